@@ -158,7 +158,6 @@ test('a search leads to the next page, which is turned, deleted and restored', a
   await seesTotal(6);
 
   await user.presses('旋转90°');
-  await user.presses('继续添加其他页面');
   await user.sees('第 3 页(90°)');
   await user.presses('开始智能识别');
   await user.noLongerSees('已选择旋转');

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { unionArea } from './box-overlap.ts';
-import { filterSealReview, suppressSignatureFalsePositives } from './review-filters.ts';
+import { filterSealReview, pageNumberBoxes, suppressSignatureFalsePositives } from './review-filters.ts';
 
 const box = (x: number, y: number, width: number, height: number) => ({ x, y, width, height });
 const MARK = box(100, 100, 100, 100);
@@ -30,4 +30,19 @@ test('a signature goes inside a seal or for two lines of print, but not inside a
   expect(judge({})).toMatchObject({ kept: [], suppressedPrintedTextBoxes: [MARK] });
   expect(judge({ imageRects: half }).kept).toEqual([MARK]);
   expect(judge({ textRects: [MARK] }).kept).toEqual([MARK]);
+});
+
+test('a page number is no signature, initials that read like one are', () => {
+  const page = { width: 1240, height: 1754 };
+  const isKept = (text: string, mark: ReturnType<typeof box>) => {
+    const pageNumbers = pageNumberBoxes([{ text, box: mark }], page);
+    return suppressSignatureFalsePositives([mark], { pageNumbers }).kept.length === 1;
+  };
+  const foot = box(1036, 1585, 67, 24);
+  expect(['3 / 12', '- 3 -', '17'].map((text) => isKept(text, foot))).toEqual([false, false, false]);
+  expect([isKept('17', box(1000, 1640, 80, 60)), isKept('17', MARK), isKept('王1', foot)]).toEqual([
+    true,
+    true,
+    true,
+  ]);
 });

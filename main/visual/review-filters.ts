@@ -1,6 +1,8 @@
 // What the model takes for a seal or a signature, but is a face, print or a patch of colour. Boxes are in the pixels
 // of one page image.
-import type { Rect } from '#shared/geometry/boxes.ts';
+import { centreXOf, centreYOf } from '#shared/geometry/box-math.ts';
+import type { Rect, Size } from '#shared/geometry/boxes.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { boxCoverage, isEdgeBox, isValidBox, overlapOverSmaller } from './box-overlap.ts';
 import { readFractionSetting } from './fraction-setting.ts';
 
@@ -62,10 +64,33 @@ export function filterSealReview<Box extends Rect & { darkRatio?: number; colorR
 /** Of its box: the characters of a seal may look like a signature, but one that runs out from under it is one. */
 const SIGNATURE_IN_SEAL = 0.95;
 
+/** 3, - 3 -, 3/12, 第3页 共12页 */
+const PAGE_NUMBER = /^(?:[-—–·]?\d{1,4}[-—–·]?|\d{1,4}[/／]\d{1,4}|第\d{1,4}页.*)$/;
+/** Of the page's side. */
+const MARGIN = 0.1;
+/** Of the page's height: initials at the foot of a page may be read as a number, but are larger than print. */
+const TALLEST_PAGE_NUMBER = 0.025;
+
+/** On a nearly empty sheet the model may take a printed page number for a signature. */
+export function pageNumberBoxes(
+  lines: readonly { text: string; box: Rect }[],
+  { width, height }: Size,
+): Rect[] {
+  const isInMargin = (place: number) => Math.min(place, 1 - place) < MARGIN;
+  return lines.flatMap(({ text, box }) =>
+    PAGE_NUMBER.test(withoutSpace(text)) &&
+    Math.min(box.width, box.height) < TALLEST_PAGE_NUMBER * Math.max(width, height) &&
+    (isInMargin(centreXOf(box) / width) || isInMargin(centreYOf(box) / height))
+      ? box
+      : [],
+  );
+}
+
 export interface SignatureSurroundings {
   sealRects?: readonly Rect[];
   imageRects?: readonly Rect[];
   textRects?: readonly Rect[];
+  pageNumbers?: readonly Rect[];
 }
 
 export interface SuppressedSignatures<Box> {
@@ -77,9 +102,10 @@ export interface SuppressedSignatures<Box> {
 
 export function suppressSignatureFalsePositives<Box extends Rect>(
   boxes: readonly Box[],
-  { sealRects = [], imageRects = [], textRects = [] }: SignatureSurroundings = {},
+  { sealRects = [], imageRects = [], textRects = [], pageNumbers = [] }: SignatureSurroundings = {},
 ): SuppressedSignatures<Box> {
   const isPrint = (box: Box) => {
+    if (boxCoverage(box, pageNumbers).ratio >= 0.5) return true;
     if (boxCoverage(box, imageRects).ratio >= 0.5) return false;
     const text = boxCoverage(box, textRects);
     return text.count >= 2 && text.ratio >= 0.18;

@@ -9,6 +9,7 @@ import {
   isPersonNamePiece,
   isPlausibleCellValueForType,
   maskTableCellValue,
+  phoneNumberIn,
 } from './cells/cell-values.ts';
 import { isDocumentNumber } from './cells/identity-documents.ts';
 import { isInNonAmountPlace } from './numbers/numeric-cells.ts';
@@ -49,9 +50,11 @@ export class TableFindings {
     const text = normalizeForMatch(valueCell.text).trim();
     // 冻结存款账户6217857300012345676 says more than the account.
     const account = type === 'bank_card' && /[\u4e00-\u9fff]/.test(text) ? accountNumberIn(text) : undefined;
+    // 13812345678（工作日）
+    const phone = type === 'phone' && /[\u4e00-\u9fff]/.test(text) ? phoneNumberIn(text) : undefined;
     // 任 重: a narrow cell or a signature sets the characters of a name apart.
     const isSpread = type === 'name_cn' && !/[A-Za-z]/.test(text);
-    const value = isAmount || isSpread ? withoutSpace(text) : (account ?? text);
+    const value = isAmount || isSpread ? withoutSpace(text) : (account ?? phone ?? text);
     const isSignature = String(extra.source ?? '').startsWith('table_signature_');
     const isPlausible =
       isPlausibleCellValueForType(type, value) ||

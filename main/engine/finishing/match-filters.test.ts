@@ -2,7 +2,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { consolidateOrgVariants, extendTruncatedNames } from './match-extension.ts';
 import { finalizeDetectedTextMatches } from './match-filters.ts';
-import { maskMainChainEntity } from './match-masks.ts';
+import { maskMainChainEntity, withFinalMask } from './match-masks.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -39,6 +39,25 @@ describe('in rule mode an organisation', () => {
     expect(finalize('判令被告某某公司', 'org_name', '判令被告某某公司')).toEqual([]);
     expect(finalize('判令被告某某有限公司', 'org_name', '判令被告某某有限公司')).toHaveLength(1);
   });
+});
+
+test('the boxes of a form name no organisation, a company beside a box does', () => {
+  const found = (original: string) => finalize(`类型：${original}`, 'org_name', original).length;
+  const boxes = [
+    '有限责任公司股份有限公司',
+    '口股份有限公司',
+    '□ 社会团体 □ 基金会 □ 社会服务',
+    '☐☐控股',
+    '☑ 合伙',
+  ];
+  expect(boxes.map(found)).toEqual([0, 0, 0, 0, 0]);
+  const names = ['☑周口有限责任公司', '国有控股天成股份有限公司', '口子窖股份有限公司', '基金会'];
+  expect(names.map(found)).toEqual([1, 1, 1, 1]);
+});
+
+test('a name has the same mask in a table as in the text', () => {
+  const inTable = { ...matchIn('经办人 张建国', 'name_cn', '张建国'), masked: '***' };
+  expect(withFinalMask(inTable).masked).toBe('张**');
 });
 
 test('a text that looks like no name is one behind a party label', () => {

@@ -1,4 +1,5 @@
 import { isIntroducedPerson, isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { isTickList } from '#main/entities/organisations/tick-list.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -20,7 +21,7 @@ const NOT_NAMES: ReadonlySet<string> = new Set(
     监理工程师 施工图纸 施工方案 混凝土 钢筋混凝土 竣工验收 施工进度 安全文明 施工质量 工程造价 工程进度
     工程质量 工程量 建筑材料 消防设施 加班费 出勤 节假日 全过程 严禁 公平 梁类 国家 冷弯 于次月 范围
     程中涉 交底人 于次 时召开 归档管 安全锁 须经 会议管 程师主 兼总经 兼副总 保证本 万辆 付责任 安排
-    当时那
+    当时那 有口 无口 是口 否口 男口 女口
   `),
 );
 
@@ -56,9 +57,12 @@ export function finalizeDetectedTextMatches(
   return dropContractNoise(distinct, text, documentType);
 }
 
-/** Drops person names that are no names. */
+/** Drops persons and organisations that are none. */
 function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
-  return matches.filter((match) => match.type !== 'name_cn' || isPersonName(match, text));
+  return matches.filter((match) => {
+    if (match.type === 'name_cn') return isPersonName(match, text);
+    return match.type !== 'org_name' || !isTickList(match.original);
+  });
 }
 
 function isPersonName(match: PIIMatch, text: string): boolean {

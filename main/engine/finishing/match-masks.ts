@@ -8,7 +8,13 @@ import { maskNameAfterFirst } from '../validators/person-name.ts';
 
 const MAX_STARS = 8;
 /** Their masks keep a part of the text, so they have to follow its final bounds. */
-const PARTLY_SHOWN: ReadonlySet<string> = new Set(['org_name', 'address', 'address_label', 'address_inline']);
+const PARTLY_SHOWN: ReadonlySet<string> = new Set([
+  'name_cn',
+  'org_name',
+  'address',
+  'address_label',
+  'address_inline',
+]);
 
 export function isPartlyShown(type: string): boolean {
   return PARTLY_SHOWN.has(type);

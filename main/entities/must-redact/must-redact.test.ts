@@ -36,6 +36,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['0771-3236518\n2、交付', 'landline landline 0771-3236518'],
     ['021-55556666 1,500,000元', 'landline landline 021-55556666'],
     ['021-55556666 801', 'landline landline 021-55556666 801'],
+    ['（0513-80112233）', 'landline landline 0513-80112233'],
     ['021-55556666转8036', 'landline landline 021-55556666转8036'],
     ['0536-1234501 0536-1234511', 'landline landline 0536-1234501 ', 'landline landline 0536-1234511 '],
     ['0755-86543210/86543211', 'landline landline 0755-86543210 ', 'landline landline_listed 86543211 '],

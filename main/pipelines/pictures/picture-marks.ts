@@ -4,6 +4,7 @@ import type { DetectedMarks } from '#main/visual/models/mark-decoding.ts';
 import {
   filterSealReview,
   filterSealReviewByFaceOverlap,
+  pageNumberBoxes,
   suppressSignatureFalsePositives,
 } from '#main/visual/review-filters.ts';
 import { signatureLabel } from '#main/visual/visual-matches.ts';
@@ -37,6 +38,7 @@ interface Search {
   picture: UprightPicture;
   faces: Rect[];
   textBoxes: Rect[];
+  pageNumbers: Rect[];
   /** One look of the model serves seals and signatures. */
   look(): Promise<DetectedMarks>;
 }
@@ -66,9 +68,13 @@ export async function findPictureMarks(
 
   const faces = await when(switches.faceDetectionEnabled, () => faceDetector.detect(bytes), stop('人脸'));
   const textBoxes = page.lines.flatMap(({ text, bbox }) => (text.trim() ? bbox : []));
+  const pageNumbers = pageNumberBoxes(
+    page.lines.map(({ text, bbox }) => ({ text, box: bbox })),
+    picture,
+  );
   let marks: Promise<DetectedMarks> | undefined;
   const look = () => (marks ??= signatureDetector.detectDetailed(bytes));
-  const search: Search = { visual, picture, faces, textBoxes, look };
+  const search: Search = { visual, picture, faces, textBoxes, pageNumbers, look };
   const sealLike = await when(
     switches.sealDetectionEnabled,
     () => findSeals(search),
@@ -128,8 +134,11 @@ async function findSignatures(search: Search, seals: readonly PIIMatch[]): Promi
   const { width, height } = search.picture;
   const marks = await search.look();
   if (marks.modelDegraded || !signatureDetector.isAvailable()) throw new Error('The model did not look.');
-  // Handwriting is read as text too, so text says nothing against a mark.
-  const around = { sealRects: seals.flatMap(({ meta }) => meta.bbox ?? []) };
+  // Handwriting is read as text too, so other text says nothing against a mark.
+  const around = {
+    sealRects: seals.flatMap(({ meta }) => meta.bbox ?? []),
+    pageNumbers: search.pageNumbers,
+  };
   const sure = suppressSignatureFalsePositives(marks.signatures, around).kept;
   const candidates = suppressSignatureFalsePositives(marks.signaturesReview ?? [], around).kept;
   const doubtful = filterSealReviewByFaceOverlap(candidates, search.faces).kept;

@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { ENTITY_TYPE_LABELS } from '#renderer/review/model/entity-keys.ts';
 import { ENTITY_TYPE_CHOICES } from '#renderer/workbench/detection/entity-choices.ts';
 import type { RuleEntryV1 } from '#shared/user-rules/rule-set.ts';
 import { convertWithOffice } from '#tests/helpers/docx-fixtures.ts';
@@ -122,8 +121,14 @@ describe('a workbook that the user filled in', () => {
     });
   });
 
-  test('every label of a type that a screen shows is understood', async () => {
-    const labels = [...ENTITY_TYPE_CHOICES.map(({ label }) => label), ...Object.values(ENTITY_TYPE_LABELS)];
+  test('every label of a type that a screen shows is understood, and that one showed earlier', async () => {
+    const labels = [
+      ...ENTITY_TYPE_CHOICES.map(({ label }) => label),
+      '机构',
+      '公司/机构',
+      '身份证',
+      '网站 URL',
+    ];
     const texts = labels.filter((label) => !['印章', '人脸', '手写签名', '二维码'].includes(label));
     const { errors } = await readSheet(
       texts.map((label, index) => textRow(index + 2, '甲', label, '白名单')).join(''),

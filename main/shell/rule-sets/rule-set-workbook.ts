@@ -7,35 +7,16 @@ import type { ImportError, ImportRow } from '#shared/user-rules/rule-transfer.ts
 import { readFirstSheet, type SheetRow } from './workbook-reader.ts';
 import { createWorkbook } from './workbook-writer.ts';
 
-/** In the order in which the template offers them. */
-const ENTITY_LABELS: readonly (readonly [type: string, label: string])[] = [
-  ['name_cn', '姓名'],
-  ['org_name', '机构'],
-  ['id_card', '身份证'],
-  ['phone', '手机号/座机'],
-  ['bank_card', '银行卡/账号'],
-  ['address', '地址'],
-  ['email', '邮箱'],
-  ['website_url', '网站 URL'],
-  ['uscc', '统一社会信用代码'],
-  ['wechat_id', '微信号'],
-  ['plate_cn', '车牌号'],
-  ['securities_account', '证券/资金账户号'],
-  ['case_number', '案号/文件号'],
-  ['cert_no', '证照/许可证号'],
-  ['patent_no', '专利号'],
-  ['filing_no', '备案号'],
-  ['contract_amount', '金额'],
-  ['other', '其他'],
-];
-const LABEL_OF_TYPE = new Map(ENTITY_LABELS);
-/** As other screens call them, and as people do. */
+const LABEL_OF_TYPE: ReadonlyMap<string, string> = new Map(
+  ENTITY_TYPE_OPTIONS.map(({ value, label }) => [value, label]),
+);
+/** As people say, and as earlier versions wrote. */
 const OTHER_LABELS: readonly (readonly [type: string, label: string])[] = [
-  ...ENTITY_TYPE_OPTIONS.map(({ value, label }) => [value, label] as const),
   ['name_cn', '人名'],
-  ['org_name', '单位/机构'],
+  ['org_name', '公司/机构'],
+  ['website_url', '网站 URL'],
   ['phone', '手机/电话/联系电话/联系'],
-  ['id_card', '身份证号码/证件'],
+  ['id_card', '身份证/身份证号码/证件'],
   ['bank_card', '银行卡号/银行账号'],
   ['uscc', '信用代码/代码'],
   ['wechat_id', '微信'],
@@ -46,7 +27,7 @@ const OTHER_LABELS: readonly (readonly [type: string, label: string])[] = [
 ];
 /** "银行卡/账号" is understood as a whole and by either word. */
 const TYPE_OF_LABEL = new Map(
-  [...OTHER_LABELS, ...ENTITY_LABELS].flatMap(([type, label]) =>
+  [...OTHER_LABELS, ...LABEL_OF_TYPE].flatMap(([type, label]) =>
     [label, ...label.split('/')].map((word) => [normalizeRuleMatchText(word), type] as const),
   ),
 );
@@ -155,10 +136,10 @@ export function createRuleTemplate(): Promise<Uint8Array> {
       rows: [
         COLUMNS,
         ['张三', '姓名', KIND_LABELS.forceDetect],
-        ['某某科技有限公司', '机构', KIND_LABELS.forceSkip],
+        ['某某科技有限公司', LABEL_OF_TYPE.get('org_name')!, KIND_LABELS.forceSkip],
       ],
       choices: [
-        { cells: `B${first}:B${last}`, options: ENTITY_LABELS.map(([, label]) => label) },
+        { cells: `B${first}:B${last}`, options: [...LABEL_OF_TYPE.values()] },
         { cells: `C${first}:C${last}`, options: Object.values(KIND_LABELS) },
       ],
     },

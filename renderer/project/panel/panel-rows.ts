@@ -2,9 +2,8 @@
 
 import { normalizeEntityDisplaySpacing } from '#renderer/review/components/display-spacing.ts';
 import type { TypeGroup } from '#renderer/review/components/pseudonyms/type-group.ts';
-import { ENTITY_TYPE_LABELS } from '#renderer/review/model/entity-keys.ts';
 import { EXEMPTIBLE_ORG_CATEGORIES } from '#renderer/review/model/org-exemption.ts';
-import { type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { type EntityType, entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { comparePinyin } from '#shared/pinyin-order.ts';
 import type { DeleteRequest, ProjectPanelRow } from './panel-contract.ts';
@@ -52,7 +51,7 @@ export function panelGroupsOf(rows: readonly ProjectPanelRow[]): PanelGroup[] {
   return [...groupBy(rows, groupTypeOf)]
     .map(([type, all]) => ({
       type,
-      label: ENTITY_TYPE_LABELS[type],
+      label: entityTypeLabel(type),
       entries: all.filter(({ orgExemption }) => !orgExemption?.exempted),
       all,
       count: all.length,

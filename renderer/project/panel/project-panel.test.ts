@@ -58,7 +58,13 @@ test('types stand in the order of the matter, others by their names, and kept or
     court,
     orgOf('某公司', 'business', false),
   ]);
-  expect(groups.map(({ label }) => label)).toEqual(['姓名', '机构', '金额', '车牌号', '统一社会信用代码']);
+  expect(groups.map(({ label }) => label)).toEqual([
+    '姓名',
+    '单位/机构',
+    '金额',
+    '车牌号',
+    '统一社会信用代码',
+  ]);
   expect(groups[1].entries.map(({ normalized }) => normalized)).toEqual(['某公司']);
   // What is deleted with the type.
   expect(groups[1].all).toContain(court);

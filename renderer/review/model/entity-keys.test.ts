@@ -19,6 +19,8 @@ test('only a name in Latin script keeps its inner blanks for comparison', () => 
 test.each([
   ['1,234.56', 'contract_amount'],
   ['1,234', null],
+  ['20万', 'contract_amount'],
+  ['贰拾万圆整', 'contract_amount'],
   ['110101199003071234', 'id_card'],
   ['91110000MA01ABCD2X', 'uscc'],
   ['11101201510123456', 'cert_no'],
@@ -41,6 +43,10 @@ test.each([
   ['阿不都热合曼·买买提', 'name_cn'],
   ['设备买卖合同', 'other'],
   ['蓝鲸计划', 'other'],
+  ['2024年3月', 'other'],
+  ['沈万三', 'name_cn'],
+  ['李会娟', 'name_cn'],
+  ['章元', 'name_cn'],
   ['蓝鲸商贸公司', 'org_name'],
 ])('%s is added as %s', (text, type) => {
   expect(typeOfAddedText(text)).toBe(type);

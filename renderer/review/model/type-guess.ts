@@ -1,5 +1,6 @@
 // Preselects the type of a text that the user marked or typed.
 import type { EntityType } from '#shared/entities/entity-type.ts';
+import { surnameOf } from './pseudonyms/parties/surnames.ts';
 
 const CERTIFICATE_SHAPES = [
   /(?:国用|集用|集建|他项)[(（]\d{4}[)）]\s*字?第?\s*[A-Za-z\d]{3,12}\s*号/, // 国用（2010）第123号
@@ -10,9 +11,16 @@ const CERTIFICATE_SHAPES = [
   /土地证|宗地编?号|地块编号|不动产单元|不动产权证|房产证|房屋(?:所有|产)权证|房地产权证|(?:规划|施工)许可证|号地块|号宗地|律师执业证|执业证号/,
 ];
 
+const AMOUNT_SHAPES = [
+  /[¥￥$€]|人民币|港币|美金|[\d〇零一二两三四五六七八九十百千万亿]\s*元/,
+  /\d(?:,\d{3})+\.\d/,
+  /^\d[\d,.]*\s*[十百千]?[万亿][余多]?$/, // 20万
+  /^(?=.*[百千万亿拾佰仟])[〇零一二两三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟]{2,}[余多]?[圆元]?整?$/, // 贰拾万圆整
+];
+
 /** The first row with a matching shape decides. Whatever is known by its 号 stands before the address, which takes any 号. */
 const SHAPES_OF_TYPE: readonly (readonly [EntityType, ...RegExp[]])[] = [
-  ['contract_amount', /[¥￥$€元]/, /\d(?:,\d{3})+\.\d/],
+  ['contract_amount', ...AMOUNT_SHAPES],
   ['email', /\S@\S+\.\S/],
   ['website_url', /^https?[:：][/／]{2}\S+$/i, /^www\.(?:[a-z\d-]+\.)+[a-z]{2,24}(?:[/:?#]\S*)?$/i],
   ['id_card', /^(?:\d{17}[\dXx]|\d{15})$/],
@@ -35,11 +43,17 @@ const SHAPES_OF_TYPE: readonly (readonly [EntityType, ...RegExp[]])[] = [
   ['seal', /^(?=.{1,3}$).*[章印]/s],
 ];
 
-/** 设备买卖合同, 蓝鲸计划. The names of people are shorter, or have a dot between their parts. */
-const NOT_A_PERSON = /^[^·•]*\p{Script=Han}{5}[^·•]*$|(?:计划|项目|工程)$/u;
+/** 设备买卖合同, 蓝鲸计划, 2024年3月. The names of people are shorter, or have a dot between their parts. */
+const NOT_A_PERSON = /^[^·•]*\p{Script=Han}{5}[^·•]*$|(?:计划|项目|工程)$|\d/u;
+
+/** 李会娟, 章子怡: inside a name stands what elsewhere tells an organisation or a seal, but not 方正路. */
+const isShortName = (text: string): boolean =>
+  /^\p{Script=Han}{1,2}[^厂店行会院所省市县区路街号栋室楼层巷弄章印]$/u.test(text) &&
+  surnameOf(text) !== null;
 
 export function detectBestType(text: string): EntityType | null {
-  return SHAPES_OF_TYPE.find(([, ...shapes]) => shapes.some((shape) => shape.test(text)))?.[0] ?? null;
+  const guess = SHAPES_OF_TYPE.find(([, ...shapes]) => shapes.some((shape) => shape.test(text)))?.[0];
+  return !guess || (guess !== 'contract_amount' && isShortName(text)) ? null : guess;
 }
 
 /** For a text of which nothing is known but that the user adds it. */

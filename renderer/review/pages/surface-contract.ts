@@ -107,7 +107,7 @@ export interface PdfSurfaceProps extends PageSurfaceProps {
   ocrSource: OcrSource;
   /** Changes whenever more pages have been recognised. */
   ocrRevision?: number | string;
-  /** The document has recognised pages: a drag on a page without text draws a rectangle, and boxes are tightened. */
+  /** The document has recognised pages, whose boxes are tightened. */
   hasOcrContent?: boolean;
   /** Degrees clockwise by page number, committed and pending together. */
   rotations?: Readonly<Record<number, number>>;

@@ -56,9 +56,14 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
   const completion = usePageCompletion(props, emit, { findings, pages, pane, masking });
   const showsConflictHint = shallowRef(false);
 
-  const isEditable = computed(
-    () => !masking.isPreviewMode.value && !pane.isLocked.value && pages.pendingPages.value.length === 0,
-  );
+  /** Why nothing can be changed now, for the user. */
+  const blockedBy = computed(() => {
+    if (props.recognition) return '识别完成后可用';
+    if (pane.isLocked.value) return '页面载入后可用';
+    if (masking.isPreviewMode.value) return '返回审查后可用';
+    return pages.pendingPages.value.length > 0 ? '请先处理已旋转的页面' : '';
+  });
+  const isEditable = computed(() => blockedBy.value === '');
   watch(isEditable, (editable) => editable || pane.dismiss());
 
   function searchFor(text: string, scope: 'all' | 'out' = 'all'): void {
@@ -169,6 +174,7 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     props,
     emit,
     handle,
+    blockedBy,
     isEditable,
     showsConflictHint,
     ocrSource,

@@ -1,5 +1,5 @@
 // In the mixed mode each type, and each entry, has its own way of leaving the document.
-import { type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import {
   AMOUNT_ACTIONS,
@@ -14,19 +14,8 @@ import {
   isAmountFuzzAction,
   renderAmountByAction,
 } from '../model/amounts/render-amount.ts';
-import { ENTITY_TYPE_LABELS } from '../model/entity-keys.ts';
 
 export type TypeActions = Record<string, PseudonymTypeAction>;
-
-const POLICY_TYPE_LABELS: Readonly<Record<EntityType, string>> = {
-  ...ENTITY_TYPE_LABELS,
-  org_name: '单位/机构',
-  id_card: '身份证号',
-};
-
-export function policyTypeLabel(type?: string): string {
-  return POLICY_TYPE_LABELS[normalizeEntityType(type)];
-}
 
 /** What a stored draft or a profile says, without the actions that its types can't have. */
 export function normalizeTypeActions(actions: unknown, allowAmountActions = true): TypeActions {

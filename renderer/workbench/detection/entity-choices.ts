@@ -1,36 +1,36 @@
 // What a user can choose to look for, and how that relates to the detectors' many names for the same thing.
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 
 /** In the order in which they are shown. */
-export const ENTITY_TYPE_CHOICES = [
-  { id: 'name', label: '姓名' },
-  { id: 'org_name', label: '单位/机构' },
-  { id: 'address', label: '地址' },
-  { id: 'id_card', label: '身份证号' },
-  { id: 'phone', label: '手机号/座机' },
-  { id: 'case_number', label: '案号/文件号' },
-  { id: 'cert_no', label: '证照/许可证号' },
-  { id: 'patent_no', label: '专利号' },
-  { id: 'filing_no', label: '备案号' },
-  { id: 'uscc', label: '统一社会信用代码' },
-  { id: 'contract_amount', label: '金额' },
-  { id: 'bank_card', label: '银行卡/账号' },
-  { id: 'securities_account', label: '证券/资金账户号' },
-  { id: 'plate_cn', label: '车牌号' },
-  { id: 'email', label: '邮箱' },
-  { id: 'website_url', label: '网址' },
-  { id: 'seal', label: '印章' },
-  { id: 'face', label: '人脸' },
-  { id: 'signature', label: '手写签名' },
-  { id: 'wechat_id', label: '微信号' },
-  { id: 'qr_code', label: '二维码' },
+export const CHOICE_IDS = [
+  'name',
+  'org_name',
+  'address',
+  'id_card',
+  'phone',
+  'case_number',
+  'cert_no',
+  'patent_no',
+  'filing_no',
+  'uscc',
+  'contract_amount',
+  'bank_card',
+  'securities_account',
+  'plate_cn',
+  'email',
+  'website_url',
+  'seal',
+  'face',
+  'signature',
+  'wechat_id',
+  'qr_code',
 ] as const;
 
-export type ChoiceId = (typeof ENTITY_TYPE_CHOICES)[number]['id'];
+export type ChoiceId = (typeof CHOICE_IDS)[number];
 
-export const CHOICE_IDS: readonly ChoiceId[] = ENTITY_TYPE_CHOICES.map(({ id }) => id);
+export const ENTITY_TYPE_CHOICES = CHOICE_IDS.map((id) => ({ id, label: entityTypeLabel(id) }));
 export const VISUAL_TYPE_IDS: readonly ChoiceId[] = ['seal', 'face', 'signature', 'qr_code'];
 
 /** A choice without a row is its own detector. */

@@ -3,11 +3,12 @@
 import type { VisualType } from '#bridge/contract/visual-check.ts';
 import { visualIdOfDigest } from '#renderer/review/pages/tools/visual/visual-check-status.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { entityTypeLabel } from '#shared/entities/entity-type.ts';
 import { formatExcelRecognitionProgress } from '../tables/recognition-text.ts';
 import { type BatchItem, pageDraftOf, sheetDraftOf } from './batch-item.ts';
 import { unreadPagesOf } from './page-reading.ts';
 
-const MARK_NAMES = { seal: '印章', signature: '手写签名', face: '人脸', qr: '二维码' };
+const MARKS: readonly VisualType[] = ['seal', 'signature', 'face', 'qr'];
 
 export const unreadKeptPagesOf = (item: BatchItem): number[] =>
   unreadPagesOf(item.pages, pageDraftOf(item)?.deletedPageNumbers);
@@ -15,7 +16,7 @@ export const unreadKeptPagesOf = (item: BatchItem): number[] =>
 export const lacksSealCheck = ({ pages }: BatchItem): boolean => pages.sealProgress?.status === 'deferred';
 
 function uncheckedPictureNoteOf({ pages }: BatchItem): string {
-  const names = pages.uncheckedVisualTypes.map((type) => MARK_NAMES[type]).join('、');
+  const names = pages.uncheckedVisualTypes.map((type) => entityTypeLabel(type)).join('、');
   return names && `${names}自动检查未完成，请以人工检查结果为准`;
 }
 
@@ -32,7 +33,7 @@ async function openChecksOf(item: BatchItem): Promise<VisualType[]> {
   const keptPages = Array.from({ length: totalPages }, (_, at) => at + 1).filter(
     (page) => !deleted.has(page),
   );
-  return (Object.keys(MARK_NAMES) as VisualType[]).filter((type) => {
+  return MARKS.filter((type) => {
     const checks = matrix?.types[type]?.pages ?? {};
     const hasFailed = Object.entries(checks).some(
       ([page, check]) =>
@@ -54,7 +55,7 @@ export async function keepOpenChecks(item: BatchItem): Promise<void> {
 export async function uncheckedMarksOf(item: BatchItem): Promise<string> {
   const types = new Set(await openChecksOf(item));
   if (lacksSealCheck(item)) types.add('seal');
-  return [...types].map((type) => MARK_NAMES[type]).join('、');
+  return [...types].map((type) => entityTypeLabel(type)).join('、');
 }
 
 export function missingRulesNoteOf({ missingRulePacks }: BatchItem): string {

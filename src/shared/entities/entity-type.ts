@@ -24,32 +24,45 @@ type VisualEntityType = 'seal' | 'signature' | 'face' | 'qr_code';
 
 export type EntityType = TextEntityType | VisualEntityType;
 
+const TEXT_TYPE_LABELS: Readonly<Record<TextEntityType, string>> = {
+  name_cn: '姓名',
+  org_name: '单位/机构',
+  contract_amount: '金额',
+  address: '地址',
+  id_card: '身份证号',
+  phone: '手机号/座机',
+  bank_card: '银行卡/账号',
+  email: '邮箱',
+  website_url: '网址',
+  uscc: '统一社会信用代码',
+  wechat_id: '微信号',
+  plate_cn: '车牌号',
+  securities_account: '证券/资金账户号',
+  case_number: '案号/文件号',
+  cert_no: '证照/许可证号',
+  patent_no: '专利号',
+  filing_no: '备案号',
+  other: '其他',
+};
+
+/** What the user calls the types, on every screen and in every file that he gets. */
+const LABELS: Readonly<Record<EntityType, string>> = {
+  ...TEXT_TYPE_LABELS,
+  seal: '印章',
+  signature: '手写签名',
+  face: '人脸',
+  qr_code: '二维码',
+};
+
 export interface EntityTypeOption {
   value: TextEntityType;
   label: string;
 }
 
 /** The order is the order in which every list of types is shown. */
-export const ENTITY_TYPE_OPTIONS: readonly EntityTypeOption[] = [
-  { value: 'name_cn', label: '姓名' },
-  { value: 'org_name', label: '公司/机构' },
-  { value: 'contract_amount', label: '金额' },
-  { value: 'address', label: '地址' },
-  { value: 'id_card', label: '身份证号' },
-  { value: 'phone', label: '手机号/座机' },
-  { value: 'bank_card', label: '银行卡/账号' },
-  { value: 'email', label: '邮箱' },
-  { value: 'website_url', label: '网址' },
-  { value: 'uscc', label: '统一社会信用代码' },
-  { value: 'wechat_id', label: '微信号' },
-  { value: 'plate_cn', label: '车牌号' },
-  { value: 'securities_account', label: '证券/资金账户号' },
-  { value: 'case_number', label: '案号/文件号' },
-  { value: 'cert_no', label: '证照/许可证号' },
-  { value: 'patent_no', label: '专利号' },
-  { value: 'filing_no', label: '备案号' },
-  { value: 'other', label: '其他' },
-];
+export const ENTITY_TYPE_OPTIONS: readonly EntityTypeOption[] = (
+  Object.keys(TEXT_TYPE_LABELS) as TextEntityType[]
+).map((value) => ({ value, label: TEXT_TYPE_LABELS[value] }));
 
 const TYPE_OF_VALUE: ReadonlyMap<string, EntityType> = new Map<string, EntityType>([
   ['name', 'name_cn'],
@@ -102,4 +115,8 @@ export function normalizeEntityType(type?: string | null): EntityType {
   const exact = TYPE_OF_VALUE.get(value);
   if (exact) return exact;
   return TYPE_OF_PREFIX.find(([prefix]) => value.startsWith(prefix))?.[1] ?? 'other';
+}
+
+export function entityTypeLabel(type?: string | null): string {
+  return LABELS[normalizeEntityType(type)];
 }

@@ -33,6 +33,14 @@ test('labels beside, above and inside a cell announce its value', async () => {
 });
 
 test.each([
+  ['13800138000\n代理权限：特别授权☑', '13800138000'],
+  ['家里（0513-80112233）', '0513-80112233'],
+  ['13800138000、13900139000(家)', '13800138000、13900139000(家)'],
+])('of %j the phone number is taken, or all that may hold one', async (value, found) => {
+  expect(summary(await detect([['联系电话', value]]))).toContain(`phone ${found} label_value`);
+});
+
+test.each([
   ['护照号码', 'EA1234567', 'id_card'],
   ['法定代表人身份证号/护照号', 'E12345678', 'id_card'],
   ['港澳居民来往内地通行证', '01234567(B)', 'id_card'],

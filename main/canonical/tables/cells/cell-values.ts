@@ -53,6 +53,14 @@ function isPlausibleAmount(value: string): boolean {
   return isNumeralAmount(amount) || isAmountLikeValue(amount) || isAmountNumber(amount);
 }
 
+/** The number among words; undefined when the value has more digits, which may be a second one. */
+export function phoneNumberIn(value: string): string | undefined {
+  const number = /^\D*?((?:\+|\((?=\d+\)))?\d[\d ()-]*\d(?:\s*(?:转|ext\.?)\s*\d{1,6})?)\D*$/i.exec(
+    value,
+  )?.[1];
+  return number && isPhoneValue(number) ? number : undefined;
+}
+
 /** One number, or several: 0755-86543210/86543211 */
 function isPhoneValue(value: string): boolean {
   if (PHONE_DIGITS.test(value.replace(/\D/g, ''))) return true;

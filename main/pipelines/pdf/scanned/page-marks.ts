@@ -9,6 +9,7 @@ import type { DetectedMarks } from '#main/visual/models/mark-decoding.ts';
 import {
   filterSealReview,
   filterSealReviewByFaceOverlap,
+  pageNumberBoxes,
   suppressSignatureFalsePositives,
 } from '#main/visual/review-filters.ts';
 import { signatureLabel } from '#main/visual/visual-matches.ts';
@@ -27,6 +28,7 @@ interface PageCheck {
   checks: VisualCheckHandle;
   image: PdfPageImage;
   textBoxes: Rect[];
+  pageNumbers: Rect[];
   /** One look of the model serves seals and signatures. */
   marks?: Promise<DetectedMarks>;
 }
@@ -44,10 +46,12 @@ export async function detectPageMarks(
   context: ScannedPageContext,
 ): Promise<PIIMatch[]> {
   const { engine, visual } = run;
-  const textBoxes = context.items
-    .flatMap(({ text, bbox }) => (text.trim() && toOcrRect(bbox)) || [])
-    .map((box) => toUnrotatedPage(box, context));
-  const page: PageCheck = { run, checks, image, textBoxes };
+  const lines = context.items.flatMap(({ text, bbox }) => {
+    const box = text.trim() && toOcrRect(bbox);
+    return box ? { text, box: toUnrotatedPage(box, context) } : [];
+  });
+  const textBoxes = lines.map(({ box }) => box);
+  const page: PageCheck = { run, checks, image, textBoxes, pageNumbers: pageNumberBoxes(lines, image) };
   const { pageNumber, width, height, buffer } = image;
   const stop = (what: string) => (error: unknown) => {
     if (isAbortError(error)) throw error;
@@ -136,8 +140,8 @@ async function findSignatures(
   const { pageNumber, width, height } = image;
   const { signatures, signaturesReview = [], modelDegraded } = await lookWithModel(page);
   if (modelDegraded) throw new Error('签名检测模型不可用');
-  // Handwriting is read as text too, so text says nothing against a mark.
-  const around = { sealRects: seals.map((seal) => pixelBoxOf(seal, image)) };
+  // Handwriting is read as text too, so other text says nothing against a mark.
+  const around = { sealRects: seals.map((seal) => pixelBoxOf(seal, image)), pageNumbers: page.pageNumbers };
   const sure = suppressSignatureFalsePositives(signatures, around).kept;
   const besideSeals = suppressSignatureFalsePositives(signaturesReview, around).kept;
   const doubtful = filterSealReviewByFaceOverlap(besideSeals, faces).kept;

@@ -1,34 +1,35 @@
 // Findings by category, and inside a category by identical text.
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { groupBy } from '#shared/group-by.ts';
 
 /** In the order that decides between categories of equal size. */
-export const BULK_CLEANER_CATEGORIES = {
-  website_url: '网址',
-  id_card: '身份证号',
-  org_name: '单位/机构',
-  phone: '手机号/座机',
-  name: '姓名',
-  bank_card: '银行卡/账号',
-  address: '地址',
-  email: '邮箱',
-  uscc: '统一社会信用代码',
-  wechat_id: '微信号',
-  plate_cn: '车牌号',
-  securities_account: '证券/资金账户号',
-  case_number: '案号/文件号',
-  cert_no: '证照/许可证号',
-  patent_no: '专利号',
-  filing_no: '备案号',
-  seal: '印章',
-  contract_amount: '金额',
-  unclassified: '未归类',
-} as const;
+const CATEGORIES: readonly EntityType[] = [
+  'website_url',
+  'id_card',
+  'org_name',
+  'phone',
+  'name_cn',
+  'bank_card',
+  'address',
+  'email',
+  'uscc',
+  'wechat_id',
+  'plate_cn',
+  'securities_account',
+  'case_number',
+  'cert_no',
+  'patent_no',
+  'filing_no',
+  'seal',
+  'signature',
+  'face',
+  'qr_code',
+  'contract_amount',
+  'other',
+];
 
 /** 13800138000, 62345678, 01062345678. */
 const PHONE_DIGITS = /^(?:1\d{10}|[1-9]\d{6,7}|0\d{9,11})$/;
-
-export type BulkCleanerCategory = keyof typeof BULK_CLEANER_CATEGORIES;
 
 export interface BulkCleanerEntity {
   id: string;
@@ -39,16 +40,14 @@ export interface BulkCleanerEntity {
 
 export interface TextGroup {
   groupId: string;
-  category: BulkCleanerCategory;
+  category: EntityType;
   text: string;
   memberIds: string[];
 }
 
-function bulkCleanerCategoryOf(type: string, text: string): BulkCleanerCategory {
+function bulkCleanerCategoryOf(type: string, text: string): EntityType {
   const folded = normalizeEntityType(type.toLowerCase());
-  if (folded === 'name_cn') return 'name';
-  if (folded in BULK_CLEANER_CATEGORIES) return folded as BulkCleanerCategory;
-  return PHONE_DIGITS.test(text.replace(/\D/g, '')) ? 'phone' : 'unclassified';
+  return folded === 'other' && PHONE_DIGITS.test(text.replace(/\D/g, '')) ? 'phone' : folded;
 }
 
 export function bulkCleanerGroups(entities: readonly BulkCleanerEntity[]): Map<string, TextGroup> {
@@ -68,10 +67,9 @@ export function bulkCleanerGroups(entities: readonly BulkCleanerEntity[]): Map<s
 /** The categories that have texts, the fullest first. */
 export function listedCategories(
   groups: Iterable<TextGroup>,
-): { category: BulkCleanerCategory; groups: TextGroup[] }[] {
+): { category: EntityType; groups: TextGroup[] }[] {
   const byCategory = groupBy(groups, ({ category }) => category);
-  return (Object.keys(BULK_CLEANER_CATEGORIES) as BulkCleanerCategory[])
-    .map((category) => ({ category, groups: byCategory.get(category) ?? [] }))
+  return CATEGORIES.map((category) => ({ category, groups: byCategory.get(category) ?? [] }))
     .filter((listed) => listed.groups.length > 0)
     .sort((a, b) => b.groups.length - a.groups.length);
 }

@@ -75,16 +75,12 @@ function textAdditions({ allowProject }: CorrectionInput): CorrectionForm['addit
   ];
 }
 
+/** A press on the main button must not mask what the user hasn't looked at. */
 function regionAdditions(
   { regionBatchLabel }: CorrectionInput,
   isSeal: boolean,
 ): CorrectionForm['additions'] {
-  const here = { label: '仅遮盖此处', reach: 'occurrence' } as const;
-  if (!isSeal)
-    return [
-      here,
-      { label: '全文添加', reach: regionBatchLabel ? 'region-batch' : 'document', isPrimary: true },
-    ];
-  if (regionBatchLabel) return [here, { label: regionBatchLabel, reach: 'region-batch', isPrimary: true }];
-  return [{ ...here, isPrimary: true }];
+  const here = { label: '仅遮盖此处', reach: 'occurrence', isPrimary: true } as const;
+  if (!isSeal) return [here, { label: '全文添加', reach: regionBatchLabel ? 'region-batch' : 'document' }];
+  return regionBatchLabel ? [here, { label: regionBatchLabel, reach: 'region-batch' }] : [here];
 }

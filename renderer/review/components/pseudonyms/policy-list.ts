@@ -10,8 +10,8 @@ import {
   type PseudonymPanelEntry,
   pseudonymEntryValue,
 } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
-import { isCodeAmount, maskedTextForAction, policyTypeLabel } from '#renderer/review/policy/mask-actions.ts';
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { isCodeAmount, maskedTextForAction } from '#renderer/review/policy/mask-actions.ts';
+import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import type { TypeGroup } from './type-group.ts';
@@ -53,7 +53,7 @@ export function policyGroupsOf(entries: readonly PseudonymPanelEntry[]): PolicyG
   return [...groupBy(entries, groupTypeOf)]
     .map(([type, members]) => ({
       type,
-      label: type === 'image' ? '图片' : policyTypeLabel(type),
+      label: type === 'image' ? '图片' : entityTypeLabel(type),
       entries: members.sort((a, b) => b.occurrences - a.occurrences),
       count: members.length,
     }))

@@ -24,7 +24,7 @@ test('groups by folded type and text, the most frequent first and pictures last'
       (type) => `${type.typeLabel} ${sorted(type).map(({ text, count }) => text + count)}`,
     );
 
-  expect(outline(entities)).toEqual(['姓名 张A2,李四1,王五1', '机构 张A1', '图片 (空)6']);
+  expect(outline(entities)).toEqual(['姓名 张A2,李四1,王五1', '单位/机构 张A1', '图片 (空)6']);
   const changed = [
     ...entities.filter(({ id }) => id !== 'late'),
     { id: 'new', type: 'name_cn', text: '安一' },

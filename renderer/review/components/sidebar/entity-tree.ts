@@ -1,7 +1,6 @@
 // The findings of a document as types, and under each type its distinct texts.
 
-import { entityTypeLabel } from '#renderer/review/model/entity-keys.ts';
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { comparePinyin } from '#shared/pinyin-order.ts';
 
@@ -44,7 +43,7 @@ function sidebarTypeKey({ type, region }: TreeEntity): string {
 }
 
 export function sidebarTypeLabel(typeKey: string): string {
-  return typeKey === IMAGE_TYPE_KEY ? '图片' : (entityTypeLabel(typeKey) ?? typeKey);
+  return typeKey === IMAGE_TYPE_KEY ? '图片' : entityTypeLabel(typeKey);
 }
 
 type GroupName = Pick<GroupNode, 'groupKey' | 'typeKey' | 'text'>;

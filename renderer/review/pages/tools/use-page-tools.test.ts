@@ -223,6 +223,16 @@ test('a missed text is walked through: first where it was deleted, then where it
   ]);
 });
 
+test('a search hit is added at its place, and what was not found can be typed on', async () => {
+  const { tools, listed } = open([]);
+  tools.addSearchHit(' 20万 ', { pageNumber: 2, boxes: [box(2, 300)], source: 'ocr', inEntity: false });
+  await vi.waitFor(() => expect(tools.selectionAdd.popup.value?.text).toBe('20万'));
+  await tools.selectionAdd.addSelectionHere();
+  expect(listed()).toEqual(['20万 2:300']);
+  tools.addSearchHit('李四', null);
+  expect(tools.textAdd.dialog.manualTextAddRows.value).toMatchObject([{ text: '李四' }]);
+});
+
 test('a finding without a place leads to where its text stands, and one press masks it there', async () => {
   const { tools, handle, findings, listed } = open(
     [{ ...finding('张三', box(1, 100)), meta: { anchorStatus: 'missing' } }],

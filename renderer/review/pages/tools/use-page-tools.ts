@@ -3,7 +3,7 @@ import { computed, type Ref, shallowRef, watch } from 'vue';
 import type { DrawMode } from '#renderer/review/components/toolbar/toolbar-types.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
 import type { PageReviewEmit, PageReviewProps } from '../page-review-contract.ts';
-import type { BoxShape, DrawnBox, OutlineBox } from '../surface-contract.ts';
+import type { BoxShape, DrawnBox, OutlineBox, PageHit } from '../surface-contract.ts';
 import type { PageDeletion } from '../units/deletion.ts';
 import type { PageFindings } from '../units/findings.ts';
 import type { PageState } from '../units/page-state.ts';
@@ -122,6 +122,15 @@ export function usePageTools(props: PageReviewProps, emit: PageReviewEmit, needs
     textAdd.open(text);
   }
 
+  /** Without a hit, what was searched for can still be typed on. */
+  function addSearchHit(text: string, hit: PageHit | null): void {
+    if (!hit) openTextAdd(text);
+    if (!hit || disabled.value) return;
+    amounts.cancel();
+    const source = hit.source === 'text' ? 'text' : 'ocr';
+    void selectionAdd.openAt({ ...hit, source, text: text.trim() });
+  }
+
   function continueManualDraw(): void {
     shape.value ??= 'rect';
     region.keepShape();
@@ -170,6 +179,7 @@ export function usePageTools(props: PageReviewProps, emit: PageReviewEmit, needs
     amounts,
     readsAmounts: !!needs.amountSource,
     openTextAdd,
+    addSearchHit,
     arm,
     startRegionAmounts,
     cancelDrawing,

@@ -1,7 +1,6 @@
 // From findings to marks: highlights while reviewing, replacements in the masked preview.
-import { entityTypeLabel } from '#renderer/review/model/entity-keys.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { entityTypeLabel } from '#shared/entities/entity-type.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { planReviewedTextEdits, type ReviewedEditGroup } from '#shared/reviewed-edits.ts';
 import type { MaskedPreview, SurfaceConflict } from '../surface-contract.ts';
@@ -35,7 +34,7 @@ export function highlightMarker(placeOf: PlaceOf) {
         const { id, type, text } = entity;
         const place = placeOf(entity);
         if (!place) continue;
-        mark = { id, type, title: `${entityTypeLabel(normalizeEntityType(type))}: ${text}`, ...place };
+        mark = { id, type, title: `${entityTypeLabel(type)}: ${text}`, ...place };
         known.set(entity, mark);
       }
       marks.push(sides.has(mark.id) ? { ...mark, conflict: sides.get(mark.id) } : mark);

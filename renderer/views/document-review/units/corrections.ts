@@ -7,14 +7,13 @@ import {
 } from '#renderer/review/model/entities/ocr-correction.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
-import { getTypeLabel } from '#renderer/review/screen/type-label.ts';
 import type {
   OcrCorrectionSummary,
   OcrTextCorrectionRequest,
 } from '#renderer/review/screen/view-contract.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { messageOf } from '#shared/errors.ts';
 import {
   manualPictureFinding,
@@ -241,7 +240,7 @@ export function useCorrections(
         confirmText: '确认全部添加',
         cancelText: '取消',
         details: [
-          { label: '敏感类型', value: getTypeLabel(current.targetType) },
+          { label: '敏感类型', value: entityTypeLabel(current.targetType) },
           { label: '影响图片', value: `${added.length} 个` },
         ],
       });

@@ -10,8 +10,6 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { addRotations } from '#shared/geometry/rotation.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 
-const WARNING = { variant: 'warning', icon: 'warning' } as const;
-
 interface Needs {
   pages: PageState;
   findings: PageFindings;
@@ -69,7 +67,8 @@ export function usePageRotation(emit: PdfReviewEmit, { pages, findings, isBusy }
   async function keepRotationForManualReview(): Promise<void> {
     if (!canDecide()) return;
     const answer = await confirmStore.open({
-      ...WARNING,
+      variant: 'warning',
+      icon: 'warning',
       title: '保留旋转并手动审查？',
       description:
         '这些页面将保持旋转后的方向，但不会自动重新检测。原有高亮已清空，请手动补录需要遮盖的敏感信息。',
@@ -95,22 +94,12 @@ export function usePageRotation(emit: PdfReviewEmit, { pages, findings, isBusy }
     return !entity.deleted && page in pendingRotations.value && liesOnlyThere && !isUsersBox(entity);
   }
 
-  async function rotateCurrentPage(): Promise<void> {
+  /** The banner asks what to do with the findings, once for all turns and pages. */
+  function rotateCurrentPage(): void {
     if (isBusy.value || isRedetecting.value) return;
     const page = pages.currentPage.value;
     const pending = pendingRotations.value;
     pendingRotations.value = sanitizeRotations({ ...pending, [page]: addRotations(pending[page], 90) });
-    if (pendingPages.value.length !== 1 || pendingPages.value[0] !== page) return;
-    const answer = await confirmStore.open({
-      ...WARNING,
-      title: '已选择页面旋转',
-      description: `已选择第 ${page} 页旋转。重新智能识别后将更新这些页面的 OCR 和高亮。是否开始重新智能识别？`,
-      confirmText: '开始智能识别',
-      cancelText: '继续添加其他页面',
-      extraText: '保留旋转，手动审查',
-    });
-    if (answer === true) requestRotationRedetect();
-    else if (answer === 'extra') await keepRotationForManualReview();
   }
 
   return {

@@ -38,8 +38,8 @@ function open(detectedEntities = THREE_PAGES, given: Partial<PdfReviewProps> = {
   pdf.surfaceListeners.rendered();
   const { findings, pages } = pdf.review;
 
-  async function answers(answer: 'confirm' | 'cancel' | 'extra'): Promise<void> {
-    useConfirmStore()[answer]();
+  async function confirms(): Promise<void> {
+    useConfirmStore().confirm();
     await new Promise((resolve) => setTimeout(resolve));
   }
 
@@ -47,15 +47,14 @@ function open(detectedEntities = THREE_PAGES, given: Partial<PdfReviewProps> = {
     ...pdf.review,
     ...pdf,
     props,
-    answers,
+    confirms,
     masked: () => idsOf(findings.masked.value),
     listed: () => idsOf(findings.listed.value),
     emitted: (event: string) =>
       emit.mock.calls.filter(([name]) => name === event).map(([, payload]) => payload),
-    async turns(page: number) {
+    turns(page: number) {
       pages.currentPage.value = page;
-      void pdf.rotation.rotateCurrentPage();
-      await answers('cancel');
+      pdf.rotation.rotateCurrentPage();
     },
   };
 }
@@ -124,13 +123,13 @@ describe('the list', () => {
 describe('rotation', () => {
   it('keeps the findings and stops the export until it is decided; four turns change nothing', async () => {
     const pdf = open();
-    await pdf.turns(2);
+    pdf.turns(2);
     expect(idsOf(pdf.surfaceProps.value.entities)).toEqual(['a', 'c']);
     expect(pdf.handle.getReviewDraft().entities.some(({ deleted }) => deleted)).toBe(false);
     await pdf.handle.triggerConfirm();
     expect(pdf.emitted('review-complete')).toEqual([]);
 
-    for (let turn = 0; turn < 3; turn++) await pdf.turns(2);
+    for (let turn = 0; turn < 3; turn++) pdf.turns(2);
     await pdf.handle.triggerConfirm();
     expect(idsOf(pdf.emitted('review-complete')[0].confirmedEntities)).toEqual(['a', 'b', 'c']);
   });
@@ -138,8 +137,8 @@ describe('rotation', () => {
   it('asks for the total angles, and sets a page that is upright again without a detection', async () => {
     const pdf = open();
     pdf.handle.applyReviewDraft({ pageRotations: { 1: 90, 3: 270 }, manualOnlyRotationPages: [1] });
-    await pdf.turns(1);
-    await pdf.turns(3);
+    pdf.turns(1);
+    pdf.turns(3);
     pdf.rotation.requestRotationRedetect();
     expect(pdf.emitted('rotation-redetect-request')).toEqual([
       { pageRotations: { 1: 180 }, pageNumbers: [1] },
@@ -155,11 +154,11 @@ describe('rotation', () => {
       ...THREE_PAGES,
       found('mine', '王五', 2, { operationSource: 'user', bbox: boxAt(2, 99) }),
     ]);
-    await pdf.turns(2);
+    pdf.turns(2);
     pdf.rotation.requestRotationRedetect();
     pdf.handle.markRotationRedetectFailed();
     void pdf.rotation.keepRotationForManualReview();
-    await pdf.answers('confirm');
+    await pdf.confirms();
     expect(pdf.masked()).toEqual(['a', 'mine', 'c']);
     expect(pdf.handle.getReviewDraft()).toMatchObject({
       pageRotations: { 2: 90 },
@@ -168,7 +167,7 @@ describe('rotation', () => {
 
     expect(idsOf(pdf.findings.entities.value), 'nothing in the way of a later detection').not.toContain('b');
 
-    for (let turn = 0; turn < 3; turn++) await pdf.turns(2);
+    for (let turn = 0; turn < 3; turn++) pdf.turns(2);
     pdf.rotation.requestRotationRedetect();
     expect(pdf.emitted('rotation-redetect-request').at(-1)).toEqual({
       pageRotations: { 2: 0 },

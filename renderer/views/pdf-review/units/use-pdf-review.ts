@@ -50,15 +50,20 @@ export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
     return pages.keptPages.value.filter((page) => read.has(page));
   });
 
-  const isOccupied = computed(
-    () =>
-      !!props.sealSupplementActive ||
-      masking.isPreviewMode.value ||
-      pane.isLocked.value ||
-      pages.totalPages.value === 0,
-  );
-  const rotation = usePageRotation(emit, { pages, findings, isBusy: isOccupied });
-  const isBusy = computed(() => isOccupied.value || pages.pendingPages.value.length > 0);
+  /** Why no page can be turned, for the user. */
+  const occupiedBy = computed(() => {
+    if (props.sealSupplementActive) return '印章补检完成后可用';
+    if (pages.totalPages.value === 0) return '页面载入后可用';
+    return pane.isLocked.value || masking.isPreviewMode.value ? review.blockedBy.value : '';
+  });
+  const rotation = usePageRotation(emit, {
+    pages,
+    findings,
+    isBusy: computed(() => occupiedBy.value !== ''),
+  });
+  /** Why no page can be deleted or restored. */
+  const busyWith = computed(() => occupiedBy.value || review.blockedBy.value);
+  const isBusy = computed(() => busyWith.value !== '');
   const removal = usePageRemoval({
     pages,
     isBusy,
@@ -127,7 +132,8 @@ export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
     surfaceProps,
     surfaceListeners,
     ocrPages,
-    isOccupied,
+    occupiedBy,
+    busyWith,
     isBusy,
     status,
     rotation,

@@ -1,7 +1,7 @@
 // Adding marks for a selection or a typed text, and deleting them.
 import { computed, ref, shallowRef, watch } from 'vue';
 import type { ToolbarStatusResult } from '#renderer/review/components/toolbar/toolbar-types.ts';
-import { typeOptionsForText } from '#renderer/review/model/type-guess.ts';
+import { typeOfAddedText, typeOptionsForText } from '#renderer/review/model/type-guess.ts';
 import { useManualEntityAdd } from '#renderer/review/model/units/manual-entity-add.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
@@ -12,6 +12,7 @@ import type { SheetCell } from '#shared/tables/workbook.ts';
 import { withoutMarks } from '../draft/entry-edits.ts';
 import { areaOf, type MarkPlace, manualMark, mergeExcelMarks } from '../draft/marks.ts';
 import { occurrencePlaces, picturePlaces, textPlace } from '../draft/new-marks.ts';
+import { isTextType } from '../draft/review-draft.ts';
 import { rangeText } from '../grid/selection.ts';
 import { type Operations, scopeText } from './operations.ts';
 import type { Selecting } from './selecting.ts';
@@ -193,7 +194,9 @@ export function useMarking(state: SheetDraft, selecting: Selecting, operations: 
   }
 
   watch(textSelection, (span) => {
-    if (span) type.value = typeOptions.value[0].value;
+    if (!span) return;
+    const guess = typeOfAddedText(span.text);
+    type.value = isTextType(guess) ? guess : 'other';
   });
   watch(notice, (_, __, onCleanup) => {
     const timer = setTimeout(() => (notice.value = null), NOTICE_MS);

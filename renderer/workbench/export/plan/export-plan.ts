@@ -4,14 +4,13 @@ import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
 import type { UnlocatedEntity } from '#renderer/review/model/entities/pages/unlocated.ts';
-import { ENTITY_TYPE_LABELS, normalizeComparableText } from '#renderer/review/model/entity-keys.ts';
+import { normalizeComparableText } from '#renderer/review/model/entity-keys.ts';
 import {
   buildOrgExemptionLedger,
   type OrgExemptionOverrides,
   orgExemptionContext,
   partyOrgNames,
 } from '#renderer/review/model/org-exemption.ts';
-import { policyTypeLabel } from '#renderer/review/policy/mask-actions.ts';
 import { unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmarked-places.ts';
 import { excelMarkIdentityKey } from '#renderer/views/sheet-review/draft/marks.ts';
 import {
@@ -21,7 +20,7 @@ import {
   pageDraftOf,
   sheetDraftOf,
 } from '#renderer/workbench/documents/batch-item.ts';
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
@@ -153,7 +152,7 @@ export function tokenCollisionsOf(matches: readonly PIIMatch[]): TokenCollision[
 export function nonCoveredMaskNotice(matches: readonly PIIMatch[]): string | undefined {
   const starred = matches.filter(({ meta }) => meta.pseudonymCoverage === 'star-fallback');
   if (starred.length === 0) return undefined;
-  const byLabel = groupBy(starred, ({ type }) => policyTypeLabel(type));
+  const byLabel = groupBy(starred, ({ type }) => entityTypeLabel(type));
   return `非假名覆盖类型已按星号遮罩（${[...byLabel].map(([label, { length }]) => `${label} ${length}`).join(' / ')}）`;
 }
 
@@ -162,7 +161,7 @@ export function entityStatsOf(matches: readonly PIIMatch[]): EntityStat[] {
   return [...groupBy(matches, ({ type }) => normalizeEntityType(type))]
     .map(([type, found]) => ({
       type,
-      typeLabel: ENTITY_TYPE_LABELS[type],
+      typeLabel: entityTypeLabel(type),
       uniqueCount: new Set(found.map(({ original }) => original.trim())).size,
       occurrenceCount: found.length,
     }))

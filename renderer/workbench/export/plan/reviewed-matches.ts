@@ -18,7 +18,7 @@ import { assertNoPseudonymMigrationNeeded } from '#renderer/review/model/pseudon
 import { amountDisplayText, createPseudonymLookup } from '#renderer/review/model/pseudonyms/lookup.ts';
 import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { isCodeAmount, policyTypeLabel, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
+import { isCodeAmount, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
 import { scanSpanOf } from '#renderer/views/document-review/findings/markdown-entity.ts';
 import {
   type PreviewSettings,
@@ -26,7 +26,7 @@ import {
   replacementSources,
 } from '#renderer/views/document-review/text-surface/preview-text.ts';
 import type { FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { hasMaskingAction } from '#shared/entities/pseudonym-marks.ts';
 import { codedError } from '#shared/errors.ts';
@@ -93,7 +93,7 @@ export function reviewedMatches(masked: readonly ReviewEntity[], document: Revie
       // Without an entry the preview has nothing but the text itself.
       throw codedError(
         'PSEUDONYM_PREVIEW_REQUIRED',
-        `统一假名映射未完整生成（${policyTypeLabel(entity.type)}），请返回审查后重试；本次未导出`,
+        `统一假名映射未完整生成（${entityTypeLabel(entity.type)}），请返回审查后重试；本次未导出`,
       );
     }
     const entryAction = (isSelective && entry?.action) || 'pseudonym';

@@ -4,6 +4,7 @@ import { routeKeyFromDetection } from './route-key.ts';
 test.each([
   ['某公司年度报告书.docx', { type: 'contract' }, 'disclosure'],
   ['借款合同纠纷起诉状.docx', { type: 'complaint' }, 'pleading'],
+  ['民事起诉状（房屋租赁合同）表格式.docx', { type: 'complaint' }, 'pleading'],
   ['律师函-关于合同解除.docx', { type: 'judgment' }, 'official_letter'],
   ['关于签署战略协议的公告.docx', { type: 'other' }, 'contract'],
   ['买卖合同纠纷判决书.docx', { type: 'judgment' }, 'judgment'],

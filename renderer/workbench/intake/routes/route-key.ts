@@ -2,6 +2,9 @@
 import type { DocumentType, MaterialRouteRecord } from '#shared/document-type.ts';
 import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
 
+/** 民事起诉状（房屋租赁合同）.docx, 不服处罚决定书起诉状.docx: whatever else they name, they are pleadings. */
+const PLEADING_TITLE =
+  /(?:起诉|自诉|上诉|反诉|答辩|申诉)状|起诉书|代理词|辩护词|(?:仲裁|再审|执行|保全|支付令).{0,6}申请书/;
 /** 律师函-关于合同解除.docx */
 const LETTER_TITLE = /律师函|公证书|通知书|证明|所函|检察院函|法院函|公函|决定书|任命通知/;
 /** 股权转让协议.docx */
@@ -31,6 +34,7 @@ export function routeKeyFromDetection(
   fileName: string,
 ): MaterialRouteKey {
   if (route.hint === 'screenshot') return 'screenshot';
+  if (PLEADING_TITLE.test(fileName)) return 'pleading';
   if (LETTER_TITLE.test(fileName)) return 'official_letter';
   if (CONTRACT_TITLE.test(fileName) && !ABOUT_A_CONTRACT.test(fileName)) return 'contract';
   if (isDisclosureTitle(fileName)) return 'disclosure';

@@ -44,7 +44,13 @@ export function describeHighTierPlan({ effective, plan, capabilities }: OcrQuali
   const high = effective === 'high' ? plan : buildOcrQualityPlan('high', capabilities);
   return [
     { id: 'fast', description: '150dpi·不做版面分析·速度优先', selectable: true },
-    { id: 'high', description: '300dpi·版面分析+表格2×裁图', selectable: high.engine !== null },
+    {
+      id: 'high',
+      description: high.engine
+        ? '300dpi·版面分析+表格2×裁图'
+        : '需要 MinerU 或 GLM OCR，两者当前均不可用，原因见上方“识别引擎”',
+      selectable: high.engine !== null,
+    },
   ];
 }
 

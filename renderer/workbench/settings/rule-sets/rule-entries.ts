@@ -1,5 +1,4 @@
 // Entries on their way into a rule set: typed, read from a workbook, or taken over from a review.
-import { ENTITY_TYPE_LABELS } from '#renderer/review/model/entity-keys.ts';
 import { pageId } from '#renderer/shell/page-id.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
@@ -13,8 +12,6 @@ export const KIND_LABELS: Record<RuleKind, string> = {
   forceDetect: '黑名单（强制脱敏）',
   forceSkip: '白名单（强制跳过）',
 };
-
-export const typeLabelOf = (type: string) => ENTITY_TYPE_LABELS[normalizeEntityType(type)];
 
 /** Two entries with one key are refused by the back end. */
 export function ruleKeyOf({ entityType, pattern }: Pick<RuleEntryV1, 'entityType' | 'pattern'>): string {

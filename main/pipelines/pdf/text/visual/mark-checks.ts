@@ -4,6 +4,7 @@ import { withPagePicture } from '#main/pipelines/pictures/visual-marks.ts';
 import {
   filterSealReviewByFaceOverlap,
   filterSealReviewByPrintCover,
+  pageNumberBoxes,
   suppressSignatureFalsePositives,
 } from '#main/visual/review-filters.ts';
 import { signatureLabel } from '#main/visual/visual-matches.ts';
@@ -74,7 +75,7 @@ export class MarkChecks {
     const sure = suppressSignatureFalsePositives(marks.signatures, around).kept;
     const doubtful = suppressSignatureFalsePositives(
       marks.signaturesReview ?? [],
-      isScan ? { sealRects: around.sealRects } : around,
+      isScan ? { sealRects: around.sealRects, pageNumbers: around.pageNumbers } : around,
     ).kept;
     const besideFaces = filterSealReviewByFaceOverlap(doubtful, faces).kept;
     const toReview = filterSealReviewByPrintCover(besideFaces, textBoxes, width).kept;
@@ -97,9 +98,11 @@ export class MarkChecks {
     const plan = this.#stage.plans.get(pageNumber);
     const blocks = this.#stage.pages.get(pageNumber)?.textBlocks ?? [];
     const isScan = plan?.mode === 'full-page';
+    const lines = blocks.map((block) => ({ text: block.text, box: scaleRect(block, scale.x, scale.y) }));
     return {
       isScan,
       textRects: toPixels(blocks.filter(({ text }) => text.trim() !== '')),
+      pageNumbers: pageNumberBoxes(lines, image),
       sealRects: toPixels(boxesOf(this.#seals.embedded.get(pageNumber) ?? [])),
       imageRects: isScan ? [{ x: 0, y: 0, width, height }] : toPixels(plan?.regions ?? []),
     };

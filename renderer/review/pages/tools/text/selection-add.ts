@@ -119,6 +119,16 @@ export function useSelectionAdd(
     if (taken) emit('project-add-entity', { text: taken.text, type: taken.type });
   }
 
+  async function openAt(place: Candidate, missed?: TypedText): Promise<boolean> {
+    const turn = ++opening;
+    await surface.value?.scrollToBox(place.boxes[0]);
+    const rect = surface.value?.clientRectOf(place.boxes[0]);
+    if (!rect || turn !== opening) return false;
+    popupType.value = missed ? normalizeEntityType(missed.type) : typeOfAddedText(place.text);
+    popup.value = { ...place, x: rect.left, y: rect.bottom + MENU_GAP, missed };
+    return true;
+  }
+
   /** Places where the user deleted it come before those where it was never found. */
   async function locateMissedCandidate(wanted: TypedText): Promise<Candidate | undefined> {
     const metrics = (await surface.value?.measurePages()) ?? {};
@@ -146,13 +156,7 @@ export function useSelectionAdd(
     const candidate = await locateMissedCandidate(wanted).catch(
       () => void toast.error('全文检查失败，请关闭后重试'),
     );
-    if (!candidate || turn !== opening) return false;
-    await surface.value?.scrollToBox(candidate.boxes[0]);
-    const rect = surface.value?.clientRectOf(candidate.boxes[0]);
-    if (!rect) return false;
-    popupType.value = normalizeEntityType(wanted.type);
-    popup.value = { ...candidate, x: rect.left, y: rect.bottom + MENU_GAP, missed: wanted };
-    return true;
+    return !!candidate && turn === opening && openAt(candidate, wanted);
   }
 
   async function ignoreMissedCandidate(): Promise<void> {
@@ -165,6 +169,7 @@ export function useSelectionAdd(
     popupType,
     cancelSelection,
     onTextSelected,
+    openAt,
     addSelectionHere,
     addEverywhere,
     addInProject,

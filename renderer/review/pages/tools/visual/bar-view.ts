@@ -1,12 +1,10 @@
 // What the bar says about the search for seals, signatures, QR codes and faces.
 import type { VisualCheckMatrix, VisualPageStatus, VisualType } from '#bridge/contract/visual-check.ts';
+import { entityTypeLabel } from '#shared/entities/entity-type.ts';
 
-export const VISUAL_CHECK_TYPE_OPTIONS: readonly { type: VisualType; label: string }[] = [
-  { type: 'seal', label: '印章' },
-  { type: 'signature', label: '手写签名' },
-  { type: 'qr', label: '二维码' },
-  { type: 'face', label: '人脸' },
-];
+export const VISUAL_CHECK_TYPE_OPTIONS = (['seal', 'signature', 'qr', 'face'] as const).map(
+  (type: VisualType) => ({ type, label: entityTypeLabel(type) }),
+);
 
 export interface SupplementRun {
   types: readonly VisualType[];

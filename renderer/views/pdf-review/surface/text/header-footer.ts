@@ -38,3 +38,7 @@ export function isHeaderFooterPiece(piece: TextPiece, page: PageText): boolean {
     return gap <= 2 * height && Math.abs(centreYOf(word) - centreYOf(box)) <= height / 2;
   });
 }
+
+/** A scan often carries no more text of its own than a page number, or the name of the program that made it. */
+export const hasBodyText = (page: PageText): boolean =>
+  page.pieces.some((piece) => piece.text.trim() !== '' && !isHeaderFooterPiece(piece, page));

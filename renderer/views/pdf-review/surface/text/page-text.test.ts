@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { cornersOf, unionRect } from '#shared/geometry/box-math.ts';
 import { DocumentText } from './document-text.ts';
-import { isHeaderFooterPiece } from './header-footer.ts';
+import { hasBodyText, isHeaderFooterPiece } from './header-footer.ts';
 import { placesOnPage } from './locate-text.ts';
 import { nativePageText, ocrPageText } from './page-text.ts';
 import { refineEntityBoxFromTextLayer } from './refine-boxes.ts';
@@ -56,6 +56,13 @@ test('a number at the foot is a page number unless a word stands beside it', () 
   expect(isPassedOver(['12', 290, 715], ['页', 305, 715])).toBe(true);
   expect(isPassedOver(['12', 290, 715], ['条', 305, 715])).toBe(false);
   expect(isPassedOver(['- 3 -', 290, 600])).toBe(false);
+});
+
+test('a page number alone is nothing that a drag could select', () => {
+  const number: Item = ['- 3 -', 290, 770];
+  expect(
+    [[number], [number, ['证据三', 100, 100]]].map((items) => hasBodyText(pageOf(items as Item[]))),
+  ).toEqual([false, true]);
 });
 
 test('a wide box is narrowed to its own occurrence, but not when it covers two', () => {
