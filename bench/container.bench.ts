@@ -6,7 +6,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { writeSecureContainer } from '#main/storage/container/secure-container.ts';
 import { SecureContainerReader } from '#main/storage/container/secure-container-reader.ts';
-import { medianTime, reportRatio } from './report.ts';
+import { reportAgainst } from './report.ts';
+
+const AIM = { aim: 1.5, rounds: 9 };
 
 const BLOCK = randomBytes(4 * 1024 ** 2);
 const blocks: Buffer[] = Array(50).fill(BLOCK);
@@ -15,7 +17,7 @@ const folder = await mkdtemp(join(tmpdir(), 'tavrin-bench-'));
 const [barePath, outputPath] = [join(folder, 'bare'), join(folder, 'container')];
 let tag = Buffer.alloc(0);
 
-const bareWrite = await medianTime(5, async () => {
+async function writeBare(): Promise<void> {
   const file = await open(barePath, 'w');
   const cipher = createCipheriv('aes-256-gcm', dek, nonce);
   for (const block of blocks) await file.write(cipher.update(block));
@@ -23,22 +25,27 @@ const bareWrite = await medianTime(5, async () => {
   tag = Buffer.from(cipher.getAuthTag());
   await file.sync();
   await file.close();
-});
-const write = await medianTime(5, () =>
-  writeSecureContainer({ outputPath, input: blocks, dek, objectType: 'qav-workspace', objectId: 'bench' }),
-);
-reportRatio('writing a container of 200 MB against bare AES-256-GCM', write / bareWrite, 1.5);
+}
 
-const bareRead = await medianTime(5, async () => {
+async function readBare(): Promise<void> {
   const decipher = createDecipheriv('aes-256-gcm', dek, nonce).setAuthTag(tag);
   const file = await open(barePath);
   for await (const block of file.createReadStream({ highWaterMark: BLOCK.length })) decipher.update(block);
   decipher.final();
-});
-const read = await medianTime(5, async () => {
+}
+
+async function readContainer(): Promise<void> {
   const reader = await SecureContainerReader.open(outputPath, dek);
   await once(reader.createReadStream().resume(), 'end');
   await reader.close();
-});
-reportRatio('reading a container of 200 MB against bare AES-256-GCM', read / bareRead, 1.5);
+}
+
+await reportAgainst(
+  'writing a container of 200 MB against bare AES-256-GCM',
+  AIM,
+  () =>
+    writeSecureContainer({ outputPath, input: blocks, dek, objectType: 'qav-workspace', objectId: 'bench' }),
+  writeBare,
+);
+await reportAgainst('reading a container of 200 MB against bare AES-256-GCM', AIM, readContainer, readBare);
 await rm(folder, { recursive: true });

@@ -31,6 +31,20 @@ async function processorTime(task: () => unknown): Promise<number> {
   return (user + system) / 1000;
 }
 
+/** Says what a task costs against a plain way to do the same. They take turns, since a machine changes its pace. */
+export async function reportAgainst(
+  name: string,
+  { rounds, aim }: { rounds: number; aim: number },
+  task: () => unknown,
+  plainly: () => unknown,
+): Promise<void> {
+  await plainly();
+  await task();
+  const ratios: number[] = [];
+  while (ratios.length < rounds) ratios.push((await processorTime(task)) / (await processorTime(plainly)));
+  reportRatio(name, median(ratios), aim);
+}
+
 /** Says what a task costs on its whole input against a tenth of it; ten when the cost grows in step. */
 export async function reportGrowth(
   name: string,

@@ -6,6 +6,7 @@ import type {
   WorkspaceSnapshot,
   WorkspaceSnapshotV2,
 } from '#shared/workspace/snapshot.ts';
+import type { Gap, PartLength } from '#shared/workspace/snapshot-parts.ts';
 import type { Envelope } from './envelope.ts';
 import type { SourceRef } from './sources.ts';
 
@@ -85,6 +86,11 @@ export type WorkspaceSaveState =
 export interface RecoverySaveRequest extends ProjectContent {
   /** The review file that the project was saved to. */
   formalFilePath?: string | null;
+  /** What was cut out of the snapshot, which the page has checked while it was whole. */
+  gaps?: Gap[];
+  /** Those that the last point didn't have, one after another. */
+  parts?: PartLength[];
+  partBytes?: Uint8Array;
 }
 
 export interface RecoverySaveResult {

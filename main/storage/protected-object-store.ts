@@ -93,6 +93,11 @@ export class ProtectedObjectStore {
     }
   }
 
+  /** Fails when the key or the header doesn't fit. Reads nothing of the content, and needs no password. */
+  async checkAccess(path: string, objectType: SecureContainerObjectType, objectId: string): Promise<void> {
+    await (await this.openWithAccess(path, objectType, objectId, true)).close();
+  }
+
   async readBuffer(
     path: string,
     objectType: SecureContainerObjectType,

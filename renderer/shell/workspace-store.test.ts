@@ -146,14 +146,16 @@ test('a declined password is a cancelled save, not a failure', async () => {
   expect(workspace.save).not.toHaveBeenCalled();
 });
 
-test('recovery writes queue, take the newest state and hand in a lost source again', async () => {
+test('one recovery write waits, takes the newest state and hands in a lost source again', async () => {
   const { store, workspace } = setUp();
   store.setRecoverySourceProvider(() => new Uint8Array([1]));
+  const later: Promise<boolean>[] = [];
   workspace.saveRecovery.mockImplementationOnce(async () => {
+    later.push(store.saveRecovery(), store.saveRecovery());
     store.bumpContentRevision();
     return failed('WORKSPACE_SOURCE_MISSING');
   });
-  expect(await Promise.all([store.saveRecovery(), store.saveRecovery()])).toEqual([true, true]);
+  expect([await store.saveRecovery(), ...(await Promise.all(later))]).toEqual([true, true, true]);
   expect(
     workspace.saveRecovery.mock.calls.map(([{ revision, sourceRefs }]) => [revision, sourceRefs?.a.id]),
   ).toEqual([

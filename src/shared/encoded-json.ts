@@ -9,13 +9,22 @@ const encodedItems = new WeakMap<object, Uint8Array>();
 /** A shallow copy that crosses as `value` is now. The records of a list must never change: their JSON is kept. */
 export function withEncodedJson(value: object): object {
   const copy = Array.isArray(value) ? [...value] : { ...value };
-  return Object.defineProperty(copy, ENCODED, {
-    value: Array.isArray(value) ? encodeList(value) : encode(value),
-  });
+  let bytes: Uint8Array | undefined;
+  // Only when it crosses whole: a recovery point takes just what has changed.
+  const encodeOnce = () => {
+    bytes ??= Array.isArray(copy) ? encodeList(copy) : encode(copy);
+    return bytes;
+  };
+  return Object.defineProperty(copy, ENCODED, { value: encodeOnce });
 }
 
 export function encodedJsonOf(value: object): Uint8Array | undefined {
-  return (value as { [ENCODED]?: Uint8Array })[ENCODED];
+  return (value as { [ENCODED]?: () => Uint8Array })[ENCODED]?.();
+}
+
+/** What it holds never changes. */
+export function isEncodedOnce(value: object): boolean {
+  return ENCODED in value;
 }
 
 const encode = (value: unknown): Uint8Array => encoder.encode(JSON.stringify(value ?? null));

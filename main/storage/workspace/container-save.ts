@@ -8,6 +8,7 @@ import type { SourceRef } from '#bridge/contract/sources.ts';
 import type { WorkspaceSaveRequest } from '#bridge/contract/workspace.ts';
 import { codedError } from '#shared/errors.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
+import { normalizeWorkspaceSnapshot } from '#shared/workspace/validate-snapshot.ts';
 import { SecureContainerReader } from '../container/secure-container-reader.ts';
 import type { QavContainerManager, QavReader } from './container-manager.ts';
 import type { WorkspaceSource } from './container-zip.ts';
@@ -19,8 +20,7 @@ import {
   sourceIdsOf,
   sourceOfBytes,
 } from './document-sources.ts';
-import type { HydratedWorkspace } from './hydrated-workspace.ts';
-import { QavHydrator } from './hydrator.ts';
+import { HydratedWorkspace } from './hydrated-workspace.ts';
 import { sniffQavFormat } from './qav-format.ts';
 import { snapshotNeedsV3 } from './v2/snapshot-records.ts';
 
@@ -74,8 +74,10 @@ export async function saveV2(
           request.format === 'v3' || wasV3,
         ),
     );
+    // It has been read back, and holds this snapshot.
+    const written = await manager.openCompatible(filePath, true);
     const sourceRefs = await registerOpened(
-      await new QavHydrator(manager).openForProtectedWrite(filePath),
+      new HydratedWorkspace(written, normalizeWorkspaceSnapshot(snapshot)),
       documents,
     );
     for (const [documentId, path] of origins) {

@@ -1,6 +1,10 @@
-import type { RecoverySaveRequest } from '#bridge/contract/workspace.ts';
+import type { Envelope } from '#bridge/contract/envelope.ts';
+import type { RecoverySaveRequest, RecoverySaveResult } from '#bridge/contract/workspace.ts';
 import { CodedError } from '#shared/errors.ts';
+import { cutSnapshot, encodeParts, type Parts } from '#shared/workspace/snapshot-parts.ts';
+import { validateWorkspaceSnapshotV2 } from '#shared/workspace/validate-snapshot.ts';
 import { dataOf, pelno, toCodedError } from '../back-end.ts';
+import { yieldToPage } from '../yield-to-page.ts';
 import { type Project, pickDocuments, type SourceRefs, type Sources } from './open-project.ts';
 import { buildWorkspacePayload } from './workspace-payload.ts';
 
@@ -9,34 +13,45 @@ export type RecoverySourceProvider = (
   projectId: string,
 ) => Uint8Array | null | Promise<Uint8Array | null>;
 
-type FullRequest = Required<RecoverySaveRequest>;
+type FullRequest = Required<Omit<RecoverySaveRequest, 'parts' | 'partBytes'>>;
 
 /** The background writes from which a review comes back after a crash. They never make the project clean. */
 export function createRecoveryWrites(project: Project) {
   const { snapshot, sources, sourceRefs } = project;
   let provider: RecoverySourceProvider | null = null;
   let latest = Promise.resolve(true);
+  let waiting: Promise<boolean> | null = null;
+  /** The ids of those that the back end has in the last point. */
+  let storedParts: ReadonlySet<string> = new Set();
 
   function setRecoverySourceProvider(next: RecoverySourceProvider | null): void {
     provider = next;
   }
 
+  /** One that waits for its turn will write the newest state, and no other is queued behind it. */
   async function saveRecovery(): Promise<boolean> {
     if (!snapshot.value) return false;
-    latest = latest.then(() => project.attempt(write));
+    waiting ??= latest.then(() => {
+      waiting = null;
+      return project.attempt(write);
+    });
+    latest = waiting;
     return latest;
   }
 
   async function write(): Promise<boolean> {
     if (!snapshot.value) return false;
-    const request: FullRequest = {
-      ...buildWorkspacePayload(snapshot.value, sources.value, sourceRefs.value),
-      formalFilePath: project.filePath.value,
-    };
+    const payload = buildWorkspacePayload(snapshot.value, sources.value, sourceRefs.value);
+    const formalFilePath = project.filePath.value;
+    const { outline, gaps, parts } = await cutSnapshot(payload.snapshot);
+    // The back end sees only what is new of it, and a point that can't be read must not replace one that can.
+    if (gaps.length > 0) validateWorkspaceSnapshotV2(payload.snapshot);
+    const request: FullRequest = { ...payload, formalFilePath, snapshot: outline, gaps };
     const unreferenced = pickDocuments(request.sources, (id) => !request.sourceRefs[id]);
-    const answer = await pelno().workspace.saveRecovery({ ...request, sources: unreferenced });
+    const answer = await send({ ...request, sources: unreferenced }, parts);
     if (!answer.success) {
-      const isMended = answer.error.code === 'WORKSPACE_SOURCE_MISSING' && (await retryWithBytes(request));
+      const isMended =
+        answer.error.code === 'WORKSPACE_SOURCE_MISSING' && (await retryWithBytes(request, parts));
       if (!isMended) throw toCodedError(answer.error);
     } else if (answer.data.stale) {
       // The user has left it undecided, and opened the review file that it goes back to.
@@ -49,8 +64,18 @@ export function createRecoveryWrites(project: Project) {
     return true;
   }
 
+  async function send(request: FullRequest, parts: Parts): Promise<Envelope<RecoverySaveResult>> {
+    const { saveRecovery: save } = pelno().workspace;
+    let answer = await save({ ...request, ...(await encodeParts(parts, storedParts, yieldToPage)) });
+    // Its last point is gone, or holds much that is no longer needed.
+    if (!answer.success && answer.error.code === 'WORKSPACE_RECOVERY_PART_MISSING')
+      answer = await save({ ...request, ...(await encodeParts(parts, undefined, yieldToPage)) });
+    if (answer.success) storedParts = new Set(parts.keys());
+    return answer;
+  }
+
   /** The back end has lost a source: hand it again all that the page can still find. */
-  async function retryWithBytes(request: FullRequest): Promise<boolean> {
+  async function retryWithBytes(request: FullRequest, parts: Parts): Promise<boolean> {
     const found: Sources = {};
     const renewed: SourceRefs = {};
     for (const { id, fileName } of request.snapshot.documents) {
@@ -67,11 +92,14 @@ export function createRecoveryWrites(project: Project) {
     if (Object.keys(found).length === 0) return false;
 
     await dataOf(
-      pelno().workspace.saveRecovery({
-        ...request,
-        sources: pickDocuments({ ...request.sources, ...found }, (id) => !renewed[id]),
-        sourceRefs: { ...request.sourceRefs, ...renewed },
-      }),
+      send(
+        {
+          ...request,
+          sources: pickDocuments({ ...request.sources, ...found }, (id) => !renewed[id]),
+          sourceRefs: { ...request.sourceRefs, ...renewed },
+        },
+        parts,
+      ),
     );
     if (snapshot.value?.projectId === request.projectId) {
       const taken = pickDocuments(renewed, (id) => sourceRefs.value[id]?.id === request.sourceRefs[id]?.id);

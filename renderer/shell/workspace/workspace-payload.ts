@@ -6,11 +6,19 @@ import type { SourceRefs, Sources } from './open-project.ts';
 
 const MAX_DEPTH = 64;
 /**
- * These and the lists of findings are nearly all of a project's bulk. They are replaced, never changed in place, so
- * a write after one decision need not encode the whole batch again.
+ * These are nearly all of a project's bulk. They are replaced, never changed in place, so a write after one decision
+ * need not encode the whole batch again.
  */
 const LARGE_SCHEMAS = new Set<unknown>(['canonical-document', 'docx-structured-input']);
+const LARGE_FIELDS = new Set([
+  'entities',
+  'ocrCachePages',
+  'markdownSourceSidecar',
+  'chunks',
+  'pseudonymEntries',
+]);
 const encodedParts = new WeakMap<object, object>();
+const checkedItems = new WeakSet<object>();
 
 /** What every write sends: a plain copy that later edits cannot reach. */
 export function buildWorkspacePayload(
@@ -49,7 +57,7 @@ function copyFields(record: object, path: object[]): object {
   for (const [field, value] of Object.entries(record)) {
     if (value === undefined) continue;
     const isLarge =
-      isObject(value) && (field === 'entities' || (field === 'data' && isLargeEnvelope(record)));
+      isObject(value) && (LARGE_FIELDS.has(field) || (field === 'data' && isLargeEnvelope(record)));
     copy.push([field, isLarge ? encodedOnce(value, path) : plainCopy(value, path)]);
   }
   return Object.fromEntries(copy);
@@ -59,12 +67,18 @@ const isLargeEnvelope = (record: object) => 'schemaId' in record && LARGE_SCHEMA
 
 function encodedOnce(value: object, path: object[]): object {
   let known = encodedParts.get(value);
-  if (!known) {
-    checkDepth(value, path.length);
+  // The list of a recognition that runs grows in place.
+  if (!known || (Array.isArray(value) && value.length !== (known as unknown[]).length)) {
+    for (const item of Object.values(value)) if (isObject(item)) checkItem(item, path.length + 1);
     known = withEncodedJson(value);
     encodedParts.set(value, known);
   }
   return known;
+}
+
+function checkItem(item: object, depth: number): void {
+  if (!checkedItems.has(item)) checkDepth(item, depth);
+  checkedItems.add(item);
 }
 
 /** A circle ends here too, as too deep. */

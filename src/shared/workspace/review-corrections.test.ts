@@ -33,9 +33,23 @@ test('corrections follow from decisions, which come first; masking wins, and a r
   ]);
   expect(first[3].sourceDecisionIds).toEqual(['active:d:b']);
   const disabled = first.map((one) => ({ ...one, enabled: false }));
-  expect(derive([entities[1]], disabled, 'now')).toMatchObject([
-    { id: first[3].id, enabled: false, createdAt: 'then', updatedAt: 'now' },
+  expect(derive([entities[1]], disabled, 'now')).toEqual([disabled[3]]);
+  // In their place among those that stay as they are, also after many edits.
+  const more = [...entities, finding('h', '白小八')];
+  const second = derive(more, first, 'now');
+  expect(told(derive([...more, finding('i', '陈小九')], second))).toEqual([
+    'forceDetect 李四 automatic',
+    'forceSkip 王小五 automatic',
+    'forceDetect 安小七 automatic',
+    'forceDetect 白小八 automatic',
+    'forceDetect 陈小九 automatic',
+    'forceDetect 张三丰 automatic',
   ]);
+  expect(second.filter((one) => !first.includes(one))).toMatchObject([
+    { pattern: '白小八', updatedAt: 'now' },
+  ]);
+  const changed = derive([{ ...entities[1], id: 'x' }], first, 'now');
+  expect(changed).toMatchObject([{ id: first[3].id, createdAt: 'then', updatedAt: 'now' }]);
 });
 
 test('what was drawn or found as a picture teaches no text', () => {

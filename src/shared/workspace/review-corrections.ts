@@ -1,6 +1,7 @@
 // What the reviews of a project teach its later detection runs, and other projects that take them over: texts to find,
 // and texts to leave.
 
+import { countBefore } from '../count-before.ts';
 import { hasOnlyLabel } from '../entities/only-label.ts';
 import { groupBy } from '../group-by.ts';
 import { comparePinyin } from '../pinyin-order.ts';
@@ -8,20 +9,24 @@ import { normalizeRuleEntityType } from '../user-rules/rule-entity-type.ts';
 import { normalizeRuleMatchText } from '../user-rules/rule-match-text.ts';
 import { correctionId, correctionKey, normalizePattern, patternRisk } from './correction-patterns.ts';
 import { isOccurrenceScoped } from './finding-origin.ts';
-import { type ReviewedDocument, reviewedFindingsOf } from './reviewed-findings.ts';
+import { type ReviewedDocument, type ReviewedFinding, reviewedFindingsOf } from './reviewed-findings.ts';
 import type { StoredCorrection } from './snapshot.ts';
 
 type Rule = Pick<StoredCorrection, 'kind' | 'pattern' | 'normalizedPattern' | 'entityType'>;
 
 interface Candidate {
   rule: Rule;
+  key: string;
+  /** Whatever has the same form is the same text to a detection run. */
+  form: string;
   sourceId: string;
   /** The user said so; else a finding was merely left standing. */
   isExplicit: boolean;
 }
 
-/** One decision leaves the other documents of a batch the records that they were. */
+/** One decision leaves the other documents of a batch the records that they were, and the other findings of its own. */
 const knownCandidates = new WeakMap<ReviewedDocument, Candidate[]>();
+const knownLessons = new WeakMap<object, { sourceId: string; candidate: Candidate | undefined }>();
 
 function candidatesOf(document: ReviewedDocument): Candidate[] {
   const candidates = knownCandidates.get(document) ?? readCandidates(document);
@@ -30,20 +35,35 @@ function candidatesOf(document: ReviewedDocument): Candidate[] {
 }
 
 function readCandidates({ id: documentId, review }: ReviewedDocument): Candidate[] {
-  return reviewedFindingsOf(review).flatMap(({ stored, text, type, isRejected, isUserAdded }) => {
-    const { meta } = stored;
-    if (isOccurrenceScoped(stored) || meta?.regionAmountBatchId || hasOnlyLabel({ type, meta })) return [];
-    const isExplicit = isRejected || isUserAdded;
-    const normalizedPattern = normalizePattern(stored.normalizedText || text);
-    if (!normalizedPattern || (!isExplicit && patternRisk(text) === 'high')) return [];
-    const rule: Rule = {
-      kind: isRejected ? 'forceSkip' : 'forceDetect',
-      pattern: text,
-      normalizedPattern,
-      entityType: type,
-    };
-    return { rule, sourceId: `${isRejected ? 'deleted' : 'active'}:${documentId}:${stored.id}`, isExplicit };
+  return reviewedFindingsOf(review).flatMap((finding) => {
+    const { stored, isRejected } = finding;
+    const sourceId = `${isRejected ? 'deleted' : 'active'}:${documentId}:${stored.id}`;
+    let known = knownLessons.get(stored);
+    if (known?.sourceId !== sourceId) {
+      known = { sourceId, candidate: readCandidate(finding, sourceId) };
+      knownLessons.set(stored, known);
+    }
+    return known.candidate ?? [];
   });
+}
+
+function readCandidate(
+  { stored, text, type, isRejected, isUserAdded }: ReviewedFinding,
+  sourceId: string,
+): Candidate | undefined {
+  const { meta } = stored;
+  if (isOccurrenceScoped(stored) || meta?.regionAmountBatchId || hasOnlyLabel({ type, meta }))
+    return undefined;
+  const isExplicit = isRejected || isUserAdded;
+  const normalizedPattern = normalizePattern(stored.normalizedText || text);
+  if (!normalizedPattern || (!isExplicit && patternRisk(text) === 'high')) return undefined;
+  const rule: Rule = {
+    kind: isRejected ? 'forceSkip' : 'forceDetect',
+    pattern: text,
+    normalizedPattern,
+    entityType: type,
+  };
+  return { rule, key: correctionKey(rule), form: ruleFormOf(rule), sourceId, isExplicit };
 }
 
 function ruleFormOf({ entityType, pattern }: Pick<Rule, 'entityType' | 'pattern'>): string {
@@ -67,33 +87,39 @@ export function deriveWorkspaceCorrections(
   snapshot: { documents: readonly ReviewedDocument[]; workspaceCorrections: readonly StoredCorrection[] },
   now = new Date().toISOString(),
 ): StoredCorrection[] {
-  const existing = new Map(
-    snapshot.workspaceCorrections.map((correction) => [correctionKey(correction), correction]),
-  );
+  const earlierList = snapshot.workspaceCorrections;
+  const existing =
+    derivedLists.get(earlierList) ??
+    new Map(earlierList.map((correction) => [correctionKey(correction), correction]));
   const imported = groupBy(
-    snapshot.workspaceCorrections.filter(({ origin }) => origin === 'imported'),
+    earlierList.filter(({ origin }) => origin === 'imported'),
     ruleFormOf,
   );
-  const groups = groupBy(snapshot.documents.flatMap(candidatesOf), ({ rule }) => ruleFormOf(rule));
+  const groups = groupBy(snapshot.documents.flatMap(candidatesOf), ({ form }) => form);
   const corrections = new Map<string, StoredCorrection>();
 
   /** Spellings that differ only in width or blanks are two groups, but one correction. */
   function take(correction: StoredCorrection): void {
     const key = correctionKey(correction);
     const known = corrections.get(key);
-    corrections.set(key, {
+    const merged = known && {
       ...correction,
-      sourceDecisionIds: [...new Set([...correction.sourceDecisionIds, ...(known?.sourceDecisionIds ?? [])])],
-      isExplicit: correction.isExplicit || known?.isExplicit,
-    });
+      sourceDecisionIds: [...new Set([...correction.sourceDecisionIds, ...known.sourceDecisionIds])],
+      isExplicit: correction.isExplicit || known.isExplicit,
+    };
+    corrections.set(key, merged ?? correction);
   }
 
   for (const [form, group] of groups) {
     const kind = kindInForce(group, imported.get(form) ?? []);
     const winners = group.filter(({ rule }) => rule.kind === kind);
     if (winners.length === 0) continue;
-    const { rule } = winners[0];
-    const earlier = existing.get(correctionKey(rule));
+    const { rule, key } = winners[0];
+    const earlier = existing.get(key);
+    if (earlier && stillHolds(earlier, winners)) {
+      take(earlier);
+      continue;
+    }
     take({
       ...rule,
       id: earlier?.id ?? correctionId(rule),
@@ -112,10 +138,47 @@ export function deriveWorkspaceCorrections(
     for (const correction of inherited) if (correction.kind === kind) take(correction);
   }
 
-  return [...corrections.values()].sort(
-    (a, b) =>
-      Number(isDecision(b)) - Number(isDecision(a)) ||
-      a.entityType.localeCompare(b.entityType) ||
-      comparePinyin(a.pattern, b.pattern),
+  const ordered = inOrder(new Set(corrections.values()), derivedLists.has(earlierList) ? earlierList : []);
+  derivedLists.set(ordered, corrections);
+  return ordered;
+}
+
+function stillHolds(
+  { origin, pattern, isExplicit, sourceDecisionIds }: StoredCorrection,
+  winners: readonly Candidate[],
+): boolean {
+  return (
+    origin === 'automatic' &&
+    pattern === winners[0].rule.pattern &&
+    isExplicit === winners.some((winner) => winner.isExplicit) &&
+    sourceDecisionIds.length === winners.length &&
+    winners.every(({ sourceId }, at) => sourceId === sourceDecisionIds[at])
   );
+}
+
+function compareCorrections(a: StoredCorrection, b: StoredCorrection): number {
+  return (
+    Number(isDecision(b)) - Number(isDecision(a)) ||
+    a.entityType.localeCompare(b.entityType) ||
+    comparePinyin(a.pattern, b.pattern)
+  );
+}
+
+/** In order, by their keys. */
+const derivedLists = new WeakMap<readonly StoredCorrection[], ReadonlyMap<string, StoredCorrection>>();
+
+/** Comparing Chinese texts is slow, so only those that the ordered `earlier` doesn't have are given a place. */
+function inOrder(
+  corrections: Set<StoredCorrection>,
+  earlier: readonly StoredCorrection[],
+): StoredCorrection[] {
+  const kept = earlier.filter((correction) => corrections.delete(correction));
+  const ordered: StoredCorrection[] = [];
+  let done = 0;
+  for (const correction of [...corrections].sort(compareCorrections)) {
+    const place = countBefore(kept, 0, (other) => compareCorrections(other, correction));
+    while (done < place) ordered.push(kept[done++]);
+    ordered.push(correction);
+  }
+  return ordered.concat(kept.slice(done));
 }

@@ -48,11 +48,20 @@ export class ProjectFolder {
     } as const;
   }
 
-  source(documentId: string) {
+  /** In one of two files, so that a changed source takes no place that the last point needs. */
+  source(documentId: string, isSecond = false) {
     return {
-      filePath: join(this.sourcesPath, `${safeName(documentId)}.lrs`),
+      filePath: join(this.sourcesPath, `${safeName(documentId)}${isSecond ? '~' : ''}.lrs`),
       objectType: 'recovery-source',
       objectId: `recovery:${this.projectId}:source:${documentId}`,
+    } as const;
+  }
+
+  pack(name: string) {
+    return {
+      filePath: join(this.path, `${safeName(name)}.lrs`),
+      objectType: 'recovery-snapshot',
+      objectId: `recovery:${this.projectId}:parts:${name}`,
     } as const;
   }
 
@@ -61,9 +70,9 @@ export class ProjectFolder {
   }
 
   /** After a point was written: no marker, and nothing that the point doesn't need. */
-  async keepOnly(documentIds: readonly string[]): Promise<void> {
+  async keepOnly(paths: readonly string[]): Promise<void> {
     await rm(this.#markerPath, { force: true });
-    const needed = new Set([this.point.filePath, ...documentIds.map((id) => this.source(id).filePath)]);
+    const needed = new Set([this.point.filePath, ...paths]);
     for (const folder of [this.path, this.sourcesPath]) {
       for (const name of await readdir(folder)) {
         const path = join(folder, name);

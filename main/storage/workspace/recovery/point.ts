@@ -1,14 +1,17 @@
-// A recovery point: the snapshot of a project, and what says which source files belong to it.
+// A recovery point: the snapshot of a project, and what says which parts and source files belong to it.
 
 import { constants } from 'node:buffer';
 import { Readable } from 'node:stream';
 import type { RecoveryItem } from '#bridge/contract/workspace.ts';
 import type { ProtectedObjectStore } from '#main/storage/protected-object-store.ts';
 import { codeOf } from '#shared/errors.ts';
+import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
+import { fillGaps, type Gap } from '#shared/workspace/snapshot-parts.ts';
 import { normalizeWorkspaceSnapshot } from '#shared/workspace/validate-snapshot.ts';
 import { demand, WorkspaceArchiveError } from '../v1/layout.ts';
 import type { ProjectFolder } from './folders.ts';
+import { NO_PARTS, readParts, type StoredParts } from './parts.ts';
 
 /** What can be read back as one text. */
 const MAX_POINT_BYTES = constants.MAX_STRING_LENGTH;
@@ -17,10 +20,13 @@ export interface SourceNote {
   /** Only tells whether the file has to be written again. */
   fingerprint: string;
   plaintextBytes: number;
+  /** It lies in the second of the document's two files. */
+  isSecond?: boolean;
 }
 
+/** As it is stored: earlier ones, of the second schema, have their snapshot in one piece. */
 export interface RecoveryPoint {
-  schemaVersion: 2;
+  schemaVersion: 2 | 3;
   meta: {
     schemaVersion: 2;
     projectId: string;
@@ -37,6 +43,8 @@ export interface RecoveryPoint {
     format: 'v2' | 'v3';
   };
   snapshot: WorkspaceSnapshotV2;
+  gaps?: Gap[];
+  parts?: StoredParts;
 }
 
 export async function writePoint(
@@ -61,22 +69,54 @@ export async function readPoint(
 ): Promise<RecoveryPoint> {
   const { filePath, objectType, objectId } = folder.point;
   const read = protectedWrite ? objects.readBufferForProtectedWrite : objects.readBuffer;
-  try {
+  return explainingDamage(async () => {
     const point: RecoveryPoint = JSON.parse(
       (await read.call(objects, filePath, objectType, objectId, MAX_POINT_BYTES)).toString(),
     );
     demand(
-      point.schemaVersion === 2 && point.meta?.schemaVersion === 2,
+      (point.schemaVersion === 2 || point.schemaVersion === 3) && point.meta?.schemaVersion === 2,
       'WORKSPACE_RECOVERY_UNSUPPORTED',
       '不支持的自动恢复记录版本',
     );
-    const snapshot = normalizeWorkspaceSnapshot(point.snapshot);
+    const snapshot = point.gaps?.length ? point.snapshot : normalizeWorkspaceSnapshot(point.snapshot);
     demand(
       snapshot.projectId === point.meta.projectId && snapshot.projectId === folder.projectId,
       'WORKSPACE_RECOVERY_MISMATCH',
       '自动恢复记录元数据不一致',
     );
     return { ...point, snapshot };
+  });
+}
+
+/** The snapshot in one piece, without the documents of which a part is damaged. */
+export async function readWholeSnapshot(
+  objects: ProtectedObjectStore,
+  folder: ProjectFolder,
+  { snapshot, gaps = [], parts = NO_PARTS }: RecoveryPoint,
+): Promise<{ snapshot: WorkspaceSnapshotV2; lost: WorkspaceDocument[] }> {
+  if (gaps.length === 0) return { snapshot, lost: [] };
+  return explainingDamage(async () => {
+    const needed = new Set(gaps.flatMap(([, ids]) => ids));
+    const unfilled = fillGaps(snapshot, gaps, await readParts(parts, needed, folder, objects));
+    const lost = new Set(unfilled.map(([[list, at]]) => (list === 'documents' ? at : undefined)));
+    const documents = snapshot.documents.filter((_, at) => !lost.has(at));
+    demand(
+      !lost.has(undefined) && (lost.size === 0 || documents.length > 0),
+      'WORKSPACE_RECOVERY_INVALID',
+      '自动恢复记录无法读取或已经损坏',
+    );
+    const isActiveLost = !documents.some(({ id }) => id === snapshot.activeDocumentId);
+    const activeDocumentId = isActiveLost ? (documents[0]?.id ?? null) : snapshot.activeDocumentId;
+    return {
+      snapshot: normalizeWorkspaceSnapshot({ ...snapshot, documents, activeDocumentId }),
+      lost: snapshot.documents.filter((_, at) => lost.has(at)),
+    };
+  });
+}
+
+async function explainingDamage<Result>(read: () => Promise<Result>): Promise<Result> {
+  try {
+    return await read();
   } catch (cause) {
     if (cause instanceof WorkspaceArchiveError || codeOf(cause)?.startsWith('KEY_HIERARCHY_')) throw cause;
     throw new WorkspaceArchiveError('WORKSPACE_RECOVERY_INVALID', '自动恢复记录无法读取或已经损坏', {

@@ -1,10 +1,13 @@
 import { createReadStream } from 'node:fs';
-import { cp, mkdir, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readdir, readFile, rename, rm, stat, truncate, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { expect, test, vi } from 'vitest';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { ProtectedObjectStore } from '#main/storage/protected-object-store.ts';
 import { codedError } from '#shared/errors.ts';
+import type { WorkspaceSnapshot } from '#shared/workspace/snapshot.ts';
+import { cutSnapshot, encodeParts } from '#shared/workspace/snapshot-parts.ts';
 import { MARKDOWN_SOURCE, markdownDocument } from '#tests/helpers/review-documents.ts';
 import {
   plainSources,
@@ -18,6 +21,7 @@ import { contentOf, createTestWorkspaces } from '#tests/helpers/workspaces.ts';
 vi.mock('#main/base/atomic-file.ts', { spy: true });
 
 const ID = 'project-1';
+const STORED = 'tests/documents/stored';
 const revision = (contentRevision: number) => contentOf(storedProject({ contentRevision }));
 const idsOf = (items: { projectId: string }[]) => items.map(({ projectId }) => projectId).sort();
 
@@ -85,6 +89,81 @@ test('a point under keys that are gone is replaced, with its sources', async () 
   await cp(before.pathOf('recovery'), now.pathOf('recovery'), { recursive: true });
   await now.recovery.save(revision(2));
   expect(await now.bytesOf(await now.recovery.open(ID))).toEqual(plainSources(storedProject()));
+});
+
+/** As the page sends it, which leaves out what the last point has. */
+async function cutContentOf(snapshot: WorkspaceSnapshot, stored?: ReadonlySet<string>) {
+  const { outline, gaps, parts } = await cutSnapshot(snapshot);
+  return {
+    request: { ...contentOf(snapshot), snapshot: outline, gaps, ...(await encodeParts(parts, stored)) },
+    parts,
+  };
+}
+
+test('one decision writes little, and a crash at any moment leaves a whole review with its own sources', async () => {
+  const { recovery, startAgain, pathOf, bytesOf } = await createTestWorkspaces();
+  const document = scanDocument('a', { findings: 6000 });
+  const before = projectOf([document, scanDocument('b')]);
+  const first = await cutContentOf(before);
+  await recovery.save(first.request);
+
+  const entities = document.review.entities.filter((_, at) => at !== 3000);
+  const changed = { ...document, review: { ...document.review, entities } };
+  const after = projectOf([changed, scanDocument('b')], { contentRevision: 2 });
+  const second = await cutContentOf(after, new Set(first.parts.keys()));
+  expect(second.request.partBytes.length).toBeLessThan(first.request.partBytes.length / 20);
+  // Of the same size, as a corrected document may be.
+  const replaced = Buffer.from(String(sourceBytesOf('a')).replace('PDF', 'pdf'));
+  second.request.sources = { ...second.request.sources, a: replaced };
+
+  const crashes: string[] = [];
+  const { write } = ProtectedObjectStore.prototype;
+  const writing = vi.spyOn(ProtectedObjectStore.prototype, 'write').mockImplementation(async function (
+    this: ProtectedObjectStore,
+    object,
+  ) {
+    await write.call(this, object);
+    crashes.push(pathOf(`crash-${crashes.length}`));
+    await cp(pathOf('recovery'), crashes[crashes.length - 1], { recursive: true });
+  });
+  await recovery.save(second.request);
+  writing.mockRestore();
+  const found: unknown[] = [];
+  for (const crash of crashes) {
+    await rm(pathOf('recovery'), { recursive: true });
+    await rename(crash, pathOf('recovery'));
+    const opened = await startAgain().recovery.open(ID);
+    expect(opened.damagedDocuments).toBeUndefined();
+    found.push([opened.snapshot, String((await bytesOf(opened)).a)]);
+  }
+  expect(found).toEqual([
+    [before, String(sourceBytesOf('a'))],
+    [after, String(replaced)],
+  ]);
+});
+
+test('parts that are gone are asked for, and cost only the documents that they belong to', async () => {
+  const { recovery, startAgain, pathOf, bytesOf } = await createTestWorkspaces();
+  const project = projectOf([scanDocument('a', { findings: 6000 }), scanDocument('b')]);
+  const { request, parts } = await cutContentOf(project);
+  await recovery.save(request);
+  const unchanged = (await cutContentOf(project, new Set(parts.keys()))).request;
+  await startAgain().recovery.save(unchanged);
+
+  const [pack] = (await readdir(pathOf('recovery', ID))).filter((name) => /^[\da-f-]{36}/.test(name));
+  await truncate(pathOf('recovery', ID, pack), 100_000);
+  const opened = await startAgain().recovery.open(ID);
+  expect(opened.snapshot.documents.map(({ id }) => id)).toEqual(['b']);
+  expect(opened.damagedDocuments).toMatchObject([{ id: 'a', isReviewLost: true }]);
+  expect(await bytesOf(opened)).toEqual({ b: sourceBytesOf('b') });
+
+  await rm(pathOf('recovery', ID, pack));
+  const refusal = { code: 'WORKSPACE_RECOVERY_PART_MISSING' };
+  await expect(recovery.save(unchanged)).rejects.toMatchObject(refusal);
+  await recovery.save(request);
+  expect((await recovery.open(ID)).snapshot).toEqual(project);
+  await recovery.discard(ID);
+  await expect(recovery.save(unchanged)).rejects.toMatchObject(refusal);
 });
 
 test('no id leads out of the folder', async () => {
@@ -213,21 +292,25 @@ test('a point that an early version left in the clear is not opened', async () =
   });
 });
 
-test('a point as earlier builds stored it still opens', async () => {
+test.each([
+  ['recovery-point.json', 'a.lrs', []],
+  ['recovery-point-in-parts.json', 'a~.lrs', ['e1', 'e2', 'e3']],
+])('%s, as an earlier build stored it, still opens', async (point, source, findings) => {
   const { recovery, keys, pathOf, bytesOf } = await createTestWorkspaces();
   const objects = new ProtectedObjectStore(keys);
-  await objects.write({
-    filePath: pathOf('recovery', ID, 'workspace.lrs'),
-    plaintext: createReadStream('tests/documents/stored/recovery-point.json'),
-    objectType: 'recovery-snapshot',
-    objectId: 'recovery:project-1:snapshot',
-  });
-  await objects.write({
-    filePath: pathOf('recovery', ID, 'sources', 'a.lrs'),
-    plaintext: Readable.from([Buffer.from('%PDF')]),
-    objectType: 'recovery-source',
-    objectId: 'recovery:project-1:source:a',
-  });
+  const store = (name: string, objectId: string, plaintext: Readable) =>
+    objects.write({
+      filePath: pathOf('recovery', ID, name),
+      plaintext,
+      objectType: name.startsWith('sources') ? 'recovery-source' : 'recovery-snapshot',
+      objectId: `recovery:${ID}:${objectId}`,
+    });
+  await store('workspace.lrs', 'snapshot', createReadStream(join(STORED, point)));
+  await store('pack.lrs', 'parts:pack', createReadStream(join(STORED, 'recovery-pack.json')));
+  await store(`sources/${source}`, 'source:a', Readable.from([Buffer.from('%PDF')]));
   expect(await recovery.list()).toMatchObject([{ documentNames: ['a.pdf'], hasFormalFile: true }]);
-  expect(await bytesOf(await recovery.open(ID))).toEqual({ a: Buffer.from('%PDF') });
+  const opened = await recovery.open(ID);
+  expect(await bytesOf(opened)).toEqual({ a: Buffer.from('%PDF') });
+  const [{ review }] = opened.snapshot.documents;
+  expect('entities' in review && review.entities.map(({ id }) => id)).toEqual(findings);
 });

@@ -11,6 +11,7 @@ import type { KeyHierarchy } from '#main/storage/keys/key-hierarchy.ts';
 import { ProtectedObjectStore } from '#main/storage/protected-object-store.ts';
 import { codeOf } from '#shared/errors.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
+import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import {
   normalizeWorkspaceSnapshot,
   validateWorkspaceSnapshotV2,
@@ -26,8 +27,15 @@ import {
   type SessionMark,
   unmarkSession,
 } from './folders.ts';
-import { itemOf, lockedItem, type RecoveryPoint, readPoint, writePoint } from './point.ts';
-import { referenceFingerprint, registerSources, type SourceServices, writeSources } from './sources.ts';
+import { gatherParts, NO_PARTS, writeParts } from './parts.ts';
+import { itemOf, lockedItem, type RecoveryPoint, readPoint, readWholeSnapshot, writePoint } from './point.ts';
+import {
+  referenceFingerprint,
+  registerSources,
+  type SourceNotes,
+  type SourceServices,
+  writeSources,
+} from './sources.ts';
 
 const MAX_POINTS = 20;
 /** The point is missing or damaged, or its key is. */
@@ -41,6 +49,8 @@ const UNREADABLE_CODES = [
 /** Before there is a password, points are written as well; the first one that the user sets opens them. */
 const NEEDS_PASSWORD_CODES = ['KEY_HIERARCHY_LOCKED', 'KEY_HIERARCHY_NOT_CONFIGURED'];
 
+type StoredPoint = Pick<RecoveryPoint, 'meta' | 'parts'>;
+
 interface ListedPoint {
   item: RecoveryItem;
   /** Worth offering to a page that has just loaded. */
@@ -53,7 +63,9 @@ export class WorkspaceRecoveryStore {
   readonly #services: SourceServices;
   /** Two saves that overlap would both pass the test of their revisions, and delete each other's sources. */
   readonly #inTurn = oneAtATime();
-  readonly #openedSourceIds = new Map<string, string[]>();
+  readonly #openedSources = new Map<string, { ids: string[]; notes: SourceNotes }>();
+  /** Of each project the point that this run wrote last, without what is long in it. */
+  readonly #written = new Map<string, StoredPoint>();
   #session: SessionMark | undefined;
   #isSessionMarked = false;
 
@@ -98,14 +110,25 @@ export class WorkspaceRecoveryStore {
         '这是旧版明文临时记录；请从原版本恢复后重新保存为加密审查文件',
       );
       const point = await this.readCurrent(projectId);
+      const { meta } = point;
+      const { snapshot, lost } = await readWholeSnapshot(this.#services.objects, folder, point);
       await this.#releaseOpenedSources(projectId);
-      const registered = await registerSources(point, folder, this.#services);
-      this.#openedSourceIds.set(projectId, sourceIdsOf(registered.sourceRefs));
+      const { sourceRefs, damagedDocuments, notes } = await registerSources(
+        { meta, snapshot },
+        folder,
+        this.#services,
+      );
+      this.#openedSources.set(projectId, { ids: sourceIdsOf(sourceRefs), notes });
+      for (const { id, fileName } of lost) {
+        const size = meta.sources?.[id]?.plaintextBytes ?? 0;
+        damagedDocuments.push({ id, fileName, size, isReviewLost: true });
+      }
       return {
-        snapshot: point.snapshot,
+        snapshot,
         sources: {},
-        ...registered,
-        format: point.meta.format === 'v3' ? 'v3' : 'v2',
+        sourceRefs,
+        ...(damagedDocuments.length > 0 && { damagedDocuments }),
+        format: meta.format === 'v3' ? 'v3' : 'v2',
       };
     });
   }
@@ -137,9 +160,10 @@ export class WorkspaceRecoveryStore {
     const folder = new ProjectFolder(this.#root, projectId);
     const point = await this.readCurrent(projectId, true).catch(() => undefined);
     const copies: Record<string, WorkspaceSource> = {};
-    for (const [id, { fingerprint, plaintextBytes }] of Object.entries(point?.meta.sources ?? {})) {
+    for (const [id, note] of Object.entries(point?.meta.sources ?? {})) {
+      const { fingerprint, plaintextBytes, isSecond } = note;
       if (fingerprint !== referenceFingerprint(sourceRefs[id]?.id, plaintextBytes)) continue;
-      const { filePath, objectType, objectId } = folder.source(id);
+      const { filePath, objectType, objectId } = folder.source(id, isSecond);
       const open = async () => {
         const reader = await objects.openWithAccess(filePath, objectType, objectId, true);
         return reader.createReadStream().once('close', () => void reader.close().catch(() => undefined));
@@ -166,9 +190,12 @@ export class WorkspaceRecoveryStore {
       'WORKSPACE_REVISION_MISMATCH',
       '自动恢复请求与 workspace revision 不一致',
     );
-    const { projectId, revision } = request;
-    const snapshot = normalizeWorkspaceSnapshot(request.snapshot);
+    const { projectId, revision, gaps = [] } = request;
     // It will be read as one of the second schema, and a point that can't be read must not replace one that can.
+    const snapshot =
+      gaps.length > 0
+        ? (request.snapshot as WorkspaceSnapshotV2)
+        : normalizeWorkspaceSnapshot(request.snapshot);
     if (snapshot !== request.snapshot) validateWorkspaceSnapshotV2(snapshot);
     const folder = new ProjectFolder(this.#root, projectId);
     const stored = await this.#pointToReplace(folder);
@@ -181,8 +208,13 @@ export class WorkspaceRecoveryStore {
       };
     }
 
+    const gathered = await gatherParts(request, stored?.parts ?? NO_PARTS, folder);
+    // Until the new point stands, nobody knows which one a failure leaves.
+    this.#written.delete(projectId);
     await this.#markSession();
-    const sources = await writeSources(request, folder, stored, this.#services);
+    const notes = { stored: stored?.meta.sources, opened: this.#openedSources.get(projectId)?.notes };
+    const sources = await writeSources(request, folder, notes, this.#services);
+    const parts = await writeParts(gathered, folder, this.#services.objects);
     const { projectName, updatedAt, documents } = snapshot;
     const meta: RecoveryPoint['meta'] = {
       schemaVersion: 2,
@@ -198,14 +230,27 @@ export class WorkspaceRecoveryStore {
       sessionId: this.#session?.sessionId,
       format: request.format === 'v3' ? 'v3' : 'v2',
     };
-    await writePoint(this.#services.objects, folder, { schemaVersion: 2, meta, snapshot });
-    await folder.keepOnly(documents.map(({ id }) => id));
+    await writePoint(this.#services.objects, folder, { schemaVersion: 3, meta, snapshot, gaps, parts });
+    this.#written.set(projectId, { meta, parts });
+    await folder.keepOnly([
+      ...Object.keys(parts.packs).map((name) => folder.pack(name).filePath),
+      ...Object.entries(sources).map(([id, { isSecond }]) => folder.source(id, isSecond).filePath),
+    ]);
     await this.#prune(projectId);
     return { projectId, savedRevision: revision, savedAt: meta.savedAt, stale: false };
   }
 
-  async #pointToReplace(folder: ProjectFolder): Promise<RecoveryPoint | undefined> {
+  async #pointToReplace(folder: ProjectFolder): Promise<StoredPoint | undefined> {
     if (await folder.isDiscarded()) return undefined;
+    const { filePath, objectType, objectId } = folder.point;
+    const written = this.#written.get(folder.projectId);
+    // Under keys that have changed since, what lies there is as good as lost.
+    const check = written && this.#services.objects.checkAccess(filePath, objectType, objectId);
+    const isStanding = await check?.then(
+      () => true,
+      () => false,
+    );
+    if (isStanding) return written;
     return this.readCurrent(folder.projectId, true).catch((error) => {
       // A point that nobody can read must not stop every later autosave of its project.
       if (isOneOf(codeOf(error), UNREADABLE_CODES)) return undefined;
@@ -252,12 +297,13 @@ export class WorkspaceRecoveryStore {
 
   async #discard(projectId: string): Promise<void> {
     const folder = new ProjectFolder(this.#root, projectId);
+    this.#written.delete(projectId);
     await this.#releaseOpenedSources(projectId);
     await folder.discard();
   }
 
   async #releaseOpenedSources(projectId: string): Promise<void> {
-    await this.#services.documents.release(this.#openedSourceIds.get(projectId) ?? []);
-    this.#openedSourceIds.delete(projectId);
+    await this.#services.documents.release(this.#openedSources.get(projectId)?.ids ?? []);
+    this.#openedSources.delete(projectId);
   }
 }

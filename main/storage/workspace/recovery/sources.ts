@@ -3,7 +3,7 @@
 import { mkdir } from 'node:fs/promises';
 import { finished } from 'node:stream/promises';
 import type { LegacyOfficeOrigin, SourceRef } from '#bridge/contract/sources.ts';
-import type { DamagedDocument, OpenedProject, RecoverySaveRequest } from '#bridge/contract/workspace.ts';
+import type { DamagedDocument, RecoverySaveRequest } from '#bridge/contract/workspace.ts';
 import { pathExists } from '#main/base/path-exists.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import { readMarkdownDocument } from '#main/markdown/markdown-thread.ts';
@@ -34,30 +34,34 @@ export interface SourceServices {
   documents: OpenDocuments;
 }
 
-/** Writes only what `stored` doesn't have, and nothing when a source is missing. */
+export type SourceNotes = Record<string, SourceNote>;
+
+/**
+ * Writes only what `stored` doesn't have, over nothing that it has, and nothing when a source is missing. The review of
+ * an opened point reads its sources from there.
+ */
 export async function writeSources(
   request: RecoverySaveRequest,
   folder: ProjectFolder,
-  stored: RecoveryPoint | undefined,
+  { stored = {}, opened = {} }: Partial<Record<'stored' | 'opened', SourceNotes>>,
   { objects, documents }: SourceServices,
-): Promise<Record<string, SourceNote>> {
+): Promise<SourceNotes> {
   const inputs = request.snapshot.documents.map(({ id }) => ({
     id,
-    object: folder.source(id),
+    files: [folder.source(id), folder.source(id, true)],
     ...sourceInput(request, id, documents),
   }));
   await mkdir(folder.sourcesPath, { recursive: true, mode: 0o700 });
-  for (const { id, object, fingerprint, source } of inputs) {
-    if (stored?.meta.sources?.[id]?.fingerprint === fingerprint && (await pathExists(object.filePath)))
-      continue;
-    await objects.write({ ...object, plaintext: await source.open() });
+  const notes: SourceNotes = {};
+  for (const { id, files, fingerprint, source } of inputs) {
+    const known = opened[id]?.fingerprint === fingerprint ? opened[id] : stored[id];
+    const isKept =
+      known?.fingerprint === fingerprint && (await pathExists(files[Number(!!known.isSecond)].filePath));
+    const isSecond = isKept ? known.isSecond : known && !known.isSecond;
+    if (!isKept) await objects.write({ ...files[Number(!!isSecond)], plaintext: await source.open() });
+    notes[id] = { fingerprint, plaintextBytes: source.uncompressedBytes, ...(isSecond && { isSecond }) };
   }
-  return Object.fromEntries(
-    inputs.map(({ id, fingerprint, source }) => [
-      id,
-      { fingerprint, plaintextBytes: source.uncompressedBytes },
-    ]),
-  );
+  return notes;
 }
 
 function sourceInput(request: RecoverySaveRequest, documentId: string, documents: OpenDocuments) {
@@ -73,18 +77,24 @@ export const referenceFingerprint = (sourceId: string | undefined, size: number)
 
 /** Registers the sources of a point. They stay encrypted, and are read when they are needed. */
 export async function registerSources(
-  { meta, snapshot }: RecoveryPoint,
+  { meta, snapshot }: Pick<RecoveryPoint, 'meta' | 'snapshot'>,
   folder: ProjectFolder,
   { objects, documents }: SourceServices,
-): Promise<Pick<OpenedProject, 'damagedDocuments'> & { sourceRefs: Record<string, SourceRef> }> {
+): Promise<{
+  damagedDocuments: DamagedDocument[];
+  sourceRefs: Record<string, SourceRef>;
+  notes: SourceNotes;
+}> {
+  const notes: SourceNotes = {};
   const sourceRefs: Record<string, SourceRef> = {};
   const damagedDocuments: DamagedDocument[] = [];
   try {
     for (const document of snapshot.documents) {
       const { id, fileName, legacyOffice } = document;
-      const size = meta.sources?.[id]?.plaintextBytes ?? 0;
+      const { plaintextBytes: size = 0, isSecond } = meta.sources?.[id] ?? {};
+      const source = folder.source(id, isSecond);
       // A power failure may have taken one of them, and must not cost the review of the others.
-      if (!(await isSound(document, size, folder, objects))) {
+      if (!(await isSound(document, size, source, objects))) {
         damagedDocuments.push({ id, fileName, size, isReviewLost: false });
         continue;
       }
@@ -92,26 +102,30 @@ export async function registerSources(
         fileName,
         size,
         legacyOffice: legacyOffice as LegacyOfficeOrigin | undefined,
-        provider: providerOf(folder.source(id), objects),
+        provider: providerOf(source, objects),
       });
       sourceRefs[id] = sourceRef;
+      notes[id] = {
+        fingerprint: referenceFingerprint(sourceRef.id, size),
+        plaintextBytes: size,
+        isSecond,
+      };
     }
   } catch (error) {
     await documents.release(sourceIdsOf(sourceRefs));
     throw error;
   }
   keepStoredOcrPages(snapshot, sourceRefs, documents);
-  return { sourceRefs, ...(damagedDocuments.length > 0 && { damagedDocuments }) };
+  return { sourceRefs, damagedDocuments, notes };
 }
 
 /** Fails when the source can't be read for now: it may be whole. */
 async function isSound(
-  { id, fileName, fileKind, detection }: WorkspaceDocument,
+  { fileName, fileKind, detection }: WorkspaceDocument,
   size: number,
-  folder: ProjectFolder,
+  { filePath, objectType, objectId }: ReturnType<ProjectFolder['source']>,
   objects: ProtectedObjectStore,
 ): Promise<boolean> {
-  const { filePath, objectType, objectId } = folder.source(id);
   if (!(await pathExists(filePath))) return false;
   try {
     if ((await peekSecureContainerHeader(filePath)).plaintextLength !== size) return false;

@@ -1,4 +1,5 @@
 import type { Readable } from 'node:stream';
+import { finished } from 'node:stream/promises';
 import { type RangedZip, readZipEntry } from '#main/base/zip/ranged-zip.ts';
 import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
 import { ZipError, type ZipErrorCode } from '#main/base/zip/zip-error.ts';
@@ -105,6 +106,11 @@ export class QavV2SecureReader {
 
   async openEntryStream(name: string): Promise<Readable> {
     return this.#zip.stream(this.requireEntry(name));
+  }
+
+  /** Reads them to their end, where a change shows. */
+  async verifyEntries(names: readonly string[]): Promise<void> {
+    for (const name of names) await finished((await this.openEntryStream(name)).resume());
   }
 
   async readJsonEntry(name: string): Promise<unknown> {

@@ -2,6 +2,7 @@ import { turnTaker } from '#main/base/long-work.ts';
 import type { NewZipEntry, StreamedData } from '#main/base/zip/zip-writer.ts';
 import { SecureContainerError } from '#main/storage/container/container-error.ts';
 import { codeOf } from '#shared/errors.ts';
+import { isRecord } from '#shared/unknown-values.ts';
 import { type ContainerZipRequest, type WorkspaceSource, writeContainerZip } from '../container-zip.ts';
 import { hasQavExtension } from '../qav-format.ts';
 import { replaceWhenChecked } from './checked-replace.ts';
@@ -21,6 +22,8 @@ import {
   withinLimit,
 } from './layout.ts';
 import { QavV2SecureReader } from './reader.ts';
+
+const ROW_ITEMS = 500;
 
 export interface QavV2WriteRequest extends Pick<ContainerZipRequest, 'dek' | 'keySlots'> {
   filePath: string;
@@ -45,7 +48,8 @@ export async function writeQavV2(request: QavV2WriteRequest): Promise<QavV2Manif
     await replaceWhenChecked(filePath, async (outputPath) => {
       await writeContainerZip({ outputPath, entries, dek, keySlots, objectId: manifest.projectId });
       const written = await QavV2SecureReader.open(outputPath, dek);
-      await written.close();
+      const records = entries.filter(({ isCompressed }) => isCompressed !== false);
+      await written.verifyEntries(records.map(({ name }) => name)).finally(() => written.close());
       const { projectId, documentCount } = written.manifest;
       const isSame = projectId === manifest.projectId && documentCount === manifest.documentCount;
       demand(isSame, 'QAV_V2_VERIFY_FAILED', '写后校验清单与保存请求不一致');
@@ -157,18 +161,38 @@ function streamed(source: WorkspaceSource): StreamedData {
 }
 
 function json(value: unknown, label: string): Buffer {
-  return bounded(jsonText(value, label), label);
+  demand(value !== undefined, 'QAV_V2_JSON_INVALID', `${label} 不能是 undefined`);
+  try {
+    return bounded(Buffer.concat(Array.from(jsonPieces(value), (piece) => Buffer.from(piece))), label);
+  } catch (cause) {
+    if (cause instanceof QavV2ArchiveError) throw cause;
+    throw new QavV2ArchiveError('QAV_V2_JSON_INVALID', `${label} 无法序列化`, { cause });
+  }
+}
+
+/** One text of tens of megabytes takes several times as long as its pieces. */
+function* jsonPieces(value: unknown): Generator<string> {
+  if (Array.isArray(value)) {
+    yield '[';
+    for (let at = 0; at < value.length; at += ROW_ITEMS)
+      yield (at > 0 ? ',' : '') + JSON.stringify(value.slice(at, at + ROW_ITEMS)).slice(1, -1);
+    yield ']';
+  } else if (isRecord(value)) {
+    const members = Object.entries(value).filter(([, member]) => member !== undefined);
+    for (const [place, [key, member]] of members.entries()) {
+      yield `${place > 0 ? ',' : '{'}${JSON.stringify(key)}:`;
+      yield* jsonPieces(member);
+    }
+    yield members.length > 0 ? '}' : '{}';
+  } else yield JSON.stringify(value) ?? 'null';
 }
 
 function jsonLines(values: readonly unknown[], label: string): Buffer {
-  return bounded(
-    values.map((value, index) => `${jsonText(value, `${label} 第 ${index + 1} 行`)}\n`).join(''),
-    label,
-  );
+  const lines = values.map((value, index) => `${jsonText(value, `${label} 第 ${index + 1} 行`)}\n`);
+  return bounded(Buffer.from(lines.join('')), label);
 }
 
-function bounded(text: string, label: string): Buffer {
-  const bytes = Buffer.from(text);
+function bounded(bytes: Buffer, label: string): Buffer {
   withinLimit(bytes.length, LIMITS.maxJsonBytes, `${label} 超过 64 MiB 安全上限`);
   return bytes;
 }

@@ -1,7 +1,4 @@
 import { extname } from 'node:path';
-import { sha256 } from '#main/base/sha256.ts';
-import type { PersistedIndexManifest } from '#main/storage/disk-index/manifest.ts';
-import { isWithin } from '#main/storage/disk-index/records.ts';
 import { CodedError } from '#shared/errors.ts';
 import { type Fields, fieldsOf } from '#shared/unknown-values.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
@@ -17,6 +14,7 @@ import {
   V3_SEGMENTED_COLLECTIONS,
 } from './primitives/fields.ts';
 import type { PayloadManifest } from './primitives/payloads.ts';
+import { isWithin } from './primitives/records.ts';
 import type { QavV3Code } from './primitives/segment-error.ts';
 import type { SegmentDescriptor } from './primitives/segments.ts';
 
@@ -38,15 +36,9 @@ type DocumentName = Pick<SnapshotDocument, 'id' | 'fileName' | 'fileKind'>;
 
 export type ProjectMode = Fields & ProjectMarkers;
 
-export interface ProjectLookup extends PersistedIndexManifest {
-  sourceFingerprint: string;
-}
-
-export interface ReviewLookup extends ProjectLookup {
-  layoutVersion: 1 | 2;
-  entityRecords: number;
-  idRecords: number;
-  pageRecords: number;
+/** Earlier versions stored an index beside some lists. Nothing reads it, and a save leaves it out. */
+export interface StoredLookup {
+  buckets: { name: string; bytes: number }[];
 }
 
 interface DocumentCounts {
@@ -67,7 +59,7 @@ export interface QavV3DocumentManifest extends DocumentName, DocumentCounts {
   baseStateBytes: number;
   payloads: Partial<Record<PayloadField, PayloadManifest>>;
   collections: Partial<Record<DocumentCollection, SegmentDescriptor[]>>;
-  reviewLookup?: ReviewLookup;
+  reviewLookup?: StoredLookup;
 }
 
 export interface QavV3Manifest {
@@ -86,7 +78,7 @@ export interface QavV3Manifest {
   global: {
     projectModeBaseBytes: number;
     projectModeCollections: Partial<Record<ProjectCollection, SegmentDescriptor[]>>;
-    projectModeLookups?: Partial<Record<ProjectCollection, ProjectLookup>>;
+    projectModeLookups?: Partial<Record<ProjectCollection, StoredLookup>>;
     decisionSegments: SegmentDescriptor[];
     auditSegments: SegmentDescriptor[];
   };
@@ -163,13 +155,6 @@ export function projectLookupFolder(collection: string): string {
   return `project/lookups/${collection}`;
 }
 
-/** Ties a lookup to the list that it was built from. */
-export function segmentFingerprint(segments: readonly SegmentDescriptor[] = []): string {
-  return sha256(
-    JSON.stringify(segments.map((segment) => [segment.sha256, segment.itemCount, segment.uncompressedBytes])),
-  );
-}
-
 export function allSegments({ documents, global }: QavV3Manifest): SegmentDescriptor[] {
   const lists = [...documents.map(({ collections }) => collections), global.projectModeCollections].flatMap(
     (byName) => Object.values(byName),
@@ -179,20 +164,6 @@ export function allSegments({ documents, global }: QavV3Manifest): SegmentDescri
 
 export function allPayloads({ documents }: QavV3Manifest): PayloadManifest[] {
   return documents.flatMap(({ payloads }) => Object.values(payloads));
-}
-
-export function allBuckets({
-  documents,
-  global,
-}: QavV3Manifest): { entry: string; bytes: number; sha256: string }[] {
-  const bucketsIn = (folder: string, lookup?: ProjectLookup) =>
-    (lookup?.buckets ?? []).map((bucket) => ({ ...bucket, entry: `${folder}/${bucket.name}` }));
-  return [
-    ...documents.flatMap(({ id, reviewLookup }) => bucketsIn(documentEntries(id).lookupFolder, reviewLookup)),
-    ...Object.entries(global.projectModeLookups ?? {}).flatMap(([collection, lookup]) =>
-      bucketsIn(projectLookupFolder(collection), lookup),
-    ),
-  ];
 }
 
 export function listOf(value: unknown): unknown[] {

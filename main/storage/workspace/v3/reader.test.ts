@@ -34,12 +34,6 @@ test('a file stored by an earlier version still opens whole', async () => {
   await expect(reader.openDocumentSourceRange('b', sourceBytesOf('b').length, 1)).rejects.toThrow(
     '源文件读取越界',
   );
-  expect(await reader.openReviewLookup('a')?.getMany('id', ['e0'])).toEqual(new Map([['e0', 0]]));
-  expect(
-    (await reader.openProjectLookup('sharedMapping')?.getMany('sharedMapping', ['name:李四']))?.get(
-      'name:李四',
-    ),
-  ).toEqual(['name:李四', '乙']);
 
   await expect(reader.readProjectMode({ signal: AbortSignal.abort() })).rejects.toMatchObject({
     code: 'QAV_V3_READ_ABORTED',
@@ -86,17 +80,6 @@ test.each<[string, string, Forgery]>([
     ({ documents: [a] }) =>
       Object.assign(a.payloads['detection.documentText']!.chunks![0], { logicalStart: 1 }),
   ],
-  [
-    'a lookup of other findings',
-    'MANIFEST_INVALID',
-    ({ documents: [a] }) => Object.assign(a.reviewLookup!, { sourceFingerprint: '0'.repeat(64) }),
-  ],
-  [
-    'a lookup of another list',
-    'MANIFEST_INVALID',
-    ({ global }) =>
-      Object.assign(global.projectModeLookups!, { sharedMapping: global.projectModeLookups!.typeCounters }),
-  ],
   ['half a manifest', 'OPEN_FAILED', (manifest) => Object.assign(manifest, { global: null })],
 ])('a file with %s is refused', async (_name, code, change) => {
   await expect(openV3(await forge(STORED, change))).rejects.toMatchObject({ code: `QAV_V3_${code}` });
@@ -122,12 +105,6 @@ test.each<[string, string, string, (reader: QavV3SecureReader) => unknown]>([
     'PAYLOAD_HASH_MISMATCH',
     'PAYLOAD_HASH_MISMATCH',
     (reader) => reader.readDocumentTextRange('a', 0, 1),
-  ],
-  [
-    'documents/a/lookups/',
-    'VERIFY_FAILED',
-    'INDEX_INTEGRITY',
-    (reader) => reader.openReviewLookup('a')?.getMany('id', ['e0']),
   ],
 ])('a change in %s is found when it is read', async (prefix, verifyCode, readCode, read) => {
   const reader = await openV3(

@@ -1,26 +1,20 @@
 import type { Readable } from 'node:stream';
 import { finished } from 'node:stream/promises';
-import { sha256 } from '#main/base/sha256.ts';
 import type { RangedZip } from '#main/base/zip/ranged-zip.ts';
 import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
 import { ZipError } from '#main/base/zip/zip-error.ts';
 import { SecureContainerError } from '#main/storage/container/container-error.ts';
 import { SecureContainerReader } from '#main/storage/container/secure-container-reader.ts';
-import { DiskIndex } from '#main/storage/disk-index/disk-index.ts';
 import { fieldsOf, isOneOf } from '#shared/unknown-values.ts';
 import {
-  allBuckets,
   allPayloads,
   allSegments,
   assertCount,
   assertSafeV3Entry,
   demand,
-  documentEntries,
   fieldValue,
   listOf,
-  type ProjectLookup,
   type ProjectMode,
-  projectLookupFolder,
   QavV3ArchiveError,
   type QavV3DocumentManifest,
   type QavV3Manifest,
@@ -283,19 +277,6 @@ export class QavV3SecureReader {
     return readProjectMode(this, this.manifest, options);
   }
 
-  openReviewLookup(id: string, signal?: AbortSignal): DiskIndex | undefined {
-    return this.#openLookup(this.documentManifest(id).reviewLookup, documentEntries(id).lookupFolder, signal);
-  }
-
-  openProjectLookup(collection: ProjectCollection, signal?: AbortSignal): DiskIndex | undefined {
-    checkProjectCollection(collection);
-    return this.#openLookup(
-      this.manifest.global.projectModeLookups?.[collection],
-      projectLookupFolder(collection),
-      signal,
-    );
-  }
-
   /** In the order of the archive, so that each chunk of the container is decrypted once. */
   async verifyAllEntries(): Promise<void> {
     const checks = new Map<string, () => Promise<unknown>>();
@@ -303,12 +284,6 @@ export class QavV3SecureReader {
       checks.set(segment.entry, () => readStoredSegment(this, segment, segment.entry));
     for (const chunk of allPayloads(this.manifest).flatMap(({ chunks }) => chunks ?? [])) {
       checks.set(chunk.entry, () => this.readVerifiedPayloadChunk(chunk));
-    }
-    for (const bucket of allBuckets(this.manifest)) {
-      checks.set(bucket.entry, async () => {
-        const bytes = await this.readEntry(bucket.entry, V3_LIMITS.maxLineBytes);
-        demand(sha256(bytes) === bucket.sha256, 'QAV_V3_VERIFY_FAILED', '查询索引写后摘要校验失败');
-      });
     }
     for (const name of this.#zip.entries.keys()) {
       try {
@@ -335,17 +310,6 @@ export class QavV3SecureReader {
   #projectSegments(collection: ProjectCollection): SegmentDescriptor[] {
     checkProjectCollection(collection);
     return this.manifest.global.projectModeCollections[collection] ?? [];
-  }
-
-  #openLookup(
-    lookup: ProjectLookup | undefined,
-    folder: string,
-    signal?: AbortSignal,
-  ): DiskIndex | undefined {
-    if (!lookup) return undefined;
-    return DiskIndex.openPersisted(lookup, ({ name }) =>
-      this.readEntry(`${folder}/${name}`, V3_LIMITS.maxLineBytes, signal),
-    );
   }
 }
 

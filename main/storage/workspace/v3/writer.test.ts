@@ -43,22 +43,6 @@ describe('a full save', () => {
     expect(await reader.readProjectMode()).toBeNull();
   });
 
-  test('lists a finding under each of its pages', async () => {
-    const entities = [
-      { id: 'x', pageNumber: 1 },
-      { meta: { pageNumber: 1 }, anchor: { bboxes: [{ pageNumber: 10 }, {}] } },
-      { pageNumber: -1 },
-    ];
-    const lookup = (await saveAndOpenV3(projectOf([scanWith({ review: { entities } })]))).openReviewLookup(
-      'a',
-    )!;
-    const onPage = async (page: number) =>
-      Object.fromEntries(await lookup.getMany(`page:${page}`, ['0', '1', '2']));
-    expect(await onPage(1)).toEqual({ 0: { ordinal: 0, entity: entities[0] }, 1: 1 });
-    expect(await onPage(10)).toEqual({ 1: 1 });
-    expect(await onPage(0)).toEqual({ 2: { ordinal: 2, entity: entities[2] } });
-  });
-
   test('holds nothing in the clear on disk, and clears away what a killed save left long ago', async () => {
     const filePath = await newFilePath();
     const folder = dirname(filePath);
@@ -72,7 +56,7 @@ describe('a full save', () => {
       }
     }
     await saveV3(filePath, storedProject({ projectModeSnapshot: PROJECT_MODE }), { beforeReplace });
-    expect(files.length).toBeGreaterThan(5);
+    expect(files.length).toBeGreaterThan(2);
     expect(files.some((bytes) => bytes.includes(SECRET_NAME))).toBe(false);
     expect((await readdir(folder)).sort()).toEqual([recent, '案卷.qav']);
   });
@@ -85,25 +69,6 @@ describe('a full save', () => {
   };
 
   test.each<[string, { id: string }[], object, More]>([
-    [
-      'DOCUMENT_ENTITY_ID_DUPLICATE',
-      [scanWith({ review: { entities: [{ id: 'x' }, { id: 'x' }] } })],
-      {},
-      {},
-    ],
-    [
-      'INDEX_DUPLICATE',
-      [],
-      {
-        projectModeSnapshot: {
-          mergedInto: [
-            ['k', 1],
-            ['k', 2],
-          ],
-        },
-      },
-      {},
-    ],
     ['DUPLICATE_DOCUMENT', [scanDocument('a'), scanDocument('a')], {}, {}],
     ['INVALID_ID', [scanDocument('../a')], {}, {}],
     ['SOURCE_MISSING', [scanDocument('constructor')], {}, { sources: {} }],
@@ -177,7 +142,7 @@ describe('a save that copies from the previous file', () => {
     return { projectModeSnapshot: { ...mode, ...changes, __qavV3Lazy: { ...mode?.__qavV3Lazy, overlays } } };
   }
 
-  test('keeps all that was never loaded, lookups included, also over the open file itself', async () => {
+  test('keeps all that was never loaded, also over the open file itself', async () => {
     const filePath = await newFilePath();
     const before = await saveV3(filePath, storedProject({ projectModeSnapshot: PROJECT_MODE }));
     const fallbackReader = await openV3(filePath);
@@ -208,14 +173,8 @@ describe('a save that copies from the previous file', () => {
       },
     );
     expect((await reader.readDocument('a')).review.entities).toEqual(entities);
-    expect(await reader.openReviewLookup('a')?.getMany('id', ['e0', 'n2'])).toEqual(new Map([['n2', 1]]));
-    expect([reader.documentManifest('b').reviewEntityCount, reader.openReviewLookup('b')]).toEqual([
-      0,
-      undefined,
-    ]);
-    expect(
-      (await reader.openProjectLookup('sharedMapping')?.readPage('sharedMapping', 0, 9))?.items,
-    ).toMatchObject([{ value: ['k', '庚'] }]);
+    expect(reader.documentManifest('b').reviewEntityCount).toBe(0);
+    expect(await reader.readProjectMode()).toMatchObject({ sharedMapping: [['k', '庚']] });
   });
 
   test('lays changes over the stored lists', async () => {

@@ -5,16 +5,9 @@ import { SecureContainerError } from '#main/storage/container/container-error.ts
 import { codeOf } from '#shared/errors.ts';
 import { writeContainerZip } from '../container-zip.ts';
 import { hasQavExtension } from '../qav-format.ts';
-import {
-  allBuckets,
-  allPayloads,
-  allSegments,
-  demand,
-  QavV3ArchiveError,
-  type QavV3Manifest,
-} from './layout.ts';
+import { allPayloads, allSegments, demand, QavV3ArchiveError, type QavV3Manifest } from './layout.ts';
 import { planQavV3Archive } from './planning/archive.ts';
-import type { CleanUp, QavV3WriteRequest } from './planning/plan.ts';
+import type { QavV3WriteRequest } from './planning/plan.ts';
 import { QavV3SegmentError } from './primitives/segment-error.ts';
 import { QavV3SecureReader } from './reader.ts';
 import { withSavePlace } from './save-place.ts';
@@ -29,23 +22,17 @@ export async function writeQavV3(request: QavV3WriteRequest): Promise<QavV3Manif
   let isWriting = false;
   try {
     return await withSavePlace(filePath, async (outputPath, spool) => {
-      const cleanUps: CleanUp[] = [];
-      try {
-        const { manifest, entries } = await planQavV3Archive(request, spool, cleanUps);
-        await checkV3DiskSpace(dirname(outputPath), manifest);
-        isWriting = true;
-        await writeContainerZip({ outputPath, entries, dek, keySlots, objectId: manifest.projectId });
-        const written = await QavV3SecureReader.open(outputPath, dek);
-        await written.verifyAllEntries().finally(() => written.close());
-        await request.beforeReplace?.();
-        await moveOver(outputPath, filePath).catch((cause) => {
-          throw new QavV3ArchiveError('QAV_V3_REPLACE_FAILED', '无法原子替换 QAV V3 文件', { cause });
-        });
-        return manifest;
-      } finally {
-        // Their folders lie in the spool folder, which goes anyway.
-        for (const cleanUp of cleanUps) await cleanUp().catch(() => undefined);
-      }
+      const { manifest, entries } = await planQavV3Archive(request, spool);
+      await checkV3DiskSpace(dirname(outputPath), manifest);
+      isWriting = true;
+      await writeContainerZip({ outputPath, entries, dek, keySlots, objectId: manifest.projectId });
+      const written = await QavV3SecureReader.open(outputPath, dek);
+      await written.verifyAllEntries().finally(() => written.close());
+      await request.beforeReplace?.();
+      await moveOver(outputPath, filePath).catch((cause) => {
+        throw new QavV3ArchiveError('QAV_V3_REPLACE_FAILED', '无法原子替换 QAV V3 文件', { cause });
+      });
+      return manifest;
     });
   } catch (cause) {
     throw explained(cause, isWriting);
@@ -62,7 +49,6 @@ export async function checkV3DiskSpace(folder: string, manifest: QavV3Manifest):
     manifest.global.projectModeBaseBytes,
     ...manifest.documents.map((document) => document.baseStateBytes + document.shellStateBytes),
     ...[...allPayloads(manifest), ...allSegments(manifest)].map(({ uncompressedBytes }) => uncompressedBytes),
-    ...allBuckets(manifest).map(({ bytes }) => bytes),
   ].reduce((sum, bytes) => sum + bytes);
   const required = expected + Math.floor(expected / 20) + SPARE_BYTES;
   const available = volume.bavail * volume.bsize;

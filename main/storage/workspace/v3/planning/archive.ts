@@ -21,17 +21,15 @@ import { V3_LIMITS } from '../primitives/limits.ts';
 import { planArraySegments } from '../primitives/segments.ts';
 import type { Spool } from '../primitives/spool.ts';
 import { planDocument } from './document.ts';
-import { ArchivePlan, type CleanUp, encodeJsonEntry, type QavV3WriteRequest } from './plan.ts';
+import { ArchivePlan, encodeJsonEntry, type QavV3WriteRequest } from './plan.ts';
 import { planProjectCollections } from './project-collections.ts';
 import { checkOwnership } from './project-ownership.ts';
 
 const { maxBaseStateBytes, maxManifestBytes } = V3_LIMITS;
 
-/** The caller runs `cleanUps` when the archive has been written, and after a failure. */
 export async function planQavV3Archive(
   request: QavV3WriteRequest,
   spool: Spool,
-  cleanUps: CleanUp[],
 ): Promise<{ manifest: QavV3Manifest; index: QavV3WorkspaceIndex; entries: NewZipEntry[] }> {
   const { snapshot, appVersion } = request;
   const {
@@ -43,7 +41,7 @@ export async function planQavV3Archive(
     inheritedPseudonymProfile,
   } = snapshot;
   assertSafeV3Id(projectId, '项目 ID');
-  const plan = new ArchivePlan(request, spool, cleanUps);
+  const plan = new ArchivePlan(request, spool);
   const documents = await planDocuments(plan);
 
   const mode: ProjectMode = fieldsOf(snapshot.projectModeSnapshot);
@@ -53,7 +51,7 @@ export async function planQavV3Archive(
     maxBaseStateBytes,
     '项目模式基础状态',
   );
-  const collections = await planProjectCollections(plan, mode);
+  const projectModeCollections = await planProjectCollections(plan, mode);
   const audit = { event: 'workspace_saved', at: updatedAt, revision: snapshot.contentRevision };
   const sumOf = (count: 'sourceBytes' | 'entityCount' | 'ocrPageCount') =>
     documents.reduce((sum, document) => sum + document[count], 0);
@@ -72,7 +70,7 @@ export async function planQavV3Archive(
     documents,
     global: {
       projectModeBaseBytes: modeBase.length,
-      ...collections,
+      projectModeCollections,
       decisionSegments: plan.addSegments(
         await planArraySegments(snapshot.reviewDecisionEvents, DECISION_FOLDER, '审查决策'),
       ),

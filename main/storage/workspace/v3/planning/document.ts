@@ -1,6 +1,5 @@
 // The entries of one document: from the snapshot, or copied from the previous file where they were never loaded.
 
-import { isWithin } from '#main/storage/disk-index/records.ts';
 import type { WorkspaceSource } from '#main/storage/workspace/container-zip.ts';
 import { exceedsJsonEntryLimit } from '#main/storage/workspace/v2/snapshot-records.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
@@ -24,21 +23,19 @@ import {
 } from '../primitives/fields.ts';
 import { V3_LIMITS } from '../primitives/limits.ts';
 import { type PayloadManifest, spoolPayload } from '../primitives/payloads.ts';
+import { isWithin } from '../primitives/records.ts';
 import {
   countItems,
   type PlannedSegment,
   planArraySegments,
   spoolStreamSegments,
 } from '../primitives/segments.ts';
-import { planReviewLookup } from './lookups.ts';
 import {
   type ArchivePlan,
   encodeJsonEntry,
   ownMember,
-  plannedRecords,
   type ReviewEntitySource,
   type StagedDocumentReader,
-  storedRecords,
 } from './plan.ts';
 
 const REVIEWED = 'review.entities';
@@ -112,7 +109,6 @@ async function planLoaded(
   const payloads = await planPayloads(plan, document, left);
 
   const collections: QavV3DocumentManifest['collections'] = {};
-  let reviewed: PlannedSegment[] = [];
   for (const collection of V3_SEGMENTED_COLLECTIONS) {
     if (left?.collections.includes(collection)) {
       const segments = plan.copySegments(left.previous, left.previous.manifest.collections[collection]);
@@ -127,11 +123,10 @@ async function planLoaded(
           `文档 ${id} ${collection}`,
         ));
     if (segments.length > 0) collections[collection] = plan.addSegments(segments);
-    if (collection === REVIEWED) reviewed = segments;
   }
 
   const count = (collection: DocumentCollection) => countItems(collections[collection]);
-  const manifest: QavV3DocumentManifest = {
+  return {
     id,
     fileName,
     fileKind,
@@ -147,12 +142,6 @@ async function planLoaded(
         : count(REVIEWED),
     ocrPageCount: count('detection.ocrCachePages'),
   };
-  const previous = left?.collections.includes(REVIEWED) ? left.previous : undefined;
-  const label = '文档审查索引';
-  const entities = previous
-    ? storedRecords(previous, collections[REVIEWED] ?? [], label)
-    : plannedRecords(reviewed, label);
-  return withReviewLookup(manifest, await planReviewLookup(plan, manifest, entities, previous));
 }
 
 async function planUnloaded(
@@ -174,25 +163,19 @@ async function planUnloaded(
     `文档 ${fileName} 的磁盘状态不一致`,
   );
 
-  const stored = previous.manifest;
+  const { reviewLookup: _unread, ...stored } = previous.manifest;
   plan.copy(previous, stored.baseStateEntry, stored.baseStateBytes);
   for (const payload of Object.values(stored.payloads)) copyPayload(plan, previous, payload);
   for (const [collection, segments] of Object.entries(stored.collections)) {
     if (collection !== REVIEWED || !fresh.pageEdits) plan.copySegments(previous, segments);
   }
   const manifest = { ...stored, ...addFreshParts(plan, document, fresh) };
-  if (!fresh.pageEdits) {
-    const entities = storedRecords(previous, stored.collections[REVIEWED] ?? [], '不可变文档审查索引');
-    return withReviewLookup(manifest, await planReviewLookup(plan, manifest, entities, previous));
-  }
+  if (!fresh.pageEdits) return manifest;
   const segments = await spoolPageEdits(plan, id, fresh.pageEdits);
   // Listed even when empty, so that findings in the copied base state don't come back.
   manifest.collections = { ...stored.collections, [REVIEWED]: plan.addSegments(segments) };
   manifest.reviewEntityCount = fresh.pageEdits.entityCount;
-  return withReviewLookup(
-    manifest,
-    await planReviewLookup(plan, manifest, plannedRecords(segments, '页级编辑文档审查索引')),
-  );
+  return manifest;
 }
 
 /** What a partly loaded document still has in the previous file; nothing for a whole one. */
@@ -303,11 +286,4 @@ function inPreviousFile(
 
 function isSameFile({ manifest }: StagedDocumentReader, { fileKind, fileName }: MarkedDocument): boolean {
   return manifest.fileKind === fileKind && manifest.fileName === fileName;
-}
-
-function withReviewLookup(
-  { reviewLookup: _stored, ...manifest }: QavV3DocumentManifest,
-  reviewLookup: QavV3DocumentManifest['reviewLookup'],
-): QavV3DocumentManifest {
-  return reviewLookup ? { ...manifest, reviewLookup } : manifest;
 }

@@ -2,16 +2,16 @@
 
 import type { Readable } from 'node:stream';
 import type { NewZipEntry, StreamedData } from '#main/base/zip/zip-writer.ts';
-import type { RecordStream } from '#main/storage/disk-index/records.ts';
 import type { ContainerZipRequest, WorkspaceSource } from '#main/storage/workspace/container-zip.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import { demand, QavV3ArchiveError, type QavV3DocumentManifest } from '../layout.ts';
 import type { ProjectCollection } from '../primitives/fields.ts';
-import { type PlannedSegment, readSegment, type SegmentDescriptor } from '../primitives/segments.ts';
+import type { RecordStream } from '../primitives/records.ts';
+import type { PlannedSegment, SegmentDescriptor } from '../primitives/segments.ts';
 import type { Spool } from '../primitives/spool.ts';
 import type { QavV3SecureReader } from '../reader.ts';
 
-export interface EntrySource {
+interface EntrySource {
   openEntryStream(name: string): Readable | Promise<Readable>;
 }
 
@@ -42,18 +42,14 @@ export interface QavV3WriteRequest extends Pick<ContainerZipRequest, 'dek' | 'ke
   fallbackDocumentReaders?: Readonly<Record<string, StagedDocumentReader>>;
 }
 
-export type CleanUp = () => Promise<void>;
-
 export class ArchivePlan {
   readonly entries: NewZipEntry[] = [];
   readonly request: QavV3WriteRequest;
   readonly spool: Spool;
-  readonly cleanUps: CleanUp[];
 
-  constructor(request: QavV3WriteRequest, spool: Spool, cleanUps: CleanUp[]) {
+  constructor(request: QavV3WriteRequest, spool: Spool) {
     this.request = request;
     this.spool = spool;
-    this.cleanUps = cleanUps;
   }
 
   add(name: string, size: number, open: StreamedData['open'], isCompressed = true): void {
@@ -76,22 +72,6 @@ export class ArchivePlan {
     for (const { entry, uncompressedBytes } of segments) this.copy(from, entry, uncompressedBytes);
     return [...segments];
   }
-}
-
-export async function* plannedRecords(
-  segments: readonly PlannedSegment[],
-  label: string,
-): AsyncGenerator<unknown> {
-  for (const segment of segments) yield* await readSegment(segment.open(), segment, label);
-}
-
-export async function* storedRecords(
-  from: EntrySource,
-  segments: readonly SegmentDescriptor[],
-  label: string,
-): AsyncGenerator<unknown> {
-  for (const segment of segments)
-    yield* await readSegment(await from.openEntryStream(segment.entry), segment, label);
 }
 
 export function encodeJsonEntry(value: unknown, limit: number, label: string): Buffer {

@@ -1,34 +1,24 @@
-import type { RecordStream } from '#main/storage/disk-index/records.ts';
 import { fieldsOf } from '#shared/unknown-values.ts';
+import { isFilledText, projectCollectionKey } from '../collection-keys.ts';
 import { demand, listOf, type ProjectMode, type QavV3Manifest, withinLimit } from '../layout.ts';
-import { isFilledText, projectCollectionKey } from '../lookup-keys.ts';
 import { type ProjectCollection, V3_PROJECT_MODE_COLLECTIONS } from '../primitives/fields.ts';
+import type { RecordStream } from '../primitives/records.ts';
 import { planArraySegments, type SegmentDescriptor, spoolStreamSegments } from '../primitives/segments.ts';
-import { planProjectLookup } from './lookups.ts';
-import { type ArchivePlan, plannedRecords } from './plan.ts';
+import type { ArchivePlan } from './plan.ts';
 import { hasOverlayEdits, isUnloaded } from './project-ownership.ts';
 
 const MAX_OVERLAY_ITEMS = 2_000_000;
 
-type PlannedCollections = Pick<QavV3Manifest['global'], 'projectModeCollections' | 'projectModeLookups'>;
-
-interface PlannedCollection {
-  segments: SegmentDescriptor[];
-  /** What the segments hold, for the lookup. */
-  items: RecordStream<unknown>;
-}
+type PlannedCollections = QavV3Manifest['global']['projectModeCollections'];
 
 export async function planProjectCollections(
   plan: ArchivePlan,
   mode: ProjectMode,
 ): Promise<PlannedCollections> {
-  const planned: PlannedCollections = { projectModeCollections: {} };
+  const planned: PlannedCollections = {};
   for (const collection of V3_PROJECT_MODE_COLLECTIONS) {
-    const { segments, items } = await planCollection(plan, mode, collection);
-    if (segments.length === 0) continue;
-    planned.projectModeCollections[collection] = segments;
-    planned.projectModeLookups ??= {};
-    planned.projectModeLookups[collection] = await planProjectLookup(plan, collection, segments, items);
+    const segments = await planCollection(plan, mode, collection);
+    if (segments.length > 0) planned[collection] = segments;
   }
   return planned;
 }
@@ -37,23 +27,16 @@ async function planCollection(
   plan: ArchivePlan,
   mode: ProjectMode,
   collection: ProjectCollection,
-): Promise<PlannedCollection> {
+): Promise<SegmentDescriptor[]> {
   const { projectCollectionSources, fallbackReader: previous, snapshot } = plan.request;
   const [prefix, label] = [`project/project-mode/${collection}`, `项目模式 ${collection}`];
-  async function fromStream(items: RecordStream<unknown>): Promise<PlannedCollection> {
-    const segments = await spoolStreamSegments(items, prefix, label, plan.spool);
-    return {
-      segments: plan.addSegments(segments),
-      items: plannedRecords(segments, `项目索引 ${collection}`),
-    };
-  }
+  const fromStream = async (items: RecordStream<unknown>) =>
+    plan.addSegments(await spoolStreamSegments(items, prefix, label, plan.spool));
 
   const source = projectCollectionSources?.[collection];
   if (source) return fromStream(source);
-  if (!isUnloaded(mode, collection)) {
-    const items = listOf(mode[collection]);
-    return { segments: plan.addSegments(await planArraySegments(items, prefix, label)), items };
-  }
+  if (!isUnloaded(mode, collection))
+    return plan.addSegments(await planArraySegments(listOf(mode[collection]), prefix, label));
 
   const stored = previous?.manifest.global.projectModeCollections[collection];
   demand(
@@ -70,7 +53,7 @@ async function planCollection(
   const isOverrides = collection === 'fileOverrides' || collection === 'fileOverrideEntries';
   const removedDocuments = new Set<unknown>(isOverrides ? mode.removedFileOverrideDocumentIds : []);
   if (removedDocuments.size === 0 && !hasOverlayEdits(mode, collection))
-    return { segments: plan.copySegments(previous, stored), items };
+    return plan.copySegments(previous, stored);
 
   const { upserts, deletes } = overlayOf(mode, collection, label);
   async function* overlaid(): AsyncGenerator<unknown> {

@@ -2,8 +2,8 @@
 // it, saving either would silently lose the edits of the other.
 
 import { isRecord } from '#shared/unknown-values.ts';
+import { isFilledText } from '../collection-keys.ts';
 import { demand, listOf, type ProjectMode } from '../layout.ts';
-import { isFilledText } from '../lookup-keys.ts';
 import { type ProjectCollection, V3_PROJECT_MODE_COLLECTIONS } from '../primitives/fields.ts';
 import { V3_LIMITS } from '../primitives/limits.ts';
 import type { QavV3WriteRequest } from './plan.ts';

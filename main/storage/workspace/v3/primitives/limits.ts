@@ -1,5 +1,3 @@
-import { MAX_LINE_BYTES } from '#main/storage/disk-index/lines.ts';
-import { MAX_BUCKETS } from '#main/storage/disk-index/manifest.ts';
 import { MAX_COMPRESSION_RATIO } from '#main/storage/workspace/container-zip.ts';
 
 const MIB = 1024 ** 2;
@@ -7,13 +5,13 @@ const GIB = 1024 ** 3;
 
 /** Readers hold stored files to these: lowering one can make a file unreadable. */
 export const V3_LIMITS = {
-  maxLineBytes: MAX_LINE_BYTES,
+  maxLineBytes: 8 * MIB,
   maxSourceBytes: 8 * GIB,
   maxShellStateBytes: 4 * MIB,
   payloadChunkBytes: MIB,
   maxSegmentItems: 5000,
-  maxSegmentBytes: MAX_LINE_BYTES,
-  maxEntries: MAX_BUCKETS,
+  maxSegmentBytes: 8 * MIB,
+  maxEntries: 400_000,
   maxTotalBytes: 64 * GIB,
   maxDocuments: 10_000,
   // A project comes here because one of its records is too large for the 64 MiB of the second layout.

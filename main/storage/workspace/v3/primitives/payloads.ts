@@ -1,8 +1,8 @@
 // One large field as a row of chunks.
 
-import { joinAndWipe } from '#main/storage/disk-index/lines.ts';
 import { encodeJsonPieces, textPieces } from './json-pieces.ts';
 import { V3_LIMITS } from './limits.ts';
+import { joinAndWipe } from './lines.ts';
 import { demand } from './segment-error.ts';
 import { checkSpoolKey, type PlannedBytes, type Spool, spoolEntry } from './spool.ts';
 

@@ -3,10 +3,10 @@
 import { createHash } from 'node:crypto';
 import { Readable } from 'node:stream';
 import { turnTaker } from '#main/base/long-work.ts';
-import { joinAndWipe, LineBatcher, LineSplitter } from '#main/storage/disk-index/lines.ts';
-import { isWithin, type RecordStream } from '#main/storage/disk-index/records.ts';
 import { V3_LIMITS } from './limits.ts';
+import { joinAndWipe, LineBatcher, LineSplitter } from './lines.ts';
 import { attachReadAbort } from './read-abort.ts';
+import { isWithin, type RecordStream } from './records.ts';
 import { demand, QavV3SegmentError } from './segment-error.ts';
 import { type PlannedBytes, type Spool, spoolEntry } from './spool.ts';
 

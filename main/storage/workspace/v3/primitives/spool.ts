@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { sha256 } from '#main/base/sha256.ts';
 import { KEY_BYTES } from '#main/storage/container/sealing.ts';
-import { sealFile, unsealedBlocks } from '#main/storage/disk-index/sealed-file.ts';
+import { sealFile, unsealedBlocks } from './sealed-file.ts';
 import { demand, QavV3SegmentError } from './segment-error.ts';
 
 export interface Spool {

@@ -1,4 +1,3 @@
-import { jsonBytes } from '#main/storage/disk-index/queries.ts';
 import { assertCount, demand } from '../layout.ts';
 import { V3_LIMITS } from '../primitives/limits.ts';
 import { countItems, readSegment, type SegmentDescriptor } from '../primitives/segments.ts';
@@ -73,7 +72,7 @@ export async function readSegmentRange(
       from,
       to,
     )) {
-      bytes += jsonBytes(item);
+      bytes += Buffer.byteLength(JSON.stringify(item));
       if (bytes > MAX_RANGE_BYTES && range.items.length > 0) return range;
       range.items.push(item);
     }

@@ -2,7 +2,6 @@
 // The types here are only what the file claims; a claim of the wrong shape throws, and the file is refused.
 
 import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
-import { isHex256, validatePersisted } from '#main/storage/disk-index/manifest.ts';
 import { isOneOf, isRecord } from '#shared/unknown-values.ts';
 import {
   allSegments,
@@ -11,24 +10,21 @@ import {
   assertSafeV3Id,
   demand,
   documentEntries,
-  type ProjectLookup,
   projectLookupFolder,
-  QavV3ArchiveError,
   type QavV3DocumentManifest,
   type QavV3Manifest,
   type QavV3WorkspaceIndex,
-  segmentFingerprint,
+  type StoredLookup,
   V3_ENTRY_NAMES,
   withinLimit,
 } from '../layout.ts';
-import { V3_PAYLOAD_FIELDS, V3_PROJECT_MODE_COLLECTIONS } from '../primitives/fields.ts';
+import { V3_PAYLOAD_FIELDS } from '../primitives/fields.ts';
 import { V3_LIMITS } from '../primitives/limits.ts';
 import { type ChunkedPayload, chunkEntry, type PayloadManifest } from '../primitives/payloads.ts';
-import { countItems, type SegmentDescriptor } from '../primitives/segments.ts';
+import { isHex256 } from '../primitives/records.ts';
+import type { SegmentDescriptor } from '../primitives/segments.ts';
 
 const INVALID = 'QAV_V3_MANIFEST_INVALID';
-/** id|…, ordinal|…, page:12|… */
-const REVIEW_SORT_KEY = /^(?:id|ordinal|page:(?:0|[1-9]\d{0,15}))\|/;
 
 /** Takes an entry off the list of those not yet declared. One that is named many times would be read many times. */
 type Declare = (name: string, missingText: string, size?: number) => ZipEntry;
@@ -58,8 +54,10 @@ export function checkManifest(
       checkPayload(document.id, field, payload, declare);
   }
   for (const segment of allSegments(manifest)) checkSegment(segment, declare);
-  for (const document of manifest.documents) checkReviewLookup(document, declare);
-  checkProjectLookups(manifest.global, declare);
+  for (const { id, reviewLookup } of manifest.documents)
+    declareLookup(reviewLookup, documentEntries(id).lookupFolder, declare);
+  for (const [collection, lookup] of Object.entries(manifest.global.projectModeLookups ?? {}))
+    declareLookup(lookup, projectLookupFolder(collection), declare);
 
   const [stray] = undeclared.keys();
   demand(stray === undefined, 'QAV_V3_UNDECLARED_ENTRY', `存在未声明条目：${stray}`);
@@ -193,57 +191,7 @@ function checkSegment(
   declare(entry, `分段缺失或大小不一致：${entry}`, uncompressedBytes);
 }
 
-function checkReviewLookup(document: QavV3DocumentManifest, declare: Declare): void {
-  const lookup = document.reviewLookup;
-  if (!lookup) return;
-  const { entityRecords, idRecords, pageRecords } = lookup;
-  for (const count of [entityRecords, idRecords, pageRecords])
-    assertCount(count, INVALID, '文档查询索引记录数量');
-  const segments = document.collections['review.entities'];
-  demand(
-    document.fileKind === 'pdf' &&
-      isOneOf(lookup.layoutVersion, [1, 2]) &&
-      lookup.sourceFingerprint === segmentFingerprint(segments) &&
-      entityRecords === document.reviewEntityCount &&
-      entityRecords === countItems(segments) &&
-      idRecords <= entityRecords &&
-      entityRecords <= pageRecords &&
-      lookup.records === entityRecords + idRecords + pageRecords,
-    INVALID,
-    '文档查询索引与来源集合不一致',
-  );
-  checkPersisted(lookup, '文档查询索引桶声明无效');
-  for (const { name, first, last, bytes } of lookup.buckets) {
-    demand(REVIEW_SORT_KEY.test(first) && REVIEW_SORT_KEY.test(last), INVALID, '文档查询索引桶命名空间无效');
-    declare(`${documentEntries(document.id).lookupFolder}/${name}`, '文档查询索引条目缺失或声明重复', bytes);
-  }
-}
-
-function checkProjectLookups(global: QavV3Manifest['global'], declare: Declare): void {
-  for (const [collection, lookup] of Object.entries(global.projectModeLookups ?? {})) {
-    demand(isOneOf(collection, V3_PROJECT_MODE_COLLECTIONS), INVALID, '项目查询索引类型无效');
-    const segments = global.projectModeCollections[collection];
-    demand(
-      lookup.sourceFingerprint === segmentFingerprint(segments) && lookup.records === countItems(segments),
-      INVALID,
-      '项目查询索引与来源集合不一致',
-    );
-    checkPersisted(lookup, '项目查询索引桶声明无效');
-    for (const { name, first, last, bytes } of lookup.buckets) {
-      demand(
-        [first, last].every((sortKey) => sortKey.startsWith(`${collection}|`)),
-        INVALID,
-        '项目查询索引桶不属于声明集合',
-      );
-      declare(`${projectLookupFolder(collection)}/${name}`, '项目查询索引条目缺失或声明重复', bytes);
-    }
-  }
-}
-
-function checkPersisted(lookup: ProjectLookup, text: string): void {
-  try {
-    validatePersisted(lookup);
-  } catch (cause) {
-    throw new QavV3ArchiveError(INVALID, text, { cause });
-  }
+function declareLookup(lookup: StoredLookup | undefined, folder: string, declare: Declare): void {
+  for (const { name, bytes } of lookup?.buckets ?? [])
+    declare(`${folder}/${name}`, '查询索引条目缺失或声明重复', bytes);
 }

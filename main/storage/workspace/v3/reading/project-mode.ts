@@ -1,6 +1,6 @@
 import { fieldsOf } from '#shared/unknown-values.ts';
+import { projectCollectionKey } from '../collection-keys.ts';
 import { demand, listOf, type ProjectMode, type QavV3Manifest, V3_ENTRY_NAMES } from '../layout.ts';
-import { projectCollectionKey } from '../lookup-keys.ts';
 import { type ProjectCollection, V3_PROJECT_MODE_COLLECTIONS } from '../primitives/fields.ts';
 import { countItems } from '../primitives/segments.ts';
 import { checkReadAbort, type EntryAccess } from './archive.ts';

@@ -1,7 +1,5 @@
-// JSON Lines as bytes, for buckets and for the segments of a review file.
+// JSON Lines as bytes.
 
-/** With the newline. */
-export const MAX_LINE_BYTES = 8 * 1024 ** 2;
 const NEWLINE = 0x0a;
 const BATCH_BYTES = 512 * 1024;
 

@@ -1,8 +1,7 @@
-// Under which keys the lookups of a file hold their records.
+// What tells the records of a project's collections apart.
 
-import { isWithin } from '#main/storage/disk-index/records.ts';
 import { codedError } from '#shared/errors.ts';
-import { fieldsOf, isRecord } from '#shared/unknown-values.ts';
+import { fieldsOf } from '#shared/unknown-values.ts';
 import { listOf } from './layout.ts';
 import type { ProjectCollection } from './primitives/fields.ts';
 
@@ -37,19 +36,6 @@ export function projectCollectionKey(collection: ProjectCollection, item: unknow
   const key = KEY_OF[collection](item);
   demandRecord(isFilledText(key), '项目索引记录键无效');
   return key;
-}
-
-/** Page 0 holds what lies on no page. */
-export function reviewEntityPages(entity: unknown): Set<number> {
-  if (!isRecord(entity)) throw codedError('QAV_V3_DOCUMENT_INDEX_RECORD', '文档审查实体不是对象');
-  const [meta, anchor] = [fieldsOf(entity.meta), fieldsOf(entity.anchor)];
-  const pageOf = (place: unknown) => fieldsOf(place).pageNumber;
-  const primary = pageOf(entity) ?? pageOf(meta) ?? pageOf(meta.bbox);
-  const boxes = [entity.bboxes, anchor.bboxes, meta.bboxes, entity._splitBboxes].flatMap(listOf);
-  const pages = [primary, ...[meta, anchor, entity.bbox, meta.bbox, ...boxes].map(pageOf)].filter((page) =>
-    isWithin(page, 1),
-  );
-  return new Set(pages.length > 0 ? pages : [0]);
 }
 
 export function isFilledText(value: unknown): value is string {

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import { withEncodedJson } from '../encoded-json.ts';
+import { cutSnapshot, encodeParts, fillGaps } from './snapshot-parts.ts';
+
+type Finding = { id: string; text: string; note?: undefined };
+
+const findings = Array.from(
+  { length: 5000 },
+  (_, at): Finding => ({ id: `e${at}`, text: '张三'.repeat(40) }),
+);
+const projectOf = (entities: Finding[]) => ({
+  name: '案',
+  events: Array.from({ length: 100 }, (_, at) => [at, undefined]),
+  documents: [
+    {
+      text: '𠮷\n'.repeat(5000),
+      review: { entities: withEncodedJson(entities) as Finding[], short: [1, 'b'] },
+    },
+    { data: withEncodedJson({ text: '正文' }), texts: ['x'.repeat(5000)] },
+  ],
+});
+
+test('a snapshot comes back whole, and a change takes only the parts around it along', async () => {
+  const first = await cutSnapshot(projectOf(findings));
+  const { parts, partBytes } = await encodeParts(first.parts);
+  let at = 0;
+  const values = parts.map(([id, length]) => {
+    at += length;
+    return [id, JSON.parse(Buffer.from(partBytes.subarray(at - length, at)).toString())] as const;
+  });
+  const whole = JSON.parse(JSON.stringify(projectOf(findings)));
+  const outline = JSON.parse(JSON.stringify(first.outline));
+  expect(JSON.stringify(outline).length).toBeLessThan(200);
+  expect(fillGaps(outline, first.gaps, new Map(values.slice(1)))).toHaveLength(1);
+  fillGaps(outline, first.gaps, new Map(values));
+  expect(outline).toEqual(whole);
+
+  const stored = new Set(first.parts.keys());
+  const edits = [
+    findings.toSpliced(2500, 1),
+    findings.toSpliced(2500, 1, { id: 'new', text: '李四' }, { id: 'more', text: '李四' }),
+    [...findings, { id: 'last', text: '王五' }],
+  ];
+  for (const entities of edits) {
+    const next = await cutSnapshot(projectOf(entities));
+    const sent = await encodeParts(next.parts, stored);
+    expect(sent.partBytes.length).toBeGreaterThan(0);
+    expect(sent.partBytes.length).toBeLessThan(partBytes.length / 10);
+  }
+});
