@@ -23,7 +23,7 @@ export async function medianTime(runs: number, task: () => unknown): Promise<num
 }
 
 /** Processor time in milliseconds: other programs on a busy machine don't count. */
-async function processorTime(task: () => unknown): Promise<number> {
+export async function processorTime(task: () => unknown): Promise<number> {
   globalThis.gc?.();
   const start = process.cpuUsage();
   await task();

@@ -1,5 +1,6 @@
-// A large workbook through the table worker. Each size runs in a process of its own, for its peak memory.
-import { execFileSync } from 'node:child_process';
+// A large workbook through the table worker, in processor time. Each size runs in a process of its own, for its peak
+// memory.
+import { execFileSync, spawnSync } from 'node:child_process';
 import { createReadStream } from 'node:fs';
 import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -9,7 +10,7 @@ import { readXmlStream } from '#main/base/xml/xml-reader.ts';
 import { withZipFile } from '#main/base/zip/ranged-zip.ts';
 import { TableWorkerClient } from '#main/tables/worker/table-worker-client.ts';
 import { markOn, workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
-import { medianTime, reportRatio, timeOf } from './report.ts';
+import { processorTime, reportRatio } from './report.ts';
 
 const ROWS = 200_000;
 const MARK_EVERY = 20;
@@ -30,16 +31,18 @@ function ledger(count: number): Uint8Array {
 
 async function measure(path: string) {
   const { size } = await stat(path);
-  const start = performance.now();
-  const table = await TableWorkerClient.openStream(path, createReadStream(path), size);
-  const opening = performance.now() - start;
+  let opened: TableWorkerClient | undefined;
+  const opening = await processorTime(async () => {
+    opened = await TableWorkerClient.openStream(path, createReadStream(path), size);
+  });
+  const table = opened as TableWorkerClient;
   const mark = markOn(table.book, 'A1', '张三', '【姓名1】');
   const marks = Array.from({ length: table.book.sheets[0].rows / MARK_EVERY }, (_, index) => ({
     ...mark,
     id: String(index),
     cellRef: `A${index * MARK_EVERY + 1}`,
   }));
-  const exporting = await timeOf(() => table.writeOutput(`${path}.masked`, marks, 'xlsx', true));
+  const exporting = await processorTime(() => table.writeOutput(`${path}.masked`, marks, 'xlsx', true));
   await table.dispose();
   return { opening, exporting };
 }
@@ -52,21 +55,25 @@ async function compare(folder: string): Promise<void> {
   };
   const [short, long] = [await measured(ROWS / 10), await measured(ROWS)];
   const path = join(folder, `${ROWS}.xlsx`);
-  const tokenising = await medianTime(1, () =>
+  const tokenise = () =>
     withZipFile(path, {}, async (zip) => {
       for (const entry of zip.entries.values()) await readXmlStream(zip.stream(entry), {});
-    }),
-  );
+    });
+  await tokenise();
+  const tokenising = await processorTime(tokenise);
   const profile = `-env:UserInstallation=${pathToFileURL(join(folder, 'profile'))}`;
-  const resave = (rows: number) =>
-    execFileSync(
-      'soffice',
-      [profile, '--headless', '--convert-to', 'xlsx', '--outdir', 'out', `${rows}.xlsx`],
-      { cwd: folder, stdio: 'ignore' },
-    );
+  const resave = (rows: number) => {
+    const command = `time soffice "${profile}" --headless --convert-to xlsx --outdir out ${rows}.xlsx >&2`;
+    const { stderr } = spawnSync('bash', ['-c', command], {
+      cwd: folder,
+      env: { ...process.env, TIMEFORMAT: 'took %U %S' },
+    });
+    const [, user, system] = /took (\S+) (\S+)/.exec(`${stderr}`) ?? [];
+    return 1000 * (Number(user) + Number(system));
+  };
   // Its first start builds the profile.
   resave(ROWS / 10);
-  const office = await timeOf(() => resave(ROWS));
+  const office = resave(ROWS);
   reportRatio(`opening ${ROWS} rows against inflating and tokenising them`, long.opening / tokenising, 3);
   reportRatio(
     'their masked export against LibreOffice loading and saving them',

@@ -14,6 +14,10 @@ it.each([
   [undefined, '811c9dc5:9e3779b9:0'],
   [[], '741638a5:68efd6f9:2'],
   [{ b: '甲😀', 10: true, 9: null }, 'f9185d0d:86d8ecf1:30'],
+  [
+    { at: new Date(0), left: undefined, list: [undefined, Number.NaN, -0.5, '\ud83d', '"\n'] },
+    '7105a5f1:434ac1d5:73',
+  ],
 ])('gives %j the fingerprint %s', (value, fingerprint) => {
   expect(stableFingerprint(value)).toBe(fingerprint);
 });

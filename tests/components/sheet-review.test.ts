@@ -107,6 +107,38 @@ test('the check of a text marks its other places, also on another sheet', async 
   await page.waitForSelector('.sheet-grid[aria-label=乙] .highlight');
 });
 
+test('a large table is searched without its marks, and not again when one is added', async () => {
+  const asked: unknown[] = [];
+  const hit = { sheetId: 's', cellRef: 'B2', start: 0, end: 2, text: '客户', insideHighlight: false };
+  const { page } = await mount('views/sheet-review/ExcelReviewView.vue', {
+    props: { fileName: '名单.xlsx', reviewDocument: { sessionId: 'one', fileName: '名单.xlsx', book } },
+    answers: {
+      'excel:read-cells': ({ query }) => {
+        const cells = (query?.ranges ?? []).flatMap((range) => [...cellsIn(range)]);
+        return { success: true, book: { ...book, sheets: [{ ...sheet, cells }] } };
+      },
+      'excel:search': ({ query, entities }) => {
+        asked.push([query, entities.length]);
+        return { success: true, matches: [hit] };
+      },
+    },
+  });
+  await page.addStyleTag({ content: '.sheet-review { height: 100vh !important }' });
+  await page.locator('::-p-aria([name="搜索"][role="button"])').click();
+  await page.locator('[aria-label=搜索当前文档]').fill('客户');
+  await page.waitForSelector('::-p-text(高亮外 1 处)');
+  await page.locator('[data-ref=B2] span').click();
+  await page.locator('::-p-text(此处添加)').click();
+  await page.waitForSelector('::-p-text(高亮内 1 处)');
+  await page.locator('[aria-label=搜索当前文档]').fill('客');
+  await expect
+    .poll(() => asked, PATIENCE)
+    .toEqual([
+      ['客户', 0],
+      ['客', 0],
+    ]);
+});
+
 test('a search that failed never says "no result", and is narrowed with the keyboard', async () => {
   const asked: unknown[] = [];
   const { page } = await mount('views/sheet-review/ExcelReviewView.vue', {

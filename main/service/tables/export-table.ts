@@ -2,6 +2,7 @@ import { appendFile } from 'node:fs/promises';
 import { join, parse, resolve } from 'node:path';
 import type { OrCanceled, TableExportRequest, TableExportResult } from '#bridge/contract/excel.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
+import { buildPseudonymTable } from '#main/storage/pseudonym-tables/build-table.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import { saveSpreadsheetMapping } from '#main/storage/pseudonym-tables/save-mapping.ts';
 import type { AppPage } from '#platform/types.ts';
@@ -77,6 +78,9 @@ export async function exportTable(
     const matches = tablePseudonymMatches(entities);
     if (plan) assertReviewedPseudonymPlan(plan, matches, false);
     else if (matches.length > 0) throw new Error('请先核对假名预览，再导出表格');
+    const needsTable = matches.length > 0 && request.skipMapping !== true;
+    const pseudonyms = needsTable ? buildPseudonymTable(matches, sourceFile) : undefined;
+    if (pseudonyms) await tables.requireRoom(pseudonyms);
 
     stage = 'choose-output';
     const target = await chooseTarget(page, request, session, format === 'values' ? 'xlsx' : format);
@@ -102,8 +106,7 @@ export async function exportTable(
       // Before the file gets its name: without its pseudonym table it could never be restored.
       stage = 'save-mapping';
       task.onProgress({ stage: '正在保存文件' });
-      const needsTable = matches.length > 0 && request.skipMapping !== true;
-      const mapping = needsTable
+      const mapping = pseudonyms
         ? await saveSpreadsheetMapping(
             tables,
             {
@@ -111,6 +114,7 @@ export async function exportTable(
               texts: await textsOf(temporary, sourceFile, format),
             },
             await noteCellForms(sourceFile, matches, () => readTableBook(temporary, extensionOf(format))),
+            pseudonyms,
           )
         : undefined;
       stage = 'write-output';

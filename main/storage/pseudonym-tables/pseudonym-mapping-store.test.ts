@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { copyFile, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -7,6 +8,7 @@ import { KeyHierarchy } from '../keys/key-hierarchy.ts';
 import { ProtectedObjectStore } from '../protected-object-store.ts';
 import { PseudonymMappingStore } from './pseudonym-mapping-store.ts';
 import { savePseudonymMapping } from './save-mapping.ts';
+import { TableFiles } from './table-files.ts';
 
 const mappings = { '【姓名001】': '张三' };
 const matches = [pseudonymAt('张三', '【姓名001】', 0)];
@@ -83,14 +85,23 @@ test('only the tables of the store are opened, each under its own name', async (
 });
 
 test('what is too large to be read again is not written', async () => {
-  const { tables, tableFolder } = await createTestTables();
-  await tables.save({ mappings });
-  const names = await readdir(tableFolder);
-  await expect(tables.save({ mappings: { x: '张'.repeat(22 * 1024 ** 2) } })).rejects.toMatchObject({
-    code: 'PSEUDONYM_MAPPING_TOO_LARGE',
-  });
-  expect(await tables.list()).toHaveLength(1);
-  expect(await readdir(tableFolder)).toEqual(names);
+  const { tableFolder, keys } = await createTestTables();
+  const files = new TableFiles(tableFolder, keys);
+  const content = {
+    none: undefined,
+    list: Array.from({ length: 2500 }, (_, index) => index),
+    mappings,
+    empty: {},
+  };
+  const file = { ...files.table(randomUUID()), maxBytes: Buffer.byteLength(JSON.stringify(content)) };
+  await files.requireRoom(file, content);
+  const tooLarge = { ...content, more: ['x'] };
+  for (const attempt of [files.requireRoom(file, tooLarge), files.write(file, tooLarge)])
+    await expect(attempt).rejects.toMatchObject({ code: 'PSEUDONYM_MAPPING_TOO_LARGE' });
+  expect(await readdir(tableFolder).catch(() => [])).toEqual([]);
+  await mkdir(tableFolder, { recursive: true });
+  await files.write(file, content);
+  expect(`${await files.read(file, 'protected-write')}`).toBe(JSON.stringify(content));
 });
 
 test('an index that an earlier version filled with pseudonyms takes further tables', async () => {

@@ -56,6 +56,12 @@ export class PseudonymMappingStore {
     throw codedError('KEY_HIERARCHY_NOT_CONFIGURED', '请先设置加密密码，再导出假名文档');
   }
 
+  /** For before a long export, whose copies could not leave without their table. */
+  async requireRoom(table: PseudonymMappingTable): Promise<void> {
+    await this.requirePassword();
+    await this.#files.requireRoom(this.#files.table(randomUUID()), table);
+  }
+
   save(table: PseudonymMappingTable): Promise<SavedPseudonymTable> {
     return this.#inTurn(() => this.#save(table));
   }

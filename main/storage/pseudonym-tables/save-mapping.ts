@@ -4,23 +4,24 @@ import type { PseudonymTableScope, SavedPseudonymTable } from '#shared/pseudonym
 import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { buildPseudonymTable, noteCopies } from './build-table.ts';
 import type { PseudonymMappingStore } from './pseudonym-mapping-store.ts';
-import type { FormPlace } from './table.ts';
+import type { FormPlace, PseudonymMappingTable } from './table.ts';
 
 const NOT_IN_FILE_NAMES = /[<>:"/\\|?*\u0000-\u001f]/g;
 const MAX_NAME_LENGTH = 80;
 
-/** `formPlaces`: beside those that the texts of the request tell. */
+/** `formPlaces`: beside those that the texts of the request tell. `built`: from the same matches. */
 export async function savePseudonymMapping(
   store: PseudonymMappingStore,
   request: SaveMappingRequest,
   formPlaces: readonly FormPlace[] = [],
+  built?: PseudonymMappingTable,
 ): Promise<SavedPseudonymTable> {
   await store.requirePassword();
   const { matches, sourceFile, sourceFiles, outputNames, texts } = request;
   const scope = request.scope === 'project' ? 'project' : 'single';
   const notes = await noteCopies(matches, sourceFile, texts);
   const table = {
-    ...buildPseudonymTable(matches, sourceFile),
+    ...(built ?? buildPseudonymTable(matches, sourceFile)),
     copies: notes.copies,
     formPlaces: [...notes.formPlaces, ...formPlaces],
   };
@@ -44,13 +45,14 @@ export async function saveSpreadsheetMapping(
   store: PseudonymMappingStore,
   request: SaveMappingRequest,
   formPlaces: readonly FormPlace[] = [],
+  built = buildPseudonymTable(request.matches, request.sourceFile),
 ): Promise<SavedPseudonymTable> {
   await store.requirePassword();
   const { matches, sourceFile, texts } = request;
-  const { occurrences = [] } = buildPseudonymTable(matches, sourceFile);
   const { copies } = await noteCopies(matches, sourceFile, texts);
-  const known = await store.findProjectWith(tableNameOf(request, 'single'), occurrences, copies, formPlaces);
-  return known ?? savePseudonymMapping(store, request, formPlaces);
+  const places = built.occurrences ?? [];
+  const known = await store.findProjectWith(tableNameOf(request, 'single'), places, copies, formPlaces);
+  return known ?? savePseudonymMapping(store, request, formPlaces, built);
 }
 
 function tableNameOf({ tableName, sourceFile }: SaveMappingRequest, scope: PseudonymTableScope): string {

@@ -1,6 +1,6 @@
 // The protected files in the folder of the pseudonym tables. Each holds one value as JSON.
 import { join, resolve } from 'node:path';
-import { Readable } from 'node:stream';
+import { turnTaker } from '#main/base/long-work.ts';
 import { codeOf } from '#shared/errors.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 import type { KeyHierarchy } from '../keys/key-hierarchy.ts';
@@ -23,6 +23,10 @@ const DAMAGE = [
   // From another computer, or from before the key file was lost.
   'KEY_HIERARCHY_SLOT_INVALID',
 ];
+
+/** Of a spreadsheet with 500,000 different marks. */
+const MAX_TABLE_BYTES = 384 * 1024 ** 2;
+const ITEMS_PER_PIECE = 1000;
 
 /** What the user reads needs the password; the store's own bookkeeping goes on without it. */
 export type Access = 'ordinary' | 'protected-write';
@@ -48,7 +52,7 @@ export class TableFiles {
       filePath: join(this.folder, id + TABLE_EXTENSION),
       objectType: 'pseudonym-mapping',
       objectId: `pseudonym-mapping:${id}`,
-      maxBytes: 64 * 1024 ** 2,
+      maxBytes: MAX_TABLE_BYTES,
     };
   }
 
@@ -75,15 +79,60 @@ export class TableFiles {
     });
   }
 
-  async write({ maxBytes, ...object }: TableFile, content: unknown): Promise<void> {
-    const bytes = Buffer.from(JSON.stringify(content));
-    // It would take the place of a file that can be read, and never be read itself.
-    if (bytes.length > maxBytes) {
+  /** Throws when the file could not be read again. */
+  async requireRoom({ maxBytes }: TableFile, content: object): Promise<void> {
+    for await (const _ of bytesOf(content, maxBytes));
+  }
+
+  async write({ maxBytes, ...object }: TableFile, content: object): Promise<void> {
+    // It would take the place of a file that can be read, so that nothing is written before all of it is known to fit.
+    const plaintext: Uint8Array[] = [];
+    for await (const piece of bytesOf(content, maxBytes)) plaintext.push(piece);
+    await this.#objects.write({ ...object, plaintext });
+  }
+}
+
+/** As JSON. */
+async function* bytesOf(content: object, maxBytes: number): AsyncGenerator<Uint8Array> {
+  const letOthersIn = turnTaker();
+  let size = 0;
+  for (const text of jsonPieces(content)) {
+    const bytes = Buffer.from(text);
+    size += bytes.length;
+    if (size > maxBytes) {
       throw new PseudonymMappingStoreError(
         'PSEUDONYM_MAPPING_TOO_LARGE',
-        '假名表或其索引超过可保存的大小上限',
+        '假名数量过多，假名表无法保存。请拆分文件后分别导出，或改用遮盖方式导出',
       );
     }
-    await this.#objects.write({ ...object, plaintext: Readable.from([bytes]) });
+    yield bytes;
+    await letOthersIn();
   }
+}
+
+/** The fields of a record, and their lists and records a thousand items at a time: the whole may be too long for a text. */
+function* jsonPieces(content: object): Generator<string> {
+  let before = '{';
+  for (const [name, value] of Object.entries(content)) {
+    if (value === undefined) continue;
+    yield `${before}${JSON.stringify(name)}:`;
+    before = ',';
+    if (typeof value === 'object' && value !== null) yield* itemPieces(value);
+    else yield JSON.stringify(value);
+  }
+  yield before === '{' ? '{}' : '}';
+}
+
+function* itemPieces(value: object): Generator<string> {
+  const isList = Array.isArray(value);
+  const items: unknown[] = isList ? value : Object.entries(value);
+  let before = isList ? '[' : '{';
+  for (let from = 0; from < items.length; from += ITEMS_PER_PIECE) {
+    const some = items.slice(from, from + ITEMS_PER_PIECE);
+    const text = JSON.stringify(isList ? some : Object.fromEntries(some as [string, unknown][])).slice(1, -1);
+    if (!text) continue;
+    yield before + text;
+    before = ',';
+  }
+  yield (before === ',' ? '' : before) + (isList ? ']' : '}');
 }

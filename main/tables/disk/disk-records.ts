@@ -1,7 +1,6 @@
 // An append-only file of encrypted values. It blocks, which only the table worker may: a record is small, and waiting
 // for the thread pool would cost more than reading it.
 import { closeSync, openSync, readSync, writeFileSync } from 'node:fs';
-import { deflateRawSync, inflateRawSync } from 'node:zlib';
 import { FILE_CUT_TEXT, PieceCipher } from './piece-cipher.ts';
 
 export const INVALID_INDEX_TEXT = '表格磁盘索引无效，请重新导入';
@@ -31,7 +30,7 @@ export class DiskRecords<Value> {
   /** Answers the record's number. */
   append(value: Value): number {
     const number = this.#offsets.length - 1;
-    const record = this.#cipher.seal(number, deflateRawSync(JSON.stringify(value), { level: 1 }));
+    const record = this.#cipher.seal(number, Buffer.from(JSON.stringify(value)));
     writeFileSync(this.#file, record);
     this.#offsets.push(this.#offsets[number] + record.length);
     return number;
@@ -65,7 +64,7 @@ export class DiskRecords<Value> {
       if (read === 0) throw new Error(FILE_CUT_TEXT);
       done += read;
     }
-    const json = inflateRawSync(this.#cipher.unseal(number, record));
+    const json = this.#cipher.unseal(number, record);
     return { value: JSON.parse(json.toString()), bytes: json.length, wasUsed: false };
   }
 

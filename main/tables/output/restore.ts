@@ -1,10 +1,11 @@
 // Puts originals back in the place of pseudonym tokens, cell by cell: one token may stand for several written forms.
 import { tableCellKey } from '#shared/tables/cell-address.ts';
+import { MAX_MARKS } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { CellRestoreFallback, TableRestoreCounts } from '#shared/tables/workbook.ts';
 import { csvChunks } from '../csv/write-csv.ts';
 import { holdsFarReference } from '../formulas/live-formulas.ts';
-import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
+import { tableLimit } from '../table-limits.ts';
 import { isStreamed, type TableSource } from '../table-source.ts';
 import { TEXT_TYPES, xlsxChunks } from '../xlsx/write-xlsx.ts';
 import { TableMasks } from './table-masks.ts';
@@ -88,8 +89,7 @@ export async function restoredTable(
         });
       }
     }
-    if (isStreamed(source) && entities.length > TABLE_STREAM_LIMITS.matches)
-      tableLimit('回填内容超过 20 万处，请分文件回填');
+    if (isStreamed(source) && entities.length > MAX_MARKS) tableLimit('回填内容超过 50 万处，请分文件回填');
   }
   const masks = new TableMasks(entities, source.book.date1904);
   const isCsv = source.book.sourceFormat === 'csv';

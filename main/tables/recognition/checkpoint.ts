@@ -1,30 +1,60 @@
 // What a run keeps of each chunk, and when a later run may take it over.
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { fnv1aBase36 } from '#shared/fnv-hash.ts';
 import {
   assertExcelRecognitionProgress,
+  type CheckpointMatch,
+  NUMBERS_PER_MATCH,
+  type PackedMatches,
   type RecognitionCheckpointChunk,
 } from '#shared/tables/recognition-progress.ts';
 import { RULE_SET_SOURCE } from '#shared/user-rules/forced-finding.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 
-export type CheckpointMatch = RecognitionCheckpointChunk['matches'][number];
+type StoredMatches = RecognitionCheckpointChunk['matches'];
 
-export function toCheckpointMatch(match: PIIMatch): CheckpointMatch {
-  const { type, original: text, position, confidence, meta } = match;
-  return {
-    type,
-    text,
-    start: position.start,
-    end: position.end,
-    ...(Number.isFinite(confidence) && { confidence: Math.min(1, Math.max(0, confidence)) }),
-    ...(meta?.source && { source: meta.source.slice(0, 256) }),
-    ...(isSureFinding(match) && { sureScore: meta.ner?.score }),
-  };
+const NO_SOURCE = -1;
+const rounded = (share: number) => Math.round(Math.min(1, Math.max(0, share)) * 10_000) / 10_000;
+
+export function packFindings({ text }: RecognitionChunk, findings: readonly PIIMatch[]): PackedMatches {
+  const names: string[] = [];
+  const indexOf = (name: string) => (names.includes(name) ? names.indexOf(name) : names.push(name) - 1);
+  const numbers = findings.flatMap((match) => {
+    const { type, position, confidence, meta } = match;
+    return [
+      indexOf(type),
+      position.start,
+      position.end,
+      rounded(confidence || 0),
+      meta?.source ? indexOf(meta.source.slice(0, 256)) : NO_SOURCE,
+      isSureFinding(match) ? rounded(meta?.ner?.score ?? 0) : 0,
+    ];
+  });
+  return { textHash: fnv1aBase36(text), names, numbers };
 }
 
-export function fromCheckpointMatch(match: CheckpointMatch): PIIMatch {
-  const { type, text, start, end, confidence = 0, source, sureScore } = match;
+export function unpackFindings({ text }: RecognitionChunk, { names, numbers }: PackedMatches): PIIMatch[] {
+  const findings: PIIMatch[] = [];
+  for (let at = 0; at < numbers.length; at += NUMBERS_PER_MATCH) {
+    const [type, start, end, confidence, source, sureScore] = numbers.slice(at, at + NUMBERS_PER_MATCH);
+    const original = text.slice(start, end);
+    findings.push(
+      findingOf({
+        type: names[type],
+        text: original,
+        start,
+        end,
+        confidence,
+        source: names[source],
+        sureScore,
+      }),
+    );
+  }
+  return findings;
+}
+
+function findingOf({ type, text, start, end, confidence = 0, source, sureScore }: CheckpointMatch): PIIMatch {
   const meta = { ...(source && { source }), ...(sureScore && { ner: { type, score: sureScore } }) };
   return { type, original: text, masked: '', position: { start, end }, confidence, meta };
 }
@@ -34,7 +64,7 @@ export function offeredMatches(
   resume: unknown,
   fingerprint: string,
   rangeCount: number,
-): Map<number, CheckpointMatch[]> {
+): Map<number, StoredMatches> {
   try {
     assertExcelRecognitionProgress(resume);
   } catch {
@@ -45,19 +75,19 @@ export function offeredMatches(
   return new Map(checkpoint.chunks.map(({ index, matches }) => [index, matches]));
 }
 
-export function isReusable(
+/** Undefined when the chunk has to be read again. */
+export function reusableFindings(
   chunk: RecognitionChunk,
-  matches: readonly CheckpointMatch[],
+  offered: StoredMatches | undefined,
   enabledTypes: ReadonlySet<string>,
-): boolean {
-  return (
-    matches.length <= chunk.text.length &&
-    matches.every(
-      (match) =>
-        (enabledTypes.has(match.type) || match.source === RULE_SET_SOURCE) &&
-        Number.isFinite(match.confidence) &&
-        chunk.text.slice(match.start, match.end) === match.text &&
-        spanAround(chunk.spans, match),
-    )
-  );
+): PIIMatch[] | undefined {
+  const isPacked = offered !== undefined && !Array.isArray(offered);
+  if (!offered || (isPacked && offered.textHash !== fnv1aBase36(chunk.text))) return undefined;
+  const findings = isPacked ? unpackFindings(chunk, offered) : offered.map(findingOf);
+  const isUsable = ({ type, original, position, meta }: PIIMatch) =>
+    (enabledTypes.has(type) || meta?.source === RULE_SET_SOURCE) &&
+    original !== '' &&
+    chunk.text.slice(position.start, position.end) === original &&
+    spanAround(chunk.spans, position) !== undefined;
+  return findings.length <= chunk.text.length && findings.every(isUsable) ? findings : undefined;
 }

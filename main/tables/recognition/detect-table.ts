@@ -7,23 +7,16 @@ import { throwIfAborted } from '#shared/abort-error.ts';
 import { ENTITY_TYPE_OPTIONS } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
-import {
-  type ExcelRecognitionProgress,
-  MAX_CHECKPOINT_MATCHES,
-  type RecognitionCheckpointChunk,
-  type RecognitionRange,
-  type RecognitionUpdate,
+import type {
+  ExcelRecognitionProgress,
+  PackedMatches,
+  RecognitionRange,
+  RecognitionUpdate,
 } from '#shared/tables/recognition-progress.ts';
 import { RecognitionPublisher } from '#shared/tables/recognition-updates.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableBook } from '#shared/tables/workbook.ts';
-import {
-  type CheckpointMatch,
-  fromCheckpointMatch,
-  isReusable,
-  offeredMatches,
-  toCheckpointMatch,
-} from './checkpoint.ts';
+import { offeredMatches, packFindings, reusableFindings, unpackFindings } from './checkpoint.ts';
 import { ModelResultCache } from './model-cache.ts';
 import {
   buildExcelRecognitionChunks,
@@ -175,10 +168,9 @@ class RecognitionRun {
   readonly #progress: ExcelRecognitionProgress;
   readonly #publisher: RecognitionPublisher<TableEntity>;
   readonly #findings: RunFindings;
-  readonly #offered: Map<number, CheckpointMatch[]>;
-  readonly #stored: RecognitionCheckpointChunk[] = [];
+  readonly #offered: ReturnType<typeof offeredMatches>;
+  readonly #stored: { index: number; matches: PackedMatches }[] = [];
   readonly #cache = new ModelResultCache();
-  #storedMatches = 0;
   #storedBytes = 0;
 
   constructor(input: RunInput) {
@@ -213,7 +205,7 @@ class RecognitionRun {
       // Once more, so that what a later chunk has shown reaches the earlier ones.
       const result: TableEntity[] = [];
       await this.#forEach(chunks, (chunk, index) => {
-        const own = this.#stored[index].matches.map(fromCheckpointMatch);
+        const own = unpackFindings(chunk, this.#stored[index].matches);
         const found = this.#findings.withOrganisations(chunk, own, index);
         for (const entity of this.#findings.toTableEntities(chunk, found)) result.push(entity);
       });
@@ -253,7 +245,7 @@ class RecognitionRun {
     // What it adds waits for the second pass, when all organisations are known.
     this.#findings.withOrganisations(chunk, own, index);
     const entities = this.#findings.toTableEntities(chunk, own);
-    this.#store({ index, matches: own.map(toCheckpointMatch) });
+    this.#store({ index, matches: packFindings(chunk, own) });
     const settledAt = performance.now();
 
     const { cellCount } = this.#progress.ranges[index];
@@ -280,11 +272,9 @@ class RecognitionRun {
     index: number,
   ): Promise<{ found: PIIMatch[] } & Partial<RecognitionTiming>> {
     const { types, recognize } = this.#input;
-    const offered = this.#offered.get(index);
-    if (offered && isReusable(chunk, offered, types)) {
-      const found = offered.map(fromCheckpointMatch);
-      return { found, cache: 'checkpoint', modelCharacters: 0, reusedCells: 0, ruleCells: 0 };
-    }
+    const offered = reusableFindings(chunk, this.#offered.get(index), types);
+    if (offered)
+      return { found: offered, cache: 'checkpoint', modelCharacters: 0, reusedCells: 0, ruleCells: 0 };
     const { text, map, ...counts } = this.#findings.memo.prepare(chunk, types);
     const cached = this.#cache.get(text);
     if (cached) return { ...counts, found: map(cached), cache: 'identical', modelCharacters: 0 };
@@ -293,9 +283,7 @@ class RecognitionRun {
     return { ...counts, found: map(matches), modelCharacters: text.length };
   }
 
-  #store(chunk: RecognitionCheckpointChunk): void {
-    this.#storedMatches += chunk.matches.length;
-    if (this.#storedMatches > MAX_CHECKPOINT_MATCHES) throw codedError(RECOGNITION_LIMIT, TOO_MANY_MARKS);
+  #store(chunk: { index: number; matches: PackedMatches }): void {
     this.#storedBytes += Buffer.byteLength(JSON.stringify(chunk));
     if (this.#storedBytes > MAX_CHECKPOINT_BYTES) throw codedError(RECOGNITION_LIMIT, CHECKPOINT_FULL);
     this.#stored.push(chunk);

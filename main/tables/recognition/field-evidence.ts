@@ -101,6 +101,12 @@ function numberWithExponent({ value, field = '', start, end }: RecognitionSpan):
   return [asFieldEvidence(match)];
 }
 
+/** Its own column proves it, and no name stands beside it. */
+export function isIdentityNumberAlone({ target, field = '', value }: RecognitionSpan): boolean {
+  const isProven = target === 'value' && PROVEN_BY_FIELD[field]?.type === 'id_card';
+  return isProven && IDENTITY_NUMBER.test(value.replace(/[\s-]/g, ''));
+}
+
 export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
   const codes = applyMustRedact(chunk.text).filter(
     ({ type, original }) => type === 'uscc' && isValidUsccCheckCode(original),

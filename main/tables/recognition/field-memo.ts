@@ -2,7 +2,7 @@
 import { registerDocumentEntitySeeds } from '#main/entities/document-occurrences.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { asFieldEvidence, foldTableEntityType, shifted } from './field-evidence.ts';
+import { asFieldEvidence, foldTableEntityType, isIdentityNumberAlone, shifted } from './field-evidence.ts';
 import { TABLE_FIELD_ENTITY_TYPES, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import { partsInSpans, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import { LONG_NUMBER, type RecognitionSpan, SPAN_SEPARATOR } from './recognition-text.ts';
@@ -63,6 +63,8 @@ export class TableFieldMemo {
         TABLE_NUMERIC_TEXT_PATTERN.test(span.value) &&
         !LONG_NUMBER.test(span.value);
       if (isAmount && !enabledTypes.has('contract_amount')) continue;
+      // The run finds it without the engine: see `collectTableFieldEvidence`.
+      if (enabledTypes.has('id_card') && isIdentityNumberAlone(span)) continue;
       const known = this.#known.get(keyOf(span));
       const found = known ?? this.#byRule(chunk, span, enabledTypes);
       if (known) reusedCells += 1;

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { excelAddress, excelRange } from '#shared/tables/cell-address.ts';
-import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progress.ts';
+import type { ExcelRecognitionProgress, PackedMatches } from '#shared/tables/recognition-progress.ts';
 import { mergeRecognitionProgress } from '#shared/tables/recognition-updates.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet, type TableBook } from '#shared/tables/workbook.ts';
 import type { RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import { BlockStructure } from '../disk/block-structure.ts';
+import { unpackFindings } from './checkpoint.ts';
 import { detectExcelEntities, type RecognitionTiming } from './detect-table.ts';
 import { classifyHeaderField } from './header-fields.ts';
 import { buildExcelRecognitionChunks } from './recognition-chunks.ts';
@@ -383,6 +384,28 @@ test('a rule set reads each cell, never a label or two cells at once', async () 
   ]);
 });
 
+test('an identity number that fills its cell needs no engine, and one with a name beside it does', async () => {
+  const [alone, beside] = ['440304199001011233', '王建国 440304199001011233'];
+  const book = bookOf([
+    ['备注', '身份证号'],
+    ['甲', alone],
+    ['乙', beside],
+  ]);
+  const texts: string[] = [];
+  const recognize = async (text: string) => {
+    texts.push(text);
+    return { matches: [matchIn(text, '王建国', 'name_cn')] };
+  };
+  const found = await detectExcelEntities(book, [...TYPES, 'id_card'], recognize);
+  expect(texts.join().split(alone)).toHaveLength(2);
+  expect(texts.join()).toContain(beside);
+  expect(found.map(({ cellRef, text }) => `${cellRef} ${text}`)).toEqual([
+    `B2 ${alone}`,
+    `B3 王建国`,
+    `B3 ${alone}`,
+  ]);
+});
+
 test('a stopped run resumes to the same findings, and a late name reaches the early rows', async () => {
   // No rule takes this for a name: it spreads only because the model is sure of it.
   const name = '买买提艾力江';
@@ -428,4 +451,18 @@ test('a stopped run resumes to the same findings, and a late name reaches the ea
   expect(resumed.caches).toEqual(['checkpoint', 'checkpoint', 'none', 'none']);
   expect(resumed.found).toEqual(whole.found);
   expect((await run(progress, undefined, ['phone'])).caches).not.toContain('checkpoint');
+
+  // As earlier versions have stored it
+  const asRecords = structuredClone(progress!);
+  const chunks = buildExcelRecognitionChunks(book);
+  for (const chunk of asRecords.checkpoint!.chunks) {
+    const findings = unpackFindings(chunks[chunk.index], chunk.matches as PackedMatches);
+    chunk.matches = findings.map(({ type, original: text, position, confidence, meta }) => ({
+      ...{ type, text, confidence, sureScore: meta?.ner?.score },
+      ...position,
+    }));
+  }
+  const continued = await run(asRecords);
+  expect(continued.caches).toEqual(resumed.caches);
+  expect(continued.found).toEqual(whole.found);
 });

@@ -6,7 +6,7 @@ import {
 } from '#main/entities/document-occurrences.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
-import { MAX_CHECKPOINT_MATCHES } from '#shared/tables/recognition-progress.ts';
+import { MAX_MARKS } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
@@ -16,7 +16,7 @@ import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from '
 import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
 
 export const RECOGNITION_LIMIT = 'TABLE_RECOGNITION_TEXT_LIMIT';
-export const TOO_MANY_MARKS = '敏感标记超过 20 万处，请按文件拆分审查；已完成范围和人工修改可保存';
+export const TOO_MANY_MARKS = '敏感标记超过 50 万处，请按文件拆分审查；已完成范围和人工修改可保存';
 
 export class RunFindings {
   readonly memo = new TableFieldMemo();
@@ -92,7 +92,7 @@ export class RunFindings {
   #idOf(key: string): string {
     const known = this.#ids.get(key);
     if (known) return known;
-    if (this.#ids.size >= MAX_CHECKPOINT_MATCHES) throw codedError(RECOGNITION_LIMIT, TOO_MANY_MARKS);
+    if (this.#ids.size >= MAX_MARKS) throw codedError(RECOGNITION_LIMIT, TOO_MANY_MARKS);
     const id = randomUUID();
     this.#ids.set(key, id);
     return id;

@@ -28,8 +28,8 @@ import type { SourceRange, TableCalls } from './table-calls.ts';
 /** The process id follows, by which a later start knows the folder of a run that has ended. */
 export const TABLE_FOLDER_PREFIX = 'morvek-table-';
 const WORKER_EXIT = 'TABLE_WORKER_EXIT';
-/** Cells live for one block only, so a larger nursery would just hold garbage. */
-const THREAD = { resourceLimits: { maxYoungGenerationSizeMb: 24 } };
+/** Cells live for one block only. In a small nursery many would outlive a collection, and be copied for nothing. */
+const THREAD = { resourceLimits: { maxYoungGenerationSizeMb: 48 } };
 
 type Entities = readonly TableEntity[];
 

@@ -85,7 +85,7 @@ const FAILURE_CLASSES: readonly FailureClass[] = [
   },
   {
     codes: /TABLE_MARK_LIMIT|TABLE_CHECKPOINT_LIMIT/,
-    texts: /标记超过 20 万|断点达到/,
+    texts: /标记超过 \d+ 万|断点达到/,
     code: 'TABLE_MARK_LIMIT',
     message: TABLE_MARK_LIMIT_TEXT,
     actions: ['save', 'help'],

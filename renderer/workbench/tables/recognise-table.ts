@@ -21,6 +21,9 @@ import { loadExcelDocument } from './table-session.ts';
 
 /** Every new draft costs as much as it has marks, so updates that follow each other closely are taken together. */
 const SHOW_EVERY_MS = 300;
+/** The more there is to show, the more seldom: most of the time has to stay the user's. */
+const SHOWN_TIME_SHARE = 1 / 15;
+const SHOW_AT_LEAST_EVERY_MS = 10_000;
 
 export interface TableRun {
   item: BatchItem;
@@ -111,6 +114,7 @@ function followUpdates({ item, request, amounts, signal, edit, onPercent }: Tabl
   let waiting: TableEntity[][] = [];
   let revision = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let pause = SHOW_EVERY_MS;
 
   function hear(event: TableRecognitionEvent): void {
     if (event.sessionId !== sessionId || event.requestId !== request.requestId) return;
@@ -122,7 +126,7 @@ function followUpdates({ item, request, amounts, signal, edit, onPercent }: Tabl
     }
     revision = event.progress.delta?.revision ?? 0;
     waiting.push(event.entities);
-    timer ??= setTimeout(show, SHOW_EVERY_MS);
+    timer ??= setTimeout(show, pause);
   }
 
   function show(): void {
@@ -147,6 +151,11 @@ function followUpdates({ item, request, amounts, signal, edit, onPercent }: Tabl
     });
     if (totalCells > 0) onPercent(Math.floor((processedCells / totalCells) * 100));
     const totalMs = performance.now() - startedAt;
+    // Behind what the new draft makes the page draw.
+    setTimeout(() => {
+      const wanted = (performance.now() - startedAt) / SHOWN_TIME_SHARE;
+      pause = Math.min(SHOW_AT_LEAST_EVERY_MS, Math.max(SHOW_EVERY_MS, wanted));
+    });
     const figures = {
       ...timing,
       revision,

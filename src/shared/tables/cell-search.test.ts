@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { buildExcelAuditState, findCellTextOccurrences } from './cell-audit.ts';
-import { collectExcelSearchMatches } from './cell-search.ts';
+import { collectExcelSearchMatches, isHitMarked } from './cell-search.ts';
 import type { TableEntity } from './table-entities.ts';
 import type { SheetCell } from './workbook.ts';
 
@@ -31,6 +31,30 @@ test.each([
 ])('searching %s, in the preview: %s', (query, preview, expected) => {
   const hits = collectExcelSearchMatches(book, entities, query, preview);
   expect(hits.map(({ cellRef, insideHighlight }) => `${cellRef} ${insideHighlight}`)).toEqual(expected);
+});
+
+test('whether a hit is marked can be told after a search without the marks', () => {
+  const parts = [
+    { ...mark, cellRef: 'A1', text: '张', end: 1 },
+    { ...mark, cellRef: 'A1', text: '三(', start: 1, end: 3 },
+    { ...mark, cellRef: 'A2', text: '张', end: 1 },
+    { ...mark, cellRef: 'A3', deleted: true },
+  ] as TableEntity[];
+  const told = collectExcelSearchMatches(book, [], '张').map((hit) =>
+    isHitMarked(
+      hit,
+      parts.filter(({ cellRef }) => cellRef === hit.cellRef),
+    ),
+  );
+  const known = collectExcelSearchMatches(book, parts, '张').map(({ insideHighlight }) => insideHighlight);
+  expect(told).toEqual(known);
+  expect(isHitMarked(collectExcelSearchMatches(book, [], '张三(a')[0], parts)).toBe(false);
+
+  // A number shown as 8,613: a mark of some of its digits says nothing of the places on the screen.
+  const number = { ...cells[0], text: '8613', display: '8,613' };
+  const [hit] = collectExcelSearchMatches({ sheets: [{ id: '1', name: '', cells: [number] }] }, [], '8,');
+  const marked = (end: number) => isHitMarked(hit, [{ ...mark, text: '8613', end } as TableEntity]);
+  expect([marked(3), marked(4)]).toEqual([false, true]);
 });
 
 test('only marks that together hold the whole place cover it', () => {

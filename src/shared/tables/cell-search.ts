@@ -27,6 +27,8 @@ export interface ExcelSearchHit extends CellAddress {
   end: number;
   text: string;
   insideHighlight: boolean;
+  /** The length of the cell's stored text, where the cell shows another. */
+  storedLength?: number;
 }
 
 /** A workbook, or one block of its cells. */
@@ -113,7 +115,8 @@ export function excelSearcher(
       for (const { 0: text, index: start } of shown.matchAll(pattern)) {
         const end = start + text.length;
         const insideHighlight = isAllMarked(segments, start, end);
-        hits.push({ sheetId: sheet.id, cellRef: cell.ref, start, end, text, insideHighlight });
+        const stored = !preview && shown !== cell.text && { storedLength: cell.text.length };
+        hits.push({ sheetId: sheet.id, cellRef: cell.ref, start, end, text, insideHighlight, ...stored });
       }
     }
     return hits;
@@ -127,6 +130,18 @@ function isAllMarked(segments: readonly CellSegment[], start: number, end: numbe
     from += text.length;
   }
   return true;
+}
+
+/** For a hit that was found without the marks. `entities` are those of its cell; what is in doubt counts as readable. */
+export function isHitMarked(
+  { start, end, text, storedLength }: ExcelSearchHit,
+  entities: readonly TableEntity[] = [],
+): boolean {
+  const live = selectedExcelEntities(entities);
+  const values = live.filter(({ target }) => target === 'value').sort((a, b) => a.start - b.start);
+  let [from, to] = storedLength === undefined ? [start, end] : [0, storedLength];
+  for (const mark of values) if (mark.start <= from) from = Math.max(from, mark.end);
+  return from >= to || live.some((mark) => mark.target === 'formula' && mark.text === text);
 }
 
 export function collectExcelSearchMatches(

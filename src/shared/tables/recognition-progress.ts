@@ -5,7 +5,8 @@ import { isFiniteNumber, isOneOf, isRecord } from '../unknown-values.ts';
 
 export const RECOGNITION_STATUSES = ['running', 'complete', 'canceled', 'failed'] as const;
 export const RANGE_STATUSES = ['pending', 'running', 'complete', 'failed'] as const;
-export const MAX_CHECKPOINT_MATCHES = 200_000;
+/** A ledger of 100,000 rows has a name, a phone and an identity number in each. */
+export const MAX_MARKS = 500_000;
 const MAX_CELLS = 20_000_000;
 const MAX_RANGES = 200_000;
 const LAST_ROW = 1_048_575;
@@ -29,20 +30,35 @@ export interface RecognitionRange {
   status: (typeof RANGE_STATUSES)[number];
 }
 
+/** Offsets are those in the chunk's text. */
+export interface CheckpointMatch {
+  type: string;
+  text: string;
+  start: number;
+  end: number;
+  confidence?: number;
+  source?: string;
+  /** The name model's score, where it was sure: only then is a name of odd shape looked for in other cells. */
+  sureScore?: number;
+}
+
+export const NUMBERS_PER_MATCH = 6;
+
+/** As records, the findings of a large table would take ten times the room. */
+export interface PackedMatches {
+  /** Of the chunk's text: the offsets hold for no other. */
+  textHash: string;
+  /** The types and sources that occur. */
+  names: string[];
+  /** For each finding its type, start, end, confidence, source (or -1) and sure score (or 0). */
+  numbers: number[];
+}
+
 export interface RecognitionCheckpointChunk {
   /** The position of its range. */
   index: number;
-  /** Offsets into the chunk's text. */
-  matches: {
-    type: string;
-    text: string;
-    start: number;
-    end: number;
-    confidence?: number;
-    source?: string;
-    /** The name model's score, where it was sure: only then is a name of odd shape looked for in other cells. */
-    sureScore?: number;
-  }[];
+  /** Earlier versions stored records. */
+  matches: PackedMatches | CheckpointMatch[];
 }
 
 interface RecognitionCheckpoint {
@@ -140,20 +156,30 @@ function checkCheckpoint(checkpoint: unknown, ranges: readonly RecognitionRange[
       isRecord(chunk) &&
         isIntegerIn(chunk.index, 0) &&
         !seen.has(chunk.index) &&
-        ranges[chunk.index]?.status === 'complete' &&
-        isList(chunk.matches),
+        ranges[chunk.index]?.status === 'complete',
       'Excel checkpoint range is invalid',
     );
     seen.add(chunk.index);
-    matchCount += chunk.matches.length;
-    demand(
-      matchCount <= MAX_CHECKPOINT_MATCHES && chunk.matches.every(isCheckpointMatch),
-      'Excel checkpoint match is invalid',
-    );
+    matchCount += matchCountOf(chunk.matches);
+    demand(matchCount <= MAX_MARKS, 'Excel checkpoint match is invalid');
   }
 }
 
-export function isCheckpointMatch(match: unknown): boolean {
+/** No number for what is no list of findings. */
+export function matchCountOf(matches: unknown): number {
+  if (isList(matches)) return matches.every(isCheckpointMatch) ? matches.length : Number.NaN;
+  const isPacked =
+    isRecord(matches) &&
+    isText(matches.textHash) &&
+    isList(matches.names) &&
+    matches.names.every((name) => isText(name) && name.length <= MAX_SOURCE_LENGTH) &&
+    isList(matches.numbers) &&
+    matches.numbers.every(isFiniteNumber);
+  const count = isPacked ? (matches.numbers as number[]).length / NUMBERS_PER_MATCH : Number.NaN;
+  return Number.isInteger(count) ? count : Number.NaN;
+}
+
+function isCheckpointMatch(match: unknown): boolean {
   return (
     isRecord(match) &&
     isText(match.type) &&

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import {
   assertExcelRecognitionProgress,
+  type CheckpointMatch,
   type ExcelRecognitionProgress,
   type RecognitionUpdate,
 } from './recognition-progress.ts';
@@ -46,6 +47,10 @@ function startRun(storage: 'memory' | 'disk' = 'memory') {
   return { progress, updates, found, finish };
 }
 
+const matchesIn = ({ chunks }: NonNullable<ExcelRecognitionProgress['checkpoint']>) =>
+  chunks[0].matches as CheckpointMatch[];
+const HALF = { textHash: '', names: ['phone'], numbers: [0, 1, 3] };
+
 const mergeAll = (updates: RecognitionUpdate[]) =>
   updates.reduce<ExcelRecognitionProgress | null>(mergeRecognitionProgress, null);
 
@@ -75,7 +80,8 @@ test.each<[string, (update: Required<RecognitionUpdate>) => unknown]>([
   ],
   ['miscounts', (update) => update.processedCells++],
   ['is of another run', ({ checkpoint }) => Object.assign(checkpoint, { fingerprint: 'b'.repeat(64) })],
-  ['has a misplaced match', ({ checkpoint }) => checkpoint.chunks[0].matches[0].end++],
+  ['has a misplaced match', ({ checkpoint }) => Object.assign(matchesIn(checkpoint)[0], { end: 9 })],
+  ['has half a packed match', ({ checkpoint }) => Object.assign(checkpoint.chunks[0], { matches: HALF })],
 ])('an update that %s is refused and changes nothing', (_name, spoil) => {
   const { progress, updates, finish } = startRun();
   finish(0);
@@ -97,7 +103,7 @@ test.each<[string, (progress: Required<ExcelRecognitionProgress>) => unknown]>([
   ['checkpoint range is invalid', ({ checkpoint }) => checkpoint.chunks.push({ index: 1, matches: [] })],
   [
     'checkpoint match is invalid',
-    ({ checkpoint }) => Object.assign(checkpoint.chunks[0].matches[0], { confidence: 2 }),
+    ({ checkpoint }) => Object.assign(matchesIn(checkpoint)[0], { confidence: 2 }),
   ],
 ])('a stored record is refused: %s', (message, spoil) => {
   const { progress, finish } = startRun();

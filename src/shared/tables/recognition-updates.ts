@@ -6,8 +6,8 @@ import { isOneOf } from '../unknown-values.ts';
 import {
   assertExcelRecognitionProgress,
   type ExcelRecognitionProgress,
-  isCheckpointMatch,
-  MAX_CHECKPOINT_MATCHES,
+  MAX_MARKS,
+  matchCountOf,
   RANGE_STATUSES,
   RECOGNITION_STATUSES,
   type RecognitionRange,
@@ -108,7 +108,7 @@ export function mergeRecognitionProgress(
     demand(revision === 0 && rangeStart === 0 && checkpointStart === 0, INVALID);
     assertExcelRecognitionProgress(fields);
     const matchCount = (fields.checkpoint?.chunks ?? []).reduce(
-      (sum, { matches }) => sum + matches.length,
+      (sum, { matches }) => sum + matchCountOf(matches),
       0,
     );
     mergeStates.set(fields, { revision, matchCount });
@@ -143,10 +143,9 @@ export function mergeRecognitionProgress(
     const index = checkpointStart + offset;
     const range = fields.ranges[index - rangeStart] ?? held.ranges[index];
     demand(chunk?.index === index && range?.status === 'complete', INVALID);
-    demand(isList(chunk.matches) && chunk.matches.every(isCheckpointMatch), INVALID);
-    matchCount += chunk.matches.length;
+    matchCount += matchCountOf(chunk.matches);
   }
-  demand(matchCount <= MAX_CHECKPOINT_MATCHES, INVALID);
+  demand(matchCount <= MAX_MARKS, INVALID);
 
   const isRunning = fields.status === 'running';
   const ranges = isRunning ? held.ranges : [...held.ranges];

@@ -1,11 +1,13 @@
 import { describe, expect, it } from 'vitest';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
-import { excelPosition, excelRange } from '#shared/tables/cell-address.ts';
+import { excelPosition, excelRange, tableCellKey } from '#shared/tables/cell-address.ts';
 import { searchExcelCells } from '#shared/tables/cell-audit.ts';
+import { liveEntitiesByCell } from '#shared/tables/cell-search.ts';
 import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
+import { followCellMarks } from './cell-marks.ts';
 import { withEntryPatch, withMergedKeys, withoutMarks, withTypeAction } from './entry-edits.ts';
 import { mergeDetectedExcelEntities, mergeExcelMarks, pseudonymKeyOf } from './marks.ts';
 import { addExcelMatchEntities, occurrencePlaces, picturePlaces, textPlace } from './new-marks.ts';
@@ -69,6 +71,18 @@ function bookOf(cellTexts: Record<string, string>) {
   );
   return { sheets: [{ id: 's', name: '名单', cells }] };
 }
+
+it('knows the live marks of each cell after whatever has changed in the list', () => {
+  const marksOf = followCellMarks();
+  const [one, two, three, four] = ['A1', 'A1', 'A2', 'A3'].map((ref) => mark(ref, ref));
+  const removed = { ...two, deleted: true };
+  for (const list of [[one], [one, two, three], [one, removed, three, four], [four, three], [], [two]]) {
+    const expected = liveEntitiesByCell(list);
+    const known = marksOf(list);
+    for (const key of ['A1', 'A2', 'A3'].map((ref) => tableCellKey('s', ref)))
+      expect(known.get(key)).toEqual(expected.get(key));
+  }
+});
 
 describe('replacements', () => {
   it('gives one token to one text, and never one token to two', () => {

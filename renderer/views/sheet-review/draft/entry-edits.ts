@@ -41,8 +41,10 @@ function withMarks(
   };
 }
 
-const hasKeyAmong = (keys: readonly string[]) => (mark: TableEntity) =>
-  !mark.deleted && keys.includes(pseudonymKeyOf(mark));
+function hasKeyAmong(keys: readonly string[]): (mark: TableEntity) => boolean {
+  const wanted = new Set(keys);
+  return (mark) => !mark.deleted && wanted.has(pseudonymKeyOf(mark));
+}
 
 export function panelEntries(
   draft: ExcelReviewDraft,

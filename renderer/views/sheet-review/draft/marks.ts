@@ -5,12 +5,10 @@ import { codedError } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { excelRange, tableCellKey } from '#shared/tables/cell-address.ts';
 import { anyRangeIntersectsRange } from '#shared/tables/cell-ranges.ts';
-import type { CellRange } from '#shared/tables/recognition-progress.ts';
+import { type CellRange, MAX_MARKS } from '#shared/tables/recognition-progress.ts';
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
 import { defaultExcelMarkAction } from './review-draft.ts';
-
-const MAX_MARKS = 200_000;
 
 export type MarkPlace = Pick<
   TableEntity,
@@ -68,7 +66,7 @@ export function manualMark(draft: ExcelReviewDraft, place: MarkPlace): TableEnti
 
 export function assertMarkLimit(marks: readonly TableEntity[]): void {
   if (marks.filter(({ deleted }) => !deleted).length > MAX_MARKS)
-    throw codedError('TABLE_MARK_LIMIT', '标记超过 20 万处');
+    throw codedError('TABLE_MARK_LIMIT', '标记超过 50 万处');
 }
 
 function meet(a: MarkPlace, b: MarkPlace): boolean {
@@ -124,12 +122,22 @@ export function mergeExcelMarks(draft: ExcelReviewDraft, marks: readonly TableEn
   return { entities, added: added.length, kept: marks.length - added.length, covered: covered.size };
 }
 
+/**
+ * The marks in the cells of these, and all pictures. A run brings a few hundred marks at a time: what it costs to take
+ * them in must not grow with the table.
+ */
+export function marksBeside(marks: readonly TableEntity[], places: readonly MarkPlace[]): TableEntity[] {
+  const refs = new Set(places.map(({ cellRef }) => cellRef));
+  return marks.filter((mark) => refs.has(mark.cellRef) || isPicture(mark));
+}
+
 /** Those that stand for a decision of the user. A mark that merely gave way to a longer one is none. */
 function decidedMarks(marks: readonly TableEntity[]): TableEntity[] {
-  const live = groupBy(selectedExcelEntities(marks), cellKeyOf);
+  const touched = marks.filter(({ manual, selected, deleted }) => manual || !selected || deleted);
+  const live = groupBy(selectedExcelEntities(marksBeside(marks, touched)), cellKeyOf);
   const gaveWay = (mark: TableEntity) =>
     live.get(cellKeyOf(mark))?.some((other) => other.type === mark.type && liesWithinLonger(mark, other));
-  return marks.filter((mark) => mark.manual || !mark.selected || (mark.deleted && !gaveWay(mark)));
+  return touched.filter((mark) => mark.manual || !mark.selected || !gaveWay(mark));
 }
 
 /** With `replace`, earlier findings that the user didn't touch go. `added` still have to be synced. */
@@ -138,8 +146,9 @@ export function mergeDetectedExcelEntities(
   detected: readonly TableEntity[],
   replace = false,
 ): { draft: ExcelReviewDraft; added: TableEntity[] } {
-  const known = new Map(draft.entities.map((mark) => [excelMarkIdentityKey(mark), mark]));
-  const decided = decidedMarks(draft.entities);
+  const beside = marksBeside(draft.entities, detected);
+  const known = new Map(beside.map((mark) => [excelMarkIdentityKey(mark), mark]));
+  const decided = decidedMarks(replace ? draft.entities : beside);
   const decisions = new MarkIndex(decided);
   const staying = replace ? decided : draft.entities;
   const listed = new Set(replace ? decided.map(excelMarkIdentityKey) : known.keys());
@@ -163,8 +172,11 @@ export function mergeDetectedExcelEntities(
 export function overlappedFindings(marks: readonly TableEntity[]): Set<TableEntity> {
   const dropped = new Set<TableEntity>();
   const texts = selectedExcelEntities(marks).filter((mark) => !isPicture(mark));
-  for (const group of groupBy(texts, cellKeyOf).values()) {
-    if (group.length === 1) continue;
+  // Most cells have one mark. To look for the others first spares a large table a group for each.
+  const [once, shared] = [new Set<string>(), new Set<string>()];
+  for (const { cellRef } of texts) (once.has(cellRef) ? shared : once).add(cellRef);
+  const inCompany = texts.filter(({ cellRef }) => shared.has(cellRef));
+  for (const group of groupBy(inCompany, cellKeyOf).values()) {
     const kept = new Set<TableEntity>();
     for (const mark of group.filter(({ manual }) => !manual)) {
       const givesWayTo = (other: TableEntity) =>

@@ -14,7 +14,7 @@ import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { PSEUDONYM_IDENTITY_POLICY, type StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
-import { isPicture, overlappedFindings, pseudonymKeyOf } from './marks.ts';
+import { isPicture, marksBeside, overlappedFindings, pseudonymKeyOf } from './marks.ts';
 import { defaultExcelMarkAction, excelModeSettings } from './review-draft.ts';
 
 /** "【姓名007】" */
@@ -63,9 +63,9 @@ export function syncExcelPseudonymEntries(
   amounts: AmountDisplay,
   changed?: readonly TableEntity[],
 ): ExcelReviewDraft {
-  const dropped = overlappedFindings(draft.entities);
   const isKnown = entryBooks.get(draft.pseudonymEntries)?.generation === registry.generation;
   const due = changed && isKnown ? new Set(changed.map(({ id }) => id)) : null;
+  const dropped = overlappedFindings(due && changed ? marksBeside(draft.entities, changed) : draft.entities);
   const book = takeEntryBook(draft.pseudonymEntries);
   let { nextImageNumber } = draft;
 
@@ -94,7 +94,8 @@ export function syncExcelPseudonymEntries(
     };
   }
 
-  const entities = draft.entities.map((mark) => {
+  const from = due ? startOf(draft.entities, new Set([...due, ...Array.from(dropped, ({ id }) => id)])) : 0;
+  const inStep = draft.entities.slice(from).map((mark) => {
     if (dropped.has(mark)) return { ...mark, deleted: true };
     if (mark.deleted || (due && !due.has(mark.id))) return mark;
     const key = pseudonymKeyOf(mark);
@@ -107,8 +108,16 @@ export function syncExcelPseudonymEntries(
   });
   const pseudonymEntries = [...book.entries.values()];
   entryBooks.set(pseudonymEntries, book);
-  const isSame = entities.every((mark, index) => mark === draft.entities[index]);
-  return { ...draft, entities: isSame ? draft.entities : entities, pseudonymEntries, nextImageNumber };
+  const isSame = inStep.every((mark, index) => mark === draft.entities[from + index]);
+  const entities = isSame ? draft.entities : [...draft.entities.slice(0, from), ...inStep];
+  return { ...draft, entities, pseudonymEntries, nextImageNumber };
+}
+
+/** Where the first of them stands. A run adds its marks at the end, so that it is looked for from there. */
+function startOf(marks: readonly TableEntity[], ids: ReadonlySet<string>): number {
+  let at = marks.length;
+  for (let left = ids.size; left > 0 && at > 0; at--) if (ids.has(marks[at - 1].id)) left -= 1;
+  return at;
 }
 
 /** In the mixed mode the marks keep their own actions, unless `replans` gives each that of its type. */

@@ -6,6 +6,7 @@ import { type CellSegment, cellTextSegments, type ExcelSearchHit } from '#shared
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { SheetCell, TableSheet } from '#shared/tables/workbook.ts';
+import type { CellMarks } from '../draft/cell-marks.ts';
 import { areaOf } from '../draft/marks.ts';
 import type { LineRun, Offsets } from './geometry.ts';
 import { cellRangeAt } from './selection.ts';
@@ -23,8 +24,7 @@ export interface DrawnSegment extends CellSegment {
 export interface SheetContent {
   sheet: TableSheet;
   cells: ReadonlyMap<string, SheetCell>;
-  /** The live marks, by `tableCellKey`. */
-  marks: ReadonlyMap<string, TableEntity[]>;
+  marks: CellMarks;
   /** The live picture marks of the sheet. */
   covers: readonly TableEntity[];
   /** Cells that the formula plan names, and those with a search hit, by `tableCellKey`. */

@@ -88,7 +88,7 @@ export function useFormulas(state: SheetDraft, operations: Operations) {
     });
   }
 
-  watchDebounced(state.liveMarks, replan, {
+  watchDebounced(state.settledMarks, replan, {
     debounce: () => (state.isRecognising.value ? QUIET_WHILE_RECOGNISING_MS : QUIET_MS),
     immediate: true,
   });

@@ -120,7 +120,10 @@ export function useSheetPreview(
 
   function deleteKeys(keys: string[]): void {
     if (props.unifiedMode) emit('pv-batch-delete', keys);
-    else marking.deleteMarks(state.entities.value.filter((mark) => keys.includes(pseudonymKeyOf(mark))));
+    else {
+      const wanted = new Set(keys);
+      marking.deleteMarks(state.entities.value.filter((mark) => wanted.has(pseudonymKeyOf(mark))));
+    }
   }
 
   function resetAll(): void {

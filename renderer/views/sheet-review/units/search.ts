@@ -5,7 +5,7 @@ import type { SearchScope } from '#renderer/review/components/toolbar/toolbar-ty
 import { runExcelOperation } from '#renderer/review/tables/run-operation.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
-import { collectExcelSearchMatches, type ExcelSearchHit } from '#shared/tables/cell-search.ts';
+import { collectExcelSearchMatches, type ExcelSearchHit, isHitMarked } from '#shared/tables/cell-search.ts';
 import type { Operations } from './operations.ts';
 import type { Selecting } from './selecting.ts';
 import type { SheetDraft } from './sheet-draft.ts';
@@ -17,11 +17,21 @@ export function useSheetSearch(state: SheetDraft, selecting: Selecting, operatio
   const query = ref('');
   const wantedFilter = ref<SearchScope>('all');
   const position = ref(0);
-  const hits = shallowRef<ExcelSearchHit[]>([]);
-  /** The text that `hits` belong to. */
+  const found = shallowRef<ExcelSearchHit[]>([]);
+  /** The text that `found` belongs to. */
   const answered = ref('');
   let running: AbortController | undefined;
 
+  /** A large table is searched without its marks, unless their pseudonyms are what it shows. */
+  const isSearchedBare = computed(() => !!state.book.value.paged && !state.isPreview.value);
+  const hits = computed(() =>
+    isSearchedBare.value
+      ? found.value.map((hit) => {
+          const marks = state.marksByCell.value.get(tableCellKey(hit.sheetId, hit.cellRef));
+          return marks ? { ...hit, insideHighlight: isHitMarked(hit, marks) } : hit;
+        })
+      : found.value,
+  );
   const inCount = computed(() => hits.value.filter(({ insideHighlight }) => insideHighlight).length);
   const outCount = computed(() => hits.value.length - inCount.value);
   const filter = computed(() =>
@@ -45,7 +55,8 @@ export function useSheetSearch(state: SheetDraft, selecting: Selecting, operatio
 
   async function find(text: string, signal: AbortSignal): Promise<ExcelSearchHit[]> {
     const { sessionId, book } = state.session.value;
-    const [entities, preview] = [state.liveMarks.value, state.isPreview.value];
+    const preview = state.isPreview.value;
+    const entities = isSearchedBare.value ? [] : state.liveMarks.value;
     const scope = operations.searchScope.value ?? undefined;
     if (!book.paged || !text.trim()) return collectExcelSearchMatches(book, entities, text, preview, scope);
     const request = { sessionId, entities, query: text, preview, scope };
@@ -58,17 +69,14 @@ export function useSheetSearch(state: SheetDraft, selecting: Selecting, operatio
     const [{ signal }, text] = [running, query.value];
     operations.search.clear();
     try {
-      const found = await find(text, signal);
+      const answer = await find(text, signal);
       if (signal.aborted) return;
-      const [isNew, before] = [text !== answered.value, current.value];
-      [hits.value, answered.value] = [found, text];
-      if (isNew) return setFilter('all');
-      const isSame = ({ sheetId, cellRef, start }: ExcelSearchHit) =>
-        sheetId === before?.sheetId && cellRef === before.cellRef && start === before.start;
-      position.value = Math.max(0, filtered.value.findIndex(isSame));
+      const isNew = text !== answered.value;
+      [found.value, answered.value] = [answer, text];
+      if (isNew) setFilter('all');
     } catch (error) {
       if (signal.aborted) return;
-      hits.value = [];
+      found.value = [];
       operations.search.report('search', '搜索', text, error, search);
     }
   }
@@ -83,9 +91,21 @@ export function useSheetSearch(state: SheetDraft, selecting: Selecting, operatio
     query.value = text.trim();
   }
 
-  watchDebounced([query, operations.searchScope, state.liveMarks, state.isPreview], search, {
+  const marksToSearch = computed(() => (isSearchedBare.value ? null : state.settledMarks.value));
+  watchDebounced([query, operations.searchScope, marksToSearch, state.isPreview], search, {
     debounce: QUIET_MS,
   });
+  // The user stays at the hit that he looks at, whatever is marked or found beside it.
+  watch(
+    filtered,
+    (now, earlier) => {
+      const before = earlier.at(position.value);
+      const isSame = ({ sheetId, cellRef, start }: ExcelSearchHit) =>
+        sheetId === before?.sheetId && cellRef === before.cellRef && start === before.start;
+      position.value = Math.max(0, now.findIndex(isSame));
+    },
+    { flush: 'sync' },
+  );
   watch(isOpen, (open) => {
     if (open) return;
     query.value = '';

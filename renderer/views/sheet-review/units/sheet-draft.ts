@@ -2,15 +2,23 @@
 import { computed, shallowRef, toRaw, watch } from 'vue';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
-import { liveEntitiesByCell } from '#shared/tables/cell-search.ts';
-import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
+import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
+import { followCellMarks } from '../draft/cell-marks.ts';
 import { mergeDetectedExcelEntities } from '../draft/marks.ts';
 import { syncExcelPseudonymEntries } from '../draft/pseudonym-sync.ts';
 import { createExcelReviewDraft } from '../draft/review-draft.ts';
 import type { ExcelReviewDraft, SheetReviewEmit, SheetReviewProps } from '../sheet-review-contract.ts';
 
 const UNDO_STEPS = 20;
+
+const SHARED_FIELDS = ['pseudonymEntries', 'exportMode', 'pseudonymStyle', 'pseudonymTypeActions'] as const;
+
+/** Undefined when something has changed that all marks depend on. */
+function changedMarks(before: ExcelReviewDraft, next: ExcelReviewDraft): TableEntity[] | undefined {
+  if (SHARED_FIELDS.some((field) => before[field] !== next[field])) return undefined;
+  return next.entities.filter((mark, index) => mark !== before.entities[index]);
+}
 
 export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
   const profiles = useProfilesStore();
@@ -24,12 +32,20 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
 
   const entities = computed(() => draft.value.entities);
   const liveMarks = computed(() => selectedExcelEntities(entities.value));
-  const marksByCell = computed(() => liveEntitiesByCell(entities.value));
+  const cellMarksOf = followCellMarks();
+  const marksByCell = computed(() => cellMarksOf(entities.value));
   const isPreview = computed(() => draft.value.isPreviewMode);
   const isEditable = computed(() => !isPreview.value && !props.recognition);
   /** A run has no record of its progress before its first update. */
   const isRecognising = computed(
     () => props.addTypeLoading || draft.value.recognitionProgress?.status === 'running',
+  );
+  /**
+   * The marks for what the back end does unasked. A run over a large table adds some each second, and to send hundreds
+   * of thousands as often would leave the window no time for anything else.
+   */
+  const settledMarks = computed<TableEntity[]>((before) =>
+    before && book.value.paged && isRecognising.value ? before : liveMarks.value,
   );
   const sheet = computed(() => {
     const { sheets } = book.value;
@@ -45,8 +61,10 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
   }
 
   function edit(next: ExcelReviewDraft): void {
-    if (earlier.push(draft.value) > UNDO_STEPS) earlier.shift();
-    amend(synced({ ...next, formulaConsent: false }));
+    const before = draft.value;
+    if (earlier.push(before) > UNDO_STEPS) earlier.shift();
+    const changed = changedMarks(before, next);
+    amend(syncExcelPseudonymEntries({ ...next, formulaConsent: false }, amounts.value, changed));
   }
 
   /** What recognition has found in the meantime stays. */
@@ -85,6 +103,7 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
       draft,
       entities,
       liveMarks,
+      settledMarks,
       marksByCell,
       isPreview,
       isEditable,

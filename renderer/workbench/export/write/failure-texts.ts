@@ -6,6 +6,8 @@ export const EXPORT_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   PSEUDONYM_REVIEW_CHANGED: '审查或假名已变化，请核对当前假名预览后重新导出。',
   PSEUDONYM_MAPPING_INCOMPLETE: '部分假名尚未生成，请返回假名设置补齐后重试。',
   PSEUDONYM_MAPPING_SAVE_FAILED: '假名表未能保存，本次假名版本未生成。审查进度保留，请重试或选择遮盖版本。',
+  PSEUDONYM_MAPPING_TOO_LARGE:
+    '假名数量过多，假名表无法保存，本次文件未生成。请拆分文件后分别导出，或选择遮盖版本。',
   PSEUDONYM_INDEX_INVALID: '已保存的假名表索引无法读取，请保留审查文件并联系支持处理。',
   KEY_HIERARCHY_NOT_CONFIGURED: '请先设置加密密码，再导出假名文档。',
   KEY_HIERARCHY_LOCKED: '请先解锁加密密码，再继续导出。',

@@ -1,0 +1,34 @@
+import { tableCellKey } from '#shared/tables/cell-address.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
+
+/** The live marks, by `tableCellKey`. */
+export type CellMarks = Pick<ReadonlyMap<string, TableEntity[]>, 'get'>;
+
+/** Follows one list from change to change. Each costs what it has changed: most marks stay where they stand. */
+export function followCellMarks(): (marks: readonly TableEntity[]) => CellMarks {
+  const byCell = new Map<string, TableEntity[]>();
+  let known: readonly TableEntity[] = [];
+  const isLive = ({ selected, deleted }: TableEntity) => selected && !deleted;
+  const keyOf = ({ sheetId, cellRef }: TableEntity) => tableCellKey(sheetId, cellRef);
+
+  function remove(mark: TableEntity): void {
+    const others = byCell.get(keyOf(mark))?.filter((other) => other !== mark) ?? [];
+    if (others.length > 0) byCell.set(keyOf(mark), others);
+    else byCell.delete(keyOf(mark));
+  }
+
+  return (marks) => {
+    // First all that went: a mark may only have moved.
+    for (let at = 0; at < known.length; at++) {
+      if (known[at] !== marks[at] && isLive(known[at])) remove(known[at]);
+    }
+    for (let at = 0; at < marks.length; at++) {
+      const mark = marks[at];
+      if (mark !== known[at] && isLive(mark))
+        byCell.set(keyOf(mark), [...(byCell.get(keyOf(mark)) ?? []), mark]);
+    }
+    known = marks;
+    // Whoever shows the marks has to learn that there is something new.
+    return { get: (key) => byCell.get(key) };
+  };
+}
