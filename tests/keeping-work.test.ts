@@ -165,6 +165,7 @@ test('a crash gives back what is newer than the opened review file', async () =>
   const folder = await folderWith({ '记录.md': NOTES });
   const saved = join(folder, '记录.qav');
   await user.reviews(join(folder, '记录.md'));
+  await addText('记录');
   await user.savesAndLeaves(saved, PASSWORD);
   await app.startAgain(saved);
   await expect.poll(user.marks).toContain('13712345678');
@@ -220,15 +221,17 @@ test('closing the window with unsaved work asks, and saves the latest decision',
   const saved = join(folder, '记录.qav');
   const close = async () => (await app.page.createCDPSession()).send('Page.close');
   await user.reviews(join(folder, '记录.md'));
+  await deleteMark('13712345678');
   await close();
   await user.sees('保存审查进度再退出？');
   await user.presses('取消');
 
-  await deleteMark('13712345678');
+  await addText('记录');
   const marks = await user.marks();
   await close();
   app.dialogs.answer([saved]);
-  await user.presses('保存并退出');
+  await user.findsFocusIn('[aria-modal=true] [data-variant=primary]');
+  await app.page.keyboard.press('Enter');
   await user.setsPassword(PASSWORD);
   await app.ended;
 

@@ -120,6 +120,7 @@ test('every finding is marked where it stands, and each way of deleting takes wh
   await user.presses('确认删除');
   await user.seesMarks('李小明', 0);
 
+  await app.page.locator('.tree-row ::-p-text(姓名)').click();
   await app.page.locator('.tree-row.group ::-p-text(张建国)').click({ button: 'right' });
   await app.page.locator('.tree-row .action').click();
   await user.presses('确认删除');

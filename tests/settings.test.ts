@@ -48,9 +48,10 @@ async function reviewsComplaint(): Promise<string> {
   return folder;
 }
 
-async function leaves(): Promise<void> {
+/** Only a review in which something was decided asks. */
+async function leaves({ isChanged = false } = {}): Promise<void> {
   await user.presses('取消审查');
-  await user.presses('不保存');
+  if (isChanged) await user.presses('不保存');
   await user.noLongerSees('保存进度');
 }
 
@@ -121,7 +122,7 @@ test('a rule set is written, passed on as a workbook, and decides what is found'
   await user.presses('确认保存 1 条');
   await user.sees('已保存 1 条到黑白名单');
   await closesDialog();
-  await leaves();
+  await leaves({ isChanged: true });
   await reviewsComplaint();
   await expect.poll(user.marks).toEqual(['张建国', 'li@example.cn', '降价方案']);
   await leaves();
@@ -138,7 +139,7 @@ test('a rule set is written, passed on as a workbook, and decides what is found'
   await user.sees('本次审查已启用该黑白名单');
   await closesDialog();
   await expect.poll(user.marks).toEqual(['张建国', 'li@example.cn', '降价方案']);
-  await leaves();
+  await leaves({ isChanged: true });
   await reviewsComplaint();
   await expect.poll(user.marks).toEqual(unlisted);
   await leaves();

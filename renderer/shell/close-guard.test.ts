@@ -29,6 +29,7 @@ const newGuard = () =>
 function openWorkspace(changes: Partial<GuardedWorkspace> = {}): void {
   guardedWorkspace.value = {
     isDirty: true,
+    needsSaving: true,
     lastError: null,
     save: async () => true,
     discardCurrentRecovery: async () => true,
@@ -42,7 +43,7 @@ test('without unsaved work the window may close, once the screens are ready', as
   expect(answers).toEqual([{ requestId: 'a', decision: 'allow' }]);
 
   // The screen's last edit reaches the review file only during the preparation.
-  openWorkspace({ isDirty: false });
+  openWorkspace({ isDirty: false, needsSaving: false });
   window.addEventListener('workspace:prepare-close', (event) => {
     const { setCompletion } = (event as CustomEvent<PrepareCloseDetail>).detail;
     setCompletion(Promise.resolve().then(() => openWorkspace()));
@@ -52,8 +53,18 @@ test('without unsaved work the window may close, once the screens are ready', as
   expect(guard.isShown.value).toBe(true);
 });
 
+test('a review that nobody has touched closes unasked, and is not offered for recovery', async () => {
+  const discardCurrentRecovery = vi.fn(async () => true);
+  openWorkspace({ needsSaving: false, discardCurrentRecovery });
+  await newGuard().onBeforeClose({ requestId: 'a' });
+  expect([answers, discardCurrentRecovery.mock.calls.length]).toEqual([
+    [{ requestId: 'a', decision: 'allow' }],
+    1,
+  ]);
+});
+
 test('work that closing would break off is asked about, though everything is saved', async () => {
-  openWorkspace({ isDirty: false });
+  openWorkspace({ isDirty: false, needsSaving: false });
   window.addEventListener('workspace:prepare-close', (event) => {
     (event as CustomEvent<PrepareCloseDetail>).detail.setWarning('正在导出');
   });

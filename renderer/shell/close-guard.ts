@@ -5,6 +5,8 @@ import { saveFailureText } from './workspace/save-failure.ts';
 /** What the guard needs of the open review file. */
 export interface GuardedWorkspace {
   readonly isDirty: boolean;
+  /** Something would be missed: what the user has not touched is closed without a question. */
+  readonly needsSaving: boolean;
   readonly lastError: { code: string } | null;
   save(): Promise<boolean>;
   discardCurrentRecovery(): Promise<boolean>;
@@ -47,7 +49,7 @@ export function createCloseGuard(
   const isBusy = ref(false);
   const errorText = ref('');
   const warningText = ref('');
-  const isDirty = computed(() => openWorkspace()?.isDirty ?? false);
+  const needsSaving = computed(() => openWorkspace()?.needsSaving ?? false);
   let pendingRequestId = '';
 
   async function onBeforeClose({ requestId }: CloseRequest): Promise<void> {
@@ -55,8 +57,14 @@ export function createCloseGuard(
     warningText.value = await prepareClose();
     errorText.value = '';
     isBusy.value = false;
-    if (isDirty.value || warningText.value) isShown.value = true;
-    else allow();
+    if (needsSaving.value || warningText.value) isShown.value = true;
+    else await close();
+  }
+
+  /** Without anything to save. The next start must not offer to recover it either. */
+  async function close(): Promise<void> {
+    if (openWorkspace()?.isDirty) await discardRecovery(openWorkspace());
+    allow();
   }
 
   const allow = () => settle('allow');
@@ -136,9 +144,9 @@ export function createCloseGuard(
     isBusy,
     errorText,
     warningText,
-    isDirty,
+    needsSaving,
     onBeforeClose,
-    allow,
+    close,
     cancel,
     discardAndExit,
     saveAndExit,

@@ -22,13 +22,16 @@ export const useWorkspaceStore = defineStore('workspace', () => {
   const recent = shallowRef<RecentWorkspaceItem[]>([]);
   const recoveries = shallowRef<RecoveryItem[]>([]);
 
+  /** For documents that were on the page before there was a project. */
   function initialize(first: WorkspaceSnapshotV2, bytes: Sources, refs: SourceRefs = {}): void {
+    const isTouched = cells.isTouched.value;
     adopt({
       snapshot: first,
       sources: pickDocuments(bytes, (id) => !refs[id]),
       sourceRefs: refs,
       format: 'v2',
     });
+    cells.isTouched.value = isTouched;
   }
 
   function replaceSnapshot(next: WorkspaceSnapshotV2): void {

@@ -121,7 +121,9 @@ describe('the review screen', () => {
     await page.keyboard.type('李四');
     await page.keyboard.press('Enter');
     await page.locator('.highlight::-p-text(杭州市西湖区人民法院)').click();
-    await page.keyboard.press('Delete');
+    // Held down, it repeats.
+    for (let times = 0; times < 5; times++) await page.keyboard.down('Delete');
+    await page.keyboard.up('Delete');
     await expect.poll(() => marks(page)).toBe('张三|杭州云帆科技有限公司|王小明|张三|128,000元|李四');
 
     await page.keyboard.down('Control');

@@ -74,7 +74,7 @@ test('the toolbar labels as many tools as fit, and takes only real pages', async
   expect(await emitted('page-jump-invalid')).toEqual([['页码需在 1–12 之间'], ['页码需在 1–12 之间']]);
 });
 
-test('a Ctrl-drag takes whole highlights only; Delete and Ctrl+Z act on them, but not from a field', async () => {
+test('a Ctrl-drag takes whole highlights only; Delete acts on them, but not from a field', async () => {
   const { page, show } = await mount(`${COMPONENTS}/multi-select/ReviewMultiSelect.vue`, { isShown: false });
   await page.evaluate(() => {
     const mark = (id: string, left: number) =>
@@ -90,7 +90,6 @@ test('a Ctrl-drag takes whole highlights only; Delete and Ctrl+Z act on them, bu
       isKeyActive: () => true,
       remove(keys: string[]) {
         document.title = keys.join();
-        return () => keys.length;
       },
     });
   });
@@ -111,9 +110,7 @@ test('a Ctrl-drag takes whole highlights only; Delete and Ctrl+Z act on them, bu
   await page.$eval('input', (input) => input.blur());
   await page.keyboard.press('Delete');
   expect(await page.title()).toBe('a,c');
-  await page.keyboard.down('Control');
-  await page.keyboard.press('z');
-  await page.waitForSelector('::-p-text(已撤销 2 处删除)');
+  expect(await count(page, '.review-multi-selected')).toBe(0);
 });
 
 test('the bulk cleaner deletes the ticked texts of all categories together', async () => {

@@ -3,6 +3,7 @@ import { until } from '@vueuse/core';
 import { computed, shallowRef, watch } from 'vue';
 import type { PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
 import type { ReviewEntity } from '../model/review-entity.ts';
+import { useStepRecorder, useUndo } from '../screen/undo.ts';
 import type { TypedText } from '../screen/view-contract.ts';
 import type { PageReviewEmit, PageReviewProps } from './page-review-contract.ts';
 import { usePageSearch } from './search/use-page-search.ts';
@@ -33,8 +34,9 @@ export interface PageReviewKind {
 export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind: PageReviewKind) {
   const pages = usePageState();
   const pane = usePagePane(props, kind.zoomBounds);
-  const findings = usePageFindings(props, emit, pages.deletedPageNumbers);
-  const masking = usePageMasking(props, emit, { findings, pages, pane });
+  const steps = useStepRecorder(props);
+  const findings = usePageFindings(props, emit, pages.deletedPageNumbers, steps);
+  const masking = usePageMasking(props, emit, { findings, pages, pane, steps });
   const navigation = usePageNavigation(findings, pane, masking);
   const { selection } = navigation;
   const ocrSource = computed(() => ({ fileName: props.fileName, ocrCacheKey: props.ocrCacheKey }));
@@ -55,6 +57,12 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
   const drafts = usePageDrafts(props, { findings, pages, pane, masking, selection, search });
   const completion = usePageCompletion(props, emit, { findings, pages, pane, masking });
   const showsConflictHint = shallowRef(false);
+  const undo = useUndo({
+    ...{ steps, findings, masking, selection },
+    surface: pane.surface,
+    notice: pane.notice,
+    isLocked: () => pane.isLocked.value,
+  });
 
   /** Why nothing can be changed now, for the user. */
   const blockedBy = computed(() => {
@@ -110,9 +118,11 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
   }
 
   function takeRefined(refined: ReviewEntity[]): void {
-    const byId = new Map(refined.map((entity) => [entity.id, entity]));
-    findings.entities.value = findings.entities.value.map((entity) =>
-      entity.deleted || entity.meta.userAdjusted ? entity : (byId.get(entity.id) ?? entity),
+    findings.refine(
+      refined.filter(({ id }) => {
+        const entity = findings.liveEntity(id);
+        return entity && !entity.meta.userAdjusted;
+      }),
     );
   }
 
@@ -176,6 +186,7 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     handle,
     blockedBy,
     isEditable,
+    undo,
     showsConflictHint,
     ocrSource,
     surfaceProps,

@@ -8,18 +8,27 @@ import { amountDisplayOf } from '../model/amounts/render-amount.ts';
 import { inheritedPseudonymRegistry } from '../model/decisions/inherited-pseudonyms.ts';
 import { subjectKeyOf } from '../model/pseudonyms/entry-merge.ts';
 import type { PseudonymEntryPatch } from '../model/pseudonyms/pseudonym-entry.ts';
-import { type PseudonymScreen, usePseudonymEntries } from '../model/pseudonyms/use-pseudonym-entries.ts';
+import {
+  type PreviewRuleMode,
+  type PseudonymScreen,
+  usePseudonymEntries,
+} from '../model/pseudonyms/use-pseudonym-entries.ts';
 import type { ReviewEntity } from '../model/review-entity.ts';
 import { roleAliasSettingsOf } from '../policy/export-policy.ts';
 import { normalizeMaterialRouteKey } from '../policy/material-routes.ts';
+import type { ReviewSettingsState, StepRecorder } from './undo.ts';
 import type { ReviewViewProps } from './view-contract.ts';
 
 const RECOMPUTE_DELAY_MS = 80;
 
 export type PreviewMaskingEmit = PseudonymScreen['emit'] &
-  ((name: 'pv-merge', keys: string[], token: string) => void);
+  ((name: 'pv-merge', keys: string[], token: string) => void) &
+  ((name: 'review-view-change') => void);
 
-interface Needs extends Pick<PseudonymScreen, 'entities' | 'exportSettings'> {
+interface Needs extends Pick<PseudonymScreen, 'entities'> {
+  steps: Pick<StepRecorder, 'noteSettings'>;
+  /** What else changes the export of this kind of document, by name. */
+  exportSettings: Readonly<Record<string, Ref<unknown>>>;
   masked: Readonly<Ref<readonly ReviewEntity[]>>;
   notice: Ref<string>;
 }
@@ -27,7 +36,7 @@ interface Needs extends Pick<PseudonymScreen, 'entities' | 'exportSettings'> {
 export function usePreviewMasking(
   props: ReviewViewProps & { documentText?: string },
   emit: PreviewMaskingEmit,
-  { entities, masked, notice, exportSettings }: Needs,
+  { entities, masked, notice, exportSettings, steps }: Needs,
 ) {
   const profiles = useProfilesStore();
   const isPreviewMode = ref(false);
@@ -38,7 +47,7 @@ export function usePreviewMasking(
   const pseudonyms = usePseudonymEntries({
     enablePseudonymization,
     exportMaskingMode,
-    exportSettings,
+    exportSettings: () => Object.values(exportSettings).map(({ value }) => value),
     entities,
     visibleEntities: () => masked.value,
     documentText: computed(() => props.documentText ?? ''),
@@ -54,6 +63,42 @@ export function usePreviewMasking(
     roleAliasSettings: () => roleAliasSettingsOf(profiles.inForce),
     amountDisplay: () => amountDisplayOf(profiles.inForce),
   });
+
+  const settings: Readonly<Record<string, Ref<unknown>>> = {
+    ...exportSettings,
+    enablePseudonymization,
+    exportMaskingMode,
+    pseudonymStyle: pseudonyms.pseudonymStyle,
+    pseudonymTypeActions: pseudonyms.pseudonymTypeActions,
+    maskStyle: pseudonyms.reviewMaskStyle,
+  };
+
+  function settingsState(): ReviewSettingsState {
+    const values = Object.fromEntries(Object.entries(settings).map(([name, { value }]) => [name, value]));
+    // In unified mode the tokens are the project's.
+    return { values, tokens: props.unifiedMode ? new Map() : pseudonyms.pseudonymEntries.value };
+  }
+
+  /** For what the user does to the settings of the document. */
+  function undoable<Input extends unknown[], Result>(change: (...input: Input) => Result) {
+    return (...input: Input): Result => {
+      const before = settingsState();
+      const result = change(...input);
+      const note = () => steps.noteSettings(before, settingsState());
+      if (result instanceof Promise) result.then(note, () => {});
+      else note();
+      return result;
+    };
+  }
+
+  function restoreSettings({ values, tokens }: ReviewSettingsState): boolean {
+    for (const [name, value] of Object.entries(values)) settings[name].value = value;
+    if (!props.unifiedMode)
+      pseudonyms.pseudonymEntries.value = new Map([...pseudonyms.pseudonymEntries.value, ...tokens]);
+    refreshEntries();
+    emit('review-state-change');
+    return !props.unifiedMode || tokens.size === 0;
+  }
 
   /** The list for which the entries were last made. */
   let followedList = entities.value;
@@ -94,7 +139,7 @@ export function usePreviewMasking(
       settle();
       pseudonyms.capturePseudonymPreview();
     }
-    emit('review-state-change');
+    emit('review-view-change');
     return on;
   }
 
@@ -119,16 +164,30 @@ export function usePreviewMasking(
     else notice.value = `已合并为「${token}」，全部成员假名同步`;
   }
 
+  const previewRuleMode = computed({
+    get: () => pseudonyms.previewRuleMode.value,
+    set: undoable((mode: PreviewRuleMode) => {
+      pseudonyms.previewRuleMode.value = mode;
+    }),
+  });
+
   return {
     isPreviewMode,
     hasVisitedPreview,
     enablePseudonymization,
     exportMaskingMode,
-    pseudonyms,
+    pseudonyms: {
+      ...pseudonyms,
+      previewRuleMode,
+      handlePseudonymResetAll: undoable(pseudonyms.handlePseudonymResetAll),
+      handlePseudonymTypeActionUpdate: undoable(pseudonyms.handlePseudonymTypeActionUpdate),
+    },
+    undoable,
+    restoreSettings,
     refreshEntries,
     settle,
     setPreviewMode,
-    handlePseudonymTokenEdit,
-    mergePseudonyms,
+    handlePseudonymTokenEdit: undoable(handlePseudonymTokenEdit),
+    mergePseudonyms: undoable(mergePseudonyms),
   };
 }

@@ -1,13 +1,17 @@
 // The keyboard of a review, the same in every view.
 import { useEventListener } from '@vueuse/core';
 import { nextTick, type Ref } from 'vue';
+import { pelno } from '#renderer/shell/back-end.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { placesText } from './undo-texts.ts';
 import type { TypedText } from './view-contract.ts';
 
 export const TEXT_FIELD =
   'input:not([type="checkbox"], [type="radio"]), textarea, select, [contenteditable="true"]';
 /** These have their own use for Space. */
 const PRESSABLE = 'button, input, [role="button"], [role="treeitem"]';
+/** Only to move on may a key be held down: what it changes, it changes once. */
+const REPEATED = ['arrowdown', 'arrowup', ' '];
 /** And these for the arrows. */
 const ARROW_USER =
   'input, [role="menu"], [role="listbox"], [role="radiogroup"], [role="tree"], [role="combobox"]';
@@ -27,6 +31,8 @@ export interface KeyedReview {
   stepThroughEntities(step: 1 | -1): void;
   leaveEverything: Action;
   deleteSelected: Action;
+  /** Also in the preview, where pseudonyms are changed. */
+  undo: Action;
   /** What a further key, in lower case, does while the review can be edited. */
   editActionOf(key: string): Action | undefined;
 }
@@ -43,11 +49,19 @@ export function useReviewKeyboard(review: KeyedReview): void {
     input?.select();
   }
 
-  function keepAsDictionaryDraft(): void {
+  /** What the browser shows as selected is copied as it stands there. */
+  async function copyChosen(): Promise<void> {
     const chosen = review.chosenText();
+    const copied = (getSelection()?.toString() || chosen?.text || '').trim();
+    if (!copied) return void toast.error('未复制，请先选中文本或选中实体');
     if (chosen)
       review.keepForDictionary({ text: chosen.text.trim(), type: chosen.type, ruleType: 'whitelist' });
-    else toast.error('请先选中文本或选中实体');
+    const answer = await pelno()
+      .clipboard.writeText(copied)
+      .catch(() => null);
+    const description = chosen && '并已填入黑白名单的新增条目，打开黑白名单即可添加。';
+    if (!answer?.success) toast.error('未能复制，请重试');
+    else toast.success(`已复制${placesText([{ text: copied }])}`, description ? { description } : {});
   }
 
   function actionOf(
@@ -58,7 +72,10 @@ export function useReviewKeyboard(review: KeyedReview): void {
     if (name === 'escape') return review.leaveEverything;
     if ((ctrlKey || metaKey) && name === 'f') return openSearch;
     if (altKey || target.closest(TEXT_FIELD)) return undefined;
-    if (ctrlKey || metaKey) return name === 'c' ? keepAsDictionaryDraft : undefined;
+    if (ctrlKey || metaKey) {
+      if (shiftKey) return undefined;
+      return name === 'z' ? review.undo : name === 'c' ? copyChosen : undefined;
+    }
     const isArrow = name === 'arrowdown' || name === 'arrowup';
     if (isArrow && (isEditable.value || review.hasPlace()) && !target.closest(ARROW_USER))
       return () => review.step(name === 'arrowdown' ? 'next' : 'prev');
@@ -76,6 +93,6 @@ export function useReviewKeyboard(review: KeyedReview): void {
     const action = actionOf(event, event.target);
     if (!action) return;
     event.preventDefault();
-    action();
+    if (!event.repeat || REPEATED.includes(event.key.toLowerCase())) action();
   });
 }

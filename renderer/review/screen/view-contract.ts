@@ -57,6 +57,8 @@ export interface OcrCorrectionSummary {
 
 export interface ReviewViewProps {
   fileName: string;
+  /** Under which the session remembers what can be taken back. Without one that ends with the view. */
+  documentId?: string;
   routeValue?: string;
   addTypeOptions?: { id: string; label: string }[];
   addTypeLoading?: boolean;
@@ -84,10 +86,11 @@ export interface ReviewViewProps {
 
 export interface ReviewViewEvents {
   'review-state-change': [];
+  /** Only how the document is looked at: the preview, the selection, the search. */
+  'review-view-change': [];
   'add-entity-types': [types: string[]];
   'open-bulk-cleaner': [];
   'review-entities-deleted': [deletion: { ids: string[]; countAsFp: boolean; source: 'single' | 'tree' }];
-  'review-entities-restored': [ids: string[]];
   'ocr-text-corrected': [];
   'project-add-entity': [entity: TypedText];
   'project-delete-entity': [entity: TypedText];

@@ -28,6 +28,8 @@ export function createProject() {
   const filePath = ref<string | null>(null);
   const lastSavedRevision = ref<number | null>(null);
   const activeRecoveryProjectId = ref<string | null>(null);
+  /** The user has worked on it. What detection finds by itself is found again. */
+  const isTouched = ref(false);
   /** Of the file as it was opened. */
   const damagedDocuments = shallowRef<readonly DamagedDocument[]>([]);
   const busy = ref(false);
@@ -41,6 +43,8 @@ export function createProject() {
     () => !!snapshot.value && snapshot.value.contentRevision !== lastSavedRevision.value,
   );
 
+  const needsSaving = computed(() => isDirty.value && (isTouched.value || filePath.value !== null));
+
   /** Only a project that comes with its file is clean. */
   function adopt(opened: (OpenedProject & { filePath?: string }) | null): void {
     snapshot.value = opened?.snapshot ?? null;
@@ -50,6 +54,7 @@ export function createProject() {
     filePath.value = opened?.filePath ?? null;
     lastSavedRevision.value = opened?.filePath ? opened.snapshot.contentRevision : null;
     activeRecoveryProjectId.value = null;
+    isTouched.value = opened !== null && !opened.filePath;
     damagedDocuments.value = opened?.damagedDocuments ?? [];
     lastError.value = null;
     lastSaveCanceled.value = false;
@@ -103,6 +108,8 @@ export function createProject() {
     pendingSave,
     isOpen,
     isDirty,
+    isTouched,
+    needsSaving,
     adopt,
     inDocuments,
     replaceContent,

@@ -21,8 +21,8 @@ function found(original: string, type = 'name_cn', text = TEXT): PIIMatch {
   };
 }
 
-function open(given: Partial<DocumentReviewProps> = {}) {
-  setActivePinia(createPinia());
+function open(given: Partial<DocumentReviewProps> = {}, pinia = createPinia()) {
+  setActivePinia(pinia);
   const addBatch = vi.fn(async (_records: object[]) => {});
   vi.stubGlobal('window', { pelno: { feedback: { addBatch } }, getSelection: () => null });
   const props = shallowReactive<DocumentReviewProps>({
@@ -91,6 +91,83 @@ describe('decisions', () => {
     await review.handle.triggerConfirm();
     expect(review.addBatch.mock.calls).toMatchObject([[[{ entityText: '李四', feedbackType: 'FP' }]]]);
   });
+});
+
+describe('Ctrl+Z', () => {
+  const [start, end] = [0, TEXT.length];
+  const sourceMap = [{ scanStart: start, scanEnd: end, sourceStart: start, sourceEnd: end, exact: true }];
+  const MARKDOWN = {
+    documentKind: 'markdown',
+    markdownSourceSidecar: { sourceMap, regions: [], blockers: [] } as never,
+  } as const;
+
+  it.each([{}, MARKDOWN])(
+    'takes back each change in turn, also after another document was shown (%#)',
+    async (kind) => {
+      const pinia = createPinia();
+      const given = { ...kind, documentId: 'a', initialReviewDraft: { enablePseudonymization: true } };
+      const first = open(given, pinia);
+      const states = [first.masked()];
+      const note = async () => {
+        await nextTick();
+        states.push(first.masked());
+      };
+      first.navigation.selection.selectEntity(first.idsOf('李四')[0]);
+      await first.deletion.deleteByKeyboard();
+      await note();
+      await first.add('王五', 'name_cn');
+      await note();
+      first.handle.deleteEntitiesByIds(first.idsOf('张三'));
+      await note();
+      first.masking.setElements({ headerFooter: false, watermark: false });
+      first.masking.settle();
+      await first.masking.handlePseudonymTokenEdit('name_cn:张三丰', { currentValue: '某甲', locked: true });
+
+      const other = open({ ...kind, documentId: 'b' }, pinia);
+      await other.undo();
+      expect([other.pane.notice.value, other.masked()]).toEqual(['没有可撤销的修改', states[0]]);
+
+      const again = open({ ...given, initialReviewDraft: first.handle.getReviewDraft() }, pinia);
+      const tokenOf = () =>
+        again.masking.pseudonyms.pseudonymEntries.value.get('name_cn:张三丰')?.currentValue;
+      expect([tokenOf(), again.masking.removeHeaderFooter.value]).toEqual(['某甲', false]);
+      await again.undo();
+      expect([tokenOf() === '某甲', again.masking.removeHeaderFooter.value]).toEqual([false, false]);
+      await again.undo();
+      expect(again.masking.removeHeaderFooter.value).toBe(true);
+      const said: string[] = [];
+      for (const state of states.toReversed().slice(1)) {
+        await again.undo();
+        expect(again.masked()).toEqual(state);
+        said.push(again.pane.notice.value);
+      }
+      expect(said.slice(1)).toEqual(['已撤销补录：2 处，不再脱敏', '已撤销删除：“李四”']);
+    },
+  );
+});
+
+it('a key deletes only what the user sees, and selects nothing else in its place', async () => {
+  const review = open();
+  const [id, next] = [review.idsOf('张三')[0], review.idsOf('李四')[0]];
+  vi.stubGlobal('CSS', { escape: String });
+  const frame = { top: 0, bottom: 100, left: 0, right: 100 };
+  let markTop = 900;
+  const mark = { getBoundingClientRect: () => ({ ...frame, top: markTop, bottom: markTop + 9 }) };
+  const scroller = { getBoundingClientRect: () => frame, querySelectorAll: () => [mark] };
+  const scrollToEntity = vi.fn(async () => {
+    markTop = 50;
+    return true;
+  });
+  review.pane.surface.value = { scrollElement: () => scroller, scrollToEntity } as never;
+  review.navigation.selection.setCurrentSelection(id);
+
+  await review.deletion.deleteByKeyboard();
+  expect([review.masked().length, scrollToEntity.mock.calls.length]).toEqual([4, 1]);
+  await review.deletion.deleteByKeyboard();
+  await review.deletion.deleteByKeyboard();
+  expect(review.masked()).toEqual(['李四', '张三', '张三丰']);
+  review.navigation.selection.stepThroughEntities(1);
+  expect(review.navigation.selection.selectedEntityId.value).toBe(next);
 });
 
 describe('adding a text everywhere', () => {

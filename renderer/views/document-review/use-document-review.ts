@@ -3,6 +3,7 @@ import { useTimeoutFn } from '@vueuse/core';
 import { computed, watch } from 'vue';
 import { useManualEntityAdd } from '#renderer/review/model/units/manual-entity-add.ts';
 import { useFeedback } from '#renderer/review/screen/feedback.ts';
+import { useStepRecorder, useUndo } from '#renderer/review/screen/undo.ts';
 import type { DocumentReviewHandle, DocumentReviewProps, ReviewEmit } from './review-contract.ts';
 import { useAudit } from './units/audit.ts';
 import { useBatchAdd } from './units/batch-add.ts';
@@ -21,9 +22,10 @@ const REPORT_DELAY_MS = 250;
 
 export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) {
   const feedback = useFeedback(props);
-  const findings = useFindings(props, emit);
+  const steps = useStepRecorder(props);
+  const findings = useFindings(props, emit, steps);
   const pane = usePane(props, findings);
-  const masking = useMasking(props, emit, findings, pane);
+  const masking = useMasking(props, emit, findings, pane, steps);
   const navigation = useNavigation(props, findings, pane, masking);
   const { selection } = navigation;
   const drafts = useDrafts(props, { findings, masking, pane, selection });
@@ -38,6 +40,12 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
   const corrections = useCorrections(props, emit, { findings, pane, selection });
   const completion = useCompletion(props, emit, { findings, masking, drafts, feedback });
   useIntake(props, findings, drafts);
+  const undo = useUndo({
+    ...{ steps, findings, masking, selection },
+    surface: pane.surface,
+    notice: pane.notice,
+    isLocked: () => !!props.recognition,
+  });
 
   const isEditable = computed(() => !masking.isPreviewMode.value && !props.recognition);
 
@@ -54,7 +62,7 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
   });
 
   // Only the draft of a Markdown review keeps what was searched for.
-  const reportLater = useTimeoutFn(() => emit('review-state-change'), REPORT_DELAY_MS, { immediate: false });
+  const reportLater = useTimeoutFn(() => emit('review-view-change'), REPORT_DELAY_MS, { immediate: false });
   watch(pane.searchQuery, () => findings.isMarkdown.value && reportLater.start());
 
   const handle: DocumentReviewHandle = {
@@ -75,6 +83,7 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
     handle,
     isEditable,
     closeMenus,
+    undo,
     findings,
     pane,
     masking,

@@ -41,6 +41,7 @@ export interface SheetReviewEvents
   extends Pick<
     ReviewViewEvents,
     | 'review-state-change'
+    | 'review-view-change'
     | 'add-entity-types'
     | 'open-bulk-cleaner'
     | 'cache-dictionary-draft'

@@ -1,9 +1,9 @@
 // Joins the units of the review of a spreadsheet.
 
-import { useEventListener } from '@vueuse/core';
 import { computed, type Ref } from 'vue';
 import { useReviewKeyboard } from '#renderer/review/screen/review-keys.ts';
-import { isPicture } from './draft/marks.ts';
+import { SHOWN_BEFORE_DELETION } from '#renderer/review/screen/undo-texts.ts';
+import { areaOf, isPicture } from './draft/marks.ts';
 import type { SheetContent } from './grid/drawn-cells.ts';
 import { useViewport } from './grid/viewport.ts';
 import type {
@@ -59,13 +59,24 @@ export function useSheetReview(
     isPreview: state.isPreview.value,
   }));
 
-  const selectedIndex = () =>
-    state.liveMarks.value.findIndex(({ id }) => id === state.draft.value.selectedEntityId);
-
+  /** Deleted marks keep their place in the list, so that the steps go on from there. */
   function stepThroughEntities(step: 1 | -1): void {
-    const marks = state.liveMarks.value;
-    const from = selectedIndex();
-    selecting.selectMark(marks.at(from < 0 && step < 0 ? -1 : (from + step) % marks.length)?.id);
+    const all = state.entities.value;
+    const live = new Set(state.liveMarks.value);
+    const from = all.findIndex(({ id }) => id === state.draft.value.selectedEntityId);
+    const marks = [...all.slice(from + 1), ...all.slice(0, from + 1)].filter((mark) => live.has(mark));
+    const isOnMark = live.has(all[from]);
+    selecting.selectMark((step > 0 ? marks[0] : marks.at(isOnMark ? -2 : -1))?.id);
+  }
+
+  function deleteByKeyboard(): void {
+    const marks = selecting.chosenMarks();
+    if (marks.length === 0 || marks.some((mark) => viewport.isInSight(areaOf(mark)))) {
+      marking.deleteMarks(marks);
+      return;
+    }
+    selecting.locate(marks[0], false);
+    marking.tell(SHOWN_BEFORE_DELETION, false);
   }
 
   function locateAuditMatch(place: SheetPlace): void {
@@ -92,16 +103,9 @@ export function useSheetReview(
       selecting.clear();
       search.isOpen.value = false;
     },
-    deleteSelected: () => marking.deleteMarks(selecting.marksInSelection.value),
+    deleteSelected: deleteByKeyboard,
+    undo: () => props.recognition || marking.undo(),
     editActionOf: () => undefined,
-  });
-  useEventListener('keydown', (event) => {
-    const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && event.key.toLowerCase() === 'z';
-    const isTyping = event.target instanceof Element && event.target.closest('input, textarea');
-    const isCovered = !root.value?.checkVisibility() || document.querySelector('[aria-modal="true"]');
-    if (!isUndo || isTyping || isCovered || props.recognition) return;
-    event.preventDefault();
-    marking.undo();
   });
 
   const handle: SheetReviewHandle = {

@@ -49,12 +49,14 @@ export function dropTextsDeletedInProject(item: BatchItem): void {
   const keys = deletedKeys(item);
   if (keys.size === 0) return;
   const isListed = listedTextTest(item);
-  review.editReview(item, (draft) => {
-    const dropped = draft.entities.filter(
-      (finding) => isUndecided(finding) && keys.has(entityPseudonymKey(finding)) && !isListed(finding),
-    );
-    return dropped.length > 0
-      ? kindOf(item).audit.reject(draft, new Set(dropped.map(({ id }) => id)))
-      : draft;
-  });
+  useDocuments().unasked(() =>
+    review.editReview(item, (draft) => {
+      const dropped = draft.entities.filter(
+        (finding) => isUndecided(finding) && keys.has(entityPseudonymKey(finding)) && !isListed(finding),
+      );
+      return dropped.length > 0
+        ? kindOf(item).audit.reject(draft, new Set(dropped.map(({ id }) => id)))
+        : draft;
+    }),
+  );
 }

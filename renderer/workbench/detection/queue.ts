@@ -115,10 +115,12 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
       });
       if (signal.aborted) return;
       if (request.recognizedPages) {
-        review.editFindings(item, (draft) => ({
-          ...draft,
-          entities: moveFindings(draft.entities, earlierText, item.canonicalDocument),
-        }));
+        documents.unasked(() =>
+          review.editFindings(item, (draft) => ({
+            ...draft,
+            entities: moveFindings(draft.entities, earlierText, item.canonicalDocument),
+          })),
+        );
       }
       finish(item, matches, reader.doneMessage);
       if (isForAssistant) {
@@ -152,7 +154,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
         enabledTypes: [...scope.tableTypeIdsFor(item).map((id) => (id === 'name' ? 'name_cn' : id)), 'other'],
         amounts: amountDisplayOf(resolveItemProfile(item)),
         signal,
-        edit: (change) => review.editSheet(item, change),
+        edit: (change) => documents.unasked(() => review.editSheet(item, change)),
         onViewable: () => {
           item.detectStatus = 'streaming';
           void review.offerDocument(item);
@@ -178,7 +180,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
     const isFirst = item.detectStatus === 'detecting';
     if (!isFirst && matches.length === 0) return;
     item.detectStatus = 'streaming';
-    review.takeFindings(item, matches);
+    documents.unasked(() => review.takeFindings(item, matches));
     if (isFirst) void review.offerDocument(item);
   }
 
@@ -192,7 +194,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
     item.detectStatus = 'ready';
     item.streamStage = 'done';
     item.streamMessage = item.detectError || doneMessage;
-    review.takeFindings(item, matches, { isFinal: true, pageNumbers });
+    documents.unasked(() => review.takeFindings(item, matches, { isFinal: true, pageNumbers }));
     dropTextsDeletedInProject(item);
     void review.offerDocument(item);
     void detected.trigger(item);
@@ -226,7 +228,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
     item.detectError = error;
     item.streamStage = '';
     item.streamMessage = '';
-    documents.markChanged(item);
+    documents.unasked(() => documents.markChanged(item));
   }
 
   async function abortRunOf(items: readonly BatchItem[]): Promise<void> {

@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { FolderBatchSnapshot } from '#shared/workspace/snapshot.ts';
 import type { BatchItem } from './batch-item.ts';
 
@@ -10,6 +11,7 @@ export interface FolderBatch extends Omit<FolderBatchSnapshot, 'schemaVersion'> 
 
 /** The documents of the session, and which screen shows them. */
 export const useDocuments = defineStore('workbench-documents', () => {
+  const workspace = useWorkspaceStore();
   const batchItems = shallowRef<readonly BatchItem[]>([]);
   const folderBatch = shallowRef<FolderBatch | null>(null);
   /** The user has chosen the task of masking, so that an empty list shows the upload view and not the home grid. */
@@ -21,6 +23,7 @@ export const useDocuments = defineStore('workbench-documents', () => {
   const aiJobId = ref<string | null>(null);
   /** Grows with every change that a review file has to keep. */
   const revision = ref(0);
+  let isUnasked = false;
 
   const itemsById = computed(() => new Map(batchItems.value.map((item) => [item.id, item])));
   const findItemById = (id: string | null) => (id === null ? null : (itemsById.value.get(id) ?? null));
@@ -33,6 +36,18 @@ export const useDocuments = defineStore('workbench-documents', () => {
   function markChanged(item?: BatchItem): void {
     if (item) item.revision++;
     revision.value++;
+    if (!isUnasked) workspace.isTouched = true;
+  }
+
+  /** For changes that nobody would miss: what detection finds, and how a document is looked at. */
+  function unasked<Result>(change: () => Result): Result {
+    const outer = isUnasked;
+    isUnasked = true;
+    try {
+      return change();
+    } finally {
+      isUnasked = outer;
+    }
   }
 
   /** Answers those that were not listed yet. */
@@ -41,7 +56,7 @@ export const useDocuments = defineStore('workbench-documents', () => {
       ({ id }) => !itemsById.value.has(id),
     );
     batchItems.value = [...batchItems.value, ...fresh];
-    markChanged();
+    unasked(markChanged);
     return fresh;
   }
 
@@ -50,7 +65,7 @@ export const useDocuments = defineStore('workbench-documents', () => {
     const leaving = new Set(items);
     batchItems.value = batchItems.value.filter((item) => !leaving.has(item));
     if (!activeBatchItem.value) activeBatchDocId.value = null;
-    markChanged();
+    unasked(markChanged);
   }
 
   return {
@@ -65,6 +80,7 @@ export const useDocuments = defineStore('workbench-documents', () => {
     revision,
     findItemById,
     markChanged,
+    unasked,
     add,
     unlist,
   };

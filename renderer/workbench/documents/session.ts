@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { onScopeDispose, ref } from 'vue';
 import { forgetPartyDirectory } from '#renderer/review/model/pseudonyms/parties/party-directory.ts';
+import { useReviewHistory } from '#renderer/review/screen/review-history.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { BatchItem } from './batch-item.ts';
@@ -24,6 +25,7 @@ function createHook<Args extends unknown[]>() {
 export const useSession = defineStore('workbench-session', () => {
   const documents = useDocuments();
   const workspace = useWorkspaceStore();
+  const history = useReviewHistory();
 
   const id = ref(0);
   const removal = createHook<[items: readonly BatchItem[]]>();
@@ -35,6 +37,7 @@ export const useSession = defineStore('workbench-session', () => {
     documents.unlist(items);
     await removal.run(items);
     forgetPartyDirectory();
+    history.forget(items.map((item) => item.id));
     // A file that was picked again meanwhile has been given the same source.
     const inUse = new Set(documents.batchItems.map(({ file }) => file.sourceRef?.id));
     const sourceIds = items.flatMap(({ file }) => file.sourceRef?.id ?? []).filter((id) => !inUse.has(id));

@@ -59,9 +59,11 @@ export const useRailActions = defineStore('workbench-rail-actions', () => {
     // In unified mode a finding that the project has not heard of would stand readable in the preview.
     const dirtyFileIds = documents.activeBatchItem ? [documents.activeBatchItem.id] : [];
     if (target) await mappingSync.flushUnifiedMappingSync({ dirtyFileIds });
-    const reached = activeReview.view?.setPreviewMode(target, { applyEntryDefaults: target });
-    if (reached !== target) showToast('文档仍在加载，请稍后再试', 'info');
-    else if (documents.activeBatchItem) documents.markChanged(documents.activeBatchItem);
+    documents.unasked(() => {
+      const reached = activeReview.view?.setPreviewMode(target, { applyEntryDefaults: target });
+      if (reached !== target) showToast('文档仍在加载，请稍后再试', 'info');
+      else if (documents.activeBatchItem) documents.markChanged(documents.activeBatchItem);
+    });
   }
 
   return { previewModeActive, switchActiveBatchDocument, removeReviewDocument, toggleReviewPreview };

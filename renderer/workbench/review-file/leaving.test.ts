@@ -35,7 +35,8 @@ function start(fileKind: ReviewableKind, ...names: string[]) {
     return Object.assign(createBatchItem(file, fileKind), { documentText: '张建国', detectStatus: 'ready' });
   });
   useDocuments().add(items);
-  for (const item of items) useActiveReview().takeFindings(item, [found('张建国')], { isFinal: true });
+  for (const item of items)
+    useDocuments().unasked(() => useActiveReview().takeFindings(item, [found('张建国')], { isFinal: true }));
   useDocuments().reviewing = true;
   return { page, items };
 }
@@ -66,6 +67,22 @@ test('a PDF file that is half read goes on where it was, and is not left without
   });
   useConfirmStore().extra();
   expect([await left, page.calls('workspace:save')]).toEqual([true, []]);
+});
+
+test('only a review that the user has changed is left with a question, also once it was recovered', async () => {
+  const { page, items } = start('docx', 'a.docx', 'b.docx');
+  useSnapshot().buildActiveWorkspaceSnapshot();
+  expect(useWorkspaceStore()).toMatchObject({ isDirty: true, needsSaving: false });
+  useActiveReview().editFindings(items[0], (draft) => ({ ...draft, entities: [] }));
+  useSnapshot().buildActiveWorkspaceSnapshot();
+  expect(useWorkspaceStore().needsSaving).toBe(true);
+
+  await reopen(page);
+  const left = useLeaving().exitReview();
+  expect(useConfirmStore().active?.title).toBe('保存批量审查进度再退出？');
+  useConfirmStore().extra();
+  await left;
+  expect(useWorkspaceStore().isTouched).toBe(false);
 });
 
 test.each([

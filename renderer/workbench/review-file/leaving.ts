@@ -61,7 +61,7 @@ export const useLeaving = defineStore('workbench-leaving', () => {
   }
 
   function hasUnsavedWork(): boolean {
-    return snapshot.buildActiveWorkspaceSnapshot() && workspace.isDirty;
+    return snapshot.buildActiveWorkspaceSnapshot() && workspace.needsSaving;
   }
 
   async function saveBeforeExit(): Promise<boolean> {

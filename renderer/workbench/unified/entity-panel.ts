@@ -138,6 +138,7 @@ export const useEntityPanel = defineStore('workbench-entity-panel', () => {
       return documents.findItemById(fileId) ?? [];
     });
     work();
+    tokenEdits.noteChange([key]);
     for (const item of holders) documents.markChanged(item);
     await syncDocuments(sync.rebuildUnifiedMapping());
   }

@@ -101,7 +101,7 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   /** Its own change of a document is no news. */
   function rewrite(item: BatchItem, change: () => void): void {
     const isKnown = !hasNews(item);
-    change();
+    documents.unasked(change);
     if (isKnown) heard.set(item, item.revision);
   }
 

@@ -10,6 +10,8 @@ import {
   type TokenSurroundings,
 } from '#renderer/review/model/pseudonyms/distinct-token.ts';
 import { mayShowToken } from '#renderer/review/model/pseudonyms/readable-token.ts';
+import { useReviewHistory } from '#renderer/review/screen/review-history.ts';
+import { PROJECT_TOKENS_STAY } from '#renderer/review/screen/undo-texts.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { exportModeFlags, exportModeFromDraft } from '../export/export-modes.ts';
@@ -26,6 +28,17 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
   const confirm = useConfirmStore();
   const sync = useMappingSync();
   const projectNotice = useProjectNotice();
+  const history = useReviewHistory();
+
+  /** Ctrl+Z only tells where to change them. */
+  function noteChange(keys: readonly string[]): void {
+    const fileIds = keys.flatMap((key) => project.getFileOccurrencesForKey(key).map(({ fileId }) => fileId));
+    history.record({
+      documentIds: [...new Set(fileIds)],
+      size: 1,
+      takeBack: () => PROJECT_TOKENS_STAY,
+    });
+  }
 
   const syncKeys = (...dirtyKeys: string[]) => sync.flushUnifiedMappingSync({ dirtyKeys });
 
@@ -78,6 +91,16 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
    * @param use Answers false when the user thinks better of it.
    */
   async function useTypedToken(
+    key: string,
+    typed: string,
+    use: (token: string) => Promise<boolean>,
+  ): Promise<boolean> {
+    const isUsed = await settleTypedToken(key, typed, use);
+    if (isUsed) noteChange([key]);
+    return isUsed;
+  }
+
+  async function settleTypedToken(
     key: string,
     typed: string,
     use: (token: string) => Promise<boolean>,
@@ -150,6 +173,7 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
     const keys = [...new Set(entries.map(({ key }) => key.trim()).filter(Boolean))];
     if (!project.isUnifiedMode || keys.length === 0) return;
     for (const key of keys) project.resetTokenToDefault(key);
+    noteChange(keys);
     await syncKeys(...keys);
   }
 
@@ -169,11 +193,13 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
     const token = await settleToken(typed.trim(), surroundingsOf(keys), confirm);
     if (token === null) return syncKeys(...keys);
     project.merge(keys, token);
+    noteChange(keys);
     await sync.rebuildUnifiedMapping();
     projectNotice.show(`已合并为「${token}」，全部成员假名同步`);
   }
 
   return {
+    noteChange,
     confirmSharedPseudonym,
     useTypedToken,
     refreshDraftsForKey,

@@ -20,7 +20,6 @@ export interface MarqueeSurface {
 
 export interface MarqueeGestures {
   canStart(): boolean;
-  onStart(): void;
   onPlainPress(): void;
   onClick(key: string): void;
   onEnclose(keys: string[]): void;
@@ -78,7 +77,6 @@ export function useMarquee(host: MarqueeSurface, gestures: MarqueeGestures) {
     const highlight = target.closest<HTMLElement>(host.selector);
     const key = highlight && host.surface.contains(highlight) ? host.resolveKey(highlight) : null;
     drag.value = { x: event.clientX, y: event.clientY, key, bounds: host.surface.getBoundingClientRect() };
-    gestures.onStart();
   }
 
   function onMove(event: MouseEvent): void {

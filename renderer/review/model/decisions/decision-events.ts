@@ -1,16 +1,22 @@
 // The journal of a project's decisions: it only grows, and an undone decision is withdrawn by a further event.
 
 import { fnv1aBase36 } from '#shared/fnv-hash.ts';
+import { isRecord } from '#shared/unknown-values.ts';
 import { normalizePattern } from '#shared/workspace/correction-patterns.ts';
 import { type ReviewedDocument, reviewedFindingsOf } from '#shared/workspace/reviewed-findings.ts';
 import type { ReviewDecisionEvent } from '#shared/workspace/snapshot.ts';
-import { sortedJson } from './deletion-undo.ts';
 import { buildOccurrenceAnchor } from './occurrence-anchor.ts';
 
 type Action = ReviewDecisionEvent['action'];
 
 function reviewDecisionId(documentId: string, action: Action, entityPart: string): string {
   return `decision-${fnv1aBase36(`${documentId}|${action}|${entityPart}`)}`;
+}
+
+function sortedJson(value: unknown): string {
+  return JSON.stringify(value, (_key, field: unknown) =>
+    isRecord(field) ? Object.fromEntries(Object.entries(field).sort(([a], [b]) => (a < b ? -1 : 1))) : field,
+  );
 }
 
 /** A stored anchor may come back with its fields in another order. */

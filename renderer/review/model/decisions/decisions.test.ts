@@ -4,6 +4,7 @@ import type { ReviewDocumentDraft } from '#shared/workspace/drafts.ts';
 import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
 import type { ReviewDecisionEvent } from '#shared/workspace/snapshot.ts';
 import { entityAt } from '#tests/helpers/review-entities.ts';
+import { changesBetween, withoutChanges } from './changes.ts';
 import { appendReviewDecisionEvents } from './decision-events.ts';
 import { buildOccurrenceAnchor, textHashOf } from './occurrence-anchor.ts';
 import { isRejectedEntity } from './review-status.ts';
@@ -66,4 +67,31 @@ test('a type that is shown again brings an added finding back as added', () => {
     [false, false, false],
   ]);
   expect(shown.meta).toEqual({ reviewState: { status: 'user-added', operationSource: 'user' } });
+});
+
+test('what changed in a list is taken back, but for what something else has decided since', () => {
+  const before = [
+    entityAt('a', '张三', 0),
+    entityAt('b', '李四', 3),
+    entityAt('c', '王五', 6),
+    entityAt('d', '赵六', 9),
+  ];
+  const after = [
+    before[0],
+    { ...before[1], ...deleted },
+    { ...before[2], type: 'org_name' },
+    entityAt('e', '孙七', 12),
+  ];
+  const changes = changesBetween(before, after, ({ id }) => id);
+  expect(changes.map((change) => (change.before ?? change.after)?.id)).toEqual(['b', 'c', 'e', 'd']);
+
+  // A view that is opened again makes its records anew.
+  const current = after.map((entity) => ({ ...entity }));
+  expect(withoutChanges(current, changes).entities).toEqual(before);
+  current[2].type = 'address';
+  const { entities, undone } = withoutChanges(current, changes);
+  expect([undone.length, entities.map(({ type }) => type)]).toEqual([
+    3,
+    ['name_cn', 'name_cn', 'address', 'name_cn'],
+  ]);
 });

@@ -24,10 +24,8 @@ export function useReviewSelection({ entities, visibleEntities, revealEntity }: 
   const liveEntity = (id: string | null | undefined) =>
     id ? entities.value.find((entity) => entity.id === id && !entity.deleted) : undefined;
   const selectedEntity = computed(() => liveEntity(selectedEntityId.value));
-
-  function isEntityInSelectedGroup(entity: ReviewEntity): boolean {
-    return !!selectedEntity.value && entityGroupKey(entity) === entityGroupKey(selectedEntity.value);
-  }
+  /** What stood around the selected finding when it was deleted: from there the steps go on. */
+  let gap: Partial<Record<Direction, string>> = {};
 
   /** All live occurrences of the finding's text under its type, itself included. */
   function getRelatedSelectedEntityIds(id: string | null): string[] {
@@ -41,6 +39,7 @@ export function useReviewSelection({ entities, visibleEntities, revealEntity }: 
 
   function setCurrentSelection(id: string | null, options: { occurrenceStart?: number } = {}): void {
     selectedEntityId.value = id || null;
+    if (id) gap = {};
     selectedOccurrenceStart.value = id
       ? (options.occurrenceStart ?? liveEntity(id)?.startOffset ?? null)
       : null;
@@ -81,20 +80,33 @@ export function useReviewSelection({ entities, visibleEntities, revealEntity }: 
     return true;
   }
 
+  const besideGap = (direction: Direction) => visibleEntities.value.find(({ id }) => id === gap[direction]);
+
   function selectVisibleEntityEdge(direction: Direction): boolean {
-    const edge = visibleEntities.value.at(direction === 'next' ? 0 : -1);
+    const edge = besideGap(direction) ?? visibleEntities.value.at(direction === 'next' ? 0 : -1);
     if (!edge || visibleEntities.value.some(({ id }) => id === selectedEntityId.value)) return false;
     selectEntity(edge.id);
     return true;
   }
 
-  /** To be asked before the deletion. null also when the selected finding isn't among those that go. */
-  function getNextEntityIdAfterDelete(ids: Iterable<string>): string | null {
-    const going = new Set(ids);
-    if (!selectedEntityId.value || !going.has(selectedEntityId.value)) return null;
-    const stays = (entity: ReviewEntity) => !entity.deleted && !going.has(entity.id);
-    const sibling = entities.value.find((entity) => stays(entity) && isEntityInSelectedGroup(entity));
-    return (sibling ?? visibleEntities.value.find(stays))?.id ?? null;
+  /** Through all findings in their order; forward it starts again at the top. */
+  function stepThroughEntities(step: 1 | -1): void {
+    const list = visibleEntities.value;
+    const at = list.findIndex(({ id }) => id === selectedEntityId.value);
+    const beside = at < 0 ? besideGap(step === 1 ? 'next' : 'prev') : undefined;
+    const next = beside ?? (step === 1 ? list[(at + 1) % list.length] : list[at - 1]);
+    if (next) selectEntity(next.id);
+  }
+
+  /** To be called before findings go. None takes the place of the selected one: the next key would delete it unasked. */
+  function leaveSelection(going: ReadonlySet<string>): void {
+    const list = visibleEntities.value;
+    const at = list.findIndex(({ id }) => id === selectedEntityId.value);
+    if (!going.has(selectedEntityId.value ?? '')) return;
+    const stays = ({ id }: ReviewEntity) => !going.has(id);
+    setCurrentSelection(null);
+    if (at >= 0)
+      gap = { next: list.slice(at + 1).find(stays)?.id, prev: list.slice(0, at).findLast(stays)?.id };
   }
 
   return {
@@ -108,11 +120,11 @@ export function useReviewSelection({ entities, visibleEntities, revealEntity }: 
     clearSelection,
     toggleEntitySelection,
     getRelatedSelectedEntityIds,
-    isEntityInSelectedGroup,
     isCurrentSelectedOccurrence,
     cycleSelectedEntityGroup,
     selectVisibleEntityEdge,
-    getNextEntityIdAfterDelete,
+    stepThroughEntities,
+    leaveSelection,
   };
 }
 

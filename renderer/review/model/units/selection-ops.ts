@@ -1,8 +1,7 @@
 // Decisions about what is selected: by key, by the ticks in the sidebar, or by a marquee over the document.
 
-import { computed, nextTick, type Ref } from 'vue';
+import { computed, type Ref } from 'vue';
 import type { ConfirmAnswer, ConfirmRequest } from '#renderer/shell/confirm-store.ts';
-import { restoreReviewDeletedSnapshots } from '../decisions/deletion-undo.ts';
 import type { ReviewEntity } from '../review-entity.ts';
 import type { ReviewSelection } from './review-selection.ts';
 
@@ -15,11 +14,8 @@ export interface SelectionOpsNeeds {
     note: string,
     options?: { saveFeedback?: boolean; occurrenceOnly?: boolean },
   ): unknown;
-  /** Takes the new list after a confirmation or an undo, with the findings that changed. */
-  replaceEntities(
-    entities: ReviewEntity[],
-    change: { kind: 'confirmed' | 'restored'; changed: ReviewEntity[] },
-  ): void;
+  /** Takes the new list after a confirmation. */
+  replaceEntities(entities: readonly ReviewEntity[]): void;
 }
 
 export function useReviewSelectionOps({ entities, selection, ...needs }: SelectionOpsNeeds) {
@@ -46,7 +42,6 @@ export function useReviewSelectionOps({ entities, selection, ...needs }: Selecti
     });
     if (answer !== true) return;
     const wanted = selection.selectedEntityIds.value;
-    const changed: ReviewEntity[] = [];
     const list = entities.value.map((entity) => {
       if (!wanted.has(entity.id) || entity.confirmed || entity.deleted) return entity;
       const reviewState = {
@@ -60,11 +55,9 @@ export function useReviewSelectionOps({ entities, selection, ...needs }: Selecti
         operationSource: 'user',
         reviewState: { ...entity.meta.reviewState, ...reviewState },
       };
-      const confirmed = { ...entity, confirmed: true, meta };
-      changed.push(confirmed);
-      return confirmed;
+      return { ...entity, confirmed: true, meta };
     });
-    if (changed.length > 0) needs.replaceEntities(list, { kind: 'confirmed', changed });
+    if (list.some((entity, index) => entity !== entities.value[index])) needs.replaceEntities(list);
     selection.clearSelection();
   }
 
@@ -93,26 +86,12 @@ export function useReviewSelectionOps({ entities, selection, ...needs }: Selecti
     return id && isDocMultiSelectKeyActive(id) ? id : null;
   }
 
-  /** Answers with the undo, which tells how many findings came back. */
-  async function deleteDocMultiSelection(keys: Iterable<string>): Promise<(() => Promise<number>) | null> {
-    const going = [...new Set(keys)].flatMap((key) => liveById.value.get(key) ?? []);
-    if (going.length === 0) return null;
-    needs.markEntitiesAsFP(
-      going.map(({ id }) => id),
-      '用户删除：页面多选删除（误报）',
-      { saveFeedback: false, occurrenceOnly: true },
-    );
-    await nextTick();
-    const afterById = new Map(entities.value.map((entity) => [entity.id, entity]));
-    const snapshots = going.map((before) => ({ key: before.id, before, after: afterById.get(before.id) }));
-    return async () => {
-      const undone = restoreReviewDeletedSnapshots(entities.value, snapshots, ({ id }) => id);
-      if (undone.restored.length > 0) {
-        needs.replaceEntities(undone.entities, { kind: 'restored', changed: undone.restored });
-        await nextTick();
-      }
-      return undone.restored.length;
-    };
+  function deleteDocMultiSelection(keys: Iterable<string>): void {
+    const going = [...new Set(keys)].filter(isDocMultiSelectKeyActive);
+    needs.markEntitiesAsFP(going, '用户删除：页面多选删除（误报）', {
+      saveFeedback: false,
+      occurrenceOnly: true,
+    });
   }
 
   return {

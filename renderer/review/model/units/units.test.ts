@@ -29,30 +29,26 @@ function review(answer: ConfirmAnswer = true) {
       );
     },
     replaceEntities(list) {
-      entities.value = list;
+      entities.value = [...list];
     },
   });
   return { entities, live, selection, ops };
 }
 
-test('the arrows walk round a group, and a deletion moves on within it', () => {
-  const { selection } = review();
+test('the arrows walk round a group, and a deletion selects nothing but keeps the place', () => {
+  const { selection, ops } = review();
   expect([selection.cycleSelectedEntityGroup('prev'), selection.selectVisibleEntityEdge('prev')]).toEqual([
     false,
     true,
   ]);
   selection.cycleSelectedEntityGroup('next');
   expect(selection.selectedEntityId.value).toBe('a');
-  expect([['a'], ['a', 'c'], ['b']].map(selection.getNextEntityIdAfterDelete)).toEqual(['c', 'own', null]);
-});
-
-test('the undo of a marquee brings back only what nobody changed since', async () => {
-  const { entities, live, ops } = review();
-  const undo = await ops.deleteDocMultiSelection(['own', 'a', 'b', 'unknown']);
-  entities.value = entities.value.map((one) => (one.id === 'b' ? { ...one, type: 'other' } : { ...one }));
-  expect([await undo?.(), await undo?.()]).toEqual([2, 0]);
-  expect(idsOf(live.value)).toEqual(['a', 'c', 'own']);
-  expect(await ops.deleteDocMultiSelection(['b'])).toBeNull();
+  selection.selectEntity('b');
+  selection.leaveSelection(new Set(['b']));
+  ops.deleteDocMultiSelection(['b']);
+  expect(selection.selectedEntityId.value).toBeNull();
+  selection.stepThroughEntities(1);
+  expect(selection.selectedEntityId.value).toBe('c');
 });
 
 test.each<[ConfirmAnswer, string[], boolean]>([

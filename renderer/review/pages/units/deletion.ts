@@ -6,11 +6,13 @@ import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocate
 import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
+import { isMarkInSight } from '#renderer/review/screen/in-sight.ts';
 import { typedTextDetails } from '#renderer/review/screen/type-label.ts';
+import { deletedText, SHOWN_BEFORE_DELETION } from '#renderer/review/screen/undo-texts.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { withCopies } from '../findings/listed-entities.ts';
 import type { PageReviewEmit, PageReviewProps } from '../page-review-contract.ts';
-import type { PageFindings, RemovalOptions, Undo } from './findings.ts';
+import type { PageFindings, RemovalOptions } from './findings.ts';
 import type { PagePane } from './pane.ts';
 
 interface Needs {
@@ -33,21 +35,17 @@ export function usePageDeletion(
   );
   pane.onDismiss(() => (contextMenu.value = null));
 
-  /** Answers with the way back; null when nothing went. */
   function deleteEntities(
     ids: Iterable<string>,
     { source = 'tree', ...options }: RemovalOptions & { source?: 'single' | 'tree' } = {},
-  ): Undo | null {
+  ): void {
     const chosen = props.recognition ? [] : [...ids].flatMap((id) => findings.liveEntity(id) ?? []);
-    if (chosen.length === 0) return null;
+    if (chosen.length === 0) return;
     const going = idsOf(withCopies(chosen, findings.entities.value));
-    const { undo } = findings.remove(going, options);
+    selection.leaveSelection(new Set(going));
+    findings.remove(going, options);
     emit('review-entities-deleted', { ids: going, countAsFp: !options.typeHidden, source });
-    return () => {
-      const count = undo();
-      if (count > 0) emit('review-entities-restored', going.filter(findings.liveEntity));
-      return Math.min(count, chosen.length);
-    };
+    pane.notice.value = deletedText(chosen.length);
   }
 
   function openMenu(id: string, { clientX: x, clientY: y }: MouseEvent, boxIndex = 0): void {
@@ -126,18 +124,18 @@ export function usePageDeletion(
       confirmText: '确认删除',
       variant: 'danger',
     });
-    if (answer === true && deleteEntities(ids)) pane.notice.value = `已删除 ${ids.length} 项`;
+    if (answer === true) deleteEntities(ids);
   }
 
-  /** The selection moves on in sight, or the next press of the key would delete a finding unseen. */
-  function deleteByKeyboard(): void {
+  /** What the user has scrolled away from is shown first. */
+  async function deleteByKeyboard(): Promise<void> {
     const id = selection.selectedEntityId.value;
-    if (contextMenu.value) deleteHere();
-    else if (id) {
-      const next = selection.getNextEntityIdAfterDelete([id]);
-      deleteEntities([id], { source: 'single' });
-      if (next) selection.selectEntity(next);
-    }
+    if (contextMenu.value) return deleteHere();
+    if (!id) return;
+    const surface = pane.surface.value;
+    if (!isMarkInSight(surface?.scrollElement(), id) && (await surface?.scrollToEntity(id)))
+      pane.notice.value = SHOWN_BEFORE_DELETION;
+    else deleteEntities([id], { source: 'single' });
   }
 
   return {

@@ -1,11 +1,12 @@
 // The list under review and what follows from it. Every other unit changes the list through this one.
 import { computed, type Ref, shallowRef } from 'vue';
-import { restoreReviewDeletedSnapshots } from '#renderer/review/model/decisions/deletion-undo.ts';
+import { type Change, withoutChanges } from '#renderer/review/model/decisions/changes.ts';
 import { hideEntityByType } from '#renderer/review/model/decisions/type-visibility.ts';
 import { suppressedPdfDuplicateKeys } from '#renderer/review/model/entities/conflicts/page-conflicts.ts';
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
 import { orgExemptedEntityIds } from '#renderer/review/model/org-exemption.ts';
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { StepRecorder } from '#renderer/review/screen/undo.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { visibleReviewEntities } from '../findings/listed-entities.ts';
@@ -21,9 +22,6 @@ export interface RemovalOptions {
   occurrenceOnly?: boolean;
 }
 
-/** Takes back what nobody has changed since, and tells how many findings that were. */
-export type Undo = () => number;
-
 /** The origin stays as it is: a finding that detection made doesn't become the user's by being rejected. */
 function asDeleted(entity: ReviewEntity, { typeHidden, occurrenceOnly }: RemovalOptions): ReviewEntity {
   if (typeHidden) return hideEntityByType(entity, isUserAddedEntity(entity));
@@ -36,6 +34,7 @@ export function usePageFindings(
   props: PageReviewProps,
   emit: PageReviewEmit,
   deletedPageNumbers: Readonly<Ref<readonly number[]>>,
+  steps: Pick<StepRecorder, 'noteFindings'>,
 ) {
   const profiles = useProfilesStore();
   /** Deleted ones included. */
@@ -59,10 +58,22 @@ export function usePageFindings(
     return entity?.deleted ? undefined : entity;
   }
 
-  /** A change by the user. */
-  function edit(list: readonly ReviewEntity[]): void {
+  /** A change by the user that he can't take back. */
+  function settle(list: readonly ReviewEntity[]): void {
     entities.value = list;
     emit('review-state-change');
+  }
+
+  /** A change by the user. */
+  function edit(list: readonly ReviewEntity[]): void {
+    steps.noteFindings(entities.value, list);
+    settle(list);
+  }
+
+  function takeBack(changes: readonly Change<ReviewEntity>[]): readonly Change<ReviewEntity>[] {
+    const { entities: list, undone } = withoutChanges(entities.value, changes);
+    if (undone.length > 0) settle(list);
+    return undone;
   }
 
   /** Answers with those that were added. One that another finding already covers as its duplicate is left out. */
@@ -81,25 +92,28 @@ export function usePageFindings(
     return added;
   }
 
+  function withReplaced(changed: readonly ReviewEntity[]): readonly ReviewEntity[] {
+    const successors = new Map(changed.map((entity) => [entity.id, entity]));
+    const list = entities.value.map((entity) => successors.get(entity.id) ?? entity);
+    return list.some((entity, index) => entity !== entities.value[index]) ? list : entities.value;
+  }
+
   /** Each takes the place of the finding with its id. */
-  function replace(changed: readonly ReviewEntity[]): Undo {
-    const snapshots = changed.flatMap((after) => {
-      const before = byId.value.get(after.id);
-      return before && before !== after ? { key: after.id, before, after } : [];
-    });
-    const afterById = new Map(snapshots.map(({ key, after }) => [key, after]));
-    if (snapshots.length > 0) edit(entities.value.map((entity) => afterById.get(entity.id) ?? entity));
-    return () => {
-      const undone = restoreReviewDeletedSnapshots(entities.value, snapshots, ({ id }) => id);
-      if (undone.restored.length > 0) edit(undone.entities);
-      return undone.restored.length;
-    };
+  function replace(changed: readonly ReviewEntity[]): void {
+    const list = withReplaced(changed);
+    if (list !== entities.value) edit(list);
+  }
+
+  /** The same finding, measured or placed better: no change by the user. */
+  function refine(refined: readonly ReviewEntity[]): void {
+    entities.value = withReplaced(refined);
   }
 
   /** They stay in the list as deleted, or the next detection would bring them back. */
-  function remove(ids: Iterable<string>, options: RemovalOptions = {}): { count: number; undo: Undo } {
-    const going = [...new Set(ids)].flatMap((id) => liveEntity(id) ?? []);
-    return { count: going.length, undo: replace(going.map((entity) => asDeleted(entity, options))) };
+  function remove(ids: Iterable<string>, options: RemovalOptions = {}): void {
+    replace(
+      [...new Set(ids)].flatMap((id) => liveEntity(id) ?? []).map((entity) => asDeleted(entity, options)),
+    );
   }
 
   return {
@@ -113,9 +127,12 @@ export function usePageFindings(
     /** An export would leave them readable. */
     unlocated: computed(() => (props.entityStreamActive ? [] : openUnlocatedEntities(masked.value))),
     liveEntity,
+    settle,
     edit,
+    takeBack,
     add,
     replace,
+    refine,
     remove,
   };
 }

@@ -17,10 +17,11 @@ interface Needs {
   deletion: PageDeletion;
   tools: PageTools;
   closeSearch(): void;
+  undo(): unknown;
 }
 
 export function usePageKeys(
-  { emit, isEditable, pane, navigation, search, deletion, tools, closeSearch }: Needs,
+  { emit, isEditable, pane, navigation, search, deletion, tools, closeSearch, undo }: Needs,
   root: Readonly<Ref<HTMLElement | null>>,
 ): void {
   const { selection } = navigation;
@@ -37,7 +38,7 @@ export function usePageKeys(
       if (search.count.value > 0) search[direction === 'next' ? 'next' : 'previous']();
       else if (!selection.cycleSelectedEntityGroup(direction)) selection.selectVisibleEntityEdge(direction);
     },
-    stepThroughEntities: navigation.stepThroughEntities,
+    stepThroughEntities: selection.stepThroughEntities,
     leaveEverything() {
       if (tools.cancelDrawing()) return;
       pane.dismiss();
@@ -45,6 +46,7 @@ export function usePageKeys(
       closeSearch();
     },
     deleteSelected: deletion.deleteByKeyboard,
+    undo,
     editActionOf: (key) => (key === 'n' && popup.value ? addSelectionHere : undefined),
   });
 }

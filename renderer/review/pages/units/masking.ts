@@ -2,6 +2,7 @@
 import { computed } from 'vue';
 import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import { type PreviewMaskingEmit, usePreviewMasking } from '#renderer/review/screen/preview-masking.ts';
+import type { StepRecorder } from '#renderer/review/screen/undo.ts';
 import type { PageReviewEmit, PageReviewProps, PageReviewSettings } from '../page-review-contract.ts';
 import type { MaskPreview } from '../surface-contract.ts';
 import type { PageFindings } from './findings.ts';
@@ -12,18 +13,20 @@ interface Needs {
   findings: PageFindings;
   pages: PageState;
   pane: PagePane;
+  steps: StepRecorder;
 }
 
 export function usePageMasking(
   props: PageReviewProps,
   emit: PageReviewEmit,
-  { findings, pages, pane }: Needs,
+  { findings, pages, pane, steps }: Needs,
 ) {
   const shared = usePreviewMasking(props, emit as PreviewMaskingEmit, {
     entities: findings.kept,
     masked: findings.listed,
     notice: pane.notice,
-    exportSettings: () => [pages.pageRotations.value, pages.deletedPageNumbers.value],
+    exportSettings: { pageRotations: pages.pageRotations, deletedPageNumbers: pages.deletedPageNumbers },
+    steps,
   });
   const { isPreviewMode, hasVisitedPreview, enablePseudonymization, pseudonyms } = shared;
 
@@ -58,7 +61,7 @@ export function usePageMasking(
     emit('review-state-change');
   }
 
-  return { ...shared, preview, settings, setMaskStyle };
+  return { ...shared, preview, settings, setMaskStyle: shared.undoable(setMaskStyle) };
 }
 
 export type PageMasking = ReturnType<typeof usePageMasking>;

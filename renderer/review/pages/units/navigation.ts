@@ -38,14 +38,6 @@ export function usePageNavigation(findings: PageFindings, pane: PagePane, maskin
       pane.adjusting.value = null;
   });
 
-  /** Page by page; forward it starts again at the top. */
-  function stepThroughEntities(step: 1 | -1): void {
-    const list = findings.listed.value;
-    const at = list.findIndex(({ id }) => id === selection.selectedEntityId.value);
-    const next = step === 1 ? list[(at + 1) % list.length] : list[at - 1];
-    if (next) selection.selectEntity(next.id);
-  }
-
   function focusFirst(isMeant: (entity: ReviewEntity) => boolean): boolean {
     const first = findings.listed.value.find(isMeant);
     if (!first) return false;
@@ -66,7 +58,6 @@ export function usePageNavigation(findings: PageFindings, pane: PagePane, maskin
     selection,
     selectedIds,
     reviewTargetIds,
-    stepThroughEntities,
     focusMarkdownReviewTargets,
     focusConflictByIndex: (index = 0) =>
       focusFirst(({ id }) => id === findings.conflicts.value[index]?.longEntityKey),

@@ -8,8 +8,10 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
 import { useReviewSelectionOps } from '#renderer/review/model/units/selection-ops.ts';
 import type { Feedback } from '#renderer/review/screen/feedback.ts';
+import { isMarkInSight } from '#renderer/review/screen/in-sight.ts';
 import { asRejected, isUserAddedReviewEntity } from '#renderer/review/screen/review-state.ts';
 import { typedTextDetails } from '#renderer/review/screen/type-label.ts';
+import { deletedText, SHOWN_BEFORE_DELETION } from '#renderer/review/screen/undo-texts.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -30,7 +32,7 @@ interface Needs {
   findings: Findings;
   selection: ReviewSelection;
   feedback: Feedback;
-  pane: Pick<Pane, 'notice'>;
+  pane: Pick<Pane, 'notice' | 'surface'>;
 }
 
 interface DeletionOptions {
@@ -78,7 +80,7 @@ export function useDeletion(
     const going = props.recognition ? [] : withLinkTargets(liveEntities(({ id }) => wanted.has(id)));
     if (going.length === 0) return 0;
     const goingIds = new Set(going.map(({ id }) => id));
-    if (goingIds.has(selection.selectedEntityId.value ?? '')) selection.setCurrentSelection(null);
+    selection.leaveSelection(goingIds);
     const ticked = selection.selectedEntityIds;
     if (ticked.value.size > 0) ticked.value = new Set([...ticked.value].filter((id) => !goingIds.has(id)));
 
@@ -98,6 +100,7 @@ export function useDeletion(
     if (saveFeedback) reportRejected(going, note);
     emit('review-entities-deleted', { ids: [...goingIds], countAsFp: !typeHidden, source });
     findings.edit(list, typeHidden ? 0 : -going.filter(isUserAddedReviewEntity).length);
+    pane.notice.value = deletedText(going.length);
     if (!findings.isMarkdown.value) tellOfPlacesStillMasked(going);
     return going.length;
   }
@@ -179,8 +182,7 @@ export function useDeletion(
     const ids = liveEntities(({ type, text }) => wanted.has(makePseudonymKey(type, text))).map(
       ({ id }) => id,
     );
-    const count = markEntitiesAsFP(ids, '用户删除：脱敏设置清单批量删除（误报）');
-    if (count > 0) pane.notice.value = `已删除 ${count} 项`;
+    markEntitiesAsFP(ids, '用户删除：脱敏设置清单批量删除（误报）');
   }
 
   const ofSelection = useReviewSelectionOps({
@@ -188,27 +190,20 @@ export function useDeletion(
     selection,
     confirmStore,
     markEntitiesAsFP,
-    replaceEntities(list, { kind, changed }) {
-      if (kind === 'restored')
-        emit(
-          'review-entities-restored',
-          changed.map(({ id }) => id),
-        );
-      findings.edit(list, kind === 'restored' ? changed.filter(isUserAddedReviewEntity).length : 0);
-    },
+    replaceEntities: (list) => findings.edit(list),
   });
 
-  /** The selection moves on in sight, or the next press of the key would delete a finding unseen. */
-  function deleteByKeyboard(): void {
-    if (contextMenu.value) {
-      markAsFP();
+  /** What the user has scrolled away from is shown first. */
+  async function deleteByKeyboard(): Promise<void> {
+    const id = selection.selectedEntityId.value;
+    if (contextMenu.value) return markAsFP();
+    if (!id) return;
+    const surface = pane.surface.value;
+    if (!isMarkInSight(surface?.scrollElement(), id) && (await surface?.scrollToEntity(id))) {
+      pane.notice.value = SHOWN_BEFORE_DELETION;
       return;
     }
-    const selected = selection.selectedEntity.value;
-    const next =
-      selected && selection.getNextEntityIdAfterDelete(withLinkTargets([selected]).map(({ id }) => id));
     ofSelection.deleteSelectedEntityByKeyboard();
-    if (next) selection.selectEntity(next, { source: 'doc' });
   }
 
   return {

@@ -1,7 +1,10 @@
 // The list under review and what follows from it. Every other unit changes the list through this one.
 import { computed, shallowRef } from 'vue';
+import { type Change, withoutChanges } from '#renderer/review/model/decisions/changes.ts';
 import { orgExemptedEntityIds } from '#renderer/review/model/org-exemption.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { isUserAddedReviewEntity } from '#renderer/review/screen/review-state.ts';
+import type { StepRecorder } from '#renderer/review/screen/undo.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { markKey, oneForEachMark } from '../findings/link-marks.ts';
 import { absorbSelectionOverlaps } from '../findings/missed-findings.ts';
@@ -11,7 +14,13 @@ import type { DocumentReviewProps, ReviewEmit } from '../review-contract.ts';
 
 const UNMAPPED = { sourceMap: [], regions: [] };
 
-export function useFindings(props: DocumentReviewProps, emit: ReviewEmit) {
+const isMissed = (entity?: ReviewEntity) => !!entity && !entity.deleted && isUserAddedReviewEntity(entity);
+
+export function useFindings(
+  props: DocumentReviewProps,
+  emit: ReviewEmit,
+  steps: Pick<StepRecorder, 'noteFindings'>,
+) {
   const profiles = useProfilesStore();
   const document = computed(
     (): ReviewedText => ({
@@ -53,11 +62,26 @@ export function useFindings(props: DocumentReviewProps, emit: ReviewEmit) {
     return id ? entities.value.find((entity) => entity.id === id && !entity.deleted) : undefined;
   }
 
-  /** A change by the user. */
-  function edit(list: readonly ReviewEntity[], missedChange = 0): void {
+  function replace(list: readonly ReviewEntity[], missedChange: number): void {
     entities.value = list;
     missedCount.value = Math.max(0, missedCount.value + missedChange);
     emit('review-state-change');
+  }
+
+  /** A change by the user. */
+  function edit(list: readonly ReviewEntity[], missedChange = 0): void {
+    steps.noteFindings(entities.value, list);
+    replace(list, missedChange);
+  }
+
+  function takeBack(changes: readonly Change<ReviewEntity>[]): readonly Change<ReviewEntity>[] {
+    const { entities: list, undone } = withoutChanges(entities.value, changes);
+    const missedChange = undone.reduce(
+      (sum, { before, after }) => sum + Number(isMissed(before)) - Number(isMissed(after)),
+      0,
+    );
+    if (undone.length > 0) replace(list, missedChange);
+    return undone;
   }
 
   function add(
@@ -82,6 +106,7 @@ export function useFindings(props: DocumentReviewProps, emit: ReviewEmit) {
     isMarkdown: computed(() => !!document.value.markdown),
     liveEntity,
     edit,
+    takeBack,
     add,
   };
 }

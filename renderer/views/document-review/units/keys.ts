@@ -16,11 +16,12 @@ interface Needs {
   navigation: Navigation;
   deletion: Deletion;
   selectionAdd: SelectionAdd;
+  undo(): unknown;
 }
 
 export function useReviewKeys(
   emit: ReviewEmit,
-  { root, isEditable, detailEntity, pane, navigation, deletion, selectionAdd }: Needs,
+  { root, isEditable, detailEntity, pane, navigation, deletion, selectionAdd, undo }: Needs,
 ): void {
   const { selection, search } = navigation;
 
@@ -50,9 +51,10 @@ export function useReviewKeys(
     keepForDictionary: (draft) => emit('cache-dictionary-draft', draft),
     hasPlace: () => search.docSearchCount.value > 0 || !!selection.selectedEntity.value,
     step,
-    stepThroughEntities: navigation.stepThroughEntities,
+    stepThroughEntities: selection.stepThroughEntities,
     leaveEverything,
     deleteSelected: deletion.deleteByKeyboard,
+    undo,
     editActionOf(key) {
       if (key === 'v' && deletion.contextMenu.value)
         return () => (detailEntity.value = deletion.takeMenuEntity());

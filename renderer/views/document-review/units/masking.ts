@@ -1,9 +1,11 @@
 import { computed, ref } from 'vue';
+import type { ExportElementsState } from '#renderer/review/components/toolbar/toolbar-types.ts';
 import { withAmountFuzzContext } from '#renderer/review/model/amounts/amount-context.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { amountDisplayText } from '#renderer/review/model/pseudonyms/lookup.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { type PreviewMaskingEmit, usePreviewMasking } from '#renderer/review/screen/preview-masking.ts';
+import type { StepRecorder } from '#renderer/review/screen/undo.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { unmarkedPlacesOf } from '../findings/unmarked-places.ts';
@@ -17,6 +19,7 @@ export function useMasking(
   emit: ReviewEmit,
   findings: Findings,
   pane: Pick<Pane, 'notice'>,
+  steps: StepRecorder,
 ) {
   const profiles = useProfilesStore();
   const removeHeaderFooter = ref(true);
@@ -26,7 +29,8 @@ export function useMasking(
     entities: findings.entities,
     masked: findings.masked,
     notice: pane.notice,
-    exportSettings: () => [removeHeaderFooter.value, removeImages.value, commentHandlingMode.value],
+    exportSettings: { removeHeaderFooter, removeImages, commentHandlingMode },
+    steps,
   });
   const { isPreviewMode, hasVisitedPreview, enablePseudonymization, exportMaskingMode, pseudonyms } = shared;
 
@@ -82,8 +86,20 @@ export function useMasking(
     };
   }
 
+  const setElements = shared.undoable(({ headerFooter, annotation = 'remove' }: ExportElementsState) => {
+    removeHeaderFooter.value = headerFooter;
+    commentHandlingMode.value = annotation;
+    emit('review-state-change');
+  });
+  const setRemoveImages = shared.undoable((remove: boolean) => {
+    removeImages.value = remove;
+    emit('review-state-change');
+  });
+
   return {
     ...shared,
+    setElements,
+    setRemoveImages,
     removeHeaderFooter,
     removeImages,
     commentHandlingMode,

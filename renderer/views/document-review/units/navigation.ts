@@ -71,14 +71,6 @@ export function useNavigation(
     selection.selectEntity(id, { source: 'doc' });
   }
 
-  /** Through all findings in the order of the text; forward it starts again at the top. */
-  function stepThroughEntities(step: 1 | -1): void {
-    const list = findings.listed.value;
-    const at = list.findIndex(({ id }) => id === selection.selectedEntityId.value);
-    const next = step === 1 ? list[(at + 1) % list.length] : list[at - 1];
-    if (next) selection.selectEntity(next.id);
-  }
-
   function focusConflictByIndex(index = 0): boolean {
     const conflict = findings.conflicts.value[index];
     if (!conflict) return false;
@@ -112,7 +104,6 @@ export function useNavigation(
     relatedIds,
     reviewTargetIds,
     onMarkClick,
-    stepThroughEntities,
     focusConflictByIndex,
     focusMarkdownReviewTargets,
     searchFor,

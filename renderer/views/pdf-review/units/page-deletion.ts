@@ -2,6 +2,7 @@
 import { refAutoReset } from '@vueuse/core';
 import { computed, nextTick, type Ref } from 'vue';
 import type { ToolbarStatusResult } from '#renderer/review/components/toolbar/toolbar-types.ts';
+import type { PageMasking } from '#renderer/review/pages/units/masking.ts';
 import { LAST_PAGE_STAYS, type PageState } from '#renderer/review/pages/units/page-state.ts';
 import { NOTICE_MS } from '#renderer/review/pages/units/pane.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
@@ -11,19 +12,20 @@ interface Needs {
   isBusy: Readonly<Ref<boolean>>;
   scrollToPage(pageNumber: number): void;
   onChange(): void;
+  undoable: PageMasking['undoable'];
 }
 
-export function usePageRemoval({ pages, isBusy, scrollToPage, onChange }: Needs) {
+export function usePageRemoval({ pages, isBusy, scrollToPage, onChange, undoable }: Needs) {
   const toast = useToastStore();
   const lastDeleted = refAutoReset(0, NOTICE_MS);
 
-  function applyDeletedPages(deleted: readonly number[], nextPage = pages.currentPage.value): void {
-    pages.currentPage.value = nextPage;
+  const applyDeletedPages = undoable((deleted: readonly number[], nextPage?: number): void => {
+    pages.currentPage.value = nextPage ?? pages.currentPage.value;
     pages.setDeletedPages(deleted);
     const page = pages.currentPage.value;
     onChange();
     void nextTick().then(() => scrollToPage(page));
-  }
+  });
 
   function deleteCurrentPage(): void {
     if (isBusy.value) return;

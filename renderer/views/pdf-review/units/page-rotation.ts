@@ -78,7 +78,7 @@ export function usePageRotation(emit: PdfReviewEmit, { pages, findings, isBusy }
     if (answer !== true || !canDecide()) return;
     const totals = pendingTotals();
     // They leave the list: as deleted ones they would keep a later detection from finding them again.
-    findings.edit(
+    findings.settle(
       findings.entities.value.filter(
         (entity) =>
           !isVoid(entity) || !isUnchecked(entityPageNumber(entity), totals[entityPageNumber(entity)]),

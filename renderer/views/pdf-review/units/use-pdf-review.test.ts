@@ -60,7 +60,7 @@ function open(detectedEntities = THREE_PAGES, given: Partial<PdfReviewProps> = {
 }
 
 describe('the list', () => {
-  it("shows a place once, the user's box first, and deletes and restores its copies with it", () => {
+  it("shows a place once, the user's box first, and deletes and restores its copies with it", async () => {
     const pdf = open([
       found('detected', '张三', 1),
       found('drawn', '张三', 1, { operationSource: 'user', bbox: boxAt(1, 20) }),
@@ -68,10 +68,11 @@ describe('the list', () => {
     ]);
     expect(pdf.listed()).toEqual(['drawn', 'below']);
     expect(pdf.masked()).toEqual(['detected', 'drawn', 'below']);
-    const undo = pdf.deletion.deleteEntities(['drawn']);
+    pdf.deletion.deleteEntities(['drawn']);
     expect(pdf.masked()).toEqual(['below']);
-    expect(undo?.()).toBe(1);
+    await pdf.undo();
     expect(pdf.masked()).toHaveLength(3);
+    expect(pdf.pane.notice.value).toBe('已撤销删除：“张三”');
   });
 
   it('lets neither a guessed box nor a missing one hide a finding', () => {

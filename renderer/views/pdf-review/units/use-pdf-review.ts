@@ -67,6 +67,7 @@ export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
   const removal = usePageRemoval({
     pages,
     isBusy,
+    undoable: masking.undoable,
     scrollToPage: (page) => surface.value?.scrollToPage(page),
     onChange() {
       pane.dismiss();

@@ -91,6 +91,11 @@ export function useViewport(sheet: Readonly<Ref<TableSheet>>) {
     };
   }
 
+  function isInSight(area: CellRange): boolean {
+    const { x, y, width: w, height: h } = rectOf(area);
+    return x < width.value && y < height.value && x + w > rowHeadWidth.value && y + h > COLUMN_HEAD_HEIGHT;
+  }
+
   /** The nearest cell, also for a point outside the viewport. */
   function cellAtPoint({ clientX, clientY }: MouseEvent) {
     const { x = 0, y = 0 } = scroller.value?.getBoundingClientRect() ?? {};
@@ -122,7 +127,7 @@ export function useViewport(sheet: Readonly<Ref<TableSheet>>) {
   const [rowRuns, colRuns] = [steadyRuns(rowBands), steadyRuns(colBands)];
   return {
     ...{ scroller, zoom, scale, rows, cols, top, left, rowBands, colBands, rowRuns, colRuns },
-    ...{ reveal, setZoom, rectOf, cellAtPoint },
+    ...{ reveal, setZoom, rectOf, isInSight, cellAtPoint },
   };
 }
 

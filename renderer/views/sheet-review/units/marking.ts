@@ -3,6 +3,7 @@ import { computed, ref, shallowRef, watch } from 'vue';
 import type { ToolbarStatusResult } from '#renderer/review/components/toolbar/toolbar-types.ts';
 import { typeOfAddedText, typeOptionsForText } from '#renderer/review/model/type-guess.ts';
 import { useManualEntityAdd } from '#renderer/review/model/units/manual-entity-add.ts';
+import { deletedText } from '#renderer/review/screen/undo-texts.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
@@ -185,12 +186,13 @@ export function useMarking(state: SheetDraft, selecting: Selecting, operations: 
     selecting.closeMenu();
     if (count === 0) return;
     state.edit(next);
-    tell(`已删除 ${count} 处标记。`);
+    tell(deletedText(count));
   }
 
-  function undo(): void {
-    state.undo();
-    notice.value = null;
+  async function undo(): Promise<void> {
+    const { text, shownId } = await state.undo();
+    if (!state.isPreview.value) selecting.selectMark(shownId);
+    tell(text, false);
   }
 
   watch(textSelection, (span) => {

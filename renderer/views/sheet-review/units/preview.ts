@@ -29,7 +29,7 @@ import {
 } from '../draft/entry-edits.ts';
 import { pseudonymKeyOf } from '../draft/marks.ts';
 import { applyExcelExportMode } from '../draft/pseudonym-sync.ts';
-import type { SheetReviewEmit, SheetReviewProps } from '../sheet-review-contract.ts';
+import type { ExcelReviewDraft, SheetReviewEmit, SheetReviewProps } from '../sheet-review-contract.ts';
 import type { Marking } from './marking.ts';
 import type { SheetDraft } from './sheet-draft.ts';
 
@@ -49,8 +49,6 @@ export function useSheetPreview(
 ) {
   const { draft } = state;
   const confirm = useConfirmStore();
-  /** The list is replaced whenever a mark or its replacement changes. */
-
   const inMode = (mode: ExportMode) => applyExcelExportMode(draft.value, mode, state.amounts.value, true);
   const entries = computed(() => panelEntries(draft.value, state.book.value));
   const mode = computed({
@@ -58,12 +56,18 @@ export function useSheetPreview(
     set: (next) => state.edit(inMode(EXPORT_MODE_OF[next])),
   });
 
+  /** In unified mode the tokens are the project's, which remembers the change itself. */
+  function changeTokens(next: ExcelReviewDraft): void {
+    if (props.unifiedMode) state.amend(state.synced({ ...next, formulaConsent: false }));
+    else state.edit(next);
+  }
+
   function setPreviewMode(on: boolean, { applyEntryDefaults = false } = {}): boolean {
     // Only the first time: afterwards the mode and each entry's action are the user's choice.
     const startsMixed =
       on && applyEntryDefaults && !draft.value.hasVisitedPreview && !inheritedPseudonymRegistry.enabled;
-    if (on) state.amend(startsMixed ? inMode('selective_pseudonym') : state.synced(draft.value));
-    state.amend({ isPreviewMode: on, hasVisitedPreview: on || draft.value.hasVisitedPreview });
+    if (on) state.show(startsMixed ? inMode('selective_pseudonym') : state.synced(draft.value));
+    state.show({ isPreviewMode: on, hasVisitedPreview: on || draft.value.hasVisitedPreview });
     return on;
   }
 
@@ -82,7 +86,7 @@ export function useSheetPreview(
     if (keys.length < 2 || !typed) return;
     const token = props.unifiedMode ? typed : await settleToken(typed.trim(), surroundingsOf(keys), confirm);
     if (!token) return;
-    state.edit(withMergedKeys(draft.value, keys, token));
+    changeTokens(withMergedKeys(draft.value, keys, token));
     if (props.unifiedMode) emit('pv-merge', keys, token);
     else marking.tell(`已合并为「${token}」，全部成员假名同步`);
   }
@@ -101,7 +105,7 @@ export function useSheetPreview(
       return;
     }
     if (token && !props.unifiedMode) return useTypedToken(entry, patch, token.trim());
-    state.edit(withEntryPatch(draft.value, key, patch));
+    (token === undefined ? state.edit : changeTokens)(withEntryPatch(draft.value, key, patch));
     if (props.unifiedMode && token !== undefined && entry.entityType !== 'image')
       emit('unified-token-update', key, token);
   }
@@ -127,7 +131,7 @@ export function useSheetPreview(
   }
 
   function resetAll(): void {
-    state.edit(withAutomaticTokens(draft.value));
+    changeTokens(withAutomaticTokens(draft.value));
     if (props.unifiedMode) emit('unified-reset-all', entries.value);
   }
 

@@ -6,7 +6,7 @@ import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { SheetCell } from '#shared/tables/workbook.ts';
 import { areaOf } from '../draft/marks.ts';
-import { cellRangeAt, NO_SELECTION, withMerges } from '../grid/selection.ts';
+import { cellRangeAt, NO_SELECTION, type SheetSelection, withMerges } from '../grid/selection.ts';
 import type { Viewport } from '../grid/viewport.ts';
 import type { SheetPlace } from '../sheet-review-contract.ts';
 import type { Operations } from './operations.ts';
@@ -36,6 +36,8 @@ export function useSelecting(
     null,
   );
   const menu = shallowRef<Menu | null>(null);
+  /** What was chosen in the list, for as long as the selection on the grid is that of its cell. */
+  let chosen: { id: string; selection: SheetSelection } | undefined;
   const excludesHeader = ref(false);
   /** A title may stand above the header, which may have several rows itself. */
   const headerRows = ref('1');
@@ -103,7 +105,7 @@ export function useSelecting(
 
   function openContextMenu(at: Point, marks: TableEntity[]): void {
     operations.main.clear();
-    if (marks.length === 1) state.amend({ selectedEntityId: marks[0].id });
+    if (marks.length === 1) state.show({ selectedEntityId: marks[0].id });
     menu.value = { kind: 'context', marks, ...beside(at) };
   }
 
@@ -117,7 +119,7 @@ export function useSelecting(
   }
 
   function showSheet(activeSheetId: string): void {
-    state.amend({ activeSheetId });
+    state.show({ activeSheetId });
   }
 
   function locate({ sheetId, cellRef, range }: SheetPlace, selects = true): void {
@@ -135,8 +137,15 @@ export function useSelecting(
     const mark = state.entities.value.find((each) => each.id === id);
     if (!mark) return false;
     locate(mark);
-    state.amend({ selectedEntityId: mark.id });
+    state.show({ selectedEntityId: mark.id });
+    chosen = { id: mark.id, selection: selection.value };
     return true;
+  }
+
+  /** Of a mark that was chosen by itself, not also the others of its cell. */
+  function chosenMarks(): TableEntity[] {
+    const marks = marksInSelection.value;
+    return chosen?.selection === selection.value ? marks.filter(({ id }) => id === chosen?.id) : marks;
   }
 
   watch([() => sheet.value.id, state.isEditable], clear, { flush: 'sync' });
@@ -165,6 +174,7 @@ export function useSelecting(
       showSheet,
       locate,
       selectMark,
+      chosenMarks,
     },
   };
 }

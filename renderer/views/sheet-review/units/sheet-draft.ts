@@ -1,16 +1,31 @@
-// The workbook and the draft of the review, with the drafts that an undo returns to.
+// The workbook and the draft of the review, with the way back from each change.
 import { computed, shallowRef, toRaw, watch } from 'vue';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
+import {
+  type Change,
+  changesBetween,
+  effectOfUndoing,
+  withoutChanges,
+} from '#renderer/review/model/decisions/changes.ts';
+import { type ReviewStep, useReviewHistory } from '#renderer/review/screen/review-history.ts';
+import { NOTHING_TO_UNDO, PROJECT_TOKENS_STAY, undoneText } from '#renderer/review/screen/undo-texts.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
+import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import { followCellMarks } from '../draft/cell-marks.ts';
-import { mergeDetectedExcelEntities } from '../draft/marks.ts';
 import { syncExcelPseudonymEntries } from '../draft/pseudonym-sync.ts';
 import { createExcelReviewDraft } from '../draft/review-draft.ts';
 import type { ExcelReviewDraft, SheetReviewEmit, SheetReviewProps } from '../sheet-review-contract.ts';
 
-const UNDO_STEPS = 20;
+const SETTINGS = ['exportMode', 'enablePseudonymization', 'pseudonymStyle', 'pseudonymTypeActions'] as const;
+
+interface SheetStep extends ReviewStep {
+  marks: readonly Change<TableEntity>[];
+  /** As they were, of those that have changed; so are the settings. */
+  entries: readonly StoredPseudonymEntry[];
+  settings: Partial<ExcelReviewDraft>;
+}
 
 const SHARED_FIELDS = ['pseudonymEntries', 'exportMode', 'pseudonymStyle', 'pseudonymTypeActions'] as const;
 
@@ -28,7 +43,9 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
   const session = shallowRef(toRaw(props.reviewDocument));
   const book = computed(() => session.value.book);
   const draft = shallowRef(synced(toRaw(props.initialReviewDraft) ?? createExcelReviewDraft(book.value)));
-  const earlier: ExcelReviewDraft[] = [];
+  const history = useReviewHistory();
+  const ownId = crypto.randomUUID();
+  const documentId = () => props.documentId ?? ownId;
 
   const entities = computed(() => draft.value.entities);
   const liveMarks = computed(() => selectedExcelEntities(entities.value));
@@ -52,35 +69,51 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
     return sheets.find(({ id }) => id === draft.value.activeSheetId) ?? sheets[0] ?? emptySheet('', '', '');
   });
 
-  /** For what an undo leaves alone. */
-  function amend(fields: Partial<ExcelReviewDraft>): void {
+  function set(fields: Partial<ExcelReviewDraft>, event: 'review-state-change' | 'review-view-change'): void {
     const names = Object.keys(fields) as (keyof ExcelReviewDraft)[];
     if (names.every((name) => fields[name] === draft.value[name])) return;
     draft.value = { ...draft.value, ...fields };
-    emit('review-state-change');
+    emit(event);
   }
+
+  /** For what an undo leaves alone. */
+  const amend = (fields: Partial<ExcelReviewDraft>) => set(fields, 'review-state-change');
+  /** For what the user sees and doesn't decide. */
+  const show = (fields: Partial<ExcelReviewDraft>) => set(fields, 'review-view-change');
 
   function edit(next: ExcelReviewDraft): void {
     const before = draft.value;
-    if (earlier.push(before) > UNDO_STEPS) earlier.shift();
-    const changed = changedMarks(before, next);
-    amend(syncExcelPseudonymEntries({ ...next, formulaConsent: false }, amounts.value, changed));
+    const due = changedMarks(before, next);
+    amend(syncExcelPseudonymEntries({ ...next, formulaConsent: false }, amounts.value, due));
+    const marks = changesBetween(before.entities, entities.value, ({ id }) => id);
+    const entries = changesBetween(before.pseudonymEntries, draft.value.pseudonymEntries, ({ key }) => key);
+    const changed = SETTINGS.filter((name) => before[name] !== draft.value[name]);
+    const step: SheetStep = {
+      documentIds: [documentId()],
+      size: marks.length + entries.length + changed.length,
+      marks,
+      entries: entries.flatMap((change) => change.before ?? []),
+      settings: Object.fromEntries(changed.map((name) => [name, before[name]])),
+    };
+    history.record(step);
   }
 
-  /** What recognition has found in the meantime stays. */
-  function undo(): void {
-    const before = earlier.pop();
-    if (!before) return;
-    const foundSince = entities.value.filter(({ manual, deleted }) => !manual && !deleted);
-    const restored = synced(mergeDetectedExcelEntities(before, foundSince).draft);
-    const { pseudonymEntries, exportMode, enablePseudonymization, pseudonymStyle, pseudonymTypeActions } =
-      restored;
-    amend({
-      ...{ pseudonymEntries, exportMode, enablePseudonymization, pseudonymStyle, pseudonymTypeActions },
-      entities: restored.entities,
-      nextImageNumber: restored.nextImageNumber,
-      formulaConsent: false,
-    });
+  /** Answers what to tell the user, and the mark to show. What recognition has found in the meantime stays. */
+  async function undo(): Promise<{ text: string; shownId?: string }> {
+    const step = history.takeLast(documentId());
+    if (!step) return { text: NOTHING_TO_UNDO };
+    if (step.takeBack) return { text: await step.takeBack() };
+    const { marks, entries, settings } = step as SheetStep;
+    const result = withoutChanges(entities.value, marks);
+    // In unified mode the tokens are the project's.
+    const earlier = new Map(props.unifiedMode ? [] : entries.map((entry) => [entry.key, entry]));
+    const pseudonymEntries = draft.value.pseudonymEntries.map((entry) => earlier.get(entry.key) ?? entry);
+    const next = { ...draft.value, ...settings, entities: result.entities, pseudonymEntries };
+    amend(synced({ ...next, formulaConsent: false }));
+    const { back, gone } = effectOfUndoing(result.undone);
+    if (marks.length === 0) return { text: props.unifiedMode ? PROJECT_TOKENS_STAY : '已撤销脱敏设置的修改' };
+    const [undone, left] = [result.undone.length, marks.length - result.undone.length];
+    return { text: undoneText({ back, gone, undone, left }), shownId: back[0]?.id };
   }
 
   function take(next: ExcelReviewDraft): void {
@@ -110,7 +143,7 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
       isRecognising,
       amounts,
     },
-    ...{ amend, edit, undo, take, synced },
+    ...{ amend, show, edit, undo, take, synced },
   };
 }
 

@@ -43,6 +43,7 @@ export function useProfileEditor(onSaved: (id: string) => void) {
       description: '当前脱敏方案有未保存修改。离开后这些修改不会保留，确定继续吗？',
       cancelText: '继续编辑',
       variant: 'danger',
+      prefersCancel: true,
     });
     return answer === true;
   }

@@ -66,10 +66,13 @@ export function createRuleSetEditor(onStored: () => void) {
 
   async function mayDropEdits(title: string, description: string, confirmText: string): Promise<boolean> {
     if (!store.dirty) return true;
-    return (
-      (await confirm.open({ title, description, confirmText, cancelText: '继续编辑', variant: 'danger' })) ===
-      true
-    );
+    const answer = await confirm.open({
+      ...{ title, description, confirmText },
+      cancelText: '继续编辑',
+      variant: 'danger',
+      prefersCancel: true,
+    });
+    return answer === true;
   }
   const maySwitch = () => mayDropEdits('有未保存修改', '切换会放弃当前修改。', '放弃并切换');
 

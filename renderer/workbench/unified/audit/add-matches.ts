@@ -5,15 +5,18 @@ import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { useMappingSync } from '../mapping-sync.ts';
-import { applyEdit, isReviewed, wantedTextOf } from './document-edits.ts';
+import { isReviewed, wantedTextOf } from './document-edits.ts';
 import type { ProjectAuditMatch } from './project-audit.ts';
+import { projectStep } from './project-step.ts';
 
 export interface ReadableText extends TypedText {
   /** Where nothing masks it. */
   places: readonly ProjectAuditMatch[];
 }
 
-async function addInDocuments({ places: readable, ...request }: ReadableText): Promise<number> {
+type Step = ReturnType<typeof projectStep>;
+
+async function addInDocuments({ places: readable, ...request }: ReadableText, step: Step): Promise<number> {
   const documents = useDocuments();
   const wanted = wantedTextOf(request);
   if (!wanted.text) return 0;
@@ -26,15 +29,17 @@ async function addInDocuments({ places: readable, ...request }: ReadableText): P
       .audit.prepareAddition(item, { ...wanted, places, origin: 'audit' })
       .catch(() => null);
     if (addition && documents.findItemById(fileId) === item)
-      count += applyEdit(item, (draft) => addition.addTo(draft));
+      count += step.apply(item, (draft) => addition.addTo(draft));
   }
   return count;
 }
 
 /** Answers how many findings were added: a place that is covered meanwhile gets none. */
 export async function addReadableTexts(texts: readonly ReadableText[]): Promise<number> {
+  const step = projectStep();
   let count = 0;
-  for (const text of texts) count += await addInDocuments(text);
+  for (const text of texts) count += await addInDocuments(text, step);
+  step.record();
   if (count > 0) await useMappingSync().rebuildUnifiedMapping();
   return count;
 }

@@ -6,7 +6,7 @@ import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 
 export type ReviewedItem = BatchItem & { reviewDraft: ReviewDraft };
-type Edit = (draft: ReviewDraft) => ReviewDraft;
+export type Edit = (draft: ReviewDraft) => ReviewDraft;
 
 export const isReviewed = (item: BatchItem | null): item is ReviewedItem =>
   item?.detectStatus === 'ready' && item.reviewDraft !== null;

@@ -11,7 +11,8 @@ import { type BatchItem, isSheetDraft, type ReviewDraft } from '#renderer/workbe
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
-import { additionsOf, applyEdit, isReviewed, reviewedItems } from './document-edits.ts';
+import { additionsOf, isReviewed, reviewedItems } from './document-edits.ts';
+import { projectStep } from './project-step.ts';
 
 interface DocumentCorrection {
   item: BatchItem;
@@ -116,8 +117,10 @@ export function applyProjectCorrection(
   { corrections, summary }: ProjectOcrCorrectionPlan,
 ): OcrCorrectionSummary {
   const { batchItems } = useDocuments();
+  const step = projectStep();
   const done = corrections
     .filter(({ item }) => batchItems.includes(item))
-    .map(({ item, corrected, edit }) => ({ corrected, added: applyEdit(item, edit) }));
+    .map(({ item, corrected, edit }) => ({ corrected, added: step.apply(item, edit) }));
+  step.record();
   return summaryOf(request, done, summary);
 }

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { useReviewHistory } from '#renderer/review/screen/review-history.ts';
 import type { OcrTextCorrectionRequest } from '#renderer/review/screen/view-contract.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { manualPictureFinding } from '#renderer/views/document-review/docx-preview/manual-region.ts';
@@ -212,6 +213,12 @@ test('a text is added and deleted in all documents, after a question that says h
   expect(countIn(items, '张三丰')).toEqual([0, 0, 0, 0, 0]);
   expect(textsIn(items.word)).toContain('李四');
   expect(useProjectModeStore().getFileOccurrencesForKey('name_cn:张三丰')).toEqual([]);
+
+  const takesBackIn = (item: BatchItem) => useReviewHistory().takeLast(item.id)?.takeBack?.();
+  expect(await takesBackIn(items.picture)).toBe('已撤销删除：9 处（共 5 份文档）');
+  expect(countIn(items, '张三丰')).toEqual([3, 2, 2, 1, 1]);
+  expect(await takesBackIn(items.sheet)).toBe('已撤销补录：9 处，不再脱敏（共 5 份文档）');
+  expect(countIn(items, '张三丰')).toEqual([0, 0, 0, 0, 0]);
   await edits.addEntityAcrossProject({ ...name, source: 'panel' });
   expect(countIn(items, '张三丰')).toEqual([3, 2, 2, 1, 1]);
 

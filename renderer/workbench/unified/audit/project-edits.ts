@@ -18,20 +18,14 @@ import type { Addition } from '#renderer/workbench/kinds/audit/document-audit.ts
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { useMappingSync } from '../mapping-sync.ts';
 import { useProjectNotice } from '../project-notice.ts';
-import {
-  additionsOf,
-  applyEdit,
-  isReviewed,
-  type ReviewedItem,
-  reviewedItems,
-  wantedTextOf,
-} from './document-edits.ts';
+import { additionsOf, isReviewed, type ReviewedItem, reviewedItems, wantedTextOf } from './document-edits.ts';
 import {
   applyProjectCorrection,
   correctionRequestKey,
   type ProjectOcrCorrectionPlan,
   planProjectCorrection,
 } from './ocr-correction.ts';
+import { projectStep } from './project-step.ts';
 
 export interface ProjectAddition extends TypedText {
   /** A request of the project panel is not asked about again. */
@@ -118,9 +112,11 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
       });
       if (answer !== true) return;
     }
+    const step = projectStep();
     for (const { item, addition } of additions) {
-      if (documents.batchItems.includes(item)) applyEdit(item, (draft) => addition.addTo(draft));
+      if (documents.batchItems.includes(item)) step.apply(item, (draft) => addition.addTo(draft));
     }
+    step.record();
     await mapping.rebuildUnifiedMapping();
     notice.show(`已补录「${wanted.text}」：${additions.length} 份文档，${total} 处`);
   }
@@ -149,13 +145,15 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
     });
     if (answer !== true) return;
 
+    const step = projectStep();
     for (const item of reviewedItems()) {
       const { audit } = kindOf(item);
-      applyEdit(item, (draft) => {
+      step.apply(item, (draft) => {
         const ids = idsOf(draft);
         return ids.size > 0 ? audit.reject(draft, ids) : draft;
       });
     }
+    step.record();
     await mapping.rebuildUnifiedMapping();
     if (!stageFeedback) return;
     const deleted = `已删除 ${items || keys.size} 项`;

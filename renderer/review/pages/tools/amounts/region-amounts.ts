@@ -106,7 +106,7 @@ export function useRegionAmounts(
     if (code) failure.value = { code, retried: attempts > 1 };
   }
 
-  const canUndo = computed(() => !!history.value.at(-1)?.length);
+  const canUndo = computed(() => !!history.value.at(-1)?.some(findings.liveEntity));
 
   /** They leave the list: as deleted ones they would keep the next recognition from adding them. */
   function undo(): void {
@@ -129,7 +129,7 @@ export function useRegionAmounts(
     [findings.entities, disabled],
     ([entities]) => {
       const settled = entities.filter(({ meta }) => meta.regionAmountStatus !== 'pending');
-      if (!disabled.value && settled.length < entities.length) findings.edit(settled);
+      if (!disabled.value && settled.length < entities.length) findings.settle(settled);
     },
     { immediate: true },
   );

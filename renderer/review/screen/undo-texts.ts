@@ -1,0 +1,33 @@
+const LONGEST_TEXT = 20;
+
+export const deletedText = (count: number): string => `已删除 ${count} 处，可按 Ctrl+Z 撤销`;
+export const SHOWN_BEFORE_DELETION = '已定位到所选内容，确认后再按一次删除';
+
+/** The text of a single place, else their number. */
+export function placesText(places: readonly { text: string }[]): string {
+  if (places.length !== 1) return `${places.length} 处`;
+  const [{ text }] = places;
+  return `“${text.length > LONGEST_TEXT ? `${text.slice(0, LONGEST_TEXT)}…` : text}”`;
+}
+
+interface Outcome {
+  /** Masked again. */
+  back: readonly { text: string }[];
+  /** No longer masked. */
+  gone: readonly { text: string }[];
+  undone: number;
+  /** What something else has changed since. */
+  left: number;
+}
+
+export function undoneText({ back, gone, undone, left }: Outcome): string {
+  if (undone === 0) return '所选内容已有后续修改，未撤销';
+  const rest = left > 0 ? `，另有 ${left} 处已有后续修改，未撤销` : '';
+  if (back.length > 0 && gone.length === 0) return `已撤销删除：${placesText(back)}${rest}`;
+  if (gone.length > 0 && back.length === 0) return `已撤销补录：${placesText(gone)}，不再脱敏${rest}`;
+  return `已撤销 ${undone} 处修改${rest}`;
+}
+
+export const NOTHING_TO_UNDO = '没有可撤销的修改';
+/** Their earlier tokens may stand for somebody else by now. */
+export const PROJECT_TOKENS_STAY = '假名由全部文档共用，无法撤销，请在假名核对台中改回';

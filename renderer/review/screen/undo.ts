@@ -1,0 +1,162 @@
+// Ctrl+Z in the review of a text or of pages. Spreadsheets keep their steps in the same history.
+import type { Ref } from 'vue';
+import { type Change, changesBetween, effectOfUndoing } from '../model/decisions/changes.ts';
+import type { PseudonymEntry, PseudonymEntryMap } from '../model/pseudonyms/pseudonym-entry.ts';
+import type { ReviewEntity } from '../model/review-entity.ts';
+import type { ReviewSelection } from '../model/units/review-selection.ts';
+import { isMarkInSight } from './in-sight.ts';
+import { type ReviewStep, useReviewHistory } from './review-history.ts';
+import { NOTHING_TO_UNDO, PROJECT_TOKENS_STAY, undoneText } from './undo-texts.ts';
+import type { ReviewViewProps } from './view-contract.ts';
+
+/** What the user sets for a whole document. */
+export interface ReviewSettingsState {
+  values: Readonly<Record<string, unknown>>;
+  tokens: PseudonymEntryMap;
+}
+
+interface OwnStep extends ReviewStep {
+  findings: readonly Change<ReviewEntity>[];
+  /** As it was, of what has changed. */
+  settings: ReviewSettingsState;
+}
+
+const NO_SETTINGS: ReviewSettingsState = { values: {}, tokens: new Map() };
+const SETTING_NAMES: Record<string, string> = {
+  removeHeaderFooter: '元素删除的修改',
+  commentHandlingMode: '元素删除的修改',
+  removeImages: '图片删除的修改',
+  deletedPageNumbers: '页面删除的修改',
+};
+
+/** Detection may have counted the entries anew in the meantime. */
+const isSameChoice = (a: PseudonymEntry, b?: PseudonymEntry) =>
+  a === b ||
+  (a.currentValue === b?.currentValue &&
+    a.locked === b.locked &&
+    a.action === b.action &&
+    a.canonicalKey === b.canonicalKey);
+
+export function useStepRecorder(props: Pick<ReviewViewProps, 'documentId'>) {
+  const history = useReviewHistory();
+  const ownId = crypto.randomUUID();
+  const documentId = () => props.documentId ?? ownId;
+  let open: { id: string; before: readonly ReviewEntity[]; after: readonly ReviewEntity[] } | undefined;
+
+  function record(
+    id: string,
+    findings: OwnStep['findings'],
+    settings = NO_SETTINGS,
+    size = findings.length,
+  ): void {
+    const step: OwnStep = { documentIds: [id], size, findings, settings };
+    history.record(step);
+  }
+
+  function close(): void {
+    if (open)
+      record(
+        open.id,
+        changesBetween(open.before, open.after, ({ id }) => id),
+      );
+    open = undefined;
+  }
+
+  /** What is changed in one go is one step. */
+  function noteFindings(before: readonly ReviewEntity[], after: readonly ReviewEntity[]): void {
+    if (!open) queueMicrotask(close);
+    open = { id: documentId(), before: open?.before ?? before, after };
+  }
+
+  function noteSettings(before: ReviewSettingsState, after: ReviewSettingsState): void {
+    const values = Object.fromEntries(
+      Object.entries(before.values).filter(([name, value]) => value !== after.values[name]),
+    );
+    const tokens = new Map(
+      [...before.tokens].filter(([key, entry]) => !isSameChoice(entry, after.tokens.get(key))),
+    );
+    record(documentId(), [], { values, tokens }, Object.keys(values).length + tokens.size);
+  }
+
+  function takeLast(): ReviewStep | undefined {
+    close();
+    return history.takeLast(documentId());
+  }
+
+  return { noteFindings, noteSettings, takeLast };
+}
+
+export type StepRecorder = ReturnType<typeof useStepRecorder>;
+
+interface Needs {
+  steps: StepRecorder;
+  findings: {
+    /** As the list shows them: each place once. */
+    listed: Readonly<Ref<readonly ReviewEntity[]>>;
+    /** Answers which of the changes are gone. */
+    takeBack(changes: readonly Change<ReviewEntity>[]): readonly Change<ReviewEntity>[];
+  };
+  masking: {
+    isPreviewMode: Readonly<Ref<boolean>>;
+    /** Answers whether all could be restored: in unified mode the tokens are the project's. */
+    restoreSettings(settings: ReviewSettingsState): boolean;
+  };
+  selection: ReviewSelection;
+  surface: Readonly<Ref<{ scrollElement(): HTMLElement | null } | null>>;
+  notice: Ref<string>;
+  isLocked(): boolean;
+}
+
+function settingsText({ values, tokens }: ReviewSettingsState): string {
+  const [name] = Object.keys(values);
+  return `已撤销${SETTING_NAMES[name] ?? (tokens.size > 0 && !name ? '假名的修改' : '脱敏设置的修改')}`;
+}
+
+export function useUndo({
+  steps,
+  findings,
+  masking,
+  selection,
+  surface,
+  notice,
+  isLocked,
+}: Needs): () => Promise<void> {
+  let isBusy = false;
+
+  /** The user sees what comes back, and stays where he is if that is in sight. */
+  function show(returned: readonly ReviewEntity[]): void {
+    const isSeen = ({ id }: ReviewEntity) => isMarkInSight(surface.value?.scrollElement(), id);
+    const seen = returned.find(isSeen);
+    if (masking.isPreviewMode.value || returned.length === 0) return;
+    selection.selectEntity((seen ?? returned[0]).id, { source: seen ? 'doc' : 'sidebar' });
+  }
+
+  function takeBackFindings(changes: readonly Change<ReviewEntity>[]): string {
+    const undone = findings.takeBack(changes);
+    const { back, gone } = effectOfUndoing(undone);
+    const ids = new Set(back.map(({ id }) => id));
+    const returned = findings.listed.value.filter(({ id }) => ids.has(id));
+    show(returned);
+    const left = changes.length - undone.length;
+    return undoneText({ back: returned.length > 0 ? returned : back, gone, undone: undone.length, left });
+  }
+
+  async function takeBack(step: ReviewStep): Promise<string> {
+    if (step.takeBack) return step.takeBack();
+    // Only views of this kind write steps of their own for the document.
+    const { findings: changes, settings } = step as OwnStep;
+    if (changes.length > 0) return takeBackFindings(changes);
+    return masking.restoreSettings(settings) ? settingsText(settings) : PROJECT_TOKENS_STAY;
+  }
+
+  return async () => {
+    if (isBusy || isLocked()) return;
+    isBusy = true;
+    const step = steps.takeLast();
+    try {
+      notice.value = step ? await takeBack(step) : NOTHING_TO_UNDO;
+    } finally {
+      isBusy = false;
+    }
+  };
+}
