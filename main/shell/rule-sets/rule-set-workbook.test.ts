@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { ENTITY_TYPE_CHOICES } from '#renderer/workbench/detection/entity-choices.ts';
+import { ENTITY_TYPE_CHOICES } from '#renderer/workbench/documents/entity-choices.ts';
 import type { RuleEntryV1 } from '#shared/user-rules/rule-set.ts';
 import { convertWithOffice } from '#tests/helpers/docx-fixtures.ts';
 import {

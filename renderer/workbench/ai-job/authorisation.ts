@@ -6,8 +6,8 @@ import { pelno } from '#renderer/shell/back-end.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { messageOf } from '#shared/errors.ts';
 import { showToast } from '../documents/notices.ts';
-import { useAiJob } from './ai-job.ts';
-import { aiText, callerOf } from './texts.ts';
+import { useAiJob } from '../job/ai-job.ts';
+import { aiText, callerOf } from '../job/texts.ts';
 
 export const useAiAuthorisation = defineStore('workbench-ai-authorisation', () => {
   const aiJob = useAiJob();

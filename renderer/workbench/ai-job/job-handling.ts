@@ -9,7 +9,7 @@ import { useDocuments } from '../documents/documents.ts';
 import { usePanels } from '../documents/panels.ts';
 import { withinTime } from '../documents/within-time.ts';
 import { useExport } from '../export/export.ts';
-import { useAiJob } from './ai-job.ts';
+import { useAiJob } from '../job/ai-job.ts';
 import { useAiAuthorisation } from './authorisation.ts';
 import { useAiAutomation } from './automation.ts';
 import { useAiJobPreparation } from './preparation.ts';

@@ -16,10 +16,10 @@ import { useIntake } from '../intake/intake.ts';
 import { useReviewFileDialogs } from '../review-file/dialogs.ts';
 import { useLeaving } from '../review-file/leaving.ts';
 import { useSaving } from '../review-file/saving.ts';
-import { useAiJob } from './ai-job.ts';
-import { failAiCollabJob, sendFailure } from './job-reports.ts';
-import { requestedFile } from './requested-file.ts';
-import { aiText, callerOf } from './texts.ts';
+import { useAiJob } from '../job/ai-job.ts';
+import { failAiCollabJob, sendFailure } from '../export/hand-over/job-reports.ts';
+import { requestedFile } from '../job/requested-file.ts';
+import { aiText, callerOf } from '../job/texts.ts';
 
 const ATTACH_FAILED = aiText('dashboard.aiCollabAttachFailed');
 

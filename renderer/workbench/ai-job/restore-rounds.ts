@@ -16,9 +16,9 @@ import { withinTime } from '../documents/within-time.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useIntake } from '../intake/intake.ts';
 import { useSaving } from '../review-file/saving.ts';
-import { useAiJob } from './ai-job.ts';
+import { useAiJob } from '../job/ai-job.ts';
 import { withDocumentName } from './restored-name.ts';
-import { aiText, callerOf } from './texts.ts';
+import { aiText, callerOf } from '../job/texts.ts';
 
 /** A round waits under its key, and with it the newest view of its job. */
 interface Round {

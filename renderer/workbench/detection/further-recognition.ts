@@ -21,7 +21,7 @@ import {
   choicesPresent,
   filterToEnabledTypes,
   knownChoiceIds,
-} from './entity-choices.ts';
+} from '../documents/entity-choices.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { dropTextsDeletedInProject } from './project-deletions.ts';
 import { answerOf, detectOnly, useDetectionRequests } from './requests.ts';

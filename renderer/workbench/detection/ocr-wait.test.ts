@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { OcrDaemonStatus } from '#bridge/contract/ocr.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
-import { useAiJob } from '../ai-job/ai-job.ts';
+import { useAiJob } from '../job/ai-job.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { recognitionFailureCodeOf } from './ocr-wait.ts';

@@ -11,7 +11,7 @@ import {
 import { pelno } from '#renderer/shell/back-end.ts';
 import type { AiCollabFailureCode } from '#shared/aicollab/failure-messages.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
-import { useAiJob } from '../ai-job/ai-job.ts';
+import { useAiJob } from '../job/ai-job.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
 import { withinTime } from '../documents/within-time.ts';
 

@@ -16,13 +16,13 @@ import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { keepOpenChecks } from '../documents/unchecked-parts.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
-import { filterToEnabledTypes } from './entity-choices.ts';
+import { filterToEnabledTypes } from '../documents/entity-choices.ts';
 import { useEntityScope } from './entity-scope.ts';
-import { userTextOf } from './failure-texts.ts';
+import { userTextOf } from '../documents/failure-texts.ts';
 import { useFurtherRecognition } from './further-recognition.ts';
 import { dropTextsDeletedInProject } from './project-deletions.ts';
 import { moveFindings } from './readers/moved-findings.ts';
-import { keepOcrPage, keepPdfText } from './readers/pdf-reader.ts';
+import { keepOcrPage, keepPdfText } from '../kinds/readers/pdf-reader.ts';
 import { answerOf, detectOnly, useDetectionRequests } from './requests.ts';
 import { trimEntityText } from './trim-entity-text.ts';
 

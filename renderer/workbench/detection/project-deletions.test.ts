@@ -8,7 +8,7 @@ import { startPage } from '#tests/helpers/workbench-page.ts';
 import { type BatchItem, createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
-import { getItemEntities } from '../hosting/item-facts.ts';
+import { getItemEntities } from '../kinds/item-facts.ts';
 import { useSnapshot } from '../review-file/snapshot.ts';
 import { useProjectEdits } from '../unified/audit/project-edits.ts';
 import { useDetectionQueue } from './queue.ts';

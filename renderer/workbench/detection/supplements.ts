@@ -15,7 +15,7 @@ import { type BatchItem, findingsDraftOf, isBeingDetected } from '../documents/b
 import { useDocuments } from '../documents/documents.ts';
 import { useSession } from '../documents/session.ts';
 import { textKindOf } from '../kinds/document-kinds.ts';
-import { type ChoiceId, choicesPresent, ENTITY_TYPE_CHOICES, VISUAL_TYPE_IDS } from './entity-choices.ts';
+import { type ChoiceId, choicesPresent, ENTITY_TYPE_CHOICES, VISUAL_TYPE_IDS } from '../documents/entity-choices.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { useFurtherRecognition } from './further-recognition.ts';
 import { usePageRechecks } from './page-rechecks.ts';

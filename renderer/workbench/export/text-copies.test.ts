@@ -14,7 +14,7 @@ import { useExport } from './export.ts';
 import { failureTextOf, headlineOf } from './result/export-result.ts';
 import { useExportResult } from './result/result-step.ts';
 import { useBatchSettings } from './settings/batch-settings.ts';
-import { materializeBatchPseudonyms, setItemExportMode } from './settings/document-settings.ts';
+import { materializeBatchPseudonyms, setItemExportMode } from '../unified/document-settings.ts';
 import { useUnlocatedGate } from './settings/unlocated-gate.ts';
 import { useExportProgress } from './write/export-progress.ts';
 

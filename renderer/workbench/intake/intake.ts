@@ -14,7 +14,7 @@ import { showToast } from '../documents/notices.ts';
 import { usePanels } from '../documents/panels.ts';
 import { useSession } from '../documents/session.ts';
 import { useReviewFileDialogs } from '../review-file/dialogs.ts';
-import { useReuse } from '../review-file/reuse.ts';
+import { useReuse } from '../detection/reuse/reuse.ts';
 import { useReviewProfile } from '../review-file/review-profile.ts';
 import { type IntakeTask, useIntakeActivity } from './activity.ts';
 import type { DroppedItems } from './files/dropped-items.ts';
@@ -27,7 +27,7 @@ import {
   incomingFileOf,
   localPathOf,
   releaseUnlisted,
-} from './files/sources.ts';
+} from '../documents/sources.ts';
 import { unreadableRefusal } from './files/supported-formats.ts';
 import { useRouting } from './routes/routing.ts';
 

@@ -5,7 +5,7 @@ import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
 import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
 import type { DesensitizationProfileV1, ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { ReviewableKind } from '../documents/batch-item.ts';
-import { modeSettingsOf } from '../export/export-modes.ts';
+import { modeSettingsOf } from '../documents/export-modes.ts';
 
 export interface DraftDefaults {
   profile: DesensitizationProfileV1 | null;

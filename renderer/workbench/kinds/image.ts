@@ -1,7 +1,7 @@
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import ImageReview from '#renderer/views/image-review/ImageReview.vue';
-import { IMAGE_READER } from '../detection/readers/image-reader.ts';
-import { IMAGE_EXPORT, IMAGE_TEXT_EXPORT } from '../export/plan/page-kinds.ts';
+import { IMAGE_READER } from './readers/image-reader.ts';
+import { IMAGE_EXPORT, IMAGE_TEXT_EXPORT } from './export/page-kinds.ts';
 import { IMAGE_AUDIT } from './audit/page-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
 import {

@@ -8,9 +8,9 @@ import type {
   MarkdownReviewDraft,
   TextReviewDraft,
 } from '#renderer/views/document-review/review-contract.ts';
-import { MARKDOWN_READER } from '../detection/readers/markdown-reader.ts';
+import { MARKDOWN_READER } from './readers/markdown-reader.ts';
 import type { ReviewDraft } from '../documents/batch-item.ts';
-import { MARKDOWN_EXPORT } from '../export/plan/text-kinds.ts';
+import { MARKDOWN_EXPORT } from './export/text-kinds.ts';
 import { textDocumentAudit } from './audit/text-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
 import { emptyTextDraft } from './draft-defaults.ts';

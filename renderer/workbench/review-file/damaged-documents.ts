@@ -13,7 +13,7 @@ import {
   type IncomingFile,
   registerBatchSource,
   releaseUnlisted,
-} from '../intake/files/sources.ts';
+} from '../documents/sources.ts';
 
 const NOTICE_MS = 12_000;
 

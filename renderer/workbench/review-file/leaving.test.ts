@@ -7,7 +7,7 @@ import { startPage } from '#tests/helpers/workbench-page.ts';
 import { type BatchItem, createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { NOTHING_READ } from '../documents/page-reading.ts';
-import { exportModeFromDraft } from '../export/export-modes.ts';
+import { exportModeFromDraft } from '../documents/export-modes.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useNumbering } from '../unified/numbering.ts';
 import { useLeaving } from './leaving.ts';

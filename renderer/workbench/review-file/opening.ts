@@ -11,8 +11,8 @@ import { messageOf } from '#shared/errors.ts';
 import { pathExtensionOf } from '#shared/file-kinds.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
-import { useAiJob } from '../ai-job/ai-job.ts';
-import { findJobOfReview } from '../ai-job/reopened-review.ts';
+import { useAiJob } from '../job/ai-job.ts';
+import { findJobOfReview } from './reopened-review.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
 import { useDetectionQueue } from '../detection/queue.ts';
 import {
@@ -24,14 +24,14 @@ import {
 } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
-import { useOrgExemptions } from '../documents/org-exemptions.ts';
+import { useOrgExemptions } from '../job/org-exemptions.ts';
 import { unreadPagesOf } from '../documents/page-reading.ts';
 import { useSession } from '../documents/session.ts';
 import { readItemSource } from '../documents/source-bytes.ts';
-import { setItemExportMode } from '../export/settings/document-settings.ts';
+import { setItemExportMode } from '../unified/document-settings.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { DOCUMENT_KINDS, isReviewableKind, textKindOf } from '../kinds/document-kinds.ts';
-import { releaseSpreadsheetSession } from '../tables/table-session.ts';
+import { releaseSpreadsheetSession } from '../kinds/tables/table-session.ts';
 import { useNumbering } from '../unified/numbering.ts';
 import { takeOriginalsOfDamaged } from './damaged-documents.ts';
 import { useSaving } from './saving.ts';

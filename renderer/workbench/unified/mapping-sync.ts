@@ -15,7 +15,7 @@ import {
 } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
-import { resolveItemProfile } from '../documents/profile-in-force.ts';
+import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { projectDocumentOf, withProjectTokens, withProjectTokensInCells } from './document-tokens.ts';

@@ -11,9 +11,9 @@ import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/ps
 import { type BatchItem, isSheetDraft, type ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
-import { resolveItemProfile } from '../documents/profile-in-force.ts';
-import { exportModeFlags, exportModeFromDraft } from '../export/export-modes.ts';
-import { setItemExportMode } from '../export/settings/document-settings.ts';
+import { resolveItemProfile } from '../job/profile-in-force.ts';
+import { exportModeFlags, exportModeFromDraft } from '../documents/export-modes.ts';
+import { setItemExportMode } from './document-settings.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { draftDefaultsOf } from '../kinds/draft-defaults.ts';
 import { SYNC_FAILED, useMappingSync } from './mapping-sync.ts';

@@ -5,7 +5,7 @@ import { countBefore } from '#shared/count-before.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { compactText } from '#shared/pdf/compact-text.ts';
-import { anchorPdfEntitiesToCanonical } from './canonical-anchors.ts';
+import { anchorPdfEntitiesToCanonical } from '#renderer/workbench/kinds/readers/canonical-anchors.ts';
 
 /** Where the characters stand that are no blanks. */
 function inkOf(text: string): Uint32Array {

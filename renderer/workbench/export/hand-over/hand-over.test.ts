@@ -3,7 +3,7 @@ import type { ApplyAnswer, DesensitizationApplyRequest } from '#bridge/contract/
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
-import { useAiJob } from '#renderer/workbench/ai-job/ai-job.ts';
+import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import {
   type BatchItem,
   createBatchItem,
@@ -19,7 +19,7 @@ import { emptySheet } from '#shared/tables/workbook.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { useExport } from '../export.ts';
 import { useExportResult } from '../result/result-step.ts';
-import { takeAskedOptions } from './asked-options.ts';
+import { takeAskedOptions } from '#renderer/workbench/detection/asked/asked-options.ts';
 
 const APPLY = 'desensitization:apply';
 const RELEASE = 'ai-collab:release-export';

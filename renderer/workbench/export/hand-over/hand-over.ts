@@ -3,8 +3,8 @@
 
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
-import { useAiJob } from '#renderer/workbench/ai-job/ai-job.ts';
-import { reportAiJobStatistics } from '#renderer/workbench/ai-job/job-reports.ts';
+import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
+import { reportAiJobStatistics } from './job-reports.ts';
 import {
   type BatchItem,
   type DetectStatus,
@@ -16,7 +16,7 @@ import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { codedError } from '#shared/errors.ts';
 import { excelSourceFormat } from '#shared/tables/table-format.ts';
-import { setExcelOutputFormat } from '../settings/document-settings.ts';
+import { setExcelOutputFormat } from '#renderer/workbench/unified/document-settings.ts';
 import type { Version } from '../settings/versions.ts';
 import type { OutputTarget } from '../write/output-target.ts';
 import { saveProjectTable } from '../write/project-table.ts';
@@ -26,7 +26,7 @@ import {
   type WriteRun,
   writeDocuments,
 } from '../write/write-documents.ts';
-import { keepPromisedOptions } from './asked-options.ts';
+import { keepPromisedOptions } from '#renderer/workbench/detection/asked/asked-options.ts';
 import { finishJob, giveUp, jobOf, refreshJob } from './job-answers.ts';
 import { type HandedDocument, placeFor, versionsFor } from './places.ts';
 import { documentsToHandOver } from './readiness.ts';

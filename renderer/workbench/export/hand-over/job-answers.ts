@@ -1,8 +1,8 @@
 // What the page tells the back end about single documents of a job, and what it learns of them.
 
 import { pelno } from '#renderer/shell/back-end.ts';
-import { useAiJob } from '#renderer/workbench/ai-job/ai-job.ts';
-import { isAwaited } from '#renderer/workbench/ai-job/job-reports.ts';
+import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
+import { isAwaited } from './job-reports.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { AI_COLLAB_FAILURE_MESSAGES, type AiCollabFailureCode } from '#shared/aicollab/failure-messages.ts';
 import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';

@@ -10,8 +10,8 @@ import { useSession } from '#renderer/workbench/documents/session.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { excelSourceFormat, type TableExportFormat } from '#shared/tables/table-format.ts';
-import { exportModeFromDraft } from '../export-modes.ts';
-import { findingsSignature } from '../plan/export-plan.ts';
+import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
+import { findingsSignature } from '#renderer/workbench/kinds/export/export-plan.ts';
 import type { FolderOrganization } from '../write/output-names.ts';
 import {
   batchExportRowOf,
@@ -26,8 +26,8 @@ import {
   setExcelOutputFormat,
   setItemExportMode,
   setPseudonymTableName,
-} from './document-settings.ts';
-import { setMarkdownCopy } from './markdown-copy.ts';
+} from '#renderer/workbench/unified/document-settings.ts';
+import { setMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 import { canHaveMarkdownCopy } from './versions.ts';
 
 const modeLabelOf = (item: BatchItem) => batchExportRowOf(item).modeLabel;

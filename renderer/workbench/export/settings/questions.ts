@@ -10,8 +10,8 @@ import {
   unreadKeptPagesOf,
 } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
-import { changedSinceImport } from '#renderer/workbench/intake/files/sources.ts';
-import type { TokenCollision } from '../plan/export-plan.ts';
+import { changedSinceImport } from '#renderer/workbench/documents/sources.ts';
+import type { TokenCollision } from '#renderer/workbench/kinds/export/export-plan.ts';
 import type { ConfirmedDocument } from '../write/write-documents.ts';
 import { unrecognizedImageCount } from './batch-rows.ts';
 import { useUnlocatedGate } from './unlocated-gate.ts';

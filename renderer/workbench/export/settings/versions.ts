@@ -11,10 +11,10 @@ import {
 } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
-import { exportModeFlags, exportModeFromChoice, exportModeFromDraft } from '../export-modes.ts';
-import type { CopyFormat } from '../plan/text-copies.ts';
-import { setItemExportMode } from './document-settings.ts';
-import { leavesWithMarkdown, setMarkdownCopy } from './markdown-copy.ts';
+import { exportModeFlags, exportModeFromChoice, exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
+import type { CopyFormat } from '#renderer/workbench/kinds/export/text-copies.ts';
+import { setItemExportMode } from '#renderer/workbench/unified/document-settings.ts';
+import { leavesWithMarkdown, setMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 
 export interface Version {
   draft: FindingsDraft | null;

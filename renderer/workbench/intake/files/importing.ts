@@ -2,14 +2,14 @@
 import { defineStore } from 'pinia';
 import { shallowRef } from 'vue';
 import { pelno } from '#renderer/shell/back-end.ts';
-import { userTextOf } from '#renderer/workbench/detection/failure-texts.ts';
+import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
 import { type BatchItem, batchItemIdOf, createBatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { reviewableKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { legacyOfficeExtensionOf } from '#shared/file-kinds.ts';
 import type { IntakeTask } from '../activity.ts';
 import { useConversionEstimate } from './conversion-estimate.ts';
-import { type IncomingFile, registerBatchSource, releaseUnlisted } from './sources.ts';
+import { type IncomingFile, registerBatchSource, releaseUnlisted } from '#renderer/workbench/documents/sources.ts';
 import { type FileRefusal, someNames, unreadableRefusal, unsupportedRefusal } from './supported-formats.ts';
 
 /** Long enough to read which files were left out. */

@@ -1,7 +1,7 @@
 import { orgExemptedEntities } from '#renderer/review/model/org-exemption.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { useOrgExemptions } from '#renderer/workbench/documents/org-exemptions.ts';
-import { resolveItemProfile } from '#renderer/workbench/documents/profile-in-force.ts';
+import { useOrgExemptions } from '#renderer/workbench/job/org-exemptions.ts';
+import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
 
 /**
  * Organisations that stay readable in this review are masked nowhere, so they hide nothing inside them. Their own

@@ -11,8 +11,8 @@ import type {
   ExcelReviewDraft,
 } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
-import { resolveItemProfile } from '#renderer/workbench/documents/profile-in-force.ts';
-import { loadExcelDocument } from '#renderer/workbench/tables/table-session.ts';
+import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
+import { loadExcelDocument } from '#renderer/workbench/kinds/tables/table-session.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { foldFullWidth } from '#shared/entities/identity-text.ts';
 import { type ExcelAuditHit, searchExcelCells } from '#shared/tables/cell-audit.ts';

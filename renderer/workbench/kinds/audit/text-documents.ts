@@ -36,7 +36,7 @@ import { withoutOverlaps } from '#renderer/views/document-review/findings/text-m
 import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
 import type { DrawnPictureRegion } from '#renderer/views/document-review/surface-contract.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
-import type { KindExport } from '#renderer/workbench/export/plan/text-kinds.ts';
+import type { KindExport } from '#renderer/workbench/kinds/export/text-kinds.ts';
 import { boxOverlapRatio, intersectionArea } from '#shared/geometry/box-math.ts';
 import type { DocumentAudit, PlacesToAdd, TextAuditPlace } from './document-audit.ts';
 import { splitExempted } from './masked-or-exempted.ts';

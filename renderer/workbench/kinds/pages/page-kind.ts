@@ -12,7 +12,7 @@ import type { PageReviewDraft } from '#renderer/review/pages/page-review-contrac
 import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
 import { type BatchItem, isBeingDetected } from '#renderer/workbench/documents/batch-item.ts';
 import { unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
-import { modeSettingsOf } from '#renderer/workbench/export/export-modes.ts';
+import { modeSettingsOf } from '#renderer/workbench/documents/export-modes.ts';
 import type { DocumentKind } from '../document-kind.ts';
 import type { DraftDefaults } from '../draft-defaults.ts';
 import { mergePageFindings } from './merge-findings.ts';

@@ -8,7 +8,7 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
 
 import type { BatchItem, FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
-import { EXPORTED_META } from '#renderer/workbench/export/plan/export-meta.ts';
+import { EXPORTED_META } from '#renderer/workbench/kinds/export/export-meta.ts';
 import { type Fields, isRecord } from '#shared/unknown-values.ts';
 import type { ReviewOccurrenceAnchorV2 } from '#shared/workspace/anchors.ts';
 import type { DetectionEntity, SchemaEnvelope } from '#shared/workspace/documents.ts';

@@ -5,7 +5,7 @@ import type {
   SerializedMarkdownEntity,
 } from '#renderer/views/document-review/review-contract.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
-import { exportModeFromDraft } from '#renderer/workbench/export/export-modes.ts';
+import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
 import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import { fnv1aTextHash } from '#shared/workspace/anchors.ts';
 import {

@@ -20,9 +20,9 @@ import {
   findingsDraftOf,
   type ReviewableKind,
 } from '#renderer/workbench/documents/batch-item.ts';
-import { buildExportPlan } from '#renderer/workbench/export/plan/export-plan.ts';
-import { leavesWithMarkdown, setMarkdownCopy } from '#renderer/workbench/export/settings/markdown-copy.ts';
-import { countSensitiveEntities } from '#renderer/workbench/hosting/item-facts.ts';
+import { buildExportPlan } from '#renderer/workbench/kinds/export/export-plan.ts';
+import { leavesWithMarkdown, setMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
+import { countSensitiveEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import { buildRecognitionProgressRecord } from '#renderer/workbench/review-file/stored-progress.ts';
 import { cloneJson } from '#shared/clone-json.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';

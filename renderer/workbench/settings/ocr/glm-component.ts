@@ -4,7 +4,7 @@ import { computed, onScopeDispose, shallowRef } from 'vue';
 import type { OcrInstallAnswer } from '#bridge/contract/ocr-components.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
-import { localPathOf } from '#renderer/workbench/intake/files/sources.ts';
+import { localPathOf } from '#renderer/workbench/documents/sources.ts';
 import { answerOf, reasonOf, useOcrEngineSettings } from './engine-settings.ts';
 import { installPhaseText } from './engine-views.ts';
 

@@ -4,7 +4,7 @@ import {
   EXPORT_MODE_LABELS,
   MASK_ONLY_EXPORT_MODE_LABELS,
 } from '#renderer/review/components/review-labels.ts';
-import { ENTITY_TYPE_CHOICES } from '#renderer/workbench/detection/entity-choices.ts';
+import { ENTITY_TYPE_CHOICES } from '#renderer/workbench/documents/entity-choices.ts';
 import { type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { ExportMode, VisualExportMode } from '#shared/profiles/desensitization-profile.ts';
 

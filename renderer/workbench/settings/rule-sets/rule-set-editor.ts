@@ -5,7 +5,7 @@ import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { unusedName } from '#renderer/shell/unused-name.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useReviewRules } from '#renderer/workbench/documents/review-rules.ts';
-import { useRuleSetInReview } from '#renderer/workbench/unified/rule-set-in-review.ts';
+import { useRuleSetInReview } from '#renderer/workbench/detection/rule-set-in-review.ts';
 import { cloneJson } from '#shared/clone-json.ts';
 import { codeOf } from '#shared/errors.ts';
 import type { RuleEntryV1, RuleKind, RuleSetV1 } from '#shared/user-rules/rule-set.ts';

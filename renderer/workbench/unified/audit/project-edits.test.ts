@@ -15,7 +15,7 @@ import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useReadableTexts } from '#renderer/workbench/export/settings/readable-texts.ts';
 import type { Stage } from '#renderer/workbench/export/write/preparation.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
-import { getItemEntities } from '#renderer/workbench/hosting/item-facts.ts';
+import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PlacedBox } from '#shared/geometry/boxes.ts';
 import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';

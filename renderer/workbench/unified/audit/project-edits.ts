@@ -13,7 +13,7 @@ import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import type { ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
-import { getItemEntities } from '#renderer/workbench/hosting/item-facts.ts';
+import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import type { Addition } from '#renderer/workbench/kinds/audit/document-audit.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { useMappingSync } from '../mapping-sync.ts';

@@ -6,7 +6,7 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { createSlices } from '#renderer/shell/yield-to-page.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
-import { getItemEntities } from '#renderer/workbench/hosting/item-facts.ts';
+import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import { splitExempted } from '#renderer/workbench/kinds/audit/masked-or-exempted.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';

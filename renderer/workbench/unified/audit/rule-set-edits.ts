@@ -6,7 +6,7 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import { type BatchItem, isSheetDraft, type ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
-import { resolveItemProfile } from '#renderer/workbench/documents/profile-in-force.ts';
+import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';

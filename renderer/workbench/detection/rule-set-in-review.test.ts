@@ -1,0 +1,163 @@
+import { expect, test } from 'vitest';
+import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
+import { asRejected } from '#renderer/review/screen/review-state.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
+import type { RuleEntryV1, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
+import { startPage } from '#tests/helpers/workbench-page.ts';
+import { useEntityScope } from './entity-scope.ts';
+import { useFurtherRecognition } from './further-recognition.ts';
+import { useDetectionRequests } from './requests.ts';
+import { type BatchItem, createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { useReviewRules } from '../documents/review-rules.ts';
+import { useSession } from '../documents/session.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { useSnapshot } from '../review-file/snapshot.ts';
+import { useRuleSetInReview } from './rule-set-in-review.ts';
+
+function ruleSet(...entries: [kind: RuleEntryV1['kind'], entityType: string, pattern: string][]): RuleSetV1 {
+  const list = entries.map(([kind, entityType, pattern], index) => ({
+    ...{ id: `${index}`, kind, entityType, pattern, normalizedPattern: pattern },
+    ...{ matchMode: 'exact', enabled: true, source: 'manual', createdAt: '', updatedAt: '' },
+  }));
+  const applicability = { mode: 'all', materialRouteKeys: [] };
+  return { id: 'list', name: '名单', applicability, entries: list, updatedAt: '1' } as unknown as RuleSetV1;
+}
+
+function found(text: string, original: string, type = 'org_name'): PIIMatch {
+  const start = text.indexOf(original);
+  const position = { start, end: start + original.length };
+  return { type, original, masked: '*', confidence: 0.9, position, meta: {} };
+}
+
+function add(name: string, kind: ReviewableKind, fields: Partial<BatchItem>, matches: PIIMatch[] = []) {
+  const file = { name, path: name, size: 1, type: '', sourceRef: { id: name, fileName: name } };
+  const item = createBatchItem(file, kind);
+  Object.assign(item, { detectStatus: 'ready' }, fields);
+  useDocuments().add([item]);
+  useDocuments().reviewing = true;
+  if (kind === 'excel') useActiveReview().editSheet(item, (draft) => ({ ...draft }));
+  else useActiveReview().takeFindings(item, matches, { isFinal: true });
+  return item;
+}
+
+const cell = (ref: string, row: number, text: string) =>
+  ({ ref, row, col: 0, text, display: text, type: 's', styleId: 0, literals: [] }) as unknown as SheetCell;
+
+const findings = ({ reviewDraft }: BatchItem, wanted = false) =>
+  (reviewDraft?.entities ?? [])
+    .flatMap(({ type, text, deleted }) => (!!deleted === wanted ? `${type} ${text}` : []))
+    .sort();
+const live = (item: BatchItem) => findings(item);
+
+test('a list that is picked in a review counts at once in all its documents, and only there', async () => {
+  startPage();
+  const text = '天蓝公司与青藤-橙禾，星河集团付款给王五和李四。';
+  const word = add('合同.docx', 'docx', { documentText: text }, [
+    found(text, '天蓝公司'),
+    found(text, '星河集团'),
+    found(text, '王五', 'name_cn'),
+    found(text, '李四', 'name_cn'),
+  ]);
+  const sheet = {
+    ...emptySheet('1', '表', ''),
+    cells: [cell('A1', 0, '付给青藤—橙禾'), cell('A2', 1, '无')],
+  };
+  const table = add('名单.xlsx', 'excel', {
+    excelDocument: { sessionId: 's', book: { sheets: [sheet] } } as unknown as BatchItem['excelDocument'],
+  });
+  const { sidecar, scanText } = new MarkdownInputAdapter().parse('笔录.md', Buffer.from(`# 记录\n\n${text}`));
+  const markdown = add('笔录.md', 'markdown', {
+    markdownSource: `# 记录\n\n${text}`,
+    markdownSourceSidecar: sidecar,
+    documentText: scanText,
+  });
+  const later = add('稍后.docx', 'docx', { detectStatus: 'detecting', documentText: text });
+  const reject = (name: string) =>
+    useActiveReview().editFindings(word, (draft) => ({
+      ...draft,
+      entities: draft.entities.map((entity) =>
+        entity.text === name ? { ...entity, deleted: true } : entity,
+      ),
+    }));
+  reject('王五');
+  reject('李四');
+  useSnapshot().buildActiveWorkspaceSnapshot();
+  const before = live(word);
+
+  const list = ruleSet(
+    ['forceDetect', 'other', '青藤—橙禾'],
+    ['forceDetect', 'name_cn', '王五'],
+    ['forceSkip', 'org_name', '天蓝公司'],
+  );
+  const report = await useRuleSetInReview().use(list);
+  expect(report).toBe('新增脱敏 5 处，其中 1 处此前被删除，按白名单保留 1 处');
+  expect(live(word)).toEqual(['name_cn 王五', 'org_name 星河集团', 'other 青藤-橙禾']);
+  expect(live(table)).toEqual(['other 青藤—橙禾']);
+  expect(useEntityScope().inForceText).toContain('；黑白名单：名单');
+  expect(live(markdown)).toEqual(['name_cn 王五', 'other 青藤-橙禾']);
+
+  // The one that was being read under the old list, those to come, and the review file.
+  later.detectStatus = 'ready';
+  await expect.poll(() => live(later)).toContain('other 青藤-橙禾');
+  expect(useDetectionRequests().requestFor(word, '', ['name']).ruleSetSnapshot).toMatchObject({ id: 'list' });
+  useSnapshot().buildActiveWorkspaceSnapshot();
+  const { snapshot } = useWorkspaceStore();
+  expect(snapshot?.rulesetSnapshot).toMatchObject({ id: 'list' });
+  // Nobody has decided about these texts.
+  expect(snapshot?.documents[0].review).toMatchObject({
+    entities: expect.arrayContaining([expect.objectContaining({ text: '青藤-橙禾', userAdded: false })]),
+  });
+
+  await useRuleSetInReview().use(null);
+  expect(live(word)).toEqual(before);
+  expect(findings(word, true)).toEqual(['name_cn 李四', 'name_cn 王五']);
+  expect([table, markdown].flatMap(live)).toEqual([]);
+  await useRuleSetInReview().use(list);
+  void useSession().resetToHome();
+  expect(useReviewRules().inForce).toBeNull();
+});
+
+test('pictures that were being read when a list was picked are held against it too', async () => {
+  const page = startPage();
+  const word = add('合同.docx', 'docx', { documentText: '见图。' });
+  word.docxImageScan = { ...word.docxImageScan, count: 1 };
+  const reading = useFurtherRecognition().recognizeDocxImages(word);
+  const { answer } = await page.next('desensitization:recognize-docx-images');
+  await useRuleSetInReview().use(ruleSet(['forceDetect', 'other', '青藤橙禾']));
+  const lines = [{ text: '由青藤橙禾办理', bbox: [] }];
+  const picture = { path: 'word/media/1.png', lines, fullText: lines[0].text };
+  answer({ success: true, matches: [], ocrImageInfos: [picture], docxImageScan: {} } as never);
+  await reading;
+  await expect.poll(() => live(word)).toEqual(['other 青藤橙禾']);
+});
+
+test('what detection left readable for a white list is masked when the list no longer asks for it', async () => {
+  const page = startPage();
+  const text = '证人王丽华和李小明到庭，总监理签字。';
+  const names = ['王丽华', '李小明'].map((name) => found(text, name, 'name_cn'));
+  const white = ruleSet(['forceSkip', 'name_cn', '王丽华'], ['forceSkip', 'org_name', '总监理']);
+  useReviewRules().pick(white);
+  const word = add('笔录.docx', 'docx', { documentText: text }, [names[1]]);
+  const other = add('回执.docx', 'docx', { documentText: '收到。' });
+  useActiveReview().editFindings(word, (draft) => ({
+    ...draft,
+    entities: draft.entities.map((entity) => asRejected(entity, '误报')),
+  }));
+
+  const stopped = useRuleSetInReview().use({ ...white, entries: white.entries.slice(1) });
+  const { request, answer } = await page.next('desensitization:detect-only');
+  expect([request.sourceRef?.id, request.ruleSetSnapshot?.entries.length]).toEqual(['笔录.docx', 1]);
+  answer({
+    success: true,
+    fileName: '',
+    originalText: text,
+    matches: names,
+    ocrImageInfos: [],
+    markdownBlockers: [],
+  });
+  expect(await stopped).toBe('新增脱敏 1 处');
+  expect([live(word), live(other)]).toEqual([['name_cn 王丽华'], []]);
+});

@@ -1,0 +1,147 @@
+// Picking a black and white list while documents are under review.
+import { defineStore } from 'pinia';
+import { shallowRef, watch } from 'vue';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { reopenRecognition } from '#renderer/views/sheet-review/draft/recognition-updates.ts';
+import type { RuleEntryV1, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
+import { useFurtherRecognition } from './further-recognition.ts';
+import { useDetectionQueue } from './queue.ts';
+import { type BatchItem, isBeingDetected, isSpreadsheet } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { useReviewRules } from '../documents/review-rules.ts';
+import { useSession } from '../documents/session.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { loadExcelDocument } from '../kinds/tables/table-session.ts';
+import { isReviewed } from '../unified/audit/document-edits.ts';
+import { imposeRuleSet, isListedIn, releasedEntries } from '../unified/audit/rule-set-edits.ts';
+import { useMappingSync } from '../unified/mapping-sync.ts';
+import { useProjectNotice } from '../unified/project-notice.ts';
+
+export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', () => {
+  const documents = useDocuments();
+  const rules = useReviewRules();
+  const queue = useDetectionQueue();
+  const further = useFurtherRecognition();
+  const review = useActiveReview();
+  const notice = useProjectNotice();
+  const toast = useToastStore();
+
+  let running = new AbortController();
+  /** Their runs, or those that read their pictures, began under the list before. */
+  const late = shallowRef<readonly BatchItem[]>([]);
+  /** Lists that some document may still have been read under. */
+  let earlier: (RuleSetV1 | null)[] = [];
+
+  /** Only the back end reads a large table; a new run keeps what the user has decided. */
+  function readAgain(item: BatchItem): void {
+    review.editSheet(item, reopenRecognition);
+    void queue.enqueue([item]);
+  }
+
+  /** A table of a review file is opened when it is first looked at. */
+  async function isReadable(item: BatchItem, signal: AbortSignal): Promise<boolean> {
+    if (!isSpreadsheet(item) || item.excelDocument) return true;
+    return loadExcelDocument(item, undefined, signal).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  /**
+   * What detection has left out for a white list is unknown to the page. From the first change of lists on, all that a
+   * list leaves out of a document is known, as long as that reads the same.
+   */
+  const settled = new WeakMap<BatchItem, string>();
+  const releasedIn = (item: BatchItem) =>
+    settled.get(item) === item.documentText ? [] : releasedEntries(item, earlier, rules.inForce);
+
+  /** Answers how many places are masked again that an earlier list left readable. */
+  function maskReleased(item: BatchItem, entries: readonly RuleEntryV1[], signal: AbortSignal) {
+    const types = entries.map(({ entityType }) => entityType);
+    return further.findAgain(item, types, (match) => isListedIn(entries, match), signal);
+  }
+
+  /** Answers nothing when another list was picked meanwhile, or the review has ended. */
+  async function imposeOn(items: readonly BatchItem[]): Promise<string | null> {
+    const { signal } = running;
+    const total = { masked: 0, regained: 0, left: 0, readAgain: 0 };
+    const unplaced: string[] = [];
+    review.syncActiveReviewIntoItem();
+    for (const [index, item] of items.entries()) {
+      if (signal.aborted) return null;
+      if (!documents.batchItems.includes(item)) continue;
+      notice.show(`正在按黑白名单核对 ${index + 1}/${items.length}`);
+      if (!(await isReadable(item, signal))) {
+        unplaced.push(`${item.file.name}：表格暂时无法读取`);
+        continue;
+      }
+      if (item.excelDocument?.book.paged) {
+        readAgain(item);
+        total.readAgain++;
+        continue;
+      }
+      const effect = await imposeRuleSet(item, rules.inForce, signal);
+      total.masked += effect.masked;
+      total.regained += effect.regained;
+      total.left += effect.left;
+      if (effect.unplaced.length > 0) unplaced.push(`${item.file.name}：${effect.unplaced.join('、')}`);
+      if (signal.aborted) return null;
+      const released = releasedIn(item);
+      if (released.length > 0 && isSpreadsheet(item)) {
+        readAgain(item);
+        total.readAgain++;
+      } else if (released.length > 0) {
+        const found = await maskReleased(item, released, signal).catch(() => null);
+        if (signal.aborted) return null;
+        if (found === null) {
+          unplaced.push(`${item.file.name}：原白名单内容未能重新识别`);
+          continue;
+        }
+        total.masked += found;
+      }
+      settled.set(item, item.documentText);
+    }
+    if (signal.aborted) return null;
+    if (late.value.length === 0 && unplaced.length === 0) earlier = [];
+    await useMappingSync().rebuildUnifiedMapping();
+    if (unplaced.length > 0)
+      toast.warning('部分名单内容未能定位，请人工核查', { description: unplaced.join('；') });
+    const summary = [
+      total.masked > 0 && `新增脱敏 ${total.masked} 处`,
+      total.regained > 0 && `其中 ${total.regained} 处此前被删除`,
+      total.left > 0 && `按白名单保留 ${total.left} 处`,
+      total.readAgain > 0 && `${total.readAgain} 份表格正在重新识别`,
+    ]
+      .filter(Boolean)
+      .join('，');
+    notice.show(summary ? `已按黑白名单核对：${summary}` : '已按黑白名单核对，没有需要改动的内容');
+    return summary;
+  }
+
+  /** Resolves when it holds in all documents that have been read. Answers what has changed in them, for the user. */
+  async function use(ruleSet: RuleSetV1 | null): Promise<string | null> {
+    running.abort();
+    running = new AbortController();
+    earlier.push(rules.inForce);
+    rules.pick(ruleSet);
+    late.value = documents.batchItems.filter((item) => isBeingDetected(item) || further.isRunning(item));
+    return imposeOn(documents.batchItems.filter(isReviewed));
+  }
+
+  watch(
+    () => late.value.filter((item) => item.detectStatus === 'ready' && !further.isRunning(item)),
+    (ready) => {
+      if (ready.length === 0) return;
+      late.value = late.value.filter((item) => !ready.includes(item));
+      void imposeOn(ready);
+    },
+  );
+
+  useSession().onReset(() => {
+    running.abort();
+    late.value = [];
+    earlier = [];
+  });
+
+  return { use };
+});

@@ -1,0 +1,130 @@
+// What the result of an export says about a spreadsheet.
+import type { TableExportResult, TableFailure } from '#bridge/contract/excel.ts';
+import { classifyTableOperationFailure } from '#renderer/review/tables/operation-failure.ts';
+import { codeOf } from '#shared/errors.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { TableLeftover } from '#shared/tables/workbook.ts';
+import { isObject, textOf } from '#shared/unknown-values.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { exportModeLabel } from '#renderer/workbench/documents/export-modes.ts';
+import { entityStatsOf } from '#renderer/workbench/kinds/export/export-plan.ts';
+import type { ExportNotice } from '../result/export-notices.ts';
+import type { ExportedDocument } from '../result/export-result.ts';
+import { failedPlaceOf } from '../write/export-failure.ts';
+import { splitOutputPath } from '../write/output-names.ts';
+import type { TablePlan } from '#renderer/workbench/kinds/tables/table-plan.ts';
+
+/** A customer list with a link on every name would otherwise fill the dialog with thousands of lines. */
+const LISTED_LEFTOVERS = 50;
+
+const placeOf = ({ place, sheetName }: TableLeftover) =>
+  sheetName ? `工作表“${sheetName}”的${place}` : place;
+
+function leftoverNoticesOf(leftovers: readonly TableLeftover[], uncheckedImages: number): ExportNotice[] {
+  const places = [...groupBy(leftovers, placeOf)].map(([place, same]) => ({
+    place,
+    texts: [...new Set(same.flatMap(({ texts }) => texts))],
+  }));
+  const readable = places.filter(({ texts }) => texts.length > 0);
+  const findings = readable.flatMap(({ place, texts }) => texts.map((text) => ({ text, place })));
+  const notices: ExportNotice[] = [];
+  if (findings.length > 0) {
+    const listed = findings.length > LISTED_LEFTOVERS ? `以下列出前 ${LISTED_LEFTOVERS} 项。` : '';
+    notices.push({
+      tone: 'error',
+      title: `导出文件中仍有 ${findings.length} 项已确认的内容未脱敏`,
+      text: `位置：${readable.map(({ place }) => place).join('、')}。请打开导出文件逐项手动处理，处理完成前不要对外提供。${listed}`,
+      findings: findings.slice(0, LISTED_LEFTOVERS),
+    });
+  }
+  if (uncheckedImages > 0) {
+    notices.push({
+      tone: 'warning',
+      title: `${uncheckedImages} 张图片未经检查`,
+      text: '图片中可能有姓名、证件、签名或印章。请人工查看，或返回审查标记图片、改用仅值 XLSX 后重新导出。',
+    });
+  }
+  const unread = places.filter(({ texts }) => texts.length === 0).map(({ place }) => place);
+  if (unread.length > 0) {
+    notices.push({
+      tone: 'warning',
+      title: `${unread.join('、')}未经检查`,
+      text: '自动识别只读取单元格，其中可能有未脱敏的内容。请人工核查，或改用仅值 XLSX 导出。',
+    });
+  }
+  return notices;
+}
+
+/** `written` is not empty; its first is the main file. */
+export function exportedTableRowOf(
+  item: BatchItem,
+  plan: TablePlan,
+  written: readonly TableExportResult[],
+  processingTime?: number,
+): ExportedDocument {
+  const [{ outputPath, replaced }, ...copies] = written;
+  const uncheckedImages = Math.max(...written.map(({ uncheckedImages = 0 }) => uncheckedImages));
+  const notices = leftoverNoticesOf(
+    written.flatMap(({ leftovers }) => leftovers),
+    uncheckedImages,
+  );
+  const unmaskedCount = new Set(written.flatMap(({ leftovers }) => leftovers.flatMap(({ texts }) => texts)))
+    .size;
+  if (plan.isIncomplete) {
+    notices.push({
+      tone: 'warning',
+      title: '表格未完成自动识别',
+      text: '未识别范围内的单元格只处理了人工标记的内容，请人工核查。',
+    });
+  }
+  const removed = new Set(written.flatMap(({ removed = [] }) => removed));
+  if (removed.size > 0) {
+    notices.push({
+      tone: 'info',
+      title: '已移除会自动联网或单元格中看不到的内容',
+      text: `${[...removed].join('、')}。`,
+    });
+  }
+  for (const copy of copies) {
+    notices.push({ tone: 'info', title: '已同时导出 Markdown', text: splitOutputPath(copy.outputPath).name });
+  }
+  return {
+    id: item.id,
+    fileName: item.file.relativePath ?? item.file.name,
+    outputPath,
+    mode: plan.mode,
+    modeLabel: exportModeLabel(plan.mode, false),
+    sensitiveCount: replaced,
+    entityStats: entityStatsOf(plan.matches),
+    notices,
+    report: {
+      fileName: item.file.name,
+      fileType: item.file.type,
+      success: unmaskedCount === 0,
+      matches: plan.matches.map(({ type, masked, confidence }) => ({ type, masked, confidence })),
+      processingTime,
+      uncheckedImages,
+      unmaskedCount,
+    },
+  };
+}
+
+export function tableExportFailure(error: unknown, attempts: number) {
+  const failure = classifyTableOperationFailure(error, attempts, '导出');
+  const { issue, requestId, targetFolder } = isObject(error) ? error : {};
+  return {
+    code: failure.code,
+    // An export has no range that could be made smaller.
+    tableFailure:
+      failure.code === 'TABLE_READ_LIMIT'
+        ? {
+            ...failure,
+            message: '当前文件超过该导出方式的处理容量。请保存进度，整理或拆分原表后再处理。',
+            actions: ['save', 'help'] as const,
+          }
+        : failure,
+    tableIssue: issue as TableFailure['issue'],
+    tableRequestId: textOf(requestId),
+    place: failedPlaceOf(targetFolder, codeOf(error) ?? failure.code),
+  };
+}

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { startPage } from '#tests/helpers/workbench-page.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { splitExempted } from '../kinds/audit/masked-or-exempted.ts';
+import { createBatchItem } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { useOrgExemptions } from './org-exemptions.ts';
+
+test('a bank that one document sues, or that the user masks there, is masked in the others as well', () => {
+  startPage();
+  const texts = [
+    '被告：甲市农村商业银行股份有限公司，住所地甲市。',
+    '在甲市农村商业银行、乙市商业银行和丙市商业银行开户。',
+  ];
+  const items = texts.map((documentText, index) => {
+    const file = { name: `${index}.docx`, size: index, type: '.docx' };
+    return Object.assign(createBatchItem(file, 'docx'), { documentText, detectStatus: 'ready' });
+  });
+  const [first] = useDocuments().add(items);
+  const added = { id: 'added', type: 'org_name', text: '丙市商业银行', userAdded: true, meta: {} };
+  useActiveReview().editFindings(first, (draft) => ({
+    ...draft,
+    entities: [added as unknown as ReviewEntity],
+  }));
+  useOrgExemptions().toggleOrgCategory({ category: 'financial', exempted: true });
+  const banks = ['甲市农村商业银行', '乙市商业银行', '丙市商业银行'].map((text) => ({
+    id: text,
+    type: 'org_name',
+    text,
+    meta: {},
+  }));
+  const { exempted } = splitExempted(banks as never, texts[1]);
+  expect(exempted.map(({ text }) => text)).toEqual(['乙市商业银行']);
+});

@@ -1,0 +1,169 @@
+// Everything that the export of one document will write, fixed at the moment at which the user confirms it.
+
+import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
+import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
+import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
+import type { UnlocatedEntity } from '#renderer/review/model/entities/pages/unlocated.ts';
+import { normalizeComparableText } from '#renderer/review/model/entity-keys.ts';
+import {
+  buildOrgExemptionLedger,
+  type OrgExemptionOverrides,
+  orgExemptionContext,
+  partyOrgNames,
+} from '#renderer/review/model/org-exemption.ts';
+import { unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmarked-places.ts';
+import { excelMarkIdentityKey } from '#renderer/views/sheet-review/draft/marks.ts';
+import {
+  type BatchItem,
+  defaultPseudonymTableName,
+  findingsDraftOf,
+  pageDraftOf,
+  sheetDraftOf,
+} from '#renderer/workbench/documents/batch-item.ts';
+import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
+import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { DesensitizationProfileV1, ExportMode } from '#shared/profiles/desensitization-profile.ts';
+import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
+import { exportModeFlags, exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
+import type { EntityStat } from '#renderer/workbench/export/result/export-result.ts';
+import { type ExportMatch, reviewedMatches } from './reviewed-matches.ts';
+import { type CopyFormat, copyRequestFields } from './text-copies.ts';
+import type { KindExport } from './text-kinds.ts';
+
+export interface TokenCollision {
+  token: string;
+  originals: string[];
+  isName: boolean;
+}
+
+export interface ExportPlan {
+  mode: ExportMode;
+  paintsMasks: boolean;
+  matches: ExportMatch[];
+  /** Not among the matches: they stay readable. */
+  unlocated: UnlocatedEntity[];
+  /** The request, less what is only known when its turn comes: the source's reference and the output's place. */
+  request: Omit<DesensitizationApplyRequest, 'sourceRef'>;
+  /** `findingsSignature` of the document that the plan was made from. */
+  signature: string;
+}
+
+export interface PlanSettings {
+  profile: DesensitizationProfileV1 | null;
+  orgOverrides: OrgExemptionOverrides;
+  isUnified: boolean;
+}
+
+export function buildExportPlan(
+  item: BatchItem,
+  kind: KindExport,
+  { profile, orgOverrides, isUnified }: PlanSettings,
+  draft = findingsDraftOf(item),
+  copy?: CopyFormat,
+): ExportPlan {
+  if (!draft) throw new Error('文档仍在识别中，请稍后再导出');
+  const mode = exportModeFromDraft(draft);
+  const reviewed = kind.reviewedText(item);
+  const entities = kind.findings(draft);
+  const exemption = buildOrgExemptionLedger(
+    entities.filter(isLiveReviewEntity),
+    orgExemptionContext(profile, orgOverrides, partyOrgNames(reviewed.text)),
+  );
+  const { masked, unlocated, approvedConflicts } = kind.select(exemption.entities, reviewed, draft);
+  const { paintsMasks, replacesByText } = kind;
+  const amountDisplay = amountDisplayOf(profile);
+  const ordered = masked.toSorted((a, b) => a.startOffset - b.startOffset);
+  const document = {
+    draft,
+    documentText: reviewed.text,
+    replacesByText,
+    paintsMasks,
+    entities,
+    amountDisplay,
+    isUnified,
+    issued: item.issuedPseudonyms,
+  };
+  const matches = reviewedMatches(ordered, document).map((match, at) => ({
+    ...match,
+    ...kind.withPlace?.(match, ordered[at]),
+  }));
+  const live = new Set(exemption.entities.map(({ id }) => id));
+  const kept = entities.filter(({ id }) => !live.has(id));
+  const request: ExportPlan['request'] = {
+    fileName: item.file.name,
+    matches,
+    reviewedPseudonymPlan: buildReviewedPseudonymPlan(matches, mode === 'custom_pseudonym'),
+    pseudonymExportMode: mode,
+    maskStyle: draft.maskStyle,
+    orgExemptionLedger: exemption.ledger.map((row) => ({ ...row })),
+    amountTierDisplay: amountDisplay,
+    reviewDocumentText: item.documentText,
+    ...(kind.keptPlace && { keptMatches: kept.map(kind.keptPlace) }),
+    ...(replacesByText && { keptSpans: unmarkedPlacesOf(masked, entities, reviewed.text).kept }),
+    ...(exportModeFlags(mode).pseudonym
+      ? {
+          pseudonymTableName: item.pseudonymTableName.trim() || defaultPseudonymTableName(item.file.name),
+          pseudonymTableScope: 'single',
+        }
+      : { skipInternalPseudonymMappingSave: true }),
+    ...kind.requestFields(item, draft),
+    ...(approvedConflicts && { approvedConflicts }),
+    ...(copy && copyRequestFields(item, copy)),
+  };
+  return {
+    mode,
+    paintsMasks: paintsMasks && !copy,
+    matches,
+    unlocated,
+    request,
+    signature: findingsSignature(item),
+  };
+}
+
+/** Changes when what is to be masked changes; not with the order of the list or the place on screen. */
+export function findingsSignature(item: BatchItem): string {
+  const { detectStatus } = item;
+  const { pageRotations, deletedPageNumbers } = pageDraftOf(item) ?? {};
+  const live = findingsDraftOf(item)?.entities.filter(isLiveReviewEntity) ?? [];
+  const places = live.map(
+    ({ type, text, startOffset, endOffset }) => `${startOffset} ${endOffset} ${type} ${text}`,
+  );
+  for (const mark of selectedExcelEntities(sheetDraftOf(item)?.entities ?? []))
+    places.push(excelMarkIdentityKey(mark));
+  return [detectStatus, JSON.stringify([pageRotations, deletedPageNumbers]), ...places.sort()].join('\n');
+}
+
+/**
+ * Tokens that stand for several people or numbers: a restore gives all of them the same text. A short name is one with
+ * its full name, and so is a number that is written in two ways; two names may always be two people.
+ */
+export function tokenCollisionsOf(matches: readonly PIIMatch[]): TokenCollision[] {
+  return [...groupBy(matches.filter(leavesAsPseudonym), ({ masked }) => masked)].flatMap(([token, named]) => {
+    const originals = [...new Set(named.map(({ original }) => normalizeComparableText(original)))];
+    const subjects = new Set(named.map(({ meta, original }) => meta.subjectId ?? original));
+    const isName = named.every(({ type }) => normalizeEntityType(type) === 'name_cn');
+    return originals.length > 1 && (isName || subjects.size > 1) ? { token, originals, isName } : [];
+  });
+}
+
+export function nonCoveredMaskNotice(matches: readonly PIIMatch[]): string | undefined {
+  const starred = matches.filter(({ meta }) => meta.pseudonymCoverage === 'star-fallback');
+  if (starred.length === 0) return undefined;
+  const byLabel = groupBy(starred, ({ type }) => entityTypeLabel(type));
+  return `非假名覆盖类型已按星号遮罩（${[...byLabel].map(([label, { length }]) => `${label} ${length}`).join(' / ')}）`;
+}
+
+/** The most frequent type first. */
+export function entityStatsOf(matches: readonly PIIMatch[]): EntityStat[] {
+  return [...groupBy(matches, ({ type }) => normalizeEntityType(type))]
+    .map(([type, found]) => ({
+      type,
+      typeLabel: entityTypeLabel(type),
+      uniqueCount: new Set(found.map(({ original }) => original.trim())).size,
+      occurrenceCount: found.length,
+    }))
+    .sort((a, b) => b.occurrenceCount - a.occurrenceCount);
+}

@@ -1,0 +1,68 @@
+// What the rail and the placeholder say about a document.
+
+import { documentRailStatus, type ReviewRailDocument } from '#renderer/review/components/document-rail.ts';
+import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import {
+  type BatchItem,
+  findingsDraftOf,
+  isBeingDetected,
+  type ReviewDraft,
+} from '../documents/batch-item.ts';
+import { baseNameOf } from '../documents/document-names.ts';
+import { uncheckedNoteOf } from '../documents/unchecked-parts.ts';
+import { DOCUMENT_KINDS, kindOf } from './document-kinds.ts';
+
+/** The rail of a large batch is drawn far more often than a draft is replaced. */
+const listedByDraft = new WeakMap<ReviewDraft, ReviewEntity[]>();
+
+export function getItemEntities(item: BatchItem): ReviewEntity[] {
+  const draft = item.reviewDraft;
+  if (!draft) return [];
+  const listed =
+    listedByDraft.get(draft) ??
+    (kindOf(item).listed?.(draft) ?? findingsDraftOf(item)?.entities ?? []).filter(isLiveReviewEntity);
+  listedByDraft.set(draft, listed);
+  return listed;
+}
+
+export const countSensitiveEntities = (item: BatchItem): number => getItemEntities(item).length;
+
+const hasUnreadPictures = ({ docxImageScan }: BatchItem) =>
+  docxImageScan.count > 0 && !docxImageScan.recognized;
+
+export function batchItemStatusText(item: BatchItem): string {
+  const { detectStatus, streamMessage, docxImageScan } = item;
+  if (detectStatus === 'error') return '识别失败';
+  if (detectStatus === 'canceled') return '识别已停止';
+  if (detectStatus === 'queued' || detectStatus === 'idle') return streamMessage || '排队中';
+  if (detectStatus !== 'ready') return streamMessage || (item.documentText ? '高亮补全中' : '文字识别中');
+  if (!hasUnreadPictures(item)) return uncheckedNoteOf(item) || '可人工审查';
+  const { count, status } = docxImageScan;
+  if (status === 'error') return `正文识别已完成，${count} 张图片识别失败；请人工核查`;
+  if (status === 'canceled') return `正文识别已完成，${count} 张图片识别已取消；请人工核查`;
+  return `正文识别已完成，另有 ${count} 张图片尚未识别；可人工核查`;
+}
+
+export function railDocumentOf(item: BatchItem, isActive: boolean): ReviewRailDocument {
+  const { id, fileKind, detectStatus } = item;
+  const isQueued = detectStatus === 'queued';
+  const status = batchItemStatusText(item);
+  return {
+    id,
+    name: baseNameOf(item.file.name),
+    kind: fileKind,
+    icon: DOCUMENT_KINDS[fileKind].icon,
+    ready: detectStatus === 'ready',
+    warning:
+      detectStatus === 'canceled' ||
+      (detectStatus === 'ready' && (hasUnreadPictures(item) || uncheckedNoteOf(item) !== '')),
+    pending: isQueued,
+    error: detectStatus === 'error',
+    locked: isQueued && !isActive,
+    count: countSensitiveEntities(item),
+    phase: documentRailStatus(detectStatus),
+    status: isBeingDetected(item) ? '识别中' : isQueued ? '排队中' : status,
+    statusDetail: item.detectError || status,
+  };
+}

@@ -1,0 +1,112 @@
+// Changes that the export dialogs make to a document. They go into its draft, so the preview shows them too.
+
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { amountActionKind, amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
+import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
+import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import { buildPseudonymEntries } from '#renderer/review/model/pseudonyms/build-entries.ts';
+import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
+import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import { textActionOf, withInheritedTokens } from '#renderer/review/model/pseudonyms/recompute-entries.ts';
+import { reservedTokensOf } from '#renderer/review/model/pseudonyms/reserved-tokens.ts';
+import {
+  createPseudonymBatchState,
+  seedSurnameTokenCounters,
+} from '#renderer/review/model/pseudonyms/token-generator.ts';
+import { roleAliasSettingsOf } from '#renderer/review/policy/export-policy.ts';
+import { typeActionOf } from '#renderer/review/policy/mask-actions.ts';
+import {
+  type BatchItem,
+  type FindingsDraft,
+  findingsDraftOf,
+} from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
+import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { DOCUMENT_KINDS, textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import { useMappingSync } from './mapping-sync.ts';
+import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
+import type { TableExportFormat } from '#shared/tables/table-format.ts';
+import { exportModeFromDraft, modeSettingsOf } from '../documents/export-modes.ts';
+
+const byKey = (entries: readonly PseudonymEntry[]) => new Map(entries.map((entry) => [entry.key, entry]));
+
+export function setItemExportMode(item: BatchItem, mode: ExportMode): void {
+  if (exportModeFromDraft(item.reviewDraft) === mode) return;
+  const activeReview = useActiveReview();
+  activeReview.editSheet(item, (draft) =>
+    DOCUMENT_KINDS.excel.withExportMode(draft, { profile: resolveItemProfile(), mode }),
+  );
+  activeReview.editFindings(item, (draft) => ({
+    ...draft,
+    ...modeSettingsOf(mode),
+    ...('exportMode' in draft && { exportMode: mode }),
+  }));
+  activeReview.syncActiveReviewIntoItem();
+}
+
+export function setPseudonymTableName(item: BatchItem, name: string): void {
+  if (item.pseudonymTableName === name) return;
+  item.pseudonymTableName = name;
+  useDocuments().markChanged(item);
+}
+
+export function setExcelOutputFormat(item: BatchItem, format: TableExportFormat): void {
+  if (item.excelOutputFormat === format) return;
+  item.excelOutputFormat = format;
+  useDocuments().markChanged(item);
+}
+
+function lacksEntries({ entities, pseudonymEntries, pseudonymStyle }: FindingsDraft): boolean {
+  const entries = byKey(pseudonymEntries);
+  return entities.filter(takesPseudonym).some((entity) => {
+    const key = entityPseudonymKey(entity);
+    const entry = entries.get(key);
+    return key !== '' && (!entry || (pseudonymStyle === 'selective' && !entry.action));
+  });
+}
+
+/**
+ * Gives their pseudonyms to findings that no view has shown yet. Whatever has a token keeps it. In unified mode the
+ * project does so for all documents.
+ */
+export function materializeBatchPseudonyms(items: readonly BatchItem[]): void {
+  if (useProjectModeStore().isUnifiedMode) {
+    useMappingSync().requestUnifiedMappingSync();
+    return;
+  }
+  const activeReview = useActiveReview();
+  const profile = resolveItemProfile();
+  const pseudonymous = items.filter(({ reviewDraft }) => reviewDraft?.enablePseudonymization);
+  const batchState = createPseudonymBatchState();
+  for (const { reviewDraft } of pseudonymous)
+    seedSurnameTokenCounters(batchState, reviewDraft?.pseudonymEntries ?? []);
+
+  for (const item of pseudonymous) {
+    // The marks of a spreadsheet get their entries as they come.
+    const own = findingsDraftOf(item);
+    if (!own || !lacksEntries(own)) continue;
+    const kind = textKindOf(item).export;
+    activeReview.editFindings(item, (draft) => {
+      const { pseudonymEntries: earlier, pseudonymTypeActions: actions } = draft;
+      const built = buildPseudonymEntries(kind.findings(draft), earlier, {
+        materialRoute: item.selectedRouteKey,
+        documentText: kind.reviewedText(item).text,
+        roleAliasSettings: roleAliasSettingsOf(profile),
+        amountTier: amountActionKind(typeActionOf(actions, 'contract_amount')),
+        amountDisplay: amountDisplayOf(profile),
+        batchState,
+        issued: item.issuedPseudonyms,
+      });
+      const reserved = reservedTokensOf(kind.reviewedText(item).text, item.issuedPseudonyms);
+      const entries = withInheritedTokens(byKey(built), (own) =>
+        inheritedPseudonymRegistry.apply(own, byKey(earlier), reserved),
+      );
+      const pseudonymEntries = [...entries.values()].map((entry) =>
+        draft.pseudonymStyle === 'selective' ? { ...entry, action: textActionOf(entry, actions) } : entry,
+      );
+      return { ...draft, pseudonymEntries };
+    });
+  }
+  activeReview.syncActiveReviewIntoItem();
+}
