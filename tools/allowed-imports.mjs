@@ -18,7 +18,24 @@ const UP_TO_SHELL = [...UP_TO_DESIGN, 'renderer/shell'];
 const UP_TO_REVIEW = [...UP_TO_SHELL, 'renderer/review'];
 const VIEWS = ['document', 'pdf', 'image', 'sheet'].map((kind) => `renderer/views/${kind}-review`);
 const UP_TO_VIEWS = [...UP_TO_REVIEW, ...VIEWS, 'renderer/project'];
-const UP_TO_WORKBENCH = [...UP_TO_VIEWS, 'renderer/workbench'];
+/** The floors of the workbench, from the ground up: each may import those before it. */
+const WORKBENCH = [
+  'documents',
+  'job',
+  'kinds',
+  'hosting',
+  'unified',
+  'detection',
+  'settings',
+  'review-file',
+  'export',
+  'intake',
+  'ai-job',
+  'annotation',
+  'tables',
+  '*',
+].map((folder) => `renderer/workbench/${folder}`);
+const UP_TO_WORKBENCH = [...UP_TO_VIEWS, ...WORKBENCH];
 
 /**
  * A folder, with all below it, and what it may import besides itself. "renderer/*" is the files that stand directly
@@ -59,7 +76,9 @@ export const ALLOWED_IMPORTS = {
   'renderer/review': UP_TO_SHELL,
   ...Object.fromEntries(VIEWS.map((view) => [view, UP_TO_REVIEW])),
   'renderer/project': UP_TO_REVIEW,
-  'renderer/workbench': UP_TO_VIEWS,
+  ...Object.fromEntries(
+    WORKBENCH.map((folder, floor) => [folder, [...UP_TO_VIEWS, ...WORKBENCH.slice(0, floor)]]),
+  ),
   'renderer/aicollab': UP_TO_WORKBENCH,
   'renderer/*': [...UP_TO_WORKBENCH, 'renderer/aicollab'],
 };

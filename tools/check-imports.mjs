@@ -23,6 +23,9 @@ function folderOf(file) {
   return FOLDERS.find((folder) => file.startsWith(`${folder}/`) || folder === `${posix.dirname(file)}/*`);
 }
 
+/** The floors of the workbench are one area. @param {string | undefined} folder */
+const areaOf = (folder) => folder?.split('/', 2).join('/');
+
 /** @param {string} file @param {IDependency} dependency @returns {string | undefined} */
 function faultOfImport(file, { module, resolved, couldNotResolve }) {
   if (module === ADDED_LATER) return undefined;
@@ -36,7 +39,7 @@ function faultOfImport(file, { module, resolved, couldNotResolve }) {
       return `${from} may not import ${to ?? posix.dirname(resolved)}`;
     }
   }
-  const leavesFolder = module.startsWith('../') && from !== to;
+  const leavesFolder = module.startsWith('../') && areaOf(from) !== areaOf(to);
   if (leavesFolder || module.startsWith('../../')) return 'use an alias (see "imports" in package.json)';
   return undefined;
 }

@@ -8,8 +8,8 @@ import { isViewable } from './documents/batch-item.ts';
 import { useDocuments } from './documents/documents.ts';
 import { showToast } from './documents/notices.ts';
 import { useSession } from './documents/session.ts';
-import { useMappingSync } from './unified/mapping-sync.ts';
 import { useActiveReview } from './hosting/active-review.ts';
+import { useMappingSync } from './unified/mapping-sync.ts';
 
 export const useRailActions = defineStore('workbench-rail-actions', () => {
   const documents = useDocuments();

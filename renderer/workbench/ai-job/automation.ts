@@ -6,12 +6,12 @@ import { orgExemptedEntities } from '#renderer/review/model/org-exemption.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { type BatchItem, isBeingDetected } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { useExport } from '../export/export.ts';
+import { reportAiJobStatistics } from '../export/hand-over/job-reports.ts';
+import { useAiJob } from '../job/ai-job.ts';
 import { useOrgExemptions } from '../job/org-exemptions.ts';
 import { resolveItemProfile } from '../job/profile-in-force.ts';
-import { useExport } from '../export/export.ts';
 import { getItemEntities } from '../kinds/item-facts.ts';
-import { useAiJob } from '../job/ai-job.ts';
-import { reportAiJobStatistics } from '../export/hand-over/job-reports.ts';
 
 export const useAiAutomation = defineStore('workbench-ai-automation', () => {
   const aiJob = useAiJob();

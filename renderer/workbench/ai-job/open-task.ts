@@ -4,9 +4,9 @@ import { pelno } from '#renderer/shell/back-end.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { messageOf } from '#shared/errors.ts';
 import { showToast } from '../documents/notices.ts';
+import { isAwaited } from '../export/hand-over/job-reports.ts';
 import { useAiJob } from '../job/ai-job.ts';
 import { useAiJobHandling } from './job-handling.ts';
-import { isAwaited } from '../export/hand-over/job-reports.ts';
 
 /** The list is complete, but not offered to users yet. */
 export const AI_TASKS_PANEL_ENABLED: boolean = false;

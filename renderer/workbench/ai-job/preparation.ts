@@ -12,14 +12,14 @@ import { settingsFor } from '../detection/job-settings.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { useSession } from '../documents/session.ts';
+import { failAiCollabJob, sendFailure } from '../export/hand-over/job-reports.ts';
 import { useIntake } from '../intake/intake.ts';
+import { useAiJob } from '../job/ai-job.ts';
+import { requestedFile } from '../job/requested-file.ts';
+import { aiText, callerOf } from '../job/texts.ts';
 import { useReviewFileDialogs } from '../review-file/dialogs.ts';
 import { useLeaving } from '../review-file/leaving.ts';
 import { useSaving } from '../review-file/saving.ts';
-import { useAiJob } from '../job/ai-job.ts';
-import { failAiCollabJob, sendFailure } from '../export/hand-over/job-reports.ts';
-import { requestedFile } from '../job/requested-file.ts';
-import { aiText, callerOf } from '../job/texts.ts';
 
 const ATTACH_FAILED = aiText('dashboard.aiCollabAttachFailed');
 

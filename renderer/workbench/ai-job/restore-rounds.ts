@@ -15,10 +15,10 @@ import { useSession } from '../documents/session.ts';
 import { withinTime } from '../documents/within-time.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useIntake } from '../intake/intake.ts';
-import { useSaving } from '../review-file/saving.ts';
 import { useAiJob } from '../job/ai-job.ts';
-import { withDocumentName } from './restored-name.ts';
 import { aiText, callerOf } from '../job/texts.ts';
+import { useSaving } from '../review-file/saving.ts';
+import { withDocumentName } from './restored-name.ts';
 
 /** A round waits under its key, and with it the newest view of its job. */
 interface Round {

@@ -6,9 +6,9 @@ import { profilesBackEnd } from '#tests/helpers/profiles-back-end.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
-import { useOrgExemptions } from '../job/org-exemptions.ts';
-import { useSession } from '../documents/session.ts';
 import { filterToEnabledTypes } from '../documents/entity-choices.ts';
+import { useSession } from '../documents/session.ts';
+import { useOrgExemptions } from '../job/org-exemptions.ts';
 import { useEntityScope } from './entity-scope.ts';
 
 const NARROW = {

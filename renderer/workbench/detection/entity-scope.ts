@@ -12,13 +12,8 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
-import { useAiJob } from '../job/ai-job.ts';
 import { type BatchItem, isSpreadsheet, sheetDraftOf } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
-import { showToast } from '../documents/notices.ts';
-import { useOrgExemptions } from '../job/org-exemptions.ts';
-import { useReviewRules } from '../documents/review-rules.ts';
-import { useSession } from '../documents/session.ts';
 import {
   CHOICE_IDS,
   type ChoiceId,
@@ -26,6 +21,11 @@ import {
   knownChoiceIds,
   VISUAL_TYPE_IDS,
 } from '../documents/entity-choices.ts';
+import { showToast } from '../documents/notices.ts';
+import { useReviewRules } from '../documents/review-rules.ts';
+import { useSession } from '../documents/session.ts';
+import { useAiJob } from '../job/ai-job.ts';
+import { useOrgExemptions } from '../job/org-exemptions.ts';
 
 const TABLE_CHOICE_IDS = CHOICE_IDS.filter((id) => !VISUAL_TYPE_IDS.includes(id));
 

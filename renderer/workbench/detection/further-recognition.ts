@@ -11,9 +11,6 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
 import { type BatchItem, type DocxImageScanState, findingsDraftOf } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
-import { showToast } from '../documents/notices.ts';
-import { useSession } from '../documents/session.ts';
-import { useActiveReview } from '../hosting/active-review.ts';
 import {
   type ChoiceId,
   choiceLabels,
@@ -22,6 +19,9 @@ import {
   filterToEnabledTypes,
   knownChoiceIds,
 } from '../documents/entity-choices.ts';
+import { showToast } from '../documents/notices.ts';
+import { useSession } from '../documents/session.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { dropTextsDeletedInProject } from './project-deletions.ts';
 import { answerOf, detectOnly, useDetectionRequests } from './requests.ts';

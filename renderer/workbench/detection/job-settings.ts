@@ -9,9 +9,9 @@ import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
-import { type AiDetectionSettings, useAiJob } from '../job/ai-job.ts';
 import { type BatchItem, isSpreadsheet } from '../documents/batch-item.ts';
 import { knownChoiceIds } from '../documents/entity-choices.ts';
+import { type AiDetectionSettings, useAiJob } from '../job/ai-job.ts';
 import { typesInForce, typesOfProfile } from './entity-scope.ts';
 
 /** Documents whose type was set: from then on it is the user's to change. */

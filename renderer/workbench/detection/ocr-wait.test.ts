@@ -2,9 +2,9 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { OcrDaemonStatus } from '#bridge/contract/ocr.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
-import { useAiJob } from '../job/ai-job.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { useAiJob } from '../job/ai-job.ts';
 import { recognitionFailureCodeOf } from './ocr-wait.ts';
 import { useDetectionQueue } from './queue.ts';
 

@@ -11,9 +11,9 @@ import {
 import { pelno } from '#renderer/shell/back-end.ts';
 import type { AiCollabFailureCode } from '#shared/aicollab/failure-messages.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
-import { useAiJob } from '../job/ai-job.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
 import { withinTime } from '../documents/within-time.ts';
+import { useAiJob } from '../job/ai-job.ts';
 
 const POLL_MS = 2000;
 const STATUS_LIMIT_MS = 5000;

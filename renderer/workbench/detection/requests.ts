@@ -10,13 +10,13 @@ import { createAbortError } from '#shared/abort-error.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { MaterialRouteKey, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import type { StoredCorrection } from '#shared/workspace/snapshot.ts';
-import { useAiJob } from '../job/ai-job.ts';
 import { type BatchItem, pageDraftOf } from '../documents/batch-item.ts';
+import { type ChoiceId, detectionTypesFor } from '../documents/entity-choices.ts';
 import { showToast } from '../documents/notices.ts';
 import { useReviewRules } from '../documents/review-rules.ts';
 import { withinTime } from '../documents/within-time.ts';
+import { useAiJob } from '../job/ai-job.ts';
 import { useReuse } from './reuse/reuse.ts';
-import { type ChoiceId, detectionTypesFor } from '../documents/entity-choices.ts';
 
 const CANCEL_LIMIT_MS = 10_000;
 

@@ -6,15 +6,15 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
 import type { RuleEntryV1, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
-import { useEntityScope } from './entity-scope.ts';
-import { useFurtherRecognition } from './further-recognition.ts';
-import { useDetectionRequests } from './requests.ts';
 import { type BatchItem, createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useReviewRules } from '../documents/review-rules.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useSnapshot } from '../review-file/snapshot.ts';
+import { useEntityScope } from './entity-scope.ts';
+import { useFurtherRecognition } from './further-recognition.ts';
+import { useDetectionRequests } from './requests.ts';
 import { useRuleSetInReview } from './rule-set-in-review.ts';
 
 function ruleSet(...entries: [kind: RuleEntryV1['kind'], entityType: string, pattern: string][]): RuleSetV1 {

@@ -4,8 +4,6 @@ import { shallowRef, watch } from 'vue';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { reopenRecognition } from '#renderer/views/sheet-review/draft/recognition-updates.ts';
 import type { RuleEntryV1, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
-import { useFurtherRecognition } from './further-recognition.ts';
-import { useDetectionQueue } from './queue.ts';
 import { type BatchItem, isBeingDetected, isSpreadsheet } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useReviewRules } from '../documents/review-rules.ts';
@@ -16,6 +14,8 @@ import { isReviewed } from '../unified/audit/document-edits.ts';
 import { imposeRuleSet, isListedIn, releasedEntries } from '../unified/audit/rule-set-edits.ts';
 import { useMappingSync } from '../unified/mapping-sync.ts';
 import { useProjectNotice } from '../unified/project-notice.ts';
+import { useFurtherRecognition } from './further-recognition.ts';
+import { useDetectionQueue } from './queue.ts';
 
 export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', () => {
   const documents = useDocuments();

@@ -13,9 +13,14 @@ import type { PdfReviewEvents } from '#renderer/review/pages/page-review-contrac
 import type { DocumentReviewProps } from '#renderer/views/document-review/review-contract.ts';
 import { type BatchItem, findingsDraftOf, isBeingDetected } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import {
+  type ChoiceId,
+  choicesPresent,
+  ENTITY_TYPE_CHOICES,
+  VISUAL_TYPE_IDS,
+} from '../documents/entity-choices.ts';
 import { useSession } from '../documents/session.ts';
 import { textKindOf } from '../kinds/document-kinds.ts';
-import { type ChoiceId, choicesPresent, ENTITY_TYPE_CHOICES, VISUAL_TYPE_IDS } from '../documents/entity-choices.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { useFurtherRecognition } from './further-recognition.ts';
 import { usePageRechecks } from './page-rechecks.ts';

@@ -3,11 +3,12 @@
 import type { SourceRef } from '#bridge/contract/sources.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { sha256 } from '#renderer/shell/sha256.ts';
-import { userTextOf } from './failure-texts.ts';
+import { pathExtensionOf } from '#shared/file-kinds.ts';
 import type { BatchItem, WorkbenchFileEntry } from './batch-item.ts';
 import { useDocuments } from './documents.ts';
+import { userTextOf } from './failure-texts.ts';
+import { showToast } from './notices.ts';
 import { withinTime } from './within-time.ts';
-import { pathExtensionOf } from '#shared/file-kinds.ts';
 
 const UNLOCK_LIMIT_MS = 120_000;
 const CHANGE_LIMIT_MS = 10_000;
@@ -19,6 +20,17 @@ export interface IncomingFile extends WorkbenchFileEntry {
   content?: Blob;
   /** Only the path was given: whether there is anything to read shows when the back end takes the file. */
   isUnseen?: true;
+}
+
+/** Empty when the picker was cancelled or failed. */
+export async function selectFiles(): Promise<IncomingFile[]> {
+  try {
+    const answer = await pelno().desensitization.selectFiles();
+    return answer.canceled ? [] : answer.fileInfos.map(({ ext, ...file }) => ({ ...file, type: ext }));
+  } catch {
+    showToast('暂时无法打开文件选择窗口，请稍后重试；现有审查文档不受影响。', 'error');
+    return [];
+  }
 }
 
 export async function incomingFileOf(file: File): Promise<IncomingFile> {

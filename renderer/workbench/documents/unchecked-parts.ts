@@ -4,9 +4,9 @@ import type { VisualType } from '#bridge/contract/visual-check.ts';
 import { visualIdOfDigest } from '#renderer/review/pages/tools/visual/visual-check-status.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { entityTypeLabel } from '#shared/entities/entity-type.ts';
-import { formatExcelRecognitionProgress } from './recognition-text.ts';
 import { type BatchItem, pageDraftOf, sheetDraftOf } from './batch-item.ts';
 import { unreadPagesOf } from './page-reading.ts';
+import { formatExcelRecognitionProgress } from './recognition-text.ts';
 
 const MARKS: readonly VisualType[] = ['seal', 'signature', 'face', 'qr'];
 

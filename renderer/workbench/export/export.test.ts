@@ -12,12 +12,12 @@ import { useDocuments } from '../documents/documents.ts';
 import { NOTHING_READ } from '../documents/page-reading.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
-import { useExport } from './export.ts';
 import { tokenCollisionsOf } from '../kinds/export/export-plan.ts';
+import { materializeBatchPseudonyms, setItemExportMode } from '../unified/document-settings.ts';
+import { useExport } from './export.ts';
 import { failureTextOf, headlineOf } from './result/export-result.ts';
 import { useExportResult } from './result/result-step.ts';
 import { useBatchSettings } from './settings/batch-settings.ts';
-import { materializeBatchPseudonyms, setItemExportMode } from '../unified/document-settings.ts';
 import { useExportProgress } from './write/export-progress.ts';
 import { useUnconfirmedWrite } from './write/unconfirmed-write.ts';
 

@@ -15,35 +15,34 @@ import { isAbortError } from '#shared/abort-error.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { useAiJob } from '../job/ai-job.ts';
-import { failAiCollabJob } from './hand-over/job-reports.ts';
+import { giveAskedNames } from '../detection/asked/asked-names.ts';
 import { type BatchItem, isSpreadsheet } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { exportModeFlags, exportModeFromDraft } from '../documents/export-modes.ts';
 import { showToast } from '../documents/notices.ts';
-import { useOrgExemptions } from '../job/org-exemptions.ts';
 import { usePasswordGate } from '../documents/password-gate.ts';
-import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
-import { getItemEntities } from '../kinds/item-facts.ts';
+import { useAiJob } from '../job/ai-job.ts';
+import { useOrgExemptions } from '../job/org-exemptions.ts';
+import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { DOCUMENT_KINDS, textKindOf } from '../kinds/document-kinds.ts';
-import { useSaving } from '../review-file/saving.ts';
-import { confirmFormulas, confirmShownFormulas } from './tables/formula-question.ts';
-import { useMappingSync } from '../unified/mapping-sync.ts';
-import { exportModeFlags, exportModeFromDraft } from '../documents/export-modes.ts';
-import { giveAskedNames } from '../detection/asked/asked-names.ts';
-import { type HandOver, prepareHandOver } from './hand-over/hand-over.ts';
 import { buildExportPlan, type TokenCollision, tokenCollisionsOf } from '../kinds/export/export-plan.ts';
-import { needsChecking } from './result/export-notices.ts';
-import { type BatchExportFailure, MANIFEST_ID } from './result/export-result.ts';
-import { useExportResult } from './result/result-step.ts';
-import { useBatchSettings } from './settings/batch-settings.ts';
-import { settleClashingTokens } from './settings/clashing-tokens.ts';
+import { getItemEntities } from '../kinds/item-facts.ts';
+import { useSaving } from '../review-file/saving.ts';
 import {
   materializeBatchPseudonyms,
   setExcelOutputFormat,
   setPseudonymTableName,
 } from '../unified/document-settings.ts';
+import { useMappingSync } from '../unified/mapping-sync.ts';
+import { type HandOver, prepareHandOver } from './hand-over/hand-over.ts';
+import { failAiCollabJob } from './hand-over/job-reports.ts';
+import { needsChecking } from './result/export-notices.ts';
+import { type BatchExportFailure, MANIFEST_ID } from './result/export-result.ts';
+import { useExportResult } from './result/result-step.ts';
+import { useBatchSettings } from './settings/batch-settings.ts';
+import { settleClashingTokens } from './settings/clashing-tokens.ts';
 import {
   confirmChangedOriginals,
   confirmSharedTokens,
@@ -60,6 +59,7 @@ import {
   versionsOf,
   wantsPseudonyms,
 } from './settings/versions.ts';
+import { confirmFormulas, confirmShownFormulas } from './tables/formula-question.ts';
 import { classifyExportFailure } from './write/export-failure.ts';
 import { useExportProgress } from './write/export-progress.ts';
 import { folderOf } from './write/output-names.ts';

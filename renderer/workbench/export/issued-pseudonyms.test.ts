@@ -13,9 +13,9 @@ import { useActiveReview } from '../hosting/active-review.ts';
 import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
 import { useOpening } from '../review-file/opening.ts';
 import { useSnapshot } from '../review-file/snapshot.ts';
+import { materializeBatchPseudonyms, setItemExportMode } from '../unified/document-settings.ts';
 import { useExport } from './export.ts';
 import { settleClashingTokens } from './settings/clashing-tokens.ts';
-import { materializeBatchPseudonyms, setItemExportMode } from '../unified/document-settings.ts';
 
 const TEXT = '原告张建国诉称，李小明未付款，电话13812345678。原告请求付款。';
 

@@ -10,11 +10,11 @@ import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { type BatchItem, createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
+import { materializeBatchPseudonyms, setItemExportMode } from '../unified/document-settings.ts';
 import { useExport } from './export.ts';
 import { failureTextOf, headlineOf } from './result/export-result.ts';
 import { useExportResult } from './result/result-step.ts';
 import { useBatchSettings } from './settings/batch-settings.ts';
-import { materializeBatchPseudonyms, setItemExportMode } from '../unified/document-settings.ts';
 import { useUnlocatedGate } from './settings/unlocated-gate.ts';
 import { useExportProgress } from './write/export-progress.ts';
 

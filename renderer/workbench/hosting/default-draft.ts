@@ -2,8 +2,8 @@ import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.t
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import { type BatchItem, isSpreadsheet, type ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
-import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { exportModeFlags } from '../documents/export-modes.ts';
+import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
 import { type DraftDefaults, draftDefaultsOf } from '../kinds/draft-defaults.ts';
 

@@ -8,18 +8,12 @@ import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
 import { useDetectionQueue } from '../detection/queue.ts';
+import { useReuse } from '../detection/reuse/reuse.ts';
 import { type BatchItem, batchItemIdOf, createBatchItem } from '../documents/batch-item.ts';
 import { type FolderBatch, useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { usePanels } from '../documents/panels.ts';
 import { useSession } from '../documents/session.ts';
-import { useReviewFileDialogs } from '../review-file/dialogs.ts';
-import { useReuse } from '../detection/reuse/reuse.ts';
-import { useReviewProfile } from '../review-file/review-profile.ts';
-import { type IntakeTask, useIntakeActivity } from './activity.ts';
-import type { DroppedItems } from './files/dropped-items.ts';
-import { folderQuestion, importablePart } from './files/folder-question.ts';
-import { useImporting } from './files/importing.ts';
 import {
   changedSinceImport,
   holdSameBytes,
@@ -27,7 +21,14 @@ import {
   incomingFileOf,
   localPathOf,
   releaseUnlisted,
+  selectFiles,
 } from '../documents/sources.ts';
+import { useReviewFileDialogs } from '../review-file/dialogs.ts';
+import { useReviewProfile } from '../review-file/review-profile.ts';
+import { type IntakeTask, useIntakeActivity } from './activity.ts';
+import type { DroppedItems } from './files/dropped-items.ts';
+import { folderQuestion, importablePart } from './files/folder-question.ts';
+import { useImporting } from './files/importing.ts';
 import { unreadableRefusal } from './files/supported-formats.ts';
 import { useRouting } from './routes/routing.ts';
 
@@ -154,7 +155,7 @@ export const useIntake = defineStore('workbench-intake', () => {
 
   const pickFiles = (mode: 'replace' | 'append') =>
     activity.run(async (task) => {
-      const files = await importing.pickFiles();
+      const files = await selectFiles();
       if (mode === 'append') await appendToList(files, task);
       else replaceList(await importing.importFiles(files, task));
     });
@@ -302,7 +303,7 @@ export const useIntake = defineStore('workbench-intake', () => {
   /** The new documents join the list only once their types are confirmed, so that a cancel leaves no trace. */
   const addDocumentsToReview = () =>
     activity.run(async (task) => {
-      const picked = await importing.pickFiles();
+      const picked = await selectFiles();
       const imported = await importing.importFiles(await unlistedOf(picked), task);
       const items = await withoutListed(imported);
       if (items.length > 0 && (await routing.detectRoutesForItems(items, task))) {

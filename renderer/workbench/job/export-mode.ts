@@ -1,9 +1,9 @@
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
-import { resolveItemProfile } from './profile-in-force.ts';
 import { exportModeFlags } from '../documents/export-modes.ts';
 import { useAiJob } from './ai-job.ts';
+import { resolveItemProfile } from './profile-in-force.ts';
 
 const MODES: Partial<Record<AiCollabRedactionOptions['maskingMode'], ExportMode>> = {
   pseudonym: 'default_pseudonym',

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
-import { useActiveReview } from '../hosting/active-review.ts';
-import { splitExempted } from '../kinds/audit/masked-or-exempted.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { splitExempted } from '../kinds/audit/masked-or-exempted.ts';
 import { useOrgExemptions } from './org-exemptions.ts';
 
 test('a bank that one document sues, or that the user masks there, is masked in the others as well', () => {

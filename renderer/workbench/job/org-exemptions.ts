@@ -11,8 +11,8 @@ import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import type { StoredOrgExemptions } from '#shared/workspace/snapshot.ts';
 import type { BatchItem, ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
-import { resolveItemProfile } from './profile-in-force.ts';
 import { useSession } from '../documents/session.ts';
+import { resolveItemProfile } from './profile-in-force.ts';
 
 const knownParties = new WeakMap<BatchItem, { text: string; names: ReadonlySet<string> }>();
 

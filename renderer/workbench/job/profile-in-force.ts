@@ -1,7 +1,7 @@
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
-import { useAiJob } from './ai-job.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
+import { useAiJob } from './ai-job.ts';
 
 /** An outside assistant may have named a profile for its documents, and another one for some of them. */
 export function resolveItemProfile(item?: BatchItem): DesensitizationProfileV1 | null {

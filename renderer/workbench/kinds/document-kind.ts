@@ -4,14 +4,14 @@ import type { UiIconName } from '#renderer/review/components/ui-icons.ts';
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import type { RecognitionProgress, WorkspaceDocument } from '#shared/workspace/documents.ts';
-import type { DetectionReader } from './readers/detection-reader.ts';
 import type { BatchItem, FindingsDraft, ReviewDraft } from '../documents/batch-item.ts';
-import type { CopyFormat } from './export/text-copies.ts';
-import type { KindExport } from './export/text-kinds.ts';
-import type { TableRun } from './tables/recognise-table.ts';
-import type { TablePlan } from './tables/table-plan.ts';
 import type { DocumentAudit } from './audit/document-audit.ts';
 import type { DraftDefaults } from './draft-defaults.ts';
+import type { CopyFormat } from './export/text-copies.ts';
+import type { KindExport } from './export/text-kinds.ts';
+import type { DetectionReader } from './readers/detection-reader.ts';
+import type { TableRun } from './tables/recognise-table.ts';
+import type { TablePlan } from './tables/table-plan.ts';
 
 /** What every kind of document has its own of. */
 export interface AnyKind<Draft extends ReviewDraft = ReviewDraft> {

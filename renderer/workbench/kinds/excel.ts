@@ -7,11 +7,11 @@ import {
 } from '#renderer/views/sheet-review/draft/review-draft.ts';
 import ExcelReviewView from '#renderer/views/sheet-review/ExcelReviewView.vue';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
-import { recogniseTable } from './tables/recognise-table.ts';
-import { buildTablePlan } from './tables/table-plan.ts';
 import { EXCEL_AUDIT } from './audit/sheets.ts';
 import type { TableKind } from './document-kind.ts';
 import { restoreExcelDocument, storeExcelDocument } from './stored/excel.ts';
+import { recogniseTable } from './tables/recognise-table.ts';
+import { buildTablePlan } from './tables/table-plan.ts';
 
 export const EXCEL: TableKind = {
   label: '表格（XLSX / CSV）',

@@ -1,9 +1,8 @@
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import ImageReview from '#renderer/views/image-review/ImageReview.vue';
-import { IMAGE_READER } from './readers/image-reader.ts';
-import { IMAGE_EXPORT, IMAGE_TEXT_EXPORT } from './export/page-kinds.ts';
 import { IMAGE_AUDIT } from './audit/page-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
+import { IMAGE_EXPORT, IMAGE_TEXT_EXPORT } from './export/page-kinds.ts';
 import {
   emptyPageDraft,
   listedPageEntities,
@@ -11,6 +10,7 @@ import {
   pageViewProps,
   withPageFindings,
 } from './pages/page-kind.ts';
+import { IMAGE_READER } from './readers/image-reader.ts';
 import { restoreImageDocument, storeImageDocument } from './stored/pages.ts';
 
 export const IMAGE: DocumentKind<PageReviewDraft> = {

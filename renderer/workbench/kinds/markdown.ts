@@ -8,12 +8,12 @@ import type {
   MarkdownReviewDraft,
   TextReviewDraft,
 } from '#renderer/views/document-review/review-contract.ts';
-import { MARKDOWN_READER } from './readers/markdown-reader.ts';
 import type { ReviewDraft } from '../documents/batch-item.ts';
-import { MARKDOWN_EXPORT } from './export/text-kinds.ts';
 import { textDocumentAudit } from './audit/text-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
 import { emptyTextDraft } from './draft-defaults.ts';
+import { MARKDOWN_EXPORT } from './export/text-kinds.ts';
+import { MARKDOWN_READER } from './readers/markdown-reader.ts';
 import { buildMarkdownWorkspaceDocument, restoreMarkdownDocument } from './stored/markdown.ts';
 
 const isMarkdownDraft = (draft: ReviewDraft): draft is MarkdownReviewDraft => 'blockerDecisions' in draft;

@@ -1,11 +1,10 @@
 import type { PageReviewDraft, PdfReviewProps } from '#renderer/review/pages/page-review-contract.ts';
 import PdfReviewContainer from '#renderer/views/pdf-review/PdfReviewContainer.vue';
-import { PDF_READER } from './readers/pdf-reader.ts';
 import { isBeingDetected } from '../documents/batch-item.ts';
 import { unreadPagesOf } from '../documents/page-reading.ts';
-import { PDF_EXPORT, PDF_TEXT_EXPORT } from './export/page-kinds.ts';
 import { PDF_AUDIT } from './audit/page-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
+import { PDF_EXPORT, PDF_TEXT_EXPORT } from './export/page-kinds.ts';
 import {
   emptyPageDraft,
   listedPageEntities,
@@ -13,6 +12,7 @@ import {
   pageViewProps,
   withPageFindings,
 } from './pages/page-kind.ts';
+import { PDF_READER } from './readers/pdf-reader.ts';
 import { restorePdfDocument, storePdfDocument } from './stored/pages.ts';
 
 export const PDF: DocumentKind<PageReviewDraft> = {

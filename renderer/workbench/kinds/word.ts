@@ -5,11 +5,11 @@ import {
 } from '#renderer/views/document-review/findings/entity-list.ts';
 import ReviewModeContainer from '#renderer/views/document-review/ReviewModeContainer.vue';
 import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
-import { WORD_READER } from './readers/word-reader.ts';
-import { WORD_EXPORT, WORD_TEXT_EXPORT } from './export/text-kinds.ts';
 import { textDocumentAudit } from './audit/text-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
 import { emptyTextDraft } from './draft-defaults.ts';
+import { WORD_EXPORT, WORD_TEXT_EXPORT } from './export/text-kinds.ts';
+import { WORD_READER } from './readers/word-reader.ts';
 import { hasComments, restoreWordDocument, storeWordDocument } from './stored/word.ts';
 
 export const WORD: DocumentKind<TextReviewDraft> = {

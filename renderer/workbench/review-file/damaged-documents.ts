@@ -7,12 +7,12 @@ import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { pathExtensionOf } from '#shared/file-kinds.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { showToast } from '../documents/notices.ts';
-import { useImporting } from '../intake/files/importing.ts';
 import {
   digestOf,
   type IncomingFile,
   registerBatchSource,
   releaseUnlisted,
+  selectFiles,
 } from '../documents/sources.ts';
 
 const NOTICE_MS = 12_000;
@@ -64,7 +64,7 @@ export async function takeOriginalsOfDamaged(): Promise<void> {
   const originals: Record<string, SourceRef> = {};
   let missing = damaged.filter(({ isReviewLost }) => !isReviewLost);
   while (missing.length > 0 && (await askForOriginals(missing)) === true) {
-    const files = await useImporting().pickFiles();
+    const files = await selectFiles();
     for (const entry of missing) {
       const document = project.documents.find(({ id }) => id === entry.id);
       const sourceRef = await sourceFor(entry, document, files);

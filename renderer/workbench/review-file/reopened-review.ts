@@ -5,8 +5,8 @@ import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { settingsFor } from '../detection/job-settings.ts';
-import { withinTime } from '../documents/within-time.ts';
 import { holdSameBytes, registerBatchSource } from '../documents/sources.ts';
+import { withinTime } from '../documents/within-time.ts';
 import { useAiJob } from '../job/ai-job.ts';
 import { requestedFile, requestedItemId } from '../job/requested-file.ts';
 

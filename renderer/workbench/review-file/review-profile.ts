@@ -8,12 +8,12 @@ import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
 import type { BatchItem, ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
-import { showToast } from '../documents/notices.ts';
 import { exportModeFromDraft } from '../documents/export-modes.ts';
-import { setItemExportMode } from '../unified/document-settings.ts';
+import { showToast } from '../documents/notices.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { defaultReviewDraft, draftDefaultsFor } from '../hosting/default-draft.ts';
 import { EXCEL } from '../kinds/excel.ts';
+import { setItemExportMode } from '../unified/document-settings.ts';
 
 /** What a draft takes from the profile, beside the way of masking. */
 const SETTINGS = new Set([

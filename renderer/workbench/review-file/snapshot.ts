@@ -11,19 +11,19 @@ import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { deriveWorkspaceCorrections } from '#shared/workspace/review-corrections.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
-import { useAiJob } from '../job/ai-job.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
+import { useReuse } from '../detection/reuse/reuse.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
 import { baseNameOf } from '../documents/document-names.ts';
 import { useDocuments } from '../documents/documents.ts';
-import { useOrgExemptions } from '../job/org-exemptions.ts';
-import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { useReviewRules } from '../documents/review-rules.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { defaultReviewDraft } from '../hosting/default-draft.ts';
+import { useAiJob } from '../job/ai-job.ts';
+import { useOrgExemptions } from '../job/org-exemptions.ts';
+import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { kindOf } from '../kinds/document-kinds.ts';
-import { useReuse } from '../detection/reuse/reuse.ts';
 import { buildRecognitionProgressRecord } from './stored-progress.ts';
 
 /** An item's entry, with what it was built from. */

@@ -15,11 +15,11 @@ import { useSession } from '../documents/session.ts';
 import { useExport } from '../export/export.ts';
 import { headlineOf } from '../export/result/export-result.ts';
 import { useExportResult } from '../export/result/result-step.ts';
+import { useTableRecovery } from '../export/tables/table-recovery.ts';
 import { batchItemStatusText } from '../kinds/item-facts.ts';
 import { storeExcelDocument } from '../kinds/stored/excel.ts';
 import { useSnapshot } from '../review-file/snapshot.ts';
 import { useTableHosting } from './table-hosting.ts';
-import { useTableRecovery } from '../export/tables/table-recovery.ts';
 
 const sourceRef = { id: 'source', fileName: '名单.csv' };
 const book = { sourceFingerprint: '', sheets: [emptySheet('1', '名单', '')], warnings: [], cellCount: 2 };

@@ -21,13 +21,13 @@ import {
   findingsDraftOf,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
-import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
 import { DOCUMENT_KINDS, textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
-import { useMappingSync } from './mapping-sync.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import { exportModeFromDraft, modeSettingsOf } from '../documents/export-modes.ts';
+import { useMappingSync } from './mapping-sync.ts';
 
 const byKey = (entries: readonly PseudonymEntry[]) => new Map(entries.map((entry) => [entry.key, entry]));
 

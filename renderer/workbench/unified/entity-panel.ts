@@ -16,10 +16,10 @@ import { messageOf } from '#shared/errors.ts';
 import { isBeingDetected } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
-import { useOrgExemptions } from '../job/org-exemptions.ts';
-import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
+import { useOrgExemptions } from '../job/org-exemptions.ts';
+import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { addAuditMatches } from './audit/add-matches.ts';
 import {
   auditEntityAcrossProject,

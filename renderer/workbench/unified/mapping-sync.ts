@@ -15,9 +15,9 @@ import {
 } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
-import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
+import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { projectDocumentOf, withProjectTokens, withProjectTokensInCells } from './document-tokens.ts';
 import { createSyncCoordinator, type SyncRequest, type SyncWork } from './sync-coordinator.ts';
 

@@ -10,12 +10,12 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import { type BatchItem, isSheetDraft, type ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
-import { showToast } from '../documents/notices.ts';
-import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { exportModeFlags, exportModeFromDraft } from '../documents/export-modes.ts';
-import { setItemExportMode } from './document-settings.ts';
+import { showToast } from '../documents/notices.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
+import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { draftDefaultsOf } from '../kinds/draft-defaults.ts';
+import { setItemExportMode } from './document-settings.ts';
 import { SYNC_FAILED, useMappingSync } from './mapping-sync.ts';
 
 export type NumberingMode = 'independent' | 'unified';

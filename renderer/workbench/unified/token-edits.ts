@@ -15,9 +15,9 @@ import { PROJECT_TOKENS_STAY } from '#renderer/review/screen/undo-texts.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { exportModeFlags, exportModeFromDraft } from '../documents/export-modes.ts';
-import { setItemExportMode } from './document-settings.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { countReadablePlaces } from './audit/readable-places.ts';
+import { setItemExportMode } from './document-settings.ts';
 import { useMappingSync } from './mapping-sync.ts';
 import { useProjectNotice } from './project-notice.ts';
 

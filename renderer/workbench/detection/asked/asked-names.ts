@@ -6,17 +6,17 @@ import { pseudonymEntryTypeOf } from '#renderer/review/model/pseudonyms/pseudony
 import { readableTextIn } from '#renderer/review/model/pseudonyms/readable-token.ts';
 import { innerTextOf } from '#renderer/review/model/pseudonyms/token-forms.ts';
 import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
-import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
-import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
+import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
+import { materializeBatchPseudonyms } from '#renderer/workbench/unified/document-settings.ts';
 import { projectDocumentOf } from '#renderer/workbench/unified/document-tokens.ts';
 import { useMappingSync } from '#renderer/workbench/unified/mapping-sync.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { numberedToken } from '#shared/entities/pseudonym-token.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
-import { materializeBatchPseudonyms } from '#renderer/workbench/unified/document-settings.ts';
 
 type Prefixes = ReadonlyMap<string, string>;
 

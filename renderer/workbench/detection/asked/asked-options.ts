@@ -2,15 +2,15 @@
 
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { applyExcelExportMode } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
+import type { BatchItem, FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
+import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { aiJobExportMode } from '#renderer/workbench/job/export-mode.ts';
-import type { BatchItem, FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
-import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { setItemExportMode } from '#renderer/workbench/unified/document-settings.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { ExportMode, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
-import { setItemExportMode } from '#renderer/workbench/unified/document-settings.ts';
 import { giveAskedNames } from './asked-names.ts';
 
 /** Nobody looks at these in an automatic run, so they never leave. */

@@ -1,11 +1,11 @@
 // A run over some pages of a PDF writes all of them anew, with other line breaks, and the text of its own pages may be
 // another. What the review found on the other pages has to follow.
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { anchorPdfEntitiesToCanonical } from '#renderer/workbench/kinds/readers/canonical-anchors.ts';
 import { countBefore } from '#shared/count-before.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { compactText } from '#shared/pdf/compact-text.ts';
-import { anchorPdfEntitiesToCanonical } from '#renderer/workbench/kinds/readers/canonical-anchors.ts';
 
 /** Where the characters stand that are no blanks. */
 function inkOf(text: string): Uint32Array {

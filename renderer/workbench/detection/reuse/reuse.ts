@@ -9,10 +9,10 @@ import {
 } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
-import type { StoredCorrection } from '#shared/workspace/snapshot.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { usePasswordGate } from '#renderer/workbench/documents/password-gate.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
+import type { StoredCorrection } from '#shared/workspace/snapshot.ts';
 
 export const useReuse = defineStore('workbench-reuse', () => {
   const workspace = useWorkspaceStore();

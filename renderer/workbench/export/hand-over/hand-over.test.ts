@@ -3,7 +3,7 @@ import type { ApplyAnswer, DesensitizationApplyRequest } from '#bridge/contract/
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
-import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
+import { takeAskedOptions } from '#renderer/workbench/detection/asked/asked-options.ts';
 import {
   type BatchItem,
   createBatchItem,
@@ -11,6 +11,7 @@ import {
 } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import type { AiCollabJobView, AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -19,7 +20,6 @@ import { emptySheet } from '#shared/tables/workbook.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { useExport } from '../export.ts';
 import { useExportResult } from '../result/result-step.ts';
-import { takeAskedOptions } from '#renderer/workbench/detection/asked/asked-options.ts';
 
 const APPLY = 'desensitization:apply';
 const RELEASE = 'ai-collab:release-export';

@@ -3,8 +3,7 @@
 
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
-import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
-import { reportAiJobStatistics } from './job-reports.ts';
+import { keepPromisedOptions } from '#renderer/workbench/detection/asked/asked-options.ts';
 import {
   type BatchItem,
   type DetectStatus,
@@ -14,9 +13,10 @@ import {
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
+import { setExcelOutputFormat } from '#renderer/workbench/unified/document-settings.ts';
 import { codedError } from '#shared/errors.ts';
 import { excelSourceFormat } from '#shared/tables/table-format.ts';
-import { setExcelOutputFormat } from '#renderer/workbench/unified/document-settings.ts';
 import type { Version } from '../settings/versions.ts';
 import type { OutputTarget } from '../write/output-target.ts';
 import { saveProjectTable } from '../write/project-table.ts';
@@ -26,8 +26,8 @@ import {
   type WriteRun,
   writeDocuments,
 } from '../write/write-documents.ts';
-import { keepPromisedOptions } from '#renderer/workbench/detection/asked/asked-options.ts';
 import { finishJob, giveUp, jobOf, refreshJob } from './job-answers.ts';
+import { reportAiJobStatistics } from './job-reports.ts';
 import { type HandedDocument, placeFor, versionsFor } from './places.ts';
 import { documentsToHandOver } from './readiness.ts';
 import { releaseDocuments } from './release.ts';

@@ -1,13 +1,13 @@
 // What the page tells the back end about single documents of a job, and what it learns of them.
 
 import { pelno } from '#renderer/shell/back-end.ts';
-import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
-import { isAwaited } from './job-reports.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
+import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { AI_COLLAB_FAILURE_MESSAGES, type AiCollabFailureCode } from '#shared/aicollab/failure-messages.ts';
 import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
+import { isAwaited } from './job-reports.ts';
 
 const isFailureCode = (code: string | undefined): code is AiCollabFailureCode =>
   code !== undefined && code in AI_COLLAB_FAILURE_MESSAGES;

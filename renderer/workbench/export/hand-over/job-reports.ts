@@ -2,13 +2,13 @@
 
 import { countLowConfidenceEntities } from '#renderer/review/policy/delivery-checks.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { showToast } from '#renderer/workbench/documents/notices.ts';
+import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
+import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import type { AiCollabFailureCode } from '#shared/aicollab/failure-messages.ts';
 import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
-import { useDocuments } from '#renderer/workbench/documents/documents.ts';
-import { showToast } from '#renderer/workbench/documents/notices.ts';
-import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
-import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 
 const IN_PREPARATION: readonly AiCollabJobState[] = [
   'waiting_for_user_file_selection',

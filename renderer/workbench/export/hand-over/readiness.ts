@@ -3,15 +3,15 @@
 
 import { assessAiDeliveryReadiness } from '#renderer/review/policy/delivery-checks.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
-import { takesCopies, useAiJob } from '#renderer/workbench/job/ai-job.ts';
+import { askedModeOf } from '#renderer/workbench/detection/asked/asked-options.ts';
 import { useFurtherRecognition } from '#renderer/workbench/detection/further-recognition.ts';
 import { type BatchItem, findingsDraftOf, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { exportModeFlags } from '#renderer/workbench/documents/export-modes.ts';
 import { lacksSealCheck, unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
-import { exportModeFlags } from '#renderer/workbench/documents/export-modes.ts';
+import { takesCopies, useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { unrecognizedImageCount } from '../settings/batch-rows.ts';
-import { askedModeOf } from '#renderer/workbench/detection/asked/asked-options.ts';
 
 function reasonOfRecognition(item: BatchItem): string | undefined {
   const answer = assessAiDeliveryReadiness({

@@ -9,8 +9,8 @@ import {
 } from '#renderer/review/policy/delivery-checks.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
-import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
+import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import { useSnapshot } from '#renderer/workbench/review-file/snapshot.ts';
 import { isFuzzedAmount } from '#shared/entities/pseudonym-marks.ts';

@@ -1,10 +1,10 @@
 // Documents of a job that were not recognised, or are no longer there. The assistant waits for each of them.
 
-import { takesCopies, useAiJob } from '#renderer/workbench/job/ai-job.ts';
-import { isAwaited } from './job-reports.ts';
 import { ocrWaitDiagnosticOf, recognitionFailureCodeOf } from '#renderer/workbench/detection/ocr-wait.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { takesCopies, useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { failDocument, recordFailure } from './job-answers.ts';
+import { isAwaited } from './job-reports.ts';
 
 export async function failUnreadDocuments(): Promise<void> {
   const aiJob = useAiJob();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { groupMasksByPage } from '#shared/geometry/pdf-mask-geometry.ts';
 import { PDF_EXPORT } from '#renderer/workbench/kinds/export/page-kinds.ts';
+import { groupMasksByPage } from '#shared/geometry/pdf-mask-geometry.ts';
 
 test('the place of a deleted finding goes along, as one that stays readable', () => {
   const bbox = { x: 20, y: 100, width: 30, height: 10, pageNumber: 2 };

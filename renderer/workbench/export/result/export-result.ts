@@ -3,19 +3,13 @@ import type { TableExportResult, TableFailure } from '#bridge/contract/excel.ts'
 import type { MarkdownExportReport, MarkdownReviewTarget } from '#bridge/contract/export.ts';
 import type { FileResult } from '#bridge/contract/reports.ts';
 import type { TableOperationFailure } from '#renderer/review/model/units/table-operation.ts';
+import type { EntityStat } from '#renderer/workbench/kinds/export/export-plan.ts';
+import { COPY_FORMATS, type CopyFormat } from '#renderer/workbench/kinds/export/text-copies.ts';
 import type { ExportMode, MaskStyle } from '#shared/profiles/desensitization-profile.ts';
 import type { TableOutputFormat } from '#shared/tables/workbook.ts';
-import { COPY_FORMATS, type CopyFormat } from '#renderer/workbench/kinds/export/text-copies.ts';
 import type { PartyFreeNames } from '../write/party-free-names.ts';
 import { type ManualDraftOutcome, type MarkdownDraft, manualDraftStatusLabel } from './draft-outcome.ts';
 import { type ExportNotice, leavesReadableText, needsChecking } from './export-notices.ts';
-
-export interface EntityStat {
-  type: string;
-  typeLabel: string;
-  uniqueCount: number;
-  occurrenceCount: number;
-}
 
 export interface ExportedDocument {
   id: string;

@@ -7,15 +7,15 @@ import {
   isSpreadsheet,
   type ReviewableKind,
 } from '#renderer/workbench/documents/batch-item.ts';
+import { exportModeFromDraft, exportModeLabel } from '#renderer/workbench/documents/export-modes.ts';
 import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
 import { uncheckedNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import { leavesWithMarkdown } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 import { excelOutputFormatOf } from '#renderer/workbench/kinds/tables/output-format.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import type { TableExportFormat } from '#shared/tables/table-format.ts';
-import { exportModeFromDraft, exportModeLabel } from '#renderer/workbench/documents/export-modes.ts';
-import { leavesWithMarkdown } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 
 /** Kinds whose export mode is set together. */
 export type ModeScope = 'docx' | 'visual' | 'markdown';

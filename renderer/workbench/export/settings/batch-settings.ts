@@ -5,13 +5,20 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { type BatchItem, isSpreadsheet } from '#renderer/workbench/documents/batch-item.ts';
 import { baseNameOf } from '#renderer/workbench/documents/document-names.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { findingsSignature } from '#renderer/workbench/kinds/export/export-plan.ts';
+import { setMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
+import {
+  materializeBatchPseudonyms,
+  setExcelOutputFormat,
+  setItemExportMode,
+  setPseudonymTableName,
+} from '#renderer/workbench/unified/document-settings.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { excelSourceFormat, type TableExportFormat } from '#shared/tables/table-format.ts';
-import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
-import { findingsSignature } from '#renderer/workbench/kinds/export/export-plan.ts';
 import type { FolderOrganization } from '../write/output-names.ts';
 import {
   batchExportRowOf,
@@ -21,13 +28,6 @@ import {
   SCOPE_OF_KIND,
   scopedModeLabel,
 } from './batch-rows.ts';
-import {
-  materializeBatchPseudonyms,
-  setExcelOutputFormat,
-  setItemExportMode,
-  setPseudonymTableName,
-} from '#renderer/workbench/unified/document-settings.ts';
-import { setMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 import { canHaveMarkdownCopy } from './versions.ts';
 
 const modeLabelOf = (item: BatchItem) => batchExportRowOf(item).modeLabel;

@@ -4,13 +4,13 @@ import { summarizeUnlocatedEntities } from '#renderer/review/model/entities/page
 import { incompletePagesNotice } from '#renderer/review/policy/recognition-progress.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { type BatchItem, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
+import { changedSinceImport } from '#renderer/workbench/documents/sources.ts';
 import {
   lacksSealCheck,
   uncheckedMarksOf,
   unreadKeptPagesOf,
 } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
-import { changedSinceImport } from '#renderer/workbench/documents/sources.ts';
 import type { TokenCollision } from '#renderer/workbench/kinds/export/export-plan.ts';
 import type { ConfirmedDocument } from '../write/write-documents.ts';
 import { unrecognizedImageCount } from './batch-rows.ts';

@@ -10,11 +10,15 @@ import {
   isSpreadsheet,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import {
+  exportModeFlags,
+  exportModeFromChoice,
+  exportModeFromDraft,
+} from '#renderer/workbench/documents/export-modes.ts';
 import { textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
-import { exportModeFlags, exportModeFromChoice, exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
+import { leavesWithMarkdown, setMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 import type { CopyFormat } from '#renderer/workbench/kinds/export/text-copies.ts';
 import { setItemExportMode } from '#renderer/workbench/unified/document-settings.ts';
-import { leavesWithMarkdown, setMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 
 export interface Version {
   draft: FindingsDraft | null;

@@ -2,10 +2,10 @@
 import { runExcelOperation } from '#renderer/review/tables/run-operation.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
-import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { type BatchItem, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { leavesAsWorkbook } from '#renderer/workbench/kinds/tables/output-format.ts';
+import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 
 /** For the table on screen, whose view shows the formulas and offers the formats without them. */
 export async function confirmShownFormulas(item: BatchItem): Promise<boolean> {

@@ -9,17 +9,17 @@ import {
   tableOperationFailureText,
 } from '#renderer/review/model/units/table-operation.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
-import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
+import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { useSaving } from '#renderer/workbench/review-file/saving.ts';
 import { useExport } from '../export.ts';
 import type { BatchExportFailure } from '../result/export-result.ts';
 import { useExportResult } from '../result/result-step.ts';
 import { useBatchSettings } from '../settings/batch-settings.ts';
 import { folderOf } from '../write/output-names.ts';
-import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
-import { useSaving } from '#renderer/workbench/review-file/saving.ts';
 import { tableExportFailure } from './table-rows.ts';
 
 const VERSION = '0.6.0';

@@ -1,18 +1,18 @@
 // What the result of an export says about a spreadsheet.
 import type { TableExportResult, TableFailure } from '#bridge/contract/excel.ts';
 import { classifyTableOperationFailure } from '#renderer/review/tables/operation-failure.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { exportModeLabel } from '#renderer/workbench/documents/export-modes.ts';
+import { entityStatsOf } from '#renderer/workbench/kinds/export/export-plan.ts';
+import type { TablePlan } from '#renderer/workbench/kinds/tables/table-plan.ts';
 import { codeOf } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { TableLeftover } from '#shared/tables/workbook.ts';
 import { isObject, textOf } from '#shared/unknown-values.ts';
-import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
-import { exportModeLabel } from '#renderer/workbench/documents/export-modes.ts';
-import { entityStatsOf } from '#renderer/workbench/kinds/export/export-plan.ts';
 import type { ExportNotice } from '../result/export-notices.ts';
 import type { ExportedDocument } from '../result/export-result.ts';
 import { failedPlaceOf } from '../write/export-failure.ts';
 import { splitOutputPath } from '../write/output-names.ts';
-import type { TablePlan } from '#renderer/workbench/kinds/tables/table-plan.ts';
 
 /** A customer list with a link on every name would otherwise fill the dialog with thousands of lines. */
 const LISTED_LEFTOVERS = 50;

@@ -2,14 +2,14 @@
 import type { TableExportResult } from '#bridge/contract/excel.ts';
 import { runExcelOperation, successOf } from '#renderer/review/tables/run-operation.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
+import type { TablePlan } from '#renderer/workbench/kinds/tables/table-plan.ts';
 import { codedError } from '#shared/errors.ts';
 import type { TableOutputFormat } from '#shared/tables/workbook.ts';
-import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
-import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import type { BatchExportFailure } from '../result/export-result.ts';
 import { useExportProgress } from '../write/export-progress.ts';
 import type { Outcomes, OutputTarget } from '../write/output-target.ts';
-import type { TablePlan } from '#renderer/workbench/kinds/tables/table-plan.ts';
 import { exportedTableRowOf, tableExportFailure } from './table-rows.ts';
 
 const FORMAT_NAMES = { xlsx: 'XLSX', csv: 'CSV', values: '仅值 XLSX', md: 'Markdown' };

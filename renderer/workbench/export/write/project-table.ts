@@ -2,11 +2,11 @@
 // file is written: a document that left without its table could never be restored.
 
 import { pelno } from '#renderer/shell/back-end.ts';
+import { exportModeFlags } from '#renderer/workbench/documents/export-modes.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isFuzzedAmount, leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
-import { exportModeFlags } from '#renderer/workbench/documents/export-modes.ts';
 import { createOutputFileNamer } from './output-names.ts';
 import type { PartyFreeNames } from './party-free-names.ts';
 import type { ConfirmedDocument, ProjectTable } from './write-documents.ts';

@@ -2,19 +2,23 @@
 
 import type { ApplyFailure, ApplySuccess, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
-import { uncheckedMarksOf, unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
-import type { TablePlan } from '#renderer/workbench/kinds/tables/table-plan.ts';
-import { writeTable } from '#renderer/workbench/export/tables/write-table.ts';
-import { codedError, codeOf } from '#shared/errors.ts';
-import { isObject } from '#shared/unknown-values.ts';
 import { exportModeLabel } from '#renderer/workbench/documents/export-modes.ts';
+import { uncheckedMarksOf, unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import { writeTable } from '#renderer/workbench/export/tables/write-table.ts';
 import {
   type ExportPlan,
   entityStatsOf,
   findingsSignature,
   nonCoveredMaskNotice,
 } from '#renderer/workbench/kinds/export/export-plan.ts';
-import { COPY_FORMATS, type CopyFormat, reviewSnapshotOf } from '#renderer/workbench/kinds/export/text-copies.ts';
+import {
+  COPY_FORMATS,
+  type CopyFormat,
+  reviewSnapshotOf,
+} from '#renderer/workbench/kinds/export/text-copies.ts';
+import type { TablePlan } from '#renderer/workbench/kinds/tables/table-plan.ts';
+import { codedError, codeOf } from '#shared/errors.ts';
+import { isObject } from '#shared/unknown-values.ts';
 import { exportNoticesOf, pageNoticesOf } from '../result/export-notices.ts';
 import { type BatchExportFailure, type ExportedDocument, withCopy } from '../result/export-result.ts';
 import type { Version } from '../settings/versions.ts';

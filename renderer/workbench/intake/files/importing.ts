@@ -1,15 +1,18 @@
 // From files on the disk to registered documents. Listing them is the caller's step.
 import { defineStore } from 'pinia';
 import { shallowRef } from 'vue';
-import { pelno } from '#renderer/shell/back-end.ts';
-import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
 import { type BatchItem, batchItemIdOf, createBatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
+import {
+  type IncomingFile,
+  registerBatchSource,
+  releaseUnlisted,
+} from '#renderer/workbench/documents/sources.ts';
 import { reviewableKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { legacyOfficeExtensionOf } from '#shared/file-kinds.ts';
 import type { IntakeTask } from '../activity.ts';
 import { useConversionEstimate } from './conversion-estimate.ts';
-import { type IncomingFile, registerBatchSource, releaseUnlisted } from '#renderer/workbench/documents/sources.ts';
 import { type FileRefusal, someNames, unreadableRefusal, unsupportedRefusal } from './supported-formats.ts';
 
 /** Long enough to read which files were left out. */
@@ -19,17 +22,6 @@ export const useImporting = defineStore('workbench-importing', () => {
   const conversion = useConversionEstimate();
   /** Why nothing of a pick or a drop could be imported. */
   const refusal = shallowRef<FileRefusal | null>(null);
-
-  /** Empty when the picker was cancelled or failed. */
-  async function pickFiles(): Promise<IncomingFile[]> {
-    try {
-      const answer = await pelno().desensitization.selectFiles();
-      return answer.canceled ? [] : answer.fileInfos.map(({ ext, ...file }) => ({ ...file, type: ext }));
-    } catch {
-      showToast('暂时无法打开文件选择窗口，请稍后重试；现有审查文档不受影响。', 'error');
-      return [];
-    }
-  }
 
   function withoutUnsupported(files: readonly IncomingFile[]) {
     const supported = files.flatMap((file) => {
@@ -93,5 +85,5 @@ export const useImporting = defineStore('workbench-importing', () => {
     return items;
   }
 
-  return { conversion: conversion.status, refusal, pickFiles, importFiles };
+  return { conversion: conversion.status, refusal, importFiles };
 });

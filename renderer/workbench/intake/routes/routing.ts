@@ -4,12 +4,12 @@ import { shallowRef } from 'vue';
 import type { DetectRouteAnswer } from '#bridge/contract/detection.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
-import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
 import { type BatchItem, isSpreadsheet } from '#renderer/workbench/documents/batch-item.ts';
+import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
+import { unlockDocument } from '#renderer/workbench/documents/sources.ts';
 import { withinTime } from '#renderer/workbench/documents/within-time.ts';
 import type { IntakeTask } from '../activity.ts';
-import { unlockDocument } from '#renderer/workbench/documents/sources.ts';
 import { usePasswordPrompt } from '../passwords/password-prompt.ts';
 import { routeKeyFromDetection } from './route-key.ts';
 

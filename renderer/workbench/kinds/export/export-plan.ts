@@ -20,6 +20,7 @@ import {
   pageDraftOf,
   sheetDraftOf,
 } from '#renderer/workbench/documents/batch-item.ts';
+import { exportModeFlags, exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
 import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
@@ -27,8 +28,6 @@ import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { DesensitizationProfileV1, ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
-import { exportModeFlags, exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
-import type { EntityStat } from '#renderer/workbench/export/result/export-result.ts';
 import { type ExportMatch, reviewedMatches } from './reviewed-matches.ts';
 import { type CopyFormat, copyRequestFields } from './text-copies.ts';
 import type { KindExport } from './text-kinds.ts';
@@ -154,6 +153,13 @@ export function nonCoveredMaskNotice(matches: readonly PIIMatch[]): string | und
   if (starred.length === 0) return undefined;
   const byLabel = groupBy(starred, ({ type }) => entityTypeLabel(type));
   return `非假名覆盖类型已按星号遮罩（${[...byLabel].map(([label, { length }]) => `${label} ${length}`).join(' / ')}）`;
+}
+
+export interface EntityStat {
+  type: string;
+  typeLabel: string;
+  uniqueCount: number;
+  occurrenceCount: number;
 }
 
 /** The most frequent type first. */

@@ -11,10 +11,10 @@ import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
 import { uncheckedMarksOf, uncheckedNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useExport } from '#renderer/workbench/export/export.ts';
-import { findingsSignature } from '#renderer/workbench/kinds/export/export-plan.ts';
 import { useUnlocatedGate } from '#renderer/workbench/export/settings/unlocated-gate.ts';
 import { writeDocuments } from '#renderer/workbench/export/write/write-documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { findingsSignature } from '#renderer/workbench/kinds/export/export-plan.ts';
 import {
   buildRecognitionProgressRecord,
   storedDetectStatus,

@@ -11,8 +11,8 @@ import { maskedPageEntities } from '#renderer/review/pages/findings/masked-entit
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
 import { type BatchItem, isBeingDetected } from '#renderer/workbench/documents/batch-item.ts';
-import { unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
 import { modeSettingsOf } from '#renderer/workbench/documents/export-modes.ts';
+import { unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
 import type { DocumentKind } from '../document-kind.ts';
 import type { DraftDefaults } from '../draft-defaults.ts';
 import { mergePageFindings } from './merge-findings.ts';

@@ -1,8 +1,8 @@
 import { cancelRecognitionProgress } from '#renderer/views/sheet-review/draft/recognition-updates.ts';
 import { completeExcelReviewDraft } from '#renderer/views/sheet-review/draft/review-draft.ts';
 import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
-import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
 import { excelOutputFormatOf } from '#renderer/workbench/kinds/tables/output-format.ts';
 import { loadExcelDocument } from '#renderer/workbench/kinds/tables/table-session.ts';
 import { excelSourceFormat } from '#shared/tables/table-format.ts';

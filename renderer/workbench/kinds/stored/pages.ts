@@ -7,13 +7,10 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { boxesOnPages } from '#renderer/review/pages/findings/page-entity.ts';
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
-import { NOTHING_READ, type PageReading, unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
 import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
+import { NOTHING_READ, type PageReading, unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
+import { leavesWithMarkdown, restoreMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 import { PLACE_META } from '#renderer/workbench/kinds/export/page-kinds.ts';
-import {
-  leavesWithMarkdown,
-  restoreMarkdownCopy,
-} from '#renderer/workbench/kinds/export/markdown-copy.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import { maskShapeOf, normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { restoreOcrCachePages } from '#shared/ocr-cache-pages.ts';

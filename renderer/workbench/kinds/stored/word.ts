@@ -2,13 +2,10 @@
 
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
-import { holdsText } from '#renderer/workbench/kinds/readers/word-reader.ts';
 import { type BatchItem, NO_IMAGE_SCAN } from '#renderer/workbench/documents/batch-item.ts';
 import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
-import {
-  leavesWithMarkdown,
-  restoreMarkdownCopy,
-} from '#renderer/workbench/kinds/export/markdown-copy.ts';
+import { leavesWithMarkdown, restoreMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
+import { holdsText } from '#renderer/workbench/kinds/readers/word-reader.ts';
 import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { isOneOf } from '#shared/unknown-values.ts';

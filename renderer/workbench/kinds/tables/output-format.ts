@@ -1,11 +1,11 @@
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
 import {
   excelSourceFormat,
   type TableExportFormat,
   tableExportFormatFor,
 } from '#shared/tables/table-format.ts';
 import type { TableOutputFormat } from '#shared/tables/workbook.ts';
-import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
-import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
 
 /** The profile's until the user chooses. */
 export function excelOutputFormatOf(item: BatchItem): TableExportFormat {

@@ -13,10 +13,10 @@ import {
   reopenRecognition,
 } from '#renderer/views/sheet-review/draft/recognition-updates.ts';
 import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
-import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progress.ts';
-import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { type BatchItem, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { formatExcelRecognitionProgress } from '#renderer/workbench/documents/recognition-text.ts';
+import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progress.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { loadExcelDocument } from './table-session.ts';
 
 /** Every new draft costs as much as it has marks, so updates that follow each other closely are taken together. */

@@ -2,12 +2,16 @@
 import type { TableExportRequest } from '#bridge/contract/excel.ts';
 import { assertNoPseudonymMigrationNeeded } from '#renderer/review/model/pseudonyms/entry-merge.ts';
 import { pseudonymKeyOf } from '#renderer/views/sheet-review/draft/marks.ts';
+import {
+  type BatchItem,
+  defaultPseudonymTableName,
+  sheetDraftOf,
+} from '#renderer/workbench/documents/batch-item.ts';
+import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
 import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
 import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import type { TableOutputFormat } from '#shared/tables/workbook.ts';
-import { type BatchItem, defaultPseudonymTableName, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
-import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
 import { type ExportPlan, findingsSignature } from '../export/export-plan.ts';
 import { outputFormatsOf } from './output-format.ts';
 

@@ -2,9 +2,9 @@
 import { runExcelOperation, successOf } from '#renderer/review/tables/run-operation.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import type { ExcelReviewDocument } from '#renderer/views/sheet-review/sheet-review-contract.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { codedError } from '#shared/errors.ts';
 import type { CsvDelimiter } from '#shared/tables/workbook.ts';
-import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 
 const NOT_IMPORTED = '表格导入未完成';
 
