@@ -239,7 +239,7 @@ function createPelno(client: BridgeClient) {
       resetStats: askPlain('net:reset-stats'),
     },
     desensitization: {
-      selectFiles: askPlain('desensitization:select-files'),
+      selectFiles: ask('desensitization:select-files'),
       selectFolder: askPlain('desensitization:select-folder'),
       scanDroppedFolder: ask('desensitization:scan-dropped-folder'),
       createFolderOutput: ask('desensitization:create-folder-output'),

@@ -40,17 +40,21 @@ export function askUser(question: MessageQuestion | PathQuestion, answer: (value
     const hint = question.multiple ? '请输入完整路径，每行一个' : '请输入完整路径';
     field.value = question.defaultPath;
     field.setAttribute('aria-label', hint);
-    dialog.append(
-      element('p', DETAIL_STYLE, question.endings ? `${hint}（${question.endings}）` : hint),
-      field,
-    );
+    const endings = question.endings ? `${hint}（${question.endings}）` : hint;
+    dialog.append(element('p', DETAIL_STYLE, [question.notice, endings].filter(Boolean).join('\n')), field);
+    const typedPaths = () => field.value.split('\n').map((path) => path.trim());
     addButton('取消', () => []);
-    addButton('确定', () => field.value.split('\n').map((path) => path.trim()));
+    addButton('确定', typedPaths);
+    field.onkeydown = (event: KeyboardEvent) => {
+      // A field of several lines needs the key for itself.
+      if (event.key === 'Enter' && !event.isComposing && !question.multiple) finish(typedPaths());
+    };
     dialog.oncancel = () => finish([]);
   }
   dialog.append(row);
   document.body.append(dialog);
   dialog.showModal();
+  if ('buttons' in question) row.querySelectorAll('button')[question.defaultId]?.focus();
 }
 
 function element<Name extends 'h2' | 'p' | 'div' | 'button' | 'input' | 'textarea'>(

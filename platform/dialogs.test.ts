@@ -3,6 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { showBlockingMessageBox, showMessageBox, showOpenDialog, showSaveDialog } from './dialogs.ts';
+import { askPathsInPage } from './page-dialogs.ts';
+
+vi.mock('./page-dialogs.ts', () => ({
+  askInPage: async () => 1,
+  askPathsInPage: vi.fn(),
+}));
 
 // Programs that stand in for the system's own write down how they were called.
 describe.skipIf(process.platform !== 'linux')('programs of the system', () => {
@@ -24,6 +30,7 @@ describe.skipIf(process.platform !== 'linux')('programs of the system', () => {
     writeFileSync(file, `#!/bin/sh\nprintf '%s\\n' "$@" > "${folder}/called"\n${script}\n`);
     chmodSync(file, 0o755);
   }
+  const title = '选择原件';
   const called = () => readFileSync(join(folder, 'called'), 'utf8').split('\n');
 
   test('chosen files come back one by one, and no text of ours is read as an option or a command', async () => {
@@ -39,7 +46,9 @@ describe.skipIf(process.platform !== 'linux')('programs of the system', () => {
   test('a document whose name looks like an option is saved like any other', async () => {
     vi.stubEnv('PATH', folder);
     install('kdialog', 'echo /tmp/a.docx');
-    expect(await showSaveDialog({ defaultPath: '-stylesheet.docx' })).toMatchObject({ canceled: false });
+    expect(await showSaveDialog({ title, defaultPath: '-stylesheet.docx' })).toMatchObject({
+      canceled: false,
+    });
     expect(called().find((argument) => argument.endsWith('/-stylesheet.docx'))).toMatch(/^\//);
   });
 
@@ -51,18 +60,39 @@ describe.skipIf(process.platform !== 'linux')('programs of the system', () => {
     vi.resetModules();
     const { showOpenDialog, showSaveDialog } = await import('./dialogs.ts');
     install('zenity', 'echo /案卷/甲诉乙/起诉状.docx');
-    await showOpenDialog({ select: 'folder' });
+    await showOpenDialog({ title, select: 'folder' });
     expect(called()).toContain(`--filename=${documents}/`);
-    await showSaveDialog({ defaultPath: '审查.qav' });
+    await showSaveDialog({ title, defaultPath: '审查.qav' });
     expect(called()).toContain('--filename=/案卷/甲诉乙/审查.qav');
   });
 
   test('a dialog that was closed is a cancelled one', async () => {
     install('zenity', 'exit 1');
-    expect(await showSaveDialog({ defaultPath: '/tmp/审查.qav' })).toEqual({ canceled: true });
+    expect(await showSaveDialog({ title, defaultPath: '/tmp/审查.qav' })).toEqual({ canceled: true });
     expect(called()).toContain('--filename=/tmp/审查.qav');
     expect(await showMessageBox({ message: '?', buttons: ['保存', '不保存', '取消'] })).toBe(2);
     expect(await showMessageBox({ message: '?', buttons: ['重新加载', '关闭'], cancelId: 0 })).toBe(0);
+  });
+
+  test('a program that has failed is no user who cancelled: the page says so and asks for the path', async () => {
+    const typed = join(folder, '起诉状.docx');
+    writeFileSync(typed, '');
+    const ask = vi.mocked(askPathsInPage).mockResolvedValue([typed]).mockResolvedValueOnce(['/起诉.docx']);
+    for (const failure of [
+      'exit 255',
+      'kill -9 $$',
+      "echo 'Gtk-WARNING: cannot open display: :9' >&2; exit 1",
+    ]) {
+      install('zenity', failure);
+      const chosen = await showOpenDialog({ title });
+      expect(chosen.filePaths).toEqual([typed]);
+      expect(await showMessageBox({ message: '?', buttons: ['保存', '取消', '关闭'] })).toBe(1);
+      expect(() => showBlockingMessageBox({ message: '?', buttons: ['确定'] })).toThrow();
+    }
+    expect(ask.mock.calls.slice(0, 2)).toEqual([
+      [{ title }, expect.stringContaining('未能打开')],
+      [{ title, defaultPath: '/起诉.docx' }, expect.stringContaining('找不到 /起诉.docx')],
+    ]);
   });
 
   test('the pressed button is answered by its place, also while the process waits', async () => {

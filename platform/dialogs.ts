@@ -1,7 +1,13 @@
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { runBlocking, runCommand } from './host/system-command.ts';
-import { type FileDialogRequest, fileDialog, messageBox, type SystemDialog } from './host/system-dialogs.ts';
+import {
+  type FileDialogRequest,
+  fileDialog,
+  hasFailed,
+  messageBox,
+  type SystemDialog,
+} from './host/system-dialogs.ts';
 import type { HostedWindow } from './open-windows.ts';
 import { askInPage, askPathsInPage } from './page-dialogs.ts';
 import { getTestControl } from './test-control.ts';
@@ -29,7 +35,7 @@ export async function showMessageBox(options: MessageBoxOptions): Promise<number
   const testControl = getTestControl();
   if (testControl) return (await testControl.ask('message-box', options)) as number;
   const dialog = messageBox(options);
-  return dialog ? overParent(options.parent, dialog) : askInPage(options);
+  return (dialog && (await overParent(options.parent, dialog))) ?? askInPage(options);
 }
 
 /** The same, holding the whole process until the user has answered. Throws when no box can be shown. */
@@ -38,16 +44,32 @@ export function showBlockingMessageBox(options: MessageBoxOptions): number {
   if (testControl) return testControl.askBlocking('message-box', options) as number;
   const dialog = messageBox(options);
   if (!dialog) throw new Error('No program for message boxes is installed (zenity or kdialog).');
-  return dialog.read(runBlocking(dialog.command));
+  const result = runBlocking(dialog.command);
+  if (hasFailed(result)) throw new Error(`The system's message box has failed: ${result.errors}`);
+  return dialog.read(result);
 }
 
 async function chooseFiles(kind: string, request: FileDialogRequest): Promise<string[]> {
   const testControl = getTestControl();
   if (testControl) return (await testControl.ask(kind, request)) as string[];
   const dialog = fileDialog(request);
-  if (dialog) return overParent(request.parent, dialog);
-  const paths = await askPathsInPage(request);
-  return request.isSave && paths.some(existsSync) && !(await mayReplace(request, paths[0])) ? [] : paths;
+  const chosen = dialog && (await overParent(request.parent, dialog));
+  if (chosen) return chosen;
+  const notice = dialog ? '系统的文件对话框未能打开，请在这里输入位置。' : undefined;
+  if (!request.isSave) return askExistingPaths(request, notice);
+  const paths = await askPathsInPage(request, notice);
+  return paths.some(existsSync) && !(await mayReplace(request, paths[0])) ? [] : paths;
+}
+
+/** Whoever has mistyped a path goes on from what he wrote. */
+async function askExistingPaths(request: FileDialogRequest, notice?: string): Promise<string[]> {
+  const paths = await askPathsInPage(request, notice);
+  const missing = paths.filter((path) => !existsSync(path));
+  if (missing.length === 0) return paths;
+  return askExistingPaths(
+    { ...request, defaultPath: paths.join('\n') },
+    `找不到 ${missing.join('、')}，请核对路径。`,
+  );
 }
 
 /** The dialogs of the system ask this by themselves. */
@@ -57,15 +79,19 @@ async function mayReplace({ title, parent }: FileDialogRequest, path: string): P
   return (await askInPage({ type: 'warning', title, message, buttons, defaultId: 1, parent })) === 0;
 }
 
-/** The system doesn't know that the dialog belongs to the window, so the window itself stops taking input. */
+/**
+ * The system doesn't know that the dialog belongs to the window, so the window itself stops taking input.
+ * Answers nothing when the system's program has failed.
+ */
 async function overParent<Answer>(
   parent: DesktopWindow | undefined,
   dialog: SystemDialog<Answer>,
-): Promise<Answer> {
+): Promise<Answer | undefined> {
   const window = parent as HostedWindow | undefined;
   window?.blockInput(true);
   try {
-    return dialog.read(await runCommand(dialog.command));
+    const result = await runCommand(dialog.command).catch(() => undefined);
+    return result && !hasFailed(result) ? dialog.read(result) : undefined;
   } finally {
     window?.blockInput(false);
   }

@@ -19,15 +19,15 @@ onMessage('desktop:answer', (page, id: number, value: unknown) => {
 
 /** Answers the index of the pressed button, or the cancel button's when the page goes away. */
 export async function askInPage(options: MessageBoxOptions): Promise<number> {
-  const { title, message, detail, buttons, cancelId = buttons.length - 1 } = options;
-  const answer = await ask(options, { title, message, detail, buttons, cancelId });
+  const { title, message, detail, buttons, defaultId = 0, cancelId = buttons.length - 1 } = options;
+  const answer = await ask(options, { title, message, detail, buttons, defaultId, cancelId });
   return typeof answer === 'number' && answer in buttons ? answer : cancelId;
 }
 
-/** The user types the path, because a page can't look at the disk. */
-export async function askPathsInPage(options: OpenDialogOptions): Promise<string[]> {
+/** The user types the path, because a page can't look at the disk; `notice` says why he has to. */
+export async function askPathsInPage(options: OpenDialogOptions, notice?: string): Promise<string[]> {
   const { title, defaultPath = '', multiple = false, filters } = options;
-  const answer = await ask(options, { title, defaultPath, multiple, endings: endingsOf(filters) });
+  const answer = await ask(options, { title, notice, defaultPath, multiple, endings: endingsOf(filters) });
   const paths = Array.isArray(answer) ? answer : [];
   return paths.filter((path): path is string => typeof path === 'string' && path !== '');
 }

@@ -209,7 +209,8 @@ export interface FileFilter {
 }
 
 interface FileDialogOptions {
-  title?: string;
+  /** What the file or folder is for. */
+  title: string;
   /** Folder, file name or full path that the dialog proposes. */
   defaultPath?: string;
   filters?: FileFilter[];

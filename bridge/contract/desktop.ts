@@ -13,12 +13,15 @@ export interface MessageQuestion {
   message: string;
   detail?: string;
   buttons: string[];
+  /** Index of the button that Enter presses. */
+  defaultId: number;
   cancelId: number;
 }
 
 export interface PathQuestion {
   id: number;
-  title?: string;
+  title: string;
+  notice?: string;
   defaultPath: string;
   multiple: boolean;
   /** What the files should end in, for the user to read. */

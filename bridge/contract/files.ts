@@ -33,7 +33,8 @@ export interface UnlockSourceRequest {
 }
 
 export interface FileRequests {
-  'desensitization:select-files'(): SelectFilesAnswer;
+  /** Without a title the dialog asks for documents to mask. */
+  'desensitization:select-files'(request?: { title?: string }): SelectFilesAnswer;
   'desensitization:select-save-path'(request: {
     defaultFileName: string;
   }): { canceled: true; filePath: null } | { canceled: false; filePath: string };

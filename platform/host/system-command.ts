@@ -8,6 +8,8 @@ export interface SystemCommand {
   file: string;
   args: string[];
   input?: string;
+  /** Beside what this process has. */
+  env?: Record<string, string>;
 }
 
 export interface CommandResult {
@@ -76,9 +78,12 @@ export function startCommand(command: SystemCommand, onLine: (line: string) => v
   return child;
 }
 
-export function runCommand({ file, args, input }: SystemCommand): Promise<CommandResult> {
+/** As a shell reports a program that a signal has ended. */
+const ENDED_BY_SIGNAL = 128;
+
+export function runCommand({ file, args, input, env }: SystemCommand): Promise<CommandResult> {
   return new Promise((resolve, reject) => {
-    const child = spawn(file, args, { stdio: 'pipe', windowsHide: true });
+    const child = spawn(file, args, { stdio: 'pipe', windowsHide: true, env: { ...process.env, ...env } });
     let output = '';
     let errors = '';
     child.on('error', reject);
@@ -91,13 +96,14 @@ export function runCommand({ file, args, input }: SystemCommand): Promise<Comman
     child.stderr.on('data', (data: Buffer) => {
       errors += data;
     });
-    child.on('close', (exitCode) => resolve({ output, errors, exitCode: exitCode ?? 1 }));
+    child.on('close', (exitCode) => resolve({ output, errors, exitCode: exitCode ?? ENDED_BY_SIGNAL }));
   });
 }
 
 /** The same, while the whole process waits. */
-export function runBlocking({ file, args, input }: SystemCommand): CommandResult {
-  const result = spawnSync(file, args, { input: input ?? '', encoding: 'utf8', windowsHide: true });
+export function runBlocking({ file, args, input, env }: SystemCommand): CommandResult {
+  const options = { encoding: 'utf8', windowsHide: true, env: { ...process.env, ...env } } as const;
+  const result = spawnSync(file, args, { ...options, input: input ?? '' });
   if (result.error) throw result.error;
-  return { output: result.stdout, errors: result.stderr, exitCode: result.status ?? 1 };
+  return { output: result.stdout, errors: result.stderr, exitCode: result.status ?? ENDED_BY_SIGNAL };
 }

@@ -18,6 +18,12 @@ export interface SystemDialog<Answer> {
   read(result: CommandResult): Answer;
 }
 
+/** Programs of Linux end with 1 when the user cancels, and also when they find no display. */
+export function hasFailed({ exitCode, errors }: CommandResult): boolean {
+  if (process.platform !== 'linux') return exitCode !== 0;
+  return exitCode > 1 || (exitCode === 1 && errors.includes('cannot open display'));
+}
+
 export interface FileDialogRequest extends OpenDialogOptions {
   isSave?: boolean;
 }
@@ -98,6 +104,9 @@ const options = { message: detail, as: kind, buttons, defaultButton: buttons[def
 return String(buttons.indexOf(app.displayAlert(message, options).buttonReturned))
 }`;
 
+/** Without a Chinese locale zenity would refuse every Chinese argument; this names their encoding to it. */
+const ZENITY = { file: 'zenity', env: { CHARSET: 'UTF-8' } };
+
 /** Where the last file was chosen: Windows and macOS remember it themselves, the programs of Linux don't. */
 let lastFolder: string | undefined;
 
@@ -112,7 +121,7 @@ function remembering(paths: string[]): string[] {
 }
 
 export function fileDialog(request: FileDialogRequest): SystemDialog<string[]> | undefined {
-  const { title = '', isSave = false, select = 'file', multiple = false, filters = [] } = request;
+  const { title, isSave = false, select = 'file', multiple = false, filters = [] } = request;
   const { folder, name } = splitPath(request.defaultPath, select);
   if (process.platform === 'win32') {
     const filter = filters.map((item) => `${item.name}|${patterns(item).join(';')}`).join('|');
@@ -139,7 +148,7 @@ export function fileDialog(request: FileDialogRequest): SystemDialog<string[]> |
       args.push(`--file-filter=${item.name.replaceAll('|', ' ')} | ${patterns(item).join(' ')}`);
     }
     const read = ({ output }: CommandResult) => remembering(splitPaths(output, /\/\/(?=\/)/));
-    return { command: { file: 'zenity', args }, read };
+    return { command: { ...ZENITY, args }, read };
   }
   if (isInstalled('kdialog')) {
     const action = isSave ? '--getsavefilename' : '--getopenfilename';
@@ -180,7 +189,7 @@ export function messageBox(options: MessageBoxOptions): SystemDialog<number> | u
       `--title=${title}`,
       `--text=${text}`,
     ];
-    const command = { file: 'zenity', args: [...args, ...buttons.map((label) => `--extra-button=${label}`)] };
+    const command = { ...ZENITY, args: [...args, ...buttons.map((label) => `--extra-button=${label}`)] };
     const read = ({ output }: CommandResult) => {
       const index = buttons.indexOf(output.replace(/\n$/, ''));
       return index < 0 ? cancelId : index;

@@ -60,6 +60,21 @@ test.each([
   expect(await answer).toBe(expected);
 });
 
+test('Enter gives the only answer of a dialog', async () => {
+  const { page, emitted } = await mount('shell/notices/InfoPreferenceDialog.vue', {
+    props: {
+      visible: true,
+      title: '保存审查进度',
+      description: '加密保存。',
+      confirmText: '继续保存',
+      preferenceKey: 'x',
+    },
+  });
+  await expect.poll(() => focusedText(page)).toBe('继续保存');
+  await page.keyboard.press('Enter');
+  expect([await emitted('confirm'), await emitted('close')]).toEqual([[[]], []]);
+});
+
 test('the window buttons follow the back end, and a close with nothing to lose is allowed unasked', async () => {
   const { page, send, calls } = await mount('shell/AppWindowControls.vue', {
     props: { workspace: null },

@@ -1,4 +1,4 @@
-import type { Page } from 'puppeteer-core';
+import type { KeyInput, Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import type { HasPasswordAnswer } from '#bridge/contract/auth.ts';
 import type { ProfileSummary } from '#bridge/contract/profiles.ts';
@@ -75,6 +75,25 @@ test('a wrong password is asked again; a recovery resumes at the import and ends
   await enter(page, 'confirmation', 'fresh');
   await shows(page, '密码已安全重置');
   expect(calls('auth:complete-recovery')).toEqual([[{ nextPassword: 'fresh' }]]);
+});
+
+test('no Tab after a password leads to the way for those who forgot it', async () => {
+  const { page, emitted, calls } = await mount('shell/auth/ChangePasswordDialog.vue', {
+    answers: {
+      'auth:check-password': () => ({ success: true }),
+      'auth:change-password': () => ({ success: true }),
+    },
+  });
+  const presses = async (...keys: KeyInput[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await page.waitForSelector('[name=current]:focus');
+  await page.keyboard.type('old1');
+  await presses('Tab', 'Enter');
+  await page.waitForSelector('[name=next]:focus');
+  await page.keyboard.type('abc');
+  await presses('Tab', 'Tab', 'Enter');
+  expect([await emitted('forgotten'), calls('auth:change-password')]).toEqual([[], []]);
 });
 
 test('neither a browsed profile nor given-up edits outlive the profile manager', async () => {

@@ -14,6 +14,7 @@ import { app } from '#platform/app.ts';
 import { showOpenDialog } from '#platform/dialogs.ts';
 import { openPath } from '#platform/shell-actions.ts';
 import type { AppPage, FileFilter } from '#platform/types.ts';
+import { textOf } from '#shared/unknown-values.ts';
 import { defaultOutputDir, exportChannels, MASKED_FOLDER } from '../export/export-channels.ts';
 import { answerFailure, failureText } from '../failures/failure-answer.ts';
 import { compactUtcTime } from '../folders/result-folder.ts';
@@ -77,9 +78,9 @@ async function describeFile(path: string): Promise<FileInfo> {
   return { path, name: basename(path), size, ext: extname(path).toLowerCase() };
 }
 
-async function selectFiles(page: AppPage): Promise<SelectFilesAnswer> {
+async function selectFiles(page: AppPage, request?: { title?: string }): Promise<SelectFilesAnswer> {
   const { canceled, filePaths } = await showOpenDialog({
-    title: '选择要脱敏的文件',
+    title: textOf(request?.title) || '选择要脱敏的文件',
     filters: OPEN_FILTERS,
     multiple: true,
     parent: page.window,

@@ -111,7 +111,11 @@ export async function openTableWorkspace(
   { sessions, reviewFiles, registry }: Services,
 ): Promise<OrCanceled<OpenedTableWorkspace>> {
   if (request.opened) return openDocuments(page, request.opened, task, sessions);
-  const { filePaths } = await showOpenDialog({ filters, parent: page.window });
+  const { filePaths } = await showOpenDialog({
+    title: '打开以前的表格审查',
+    filters,
+    parent: page.window,
+  });
   if (filePaths.length === 0) return { canceled: true };
   const workspace = await reviewFiles.open(filePaths[0]);
   try {

@@ -78,10 +78,8 @@ export function decodeCsv(bytes: Buffer, encoding: CsvEncoding, start = 0, end =
 export function encodeCsv(text: string, encoding: CsvEncoding): Buffer {
   const bytes = encoding === 'utf8' ? Buffer.from(text) : iconv.encode(text, encoding);
   if (decodeCsv(bytes, encoding) === text) return bytes;
-  throw codedError(
-    'CSV_ENCODING_UNREPRESENTABLE',
-    '替换内容无法用原 CSV 编码保存，请将原件另存为 UTF-8 CSV 后重新审查',
-  );
+  // What can be done differs between an export and a restore; both say it by the code.
+  throw codedError('CSV_ENCODING_UNREPRESENTABLE', '替换内容中有原 CSV 编码写不出的字');
 }
 
 async function decodesStrictly(chunks: AsyncIterable<Uint8Array>, label: string): Promise<boolean> {

@@ -99,7 +99,7 @@ export function leftoversInSheetNames(
   { sheets, sourceFormat }: TableBook,
   masks: TableMasks,
 ): TableLeftover[] {
-  const found = leftoverList(masks);
+  const found = leftoverList(masks, sheets);
   if (sourceFormat !== 'csv')
     for (const name of masks.sheetNames(sheets)) found.noteFor(undefined)(SHEET_NAME, name);
   return found.list();
@@ -108,7 +108,7 @@ export function leftoversInSheetNames(
 /** Reads a finished export. Its sheets are long, so that they are read once, together with their check. */
 export function packageLeftovers(source: TableSource, masks: TableMasks) {
   const { sheets } = source.book;
-  const found = leftoverList(masks);
+  const found = leftoverList(masks, sheets);
   return {
     /** To hear what a sheet holds beside its rows. */
     listenTo: (path: string): WordListener =>
@@ -168,15 +168,18 @@ async function readKeptFormulas(
   }
 }
 
-function leftoverList(masks: TableMasks) {
+function leftoverList(masks: TableMasks, sheets: TableBook['sheets']) {
+  const renamed = masks.renamedSheets(sheets);
   const places = new Map<string, { place: string; sheetName?: string; texts: Set<string> }>();
   const unread = new Set<string>();
   return {
     noteUnread: (place: string) => unread.add(place),
     noteFor:
-      (sheetName: string | undefined): Note =>
+      (sourceSheet: string | undefined): Note =>
       (place, words, isUnread) => {
         if (isUnread) unread.add(place);
+        // The user looks for it on the tabs of the export.
+        const sheetName = sourceSheet && (renamed.get(sourceSheet) ?? sourceSheet);
         for (const { text } of masks.maskedTextsIn(words)) {
           const key = `${place}:${sheetName ?? ''}`;
           const entry = places.get(key) ?? {

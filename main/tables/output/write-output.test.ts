@@ -134,14 +134,16 @@ test('no text of a workbook becomes a link, a picture or formatting in Markdown'
   expect(grid).toMatchObject({ children: [{}, { children: [...['1', ...texts].map(plain), {}] }] });
 });
 
-test('says where a masked text stays outside the cells', async () => {
+test('says where a masked text stays outside the cells, by the names that the export shows', async () => {
+  const names = '<definedName name="张三的">名单!$A$1</definedName>';
+  const workbook = unzip(workbookOf({ ...PEOPLE, names })).text('xl/workbook.xml');
   const table = await open(
     workbookOf({
       ...PEOPLE,
       rows: `${PEOPLE.rows}<row r="3"><c r="A3" t="str"><f>"张三"</f><v>张三</v></c></row>`,
       after: '<headerFooter><oddHeader>&amp;C张三</oddHeader></headerFooter>',
-      names: '<definedName name="张三的">名单!$A$1</definedName>',
       parts: {
+        'xl/workbook.xml': workbook.replaceAll('名单', '张三名单'),
         'xl/worksheets/_rels/sheet1.xml.rels': relationships(
           ['comments', '../comments1.xml'],
           ['hyperlink', `https://a.example/${encodeURI('张三')}`],
@@ -160,9 +162,9 @@ test('says where a masked text stays outside the cells', async () => {
   expect(
     leftovers.map(({ sheetName = '', place, texts }) => `${sheetName} ${place} ${texts}`.trim()).sort(),
   ).toEqual([
-    '名单 保留的公式 张三',
-    '名单 批注 张三',
-    '名单 页眉页脚 张三',
+    '【姓名1】名单 保留的公式 张三',
+    '【姓名1】名单 批注 张三',
+    '【姓名1】名单 页眉页脚 张三',
     '定义名称',
     '定义名称 张三',
     '批注',

@@ -21,6 +21,8 @@ export const useDocuments = defineStore('workbench-documents', () => {
   const activeBatchDocId = ref<string | null>(null);
   /** The outside assistant's job for which these documents are reviewed. They are a batch, even a single one. */
   const aiJobId = ref<string | null>(null);
+  /** It stands ready for a new start after its review was left. */
+  const leftItem = shallowRef<BatchItem | null>(null);
   /** Grows with every change that a review file has to keep. */
   const revision = ref(0);
   let isUnasked = false;
@@ -31,6 +33,9 @@ export const useDocuments = defineStore('workbench-documents', () => {
   const isBatch = computed(
     () => batchItems.value.length > 1 || folderBatch.value !== null || aiJobId.value !== null,
   );
+
+  /** What the user drops now belongs to his next work, and not to the document that he has left. */
+  const isLeftOver = computed(() => batchItems.value.length === 1 && batchItems.value[0] === leftItem.value);
 
   /** Without a document: something that belongs to the whole session has changed. */
   function markChanged(item?: BatchItem): void {
@@ -77,6 +82,8 @@ export const useDocuments = defineStore('workbench-documents', () => {
     activeBatchItem,
     aiJobId,
     isBatch,
+    leftItem,
+    isLeftOver,
     revision,
     findItemById,
     markChanged,

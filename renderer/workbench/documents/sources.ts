@@ -23,9 +23,9 @@ export interface IncomingFile extends WorkbenchFileEntry {
 }
 
 /** Empty when the picker was cancelled or failed. */
-export async function selectFiles(): Promise<IncomingFile[]> {
+export async function selectFiles(title?: string): Promise<IncomingFile[]> {
   try {
-    const answer = await pelno().desensitization.selectFiles();
+    const answer = await pelno().desensitization.selectFiles({ title });
     return answer.canceled ? [] : answer.fileInfos.map(({ ext, ...file }) => ({ ...file, type: ext }));
   } catch {
     showToast('暂时无法打开文件选择窗口，请稍后重试；现有审查文档不受影响。', 'error');

@@ -8,6 +8,7 @@ import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { usePanels } from '../documents/panels.ts';
 import { confirmChangedOriginals } from '../export/settings/questions.ts';
+import { useLeaving } from '../review-file/leaving.ts';
 import { useIntakeActivity } from './activity.ts';
 import { useImporting } from './files/importing.ts';
 import { useIntake } from './intake.ts';
@@ -75,6 +76,16 @@ test('each bad file costs only itself and is named; a pick without a good one le
   await pick('空.md');
   expect(useImporting().refusal?.message).toContain('空.md：文件内容为空');
   expect(names()).toEqual(['甲.docx', '乙.MD']);
+});
+
+test.each([
+  ['答辩.ppt', /PowerPoint.* \.pdf 后/],
+  ['名单.XLS', / \.xlsx 后/],
+  ['信函.rtf', / \.docx 或 \.pdf 后/],
+  ['扫描件.tiff', / \.jpg 或 \.png 后/],
+])('the advice for %s names a format that its program can write', async (name, advice) => {
+  await setUp().pick(name);
+  expect(useImporting().refusal?.suggestion).toMatch(advice);
 });
 
 test('a file that is picked again in place of the list keeps its source; a double click picks once', async () => {
@@ -247,6 +258,39 @@ test('a file that was changed since it was added takes the place of its old vers
   await expect.poll(() => useConfirmStore().active?.details).toMatchObject([{ value: '乙.md' }]);
   useConfirmStore().cancel();
   expect(await asked).toBe(false);
+});
+
+test('a review that was left unsaved leaves its file ready, in its latest version, but not for the next work', async () => {
+  let version = 1;
+  const { page, intake, pick, names, routing } = setUp({
+    'desensitization:register-source': ({ fileName = '' }) => ({
+      success: true,
+      sourceRef: { id: `${fileName}${version}`, fileName },
+      sha256: `${version}`,
+    }),
+    'desensitization:changed-files': ({ files }) => ({
+      changed: files.flatMap(({ path, sha256 }) => (sha256 === `${version}` ? [] : path)),
+    }),
+    'workspace:discard-recovery': () => ({ success: true, data: null }),
+  });
+  window.hostBridge!.pathForFile = async ({ name }) => `/案件/${name}`;
+  const leave = async () => {
+    useDocuments().reviewing = true;
+    expect(await useLeaving().exitReview()).toBe(true);
+  };
+  await pick('甲.md');
+  await leave();
+  expect([names(), useDocuments().reviewing, page.calls(RELEASE)]).toEqual([['甲.md'], false, []]);
+
+  version = 2;
+  void intake.startDesensitizationInline();
+  await expect.poll(() => routing.question?.items[0].file.sourceRef?.id).toBe('甲.md2');
+  routing.confirm();
+  await expect.poll(() => useDocuments().reviewing).toBe(true);
+
+  await leave();
+  await intake.handleFileDrop({ kind: 'files', files: [new File(['x'], '乙.md')] });
+  expect(names()).toEqual(['乙.md']);
 });
 
 test('a dropped review file opens in place of the list, and is never imported beside documents', async () => {

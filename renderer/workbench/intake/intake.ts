@@ -208,8 +208,11 @@ export const useIntake = defineStore('workbench-intake', () => {
     await activity.run(async (task) => {
       if (!documents.taskEntered && !(await loadSettings())) return;
       documents.taskEntered = true;
-      if (dropped.kind === 'files')
-        return appendToList(await Promise.all(dropped.files.map(incomingFileOf)), task);
+      if (dropped.kind === 'files') {
+        const files = await Promise.all(dropped.files.map(incomingFileOf));
+        if (!documents.isLeftOver) return appendToList(files, task);
+        return replaceList(await importing.importFiles(files, task));
+      }
       const folderPath = await localPathOf(dropped.folder);
       if (!folderPath) return showToast('无法取得拖入文件夹的本地路径，请从资源管理器重新拖入', 'error');
       task.report('正在扫描所选文件夹，仅收集文件名、格式、大小和相对位置...');
@@ -245,11 +248,19 @@ export const useIntake = defineStore('workbench-intake', () => {
     return false;
   }
 
+  /** The user may have left its review to correct the document. False when its new version can't be read. */
+  async function renewLeftItem(task: IntakeTask): Promise<boolean> {
+    const { batchItems, isLeftOver } = documents;
+    if (!isLeftOver || (await changedSinceImport(batchItems)).length === 0) return true;
+    return addReplacing(await importing.importFiles([batchItems[0].file], task)).length > 0;
+  }
+
   const startDesensitizationInline = () =>
     activity.run(async (task) => {
-      const items = documents.batchItems;
       // The review file takes the place of the list as soon as it is read.
       if (useReviewFileDialogs().busy) return showToast('正在打开审查文件，请稍候', 'info');
+      if (!(await renewLeftItem(task))) return;
+      const items = documents.batchItems;
       if (items.length === 0 || documents.reviewing || !(await areSettingsFit()) || task.signal.aborted)
         return;
       if (!(await routing.detectRoutesForItems(items, task))) return;

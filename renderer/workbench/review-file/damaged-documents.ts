@@ -64,7 +64,7 @@ export async function takeOriginalsOfDamaged(): Promise<void> {
   const originals: Record<string, SourceRef> = {};
   let missing = damaged.filter(({ isReviewLost }) => !isReviewLost);
   while (missing.length > 0 && (await askForOriginals(missing)) === true) {
-    const files = await selectFiles();
+    const files = await selectFiles('选择审查时的原件');
     for (const entry of missing) {
       const document = project.documents.find(({ id }) => id === entry.id);
       const sourceRef = await sourceFor(entry, document, files);

@@ -5,6 +5,7 @@ import { ref } from 'vue';
 import { type ConfirmRequest, useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { sleep } from '#shared/sleep.ts';
+import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showFlowNotice, showToast } from '../documents/notices.ts';
 import { useSession } from '../documents/session.ts';
@@ -109,6 +110,17 @@ export const useLeaving = defineStore('workbench-leaving', () => {
     return answer === 'extra' || (answer && (await saveBeforeExit()));
   }
 
+  /** A single picked file stays ready for a new start. A saved one goes on from its review file instead. */
+  function returnToIntake(): void {
+    const [item] = documents.batchItems;
+    const isKept = !documents.isBatch && !workspace.filePath && item?.file.path;
+    // Its source is kept only if it is listed again before the call has ended.
+    void session.resetToHome();
+    if (!isKept) return;
+    documents.leftItem = createBatchItem(item.file, item.fileKind);
+    documents.add([documents.leftItem]);
+  }
+
   async function leave(): Promise<boolean> {
     try {
       if (!(await mayLeave())) return false;
@@ -120,7 +132,7 @@ export const useLeaving = defineStore('workbench-leaving', () => {
         }
         showToast('恢复点清理未完成，已退出审查；不影响已保存的审查文件。', 'warning');
       }
-      void session.resetToHome();
+      returnToIntake();
       await successShown;
       return true;
     } finally {

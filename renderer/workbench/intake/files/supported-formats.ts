@@ -9,6 +9,32 @@ const MOST_NAMED_FILES = 3;
 export const KIND_LABELS = KINDS.map(({ label }) => label);
 export const SUPPORTED_FORMATS = KINDS.map(({ label, extensions }) => `${label}：${extensions.join(' / ')}`);
 
+const OFFICE_PROGRAMS = 'Word、WPS 等本地办公软件';
+
+/** What a program that reads the refused formats can write and we can read. */
+const WAYS_IN = [
+  {
+    refused: ['.docm', '.dot', '.dotx', '.rtf', '.odt'],
+    program: OFFICE_PROGRAMS,
+    targets: '.docx 或 .pdf',
+  },
+  {
+    refused: ['.xls', '.xlsm', '.xlsb', '.et', '.ods'],
+    program: 'Excel、WPS 等本地办公软件',
+    targets: '.xlsx',
+  },
+  {
+    refused: ['.ppt', '.pptx', '.pps', '.ppsx', '.dps', '.odp'],
+    program: 'PowerPoint、WPS 等本地办公软件',
+    targets: '.pdf',
+  },
+  {
+    refused: ['.bmp', '.gif', '.heic', '.tif', '.tiff', '.webp'],
+    program: 'WPS 图片等本地看图软件',
+    targets: '.jpg 或 .png',
+  },
+];
+
 export interface FileRefusal {
   title: string;
   message: string;
@@ -21,12 +47,15 @@ export function someNames(names: readonly string[]): string {
 }
 
 export function unsupportedRefusal(names: readonly string[]): FileRefusal {
-  const extensions = [...new Set(names.map(pathExtensionOf))].filter(Boolean).join('、');
-  const targets = KINDS.map(({ extensions: [first] }) => first).join(' 或 ');
+  const extensions = [...new Set(names.map(pathExtensionOf))];
+  const listed = extensions.filter(Boolean).join('、');
+  const { program, targets } = WAYS_IN.find(({ refused }) =>
+    extensions.every((extension) => refused.includes(extension)),
+  ) ?? { program: OFFICE_PROGRAMS, targets: KINDS.map(({ extensions: [first] }) => first).join(' 或 ') };
   return {
     title: '暂不支持该文件格式',
-    message: `${someNames(names)}使用了当前暂不支持的格式${extensions && `（${extensions}）`}。`,
-    suggestion: `建议使用 Word、WPS 等本地办公软件另存或导出为 ${targets} 后再次导入。为保护文档隐私，不建议使用在线格式转换网站。`,
+    message: `${someNames(names)}使用了当前暂不支持的格式${listed && `（${listed}）`}。`,
+    suggestion: `建议使用 ${program}另存或导出为 ${targets} 后再次导入。为保护文档隐私，不建议使用在线格式转换网站。`,
   };
 }
 
