@@ -1,10 +1,12 @@
 import { describe, expect, it } from 'vitest';
+import { cornersOf } from '#shared/geometry/box-math.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
 import { locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
 import {
   addAnnotation,
   analysePages,
+  drawChinese,
   drawWatermark,
   makePdf,
   type PdfTools,
@@ -68,6 +70,21 @@ describe('a PDF page fused with OCR', () => {
     }
     const stamp = page.textBlocks.find((block) => block.text === 'stamp text');
     expect(stamp?.sourceId).toMatch(/^p1:ocr:[0-9a-f]{24}$/);
+  });
+
+  it('joins a name again that was torn at the end of native text, and no two names', async () => {
+    const structure = await structureOf((tools) => drawChinese(tools, '委托人：', { x: 50, y: 700 }));
+    const read = (text: string, x: number): PdfOcrLine => {
+      const line = ocrLine(text, x, 700, 12 * text.length);
+      const charBoxes = [...text].map((char, at) => ({
+        char,
+        bbox: cornersOf({ ...line.bbox, x: x + 12 * at, width: 12 }),
+      }));
+      return { ...line, charBoxes };
+    };
+    const textOf = (...lines: PdfOcrLine[]) => mergeOcrLinesIntoPdfPage(structure, lines).text;
+    expect(textOf(read('委托人：张', 50), read('建国', 125))).toBe('委托人：\n\n委托人：张建国');
+    expect(textOf(read('委托人：张三', 50), read('李四', 140))).not.toContain('张三李四');
   });
 
   it('says 马 and 人 where a browser has printed the radicals that look the same', async () => {

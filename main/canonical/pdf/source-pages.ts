@@ -2,7 +2,13 @@
 // contradictions are kept apart for the user to check.
 
 import { createHash } from 'node:crypto';
-import { boundsOfPoints, boxOverlapRatio } from '#shared/geometry/box-math.ts';
+import {
+  boundingBoxOfBoxes,
+  boundsOfPoints,
+  boxOverlapRatio,
+  rightOf,
+  verticalOverlapRatio,
+} from '#shared/geometry/box-math.ts';
 import type { Point, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { textItemKey } from '#shared/geometry/mask-geometry.ts';
 import { clamp } from '#shared/numbers.ts';
@@ -37,6 +43,11 @@ const ASCENT = { standard: 0.9, min: 0.7, max: 0.98 };
 const DESCENT = { standard: 0.1, tailed: 0.24 };
 const TAILED = /[gjpqyJQ@_()]/;
 const SAME_PLACE = 0.65;
+/** In line heights. */
+const MAX_TEAR = 2;
+/** A character that stands alone beside another. Two whole words may be neighbours in a table. */
+const TEAR =
+  /(?:^|\P{Script=Han})\p{Script=Han}\n\p{Script=Han}|\p{Script=Han}\n\p{Script=Han}(?:$|\P{Script=Han})/u;
 const MIN_LENGTH_FOR_INSERTION = 8;
 const CONFLICT_WARNING = 'native_visual_text_conflict';
 
@@ -141,7 +152,47 @@ function fuseOcrLines(native: PdfTextBlock[], lines: readonly PdfOcrLine[], page
       conflicts.push(block);
     }
   }
-  return { body, conflicts };
+  const whole = joinTornLines(conflicts, body);
+  const joined = new Set(whole.flat());
+  return {
+    body: body.filter((block) => !joined.has(block)),
+    conflicts: whole.map((pieces) => (pieces.length === 1 ? pieces[0] : asOneLine(pieces, pageNumber))),
+  };
+}
+
+/**
+ * Recognition tears a line where its characters stand far apart, and half a name is none. Pieces that lie beside native
+ * text would otherwise part from those that lie over it.
+ */
+function joinTornLines(conflicts: readonly PdfTextBlock[], body: readonly PdfTextBlock[]): PdfTextBlock[][] {
+  if (conflicts.length === 0) return [];
+  const lines: PdfTextBlock[][] = [];
+  const read = [...conflicts, ...body.filter(({ qualitySource }) => qualitySource === 'ocr')];
+  for (const block of read.sort((a, b) => a.x - b.x)) {
+    const line = lines.find((pieces) => goesOn(pieces[pieces.length - 1], block));
+    if (line) line.push(block);
+    else lines.push([block]);
+  }
+  return [...new Set(conflicts.map((conflict) => lines.find((pieces) => pieces.includes(conflict))!))];
+}
+
+function goesOn(before: PdfTextBlock, after: PdfTextBlock): boolean {
+  const gap = (after.x - rightOf(before)) / Math.min(before.height, after.height);
+  return (
+    Math.abs(gap) <= MAX_TEAR &&
+    verticalOverlapRatio(before, after) > SAME_PLACE &&
+    TEAR.test(`${before.text}\n${after.text}`) &&
+    Boolean(before.sourceCharBoxes && after.sourceCharBoxes)
+  );
+}
+
+function asOneLine(pieces: readonly PdfTextBlock[], pageNumber: number): PdfTextBlock {
+  const line = {
+    text: pieces.map(({ text }) => text).join(''),
+    bbox: boundingBoxOfBoxes(pieces),
+    charBoxes: pieces.flatMap(({ sourceCharBoxes = [] }) => sourceCharBoxes),
+  };
+  return { ...ocrBlock(line, pageNumber), sourceRole: 'uncertain_ocr' };
 }
 
 /** The page text under construction: the body, then secondary texts, each a segment of its own. */

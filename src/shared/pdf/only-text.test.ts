@@ -1,4 +1,5 @@
 import { degrees, PDFName, rgb } from '@cantoo/pdf-lib';
+import { OPS } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { expect, it } from 'vitest';
 import {
   addAnnotation,
@@ -9,6 +10,9 @@ import {
   type PdfTools,
   textAppearance,
 } from '#tests/helpers/pdf-fixtures.ts';
+import { showsOnlyText } from './only-text.ts';
+import { IDENTITY_TRANSFORM } from './page-geometry.ts';
+import type { TextRun } from './text-runs.ts';
 
 const RED = rgb(0.85, 0.1, 0.1);
 const GREY = rgb(0.9, 0.9, 0.9);
@@ -102,11 +106,23 @@ it.each<[string, (tools: PdfTools) => void]>([
     'a pen stroke',
     ({ page }) => page.drawSvgPath('M 0 0 Q 10 10 20 0 T 60 9', { x: 50, y: 600, borderWidth: 1 }),
   ],
-  [
-    'the squares of a code',
+  ...[0.7, 2, 14].map((size): [string, (tools: PdfTools) => void] => [
+    `squares of ${size} points, as in a code`,
     ({ page }) => {
-      for (let at = 0; at < 9; at++) page.drawRectangle({ x: 50 + 4 * at, y: 99, width: 2, height: 2 });
+      for (let at = 0; at < 9; at++)
+        page.drawRectangle({ x: 50 + 2 * size * at, y: 99, width: size, height: size });
     },
+  ]),
+  [
+    'a code in letters',
+    ({ page, latin }) => {
+      for (let row = 0; row < 12; row++)
+        page.drawText('ABBABAABBABA', { x: 50, y: 99 + 4 * row, font: latin, size: 4 });
+    },
+  ],
+  [
+    'a small seal in the place of a letter',
+    ({ page, latin }) => page.drawText('S', { x: 50, y: 50, font: latin, size: 28 }),
   ],
   [
     'a red frame',
@@ -143,4 +159,11 @@ it.each<[string, (tools: PdfTools) => void]>([
     }),
   );
   expect(page.showsOnlyText).toBe(false);
+});
+
+it('a blank may be a seal where its font draws what it likes', () => {
+  const blank = { text: '', places: [], angle: 0, fontHeight: 90 } as unknown as TextRun;
+  const showsOnly = (role: TextRun['role']) =>
+    showsOnlyText({ fnArray: [], argsArray: [] }, OPS, IDENTITY_TRANSFORM, [{ ...blank, role }]);
+  expect([showsOnly('body'), showsOnly('unknown')]).toEqual([true, false]);
 });

@@ -28,15 +28,24 @@ const TELLING = ['setLineWidth', 'setFillRGBColor', 'setStrokeRGBColor', 'setGSt
 const MAX_CHARACTER = 30;
 const MAX_SYMBOL = 15;
 const SYMBOL = /\p{Co}/u;
+/** Such fonts have their few pictures in the places of letters. */
+const LONE_SIGN = /^(?!\p{Script=Han})[\p{L}\p{S}]$/u;
 /** Blocks and dots that make pictures, and what no font should say. */
 const PICTURE_PART = /[\u2580-\u259f\u2800-\u28ff\p{Cc}\p{Cn}\p{Cs}\ufffd]/u;
 /** In degrees. The text of a seal runs along its ring. */
 const MAX_TILT = 1;
+/**
+ * The letters of a code font are squares, and touch those above them. The rows of a text never do, except by chance or
+ * where it is written downwards. In line heights.
+ */
+const TOUCHING = { min: 0.3, max: 1.02 };
+const MAX_TOUCHING = 60;
 
-/** Lines are long and joints tiny, a shaded cell is large. The squares of a code are none of these. */
+/** Lines are long, and joints as thin as the usual line. A shaded cell is large, and no square as those of a code. */
 const LINE_PROPORTION = 10;
-const MAX_JOINT = 0.8;
+const MAX_JOINT = 0.55;
 const MIN_SHADED_SIDE = 12;
+const MIN_SHADED_PROPORTION = 1.2;
 /** Of 255. A frame around a name is a seal when it has the colour of ink. */
 const MAX_COLOURFULNESS = 60;
 // #1f4e79
@@ -52,7 +61,7 @@ export function showsOnlyText(
   const known = new Set([...HARMLESS, ...TELLING].map((name) => ops[name]));
   for (let index = 0; index < operatorList.fnArray.length; index++)
     if (!known.has(operatorList.fnArray[index])) return false;
-  if (!runs.every(isPlainText)) return false;
+  if (!runs.every(isPlainText) || isGridOfLetters(runs)) return false;
   let lineWidth = 1;
   let [hasLines, isColourful] = [false, false];
   for (const { name, args, matrix } of placedOperators(operatorList, ops, TELLING, toViewport)) {
@@ -73,15 +82,37 @@ export function showsOnlyText(
 }
 
 function isPlainText({ role, text, angle, fontHeight }: TextRun): boolean {
-  if (role === 'hidden_ocr' || text === '') return true;
+  if (role === 'hidden_ocr' || (role === 'body' && text === '')) return true;
   if (PICTURE_PART.test(text)) return false;
   if (role === 'watermark') return !SYMBOL.test(text);
   const tilt = Math.abs(angle) % 90;
   return (
     role === 'body' &&
     Math.min(tilt, 90 - tilt) <= MAX_TILT &&
-    fontHeight <= (SYMBOL.test(text) ? MAX_SYMBOL : MAX_CHARACTER)
+    fontHeight <= (SYMBOL.test(text) || LONE_SIGN.test(text) ? MAX_SYMBOL : MAX_CHARACTER)
   );
+}
+
+function isGridOfLetters(runs: readonly TextRun[]): boolean {
+  const columns = new Map<string, number[]>();
+  for (const { places, angle, fontHeight } of runs) {
+    const [along, down] = [Math.cos((angle * Math.PI) / 180), Math.sin((angle * Math.PI) / 180)];
+    for (const [[x, y]] of places) {
+      const column = `${Math.round(fontHeight)} ${Math.round((2 * (x * along + y * down)) / fontHeight)}`;
+      const rows = columns.get(column) ?? [];
+      rows.push((y * along - x * down) / fontHeight);
+      columns.set(column, rows);
+    }
+  }
+  let touching = 0;
+  for (const rows of columns.values()) {
+    rows.sort((a, b) => a - b);
+    for (let index = 1; index < rows.length; index++) {
+      const distance = rows[index] - rows[index - 1];
+      if (distance >= TOUCHING.min && distance <= TOUCHING.max) touching++;
+    }
+  }
+  return touching > MAX_TOUCHING;
 }
 
 /** A mask may be a picture. A width of lines is nearly always set by itself, and isn't followed here. */
@@ -112,5 +143,6 @@ function barsOf({ points, isClosed }: Subpath, thickness: number | undefined): R
 
 function isRuleOrShade({ width, height }: Rect): boolean {
   const [short, long] = [Math.min(width, height), Math.max(width, height)];
-  return long >= LINE_PROPORTION * short || long <= MAX_JOINT || short >= MIN_SHADED_SIDE;
+  const isShade = short >= MIN_SHADED_SIDE && long >= MIN_SHADED_PROPORTION * short;
+  return long >= LINE_PROPORTION * short || long <= MAX_JOINT || isShade;
 }

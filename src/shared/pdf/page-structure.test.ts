@@ -1,4 +1,11 @@
-import { degrees, rgb } from '@cantoo/pdf-lib';
+import {
+  degrees,
+  popGraphicsState,
+  pushGraphicsState,
+  rgb,
+  setTextRenderingMode,
+  TextRenderingMode,
+} from '@cantoo/pdf-lib';
 import { describe, expect, it } from 'vitest';
 import {
   addAnnotation,
@@ -71,6 +78,9 @@ describe('text of a page', () => {
       page.drawText('white', { x: 50, y: 660, size: 12, font: latin, color: rgb(0.98, 0.98, 0.98) });
       page.drawText('pale', { x: 50, y: 640, size: 12, font: latin, color: rgb(0.98, 0.98, 0.96) });
       page.drawImage(picture, { x: 40, y: 560, width: 200, height: 30 });
+      page.pushOperators(pushGraphicsState(), setTextRenderingMode(TextRenderingMode.Clip));
+      page.drawText('window', { x: 50, y: 620, size: 12, font: latin });
+      page.pushOperators(popGraphicsState());
       page.drawText('above', { x: 50, y: 570, size: 12, font: latin });
       page.drawText('below', { x: 50, y: 500, size: 12, font: latin });
       page.drawImage(picture, { x: 40, y: 490, width: 200, height: 30 });
@@ -80,6 +90,7 @@ describe('text of a page', () => {
       ['transparent', 'hidden_ocr'],
       ['white', 'unknown'],
       ['pale', 'body'],
+      ['window', 'unknown'],
       ['above', 'body'],
       ['below', 'unknown'],
     ]);
@@ -248,4 +259,21 @@ it('text that is drawn as outlines is read where it stands, however far apart it
   });
   expect(structure.imagePlan?.regions).toMatchObject([{ x: 97, y: 197, width: 86, height: 18 }]);
   expect(structure.warnings).toEqual(['vector_content_requires_visual_check']);
+});
+
+it('outlines are read with the text that they stand in, and large letters as one word', async () => {
+  const regionsOf = async (draw: (tools: PdfTools) => void) => (await analyse(draw)).imagePlan?.regions;
+  const number = await regionsOf((tools) => {
+    drawChinese(tools, '电话138123', { x: 30, y: 595 });
+    drawOutlines(tools, [100, 106]);
+    drawChinese(tools, '另一栏', { x: 400, y: 595 });
+    drawChinese(tools, '下一行', { x: 30, y: 575 });
+  });
+  expect(number).toMatchObject([{ x: 27, width: 108 }]);
+  const logo = await regionsOf((tools) => {
+    drawChinese(tools, '本院认为', { x: 50, y: 700 });
+    for (const x of [50, 110])
+      tools.page.drawSvgPath('M 0 0 L 22 45 L 45 0 L 38 0 L 22 35 L 7 0 Z', { x, y: 600 });
+  });
+  expect(logo).toMatchObject([{ x: 47, width: 111 }]);
 });

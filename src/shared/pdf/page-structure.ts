@@ -26,9 +26,14 @@ import {
   readTransform6,
 } from './page-geometry.ts';
 import { joinStackedCharacters } from './stacked-characters.ts';
-import { assignItemRoles, type PdfStructureItem, type PdfTextContentItem } from './text-item-roles.ts';
+import {
+  assignItemRoles,
+  boxOfItem,
+  type PdfStructureItem,
+  type PdfTextContentItem,
+} from './text-item-roles.ts';
 import { readPageContent } from './text-runs.ts';
-import { findFreeDrawings } from './vector-content.ts';
+import { findFreeDrawings, withTextBeside } from './vector-content.ts';
 import { settleWatermarks, type WatermarkEvidence } from './watermark-groups.ts';
 
 export interface PdfTextStyle {
@@ -62,7 +67,7 @@ export interface PdfPageStructureInput {
   /** Fonts whose text cannot be trusted. */
   unsafeFontIds?: Iterable<string>;
   /** Fonts that are drawings, though as plain as any other: their text may be trusted once it has been compared. */
-  drawnFontIds?: readonly string[];
+  drawnFonts?: Readonly<Record<string, string>>;
   /** The name of the font that each font of the page is, or is a part of. */
   fontFamilies?: ReadonlyMap<string, string>;
 }
@@ -98,8 +103,11 @@ export interface PdfPageStructure {
   warnings: PdfPageWarning[];
   /** Fonts that draw something else than the file says. */
   garbledFontIds: string[];
-  /** Fonts of the page whose text can be trusted once some of it has been compared with what the page shows. */
-  drawnFontIds: readonly string[];
+  /**
+   * Fonts of the page whose text can be trusted once some of it has been compared with what the page shows, each with the
+   * typeface that it is a part of.
+   */
+  drawnFonts: Readonly<Record<string, string>>;
   /** Neither a picture nor a drawing, so that nobody needs to look for seals and the like. */
   showsOnlyText: boolean;
 }
@@ -136,6 +144,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
   const pageOperators = withoutAnnotations(operatorList, ops);
   const drawings = findFreeDrawings(pageOperators, ops, toViewport);
   const hasVectors = drawings.length > 0;
+  const lines = hasVectors ? items.map((item) => boxOfItem(item, toViewport)) : [];
   const imagePlan = withAnnotationRegions(
     buildTextPdfImageOcrPagePlan({
       pageNumber,
@@ -143,7 +152,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
       pageView,
       operatorList: pageOperators,
       ops,
-      drawings: drawings === 'everywhere' ? [] : drawings,
+      drawings: drawings === 'everywhere' ? [] : drawings.map((drawing) => withTextBeside(drawing, lines)),
     }),
     annotationRegions(annotations, pageNumber, viewport, toViewport),
     input,
@@ -193,7 +202,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
     watermarkEvidence: watermarks.evidence,
     warnings,
     garbledFontIds: [...garbledFonts],
-    drawnFontIds: input.drawnFontIds ?? [],
+    drawnFonts: input.drawnFonts ?? {},
     showsOnlyText: showsOnlyText(operatorList, ops, toViewport, content.runs),
   };
 }

@@ -9,7 +9,7 @@ export interface PageReadingHints {
   watermarkHints?: string[];
   /** Known from other pages; a few words on this one may not give such a font away. */
   garbledFontIds?: ReadonlySet<string>;
-  /** Whether the words in `drawnFontIds` have been seen to be those that the file says. */
+  /** Whether the words in `drawnFonts` have been seen to be those that the file says. */
   trustsDrawnFonts?: boolean;
 }
 
@@ -29,8 +29,9 @@ export async function readPdfPageStructure(
     const fontId = String(operatorList.argsArray[index]?.[0]);
     if (operator === OPS.setFont && !fonts.has(fontId)) fonts.set(fontId, findFont(page, fontId));
   });
-  const drawnFontIds = [...fonts].flatMap(([id, font]) => (font && isDrawnAsOutlines(font, OPS) ? [id] : []));
-  const trusted = new Set(trustsDrawnFonts ? drawnFontIds : []);
+  const drawnFonts = Object.fromEntries(
+    [...fonts].flatMap(([id, font]) => (font && isDrawnAsOutlines(font, OPS) ? [[id, font.name ?? '']] : [])),
+  );
   return analyzePdfPageStructure({
     pageNumber: page.pageNumber,
     viewport: page.getViewport({ scale: 1 }),
@@ -41,9 +42,9 @@ export async function readPdfPageStructure(
     annotations,
     watermarkHints,
     unsafeFontIds: [...fonts].flatMap(([id, font]) =>
-      garbledFontIds?.has(id) || (isUnsafeFont(font) && !trusted.has(id)) ? [id] : [],
+      garbledFontIds?.has(id) || (isUnsafeFont(font) && !(trustsDrawnFonts && id in drawnFonts)) ? [id] : [],
     ),
-    drawnFontIds,
+    drawnFonts,
     fontFamilies: new Map([...fonts].map(([id, font]) => [id, font?.name?.replace(SUBSET_TAG, '') || id])),
   });
 }

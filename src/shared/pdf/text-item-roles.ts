@@ -114,14 +114,18 @@ export function assignItemRoles(input: {
           coveredCharacters.set(run.textObject, (coveredCharacters.get(run.textObject) ?? 0) + overlap);
         }
       }
-      const box = boxOfLine(lineOfItem(item, toViewport), ASCENT, DESCENT);
-      if (item.role === 'body' && isHidden(box, first.operator, imageBoxes)) item.role = 'unknown';
+      if (item.role === 'body' && isHidden(boxOfItem(item, toViewport), first.operator, imageBoxes))
+        item.role = 'unknown';
     }
     hasUnmappedText ||= item.role === 'unknown';
     items.push(item);
   }
   return { items, hasUnmappedText, coveredCharacters };
 }
+
+/** On the page. */
+export const boxOfItem = (item: PdfStructureItem, toViewport: Readonly<PdfMatrix>): Rect =>
+  boxOfLine(lineOfItem(item, toViewport), ASCENT, DESCENT);
 
 /** The library takes the scale of a piece's first character for all of it. */
 function measureItem(

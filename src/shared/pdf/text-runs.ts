@@ -67,6 +67,8 @@ const HEX_COLOUR = /^#([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})$/i;
 const STROKE = 1;
 const FILL_AND_STROKE = 2;
 const INVISIBLE = 3;
+/** Not painted either, but seen by what is painted through it: letters with a colour gradient. */
+const CLIPPING = 7;
 
 type Colour = unknown;
 
@@ -283,6 +285,7 @@ function visibleRole(
   state: GraphicsState,
   placedLikeWatermark: boolean,
 ): Pick<TextRun, 'role' | 'otherRole'> {
+  if (state.renderingMode === CLIPPING) return asRole('unknown');
   const painted = state.renderingMode & 3;
   const ownAlpha =
     painted === STROKE

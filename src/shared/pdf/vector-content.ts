@@ -1,6 +1,6 @@
 // Text can be drawn as outlines. Frames and table rules are straight and upright, a bullet, a tick or the ring of a logo
 // hardly turns; anything else may be writing and has to be looked at.
-import { bottomOf, boundsOfPoints, rightOf, unionRect } from '../geometry/box-math.ts';
+import { bottomOf, boundingBoxOfBoxes, boundsOfPoints, rightOf, unionRect } from '../geometry/box-math.ts';
 import type { Point, Rect } from '../geometry/boxes.ts';
 import { type PdfOperatorCodes, type PdfOperatorList, placedOperators } from './operator-list.ts';
 import type { PdfMatrix } from './page-geometry.ts';
@@ -14,7 +14,7 @@ const RECTANGLE = 4;
  */
 const MAX_PLAIN_TURNS = 2.2;
 /** In points. What is larger than any character is no part of a text. */
-const REACH = { least: 2, most: 40 };
+const REACH = { least: 2, most: 72 };
 /** How far apart the characters of one text may stand, in their heights: a form has a box for each digit. */
 const SPACED = 2;
 /** More drawings than a page is read for one by one. */
@@ -59,6 +59,35 @@ function withBars(group: Group, bars: readonly Rect[]): Rect {
     group.box,
   );
 }
+
+/**
+ * With the text that goes on beside it: half a number is none, and a name is often told by the word before it.
+ * @param lines Of the page's own text.
+ */
+export function withTextBeside(drawing: Rect, lines: readonly Rect[]): Rect {
+  let box = drawing;
+  const isBeside = (line: Rect) => {
+    const reach = Math.min(line.width, line.height);
+    return line.width >= line.height
+      ? holdsHalf(drawing.y, drawing.height, line.y, line.height) &&
+          isNear(box.x, box.width, line.x, line.width, reach)
+      : holdsHalf(drawing.x, drawing.width, line.x, line.width) &&
+          isNear(box.y, box.height, line.y, line.height, reach);
+  };
+  let left = lines;
+  for (let found = left.filter(isBeside); found.length > 0; found = left.filter(isBeside)) {
+    const taken = new Set(found);
+    left = left.filter((line) => !taken.has(line));
+    box = boundingBoxOfBoxes([box, ...found]);
+  }
+  return box;
+}
+
+const holdsHalf = (from: number, length: number, start: number, extent: number): boolean =>
+  Math.min(from + length, start + extent) - Math.max(from, start) >= extent / 2;
+
+const isNear = (from: number, length: number, start: number, extent: number, reach: number): boolean =>
+  start <= from + length + reach && from <= start + extent + reach;
 
 /** Whether all lines run along the page's edges, and what they fill is one rectangle. */
 export function isRectilinear(subpaths: readonly Subpath[], isStroked: boolean): boolean {

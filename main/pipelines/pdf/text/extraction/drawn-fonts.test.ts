@@ -3,7 +3,7 @@ import type { AnalyzedPdfPage } from '#main/pdf/render/render-protocol.ts';
 import { readDrawnFonts } from './drawn-fonts.ts';
 
 const cautious = {
-  drawnFontIds: ['drawn'],
+  drawnFonts: { drawn: 'Song' },
   warnings: ['unmapped_text_provenance'],
   imagePlan: { mode: 'full-page' },
   watermarkEvidence: [],
@@ -33,11 +33,11 @@ test.each<[string, object, boolean | undefined | Error, boolean]>([
     ...fields,
   } as AnalyzedPdfPage;
   const analyze = vi.fn(async (trusts: boolean) => (trusts ? trusting : cautious));
-  const showsItsText = async () => {
+  const showsDrawnText = async () => {
     if (answer instanceof Error) throw answer;
     return answer;
   };
-  const page = await readDrawnFonts({ options: {} }, cautious, analyze, { showsItsText });
+  const page = await readDrawnFonts({ options: {} }, cautious, analyze, { showsDrawnText });
   expect(page).toBe(isTrusted ? trusting : cautious);
   // What was found last is what the page is drawn without.
   expect(analyze).toHaveBeenLastCalledWith(isTrusted);

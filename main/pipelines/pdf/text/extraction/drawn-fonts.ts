@@ -17,14 +17,14 @@ export async function readDrawnFonts(
   run: Pick<TextPdfRun, 'options'>,
   cautious: AnalyzedPdfPage,
   analyze: (trustsDrawnFonts: boolean) => Promise<AnalyzedPdfPage>,
-  pictures: Pick<PagePictures, 'showsItsText'>,
+  pictures: Pick<PagePictures, 'showsDrawnText'>,
 ): Promise<AnalyzedPdfPage> {
-  const { drawnFontIds, warnings } = cautious;
-  if (drawnFontIds.length === 0 || !warnings.includes('unmapped_text_provenance')) return cautious;
+  const { drawnFonts, warnings } = cautious;
+  if (Object.keys(drawnFonts).length === 0 || !warnings.includes('unmapped_text_provenance')) return cautious;
   const trusting = await analyze(true);
   const isRight =
     isWorthComparing(trusting, cautious) &&
-    (await pictures.showsItsText(trusting).catch((error: unknown) => passOnCancellation(run, error)));
+    (await pictures.showsDrawnText(trusting).catch((error: unknown) => passOnCancellation(run, error)));
   // The process that draws the page leaves out the watermarks that it found last.
   return isRight ? trusting : analyze(false);
 }
@@ -33,11 +33,10 @@ function isWorthComparing(trusting: AnalyzedPdfPage, cautious: AnalyzedPdfPage):
   if (trusting.imagePlan?.mode === 'full-page') return false;
   // The review and the export look for watermarks without comparing, and would not find these.
   if (trusting.watermarkEvidence.length > cautious.watermarkEvidence.length) return false;
-  const drawnFontIds = new Set(trusting.drawnFontIds);
   let [all, drawn] = [0, 0];
   for (const { str, fontName } of trusting.items) {
     all += str.length;
-    if (!drawnFontIds.has(fontName)) continue;
+    if (!(fontName in trusting.drawnFonts)) continue;
     if (NO_CHARACTER.test(str)) return false;
     drawn += str.length;
   }

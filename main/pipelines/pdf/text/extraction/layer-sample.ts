@@ -25,8 +25,17 @@ const MAX_WRONG = 0.06;
 /** The boxes of a layer tell only roughly how many of a row's characters a strip shows. */
 const MIN_READ = 0.7;
 
+export interface SampledLine extends PdfOcrLine {
+  /** Set where only some of the lines are in question. The others stand beside them in the picture. */
+  isMeant?: boolean;
+}
+
+interface Piece extends PositionedText {
+  isMeant: boolean;
+}
+
 interface Row extends PositionedText {
-  pieces: PositionedText[];
+  pieces: Piece[];
 }
 
 interface Strip {
@@ -52,9 +61,9 @@ const longestNumber = (text: string): number =>
 const bestOf = <T extends PositionedText>(items: readonly T[]): T =>
   items.reduce((best, item) => (longestNumber(item.text) > longestNumber(best.text) ? item : best));
 
-function rowsOf(lines: readonly PdfOcrLine[]): Row[] {
-  const rows: PositionedText[][] = [];
-  const pieces = lines.map(({ text, bbox }) => ({ text, rect: bbox }));
+function rowsOf(lines: readonly SampledLine[]): Row[] {
+  const rows: Piece[][] = [];
+  const pieces = lines.map(({ text, bbox, isMeant = true }) => ({ text, rect: bbox, isMeant }));
   for (const { item, separator } of arrangeTextRows(pieces)) {
     if (rows.length === 0 || separator === '\n') rows.push([item]);
     else rows[rows.length - 1].push(item);
@@ -66,6 +75,8 @@ function rowsOf(lines: readonly PdfOcrLine[]): Row[] {
   }));
 }
 
+const isInQuestion = ({ text, isMeant }: Piece): boolean => isMeant && lettersOf(text) !== '';
+
 /** From all over the page; numbers first, since a wrong digit hides a whole number from the rules. */
 function chooseRows(rows: readonly Row[]): Row[] {
   const count = Math.min(SAMPLES, rows.length);
@@ -74,7 +85,7 @@ function chooseRows(rows: readonly Row[]): Row[] {
 }
 
 function windowIn({ pieces, rect }: Row): Rect {
-  const { text, rect: piece } = bestOf(pieces);
+  const { text, rect: piece } = bestOf(pieces.filter(isInQuestion));
   const [number = ''] = text.match(/\d+/g)?.sort((a, b) => b.length - a.length) ?? [];
   const middle = (text.indexOf(number) + number.length / 2) / Math.max(1, text.length);
   const width = Math.min(rect.width, MAX_LENGTH * rect.height);
@@ -91,14 +102,18 @@ function lettersWithin(window: Rect, pieces: readonly PositionedText[]): number 
 
 /** Nothing when the layer has no words. */
 export async function takeLayerSample(
-  lines: readonly PdfOcrLine[],
+  lines: readonly SampledLine[],
   region: GreyRegion,
   structure: PdfPageStructure,
 ): Promise<LayerSample | undefined> {
   const turn = readingTurnOf(structure, []);
   const upright = turnSize(structure, turn);
   const uprightLines = rotateOcrLinesToPage(lines, (360 - turn) % 360, upright.width, upright.height);
-  const rows = chooseRows(rowsOf(uprightLines).filter(({ text }) => lettersOf(text).length >= 2));
+  const rows = chooseRows(
+    rowsOf(uprightLines).filter(
+      ({ text, pieces }) => lettersOf(text).length >= 2 && pieces.some(isInQuestion),
+    ),
+  );
   const picture = { raw: { width: region.width, height: region.height, channels: 1 as const } };
   const strips: Strip[] = [];
   const pieces: { input: Buffer; left: number; top: number }[] = [];

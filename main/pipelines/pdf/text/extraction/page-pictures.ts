@@ -21,13 +21,14 @@ import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import { type GreyRegion, greyRegionOf } from './grey-region.ts';
 import { accountsForInk, linesOf, readHiddenLayer } from './hidden-layer.ts';
 import { alignToPrint, type LayerLine } from './layer-alignment.ts';
-import { confirmsLayer, takeLayerSample } from './layer-sample.ts';
+import { confirmsLayer, type SampledLine, takeLayerSample } from './layer-sample.ts';
 import { textLineCache } from './text-line-cache.ts';
 
 const OCR_DPI = 150;
 /** A photo that was made a page, a pixel for a point, is too large to be drawn at the usual resolution. */
 const MAX_PAGE_PIXELS = 32_000_000;
 const MAX_OWN_REGIONS = 32;
+const LETTER = /[\p{L}\p{N}]/u;
 
 /** Who read the last region of a page. */
 export type RecognitionSource = 'text-layer' | 'engine';
@@ -161,16 +162,31 @@ export class PagePictures {
     return layer.map((line) => alignToPrint(line, region));
   }
 
-  /** Whether a few words of the page's own text are what it shows; nothing when none can be read. */
-  async showsItsText(structure: PdfPageStructure): Promise<boolean | undefined> {
+  /**
+   * Whether a few words of each typeface that is drawn are what the page shows; nothing when none can be read. A page that
+   * hides its numbers from programs has a typeface of its own for them.
+   */
+  async showsDrawnText(structure: PdfPageStructure): Promise<boolean | undefined> {
+    const lines = linesOf(structure, 'body').map((line) => ({
+      ...line,
+      typeface: structure.drawnFonts[line.block.fontName ?? ''],
+    }));
+    const typefaces = new Set(
+      lines.flatMap(({ text, typeface }) => (typeface !== undefined && LETTER.test(text) ? [typeface] : [])),
+    );
     const image = await this.#render(structure);
     const whole = { left: 0, top: 0, width: image.width, height: image.height };
     const region = await greyRegionOf(image.buffer, whole, image.width / structure.width);
-    return this.#isShown(linesOf(structure, 'body'), region, structure);
+    for (const typeface of typefaces) {
+      const marked = lines.map((line) => ({ ...line, isMeant: line.typeface === typeface }));
+      const isShown = await this.#isShown(marked, region, structure);
+      if (!isShown) return isShown;
+    }
+    return typefaces.size > 0;
   }
 
   async #isShown(
-    lines: readonly PdfOcrLine[],
+    lines: readonly SampledLine[],
     region: GreyRegion,
     structure: PdfPageStructure,
   ): Promise<boolean | undefined> {

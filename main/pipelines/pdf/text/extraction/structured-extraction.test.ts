@@ -15,6 +15,7 @@ import { fromPdfTextExtraction } from '#main/canonical/sidecar/from-pdf-text.ts'
 import { canonicalLocator } from '#main/entities/user-rules/canonical-rule-locations.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
+import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import { locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
@@ -26,7 +27,7 @@ import {
   type PdfTools,
 } from '#tests/helpers/pdf-fixtures.ts';
 import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
-import type { RegionRecognizer } from './page-pictures.ts';
+import { PagePictures, type RegionRecognizer } from './page-pictures.ts';
 import { extractStructuredPdf } from './structured-extraction.ts';
 import { TextLineCache, textLineCache } from './text-line-cache.ts';
 
@@ -301,4 +302,25 @@ test('the line cache drops what was used least recently', () => {
   cache.get('a');
   cache.set('c', large);
   expect(['a', 'b', 'c'].filter((key) => cache.get(key))).toEqual(['a', 'c']);
+});
+
+test.each([
+  ['13812345678', true],
+  ['92198203671', false],
+])('a page whose second typeface shows %s is as it says: %s', async (shown, isRight) => {
+  const [structure] = await analysePages(
+    await makePdf((tools) => {
+      text(tools);
+      tools.page.drawText('13812345678', { x: 50, y: 600, size: 12, font: tools.latin });
+    }),
+  );
+  const drawnFonts = Object.fromEntries(structure.items.map(({ fontName }) => [fontName, fontName]));
+  for (const words of ['本院认为', shown])
+    recognizeSample.mockImplementationOnce(async (_png, size) => [sampleLine(words, size)]);
+  const client = {
+    request: async () => ({ pageNumber: 1, buffer: png, ...IMAGE }),
+  } as unknown as PdfRenderer;
+  const recognizer = { recognize, recognizeSample, cacheNamespace: async () => 'engine' };
+  const pictures = new PagePictures(client, recognizer, { rasterMs: 0, ocrMs: 0 } as PdfSourceStats);
+  expect(await pictures.showsDrawnText({ ...structure, drawnFonts })).toBe(isRight);
 });
