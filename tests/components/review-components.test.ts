@@ -39,13 +39,19 @@ test('the sidebar draws only the rows in sight, and deletes only what was confir
   await press(page, '批量删除');
   await row(13_999).click();
   await row(13_998).click();
-  await page.click('footer [data-variant="danger"]');
+  await page.keyboard.press('Delete');
   await answer('confirm');
   expect(await emitted('delete')).toMatchObject([
     [{ level: 'multi', ids: ['e3999', 'e3998'], typeKey: 'phone' }],
   ]);
   expect(await emitted('select')).toEqual([]);
   expect(await count(page, 'footer')).toBe(0);
+
+  // Another one is selected in the document.
+  await page.focus('[data-group-key="phone||13997"]');
+  await page.keyboard.press('Delete');
+  await answer('confirm');
+  expect((await emitted('delete')).at(-1)).toMatchObject([{ level: 'group', ids: ['e3997'] }]);
 });
 
 test('the toolbar labels as many tools as fit, and takes only real pages', async () => {

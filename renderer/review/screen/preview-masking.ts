@@ -91,13 +91,12 @@ export function usePreviewMasking(
     };
   }
 
-  function restoreSettings({ values, tokens }: ReviewSettingsState): boolean {
+  function restoreSettings({ values, tokens }: ReviewSettingsState): void {
     for (const [name, value] of Object.entries(values)) settings[name].value = value;
-    if (!props.unifiedMode)
+    if (tokens.size > 0)
       pseudonyms.pseudonymEntries.value = new Map([...pseudonyms.pseudonymEntries.value, ...tokens]);
     refreshEntries();
     emit('review-state-change');
-    return !props.unifiedMode || tokens.size === 0;
   }
 
   /** The list for which the entries were last made. */
@@ -183,6 +182,8 @@ export function usePreviewMasking(
       handlePseudonymTypeActionUpdate: undoable(pseudonyms.handlePseudonymTypeActionUpdate),
     },
     undoable,
+    isUnified: () => !!props.unifiedMode,
+    settingsState,
     restoreSettings,
     refreshEntries,
     settle,

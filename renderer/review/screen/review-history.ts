@@ -31,9 +31,11 @@ export const useReviewHistory = defineStore('review-history', () => {
     return at < 0 ? undefined : steps.splice(at, 1)[0];
   }
 
-  /** For documents that have left. */
-  function forget(documentIds: readonly string[]): void {
-    steps = steps.filter((step) => !step.documentIds.every((id) => documentIds.includes(id)));
+  /** For documents that have left. A file that is picked again has the same id, but none of these steps. */
+  function forget(left: readonly string[]): void {
+    steps = steps
+      .map((step) => ({ ...step, documentIds: step.documentIds.filter((id) => !left.includes(id)) }))
+      .filter(({ documentIds }) => documentIds.length > 0);
   }
 
   return { record, takeLast, forget };

@@ -20,8 +20,10 @@ interface Outcome {
   left: number;
 }
 
+export const CHANGED_SINCE = '所选内容已有后续修改，未撤销';
+
 export function undoneText({ back, gone, undone, left }: Outcome): string {
-  if (undone === 0) return '所选内容已有后续修改，未撤销';
+  if (undone === 0) return CHANGED_SINCE;
   const rest = left > 0 ? `，另有 ${left} 处已有后续修改，未撤销` : '';
   if (back.length > 0 && gone.length === 0) return `已撤销删除：${placesText(back)}${rest}`;
   if (gone.length > 0 && back.length === 0) return `已撤销补录：${placesText(gone)}，不再脱敏${rest}`;

@@ -1,12 +1,14 @@
 // Ctrl+Z in the review of a text or of pages. Spreadsheets keep their steps in the same history.
 import type { Ref } from 'vue';
 import { type Change, changesBetween, effectOfUndoing } from '../model/decisions/changes.ts';
+import { otherHolderOf } from '../model/pseudonyms/entry-edits.ts';
 import type { PseudonymEntry, PseudonymEntryMap } from '../model/pseudonyms/pseudonym-entry.ts';
+import { sameCanonicalJson } from '../model/pseudonyms/review-signature.ts';
 import type { ReviewEntity } from '../model/review-entity.ts';
 import type { ReviewSelection } from '../model/units/review-selection.ts';
 import { isMarkInSight } from './in-sight.ts';
 import { type ReviewStep, useReviewHistory } from './review-history.ts';
-import { NOTHING_TO_UNDO, PROJECT_TOKENS_STAY, undoneText } from './undo-texts.ts';
+import { CHANGED_SINCE, NOTHING_TO_UNDO, PROJECT_TOKENS_STAY, undoneText } from './undo-texts.ts';
 import type { ReviewViewProps } from './view-contract.ts';
 
 /** What the user sets for a whole document. */
@@ -17,11 +19,12 @@ export interface ReviewSettingsState {
 
 interface OwnStep extends ReviewStep {
   findings: readonly Change<ReviewEntity>[];
-  /** As it was, of what has changed. */
-  settings: ReviewSettingsState;
+  /** Of what has changed: as it was, and as the user left it. */
+  settings: { before: ReviewSettingsState; after: ReviewSettingsState };
 }
 
-const NO_SETTINGS: ReviewSettingsState = { values: {}, tokens: new Map() };
+const NONE: ReviewSettingsState = { values: {}, tokens: new Map() };
+const NO_SETTINGS = { before: NONE, after: NONE };
 const SETTING_NAMES: Record<string, string> = {
   removeHeaderFooter: '元素删除的修改',
   commentHandlingMode: '元素删除的修改',
@@ -36,6 +39,19 @@ const isSameChoice = (a: PseudonymEntry, b?: PseudonymEntry) =>
     a.locked === b.locked &&
     a.action === b.action &&
     a.canonicalKey === b.canonicalKey);
+
+/** Of the earlier settings, those that nothing else has changed since, and no token that is somebody else's by now. */
+function restorable({ before, after }: OwnStep['settings'], now: ReviewSettingsState): ReviewSettingsState {
+  const values = Object.entries(before.values).filter(([name]) =>
+    sameCanonicalJson(now.values[name], after.values[name]),
+  );
+  const tokens = [...before.tokens].filter(([key, entry]) => {
+    const [left, current] = [after.tokens.get(key), now.tokens.get(key)];
+    const isAsLeft = left && current ? isSameChoice(left, current) : left === current;
+    return isAsLeft && !otherHolderOf(entry.currentValue, now.tokens.values(), [entry]);
+  });
+  return { values: Object.fromEntries(values), tokens: new Map(tokens) };
+}
 
 export function useStepRecorder(props: Pick<ReviewViewProps, 'documentId'>) {
   const history = useReviewHistory();
@@ -75,7 +91,10 @@ export function useStepRecorder(props: Pick<ReviewViewProps, 'documentId'>) {
     const tokens = new Map(
       [...before.tokens].filter(([key, entry]) => !isSameChoice(entry, after.tokens.get(key))),
     );
-    record(documentId(), [], { values, tokens }, Object.keys(values).length + tokens.size);
+    // Not the whole list of tokens, which each change makes anew.
+    const left = new Map([...after.tokens].filter(([key]) => tokens.has(key)));
+    const settings = { before: { values, tokens }, after: { values: after.values, tokens: left } };
+    record(documentId(), [], settings, Object.keys(values).length + tokens.size);
   }
 
   function takeLast(): ReviewStep | undefined {
@@ -98,8 +117,10 @@ interface Needs {
   };
   masking: {
     isPreviewMode: Readonly<Ref<boolean>>;
-    /** Answers whether all could be restored: in unified mode the tokens are the project's. */
-    restoreSettings(settings: ReviewSettingsState): boolean;
+    /** In unified mode without tokens, which are the project's. */
+    settingsState(): ReviewSettingsState;
+    restoreSettings(settings: ReviewSettingsState): void;
+    isUnified(): boolean;
   };
   selection: ReviewSelection;
   surface: Readonly<Ref<{ scrollElement(): HTMLElement | null } | null>>;
@@ -146,7 +167,11 @@ export function useUndo({
     // Only views of this kind write steps of their own for the document.
     const { findings: changes, settings } = step as OwnStep;
     if (changes.length > 0) return takeBackFindings(changes);
-    return masking.restoreSettings(settings) ? settingsText(settings) : PROJECT_TOKENS_STAY;
+    const earlier = restorable(settings, masking.settingsState());
+    const isAny = Object.keys(earlier.values).length + earlier.tokens.size > 0;
+    if (isAny) masking.restoreSettings(earlier);
+    if (masking.isUnified() && settings.before.tokens.size > 0) return PROJECT_TOKENS_STAY;
+    return isAny ? settingsText(earlier) : CHANGED_SINCE;
   }
 
   return async () => {

@@ -146,6 +146,33 @@ describe('Ctrl+Z', () => {
   );
 });
 
+it('Ctrl+Z gives nobody a pseudonym that is somebody else’s by now, and leaves a mode that was chosen since', async () => {
+  const { handle, masking, undo, pane } = open({ initialReviewDraft: { enablePseudonymization: true } });
+  const tokenOf = (name: string) =>
+    masking.pseudonyms.pseudonymEntries.value.get(`name_cn:${name}`)?.currentValue;
+  masking.settle();
+  const first = tokenOf('张三丰');
+  masking.pseudonyms.previewRuleMode.value = 'selective-pseudo';
+  await masking.handlePseudonymTokenEdit('name_cn:张三丰', { currentValue: '某甲', locked: true });
+  // Both by what is done to all documents.
+  const draft = handle.getReviewDraft();
+  const pseudonymEntries = draft.pseudonymEntries.map((entry) =>
+    entry.key === 'name_cn:李四' ? { ...entry, currentValue: first ?? '', locked: true } : entry,
+  );
+  handle.applyReviewDraft({ ...draft, pseudonymEntries, pseudonymStyle: 'custom' });
+  const said: string[] = [];
+  for (let times = 0; times < 2; times++) {
+    await undo();
+    said.push(pane.notice.value);
+    expect([tokenOf('张三丰'), tokenOf('李四'), masking.pseudonyms.pseudonymStyle.value]).toEqual([
+      '某甲',
+      first,
+      'custom',
+    ]);
+  }
+  expect(said[0]).toBe('所选内容已有后续修改，未撤销');
+});
+
 it('a key deletes only what the user sees, and selects nothing else in its place', async () => {
   const review = open();
   const [id, next] = [review.idsOf('张三')[0], review.idsOf('李四')[0]];

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { useReviewHistory } from '#renderer/review/screen/review-history.ts';
 import { asRejected } from '#renderer/review/screen/review-state.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
@@ -79,4 +80,13 @@ test('a deletion stays in its document; one for all documents reaches those that
   third.answer(result());
   await done;
   expect([first, running, later].map(textsIn)).toEqual([[], ['李小明'], ['李小明', '王大海']]);
+
+  // What is taken back comes back in those documents too.
+  for (const count of [2, 3])
+    expect(await useReviewHistory().takeLast(first.id)?.takeBack?.()).toContain(`${count} 处`);
+  expect([first, running, later].map((item) => textsIn(item).toSorted())).toEqual([
+    ['张建国', '王大海'],
+    NAMES.toSorted(),
+    NAMES.toSorted(),
+  ]);
 });

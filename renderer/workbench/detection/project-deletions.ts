@@ -9,6 +9,7 @@ import type { BatchItem, ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { kindOf } from '../kinds/document-kinds.ts';
+import { deleteLater } from '../unified/audit/project-step.ts';
 import { useDetectionRequests } from './requests.ts';
 
 type Finding = ReviewDraft['entities'][number];
@@ -44,13 +45,12 @@ function deletedKeys(item: BatchItem): Set<string> {
 
 /** For a document that has new findings. */
 export function dropTextsDeletedInProject(item: BatchItem): void {
-  const review = useActiveReview();
-  review.syncActiveReviewIntoItem();
+  useActiveReview().syncActiveReviewIntoItem();
   const keys = deletedKeys(item);
   if (keys.size === 0) return;
   const isListed = listedTextTest(item);
   useDocuments().unasked(() =>
-    review.editReview(item, (draft) => {
+    deleteLater(item, (draft) => {
       const dropped = draft.entities.filter(
         (finding) => isUndecided(finding) && keys.has(entityPseudonymKey(finding)) && !isListed(finding),
       );

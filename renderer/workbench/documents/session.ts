@@ -35,9 +35,9 @@ export const useSession = defineStore('workbench-session', () => {
   /** The sources go last: a detection that is being cancelled still reads them. */
   async function removeDocuments(items: readonly BatchItem[]): Promise<void> {
     documents.unlist(items);
+    history.forget(items.map((item) => item.id));
     await removal.run(items);
     forgetPartyDirectory();
-    history.forget(items.map((item) => item.id));
     // A file that was picked again meanwhile has been given the same source.
     const inUse = new Set(documents.batchItems.map(({ file }) => file.sourceRef?.id));
     const sourceIds = items.flatMap(({ file }) => file.sourceRef?.id ?? []).filter((id) => !inUse.has(id));

@@ -14,6 +14,8 @@ interface Decided {
   type: string;
   text: string;
   deleted?: boolean;
+  startOffset?: number;
+  endOffset?: number;
 }
 
 export function changesBetween<Item>(
@@ -65,7 +67,7 @@ export function withoutChanges<Item extends Decided>(
     const isAsLeft = after ? place >= 0 && isSameDecision(list[place], after) : place < 0;
     if (!isAsLeft) continue;
     undone.push(change);
-    if (place >= 0) result[place] = before;
+    if (place >= 0) result[place] = before && atPlaceOf(list[place], before, after);
     else result.push(before);
   }
   return { entities: result.filter((item) => item !== undefined), undone };
@@ -84,7 +86,15 @@ export function effectOfUndoing<Item extends Decided>(undone: readonly Change<It
   return { back, gone };
 }
 
+/** Since then another recognition may have written the text anew, and moved the finding in it. */
+function atPlaceOf<Item extends Decided>(now: Item, before: Item, after?: Item): Item {
+  const { startOffset, endOffset } = now;
+  const isMoved = startOffset !== after?.startOffset || endOffset !== after?.endOffset;
+  const stoodThere = before.startOffset === after?.startOffset && before.endOffset === after?.endOffset;
+  return isMoved && stoodThere ? { ...before, startOffset, endOffset } : before;
+}
+
 /** A review that was shown again holds new records, and a box may have been measured anew. */
-function isSameDecision(a: Decided, b: Decided): boolean {
+export function isSameDecision(a: Decided, b: Decided): boolean {
   return a === b || (a.type === b.type && a.text === b.text && !a.deleted === !b.deleted);
 }

@@ -95,3 +95,11 @@ test('what changed in a list is taken back, but for what something else has deci
     ['name_cn', 'name_cn', 'address', 'name_cn'],
   ]);
 });
+
+test('what comes back stands where the recognition has moved it since', () => {
+  const before = entityAt('a', '张三', 0);
+  const after = { ...before, deleted: true };
+  const moved = { ...after, startOffset: 40, endOffset: 42 };
+  const { entities } = withoutChanges([moved], [{ before, after, at: 0 }]);
+  expect(entities).toEqual([{ ...before, startOffset: 40, endOffset: 42 }]);
+});

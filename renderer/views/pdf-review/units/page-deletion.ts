@@ -19,13 +19,14 @@ export function usePageRemoval({ pages, isBusy, scrollToPage, onChange, undoable
   const toast = useToastStore();
   const lastDeleted = refAutoReset(0, NOTICE_MS);
 
-  const applyDeletedPages = undoable((deleted: readonly number[], nextPage?: number): void => {
+  function setDeletedPages(deleted: readonly number[], nextPage?: number): void {
     pages.currentPage.value = nextPage ?? pages.currentPage.value;
     pages.setDeletedPages(deleted);
     const page = pages.currentPage.value;
     onChange();
     void nextTick().then(() => scrollToPage(page));
-  });
+  }
+  const applyDeletedPages = undoable(setDeletedPages);
 
   function deleteCurrentPage(): void {
     if (isBusy.value) return;
@@ -35,12 +36,11 @@ export function usePageRemoval({ pages, isBusy, scrollToPage, onChange, undoable
     lastDeleted.value = page;
   }
 
-  function restorePages(restored: readonly number[], nextPage?: number): void {
-    if (isBusy.value) return;
-    applyDeletedPages(
-      pages.deletedPageNumbers.value.filter((page) => !restored.includes(page)),
-      nextPage,
-    );
+  const deletedWithout = (restored: readonly number[]) =>
+    pages.deletedPageNumbers.value.filter((page) => !restored.includes(page));
+
+  function restorePages(restored: readonly number[]): void {
+    if (!isBusy.value) applyDeletedPages(deletedWithout(restored));
   }
 
   const undoStatus = computed((): ToolbarStatusResult | null => {
@@ -53,8 +53,10 @@ export function usePageRemoval({ pages, isBusy, scrollToPage, onChange, undoable
     };
   });
 
+  /** No step of its own: Ctrl+Z would take the page out again. */
   function undoDeletion(): void {
-    if (undoStatus.value) restorePages([lastDeleted.value], lastDeleted.value);
+    if (undoStatus.value && !isBusy.value)
+      setDeletedPages(deletedWithout([lastDeleted.value]), lastDeleted.value);
   }
 
   return { undoStatus, deleteCurrentPage, restorePages, undoDeletion };

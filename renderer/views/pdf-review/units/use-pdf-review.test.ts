@@ -180,13 +180,15 @@ describe('rotation', () => {
 });
 
 describe('deleting pages', () => {
-  it('hides their findings but for one that runs on, and always keeps a page', () => {
+  it('hides their findings but for one that runs on, and always keeps a page', async () => {
     const pdf = open([...THREE_PAGES, found('both', '王五', 3, { bboxes: [boxAt(3, 99), boxAt(2, 99)] })]);
     pdf.pages.currentPage.value = 3;
     pdf.removal.deleteCurrentPage();
     expect([pdf.pages.currentPage.value, pdf.masked()]).toEqual([2, ['a', 'b', 'both']]);
     pdf.removal.undoDeletion();
     expect(pdf.masked()).toContain('c');
+    await pdf.undo();
+    expect(pdf.pages.deletedPageNumbers.value).toEqual([]);
 
     pdf.handle.applyReviewDraft({ deletedPageNumbers: [3, 2, 1, 9] });
     pdf.removal.deleteCurrentPage();

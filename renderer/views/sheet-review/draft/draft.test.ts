@@ -11,7 +11,7 @@ import { followCellMarks } from './cell-marks.ts';
 import { withEntryPatch, withMergedKeys, withoutMarks, withTypeAction } from './entry-edits.ts';
 import { mergeDetectedExcelEntities, mergeExcelMarks, pseudonymKeyOf } from './marks.ts';
 import { addExcelMatchEntities, occurrencePlaces, picturePlaces, textPlace } from './new-marks.ts';
-import { applyExcelExportMode, syncExcelPseudonymEntries } from './pseudonym-sync.ts';
+import { applyExcelExportMode, syncExcelPseudonymEntries, syncReturnedMarks } from './pseudonym-sync.ts';
 import { cancelRecognitionProgress, failRecognitionProgress } from './recognition-updates.ts';
 import { createExcelReviewDraft, exportModeOf } from './review-draft.ts';
 
@@ -148,6 +148,13 @@ describe('replacements', () => {
   ])('prunes or keeps a finding under %s', (_, outer, count) => {
     expect(live(draftOf(mark('A1', '张三'), mark('A1', '张三丰', outer)))).toHaveLength(count);
   });
+});
+
+it('a mark that returns after the mode was changed is masked as the others are', () => {
+  const starred = applyExcelExportMode(draftOf(mark('A1', '张三')), 'default_star', amounts);
+  expect(replacements(starred)).toEqual(['张*']);
+  const full = applyExcelExportMode({ ...starred, entities: [] }, 'full_star', amounts);
+  expect(replacements(syncReturnedMarks({ ...full, entities: starred.entities }, amounts))).toEqual(['***']);
 });
 
 describe('merging', () => {

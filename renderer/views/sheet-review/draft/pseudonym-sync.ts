@@ -120,6 +120,19 @@ function startOf(marks: readonly TableEntity[], ids: ReadonlySet<string>): numbe
   return at;
 }
 
+function marksInMode(draft: ExcelReviewDraft): TableEntity[] {
+  return draft.entities.map((mark) => {
+    const action = defaultExcelMarkAction(draft, mark.type, mark.target);
+    return action === mark.action ? mark : { ...mark, action };
+  });
+}
+
+/** For marks that are again as they once were: the mode and the pseudonyms may be others by now. */
+export function syncReturnedMarks(draft: ExcelReviewDraft, amounts: AmountDisplay): ExcelReviewDraft {
+  const entities = draft.exportMode === 'selective_pseudonym' ? draft.entities : marksInMode(draft);
+  return syncExcelPseudonymEntries({ ...draft, entities, formulaConsent: false }, amounts);
+}
+
 /** In the mixed mode the marks keep their own actions, unless `replans` gives each that of its type. */
 export function applyExcelExportMode(
   draft: ExcelReviewDraft,
@@ -128,12 +141,7 @@ export function applyExcelExportMode(
   replans = false,
 ): ExcelReviewDraft {
   const next = { ...draft, ...excelModeSettings(mode) };
-  if (mode !== 'selective_pseudonym' || replans) {
-    next.entities = draft.entities.map((mark) => {
-      const action = defaultExcelMarkAction(next, mark.type, mark.target);
-      return action === mark.action ? mark : { ...mark, action };
-    });
-  }
+  if (mode !== 'selective_pseudonym' || replans) next.entities = marksInMode(next);
   if (mode === 'default_pseudonym') {
     next.pseudonymEntries = draft.pseudonymEntries.map((entry) => ({
       ...entry,

@@ -14,7 +14,7 @@ import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-en
 import { emptySheet } from '#shared/tables/workbook.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import { followCellMarks } from '../draft/cell-marks.ts';
-import { syncExcelPseudonymEntries } from '../draft/pseudonym-sync.ts';
+import { syncExcelPseudonymEntries, syncReturnedMarks } from '../draft/pseudonym-sync.ts';
 import { createExcelReviewDraft } from '../draft/review-draft.ts';
 import type { ExcelReviewDraft, SheetReviewEmit, SheetReviewProps } from '../sheet-review-contract.ts';
 
@@ -109,7 +109,7 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
     const earlier = new Map(props.unifiedMode ? [] : entries.map((entry) => [entry.key, entry]));
     const pseudonymEntries = draft.value.pseudonymEntries.map((entry) => earlier.get(entry.key) ?? entry);
     const next = { ...draft.value, ...settings, entities: result.entities, pseudonymEntries };
-    amend(synced({ ...next, formulaConsent: false }));
+    amend(syncReturnedMarks(next, amounts.value));
     const { back, gone } = effectOfUndoing(result.undone);
     if (marks.length === 0) return { text: props.unifiedMode ? PROJECT_TOKENS_STAY : '已撤销脱敏设置的修改' };
     const [undone, left] = [result.undone.length, marks.length - result.undone.length];

@@ -12,6 +12,7 @@ import {
   type ReviewableKind,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { useSession } from '#renderer/workbench/documents/session.ts';
 import { useReadableTexts } from '#renderer/workbench/export/settings/readable-texts.ts';
 import type { Stage } from '#renderer/workbench/export/write/preparation.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
@@ -227,6 +228,21 @@ test('a text is added and deleted in all documents, after a question that says h
   expect(textsIn(items.markdown)).toContain('被告');
   await edits.addEntityAcrossProject({ text: '张三峰', type: 'name_cn', source: 'panel' });
   expect(useProjectNotice().notice).toBe('全部文档中没有需要补录的「张三峰」');
+});
+
+test('a step holds only what the user changed, and is none of a file that was removed and picked again', async () => {
+  const { items, edits } = startProject();
+  const name = { text: '张三丰', type: 'name_cn', source: 'panel' } as const;
+  await edits.addEntityAcrossProject(name);
+  // In the Markdown document alone.
+  await edits.addEntityAcrossProject({ text: '被告', type: 'other' });
+  expect(useReviewHistory().takeLast(items.markdown.id)?.size).toBe(1);
+
+  await useSession().removeDocuments([items.word]);
+  const again = add('判决.docx', 'docx', { documentText: '张三丰到庭。' });
+  expect(again.id).toBe(items.word.id);
+  expect(useReviewHistory().takeLast(again.id)).toBeUndefined();
+  expect(await useReviewHistory().takeLast(items.pdf.id)?.takeBack?.()).toContain('共 4 份文档');
 });
 
 test('a misread text is corrected in all pictures, and the right text is added where it was missing', async () => {

@@ -1,15 +1,21 @@
 // Changes of several documents that belong together.
+import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import {
   type Change,
   changesBetween,
   effectOfUndoing,
+  isSameDecision,
   withoutChanges,
 } from '#renderer/review/model/decisions/changes.ts';
+import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import { useReviewHistory } from '#renderer/review/screen/review-history.ts';
 import { undoneText } from '#renderer/review/screen/undo-texts.ts';
-import type { BatchItem, ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
+import { syncReturnedMarks } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
+import { type BatchItem, isSheetDraft, type ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
+import { isDeletedInProject } from '#shared/workspace/finding-origin.ts';
 import { useMappingSync } from '../mapping-sync.ts';
 import { applyEdit, type Edit } from './document-edits.ts';
 
@@ -20,12 +26,50 @@ interface DocumentChanges {
   changes: Change<Finding>[];
 }
 
+/** What a deletion in all documents did to findings that came after it. */
+const laterDeletions = new WeakMap<BatchItem, Change<Finding>[]>();
+
+function changesOf(before: ReviewDraft, after: ReviewDraft): Change<Finding>[] {
+  const changes = changesBetween<Finding>(before.entities, after.entities, ({ id }) => id);
+  // An edit of a Markdown review writes every record anew.
+  return changes.filter((change) => {
+    const { before: old, after: item } = change;
+    return !old || !item || !isSameDecision(old, item);
+  });
+}
+
+/** For what follows from an earlier step, and is taken back with it. */
+export function deleteLater(item: BatchItem, edit: Edit): void {
+  useActiveReview().editReview(item, (draft) => {
+    const next = edit(draft);
+    laterDeletions.set(item, [...(laterDeletions.get(item) ?? []), ...changesOf(draft, next)]);
+    return next;
+  });
+}
+
+function deletedLater(undone: readonly Change<Finding>[]): DocumentChanges[] {
+  const keys = new Set(
+    undone.flatMap(({ before, after }) =>
+      before && after && isDeletedInProject(after) ? entityPseudonymKey(before) : [],
+    ),
+  );
+  if (keys.size === 0) return [];
+  return useDocuments().batchItems.map((item) => ({
+    item,
+    changes: (laterDeletions.get(item) ?? []).filter(
+      ({ before }) => before && keys.has(entityPseudonymKey(before)),
+    ),
+  }));
+}
+
 function takeBackIn({ item, changes }: DocumentChanges): Change<Finding>[] {
   let undone: Change<Finding>[] = [];
   useActiveReview().editReview(item, (draft) => {
     const result = withoutChanges<Finding>(draft.entities, changes);
     undone = result.undone;
-    return undone.length > 0 ? ({ ...draft, entities: result.entities } as ReviewDraft) : draft;
+    if (undone.length === 0) return draft;
+    const next = { ...draft, entities: result.entities } as ReviewDraft;
+    return isSheetDraft(next) ? syncReturnedMarks(next, amountDisplayOf(resolveItemProfile(item))) : next;
   });
   return undone;
 }
@@ -37,14 +81,17 @@ export function projectStep() {
   async function takeBack(): Promise<string> {
     const listed = done.filter(({ item }) => useDocuments().batchItems.includes(item));
     const undone = listed.toReversed().flatMap(takeBackIn);
-    await useMappingSync().rebuildUnifiedMapping();
     const total = listed.reduce((sum, { changes }) => sum + changes.length, 0);
-    const text = undoneText({
-      ...effectOfUndoing(undone),
-      undone: undone.length,
-      left: total - undone.length,
-    });
-    const fileCount = new Set(listed.map(({ item }) => item)).size;
+    const left = total - undone.length;
+    const files = new Set(listed.map(({ item }) => item));
+    for (const later of deletedLater(undone)) {
+      const returned = takeBackIn(later);
+      if (returned.length > 0) files.add(later.item);
+      undone.push(...returned);
+    }
+    await useMappingSync().rebuildUnifiedMapping();
+    const text = undoneText({ ...effectOfUndoing(undone), undone: undone.length, left });
+    const fileCount = files.size;
     return fileCount > 1 ? `${text}（共 ${fileCount} 份文档）` : text;
   }
 
@@ -52,7 +99,7 @@ export function projectStep() {
     apply: (item: BatchItem, edit: Edit): number =>
       applyEdit(item, (draft) => {
         const next = edit(draft);
-        const changes = changesBetween<Finding>(draft.entities, next.entities, ({ id }) => id);
+        const changes = changesOf(draft, next);
         if (changes.length > 0) done.push({ item, changes });
         return next;
       }),
