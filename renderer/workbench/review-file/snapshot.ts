@@ -32,7 +32,7 @@ interface BuiltEntry {
   draft: BatchItem['reviewDraft'];
   status: BatchItem['detectStatus'];
   document: WorkspaceDocument | null;
-  content: string[];
+  content: Content;
 }
 
 const VIEW_STATE = new Set([
@@ -44,32 +44,51 @@ const VIEW_STATE = new Set([
   'activeSheetId',
 ]);
 
-const findingTexts = new WeakMap<object, string>();
+/** Compared by themselves. */
+const LISTED = new Set(['entities', 'pseudonymEntries', 'recognitionProgress']);
 
-function textOfFinding(finding: object): string {
-  const text = findingTexts.get(finding) ?? JSON.stringify(finding);
-  findingTexts.set(finding, text);
+/** A record among these is never changed in place, so that one that stands needn't be read again. */
+type Content = (string | object)[];
+
+const recordTexts = new WeakMap<object, string>();
+
+function textOf(piece: string | object): string {
+  if (typeof piece === 'string') return piece;
+  const text = recordTexts.get(piece) ?? JSON.stringify(piece);
+  recordTexts.set(piece, text);
   return text;
 }
 
-/** A text for each finding, so that after one decision only one is written anew. */
-function contentOf(document: WorkspaceDocument | null): string[] {
+const isSameContent = (a: Content, b: Content) =>
+  a.length === b.length && a.every((piece, at) => piece === b[at] || textOf(piece) === textOf(b[at]));
+
+/** What a table's recognition has found so far is long, and follows from how far it has come. */
+function progressOf(review: WorkspaceDocument['review']) {
+  if (review.kind !== 'excel' || !review.recognitionProgress) return undefined;
+  const { checkpoint, ...progress } = review.recognitionProgress;
+  return [progress, checkpoint?.fingerprint, checkpoint?.chunks.length];
+}
+
+function contentOf(document: WorkspaceDocument | null): Content {
   if (!document) return [''];
   const { id, route, review, exportState, detection } = document;
   const findings: readonly object[] = 'entities' in review ? review.entities : [];
-  const settings = Object.entries(review).filter(([field]) => field !== 'entities' && !VIEW_STATE.has(field));
+  const pseudonyms: readonly object[] = review.pseudonymEntries ?? [];
+  const settings = Object.entries(review).filter(([field]) => !LISTED.has(field) && !VIEW_STATE.has(field));
   const { status, stopReason } = detection.recognitionProgress ?? {};
   const rest = [
     id,
     route,
     settings,
+    progressOf(review),
+    findings.length,
     exportState,
     status,
     stopReason,
     detection.documentText?.length,
     detection.pdfOcrProgress?.completedPageNumbers,
   ];
-  return [JSON.stringify(rest), ...findings.map(textOfFinding)];
+  return [JSON.stringify(rest), ...findings, ...pseudonyms];
 }
 
 export const useSnapshot = defineStore('workbench-snapshot', () => {
@@ -85,7 +104,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
   const project = useProjectModeStore();
 
   const entries = new WeakMap<BatchItem, BuiltEntry>();
-  let lastContent: string[] = [];
+  let lastContent: Content = [];
   /** The project that holds the listed documents. A file that is only being opened may hold the same ones. */
   let listedProjectId: string | undefined;
 
@@ -192,9 +211,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     if (stored.length === 0) return false;
 
     const existing = workspace.snapshot;
-    const isSame =
-      content.length === lastContent.length && content.every((text, at) => text === lastContent[at]);
-    if (existing?.schemaVersion === 2 && isSame) {
+    if (existing?.schemaVersion === 2 && isSameContent(content, lastContent)) {
       // The place in the document is saved with the next save, but does not ask for one.
       workspace.replaceSnapshot({ ...existing, documents: stored, activeDocumentId: activeIdAmong(stored) });
       return true;

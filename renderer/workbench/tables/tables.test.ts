@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { TableExportResult } from '#bridge/contract/excel.ts';
 import { openingSelection } from '#renderer/review/components/export-options.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progress.ts';
 import { RecognitionPublisher } from '#shared/tables/recognition-updates.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
@@ -16,6 +18,7 @@ import { useExport } from '../export/export.ts';
 import { headlineOf } from '../export/result/export-result.ts';
 import { useExportResult } from '../export/result/result-step.ts';
 import { useTableRecovery } from '../export/tables/table-recovery.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
 import { batchItemStatusText } from '../kinds/item-facts.ts';
 import { storeExcelDocument } from '../kinds/stored/excel.ts';
 import { useSnapshot } from '../review-file/snapshot.ts';
@@ -137,6 +140,31 @@ test('a stopped recognition keeps its marks, and the next goes on from its check
     checkpoint: { chunks: [{ index: 0 }] },
   });
   expect(page.calls('excel:import')).toHaveLength(1);
+});
+
+test('a new pseudonym is a change to save, and the same records anew are none', async () => {
+  const { page, item, done } = start();
+  (await page.next('excel:detect')).answer({
+    success: true,
+    entities: [NAME],
+    automaticDetectionIncomplete: false,
+  });
+  await done;
+  useDocuments().reviewing = true;
+  const revisionAfter = (change: (draft: ExcelReviewDraft) => Partial<ExcelReviewDraft>) => {
+    useActiveReview().editSheet(item, (draft) => ({ ...draft, ...change(draft) }));
+    useSnapshot().buildActiveWorkspaceSnapshot();
+    return useWorkspaceStore().snapshot?.contentRevision;
+  };
+  const first = revisionAfter(() => ({}))!;
+  const copied = revisionAfter(({ entities, pseudonymEntries }) => ({
+    entities: entities.map((mark) => ({ ...mark })),
+    pseudonymEntries: pseudonymEntries.map((entry) => ({ ...entry })),
+  }));
+  const renamed = revisionAfter(({ pseudonymEntries }) => ({
+    pseudonymEntries: pseudonymEntries.map((entry) => ({ ...entry, currentValue: '甲方' })),
+  }));
+  expect([copied, renamed]).toEqual([first, first + 1]);
 });
 
 test('a type whose recognition never began is still owed after saving, and the review stays open', async () => {

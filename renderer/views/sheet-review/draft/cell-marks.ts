@@ -17,14 +17,30 @@ export function followCellMarks(): (marks: readonly TableEntity[]) => CellMarks 
     else byCell.delete(keyOf(mark));
   }
 
+  function replace(before: TableEntity, mark: TableEntity): void {
+    const key = keyOf(mark);
+    byCell.set(key, byCell.get(key)?.map((other) => (other === before ? mark : other)) ?? [mark]);
+  }
+
+  /** A new mode changes every mark, and moves none. */
+  const takesPlaceOf = (mark: TableEntity | undefined, before: TableEntity | undefined) =>
+    mark &&
+    before &&
+    mark.id === before.id &&
+    mark.cellRef === before.cellRef &&
+    isLive(mark) &&
+    isLive(before);
+
   return (marks) => {
     // First all that went: a mark may only have moved.
     for (let at = 0; at < known.length; at++) {
-      if (known[at] !== marks[at] && isLive(known[at])) remove(known[at]);
+      if (known[at] === marks[at] || !isLive(known[at])) continue;
+      if (takesPlaceOf(marks[at], known[at])) replace(known[at], marks[at]);
+      else remove(known[at]);
     }
     for (let at = 0; at < marks.length; at++) {
       const mark = marks[at];
-      if (mark !== known[at] && isLive(mark))
+      if (mark !== known[at] && isLive(mark) && !takesPlaceOf(mark, known[at]))
         byCell.set(keyOf(mark), [...(byCell.get(keyOf(mark)) ?? []), mark]);
     }
     known = marks;

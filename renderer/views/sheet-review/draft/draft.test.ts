@@ -11,7 +11,7 @@ import { followCellMarks } from './cell-marks.ts';
 import { withEntryPatch, withMergedKeys, withoutMarks, withTypeAction } from './entry-edits.ts';
 import { mergeDetectedExcelEntities, mergeExcelMarks, pseudonymKeyOf } from './marks.ts';
 import { addExcelMatchEntities, occurrencePlaces, picturePlaces, textPlace } from './new-marks.ts';
-import { applyExcelExportMode, syncExcelPseudonymEntries, syncReturnedMarks } from './pseudonym-sync.ts';
+import { applyExcelExportMode, syncExcelPseudonymEntries, withMarksInMode } from './pseudonym-sync.ts';
 import { cancelRecognitionProgress, failRecognitionProgress } from './recognition-updates.ts';
 import { createExcelReviewDraft, exportModeOf } from './review-draft.ts';
 
@@ -75,8 +75,19 @@ function bookOf(cellTexts: Record<string, string>) {
 it('knows the live marks of each cell after whatever has changed in the list', () => {
   const marksOf = followCellMarks();
   const [one, two, three, four] = ['A1', 'A1', 'A2', 'A3'].map((ref) => mark(ref, ref));
-  const removed = { ...two, deleted: true };
-  for (const list of [[one], [one, two, three], [one, removed, three, four], [four, three], [], [two]]) {
+  const [removed, masked] = [
+    { ...two, deleted: true },
+    { ...one, replacement: '*' },
+  ];
+  for (const list of [
+    [one],
+    [one, two, three],
+    [masked, two, three],
+    [one, removed, three, four],
+    [four, three],
+    [],
+    [two],
+  ]) {
     const expected = liveEntitiesByCell(list);
     const known = marksOf(list);
     for (const key of ['A1', 'A2', 'A3'].map((ref) => tableCellKey('s', ref)))
@@ -154,7 +165,8 @@ it('a mark that returns after the mode was changed is masked as the others are',
   const starred = applyExcelExportMode(draftOf(mark('A1', '张三')), 'default_star', amounts);
   expect(replacements(starred)).toEqual(['张*']);
   const full = applyExcelExportMode({ ...starred, entities: [] }, 'full_star', amounts);
-  expect(replacements(syncReturnedMarks({ ...full, entities: starred.entities }, amounts))).toEqual(['***']);
+  const returned = withMarksInMode({ ...full, entities: starred.entities });
+  expect(replacements(syncExcelPseudonymEntries(returned, amounts))).toEqual(['***']);
 });
 
 describe('merging', () => {

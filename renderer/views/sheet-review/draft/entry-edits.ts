@@ -17,7 +17,7 @@ import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profi
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableBook } from '#shared/tables/workbook.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
-import { isPicture, pseudonymKeyOf } from './marks.ts';
+import { changedMark, isPicture, type MarkChange, pseudonymKeyOf } from './marks.ts';
 import { cellActionOf, excelModeSettings } from './review-draft.ts';
 
 const entryMapOf = ({ pseudonymEntries }: ExcelReviewDraft): PseudonymEntryMap =>
@@ -33,11 +33,11 @@ function withEntries(draft: ExcelReviewDraft, entries: PseudonymEntryMap): Excel
 function withMarks(
   draft: ExcelReviewDraft,
   isMeant: (mark: TableEntity) => boolean,
-  change: (mark: TableEntity) => Partial<TableEntity>,
+  change: (mark: TableEntity) => MarkChange,
 ): ExcelReviewDraft {
   return {
     ...draft,
-    entities: draft.entities.map((mark) => (isMeant(mark) ? { ...mark, ...change(mark) } : mark)),
+    entities: draft.entities.map((mark) => (isMeant(mark) ? changedMark(mark, change(mark)) : mark)),
   };
 }
 

@@ -7,6 +7,7 @@ import { excelRange, tableCellKey } from '#shared/tables/cell-address.ts';
 import { anyRangeIntersectsRange } from '#shared/tables/cell-ranges.ts';
 import { type CellRange, MAX_MARKS } from '#shared/tables/recognition-progress.ts';
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
+import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
 import { defaultExcelMarkAction } from './review-draft.ts';
 
@@ -37,6 +38,18 @@ export function pseudonymKeyOf(mark: TableEntity): string {
     knownKeys.set(mark, key);
   }
   return key;
+}
+
+/** Leaves alone what the mark's key is made of. */
+export type MarkChange = Omit<Partial<TableEntity>, 'id' | 'type' | 'text' | 'target'> &
+  Pick<StoredPseudonymEntry, 'identityPolicy'>;
+
+/** One of hundreds of thousands keeps its key. */
+export function changedMark(mark: TableEntity, change: MarkChange): TableEntity {
+  const changed = { ...mark, ...change };
+  const key = knownKeys.get(mark);
+  if (key) knownKeys.set(changed, key);
+  return changed;
 }
 
 export function excelMarkIdentityKey({

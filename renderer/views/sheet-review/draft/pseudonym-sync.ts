@@ -14,7 +14,7 @@ import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { PSEUDONYM_IDENTITY_POLICY, type StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
-import { isPicture, marksBeside, overlappedFindings, pseudonymKeyOf } from './marks.ts';
+import { changedMark, isPicture, marksBeside, overlappedFindings, pseudonymKeyOf } from './marks.ts';
 import { defaultExcelMarkAction, excelModeSettings } from './review-draft.ts';
 
 /** "【姓名007】" */
@@ -104,7 +104,7 @@ export function syncExcelPseudonymEntries(
     const { subjectId, identityPolicy } = entry;
     const replacement = replacementOf(mark, entry, amounts);
     const isInStep = mark.replacement === replacement && mark.subjectId === subjectId;
-    return isInStep ? mark : { ...mark, replacement, subjectId, identityPolicy };
+    return isInStep ? mark : changedMark(mark, { replacement, subjectId, identityPolicy });
   });
   const pseudonymEntries = [...book.entries.values()];
   entryBooks.set(pseudonymEntries, book);
@@ -123,14 +123,13 @@ function startOf(marks: readonly TableEntity[], ids: ReadonlySet<string>): numbe
 function marksInMode(draft: ExcelReviewDraft): TableEntity[] {
   return draft.entities.map((mark) => {
     const action = defaultExcelMarkAction(draft, mark.type, mark.target);
-    return action === mark.action ? mark : { ...mark, action };
+    return action === mark.action ? mark : changedMark(mark, { action });
   });
 }
 
-/** For marks that are again as they once were: the mode and the pseudonyms may be others by now. */
-export function syncReturnedMarks(draft: ExcelReviewDraft, amounts: AmountDisplay): ExcelReviewDraft {
-  const entities = draft.exportMode === 'selective_pseudonym' ? draft.entities : marksInMode(draft);
-  return syncExcelPseudonymEntries({ ...draft, entities, formulaConsent: false }, amounts);
+/** For marks that are again as they once were: the mode may be another one by now. */
+export function withMarksInMode(draft: ExcelReviewDraft): ExcelReviewDraft {
+  return draft.exportMode === 'selective_pseudonym' ? draft : { ...draft, entities: marksInMode(draft) };
 }
 
 /** In the mixed mode the marks keep their own actions, unless `replans` gives each that of its type. */

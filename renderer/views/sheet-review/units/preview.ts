@@ -53,7 +53,7 @@ export function useSheetPreview(
   const entries = computed(() => panelEntries(draft.value, state.book.value));
   const mode = computed({
     get: () => RULE_MODES.find((each) => EXPORT_MODE_OF[each] === draft.value.exportMode) ?? 'custom-pseudo',
-    set: (next) => state.edit(inMode(EXPORT_MODE_OF[next])),
+    set: (next) => state.commit(inMode(EXPORT_MODE_OF[next])),
   });
 
   /** In unified mode the tokens are the project's, which remembers the change itself. */

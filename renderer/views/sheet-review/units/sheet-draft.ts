@@ -14,7 +14,7 @@ import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-en
 import { emptySheet } from '#shared/tables/workbook.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import { followCellMarks } from '../draft/cell-marks.ts';
-import { syncExcelPseudonymEntries, syncReturnedMarks } from '../draft/pseudonym-sync.ts';
+import { syncExcelPseudonymEntries, withMarksInMode } from '../draft/pseudonym-sync.ts';
 import { createExcelReviewDraft } from '../draft/review-draft.ts';
 import type { ExcelReviewDraft, SheetReviewEmit, SheetReviewProps } from '../sheet-review-contract.ts';
 
@@ -81,10 +81,15 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
   /** For what the user sees and doesn't decide. */
   const show = (fields: Partial<ExcelReviewDraft>) => set(fields, 'review-view-change');
 
-  function edit(next: ExcelReviewDraft): void {
+  const inStep = (next: ExcelReviewDraft) =>
+    syncExcelPseudonymEntries(next, amounts.value, changedMarks(draft.value, next));
+
+  const edit = (next: ExcelReviewDraft) => commit(inStep(next));
+
+  /** For an edit whose draft is synced. */
+  function commit(next: ExcelReviewDraft): void {
     const before = draft.value;
-    const due = changedMarks(before, next);
-    amend(syncExcelPseudonymEntries({ ...next, formulaConsent: false }, amounts.value, due));
+    amend({ ...next, formulaConsent: false });
     const marks = changesBetween(before.entities, entities.value, ({ id }) => id);
     const entries = changesBetween(before.pseudonymEntries, draft.value.pseudonymEntries, ({ key }) => key);
     const changed = SETTINGS.filter((name) => before[name] !== draft.value[name]);
@@ -107,9 +112,10 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
     const result = withoutChanges(entities.value, marks);
     // In unified mode the tokens are the project's.
     const earlier = new Map(props.unifiedMode ? [] : entries.map((entry) => [entry.key, entry]));
-    const pseudonymEntries = draft.value.pseudonymEntries.map((entry) => earlier.get(entry.key) ?? entry);
+    const held = draft.value.pseudonymEntries;
+    const pseudonymEntries = earlier.size > 0 ? held.map((entry) => earlier.get(entry.key) ?? entry) : held;
     const next = { ...draft.value, ...settings, entities: result.entities, pseudonymEntries };
-    amend(syncReturnedMarks(next, amounts.value));
+    amend(inStep({ ...withMarksInMode(next), formulaConsent: false }));
     const { back, gone } = effectOfUndoing(result.undone);
     if (marks.length === 0) return { text: props.unifiedMode ? PROJECT_TOKENS_STAY : '已撤销脱敏设置的修改' };
     const [undone, left] = [result.undone.length, marks.length - result.undone.length];
@@ -143,7 +149,7 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
       isRecognising,
       amounts,
     },
-    ...{ amend, show, edit, undo, take, synced },
+    ...{ amend, show, edit, commit, undo, take, synced },
   };
 }
 

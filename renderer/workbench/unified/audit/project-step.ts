@@ -10,7 +10,10 @@ import {
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import { useReviewHistory } from '#renderer/review/screen/review-history.ts';
 import { undoneText } from '#renderer/review/screen/undo-texts.ts';
-import { syncReturnedMarks } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
+import {
+  syncExcelPseudonymEntries,
+  withMarksInMode,
+} from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import { type BatchItem, isSheetDraft, type ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
@@ -69,7 +72,9 @@ function takeBackIn({ item, changes }: DocumentChanges): Change<Finding>[] {
     undone = result.undone;
     if (undone.length === 0) return draft;
     const next = { ...draft, entities: result.entities } as ReviewDraft;
-    return isSheetDraft(next) ? syncReturnedMarks(next, amountDisplayOf(resolveItemProfile(item))) : next;
+    if (!isSheetDraft(next)) return next;
+    const inMode = { ...withMarksInMode(next), formulaConsent: false };
+    return syncExcelPseudonymEntries(inMode, amountDisplayOf(resolveItemProfile(item)));
   });
   return undone;
 }
