@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
-import { pathExists } from '#main/base/path-exists.ts';
+import { isPathFree, pathExists } from '#main/base/path-exists.ts';
 import { codeOf } from '#shared/errors.ts';
 import { isOneOf, textOf } from '#shared/unknown-values.ts';
 import { demand } from '../v1/layout.ts';
@@ -48,12 +48,11 @@ export class ProjectFolder {
     } as const;
   }
 
-  /** In one of two files, so that a changed source takes no place that the last point needs. */
-  source(documentId: string, isSecond = false) {
+  source(name: string) {
     return {
-      filePath: join(this.sourcesPath, `${safeName(documentId)}${isSecond ? '~' : ''}.lrs`),
+      filePath: join(this.sourcesPath, `${safeName(name)}.lrs`),
       objectType: 'recovery-source',
-      objectId: `recovery:${this.projectId}:source:${documentId}`,
+      objectId: `recovery:${this.projectId}:source:${name}`,
     } as const;
   }
 
@@ -63,6 +62,11 @@ export class ProjectFolder {
       objectType: 'recovery-snapshot',
       objectId: `recovery:${this.projectId}:parts:${name}`,
     } as const;
+  }
+
+  /** Of a first save that broke off: without a point, nobody can use the rest. */
+  async isAbandoned(): Promise<boolean> {
+    return (await isPathFree(this.point.filePath)) && (await isPathFree(this.legacyPointPath));
   }
 
   isDiscarded(): Promise<boolean> {

@@ -26,20 +26,23 @@ export const NO_PARTS: StoredParts = { packs: {}, loose: {} };
 const idsIn = ({ gaps = [] }: Pick<RecoverySaveRequest, 'gaps'>) => new Set(gaps.flatMap(([, ids]) => ids));
 const bytesOf = (parts: readonly PartLength[]) => parts.reduce((sum, [, length]) => sum + length, 0);
 
-/** What the coming point needs: the packs that have some of it already, and the parts that none has. */
+/**
+ * What the coming point needs: the packs that have some of it already, and the parts that none has. What the page sends
+ * is written anew, since a pack of an earlier run may be damaged.
+ */
 export async function gatherParts(request: RecoverySaveRequest, stored: StoredParts, folder: ProjectFolder) {
   const needed = idsIn(request);
+  const sent = sentParts(request);
+  const isOnlyThere = ([id]: PartLength) => needed.has(id) && !sent.has(id);
   const packs: StoredParts['packs'] = {};
   for (const [name, parts] of Object.entries(stored.packs)) {
-    const isUsed = parts.some(([id]) => needed.has(id));
-    if (isUsed && (await pathExists(folder.pack(name).filePath))) packs[name] = parts;
+    if (parts.some(isOnlyThere) && (await pathExists(folder.pack(name).filePath))) packs[name] = parts;
   }
   const packed = Object.values(packs).flat();
   // The page is asked for all of it now and then, or what is long gone would pile up.
-  const isWasteful = bytesOf(packed) > 2 * bytesOf(packed.filter(([id]) => needed.has(id))) + SPARE_BYTES;
+  const isWasteful = bytesOf(packed) > 2 * bytesOf(packed.filter(isOnlyThere)) + SPARE_BYTES;
   const fresh = new Map<string, Uint8Array>();
-  const sent = sentParts(request);
-  for (const [id] of isWasteful ? [] : packed) needed.delete(id);
+  for (const part of isWasteful ? [] : packed) if (!sent.has(part[0])) needed.delete(part[0]);
   for (const id of needed) {
     const bytes =
       sent.get(id) ?? (Object.hasOwn(stored.loose, id) ? Buffer.from(stored.loose[id]) : undefined);

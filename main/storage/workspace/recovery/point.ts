@@ -20,8 +20,8 @@ export interface SourceNote {
   /** Only tells whether the file has to be written again. */
   fingerprint: string;
   plaintextBytes: number;
-  /** It lies in the second of the document's two files. */
-  isSecond?: boolean;
+  /** The name of its file. Earlier versions gave it the document's id. */
+  file?: string;
 }
 
 /** As it is stored: earlier ones, of the second schema, have their snapshot in one piece. */

@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { cp, mkdir, readdir, readFile, rename, rm, stat, truncate, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, parse } from 'node:path';
 import { Readable } from 'node:stream';
 import { expect, test, vi } from 'vitest';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
@@ -17,12 +17,15 @@ import {
   storedProject,
 } from '#tests/helpers/review-files.ts';
 import { contentOf, createTestWorkspaces } from '#tests/helpers/workspaces.ts';
+import type { WorkspaceRecoveryStore } from './recovery-store.ts';
 
 vi.mock('#main/base/atomic-file.ts', { spy: true });
 
 const ID = 'project-1';
 const STORED = 'tests/documents/stored';
 const revision = (contentRevision: number) => contentOf(storedProject({ contentRevision }));
+const sourceFileOf = async (recovery: WorkspaceRecoveryStore, documentId: string) =>
+  `${(await recovery.readCurrent(ID)).meta.sources[documentId].file}.lrs`;
 const idsOf = (items: { projectId: string }[]) => items.map(({ projectId }) => projectId).sort();
 
 test('the newest revision wins, and only changed sources are written', async () => {
@@ -30,12 +33,13 @@ test('the newest revision wins, and only changed sources are written', async () 
   const answers = await Promise.all([7, 5].map((number) => recovery.save(revision(number))));
   expect(answers).toMatchObject([{ stale: false }, { stale: true, savedRevision: 7 }]);
 
-  const sourceA = pathOf('recovery', ID, 'sources', 'a.lrs');
+  const fileA = await sourceFileOf(recovery, 'a');
+  const sourceA = pathOf('recovery', ID, 'sources', fileA);
   const { ino } = await stat(sourceA);
   await recovery.save(contentOf(projectOf([scanDocument('a')], { contentRevision: 7 })));
   expect([(await stat(sourceA)).ino, await readdir(pathOf('recovery', ID, 'sources'))]).toEqual([
     ino,
-    ['a.lrs'],
+    [fileA],
   ]);
 
   const long = Buffer.alloc(200_000);
@@ -150,14 +154,19 @@ test('parts that are gone are asked for, and cost only the documents that they b
   const unchanged = (await cutContentOf(project, new Set(parts.keys()))).request;
   await startAgain().recovery.save(unchanged);
 
-  const [pack] = (await readdir(pathOf('recovery', ID))).filter((name) => /^[\da-f-]{36}/.test(name));
-  await truncate(pathOf('recovery', ID, pack), 100_000);
+  const packOf = async () =>
+    (await readdir(pathOf('recovery', ID))).find((name) => /^[\da-f-]{36}/.test(name)) ?? '';
+  await truncate(pathOf('recovery', ID, await packOf()), 100_000);
   const opened = await startAgain().recovery.open(ID);
   expect(opened.snapshot.documents.map(({ id }) => id)).toEqual(['b']);
   expect(opened.damagedDocuments).toMatchObject([{ id: 'a', isReviewLost: true }]);
   expect(await bytesOf(opened)).toEqual({ b: sourceBytesOf('b') });
 
-  await rm(pathOf('recovery', ID, pack));
+  // The page sends all of it again, and what it sends stands for what is damaged.
+  await recovery.save(request);
+  expect((await startAgain().recovery.open(ID)).snapshot).toEqual(project);
+
+  await rm(pathOf('recovery', ID, await packOf()));
   const refusal = { code: 'WORKSPACE_RECOVERY_PART_MISSING' };
   await expect(recovery.save(unchanged)).rejects.toMatchObject(refusal);
   await recovery.save(request);
@@ -166,12 +175,27 @@ test('parts that are gone are asked for, and cost only the documents that they b
   await expect(recovery.save(unchanged)).rejects.toMatchObject(refusal);
 });
 
+test('what a first save has left that broke off goes at the next start, and no file is called by a document', async () => {
+  const { recovery, startAgain, pathOf } = await createTestWorkspaces();
+  const id = 'batch-doc-1x2y3z4';
+  await recovery.save(contentOf(projectOf([scanDocument(id)])));
+  const names = await readdir(pathOf('recovery'), { recursive: true });
+  const files = names.filter((name) => name.endsWith('.lrs'));
+  const heads = await Promise.all(files.map((name) => readFile(pathOf('recovery', name), 'latin1')));
+  expect([files.length, [...names, ...heads].join().includes(id)]).toEqual([2, false]);
+
+  await startAgain().recovery.beginSession();
+  expect(await recovery.list()).toHaveLength(1);
+  await rm(pathOf('recovery', ID, 'workspace.lrs'));
+  await startAgain().recovery.beginSession();
+  expect(await readdir(pathOf('recovery'))).toEqual(['.active-session.json']);
+});
+
 test('no id leads out of the folder', async () => {
   const { recovery, folder } = await createTestWorkspaces();
   const refused = { code: 'WORKSPACE_RECOVERY_INVALID_PROJECT_ID' };
   for (const id of ['..', '.', '', 'a/b', 'a\\b']) {
     await expect(recovery.save(contentOf(storedProject({ projectId: id })))).rejects.toMatchObject(refused);
-    await expect(recovery.save(contentOf(projectOf([scanDocument(id)])))).rejects.toMatchObject(refused);
     await expect(recovery.discard(id)).rejects.toMatchObject(refused);
   }
   expect(await readdir(folder)).toEqual([]);
@@ -225,10 +249,12 @@ test('who has set no password is offered his review, and opens it with his first
   expect(await bytesOf(await next.open(ID))).toEqual(plainSources(storedProject()));
 });
 
-test('a start on a full disk goes on, and its points are offered once there is room', async () => {
+test('a start on a full disk goes on, names the disk, and its points are offered once there is room', async () => {
   const { recovery, startAgain } = await createTestWorkspaces();
-  vi.mocked(replaceFileAtomically).mockRejectedValueOnce(codedError('ENOSPC', 'full'));
+  for (let time = 1; time <= 2; time++)
+    vi.mocked(replaceFileAtomically).mockRejectedValueOnce(codedError('ENOSPC', 'full'));
   await recovery.beginSession();
+  await expect(recovery.save(revision(1))).rejects.toMatchObject({ code: 'DATA_DISK_FULL' });
   await recovery.save(revision(1));
   const next = startAgain().recovery;
   await next.beginSession();
@@ -272,12 +298,14 @@ test('a point opens without the sources that are damaged, missing or of another 
   const project = projectOf([...documents, markdownDocument('m')]);
   const m = Buffer.from(`前言${MARKDOWN_SOURCE}`);
   await recovery.save({ ...contentOf(project), sources: { ...plainSources(project), m } });
-  const source = (id: string) => pathOf('recovery', ID, 'sources', `${id}.lrs`);
-  const bytes = await readFile(source('a'));
+  const [a, b, c] = await Promise.all(
+    ['a', 'b', 'c'].map(async (id) => pathOf('recovery', ID, 'sources', await sourceFileOf(recovery, id))),
+  );
+  const bytes = await readFile(a);
   bytes[bytes.length - 1] ^= 1;
-  await writeFile(source('a'), bytes);
-  await rm(source('b'));
-  await truncate(source('c'), 100);
+  await writeFile(a, bytes);
+  await rm(b);
+  await truncate(c, 100);
   const opened = await recovery.open(ID);
   expect(opened.damagedDocuments?.map(({ id }) => id)).toEqual(['a', 'b', 'c', 'm']);
   expect([opened.snapshot.documents.length, await bytesOf(opened)]).toEqual([5, { d: sourceBytesOf('d') }]);
@@ -294,7 +322,7 @@ test('a point that an early version left in the clear is not opened', async () =
 
 test.each([
   ['recovery-point.json', 'a.lrs', []],
-  ['recovery-point-in-parts.json', 'a~.lrs', ['e1', 'e2', 'e3']],
+  ['recovery-point-in-parts.json', 'source.lrs', ['e1', 'e2', 'e3']],
 ])('%s, as an earlier build stored it, still opens', async (point, source, findings) => {
   const { recovery, keys, pathOf, bytesOf } = await createTestWorkspaces();
   const objects = new ProtectedObjectStore(keys);
@@ -307,7 +335,7 @@ test.each([
     });
   await store('workspace.lrs', 'snapshot', createReadStream(join(STORED, point)));
   await store('pack.lrs', 'parts:pack', createReadStream(join(STORED, 'recovery-pack.json')));
-  await store(`sources/${source}`, 'source:a', Readable.from([Buffer.from('%PDF')]));
+  await store(`sources/${source}`, `source:${parse(source).name}`, Readable.from([Buffer.from('%PDF')]));
   expect(await recovery.list()).toMatchObject([{ documentNames: ['a.pdf'], hasFormalFile: true }]);
   const opened = await recovery.open(ID);
   expect(await bytesOf(opened)).toEqual({ a: Buffer.from('%PDF') });

@@ -5,6 +5,7 @@ import type {
   RecoverySaveRequest,
   RecoverySaveResult,
 } from '#bridge/contract/workspace.ts';
+import { inDataFolder } from '#main/base/data-folder.ts';
 import { oneAtATime } from '#main/base/one-at-a-time.ts';
 import { pathExists } from '#main/base/path-exists.ts';
 import type { KeyHierarchy } from '#main/storage/keys/key-hierarchy.ts';
@@ -34,6 +35,7 @@ import {
   registerSources,
   type SourceNotes,
   type SourceServices,
+  sourceFile,
   writeSources,
 } from './sources.ts';
 
@@ -75,8 +77,10 @@ export class WorkspaceRecoveryStore {
   }
 
   async beginSession(): Promise<void> {
-    for (const folder of await projectFolders(this.#root))
-      if (await folder.isDiscarded()) await folder.remove();
+    for (const folder of await projectFolders(this.#root)) {
+      const isNeeded = !(await folder.isDiscarded()) && !(await folder.isAbandoned());
+      if (!isNeeded) await folder.remove().catch(() => undefined);
+    }
     this.#session = await newSession(this.#root);
     // A full disk must not keep the user from his documents. The first save tries again.
     await this.#markSession().catch(() => undefined);
@@ -87,7 +91,7 @@ export class WorkspaceRecoveryStore {
   }
 
   save(request: RecoverySaveRequest): Promise<RecoverySaveResult> {
-    return this.#inTurn(() => this.#save(request));
+    return this.#inTurn(() => inDataFolder(() => this.#save(request)));
   }
 
   /** Newest first. */
@@ -161,9 +165,9 @@ export class WorkspaceRecoveryStore {
     const point = await this.readCurrent(projectId, true).catch(() => undefined);
     const copies: Record<string, WorkspaceSource> = {};
     for (const [id, note] of Object.entries(point?.meta.sources ?? {})) {
-      const { fingerprint, plaintextBytes, isSecond } = note;
+      const { fingerprint, plaintextBytes } = note;
       if (fingerprint !== referenceFingerprint(sourceRefs[id]?.id, plaintextBytes)) continue;
-      const { filePath, objectType, objectId } = folder.source(id, isSecond);
+      const { filePath, objectType, objectId } = sourceFile(folder, id, note);
       const open = async () => {
         const reader = await objects.openWithAccess(filePath, objectType, objectId, true);
         return reader.createReadStream().once('close', () => void reader.close().catch(() => undefined));
@@ -234,7 +238,7 @@ export class WorkspaceRecoveryStore {
     this.#written.set(projectId, { meta, parts });
     await folder.keepOnly([
       ...Object.keys(parts.packs).map((name) => folder.pack(name).filePath),
-      ...Object.entries(sources).map(([id, { isSecond }]) => folder.source(id, isSecond).filePath),
+      ...Object.entries(sources).map(([id, note]) => sourceFile(folder, id, note).filePath),
     ]);
     await this.#prune(projectId);
     return { projectId, savedRevision: revision, savedAt: meta.savedAt, stale: false };

@@ -1,5 +1,6 @@
 // The encrypted copies of a project's documents, beside its recovery point.
 
+import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { finished } from 'node:stream/promises';
 import type { LegacyOfficeOrigin, SourceRef } from '#bridge/contract/sources.ts';
@@ -38,7 +39,8 @@ export type SourceNotes = Record<string, SourceNote>;
 
 /**
  * Writes only what `stored` doesn't have, over nothing that it has, and nothing when a source is missing. The review of
- * an opened point reads its sources from there.
+ * an opened point reads its sources from there. A document's id is made of its path, so whoever has a guess at a party's
+ * name could try it on a file that is called by the id.
  */
 export async function writeSources(
   request: RecoverySaveRequest,
@@ -48,21 +50,25 @@ export async function writeSources(
 ): Promise<SourceNotes> {
   const inputs = request.snapshot.documents.map(({ id }) => ({
     id,
-    files: [folder.source(id), folder.source(id, true)],
     ...sourceInput(request, id, documents),
   }));
   await mkdir(folder.sourcesPath, { recursive: true, mode: 0o700 });
   const notes: SourceNotes = {};
-  for (const { id, files, fingerprint, source } of inputs) {
-    const known = opened[id]?.fingerprint === fingerprint ? opened[id] : stored[id];
-    const isKept =
-      known?.fingerprint === fingerprint && (await pathExists(files[Number(!!known.isSecond)].filePath));
-    const isSecond = isKept ? known.isSecond : known && !known.isSecond;
-    if (!isKept) await objects.write({ ...files[Number(!!isSecond)], plaintext: await source.open() });
-    notes[id] = { fingerprint, plaintextBytes: source.uncompressedBytes, ...(isSecond && { isSecond }) };
+  for (const { id, fingerprint, source } of inputs) {
+    const known = [opened[id], stored[id]].find((note) => note?.fingerprint === fingerprint);
+    if (known && (await pathExists(sourceFile(folder, id, known).filePath))) {
+      notes[id] = known;
+      continue;
+    }
+    const file = randomUUID();
+    await objects.write({ ...folder.source(file), plaintext: await source.open() });
+    notes[id] = { fingerprint, plaintextBytes: source.uncompressedBytes, file };
   }
   return notes;
 }
+
+export const sourceFile = (folder: ProjectFolder, documentId: string, note?: Pick<SourceNote, 'file'>) =>
+  folder.source(note?.file ?? documentId);
 
 function sourceInput(request: RecoverySaveRequest, documentId: string, documents: OpenDocuments) {
   const bytes = sentBytes(request, documentId);
@@ -91,8 +97,8 @@ export async function registerSources(
   try {
     for (const document of snapshot.documents) {
       const { id, fileName, legacyOffice } = document;
-      const { plaintextBytes: size = 0, isSecond } = meta.sources?.[id] ?? {};
-      const source = folder.source(id, isSecond);
+      const { plaintextBytes: size = 0, file } = meta.sources?.[id] ?? {};
+      const source = sourceFile(folder, id, { file });
       // A power failure may have taken one of them, and must not cost the review of the others.
       if (!(await isSound(document, size, source, objects))) {
         damagedDocuments.push({ id, fileName, size, isReviewLost: false });
@@ -108,7 +114,7 @@ export async function registerSources(
       notes[id] = {
         fingerprint: referenceFingerprint(sourceRef.id, size),
         plaintextBytes: size,
-        isSecond,
+        file,
       };
     }
   } catch (error) {
