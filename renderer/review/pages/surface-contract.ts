@@ -171,6 +171,12 @@ export interface TextSearchResult {
   failedPages: number;
 }
 
+export interface TextInBox {
+  text: string;
+  /** Around the characters that were read. */
+  box: PlacedBox;
+}
+
 export interface LocatedText extends TextPlace {
   union: PlacedBox;
   source: 'text' | 'ocr';
@@ -188,6 +194,8 @@ export interface PageSurfaceHandle {
   measurePages(): Promise<MetricsByPage>;
   /** In the file's own text on the kept pages. A picture has none. */
   searchTextLayer(query: string, signal?: AbortSignal): Promise<TextSearchResult>;
+  /** What of the file's own text stands inside a box; null when nothing does. A picture has none. */
+  readTextLayer(box: PlacedBox): Promise<TextInBox | null>;
   /** @param yHint From the top of the given page: of several places the nearest is taken. */
   locateTextOnPage(
     text: string,

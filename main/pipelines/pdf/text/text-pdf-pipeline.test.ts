@@ -219,6 +219,17 @@ test('each page says whether its text was read from a picture', async () => {
   expect(pages.map(({ hasOnlyOwnText }) => hasOnlyOwnText)).toEqual([true, false]);
 });
 
+test('beside a picture that was read, the own text has a place for each character', async () => {
+  vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue(answer(speltLine('没有敏感内容', 100, 100)));
+  const pdf = await makePdf((tools) => {
+    drawChinese(tools, '第三条　乙方', { x: 50, y: 700, size: 10 });
+    tools.page.drawImage(tools.picture, { x: 50, y: 100, width: 400, height: 300 });
+  });
+  const { ocrCachePage } = (await run(pdf)).events.find(({ phase }) => phase === 'page')!;
+  const line = ocrCachePage!.lines.find(({ text }) => text.includes('乙方'));
+  expect(line?.charBoxes?.find(({ char }) => char === '乙')?.bbox?.[0]?.[0]).toBeCloseTo(90, 0);
+});
+
 test('the old road shows the first pages of a long document early, and each page once', async () => {
   vi.stubEnv('MORVEK_PDF_PIPELINE', 'legacy');
   const filler = '本页没有其他内容，特此说明，请继续阅读下一页的内容。';

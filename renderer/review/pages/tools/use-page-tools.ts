@@ -60,7 +60,10 @@ export function usePageTools(props: PageReviewProps, emit: PageReviewEmit, needs
     deleteEntity: (id) => deletion.deleteEntities([id], { source: 'single' }),
   });
   const amounts = useRegionAmounts(context, needs.amountSource ?? NO_AMOUNT_SOURCE);
-  const region = useRegionForm((box) => readRegion(props, box, box.page));
+  /** The back end only estimates where the characters of a text that it hasn't recognised itself stand. */
+  const readOwnText = async (box: DrawnBox) =>
+    ocrPages().includes(box.pageNumber) ? null : pane.surface.value?.readTextLayer(box).catch(() => null);
+  const region = useRegionForm(async (box) => (await readOwnText(box)) ?? readRegion(props, box, box.page));
   const corrections = useCorrections(context, { region, finder, onApplied: closeRegion });
   const samePosition = useSamePosition(context, {
     region,

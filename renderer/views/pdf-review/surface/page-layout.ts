@@ -32,7 +32,7 @@ export function layoutPages(
   const frames = pageNumbers.map((pageNumber) => {
     size = metrics[pageNumber] ?? size;
     const view = pageViewOf(size, zoom, rotations[pageNumber]);
-    const frame = { pageNumber, view, top: Math.round(bottom + PAGE_GAP), ...displaySizeOf(view) };
+    const frame = { pageNumber, view, top: Math.ceil(bottom + PAGE_GAP), ...displaySizeOf(view) };
     bottom = frame.top + frame.height;
     widest = Math.max(widest, frame.width);
     return frame;

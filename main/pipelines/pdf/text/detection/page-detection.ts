@@ -1,9 +1,11 @@
 // Searches each page as soon as it is read, so that review can begin before the last one is.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { SourceCharBox } from '#shared/geometry/boxes.ts';
 import type { OcrPage } from '#shared/ocr-page.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
-import type { PdfSourcePage, PdfSourceSegment } from '#shared/pdf/source-page.ts';
+import type { PdfSourcePage, PdfSourceSegment, PdfTextBlock } from '#shared/pdf/source-page.ts';
 import { glyphBoxes, LEVEL_TEXT } from '#shared/pdf/span-location.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import type { PageReading } from '../extraction/structured-extraction.ts';
 import { joinPdfPages, locateTextPdfMatches, shiftMatch } from '../pdf-text.ts';
 import { elapsedOf, type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
@@ -117,16 +119,24 @@ function hasOnlyOwnText({ textBlocks }: PdfSourcePage, wasRecognized: boolean): 
   return !textBlocks.some(({ qualitySource }) => qualitySource === 'ocr' || qualitySource === 'mixed');
 }
 
-function toOcrPage(
-  { pageNumber, text, pageWidth, pageHeight, textBlocks }: PdfSourcePage,
-  rotation: number,
-): OcrPage {
+/** None unless they make up the whole text: who reads a part of the line would miss the others. */
+function ownCharBoxes(block: PdfTextBlock): SourceCharBox[] {
+  const boxes = glyphBoxes(block);
+  return withoutSpace(boxes.map(({ char }) => char).join('')) === withoutSpace(block.text) ? boxes : [];
+}
+
+function toOcrPage(page: PdfSourcePage, rotation: number): OcrPage {
+  const { pageNumber, text, pageWidth, pageHeight, textBlocks } = page;
+  // The review reads such a page by its recognised lines, those of the file's own text too. The others it reads from
+  // the file: places of all their characters would only make the review file larger.
+  const isMixed = !hasOnlyOwnText(page, false);
   const lines = textBlocks.map((block) => {
     const { text, x, y, width, height, sourceDirection: [across, down] = [1, 0] } = block;
     // Only its characters tell which way a line runs that isn't level on the page as it stands in the file.
     const isUpright = across >= LEVEL_TEXT || Math.min(Math.abs(across), Math.abs(down)) >= LEVEL_TEXT;
     const isTurned = rotation !== 0 || !isUpright;
-    const charBoxes = block.sourceCharBoxes ?? (isTurned ? glyphBoxes(block) : []);
+    const charBoxes =
+      block.sourceCharBoxes ?? (isTurned ? glyphBoxes(block) : isMixed ? ownCharBoxes(block) : []);
     return { text, confidence: 1, bbox: { x, y, width, height }, ...(charBoxes.length > 0 && { charBoxes }) };
   });
   return { pageNumber, ocrText: text, pageWidth, pageHeight, lines, words: [] };

@@ -35,12 +35,13 @@ export async function runPageChecks(
     for await (const image of oneAhead(images)) {
       const { pageNumber } = image;
       decodeForAll(image.buffer);
-      const percent = 72 + Math.floor(Math.min(1, pageNumber / Math.max(1, totalPages)) * 16);
+      // Pages of nothing but text are left out: the number of this one says nothing about how far the pass is.
+      const currentPage = totalPages - unseen.size + 1;
+      const percent = 72 + Math.floor((currentPage / totalPages) * 16);
       // Once for a page: the reader follows the number, and a name that changes several times a second hides it.
       const labels = checks.filter((check) => !skipReasonOf(check)).map(({ label }) => label);
-      const message = `正在检查${labels.join('、')}：第 ${pageNumber} / ${totalPages} 页`;
-      if (labels.length > 0)
-        run.report({ totalPages, currentPage: pageNumber, percent, stage: 'finalize', message });
+      const message = `正在检查${labels.join('、')}：第 ${currentPage} / ${totalPages} 页`;
+      if (labels.length > 0) run.report({ totalPages, currentPage, percent, stage: 'finalize', message });
       for (const check of checks) {
         throwIfCancelled(run);
         const reason = skipReasonOf(check);

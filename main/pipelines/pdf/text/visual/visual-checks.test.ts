@@ -39,10 +39,11 @@ function setUp(wanted: VisualType[], undrawablePage = 0) {
     sealTask: new SealCheckTask(),
   };
   const drawn: string[] = [];
+  const messages: string[] = [];
   const run = (textOnlyPages?: ReadonlySet<number>) =>
     runVisualChecks(
       {
-        run: { bytes, options: {}, report() {} },
+        run: { bytes, options: {}, report: ({ message = '' }) => void messages.push(message) },
         switches,
         visual,
         pages,
@@ -63,7 +64,7 @@ function setUp(wanted: VisualType[], undrawablePage = 0) {
     Object.values(visual.checks.getVisualCheckMatrix(visualCheckId(bytes))?.types[type]?.pages ?? {}).map(
       (page) => (page.status === 'ok' ? page.hits : page.reasonCode),
     );
-  return { run, statusOf, drawn, ink, faces, marks, switches, sealTask: switches.sealTask, visual };
+  return { run, statusOf, drawn, messages, ink, faces, marks, switches, sealTask: switches.sealTask, visual };
 }
 
 test('seals are searched where there is ink; a signature over print counts only on a scan', async () => {
@@ -91,10 +92,11 @@ test.each<VisualType[]>([['seal'], ['seal', 'signature']])(
 );
 
 test('a page is drawn once for all checks, and one with nothing but text not at all', async () => {
-  const { run, statusOf, drawn, switches, sealTask } = setUp(['seal', 'face', 'signature']);
+  const { run, statusOf, drawn, messages, switches, sealTask } = setUp(['seal', 'face', 'signature']);
   switches.qrCodeDetectionEnabled = true;
   expect((await run(new Set([1, 3]))).map(({ type }) => type)).toEqual(['signature', 'seal']);
   expect(drawn).toEqual(['2 at 150']);
+  expect(messages).toContainEqual(expect.stringMatching(/^正在检查.*：第 1 \/ 1 页$/));
   expect([statusOf('seal'), statusOf('face'), statusOf('signature')]).toEqual([
     [0, 1, 0],
     [0, 0, 0],

@@ -4,7 +4,7 @@ import { cornersOf, unionRect } from '#shared/geometry/box-math.ts';
 import { DocumentText } from './document-text.ts';
 import { hasBodyText, isHeaderFooterPiece } from './header-footer.ts';
 import { placesOnPage } from './locate-text.ts';
-import { nativePageText, ocrPageText } from './page-text.ts';
+import { nativePageText, ocrPageText, textInBox } from './page-text.ts';
 import { refineEntityBoxFromTextLayer } from './refine-boxes.ts';
 
 const PAGE = { width: 600, height: 800, transform: [1, 0, 0, -1, 0, 800] };
@@ -39,6 +39,16 @@ test('a hit stands on its characters among digits, and has a box for each line',
   ]);
   expect(placesOnPage(page, '(京)')[0].boxes).toMatchObject([near(140, 100, 30)]);
   expect(placesOnPage(page, '张三 丰')[0].boxes).toMatchObject([near(170, 100, 40), near(100, 120, 10)]);
+});
+
+test('a box around a word reads that word, whatever stands before it', () => {
+  const page = pageOf([
+    ['第三条　自2023年1月起，覃玉梅到庭', 100, 100],
+    ['覃玉梅', 100, 120],
+  ]);
+  const [{ boxes }] = placesOnPage(page, '覃玉梅');
+  expect(textInBox(page, boxes[0])).toEqual({ text: '覃玉梅', box: boxes[0] });
+  expect(textInBox(page, { x: 100, y: 300, width: 50, height: 20 })).toBeNull();
 });
 
 test('what stands behind digits narrower than usual is still covered whole', () => {
