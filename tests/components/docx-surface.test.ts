@@ -243,13 +243,19 @@ describe('the Word surface', () => {
     ]);
 
     await surface.setProps({ drawMode: true });
-    await page.mouse.move(frame.x + frame.width / 4, frame.y + frame.height / 2);
-    await page.mouse.down();
-    await page.mouse.move(frame.x + frame.width * 2, frame.y + frame.height * 2);
-    await page.mouse.up();
-    expect(await surface.emitted('region-drawn')).toMatchObject([
-      [{ imagePath, bbox: { x: 125, y: 100, width: 75, height: 100 } }],
-    ]);
+    const within = [frame.x + frame.width / 4, frame.y + frame.height / 2] as const;
+    const outside = [frame.x + frame.width * 2, frame.y + frame.height * 2] as const;
+    for (const [from, to] of [
+      [within, outside],
+      [outside, within],
+    ]) {
+      await page.mouse.move(...from);
+      await page.mouse.down();
+      await page.mouse.move(...to);
+      await page.mouse.up();
+    }
+    const region = { imagePath, bbox: { x: 125, y: 100, width: 75, height: 100 } };
+    expect(await surface.emitted('region-drawn')).toMatchObject([[region], [region]]);
   });
 
   it('shows lines, headings and seals where and as Word does', async () => {

@@ -12,6 +12,8 @@ export interface ReviewStep {
   size: number;
   /** Given where the step is not the view's own: takes it back in all its documents, and answers what to tell the user. */
   takeBack?(): string | Promise<string>;
+  /** Beside `takeBack`: what is no longer masked then. */
+  unmasks?: readonly { id: string }[];
 }
 
 export const useReviewHistory = defineStore('review-history', () => {

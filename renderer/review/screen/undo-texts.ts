@@ -1,13 +1,19 @@
+import { withoutSpace } from '#shared/without-space.ts';
+
 const LONGEST_TEXT = 20;
 
 export const deletedText = (count: number): string => `已删除 ${count} 处，可按 Ctrl+Z 撤销`;
 export const SHOWN_BEFORE_DELETION = '已定位到所选内容，确认后再按一次删除';
+export const SHOWN_BEFORE_UNDO = '已定位到补录的内容，再按一次 Ctrl+Z 将不再脱敏';
 
-/** The text of a single place, else their number. */
+/** The text, where the places have one in common, and their number. */
 export function placesText(places: readonly { text: string }[]): string {
-  if (places.length !== 1) return `${places.length} 处`;
-  const [{ text }] = places;
-  return `“${text.length > LONGEST_TEXT ? `${text.slice(0, LONGEST_TEXT)}…` : text}”`;
+  const count = `${places.length} 处`;
+  const text = places[0]?.text ?? '';
+  if (places.length === 0 || places.some((place) => withoutSpace(place.text) !== withoutSpace(text)))
+    return count;
+  const quoted = `“${text.length > LONGEST_TEXT ? `${text.slice(0, LONGEST_TEXT)}…` : text}”`;
+  return places.length === 1 ? quoted : `${quoted} ${count}`;
 }
 
 interface Outcome {

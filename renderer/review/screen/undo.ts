@@ -8,7 +8,13 @@ import type { ReviewEntity } from '../model/review-entity.ts';
 import type { ReviewSelection } from '../model/units/review-selection.ts';
 import { isMarkInSight } from './in-sight.ts';
 import { type ReviewStep, useReviewHistory } from './review-history.ts';
-import { CHANGED_SINCE, NOTHING_TO_UNDO, PROJECT_TOKENS_STAY, undoneText } from './undo-texts.ts';
+import {
+  CHANGED_SINCE,
+  NOTHING_TO_UNDO,
+  PROJECT_TOKENS_STAY,
+  SHOWN_BEFORE_UNDO,
+  undoneText,
+} from './undo-texts.ts';
 import type { ReviewViewProps } from './view-contract.ts';
 
 /** What the user sets for a whole document. */
@@ -102,7 +108,7 @@ export function useStepRecorder(props: Pick<ReviewViewProps, 'documentId'>) {
     return history.takeLast(documentId());
   }
 
-  return { noteFindings, noteSettings, takeLast };
+  return { noteFindings, noteSettings, takeLast, putBack: history.record };
 }
 
 export type StepRecorder = ReturnType<typeof useStepRecorder>;
@@ -123,7 +129,9 @@ interface Needs {
     isUnified(): boolean;
   };
   selection: ReviewSelection;
-  surface: Readonly<Ref<{ scrollElement(): HTMLElement | null } | null>>;
+  surface: Readonly<
+    Ref<{ scrollElement(): HTMLElement | null; scrollToEntity(id: string): Promise<boolean> } | null>
+  >;
   notice: Ref<string>;
   isLocked(): boolean;
 }
@@ -143,10 +151,21 @@ export function useUndo({
   isLocked,
 }: Needs): () => Promise<void> {
   let isBusy = false;
+  let announced: ReviewStep | undefined;
+  const isSeen = ({ id }: ReviewEntity) => isMarkInSight(surface.value?.scrollElement(), id);
+
+  /** No press too many unmasks what the user has scrolled away from: it is shown first. */
+  async function showsBeforeUnmasking(step: ReviewStep): Promise<boolean> {
+    if (step === announced) return false;
+    const gone = step.takeBack ? step.unmasks : effectOfUndoing((step as OwnStep).findings).gone;
+    const ids = new Set(gone?.map(({ id }) => id));
+    const going = findings.listed.value.filter(({ id }) => ids.has(id));
+    if (going.length === 0 || going.some(isSeen)) return false;
+    return (await surface.value?.scrollToEntity(going[0].id)) ?? false;
+  }
 
   /** The user sees what comes back, and stays where he is if that is in sight. */
   function show(returned: readonly ReviewEntity[]): void {
-    const isSeen = ({ id }: ReviewEntity) => isMarkInSight(surface.value?.scrollElement(), id);
     const seen = returned.find(isSeen);
     if (masking.isPreviewMode.value || returned.length === 0) return;
     selection.selectEntity((seen ?? returned[0]).id, { source: seen ? 'doc' : 'sidebar' });
@@ -179,7 +198,11 @@ export function useUndo({
     isBusy = true;
     const step = steps.takeLast();
     try {
-      notice.value = step ? await takeBack(step) : NOTHING_TO_UNDO;
+      if (step && (await showsBeforeUnmasking(step))) {
+        announced = step;
+        steps.putBack(step);
+        notice.value = SHOWN_BEFORE_UNDO;
+      } else notice.value = step ? await takeBack(step) : NOTHING_TO_UNDO;
     } finally {
       isBusy = false;
     }

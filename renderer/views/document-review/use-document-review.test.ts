@@ -1,6 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { effectScope, nextTick, shallowReactive } from 'vue';
+import { useReviewHistory } from '#renderer/review/screen/review-history.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -141,7 +142,7 @@ describe('Ctrl+Z', () => {
         expect(again.masked()).toEqual(state);
         said.push(again.pane.notice.value);
       }
-      expect(said.slice(1)).toEqual(['已撤销补录：2 处，不再脱敏', '已撤销删除：“李四”']);
+      expect(said.slice(1)).toEqual(['已撤销补录：“王\n五” 2 处，不再脱敏', '已撤销删除：“李四”']);
     },
   );
 });
@@ -195,6 +196,34 @@ it('a key deletes only what the user sees, and selects nothing else in its place
   expect(review.masked()).toEqual(['李四', '张三', '张三丰']);
   review.navigation.selection.stepThroughEntities(1);
   expect(review.navigation.selection.selectedEntityId.value).toBe(next);
+});
+
+it('an undo shows a place that it would unmask out of sight, and unmasks it only when asked again', async () => {
+  const review = open({ documentId: 'a' });
+  vi.stubGlobal('CSS', { escape: String });
+  const frame = { top: 0, bottom: 100, left: 0, right: 100 };
+  const scroller = { getBoundingClientRect: () => frame, querySelectorAll: () => [] };
+  const scrollToEntity = vi.fn(async () => true);
+  review.pane.surface.value = { scrollElement: () => scroller, scrollToEntity } as never;
+  await review.add('王五', 'name_cn');
+  const [id] = review.findings.listed.value
+    .filter(({ text }) => text.startsWith('王'))
+    .map((entity) => entity.id);
+
+  await review.undo();
+  expect(scrollToEntity.mock.lastCall).toEqual([id]);
+  expect(review.masked()).toContain('王五');
+  await review.undo();
+  expect(review.masked()).not.toContain('王五');
+  expect(review.pane.notice.value).toBe('已撤销补录：“王\n五” 2 处，不再脱敏');
+
+  const takeBack = vi.fn(() => '已撤销');
+  const unmasks = review.findings.listed.value.slice(0, 1);
+  useReviewHistory().record({ documentIds: ['a'], size: 1, takeBack, unmasks });
+  await review.undo();
+  expect(takeBack).not.toHaveBeenCalled();
+  await review.undo();
+  expect(takeBack).toHaveBeenCalledOnce();
 });
 
 describe('adding a text everywhere', () => {

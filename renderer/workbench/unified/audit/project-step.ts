@@ -111,8 +111,9 @@ export function projectStep() {
     /** To be called when all is applied. */
     record(): void {
       const documentIds = [...new Set(done.map(({ item }) => item.id))];
-      const size = done.reduce((sum, { changes }) => sum + changes.length, 0);
-      useReviewHistory().record({ documentIds, size, takeBack });
+      const changes = done.flatMap((document) => document.changes);
+      const unmasks = effectOfUndoing(changes).gone;
+      useReviewHistory().record({ documentIds, size: changes.length, takeBack, unmasks });
     },
   };
 }

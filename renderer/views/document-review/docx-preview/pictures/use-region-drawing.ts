@@ -15,9 +15,11 @@ export function useRegionDrawing(
   onDrawn: (region: DrawnPictureRegion) => void,
 ) {
   let drawing: { picture: DrawnPicture; from: Point; liveBox: HTMLElement } | undefined;
+  /** A seal is drawn around from outside: the press waits for the picture that the pointer comes to. */
+  let pressedOutside: PointerEvent | undefined;
 
   // The offsets of an event count in its target, with every rotation and scale undone.
-  const pointOf = ({ offsetX, offsetY }: PointerEvent, { space }: DrawnPicture): Point => [
+  const pointOf = ({ offsetX, offsetY }: MouseEvent, { space }: DrawnPicture): Point => [
     clamp(offsetX / space.offsetWidth, 0, 1),
     clamp(offsetY / space.offsetHeight, 0, 1),
   ];
@@ -31,25 +33,46 @@ export function useRegionDrawing(
   function end(): void {
     drawing?.liveBox.remove();
     drawing = undefined;
+    pressedOutside = undefined;
   }
   watch(isOn, end);
 
+  function start(picture: DrawnPicture, from: Point, pointerId: number): void {
+    end();
+    picture.space.setPointerCapture(pointerId);
+    const liveBox = picture.space.appendChild(document.createElement('div'));
+    liveBox.className = 'docx-image-draw-box';
+    drawing = { picture, liveBox, from };
+    placeInPercent(liveBox, between(from, from));
+  }
+
+  function startFromOutside({ clientX, clientY, pointerId }: PointerEvent, picture: DrawnPicture): void {
+    // Only an event that has reached the picture tells where it lies there.
+    const press = new MouseEvent('region-press', { clientX, clientY });
+    picture.space.dispatchEvent(press);
+    start(picture, pointOf(press, picture), pointerId);
+  }
+
   return {
     pointerdown(event: PointerEvent): void {
-      const picture = isOn.value && event.button === 0 ? pictureAt(event.target) : undefined;
-      if (!picture?.image.naturalWidth) return;
+      if (!isOn.value || event.button !== 0) return;
       end();
-      event.preventDefault();
-      picture.space.setPointerCapture(event.pointerId);
-      const liveBox = picture.space.appendChild(document.createElement('div'));
-      liveBox.className = 'docx-image-draw-box';
-      drawing = { picture, liveBox, from: pointOf(event, picture) };
-      placeInPercent(liveBox, between(drawing.from, drawing.from));
+      const picture = pictureAt(event.target);
+      if (!picture) pressedOutside = event;
+      else if (picture.image.naturalWidth) {
+        event.preventDefault();
+        start(picture, pointOf(event, picture), event.pointerId);
+      }
     },
     pointermove(event: PointerEvent): void {
+      const entered = pressedOutside && pictureAt(event.target);
+      // The button may have been let go outside the window.
+      if (pressedOutside && event.buttons === 0) pressedOutside = undefined;
+      else if (pressedOutside && entered?.image.naturalWidth) startFromOutside(pressedOutside, entered);
       if (drawing) placeInPercent(drawing.liveBox, between(drawing.from, pointOf(event, drawing.picture)));
     },
     pointerup(event: PointerEvent): void {
+      pressedOutside = undefined;
       if (!drawing) return;
       const { image, space, ...place } = drawing.picture;
       const box = between(drawing.from, pointOf(event, drawing.picture));
