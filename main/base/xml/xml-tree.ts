@@ -64,8 +64,13 @@ function scopeWithin(scope: Scope, attributes: Record<string, string>): Scope {
   return prefixes ? { prefixes, tags: new Map() } : scope;
 }
 
+export interface XmlTreeOptions extends XmlOptions {
+  /** Hears of each element when it is whole, and may leave out what it doesn't need below it. */
+  closed?(element: XmlElement): void;
+}
+
 /** Fails with an `XmlError`. */
-export function parseXml(xml: string, options?: XmlOptions): XmlDocument {
+export function parseXml(xml: string, options: XmlTreeOptions = {}): XmlDocument {
   const scopes: Scope[] = [{ prefixes: {}, tags: new Map() }];
   let root: XmlElement | undefined;
   let current: XmlElement | null = null;
@@ -80,7 +85,8 @@ export function parseXml(xml: string, options?: XmlOptions): XmlDocument {
       const element: XmlElement = {
         name,
         tag: tagOf(name, scope),
-        attributes,
+        // The reader's own object takes several times the memory.
+        attributes: { ...attributes },
         children: [],
         parent: current,
       };
@@ -90,6 +96,11 @@ export function parseXml(xml: string, options?: XmlOptions): XmlDocument {
     },
     close() {
       scopes.pop();
+      // A list that grew keeps room for many more, and most elements have a single child.
+      if (current) {
+        current.children = current.children.slice();
+        options.closed?.(current);
+      }
       current = current?.parent ?? null;
     },
     text(text) {

@@ -1,6 +1,6 @@
 // The tables of a Word file as one flat list of cells, the form in which table detection reads every kind of table.
 import { decodeXml } from '#main/base/xml/xml-reader.ts';
-import { childNamed, isElement, parseXml, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import { childNamed, isElement, newChild, parseXml, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { openZip } from '#main/base/zip/memory-zip.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { withFieldTexts } from '#shared/docx/field-texts.ts';
@@ -48,7 +48,7 @@ export function extractDocxTableCells(docx: Uint8Array, mainPart = MAIN_PART): T
   const zip = openZip(docx);
   const part = zip.entries.get(mainPart);
   if (!part) return [];
-  const { root } = parseXml(withFieldTexts(decodeXml(zip.read(part))));
+  const { root } = parseXml(withFieldTexts(decodeXml(zip.read(part))), { closed: keepTextOnly });
   const body = root.name === 'w:document' ? childNamed(root, 'w:body') : undefined;
   if (!body) return [];
   const contexts = readTableContexts(body);
@@ -110,6 +110,16 @@ function textBelow({ name, children }: XmlElement, unread: ReadonlySet<string>):
     if (isElement(child) && !unread.has(child.name)) text += textBelow(child, unread);
   }
   return text;
+}
+
+function holdsTable({ children }: XmlElement): boolean {
+  return children.some((child) => isElement(child) && (child.name === TABLE || holdsTable(child)));
+}
+
+/** A long table has more runs than memory is quickly found for, and only their text is read. */
+function keepTextOnly(element: XmlElement): void {
+  if (element.name !== PARAGRAPH || !element.children.some(isElement) || holdsTable(element)) return;
+  element.children = [newChild(element, 't', [textBelow(element, UNREAD_IN_PARAGRAPHS)])];
 }
 
 function flattenDocxParagraphText(paragraph: XmlElement): string {

@@ -80,10 +80,18 @@ function copyToStore(given: WorkspaceSnapshot): WorkspaceSnapshotV2 {
   const snapshot = normalizeWorkspaceSnapshot(given);
   // Before any text is built: that of a large project can be longer than a string may be.
   demandFits(!exceedsJsonEntryLimit(snapshot, LIMITS.maxJsonBytes), SNAPSHOT_ENTRY);
-  if (snapshot === given) return JSON.parse(JSON.stringify(snapshot));
+  if (snapshot === given) return withOwnDetections(snapshot);
   // The reader will hold the file to the second schema, which asks for more than the first.
   validateWorkspaceSnapshotV2(snapshot);
   return snapshot;
+}
+
+/** Only these are changed before they are written, and to copy all findings would cost more than to write them. */
+function withOwnDetections(snapshot: WorkspaceSnapshotV2): WorkspaceSnapshotV2 {
+  const documents = snapshot.documents.map(
+    (document) => ({ ...document, detection: { ...document.detection } }) as WorkspaceDocument,
+  );
+  return { ...snapshot, documents };
 }
 
 function* entriesOf(
