@@ -8,19 +8,24 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test('toasts leave after the time of their type, or the time asked for', () => {
+test('a toast leaves after its time in sight, and what waits behind it has its own', () => {
   const toast = useToastStore();
-  toast.success('两秒后仍在');
-  toast.error('更久');
-  toast.error('五秒', { timeoutMs: 5000 });
   const shownAfter = (ms: number) => {
     vi.advanceTimersByTime(ms);
-    return toast.items.map((item) => item.title);
+    return toast.newestFirst.map(({ title }) => title);
   };
-  expect(shownAfter(2999)).toHaveLength(3);
-  expect(shownAfter(1)).toEqual(['更久', '五秒']);
-  expect(shownAfter(2000)).toEqual(['更久']);
-  expect(shownAfter(1000)).toEqual([]);
+  toast.error('六秒');
+  shownAfter(1000);
+  toast.success('三秒');
+  expect(shownAfter(2999)).toEqual(['三秒', '六秒']);
+  expect(shownAfter(1)).toEqual(['六秒']);
+  expect(shownAfter(4999)).toEqual(['六秒']);
+  expect(shownAfter(1)).toEqual([]);
+  toast.success('已读');
+  shownAfter(2000);
+  toast.success('新');
+  expect(shownAfter(0)).toEqual(['新']);
+  expect(shownAfter(3000)).toEqual([]);
 });
 
 test('newest first, and in the order shown within one millisecond', () => {

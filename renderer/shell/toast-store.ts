@@ -22,10 +22,13 @@ export interface ToastOptions {
 
 const ERROR_TIMEOUT_MS = 6000;
 const TIMEOUT_MS = 3000;
+/** Enough to read a line. Good news that was in sight for so long doesn't come back from behind another message. */
+const LEAST_MS = 1500;
 
 export const useToastStore = defineStore('toast', () => {
   const items = ref<ToastItem[]>([]);
-  const timers = new Map<string, ReturnType<typeof setTimeout>>();
+  /** Only the first is in sight, so that only its time runs: no warning passes unseen behind another message. */
+  let running: { item: ToastItem; since: number; timer: ReturnType<typeof setTimeout> } | undefined;
 
   /** Sorting is stable: toasts of the same millisecond keep the order in which they were shown. */
   const newestFirst = computed(() => items.value.toSorted((a, b) => b.createdAt - a.createdAt));
@@ -39,24 +42,39 @@ export const useToastStore = defineStore('toast', () => {
       timeoutMs: options.timeoutMs ?? (options.type === 'error' ? ERROR_TIMEOUT_MS : TIMEOUT_MS),
     };
     items.value.push(item);
-    timers.set(
-      item.id,
-      setTimeout(() => remove(item.id), item.timeoutMs),
-    );
+    followFirst();
     return item.id;
+  }
+
+  function followFirst(): void {
+    const first = newestFirst.value.at(0);
+    if (first?.id === running?.item.id) return;
+    if (running) {
+      clearTimeout(running.timer);
+      const { item, since } = running;
+      const seenMs = Date.now() - since;
+      const isWarning = item.type === 'error' || item.type === 'warning';
+      if (seenMs >= LEAST_MS && !isWarning) items.value = items.value.filter(({ id }) => id !== item.id);
+      else item.timeoutMs = Math.max(LEAST_MS, item.timeoutMs - seenMs);
+    }
+    running = first && {
+      item: first,
+      since: Date.now(),
+      timer: setTimeout(() => remove(first.id), first.timeoutMs),
+    };
   }
 
   const shortcut = (type: ToastType) => (title: string, options?: ToastOptions) =>
     show({ ...options, type, title });
 
   function remove(id: string): void {
-    clearTimeout(timers.get(id));
-    timers.delete(id);
     items.value = items.value.filter((item) => item.id !== id);
+    followFirst();
   }
 
   function clear(): void {
-    for (const { id } of items.value) remove(id);
+    items.value = [];
+    followFirst();
   }
 
   return {

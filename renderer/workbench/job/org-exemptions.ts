@@ -76,7 +76,9 @@ export const useOrgExemptions = defineStore('workbench-org-exemptions', () => {
   watch(run, () => documents.markChanged(), { flush: 'sync' });
 
   function takeStored({ categoryOverrides, restoredNames }: StoredOrgExemptions): void {
-    run.value = { categoryOverrides, restoredNames: new Set(restoredNames) };
+    documents.unasked(() => {
+      run.value = { categoryOverrides, restoredNames: new Set(restoredNames) };
+    });
   }
 
   function toggleOrgCategory({ category, exempted }: { category: string; exempted: boolean }): void {
@@ -88,9 +90,11 @@ export const useOrgExemptions = defineStore('workbench-org-exemptions', () => {
       run.value = { ...run.value, restoredNames: new Set(run.value.restoredNames).add(normalized) };
   }
 
-  useSession().onReset(() => {
-    run.value = emptyOrgExemptionOverrides();
-  });
+  useSession().onReset(() =>
+    documents.unasked(() => {
+      run.value = emptyOrgExemptionOverrides();
+    }),
+  );
 
   return { run, inForce, stored, takeStored, toggleOrgCategory, restoreOrgName };
 });
