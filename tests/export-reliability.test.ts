@@ -125,6 +125,8 @@ test('a killed application leaves whole files only, and exports again after its 
   // What it was writing when it was killed goes with a later export.
   const names = readdirSync(join(folder, '输出')).filter((name) => name.startsWith('.'));
   for (const name of names) utimesSync(join(folder, '输出', name), 0, 0);
+  // The last one may have been killed too late.
+  rmSync(outputPath, { force: true });
   app = await startTestApp({ userData });
   expect(await exportIn(app, await registerSource(app))).toMatchObject({ success: true });
   expect(readOutput()).toEqual(WHOLE);
