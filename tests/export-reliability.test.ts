@@ -98,14 +98,13 @@ test('a killed application leaves whole files only, and exports again after its 
     userData = app.userData;
     const request = await registerSource(app);
     if (round === 0) {
-      // Tells how long an export lasts; its file is the first one to be replaced.
+      // Tells how long an export lasts.
       const startedAt = Date.now();
       expect(await exportIn(app, request)).toMatchObject({ success: true, outputPath });
       exportMs = Date.now() - startedAt;
-    } else if (round >= KILLS / 2) {
-      rmSync(outputPath, { force: true });
     }
-    const earlier = visibleOutputs();
+    // Else a file that is whole before the kill would take the next free name.
+    rmSync(outputPath, { force: true });
     const delay = round % 2 === 0 ? undefined : randomInt(exportMs);
     const killed = waitForKill(delay);
     const lost = exportIn(app, { ...request, requestId: 'export-2' }).catch(() => undefined);
@@ -119,7 +118,7 @@ test('a killed application leaves whole files only, and exports again after its 
     const moment = delay === undefined ? 'killed while writing' : `killed after ${delay} of ${exportMs} ms`;
     expect(readFileSync(source).equals(original), moment).toBe(true);
     const outputs = visibleOutputs();
-    expect([earlier, [basename(outputPath)]], moment).toContainEqual(outputs);
+    expect([[], [basename(outputPath)]], moment).toContainEqual(outputs);
     if (outputs.length > 0) expect(readOutput(), moment).toEqual(WHOLE);
   }
   // What it was writing when it was killed goes with a later export.
