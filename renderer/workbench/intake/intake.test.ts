@@ -214,17 +214,22 @@ test('what a reopened review holds already is not added again; a namesake of ano
   expect(names()).toEqual(['甲.docx', '乙.docx', '乙.docx']);
 });
 
+/** Every file is in the same version, which tells whether one was changed since it was registered. */
+const filesInVersion = (version: () => number): BackEnd => ({
+  'desensitization:register-source': ({ fileName = '' }) => ({
+    success: true,
+    sourceRef: { id: `${fileName}${version()}`, fileName },
+    sha256: `${version()}`,
+  }),
+  'desensitization:changed-files': ({ files }) => ({
+    changed: files.flatMap(({ path, sha256 }) => (sha256 === `${version()}` ? [] : path)),
+  }),
+});
+
 test('a file that was changed since it was added takes the place of its old version, when told to', async () => {
   let version = 1;
   const { page, intake, choose, pick, routing } = setUp({
-    'desensitization:register-source': ({ fileName = '' }) => ({
-      success: true,
-      sourceRef: { id: `${fileName}${version}`, fileName },
-      sha256: `${version}`,
-    }),
-    'desensitization:changed-files': ({ files }) => ({
-      changed: files.flatMap(({ path, sha256 }) => (sha256 === `${version}` ? [] : path)),
-    }),
+    ...filesInVersion(() => version),
   });
   const sources = () => useDocuments().batchItems.map(({ file }) => file.sourceRef?.id);
   await pick('甲.md', '乙.md');
@@ -263,14 +268,7 @@ test('a file that was changed since it was added takes the place of its old vers
 test('a review that was left unsaved leaves its file ready, in its latest version, but not for the next work', async () => {
   let version = 1;
   const { page, intake, pick, names, routing } = setUp({
-    'desensitization:register-source': ({ fileName = '' }) => ({
-      success: true,
-      sourceRef: { id: `${fileName}${version}`, fileName },
-      sha256: `${version}`,
-    }),
-    'desensitization:changed-files': ({ files }) => ({
-      changed: files.flatMap(({ path, sha256 }) => (sha256 === `${version}` ? [] : path)),
-    }),
+    ...filesInVersion(() => version),
     'workspace:discard-recovery': () => ({ success: true, data: null }),
   });
   window.hostBridge!.pathForFile = async ({ name }) => `/案件/${name}`;
