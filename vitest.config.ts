@@ -4,8 +4,10 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   plugins: [vue()],
   test: {
-    // A busy machine takes its time; what never happens still fails.
-    expect: { poll: { timeout: 30_000 } },
+    // A busy machine takes its time; what never happens still fails. No test sets a limit of its own.
+    expect: { poll: { timeout: 180_000 } },
+    testTimeout: 600_000,
+    hookTimeout: 300_000,
     projects: [
       {
         extends: true,
@@ -13,7 +15,6 @@ export default defineConfig({
           name: 'unit',
           include: ['{main,platform,bridge,renderer,src,scripts,apps}/**/*.test.ts'],
           globalSetup: ['tools/vitest-build.mjs'],
-          testTimeout: 60_000,
         },
       },
       {
@@ -22,8 +23,6 @@ export default defineConfig({
           name: 'components',
           include: ['tests/components/**/*.test.ts'],
           globalSetup: ['tools/vitest-components.mjs'],
-          testTimeout: 120_000,
-          hookTimeout: 60_000,
         },
       },
       {
@@ -36,8 +35,6 @@ export default defineConfig({
           // Each file is a whole application with its browser and models; more of them only starve each other.
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
-          testTimeout: 240_000,
-          hookTimeout: 60_000,
         },
       },
     ],

@@ -21,7 +21,7 @@ test('a page that nobody sees slows down, but for a long task', async () => {
   const window = createWindow({ title: 'Page', width: 800, height: 600 }) as BrowserWindow;
   await window.loadDocument('<p>Page</p>');
   const becomes = (state: string) =>
-    expect.poll(() => window.evaluate('document.visibilityState'), { timeout: 5_000 }).toBe(state);
+    expect.poll(() => window.evaluate('document.visibilityState')).toBe(state);
   window.minimize();
   await becomes('hidden');
   window.backgroundThrottling = false;

@@ -142,11 +142,11 @@ test('the browser remembers nothing that was typed, and keeps the dump of a cras
     await other.page.type('[name=password]', 'TypedPassword');
     await other.page.keyboard.press('Enter');
     const isSent = () => other.page.evaluate(() => !document.querySelector('form'));
-    await expect.poll(isSent, { timeout: 10_000 }).toBe(true);
+    await expect.poll(isSent).toBe(true);
     const session = await other.page.createCDPSession();
     session.send('Page.crash').catch(() => undefined);
     const dumps = () => readdirSync(join(profile, 'crashes', 'pending')).filter((name) => /dmp$/.test(name));
-    await expect.poll(dumps, { timeout: 10_000 }).not.toEqual([]);
+    await expect.poll(dumps).not.toEqual([]);
   } finally {
     await other.stop({ keepData: true });
   }

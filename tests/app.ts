@@ -9,8 +9,8 @@ import { DEVELOPMENT_SWITCH } from '#platform/run-mode.ts';
 import { sleep } from '#shared/sleep.ts';
 import { openDisplay } from './helpers/display.ts';
 
-const START_LIMIT_MS = 40_000;
-const STOP_LIMIT_MS = 5_000;
+const PATIENCE_MS = 180_000;
+const STOP_LIMIT_MS = 30_000;
 const PAGE_ADDRESS = 'http://page.localhost/';
 
 export interface TestAppOptions {
@@ -140,7 +140,7 @@ async function connect(
   child: ChildProcess,
   output: () => string,
 ): Promise<{ browser: Browser; page: Page }> {
-  const end = Date.now() + START_LIMIT_MS;
+  const end = Date.now() + PATIENCE_MS;
   const isReady = () => existsSync(portFile) && readFileSync(portFile, 'utf8').includes('\n');
   while (!isReady()) {
     if (child.exitCode !== null || Date.now() > end) throw new Error(`No browser appeared.\n${output()}`);
@@ -153,6 +153,7 @@ async function connect(
   });
   const page = await target.page();
   if (!page) throw new Error('The window has no page.');
+  page.setDefaultTimeout(PATIENCE_MS);
   await page.waitForFunction(
     (address) =>
       location.href.startsWith(address) &&

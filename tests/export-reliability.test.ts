@@ -130,7 +130,7 @@ test('a killed application leaves whole files only, and exports again after its 
   expect(await exportIn(app, await registerSource(app))).toMatchObject({ success: true });
   expect(readOutput()).toEqual(WHOLE);
   expect(readdirSync(join(folder, '输出'))).toEqual([basename(outputPath)]);
-}, 180_000);
+});
 
 /** Runs an export and cancels it when it reports for the given time; answers how it ended. */
 function cancelAt({ page }: TestApp, request: DesensitizationApplyRequest, report: number) {

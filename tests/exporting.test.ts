@@ -246,7 +246,7 @@ test('in a batch a document that was never opened leaves like its twin that was,
   await user.presses('开始审查');
   await user.presses('进入审查');
   await user.waitsForReview();
-  await expect.poll(user.screenText, { timeout: 60_000 }).not.toMatch(/识别中|等待/);
+  await expect.poll(user.screenText).not.toMatch(/识别中|等待/);
   await user.presses('1 合同');
   await user.seesMarks('柴静宜', 1);
   await previews('假名脱敏');

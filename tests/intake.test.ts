@@ -31,7 +31,7 @@ function file(name: string, content: string | Uint8Array): string {
 }
 
 const sees = (text: string) =>
-  expect.poll(() => app.page.evaluate(() => document.body.textContent), { timeout: 60_000 }).toContain(text);
+  expect.poll(() => app.page.evaluate(() => document.body.textContent)).toContain(text);
 const click = (text: string, count = 1) => app.page.locator(`button::-p-text(${text})`).click({ count });
 
 test('a locked Word file is dropped, opened with its password, and the text in its picture is found', async () => {

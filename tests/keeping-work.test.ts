@@ -22,8 +22,6 @@ const COMPLAINT = makeDocx({
 const NOTES = '# 会见记录\n\n证人**王**丽华，电话13712345678，邮箱 wang@example.cn。\n';
 
 /** For a page that comes back from a crash. */
-const PATIENCE = { timeout: 60_000 };
-
 let app: TestApp;
 let user: User;
 
@@ -180,7 +178,7 @@ test('a crash gives back what is newer than the opened review file', async () =>
   await expect.poll(isKept).toBe(true);
   app.dialogs.answer(0);
   (await app.page.createCDPSession()).send('Page.crash').catch(() => undefined);
-  await expect.poll(() => user.screenText().catch(() => ''), PATIENCE).toContain('发现可恢复的审查记录');
+  await expect.poll(() => user.screenText().catch(() => '')).toContain('发现可恢复的审查记录');
   await user.findsFocusIn('[name=recovery]');
   await app.page.keyboard.press('Enter');
   await expect.poll(user.marks).toEqual(marks);

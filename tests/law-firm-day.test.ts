@@ -22,7 +22,6 @@ import { type User, userOf } from './helpers/user.ts';
 
 const MAIN = 'word/document.xml';
 const PASSWORD = '口令 2026';
-const PATIENCE = { timeout: 120_000 };
 const PLAINTIFF = '上官文博';
 const DEFENDANT = '慕容雪梅';
 const PHONE = '13862175594';
@@ -104,7 +103,7 @@ test('a matter survives a crash, goes out and comes back, and leaves no party be
   await user.presses('进入审查');
   await user.waitsForReview();
   await user.presses('统一识别');
-  await expect.poll(user.screenText, PATIENCE).not.toMatch(/识别中|排队中|等待/);
+  await expect.poll(user.screenText).not.toMatch(/识别中|排队中|等待/);
   await user.addsText(CORRECTION);
   app.dialogs.answer([join(root, '案件.qav')]);
   await user.presses('保存进度');
@@ -122,7 +121,7 @@ test('a matter survives a crash, goes out and comes back, and leaves no party be
       const listed = await window.pelno!.workspace.listRecoveries();
       return listed.success ? Date.parse(listed.data[0]?.updatedAt) : 0;
     });
-  await expect.poll(lastPoint, PATIENCE).toBeGreaterThan(edited + 2000);
+  await expect.poll(lastPoint).toBeGreaterThan(edited + 2000);
   app.process.kill('SIGKILL');
   await app.stop({ keepData: true });
   await start(app.userData);

@@ -55,7 +55,7 @@ afterAll(async () => {
 });
 
 test('the start sweeps the job of a killed back end', async () => {
-  await expect.poll(() => readdirSync(jobs), { timeout: 20_000 }).toEqual([]);
+  await expect.poll(() => readdirSync(jobs)).toEqual([]);
 });
 
 const holds = (bytes: Buffer, text: string): boolean =>
@@ -76,44 +76,40 @@ test.concurrent.for([
     gone: ['覃玉梅', '欧阳建国', '18977102836', '450103198805061237'],
     kept: '诉讼请求',
   },
-])(
-  '$name goes out as $extension without a trace of what was found',
-  { timeout: 180_000 },
-  async (document) => {
-    const { name, extension, docx, gone, kept } = document;
-    const own = mkdtempSync(join(folder, 'case-'));
-    writeFileSync(join(own, 'a.docx'), docx);
-    await convertWithOffice(own, 'a.docx', 'doc', own);
-    const original = readFileSync(join(own, 'a.doc'));
-    expect(gone.filter((text) => holds(original, text))).toEqual(gone);
-    writeFileSync(join(own, name + extension), original);
+])('$name goes out as $extension without a trace of what was found', async (document) => {
+  const { name, extension, docx, gone, kept } = document;
+  const own = mkdtempSync(join(folder, 'case-'));
+  writeFileSync(join(own, 'a.docx'), docx);
+  await convertWithOffice(own, 'a.docx', 'doc', own);
+  const original = readFileSync(join(own, 'a.doc'));
+  expect(gone.filter((text) => holds(original, text))).toEqual(gone);
+  writeFileSync(join(own, name + extension), original);
 
-    const sourceRef = await registerFile(app.page, join(own, name + extension));
-    expect(sourceRef.legacyOffice).toMatchObject({ extension, engine: 'libreoffice' });
-    const { matches, _tempDocxPath } = await app.page.evaluate(
-      (request) => window.pelno!.desensitization.detectOnly(request) as Promise<DetectOnlyResult>,
-      { sourceRef, enabledRules: [] },
-    );
-    const answer = await app.page.evaluate((request) => window.pelno!.desensitization.apply(request), {
-      requestId: `apply ${sourceRef.id}`,
-      sourceRef,
-      matches,
-      _tempDocxPath,
-      outputDir: own,
-    });
-    expect(answer).toMatchObject({
-      success: true,
-      outputPath: join(own, '已脱敏', `${name}_已脱敏${extension}`),
-      result: { legacyOfficeExport: { extension, engine: 'libreoffice' } },
-    });
+  const sourceRef = await registerFile(app.page, join(own, name + extension));
+  expect(sourceRef.legacyOffice).toMatchObject({ extension, engine: 'libreoffice' });
+  const { matches, _tempDocxPath } = await app.page.evaluate(
+    (request) => window.pelno!.desensitization.detectOnly(request) as Promise<DetectOnlyResult>,
+    { sourceRef, enabledRules: [] },
+  );
+  const answer = await app.page.evaluate((request) => window.pelno!.desensitization.apply(request), {
+    requestId: `apply ${sourceRef.id}`,
+    sourceRef,
+    matches,
+    _tempDocxPath,
+    outputDir: own,
+  });
+  expect(answer).toMatchObject({
+    success: true,
+    outputPath: join(own, '已脱敏', `${name}_已脱敏${extension}`),
+    result: { legacyOfficeExport: { extension, engine: 'libreoffice' } },
+  });
 
-    const masked = readFileSync((answer as ApplySuccess).outputPath);
-    expect(masked.subarray(0, 8)).toEqual(original.subarray(0, 8));
-    expect(holds(masked, kept)).toBe(true);
-    const secrets = [...gone, ...matches.map((match) => match.original), 'morvek-legacy-office'];
-    expect(secrets.filter((text) => holds(masked, text))).toEqual([]);
-  },
-);
+  const masked = readFileSync((answer as ApplySuccess).outputPath);
+  expect(masked.subarray(0, 8)).toEqual(original.subarray(0, 8));
+  expect(holds(masked, kept)).toBe(true);
+  const secrets = [...gone, ...matches.map((match) => match.original), 'morvek-legacy-office'];
+  expect(secrets.filter((text) => holds(masked, text))).toEqual([]);
+});
 
 test('no job is left', () => {
   expect(readdirSync(jobs)).toEqual([]);

@@ -19,8 +19,6 @@ const LINES = [
   '双方约定按期支付租金。',
 ];
 const REVIEWED = /欧阳建国|13766554433/;
-const PATIENCE = { timeout: 60_000 };
-
 let app: TestApp;
 let user: User;
 
@@ -59,7 +57,7 @@ test('a Word file, a PDF and a picture leave in a batch with Markdown, and one o
   await user.presses('开始审查');
   await user.presses('进入审查');
   await user.presses('进入人工审查');
-  await expect.poll(user.screenText, PATIENCE).not.toMatch(/识别中|排队中|等待/);
+  await expect.poll(user.screenText).not.toMatch(/识别中|排队中|等待/);
 
   await user.presses('脱敏导出');
   for (const group of [0, 1]) {

@@ -40,7 +40,7 @@ describe.skipIf(process.platform !== 'linux')('without a display', () => {
       output += data;
     });
     const findLink = () => /http:\/\/127\.0\.0\.1:\S+/.exec(output)?.[0] ?? '';
-    await expect.poll(findLink, { timeout: 20_000 }).not.toBe('');
+    await expect.poll(findLink).not.toBe('');
 
     const page = await browser.newPage();
     await page.goto(findLink());

@@ -28,7 +28,7 @@ test('the built-in engine is ready, and support can read so', async () => {
   });
   const report = join(app.userData, 'diagnostics.log');
   await expect
-    .poll(() => existsSync(report) && readFileSync(report, 'utf8'), { timeout: 30_000 })
+    .poll(() => existsSync(report) && readFileSync(report, 'utf8'))
     .toMatch(/OCR资源档: .*OCR脚本\(ocr_onnx\.js\): ✅/s);
 });
 

@@ -19,7 +19,6 @@ const PAGES = [
   ['民事起诉状', '原告：欧阳建国，男，汉族。', '联系电话：13766554433。', '双方约定按期支付租金，并无异议。'],
   ['证人证言', '证人：覃玉梅，女，汉族。', '联系电话：13500112233。', '货物在交付当日已经验收完毕。'],
 ];
-const PATIENCE = { timeout: 45_000 };
 /** In pixels at 100 dpi: what a mask's edge may differ by, and the side of a square that no letter fills. */
 const EDGE = 3;
 const SOLID = 7;
@@ -89,7 +88,7 @@ async function previewedMasks(pageNumber: number): Promise<Rect[]> {
         };
       });
     });
-  await expect.poll(async () => (await read()).length, PATIENCE).toBeGreaterThanOrEqual(2);
+  await expect.poll(async () => (await read()).length).toBeGreaterThanOrEqual(2);
   return read();
 }
 
@@ -209,7 +208,7 @@ test('a text PDF and a scan leave in a batch with a Word file', async () => {
   await user.presses('开始审查');
   await user.presses('进入审查');
   await user.presses('进入人工审查');
-  await expect.poll(user.screenText, PATIENCE).not.toMatch(/识别中|排队中/);
+  await expect.poll(user.screenText).not.toMatch(/识别中|排队中/);
   const masks = new Map<string, Rect[]>();
   for (const name of ['1 文本', '2 扫描']) {
     await user.presses(name);

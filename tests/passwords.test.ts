@@ -101,7 +101,7 @@ test.skipIf(!isLinux)(
         output += data;
       });
       const findLink = () => /http:\/\/127\.0\.0\.1:\S+/.exec(output)?.[0] ?? '';
-      await expect.poll(findLink, { timeout: 30_000 }).not.toBe('');
+      await expect.poll(findLink).not.toBe('');
       const page = await browser.newPage();
       await page.goto(findLink());
       await page.waitForFunction(() => window.pelno);

@@ -7,7 +7,6 @@ import { drawChinese, makePdf, type PdfTools } from './helpers/pdf-fixtures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { type User, userOf } from './helpers/user.ts';
 
-const PATIENCE = { timeout: 30_000 };
 const FILLER = '本院经审理查明，双方约定按期支付租金，对此并无异议，上述事实有收据为证。';
 const PAGES = [
   ['原告：张建国，联系电话13812345678', '被告：李小明，邮箱 li@example.cn', '双方因降价方案发生纠纷。'],
@@ -34,13 +33,11 @@ function drawLine(tools: PdfTools, line: string, y: number): void {
 const onPage = (page: number, type = '') =>
   `[data-page="${page}"] .entity-bbox${type && `[data-type*="${type}"]`}`;
 const seesBoxes = (selector: string, count: number) =>
-  expect.poll(async () => (await app.page.$$(selector)).length, PATIENCE).toBe(count);
+  expect.poll(async () => (await app.page.$$(selector)).length).toBe(count);
 const seesTotal = (count: number) =>
   expect
-    .poll(
-      () =>
-        app.page.$eval('[aria-label=敏感信息清单] .total', (total) => Number.parseInt(total.textContent, 10)),
-      PATIENCE,
+    .poll(() =>
+      app.page.$eval('[aria-label=敏感信息清单] .total', (total) => Number.parseInt(total.textContent, 10)),
     )
     .toBe(count);
 
@@ -62,7 +59,7 @@ async function drags([x, y]: readonly [number, number], dx: number, dy: number):
 
 /** The display's own pointer breaks a drag off when another window comes or goes under it. */
 async function dragsUntil(drag: () => Promise<void>, hasWorked: () => Promise<unknown>): Promise<void> {
-  await expect.poll(async () => !!(await hasWorked()) || void (await drag()), PATIENCE).toBe(true);
+  await expect.poll(async () => !!(await hasWorked()) || void (await drag())).toBe(true);
 }
 
 async function withControl(action: () => Promise<void>): Promise<void> {

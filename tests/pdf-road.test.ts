@@ -102,7 +102,7 @@ beforeAll(async () => {
   await writeVariant('scan.pdf', ['scan', 'scan']);
   await writeVariant('mixed.pdf', ['text', 'scan']);
   await writeVariant('sideways.pdf', ['sideways']);
-}, 240_000);
+});
 
 afterAll(async () => {
   await Promise.all([app?.stop(), ocr?.stopDaemon()]);
@@ -243,9 +243,7 @@ test('a cancelled document keeps its first pages, leaves no picture, and the nex
   writeFileSync(pathOf('long.pdf'), await long.save());
   const sourceRef = await registerFile(app.page, pathOf('long.pdf'));
   const answer = detect(sourceRef);
-  await expect
-    .poll(async () => (await eventsOf(sourceRef.id)).pages.length, { timeout: 60_000 })
-    .toBeGreaterThan(1);
+  await expect.poll(async () => (await eventsOf(sourceRef.id)).pages.length).toBeGreaterThan(1);
   await app.page.evaluate((requestId) => window.pelno!.desensitization.cancel({ requestId }), sourceRef.id);
   expect(await answer).toMatchObject({ success: false, canceled: true });
   expect(leftPictures()).toEqual([]);

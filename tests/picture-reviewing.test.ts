@@ -19,7 +19,6 @@ const LINES = [
   '货款已经全部结清',
   '降价方案',
 ];
-const PATIENCE = { timeout: 45_000 };
 /** In pixels: what JPEG and rounding blur at a mask's edge. */
 const EDGE = 2;
 
@@ -67,7 +66,7 @@ const boxesOf = (selector: string): Promise<Rect[]> =>
     SIZE.width,
   );
 const seesBoxes = (selector: string, count: number) =>
-  expect.poll(() => boxesOf(selector), PATIENCE).toHaveLength(count);
+  expect.poll(() => boxesOf(selector)).toHaveLength(count);
 
 async function onScreen(x: number, y: number): Promise<[number, number]> {
   const sheet = (await (await app.page.$('main .sheet'))!.boundingBox())!;
@@ -143,7 +142,7 @@ test('boxes are drawn, moved and deleted on a photo that lies on its side', asyn
 
   await drags(await onScreen(80, 430), await onScreen(300, 540));
   await expect
-    .poll(() => app.page.$eval('input::-p-aria(OCR识别文字)', (input) => input.value), PATIENCE)
+    .poll(() => app.page.$eval('input::-p-aria(OCR识别文字)', (input) => input.value))
     .toBe('降价方案');
   await user.presses('此处添加');
   await seesBoxes('.entity-bbox', 3);

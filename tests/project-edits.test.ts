@@ -12,7 +12,6 @@ import { drawTextPicture } from './helpers/text-pictures.ts';
 import { type User, userOf } from './helpers/user.ts';
 import { workbookOf } from './helpers/xlsx-fixtures.ts';
 
-const PATIENCE = { timeout: 120_000 };
 const LINES = ['会议记录', '收款人：覃玉梅，女，汉族。', '联系电话：13766554433。'];
 
 let app: TestApp;
@@ -69,7 +68,7 @@ async function opensMenuOfFirstBox(surface: '.pdf-surface' | '.picture-surface')
     if (places[0]) await app.page.mouse.click(places[0][0], places[0][1], { button: 'right' });
     return (await user.screenText()).includes('删除此处');
   };
-  await expect.poll(opens, { ...PATIENCE, interval: 500 }).toBe(true);
+  await expect.poll(opens, { interval: 500 }).toBe(true);
 }
 
 test('a selected text is added and deleted in the whole project', async () => {
@@ -81,8 +80,8 @@ test('a selected text is added and deleted in the whole project', async () => {
   await user.presses('开始审查');
   await user.presses('进入审查');
   await user.waitsForReview();
-  await expect.poll(user.screenText, PATIENCE).not.toMatch(/识别中|排队中|等待/);
-  await expect.poll(counts, PATIENCE).toEqual([2, 2, 2, 2, 2, 0]);
+  await expect.poll(user.screenText).not.toMatch(/识别中|排队中|等待/);
+  await expect.poll(counts).toEqual([2, 2, 2, 2, 2, 0]);
   await user.presses('1 起诉状');
   await user.seesMarks('覃玉梅', 1);
   await user.presses('统一识别');
@@ -92,14 +91,14 @@ test('a selected text is added and deleted in the whole project', async () => {
   await user.presses('项目内全部添加');
   await user.sees('6 份');
   await user.presses('确认添加');
-  await expect.poll(counts, PATIENCE).toEqual([3, 3, 3, 3, 3, 1]);
+  await expect.poll(counts).toEqual([3, 3, 3, 3, 3, 1]);
 
   await user.presses('3 证据');
   await opensMenuOfFirstBox('.pdf-surface');
   await user.presses('项目内全部删除');
   await user.sees('6 处');
   await user.presses('确认删除');
-  await expect.poll(counts, PATIENCE).toEqual([2, 2, 2, 2, 2, 0]);
+  await expect.poll(counts).toEqual([2, 2, 2, 2, 2, 0]);
 });
 
 test('a misread text is corrected in every scan and photo', async () => {

@@ -40,7 +40,7 @@ async function opensBatch(): Promise<void> {
   await user.presses('开始审查');
   await user.presses('进入审查');
   await user.waitsForReview();
-  await expect.poll(user.screenText, { timeout: 60_000 }).not.toMatch(/识别中|排队中/);
+  await expect.poll(user.screenText).not.toMatch(/识别中|排队中/);
 }
 
 /** The text of a document as it would leave. */

@@ -11,7 +11,6 @@ import { savedByOffice, workbookOf } from './helpers/xlsx-fixtures.ts';
 
 const PASSWORD = '口令 2026';
 const TABLE = { password: PASSWORD, table: '假名表名称: 华砺案' };
-const SLOW = { timeout: 180_000 };
 const BODY = [
   '买卖合同',
   '卖方：华砺（上海）钢铁有限公司（以下简称“华砺公司”）。',
@@ -107,7 +106,7 @@ test('a Word file, a Markdown file and a workbook leave together and come back w
   await user.presses('开始审查');
   await user.presses('进入审查');
   await user.waitsForReview();
-  await expect.poll(user.screenText, SLOW).not.toMatch(/识别中|等待/);
+  await expect.poll(user.screenText).not.toMatch(/识别中|等待/);
   await user.presses('统一识别');
   await user.sees('打开全文档假名核对台');
 
@@ -137,7 +136,7 @@ test('a Word file, a Markdown file and a workbook leave together and come back w
   const { '1 合同.md': restoredCopy, ...others } = await textsIn(restored);
   expect(others).toEqual(await textsIn(matter));
   for (const line of BODY.slice(1)) expect(restoredCopy).toContain(line);
-}, 400_000);
+});
 
 test('the matter keeps its tokens when it is opened again, and when the application dies', async () => {
   const [again, recovered] = ['再次外发', '恢复后外发'].map(folderOf);

@@ -114,7 +114,7 @@ async function leaves(source: string, output: string): Promise<void> {
   await user.noLongerSees('保存进度');
 }
 
-test('each document gets back its own names, and nothing else', { timeout: 900_000 }, async () => {
+test('each document gets back its own names, and nothing else', async () => {
   const root = await temporaryFolder();
   const folders = MATTERS.map((_, index) => join(root, `案件${index + 1}`));
   for (const [index, matter] of MATTERS.entries()) {

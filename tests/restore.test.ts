@@ -122,7 +122,7 @@ test('documents leave with pseudonyms once there is a password, and their tables
     },
     { filePath: word.pseudonymMappingPath, sourceFiles: ['诉状.docx'] },
   ]);
-}, 180_000);
+});
 
 test('a Word file comes back from another editor with its originals and its format', async () => {
   copyFileSync(word.outputPath, at('外发.docx'));
@@ -170,7 +170,7 @@ test('a Word file comes back from another editor with its originals and its form
   const printed = (await printDocx(restored)).text.replace(/\s/g, '');
   for (const line of [DEFENDANT + PLAINTIFF, SECRETS[3], '原告覃玉梅已签字。'])
     expect(printed).toContain(line);
-}, 180_000);
+});
 
 test('a Word batch keeps each format, replaces no file and goes on past a broken one', async () => {
   await convertWithOffice(folder, '外发.docx', 'doc', folder);
@@ -202,7 +202,7 @@ test('a Word batch keeps each format, replaces no file and goes on past a broken
     const text = readFileSync(at(`${parse(name).name}.txt`), 'utf8');
     for (const secret of SECRETS) expect(text).toContain(secret);
   }
-}, 240_000);
+});
 
 test('two Word batches at once replace no file of each other', async () => {
   const request = { inputPaths: [word.outputPath], outputDir: at('同时') };

@@ -11,7 +11,6 @@ import { type User, userOf } from './helpers/user.ts';
 import { savedByOffice, workbookOf } from './helpers/xlsx-fixtures.ts';
 
 const PASSWORD = '口令 2026';
-const SLOW = { timeout: 180_000 };
 /** Among the buttons of the question about the delimiter. */
 const SEMICOLON = 1;
 const ROWS = [
@@ -66,84 +65,76 @@ async function opensExportOptions(): Promise<void> {
   await user.sees('确认导出');
 }
 
-test(
-  'a locked workbook is saved, reopened, exported with a word on its header, and restored',
-  SLOW,
-  async () => {
-    const plain = await savedByOffice(
-      workbook('<headerFooter><oddHeader>&amp;C王建国的客户</oddHeader></headerFooter>'),
-      'xlsx',
-    );
-    const { folder, path } = await fileOf('客户.xlsx', officeCrypto.encrypt(plain, { password: 'secret' }));
-    const [saved, output, restored] = ['客户.qav', '客户_已脱敏.xlsx', '回填.xlsx'].map((name) =>
-      join(folder, name),
-    );
-    await dropOnPage(app.page, path);
-    await user.presses('开始审查');
-    await user.findsFocusIn('input[type=password]');
-    await app.page.keyboard.type('secret\n');
-    await recognitionEnds();
-    await user.addsText('008');
+test('a locked workbook is saved, reopened, exported with a word on its header, and restored', async () => {
+  const plain = await savedByOffice(
+    workbook('<headerFooter><oddHeader>&amp;C王建国的客户</oddHeader></headerFooter>'),
+    'xlsx',
+  );
+  const { folder, path } = await fileOf('客户.xlsx', officeCrypto.encrypt(plain, { password: 'secret' }));
+  const [saved, output, restored] = ['客户.qav', '客户_已脱敏.xlsx', '回填.xlsx'].map((name) =>
+    join(folder, name),
+  );
+  await dropOnPage(app.page, path);
+  await user.presses('开始审查');
+  await user.findsFocusIn('input[type=password]');
+  await app.page.keyboard.type('secret\n');
+  await recognitionEnds();
+  await user.addsText('008');
 
-    await user.presses('取消审查');
-    app.dialogs.answer([saved]);
-    await user.presses('保存并退出');
-    await user.sees('审查文件已保存');
-    await user.presses('审查记录');
-    await user.presses('审查保存时间');
-    await recognitionEnds();
+  await user.presses('取消审查');
+  app.dialogs.answer([saved]);
+  await user.presses('保存并退出');
+  await user.sees('审查文件已保存');
+  await user.presses('审查记录');
+  await user.presses('审查保存时间');
+  await recognitionEnds();
 
-    await opensExportOptions();
-    await user.presses('确认导出');
-    app.dialogs.answer([output]);
-    await user.presses('我已了解');
-    await user.presses('确认并导出');
-    await user.sees('文件已生成，但仍有内容未脱敏');
-    await user.sees('王建国（工作表“名单”的页眉页脚）');
-    const masked = await cellsOf(output);
-    expect(masked.match(PERSONAL)).toBeNull();
-    expect(masked).toMatch(/【姓名001】,.*,007,【姓名001】/);
-    expect(masked).not.toContain('008');
-    await app.page.keyboard.press('Escape');
-    await user.presses('取消审查');
-    await user.noLongerSees('保存进度');
+  await opensExportOptions();
+  await user.presses('确认导出');
+  app.dialogs.answer([output]);
+  await user.presses('我已了解');
+  await user.presses('确认并导出');
+  await user.sees('文件已生成，但仍有内容未脱敏');
+  await user.sees('王建国（工作表“名单”的页眉页脚）');
+  const masked = await cellsOf(output);
+  expect(masked.match(PERSONAL)).toBeNull();
+  expect(masked).toMatch(/【姓名001】,.*,007,【姓名001】/);
+  expect(masked).not.toContain('008');
+  await app.page.keyboard.press('Escape');
+  await user.presses('取消审查');
+  await user.noLongerSees('保存进度');
 
-    await user.restores([output], restored, { password: PASSWORD });
-    expect(await cellsOf(restored)).toBe((await savedByOffice(plain, 'csv')).toString());
-  },
-);
+  await user.restores([output], restored, { password: PASSWORD });
+  expect(await cellsOf(restored)).toBe((await savedByOffice(plain, 'csv')).toString());
+});
 
-test(
-  'a GB18030 file with an unclear delimiter leaves as CSV and Markdown, and comes back byte for byte',
-  SLOW,
-  async () => {
-    const source = iconv.encode(ROWS.map((row) => `${row.join(';')},甲,乙,丙\r\n`).join(''), 'gb18030');
-    const { folder, path } = await fileOf('名单.csv', source);
-    await dropOnPage(app.page, path);
-    app.dialogs.answer(SEMICOLON);
-    await user.presses('开始审查');
-    await recognitionEnds();
-    await opensExportOptions();
-    await user.presses('CSV 和 Markdown');
-    app.dialogs.answer([folder]);
-    await user.presses('确认导出');
-    await user.sees('导出成功');
-    await user.presses('不保存');
-    await user.noLongerSees('保存进度');
+test('a GB18030 file with an unclear delimiter leaves as CSV and Markdown, and comes back byte for byte', async () => {
+  const source = iconv.encode(ROWS.map((row) => `${row.join(';')},甲,乙,丙\r\n`).join(''), 'gb18030');
+  const { folder, path } = await fileOf('名单.csv', source);
+  await dropOnPage(app.page, path);
+  app.dialogs.answer(SEMICOLON);
+  await user.presses('开始审查');
+  await recognitionEnds();
+  await opensExportOptions();
+  await user.presses('CSV 和 Markdown');
+  app.dialogs.answer([folder]);
+  await user.presses('确认导出');
+  await user.sees('导出成功');
+  await user.presses('不保存');
+  await user.noLongerSees('保存进度');
 
-    const [csv, markdown] = readdirSync(join(folder, '已脱敏'))
-      .sort()
-      .map((name) => join(folder, '已脱敏', name));
-    for (const text of [iconv.decode(readFileSync(csv), 'gb18030'), readFileSync(markdown, 'utf8')]) {
-      expect(text.match(PERSONAL)).toBeNull();
-      expect(text).toContain('【姓名002】');
-    }
-    await user.restores([csv], join(folder, '回填.csv'), { password: PASSWORD, delimiter: SEMICOLON });
-    expect(readFileSync(join(folder, '回填.csv'))).toEqual(source);
-  },
-);
+  const [csv, markdown] = readdirSync(join(folder, '已脱敏'))
+    .sort()
+    .map((name) => join(folder, '已脱敏', name));
+  for (const text of [iconv.decode(readFileSync(csv), 'gb18030'), readFileSync(markdown, 'utf8')]) {
+    expect(text.match(PERSONAL)).toBeNull();
+    expect(text).toContain('【姓名002】');
+  }
+  await user.restores([csv], join(folder, '回填.csv'), { password: PASSWORD, delimiter: SEMICOLON });
+  expect(readFileSync(join(folder, '回填.csv'))).toEqual(source);
+});
 
-test('in a batch each table has its own format, and formulas are asked about', SLOW, async () => {
+test('in a batch each table has its own format, and formulas are asked about', async () => {
   const [own, values] = await Promise.all(['甲.xlsx', '乙.xlsx'].map((name) => fileOf(name, workbook())));
   await dropOnPage(app.page, own.path);
   await user.sees('开始审查');
@@ -151,7 +142,7 @@ test('in a batch each table has its own format, and formulas are asked about', S
   await user.sees('批量导入');
   await user.presses('开始审查');
   await recognitionEnds();
-  await expect.poll(user.screenText, SLOW).not.toMatch(/识别中|排队中/);
+  await expect.poll(user.screenText).not.toMatch(/识别中|排队中/);
   await user.presses('脱敏导出');
   await user.sees('2/2');
   await app.page.select('[aria-label="乙.xlsx导出格式"]', 'values');

@@ -25,8 +25,6 @@ const ROWS = [
   ['覃玉梅', '13500112233'],
 ];
 const PERSONAL = /欧阳建国|13766554433|覃玉梅|13500112233|汉族/g;
-const PATIENCE = { timeout: 120_000 };
-
 let app: TestApp;
 let user: User;
 
@@ -104,7 +102,7 @@ test('the parties of six documents keep one pseudonym each, in every view and ev
   await user.presses('开始审查');
   await user.presses('进入审查');
   await user.waitsForReview();
-  await expect.poll(user.screenText, PATIENCE).not.toMatch(/识别中|排队中|等待/);
+  await expect.poll(user.screenText).not.toMatch(/识别中|排队中|等待/);
 
   await user.presses('2 笔录');
   await user.deletesMark('13500112233');

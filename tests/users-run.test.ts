@@ -76,7 +76,7 @@ test.skipIf(process.platform !== 'linux')(
 
     // Under a test's control it would have started a browser with a debugging port in place of this.
     const findLink = () => /http:\/\/127\.0\.0\.1:\S+/.exec(output)?.[0] ?? '';
-    await expect.poll(findLink, { timeout: 30_000 }).not.toBe('');
+    await expect.poll(findLink).not.toBe('');
     const page = await browser.newPage();
     await page.goto(findLink());
     await page.waitForFunction(() => window.pelno && document.querySelector('#app')?.childElementCount);

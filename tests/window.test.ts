@@ -118,7 +118,7 @@ test('a page that hangs is reloaded when the user gives it up', async () => {
   );
   const dialog = await target.page();
   await dialog!.locator('a ::-p-text(重新加载)').click();
-  await expect.poll(() => app.page.title(), { timeout: 10_000 }).toBe('MorvekTavrin');
+  await expect.poll(() => app.page.title()).toBe('MorvekTavrin');
   await expect.poll(async () => (await app.browser.pages()).length).toBe(1);
 });
 
@@ -128,7 +128,7 @@ test('a crashed page is reported, and comes back when the user wants it', async 
   session.send('Page.crash').catch(() => undefined);
   await expect.poll(() => app.dialogs.asked().map(({ title }) => title)).toContain('Tavrin - 页面崩溃');
   await expect
-    .poll(() => app.page.evaluate(() => window.pelno!.getEnv()).catch(() => undefined), { timeout: 10_000 })
+    .poll(() => app.page.evaluate(() => window.pelno!.getEnv()).catch(() => undefined))
     .toMatchObject({ mode: 'development' });
 });
 
@@ -171,7 +171,7 @@ test('neither the browser nor the back end outlives the other', async () => {
   const first = await startTestApp();
   await first.page.evaluate(() => localStorage.setItem('kept', 'yes'));
   first.process.kill('SIGKILL');
-  await expect.poll(() => isRunning(first.browserPid), { timeout: 5_000 }).toBe(false);
+  await expect.poll(() => isRunning(first.browserPid)).toBe(false);
 
   // The next start takes over what the killed one left: its lock, and the settings that the page had stored.
   const second = await startTestApp({ userData: first.userData });

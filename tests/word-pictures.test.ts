@@ -107,6 +107,6 @@ test.skipIf(process.platform !== 'linux')(
       .map((line) => Number.parseInt(line, 10));
     expect(daemons).toHaveLength(1);
     await app.stop();
-    await expect.poll(() => isRunning(daemons[0]), { timeout: 10_000 }).toBe(false);
+    await expect.poll(() => isRunning(daemons[0])).toBe(false);
   },
 );

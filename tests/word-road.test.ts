@@ -170,7 +170,7 @@ test('an answer that the page missed is fetched, and the reports tell what was d
       (requestId) => window.pelno!.desensitization.getApplyResult({ requestId }),
       request.requestId!,
     );
-  await expect.poll(async () => (await fetchAnswer()).state, { timeout: 20_000 }).toBe('completed');
+  await expect.poll(async () => (await fetchAnswer()).state).toBe('completed');
   const { receipt } = (await fetchAnswer()) as { receipt: ApplySuccess };
   expect(receipt).toMatchObject({ success: true, result: { uncheckedImages: 1 } });
   expect(entriesWith('司马云飞', readFileSync(receipt.outputPath))).toEqual([]);

@@ -1,5 +1,5 @@
 import { createPinia, setActivePinia } from 'pinia';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { useConfirmStore } from './confirm-store.ts';
 
 beforeEach(() => setActivePinia(createPinia()));
@@ -25,7 +25,7 @@ test('the caller can ask again as soon as it has its answer', async () => {
   const confirm = useConfirmStore();
   const both = confirm.open({ title: '一' }).then(() => confirm.open({ title: '二' }));
   confirm.confirm();
-  await vi.waitFor(() => expect(confirm.active?.title).toBe('二'));
+  await expect.poll(() => confirm.active?.title).toBe('二');
   confirm.cancel();
   expect(await both).toBe(false);
 });

@@ -125,7 +125,7 @@ test('a masked copy fetches nothing and starts nothing, and still shows what the
   } finally {
     server.close();
   }
-}, 240_000);
+});
 
 const SECRET = '欧阳建国';
 const NAME = { text: '张三丰', pseudonym: '【姓名001】', type: 'name_cn' };
@@ -268,4 +268,4 @@ test('what no page shows goes, whoever it names, and what a page shows stays', a
     expect.arrayContaining(['fonts', 'unshown-texts', 'local-paths', 'custom-data', 'properties']),
   );
   expect((await printDocx(data)).text).toContain('受托人');
-}, 120_000);
+});

@@ -199,7 +199,7 @@ test('the masked file prints like the original', async () => {
   expect(before.pages).toBeGreaterThan(2);
   expect(after.pages).toBe(before.pages);
   expect(compact(after.text)).toBe(compact(before.text));
-}, 120_000);
+});
 
 test.each<
   [why: string, runs: string[], entities: DocxMaskEntity[], text: string, stats?: Record<string, number>]

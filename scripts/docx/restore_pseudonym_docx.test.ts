@@ -80,7 +80,7 @@ test('tokens come back from every story, however an editor has cut them', async 
     tokens_in_doc: 1,
   });
   expect((await printDocx(output)).text).toContain('甲方张三签字');
-}, 120_000);
+});
 
 const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
 const DRAWING = 'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"';
@@ -161,7 +161,7 @@ test('addresses become links, in place of those that an editor made', async () =
   expect(targets).not.toContain('old.example');
   expect(result.stats.hyperlinks_restored).toBe(3);
   expect((await printDocx(output)).text.match(/www\.b\.cn/g)).toHaveLength(2);
-}, 120_000);
+});
 
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 
@@ -259,7 +259,7 @@ test('a returned document that would send the names out when it is opened sends 
   } finally {
     server.close();
   }
-}, 120_000);
+});
 
 test('a missing header is dropped, but a document without tokens stays byte for byte', async () => {
   const { names, bytes } = readDocx(makeDocx({ body: [NAME], headers: { default: ['页眉'] } }));

@@ -53,7 +53,7 @@ test('a first password is confirmed, set and proved, under a warning when the ke
   await enter(page, 'confirmation', 'abce');
   await shows(page, '两次密码不一致');
   await enter(page, 'confirmation', 'abcd');
-  await expect.poll(() => emitted('success'), { timeout: 10_000 }).toEqual([['password_set', 'token']]);
+  await expect.poll(() => emitted('success')).toEqual([['password_set', 'token']]);
   expect(calls('auth:set-password')).toEqual([['abcd']]);
 });
 

@@ -6,7 +6,6 @@ import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
 import { mount } from '../helpers/mount.ts';
 
 const ROWS = 1_000_000;
-const PATIENCE = { timeout: 20_000 };
 const sheet = { ...emptySheet('s', '名单', ''), rows: ROWS, cols: 8, freezeRows: 1 };
 const book = {
   sourceFingerprint: '',
@@ -68,13 +67,13 @@ test('the last rows are reached, marked, freed and marked again by an undo', asy
     polling: 50,
   });
   await page.keyboard.press('Enter');
-  await expect.poll(marks, PATIENCE).toEqual(['客户B999999', '客户B1000000']);
+  await expect.poll(marks).toEqual(['客户B999999', '客户B1000000']);
 
   await page.click('[data-ref=B1000000] .highlight');
   await page.locator('::-p-text(删除此处)').click();
-  await expect.poll(marks, PATIENCE).toEqual(['客户B999999']);
+  await expect.poll(marks).toEqual(['客户B999999']);
   await pressWith('Control', 'z');
-  await expect.poll(marks, PATIENCE).toHaveLength(2);
+  await expect.poll(marks).toHaveLength(2);
 
   await page.click('[data-ref=C999998]', { count: 2 });
   await page.waitForSelector('.expanded-cell');
@@ -84,7 +83,7 @@ test('the last rows are reached, marked, freed and marked again by an undo', asy
   await page.mouse.move(x + 28, y + 8, { steps: 3 });
   await page.mouse.up();
   await page.locator('::-p-text(此处添加)').click();
-  await expect.poll(marks, PATIENCE).toContain('客户');
+  await expect.poll(marks).toContain('客户');
 });
 
 test('the check of a text marks its other places, also on another sheet', async () => {
@@ -132,7 +131,7 @@ test('a large table is searched without its marks, and not again when one is add
   await page.waitForSelector('::-p-text(高亮内 1 处)');
   await page.locator('[aria-label=搜索当前文档]').fill('客');
   await expect
-    .poll(() => asked, PATIENCE)
+    .poll(() => asked)
     .toEqual([
       ['客户', 0],
       ['客', 0],
@@ -162,7 +161,7 @@ test('a search that failed never says "no result", and is narrowed with the keyb
   await page.keyboard.type('5');
   await page.keyboard.press('Tab');
   await page.keyboard.type('30\n');
-  await expect.poll(() => asked.at(-1), PATIENCE).toMatchObject([{ r1: 4, r2: 29 }]);
+  await expect.poll(() => asked.at(-1)).toMatchObject([{ r1: 4, r2: 29 }]);
 
   await asksForRows();
   await page.locator('::-p-text(查看处理方法)').click();

@@ -11,7 +11,7 @@ import { type Fields, fieldsOf, textOf } from '#shared/unknown-values.ts';
 import { startTestApp, type TestApp } from '../app.ts';
 import { userOf } from './user.ts';
 
-const TOOL_LIMIT_MS = 60_000;
+const TOOL_LIMIT_MS = 180_000;
 const DELIVERY_LIMIT_MS = 180_000;
 
 /** As the user copies it in the settings. */

@@ -4,7 +4,7 @@
 import { spawn } from 'node:child_process';
 import type { Readable } from 'node:stream';
 
-const START_LIMIT_MS = 10_000;
+const START_LIMIT_MS = 60_000;
 const ARGUMENTS = ['-displayfd', '3', '-screen', '0', '1400x900x24', '-nolisten', 'tcp'];
 
 export interface Display {

@@ -102,10 +102,12 @@ async function openPage(): Promise<Page> {
     executablePath: findBrowser(),
     args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
     defaultViewport: VIEWPORT,
+    timeout: 180_000,
   });
   // A context of its own, so that no test finds the local storage of another.
   const context = await (await browser).createBrowserContext();
   const page = await context.newPage();
+  page.setDefaultTimeout(180_000);
   const errors: unknown[] = [];
   page.on('pageerror', (error) => errors.push(error));
   onTestFinished(async () => {

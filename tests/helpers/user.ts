@@ -4,14 +4,12 @@ import { expect } from 'vitest';
 import type { TestApp } from '../app.ts';
 import { dropOnPage } from './page-calls.ts';
 
-const PATIENCE = { timeout: 90_000 };
-
 export type User = ReturnType<typeof userOf>;
 
 export function userOf({ page, dialogs }: TestApp) {
   const screenText = () => page.evaluate(() => document.body.innerText);
-  const sees = (text: string) => expect.poll(screenText, PATIENCE).toContain(text);
-  const noLongerSees = (text: string) => expect.poll(screenText, PATIENCE).not.toContain(text);
+  const sees = (text: string) => expect.poll(screenText).toContain(text);
+  const noLongerSees = (text: string) => expect.poll(screenText).not.toContain(text);
 
   /** An enabled control with this text or name, in the topmost dialog or menu when there is one. */
   async function control(name: string): Promise<ElementHandle> {
@@ -27,7 +25,7 @@ export function userOf({ page, dialogs }: TestApp) {
             controls.find((element) => element.innerText.includes(wanted))
           );
         },
-        { ...PATIENCE, polling: 50 },
+        { polling: 50 },
         name,
       )
       .catch(async (error) => {
@@ -47,7 +45,7 @@ export function userOf({ page, dialogs }: TestApp) {
           !element.isConnected || element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
         );
       },
-      { ...PATIENCE, polling: 50 },
+      { polling: 50 },
       found,
     );
 
@@ -76,7 +74,7 @@ export function userOf({ page, dialogs }: TestApp) {
         const answer = ['好的，继续', '知道了', '暂不识别'].find((text) => said.includes(text));
         if (answer) await presses(answer);
         return !dialog && (await page.$('[aria-label=文档审查工具栏]')) !== null;
-      }, PATIENCE)
+      })
       .toBe(true);
   }
 
@@ -96,7 +94,7 @@ export function userOf({ page, dialogs }: TestApp) {
   }
 
   /** The nth place of a text in the document, brought into view: its left and right edge. */
-  const placeOf = (text: string, nth: number) =>
+  const findPlace = (text: string, nth: number) =>
     page.$eval(
       '[role=document]',
       (surface, wanted, skipped) => {
@@ -109,7 +107,7 @@ export function userOf({ page, dialogs }: TestApp) {
         }
         const all = characters.map(([node, at]) => node.data[at]).join('');
         const parts = all.split(wanted);
-        if (parts.length <= skipped + 1) throw new Error(`No "${wanted}" in: ${all}`);
+        if (parts.length <= skipped + 1) return { all };
         const start = parts.slice(0, skipped + 1).join(wanted).length;
         characters[start][0].parentElement?.scrollIntoView({ block: 'center' });
         const [first, last] = [start, start + wanted.length - 1].map((index) => {
@@ -119,14 +117,28 @@ export function userOf({ page, dialogs }: TestApp) {
           range.setEnd(node, at + 1);
           return range.getBoundingClientRect();
         });
-        return [
-          { x: first.left + 2, y: first.top + first.height / 2 },
-          { x: last.right - 2, y: last.top + last.height / 2 },
-        ];
+        return {
+          from: { x: first.left + 2, y: first.top + first.height / 2 },
+          to: { x: last.right - 2, y: last.top + last.height / 2 },
+        };
       },
       text,
       nth,
     );
+
+  /** Where it stands once the document has been drawn and lies still. */
+  async function placeOf(text: string, nth: number) {
+    let last = '';
+    await expect
+      .poll(async () => {
+        const before = last;
+        last = JSON.stringify(await findPlace(text, nth).catch(() => undefined));
+        return last === before ? last : '';
+      })
+      .toContain('"from"');
+    const { from, to } = JSON.parse(last);
+    return [from, to];
+  }
 
   async function clicksText(text: string, nth = 0, button: 'left' | 'right' = 'left'): Promise<void> {
     const [{ x, y }] = await placeOf(text, nth);
@@ -144,7 +156,7 @@ export function userOf({ page, dialogs }: TestApp) {
       await page.mouse.up();
       return page.evaluate(() => getSelection()?.toString());
     };
-    await expect.poll(drags, PATIENCE).toBe(text);
+    await expect.poll(drags).toBe(text);
     await sees('已选中');
   }
 
@@ -163,16 +175,14 @@ export function userOf({ page, dialogs }: TestApp) {
     await fills('需要补录的原文', text);
     await presses('确认添加');
     // For several places the application asks once more.
-    await expect
-      .poll(async () => /添加数量|^(?!.*手动添加敏感信息)/s.test(await screenText()), PATIENCE)
-      .toBe(true);
+    await expect.poll(async () => /添加数量|^(?!.*手动添加敏感信息)/s.test(await screenText())).toBe(true);
     if ((await screenText()).includes('添加数量')) await presses('确认添加');
     await noLongerSees('手动添加敏感信息');
   }
 
   /** Types over what the field of this name holds. */
   async function fills(name: string, text: string): Promise<void> {
-    const field = (await page.waitForSelector(`input::-p-aria(${name})`, PATIENCE))!;
+    const field = (await page.waitForSelector(`input::-p-aria(${name})`))!;
     await isInFront(field);
     await field.asLocator().click({ count: 3 });
     await page.keyboard.type(text);
@@ -180,11 +190,7 @@ export function userOf({ page, dialogs }: TestApp) {
 
   /** `waitForSelector` looks again only when the page changes, which a move of the focus doesn't do. */
   const findsFocusIn = (selector: string) =>
-    page.waitForFunction(
-      (wanted) => document.activeElement?.matches(wanted),
-      { ...PATIENCE, polling: 50 },
-      selector,
-    );
+    page.waitForFunction((wanted) => document.activeElement?.matches(wanted), { polling: 50 }, selector);
 
   async function setsPassword(password: string): Promise<void> {
     await sees('设置Tavrin加密密码');
@@ -215,7 +221,7 @@ export function userOf({ page, dialogs }: TestApp) {
     // The same message may still stand there from the export before.
     await noLongerSees('再次点击导出');
     await presses('脱敏导出');
-    await expect.poll(screenText, PATIENCE).toMatch(/确认导出|再次点击导出/);
+    await expect.poll(screenText).toMatch(/确认导出|再次点击导出/);
     if (!(await screenText()).includes('确认导出')) await presses('脱敏导出');
   }
 
@@ -233,10 +239,10 @@ export function userOf({ page, dialogs }: TestApp) {
     const wayHome = () => page.$('[aria-label=返回任务选择]');
     const isHome = async () => (await screenText()).includes('假名回填');
     // The dialogs of an export may still be closing.
-    await expect.poll(async () => (await isHome()) || (await wayHome()) !== null, PATIENCE).toBe(true);
+    await expect.poll(async () => (await isHome()) || (await wayHome()) !== null).toBe(true);
     if (await wayHome()) await presses('返回任务选择');
     await presses('假名回填');
-    await expect.poll(screenText, PATIENCE).toMatch(/输入回填密码|点击选择需要回填的文档/);
+    await expect.poll(screenText).toMatch(/输入回填密码|点击选择需要回填的文档/);
     if ((await screenText()).includes('输入回填密码')) {
       await presses('输入回填密码');
       await entersPassword(password);

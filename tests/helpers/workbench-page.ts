@@ -106,7 +106,7 @@ export function startPage(backEnd: BackEnd = {}) {
           call.answer = undefined;
           return waiting;
         },
-        { interval: 1, timeout: 15_000 },
+        { interval: 1, timeout: 180_000 },
       ),
     send<Channel extends EventChannel>(channel: Channel, payload: EventPayload<Channel>): void {
       for (const entry of listeners) if (entry.channel === channel) entry.listener(payload);

@@ -131,9 +131,9 @@ test('writing fails with its source, and ends the source when it is given up', a
   for (const source of [endless, stalled]) {
     const open = vi.fn(() => source);
     const output = writeZip([{ name: 'a', data: { open } }]).resume();
-    await vi.waitFor(() => expect(open).toHaveBeenCalled());
+    await expect.poll(() => open).toHaveBeenCalled();
     output.destroy();
-    await vi.waitFor(() => expect(source.closed).toBe(true));
+    await expect.poll(() => source.closed).toBe(true);
   }
 });
 

@@ -112,9 +112,9 @@ test('what was pending when the device crashed is asked once more, and fails whe
   const { client, workers } = startClient([silent, silent]);
   await client.init();
   const answers = Promise.allSettled([client.predictFull('甲'), client.predictFull('乙')]);
-  await vi.waitFor(() => expect(workers[0].requests).toHaveLength(3));
+  await expect.poll(() => workers[0].requests).toHaveLength(3);
   workers[0].emit('exit', 9);
-  await vi.waitFor(() => expect(workers[1]?.requests).toHaveLength(3));
+  await expect.poll(() => workers[1]?.requests).toHaveLength(3);
   expect(methodsOf(workers[1])).toEqual(['init', 'predictFull', 'predictFull']);
   expect(readPolicy()).toMatchObject({ reason: 'directml_worker_exit_9' });
   workers[1].emit('exit', 1);
@@ -177,7 +177,7 @@ test('disposal ends everything, and a quit is no crash', async () => {
   const second = startClient([silent]);
   await second.client.init();
   const pending = second.client.predict('甲');
-  await vi.waitFor(() => expect(readPolicy().activeAttempt?.stage).toBe('predict'));
+  await expect.poll(() => readPolicy().activeAttempt?.stage).toBe('predict');
   second.client.dispose();
   await expect(pending).rejects.toThrow('disposed');
   expect(readPolicy()).not.toHaveProperty('activeAttempt');
@@ -243,7 +243,7 @@ test('the real process finds people, organisations and addresses, and comes back
   ]);
   const log = readFileSync(join(folder, 'ner-runtime.log'), 'utf8');
   process.kill(Number(/"pid":(\d+)/.exec(log)![1]), 'SIGKILL');
-  await vi.waitFor(() => expect(client!.isReady()).toBe(false));
+  await expect.poll(() => client!.isReady()).toBe(false);
   await client.init();
   expect(await client.predictFull(text)).toHaveLength(3);
 });

@@ -25,8 +25,6 @@ const PAGES = [
 ];
 const MISSING = { errorCode: 'CLIENT_MISSING' };
 const FAILED = { errorCode: 'CONVERSION_FAILED' };
-const PATIENT = { timeout: 20_000 };
-
 let folder: string;
 let tempRoot: string;
 
@@ -143,7 +141,7 @@ test('jobs run in turn; a cancelled one leaves the queue at once or tries no fur
   const first = service.importLegacyToDocx(DOC, 'a.doc', '.doc', { signal: running.signal });
   const second = service.importLegacyToDocx(DOC, 'b.doc', '.doc', { signal: waiting.signal });
   const third = service.importLegacyToDocx(DOC, 'c.wps', '.wps');
-  await expect.poll(calls, PATIENT).toEqual(['import word']);
+  await expect.poll(calls).toEqual(['import word']);
   waiting.abort();
   await expect(second).rejects.toMatchObject({ name: 'AbortError' });
   running.abort();

@@ -28,7 +28,6 @@ import { COMPOUND_FILE_SIGNATURE } from '../reading/compound-file.ts';
 import { LegacyOfficeService, type LegacyOfficeSettings } from './legacy-office-service.ts';
 import { docxRoundTripSnapshot } from './round-trip.ts';
 
-const PATIENT = { timeout: 30_000, interval: 20 };
 const NO_DOCUMENT = Buffer.concat([COMPOUND_FILE_SIGNATURE, Buffer.from('no document '.repeat(200))]);
 const folder = mkdtempSync(join(tmpdir(), 'legacy-libreoffice-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
@@ -78,7 +77,7 @@ const RICH = makeDocx({
   parts: { 'word/media/a.png': PICTURE },
 });
 
-describe.concurrent('LibreOffice', { timeout: 180_000 }, () => {
+describe.concurrent('LibreOffice', () => {
   test('a document with everything in it goes out, comes in, and goes out again', async () => {
     const { service, tempRoot } = open();
     const { buffer } = await service.exportDocxToLegacy(RICH, 'a.doc', '.doc');
@@ -138,17 +137,17 @@ describe.concurrent('LibreOffice', { timeout: 180_000 }, () => {
       failures: [{ engine: 'libreoffice', code }],
     });
     expect(readdirSync(tempRoot)).toEqual([]);
-    await expect.poll(() => processesIn(tempRoot), PATIENT).toEqual([]);
+    await expect.poll(() => processesIn(tempRoot)).toEqual([]);
   });
 
   test('a cancelled conversion leaves nothing', async ({ expect }) => {
     const { service, tempRoot } = open();
     const exporting = service.exportDocxToLegacy(RICH, 'a.doc', '.doc');
-    await expect.poll(() => processesIn(tempRoot).join(), PATIENT).toContain('soffice.bin');
+    await expect.poll(() => processesIn(tempRoot).join()).toContain('soffice.bin');
     service.cancelAll();
     await expect(exporting).rejects.toMatchObject({ name: 'AbortError' });
     expect(readdirSync(tempRoot)).toEqual([]);
-    await expect.poll(() => processesIn(tempRoot), PATIENT).toEqual([]);
+    await expect.poll(() => processesIn(tempRoot)).toEqual([]);
   });
 
   test('the sweep ends the process of an abandoned job, but no other that has its number', async () => {

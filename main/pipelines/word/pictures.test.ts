@@ -17,7 +17,7 @@ import { recognizeDocxMediaImages } from './pictures.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'docx-pictures-'));
 const ocr = new OcrRunner(resolveOcrSetup(false), null);
-beforeAll(() => ocr.startDaemon(), 60_000);
+beforeAll(() => ocr.startDaemon());
 afterAll(async () => {
   await ocr.stopDaemon();
   rmSync(folder, { recursive: true, force: true });
@@ -40,37 +40,33 @@ test.each([
     make: sidewaysPhoto,
     withRecords: false,
   },
-])(
-  'the name is gone from $kind, and the other line is still there',
-  { timeout: 120_000 },
-  async ({ name, make, withRecords }) => {
-    const part = `word/media/${name}`;
-    const docx = makeDocx({ body: [paragraph(picture(`media/${name}`))], parts: { [part]: await make() } });
-    const reading = await recognizeDocxMediaImages(docx, { ocr });
-    expect(reading).toMatchObject({ text: '[图片OCR] 收款人是张三丰先生 货款已经全部结清', unreadCount: 0 });
+])('the name is gone from $kind, and the other line is still there', async ({ name, make, withRecords }) => {
+  const part = `word/media/${name}`;
+  const docx = makeDocx({ body: [paragraph(picture(`media/${name}`))], parts: { [part]: await make() } });
+  const reading = await recognizeDocxMediaImages(docx, { ocr });
+  expect(reading).toMatchObject({ text: '[图片OCR] 收款人是张三丰先生 货款已经全部结清', unreadCount: 0 });
 
-    const [input, output, records, exported] = ['in.docx', 'out.docx', 'records.json', 'out.png'].map(
-      (file) => join(folder, file),
-    );
-    writeFileSync(input, docx);
-    writeFileSync(records, JSON.stringify(withRecords ? reading.ocrImageInfos : []));
-    const { stdout } = await runProcess(process.execPath, [
-      entryFile('scripts/docx/redact_docx_inplace'),
-      ...['--input', input, '--output', output, '--image-ocr-paths', records],
-      ...[
-        '--entities',
-        JSON.stringify([{ text: '张三丰', type: 'name_cn' }]),
-        '--model-dir',
-        findOcrModelFolder()!,
-      ],
-    ]);
-    expect(JSON.parse(stdout.toString())).toMatchObject({ success: true });
-    writeFileSync(exported, readDocx(readFileSync(output)).bytes(part)!);
-    const text = (await ocr.recognizeImage(exported)).texts.map((line) => line.text).join(' ');
-    expect(text).not.toMatch(/[张三丰]/);
-    expect(text).toContain('货款已经全部结清');
-  },
-);
+  const [input, output, records, exported] = ['in.docx', 'out.docx', 'records.json', 'out.png'].map((file) =>
+    join(folder, file),
+  );
+  writeFileSync(input, docx);
+  writeFileSync(records, JSON.stringify(withRecords ? reading.ocrImageInfos : []));
+  const { stdout } = await runProcess(process.execPath, [
+    entryFile('scripts/docx/redact_docx_inplace'),
+    ...['--input', input, '--output', output, '--image-ocr-paths', records],
+    ...[
+      '--entities',
+      JSON.stringify([{ text: '张三丰', type: 'name_cn' }]),
+      '--model-dir',
+      findOcrModelFolder()!,
+    ],
+  ]);
+  expect(JSON.parse(stdout.toString())).toMatchObject({ success: true });
+  writeFileSync(exported, readDocx(readFileSync(output)).bytes(part)!);
+  const text = (await ocr.recognizeImage(exported)).texts.map((line) => line.text).join(' ');
+  expect(text).not.toMatch(/[张三丰]/);
+  expect(text).toContain('货款已经全部结清');
+});
 
 test('a form on its side is read upright and cell by cell, and its lines stay where they are', async () => {
   const { png, texts } = await photographForm(90);

@@ -40,7 +40,7 @@ function recognisePages() {
     return null;
   });
   const next = async () => {
-    await vi.waitFor(() => expect(release.length).toBeGreaterThan(0));
+    await expect.poll(() => release.length).toBeGreaterThan(0);
     release.shift()!();
   };
   return { next };
@@ -57,7 +57,7 @@ it('has the missing pages of a document recognised once, and answers each as soo
   expect(await answers[1]).toMatchObject({ success: true, page: { lines: [{ text: '第2页' }] } });
   expect(recognizePdf).toHaveBeenCalledOnce();
   await next();
-  await vi.waitFor(() => expect(state.ocrLoads.size).toBe(0));
+  await expect.poll(() => state.ocrLoads.size).toBe(0);
 });
 
 it('reads the text under a rectangle of the canvas, of a PDF that was never recognised too', async () => {
@@ -92,7 +92,7 @@ it('keeps nothing of a document that was released while it was recognised', asyn
   const ocrCacheKey = `source:${sourceRef.id}`;
   const request = { fileName: 'a.pdf', ocrCacheKey, pageNumber: 1, pdfBuffer: new Uint8Array([1]) };
   const answer = getOcrPage(state, request);
-  await vi.waitFor(() => expect(recognizePdf).toHaveBeenCalled());
+  await expect.poll(() => recognizePdf).toHaveBeenCalled();
   await releaseSources([sourceRef.id], state);
   await next();
   expect(await answer).toEqual({ success: false, page: null });

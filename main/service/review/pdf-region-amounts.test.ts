@@ -111,11 +111,11 @@ describe('over a picture', () => {
         }),
     );
     const first = ask();
-    await vi.waitFor(() => expect(recognizeImage).toHaveBeenCalledTimes(1));
+    await expect.poll(() => recognizeImage).toHaveBeenCalledTimes(1);
     const second = ask({ requestId: 'r2' });
     expect(await first).toEqual({ success: false, code: 'CANCELLED' });
     expect(state.regionAmountTasks.get(7)?.requestId).toBe('r2');
-    await vi.waitFor(() => expect(recognizeImage).toHaveBeenCalledTimes(2));
+    await expect.poll(() => recognizeImage).toHaveBeenCalledTimes(2);
     for (const listener of leave) listener();
     expect(await second).toEqual({ success: false, code: 'CANCELLED' });
   });

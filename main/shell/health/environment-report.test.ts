@@ -29,9 +29,7 @@ const report = () => readFileSync(join(folder, 'diagnostics.log'), 'utf8');
 it('says what works, with the reason why the name model does not', async () => {
   appendNerRuntimeLog('NerService', 'init-fast-fail', undefined, { reason: 'model-missing' });
   await reportEnvironment({ getSharedNerService: async () => null });
-  await vi.waitFor(() =>
-    expect(report()).toMatch(/Canvas健康检查: ✅\nsharp: ✅\nNER模型\(ner-cn-v3\): ✅ \d+MB\n/),
-  );
+  await expect.poll(report).toMatch(/Canvas健康检查: ✅\nsharp: ✅\nNER模型\(ner-cn-v3\): ✅ \d+MB\n/);
   expect(report()).toContain('  失败原因: model-missing\n  处理建议: 模型文件缺失，请重新安装软件\n');
   await writeReport([], { getSharedNerService: () => Promise.reject(new Error('x'.repeat(200))) });
   expect(report()).toContain(`❌ 自检异常 ${'x'.repeat(160)}\n`);

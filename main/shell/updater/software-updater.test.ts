@@ -121,7 +121,7 @@ test('a new version is found, downloaded, installed, and introduced after the re
   expect(updater.snapshot().whatsNewRelease).toMatchObject({ version: '0.7.0' });
   expect(stored().pendingUpdate).toBeUndefined();
   expect(updater.acknowledgeWhatsNew().state.whatsNewRelease).toBeUndefined();
-  await vi.waitFor(() => expect(downloads()).toEqual([]));
+  await expect.poll(() => downloads()).toEqual([]);
   start({ currentVersion: '0.7.0' });
   expect(updater.snapshot().whatsNewRelease).toBeUndefined();
 });
@@ -133,14 +133,14 @@ test('what the user left to the application happens by itself, at the latest whe
     downloadAutomatically: true,
     installAutomatically: true,
   });
-  await vi.waitFor(() => expect(updater.isReadyToInstall()).toBe(true), { timeout: 5_000 });
+  await expect.poll(() => updater.isReadyToInstall()).toBe(true);
   expect(updater.installsAtQuit()).toBe(true);
 
   // The next start remembers the version, and doesn't load what lies there already.
   start();
   expect(updater.snapshot()).toMatchObject({ phase: 'idle', availableRelease: { version: '0.7.0' } });
   files[NAME] = Buffer.from('not asked for');
-  await vi.waitFor(() => expect(updater.isReadyToInstall()).toBe(true), { timeout: 5_000 });
+  await expect.poll(() => updater.isReadyToInstall()).toBe(true);
   updater.installAtQuit();
   expect(started).toHaveBeenCalledWith(join(folder, 'updates', NAME), ['/S']);
 });

@@ -86,12 +86,12 @@ it('lets the user decide when the page doesn’t answer in time', async () => {
     expect(showMessageBox).not.toHaveBeenCalled();
     vi.setSystemTime(Date.now() + 1);
     window.close();
-    await vi.waitFor(() => expect(showMessageBox).toHaveBeenCalledOnce());
+    await expect.poll(() => showMessageBox).toHaveBeenCalledOnce();
     expect(window.isClosed).toBe(false);
     showMessageBox.mockResolvedValueOnce(1);
     await new Promise((resolve) => setTimeout(resolve));
     window.close();
-    await vi.waitFor(() => expect(window.isClosed).toBe(true));
+    await expect.poll(() => window.isClosed).toBe(true);
   } finally {
     vi.useRealTimers();
   }

@@ -28,7 +28,7 @@ test('whenever the writer is killed, every table that it called saved is listed 
   for (const name of await readdir(tableFolder)) {
     expect((await readFile(join(tableFolder, name))).includes('张三')).toBe(false);
   }
-}, 60_000);
+});
 
 // The limit is 100 blocks, of 512 or 1024 bytes.
 test.skipIf(process.platform === 'win32').each([

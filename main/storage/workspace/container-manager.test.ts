@@ -92,7 +92,7 @@ test('a document too large for one entry takes the project to the third layout',
   const document = scanDocument('a');
   document.detection.documentText = 'x'.repeat(64 * 1024 ** 2);
   expect(await (await newMachine()).save(projectOf([document]))).toBe('v3');
-}, 60_000);
+});
 
 test.each<[string, object]>([
   ['a route without confidence', { route: { selectedKey: '', systemKey: '' } }],
@@ -124,7 +124,7 @@ test('the stored files still open, and the oldest migrates', async () => {
     ocrPages: 2,
   });
   await expectProject(hydrator.open(path));
-}, 30_000);
+});
 
 test('a transfer copy opens on another machine, with its password only', async () => {
   const [here, there] = [await newMachine(), await newMachine()];
@@ -144,7 +144,7 @@ test('a transfer copy opens on another machine, with its password only', async (
   });
   await there.transfer.receiveTransferCopy(filePath, there.path, transferPassword);
   await expectProject(there.hydrator.open(there.path));
-}, 30_000);
+});
 
 test('a copy that holds no workspace does not replace one', async () => {
   const { path, hydrator, transfer, save } = await newMachine();
@@ -154,7 +154,7 @@ test('a copy that holds no workspace does not replace one', async () => {
   vi.spyOn(transfer, 'openTransferContainer').mockResolvedValue(copy);
   await expect(transfer.receiveTransferCopy(STORED_COPY, path, STORED_PASSWORD)).rejects.toThrow();
   await expectProject(hydrator.open(path));
-}, 30_000);
+});
 
 test('the file stays open exactly as long as one of its sources is registered', async () => {
   const { path, hydrator, save } = await newMachine();

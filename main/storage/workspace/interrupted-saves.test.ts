@@ -65,7 +65,7 @@ describe.each(['v1', 'v2', 'v3'] as const)('a file of layout %s', (layout) => {
     }
     await saveAndKill(path, 0);
     expect((await readdir(folder)).filter((name) => leftovers.includes(name))).toEqual([]);
-  }, 60_000);
+  });
 
   test.skipIf(process.platform === 'win32')(
     'stays as it was when the new one finds no room',

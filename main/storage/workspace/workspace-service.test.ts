@@ -208,9 +208,7 @@ test.each(['of another project', 'damaged'])(
   },
 );
 
-test('a project of all kinds stays the same on its way through every store', {
-  timeout: 60_000,
-}, async () => {
+test('a project of all kinds stays the same on its way through every store', async () => {
   const { service, recovery, transfer, pathOf, bytesOf } = await createTestWorkspaces();
   const entries = [{ key: 'name_cn:乙', token: '某乙', canonical: null }];
   const project = projectOf(

@@ -19,7 +19,6 @@ import { openTablePackage, type TablePackage } from '../table-package.ts';
 import { tableMarkdown } from './markdown-table.ts';
 import { writeTableOutput } from './write-output.ts';
 
-const OFFICE = { timeout: 120_000 };
 const SHEET = 'xl/worksheets/sheet1.xml';
 const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006';
 const ID = '110101199003071234';
@@ -78,7 +77,7 @@ test('masks cells, unused strings and saved results, and keeps runs and the othe
   expect(texts(await open(buffer))).toEqual(texts(table));
 });
 
-test('masks a workbook that LibreOffice wrote, and LibreOffice reads both forms', OFFICE, async () => {
+test('masks a workbook that LibreOffice wrote, and LibreOffice reads both forms', async () => {
   const dated = unzip(workbookOf(PEOPLE))
     .text('xl/styles.xml')
     .replace('"14"', '"164"')
@@ -173,7 +172,7 @@ test('says where a masked text stays outside the cells, by the names that the ex
   ]);
 });
 
-test('a masked workbook keeps nothing that no sheet shows', OFFICE, async () => {
+test('a masked workbook keeps nothing that no sheet shows', async () => {
   const LOGIN = 'zhang.san';
   const folder = `file:///C:\\Users\\${LOGIN}\\`;
   const core = `<cp:p xmlns:cp="c" xmlns:dc="d"><dc:title>${LOGIN}</dc:title><dc:creator>${LOGIN}</dc:creator><cp:revision>2</cp:revision></cp:p>`;
@@ -271,7 +270,7 @@ test('a masked workbook keeps nothing that no sheet shows', OFFICE, async () => 
   expect(entriesWith(LOGIN, buffer).length).toBeGreaterThan(10);
 });
 
-test('a link leaves with the text of its cell', OFFICE, async () => {
+test('a link leaves with the text of its cell', async () => {
   const links = (...refs: string[]) =>
     `<hyperlinks>${refs.map((ref, index) => `<hyperlink ref="${ref}" r:id="rId${index + 1}" display="张三"/>`).join('')}</hyperlinks>`;
   const targets = ['A1', 'B2', 'A1:A2'].map((_, index): [string, string] => [
@@ -434,7 +433,7 @@ function withDrawing(
   });
 }
 
-test('removes a masked picture and blacks out its cells, stored or not', OFFICE, async () => {
+test('removes a masked picture and blacks out its cells, stored or not', async () => {
   const anchor =
     '<oneCellAnchor><from><col>1</col><row>1</row></from><ext cx="1200000" cy="609600"/><pic><blipFill><blip r:embed="rId1"/></blipFill></pic></oneCellAnchor>';
   const png = await sharp({ create: { width: 2, height: 2, channels: 3, background: 'red' } })
@@ -465,7 +464,7 @@ test('removes a masked picture and blacks out its cells, stored or not', OFFICE,
   );
 });
 
-test('refuses to keep a chart with its cache, and draws it anew from the masked values', OFFICE, async () => {
+test('refuses to keep a chart with its cache, and draws it anew from the masked values', async () => {
   const chart =
     '<chartSpace><chart><plotArea><barChart><ser><cat><strRef><f>名单!$A$1:$A$2</f><strCache><v>张三</v></strCache></strRef></cat>' +
     "<val><numRef><f>'名单'!$B$1:$B$2</f></numRef></val></ser></barChart></plotArea></chart></chartSpace>";

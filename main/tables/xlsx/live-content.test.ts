@@ -161,9 +161,7 @@ async function listen() {
   return { requests, server, far: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
-test('what an assistant has put into a returned list sends no restored name out', {
-  timeout: 240_000,
-}, async () => {
+test('what an assistant has put into a returned list sends no restored name out', async () => {
   const { requests, server, far } = await listen();
   const formulas = [
     `HYPERLINK("${far}/click?n="&A1,"核对")`,
@@ -278,44 +276,38 @@ test('a copy without marks looks up no cell whose address is put together', asyn
   await expect(written('')).rejects.toThrow('B1 的公式没有已保存的结果');
 });
 
-test.each(['masked', 'without marks'])(
-  'a copy %s loads nothing, and is a sound workbook',
-  { timeout: 240_000 },
-  async (kind) => {
-    const { requests, server, far } = await listen();
-    try {
-      const source = await foreignWorkbook(far);
-      expect(packageFaults(source)).toEqual([]);
-      await savedByOffice(source, 'xlsx');
-      expect(requests).toContain('/linked.png');
-      requests.length = 0;
+test.each(['masked', 'without marks'])('a copy %s loads nothing, and is a sound workbook', async (kind) => {
+  const { requests, server, far } = await listen();
+  try {
+    const source = await foreignWorkbook(far);
+    expect(packageFaults(source)).toEqual([]);
+    await savedByOffice(source, 'xlsx');
+    expect(requests).toContain('/linked.png');
+    requests.length = 0;
 
-      const table = await openTablePackage('a.xlsx', source);
-      const path = join(await temporaryFolder(), 'out.xlsx');
-      const marks = kind === 'masked' ? [markOn(table.book, 'A1', '王建国', '某')] : [];
-      const { removed, uncheckedImages } = await writeTableOutput(table, path, marks, 'xlsx', true);
-      const written = await readFile(path);
-      expect([SECRET, far, 'Zhang San'].flatMap((text) => entriesWith(text, written))).toEqual([]);
-      expect(packageFaults(written)).toEqual([]);
-      expect(removed).toHaveLength(13);
-      expect(uncheckedImages).toBe(1);
-      const { text } = unzip(written);
-      expect(text('xl/drawings/drawing1.xml')).not.toContain('r:link');
-      const sheet = text('xl/worksheets/sheet1.xml');
-      expect(sheet.match(/(?<=<f>)\w+/g)).toEqual(['SUM', 'HYPERLINK']);
-      for (const kept of ['"是,否"', '<hyperlink ref="A2"', '<pageSetup paperSize="9"/>', '<tablePart '])
-        expect(sheet).toContain(kept);
-      expect(sheet.includes('<filter val="王建国"/>'), 'a filter names what a cell shows').toBe(
-        !marks.length,
-      );
-      for (const name of ['xl/styles.xml', 'xl/tables/table1.xml'])
-        expect(text(name)).toMatch(/<tableStyle(?:Info)? name="表格样式 1"/);
-      expect((await savedByOffice(written, 'csv')).toString().trim()).toBe(
-        `${marks.length > 0 ? '某' : '王建国'},5,5,5,5,5,5,5,5,5`,
-      );
-      expect(requests).toEqual([]);
-    } finally {
-      server.close();
-    }
-  },
-);
+    const table = await openTablePackage('a.xlsx', source);
+    const path = join(await temporaryFolder(), 'out.xlsx');
+    const marks = kind === 'masked' ? [markOn(table.book, 'A1', '王建国', '某')] : [];
+    const { removed, uncheckedImages } = await writeTableOutput(table, path, marks, 'xlsx', true);
+    const written = await readFile(path);
+    expect([SECRET, far, 'Zhang San'].flatMap((text) => entriesWith(text, written))).toEqual([]);
+    expect(packageFaults(written)).toEqual([]);
+    expect(removed).toHaveLength(13);
+    expect(uncheckedImages).toBe(1);
+    const { text } = unzip(written);
+    expect(text('xl/drawings/drawing1.xml')).not.toContain('r:link');
+    const sheet = text('xl/worksheets/sheet1.xml');
+    expect(sheet.match(/(?<=<f>)\w+/g)).toEqual(['SUM', 'HYPERLINK']);
+    for (const kept of ['"是,否"', '<hyperlink ref="A2"', '<pageSetup paperSize="9"/>', '<tablePart '])
+      expect(sheet).toContain(kept);
+    expect(sheet.includes('<filter val="王建国"/>'), 'a filter names what a cell shows').toBe(!marks.length);
+    for (const name of ['xl/styles.xml', 'xl/tables/table1.xml'])
+      expect(text(name)).toMatch(/<tableStyle(?:Info)? name="表格样式 1"/);
+    expect((await savedByOffice(written, 'csv')).toString().trim()).toBe(
+      `${marks.length > 0 ? '某' : '王建国'},5,5,5,5,5,5,5,5,5`,
+    );
+    expect(requests).toEqual([]);
+  } finally {
+    server.close();
+  }
+});

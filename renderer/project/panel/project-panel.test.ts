@@ -1,5 +1,5 @@
 import { createPinia, setActivePinia } from 'pinia';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type EffectScope, effectScope, nextTick, shallowReactive } from 'vue';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import type { ProjectPanelAudit, ProjectPanelRow } from './panel-contract.ts';
@@ -122,7 +122,7 @@ test('a new token is asked about, and is dropped without consent', async () => {
     const done = panel.edit.commit(row);
     // Leaving the field after Enter.
     void panel.edit.commit(row);
-    await vi.waitFor(() => expect(confirm.active?.description).toContain(`修改为 ${token.trim()}`));
+    await expect.poll(() => confirm.active?.description).toContain(`修改为 ${token.trim()}`);
     consents ? confirm.confirm() : confirm.cancel();
     await done;
   };

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { useReviewHistory } from '#renderer/review/screen/review-history.ts';
@@ -35,7 +35,7 @@ const textsIn = (item: BatchItem) => getItemEntities(item).map(({ text }) => tex
 
 async function deleteEverywhere(text: string): Promise<void> {
   const deleting = useProjectEdits().deleteEntityAcrossProject({ text, type: 'name_cn' });
-  await vi.waitUntil(() => useConfirmStore().active);
+  await expect.poll(() => useConfirmStore().active).toBeTruthy();
   useConfirmStore().confirm();
   await deleting;
 }

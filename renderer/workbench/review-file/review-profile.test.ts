@@ -77,7 +77,7 @@ test('a reopened review keeps its profile and range until it is given others, wh
   expect(scope.inForceText).toBe('脱敏方案：甲；识别范围：已选 1 类');
 
   const switched = useReviewProfile().switchReviewProfile(STRICT.id);
-  await vi.waitFor(() => expect(useConfirmStore().active).not.toBeNull());
+  await expect.poll(() => useConfirmStore().active).not.toBeNull();
   useConfirmStore().confirm();
   expect(await switched).toBe(true);
   expect(item.reviewDraft).toMatchObject({ removeImages: true, removeComments: true });
@@ -134,6 +134,6 @@ test('a file that cannot be opened leaves the list, the range and the profile as
 
   // The same document lies on the list: only its former source goes.
   expect(await open(saved)).toBe('');
-  await vi.waitFor(() => expect(page.calls('desensitization:release-sources')).toHaveLength(2));
+  await expect.poll(() => page.calls('desensitization:release-sources')).toHaveLength(2);
   expect(page.calls('desensitization:release-sources')[1].sourceIds).toEqual(['b.docx', 'a.docx']);
 });

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
@@ -33,7 +33,7 @@ async function start() {
 }
 
 async function answers(answer: 'confirm' | 'cancel') {
-  await vi.waitFor(() => expect(useConfirmStore().active?.title).toBe('该假名已被使用'));
+  await expect.poll(() => useConfirmStore().active?.title).toBe('该假名已被使用');
   useConfirmStore()[answer]();
 }
 
@@ -85,7 +85,7 @@ test('the panel goes with the unified mode', async () => {
   const { panel } = await start();
   expect(panel.isShown).toBe(true);
   await useNumbering().setPseudonymNumberingMode('independent');
-  await vi.waitFor(() => expect(panel.isOpen).toBe(false));
+  await expect.poll(() => panel.isOpen).toBe(false);
   panel.openProjectEntityPanel();
   expect(panel.isOpen).toBe(false);
 });

@@ -114,7 +114,7 @@ test('starts one server, gives boxes in pixels, and leaves neither output file n
   other.stop();
   expect(await defaultMineruParseServerProbe(handles[0].url, 30_000)).toMatchObject({ healthy: true });
   service.stopMineruParseServer();
-  await expect.poll(() => servers[0].exited, { timeout: 30_000 }).toBe(true);
+  await expect.poll(() => servers[0].exited).toBe(true);
 });
 
 test('mends a stopped service, and forces a restart only once', async () => {
@@ -143,7 +143,7 @@ test.each([
 test('ends a server that MinerU never takes up', async () => {
   const { read, servers } = await withMineru({ deaf: true }, 0);
   expect((await read()).engineFallback?.reason).toMatch(/^MINERU_PARSE_SERVER_NOT_READY/);
-  await expect.poll(() => servers[0].exited, { timeout: 30_000 }).toBe(true);
+  await expect.poll(() => servers[0].exited).toBe(true);
 });
 
 test('looks in the newest Python first', () => {

@@ -212,7 +212,7 @@ test('data that stands only out of sight is removed, and the file still opens', 
     ...['contact-links', 'custom-data', 'live-content', 'local-paths', 'properties', 'revisions'],
   ]);
   expect((await printDocx(output)).text).toContain('来信来电模板');
-}, 120_000);
+});
 
 test('whoever is still named as the author of a comment is answered', async () => {
   const comments = [

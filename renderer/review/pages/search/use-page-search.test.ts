@@ -111,7 +111,7 @@ test('the answer to a query that was cleared meanwhile is dropped', async () => 
 test('a query from a stored review finds its hits, but takes nobody away from where they were', async () => {
   const { search, surface } = setUp([]);
   search.restoreQuery('张三');
-  await vi.waitFor(() => expect(search.count.value).toBeGreaterThan(0));
+  await expect.poll(() => search.count.value).toBeGreaterThan(0);
   expect(surface.scrollToBox).not.toHaveBeenCalled();
   search.next();
   expect(surface.scrollToBox).toHaveBeenCalledOnce();

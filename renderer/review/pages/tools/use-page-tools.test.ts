@@ -105,7 +105,7 @@ test('a text added everywhere reaches the running detection, also when the pages
     'desensitization:update-runtime-rules': told,
   });
   await tools.textAdd.confirmBatchAdd({ text: '张三', type: 'name_cn' });
-  await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
+  await expect.poll(() => told).toHaveBeenCalledOnce();
   expect(told.mock.calls[0]).toMatchObject([{ requestId: 'run', pattern: '张三', entityType: 'name_cn' }]);
 });
 
@@ -226,7 +226,7 @@ test('a missed text is walked through: first where it was deleted, then where it
 test('a search hit is added at its place, and what was not found can be typed on', async () => {
   const { tools, listed } = open([]);
   tools.addSearchHit(' 20万 ', { pageNumber: 2, boxes: [box(2, 300)], source: 'ocr', inEntity: false });
-  await vi.waitFor(() => expect(tools.selectionAdd.popup.value?.text).toBe('20万'));
+  await expect.poll(() => tools.selectionAdd.popup.value?.text).toBe('20万');
   await tools.selectionAdd.addSelectionHere();
   expect(listed()).toEqual(['20万 2:300']);
   tools.addSearchHit('李四', null);
@@ -239,7 +239,7 @@ test('a finding without a place leads to where its text stands, and one press ma
     finds([hit(box(1, 300))]),
   );
   expect(handle.focusFirstUnlocatedEntity()).toBe(true);
-  await vi.waitFor(() => expect(tools.selectionAdd.popup.value?.text).toBe('张三'));
+  await expect.poll(() => tools.selectionAdd.popup.value?.text).toBe('张三');
   await tools.selectionAdd.addSelectionHere();
   expect(listed()).toContain('张三 1:300');
   expect(findings.unlocated.value).toEqual([]);
@@ -297,7 +297,7 @@ test('amounts of a region: deleted ones come back, each gets its whole box, a re
     const candidates = [candidate('100元', 100), candidate('200元', 200), candidate('300元', 300, precise)];
     const result = { pageNumber: 1, pageWidth: 600, pageHeight: 800, candidates, usedCropOcr: true };
     (await page.next('pdf-review:region-amounts')).answer({ success: true, result });
-    await vi.waitFor(() => expect(tools.amounts.phase.value).toBe('done'));
+    await expect.poll(() => tools.amounts.phase.value).toBe('done');
   }
   tools.startRegionAmounts();
   tools.onBoxDrawn(drawn(1, 100));

@@ -345,7 +345,7 @@ test('findings that cannot be painted stop the export until the user has decided
     expect(page.calls('desensitization:select-save-path')).toEqual([]);
     exporting.optionsItem = item;
     const asked = exporting.confirmExportOptions(openingSelection({ mode: 'pdf' }));
-    await vi.waitFor(() => expect(gate.currentUnlocatedGatePrompt?.total).toBe(2));
+    await expect.poll(() => gate.currentUnlocatedGatePrompt?.total).toBe(2);
     gate.resolveUnlocatedExportGate(outcome);
     if (outcome !== 'export') await asked;
   }

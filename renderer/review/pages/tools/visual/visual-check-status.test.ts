@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { effectScope } from 'vue';
 import type { VisualCheckMatrix, VisualPageStatus } from '#bridge/contract/visual-check.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
@@ -49,7 +49,7 @@ test.each([
   const status = scope.run(() =>
     useVisualCheckStatus({ pdfBuffer: () => bytes, absorbMergedCandidates: () => 3 }),
   )!;
-  await vi.waitFor(() => expect(status.barView.value.kind).toBe('partial'));
+  await expect.poll(() => status.barView.value.kind).toBe('partial');
   status.dismissNotice();
   expect(status.barView.value.kind).toBe('idle');
 
@@ -79,7 +79,7 @@ test('findings that come after the view has gone are handed back', async () => {
   const status = scope.run(() =>
     useVisualCheckStatus({ pdfBuffer: () => bytes, absorbMergedCandidates: () => 0 }),
   )!;
-  await vi.waitFor(() => expect(status.barView.value.kind).toBe('partial'));
+  await expect.poll(() => status.barView.value.kind).toBe('partial');
   const running = status.runSupplement(['seal']);
   const { answer } = await page.next('visual-check:retry');
   scope.stop();
