@@ -59,19 +59,16 @@ const sidebarTotal = () =>
 
 test('every finding is marked where it stands, and each way of deleting takes what it says', async () => {
   await opens();
-  expect(await Promise.all(['header', 'td', 'footer', 'ol'].map(marksIn))).toEqual([
-    '张建国李小明',
-    '张建国',
-    '张建国',
-    '张建国',
-  ]);
+  await expect
+    .poll(() => Promise.all(['header', 'td', 'footer', 'ol'].map(marksIn)))
+    .toEqual(['张建国李小明', '张建国', '张建国', '张建国']);
   await user.seesMarks('张建国', 5);
   await user.seesMarks('李小明', 3);
-  expect(await sidebarTotal()).toBe(11);
+  await expect.poll(sidebarTotal).toBe(11);
   await user.sees(MARKUP);
 
   await user.deletesMark('张建国', 2);
-  expect(await marksIn('td')).toBe('');
+  await expect.poll(() => marksIn('td')).toBe('');
   // The footer holds the name too, and the two can't be told apart in the file.
   await user.deletesMark('张建国', 0);
   await user.sees('此处导出时仍会脱敏');
@@ -133,7 +130,7 @@ test('every finding is marked where it stands, and each way of deleting takes wh
   await user.presses('完成清理');
   await user.findsFocusIn('.review-sidebar button');
   await expect.poll(user.marks).toEqual(['13812345678']);
-  expect(await sidebarTotal()).toBe(1);
+  await expect.poll(sidebarTotal).toBe(1);
   await leaves();
 });
 
@@ -142,7 +139,7 @@ test('what was missed is added by selection, search, check and text; an overlap 
   await user.selects('降价方案', 1);
   await user.presses('此处添加');
   await user.seesMarks('降价方案', 1);
-  expect(await marksIn('td')).toBe('张建国降价方案');
+  await expect.poll(() => marksIn('td')).toBe('张建国降价方案');
 
   await holding('Control', () => app.page.keyboard.press('f'));
   await user.findsFocusIn('[aria-label=搜索当前文档]');

@@ -62,7 +62,7 @@ test('the menu opens its texts', async () => {
     await expect.poll(async () => (await said()).length).toBeGreaterThan(30);
     expect(await said()).not.toMatch(/加载失败|undefined/);
     await closesDialog();
-    expect(await app.page.evaluate(() => document.activeElement?.ariaLabel)).toBe('应用菜单');
+    await expect.poll(() => app.page.evaluate(() => document.activeElement?.ariaLabel)).toBe('应用菜单');
   }
 });
 
