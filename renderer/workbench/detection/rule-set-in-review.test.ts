@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import { asRejected } from '#renderer/review/screen/review-state.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
@@ -12,6 +12,7 @@ import { useReviewRules } from '../documents/review-rules.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useSnapshot } from '../review-file/snapshot.ts';
+import { useProjectNotice } from '../unified/project-notice.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { useFurtherRecognition } from './further-recognition.ts';
 import { useDetectionRequests } from './requests.ts';
@@ -100,8 +101,10 @@ test('a list that is picked in a review counts at once in all its documents, and
   expect(live(markdown)).toEqual(['name_cn 王五', 'other 青藤-橙禾']);
 
   // The one that was being read under the old list, those to come, and the review file.
+  const told = vi.spyOn(useProjectNotice(), 'show');
   later.detectStatus = 'ready';
-  await expect.poll(() => live(later)).toContain('other 青藤-橙禾');
+  await expect.poll(() => told).toHaveBeenLastCalledWith(expect.stringContaining('已按黑白名单核对'));
+  expect(live(later)).toContain('other 青藤-橙禾');
   expect(useDetectionRequests().requestFor(word, '', ['name']).ruleSetSnapshot).toMatchObject({ id: 'list' });
   useSnapshot().buildActiveWorkspaceSnapshot();
   const { snapshot } = useWorkspaceStore();
