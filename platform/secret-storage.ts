@@ -6,6 +6,7 @@ import { existsSync, linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } 
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { codeOf } from '#shared/errors.ts';
+import { environment } from './environment.ts';
 import { type KeyringContent, systemKeyring } from './host/keyring.ts';
 import { powerShell, runCommand } from './host/system-command.ts';
 import { getPath } from './settings.ts';
@@ -125,7 +126,7 @@ function openWithAny(keys: Buffer[], bytes: Uint8Array): string | undefined {
 
 /** Outside the user-data folder, so that a copy of that folder doesn't carry its own key. */
 function keyFilePath(): string {
-  return join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'morvek-tavrin', 'secret.key');
+  return join(environment.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'morvek-tavrin', 'secret.key');
 }
 
 function readKeyFile(path: string): Buffer | undefined {

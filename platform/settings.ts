@@ -3,6 +3,7 @@
 import { lstatSync, mkdirSync, statSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { environment } from './environment.ts';
 import { buildFolder } from './run-mode.ts';
 import type { FolderName } from './types.ts';
 import { userFolder, xdgConfigFolder } from './user-folders.ts';
@@ -14,11 +15,11 @@ const switches = new Map<string, string[]>();
 
 /** Where the user's run has its packaged files (`settleRunMode`); a development run reads them from the sources. */
 export function resourcesPath(): string | undefined {
-  return process.env.MORVEK_RESOURCES_PATH?.trim() || undefined;
+  return environment.MORVEK_RESOURCES_PATH?.trim() || undefined;
 }
 
 function appDataPath(): string {
-  if (process.platform === 'win32') return process.env.APPDATA || join(homedir(), 'AppData', 'Roaming');
+  if (process.platform === 'win32') return environment.APPDATA || join(homedir(), 'AppData', 'Roaming');
   if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
   return xdgConfigFolder();
 }
@@ -85,5 +86,5 @@ export function browserSwitches(): string[] {
 
 export function hasDisplay(): boolean {
   const needsDisplay = process.platform !== 'win32' && process.platform !== 'darwin';
-  return !needsDisplay || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+  return !needsDisplay || !!(environment.DISPLAY || environment.WAYLAND_DISPLAY);
 }

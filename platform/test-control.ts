@@ -4,7 +4,7 @@
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { sleep } from '#shared/sleep.ts';
-import { resourcesPath } from './settings.ts';
+import { environment } from './environment.ts';
 
 const ANSWER_TIME_MS = 30_000;
 const LOOK_EVERY_MS = 20;
@@ -22,8 +22,8 @@ let control: TestControl | undefined;
 
 /** Asked at each use: this file is loaded before the kind of run is settled. */
 export function getTestControl(): TestControl | undefined {
-  const folder = process.env.MORVEK_TEST_CONTROL;
-  if (!folder || resourcesPath()) return undefined;
+  const folder = environment.MORVEK_TEST_CONTROL;
+  if (!folder) return undefined;
   control ??= createTestControl(folder);
   return control;
 }

@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join, resolve } from 'node:path';
+import { environment } from './environment.ts';
 import { powerShell, runBlocking } from './host/system-command.ts';
 
 const FOLDERS = {
@@ -27,7 +28,7 @@ export function userFolder(name: UserFolder): string {
 }
 
 export function xdgConfigFolder(): string {
-  return process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+  return environment.XDG_CONFIG_HOME || join(homedir(), '.config');
 }
 
 function xdgFolder(name: UserFolder): string | undefined {

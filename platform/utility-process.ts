@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { app } from './app.ts';
 import { Emitter } from './emitter.ts';
+import { environment } from './environment.ts';
 import type { Unsubscribe, UtilityProcess, UtilityProcessEvents, UtilityProcessOptions } from './types.ts';
 
 class Utility extends Emitter<UtilityProcessEvents> implements UtilityProcess {
@@ -8,7 +9,7 @@ class Utility extends Emitter<UtilityProcessEvents> implements UtilityProcess {
 
   constructor(entry: string, options: UtilityProcessOptions) {
     super();
-    const { args = [], execArgv = [], env = process.env, cwd, serviceName, output = 'inherit' } = options;
+    const { args = [], execArgv = [], env = environment, cwd, serviceName, output = 'inherit' } = options;
     this.#child = fork(entry, args, {
       execArgv,
       env,

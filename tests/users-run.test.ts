@@ -57,6 +57,8 @@ test.skipIf(process.platform !== 'linux')(
         MORVEK_RESOURCES_PATH: hooks,
         MORVEK_DIST: hooks,
         MORVEK_APP_ROOT: temp,
+        DEBUG_MASK: '1',
+        NER_DIRECT: '0',
       },
       stdio: ['ignore', 'pipe', 'inherit'],
     });
@@ -132,6 +134,7 @@ test.skipIf(process.platform !== 'linux')(
     await expect.poll(() => existsSync(leftOver)).toBe(false);
     await stop();
     expect(existsSync(hooks)).toBe(false);
+    expect(existsSync(join(home, '.config', 'morvek-tavrin', 'debug_logs'))).toBe(false);
     for (const folder of [temp, join(home, '.config')]) expect(filesWith(NAME, folder)).toEqual([]);
   },
 );

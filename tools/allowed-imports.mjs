@@ -67,7 +67,7 @@ export const ALLOWED_IMPORTS = {
   'main/workers': UP_TO_7,
   scripts: UP_TO_4,
   // Writes into the same journal as the application, and waits for it only on the other side of a pipe.
-  'apps/morvek-mcp': ['src/shared', 'main/base', 'main/aicollab'],
+  'apps/morvek-mcp': ['src/shared', 'platform', 'main/base', 'main/aicollab'],
   'apps/morvek-zuv': [],
 
   'renderer/design': PAGE_GROUND,

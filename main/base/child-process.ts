@@ -2,6 +2,7 @@
 // error: how it ended is a record, which each caller turns into texts of its own.
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import type { Writable } from 'node:stream';
+import { environment } from '#platform/environment.ts';
 import { type OutputOptions, readOutput } from './process-output.ts';
 import { endProcessTree, endTreeAtExit, OWN_GROUP } from './process-tree.ts';
 import { clearTaskTimeout, setTaskTimeout, type TaskTimer } from './task-power-state.ts';
@@ -67,7 +68,7 @@ export function startProcess(
   try {
     child = spawn(command, args, {
       cwd: options.cwd,
-      env: { ...process.env, ...options.env },
+      env: { ...environment, ...options.env },
       detached: OWN_GROUP,
       windowsHide: true,
     });

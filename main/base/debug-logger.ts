@@ -1,5 +1,6 @@
 import { appendFileSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { environment } from '#platform/environment.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import { getUserDataPath } from './paths.ts';
 
@@ -16,9 +17,9 @@ function formatValue(value: unknown): string {
   }
 }
 
-/** A text log for support sessions; it exists only when `DEBUG_MASK` is "1". */
+/** A text log for developers; it exists only when `DEBUG_MASK` is "1". */
 export class DebugLogger {
-  #enabled = process.env.DEBUG_MASK === '1';
+  #enabled = environment.DEBUG_MASK === '1';
   #path = '';
   #buffer: string[] = [];
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -42,9 +43,9 @@ export class DebugLogger {
       RULER,
       'MorvekTavrin - 调试日志',
       `时间: ${new Date().toLocaleString('zh-CN')}`,
-      `DEBUG_MASK: ${process.env.DEBUG_MASK}`,
+      `DEBUG_MASK: ${environment.DEBUG_MASK}`,
       `Node.js: ${process.versions.node}`,
-      `MorvekTavrin: ${process.env.npm_package_version ?? '-'}`,
+      `MorvekTavrin: ${environment.npm_package_version ?? '-'}`,
       `平台: ${process.platform} ${process.arch}`,
       RULER,
       '',

@@ -2,6 +2,7 @@
 import { statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
+import { type Environment, environment } from '#platform/environment.ts';
 import { getAppRoot, getResourcesPath } from './paths.ts';
 
 /** Each file's name in a prepared folder, and in the package that we take the models from. */
@@ -27,7 +28,7 @@ export function missingOcrModelFiles(folder: string): string[] {
 }
 
 /** A folder that somebody prepared goes before the package. */
-export function findOcrModelFolder(env: NodeJS.ProcessEnv = process.env): string | undefined {
+export function findOcrModelFolder(env: Environment = environment): string | undefined {
   const resources = getResourcesPath();
   const prepared = resources
     ? [join(resources, 'ocr_runtime', 'onnx_models')]

@@ -3,6 +3,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { environment } from '#platform/environment.ts';
 import { getPath, resourcesPath } from '#platform/settings.ts';
 
 let userDataPath: string | undefined;
@@ -42,13 +43,13 @@ export function getConfigPath(fileName: string): string {
 
 /** Some start menus launch programs inside the system folder, where nothing may be written. */
 export function getSafeTempDir(): string {
-  const candidates = [getPath('temp'), process.env.TEMP || process.env.TMP];
+  const candidates = [getPath('temp'), environment.TEMP || environment.TMP];
   const safe = candidates.find((folder) => folder && !folder.toLowerCase().includes('system32'));
   return safe ?? join(homedir(), '.morvek-tmp');
 }
 
 export function getAppRoot(): string {
-  const override = process.env.MORVEK_APP_ROOT?.trim();
+  const override = environment.MORVEK_APP_ROOT?.trim();
   if (override && existsSync(override)) return override;
   return getResourcesPath() ?? process.cwd();
 }

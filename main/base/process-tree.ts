@@ -1,11 +1,12 @@
 // Ends a program together with all that it started.
 import { execFile, spawnSync } from 'node:child_process';
 import { join } from 'node:path';
+import { environment } from '#platform/environment.ts';
 
 /** A program leads a process group, which one signal reaches. Windows has none, and follows the parents instead. */
 export const OWN_GROUP = process.platform !== 'win32';
 
-const TASKKILL = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe');
+const TASKKILL = join(environment.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe');
 const TASKKILL_OPTIONS = { windowsHide: true, timeout: 5000 };
 
 const running = new Set<number>();

@@ -1,5 +1,6 @@
 // The text recognition as start-up builds it once, and as everybody else is handed it.
 import { join } from 'node:path';
+import { type Environment, environment } from '#platform/environment.ts';
 import { OcrResourceService } from './components/resource-service.ts';
 import { dispatchOcrEngineBatch } from './engines/engine-dispatch.ts';
 import { OcrEngineService } from './engines/engine-service.ts';
@@ -22,14 +23,14 @@ export interface OcrServices {
 export interface OcrServicesOptions {
   userDataPath: string;
   setup: OcrSetup;
-  env?: NodeJS.ProcessEnv;
+  env?: Environment;
 }
 
 /** Starts no process: the daemon is for the caller to start. */
 export function createOcrServices({
   userDataPath,
   setup,
-  env = process.env,
+  env = environment,
 }: OcrServicesOptions): OcrServices {
   const resources = new OcrResourceService(userDataPath);
   registerOcrResourceTierSetting(resources.getPersistedTierSetting());

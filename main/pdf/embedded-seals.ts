@@ -1,8 +1,8 @@
 // Electronic seals: pictures of a seal's size and colour in the lower part of a PDF page.
 import { turnTaker } from '#main/base/long-work.ts';
-
 import { decodeRgb, isLooseInk, type RgbImage, shareOfPixels } from '#main/visual/pixels.ts';
 import { sealMatch } from '#main/visual/visual-matches.ts';
+import { environment } from '#platform/environment.ts';
 import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { centreXOf, centreYOf } from '#shared/geometry/box-math.ts';
@@ -101,7 +101,7 @@ async function drawPage(page: PdfPage, scale: number): Promise<RgbImage> {
 /** All stay when the page can't be drawn: one mask too many does no harm. */
 async function filterSealCandidatesByColorRatio(page: PdfPage, candidates: Rect[]): Promise<Rect[]> {
   if (candidates.length === 0) return candidates;
-  const setting = Number.parseFloat(process.env.SEAL_PDF_MIN_COLOR_RATIO ?? '');
+  const setting = Number.parseFloat(environment.SEAL_PDF_MIN_COLOR_RATIO ?? '');
   const leastShare = Number.isFinite(setting) ? setting : 0.015;
   const size = page.getViewport({ scale: 1 });
   const scale = Math.min(COLOUR_SCALE, MAX_DRAWN_SIDE / Math.max(size.width, size.height));

@@ -5,13 +5,14 @@ import { join, resolve } from 'node:path';
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import { getResourcesPath, getUserDataPath, setUserDataPath } from '#main/base/paths.ts';
 import { app } from '#platform/app.ts';
+import { environment } from '#platform/environment.ts';
 import { settleRunMode } from '#platform/run-mode.ts';
 import { listenForSecondStarts } from './channels/open-path.ts';
 import { beginGuardedStart } from './health/gpu-guard.ts';
 import { installProcessGuards } from './health/process-guards.ts';
 
 function chooseUserDataFolder(): void {
-  const override = app.isPackaged ? '' : process.env.MORVEK_DEV_USER_DATA_PATH?.trim();
+  const override = environment.MORVEK_DEV_USER_DATA_PATH?.trim();
   if (override) {
     const folder = resolve(override);
     mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -22,9 +23,9 @@ function chooseUserDataFolder(): void {
 
 /** Without such a locale the browser and other programs on Linux lose every file whose name isn't ASCII. */
 function settleLocale(): void {
-  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  const { LC_ALL, LC_CTYPE, LANG } = environment;
   const isUtf8 = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
-  if (process.platform === 'linux' && !isUtf8) process.env.LC_ALL = 'C.UTF-8';
+  if (process.platform === 'linux' && !isUtf8) environment.LC_ALL = 'C.UTF-8';
 }
 
 function addBrowserSwitches(): void {
@@ -42,11 +43,11 @@ async function start(): Promise<void> {
   settleRunMode();
   settleLocale();
   // Windows looks for programs in the working folder first, which is that of the file that the user has opened.
-  process.env.NoDefaultCurrentDirectoryInExePath = '1';
+  environment.NoDefaultCurrentDirectoryInExePath = '1';
   chooseUserDataFolder();
   installProcessGuards();
   addBrowserSwitches();
-  process.env.TESSDATA_PREFIX = join(getResourcesPath() ?? process.cwd(), 'tessdata');
+  environment.TESSDATA_PREFIX = join(getResourcesPath() ?? process.cwd(), 'tessdata');
 
   if (!(await app.requestSingleInstanceLock())) {
     app.quit();

@@ -1,3 +1,4 @@
+import { environment } from '#platform/environment.ts';
 import { VisualCheckRegistry } from './checks/visual-check-registry.ts';
 import { FaceDetector } from './models/face-detector.ts';
 import { SignatureSealDetector } from './models/signature-seal-detector.ts';
@@ -32,5 +33,5 @@ export function isSealModelActive({
 }: {
   signatureDetector: Pick<SignatureSealDetector, 'isAvailable'>;
 }): boolean {
-  return process.env.MORVEK_SEAL_RULES !== '1' && signatureDetector.isAvailable();
+  return environment.MORVEK_SEAL_RULES !== '1' && signatureDetector.isAvailable();
 }

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
 import { sleep } from '#shared/sleep.ts';
+import { environment } from '../environment.ts';
 import { getTestControl } from '../test-control.ts';
 import { type BrowserEvent, DevToolsPipe } from './devtools-pipe.ts';
 
@@ -148,7 +149,7 @@ export class Browser {
     } else {
       // Only a command line opens such a window; this second process hands it to the first and ends.
       const options = [...commonSwitches(this.#options), `--app=${address}`];
-      const env = environment(this.#options);
+      const env = browserEnvironment(this.#options);
       spawn(this.#options.program, options, { env, stdio: 'ignore' }).on('error', () => undefined);
     }
     return session;
@@ -224,8 +225,8 @@ function commonSwitches({ profile, hostRules, switches }: BrowserOptions): strin
  * The dump of a crashed page holds what the page showed. It stays in our folder, not with those of the user's own
  * browser, and is sent to nobody: the browser takes the second variable for a machine without anyone who agreed.
  */
-function environment({ profile }: BrowserOptions): NodeJS.ProcessEnv {
-  return { ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'crashes'), CHROME_HEADLESS: '1' };
+function browserEnvironment({ profile }: BrowserOptions): NodeJS.ProcessEnv {
+  return { ...environment, BREAKPAD_DUMP_LOCATION: join(profile, 'crashes'), CHROME_HEADLESS: '1' };
 }
 
 function launch(options: BrowserOptions): ChildProcess {
@@ -233,7 +234,7 @@ function launch(options: BrowserOptions): ChildProcess {
   if (options.isHeadless) own.push('--headless', options.firstAddress);
   else own.push(`--app=${options.firstAddress}`);
   return spawn(options.program, [...commonSwitches(options), ...own], {
-    env: environment(options),
+    env: browserEnvironment(options),
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal reaches the whole group; the back end then ends the browser in good order.
     detached: process.platform !== 'win32',

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { environment } from '../environment.ts';
 import { isProgram, programFolders } from './system-command.ts';
 
 // Debian's own launcher is a script that costs a moment; the program behind it is the same.
@@ -22,10 +23,10 @@ export function findBrowser(): string | undefined {
 }
 
 function candidates(): string[] {
-  const chosen = process.env.MORVEK_BROWSER ? [process.env.MORVEK_BROWSER] : [];
+  const chosen = environment.MORVEK_BROWSER ? [environment.MORVEK_BROWSER] : [];
   if (process.platform === 'win32') {
-    const { ProgramFiles, LOCALAPPDATA } = process.env;
-    const folders = [ProgramFiles, process.env['ProgramFiles(x86)'], LOCALAPPDATA].filter((item) => !!item);
+    const { ProgramFiles, LOCALAPPDATA } = environment;
+    const folders = [ProgramFiles, environment['ProgramFiles(x86)'], LOCALAPPDATA].filter((item) => !!item);
     return [...chosen, ...WINDOWS_PROGRAMS.flatMap((file) => folders.map((folder) => join(folder!, file)))];
   }
   if (process.platform === 'darwin') {

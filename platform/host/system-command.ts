@@ -3,6 +3,7 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { environment } from '../environment.ts';
 
 export interface SystemCommand {
   file: string;
@@ -46,7 +47,7 @@ export function macScript(script: string, request: object): SystemCommand {
 
 /** Where the system looks for programs. */
 export function programFolders(): string[] {
-  return (process.env.PATH ?? '').split(delimiter).filter((folder) => folder !== '');
+  return (environment.PATH ?? '').split(delimiter).filter((folder) => folder !== '');
 }
 
 export function isProgram(file: string): boolean {
@@ -83,7 +84,7 @@ const ENDED_BY_SIGNAL = 128;
 
 export function runCommand({ file, args, input, env }: SystemCommand): Promise<CommandResult> {
   return new Promise((resolve, reject) => {
-    const child = spawn(file, args, { stdio: 'pipe', windowsHide: true, env: { ...process.env, ...env } });
+    const child = spawn(file, args, { stdio: 'pipe', windowsHide: true, env: { ...environment, ...env } });
     let output = '';
     let errors = '';
     child.on('error', reject);
@@ -102,7 +103,7 @@ export function runCommand({ file, args, input, env }: SystemCommand): Promise<C
 
 /** The same, while the whole process waits. */
 export function runBlocking({ file, args, input, env }: SystemCommand): CommandResult {
-  const options = { encoding: 'utf8', windowsHide: true, env: { ...process.env, ...env } } as const;
+  const options = { encoding: 'utf8', windowsHide: true, env: { ...environment, ...env } } as const;
   const result = spawnSync(file, args, { ...options, input: input ?? '' });
   if (result.error) throw result.error;
   return { output: result.stdout, errors: result.stderr, exitCode: result.status ?? ENDED_BY_SIGNAL };

@@ -4,6 +4,7 @@ import { existsSync, statSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
+import { environment } from '#platform/environment.ts';
 import type { CommentHandlingMode, DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { explainFileError, MaskingError } from './lib/masking-error.ts';
@@ -17,7 +18,7 @@ import { logWarning } from './lib/progress.ts';
 import { type RedactionResult, redactDocxPreserveFormat } from './lib/redaction.ts';
 
 // Nothing that is loaded below may look for models on the network.
-Object.assign(process.env, {
+Object.assign(environment, {
   DISABLE_MODEL_SOURCE_CHECK: 'True',
   HF_HUB_OFFLINE: '1',
   HF_HUB_DISABLE_TELEMETRY: '1',

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
+import { environment } from '#platform/environment.ts';
 import { fieldsOf } from '#shared/unknown-values.ts';
 import { ADAPTER_VERSION } from './buildInfo.ts';
 import { openToolbox } from './tools.ts';
@@ -12,16 +13,20 @@ const PROGRESS_INTERVAL_MS = 5000;
 /** For writing the journal once the client has gone. */
 const CLOSING_MS = 2000;
 
-const { env } = process;
 const toolbox = openToolbox({
-  adapterId: env.MORVEK_AI_ADAPTER_ID,
-  userDataPath: env.MORVEK_USER_DATA,
-  isDevelopment: env.MORVEK_DEV_INSTANCE === '1',
-  installedClientVersion: env.MORVEK_CLIENT_INSTALLED_VERSION,
+  adapterId: environment.MORVEK_AI_ADAPTER_ID,
+  userDataPath: environment.MORVEK_USER_DATA,
+  isDevelopment: environment.MORVEK_DEV_INSTANCE === '1',
+  installedClientVersion: environment.MORVEK_CLIENT_INSTALLED_VERSION,
 });
 
 const server = new Server(
-  { name: 'morvek', title: 'Tavrin', version: ADAPTER_VERSION, icons: iconsFrom(env.MORVEK_MCP_ICON_PATH) },
+  {
+    name: 'morvek',
+    title: 'Tavrin',
+    version: ADAPTER_VERSION,
+    icons: iconsFrom(environment.MORVEK_MCP_ICON_PATH),
+  },
   { capabilities: { tools: {} }, instructions: toolbox.guide },
 );
 

@@ -2,6 +2,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runProcess } from '#main/base/child-process.ts';
+import { type Environment, environment } from '#platform/environment.ts';
 import type { AiAdapterId } from '#shared/aicollab/adapters.ts';
 
 const REGISTRY_LIMIT_MS = 5000;
@@ -13,7 +14,7 @@ const VERSION_FOLDER = /^(\d+)\.(\d+)\.(\d+)/;
 /** What a search needs to know of the machine; all of it belongs to Windows. */
 export interface Machine {
   platform: NodeJS.Platform;
-  env: NodeJS.ProcessEnv;
+  env: Environment;
   driveRoots: readonly string[];
   registryTool: string;
 }
@@ -60,12 +61,11 @@ export const OUTSIDE_CLIENTS: Record<AiAdapterId, OutsideClient> = {
 };
 
 export function thisMachine(): Machine {
-  const { platform, env } = process;
   return {
-    platform,
-    env,
+    platform: process.platform,
+    env: environment,
     driveRoots: ['C:\\', 'D:\\', 'E:\\'],
-    registryTool: join(env.SystemRoot ?? 'C:\\Windows', 'System32', 'reg.exe'),
+    registryTool: join(environment.SystemRoot ?? 'C:\\Windows', 'System32', 'reg.exe'),
   };
 }
 

@@ -1,5 +1,6 @@
 // The configuration that the user pastes into an outside client, which then starts the adapter with it.
 import { readFile } from 'node:fs/promises';
+import type { Environment } from '#platform/environment.ts';
 import type { AiAdapterId } from '#shared/aicollab/adapters.ts';
 import type { ComponentPaths, Installation } from './component-paths.ts';
 import { isFile } from './outside-clients.ts';
@@ -26,7 +27,7 @@ export async function setupText(
       MORVEK_DEV_INSTANCE: installation.isInstalled ? '0' : '1',
       MORVEK_MCP_ICON_PATH: paths.icon,
       MORVEK_CLIENT_INSTALLED_VERSION: installedVersion,
-    },
+    } satisfies Environment,
   };
   return JSON.stringify({ mcpServers: { morvek: server } }, null, 2);
 }

@@ -4,6 +4,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runProcess } from '#main/base/child-process.ts';
 import { hashFile } from '#main/base/sha256.ts';
+import { environment } from '#platform/environment.ts';
 import { codeOf } from '#shared/errors.ts';
 import { type Fields, fieldsOf, isRecord } from '#shared/unknown-values.ts';
 import type { ComponentCheck } from './service-controller.ts';
@@ -105,7 +106,7 @@ async function digestOf(path: string, size: unknown): Promise<string | undefined
 /** Whether the runtime starts here, and is what the contract says. */
 async function runsAs(runtime: string, { nodeVersion }: PackageContract): Promise<boolean> {
   // Such as NODE_OPTIONS: they would load code of somebody else's into it.
-  const loaders = Object.keys(process.env).filter((name) => /^NODE_/i.test(name));
+  const loaders = Object.keys(environment).filter((name) => /^NODE_/i.test(name));
   const { ending, exitCode, stdout } = await runProcess(runtime, ['-p', PROBE], {
     env: Object.fromEntries(loaders.map((name) => [name, undefined])),
     limitMs: PROBE_LIMIT_MS,

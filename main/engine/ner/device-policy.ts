@@ -2,6 +2,7 @@
 // circuit breaker remembers the failure across runs and lets DirectML try again a day later.
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { environment } from '#platform/environment.ts';
 import { isRecord } from '#shared/unknown-values.ts';
 import type { NerMethod, NerProvider } from './protocol.ts';
 
@@ -44,7 +45,7 @@ function readState(file: string): NerRuntimePolicyState {
 }
 
 function isCpuForced(): boolean {
-  return process.env.ONNX_FORCE_CPU === '1';
+  return environment.ONNX_FORCE_CPU === '1';
 }
 
 export class NerRuntimePolicy {

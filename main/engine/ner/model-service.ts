@@ -3,6 +3,7 @@ import { existsSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { getAppRoot } from '#main/base/paths.ts';
 import { sha256 } from '#main/base/sha256.ts';
+import { environment } from '#platform/environment.ts';
 import { type ModuleSnapshot, takeModuleSnapshot } from './module-snapshot.ts';
 import { NerResultCache, NO_MODEL_VERSION, runtimeChangedError } from './ner-result-cache.ts';
 import { appendNerRuntimeLog } from './ner-runtime-log.ts';
@@ -75,10 +76,10 @@ export class NerService {
     const models = join(getAppRoot(), 'support', 'models');
     const baselines = BASELINE_MODELS.map((parts) => join(models, ...parts));
     const production = join(models, ...PRODUCTION_MODEL);
-    const preferred = process.env.NER_CN_MODEL;
+    const preferred = environment.NER_CN_MODEL;
     this.baselinePath = baselines.find((path) => existsSync(path));
     if (preferred && existsSync(preferred)) this.modelPath = preferred;
-    else if (!process.env.NER_CN_DISABLE_V3 && existsSync(production)) this.modelPath = production;
+    else if (!environment.NER_CN_DISABLE_V3 && existsSync(production)) this.modelPath = production;
     else this.modelPath = this.baselinePath ?? baselines.at(-1)!;
     const tokenizers = TOKENIZER_FOLDERS.map((parts) => join(models, ...parts));
     this.tokenizerFolder =
@@ -185,12 +186,12 @@ export class NerService {
     const open = (executionProviders: string[]) =>
       this.openSession({ modelPath: this.modelPath, build, executionProviders });
     if (build === 'wasm') return open(['wasm']);
-    if (process.env.ONNX_FORCE_CPU) return open(['cpu']);
+    if (environment.ONNX_FORCE_CPU) return open(['cpu']);
     try {
       return await open(['dml', 'cpu']);
     } catch (error) {
       // In a process of its own the failure has to be seen: the client starts another one on the CPU.
-      if (process.env.MORVEK_NER_WORKER === '1') throw error;
+      if (environment.MORVEK_NER_WORKER === '1') throw error;
       return open(['cpu']);
     }
   }
@@ -295,7 +296,7 @@ export class NerService {
       this.modelPath,
       this.tokenizerFolder,
       this.runtime.build,
-      process.env.ONNX_FORCE_CPU ?? '',
+      environment.ONNX_FORCE_CPU ?? '',
       this.maxLen,
       [padId, unkId, clsId, sepId],
       this.labels,

@@ -2,6 +2,7 @@
 // process. The list of them goes into the log, where the start-up diagnostics find it.
 import { dirname } from 'node:path';
 import { runProcess } from '#main/base/child-process.ts';
+import { environment } from '#platform/environment.ts';
 import { messageOf } from '#shared/errors.ts';
 
 const TIMEOUT_MS = 8000;
@@ -37,7 +38,7 @@ export async function takeModuleSnapshot(): Promise<ModuleSnapshot> {
       { limitMs: TIMEOUT_MS, stdout: { maxBytes: MOST_OUTPUT } },
     );
     if (exitCode !== 0) throw startError ?? new Error(`powershell ${ending} code=${exitCode}: ${stderr}`);
-    const windowsFolder = process.env.SystemRoot || 'C:\\Windows';
+    const windowsFolder = environment.SystemRoot || 'C:\\Windows';
     return sortModules(JSON.parse(stdout.toString()), [windowsFolder, dirname(process.execPath)]);
   } catch (error) {
     return { error: messageOf(error).slice(0, 200) };

@@ -2,6 +2,7 @@
 // in a sentence that it cannot miss. A model that loads and finds nothing would let every name through.
 
 import { setUserDataPath } from '#main/base/paths.ts';
+import { environment } from '#platform/environment.ts';
 import { NerService, type NerServiceOptions } from './model-service.ts';
 import { appendNerRuntimeLog } from './ner-runtime-log.ts';
 import type { NerProvider, NerRequest, NerResponse, NerWorkerReady } from './protocol.ts';
@@ -17,8 +18,8 @@ export interface WorkerPort {
 
 export function startNerWorker(port: WorkerPort | undefined, options: NerServiceOptions): void {
   if (!port) throw new Error('The NER process must run as a utility process of the desktop shell');
-  const provider: NerProvider = process.env.ONNX_FORCE_CPU === '1' ? 'cpu' : 'dml';
-  const userData = process.env.MORVEK_USER_DATA_PATH?.trim();
+  const provider: NerProvider = environment.ONNX_FORCE_CPU === '1' ? 'cpu' : 'dml';
+  const userData = environment.MORVEK_USER_DATA_PATH?.trim();
   if (userData) setUserDataPath(userData);
   redirectConsole();
 
@@ -93,7 +94,7 @@ export class NerWorker {
 
   private async initialise(): Promise<boolean> {
     if (!(await this.service.init())) return false;
-    if (process.env.NER_CN_DISABLE_V3 === '1') return true;
+    if (environment.NER_CN_DISABLE_V3 === '1') return true;
     if ((await this.countHealthCheckSpans()) > 0) return true;
     return this.fallBackToBaseline();
   }
@@ -107,7 +108,7 @@ export class NerWorker {
       this.log('baseline-model-missing', { action: 'skip-fallback-fail-closed' });
       return false;
     }
-    process.env.NER_CN_DISABLE_V3 = '1';
+    environment.NER_CN_DISABLE_V3 = '1';
     this.service = new NerService(this.options);
     if (!(await this.service.init())) return false;
     const entities = await this.countHealthCheckSpans();

@@ -2,6 +2,7 @@
 // label scores.
 import { readFile } from 'node:fs/promises';
 import type { InferenceSession, Tensor } from 'onnxruntime-node';
+import { environment } from '#platform/environment.ts';
 
 type OnnxRuntime = typeof import('onnxruntime-node');
 
@@ -53,7 +54,7 @@ export function loadOnnxRuntime(): Promise<LoadedRuntime> {
 
 async function findRuntime(): Promise<LoadedRuntime> {
   // It reports the machine to its maker unless it is told not to before it loads.
-  process.env.ORT_DISABLE_TELEMETRY = '1';
+  environment.ORT_DISABLE_TELEMETRY = '1';
   let nodeLoadError: unknown;
   try {
     return { build: 'native', runtime: runtimeOf(await import('onnxruntime-node')) };

@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { replaceFileAtomicallySync } from '#main/base/atomic-file.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
+import { environment } from '#platform/environment.ts';
 import { setAsideDamagedFile } from './damaged-file.ts';
 
 const KEPT_AUDIT_ENTRIES = 1000;
@@ -210,7 +211,7 @@ function newId(): string {
 }
 
 function systemUser(): string | undefined {
-  return process.env.USERNAME || process.env.USER;
+  return environment.USERNAME || environment.USER;
 }
 
 /** The file is not encrypted and outlives every review, so it learns no word of a document, nor its name. */

@@ -1,6 +1,7 @@
+import { environment } from '#platform/environment.ts';
 import type { PIIMatchMeta } from '#shared/entities/pii-match.ts';
 
-const DEBUG = process.env.DEBUG_MASK === '1';
+const DEBUG = environment.DEBUG_MASK === '1';
 
 /** Explains a match to whoever works on the rules; without `DEBUG_MASK` it costs and adds nothing. */
 export function debugData(patternMatch: string | undefined, reasoning: () => string[]): PIIMatchMeta {

@@ -4,6 +4,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { OcrAnswer, OcrComponentRootView, OcrFailure, OcrResourceStatus } from '#bridge/contract/ocr.ts';
 import { replaceFileAtomicallySync } from '#main/base/atomic-file.ts';
+import type { Environment } from '#platform/environment.ts';
 import { messageOf } from '#shared/errors.ts';
 import type {
   OcrEngineId,
@@ -77,7 +78,7 @@ export class OcrResourceService {
     replaceFileAtomicallySync(this.#file, JSON.stringify(document, null, 2));
   }
 
-  getStatus(env: NodeJS.ProcessEnv = {}): OcrResourceStatus {
+  getStatus(env: Environment = {}): OcrResourceStatus {
     const document = this.readSettings();
     const { tier: setting, extensionPackages } = document.machine.application.ocr;
     const resolvedFrom = resolveTierNow(setting, env);
@@ -96,7 +97,7 @@ export class OcrResourceService {
     return this.#read().tier;
   }
 
-  setTierSetting(tier: unknown, env: NodeJS.ProcessEnv = {}): OcrAnswer<{ status: OcrResourceStatus }> {
+  setTierSetting(tier: unknown, env: Environment = {}): OcrAnswer<{ status: OcrResourceStatus }> {
     if (!isOneOf(tier, TIER_SETTINGS)) {
       const message = `非法资源档位设置：${JSON.stringify(tier)}（合法值 auto/low/standard/high）`;
       return { ok: false, errorCode: 'OCR_TIER_INVALID', message };
@@ -193,7 +194,7 @@ export class OcrResourceService {
     this.#store({ installed: { ...this.#read().installed, [id]: undefined } });
   }
 
-  getComponentRootView(defaultRoot: string, env: NodeJS.ProcessEnv = {}): OcrComponentRootView {
+  getComponentRootView(defaultRoot: string, env: Environment = {}): OcrComponentRootView {
     const forced = trimmedTextOf(env[ROOT_VARIABLE]);
     if (forced) {
       return { root: forced, defaultRoot, isDefault: false, basis: 'env-override', envVar: ROOT_VARIABLE };
@@ -243,7 +244,7 @@ export class OcrResourceService {
   }
 }
 
-function resolveTierNow(setting: OcrTierSetting, env: NodeJS.ProcessEnv) {
+function resolveTierNow(setting: OcrTierSetting, env: Environment) {
   return { ...resolveOcrResourceTier(setting, collectOcrResourceFacts(), env), at: new Date().toISOString() };
 }
 

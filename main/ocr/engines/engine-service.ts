@@ -6,6 +6,7 @@ import type {
   OcrEngineStatus,
   OcrQualityTierStatus,
 } from '#bridge/contract/ocr.ts';
+import type { Environment } from '#platform/environment.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 import {
   buildOcrQualityPlan,
@@ -57,7 +58,7 @@ export interface OcrEngineServiceOptions {
   componentRoot: () => string;
   settingsStore: OcrResourceService;
   runner?: OcrCommandRunner;
-  env?: NodeJS.ProcessEnv;
+  env?: Environment;
   cpuEngineVersion?: () => string;
   existsFn?: (path: string) => boolean;
   mineruParseServer?: MineruParseServerManager;
@@ -69,7 +70,7 @@ export class OcrEngineService {
   readonly #componentRoot: () => string;
   readonly #settings: OcrResourceService;
   readonly #runner: OcrCommandRunner;
-  readonly #env: NodeJS.ProcessEnv;
+  readonly #env: Environment;
   readonly #cpuEngineVersion: () => string;
   readonly #exists: (path: string) => boolean;
   readonly #parseServer: MineruParseServerManager;

@@ -2,6 +2,7 @@
 // performance tier gives the recognition processes their threads.
 import { statfsSync } from 'node:fs';
 import { availableParallelism, tmpdir, totalmem } from 'node:os';
+import { type Environment, environment } from '#platform/environment.ts';
 
 const MIB = 1024 * 1024;
 const GIB = 1024 * MIB;
@@ -106,7 +107,7 @@ export function measureFreeDisk(folder: string): number | undefined {
 export function resolveOcrResourceTier(
   setting: unknown,
   facts: OcrResourceFacts,
-  env: NodeJS.ProcessEnv,
+  env: Environment,
 ): OcrResourceTierResolution {
   const forced = tierInVariable(RESOURCE_TIERS, env[RESOURCE_TIER_VARIABLE]);
   if (forced) return { tier: forced, basis: 'env-override', envVar: RESOURCE_TIER_VARIABLE, facts };
@@ -172,7 +173,7 @@ export function ocrRuntimeParamsForTier(
   };
 }
 
-export function resolveOcrPerfTier(facts: OcrPerfFacts, env: NodeJS.ProcessEnv): OcrPerfTier {
+export function resolveOcrPerfTier(facts: OcrPerfFacts, env: Environment): OcrPerfTier {
   return tierInVariable(PERF_TIERS, env.MVK_OCR_PERF_TIER) ?? resourceTierToPerfTier(tierOfHardware(facts));
 }
 
@@ -181,7 +182,7 @@ export function registerOcrResourceTierSetting(value: unknown): void {
   automaticSetup = undefined;
 }
 
-export function getOcrPerfSetup(env: NodeJS.ProcessEnv = process.env): OcrPerfSetup {
+export function getOcrPerfSetup(env: Environment = environment): OcrPerfSetup {
   const fixed =
     tierInVariable(PERF_TIERS, env.MVK_OCR_PERF_TIER) ??
     (registeredTier && resourceTierToPerfTier(registeredTier));
@@ -194,7 +195,7 @@ export function getOcrPerfSetup(env: NodeJS.ProcessEnv = process.env): OcrPerfSe
   return automaticSetup;
 }
 
-export function buildOcrThreadEnv(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
+export function buildOcrThreadEnv(env: Environment = environment): Record<string, string> {
   const threads = String(getOcrPerfSetup(env).params.processThreads);
   return Object.fromEntries(THREAD_VARIABLES.map((name) => [name, threads]));
 }

@@ -1,7 +1,8 @@
+import { type Environment, environment } from '#platform/environment.ts';
 import { buildOcrThreadEnv } from '../engines/resource-tiers.ts';
 
 /** The environment of every OCR child: UTF-8, no look at the network, and the threads of the performance tier. */
-export function buildOcrChildEnv(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+export function buildOcrChildEnv(env: Environment = environment): NodeJS.ProcessEnv {
   return {
     ...env,
     PYTHONIOENCODING: 'utf-8',

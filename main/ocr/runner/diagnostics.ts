@@ -7,6 +7,7 @@ import type { OcrDiagnostic } from '#bridge/contract/ocr.ts';
 import { type ProcessResult, runProcess } from '#main/base/child-process.ts';
 import { appendCrashLog } from '#main/base/crash-log.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
+import { environment } from '#platform/environment.ts';
 import { buildOcrChildEnv } from './child-env.ts';
 import {
   fallbackProgram,
@@ -110,7 +111,7 @@ function outcomeLines(check: string, { exitCode }: ProcessResult): string[] {
 }
 
 function windowsSections(interpreterFolder: string, isOnnx: boolean): string[][] {
-  const system = join(process.env.SystemRoot || 'C:\\Windows', 'System32');
+  const system = join(environment.SystemRoot || 'C:\\Windows', 'System32');
   const mark = (folder: string, name: string) => (existsSync(join(folder, name)) ? '✅' : '❌');
   const dlls = [
     '--- VC++ Runtime DLL 检测 ---',

@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { entryFile } from '#main/base/app-entry.ts';
 import { findOcrModelFolder } from '#main/base/ocr-models.ts';
 import { getAppRoot, getResourcesPath } from '#main/base/paths.ts';
+import { type Environment, environment } from '#platform/environment.ts';
 
 export interface OcrSetup {
   /** What runs the main script: Node.js for the ONNX script, Python for the Paddle scripts. */
@@ -60,7 +61,7 @@ export function daemonProgram(setup: OcrSetup): OcrProgram {
   return programOf(setup, setup.pythonPath, join(dirname(setup.scriptPath), name));
 }
 
-export function resolveOcrSetup(isPackaged: boolean, env: NodeJS.ProcessEnv = process.env): OcrSetup {
+export function resolveOcrSetup(isPackaged: boolean, env: Environment = environment): OcrSetup {
   const paddle = isPackaged ? installedSetup(env) : developmentSetup(env);
   const engine = (env.MORVEK_OCR_ENGINE || 'onnx').trim();
   const scriptPath = entryFile('scripts/ocr/ocr_onnx');
@@ -82,7 +83,7 @@ function unavailableText(engine: string): string {
   }
 }
 
-function installedSetup(env: NodeJS.ProcessEnv): OcrSetup {
+function installedSetup(env: Environment): OcrSetup {
   const resources = getResourcesPath() ?? join(getAppRoot(), 'resources');
   const runtime = join(
     resources,
@@ -103,7 +104,7 @@ function installedSetup(env: NodeJS.ProcessEnv): OcrSetup {
   };
 }
 
-function developmentSetup(env: NodeJS.ProcessEnv): OcrSetup {
+function developmentSetup(env: Environment): OcrSetup {
   const root = getAppRoot();
   const interpreterIn = (...environments: string[]) =>
     environments

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getAppRoot } from '#main/base/paths.ts';
+import { environment } from '#platform/environment.ts';
 import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
 import { numberOf, textOf } from '#shared/unknown-values.ts';
 import { isCompoundFile } from '../reading/compound-file.ts';
@@ -62,7 +63,7 @@ export interface LegacyExport extends Conversion {
 }
 
 function defaultSettings(): LegacyOfficeSettings {
-  const windows = process.env.SystemRoot || process.env.WINDIR || 'C:\\Windows';
+  const windows = environment.SystemRoot || environment.WINDIR || 'C:\\Windows';
   return {
     scriptPath: join(getAppRoot(), 'scripts', 'docx', 'legacy_office_bridge.ps1'),
     tempRoot: legacyOfficeTempRoot(),

@@ -6,6 +6,7 @@ import { join, parse } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { runProcess, startProcess } from '#main/base/child-process.ts';
 import { endProcessTree } from '#main/base/process-tree.ts';
+import { environment } from '#platform/environment.ts';
 import {
   type BridgeRun,
   failedRun,
@@ -57,7 +58,7 @@ const SETTINGS: Settings = {
 };
 
 export function findLibreOffice(): string {
-  return process.env.MORVEK_SOFFICE || (existsSync(MACOS_PROGRAM) ? MACOS_PROGRAM : 'soffice');
+  return environment.MORVEK_SOFFICE || (existsSync(MACOS_PROGRAM) ? MACOS_PROGRAM : 'soffice');
 }
 
 export async function runLibreOffice(run: BridgeRun, program: string): Promise<OfficeBridgeResult> {

@@ -6,6 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { lazily } from '#main/base/lazily.ts';
 import { getCanvasModule, isCanvasAvailable } from '#main/base/native-canvas.ts';
 import { getResourcesPath } from '#main/base/paths.ts';
+import { environment } from '#platform/environment.ts';
 import { InstructedFontFace } from './instructed-fonts.ts';
 
 export type PdfLibrary = typeof import('pdfjs-dist/legacy/build/pdf.mjs');
@@ -31,7 +32,7 @@ function findLibraryFile(name: string): string | undefined {
   } catch {
     // An installation may keep its modules among its resources.
   }
-  const resources = process.env.MORVEK_PDF_RESOURCES_PATH || getResourcesPath();
+  const resources = environment.MORVEK_PDF_RESOURCES_PATH || getResourcesPath();
   if (resources) {
     packages.push(join(resources, 'app', 'node_modules', PACKAGE), join(resources, 'node_modules', PACKAGE));
   }

@@ -3,6 +3,7 @@
 import { entryFile } from '#main/base/app-entry.ts';
 import { getResourcesPath } from '#main/base/paths.ts';
 import { clearTaskTimeout, setTaskTimeout } from '#main/base/task-power-state.ts';
+import { environmentWith } from '#platform/environment.ts';
 import type { UtilityProcess } from '#platform/types.ts';
 import { startUtilityProcess } from '#platform/utility-process.ts';
 import { createAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
@@ -45,7 +46,7 @@ function launchPdfRenderProcess(entryPath: string): PdfRenderProcess {
   return startUtilityProcess(entryPath, {
     serviceName: 'Morvek PDF renderer',
     output: 'ignore',
-    env: { ...process.env, MORVEK_PDF_RESOURCES_PATH: getResourcesPath() ?? '' },
+    env: environmentWith({ MORVEK_PDF_RESOURCES_PATH: getResourcesPath() ?? '' }),
   });
 }
 

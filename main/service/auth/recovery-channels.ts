@@ -10,6 +10,7 @@ import { RecoverySteps } from '#main/storage/keys/recovery/recovery-steps.ts';
 import { NoopRecoveryRedeemer, RecoveryTokenService } from '#main/storage/keys/recovery/token-service.ts';
 import { app } from '#platform/app.ts';
 import { showOpenDialog } from '#platform/dialogs.ts';
+import { environment } from '#platform/environment.ts';
 import type { AppPage } from '#platform/types.ts';
 import { textOf } from '#shared/unknown-values.ts';
 import { askSavePath } from '../save-path.ts';
@@ -57,8 +58,7 @@ export async function registerPasswordRecoveryIpc(
 }
 
 async function openSteps(keys: KeyHierarchy, authFolder: string): Promise<RecoverySteps> {
-  // In the user's run, whoever can set a variable could otherwise sign for himself.
-  const developmentKey = app.isPackaged ? undefined : process.env.MORVEK_DEV_RECOVERY_PUBLIC_KEY_PATH?.trim();
+  const developmentKey = environment.MORVEK_DEV_RECOVERY_PUBLIC_KEY_PATH?.trim();
   const RECOVERY_PUBLIC_KEYS = await loadRecoveryPublicKeys(getConfigPath(MAKER_KEYS_FILE), developmentKey);
   const service = new RecoveryTokenService({
     keys,

@@ -4,6 +4,7 @@ import { handle } from '#main/base/channels.ts';
 import { registerOcrResourceTierSetting } from '#main/ocr/engines/resource-tiers.ts';
 import type { OcrServices } from '#main/ocr/ocr-services.ts';
 import { showOpenDialog } from '#platform/dialogs.ts';
+import { environment } from '#platform/environment.ts';
 import { allWindows, focusedWindow } from '#platform/windows.ts';
 import { messageOf } from '#shared/errors.ts';
 import { textOf } from '#shared/unknown-values.ts';
@@ -76,7 +77,7 @@ function registerComponentRootChannels(services: OcrServices): void {
   const { resources, engine, defaultComponentRoot } = services;
   const answerView = () => ({
     ok: true as const,
-    view: resources.getComponentRootView(defaultComponentRoot, process.env),
+    view: resources.getComponentRootView(defaultComponentRoot, environment),
   });
   /** What is installed in another folder may be another engine. */
   const setRoot = (folder?: string) => {

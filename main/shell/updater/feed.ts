@@ -4,6 +4,7 @@ import { createPublicKey, type KeyObject } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { parse } from 'yaml';
+import { environment } from '#platform/environment.ts';
 
 const CONFIG_FILE = 'app-update.yml';
 // Names that belong to nobody, until the maker's own are settled.
@@ -33,7 +34,7 @@ export interface FeedConfig {
 /** `resourcesPath` is where an installed copy keeps its files; a run from the sources has none. */
 export function readUpdateFeed(resourcesPath: string | undefined): UpdateFeed | undefined {
   if (!resourcesPath) {
-    const { MORVEK_UPDATE_DEV_FEED_URL: url, MORVEK_UPDATE_DEV_PUBLIC_KEY: publicKey } = process.env;
+    const { MORVEK_UPDATE_DEV_FEED_URL: url, MORVEK_UPDATE_DEV_PUBLIC_KEY: publicKey } = environment;
     return checkFeed({ url: url?.trim(), publicKey }, { allowsLocalHost: true });
   }
   try {

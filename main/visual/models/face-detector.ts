@@ -1,5 +1,6 @@
 import { dirname, join } from 'node:path';
 import { imageLibrary } from '#main/base/image-library.ts';
+import { environment } from '#platform/environment.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { boundsOfPoints, centreYOf, cornersOf } from '#shared/geometry/box-math.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
@@ -92,7 +93,7 @@ export class FaceDetector {
   /** A failure stays the answer until `dispose`. */
   #model?: Promise<VisualModel>;
 
-  constructor(modelPath = process.env.MORVEK_FACE_MODEL || packagedModelPath(FACE_MODEL_FILE)) {
+  constructor(modelPath = environment.MORVEK_FACE_MODEL || packagedModelPath(FACE_MODEL_FILE)) {
     this.modelPath = modelPath;
     this.metadataPath = join(dirname(modelPath), 'model_metadata.json');
   }
@@ -114,7 +115,7 @@ export class FaceDetector {
   async #open(): Promise<VisualModel> {
     if (!isModelRuntimePresent()) throw new Error('人脸检测运行时不可用，请重新安装应用');
     checkFaceModel(this.modelPath, this.metadataPath);
-    return openVisualModel(this.modelPath, { cpuOnly: Boolean(process.env.ONNX_FORCE_CPU) }).catch(
+    return openVisualModel(this.modelPath, { cpuOnly: Boolean(environment.ONNX_FORCE_CPU) }).catch(
       (cause) => {
         throw new Error('人脸检测模型初始化失败', { cause });
       },

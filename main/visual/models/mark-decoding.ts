@@ -1,4 +1,5 @@
 // From the answer of the signature and seal model to boxes: the sure ones, and the weaker ones that are worth a look.
+import { environment } from '#platform/environment.ts';
 import { areaOf } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import { intersectionOverUnion, isEdgeBox, nms, nmsByMinArea, type ScoredBox } from '../box-overlap.ts';
@@ -143,11 +144,11 @@ export async function decodeMarks(
   const signatures = signaturesFrom(limits.signature);
   const seals = sealsFrom(limits.seal);
   const sureOnly = { signatures, seals, sealsReview: [], signaturesReview: [] };
-  if (!(options.includeReviewBands ?? process.env.MORVEK_SEAL_REVIEW_BAND !== '0')) return sureOnly;
+  if (!(options.includeReviewBands ?? environment.MORVEK_SEAL_REVIEW_BAND !== '0')) return sureOnly;
 
   const weakSeals = sealsFrom(limits.straddle).filter(isWeakBeside(seals, limits.seal));
   const weakSignatures =
-    process.env.MORVEK_SIGNATURE_REVIEW_BAND === '1'
+    environment.MORVEK_SIGNATURE_REVIEW_BAND === '1'
       ? signaturesFrom(limits.signatureReview).filter(isWeakBeside(signatures, limits.signature))
       : [];
   const image = weakSeals.length + weakSignatures.length > 0 ? await inkPlane() : undefined;

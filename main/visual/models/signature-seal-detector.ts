@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Sharp } from 'sharp';
 import { getAppRoot, getResourcesPath } from '#main/base/paths.ts';
+import { environment } from '#platform/environment.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { centreYOf, intersectionArea, scaleRect } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
@@ -41,7 +42,7 @@ function findModel(): string {
     'rtdetr_signature_v3s1.onnx',
   );
   const candidates = getResourcesPath() ? [packaged] : [packaged, inTraining];
-  return process.env.MORVEK_SIG_MODEL || (candidates.find((path) => existsSync(path)) ?? packaged);
+  return environment.MORVEK_SIG_MODEL || (candidates.find((path) => existsSync(path)) ?? packaged);
 }
 
 function planesOf({ data }: RgbImage): Float32Array {

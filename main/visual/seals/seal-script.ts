@@ -1,6 +1,7 @@
 // What the seal script says, and one run of it.
 import { runProcess } from '#main/base/child-process.ts';
 import { clearTaskTimeout, setTaskTimeout } from '#main/base/task-power-state.ts';
+import { environment } from '#platform/environment.ts';
 import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import { CodedError } from '#shared/errors.ts';
 import { type Fields, fieldsOf } from '#shared/unknown-values.ts';
@@ -41,7 +42,7 @@ function recordIn(json: string): Fields {
 }
 
 function echo(line: string): void {
-  if (process.env.DEBUG_MASK === '1') process.stderr.write(`${line}\n`);
+  if (environment.DEBUG_MASK === '1') process.stderr.write(`${line}\n`);
 }
 
 /** Nothing when the script failed or took too long. */

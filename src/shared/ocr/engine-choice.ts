@@ -117,7 +117,7 @@ export function evaluateSelectability(engine: OcrEngineId, found: Capabilities):
 export function resolveOcrEngine(
   asked: unknown,
   found: Capabilities,
-  env: Readonly<Record<string, string | undefined>>,
+  env: { readonly MVK_OCR_ENGINE?: string },
 ): OcrEngineResolution {
   const forced = trimmedTextOf(env.MVK_OCR_ENGINE).toLowerCase();
   const requested = isOcrEngineId(forced) ? forced : asked;

@@ -1,4 +1,4 @@
-// Renders the picture's text as it was reviewed and masks it in the Markdown. Kept for support, behind a switch: the
+// Renders the picture's text as it was reviewed and masks it in the Markdown. Kept for developers, behind a switch: the
 // masks have to be placed in a text that no longer is the reviewed one.
 
 import { setImmediate as nextTurn } from 'node:timers/promises';

@@ -43,7 +43,7 @@ function requestOf(
 
 const CONTRACT = documentOf('甲方张三与乙方签订本合同。', '本合同一式两份。');
 
-it('masks a picture in its Markdown only behind the switch for support, and other documents never', async () => {
+it('masks a picture in its Markdown only behind the switch for developers, and other documents never', async () => {
   const masked = expect.stringMatching(/^甲方某人与乙方签订本合同。\s+本合同一式两份。\s*$/);
   for (const [isOn, sourceKind, mode] of [
     ['1', 'image', 'legacy'],

@@ -2,6 +2,7 @@
 // once more the way every Markdown file of the application is.
 
 import { MarkdownSourceWriter, type MarkdownWriteResult } from '#main/markdown/markdown-source-writer.ts';
+import { environment } from '#platform/environment.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { readMarkdown } from '../checks/verification-text.ts';
 import { splitUnitsAtColumns } from '../layout/column-units.ts';
@@ -70,7 +71,7 @@ export class MarkdownExporter {
   #takeRoute(request: MarkdownExportRequest, stats: MarkdownSafetyGateStats): Promise<RouteResult> {
     const { legacy, canonicalV2, safeFlat, additionalRenderers: additional } = this;
     const { canonicalDocument, preserveSourcePages } = request;
-    const isLegacyWanted = process.env.MORVEK_MARKDOWN_LEGACY_ROUTER?.trim() === '1';
+    const isLegacyWanted = environment.MORVEK_MARKDOWN_LEGACY_ROUTER?.trim() === '1';
     if (!isLegacyWanted || preserveSourcePages || !canonicalDocument) {
       return exportAnchorFirst(request, { canonicalV2, safeFlat, additional }, stats);
     }

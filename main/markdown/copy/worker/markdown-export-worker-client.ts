@@ -10,6 +10,7 @@ import { getAppRoot, getSafeTempDir } from '#main/base/paths.ts';
 import { endProcessTree, endTreeAtExit } from '#main/base/process-tree.ts';
 import { taskPowerState } from '#main/base/task-power-state.ts';
 import { WorkerClient } from '#main/base/worker-client.ts';
+import { type Environment, environmentWith } from '#platform/environment.ts';
 import { createAbortError, isAbortError, throwIfAborted } from '#shared/abort-error.ts';
 import { CodedError, codeOf } from '#shared/errors.ts';
 import type { MarkdownExportRequest, MarkdownExportResult } from '../records/export-request.ts';
@@ -99,8 +100,8 @@ export class MarkdownExportWorkerClient {
 }
 
 /** Whatever the thread and its programs write for a while goes into the folder of this export. */
-function environmentIn(folder: string): NodeJS.ProcessEnv {
-  return { ...process.env, MORVEK_APP_ROOT: getAppRoot(), TMPDIR: folder, TEMP: folder, TMP: folder };
+function environmentIn(folder: string): Environment {
+  return environmentWith({ MORVEK_APP_ROOT: getAppRoot(), TMPDIR: folder, TEMP: folder, TMP: folder });
 }
 
 /** What went wrong inside may quote the document, so it doesn't leave the thread. */

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { getResourcesPath } from '#main/base/paths.ts';
 import { sha256 } from '#main/base/sha256.ts';
+import { environment } from '#platform/environment.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { messageOf } from '#shared/errors.ts';
 import { COMPONENT_MANIFEST_FILE, type OcrComponentPackageManifest } from '../component-layout.ts';
@@ -123,7 +124,7 @@ export class OcrOnlineBootstrap {
   }
 
   #runPython(command: string, args: readonly string[], context?: BootstrapContext, writesBytecode?: boolean) {
-    const { runProgram: run = runProgram, baseEnv = process.env } = this.#options;
+    const { runProgram: run = runProgram, baseEnv = environment } = this.#options;
     return run(command, args, {
       env: childEnv(baseEnv, context?.tempDir, writesBytecode),
       signal: context?.signal,

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { getSafeTempDir } from '#main/base/paths.ts';
 import { type OcrImageResult, ocrMetaOf } from '#main/ocr/ocr-result.ts';
 import { unlessCancelled } from '#main/ocr/runner/ocr-abort.ts';
+import type { Environment } from '#platform/environment.ts';
 import {
   MineruChannelRejection,
   OcrCommandError,
@@ -37,12 +38,12 @@ interface Limits {
 
 export class MineruChannel {
   readonly #runner: OcrCommandRunner;
-  readonly #env: NodeJS.ProcessEnv;
+  readonly #env: Environment;
   readonly #server: MineruParseServerManager;
   /** A restart takes minutes: one that didn't help is not tried again for every page. */
   #hasForcedRestart = false;
 
-  constructor(runner: OcrCommandRunner, env: NodeJS.ProcessEnv, server: MineruParseServerManager) {
+  constructor(runner: OcrCommandRunner, env: Environment, server: MineruParseServerManager) {
     this.#runner = runner;
     this.#env = env;
     this.#server = server;

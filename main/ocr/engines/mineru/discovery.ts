@@ -2,6 +2,7 @@
 import { readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import type { Environment } from '#platform/environment.ts';
 import type { MineruCapability } from '#shared/ocr/engines.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
 import { failureCodeOf, type OcrCommandRunner } from '../command-runner.ts';
@@ -20,13 +21,13 @@ export interface MineruSnapshot extends MineruCapability {
 }
 
 export interface MineruSearch {
-  env: NodeJS.ProcessEnv;
+  env: Environment;
   exists: (path: string) => boolean;
   specifiedExePath?: string;
   listDir?: (folder: string) => string[];
 }
 
-export function resolveMineruHome(env: NodeJS.ProcessEnv): string {
+export function resolveMineruHome(env: Environment): string {
   return trimmedTextOf(env.MINERU_HOME) || join(homedir(), '.mineru');
 }
 
@@ -60,7 +61,7 @@ export async function detectMinerUSnapshot(
 
 /** In the order of the search. */
 export function commonMinerUExePaths(
-  env: NodeJS.ProcessEnv,
+  env: Environment,
   listDir: (folder: string) => string[] = (folder) => readdirSync(folder),
 ): string[] {
   const under = (base: string | undefined, ...names: string[]) => (base ? [join(base, ...names)] : []);

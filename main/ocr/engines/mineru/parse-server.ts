@@ -2,6 +2,7 @@
 // a server answers on the loopback, starting one if need be, and that MinerU is set to use it.
 import { dirname, isAbsolute, join } from 'node:path';
 import { parseJsonRecord } from '#main/ocr/runner/script-protocol.ts';
+import type { Environment } from '#platform/environment.ts';
 import { sleep } from '#shared/sleep.ts';
 import { fieldsOf } from '#shared/unknown-values.ts';
 import {
@@ -53,7 +54,7 @@ const DEFAULTS = {
 
 export interface MineruParseServerOptions extends Partial<typeof DEFAULTS> {
   runner: OcrCommandRunner;
-  env: NodeJS.ProcessEnv;
+  env: Environment;
   exists: (path: string) => boolean;
 }
 

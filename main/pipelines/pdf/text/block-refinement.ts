@@ -3,6 +3,7 @@ import { resolveActiveOcrQualityPlan } from '#main/ocr/engines/engine-service.ts
 import type { OcrServices } from '#main/ocr/ocr-services.ts';
 import { BLOCK_REFINE_MODES, refineBlockBoxesByLineOcr } from '#main/pdf/refinement/refine-block-boxes.ts';
 import { createPdfRenderClient, type PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
+import { environment } from '#platform/environment.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PdfText } from './pdf-text.ts';
 import { elapsedOf, passOnCancellation, type TextPdfRun, throwIfCancelled } from './text-pdf-run.ts';
@@ -11,7 +12,7 @@ import { inWorkFolder } from './work-folder.ts';
 function refineMode() {
   const modeOf = (value = '') => BLOCK_REFINE_MODES.find((mode) => mode === value.trim());
   return (
-    modeOf(process.env.MORVEK_BLOCK_REFINE) ?? modeOf(process.env.MORVEK_MINERU_BLOCK_REFINE) ?? 'entities'
+    modeOf(environment.MORVEK_BLOCK_REFINE) ?? modeOf(environment.MORVEK_MINERU_BLOCK_REFINE) ?? 'entities'
   );
 }
 

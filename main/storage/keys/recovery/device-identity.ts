@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { sha256 } from '#main/base/sha256.ts';
+import { environment } from '#platform/environment.ts';
 import { runCommand } from '#platform/host/system-command.ts';
 import { isLooseId } from './fields.ts';
 import { emptyWhenMissing, writePrivateText } from './files.ts';
@@ -30,7 +31,7 @@ export async function readDeviceIdHash(): Promise<string> {
 
 async function machineId(): Promise<string | undefined> {
   if (process.platform === 'win32') {
-    const file = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'reg.exe');
+    const file = join(environment.SystemRoot ?? 'C:\\Windows', 'System32', 'reg.exe');
     const args = ['query', 'HKLM\\SOFTWARE\\Microsoft\\Cryptography', '/v', 'MachineGuid', '/reg:64'];
     return WINDOWS_ID.exec((await runCommand({ file, args })).output)?.[1];
   }

@@ -10,6 +10,7 @@ import {
 } from '@napi-rs/canvas';
 import sharp from 'sharp';
 import type { PictureFormat } from '#main/office/reading/pictures.ts';
+import { environment } from '#platform/environment.ts';
 import type { CornerBox } from '#shared/geometry/boxes.ts';
 import { logWarning } from '../progress.ts';
 
@@ -94,7 +95,7 @@ export function blackPicture(format: PictureFormat | undefined): Buffer {
   return encodePicture(canvas, format);
 }
 
-const WINDOWS_FONTS = join(process.env.WINDIR ?? 'C:\\Windows', 'Fonts');
+const WINDOWS_FONTS = join(environment.WINDIR ?? 'C:\\Windows', 'Fonts');
 const FONT_FILES = [
   ...['msyh.ttc', 'msyhbd.ttc', 'simhei.ttf', 'simsun.ttc'].map((file) => join(WINDOWS_FONTS, file)),
   ...['msyh.ttc', 'simhei.ttf', 'simsun.ttc'].map((file) => `C:\\Windows\\Fonts\\${file}`),

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { findOcrModelFile, type OcrModelFile } from '#main/base/ocr-models.ts';
 import { loadOnnxRuntime } from '#main/engine/ner/onnx-session.ts';
+import { environment, type Variable } from '#platform/environment.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 
@@ -20,8 +21,8 @@ export interface OcrModels {
   characters: string[];
 }
 
-export function positiveSetting(name: string, fallback: number): number {
-  const value = Number.parseInt(process.env[name] ?? '', 10);
+export function positiveSetting(name: Variable, fallback: number): number {
+  const value = Number.parseInt(environment[name] ?? '', 10);
   return value > 0 ? value : fallback;
 }
 

@@ -1,5 +1,7 @@
-function setting<Fallback>(name: string, fallback: Fallback): number | Fallback {
-  const text = process.env[name]?.trim();
+import { environment, type Variable } from '#platform/environment.ts';
+
+function setting<Fallback>(name: Variable, fallback: Fallback): number | Fallback {
+  const text = environment[name]?.trim();
   return text && Number.isFinite(Number(text)) ? Number(text) : fallback;
 }
 
@@ -24,6 +26,6 @@ export function readTuning() {
 }
 
 export function debugLog(message: string): void {
-  const { SEAL_DEBUG } = process.env;
+  const { SEAL_DEBUG } = environment;
   if (SEAL_DEBUG && SEAL_DEBUG !== '0') process.stderr.write(`[SealDetector] ${message}\n`);
 }

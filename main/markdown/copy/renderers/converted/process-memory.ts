@@ -3,10 +3,11 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runProcess } from '#main/base/child-process.ts';
 import { endProcessTree } from '#main/base/process-tree.ts';
+import { environment } from '#platform/environment.ts';
 import { sleep } from '#shared/sleep.ts';
 
 const POLL_MS = 100;
-const TASKLIST = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'tasklist.exe');
+const TASKLIST = join(environment.SystemRoot ?? 'C:\\Windows', 'System32', 'tasklist.exe');
 /** "node.exe","4711","Console","1","312,456 K" */
 const LAST_FIELD = /"([\d,.\s]+)K"\s*$/i;
 /** The most that it ever took: VmHWM:	  312456 kB */

@@ -10,6 +10,7 @@ import { chooseTargetPages } from '#main/pdf/library/pdf-document.ts';
 import { createPdfRenderClient, type PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import { ruledCellFinder } from '#main/pdf/ruled-tables/table-hints.ts';
 import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
+import { environment } from '#platform/environment.ts';
 import { codedError, messageOf } from '#shared/errors.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
@@ -55,7 +56,7 @@ export interface StructuredExtraction {
   textOnlyPages: ReadonlySet<number>;
 }
 
-export const isCanonicalAssemblyOff = (): boolean => process.env.MORVEK_PDF_CANONICAL === 'off';
+export const isCanonicalAssemblyOff = (): boolean => environment.MORVEK_PDF_CANONICAL === 'off';
 
 export async function extractStructuredPdf(
   run: ExtractionRun,
