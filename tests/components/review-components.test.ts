@@ -54,17 +54,28 @@ test('the sidebar draws only the rows in sight, and deletes only what was confir
   expect((await emitted('delete')).at(-1)).toMatchObject([{ level: 'group', ids: ['e3997'] }]);
 });
 
-test('the toolbar labels as many tools as fit, and takes only real pages', async () => {
-  const { page, emitted } = await mount(`${COMPONENTS}/toolbar/ReviewCanvasToolbar.vue`, {
-    props: {
-      zoom: 100,
-      totalPage: 12,
-      showPageActions: true,
-      showRectTool: true,
-      showCircleTool: true,
-      showBatchTool: true,
-    },
+test('the toolbar labels as many tools as fit, says why one is greyed, and takes only real pages', async () => {
+  const { page, show } = await mount(`${COMPONENTS}/toolbar/ReviewCanvasToolbar.vue`, { isShown: false });
+  await page.evaluate(() => {
+    const none = () => {};
+    const told: unknown[] = [];
+    const tell = (what: unknown) => {
+      told.push(what);
+      document.title = told.join();
+    };
+    const tools = {
+      zoom: { percent: 100, blockedBy: {}, by: none, reset: none },
+      search: { isOpen: false, query: '', scope: 'all', counts: { all: 0, in: 0, out: 0 }, position: 0 },
+      pages: {
+        ...{ current: 1, total: 12, deletedCount: 0, blockedBy: { remove: '至少保留一页' } },
+        ...{ goTo: tell, refuse: tell },
+      },
+      checks: { blockedBy: {}, run: none },
+      adding: { typeText: none, drawRect: none, drawCircle: none, drawBatch: none },
+    };
+    return window.stage.setPageProps({ tools });
   });
+  await show();
   await page.setViewport({ width: 1400, height: 700 });
   await page.waitForSelector('[data-key="search"].label-on');
   await page.setViewport({ width: 620, height: 700 });
@@ -72,12 +83,13 @@ test('the toolbar labels as many tools as fit, and takes only real pages', async
   expect(await count(page, '[data-key="rect"].label-on')).toBe(1);
   expect(await page.$eval('.tools', (tools) => tools.scrollWidth - tools.clientWidth)).toBe(0);
 
+  await page.hover('[data-key="remove"]:disabled');
+  await page.waitForSelector('.pep-tip.show::-p-text(至少保留一页)');
   for (const typed of ['7', '13', '2.5', ' ']) {
     await press(page, '页码及跳页');
     await page.keyboard.type(`${typed}\n`);
   }
-  expect(await emitted('page-jump')).toEqual([[7]]);
-  expect(await emitted('page-jump-invalid')).toEqual([['页码需在 1–12 之间'], ['页码需在 1–12 之间']]);
+  expect(await page.title()).toBe('7,页码需在 1–12 之间,页码需在 1–12 之间');
 });
 
 test('a Ctrl-drag takes whole highlights only; Delete acts on them, but not from a field', async () => {

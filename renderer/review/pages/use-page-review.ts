@@ -3,6 +3,8 @@ import { until } from '@vueuse/core';
 import { computed, shallowRef, watch } from 'vue';
 import type { PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
 import type { ReviewEntity } from '../model/review-entity.ts';
+import { editingBlockedBy, type ReviewSituation } from '../screen/blocked-by.ts';
+import type { FindingsList } from '../screen/sidebar-contract.ts';
 import { useStepRecorder, useUndo } from '../screen/undo.ts';
 import type { TypedText } from '../screen/view-contract.ts';
 import type { PageReviewEmit, PageReviewProps } from './page-review-contract.ts';
@@ -27,6 +29,8 @@ export interface PageReviewKind {
   /** Changes whenever more pages have been recognised. */
   ocrRevision?(): unknown;
   regionEvidence?(): readonly PdfRegionEvidence[] | undefined;
+  /** The offer to read the text inside pictures. */
+  imageOcr?(): FindingsList['imageOcr'];
   /** Given when amounts can be read from a drawn region. */
   amountSource?: AmountSource;
 }
@@ -61,18 +65,20 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     ...{ steps, findings, masking, selection },
     surface: pane.surface,
     notice: pane.notice,
-    isLocked: () => pane.isLocked.value,
+    isLocked: () => pane.blockedBy.value !== '',
   });
 
-  /** Why nothing can be changed now, for the user. */
-  const blockedBy = computed(() => {
-    if (props.recognition) return '识别完成后可用';
-    if (pane.isLocked.value) return '页面载入后可用';
-    if (masking.isPreviewMode.value) return '返回审查后可用';
-    return pages.pendingPages.value.length > 0 ? '请先处理已旋转的页面' : '';
-  });
-  const isEditable = computed(() => blockedBy.value === '');
-  watch(isEditable, (editable) => editable || pane.dismiss());
+  const situation = computed(
+    (): ReviewSituation => ({
+      isRecognising: !!props.recognition,
+      isLoading: !pane.isRendered.value,
+      isPreview: masking.isPreviewMode.value,
+      hasTurnedPages: pages.pendingPages.value.length > 0,
+    }),
+  );
+  /** Why findings can't be changed now. */
+  const blockedBy = computed(() => editingBlockedBy(situation.value));
+  watch(blockedBy, (reason) => reason && pane.dismiss());
 
   function searchFor(text: string, scope: 'all' | 'out' = 'all'): void {
     if (!text.trim()) return;
@@ -92,7 +98,7 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     pages,
     selection,
     deletion,
-    isEditable,
+    blockedBy,
     ocrPages,
     searchFor,
     amountSource,
@@ -143,7 +149,7 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     preview: masking.preview.value,
     zoom: pane.zoom.value,
     adjusting: pane.adjusting.value,
-    locked: pane.isLocked.value,
+    locked: pane.blockedBy.value !== '',
     tool: tools.tool.value,
     outlines: tools.outlines.value,
   }));
@@ -184,10 +190,11 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     props,
     emit,
     handle,
+    situation,
     blockedBy,
-    isEditable,
     undo,
     showsConflictHint,
+    imageOcr: kind.imageOcr,
     ocrSource,
     surfaceProps,
     surfaceListeners,

@@ -16,6 +16,7 @@ import {
 import type { ReviewEntity } from '../model/review-entity.ts';
 import { roleAliasSettingsOf } from '../policy/export-policy.ts';
 import { normalizeMaterialRouteKey } from '../policy/material-routes.ts';
+import type { PreviewRules } from './sidebar-contract.ts';
 import type { ReviewSettingsState, StepRecorder } from './undo.ts';
 import type { ReviewViewProps } from './view-contract.ts';
 
@@ -142,7 +143,7 @@ export function usePreviewMasking(
     return on;
   }
 
-  async function handlePseudonymTokenEdit(key: string, patch: PseudonymEntryPatch): Promise<void> {
+  async function editEntry(key: string, patch: PseudonymEntryPatch): Promise<void> {
     const before = pseudonyms.pseudonymEntries.value.get(key)?.currentValue;
     await pseudonyms.handlePseudonymEntryUpdate(key, patch);
     const entry = pseudonyms.pseudonymEntries.value.get(key);
@@ -163,24 +164,33 @@ export function usePreviewMasking(
     else notice.value = `已合并为「${token}」，全部成员假名同步`;
   }
 
-  const previewRuleMode = computed({
-    get: () => pseudonyms.previewRuleMode.value,
-    set: undoable((mode: PreviewRuleMode) => {
+  const changes = {
+    setMode: undoable((mode: PreviewRuleMode) => {
       pseudonyms.previewRuleMode.value = mode;
     }),
-  });
+    editEntry: undoable(editEntry),
+    setTypeAction: undoable(pseudonyms.handlePseudonymTypeActionUpdate),
+    resetAll: undoable(pseudonyms.handlePseudonymResetAll),
+    merge: undoable(mergePseudonyms),
+  };
+  /** For the sidebar, once it is told how to delete. */
+  const rules = computed(
+    (): Omit<PreviewRules, 'deleteKeys'> => ({
+      ...changes,
+      mode: pseudonyms.previewRuleMode.value,
+      entries: pseudonyms.pseudonymPanelEntries.value,
+      allowAmountFuzz: true,
+      leave: () => setPreviewMode(false),
+    }),
+  );
 
   return {
     isPreviewMode,
     hasVisitedPreview,
     enablePseudonymization,
     exportMaskingMode,
-    pseudonyms: {
-      ...pseudonyms,
-      previewRuleMode,
-      handlePseudonymResetAll: undoable(pseudonyms.handlePseudonymResetAll),
-      handlePseudonymTypeActionUpdate: undoable(pseudonyms.handlePseudonymTypeActionUpdate),
-    },
+    pseudonyms,
+    rules,
     undoable,
     isUnified: () => !!props.unifiedMode,
     settingsState,
@@ -188,7 +198,5 @@ export function usePreviewMasking(
     refreshEntries,
     settle,
     setPreviewMode,
-    handlePseudonymTokenEdit: undoable(handlePseudonymTokenEdit),
-    mergePseudonyms: undoable(mergePseudonyms),
   };
 }

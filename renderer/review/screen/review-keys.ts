@@ -20,7 +20,8 @@ type Action = () => unknown;
 
 export interface KeyedReview {
   root: Readonly<Ref<HTMLElement | null>>;
-  isEditable: Readonly<Ref<boolean>>;
+  /** Why findings can't be changed now. */
+  blockedBy: Readonly<Ref<string>>;
   isSearchOpen: Ref<boolean>;
   /** The selected text, else the selected finding. */
   chosenText(): TypedText | null | undefined;
@@ -39,7 +40,7 @@ export interface KeyedReview {
 
 export function useReviewKeyboard(review: KeyedReview): void {
   const toast = useToastStore();
-  const { root, isEditable } = review;
+  const { root, blockedBy } = review;
 
   async function openSearch(): Promise<void> {
     review.isSearchOpen.value = true;
@@ -77,11 +78,11 @@ export function useReviewKeyboard(review: KeyedReview): void {
       return name === 'z' ? review.undo : name === 'c' ? copyChosen : undefined;
     }
     const isArrow = name === 'arrowdown' || name === 'arrowup';
-    if (isArrow && (isEditable.value || review.hasPlace()) && !target.closest(ARROW_USER))
+    if (isArrow && (!blockedBy.value || review.hasPlace()) && !target.closest(ARROW_USER))
       return () => review.step(name === 'arrowdown' ? 'next' : 'prev');
     if (name === ' ' && !target.closest(PRESSABLE))
       return () => review.stepThroughEntities(shiftKey ? -1 : 1);
-    if (!isEditable.value) return undefined;
+    if (blockedBy.value) return undefined;
     return ['d', 'delete', 'backspace'].includes(name) ? review.deleteSelected : review.editActionOf(name);
   }
 

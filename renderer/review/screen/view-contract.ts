@@ -105,3 +105,8 @@ export interface ReviewViewEvents {
   'org-exemption-toggle': [change: { category: string; exempted: boolean }];
   'org-exemption-restore': [name: { normalized: string }];
 }
+
+export type ReviewViewEmit = <Name extends keyof ReviewViewEvents>(
+  name: Name,
+  ...payload: ReviewViewEvents[Name]
+) => void;

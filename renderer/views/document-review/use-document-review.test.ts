@@ -122,7 +122,7 @@ describe('Ctrl+Z', () => {
       await note();
       first.masking.setElements({ headerFooter: false, watermark: false });
       first.masking.settle();
-      await first.masking.handlePseudonymTokenEdit('name_cn:张三丰', { currentValue: '某甲', locked: true });
+      await first.masking.rules.value.editEntry('name_cn:张三丰', { currentValue: '某甲', locked: true });
 
       const other = open({ ...kind, documentId: 'b' }, pinia);
       await other.undo();
@@ -153,8 +153,8 @@ it('Ctrl+Z gives nobody a pseudonym that is somebody else’s by now, and leaves
     masking.pseudonyms.pseudonymEntries.value.get(`name_cn:${name}`)?.currentValue;
   masking.settle();
   const first = tokenOf('张三丰');
-  masking.pseudonyms.previewRuleMode.value = 'selective-pseudo';
-  await masking.handlePseudonymTokenEdit('name_cn:张三丰', { currentValue: '某甲', locked: true });
+  masking.rules.value.setMode('selective-pseudo');
+  await masking.rules.value.editEntry('name_cn:张三丰', { currentValue: '某甲', locked: true });
   // Both by what is done to all documents.
   const draft = handle.getReviewDraft();
   const pseudonymEntries = draft.pseudonymEntries.map((entry) =>

@@ -2,6 +2,7 @@
 import { useTimeoutFn } from '@vueuse/core';
 import { computed, watch } from 'vue';
 import { useManualEntityAdd } from '#renderer/review/model/units/manual-entity-add.ts';
+import { editingBlockedBy } from '#renderer/review/screen/blocked-by.ts';
 import { useFeedback } from '#renderer/review/screen/feedback.ts';
 import { useStepRecorder, useUndo } from '#renderer/review/screen/undo.ts';
 import type { DocumentReviewHandle, DocumentReviewProps, ReviewEmit } from './review-contract.ts';
@@ -47,14 +48,20 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
     isLocked: () => !!props.recognition,
   });
 
-  const isEditable = computed(() => !masking.isPreviewMode.value && !props.recognition);
+  /** Why findings can't be changed now. */
+  const blockedBy = computed(() =>
+    editingBlockedBy({ isRecognising: !!props.recognition, isPreview: masking.isPreviewMode.value }),
+  );
+  const hasPictures = computed(
+    () => !findings.isMarkdown.value && !!(props.docxImageCandidates?.length || props.ocrImageInfos?.length),
+  );
 
   function closeMenus(): void {
     deletion.contextMenu.value = null;
     selectionAdd.cancelSelection();
   }
 
-  watch([isEditable, () => props.fileName], () => {
+  watch([blockedBy, () => props.fileName], () => {
     closeMenus();
     corrections.close();
     pane.isDrawing.value = false;
@@ -81,7 +88,8 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
 
   return {
     handle,
-    isEditable,
+    blockedBy,
+    hasPictures,
     closeMenus,
     undo,
     findings,
@@ -96,3 +104,5 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
     completion,
   };
 }
+
+export type DocumentReview = ReturnType<typeof useDocumentReview>;

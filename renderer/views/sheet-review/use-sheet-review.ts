@@ -86,7 +86,7 @@ export function useSheetReview(
 
   useReviewKeyboard({
     root,
-    isEditable: state.isEditable,
+    blockedBy: state.blockedBy,
     isSearchOpen: search.isOpen,
     chosenText() {
       const span = selecting.textSelection.value;

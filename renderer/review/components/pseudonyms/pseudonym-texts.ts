@@ -42,6 +42,6 @@ export const MASK_STYLE_OPTIONS: readonly { value: MaskStyle; label: string; swa
 ];
 
 export const PSEUDONYM_STYLE_OPTIONS = [
-  { value: 'custom', label: '自定假名' },
-  { value: 'selective', label: '混合脱敏' },
+  { value: 'custom-pseudo', label: '自定假名' },
+  { value: 'selective-pseudo', label: '混合脱敏' },
 ] as const;

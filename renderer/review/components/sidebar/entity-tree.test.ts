@@ -33,11 +33,9 @@ test('groups by folded type and text, the most frequent first and pictures last'
   expect(outline(changed.filter(({ id }) => id !== 'li'))[0]).toBe('姓名 安一1,王五1,张A1');
 });
 
-test('a deletion names the real ids in document order, whatever count is shown', () => {
-  const { groupByKey, types } = buildEntityTree(entities, { 'name_cn||张A': 5 });
+test('a deletion names the ids in document order', () => {
+  const { groupByKey } = buildEntityTree(entities);
   const [name, org] = ['name_cn||张A', 'org_name||张A'].map((key) => groupByKey.get(key)!);
-  expect([name.count, types[0].count]).toEqual([5, 7]);
-
   const request = deleteRequestFor('group', [name], false);
   expect(request).toEqual({ level: 'group', ids: ['early', 'late'], typeKey: 'name_cn', text: '张A' });
   expect(deleteQuestion(request).details?.at(-1)?.value).toBe('2处');

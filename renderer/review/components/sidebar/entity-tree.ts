@@ -62,10 +62,7 @@ export function groupNameOf(entity: TreeEntity): GroupName {
   return name;
 }
 
-export function buildEntityTree(
-  entities: readonly TreeEntity[],
-  groupCountByKey?: Readonly<Record<string, number>>,
-): EntityTree {
+export function buildEntityTree(entities: readonly TreeEntity[]): EntityTree {
   const typeByKey = new Map<string, TypeNode>();
   const groupByKey = new Map<string, GroupNode>();
   let entityCount = 0;
@@ -86,7 +83,7 @@ export function buildEntityTree(
       groups: [],
     };
     typeByKey.set(typeKey, type);
-    group.count = Math.max(group.instances.length, groupCountByKey?.[group.groupKey] ?? 0);
+    group.count = group.instances.length;
     type.count += group.count;
     type.groups.push(group);
   }

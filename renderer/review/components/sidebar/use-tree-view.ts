@@ -12,17 +12,16 @@ export function toggleIn<Item>(set: Set<Item>, item: Item): void {
   if (!set.delete(item)) set.add(item);
 }
 
-export function useTreeView(tree: Readonly<Ref<EntityTree>>, expandsByDefault: () => boolean) {
+export function useTreeView(tree: Readonly<Ref<EntityTree>>) {
   const sortedGroups = createGroupSorter();
-  /** Only the types that were opened or closed on purpose; the others follow the default. */
-  const expansion = shallowReactive(new Map<string, boolean>());
+  /** Types keep it while their findings come and go. */
+  const expanded = shallowReactive(new Set<string>());
   /** In the order of ticking. */
   const ticked = shallowReactive(new Set<string>());
   const shownInFull = shallowReactive(new Set<string>());
   const isBatch = shallowRef(false);
 
-  const isExpanded = (typeKey: string) => expansion.get(typeKey) ?? expandsByDefault();
-  const setExpanded = (typeKey: string, value: boolean) => void expansion.set(typeKey, value);
+  const isExpanded = (typeKey: string) => expanded.has(typeKey);
   const rows = computed(() =>
     ([] as TreeRow[]).concat(
       ...tree.value.types.flatMap((type) => [[type], isExpanded(type.typeKey) ? sortedGroups(type) : []]),
@@ -30,7 +29,8 @@ export function useTreeView(tree: Readonly<Ref<EntityTree>>, expandsByDefault: (
   );
 
   function expandOnly(wanted: string): void {
-    for (const { typeKey } of tree.value.types) setExpanded(typeKey, typeKey === wanted);
+    for (const { typeKey } of tree.value.types) expanded.delete(typeKey);
+    expanded.add(wanted);
   }
 
   function leaveBatch(): void {
@@ -38,7 +38,6 @@ export function useTreeView(tree: Readonly<Ref<EntityTree>>, expandsByDefault: (
     ticked.clear();
   }
 
-  watch(expandsByDefault, (expands) => expands || expansion.clear());
   watch(tree, ({ groupByKey }) => {
     for (const marks of [ticked, shownInFull]) {
       for (const key of marks) if (!groupByKey.has(key)) marks.delete(key);
@@ -46,5 +45,14 @@ export function useTreeView(tree: Readonly<Ref<EntityTree>>, expandsByDefault: (
     if (groupByKey.size === 0) leaveBatch();
   });
 
-  return { rows, ticked, shownInFull, isBatch, isExpanded, setExpanded, expandOnly, leaveBatch };
+  return {
+    rows,
+    ticked,
+    shownInFull,
+    isBatch,
+    isExpanded,
+    toggleType: (typeKey: string) => toggleIn(expanded, typeKey),
+    expandOnly,
+    leaveBatch,
+  };
 }

@@ -10,8 +10,8 @@ export interface ToolContext {
   findings: PageFindings;
   surface: Readonly<Ref<PageSurfaceHandle | null | undefined>>;
   deletedPageNumbers: Readonly<Ref<readonly number[]>>;
-  /** Nothing can be added: the pages aren't there yet, the preview is shown, or a rotation waits. */
-  disabled: Readonly<Ref<boolean>>;
+  /** Why nothing can be added now. */
+  blockedBy: Readonly<Ref<string>>;
   /** Shows a success in the toolbar's status line. */
   notify(text: string): void;
   select(entityId: string): void;

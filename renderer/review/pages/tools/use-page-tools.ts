@@ -25,7 +25,7 @@ export interface PageToolNeeds {
   pages: PageState;
   selection: ReviewSelection;
   deletion: PageDeletion;
-  isEditable: Readonly<Ref<boolean>>;
+  blockedBy: Readonly<Ref<string>>;
   /** The kept pages that only OCR can read. */
   ocrPages(): readonly number[];
   /** Opens the search bar with a text. */
@@ -37,13 +37,12 @@ export interface PageToolNeeds {
 const NO_AMOUNT_SOURCE: AmountSource = { buffer: () => null, watermarkHints: () => [] };
 
 export function usePageTools(props: PageReviewProps, emit: PageReviewEmit, needs: PageToolNeeds) {
-  const { findings, pane, pages, selection, deletion, isEditable, ocrPages, searchFor } = needs;
-  const disabled = computed(() => !isEditable.value);
+  const { findings, pane, pages, selection, deletion, blockedBy, ocrPages, searchFor } = needs;
   const context: ToolContext = {
     props,
     emit,
     findings,
-    disabled,
+    blockedBy,
     surface: pane.surface,
     deletedPageNumbers: pages.deletedPageNumbers,
     notify: (text) => (pane.notice.value = text),
@@ -85,7 +84,7 @@ export function usePageTools(props: PageReviewProps, emit: PageReviewEmit, needs
 
   /** Between two pieces of one finding, it changes the shape of the next. */
   function arm(wanted: BoxShape): void {
-    if (disabled.value) return;
+    if (blockedBy.value) return;
     pane.dismiss();
     amounts.cancel();
     shape.value = wanted;
@@ -114,13 +113,13 @@ export function usePageTools(props: PageReviewProps, emit: PageReviewEmit, needs
   }
 
   function onBoxDrawn(box: DrawnBox): void {
-    if (disabled.value) return;
+    if (blockedBy.value) return;
     if (amounts.phase.value === 'drawing') amounts.drawn(box);
     else openRegion(box);
   }
 
   function openTextAdd(text?: string): void {
-    if (disabled.value) return;
+    if (blockedBy.value) return;
     amounts.cancel();
     textAdd.open(text);
   }
@@ -128,7 +127,7 @@ export function usePageTools(props: PageReviewProps, emit: PageReviewEmit, needs
   /** Without a hit, what was searched for can still be typed on. */
   function addSearchHit(text: string, hit: PageHit | null): void {
     if (!hit) openTextAdd(text);
-    if (!hit || disabled.value) return;
+    if (!hit || blockedBy.value) return;
     amounts.cancel();
     const source = hit.source === 'text' ? 'text' : 'ocr';
     void selectionAdd.openAt({ ...hit, source, text: text.trim() });
@@ -154,7 +153,7 @@ export function usePageTools(props: PageReviewProps, emit: PageReviewEmit, needs
   });
 
   pane.onDismiss(selectionAdd.cancelSelection);
-  watch(disabled, (isDisabled) => isDisabled && cancelAll());
+  watch(blockedBy, (reason) => reason && cancelAll());
   watch(pages.deletedPageNumbers, (deleted) => {
     if (region.boxes.value.some(({ pageNumber }) => deleted.includes(pageNumber))) closeRegion();
   });

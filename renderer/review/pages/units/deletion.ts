@@ -50,7 +50,7 @@ export function usePageDeletion(
 
   function openMenu(id: string, { clientX: x, clientY: y }: MouseEvent, boxIndex = 0): void {
     const entity = findings.liveEntity(id);
-    if (!entity || pane.isLocked.value) return;
+    if (!entity || pane.blockedBy.value) return;
     pane.dismiss();
     selection.setCurrentSelection(id);
     contextMenu.value = { x, y, entity, boxIndex };

@@ -10,7 +10,7 @@ import type { PagePane } from './pane.ts';
 
 interface Needs {
   emit: PageReviewEmit;
-  isEditable: Readonly<Ref<boolean>>;
+  blockedBy: Readonly<Ref<string>>;
   pane: PagePane;
   navigation: PageNavigation;
   search: PageSearch;
@@ -21,14 +21,14 @@ interface Needs {
 }
 
 export function usePageKeys(
-  { emit, isEditable, pane, navigation, search, deletion, tools, closeSearch, undo }: Needs,
+  { emit, blockedBy, pane, navigation, search, deletion, tools, closeSearch, undo }: Needs,
   root: Readonly<Ref<HTMLElement | null>>,
 ): void {
   const { selection } = navigation;
   const { popup, popupType, addSelectionHere } = tools.selectionAdd;
   useReviewKeyboard({
     root,
-    isEditable,
+    blockedBy,
     isSearchOpen: pane.isSearchOpen,
     chosenText: () =>
       popup.value ? { text: popup.value.text, type: popupType.value } : selection.selectedEntity.value,

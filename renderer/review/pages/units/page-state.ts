@@ -1,11 +1,10 @@
 // The pages of the document: which are kept, how they are turned, and at which the user stands.
 import { computed, shallowRef } from 'vue';
+import { LAST_PAGE_STAYS } from '#renderer/review/screen/blocked-by.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { addRotations, normalizeRotation } from '#shared/geometry/rotation.ts';
 import { remainingPageNumbers, sanitizePageNumbers, snapToKeptPage } from '../geometry/page-numbers.ts';
 import type { PageRotations } from '../page-review-contract.ts';
-
-export const LAST_PAGE_STAYS = 'PDF 至少保留一页';
 
 export const turnedPagesOf = (rotations: PageRotations): number[] =>
   sanitizePageNumbers(Object.keys(rotations));

@@ -2,6 +2,7 @@
 import { createEventHook, refAutoReset } from '@vueuse/core';
 import { computed, shallowRef } from 'vue';
 import type { ToolbarStatusResult } from '#renderer/review/components/toolbar/toolbar-types.ts';
+import { pagesBlockedBy } from '#renderer/review/screen/blocked-by.ts';
 import { clamp } from '#shared/numbers.ts';
 import type { PageReviewProps } from '../page-review-contract.ts';
 import type { AdjustTarget, MetricsByPage, PageSurfaceHandle } from '../surface-contract.ts';
@@ -54,8 +55,10 @@ export function usePagePane(props: PageReviewProps, zoomBounds: ZoomBounds) {
     zoomBy,
     metrics,
     isRendered,
-    /** Nothing can be edited, and the pages take no pointer. */
-    isLocked: computed(() => !!props.recognition || !isRendered.value),
+    /** Why the pages can't even be pointed at. */
+    blockedBy: computed(() =>
+      pagesBlockedBy({ isRecognising: !!props.recognition, isLoading: !isRendered.value }),
+    ),
     isSearchOpen,
     adjusting,
     notice,

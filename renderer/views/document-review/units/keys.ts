@@ -10,7 +10,7 @@ import type { SelectionAdd } from './selection-add.ts';
 
 interface Needs {
   root: Readonly<Ref<HTMLElement | null>>;
-  isEditable: Readonly<Ref<boolean>>;
+  blockedBy: Readonly<Ref<string>>;
   detailEntity: Ref<ReviewEntity | undefined>;
   pane: Pane;
   navigation: Navigation;
@@ -21,7 +21,7 @@ interface Needs {
 
 export function useReviewKeys(
   emit: ReviewEmit,
-  { root, isEditable, detailEntity, pane, navigation, deletion, selectionAdd, undo }: Needs,
+  { root, blockedBy, detailEntity, pane, navigation, deletion, selectionAdd, undo }: Needs,
 ): void {
   const { selection, search } = navigation;
 
@@ -40,7 +40,7 @@ export function useReviewKeys(
 
   useReviewKeyboard({
     root,
-    isEditable,
+    blockedBy,
     isSearchOpen: pane.isSearchOpen,
     chosenText() {
       const popup = selectionAdd.popup.value;

@@ -1,22 +1,20 @@
 // Leaving pages out of the export, and taking them back. Their findings are not touched.
 import { refAutoReset } from '@vueuse/core';
 import { computed, nextTick, type Ref } from 'vue';
-import type { ToolbarStatusResult } from '#renderer/review/components/toolbar/toolbar-types.ts';
+import type { BlockedBy, ToolbarStatusResult } from '#renderer/review/components/toolbar/toolbar-types.ts';
 import type { PageMasking } from '#renderer/review/pages/units/masking.ts';
-import { LAST_PAGE_STAYS, type PageState } from '#renderer/review/pages/units/page-state.ts';
+import type { PageState } from '#renderer/review/pages/units/page-state.ts';
 import { NOTICE_MS } from '#renderer/review/pages/units/pane.ts';
-import { useToastStore } from '#renderer/shell/toast-store.ts';
 
 interface Needs {
   pages: PageState;
-  isBusy: Readonly<Ref<boolean>>;
+  blockedBy: Readonly<Ref<BlockedBy<'remove' | 'restore'>>>;
   scrollToPage(pageNumber: number): void;
   onChange(): void;
   undoable: PageMasking['undoable'];
 }
 
-export function usePageRemoval({ pages, isBusy, scrollToPage, onChange, undoable }: Needs) {
-  const toast = useToastStore();
+export function usePageRemoval({ pages, blockedBy, scrollToPage, onChange, undoable }: Needs) {
   const lastDeleted = refAutoReset(0, NOTICE_MS);
 
   function setDeletedPages(deleted: readonly number[], nextPage?: number): void {
@@ -29,8 +27,7 @@ export function usePageRemoval({ pages, isBusy, scrollToPage, onChange, undoable
   const applyDeletedPages = undoable(setDeletedPages);
 
   function deleteCurrentPage(): void {
-    if (isBusy.value) return;
-    if (pages.keptPages.value.length <= 1) return void toast.error(LAST_PAGE_STAYS);
+    if (blockedBy.value.remove) return;
     const page = pages.currentPage.value;
     applyDeletedPages([...pages.deletedPageNumbers.value, page]);
     lastDeleted.value = page;
@@ -40,7 +37,7 @@ export function usePageRemoval({ pages, isBusy, scrollToPage, onChange, undoable
     pages.deletedPageNumbers.value.filter((page) => !restored.includes(page));
 
   function restorePages(restored: readonly number[]): void {
-    if (!isBusy.value) applyDeletedPages(deletedWithout(restored));
+    if (!blockedBy.value.restore) applyDeletedPages(deletedWithout(restored));
   }
 
   const undoStatus = computed((): ToolbarStatusResult | null => {
@@ -49,13 +46,13 @@ export function usePageRemoval({ pages, isBusy, scrollToPage, onChange, undoable
     return {
       kind: 'success',
       text: `已删除第 ${page} 页（当前页序），导出时不包含本页`,
-      actionLabel: '撤销',
+      undo: undoDeletion,
     };
   });
 
   /** No step of its own: Ctrl+Z would take the page out again. */
   function undoDeletion(): void {
-    if (undoStatus.value && !isBusy.value)
+    if (undoStatus.value && !blockedBy.value.restore)
       setDeletedPages(deletedWithout([lastDeleted.value]), lastDeleted.value);
   }
 

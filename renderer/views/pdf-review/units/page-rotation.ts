@@ -1,6 +1,7 @@
 // Turning pages that were scanned the wrong way. Their findings stay until the user has decided: a draft doesn't
 // hold a pending rotation, and with the findings gone it would export the page unmasked.
 import { computed, type Ref, shallowRef } from 'vue';
+import type { BlockedBy } from '#renderer/review/components/toolbar/toolbar-types.ts';
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { PageRotations, PdfReviewEmit } from '#renderer/review/pages/page-review-contract.ts';
@@ -13,14 +14,13 @@ import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 interface Needs {
   pages: PageState;
   findings: PageFindings;
-  /** For another reason than a rotation. */
-  isBusy: Readonly<Ref<boolean>>;
+  blockedBy: Readonly<Ref<BlockedBy<'rotate'>>>;
 }
 
 /** The user's boxes are measured on the unturned page, and so still cover what they covered. */
 const isUsersBox = (entity: ReviewEntity) => isUserAddedEntity(entity) || entity.meta.userAdjusted === true;
 
-export function usePageRotation(emit: PdfReviewEmit, { pages, findings, isBusy }: Needs) {
+export function usePageRotation(emit: PdfReviewEmit, { pages, findings, blockedBy }: Needs) {
   const confirmStore = useConfirmStore();
   const isRedetecting = shallowRef(false);
   const { pendingRotations, pendingPages } = pages;
@@ -96,7 +96,7 @@ export function usePageRotation(emit: PdfReviewEmit, { pages, findings, isBusy }
 
   /** The banner asks what to do with the findings, once for all turns and pages. */
   function rotateCurrentPage(): void {
-    if (isBusy.value || isRedetecting.value) return;
+    if (blockedBy.value.rotate) return;
     const page = pages.currentPage.value;
     const pending = pendingRotations.value;
     pendingRotations.value = sanitizeRotations({ ...pending, [page]: addRotations(pending[page], 90) });

@@ -196,6 +196,20 @@ describe('deleting pages', () => {
   });
 });
 
+it('greys a tool for a reason that it names, and the tool then does nothing', () => {
+  const pdf = open();
+  const reasons = () => [pdf.blockedBy.value.rotate, pdf.blockedBy.value.remove, pdf.blockedBy.value.seal];
+  expect([...reasons(), pdf.blockedBy.value.restore]).toEqual(['', '', '', '没有已删除的页面']);
+  pdf.turns(2);
+  pdf.removal.deleteCurrentPage();
+  expect(pdf.pages.deletedPageNumbers.value).toEqual([]);
+  expect(reasons()).toEqual(['', '请先处理已旋转的页面', '']);
+  pdf.masking.setPreviewMode(true);
+  expect(reasons()).toEqual(['返回审查后可用', '返回审查后可用', '']);
+  pdf.props.sealSupplementActive = true;
+  expect(reasons()).toEqual(['印章补检完成后可用', '印章补检完成后可用', '正在检查']);
+});
+
 describe('the export', () => {
   it('gets pseudonyms only as the user last saw them', async () => {
     const pdf = open();

@@ -1,5 +1,7 @@
 // The review of pages, with what only a PDF file has: several pages, each with or without a text of its own.
 import { computed, shallowRef } from 'vue';
+import { pdfImageOcrRow } from '#renderer/review/components/sidebar/image-ocr-rows.ts';
+import type { ReviewTools, VisualCheckKey } from '#renderer/review/components/toolbar/toolbar-types.ts';
 import type {
   PageReviewDraft,
   PageReviewEmit,
@@ -11,10 +13,12 @@ import {
   PDF_ZOOM,
   type PdfSurfaceHandle,
 } from '#renderer/review/pages/surface-contract.ts';
+import { usePageToolbar } from '#renderer/review/pages/units/toolbar.ts';
 import { usePageReview } from '#renderer/review/pages/use-page-review.ts';
+import { type PdfBlockedBy, pdfBlockedBy } from '#renderer/review/screen/blocked-by.ts';
 import { usePageRemoval } from './page-deletion.ts';
 import { usePageRotation } from './page-rotation.ts';
-import { isSealCheckDeferred } from './run-display.ts';
+import { imageOcrNoticeOf, isSealCheckDeferred } from './run-display.ts';
 
 export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
   const garbledPages = shallowRef<readonly number[]>([]);
@@ -34,6 +38,10 @@ export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
     ocrPages: (): readonly number[] => ocrPages.value,
     ocrRevision: () => ocrRevision.value,
     regionEvidence: () => props.regionSourceEvidence,
+    imageOcr: () => ({
+      row: pdfImageOcrRow(imageOcrNoticeOf(props)),
+      start: () => emit('pdf-ocr-control-action', 'continue'),
+    }),
     amountSource: {
       buffer: () => props.pdfBuffer,
       watermarkHints: (pageNumber) =>
@@ -41,6 +49,7 @@ export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
     },
   });
   const { pages, pane, findings, masking } = review;
+  const showsDeletedPages = shallowRef(false);
   const surface = computed(() => pane.surface.value as PdfSurfaceHandle | null);
 
   const ocrPages = computed((): readonly number[] => {
@@ -50,23 +59,20 @@ export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
     return pages.keptPages.value.filter((page) => read.has(page));
   });
 
-  /** Why no page can be turned, for the user. */
-  const occupiedBy = computed(() => {
-    if (props.sealSupplementActive) return '印章补检完成后可用';
-    if (pages.totalPages.value === 0) return '页面载入后可用';
-    return pane.isLocked.value || masking.isPreviewMode.value ? review.blockedBy.value : '';
-  });
-  const rotation = usePageRotation(emit, {
-    pages,
-    findings,
-    isBusy: computed(() => occupiedBy.value !== ''),
-  });
-  /** Why no page can be deleted or restored. */
-  const busyWith = computed(() => occupiedBy.value || review.blockedBy.value);
-  const isBusy = computed(() => busyWith.value !== '');
+  /** Why a button of the toolbar is greyed. Those for adding have `review.blockedBy`. */
+  const blockedBy = computed(
+    (): PdfBlockedBy =>
+      pdfBlockedBy(props, {
+        ...review.situation.value,
+        pageCount: pages.totalPages.value,
+        deletedCount: pages.deletedPageNumbers.value.length,
+        isRedetecting: rotation.isRedetecting.value,
+      }),
+  );
+  const rotation = usePageRotation(emit, { pages, findings, blockedBy });
   const removal = usePageRemoval({
     pages,
-    isBusy,
+    blockedBy,
     undoable: masking.undoable,
     scrollToPage: (page) => surface.value?.scrollToPage(page),
     onChange() {
@@ -82,6 +88,30 @@ export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
       removal.undoStatus.value ??
       pane.noticeStatus.value ??
       (isSealCheckDeferred(props) ? ({ kind: 'warning', text: '印章待补检' } as const) : null),
+  );
+
+  function runCheck(key: VisualCheckKey): void {
+    if (key === 'seal') emit('seal-control-action', 'resume');
+    else emit('add-entity-types', [key]);
+  }
+
+  const shared = usePageToolbar(review);
+  const toolbar = computed(
+    (): ReviewTools => ({
+      ...shared.value,
+      pages: {
+        current: pages.currentPage.value,
+        total: pages.totalPages.value,
+        deletedCount: pages.deletedPageNumbers.value.length,
+        blockedBy: blockedBy.value,
+        goTo: (page) => void surface.value?.scrollToPage(page),
+        refuse: (message) => (pane.warning.value = message),
+        rotate: rotation.rotateCurrentPage,
+        remove: removal.deleteCurrentPage,
+        restore: () => (showsDeletedPages.value = true),
+      },
+      checks: { blockedBy: blockedBy.value, run: runCheck },
+    }),
   );
 
   const surfaceProps = computed(() => {
@@ -133,9 +163,9 @@ export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
     surfaceProps,
     surfaceListeners,
     ocrPages,
-    occupiedBy,
-    busyWith,
-    isBusy,
+    blockedBy,
+    toolbar,
+    showsDeletedPages,
     status,
     rotation,
     removal,

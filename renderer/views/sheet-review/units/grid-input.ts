@@ -31,7 +31,7 @@ const closest = ({ target }: Event, selector: string) =>
 
 export function useGridInput(state: SheetDraft, viewport: Viewport, selecting: Selecting) {
   const { selection, textSelection } = selecting;
-  const { sheet, isEditable } = state;
+  const { sheet, blockedBy } = state;
   let drag: { before: SheetSelection; additive: boolean; hasMoved: boolean; markId?: string } | null = null;
   /** The end of the selection that moves. */
   let reach: GridPosition | null = null;
@@ -59,7 +59,7 @@ export function useGridInput(state: SheetDraft, viewport: Viewport, selecting: S
     const at = positionOf(event);
     selecting.collapse();
     if (!at && event.target !== viewport.scroller.value) selecting.clear();
-    if (!at || !isEditable.value) return;
+    if (!at || blockedBy.value) return;
     selecting.closeMenu();
     drag = {
       before: selection.value,
@@ -84,7 +84,7 @@ export function useGridInput(state: SheetDraft, viewport: Viewport, selecting: S
     const cell = selecting.expanded.value?.cell;
     const chosen = getSelection();
     textSelection.value = null;
-    if (!box || !cell || !chosen?.rangeCount || !isEditable.value) return;
+    if (!box || !cell || !chosen?.rangeCount || blockedBy.value) return;
     const range = chosen.getRangeAt(0);
     // A drag may end outside the box.
     const offsetOf = (node: Node, offset: number) => {
@@ -127,7 +127,7 @@ export function useGridInput(state: SheetDraft, viewport: Viewport, selecting: S
 
   function onContextMenu(event: MouseEvent): void {
     event.preventDefault();
-    if (!isEditable.value) return;
+    if (blockedBy.value) return;
     const at = positionOf(event);
     let marks = marksWithId(markIdAt(event));
     if (textSelection.value && closest(event, '.expanded-cell')) marks = [];
@@ -180,7 +180,7 @@ export function useGridInput(state: SheetDraft, viewport: Viewport, selecting: S
   function onKeyDown(event: KeyboardEvent): void {
     const { key } = event;
     if (key === 'Escape' && selecting.expanded.value) selecting.collapse();
-    else if (event.target !== viewport.scroller.value || !isEditable.value) return;
+    else if (event.target !== viewport.scroller.value || blockedBy.value) return;
     else if (key in STEPS) move(STEPS[key], event);
     else if (key === 'Enter') openMenuAtCursor(true);
     else if (key === 'F2') selecting.expand(cursor().row, cursor().col);

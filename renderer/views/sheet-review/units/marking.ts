@@ -44,7 +44,7 @@ export function useMarking(state: SheetDraft, selecting: Selecting, operations: 
   );
 
   function tell(text: string, canUndo = true): void {
-    notice.value = { kind: 'success', text, ...(canUndo && { actionLabel: '撤销' }) };
+    notice.value = { kind: 'success', text, ...(canUndo && { undo }) };
   }
 
   function store(places: readonly MarkPlace[]): number {

@@ -98,7 +98,7 @@ export function useSelecting(
   const beside = ({ x, y }: Point) => ({ x: x + 12, y: y + 10 });
 
   function openSelectionMenu(at: Point, takesFocus = false): void {
-    if (!state.isEditable.value || (!textSelection.value && ranges.value.length === 0)) return;
+    if (state.blockedBy.value || (!textSelection.value && ranges.value.length === 0)) return;
     operations.startAfresh();
     menu.value = { kind: 'selection', takesFocus, ...beside(at) };
   }
@@ -148,7 +148,7 @@ export function useSelecting(
     return chosen?.selection === selection.value ? marks.filter(({ id }) => id === chosen?.id) : marks;
   }
 
-  watch([() => sheet.value.id, state.isEditable], clear, { flush: 'sync' });
+  watch([() => sheet.value.id, state.blockedBy], clear, { flush: 'sync' });
   watch(
     () => sheet.value.id,
     () => {

@@ -7,6 +7,7 @@ import {
   effectOfUndoing,
   withoutChanges,
 } from '#renderer/review/model/decisions/changes.ts';
+import { editingBlockedBy } from '#renderer/review/screen/blocked-by.ts';
 import { type ReviewStep, useReviewHistory } from '#renderer/review/screen/review-history.ts';
 import { NOTHING_TO_UNDO, PROJECT_TOKENS_STAY, undoneText } from '#renderer/review/screen/undo-texts.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
@@ -52,7 +53,10 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
   const cellMarksOf = followCellMarks();
   const marksByCell = computed(() => cellMarksOf(entities.value));
   const isPreview = computed(() => draft.value.isPreviewMode);
-  const isEditable = computed(() => !isPreview.value && !props.recognition);
+  /** Why marks can't be changed now. */
+  const blockedBy = computed(() =>
+    editingBlockedBy({ isRecognising: !!props.recognition, isPreview: isPreview.value }),
+  );
   /** A run has no record of its progress before its first update. */
   const isRecognising = computed(
     () => props.addTypeLoading || draft.value.recognitionProgress?.status === 'running',
@@ -145,7 +149,7 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
       settledMarks,
       marksByCell,
       isPreview,
-      isEditable,
+      blockedBy,
       isRecognising,
       amounts,
     },

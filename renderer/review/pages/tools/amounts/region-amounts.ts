@@ -30,7 +30,7 @@ const isUntouched = ({ deleted, meta }: ReviewEntity) =>
   !deleted && !meta.userAdjusted && !meta.ocrTextCorrection;
 
 export function useRegionAmounts(
-  { props, findings, disabled, deletedPageNumbers, notify }: ToolContext,
+  { props, findings, blockedBy, deletedPageNumbers, notify }: ToolContext,
   { buffer, watermarkHints }: AmountSource,
 ) {
   const phase = shallowRef<RegionAmountPhase>('idle');
@@ -50,7 +50,7 @@ export function useRegionAmounts(
   }
 
   function start(): void {
-    if (disabled.value) return;
+    if (blockedBy.value) return;
     cancel();
     phase.value = 'drawing';
   }
@@ -79,7 +79,7 @@ export function useRegionAmounts(
 
   async function recognize(): Promise<void> {
     const box = selection.value;
-    if (!box || disabled.value || (phase.value !== 'choose' && !failure.value)) return;
+    if (!box || blockedBy.value || (phase.value !== 'choose' && !failure.value)) return;
     const id = crypto.randomUUID();
     requestId = id;
     if (attempts++ === 0) history.value = [...history.value, []].slice(-HISTORY_DEPTH);
@@ -110,7 +110,7 @@ export function useRegionAmounts(
 
   /** They leave the list: as deleted ones they would keep the next recognition from adding them. */
   function undo(): void {
-    if (disabled.value || phase.value === 'busy' || !canUndo.value) return;
+    if (blockedBy.value || phase.value === 'busy' || !canUndo.value) return;
     const ids = new Set(history.value.at(-1));
     history.value = history.value.slice(0, -1);
     cancel();
@@ -121,15 +121,15 @@ export function useRegionAmounts(
     cancel();
     history.value = [];
   });
-  watch([disabled, deletedPageNumbers], () => {
-    if (disabled.value || deletedPageNumbers.value.includes(selection.value?.pageNumber ?? 0)) cancel();
+  watch([blockedBy, deletedPageNumbers], () => {
+    if (blockedBy.value || deletedPageNumbers.value.includes(selection.value?.pageNumber ?? 0)) cancel();
   });
   // A stored review may hold amounts that still waited for a confirmation, which nothing asks for.
   watch(
-    [findings.entities, disabled],
+    [findings.entities, blockedBy],
     ([entities]) => {
       const settled = entities.filter(({ meta }) => meta.regionAmountStatus !== 'pending');
-      if (!disabled.value && settled.length < entities.length) findings.settle(settled);
+      if (!blockedBy.value && settled.length < entities.length) findings.settle(settled);
     },
     { immediate: true },
   );

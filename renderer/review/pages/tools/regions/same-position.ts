@@ -87,7 +87,7 @@ interface Needs {
 }
 
 export function useSamePosition(
-  { findings, surface, deletedPageNumbers, disabled, notify }: ToolContext,
+  { findings, surface, deletedPageNumbers, blockedBy, notify }: ToolContext,
   { region, pageCount, rotations, onApplied }: Needs,
 ) {
   const toast = useToastStore();
@@ -108,7 +108,7 @@ export function useSamePosition(
   async function runSamePositionBatch(): Promise<void> {
     const form = region.form.value;
     const drawn = region.boxes.value;
-    if (!form || form.loading || drawn.length === 0 || disabled.value) return;
+    if (!form || form.loading || drawn.length === 0 || blockedBy.value) return;
     form.loading = true;
     const metrics = (await surface.value?.measurePages().catch(() => undefined)) ?? {};
     form.loading = false;

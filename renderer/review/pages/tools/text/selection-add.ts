@@ -42,7 +42,7 @@ const placeKey = (text: string, [{ pageNumber, x, y }]: readonly PlacedBox[]) =>
   [text, pageNumber, Math.round(x), Math.round(y)].join('|');
 
 export function useSelectionAdd(
-  { props, emit, findings, surface, disabled, notify, select }: ToolContext,
+  { props, emit, findings, surface, blockedBy, notify, select }: ToolContext,
   { finder, textAdd, ocrPages }: Needs,
 ) {
   const toast = useToastStore();
@@ -81,7 +81,7 @@ export function useSelectionAdd(
   ) {
     const turn = ++opening;
     popup.value = null;
-    if (disabled.value || selected.text.length < SHORTEST_SELECTION || selected.boxes.length === 0) return;
+    if (blockedBy.value || selected.text.length < SHORTEST_SELECTION || selected.boxes.length === 0) return;
     const text = await rereadGarbledSelection(selected);
     if (turn !== opening) return;
     popupType.value = typeOfAddedText(text);
@@ -151,7 +151,7 @@ export function useSelectionAdd(
 
   async function showProjectMissedCandidate(wanted: TypedText): Promise<boolean> {
     cancelSelection();
-    if (disabled.value || !wanted.text.trim()) return false;
+    if (blockedBy.value || !wanted.text.trim()) return false;
     const turn = opening;
     const candidate = await locateMissedCandidate(wanted).catch(
       () => void toast.error('全文检查失败，请关闭后重试'),
