@@ -1,5 +1,5 @@
 import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { isTextType, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import {
   CODE_LIKE_ENTITY_TYPES,
   isAmountOccurrence,
@@ -40,7 +40,6 @@ function compact(text: string | undefined): string {
 
 // ---- Seeds
 
-const VISUAL_TYPES = new Set(['seal', 'signature', 'face', 'qr_code']);
 const NAME_TYPES = new Set(['name_cn', 'org_name']);
 const SEED_LENGTH = { min: 2, max: 200 };
 const LIKELY_ORGANISATION = 0.9;
@@ -66,7 +65,7 @@ function isLikelyOrganisation({ type, confidence, meta }: PIIMatch): boolean {
 
 function isDocumentEntitySeed(match: PIIMatch): boolean {
   const type = normalizeEntityType(match.type);
-  if (VISUAL_TYPES.has(type) || (type === 'other' && match.type !== 'other')) return false;
+  if (!isTextType(type) || (type === 'other' && match.type !== 'other')) return false;
   const text = compact(match.original);
   if (text.length < SEED_LENGTH.min || text.length > SEED_LENGTH.max || isUserMatch(match)) return false;
   if (!Number.isFinite(match.confidence) || match.confidence < 0.8) return false;

@@ -7,6 +7,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { detectEnglishPersonalData } from './fields/english-personal-data.ts';
 import { findPatternMatches } from './literal-finder.ts';
 import { contains } from './matches/match-list.ts';
+import { isIdentifier } from './matches/part-of-other.ts';
 import { withoutLoneGuesses } from './matches/sure-finding.ts';
 import { normalizeOcrDigits } from './must-redact/characters.ts';
 import { mustRedactWork } from './must-redact/must-redact.ts';
@@ -156,17 +157,8 @@ export function projectFormattingMatch(
 
 // ---- Merging
 
-const SPECIFIC_TYPES = new Set<string>([
-  'id_card',
-  'uscc',
-  'cert_no',
-  'securities_account',
-  'case_number',
-  'patent_no',
-  'filing_no',
-  'email',
-  'website_url',
-]);
+/** Any of them may be written like a phone or an account. */
+const BARE_NUMBER_TYPES: readonly string[] = ['phone', 'bank_card', 'wechat_id'];
 
 interface Item {
   match: PIIMatch;
@@ -190,7 +182,8 @@ function dominates(a: Item, b: Item): boolean {
   if (a.type === 'email' && b.type === 'website_url') return true;
   // What a line end leaves of an account may look like a phone.
   if (a.match.meta?.acrossLines && a.type === 'bank_card' && b.type === 'phone') return true;
-  return SPECIFIC_TYPES.has(a.type) && (b.type === 'phone' || b.type === 'bank_card');
+  if (b.type !== 'phone' && b.type !== 'bank_card') return false;
+  return isIdentifier(a.type) && !BARE_NUMBER_TYPES.includes(a.type);
 }
 
 /** Keeps what passes a test, in the list itself: the sweeps below do this at every find. */

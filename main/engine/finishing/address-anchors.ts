@@ -1,6 +1,6 @@
 import { isTableMatch } from '#main/entities/matches/table-origin.ts';
-import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import { overlapFinder } from '../text/overlap-finder.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
 import {

@@ -1,8 +1,9 @@
 // What stands in the place of a finding.
 
-import { generateMaskedText, maskAddressByRegion } from '#shared/entities/masked-text.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import { clamp } from '#shared/numbers.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
 

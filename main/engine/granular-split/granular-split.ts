@@ -1,6 +1,6 @@
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
-import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
 import { applyOrgRules, checkFinalOrg } from './org-granular-rules.ts';
 import { splitPersonTokens } from './person-list-tokens.ts';

@@ -1,8 +1,8 @@
 // Where an address begins and ends. Rules and the model take a verb along in front of it, break off in the middle of its
 // last word, or read the name of a company as a place.
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
-import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { textAround } from '../text/text-windows.ts';
 import { settleAddressEnd } from '../validators/address-end.ts';

@@ -1,17 +1,11 @@
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { entityTypeRecord, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { contains } from './match-list.ts';
 
-const NO_IDENTIFIERS: ReadonlySet<string> = new Set([
-  'name_cn',
-  'org_name',
-  'address',
-  'contract_amount',
-  'other',
-]);
+const NO_IDENTIFIERS: ReadonlySet<string> = new Set(['contract_amount', 'other']);
 
 export function isIdentifier(type: string): boolean {
-  return !NO_IDENTIFIERS.has(normalizeEntityType(type));
+  return entityTypeRecord(type).kind !== 'words' && !NO_IDENTIFIERS.has(normalizeEntityType(type));
 }
 
 type Placed = Pick<PIIMatch, 'type' | 'position'>;

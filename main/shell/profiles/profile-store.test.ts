@@ -117,7 +117,7 @@ test('profiles of earlier versions are brought to today’s form, once', async (
     batch: { ...old.batch, markdownDefaultMode: 'default_pseudonym' },
   });
   const upgraded: Partial<DesensitizationProfileV1> = {
-    enabledEntityTypeIds: ['case_number', 'cert_no'],
+    enabledEntityTypeIds: ['case_number', 'cert_no', 'face'],
     pseudonymTypeActions: {},
     pseudonymTemplate: { kind: 'standard' },
     excel,

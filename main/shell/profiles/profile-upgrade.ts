@@ -1,7 +1,8 @@
 // Brings profiles of earlier versions to today's form. Nothing here may rely on a field: what comes is whatever a
 // file held, and it is validated afterwards.
 
-import { type Fields, isRecord } from '#shared/unknown-values.ts';
+import { typesNewerThan } from '#shared/entities/entity-type.ts';
+import { type Fields, isRecord, textOf } from '#shared/unknown-values.ts';
 
 const KINDS_WITH_MODE = ['docx', 'markdown', 'excel', 'pdf', 'image'];
 const BATCH_MODES = ['docxDefaultMode', 'markdownDefaultMode', 'pdfDefaultMode', 'imageDefaultMode'];
@@ -10,6 +11,7 @@ const BATCH_MODES = ['docxDefaultMode', 'markdownDefaultMode', 'pdfDefaultMode',
 const UPGRADES: readonly ((profile: Fields, now: string) => void)[] = [
   addSpreadsheets,
   splitCertificatesFromCaseNumbers,
+  addNewTypes,
   addTypeActions,
   addMarkdown,
   replaceRetiredMode,
@@ -33,6 +35,14 @@ function splitCertificatesFromCaseNumbers(profile: Fields): void {
   if (certNoPreferenceRecorded === true || !Array.isArray(types)) return;
   if (types.includes('case_number') && !types.includes('cert_no')) types.push('cert_no');
   profile.certNoPreferenceRecorded = true;
+}
+
+/** Else whoever edits an old profile would turn a type down that he has never seen. */
+function addNewTypes({ updatedAt, enabledEntityTypeIds: types }: Fields): void {
+  // An empty list is a fault, and has to stay one.
+  if (!Array.isArray(types) || types.length === 0) return;
+  const newer = typesNewerThan(Date.parse(textOf(updatedAt)));
+  types.push(...newer.filter((type) => !types.includes(type)));
 }
 
 function addTypeActions(profile: Fields): void {

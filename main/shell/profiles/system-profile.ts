@@ -1,4 +1,5 @@
-import { type DesensitizationProfileV1, ENTITY_TYPE_IDS } from '#shared/profiles/desensitization-profile.ts';
+import { ENTITY_TYPE_IDS } from '#shared/entities/entity-type.ts';
+import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 
 export const SYSTEM_PROFILE_ID = 'system-default';
 /** Earlier versions had profiles for these kinds of cases; documents may still name them. */

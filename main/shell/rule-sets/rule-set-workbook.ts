@@ -1,6 +1,6 @@
 // The user's black and white lists as spreadsheet workbooks: what stands in which column, and in which words.
 
-import { ENTITY_TYPE_OPTIONS, normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { ENTITY_TYPE_OPTIONS, entityTypeRecord, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import type { RuleKind, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import type { ImportError, ImportRow } from '#shared/user-rules/rule-transfer.ts';
@@ -10,25 +10,12 @@ import { createWorkbook } from './workbook-writer.ts';
 const LABEL_OF_TYPE: ReadonlyMap<string, string> = new Map(
   ENTITY_TYPE_OPTIONS.map(({ value, label }) => [value, label]),
 );
-/** As people say, and as earlier versions wrote. */
-const OTHER_LABELS: readonly (readonly [type: string, label: string])[] = [
-  ['name_cn', '人名'],
-  ['org_name', '公司/机构'],
-  ['website_url', '网站 URL'],
-  ['phone', '手机/电话/联系电话/联系'],
-  ['id_card', '身份证/身份证号码/证件'],
-  ['bank_card', '银行卡号/银行账号'],
-  ['uscc', '信用代码/代码'],
-  ['wechat_id', '微信'],
-  ['plate_cn', '车牌'],
-  ['securities_account', '证券'],
-  ['patent_no', '专利'],
-  ['filing_no', '备案'],
-];
 /** "银行卡/账号" is understood as a whole and by either word. */
 const TYPE_OF_LABEL = new Map(
-  [...OTHER_LABELS, ...LABEL_OF_TYPE].flatMap(([type, label]) =>
-    [label, ...label.split('/')].map((word) => [normalizeRuleMatchText(word), type] as const),
+  ENTITY_TYPE_OPTIONS.flatMap(({ value, label }) =>
+    [label, ...label.split('/'), ...(entityTypeRecord(value).otherLabels ?? [])].map(
+      (word) => [normalizeRuleMatchText(word), value] as const,
+    ),
   ),
 );
 

@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { sha256 } from '#main/base/sha256.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
-import { ENTITY_TYPE_OPTIONS } from '#shared/entities/entity-type.ts';
+import { isTextType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type {
@@ -128,9 +128,7 @@ export async function detectExcelChunkSource(
   hooks: RecognitionHooks = {},
 ): Promise<TableEntity[]> {
   throwIfAborted(signal, RECOGNITION_CANCELLED_TEXT);
-  const types = new Set(
-    [...enabledTypes].filter((type) => ENTITY_TYPE_OPTIONS.some(({ value }) => value === type)),
-  );
+  const types = new Set([...enabledTypes].filter(isTextType));
   const { ruleSetSnapshot = null, workspaceCorrections = [], engineRules = [] } = context;
   const rules = {
     rules: ruleSetSnapshot,

@@ -48,11 +48,6 @@ const PROVEN_BY_FIELD: Record<string, { type: string; isValue(text: string): boo
   微信号: { type: 'wechat_id', isValue: (text) => QQ_NUMBER.test(text) },
 };
 
-export function foldTableEntityType(type: string): string {
-  if (type === 'bank_account') return 'bank_card';
-  return type === 'hotline_400_800' ? 'phone' : normalizeEntityType(type);
-}
-
 /** The check character of GB 32100-2015: the weights are the powers of three. */
 export function isValidUsccCheckCode(text: string): boolean {
   if (!CREDIT_CODE.test(text)) return false;
@@ -70,7 +65,7 @@ export function asFieldEvidence(match: PIIMatch): PIIMatch {
 }
 
 function accountsIn(text: string): PIIMatch[] {
-  return detectStructuredPiiMatches(text).filter(({ type }) => foldTableEntityType(type) === 'bank_card');
+  return detectStructuredPiiMatches(text).filter(({ type }) => normalizeEntityType(type) === 'bank_card');
 }
 
 export function findLabelledBankAccounts(chunk: RecognitionChunk, span: RecognitionSpan): PIIMatch[] {

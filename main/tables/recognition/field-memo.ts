@@ -1,8 +1,9 @@
 // Columns repeat themselves. What a run has settled once, or what a rule settles, is kept from the model.
 import { registerDocumentEntitySeeds } from '#main/entities/document-occurrences.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { asFieldEvidence, foldTableEntityType, isIdentityNumberAlone, shifted } from './field-evidence.ts';
+import { asFieldEvidence, isIdentityNumberAlone, shifted } from './field-evidence.ts';
 import { TABLE_FIELD_ENTITY_TYPES, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import { partsInSpans, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import { LONG_NUMBER, type RecognitionSpan, SPAN_SEPARATOR } from './recognition-text.ts';
@@ -99,7 +100,7 @@ export class TableFieldMemo {
     if (remembered !== undefined) return remembered;
     const match = detectStructuredPiiMatches(line).find(
       ({ type: found, original, position }) =>
-        foldTableEntityType(found) === type && original === span.value && position.end === line.length,
+        normalizeEntityType(found) === type && original === span.value && position.end === line.length,
     );
     const evidence = match ? asFieldEvidence(match) : null;
     this.#structured.add(key, evidence);

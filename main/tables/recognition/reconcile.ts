@@ -7,34 +7,24 @@ import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { CORRECTION_SOURCE } from '#main/entities/user-rules/correction-placement.ts';
 import { findRuleTexts } from '#main/entities/user-rules/rule-text-search.ts';
 import { applyUserRulePrecedenceToFinalMatches } from '#main/entities/user-rules/user-rule-precedence.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
+import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
-import {
-  findLabelledBankAccounts,
-  foldTableEntityType,
-  isValidUsccCheckCode,
-  shifted,
-} from './field-evidence.ts';
+import { findLabelledBankAccounts, isValidUsccCheckCode, shifted } from './field-evidence.ts';
 import { classifyHeaderField, isPhoneOrAccount } from './header-fields.ts';
 import { partsInSpans, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
 export const TABLE_ROUTE = 'general';
 
-const NUMBERED_TYPES = new Set([
-  'phone',
-  'bank_card',
-  'cert_no',
-  'securities_account',
-  'patent_no',
-  'filing_no',
-  'id_card',
-  'uscc',
-]);
+/** No quantity is taken for these. */
+const WITH_LETTERS: readonly string[] = ['email', 'website_url', 'wechat_id', 'plate_cn'];
+const isNumber = (type: string) => CODE_LIKE_ENTITY_TYPES.has(type) && !WITH_LETTERS.includes(type);
 /** "1,200.50 万元" */
 const NUMBER_TOKEN = /[+-]?\d[\d,]*(?:\.\d+)?(?:[eE][+-]?\d+)?(?:\s*(?:[%％元]|[亿万美港]元|人民币))?/g;
 const QUANTITY_SIGN = /[.%％eE元币]/;
@@ -84,7 +74,7 @@ const lengthOf = ({ position }: PIIMatch) => position.end - position.start;
 const CELL_TESTS: readonly ((placed: Placed) => boolean)[] = [
   function isNoQuantity(placed) {
     const { type, original, position } = placed.match;
-    if (!NUMBERED_TYPES.has(type)) return true;
+    if (!isNumber(type)) return true;
     if (!original.includes(',') && original.replace(/\D/g, '').length >= LONG_IDENTIFIER)
       return isNoLongQuantity(placed);
     const { span } = placed;
@@ -164,7 +154,7 @@ function priorityOf(match: PIIMatch): number {
 
 /** With its folded type and without blanks at its ends; nothing for one that isn't where it says. */
 function tidied(text: string, match: PIIMatch, enabledTypes: ReadonlySet<string>): PIIMatch | undefined {
-  const type = foldTableEntityType(match.type);
+  const type = normalizeEntityType(match.type);
   const isWanted = enabledTypes.has(type) && (type !== 'other' || match.type === 'other');
   // A black list masks its texts whatever types are ticked.
   if (!isWanted && !isRuleSetForceDetectMatch(match)) return undefined;

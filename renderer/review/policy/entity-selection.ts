@@ -1,15 +1,16 @@
 // What a stored choice of entity types says about those that came later.
+import {
+  ENTITY_TYPE_IDS,
+  type EntityType,
+  entityTypeRecord,
+  typesNewerThan,
+} from '#shared/entities/entity-type.ts';
 
-export const DEFAULT_OFF_ENTITY_TYPES: ReadonlySet<string> = new Set(['qr_code']);
-
-const FACE_SELECTION_SINCE = Date.parse('2026-08-31T00:00:00+08:00');
-const SIGNATURE_SELECTION_SINCE = Date.parse('2026-10-19T00:00:00+08:00');
+export const DEFAULT_OFF_ENTITY_TYPES: ReadonlySet<string> = new Set(
+  ENTITY_TYPE_IDS.filter((type) => entityTypeRecord(type).isOffByDefault),
+);
 
 /** A choice that is older than a type, or of unknown age (NaN), wasn't made against that type. */
-export function migrateEntitySelection(
-  selection: { add(type: 'face' | 'signature'): unknown },
-  savedAt: number,
-): void {
-  if (!(savedAt >= FACE_SELECTION_SINCE)) selection.add('face');
-  if (!(savedAt >= SIGNATURE_SELECTION_SINCE)) selection.add('signature');
+export function migrateEntitySelection(selection: { add(type: EntityType): unknown }, savedAt: number): void {
+  for (const type of typesNewerThan(savedAt)) selection.add(type);
 }

@@ -18,7 +18,7 @@ import {
 } from './recognition-progress.ts';
 
 test.each([
-  ['', ['face', 'signature']],
+  ['', ['signature', 'face']],
   ['2026-09-01', ['signature']],
   ['2026-10-18T16:00:00Z', []],
 ])('a choice of types saved at "%s" gains %o', (savedAt, gained) => {

@@ -112,7 +112,7 @@ test('a job announced again and again is prepared once, under its own settings a
 
   const { request } = await page.next(DETECT);
   expect(request).toMatchObject({ sourceRef: { id: '甲.docx' }, overrideDocType: 'judgment' });
-  expect(request.enabledRules).toEqual(['phone', 'mobile', 'landline']);
+  expect(request.enabledRules).toEqual(['phone']);
   expect(page.calls('desensitization:register-source')).toEqual([
     { fileName: '甲.docx', filePath: 'C:\\案件\\甲.docx', fileBuffer: undefined },
   ]);

@@ -52,7 +52,7 @@ test('each document of a job is recognised under what was asked for it, and the 
 
   const first = await page.next(DETECT);
   expect(first.request).toMatchObject({
-    enabledRules: ['phone', 'mobile', 'landline'],
+    enabledRules: ['phone'],
     overrideDocType: 'contract',
     ruleSetSnapshot: RULE_SET,
   });

@@ -165,7 +165,7 @@ test('adding types restores what was hidden at once, and searches for them all',
   const done = further.addEntityTypes(item, ['name', 'phone']);
   const { request, answer } = await page.next(DETECT);
   expect(liveTexts(item)).toEqual(['张建国']);
-  expect(request.enabledRules).toEqual(expect.arrayContaining(['name', 'phone', 'mobile', 'landline']));
+  expect(request.enabledRules).toEqual(expect.arrayContaining(['name', 'phone']));
   answer(result([found('张建国'), found('李小明'), found('13812345678', 'mobile')]));
   await done;
   expect(liveTexts(item)).toEqual(['张建国', '李小明', '13812345678']);

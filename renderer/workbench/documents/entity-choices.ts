@@ -1,11 +1,20 @@
 // What a user can choose to look for, and how that relates to the detectors' many names for the same thing.
-import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
+import {
+  type EntityType,
+  entityTypeLabel,
+  isTextType,
+  normalizeEntityType,
+  typesStartingWith,
+} from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 
+/** Person names are called "name" here, as in every stored choice. "其他" is no choice: nothing looks for it. */
+export type ChoiceId = 'name' | Exclude<EntityType, 'name_cn' | 'other'>;
+
 /** In the order in which they are shown. */
-export const CHOICE_IDS = [
-  'name',
+export const CHOICE_IDS: readonly ChoiceId[] = typesStartingWith(
+  'name_cn',
   'org_name',
   'address',
   'id_card',
@@ -24,63 +33,20 @@ export const CHOICE_IDS = [
   'seal',
   'face',
   'signature',
-  'wechat_id',
-  'qr_code',
-] as const;
-
-export type ChoiceId = (typeof CHOICE_IDS)[number];
+).flatMap((type) => choiceOfType(type) ?? []);
 
 export const ENTITY_TYPE_CHOICES = CHOICE_IDS.map((id) => ({ id, label: entityTypeLabel(id) }));
-export const VISUAL_TYPE_IDS: readonly ChoiceId[] = ['seal', 'face', 'signature', 'qr_code'];
+export const VISUAL_TYPE_IDS = CHOICE_IDS.filter((id) => !isTextType(normalizeEntityType(id)));
 
-/** A choice without a row is its own detector. */
-const DETECTION_TYPE_ALIASES: Partial<Record<ChoiceId, readonly string[]>> = {
-  id_card: ['id_card', 'id_card_label_loose', 'passport'],
-  phone: ['phone', 'mobile', 'landline'],
-  name: [
-    'name',
-    'name_preposition',
-    'name_judicial_role_list',
-    'name_idcard_adjacent',
-    'name_lawsuit_sued',
-    'name_numbered_gender',
-    'name_numbered_gender_relaxed',
-    'name_legal_rep',
-    'name_procurator_role',
-    'name_court_role',
-    'name_shortref_paren',
-    'name_party_after_shortref',
-    'name_shortref_inline',
-    'name_colon_heading',
-    'name_joint_row',
-  ],
-  bank_card: ['bank_card', 'bank_account'],
-  address: [
-    'address',
-    'address_inline',
-    'address_inline2',
-    'address_inline_aggressive',
-    'address_region',
-    'address_street',
-    'address_cityline',
-    'address_label',
-  ],
-  org_name: [
-    'org_name',
-    'org_name_party',
-    'org_brand_context',
-    'org_brand_ownership',
-    'org_brand_app',
-    'org_brand_social',
-  ],
-  uscc: ['uscc', 'ein'],
-  seal: ['visual_seal'],
-  face: ['visual_face'],
-  qr_code: ['visual_qr_code'],
+/** The engine's own names for its searches in pictures. What it finds in a text is chosen afterwards. */
+const PICTURE_RULES: Partial<Record<ChoiceId, string>> = {
+  seal: 'visual_seal',
+  face: 'visual_face',
+  qr_code: 'visual_qr_code',
 };
 
 export function detectionTypesFor(ids: readonly ChoiceId[]): string[] {
-  return ids.flatMap((id) => DETECTION_TYPE_ALIASES[id] ?? [id]);
+  return ids.map((id) => PICTURE_RULES[id] ?? id);
 }
 
 /** null for "其他", which cannot be switched off. */

@@ -1,14 +1,14 @@
-import {
-  type COMMENT_HANDLING_MODES,
-  ENTITY_TYPE_IDS,
-  type EXPORT_MODES,
-  type MASK_STYLES,
+import { ENTITY_TYPE_IDS, type EntityType } from '#shared/entities/entity-type.ts';
+import type {
+  COMMENT_HANDLING_MODES,
+  EXPORT_MODES,
+  MASK_STYLES,
 } from '#shared/profiles/desensitization-profile.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 
 /** An assistant can't ask for these on their own. */
 const NOT_OFFERED = ['cert_no', 'signature', 'qr_code', 'other'] as const;
-export type AiEntityType = Exclude<(typeof ENTITY_TYPE_IDS)[number], (typeof NOT_OFFERED)[number]>;
+export type AiEntityType = Exclude<EntityType, (typeof NOT_OFFERED)[number]>;
 export const AI_ENTITY_TYPES = ENTITY_TYPE_IDS.filter(
   (type): type is AiEntityType => !isOneOf(type, NOT_OFFERED),
 );

@@ -1,7 +1,22 @@
 import { describe, expect, it } from 'vitest';
-import { ENTITY_TYPE_OPTIONS, normalizeEntityType } from './entity-type.ts';
+import type { EntityTypeRecord } from './catalogue.ts';
+import {
+  ENTITY_TYPE_IDS,
+  ENTITY_TYPE_OPTIONS,
+  entityTypeRecord,
+  normalizeEntityType,
+} from './entity-type.ts';
 import { normalizeEntityIdentityKey, normalizeEntityIdentityText } from './identity-text.ts';
 import { generateMaskedText } from './masked-text.ts';
+
+it.each<[string, (record: EntityTypeRecord) => readonly string[]]>([
+  ['name', ({ otherNames = [] }) => otherNames],
+  ['pseudonym', ({ pseudonym }) => (pseudonym ? [pseudonym] : [])],
+  ['label', ({ label, otherLabels = [] }) => [...new Set([label, ...label.split('/'), ...otherLabels])]],
+])('no two types have the same %s', (_, namesOf) => {
+  const names = ENTITY_TYPE_IDS.flatMap((type) => namesOf(entityTypeRecord(type)));
+  expect(names).toEqual([...new Set(names)]);
+});
 
 describe('normalizeEntityType', () => {
   it('folds subtypes to the types of the catalogue', () => {

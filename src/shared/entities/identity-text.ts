@@ -1,4 +1,4 @@
-import { normalizeEntityType } from './entity-type.ts';
+import { entityTypeRecord, normalizeEntityType } from './entity-type.ts';
 
 const SPACES = /[\s\u0085\u200b-\u200d\u2060\ufeff]+/g;
 const FULL_WIDTH = /[\uff01-\uff5e\uffe0-\uffe6]/g;
@@ -70,7 +70,5 @@ export function normalizeEntityIdentityKey(key: string): string {
 /** The text part of a key. */
 export function identityTextOfType(type: string, text?: string | null): string {
   const identity = normalizeEntityIdentityText(text);
-  const folded = normalizeEntityType(type);
-  const isNamed = folded === 'name_cn' || folded === 'org_name' || folded === 'address';
-  return isNamed ? trimOuterMarks(identity) : identity;
+  return entityTypeRecord(type).kind === 'words' ? trimOuterMarks(identity) : identity;
 }

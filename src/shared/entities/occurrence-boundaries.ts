@@ -1,24 +1,13 @@
 // Whether a place at which the text of a number, an address or an amount stands is an occurrence of it, or a
 // piece of something longer. Detection and the review pages must agree on it.
 
-import type { EntityType } from './entity-type.ts';
+import { ENTITY_TYPE_IDS, entityTypeRecord } from './entity-type.ts';
 import type { TextSpan } from './pii-match.ts';
 
 /** Read character by character, so that one more beside them makes another. */
-export const CODE_LIKE_ENTITY_TYPES: ReadonlySet<string> = new Set<EntityType>([
-  'id_card',
-  'phone',
-  'bank_card',
-  'email',
-  'website_url',
-  'uscc',
-  'wechat_id',
-  'securities_account',
-  'cert_no',
-  'patent_no',
-  'filing_no',
-  'plate_cn',
-]);
+export const CODE_LIKE_ENTITY_TYPES: ReadonlySet<string> = new Set(
+  ENTITY_TYPE_IDS.filter((type) => entityTypeRecord(type).kind === 'code'),
+);
 
 const CODE_CHARACTER = /[\w@-]/;
 /** "/page", ".cn": the address goes on. */

@@ -1,6 +1,5 @@
-import { ENTITY_TYPE_OPTIONS, normalizeEntityType } from './entity-type.ts';
-
-const TEXT_TYPES = new Set<string>(ENTITY_TYPE_OPTIONS.map(({ value }) => value));
+import { isTextType, normalizeEntityType } from './entity-type.ts';
+import type { PIIMatchMeta } from './pii-match.ts';
 
 /** What was drawn, or found in a picture as a mark, has a label ("印章" for one), which is no text of the document. */
 export function hasOnlyLabel({
@@ -8,7 +7,7 @@ export function hasOnlyLabel({
   meta,
 }: {
   type: string;
-  meta?: { manualRegionOnly?: unknown };
+  meta?: PIIMatchMeta | { manualRegionOnly?: unknown };
 }): boolean {
-  return meta?.manualRegionOnly === true || !TEXT_TYPES.has(normalizeEntityType(type));
+  return meta?.manualRegionOnly === true || !isTextType(normalizeEntityType(type));
 }

@@ -1,28 +1,12 @@
-import { normalizeEntityType } from './entity-type.ts';
+import { ENTITY_TYPES } from './catalogue.ts';
+import { ENTITY_TYPE_OPTIONS, normalizeEntityType, type TextEntityType } from './entity-type.ts';
+
+export type PseudonymType = TextEntityType;
 
 /** The labels are all distinct, so a counter per type is also a counter per label. */
-export const PSEUDONYM_TYPE_LABELS = {
-  website_url: '网址',
-  name_cn: '姓名',
-  org_name: '机构',
-  phone: '联系',
-  id_card: '证件',
-  bank_card: '账号',
-  address: '地址',
-  email: '邮箱',
-  uscc: '代码',
-  wechat_id: '微信',
-  plate_cn: '车牌',
-  securities_account: '证券',
-  case_number: '案号',
-  cert_no: '证照',
-  patent_no: '专利',
-  filing_no: '备案',
-  contract_amount: '金额',
-  other: '其他',
-} as const;
-
-export type PseudonymType = keyof typeof PSEUDONYM_TYPE_LABELS;
+export const PSEUDONYM_TYPE_LABELS = Object.fromEntries(
+  ENTITY_TYPE_OPTIONS.map(({ value }) => [value, ENTITY_TYPES[value].pseudonym]),
+) as Readonly<Record<PseudonymType, string>>;
 
 /** The readable placeholder of one entity: 【姓名001】 */
 export type PseudonymToken = string;

@@ -1,34 +1,8 @@
 // A profile is a reusable set of choices: which kinds of data are looked for, and how each kind of document is
 // exported. Profiles travel in review files too, so every reader checks what it gets.
-import type { EntityType } from '../entities/entity-type.ts';
+import { ENTITY_TYPE_IDS, type EntityType } from '../entities/entity-type.ts';
 import { type AmountDisplayOptions, normalizeAmountDisplayOptions } from '../export-gate/amount-display.ts';
 import { type Fields, isOneOf, isRecord } from '../unknown-values.ts';
-
-/** In the order in which a new profile lists them. */
-export const ENTITY_TYPE_IDS = [
-  'name_cn',
-  'org_name',
-  'id_card',
-  'phone',
-  'bank_card',
-  'address',
-  'email',
-  'website_url',
-  'uscc',
-  'wechat_id',
-  'plate_cn',
-  'securities_account',
-  'case_number',
-  'cert_no',
-  'patent_no',
-  'filing_no',
-  'contract_amount',
-  'seal',
-  'signature',
-  'face',
-  'qr_code',
-  'other',
-] as const satisfies readonly EntityType[];
 
 const VISUAL_EXPORT_MODES = [
   'default_star',

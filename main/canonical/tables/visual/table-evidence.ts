@@ -2,9 +2,9 @@
 
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { words } from '#main/entities/word-matching.ts';
-import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import { extractOrgNamesFromCellText, isGenericReference } from '../cells/cell-org-names.ts';
 import { isDefinitionMarker } from '../cells/glossary-terms.ts';
 import { compactCellText, type GridCell } from '../table-grid.ts';

@@ -1,7 +1,7 @@
 // Finds the entities in tables and diagrams that a page shows but its text doesn't know of.
 
+import { isIdentifier } from '#main/entities/matches/part-of-other.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
-import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { detectTableCellEntities } from '../cells/cell-entities.ts';
@@ -156,17 +156,10 @@ function isConfirmed({ text }: VisualTableCell, evidence: readonly PIIMatch[]): 
   );
 }
 
-const VISUAL_IDENTIFIER_TYPES: ReadonlySet<string> = new Set(
-  words(`
-    mobile phone landline email website_url wechat_id id_card bank_card bank_account securities_account plate_cn
-    case_number cert_no uscc patent_no filing_no
-  `),
-);
-
 function findIdentifiers(cell: VisualTableCell, sourceLabel: VisualSourceLabel): PIIMatch[] {
   const { tableId, rowIndex, colIndex } = cell;
   return applyMustRedact(cell.text)
-    .filter(({ type }) => VISUAL_IDENTIFIER_TYPES.has(type))
+    .filter(({ type }) => isIdentifier(type))
     .map((match) => {
       const source = `table_cell_format_${sourceLabel}:${match.meta.source}`;
       return { ...match, meta: { ...match.meta, source, region: 'table', tableId, rowIndex, colIndex } };

@@ -3,6 +3,7 @@
 import type { OcrTextDocument, OcrTextLine, OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
 import { weightedTextWidth } from '#main/canonical/tables/layout/char-widths.ts';
 import { completeDocumentEntityOccurrences } from '#main/entities/document-occurrences.ts';
+import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isValidRect } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
@@ -11,22 +12,7 @@ import { estimatedBoxOf, preciseBoxesOf } from './line-boxes.ts';
 const DEFAULT_PAGE_WIDTH = 1587;
 const LABEL_WORDS = new Set(['姓名', '名称', '地址', '电话', '联系人', '注册地址', '实际经营地址']);
 /** They often stand close to their label, and get less padding. */
-const IDENTIFIER_TYPES = new Set([
-  'phone',
-  'mobile',
-  'email',
-  'website_url',
-  'id_card',
-  'bank_card',
-  'uscc',
-  'securities_account',
-  'wechat_id',
-  'plate_cn',
-  'case_number',
-  'cert_no',
-  'patent_no',
-  'filing_no',
-]);
+const IDENTIFIER_TYPES = new Set([...CODE_LIKE_ENTITY_TYPES, 'mobile', 'case_number']);
 /** In heights of a character: a higher box holds several lines. */
 const MAX_LINE_HEIGHT = 2.5;
 const CUT_LINE_HEIGHT = 1.6;

@@ -4,8 +4,8 @@ import { documentOccurrenceWork } from '#main/entities/document-occurrences.ts';
 import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { UnmaskedFinding } from '#shared/docx/masking-run.ts';
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
+import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isRejectedMatch } from '#shared/geometry/mask-geometry.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -26,16 +26,11 @@ export function readingsOf(match: PIIMatch): string[] {
   return [...new Set(readings.map(trimmedTextOf))].filter((text) => text !== '');
 }
 
-/** Their texts only name them. */
-const VISUAL_TYPES: readonly string[] = ['seal', 'signature', 'face', 'qr_code'];
-
 /** By the text without its blanks. */
 export function confirmedTexts(matches: readonly PIIMatch[]): Map<string, { text: string; match: PIIMatch }> {
   const texts = new Map<string, { text: string; match: PIIMatch }>();
   for (const match of matches) {
-    const isLabel =
-      match.meta?.manualRegionOnly === true || VISUAL_TYPES.includes(normalizeEntityType(match.type));
-    if (isLabel || isRejectedMatch(match)) continue;
+    if (hasOnlyLabel(match) || isRejectedMatch(match)) continue;
     for (const text of readingsOf(match)) {
       const key = withoutSpace(text);
       if (key.length > 1 && !texts.has(key)) texts.set(key, { text, match });

@@ -1,32 +1,6 @@
 // Findings by category, and inside a category by identical text.
-import { type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { ENTITY_TYPE_IDS, type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { groupBy } from '#shared/group-by.ts';
-
-/** In the order that decides between categories of equal size. */
-const CATEGORIES: readonly EntityType[] = [
-  'website_url',
-  'id_card',
-  'org_name',
-  'phone',
-  'name_cn',
-  'bank_card',
-  'address',
-  'email',
-  'uscc',
-  'wechat_id',
-  'plate_cn',
-  'securities_account',
-  'case_number',
-  'cert_no',
-  'patent_no',
-  'filing_no',
-  'seal',
-  'signature',
-  'face',
-  'qr_code',
-  'contract_amount',
-  'other',
-];
 
 /** 13800138000, 62345678, 01062345678. */
 const PHONE_DIGITS = /^(?:1\d{10}|[1-9]\d{6,7}|0\d{9,11})$/;
@@ -69,7 +43,7 @@ export function listedCategories(
   groups: Iterable<TextGroup>,
 ): { category: EntityType; groups: TextGroup[] }[] {
   const byCategory = groupBy(groups, ({ category }) => category);
-  return CATEGORIES.map((category) => ({ category, groups: byCategory.get(category) ?? [] }))
+  return ENTITY_TYPE_IDS.map((category) => ({ category, groups: byCategory.get(category) ?? [] }))
     .filter((listed) => listed.groups.length > 0)
     .sort((a, b) => b.groups.length - a.groups.length);
 }

@@ -1,12 +1,9 @@
 // What the correction dialog shows and offers in each of its situations.
-import type { EntityType } from '#shared/entities/entity-type.ts';
-import { ENTITY_TYPE_IDS } from '#shared/profiles/desensitization-profile.ts';
+import { ENTITY_TYPE_IDS, type EntityType, isTextType } from '#shared/entities/entity-type.ts';
 
-/** These hold no text that could be corrected. */
-const WITHOUT_TEXT: readonly EntityType[] = ['signature', 'face', 'qr_code'];
-
+/** Of the marks, only a seal holds a text that could be corrected. */
 export const CORRECTION_TYPES: readonly EntityType[] = ENTITY_TYPE_IDS.filter(
-  (type) => !WITHOUT_TEXT.includes(type),
+  (type) => isTextType(type) || type === 'seal',
 );
 
 export const CORRECTION_SCOPES = [

@@ -9,6 +9,7 @@ import {
 import {
   type PseudonymPanelEntry,
   pseudonymEntryValue,
+  typePriorityOf,
 } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { isCodeAmount, maskedTextForAction } from '#renderer/review/policy/mask-actions.ts';
 import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
@@ -16,9 +17,6 @@ import { groupBy } from '#shared/group-by.ts';
 import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import type { TypeGroup } from './type-group.ts';
 
-const POLICY_LIST_TYPE_ORDER =
-  `name_cn org_name phone id_card bank_card address email website_url uscc wechat_id plate_cn securities_account
-  case_number cert_no patent_no filing_no contract_amount seal face other`.split(/\s+/);
 export const LONGEST_TOKEN = 30;
 
 const TEXT_ACTIONS: ChoiceOption<PseudonymTypeAction>[] = [
@@ -49,7 +47,6 @@ export function groupTypeOf({ entityType }: PseudonymPanelEntry): string {
 }
 
 export function policyGroupsOf(entries: readonly PseudonymPanelEntry[]): PolicyGroup[] {
-  const rankOf = ({ type }: PolicyGroup) => POLICY_LIST_TYPE_ORDER.indexOf(type) + 1 || 99;
   return [...groupBy(entries, groupTypeOf)]
     .map(([type, members]) => ({
       type,
@@ -57,7 +54,7 @@ export function policyGroupsOf(entries: readonly PseudonymPanelEntry[]): PolicyG
       entries: members.sort((a, b) => b.occurrences - a.occurrences),
       count: members.length,
     }))
-    .sort((a, b) => rankOf(a) - rankOf(b));
+    .sort((a, b) => typePriorityOf(a.type) - typePriorityOf(b.type));
 }
 
 function effectiveAction(

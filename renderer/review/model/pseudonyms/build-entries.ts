@@ -1,6 +1,7 @@
 // The entries of a document that is not on screen. Whatever has a token keeps it.
 
 import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
+import { entityTypeRecord } from '#shared/entities/entity-type.ts';
 import { numberedToken, pseudonymLabelOf } from '#shared/entities/pseudonym-token.ts';
 import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
 import { type AmountDisplay, type AmountTier, semanticAmountText } from '../amounts/render-amount.ts';
@@ -28,10 +29,9 @@ export interface EntryOptions {
   amountDisplay?: AmountDisplay;
 }
 
-const MARK_LABELS: Record<string, string> = { seal: '印章', signature: '签名' };
-
 /** A document's own numbering names seals and signatures, which a table across documents doesn't. */
-export const documentTokenLabelOf = (type: string): string => MARK_LABELS[type] ?? pseudonymLabelOf(type);
+export const documentTokenLabelOf = (type: string): string =>
+  entityTypeRecord(type).pseudonym ?? pseudonymLabelOf(type);
 
 /**
  * Hands out the first of the wished tokens that is free, else the next free numbered one. A label's counter goes

@@ -1,6 +1,5 @@
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { entityTypeRecord } from '#shared/entities/entity-type.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { isOneOf } from '#shared/unknown-values.ts';
 import { isRejectedEntity } from '../decisions/review-status.ts';
 import { entityPseudonymKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
@@ -16,7 +15,7 @@ export interface KeyGroup {
 
 /** A face or a code stands for no text that a reader could follow: it is only painted over. */
 export function isWordless(type: string): boolean {
-  return isOneOf(normalizeEntityType(type), ['face', 'qr_code']);
+  return entityTypeRecord(type).pseudonym === null;
 }
 
 export function takesPseudonym(entity: IncomingEntity): boolean {

@@ -1,3 +1,4 @@
+import { typesStartingWith } from '#shared/entities/entity-type.ts';
 import type { PseudonymStyle } from '#shared/workspace/drafts.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import type { AmountMeta } from '../amounts/amount-context.ts';
@@ -25,29 +26,10 @@ export type PseudonymEntryPatch = Partial<
 >;
 
 /** The order in which types are numbered and listed. */
-const PSEUDONYM_TYPE_PRIORITY: Readonly<Record<string, number>> = {
-  name_cn: 0,
-  org_name: 1,
-  phone: 2,
-  id_card: 3,
-  bank_card: 4,
-  address: 5,
-  email: 6,
-  website_url: 7,
-  uscc: 8,
-  contract_amount: 9,
-  case_number: 10,
-  wechat_id: 10,
-  plate_cn: 11,
-  securities_account: 12,
-  cert_no: 13,
-  patent_no: 14,
-  filing_no: 15,
-  other: 99,
-};
-const UNLISTED_PRIORITY = 50;
+const TYPE_ORDER: readonly string[] = typesStartingWith('name_cn', 'org_name', 'phone');
 
-export const typePriorityOf = (type: string): number => PSEUDONYM_TYPE_PRIORITY[type] ?? UNLISTED_PRIORITY;
+/** The pictures of a spreadsheet, which are no type, come last. */
+export const typePriorityOf = (type: string): number => TYPE_ORDER.indexOf(type) + 1 || TYPE_ORDER.length + 1;
 
 export function newPseudonymEntry(key: string, token: string, occurrences: number): PseudonymEntry {
   return {

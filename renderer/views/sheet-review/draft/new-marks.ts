@@ -1,7 +1,7 @@
 // The places that a selection, a typed text or the hits of a check stand for.
 
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { isTextType, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { excelAddress, tableCellKey } from '#shared/tables/cell-address.ts';
 import { type ExcelAuditHit, findCoveringTableEntity } from '#shared/tables/cell-audit.ts';
 import { anyRangeIntersectsRange } from '#shared/tables/cell-ranges.ts';
@@ -20,7 +20,6 @@ import {
   type MarkPlace,
   manualMark,
 } from './marks.ts';
-import { isTextType } from './review-draft.ts';
 
 /**
  * Without the blanks at its ends: 张三 with a blank behind it is no second person, and the tab behind a long number keeps

@@ -1,6 +1,6 @@
 // A new draft, its export mode, and what that mode makes of a mark.
 import { DEFAULT_TABLE_ENTITY_TYPES } from '#renderer/review/model/units/table-operation.ts';
-import { ENTITY_TYPE_OPTIONS } from '#shared/entities/entity-type.ts';
+import { isTextType } from '#shared/entities/entity-type.ts';
 import type { ExportMode, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableBook } from '#shared/tables/workbook.ts';
@@ -8,8 +8,6 @@ import type { ExcelReviewDraft as StoredDraft } from '#shared/workspace/drafts.t
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
 
 type BookFacts = Pick<TableBook, 'sheets' | 'csvDelimiter'>;
-
-export const isTextType = (type: string) => ENTITY_TYPE_OPTIONS.some(({ value }) => value === type);
 
 export function createExcelReviewDraft(
   book?: BookFacts | null,

@@ -3,6 +3,7 @@ import { computed, ref, shallowRef } from 'vue';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { runExcelOperation } from '#renderer/review/tables/run-operation.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { isTextType } from '#shared/entities/entity-type.ts';
 import {
   buildExcelAuditState,
   type ExcelAuditHit,
@@ -10,7 +11,6 @@ import {
   excelAuditStateOf,
 } from '#shared/tables/cell-audit.ts';
 import { addExcelMatchEntities } from '../draft/new-marks.ts';
-import { isTextType } from '../draft/review-draft.ts';
 import type { Operations } from './operations.ts';
 import type { Selecting } from './selecting.ts';
 import type { SheetDraft } from './sheet-draft.ts';
