@@ -1,7 +1,8 @@
-/**
- * Two ways to read a text: with the NER model over the whole of it (the default), or with the older chain of
- * rules that works without the model. Asked anew at every call.
- */
-export function isLegacyRuleMode(): boolean {
-  return process.env.NER_DIRECT === '0';
+import { environment } from '#platform/environment.ts';
+
+/** How a task reads its texts: with the name model over the whole of them, or by the older rules that do without it. */
+export type DetectionMode = 'model' | 'rules';
+
+export function chosenDetectionMode(): DetectionMode {
+  return environment.NER_DIRECT === '0' ? 'rules' : 'model';
 }

@@ -1,31 +1,24 @@
 import { doInTurns } from '#main/base/long-work.ts';
-import { documentOccurrenceWork } from '#main/entities/document-occurrences.ts';
 import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { detectKinshipAndRoleNames, propagateNameConsistency } from './consistency/name-consistency.ts';
-import { backfillGlossaryAbbreviations } from './consistency/org-abbreviations.ts';
-import { propagateOrgConsistency } from './consistency/org-consistency.ts';
-import { applyPrimaryPartyConsistency } from './consistency/party-consistency.ts';
-import { isLegacyRuleMode } from './detection-mode.ts';
-import { applyAddressLabelAnchors } from './finishing/address-anchors.ts';
-import { finalizeDetectedTextMatches } from './finishing/match-filters.ts';
+import {
+  anchorAddresses,
+  cleanUp,
+  inOrder,
+  maskFinally,
+  readOfficialLetter,
+  type StagesOfModes,
+  splitMatches,
+  spreadOrganisations,
+} from './detection-order.ts';
 import { finalizeOutputMatches } from './finishing/match-finalisation.ts';
 import { resolveOverlappingNameMatches } from './finishing/overlapping-names.ts';
 import type { NerProgressCallback } from './ner/ner-direct.ts';
 import type { TextRecognitionCore } from './recognition-core.ts';
-import { mainChainRescanWork } from './rescan/seed-rescan.ts';
 import { buildMaterialRoute, type MaterialRoute } from './routing/material-route.ts';
-import {
-  maskFinally,
-  readOfficialLetter,
-  recomposeNames,
-  runStages,
-  type Stage,
-  type StageEngine,
-  type StageRun,
-  splitMatches,
-} from './stages.ts';
+import { COMPLETE_NAMES, recomposeNames } from './rule-mode/rule-mode.ts';
+import { runStages, type StageEngine, type StageRun } from './stages.ts';
 
 export interface TextDetectionOptions {
   /** The type that the user chose. */
@@ -52,34 +45,15 @@ export interface TextChainHost extends StageEngine {
   whenReady(): Promise<void>;
 }
 
-/** What the model can't see in the default mode and the rules have to find without it. */
-const LEGACY_COMPLETION: readonly Stage[] = [
-  (matches, { text, documentType }) => applyPrimaryPartyConsistency(matches, text, documentType),
-  (matches, { text, documentType }) => propagateOrgConsistency(matches, text, documentType),
-  (matches, { text, documentType }) => backfillGlossaryAbbreviations(matches, text, documentType),
-  (matches, { text }) => detectKinshipAndRoleNames(matches, text),
-  (matches, { text }) => propagateNameConsistency(matches, text),
-  (matches) => resolveOverlappingNameMatches(matches),
-  (matches, { engine, text, documentType }) =>
-    mainChainRescanWork(text, matches, documentType, (list) => engine.applyWorkspaceForceSkip(list)),
-];
-
-/** From the strategy's matches to the finished findings of the whole text, in this order. */
-const STAGES: readonly Stage[] = [
-  (matches, { engine, text }) => engine.applyLearnedWhitelist(text, matches),
-  readOfficialLetter,
-  recomposeNames,
-  (matches, { engine }) => engine.applyWorkspaceForceSkip(matches),
-  ...LEGACY_COMPLETION.map(inLegacyMode),
-  (matches, { text }) => applyAddressLabelAnchors(matches, text),
-  (matches, { text, documentType }) =>
-    propagateOrgConsistency(matches, text, documentType, { allowJudgment: true }),
-  (matches, { text, documentType }) => finalizeDetectedTextMatches(matches, text, documentType),
-  (matches, { text }) => documentOccurrenceWork(text, matches),
-  (matches, { engine }) => engine.applyWorkspaceForceSkip(matches),
-  maskFinally,
-  splitMatches,
-];
+const FINISH = [maskFinally, splitMatches];
+const STAGES: StagesOfModes = {
+  model: inOrder({ agreement: [anchorAddresses, spreadOrganisations], finish: FINISH }),
+  rules: inOrder({
+    patterns: [readOfficialLetter, recomposeNames],
+    agreement: [...COMPLETE_NAMES, anchorAddresses, spreadOrganisations],
+    finish: FINISH,
+  }),
+};
 
 /** Turns one plain text into the findings of a task. */
 export class TextCorePipeline {
@@ -107,7 +81,7 @@ export class TextCorePipeline {
       onProgress,
     });
     const run: StageRun = { engine, text, fileName, documentType: detection.type };
-    const found = await doInTurns(runStages(STAGES, recognized, run), () =>
+    const found = await doInTurns(runStages(STAGES[engine.detectionMode], recognized, run), () =>
       throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT),
     );
     const distinct = resolveOverlappingNameMatches(found.map((match) => withOrigin(match, sourceKind)));
@@ -115,16 +89,12 @@ export class TextCorePipeline {
       fileName,
       fileType: sourceKind || 'text',
       success: true,
-      matches: finalizeOutputMatches(finalizeDetectedTextMatches(distinct, text, detection.type)),
+      matches: finalizeOutputMatches(cleanUp(distinct, run)),
       originalText: text,
       route: buildMaterialRoute(detection, { fileName, overrideDocType }),
       processingTime: Date.now() - startedAt,
     };
   }
-}
-
-function inLegacyMode(stage: Stage): Stage {
-  return (matches, run) => (isLegacyRuleMode() ? stage(matches, run) : matches);
 }
 
 function withOrigin(match: PIIMatch, sourceKind: string | undefined): PIIMatch {

@@ -1,10 +1,10 @@
 import type { SealCheckResult, SealProgress } from '#bridge/contract/detection.ts';
 import { sha256 } from '#main/base/sha256.ts';
+import { chosenDetectionMode } from '#main/engine/detection-mode.ts';
 import { type LanguageAdapter, TextRecognitionCore } from '#main/engine/recognition-core.ts';
 import { StrategyRouter } from '#main/engine/routing/document-type-router.ts';
-import { GeneralStrategy } from '#main/engine/strategies/general-strategy.ts';
-import { LegalDocumentStrategy } from '#main/engine/strategies/legal-document-strategy.ts';
-import { OfficialLetterStrategy } from '#main/engine/strategies/official-letter-strategy.ts';
+import { ruleModeStrategies } from '#main/engine/rule-mode/rule-mode.ts';
+import { BaseStrategy } from '#main/engine/strategies/base-strategy.ts';
 import {
   TextCorePipeline,
   type TextDetectionOptions,
@@ -60,6 +60,7 @@ const SAME_SCRIPT: LanguageAdapter = {
  * switches) and wires the roads that do the work.
  */
 export class DesensitizationEngine {
+  readonly detectionMode = chosenDetectionMode();
   readonly router: StrategyRouter;
   readonly textRecognitionCore: TextRecognitionCore;
   readonly featureFlags = { fragmentRecomposer: true };
@@ -91,15 +92,18 @@ export class DesensitizationEngine {
       pictureSearch: services ? { ...services.visual, readImageHeaderSize } : undefined,
     });
     this.#image = createImagePipeline(this, services);
-    const legal = new LegalDocumentStrategy();
+    // With the name model every type of document is read alike.
+    const alike = new BaseStrategy();
+    const { legal, letter, general } =
+      this.detectionMode === 'rules' ? ruleModeStrategies() : { legal: alike, letter: alike, general: alike };
     this.router = new StrategyRouter(
       {
         judgment: legal,
         complaint: legal,
         reply: legal,
         contract: legal,
-        officialLetter: new OfficialLetterStrategy(),
-        default: new GeneralStrategy(),
+        officialLetter: letter,
+        default: general,
       },
       { docThreshold: 0.5 },
     );

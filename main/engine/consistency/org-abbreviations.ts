@@ -4,16 +4,15 @@ import { orgPropagationContext } from '#main/entities/organisations/org-surface-
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
-import { isJudgmentLike } from '../routing/judgment-text.ts';
 import { indexOrgSpans, propagatedOrg } from './org-consistency.ts';
 
-const DEFINITION_ENDINGS = words(`
+export const DEFINITION_ENDINGS = words(`
   有限责任公司 股份有限公司 集团有限公司 有限合伙企业 有限合伙 合伙企业 有限公司 集团公司 集团 公司 银行
   证券 保险 事务所 研究院 研究所 基金会 基金 合作社 中心
 `);
 
 /** Words that a contract or report defines as well, and that name no organisation. */
-const NEVER_SHORT_FORMS: ReadonlySet<string> = new Set(
+export const NEVER_SHORT_FORMS: ReadonlySet<string> = new Set(
   words(`
     本次 本公司 本集团 本预案 本报告 本协议 本合同 本规则 本制度 本所 本行 本企业 公司 集团
     甲方 乙方 丙方 丁方 双方 各方 全体 上述 前述 标的公司 目标公司 标的资产 标的股权 标的股份 标的债权
@@ -22,42 +21,13 @@ const NEVER_SHORT_FORMS: ReadonlySet<string> = new Set(
   `),
 );
 
-const PUNCTUATION = /[，。；！？、,.;:：()（）【】]/;
+export const PUNCTUATION = /[，。；！？、,.;:：()（）【】]/;
 const QUOTES = /[“”"『』]/;
-
-// 甲乙科技：指北京甲乙科技有限公司
-const NAME_CHARACTERS = '\u4e00-\u9fa5A-Za-z0-9（）()';
-const DEFINITION = new RegExp(
-  `([${NAME_CHARACTERS}]{2,16}?)\\s{0,20}[:：]?\\s{0,20}[是系即为]?指[:：]?\\s{0,20}` +
-    `([${NAME_CHARACTERS}·]{2,40}?(?:${DEFINITION_ENDINGS.join('|')}))`,
-);
-/** The longest stretch of a definition before and after its 指. */
-const DEFINITION_REACH = { before: 60, after: 80 };
 
 const BRACKET_REACH = 24;
 const BRACKETED = /（([^）]{1,16})）|\(([^)]{1,16})\)|“([^”]{1,16})”|"([^"]{1,16})"|『([^』]{1,16})』/g;
 const ENCLOSING_QUOTES = /^(?:“([^”]*)”|"([^"]*)"|『([^』]*)』)$/;
 const FINAL_PARENTHESES = /\s*[（(][^（）()]*[）)]\s*$/;
-
-/** Spreads the short forms that glossary sentences and glossary tables define. */
-export function backfillGlossaryAbbreviations(
-  matches: PIIMatch[],
-  text: string,
-  documentType: string,
-): PIIMatch[] {
-  if (!text || isJudgmentLike(text, documentType)) return matches;
-  const shortForms = [...new Set([...definedShortForms(text), ...glossaryAliases(matches)])];
-  const taken = indexOrgSpans(matches);
-  const occurrences = findPatternMatches(text, shortForms);
-  for (const shortForm of shortForms) {
-    for (const span of occurrences.get(shortForm) ?? []) {
-      if (taken.overlaps(span)) continue;
-      taken.add(span, span);
-      matches.push(propagatedOrg(text, shortForm, span, 0.9, { source: 'glossary_abbrev_fulltext' }));
-    }
-  }
-  return matches;
-}
 
 /** Spreads a short form written in brackets or quotes right after a full name: 北京甲乙科技有限公司（甲乙）. */
 export function backfillOrgBracketAbbreviations(
@@ -104,38 +74,8 @@ export function backfillOrgBracketAbbreviations(
   return matches;
 }
 
-function definedShortForms(text: string): string[] {
-  const found: string[] = [];
-  let from = 0;
-  for (let at = text.indexOf('指'); at >= 0; at = text.indexOf('指', at + 1)) {
-    const start = Math.max(from, at - DEFINITION_REACH.before);
-    const definition = DEFINITION.exec(text.slice(start, at + DEFINITION_REACH.after));
-    if (!definition) continue;
-    from = start + definition.index + definition[0].length;
-    at = Math.max(at, from - 1);
-    const [subject, fullName] = [definition[1].trim(), definition[2].trim()];
-    if (isShortForm(subject) && subject !== fullName && standsInOrder(subject, fullName)) found.push(subject);
-  }
-  return found;
-}
-
-function glossaryAliases(matches: readonly PIIMatch[]): string[] {
-  return matches
-    .filter(
-      ({ type, meta }) =>
-        type === 'org_name' && meta?.source === 'table_glossary_docx' && meta.matchMode === 'glossary_alias',
-    )
-    .map(({ original }) => original.trim())
-    .filter(isShortForm);
-}
-
-function isShortForm(text: string): boolean {
-  if (text.length < 3 || text.length > 16 || NEVER_SHORT_FORMS.has(text)) return false;
-  return !PUNCTUATION.test(text) && !isOrgFragment(text);
-}
-
 /** Whether the characters of the short form occur in the name in their order, not necessarily adjacent. */
-function standsInOrder(shortForm: string, name: string): boolean {
+export function standsInOrder(shortForm: string, name: string): boolean {
   let index = -1;
   return [...shortForm].every((character) => (index = name.indexOf(character, index + 1)) >= 0);
 }

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
-import { backfillGlossaryAbbreviations, backfillOrgBracketAbbreviations } from './org-abbreviations.ts';
+import { backfillOrgBracketAbbreviations } from './org-abbreviations.ts';
 import { propagateOrgConsistency } from './org-consistency.ts';
 
 const NAME = '北京甲乙科技有限公司';
@@ -60,35 +60,14 @@ describe('confirmed names', () => {
   });
 });
 
-describe('short forms', () => {
-  test('of a glossary sentence are found everywhere', () => {
-    const text = `甲乙科技 指 ${NAME}。本协议指${NAME}。甲乙科技付款。`;
-    const named = [org(text, NAME), org(text, NAME, 20)];
-    expect(added(backfillGlossaryAbbreviations([...named], text, 'contract'), 2)).toEqual([
-      '甲乙科技@0-4',
-      '甲乙科技@33-37',
-    ]);
-    expect(backfillGlossaryAbbreviations([...named], text, 'judgment')).toHaveLength(2);
-  });
-
-  test('of a glossary table need three characters', () => {
-    const text = '甲乙商向丙丁付款';
-    const aliases = ['甲乙商', '丙丁'].map((alias) => ({
-      ...org(text, alias, 0, { source: 'table_glossary_docx', matchMode: 'glossary_alias' }),
-      position: { start: 90, end: 93 },
-    }));
-    expect(added(backfillGlossaryAbbreviations(aliases, text, 'contract'), 2)).toEqual(['甲乙商@0-3']);
-  });
-
-  test('in brackets behind the full name are found everywhere', () => {
-    const text = `${NAME}（甲乙）与他人签约，甲乙付款。`;
-    expect(added(backfillOrgBracketAbbreviations([org(text, NAME)], text, 'contract'), 1)).toEqual([
-      '甲乙@11-13',
-      '甲乙@20-22',
-    ]);
-    const placed = `${NAME}（北京）与他人签约，在北京付款。`;
-    expect(backfillOrgBracketAbbreviations([org(placed, NAME)], placed, 'contract')).toHaveLength(1);
-    const introduced = `${NAME}（以下简称“甲乙”）与他人签约，甲乙付款。`;
-    expect(backfillOrgBracketAbbreviations([org(introduced, NAME)], introduced, 'contract')).toHaveLength(1);
-  });
+test('short forms in brackets behind the full name are found everywhere', () => {
+  const text = `${NAME}（甲乙）与他人签约，甲乙付款。`;
+  expect(added(backfillOrgBracketAbbreviations([org(text, NAME)], text, 'contract'), 1)).toEqual([
+    '甲乙@11-13',
+    '甲乙@20-22',
+  ]);
+  const placed = `${NAME}（北京）与他人签约，在北京付款。`;
+  expect(backfillOrgBracketAbbreviations([org(placed, NAME)], placed, 'contract')).toHaveLength(1);
+  const introduced = `${NAME}（以下简称“甲乙”）与他人签约，甲乙付款。`;
+  expect(backfillOrgBracketAbbreviations([org(introduced, NAME)], introduced, 'contract')).toHaveLength(1);
 });

@@ -1,10 +1,7 @@
-import { afterEach, describe, expect, test, vi } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
-import { consolidateOrgVariants, extendTruncatedNames } from './match-extension.ts';
 import { finalizeDetectedTextMatches } from './match-filters.ts';
 import { maskMainChainEntity, withFinalMask } from './match-masks.ts';
-
-afterEach(() => vi.unstubAllEnvs());
 
 function matchIn(text: string, type: string, original: string, meta: PIIMatchMeta = {}): PIIMatch {
   const start = text.indexOf(original);
@@ -15,31 +12,6 @@ function matchIn(text: string, type: string, original: string, meta: PIIMatchMet
 function finalize(text: string, type: string, original: string, documentType = 'other', meta?: PIIMatchMeta) {
   return finalizeDetectedTextMatches([matchIn(text, type, original, meta)], text, documentType);
 }
-
-describe('in rule mode an organisation', () => {
-  test('loses the words of the sentence around it', () => {
-    vi.stubEnv('NER_DIRECT', '0');
-    expect(
-      finalize('经查，本院认为某某科技有限公司应付款', 'org_name', '本院认为某某科技有限公司'),
-    ).toMatchObject([
-      {
-        original: '某某科技有限公司',
-        position: { start: 7, end: 15 },
-        meta: { boundaryNormalizedFrom: '本院认为某某科技有限公司' },
-      },
-    ]);
-    vi.stubEnv('NER_DIRECT', undefined);
-    expect(finalize('本院认为某某科技有限公司', 'org_name', '本院认为某某科技有限公司')[0]?.original).toBe(
-      '本院认为某某科技有限公司',
-    );
-  });
-
-  test('is dropped when it is a sentence, unless a company really ends it', () => {
-    vi.stubEnv('NER_DIRECT', '0');
-    expect(finalize('判令被告某某公司', 'org_name', '判令被告某某公司')).toEqual([]);
-    expect(finalize('判令被告某某有限公司', 'org_name', '判令被告某某有限公司')).toHaveLength(1);
-  });
-});
 
 test('the boxes of a form name no organisation, a company beside a box does', () => {
   const found = (original: string) => finalize(`类型：${original}`, 'org_name', original).length;
@@ -98,34 +70,6 @@ describe('in a contract', () => {
       finalize(`采购合同${'。'.repeat(1500)}甲方：${issuer}`, 'org_name', issuer, 'contract'),
     ).toHaveLength(1);
   });
-});
-
-test('cut names grow to the longer name that stands there', () => {
-  const text = '欧阳明月到场。欧阳明月签字。欧阳明到场';
-  const matches = [
-    matchIn(text, 'name_cn', '欧阳明月'),
-    { ...matchIn(text, 'name_cn', '欧阳明'), position: { start: 7, end: 10 } },
-    { ...matchIn(text, 'name_cn', '欧阳明月'), position: { start: 7, end: 11 } },
-    { ...matchIn(text, 'name_cn', '欧阳明'), position: { start: 14, end: 17 } },
-  ];
-  expect(
-    extendTruncatedNames(matches, text).map(({ original, position }) => original + position.start),
-  ).toEqual(['欧阳明月0', '欧阳明月7', '欧阳明14']);
-});
-
-test('variants of an organisation grow to the full name around them', () => {
-  const text = '北京甲乙科技有限公司与甲乙科技有限公司，付款人北京甲乙科技有限公司';
-  const full = matchIn(text, 'org_name', '北京甲乙科技有限公司');
-  const variant = (start: number) => ({
-    ...matchIn(text, 'org_name', '甲乙科技有限公司'),
-    position: { start, end: start + 8 },
-  });
-  const found = consolidateOrgVariants([full, variant(11), variant(text.lastIndexOf('甲乙'))], text);
-  expect(found.map(({ original, position }) => original + position.start)).toEqual([
-    '北京甲乙科技有限公司0',
-    '甲乙科技有限公司11',
-    '北京甲乙科技有限公司23',
-  ]);
 });
 
 test.each([

@@ -4,11 +4,9 @@ import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { isLegacyRuleMode } from '../detection-mode.ts';
 import { isModelMatch } from '../named-by-text/model-match.ts';
 import { isNameInText } from '../validators/name-span.ts';
 import { NameDetector } from '../validators/person-name.ts';
-import { applyFinalOrgBoundaryGate } from './boundary-repair.ts';
 import { dropContractNoise } from './contract-noise.ts';
 import { resolveOverlappingNameMatches } from './overlapping-names.ts';
 
@@ -51,8 +49,7 @@ export function finalizeDetectedTextMatches(
   documentType: string,
 ): PIIMatch[] {
   if (!Array.isArray(matches) || matches.length === 0) return matches;
-  const bounded = isLegacyRuleMode() ? applyFinalOrgBoundaryGate(matches) : matches;
-  const named = applyFinalEntityFpGate(bounded, text);
+  const named = applyFinalEntityFpGate(matches, text);
   const distinct = resolveOverlappingNameMatches(named);
   return dropContractNoise(distinct, text, documentType);
 }

@@ -1,11 +1,10 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { addNamedByText } from './named-by-text.ts';
+import { GUESSED_NAMES } from '../rule-mode/guesses/guessed-names.ts';
+import { addNamedByText, type NameFinders } from './named-by-text.ts';
 
-afterEach(() => vi.unstubAllEnvs());
-
-function found(text: string, matches: PIIMatch[] = []): string[] {
-  return addNamedByText(text, matches)
+function found(text: string, matches: PIIMatch[] = [], find?: NameFinders): string[] {
+  return addNamedByText(text, matches, {}, find)
     .toSorted((a, b) => a.position.start - b.position.start)
     .map(({ type, original, position }) => {
       expect(original).toBe(text.slice(position.start, position.end));
@@ -39,8 +38,7 @@ test.each([
   ['配偶同意提供担保，实际控制人应当在场，给儿子买婚房，常总，高总额', []],
   ['原告向本院提出申请，被告经传票传唤未到庭，董事会同意，原告方认为', []],
 ])('without the model: people whom %s shows', (text, names) => {
-  vi.stubEnv('NER_DIRECT', '0');
-  expect(found(text)).toEqual(names);
+  expect(found(text, [], GUESSED_NAMES)).toEqual(names);
 });
 
 test.each([
@@ -69,8 +67,7 @@ test.each([
   ['开户行贵州银行毕节七星关支行', ['+贵州银行毕节七星关支行']],
   ['该公司向银行借款，本公司和保险公司无关，文武的银行账户', []],
 ])('without the model: organisations that %s shows', (text, names) => {
-  vi.stubEnv('NER_DIRECT', '0');
-  expect(found(text)).toEqual(names);
+  expect(found(text, [], GUESSED_NAMES)).toEqual(names);
 });
 
 test('what the model is sure of is completed, and found again where the model missed it', () => {

@@ -4,64 +4,61 @@ import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import type { FormattingOptions } from '#main/entities/formatting-scan.ts';
 import { pageStartTest } from '#main/entities/must-redact/page-starts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { isLegacyRuleMode } from '../detection-mode.ts';
-import { findUnlabeledPlaces, settleAddresses } from './address-boundaries.ts';
+import { settleAddresses } from './address-boundaries.ts';
 import { findGivenNames } from './given-names.ts';
 import { findLatinShortForms } from './latin-short-forms.ts';
 import { settleNameBoundaries } from './name-boundaries.ts';
-import {
-  findLegalForms,
-  findNamedOrganisations,
-  settleOrganisations,
-  withKnownStarts,
-} from './named-organisations.ts';
-import { findLabelledPeople, findNamedPeople, withKnownEnds } from './named-people.ts';
-import { findDefinedShortForms, findOtherShortForms, withShortForms } from './org-short-forms.ts';
-import { findPlainNames } from './plain-names.ts';
+import { findLegalForms, settleOrganisations } from './named-organisations.ts';
+import { findLabelledPeople } from './named-people.ts';
+import { findDefinedShortForms, withShortForms } from './org-short-forms.ts';
+
+/** How names are found in the text itself. */
+export interface NameFinders {
+  organisations(text: string): PIIMatch[];
+  people(text: string): LongWork<PIIMatch[]>;
+  /** The matches, with the short forms that the text uses without defining them. */
+  withShortForms?(text: string, matches: PIIMatch[]): LongWork<PIIMatch[]>;
+  places?(text: string, matches: readonly PIIMatch[]): PIIMatch[];
+}
+
+/** Beside the model, rules that guess from surnames and endings would add more wrong findings than right ones. */
+const BESIDE_MODEL: NameFinders = { organisations: findLegalForms, people: findLabelledPeople };
 
 /** What the text itself says to be a name, whatever the model made of it. */
 export function addNamedByText(
   text: string,
   matches: PIIMatch[],
   options: FormattingOptions = {},
+  find?: NameFinders,
 ): PIIMatch[] {
-  return doAtOnce(namedByTextWork(text, matches, options));
+  return doAtOnce(namedByTextWork(text, matches, options, find));
 }
 
 export function* namedByTextWork(
   text: string,
   matches: PIIMatch[],
   options: FormattingOptions,
+  find = BESIDE_MODEL,
 ): LongWork<PIIMatch[]> {
   const crossesPage = pageStartTest(options.pageStarts);
   // No name runs from one page, paragraph or table cell into the next.
   const isInOnePlace = ({ original, position: { start, end } }: PIIMatch) =>
     !original.includes('\n') ||
     (!crossesPage(start, end) && options.canJoinStructuredValue?.(start, end) !== false);
-  // Beside the model, the rules that guess from surnames and endings add more wrong findings than right ones.
-  const guesses = isLegacyRuleMode();
-  const organisations = (guesses ? findNamedOrganisations(text) : findLegalForms(text)).filter(isInOnePlace);
+  const organisations = find.organisations(text).filter(isInOnePlace);
   yield;
   const withOrganisations = settleOrganisations(text, matches, organisations);
   yield;
-  const people = guesses
-    ? withKnownEnds(text, [...(yield* findNamedPeople(text)), ...(yield* findPlainNames(text))])
-    : yield* findLabelledPeople(text);
+  const people = yield* find.people(text);
   yield;
   const named = yield* settleNameBoundaries(text, withOrganisations, people);
   yield;
   const defined = withShortForms(named, findDefinedShortForms(text, named));
   yield;
-  const whole = guesses ? yield* withGuessedShortForms(text, defined) : defined;
+  const whole = find.withShortForms ? yield* find.withShortForms(text, defined) : defined;
   const latin = [...whole, ...findLatinShortForms(text, whole)];
   yield;
   const all = [...latin, ...(yield* findGivenNames(text, latin))];
   yield;
-  return settleAddresses(text, guesses ? [...all, ...findUnlabeledPlaces(text, all)] : all);
-}
-
-function* withGuessedShortForms(text: string, matches: PIIMatch[]): LongWork<PIIMatch[]> {
-  const shortForms = findOtherShortForms(text, matches);
-  yield;
-  return withKnownStarts(text, withShortForms(matches, shortForms));
+  return settleAddresses(text, [...all, ...(find.places?.(text, all) ?? [])]);
 }

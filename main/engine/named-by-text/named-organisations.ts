@@ -2,7 +2,6 @@
 // model often stops in the middle of a long name.
 
 import { wordsOf } from '#main/entities/dictionary.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isOrgFragment, isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
@@ -38,11 +37,9 @@ const LEGAL_FORM = new RegExp(
   )})(?:[（(](?:有限合伙|普通合伙|特殊普通合伙)[）)])?(?:(?:(?![与和及向在由的、])[\\u4e00-\\u9fa5]){0,14}?\\n?(?:(?![与和及向在由的、])[\\u4e00-\\u9fa5]){0,8}?${BRANCH}(?:营业部|营业室)?)?`,
   'g',
 );
-const OTHER_ENDING =
-  /(?:信用社|小学|中学|大学|学院|幼儿园|医院|餐馆|餐厅|饭店|饭庄|酒店|酒楼|茶楼|宾馆|旅社|超市|药店|养老院|敬老院|加油站|驾校|诊所|门诊部|研究院|研究所|设计院|科学院|商店|协会|商会|基金会|工程[处队]|营业部)(?![生前后内里外教管服]|[\u4e00-\u9fa5]{0,2}[路街道巷])/g;
-const LONGEST_STEM = 40;
+export const LONGEST_STEM = 40;
 /** Only a full line is broken inside a name; a short one ends with it. */
-const STEM = new RegExp(`(?:${CHARACTER}|(?<=[^\\n]{18}[\\u4e00-\\u9fa5])\\n(?=[\\u4e00-\\u9fa5]))+$`);
+export const STEM = new RegExp(`(?:${CHARACTER}|(?<=[^\\n]{18}[\\u4e00-\\u9fa5])\\n(?=[\\u4e00-\\u9fa5]))+$`);
 const BRANCH_END = new RegExp(`${BRANCH}$`);
 const BANK = /^(?:银行|农商行|信用)/;
 const KNOWN_BANK = new RegExp(BANKS.join('|'));
@@ -53,7 +50,7 @@ const BANK_NAME = new RegExp(
 const LATIN_COMPANY =
   /(?<![A-Za-z])(?:[A-Z][A-Za-z&'-]{0,30}[ ,]{1,2}){1,7}(?:Limited|LIMITED|(?:P(?:te|TE)\.? )?L(?:td|TD)\.?|LLC|LLP|GmbH|Inc\.?|INC\.?|Corporation|CORPORATION|Corp\.?|C[oO]\.?,? ?L(?:td|TD)\.?|PLC|S\.A\.|B\.V\.|Law (?:Firm|Offices?)|LAW (?:FIRM|OFFICES?))(?![A-Za-z])/g;
 
-const NO_NAME =
+export const NO_NAME =
   /^(?:本|该|贵|我|其|某|各|两|原审|当地|上述|涉案|案涉|用人|关联|物业|保险|担保|建筑|施工|股份|集团|责任)?(?:有限(?:责任)?公司|银行|经营部|服务部|工作室|公证处|(?:律师|会计师)事务所)$/;
 
 export function findLegalForms(text: string): PIIMatch[] {
@@ -80,51 +77,8 @@ export function findLegalForms(text: string): PIIMatch[] {
   return found;
 }
 
-export function findNamedOrganisations(text: string): PIIMatch[] {
-  const found = findLegalForms(text);
-  const known = new SpanIndex<TextSpan>();
-  for (const { position } of found) known.add(position, position);
-  for (const bank of findBanksOfBranches(text, found)) {
-    if (known.overlaps(bank.position)) continue;
-    known.add(bank.position, bank.position);
-    found.push(bank);
-  }
-  found.push(...findOtherOrganisations(text, known));
-  return found;
-}
-
-// 青禾银行芜湖镜湖支行, 青禾银行股份有限公司
-const BANK_OF_BRANCH = /^[\u4e00-\u9fa5]{2,8}?银行(?=[\u4e00-\u9fa5])/;
-
-/** 青禾银行 alone, where the text names one of its branches. */
-function findBanksOfBranches(text: string, organisations: readonly PIIMatch[]): PIIMatch[] {
-  const banks = new Set(organisations.flatMap(({ original }) => BANK_OF_BRANCH.exec(original) ?? []));
-  return [
-    ...findPatternMatches(
-      text,
-      [...banks].filter((bank) => !NO_NAME.test(bank)),
-    ).values(),
-  ]
-    .flat()
-    .map(({ start, end }) => orgMatch(text, { start, end }, 0.9, { source: 'role_line_org' }));
-}
-
-/** Schools, inns and shops have no legal form in their names, so something else has to show that one is named. */
-function findOtherOrganisations(text: string, known: SpanIndex<TextSpan>): PIIMatch[] {
-  const found: PIIMatch[] = [];
-  for (const { index, 0: ending } of text.matchAll(OTHER_ENDING)) {
-    const end = index + ending.length;
-    if (known.overlaps({ start: index, end })) continue;
-    const stem = STEM.exec(text.slice(Math.max(0, index - LONGEST_STEM), index))?.[0] ?? '';
-    const name = stem.slice(nameStart(stem));
-    if (!isProperName(name) || isUnbalanced(name)) continue;
-    found.push(orgMatch(text, { start: index - name.length, end }, 0.86, { source: 'role_line_org' }));
-  }
-  return found;
-}
-
 /** 老边, 宜昌市第一: two characters that make no word, or a place with its unit. */
-function isProperName(stem: string): boolean {
+export function isProperName(stem: string): boolean {
   if (stem.length < 2 || stem.length > 16 || /[这那该某哪几]/.test(stem)) return false;
   const parts = wordsOf(stem);
   const isSingle = (at: number) => parts[at]?.word.length === 1 && !isFunctionWord(parts[at].word, 0);
@@ -148,7 +102,7 @@ function isLocalBank(text: string, name: string, end: number): boolean {
   );
 }
 
-function isUnbalanced(name: string): boolean {
+export function isUnbalanced(name: string): boolean {
   return (name.match(/[（(]/g)?.length ?? 0) !== (name.match(/[）)]/g)?.length ?? 0);
 }
 
@@ -194,30 +148,6 @@ function besideSureFindings(text: string, shown: PIIMatch, sure: SpanIndex<PIIMa
   const isPlace = BEGINS_WITH_REGION.test(shown.original) && !BEGINS_WITH_REGION.test(inner.original);
   const span = { start: isPlace ? position.start : start, end: position.end };
   return orgMatch(text, span, inner.confidence, { ...shown.meta, ner: inner.meta.ner });
-}
-
-/** 湘江早晨尚欠炎陵黄桃合作社: what stands complete elsewhere shows where the name begins. */
-export function withKnownStarts(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const complete = new Map<string, number>();
-  for (const { type, original, position } of matches) {
-    const isComplete = type === 'org_name' && !/[\u4e00-\u9fa5]/.test(text.charAt(position.start - 1));
-    if (isComplete) complete.set(original, (complete.get(original) ?? 0) + 1);
-  }
-  return matches.map((match) => {
-    const { type, original, position } = match;
-    if (type !== 'org_name' || isSureFinding(match) || (complete.get(original) ?? 0) > 1) return match;
-    const cut = [...original].findIndex(
-      (_, at) => at > 1 && original.length - at > 3 && complete.has(original.slice(at)),
-    );
-    if (cut < 0 || BEGINS_WITH_REGION.test(original)) return match;
-    const name = original.slice(cut);
-    return {
-      ...match,
-      original: name,
-      masked: maskOrgNameStarContext(name),
-      position: { start: position.start + cut, end: position.end },
-    };
-  });
 }
 
 export function orgMatch(

@@ -23,7 +23,6 @@ import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isOneFigure } from '../amounts/amount-forms.ts';
 import { amountWork } from '../amounts/contract-amounts.ts';
-import { isLegacyRuleMode } from '../detection-mode.ts';
 import { namedByTextWork } from '../named-by-text/named-by-text.ts';
 import {
   NER_WINDOW,
@@ -67,11 +66,12 @@ export class BaseStrategy implements DetectionStrategy {
 
   /** What the rules alone find. */
   process(text: string, context: StrategyContext = {}): PIIMatch[] {
-    return doAtOnce(this.#ruleWork(text, context));
+    const structured = doAtOnce(structuredPiiWork(text, context));
+    const amounts = doAtOnce(findAmounts(text, structured, context));
+    return this.deduplicateMatches(mergeFormattingMatches(structured, amounts));
   }
 
   async processAsync(text: string, context: StrategyContext = {}): Promise<PIIMatch[]> {
-    if (isLegacyRuleMode()) return inTurns(this.#ruleWork(text, context), context);
     throwIfAborted(context.cancelSignal, CANCELLED_TEXT);
     const simplified = toSimplified(text);
     if (simplified === text) return this.#readWithModel(text, context);
@@ -101,28 +101,6 @@ export class BaseStrategy implements DetectionStrategy {
     const end = { processedTextEnd: text.length, totalTextLength: text.length };
     await report(context.onNerProgress, { matches, ...end });
     return matches;
-  }
-
-  *#ruleWork(text: string, context: StrategyContext): LongWork<PIIMatch[]> {
-    if (isLegacyRuleMode()) {
-      const found = this.deduplicateMatches(yield* this.legacyFindings(text, context));
-      yield;
-      return yield* namedByTextWork(text, found, context);
-    }
-    const structured = yield* structuredPiiWork(text, context);
-    const amounts = yield* findAmounts(text, structured, context);
-    return this.deduplicateMatches(mergeFormattingMatches(structured, amounts));
-  }
-
-  protected *legacyFindings(text: string, context: StrategyContext): LongWork<PIIMatch[]> {
-    const structured = yield* structuredPiiWork(text, context);
-    const amounts = yield* amountWork(withoutIdentifiers(text, structured));
-    return [...structured, ...amounts, ...this.applyTypeSpecificRules(text, context)];
-  }
-
-  /** What a kind of document needs beyond the common rules when the model isn't used. */
-  applyTypeSpecificRules(_text: string, _context: StrategyContext = {}): PIIMatch[] {
-    return [];
   }
 
   /**
@@ -232,7 +210,7 @@ const MONEY_BEFORE = /(?:[¥￥]|人民币)\s*$/;
 const MONEY_BEHIND = /^\s*[万亿]?元/;
 
 /** The text with its identifiers covered, so that no amount takes their digits. Nothing moves. */
-function withoutIdentifiers(text: string, found: readonly PIIMatch[]): string {
+export function withoutIdentifiers(text: string, found: readonly PIIMatch[]): string {
   const pieces: string[] = [];
   let done = 0;
   for (const { type, position } of found.toSorted((a, b) => a.position.start - b.position.start)) {

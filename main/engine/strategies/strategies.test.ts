@@ -1,19 +1,16 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { NerProgressUpdate } from '../ner/ner-direct.ts';
 import { setNerService } from '../ner/ner-service.ts';
 import type { NerClient, NerSpan } from '../ner/protocol.ts';
+import { GeneralStrategy } from '../rule-mode/strategies/general-strategy.ts';
+import { findLabeledNames } from '../rule-mode/strategies/labeled-names.ts';
+import { OfficialLetterStrategy } from '../rule-mode/strategies/official-letter-strategy.ts';
 import { BaseStrategy } from './base-strategy.ts';
 import { ContractStrategy } from './contract-strategy.ts';
-import { GeneralStrategy } from './general-strategy.ts';
 import { LegalDocumentStrategy } from './legal-document-strategy.ts';
-import { OfficialLetterStrategy } from './official-letter-strategy.ts';
 
-beforeEach(() => vi.stubEnv('NER_DIRECT', undefined));
-afterEach(() => {
-  vi.unstubAllEnvs();
-  setNerService(undefined);
-});
+afterEach(() => setNerService(undefined));
 
 /** Knows these words and nothing else. */
 function useModel(words: [NerSpan['type'], string, number?][], { ready = true } = {}) {
@@ -131,10 +128,8 @@ test('a traditional text is read in the characters of rules and model, and answe
 test('without the model a text fails, unless the rules are to do without it', async () => {
   useModel([], { ready: false });
   const letter = '签发人：李明，电话13812345678';
-  const strategy = new OfficialLetterStrategy();
-  await expect(strategy.processAsync(letter)).rejects.toThrow('NER 直出初始化失败');
-  vi.stubEnv('NER_DIRECT', '0');
-  expect(originals(await strategy.processAsync(letter))).toEqual(['李明', '13812345678']);
+  await expect(new BaseStrategy().processAsync(letter)).rejects.toThrow('NER 直出初始化失败');
+  expect(originals(await new OfficialLetterStrategy().processAsync(letter))).toEqual(['李明', '13812345678']);
 });
 
 test.each([
@@ -156,7 +151,6 @@ test.each([
 });
 
 test('by rules a general text gives its labelled fields and the certain findings of the model', async () => {
-  vi.stubEnv('NER_DIRECT', '0');
   const text =
     '联系人：张三先生，工作单位：华信科技有限公司。王小二明和欧阳小明住在平安路1号，另有李四、赵六。';
   const words: [NerSpan['type'], string, number?][] = [
@@ -190,16 +184,26 @@ test('by rules a general text gives its labelled fields and the certain findings
   expect(originals(await detect())).toEqual(['张三', '华信科技有限公司']);
 });
 
+test('labelled names are found once, with or without something behind them', () => {
+  const text = '签发人：李明，审批人: 王建国二〇二四年，签发人：原告，批准人张伟';
+  const found = findLabeledNames(text, ['签发人', '审批人', '批准人'], {
+    type: 'name_cn',
+    confidence: 0.9,
+    source: 'signer',
+  });
+  expect(found.map((match) => [match.original, match.position.start, match.confidence])).toEqual([
+    ['李明', 4, 0.9],
+    ['王建国二', 12, 0.88],
+    ['张伟', text.length - 2, 0.9],
+  ]);
+});
+
 test('texts that no one writes are read like any other', async () => {
   useModel([['name_cn', '张三']]);
-  const strategies = [new LegalDocumentStrategy(), new OfficialLetterStrategy(), new GeneralStrategy()];
-  for (const mode of ['1', '0']) {
-    vi.stubEnv('NER_DIRECT', mode);
-    for (const strategy of strategies) {
-      for (const text of ['', '张', '\ud800张三\udc00', '张\u200b三\u200d']) {
-        for (const { original, position } of await strategy.processAsync(text)) {
-          expect(text.slice(position.start, position.end)).toBe(original);
-        }
+  for (const strategy of [new BaseStrategy(), new OfficialLetterStrategy(), new GeneralStrategy()]) {
+    for (const text of ['', '张', '\ud800张三\udc00', '张\u200b三\u200d']) {
+      for (const { original, position } of await strategy.processAsync(text)) {
+        expect(text.slice(position.start, position.end)).toBe(original);
       }
     }
   }

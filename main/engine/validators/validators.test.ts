@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { extendAddressSpan, isAddressNoise } from './address-span.ts';
-import { findLabeledNames } from './labeled-names.ts';
 import { isOrgNameNoise, stripTitleBrackets } from './org-noise.ts';
 import { isPersonNameNoise, isValidPersonName, maskNameAfterFirst } from './person-name.ts';
 
@@ -28,20 +27,6 @@ test('a person name has a surname, a length and no word of another trade in it',
 test('name masks keep the first character, unless it is the whole name', () => {
   const masks = ['张三', '欧阳娜', '欧阳小明', '娜', ''].map(maskNameAfterFirst);
   expect(masks).toEqual(['张*', '欧**', '欧***', '*', '*']);
-});
-
-test('labelled names are found once, with or without something behind them', () => {
-  const text = '签发人：李明，审批人: 王建国二〇二四年，签发人：原告，批准人张伟';
-  const found = findLabeledNames(text, ['签发人', '审批人', '批准人'], {
-    type: 'name_cn',
-    confidence: 0.9,
-    source: 'signer',
-  });
-  expect(found.map((match) => [match.original, match.position.start, match.confidence])).toEqual([
-    ['李明', 4, 0.9],
-    ['王建国二', 12, 0.88],
-    ['张伟', text.length - 2, 0.9],
-  ]);
 });
 
 test.each([

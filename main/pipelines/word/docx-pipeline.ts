@@ -4,7 +4,7 @@ import { detectTableCellEntities } from '#main/canonical/tables/cells/cell-entit
 import { detectDocxNonAmountNumericCells } from '#main/canonical/tables/word/amount-exclusions.ts';
 import { placeCells } from '#main/canonical/tables/word/cell-places.ts';
 import type { TableCell } from '#main/canonical/tables/word/docx-tables.ts';
-import { finalizeDetectedTextMatches } from '#main/engine/finishing/match-filters.ts';
+import { cleanUp } from '#main/engine/detection-order.ts';
 import { finalizeOutputMatches } from '#main/engine/finishing/match-finalisation.ts';
 import { resolveOverlappingNameMatches } from '#main/engine/finishing/overlapping-names.ts';
 import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
@@ -81,7 +81,8 @@ interface DocxReading {
   imageScan: DocxImageScan;
   pictures: PictureReading;
   marks: VisualMarks;
-  canPropagateSpan: CompletionRun['canPropagateSpan'];
+  /** Whether a span stays inside one paragraph. */
+  canPropagateSpan: (start: number, end: number) => boolean;
 }
 
 interface TableFindings {
@@ -175,7 +176,7 @@ export class DocxPipeline {
     const placed = placeInRegions(found, reading);
     const named = resolveOverlappingNameMatches([...placed, ...marks.matches].filter(isNotPictureNoise));
     const wanted = options.imageOcrOnly ? named.filter(({ meta }) => meta?.region === 'image_ocr') : named;
-    const matches = finalizeOutputMatches(finalizeDetectedTextMatches(wanted, scanned.text, detection.type));
+    const matches = finalizeOutputMatches(cleanUp(wanted, run));
     options.onProgress?.({ type: 'page', percent: 94, message: detectionStageMessage('finalize') });
     const shadow = await runDocxAdapterShadow(structured.sidecar, fileName, bytes, scanned.text);
     return {
@@ -226,9 +227,7 @@ export class DocxPipeline {
     const run = this.#completionRun(task, reading, detection, tableFindings);
     const inText = inDocumentText(recognized, reading.scanned);
     const placed = placeInRegions(await completeDocxMatches(inText, run, 'one-pass'), reading);
-    const found = finalizeOutputMatches(
-      finalizeDetectedTextMatches(resolveOverlappingNameMatches(placed), text, detection.type),
-    );
+    const found = finalizeOutputMatches(cleanUp(resolveOverlappingNameMatches(placed), run));
     const matches = options.enablePseudonymization ? new Pseudonymizer().apply(found) : found;
     return {
       fileName,

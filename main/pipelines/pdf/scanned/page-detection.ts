@@ -1,22 +1,26 @@
 // The findings in the text and the tables of one scanned page, and what later pages add to them.
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
+import { doAtOnce } from '#main/base/long-work.ts';
 import { normalizeOcrDetectionText } from '#main/canonical/ocr-whitespace.ts';
 import { mergeVisualTableMatches } from '#main/canonical/tables/visual/visual-merge.ts';
 import { detectVisualTableEntities } from '#main/canonical/tables/visual/visual-table-entities.ts';
 import { propagateDocumentNameConsistency } from '#main/engine/consistency/name-consistency.ts';
-import { isLegacyRuleMode } from '#main/engine/detection-mode.ts';
-import { applyAddressLabelAnchors } from '#main/engine/finishing/address-anchors.ts';
-import { finalizeDetectedTextMatches } from '#main/engine/finishing/match-filters.ts';
+import {
+  anchorAddresses,
+  inOrder,
+  readOfficialLetter,
+  type StagePicks,
+  type StagesOfModes,
+} from '#main/engine/detection-order.ts';
 import { mapNormalizedMatchesToRawText } from '#main/engine/finishing/match-finalisation.ts';
-import { applyHighConfidenceRescanToMainChain } from '#main/engine/rescan/seed-rescan.ts';
-import type { StrategySelection } from '#main/engine/routing/document-type-router.ts';
-import { shouldApplyOfficialLetterPatterns } from '#main/engine/routing/official-letter-gate.ts';
+import type { DocumentTypeDetection } from '#main/engine/routing/document-type-router.ts';
+import { searchAgain } from '#main/engine/rule-mode/rule-mode.ts';
+import { runStages, type Stage, type StageRun } from '#main/engine/stages.ts';
 import {
   addedDocumentEntityOccurrences,
   completeDocumentEntityOccurrences,
   remapDocumentEntityReplacesSpans,
 } from '#main/entities/document-occurrences.ts';
-import { applyLawyerLetterPatterns } from '#main/entities/lawyer-letter/lawyer-letter-patterns.ts';
 import { supplementScannedOrgConsistency } from '#main/entities/organisations/document-org-consistency.ts';
 import { ocrLinesToLayoutTokens } from '#main/ocr/pages/layout-tokens.ts';
 import { mapScannedPositionMatch, type ScannedPageContext } from '#main/ocr/pages/match-location.ts';
@@ -35,40 +39,30 @@ interface DetectionText {
   pageNumber: number;
 }
 
-type PageStage = (
-  matches: PIIMatch[],
-  page: DetectionText & StrategySelection,
-  run: ScannedRun,
-) => PIIMatch[];
+interface PageRun extends StageRun {
+  page: DetectionText;
+  detection: DocumentTypeDetection;
+  document: ScannedRun;
+}
 
-const forceSkip: PageStage = (matches, _page, { engine }) => engine.applyWorkspaceForceSkip(matches);
+const readForm: Stage<PageRun> = (matches, { text, detection, document: { options, learned } }) => {
+  const found = applyEvidenceScreenshotPatterns(text, matches, detection, { hint: options.hint });
+  if (found.hinted) learned.routeHint = 'screenshot';
+  return found.matches;
+};
+const addKnownNames: Stage<PageRun> = (matches, { page, document }) =>
+  withKnownNames(matches, page, document);
 
-const PAGE_STAGES: readonly PageStage[] = [
-  (matches, page, run) =>
-    page.strategy.name === 'ContractStrategy' ? forceSkip(matches, page, run) : matches,
-  (matches, { text, detection }, { options, learned }) => {
-    const found = applyEvidenceScreenshotPatterns(text, matches, detection, { hint: options.hint });
-    if (found.hinted) learned.routeHint = 'screenshot';
-    return found.matches;
-  },
-  (matches, { text }, { engine }) => engine.applyLearnedWhitelist(text, matches),
-  (matches, { text, detection }, { fileName }) =>
-    detection.type === 'official_letter' && shouldApplyOfficialLetterPatterns(text, fileName)
-      ? applyLawyerLetterPatterns(text, matches)
-      : matches,
-  forceSkip,
-  (matches, page, run) =>
-    isLegacyRuleMode()
-      ? applyHighConfidenceRescanToMainChain(page.text, matches, page.detection.type, (list) =>
-          forceSkip(list, page, run),
-        )
-      : matches,
-  withKnownNames,
-  (matches, { text, detection }) => finalizeDetectedTextMatches(matches, text, detection.type),
-  withKnownOccurrences,
-  forceSkip,
-  (matches, { text }) => (isLegacyRuleMode() ? applyAddressLabelAnchors(matches, text) : matches),
-];
+const PICKS: StagePicks<PageRun> = {
+  sources: [readForm],
+  patterns: [readOfficialLetter],
+  agreement: [addKnownNames],
+  occurrences: (matches, { page, document }) => withKnownOccurrences(matches, page, document),
+};
+const STAGES: StagesOfModes<PageRun> = {
+  model: inOrder(PICKS),
+  rules: inOrder({ ...PICKS, agreement: [searchAgain, addKnownNames], finish: [anchorAddresses] }),
+};
 
 function withKnownNames(matches: PIIMatch[], { text, pageNumber }: DetectionText, { learned }: ScannedRun) {
   const withPeople = propagateDocumentNameConsistency(text, matches, learned.names, pageNumber);
@@ -117,16 +111,23 @@ export async function detectScannedPage(run: ScannedRun, context: ScannedPageCon
   const { text, pageNumber } = page;
   if (!text.trim()) return [];
   // A short page is searched like any other: a cover sheet holds little else than names.
-  const selection = learned.selection ?? engine.router.selectStrategy(text, fileName);
-  const { strategy, detection } = selection;
+  const { strategy, detection } = learned.selection ?? engine.router.selectStrategy(text, fileName);
   const totalPages = run.targetPages.length;
   const given = { pageNumber, totalPages, fullText: text, documentType: detection.type, hint, cancelSignal };
   const found = strategy.processAsync
     ? await strategy.processAsync(text, given)
     : strategy.process(text, given);
-  const finished = PAGE_STAGES.reduce(
-    (matches, stage) => stage(matches, { ...page, ...selection }, run),
-    found,
+  const documentType = detection.type;
+  const finished = doAtOnce(
+    runStages(STAGES[engine.detectionMode], found, {
+      engine,
+      text,
+      fileName,
+      documentType,
+      page,
+      detection,
+      document: run,
+    }),
   );
   return withTableFindings(toRawText(finished, page), context, run);
 }

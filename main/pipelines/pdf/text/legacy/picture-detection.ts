@@ -3,10 +3,17 @@ import { doInTurns } from '#main/base/long-work.ts';
 import { detectRelationDiagramEntities } from '#main/canonical/tables/diagrams/equity-diagrams.ts';
 import { mergeVisualTableMatches } from '#main/canonical/tables/visual/visual-merge.ts';
 import { detectVisualTableEntities } from '#main/canonical/tables/visual/visual-table-entities.ts';
-import { isLegacyRuleMode } from '#main/engine/detection-mode.ts';
-import { finalizeDetectedTextMatches } from '#main/engine/finishing/match-filters.ts';
+import {
+  addLearned,
+  anchorAddresses,
+  cleanUp,
+  dropSkipped,
+  readOfficialLetter,
+  type StagesOfModes,
+} from '#main/engine/detection-order.ts';
 import type { StrategySelection } from '#main/engine/routing/document-type-router.ts';
-import { runStages } from '#main/engine/stages.ts';
+import { searchAgain } from '#main/engine/rule-mode/rule-mode.ts';
+import { runStages, type StageRun } from '#main/engine/stages.ts';
 import {
   addedDocumentEntityOccurrences,
   completeDocumentEntityOccurrences,
@@ -15,10 +22,14 @@ import {
 } from '#main/entities/document-occurrences.ts';
 import { ocrLinesToLayoutTokens } from '#main/ocr/pages/layout-tokens.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { LEGACY_RULE_STAGES, TASK_RULE_STAGES } from '../detection/mask-stage.ts';
 import { runStrategy } from '../detection/run-strategy.ts';
 import { type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
 import { mapMatchToPagePicture, type RecognizedPage } from './picture-boxes.ts';
+
+const STAGES: StagesOfModes = {
+  model: [addLearned, dropSkipped],
+  rules: [addLearned, readOfficialLetter, dropSkipped, searchAgain, anchorAddresses],
+};
 
 export class PictureDetection {
   readonly #run: TextPdfRun;
@@ -49,10 +60,7 @@ export class PictureDetection {
     if (ofDiagrams.length > 0) {
       matches = mergeVisualTableMatches(matches, { matches: ofDiagrams, amountExclusions: [] }).matches;
     }
-    matches = this.#complete(
-      page,
-      finalizeDetectedTextMatches(matches, text, this.#selection.detection.type),
-    );
+    matches = this.#complete(page, cleanUp(matches, this.#stageRun(text)));
     this.#pages.push({ page, matches });
     return matches.map((match) => mapMatchToPagePicture(match, page));
   }
@@ -77,11 +85,15 @@ export class PictureDetection {
     const documentType = this.#selection.detection.type;
     const context = { pageNumber: frame.pageNumber, totalPages, documentType };
     const found = await runStrategy(run, this.#selection.strategy, text, context);
-    const stages = isLegacyRuleMode() ? [...TASK_RULE_STAGES, ...LEGACY_RULE_STAGES] : TASK_RULE_STAGES;
-    const work = runStages(stages, found, { engine: run.engine, fileName: run.fileName, text, documentType });
+    const work = runStages(STAGES[run.engine.detectionMode], found, this.#stageRun(text));
     const matches = await doInTurns(work, () => throwIfCancelled(run));
     this.#memo.set(text, structuredClone(matches));
     return matches;
+  }
+
+  #stageRun(text: string): StageRun {
+    const { engine, fileName } = this.#run;
+    return { engine, fileName, text, documentType: this.#selection.detection.type };
   }
 
   #complete({ text, frame }: RecognizedPage, matches: PIIMatch[]): PIIMatch[] {

@@ -1,16 +1,18 @@
 import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
-import { extractPartyListNames, isSuspectSplitName } from '#main/entities/people/party-list-names.ts';
+import { propagateNameConsistency } from '#main/engine/consistency/name-consistency.ts';
+import { propagateOrgConsistency } from '#main/engine/consistency/org-consistency.ts';
+import { finalizeDetectedTextMatches } from '#main/engine/finishing/match-filters.ts';
+import { maskMainChainEntity } from '#main/engine/finishing/match-masks.ts';
+import { findEveryOccurrence } from '#main/engine/text/literal-occurrences.ts';
+import { SpanIndex } from '#main/engine/text/span-index.ts';
+import { textAround } from '#main/engine/text/text-windows.ts';
 import { literalPattern } from '#main/entities/word-matching.ts';
 import type { PIIMatch, SourceChainStep, TextSpan } from '#shared/entities/pii-match.ts';
-import { detectKinshipAndRoleNames, propagateNameConsistency } from '../consistency/name-consistency.ts';
-import { backfillGlossaryAbbreviations } from '../consistency/org-abbreviations.ts';
-import { propagateOrgConsistency } from '../consistency/org-consistency.ts';
-import { consolidateOrgVariants, extendTruncatedNames } from '../finishing/match-extension.ts';
-import { finalizeDetectedTextMatches } from '../finishing/match-filters.ts';
-import { maskMainChainEntity } from '../finishing/match-masks.ts';
-import { findEveryOccurrence } from '../text/literal-occurrences.ts';
-import { SpanIndex } from '../text/span-index.ts';
-import { textAround } from '../text/text-windows.ts';
+import { applyFinalOrgBoundaryGate } from '../completion/boundary-repair.ts';
+import { backfillGlossaryAbbreviations } from '../completion/glossary-abbreviations.ts';
+import { detectKinshipAndRoleNames } from '../completion/kinship-names.ts';
+import { consolidateOrgVariants, extendTruncatedNames } from './match-extension.ts';
+import { extractPartyListNames, isSuspectSplitName } from './party-list-names.ts';
 import {
   extractHighConfidenceSeeds,
   type HighConfidenceSeed,
@@ -38,16 +40,7 @@ export type MatchFilter = (matches: PIIMatch[]) => PIIMatch[];
 // The rescan inside the main chain
 
 /** Closes the gaps that the detectors left, then runs the consistency passes and the final clean-up again. */
-export function applyHighConfidenceRescanToMainChain(
-  text: string,
-  matches: PIIMatch[],
-  documentType: string,
-  filter: MatchFilter,
-): PIIMatch[] {
-  return doAtOnce(mainChainRescanWork(text, matches, documentType, filter));
-}
-
-export function* mainChainRescanWork(
+export function* applyHighConfidenceRescanToMainChain(
   text: string,
   matches: PIIMatch[],
   documentType: string,
@@ -58,7 +51,7 @@ export function* mainChainRescanWork(
     (current) => backfillGlossaryAbbreviations(current, text, documentType),
     (current) => detectKinshipAndRoleNames(current, text),
     (current) => propagateNameConsistency(current, text),
-    (current) => finalizeDetectedTextMatches(current, text, documentType),
+    (current) => finalizeDetectedTextMatches(applyFinalOrgBoundaryGate(current), text, documentType),
   ];
   let current = yield* rescanWork(text, matches, documentType, filter);
   for (const pass of passes) {

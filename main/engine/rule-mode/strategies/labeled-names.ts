@@ -1,6 +1,6 @@
+import { isPlausibleNameToken, maskNameAfterFirst } from '#main/engine/validators/person-name.ts';
 import { literalPattern } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { isPlausibleNameToken, maskNameAfterFirst } from './person-name.ts';
 
 const CONTEXT_LENGTH = 20;
 /** A name that only follows a label, with nothing to end it, is a little less certain. */

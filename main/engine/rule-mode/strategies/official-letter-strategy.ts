@@ -1,12 +1,12 @@
 // Letters, notices and decisions of authorities and companies. Their people and organisations stand in fixed places,
-// which these rules know; they are used when the name model isn't.
+// which these rules know.
 
+import { isPlausibleNameToken, maskNameAfterFirst } from '#main/engine/validators/person-name.ts';
 import { words } from '#main/entities/word-matching.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { findLabeledNames, isNearStart } from '../validators/labeled-names.ts';
-import { isPlausibleNameToken, maskNameAfterFirst } from '../validators/person-name.ts';
-import { BaseStrategy } from './base-strategy.ts';
+import { findLabeledNames, isNearStart } from './labeled-names.ts';
+import { RuleStrategy } from './rule-strategy.ts';
 
 const OFFICIAL_ORG_SUFFIXES: readonly string[] = words(`
   有限责任公司 股份有限公司 有限公司 集团有限公司 集团 银行 人民政府 发展和改革委员会 委员会 商务局 教育局 人民检察院 检察院
@@ -108,7 +108,7 @@ const PLACE_RULES: readonly PlaceRule[] = [
 
 const TITLE_INSIDE = /^.*?(?:证据移送清单|调取证据通知书|立案决定书|通知书|决定书)/;
 
-export class OfficialLetterStrategy extends BaseStrategy {
+export class OfficialLetterStrategy extends RuleStrategy {
   override readonly name = 'OfficialLetterStrategy';
 
   override applyTypeSpecificRules(text: string): PIIMatch[] {

@@ -1,11 +1,11 @@
+import { isJudgmentLike } from '#main/engine/routing/judgment-text.ts';
+import { SpanIndex } from '#main/engine/text/span-index.ts';
+import { textAround } from '#main/engine/text/text-windows.ts';
+import { maskNameAfterFirst } from '#main/engine/validators/person-name.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { endsWithAny, includesAny, words } from '#main/entities/word-matching.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { isJudgmentLike } from '../routing/judgment-text.ts';
-import { SpanIndex } from '../text/span-index.ts';
-import { textAround } from '../text/text-windows.ts';
-import { maskNameAfterFirst } from '../validators/person-name.ts';
 
 /** A judgment names its parties before this point. */
 const HEAD_LENGTH = 4200;

@@ -1,6 +1,6 @@
+import { maskMainChainEntity } from '#main/engine/finishing/match-masks.ts';
+import { findContainers } from '#main/engine/text/literal-occurrences.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { findContainers } from '../text/literal-occurrences.ts';
-import { maskMainChainEntity } from './match-masks.ts';
 
 const MIN_FULL_NAME = 3;
 const MIN_FULL_ORG = 6;

@@ -1,7 +1,7 @@
+import { findContainers } from '#main/engine/text/literal-occurrences.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { findContainers } from '../text/literal-occurrences.ts';
 import { findFullNames } from './full-name-definitions.ts';
 import { hasLikelySurnamePrefix, NAME_BLACKLIST_PATTERNS, RESCAN_BLACKLIST } from './seed-word-lists.ts';
 

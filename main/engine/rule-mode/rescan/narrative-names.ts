@@ -1,4 +1,4 @@
-import { NON_PERSON_NAME_WORDS } from './non-person-name-words.ts';
+import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
 import { withoutPartyRole } from './party-name-cleaning.ts';
 
 /** A stretch of the text with the person names found in it. */

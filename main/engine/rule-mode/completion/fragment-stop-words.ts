@@ -1,4 +1,4 @@
-import { words } from '../word-matching.ts';
+import { words } from '#main/entities/word-matching.ts';
 
 /**
  * Pieces of ordinary words that begin with a surname (费用, 时间, 方式) or that stand around names. A candidate

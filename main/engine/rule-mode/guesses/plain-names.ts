@@ -2,11 +2,11 @@
 // make no word, and words begin and end around them.
 
 import type { LongWork } from '#main/base/long-work.ts';
+import { isName, nameMatch } from '#main/engine/named-by-text/named-people.ts';
+import { personNameEnd } from '#main/engine/validators/name-span.ts';
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { personNameEnd } from '../validators/name-span.ts';
-import { isName, nameMatch } from './named-people.ts';
 
 const CONFIDENCE = 0.86;
 const WINDOW = 10;

@@ -1,7 +1,7 @@
+import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
+import { includesAny } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { includesAny } from '../word-matching.ts';
 import { STOP_FRAGMENTS, STOP_PHRASES } from './fragment-stop-words.ts';
-import { isPlausibleShortName, matchSurname } from './surnames.ts';
 
 export interface FragmentRecomposerOptions {
   /** Nothing is done without it. */

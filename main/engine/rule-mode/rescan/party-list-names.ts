@@ -1,9 +1,9 @@
-import { findPatternMatches } from '../literal-finder.ts';
-import { normalizeForMatch } from '../normalize-for-match.ts';
-import { endsWithAny, literalPattern, words } from '../word-matching.ts';
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
+import { endsWithAny, literalPattern, words } from '#main/entities/word-matching.ts';
 import { findNarrativeNameLists, isPartyName, type PartyNameBlock } from './narrative-names.ts';
 import { nameInListPiece } from './party-name-cleaning.ts';
-import { matchSurname } from './surnames.ts';
 
 /** Of two words that begin alike the one that comes first in the list is taken. */
 const PARTY_ROLE_WORDS = words(`

@@ -1,4 +1,4 @@
-import { endsWithAny, words } from '../word-matching.ts';
+import { endsWithAny, words } from '#main/entities/word-matching.ts';
 
 const PARTIES = '原告|被告|上诉人|被上诉人|申请人|被申请人|案外人|第三人';
 

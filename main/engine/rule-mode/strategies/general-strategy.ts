@@ -1,7 +1,18 @@
-// Texts of no known kind. Without the full reading by the name model only labelled fields and the model's most certain
-// findings count.
+// Texts of no known kind. Labelled fields count, and of the name model, where there is one, the most certain findings.
 
 import type { LongWork } from '#main/base/long-work.ts';
+import { detectAmounts } from '#main/engine/amounts/contract-amounts.ts';
+import { namedByTextWork } from '#main/engine/named-by-text/named-by-text.ts';
+import { namesSomething } from '#main/engine/ner/ner-direct.ts';
+import { getNerService } from '#main/engine/ner/ner-service.ts';
+import type { NerClient, NerSpan } from '#main/engine/ner/protocol.ts';
+import { inTurns, type StrategyContext } from '#main/engine/strategies/base-strategy.ts';
+import { SpanIndex } from '#main/engine/text/span-index.ts';
+import {
+  hasCompoundSurname,
+  isValidPersonName,
+  maskNameAfterFirst,
+} from '#main/engine/validators/person-name.ts';
 import { structuredPiiWork } from '#main/entities/formatting-scan.ts';
 import { isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
@@ -9,15 +20,8 @@ import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
-import { detectAmounts } from '../amounts/contract-amounts.ts';
-import { isLegacyRuleMode } from '../detection-mode.ts';
-import { namedByTextWork } from '../named-by-text/named-by-text.ts';
-import { namesSomething } from '../ner/ner-direct.ts';
-import { getNerService } from '../ner/ner-service.ts';
-import type { NerClient, NerSpan } from '../ner/protocol.ts';
-import { SpanIndex } from '../text/span-index.ts';
-import { hasCompoundSurname, isValidPersonName, maskNameAfterFirst } from '../validators/person-name.ts';
-import { BaseStrategy, inTurns, type StrategyContext } from './base-strategy.ts';
+import { GUESSED_NAMES } from '../guesses/guessed-names.ts';
+import { RuleStrategy } from './rule-strategy.ts';
 
 const READY_WITHIN_MS = 3000;
 const FIELD_CONFIDENCE = 0.96;
@@ -32,20 +36,13 @@ const EXPLICIT_NAME_FIELD_PATTERN =
 const EXPLICIT_ORG_FIELD_PATTERN =
   /(?:单位名称|公司名称|机构名称|工作单位|任职单位|用人单位|所属单位|发文机关)[：:]\s*([\u4e00-\u9fa5A-Za-z0-9（）()·]{3,50})(?=$|[\s，,。；;])/g;
 
-export class GeneralStrategy extends BaseStrategy {
+export class GeneralStrategy extends RuleStrategy {
   override readonly name = 'GeneralStrategy';
-  private client: NerClient | undefined;
-
-  constructor() {
-    super();
-    if (isLegacyRuleMode()) this.startModel();
-  }
+  private readonly client = startModel();
 
   override async processAsync(text: string, context: StrategyContext = {}): Promise<PIIMatch[]> {
-    if (!isLegacyRuleMode()) return super.processAsync(text, context);
-    const client = this.startModel();
-    const ruleMatches = await inTurns(this.legacyFindings(text, context), context);
-    const modelMatches = await readWithModel(text, client);
+    const ruleMatches = await inTurns(this.findByRules(text, context), context);
+    const modelMatches = await readWithModel(text, this.client);
     const taken = new Map<string, SpanIndex>();
     for (const { type, position } of ruleMatches) {
       if (!taken.has(type)) taken.set(type, new SpanIndex());
@@ -53,25 +50,23 @@ export class GeneralStrategy extends BaseStrategy {
     }
     const free = modelMatches.filter(({ type, position }) => !taken.get(type)?.overlaps(position));
     const found = this.deduplicateMatches([...ruleMatches, ...free]);
-    return inTurns(namedByTextWork(text, found, context), context);
+    return inTurns(namedByTextWork(text, found, context, GUESSED_NAMES), context);
   }
 
   override applyTypeSpecificRules(text: string): PIIMatch[] {
     return [...findExplicitFields(text), ...detectAmounts(text)];
   }
 
-  protected override *legacyFindings(text: string, context: StrategyContext): LongWork<PIIMatch[]> {
+  protected override *findByRules(text: string, context: StrategyContext): LongWork<PIIMatch[]> {
     return [...(yield* structuredPiiWork(text, context)), ...this.applyTypeSpecificRules(text)];
   }
+}
 
-  private startModel(): NerClient {
-    if (!this.client) {
-      this.client = getNerService();
-      // Whether it came up shows when a text needs it.
-      this.client.init().catch(() => undefined);
-    }
-    return this.client;
-  }
+function startModel(): NerClient {
+  const client = getNerService();
+  // Whether it came up shows when a text needs it.
+  client.init().catch(() => undefined);
+  return client;
 }
 
 function findExplicitFields(text: string): PIIMatch[] {

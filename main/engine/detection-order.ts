@@ -1,0 +1,86 @@
+// The order of detection, for every kind of document: what happens to the findings of a text between its first reading
+// and the finished ones. Each kind picks the named stages that it needs, and adds what only it knows, such as its tables.
+
+import { documentOccurrenceWork } from '#main/entities/document-occurrences.ts';
+import { applyLawyerLetterPatterns } from '#main/entities/lawyer-letter/lawyer-letter-patterns.ts';
+import { withoutRepeatedLabel } from '#shared/entities/masked-text.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { propagateOrgConsistency } from './consistency/org-consistency.ts';
+import type { DetectionMode } from './detection-mode.ts';
+import { applyAddressLabelAnchors } from './finishing/address-anchors.ts';
+import { finalizeDetectedTextMatches } from './finishing/match-filters.ts';
+import { withFinalMask } from './finishing/match-masks.ts';
+import { splitMatchToGranular } from './granular-split/granular-split.ts';
+import { detectDocumentType } from './granular-split/split-document-type.ts';
+import { shouldApplyOfficialLetterPatterns } from './routing/official-letter-gate.ts';
+import { withoutSentences } from './rule-mode/rule-mode.ts';
+import type { Stage, StageRun } from './stages.ts';
+
+export interface StagePicks<Run> {
+  /** What was found beside the text: in tables, in the fields of a form. */
+  sources?: readonly Stage<Run>[];
+  /** Rules for one type of document. */
+  patterns?: readonly Stage<Run>[];
+  /** Makes the findings agree: what one place shows to be a name is one everywhere. */
+  agreement: readonly Stage<Run>[];
+  occurrences?: Stage<Run>;
+  finish?: readonly Stage<Run>[];
+}
+
+export type StagesOfModes<Run = StageRun> = Readonly<Record<DetectionMode, readonly Stage<Run>[]>>;
+
+export function inOrder<Run extends StageRun>(picks: StagePicks<Run>): readonly Stage<Run>[] {
+  const { sources = [], patterns = [], agreement, occurrences = completeOccurrences, finish = [] } = picks;
+  return [
+    ...sources,
+    addLearned,
+    ...patterns,
+    dropSkipped,
+    ...agreement,
+    cleanUp,
+    occurrences,
+    dropSkipped,
+    ...finish,
+  ];
+}
+
+/** What the user told the application always to find. */
+export const addLearned: Stage = (matches, { engine, text }) => engine.applyLearnedWhitelist(text, matches);
+
+/** What the user told the application to leave alone. */
+export const dropSkipped: Stage = (matches, { engine }) => engine.applyWorkspaceForceSkip(matches);
+
+export const readOfficialLetter: Stage = (matches, { text, fileName, documentType }) =>
+  documentType === 'official_letter' && shouldApplyOfficialLetterPatterns(text, fileName)
+    ? applyLawyerLetterPatterns(text, matches)
+    : matches;
+
+export const anchorAddresses: Stage = (matches, { text }) => applyAddressLabelAnchors(matches, text);
+
+export const spreadOrganisations: Stage = (matches, { text, documentType, pageStarts, canPropagateSpan }) =>
+  propagateOrgConsistency(matches, text, documentType, { allowJudgment: true, pageStarts, canPropagateSpan });
+
+/** Roads that bring in or split findings afterwards run it once more at their end. */
+export function cleanUp(matches: PIIMatch[], { engine, text, documentType }: StageRun): PIIMatch[] {
+  const bounded = engine.detectionMode === 'rules' ? withoutSentences(matches) : matches;
+  return finalizeDetectedTextMatches(bounded, text, documentType);
+}
+
+const completeOccurrences: Stage = (matches, { text, canPropagateSpan }) =>
+  documentOccurrenceWork(text, matches, { canPropagateSpan });
+
+export const maskFinally: Stage = (matches, { text }) =>
+  matches.map((match) => {
+    const { masked, ...rest } = withFinalMask(match);
+    return { ...rest, masked: withoutRepeatedLabel(masked, text, match.position.start) };
+  });
+
+export const splitMatches: Stage = function* (matches, { text }) {
+  const documentType = detectDocumentType(text);
+  const pieces: PIIMatch[] = [];
+  for (const match of matches) {
+    pieces.push(...splitMatchToGranular(match, text, documentType));
+    yield;
+  }
+  return pieces;
+};

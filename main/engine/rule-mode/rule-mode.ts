@@ -1,0 +1,60 @@
+// The rule mode, for NER_DIRECT=0: in place of the name model, older rules guess names from surnames, roles and endings, and
+// search the text again for what they have found. What only this mode needs stands in this folder, and this is its door.
+
+import { environment } from '#platform/environment.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { propagateNameConsistency } from '../consistency/name-consistency.ts';
+import { propagateOrgConsistency } from '../consistency/org-consistency.ts';
+import { resolveOverlappingNameMatches } from '../finishing/overlapping-names.ts';
+import type { Stage } from '../stages.ts';
+import { applyFinalOrgBoundaryGate } from './completion/boundary-repair.ts';
+import { FragmentRecomposer } from './completion/fragment-recomposer.ts';
+import { backfillGlossaryAbbreviations } from './completion/glossary-abbreviations.ts';
+import { detectKinshipAndRoleNames } from './completion/kinship-names.ts';
+import { applyPrimaryPartyConsistency } from './completion/party-consistency.ts';
+import { applyHighConfidenceRescanToMainChain } from './rescan/seed-rescan.ts';
+import { GeneralStrategy } from './strategies/general-strategy.ts';
+import { OfficialLetterStrategy } from './strategies/official-letter-strategy.ts';
+import { RuleStrategy } from './strategies/rule-strategy.ts';
+
+export function ruleModeStrategies() {
+  return {
+    legal: new RuleStrategy(),
+    letter: new OfficialLetterStrategy(),
+    general: new GeneralStrategy(),
+  };
+}
+
+/** Organisations without the sentence around them that a rule took along. */
+export function withoutSentences(matches: PIIMatch[]): PIIMatch[] {
+  return applyFinalOrgBoundaryGate(matches);
+}
+
+export const recomposeNames: Stage = (matches, { engine, text, documentType }) => {
+  if (documentType === 'other' || !engine.featureFlags.fragmentRecomposer) return matches;
+  const debug = environment.DEBUG_MASK === '1';
+  const options = { enabled: true, maxAdd: 150, requireContext: true, debug };
+  try {
+    return [...matches, ...FragmentRecomposer(text, matches, options)];
+  } catch {
+    // It only adds to what was found: a text is worth more without it than no result at all.
+    return matches;
+  }
+};
+
+/** Looks for what was found with confidence in the whole text again. */
+export const searchAgain: Stage = (matches, { engine, text, documentType }) =>
+  applyHighConfidenceRescanToMainChain(text, matches, documentType, (list) =>
+    engine.applyWorkspaceForceSkip(list),
+  );
+
+export const COMPLETE_NAMES: readonly Stage[] = [
+  (matches, { text, documentType }) => applyPrimaryPartyConsistency(matches, text, documentType),
+  (matches, { text, documentType, canPropagateSpan }) =>
+    propagateOrgConsistency(matches, text, documentType, { canPropagateSpan }),
+  (matches, { text, documentType }) => backfillGlossaryAbbreviations(matches, text, documentType),
+  (matches, { text }) => detectKinshipAndRoleNames(matches, text),
+  (matches, { text }) => propagateNameConsistency(matches, text),
+  (matches) => resolveOverlappingNameMatches(matches),
+  searchAgain,
+];
