@@ -55,8 +55,8 @@ async function takeWholeRoad(): Promise<void> {
       if (!source.success) return { success: false, error: source.error };
       const { sourceRef } = source;
       const detection = (await detectOnly({ sourceRef, enabledRules: [] })) as DetectOnlyResult;
-      const { matches, _tempDocxPath } = detection;
-      const answer = await apply({ sourceRef, matches, _tempDocxPath, outputPath: paths.masked });
+      const { matches } = detection;
+      const answer = await apply({ sourceRef, matches, outputPath: paths.masked });
       // The rest of the answer is long, and the page has it already.
       return answer.success ? { success: true } : { success: false, error: answer.error };
     },

@@ -36,16 +36,16 @@ const CONTRACT = makeDocx({
 });
 const stored = (name: string) => readFileSync(join('tests', 'documents', 'word', name));
 
+const KILLED = 'tavrin-work-99999999-killed';
+
 let app: TestApp;
 let folder: string;
-let jobs: string;
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'tavrin-legacy-'));
-  jobs = join(folder, 'morvek-legacy-office');
   // What a back end that was killed has left.
-  mkdirSync(join(jobs, 'job-99999999-killed'), { recursive: true });
-  writeFileSync(join(jobs, 'job-99999999-killed', 'source.doc'), '慕容雪燕');
+  mkdirSync(join(folder, KILLED));
+  writeFileSync(join(folder, KILLED, 'source.doc'), '慕容雪燕');
   app = await startTestApp({ env: { TMPDIR: folder } });
 });
 
@@ -55,7 +55,7 @@ afterAll(async () => {
 });
 
 test('the start sweeps the job of a killed back end', async () => {
-  await expect.poll(() => readdirSync(jobs)).toEqual([]);
+  await expect.poll(() => readdirSync(folder)).not.toContain(KILLED);
 });
 
 const holds = (bytes: Buffer, text: string): boolean =>
@@ -87,7 +87,7 @@ test.concurrent.for([
 
   const sourceRef = await registerFile(app.page, join(own, name + extension));
   expect(sourceRef.legacyOffice).toMatchObject({ extension, engine: 'libreoffice' });
-  const { matches, _tempDocxPath } = await app.page.evaluate(
+  const { matches } = await app.page.evaluate(
     (request) => window.pelno!.desensitization.detectOnly(request) as Promise<DetectOnlyResult>,
     { sourceRef, enabledRules: [] },
   );
@@ -95,7 +95,6 @@ test.concurrent.for([
     requestId: `apply ${sourceRef.id}`,
     sourceRef,
     matches,
-    _tempDocxPath,
     outputDir: own,
   });
   expect(answer).toMatchObject({
@@ -107,10 +106,10 @@ test.concurrent.for([
   const masked = readFileSync((answer as ApplySuccess).outputPath);
   expect(masked.subarray(0, 8)).toEqual(original.subarray(0, 8));
   expect(holds(masked, kept)).toBe(true);
-  const secrets = [...gone, ...matches.map((match) => match.original), 'morvek-legacy-office'];
+  const secrets = [...gone, ...matches.map((match) => match.original), 'tavrin-work'];
   expect(secrets.filter((text) => holds(masked, text))).toEqual([]);
 });
 
 test('no job is left', () => {
-  expect(readdirSync(jobs)).toEqual([]);
+  expect(readdirSync(folder).filter((name) => name.startsWith('tavrin-work-'))).toEqual([]);
 });

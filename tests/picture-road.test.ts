@@ -133,5 +133,8 @@ test('bad files end in a text for the user, the next picture works, and no copy 
   expect((await detect('网图.jpg', turned)).found.error).toContain('WebP');
   // A picture without any text still has its marks.
   expect((await detect('码.png', code)).found.matches).toMatchObject([{ type: 'qr_code' }]);
-  expect(readdirSync(join(temp, '.morvek-cache')).filter((name) => name.startsWith('picture-'))).toEqual([]);
+  const copies = readdirSync(temp, { recursive: true, encoding: 'utf8' }).filter((name) =>
+    name.endsWith('.png'),
+  );
+  expect(copies).toEqual([]);
 });

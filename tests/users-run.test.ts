@@ -95,7 +95,7 @@ test.skipIf(process.platform !== 'linux')(
       outputDir,
     });
     const sourceRef = await registerFile(page, DOCUMENT);
-    const { matches, _tempDocxPath } = await page.evaluate(
+    const { matches } = await page.evaluate(
       (request) => window.pelno!.desensitization.detectOnly(request) as Promise<DetectOnlyResult>,
       { sourceRef, enabledRules: [] },
     );
@@ -104,7 +104,6 @@ test.skipIf(process.platform !== 'linux')(
       requestId: 'apply',
       sourceRef,
       matches,
-      _tempDocxPath,
       outputDir,
     });
     expect(answer).toMatchObject({ success: true, result: { _formatPreserved: true } });
@@ -119,8 +118,8 @@ test.skipIf(process.platform !== 'linux')(
     const withPicture = await page.evaluate(
       async (request) => {
         const { detectOnly, apply } = window.pelno!.desensitization;
-        const { matches, _tempDocxPath } = (await detectOnly(request)) as DetectOnlyResult;
-        return apply({ ...request, matches, _tempDocxPath });
+        const { matches } = (await detectOnly(request)) as DetectOnlyResult;
+        return apply({ ...request, matches });
       },
       { requestId: 'picture', sourceRef: illustratedRef, enabledRules: [], outputDir },
     );

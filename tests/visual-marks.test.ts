@@ -41,10 +41,10 @@ test('a face and a QR code in a Word picture are masked, also in a photo that is
     makeDocx({ body: ['见下图。', paragraph(picture('media/image1.jpeg'))], parts: { [part]: photo } }),
   );
   const { sourceRef, detection } = await detect(file, ['visual_face', 'visual_qr_code']);
-  const { matches, _tempDocxPath } = detection;
+  const { matches } = detection;
   expect(matches.map(({ type }) => type)).toEqual(['face', 'qr_code']);
 
-  const request = { requestId: 'marks', sourceRef, matches, _tempDocxPath, outputDir: folder };
+  const request = { requestId: 'marks', sourceRef, matches, outputDir: folder };
   const answer = await app.page.evaluate((each) => window.pelno!.desensitization.apply(each), request);
   expect(answer).toMatchObject({ success: true });
   const stored = readDocx(readFileSync((answer as ApplySuccess).outputPath)).bytes(part)!;

@@ -1,6 +1,6 @@
 // Text in the picture of a Word file on its way through the application. The exported picture is read again.
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -43,12 +43,11 @@ test.each([
       (request) => window.pelno!.desensitization.detectOnly(request) as Promise<DetectOnlyResult>,
       { sourceRef, enabledRules: [], recognizeDocxImages },
     );
-    const { _tempDocxPath } = detection;
     const { matches } = recognizeDocxImages
       ? detection
       : await app.page.evaluate(
           (request) => window.pelno!.desensitization.recognizeDocxImages(request) as Promise<DocxImageResult>,
-          { sourceRef, enabledRules: [], _tempDocxPath },
+          { sourceRef, enabledRules: [] },
         );
     expect(matches.map(({ original }) => original)).toEqual([NAME, PHONE]);
 
@@ -56,7 +55,6 @@ test.each([
       requestId: when,
       sourceRef,
       matches,
-      _tempDocxPath,
       outputDir: folder,
     });
     expect(answer).toMatchObject({ success: true, result: { _formatPreserved: true } });
@@ -77,9 +75,12 @@ test('a picture counts as checked when its text was reviewed, not when a box was
     (request) => window.pelno!.desensitization.detectOnly(request) as Promise<DetectOnlyResult>,
     { sourceRef, enabledRules: [], recognizeDocxImages: true },
   );
-  // Like a reopened review, these requests name no copy of a detection.
+  // Like a reopened review, this source has not been searched.
+  const reopened = join(folder, 'reopened again.docx');
+  copyFileSync(file, reopened);
+  const reopenedRef = await registerFile(app.page, reopened);
   const unchecked = async (review: Pick<DesensitizationApplyRequest, 'matches' | 'reviewDocumentText'>) => {
-    const request = { sourceRef, outputDir: mkdtempSync(join(folder, 'out-')), ...review };
+    const request = { sourceRef: reopenedRef, outputDir: mkdtempSync(join(folder, 'out-')), ...review };
     const answer = await app.page.evaluate((sent) => window.pelno!.desensitization.apply(sent), request);
     expect(answer).toMatchObject({ success: true, result: { _formatPreserved: true } });
     return (answer as ApplySuccess).result.uncheckedImages;

@@ -2,7 +2,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import type {
   ApplyAnswer,
@@ -80,11 +80,8 @@ const detect = (sourceRef: SourceRef): Promise<DetectOnlyResult> =>
   );
 
 /** Takes all findings as reviewed. */
-function applyRequest(
-  sourceRef: SourceRef,
-  { matches, _tempDocxPath }: DetectOnlyResult,
-): DesensitizationApplyRequest {
-  return { requestId: `apply ${sourceRef.id}`, sourceRef, matches, _tempDocxPath, outputDir: folder };
+function applyRequest(sourceRef: SourceRef, { matches }: DetectOnlyResult): DesensitizationApplyRequest {
+  return { requestId: `apply ${sourceRef.id}`, sourceRef, matches, outputDir: folder };
 }
 
 test.each([
@@ -192,13 +189,4 @@ test('an answer that the page missed is fetched, and the reports tell what was d
   expect(texts).toHaveLength(3);
   for (const text of texts) expect(text).not.toMatch(/司马云飞|13812345678/);
   expect(texts.join('')).toContain('1 张图片未经检查');
-});
-
-test('quitting leaves no copy of the documents that were open', async () => {
-  await detect(await register('收条.docx', makeDocx({ body: ['收款人：司马云飞'] })));
-  const { userData } = app;
-  onTestFinished(() => rmSync(userData, { recursive: true, force: true }));
-  expect(readdirSync(join(userData, 'docx-cache'))).not.toEqual([]);
-  await app.stop({ keepData: true });
-  expect(readdirSync(userData)).not.toContain('docx-cache');
 });

@@ -59,6 +59,7 @@ interface DetectionDiagnostics {
 export interface DetectOnlyResult extends DetectionDiagnostics {
   success: boolean;
   error?: string;
+  errorCode?: string;
   originalText?: string;
   matches: PIIMatch[];
   route?: MaterialRouteRecord;
@@ -83,8 +84,6 @@ export interface DetectOnlyResult extends DetectionDiagnostics {
   docxStructuredInput?: DocxStructuredInput;
   docxImageScan?: DocxImageScan;
   unexaminedContent?: UnexaminedContent;
-  /** The copy that the export goes on with. */
-  _tempDocxPath?: string;
   ocrImageInfos: DocxOcrImageInfo[];
 
   // Markdown
@@ -106,9 +105,7 @@ export interface SealCheckResult {
   sealWarning?: string;
 }
 
-export interface RecognizeDocxImagesRequest extends EngineRequest {
-  _tempDocxPath?: string;
-}
+export type RecognizeDocxImagesRequest = EngineRequest;
 
 export interface DocxImageResult extends Omit<DetectionDiagnostics, 'minimalDetectionResult'> {
   success: true;

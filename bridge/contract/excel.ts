@@ -189,7 +189,7 @@ interface TableRestoreStats {
 
 export type RestoredTable = { inputPath: string } & (
   | { success: true; outputPath: string; stats: TableRestoreStats }
-  | { success: false; canceled?: true; error?: string }
+  | { success: false; canceled?: true; error?: string; error_type?: string }
 );
 
 export interface TableRestoreOutcome {

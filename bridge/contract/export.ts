@@ -73,7 +73,6 @@ export interface DesensitizationApplyRequest {
   _exportAsDocx?: boolean;
 
   // Word
-  _tempDocxPath?: string;
   /** What was recognised in the pictures; of a reopened review the back end knows nothing else. */
   ocrImageInfos?: readonly DocxOcrImageInfo[];
   removeHeaderFooter?: boolean;

@@ -47,7 +47,7 @@ export interface ImageReviewRequests {
     request: OcrSearchRequest,
   ):
     | { success: true; results: OcrSearchHit[]; checkedPageNumbers: number[] }
-    | { success: false; error: string };
+    | { success: false; error: string; errorCode?: 'OCR_PAGES_MISSING' };
   'image-review:get-ocr-page'(
     request: OcrPageRequest,
   ): { success: true; page: OcrPage } | { success: false; page: null };

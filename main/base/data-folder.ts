@@ -16,18 +16,18 @@ export function isDataFolderCode(code: string | undefined): boolean {
   return code === 'DATA_DISK_FULL' || code === 'DATA_FOLDER_LOCKED';
 }
 
-export async function inDataFolder<Result>(write: () => Promise<Result>): Promise<Result> {
+/** `folder`: another one that the user hasn't chosen either, for temporary files. */
+export async function inDataFolder<Result>(write: () => Promise<Result>, folder?: string): Promise<Result> {
   try {
     return await write();
   } catch (error) {
-    throw asDataFolderError(error);
+    throw asDataFolderError(error, folder);
   }
 }
 
 /** Of whatever has another reason than the disk, nothing changes. */
-export function asDataFolderError(error: unknown): unknown {
+export function asDataFolderError(error: unknown, folder = getUserDataPath()): unknown {
   if (error instanceof DataFolderError) return error;
-  const folder = getUserDataPath();
   for (let at = error; isObject(at); at = at.cause) {
     // A write may also fail because its source can't be read.
     if (at.syscall === 'read' || !textOf(at.path || folder).startsWith(folder)) return error;

@@ -1,5 +1,7 @@
 // What recognition answers for one image, whichever engine read it, and what a caller may ask of it.
 import type { OcrEngineFallback } from '#bridge/contract/ocr.ts';
+import type { PdfOcrFailureReason } from '#bridge/contract/pdf-detection.ts';
+import { type CodedError, codedError, codeOf } from '#shared/errors.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
 
 /** Four corners in pixels of the image: top left, top right, bottom right, bottom left. */
@@ -78,6 +80,23 @@ export function ocrMetaOf(texts: readonly OcrLine[]): OcrResultMeta {
     total_lines: texts.length,
     avg_confidence: Math.round(confidence * 10_000) / 10_000,
   };
+}
+
+const UNAVAILABLE: readonly unknown[] = ['OCR_RUNTIME_UNAVAILABLE', 'OCR_FALLBACK_UNAVAILABLE', 'ENOENT'];
+
+/** From a failed result to an error. */
+export function ocrError(
+  { error, error_type }: Pick<OcrImageResult, 'error' | 'error_type'>,
+  text = 'OCR识别失败',
+): CodedError {
+  return codedError(error_type || 'OCR_FAILED', error || text);
+}
+
+/** As the page tells it. */
+export function ocrFailureReason(error: unknown): Exclude<PdfOcrFailureReason, 'render'> {
+  const code = codeOf(error);
+  if (code === 'OCR_TIMEOUT' || code === 'PDF_TIMEOUT') return 'timeout';
+  return UNAVAILABLE.includes(code) ? 'unavailable' : 'recognition';
 }
 
 export function failedOcrResult(imagePath: string, error: string, errorType?: string): OcrImageResult {

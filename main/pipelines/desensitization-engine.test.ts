@@ -6,6 +6,7 @@ import { DetectionResultCache, lookupOcrPagesForBuffer } from '#main/ocr/pages/d
 import { runDocxTask } from '#main/office/docx-thread.ts';
 import { DocxCompatibilityError } from '#main/office/reading/docx-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
 import { DesensitizationEngine } from './desensitization-engine.ts';
 import { EngineFactory } from './engine-factory.ts';
 
@@ -211,13 +212,8 @@ describe('the route of a file', () => {
     [new DocxCompatibilityError('ENCRYPTED', '已加密'), 'FILE_ENCRYPTED', '已加密'],
     [new DocxCompatibilityError('TEXT_EMPTY', '空'), 'TEXT_EMPTY', '空'],
     [new DocxCompatibilityError('INVALID_PACKAGE', '坏'), 'FILE_INVALID', '坏'],
-    [new Error('No password given'), 'FILE_ENCRYPTED', 'No password given'],
+    [codedError('PDF_ENCRYPTED', '已加密'), 'FILE_ENCRYPTED', '已加密'],
     [new Error('EIO'), 'FILE_READ_FAILED', 'EIO'],
-    [
-      new Error("Can't find end of central directory"),
-      'FILE_INVALID',
-      '无法读取该 Word/WPS 文档：文件格式无效、扩展名不正确或内容已损坏。',
-    ],
   ])('fails with a code for %s', async (failure, errorCode, error) => {
     vi.mocked(runDocxTask).mockRejectedValueOnce(failure);
     expect(await routeOf('a.docx')).toMatchObject({ success: false, errorCode, error });

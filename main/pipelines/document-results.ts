@@ -21,6 +21,7 @@ export interface DocumentResult {
   matches: PIIMatch[];
   processingTime: number;
   error?: string;
+  errorCode?: string;
   originalText?: string;
   desensitizedText?: string;
   route?: MaterialRoute;

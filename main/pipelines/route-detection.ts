@@ -6,7 +6,7 @@ import { DocxCompatibilityError } from '#main/office/reading/docx-error.ts';
 import { PdfProcessor } from '#main/pdf/text/pdf-processor.ts';
 import { PdfTypeClassifier } from '#main/pdf/text/pdf-type-classifier.ts';
 import type { DocumentType } from '#shared/document-type.ts';
-import { messageOf } from '#shared/errors.ts';
+import { codeOf, messageOf } from '#shared/errors.ts';
 import { resolveInputDocumentKind } from '#shared/file-kinds.ts';
 import type { DocumentKind } from './document-options.ts';
 import { readPdfRouteText } from './pdf/pdf-entry.ts';
@@ -19,7 +19,6 @@ export type RouteAnswer =
 
 /** The beginning of a document tells its type; only a Word file has to be read whole. */
 const MAX_ROUTE_CHARS = 6000;
-const UNREADABLE_ZIP = /end of central directory|is this a zip file|jszip|not a zip|invalid zip/i;
 
 async function readRouteText(kind: DocumentKind, bytes: Uint8Array, fileName: string): Promise<string> {
   if (kind === 'docx') return runDocxTask('routeText', { bytes });
@@ -60,25 +59,14 @@ export async function detectRouteOnly(
     });
     return { success: true, route, processingTime: elapsed() };
   } catch (error) {
-    return { success: false, ...describeReadError(error), processingTime: elapsed() };
+    const failure = { error: messageOf(error, 'route-only 检测失败'), errorCode: readErrorCode(error) };
+    return { success: false, ...failure, processingTime: elapsed() };
   }
 }
 
-function describeReadError(error: unknown): { error: string; errorCode: RouteErrorCode } {
-  const message = messageOf(error, 'route-only 检测失败');
-  const isUnreadableZip = UNREADABLE_ZIP.test(message);
-  return {
-    error: isUnreadableZip ? '无法读取该 Word/WPS 文档：文件格式无效、扩展名不正确或内容已损坏。' : message,
-    errorCode: readErrorCode(error, message, isUnreadableZip),
-  };
-}
-
-function readErrorCode(error: unknown, message: string, isUnreadableZip: boolean): RouteErrorCode {
-  const docxCode = error instanceof DocxCompatibilityError && error.code;
-  if (docxCode) {
-    if (docxCode === 'ENCRYPTED') return 'FILE_ENCRYPTED';
-    return docxCode === 'TEXT_EMPTY' ? 'TEXT_EMPTY' : 'FILE_INVALID';
-  }
-  if (/password|encrypted|加密/i.test(message)) return 'FILE_ENCRYPTED';
-  return isUnreadableZip ? 'FILE_INVALID' : 'FILE_READ_FAILED';
+function readErrorCode(error: unknown): RouteErrorCode {
+  const code = codeOf(error);
+  if (code === 'ENCRYPTED' || code === 'PDF_ENCRYPTED') return 'FILE_ENCRYPTED';
+  if (code === 'TEXT_EMPTY') return code;
+  return error instanceof DocxCompatibilityError ? 'FILE_INVALID' : 'FILE_READ_FAILED';
 }

@@ -6,7 +6,6 @@ import {
   addCleanupPath,
   expireFolderSessions,
   recordApplyReceipt,
-  removeCleanupPath,
   resolveRequestId,
   type ServiceState,
 } from './service-state.ts';
@@ -63,8 +62,6 @@ it('notes files to delete only for requests that run', () => {
   addCleanupPath(state.requests, 'a', '  ');
   addCleanupPath(state.requests, 'unknown', '/tmp/y');
   expect([...cleanupPaths]).toEqual(['/tmp/x']);
-  removeCleanupPath(state.requests, 'a', '/tmp/x');
-  expect(cleanupPaths.size).toBe(0);
 });
 
 it('makes an id for a request without one', () => {

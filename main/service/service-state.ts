@@ -119,10 +119,6 @@ export function addCleanupPath(requests: RequestRegistry, requestId: string, pat
   if (trimmed) requests.get(requestId)?.cleanupPaths.add(trimmed);
 }
 
-export function removeCleanupPath(requests: RequestRegistry, requestId: string, path: string): void {
-  requests.get(requestId)?.cleanupPaths.delete(path.trim());
-}
-
 /** Called first by every channel that works with a folder session. */
 export function expireFolderSessions({
   folderScanSessions,

@@ -2,7 +2,7 @@
 // use go away.
 import { appendCrashLog } from '#main/base/crash-log.ts';
 import { disposeAll } from '#main/base/disposables.ts';
-import { removeTempFilesSync } from '#main/office/masking/temp-files.ts';
+import { removeOwnWorkFolders } from '#main/base/work-folders.ts';
 import type { SourceRegistry } from '#main/service/sources/source-registry.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
@@ -29,6 +29,8 @@ function beforeQuitCleanup(services: ShutdownServices): void {
 }
 
 export function registerShutdown(services: ShutdownServices): void {
+  // Whatever still writes there has been ended by then.
+  process.once('exit', () => removeOwnWorkFolders());
   let isEnding = false;
   // A quit that was held begins anew, but everything has been stopped by then.
   app.on('before-quit', () => isEnding || beforeQuitCleanup(services));
@@ -36,7 +38,6 @@ export function registerShutdown(services: ShutdownServices): void {
     isEnding = true;
     disposeAll();
     services.sources.disposeSync();
-    removeTempFilesSync();
     event.preventDefault();
     const quit = () => app.quit();
     services.stopAssistants().then(quit, quit);

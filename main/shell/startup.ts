@@ -4,7 +4,6 @@ import { basename, join } from 'node:path';
 import { type AiCollabEntry, registerAiCollab } from '#main/aicollab/control/register-ai-collab.ts';
 import { asDataFolderError, DataFolderError } from '#main/base/data-folder.ts';
 import { getDebugLogger } from '#main/base/debug-logger.ts';
-import { removeLeftoverFoldersSync } from '#main/base/leftovers.ts';
 import { getFeedbackPath, getUserDataPath } from '#main/base/paths.ts';
 import { removeUnfinishedFiles } from '#main/base/unfinished-files.ts';
 import { disposeNerService, getSharedNerService } from '#main/engine/ner/ner-service.ts';
@@ -147,7 +146,6 @@ async function startServices(ocr: OcrServices): Promise<void> {
     disposeNerService,
     disposeAllPdfRenderClients,
     () => legacyOffice.cancelAll(),
-    removeLeftoverFoldersSync,
     () => sweepInstallation(updates.isInstalling() || updater.installsAtQuit()),
   ];
   const stopAssistants = async () => assistants?.stop();

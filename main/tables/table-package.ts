@@ -6,14 +6,18 @@ import { openRangedZip } from '#main/base/zip/ranged-zip.ts';
 import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
 import { ZipError } from '#main/base/zip/zip-error.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
-import { codedError } from '#shared/errors.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { excelSourceFormat, isExcelInput } from '#shared/tables/table-format.ts';
 import type { FormulaPlan, TableBook, TableRestoreCounts, TableSheet } from '#shared/tables/workbook.ts';
-import { CSV_CELL_LIMIT_TEXT, csvFormatError, readCsv } from './csv/read-csv.ts';
+import { csvFormatError, readCsv } from './csv/read-csv.ts';
 import { formulaPlan } from './formulas/formula-plan.ts';
 import { type CellQueues, type RestoreMappings, restoredTable } from './output/restore.ts';
-import { TABLE_CANCELLED_TEXT } from './table-limits.ts';
+import {
+  MAX_ARCHIVE_ENTRIES,
+  memoryLimit,
+  TABLE_CANCELLED_TEXT,
+  TABLE_MEMORY_LIMITS,
+} from './table-limits.ts';
 import {
   type CellBlock,
   NO_PARTS,
@@ -26,18 +30,9 @@ import {
 import { readXlsx } from './xlsx/read-xlsx.ts';
 import type { SharedStringRecord } from './xlsx/shared-strings.ts';
 
-const MAX_SOURCE_BYTES = 128 * 1024 ** 2;
-const MAX_CELLS = 200_000;
-/** Of cells, and of shared strings: a small archive can unpack to enough of either to fill the memory. */
-const MAX_IN_WORKBOOK = 1_000_000;
+const { sourceBytes, expandedBytes, sheetCells, bookRecords } = TABLE_MEMORY_LIMITS;
 const CHUNK_BYTES = 65_536;
-const ZIP_LIMITS = { maxEntries: 30_000, maxTotalBytes: 512 * 1024 ** 2 };
-const TOO_LARGE = '工作簿解压后的内容超过首期容量限制';
-const ZIP_TEXTS: Record<string, string> = {
-  ZIP_TOO_MANY_ENTRIES: TOO_LARGE,
-  ZIP_TOO_LARGE: TOO_LARGE,
-  ZIP_UNSAFE_NAME: '工作簿文件路径无效',
-};
+const ZIP_LIMITS = { maxEntries: MAX_ARCHIVE_ENTRIES, maxTotalBytes: expandedBytes };
 
 export interface TablePackageOptions {
   csvDelimiter?: string;
@@ -53,11 +48,6 @@ interface TableRestoreResult extends TableRestoreCounts {
 export interface TablePackage extends TableSource {
   formulaPlan(entities: readonly TableEntity[]): Promise<FormulaPlan>;
   restore(mappings: RestoreMappings, options?: { cellQueues?: CellQueues }): Promise<TableRestoreResult>;
-}
-
-/** Whether the table was only refused for its size, and can be opened on disk. */
-export function isSizeRefusal(error: unknown): boolean {
-  return error instanceof Error && /20 万|容量限制|128 MB/.test(error.message);
 }
 
 export async function openTablePackage(
@@ -126,12 +116,12 @@ async function openCsv(
   { csvDelimiter }: TablePackageOptions,
 ): Promise<Opened> {
   if (source.size === 0) throw csvFormatError('CSV 文件为空，请选择包含表格内容的文件');
-  if (source.size > MAX_SOURCE_BYTES) throw csvFormatError('CSV 超过首期 128 MB 导入上限');
+  if (source.size > sourceBytes) memoryLimit();
   const coding = await readCsv(source, book, {
     delimiter: csvDelimiter,
     onRows(sheet, rows) {
       keep(sheet, rows);
-      if (book.cellCount > MAX_CELLS) throw csvFormatError(CSV_CELL_LIMIT_TEXT);
+      if (book.cellCount > sheetCells) memoryLimit();
     },
   });
   return { ...coding, ...NO_PARTS, formulaNames: [] };
@@ -143,7 +133,7 @@ async function openXlsx(
   keep: Keep,
   { onSheetProgress }: TablePackageOptions,
 ): Promise<Opened> {
-  if (source.size > MAX_SOURCE_BYTES) throw new Error('工作簿超过首期 128 MB 导入上限');
+  if (source.size > sourceBytes) memoryLimit();
   const strings: SharedStringRecord[] = [];
   let cellCount = 0;
   try {
@@ -158,18 +148,17 @@ async function openXlsx(
     const formulaNames = await readXlsx(parts, book, {
       strings: {
         add(records) {
-          if (strings.push(...records) > MAX_IN_WORKBOOK) throw new Error(TOO_LARGE);
+          if (strings.push(...records) > bookRecords) memoryLimit();
         },
         get: (index) => strings[index],
       },
       onRows(sheet, rows) {
         for (const { cells } of rows) cellCount += cells.length;
-        // Beyond the limit the cells are only counted, for the message.
-        if (cellCount <= MAX_CELLS) keep(sheet, rows);
+        if (cellCount > sheetCells) memoryLimit();
+        keep(sheet, rows);
       },
       onSheetRead(_sheet, read, declared) {
-        if (cellCount > MAX_CELLS) throw sheetCellLimit(cellCount);
-        if (book.cellCount > MAX_IN_WORKBOOK) throw new Error(TOO_LARGE);
+        if (book.cellCount > bookRecords) memoryLimit();
         cellCount = 0;
         onSheetProgress?.(read, declared);
       },
@@ -177,12 +166,10 @@ async function openXlsx(
     return { ...parts, formulaNames };
   } catch (cause) {
     if (!(cause instanceof ZipError)) throw cause;
-    throw new Error(ZIP_TEXTS[cause.code] ?? '无法读取 XLSX；请确认文件未加密且格式正确', { cause });
+    if (cause.code === 'ZIP_TOO_LARGE' || cause.code === 'ZIP_TOO_MANY_ENTRIES') memoryLimit();
+    const isOddName = cause.code === 'ZIP_UNSAFE_NAME';
+    throw new Error(isOddName ? '工作簿文件路径无效' : '无法读取 XLSX；请确认文件未加密且格式正确', {
+      cause,
+    });
   }
-}
-
-function sheetCellLimit(cellCount: number): Error {
-  const count = (cellCount / 10_000).toFixed(cellCount % 10_000 === 0 ? 0 : 1);
-  const text = `本工作表共 ${count} 万个已存储单元格，超过单表 20 万上限；请拆分该工作表后分次导入`;
-  return codedError('SHEET_CELL_LIMIT', text, { issue: { cellCount } });
 }

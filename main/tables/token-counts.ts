@@ -1,7 +1,8 @@
 import { Readable } from 'node:stream';
 import type { TableFormat } from '#shared/tables/table-format.ts';
 import { countTableTokens } from './output/count-tokens.ts';
-import { isSizeRefusal, openTablePackage } from './table-package.ts';
+import { isMemoryLimit } from './table-limits.ts';
+import { openTablePackage } from './table-package.ts';
 import { TableWorkerClient } from './worker/table-worker-client.ts';
 
 /** How often each pseudonym token stands in the values of a table of any size. */
@@ -15,7 +16,7 @@ export async function tableTokenCounts(
   try {
     return await countTableTokens(await openTablePackage(fileName, bytes), tokens);
   } catch (error) {
-    if (!isSizeRefusal(error)) throw error;
+    if (!isMemoryLimit(error)) throw error;
   }
   const client = await TableWorkerClient.openStream(
     fileName,

@@ -4,7 +4,7 @@ import { mkdir, readFile, stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
-import { messageOf } from '#shared/errors.ts';
+import { codeOf, messageOf } from '#shared/errors.ts';
 import { explainFileError, MaskingError } from './lib/masking-error.ts';
 import { restoreDocx } from './lib/restore/restoration.ts';
 import { type RestorePlan, readRestorePlan } from './lib/restore/restore-plan.ts';
@@ -69,7 +69,7 @@ async function restore({ input, output, mapping }: CommandLine) {
       success: false,
       error: `假名还原失败: ${messageOf(error)}`,
       error_type: 'PROCESSING_ERROR',
-      ...(isExplained && { error_code: error.code }),
+      error_code: codeOf(error),
     };
   }
 }

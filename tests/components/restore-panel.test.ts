@@ -121,7 +121,10 @@ test('after a start with an open confirmation the back end still knows the count
 
 test('a failed round waits for the user, who may give it another folder first', async () => {
   const job = roundOf('docx', { status: 'restore_failed' });
-  const outcomes = [{ success: false, error: 'EACCES: permission denied' }, success()].values();
+  const outcomes = [
+    { success: false, error: 'EACCES: permission denied', error_type: 'EACCES' },
+    success(),
+  ].values();
   const { page, calls, emitted, setProps } = await opens(job, {
     'pseudonym:restore-docx': () => outcomes.next().value as RestoreAnswer,
     'ai-collab:retry-restore': () => ({ success: true, job }),

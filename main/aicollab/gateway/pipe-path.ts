@@ -2,8 +2,8 @@
 import { randomBytes } from 'node:crypto';
 import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isRunning } from '#main/base/leftovers.ts';
 import { getSafeTempDir } from '#main/base/paths.ts';
+import { isRunning } from '#main/base/work-folders.ts';
 
 /** The shortest limit of a socket's path is 104 bytes, on macOS. */
 const MOST_PATH_BYTES = 100;

@@ -9,7 +9,7 @@ import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { messageOf } from '#shared/errors.ts';
+import { codedError, messageOf } from '#shared/errors.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { ROLES } from '../named-by-text/person-roles.ts';
 import { isAddressNoise } from '../validators/address-span.ts';
@@ -66,7 +66,7 @@ export async function startNerReading(
   cancelSignal?: AbortSignal,
 ): Promise<NerReading> {
   const client = await getSharedNerService().catch(() => null);
-  if (!client) throw new Error(UNAVAILABLE);
+  if (!client) throw codedError('NER_UNAVAILABLE', UNAVAILABLE);
   const answers: Promise<NerPrediction>[] = [];
   for (const start of windowStarts) {
     const ask = () => {
@@ -128,7 +128,8 @@ async function answerOf(answer: NerReading['answer'], window: number, start: num
   } catch (error) {
     if (isAbortError(error)) throw error;
     const cause = messageOf(error);
-    throw new Error(`NER 直出分块推理失败（offset=${start}）：${cause}`, { cause: error });
+    const text = `NER 直出分块推理失败（offset=${start}）：${cause}`;
+    throw codedError('NER_WINDOW_FAILED', text, { cause: error });
   }
 }
 

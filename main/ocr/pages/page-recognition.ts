@@ -1,11 +1,11 @@
 // Reads the picture of a page or of a region: at full size, and once more smaller when that fails.
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { imageLibrary } from '#main/base/image-library.ts';
-import { getSafeTempDir } from '#main/base/paths.ts';
-import { codedError, messageOf } from '#shared/errors.ts';
+import { inWorkFolder } from '#main/base/work-folders.ts';
+import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type { Rect, Size, SourceCharBox } from '#shared/geometry/boxes.ts';
-import { failedOcrResult, type OcrImageResult } from '../ocr-result.ts';
+import { failedOcrResult, type OcrImageResult, ocrError } from '../ocr-result.ts';
 import {
   type PreparedOcrImage,
   rescaleOcrBoxes,
@@ -121,7 +121,7 @@ export async function recognizePageImage(
     return await recognizeFile(runner, stem, page, PAGE_RETRY, cancelSignal);
   } catch (error) {
     rethrowCancellation(error, cancelSignal);
-    return failedOcrResult(`${stem}.png`, messageOf(error));
+    return failedOcrResult(`${stem}.png`, messageOf(error), codeOf(error));
   } finally {
     await Promise.allSettled(['.png', FULL.ending, PAGE_RETRY.ending].map((ending) => rm(stem + ending)));
   }
@@ -133,14 +133,13 @@ export async function recognizePdfRegionForTools(
   width: number,
   height: number,
 ): Promise<OcrRegionLine[]> {
-  const folder = await mkdtemp(join(getSafeTempDir(), 'ocr-tools-'));
-  const stem = join(folder, 'region');
-  const read = async (attempt: Attempt) => {
-    const { success, texts, error } = await recognizeFile(runner, stem, { width, height }, attempt);
-    if (!success) throw codedError('OCR_INCOMPLETE', error || 'OCR_INCOMPLETE');
-    return texts.filter(({ text }) => text.trim());
-  };
-  try {
+  return inWorkFolder(async (folder) => {
+    const stem = join(folder, 'region');
+    const read = async (attempt: Attempt) => {
+      const result = await recognizeFile(runner, stem, { width, height }, attempt);
+      if (!result.success) throw ocrError(result, 'OCR_INCOMPLETE');
+      return result.texts.filter(({ text }) => text.trim());
+    };
     await writeFile(`${stem}.png`, png);
     const lines = await read(FULL).catch(() => read(REGION_RETRY));
     return lines.map(({ text, confidence, charBoxes, bbox: corners }) => {
@@ -148,9 +147,7 @@ export async function recognizePdfRegionForTools(
       if (!bbox) throw codedError('OCR_GEOMETRY_INCOMPLETE', 'OCR_GEOMETRY_INCOMPLETE');
       return { text, bbox, confidence, ...(charBoxes && { charBoxes }) };
     });
-  } finally {
-    await rm(folder, { recursive: true, force: true }).catch(() => {});
-  }
+  });
 }
 
 async function recognizeFile(

@@ -1,4 +1,5 @@
 // Whether a script's answer is a result at all, and whether it is good enough to keep.
+import { codeOf, messageOf } from '#shared/errors.ts';
 import { isRecord, numberOf, textOf } from '#shared/unknown-values.ts';
 import { failedOcrResult, type OcrImageResult } from '../ocr-result.ts';
 import { repairGarbledOcrResult } from './garbled-text.ts';
@@ -36,11 +37,11 @@ export function validateBatchResults(answer: unknown, imagePaths: readonly strin
   return answer.map((item, index) => readOcrResult(item, imagePaths[index]));
 }
 
-const RESOURCE_GATE = /^\[OCR_RESOURCE_GATE:\w+\] /;
+const RESOURCE_GATE = 'OCR_RESOURCE_GATE';
 
 /** Why this machine reads no pictures at all; nothing for a failure of another kind. */
-export function resourceGateReason(failure: string): string | undefined {
-  return RESOURCE_GATE.test(failure) ? failure.replace(RESOURCE_GATE, '') : undefined;
+export function resourceGateReason(error: unknown): string | undefined {
+  return codeOf(error) === RESOURCE_GATE ? messageOf(error).replace(/^\[\S+\] /, '') : undefined;
 }
 
 export function resourceGateFailureResult(
@@ -48,5 +49,5 @@ export function resourceGateFailureResult(
   gate: { reasonCode?: string; message?: string },
 ): OcrImageResult {
   const message = gate.message || 'OCR 资源门槛不满足，已降级为仅文本层（跳过重 OCR）';
-  return failedOcrResult(imagePath, `[OCR_RESOURCE_GATE:${gate.reasonCode}] ${message}`);
+  return failedOcrResult(imagePath, `[${RESOURCE_GATE}:${gate.reasonCode}] ${message}`, RESOURCE_GATE);
 }

@@ -3,7 +3,7 @@ import { constants } from 'node:os';
 import { basename, dirname } from 'node:path';
 import { runProcess } from '#main/base/child-process.ts';
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
-import { messageOf } from '#shared/errors.ts';
+import { codedError, messageOf } from '#shared/errors.ts';
 import { textOf } from '#shared/unknown-values.ts';
 import type { OcrImageResult, OcrRecognizeOptions } from '../ocr-result.ts';
 import { buildOcrChildEnv } from './child-env.ts';
@@ -46,18 +46,19 @@ export async function runOcrOnce(
   const timeoutMs = options.timeoutMs ?? MS_PER_IMAGE;
   const output = await runScript(program, [imagePath], { ...options, timeoutMs }, 'OCR SUBPROCESS ERROR');
   if (output.timedOut) {
-    throw new Error(
+    throw codedError(
+      'OCR_TIMEOUT',
       `OCR超时（${timeoutMs / 1000}秒）。可能原因：1) CPU性能不足  2) 图片过大  3) 内存不足。建议：关闭其他程序释放资源，或降低图片分辨率后重试。`,
     );
   }
-  if (output.code !== 0) throw new Error(describeExit(output, onLoadFailure));
+  if (output.code !== 0) throw codedError('OCR_FAILED', describeExit(output, onLoadFailure));
   let answer: { success?: unknown; error?: unknown } | null;
   try {
     answer = JSON.parse(output.stdout);
   } catch (error) {
     throw new Error(`Failed to parse OCR output: ${messageOf(error)}`);
   }
-  if (!answer?.success) throw new Error(textOf(answer?.error) || 'OCR识别失败');
+  if (!answer?.success) throw codedError('OCR_FAILED', textOf(answer?.error) || 'OCR识别失败');
   return readOcrResult(answer, imagePath);
 }
 
@@ -75,7 +76,8 @@ export async function runOcrBatch(
     { ...options, timeoutMs, onProgress: undefined },
     'OCR BATCH ERROR',
   );
-  if (timedOut) throw new Error(`批量OCR超时（${timeoutMs / 1000}秒，共 ${imagePaths.length} 张图片）`);
+  if (timedOut)
+    throw codedError('OCR_TIMEOUT', `批量OCR超时（${timeoutMs / 1000}秒，共 ${imagePaths.length} 张图片）`);
   if (code !== 0) throw new Error(`批量OCR进程退出码: ${code}\n${stderr.slice(0, 400)}`);
   try {
     return validateBatchResults(JSON.parse(stdout), imagePaths);
@@ -111,7 +113,7 @@ async function runScript(
   throwIfOcrAborted(cancelSignal);
   if (startError) {
     appendCrashLog(`${logLabel}: ${crashLogCode(startError)}`);
-    throw startError;
+    throw codedError('OCR_RUNTIME_UNAVAILABLE', startError.message, { cause: startError });
   }
   return {
     timedOut: ending === 'time-limit',

@@ -5,7 +5,6 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -13,7 +12,6 @@ import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { field, makeDocx, paragraph } from '#tests/helpers/docx-fixtures.ts';
 import { COMPOUND_FILE_SIGNATURE } from '../reading/compound-file.ts';
-import { pruneStaleOfficeJobDirs } from './job-folders.ts';
 import type { LegacyExtension } from './legacy-extension.ts';
 import { LegacyOfficeService, type LegacyOfficeSettings } from './legacy-office-service.ts';
 
@@ -161,21 +159,11 @@ test.each([
   expect(await service.readDocxSourcePages(numbered)).toEqual(expected);
 });
 
-test('the sweep takes old and abandoned jobs, and nothing else', async () => {
-  const living = `job-${process.pid}-a`;
-  for (const root of [join(folder, 'root'), join(folder, '案例')]) {
-    for (const name of [living, 'job-99999999-a', 'job-old', 'other'])
-      mkdirSync(join(root, name), { recursive: true });
-    for (const name of ['job-old', 'other']) utimesSync(join(root, name), 1, 1);
-  }
-  expect(await pruneStaleOfficeJobDirs({ tempRoot: join(folder, 'root') })).toBe(2);
-  expect(readdirSync(join(folder, 'root')).sort()).toEqual([living, 'other']);
-  expect(await pruneStaleOfficeJobDirs({ tempRoot: join(folder, '案例') })).toBe(0);
-
-  const abandoned = join(tempRoot, 'job-99999999-a');
+test('the word processor of an abandoned job is ended before its folder goes', async () => {
+  const abandoned = join(tempRoot, 'tavrin-work-99999999-a');
   mkdirSync(abandoned);
   writeFileSync(join(abandoned, 'office-process-word.json'), '{}');
-  await serviceWith({}).sweepStaleJobs();
+  await serviceWith({}).removeWorkOfEndedRuns();
   expect(calls()).toEqual(['cleanup office-process-word.json']);
   expect(existsSync(abandoned)).toBe(false);
 });

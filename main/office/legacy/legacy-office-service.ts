@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getAppRoot } from '#main/base/paths.ts';
+import { inWorkFolder, removeWorkOfEndedRuns } from '#main/base/work-folders.ts';
 import { environment } from '#platform/environment.ts';
 import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
 import { numberOf, textOf } from '#shared/unknown-values.ts';
@@ -14,7 +15,6 @@ import {
   processStatePath,
 } from './bridge-run.ts';
 import { isDocxPackage } from './docx-parts.ts';
-import { legacyOfficeTempRoot, pruneStaleOfficeJobDirs, withJobFolder } from './job-folders.ts';
 import { formatNameOf, type LegacyExtension } from './legacy-extension.ts';
 import { type EngineFailure, LegacyOfficeError, noEngineSucceeded } from './legacy-office-error.ts';
 import { endAbandonedLibreOffice, findLibreOffice, runLibreOffice } from './libreoffice-bridge.ts';
@@ -32,7 +32,8 @@ const WINDOWS_ENGINES = ['word', 'wps'] as const;
 const NOT_WRITTEN = '本次未写入目标文件';
 
 export interface LegacyOfficeSettings extends PowerShellSettings {
-  tempRoot: string;
+  /** Where the folders of the jobs stand, if not with the others. */
+  tempRoot?: string;
   /** Converts where `powershellPath` doesn't exist. */
   libreOfficePath: string;
   /** Also for reading an export back, and for page maps. */
@@ -66,7 +67,6 @@ function defaultSettings(): LegacyOfficeSettings {
   const windows = environment.SystemRoot || environment.WINDIR || 'C:\\Windows';
   return {
     scriptPath: join(getAppRoot(), 'scripts', 'docx', 'legacy_office_bridge.ps1'),
-    tempRoot: legacyOfficeTempRoot(),
     powershellPath: join(windows, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
     libreOfficePath: findLibreOffice(),
     importTimeoutMs: 120_000,
@@ -168,17 +168,18 @@ export class LegacyOfficeService {
     });
   }
 
-  /** Removes what earlier runs of the application left, with their word processors. It happens once. */
-  sweepStaleJobs(): Promise<number> {
-    this.#sweep ??= pruneStaleOfficeJobDirs({
-      tempRoot: this.#settings.tempRoot,
-      beforeRemoval: async (folder) => {
-        await endAbandonedLibreOffice(folder);
-        for (const statePath of WINDOWS_ENGINES.map((engine) => processStatePath(folder, engine))) {
-          if (existsSync(statePath)) await terminateOwnedOfficeProcess(statePath, this.#settings);
-        }
-      },
-    });
+  /**
+   * Removes the work folders that earlier runs of the application left, with the word processors that they left in
+   * them: no job can begin beside those. It happens once.
+   */
+  removeWorkOfEndedRuns(): Promise<number> {
+    const endPrograms = async (folder: string) => {
+      await endAbandonedLibreOffice(folder);
+      for (const statePath of WINDOWS_ENGINES.map((engine) => processStatePath(folder, engine))) {
+        if (existsSync(statePath)) await terminateOwnedOfficeProcess(statePath, this.#settings);
+      }
+    };
+    this.#sweep ??= removeWorkOfEndedRuns(endPrograms, this.#settings.tempRoot);
     return this.#sweep;
   }
 
@@ -202,10 +203,10 @@ export class LegacyOfficeService {
       job.signal.addEventListener('abort', leaveQueue);
       this.#queue = this.#queue
         .then(async () => {
-          await this.sweepStaleJobs();
+          await this.removeWorkOfEndedRuns();
           job.signal.removeEventListener('abort', leaveQueue);
           throwIfAborted(job.signal);
-          return withJobFolder(this.#settings.tempRoot, (folder) => work(folder, job.signal));
+          return inWorkFolder((folder) => work(folder, job.signal), this.#settings.tempRoot);
         })
         .then(resolve, reject);
     }).finally(() => {

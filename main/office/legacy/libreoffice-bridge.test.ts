@@ -153,7 +153,7 @@ describe.concurrent('LibreOffice', () => {
   test('the sweep ends the process of an abandoned job, but no other that has its number', async () => {
     const { service, tempRoot } = open();
     const [own, other] = ['a', 'b'].map((name) => {
-      const job = join(tempRoot, `job-99999999-${name}`);
+      const job = join(tempRoot, `tavrin-work-99999999-${name}`);
       const profile = name === 'a' ? `-env:UserInstallation=${pathToFileURL(join(job, 'libreoffice'))}` : 'x';
       const child = spawn(process.execPath, ['-e', 'setTimeout(() => {}, 60000)', '--', profile], {
         detached: true,
@@ -162,7 +162,7 @@ describe.concurrent('LibreOffice', () => {
       writeFileSync(join(job, 'office-process-libreoffice.json'), JSON.stringify({ processId: child.pid }));
       return { child, ended: once(child, 'exit') };
     });
-    expect(await service.sweepStaleJobs()).toBe(2);
+    expect(await service.removeWorkOfEndedRuns()).toBe(2);
     other.child.kill('SIGTERM');
     expect([(await own.ended)[1], (await other.ended)[1]]).toEqual(['SIGKILL', 'SIGTERM']);
   });

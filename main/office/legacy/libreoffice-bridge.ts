@@ -6,6 +6,7 @@ import { join, parse } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { runProcess, startProcess } from '#main/base/child-process.ts';
 import { endProcessTree } from '#main/base/process-tree.ts';
+import { temporaryFilesIn } from '#main/base/work-folders.ts';
 import { environment } from '#platform/environment.ts';
 import {
   type BridgeRun,
@@ -80,10 +81,9 @@ export async function runLibreOffice(run: BridgeRun, program: string): Promise<O
     home,
     run.inputPath,
   ];
-  const env = { TMPDIR: home, TMP: home, TEMP: home };
   const { pid, stdin, finished } = startProcess(program, options, {
     cwd: job,
-    env,
+    env: temporaryFilesIn(home),
     stdout: KEPT_OUTPUT,
     stderr: KEPT_OUTPUT,
     limitMs: run.timeoutMs,

@@ -2,6 +2,7 @@
 // JSON lines on standard error. A run never fails with an error; what went wrong is a record too.
 import { dirname } from 'node:path';
 import { runProcess } from '#main/base/child-process.ts';
+import { temporaryFilesIn } from '#main/base/work-folders.ts';
 import { type DocxExportPhase, describeDocxExportPhase } from '#shared/docx/export-phase.ts';
 import { textOf } from '#shared/unknown-values.ts';
 
@@ -22,6 +23,8 @@ export type ScriptProgressReceiver = (progress: ScriptProgress) => void;
 export interface DocumentScriptRun {
   script: string;
   args: readonly string[];
+  /** For its own temporary files. */
+  folder?: string;
   /** Ends a run that takes longer, however busy it is. */
   hardLimit: ScriptLimit;
   /** Ends a run that says nothing for so long. */
@@ -65,7 +68,7 @@ export async function runDocumentScript(run: DocumentScriptRun): Promise<unknown
     [run.script, ...run.args],
     {
       cwd: dirname(run.script),
-      env: OFFLINE,
+      env: { ...OFFLINE, ...(run.folder && temporaryFilesIn(run.folder)) },
       input: run.input,
       stdout: { maxBytes: MAX_OUTPUT_BYTES },
       stderr: { keepLastBytes: KEPT_ERROR_BYTES, onLine },

@@ -1,8 +1,7 @@
-import { mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { setUserDataPath } from '#main/base/paths.ts';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { type DocxContent, makeDocx, readDocx, run, table } from '#tests/helpers/docx-fixtures.ts';
 import { failure, runDocumentScript, type ScriptProgress } from './document-script.ts';
 import { trimImageOcrInfo } from './image-lines.ts';
@@ -10,11 +9,16 @@ import { validatePreservedDocxOutput } from './output-check.ts';
 import { computeRunTimeouts, DocxFormatPreserver } from './script-bridge.ts';
 
 let folder: string;
+let temporary: string;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'docx-bridge-'));
-  setUserDataPath(folder);
+  temporary = await mkdtemp(join(folder, 'temp-'));
+  vi.stubEnv('TMPDIR', temporary);
 });
-afterAll(() => rm(folder, { recursive: true, force: true }));
+afterAll(async () => {
+  vi.unstubAllEnvs();
+  await rm(folder, { recursive: true, force: true });
+});
 
 let scriptCount = 0;
 async function script(code: string): Promise<string> {
@@ -50,7 +54,7 @@ describe('a masking run', () => {
     const text = readDocx(result.outputBuffer!).text('word/document.xml');
     expect(text).toContain('【姓名001】');
     expect(progress.at(-1)).toMatchObject({ percent: 100, message: '文档脱敏完成' });
-    expect(await readdir(DocxFormatPreserver.resolveTempDir())).toEqual([]);
+    expect(await readdir(temporary)).toEqual([]);
   });
 
   test.each<[string, string, object]>([
@@ -225,21 +229,4 @@ test('time limits grow with the work, within bounds', () => {
   expect(computeRunTimeouts(2 * 1048576, 100, 0)).toEqual({ idleMs: 190_000, hardMs: 680_000 });
   expect(computeRunTimeouts(10 * 1048576, 400, 3)).toEqual({ idleMs: 290_000, hardMs: 1_130_000 });
   expect(computeRunTimeouts(1e12, 0, 0)).toEqual({ idleMs: 600_000, hardMs: 3_600_000 });
-});
-
-test('a copy of a document is reused while it holds the same bytes, and swept when an earlier run left it', async () => {
-  const path = await DocxFormatPreserver.saveTempDocx(Buffer.from('甲'), '合同 (终稿).docx');
-  expect(path).toMatch(/_合同__终稿_\.docx$/);
-  expect(await DocxFormatPreserver.ensureTempDocx(Buffer.from('甲'), 'a', path)).toMatchObject({
-    path,
-    reused: true,
-  });
-  const changed = await DocxFormatPreserver.ensureTempDocx(Buffer.from('乙'), 'a', path);
-  expect(changed).toMatchObject({ reused: false, stalePath: path });
-  expect(await readFile(changed.path, 'utf8')).toBe('乙');
-
-  await utimes(path, new Date(0), new Date(0));
-  await DocxFormatPreserver.cleanupExpiredTempFiles();
-  const left = await readdir(DocxFormatPreserver.resolveTempDir());
-  expect(left.map((name) => join(DocxFormatPreserver.resolveTempDir(), name))).toEqual([changed.path]);
 });

@@ -1,12 +1,12 @@
 // The back end's road to the programs that write Word documents: the masking with formatting kept, and the return
 // of originals into a pseudonymised document.
-import { randomUUID } from 'node:crypto';
 import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { entryFile } from '#main/base/app-entry.ts';
-import { asDataFolderError, DataFolderError, inDataFolder } from '#main/base/data-folder.ts';
+import { asDataFolderError, DataFolderError } from '#main/base/data-folder.ts';
 import { findOcrModelFolder, missingOcrModelFiles } from '#main/base/ocr-models.ts';
-import { getResourcesPath } from '#main/base/paths.ts';
+import { getResourcesPath, getSafeTempDir } from '#main/base/paths.ts';
+import { inWorkFolder } from '#main/base/work-folders.ts';
 import type {
   CommentHandlingMode,
   DocxMaskEntity,
@@ -15,7 +15,7 @@ import type {
   OcrFallbackReport,
   ReplacementOccurrence,
 } from '#shared/docx/masking-run.ts';
-import { codedError, messageOf } from '#shared/errors.ts';
+import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type { DocxRestoreStats } from '#shared/pseudonym-table.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import { runDocxTask } from '../docx-thread.ts';
@@ -27,14 +27,6 @@ import {
 } from './document-script.ts';
 import { type DocxImageOcrInfo, trimImageOcrInfo } from './image-lines.ts';
 import type { PreservedOutputCheck } from './output-check.ts';
-import {
-  cleanupExpiredTempFiles,
-  cleanupTempFile,
-  ensureTempDocx,
-  getTempDirPath,
-  resolveTempDir,
-  saveTempDocx,
-} from './temp-files.ts';
 
 export type { DocxMaskEntity };
 
@@ -101,7 +93,7 @@ const COMMENT_OPTION: Record<CommentHandlingMode, readonly string[]> = {
 
 /**
  * One request's access to the document programs. Whatever goes wrong in a run comes back as its result, except that
- * the data folder can't take its files.
+ * there is no room for its files.
  */
 export class DocxFormatPreserver {
   readonly #maskingScript: string;
@@ -116,13 +108,6 @@ export class DocxFormatPreserver {
     this.#isPackaged = options.isPackaged ?? resources !== undefined;
     this.#modelDir = options.modelDir ?? findOcrModelFolder();
   }
-
-  static readonly resolveTempDir = resolveTempDir;
-  static readonly getTempDirPath = getTempDirPath;
-  static readonly saveTempDocx = saveTempDocx;
-  static readonly ensureTempDocx = ensureTempDocx;
-  static readonly cleanupTempFile = cleanupTempFile;
-  static readonly cleanupExpiredTempFiles = cleanupExpiredTempFiles;
 
   async checkDependency(): Promise<DocxDependencyStatus> {
     if (await fileSize(this.#maskingScript)) return { available: true, kind: 'ok' };
@@ -152,13 +137,18 @@ export class DocxFormatPreserver {
 
     const images = (options.imageOcrInfos ?? []).map(trimImageOcrInfo);
     const timeoutPolicy = computeRunTimeouts(input.length, entities.length, images.length);
-    const files = new RunFiles();
-    try {
-      const entityFile = await files.write('morvek-docx-entities', entities);
-      const imageFile = images.length > 0 && (await files.write('morvek-image-ocr-infos', images));
+    // They hold what is to be masked, and go with the run.
+    const mask = async (folder: string) => {
+      const write = async (name: string, content: unknown) => {
+        const path = join(folder, name);
+        await writeFile(path, JSON.stringify(content));
+        return path;
+      };
+      const entityFile = await write('entities.json', entities);
+      const imageFile = images.length > 0 && (await write('image-ocr-infos.json', images));
       const { keptPlaces = [] } = options;
-      const keptFile = keptPlaces.length > 0 && (await files.write('morvek-docx-entities-kept', keptPlaces));
-      const reportFile = options.replacementsReport && (await files.reserve('morvek-docx-replacements'));
+      const keptFile = keptPlaces.length > 0 && (await write('kept-places.json', keptPlaces));
+      const reportFile = options.replacementsReport && join(folder, 'replacements.json');
       await mkdir(dirname(outputPath), { recursive: true });
       const commentMode = commentModeOf(options);
       const args = [
@@ -173,9 +163,8 @@ export class DocxFormatPreserver {
         ...(options.healDanglingFontRels ? ['--heal-dangling-font-rels'] : []),
         ...(this.#isPackaged ? [] : ['--allow-ocr-fallback-skip']),
       ];
-      const result = await this.#runMasking(args, timeoutPolicy, onProgress, options.cancelSignal);
-      if (result.error_code === 'DISK_FULL')
-        throw asDataFolderError(codedError('ENOSPC', result.error ?? ''));
+      const result = await this.#runMasking(args, folder, timeoutPolicy, onProgress, options.cancelSignal);
+      if (result.error_code === 'DISK_FULL') throw codedError('ENOSPC', result.error ?? '');
       const unread = this.resolveOcrFallbackFailure(result);
       if (unread) {
         await rm(result.outputPath ?? outputPath, { force: true }).catch(() => {});
@@ -185,11 +174,13 @@ export class DocxFormatPreserver {
       const replacements = reportFile ? await readReplacements(reportFile) : undefined;
       const checked = await checkOutput(input, result.outputPath, { ...options, commentMode });
       return { ...result, timeoutPolicy, ...(replacements && { replacements }), ...checked };
-    } catch (error) {
+    };
+    try {
+      return await inWorkFolder(mask);
+    } catch (cause) {
+      const error = asDataFolderError(cause, getSafeTempDir());
       if (error instanceof DataFolderError) throw error;
       return { ...failure('PROCESSING_ERROR', `Word/WPS 文档脱敏失败: ${messageOf(error)}`), timeoutPolicy };
-    } finally {
-      await files.remove();
     }
   }
 
@@ -221,7 +212,7 @@ export class DocxFormatPreserver {
       });
       return result as DocxRestoreResult;
     } catch (error) {
-      return failure('PROCESSING_ERROR', messageOf(error));
+      return failure(codeOf(error) ?? 'PROCESSING_ERROR', messageOf(error));
     }
   }
 
@@ -245,6 +236,7 @@ export class DocxFormatPreserver {
 
   async #runMasking(
     args: readonly string[],
+    folder: string,
     { idleMs, hardMs }: TimeoutPolicy,
     onProgress: ScriptProgressReceiver | undefined,
     cancelSignal: AbortSignal | undefined,
@@ -255,6 +247,7 @@ export class DocxFormatPreserver {
     const result = await runDocumentScript({
       script: this.#maskingScript,
       args,
+      folder,
       onProgress,
       idleLimit: { milliseconds: idleMs, failure: failure('TIMEOUT_IDLE', idle) },
       hardLimit: { milliseconds: hardMs, failure: failure('TIMEOUT_HARD', hard) },
@@ -277,27 +270,6 @@ export function computeRunTimeouts(bytes: number, entities: number, images: numb
   const idleMs = Math.round(180_000 + 5000 * mib + 20_000 * images);
   const hardMs = Math.round(600_000 + 15_000 * mib + 60_000 * images + 500 * entities);
   return { idleMs: Math.min(idleMs, 600_000), hardMs: Math.min(hardMs, 3_600_000) };
-}
-
-/** The files that hand a run its data; they hold what is to be masked and go with the run. */
-class RunFiles {
-  readonly #paths: string[] = [];
-
-  async reserve(name: string): Promise<string> {
-    const path = join(await getTempDirPath(), `${name}-${randomUUID()}.json`);
-    this.#paths.push(path);
-    return path;
-  }
-
-  async write(name: string, content: unknown): Promise<string> {
-    const path = await this.reserve(name);
-    await inDataFolder(() => writeFile(path, JSON.stringify(content), { mode: 0o600 }));
-    return path;
-  }
-
-  async remove(): Promise<void> {
-    await Promise.all(this.#paths.map(cleanupTempFile));
-  }
 }
 
 function commentModeOf({ commentHandlingMode, stripComments }: RedactOptions): CommentHandlingMode {

@@ -87,7 +87,7 @@ export class PdfRenderClient {
     if (this.#failure) throw this.#failure;
     if (this.#pending) throw new Error(TEXTS.busy);
     const timer = setTaskTimeout(() => {
-      this.#takePending()?.reject(new Error(TEXTS.timedOut));
+      this.#takePending()?.reject(new CodedError('PDF_TIMEOUT', TEXTS.timedOut));
       this.dispose();
     }, this.#timeoutMs);
     try {

@@ -3,7 +3,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
-import { messageOf } from '#shared/errors.ts';
+import { codedError, messageOf } from '#shared/errors.ts';
 import type { PixelRect } from '#shared/geometry/boxes.ts';
 import { clamp } from '#shared/numbers.ts';
 
@@ -66,7 +66,7 @@ export async function applyMasksToImage(
     return await paintRegions(image, regions, MASK);
   } catch (error) {
     const cause = messageOf(error);
-    throw new Error(`PDF 遮挡图像生成失败，已停止导出：${cause}`, { cause: error });
+    throw codedError('IMAGE_MASKING_FAILED', `PDF 遮挡图像生成失败，已停止导出：${cause}`, { cause: error });
   }
 }
 

@@ -10,7 +10,7 @@ import { throwIfOcrAborted } from '#main/ocr/runner/ocr-abort.ts';
 import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
 import { renderMaskedImage } from '#main/visual/masks/image-preview.ts';
 import { openPicture } from '#main/visual/masks/picture-canvas.ts';
-import { messageOf } from '#shared/errors.ts';
+import { codeOf, messageOf } from '#shared/errors.ts';
 import { hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
 import type { ImageOptions } from '../document-options.ts';
 import type { ImageResult } from '../document-results.ts';
@@ -72,7 +72,11 @@ export function createImagePipeline(engine: ImageEngine, services: EngineService
           throw new Error(TEXTS.ocrUnavailable);
         return resultOf(true, await examine(engine, services, bytes, fileName, options));
       } catch (error) {
-        return resultOf(false, { matches: [], error: messageOf(error) || TEXTS.failed });
+        return resultOf(false, {
+          matches: [],
+          error: messageOf(error) || TEXTS.failed,
+          errorCode: codeOf(error),
+        });
       }
     },
   };

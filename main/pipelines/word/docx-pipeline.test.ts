@@ -195,7 +195,7 @@ describe('the pictures of a document', () => {
         { region: 'image', reason: expect.stringContaining('3 张图片'), userVisible: true },
       ],
     });
-    expect((await readdir(tmpdir())).filter((name) => name.startsWith('morvek-docx-img-'))).toEqual([]);
+    expect((await readdir(tmpdir())).filter((name) => name.startsWith('tavrin-work-'))).toEqual([]);
   });
 
   test('never pass as examined while nothing can read them', async () => {

@@ -30,7 +30,7 @@ import { buildDocxStructuredInput } from '#main/office/reading/structured-input.
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import type { DocxImageScan } from '#shared/docx/pictures.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { codedError, messageOf } from '#shared/errors.ts';
+import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import type { DocxOptions } from '../document-options.ts';
 import type { DocxResult } from '../document-results.ts';
@@ -126,6 +126,7 @@ export class DocxPipeline {
         success: false,
         matches: [],
         error: messageOf(error, 'Unknown error'),
+        errorCode: codeOf(error),
         processingTime: Date.now() - task.startedAt,
       };
     }

@@ -1,7 +1,7 @@
 // The pictures inside a Word file and the text that is read in them.
-import { mkdir, mkdtemp, readFile, rm, rmdir, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import { getSafeTempDir } from '#main/base/paths.ts';
+import { inWorkFolder } from '#main/base/work-folders.ts';
 import type { OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
 import type { OcrImageResult } from '#main/ocr/ocr-result.ts';
 import { readImageHeaderSize } from '#main/ocr/runner/image-header-size.ts';
@@ -112,12 +112,9 @@ export async function recognizeDocxMediaImages(
   if (pictureCount === 0 || !ocr || bytes.length > MAX_PACKAGE_BYTES) return reading;
 
   onProgress?.({ type: 'page', percent: 82, message: '正在补充识别图片信息' });
-  let folder: string | undefined;
   const texts: string[] = [];
-  let failuresInARow = 0;
-  try {
-    await mkdir(getSafeTempDir(), { recursive: true });
-    folder = await mkdtemp(join(getSafeTempDir(), 'morvek-docx-img-'));
+  const readIn = async (folder: string) => {
+    let failuresInARow = 0;
     for (const [index, { name }] of pictures.entries()) {
       throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
       if (failuresInARow === MAX_FAILURES_IN_A_ROW) break;
@@ -136,11 +133,12 @@ export async function recognizeDocxMediaImages(
       texts.push(`[图片OCR] ${result.textInLines}`);
       reading.ocrImageInfos.push({ path: name, ...size, lines: result.lines });
     }
+  };
+  try {
+    await inWorkFolder(readIn);
   } catch (error) {
     // What was read before stays, and the rest counts as unread.
     if (isAbortError(error)) throw error;
-  } finally {
-    if (folder) await rmdir(folder).catch(() => {});
   }
   reading.text = texts.map((text) => text.replaceAll('\n', ' ')).join('\n');
   reading.textInLines = texts.join('\n');

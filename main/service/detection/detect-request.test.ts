@@ -19,7 +19,6 @@ import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
 import { serviceStateWith } from '#tests/helpers/service-state.ts';
 import { drawSheet, seal } from '#tests/helpers/visual-marks.ts';
 import type { ServiceState } from '../service-state.ts';
-import { tempDocxImageInfos } from '../sources/docx-copies.ts';
 import { cancelRequest } from '../tasks/long-tasks.ts';
 import { DETECTION_RUNS, detectOnly } from './detect-request.ts';
 import { recognizeDocxImages } from './docx-images.ts';
@@ -113,7 +112,7 @@ const ruleSet = (routes: MaterialRouteKey[]) => ({
 });
 
 describe('a Word document', () => {
-  it('is answered with a copy for the export, and every event names the request', async () => {
+  it('is searched, and every event names the request', async () => {
     processDocx.mockImplementation(async (_bytes, _name, options: DocxOptions) => {
       options.onProgress?.({ type: 'page', percent: 50 });
       await options.onPageProcessed?.({ pageNumber: 1, matches: [found('name_cn', '张三')], phase: 'text' });
@@ -127,8 +126,6 @@ describe('a Word document', () => {
       markdownBlockers: [],
       minimalDetectionResult: { schemaVersion: 'minimal-1.0', entities: [{ text: '张三' }] },
     });
-    expect(readFileSync(answer._tempDocxPath!, 'utf8')).toBe('a.docx');
-    expect(tempDocxImageInfos.get(answer._tempDocxPath!)).toEqual(answer.ocrImageInfos);
     expect(sent.map(({ payload }) => [payload.requestId, payload.type ?? payload.phase])).toEqual([
       ['r1', 'start'],
       ['r1', 'page'],
@@ -176,12 +173,12 @@ describe('a Word document', () => {
     const inPicture = { ...found('name_cn', '张三'), meta: { source: 'ner_direct', region: 'image_ocr' } };
     processDocx.mockResolvedValueOnce(docxResult([found('org_name', '星河'), inPicture]));
     const { sourceRef } = await state.registry.register({ fileName: 'a.docx', fileBuffer: Buffer.from('a') });
-    const request = { sourceRef, _tempDocxPath: '/tmp/copy.docx' };
+    const request = { sourceRef };
     expect(await recognizeDocxImages(state, page, request)).toMatchObject({
       success: true,
       matches: [{ original: '张三' }],
     });
-    expect(tempDocxImageInfos.has('/tmp/copy.docx')).toBe(true);
+    expect(state.registry.get(sourceRef.id)?.docxPictures?.infos).toHaveLength(1);
     // A document whose pictures nobody could read must not look like one without names in its pictures.
     processDocx.mockResolvedValueOnce({ ...docxResult([]), success: false, error: '图片文字识别不可用' });
     expect(await recognizeDocxImages(state, page, request)).toEqual({

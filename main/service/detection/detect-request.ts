@@ -17,11 +17,10 @@ import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { codeOf } from '#shared/errors.ts';
+import { codeOf, messageOf } from '#shared/errors.ts';
 import { resolveInputDocumentKind } from '#shared/file-kinds.ts';
-import { describeDocxReadFailure, sanitizeNerRuntimeRecord } from '../failures/failure-diagnostics.ts';
+import { sanitizeNerRuntimeRecord } from '../failures/failure-diagnostics.ts';
 import { resolveRequestId, type ServiceState } from '../service-state.ts';
-import { keepDocxCopy, tempDocxImageInfos, tempDocxReadPictures } from '../sources/docx-copies.ts';
 import { readSourceForTask } from '../sources/source-channels.ts';
 import { ocrPagesKey } from '../sources/source-ocr-pages.ts';
 import { handleLongTask, type RunningRequest } from '../tasks/long-tasks.ts';
@@ -70,7 +69,7 @@ export async function detectOnly(
     const code = codeOf(error);
     return {
       success: false,
-      error: describeDocxReadFailure(error),
+      error: messageOf(error),
       ...(code && { errorCode: code }),
     };
   } finally {
@@ -118,7 +117,7 @@ async function detectDocument(
   if (kind === 'unsupported') throw new Error(UNSUPPORTED);
   const isPdf = kind === 'pdf';
   const run = await runs[kind](task);
-  const { result, markdown, tempDocxPath } = run;
+  const { result, markdown } = run;
 
   const canonicalDocument = accumulateCanonicalDocument(state, {
     document: result.canonicalDocument ?? undefined,
@@ -134,14 +133,13 @@ async function detectDocument(
     originalText,
   });
   const ocrImageInfos = result._ocrImageInfos ?? [];
-  if (tempDocxPath) {
-    keepImageInfos(tempDocxPath, ocrImageInfos, result._readPicturePaths);
-    await keepDocxCopy(state.registry.get(sourceId), tempDocxPath);
-  }
+  const source = state.registry.get(sourceId);
+  if (source) source.docxPictures = { infos: ocrImageInfos, readPaths: result._readPicturePaths };
 
   return {
     success: result.success,
     error: result.error,
+    errorCode: result.errorCode,
     originalText: result.originalText,
     matches,
     route: result.route,
@@ -165,7 +163,7 @@ function missingPacksOf({ capabilities }: ServiceState): Pick<DetectOnlyResult, 
 }
 
 /** What only some kinds of documents have. */
-function detailsOf({ result, markdown, tempDocxPath }: DetectionRunResult) {
+function detailsOf({ result, markdown }: DetectionRunResult) {
   return {
     pdfOcrOutcome: result.pdfOcrOutcome,
     ocrRepeatedImageGroups: result.ocrRepeatedImageGroups,
@@ -175,18 +173,10 @@ function detailsOf({ result, markdown, tempDocxPath }: DetectionRunResult) {
     docxImageScan: result.docxImageScan,
     unexaminedContent: result.unexaminedContent,
     uncheckedVisualTypes: result.uncheckedVisualTypes,
-    _tempDocxPath: tempDocxPath,
     markdownSource: markdown?.source,
     markdownSourceSidecar: markdown?.sidecar,
     markdownBlockers: markdown?.sidecar.blockers ?? [],
   };
-}
-
-/** The export masks the pictures of a Word file by them. */
-export function keepImageInfos(tempDocxPath: string, imageInfos: unknown[], readPaths?: string[]): void {
-  if (readPaths) tempDocxReadPictures.set(tempDocxPath, readPaths);
-  if (imageInfos.length > 0) tempDocxImageInfos.set(tempDocxPath, imageInfos);
-  else tempDocxImageInfos.delete(tempDocxPath);
 }
 
 function minimalResult(matches: readonly PIIMatch[], sourceId: string, fileName: string) {

@@ -9,14 +9,13 @@ import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { DocumentType } from '#shared/document-type.ts';
+import { messageOf } from '#shared/errors.ts';
 import { resolveInputDocumentKind } from '#shared/file-kinds.ts';
-import { describeDocxReadFailure } from '../failures/failure-diagnostics.ts';
 import { resolveRequestId, type ServiceState } from '../service-state.ts';
 import { readSourceForTask } from '../sources/source-channels.ts';
 import { handleLongTask, type RunningRequest } from '../tasks/long-tasks.ts';
 import { isCancellationError } from '../tasks/task-cancellation.ts';
 import { withReviewSource } from './accumulated-canonical.ts';
-import { keepImageInfos } from './detect-request.ts';
 import { newRequest, prepareEngine, routeKeyOf, TaskEvents, whileRegistered } from './detection-task.ts';
 import { integrityDocumentKind } from './integrity-kind.ts';
 
@@ -35,7 +34,7 @@ export async function recognizeDocxImages(
     );
   } catch (error) {
     if (isCancellationError(error)) return { success: false, canceled: true, error: '已取消图片文字识别' };
-    return { success: false, error: describeDocxReadFailure(error) };
+    return { success: false, error: messageOf(error) };
   }
 }
 
@@ -53,7 +52,7 @@ async function recognize(
     routeKeyOf({ materialRouteKey, overrideDocType }),
   );
   entry.engine = engine;
-  const { buffer, fileName } = await readSourceForTask(request, state);
+  const { buffer, fileName, sourceRefId } = await readSourceForTask(request, state);
   if (resolveInputDocumentKind(fileName) !== 'docx') throw new Error('图片文字识别仅支持 Word/WPS 文档');
   throwIfAborted(cancelSignal);
 
@@ -83,7 +82,11 @@ async function recognize(
     originalText,
   });
   const ocrImageInfos = result._ocrImageInfos ?? [];
-  if (request._tempDocxPath) keepImageInfos(request._tempDocxPath, ocrImageInfos, result._readPicturePaths);
+  const source = state.registry.get(sourceRefId);
+  if (source) {
+    const readPaths = result._readPicturePaths ?? source.docxPictures?.readPaths;
+    source.docxPictures = { infos: ocrImageInfos, readPaths };
+  }
   return {
     success: true,
     originalText: result.originalText,

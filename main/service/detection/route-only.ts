@@ -1,6 +1,6 @@
 // Says what kind of document a source is, so that the user can confirm it before anything is searched.
 import type { DetectRouteAnswer, DetectRouteRequest } from '#bridge/contract/detection.ts';
-import { describeDocxReadFailure } from '../failures/failure-diagnostics.ts';
+import { messageOf } from '#shared/errors.ts';
 import type { ServiceState } from '../service-state.ts';
 import { readSourceForTask } from '../sources/source-channels.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
@@ -20,7 +20,7 @@ export async function detectRouteOnly(
     return answer;
   } catch (error) {
     logChannelFailure('detect-route-only 异常', error, request.fileName);
-    return { success: false, error: describeDocxReadFailure(error) };
+    return { success: false, error: messageOf(error) };
   }
 }
 

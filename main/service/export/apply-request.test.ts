@@ -52,8 +52,11 @@ beforeEach(async () => {
   roads = exportRoads(state, (await createTestTables({ password: null })).tables);
   progress = [];
   onProgress = () => undefined;
+  vi.stubEnv('TMPDIR', join(folder, 'temp'));
+  await mkdir(join(folder, 'temp'));
 });
 afterEach(async () => {
+  vi.unstubAllEnvs();
   await rm(folder, { recursive: true, force: true });
 });
 
@@ -79,7 +82,8 @@ async function wordRequest(more: Partial<DesensitizationApplyRequest> = {}) {
   return { filePath, request };
 }
 
-const cachedFiles = () => readdir(join(folder, 'data', 'docx-cache')).catch(() => []);
+const workFolders = async () =>
+  (await readdir(join(folder, 'temp'))).filter((name) => name.startsWith('tavrin-work-'));
 
 describe('exporting a Word document', () => {
   it('writes the masked copy beside the source, once for each request id', async () => {
@@ -99,7 +103,7 @@ describe('exporting a Word document', () => {
     expect(outputReceipts.verify(outputPath, sourceIdentityOf(filePath), output)).toBe(true);
     expect(await readFile(filePath)).toEqual(source);
     expect(await readdir(join(outputDir, '已脱敏'))).toHaveLength(1);
-    expect(await cachedFiles()).toEqual([]);
+    expect(await workFolders()).toEqual([]);
     expect(progress.map(({ sequence }) => sequence)).toEqual(progress.map((_event, index) => index + 1));
 
     await rm(outputPath);
@@ -145,7 +149,7 @@ describe('exporting a Word document', () => {
     const answer = await applyDocument(page, request, state, roads);
     expect(answer).toEqual({ success: false, canceled: true, error: '已取消当前任务' });
     expect(await readdir(join(outputDir, '已脱敏')).catch(() => [])).toEqual([]);
-    expect(await cachedFiles()).toEqual([]);
+    expect(await workFolders()).toEqual([]);
     expect(state.requests.size).toBe(0);
   });
 
@@ -202,8 +206,8 @@ describe('exporting a Word document', () => {
 
   it('writes no lesser document when there is no room for its working copy', async () => {
     const { request } = await wordRequest();
-    await mkdir(join(folder, 'data'), { recursive: true });
-    await writeFile(join(folder, 'data', 'docx-cache'), '');
+    await writeFile(join(folder, 'no folder'), '');
+    vi.stubEnv('TMPDIR', join(folder, 'no folder'));
     expect(await applyDocument(page, request, state, roads)).toMatchObject({ success: false });
     expect(await readdir(outputDir).catch(() => [])).toEqual([]);
   });

@@ -31,7 +31,7 @@ import { isObject } from '#shared/unknown-values.ts';
 import { logChannelFailure } from '../detection/detect-request.ts';
 import { failureText } from '../failures/failure-answer.ts';
 import { inTargetFolder } from '../failures/file-failure.ts';
-import { addCleanupPath, removeCleanupPath, resolveRequestId, type ServiceState } from '../service-state.ts';
+import { addCleanupPath, resolveRequestId, type ServiceState } from '../service-state.ts';
 import { type LegacySource, readSourceForTask } from '../sources/source-channels.ts';
 import { ocrPagesKey } from '../sources/source-ocr-pages.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
@@ -99,7 +99,6 @@ class ApplyRun {
   readonly #roads: ExportRoads;
   readonly #controller = new AbortController();
   readonly #startedAt = Date.now();
-  readonly #endActions: (() => Promise<void>)[] = [];
   readonly #log: ApplyTask['log'] = {};
   #writer: ExportWriter | undefined;
   #sequence = 0;
@@ -143,7 +142,6 @@ class ApplyRun {
       return this.#answerFailure(error);
     } finally {
       clearInterval(heartbeat);
-      for (const action of this.#endActions) await action().catch(() => undefined);
       if (!isDelivered) await removeAll(cleanupPaths);
       this.#state.requests.delete(this.#requestId);
     }
@@ -241,6 +239,7 @@ class ApplyRun {
     throwIfAborted(signal);
     const { sourceRefId, fileName } = source;
     const origin = state.legacyOfficeBySource.get(sourceRefId);
+    const record = state.registry.get(sourceRefId);
     return {
       request,
       page: this.#page,
@@ -248,17 +247,16 @@ class ApplyRun {
       fileName,
       source,
       sourcePath: source.filePath ?? origin?.originalSourcePath ?? state.unlockedSourcePaths.get(sourceRefId),
-      legacyOffice: origin ?? state.registry.get(sourceRefId)?.legacyOffice ?? legacyOfficeOf(fileName),
+      legacyOffice: origin ?? record?.legacyOffice ?? legacyOfficeOf(fileName),
       canonicalDocument: state.canonicalDocumentsBySource.get(sourceRefId),
       ocrPages: state.ocr?.pages.get(ocrPagesKey(sourceRefId)),
+      docxPictures: record?.docxPictures,
       capabilities: state.capabilities,
       pseudonymTables: this.#roads.pseudonymTables,
       replacedFiles: new Set(),
       log: this.#log,
       report: (progress) => this.#report(progress),
       addCleanupPath: (path) => addCleanupPath(state.requests, this.#requestId, path),
-      removeCleanupPath: (path) => removeCleanupPath(state.requests, this.#requestId, path),
-      onEnd: (action) => this.#endActions.push(action),
     };
   }
 

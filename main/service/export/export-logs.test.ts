@@ -76,8 +76,8 @@ it('classifies failed conversions by what came last', () => {
 it.each([
   [{ error: '不可读: /in/a.docx', error_type: 'INPUT_NOT_READABLE' }, '无法读取文档《a.docx》'],
   [{ error: 'bad table', error_type: 'INPUT_NOT_READABLE' }, '无法读取假名表'],
-  [{ error: '[Errno 13] Permission denied' }, '无法保存回填后的文档《b.docx》'],
-  [{ error: 'No such file or directory' }, '找不到保存位置'],
+  [{ error: '[Errno 13] Permission denied', error_type: 'EACCES' }, '无法保存回填后的文档《b.docx》'],
+  [{ error: 'No such file or directory', error_type: 'ENOENT' }, '找不到保存位置'],
   [{ error: 'x', error_type: 'TIMEOUT' }, '回填超时'],
   [
     { error: '处理 WPS 文档需要安装 WPS Office', error_type: 'LEGACY_OFFICE_CLIENT_MISSING' },

@@ -195,8 +195,6 @@ export interface DocxExportRecord {
   route?: 'docx-input' | 'pdf-to-docx';
   reasonCode?: string;
   attempts?: number;
-  /** The document had to be copied again for the masking. */
-  rebuiltInput?: boolean;
   inputBytes?: number;
   entityCount?: number;
   imageCount?: number;

@@ -1,6 +1,6 @@
 import { readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { DocxFormatPreserver } from '#main/office/masking/script-bridge.ts';
 import { buildRestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
 import { codedError } from '#shared/errors.ts';
@@ -19,7 +19,9 @@ test.each([
 ])(
   'a failure from %s to %s leaves neither an output nor a job folder',
   async (input, output, buffer, type) => {
-    const [folder, tempRoot] = [await temporaryFolder(), await temporaryFolder()];
+    const [folder, temporary] = [await temporaryFolder(), await temporaryFolder()];
+    vi.stubEnv('TMPDIR', temporary);
+    onTestFinished(() => void vi.unstubAllEnvs());
     const present = input === 'gone.doc' ? [] : [input];
     for (const name of present) await writeFile(join(folder, name), 'old format');
     const result = await restoreLegacyOfficePseudonyms({
@@ -31,9 +33,8 @@ test.each([
         importLegacyToDocx: async () => ({ buffer, engine: 'wps', engineVersion: '', durationMs: 1 }),
         exportDocxToLegacy: () => Promise.reject(codedError('LEGACY_OFFICE_OUTPUT_INVALID', '校验失败')),
       },
-      tempRoot,
     });
     expect(result).toMatchObject({ success: false, error_type: type, outputPath: join(folder, output) });
-    expect([await readdir(folder), await readdir(tempRoot)]).toEqual([present, []]);
+    expect([await readdir(folder), await readdir(temporary)]).toEqual([present, []]);
   },
 );

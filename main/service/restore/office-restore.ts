@@ -4,11 +4,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import type { RestoreProgress, RestoreResult } from '#bridge/contract/pseudonym.ts';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
-import {
-  pruneStaleOfficeJobDirs,
-  pseudonymRestoreTempRoot,
-  withJobFolder,
-} from '#main/office/legacy/job-folders.ts';
+import { inWorkFolder } from '#main/base/work-folders.ts';
 import {
   formatNameOf,
   type LegacyExtension,
@@ -30,13 +26,10 @@ export interface OfficeRestoreRequest {
   preserver: Pick<DocxFormatPreserver, 'restorePseudonym'>;
   legacyOfficeService: Pick<LegacyOfficeService, 'importLegacyToDocx' | 'exportDocxToLegacy'>;
   onProgress?(progress: RestoreProgress): void;
-  tempRoot?: string;
 }
 
-let sweep: Promise<unknown> | undefined;
-
 export async function restoreLegacyOfficePseudonyms(request: OfficeRestoreRequest): Promise<RestoreResult> {
-  const { inputPath, outputPath, mappingData, preserver, tempRoot = pseudonymRestoreTempRoot() } = request;
+  const { inputPath, outputPath, mappingData, preserver } = request;
   const failure = (error_type: string, error: string): RestoreResult => ({
     success: false,
     outputPath,
@@ -57,9 +50,7 @@ export async function restoreLegacyOfficePseudonyms(request: OfficeRestoreReques
   }
   const source = await readFile(inputPath).catch(() => undefined);
   if (!source) return failure('INPUT_NOT_READABLE', `输入文件不可读: ${inputPath}`);
-  sweep ??= pruneStaleOfficeJobDirs({ tempRoot }).catch(() => undefined);
-  await sweep;
-  return withJobFolder(tempRoot, (folder) =>
+  return inWorkFolder((folder) =>
     restoreThroughDocx(request, source, extension, folder).catch((error) =>
       failure(codeOf(error) ?? 'LEGACY_OFFICE_PSEUDONYM_RESTORE_FAILED', messageOf(error)),
     ),

@@ -1,11 +1,9 @@
 import { basename, resolve } from 'node:path';
 
-/** How the system words it, in small letters. */
-const NOT_WRITABLE = /permission denied|errno 13|operation not permitted|busy or locked/;
-
 /** The conversion of a DOC or WPS file has said what to install or to close. */
 const EXPLAINED_BY_CONVERSION = /^LEGACY_OFFICE_(?!PSEUDONYM_RESTORE_FAILED)/;
 
+const NOT_WRITABLE = ['FILE_LOCKED', 'EACCES', 'EPERM', 'EBUSY'];
 const UNREADABLE_PACKAGE = ['INVALID_PACKAGE', 'LEGACY_WORD', 'MAIN_PART_MISSING', 'XML_DAMAGED'];
 
 /** Says in plain words why originals could not be put back into a pseudonymised Word document. */
@@ -15,7 +13,7 @@ export function describeRestoreFailure(
   outputPath: string,
 ): string {
   const error = (answer.error ?? '').trim();
-  const text = error.toLowerCase();
+  const code = answer.error_code ?? answer.error_type ?? '';
   const output = basename(outputPath);
   if (error && EXPLAINED_BY_CONVERSION.test(answer.error_type ?? '')) return error;
   if (answer.error_type === 'INPUT_NOT_READABLE') {
@@ -23,21 +21,21 @@ export function describeRestoreFailure(
       ? `无法读取文档《${basename(inputPath)}》。请确认文件存在，并且没有被其他程序占用。`
       : '无法读取假名表。请确认文件存在，并且当前账号有读取权限。';
   }
-  if (answer.error_code === 'ENCRYPTED') {
+  if (code === 'ENCRYPTED') {
     return `文档《${basename(inputPath)}》设有打开密码。请在 Word/WPS 中移除密码后重试。`;
   }
-  if (UNREADABLE_PACKAGE.includes(answer.error_code ?? '')) {
+  if (UNREADABLE_PACKAGE.includes(code)) {
     return `文档《${basename(inputPath)}》已损坏或不是 DOCX 格式。请用 Word/WPS 重新保存为 DOCX 后重试。`;
   }
-  if (answer.error_code === 'DISK_FULL' || answer.error_type === 'ENOSPC') {
+  if (code === 'DISK_FULL' || code === 'ENOSPC') {
     return `磁盘空间不足，无法保存回填后的文档《${output}》。请释放空间或改存到其他磁盘后重试。`;
   }
-  if (answer.error_code === 'FILE_LOCKED' || NOT_WRITABLE.test(text)) {
+  if (NOT_WRITABLE.includes(code)) {
     return resolve(inputPath) === resolve(outputPath)
       ? `无法覆盖保存《${output}》。请不要直接覆盖原文件，换一个新的保存位置或文件名后重试。`
       : `无法保存回填后的文档《${output}》。这通常是因为文件正被 Word/WPS 占用，或当前保存位置没有写入权限。请先关闭该文档，再换一个新的保存位置重试。`;
   }
-  if (text.includes('no such file') || text.includes('cannot find the path')) {
+  if (code === 'ENOENT') {
     return '找不到保存位置。请重新选择一个存在的文件夹后重试。';
   }
   if (answer.error_type === 'TIMEOUT') {

@@ -58,7 +58,7 @@ export function wordRestore(legacyOfficeService: OfficeRestoreRequest['legacyOff
 
   async function restore(file: FileRestore): Promise<RestoreResult> {
     const result = await restoreLegacyOfficePseudonyms({ ...file, preserver, legacyOfficeService }).catch(
-      (error): RestoreFailure => ({ success: false, error: messageOf(error) }),
+      (error): RestoreFailure => ({ success: false, error: messageOf(error), error_type: codeOf(error) }),
     );
     if (result.success) return result;
     return { ...result, error: describeRestoreFailure(result, file.inputPath, file.outputPath) };

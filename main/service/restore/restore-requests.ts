@@ -28,7 +28,7 @@ import { buildRestoreMapping, type RestoreMapping } from '#main/storage/pseudony
 import { metaOf, type PseudonymMappingTable } from '#main/storage/pseudonym-tables/table.ts';
 import { showSaveDialog } from '#platform/dialogs.ts';
 import type { AppPage } from '#platform/types.ts';
-import { messageOf } from '#shared/errors.ts';
+import { codeOf, messageOf } from '#shared/errors.ts';
 import { numberOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import type { AuthSessions } from '../auth/auth-sessions.ts';
 import { readDocumentText } from './document-text.ts';
@@ -72,7 +72,7 @@ export async function inspectRestoreMapping(
       authToken: sessions.issueAuthSessionToken(page.id),
     };
   } catch (error) {
-    return { success: false, error: messageOf(error, '假名表无法读取') };
+    return { success: false, error: messageOf(error, '假名表无法读取'), error_type: codeOf(error) };
   }
 }
 
@@ -89,7 +89,7 @@ export async function findTablesFor(
   try {
     return await findRestoreTables({ inputPaths }, tables, legacyOffice, progressTo(page));
   } catch (error) {
-    return { success: false, error: messageOf(error, '假名表无法读取') };
+    return { success: false, error: messageOf(error, '假名表无法读取'), error_type: codeOf(error) };
   }
 }
 

@@ -46,7 +46,10 @@ export function searchPages(
   const { fileName, searchText, pageIndex } = request;
   if (!fileName || !searchText) return { success: false, error: '缺少必要参数' };
   const pages = ocr.pages.get(keyOf(request));
-  if (!pages?.length) return { success: false, error: 'OCR数据不存在，请重新识别文档后重试' };
+  if (!pages?.length) {
+    const error = 'OCR数据不存在，请重新识别文档后重试';
+    return { success: false, error, errorCode: 'OCR_PAGES_MISSING' };
+  }
   const searched =
     typeof pageIndex === 'number' ? pages.filter(({ pageNumber }) => pageNumber === pageIndex + 1) : pages;
   return {

@@ -1,6 +1,7 @@
 import sharp from 'sharp';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AppPage } from '#platform/types.ts';
+import { codedError } from '#shared/errors.ts';
 import { serviceStateWith } from '#tests/helpers/service-state.ts';
 import { findRegionAmounts, type RegionAmountState } from './pdf-region-amounts.ts';
 
@@ -91,7 +92,11 @@ describe('over a picture', () => {
 
   it('keeps what is known when the recognition fails, and says why', async () => {
     items = [textItem('500元', 20, 30)];
-    recognizeImage.mockResolvedValue({ success: false, error: 'OCR 组件未安装' });
+    recognizeImage.mockResolvedValue({
+      success: false,
+      error: 'OCR 组件未安装',
+      error_type: 'OCR_RUNTIME_UNAVAILABLE',
+    });
     expect(await ask()).toMatchObject({
       success: true,
       result: {
@@ -131,6 +136,6 @@ it.each([
 });
 
 it('names a page that takes too long', async () => {
-  request.mockRejectedValue(new Error('PDF 图片准备超时'));
+  request.mockRejectedValue(codedError('PDF_TIMEOUT', 'PDF 图片准备超时'));
   expect(await ask()).toEqual({ success: false, code: 'PDF_TIMEOUT' });
 });

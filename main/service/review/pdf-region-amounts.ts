@@ -10,6 +10,7 @@ import {
   resolveRegionAmountCandidates,
 } from '#main/canonical/pdf/region-amounts.ts';
 import { pdfTextItemToBlock } from '#main/canonical/pdf/source-pages.ts';
+import { ocrFailureReason } from '#main/ocr/ocr-result.ts';
 import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
@@ -28,6 +29,7 @@ import {
   sharedRegionShare,
   validRegionRect,
 } from '#shared/pdf/region-amount-rules.ts';
+import { isOneOf } from '#shared/unknown-values.ts';
 import type { ServiceState } from '../service-state.ts';
 import { sourceIdOfKey } from '../sources/source-ocr-pages.ts';
 import { toBuffer } from '../sources/source-registry.ts';
@@ -48,9 +50,12 @@ const EDGE_TOLERANCE = 1.001;
 const ECHO_SHARE = 0.65;
 const REPLACED_SHARE = 0.8;
 
-const TIMEOUT = /timeout|timed out|超时/i;
-const UNAVAILABLE = /unavailable|not found|ENOENT|未安装|不存在|不可用|未找到|未就绪/i;
-const KEPT_CODES = new Set<unknown>(['PDF_LOAD_FAILED', 'PDF_RENDER_FAILED', 'PDF_TIMEOUT']);
+const KEPT_CODES = ['PDF_LOAD_FAILED', 'PDF_RENDER_FAILED', 'PDF_TIMEOUT'] as const;
+const OCR_CODES = {
+  timeout: 'OCR_TIMEOUT',
+  unavailable: 'OCR_UNAVAILABLE',
+  recognition: 'OCR_FAILED',
+} as const;
 
 export interface RegionAmountState extends Pick<ServiceState, 'registry' | 'ocr' | 'regionAmountTasks'> {
   createRenderClient(cancelSignal: AbortSignal): PdfRenderer;
@@ -61,14 +66,9 @@ type Stage = 'load' | 'render' | 'ocr';
 type Answer = { success: true; result: RegionAmountResult } | { success: false; code: string };
 
 function regionFailureCode(error: unknown, stage: Stage): RegionAmountFailureCode {
-  const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
-  if (KEPT_CODES.has(code)) return code as RegionAmountFailureCode;
-  const text = String(message ?? error);
-  if (stage === 'ocr') {
-    if (TIMEOUT.test(text)) return 'OCR_TIMEOUT';
-    return UNAVAILABLE.test(text) ? 'OCR_UNAVAILABLE' : 'OCR_FAILED';
-  }
-  if (TIMEOUT.test(text)) return 'PDF_TIMEOUT';
+  const code = codeOf(error);
+  if (isOneOf(code, KEPT_CODES)) return code;
+  if (stage === 'ocr') return OCR_CODES[ocrFailureReason(error)];
   return stage === 'load' ? 'PDF_LOAD_FAILED' : 'PDF_RENDER_FAILED';
 }
 

@@ -1,10 +1,11 @@
 // Recognises the part of a PDF page under a rectangle: draws the page, cuts the rectangle out with a margin, and
 // brings what is read there back into points of the page.
 
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { getSafeTempDir } from '#main/base/paths.ts';
+import { inWorkFolder } from '#main/base/work-folders.ts';
 import type { RegionTextLine } from '#main/canonical/pdf/region-amounts.ts';
+import { ocrError } from '#main/ocr/ocr-result.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { codedError } from '#shared/errors.ts';
 import { boundsOfPoints } from '#shared/geometry/box-math.ts';
@@ -35,7 +36,7 @@ export interface RecognizedText {
 export type RecognizeImage = (
   path: string,
   options: { charBoxes: boolean; timeoutMs: number; cancelSignal?: AbortSignal },
-) => Promise<{ success: boolean; texts?: RecognizedText[]; error?: string }>;
+) => Promise<{ success: boolean; texts?: RecognizedText[]; error?: string; error_type?: string }>;
 
 export function renderDpi({ width, height }: Size): number {
   return Math.min(MAX_DPI, POINTS_PER_INCH * Math.sqrt(PAGE_PIXELS / (width * height)));
@@ -102,9 +103,7 @@ export async function recognizeCrop(
   recognizeImage: RecognizeImage,
   cancelSignal: AbortSignal,
 ): Promise<RegionTextLine[]> {
-  await mkdir(getSafeTempDir(), { recursive: true });
-  const folder = await mkdtemp(join(getSafeTempDir(), 'tavrix-region-'));
-  try {
+  return inWorkFolder(async (folder) => {
     const path = join(folder, 'crop.png');
     const { x: left, y: top, width, height } = crop;
     try {
@@ -114,12 +113,10 @@ export async function recognizeCrop(
       throw codedError('PDF_RENDER_FAILED', 'PDF 选区图片未能生成。', { cause });
     }
     const answer = await recognizeImage(path, { charBoxes: true, timeoutMs: OCR_TIMEOUT_MS, cancelSignal });
-    if (!answer.success || !Array.isArray(answer.texts)) throw new Error(answer.error || 'OCR_FAILED');
+    if (!answer.success || !Array.isArray(answer.texts)) throw ocrError(answer);
     const scale: Point = [page.width / image.width, page.height / image.height];
     return answer.texts.flatMap((text) => moveLine(text, 'crop', [left, top], scale) ?? []);
-  } finally {
-    await rm(folder, { recursive: true, force: true }).catch(() => undefined);
-  }
+  });
 }
 
 /** An amount at the edge of the crop may go on behind it, unless the page ends there as well. */

@@ -116,7 +116,8 @@ test('a protected PDF is unlocked with the right password and leaves no file beh
 
   const damaged = await unlock('c.pdf', Buffer.from('%PDF-1.7 nothing more'), 'open');
   expect(damaged.answers[0]).toMatchObject({ error: 'PDF 解锁失败或文件过大' });
-  expect(readdirSync(join(folder, 'managed'))).toEqual([]);
+  const ownWork = `tavrin-work-${process.pid}-`;
+  expect(readdirSync(tmpdir()).filter((name) => name.startsWith(ownWork))).toEqual([]);
 });
 
 test('an old Word file is converted once it is unlocked', async () => {

@@ -1,12 +1,13 @@
 // Takes the password off a document that the user has the right to open. The unlocked content exists in memory only
 // and becomes a source of its own; the password is used once and kept nowhere.
 
-import { rm } from 'node:fs/promises';
-import { extname } from 'node:path';
+import { writeFile } from 'node:fs/promises';
+import { extname, join } from 'node:path';
 import type { UnlockSourceRequest } from '#bridge/contract/files.ts';
 import type { LegacyOfficeOrigin, SourceFailure, SourceRef } from '#bridge/contract/sources.ts';
 import { handle } from '#main/base/channels.ts';
 import { runInThread } from '#main/base/limited-thread.ts';
+import { inWorkFolder } from '#main/base/work-folders.ts';
 import { LegacyOfficeError } from '#main/office/legacy/legacy-office-error.ts';
 import type { OfficeSourcePage } from '#main/office/legacy/page-map.ts';
 import { COMPOUND_FILE_SIGNATURE } from '#main/office/reading/compound-file.ts';
@@ -115,19 +116,13 @@ async function unlockLegacyWord(
   return { bytes: buffer, legacy: { origin, sourcePages } };
 }
 
-async function unlockPdfSource(
-  record: SourceRecord,
-  locked: Buffer,
-  password: string,
-  { registry }: SourceServices,
-): Promise<Buffer> {
-  if (record.managedPath) return unlockPdf(record.managedPath, password);
-  const staged = await registry.stageManagedBuffer(record.fileName, locked);
-  try {
-    return await unlockPdf(staged, password);
-  } finally {
-    await rm(staged, { force: true });
-  }
+/** The unlock program reads a file. */
+function unlockPdfSource(locked: Buffer, password: string): Promise<Buffer> {
+  return inWorkFolder(async (folder) => {
+    const path = join(folder, 'locked.pdf');
+    await writeFile(path, locked);
+    return unlockPdf(path, password);
+  });
 }
 
 async function unlockDocument(
@@ -143,7 +138,7 @@ async function unlockDocument(
     case '.xlsx':
       return { bytes: await unlockOffice(await readLocked(), password, XLSX) };
     case '.pdf':
-      return { bytes: await unlockPdfSource(record, await readLocked(), password, services) };
+      return { bytes: await unlockPdfSource(await readLocked(), password) };
     case '.doc':
     case '.wps':
       return unlockLegacyWord(await readLocked(), password, record.fileName, extension, services);

@@ -20,7 +20,6 @@ import { COMPOUND_FILE_SIGNATURE, readCompoundFileNames } from '#main/office/rea
 import { textLineCache } from '#main/pipelines/pdf/text/extraction/text-line-cache.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
-import { removeDocxCopy } from './docx-copies.ts';
 import { ocrPagesKey, type SourceOcrServices, seedOcrResults } from './source-ocr-pages.ts';
 import { hasChanged, type ResolvedSource, type SourceRegistry, toBuffer } from './source-registry.ts';
 
@@ -190,7 +189,6 @@ export async function releaseSources(
     if (typeof id !== 'string' || !id.trim()) continue;
     for (const record of await registry.release([id])) {
       released += 1;
-      await Promise.all((record.docxCopies ?? []).map(removeDocxCopy));
       services.canonicalDocumentsBySource.delete(record.id);
       services.legacyOfficeBySource.delete(record.id);
       services.unlockedSourcePaths.delete(record.id);
@@ -231,9 +229,7 @@ async function readSource(
     const { fileName, buffer } = await readSourceForTask({ sourceRef }, services);
     return { success: true, fileName, data: buffer };
   } catch (error) {
-    const isAboutReference = error instanceof Error && /sourceref/i.test(error.message);
-    const code = isAboutReference ? 'SOURCE_REF_EXPIRED' : 'READ_SOURCE_FAILED';
-    return failure(error, '读取 sourceRef 失败', code);
+    return failure(error, '读取 sourceRef 失败', 'READ_SOURCE_FAILED');
   }
 }
 

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
@@ -92,8 +92,7 @@ it.each([
   await expect(contentOf(sourceRef.id)).rejects.toThrow(message);
 });
 
-it('closes every provider and deletes every copy at the end, whatever fails', async () => {
-  await registry.register({ filePath: original });
+it('closes every provider at the end, whatever fails', async () => {
   const closed: string[] = [];
   for (const name of ['a', 'b']) {
     const provider = {
@@ -107,7 +106,6 @@ it('closes every provider and deletes every copy at the end, whatever fails', as
   }
   registry.disposeSync();
   expect(closed).toEqual(['a', 'b']);
-  expect(existsSync(rootPath)).toBe(false);
   expect(registry.size).toBe(0);
 });
 

@@ -1,9 +1,7 @@
-// Every document that the page works with is registered here once and named by its id from then on. A file given
-// by path gets a private copy, so that review and export go on when the user moves or changes the original.
+// Every document that the page works with is registered here once and named by its id from then on.
 import { randomUUID } from 'node:crypto';
-import { constants, createReadStream, rmSync } from 'node:fs';
-import { access, copyFile, mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
-import { basename, extname, join, normalize } from 'node:path';
+import { stat } from 'node:fs/promises';
+import { basename, normalize } from 'node:path';
 import { Readable } from 'node:stream';
 import type {
   LegacyOfficeOrigin,
@@ -11,11 +9,9 @@ import type {
   SourceBytes,
   SourceRef,
 } from '#bridge/contract/sources.ts';
-import { getSafeTempDir } from '#main/base/paths.ts';
 import { hashFile, sha256 } from '#main/base/sha256.ts';
-import { codedError, codeOf } from '#shared/errors.ts';
-
-export const SOURCE_REGISTRY_FOLDER = 'morvek-source-registry';
+import { codedError } from '#shared/errors.ts';
+import { SealedCopy } from './sealed-copy.ts';
 
 const UNNAMED_FILE = '未命名文件';
 const REFERENCE_EXPIRED = 'sourceRef 已失效，请重新选择文件';
@@ -30,8 +26,8 @@ export interface SourceProvider {
 export interface SourceRecord {
   readonly id: string;
   readonly filePath?: string;
-  /** Empty for bytes and streamed sources. */
-  managedPath: string;
+  /** Of the file; bytes and streamed sources have a provider instead. */
+  copy?: SealedCopy;
   fileName: string;
   size: number;
   /** SHA-256 of the content; a streamed source has it after its first whole read. */
@@ -40,8 +36,14 @@ export interface SourceRecord {
   lastUsedAt: number;
   legacyOffice?: LegacyOfficeOrigin;
   readonly provider?: SourceProvider;
-  /** The paths of the copies that detection left for the export. */
-  docxCopies?: string[];
+  /** What detection has read in the pictures of a Word file. */
+  docxPictures?: DocxPictures;
+}
+
+export interface DocxPictures {
+  infos: readonly unknown[];
+  /** The parts that were read, with or without text in them. */
+  readPaths?: readonly string[];
 }
 
 export interface RegisteredSource {
@@ -58,14 +60,10 @@ export interface ResolvedSource {
 }
 
 export interface SourceRegistryOptions {
+  /** Where the copies lie. */
   rootPath?: string;
   now?: () => number;
   idFactory?: () => string;
-  warn?: (message: string) => void;
-}
-
-function isMissingFile(error: unknown): boolean {
-  return codeOf(error) === 'ENOENT';
 }
 
 function toSourceRef(record: SourceRecord): SourceRef {
@@ -98,19 +96,16 @@ export async function hasChanged(
 }
 
 export class SourceRegistry {
-  readonly #rootPath: string;
+  readonly #rootPath: string | undefined;
   readonly #now: () => number;
   readonly #idFactory: () => string;
-  readonly #warn: (message: string) => void;
   readonly #records = new Map<string, SourceRecord>();
   readonly #idByPath = new Map<string, string>();
 
   constructor(options: SourceRegistryOptions = {}) {
-    this.#rootPath =
-      options.rootPath ?? join(getSafeTempDir(), SOURCE_REGISTRY_FOLDER, `${process.pid}-${randomUUID()}`);
+    this.#rootPath = options.rootPath;
     this.#now = options.now ?? Date.now;
     this.#idFactory = options.idFactory ?? (() => `source_${this.#now()}_${randomUUID()}`);
-    this.#warn = options.warn ?? (() => undefined);
   }
 
   async register(input: RegisterSourceRequest): Promise<RegisteredSource> {
@@ -129,15 +124,10 @@ export class SourceRegistry {
     }
     this.#idByPath.delete(filePath);
     if (!(await isRegularFile(filePath))) throw new Error('原始文件不存在，无法登记 sourceRef');
-    const managedPath = await this.#copyToManaged(filePath, fileName);
-    const record = this.#newRecord({
-      filePath,
-      managedPath,
-      fileName,
-      size: (await stat(managedPath)).size,
-      bufferHash: await hashFile(managedPath),
-      legacyOffice: input.legacyOffice,
-    });
+    const copy = await SealedCopy.of(filePath, this.#rootPath);
+    const { size, sha256: bufferHash } = copy;
+    const { legacyOffice } = input;
+    const record = this.#newRecord({ filePath, copy, fileName, size, bufferHash, legacyOffice });
     this.#idByPath.set(filePath, record.id);
     return { sourceRef: toSourceRef(record), created: true };
   }
@@ -172,7 +162,7 @@ export class SourceRegistry {
       throw new Error('流式 sourceRef provider 无效');
     }
     const { size, provider, legacyOffice } = input;
-    const record = this.#newRecord({ managedPath: '', fileName, size, provider, legacyOffice });
+    const record = this.#newRecord({ fileName, size, provider, legacyOffice });
     return { sourceRef: toSourceRef(record), created: true };
   }
 
@@ -189,37 +179,26 @@ export class SourceRegistry {
     return record;
   }
 
-  /** The path of a managed copy that is there; copied again from the original when the temporary one has gone. */
-  async ensureManagedPath(record: SourceRecord): Promise<string> {
-    try {
-      if (record.managedPath) {
-        await access(record.managedPath, constants.R_OK);
-        return record.managedPath;
-      }
-    } catch (error) {
-      if (!isMissingFile(error)) throw error;
-    }
-    if (!record.filePath) {
-      throw codedError('SOURCE_REF_EXPIRED', '临时源文件已失效，请重新打开审查文件或重新选择原始文件');
-    }
-    if (!(await isRegularFile(record.filePath))) {
+  /** A copy that has gone is made again from the original, if that is still the same. */
+  async #contentOf(record: SourceRecord): Promise<SourceProvider> {
+    if (record.provider) return record.provider;
+    if (record.copy?.isThere()) return record.copy;
+    if (!record.filePath || !(await isRegularFile(record.filePath))) {
       throw codedError('SOURCE_REF_EXPIRED', '临时源文件已失效，且原始文件已不可用，请重新选择文件');
     }
-    const managedPath = await this.#copyToManaged(record.filePath, record.fileName);
-    if (record.bufferHash && (await hashFile(managedPath)) !== record.bufferHash) {
-      await rm(managedPath, { force: true });
+    await record.copy?.close();
+    const copy = await SealedCopy.of(record.filePath, this.#rootPath);
+    if (copy.sha256 !== record.bufferHash) {
+      await copy.close();
       throw codedError('SOURCE_CONTENT_CHANGED', '原始文档与审查时的内容不一致');
     }
-    const { size } = await stat(managedPath);
     if (this.#records.get(record.id) !== record) {
       // Released during the copy: nobody else would delete it.
-      await rm(managedPath, { force: true });
+      await copy.close();
       throw codedError('SOURCE_REF_EXPIRED', REFERENCE_EXPIRED);
     }
-    record.managedPath = managedPath;
-    record.size = size;
-    this.#warn('[SourceRegistry] 临时源文件丢失，已从原始路径自动恢复并验证内容');
-    return managedPath;
+    record.copy = copy;
+    return copy;
   }
 
   async resolve(request: {
@@ -227,11 +206,9 @@ export class SourceRegistry {
     fileName?: string;
   }): Promise<ResolvedSource> {
     const id = request.sourceRef?.id?.trim();
-    if (!id) throw new Error('缺少 sourceRef，请重新选择原始文件');
+    if (!id) throw codedError('SOURCE_REF_EXPIRED', '缺少 sourceRef，请重新选择原始文件');
     const record = this.#require(id);
-    const buffer = record.provider
-      ? await this.#readWhole(record, record.provider)
-      : await readFile(await this.ensureManagedPath(record));
+    const buffer = await this.#readWhole(record, await this.#contentOf(record));
     record.bufferHash ??= sha256(buffer);
     const names = [
       request.fileName,
@@ -262,20 +239,16 @@ export class SourceRegistry {
     const record = this.#require(typeof source === 'string' ? source : source.id);
     if (offset > record.size || length > record.size - offset) throw new Error('sourceRef 读取范围越界');
     if (length === 0) return Buffer.alloc(0);
-    if (record.provider?.readRange) {
-      const bytes = toBuffer(await record.provider.readRange(offset, length));
-      if (bytes.length !== length) throw new Error('流式 sourceRef 范围读取长度与请求不一致');
-      return bytes;
-    }
-    if (record.provider) return readRangeOfStream(await record.provider.openReadStream(), offset, length);
-    return readRangeOfFile(await this.ensureManagedPath(record), offset, length);
+    const content = await this.#contentOf(record);
+    if (!content.readRange) return readRangeOfStream(await content.openReadStream(), offset, length);
+    const bytes = toBuffer(await content.readRange(offset, length));
+    if (bytes.length !== length) throw new Error('流式 sourceRef 范围读取长度与请求不一致');
+    return bytes;
   }
 
   async openReadStream(source: string | { id: string }): Promise<Readable> {
     const record = this.#require(typeof source === 'string' ? source : source.id);
-    return record.provider
-      ? record.provider.openReadStream()
-      : createReadStream(await this.ensureManagedPath(record));
+    return (await this.#contentOf(record)).openReadStream();
   }
 
   async release(ids: readonly string[]): Promise<SourceRecord[]> {
@@ -288,24 +261,10 @@ export class SourceRegistry {
         this.#idByPath.delete(record.filePath);
       }
       await record.provider?.close?.();
-      if (record.managedPath) {
-        await rm(record.managedPath, { force: true }).catch(() =>
-          this.#warn(`[SourceRegistry] 删除临时源文件失败: ${record.managedPath}`),
-        );
-      }
+      await record.copy?.close();
       released.push(record);
     }
     return released;
-  }
-
-  /** Writes bytes beside the managed copies for a program that needs a file; registers nothing. */
-  async stageManagedBuffer(fileName: string, bytes: SourceBytes): Promise<string> {
-    const buffer = toBuffer(bytes);
-    if (buffer.length === 0) throw new Error('缺少文件内容，无法登记临时托管文件');
-    await this.#createRoot();
-    const path = this.#newManagedPath(fileName);
-    await writeFile(path, buffer, { flag: 'wx', mode: 0o600 });
-    return path;
   }
 
   get(id: string): SourceRecord | undefined {
@@ -321,16 +280,14 @@ export class SourceRegistry {
   }
 
   managedPaths(): string[] {
-    return this.values()
-      .map((record) => record.managedPath)
-      .filter(Boolean);
+    return this.values().flatMap(({ copy }) => copy?.path ?? []);
   }
 
   hasFileName(fileName: string): boolean {
     return this.values().some((record) => record.fileName === fileName);
   }
 
-  /** For the end of the process: closes and deletes everything, whatever fails on the way. */
+  /** For the end of the process, with which the copies go: closes everything, whatever fails on the way. */
   disposeSync(): void {
     for (const { provider } of this.#records.values()) {
       try {
@@ -338,11 +295,6 @@ export class SourceRegistry {
       } catch {
         // The next one may still close.
       }
-    }
-    try {
-      rmSync(this.#rootPath, { recursive: true, force: true });
-    } catch {
-      // The next start sweeps it.
     }
     this.#records.clear();
     this.#idByPath.clear();
@@ -353,32 +305,6 @@ export class SourceRegistry {
     if (!record) throw codedError('SOURCE_REF_EXPIRED', REFERENCE_EXPIRED);
     record.lastUsedAt = this.#now();
     return record;
-  }
-
-  async #createRoot(): Promise<void> {
-    // Client documents on a machine that others may use as well.
-    await mkdir(this.#rootPath, { recursive: true, mode: 0o700 });
-  }
-
-  #newManagedPath(fileName: string): string {
-    const extension = extname(fileName)
-      .replace(/[^.A-Za-z0-9]/g, '')
-      .slice(0, 12);
-    return join(this.#rootPath, `${randomUUID()}${extension}`);
-  }
-
-  async #copyToManaged(filePath: string, fileName: string): Promise<string> {
-    const managedPath = this.#newManagedPath(fileName);
-    await this.#createRoot();
-    try {
-      await copyFile(filePath, managedPath, constants.COPYFILE_EXCL);
-    } catch (error) {
-      // A clean-up program may take the folder away between the two calls.
-      if (!isMissingFile(error)) throw error;
-      await this.#createRoot();
-      await copyFile(filePath, managedPath, constants.COPYFILE_EXCL);
-    }
-    return managedPath;
   }
 }
 
@@ -398,19 +324,4 @@ async function readRangeOfStream(stream: Readable, offset: number, length: numbe
     if (filled === length) return range;
   }
   throw new Error('流式 sourceRef 范围读取不完整');
-}
-
-async function readRangeOfFile(path: string, offset: number, length: number): Promise<Buffer> {
-  const range = Buffer.alloc(length);
-  const file = await open(path, 'r');
-  try {
-    for (let filled = 0; filled < length; ) {
-      const { bytesRead } = await file.read(range, filled, length - filled, offset + filled);
-      if (bytesRead === 0) throw new Error('sourceRef 文件长度与登记信息不一致');
-      filled += bytesRead;
-    }
-    return range;
-  } finally {
-    await file.close();
-  }
 }

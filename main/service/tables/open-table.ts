@@ -1,6 +1,7 @@
 // Opens a registered source, in this thread or behind a worker, and asks the user where a CSV file is ambiguous.
 import { basename } from 'node:path';
-import { isSizeRefusal, openTablePackage } from '#main/tables/table-package.ts';
+import { isMemoryLimit } from '#main/tables/table-limits.ts';
+import { openTablePackage } from '#main/tables/table-package.ts';
 import { TableWorkerClient } from '#main/tables/worker/table-worker-client.ts';
 import { showMessageBox } from '#platform/dialogs.ts';
 import type { AppPage } from '#platform/types.ts';
@@ -59,7 +60,7 @@ export async function openTable(
         );
       } catch (error) {
         // A small archive can unpack to a large workbook.
-        if (!isSizeRefusal(error)) throw error;
+        if (!isMemoryLimit(error)) throw error;
       }
     }
     return TableWorkerClient.openStream(

@@ -5,9 +5,8 @@ import { sha256 } from '#main/base/sha256.ts';
 import { appendNerRuntimeLog } from '#main/engine/ner/ner-runtime-log.ts';
 import { activePacks, applyCapabilityProfile } from '#main/engine/user-rules/capability-registry.ts';
 import { TABLE_ROUTE } from '#main/tables/recognition/reconcile.ts';
-import { RECOGNITION_LIMIT } from '#main/tables/recognition/run-findings.ts';
+import { isRecognitionLimit } from '#main/tables/table-limits.ts';
 import type { AppPage } from '#platform/types.ts';
-import { codeOf } from '#shared/errors.ts';
 import type { ExcelRecognitionProgress, RecognitionUpdate } from '#shared/tables/recognition-progress.ts';
 import { mergeRecognitionProgress } from '#shared/tables/recognition-updates.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
@@ -122,7 +121,7 @@ async function runRecognition(
     );
     return { entities, progress, automaticDetectionIncomplete: false, missingRulePacks };
   } catch (error) {
-    if (codeOf(error) !== RECOGNITION_LIMIT) throw error;
+    if (!isRecognitionLimit(error)) throw error;
     return { entities: published.flat(), progress, automaticDetectionIncomplete: true, missingRulePacks };
   }
 }

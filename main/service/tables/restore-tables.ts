@@ -50,7 +50,8 @@ export async function restoreTables(
     try {
       results.push(await restoreFile(inputPath, { page, request, task, sessions, pseudonyms }));
     } catch (error) {
-      results.push({ success: false, inputPath, error: tableFailureOf(error, '此表格未完成回填').error });
+      const { error: text, errorCode } = tableFailureOf(error, '此表格未完成回填');
+      results.push({ success: false, inputPath, error: text, error_type: errorCode });
     }
   }
   return { ...outcomeOf(results), outputDir: request.outputDir };

@@ -1,7 +1,7 @@
 // Fields are found in the bytes, so that each knows its exact place in the file. That is sound in all five encodings:
 // no quote, delimiter or control character is ever a part of another character. Banks, payment services and old
 // accounting programs write quotes as they like, and spreadsheet programs open that: so does this.
-import { MAX_SHEET_COLUMNS } from '#shared/tables/cell-address.ts';
+import { MAX_SHEET_COLUMNS } from '#shared/tables/table-limits.ts';
 import { TABLE_STREAM_LIMITS } from '../table-limits.ts';
 import type { CsvEncoding } from '../table-source.ts';
 import { decodeCsv } from './csv-encoding.ts';

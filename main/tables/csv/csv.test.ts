@@ -6,7 +6,8 @@ import { expect, test } from 'vitest';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { markOn } from '#tests/helpers/xlsx-fixtures.ts';
 import { writeTableOutput } from '../output/write-output.ts';
-import { isSizeRefusal, openTablePackage } from '../table-package.ts';
+import { isMemoryLimit } from '../table-limits.ts';
+import { openTablePackage } from '../table-package.ts';
 import { parseCsvRows } from './csv-parser.ts';
 
 const open = (text: string | Buffer) => openTablePackage('a.csv', Buffer.from(text));
@@ -68,7 +69,7 @@ test('tells the encodings of Hong Kong and the mainland apart, by a few words', 
 });
 
 test('leaves a file with too many cells to the streamed road', async () => {
-  expect(isSizeRefusal(await open(`${','.repeat(999)}\n`.repeat(201)).catch((error) => error))).toBe(true);
+  expect(isMemoryLimit(await open(`${','.repeat(999)}\n`.repeat(201)).catch((error) => error))).toBe(true);
 });
 
 test.each([

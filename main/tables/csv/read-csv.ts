@@ -1,10 +1,11 @@
 import { buffer } from 'node:stream/consumers';
 import { codedError, codeOf } from '#shared/errors.ts';
-import { excelAddress, MAX_SHEET_ROWS } from '#shared/tables/cell-address.ts';
+import { excelAddress } from '#shared/tables/cell-address.ts';
+import { MAX_SHEET_COLUMNS, MAX_SHEET_ROWS } from '#shared/tables/table-limits.ts';
 import { type CsvDelimiter, emptySheet, type TableBook } from '#shared/tables/workbook.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 import { CSV_DELIMITERS } from '#shared/workspace/drafts.ts';
-import { tableFormatError, tableLimit } from '../table-limits.ts';
+import { memoryLimit, tableFormatError, tableLimit } from '../table-limits.ts';
 import { isStreamed, type RowSink, type SourceBytes, type StoredRow } from '../table-source.ts';
 import { likelyDelimiters } from './csv-delimiter.ts';
 import { type CsvCoding, decodeCsv, detectCsvEncoding, encodeCsv } from './csv-encoding.ts';
@@ -13,7 +14,6 @@ import { type CsvField, parseCsvRows } from './csv-parser.ts';
 const HEAD_BYTES = 65_536;
 /** sep=; on a line of its own */
 const DECLARATION = /^sep=([,;\t])(?:\r\n|\r|\n)/i;
-export const CSV_CELL_LIMIT_TEXT = 'CSV 超过首期 20 万个单元格或 16384 列上限';
 
 const MEMORY_TEXTS = {
   brokenEncoding: 'CSV 编码无效，请重新保存为 UTF-8 CSV 后导入',
@@ -23,7 +23,7 @@ const MEMORY_TEXTS = {
   unclosedQuote: 'CSV 引号未闭合，请检查文件格式后重新导入',
   textAfterQuote: 'CSV 引号后的分隔符无效，请检查文件格式',
   strayQuote: 'CSV 字段中的双引号需要成对转义，请检查文件格式',
-  tooManyColumns: CSV_CELL_LIMIT_TEXT,
+  tooManyColumns: `CSV 超过 ${MAX_SHEET_COLUMNS} 列，请拆分后导入`,
   rowTooLong: 'CSV 单行超过 8 MiB，请拆分后导入',
 };
 const STREAMED_TEXTS: typeof MEMORY_TEXTS = {
@@ -33,7 +33,6 @@ const STREAMED_TEXTS: typeof MEMORY_TEXTS = {
   unclosedQuote: 'CSV 引号未闭合，请检查格式',
   textAfterQuote: 'CSV 引号后的分隔符无效',
   strayQuote: 'CSV 字段中的双引号需要成对转义',
-  tooManyColumns: 'CSV 超过 16384 列，请拆分后导入',
 };
 
 type Fault = keyof typeof MEMORY_TEXTS;
@@ -73,7 +72,7 @@ export async function readCsv(
   for await (const found of rowsWith(delimiter)) {
     if (found.length === 0) continue;
     const rows = found.map((fields) => storedRow(fields, count++));
-    if (count > MAX_SHEET_ROWS) tableLimit('CSV 超过 1048576 行，请拆分为多份表格');
+    if (count > MAX_SHEET_ROWS) tableLimit(`CSV 超过 ${MAX_SHEET_ROWS} 行，请拆分为多份表格`);
     sheet.rows = count;
     for (const fields of found) sheet.cols = Math.max(sheet.cols, fields.length);
     await onRows(sheet, rows);
@@ -84,6 +83,7 @@ export async function readCsv(
 const placeOf = (line?: number) => (line ? `（第 ${line} 行）` : '');
 
 function failInMemory(fault: Fault, line?: number): never {
+  if (fault === 'tooManyColumns') memoryLimit();
   throw csvFormatError(MEMORY_TEXTS[fault] + placeOf(line));
 }
 

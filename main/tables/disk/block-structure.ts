@@ -6,9 +6,7 @@ import { excelAddress } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
 import { analyzeExcelSheetStructure } from '../recognition/sheet-structure.ts';
-import { tableLimit } from '../table-limits.ts';
-
-const MAX_REGIONS = 10_000;
+import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 
 const rowsOf = (cells: readonly SheetCell[]) =>
   [...new Set(cells.map(({ row }) => row))].sort((a, b) => a - b);
@@ -44,7 +42,8 @@ export class BlockStructure {
     }
     this.#carried = [...carryOn].sort((a, b) => a.row - b.row || a.col - b.col);
     this.#lastRow = last;
-    if (this.regions.length > MAX_REGIONS) tableLimit('工作表区域超过 10000 个，请分拆文件');
+    const { regions } = TABLE_STREAM_LIMITS;
+    if (this.regions.length > regions) tableLimit(`工作表区域超过 ${regions} 个，请分拆文件`);
   }
 
   #analyse(carried: readonly SheetCell[], cells: readonly SheetCell[]): SheetRegion[] {

@@ -1,13 +1,14 @@
 // The cells of a large table, in blocks of whole rows. Memory holds only where each block lies.
 import { turnTaker } from '#main/base/long-work.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
+import { inTenThousands } from '#shared/tables/table-limits.ts';
 import { TABLE_CANCELLED_TEXT, TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import type { CellBlock, StoredCell, StoredRow } from '../table-source.ts';
 import { DiskRecords } from './disk-records.ts';
 import { type PackedCells, packCells, unpackCells } from './packed-cells.ts';
 
 const CACHE_BYTES = 128 * 1024;
-export const CELL_LIMIT_TEXT = '表格超过 2000 万个已存储单元格，请分成多个文件审查';
+export const CELL_LIMIT_TEXT = `表格超过 ${inTenThousands(TABLE_STREAM_LIMITS.cells)}个已存储单元格，请分成多个文件审查`;
 
 export interface CellBlockEntry {
   /** Its place in `blocks`. */

@@ -8,7 +8,13 @@ import { throwIfAborted } from '#shared/abort-error.ts';
 import { excelSourceFormat } from '#shared/tables/table-format.ts';
 import type { TableBook, TableSheet } from '#shared/tables/workbook.ts';
 import { readCsv } from '../csv/read-csv.ts';
-import { TABLE_CANCELLED_TEXT, TABLE_STREAM_LIMITS, tableFormatError, tableLimit } from '../table-limits.ts';
+import {
+  MAX_ARCHIVE_ENTRIES,
+  TABLE_CANCELLED_TEXT,
+  TABLE_STREAM_LIMITS,
+  tableFormatError,
+  tableLimit,
+} from '../table-limits.ts';
 import {
   NO_PARTS,
   type PackageParts,
@@ -26,7 +32,7 @@ import { type ReadSource, sourcePieces } from './source-spool.ts';
 /** xl/./workbook.xml */
 const ODD_NAME = /(?:^|[\\/])\.(?:[\\/]|$)/;
 const ZIP_LIMITS = {
-  maxEntries: 30_000,
+  maxEntries: MAX_ARCHIVE_ENTRIES,
   maxTotalBytes: TABLE_STREAM_LIMITS.expandedBytes,
   checkName(name: string) {
     if (ODD_NAME.test(name)) throw new ZipError('ZIP_UNSAFE_NAME', name);
@@ -130,6 +136,8 @@ async function openParts({ size, sourceChunks }: SourceBytes): Promise<PackagePa
 
 function refusalOf(error: ZipError): Error {
   if (error.code === 'ZIP_TOO_LARGE' || error.code === 'ZIP_TOO_MANY_ENTRIES')
-    tableLimit('工作簿解压内容超过 16 GiB 或 30000 个条目');
+    tableLimit(
+      `工作簿解压内容超过 ${TABLE_STREAM_LIMITS.expandedBytes / 1024 ** 3} GiB 或 ${MAX_ARCHIVE_ENTRIES} 个条目`,
+    );
   return tableFormatError(ZIP_TEXTS[error.code] ?? '无法读取 XLSX；请确认文件未加密且格式正确', error);
 }

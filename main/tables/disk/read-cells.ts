@@ -1,6 +1,7 @@
 import { groupBy } from '#shared/group-by.ts';
 import { excelPosition, tableCellKey } from '#shared/tables/cell-address.ts';
 import { anyRangeContainsCell } from '#shared/tables/cell-ranges.ts';
+import { inTenThousands } from '#shared/tables/table-limits.ts';
 import type { TableBookPage, TableReadQuery, TableScope } from '#shared/tables/table-queries.ts';
 import type { CellAddress, SheetCell, TableBook, TableSheet } from '#shared/tables/workbook.ts';
 import { writtenDateOf } from '#shared/tables/written-date.ts';
@@ -69,7 +70,8 @@ async function findCells(
     found.set(sheetId, own);
     for (let index = id === fromBlock ? fromCell : 0; index < cells.length; index++) {
       if (!passes(sheetId, cells[index])) continue;
-      if (++count > resultCells) tableLimit('此操作超过 5 万格，请缩小选区或分批检查；未修改任何内容');
+      if (++count > resultCells)
+        tableLimit(`此操作超过 ${inTenThousands(resultCells)}格，请缩小选区或分批检查；未修改任何内容`);
       own.push(publicCell(cells[index]));
       if (count === pageCells) return { found, nextCursor: `${id}:${index + 1}` };
     }

@@ -1,9 +1,9 @@
 // Search, audit and recognition of a table on disk: what is done to a whole book in memory is done to each block.
 import { sha256 } from '#main/base/sha256.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
-import { codedError } from '#shared/errors.ts';
 import type { RecognitionRange } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { inTenThousands } from '#shared/tables/table-limits.ts';
 import type { TableScope } from '#shared/tables/table-queries.ts';
 import type { TableSheet } from '#shared/tables/workbook.ts';
 import {
@@ -15,14 +15,12 @@ import {
   recognitionTiming,
 } from '../recognition/detect-table.ts';
 import { buildExcelRecognitionChunks, recognitionRangeOf } from '../recognition/recognition-chunks.ts';
-import { RECOGNITION_LIMIT } from '../recognition/run-findings.ts';
-import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
+import { recognitionLimit, TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import { progressReporter, type TableOperationTask } from '../table-task.ts';
 import type { DiskTableSession } from './disk-table.ts';
 import { isBlockInScope } from './read-cells.ts';
 
-const MAX_RANGES = 200_000;
-const TOO_MANY_RANGES = '识别范围超过 20 万块，请拆分文件或人工审查；原件和人工修改未改变';
+const { matches: MAX_HITS, ranges: MAX_RANGES } = TABLE_STREAM_LIMITS;
 
 async function* blocksAsSheets({ book, store }: DiskTableSession, scope?: TableScope, signal?: AbortSignal) {
   const sheets = new Map(book.sheets.map((sheet) => [sheet.id, sheet]));
@@ -43,8 +41,8 @@ export async function collectHits<Hit>(
     seen += sheet.cells.length;
     report(seen);
     for (const hit of hitsIn({ sheets: [sheet] })) hits.push(hit);
-    if (hits.length > TABLE_STREAM_LIMITS.matches)
-      tableLimit('匹配超过 20 万处，请输入更精确的内容后检查；未修改任何内容');
+    if (hits.length > MAX_HITS)
+      tableLimit(`匹配超过 ${inTenThousands(MAX_HITS)}处，请输入更精确的内容后检查；未修改任何内容`);
   }
   return hits;
 }
@@ -67,7 +65,10 @@ export async function detectOnDisk(
   const ranges: RecognitionRange[] = [];
   for await (const chunk of chunks()) {
     if (ranges.push(recognitionRangeOf(chunk)) > MAX_RANGES)
-      throw codedError(RECOGNITION_LIMIT, TOO_MANY_RANGES);
+      recognitionLimit(
+        'TABLE_RECOGNITION_TEXT_LIMIT',
+        `识别范围超过 ${inTenThousands(MAX_RANGES)}块，请拆分文件或人工审查；原件和人工修改未改变`,
+      );
   }
   const structures = table.book.sheets.map(({ structure }) => structure);
   const fingerprint = sha256(`disk-chunks-v1${JSON.stringify(ranges)}${JSON.stringify(structures)}`);

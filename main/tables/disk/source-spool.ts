@@ -45,7 +45,7 @@ export class EncryptedSourceSpool {
     task?: TableOperationTask,
   ): Promise<EncryptedSourceSpool> {
     if (!Number.isSafeInteger(size) || size <= 0 || size > TABLE_STREAM_LIMITS.sourceBytes)
-      tableLimit('表格原件需大于 0 且不超过 4 GiB');
+      tableLimit(`表格原件需大于 0 且不超过 ${TABLE_STREAM_LIMITS.sourceBytes / 1024 ** 3} GiB`);
     const spool = new EncryptedSourceSpool(await open(path, 'wx+', 0o600), size);
     try {
       await spool.#fill(chunks, task);

@@ -3,7 +3,7 @@ import { sha256 } from '#main/base/sha256.ts';
 import { excelPosition, rangeArea, tableCellKey } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
-import { MAX_COVERED_CELLS } from '#shared/tables/validate-entities.ts';
+import { inTenThousands } from '#shared/tables/table-limits.ts';
 import type { FormulaPlan, SheetCell, TableSheet } from '#shared/tables/workbook.ts';
 import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import { isStreamed, type TableSource } from '../table-source.ts';
@@ -12,7 +12,6 @@ import { liveFormulaTest } from './live-formulas.ts';
 import { SparseCellIndex } from './sparse-cell-index.ts';
 
 /** A pass over cells on disk is dear. */
-const MAX_STREAMED_PASSES = 64;
 const OTHER_FORMATS = '可改用仅值 XLSX 或 Markdown；需要保留公式时，请先在 Excel/WPS 整理副本。';
 const ARRAY_TEXT = '数组公式与本次脱敏范围关联。请改用仅值 XLSX 或 Markdown，或先在 Excel/WPS 整理副本。';
 /** After the cell's name; and without it, for a workbook that may have a million such cells. */
@@ -87,8 +86,12 @@ async function workOutPlan(
   const affected = new Map<string, Pick<Formula, 'marks' | 'cell'>>();
   const read = new Set<TableEntity>();
   const blockers = new Set<string>();
-  const block = (kind: keyof typeof BLOCKERS, { marks, cell }: Formula) =>
-    blockers.add(streamed ? BLOCKERS[kind][1] : `${marks.sheet.name}!${cell.ref}${BLOCKERS[kind][0]}`);
+  let missingResult: string | undefined;
+  const block = (kind: keyof typeof BLOCKERS, { marks, cell }: Formula) => {
+    const text = streamed ? BLOCKERS[kind][1] : `${marks.sheet.name}!${cell.ref}${BLOCKERS[kind][0]}`;
+    blockers.add(text);
+    if (kind === 'unsaved') missingResult ??= text;
+  };
 
   const examine = (formula: Formula): void => {
     const { marks, cell, reads } = formula;
@@ -122,6 +125,7 @@ async function workOutPlan(
         .map(({ marks, cell }) => ({ sheetId: marks.sheet.id, cellRef: cell.ref, result: cell.display })),
       sources: [...new Map(sources).values()],
       blockers: [...blockers],
+      ...(missingResult && { missingResult }),
     };
   };
 
@@ -133,15 +137,15 @@ async function workOutPlan(
       kept.reverse().forEach(examine);
       continue;
     }
-    if (pass === MAX_STREAMED_PASSES) {
-      blockers.add('公式依赖层级超过 64 层，请使用仅值 XLSX 导出或整理副本后重试');
+    if (pass === TABLE_STREAM_LIMITS.formulaPasses) {
+      blockers.add(`公式依赖层级超过 ${pass} 层，请使用仅值 XLSX 导出或整理副本后重试`);
       break;
     }
     for await (const formulas of formulaBlocks(source, marksById, signal)) {
       formulas.forEach(examine);
       if (!streamed) kept.push(...formulas);
       else if (affected.size > TABLE_STREAM_LIMITS.matches) {
-        blockers.add('受影响公式超过 20 万处，请使用仅值 XLSX 导出');
+        blockers.add(`受影响公式超过 ${inTenThousands(TABLE_STREAM_LIMITS.matches)}处，请使用仅值 XLSX 导出`);
         return answer([]);
       }
     }
@@ -181,7 +185,8 @@ export function demandFewCovers(live: readonly TableEntity[]): void {
     (sum, { target, range }) => sum + (target === 'image' && range ? Math.abs(rangeArea(range)) : 0),
     0,
   );
-  if (covered > MAX_COVERED_CELLS) tableLimit('图片覆盖总量超过 20 万格，请拆分文件');
+  const { coveredCells } = TABLE_STREAM_LIMITS;
+  if (covered > coveredCells) tableLimit(`图片覆盖总量超过 ${inTenThousands(coveredCells)}格，请拆分文件`);
 }
 
 async function* formulaBlocks(

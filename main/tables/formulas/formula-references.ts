@@ -1,6 +1,7 @@
 // Which cells a formula reads. Whatever isn't understood is declared so, never guessed.
-import { excelRange, MAX_SHEET_ROWS } from '#shared/tables/cell-address.ts';
+import { excelRange } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
+import { MAX_SHEET_ROWS } from '#shared/tables/table-limits.ts';
 import type { FormulaName } from '../table-source.ts';
 import { NAME_CHARACTER, SHEET_PREFIX, STRING_LITERAL, unquote, withoutLiterals } from './formula-text.ts';
 import { plainReferences } from './plain-references.ts';

@@ -1,9 +1,5 @@
-import {
-  excelColumn,
-  excelPosition,
-  MAX_SHEET_COLUMNS,
-  MAX_SHEET_ROWS,
-} from '#shared/tables/cell-address.ts';
+import { excelColumn, excelPosition } from '#shared/tables/cell-address.ts';
+import { MAX_SHEET_COLUMNS, MAX_SHEET_ROWS } from '#shared/tables/table-limits.ts';
 import type { FormulaLiteral } from '#shared/tables/workbook.ts';
 
 /** "say ""hi""" */

@@ -1,6 +1,7 @@
 // Table columns, whole rows and the same cells of several sheets, written out as the addresses that the analysis knows.
-import { excelAddress, excelColumn, MAX_SHEET_COLUMNS } from '#shared/tables/cell-address.ts';
+import { excelAddress, excelColumn } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
+import { MAX_SHEET_COLUMNS } from '#shared/tables/table-limits.ts';
 import type { FormulaName } from '../table-source.ts';
 import { NAME_CHARACTER, SHEET_PREFIX, unquote } from './formula-text.ts';
 

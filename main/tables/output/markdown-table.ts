@@ -1,14 +1,14 @@
+import { codedError } from '#shared/errors.ts';
 import { excelColumn } from '#shared/tables/cell-address.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { inTenThousands } from '#shared/tables/table-limits.ts';
 import { validateTableEntities } from '#shared/tables/validate-entities.ts';
 import type { SheetCell, TableBook, TableSheet } from '#shared/tables/workbook.ts';
 import { lacksSavedResult } from '../formulas/formula-plan.ts';
-import { tableLimit } from '../table-limits.ts';
+import { TABLE_MEMORY_LIMITS, TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import { isStreamed, type TableSource } from '../table-source.ts';
 import { TableMasks } from './table-masks.ts';
 
-const MAX_MEMORY_AREA = 1_000_000;
-const MAX_STREAMED_AREA = 20_000_000;
 /** Beside the signs of formatting, those that make an address a link: https://, www., a@b.cn */
 const SPECIAL = /\r\n|[&<|\r\n\\*_`~$[@]|:(?=\/\/)|(?<=www)\./gi;
 /** "## 甲 ##" is the heading "甲". */
@@ -50,10 +50,11 @@ export async function* tableMarkdownChunks(
 
 function markdownTable(book: TableBook, sheet: TableSheet, masks: TableMasks) {
   const area = sheet.rows * sheet.cols;
-  if (!isStreamed({ book }) && area > MAX_MEMORY_AREA) {
+  if (!isStreamed({ book }) && area > TABLE_MEMORY_LIMITS.markdownArea) {
     throw new Error('工作表有效矩形过大，无法导出 Markdown；请在副本中整理离散的远端单元格');
   }
-  if (area > MAX_STREAMED_AREA) tableLimit('Markdown 有效矩形超过 2000 万格，请分表导出');
+  const { markdownArea } = TABLE_STREAM_LIMITS;
+  if (area > markdownArea) tableLimit(`Markdown 有效矩形超过 ${inTenThousands(markdownArea)}格，请分表导出`);
   const letters = Array.from({ length: sheet.cols }, (_, col) => excelColumn(col));
   let row = 0;
   let texts: string[] = [];
@@ -71,7 +72,10 @@ function markdownTable(book: TableBook, sheet: TableSheet, masks: TableMasks) {
     head: `## ${escapeText(sheet.name.replace(/[\r\n]/g, ' ')).replace(HEADING_END, '&#35;')}\n\n| 行 | ${letters.join(' | ')} |\n| --- |${' --- |'.repeat(sheet.cols)}`,
     *rowsOf(cells: readonly SheetCell[]): Generator<string> {
       for (const cell of cells) {
-        if (lacksSavedResult(cell)) throw new Error(`${sheet.name}!${cell.ref} 缺少可输出的计算结果`);
+        if (lacksSavedResult(cell)) {
+          const text = `${sheet.name}!${cell.ref} 缺少可输出的计算结果`;
+          throw codedError('EXCEL_VALUE_CACHE_MISSING', text);
+        }
         if (cell.row > row) yield* rowsBefore(cell.row);
         texts[cell.col] = masks.maskedText(sheet.id, cell) ?? cell.display;
       }

@@ -1,7 +1,7 @@
 // Puts originals back in the place of pseudonym tokens, cell by cell: one token may stand for several written forms.
 import { tableCellKey } from '#shared/tables/cell-address.ts';
-import { MAX_MARKS } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
 import type { CellRestoreFallback, TableRestoreCounts } from '#shared/tables/workbook.ts';
 import { csvChunks } from '../csv/write-csv.ts';
 import { holdsFarReference } from '../formulas/live-formulas.ts';
@@ -89,7 +89,8 @@ export async function restoredTable(
         });
       }
     }
-    if (isStreamed(source) && entities.length > MAX_MARKS) tableLimit('回填内容超过 50 万处，请分文件回填');
+    if (isStreamed(source) && entities.length > TABLE_LIMITS.marks)
+      tableLimit(`回填内容超过 ${inTenThousands(TABLE_LIMITS.marks)}处，请分文件回填`);
   }
   const masks = new TableMasks(entities, source.book.date1904);
   const isCsv = source.book.sourceFormat === 'csv';

@@ -69,12 +69,15 @@ async function demandWritable(
   }
   if (format !== 'xlsx') return;
 
-  const { affected, blockers } = await formulaPlan(source, live, signal);
-  if (blockers.length > 0) throw codedError('EXCEL_COMPLEX_OUTPUT', blockers.join('\n'));
+  const { affected, blockers, missingResult } = await formulaPlan(source, live, signal);
+  if (blockers.length > 0) {
+    const code = missingResult ? 'EXCEL_VALUE_CACHE_MISSING' : 'EXCEL_COMPLEX_OUTPUT';
+    throw codedError(code, blockers.join('\n'));
+  }
   if (affected.length > 0 && !consent)
     throw new Error('本次脱敏有关联公式，请先确认将受影响公式固定为当前已保存结果');
   if (live.length > 0 && [...source.entries.keys()].some((name) => CACHE_PART.test(name)))
-    throw new Error(texts.caches);
+    throw codedError('EXCEL_COMPLEX_OUTPUT', texts.caches);
 }
 
 /** One pass finds the cells that carry entities, and the first formula without a result. */

@@ -6,7 +6,7 @@ import { sha256 } from '#main/base/sha256.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { isTextType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { codedError, codeOf, messageOf } from '#shared/errors.ts';
+import { codeOf } from '#shared/errors.ts';
 import type {
   ExcelRecognitionProgress,
   PackedMatches,
@@ -16,6 +16,7 @@ import type {
 import { RecognitionPublisher } from '#shared/tables/recognition-updates.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableBook } from '#shared/tables/workbook.ts';
+import { recognitionLimit, TABLE_STREAM_LIMITS } from '../table-limits.ts';
 import { offeredMatches, packFindings, reusableFindings, unpackFindings } from './checkpoint.ts';
 import { ModelResultCache } from './model-cache.ts';
 import {
@@ -24,14 +25,13 @@ import {
   recognitionRangeOf,
 } from './recognition-chunks.ts';
 import type { UserRuleContext } from './reconcile.ts';
-import { RECOGNITION_LIMIT, RunFindings, TOO_MANY_MARKS } from './run-findings.ts';
+import { RunFindings } from './run-findings.ts';
 
 export const RECOGNITION_CANCELLED_TEXT = '表格识别已取消';
 
-const MAX_CHUNK_TEXT = 2_000_000;
-const MAX_CHECKPOINT_BYTES = 25_165_824;
+const { rangeText, checkpointBytes } = TABLE_STREAM_LIMITS;
 const ROW_TOO_LONG = '单行文本超过自动识别上限，请人工审查并补录敏感内容';
-const CHECKPOINT_FULL = '识别断点达到 24 MiB 保护上限，请拆分文件或继续人工审查；已完成范围和人工修改可保存';
+const CHECKPOINT_FULL = `识别断点达到 ${checkpointBytes / 1024 ** 2} MiB 保护上限，请拆分文件或继续人工审查；已完成范围和人工修改可保存`;
 
 export type Recognize = (text: string) => Promise<{ matches: PIIMatch[] }>;
 
@@ -234,7 +234,7 @@ class RecognitionRun {
     const startedAt = performance.now();
     this.#setStatus(index, 'running');
     this.#publisher.publishRecognitionProgress();
-    if (chunk.text.length > MAX_CHUNK_TEXT) throw codedError(RECOGNITION_LIMIT, ROW_TOO_LONG);
+    if (chunk.text.length > rangeText) recognitionLimit('TABLE_RECOGNITION_TEXT_LIMIT', ROW_TOO_LONG);
     const { found, ...figures } = await this.#read(chunk, index);
     throwIfAborted(this.#input.signal, RECOGNITION_CANCELLED_TEXT);
     const readAt = performance.now();
@@ -283,7 +283,7 @@ class RecognitionRun {
 
   #store(chunk: { index: number; matches: PackedMatches }): void {
     this.#storedBytes += Buffer.byteLength(JSON.stringify(chunk));
-    if (this.#storedBytes > MAX_CHECKPOINT_BYTES) throw codedError(RECOGNITION_LIMIT, CHECKPOINT_FULL);
+    if (this.#storedBytes > checkpointBytes) recognitionLimit('TABLE_MARK_LIMIT', CHECKPOINT_FULL);
     this.#stored.push(chunk);
   }
 
@@ -295,10 +295,8 @@ class RecognitionRun {
   #publishFailure(error: unknown): 'canceled' | 'failed' {
     const isCancelled = this.#input.signal?.aborted;
     const status = isCancelled ? 'canceled' : 'failed';
-    const isMarkLimit = [TOO_MANY_MARKS, CHECKPOINT_FULL].includes(messageOf(error));
-    const code = isMarkLimit ? 'TABLE_MARK_LIMIT' : (codeOf(error) ?? 'TABLE_MODEL_FAILED');
     this.#progress.status = status;
-    this.#progress.failureCode = isCancelled ? 'TASK_CANCELLED' : code;
+    this.#progress.failureCode = isCancelled ? 'TASK_CANCELLED' : (codeOf(error) ?? 'TABLE_MODEL_FAILED');
     const running = this.#progress.ranges.findIndex((range) => range.status === 'running');
     if (running >= 0) this.#setStatus(running, isCancelled ? 'pending' : 'failed');
     this.#publisher.publishRecognitionProgress([], true);

@@ -5,9 +5,9 @@ import {
   registerDocumentEntitySeeds,
 } from '#main/entities/document-occurrences.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { codedError } from '#shared/errors.ts';
-import { MAX_MARKS } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
+import { recognitionLimit } from '../table-limits.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
@@ -15,8 +15,7 @@ import type { RecognitionSpan } from './recognition-text.ts';
 import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from './reconcile.ts';
 import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
 
-export const RECOGNITION_LIMIT = 'TABLE_RECOGNITION_TEXT_LIMIT';
-export const TOO_MANY_MARKS = '敏感标记超过 50 万处，请按文件拆分审查；已完成范围和人工修改可保存';
+const TOO_MANY_MARKS = `敏感标记超过 ${inTenThousands(TABLE_LIMITS.marks)}处，请按文件拆分审查；已完成范围和人工修改可保存`;
 
 export class RunFindings {
   readonly memo = new TableFieldMemo();
@@ -92,7 +91,7 @@ export class RunFindings {
   #idOf(key: string): string {
     const known = this.#ids.get(key);
     if (known) return known;
-    if (this.#ids.size >= MAX_MARKS) throw codedError(RECOGNITION_LIMIT, TOO_MANY_MARKS);
+    if (this.#ids.size >= TABLE_LIMITS.marks) recognitionLimit('TABLE_MARK_LIMIT', TOO_MANY_MARKS);
     const id = randomUUID();
     this.#ids.set(key, id);
     return id;

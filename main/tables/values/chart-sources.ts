@@ -4,7 +4,7 @@ import { excelAddress, rangeArea } from '#shared/tables/cell-address.ts';
 import type { TableSheet } from '#shared/tables/workbook.ts';
 import { rangeOrNothing } from '../formulas/formula-references.ts';
 import { QUOTED_SHEET, unquote } from '../formulas/formula-text.ts';
-import { tableLimit } from '../table-limits.ts';
+import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import { isStreamed, type TableSource } from '../table-source.ts';
 import {
   child,
@@ -18,7 +18,6 @@ import {
 const KINDS = ['bar', 'line', 'pie'] as const;
 const MAX_SERIES = 32;
 const MAX_POINTS = 5000;
-const MAX_STREAMED_CHARTS = 100;
 /** 'My sheet'!$A$2:$A$9 */
 const REFERENCE = new RegExp(String.raw`^(${QUOTED_SHEET}|[^'![\]]+)!([$A-Za-z\d]+(?::[$A-Za-z\d]+)?)$`);
 
@@ -50,8 +49,8 @@ export async function collectValueCharts(source: TableSource): Promise<ValueChar
       }
     }
   }
-  if (isStreamed(source) && charts.length > MAX_STREAMED_CHARTS)
-    tableLimit('可重建图表超过 100 个，请分表导出');
+  const limit = TABLE_STREAM_LIMITS.charts;
+  if (isStreamed(source) && charts.length > limit) tableLimit(`可重建图表超过 ${limit} 个，请分表导出`);
   return charts;
 }
 

@@ -6,7 +6,7 @@ import { Worker } from 'node:worker_threads';
 import { deflateRawSync } from 'node:zlib';
 import iconv from 'iconv-lite';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { removeLeftoverFoldersSync } from '#main/base/leftovers.ts';
+import { removeOwnWorkFolders } from '#main/base/work-folders.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { buildExcelAuditState } from '#shared/tables/cell-audit.ts';
 import { collectExcelSearchMatches } from '#shared/tables/cell-search.ts';
@@ -162,7 +162,7 @@ test('its temporary files are noise, and go with it', async () => {
 test('the files of a table that is still open go at quit', async () => {
   await streamed('a.csv', CSV);
   expect(await readdir(temporary)).toEqual([expect.stringContaining(`-${process.pid}-`)]);
-  removeLeftoverFoldersSync();
+  removeOwnWorkFolders();
   expect(await readdir(temporary)).toEqual([]);
 });
 

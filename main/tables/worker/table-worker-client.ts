@@ -4,8 +4,7 @@ import { mkdtemp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { entryFile } from '#main/base/app-entry.ts';
-import { removeFolder, removeFolderAtQuit } from '#main/base/leftovers.ts';
-import { getSafeTempDir } from '#main/base/paths.ts';
+import { makeWorkFolder, removeWorkFolder } from '#main/base/work-folders.ts';
 import { type RequestOptions, WorkerClient } from '#main/base/worker-client.ts';
 import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
@@ -25,8 +24,6 @@ import type { TableOperationTask } from '../table-task.ts';
 import { answeringPort } from './port-calls.ts';
 import type { SourceRange, TableCalls } from './table-calls.ts';
 
-/** The process id follows, by which a later start knows the folder of a run that has ended. */
-export const TABLE_FOLDER_PREFIX = 'morvek-table-';
 const WORKER_EXIT = 'TABLE_WORKER_EXIT';
 /** Cells live for one block only. In a small nursery many would outlive a collection, and be copied for nothing. */
 const THREAD = { resourceLimits: { maxYoungGenerationSizeMb: 48 } };
@@ -72,15 +69,14 @@ export class TableWorkerClient {
     let cacheRoot: string | undefined;
     let client: TableWorkerClient | undefined;
     try {
-      cacheRoot = await mkdtemp(join(getSafeTempDir(), `${TABLE_FOLDER_PREFIX}${process.pid}-`));
-      removeFolderAtQuit(cacheRoot);
+      cacheRoot = await makeWorkFolder();
       const source = await EncryptedSourceSpool.spool(join(cacheRoot, 'source'), stream, size, task);
       client = new TableWorkerClient({ fileName, csvDelimiter, workerPath, cacheRoot, source });
       await client.#running(task).ready;
       return client;
     } catch (error) {
       if (client) await client.dispose();
-      else if (cacheRoot) await removeFolder(cacheRoot);
+      else if (cacheRoot) await removeWorkFolder(cacheRoot);
       throw error;
     } finally {
       stream.destroy();
@@ -185,7 +181,7 @@ export class TableWorkerClient {
   dispose(): Promise<void> {
     this.#disposal ??= this.#endThread()
       .then(() => this.#opening.source.close())
-      .finally(() => removeFolder(this.#opening.cacheRoot));
+      .finally(() => removeWorkFolder(this.#opening.cacheRoot));
     return this.#disposal;
   }
 

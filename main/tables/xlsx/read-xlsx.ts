@@ -3,7 +3,7 @@ import { emptySheet, type TableBook, type TableSheet } from '#shared/tables/work
 import { rangeOrNothing } from '../formulas/formula-references.ts';
 import { formulaLiterals, shiftedFormula } from '../formulas/formula-text.ts';
 import { fixedAddress, quotedSheet } from '../formulas/plain-references.ts';
-import { tableFormatError, tableLimit } from '../table-limits.ts';
+import { TABLE_STREAM_LIMITS, tableFormatError, tableLimit } from '../table-limits.ts';
 import {
   type FormulaName,
   isStreamed,
@@ -29,7 +29,6 @@ import { readInBatches, readSharedStrings, type SharedStringStore } from './shar
 import { SheetParser } from './sheet-parser.ts';
 import { addPreviews, readPictures } from './sheet-pictures.ts';
 
-const MAX_FORMULA_GROUPS = 100_000;
 /** xl/comments1.xml, xl/charts/chart1.xml */
 const UNREVIEWED_PART =
   /pivotCache|vmlDrawing|cellimages|(?:externalLinks|richData|embeddings|charts)\/|comments\d*\.xml/i;
@@ -187,7 +186,8 @@ function sheetFormulas(cellsLeave: boolean) {
       if (formula || formulaKind !== 'shared') {
         cell.literals = formulaLiterals(formula);
         if (formulaKind === 'shared') masters.set(formulaGroup, { formula, ref });
-        if (cellsLeave && masters.size > MAX_FORMULA_GROUPS) tableLimit('共享公式组过多，请拆分工作簿');
+        if (cellsLeave && masters.size > TABLE_STREAM_LIMITS.formulaGroups)
+          tableLimit('共享公式组过多，请拆分工作簿');
       } else if (masters.has(formulaGroup)) inherit(cell);
       else if (cellsLeave)
         throw tableFormatError('共享公式主单元格缺失或顺序不受支持，请在 Excel/WPS 中另存副本');

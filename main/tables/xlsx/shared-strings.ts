@@ -3,8 +3,6 @@ import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import { inUserWords } from './package-parts.ts';
 import { xmlEscape } from './xml-escape.ts';
 
-export const MAX_CELL_TEXT = 32_767;
-
 export interface SharedStringRecord {
   value: string;
   /** Only of a formatted text: see `StoredCell.richXml`. */
@@ -96,7 +94,8 @@ export async function readSharedStrings(
       if (!current) return;
       if (localName(name) !== 'si') return current.close(localName(name));
       const { record } = current;
-      if (record.value.length > MAX_CELL_TEXT) tableLimit('共享文本超过 Excel 单元格的 32767 字符上限');
+      const { cellText } = TABLE_STREAM_LIMITS;
+      if (record.value.length > cellText) tableLimit(`共享文本超过 Excel 单元格的 ${cellText} 字符上限`);
       finished.push(record);
       current = undefined;
     },

@@ -1,21 +1,15 @@
 import { localName, type XmlAttributes, type XmlListener } from '#main/base/xml/xml-reader.ts';
-import {
-  excelAddress,
-  excelPosition,
-  excelRange,
-  MAX_SHEET_COLUMNS,
-  MAX_SHEET_ROWS,
-} from '#shared/tables/cell-address.ts';
+import { excelAddress, excelPosition, excelRange } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
+import { MAX_SHEET_COLUMNS, MAX_SHEET_ROWS } from '#shared/tables/table-limits.ts';
 import type { TableSheet } from '#shared/tables/workbook.ts';
 import { TABLE_STREAM_LIMITS, tableFormatError, tableLimit } from '../table-limits.ts';
 import type { StoredCell, StoredRow } from '../table-source.ts';
 import type { CellStyle } from './cell-styles.ts';
 import { withAllDigits } from './number-format.ts';
 import { isTrue } from './package-parts.ts';
-import { MAX_CELL_TEXT, StringCollector } from './shared-strings.ts';
+import { StringCollector } from './shared-strings.ts';
 
-const MAX_MERGES = 100_000;
 const PIXELS_PER_POINT = 4 / 3;
 /** About what a cell's tags take. */
 const CELL_WEIGHT = 40;
@@ -142,7 +136,8 @@ export class SheetParser implements XmlListener {
       if (cell.type === 'inlineStr' && xml) cell.richXml = xml;
       this.#inline = undefined;
     } else if (local === 'c' && this.#row) {
-      if (cell.text.length > MAX_CELL_TEXT) tableLimit('单元格超过 32767 字符，请整理副本后导入');
+      const { cellText } = TABLE_STREAM_LIMITS;
+      if (cell.text.length > cellText) tableLimit(`单元格超过 ${cellText} 字符，请整理副本后导入`);
       if (cell.type === 'n') cell.text = withAllDigits(cell.text);
       this.#row.weight += CELL_WEIGHT + cell.text.length + (cell.formula?.length ?? 0);
       if (this.#row.weight > TABLE_STREAM_LIMITS.rowBytes)
@@ -164,7 +159,7 @@ export class SheetParser implements XmlListener {
       sheet.freezeCols = Number(attributes.xSplit) || 0;
     } else if (local === 'mergeCell') {
       const range = excelRange(attributes.ref ?? '');
-      if (sheet.merges.push(range) > MAX_MERGES) tableLimit('合并单元格过多，请拆分工作簿');
+      if (sheet.merges.push(range) > TABLE_STREAM_LIMITS.merges) tableLimit('合并单元格过多，请拆分工作簿');
       widenSheet(sheet, range);
     }
   }

@@ -2,8 +2,8 @@ import { posix } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { localName } from '#main/base/xml/xml-reader.ts';
 import { relationshipId, type XmlElement } from '#main/base/xml/xml-tree.ts';
-import { MAX_SHEET_COLUMNS, MAX_SHEET_ROWS } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
+import { MAX_SHEET_COLUMNS, MAX_SHEET_ROWS } from '#shared/tables/table-limits.ts';
 import type { TableBook, TableImage, TableSheet } from '#shared/tables/workbook.ts';
 import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import { isStreamed, type PackageParts } from '../table-source.ts';
@@ -19,7 +19,6 @@ const MEDIA_TYPES: Record<string, string> = {
 };
 const EMU_PER_PIXEL = 9525;
 const MAX_PREVIEW_BYTES = 8 * 1024 ** 2;
-const MAX_STREAMED_PICTURES = 1000;
 export const MAX_PICTURE_ROWS = 500;
 export const MAX_PICTURE_COLUMNS = 100;
 
@@ -67,8 +66,9 @@ export async function readPictures(parts: PackageParts, book: TableBook, sheet: 
       });
       widenSheet(sheet, range);
     }
-    if (isStreamed({ book }) && sheet.images.length > MAX_STREAMED_PICTURES) {
-      tableLimit('大表图片超过 1000 张，请拆分文件后审查');
+    const { pictures } = TABLE_STREAM_LIMITS;
+    if (isStreamed({ book }) && sheet.images.length > pictures) {
+      tableLimit(`大表图片超过 ${pictures} 张，请拆分文件后审查`);
     }
   }
 }

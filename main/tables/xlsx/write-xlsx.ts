@@ -7,6 +7,7 @@ import type { XmlElement } from '#main/base/xml/xml-tree.ts';
 import { type NewZipEntry, writeZip } from '#main/base/zip/zip-writer.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
 import { applyCellReplacements, withCellIssue } from '#shared/tables/table-entities.ts';
+import { TABLE_LIMITS } from '#shared/tables/table-limits.ts';
 import type { CellAddress } from '#shared/tables/workbook.ts';
 import { formulaPlan } from '../formulas/formula-plan.ts';
 import { joinsTexts, liveFormulaTest, tellingFormulaTest } from '../formulas/live-formulas.ts';
@@ -45,7 +46,6 @@ import {
 import { pictureStyles, removePictures } from './picture-covers.ts';
 import { type CellEdit, rewriteSheet, type SheetEdits, sharedIndexOf } from './rewrite-sheet.ts';
 import { replaceRichRuns } from './rich-text.ts';
-import { MAX_CELL_TEXT } from './shared-strings.ts';
 import { MAX_PICTURE_COLUMNS, MAX_PICTURE_ROWS } from './sheet-pictures.ts';
 import { renameTableColumns } from './table-headers.ts';
 import { UsedStrings } from './used-strings.ts';
@@ -357,9 +357,10 @@ function valueEdit(
 
 /** A workbook with a longer text opens only after a repair, which cuts the text off. */
 export function demandFitsCell(text: string, cell: CellAddress): void {
-  if (text.length <= MAX_CELL_TEXT) return;
+  const { cellText } = TABLE_LIMITS;
+  if (text.length <= cellText) return;
   throw withCellIssue(
-    new Error(`单元格 ${cell.cellRef} 替换后超过 32767 字符，请在副本中拆分该单元格后重试`),
+    new Error(`单元格 ${cell.cellRef} 替换后超过 ${cellText} 字符，请在副本中拆分该单元格后重试`),
     cell,
   );
 }

@@ -18,7 +18,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   vi.unstubAllEnvs();
-  expect(readdirSync(temporary).filter((name) => name.includes('seal'))).toEqual([]);
+  expect(readdirSync(temporary).filter((name) => name.startsWith('tavrin-work-'))).toEqual([]);
 });
 
 async function page(pageNumber: number, ...marks: Draw[]): Promise<SealPage> {

@@ -1,9 +1,8 @@
 // Seals found by their colour and shape, for where the model can't be asked.
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { entryFile } from '#main/base/app-entry.ts';
-import { removeFolder } from '#main/base/leftovers.ts';
-import { getSafeTempDir } from '#main/base/paths.ts';
+import { inWorkFolder } from '#main/base/work-folders.ts';
 import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -19,8 +18,6 @@ import {
   type SealManifestEntry,
   type SealScript,
 } from './seal-script.ts';
-
-export const SEAL_FOLDER_PREFIX = 'tavrix-seal-batch-';
 
 const DEFAULT_DPI = 150;
 /** Pages for one start of the script. */
@@ -41,17 +38,6 @@ export interface SealBatchOptions {
   onProgress?(pageNumber: number, processed: number, total: number): void;
   /** `isSearched`: false when the script failed, and only the lower part of the page was looked over. */
   onPageComplete?(pageNumber: number, matches: PIIMatch[], isSearched: boolean): void;
-}
-
-/** Only its owner can read the pages in it. */
-async function inTemporaryFolder<T>(work: (folder: string) => Promise<T>): Promise<T> {
-  await mkdir(getSafeTempDir(), { recursive: true });
-  const folder = await mkdtemp(join(getSafeTempDir(), SEAL_FOLDER_PREFIX));
-  try {
-    return await work(folder);
-  } finally {
-    await removeFolder(folder);
-  }
 }
 
 export class SealDetector {
@@ -90,7 +76,7 @@ export class SealDetector {
   /** Fails when the script does: a page that was not searched must not pass for one without seals. */
   async detectHoughSeals(page: SealPage, dpi = DEFAULT_DPI): Promise<PIIMatch[]> {
     if (!(await this.hasPossibleInk(page.buffer))) return [];
-    const seals = await inTemporaryFolder(async (folder) => {
+    const seals = await inWorkFolder(async (folder) => {
       const imagePath = join(folder, `seal_hough_p${page.pageNumber}_${Date.now()}.png`);
       await writeFile(imagePath, page.buffer);
       return runOnImage(this.#script, imagePath);
@@ -105,7 +91,7 @@ export class SealDetector {
     options: SealBatchOptions = {},
   ): Promise<PIIMatch[]> {
     const { cancelSignal } = options;
-    return inTemporaryFolder(async (folder) => {
+    return inWorkFolder(async (folder) => {
       const found: PIIMatch[] = [];
       let group: SealManifestEntry[] = [];
       let prepared = 0;

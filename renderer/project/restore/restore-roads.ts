@@ -17,7 +17,9 @@ export interface RestoredFile {
 
 export interface RestoredBatch {
   outputDir: string;
-  results: ((RestoredFile | { success: false; error?: string }) & { inputPath: string })[];
+  results: ((RestoredFile | { success: false; error?: string; error_type?: string }) & {
+    inputPath: string;
+  })[];
   stats: Pick<
     BatchRestoreOutcome['stats'],
     'total_files' | 'successful_files' | 'failed_files' | 'total_replacements'
@@ -47,9 +49,8 @@ function onlyTableOf(answer: TableRestoreAnswer): OneAnswer {
   if (!('results' in answer)) return answer;
   const [result] = answer.results;
   if (result.success) return result;
-  return result.canceled
-    ? { success: false, canceled: true }
-    : { success: false, error: result.error ?? '', inputPath: result.inputPath };
+  const { canceled, error = '', error_type, inputPath } = result;
+  return canceled ? { success: false, canceled } : { success: false, error, error_type, inputPath };
 }
 
 function tableBatchOf(answer: TableRestoreAnswer, outputDir: string): BatchAnswer {

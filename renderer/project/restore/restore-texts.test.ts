@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { codedError } from '#shared/errors.ts';
 import { mergedNamesNotice, restoreErrorText } from './restore-texts.ts';
 
 test.each([
@@ -8,7 +9,7 @@ test.each([
     { error: '输入文件不可读: /tmp/甲.doc', error_type: 'INPUT_NOT_READABLE' },
     '输入文档、假名表或保存目录无法访问',
   ],
-  [new Error("EACCES: permission denied, open '/请示.docx'"), '还原文件未能保存'],
+  [codedError('EACCES', "EACCES: permission denied, open '/请示.docx'"), '还原文件未能保存'],
   [{ code: 'KEY_HIERARCHY_LOCKED', error: '请检查 csv' }, '身份验证已失效'],
   [{ code: 'CSV_FORMAT_INVALID' }, 'CSV 无法读取'],
   [new Error('socket closed'), '回填未完成'],

@@ -13,31 +13,24 @@ const FORMAT_TEXT =
 const SHEET_FORMAT_TEXT =
   '表格无法读取或格式无效。请用 Excel/WPS 重新保存为 XLSX 后重试；原文件和已生成文件会保留。';
 
-/** The first row whose code or words fit gives the text. */
-const CAUSES: readonly [code: RegExp, words: RegExp, text: string][] = [
+/** The first row whose code fits gives the text. */
+const CAUSES: readonly [code: RegExp, text: string][] = [
   [
     /EACCES|EPERM|ENOSPC/,
-    /permission|errno 13|写入权限|没有写入|无法保存|磁盘空间/i,
     '还原文件未能保存。请关闭 Word/WPS 中打开的文档，检查磁盘空间，或为本次任务重新选择可写目录。',
   ],
   [
     /ENOENT|SOURCE_NOT_FOUND|INPUT_NOT_READABLE/,
-    /no such file|找不到|不存在/i,
     '输入文档、假名表或保存目录无法访问。请检查文件是否仍存在；保存目录失效时可重新选择目录。',
   ],
-  [/TIMEOUT/, /超时/, '回填超时。请先核对输出目录，关闭占用文档的程序后重试；较大的文档可分批处理。'],
-  [/PYTHON|DEPENDENCY|SPAWN/, /运行组件/, '文档处理组件未能启动。请重启Tavrin后重试；仍失败时请修复安装。'],
-  [
-    /MAPPING/,
-    /假名表.*(读取|无效|损坏)/,
-    '对应假名表无法读取。请重新验证身份并检查原假名表文件；已生成的文件会保留。',
-  ],
+  [/TIMEOUT/, '回填超时。请先核对输出目录，关闭占用文档的程序后重试；较大的文档可分批处理。'],
+  [/PYTHON|DEPENDENCY|SPAWN/, '文档处理组件未能启动。请重启Tavrin后重试；仍失败时请修复安装。'],
+  [/MAPPING/, '对应假名表无法读取。请重新验证身份并检查原假名表文件；已生成的文件会保留。'],
   [
     /^CSV_/,
-    /csv|编码|引号|分隔符/i,
     'CSV 无法读取或无法按原编码保存。请检查引号、分隔符，或另存为 UTF-8 CSV 后重试；原文件和已生成文件会保留。',
   ],
-  [/HASH|FORMAT/, /zip|损坏|格式无效|格式不正确/i, FORMAT_TEXT],
+  [/HASH|FORMAT/, FORMAT_TEXT],
 ];
 
 /** For a failed answer or whatever was thrown. */
@@ -49,7 +42,7 @@ export function restoreErrorText(failure: unknown): string {
   const isForTheUser = FOR_THE_USER.test(words);
   if (isForTheUser && GIVES_ADVICE.test(words)) return words;
 
-  const text = CAUSES.find(([codes, signs]) => codes.test(code) || signs.test(words))?.[2];
+  const text = CAUSES.find(([codes]) => codes.test(code))?.[1];
   if (text === FORMAT_TEXT && /\.xlsx$/i.test(textOf(fields.inputPath))) return SHEET_FORMAT_TEXT;
   if (text) return text;
   return isForTheUser

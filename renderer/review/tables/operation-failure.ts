@@ -6,7 +6,6 @@ type Advice = Pick<TableOperationFailure, 'message' | 'actions'>;
 
 interface FailureClass extends Advice {
   codes: RegExp;
-  texts?: RegExp;
   /** Without it the error keeps its own. */
   code?: string;
   /** From the second attempt on. */
@@ -62,7 +61,6 @@ const FAILURE_CLASSES: readonly FailureClass[] = [
   },
   {
     codes: /TABLE_WORKER_|TABLE_SESSION_/,
-    texts: /会话已关闭|会话已结束/,
     code: 'TABLE_WORKER_EXIT',
     message: '表格处理暂时不可用，可恢复后继续本次操作。',
     actions: ['recover', 'save'],
@@ -78,14 +76,12 @@ const FAILURE_CLASSES: readonly FailureClass[] = [
   },
   {
     codes: /EXCEL_VALUE_CACHE_MISSING/,
-    texts: /缺少.*(?:结果|缓存)/,
     code: 'EXCEL_VALUE_CACHE_MISSING',
     message: '部分公式没有已保存的计算结果。请在 Excel/WPS 中完成计算并保存，再重新导入。',
     actions: ['locate', 'help'],
   },
   {
     codes: /TABLE_MARK_LIMIT|TABLE_CHECKPOINT_LIMIT/,
-    texts: /标记超过 \d+ 万|断点达到/,
     code: 'TABLE_MARK_LIMIT',
     message: TABLE_MARK_LIMIT_TEXT,
     actions: ['save', 'help'],
@@ -98,7 +94,6 @@ const FAILURE_CLASSES: readonly FailureClass[] = [
   },
   {
     codes: /EXCEL_COMPLEX_OUTPUT/,
-    texts: /图表或透视缓存|复杂公式|公式依赖层级/,
     code: 'EXCEL_COMPLEX_OUTPUT',
     message: '当前内容无法按原格式完成本次脱敏，可改用仅值 XLSX。',
     actions: ['values', 'help'],
@@ -135,8 +130,7 @@ export function classifyTableOperationFailure(
 ): TableOperationFailure {
   const fields = isObject(error) ? error : {};
   const code = textOf(fields.code) || textOf(fields.errorCode);
-  const text = textOf(fields.message);
-  const found = FAILURE_CLASSES.find(({ codes, texts }) => codes.test(code) || texts?.test(text));
+  const found = FAILURE_CLASSES.find(({ codes }) => codes.test(code));
   const { message, actions } =
     (attempts > 1 && found?.later) || found || generalAdvice(operation, attempts > 1);
   return {

@@ -9,7 +9,7 @@ test.each([
   ['SOURCE_REF_EXPIRED', '', 'TABLE_SOURCE_UNAVAILABLE', 'choose-source save copy'],
   ['EBUSY', '', 'TABLE_PATH_NOT_WRITABLE', 'save-as retry'],
   ['EXCEL_ENTITY_OVERLAP', '', 'EXCEL_ENTITY_OVERLAP', 'locate'],
-  ['', '公式 B2 缺少已保存的结果', 'EXCEL_VALUE_CACHE_MISSING', 'locate help'],
+  ['EXCEL_VALUE_CACHE_MISSING', '', 'EXCEL_VALUE_CACHE_MISSING', 'locate help'],
   ['EXCEL_EXPORT_FAILED', '', 'EXCEL_EXPORT_FAILED', 'retry save-as'],
   ['王建国', '', 'TABLE_OPERATION_FAILED', 'retry save-as'],
 ])('an export that fails with %s %s is %s', (given, message, code, actions) => {

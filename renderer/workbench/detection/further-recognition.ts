@@ -226,7 +226,6 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
     const sent = pelno().desensitization.recognizeDocxImages({
       ...request,
       sessionId: item.detectSessionId ?? requestId,
-      _tempDocxPath: item.tempDocxPath ?? undefined,
     });
     const result = await answerOf(requestId, sent, signal);
     if (result.ocrImageInfos.length > 0) item.ocrImageInfos = result.ocrImageInfos;

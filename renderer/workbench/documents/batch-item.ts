@@ -102,7 +102,6 @@ export interface BatchItem {
   docxImageScan: DocxImageScanState;
   ocrImageInfos: DocxOcrImageInfo[];
   unexaminedContent: UnexaminedContent | null;
-  tempDocxPath: string | null;
 
   markdownSource: string;
   markdownSourceSidecar: MarkdownSourceSidecar | null;
@@ -170,7 +169,6 @@ export function createBatchItem(
     docxImageScan: NO_IMAGE_SCAN,
     ocrImageInfos: [],
     unexaminedContent: null,
-    tempDocxPath: null,
     markdownSource: '',
     markdownSourceSidecar: null,
     pages: NOTHING_READ,

@@ -35,20 +35,21 @@ export function recognitionFailureText(error: unknown, isBatch: boolean): string
 export function keptReviewFailure(error: unknown): FailureToast {
   const text = userTextOf(error, '');
   if (!text) return { text: '识别或结果整理失败，已停止等待并保留当前审查。请重新识别后再导出。' };
-  if (text.includes('NER 直出初始化失败')) {
+  const code = codeOf(error);
+  if (code === 'NER_UNAVAILABLE') {
     return {
       text: 'NER 识别引擎初始化失败，已按安全策略停止处理，人名/机构/地址识别暂不可用。重新识别无法解决，请联系客服协助排查。',
       code: 'NER-001',
       timeoutMs: 10_000,
     };
   }
-  if (text.includes('NER 直出分块推理失败')) {
+  if (code === 'NER_WINDOW_FAILED') {
     return {
       text: 'NER 识别中途失败，已停止处理以避免漏敏。可尝试重新识别；若反复出现请联系客服。',
       code: 'NER-002',
     };
   }
-  if (text.includes('OCR识别失败'))
+  if (code === 'OCR_FAILED' || code === 'OCR_PAGE_FAILED')
     return { text: `${text}${/[。.！!？?]$/.test(text) ? '' : '。'}可尝试重新识别。` };
   const quote = text.length > LONGEST_QUOTE ? `${text.slice(0, LONGEST_QUOTE)}…` : text;
   return { text: `${quote}（当前审查已保留）` };

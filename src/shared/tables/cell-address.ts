@@ -1,7 +1,5 @@
 import type { CellRange } from './recognition-progress.ts';
-
-export const MAX_SHEET_ROWS = 1_048_576;
-export const MAX_SHEET_COLUMNS = 16_384;
+import { MAX_SHEET_COLUMNS, MAX_SHEET_ROWS } from './table-limits.ts';
 
 /** B12, $b$12 */
 const ADDRESS = /^\$?[A-Za-z]{1,3}\$?[1-9]\d*$/;

@@ -2,16 +2,10 @@
 
 import { demand, isAbsentOr, isIntegerIn, isList, isText } from '../demand.ts';
 import { isFiniteNumber, isOneOf, isRecord } from '../unknown-values.ts';
+import { MAX_SHEET_COLUMNS, MAX_SHEET_ROWS, TABLE_LIMITS } from './table-limits.ts';
 
 export const RECOGNITION_STATUSES = ['running', 'complete', 'canceled', 'failed'] as const;
 export const RANGE_STATUSES = ['pending', 'running', 'complete', 'failed'] as const;
-/** A ledger of 100,000 rows has a name, a phone and an identity number in each. */
-export const MAX_MARKS = 500_000;
-const MAX_CELLS = 20_000_000;
-const MAX_RANGES = 200_000;
-const LAST_ROW = 1_048_575;
-const LAST_COLUMN = 16_383;
-const MAX_CHUNK_TEXT = 2_000_000;
 const MAX_SOURCE_LENGTH = 256;
 const SHA256_HEX = /^[0-9a-f]{64}$/;
 
@@ -97,9 +91,9 @@ export function assertExcelRecognitionProgress(value: unknown): asserts value is
       value.schemaVersion === 1 &&
       isOneOf(value.status, RECOGNITION_STATUSES) &&
       isIntegerIn(value.processedCells, 0) &&
-      isIntegerIn(value.totalCells, 0, MAX_CELLS) &&
+      isIntegerIn(value.totalCells, 0, TABLE_LIMITS.cells) &&
       isList(value.ranges) &&
-      value.ranges.length <= MAX_RANGES,
+      value.ranges.length <= TABLE_LIMITS.ranges,
     'Excel recognition progress is invalid',
   );
   const lastRows = new Map<string, number>();
@@ -134,8 +128,8 @@ function isRange(item: unknown): item is RecognitionRange {
     isOneOf(item.status, RANGE_STATUSES) &&
     isIntegerIn(r1, 0) &&
     isIntegerIn(c1, 0) &&
-    isIntegerIn(r2, r1, LAST_ROW) &&
-    isIntegerIn(c2, c1, LAST_COLUMN) &&
+    isIntegerIn(r2, r1, MAX_SHEET_ROWS - 1) &&
+    isIntegerIn(c2, c1, MAX_SHEET_COLUMNS - 1) &&
     isIntegerIn(item.cellCount, 1, (r2 - r1 + 1) * (c2 - c1 + 1))
   );
 }
@@ -161,7 +155,7 @@ function checkCheckpoint(checkpoint: unknown, ranges: readonly RecognitionRange[
     );
     seen.add(chunk.index);
     matchCount += matchCountOf(chunk.matches);
-    demand(matchCount <= MAX_MARKS, 'Excel checkpoint match is invalid');
+    demand(matchCount <= TABLE_LIMITS.marks, 'Excel checkpoint match is invalid');
   }
 }
 
@@ -185,7 +179,7 @@ function isCheckpointMatch(match: unknown): boolean {
     isText(match.type) &&
     isText(match.text) &&
     isIntegerIn(match.start, 0) &&
-    isIntegerIn(match.end, match.start + 1, MAX_CHUNK_TEXT) &&
+    isIntegerIn(match.end, match.start + 1, TABLE_LIMITS.rangeText) &&
     match.end - match.start === match.text.length &&
     isAbsentOr(match.confidence, (value) => isFiniteNumber(value) && value >= 0 && value <= 1) &&
     isAbsentOr(match.source, (value) => isText(value) && value.length <= MAX_SOURCE_LENGTH)

@@ -6,13 +6,13 @@ import { isOneOf } from '../unknown-values.ts';
 import {
   assertExcelRecognitionProgress,
   type ExcelRecognitionProgress,
-  MAX_MARKS,
   matchCountOf,
   RANGE_STATUSES,
   RECOGNITION_STATUSES,
   type RecognitionRange,
   type RecognitionUpdate,
 } from './recognition-progress.ts';
+import { TABLE_LIMITS } from './table-limits.ts';
 
 const DISK_INTERVAL_MS = 1000;
 const INVALID = 'Excel incremental recognition progress is invalid';
@@ -145,7 +145,7 @@ export function mergeRecognitionProgress(
     demand(chunk?.index === index && range?.status === 'complete', INVALID);
     matchCount += matchCountOf(chunk.matches);
   }
-  demand(matchCount <= MAX_MARKS, INVALID);
+  demand(matchCount <= TABLE_LIMITS.marks, INVALID);
 
   const isRunning = fields.status === 'running';
   const ranges = isRunning ? held.ranges : [...held.ranges];

@@ -1,10 +1,4 @@
-import {
-  containsExcelCell,
-  excelPosition,
-  MAX_SHEET_COLUMNS,
-  MAX_SHEET_ROWS,
-  rangeArea,
-} from './cell-address.ts';
+import { containsExcelCell, excelPosition, rangeArea } from './cell-address.ts';
 import { anyRangeIntersectsRange } from './cell-ranges.ts';
 import {
   demandSpanIn,
@@ -14,10 +8,8 @@ import {
   type TableEntity,
   withCellIssue,
 } from './table-entities.ts';
+import { MAX_SHEET_COLUMNS, MAX_SHEET_ROWS, TABLE_LIMITS } from './table-limits.ts';
 import type { SheetCell, TableBook, TableSheet } from './workbook.ts';
-
-const MAX_REPLACEMENT_LENGTH = 32_767;
-export const MAX_COVERED_CELLS = 200_000;
 
 /** Throws the first failure, with the entity's cell as `issue`. `cellOf` stands in for a book without its cells. */
 export function validateTableEntities(
@@ -31,7 +23,7 @@ export function validateTableEntities(
   for (const entity of live) {
     try {
       const sheet = sheets.get(entity.sheetId);
-      if (!sheet || !entity.replacement?.trim() || entity.replacement.length > MAX_REPLACEMENT_LENGTH) {
+      if (!sheet || !entity.replacement?.trim() || entity.replacement.length > TABLE_LIMITS.cellText) {
         throw new Error('实体目标或替代内容无效，请重新审查');
       }
       excelPosition(entity.cellRef);
@@ -79,7 +71,11 @@ function checkPicture(
   if (range.r1 !== row || range.c1 !== col || range.r2 < row || range.c2 < col) {
     throw new Error('图片标记位置与覆盖范围不一致');
   }
-  if (range.r2 >= MAX_SHEET_ROWS || range.c2 >= MAX_SHEET_COLUMNS || rangeArea(range) > MAX_COVERED_CELLS) {
+  if (
+    range.r2 >= MAX_SHEET_ROWS ||
+    range.c2 >= MAX_SHEET_COLUMNS ||
+    rangeArea(range) > TABLE_LIMITS.coveredCells
+  ) {
     throw new Error('图片覆盖区域过大，请缩小范围');
   }
   for (const id of imageIds) {

@@ -121,6 +121,8 @@ export interface FormulaPlan {
   sources: CellAddress[];
   /** Why the workbook can't be written with its formulas. */
   blockers: string[];
+  /** The one of them that other formats don't help with. */
+  missingResult?: string;
 }
 
 export type TableOutputFormat = TableFormat | 'values' | 'md';

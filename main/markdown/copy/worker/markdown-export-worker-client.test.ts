@@ -39,7 +39,7 @@ function requestFor(fileName: string, more: Partial<MarkdownExportRequest> = {})
   };
 }
 
-const exportsLeft = async () => (await readdir(folder)).filter((name) => name.startsWith('morvek-'));
+const exportsLeft = async () => (await readdir(folder)).filter((name) => name.startsWith('tavrin-work-'));
 
 it('runs one export after the other, each in a folder that goes with it', async () => {
   const first = new AbortController();

@@ -1,23 +1,18 @@
 // Markdown exports run one after the other, each in a thread and a temporary folder of its own: nothing of a document
 // outlives its export, however that ends.
 
-import { mkdtemp } from 'node:fs/promises';
-import { join } from 'node:path';
 import { entryFile } from '#main/base/app-entry.ts';
-import { removeFolder, removeFolderAtQuit } from '#main/base/leftovers.ts';
 import { oneAtATime } from '#main/base/one-at-a-time.ts';
-import { getAppRoot, getSafeTempDir } from '#main/base/paths.ts';
+import { getAppRoot } from '#main/base/paths.ts';
 import { endProcessTree, endTreeAtExit } from '#main/base/process-tree.ts';
 import { taskPowerState } from '#main/base/task-power-state.ts';
+import { inWorkFolder, temporaryFilesIn } from '#main/base/work-folders.ts';
 import { WorkerClient } from '#main/base/worker-client.ts';
-import { type Environment, environmentWith } from '#platform/environment.ts';
+import { environmentWith } from '#platform/environment.ts';
 import { createAbortError, isAbortError, throwIfAborted } from '#shared/abort-error.ts';
 import { CodedError, codeOf } from '#shared/errors.ts';
 import type { MarkdownExportRequest, MarkdownExportResult } from '../records/export-request.ts';
 import type { MarkdownExportCalls, MarkdownWorkerMessage } from './markdown-export-worker.ts';
-
-/** Followed by the id of the process that owns the folder. */
-export const MARKDOWN_FOLDER_PREFIX = 'morvek-markdown-worker-';
 
 const POWER_MS = 500;
 /** A thread that is deep in its work may not hear of the cancellation in time. */
@@ -43,20 +38,10 @@ export class MarkdownExportWorkerClient {
       const run = async () => {
         signal?.removeEventListener('abort', leave);
         throwIfAborted(signal);
-        return this.#exportInFolder(request);
+        return inWorkFolder((folder) => this.#exportInThread(request, folder));
       };
       this.#inTurn(run).then(resolve, reject);
     });
-  }
-
-  async #exportInFolder(request: MarkdownExportRequest): Promise<MarkdownExportResult> {
-    const folder = await mkdtemp(join(getSafeTempDir(), `${MARKDOWN_FOLDER_PREFIX}${process.pid}-`));
-    removeFolderAtQuit(folder);
-    try {
-      return await this.#exportInThread(request, folder);
-    } finally {
-      await removeFolder(folder);
-    }
   }
 
   async #exportInThread(
@@ -69,7 +54,11 @@ export class MarkdownExportWorkerClient {
       this.#entryPath ?? entryFile('main/workers/markdown-export'),
       {
         cancelGraceMs: CANCEL_GRACE_MS,
-        thread: { env: environmentIn(folder), resourceLimits: THREAD_LIMITS },
+        // Whatever the thread and its programs write for a while goes into the folder of this export.
+        thread: {
+          env: environmentWith({ MORVEK_APP_ROOT: getAppRoot(), ...temporaryFilesIn(folder) }),
+          resourceLimits: THREAD_LIMITS,
+        },
       },
     );
     const onProgress = (message: MarkdownWorkerMessage) => {
@@ -97,11 +86,6 @@ export class MarkdownExportWorkerClient {
       await thread.dispose();
     }
   }
-}
-
-/** Whatever the thread and its programs write for a while goes into the folder of this export. */
-function environmentIn(folder: string): Environment {
-  return environmentWith({ MORVEK_APP_ROOT: getAppRoot(), TMPDIR: folder, TEMP: folder, TMP: folder });
 }
 
 /** What went wrong inside may quote the document, so it doesn't leave the thread. */

@@ -1,8 +1,7 @@
 // Has MinerU parse one image after the other, and makes lines of the text blocks that it leaves in its home folder.
-import { randomUUID } from 'node:crypto';
-import { readdir, readFile, rm, stat } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { getSafeTempDir } from '#main/base/paths.ts';
+import { inWorkFolder } from '#main/base/work-folders.ts';
 import { type OcrImageResult, ocrMetaOf } from '#main/ocr/ocr-result.ts';
 import { unlessCancelled } from '#main/ocr/runner/ocr-abort.ts';
 import type { Environment } from '#platform/environment.ts';
@@ -58,23 +57,21 @@ export class MineruChannel {
     return results;
   }
 
-  async runMineruParseFile(
+  runMineruParseFile(
     exe: string,
     path: string,
     limits: Limits,
   ): Promise<{ pages: MineruPage[]; tier: string }> {
     const wait = Math.min(MINERU_MAX_WAIT_SECONDS, Math.max(1, Math.ceil(limits.timeoutMs / 1000)));
-    const outputPath = join(getSafeTempDir(), `mineru-ocr-${Date.now()}-${randomUUID().slice(0, 6)}.md`);
-    try {
+    return inWorkFolder(async (folder) => {
+      const outputPath = join(folder, 'page.md');
       const answer = await this.#parseWithRepairs(exe, buildMineruParseArgs(path, outputPath, wait), limits);
       if (!answer.ok) throw protocolError(`MinerU 服务返回错误（${answer.errorCode || 'unknown'}）`);
       const tier = requireLayoutTier(answer.tier);
       const layoutPath = await findMineruParsedJson(resolveMineruHome(this.#env), answer.sha256, tier);
       if (!layoutPath) throw protocolError(`MinerU 解析产物 JSON 未找到（doclib/parsed ${tier} 布局缺文件）`);
       return { pages: parseMinerUDocvortexMiddle(JSON.parse(await readFile(layoutPath, 'utf8'))), tier };
-    } finally {
-      await rm(outputPath, { force: true }).catch(() => undefined);
-    }
+    });
   }
 
   async #parseWithRepairs(

@@ -1,8 +1,6 @@
-import { mkdir, mkdtemp } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename } from 'node:path';
 import type { SealCheckResult } from '#bridge/contract/detection.ts';
-import { removeFolder } from '#main/base/leftovers.ts';
-import { getSafeTempDir } from '#main/base/paths.ts';
+import { inWorkFolder } from '#main/base/work-folders.ts';
 import { resolveActiveOcrQualityPlan } from '#main/ocr/engines/engine-service.ts';
 import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
 import { throwIfOcrAborted } from '#main/ocr/runner/ocr-abort.ts';
@@ -12,7 +10,7 @@ import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import type { PdfResult } from '#main/pipelines/document-results.ts';
 import type { EngineServices } from '#main/pipelines/engine-services.ts';
 import type { PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
-import { codedError, messageOf } from '#shared/errors.ts';
+import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { scanPages, supplementPages } from './page-loop.ts';
 import { ScannedPageReader } from './page-reader.ts';
 import { describeDocument } from './scanned-result.ts';
@@ -65,7 +63,8 @@ export class ScannedPdfPipeline {
       report(run, { type: 'done', stage: 'done', currentPage: pages.length, percent: 100, message });
       return { ...document, ...answer(), success: true, dpi_used: dpi, ...(pdfBuffer && { pdfBuffer }) };
     } catch (error) {
-      return { ...answer(), success: false, matches: [], error: failureText(error) };
+      const failure = { error: failureText(error), errorCode: codeOf(error) };
+      return { ...answer(), success: false, matches: [], ...failure };
     }
   }
 
@@ -133,9 +132,7 @@ async function readDocument(run: ScannedRun, dpi: number): Promise<ScannedPage[]
     streamProcessedPages: 0,
     streamStatusText: `正在识别图片内容 0 / ${run.targetPages.length} 页`,
   });
-  await mkdir(getSafeTempDir(), { recursive: true });
-  const tempDir = await mkdtemp(join(getSafeTempDir(), 'tavrix-pdf-ocr-'));
-  try {
+  return inWorkFolder(async (tempDir) => {
     const reader = new ScannedPageReader(run, tempDir);
     await reader.open();
     const pages = await scanPages(run, reader, dpi);
@@ -143,9 +140,7 @@ async function readDocument(run: ScannedRun, dpi: number): Promise<ScannedPage[]
     throwIfOcrAborted(run.options.cancelSignal);
     await reader.keep(pages.flatMap(({ record }) => record ?? []));
     return pages;
-  } finally {
-    await removeFolder(tempDir);
-  }
+  });
 }
 
 function writeMaskedPdf(run: ScannedRun, pages: readonly ScannedPage[]): Promise<Uint8Array> {
@@ -155,6 +150,7 @@ function writeMaskedPdf(run: ScannedRun, pages: readonly ScannedPage[]): Promise
 
 function failureText(error: unknown): string {
   const text = messageOf(error, '无法处理该 PDF 文件，请确认文件未损坏');
-  if (!UNREADABLE_PICTURE.test(text) || text.includes('已停止导出')) return text;
+  // What has a code was written for the user, though it may quote the library.
+  if (codeOf(error) || !UNREADABLE_PICTURE.test(text)) return text;
   return '当前环境缺少图片处理模块的 PDF 渲染支持，请确认该模块已正确安装，或联系管理员配置运行环境。';
 }

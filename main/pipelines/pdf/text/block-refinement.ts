@@ -1,4 +1,5 @@
 // Some engines answer whole paragraphs with one box. The built-in engine then finds the lines inside them.
+import { inWorkFolder } from '#main/base/work-folders.ts';
 import { resolveActiveOcrQualityPlan } from '#main/ocr/engines/engine-service.ts';
 import type { OcrServices } from '#main/ocr/ocr-services.ts';
 import { BLOCK_REFINE_MODES, refineBlockBoxesByLineOcr } from '#main/pdf/refinement/refine-block-boxes.ts';
@@ -7,7 +8,6 @@ import { environment } from '#platform/environment.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PdfText } from './pdf-text.ts';
 import { elapsedOf, passOnCancellation, type TextPdfRun, throwIfCancelled } from './text-pdf-run.ts';
-import { inWorkFolder } from './work-folder.ts';
 
 function refineMode() {
   const modeOf = (value = '') => BLOCK_REFINE_MODES.find((mode) => mode === value.trim());
@@ -44,7 +44,7 @@ export async function refineBlockBoxes(
   };
   try {
     const plan = await resolveActiveOcrQualityPlan(ocr.engine);
-    return await inWorkFolder('tavrix-mineru-refine-', (tempDir) =>
+    return await inWorkFolder((tempDir) =>
       refineBlockBoxesByLineOcr(
         matches,
         pages,

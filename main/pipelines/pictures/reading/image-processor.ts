@@ -1,10 +1,9 @@
 // From a picture to the matches on its text, each with its boxes in the picture's pixels.
-import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
-import { removeFolder } from '#main/base/leftovers.ts';
-import { getSafeTempDir } from '#main/base/paths.ts';
 import { sha256 } from '#main/base/sha256.ts';
+import { inWorkFolder } from '#main/base/work-folders.ts';
 import type { OcrTextDocument, OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
 import { mergeVisualTableMatches } from '#main/canonical/tables/visual/visual-merge.ts';
 import { detectVisualTableEntities } from '#main/canonical/tables/visual/visual-table-entities.ts';
@@ -19,13 +18,12 @@ import { computeOcrTimeoutMs } from '#main/ocr/runner/ocr-timeout.ts';
 import type { PipelineProgress, PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
 import { turnMatchBack } from '#main/pipelines/turned-back.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 import { countImageParts, LongImageProgress } from './long-image-progress.ts';
 import { mapMatchesToBBox } from './match-boxes.ts';
 import { asItLies, ocrTextOf, readPictureText } from './picture-text.ts';
 
-/** Start-up empties it of what a crash left. */
-const CACHE_FOLDER = '.morvek-cache';
 const FULL = { name: 'ocr.png', maxLongEdge: 2200, maxPixels: 4_000_000, charBoxes: true };
 /** Asks less, for pictures that were too much for the engine. */
 const LITE = { name: 'ocr-lite.png', maxLongEdge: 1600, maxPixels: 2_560_000, charBoxes: false };
@@ -81,7 +79,7 @@ export class ImageProcessor {
     const long = parts > 1 ? new LongImageProgress(parts, send, preview) : undefined;
     const read = await this.#recognize(picture, cancelSignal, long).finally(() => long?.finish());
     throwIfOcrAborted(cancelSignal);
-    if (!read.success) throw new Error(`OCR识别失败: ${read.error}`);
+    if (!read.success) throw codedError('OCR_FAILED', `OCR识别失败: ${read.error}`);
     if (!long) send({ type: 'page', stage: 'ocr', percent: 55, message: 'OCR完成，正在识别敏感实体…' });
 
     const text = await readPictureText(read.texts, picture, fileId);
@@ -100,41 +98,37 @@ export class ImageProcessor {
     };
   }
 
-  /** The engines read files: the copies stand in a folder that only the user can open, and go with it. */
-  async #recognize(
+  /** The engines read files. */
+  #recognize(
     { bytes, width, height }: UprightPicture,
     cancelSignal: AbortSignal | undefined,
     long: LongImageProgress | undefined,
   ): Promise<OcrImageResult> {
-    const cache = join(getSafeTempDir(), CACHE_FOLDER);
-    await mkdir(cache, { recursive: true });
-    const folder = await mkdtemp(join(cache, 'picture-'));
-    const source = join(folder, 'source');
-    const attempt = async ({ name, maxLongEdge, maxPixels, charBoxes }: typeof FULL) => {
-      const prepared = await prepareOcrInputImage(
-        source,
-        join(folder, name),
-        width,
-        height,
-        maxLongEdge,
-        maxPixels,
-      );
-      const inSource = <Read extends { texts: OcrLine[] }>(read: Read) =>
-        rescaleOcrBoxes(read, prepared.scaleX, prepared.scaleY);
-      const onProgress = (progress: OcrProgress) => long?.onOcrProgress(inSource({ texts: [], ...progress }));
-      const timeoutMs = computeOcrTimeoutMs(prepared.width, prepared.height);
-      const options = { lang: 'ch', charBoxes, timeoutMs, cancelSignal, ...(long && { onProgress }) };
-      return inSource(await this.#ocr.recognizeImage(prepared.path, options));
-    };
-    try {
+    return inWorkFolder(async (folder) => {
+      const source = join(folder, 'source');
+      const attempt = async ({ name, maxLongEdge, maxPixels, charBoxes }: typeof FULL) => {
+        const prepared = await prepareOcrInputImage(
+          source,
+          join(folder, name),
+          width,
+          height,
+          maxLongEdge,
+          maxPixels,
+        );
+        const inSource = <Read extends { texts: OcrLine[] }>(read: Read) =>
+          rescaleOcrBoxes(read, prepared.scaleX, prepared.scaleY);
+        const onProgress = (progress: OcrProgress) =>
+          long?.onOcrProgress(inSource({ texts: [], ...progress }));
+        const timeoutMs = computeOcrTimeoutMs(prepared.width, prepared.height);
+        const options = { lang: 'ch', charBoxes, timeoutMs, cancelSignal, ...(long && { onProgress }) };
+        return inSource(await this.#ocr.recognizeImage(prepared.path, options));
+      };
       await writeFile(source, bytes);
-      return await attempt(FULL).catch((error: unknown) => {
+      return attempt(FULL).catch((error: unknown) => {
         rethrowCancellation(error, cancelSignal);
         return attempt(LITE);
       });
-    } finally {
-      await removeFolder(folder);
-    }
+    });
   }
 }
 

@@ -30,8 +30,6 @@ export interface DetectionRunResult {
   /** PDF: pages that had to be recognised and are. */
   recognizedPages?: ReadonlySet<number>;
   sealProgress?: DetectOnlyResult['sealProgress'];
-  /** Word: the copy of the document that export goes on with. */
-  tempDocxPath?: string;
   markdown?: {
     source: string;
     sidecar: MarkdownSourceSidecar;

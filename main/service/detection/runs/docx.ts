@@ -1,4 +1,3 @@
-import { saveTempDocx } from '#main/office/masking/temp-files.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { type DetectionRunResult, type DetectionTask, documentOptions } from './detection-run.ts';
 
@@ -28,7 +27,5 @@ export async function detectDocx(task: DetectionTask): Promise<DetectionRunResul
     percent: 100,
     message: '已完成辅助识别，您可以开启人工核查',
   });
-  // Without the copy, export writes its own.
-  const tempDocxPath = await saveTempDocx(bytes, fileName).catch(() => undefined);
-  return { result, tempDocxPath };
+  return { result };
 }

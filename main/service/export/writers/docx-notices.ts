@@ -9,7 +9,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 /** What tells which pictures the review has seen the text of, and what of it has no place to cover. */
 interface PictureEvidence {
-  /** Known only as long as the detection's copy of the document lives. */
+  /** Not known of a reopened review. */
   readPictures?: readonly string[];
   reviewedText?: string;
   uncoveredInPictures?: readonly UnmaskedFinding[];

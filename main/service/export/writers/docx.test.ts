@@ -1,5 +1,5 @@
 // Unusual Word files on their whole way: registered, searched, exported, and the written file unpacked.
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -11,7 +11,6 @@ import { setNerService } from '#main/engine/ner/ner-service.ts';
 import { DETECTION_RUNS, detectOnly } from '#main/service/detection/detect-request.ts';
 import { detectRouteOnly } from '#main/service/detection/route-only.ts';
 import type { ServiceState } from '#main/service/service-state.ts';
-import { releaseSources } from '#main/service/sources/source-channels.ts';
 import { SourceRegistry } from '#main/service/sources/source-registry.ts';
 import type { AppPage } from '#platform/types.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -282,15 +281,4 @@ test.each([
   ],
 ])('a file of %s is refused with its reason', async (_, bytes, reason) => {
   expect((await detect(bytes())).error).toMatch(reason);
-});
-
-test('no copy of a document outlives its source', async () => {
-  await detect(plain);
-  const copies = () => readdir(join(folder, 'data', 'docx-cache'));
-  expect(await copies()).not.toEqual([]);
-  await releaseSources(
-    state.registry.values().map(({ id }) => id),
-    state,
-  );
-  expect(await copies()).toEqual([]);
 });

@@ -1,11 +1,12 @@
 // Word documents are masked in place, so that they keep their layout. When that fails, a plain document with the
 // masked text takes its place, except for old formats, which would lose everything by it.
 
-import { randomUUID } from 'node:crypto';
-import { readFile, rm } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DocxNotices } from '#bridge/contract/export.ts';
-import { DataFolderError } from '#main/base/data-folder.ts';
+import { DataFolderError, inDataFolder } from '#main/base/data-folder.ts';
+import { getSafeTempDir } from '#main/base/paths.ts';
+import { inWorkFolder } from '#main/base/work-folders.ts';
 import { activePacks, matchesPseudonymMapRecordFields } from '#main/engine/user-rules/capability-registry.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import type { DocxImageOcrInfo } from '#main/office/masking/image-lines.ts';
@@ -15,10 +16,8 @@ import {
   type DocxMaskEntity,
   type DocxScriptResult,
 } from '#main/office/masking/script-bridge.ts';
-import type { TempDocx } from '#main/office/masking/temp-files.ts';
 import type { DocxResult } from '#main/pipelines/document-results.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
-import { tempDocxImageInfos, tempDocxReadPictures } from '#main/service/sources/docx-copies.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { MAIN_TEXT_REGIONS, type UnmaskedFinding } from '#shared/docx/masking-run.ts';
@@ -45,6 +44,7 @@ import {
   writeOutput,
 } from './task.ts';
 
+const SOURCE = 'source.docx';
 const MAX_ATTEMPTS = 2;
 /** Where the progress of each attempt starts. */
 const ATTEMPT_START = [10, 18];
@@ -123,13 +123,18 @@ async function maskDocx(
   const matches = request.enablePseudonymization ? assignPseudonyms(request.matches) : request.matches;
   const pseudonymTable = await saveDocxPseudonymTable(task, matches);
 
-  const copy = await takeCopy(task);
   throwIfAborted(signal);
-  const preservation = await preserveLayout(task, copy, matches, pseudonymTable);
+  const source = task.source.buffer;
+  const maskInPlace = () =>
+    inWorkFolder(async (folder) => {
+      await writeFile(join(folder, SOURCE), source);
+      return preserveLayout(task, folder, matches, pseudonymTable);
+    });
+  const preservation = await inDataFolder(maskInPlace, getSafeTempDir());
 
   const reviewText = request.reviewDocumentText ?? '';
   const isDone = request._exportAsMarkdown ? reviewText.trim() !== '' : preservation.docx !== undefined;
-  const plain = isDone ? undefined : await maskPlainText(task, copy.buffer, matches);
+  const plain = isDone ? undefined : await maskPlainText(task, source, matches);
   if (plain && !plain.success && !preservation.docx) return { failure: plain.error || UNREADABLE_SOURCE };
   if (plain && !preservation.docx && !request._exportAsMarkdown) {
     preservation.notices = collectPlainTextNotices(plain);
@@ -154,7 +159,7 @@ async function maskDocx(
     pseudonymTable,
     async write(outputPath): Promise<WrittenOutput> {
       const written = await write(outputPath, {
-        source: copy.buffer,
+        source,
         preservation,
         plain,
         matches: finalMatches,
@@ -174,30 +179,16 @@ function describeOutcome({ error, errorType, notices = {} }: Preservation): stri
 const wayOutOf = (errorType: string | null) =>
   errorType === 'DOCX_IMAGE_OCR_UNAVAILABLE' ? '；也可以选择移除图片后重新导出' : '';
 
-/** The copy that detection left, when it still holds the document, else a new one. */
-async function takeCopy(task: ApplyTask): Promise<TempDocx> {
-  const log = (task.log.docx ??= {});
-  const { _tempDocxPath } = task.request;
-  const copy = await DocxFormatPreserver.ensureTempDocx(task.source.buffer, task.fileName, _tempDocxPath);
-  log.rebuiltInput = !copy.reused;
-  log.inputBytes = copy.buffer.length;
-  if (!copy.reused) {
-    task.onEnd(async () => {
-      tempDocxImageInfos.delete(copy.path);
-      await DocxFormatPreserver.cleanupTempFile(copy.path);
-    });
-  }
-  return copy;
-}
-
 async function preserveLayout(
   task: ApplyTask,
-  copy: TempDocx,
+  folder: string,
   matches: PIIMatch[],
   pseudonymTable: SavedPseudonymTable | undefined,
 ): Promise<Preservation> {
-  const { fileName, signal } = task;
+  const { fileName, signal, docxPictures } = task;
+  const { buffer } = task.source;
   const log = (task.log.docx ??= {});
+  log.inputBytes = buffer.length;
   try {
     const preserver = new DocxFormatPreserver();
     const { available, kind, detail } = await preserver.checkDependency();
@@ -214,7 +205,7 @@ async function preserveLayout(
     const { keptSpans, reviewDocumentText = '' } = task.request;
     const entities = matches.flatMap((match) => toMaskEntities(match, keptSpans !== undefined));
     const keptPlaces = keptPlacesOf(reviewDocumentText, keptSpans ?? []);
-    const { imageOcrInfos, uncoveredInPictures } = pictureMasksOf(copy, matches, task.request.ocrImageInfos);
+    const { imageOcrInfos, uncoveredInPictures } = pictureMasksOf(task, matches);
     log.entityCount = entities.length;
     log.imageCount = imageOcrInfos.length;
     const config = resolveDocxExportConfig(activePacks(task.capabilities));
@@ -222,59 +213,49 @@ async function preserveLayout(
     let preservation: Preservation = { error: null, errorType: null };
     for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
       log.attempts = attempt;
-      const outputPath = join(
-        await DocxFormatPreserver.getTempDirPath(),
-        `morvek-docx-output-${randomUUID()}-${attempt}.docx`,
+      const answer = await preserver.redact(
+        join(folder, SOURCE),
+        join(folder, `masked-${attempt}.docx`),
+        entities,
+        ({ percent, message, exportProgress }) => {
+          const total = ATTEMPT_START[attempt - 1] + Math.round(0.72 * percent);
+          const progress = { percent: Math.min(90, total), message, exportProgress };
+          task.report({ fileName, type: 'start', stage: 'mask', ...progress });
+        },
+        {
+          stripHeaders: task.request.removeHeaderFooter === true,
+          stripImages: task.request.removeImages === true,
+          stripComments: task.request.removeComments === true,
+          commentHandlingMode: commentModeOf(task),
+          imageOcrInfos,
+          keptPlaces,
+          cancelSignal: signal,
+          inputBuffer: buffer,
+          ...config,
+        },
       );
-      task.addCleanupPath(outputPath);
-      try {
-        const answer = await preserver.redact(
-          copy.path,
-          outputPath,
-          entities,
-          ({ percent, message, exportProgress }) => {
-            const total = ATTEMPT_START[attempt - 1] + Math.round(0.72 * percent);
-            const progress = { percent: Math.min(90, total), message, exportProgress };
-            task.report({ fileName, type: 'start', stage: 'mask', ...progress });
-          },
-          {
-            stripHeaders: task.request.removeHeaderFooter === true,
-            stripImages: task.request.removeImages === true,
-            stripComments: task.request.removeComments === true,
-            commentHandlingMode: commentModeOf(task),
-            imageOcrInfos,
-            keptPlaces,
-            cancelSignal: signal,
-            inputBuffer: copy.buffer,
-            ...config,
-          },
-        );
-        throwIfAborted(signal);
-        log.idleTimeoutMs = answer.timeoutPolicy?.idleMs;
-        log.hardTimeoutMs = answer.timeoutPolicy?.hardMs;
-        if (answer.success && answer.outputPath) {
-          const docx = answer.outputBuffer ?? (await readFile(answer.outputPath));
-          await keepWrittenOccurrences(task, answer, pseudonymTable);
-          // What this file still shows says nothing of the Markdown that is made from it, and that has a check of its own.
-          if (task.request._exportAsMarkdown) return { docx, error: null, errorType: null };
-          const files = {
-            bytes: copy.buffer,
-            output: docx,
-            readPictures: tempDocxReadPictures.get(copy.stalePath ?? copy.path),
-            reviewedText: task.request.reviewDocumentText,
-            uncoveredInPictures: task.request.removeImages ? [] : uncoveredInPictures,
-          };
-          const notices = await collectDocxNotices(files, matches, answer.stats, signal);
-          return { docx, error: null, errorType: null, notices };
-        }
-        preservation = {
-          error: answer.error || 'Word/WPS 文档脱敏失败',
-          errorType: answer.error_type || 'DOCX_MASKING_FAILED',
+      throwIfAborted(signal);
+      log.idleTimeoutMs = answer.timeoutPolicy?.idleMs;
+      log.hardTimeoutMs = answer.timeoutPolicy?.hardMs;
+      if (answer.success && answer.outputPath) {
+        const docx = answer.outputBuffer ?? (await readFile(answer.outputPath));
+        await keepWrittenOccurrences(task, answer, pseudonymTable);
+        // What this file still shows says nothing of the Markdown that is made from it, and that has a check of its own.
+        if (task.request._exportAsMarkdown) return { docx, error: null, errorType: null };
+        const files = {
+          bytes: buffer,
+          output: docx,
+          readPictures: docxPictures?.readPaths,
+          reviewedText: task.request.reviewDocumentText,
+          uncoveredInPictures: task.request.removeImages ? [] : uncoveredInPictures,
         };
-      } finally {
-        await rm(outputPath, { force: true }).catch(() => undefined);
-        task.removeCleanupPath(outputPath);
+        const notices = await collectDocxNotices(files, matches, answer.stats, signal);
+        return { docx, error: null, errorType: null, notices };
       }
+      preservation = {
+        error: answer.error || 'Word/WPS 文档脱敏失败',
+        errorType: answer.error_type || 'DOCX_MASKING_FAILED',
+      };
       if (attempt < MAX_ATTEMPTS) {
         const message = '版式保持首次尝试失败，正在重试…';
         task.report({ fileName, type: 'start', stage: 'mask', percent: 16, message });
@@ -327,13 +308,13 @@ interface PictureMasks {
   uncoveredInPictures: UnmaskedFinding[];
 }
 
-function pictureMasksOf(copy: TempDocx, matches: readonly PIIMatch[], ofPage: unknown): PictureMasks {
-  let infos = tempDocxImageInfos.get(copy.path);
-  if (!infos?.length && copy.stalePath) {
-    infos = tempDocxImageInfos.get(copy.stalePath);
-    if (infos) tempDocxImageInfos.set(copy.path, infos);
-  }
-  const recognised = infos?.length ? (infos as DocxImageOcrInfo[]) : recognisedByPage(ofPage, copy.buffer);
+function pictureMasksOf(
+  { docxPictures, request, source }: ApplyTask,
+  matches: readonly PIIMatch[],
+): PictureMasks {
+  const recognised = docxPictures?.infos.length
+    ? (docxPictures.infos as DocxImageOcrInfo[])
+    : recognisedByPage(request.ocrImageInfos, source.buffer);
   const imageOcrInfos = addReviewedBoxes(narrowToReviewedTexts(recognised, matches), matches);
   // Without any lines the masking reads the pictures itself, and looks for the same texts.
   const isRead = recognised.length > 0;

@@ -174,9 +174,7 @@ async function written(
     replacedFiles: new Set(),
     log: {},
     report: () => undefined,
-    onEnd: () => undefined,
     addCleanupPath: () => undefined,
-    removeCleanupPath: () => undefined,
   } as unknown as ApplyTask;
   const prepared = await prepare(task);
   if ('failure' in prepared) throw new Error(prepared.failure);

@@ -10,7 +10,7 @@ import type {
 import type { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
 import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import type { LegacySource } from '#main/service/sources/source-channels.ts';
-import type { ResolvedSource } from '#main/service/sources/source-registry.ts';
+import type { DocxPictures, ResolvedSource } from '#main/service/sources/source-registry.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
@@ -35,6 +35,7 @@ export interface ApplyTask {
   readonly canonicalDocument?: CanonicalDocumentSidecar;
   /** What was recognised on its pages, with the places of the characters. */
   readonly ocrPages?: readonly StoredOcrPage[];
+  readonly docxPictures?: DocxPictures;
   readonly capabilities: CapabilityRegistry;
   readonly pseudonymTables: PseudonymMappingStore;
   /** Resolved paths of files that took the place of others: a cancelled export leaves them. */
@@ -45,9 +46,6 @@ export interface ApplyTask {
   report(progress: DesensitizationProgressEvent): void;
   /** A file that goes unless the export succeeds. */
   addCleanupPath(path: string): void;
-  removeCleanupPath(path: string): void;
-  /** Runs when the request has ended, however it ended. */
-  onEnd(action: () => Promise<void>): void;
 }
 
 export interface ExportWriter {

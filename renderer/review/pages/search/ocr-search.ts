@@ -1,4 +1,5 @@
 // Asks the back end where a text stands on the pages that it has recognised.
+import { codedError } from '#shared/errors.ts';
 import { isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -7,8 +8,6 @@ import type { MetricsByPage, OcrSource, TextPlace } from '../surface-contract.ts
 import { withTimeLimit } from '../time-limit.ts';
 
 const TIME_LIMIT_MS = 15_000;
-export const OCR_SEARCH_FAILED = 'OCR 搜索失败，请重试';
-export const OCR_SEARCH_TIMED_OUT = 'OCR 搜索超时，请重试';
 
 export interface OcrSearchResult {
   places: TextPlace[];
@@ -31,8 +30,9 @@ export async function searchOcrPages(
     ...(pageNumber ? { pageIndex: pageNumber - 1 } : {}),
   };
   const asking = window.ipc?.invoke('image-review:batch-search', request).catch(() => undefined);
-  const answer = await withTimeLimit(Promise.resolve(asking), TIME_LIMIT_MS, OCR_SEARCH_TIMED_OUT);
-  if (!answer?.success) throw new Error(answer?.error || OCR_SEARCH_FAILED);
+  const answer = await withTimeLimit(Promise.resolve(asking), TIME_LIMIT_MS, 'OCR 搜索超时，请重试');
+  if (!answer?.success)
+    throw codedError(answer?.errorCode ?? 'OCR_SEARCH_FAILED', answer?.error || 'OCR 搜索失败，请重试');
 
   const places = answer.results.flatMap((result): TextPlace[] => {
     const number = result.pageNumber || 1;

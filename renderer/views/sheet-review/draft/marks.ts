@@ -5,8 +5,9 @@ import { codedError } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { excelRange, tableCellKey } from '#shared/tables/cell-address.ts';
 import { anyRangeIntersectsRange } from '#shared/tables/cell-ranges.ts';
-import { type CellRange, MAX_MARKS } from '#shared/tables/recognition-progress.ts';
+import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
+import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
 import { defaultExcelMarkAction } from './review-draft.ts';
@@ -78,8 +79,8 @@ export function manualMark(draft: ExcelReviewDraft, place: MarkPlace): TableEnti
 }
 
 export function assertMarkLimit(marks: readonly TableEntity[]): void {
-  if (marks.filter(({ deleted }) => !deleted).length > MAX_MARKS)
-    throw codedError('TABLE_MARK_LIMIT', '标记超过 50 万处');
+  if (marks.filter(({ deleted }) => !deleted).length > TABLE_LIMITS.marks)
+    throw codedError('TABLE_MARK_LIMIT', `标记超过 ${inTenThousands(TABLE_LIMITS.marks)}处`);
 }
 
 function meet(a: MarkPlace, b: MarkPlace): boolean {

@@ -8,6 +8,7 @@ import { codedError } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
 import { cellsInScope, type SearchedBook } from '#shared/tables/cell-search.ts';
+import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
 import type { TableReadQuery, TableScope } from '#shared/tables/table-queries.ts';
 import type { CellAddress, SheetCell, TableBook } from '#shared/tables/workbook.ts';
 import { writtenDateOf } from '#shared/tables/written-date.ts';
@@ -15,7 +16,6 @@ import { isRecord } from '#shared/unknown-values.ts';
 import type { SheetDraft } from './sheet-draft.ts';
 
 const PAGE_CELLS = 4000;
-const MAX_READ_CELLS = 200_000;
 
 export function scopeText({ sheets }: TableBook, { sheetId, ranges }: TableScope): string {
   const rows = ranges?.length ? ` · 第 ${ranges[0].r1 + 1}—${ranges[0].r2 + 1} 行` : '';
@@ -73,7 +73,8 @@ export function useOperations({ session, book }: SheetDraft) {
       const page = accepted(await runExcelOperation(pelno().excel, 'readCells', request, signal)).book;
       throwIfTableOperationCancelled(signal);
       found.push(...cellsInScope(page));
-      if (found.length > MAX_READ_CELLS) throw codedError('TABLE_READ_LIMIT', '本次读取超过 20 万格');
+      if (found.length > TABLE_LIMITS.readCells)
+        throw codedError('TABLE_READ_LIMIT', `本次读取超过 ${inTenThousands(TABLE_LIMITS.readCells)}格`);
       cursor = page.nextCursor;
       if (cursors.has(cursor)) throw codedError('TABLE_READ_FAILED', '读取进度没有前进');
       cursors.add(cursor);

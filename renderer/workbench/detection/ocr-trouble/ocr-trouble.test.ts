@@ -16,7 +16,6 @@ test('a failed health check is told, and of its report no path is copied', async
 
 test.each([
   ['OCR 组件初始化失败\n错误码: OCR-INIT-1。', 'OCR-INIT-1'],
-  ['OCR 组件初始化失败', 'OCR-INIT-UNKNOWN'],
   ['OCR识别失败（退出码: 137）', undefined],
 ])('the failure "%s" has the dialog show %s', (message, code) => {
   startPage();

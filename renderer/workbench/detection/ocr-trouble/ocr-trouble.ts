@@ -8,8 +8,7 @@ import type { OcrTrouble } from './diagnostic-copy.ts';
 
 /** A later answer would interrupt somebody who is already at work. */
 const HEALTH_CHECK_MS = 5000;
-const START_FAILURE = /OCR 组件初始化失败|OCR-INIT/;
-/** OCR-INIT-DLL_LOAD */
+/** OCR-INIT-1, at the end of the text, where the user finds it too. */
 const START_CODE = /OCR-INIT-[A-Z0-9_-]+/;
 
 export const useOcrTrouble = defineStore('workbench-ocr-trouble', () => {
@@ -29,13 +28,9 @@ export const useOcrTrouble = defineStore('workbench-ocr-trouble', () => {
 
   /** false: the failure is of another kind. */
   function explain(error: unknown): boolean {
-    const message = messageOf(error);
-    if (!START_FAILURE.test(message)) return false;
-    shown.value = {
-      mode: 'runtime-error',
-      errorCode: START_CODE.exec(message)?.[0] ?? 'OCR-INIT-UNKNOWN',
-      diagnosticSummary: '',
-    };
+    const errorCode = START_CODE.exec(messageOf(error))?.[0];
+    if (!errorCode) return false;
+    shown.value = { mode: 'runtime-error', errorCode, diagnosticSummary: '' };
     return true;
   }
 

@@ -6,7 +6,7 @@ import type { ApplyAnswer, DesensitizationApplyRequest } from '#bridge/contract/
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
-import { codedError, codeOf, messageOf } from '#shared/errors.ts';
+import { codedError, codeOf } from '#shared/errors.ts';
 import { sleep } from '#shared/sleep.ts';
 
 export const WRITE_UNCONFIRMED = 'APPLY_RESULT_UNCONFIRMED';
@@ -15,10 +15,7 @@ const STORAGE_KEY = 'morvek:unconfirmed-apply-request-id';
 const RECEIPT_QUERIES = 4;
 const RECEIPT_PAUSE_MS = 500;
 // channel was closed; IPC timeout
-const LOST_REPLY = /channel.*closed|ipc.*(?:disconnect|destroy|timeout)|renderer.*destroy|failed to invoke/i;
-
-const isLostReply = (error: unknown) =>
-  codeOf(error) === 'BRIDGE_CLOSED' || LOST_REPLY.test(messageOf(error));
+const isLostReply = (error: unknown) => codeOf(error) === 'BRIDGE_CLOSED';
 
 /** Without its storage the block still holds for as long as the page lives. */
 function withStorage<Value>(use: (storage: Storage) => Value): Value | null {

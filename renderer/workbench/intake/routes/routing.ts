@@ -16,7 +16,6 @@ import { routeKeyFromDetection } from './route-key.ts';
 const ROUTE_LIMIT_MS = 30_000;
 /** The back end reads documents in threads, so a long one need not hold up the others. */
 const LOOKUPS_AT_ONCE = 3;
-const SAYS_LOCKED = /密码保护|已加密|FILE_ENCRYPTED|password protected/i;
 const LOCKED: DetectRouteAnswer = { success: false, errorCode: 'FILE_ENCRYPTED' };
 
 export interface RouteQuestion {
@@ -25,8 +24,7 @@ export interface RouteQuestion {
   asTable: boolean;
 }
 
-const isEncryptedFailure = ({ errorCode, error = '' }: DetectRouteAnswer) =>
-  errorCode === 'FILE_ENCRYPTED' || SAYS_LOCKED.test(error);
+const isEncryptedFailure = ({ errorCode }: DetectRouteAnswer) => errorCode === 'FILE_ENCRYPTED';
 
 /** Never fails: a failure is an answer too. */
 async function detectFileRoute(item: BatchItem): Promise<DetectRouteAnswer> {

@@ -12,11 +12,7 @@ import { maskedPageEntities, onKeptPages } from '#renderer/review/pages/findings
 import { isUnlocated, pageEntitiesFrom, toPageEntity } from '#renderer/review/pages/findings/page-entity.ts';
 import { remainingPageNumbers } from '#renderer/review/pages/geometry/page-numbers.ts';
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
-import {
-  OCR_SEARCH_FAILED,
-  OCR_SEARCH_TIMED_OUT,
-  searchOcrPages,
-} from '#renderer/review/pages/search/ocr-search.ts';
+import { searchOcrPages } from '#renderer/review/pages/search/ocr-search.ts';
 import type { MetricsByPage, TextPlace } from '#renderer/review/pages/surface-contract.ts';
 import { manualEntity } from '#renderer/review/pages/tools/manual-entity.ts';
 import { planDocumentOcrCorrection } from '#renderer/review/pages/tools/regions/correction-plan.ts';
@@ -33,7 +29,7 @@ import { idStamp } from '#renderer/views/document-review/findings/missed-finding
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
-import { messageOf } from '#shared/errors.ts';
+import { codeOf } from '#shared/errors.ts';
 import type { PlacedBox } from '#shared/geometry/boxes.ts';
 import { pageViewProps } from '../pages/page-kind.ts';
 import type { DocumentAudit, PageAuditPlace, PlacesToAdd } from './document-audit.ts';
@@ -41,9 +37,7 @@ import { splitExempted } from './masked-or-exempted.ts';
 import { measurePicture, type SearchedPages, searchPdfTextLayer } from './page-texts.ts';
 import { mentionsIn } from './read-form.ts';
 
-const NOT_RECOGNISED = 'OCR数据不存在，请重新识别文档后重试';
 const PICTURE_FAILURE = '图片OCR缓存搜索失败';
-const REQUEST_FAILURES = [OCR_SEARCH_FAILED, OCR_SEARCH_TIMED_OUT];
 
 /** Of each source its meta, the note of the user's decision, and how its ids begin. */
 const ORIGINS = {
@@ -68,7 +62,7 @@ interface PageKind {
   /** The pages that only OCR can read; null where there are none. */
   ocrPages(item: BatchItem, searched: SearchedPages): readonly number[] | null;
   ocrSource: 'pdf_ocr' | 'image_ocr';
-  ocrFailureText(message: string): string;
+  ocrFailureText(error: Error): string;
   canCorrect(item: BatchItem, entity: ReviewEntity): boolean;
 }
 
@@ -139,10 +133,10 @@ function pageDocumentAudit(kind: PageKind): DocumentAudit<PageReviewDraft, PageA
     if (expected) {
       const { ocrCacheKey } = pageViewProps(item);
       const answer = await searchOcrPages({ fileName: item.file.name, ocrCacheKey }, text, metrics).catch(
-        messageOf,
+        (error: Error) => error,
       );
       throwIfAborted(signal);
-      if (typeof answer === 'string') gaps.push(kind.ocrFailureText(answer));
+      if (answer instanceof Error) gaps.push(kind.ocrFailureText(answer));
       else {
         recognised = answer.places;
         const checked = expected.filter((page) => answer.checkedPageNumbers.includes(page)).length;
@@ -285,10 +279,10 @@ export const PDF_AUDIT = pageDocumentAudit({
     return isScanned || pages.length > 0 ? pages : null;
   },
   ocrSource: 'pdf_ocr',
-  ocrFailureText(message) {
-    if (message === NOT_RECOGNISED) return 'PDF OCR数据不存在，请重新识别后检查';
-    return REQUEST_FAILURES.includes(message) ? 'PDF OCR缓存搜索失败' : 'PDF OCR搜索失败，图片页无法完整检查';
-  },
+  ocrFailureText: (error) =>
+    codeOf(error) === 'OCR_PAGES_MISSING'
+      ? 'PDF OCR数据不存在，请重新识别后检查'
+      : 'PDF OCR搜索失败，图片页无法完整检查',
   canCorrect({ pages: { pdfType = 'hybrid', recognizedPages } }, entity) {
     if (!isOcrDerivedEntity(entity, { pdfType })) return false;
     // Detection gives a page's own text the same marks as recognised text; only the page tells them apart.

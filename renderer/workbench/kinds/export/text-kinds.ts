@@ -80,10 +80,9 @@ export const WORD_EXPORT: KindExport<TextReviewDraft> = {
   reviewedText: (item) => reviewedTextOf(item, item.documentText, null, item.ocrImageInfos),
   findings: (draft) => draft.entities,
   requestFields: (
-    { tempDocxPath, ocrImageInfos },
+    { ocrImageInfos },
     { removeHeaderFooter, removeImages, removeComments, commentHandlingMode },
   ) => ({
-    ...(tempDocxPath && { _tempDocxPath: tempDocxPath }),
     ...(ocrImageInfos.length > 0 && { ocrImageInfos }),
     removeHeaderFooter,
     removeImages,

@@ -57,7 +57,6 @@ export const WORD_READER: DetectionReader = {
     };
     item.ocrImageInfos = result.ocrImageInfos;
     item.unexaminedContent = result.unexaminedContent ?? null;
-    item.tempDocxPath = result._tempDocxPath ?? null;
     return keepResultText(item, result);
   },
 };

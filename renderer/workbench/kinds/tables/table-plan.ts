@@ -9,6 +9,7 @@ import {
 } from '#renderer/workbench/documents/batch-item.ts';
 import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
 import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
+import { codedError } from '#shared/errors.ts';
 import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import type { TableOutputFormat } from '#shared/tables/workbook.ts';
@@ -24,7 +25,7 @@ export interface TablePlan extends Omit<ExportPlan, 'request'> {
 
 export function buildTablePlan(item: BatchItem): TablePlan {
   const draft = sheetDraftOf(item);
-  if (!draft || !item.excelDocument) throw new Error('表格会话已结束，请重新导入');
+  if (!draft || !item.excelDocument) throw codedError('TABLE_SESSION_CLOSED', '表格会话已结束，请重新导入');
   const entities = selectedExcelEntities(draft.entities);
   const keys = new Set(entities.filter(({ action }) => action === 'pseudonym').map(pseudonymKeyOf));
   assertNoPseudonymMigrationNeeded(draft.pseudonymEntries.filter(({ key }) => keys.has(key)));

@@ -28,16 +28,21 @@ export const tierLabel = (tier: string): string => (tier === 'high' ? '高精' :
 export function engineCardsOf(quality: OcrQualityTierStatus | null) {
   return (Object.keys(OCR_ENGINE_CHOICE_LABELS) as OfferedEngine[]).map((id) => {
     const verdict = quality && evaluateSelectability(id, quality.capabilities);
-    const reason = verdict?.selectable === false ? verdict.message : '';
-    return { id, label: OCR_ENGINE_CHOICE_LABELS[id], reason, badge: badgeOf(id, reason) };
+    const refusal = verdict?.selectable === false ? verdict : undefined;
+    return {
+      id,
+      label: OCR_ENGINE_CHOICE_LABELS[id],
+      reason: refusal?.message ?? '',
+      badge: badgeOf(id, refusal?.reasonCode),
+    };
   });
 }
 
-function badgeOf(id: OfferedEngine, reason: string): string {
-  if (id === 'glm_ocr') return reason && '未安装';
+function badgeOf(id: OfferedEngine, refusal: string | undefined): string {
+  if (id === 'glm_ocr') return refusal ? '未安装' : '';
   if (id !== 'mineru') return '';
-  if (!reason) return '本机可用';
-  return /未检测到|未安装/.test(reason) ? '未检测到' : '';
+  if (!refusal) return '本机可用';
+  return refusal === 'MINERU_NOT_INSTALLED' ? '未检测到' : '';
 }
 
 export function describeHighTierPlan({ effective, plan, capabilities }: OcrQualityTierStatus) {

@@ -1,10 +1,9 @@
 // Contract covers, signature pages and evidence often are pictures: their text is covered in the picture itself.
 
-import { randomUUID } from 'node:crypto';
-import { rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Canvas } from '@napi-rs/canvas';
+import { inWorkFolder } from '#main/base/work-folders.ts';
 import type { OcrLine } from '#main/ocr/ocr-result.ts';
 import { inStoredPixels } from '#main/ocr/runner/stored-pixels.ts';
 import { type PictureFormat, pictureFormatOf } from '#main/office/reading/pictures.ts';
@@ -307,16 +306,14 @@ class ImagePass {
     if (selected.size > 0) part.data = drawing.encodePicture(canvas, format);
   }
 
-  async #recognize(engine: OcrEngine, data: Buffer, extension: string): Promise<readonly OcrLine[]> {
-    const file = join(tmpdir(), `morvek-docx-image-${randomUUID()}${extension}`);
-    try {
-      await writeFile(file, data, { mode: 0o600 });
+  #recognize(engine: OcrEngine, data: Buffer, extension: string): Promise<readonly OcrLine[]> {
+    return inWorkFolder(async (folder) => {
+      const file = join(folder, `picture${extension}`);
+      await writeFile(file, data);
       const result = await engine.recognizeImage(file);
       if (!result.success) throw new Error(result.error ?? 'no reason given');
-      return await inStoredPixels(result.texts, data);
-    } finally {
-      await rm(file, { force: true });
-    }
+      return inStoredPixels(result.texts, data);
+    });
   }
 
   #coverKnownLines(

@@ -1,6 +1,6 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { getSafeTempDir } from '#main/base/paths.ts';
+import { inWorkFolder } from '#main/base/work-folders.ts';
 import { isRunningPageNumber } from '#main/markdown/copy/layout/page-number-noise.ts';
 import { numberedItemOf } from '#main/markdown/copy/layout/text-tests.ts';
 import type { MarkdownExportRequest } from '#main/markdown/copy/records/export-request.ts';
@@ -76,20 +76,17 @@ export class MarkitdownRenderer implements MarkdownRenderer {
 
   async convertBuffer(bytes: Uint8Array, extension: string, signal?: AbortSignal): Promise<MarkitdownResult> {
     const limits = markitdownLimits(bytes.length);
-    const folder = await mkdtemp(join(getSafeTempDir(), 'morvek-markdown-'));
-    try {
+    return inWorkFolder(async (folder) => {
       const inputPath = join(folder, `source${extension}`);
       await writeFile(inputPath, bytes, { flag: 'wx', mode: 0o600 });
-      return await runMarkitdownBridge({
+      return runMarkitdownBridge({
         inputPath,
         signal,
         timeoutMs: this.#limits.timeoutMs || limits.timeoutMs,
         memoryLimitBytes: this.#limits.memoryLimitBytes || limits.memoryLimitBytes,
         outputLimitBytes: this.#limits.outputLimitBytes || limits.outputLimitBytes,
       });
-    } finally {
-      await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
-    }
+    });
   }
 }
 

@@ -16,6 +16,7 @@ import { canonicalLocator } from '#main/entities/user-rules/canonical-rule-locat
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
+import { codedError } from '#shared/errors.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import { locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
@@ -156,7 +157,9 @@ test('a page whose picture could not be decoded is a failure, and the others are
 });
 
 test('where this machine reads no pictures, a page of text goes on and a scan says why not', async () => {
-  recognize.mockRejectedValue(new Error('[OCR_RESOURCE_GATE:OCR_INSUFFICIENT_DISK] 可用磁盘不足'));
+  recognize.mockRejectedValue(
+    codedError('OCR_RESOURCE_GATE', '[OCR_RESOURCE_GATE:OCR_INSUFFICIENT_DISK] 可用磁盘不足'),
+  );
   const withLogo = (tools: PdfTools) => {
     text(tools);
     tools.page.drawImage(tools.picture, { x: 400, y: 750, width: 60, height: 30 });

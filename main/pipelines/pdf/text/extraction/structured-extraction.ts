@@ -267,7 +267,7 @@ async function recognizePictures(
   } catch (cause) {
     passOnCancellation(run, cause);
     const failure = messageOf(cause);
-    const refusal = resourceGateReason(failure);
+    const refusal = resourceGateReason(cause);
     const hasText = items.some(({ role, str }) => role === 'body' && str.trim() !== '');
     // Without a logo, a page still says most of what it does. One that only helps to read the others costs them nothing.
     if (!isWanted || (refusal && hasText && imagePlan.mode === 'regions')) {

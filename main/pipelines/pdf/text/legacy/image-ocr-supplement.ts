@@ -1,6 +1,7 @@
 // The text layer says nothing of a photographed identity card or a scanned last page: their text is recognised here.
 import type { OcrWorkProgress, PdfOcrOutcome } from '#bridge/contract/pdf-detection.ts';
 import { taskPowerState } from '#main/base/task-power-state.ts';
+import { inWorkFolder } from '#main/base/work-folders.ts';
 import { summarizeTextPdfImageOcrPlans } from '#main/canonical/pdf/image-ocr-plan.ts';
 import type { StrategySelection } from '#main/engine/routing/document-type-router.ts';
 import { type OcrEngineService, resolveActiveOcrQualityPlan } from '#main/ocr/engines/engine-service.ts';
@@ -16,7 +17,6 @@ import type { OcrPage } from '#shared/ocr-page.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
 import { type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
-import { inWorkFolder } from '../work-folder.ts';
 import type { RecognizedPage } from './picture-boxes.ts';
 import { PictureDetection } from './picture-detection.ts';
 import { PictureReader, type PictureReading } from './picture-reader.ts';
@@ -88,7 +88,7 @@ export async function runTextPdfImageOcrSupplement(
     }
     return undefined;
   };
-  return inWorkFolder('tavrix-text-pdf-image-ocr-', async (tempDir) => {
+  return inWorkFolder(async (tempDir) => {
     const reader = new PictureReader(plans, new Map(records), {
       runner: ocr.runner,
       renderPage,

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { failedOcrResult, ocrMetaOf } from '#main/ocr/ocr-result.ts';
 import { toOcrRect } from '#main/ocr/pages/ocr-items.ts';
+import { codedError } from '#shared/errors.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
 import { makePdf } from '#tests/helpers/pdf-fixtures.ts';
 import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
@@ -34,7 +35,7 @@ async function setUp() {
     expect(readdirSync(tempDir)).toEqual([]);
     rmSync(tempDir, { recursive: true });
   });
-  const recognizeImage = vi.fn(async () => failedOcrResult('', 'spawn ENOENT'));
+  const recognizeImage = vi.fn(async () => failedOcrResult('', 'spawn ENOENT', 'ENOENT'));
   const crop = { cropBoxX: 0, cropBoxY: 0, cropBoxWidthPts: 600, cropBoxHeightPts: 800 };
   const renderPage = vi.fn(async (pageNumber: number) => ({ pageNumber, buffer: png, ...SIZE, ...crop }));
   const reader = new PictureReader(plans, new Map(), { runner: { recognizeImage }, renderPage, tempDir });
@@ -61,7 +62,9 @@ test('a picture that repeats is drawn and recognised once, and its lines stand w
 test('a page whose region fails is recognised whole; what fails altogether says why', async () => {
   const { readPage, recognizeImage, renderPage } = await setUp();
   expect(await readPage(1)).toMatchObject({ lines: [], failure: 'unavailable' });
-  renderPage.mockRejectedValueOnce(new Error('PDF 图片准备超时')).mockRejectedValueOnce(new Error('killed'));
+  renderPage
+    .mockRejectedValueOnce(codedError('PDF_TIMEOUT', 'PDF 图片准备超时'))
+    .mockRejectedValueOnce(new Error('killed'));
   expect([await readPage(1), await readPage(1)].map(({ failure }) => failure)).toEqual(['timeout', 'render']);
 
   const failed = failedOcrResult('', 'no');

@@ -7,26 +7,18 @@ import {
   mapTextPdfImageRegionToPixels,
   translateTextPdfRegionOcrTextsToPage,
 } from '#main/canonical/pdf/image-ocr-plan.ts';
+import { ocrError, ocrFailureReason } from '#main/ocr/ocr-result.ts';
 import type { OcrItem } from '#main/ocr/pages/ocr-items.ts';
 import { type ImageRecognizer, recognizePageImage } from '#main/ocr/pages/page-recognition.ts';
 import type { OcrPageImage } from '#main/ocr/pages/page-records.ts';
 import { rethrowCancellation, throwIfOcrAborted } from '#main/ocr/runner/ocr-abort.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
-import { messageOf } from '#shared/errors.ts';
 import type { PixelRect, Size } from '#shared/geometry/boxes.ts';
 import type { OcrPage } from '#shared/ocr-page.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 
 /** At which the work is counted before any page is drawn. */
 const PLANNING_DPI = 150;
-const TIMEOUT = /timeout|timed out|超时/i;
-const UNAVAILABLE = /ENOENT|spawn|not found|unavailable|无法启动|不可用/i;
-
-function classifyOcrFailure(error: unknown): PdfOcrFailureReason {
-  const text = messageOf(error);
-  if (TIMEOUT.test(text)) return 'timeout';
-  return UNAVAILABLE.test(text) ? 'unavailable' : 'recognition';
-}
 
 export type PageFrame = Omit<PdfPageImage, 'buffer'>;
 
@@ -108,7 +100,7 @@ export class PictureReader {
       image = await this.#tools.renderPage(plan.pageNumber);
     } catch (error) {
       rethrowCancellation(error, this.#tools.cancelSignal);
-      if (classifyOcrFailure(error) === 'timeout') return { lines: [], failure: 'timeout' };
+      if (ocrFailureReason(error) === 'timeout') return { lines: [], failure: 'timeout' };
     } finally {
       this.progress.preparing = false;
     }
@@ -183,7 +175,7 @@ export class PictureReader {
       return { lines: await this.#recognize(image, this.progress.fullPage) };
     } catch (error) {
       rethrowCancellation(error, this.#tools.cancelSignal);
-      return { lines: [], failure: classifyOcrFailure(error) };
+      return { lines: [], failure: ocrFailureReason(error) };
     }
   }
 
@@ -193,7 +185,7 @@ export class PictureReader {
     const options = { tempDir, cancelSignal, skipBlankPageHeuristic: true, retryFailedResult: true };
     const result = await recognizePageImage(runner, picture, options);
     count.elapsedMs += taskPowerState.awakeNow() - startedAt;
-    if (!result.success) throw new Error(result.error || 'OCR returned an incomplete result');
+    if (!result.success) throw ocrError(result);
     count.completed += 1;
     count.samples += 1;
     this.usedFallback ||= result.engineFallback !== undefined;

@@ -1,0 +1,56 @@
+// What the application puts on the disk of a document while it works, and what is left of it when it ends or dies.
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp } from './app.ts';
+import { makeDocx } from './helpers/docx-fixtures.ts';
+import { registerFile } from './helpers/page-calls.ts';
+import { temporaryFolder } from './helpers/temporary-folder.ts';
+
+const NAME = '司马云飞';
+/** An archive shows the names of its parts, but not the text in them. */
+const READABLE = [NAME, 'word/document.xml'];
+
+/** Only a development run keeps texts, to look at. */
+const readableFiles = (folder: string) =>
+  readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && !entry.parentPath.includes('.morvek-cache'))
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((file) => READABLE.some((text) => readFileSync(file).includes(text)));
+
+test('killed, it leaves nothing that can be read, and the next start removes the rest', async () => {
+  const [documents, userData, temporary] = [
+    await temporaryFolder(),
+    await temporaryFolder(),
+    await temporaryFolder(),
+  ];
+  const options = { userData, env: { TMPDIR: temporary } };
+  const workFolders = () => readdirSync(temporary).filter((name) => name.startsWith('tavrin-work-'));
+  writeFileSync(join(documents, '收条.docx'), makeDocx({ body: [`收款人：${NAME}`] }));
+  writeFileSync(join(documents, '记录.md'), `证人${NAME}\n`);
+  const openDocuments = async (app: Awaited<ReturnType<typeof startTestApp>>) => {
+    for (const name of readdirSync(documents)) {
+      const sourceRef = await registerFile(app.page, join(documents, name));
+      await app.page.evaluate((request) => window.pelno!.desensitization.detectOnly(request), {
+        sourceRef,
+        enabledRules: [],
+      });
+    }
+  };
+
+  const killed = await startTestApp(options);
+  await openDocuments(killed);
+  killed.process.kill('SIGKILL');
+  await killed.stop({ keepData: true });
+  const left = workFolders();
+  expect(left).not.toEqual([]);
+  expect([...readableFiles(userData), ...readableFiles(temporary)]).toEqual([]);
+
+  const next = await startTestApp(options);
+  onTestFinished(() => next.stop({ keepData: true }));
+  await expect.poll(() => workFolders().filter((name) => left.includes(name))).toEqual([]);
+  await openDocuments(next);
+  expect(workFolders()).not.toEqual([]);
+  await next.stop({ keepData: true });
+  expect(workFolders()).toEqual([]);
+});
