@@ -1,8 +1,8 @@
 import { nameStart } from '#main/engine/named-by-text/org-name-start.ts';
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { textAround } from '#main/engine/text/text-windows.ts';
-import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 
 // 在临园路东段72号门口: the people of a town leave its name out.
 const STREET_DOOR =
