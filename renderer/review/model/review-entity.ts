@@ -40,6 +40,8 @@ export interface ReviewEntityMeta extends PIIMatchMeta {
   hiddenByType?: boolean;
   hiddenTypeWasUserAdded?: boolean;
   reviewTypeAdded?: boolean;
+  /** Of an addition: what recognition has found at its very place since. It stays when the addition is taken back. */
+  found?: ReviewEntity;
   ocrTextCorrection?: OcrTextCorrection;
   recognizedText?: string;
   normalizedText?: string;

@@ -16,11 +16,13 @@ export function placesText(places: readonly { text: string }[]): string {
   return places.length === 1 ? quoted : `${quoted} ${count}`;
 }
 
-interface Outcome {
+export interface Outcome {
   /** Masked again. */
   back: readonly { text: string }[];
   /** No longer masked. */
   gone: readonly { text: string }[];
+  /** What recognition has found in the place of those, and is masked all the same. */
+  found: number;
   undone: number;
   /** What something else has changed since. */
   left: number;
@@ -28,11 +30,14 @@ interface Outcome {
 
 export const CHANGED_SINCE = '所选内容已有后续修改，未撤销';
 
-export function undoneText({ back, gone, undone, left }: Outcome): string {
+export function undoneText({ back, gone, found, undone, left }: Outcome): string {
   if (undone === 0) return CHANGED_SINCE;
   const rest = left > 0 ? `，另有 ${left} 处已有后续修改，未撤销` : '';
   if (back.length > 0 && gone.length === 0) return `已撤销删除：${placesText(back)}${rest}`;
-  if (gone.length > 0 && back.length === 0) return `已撤销补录：${placesText(gone)}，不再脱敏${rest}`;
+  if (gone.length > 0 && back.length === 0) {
+    const effect = found > 0 ? `其中识别到的 ${found} 处仍会脱敏` : '不再脱敏';
+    return `已撤销补录：${placesText(gone)}，${effect}${rest}`;
+  }
   return `已撤销 ${undone} 处修改${rest}`;
 }
 

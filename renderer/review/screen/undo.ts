@@ -11,6 +11,7 @@ import { type ReviewStep, useReviewHistory } from './review-history.ts';
 import {
   CHANGED_SINCE,
   NOTHING_TO_UNDO,
+  type Outcome,
   PROJECT_TOKENS_STAY,
   SHOWN_BEFORE_UNDO,
   undoneText,
@@ -31,11 +32,14 @@ interface OwnStep extends ReviewStep {
 
 const NONE: ReviewSettingsState = { values: {}, tokens: new Map() };
 const NO_SETTINGS = { before: NONE, after: NONE };
+const sizeOf = ({ before }: OwnStep['settings']) => Object.keys(before.values).length + before.tokens.size;
 const SETTING_NAMES: Record<string, string> = {
   removeHeaderFooter: '元素删除的修改',
   commentHandlingMode: '元素删除的修改',
   removeImages: '图片删除的修改',
   deletedPageNumbers: '页面删除的修改',
+  pageRotations: '页面旋转',
+  manualOnlyPages: '页面旋转',
 };
 
 /** Detection may have counted the entries anew in the meantime. */
@@ -63,15 +67,17 @@ export function useStepRecorder(props: Pick<ReviewViewProps, 'documentId'>) {
   const history = useReviewHistory();
   const ownId = crypto.randomUUID();
   const documentId = () => props.documentId ?? ownId;
-  let open: { id: string; before: readonly ReviewEntity[]; after: readonly ReviewEntity[] } | undefined;
+  let open:
+    | {
+        id: string;
+        before: readonly ReviewEntity[];
+        after: readonly ReviewEntity[];
+        settings?: OwnStep['settings'];
+      }
+    | undefined;
 
-  function record(
-    id: string,
-    findings: OwnStep['findings'],
-    settings = NO_SETTINGS,
-    size = findings.length,
-  ): void {
-    const step: OwnStep = { documentIds: [id], size, findings, settings };
+  function record(id: string, findings: OwnStep['findings'], settings = NO_SETTINGS): void {
+    const step: OwnStep = { documentIds: [id], size: findings.length + sizeOf(settings), findings, settings };
     history.record(step);
   }
 
@@ -80,6 +86,7 @@ export function useStepRecorder(props: Pick<ReviewViewProps, 'documentId'>) {
       record(
         open.id,
         changesBetween(open.before, open.after, ({ id }) => id),
+        open.settings,
       );
     open = undefined;
   }
@@ -87,7 +94,7 @@ export function useStepRecorder(props: Pick<ReviewViewProps, 'documentId'>) {
   /** What is changed in one go is one step. */
   function noteFindings(before: readonly ReviewEntity[], after: readonly ReviewEntity[]): void {
     if (!open) queueMicrotask(close);
-    open = { id: documentId(), before: open?.before ?? before, after };
+    open = { ...open, id: documentId(), before: open?.before ?? before, after };
   }
 
   function noteSettings(before: ReviewSettingsState, after: ReviewSettingsState): void {
@@ -100,7 +107,8 @@ export function useStepRecorder(props: Pick<ReviewViewProps, 'documentId'>) {
     // Not the whole list of tokens, which each change makes anew.
     const left = new Map([...after.tokens].filter(([key]) => tokens.has(key)));
     const settings = { before: { values, tokens }, after: { values: after.values, tokens: left } };
-    record(documentId(), [], settings, Object.keys(values).length + tokens.size);
+    if (open && !open.settings) open.settings = settings;
+    else record(documentId(), [], settings);
   }
 
   function takeLast(): ReviewStep | undefined {
@@ -171,26 +179,32 @@ export function useUndo({
     selection.selectEntity((seen ?? returned[0]).id, { source: seen ? 'doc' : 'sidebar' });
   }
 
-  function takeBackFindings(changes: readonly Change<ReviewEntity>[]): string {
+  function takeBackFindings(changes: readonly Change<ReviewEntity>[]): Outcome {
+    const before = new Set(findings.listed.value.map(({ id }) => id));
     const undone = findings.takeBack(changes);
-    const { back, gone } = effectOfUndoing(undone);
+    const { back, gone: removed } = effectOfUndoing(undone);
+    // Another finding may have stood for it in the list.
+    const gone = removed.filter(({ id }) => before.has(id));
     const ids = new Set(back.map(({ id }) => id));
     const returned = findings.listed.value.filter(({ id }) => ids.has(id));
     show(returned);
+    const found = findings.listed.value.filter(({ id }) => !before.has(id) && !ids.has(id)).length;
     const left = changes.length - undone.length;
-    return undoneText({ back: returned.length > 0 ? returned : back, gone, undone: undone.length, left });
+    return { back: returned.length > 0 ? returned : back, gone, found, undone: undone.length, left };
   }
 
   async function takeBack(step: ReviewStep): Promise<string> {
     if (step.takeBack) return step.takeBack();
     // Only views of this kind write steps of their own for the document.
     const { findings: changes, settings } = step as OwnStep;
-    if (changes.length > 0) return takeBackFindings(changes);
+    if (sizeOf(settings) === 0) return undoneText(takeBackFindings(changes));
     const earlier = restorable(settings, masking.settingsState());
     const isAny = Object.keys(earlier.values).length + earlier.tokens.size > 0;
     if (isAny) masking.restoreSettings(earlier);
     if (masking.isUnified() && settings.before.tokens.size > 0) return PROJECT_TOKENS_STAY;
-    return isAny ? settingsText(earlier) : CHANGED_SINCE;
+    if (changes.length === 0) return isAny ? settingsText(earlier) : CHANGED_SINCE;
+    const outcome = takeBackFindings(changes);
+    return isAny ? `${settingsText(earlier)}，${outcome.back.length} 处标记恢复脱敏` : undoneText(outcome);
   }
 
   return async () => {

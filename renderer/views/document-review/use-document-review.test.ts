@@ -147,6 +147,40 @@ describe('Ctrl+Z', () => {
   );
 });
 
+describe('what is found under an addition', () => {
+  const NAMES = '到场的有张三、李四。';
+  const [one, other] = [found('张三', 'name_cn', NAMES), found('李四', 'name_cn', NAMES)];
+  const text = { documentText: NAMES, detectedEntities: [] };
+
+  it.each([
+    ['张三、李四', ['张三、李四'], ['张三', '李四'], '已撤销补录：“张三、李四”，其中识别到的 2 处仍会脱敏'],
+    ['张三', ['张三', '李四'], ['张三', '李四'], '已撤销补录：“张三”，其中识别到的 1 处仍会脱敏'],
+  ])('stays masked after Ctrl+Z (%s)', async (added, during, after, said) => {
+    const review = open(text);
+    await review.add(added, 'name_cn');
+    review.props.detectedEntities = [one, other];
+    await nextTick();
+    expect(review.masked()).toEqual(during);
+    await review.undo();
+    expect([review.masked(), review.pane.notice.value]).toEqual([after, said]);
+  });
+
+  it('is masked when the addition is deleted, also in a later session, unless it says the same', async () => {
+    for (const [added, after] of [
+      ['张三、李四', ['张三', '李四']],
+      ['张三', ['李四']],
+    ] as const) {
+      const review = open({ ...text, detectedEntities: [one, other] });
+      await review.add(added, 'org_name');
+      const later = open({ ...text, initialReviewDraft: review.handle.getReviewDraft() });
+      for (const session of [later, review]) {
+        session.remove(added);
+        expect(session.masked()).toEqual(after);
+      }
+    }
+  });
+});
+
 it('Ctrl+Z gives nobody a pseudonym that is somebody else’s by now, and leaves a mode that was chosen since', async () => {
   const { handle, masking, undo, pane } = open({ initialReviewDraft: { enablePseudonymization: true } });
   const tokenOf = (name: string) =>

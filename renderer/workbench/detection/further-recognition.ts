@@ -22,6 +22,7 @@ import {
 import { showToast } from '../documents/notices.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
+import { getItemEntities } from '../kinds/item-facts.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { dropTextsDeletedInProject } from './project-deletions.ts';
 import { answerOf, detectOnly, useDetectionRequests } from './requests.ts';
@@ -83,7 +84,10 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
     review.syncActiveReviewIntoItem();
     return findingsDraftOf(item)?.entities ?? [];
   }
-  const liveEntitiesOf = (item: BatchItem) => entitiesOf(item).filter((entity) => !isTakenOut(entity));
+  function liveEntitiesOf(item: BatchItem): readonly ReviewEntity[] {
+    review.syncActiveReviewIntoItem();
+    return getItemEntities(item);
+  }
 
   function showSuccessNotice(item: BatchItem, text: string): void {
     const status: AddTypeStatus = { kind: 'success', text };
@@ -95,7 +99,8 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
     const needsPictures = item.docxImageScan.count > 0 && ids.some((id) => PICTURE_TYPE_IDS.includes(id));
     const matches = needsPictures
       ? await searchPictures(item, ids, signal)
-      : (await detectOnly(requests.requestFor(item, 'detectOnly_incremental_types', ids), signal)).matches;
+      : (await detectOnly(requests.requestFor(item, 'detectOnly_incremental_types', ids, false), signal))
+          .matches;
     return matches
       .filter((match) => isOfTypes(ids, match))
       .map((match) => trimEntityText({ ...match, meta: { ...match.meta, reviewTypeAdded: true } }));
@@ -134,7 +139,7 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
         const matches = await detectIncrementalTypes(item, ids, signal);
         const known = countLive();
         if (matches.length > 0) review.takeFindings(item, matches);
-        const present = choicesPresent(liveEntitiesOf(item));
+        const present = choicesPresent(entitiesOf(item).filter((entity) => !isTakenOut(entity)));
         scope.enableFor(
           item,
           ids.filter((id) => present.has(id)),
@@ -220,6 +225,7 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
       item,
       `docx_image_ocr_${documents.isBatch ? 'batch' : 'single'}`,
       typeIds,
+      true,
     );
     const { requestId } = request;
     setScan(item, { status: 'running', requestId });

@@ -28,23 +28,24 @@ export type ItemRequest = DetectOnlyRequest & { requestId: string };
  */
 const reachesOthers = ({ kind, origin }: StoredCorrection) => kind === 'forceDetect' || origin === 'imported';
 
-/**
- * A checkpoint holds only under the same rules. So what was learned from the table's own marks, which grow with every
- * run and stay in its draft anyway, is left out, and so are the notes of a correction, which change with every save.
- */
-function correctionsForTable(corrections: readonly StoredCorrection[], item: BatchItem) {
+/** Without what was learned from the document's own marks: they stay in its draft, and would hide what lies under them. */
+function learnedElsewhere(corrections: readonly StoredCorrection[], item: BatchItem): StoredCorrection[] {
   const isOwn = (decisionId: string) => decisionId.includes(`:${item.id}:`);
-  return corrections
-    .filter(({ origin, sourceDecisionIds }) => origin !== 'automatic' || !sourceDecisionIds.every(isOwn))
-    .map(({ id, kind, pattern, entityType, matchMode, enabled }) => ({
-      id,
-      kind,
-      pattern,
-      entityType,
-      matchMode,
-      enabled,
-    }));
+  return corrections.filter(
+    ({ origin, sourceDecisionIds }) => origin !== 'automatic' || !sourceDecisionIds.every(isOwn),
+  );
 }
+
+/** A checkpoint holds only under the same rules. So the notes of a correction, which change with every save, are left out. */
+const correctionsForTable = (corrections: readonly StoredCorrection[], item: BatchItem) =>
+  learnedElsewhere(corrections, item).map(({ id, kind, pattern, entityType, matchMode, enabled }) => ({
+    id,
+    kind,
+    pattern,
+    entityType,
+    matchMode,
+    enabled,
+  }));
 
 /** Nobody looks at what an automatic run found: the assistant's list can add to the user's own, and free nothing. */
 function withAddedNames(own: RuleSetV1 | null, asked: RuleSetV1): RuleSetV1 {
@@ -84,7 +85,13 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
 
   const correctionsInForce = () => reuse.corrections.filter(reachesOthers);
 
-  function requestFor(item: BatchItem, idPrefix: string, typeIds: readonly ChoiceId[]): ItemRequest {
+  /** Pages and pictures may hold a text that nobody has seen yet, so it is searched for what the user has added too. */
+  function requestFor(
+    item: BatchItem,
+    idPrefix: string,
+    typeIds: readonly ChoiceId[],
+    readsNewText = !!pageDraftOf(item),
+  ): ItemRequest {
     const { sourceRef, name } = item.file;
     if (!sourceRef) throw new Error('缺少待审查文件数据，请重新选择文件');
     if (typeIds.length === 0) throw new Error('请至少勾选一种实体类型');
@@ -98,7 +105,9 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
       overrideDocType,
       hint,
       manualPageRotations: pageDraftOf(item)?.pageRotations,
-      workspaceCorrections: correctionsInForce(),
+      workspaceCorrections: readsNewText
+        ? correctionsInForce()
+        : learnedElsewhere(correctionsInForce(), item),
       ruleSetSnapshot: ruleSetFor(item),
     };
   }

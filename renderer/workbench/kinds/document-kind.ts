@@ -24,7 +24,7 @@ export interface AnyKind<Draft extends ReviewDraft = ReviewDraft> {
   emptyDraft(item: BatchItem, defaults: DraftDefaults): Draft;
 
   /** Where the list of the view is not simply the live findings. */
-  listed?(draft: Draft): readonly ReviewEntity[];
+  listed?(draft: Draft, item: BatchItem): readonly ReviewEntity[];
 
   /** For what is done to all documents at once. */
   audit: DocumentAudit<Draft>;

@@ -21,7 +21,7 @@ export function getItemEntities(item: BatchItem): ReviewEntity[] {
   if (!draft) return [];
   const listed =
     listedByDraft.get(draft) ??
-    (kindOf(item).listed?.(draft) ?? findingsDraftOf(item)?.entities ?? []).filter(isLiveReviewEntity);
+    (kindOf(item).listed?.(draft, item) ?? findingsDraftOf(item)?.entities ?? []).filter(isLiveReviewEntity);
   listedByDraft.set(draft, listed);
   return listed;
 }

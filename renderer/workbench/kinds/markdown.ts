@@ -3,6 +3,7 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { entitiesFrom, withAppendedFindings } from '#renderer/views/document-review/findings/entity-list.ts';
 import { oneForEachMark } from '#renderer/views/document-review/findings/link-marks.ts';
 import { serializeMarkdownEntity } from '#renderer/views/document-review/findings/markdown-entity.ts';
+import { withoutCovered } from '#renderer/views/document-review/findings/renderable.ts';
 import ReviewModeContainer from '#renderer/views/document-review/ReviewModeContainer.vue';
 import type {
   MarkdownReviewDraft,
@@ -56,7 +57,8 @@ export const MARKDOWN: DocumentKind<TextReviewDraft> = {
     return withEntities(draft, withAppendedFindings(kept, findings, text).entities);
   },
 
-  listed: (draft) => oneForEachMark(MARKDOWN_EXPORT.findings(draft)),
+  listed: (draft, item) =>
+    oneForEachMark(withoutCovered(MARKDOWN_EXPORT.findings(draft), MARKDOWN_EXPORT.reviewedText(item))),
 
   audit: textDocumentAudit({
     kind: MARKDOWN_EXPORT,

@@ -3,6 +3,7 @@ import {
   reconciledEntities,
   withAppendedFindings,
 } from '#renderer/views/document-review/findings/entity-list.ts';
+import { withoutCovered } from '#renderer/views/document-review/findings/renderable.ts';
 import ReviewModeContainer from '#renderer/views/document-review/ReviewModeContainer.vue';
 import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
 import { textDocumentAudit } from './audit/text-documents.ts';
@@ -41,6 +42,8 @@ export const WORD: DocumentKind<TextReviewDraft> = {
       : withAppendedFindings(draft.entities, findings, text).entities;
     return { ...draft, entities: [...entities] };
   },
+
+  listed: ({ entities }, item) => withoutCovered(entities, WORD_EXPORT.reviewedText(item)),
 
   audit: textDocumentAudit({
     kind: WORD_EXPORT,

@@ -24,10 +24,13 @@ export function withCellIssue(error: unknown, { sheetId, cellRef }: CellAddress)
   return error instanceof Error ? Object.assign(error, { issue: { sheetId, cellRef } }) : error;
 }
 
-export function selectedExcelEntities<Entity extends Pick<TableEntity, 'selected' | 'deleted'>>(
-  entities: readonly Entity[],
-): Entity[] {
-  return entities.filter(({ selected, deleted }) => selected && !deleted);
+type Decided = Pick<TableEntity, 'selected' | 'deleted'>;
+
+/** The user deletes a mark. One that merely lies under another isn't selected, until that one goes. */
+export const isLiveMark = ({ selected, deleted }: Decided): boolean => selected && !deleted;
+
+export function selectedExcelEntities<Entity extends Decided>(entities: readonly Entity[]): Entity[] {
+  return entities.filter(isLiveMark);
 }
 
 export function demandSpanIn(cellText: string, { start, end, text }: TableEntity): void {

@@ -16,6 +16,7 @@ interface Decided {
   deleted?: boolean;
   startOffset?: number;
   endOffset?: number;
+  meta?: object;
 }
 
 export function changesBetween<Item>(
@@ -67,7 +68,7 @@ export function withoutChanges<Item extends Decided>(
     const isAsLeft = after ? place >= 0 && isSameDecision(list[place], after) : place < 0;
     if (!isAsLeft) continue;
     undone.push(change);
-    if (place >= 0) result[place] = before && atPlaceOf(list[place], before, after);
+    if (place >= 0) result[place] = before ? atPlaceOf(list[place], before, after) : foundAt(list[place]);
     else result.push(before);
   }
   return { entities: result.filter((item) => item !== undefined), undone };
@@ -84,6 +85,12 @@ export function effectOfUndoing<Item extends Decided>(undone: readonly Change<It
     after && isLive(after) && !isLive(before) ? after : [],
   );
   return { back, gone };
+}
+
+/** An addition that recognition would have made by now. */
+function foundAt<Item extends Decided>(added: Item): Item | undefined {
+  const { found } = (added.meta ?? {}) as { found?: Item };
+  return found && { ...found, startOffset: added.startOffset, endOffset: added.endOffset };
 }
 
 /** Since then another recognition may have written the text anew, and moved the finding in it. */

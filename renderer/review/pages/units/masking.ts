@@ -25,7 +25,11 @@ export function usePageMasking(
     entities: findings.kept,
     masked: findings.listed,
     notice: pane.notice,
-    exportSettings: { pageRotations: pages.pageRotations, deletedPageNumbers: pages.deletedPageNumbers },
+    exportSettings: {
+      pageRotations: pages.pageRotations,
+      manualOnlyPages: pages.manualOnlyPages,
+      deletedPageNumbers: pages.deletedPageNumbers,
+    },
     steps,
   });
   const { isPreviewMode, hasVisitedPreview, enablePseudonymization, pseudonyms } = shared;

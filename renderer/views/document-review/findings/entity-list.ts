@@ -108,6 +108,25 @@ function normalized(
   );
 }
 
+/** With what is found at the very place of an addition, which has no record of its own. */
+function notingFound(
+  reviewed: readonly ReviewEntity[],
+  findings: readonly ReviewEntity[],
+): readonly ReviewEntity[] {
+  const isAddition = (entity: ReviewEntity) => !entity.deleted && isUserAddedReviewEntity(entity);
+  if (!reviewed.some(isAddition)) return reviewed;
+  const byKey = new Map(
+    findings
+      .filter((entity) => !entity.deleted && !isUserAddedReviewEntity(entity))
+      .map((entity) => [reviewEntityDedupKey(entity), entity]),
+  );
+  return reviewed.map((entity) => {
+    const found = isAddition(entity) && byKey.get(reviewEntityDedupKey(entity));
+    if (!found) return entity;
+    return { ...entity, meta: { ...entity.meta, found: { ...found, id: `found-${entity.id}` } } };
+  });
+}
+
 export function entitiesFrom(findings: readonly IncomingEntity[], document: ReviewedText): ReviewEntity[] {
   return finished(expanded(normalized(findings, document), document), document);
 }
@@ -120,7 +139,7 @@ export function reconciledEntities(
   isComplete: boolean,
 ): ReviewEntity[] {
   const fresh = expanded(normalized(findings, document), document);
-  return finished(reconcileDocxReviewEntities(fresh, reviewed, isComplete), document);
+  return finished(reconcileDocxReviewEntities(fresh, notingFound(reviewed, fresh), isComplete), document);
 }
 
 export function withAppendedFindings(
@@ -129,11 +148,11 @@ export function withAppendedFindings(
   document: ReviewedText,
 ): { entities: readonly ReviewEntity[]; count: number } {
   const known = new Set(reviewed.map(reviewEntityDedupKey));
-  const added = normalized(findings, document, reviewed.length).filter(
-    (entity) => !known.has(reviewEntityDedupKey(entity)),
-  );
-  if (added.length === 0) return { entities: reviewed, count: 0 };
-  return { entities: finished(expanded([...reviewed, ...added], document), document), count: added.length };
+  const found = normalized(findings, document, reviewed.length);
+  const added = found.filter((entity) => !known.has(reviewEntityDedupKey(entity)));
+  const noted = notingFound(reviewed, found);
+  if (added.length === 0) return { entities: noted, count: 0 };
+  return { entities: finished(expanded([...noted, ...added], document), document), count: added.length };
 }
 
 /** One record for each place: the user's addition outranks a deletion, and a deletion what detection found. */

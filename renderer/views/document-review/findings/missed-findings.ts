@@ -1,4 +1,5 @@
 // The findings that the user adds.
+import { isUserOriginEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { containsEntity, isSameType } from '#renderer/review/model/entities/conflicts/nesting.ts';
 import {
   isPictureEntity,
@@ -100,7 +101,7 @@ export function findSelectionEntity(
   return deleted && { entity: deleted, mode: 'deleted' };
 }
 
-/** Without the shorter findings of their type that the new ones hold, and without another type at their very place. */
+/** Without what the user had added at their very place, under another type. */
 export function absorbSelectionOverlaps(
   entities: readonly ReviewEntity[],
   added: readonly ReviewEntity[],
@@ -111,8 +112,9 @@ export function absorbSelectionOverlaps(
   const isAbsorbed = (old: ReviewEntity) =>
     !isEntityInvalidOccurrence(old) &&
     !isPictureEntity(old) &&
+    isUserOriginEntity(old) &&
     [...index.overlapping({ start: old.startOffset, end: old.endOffset })].some(
-      ({ entity }) => containsEntity(entity, old) && isSameType(entity, old) !== containsEntity(old, entity),
+      ({ entity }) => containsEntity(entity, old) && containsEntity(old, entity) && !isSameType(entity, old),
     );
   return entities.filter((entity) => !isAbsorbed(entity));
 }

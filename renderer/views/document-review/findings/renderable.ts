@@ -1,4 +1,5 @@
 // Which findings of the list are masked, and which of them get in each other's way.
+import { isUserOriginEntity } from '#renderer/review/model/decisions/review-status.ts';
 import {
   isInvalidTextEntity,
   isRedundantNestedEntity,
@@ -8,6 +9,7 @@ import {
   type TextEntityConflict,
 } from '#renderer/review/model/entities/conflicts/text-conflicts.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { RULE_SET_SOURCE } from '#shared/user-rules/forced-finding.ts';
 import { SpanIndex } from '../marks/span-index.ts';
 import { scanSpanOf } from './markdown-entity.ts';
 import type { ReviewedText } from './reviewed-text.ts';
@@ -56,13 +58,26 @@ export function getRenderableEntities(entities: readonly ReviewEntity[], documen
   return { entities: valid.filter(isMasked), conflicts };
 }
 
-/** Without the findings, live or deleted, that another one covers. */
+/** Without deleted findings, and those that lie under another. */
+export function withoutCovered(
+  entities: readonly ReviewEntity[],
+  document: ReviewedText,
+): readonly ReviewEntity[] {
+  const live = entities.filter(({ deleted }) => !deleted);
+  const { redundantIds, syntheticIds } = analyzeTextOverlaps(comparable(live, document));
+  return live.filter(({ id }) => !redundantIds.has(id) && !syntheticIds.has(id));
+}
+
+/** The user may take it back, or the list that asks for it. Then what lies under it counts again. */
+const mayGo = (entity: ReviewEntity) => isUserOriginEntity(entity) || entity.meta.source === RULE_SET_SOURCE;
+
+/** Without the findings that another one covers for good, and without deleted ones where something is masked. */
 export function pruneRedundantEntities(
   entities: readonly ReviewEntity[],
   document: ReviewedText,
 ): ReviewEntity[] {
   const placed = comparable(entities, document);
-  const { redundantIds, syntheticIds } = analyzeTextOverlaps(placed);
+  const { redundantIds, syntheticIds } = analyzeTextOverlaps(placed.filter((entity) => !mayGo(entity)));
   const dropped = new Set([...redundantIds, ...syntheticIds]);
   const live = new SpanIndex(
     placed

@@ -2,8 +2,9 @@
 import { shallowRef } from 'vue';
 import type { SidebarDeleteRequest } from '#renderer/review/components/sidebar/sidebar-deletion.ts';
 import { hideEntityByType } from '#renderer/review/model/decisions/type-visibility.ts';
+import { isSameType } from '#renderer/review/model/entities/conflicts/nesting.ts';
 import { entityGroupKey, isPictureEntity } from '#renderer/review/model/entities/entity-identity.ts';
-import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import { makePseudonymKey, normalizeText } from '#renderer/review/model/entity-keys.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
 import { useReviewSelectionOps } from '#renderer/review/model/units/selection-ops.ts';
@@ -14,9 +15,12 @@ import { typedTextDetails } from '#renderer/review/screen/type-label.ts';
 import { deletedText, SHOWN_BEFORE_DELETION } from '#renderer/review/screen/undo-texts.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { markKey } from '../findings/link-marks.ts';
+import { scanSpanOf } from '../findings/markdown-entity.ts';
 import { canStayAlone, unmarkedPlacesOf } from '../findings/unmarked-places.ts';
+import { SpanIndex } from '../marks/span-index.ts';
 import type { DocumentReviewProps, ReviewEmit } from '../review-contract.ts';
 import type { Findings } from './findings.ts';
 import type { Pane } from './pane.ts';
@@ -43,8 +47,9 @@ interface DeletionOptions {
   source?: 'single' | 'tree';
 }
 
-/** A detected finding that the user deleted and took back must stay as rejected, or the next detection revives it. */
-const isAdditionOnly = (entity: ReviewEntity) => isUserAddedReviewEntity(entity) && ADDED_ID.test(entity.id);
+/** What detection finds too must stay as rejected, or the next detection revives it. */
+const isAdditionOnly = (entity: ReviewEntity) =>
+  isUserAddedReviewEntity(entity) && ADDED_ID.test(entity.id) && !entity.meta.found;
 
 export function useDeletion(
   props: DocumentReviewProps,
@@ -65,6 +70,24 @@ export function useDeletion(
     return [...new Set([...chosen, ...liveEntities((entity) => labels.has(markKey(entity)))])];
   }
 
+  /** With what lies under the additions among them and says the same. Whatever else lies there counts again. */
+  function withCopies(chosen: ReviewEntity[], typeHidden: boolean): ReviewEntity[] {
+    const additions = chosen.filter(isUserAddedReviewEntity);
+    if (additions.length === 0) return chosen;
+    const index = new SpanIndex(additions.map((entity) => ({ ...scanSpanOf(entity), entity })));
+    const isCopy = (entity: ReviewEntity, { start, end }: TextSpan, addition: ReviewEntity) => {
+      const span = scanSpanOf(entity);
+      if (span.start < start || end < span.end || isPictureEntity(entity)) return false;
+      return typeHidden
+        ? isSameType(entity, addition)
+        : normalizeText(entity.text) === normalizeText(addition.text);
+    };
+    const copies = liveEntities((entity) =>
+      [...index.overlapping(scanSpanOf(entity))].some((span) => isCopy(entity, span, span.entity)),
+    );
+    return [...new Set([...chosen, ...copies])];
+  }
+
   function reportRejected(going: readonly ReviewEntity[], note: string): void {
     const decisions = [...groupBy(going, entityGroupKey).values()].map((group) => ({
       entity: group[0],
@@ -77,8 +100,9 @@ export function useDeletion(
   function markEntitiesAsFP(ids: readonly string[], note: string, options: DeletionOptions = {}): number {
     const { typeHidden = false, saveFeedback = !typeHidden, occurrenceOnly, source = 'tree' } = options;
     const wanted = new Set(ids);
-    const going = props.recognition ? [] : withLinkTargets(liveEntities(({ id }) => wanted.has(id)));
-    if (going.length === 0) return 0;
+    const chosen = props.recognition ? [] : withLinkTargets(liveEntities(({ id }) => wanted.has(id)));
+    if (chosen.length === 0) return 0;
+    const going = withCopies(chosen, typeHidden);
     const goingIds = new Set(going.map(({ id }) => id));
     selection.leaveSelection(goingIds);
     const ticked = selection.selectedEntityIds;
@@ -100,9 +124,9 @@ export function useDeletion(
     if (saveFeedback) reportRejected(going, note);
     emit('review-entities-deleted', { ids: [...goingIds], countAsFp: !typeHidden, source });
     findings.edit(list, typeHidden ? 0 : -going.filter(isUserAddedReviewEntity).length);
-    pane.notice.value = deletedText(going.length);
+    pane.notice.value = deletedText(chosen.length);
     if (!findings.isMarkdown.value) tellOfPlacesStillMasked(going);
-    return going.length;
+    return chosen.length;
   }
 
   function tellOfPlacesStillMasked(gone: readonly ReviewEntity[]): void {

@@ -6,21 +6,32 @@ import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocate
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { PageRotations, PdfReviewEmit } from '#renderer/review/pages/page-review-contract.ts';
 import type { PageFindings } from '#renderer/review/pages/units/findings.ts';
+import type { PageMasking } from '#renderer/review/pages/units/masking.ts';
 import { type PageState, sanitizeRotations, turnedPagesOf } from '#renderer/review/pages/units/page-state.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { addRotations } from '#shared/geometry/rotation.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
+
+const NAMED_TEXTS = 5;
 
 interface Needs {
   pages: PageState;
   findings: PageFindings;
+  undoable: PageMasking['undoable'];
   blockedBy: Readonly<Ref<BlockedBy<'rotate'>>>;
 }
 
 /** The user's boxes are measured on the unturned page, and so still cover what they covered. */
 const isUsersBox = (entity: ReviewEntity) => isUserAddedEntity(entity) || entity.meta.userAdjusted === true;
 
-export function usePageRotation(emit: PdfReviewEmit, { pages, findings, blockedBy }: Needs) {
+/** "李四、王五等 7 处" */
+function namesOf(marks: readonly ReviewEntity[]): string {
+  const texts = [...new Set(marks.map(({ text }) => text))];
+  return `${texts.slice(0, NAMED_TEXTS).join('、')}${texts.length > NAMED_TEXTS ? '等' : ''} ${marks.length} 处`;
+}
+
+export function usePageRotation(emit: PdfReviewEmit, { pages, findings, undoable, blockedBy }: Needs) {
   const confirmStore = useConfirmStore();
   const isRedetecting = shallowRef(false);
   const { pendingRotations, pendingPages } = pages;
@@ -66,26 +77,36 @@ export function usePageRotation(emit: PdfReviewEmit, { pages, findings, blockedB
 
   async function keepRotationForManualReview(): Promise<void> {
     if (!canDecide()) return;
+    const totals = pendingTotals();
+    const going = new Set(
+      findings.entities.value.flatMap((entity) => {
+        const page = entityPageNumber(entity);
+        return isVoid(entity) && isUnchecked(page, totals[page]) ? entity.id : [];
+      }),
+    );
+    const lost = findings.listed.value.filter(({ id }) => going.has(id));
+    const loss =
+      lost.length > 0 ? `原有的 ${lost.length} 处标记将移除，导出时不再遮盖，可按 Ctrl+Z 恢复。` : '';
     const answer = await confirmStore.open({
       variant: 'warning',
       icon: 'warning',
       title: '保留旋转并手动审查？',
-      description:
-        '这些页面将保持旋转后的方向，但不会自动重新检测。原有高亮已清空，请手动补录需要遮盖的敏感信息。',
+      description: `这些页面将保持旋转后的方向，但不会自动重新检测。${loss}请手动补录需要遮盖的敏感信息。`,
+      details: Array.from(groupBy(lost, entityPageNumber), ([page, marks]) => ({
+        label: `第 ${page} 页将移除`,
+        value: namesOf(marks),
+      })),
       confirmText: '保留并手动审查',
       cancelText: '返回',
     });
-    if (answer !== true || !canDecide()) return;
-    const totals = pendingTotals();
-    // They leave the list: as deleted ones they would keep a later detection from finding them again.
-    findings.settle(
-      findings.entities.value.filter(
-        (entity) =>
-          !isVoid(entity) || !isUnchecked(entityPageNumber(entity), totals[entityPageNumber(entity)]),
-      ),
-    );
-    commit(totals, { manualOnly: true });
+    if (answer === true && canDecide()) keepTurned(totals, going);
   }
+
+  const keepTurned = undoable((totals: PageRotations, going: ReadonlySet<string>) => {
+    // They leave the list: as deleted ones they would keep a later detection from finding them again.
+    findings.edit(findings.entities.value.filter(({ id }) => !going.has(id)));
+    commit(totals, { manualOnly: true });
+  });
 
   function isVoid(entity: ReviewEntity): boolean {
     const page = entityPageNumber(entity);

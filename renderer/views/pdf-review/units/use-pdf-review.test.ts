@@ -168,6 +168,15 @@ describe('rotation', () => {
 
     expect(idsOf(pdf.findings.entities.value), 'nothing in the way of a later detection').not.toContain('b');
 
+    await pdf.undo();
+    expect(pdf.pane.notice.value).toBe('已撤销页面旋转，1 处标记恢复脱敏');
+    expect(pdf.masked()).toEqual(['a', 'mine', 'b', 'c']);
+    expect(pdf.handle.getReviewDraft()).toMatchObject({ pageRotations: {}, manualOnlyRotationPages: [] });
+
+    pdf.turns(2);
+    void pdf.rotation.keepRotationForManualReview();
+    expect(useConfirmStore().active?.details).toEqual([{ label: '第 2 页将移除', value: '李四 1 处' }]);
+    await pdf.confirms();
     for (let turn = 0; turn < 3; turn++) pdf.turns(2);
     pdf.rotation.requestRotationRedetect();
     expect(pdf.emitted('rotation-redetect-request').at(-1)).toEqual({

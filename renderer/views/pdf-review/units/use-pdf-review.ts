@@ -69,7 +69,12 @@ export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
         isRedetecting: rotation.isRedetecting.value,
       }),
   );
-  const rotation = usePageRotation(emit, { pages, findings, blockedBy });
+  const rotation = usePageRotation(emit, {
+    pages,
+    findings,
+    undoable: masking.undoable,
+    blockedBy,
+  });
   const removal = usePageRemoval({
     pages,
     blockedBy,

@@ -1,5 +1,5 @@
 import { tableCellKey } from '#shared/tables/cell-address.ts';
-import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { isLiveMark, type TableEntity } from '#shared/tables/table-entities.ts';
 
 /** The live marks, by `tableCellKey`. */
 export type CellMarks = Pick<ReadonlyMap<string, TableEntity[]>, 'get'>;
@@ -8,7 +8,6 @@ export type CellMarks = Pick<ReadonlyMap<string, TableEntity[]>, 'get'>;
 export function followCellMarks(): (marks: readonly TableEntity[]) => CellMarks {
   const byCell = new Map<string, TableEntity[]>();
   let known: readonly TableEntity[] = [];
-  const isLive = ({ selected, deleted }: TableEntity) => selected && !deleted;
   const keyOf = ({ sheetId, cellRef }: TableEntity) => tableCellKey(sheetId, cellRef);
 
   function remove(mark: TableEntity): void {
@@ -28,19 +27,19 @@ export function followCellMarks(): (marks: readonly TableEntity[]) => CellMarks 
     before &&
     mark.id === before.id &&
     mark.cellRef === before.cellRef &&
-    isLive(mark) &&
-    isLive(before);
+    isLiveMark(mark) &&
+    isLiveMark(before);
 
   return (marks) => {
     // First all that went: a mark may only have moved.
     for (let at = 0; at < known.length; at++) {
-      if (known[at] === marks[at] || !isLive(known[at])) continue;
+      if (known[at] === marks[at] || !isLiveMark(known[at])) continue;
       if (takesPlaceOf(marks[at], known[at])) replace(known[at], marks[at]);
       else remove(known[at]);
     }
     for (let at = 0; at < marks.length; at++) {
       const mark = marks[at];
-      if (mark !== known[at] && isLive(mark) && !takesPlaceOf(mark, known[at]))
+      if (mark !== known[at] && isLiveMark(mark) && !takesPlaceOf(mark, known[at]))
         byCell.set(keyOf(mark), [...(byCell.get(keyOf(mark)) ?? []), mark]);
     }
     known = marks;

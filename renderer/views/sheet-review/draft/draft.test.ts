@@ -4,7 +4,7 @@ import { excelPosition, excelRange, tableCellKey } from '#shared/tables/cell-add
 import { searchExcelCells } from '#shared/tables/cell-audit.ts';
 import { liveEntitiesByCell } from '#shared/tables/cell-search.ts';
 import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progress.ts';
-import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
 import { followCellMarks } from './cell-marks.ts';
@@ -51,7 +51,7 @@ const picture = (area: string) =>
     manual: true,
   });
 const draftOf = (...entities: TableEntity[]) => sync({ ...createExcelReviewDraft(), entities });
-const live = ({ entities }: { entities: TableEntity[] }) => entities.filter(({ deleted }) => !deleted);
+const live = ({ entities }: { entities: TableEntity[] }) => selectedExcelEntities(entities);
 const texts = (draft: { entities: TableEntity[] }) => live(draft).map(({ text }) => text);
 const replacements = (draft: ExcelReviewDraft) => live(draft).map(({ replacement }) => replacement);
 
@@ -192,7 +192,7 @@ describe('merging', () => {
     );
     const detected = [mark('A2', '李四'), mark('A3', '王五'), mark('A4', '赵六'), mark('A5', '新名')];
     const result = mergeDetectedExcelEntities(withoutMarks(draft, [draft.entities[1].id]), detected, true);
-    expect(texts(result.draft)).toEqual(['王五先生', '赵六', '新名']);
+    expect(texts(sync(result.draft))).toEqual(['王五先生', '赵六', '新名']);
   });
 
   it('keeps a finding that is found again, although one that overlaps it has gone', () => {
@@ -203,8 +203,62 @@ describe('merging', () => {
       mark('A2', '张三贸易公司', { type: 'org_name' }),
     ];
     const draft = withoutMarks(draftOf(...detected), [detected[2].id]);
-    expect(texts(draft)).toEqual(['欧阳明', '张三贸易公司']);
+    expect(texts(draft)).toEqual(['欧阳明德华', '张三贸易公司']);
     expect(texts(sync(mergeDetectedExcelEntities(draft, detected, true).draft))).toEqual(texts(draft));
+  });
+
+  const adding = (draft: ExcelReviewDraft, added: TableEntity) =>
+    sync({ ...draft, entities: mergeExcelMarks(draft, [added]).entities });
+  const finding = (draft: ExcelReviewDraft, found: TableEntity[], isFinal = true) => {
+    const merged = mergeDetectedExcelEntities(draft, found, isFinal);
+    return sync(merged.draft, isFinal ? undefined : merged.added);
+  };
+  /** As a review file or a recovery point holds it. */
+  const reopened = (draft: ExcelReviewDraft) => sync(JSON.parse(JSON.stringify(draft)));
+
+  it.each([false, true])(
+    'keeps what is found under an addition, and masks it once that is gone (%s)',
+    (isFinal) => {
+      const found = [mark('A1', '张三'), mark('A1', '李四', { start: 3 }), mark('B1', '王五')];
+      const both = mark('A1', '张三、李四', { manual: true });
+      const draft = finding(adding(draftOf(), both), found, isFinal);
+      expect(texts(draft)).toEqual(['张三、李四', '王五']);
+      // Later runs learn from deletions what to leave readable.
+      expect(draft.entities.some(({ deleted }) => deleted)).toBe(false);
+      const gone = { ...draft, entities: draft.entities.filter(({ id }) => id !== both.id) };
+      expect(texts(sync(gone, [both]))).toEqual(['张三', '李四', '王五']);
+      expect(texts(sync(withoutMarks(reopened(draft), [both.id])))).toEqual(['张三', '李四', '王五']);
+    },
+  );
+
+  it('a deletion takes only what it names, whatever lies over or under it', () => {
+    const one = mark('A1', '张三', { manual: true });
+    const draft = finding(adding(draftOf(), one), [mark('A1', '张三'), mark('A2', '张三')]);
+    expect(texts(sync(withoutMarks(draft, [one.id])))).toEqual(['张三']);
+    const picturesGone = withoutMarks(adding(draftOf(), picture('A1:B2')), []);
+    const [{ id }] = picturesGone.entities;
+    expect(texts(finding(withoutMarks(picturesGone, [id]), [mark('B2', '李四')]))).toEqual(['李四']);
+    const org = mark('A1', '张三贸易公司', { type: 'org_name' });
+    expect(texts(finding(withoutMarks(draftOf(org), [org.id]), [org, mark('A1', '张三')]))).toEqual(['张三']);
+  });
+
+  it('leaves nothing readable of a finding that reaches out of an addition, nor of a picture under a text', () => {
+    const part = mark('A1', '朝阳区建国路', { start: 3, type: 'address', manual: true });
+    const whole = mark('A1', '北京市朝阳区', { type: 'address' });
+    const draft = finding(adding(draftOf(), part), [whole]);
+    expect(texts(draft)).toEqual(['北京市朝阳区建国路']);
+    expect(texts(sync(withoutMarks(draft, [live(draft)[0].id])))).toEqual(['朝阳区建国路']);
+    // What the user has put in place of a longer finding stays as it is.
+    const narrowed = adding(
+      draftOf(whole),
+      mark('A1', '朝阳区', { start: 3, type: 'address', manual: true }),
+    );
+    expect(texts(finding(narrowed, [whole]))).toEqual(['朝阳区']);
+
+    const seen = picture('C1:D2');
+    const covered = adding(draftOf(seen), mark('C1', '张三', { manual: true }));
+    expect(texts(covered)).toEqual(['']);
+    expect(texts(sync(withoutMarks(covered, [seen.id])))).toEqual(['张三']);
   });
 
   it('marks a cell without the blanks at its ends', () => {

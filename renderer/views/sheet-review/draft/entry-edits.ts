@@ -14,10 +14,10 @@ import {
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
-import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { isLiveMark, selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableBook } from '#shared/tables/workbook.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
-import { changedMark, isPicture, type MarkChange, pseudonymKeyOf } from './marks.ts';
+import { changedMark, excelMarkIdentityKey, isPicture, type MarkChange, pseudonymKeyOf } from './marks.ts';
 import { cellActionOf, excelModeSettings } from './review-draft.ts';
 
 const entryMapOf = ({ pseudonymEntries }: ExcelReviewDraft): PseudonymEntryMap =>
@@ -43,7 +43,7 @@ function withMarks(
 
 function hasKeyAmong(keys: readonly string[]): (mark: TableEntity) => boolean {
   const wanted = new Set(keys);
-  return (mark) => !mark.deleted && wanted.has(pseudonymKeyOf(mark));
+  return (mark) => isLiveMark(mark) && wanted.has(pseudonymKeyOf(mark));
 }
 
 export function panelEntries(
@@ -51,10 +51,7 @@ export function panelEntries(
   { sheets }: Pick<TableBook, 'sheets'>,
 ): PseudonymEntry[] {
   const entries = new Map(draft.pseudonymEntries.map((entry) => [entry.key, entry]));
-  const groups = groupBy(
-    draft.entities.filter(({ deleted }) => !deleted),
-    pseudonymKeyOf,
-  );
+  const groups = groupBy(selectedExcelEntities(draft.entities), pseudonymKeyOf);
   return Array.from(groups, ([key, marks]) => {
     const [mark] = marks;
     const entry = entries.get(key) ?? { key, currentValue: mark.replacement, autoValue: mark.replacement };
@@ -117,19 +114,24 @@ export function withMergedKeys(
   return withMarks(merged, hasKeyAmong(keys), () => ({ manual: true }));
 }
 
-/** With `everywhere`, also all other marks of the same texts. */
+/**
+ * With `everywhere`, also all other marks of the same texts. What was found at the very place of a mark says the same and
+ * goes with it; whatever else lies under it counts again.
+ */
 export function withoutMarks(
   draft: ExcelReviewDraft,
   ids: readonly string[],
   everywhere = false,
 ): ExcelReviewDraft {
   const given = new Set(ids);
-  const keys = new Set(
-    everywhere ? draft.entities.filter(({ id }) => given.has(id)).map(pseudonymKeyOf) : [],
-  );
+  const going = draft.entities.filter(({ id }) => given.has(id));
+  const keys = new Set(everywhere ? going.map(pseudonymKeyOf) : []);
+  const places = new Set(going.map(excelMarkIdentityKey));
+  const isCopy = (mark: TableEntity) =>
+    !mark.selected && !isPicture(mark) && places.has(excelMarkIdentityKey(mark));
   return withMarks(
     draft,
-    (mark) => !mark.deleted && (given.has(mark.id) || keys.has(pseudonymKeyOf(mark))),
+    (mark) => !mark.deleted && (given.has(mark.id) || keys.has(pseudonymKeyOf(mark)) || isCopy(mark)),
     () => ({ deleted: true }),
   );
 }

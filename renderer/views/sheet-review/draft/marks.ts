@@ -1,12 +1,13 @@
 // What tells marks apart, where they lie, and how the user's and recognition's get into a draft.
 import { pushToMultimap } from '#renderer/review/model/entities/entity-index.ts';
 import { normalizeEntityKey, normalizeEntityText } from '#renderer/review/model/entity-keys.ts';
+import { holdTogether } from '#shared/entities/joint-cover.ts';
 import { codedError } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { excelRange, tableCellKey } from '#shared/tables/cell-address.ts';
 import { anyRangeIntersectsRange } from '#shared/tables/cell-ranges.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
-import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
+import { isLiveMark, selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
@@ -20,8 +21,10 @@ export type MarkPlace = Pick<
 export const isPicture = ({ target }: MarkPlace) => target === 'image';
 const cellKeyOf = ({ sheetId, cellRef }: MarkPlace) => tableCellKey(sheetId, cellRef);
 export const areaOf = (mark: MarkPlace): CellRange => mark.range ?? excelRange(mark.cellRef);
-const spansOverlap = (a: MarkPlace, b: MarkPlace) =>
-  a.target === b.target && a.start < b.end && b.start < a.end;
+/** Two strings of one formula may each have a mark at the same offsets. */
+const areInOneText = (a: MarkPlace, b: MarkPlace) =>
+  a.target === b.target && (a.target === 'value' || a.text.includes(b.text) || b.text.includes(a.text));
+const spansOverlap = (a: MarkPlace, b: MarkPlace) => areInOneText(a, b) && a.start < b.end && b.start < a.end;
 export const liesWithinLonger = (inner: MarkPlace, outer: MarkPlace) =>
   inner.target === outer.target &&
   outer.start <= inner.start &&
@@ -79,7 +82,7 @@ export function manualMark(draft: ExcelReviewDraft, place: MarkPlace): TableEnti
 }
 
 export function assertMarkLimit(marks: readonly TableEntity[]): void {
-  if (marks.filter(({ deleted }) => !deleted).length > TABLE_LIMITS.marks)
+  if (selectedExcelEntities(marks).length > TABLE_LIMITS.marks)
     throw codedError('TABLE_MARK_LIMIT', `标记超过 ${inTenThousands(TABLE_LIMITS.marks)}处`);
 }
 
@@ -111,15 +114,23 @@ export class MarkIndex {
   }
 }
 
-/** The user's marks take the place of whatever they overlap. */
+/**
+ * The user's marks take the place of whatever they overlap, which counts again when they go. Only a picture's mark stays
+ * over that of a text: without it the picture would be seen.
+ */
 export function mergeExcelMarks(draft: ExcelReviewDraft, marks: readonly TableEntity[]) {
-  const index = new MarkIndex(draft.entities.filter(({ deleted }) => !deleted));
+  const index = new MarkIndex(selectedExcelEntities(draft.entities));
   const added: TableEntity[] = [];
+  const underPictures: TableEntity[] = [];
   const covered = new Set<TableEntity>();
   const confirmed = new Set<TableEntity>();
   for (const mark of marks) {
     const identity = excelMarkIdentityKey(mark);
     const met = index.meeting(mark).filter((other) => !covered.has(other));
+    if (!isPicture(mark) && met.some(isPicture)) {
+      underPictures.push({ ...mark, selected: false });
+      continue;
+    }
     const identical = met.find(
       (other) => excelMarkIdentityKey(other) === identity && `${other.imageIds}` === `${mark.imageIds}`,
     );
@@ -128,9 +139,9 @@ export function mergeExcelMarks(draft: ExcelReviewDraft, marks: readonly TableEn
     added.push(mark);
     index.add(mark);
   }
-  const entities = [...draft.entities, ...added].map((mark) => {
-    if (covered.has(mark)) return { ...mark, deleted: true };
-    return confirmed.has(mark) ? { ...mark, selected: true, manual: true } : mark;
+  const entities = [...draft.entities, ...added, ...underPictures].map((mark) => {
+    if (covered.has(mark)) return { ...mark, selected: false };
+    return confirmed.has(mark) ? { ...mark, manual: true } : mark;
   });
   assertMarkLimit(entities);
   return { entities, added: added.length, kept: marks.length - added.length, covered: covered.size };
@@ -145,13 +156,13 @@ export function marksBeside(marks: readonly TableEntity[], places: readonly Mark
   return marks.filter((mark) => refs.has(mark.cellRef) || isPicture(mark));
 }
 
-/** Those that stand for a decision of the user. A mark that merely gave way to a longer one is none. */
+/** Those that stand for a decision of the user. In older files a mark that gave way to a longer one is deleted too. */
 function decidedMarks(marks: readonly TableEntity[]): TableEntity[] {
-  const touched = marks.filter(({ manual, selected, deleted }) => manual || !selected || deleted);
+  const touched = marks.filter(({ manual, deleted }) => manual || deleted);
   const live = groupBy(selectedExcelEntities(marksBeside(marks, touched)), cellKeyOf);
   const gaveWay = (mark: TableEntity) =>
     live.get(cellKeyOf(mark))?.some((other) => other.type === mark.type && liesWithinLonger(mark, other));
-  return touched.filter((mark) => mark.manual || !mark.selected || !gaveWay(mark));
+  return touched.filter((mark) => mark.manual || !gaveWay(mark));
 }
 
 /** With `replace`, earlier findings that the user didn't touch go. `added` still have to be synced. */
@@ -161,43 +172,99 @@ export function mergeDetectedExcelEntities(
   replace = false,
 ): { draft: ExcelReviewDraft; added: TableEntity[] } {
   const beside = marksBeside(draft.entities, detected);
-  const known = new Map(beside.map((mark) => [excelMarkIdentityKey(mark), mark]));
   const decided = decidedMarks(replace ? draft.entities : beside);
-  const decisions = new MarkIndex(decided);
-  const staying = replace ? decided : draft.entities;
-  const listed = new Set(replace ? decided.map(excelMarkIdentityKey) : known.keys());
-  const added: TableEntity[] = [];
+  // A deletion speaks of its own text: another one in its place is still news.
+  const rejected = new Set(decided.filter(({ deleted }) => deleted).map(excelMarkIdentityKey));
+  const known = new Map(
+    beside
+      .filter(({ manual, deleted }) => !manual && !deleted)
+      .map((mark) => [excelMarkIdentityKey(mark), mark]),
+  );
+  const added = new Map<string, TableEntity>();
   for (const mark of detected) {
     const identity = excelMarkIdentityKey(mark);
     const before = known.get(identity);
-    // A mark that stands is not taken away because another that overlaps it was removed.
-    const stands = before !== undefined && !before.deleted;
-    if (listed.has(identity) || (!stands && decisions.meeting(mark).length > 0)) continue;
-    listed.add(identity);
+    if (added.has(identity) || (before ? !replace : rejected.has(identity))) continue;
     const action = mark.manual ? mark.action : defaultExcelMarkAction(draft, mark.type, mark.target);
-    // One that gave way counts again: the longer mark may not be among the new findings.
-    added.push(before?.deleted ? { ...before, deleted: false } : (before ?? { ...mark, action }));
+    added.set(identity, before ?? { ...mark, action });
   }
-  if (!replace && added.length === 0) return { draft, added };
-  return { draft: { ...draft, entities: [...staying, ...added], formulaConsent: false }, added };
+  if (!replace && added.size === 0) return { draft, added: [] };
+  const staying = replace ? decided : draft.entities;
+  const entities = [...staying, ...added.values()];
+  return { draft: { ...draft, entities, formulaConsent: false }, added: [...added.values()] };
 }
 
-/** Findings that lie under a mark of the user's, or under another of their type. */
-export function overlappedFindings(marks: readonly TableEntity[]): Set<TableEntity> {
-  const dropped = new Set<TableEntity>();
-  const texts = selectedExcelEntities(marks).filter((mark) => !isPicture(mark));
+const lengthOf = ({ start, end }: MarkPlace) => end - start;
+
+/** Over all of the marks that it takes the place of: what one of them masks outside it would be laid bare. */
+export function widenedOver<Place extends MarkPlace>(place: Place, replaced: readonly MarkPlace[]): Place {
+  let { start, end, text } = place;
+  for (const other of replaced) {
+    if (other.start < start) text = other.text.slice(0, start - other.start) + text;
+    if (other.end > end) text += other.text.slice(end - other.end);
+    start = Math.min(start, other.start);
+    end = Math.max(end, other.end);
+  }
+  return { ...place, start, end, text };
+}
+
+/**
+ * Which texts of a cell are masked where several lie over each other: none twice, and no character of them is left
+ * readable. The user's marks come first. A finding that reaches out of one takes its place, unless the user has put the
+ * mark there in its stead.
+ */
+function standingMarks(marks: readonly TableEntity[]): Set<TableEntity> {
+  const byLength = marks.toSorted((a, b) => lengthOf(b) - lengthOf(a));
+  const standing = new Set(marks.filter((mark) => mark.manual && isLiveMark(mark)));
+  const hidden = marks.filter((mark) => mark.manual && !isLiveMark(mark)).reverse();
+  const findings = byLength.filter(({ manual }) => !manual);
+  for (const mark of [
+    ...findings.filter(isLiveMark),
+    ...hidden,
+    ...findings.filter((one) => !isLiveMark(one)),
+  ]) {
+    const covers = [...standing].filter(
+      (other) => spansOverlap(mark, other) && (mark.manual || other.manual || other.type === mark.type),
+    );
+    const gaveWay = !isLiveMark(mark) && covers.some(({ manual }) => manual);
+    if (gaveWay || (covers.length > 0 && holdTogether(covers, mark))) continue;
+    for (const cover of covers) standing.delete(cover);
+    standing.add(covers.length > 0 ? widenedOver(mark, covers) : mark);
+  }
+  return standing;
+}
+
+/** What lies under another mark isn't selected, and is again when that one goes. Answers the new form of each such mark. */
+export function settledMarks(marks: readonly TableEntity[]): Map<TableEntity, TableEntity> {
+  const settled = new Map<TableEntity, TableEntity>();
+  const settle = (mark: TableEntity, standing?: TableEntity) => {
+    const isSame = standing ? standing === mark && isLiveMark(mark) : !isLiveMark(mark);
+    if (!isSame) settled.set(mark, changedMark(standing ?? mark, { selected: standing !== undefined }));
+  };
+  const present = marks.filter(({ deleted }) => !deleted);
+  const pictures = present.filter(isPicture);
+  const shown = pictures.filter(isLiveMark);
+  for (const picture of pictures.filter((one) => !isLiveMark(one)).reverse()) {
+    if (shown.some((other) => meet(other, picture))) continue;
+    shown.push(picture);
+    settle(picture, picture);
+  }
+  const areasBySheet = new Map(
+    [...groupBy(shown, ({ sheetId }) => sheetId)].map(([id, own]) => [id, own.map(areaOf)]),
+  );
+  const texts = present.filter((mark) => {
+    const areas = isPicture(mark) ? undefined : areasBySheet.get(mark.sheetId);
+    const isUnderPicture = areas !== undefined && anyRangeIntersectsRange(areas, areaOf(mark));
+    if (isUnderPicture) settle(mark);
+    return !isUnderPicture && !isPicture(mark);
+  });
   // Most cells have one mark. To look for the others first spares a large table a group for each.
   const [once, shared] = [new Set<string>(), new Set<string>()];
   for (const { cellRef } of texts) (once.has(cellRef) ? shared : once).add(cellRef);
-  const inCompany = texts.filter(({ cellRef }) => shared.has(cellRef));
+  const inCompany = texts.filter((mark) => shared.has(mark.cellRef) || !isLiveMark(mark));
   for (const group of groupBy(inCompany, cellKeyOf).values()) {
-    const kept = new Set<TableEntity>();
-    for (const mark of group.filter(({ manual }) => !manual)) {
-      const givesWayTo = (other: TableEntity) =>
-        spansOverlap(mark, other) &&
-        (other.manual || (other.type === mark.type && (kept.has(other) || liesWithinLonger(mark, other))));
-      (group.some(givesWayTo) ? dropped : kept).add(mark);
-    }
+    const standing = new Map(Array.from(standingMarks(group), (mark) => [mark.id, mark]));
+    for (const mark of group) settle(mark, standing.get(mark.id));
   }
-  return dropped;
+  return settled;
 }

@@ -19,6 +19,7 @@ import {
   MarkIndex,
   type MarkPlace,
   manualMark,
+  widenedOver,
 } from './marks.ts';
 
 /**
@@ -83,7 +84,7 @@ export function occurrencePlaces(
         const found = textPlace(sheet.id, cell, type, ...place);
         const met = index.meeting(found);
         if (met.some((mark) => isPicture(mark) || liesWithinLonger(found, mark))) masked++;
-        else places.push(widened(found, met, cell.text));
+        else places.push(widenedOver(found, met));
       }
     }
   }
@@ -96,14 +97,6 @@ function placesIn(cell: SheetCell, text: string): [start: number, end: number][]
   for (let at = cell.text.indexOf(text); at >= 0; at = cell.text.indexOf(text, at + text.length))
     places.push([at, at + text.length]);
   return places;
-}
-
-/** Over all of the marks that it takes the place of: what one of them masks outside it would be laid bare. */
-function widened(place: MarkPlace, replaced: readonly MarkPlace[], cellText: string): MarkPlace {
-  const start = Math.min(place.start, ...replaced.map((mark) => mark.start));
-  const end = Math.max(place.end, ...replaced.map((mark) => mark.end));
-  if (start === place.start && end === place.end) return place;
-  return { ...place, start, end, text: cellText.slice(start, end) };
 }
 
 /** `book` holds at least the cells of the hits. The new marks still have to be synced. */
@@ -120,7 +113,7 @@ export function addExcelMatchEntities(
     Array.from(cellsInScope(book), ({ sheet, cell }) => [tableCellKey(sheet.id, cell.ref), cell]),
   );
   const index = new MarkIndex(selectedExcelEntities(draft.entities));
-  const replaced = new Set<TableEntity>();
+  const replaced = new Map<TableEntity, Partial<TableEntity>>();
   const added: TableEntity[] = [];
   for (const { sheetId, cellRef, target, start, end, text } of hits) {
     const cell = cells.get(tableCellKey(sheetId, cellRef));
@@ -131,14 +124,15 @@ export function addExcelMatchEntities(
     const met = index.meeting(place).filter((mark) => !isPicture(mark) && !replaced.has(mark));
     const covering = findCoveringTableEntity(met, place, type, text);
     if (covering && (covering.kind === 'same' || !replace)) continue;
-    for (const mark of met) replaced.add(mark);
-    const mark = manualMark(draft, covering ? place : widened(place, met, source.text));
+    // Whoever wants another mark gone has decided about it. One that merely gives way counts again when the new one goes.
+    for (const mark of met) replaced.set(mark, covering ? { deleted: true } : { selected: false });
+    const mark = manualMark(draft, covering ? place : widenedOver(place, met));
     added.push(mark);
     index.add(mark);
   }
   if (added.length === 0) return { draft, added: 0 };
   const entities = [...draft.entities, ...added].map((mark) =>
-    replaced.has(mark) ? { ...mark, deleted: true } : mark,
+    replaced.has(mark) ? { ...mark, ...replaced.get(mark) } : mark,
   );
   assertMarkLimit(entities);
   return { draft: { ...draft, entities, formulaConsent: false }, added: added.length };

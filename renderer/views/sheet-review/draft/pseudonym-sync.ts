@@ -11,10 +11,10 @@ import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
-import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { isLiveMark, type TableEntity } from '#shared/tables/table-entities.ts';
 import { PSEUDONYM_IDENTITY_POLICY, type StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
-import { changedMark, isPicture, marksBeside, overlappedFindings, pseudonymKeyOf } from './marks.ts';
+import { changedMark, isPicture, marksBeside, pseudonymKeyOf, settledMarks } from './marks.ts';
 import { defaultExcelMarkAction, excelModeSettings } from './review-draft.ts';
 
 /** "【姓名007】" */
@@ -57,7 +57,7 @@ function replacementOf(mark: TableEntity, entry: StoredPseudonymEntry, amounts: 
   return '*'.repeat(Math.min(100, Math.max(3, mark.text.length)));
 }
 
-/** With `changed`, only those marks are looked at. */
+/** With `changed`, only those marks are looked at; the ones that are gone tell what lay under them. */
 export function syncExcelPseudonymEntries(
   draft: ExcelReviewDraft,
   amounts: AmountDisplay,
@@ -65,7 +65,10 @@ export function syncExcelPseudonymEntries(
 ): ExcelReviewDraft {
   const isKnown = entryBooks.get(draft.pseudonymEntries)?.generation === registry.generation;
   const due = changed && isKnown ? new Set(changed.map(({ id }) => id)) : null;
-  const dropped = overlappedFindings(due && changed ? marksBeside(draft.entities, changed) : draft.entities);
+  // A picture's mark lies over many cells.
+  const isLocal = due && changed && !changed.some(isPicture);
+  const settled = settledMarks(isLocal ? marksBeside(draft.entities, changed) : draft.entities);
+  for (const { id } of settled.keys()) due?.add(id);
   const book = takeEntryBook(draft.pseudonymEntries);
   let { nextImageNumber } = draft;
 
@@ -94,10 +97,10 @@ export function syncExcelPseudonymEntries(
     };
   }
 
-  const from = due ? startOf(draft.entities, new Set([...due, ...Array.from(dropped, ({ id }) => id)])) : 0;
-  const inStep = draft.entities.slice(from).map((mark) => {
-    if (dropped.has(mark)) return { ...mark, deleted: true };
-    if (mark.deleted || (due && !due.has(mark.id))) return mark;
+  const from = due ? startOf(draft.entities, due) : 0;
+  const inStep = draft.entities.slice(from).map((before) => {
+    const mark = settled.get(before) ?? before;
+    if (!isLiveMark(mark) || (due && !due.has(mark.id))) return mark;
     const key = pseudonymKeyOf(mark);
     const entry = book.entries.get(key) ?? newEntry(mark, key);
     if (entry.action !== mark.action) book.entries.set(key, { ...entry, action: mark.action });

@@ -9,6 +9,7 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { ENTITY_TYPE_OPTIONS, isTextType } from '#shared/entities/entity-type.ts';
 import { cellsInScope } from '#shared/tables/cell-search.ts';
+import { isLiveMark } from '#shared/tables/table-entities.ts';
 import type { SheetCell } from '#shared/tables/workbook.ts';
 import { withoutMarks } from '../draft/entry-edits.ts';
 import { areaOf, type MarkPlace, manualMark, mergeExcelMarks } from '../draft/marks.ts';
@@ -181,7 +182,9 @@ export function useMarking(state: SheetDraft, selecting: Selecting, operations: 
       marks.map(({ id }) => id),
       everywhere,
     );
-    const count = next.entities.filter((mark, index) => mark !== before.entities[index]).length;
+    const count = before.entities.filter(
+      (mark, index) => isLiveMark(mark) && mark !== next.entities[index],
+    ).length;
     selecting.closeMenu();
     if (count === 0) return;
     state.edit(next);

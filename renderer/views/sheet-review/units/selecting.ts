@@ -59,8 +59,8 @@ export function useSelecting(
   const marksInSelection = computed(() => {
     const span = textSelection.value;
     if (!span && ranges.value.length === 0) return [];
-    return state.entities.value.filter((mark) => {
-      if (mark.deleted || mark.sheetId !== sheet.value.id) return false;
+    return state.liveMarks.value.filter((mark) => {
+      if (mark.sheetId !== sheet.value.id) return false;
       if (span)
         return (
           mark.cellRef === span.cell.ref &&

@@ -30,10 +30,12 @@ interface SheetStep extends ReviewStep {
 
 const SHARED_FIELDS = ['pseudonymEntries', 'exportMode', 'pseudonymStyle', 'pseudonymTypeActions'] as const;
 
-/** Undefined when something has changed that all marks depend on. */
+/** As they were and as they are. Undefined when something has changed that all marks depend on. */
 function changedMarks(before: ExcelReviewDraft, next: ExcelReviewDraft): TableEntity[] | undefined {
   if (SHARED_FIELDS.some((field) => before[field] !== next[field])) return undefined;
-  return next.entities.filter((mark, index) => mark !== before.entities[index]);
+  const unlike = (a: ExcelReviewDraft, b: ExcelReviewDraft) =>
+    a.entities.filter((mark, index) => mark !== b.entities[index]);
+  return [...unlike(before, next), ...unlike(next, before)];
 }
 
 export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
@@ -119,11 +121,13 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
     const held = draft.value.pseudonymEntries;
     const pseudonymEntries = earlier.size > 0 ? held.map((entry) => earlier.get(entry.key) ?? entry) : held;
     const next = { ...draft.value, ...settings, entities: result.entities, pseudonymEntries };
-    amend(inStep({ ...withMarksInMode(next), formulaConsent: false }));
     const { back, gone } = effectOfUndoing(result.undone);
+    const before = new Set(gone.length > 0 ? liveMarks.value.map(({ id }) => id) : []);
+    amend(inStep({ ...withMarksInMode(next), formulaConsent: false }));
+    const found = gone.length > 0 ? liveMarks.value.filter(({ id }) => !before.has(id)).length : 0;
     if (marks.length === 0) return { text: props.unifiedMode ? PROJECT_TOKENS_STAY : '已撤销脱敏设置的修改' };
     const [undone, left] = [result.undone.length, marks.length - result.undone.length];
-    return { text: undoneText({ back, gone, undone, left }), shownId: back[0]?.id };
+    return { text: undoneText({ back, gone, found, undone, left }), shownId: back[0]?.id };
   }
 
   function take(next: ExcelReviewDraft): void {

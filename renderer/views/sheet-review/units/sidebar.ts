@@ -6,13 +6,13 @@ import type { SheetReview } from '../use-sheet-review.ts';
 
 export function useSheetSidebar({ state, selecting, marking, search, audit, preview }: SheetReview) {
   const entities = computed(() =>
-    state.entities.value
-      .filter(({ deleted }) => !deleted)
-      .map((mark) => (isPicture(mark) ? { ...mark, text: mark.replacement || '图片' } : mark)),
+    state.liveMarks.value.map((mark) =>
+      isPicture(mark) ? { ...mark, text: mark.replacement || '图片' } : mark,
+    ),
   );
 
   const list = computed((): FindingsList => {
-    const hasDeleted = state.entities.value.length > entities.value.length;
+    const hasDeleted = state.entities.value.some(({ deleted }) => deleted);
     return {
       entities: entities.value,
       selectedId: state.draft.value.selectedEntityId,

@@ -3,7 +3,7 @@ import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review
 import { isVoidedByRotation, toPageEntity } from '#renderer/review/pages/findings/page-entity.ts';
 import { groupBy } from '#shared/group-by.ts';
 
-import { entityIdentityKey, isSamePdfRegion, isUserReviewedPdfEntity } from './same-place.ts';
+import { entityIdentityKey, isDecidedBy, isUserReviewedPdfEntity } from './same-place.ts';
 
 /** A final result takes the place of what was found on its pages before. What the user decided always stays. */
 export function mergePageFindings(
@@ -36,7 +36,7 @@ export function mergePageFindings(
 
   const added = found.flatMap((entity) => {
     const key = entityIdentityKey(entity);
-    const isDecided = reviewed.get(entityPageNumber(entity))?.some((other) => isSamePdfRegion(other, entity));
+    const isDecided = reviewed.get(entityPageNumber(entity))?.some((other) => isDecidedBy(other, entity));
     if (known.has(key) || isDecided) return [];
     known.add(key);
     return { ...entity, id: earlierIds.get(key) ?? entity.id };

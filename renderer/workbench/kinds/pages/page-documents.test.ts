@@ -145,6 +145,19 @@ test.each<[string, Partial<ReviewEntity['meta']>, PIIMatch, string[]]>([
   expect(liveTexts(mergePageFindings([deleted], [newcomer], true))).toEqual(live);
 });
 
+test.each([
+  ['an addition', { manual: true }, {}, ['张三、李四', '张三', '李四']],
+  ['an addition that was deleted', { manual: true }, { deleted: true }, ['张三', '李四']],
+  ['a box that was drawn wider', { userAdjusted: true }, {}, ['张三、李四', '张三', '李四']],
+])('what is found under %s is kept', (_name, meta, more, live) => {
+  const wide = { bbox: { x: 100, y: 100, width: 260, height: 40 } };
+  const [entity] = entitiesOf(found('张三、李四', 1, 100, { ...wide, ...meta }));
+  const second = found('李四', 1, 100, { bbox: { x: 240, y: 100, width: 120, height: 40 } });
+  expect(liveTexts(mergePageFindings([{ ...entity, ...more }], [found('张三', 1), second], true))).toEqual(
+    live,
+  );
+});
+
 test('a scan opens with its first page; when OCR dies, what was read stays and the rest is read later', async () => {
   const ok = { status: 'ok', hits: 0 } as const;
   const checked = (...pages: number[]) => ({

@@ -8,6 +8,7 @@ import { areaOf, intersectionArea, scaleRect } from '#shared/geometry/box-math.t
 import type { PlacedBox } from '#shared/geometry/boxes.ts';
 import { PDF_PAGE_TOP_ORIGIN } from '#shared/geometry/mask-geometry.ts';
 import { withoutSpace } from '#shared/without-space.ts';
+import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 
 /** The boxes of neighbouring lines often touch; a decision about one line must not silence the next. */
 const SAME_PLACE_SHARE = 0.5;
@@ -60,13 +61,27 @@ function liesUnder(reviewed: ReviewEntity, found: ReviewEntity, isSameText: bool
   return boxes.length > 0 && boxes.every((box) => known.some((cover) => covers(cover, box)));
 }
 
-export function isSamePdfRegion(reviewed: ReviewEntity, found: ReviewEntity): boolean {
+/**
+ * A mark that the user has added, or drawn wider, says nothing about other texts under it: they are kept there, and stay
+ * masked when it goes.
+ */
+export function isDecidedBy(reviewed: ReviewEntity, found: ReviewEntity): boolean {
+  const isAdded = isUserAddedEntity(reviewed);
+  const isSameText = textOf(reviewed) === textOf(found);
+  const isDecided = isAdded
+    ? reviewed.deleted && isSameText
+    : reviewed.deleted || isSameText || !isMoved(reviewed);
+  return !!isDecided && isSamePdfRegion(reviewed, found);
+}
+
+function isSamePdfRegion(reviewed: ReviewEntity, found: ReviewEntity): boolean {
   if (entityPageNumber(reviewed) !== entityPageNumber(found)) return false;
   const occurrence = occurrenceOf(reviewed);
   if (occurrence && occurrence === occurrenceOf(found)) return true;
   const isSameText = textOf(reviewed) === textOf(found);
-  // A decision about a fragment says nothing about the whole name.
-  if (!isSameText && textOf(found).includes(textOf(reviewed))) return false;
+  // A decision about a fragment says nothing about the whole name, nor one about two names in a row about the second.
+  const isPart = textOf(found).includes(textOf(reviewed)) || textOf(reviewed).includes(textOf(found));
+  if (!isSameText && isPart) return false;
   const hasPlace = !isMoved(reviewed) && boxesOnPages(reviewed).length > 0 && boxesOnPages(found).length > 0;
   const isSameRange = rangeOf(reviewed) !== '' && rangeOf(reviewed) === rangeOf(found);
   if (isSameText && isSameRange && (!hasPlace || reviewed.meta.ocrTextStart !== undefined)) return true;

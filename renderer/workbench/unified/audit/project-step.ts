@@ -18,6 +18,7 @@ import { type BatchItem, isSheetDraft, type ReviewDraft } from '#renderer/workbe
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
+import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import { isDeletedInProject } from '#shared/workspace/finding-origin.ts';
 import { useMappingSync } from '../mapping-sync.ts';
 import { applyEdit, type Edit } from './document-edits.ts';
@@ -79,12 +80,20 @@ function takeBackIn({ item, changes }: DocumentChanges): Change<Finding>[] {
   return undone;
 }
 
+/** What the user sees in the lists of these documents. */
+function listedIdsOf(items: readonly BatchItem[]): Set<string> {
+  useActiveReview().syncActiveReviewIntoItem();
+  return new Set(items.flatMap((item) => getItemEntities(item).map(({ id }) => `${item.id} ${id}`)));
+}
+
 /** What one decision of the user changes in several documents. Ctrl+Z takes it back in all that are still listed. */
 export function projectStep() {
   const done: DocumentChanges[] = [];
 
   async function takeBack(): Promise<string> {
     const listed = done.filter(({ item }) => useDocuments().batchItems.includes(item));
+    const items = listed.map(({ item }) => item);
+    const before = listedIdsOf(items);
     const undone = listed.toReversed().flatMap(takeBackIn);
     const total = listed.reduce((sum, { changes }) => sum + changes.length, 0);
     const left = total - undone.length;
@@ -95,7 +104,8 @@ export function projectStep() {
       undone.push(...returned);
     }
     await useMappingSync().rebuildUnifiedMapping();
-    const text = undoneText({ ...effectOfUndoing(undone), undone: undone.length, left });
+    const found = [...listedIdsOf(items)].filter((id) => !before.has(id)).length;
+    const text = undoneText({ ...effectOfUndoing(undone), found, undone: undone.length, left });
     const fileCount = files.size;
     return fileCount > 1 ? `${text}（共 ${fileCount} 份文档）` : text;
   }

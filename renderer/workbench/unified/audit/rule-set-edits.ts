@@ -42,7 +42,7 @@ const ownChanges = new WeakMap<BatchItem, OwnChanges>();
 
 const isSheetMark = (finding: Finding): finding is TableEntity => 'cellRef' in finding;
 const isDecided = (finding: Finding) =>
-  isSheetMark(finding) ? finding.manual || finding.deleted || !finding.selected : isDecidedEntity(finding);
+  isSheetMark(finding) ? finding.manual || finding.deleted : isDecidedEntity(finding);
 const keyOf = (type: string, text: string) =>
   `${normalizeRuleEntityType(type)}|${normalizeRuleMatchText(text)}`;
 const entriesOf = (ruleSet: RuleSetV1 | null, kind: RuleKind) =>

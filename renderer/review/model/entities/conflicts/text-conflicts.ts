@@ -41,11 +41,12 @@ function markdownScore({ meta }: ReviewEntity): number {
   return exactness + (meta.region === 'link_label' ? 2 : meta.region === 'link_destination' ? -1 : 0);
 }
 
-/** Whatever contains a finding comes before it. */
+/** Whatever contains a finding comes before it, and at the same place the user's own. */
 function inScanOrder(a: ReviewEntity, b: ReviewEntity): number {
   return (
     a.startOffset - b.startOffset ||
     b.endOffset - a.endOffset ||
+    Number(isUserOriginEntity(b)) - Number(isUserOriginEntity(a)) ||
     markdownScore(b) - markdownScore(a) ||
     Number(isSyntheticOccurrence(a)) - Number(isSyntheticOccurrence(b)) ||
     a.id.localeCompare(b.id)
