@@ -53,7 +53,7 @@ async function detect(pages: number) {
   };
   const startedAt = performance.now();
   const options = { mode: 'detect-only' };
-  const result = await engine.processPdf({ bytes, useOcr: true, fileName: 'scan.pdf', onProgress, options });
+  const result = await engine.processPdf({ bytes, fileName: 'scan.pdf', onProgress, options });
   return { engine, result, peakBytes, totalMs: performance.now() - startedAt };
 }
 

@@ -8,10 +8,9 @@ import type { AppEvents, FolderName } from './types.ts';
 
 class Application extends Emitter<AppEvents> {
   readonly version: string = version;
-  /** Version of the browser behind the windows; empty until it stands (`browserStands`). */
+  /** Version of the browser behind the windows; empty until it stands. */
   browserVersion = '';
   #ready: Promise<void> | undefined;
-  #browser: Promise<void> | undefined;
   #isQuitting = false;
 
   constructor() {
@@ -40,12 +39,6 @@ class Application extends Emitter<AppEvents> {
   whenReady(): Promise<void> {
     this.#ready ??= this.#prepare();
     return this.#ready;
-  }
-
-  /** Resolves when the browser runs. */
-  async browserStands(): Promise<void> {
-    await this.whenReady();
-    await this.#browser;
   }
 
   /** true: this is the first start. false: an earlier one runs and has received our command line. */
@@ -106,7 +99,7 @@ class Application extends Emitter<AppEvents> {
       onBrowserEnd: () => this.#endWithBrowser(),
       onActivate: () => this.emit('activate', false),
     });
-    this.#browser = startDesktop().then(
+    void startDesktop().then(
       ({ browser }) => {
         this.browserVersion = browser?.version ?? '';
       },

@@ -273,18 +273,18 @@ test('a PDF is routed by its first page, and a locked one after it is unlocked',
   expect((await detect(unlocked.sourceRef)).matches.map(({ original }) => original)).toContain('13766554433');
 });
 
-test('the legacy road reads the pictures after the text, and masks a file in one go', async () => {
-  const legacy = await startTestApp({ env: { MORVEK_PDF_PIPELINE: 'legacy' } });
-  onTestFinished(() => legacy.stop());
-  const legacyEvents = await recordEvents(legacy.page);
-  const sourceRef = await registerFile(legacy.page, pathOf('mixed.pdf'));
-  const result = await detect(sourceRef, {}, legacy);
+test('the old road reads the pictures after the text, and masks a file in one go', async () => {
+  const old = await startTestApp({ env: { MORVEK_PDF_PIPELINE: 'legacy' } });
+  onTestFinished(() => old.stop());
+  const oldEvents = await recordEvents(old.page);
+  const sourceRef = await registerFile(old.page, pathOf('mixed.pdf'));
+  const result = await detect(sourceRef, {}, old);
   expect(result.pdfOcrOutcome).toEqual({ targetPageNumbers: [2], completedPageNumbers: [2], failures: [] });
-  const phases = (await legacyEvents(sourceRef.id)).pages.map(({ phase }) => phase);
+  const phases = (await oldEvents(sourceRef.id)).pages.map(({ phase }) => phase);
   expect(phases.slice(-3)).toEqual(['text_complete', 'ocr_plan', 'supplement']);
-  await expectMasked(await exportPdf(sourceRef, result, {}, legacy));
+  await expectMasked(await exportPdf(sourceRef, result, {}, old));
 
-  const answer = await legacy.page.evaluate(
+  const answer = await old.page.evaluate(
     (request) => window.pelno!.desensitization.processFileMain(request),
     {
       filePath: pathOf('mixed.pdf'),

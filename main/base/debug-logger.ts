@@ -90,14 +90,6 @@ export class DebugLogger {
       // A debug log that can't be written must not disturb what it observes.
     }
   }
-
-  getLogFilePath(): string {
-    return this.#path;
-  }
-
-  isDebugEnabled(): boolean {
-    return this.#enabled;
-  }
 }
 
 function deleteOldLogs(folder: string): void {

@@ -1,11 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { isAbortError } from '#shared/abort-error.ts';
-import { createImageCancelledError, createImageLibrary, imageLibrary } from './image-library.ts';
-
-it('makes a cancellation that callers recognise', () => {
-  expect(isAbortError(createImageCancelledError())).toBe(true);
-  expect(createImageCancelledError().message).toBe('任务已取消');
-});
+import { createImageLibrary, imageLibrary } from './image-library.ts';
 
 it('passes calls and properties on to the image module', async () => {
   const picture = await imageLibrary({

@@ -1,12 +1,7 @@
 import { createRequire } from 'node:module';
-import { type AbortError, createAbortError } from '#shared/abort-error.ts';
 import { messageOf } from '#shared/errors.ts';
 
 type ImageModule = typeof import('sharp').default;
-
-export function createImageCancelledError(text = '任务已取消'): AbortError {
-  return createAbortError(text);
-}
 
 /** Stands for the image module, which is native code and loads only when a picture is first worked on. */
 export function createImageLibrary(load: () => ImageModule): ImageModule {

@@ -4,7 +4,6 @@ import {
   addedDocumentEntityOccurrences,
   completeDocumentEntityOccurrences,
   type DocumentEntityRegistry,
-  findEmailOccurrenceForPosition,
   remapDocumentEntityReplacesSpans,
   translateDocumentEntityReplacesSpans,
 } from './document-occurrences.ts';
@@ -91,11 +90,4 @@ it('moves the replaced spans along with their match', () => {
   expect(translateDocumentEntityReplacesSpans(found, 0)).toBe(found);
   const remapped = remapDocumentEntityReplacesSpans(found, '见 张 三丰', '见张三丰', [0, 2, 4, 5]);
   expect(remapped.meta.replacesSpans).toEqual([{ start: 2, end: 5, original: '张 三' }]);
-});
-
-it('finds the e-mail address that covers a place on a line', () => {
-  const line = '甲 a@b.com 乙 zha0 @ example.com';
-  expect(findEmailOccurrenceForPosition(line, 15, 'zhao@example.com')).toEqual({ start: 12, end: 29 });
-  expect(findEmailOccurrenceForPosition(line, 3, 'nobody@example.com')).toEqual({ start: 2, end: 8 });
-  expect(findEmailOccurrenceForPosition('甲乙', 0, null)).toBeNull();
 });

@@ -7,12 +7,10 @@ import {
 } from '#shared/entities/occurrence-boundaries.ts';
 import type { OriginalSpan, PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { clamp } from '#shared/numbers.ts';
-import { findSpacedLabeledEmails, toEmailOcrKey } from './fields/contact-extractors.ts';
 import { findPatternMatches } from './literal-finder.ts';
 import { contains, MatchList } from './matches/match-list.ts';
 import { isPartOfOther } from './matches/part-of-other.ts';
 import { isSureFinding, withoutLoneGuesses } from './matches/sure-finding.ts';
-import { findEmailSpans } from './must-redact/internet-rules.ts';
 import { orgPropagationContext } from './organisations/org-surface-tiers.ts';
 import { isForeignName } from './people/transliterated-names.ts';
 import { isBetweenWords, namePlaceTest, type PlaceTest, repeatedNameTest } from './people/word-names.ts';
@@ -69,7 +67,6 @@ function isDocumentEntitySeed(match: PIIMatch): boolean {
   const text = compact(match.original);
   if (text.length < SEED_LENGTH.min || text.length > SEED_LENGTH.max || isUserMatch(match)) return false;
   if (!Number.isFinite(match.confidence) || match.confidence < 0.8) return false;
-  if (match.meta?.roleAliasCandidate && !['F7', 'F8'].includes(match.meta.roleAliasForm ?? '')) return false;
   if (isSureFinding(match) && type !== 'address') return true;
   switch (type) {
     case 'name_cn':
@@ -366,47 +363,4 @@ export function remapDocumentEntityReplacesSpans(
   meta.replacesSpans = (replacesSpans ?? []).flatMap((span) => remap(span) ?? []);
   if (supersededBy) meta.supersededBy = remap(supersededBy) ?? supersededBy;
   return { ...match, meta };
-}
-
-// ---- The e-mail address around a place on a recognised line
-
-/** Here `end` is the index of the last character. */
-function pickSpan(spans: TextSpan[], position: number): TextSpan | null {
-  return spans.find(({ start, end }) => start <= position && position <= end) ?? spans[0] ?? null;
-}
-
-function misreadEmailSpans(lineText: string, address: string): TextSpan[] {
-  const key = toEmailOcrKey(compact(address));
-  if (!key.includes('@')) return [];
-  const places: number[] = [];
-  const units: string[] = [];
-  for (let index = 0; index < lineText.length; index++) {
-    if (INVISIBLE.test(lineText[index])) continue;
-    units.push(lineText[index]);
-    places.push(index);
-  }
-  const lineKey = toEmailOcrKey(units.join(''));
-  const spans: TextSpan[] = [];
-  for (let at = lineKey.indexOf(key); at >= 0; at = lineKey.indexOf(key, at + 1)) {
-    spans.push({ start: places[at], end: places[at + key.length - 1] });
-  }
-  return spans;
-}
-
-/** Finds the address that covers a position; the `end` of the answer is the index of its last character. */
-export function findEmailOccurrenceForPosition(
-  lineText: string,
-  position: number,
-  address?: string | null,
-): TextSpan | null {
-  const misread = address ? pickSpan(misreadEmailSpans(lineText, address), position) : null;
-  if (misread) return misread;
-  const spans = new Map<string, TextSpan>();
-  for (const { start, end } of [...findEmailSpans(lineText), ...findSpacedLabeledEmails(lineText)]) {
-    spans.set(`${start}-${end}`, { start, end: end - 1 });
-  }
-  return pickSpan(
-    [...spans.values()].sort((a, b) => a.start - b.start || b.end - a.end),
-    position,
-  );
 }

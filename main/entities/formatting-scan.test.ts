@@ -1,13 +1,14 @@
 import { describe, expect, it } from 'vitest';
+import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import {
   buildFormattingScan,
   detectStructuredPiiMatches,
   type FormattingOptions,
+  formattingSubjectWork,
   mergeFormattingMatches,
   projectFormattingMatch,
-  supplementFormattingRules,
-  supplementRecognizedFormattingSubjects,
+  supplementFormattingWork,
 } from './formatting-scan.ts';
 
 function match(type: string, original: string, start: number, extra: Partial<PIIMatch> = {}): PIIMatch {
@@ -29,7 +30,11 @@ it('maps the scan back to the text it was made of', () => {
   expect([...scan.starts]).toEqual([0, 3, 3, 4, 5, 6]);
   expect([...scan.ends]).toEqual([1, 3, 4, 5, 6, 7]);
   const known = [match('phone', '1', 0)];
-  expect(supplementFormattingRules('1二', known, () => [], {})).toBe(known);
+  const nothing = function* (): LongWork<PIIMatch[]> {
+    yield;
+    return [];
+  };
+  expect(doAtOnce(supplementFormattingWork('1二', known, nothing, {}))).toBe(known);
 });
 
 describe('detectStructuredPiiMatches', () => {
@@ -95,7 +100,7 @@ it('finds recognised subjects again in another formatting', () => {
     }),
     match('org_name', '某某集团', 9),
   ];
-  const [, , variant, ...more] = supplementRecognizedFormattingSubjects(text, seeds, { pageNumber: 2 });
+  const [, , variant, ...more] = doAtOnce(formattingSubjectWork(text, seeds, { pageNumber: 2 }));
   expect(more).toEqual([]);
   expect(variant).toMatchObject({ original: '北京 某某\u3000有限公司', pageNumber: 2, type: 'org_name' });
   expect(variant.meta).toEqual({

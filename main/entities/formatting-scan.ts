@@ -247,19 +247,6 @@ export function mergeFormattingMatches(
 }
 
 /** Runs a detector on the scan of a text and merges what it finds there into the given matches. */
-export function supplementFormattingRules<Options extends FormattingOptions>(
-  text: string,
-  matches: PIIMatch[],
-  detect: (text: string, options: Options) => PIIMatch[],
-  options: Options,
-): PIIMatch[] {
-  // biome-ignore lint/correctness/useYield: this detector knows no place to stop
-  const work = function* (scanned: string, scanOptions: Options): LongWork<PIIMatch[]> {
-    return detect(scanned, scanOptions);
-  };
-  return doAtOnce(supplementFormattingWork(text, matches, work, options));
-}
-
 export function* supplementFormattingWork<Options extends FormattingOptions>(
   text: string,
   matches: PIIMatch[],
@@ -446,14 +433,6 @@ function toVariant(seed: PIIMatch, projected: PIIMatch, pageNumber: number | und
 }
 
 /** Finds the subjects that were recognised once wherever they stand again in another formatting. */
-export function supplementRecognizedFormattingSubjects(
-  text: string,
-  matches: PIIMatch[],
-  options: FormattingOptions = {},
-): PIIMatch[] {
-  return doAtOnce(formattingSubjectWork(text, matches, options));
-}
-
 export function* formattingSubjectWork(
   text: string,
   matches: PIIMatch[],

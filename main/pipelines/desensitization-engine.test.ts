@@ -7,6 +7,7 @@ import { runDocxTask } from '#main/office/docx-thread.ts';
 import { DocxCompatibilityError } from '#main/office/reading/docx-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
+import { drawChinese, makePdf } from '#tests/helpers/pdf-fixtures.ts';
 import { DesensitizationEngine } from './desensitization-engine.ts';
 import { EngineFactory } from './engine-factory.ts';
 
@@ -206,6 +207,13 @@ describe('the route of a file', () => {
       route: { type: 'other', hint: 'screenshot' },
     });
     expect(await routeOf('a.pdf')).toMatchObject({ success: false, errorCode: 'FILE_READ_FAILED' });
+    const pdf = await makePdf((tools) => {
+      for (const [row, line] of JUDGMENT.split('\n').entries())
+        drawChinese(tools, line, { x: 50, y: 700 - 20 * row });
+    });
+    expect(await new DesensitizationEngine(null).detectRouteOnly(pdf, 'a.pdf')).toMatchObject({
+      route: { type: 'judgment' },
+    });
   });
 
   test.each([

@@ -21,11 +21,12 @@ import { readImageHeaderSize } from '#main/ocr/runner/image-header-size.ts';
 import { SealCheckTask } from '#main/visual/checks/seal-check-task.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { OcrPage } from '#shared/ocr-page.ts';
-import type { DocxOptions, ImageOptions } from './document-options.ts';
+import type { DocxOptions, ImageOptions, PdfTask } from './document-options.ts';
 import type { DocxResult, ImageResult, PdfResult } from './document-results.ts';
 import type { EngineServices } from './engine-services.ts';
-import { type PdfTask, processPdf, processPdfWithForcedOcr } from './pdf/pdf-entry.ts';
-import { createPdfRoads, type TaskPdfRoads } from './pdf/pdf-roads.ts';
+import { recognizePdfPages } from './pdf/page-recognition.ts';
+import { processPdf } from './pdf/pdf-entry.ts';
+import { recheckSeals, type SealRecheck } from './pdf/seal-recheck.ts';
 import { createImagePipeline, type ImagePipeline } from './pictures/image-pipeline.ts';
 import { restoreCompletedSealPages } from './pictures/visual-marks.ts';
 import type { PipelinePageCallback } from './pipeline-events.ts';
@@ -83,7 +84,6 @@ export class DesensitizationEngine {
   readonly #docx: DocxPipeline;
   readonly #image: ImagePipeline;
   readonly #services: EngineServices | null;
-  #pdf: TaskPdfRoads | undefined;
 
   constructor(services: EngineServices | null) {
     this.#services = services;
@@ -96,17 +96,14 @@ export class DesensitizationEngine {
     const alike = new BaseStrategy();
     const { legal, letter, general } =
       this.detectionMode === 'rules' ? ruleModeStrategies() : { legal: alike, letter: alike, general: alike };
-    this.router = new StrategyRouter(
-      {
-        judgment: legal,
-        complaint: legal,
-        reply: legal,
-        contract: legal,
-        officialLetter: letter,
-        default: general,
-      },
-      { docThreshold: 0.5 },
-    );
+    this.router = new StrategyRouter({
+      judgment: legal,
+      complaint: legal,
+      reply: legal,
+      contract: legal,
+      officialLetter: letter,
+      default: general,
+    });
     this.textRecognitionCore = new TextRecognitionCore(this.router, SAME_SCRIPT);
   }
 
@@ -155,16 +152,15 @@ export class DesensitizationEngine {
   }
 
   async processPdf(task: PdfTask): Promise<PdfResult> {
-    return processPdf(this.#pdfRoads(), task);
+    return processPdf(this, this.#pdfServices(), task);
   }
 
   async processPdfWithForcedOcr(
     bytes: Uint8Array,
-    fileName?: string,
-    onPageProcessed?: PipelinePageCallback,
-    pageNumbers?: number[],
-  ): Promise<PdfResult> {
-    return processPdfWithForcedOcr(this.#pdfRoads(), bytes, fileName, onPageProcessed, pageNumbers);
+    pageNumbers: number[],
+    onPageProcessed: PipelinePageCallback,
+  ): Promise<void> {
+    return recognizePdfPages(this.#pdfServices().ocr, bytes, pageNumbers, onPageProcessed);
   }
 
   async lookupOcrPagesForBuffer(bytes: Uint8Array): Promise<OcrPage[] | null> {
@@ -172,18 +168,15 @@ export class DesensitizationEngine {
     return lookupOcrPagesForBuffer(bytes, ocr && (await resolveOcrCacheScopeSuffix(ocr.engine)));
   }
 
-  #pdfRoads(): TaskPdfRoads {
+  #pdfServices(): EngineServices {
     if (!this.#services) throw new Error('此任务未启用文字识别和图片检查，无法处理 PDF 文件。');
-    this.#pdf ??= createPdfRoads(this, this.#services);
-    return this.#pdf;
+    return this.#services;
   }
 
   // Seals of a PDF
 
-  async detectPdfSealsOnly(
-    ...request: Parameters<TaskPdfRoads['detectPdfSealsOnly']>
-  ): Promise<SealCheckResult> {
-    return this.#pdfRoads().detectPdfSealsOnly(...request);
+  async detectPdfSealsOnly(request: Omit<SealRecheck, 'engine' | 'visual'>): Promise<SealCheckResult> {
+    return recheckSeals({ ...request, engine: this, visual: this.#pdfServices().visual });
   }
 
   restoreCompletedSealPages(pageNumbers: readonly number[]): void {

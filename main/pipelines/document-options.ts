@@ -37,9 +37,12 @@ export interface PdfOptions extends DocumentOptions {
   earlierPages?: OcrPage[];
   manualPageRotations?: Record<number, number>;
   onPageProcessed?: PipelinePageCallback;
-  skipBlankPageHeuristic?: boolean;
-  /** Only the text is wanted; the record of the document's visual checks stays as it is. */
-  skipVisualChecks?: boolean;
-  pdfClassificationType?: 'text' | 'hybrid';
   pdfDocumentTotalPages?: number;
+}
+
+export interface PdfTask {
+  bytes: Uint8Array;
+  fileName: string | undefined;
+  onProgress: PipelineProgressCallback | undefined;
+  options: PdfOptions;
 }

@@ -3,13 +3,12 @@ import { buildMaterialRoute, type MaterialRoute } from '#main/engine/routing/mat
 import { readMarkdownDocument } from '#main/markdown/markdown-thread.ts';
 import { runDocxTask } from '#main/office/docx-thread.ts';
 import { DocxCompatibilityError } from '#main/office/reading/docx-error.ts';
-import { PdfProcessor } from '#main/pdf/text/pdf-processor.ts';
 import { PdfTypeClassifier } from '#main/pdf/text/pdf-type-classifier.ts';
+import { extractTextOnly } from '#main/pdf/text/text-layer.ts';
 import type { DocumentType } from '#shared/document-type.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
 import { resolveInputDocumentKind } from '#shared/file-kinds.ts';
 import type { DocumentKind } from './document-options.ts';
-import { readPdfRouteText } from './pdf/pdf-entry.ts';
 
 type RouteErrorCode = 'FILE_ENCRYPTED' | 'TEXT_EMPTY' | 'FILE_INVALID' | 'FILE_READ_FAILED';
 
@@ -26,13 +25,9 @@ async function readRouteText(kind: DocumentKind, bytes: Uint8Array, fileName: st
     return (await readMarkdownDocument(fileName, bytes)).scanText.slice(0, MAX_ROUTE_CHARS);
   // A picture is routed by its name alone.
   if (kind === 'image') return '';
-  const processor = new PdfProcessor();
-  const extractTextOnly = processor.extractTextOnly.bind(processor);
-  return readPdfRouteText(
-    { pdfClassifier: new PdfTypeClassifier(), extractTextOnly },
-    bytes,
-    MAX_ROUTE_CHARS,
-  );
+  const { type } = await new PdfTypeClassifier().classify(bytes);
+  if (type !== 'text') return '';
+  return (await extractTextOnly(bytes, { maxPages: 1, maxChars: MAX_ROUTE_CHARS })).fullText;
 }
 
 /** Answers the document type of a file without detecting anything in it. */

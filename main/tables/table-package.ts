@@ -36,7 +36,6 @@ const ZIP_LIMITS = { maxEntries: MAX_ARCHIVE_ENTRIES, maxTotalBytes: expandedByt
 
 export interface TablePackageOptions {
   csvDelimiter?: string;
-  onSheetProgress?(read: number, declared: number): void;
   signal?: AbortSignal;
 }
 
@@ -127,12 +126,7 @@ async function openCsv(
   return { ...coding, ...NO_PARTS, formulaNames: [] };
 }
 
-async function openXlsx(
-  source: SourceBytes,
-  book: TableBook,
-  keep: Keep,
-  { onSheetProgress }: TablePackageOptions,
-): Promise<Opened> {
+async function openXlsx(source: SourceBytes, book: TableBook, keep: Keep): Promise<Opened> {
   if (source.size > sourceBytes) memoryLimit();
   const strings: SharedStringRecord[] = [];
   let cellCount = 0;
@@ -157,10 +151,9 @@ async function openXlsx(
         if (cellCount > sheetCells) memoryLimit();
         keep(sheet, rows);
       },
-      onSheetRead(_sheet, read, declared) {
+      onSheetRead() {
         if (book.cellCount > bookRecords) memoryLimit();
         cellCount = 0;
-        onSheetProgress?.(read, declared);
       },
     });
     return { ...parts, formulaNames };

@@ -9,7 +9,7 @@ import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { type Draw, drawSheet, portrait, qrCode, seal, signature } from '#tests/helpers/visual-marks.ts';
 import { FaceDetector } from './models/face-detector.ts';
 import { SignatureSealDetector } from './models/signature-seal-detector.ts';
-import { qrBoxOf } from './qr-code-detector.ts';
+import { getQrReaderVersion, qrBoxOf } from './qr-code-detector.ts';
 import { createVisualServices } from './visual-services.ts';
 
 const { faceDetector, signatureDetector, qrCodeDetector } = createVisualServices();
@@ -87,7 +87,7 @@ test('a QR code is found in grey and on a transparent ground, and its content st
     expect(matches).toMatchObject([{ type: 'qr_code', pageNumber: 2, meta: { coordinateSpace: 'image' } }]);
     expect(JSON.stringify(matches)).not.toContain('example');
   }
-  expect(qrCodeDetector.getRuntimeVersion()).toMatch(/^\d+\.\d+/);
+  expect(getQrReaderVersion()).toMatch(/^\d+\.\d+/);
 });
 
 test('the box of a QR code needs four corners and is rounded outwards', () => {

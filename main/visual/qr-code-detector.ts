@@ -66,10 +66,6 @@ export function qrBoxOf({
 }
 
 export class QrCodeDetector {
-  getRuntimeVersion(): string {
-    return getQrReaderVersion();
-  }
-
   isAvailable(): boolean {
     return typeof findReader()?.reader.readBarcodes === 'function';
   }

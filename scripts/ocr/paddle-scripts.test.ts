@@ -3,9 +3,9 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
-import type { OcrProgress } from '#main/ocr/ocr-result.ts';
+import type { OcrImageResult, OcrProgress } from '#main/ocr/ocr-result.ts';
 import { OcrDaemonClient } from '#main/ocr/runner/daemon-client.ts';
-import { runOcrBatch, runOcrOnce } from '#main/ocr/runner/script-run.ts';
+import { runOcrOnce } from '#main/ocr/runner/script-run.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 
 /** An "image" is a file that holds its height; its pixels are the numbers of its rows. */
@@ -90,8 +90,9 @@ describe.skipIf(!python)('PaddleOCR', () => {
   });
 
   test('a blank page is read, one with a failed tile is not', async () => {
-    const { program, image } = await setUp('paddle_ocr.py');
-    expect(await runOcrBatch(program, [image(50), image(6666)], {})).toMatchObject([
+    const { run, image, modelDir } = await setUp('paddle_ocr.py');
+    const images = JSON.stringify([image(50), image(6666)]);
+    expect(JSON.parse(run('--images', images, '--model-dir', modelDir).stdout)).toMatchObject([
       { success: true, texts: [], meta: { total_chars: 0, avg_confidence: 0 } },
       { success: false, error: 'out of memory' },
     ]);
@@ -110,12 +111,13 @@ describe.skipIf(!python)('PaddleOCR', () => {
   });
 
   test('the old generation turns to the processor when the graphics card sees nothing', async () => {
-    const { program, image, run } = await setUp('paddle_ocr_27.py', {
+    const { image, run, modelDir } = await setUp('paddle_ocr_27.py', {
       OLD_PACKAGE: '1',
       MVK_OCR_ENABLE_GPU: 'Y',
     });
-    const results = await runOcrBatch(program, [image(200), image(50)], {});
-    expect(results.map(({ success, texts }) => success && texts.length)).toEqual([2, 0]);
+    const images = JSON.stringify([image(200), image(50)]);
+    const results = JSON.parse(run('--images', images, '--model-dir', modelDir).stdout);
+    expect(results.map(({ texts }: OcrImageResult) => texts.length)).toEqual([2, 0]);
     expect(run(image(200), '--char-boxes').status).toBe(2);
     expect(JSON.parse(run(image(200)).stdout).error).toContain('--model-dir is required');
     expect(JSON.parse(run('gone.png').stdout)).toMatchObject({ error_type: 'FileNotFoundError' });

@@ -95,10 +95,6 @@ export class McpConnectorRegistry {
     return (await this.#inTurn(() => this.readSettings())).selected;
   }
 
-  async getSelectedConnector(): Promise<AiAdapterId | undefined> {
-    return (await this.getConfiguredConnectors())[0];
-  }
-
   async getSnapshot(): Promise<McpConnectorSnapshot> {
     const service = this.#options.serviceState();
     const [settings, automation, programs] = await Promise.all([

@@ -117,17 +117,9 @@ function readLabel(text: string): LabelReading {
   return isLabel || rule ? { isLabel, rule } : NO_LABEL;
 }
 
-/** What a text announces if it is a label. The endings are looked for in the text as it stands, colon and all. */
-export function findTableLabelRule(text: string): AnnouncedValue | undefined {
-  return readLabel(text).rule;
-}
-
-export function isTableLabelCell(text: string): boolean {
-  return readLabel(text).isLabel;
-}
-
 export interface LabelReader {
   isLabel(text: string): boolean;
+  /** What a text announces if it is a label. The endings are looked for in the text as it stands, colon and all. */
   ruleOf(text: string): AnnouncedValue | undefined;
 }
 

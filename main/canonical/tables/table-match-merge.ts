@@ -85,8 +85,8 @@ function namedByLabel(structural: readonly PIIMatch[], ner: readonly PIIMatch[])
     .map(asIntroduced);
 }
 
-function isNameBehindLabel({ type, original, confidence, meta }: PIIMatch, isAmongNames = false): boolean {
-  if (type === 'org_name') return isValidOrgName(original, confidence, meta.source);
+function isNameBehindLabel({ type, original, confidence }: PIIMatch, isAmongNames = false): boolean {
+  if (type === 'org_name') return isValidOrgName(original, confidence);
   if (type === 'address') return !isAddressNoise(original);
   if (isForeignName(original)) return true;
   // 和平 is a person where the others of the column are.

@@ -45,7 +45,7 @@ export function indexNames(matches: readonly PIIMatch[]): SpanIndex {
 // Confident names of one text
 
 const LONG_NAME = /^[\u4e00-\u9fa5]{3,4}$/;
-const TRUSTED_SEED_SOURCE = /^(?:high_confidence_rescan|role_line|party_list_extractor|pattern5-signatory)/;
+const TRUSTED_SEED_SOURCE = /^(?:high_confidence_rescan|role_line|party_list_extractor)/;
 
 /** Spreads every confident name of three or four characters through the text. */
 export function propagateNameConsistency(matches: PIIMatch[], text: string): PIIMatch[] {
@@ -107,8 +107,8 @@ interface RegisteredName {
 export type NameRegistry = Map<string, RegisteredName>;
 
 const STRONG_NAME_SOURCES =
-  /transcript_strong_name|role_line|party_list_extractor|pattern5-signatory|kinship-|legal-role-anchor-name/;
-const NER_NAME_SOURCES = /onnx_per|ner_crossval|ner_direct|(?:^|:)ner(?::|$)/;
+  /transcript_strong_name|role_line|party_list_extractor|kinship-|legal-role-anchor-name/;
+const NER_NAME_SOURCES = /ner_direct/;
 const PROPAGATED_NAME_SOURCES =
   /high_confidence_rescan|name_consistency_propagation|primary_party_consistency_name/;
 

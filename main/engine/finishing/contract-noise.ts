@@ -21,11 +21,6 @@ const NOT_NAMES: ReadonlySet<string> = new Set(
   `),
 );
 
-// Clauses that two organisation patterns take for names
-const CLAUSE_PATTERN_SOURCES = /pattern3|pattern6-1/;
-const CLAUSES =
-  /营业日通知|购股权选择权如果发生僵局|国家或政府部|一种性别同时代表了|高新技术产业开发区.{0,8}新厂|闭合资公司的任何子公司|关联公司被宣告破产|指定清算委员会|拥有大量业务的跨国投资公司|国际上得到认可的并在天朝注册的会计师事务所/;
-
 const FORM_LABELS = [
   /^(?:资金监管银行|快递包装政府|邮政编码)$/,
   /^法定代表人或其委托代理人[（(]签章[）)]?$/,
@@ -58,11 +53,9 @@ export function dropContractNoise(matches: PIIMatch[], text: string, documentTyp
 function isOrgNoise(match: PIIMatch, isTemplate: boolean): boolean {
   const {
     original,
-    meta,
     position: { start },
   } = match;
   const name = original.trim();
-  if (CLAUSE_PATTERN_SOURCES.test(meta?.source ?? '') && CLAUSES.test(name)) return true;
   if (FORM_LABELS.some((label) => label.test(name))) return true;
   if (!isTemplate) return false;
   if (start < TEMPLATE_HEAD_LENGTH && TEMPLATE_ISSUER.test(name)) return true;

@@ -68,8 +68,7 @@ function isPersonName(match: PIIMatch, text: string): boolean {
     position: { start, end },
     meta,
   } = match;
-  if ((meta?.roleAliasCandidate === true && meta.roleAliasForm !== 'F7') || isIntroducedPerson(match))
-    return true;
+  if (isIntroducedPerson(match)) return true;
   const name = original.replace(INVISIBLE, '').trim();
   if (TERM_FRAGMENT.test(name) || NOT_NAMES.has(name)) return false;
   if (isSureFinding(match) || NUMBERED_NAME.test(name)) return true;

@@ -25,13 +25,6 @@ const MAX_RELOCATIONS = 20;
 
 const COMPANY_ENDINGS = ['股份有限公司', '有限责任公司', '有限公司', '集团有限公司', '集团公司', '公司'];
 
-const DEFINED_ABBREVIATION_SOURCES = [
-  'pattern2.5',
-  'pattern2-abbrev-definition',
-  'doc_abbrev_fulltext',
-  'defined_in_document_abbrev',
-];
-
 // 其中一笔对于深圳ABC科技有限公司: words that introduce a reported claim or finding
 const LEADING_CLAIM_WORDS = [
   '其中一笔',
@@ -96,7 +89,6 @@ const ORG_RULES: readonly OrgRule[] = [
   keepLawyerLetterFinding,
   reanchorName,
   completeLatinName,
-  placeDefinedAbbreviation,
   splitCandidates,
 ];
 
@@ -154,21 +146,6 @@ function latinNamePrefix(before: string): string {
 
 function leadingWord(prefix: string): string | undefined {
   return LEADING_CLAIM_WORDS.find((word) => prefix.startsWith(word));
-}
-
-function placeDefinedAbbreviation(match: PIIMatch, { text }: OrgRuleContext): OrgRuleOutcome {
-  const name = match.original;
-  if (match.type !== 'org_name' || !name || !isDefinedAbbreviation(match)) return match;
-  const { start, end } = match.position;
-  if (text.slice(start, end) === name) return [placed(match, name, start)];
-  const found = indexInWindow(text, name, start - SEARCH_REACH, start + SEARCH_REACH);
-  if (found >= 0) return [placed(match, name, found)];
-  return [{ ...match, masked: maskOrgNameStarContext(name) }];
-}
-
-function isDefinedAbbreviation({ meta }: PIIMatch): boolean {
-  const sources = [meta?.source ?? '', ...(meta?.clusterInfo?.sources ?? [])].join('|');
-  return DEFINED_ABBREVIATION_SOURCES.some((source) => sources.includes(source));
 }
 
 // 北京甲乙科技有限公司、上海丙丁贸易有限公司

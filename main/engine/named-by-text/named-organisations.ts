@@ -141,7 +141,7 @@ function besideSureFindings(text: string, shown: PIIMatch, sure: SpanIndex<PIIMa
   if (sure.firstOverlapping(position, isOutside)) return undefined;
   const inner = sure.firstOverlapping(position);
   // A name that the last check would refuse must not first take the place of what the model found in it.
-  if (!inner) return isValidOrgName(shown.original, shown.confidence, shown.meta.source) ? shown : undefined;
+  if (!inner) return isValidOrgName(shown.original, shown.confidence) ? shown : undefined;
   const { start, end } = inner.position;
   // 湘江早晨尚欠炎陵黄桃合作社: two names with words between them
   if (sure.firstOverlapping(position, (other) => other.position.start > end)) return undefined;

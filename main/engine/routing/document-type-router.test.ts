@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { DocumentType } from '#shared/document-type.ts';
 import { loadDocuments } from '#tests/documents/corpus.ts';
-import { classifyDocumentType, classifyPageType, StrategyRouter } from './document-type-router.ts';
+import { classifyDocumentType, StrategyRouter } from './document-type-router.ts';
 import { buildMaterialRoute } from './material-route.ts';
 
 const KINDS: Record<string, DocumentType> = {
@@ -53,7 +53,8 @@ const strategy = (name: string) => ({ name, process: () => [] });
 test('the router obeys the user, then the classifier when it is sure', () => {
   const legal = strategy('legal');
   const general = strategy('general');
-  const router = new StrategyRouter({ judgment: legal, default: general }, { docThreshold: 0.5 });
+  const strategies = { judgment: legal, default: general };
+  const router = new StrategyRouter(strategies);
   const judgment = loadDocuments().find(({ name }) => name === 'judgment')!.text;
 
   expect(router.selectStrategy(judgment).strategy).toBe(legal);
@@ -67,27 +68,9 @@ test('the router obeys the user, then the classifier when it is sure', () => {
       detection: { type: 'other', confidence: 1, scores: { other: 1 } },
     });
   }
-  router.updateConfig({ docThreshold: 1 });
-  const unsure = router.selectStrategy(judgment);
+  const unsure = new StrategyRouter(strategies, { docThreshold: 1 }).selectStrategy(judgment);
   expect([unsure.strategy, unsure.detection.type]).toEqual([general, 'other']);
   expect(unsure.detection.confidence).toBeGreaterThan(0.5);
-});
-
-test('pages are routed one by one only when that is switched on', () => {
-  const legal = strategy('legal');
-  const general = strategy('general');
-  const router = new StrategyRouter({ judgment: legal, default: general });
-  const documents = new Map(loadDocuments().map(({ name, text }) => [name, text]));
-  const judgment = documents.get('judgment')!;
-  expect(router.selectStrategyForPage(judgment, 1).strategy).toBe(general);
-  expect(router.analyzeMixedDocument([judgment]).recommendation).toBe('use_default');
-  router.updateConfig({ enablePageRouting: true });
-  expect(router.selectStrategyForPage(judgment, 1).strategy).toBe(legal);
-  expect(router.analyzeMixedDocument([judgment, judgment]).recommendation).toBe('use_doc_strategy');
-  const mixed = router.analyzeMixedDocument([judgment, documents.get('contract')!]);
-  expect([mixed.recommendation, mixed.overall.type]).toEqual(['use_page_routing', 'judgment']);
-  const short = classifyPageType('民事起诉状\n诉讼请求', 3);
-  expect(short.confidence).toBeCloseTo(0.98 * 0.8);
 });
 
 test('one endless line is classified', () => {

@@ -7,8 +7,6 @@ import { GeneralStrategy } from '../rule-mode/strategies/general-strategy.ts';
 import { findLabeledNames } from '../rule-mode/strategies/labeled-names.ts';
 import { OfficialLetterStrategy } from '../rule-mode/strategies/official-letter-strategy.ts';
 import { BaseStrategy } from './base-strategy.ts';
-import { ContractStrategy } from './contract-strategy.ts';
-import { LegalDocumentStrategy } from './legal-document-strategy.ts';
 
 afterEach(() => setNerService(undefined));
 
@@ -71,7 +69,7 @@ test.each([
     ['name_cn', '李四', 0.99],
     ['org_name', '平安区李四海鲜店', 0.99],
   ]);
-  const matches = await new LegalDocumentStrategy().processAsync(text);
+  const matches = await new BaseStrategy().processAsync(text);
   expect(matches.map(({ type, original }) => `${type} ${original}`)).toEqual(findings);
 });
 
@@ -82,7 +80,7 @@ test('rules and model add up, and a listener sees each finding of the rules once
     ['name_cn', '李四'],
   ]);
   const updates: NerProgressUpdate[] = [];
-  const matches = await new LegalDocumentStrategy().processAsync(text, {
+  const matches = await new BaseStrategy().processAsync(text, {
     onNerProgress: (update) => void updates.push(update),
   });
   expect(originals(matches)).toEqual(['张三', '13812345678', '5000元', '李四']);
@@ -95,7 +93,7 @@ test('rules and model add up, and a listener sees each finding of the rules once
 test('only what spacing and wide forms have changed is read a second time', async () => {
   const asked = useModel([['name_cn', '张三丰']]);
   const plain = '甲'.repeat(450);
-  const strategy = new ContractStrategy();
+  const strategy = new BaseStrategy();
   await strategy.processAsync(plain);
   expect(asked).toEqual([plain]);
   asked.length = 0;
@@ -110,12 +108,9 @@ test('only what spacing and wide forms have changed is read a second time', asyn
 test('a traditional text is read in the characters of rules and model, and answered in its own', async () => {
   const asked = useModel([['name_cn', '郑国权']]);
   const updates: NerProgressUpdate[] = [];
-  const matches = await new LegalDocumentStrategy().processAsync(
-    '原告鄭國權，身份證號碼K1234567，賠償五萬元',
-    {
-      onNerProgress: (update) => void updates.push(update),
-    },
-  );
+  const matches = await new BaseStrategy().processAsync('原告鄭國權，身份證號碼K1234567，賠償五萬元', {
+    onNerProgress: (update) => void updates.push(update),
+  });
   expect(asked[0]).toBe('原告郑国权，身份证号码K1234567，赔偿五万元');
   expect(matches.map(({ original, masked }) => [original, masked])).toEqual([
     ['鄭國權', '鄭**'],

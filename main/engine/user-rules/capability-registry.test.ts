@@ -69,13 +69,12 @@ test('without packs nothing is added', async () => {
 
 test('the texts of the active profile are always masked, each once', async () => {
   writeFileSync(join(folder, 'packs', 'notes.json'), 'not a pack');
-  const registry = await open([rules(['甲公司\n \n\n乙公司\n丙', '甲公司', 'ABC', 'ABC 有限公司'])]);
+  await open([rules(['甲公司\n \n\n乙公司\n丙', '甲公司', 'ABC', 'ABC 有限公司'])]);
   expect(appliedRules()).toEqual(
     ['甲公司', '乙公司\n丙', 'ABC', 'ABC 有限公司'].map((pattern) => {
       return { entityType: 'org_name', pattern, ruleType: 'whitelist' };
     }),
   );
-  expect(registry.listRegisteredPacks()).toMatchObject([{ id: 'names', rulesEntryCount: 4 }]);
 });
 
 test('replacement records have to have the declared fields in their order', async () => {

@@ -30,39 +30,24 @@ export class CapabilityRegistryError extends CodedError {
   }
 }
 
-export interface PackSource {
-  kind: string;
-  path: string;
-}
-
-export interface RegisteredPack {
-  id: string;
-  schemaVersion: 1;
-  version: string;
-  kind: CapabilityPackV1['kind'];
-  payloadBytes: number;
-  rulesEntryCount: number;
-  source: string;
-}
-
 export interface CapabilityAssembly {
   profile: CapabilityProfileV1;
   packs: CapabilityPackV1[];
 }
 
 export class CapabilityRegistry {
-  readonly #sources: readonly PackSource[];
+  readonly #packFolder: string;
   readonly #profileFolder: string;
   readonly #activeProfilePath: string;
-  #packs = new Map<string, { pack: CapabilityPackV1; source: string }>();
+  #packs = new Map<string, CapabilityPackV1>();
   readonly #repeatedIds = new Set<string>();
   #profiles = new Map<string, CapabilityProfileV1>();
   #activeProfileId: string | null = null;
   #faults: CapabilityRegistryError[] = [];
   #operational = false;
 
-  constructor(baseFolder: string, sources?: readonly PackSource[]) {
-    this.#sources = sources ?? [{ kind: 'external-dir', path: join(baseFolder, 'packs') }];
+  constructor(baseFolder: string) {
+    this.#packFolder = join(baseFolder, 'packs');
     this.#profileFolder = join(baseFolder, 'profiles');
     this.#activeProfilePath = join(baseFolder, 'active-profile.json');
   }
@@ -73,7 +58,7 @@ export class CapabilityRegistry {
     this.#packs = new Map();
     this.#profiles = new Map();
     this.#faults = [];
-    for (const source of this.#sources) await this.#loadPacks(source);
+    await this.#loadPacks();
     await this.#loadProfiles();
     this.#activeProfileId = await readActiveProfileId(this.#activeProfilePath);
     this.#checkReferences();
@@ -111,37 +96,10 @@ export class CapabilityRegistry {
     return this.#profiles.get(this.#activeProfileId ?? '');
   }
 
-  listRegisteredPacks(): RegisteredPack[] {
-    return [...this.#packs.values()].map(({ pack, source }) => ({
-      id: pack.id,
-      schemaVersion: pack.schemaVersion,
-      version: pack.version,
-      kind: pack.kind,
-      payloadBytes: JSON.stringify(pack.payload).length,
-      rulesEntryCount: pack.kind === 'rules' ? pack.payload.entries.length : 0,
-      source,
-    }));
-  }
-
-  listRegisteredProfiles(): CapabilityProfileV1[] {
-    return [...this.#profiles.values()];
-  }
-
-  getActiveProfileId(): string | null {
-    return this.#activeProfileId;
-  }
-
-  async #loadPacks({ kind, path }: PackSource): Promise<void> {
-    if (kind !== 'external-dir') {
-      throw new CapabilityRegistryError(
-        'CAPABILITY_SOURCE_UNSUPPORTED',
-        `能力包来源档未实装：${kind}（本期仅 external-dir）`,
-        { kind, path },
-      );
-    }
-    for (const name of await listFolder(path)) {
+  async #loadPacks(): Promise<void> {
+    for (const name of await listFolder(this.#packFolder)) {
       if (!PACK_FILE.test(name)) continue;
-      const sourcePath = join(path, name);
+      const sourcePath = join(this.#packFolder, name);
       await this.#attempt(async () => {
         const pack = await readRecord(
           sourcePath,
@@ -161,7 +119,7 @@ export class CapabilityRegistry {
           refuseGuardedWords(pack);
           refuseUnconfirmedAbbreviations(pack);
         }
-        this.#packs.set(id, { pack, source: sourcePath });
+        this.#packs.set(id, pack);
       });
     }
   }
@@ -194,7 +152,7 @@ export class CapabilityRegistry {
   #checkReferences(): void {
     const report = (code: string, message: string, details: Record<string, unknown>) =>
       this.#faults.push(new CapabilityRegistryError(code, message, details));
-    for (const { pack } of this.#packs.values()) {
+    for (const pack of this.#packs.values()) {
       const requiredId = pack.requires.find((id) => !this.#packs.has(id));
       if (requiredId === undefined) continue;
       const details = { packId: pack.id, requiredId };
@@ -203,7 +161,7 @@ export class CapabilityRegistry {
     for (const { id: profileId, packRefs } of this.#profiles.values()) {
       for (const reference of packRefs.filter((other) => !this.#packOf(other))) {
         const { id: packId, version: required } = reference;
-        const actual = this.#packs.get(packId)?.pack.version;
+        const actual = this.#packs.get(packId)?.version;
         const details = { profileId, packId, required, actual };
         if (actual === undefined) {
           const message = `能力档引用未注册包：${profileId} → ${packId}`;
@@ -221,7 +179,7 @@ export class CapabilityRegistry {
   }
 
   #packOf({ id, version }: CapabilityProfileV1['packRefs'][number]): CapabilityPackV1 | undefined {
-    const pack = this.#packs.get(id)?.pack;
+    const pack = this.#packs.get(id);
     return version === '*' || version === pack?.version ? pack : undefined;
   }
 }

@@ -53,14 +53,15 @@ test('records of an earlier version lose the words of their documents, on the di
   expect(stored().feedbacks).toMatchObject([{ id: '1', entity_type: 'phone', start_offset: 7 }]);
 });
 
-test('learned words expire, the words of the user do not', () => {
+test('learned words leave the file when they expire, the words of the user do not', () => {
   const memory = { rule_type: 'whitelist', entity_type: 'name_cn', expires_at: '2020-01-01T00:00:00.000Z' };
   const own = { ...memory, id: '1', pattern: '甲', source: 'user_dictionary' };
   const memories = [own, { ...memory, id: '2', pattern: '乙', source: 'feedback' }];
   writeFileSync(file(), JSON.stringify({ memories }));
   const store = open();
-  expect(store.getAllMemories()).toEqual([own]);
   expect(store.getDictionaryEntries()).toEqual([own]);
+  store.save();
+  expect(stored().memories).toEqual([own]);
 });
 
 test('hint statistics are archived once for a version', () => {

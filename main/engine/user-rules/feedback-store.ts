@@ -58,11 +58,8 @@ export interface MemoryRecord {
   entity_type: string;
   pattern: string;
   source?: string;
-  source_feedback_ids?: string[];
-  occurrence_count?: number;
   confidence?: number;
   created_at?: string;
-  updated_at?: string;
   expires_at?: string;
 }
 
@@ -135,7 +132,7 @@ export class FeedbackStore {
   save(): void {
     const content = {
       feedbacks: [...this.#feedbacks.values()],
-      memories: [...this.#memories.values()],
+      memories: [...this.#memories.values()].filter(isValid),
       dictionary_hint_stats: [...this.#hintStatistics.values()],
       dictionary_hint_guide_shown: this.#hintGuideShown,
       deprecated_dictionary_hint_archives: this.#hintArchives,
@@ -155,15 +152,6 @@ export class FeedbackStore {
     this.#audit('add_feedback', `Added ${inputs.length} feedback records (batch)`);
     this.save();
     return inputs.length;
-  }
-
-  /** What is still valid. The rest leaves the file with the next write. */
-  getAllMemories(): MemoryRecord[] {
-    const now = Date.now();
-    for (const [key, { source, expires_at }] of this.#memories) {
-      if (source !== 'user_dictionary' && Date.parse(expires_at ?? '') < now) this.#memories.delete(key);
-    }
-    return [...this.#memories.values()];
   }
 
   getDictionaryEntries(): MemoryRecord[] {
@@ -204,6 +192,11 @@ function keyed<T extends object>(records: T[] | undefined, keyOf: (record: T) =>
 
 function memoryKey({ rule_type, entity_type, pattern }: MemoryRecord): string {
   return `${rule_type}:${entity_type}:${pattern}`;
+}
+
+/** Words that earlier versions learned hold for a time, those of the user's dictionary for ever. */
+function isValid({ source, expires_at }: MemoryRecord): boolean {
+  return source === 'user_dictionary' || !(Date.parse(expires_at ?? '') < Date.now());
 }
 
 function newId(): string {

@@ -124,15 +124,15 @@ export function convertDictionary(
   dictionary: readonly MemoryRecord[],
   now: string,
 ): { entries: RuleEntryV1[]; conflicts: DictionaryConflict[] } {
-  const entries = new Map<string, { entry: RuleEntryV1; legacyId: string }>();
+  const entries = new Map<string, { entry: RuleEntryV1; dictionaryId: string }>();
   const conflicts: DictionaryConflict[] = [];
-  for (const { id: legacyId, rule_type, entity_type, pattern, created_at } of dictionary) {
+  for (const { id: dictionaryId, rule_type, entity_type, pattern, created_at } of dictionary) {
     const entityType = normalizeRuleEntityType(entity_type);
     const normalizedPattern = normalizeRuleMatchText(String(pattern ?? ''));
     // Such an entry never had an effect, and would make the whole set invalid.
     if (!entityType || !normalizedPattern) continue;
     const kind = rule_type === 'whitelist' ? 'forceDetect' : 'forceSkip';
-    const id = `migration_${legacyId}`;
+    const id = `migration_${dictionaryId}`;
     const key = exactTextKey(entityType, pattern);
     const earlier = entries.get(key);
     if (!earlier) {
@@ -148,13 +148,13 @@ export function convertDictionary(
         createdAt: created_at || now,
         updatedAt: now,
       };
-      entries.set(key, { entry, legacyId });
+      entries.set(key, { entry, dictionaryId });
     } else if (earlier.entry.kind !== kind) {
-      const legacyIds: [string, string] = [earlier.legacyId, legacyId];
+      const legacyIds: [string, string] = [earlier.dictionaryId, dictionaryId];
       conflicts.push({ entityType, normalizedPattern, keptKind: 'forceSkip', legacyIds });
       if (kind === 'forceSkip') {
         Object.assign(earlier.entry, { id, kind, pattern, updatedAt: now });
-        earlier.legacyId = legacyId;
+        earlier.dictionaryId = dictionaryId;
       }
     }
   }

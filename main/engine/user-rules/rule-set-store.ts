@@ -55,7 +55,6 @@ export type RuleSetInput = Omit<RuleSetV1, 'applicability'> & { applicability?: 
 type Dictionary = Pick<FeedbackStore, 'loadFailed' | 'getDictionaryEntries' | 'archiveLegacyDictionaryHints'>;
 
 export class RuleSetStore {
-  readonly isApplicable = isRuleSetApplicable;
   readonly previewImport = previewImport;
   readonly previewPromotion = previewPromotion;
   readonly validateRuleSet = validateRuleSet;

@@ -81,7 +81,7 @@ export function isAcceptedOrganisation(match: PIIMatch): boolean {
   const { meta } = match;
   const source = meta.detectionSource?.trim() || meta.source || match.source || 'unknown';
   const confidence = matchConfidence(match);
-  return isValidOrgName(text, confidence, source) || allowsUnvalidatedOrgName(meta, source, text);
+  return isValidOrgName(text, confidence) || allowsUnvalidatedOrgName(meta, source, text);
 }
 
 /** 太子奶 that one detector shows to be a company is one wherever another found it. */

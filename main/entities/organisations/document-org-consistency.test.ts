@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { type ScannedOrgRegistry, supplementScannedOrgConsistency } from './document-org-consistency.ts';
-import { collectOrgSurfaceTiers, orgPropagationContextPasses } from './org-surface-tiers.ts';
+import { collectOrgSurfaceTiers, orgPropagationContext } from './org-surface-tiers.ts';
 
 function organisation(text: string, original: string, confidence: number, from = 0): PIIMatch {
   const start = text.indexOf(original, from);
@@ -86,5 +86,5 @@ test.each([
   [`请以示范文本为准${'。'.repeat(40)}青禾公司`, true],
 ])('an organisation in %s may be spread: %s', (text, passes) => {
   const start = text.indexOf('青禾公司');
-  expect(orgPropagationContextPasses(text, start, start + 4)).toBe(passes);
+  expect(orgPropagationContext(text)(start, start + 4)).toBe(passes);
 });

@@ -48,18 +48,10 @@ export const ORG_NOISE_SNIPPETS: ReadonlySet<string> = new Set(
 export const ORG_NAME_SHAPE =
   /..(?:公司|集团|工作室|银行|法院|检察院|公安|局|院|所|中心|委员会|协会|事务所|学校|医院|研究院|分行|支行|分局|派出所|公证处|交易所|仲裁委|商会|联盟|联合会|信托|基金|酒店|驾校|客运段|业委会|加工店)$/;
 
-/** Endings that may close a short form of up to four characters, whoever proposes it. */
+/** Endings that may close a short form of up to four characters. */
 export const SHORT_ORG_SECTOR_ENDINGS = words(
   '科技 实业 软件 信托 基金 酒店 驾校 证券 保险 业委会 客运段 合伙',
 );
-
-/** Industry words that close a short form only when a trusted source proposes it. */
-export const TRUSTED_SHORT_ORG_ENDINGS = words(`
-  投资 置业 地产 房地产 房产 合伙 资本 传媒 互娱 星光 证券 交易所 证监会 证监局 精工 联投
-  科技 工贸 商贸 实业 物流 农业 医疗 能源 建材 建工 联合 联创 文化 传播 文旅 物产
-  商业 工程 设计 咨询 管理 发展 控股 融资 融通 合作 生物 制药 食品 环保 电力 石化
-  矿业 信息 网络 软件 数码 智能 航空 航运 铸造 机械 仪器 纺织 服装 印刷 包装
-`);
 
 /** The particle 的 marks a piece of a sentence, except in 美的集团 and its companies. */
 export const PARTICLE = '的(?<!美的(?=集团|控股|置业|电器|制冷|空调|暖通|厨|洗|智能|生活))';

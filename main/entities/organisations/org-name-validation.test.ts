@@ -5,35 +5,30 @@ import { isChineseOrgSentenceNoise, isOrgFragment, isValidOrgName } from './org-
 
 describe('isValidOrgName', () => {
   test.each([
-    ['腾讯', 0, undefined, true],
-    ['青禾科技有限公司', 0, undefined, true],
-    ['星河律师事务所', 0.3, 'onnx_org', true],
-    ['北京对外服务有限公司', 0, undefined, true],
-    ['四川向阳科技有限公司', 0, undefined, true],
-    ['广东美的制冷设备有限公司', 0, undefined, true],
-    // A short name needs more confidence the less its ending and its source say.
-    ['青禾公司', 0.94, 'onnx_org', false],
-    ['青禾公司', 0.95, 'onnx_org', true],
-    ['青禾银行', 0.55, 'onnx_org', true],
-    ['青禾投资', 0.6, 'party_list_extractor', true],
-    ['青禾投资', 0.99, 'onnx_org', false],
-    // The document defined it, so even 或 at the beginning doesn't refuse it.
-    ['或然科技', 0.6, 'doc_abbrev_fulltext', true],
-    ['或然科技', 0.96, 'onnx_org', false],
-    ['我的科技有限公司', 1, undefined, false],
-    ['青禾科技，有限公司', 1, undefined, false],
-    ['国家市场监督管理总局', 1, undefined, false],
-    ['授予购股权等证券', 1, undefined, false],
-  ])('%s at %s from %s: %s', (text, confidence, source, valid) => {
-    expect(isValidOrgName(text, confidence, source)).toBe(valid);
+    ['腾讯', 0, true],
+    ['青禾科技有限公司', 0, true],
+    ['星河律师事务所', 0.3, true],
+    ['北京对外服务有限公司', 0, true],
+    ['四川向阳科技有限公司', 0, true],
+    ['广东美的制冷设备有限公司', 0, true],
+    // A short name needs more confidence the less its ending says.
+    ['青禾公司', 0.94, false],
+    ['青禾公司', 0.95, true],
+    ['青禾银行', 0.55, true],
+    ['青禾投资', 0.99, false],
+    ['或然科技', 0.96, false],
+    ['我的科技有限公司', 1, false],
+    ['青禾科技，有限公司', 1, false],
+    ['国家市场监督管理总局', 1, false],
+    ['授予购股权等证券', 1, false],
+  ])('%s at %s: %s', (text, confidence, valid) => {
+    expect(isValidOrgName(text, confidence)).toBe(valid);
   });
 
   test('each refusal catches what it stands for', () => {
     const silent = ORG_REFUSAL_TESTS.filter(({ example, test: refuses }) => !refuses(example));
     expect(silent).toEqual([]);
-    expect(
-      ORG_REFUSAL_TESTS.filter(({ example }) => isValidOrgName(example, 1, 'party_list_extractor')),
-    ).toEqual([]);
+    expect(ORG_REFUSAL_TESTS.filter(({ example }) => isValidOrgName(example, 1))).toEqual([]);
   });
 });
 

@@ -239,7 +239,7 @@ function bracketPositions(text: string, bracket: string) {
   };
 }
 
-/** `orgPropagationContextPasses` for many spans of one text. */
+/** Whether an organisation at a place is meant itself, not quoted in a title, a form or its instructions. */
 export function orgPropagationContext(text: string): (start: number, end: number) => boolean {
   const opening = bracketPositions(text, '《');
   const closing = bracketPositions(text, '》');
@@ -253,9 +253,4 @@ export function orgPropagationContext(text: string): (start: number, end: number
     }
     return !QUOTING_CONTEXT.test(text.slice(Math.max(0, start - CONTEXT_REACH), end + CONTEXT_REACH));
   };
-}
-
-/** Whether an organisation at this place is meant itself, not quoted in a title, a form or its instructions. */
-export function orgPropagationContextPasses(text: string, start: number, end: number): boolean {
-  return orgPropagationContext(text)(start, end);
 }

@@ -3,7 +3,6 @@ import { buildReviewedOperations } from './review/reviewed-operations.ts';
 import {
   collapsedCharIndex,
   compactCharIndex,
-  findIndexedOccurrences,
   markdownCompactCharIndex,
   markdownCompactText,
   normalizeAnchoredSensitiveText,
@@ -22,15 +21,6 @@ test('texts are equal whatever their width, dashes, blanks and escapes', () => {
   expect([text, [...ends]]).toEqual(['(株)(株)(株)(株)', [1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 4, 4]]);
   const row = markdownCompactCharIndex('| 甲乙 | 丙丁 |', { isEscaped: true, skipsTableBars: true });
   expect([row.text, [...row.starts]]).toEqual(['甲乙丙丁', [2, 3, 7, 8]]);
-});
-
-test('a place leads back to the characters of the input', () => {
-  expect(findIndexedOccurrences(compactCharIndex('张 三、张\n三'), '张三')).toEqual([
-    { start: 0, end: 3 },
-    { start: 4, end: 7 },
-  ]);
-  expect(findIndexedOccurrences(compactCharIndex('哈哈哈哈'), '哈哈')).toHaveLength(2);
-  expect(findIndexedOccurrences(compactCharIndex('哈'), '')).toEqual([]);
 });
 
 const TEXT = '甲方：北京远航科技有限公司，乙方：张三。';

@@ -175,14 +175,3 @@ export const inputSpanOf = ({ starts, ends }: CharIndex, { start, end }: TextSpa
   start: starts[start],
   end: ends[end - 1],
 });
-
-/** The places of a folded text, as stretches of the input; none overlaps the next. */
-export function findIndexedOccurrences(index: CharIndex, needle: string): TextSpan[] {
-  const places: TextSpan[] = [];
-  if (!needle) return places;
-  const { text } = index;
-  for (let start = text.indexOf(needle); start >= 0; start = text.indexOf(needle, start + needle.length)) {
-    places.push(inputSpanOf(index, { start, end: start + needle.length }));
-  }
-  return places;
-}

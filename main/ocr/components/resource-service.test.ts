@@ -80,7 +80,6 @@ test('a package moves only along its state machine', async () => {
 
   service.recordInstalledComponent(id, { version: '1.3.0', sha256: 'ab', installedAt: 'now' });
   service.reconcileUninstalledExtensionPackage(id);
-  expect(service.getInstalledComponents()).toEqual({});
   expect(service.getStatus()).toMatchObject({ setting: 'high', params: { highAccuracyModel: false } });
 });
 

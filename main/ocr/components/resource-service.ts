@@ -134,10 +134,6 @@ export class OcrResourceService {
     return this.#read().mineruExePath;
   }
 
-  persistMineruExePathSetting(path?: string | null): void {
-    this.#store({ mineruExePath: trimmedTextOf(path) || undefined });
-  }
-
   extensionPackageViews(document: OcrMachineSettings): OcrPackageView[] {
     return OCR_COMPONENT_CATALOG.filter(({ kind }) => kind === 'extension').map((entry) => ({
       ...entry,
@@ -180,10 +176,6 @@ export class OcrResourceService {
       installed: { ...installed, [id]: undefined },
     });
     return { ok: true, id, ...record };
-  }
-
-  getInstalledComponents(): OcrSettings['installed'] {
-    return this.#read().installed;
   }
 
   recordInstalledComponent(id: string, record: OcrInstalledComponent): void {

@@ -21,9 +21,6 @@ test('refuses what a bare machine cannot run, and stores a default only where it
   });
   expect(await service.setEngineOverride('mineru')).toMatchObject({ errorCode: 'MINERU_NOT_INSTALLED' });
   expect(service.getEngineOverrideSettingValue()).toBe('auto');
-  expect(await service.setMineruExePath('mineru.exe')).toMatchObject({
-    errorCode: 'OCR_MINERU_EXE_PATH_INVALID',
-  });
 
   settings.persistEngineSetting('mineru');
   expect(service.resolveQualityTierSetting()).toMatchObject({ tier: 'high', basis: 'migrated-from-engine' });

@@ -21,7 +21,6 @@ import {
   resolveOcrEngine,
 } from '#shared/ocr/engine-choice.ts';
 import type {
-  MineruCapability,
   OcrEngineCapabilities,
   OcrEngineId,
   OcrEngineOverride,
@@ -39,7 +38,6 @@ import { pageHasInk, readImagePixelSize } from './image-facts.ts';
 import { MineruChannel } from './mineru/channel.ts';
 import { MINERU_COMMAND } from './mineru/discovery.ts';
 import { DefaultMineruParseServerManager, type MineruParseServerManager } from './mineru/parse-server.ts';
-import { isAbsoluteSettingPath } from './resource-tiers.ts';
 import { runGlmOcrChannel, runRapidOcrChannel } from './torch/channel.ts';
 
 const OCR_ENGINE_DETECT_TTL_MS = 60_000;
@@ -191,21 +189,6 @@ export class OcrEngineService {
     if (!verdict.selectable) return failure(verdict.reasonCode, verdict.message);
     this.#settings.persistEngineOverrideSetting(value);
     return { ok: true };
-  }
-
-  getMineruExePathSettingValue(): string | undefined {
-    return this.#settings.getMineruExePathSetting();
-  }
-
-  async setMineruExePath(path: unknown): Promise<OcrAnswer<{ exePath?: string; mineru: MineruCapability }>> {
-    const exePath = trimmedTextOf(path);
-    if (typeof (path ?? '') !== 'string' || (exePath && !isAbsoluteSettingPath(exePath))) {
-      const message = `MinerU 可执行文件必须是绝对路径（请通过「选择 mineru.exe」选取），收到：${JSON.stringify(path)}`;
-      return failure('OCR_MINERU_EXE_PATH_INVALID', message);
-    }
-    this.#settings.persistMineruExePathSetting(exePath);
-    const { mineru } = await this.detect(true);
-    return { ok: true, ...(exePath && { exePath }), mineru };
   }
 
   async resolveDispatchEngine(): Promise<OcrEngineResolution> {

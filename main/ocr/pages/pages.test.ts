@@ -1,16 +1,13 @@
-import { spawnSync } from 'node:child_process';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { lastMatch, pageContext, plainLine, speltLine } from '#tests/helpers/ocr-lines.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
 import { failedOcrResult } from '../ocr-result.ts';
-import { CharLevelOcrProcessor } from './char-level-ocr.ts';
 import { ocrLinesToLayoutTokens } from './layout-tokens.ts';
 import { checkAddressBoxCapacity, mapScannedPositionMatch, matchesToMaskRegions } from './match-location.ts';
 import { OcrDataCache } from './ocr-data-cache.ts';
-import { mergeAdjacentOrgFragments } from './org-fragments.ts';
 import { isBlankPage, prepareOcrInputImage, recognizePdfRegionForTools } from './page-recognition.ts';
 import { buildOcrCachePage, transformOcrCachePageFromRotatedToOriginal } from './page-records.ts';
 import { buildScannedPdfOcrPageText } from './page-text.ts';
@@ -37,15 +34,6 @@ it.each([
   const { text, ranges } = buildScannedPdfOcrPageText(items);
   expect(text).toBe(expected);
   for (const { itemIndex, start, end } of ranges) expect(text.slice(start, end)).toBe(items[itemIndex].text);
-});
-
-it('joins pieces of an organisation unless another finding stands between them or one has no box', () => {
-  const text = '上海星河口贸易有限公司';
-  const pieces = ['上海星河', '贸易有限公司'].map((piece) => lastMatch(text, piece, 'org_name'));
-  expect(mergeAdjacentOrgFragments(pieces, text)).toMatchObject([{ original: text }]);
-  expect(mergeAdjacentOrgFragments([...pieces, lastMatch(text, '口')], text)).toHaveLength(3);
-  const halfPlaced = [{ ...pieces[0], bbox: { x: 0, y: 0, width: 80, height: 20 } }, pieces[1]];
-  expect(mergeAdjacentOrgFragments(halfPlaced, text)).toEqual(halfPlaced);
 });
 
 it('cuts a line into tokens at a wide gap', () => {
@@ -134,33 +122,3 @@ describe('pictures', () => {
     ]);
   });
 });
-
-it.each([
-  ['三四五', 40],
-  ['一二三四万', 0],
-  ['三四口六七', 40],
-  ['甲乙丙', undefined],
-])('finds %s among single characters', (text, left) => {
-  const { charBoxes } = speltLine('一二三四五六七八', 0, 0);
-  expect(new CharLevelOcrProcessor().matchEntityBBox(text, charBoxes!)?.[0][0]).toBe(left);
-});
-
-it.skipIf(spawnSync('python3', ['--version']).status !== 0)(
-  'gives the characters of a region in pixels of the whole picture',
-  async () => {
-    const folder = await temporaryFolder();
-    const standIns = {
-      numpy: 'uint8 = None\ndef fromfile(path, dtype): return path',
-      cv2: 'IMREAD_COLOR = 1\nclass Image:\n  def __getitem__(self, at): return self\ndef imdecode(path, mode): return Image() if path == "a.png" else None',
-      paddleocr:
-        'class PaddleOCR:\n  def __init__(self, **options): print("loading")\n  def predict(self, image): return [{"rec_texts": ["张三"], "rec_scores": [0.9], "rec_polys": [[[0, 0], [40, 0], [40, 20], [0, 20]]]}]',
-    };
-    for (const [name, code] of Object.entries(standIns)) await writeFile(join(folder, `${name}.py`), code);
-    vi.stubEnv('PYTHONPATH', folder);
-    onTestFinished(() => void vi.unstubAllEnvs());
-    const processor = new CharLevelOcrProcessor('python3');
-    const { chars } = await processor.recognizeRegion('a.png', plainLine('张三', 100.7, 50).bbox);
-    expect(chars).toMatchObject(speltLine('张三', 100, 50).charBoxes!);
-    await expect(processor.recognizeRegion('b.png')).rejects.toThrow('Cannot read image: b.png');
-  },
-);

@@ -3,9 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { setUserDataPath } from '#main/base/paths.ts';
-import { runOcrBatchParallel } from './batch-run.ts';
 import { OcrRunner } from './ocr-runner.ts';
-import { mainProgram, type OcrSetup, resolveOcrSetup } from './runner-setup.ts';
+import { type OcrSetup, resolveOcrSetup } from './runner-setup.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -31,7 +30,7 @@ if (role.endsWith('daemon')) {
   });
 } else {
   console.error('__MORVEK_OCR_PROGRESS__{"percent":50,"stage":7}');
-  print(process.argv[2] === '--images' ? JSON.parse(process.argv[3]).map(read) : read(process.argv[2]));
+  print(read(process.argv[2]));
 }`;
 
 const folder = mkdtempSync(join(tmpdir(), 'ocr-runner-'));
@@ -42,7 +41,6 @@ const REAL = resolveOcrSetup(true, {});
 const INSTALLED = { ...REAL, scriptPath: join(folder, 'ocr_onnx.js') };
 const DEVELOPMENT = {
   ...INSTALLED,
-  cpuFallbackClosed: false,
   cpuFallbackPythonPath: process.execPath,
   cpuFallbackScriptPath: join(folder, 'fallback.js'),
 };
@@ -107,22 +105,12 @@ test('progress arrives with its well-typed fields only', async () => {
   expect(onProgress.mock.calls).toEqual([[{ percent: 50 }]]);
 });
 
-test('a group that dies costs its own images only, and the order stays', async () => {
-  const images = ['a', 'b', 'c', 'die', 'e', 'f', 'g', 'h'];
-  const results = await runOcrBatchParallel(mainProgram(INSTALLED), images, {}, 3);
-  expect(results.map(({ image_path }) => image_path)).toEqual(images);
-  expect(results.map(({ success }) => success)).toEqual(images.map((_, index) => index % 2 === 0));
-});
-
-test('a poor page goes to the fallback, and without one it is a failure', async () => {
+test('a page that is read badly, or not at all, goes to the fallback', async () => {
   use(DEVELOPMENT);
-  const results = await runner.recognizeImagesBatch(['a', 'poor']);
-  expect(results.map(({ texts }) => texts[0].text.split(' ')[0])).toEqual(['ocr_onnx', 'fallback']);
-  expect((await readerOf('die'))[0]).toBe('fallback');
-  use(INSTALLED);
-  expect(await runner.recognizeImagesBatch(['a', 'poor'])).toMatchObject([
-    { success: true },
-    { success: false, error_type: 'OCR_FALLBACK_UNAVAILABLE' },
+  expect([(await readerOf('a'))[0], (await readerOf('poor'))[0], (await readerOf('die'))[0]]).toEqual([
+    'ocr_onnx',
+    'fallback',
+    'fallback',
   ]);
 });
 

@@ -1,12 +1,7 @@
 import { basename } from 'node:path';
 import type { OcrAvailability, OcrDaemonStatus, OcrDiagnostic } from '#bridge/contract/ocr.ts';
-import {
-  collectOcrResourceFacts,
-  evaluateOcrResourceGate,
-  getOcrPerfSetup,
-} from '../engines/resource-tiers.ts';
+import { collectOcrResourceFacts, evaluateOcrResourceGate } from '../engines/resource-tiers.ts';
 import { failedOcrResult, type OcrImageResult, type OcrRecognizeOptions } from '../ocr-result.ts';
-import { completeWithFallback, type PrimaryOutcome, runOcrBatchParallel } from './batch-run.ts';
 import { OcrDaemonClient } from './daemon-client.ts';
 import { canLoadAnyEngine, collectDiagnosticInfo } from './diagnostics.ts';
 import { rethrowCancellation, throwIfOcrAborted } from './ocr-abort.ts';
@@ -21,8 +16,6 @@ import {
 import { runOcrOnce, wantsCharBoxes } from './script-run.ts';
 
 const DAEMON_SINGLE_MS = 60_000;
-const DAEMON_MS_PER_IMAGE = 180_000;
-const DAEMON_MAX_MS = 1_200_000;
 const UNAVAILABLE_CODE = 'OCR_RUNTIME_UNAVAILABLE';
 
 /** Chooses the engine for a list of images; `recognizeWithCpu` is the built-in one. */
@@ -55,12 +48,6 @@ export class OcrRunner {
     if (!this.#dispatch) return this.recognizeImageCpu(imagePath, options);
     const withCpu = async () => [await this.recognizeImageCpu(imagePath, options)];
     return (await this.#dispatch([imagePath], options, withCpu))[0];
-  }
-
-  /** With the engine that the user chose. */
-  recognizeImagesBatch(imagePaths: string[], options: OcrRecognizeOptions = {}): Promise<OcrImageResult[]> {
-    const withCpu = () => this.recognizeImagesBatchCpu(imagePaths, options);
-    return this.#dispatch ? this.#dispatch(imagePaths, options, withCpu) : withCpu();
   }
 
   /** Always with the built-in engine. */
@@ -107,32 +94,6 @@ export class OcrRunner {
     throw failure;
   }
 
-  async recognizeImagesBatchCpu(
-    imagePaths: readonly string[],
-    options: OcrRecognizeOptions = {},
-  ): Promise<OcrImageResult[]> {
-    throwIfOcrAborted(options.cancelSignal);
-    if (imagePaths.length === 0) return [];
-    const refused = this.#refuse(imagePaths);
-    if (refused) return refused;
-    const daemonMs = Math.min(DAEMON_MAX_MS, DAEMON_MS_PER_IMAGE * imagePaths.length);
-    const primary: PrimaryOutcome = { results: await this.#tryDaemon(imagePaths, options, daemonMs) };
-    try {
-      const { batchConcurrency } = getOcrPerfSetup().params;
-      primary.results ??= await runOcrBatchParallel(
-        mainProgram(this.#setup),
-        imagePaths,
-        options,
-        batchConcurrency,
-      );
-    } catch (error) {
-      rethrowCancellation(error, options.cancelSignal);
-      primary.error = error;
-    }
-    throwIfOcrAborted(options.cancelSignal);
-    return completeWithFallback(this.#setup, imagePaths, primary, options);
-  }
-
   startDaemon(): Promise<void> {
     return this.#setup.packagedOcrUnavailable ? Promise.resolve() : this.#daemon.start();
   }
@@ -152,10 +113,6 @@ export class OcrRunner {
   getRuntimeInfo(): OcrRuntimeInfo {
     const { pythonPath, scriptPath, modelDir, cpuFallbackPythonPath } = this.#setup;
     return { pythonPath, scriptPath, modelDir, cpuFallbackPythonPath };
-  }
-
-  getPythonPath(): string {
-    return this.#setup.pythonPath;
   }
 
   getCacheVersionId(): string {

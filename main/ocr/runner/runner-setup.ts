@@ -15,7 +15,6 @@ export interface OcrSetup {
   onnxModelDir: string | null;
   cpuFallbackPythonPath: string | null;
   cpuFallbackScriptPath: string | null;
-  cpuFallbackClosed: boolean;
   /** Why an installed build can't read images, for the user. */
   packagedOcrUnavailable: string | null;
 }
@@ -99,7 +98,6 @@ function installedSetup(env: Environment): OcrSetup {
     onnxModelDir: null,
     cpuFallbackPythonPath: null,
     cpuFallbackScriptPath: null,
-    cpuFallbackClosed: true,
     packagedOcrUnavailable: null,
   };
 }
@@ -125,7 +123,6 @@ function developmentSetup(env: Environment): OcrSetup {
     onnxModelDir: null,
     cpuFallbackPythonPath: env.MORVEK_OCR_CPU_PYTHON || interpreterIn('.venv_ocr_cpu') || null,
     cpuFallbackScriptPath: scriptPath,
-    cpuFallbackClosed: false,
     packagedOcrUnavailable: null,
   };
 }

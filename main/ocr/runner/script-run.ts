@@ -1,4 +1,4 @@
-// One process for one image or one list of images.
+// One process for one image.
 import { constants } from 'node:os';
 import { basename, dirname } from 'node:path';
 import { runProcess } from '#main/base/child-process.ts';
@@ -9,7 +9,7 @@ import type { OcrImageResult, OcrRecognizeOptions } from '../ocr-result.ts';
 import { buildOcrChildEnv } from './child-env.ts';
 import { decodeOcrOutput } from './garbled-text.ts';
 import { throwIfOcrAborted } from './ocr-abort.ts';
-import { readOcrResult, validateBatchResults } from './result-checks.ts';
+import { readOcrResult } from './result-checks.ts';
 import { isOnnxScript, type OcrProgram } from './runner-setup.ts';
 import { parseJsonRecord, parseProgressLine } from './script-protocol.ts';
 
@@ -44,7 +44,7 @@ export async function runOcrOnce(
   onLoadFailure: LoadFailureListener,
 ): Promise<OcrImageResult> {
   const timeoutMs = options.timeoutMs ?? MS_PER_IMAGE;
-  const output = await runScript(program, [imagePath], { ...options, timeoutMs }, 'OCR SUBPROCESS ERROR');
+  const output = await runScript(program, imagePath, { ...options, timeoutMs });
   if (output.timedOut) {
     throw codedError(
       'OCR_TIMEOUT',
@@ -62,38 +62,13 @@ export async function runOcrOnce(
   return readOcrResult(answer, imagePath);
 }
 
-export async function runOcrBatch(
-  program: OcrProgram,
-  imagePaths: readonly string[],
-  options: OcrRecognizeOptions,
-): Promise<OcrImageResult[]> {
-  throwIfOcrAborted(options.cancelSignal);
-  if (imagePaths.length === 0) return [];
-  const timeoutMs = options.timeoutMs ?? MS_PER_IMAGE * imagePaths.length;
-  const { timedOut, code, stdout, stderr } = await runScript(
-    program,
-    ['--images', JSON.stringify(imagePaths)],
-    { ...options, timeoutMs, onProgress: undefined },
-    'OCR BATCH ERROR',
-  );
-  if (timedOut)
-    throw codedError('OCR_TIMEOUT', `批量OCR超时（${timeoutMs / 1000}秒，共 ${imagePaths.length} 张图片）`);
-  if (code !== 0) throw new Error(`批量OCR进程退出码: ${code}\n${stderr.slice(0, 400)}`);
-  try {
-    return validateBatchResults(JSON.parse(stdout), imagePaths);
-  } catch (cause) {
-    throw new Error('批量OCR结果解析失败：组件未返回完整的逐页结果', { cause });
-  }
-}
-
 async function runScript(
   { interpreter, script, modelDir }: OcrProgram,
-  images: string[],
+  imagePath: string,
   options: OcrRecognizeOptions,
-  logLabel: string,
 ): Promise<ScriptOutput> {
   const { lang, cancelSignal, onProgress } = options;
-  const args = [script, ...images];
+  const args = [script, imagePath];
   if (modelDir) args.push('--model-dir', modelDir);
   if (lang) args.push('--lang', lang);
   if (wantsCharBoxes(script, options)) args.push('--char-boxes');
@@ -112,7 +87,7 @@ async function runScript(
   });
   throwIfOcrAborted(cancelSignal);
   if (startError) {
-    appendCrashLog(`${logLabel}: ${crashLogCode(startError)}`);
+    appendCrashLog(`OCR SUBPROCESS ERROR: ${crashLogCode(startError)}`);
     throw codedError('OCR_RUNTIME_UNAVAILABLE', startError.message, { cause: startError });
   }
   return {

@@ -1,6 +1,6 @@
 import { CodedError } from '#shared/errors.ts';
 import type { OfficeEngine } from './bridge-run.ts';
-import { formatNameOf, type LegacyExtension } from './legacy-extension.ts';
+import { formatNameOf, type LegacyOfficeExtension } from './legacy-extension.ts';
 
 export interface EngineFailure {
   engine: OfficeEngine;
@@ -21,7 +21,7 @@ export class LegacyOfficeError extends CodedError<`LEGACY_OFFICE_${string}`> {
 /** What the user is told when no word processor has converted the file. */
 export function noEngineSucceeded(
   mode: 'import' | 'export',
-  extension: LegacyExtension,
+  extension: LegacyOfficeExtension,
   failures: readonly EngineFailure[],
 ): LegacyOfficeError {
   const format = formatNameOf(extension);
@@ -39,7 +39,7 @@ export function noEngineSucceeded(
   return new LegacyOfficeError('LEGACY_OFFICE_CONVERSION_FAILED', message, failures);
 }
 
-function suiteName(extension: LegacyExtension, failures: readonly EngineFailure[]): string {
+function suiteName(extension: LegacyOfficeExtension, failures: readonly EngineFailure[]): string {
   if (failures.some(({ engine }) => engine === 'libreoffice')) return 'LibreOffice Writer';
   return extension === '.wps' ? 'WPS Office' : 'Microsoft Word 或 WPS Office';
 }

@@ -12,7 +12,7 @@ import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { field, makeDocx, paragraph } from '#tests/helpers/docx-fixtures.ts';
 import { COMPOUND_FILE_SIGNATURE } from '../reading/compound-file.ts';
-import type { LegacyExtension } from './legacy-extension.ts';
+import type { LegacyOfficeExtension } from './legacy-extension.ts';
 import { LegacyOfficeService, type LegacyOfficeSettings } from './legacy-office-service.ts';
 
 const DOCX = makeDocx({ body: ['合同'], headers: { default: ['页眉'] } });
@@ -67,7 +67,7 @@ test('a file comes in with its pages, and goes out and is read back by the engin
   expect(calls()).toEqual(['import word', 'import wps', 'export wps', 'import wps']);
 });
 
-test.each<[LegacyExtension, object, string, string, string[]]>([
+test.each<[LegacyOfficeExtension, object, string, string, string[]]>([
   [
     '.wps',
     { 'import wps': MISSING },

@@ -15,7 +15,7 @@ import {
   processStatePath,
 } from './bridge-run.ts';
 import { isDocxPackage } from './docx-parts.ts';
-import { formatNameOf, type LegacyExtension } from './legacy-extension.ts';
+import { formatNameOf, type LegacyOfficeExtension } from './legacy-extension.ts';
 import { type EngineFailure, LegacyOfficeError, noEngineSucceeded } from './legacy-office-error.ts';
 import { endAbandonedLibreOffice, findLibreOffice, runLibreOffice } from './libreoffice-bridge.ts';
 import { libreOfficeSnapshot, withFixedFields } from './libreoffice-forms.ts';
@@ -53,12 +53,12 @@ interface Conversion {
   durationMs: number;
 }
 
-export interface LegacyImport extends Conversion {
+export interface LegacyOfficeImport extends Conversion {
   buffer: Uint8Array;
   sourcePages?: OfficeSourcePage[];
 }
 
-export interface LegacyExport extends Conversion {
+export interface LegacyOfficeExport extends Conversion {
   buffer: Uint8Array;
   verificationDurationMs: number;
 }
@@ -88,9 +88,9 @@ export class LegacyOfficeService {
   async importLegacyToDocx(
     bytes: Uint8Array,
     fileName: string,
-    extension: LegacyExtension,
+    extension: LegacyOfficeExtension,
     options: ConversionOptions = {},
-  ): Promise<LegacyImport> {
+  ): Promise<LegacyOfficeImport> {
     if (!isCompoundFile(bytes)) {
       const message = `${fileName} 不是有效的 ${formatNameOf(extension)} 文档，或文件已经损坏`;
       throw new LegacyOfficeError('LEGACY_OFFICE_INPUT_INVALID', message);
@@ -116,9 +116,9 @@ export class LegacyOfficeService {
   async exportDocxToLegacy(
     docx: Uint8Array,
     fileName: string,
-    extension: LegacyExtension,
+    extension: LegacyOfficeExtension,
     options: ConversionOptions = {},
-  ): Promise<LegacyExport> {
+  ): Promise<LegacyOfficeExport> {
     if (!isDocxPackage(docx)) {
       throw new LegacyOfficeError(
         'LEGACY_OFFICE_DOCX_INVALID',
@@ -219,7 +219,7 @@ export class LegacyOfficeService {
     return existsSync(this.#settings.powershellPath);
   }
 
-  #candidates(extension: LegacyExtension, preferredEngine?: string): readonly OfficeEngine[] {
+  #candidates(extension: LegacyOfficeExtension, preferredEngine?: string): readonly OfficeEngine[] {
     if (!this.#hasPowerShell()) return ['libreoffice'];
     if (extension === '.wps') return ['wps'];
     return preferredEngine === 'wps' ? ['wps', 'word'] : WINDOWS_ENGINES;
@@ -227,7 +227,7 @@ export class LegacyOfficeService {
 
   async #convertWithCandidates(
     mode: 'import' | 'export',
-    extension: LegacyExtension,
+    extension: LegacyOfficeExtension,
     run: Omit<BridgeRun, 'mode' | 'engine'>,
     preferredEngine?: string,
   ): Promise<Conversion> {

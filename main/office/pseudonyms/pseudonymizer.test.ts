@@ -1,6 +1,5 @@
 import { describe, expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { PseudonymMappingRegistry } from './pseudonym-registry.ts';
 import { Pseudonymizer } from './pseudonymizer.ts';
 
 function match(type: string, original: string, more: Partial<PIIMatch> = {}): PIIMatch {
@@ -86,32 +85,4 @@ test('tells where a token comes from and what it stands for', () => {
     region: 'table',
   });
   expect(review).toMatchObject({ masked: '【姓名009】', meta: { pseudonymSource: 'frontend' } });
-});
-
-test('writes a mapping file that it reads back', () => {
-  const pseudonymizer = new Pseudonymizer();
-  pseudonymizer.apply([
-    match('name_cn', '张三', { position: { start: 3, end: 5 }, pageNumber: 2 }),
-    chosen('org_name', '甲公司', '【机构001】'),
-    chosen('org_name', '甲乙丙公司', '【机构001】'),
-  ]);
-  const text = pseudonymizer.exportMapping('合同.docx');
-  expect(JSON.parse(text)).toMatchObject({
-    _meta: { version: '0.5', sourceFile: '合同.docx', totalMappings: 3, byType: { name_cn: 1, org_name: 2 } },
-    mappings: {
-      '【姓名001】': '张三',
-      '【机构001】': '甲乙丙公司',
-      '【姓名001】::occurrences': { occurrences: 1, positions: [{ start: 3, end: 5, pageNumber: 2 }] },
-    },
-  });
-
-  const read = new PseudonymMappingRegistry();
-  read.importFromJSON(text);
-  expect(read.get('name_cn', '张三')).toBe('【姓名001】');
-  read.importFromJSON(JSON.stringify(read.getAll().slice(0, 1)));
-  expect(read.getStats().totalMappings).toBe(1);
-  expect(() => read.importFromJSON('{"a":1}')).toThrow(
-    'Failed to import mappings: Unrecognized mapping format',
-  );
-  expect(() => read.importFromJSON('{')).toThrow(/^Failed to import mappings: /);
 });

@@ -90,7 +90,6 @@ it('takes no text, metadata, attachment, note or deleted page along', async () =
   const pages: unknown[] = [];
   const output = await renderSecure(await makePdf(write, write, write), [], {
     deletedPageNumbers: [2, 2, 9, 0],
-    addWatermark: true,
     onProgress: ({ currentPage, totalPages }) => {
       pages.push(`${currentPage}/${totalPages}`);
       throw new Error('The watcher has gone.');

@@ -3,9 +3,7 @@ import { groupPdfTextRows } from '#main/canonical/pdf/text-rows.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
-import { findBboxForMatch } from './find-bbox-for-match.ts';
 import { findBboxForMatchInPage } from './find-bbox-in-page.ts';
-import { dropDuplicatesOfOcrMatches } from './ocr-duplicates.ts';
 import { APPROXIMATE_BOX_NOTES, reanchorApproximateBoxes } from './reanchor-approximate-boxes.ts';
 import { mergeAdjacentSubBoxes } from './sub-boxes.ts';
 
@@ -60,7 +58,6 @@ test.each<[string, PdfTextBlock[], string, number, Rect[]]>([
   const anchored = reanchor(found, blocks);
   const answers = [
     findBboxForMatchInPage(start, start + text.length, text, blocks, pageText, 'name'),
-    findBboxForMatch(found, blocks, pageText),
     anchored.bboxes ?? [anchored.bbox!],
   ];
   expect(answers.map(rounded)).toEqual(answers.map(() => rounded(expected)));
@@ -106,11 +103,4 @@ describe('re-anchoring', () => {
     const sure = match('张', 0, { meta: { anchorStatus: 'ok' } });
     expect(reanchor(sure, [block('张', 0, 0)])).toBe(sure);
   });
-});
-
-test('a match is dropped only where recognition found the same in the same place', () => {
-  const at = (pageNumber: number, x: number, text = '张三') =>
-    match(text, 0, { pageNumber, bbox: box(x, 0, 100) });
-  const kept = [at(2, 85), at(3, 0), at(2, 0, '李四')];
-  expect(dropDuplicatesOfOcrMatches([at(2, 80), ...kept], [at(2, 0, '张 三')])).toEqual(kept);
 });

@@ -8,6 +8,8 @@ import { chooseTargetPages } from '../library/pdf-document.ts';
 import { createPdfRenderClient, type PdfRenderer } from './pdf-render-client.ts';
 import type { PdfPageImage } from './render-protocol.ts';
 
+const POINTS_PER_INCH = 72;
+
 export interface PageImageRequest {
   /** All pages when none is named. */
   pageNumbers?: readonly number[] | null;
@@ -43,6 +45,28 @@ export async function* renderPageImages(
   } finally {
     client.dispose();
   }
+}
+
+/** The next page is drawn while this one is read. */
+export async function* oneAhead<Page>(pages: AsyncIterable<Page>): AsyncGenerator<Page, void, undefined> {
+  const source = pages[Symbol.asyncIterator]();
+  try {
+    let next = await source.next();
+    while (!next.done) {
+      const coming = source.next();
+      // Its failure counts when its turn comes, and not at all when the reader ends before.
+      coming.catch(() => undefined);
+      yield next.value;
+      next = await coming;
+    }
+  } finally {
+    await source.return?.().catch(() => undefined);
+  }
+}
+
+/** Measured, since a very large page is drawn smaller than was asked. */
+export function dpiOf({ width, height, cropBoxWidthPts, cropBoxHeightPts }: PdfPageImage): number {
+  return POINTS_PER_INCH * Math.sqrt((width * height) / (cropBoxWidthPts * cropBoxHeightPts));
 }
 
 export function findRepeatedWatermarks(client: PdfRenderer, pageCount: number): Promise<string[]> {

@@ -85,7 +85,7 @@ export class AuthService {
           await readLegacyPassword(this.#legacyPasswordPath, this.#secrets),
         );
       } else if (legacyPasswordPresent) {
-        await this.#removeLegacyFile();
+        await this.#removeLegacyPassword();
       }
       return needsLegacyMigration;
     });
@@ -95,10 +95,10 @@ export class AuthService {
   async #migrateLegacyPasswordFile(password: string): Promise<void> {
     await this.#hierarchy.setup(password);
     // The password is set, and the next start tries again to remove the file.
-    await this.#removeLegacyFile().catch(() => undefined);
+    await this.#removeLegacyPassword().catch(() => undefined);
   }
 
-  #removeLegacyFile(): Promise<void> {
+  #removeLegacyPassword(): Promise<void> {
     return rm(this.#legacyPasswordPath, { force: true });
   }
 

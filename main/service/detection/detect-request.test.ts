@@ -7,10 +7,9 @@ import type { DetectOnlyRequest, DetectOnlyResult } from '#bridge/contract/detec
 import { setUserDataPath } from '#main/base/paths.ts';
 import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
-import type { DocxOptions } from '#main/pipelines/document-options.ts';
+import type { DocxOptions, PdfTask } from '#main/pipelines/document-options.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import type { EngineServices } from '#main/pipelines/engine-services.ts';
-import type { PdfTask } from '#main/pipelines/pdf/pdf-entry.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
 import type { AppPage } from '#platform/types.ts';
 import { createAbortError } from '#shared/abort-error.ts';

@@ -13,9 +13,9 @@ import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
 import { checkMatchIntegrity } from '#main/entities/matches/match-integrity.ts';
 import { tryGetPdfPermissions } from '#main/pdf/library/pdf-document.ts';
 import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
+import type { PdfTask } from '#main/pipelines/document-options.ts';
 import type { DocumentResult, ImageResult, PdfResult } from '#main/pipelines/document-results.ts';
 import type { EngineFactory } from '#main/pipelines/engine-factory.ts';
-import type { PdfTask } from '#main/pipelines/pdf/pdf-entry.ts';
 import type { ImagePipeline } from '#main/pipelines/pictures/image-pipeline.ts';
 import { inKindOfName } from '#main/visual/masks/picture-file.ts';
 import { allWindows } from '#platform/windows.ts';
@@ -119,13 +119,12 @@ export async function processPdfFile(
   { bytes, request }: OneShotTask,
   pdf: OneShotPdfRoad,
 ): Promise<FileResult> {
-  const { filePath, enableOCR = true } = request;
+  const { filePath } = request;
   const reason = await findRestriction(bytes);
   // These callers know no request ids; they listen to whatever the first window gets.
   const page = allWindows()[0]?.page;
   const found = await pdf.processPdf({
     bytes,
-    useOcr: enableOCR,
     fileName: filePath,
     onProgress: (progress) => page && sendToPage(page, 'desensitization:progress', progress),
     options: {

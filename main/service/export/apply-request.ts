@@ -32,7 +32,7 @@ import { logChannelFailure } from '../detection/detect-request.ts';
 import { failureText } from '../failures/failure-answer.ts';
 import { inTargetFolder } from '../failures/file-failure.ts';
 import { addCleanupPath, resolveRequestId, type ServiceState } from '../service-state.ts';
-import { type LegacySource, readSourceForTask } from '../sources/source-channels.ts';
+import { type LegacyOfficeSource, readSourceForTask } from '../sources/source-channels.ts';
 import { ocrPagesKey } from '../sources/source-ocr-pages.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
 import { isCancellationError } from '../tasks/task-cancellation.ts';
@@ -386,10 +386,10 @@ function exportKindOf(kind: ApplyKind, { request, legacyOffice }: ApplyTask): Ex
   if (kind === 'markdown') return kind;
   if (request._exportAsMarkdown === true) return `${kind}-as-markdown`;
   if (kind === 'pdf' && request._exportAsDocx === true) return 'pdf-as-docx';
-  return kind === 'docx' && legacyOffice && !request._exportAsDocx ? 'legacy-word' : kind;
+  return kind === 'docx' && legacyOffice && !request._exportAsDocx ? 'legacy-office' : kind;
 }
 
-function legacyOfficeOf(fileName: string): LegacySource | undefined {
+function legacyOfficeOf(fileName: string): LegacyOfficeSource | undefined {
   const extension = resolveLegacyOfficeExtension(fileName);
   return extension && { extension, normalizationVersion: 3 };
 }

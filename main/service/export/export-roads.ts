@@ -1,7 +1,7 @@
 // Which exports there are, and who writes each.
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import type { ServiceParts } from '../service-state.ts';
-import { prepareDocx, prepareDocxAsMarkdown, prepareLegacyWord } from './writers/docx.ts';
+import { prepareDocx, prepareDocxAsMarkdown, prepareLegacyOffice } from './writers/docx.ts';
 import { prepareImage, prepareImageAsMarkdown } from './writers/image.ts';
 import { markdownCopyWriter } from './writers/markdown-export.ts';
 import { prepareMarkdownSource } from './writers/markdown-source.ts';
@@ -13,7 +13,7 @@ export type ExportKind =
   | 'markdown'
   | 'pdf'
   | 'image'
-  | 'legacy-word'
+  | 'legacy-office'
   | 'pdf-as-docx'
   | 'docx-as-markdown'
   | 'pdf-as-markdown'
@@ -30,12 +30,12 @@ export function exportRoads(
 ): ExportRoads {
   const readText: ReadPdfText = async (bytes, fileName, { onProgress, ...options }) => {
     const engine = await engines.forTask();
-    return engine.processPdf({ bytes, fileName, useOcr: true, onProgress, options });
+    return engine.processPdf({ bytes, fileName, onProgress, options });
   };
   return {
     writers: {
       docx: { prepare: prepareDocx },
-      'legacy-word': { prepare: (task) => prepareLegacyWord(task, legacyOffice) },
+      'legacy-office': { prepare: (task) => prepareLegacyOffice(task, legacyOffice) },
       markdown: { prepare: prepareMarkdownSource },
       pdf: { prepare: preparePdf },
       image: { prepare: prepareImage },

@@ -135,7 +135,7 @@ async function read(kind: Kind) {
   const options = { mode: 'detect-only' };
   if (kind === 'png') return { bytes, ...(await engine.processImage(bytes, true, undefined, options)) };
   if (kind.endsWith('pdf')) {
-    const task = { bytes, fileName: undefined, useOcr: false, onProgress: undefined, options };
+    const task = { bytes, fileName: undefined, onProgress: undefined, options };
     return { bytes, ...(await engine.processPdf(task)) };
   }
   return { bytes, ...(await engine.processDocx(bytes, undefined, options)) };

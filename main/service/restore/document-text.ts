@@ -22,10 +22,10 @@ export async function readDocumentText(
 ): Promise<string | undefined> {
   const bytes = await readFile(path);
   if (bytes.length > MOST_BYTES) return undefined;
-  const legacy = resolveLegacyOfficeExtension(path);
-  if (legacy) {
+  const officeExtension = resolveLegacyOfficeExtension(path);
+  if (officeExtension) {
     if (!legacyOffice) return undefined;
-    return docxText((await legacyOffice.importLegacyToDocx(bytes, path, legacy)).buffer);
+    return docxText((await legacyOffice.importLegacyToDocx(bytes, path, officeExtension)).buffer);
   }
   if (extension === '.docx') return docxText(bytes);
   if (extension === '.xlsx') {

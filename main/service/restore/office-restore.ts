@@ -7,7 +7,7 @@ import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { inWorkFolder } from '#main/base/work-folders.ts';
 import {
   formatNameOf,
-  type LegacyExtension,
+  type LegacyOfficeExtension,
   resolveLegacyOfficeExtension,
 } from '#main/office/legacy/legacy-extension.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
@@ -60,7 +60,7 @@ export async function restoreLegacyOfficePseudonyms(request: OfficeRestoreReques
 async function restoreThroughDocx(
   { inputPath, outputPath, mappingData, preserver, legacyOfficeService, onProgress }: OfficeRestoreRequest,
   source: Buffer,
-  extension: LegacyExtension,
+  extension: LegacyOfficeExtension,
   folder: string,
 ): Promise<RestoreResult> {
   const format = formatNameOf(extension);

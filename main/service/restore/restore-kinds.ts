@@ -37,7 +37,7 @@ export interface RestoreKind {
 export const MARKDOWN_FILES: FileFilter = { name: 'Markdown 文档', extensions: ['md', 'markdown'] };
 
 const DOCX_FILES: FileFilter = { name: 'Word 文档（.docx）', extensions: ['docx'] };
-const LEGACY_FILES: Readonly<Record<string, FileFilter>> = {
+const LEGACY_OFFICE_FILES: Readonly<Record<string, FileFilter>> = {
   '.doc': { name: 'Word 97-2003 文档', extensions: ['doc'] },
   '.wps': { name: 'WPS 文档', extensions: ['wps'] },
 };
@@ -66,7 +66,7 @@ export function wordRestore(legacyOfficeService: OfficeRestoreRequest['legacyOff
 
   return {
     saveTitle: '保存假名回填后的文档',
-    saveFilter: (inputPath) => LEGACY_FILES[extname(inputPath).toLowerCase()] ?? DOCX_FILES,
+    saveFilter: (inputPath) => LEGACY_OFFICE_FILES[extname(inputPath).toLowerCase()] ?? DOCX_FILES,
     async obstacle() {
       const { available, kind } = await preserver.checkDependency();
       if (available) return undefined;

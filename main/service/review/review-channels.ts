@@ -24,7 +24,8 @@ export function registerReviewChannels(
     ocrLoads,
     async recognizePdf(bytes, pageNumbers, onPage) {
       const engine = await engines.forTask();
-      await engine.processPdfWithForcedOcr(bytes, undefined, onPage, pageNumbers);
+      // Where it fails, an earlier run may know the pages still.
+      await engine.processPdfWithForcedOcr(bytes, pageNumbers, onPage).catch(() => undefined);
       return engine.lookupOcrPagesForBuffer(bytes);
     },
   });

@@ -5,7 +5,7 @@ import { visualCheckId } from '#main/visual/checks/visual-check-matrix.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { holdsCentre } from '#shared/geometry/box-math.ts';
-import { toPageTopBox } from '#shared/geometry/pdf-mask-geometry.ts';
+import { convertedBox } from '#shared/geometry/pdf-mask-geometry.ts';
 import { drawSheet, portrait, qrCode, seal, signature } from '#tests/helpers/visual-marks.ts';
 import {
   cancelVisualTypes,
@@ -92,8 +92,8 @@ it('draws a page again and finds all four kinds on it', async () => {
     matrix: { types: { qr: { pages: { 1: { status: 'ok', hits: 1 } } } } },
   });
   // Where an export paints them, in points.
-  const [sealBox, , , codeBox] = (answer.success ? answer.mergedMatches : []).map(({ meta }) =>
-    toPageTopBox(meta.bbox!, meta, page.getSize()),
+  const [sealBox, , , codeBox] = (answer.success ? answer.mergedMatches : []).map(
+    ({ meta }) => convertedBox(meta.bbox!, meta, page.getSize())!,
   );
   expect(holdsCentre(sealBox, { x: 384, y: 624, width: 120, height: 120 })).toBe(true);
   expect(holdsCentre(codeBox, { x: 29, y: 48, width: 96, height: 96 })).toBe(true);

@@ -9,9 +9,8 @@ import type {
   VisualType,
 } from '#bridge/contract/visual-check.ts';
 import { handle } from '#main/base/channels.ts';
-import { renderPageImages } from '#main/pdf/render/page-images.ts';
+import { dpiOf, renderPageImages } from '#main/pdf/render/page-images.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
-import { dpiOf } from '#main/pipelines/pdf/scanned/page-marks.ts';
 import {
   detectSealMatchesViaModel,
   suppressSealMatchesInsideQrCodes,

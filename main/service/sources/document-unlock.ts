@@ -60,7 +60,7 @@ const XLSX: OfficeKind = {
 
 interface UnlockedDocument {
   bytes: Uint8Array;
-  legacy?: { origin: LegacyOfficeOrigin; sourcePages?: OfficeSourcePage[] };
+  converted?: { origin: LegacyOfficeOrigin; sourcePages?: OfficeSourcePage[] };
 }
 
 export interface OfficeUnlockCalls {
@@ -102,7 +102,7 @@ async function unlockOffice(locked: Buffer, password: string, kind: OfficeKind):
   return unlocked;
 }
 
-async function unlockLegacyWord(
+async function unlockLegacyOffice(
   locked: Buffer,
   password: string,
   fileName: string,
@@ -113,7 +113,7 @@ async function unlockLegacyWord(
   const converted = await legacyOffice.importLegacyToDocx(unlocked, fileName, extension);
   const { buffer, engine, engineVersion, sourcePages } = converted;
   const origin: LegacyOfficeOrigin = { extension, engine, engineVersion, normalizationVersion: 3 };
-  return { bytes: buffer, legacy: { origin, sourcePages } };
+  return { bytes: buffer, converted: { origin, sourcePages } };
 }
 
 /** The unlock program reads a file. */
@@ -141,7 +141,7 @@ async function unlockDocument(
       return { bytes: await unlockPdfSource(await readLocked(), password) };
     case '.doc':
     case '.wps':
-      return unlockLegacyWord(await readLocked(), password, record.fileName, extension, services);
+      return unlockLegacyOffice(await readLocked(), password, record.fileName, extension, services);
     default:
       throw new ProtectedDocumentError(
         'DOCUMENT_ENCRYPTION_UNSUPPORTED',
@@ -166,15 +166,15 @@ export async function unlockSource(
     }
     if (!record) throw new ProtectedDocumentError('DOCUMENT_UNLOCK_FAILED', '文件已失效，请重新导入');
 
-    const { bytes, legacy } = await unlockDocument(record, password, services);
+    const { bytes, converted } = await unlockDocument(record, password, services);
     const { fileName, filePath } = record;
     const sourceRef = await registerSourceRef(
-      { fileName, fileBuffer: bytes, legacyOffice: legacy?.origin },
+      { fileName, fileBuffer: bytes, legacyOffice: converted?.origin },
       services,
     );
     if (filePath) services.unlockedSourcePaths.set(sourceRef.id, filePath);
-    if (legacy) {
-      const { origin, sourcePages } = legacy;
+    if (converted) {
+      const { origin, sourcePages } = converted;
       const source = { ...origin, sourcePages, originalSourcePath: filePath };
       services.legacyOfficeBySource.set(sourceRef.id, source);
     }

@@ -12,7 +12,10 @@ import type { RequestAnswer } from '#bridge/contract.ts';
 import { handle } from '#main/base/channels.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import { isDocxPackage } from '#main/office/legacy/docx-parts.ts';
-import { type LegacyExtension, resolveLegacyOfficeExtension } from '#main/office/legacy/legacy-extension.ts';
+import {
+  type LegacyOfficeExtension,
+  resolveLegacyOfficeExtension,
+} from '#main/office/legacy/legacy-extension.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import type { OfficeSourcePage } from '#main/office/legacy/page-map.ts';
 import { convertVmlPicturesToDrawing } from '#main/office/legacy/vml-pictures.ts';
@@ -26,14 +29,14 @@ import { hasChanged, type ResolvedSource, type SourceRegistry, toBuffer } from '
 const OLD_WORKBOOK = '文件实际为旧版 .xls 格式，请用 Excel 或 WPS 另存为 .xlsx 后再导入。';
 
 /** What export needs to know of a source that came as ".doc" or ".wps". */
-export interface LegacySource extends LegacyOfficeOrigin {
+export interface LegacyOfficeSource extends LegacyOfficeOrigin {
   sourcePages?: OfficeSourcePage[];
   originalSourcePath?: string;
 }
 
 export interface SourceServices {
   registry: SourceRegistry;
-  legacyOfficeBySource: Map<string, LegacySource>;
+  legacyOfficeBySource: Map<string, LegacyOfficeSource>;
   /** For a source that an unlock made: the path of the locked file. */
   unlockedSourcePaths: Map<string, string>;
   /** What the detection runs of a source found of its text and structure so far. */
@@ -95,7 +98,7 @@ export async function registerSourceRef(
 async function registerLegacyOffice(
   request: RegisterSourceRequest,
   fileName: string,
-  extension: LegacyExtension,
+  extension: LegacyOfficeExtension,
   services: SourceServices,
 ): Promise<RegisterSourceAnswer> {
   let bytes = toBuffer(request.fileBuffer);
@@ -166,8 +169,9 @@ async function register(
 ): Promise<RegisterSourceAnswer> {
   try {
     const fileName = (request.fileName || basename(request.filePath ?? '')).trim();
-    const legacyExtension = resolveLegacyOfficeExtension(fileName);
-    if (legacyExtension) return await registerLegacyOffice(request, fileName, legacyExtension, services);
+    const legacyOfficeExtension = resolveLegacyOfficeExtension(fileName);
+    if (legacyOfficeExtension)
+      return await registerLegacyOffice(request, fileName, legacyOfficeExtension, services);
     const sourceRef = await registerSourceRef(request, services);
     const isLocked =
       fileName.toLowerCase().endsWith('.xlsx') && (await isLockedWorkbook(sourceRef.id, services.registry));

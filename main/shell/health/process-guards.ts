@@ -25,11 +25,6 @@ const RESTART_BOX: MessageBoxOptions = {
 
 let uncaughtExceptionCount = 0;
 
-/** Whether an unexpected error has already happened in this run. */
-export function getMainProcessDegraded(): boolean {
-  return uncaughtExceptionCount > 0;
-}
-
 export interface ExceptionActions {
   showBox(options: MessageBoxOptions): void;
   relaunch(): void;

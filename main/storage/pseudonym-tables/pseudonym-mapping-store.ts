@@ -30,7 +30,7 @@ import { TableIndex } from './table-index.ts';
 
 const TABLE_ID = /^[0-9a-f-]{36}$/i;
 
-export interface LegacyMigrationReport {
+export interface PlainTableMigration {
   total: number;
   succeeded: number;
   failed: number;
@@ -190,14 +190,14 @@ export class PseudonymMappingStore {
   }
 
   /** Earlier versions kept tables in the clear. A file that can't be taken over stays for the next try. */
-  migrateLegacy(): Promise<LegacyMigrationReport> {
+  migrateLegacy(): Promise<PlainTableMigration> {
     return this.#inTurn(async () => {
       await mkdir(this.#files.folder, { recursive: true });
       const names = (await readdir(this.#files.folder)).filter((name) =>
         name.toLowerCase().endsWith('.json'),
       );
       const records = await this.#index.records('ordinary');
-      const failures: LegacyMigrationReport['failures'] = [];
+      const failures: PlainTableMigration['failures'] = [];
       for (const fileName of names) {
         try {
           await this.#migrate(fileName, records);

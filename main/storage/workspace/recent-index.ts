@@ -21,15 +21,15 @@ type NewEntry = Omit<RecentWorkspace, 'fileExists'>;
 
 export class RecentWorkspaceIndex {
   readonly #path: string;
-  readonly #legacyPath: string;
+  readonly #plainPath: string;
   readonly #objects: ProtectedObjectStore;
   readonly #inTurn = oneAtATime();
   readonly #looks = new FileLooks();
 
-  /** At `legacyPath` earlier versions kept the list in the clear. */
-  constructor(path: string, keys: KeyHierarchy, legacyPath: string) {
+  /** At `plainPath` earlier versions kept the list in the clear. */
+  constructor(path: string, keys: KeyHierarchy, plainPath: string) {
     this.#path = path;
-    this.#legacyPath = legacyPath;
+    this.#plainPath = plainPath;
     this.#objects = new ProtectedObjectStore(keys);
   }
 
@@ -77,9 +77,9 @@ export class RecentWorkspaceIndex {
   }
 
   async #migrate(): Promise<RecentWorkspace[]> {
-    await this.#write(parse(await readFile(this.#legacyPath)));
+    await this.#write(parse(await readFile(this.#plainPath)));
     const entries = await this.#readProtected();
-    await rm(this.#legacyPath).catch(() => undefined);
+    await rm(this.#plainPath).catch(() => undefined);
     return entries;
   }
 

@@ -48,7 +48,7 @@ const STREAMED_TEXTS: typeof MEMORY_TEXTS = {
 export interface XlsxReading {
   strings: SharedStringStore;
   onRows: RowSink;
-  onSheetRead?(sheet: TableSheet, read: number, declared: number): void | Promise<void>;
+  onSheetRead?(sheet: TableSheet): void | Promise<void>;
 }
 
 /** Fills in the book, all but its cells and their count, and answers the defined names. */
@@ -71,8 +71,7 @@ export async function readXlsx(
   if (stringsPath) await readSharedStrings(parts.entryStream(stringsPath), reading.strings);
 
   const worksheets = ofKind(await readPartRelationships(parts, WORKBOOK_PART), 'worksheet');
-  const declared = children(child(workbook, 'sheets'), 'sheet');
-  for (const element of declared) {
+  for (const element of children(child(workbook, 'sheets'), 'sheet')) {
     const path = worksheets.find(({ id }) => id === relationshipId(element))?.target;
     if (!path) {
       book.warnings.push('有不支持的工作表载体，未进入审查。');
@@ -88,7 +87,7 @@ export async function readXlsx(
     await readPictures(parts, book, sheet);
     if (sheet.hidden || sheet.hiddenRows.length > 0 || sheet.hiddenCols.length > 0)
       book.warnings.push(name + texts.hidden);
-    await reading.onSheetRead?.(sheet, book.sheets.length, declared.length);
+    await reading.onSheetRead?.(sheet);
   }
   if (book.sheets.length === 0) throw tableFormatError('没有可审查的工作表');
   await addPreviews(parts, book);

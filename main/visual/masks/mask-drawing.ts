@@ -49,11 +49,11 @@ export function drawReviewMaskShape(
 }
 
 /** `font` is what stands before the families: "700 12px". A text wider than `maxWidth` is squeezed. */
-export function drawCentredText(
+function drawCentredText(
   context: SKRSContext2D,
   text: string,
   rect: Rect,
-  { font, colour, maxWidth }: { font: string; colour: string; maxWidth?: number },
+  { font, colour, maxWidth }: { font: string; colour: string; maxWidth: number },
 ): void {
   addChineseFallbackFonts(context).save();
   context.font = `${font} ${FONTS}`;

@@ -151,8 +151,6 @@ export interface PIIMatchMeta {
   ner?: NerVerdict;
   glossaryEvidence?: GlossaryEvidence;
   definedFullOrg?: string;
-  roleAliasCandidate?: boolean;
-  roleAliasForm?: string;
   definedInDocument?: boolean;
   fullName?: string;
   ruleTrace?: RuleTraceEntry[];

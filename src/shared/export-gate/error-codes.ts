@@ -27,8 +27,6 @@ export function normalizeExportErrorCode(value: unknown): ExportErrorCode {
   return { errorCode: code ?? 'EXPORT_FAILED' };
 }
 
-export const exportErrorCodeOf = normalizeExportErrorCode;
-
 /** Stamps a failure where it is still known what was going on. */
 export function attachExportErrorCode(error: unknown, defaultCode: string, stage: string): ExportError {
   const stamped = (error instanceof Error ? error : new Error('文件处理未能完成')) as ExportError;

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { codedError } from '../errors.ts';
 import { normalizeAmountDisplayOptions } from './amount-display.ts';
-import { attachExportErrorCode, exportErrorCodeOf } from './error-codes.ts';
+import { attachExportErrorCode, normalizeExportErrorCode } from './error-codes.ts';
 import { runUnifiedExportGate } from './export-gate.ts';
 
 describe('the export gate', () => {
@@ -50,7 +50,7 @@ describe('error codes', () => {
     ['enospc', { errorCode: 'EXPORT_FAILED' }],
     ['A'.repeat(65), { errorCode: 'EXPORT_FAILED' }],
     [undefined, { errorCode: 'EXPORT_FAILED' }],
-  ])('answers %s as %j', (code, answer) => expect(exportErrorCodeOf(code)).toEqual(answer));
+  ])('answers %s as %j', (code, answer) => expect(normalizeExportErrorCode(code)).toEqual(answer));
 
   it('stamps an error once, with the code that says most', () => {
     const own = Object.assign(new Error('坐标'), { code: 'PDF_MASK_GEOMETRY_REQUIRED', exportStage: 'mask' });

@@ -3,10 +3,10 @@ import { pdfSafeNumber } from '#main/visual/masks/pdf-safe-number.ts';
 import type { PIIMatch, PIIMatchMeta } from '../entities/pii-match.ts';
 import { joinBoxesByLine } from './joined-boxes.ts';
 import {
+  convertedBox,
   groupMasksByPage,
   maskLabelOf,
   normalizeMaskBoxes,
-  toPageTopBox,
   withOneLabelEach,
 } from './pdf-mask-geometry.ts';
 
@@ -24,7 +24,7 @@ it.each<[PIIMatchMeta, number[]]>([
   [{ userAdjusted: true }, [98, 74.5, 60, 30]],
   [{ rangeAdjusted: true, userAdjusted: true }, [98, 82.5, 60, 30]],
 ])('brings a box with %o to the top of the page', (meta, [x, y, width, height]) => {
-  expect(toPageTopBox(BOX, meta, PAGE)).toEqual({ x, y, width, height });
+  expect(convertedBox(BOX, meta, PAGE)).toEqual({ x, y, width, height });
 });
 
 it.each<[PIIMatchMeta, number]>([

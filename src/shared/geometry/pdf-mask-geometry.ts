@@ -96,12 +96,6 @@ function placedBoxesOf(match: PIIMatch, pageCount = Number.POSITIVE_INFINITY): M
   });
 }
 
-export function toPageTopBox<Box extends PageBox>(box: Box, meta: PIIMatchMeta, page: PageMetrics): Box {
-  const converted = convertedBox(box, meta, page);
-  if (!converted) throw pdfMaskGeometryError(box.pageNumber);
-  return converted;
-}
-
 export function convertedBox<Box extends PageBox>(
   box: Box,
   meta: PIIMatchMeta,

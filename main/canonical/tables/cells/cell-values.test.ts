@@ -2,9 +2,7 @@ import { expect, test } from 'vitest';
 import {
   CURRENCY_CAPTION_RULE,
   extractInlineLabelValues,
-  findTableLabelRule,
   isTableHeaderWord,
-  isTableLabelCell,
   labelReader,
 } from '../table-labels.ts';
 import {
@@ -25,12 +23,12 @@ test.each([
   ['税率', undefined],
   ['张三', undefined],
 ])('%s announces %s', (text, type) => {
-  expect(findTableLabelRule(text)?.type).toBe(type);
+  expect(labelReader().ruleOf(text)?.type).toBe(type);
 });
 
 test('a label is known without its colon and also when it announces nothing', () => {
-  expect(findTableLabelRule('投入（单位：万元）')).toBe(CURRENCY_CAPTION_RULE);
-  expect(['付款方账号：', '税率', '张三', ''].map(isTableLabelCell)).toEqual([true, true, false, false]);
+  expect(labelReader().ruleOf('投入（单位：万元）')).toBe(CURRENCY_CAPTION_RULE);
+  expect(['付款方账号：', '税率', '张三', ''].map(labelReader().isLabel)).toEqual([true, true, false, false]);
   expect(isTableHeaderWord('name_cn', '股 东：')).toBe(true);
   expect(isTableHeaderWord('org_name', '股东')).toBe(false);
   expect(isTableHeaderWord('phone', ' ')).toBe(true);

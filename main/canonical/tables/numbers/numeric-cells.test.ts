@@ -1,8 +1,13 @@
 import { expect, test } from 'vitest';
 import { tableOf } from '#tests/helpers/tables.ts';
-import { compactCellText } from '../table-grid.ts';
+import { compactCellText, tableGrids } from '../table-grid.ts';
+import type { TableCell } from '../word/docx-tables.ts';
 import { findAreaNumbers, isAmountLikeValue, normalizeAmountValue } from './amount-values.ts';
-import { findFinancialAmountCells, findNonAmountNumericCells } from './numeric-cells.ts';
+import { findFinancialAmounts, findNonAmountNumericCells } from './numeric-cells.ts';
+import { numericTable } from './table-numbers.ts';
+
+const amountsIn = (cells: readonly TableCell[]) =>
+  tableGrids(cells).flatMap((grid) => findFinancialAmounts(numericTable(grid)));
 
 test('an amount is recognised with what people write around it', () => {
   const amounts = `1,000 (1,234.50) ￥12.5 约3,000元 5,000元/月 壹万元 人民币壹佰元整 1,000-2,000 100元(含税) RMB1,000.00 12万`;
@@ -36,7 +41,7 @@ test('a balance sheet gives its amounts with their evidence', () => {
     ],
     { tableContextBefore: '合并资产负债表\n单位：元' },
   );
-  const found = findFinancialAmountCells(cells);
+  const found = amountsIn(cells);
   expect(found.map(({ original }) => original)).toEqual(['1,234.00', '(56.00)']);
   expect(found[1]).toEqual({
     labelCell: cells[4],
@@ -55,7 +60,7 @@ test('a balance sheet gives its amounts with their evidence', () => {
 });
 
 test('a payroll gives its small sums too, and no scores', () => {
-  const found = findFinancialAmountCells(
+  const found = amountsIn(
     tableOf([
       ['姓名', '基本工资', '绩效', '扣款', '绩效评分', '社保号'],
       ['张三', '5,800.00', '980.00', '310.50', '92.35', '10386'],
@@ -79,10 +84,7 @@ test('numbers that count rows, ranks, shares or areas are never money', () => {
     '2 non_amount_column',
     '40 non_amount_column',
   ]);
-  expect(findFinancialAmountCells(tableOf(shareholders)).map(({ original }) => original)).toEqual([
-    '600,000',
-    '400,000',
-  ]);
+  expect(amountsIn(tableOf(shareholders)).map(({ original }) => original)).toEqual(['600,000', '400,000']);
 
   const instalments = [
     ['期数', '应还金额（元）'],
@@ -118,5 +120,5 @@ test('a table without a sign of money has no amounts', () => {
     ['一号楼', '12,000'],
     ['二号楼', '13,000'],
   ]);
-  expect(findFinancialAmountCells(cells)).toEqual([]);
+  expect(amountsIn(cells)).toEqual([]);
 });

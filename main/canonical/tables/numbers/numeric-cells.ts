@@ -57,10 +57,6 @@ export interface NonAmountNumber {
   reason: 'area_measurement' | 'non_amount_column';
 }
 
-export function findFinancialAmountCells(cells: readonly TableCell[]): FinancialAmount[] {
-  return tableGrids(cells).flatMap((grid) => findFinancialAmounts(numericTable(grid)));
-}
-
 export function findFinancialAmounts(table: NumericTable): FinancialAmount[] {
   if (!isFinancialTable(table)) return [];
   return table.grid.cells.flatMap((cell) => readFinancialAmount(table, cell) ?? []);

@@ -79,11 +79,7 @@ function findExplicitFields(text: string): PIIMatch[] {
     .filter((match) => isValidPersonName(match[1], lists.combinedNameBlacklist))
     .map((match) => field(match, 'name_cn', 'general_explicit_name'));
   const organisations = [...text.matchAll(EXPLICIT_ORG_FIELD_PATTERN)]
-    .filter(
-      (match) =>
-        !lists.isOrgBlacklisted(match[1]) &&
-        isValidOrgName(match[1], FIELD_CONFIDENCE, 'general_explicit_org'),
-    )
+    .filter((match) => !lists.isOrgBlacklisted(match[1]) && isValidOrgName(match[1], FIELD_CONFIDENCE))
     .map((match) => field(match, 'org_name', 'general_explicit_org'));
   return [...names, ...organisations];
 }
@@ -112,7 +108,7 @@ function isCertain(type: NerSpan['type'], text: string, score: number): boolean 
   if (!(score >= LEAST_SCORES[type])) return false;
   const lists = BlacklistManager.getInstance();
   if (type === 'address') return text.length >= SHORTEST_ADDRESS;
-  if (type === 'org_name') return !lists.isOrgBlacklisted(text) && isValidOrgName(text, score, 'onnx_org');
+  if (type === 'org_name') return !lists.isOrgBlacklisted(text) && isValidOrgName(text, score);
   if (text.length > 3 && !hasCompoundSurname(text)) return false;
   return isValidPersonName(text, lists.combinedNameBlacklist) || isPlausibleShortName(text);
 }

@@ -1,4 +1,5 @@
 // What the two roads of the text pipeline have in common.
+import type { OcrServices } from '#main/ocr/ocr-services.ts';
 import type { PdfResult } from '#main/pipelines/document-results.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
@@ -6,6 +7,12 @@ import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import type { PdfReading, TextFindings } from './detection/document-detection.ts';
 import type { PdfText } from './pdf-text.ts';
 import type { TextPdfRun } from './text-pdf-run.ts';
+
+/** How the text and the pictures of a PDF are read. */
+export interface TextRoad {
+  isOld: boolean;
+  read(run: TextPdfRun, ocr: OcrServices): Promise<RoadReading>;
+}
 
 export interface RoadReading extends PdfReading {
   /** The run as the search in `pdf` has to report to it. */

@@ -28,7 +28,6 @@ const services = { ocr, visual: createVisualServices() };
 
 afterEach(() => {
   vi.restoreAllMocks();
-  vi.unstubAllEnvs();
   textLineCache.clear();
 });
 afterAll(async () => {
@@ -228,25 +227,4 @@ test('beside a picture that was read, the own text has a place for each characte
   const { ocrCachePage } = (await run(pdf)).events.find(({ phase }) => phase === 'page')!;
   const line = ocrCachePage!.lines.find(({ text }) => text.includes('乙方'));
   expect(line?.charBoxes?.find(({ char }) => char === '乙')?.bbox?.[0]?.[0]).toBeCloseTo(90, 0);
-});
-
-test('the old road shows the first pages of a long document early, and each page once', async () => {
-  vi.stubEnv('MORVEK_PDF_PIPELINE', 'legacy');
-  const filler = '本页没有其他内容，特此说明，请继续阅读下一页的内容。';
-  const texts = Array.from({ length: 40 }, (_, at) => (at === 1 ? `${filler}${CALL}` : filler));
-  const { events, originalText } = await run(await makePdf(...texts.map(written)));
-  const pages = events.filter(({ phase }) => phase === 'page');
-  expect(pages.map(({ pageNumber }) => pageNumber)).toEqual(texts.map((_, at) => at + 1));
-  expect(pages[1]).toMatchObject({
-    streamStatusText: '已显示第 2 页首批高亮，正在继续识别全文',
-    matches: [{ pageNumber: 2, position: { start: originalText!.indexOf(PHONE) } }],
-  });
-});
-
-test('an export without review is made of a whole reading only', async () => {
-  vi.stubEnv('MORVEK_PDF_PIPELINE', 'legacy');
-  vi.spyOn(ocr.runner, 'recognizeImage').mockRejectedValue(new Error('timeout'));
-  vi.spyOn(ocr.runner, 'recognizeImagesBatch').mockRejectedValue(new Error('timeout'));
-  expect((await run(await makePdf(written(CALL)), {})).pdfBuffer).toBeDefined();
-  await expect(run(await makePdf(written(CALL), scanned), {})).rejects.toThrow('第 2 页图片识别未完成');
 });

@@ -16,21 +16,29 @@ import { codedError } from '#shared/errors.ts';
 import { assertMasksPlaced } from '#shared/geometry/pdf-mask-geometry.ts';
 import { detectInDocumentText } from './detection/document-detection.ts';
 import { isCanonicalAssemblyOff } from './extraction/structured-extraction.ts';
-import { readLegacy } from './legacy/legacy-road.ts';
 import { buildMaskedText } from './masked-text.ts';
 import { pageNumberOf } from './pdf-text.ts';
+import type { TextRoad } from './road-reading.ts';
 import { readStructured } from './structured-road.ts';
 import { elapsedOf, type TextPdfEngine, type TextPdfRun, throwIfCancelled } from './text-pdf-run.ts';
 import { runVisualChecks } from './visual/visual-checks.ts';
 import type { VisualSwitches } from './visual/visual-stage.ts';
 
-export class TextPdfPipeline {
-  readonly #engine: TextPdfEngine & VisualSwitches;
-  readonly #services: EngineServices;
+export type PdfEngine = TextPdfEngine & VisualSwitches;
 
-  constructor(engine: TextPdfEngine & VisualSwitches, services: EngineServices) {
+export class TextPdfPipeline {
+  readonly #engine: PdfEngine;
+  readonly #services: EngineServices;
+  readonly #road: TextRoad;
+
+  constructor(
+    engine: PdfEngine,
+    services: EngineServices,
+    road: TextRoad = { isOld: false, read: readStructured },
+  ) {
     this.#engine = engine;
     this.#services = services;
+    this.#road = road;
   }
 
   async processTextPdf(
@@ -39,26 +47,26 @@ export class TextPdfPipeline {
     onProgress?: PipelineProgressCallback,
     options: PdfOptions = {},
   ): Promise<PdfResult> {
-    const isLegacy = process.env.MORVEK_PDF_PIPELINE === 'legacy';
+    const { isOld } = this.#road;
     const fileName = basename(filePath || 'document.pdf');
     const send: TextPdfRun['report'] = (progress) => onProgress?.({ fileName, type: 'page', ...progress });
-    const report = isLegacy ? send : neverFalling(send);
+    const report = isOld ? send : neverFalling(send);
     const run: TextPdfRun = { engine: this.#engine, bytes, fileName, options, startedAt: Date.now(), report };
     throwIfCancelled(run);
     if (options.enablePseudonymization && (options.exportMapping || options.mappingOutputPath)) {
       throw codedError('PLAINTEXT_PSEUDONYM_EXPORT_DISABLED', '明文假名表导出已停用');
     }
-    const message = isLegacy ? '开始处理文本型PDF' : '正在分析 PDF 页面内容';
+    const message = isOld ? '开始处理文本型PDF' : '正在分析 PDF 页面内容';
     send({ type: 'start', totalPages: 0, currentPage: 0, percent: 0, stage: 'init', message });
-    recordRoad(fileName, isLegacy);
-    return this.#process(run, isLegacy ? readLegacy : readStructured);
+    recordRoad(fileName, isOld);
+    return this.#process(run);
   }
 
-  async #process(run: TextPdfRun, read: typeof readStructured): Promise<PdfResult> {
+  async #process(run: TextPdfRun): Promise<PdfResult> {
     const { bytes, fileName, options } = run;
     const { overrideDocType, cancelSignal } = options;
     const { ocr, visual } = this.#services;
-    const reading = await read(run, ocr);
+    const reading = await this.#road.read(run, ocr);
     throwIfCancelled(run);
     const totalPages = reading.pdf.pages.length;
     const announce = (percent: number, stage: string, message: string, more = {}) =>
@@ -145,11 +153,11 @@ function neverFalling(send: TextPdfRun['report']): TextPdfRun['report'] {
   };
 }
 
-function recordRoad(fileName: string, legacy: boolean): void {
+function recordRoad(fileName: string, isOld: boolean): void {
   const canonicalOff = isCanonicalAssemblyOff();
-  taskMetrics.recordPipelineValveUsage({ legacy, canonicalOff });
-  if (!legacy && !canonicalOff) return;
-  const value = legacy ? 'legacy' : 'canonical-off';
+  taskMetrics.recordPipelineValveUsage({ legacy: isOld, canonicalOff });
+  if (!isOld && !canonicalOff) return;
+  const value = isOld ? 'legacy' : 'canonical-off';
   taskMetrics.recordValveTriggerDiagnostic({
     valve: 'pipeline',
     value,

@@ -2,7 +2,6 @@ import { expect, it } from 'vitest';
 import { OcrTextDocument, type OcrTextItem } from '#main/canonical/ocr-canonical-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
-import { refineMatchesWithCharLevelOCR } from './char-level-refinement.ts';
 import { calculateSubstringBBoxWithPolygon } from './line-boxes.ts';
 import { mapMatchesToBBox } from './match-boxes.ts';
 
@@ -131,22 +130,4 @@ it('follows the slant of a line without character boxes', () => {
   expect(calculateSubstringBBoxWithPolygon({ ...box(0, 0, 100, 50), polygon }, 0, 0.5)).toEqual(
     box(0, 10, 50, 40),
   );
-});
-
-it('tightens each box within its own line, and keeps it when the reading fails', async () => {
-  const text = textOf(line('甲方张三', 50), line('乙方张三', 200));
-  const matches = mapMatchesToBBox([found('张三', 2), found('张三', 7)], text);
-  const refined = await refineMatchesWithCharLevelOCR(
-    {
-      recognizeRegion: async (_path, region) =>
-        region![0][1] < 100
-          ? Promise.reject(new Error('crashed'))
-          : { success: true, chars: [], totalChars: 0 },
-      matchEntityBBox: () => cornersOf(box(141, 201, 38, 18)),
-    },
-    'a.png',
-    matches,
-    text,
-  );
-  expect(refined.map(({ meta }) => meta.bbox)).toEqual([matches[0].meta.bbox, box(141, 201, 38, 18)]);
 });

@@ -1,7 +1,8 @@
 import type { DetectOnlyResult, SealCheckResult } from '#bridge/contract/detection.ts';
 import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
+import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
+import type { PdfTask } from '#main/pipelines/document-options.ts';
 import type { PdfResult } from '#main/pipelines/document-results.ts';
-import type { PdfTask } from '#main/pipelines/pdf/pdf-entry.ts';
 import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { OcrPage } from '#shared/ocr-page.ts';
@@ -16,17 +17,6 @@ export interface PdfDetector {
   pauseSealDetection(): void;
 }
 
-export interface SealSearch extends Pick<PdfDetector, 'pauseSealDetection'> {
-  detectPdfSealsOnly(
-    bytes: Uint8Array,
-    completedPages: number[],
-    cancelSignal: AbortSignal,
-    onMessage: (message: string) => void,
-    pageNumbers: number[] | undefined,
-    excludedPages: number[],
-  ): Promise<SealCheckResult>;
-}
-
 export async function detectPdf(task: DetectionTask, pdf: PdfDetector): Promise<DetectionRunResult> {
   const { running, events, fileName, bytes, request } = task;
   running.pauseSealDetection = () => pdf.pauseSealDetection();
@@ -35,7 +25,6 @@ export async function detectPdf(task: DetectionTask, pdf: PdfDetector): Promise<
   events.progress({ fileName, type: 'start', stage: 'init', percent: 0, message: '开始分析PDF…' });
   const result = await pdf.processPdf({
     bytes,
-    useOcr: false,
     fileName,
     onProgress: (progress) => events.progress({ ...progress, fileName }),
     options: {
@@ -115,17 +104,20 @@ function pageNumbersOf(values: unknown): number[] {
   return Array.isArray(values) ? values.filter((value) => Number.isInteger(value) && value > 0) : [];
 }
 
-export async function detectMissingSeals(task: DetectionTask, seals: SealSearch): Promise<SealCheckResult> {
+export async function detectMissingSeals(
+  task: DetectionTask,
+  seals: Pick<DesensitizationEngine, 'pauseSealDetection' | 'detectPdfSealsOnly'>,
+): Promise<SealCheckResult> {
   const { running, events, request, fileName, bytes, cancelSignal } = task;
   running.pauseSealDetection = () => seals.pauseSealDetection();
-  const result = await seals.detectPdfSealsOnly(
+  const result = await seals.detectPdfSealsOnly({
     bytes,
-    pageNumbersOf(request.completedSealPages),
+    completedPages: pageNumbersOf(request.completedSealPages),
+    excludedPages: pageNumbersOf(request.excludedSealPages),
+    pageNumbers: request.pageNumbers,
     cancelSignal,
-    (message) => events.progress({ fileName, type: 'page', stage: 'finalize', message }),
-    request.pageNumbers,
-    pageNumbersOf(request.excludedSealPages),
-  );
+    onStatus: (message) => events.progress({ fileName, type: 'page', stage: 'finalize', message }),
+  });
   throwIfAborted(cancelSignal);
   return result;
 }

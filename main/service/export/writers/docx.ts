@@ -65,7 +65,7 @@ interface MaskedDocx {
   matches: PIIMatch[];
 }
 
-type LegacyConverter = Pick<LegacyOfficeService, 'exportDocxToLegacy'>;
+type LegacyOfficeConverter = Pick<LegacyOfficeService, 'exportDocxToLegacy'>;
 
 const WRITING = '正在写入脱敏文档…';
 
@@ -75,9 +75,12 @@ export function prepareDocx(task: ApplyTask): Promise<PreparedOutput> {
   }));
 }
 
-export function prepareLegacyWord(task: ApplyTask, converter: LegacyConverter): Promise<PreparedOutput> {
+export function prepareLegacyOffice(
+  task: ApplyTask,
+  converter: LegacyOfficeConverter,
+): Promise<PreparedOutput> {
   return maskDocx(task, async (outputPath, masked) => {
-    const { buffer, result } = await convertToLegacy(
+    const { buffer, result } = await convertToLegacyOffice(
       task,
       await bytesOf(task, masked),
       outputPath,
@@ -365,11 +368,11 @@ async function bytesOf(
   return generateDesensitizedDocx(plain.desensitizedText);
 }
 
-async function convertToLegacy(
+async function convertToLegacyOffice(
   task: ApplyTask,
   docx: Uint8Array,
   outputPath: string,
-  converter: LegacyConverter,
+  converter: LegacyOfficeConverter,
 ) {
   const { extension, engine: preferredEngine } = task.legacyOffice!;
   const format = extension.slice(1).toUpperCase();

@@ -184,7 +184,6 @@ async function renderSecurePdf(
       ...(request.pdfType && { pdfType: request.pdfType }),
       pageRotations: request.pageRotations,
       deletedPageNumbers: request.deletedPageNumbers,
-      addWatermark: false,
       removeSourceWatermarks: request.removeSourceWatermarks === true,
       maskStyle: request.maskStyle,
       findOpen,

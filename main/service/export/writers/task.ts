@@ -9,7 +9,7 @@ import type {
 } from '#bridge/contract/export.ts';
 import type { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
 import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
-import type { LegacySource } from '#main/service/sources/source-channels.ts';
+import type { LegacyOfficeSource } from '#main/service/sources/source-channels.ts';
 import type { DocxPictures, ResolvedSource } from '#main/service/sources/source-registry.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import type { AppPage } from '#platform/types.ts';
@@ -30,7 +30,7 @@ export interface ApplyTask {
   /** The file that the user opened; none for documents that never were one. */
   readonly sourcePath?: string;
   /** Of a source that came as ".doc" or ".wps" and is a DOCX since. */
-  readonly legacyOffice?: LegacySource;
+  readonly legacyOffice?: LegacyOfficeSource;
   /** What detection found out about the source's text. */
   readonly canonicalDocument?: CanonicalDocumentSidecar;
   /** What was recognised on its pages, with the places of the characters. */

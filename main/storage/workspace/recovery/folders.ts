@@ -31,7 +31,7 @@ export class ProjectFolder {
   readonly path: string;
   readonly sourcesPath: string;
   /** Earlier versions kept the point here, in the clear. */
-  readonly legacyPointPath: string;
+  readonly plainPointPath: string;
   readonly point;
   readonly #markerPath: string;
 
@@ -39,7 +39,7 @@ export class ProjectFolder {
     this.projectId = projectId;
     this.path = join(root, safeName(projectId));
     this.sourcesPath = join(this.path, 'sources');
-    this.legacyPointPath = join(this.path, 'workspace.json');
+    this.plainPointPath = join(this.path, 'workspace.json');
     this.#markerPath = join(this.path, DISCARD_MARKER);
     this.point = {
       filePath: join(this.path, 'workspace.lrs'),
@@ -66,7 +66,7 @@ export class ProjectFolder {
 
   /** Of a first save that broke off: without a point, nobody can use the rest. */
   async isAbandoned(): Promise<boolean> {
-    return (await isPathFree(this.point.filePath)) && (await isPathFree(this.legacyPointPath));
+    return (await isPathFree(this.point.filePath)) && (await isPathFree(this.plainPointPath));
   }
 
   isDiscarded(): Promise<boolean> {
@@ -80,7 +80,7 @@ export class ProjectFolder {
     for (const folder of [this.path, this.sourcesPath]) {
       for (const name of await readdir(folder)) {
         const path = join(folder, name);
-        const isLeftover = path === this.legacyPointPath || /\.(?:lrs|bin|tmp)$/.test(name);
+        const isLeftover = path === this.plainPointPath || /\.(?:lrs|bin|tmp)$/.test(name);
         // The next save tries again.
         if (isLeftover && !needed.has(path)) await rm(path, { force: true }).catch(() => undefined);
       }

@@ -109,7 +109,7 @@ export class WorkspaceRecoveryStore {
     return this.#inTurn(async () => {
       const folder = new ProjectFolder(this.#root, projectId);
       demand(
-        (await pathExists(folder.point.filePath)) || !(await pathExists(folder.legacyPointPath)),
+        (await pathExists(folder.point.filePath)) || !(await pathExists(folder.plainPointPath)),
         'WORKSPACE_RECOVERY_LEGACY_MIGRATION_REQUIRED',
         '这是旧版明文临时记录；请从原版本恢复后重新保存为加密审查文件',
       );

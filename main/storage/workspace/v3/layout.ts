@@ -4,7 +4,6 @@ import { type Fields, fieldsOf } from '#shared/unknown-values.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import { entryNameFault } from '../entry-names.ts';
 import { type ProjectFacts, SAFE_ID, SOURCE_EXTENSION } from '../v2/layout.ts';
-import type { ProjectMarkers } from './markers.ts';
 import {
   type DocumentCollection,
   type PayloadField,
@@ -33,8 +32,6 @@ const EXTENSION_BY_KIND: Record<string, string> = { docx: '.docx', pdf: '.pdf', 
 
 export type SnapshotDocument = WorkspaceSnapshotV2['documents'][number];
 type DocumentName = Pick<SnapshotDocument, 'id' | 'fileName' | 'fileKind'>;
-
-export type ProjectMode = Fields & ProjectMarkers;
 
 /** Earlier versions stored an index beside some lists. Nothing reads it, and a save leaves it out. */
 export interface StoredLookup {

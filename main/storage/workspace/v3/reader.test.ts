@@ -1,14 +1,11 @@
-import { randomBytes } from 'node:crypto';
-import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { SecureContainerReader } from '#main/storage/container/secure-container-reader.ts';
 import {
   FIXED_KEY,
   projectOf,
   SECRET_NAME,
-  scanDocument,
   sourceBytesOf,
   storedProject,
 } from '#tests/helpers/review-files.ts';
@@ -35,9 +32,6 @@ test('a file stored by an earlier version still opens whole', async () => {
     '源文件读取越界',
   );
 
-  await expect(reader.readProjectMode({ signal: AbortSignal.abort() })).rejects.toMatchObject({
-    code: 'QAV_V3_READ_ABORTED',
-  });
   await reader.close();
   await expect(reader.readDocument('a')).rejects.toMatchObject({ code: 'QAV_V3_CLOSED' });
 });
@@ -98,87 +92,36 @@ test('a later layout and another kind of container are refused, and the containe
     await expect(secure.readChunk(0)).rejects.toMatchObject({ code: 'SECURE_CONTAINER_CLOSED' });
 });
 
-test.each<[string, string, string, (reader: QavV3SecureReader) => unknown]>([
-  [SEGMENT, 'SEGMENT_HASH_MISMATCH', 'SEGMENT_HASH_MISMATCH', (reader) => reader.readDocument('a')],
-  [
-    CHUNK,
-    'PAYLOAD_HASH_MISMATCH',
-    'PAYLOAD_HASH_MISMATCH',
-    (reader) => reader.readDocumentTextRange('a', 0, 1),
-  ],
-])('a change in %s is found when it is read', async (prefix, verifyCode, readCode, read) => {
+test.each([
+  [SEGMENT, 'SEGMENT_HASH_MISMATCH'],
+  [CHUNK, 'PAYLOAD_HASH_MISMATCH'],
+])('a change in %s is found when it is read', async (prefix, code) => {
   const reader = await openV3(
     await forge(STORED, (_, entries) => {
       for (const [name, bytes] of entries)
         if (name.startsWith(prefix)) entries.set(name, String(bytes).replace(SECRET_NAME, '司马相如'));
     }),
   );
-  await expect(read(reader)).rejects.toMatchObject({ code: `QAV_V3_${readCode}` });
-  await expect(reader.verifyAllEntries()).rejects.toMatchObject({ code: `QAV_V3_${verifyCode}` });
+  await expect(reader.readDocument('a')).rejects.toMatchObject({ code: `QAV_V3_${code}` });
+  await expect(reader.verifyAllEntries()).rejects.toMatchObject({ code: `QAV_V3_${code}` });
   expect((await reader.readDocument('b')).id).toBe('b');
 });
 
-test('ranges read only the pieces that they touch', async () => {
-  const document = scanDocument('a');
-  const documentText = `${'甲'.repeat(400_000)}𠮷乙`;
-  const ocrImageInfos = ['a', 'b', 'c'].map((letter) => letter.repeat(1_500_000));
-  const bboxes = Array.from({ length: 10_002 }, (_, n) => n);
-  Object.assign(document.detection, { documentText, bboxes, ocrImageInfos });
-  const reader = await saveAndOpenV3(projectOf([document]));
-  const opened = vi.spyOn(reader, 'openEntryStream');
-  expect(await reader.readDocumentTextRange('a', 399_999, 500_000)).toEqual({
-    text: '甲𠮷乙',
-    start: 399_999,
-    end: 400_003,
-    total: 400_003,
-  });
-  expect(await reader.readDocumentCollectionRange('a', 'detection.bboxes', 9999, 9)).toEqual({
-    items: [9999, 10_000, 10_001],
-    total: 10_002,
-  });
-  expect(opened.mock.calls.map(([name]) => name.split('/').at(-1))).toEqual([
-    'chunk-000002.bin',
-    'segment-000002.jsonl',
-    'segment-000003.jsonl',
-  ]);
-  expect((await reader.readDocumentTextRange('a', 1, 400_002)).text === documentText.slice(1, -1)).toBe(true);
-  expect((await reader.readDocumentCollectionRange('a', 'detection.ocrImageInfos', 0, 3)).items.length).toBe(
-    2,
-  );
-  await expect(reader.readDocumentTextRange('a', 10, 5)).rejects.toThrow('文本读取范围无效');
-  await expect(reader.readDocumentPayloadChunk('a', 'detection.documentText', 2)).rejects.toThrow(
-    '载荷分块索引越界',
-  );
-});
-
 test('payloads in one entry and lists in the base state are still read', async () => {
-  const longText = randomBytes(2_100_000).toString('hex');
   const reader = await openV3(
     await forge(STORED, ({ documents: [a] }, entries) => {
       const entry = 'documents/a/state/payload/detection-documentText.json';
       entries.delete(CHUNK);
-      entries.set(entry, `"${longText}"`);
-      a.payloads['detection.documentText'] = { entry, uncompressedBytes: longText.length + 2 };
+      entries.set(entry, '"text"');
+      a.payloads['detection.documentText'] = { entry, uncompressedBytes: 6 };
       const base = '{"detection":{"bboxes":[7]},"review":{"maskStyle":"white","old":1}}';
       entries.set(a.baseStateEntry, base);
       a.baseStateBytes = base.length;
     }),
   );
-  const window = await reader.readDocumentPayloadChunk('a', 'detection.documentText', 1);
-  expect([window.chunkCount, String(window.data)]).toEqual([2, `${longText.slice(4 * 1024 ** 2 - 1)}"`]);
-  expect((await reader.readDocumentTextRange('a', 2, 6)).text).toBe(longText.slice(2, 6));
-  expect(await Readable.from(reader.iterateDocumentCollection('a', 'detection.bboxes')).toArray()).toEqual([
-    7,
-  ]);
-  expect(
-    await reader.readDocument('a', {
-      deferPayloads: true,
-      deferCollections: ['detection.bboxes', 'review.entities'],
-    }),
-  ).toMatchObject({
-    detection: { bboxes: [7] },
-    review: { maskStyle: 'black', old: 1, entities: [] },
-    __qavV3Partial: { unloadedCollections: ['review.entities'], collectionCounts: { 'review.entities': 1 } },
+  expect(await reader.readDocument('a')).toMatchObject({
+    detection: { documentText: 'text', bboxes: [7] },
+    review: { maskStyle: 'black', old: 1, entities: [{}] },
   });
 });
 

@@ -5,59 +5,27 @@ import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
 import { ZipError } from '#main/base/zip/zip-error.ts';
 import { SecureContainerError } from '#main/storage/container/container-error.ts';
 import { SecureContainerReader } from '#main/storage/container/secure-container-reader.ts';
-import { fieldsOf, isOneOf } from '#shared/unknown-values.ts';
+import { type Fields, fieldsOf } from '#shared/unknown-values.ts';
 import {
   allPayloads,
   allSegments,
   assertCount,
   assertSafeV3Entry,
   demand,
-  fieldValue,
-  listOf,
-  type ProjectMode,
   QavV3ArchiveError,
   type QavV3DocumentManifest,
   type QavV3Manifest,
   type QavV3WorkspaceIndex,
   V3_ENTRY_NAMES,
 } from './layout.ts';
-import {
-  type DocumentCollection,
-  type PayloadField,
-  type ProjectCollection,
-  V3_PAYLOAD_FIELDS,
-  V3_PROJECT_MODE_COLLECTIONS,
-  V3_SEGMENTED_COLLECTIONS,
-} from './primitives/fields.ts';
 import { V3_LIMITS } from './primitives/limits.ts';
-import type { PayloadChunk, PayloadManifest } from './primitives/payloads.ts';
-import { attachReadAbort } from './primitives/read-abort.ts';
 import type { SegmentDescriptor } from './primitives/segments.ts';
-import {
-  checkReadAbort,
-  checkReadLimit,
-  parseJson,
-  readManifestJson,
-  scanV3Entries,
-} from './reading/archive.ts';
-import { type DocumentReadOptions, readDocument, type StoredDocument } from './reading/document.ts';
-import {
-  type CollectionRange,
-  iterateSegments,
-  readSegmentRange,
-  readSegments,
-  readStoredSegment,
-} from './reading/lists.ts';
+import { checkReadLimit, parseJson, readManifestJson, scanV3Entries } from './reading/archive.ts';
+import { readDocument, type StoredDocument } from './reading/document.ts';
+import { readSegments, readStoredSegment } from './reading/lists.ts';
 import { checkManifest } from './reading/manifest-check.ts';
-import {
-  type PayloadWindow,
-  readPayload,
-  readPayloadWindow,
-  readTextRange,
-  readVerifiedPayloadChunk,
-  type TextRange,
-} from './reading/payloads.ts';
-import { type ProjectModeReadOptions, readProjectMode } from './reading/project-mode.ts';
+import { readVerifiedPayloadChunk } from './reading/payloads.ts';
+import { readProjectMode } from './reading/project-mode.ts';
 
 /** Closes the container in every case. */
 export async function probeQavLayoutVersion(secure: SecureContainerReader): Promise<2 | 3> {
@@ -146,36 +114,27 @@ export class QavV3SecureReader {
     return entry;
   }
 
-  async openEntryStream(name: string, signal?: AbortSignal): Promise<Readable> {
-    checkReadAbort(signal);
-    return attachReadAbort(this.#zip.stream(this.requireEntry(name)), signal);
+  async openEntryStream(name: string): Promise<Readable> {
+    return this.#zip.stream(this.requireEntry(name));
   }
 
-  async readEntry(name: string, limit: number, signal?: AbortSignal): Promise<Buffer> {
+  async readEntry(name: string, limit: number): Promise<Buffer> {
     checkReadLimit(this.requireEntry(name), limit);
-    return Buffer.concat(await (await this.openEntryStream(name, signal)).toArray());
+    return Buffer.concat(await (await this.openEntryStream(name)).toArray());
   }
 
-  async readJsonEntry(
-    name: string,
-    limit = V3_LIMITS.maxBaseStateBytes,
-    signal?: AbortSignal,
-  ): Promise<unknown> {
-    return parseJson(await this.readEntry(name, Math.min(limit, V3_LIMITS.maxBaseStateBytes), signal), name);
-  }
-
-  findDocument(id: string): QavV3DocumentManifest | undefined {
-    return this.#documents.get(id);
+  async readJsonEntry(name: string, limit = V3_LIMITS.maxBaseStateBytes): Promise<unknown> {
+    return parseJson(await this.readEntry(name, Math.min(limit, V3_LIMITS.maxBaseStateBytes)), name);
   }
 
   documentManifest(id: string): QavV3DocumentManifest {
-    const document = this.findDocument(id);
+    const document = this.#documents.get(id);
     demand(document, 'QAV_V3_DOCUMENT_MISSING', `文档不存在：${id}`);
     return document;
   }
 
-  async readDocument(id: string, options: DocumentReadOptions = {}): Promise<StoredDocument> {
-    return readDocument(this, this.documentManifest(id), options);
+  async readDocument(id: string): Promise<StoredDocument> {
+    return readDocument(this, this.documentManifest(id));
   }
 
   async openDocumentSource(id: string): Promise<Readable> {
@@ -190,91 +149,12 @@ export class QavV3SecureReader {
     return this.#zip.streamRange(this.requireEntry(sourceEntry), start, length);
   }
 
-  readPayload(payload: PayloadManifest): Promise<unknown> {
-    return readPayload(this, payload);
+  readSegments(segments: readonly SegmentDescriptor[], label: string): Promise<unknown[]> {
+    return readSegments(this, segments, label);
   }
 
-  readVerifiedPayloadChunk(chunk: PayloadChunk): Promise<Buffer> {
-    return readVerifiedPayloadChunk(this, chunk);
-  }
-
-  async readDocumentTextRange(id: string, start: number, end: number): Promise<TextRange> {
-    return readTextRange(this, this.documentManifest(id).payloads['detection.documentText'], start, end);
-  }
-
-  async readDocumentPayloadChunk(id: string, field: PayloadField, index: number): Promise<PayloadWindow> {
-    demand(isOneOf(field, V3_PAYLOAD_FIELDS), 'QAV_V3_PAYLOAD_INVALID', '文档载荷类型无效');
-    return readPayloadWindow(this, this.documentManifest(id).payloads[field], index);
-  }
-
-  readSegments(
-    segments: readonly SegmentDescriptor[],
-    label: string,
-    signal?: AbortSignal,
-  ): Promise<unknown[]> {
-    return readSegments(this, segments, label, signal);
-  }
-
-  async readDocumentCollectionRange(
-    id: string,
-    collection: DocumentCollection,
-    start: number,
-    count: number,
-    signal?: AbortSignal,
-  ): Promise<CollectionRange> {
-    return readSegmentRange(
-      this,
-      this.#documentSegments(id, collection) ?? [],
-      { start, count },
-      `文档 ${id} ${collection}`,
-      signal,
-    );
-  }
-
-  async readProjectCollectionRange(
-    collection: ProjectCollection,
-    start: number,
-    count: number,
-    signal?: AbortSignal,
-  ): Promise<CollectionRange> {
-    return readSegmentRange(
-      this,
-      this.#projectSegments(collection),
-      { start, count },
-      `项目模式 ${collection}`,
-      signal,
-    );
-  }
-
-  async *iterateDocumentCollection(
-    id: string,
-    collection: DocumentCollection,
-    signal?: AbortSignal,
-  ): AsyncGenerator<unknown> {
-    const segments = this.#documentSegments(id, collection);
-    if (segments) return yield* iterateSegments(this, segments, `文档集合 ${collection}`, signal);
-    const base = await this.readJsonEntry(this.documentManifest(id).baseStateEntry, undefined, signal);
-    for (const record of listOf(fieldValue(base, collection))) {
-      checkReadAbort(signal);
-      yield record;
-    }
-  }
-
-  async *iterateProjectCollection(
-    collection: ProjectCollection,
-    signal?: AbortSignal,
-  ): AsyncGenerator<unknown> {
-    yield* iterateSegments(
-      this,
-      this.#projectSegments(collection),
-      `项目模式 ${collection}`,
-      signal,
-      '项目集合读取已经取消',
-    );
-  }
-
-  readProjectMode(options: ProjectModeReadOptions = {}): Promise<ProjectMode | null> {
-    return readProjectMode(this, this.manifest, options);
+  readProjectMode(): Promise<Fields | null> {
+    return readProjectMode(this, this.manifest);
   }
 
   /** In the order of the archive, so that each chunk of the container is decrypted once. */
@@ -283,7 +163,7 @@ export class QavV3SecureReader {
     for (const segment of allSegments(this.manifest))
       checks.set(segment.entry, () => readStoredSegment(this, segment, segment.entry));
     for (const chunk of allPayloads(this.manifest).flatMap(({ chunks }) => chunks ?? [])) {
-      checks.set(chunk.entry, () => this.readVerifiedPayloadChunk(chunk));
+      checks.set(chunk.entry, () => readVerifiedPayloadChunk(this, chunk));
     }
     for (const name of this.#zip.entries.keys()) {
       try {
@@ -301,18 +181,4 @@ export class QavV3SecureReader {
     this.#closed = true;
     await this.#secure.close();
   }
-
-  #documentSegments(id: string, collection: DocumentCollection): SegmentDescriptor[] | undefined {
-    demand(isOneOf(collection, V3_SEGMENTED_COLLECTIONS), 'QAV_V3_COLLECTION_INVALID', '文档集合类型无效');
-    return this.documentManifest(id).collections[collection];
-  }
-
-  #projectSegments(collection: ProjectCollection): SegmentDescriptor[] {
-    checkProjectCollection(collection);
-    return this.manifest.global.projectModeCollections[collection] ?? [];
-  }
-}
-
-function checkProjectCollection(collection: string): void {
-  demand(isOneOf(collection, V3_PROJECT_MODE_COLLECTIONS), 'QAV_V3_COLLECTION_INVALID', '项目集合类型无效');
 }

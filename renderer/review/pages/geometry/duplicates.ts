@@ -5,9 +5,7 @@ import type { PageBox, PlacedBox, Rect } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isVoidedByRotation } from '../findings/page-entity.ts';
 import type { MetricsByPage } from '../surface-contract.ts';
-import { normalizeAmountText } from './amount-text.ts';
-import { boxToPageRect, isRejectedEntity, pageNumberOfBox, storedBoxesOf } from './entity-boxes.ts';
-import { isMostlySameRect } from './rects.ts';
+import { boxToPageRect, pageNumberOfBox, storedBoxesOf } from './entity-boxes.ts';
 
 const SAME_CANDIDATE_FROM = 0.5;
 
@@ -21,33 +19,6 @@ export function sourceBoxesOf(entity: IncomingEntity, metrics: MetricsByPage): P
     const placed = metrics[pageNumber] ? boxToPageRect(box, holder, metrics[pageNumber]) : box;
     return placed ? [{ ...placed, pageNumber }] : [];
   });
-}
-
-/** The indices of the chosen findings and of their copies, as far as they are live. */
-export function removeSameTextOverlaps(
-  entities: readonly IncomingEntity[],
-  chosen: readonly number[],
-  metrics: MetricsByPage = {},
-): number[] {
-  const placesOf = (entity: IncomingEntity) => {
-    const text = normalizeAmountText(entity.original ?? entity.text ?? '');
-    return sourceBoxesOf(entity, metrics).map((box) => ({
-      key: `${entity.type}|${box.pageNumber}|${text}`,
-      box,
-    }));
-  };
-  const chosenIndices = new Set(chosen);
-  const chosenPlaces = groupBy(
-    chosen.flatMap((index) => (entities[index] ? placesOf(entities[index]) : [])),
-    ({ key }) => key,
-  );
-  const isCopy = (entity: IncomingEntity) =>
-    placesOf(entity).some(({ key, box }) =>
-      chosenPlaces.get(key)?.some((other) => isMostlySameRect(box, other.box)),
-    );
-  return entities.flatMap((entity, index) =>
-    !isRejectedEntity(entity) && (chosenIndices.has(index) || isCopy(entity)) ? [index] : [],
-  );
 }
 
 function asShareOfImage(box: Rect, { meta }: IncomingEntity): Rect {

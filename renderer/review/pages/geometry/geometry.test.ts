@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { listPdfUnlocatedEntities } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { movedRect, resizedRect } from '../overlay/drag-geometry.ts';
-import { absorbMergedCandidates, removeSameTextOverlaps } from './duplicates.ts';
+import { absorbMergedCandidates } from './duplicates.ts';
 import { pageBoxesOf, revalidateEntityBoxes, withAdjustedBox } from './entity-boxes.ts';
 import { formatPageList } from './page-numbers.ts';
 import { rectCoverageRatio } from './rects.ts';
@@ -42,13 +42,12 @@ test('a finding whose box lies on no page is kept for the gate, and a second che
   expect(revalidateEntityBoxes(checked, options)).toBe(checked);
 });
 
-test('copies are found across spaces, and only at the same place', () => {
+test('a later check adds only what the list lacks at its place', () => {
   const list = [
     finding({ bbox: rect(50, 50) }, { deleted: true }),
     finding({ ...OCR, bbox: rect(100, 100, 80, 40) }),
     finding({ bbox: rect(50, 80) }),
   ];
-  expect(removeSameTextOverlaps(list, [0], METRICS)).toEqual([1]);
   const fresh = finding({ bbox: rect(300, 300) });
   const candidates = [finding({ bbox: rect(52, 80) }), fresh, finding({ bbox: rect(301, 300) })];
   expect(absorbMergedCandidates(list, candidates)).toEqual([fresh]);

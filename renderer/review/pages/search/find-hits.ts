@@ -5,7 +5,6 @@ import {
 } from '#renderer/review/model/entities/ocr-correction.ts';
 import { foldPunctuation, withoutBlanks } from '#renderer/review/model/entities/text/blank-text.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { codedError } from '#shared/errors.ts';
 import { centreXOf, centreYOf, holdsCentre, scaleRect, shareWithin } from '#shared/geometry/box-math.ts';
 import type { PlacedBox, Rect } from '#shared/geometry/boxes.ts';
 import { estimateCharRangeGeometry } from '#shared/geometry/char-ranges.ts';
@@ -15,8 +14,7 @@ import { sourceBoxesOf } from '../geometry/duplicates.ts';
 import { isApproximateFallbackBox } from '../geometry/entity-boxes.ts';
 import { grownRect } from '../geometry/rects.ts';
 import { pagesOfEntity } from '../overlay/by-page.ts';
-import type { MetricsByPage, OcrSource, PageHit, PageSurfaceHandle, TextPlace } from '../surface-contract.ts';
-import { searchOcrPages } from './ocr-search.ts';
+import type { MetricsByPage, PageHit, TextPlace } from '../surface-contract.ts';
 
 const TOLERANCE = 2;
 const USER_SOURCES = new Set(['user', 'manual', 'manual_batch', 'project-panel']);
@@ -141,23 +139,4 @@ export function buildPageHits(
     }
   }
   return [...byPage].sort(([a], [b]) => a - b).flatMap(([, hits]) => hits);
-}
-
-/**
- * A search that shows nothing. It rejects rather than answer a part of the hits.
- * @param ocr Given when the document has recognised pages.
- */
-export async function findPageHits(
-  query: string,
-  surface: Pick<PageSurfaceHandle, 'measurePages' | 'searchTextLayer'>,
-  ocr: OcrSource | null,
-  context: HitContext,
-): Promise<PageHit[]> {
-  const metrics = await surface.measurePages();
-  const [text, recognised] = await Promise.all([
-    surface.searchTextLayer(query),
-    ocr && searchOcrPages(ocr, query, metrics),
-  ]);
-  if (text.failedPages > 0) throw codedError('PDF_TEXT_SEARCH_INCOMPLETE', '文本搜索失败，请重试');
-  return buildPageHits(query, { text: text.places, ocr: recognised?.places ?? [] }, context, metrics);
 }

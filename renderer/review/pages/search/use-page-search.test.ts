@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { effectScope } from 'vue';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { buildPageHits, findPageHits } from './find-hits.ts';
+import { buildPageHits } from './find-hits.ts';
 import { usePageSearch } from './use-page-search.ts';
 
 const PAGE = { width: 600, height: 800 };
@@ -90,14 +90,11 @@ test('in a picture whose recognition is gone, the texts of the findings are stil
   expect(hitsIn(false)).toEqual([]);
 });
 
-test('an incomplete search says so, and a silent one refuses', async () => {
-  const { search, surface } = setUp([], 1);
+test('an incomplete search says so', async () => {
+  const { search } = setUp([], 1);
   await search.searchFor('张三', 'in');
   expect(search.scope.value).toBe('all');
   expect(search.notice.value).toBe('1 页搜索失败，结果可能不完整；仅检查了 1/2 页；其余页面尚未就绪');
-  await expect(findPageHits('张三', surface, null, { entities: [] })).rejects.toMatchObject({
-    code: 'PDF_TEXT_SEARCH_INCOMPLETE',
-  });
 });
 
 test('the answer to a query that was cleared meanwhile is dropped', async () => {

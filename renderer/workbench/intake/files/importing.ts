@@ -67,9 +67,12 @@ export const useImporting = defineStore('workbench-importing', () => {
       report(`正在准备导入文档（${index + 1}/${wanted.length}）`, (index / wanted.length) * 100);
       const register = () => registerBatchSource(file, scanSessionId);
       try {
-        const isLegacy = legacyOfficeExtensionOf(file.name) !== null;
+        const isLegacyOffice = legacyOfficeExtensionOf(file.name) !== null;
         items.push(
-          createBatchItem(await (isLegacy ? conversion.measure(file.name, register) : register()), kind),
+          createBatchItem(
+            await (isLegacyOffice ? conversion.measure(file.name, register) : register()),
+            kind,
+          ),
         );
       } catch (error) {
         failures.push(`${file.name}：${userTextOf(error, '无法读取该文件，请确认它仍在原位置且有权限打开')}`);

@@ -132,15 +132,15 @@ export function storeWordDocument(
   const { documentText, docxStructuredInput } = item;
   const review = buildDocxReviewDraft(draft);
   const mode = exportModeFromDraft(draft);
-  const legacy = item.file.sourceRef?.legacyOffice;
+  const legacyOffice = item.file.sourceRef?.legacyOffice;
   const entities = draft.entities.map((entity) => detectedForm(entity, documentText));
   return {
     ...storedHead(item),
     fileKind: 'docx',
     sourceEntry: `documents/${item.id}/source.docx`,
-    legacyOffice: legacy && {
-      ...legacy,
-      engine: isOneOf(legacy.engine, LEGACY_OFFICE_ENGINES) ? legacy.engine : undefined,
+    legacyOffice: legacyOffice && {
+      ...legacyOffice,
+      engine: isOneOf(legacyOffice.engine, LEGACY_OFFICE_ENGINES) ? legacyOffice.engine : undefined,
     },
     detection: {
       documentText,

@@ -2,14 +2,7 @@
 import { constrainMatchesToTableCells } from '#main/canonical/tables/cells/cell-bounds.ts';
 import type { VisualTableCell } from '#main/canonical/tables/visual/visual-table-records.ts';
 import type { StrategySelection } from '#main/engine/routing/document-type-router.ts';
-import {
-  addedDocumentEntityOccurrences,
-  completeDocumentEntityOccurrences,
-  type DocumentEntityRegistry,
-  registerDocumentEntitySeeds,
-} from '#main/entities/document-occurrences.ts';
 import type { StructuredTextOptions } from '#main/entities/must-redact/options.ts';
-import { dropDuplicatesOfOcrMatches } from '#main/pdf/location/ocr-duplicates.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { locateTextPdfMatches, type PdfText } from '../pdf-text.ts';
 import { type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
@@ -61,29 +54,4 @@ export async function detectInDocumentText(run: TextPdfRun, reading: PdfReading)
   run.report({ totalPages, currentPage: totalPages, percent: 70, stage: 'bbox', message });
   const { matches } = constrainMatchesToTableCells(locateTextPdfMatches(unlocated, pdf), cells);
   return { ...selection, matches, unlocated, cells, hinted: evidence.hinted };
-}
-
-/** What the pictures name is looked for in the text too; where both say the same, the picture's box stays. */
-export function mergeSupplementMatches(
-  { engine }: TextPdfRun,
-  pdf: PdfText,
-  { matches, unlocated }: Pick<TextFindings, 'matches' | 'unlocated'>,
-  inPictures: readonly PIIMatch[],
-): PIIMatch[] {
-  if (inPictures.length === 0) return matches;
-  const registry: DocumentEntityRegistry = new Map();
-  registerDocumentEntitySeeds(inPictures, registry);
-  const completed = engine.applyWorkspaceForceSkip(
-    completeDocumentEntityOccurrences(pdf.text, unlocated, {
-      registry,
-      canPropagateSpan: pdf.isWithinSameCell,
-    }),
-  );
-  const keyOf = ({ type, position }: PIIMatch) => `${type}:${position.start}:${position.end}`;
-  const replaced = new Set(addedDocumentEntityOccurrences(completed, unlocated).map(keyOf));
-  const inText = [
-    ...matches.filter((match) => !replaced.has(keyOf(match))),
-    ...locateTextPdfMatches(addedDocumentEntityOccurrences(unlocated, completed), pdf),
-  ];
-  return [...dropDuplicatesOfOcrMatches(inText, inPictures), ...inPictures];
 }

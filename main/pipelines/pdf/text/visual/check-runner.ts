@@ -1,5 +1,6 @@
 // One pass over the pictures of the pages, in which every check looks at each.
 import type { VisualType } from '#bridge/contract/visual-check.ts';
+import { oneAhead } from '#main/pdf/render/page-images.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import type { SkipReason, VisualCheckHandle } from '#main/visual/checks/visual-check-registry.ts';
 import { decodeForAll } from '#main/visual/pixels.ts';
@@ -71,22 +72,5 @@ export async function runPageChecks(
         else if (check.type !== 'seal') task.failed(check.type, pageNumber);
       }
     }
-  }
-}
-
-/** The next page is drawn while this one is looked at. */
-async function* oneAhead<T>(source: AsyncIterable<T>): AsyncGenerator<T, void, undefined> {
-  const items = source[Symbol.asyncIterator]();
-  try {
-    let next = await items.next();
-    while (!next.done) {
-      const coming = items.next();
-      // Its failure counts when its turn comes, and not at all when the pass ends before.
-      coming.catch(() => undefined);
-      yield next.value;
-      next = await coming;
-    }
-  } finally {
-    await items.return?.().catch(() => undefined);
   }
 }

@@ -1,6 +1,6 @@
 import { turnTaker } from '#main/base/long-work.ts';
 import type { NewZipEntry } from '#main/base/zip/zip-writer.ts';
-import { fieldsOf } from '#shared/unknown-values.ts';
+import { type Fields, fieldsOf } from '#shared/unknown-values.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import {
   AUDIT_FOLDER,
@@ -8,22 +8,19 @@ import {
   assertSafeV3Id,
   DECISION_FOLDER,
   demand,
-  type ProjectMode,
+  listOf,
   type QavV3DocumentManifest,
   type QavV3Manifest,
   type QavV3WorkspaceIndex,
   V3_ENTRY_NAMES,
   withinLimit,
 } from '../layout.ts';
-import { PROJECT_MARKER_FIELDS } from '../markers.ts';
 import { V3_PROJECT_MODE_COLLECTIONS } from '../primitives/fields.ts';
 import { V3_LIMITS } from '../primitives/limits.ts';
 import { planArraySegments } from '../primitives/segments.ts';
 import type { Spool } from '../primitives/spool.ts';
 import { planDocument } from './document.ts';
 import { ArchivePlan, encodeJsonEntry, type QavV3WriteRequest } from './plan.ts';
-import { planProjectCollections } from './project-collections.ts';
-import { checkOwnership } from './project-ownership.ts';
 
 const { maxBaseStateBytes, maxManifestBytes } = V3_LIMITS;
 
@@ -44,8 +41,7 @@ export async function planQavV3Archive(
   const plan = new ArchivePlan(request, spool);
   const documents = await planDocuments(plan);
 
-  const mode: ProjectMode = fieldsOf(snapshot.projectModeSnapshot);
-  checkOwnership(mode, request);
+  const mode = fieldsOf(snapshot.projectModeSnapshot);
   const modeBase = encodeJsonEntry(
     snapshot.projectModeSnapshot ? baseOf(mode) : null,
     maxBaseStateBytes,
@@ -114,10 +110,20 @@ async function planDocuments(plan: ArchivePlan): Promise<QavV3DocumentManifest[]
   return [...planned.values()];
 }
 
-function baseOf(mode: ProjectMode): ProjectMode {
+function baseOf(mode: Fields): Fields {
   const base = { ...mode };
-  for (const field of [...V3_PROJECT_MODE_COLLECTIONS, ...PROJECT_MARKER_FIELDS]) delete base[field];
+  for (const collection of V3_PROJECT_MODE_COLLECTIONS) delete base[collection];
   return base;
+}
+
+async function planProjectCollections(plan: ArchivePlan, mode: Fields) {
+  const planned: QavV3Manifest['global']['projectModeCollections'] = {};
+  for (const collection of V3_PROJECT_MODE_COLLECTIONS) {
+    const prefix = `project/project-mode/${collection}`;
+    const segments = await planArraySegments(listOf(mode[collection]), prefix, `项目模式 ${collection}`);
+    if (segments.length > 0) planned[collection] = plan.addSegments(segments);
+  }
+  return planned;
 }
 
 function indexOf(snapshot: WorkspaceSnapshotV2, planned: QavV3DocumentManifest[]): QavV3WorkspaceIndex {

@@ -1,29 +1,11 @@
 // What a save is asked for, and the list of entries that its planning fills.
 
-import type { Readable } from 'node:stream';
 import type { NewZipEntry, StreamedData } from '#main/base/zip/zip-writer.ts';
 import type { ContainerZipRequest, WorkspaceSource } from '#main/storage/workspace/container-zip.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
-import { demand, QavV3ArchiveError, type QavV3DocumentManifest } from '../layout.ts';
-import type { ProjectCollection } from '../primitives/fields.ts';
-import type { RecordStream } from '../primitives/records.ts';
+import { demand, QavV3ArchiveError } from '../layout.ts';
 import type { PlannedSegment, SegmentDescriptor } from '../primitives/segments.ts';
 import type { Spool } from '../primitives/spool.ts';
-import type { QavV3SecureReader } from '../reader.ts';
-
-interface EntrySource {
-  openEntryStream(name: string): Readable | Promise<Readable>;
-}
-
-/** The stored parts of one document. */
-export interface StagedDocumentReader extends EntrySource {
-  manifest: QavV3DocumentManifest;
-}
-
-export interface ReviewEntitySource {
-  entityCount: number;
-  entities: RecordStream<unknown>;
-}
 
 export interface QavV3WriteRequest extends Pick<ContainerZipRequest, 'dek' | 'keySlots'> {
   filePath: string;
@@ -34,12 +16,6 @@ export interface QavV3WriteRequest extends Pick<ContainerZipRequest, 'dek' | 'ke
   sources: Readonly<Record<string, WorkspaceSource>>;
   /** Runs when the new file has been read back: the moment to close a reader of the old one. */
   beforeReplace?: () => void | Promise<void>;
-  /** By document id: findings that are kept outside the snapshot. */
-  reviewEntitySources?: Readonly<Record<string, ReviewEntitySource>>;
-  projectCollectionSources?: Partial<Record<ProjectCollection, RecordStream<unknown>>>;
-  /** The previous file. It stays open until `beforeReplace`, as do the readers below. */
-  fallbackReader?: QavV3SecureReader;
-  fallbackDocumentReaders?: Readonly<Record<string, StagedDocumentReader>>;
 }
 
 export class ArchivePlan {
@@ -56,21 +32,12 @@ export class ArchivePlan {
     this.entries.push({ name, data: { size, open }, isCompressed });
   }
 
-  copy(from: EntrySource, name: string, size: number): void {
-    this.add(name, size, () => from.openEntryStream(name));
-  }
-
   /** Answers them as the manifest has them. */
   addSegments(segments: readonly PlannedSegment[]): SegmentDescriptor[] {
     return segments.map(({ entry, itemCount, uncompressedBytes, sha256, open }) => {
       this.add(entry, uncompressedBytes, open);
       return { entry, itemCount, uncompressedBytes, sha256 };
     });
-  }
-
-  copySegments(from: EntrySource, segments: readonly SegmentDescriptor[] = []): SegmentDescriptor[] {
-    for (const { entry, uncompressedBytes } of segments) this.copy(from, entry, uncompressedBytes);
-    return [...segments];
   }
 }
 
@@ -88,12 +55,4 @@ export function encodeJsonEntry(value: unknown, limit: number, label: string): B
     `${label} 的非集合状态超过安全上限`,
   );
   return Buffer.from(text);
-}
-
-/** A document may be called "constructor". */
-export function ownMember<Value>(
-  record: Readonly<Record<string, Value>> | undefined,
-  id: string,
-): Value | undefined {
-  return record && Object.hasOwn(record, id) ? record[id] : undefined;
 }

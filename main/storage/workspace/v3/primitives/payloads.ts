@@ -9,7 +9,7 @@ import { checkSpoolKey, type PlannedBytes, type Spool, spoolEntry } from './spoo
 /** "\ud840" without its second half */
 const HALF_A_CHARACTER = /\p{Surrogate}/u;
 
-export type PayloadEncoding = 'json-utf8' | 'utf8-string';
+type PayloadEncoding = 'json-utf8' | 'utf8-string';
 
 export interface PayloadChunk {
   entry: string;
@@ -27,15 +27,15 @@ export interface ChunkedPayload {
   entry?: undefined;
 }
 
-/** One JSON entry. Still read and copied, never made. */
-export interface LegacyPayload {
+/** One JSON entry. Still read, never made. */
+interface SingleEntryPayload {
   entry: string;
   uncompressedBytes: number;
   encoding?: undefined;
   chunks?: undefined;
 }
 
-export type PayloadManifest = ChunkedPayload | LegacyPayload;
+export type PayloadManifest = ChunkedPayload | SingleEntryPayload;
 
 export interface SpooledPayload {
   manifest: ChunkedPayload;

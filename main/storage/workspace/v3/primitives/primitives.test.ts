@@ -1,6 +1,6 @@
-import { readdir, readFile, truncate } from 'node:fs/promises';
+import { readFile, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
-import { PassThrough, Readable } from 'node:stream';
+import { Readable } from 'node:stream';
 import { expect, test } from 'vitest';
 import { sha256 } from '#main/base/sha256.ts';
 import { FIXED_KEY, SECRET_NAME } from '#tests/helpers/review-files.ts';
@@ -8,7 +8,7 @@ import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { encodeJsonPieces } from './json-pieces.ts';
 import { V3_LIMITS } from './limits.ts';
 import { spoolPayload } from './payloads.ts';
-import { planArraySegments, readSegment, spoolStreamSegments } from './segments.ts';
+import { planArraySegments, readSegment } from './segments.ts';
 import { openSpoolStream, writeSpoolFile } from './spool.ts';
 
 const newSpool = async () => ({ folder: await temporaryFolder(), key: FIXED_KEY });
@@ -70,22 +70,13 @@ test.each([
   [V3_LIMITS.maxSegmentItems, 1, [V3_LIMITS.maxSegmentItems]],
   [V3_LIMITS.maxSegmentItems + 1, 200, [V3_LIMITS.maxSegmentItems, 1]],
   [3, 3_000_000, [2, 1]],
-])(
-  '%i records of %i characters are cut alike from a list and from a stream',
-  async (length, size, counts) => {
-    const records = Array.from({ length }, (_, n) => `${n}`.padEnd(size, '-'));
-    const spool = await newSpool();
-    for (const segments of [
-      await planArraySegments(records, 'p', '表'),
-      await spoolStreamSegments(records, 'p', '表', spool),
-    ]) {
-      expect(segments.map(({ itemCount }) => itemCount)).toEqual(counts);
-      const read = await Promise.all(segments.map((segment) => readSegment(segment.open(), segment, '表')));
-      expect(read.flat()).toEqual(records);
-    }
-    expect(await readdir(spool.folder)).toHaveLength(counts.length);
-  },
-);
+])('%i records of %i characters are cut into segments of %j', async (length, size, counts) => {
+  const records = Array.from({ length }, (_, n) => `${n}`.padEnd(size, '-'));
+  const segments = await planArraySegments(records, 'p', '表');
+  expect(segments.map(({ itemCount }) => itemCount)).toEqual(counts);
+  const read = await Promise.all(segments.map((segment) => readSegment(segment.open(), segment, '表')));
+  expect(read.flat()).toEqual(records);
+});
 
 test('a record that could not be read back is refused', async () => {
   await expect(planArraySegments([1, 'x'.repeat(V3_LIMITS.maxLineBytes)], 'p', '表')).rejects.toThrow(
@@ -110,16 +101,4 @@ test.each([
     ...lie,
   };
   await expect(readSegment(Readable.from([Buffer.from(text)]), descriptor, '表')).rejects.toThrow(message);
-});
-
-test('a stalled read ends when it is cancelled', async () => {
-  const cancel = new AbortController();
-  const reading = readSegment(
-    new PassThrough(),
-    { entry: 'e', itemCount: 1, uncompressedBytes: 2, sha256: '' },
-    '表',
-    cancel.signal,
-  );
-  cancel.abort();
-  await expect(reading).rejects.toMatchObject({ name: 'AbortError', code: 'ABORT_ERR' });
 });

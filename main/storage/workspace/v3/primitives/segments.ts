@@ -4,11 +4,9 @@ import { createHash } from 'node:crypto';
 import { Readable } from 'node:stream';
 import { turnTaker } from '#main/base/long-work.ts';
 import { V3_LIMITS } from './limits.ts';
-import { joinAndWipe, LineBatcher, LineSplitter } from './lines.ts';
-import { attachReadAbort } from './read-abort.ts';
-import { isWithin, type RecordStream } from './records.ts';
+import { LineBatcher, LineSplitter } from './lines.ts';
+import { isWithin } from './records.ts';
 import { demand, QavV3SegmentError } from './segment-error.ts';
-import { type PlannedBytes, type Spool, spoolEntry } from './spool.ts';
 
 const { maxLineBytes, maxSegmentBytes, maxSegmentItems } = V3_LIMITS;
 
@@ -19,7 +17,9 @@ export interface SegmentDescriptor {
   sha256: string;
 }
 
-export interface PlannedSegment extends SegmentDescriptor, PlannedBytes {}
+export interface PlannedSegment extends SegmentDescriptor {
+  open(): Readable;
+}
 
 export function countItems(segments: readonly SegmentDescriptor[] = []): number {
   return segments.reduce((sum, { itemCount }) => sum + itemCount, 0);
@@ -82,46 +82,11 @@ export async function planArraySegments(
   return segments;
 }
 
-/** For records that come only once. Holds one segment at a time. */
-export async function spoolStreamSegments(
-  records: RecordStream<unknown>,
-  entryPrefix: string,
-  label: string,
-  spool: Spool,
-): Promise<PlannedSegment[]> {
-  const segments: PlannedSegment[] = [];
-  const lines: Buffer[] = [];
-  let [bytes, totalBytes] = [0, 0];
-
-  async function closeSegment(): Promise<void> {
-    demand(segments.length < V3_LIMITS.maxEntries, 'QAV_V3_LIMIT_EXCEEDED', `${label} 分段数量超过安全上限`);
-    const itemCount = lines.length;
-    const entry = segmentEntry(entryPrefix, segments.length + 1);
-    segments.push({
-      ...(await spoolEntry(spool, 'collection', entry, joinAndWipe(lines.splice(0)))),
-      itemCount,
-    });
-    bytes = 0;
-  }
-
-  for await (const record of records) {
-    const line = encodeSegmentLine(record, label);
-    totalBytes += line.length;
-    demand(totalBytes <= V3_LIMITS.maxTotalBytes, 'QAV_V3_LIMIT_EXCEEDED', `${label} 数据量超过安全上限`);
-    if (isFull(lines.length, bytes + line.length)) await closeSegment();
-    lines.push(line);
-    bytes += line.length;
-  }
-  if (lines.length > 0) await closeSegment();
-  return segments;
-}
-
 /** Answers nothing before all of the segment has been checked. */
 export async function readSegment(
   stream: Readable,
   descriptor: SegmentDescriptor,
   label: string,
-  signal?: AbortSignal,
 ): Promise<unknown[]> {
   const { itemCount, uncompressedBytes } = descriptor;
   if (!isWithin(itemCount, 0, maxSegmentItems) || !isWithin(uncompressedBytes, 0, maxSegmentBytes)) {
@@ -133,7 +98,7 @@ export async function readSegment(
   const hash = createHash('sha256');
   const mismatch = `${label} 条数或长度与清单不一致`;
   let bytes = 0;
-  for await (const block of attachReadAbort(stream, signal)) {
+  for await (const block of stream) {
     bytes += block.length;
     // This bounds a line too: a segment is no longer than the longest line.
     demand(bytes <= uncompressedBytes, 'QAV_V3_SEGMENT_SIZE_MISMATCH', `${label} 解压后长度超过清单`);

@@ -3,44 +3,14 @@ import { Assembler } from 'stream-json/assembler.js';
 import { parser } from 'stream-json/parser.js';
 import { turnTaker } from '#main/base/long-work.ts';
 import { sha256 } from '#main/base/sha256.ts';
-import { ZipError } from '#main/base/zip/zip-error.ts';
 import { codeOf } from '#shared/errors.ts';
-import { textOf } from '#shared/unknown-values.ts';
-import { assertCount, demand, QavV3ArchiveError } from '../layout.ts';
+import { demand, QavV3ArchiveError } from '../layout.ts';
 import { V3_LIMITS } from '../primitives/limits.ts';
-import type {
-  LegacyPayload,
-  PayloadChunk,
-  PayloadEncoding,
-  PayloadManifest,
-} from '../primitives/payloads.ts';
+import type { PayloadChunk, PayloadManifest } from '../primitives/payloads.ts';
 import { type EntryAccess, parseJson } from './archive.ts';
 
-const LEGACY_WINDOW_BYTES = 4 * 1024 ** 2;
 const PARSED_AT_ONCE_BYTES = 64 * 1024;
 const LABEL = 'QAV V3 分块载荷';
-
-export interface TextRange {
-  text: string;
-  start: number;
-  end: number;
-  total: number;
-}
-
-export interface PayloadWindow {
-  index: number;
-  chunkCount: number;
-  encoding: PayloadEncoding;
-  data: Buffer;
-}
-
-export function describePayload({ encoding = 'json-utf8', chunks, uncompressedBytes }: PayloadManifest) {
-  return {
-    encoding,
-    chunkCount: chunks?.length ?? Math.max(1, Math.ceil(uncompressedBytes / LEGACY_WINDOW_BYTES)),
-    uncompressedBytes,
-  };
-}
 
 export async function readVerifiedPayloadChunk(file: EntryAccess, chunk: PayloadChunk): Promise<Buffer> {
   const bytes = await file.readEntry(chunk.entry, V3_LIMITS.maxSegmentBytes);
@@ -58,67 +28,6 @@ export async function readPayload(file: EntryAccess, payload: PayloadManifest): 
   let text = '';
   for (const chunk of payload.chunks) text += (await readVerifiedPayloadChunk(file, chunk)).toString();
   return text;
-}
-
-/** In UTF-16 code units, cut off at the end of the text. */
-export async function readTextRange(
-  file: EntryAccess,
-  payload: PayloadManifest | undefined,
-  start: number,
-  end: number,
-): Promise<TextRange> {
-  assertCount(start, 'QAV_V3_RANGE_INVALID', '文本读取起点');
-  assertCount(end, 'QAV_V3_RANGE_INVALID', '文本读取终点');
-  demand(end >= start, 'QAV_V3_RANGE_INVALID', '文本读取范围无效');
-  const within = (total: number) => ({ start: Math.min(start, total), end: Math.min(end, total), total });
-  if (payload?.encoding !== 'utf8-string') {
-    const whole = textOf(payload && (await readPayload(file, payload)));
-    return { text: whole.slice(start, end), ...within(whole.length) };
-  }
-  let text = '';
-  for (const chunk of payload.chunks) {
-    const { logicalStart = 0, logicalEnd = 0 } = chunk;
-    const [from, to] = [Math.max(start, logicalStart), Math.min(end, logicalEnd)];
-    if (from < to)
-      text += (await readVerifiedPayloadChunk(file, chunk))
-        .toString()
-        .slice(from - logicalStart, to - logicalStart);
-  }
-  return { text, ...within(payload.chunks.at(-1)?.logicalEnd ?? 0) };
-}
-
-export async function readPayloadWindow(
-  file: EntryAccess,
-  payload: PayloadManifest | undefined,
-  index: number,
-): Promise<PayloadWindow> {
-  assertCount(index, 'QAV_V3_RANGE_INVALID', '载荷分块索引');
-  demand(payload, 'QAV_V3_PAYLOAD_MISSING', '文档载荷不存在');
-  const { encoding, chunkCount } = describePayload(payload);
-  demand(index < chunkCount, 'QAV_V3_RANGE_INVALID', '载荷分块索引越界');
-  const data = await (payload.chunks
-    ? readVerifiedPayloadChunk(file, payload.chunks[index])
-    : readLegacyWindow(file, payload, index));
-  return { index, chunkCount, encoding, data };
-}
-
-async function readLegacyWindow(file: EntryAccess, { entry }: LegacyPayload, index: number): Promise<Buffer> {
-  const [start, end] = [index * LEGACY_WINDOW_BYTES, (index + 1) * LEGACY_WINDOW_BYTES];
-  const parts: Buffer[] = [];
-  let offset = 0;
-  try {
-    for await (const block of await file.openEntryStream(entry)) {
-      if (offset + block.length > start)
-        parts.push(block.subarray(Math.max(0, start - offset), end - offset));
-      offset += block.length;
-      if (offset >= end) break;
-    }
-  } catch (cause) {
-    throw cause instanceof ZipError
-      ? new QavV3ArchiveError('QAV_V3_PAYLOAD_INVALID', '文档载荷分块不完整', { cause })
-      : cause;
-  }
-  return Buffer.concat(parts);
 }
 
 async function parseChunks(file: EntryAccess, chunks: PayloadChunk[]): Promise<unknown> {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { entityAt, idsOf } from '#tests/helpers/review-entities.ts';
-import { analyzeTextOverlaps, dropNestedDuplicates } from './text-conflicts.ts';
+import { analyzeTextOverlaps } from './text-conflicts.ts';
 
 const user = { meta: { operationSource: 'user' } };
 const copy = { syntheticOccurrence: true };
@@ -93,6 +93,5 @@ test('whatever is dropped, every character that was covered stays covered', () =
       return entityAt(`e${index}`, text.slice(start, start + 2 + 2 * below(4)), start, more);
     });
     expect(covered(survivors(entities))).toEqual(covered(entities));
-    expect(covered(dropNestedDuplicates(entities))).toEqual(covered(entities));
   }
 });

@@ -10,7 +10,6 @@ import {
   isInvalidTextEntity,
   isNestedSameTypeDuplicate,
   isOrgShortNameOf,
-  isRedundantNestedEntity,
   isSameAmount,
   isSameType,
   isSyntheticOccurrence,
@@ -151,12 +150,4 @@ export function analyzeTextOverlaps(entities: readonly ReviewEntity[]): TextOver
     );
   }
   return { redundantIds, syntheticIds, coveredIds, conflicts };
-}
-
-/** Without the findings that a preferred one of their type holds. Deleted and unplaced ones stay. */
-export function dropNestedDuplicates(entities: readonly ReviewEntity[]): ReviewEntity[] {
-  const dropped = new Set(
-    touchingRuns(entities).flatMap((run) => run.filter((entity) => isRedundantNestedEntity(entity, run))),
-  );
-  return entities.filter((entity) => !dropped.has(entity));
 }
