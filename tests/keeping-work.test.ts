@@ -188,8 +188,12 @@ test('a crash gives back what is newer than the opened review file', async () =>
   await app.stop({ keepData: true });
   app = await startTestApp({ userData: app.userData, args: [saved] });
   user = userOf(app);
-  await user.presses('恢复审查');
+  // Who leaves the offer undecided is asked before the file takes its place.
+  await user.sees('发现可恢复的审查记录');
+  await app.page.keyboard.press('Escape');
   await user.entersPassword(PASSWORD);
+  await user.sees('恢复上次未保存的修改？');
+  await user.presses('恢复审查');
   await expect.poll(user.marks).toEqual(marks);
 });
 

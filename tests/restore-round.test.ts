@@ -28,14 +28,14 @@ const MATTERS: Matter[] = [
     phones: ['13812345678', '13987654321'],
     company: '华砺（上海）钢铁有限公司',
     short: '华砺公司',
-    goods: '螺纹钢三十吨',
+    goods: '螺纹钢30000公斤（2024年3月5日和2024年4月8日交货）',
   },
   {
     people: ['陈丽娟', '赵志强'],
     phones: ['13712345678', '13612345678'],
     company: '晨曦（杭州）纺织有限公司',
     short: '晨曦公司',
-    goods: '棉布二百匹',
+    goods: '棉布20000米（2024年6月7日和2024年7月9日交货）',
   },
 ];
 
@@ -139,7 +139,7 @@ test('each document gets back its own names, and nothing else', async () => {
     editPart(at('台账_已脱敏.xlsx'), SHEET, at('回件3.xlsx'));
     for (const name of ['回件1.md', '回件2.docx', '回件3.xlsx'])
       await user.restores([at(name)], at(`还原${name}`), {
-        password: PASSWORD,
+        ...{ password: PASSWORD, table: '已匹配' },
         isDropped: name.endsWith('.md'),
       });
 

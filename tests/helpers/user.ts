@@ -225,13 +225,13 @@ export function userOf({ page, dialogs }: TestApp) {
     if (!(await screenText()).includes('确认导出')) await presses('脱敏导出');
   }
 
-  /** From any screen that leads home. `table` is chosen where the documents don't tell which is theirs. */
+  /** From any screen that leads home, with `table` or else the one that is offered first. */
   async function restores(
     paths: string[],
     output: string,
     {
       password,
-      table = '已匹配',
+      table = '假名表名称',
       delimiter,
       isDropped = false,
     }: { password: string; table?: string; delimiter?: number; isDropped?: boolean },
@@ -256,7 +256,7 @@ export function userOf({ page, dialogs }: TestApp) {
     }
     await presses('下一步');
     await sees(table);
-    if (table !== '已匹配') await presses(table);
+    await presses(table);
     if (delimiter !== undefined) dialogs.answer(delimiter);
     dialogs.answer([output]);
     await presses('回填');

@@ -9,8 +9,9 @@ import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { findRestoreTables } from './find-tables.ts';
 
 const FILE = '起诉状.md';
+const FIGURES = '货款38,000元应于2024年3月5日付清，合同编号HT-20240118。';
 const TEMPLATE = (name: string, phone: string, facts: string) =>
-  `原告${name}，电话${phone}，向本院提出诉讼请求。事实与理由：${facts}，经多次催告仍未履行。`;
+  `原告${name}，电话${phone}，向本院提出诉讼请求。事实与理由：${facts}，经多次催告仍未履行。${FIGURES}`;
 const STEEL = '双方于三月签订钢材买卖合同，约定月底之前交付';
 const CLOTH = '双方因房屋租赁押金的退还发生争议，至今没有结果';
 
@@ -65,6 +66,23 @@ test('of two documents of one name each leads to its own table, under any name a
   expect(await finds(tables, steel.copy, steel.copy)).toHaveProperty('matchedPath', steel.filePath);
 });
 
+test('a like document whose own table is on another computer is left to the user', async () => {
+  const { tables } = await createTestTables();
+  const { filePath, copy } = await leaves(tables, STEEL, WANG);
+  expect(await finds(tables, copy.replace('38,000', '38000'))).toHaveProperty('matchedPath', filePath);
+  for (const elsewhere of [copy.replace('3月5日', '4月8日'), copy.replace(FIGURES, '')]) {
+    const found = await finds(tables, elsewhere);
+    expect(found).toMatchObject({ tokenCount: 2, tables: [{ filePath, names: WANG, knownTokens: 2 }] });
+    expect(found).not.toHaveProperty('matchedPath');
+  }
+  // A form in which everything else was masked is the same for everybody.
+  const form = `委托人【姓名001】委托本所律师代理与对方的买卖合同纠纷一案，代理权限为特别授权。`;
+  const matches = [pseudonymAt(WANG[0], '【姓名001】', 3)];
+  const texts = { [FILE]: form.replace('【姓名001】', WANG[0]) };
+  await savePseudonymMapping(tables, { matches, sourceFile: FILE, texts });
+  expect(await finds(tables, form)).not.toHaveProperty('matchedPath');
+});
+
 test('a passage from the copy of another client is pointed out', async () => {
   const { tables } = await createTestTables();
   const own =
@@ -108,7 +126,7 @@ test('clauses that a deletion brought together, as in another document, prove no
     ['王建国', clauses],
     ['李小明', [clauses[0], clauses[2]]],
   ] as const) {
-    const text = `承租人${name}同意以下条款。${own.join('')}`;
+    const text = `承租人${name}同意以下条款。${own.join('')}${FIGURES}`;
     const matches = [pseudonymAt(name, '【姓名001】', 3)];
     await savePseudonymMapping(tables, { matches, sourceFile: FILE, texts: { [FILE]: text } });
     copies.push(text.replace(name, '【姓名001】'));
@@ -119,7 +137,7 @@ test('clauses that a deletion brought together, as in another document, prove no
 
 test('a copy of an earlier export leads to the table of that export', async () => {
   const { tables } = await createTestTables();
-  const text = `${WANG[0]}与${LI[0]}于三月签订钢材买卖合同，${LI[0]}收款后至今没有交付货物。`;
+  const text = `${WANG[0]}与${LI[0]}于三月签订钢材买卖合同，${LI[0]}收款后至今没有交付货物。${FIGURES}`;
   const paths: string[] = [];
   for (const names of [
     [WANG[0], LI[0]],

@@ -1,8 +1,15 @@
 // Which pseudonym table belongs to documents that came back. Their names say nothing: two matters have an 起诉状.md
 // each, and 【姓名001】 stands in both. What tells is the text around the pseudonyms, of which each table keeps a note.
+// The right table may be on another computer, so that being more like than all others here proves nothing either.
 import type { FindTablesAnswer, FindTablesRequest, RestoreProgress } from '#bridge/contract/pseudonym.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
-import { isAlike, likeness, type Prints, printsOf } from '#main/storage/pseudonym-tables/copy-notes.ts';
+import {
+  figuresOf,
+  isAlike,
+  likeness,
+  type Prints,
+  printsOf,
+} from '#main/storage/pseudonym-tables/copy-notes.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import type { PseudonymMappingTable } from '#main/storage/pseudonym-tables/table.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
@@ -28,6 +35,7 @@ interface Returned {
   /** In their usual form. */
   bracketed: ReadonlySet<string>;
   prints: Prints;
+  figures: string | undefined;
 }
 
 /** What a table knows of one document. */
@@ -36,6 +44,14 @@ interface Evidence {
   /** Two tables that answer alike are as good as one. */
   answers: string;
   like?: ReturnType<typeof likeness>;
+  hasSameFigures: boolean;
+}
+
+interface Owner {
+  table: ListedPseudonymTable;
+  /** A passage comes from another copy. */
+  isMixed: boolean;
+  isProven: boolean;
 }
 
 interface Candidate {
@@ -80,6 +96,7 @@ export async function findRestoreTables(
   const owners = returned.map((_, index) => ownerOf(index, candidates));
   const matched = new Set(owners.map((owner) => (typeof owner === 'object' ? owner.table : owner)));
   const [only] = matched.size === 1 ? matched : [];
+  const isProven = owners.every((owner) => typeof owner === 'object' && owner.isProven);
   const isDivided = matched.size > 1 && owners.every((owner) => typeof owner === 'object');
   const isJoined = owners.some((owner) => owner === 'joined' || (typeof owner === 'object' && owner.isMixed));
   const doubt = isDivided ? 'divided' : isJoined ? 'joined' : undefined;
@@ -93,35 +110,34 @@ export async function findRestoreTables(
       }),
     ),
     ...(returned.every(Boolean) && { tokenCount: countTokens(returned, candidates) }),
-    ...(typeof only === 'object' && { matchedPath: only.filePath }),
+    ...(typeof only === 'object' && isProven && { matchedPath: only.filePath }),
     ...(doubt && { doubt }),
   };
 }
 
 function returnedOf(text: string): Returned {
   const bracketed = new Set((text.match(BRACKETED) ?? []).map(removeEntityTextSpaces));
-  return { text, bracketed, prints: printsOf(text) };
+  return { text, bracketed, prints: printsOf(text), figures: figuresOf(text) };
 }
 
 function evidenceOf(table: PseudonymMappingTable, document: Returned | undefined): Evidence {
-  if (!document) return { tokens: [], answers: '' };
+  if (!document) return { tokens: [], answers: '', hasSameFigures: false };
   const isThere = (token: string) =>
     WHOLE_IN_BRACKETS.test(token)
       ? document.bracketed.has(removeEntityTextSpaces(token))
       : document.text.includes(token);
   const tokens = Object.keys(table.mappings).filter((token) => token.trim() && isThere(token));
   const answers = JSON.stringify(tokens.sort().map((token) => [token, table.mappings[token]]));
-  const [like] = (tokens.length > 0 && Array.isArray(table.copies) ? table.copies : [])
+  const copies = tokens.length > 0 && Array.isArray(table.copies) ? table.copies : [];
+  const [like] = copies
     .map((copy) => likeness(copy, document.prints))
     .sort((a, b) => b.ofReturned - a.ofReturned);
-  return { tokens, answers, like };
+  const hasSameFigures = copies.some(({ figures }) => figures && figures === document.figures);
+  return { tokens, answers, like, hasSameFigures };
 }
 
-/** The table of a document, when its text leaves no doubt, and whether a passage comes from another copy. */
-function ownerOf(
-  index: number,
-  candidates: readonly Candidate[],
-): { table: ListedPseudonymTable; isMixed: boolean } | 'joined' | undefined {
+/** Of all tables here the one of a document, when no other comes near. */
+function ownerOf(index: number, candidates: readonly Candidate[]): Owner | 'joined' | undefined {
   const ranked = candidates
     .map(({ table, evidence }) => ({ table, ...evidence[index] }))
     .filter(({ tokens }) => tokens.length > 0)
@@ -138,8 +154,10 @@ function ownerOf(
   const doubts = contests.filter(
     ({ ours, theirs }) => ours < TELLING_PRINTS || ours < theirs * CLEAR_MAJORITY,
   );
-  if (doubts.length === 0)
-    return { table: best.table, isMixed: contests.some(({ theirs }) => theirs >= FOREIGN_PRINTS) };
+  if (doubts.length === 0) {
+    const isMixed = contests.some(({ theirs }) => theirs >= FOREIGN_PRINTS);
+    return { table: best.table, isMixed, isProven: best.hasSameFigures };
+  }
   return doubts.some(({ ours, theirs }) => Math.min(ours, theirs) >= TELLING_PRINTS) ? 'joined' : undefined;
 }
 

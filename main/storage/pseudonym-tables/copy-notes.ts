@@ -1,5 +1,6 @@
 // What a table notes of the documents that left with its pseudonyms. 【姓名001】 stands in most tables, so only the
 // words around the pseudonyms tell to which of them a returned document belongs, whatever its name is by then.
+import { sha256 } from '#main/base/sha256.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { contextOf } from '#main/office/pseudonyms/place-context.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -21,6 +22,11 @@ const FACTOR_OF_LAST = Array.from({ length: WINDOW }, () => FACTOR).reduce(Math.
 const MOST_PRINT = 0xffff_ffff;
 const ENDS_OR_WORDS = /[。；！？]|【[^【】\n]{1,40}】|[\p{L}\p{N}]+/gu;
 const END = /^[。；！？]/;
+const TOKEN = /【[^【】\n]{1,40}】/g;
+/** 2024年3月5日, 38,000.00 */
+const DATE_OR_NUMBER = /\d{4}[年./-]\d{1,2}(?:[月./-]\d{1,2})?|\d[\d,]*(?:\.\d+)?/g;
+const FIGURE_DIGITS = 4;
+const LEAST_FIGURES = 3;
 
 /** Ascending and distinct. */
 export type Prints = Uint32Array;
@@ -69,9 +75,38 @@ function scattered(print: number): number {
   return (mixed ^ (mixed >>> 16)) >>> 0;
 }
 
+/**
+ * The dates, sums and numbers that stayed readable. Two matters may share a template, and with it nearly every word;
+ * these they don't share.
+ */
+function figuresIn(text: string): string[] {
+  const written = text.slice(0, MOST_CHARACTERS).replace(TOKEN, ' ').match(DATE_OR_NUMBER) ?? [];
+  const figures = new Set(written.map((one) => one.replace(/\D/g, '')));
+  return [...figures].filter(({ length }) => length >= FIGURE_DIGITS).sort();
+}
+
+/** As one hash. */
+export function figuresOf(text: string): string | undefined {
+  const figures = figuresIn(text);
+  return figures.length < LEAST_FIGURES ? undefined : sha256(figures.join());
+}
+
+/** Whether somebody may have made this text out of that copy. Of a very short copy nobody can tell. */
+export function mayComeFrom(copy: string, text: string): boolean {
+  const prints = printsOf(copy);
+  if (prints.length < LEAST_PRINTS) return true;
+  if (sharedPrints(prints, printsOf(text)).length < LEAST_PRINTS) return false;
+  const figures = new Set(figuresIn(copy));
+  const own = figuresIn(text);
+  // Some rows of a table are enough.
+  const fewer = Math.min(figures.size, own.length);
+  return fewer < LEAST_FIGURES || own.filter((figure) => figures.has(figure)).length > fewer / 2;
+}
+
 const noteOf = (sourceFile: string, text: string): CopyNote => ({
   sourceFile,
   prints: Buffer.from(printsOf(text).slice(0, MOST_PRINTS).buffer).toString('base64'),
+  figures: figuresOf(text),
 });
 
 function notedPrints({ prints }: CopyNote): Prints {

@@ -54,6 +54,8 @@ export interface CopyNote {
   sourceFile: string;
   /** In Base64. */
   prints: string;
+  /** A hash. Missing where there are too few, and in notes of earlier versions. */
+  figures?: string;
 }
 
 /** Of a table that an earlier version wrote only `mappings` is certain. */

@@ -54,7 +54,7 @@ export function createRecoveryWrites(project: Project) {
         answer.error.code === 'WORKSPACE_SOURCE_MISSING' && (await retryWithBytes(request, parts));
       if (!isMended) throw toCodedError(answer.error);
     } else if (answer.data.stale) {
-      // The user has left it undecided, and opened the review file that it goes back to.
+      // One that should have gone with its review and could not be removed, so that nobody was asked about it.
       throw new CodedError(
         'WORKSPACE_RECOVERY_STALE',
         '上次意外退出留下的恢复记录尚未处理，当前修改未自动保存',

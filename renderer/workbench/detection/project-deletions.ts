@@ -3,31 +3,19 @@
 import { isDecidedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
-import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import { isDeletedInProject } from '#shared/workspace/finding-origin.ts';
 import type { BatchItem, ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { kindOf } from '../kinds/document-kinds.ts';
 import { deleteLater } from '../unified/audit/project-step.ts';
+import { blackListTest } from '../unified/audit/rule-set-edits.ts';
 import { useDetectionRequests } from './requests.ts';
 
 type Finding = ReviewDraft['entities'][number];
 
 const findingsOf = ({ reviewDraft }: BatchItem): readonly Finding[] => reviewDraft?.entities ?? [];
 const isUndecided = (finding: Finding) => !isDecidedEntity(finding as IncomingEntity);
-
-/** The black list masks its texts within longer ones too, and under any type. */
-function listedTextTest(item: BatchItem): (finding: Finding) => boolean {
-  const entries = useDetectionRequests().ruleSetFor(item)?.entries ?? [];
-  const listed = entries
-    .filter(({ enabled, kind }) => enabled && kind === 'forceDetect')
-    .flatMap(({ pattern }) => normalizeRuleMatchText(pattern) || []);
-  return ({ text }) => {
-    const form = normalizeRuleMatchText(text);
-    return listed.some((own) => form.includes(own));
-  };
-}
 
 /** Masking wins: over a text that is masked somewhere since the deletion has no say. */
 function deletedKeys(item: BatchItem): Set<string> {
@@ -48,11 +36,11 @@ export function dropTextsDeletedInProject(item: BatchItem): void {
   useActiveReview().syncActiveReviewIntoItem();
   const keys = deletedKeys(item);
   if (keys.size === 0) return;
-  const isListed = listedTextTest(item);
+  const isListed = blackListTest(useDetectionRequests().ruleSetFor(item));
   useDocuments().unasked(() =>
     deleteLater(item, (draft) => {
       const dropped = draft.entities.filter(
-        (finding) => isUndecided(finding) && keys.has(entityPseudonymKey(finding)) && !isListed(finding),
+        (finding) => isUndecided(finding) && keys.has(entityPseudonymKey(finding)) && !isListed(finding.text),
       );
       return dropped.length > 0
         ? kindOf(item).audit.reject(draft, new Set(dropped.map(({ id }) => id)))

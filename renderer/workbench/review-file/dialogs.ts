@@ -4,12 +4,13 @@ import { until } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { usePasswordGate } from '../documents/password-gate.ts';
 import { useLeaving } from './leaving.ts';
-import { workspaceErrorMessage } from './messages.ts';
+import { formatDateTime, workspaceErrorMessage } from './messages.ts';
 import { useOpening } from './opening.ts';
 
 const NEEDS_PASSWORD = ['KEY_HIERARCHY_LOCKED', 'KEY_HIERARCHY_NOT_CONFIGURED'];
@@ -20,6 +21,7 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
   const opening = useOpening();
   const leaving = useLeaving();
   const passwordGate = usePasswordGate();
+  const confirm = useConfirmStore();
 
   const shown = ref<'recent' | 'recovery' | null>(null);
   const error = ref('');
@@ -55,12 +57,51 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
     }
   }
 
+  /**
+   * What a crash has left of the review whose file was just read would soon be replaced by the new work on it. Answers
+   * whether a review is there to be shown.
+   */
+  async function decidesOnRecovery(): Promise<boolean> {
+    const file = workspace.snapshot;
+    await workspace.listRecoveryPrompts();
+    const left = workspace.recoveries.find(({ projectId }) => projectId === file?.projectId);
+    if (!file || !left) return true;
+    const answer = await confirm.open({
+      title: '恢复上次未保存的修改？',
+      description:
+        '软件上次意外退出时，这份审查还有自动暂存的修改。打开已保存的版本会放弃并删除这些修改，无法找回。',
+      details: [
+        { label: '自动暂存时间', value: formatDateTime(left.updatedAt) },
+        { label: '审查保存时间', value: formatDateTime(file.updatedAt) },
+      ],
+      confirmText: '恢复审查',
+      extraText: '打开已保存的版本',
+      extraVariant: 'danger',
+      variant: 'warning',
+      icon: 'warning',
+    });
+    if (answer === 'extra') {
+      if (await workspace.discardRecovery(left.projectId)) return true;
+      showToast(workspaceErrorMessage('discard'), 'error');
+    }
+    const ofFile = Object.values(workspace.sourceRefs).map(({ id }) => id);
+    const isRecovered = answer === true && (await workspace.openRecovery(left.projectId));
+    if (answer === true && !isRecovered)
+      showToast(workspaceErrorMessage('recovery', workspace.lastError?.code), 'error');
+    if (!isRecovered) workspace.clear();
+    const inUse = new Set(Object.values(workspace.sourceRefs).map(({ id }) => id));
+    const sourceIds = ofFile.filter((id) => !inUse.has(id));
+    await pelno().desensitization.releaseSources({ sourceIds });
+    return isRecovered;
+  }
+
   const open = (read: () => Promise<boolean>, failure: string) =>
     exclusively(async () => {
       // Reading replaces the project in the store, so a review on screen is left first, with its question.
       if (documents.reviewing && !(await leaving.exitReview())) return;
       error.value = '';
       if (await read()) {
+        if (!(await decidesOnRecovery())) return;
         error.value = await opening.openReceivedWorkspace();
         shown.value = error.value ? 'recent' : null;
       } else if (workspace.lastError) {

@@ -21,6 +21,7 @@ import { SYNC_FAILED, useMappingSync } from './mapping-sync.ts';
 export type NumberingMode = 'independent' | 'unified';
 
 const LISTED_CHANGES = 8;
+const NAMED = 3;
 
 export const useNumbering = defineStore('workbench-numbering', () => {
   const documents = useDocuments();
@@ -74,6 +75,20 @@ export const useNumbering = defineStore('workbench-numbering', () => {
       setItemExportMode(item, isSelective ? 'selective_pseudonym' : 'custom_pseudonym');
     });
     await sync.rebuildUnifiedMapping();
+    tellWhoKeepsSeveral();
+  }
+
+  /** A copy that has left must lead back to its names, and what was typed stays. */
+  function tellWhoKeepsSeveral(): void {
+    const apart = project.toSnapshot().fileOverrides.flatMap(({ entries }) => entries.map(([key]) => key));
+    const keys = [...new Set(apart)];
+    if (keys.length === 0) return;
+    const names = keys.slice(0, NAMED).map((key) => `“${textOfKey(key)}”`);
+    const more = keys.length > NAMED ? `等 ${keys.length} 项` : '';
+    showToast(
+      `${names.join('、')}${more}在不同文档中的假名仍不一致：已导出或手动填写的假名会保留，以便回填。如需一致，请修改假名并应用到全部文档。`,
+      'warning',
+    );
   }
 
   /** Findings may have arrived while the question was open. */

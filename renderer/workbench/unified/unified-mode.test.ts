@@ -53,14 +53,14 @@ const tokenIn = ({ reviewDraft }: BatchItem, name: string) =>
   reviewDraft?.pseudonymEntries.find(({ key }) => key === `${NAMES[name]}:${name}`)?.currentValue;
 
 function start() {
-  startPage();
+  const page = startPage();
   const items = [
     add('a.docx', 'docx', '张建国', '13812345678'),
     add('b.md', 'markdown', '李小明', '张建国'),
     add('c.xlsx', 'excel', '李小明', '张建国'),
     add('d.pdf', 'pdf', '13812345678'),
   ];
-  return { items, numbering: useNumbering(), project: useProjectModeStore(), edits: useTokenEdits() };
+  return { page, items, numbering: useNumbering(), project: useProjectModeStore(), edits: useTokenEdits() };
 }
 
 const answers = async (title: string, answer: 'confirm' | 'cancel' | 'extra') => {
@@ -246,6 +246,20 @@ describe('switching between the modes', () => {
     expect(shown()).toEqual(unified);
     await numbering.setPseudonymNumberingMode('unified');
     expect(shown()).toEqual(unified);
+  });
+
+  test('tells who keeps several pseudonyms, since copies with them have left', async () => {
+    const { page, items, numbering } = start();
+    const [word, markdown] = items;
+    const leftAs = (item: BatchItem, token: string) => {
+      type(item, '张建国', token);
+      item.issuedPseudonyms = [['name_cn:张建国', token]];
+    };
+    leftAs(word, '【姓名001】');
+    leftAs(markdown, '【姓名002】');
+    await numbering.setPseudonymNumberingMode('unified');
+    expect([word, markdown].map((item) => tokenIn(item, '张建国'))).toEqual(['【姓名001】', '【姓名002】']);
+    expect(page.toasts()).toEqual([expect.stringMatching(/^“张建国”在不同文档中的假名仍不一致/)]);
   });
 
   test('a document that takes the place of another joins the project again', async () => {

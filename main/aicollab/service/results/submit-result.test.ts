@@ -118,6 +118,25 @@ test('from a workspace only an answer to this job is taken, no other document of
   await expect(submit('审查稿2.docx', '乙方：【姓名001】')).rejects.toMatchObject({ code: 'HASH_MISMATCH' });
 });
 
+test('from a workspace the document of another matter is refused, though it has the same pseudonyms', async () => {
+  const lease = (day: string, sum: string) =>
+    `承租人【姓名001】于2024年${day}起租用房屋，月租金${sum}元，押金${sum}0元，每月五日之前支付当月租金，逾期按日计付违约金。`;
+  const { desk, release, jobId, answer, write } = await createReview();
+  await release(jobId, lease('3月5日', '3800'));
+  const receivedAt = Date.now();
+  const slot = await answer(jobId, '旧');
+  const submit = async (name: string, text: string) =>
+    submitResultOnce(desk, CALLER, {
+      ...slot,
+      resultPath: await write(name, fileOf(name, text)),
+      receivedAt,
+    });
+  for (const foreign of [lease('4月8日', '5200'), '被告【姓名001】收到钢材之后至今没有付款，原告多次催告。'])
+    await expect(submit('另案.docx', foreign)).rejects.toMatchObject({ code: 'RESULT_NOT_AVAILABLE' });
+  const revised = lease('3月5日', '3800').replace('逾期按日计付违约金', '逾期应当在2024年12月31日前补足');
+  expect(await submit('审查稿.docx', revised)).toMatchObject({ status: 'restoring' });
+});
+
 test('a text made to keep the application busy is read at once', async () => {
   const tokens = [...TOKENS, ...Array.from({ length: 4900 }, (_, index) => `【【${index}】`)];
   const { jobId, desk, answer } = await releasedReview({ tokens });

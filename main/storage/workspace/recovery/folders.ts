@@ -155,7 +155,13 @@ export async function markSession(root: string, mark: SessionMark): Promise<void
   await writeMarker(join(root, SESSION_MARKER), { ...mark, startedAt: new Date().toISOString() });
 }
 
-export async function unmarkSession(root: string, sessionId: string): Promise<void> {
-  if ((await readSessionMark(root))?.sessionId === sessionId)
-    await rm(join(root, SESSION_MARKER), { force: true });
+/** What broke off before it is offered again, as long as the user has not decided on it. */
+export async function unmarkSession(
+  root: string,
+  { sessionId, brokenOffBefore }: SessionMark,
+): Promise<void> {
+  if ((await readSessionMark(root))?.sessionId !== sessionId) return;
+  const last = brokenOffBefore.at(-1);
+  if (last) await markSession(root, { sessionId: last, brokenOffBefore: brokenOffBefore.slice(0, -1) });
+  else await rm(join(root, SESSION_MARKER), { force: true });
 }

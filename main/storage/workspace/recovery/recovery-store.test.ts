@@ -229,6 +229,13 @@ test('a page is offered what a crash left, and unfinished scans; locked, it show
   const next = startAgain().recovery;
   await next.beginSession();
   expect(idsOf(await next.listPromptCandidates())).toEqual([ID, 'scan']);
+  // He closes the question, works on something else, and leaves in good order.
+  await next.save(contentOf(storedProject({ projectId: 'other' })));
+  await next.markSessionClean();
+  const later = startAgain().recovery;
+  await later.beginSession();
+  expect(idsOf(await later.listPromptCandidates())).toEqual([ID, 'scan']);
+  await later.discard('other');
 
   keys.lock();
   expect(await next.listPromptCandidates()).toMatchObject(

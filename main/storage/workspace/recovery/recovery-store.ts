@@ -87,7 +87,7 @@ export class WorkspaceRecoveryStore {
   }
 
   async markSessionClean(): Promise<void> {
-    if (this.#session) await unmarkSession(this.#root, this.#session.sessionId);
+    if (this.#session) await unmarkSession(this.#root, this.#session);
   }
 
   save(request: RecoverySaveRequest): Promise<RecoverySaveResult> {

@@ -12,6 +12,7 @@ import {
   type ReviewableKind,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { useReviewRules } from '#renderer/workbench/documents/review-rules.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { useReadableTexts } from '#renderer/workbench/export/settings/readable-texts.ts';
 import type { Stage } from '#renderer/workbench/export/write/preparation.ts';
@@ -228,6 +229,20 @@ test('a text is added and deleted in all documents, after a question that says h
   expect(textsIn(items.markdown)).toContain('被告');
   await edits.addEntityAcrossProject({ text: '张三峰', type: 'name_cn', source: 'panel' });
   expect(useProjectNotice().notice).toBe('全部文档中没有需要补录的「张三峰」');
+});
+
+test('who deletes a text of the black list everywhere is told that later documents mask it again', async () => {
+  const { edits } = startProject();
+  await edits.addEntityAcrossProject({ text: '张三丰', type: 'name_cn', source: 'panel' });
+  const entries = [{ kind: 'forceDetect', enabled: true, entityType: 'name_cn', pattern: '三丰' }];
+  for (const ruleSet of [null, { entries }]) {
+    useReviewRules().pick(ruleSet as never);
+    const deleting = edits.deleteEntityAcrossProject({ text: '张三丰', type: 'name_cn' });
+    await expect.poll(() => useConfirmStore().active).toBeTruthy();
+    expect(useConfirmStore().active?.description?.includes('黑名单')).toBe(ruleSet !== null);
+    useConfirmStore().cancel();
+    await deleting;
+  }
 });
 
 test('a step holds only what the user changed, and is none of a file that was removed and picked again', async () => {

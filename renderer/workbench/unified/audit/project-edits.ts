@@ -1,7 +1,7 @@
 // What the user adds, deletes or corrects in all documents at once.
 import { defineStore } from 'pinia';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
-import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import { entityPseudonymKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
 import type {
   OcrCorrectionSummary,
   OcrTextCorrectionRequest,
@@ -12,6 +12,7 @@ import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import type { ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { useReviewRules } from '#renderer/workbench/documents/review-rules.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import type { Addition } from '#renderer/workbench/kinds/audit/document-audit.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
@@ -26,6 +27,7 @@ import {
   planProjectCorrection,
 } from './ocr-correction.ts';
 import { projectStep } from './project-step.ts';
+import { blackListTest } from './rule-set-edits.ts';
 
 export interface ProjectAddition extends TypedText {
   /** A request of the project panel is not asked about again. */
@@ -66,6 +68,7 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
   const notice = useProjectNotice();
   const confirm = useConfirmStore();
   const toast = useToastStore();
+  const rules = useReviewRules();
   let lastCorrectionAnalysis: ProjectOcrCorrectionPlan | null = null;
 
   async function additionsFor(wanted: TypedText) {
@@ -135,9 +138,11 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
       .filter(({ count }) => count > 0);
     if (found.length === 0) return;
     const total = found.reduce((sum, { count }) => sum + count, 0);
+    const isListed = [...keys].map(textOfKey).some(blackListTest(rules.inForce));
+    const warning = '其中有黑名单内容，之后添加的文档仍会将其脱敏；如需保留原文，请同时从黑名单中移除。';
     const answer = await confirm.open({
       title: '项目内全部删除',
-      description: '将在本项目所有文档中删除该实体，是否确认？',
+      description: `将在本项目所有文档中删除该实体，是否确认？${isListed ? warning : ''}`,
       confirmText: '确认删除',
       cancelText: '取消',
       variant: 'danger',

@@ -51,6 +51,15 @@ const entriesOf = (ruleSet: RuleSetV1 | null, kind: RuleKind) =>
     (entry) => entry.enabled && entry.kind === kind && normalizeRuleMatchText(entry.pattern),
   ) ?? [];
 
+/** The black list masks its texts within longer ones too, and under any type. */
+export function blackListTest(ruleSet: RuleSetV1 | null): (text: string) => boolean {
+  const listed = entriesOf(ruleSet, 'forceDetect').map(({ pattern }) => normalizeRuleMatchText(pattern));
+  return (text) => {
+    const form = normalizeRuleMatchText(text);
+    return listed.some((own) => form.includes(own));
+  };
+}
+
 function withFindings(item: BatchItem, draft: ReviewDraft, findings: readonly Finding[]): ReviewDraft {
   if (!isSheetDraft(draft)) return { ...draft, entities: findings as ReviewEntity[] };
   const marked = { ...draft, entities: findings as TableEntity[], formulaConsent: false };

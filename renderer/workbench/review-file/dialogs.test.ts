@@ -1,0 +1,53 @@
+import { expect, test, vi } from 'vitest';
+import type { RecoveryItem } from '#bridge/contract/workspace.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { startPage } from '#tests/helpers/workbench-page.ts';
+import { createBatchItem } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { useReviewFileDialogs } from './dialogs.ts';
+import { useSnapshot } from './snapshot.ts';
+
+/** The user has closed the offer of a recovery point, and opens the file of that review. */
+async function opensFileOfCrashedReview(answer: 'confirm' | 'extra' | 'cancel') {
+  const opened = (id: string, filePath?: string) => {
+    const sourceRefs = { [documentId]: { id, fileName: 'a.docx' } };
+    return { success: true, data: { snapshot, sources: {}, sourceRefs, format: 'v3', filePath } } as never;
+  };
+  const item = () => ({ projectId: snapshot.projectId, updatedAt: '2026-01-02T00:00:00Z' }) as RecoveryItem;
+  const page = startPage({
+    'workspace:open': () => opened('file', '/a.qav'),
+    'workspace:open-recovery': () => opened('recovered'),
+    'workspace:list-recovery-prompts': () => ({ success: true, data: [item()] }),
+    'workspace:discard-recovery': () => ({ success: true, data: null }),
+  });
+  vi.stubGlobal('requestIdleCallback', () => 0);
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  const file = { name: 'a.docx', size: 1, type: '', sourceRef: { id: 'a', fileName: 'a.docx' } };
+  const document = Object.assign(createBatchItem(file, 'docx'), { detectStatus: 'ready' });
+  useDocuments().add([document]);
+  useDocuments().reviewing = true;
+  useSnapshot().buildActiveWorkspaceSnapshot();
+  const snapshot = structuredClone(useWorkspaceStore().snapshot!);
+  const documentId = document.id;
+  page.reload();
+
+  const done = useReviewFileDialogs().openRecentReviewFile('/a.qav');
+  await expect.poll(() => useConfirmStore().active?.title).toBe('恢复上次未保存的修改？');
+  expect(page.calls('workspace:discard-recovery')).toEqual([]);
+  useConfirmStore()[answer]();
+  await done;
+  return {
+    shown: useDocuments().batchItems.map(({ file }) => file.sourceRef?.id),
+    discarded: page.calls('workspace:discard-recovery').length,
+    isOpen: useWorkspaceStore().isOpen,
+  };
+}
+
+test.each([
+  ['confirm', { shown: ['recovered'], discarded: 0, isOpen: true }],
+  ['extra', { shown: ['file'], discarded: 1, isOpen: true }],
+  ['cancel', { shown: [], discarded: 0, isOpen: false }],
+] as const)('what a crash left of a review is never replaced unasked: %s', async (answer, expected) => {
+  expect(await opensFileOfCrashedReview(answer)).toEqual(expected);
+});
