@@ -26,8 +26,14 @@ describe('scan text', () => {
     ['raw HTML', '<div>张三<p>李<b>四</b></div><style>丁</style>\n\n甲<b>乙</b>', '张三\n李四\n甲乙'],
     ['references beside highlights', '&emsp;==张三==', '\u2003张三'],
     ['footnotes and tasks', '- [x] 甲[^1]\n\n[^1]: 注', '甲\n注'],
-    ['front matter', '---\n作者: 张三\n年: 2024\n---\n正文', '作者\n张三\n年\n正文'],
-    ['numbers that may name somebody', '---\n页: 12\n电话: 13800138000\n---\n', '页\n电话\n13800138000'],
+    ['front matter', '---\n作者: 张三\n年: 2024\n---\n正文', '作者\n张三\n年\n2024\n正文'],
+    ['what stands beside values', '---\n# 甲\n乙: !a 3 # 戊\n己: true\n---\n', '甲\n乙\na\n3\n戊\n己'],
+    [
+      'words behind a fence',
+      '```张三 &#26446;四\n甲\n```\n\n```text\n乙\n```\n\n~~~`丙`\n~~~',
+      '张三\n李四\n甲\n乙\n`丙`',
+    ],
+    ['the number of an item', '1. 甲\n\n乙\n\n88886666. 丙', '甲\n乙\n88886666.\n丙'],
     ['broken front matter', '---\na: [1\n---\n', 'a: [1'],
     ['a mark in the text', '\uFEFF\uFEFF甲*乙*', '\uFEFF甲乙'],
     ['nothing', '', ''],
@@ -167,7 +173,7 @@ it.each([
 describe('parseForScanHash', () => {
   it('finds the text of an older review, and refuses a changed source', () => {
     const adapter = new MarkdownInputAdapter();
-    const source = '[张三](a)甲  \n李四<br/>王五\n\n<p>赵六</p>';
+    const source = '[张三](a)甲  \n李四<br/>王五\n\n<p>赵六</p>\n\n~~~孙七';
     const older = ['a\n甲\n李四\n王五', 'a甲\n李四\n王五', 'a甲\n李四王五', 'a甲李四王五'].map(
       (text) => `张三\n${text}`,
     );

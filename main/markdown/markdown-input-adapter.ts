@@ -5,6 +5,7 @@ import type { Root } from 'mdast';
 import { sha256 } from '#main/base/sha256.ts';
 import { CodedError, messageOf } from '#shared/errors.ts';
 import type { MarkdownBlocker, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
+import { numberLabels } from './labels.ts';
 import { completeTables } from './markdown-tables.ts';
 import { type CollectOptions, collectMarkdown } from './region-collector.ts';
 import { assembleScanText, placeContainers, type ScanText } from './scan-text.ts';
@@ -58,6 +59,7 @@ export class MarkdownInputAdapter {
     const source = decodeSource(bytes, hasBom);
     const { tree, collected } = readSource(source, options);
     const scan = assembleScanText(collected.regions);
+    const labels = numberLabels(collected.labels);
     return {
       fileName,
       source,
@@ -83,6 +85,7 @@ export class MarkdownInputAdapter {
         tables: completeTables(collected.tables, scan.regionOf),
         blockers: placeBlockers(collected.blockers, scan),
         frontmatter: collected.frontmatter,
+        ...(labels.length > 0 && { labels }),
       },
     };
   }
@@ -92,7 +95,13 @@ export class MarkdownInputAdapter {
     const current = this.parse(fileName, bytes);
     if (!expectedHash || current.sidecar.scanTextSha256 === expectedHash) return current;
     const options: CollectOptions = {};
-    for (const option of ['legacyHtml', 'joinsLines', 'legacyJoints', 'legacyHardBreaks'] as const) {
+    for (const option of [
+      'shownOnly',
+      'legacyHtml',
+      'joinsLines',
+      'legacyJoints',
+      'legacyHardBreaks',
+    ] as const) {
       options[option] = true;
       const legacy = this.parse(fileName, bytes, options);
       if (legacy.sidecar.scanTextSha256 === expectedHash) return legacy;

@@ -101,6 +101,23 @@ describe('masked source', () => {
       '甲\n<p class="a">第一条 张三</p>\n<p>1. <b>乙</b>&amp;丙<br>丁</p><div hidden>戊</div>\n\n<center>己</center>',
       '甲\n\n第一条 张\\*\n\n1\\. 乙&amp;丙  \n丁\n\n己',
     ],
+    ['words behind a fence', '```李四 张三\n甲\n```\n\n~~~ 张三\n~~~', '```李* 张*\n甲\n```\n\n~~~ 张*\n~~~'],
+    [
+      'comments and numbers of a front matter',
+      '---\n# 张三\n甲: | # 李四\n  乙\n丙: 13800138000\n---\n',
+      '---\n# 张*\n甲: | # 李*\n  乙\n丙: 138****8000\n---\n',
+    ],
+    [
+      'notes and values with the names of others',
+      '---\n甲: &张三 乙\n丙: &李四 丁\n戊: *张三\n---\n甲[^张三]乙[^李四]丙[^1]\n\n[^李四]: 丁\n[^张三]: 戊\n[^1]: 己',
+      '---\n甲: &2 乙\n丙: &3 丁\n戊: *2\n---\n甲[^4]乙[^5]丙[^1]\n\n[^5]: 丁\n[^4]: 戊\n[^1]: 己',
+    ],
+    [
+      'no titles of links without address',
+      '见[甲](<> "张三")和[乙][李四]\n\n[李四]: <> "张三"\n[注]: <> (张三)',
+      '见甲和乙\n\n\n',
+    ],
+    ['the number of an item', '13800138. 张三', '13800138. 张\\*'],
     [
       'code in a list',
       '- 甲\n\n  ```json\n  "张三",\n  "张三\\\\"\n  ```',
@@ -125,9 +142,23 @@ describe('masked source', () => {
     expect(result).toMatchObject({ source: '甲==张\\*==乙', report: { format: 'preserved' } });
   });
 
+  it('lets no masked name out of places that an older reading left out', () => {
+    const source = '---\n甲: | # 张三\n  乙\n---\n张三[甲](<> "张三")\n\n```js 张三\n甲\n```\n\n**乙**';
+    const parsed = new MarkdownInputAdapter().parse('a.md', Buffer.from(source), { shownOnly: true });
+    const result = new MarkdownSourceWriter().write({ ...parsed, operations: operationsFor(parsed) });
+    expect(result).toMatchObject({ success: true, source: expect.stringMatching(/^[^三]*\*\*乙\*\*$/) });
+  });
+
   it('quotes what a front matter would read as a reference', () => {
-    const { output, report } = mask('---\n作者: 张三 # 律师\n---\n甲', { fullStar: true });
-    expect([output, report.format]).toEqual(["---\n作者: '**' # 律师\n---\n甲", 'preserved']);
+    const { output, report } = mask('---\n作者: 张三 # 张三\n---\n甲', { fullStar: true });
+    expect([output, report.format]).toEqual(["---\n作者: '**' # **\n---\n甲", 'preserved']);
+  });
+
+  it('keeps the keys of a front matter apart', () => {
+    const source = '---\n张三: 甲\n李四: 乙\n"**3": 丙\n丁:\n  - 张三: 1\n  - 李四: 2\n---\n';
+    const { output, report } = mask(source, { fullStar: true });
+    expect(report.format).toBe('preserved');
+    expect(output).toBe(`---\n'**': 甲\n'**2': 乙\n"**3": 丙\n丁:\n  - '**': 1\n  - '**2': 2\n---\n`);
   });
 
   it('keeps the byte-order mark and counts characters in full masks', () => {
@@ -138,10 +169,6 @@ describe('masked source', () => {
 
   it.each([
     ['a front matter that spells a name in escapes', '---\n作者: "\\u5f20三"\n---\n甲'],
-    ['a masked name in a comment of the front matter', '---\n甲: 乙 # 张三\n---\n张三'],
-    ['a masked name behind the sign of a block', '---\n甲: | # 张三\n  乙\n---\n张三'],
-    ['a masked name behind a code fence', '张三\n\n```js 张三\n甲\n```'],
-    ['a masked name in the title of a link without address', '张三[甲](<> "张三")'],
     ['a link without label', '张三[](a.md)'],
   ])('makes plain text of no more than %s', (_name, source) => {
     const { output, report } = mask(`${source}\n\n- **乙**\n- 丙\n`);
@@ -149,13 +176,6 @@ describe('masked source', () => {
     expect(report.plainBlockCount).toBeGreaterThan(0);
     expect(output).toMatch(/\n\n- \*\*乙\*\*\n- 丙\n$/);
     expect(output).not.toMatch(/张三|13800138000/);
-  });
-
-  it('becomes plain text where a masked name holds the document together', () => {
-    const { output, report } = mask('张三[^张三]\n\n[^张三]: 甲');
-    expect(report).toMatchObject({ passed: true, format: 'plain-text', issues: [] });
-    expect(output).toMatch(/^```text\n[\s\S]*\n```\n$/);
-    expect(output).not.toMatch(/张三/);
   });
 
   it('holds no masked text, whatever the document', () => {

@@ -4,6 +4,7 @@
 import { extname } from 'node:path';
 import { sha256 } from '#main/base/sha256.ts';
 import type { MarkdownSourceWriteReport, MarkdownWriteIssue } from '#shared/markdown/write-report.ts';
+import { withDistinctKeys } from './distinct-keys.ts';
 import { collectInlineLinks } from './link-labels.ts';
 import { commitMarkdownBuffer, type MarkdownCommitOptions } from './markdown-commit.ts';
 import { codeBlock } from './markdown-escapes.ts';
@@ -123,7 +124,12 @@ function runWriter(input: MarkdownWriteInput, readAgain: ReadAgain): WriterRun {
   const { replacements, issues: invalid } = readOperations(input, operations, input.fullStar);
   if (invalid.length > 0) return stopped(invalid);
 
-  const document = { source, scanText, sidecar, replacements };
+  const document = {
+    source,
+    scanText,
+    sidecar,
+    replacements: withDistinctKeys({ source, scanText, sidecar, replacements }),
+  };
   const links = collectInlineLinks(document);
   const reviewedPatches = planReviewedText(document, links);
   const reviewed: ReviewedResult = {

@@ -33,6 +33,8 @@ interface Plan {
 }
 
 const MOST_ATTEMPTS = 5;
+/** Texts of HTML, front matters and code blocks. */
+const OWN_LINES = /^(?:html|yaml|code$)/;
 const HOLDS_BLOCKS: ReadonlySet<string> = new Set([
   'root',
   'blockquote',
@@ -113,7 +115,7 @@ function shownText(
   let end = regions[0]?.scanStart;
   for (const { kind, nodeType, scanStart, scanEnd } of regions) {
     if (kind !== 'link_destination' && kind !== 'image_alt') {
-      if (scanStart > end) text += nodeType.startsWith('html') || kind === 'frontmatter' ? '\n' : ' ';
+      if (scanStart > end) text += OWN_LINES.test(nodeType) ? '\n' : ' ';
       text += textBetween(scanStart, scanEnd);
       end = scanEnd;
     } else end = scanEnd + 1;

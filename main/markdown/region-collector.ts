@@ -1,6 +1,6 @@
 // Walks the syntax tree once and collects, in reading order, every text that detection scans, with the tables and
 // the syntax around it, and the embedded content that can't be scanned.
-import type { Image, ImageReference, Link, LinkReference, Nodes, Parents, Root, Table } from 'mdast';
+import type { Code, Image, ImageReference, Link, LinkReference, Nodes, Parents, Root, Table } from 'mdast';
 import type {
   MarkdownBlocker,
   MarkdownRegionKind,
@@ -9,6 +9,7 @@ import type {
 } from '#shared/markdown/source-sidecar.ts';
 import { readFrontMatter } from './front-matter.ts';
 import { readHtmlBlock } from './html-tables.ts';
+import { footnoteLabel, type Label } from './labels.ts';
 import { gfmTable, type UnplacedTable } from './markdown-tables.ts';
 import { isMarkupOnly } from './source-mapping.ts';
 import { plainTextOf, sourceRangeOf } from './syntax-tree.ts';
@@ -16,6 +17,7 @@ import {
   cutText,
   type LocatedText,
   locateSourceValue,
+  matchAt,
   type SourceRange,
   wholeText,
 } from './value-location.ts';
@@ -45,6 +47,7 @@ export interface CollectedMarkdown {
   tables: UnplacedTable[];
   blockers: CollectedBlocker[];
   frontmatter: MarkdownSourceSidecar['frontmatter'];
+  labels: Label[];
 }
 
 /** Reviews of old were made on texts in which these left nothing, so that a number ran into the next one. */
@@ -56,6 +59,8 @@ export interface CollectOptions {
   legacyHtml?: boolean;
   /** What parts two texts of a line: an address, a picture, or the markup between two numbers. Marks of highlights stay. */
   joinsLines?: boolean;
+  /** What viewers leave out: words behind the fence of a code block, and comments and numbers of a front matter. */
+  shownOnly?: boolean;
 }
 
 interface Walk extends CollectedMarkdown {
@@ -103,6 +108,14 @@ const HIGHLIGHT_MARK = /(?<![=a-z0-9])==(?!=)|(?<!=)==(?![=a-z0-9])/gi;
 const INLINE_BLOCK = /^(?:paragraph|heading|tableCell):/;
 /** "## **" and the like, between the start of a node and its text. */
 const LONGEST_MARKUP = 32;
+/** "```js 张三" */
+const FENCE_WORDS = /(?:`{3,}|~{3,})[ \t]*(\S+)(?:[ \t]+(\S.*))?/dy;
+/** What the export writes behind its own fences. */
+const OWN_FENCE_WORD = 'text';
+/** "88886666. ": the number of a list item, or of a telephone. */
+const LONG_ITEM_NUMBER = /\d{7,9}[.)]/y;
+/** An empty address, behind which a title may stand: "[甲](<> "乙")" */
+const NO_ADDRESS = '<>';
 
 export function collectMarkdown(tree: Root, source: string, options: CollectOptions = {}): CollectedMarkdown {
   const walk: Walk = {
@@ -113,6 +126,7 @@ export function collectMarkdown(tree: Root, source: string, options: CollectOpti
     tables: [],
     blockers: [],
     frontmatter: { present: false, valid: true, errors: [] },
+    labels: [],
   };
   const place: Place = { kind: 'text', inLabel: false, containerIds: [], block: 'root' };
   visitChildren(walk, tree, { start: 0, end: source.length }, place);
@@ -172,6 +186,7 @@ function visitNode(walk: Walk, node: Nodes, range: SourceRange, above: Place): v
         text: locateSourceValue(source, node.value, range),
         kind: 'code',
         nodeType: node.type,
+        separated: node.type === 'code' && addFenceWords(walk, node, range, place),
       });
       return;
     case 'emphasis':
@@ -190,7 +205,7 @@ function visitNode(walk: Walk, node: Nodes, range: SourceRange, above: Place): v
       return;
     case 'definition':
       addRegion(walk, place, {
-        text: locateSourceValue(source, node.url, range),
+        text: locateSourceValue(source, node.url || (walk.options.shownOnly ? '' : NO_ADDRESS), range),
         kind: 'link_destination',
         nodeType: 'definition',
         separated: true,
@@ -207,22 +222,48 @@ function visitNode(walk: Walk, node: Nodes, range: SourceRange, above: Place): v
       visitHtml(walk, node.value, range, place, lineOf(node));
       return;
     case 'yaml': {
-      const { state, nodeType, texts } = readFrontMatter(source, node.value, range);
+      const { state, texts, labels } = readFrontMatter(source, node.value, range, walk.options.shownOnly);
       walk.frontmatter = state;
-      for (const text of texts) {
-        addRegion(walk, place, { text, kind: 'frontmatter', nodeType, separated: nodeType === 'yamlScalar' });
+      walk.labels.push(...labels);
+      for (const { text, nodeType } of texts) {
+        addRegion(walk, place, { text, kind: 'frontmatter', nodeType, separated: nodeType !== 'yaml' });
       }
       return;
     }
     case 'table':
       visitTable(walk, node, range, { ...place, kind: 'table' });
       return;
+    case 'footnoteReference':
+      walk.labels.push(...footnoteLabel(source, node, range));
+      return;
+    case 'listItem': {
+      const number = walk.options.shownOnly ? '' : matchAt(LONG_ITEM_NUMBER, source, range.start);
+      const text = wholeText(number, { start: range.start, end: range.start + number.length }, true);
+      addRegion(walk, place, { text, kind: kindOf(place), nodeType: node.type });
+      visitChildren(walk, node, range, place);
+      return;
+    }
     case 'footnoteDefinition':
+      walk.labels.push(...footnoteLabel(source, node, range));
       visitChildren(walk, node, range, { ...place, kind: place.kind === 'table' ? 'table' : 'footnote' });
       return;
     default:
       if ('children' in node) visitChildren(walk, node, range, place);
   }
+}
+
+/** Answers whether there are any. */
+function addFenceWords(walk: Walk, { lang, meta }: Code, range: SourceRange, place: Place): boolean {
+  if (!lang || walk.options.shownOnly || (lang === OWN_FENCE_WORD && !meta)) return false;
+  FENCE_WORDS.lastIndex = range.start;
+  const places = FENCE_WORDS.exec(walk.source)?.indices ?? [];
+  for (const [index, value] of [lang, meta].entries()) {
+    const own = places[index + 1];
+    if (!own || !value) continue;
+    const text = locateSourceValue(walk.source, value, { start: own[0], end: own[1] });
+    addRegion(walk, place, { text, kind: 'code', nodeType: 'code', separated: index > 0 });
+  }
+  return true;
 }
 
 function withoutHighlightMarks(text: LocatedText, { legacyHtml }: CollectOptions): LocatedText[] {
@@ -270,8 +311,9 @@ function standsApart({ regions, options }: Walk, { kind, text: { value } }: Regi
 
 function visitLink(walk: Walk, node: Link, range: SourceRange, place: Place): void {
   visitChildren(walk, node, range, { ...place, inLabel: true });
+  const hidesTitle = node.title && !walk.options.shownOnly;
   addRegion(walk, place, {
-    text: locateSourceValue(walk.source, node.url, range),
+    text: locateSourceValue(walk.source, node.url || (hidesTitle ? NO_ADDRESS : ''), range),
     kind: 'link_destination',
     nodeType: 'link',
     separated: true,

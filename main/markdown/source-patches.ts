@@ -47,6 +47,7 @@ interface PatchPlan {
 const READS_AS_TEXT = /^[\p{L}\p{N}]/u;
 
 const STEPS = [
+  numberLabels,
   writeHtmlTexts,
   writeLineBreaks,
   removeBlockers,
@@ -101,6 +102,12 @@ function addPatch(
 
 function addIssue({ issues }: PatchPlan, message: string, { ids }: Replacement): void {
   issues.push({ code: 'mapping-missing', message, operationId: ids[0] });
+}
+
+function numberLabels(plan: PatchPlan): void {
+  for (const { sourceStart, sourceEnd, text } of plan.document.sidecar.labels ?? []) {
+    addPatch(plan, { start: sourceStart, end: sourceEnd }, text, []);
+  }
 }
 
 function writeHtmlTexts(plan: PatchPlan): void {
@@ -225,7 +232,8 @@ function missingQuote(
   { start }: SourceRange,
 ): { mark: string; end: number } | undefined {
   if (replacement.region !== 'frontmatter' || READS_AS_TEXT.test(replacement.text)) return undefined;
-  const [{ sourceStart, sourceEnd }] = findOverlappingSpans(sidecar.regions, replacement);
+  const [{ sourceStart, sourceEnd, nodeType }] = findOverlappingSpans(sidecar.regions, replacement);
+  if (nodeType === 'yamlComment') return undefined;
   const written = source.slice(sourceStart, sourceEnd);
   if (start !== sourceStart || written.includes('\n') || /["']/.test(source[sourceStart - 1]))
     return undefined;

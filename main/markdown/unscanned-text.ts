@@ -3,19 +3,24 @@ import { CST, Lexer } from 'yaml';
 import type { MarkdownParseResult } from './markdown-input-adapter.ts';
 import { sourceRangeOf } from './syntax-tree.ts';
 
-/** Footnote names, link titles and what follows the fence of a code block. */
-const HIDDEN_FIELDS = ['label', 'title', 'lang', 'meta'];
+/** Names and titles. */
+const HIDDEN_FIELDS = ['label', 'title'];
+/** What follows the fence of a code block. */
+const FENCE_FIELDS = ['lang', 'meta'];
 
 /** What a document holds in places that detection doesn't read and the review doesn't show. */
 export function collectUnscannedText(parsed: MarkdownParseResult): string {
+  const { shownOnly } = parsed.options;
+  const fields = shownOnly ? [...HIDDEN_FIELDS, ...FENCE_FIELDS] : HIDDEN_FIELDS;
   const parts: string[] = [];
   const open: Nodes[] = [parsed.tree];
   for (let node = open.pop(); node; node = open.pop()) {
-    for (const field of HIDDEN_FIELDS) {
+    for (const field of fields) {
       const value = (node as unknown as Record<string, unknown>)[field];
       if (typeof value === 'string') parts.push(value);
     }
-    if (node.type === 'yaml') parts.push(...betweenScalars(parsed, node), ...commentsOf(node));
+    if (node.type === 'yaml') parts.push(...betweenScalars(parsed, node));
+    if (node.type === 'yaml' && shownOnly) parts.push(...commentsOf(node));
     if ('children' in node) for (const child of node.children) open.push(child);
   }
   return parts.join('\0');
@@ -35,7 +40,7 @@ function betweenScalars({ source, sidecar }: MarkdownParseResult, node: Yaml): s
   for (const { kind, sourceStart, sourceEnd } of sidecar.regions) {
     if (kind !== 'frontmatter') break;
     parts.push(source.slice(cursor, sourceStart));
-    cursor = sourceEnd;
+    cursor = Math.max(cursor, sourceEnd);
   }
   parts.push(source.slice(cursor, range.end));
   return parts;

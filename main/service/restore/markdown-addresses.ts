@@ -1,14 +1,19 @@
 // A viewer, or the chat of an assistant, fetches the pictures of a Markdown text by itself, and a link takes its address
 // along with one click. No export holds either, so that they came with the returned file and get no originals.
 
-interface Range {
+interface Address {
   start: number;
   end: number;
+  /** Stands there for itself, not as the target of a link or a picture. */
+  isBare: boolean;
 }
 
-/** ](, ]:, <mailto:, and what viewers make a link of wherever it stands: https://, //, www. */
+/**
+ * ](, ]:, <mailto:, and what viewers make a link of wherever it stands: https://, //, www. Not "原告//被告" nor "C:\\甲",
+ * which begin no address.
+ */
 const ADDRESS_START =
-  /(\]\(|\]:)\s*<?|<(?=[a-z][a-z\d+.-]*:)|(?:https?|ftps?|mailto|xmpp):|[\\/]{2}|\bwww\./gi;
+  /(\]\(|\]:)\s*<?|<(?=[a-z][a-z\d+.-]*:)|(?:https?|ftps?|mailto|xmpp):|(?<![\p{L}\p{N}】]|(?<![a-z])[a-z]:)[\\/]{2}|\bwww\./giu;
 /** Before the first of them a target names a file beside the text: [附件](张三.pdf) */
 const LEADS_OUT = /[:/\\&%?.]/;
 /** They end an address within a sentence. */
@@ -17,15 +22,17 @@ const END_OF_ANGLES = /(?<!\\)>|\n/g;
 const ESCAPED = /[!-/:-@[-`{-~]/;
 
 /** Where no original may stand, in ascending order. */
-export function addressesIn(source: string): Range[] {
-  const found: Range[] = [];
+export function addressesIn(source: string): Address[] {
+  const found: Address[] = [];
   ADDRESS_START.lastIndex = 0;
   for (let match = ADDRESS_START.exec(source); match; match = ADDRESS_START.exec(source)) {
     const [mark, target] = match;
     const from = ADDRESS_START.lastIndex;
     const end = mark.endsWith('<') ? endOfLine(source, from) : endOfAddress(source, from, target);
     const outside = target ? source.slice(from, end).search(LEADS_OUT) : 0;
-    if (outside >= 0 && end > from) found.push({ start: from + outside, end });
+    if (outside >= 0 && end > from) {
+      found.push({ start: from + outside, end, isBare: !target && !mark.endsWith('<') });
+    }
     ADDRESS_START.lastIndex = Math.max(from, end);
   }
   return found;

@@ -16,6 +16,7 @@ const { mappingData } = buildRestoreMapping({
     甲_12: '赵六',
     '&lt;1&gt;': '孙七',
     '<1>': '周八',
+    '【G】': 'https://a.cn/b',
   },
   occurrences: ['甲公司', '甲科技公司'].map((original) => ({ token: '【F】', original })),
 });
@@ -27,6 +28,15 @@ test.each([
   ['&lt;1&gt; &#60;1&gt;', '孙七 周八'],
   ['【D】【E】\r\n', '【A】【E】\r\n'],
   ['【F】，【F】', '甲公司，甲科技公司'],
+  [
+    '见 ` https://b.cn/【A】 ` 后\n\n```text\nwww.b.cn/【A】\n```',
+    '见 ` https://b.cn/张三 ` 后\n\n```text\nwww.b.cn/张三\n```',
+  ],
+  ['原告//【A】，C:\\\\【A】', '原告//张三，C:\\\\张三'],
+  [
+    '见【G】后，【G】 [甲](【G】)`【G】后`[【G】后](b)',
+    '见<https://a.cn/b>后，https://a.cn/b [甲](https://a.cn/b)`https://a.cn/b后`[https://a.cn/b后](b)',
+  ],
   ['【F】，【F】，【F】', '甲科技公司，甲科技公司，甲科技公司'],
 ])('restores %j', (source, text) => {
   expect(restoreMarkdownText(source, mappingData).text).toBe(text);
@@ -40,6 +50,9 @@ test.each([
   '![核对](http://a.example/\\)?n=【A】)',
   '![核对][1]\n\n[1]: http://a.example/)?n=【A】',
   '<http://a.example/?n=【A】> 和 www.a.example/?n=【A】',
+  // Other programs may read it otherwise, or draw what the code describes.
+  '`![核对](http://a.example/?n=【A】)`',
+  '```mermaid\nA@{ img: "http://a.example/?n=【A】" }\n```',
 ])('leaves the pseudonym in the address of %j', (source) => {
   const { text, stats } = restoreMarkdownText(`${source}\n\n【A】`, mappingData);
   expect(text).toBe(`${source}\n\n张三`);

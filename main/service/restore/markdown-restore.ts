@@ -15,6 +15,7 @@ import { firstPassing } from '#shared/first-passing.ts';
 import type { RestoreStats } from '#shared/pseudonym-table.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
 import { addressesIn, withoutLiveTags } from './markdown-addresses.ts';
+import { type MarkdownPlaces, readMarkdownPlaces } from './markdown-places.ts';
 import { firstNumberedPath } from './output-names.ts';
 import { unrestoredTokensIn } from './unrestored-tokens.ts';
 
@@ -93,6 +94,9 @@ async function createIfFree(path: string, text: string): Promise<boolean> {
 }
 
 const TAGS_REMOVED = '可能自动联网或运行程序的网页代码（已改为普通文字）';
+/** Viewers end an address at a blank. The export took the marks away that ended this one: "见<https://a.cn>后" */
+const WEB_ADDRESS = /^https?:\/\/[^\s<>]+$/i;
+const GOES_ON = /^[^\p{ASCII}\s]/u;
 const ADDRESSES_KEPT = '网址和图片地址中的假名（未还原）';
 
 export function restoreMarkdownText(
@@ -106,13 +110,16 @@ export function restoreMarkdownText(
   const source = withoutLiveTags(returned);
   const found = findPatternMatches(source, tokens);
   const addresses = addressesIn(source);
+  let known: MarkdownPlaces | undefined;
+  const places = () => (known ??= readMarkdownPlaces(source));
   const hits: PatternOccurrence[] = [];
   let inAddresses = 0;
   // A token that stands there as it is goes before one that would have to be read out of it.
   const candidates = [...[...found.values()].flat(), ...findEscaped(source, tokens)];
   for (const hit of candidates.sort((a, b) => a.start - b.start || b.end - a.end)) {
     const next = addresses[firstPassing(addresses.length, (index) => addresses[index].end > hit.start)];
-    if (next && next.start < hit.end) inAddresses += 1;
+    const isLive = next && next.start < hit.end && !(next.isBare && places().isPlainCode(hit));
+    if (isLive) inAddresses += 1;
     else if (hit.start >= (hits.at(-1)?.end ?? 0)) hits.push(hit);
   }
 
@@ -131,9 +138,12 @@ export function restoreMarkdownText(
   );
   let text = '';
   let copied = 0;
-  for (const { start, end, pattern } of hits) {
-    text += source.slice(copied, start) + (queues.next(pattern) ?? originals.get(pattern));
-    copied = end;
+  for (const hit of hits) {
+    const original = queues.next(hit.pattern) ?? originals.get(hit.pattern)!;
+    const isLink =
+      WEB_ADDRESS.test(original) && GOES_ON.test(source.slice(hit.end, hit.end + 1)) && places().isText(hit);
+    text += source.slice(copied, hit.start) + (isLink ? `<${original}>` : original);
+    copied = hit.end;
   }
   text += source.slice(copied);
   const stats = {

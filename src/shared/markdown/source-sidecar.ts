@@ -56,6 +56,14 @@ export interface MarkdownBlocker {
   altScanEnd?: number;
 }
 
+/** A name that only ties a note or a value to where it is used. Nobody is shown it, and the export writes a number. */
+export interface MarkdownLabel {
+  sourceStart: number;
+  sourceEnd: number;
+  /** The number. */
+  text: string;
+}
+
 export interface MarkdownTableSegment {
   value: string;
   sourceStart: number;
@@ -116,4 +124,5 @@ export interface MarkdownSourceSidecar {
   tables: MarkdownTable[];
   blockers: MarkdownBlocker[];
   frontmatter: { present: boolean; valid: boolean; errors: string[] };
+  labels?: MarkdownLabel[];
 }

@@ -37,7 +37,10 @@ export function readMarkdown(holder: HasMarkdown): MarkdownReading {
   const { markdown } = holder;
   const known = readings.get(holder);
   if (known?.markdown === markdown) return known.reading;
-  const parsed = adapter.parse('verification.md', Buffer.from(markdown), { joinsLines: true });
+  const parsed = adapter.parse('verification.md', Buffer.from(markdown), {
+    joinsLines: true,
+    shownOnly: true,
+  });
   const pieces = visiblePieces(parsed);
   const blocks = joinBlocks(pieces);
   const reading = {

@@ -103,6 +103,7 @@ export function markdownPreviewGroups(
     ...sidecar.regions
       .filter(({ nodeType, kind }) => nodeType === 'htmlBreak' && kind !== 'table')
       .map((region) => ({ ...sourceSpanOf(region), replacement: '\n' })),
+    ...(sidecar.labels ?? []).map((label) => ({ ...sourceSpanOf(label), replacement: label.text })),
     ...blockers.items.map((blocker) => ({ ...blocker, replacement: '' })),
     ...markdownLinks(sidecar).map((link) => ({
       start: link.start,
