@@ -1,12 +1,12 @@
 // Tables of ledgers run over thousands of rows: reading them must cost in step with their rows.
-import { detectTableCellEntities } from '#main/canonical/tables/cells/cell-entities.ts';
+import { detectTableCellEntities } from '#main/canonical/document-tables/cells/cell-entities.ts';
 import {
   detectDocxNonAmountNumericCells,
   dropAmountsInsideExclusions,
-} from '#main/canonical/tables/word/amount-exclusions.ts';
-import { buildTableCellUnits } from '#main/canonical/tables/word/cell-units.ts';
-import { extractDocxTableCells, type TableCell } from '#main/canonical/tables/word/docx-tables.ts';
-import { filterMatchesAgainstTableMatches } from '#main/canonical/tables/word/table-and-text-matches.ts';
+} from '#main/canonical/document-tables/word/amount-exclusions.ts';
+import { buildTableCellUnits } from '#main/canonical/document-tables/word/cell-units.ts';
+import { extractDocxTableCells, type TableCell } from '#main/canonical/document-tables/word/docx-tables.ts';
+import { filterMatchesAgainstTableMatches } from '#main/canonical/document-tables/word/table-and-text-matches.ts';
 import { applyAddressLabelAnchors } from '#main/engine/finishing/address-anchors.ts';
 import { resolveOverlappingNameMatches } from '#main/engine/finishing/overlapping-names.ts';
 import { setNerService } from '#main/engine/ner/ner-service.ts';

@@ -1,9 +1,9 @@
 // Fits findings on the scanned text of a Markdown document to its tables and its source.
 
 import { sha256 } from '#main/base/sha256.ts';
-import { detectTableCellEntities } from '#main/canonical/tables/cells/cell-entities.ts';
-import { findTextSpanNear } from '#main/canonical/tables/cells/cell-match-location.ts';
-import { tableCellKey } from '#main/canonical/tables/word/docx-tables.ts';
+import { detectTableCellEntities } from '#main/canonical/document-tables/cells/cell-entities.ts';
+import { findTextSpanNear } from '#main/canonical/document-tables/cells/cell-match-location.ts';
+import { tableCellKey } from '#main/canonical/document-tables/word/docx-tables.ts';
 import { placedCoarsely } from '#main/entities/matches/coarse-place.ts';
 import { partOfMatch } from '#main/entities/matches/part-of-match.ts';
 import { createSpanCover } from '#main/entities/matches/span-cover.ts';

@@ -1,5 +1,5 @@
 // Short ways to write the positioned texts of a page, for tests.
-import type { LayoutToken } from '#main/canonical/tables/layout/layout-tokens.ts';
+import type { LayoutToken } from '#main/canonical/document-tables/layout/layout-tokens.ts';
 
 const SIZE = 10;
 

@@ -1,6 +1,6 @@
 // What the tests of this folder share: tables written as rows of texts, and a name model that knows given words.
 
-import type { TableCell } from '#main/canonical/tables/word/docx-tables.ts';
+import type { TableCell } from '#main/canonical/document-tables/word/docx-tables.ts';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
 import type { NerClient, NerSpan } from '#main/engine/ner/protocol.ts';
 

@@ -1,5 +1,5 @@
 // Recognised lines as the tokens in which tables and diagrams are looked for.
-import type { LayoutSource, LayoutToken } from '#main/canonical/tables/layout/layout-tokens.ts';
+import type { LayoutSource, LayoutToken } from '#main/canonical/document-tables/layout/layout-tokens.ts';
 import { boundsOfPoints, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { withoutSpace } from '#shared/without-space.ts';

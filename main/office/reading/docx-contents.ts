@@ -1,5 +1,5 @@
 // Everything that detection takes from the XML of a Word file, as one plain record: it can be made in a thread.
-import { extractDocxTableCells, type TableCell } from '#main/canonical/tables/word/docx-tables.ts';
+import { extractDocxTableCells, type TableCell } from '#main/canonical/document-tables/word/docx-tables.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import type { UnexaminedContent } from '#shared/docx/masking-run.ts';
 import { codeOf } from '#shared/errors.ts';

@@ -1,5 +1,5 @@
-import { buildTableCellUnits } from '#main/canonical/tables/word/cell-units.ts';
-import type { TableCell } from '#main/canonical/tables/word/docx-tables.ts';
+import { buildTableCellUnits } from '#main/canonical/document-tables/word/cell-units.ts';
+import type { TableCell } from '#main/canonical/document-tables/word/docx-tables.ts';
 import type { DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import {
   type AnchorStatus,

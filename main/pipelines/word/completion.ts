@@ -1,14 +1,14 @@
 // From the findings of the text recognition and of the tables to those of the whole document.
 
 import { doInTurns } from '#main/base/long-work.ts';
-import { dropAmountsInsideExclusions } from '#main/canonical/tables/word/amount-exclusions.ts';
+import { dropAmountsInsideExclusions } from '#main/canonical/document-tables/word/amount-exclusions.ts';
 import {
   dropMatchesOverlappingTableMatches,
   filterMatchesAgainstTableMatches,
   mergeJoinedMatches,
   mergeOverrideMatches,
   partNumbersAtCells,
-} from '#main/canonical/tables/word/table-and-text-matches.ts';
+} from '#main/canonical/document-tables/word/table-and-text-matches.ts';
 import { backfillOrgBracketAbbreviations } from '#main/engine/consistency/org-abbreviations.ts';
 import {
   anchorAddresses,

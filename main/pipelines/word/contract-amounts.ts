@@ -1,4 +1,4 @@
-import { isPlausibleCellValueForType } from '#main/canonical/tables/cells/cell-values.ts';
+import { isPlausibleCellValueForType } from '#main/canonical/document-tables/cells/cell-values.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';

@@ -1,9 +1,9 @@
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
+import { detectTableCellEntities } from '#main/canonical/document-tables/cells/cell-entities.ts';
+import { detectDocxNonAmountNumericCells } from '#main/canonical/document-tables/word/amount-exclusions.ts';
+import { placeCells } from '#main/canonical/document-tables/word/cell-places.ts';
+import type { TableCell } from '#main/canonical/document-tables/word/docx-tables.ts';
 import { fromDocxStructuredInput } from '#main/canonical/sidecar/from-docx.ts';
-import { detectTableCellEntities } from '#main/canonical/tables/cells/cell-entities.ts';
-import { detectDocxNonAmountNumericCells } from '#main/canonical/tables/word/amount-exclusions.ts';
-import { placeCells } from '#main/canonical/tables/word/cell-places.ts';
-import type { TableCell } from '#main/canonical/tables/word/docx-tables.ts';
 import { cleanUp } from '#main/engine/detection-order.ts';
 import { finalizeOutputMatches } from '#main/engine/finishing/match-finalisation.ts';
 import { resolveOverlappingNameMatches } from '#main/engine/finishing/overlapping-names.ts';

@@ -1,5 +1,5 @@
 // What a table proves by itself, whatever the engine has made of it: valid credit codes, labelled accounts and identity numbers.
-import { isDocumentNumber } from '#main/canonical/tables/cells/identity-documents.ts';
+import { isDocumentNumber } from '#main/canonical/document-tables/cells/identity-documents.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';

@@ -1,6 +1,6 @@
 // What a header says about the values under it or beside it.
-import { endingTest } from '#main/canonical/tables/cells/ending-test.ts';
-import { isIdentityDocumentLabel } from '#main/canonical/tables/cells/identity-documents.ts';
+import { endingTest } from '#main/canonical/document-tables/cells/ending-test.ts';
+import { isIdentityDocumentLabel } from '#main/canonical/document-tables/cells/identity-documents.ts';
 import { toSimplified } from '#main/entities/traditional-script.ts';
 import { words } from '#main/entities/word-matching.ts';
 

@@ -1,7 +1,7 @@
 // The texts of a document with their places on the page.
 
+import type { LayoutSource } from '#main/canonical/document-tables/layout/layout-tokens.ts';
 import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
-import type { LayoutSource } from '#main/canonical/tables/layout/layout-tokens.ts';
 import { centreYOf, isValidRect, rightOf } from '#shared/geometry/box-math.ts';
 import type { Point, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';

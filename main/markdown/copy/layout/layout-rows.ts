@@ -1,6 +1,6 @@
 // The lines that the texts of a page form.
 
-import { RunningMedian } from '#main/canonical/tables/layout/running-median.ts';
+import { RunningMedian } from '#main/canonical/document-tables/layout/running-median.ts';
 import { boundingBoxOfBoxes, centreYOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { clamp, median } from '#shared/numbers.ts';

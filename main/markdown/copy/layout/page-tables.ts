@@ -1,11 +1,14 @@
 // The tables of a page: those drawn with lines, and those that only stand in rows and columns.
 
-import { type LayoutToken, unpackAssemblyMemberTokens } from '#main/canonical/tables/layout/layout-tokens.ts';
+import {
+  type LayoutToken,
+  unpackAssemblyMemberTokens,
+} from '#main/canonical/document-tables/layout/layout-tokens.ts';
 import type {
   VisualTableCell,
   VisualTableRegion,
-} from '#main/canonical/tables/visual/visual-table-records.ts';
-import { reconstructVisualTables } from '#main/canonical/tables/visual/visual-tables.ts';
+} from '#main/canonical/document-tables/visual/visual-table-records.ts';
+import { reconstructVisualTables } from '#main/canonical/document-tables/visual/visual-tables.ts';
 import { normalizeText } from '#main/canonical/text-normalisation.ts';
 import { byTopThenLeft } from '#shared/geometry/box-math.ts';
 import { groupBy } from '#shared/group-by.ts';

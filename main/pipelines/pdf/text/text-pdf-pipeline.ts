@@ -1,6 +1,6 @@
 // Turns one PDF into findings with boxes on its pages and, unless they are for review, into its masked copy.
 import { basename } from 'node:path';
-import { dedupeRelationDiagramMatchesByBox } from '#main/canonical/tables/diagrams/equity-diagrams.ts';
+import { dedupeRelationDiagramMatchesByBox } from '#main/canonical/document-tables/diagrams/equity-diagrams.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import { finalizeOutputMatches } from '#main/engine/finishing/match-finalisation.ts';
 import { buildMaterialRoute } from '#main/engine/routing/material-route.ts';

@@ -1,6 +1,7 @@
 // Where a stretch of one recognised line stands in its picture.
+
+import { charWidthRatioSpan } from '#main/canonical/document-tables/layout/char-widths.ts';
 import type { OcrTextLine } from '#main/canonical/ocr-canonical-text.ts';
-import { charWidthRatioSpan } from '#main/canonical/tables/layout/char-widths.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import {
   boundsOfPoints,

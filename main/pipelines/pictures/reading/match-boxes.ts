@@ -1,7 +1,8 @@
 // Gives the matches on a picture's text their boxes, in its pixels. One that can't be placed is marked, so that the
 // user draws its box by hand.
+
+import { weightedTextWidth } from '#main/canonical/document-tables/layout/char-widths.ts';
 import type { OcrTextDocument, OcrTextLine, OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
-import { weightedTextWidth } from '#main/canonical/tables/layout/char-widths.ts';
 import { completeDocumentEntityOccurrences } from '#main/entities/document-occurrences.ts';
 import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';

@@ -1,9 +1,9 @@
 // The findings in the text and the tables of one scanned page, and what later pages add to them.
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import { doAtOnce } from '#main/base/long-work.ts';
+import { mergeVisualTableMatches } from '#main/canonical/document-tables/visual/visual-merge.ts';
+import { detectVisualTableEntities } from '#main/canonical/document-tables/visual/visual-table-entities.ts';
 import { normalizeOcrDetectionText } from '#main/canonical/ocr-whitespace.ts';
-import { mergeVisualTableMatches } from '#main/canonical/tables/visual/visual-merge.ts';
-import { detectVisualTableEntities } from '#main/canonical/tables/visual/visual-table-entities.ts';
 import { propagateDocumentNameConsistency } from '#main/engine/consistency/name-consistency.ts';
 import {
   anchorAddresses,

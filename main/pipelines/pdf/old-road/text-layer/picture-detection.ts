@@ -1,8 +1,8 @@
 // Searches the text that was recognised in the pictures of a document's pages.
 import { doInTurns } from '#main/base/long-work.ts';
-import { detectRelationDiagramEntities } from '#main/canonical/tables/diagrams/equity-diagrams.ts';
-import { mergeVisualTableMatches } from '#main/canonical/tables/visual/visual-merge.ts';
-import { detectVisualTableEntities } from '#main/canonical/tables/visual/visual-table-entities.ts';
+import { detectRelationDiagramEntities } from '#main/canonical/document-tables/diagrams/equity-diagrams.ts';
+import { mergeVisualTableMatches } from '#main/canonical/document-tables/visual/visual-merge.ts';
+import { detectVisualTableEntities } from '#main/canonical/document-tables/visual/visual-table-entities.ts';
 import {
   addLearned,
   anchorAddresses,

@@ -1,5 +1,5 @@
 // The plain text layer is searched as a whole, and the pictures afterwards.
-import { constrainMatchesToTableCells } from '#main/canonical/tables/cells/cell-bounds.ts';
+import { constrainMatchesToTableCells } from '#main/canonical/document-tables/cells/cell-bounds.ts';
 import { isLikelyCorruptHiddenPdfText } from '#main/engine/finishing/text-masking.ts';
 import { extractTextOnly } from '#main/pdf/text/text-layer.ts';
 import { buildCanonicalDocument } from '#main/pipelines/pdf/text/canonical-document.ts';

@@ -1,6 +1,6 @@
 // The search in the whole text of a PDF: evidence fields, tables, completion, and at last the boxes.
-import { constrainMatchesToTableCells } from '#main/canonical/tables/cells/cell-bounds.ts';
-import type { VisualTableCell } from '#main/canonical/tables/visual/visual-table-records.ts';
+import { constrainMatchesToTableCells } from '#main/canonical/document-tables/cells/cell-bounds.ts';
+import type { VisualTableCell } from '#main/canonical/document-tables/visual/visual-table-records.ts';
 import type { StrategySelection } from '#main/engine/routing/document-type-router.ts';
 import type { StructuredTextOptions } from '#main/entities/must-redact/options.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';

@@ -3,15 +3,15 @@ import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import {
   constrainMatchesToTableCells,
   isMatchInsideTableCell,
-} from '#main/canonical/tables/cells/cell-bounds.ts';
-import type { LayoutToken } from '#main/canonical/tables/layout/layout-tokens.ts';
-import { mergeVisualTableMatches } from '#main/canonical/tables/visual/visual-merge.ts';
+} from '#main/canonical/document-tables/cells/cell-bounds.ts';
+import type { LayoutToken } from '#main/canonical/document-tables/layout/layout-tokens.ts';
+import { mergeVisualTableMatches } from '#main/canonical/document-tables/visual/visual-merge.ts';
 import {
   detectVisualTableEntities,
   type VisualTableDetectionOptions,
   type VisualTableResult,
-} from '#main/canonical/tables/visual/visual-table-entities.ts';
-import type { VisualTableCell } from '#main/canonical/tables/visual/visual-table-records.ts';
+} from '#main/canonical/document-tables/visual/visual-table-entities.ts';
+import type { VisualTableCell } from '#main/canonical/document-tables/visual/visual-table-records.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { SourceCharBox } from '#shared/geometry/boxes.ts';
 import { matchBoxes } from '#shared/geometry/mask-geometry.ts';
