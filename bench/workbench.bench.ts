@@ -43,8 +43,11 @@ async function review(path: string, ...steps: string[]): Promise<void> {
 
 async function leave(): Promise<void> {
   await press('取消审查');
-  await press('不保存并退出');
-  await until(async () => !(await isThere('.review-host')));
+  await until(async () => {
+    // Asked only where there is something to save.
+    if (await placeOf('button:enabled', '不保存并退出')) await press('不保存并退出');
+    return !(await isThere('.review-host'));
+  });
 }
 
 /** From the click on its name until a page with marks is painted; returns when the whole document stands. */

@@ -189,6 +189,7 @@ function createPelno(client: BridgeClient) {
       selectSavePath: ask('workspace:select-save-path'),
       save: ask('workspace:save'),
       getSaveResult: ask('workspace:save-result'),
+      sendRecoveryParts: ask('workspace:send-recovery-parts'),
       saveRecovery: ask('workspace:save-recovery'),
       saveAs: ask('workspace:save-as'),
       discardRecovery: ask('workspace:discard-recovery'),

@@ -5,7 +5,9 @@ import {
   type ErrorRecord,
   FAILURE,
   type Frames,
+  GO_ON,
   MESSAGE,
+  PIECE_BYTES,
   pack,
   REQUEST,
   reviveError,
@@ -132,12 +134,34 @@ function transmit(message: WireMessage): void {
   else sendFrames(frames);
 }
 
+/** One that the back end reads, and one that is on its way. */
+const MOST_PIECES_UNDER_WAY = 2;
+/** In their order, since a message may be about the one before. */
+const waitingFrames: (string | Uint8Array)[] = [];
+let piecesUnderWay = 0;
+
 function sendFrames({ text, buffers }: Frames): void {
-  for (const buffer of buffers) line!.send(buffer as Uint8Array<ArrayBuffer>);
-  line!.send(text);
+  for (const buffer of buffers)
+    for (let start = 0; start <= buffer.length; start += PIECE_BYTES)
+      waitingFrames.push(buffer.subarray(start, start + PIECE_BYTES));
+  waitingFrames.push(text);
+  sendWaiting();
+}
+
+function sendWaiting(): void {
+  while (waitingFrames.length > 0 && piecesUnderWay < MOST_PIECES_UNDER_WAY) {
+    const frame = waitingFrames.shift() as string | Uint8Array<ArrayBuffer>;
+    line!.send(frame);
+    if (typeof frame !== 'string' && frame.length === PIECE_BYTES) piecesUnderWay++;
+  }
 }
 
 function receive([kind, id, ...rest]: WireMessage): void {
+  if (kind === GO_ON) {
+    piecesUnderWay--;
+    sendWaiting();
+    return;
+  }
   if (kind === MESSAGE) {
     const [channel, payload] = rest as [string, unknown];
     for (const listener of listeners.get(channel) ?? []) callListener(listener, payload);

@@ -10,7 +10,17 @@ import type {
 } from '#bridge/contract.ts';
 import { openWindows } from './open-windows.ts';
 import type { AppPage, ChannelHandlers, Unsubscribe } from './types.ts';
-import { ANSWER, describeError, FAILURE, type Frames, pack, REQUEST, unpack } from './wire-format.ts';
+import {
+  ANSWER,
+  describeError,
+  FAILURE,
+  type Frames,
+  GO_ON,
+  PIECE_BYTES,
+  pack,
+  REQUEST,
+  unpack,
+} from './wire-format.ts';
 
 /** The page's host name. Only the browser of the windows knows it. */
 export const PAGE_HOST = 'page.localhost';
@@ -83,9 +93,16 @@ export function sendFrames(line: WebSocket, { text, buffers }: Frames): void {
 /** Connects a page's line with the handlers. */
 export function serveLine(line: WebSocket, page: AppPage): void {
   let buffers: Uint8Array[] = [];
+  let pieces: Uint8Array[] = [];
   line.on('message', (data: Buffer, isBinary) => {
     if (isBinary) {
-      buffers.push(data);
+      pieces.push(data);
+      if (data.length === PIECE_BYTES) {
+        sendFrames(line, pack([GO_ON, 0]));
+        return;
+      }
+      buffers.push(pieces.length > 1 ? Buffer.concat(pieces) : data);
+      pieces = [];
       return;
     }
     const message = readRequest(data.toString(), buffers);

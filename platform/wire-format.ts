@@ -10,6 +10,14 @@ export const REQUEST = 0;
 export const ANSWER = 1;
 export const FAILURE = 2;
 export const MESSAGE = 3;
+/** The back end has a piece of this length, and the page may send on. */
+export const GO_ON = 4;
+
+/**
+ * A browser lets its page do nothing else until the bytes of a frame are under way. So a page sends a long buffer in
+ * frames of this length, and the first that is shorter, or empty, ends it.
+ */
+export const PIECE_BYTES = 1024 * 1024;
 
 /** Requests and messages: kind, number, channel, arguments. Answers and failures: kind, number, value. */
 export type WireMessage = [kind: number, id: number, ...rest: unknown[]];

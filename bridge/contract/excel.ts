@@ -80,12 +80,15 @@ export interface TableDetectRequest
     Pick<DetectOnlyRequest, 'ruleSetSnapshot' | 'workspaceCorrections'> {
   enabledTypes?: string[];
   resumeProgress?: ExcelRecognitionProgress;
+  keepsUpdates?: boolean;
 }
 
 export interface TableDetectResult {
   /** The whole list: a finding that an update brought may have given way to a longer one. */
   entities: TableEntity[];
   progress?: ExcelRecognitionProgress;
+  /** In place of both for a page that keeps the updates: of all findings in them, those that stand, in their order. */
+  places?: number[];
   automaticDetectionIncomplete: boolean;
   /** As for other documents. */
   missingRulePacks?: string[];

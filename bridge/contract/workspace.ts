@@ -83,14 +83,20 @@ export interface WorkspaceSaveResult {
 export type WorkspaceSaveState =
   { state: 'completed'; receipt: Envelope<WorkspaceSaveResult> } | { state: 'running' | 'missing' };
 
-export interface RecoverySaveRequest extends ProjectContent {
+/** One after another. */
+export interface PartGroup {
+  parts: PartLength[];
+  partBytes: Uint8Array;
+}
+
+export interface RecoverySaveRequest extends ProjectContent, Partial<PartGroup> {
   /** The review file that the project was saved to. */
   formalFilePath?: string | null;
-  /** What was cut out of the snapshot, which the page has checked while it was whole. */
+  /**
+   * What was cut out of the snapshot, which the page has checked while it was whole. The last point has its parts, or
+   * they were sent for this one.
+   */
   gaps?: Gap[];
-  /** Those that the last point didn't have, one after another. */
-  parts?: PartLength[];
-  partBytes?: Uint8Array;
 }
 
 export interface RecoverySaveResult {
@@ -148,6 +154,8 @@ export interface WorkspaceRequests {
   /** A request id that is sent again gets the first answer, and nothing is saved twice. */
   'workspace:save'(request: WorkspaceSaveRequest & { requestId?: string }): Envelope<WorkspaceSaveResult>;
   'workspace:save-result'(request: { requestId: string }): WorkspaceSaveState;
+  /** What is more than one request should carry goes ahead of the point that needs it. */
+  'workspace:send-recovery-parts'(request: PartGroup & { projectId: string }): Envelope<null>;
   'workspace:save-recovery'(request: RecoverySaveRequest): Envelope<RecoverySaveResult>;
   'workspace:save-as'(
     request: Omit<WorkspaceSaveRequest, 'filePath'> & { suggestedName?: string },

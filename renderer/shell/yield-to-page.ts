@@ -1,3 +1,5 @@
+import type { LongWork } from '#shared/long-work.ts';
+
 /** Lets waiting input and drawing through. Not a timer or a frame: a covered window runs those once a second, or never. */
 export function yieldToPage(): Promise<void> {
   const { port1, port2 } = new MessageChannel();
@@ -28,4 +30,14 @@ export function createSlices(): () => Promise<void> {
     await yieldToPage();
     begun = performance.now();
   };
+}
+
+export async function doInSlices<Result>(work: LongWork<Result>): Promise<Result> {
+  for (let sliceEnds = performance.now() + SLICE_MS; ; ) {
+    const step = work.next();
+    if (step.done) return step.value;
+    if (performance.now() < sliceEnds) continue;
+    await yieldToPage();
+    sliceEnds = performance.now() + SLICE_MS;
+  }
 }

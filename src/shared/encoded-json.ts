@@ -1,5 +1,8 @@
 // A large value that crosses to the back end again and again carries its JSON with it, so that it is encoded once.
 
+import { doAtOnce, type LongWork } from './long-work.ts';
+import { isObject } from './unknown-values.ts';
+
 /** Registered, since the page and the bridge need not share this module. */
 const ENCODED = Symbol.for('encoded-json');
 const encoder = new TextEncoder();
@@ -11,20 +14,30 @@ export function withEncodedJson(value: object): object {
   const copy = Array.isArray(value) ? [...value] : { ...value };
   let bytes: Uint8Array | undefined;
   // Only when it crosses whole: a recovery point takes just what has changed.
-  const encodeOnce = () => {
-    bytes ??= Array.isArray(copy) ? encodeList(copy) : encode(copy);
+  const encodeOnce = function* (): LongWork<Uint8Array> {
+    bytes ??= Array.isArray(copy) ? yield* encodeList(copy) : encode(copy);
     return bytes;
   };
   return Object.defineProperty(copy, ENCODED, { value: encodeOnce });
 }
 
 export function encodedJsonOf(value: object): Uint8Array | undefined {
-  return (value as { [ENCODED]?: () => Uint8Array })[ENCODED]?.();
+  const work = (value as { [ENCODED]?: () => LongWork<Uint8Array> })[ENCODED]?.();
+  return work && doAtOnce(work);
 }
 
 /** What it holds never changes. */
 export function isEncodedOnce(value: object): boolean {
   return ENCODED in value;
+}
+
+/** Of all such values in a message, so that packing it takes but a moment. */
+export function* encodeAhead(value: unknown): LongWork<void> {
+  if (!isObject(value)) return;
+  const work = (value as { [ENCODED]?: () => LongWork<Uint8Array> })[ENCODED]?.();
+  if (work) yield* work;
+  else for (const member of Object.values(value)) yield* encodeAhead(member);
+  yield;
 }
 
 const encode = (value: unknown): Uint8Array => encoder.encode(JSON.stringify(value ?? null));
@@ -36,15 +49,23 @@ function encodeItem(item: unknown): Uint8Array {
   return bytes;
 }
 
-function encodeList(list: readonly unknown[]): Uint8Array {
+function* encodeList(list: readonly unknown[]): LongWork<Uint8Array> {
   if (list.length === 0) return encode(list);
-  const items = list.map(encodeItem);
-  const bytes = new Uint8Array(items.reduce((sum, { length }) => sum + length + 1, 1));
+  const items: Uint8Array[] = [];
+  let size = 1;
+  for (const item of list) {
+    const bytes = encodeItem(item);
+    items.push(bytes);
+    size += bytes.length + 1;
+    yield;
+  }
+  const bytes = new Uint8Array(size);
   let at = 0;
   for (const item of items) {
     bytes[at] = at === 0 ? OPEN : COMMA;
     bytes.set(item, at + 1);
     at += item.length + 1;
+    yield;
   }
   bytes[at] = CLOSE;
   return bytes;

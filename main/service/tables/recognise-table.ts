@@ -79,7 +79,7 @@ async function runRecognition(
   recognition: RunningRecognition,
   { engines, ruleSets, capabilities }: Services,
 ): Promise<TableDetectResult> {
-  const { enabledTypes = [], workspaceCorrections, resumeProgress } = request;
+  const { enabledTypes = [], workspaceCorrections, resumeProgress, keepsUpdates } = request;
   const cancelSignal = recognition.controller.signal;
   const requestId = requestIdOf(request) || randomUUID();
   const engine = await engines.forTask();
@@ -88,11 +88,11 @@ async function runRecognition(
   const ruleSetSnapshot = await chooseRuleSet(ruleSets, request, TABLE_ROUTE);
 
   let progress: ExcelRecognitionProgress | undefined;
-  const published: TableEntity[][] = [];
+  const published: TableEntity[] = [];
   const onProgress = (update: RecognitionUpdate, entities: TableEntity[]) => {
     // The merge takes over the lists of the first update, and changes them later.
     progress = mergeRecognitionProgress(progress, progress ? update : structuredClone(update));
-    published.push(entities);
+    for (const entity of entities) published.push(entity);
     // A run that was only stopped still reports: the page resumes from its last update.
     if (recognition.isSilenced) return;
     sendToPage(page, 'excel:recognition-progress', {
@@ -102,6 +102,11 @@ async function runRecognition(
       entities,
     });
   };
+  function resultOf(entities: TableEntity[]) {
+    if (!keepsUpdates) return { entities, progress };
+    const placeById = new Map(published.map(({ id }, place) => [id, place]));
+    return { entities: [], places: entities.map(({ id }) => placeById.get(id) as number) };
+  }
   try {
     const entities = await session.table.detect(
       enabledTypes,
@@ -119,9 +124,9 @@ async function runRecognition(
       onProgress,
       (timing) => logTiming(session, timing.phase, timing),
     );
-    return { entities, progress, automaticDetectionIncomplete: false, missingRulePacks };
+    return { ...resultOf(entities), automaticDetectionIncomplete: false, missingRulePacks };
   } catch (error) {
     if (!isRecognitionLimit(error)) throw error;
-    return { entities: published.flat(), progress, automaticDetectionIncomplete: true, missingRulePacks };
+    return { ...resultOf(published), automaticDetectionIncomplete: true, missingRulePacks };
   }
 }

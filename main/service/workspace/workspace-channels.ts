@@ -136,6 +136,9 @@ function registerRecovery(recovery: WorkspaceRecoveryStore): void {
   handle('workspace:list-recoveries', () => answer(() => recovery.list()));
   handle('workspace:list-recovery-prompts', () => answer(() => recovery.listPromptCandidates()));
   handle('workspace:open-recovery', (_page, request) => answer(() => recovery.open(request?.projectId)));
+  handle('workspace:send-recovery-parts', (_page, request) =>
+    answerNull(async () => recovery.takeParts(request)),
+  );
   handleLongTask('workspace:save-recovery', (_page, request) => answer(() => recovery.save(request)));
   handle('workspace:discard-recovery', (_page, request) =>
     answerNull(() => recovery.discard(request?.projectId)),

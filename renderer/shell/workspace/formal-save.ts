@@ -1,11 +1,13 @@
 import type { Envelope } from '#bridge/contract/envelope.ts';
 import type { WorkspaceSaveRequest, WorkspaceSaveResult } from '#bridge/contract/workspace.ts';
+import { encodeAhead } from '#shared/encoded-json.ts';
 import { CodedError } from '#shared/errors.ts';
 import { sleep } from '#shared/sleep.ts';
 import { dataOf, pelno } from '../back-end.ts';
+import { doInSlices } from '../yield-to-page.ts';
 import { type Project, pickDocuments, type SourceRefs } from './open-project.ts';
 import type { PasswordGate } from './password-gate.ts';
-import { buildWorkspacePayload } from './workspace-payload.ts';
+import { buildWorkspacePayload, checkAhead } from './workspace-payload.ts';
 
 const POLL_COUNT = 6;
 const POLL_PAUSE_MS = 500;
@@ -88,10 +90,13 @@ export function createFormalSave(
       // Another review, opened while the dialogs stood, must not be written over this one's file.
       if (snapshot.value?.projectId !== projectId) return false;
 
+      const sourceFilePath = filePath.value;
+      await doInSlices(checkAhead(snapshot.value));
       const payload = buildWorkspacePayload(snapshot.value, sources.value, sourceRefs.value);
+      await doInSlices(encodeAhead(payload.snapshot));
       const requestId = crypto.randomUUID();
       pendingSave.value = { requestId, sentRefs: payload.sourceRefs };
-      const answer = await send({ ...payload, requestId, filePath: path, sourceFilePath: filePath.value });
+      const answer = await send({ ...payload, requestId, filePath: path, sourceFilePath });
       pendingSave.value = null;
       if (!answer) throw new CodedError('WORKSPACE_SAVE_NOT_SENT', '保存请求未能送达，审查文件尚未保存');
       return applySaveReceipt(await dataOf(answer), payload.sourceRefs);

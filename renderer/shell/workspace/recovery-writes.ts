@@ -1,19 +1,19 @@
 import type { Envelope } from '#bridge/contract/envelope.ts';
-import type { RecoverySaveRequest, RecoverySaveResult } from '#bridge/contract/workspace.ts';
+import type { PartGroup, RecoverySaveRequest, RecoverySaveResult } from '#bridge/contract/workspace.ts';
 import { CodedError } from '#shared/errors.ts';
-import { cutSnapshot, encodeParts, type Parts } from '#shared/workspace/snapshot-parts.ts';
+import { cutSnapshot, groupsOf, type Parts } from '#shared/workspace/snapshot-parts.ts';
 import { validateWorkspaceSnapshotV2 } from '#shared/workspace/validate-snapshot.ts';
 import { dataOf, pelno, toCodedError } from '../back-end.ts';
-import { yieldToPage } from '../yield-to-page.ts';
+import { createSlices, doInSlices } from '../yield-to-page.ts';
 import { type Project, pickDocuments, type SourceRefs, type Sources } from './open-project.ts';
-import { buildWorkspacePayload } from './workspace-payload.ts';
+import { buildWorkspacePayload, checkAhead } from './workspace-payload.ts';
 
 export type RecoverySourceProvider = (
   documentId: string,
   projectId: string,
 ) => Uint8Array | null | Promise<Uint8Array | null>;
 
-type FullRequest = Required<Omit<RecoverySaveRequest, 'parts' | 'partBytes'>>;
+type FullRequest = Required<Omit<RecoverySaveRequest, keyof PartGroup>>;
 
 /** The background writes from which a review comes back after a crash. They never make the project clean. */
 export function createRecoveryWrites(project: Project) {
@@ -40,10 +40,11 @@ export function createRecoveryWrites(project: Project) {
   }
 
   async function write(): Promise<boolean> {
+    if (snapshot.value) await doInSlices(checkAhead(snapshot.value));
     if (!snapshot.value) return false;
     const payload = buildWorkspacePayload(snapshot.value, sources.value, sourceRefs.value);
     const formalFilePath = project.filePath.value;
-    const { outline, gaps, parts } = await cutSnapshot(payload.snapshot);
+    const { outline, gaps, parts } = await cutSnapshot(payload.snapshot, createSlices());
     // The back end sees only what is new of it, and a point that can't be read must not replace one that can.
     if (gaps.length > 0) validateWorkspaceSnapshotV2(payload.snapshot);
     const request: FullRequest = { ...payload, formalFilePath, snapshot: outline, gaps };
@@ -65,13 +66,26 @@ export function createRecoveryWrites(project: Project) {
   }
 
   async function send(request: FullRequest, parts: Parts): Promise<Envelope<RecoverySaveResult>> {
-    const { saveRecovery: save } = pelno().workspace;
-    let answer = await save({ ...request, ...(await encodeParts(parts, storedParts, yieldToPage)) });
+    let answer = await sendWith(request, groupsOf(parts, storedParts));
     // Its last point is gone, or holds much that is no longer needed.
     if (!answer.success && answer.error.code === 'WORKSPACE_RECOVERY_PART_MISSING')
-      answer = await save({ ...request, ...(await encodeParts(parts, undefined, yieldToPage)) });
+      answer = await sendWith(request, groupsOf(parts));
     if (answer.success) storedParts = new Set(parts.keys());
     return answer;
+  }
+
+  /** Each group waits for the answer to the one before, so that the page and its other requests get their turn. */
+  async function sendWith(
+    request: FullRequest,
+    groups: Iterable<PartGroup>,
+  ): Promise<Envelope<RecoverySaveResult>> {
+    const { sendRecoveryParts, saveRecovery: save } = pelno().workspace;
+    let last: PartGroup | undefined;
+    for (const group of groups) {
+      if (last) await dataOf(sendRecoveryParts({ projectId: request.projectId, ...last }));
+      last = group;
+    }
+    return save({ ...request, ...last });
   }
 
   /** The back end has lost a source: hand it again all that the page can still find. */

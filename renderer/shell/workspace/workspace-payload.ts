@@ -1,5 +1,6 @@
 import type { ProjectContent } from '#bridge/contract/workspace.ts';
 import { withEncodedJson } from '#shared/encoded-json.ts';
+import type { LongWork } from '#shared/long-work.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import type { SourceRefs, Sources } from './open-project.ts';
@@ -16,6 +17,9 @@ const LARGE_FIELDS = new Set([
   'markdownSourceSidecar',
   'chunks',
   'pseudonymEntries',
+  'inheritedPseudonymProfile',
+  'reviewDecisionEvents',
+  'workspaceCorrections',
 ]);
 const encodedParts = new WeakMap<object, object>();
 const checkedItems = new WeakSet<object>();
@@ -56,14 +60,14 @@ function copyFields(record: object, path: object[]): object {
   const copy: [string, unknown][] = [];
   for (const [field, value] of Object.entries(record)) {
     if (value === undefined) continue;
-    const isLarge =
-      isObject(value) && (LARGE_FIELDS.has(field) || (field === 'data' && isLargeEnvelope(record)));
-    copy.push([field, isLarge ? encodedOnce(value, path) : plainCopy(value, path)]);
+    const isOnce = isObject(value) && isLarge(field, record);
+    copy.push([field, isOnce ? encodedOnce(value, path) : plainCopy(value, path)]);
   }
   return Object.fromEntries(copy);
 }
 
-const isLargeEnvelope = (record: object) => 'schemaId' in record && LARGE_SCHEMAS.has(record.schemaId);
+const isLarge = (field: string, record: object) =>
+  LARGE_FIELDS.has(field) || (field === 'data' && 'schemaId' in record && LARGE_SCHEMAS.has(record.schemaId));
 
 function encodedOnce(value: object, path: object[]): object {
   let known = encodedParts.get(value);
@@ -74,6 +78,20 @@ function encodedOnce(value: object, path: object[]): object {
     encodedParts.set(value, known);
   }
   return known;
+}
+
+/** Before the copy, which has to be made in one go: to look at all marks of a large table takes a while. */
+export function* checkAhead(value: object, depth = 1): LongWork<void> {
+  if (depth > MAX_DEPTH) return;
+  for (const [field, member] of Object.entries(value)) {
+    if (!isObject(member)) continue;
+    if (!isLarge(field, value)) yield* checkAhead(member, depth + 1);
+    else
+      for (const item of Object.values(member)) {
+        if (isObject(item)) checkItem(item, depth + 1);
+        yield;
+      }
+  }
 }
 
 function checkItem(item: object, depth: number): void {

@@ -3,7 +3,7 @@
 import { computed, type Ref } from 'vue';
 import { useReviewKeyboard } from '#renderer/review/screen/review-keys.ts';
 import { SHOWN_BEFORE_DELETION } from '#renderer/review/screen/undo-texts.ts';
-import { areaOf, isPicture } from './draft/marks.ts';
+import { areaOf, inReadingOrder, isPicture } from './draft/marks.ts';
 import type { SheetContent } from './grid/drawn-cells.ts';
 import { useViewport } from './grid/viewport.ts';
 import type {
@@ -59,9 +59,16 @@ export function useSheetReview(
     isPreview: state.isPreview.value,
   }));
 
-  /** Deleted marks keep their place in the list, so that the steps go on from there. */
+  const marksInReadingOrder = computed(() =>
+    inReadingOrder(
+      state.entities.value,
+      state.book.value.sheets.map(({ id }) => id),
+    ),
+  );
+
+  /** Deleted marks keep their place, so that the steps go on from there. */
   function stepThroughEntities(step: 1 | -1): void {
-    const all = state.entities.value;
+    const all = marksInReadingOrder.value;
     const live = new Set(state.liveMarks.value);
     const from = all.findIndex(({ id }) => id === state.draft.value.selectedEntityId);
     const marks = [...all.slice(from + 1), ...all.slice(0, from + 1)].filter((mark) => live.has(mark));

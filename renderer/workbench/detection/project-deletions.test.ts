@@ -66,7 +66,7 @@ test('a deletion stays in its document; one for all documents reaches those that
   useProjectModeStore().isUnifiedMode = true;
   await deleteEverywhere('张建国');
   await deleteEverywhere('王大海');
-  expect(useSnapshot().buildActiveWorkspaceSnapshot()).toBe(true);
+  expect(await useSnapshot().buildActiveWorkspaceSnapshot()).toBe(true);
   second.answer(result());
 
   const third = await page.next(DETECT);

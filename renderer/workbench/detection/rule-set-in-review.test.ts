@@ -85,7 +85,7 @@ test('a list that is picked in a review counts at once in all its documents, and
     }));
   reject('王五');
   reject('李四');
-  useSnapshot().buildActiveWorkspaceSnapshot();
+  await useSnapshot().buildActiveWorkspaceSnapshot();
   const before = live(word);
 
   const list = ruleSet(
@@ -106,7 +106,7 @@ test('a list that is picked in a review counts at once in all its documents, and
   await expect.poll(() => told).toHaveBeenLastCalledWith(expect.stringContaining('已按黑白名单核对'));
   expect(live(later)).toContain('other 青藤-橙禾');
   expect(useDetectionRequests().requestFor(word, '', ['name']).ruleSetSnapshot).toMatchObject({ id: 'list' });
-  useSnapshot().buildActiveWorkspaceSnapshot();
+  await useSnapshot().buildActiveWorkspaceSnapshot();
   const { snapshot } = useWorkspaceStore();
   expect(snapshot?.rulesetSnapshot).toMatchObject({ id: 'list' });
   // Nobody has decided about these texts.

@@ -64,7 +64,7 @@ test('a document remembers with which pseudonyms it has left, also in its review
   expect(left).toHaveLength(3);
   expect(item.issuedPseudonyms).toEqual(left);
 
-  useSnapshot().buildActiveWorkspaceSnapshot();
+  await useSnapshot().buildActiveWorkspaceSnapshot();
   const snapshot = structuredClone(useWorkspaceStore().snapshot!);
   page.reload();
   const sourceRefs = { [item.id]: { id: 'a', fileName: 'a.docx' } };

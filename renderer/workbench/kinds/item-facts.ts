@@ -3,11 +3,13 @@
 import { documentRailStatus, type ReviewRailDocument } from '#renderer/review/components/document-rail.ts';
 import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import {
   type BatchItem,
   findingsDraftOf,
   isBeingDetected,
   type ReviewDraft,
+  sheetDraftOf,
 } from '../documents/batch-item.ts';
 import { baseNameOf } from '../documents/document-names.ts';
 import { uncheckedNoteOf } from '../documents/unchecked-parts.ts';
@@ -26,7 +28,11 @@ export function getItemEntities(item: BatchItem): ReviewEntity[] {
   return listed;
 }
 
-export const countSensitiveEntities = (item: BatchItem): number => getItemEntities(item).length;
+/** A run over a large table adds marks every second: to count them, none is looked at twice. */
+export function countSensitiveEntities(item: BatchItem): number {
+  const table = sheetDraftOf(item);
+  return table ? selectedExcelEntities(table.entities).length : getItemEntities(item).length;
+}
 
 const hasUnreadPictures = ({ docxImageScan }: BatchItem) =>
   docxImageScan.count > 0 && !docxImageScan.recognized;

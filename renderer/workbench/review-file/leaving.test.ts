@@ -43,7 +43,7 @@ function start(fileKind: ReviewableKind, ...names: string[]) {
 
 /** Opens again what the page holds now. */
 async function reopen(page: ReturnType<typeof startPage>): Promise<readonly BatchItem[]> {
-  useSnapshot().buildActiveWorkspaceSnapshot();
+  await useSnapshot().buildActiveWorkspaceSnapshot();
   const snapshot = structuredClone(useWorkspaceStore().snapshot!);
   for (const { exportState } of snapshot.documents) exportState.mode = 'full_star';
   page.reload();
@@ -61,25 +61,27 @@ test('a PDF file that is half read goes on where it was, and is not left without
   expect(page.toasts()).toContain('已恢复 1 页，正在继续识别剩余 2 页');
 
   const left = useLeaving().exitReview();
-  expect(useConfirmStore().active).toMatchObject({
-    title: 'PDF 识别未完成，如何退出？',
-    extraText: '取消审查',
-  });
+  await expect
+    .poll(() => useConfirmStore().active)
+    .toMatchObject({
+      title: 'PDF 识别未完成，如何退出？',
+      extraText: '取消审查',
+    });
   useConfirmStore().extra();
   expect([await left, page.calls('workspace:save')]).toEqual([true, []]);
 });
 
 test('only a review that the user has changed is left with a question, also once it was recovered', async () => {
   const { page, items } = start('docx', 'a.docx', 'b.docx');
-  useSnapshot().buildActiveWorkspaceSnapshot();
+  await useSnapshot().buildActiveWorkspaceSnapshot();
   expect(useWorkspaceStore()).toMatchObject({ isDirty: true, needsSaving: false });
   useActiveReview().editFindings(items[0], (draft) => ({ ...draft, entities: [] }));
-  useSnapshot().buildActiveWorkspaceSnapshot();
+  await useSnapshot().buildActiveWorkspaceSnapshot();
   expect(useWorkspaceStore().needsSaving).toBe(true);
 
   await reopen(page);
   const left = useLeaving().exitReview();
-  expect(useConfirmStore().active?.title).toBe('保存批量审查进度再退出？');
+  await expect.poll(() => useConfirmStore().active?.title).toBe('保存批量审查进度再退出？');
   useConfirmStore().extra();
   await left;
   expect(useWorkspaceStore().isTouched).toBe(false);

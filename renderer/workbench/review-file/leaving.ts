@@ -61,8 +61,8 @@ export const useLeaving = defineStore('workbench-leaving', () => {
     };
   }
 
-  function hasUnsavedWork(): boolean {
-    return snapshot.buildActiveWorkspaceSnapshot() && workspace.needsSaving;
+  async function hasUnsavedWork(): Promise<boolean> {
+    return (await snapshot.buildActiveWorkspaceSnapshot()) && workspace.needsSaving;
   }
 
   async function saveBeforeExit(): Promise<boolean> {
@@ -80,7 +80,7 @@ export const useLeaving = defineStore('workbench-leaving', () => {
     }
     // Findings that arrived meanwhile are found again when the file is opened; only the user's work must hold.
     const isDetecting = documents.batchItems.some(({ detectStatus }) => detectStatus !== 'ready');
-    if (!isDetecting && hasUnsavedWork()) {
+    if (!isDetecting && (await hasUnsavedWork())) {
       saving.scheduleAutosave();
       showFlowNotice('保存期间出现了新的审查修改；已保存先前版本，请再次保存或返回审查', 'warning');
       return false;
@@ -97,7 +97,7 @@ export const useLeaving = defineStore('workbench-leaving', () => {
     const isUnfinished = items.some(
       ({ detectStatus, fileKind }) => detectStatus !== 'ready' && (documents.isBatch || fileKind === 'pdf'),
     );
-    if (!hasUnsavedWork() && !isUnfinished) return true;
+    if (!(await hasUnsavedWork()) && !isUnfinished) return true;
     const answer = await confirm.open({
       confirmText: '保存并退出',
       cancelText: '返回审查',

@@ -52,7 +52,7 @@ async function savedReview(): Promise<WorkspaceSnapshotV2> {
   useDocuments().reviewing = true;
   useEntityScope().select(['name']);
   useActiveReview().takeFindings(item, [], { isFinal: true });
-  useSnapshot().buildActiveWorkspaceSnapshot();
+  await useSnapshot().buildActiveWorkspaceSnapshot();
   return structuredClone(useWorkspaceStore().snapshot!);
 }
 
@@ -82,7 +82,7 @@ test('a reopened review keeps its profile and range until it is given others, wh
   expect(await switched).toBe(true);
   expect(item.reviewDraft).toMatchObject({ removeImages: true, removeComments: true });
   expect(exportModeFromDraft(item.reviewDraft)).toBe('full_star');
-  useSnapshot().buildActiveWorkspaceSnapshot();
+  await useSnapshot().buildActiveWorkspaceSnapshot();
   const { profileSnapshot, entitySelection, contentRevision } = useWorkspaceStore().snapshot!;
   expect([profileSnapshot?.id, entitySelection]).toEqual([STRICT.id, ['name']]);
   expect(contentRevision).toBeGreaterThan(saved.contentRevision);
@@ -100,7 +100,7 @@ test('a reopened review still knows which documents were not searched for a type
   useDocuments().add([second]);
   useActiveReview().takeFindings(second, [], { isFinal: true });
   useEntityScope().enableFor(first, ['phone']);
-  useSnapshot().buildActiveWorkspaceSnapshot();
+  await useSnapshot().buildActiveWorkspaceSnapshot();
   const saved = structuredClone(useWorkspaceStore().snapshot!);
 
   page.reload();

@@ -36,21 +36,23 @@ export const useSaving = defineStore('workbench-saving', () => {
   let lastRecoverySavedAt = '';
   let retryCount = 0;
   let idleCallback = 0;
+  /** Of the last change that was taken into the snapshot unasked. */
+  let round = 0;
 
   const recoveryDelay = ref(RECOVERY_DELAY_MS);
   const recoveryTimer = useTimeoutFn(() => void flushRecoveryPoint(), recoveryDelay, { immediate: false });
   const quietTimer = useTimeoutFn(
     () => {
-      idleCallback = requestIdleCallback(
-        () => {
-          if (snapshot.buildActiveWorkspaceSnapshot()) scheduleAutosave();
-        },
-        { timeout: IDLE_LIMIT_MS },
-      );
+      idleCallback = requestIdleCallback(() => void keepUp(), { timeout: IDLE_LIMIT_MS });
     },
     QUIET_MS,
     { immediate: false },
   );
+
+  async function keepUp(): Promise<void> {
+    const own = ++round;
+    if ((await snapshot.buildActiveWorkspaceSnapshot()) && own === round) scheduleAutosave();
+  }
 
   function scheduleAutosave(delay = RECOVERY_DELAY_MS): void {
     if (!workspace.isDirty) return;
@@ -59,6 +61,7 @@ export const useSaving = defineStore('workbench-saving', () => {
   }
 
   function cancelAutosave(): void {
+    round++;
     quietTimer.stop();
     cancelIdleCallback(idleCallback);
     recoveryTimer.stop();
@@ -67,7 +70,7 @@ export const useSaving = defineStore('workbench-saving', () => {
   /** True when the point was written, or there was nothing to write. */
   async function flushRecoveryPoint(): Promise<boolean> {
     cancelAutosave();
-    if (!snapshot.buildActiveWorkspaceSnapshot() || !workspace.isDirty) return true;
+    if (!(await snapshot.buildActiveWorkspaceSnapshot()) || !workspace.isDirty) return true;
     const sessionId = session.id;
     const isSaved = await workspace.saveRecovery();
     if (sessionId !== session.id) return isSaved;
@@ -100,7 +103,7 @@ export const useSaving = defineStore('workbench-saving', () => {
       showToast('统一假名同步未完成，尚未开始保存审查进度；请核对当前假名后再试。', 'error');
       return false;
     }
-    if (!snapshot.buildActiveWorkspaceSnapshot()) {
+    if (!(await snapshot.buildActiveWorkspaceSnapshot())) {
       showFlowNotice('当前没有可保存的审查进度', 'warning');
       return false;
     }

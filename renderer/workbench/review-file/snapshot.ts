@@ -8,6 +8,8 @@ import { appendReviewDecisionEvents } from '#renderer/review/model/decisions/dec
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import { profileSnapshotForExport } from '#renderer/review/policy/export-policy.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { doInSlices } from '#renderer/shell/yield-to-page.ts';
+import type { LongWork } from '#shared/long-work.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { deriveWorkspaceCorrections } from '#shared/workspace/review-corrections.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
@@ -59,8 +61,15 @@ function textOf(piece: string | object): string {
   return text;
 }
 
-const isSameContent = (a: Content, b: Content) =>
-  a.length === b.length && a.every((piece, at) => piece === b[at] || textOf(piece) === textOf(b[at]));
+function* isSameContent(a: Content, b: Content): LongWork<boolean> {
+  if (a.length !== b.length) return false;
+  for (const [at, piece] of a.entries()) {
+    if (piece === b[at]) continue;
+    if (textOf(piece) !== textOf(b[at])) return false;
+    yield;
+  }
+  return true;
+}
 
 /** What a table's recognition has found so far is long, and follows from how far it has come. */
 function progressOf(review: WorkspaceDocument['review']) {
@@ -162,7 +171,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     return (stored.find(({ id }) => id === documents.activeBatchDocId) ?? stored[0]).id;
   }
 
-  function projectOf(stored: WorkspaceDocument[], now: string): WorkspaceSnapshotV2 {
+  function* projectOf(stored: WorkspaceDocument[], now: string): LongWork<WorkspaceSnapshotV2> {
     const existing = workspace.snapshot;
     const projectId = existing?.projectId ?? `workspace-${crypto.randomUUID()}`;
     const ids = new Set(stored.map(({ id }) => id));
@@ -183,10 +192,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
       rulesetSnapshot: rulesInForce(),
       profileSnapshot: profileSnapshotForExport(profileInForce()),
       projectModeSnapshot: readProjectMode(),
-      reviewDecisionEvents: stored.reduce(
-        (events, document) => appendReviewDecisionEvents(projectId, document, events, now),
-        earlierEvents,
-      ),
+      reviewDecisionEvents: earlierEvents,
       workspaceCorrections: reuse.corrections,
       inheritedPseudonymProfile: inheritedPseudonymRegistry.snapshot(),
       entitySelection: [...typesInForce()],
@@ -200,29 +206,61 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
         },
       }),
     };
-    return { ...next, workspaceCorrections: deriveWorkspaceCorrections(next, now) };
+    for (const document of stored)
+      next.reviewDecisionEvents = yield* appendReviewDecisionEvents(
+        projectId,
+        document,
+        next.reviewDecisionEvents,
+        now,
+      );
+    next.workspaceCorrections = yield* deriveWorkspaceCorrections(next, now);
+    return next;
   }
 
-  /** True when the store holds the review as it is now; false when there is nothing to keep. */
-  function buildActiveWorkspaceSnapshot(): boolean {
+  let latest = Promise.resolve(false);
+  let waiting: Promise<boolean> | null = null;
+
+  /**
+   * True when the store holds the review as it is now; false when there is nothing to keep. The page goes on meanwhile.
+   * One build that waits for its turn will see the newest state.
+   */
+  async function buildActiveWorkspaceSnapshot(): Promise<boolean> {
+    waiting ??= latest
+      .catch(() => false)
+      .then(() => {
+        waiting = null;
+        return build();
+      });
+    latest = waiting;
+    return latest;
+  }
+
+  async function build(): Promise<boolean> {
     if (!documents.reviewing) return false;
     const now = new Date().toISOString();
+    const [sessionId, existing] = [session.id, workspace.snapshot];
     const { stored, content } = readState(now);
     if (stored.length === 0) return false;
+    const activeDocumentId = activeIdAmong(stored);
 
-    const existing = workspace.snapshot;
-    if (existing?.schemaVersion === 2 && isSameContent(content, lastContent)) {
-      // The place in the document is saved with the next save, but does not ask for one.
-      workspace.replaceSnapshot({ ...existing, documents: stored, activeDocumentId: activeIdAmong(stored) });
-      return true;
+    const isSame = existing?.schemaVersion === 2 && (await doInSlices(isSameContent(content, lastContent)));
+    const next = isSame
+      ? // The place in the document is saved with the next save, but does not ask for one.
+        { ...existing, documents: stored, activeDocumentId }
+      : await doInSlices(projectOf(stored, now));
+    // Meanwhile another review may have been opened, or a document removed, and its source with it.
+    const isCurrent = sessionId === session.id && existing === workspace.snapshot;
+    if (!isCurrent || !stored.every(({ id }) => documents.findItemById(id))) return build();
+    if (isSame) workspace.replaceSnapshot(next);
+    else {
+      const sourceRefs = Object.fromEntries(
+        documents.batchItems.flatMap(({ id, file }) => (file.sourceRef ? [[id, file.sourceRef]] : [])),
+      );
+      if (existing) workspace.replaceContent(next, {}, sourceRefs);
+      else workspace.initialize(next, {}, sourceRefs);
+      lastContent = content;
+      listedProjectId = workspace.snapshot?.projectId;
     }
-    const sourceRefs = Object.fromEntries(
-      documents.batchItems.flatMap(({ id, file }) => (file.sourceRef ? [[id, file.sourceRef]] : [])),
-    );
-    if (existing) workspace.replaceContent(projectOf(stored, now), {}, sourceRefs);
-    else workspace.initialize(projectOf(stored, now), {}, sourceRefs);
-    lastContent = content;
-    listedProjectId = workspace.snapshot?.projectId;
     return true;
   }
 

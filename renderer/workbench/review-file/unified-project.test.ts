@@ -42,14 +42,14 @@ async function startSaved() {
   useDocuments().reviewing = true;
   const [first, second] = useDocuments().batchItems;
   await useNumbering().setPseudonymNumberingMode('unified');
-  useSnapshot().buildActiveWorkspaceSnapshot();
+  await useSnapshot().buildActiveWorkspaceSnapshot();
   const { contentRevision } = useWorkspaceStore().snapshot!;
 
   const project = useProjectModeStore();
   project.updateToken(ZHANG, '甲方');
   project.split(WANG, [second.id]);
   await useMappingSync().flushUnifiedMappingSync();
-  useSnapshot().buildActiveWorkspaceSnapshot();
+  await useSnapshot().buildActiveWorkspaceSnapshot();
   const saved = useWorkspaceStore().snapshot!;
   expect(saved.contentRevision).toBeGreaterThan(contentRevision);
   expect(saved.projectModeSnapshot?.fileOverrides).toMatchObject([{ documentId: second.id }]);
@@ -75,7 +75,7 @@ test('a project opens in unified mode with the tokens that it was saved with, an
   const workspace = useWorkspaceStore();
   const { contentRevision } = workspace.snapshot!;
   await useMappingSync().rebuildUnifiedMapping();
-  useSnapshot().buildActiveWorkspaceSnapshot();
+  await useSnapshot().buildActiveWorkspaceSnapshot();
   expect(workspace.snapshot?.contentRevision).toBe(contentRevision);
 
   // One that numbers its documents by themselves ends the mode.

@@ -84,11 +84,8 @@ async function exportBoth() {
   return { page, item, exported, step: useExportResult() };
 }
 
-test('a stopped recognition keeps its marks, and the next goes on from its checkpoint', async () => {
-  const { page, item, done } = start();
-  const first = await page.next('excel:detect');
-  expect(first.request.enabledTypes).toEqual(expect.arrayContaining(['name_cn', 'other']));
-  expect(first.request.enabledTypes).not.toContain('contract_amount');
+/** What the back end publishes of a run over two cells. */
+function startRun(page: ReturnType<typeof startPage>, requestId = '') {
   const progress: ExcelRecognitionProgress = {
     schemaVersion: 1,
     status: 'running',
@@ -108,11 +105,20 @@ test('a stopped recognition keeps its marks, and the next goes on from its check
     onProgress: (update, entities) =>
       page.send('excel:recognition-progress', {
         sessionId: 's',
-        requestId: first.request.requestId ?? '',
+        requestId,
         progress: update,
         entities,
       }),
   });
+  return { progress, publisher };
+}
+
+test('a stopped recognition keeps its marks, and the next goes on from its checkpoint', async () => {
+  const { page, item, done } = start();
+  const first = await page.next('excel:detect');
+  expect(first.request.enabledTypes).toEqual(expect.arrayContaining(['name_cn', 'other']));
+  expect(first.request.enabledTypes).not.toContain('contract_amount');
+  const { progress, publisher } = startRun(page, first.request.requestId);
   publisher.publishRecognitionProgress();
   progress.ranges[0].status = 'complete';
   progress.processedCells = 1;
@@ -129,7 +135,7 @@ test('a stopped recognition keeps its marks, and the next goes on from its check
   expect(sheetDraftOf(item)?.entities).toMatchObject([{ replacement: '【姓名001】' }]);
 
   useDocuments().reviewing = true;
-  expect(useSnapshot().buildActiveWorkspaceSnapshot()).toBe(true);
+  expect(await useSnapshot().buildActiveWorkspaceSnapshot()).toBe(true);
   void useDetectionQueue().enqueue([item]);
   const { request } = await page.next('excel:detect');
   // Under other rules the back end would start over.
@@ -142,6 +148,39 @@ test('a stopped recognition keeps its marks, and the next goes on from its check
   expect(page.calls('excel:import')).toHaveLength(1);
 });
 
+test('the answer only names the marks that stand, and what the user decides meanwhile holds', async () => {
+  const { page, item, done } = start();
+  const { request, answer } = await page.next('excel:detect');
+  const { progress, publisher } = startRun(page, request.requestId);
+  const marks = ['王建国', '王建', '李秀英'].map((text, at) => ({
+    ...NAME,
+    id: text,
+    cellRef: `A${at + 1}`,
+    text,
+  }));
+  publisher.publishRecognitionProgress();
+  publisher.publishRecognitionProgress(marks);
+  await expect.poll(() => sheetDraftOf(item)?.entities).toHaveLength(3);
+  progress.status = 'complete';
+  progress.processedCells = 2;
+  for (const index of [0, 1]) {
+    progress.ranges[index].status = 'complete';
+    progress.checkpoint?.chunks.push({ index, matches: [] });
+    publisher.markRangeChanged(index);
+  }
+  publisher.publishRecognitionProgress();
+  answer({ success: true, entities: [], places: [0, 2], automaticDetectionIncomplete: false });
+  useActiveReview().editSheet(item, (draft) => ({
+    ...draft,
+    entities: draft.entities.map((mark) => (mark.id === '李秀英' ? { ...mark, deleted: true } : mark)),
+  }));
+  await done;
+  expect(sheetDraftOf(item)).toMatchObject({
+    entities: [{ text: '王建国' }, { text: '李秀英', deleted: true }],
+    recognitionProgress: { status: 'complete' },
+  });
+});
+
 test('a new pseudonym is a change to save, and the same records anew are none', async () => {
   const { page, item, done } = start();
   (await page.next('excel:detect')).answer({
@@ -151,17 +190,17 @@ test('a new pseudonym is a change to save, and the same records anew are none', 
   });
   await done;
   useDocuments().reviewing = true;
-  const revisionAfter = (change: (draft: ExcelReviewDraft) => Partial<ExcelReviewDraft>) => {
+  const revisionAfter = async (change: (draft: ExcelReviewDraft) => Partial<ExcelReviewDraft>) => {
     useActiveReview().editSheet(item, (draft) => ({ ...draft, ...change(draft) }));
-    useSnapshot().buildActiveWorkspaceSnapshot();
+    await useSnapshot().buildActiveWorkspaceSnapshot();
     return useWorkspaceStore().snapshot?.contentRevision;
   };
-  const first = revisionAfter(() => ({}))!;
-  const copied = revisionAfter(({ entities, pseudonymEntries }) => ({
+  const first = (await revisionAfter(() => ({})))!;
+  const copied = await revisionAfter(({ entities, pseudonymEntries }) => ({
     entities: entities.map((mark) => ({ ...mark })),
     pseudonymEntries: pseudonymEntries.map((entry) => ({ ...entry })),
   }));
-  const renamed = revisionAfter(({ pseudonymEntries }) => ({
+  const renamed = await revisionAfter(({ pseudonymEntries }) => ({
     pseudonymEntries: pseudonymEntries.map((entry) => ({ ...entry, currentValue: '甲方' })),
   }));
   expect([copied, renamed]).toEqual([first, first + 1]);

@@ -15,6 +15,8 @@ import {
 import { TABLE_LIMITS } from './table-limits.ts';
 
 const DISK_INTERVAL_MS = 1000;
+/** A run that goes on from a checkpoint finds tens of thousands a second, and the page has to read them. */
+const MOST_PENDING = 5000;
 const INVALID = 'Excel incremental recognition progress is invalid';
 const BOUNDS = ['r1', 'r2', 'c1', 'c2'] as const;
 
@@ -54,7 +56,8 @@ export class RecognitionPublisher<Entity extends { id: string }> {
       this.publishedIds.add(entity.id);
     }
     const { storage, incrementalProgress, onProgress } = this.#options;
-    if (storage === 'disk' && !forced && Date.now() - this.#publishedAt < DISK_INTERVAL_MS) return;
+    const isDue = this.#pending.length >= MOST_PENDING || Date.now() - this.#publishedAt >= DISK_INTERVAL_MS;
+    if (storage === 'disk' && !forced && !isDue) return;
 
     const { ranges, checkpoint } = this.#progress;
     const delta = {

@@ -5,8 +5,10 @@ import type { PseudonymTypeAction } from '../profiles/desensitization-profile.ts
 import { isRecord, textOf, trimmedTextOf } from '../unknown-values.ts';
 
 export const PSEUDONYM_IDENTITY_POLICY = 'entity-space-width-trim-role-alias-v1';
-const MAX_INHERITED_ENTRIES = 100_000;
-const MAX_RESERVED_TOKENS = 200_000;
+/** What a new review may take over. It adds its own, up to as many again. */
+export const MAX_REUSED_PSEUDONYMS = 500_000;
+const MAX_INHERITED_ENTRIES = 2 * MAX_REUSED_PSEUDONYMS;
+const MAX_RESERVED_TOKENS = 2 * MAX_INHERITED_ENTRIES;
 
 /** A token that the identity had under an earlier way of telling identities apart. */
 interface LegacyPseudonymChoice {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { doAtOnce } from '../long-work.ts';
 import type { ReviewDocumentDraft } from './drafts.ts';
 import { deriveWorkspaceCorrections } from './review-corrections.ts';
 import type { StoredCorrection } from './snapshot.ts';
@@ -9,7 +10,9 @@ const finding = (id: string, text: string, more: object = {}) => ({ id, type: 'n
 
 function derive(entities: object[], workspaceCorrections: StoredCorrection[] = [], now = 'then') {
   const review = { kind: 'docx', entities } as ReviewDocumentDraft;
-  return deriveWorkspaceCorrections({ documents: [{ id: 'd', review }], workspaceCorrections }, now);
+  return doAtOnce(
+    deriveWorkspaceCorrections({ documents: [{ id: 'd', review }], workspaceCorrections }, now),
+  );
 }
 const told = (corrections: StoredCorrection[]) =>
   corrections.map(({ kind, pattern, origin }) => `${kind} ${pattern} ${origin}`);

@@ -3,7 +3,8 @@
 
 import { countBefore } from '../count-before.ts';
 import { hasOnlyLabel } from '../entities/only-label.ts';
-import { groupBy } from '../group-by.ts';
+import { groupBy, pushToMultimap } from '../group-by.ts';
+import type { LongWork } from '../long-work.ts';
 import { comparePinyin } from '../pinyin-order.ts';
 import { normalizeRuleEntityType } from '../user-rules/rule-entity-type.ts';
 import { normalizeRuleMatchText } from '../user-rules/rule-match-text.ts';
@@ -28,23 +29,23 @@ interface Candidate {
 const knownCandidates = new WeakMap<ReviewedDocument, Candidate[]>();
 const knownLessons = new WeakMap<object, { sourceId: string; candidate: Candidate | undefined }>();
 
-function candidatesOf(document: ReviewedDocument): Candidate[] {
-  const candidates = knownCandidates.get(document) ?? readCandidates(document);
-  knownCandidates.set(document, candidates);
-  return candidates;
-}
-
-function readCandidates({ id: documentId, review }: ReviewedDocument): Candidate[] {
-  return reviewedFindingsOf(review).flatMap((finding) => {
+function* candidatesOf(document: ReviewedDocument): LongWork<Candidate[]> {
+  const earlier = knownCandidates.get(document);
+  if (earlier) return earlier;
+  const candidates: Candidate[] = [];
+  for (const finding of reviewedFindingsOf(document.review)) {
     const { stored, isRejected } = finding;
-    const sourceId = `${isRejected ? 'deleted' : 'active'}:${documentId}:${stored.id}`;
+    const sourceId = `${isRejected ? 'deleted' : 'active'}:${document.id}:${stored.id}`;
     let known = knownLessons.get(stored);
     if (known?.sourceId !== sourceId) {
       known = { sourceId, candidate: readCandidate(finding, sourceId) };
       knownLessons.set(stored, known);
     }
-    return known.candidate ?? [];
-  });
+    if (known.candidate) candidates.push(known.candidate);
+    yield;
+  }
+  knownCandidates.set(document, candidates);
+  return candidates;
 }
 
 function readCandidate(
@@ -83,10 +84,10 @@ function kindInForce(own: readonly Candidate[], imported: readonly StoredCorrect
 const isDecision = ({ isExplicit, kind }: StoredCorrection) => isExplicit === true || kind === 'forceSkip';
 
 /** The user's own decisions come first, since a detection run takes only so many. */
-export function deriveWorkspaceCorrections(
+export function* deriveWorkspaceCorrections(
   snapshot: { documents: readonly ReviewedDocument[]; workspaceCorrections: readonly StoredCorrection[] },
   now = new Date().toISOString(),
-): StoredCorrection[] {
+): LongWork<StoredCorrection[]> {
   const earlierList = snapshot.workspaceCorrections;
   const existing =
     derivedLists.get(earlierList) ??
@@ -95,7 +96,13 @@ export function deriveWorkspaceCorrections(
     earlierList.filter(({ origin }) => origin === 'imported'),
     ruleFormOf,
   );
-  const groups = groupBy(snapshot.documents.flatMap(candidatesOf), ({ form }) => form);
+  const groups = new Map<string, Candidate[]>();
+  for (const document of snapshot.documents) {
+    for (const candidate of yield* candidatesOf(document)) {
+      pushToMultimap(groups, candidate.form, candidate);
+      yield;
+    }
+  }
   const corrections = new Map<string, StoredCorrection>();
 
   /** Spellings that differ only in width or blanks are two groups, but one correction. */
@@ -111,6 +118,7 @@ export function deriveWorkspaceCorrections(
   }
 
   for (const [form, group] of groups) {
+    yield;
     const kind = kindInForce(group, imported.get(form) ?? []);
     const winners = group.filter(({ rule }) => rule.kind === kind);
     if (winners.length === 0) continue;
@@ -138,7 +146,10 @@ export function deriveWorkspaceCorrections(
     for (const correction of inherited) if (correction.kind === kind) take(correction);
   }
 
-  const ordered = inOrder(new Set(corrections.values()), derivedLists.has(earlierList) ? earlierList : []);
+  const ordered = yield* inOrder(
+    new Set(corrections.values()),
+    derivedLists.has(earlierList) ? earlierList : [],
+  );
   derivedLists.set(ordered, corrections);
   return ordered;
 }
@@ -168,17 +179,35 @@ function compareCorrections(a: StoredCorrection, b: StoredCorrection): number {
 const derivedLists = new WeakMap<readonly StoredCorrection[], ReadonlyMap<string, StoredCorrection>>();
 
 /** Comparing Chinese texts is slow, so only those that the ordered `earlier` doesn't have are given a place. */
-function inOrder(
+function* inOrder(
   corrections: Set<StoredCorrection>,
   earlier: readonly StoredCorrection[],
-): StoredCorrection[] {
+): LongWork<StoredCorrection[]> {
   const kept = earlier.filter((correction) => corrections.delete(correction));
   const ordered: StoredCorrection[] = [];
   let done = 0;
-  for (const correction of [...corrections].sort(compareCorrections)) {
+  for (const correction of yield* sorted([...corrections])) {
     const place = countBefore(kept, 0, (other) => compareCorrections(other, correction));
     while (done < place) ordered.push(kept[done++]);
     ordered.push(correction);
+    yield;
   }
   return ordered.concat(kept.slice(done));
+}
+
+const SORTED_AT_ONCE = 1000;
+
+function* sorted(corrections: StoredCorrection[]): LongWork<StoredCorrection[]> {
+  if (corrections.length <= SORTED_AT_ONCE) return corrections.sort(compareCorrections);
+  const middle = corrections.length >> 1;
+  const front = yield* sorted(corrections.slice(0, middle));
+  yield;
+  const back = yield* sorted(corrections.slice(middle));
+  const merged: StoredCorrection[] = [];
+  for (let [left, right] = [0, 0]; merged.length < corrections.length; yield) {
+    const isFromFront =
+      right === back.length || (left < front.length && compareCorrections(front[left], back[right]) <= 0);
+    merged.push(isFromFront ? front[left++] : back[right++]);
+  }
+  return merged;
 }

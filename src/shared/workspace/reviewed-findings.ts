@@ -38,19 +38,24 @@ function findingOfBox(box: ImageReviewBox, isRejected: boolean): ReviewedFinding
 }
 
 /** Without those that have no text or type, or are gone only with their whole type. */
-export function reviewedFindingsOf(review: ReviewDocumentDraft): ReviewedFinding[] {
-  const findings: ReviewedFinding[] =
-    review.kind === 'image'
-      ? [
-          ...recordsOf(review.activeBBoxes).map((box) => findingOfBox(box, false)),
-          ...recordsOf(review.deletedBBoxes).map((box) => findingOfBox(box, true)),
-        ]
-      : recordsOf<StoredFinding>(review.entities).map((entity) => ({
-          stored: entity,
-          text: trimmedTextOf(entity.text),
-          type: trimmedTextOf(entity.type),
-          isRejected: entity.deleted === true || entity.reviewState?.status === 'rejected',
-          isUserAdded: isUserAddedEntity(entity),
-        }));
-  return findings.filter(({ stored, text, type }) => text && type && !isHiddenByType(stored));
+export function* reviewedFindingsOf(review: ReviewDocumentDraft): Generator<ReviewedFinding> {
+  for (const finding of allFindingsOf(review))
+    if (finding.text && finding.type && !isHiddenByType(finding.stored)) yield finding;
+}
+
+function* allFindingsOf(review: ReviewDocumentDraft): Generator<ReviewedFinding> {
+  if (review.kind === 'image') {
+    for (const box of recordsOf(review.activeBBoxes)) yield findingOfBox(box, false);
+    for (const box of recordsOf(review.deletedBBoxes)) yield findingOfBox(box, true);
+    return;
+  }
+  for (const entity of recordsOf<StoredFinding>(review.entities)) {
+    yield {
+      stored: entity,
+      text: trimmedTextOf(entity.text),
+      type: trimmedTextOf(entity.type),
+      isRejected: entity.deleted === true || entity.reviewState?.status === 'rejected',
+      isUserAdded: isUserAddedEntity(entity),
+    };
+  }
 }

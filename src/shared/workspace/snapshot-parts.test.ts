@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { withEncodedJson } from '../encoded-json.ts';
-import { cutSnapshot, encodeParts, fillGaps } from './snapshot-parts.ts';
+import { cutSnapshot, fillGaps, groupsOf } from './snapshot-parts.ts';
 
 type Finding = { id: string; text: string; note?: undefined };
 
@@ -20,13 +20,18 @@ const projectOf = (entities: Finding[]) => ({
   ],
 });
 
+const sizeOf = (groups: Iterable<{ partBytes: Uint8Array }>) =>
+  Array.from(groups).reduce((sum, { partBytes }) => sum + partBytes.length, 0);
+
 test('a snapshot comes back whole, and a change takes only the parts around it along', async () => {
   const first = await cutSnapshot(projectOf(findings));
-  const { parts, partBytes } = await encodeParts(first.parts);
-  let at = 0;
-  const values = parts.map(([id, length]) => {
-    at += length;
-    return [id, JSON.parse(Buffer.from(partBytes.subarray(at - length, at)).toString())] as const;
+  const groups = [...groupsOf(first.parts)];
+  const values = groups.flatMap(({ parts, partBytes }) => {
+    let at = 0;
+    return parts.map(([id, length]) => {
+      at += length;
+      return [id, JSON.parse(Buffer.from(partBytes.subarray(at - length, at)).toString())] as const;
+    });
   });
   const whole = JSON.parse(JSON.stringify(projectOf(findings)));
   const outline = JSON.parse(JSON.stringify(first.outline));
@@ -43,8 +48,8 @@ test('a snapshot comes back whole, and a change takes only the parts around it a
   ];
   for (const entities of edits) {
     const next = await cutSnapshot(projectOf(entities));
-    const sent = await encodeParts(next.parts, stored);
-    expect(sent.partBytes.length).toBeGreaterThan(0);
-    expect(sent.partBytes.length).toBeLessThan(partBytes.length / 10);
+    const size = sizeOf(groupsOf(next.parts, stored));
+    expect(size).toBeGreaterThan(0);
+    expect(size).toBeLessThan(sizeOf(groups) / 10);
   }
 });

@@ -11,6 +11,7 @@ const LEAST_LENGTH = 24 * 1024;
 /** One item in so many may end a row. */
 const ROW_ENDS = 16;
 const SAMPLE_LENGTH = 96;
+const MOST_GROUP_BYTES = 512 * 1024;
 const ID_BYTES = 18;
 const encoder = new TextEncoder();
 
@@ -50,9 +51,10 @@ interface Cut {
 /** Of the last snapshot. */
 let lastTexts: ReadonlyMap<unknown, Piece> = new Map();
 
-/** Of a copy that nobody changes, since the page gets its turn between two parts. */
+/** Of a copy that nobody changes, since others get their turn between two parts. */
 export async function cutSnapshot<Snapshot extends { documents: readonly unknown[] }>(
   snapshot: Snapshot,
+  letOthersIn = async () => {},
 ): Promise<CutSnapshot<Snapshot>> {
   const cuts: Cut[] = [];
   const { documents, ...rest } = snapshot;
@@ -69,6 +71,7 @@ export async function cutSnapshot<Snapshot extends { documents: readonly unknown
     for (const piece of piecesOf(value, isLasting)) {
       if (typeof value === 'string') texts.set(value, piece);
       ids.push(await nameOf(piece, parts));
+      await letOthersIn();
     }
     gaps.push([path, ids]);
   }
@@ -76,25 +79,31 @@ export async function cutSnapshot<Snapshot extends { documents: readonly unknown
   return { outline, gaps, parts };
 }
 
-/** Those that are not stored yet, one after another. */
-export async function encodeParts(
-  parts: Parts,
-  stored: ReadonlySet<string> = new Set(),
-  letOthersIn = async () => {},
-) {
-  const sent: [id: string, bytes: Uint8Array][] = [];
+/** Those that are not stored yet, as many at a time as the page can send without a stop. One group at least. */
+export function* groupsOf(parts: Parts, stored: ReadonlySet<string> = new Set()) {
+  let group: [id: string, bytes: Uint8Array][] = [];
+  let size = 0;
   for (const [id, encode] of parts) {
     if (stored.has(id)) continue;
-    sent.push([id, encode()]);
-    await letOthersIn();
+    const bytes = encode();
+    if (size > 0 && size + bytes.length > MOST_GROUP_BYTES) {
+      yield joined(group, size);
+      [group, size] = [[], 0];
+    }
+    group.push([id, bytes]);
+    size += bytes.length;
   }
-  const partBytes = new Uint8Array(sent.reduce((sum, [, { length }]) => sum + length, 0));
+  yield joined(group, size);
+}
+
+function joined(group: readonly [id: string, bytes: Uint8Array][], size: number) {
+  const partBytes = new Uint8Array(size);
   let start = 0;
-  for (const [, bytes] of sent) {
+  for (const [, bytes] of group) {
     partBytes.set(bytes, start);
     start += bytes.length;
   }
-  return { parts: sent.map(([id, { length }]): PartLength => [id, length]), partBytes };
+  return { parts: group.map(([id, { length }]): PartLength => [id, length]), partBytes };
 }
 
 /** Puts the parts back into the outline itself. Answers the gaps whose parts are not all there. */

@@ -1,7 +1,7 @@
 // The long lists and texts of a project's recovery point. They lie beside its outline, and are written once.
 
 import { randomUUID } from 'node:crypto';
-import type { RecoverySaveRequest } from '#bridge/contract/workspace.ts';
+import type { PartGroup, RecoverySaveRequest } from '#bridge/contract/workspace.ts';
 import { pathExists } from '#main/base/path-exists.ts';
 import type { ProtectedObjectStore } from '#main/storage/protected-object-store.ts';
 import type { PartLength } from '#shared/workspace/snapshot-parts.ts';
@@ -23,16 +23,19 @@ export interface StoredParts {
 
 export const NO_PARTS: StoredParts = { packs: {}, loose: {} };
 
-const idsIn = ({ gaps = [] }: Pick<RecoverySaveRequest, 'gaps'>) => new Set(gaps.flatMap(([, ids]) => ids));
 const bytesOf = (parts: readonly PartLength[]) => parts.reduce((sum, [, length]) => sum + length, 0);
 
 /**
  * What the coming point needs: the packs that have some of it already, and the parts that none has. What the page sends
  * is written anew, since a pack of an earlier run may be damaged.
  */
-export async function gatherParts(request: RecoverySaveRequest, stored: StoredParts, folder: ProjectFolder) {
-  const needed = idsIn(request);
-  const sent = sentParts(request);
+export async function gatherParts(
+  { gaps = [] }: Pick<RecoverySaveRequest, 'gaps'>,
+  sent: ReadonlyMap<string, Uint8Array>,
+  stored: StoredParts,
+  folder: ProjectFolder,
+) {
+  const needed = new Set(gaps.flatMap(([, ids]) => ids));
   const isOnlyThere = ([id]: PartLength) => needed.has(id) && !sent.has(id);
   const packs: StoredParts['packs'] = {};
   for (const [name, parts] of Object.entries(stored.packs)) {
@@ -52,14 +55,12 @@ export async function gatherParts(request: RecoverySaveRequest, stored: StoredPa
   return { packs: isWasteful ? {} : packs, fresh };
 }
 
-function sentParts({ parts = [], partBytes }: RecoverySaveRequest): Map<string, Uint8Array> {
-  const sent = new Map<string, Uint8Array>();
+export function* partsIn({ parts = [], partBytes }: Partial<PartGroup>): Generator<[id: string, Uint8Array]> {
   let start = 0;
   for (const [id, length] of parts) {
-    sent.set(id, partBytes?.subarray(start, start + length) ?? new Uint8Array());
+    yield [id, partBytes?.subarray(start, start + length) ?? new Uint8Array()];
     start += length;
   }
-  return sent;
 }
 
 export async function writeParts(

@@ -7,7 +7,7 @@ import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { ProtectedObjectStore } from '#main/storage/protected-object-store.ts';
 import { codedError } from '#shared/errors.ts';
 import type { WorkspaceSnapshot } from '#shared/workspace/snapshot.ts';
-import { cutSnapshot, encodeParts } from '#shared/workspace/snapshot-parts.ts';
+import { cutSnapshot, groupsOf } from '#shared/workspace/snapshot-parts.ts';
 import { MARKDOWN_SOURCE, markdownDocument } from '#tests/helpers/review-documents.ts';
 import {
   plainSources,
@@ -95,13 +95,24 @@ test('a point under keys that are gone is replaced, with its sources', async () 
   expect(await now.bytesOf(await now.recovery.open(ID))).toEqual(plainSources(storedProject()));
 });
 
-/** As the page sends it, which leaves out what the last point has. */
+/** As the page sends it, which leaves out what the last point has, and sends what is long ahead. */
 async function cutContentOf(snapshot: WorkspaceSnapshot, stored?: ReadonlySet<string>) {
   const { outline, gaps, parts } = await cutSnapshot(snapshot);
+  const groups = [...groupsOf(parts, stored)];
   return {
-    request: { ...contentOf(snapshot), snapshot: outline, gaps, ...(await encodeParts(parts, stored)) },
+    ahead: groups.slice(0, -1),
+    request: { ...contentOf(snapshot), snapshot: outline, gaps, ...groups[groups.length - 1] },
     parts,
+    size: groups.reduce((sum, { partBytes }) => sum + partBytes.length, 0),
   };
+}
+
+function send(
+  recovery: WorkspaceRecoveryStore,
+  { ahead, request }: Awaited<ReturnType<typeof cutContentOf>>,
+) {
+  for (const group of ahead) recovery.takeParts({ projectId: ID, ...group });
+  return recovery.save(request);
 }
 
 test('one decision writes little, and a crash at any moment leaves a whole review with its own sources', async () => {
@@ -109,13 +120,13 @@ test('one decision writes little, and a crash at any moment leaves a whole revie
   const document = scanDocument('a', { findings: 6000 });
   const before = projectOf([document, scanDocument('b')]);
   const first = await cutContentOf(before);
-  await recovery.save(first.request);
+  await send(recovery, first);
 
   const entities = document.review.entities.filter((_, at) => at !== 3000);
   const changed = { ...document, review: { ...document.review, entities } };
   const after = projectOf([changed, scanDocument('b')], { contentRevision: 2 });
   const second = await cutContentOf(after, new Set(first.parts.keys()));
-  expect(second.request.partBytes.length).toBeLessThan(first.request.partBytes.length / 20);
+  expect(second.size).toBeLessThan(first.size / 20);
   // Of the same size, as a corrected document may be.
   const replaced = Buffer.from(String(sourceBytesOf('a')).replace('PDF', 'pdf'));
   second.request.sources = { ...second.request.sources, a: replaced };
@@ -149,9 +160,10 @@ test('one decision writes little, and a crash at any moment leaves a whole revie
 test('parts that are gone are asked for, and cost only the documents that they belong to', async () => {
   const { recovery, startAgain, pathOf, bytesOf } = await createTestWorkspaces();
   const project = projectOf([scanDocument('a', { findings: 6000 }), scanDocument('b')]);
-  const { request, parts } = await cutContentOf(project);
-  await recovery.save(request);
-  const unchanged = (await cutContentOf(project, new Set(parts.keys()))).request;
+  const whole = await cutContentOf(project);
+  expect(whole.ahead.length).toBeGreaterThan(1);
+  await send(recovery, whole);
+  const unchanged = (await cutContentOf(project, new Set(whole.parts.keys()))).request;
   await startAgain().recovery.save(unchanged);
 
   const packOf = async () =>
@@ -163,13 +175,13 @@ test('parts that are gone are asked for, and cost only the documents that they b
   expect(await bytesOf(opened)).toEqual({ b: sourceBytesOf('b') });
 
   // The page sends all of it again, and what it sends stands for what is damaged.
-  await recovery.save(request);
+  await send(recovery, whole);
   expect((await startAgain().recovery.open(ID)).snapshot).toEqual(project);
 
   await rm(pathOf('recovery', ID, await packOf()));
   const refusal = { code: 'WORKSPACE_RECOVERY_PART_MISSING' };
   await expect(recovery.save(unchanged)).rejects.toMatchObject(refusal);
-  await recovery.save(request);
+  await send(recovery, whole);
   expect((await recovery.open(ID)).snapshot).toEqual(project);
   await recovery.discard(ID);
   await expect(recovery.save(unchanged)).rejects.toMatchObject(refusal);

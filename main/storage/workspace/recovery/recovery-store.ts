@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import type {
   OpenedProject,
+  PartGroup,
   RecoveryItem,
   RecoverySaveRequest,
   RecoverySaveResult,
@@ -28,7 +29,7 @@ import {
   type SessionMark,
   unmarkSession,
 } from './folders.ts';
-import { gatherParts, NO_PARTS, writeParts } from './parts.ts';
+import { gatherParts, NO_PARTS, partsIn, writeParts } from './parts.ts';
 import { itemOf, lockedItem, type RecoveryPoint, readPoint, readWholeSnapshot, writePoint } from './point.ts';
 import {
   referenceFingerprint,
@@ -68,6 +69,8 @@ export class WorkspaceRecoveryStore {
   readonly #openedSources = new Map<string, { ids: string[]; notes: SourceNotes }>();
   /** Of each project the point that this run wrote last, without what is long in it. */
   readonly #written = new Map<string, StoredPoint>();
+  /** For the next point of one project. Only in memory, so that the last one stays whole until that is written. */
+  #sentAhead: { projectId: string; parts: Map<string, Uint8Array> } | undefined;
   #session: SessionMark | undefined;
   #isSessionMarked = false;
 
@@ -90,8 +93,16 @@ export class WorkspaceRecoveryStore {
     if (this.#session) await unmarkSession(this.#root, this.#session);
   }
 
+  takeParts({ projectId, ...group }: PartGroup & { projectId: string }): void {
+    if (this.#sentAhead?.projectId !== projectId) this.#sentAhead = { projectId, parts: new Map() };
+    for (const [id, bytes] of partsIn(group)) this.#sentAhead.parts.set(id, bytes);
+  }
+
   save(request: RecoverySaveRequest): Promise<RecoverySaveResult> {
-    return this.#inTurn(() => inDataFolder(() => this.#save(request)));
+    const ahead = this.#sentAhead?.projectId === request.projectId ? this.#sentAhead.parts : [];
+    this.#sentAhead = undefined;
+    const sent = new Map([...ahead, ...partsIn(request)]);
+    return this.#inTurn(() => inDataFolder(() => this.#save(request, sent)));
   }
 
   /** Newest first. */
@@ -188,7 +199,10 @@ export class WorkspaceRecoveryStore {
     this.#isSessionMarked = true;
   }
 
-  async #save(request: RecoverySaveRequest): Promise<RecoverySaveResult> {
+  async #save(
+    request: RecoverySaveRequest,
+    sent: ReadonlyMap<string, Uint8Array>,
+  ): Promise<RecoverySaveResult> {
     demand(
       matchesItsSnapshot(request),
       'WORKSPACE_REVISION_MISMATCH',
@@ -212,7 +226,7 @@ export class WorkspaceRecoveryStore {
       };
     }
 
-    const gathered = await gatherParts(request, stored?.parts ?? NO_PARTS, folder);
+    const gathered = await gatherParts(request, sent, stored?.parts ?? NO_PARTS, folder);
     // Until the new point stands, nobody knows which one a failure leaves.
     this.#written.delete(projectId);
     await this.#markSession();

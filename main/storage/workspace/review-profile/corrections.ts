@@ -1,3 +1,4 @@
+import { doAtOnce } from '#shared/long-work.ts';
 import { recordsOf, textOf } from '#shared/unknown-values.ts';
 import { deriveWorkspaceCorrections } from '#shared/workspace/review-corrections.ts';
 import type { StoredCorrection, WorkspaceSnapshot } from '#shared/workspace/snapshot.ts';
@@ -17,7 +18,7 @@ export function reusableCorrections({
         sourceDecisionIds: correction.sourceDecisionIds ?? [],
       }),
     );
-  return deriveWorkspaceCorrections({ documents, workspaceCorrections: stored }).filter(
+  return doAtOnce(deriveWorkspaceCorrections({ documents, workspaceCorrections: stored })).filter(
     ({ enabled }) => enabled,
   );
 }

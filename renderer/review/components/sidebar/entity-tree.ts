@@ -2,6 +2,7 @@
 
 import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { comparePinyin } from '#shared/pinyin-order.ts';
 
 const IMAGE_TYPE_KEY = 'image_ocr';
@@ -63,11 +64,16 @@ export function groupNameOf(entity: TreeEntity): GroupName {
 }
 
 export function buildEntityTree(entities: readonly TreeEntity[]): EntityTree {
+  return doAtOnce(treeWork(entities));
+}
+
+export function* treeWork(entities: readonly TreeEntity[]): LongWork<EntityTree> {
   const typeByKey = new Map<string, TypeNode>();
   const groupByKey = new Map<string, GroupNode>();
   let entityCount = 0;
   for (const entity of entities) {
     if (entity.deleted) continue;
+    yield;
     entityCount++;
     const { groupKey, typeKey, text } = groupNameOf(entity);
     const known = groupByKey.get(groupKey);
@@ -75,6 +81,7 @@ export function buildEntityTree(entities: readonly TreeEntity[]): EntityTree {
     else groupByKey.set(groupKey, { groupKey, typeKey, text, count: 0, instances: [entity] });
   }
   for (const group of groupByKey.values()) {
+    yield;
     const { typeKey } = group;
     const type = typeByKey.get(typeKey) ?? {
       typeKey,

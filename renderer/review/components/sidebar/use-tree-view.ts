@@ -1,6 +1,15 @@
 // What the user has opened and ticked in the tree, and the rows that follow from it.
 import { computed, type Ref, shallowReactive, shallowRef, watch } from 'vue';
-import { createGroupSorter, type EntityTree, type GroupNode, type TypeNode } from './entity-tree.ts';
+import { doInSlices } from '#renderer/shell/yield-to-page.ts';
+import {
+  buildEntityTree,
+  createGroupSorter,
+  type EntityTree,
+  type GroupNode,
+  type TreeEntity,
+  type TypeNode,
+  treeWork,
+} from './entity-tree.ts';
 
 export type TreeRow = TypeNode | GroupNode;
 
@@ -10,6 +19,27 @@ export function rowKey(row: TreeRow): string {
 
 export function toggleIn<Item>(set: Set<Item>, item: Item): void {
   if (!set.delete(item)) set.add(item);
+}
+
+const READ_AT_ONCE = 20_000;
+const NO_FINDINGS: EntityTree = { types: [], groupByKey: new Map(), entityCount: 0 };
+
+/** A longer list is read while the page goes on, and shown a moment later. */
+export function useEntityTree(read: () => readonly TreeEntity[]) {
+  const isLong = computed(() => read().length > READ_AT_ONCE);
+  const lastOfLong = shallowRef(NO_FINDINGS);
+  let round = 0;
+  watch(
+    () => isLong.value && read(),
+    async (input) => {
+      const own = ++round;
+      const tree = input ? await doInSlices(treeWork(input)) : NO_FINDINGS;
+      if (own === round) lastOfLong.value = tree;
+    },
+    { immediate: true },
+  );
+  const tree = computed(() => (isLong.value ? lastOfLong.value : buildEntityTree(read())));
+  return { tree };
 }
 
 export function useTreeView(tree: Readonly<Ref<EntityTree>>) {

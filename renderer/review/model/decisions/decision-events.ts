@@ -1,6 +1,7 @@
 // The journal of a project's decisions: it only grows, and an undone decision is withdrawn by a further event.
 
 import { fnv1aBase36 } from '#shared/fnv-hash.ts';
+import type { LongWork } from '#shared/long-work.ts';
 import { isRecord } from '#shared/unknown-values.ts';
 import { normalizePattern } from '#shared/workspace/correction-patterns.ts';
 import { type ReviewedDocument, reviewedFindingsOf } from '#shared/workspace/reviewed-findings.ts';
@@ -24,10 +25,14 @@ function identityOf(event: ReviewDecisionEvent): string {
   return `${event.normalizedText}|${event.entityType}|${sortedJson(event.occurrenceAnchor)}`;
 }
 
-function standingDecisions(events: readonly ReviewDecisionEvent[], documentId: string) {
+function* standingDecisions(
+  events: readonly ReviewDecisionEvent[],
+  documentId: string,
+): LongWork<Map<string, ReviewDecisionEvent>> {
   const standing = new Map<string, ReviewDecisionEvent>();
   for (const event of events) {
     if (event.documentId !== documentId) continue;
+    yield;
     if (event.action === 'addMissedEntity' || event.action === 'excludeOccurrence')
       standing.set(identityOf(event), event);
     else standing.delete(identityOf(event));
@@ -35,15 +40,16 @@ function standingDecisions(events: readonly ReviewDecisionEvent[], documentId: s
   return standing;
 }
 
-export function appendReviewDecisionEvents(
+export function* appendReviewDecisionEvents(
   workspaceId: string,
   { id: documentId, review }: ReviewedDocument,
   earlier: readonly ReviewDecisionEvent[],
   createdAt = new Date().toISOString(),
-): ReviewDecisionEvent[] {
+): LongWork<ReviewDecisionEvent[]> {
   // One decision for a place, or each save would write down both a deletion and the addition that undid it.
   const current = new Map<string, ReviewDecisionEvent>();
   for (const { stored, text, type, isRejected, isUserAdded } of reviewedFindingsOf(review)) {
+    yield;
     if (isRejected === isUserAdded || stored.meta?.regionAmountStatus === 'pending') continue;
     const decision: ReviewDecisionEvent = {
       id: stored.id,
@@ -68,7 +74,7 @@ export function appendReviewDecisionEvents(
       action,
       createdAt,
     });
-  const standing = standingDecisions(earlier, documentId);
+  const standing = yield* standingDecisions(earlier, documentId);
   for (const [identity, decision] of current) {
     if (standing.get(identity)?.action !== decision.action) append(decision, decision.action);
   }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { doAtOnce } from '#shared/long-work.ts';
 import { validateOccurrenceAnchorV2 } from '#shared/workspace/anchors.ts';
 import type { ReviewDocumentDraft } from '#shared/workspace/drafts.ts';
 import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
@@ -23,11 +24,8 @@ test.each(['docx', 'markdown'])(
     let events: ReviewDecisionEvent[] = [];
     const save = (...entities: object[]) => {
       const { length } = events;
-      events = appendReviewDecisionEvents(
-        'w',
-        documentOf(entities, kind),
-        JSON.parse(JSON.stringify(events)),
-      );
+      const earlier = JSON.parse(JSON.stringify(events));
+      events = doAtOnce(appendReviewDecisionEvents('w', documentOf(entities, kind), earlier));
       return events.slice(length).map(({ action }) => action);
     };
     const decided = [

@@ -50,3 +50,15 @@ test('a profile is incomplete with an empty token, or two for one subject', () =
   const lists = [[ZHANG, ALIAS], [{ ...ZHANG, token: ' ' }], [ZHANG, { ...ALIAS, token: '乙' }]];
   expect(lists.map((entries) => isCompletePseudonymProfile({ entries }))).toEqual([true, false, false]);
 });
+
+test('the pseudonyms of a whole ledger can be taken over and stored again', () => {
+  const registry = new InheritedPseudonymRegistry();
+  const entries = Array.from({ length: 200_000 }, (_, at) => {
+    const key = `phone:${13_800_000_000 + at}`;
+    return { key, token: `【联系${at}】`, canonicalKey: key };
+  });
+  registry.set({ schemaVersion: 1, entries });
+  const saved = registry.snapshot();
+  validateInheritedPseudonymProfile(saved);
+  expect([saved?.entries.length, registry.snapshot() === saved]).toEqual([200_000, true]);
+});

@@ -1,12 +1,12 @@
 // The tokens of an earlier review that the user chose to continue, and what keeps new tokens clear of them.
 
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { pushToMultimap } from '#shared/group-by.ts';
 import {
   type InheritedPseudonymEntry,
   type InheritedPseudonymProfile,
   PSEUDONYM_IDENTITY_POLICY,
 } from '#shared/workspace/pseudonyms.ts';
-import { pushToMultimap } from '../entities/entity-index.ts';
 import { normalizeEntityKey } from '../entity-keys.ts';
 import { mergePseudonymEntries, newSubjectId } from '../pseudonyms/entry-merge.ts';
 import {
@@ -57,6 +57,8 @@ export class InheritedPseudonymRegistry {
   readonly #reserved = new Set<string>();
   readonly #counters = new Map<string, number>();
   readonly #aliases = new Map<string, string[]>();
+  /** Until something changes: a large profile is stored only once. */
+  #snapshot: InheritedPseudonymProfile | undefined;
 
   get enabled(): boolean {
     return this.#active;
@@ -72,7 +74,8 @@ export class InheritedPseudonymRegistry {
   }
 
   reserve(token: string | undefined): void {
-    if (!this.#active || !token) return;
+    if (!this.#active || !token || this.#reserved.has(token)) return;
+    this.#snapshot = undefined;
     this.#reserved.add(token);
     const [, label, digits] = NUMBERED_TOKEN.exec(token) ?? [];
     // Beyond the safe integers counting on would stand still.
@@ -83,6 +86,7 @@ export class InheritedPseudonymRegistry {
 
   set(profile: InheritedPseudonymProfile | null | undefined): void {
     this.#epoch++;
+    this.#snapshot = undefined;
     for (const held of [this.#entries, this.#reserved, this.#counters, this.#aliases]) held.clear();
     this.#active = !!profile?.entries.length;
     if (!profile) return;
@@ -94,7 +98,8 @@ export class InheritedPseudonymRegistry {
       const owner = owners.get(entry.currentValue) ?? canonicalKey;
       if (owner !== canonicalKey) continue;
       owners.set(entry.currentValue, owner);
-      this.#entries.set(key, { ...entry, canonicalKey, token: entry.currentValue });
+      const { currentValue: token, subjectId, identityPolicy, legacyChoices } = entry;
+      this.#entries.set(key, { key, token, canonicalKey, subjectId, identityPolicy, legacyChoices });
       this.reserve(entry.currentValue);
       for (const { value } of entry.legacyChoices ?? []) this.reserve(value);
       if (key !== canonicalKey) pushToMultimap(this.#aliases, canonicalKey, key);
@@ -103,8 +108,12 @@ export class InheritedPseudonymRegistry {
 
   snapshot(): InheritedPseudonymProfile | undefined {
     if (!this.#active) return undefined;
-    const entries = [...this.#entries.values()].map((entry) => ({ ...entry }));
-    return { schemaVersion: 1, entries, reservedTokens: [...this.#reserved] };
+    this.#snapshot ??= {
+      schemaVersion: 1,
+      entries: [...this.#entries.values()],
+      reservedTokens: [...this.#reserved],
+    };
+    return this.#snapshot;
   }
 
   canonicalKey(key: string): string {

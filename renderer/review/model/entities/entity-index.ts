@@ -5,12 +5,6 @@ import type { IncomingEntity } from '../review-entity.ts';
 
 const WHOLE_TEXT_LIMIT = 48;
 
-export function pushToMultimap<K, V>(map: Map<K, V[]>, key: K, value: V): void {
-  const values = map.get(key);
-  if (values) values.push(value);
-  else map.set(key, [value]);
-}
-
 export function entityTypeTextKey(type: string, text: string): string {
   return `${type.length}:${type}|${text.length}:${text}`;
 }

@@ -1,9 +1,9 @@
 // What tells marks apart, where they lie, and how the user's and recognition's get into a draft.
-import { pushToMultimap } from '#renderer/review/model/entities/entity-index.ts';
 import { normalizeEntityKey, normalizeEntityText } from '#renderer/review/model/entity-keys.ts';
 import { holdTogether } from '#shared/entities/joint-cover.ts';
 import { codedError } from '#shared/errors.ts';
-import { groupBy } from '#shared/group-by.ts';
+import { groupBy, pushToMultimap } from '#shared/group-by.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { excelRange, tableCellKey } from '#shared/tables/cell-address.ts';
 import { anyRangeIntersectsRange } from '#shared/tables/cell-ranges.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
@@ -25,6 +25,20 @@ export const areaOf = (mark: MarkPlace): CellRange => mark.range ?? excelRange(m
 const areInOneText = (a: MarkPlace, b: MarkPlace) =>
   a.target === b.target && (a.target === 'value' || a.text.includes(b.text) || b.text.includes(a.text));
 const spansOverlap = (a: MarkPlace, b: MarkPlace) => areInOneText(a, b) && a.start < b.end && b.start < a.end;
+
+/** A list ends with what was found or added last, wherever that stands. */
+export function inReadingOrder<Mark extends MarkPlace>(
+  marks: readonly Mark[],
+  sheetIds: readonly string[],
+): Mark[] {
+  const placed = marks.map((mark) => {
+    const { r1, c1 } = areaOf(mark);
+    return { mark, place: [sheetIds.indexOf(mark.sheetId), r1, c1, mark.start] };
+  });
+  placed.sort(({ place: a }, { place: b }) => a[0] - b[0] || a[1] - b[1] || a[2] - b[2] || a[3] - b[3]);
+  return placed.map(({ mark }) => mark);
+}
+
 export const liesWithinLonger = (inner: MarkPlace, outer: MarkPlace) =>
   inner.target === outer.target &&
   outer.start <= inner.start &&
@@ -165,23 +179,38 @@ function decidedMarks(marks: readonly TableEntity[]): TableEntity[] {
   return touched.filter((mark) => mark.manual || !gaveWay(mark));
 }
 
-/** With `replace`, earlier findings that the user didn't touch go. `added` still have to be synced. */
+/** `added` still have to be synced. */
+export interface MergedFindings {
+  draft: ExcelReviewDraft;
+  added: TableEntity[];
+}
+
 export function mergeDetectedExcelEntities(
   draft: ExcelReviewDraft,
   detected: readonly TableEntity[],
   replace = false,
-): { draft: ExcelReviewDraft; added: TableEntity[] } {
+): MergedFindings {
+  return doAtOnce(mergingWork(draft, detected, replace));
+}
+
+/** With `replace`, earlier findings that the user didn't touch go. */
+export function* mergingWork(
+  draft: ExcelReviewDraft,
+  detected: readonly TableEntity[],
+  replace: boolean,
+): LongWork<MergedFindings> {
   const beside = marksBeside(draft.entities, detected);
   const decided = decidedMarks(replace ? draft.entities : beside);
   // A deletion speaks of its own text: another one in its place is still news.
   const rejected = new Set(decided.filter(({ deleted }) => deleted).map(excelMarkIdentityKey));
-  const known = new Map(
-    beside
-      .filter(({ manual, deleted }) => !manual && !deleted)
-      .map((mark) => [excelMarkIdentityKey(mark), mark]),
-  );
+  const known = new Map<string, TableEntity>();
+  for (const mark of beside) {
+    if (!mark.manual && !mark.deleted) known.set(excelMarkIdentityKey(mark), mark);
+    yield;
+  }
   const added = new Map<string, TableEntity>();
   for (const mark of detected) {
+    yield;
     const identity = excelMarkIdentityKey(mark);
     const before = known.get(identity);
     if (added.has(identity) || (before ? !replace : rejected.has(identity))) continue;

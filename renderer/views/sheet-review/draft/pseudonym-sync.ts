@@ -10,6 +10,7 @@ import { mergePseudonymEntries, newSubjectId } from '#renderer/review/model/pseu
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { isLiveMark, type TableEntity } from '#shared/tables/table-entities.ts';
 import { PSEUDONYM_IDENTITY_POLICY, type StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
@@ -63,6 +64,14 @@ export function syncExcelPseudonymEntries(
   amounts: AmountDisplay,
   changed?: readonly TableEntity[],
 ): ExcelReviewDraft {
+  return doAtOnce(syncingWork(draft, amounts, changed));
+}
+
+export function* syncingWork(
+  draft: ExcelReviewDraft,
+  amounts: AmountDisplay,
+  changed?: readonly TableEntity[],
+): LongWork<ExcelReviewDraft> {
   const isKnown = entryBooks.get(draft.pseudonymEntries)?.generation === registry.generation;
   const due = changed && isKnown ? new Set(changed.map(({ id }) => id)) : null;
   // A picture's mark lies over many cells.
@@ -98,7 +107,7 @@ export function syncExcelPseudonymEntries(
   }
 
   const from = due ? startOf(draft.entities, due) : 0;
-  const inStep = draft.entities.slice(from).map((before) => {
+  function keptInStep(before: TableEntity): TableEntity {
     const mark = settled.get(before) ?? before;
     if (!isLiveMark(mark) || (due && !due.has(mark.id))) return mark;
     const key = pseudonymKeyOf(mark);
@@ -108,7 +117,12 @@ export function syncExcelPseudonymEntries(
     const replacement = replacementOf(mark, entry, amounts);
     const isInStep = mark.replacement === replacement && mark.subjectId === subjectId;
     return isInStep ? mark : changedMark(mark, { replacement, subjectId, identityPolicy });
-  });
+  }
+  const inStep: TableEntity[] = [];
+  for (let at = from; at < draft.entities.length; at++) {
+    inStep.push(keptInStep(draft.entities[at]));
+    yield;
+  }
   const pseudonymEntries = [...book.entries.values()];
   entryBooks.set(pseudonymEntries, book);
   const isSame = inStep.every((mark, index) => mark === draft.entities[from + index]);

@@ -1,9 +1,7 @@
 // How the progress and the findings of a recognition reach a draft.
 import type { ExcelRecognitionProgress, RecognitionUpdate } from '#shared/tables/recognition-progress.ts';
 import { mergeRecognitionProgress } from '#shared/tables/recognition-updates.ts';
-import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
-import { mergeDetectedExcelEntities } from './marks.ts';
 
 /** Serves one run: each update extends the receiver's own record, whatever the draft holds by then. */
 export class IncrementalProgressReceiver {
@@ -13,19 +11,6 @@ export class IncrementalProgressReceiver {
     this.current = mergeRecognitionProgress(this.current, update);
     return this.current;
   }
-}
-
-/** Throws for an update that doesn't follow the one before. `added` still have to be synced. */
-export function applyRecognitionUpdate(
-  draft: ExcelReviewDraft,
-  update: RecognitionUpdate,
-  marks: readonly TableEntity[],
-  receiver?: IncrementalProgressReceiver,
-): { draft: ExcelReviewDraft; added: TableEntity[] } {
-  const recognitionProgress =
-    receiver?.receive(update) ?? mergeRecognitionProgress(draft.recognitionProgress, update);
-  const next = { ...draft, recognitionProgress, automaticDetectionIncomplete: update.status !== 'complete' };
-  return marks.length > 0 ? mergeDetectedExcelEntities(next, marks) : { draft: next, added: [] };
 }
 
 /** Before a new run. The record of a finished one would pass for its result, should it be saved or fail first. */

@@ -12,7 +12,10 @@ import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { usePasswordGate } from '#renderer/workbench/documents/password-gate.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
+import { MAX_REUSED_PSEUDONYMS } from '#shared/workspace/pseudonyms.ts';
 import type { StoredCorrection } from '#shared/workspace/snapshot.ts';
+
+const NO_PSEUDONYMS = { schemaVersion: 1 as const, entries: [], reservedTokens: [] };
 
 export const useReuse = defineStore('workbench-reuse', () => {
   const workspace = useWorkspaceStore();
@@ -86,9 +89,12 @@ export const useReuse = defineStore('workbench-reuse', () => {
           : '无法读取这份审查文件中的可沿用记录。请核对文件和加密密码，或选择其他 QAV。';
     });
 
-  async function takeOver(profile: ReviewProfile): Promise<void> {
+  async function takeOver(found: ReviewProfile): Promise<void> {
+    const hasTooMany = found.pseudonyms.entries.length > MAX_REUSED_PSEUDONYMS;
+    const profile = hasTooMany ? { ...found, pseudonyms: NO_PSEUDONYMS, conflicts: [] } : found;
+    if (hasTooMany) error.value = '这份审查文件的假名超过 50 万项，无法沿用；本次将使用新的假名。';
     if (profile.corrections.length === 0 && profile.pseudonyms.entries.length === 0) {
-      error.value = '这份审查文件没有可沿用的识别记录或假名表，请选择其他 QAV。';
+      error.value ||= '这份审查文件没有可沿用的识别记录或假名表，请选择其他 QAV。';
       return;
     }
     record.value = profile;

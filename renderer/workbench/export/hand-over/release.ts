@@ -101,7 +101,7 @@ async function deliveryOf(
 /** After an automatic run the review is the only place where the user can see what has left. */
 async function saveReviewFile(path: string): Promise<void> {
   const workspace = useWorkspaceStore();
-  if (useSnapshot().buildActiveWorkspaceSnapshot() && (await workspace.saveTo(path))) return;
+  if ((await useSnapshot().buildActiveWorkspaceSnapshot()) && (await workspace.saveTo(path))) return;
   throw new Error(workspace.lastError?.message || 'QAV 审查工程保存失败，尚未交付 AI');
 }
 

@@ -97,7 +97,7 @@ export const useExportResult = defineStore('export-result', () => {
 
   /** Into a file of its own beside the draft, unless it has one already. */
   async function saveReviewBeside(draftPath: string): Promise<ManualDraftOutcome['workspace']> {
-    if (!snapshot.buildActiveWorkspaceSnapshot()) return { status: 'failed' };
+    if (!(await snapshot.buildActiveWorkspaceSnapshot())) return { status: 'failed' };
     const { filePath, isDirty } = workspace;
     if (filePath && !isDirty) return { status: 'saved' };
     const ownPath = `${draftPath.replace(/\.md$/i, '')}_审查进度_${crypto.randomUUID().slice(0, 8)}.qav`;

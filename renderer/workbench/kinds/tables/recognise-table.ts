@@ -4,10 +4,10 @@ import type { AmountDisplay } from '#renderer/review/model/amounts/render-amount
 import { classifyTableOperationFailure } from '#renderer/review/tables/operation-failure.ts';
 import { successOf } from '#renderer/review/tables/run-operation.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
-import { mergeDetectedExcelEntities } from '#renderer/views/sheet-review/draft/marks.ts';
-import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
+import { doInSlices } from '#renderer/shell/yield-to-page.ts';
+import { mergingWork } from '#renderer/views/sheet-review/draft/marks.ts';
+import { syncingWork } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import {
-  applyRecognitionUpdate,
   failRecognitionProgress,
   IncrementalProgressReceiver,
   reopenRecognition,
@@ -15,6 +15,8 @@ import {
 import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import { type BatchItem, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { formatExcelRecognitionProgress } from '#renderer/workbench/documents/recognition-text.ts';
+import { encodeAhead, withEncodedJson } from '#shared/encoded-json.ts';
+import type { LongWork } from '#shared/long-work.ts';
 import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { loadExcelDocument } from './table-session.ts';
@@ -47,8 +49,10 @@ export async function recogniseTable(run: TableRun): Promise<unknown> {
     item.excelDocument ?? (await loadExcelDocument(item, earlier?.csvDelimiter, signal));
   signal.throwIfAborted();
   const enabledTypes = earlier?.enabledTypes ?? run.enabledTypes;
-  const resumeProgress =
-    earlier?.recognitionProgress?.status === 'complete' ? undefined : earlier?.recognitionProgress;
+  const resumeProgress = await readyToSend(
+    earlier?.recognitionProgress?.status === 'complete' ? undefined : earlier?.recognitionProgress,
+  );
+  signal.throwIfAborted();
   run.edit((draft) => ({
     ...reopenRecognition(draft),
     ...(book.csvDelimiter && { csvDelimiter: book.csvDelimiter }),
@@ -63,12 +67,16 @@ export async function recogniseTable(run: TableRun): Promise<unknown> {
   signal.addEventListener('abort', cancel);
   try {
     const answer = await excel
-      .detect({ ...request, sessionId, enabledTypes, resumeProgress })
+      .detect({ ...request, sessionId, enabledTypes, resumeProgress, keepsUpdates: true })
       .finally(updates.end);
     signal.throwIfAborted();
     const result = successOf(answer, '表格识别未完成');
     item.missingRulePacks = result.missingRulePacks ?? [];
-    run.edit((draft) => withResult(draft, result, run.amounts));
+    const whole = updates.complete(result);
+    const isIncomplete = whole.automaticDetectionIncomplete;
+    await editInSlices(run, (draft) => withFindings(draft, whole, run.amounts, !isIncomplete));
+    signal.throwIfAborted();
+    if (isIncomplete) run.edit((draft) => failRecognitionProgress(draft, false));
     return null;
   } catch (error) {
     // A table under review stays on screen: only there can it be saved, and its session recovered.
@@ -86,17 +94,64 @@ export async function recogniseTable(run: TableRun): Promise<unknown> {
   }
 }
 
-function withResult(
+/** A checkpoint may have tens of megabytes. */
+async function readyToSend(progress: ExcelRecognitionProgress | undefined) {
+  if (!progress?.checkpoint) return progress;
+  const chunks = withEncodedJson(progress.checkpoint.chunks) as typeof progress.checkpoint.chunks;
+  await doInSlices(encodeAhead(chunks));
+  return { ...progress, checkpoint: { ...progress.checkpoint, chunks } };
+}
+
+/** What a run writes. The view may be moved meanwhile, and the user may decide about marks. */
+type RunFields = Pick<
+  ExcelReviewDraft,
+  | 'entities'
+  | 'pseudonymEntries'
+  | 'nextImageNumber'
+  | 'formulaConsent'
+  | 'recognitionProgress'
+  | 'automaticDetectionIncomplete'
+>;
+
+/** The page goes on meanwhile. Where a mark or a pseudonym was changed by then, the work begins again. */
+async function editInSlices(
+  { edit, signal }: TableRun,
+  work: (draft: ExcelReviewDraft) => LongWork<RunFields>,
+): Promise<void> {
+  for (let isTaken = false; !isTaken; ) {
+    let before: ExcelReviewDraft | undefined;
+    edit((draft) => {
+      before = draft;
+      return draft;
+    });
+    // The table was removed.
+    if (!before || signal.aborted) return;
+    const { entities, pseudonymEntries } = before;
+    const fields = await doInSlices(work(before));
+    if (signal.aborted) return;
+    edit((draft) => {
+      isTaken = draft.entities === entities && draft.pseudonymEntries === pseudonymEntries;
+      return isTaken ? { ...draft, ...fields } : draft;
+    });
+  }
+}
+
+function* withFindings(
   draft: ExcelReviewDraft,
-  { entities, progress, automaticDetectionIncomplete }: TableDetectResult,
+  { entities: found, progress, automaticDetectionIncomplete }: TableDetectResult,
   amounts: AmountDisplay,
-): ExcelReviewDraft {
-  const ended = { ...draft, recognitionProgress: progress, automaticDetectionIncomplete };
-  const merged = mergeDetectedExcelEntities(ended, entities, !automaticDetectionIncomplete).draft;
-  return syncExcelPseudonymEntries(
-    automaticDetectionIncomplete ? failRecognitionProgress(merged, false) : merged,
+  isWhole: boolean,
+): LongWork<RunFields> {
+  const merged = yield* mergingWork(draft, found, isWhole);
+  const { entities, pseudonymEntries, nextImageNumber, formulaConsent } = yield* syncingWork(
+    merged.draft,
     amounts,
+    merged.added,
   );
+  return {
+    ...{ entities, pseudonymEntries, nextImageNumber, formulaConsent },
+    ...{ automaticDetectionIncomplete, recognitionProgress: progress },
+  };
 }
 
 /** The receiver goes on writing into its lists, and a draft may be saved at any time. */
@@ -108,47 +163,56 @@ function copyOf({ ranges, checkpoint, ...progress }: ExcelRecognitionProgress): 
   };
 }
 
-function followUpdates({ item, request, amounts, signal, edit, onPercent }: TableRun, sessionId: string) {
+function followUpdates(run: TableRun, sessionId: string) {
+  const { item, request, amounts, signal, onPercent } = run;
   const { excel } = pelno();
   const receiver = new IncrementalProgressReceiver();
-  let waiting: TableEntity[][] = [];
+  /** In the order in which they came. */
+  const found: TableEntity[] = [];
+  let shownCount = 0;
+  let isNew = false;
+  let hasEnded = false;
+  let failure: unknown;
   let revision = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let showing = Promise.resolve();
   let pause = SHOW_EVERY_MS;
 
   function hear(event: TableRecognitionEvent): void {
     if (event.sessionId !== sessionId || event.requestId !== request.requestId) return;
     try {
       receiver.receive(event.progress);
-    } catch {
-      // The answer carries the whole record and all marks.
+    } catch (error) {
+      failure ??= error;
       return;
     }
     revision = event.progress.delta?.revision ?? 0;
-    waiting.push(event.entities);
-    timer ??= setTimeout(show, pause);
+    for (const entity of event.entities) found.push(entity);
+    isNew = true;
+    showSoon();
   }
 
-  function show(): void {
-    clearTimeout(timer);
-    timer = undefined;
-    if (!receiver.current || waiting.length === 0 || signal.aborted) return;
+  function showSoon(): void {
+    timer ??= setTimeout(() => {
+      showing = show().then(() => {
+        timer = undefined;
+        if (isNew && !hasEnded) showSoon();
+      });
+    }, pause);
+  }
+
+  async function show(): Promise<void> {
+    if (!receiver.current || !isNew || signal.aborted) return;
     const progress = copyOf(receiver.current);
-    const { processedCells, totalCells } = progress;
-    const marks = waiting.flat();
-    waiting = [];
+    const { processedCells, totalCells, status } = progress;
+    const marks = found.slice(shownCount);
+    [shownCount, isNew] = [found.length, false];
     const startedAt = performance.now();
-    const timing = { addedEntities: 0, entityCount: 0, mergeMs: 0, aliasMs: 0 };
-    edit((before) => {
-      const { draft, added } = applyRecognitionUpdate(before, progress, marks);
-      timing.mergeMs = performance.now() - startedAt;
-      const synced = added.length > 0 ? syncExcelPseudonymEntries(draft, amounts, added) : draft;
-      timing.aliasMs = performance.now() - startedAt - timing.mergeMs;
-      timing.addedEntities = added.length;
-      timing.entityCount = synced.entities.length;
-      item.streamMessage = formatExcelRecognitionProgress(synced);
-      return synced;
-    });
+    const update = { entities: marks, progress, automaticDetectionIncomplete: status !== 'complete' };
+    await editInSlices(run, (draft) => withFindings(draft, update, amounts, false));
+    const shown = sheetDraftOf(item);
+    if (signal.aborted || !shown) return;
+    item.streamMessage = formatExcelRecognitionProgress(shown);
     if (totalCells > 0) onPercent(Math.floor((processedCells / totalCells) * 100));
     const totalMs = performance.now() - startedAt;
     // Behind what the new draft makes the page draw.
@@ -157,13 +221,9 @@ function followUpdates({ item, request, amounts, signal, edit, onPercent }: Tabl
       pause = Math.min(SHOW_AT_LEAST_EVERY_MS, Math.max(SHOW_EVERY_MS, wanted));
     });
     const figures = {
-      ...timing,
-      revision,
-      processedCells,
-      totalCells,
-      incomingEntities: marks.length,
-      snapshotMs: 0,
-      totalMs,
+      ...{ revision, processedCells, totalCells, totalMs },
+      ...{ incomingEntities: marks.length, addedEntities: marks.length, entityCount: shown.entities.length },
+      ...{ mergeMs: totalMs, aliasMs: 0, snapshotMs: 0 },
     };
     // Only a log line depends on it.
     excel.reportRecognitionTiming({ sessionId, ...figures }).catch(() => {});
@@ -171,10 +231,20 @@ function followUpdates({ item, request, amounts, signal, edit, onPercent }: Tabl
 
   const unsubscribe = excel.onRecognitionProgress(hear);
   return {
+    /** Fails when an update was lost: no mark must be missing, nor stand for another. */
+    complete({ places, ...result }: TableDetectResult): TableDetectResult {
+      if (!places) return result;
+      if (failure) throw failure;
+      const progress = receiver.current && copyOf(receiver.current);
+      return { ...result, progress, entities: places.map((place) => found[place]) };
+    },
     hasBegun: () => receiver.current !== undefined,
-    end(): void {
+    async end(): Promise<void> {
+      hasEnded = true;
       unsubscribe();
-      show();
+      clearTimeout(timer);
+      await showing;
+      await show();
     },
   };
 }

@@ -1,0 +1,12 @@
+/**
+ * Work that takes long on a large document, and stops now and then. The same thread serves the window: whoever runs the
+ * work lets others in at these places.
+ */
+export type LongWork<Result> = Generator<undefined, Result, void>;
+
+export function doAtOnce<Result>(work: LongWork<Result>): Result {
+  for (;;) {
+    const step = work.next();
+    if (step.done) return step.value;
+  }
+}
