@@ -1,19 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-
-/**
- * Work that takes long on a large document, and stops now and then. The window and its cancel button are served by the
- * same thread: whoever runs the work lets them in at these places.
- */
-export type LongWork<Result> = Generator<undefined, Result, void>;
+import type { LongWork } from '#shared/long-work.ts';
 
 const TURN_MS = 20;
-
-export function doAtOnce<Result>(work: LongWork<Result>): Result {
-  for (;;) {
-    const step = work.next();
-    if (step.done) return step.value;
-  }
-}
 
 /** `throwIfCancelled` is asked whenever other work has had its turn, and at the end. */
 export async function doInTurns<Result>(

@@ -1,6 +1,6 @@
-import type { LongWork } from '#main/base/long-work.ts';
 import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { LongWork } from '#shared/long-work.ts';
 import type { DetectionMode } from './detection-mode.ts';
 
 /** What the task decides about its findings. */

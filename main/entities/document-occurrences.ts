@@ -1,4 +1,3 @@
-import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import { isTextType, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import {
   CODE_LIKE_ENTITY_TYPES,
@@ -6,6 +5,7 @@ import {
   isWholeCode,
 } from '#shared/entities/occurrence-boundaries.ts';
 import type { OriginalSpan, PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { clamp } from '#shared/numbers.ts';
 import { findPatternMatches } from './literal-finder.ts';
 import { contains, MatchList } from './matches/match-list.ts';

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import {
   buildFormattingScan,
   detectStructuredPiiMatches,

@@ -1,9 +1,9 @@
-import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { isAmountOccurrence } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { detectEnglishPersonalData } from './fields/english-personal-data.ts';
 import { findPatternMatches } from './literal-finder.ts';
 import { contains } from './matches/match-list.ts';

@@ -1,9 +1,9 @@
-import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import { decodeXml } from '#main/base/xml/xml-reader.ts';
 import { type MemoryZip, openZip } from '#main/base/zip/memory-zip.ts';
 import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
 import { ZipError } from '#main/base/zip/zip-error.ts';
 import { readPartRoles } from '#main/office/reading/part-roles.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 
 // A tag ends before the next "<": so a text full of them is still read in one go, whoever wrote it.
 /** "<w:tab/>" and "<w:tab w:val=…/>", but not "<w:tabs>". */

@@ -1,7 +1,7 @@
 // Money amounts. The passes stand in order of priority: a later one never overlaps what an earlier one has taken.
 
-import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import {
   CAPITAL_CENTS,

@@ -1,7 +1,6 @@
 // 闽生 for 陈闽生: friends and families leave the surname out. A given name that is also a word of the language stays, or
 // every 建国 and 文明 of a text would be hidden.
 
-import type { LongWork } from '#main/base/long-work.ts';
 import { isDictionaryWord, wordStarts } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { withoutLoneGuesses } from '#main/entities/matches/sure-finding.ts';
@@ -9,6 +8,7 @@ import { COMPOUND_SURNAMES, matchSurname } from '#main/entities/people/surnames.
 import { repeatedNameTest } from '#main/entities/people/word-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { LongWork } from '#shared/long-work.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { isFunctionWord } from '../validators/name-span.ts';
 import { nameMatch } from './named-people.ts';

@@ -1,7 +1,6 @@
 // Brings what the name model found and the people whom the text introduces together. Where the model is unsure, it may cut
 // a name short, take a word along with it, or call it an organisation; where the text itself shows the whole name, that counts.
 
-import type { LongWork } from '#main/base/long-work.ts';
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
@@ -9,6 +8,7 @@ import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnam
 import { namePlaceTest } from '#main/entities/people/word-names.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import type { LongWork } from '#shared/long-work.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
 import { isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';

@@ -1,9 +1,9 @@
 // Brings the findings of the rules and of the name model together with what the text itself says to be a name.
 
-import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import type { FormattingOptions } from '#main/entities/formatting-scan.ts';
 import { pageStartTest } from '#main/entities/must-redact/page-starts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { settleAddresses } from './address-boundaries.ts';
 import { findGivenNames } from './given-names.ts';
 import { findLatinShortForms } from './latin-short-forms.ts';

@@ -2,13 +2,13 @@
 // attended, as the speaker of a line, by a nickname. The name model knows common names best; here the place says that
 // something is a name, however rare it is and whatever else the word may mean.
 
-import type { LongWork } from '#main/base/long-work.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { isTransliteratedName } from '#main/entities/people/transliterated-names.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import type { LongWork } from '#shared/long-work.ts';
 import { textAround } from '../text/text-windows.ts';
 import { dottedNameEnd, isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import {

@@ -1,6 +1,6 @@
 // How every text is read: personal data and amounts by rules; people, organisations and addresses by the name model.
 
-import { doAtOnce, doInTurns, type LongWork } from '#main/base/long-work.ts';
+import { doInTurns } from '#main/base/long-work.ts';
 import {
   buildFormattingScan,
   type FormattingOptions,
@@ -21,6 +21,7 @@ import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { isOneFigure } from '../amounts/amount-forms.ts';
 import { amountWork } from '../amounts/contract-amounts.ts';
 import { namedByTextWork } from '../named-by-text/named-by-text.ts';

@@ -1,7 +1,8 @@
 // Values that a line end cuts in two. No rule looks for these: each reads such places once more, with the line end
 // left out, and here is decided whether what it sees there is one value or the ends of two lines.
-import type { LongWork } from '#main/base/long-work.ts';
+
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import type { LongWork } from '#shared/long-work.ts';
 import { contains, MatchList } from '../matches/match-list.ts';
 import { HAN, isIdNumberLayout } from './characters.ts';
 import type { StructuredTextOptions } from './options.ts';

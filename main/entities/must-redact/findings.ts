@@ -1,5 +1,5 @@
-import type { LongWork } from '#main/base/long-work.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import type { LongWork } from '#shared/long-work.ts';
 import { MatchList } from '../matches/match-list.ts';
 import type { MustRedactOptions } from './options.ts';
 

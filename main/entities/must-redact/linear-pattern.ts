@@ -2,7 +2,7 @@
 // regular expressions try every way to share a text out among such pieces, which takes minutes on an
 // unlucky page. This matcher reads the same notation and finds the same matches, but remembers the places
 // where a piece has already failed, so that its time grows with the length of the text and no faster.
-import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 
 type Syntax =
   | { kind: 'unit'; source: string }

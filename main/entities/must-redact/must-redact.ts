@@ -1,5 +1,5 @@
-import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { detectEnglishPersonalData } from '../fields/english-personal-data.ts';
 import { enhanceWithTransferReceiptRules } from '../fields/transfer-receipts.ts';
 import {

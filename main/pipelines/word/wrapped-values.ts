@@ -1,12 +1,12 @@
 // Values that go on behind a tab, or in the next paragraph: some converters write every line of a page as a paragraph
 // of its own. Such places are read once more without what cuts the value.
 
-import { doAtOnce } from '#main/base/long-work.ts';
 import { detectAmounts } from '#main/engine/amounts/contract-amounts.ts';
 import { findLabelledPeople } from '#main/engine/named-by-text/named-people.ts';
 import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { doAtOnce } from '#shared/long-work.ts';
 
 interface Reading {
   /** The scanned text has no runs of blanks. */

@@ -1,6 +1,5 @@
 // People whom only the sentence around them shows: 向官小丽转账, 兰若琳律师, 我妹金花.
 
-import type { LongWork } from '#main/base/long-work.ts';
 import {
   CONFIDENCE,
   findLabelledPeople,
@@ -18,6 +17,7 @@ import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import type { LongWork } from '#shared/long-work.ts';
 
 // 由瞿麦、占必成、易建签收
 const NAME_LIST = /(?<=、)[\u4e00-\u9fa5]{2,4}(?=、)/g;

@@ -1,12 +1,12 @@
 // 我和李响商量过了: no role and no label says that this is a name, but a surname stands there with one or two characters that
 // make no word, and words begin and end around them.
 
-import type { LongWork } from '#main/base/long-work.ts';
 import { isName, nameMatch } from '#main/engine/named-by-text/named-people.ts';
 import { personNameEnd } from '#main/engine/validators/name-span.ts';
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { LongWork } from '#shared/long-work.ts';
 
 const CONFIDENCE = 0.86;
 const WINDOW = 10;

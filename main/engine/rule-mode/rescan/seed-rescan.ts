@@ -1,4 +1,3 @@
-import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import { propagateNameConsistency } from '#main/engine/consistency/name-consistency.ts';
 import { propagateOrgConsistency } from '#main/engine/consistency/org-consistency.ts';
 import { finalizeDetectedTextMatches } from '#main/engine/finishing/match-filters.ts';
@@ -8,6 +7,7 @@ import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { textAround } from '#main/engine/text/text-windows.ts';
 import { literalPattern } from '#main/entities/word-matching.ts';
 import type { PIIMatch, SourceChainStep, TextSpan } from '#shared/entities/pii-match.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { applyFinalOrgBoundaryGate } from '../completion/boundary-repair.ts';
 import { backfillGlossaryAbbreviations } from '../completion/glossary-abbreviations.ts';
 import { detectKinshipAndRoleNames } from '../completion/kinship-names.ts';

@@ -1,6 +1,5 @@
 // Texts of no known kind. Labelled fields count, and of the name model, where there is one, the most certain findings.
 
-import type { LongWork } from '#main/base/long-work.ts';
 import { detectAmounts } from '#main/engine/amounts/contract-amounts.ts';
 import { namedByTextWork } from '#main/engine/named-by-text/named-by-text.ts';
 import { namesSomething } from '#main/engine/ner/ner-direct.ts';
@@ -20,6 +19,7 @@ import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
+import type { LongWork } from '#shared/long-work.ts';
 import { GUESSED_NAMES } from '../guesses/guessed-names.ts';
 import { RuleStrategy } from './rule-strategy.ts';
 

@@ -1,4 +1,3 @@
-import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import { amountWork } from '#main/engine/amounts/contract-amounts.ts';
 import { namedByTextWork } from '#main/engine/named-by-text/named-by-text.ts';
 import {
@@ -9,6 +8,7 @@ import {
 } from '#main/engine/strategies/base-strategy.ts';
 import { structuredPiiWork } from '#main/entities/formatting-scan.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { GUESSED_NAMES } from '../guesses/guessed-names.ts';
 
 /** Personal data, amounts and names, all by rules. */

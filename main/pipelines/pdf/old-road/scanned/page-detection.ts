@@ -1,6 +1,5 @@
 // The findings in the text and the tables of one scanned page, and what later pages add to them.
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
-import { doAtOnce } from '#main/base/long-work.ts';
 import { mergeVisualTableMatches } from '#main/canonical/document-tables/visual/visual-merge.ts';
 import { detectVisualTableEntities } from '#main/canonical/document-tables/visual/visual-table-entities.ts';
 import { normalizeOcrDetectionText } from '#main/canonical/ocr-whitespace.ts';
@@ -26,6 +25,7 @@ import { ocrLinesToLayoutTokens } from '#main/ocr/pages/layout-tokens.ts';
 import { mapScannedPositionMatch, type ScannedPageContext } from '#main/ocr/pages/match-location.ts';
 import { applyEvidenceScreenshotPatterns } from '#main/pipelines/pdf/text/detection/evidence-patterns.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { doAtOnce } from '#shared/long-work.ts';
 import type { ScannedPage, ScannedRun } from './scanned-run.ts';
 
 /** Up to here the type of the document is told from all text so far. */
