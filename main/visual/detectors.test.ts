@@ -51,22 +51,25 @@ test.each([
   expectCover(faces, face);
 });
 
-test('a signature is found on a sheet that holds nothing else, and a page number is none', async () => {
-  const print: Draw = (context) => {
-    context.font = '26px "Noto Serif CJK SC", "Noto Sans CJK SC", SimSun, serif';
-    context.fillText('第 3 页', 580, 1650);
-  };
-  const amongPrint = await drawSheet([signature(SIGNATURE)]);
-  const { x: left, y: top, ...size } = SIGNATURE;
-  const strokes = await sharp(amongPrint)
-    .extract({ left, top, ...size })
-    .png()
-    .toBuffer();
-  const alone = sharp(await drawSheet([print])).composite([{ input: strokes, left, top }]);
-  const { signatures, seals } = await signatureDetector.detectDetailed(await alone.png().toBuffer());
-  expect([signatures.length, seals.length]).toEqual([1, 0]);
-  expectCover(signatures, SIGNATURE);
-});
+test.each([SIGNATURE, { x: 60, y: 1100, width: 620, height: 223 }])(
+  'a signature of $width pixels is found on a sheet that holds nothing else, and a page number is none',
+  async (place) => {
+    const print: Draw = (context) => {
+      context.font = '26px "Noto Serif CJK SC", "Noto Sans CJK SC", SimSun, serif';
+      context.fillText('第 3 页', 580, 1650);
+    };
+    const amongPrint = await drawSheet([signature(place)]);
+    const { x: left, y: top, ...size } = place;
+    const strokes = await sharp(amongPrint)
+      .extract({ left, top, ...size })
+      .png()
+      .toBuffer();
+    const alone = sharp(await drawSheet([print])).composite([{ input: strokes, left, top }]);
+    const { signatures, seals } = await signatureDetector.detectDetailed(await alone.png().toBuffer());
+    expect([signatures.length, seals.length]).toEqual([1, 0]);
+    expectCover(signatures, place);
+  },
+);
 
 test('an empty page has no marks', async () => {
   const page = await drawSheet([]);

@@ -54,7 +54,7 @@ const CONFLICT_WARNING = 'native_visual_text_conflict';
 // Letters and digits that OCR takes for one another.
 const CONFUSABLES: Record<string, string> = { O: '0', I: '1', L: '1', '|': '1', S: '5', B: '8' };
 
-function foldConfusables(text: string): string {
+export function foldConfusables(text: string): string {
   return compactText(text)
     .toUpperCase()
     .replace(/[OIL|SB]/g, (character) => CONFUSABLES[character])

@@ -1,8 +1,8 @@
 // On a nearly empty sheet the model is unsure of a signature: it knows them among print. Held closer, the same strokes
 // convince it, while a printed title or page number does not.
 import { boundingBoxOfBoxes, centreXOf, centreYOf, scaleRect } from '#shared/geometry/box-math.ts';
-import type { Rect, Size } from '#shared/geometry/boxes.ts';
-import { clamp, median } from '#shared/numbers.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
+import { median } from '#shared/numbers.ts';
 import type { RgbImage } from '../pixels.ts';
 
 /** Cells along each side of the sheet. */
@@ -61,9 +61,9 @@ export function findLonePatches(pixels: RgbImage, sheet: Rect): Rect[] {
   });
 }
 
-/** A square around a patch, in whole pixels of the image. */
-export function viewOf(patch: Rect, { width, height }: Size): Rect {
-  const side = Math.round(Math.min(width, height, VIEW * Math.max(patch.width, patch.height)));
-  const start = (centre: number, length: number) => Math.round(clamp(centre - side / 2, 0, length - side));
-  return { x: start(centreXOf(patch), width), y: start(centreYOf(patch), height), width: side, height: side };
+/** A square with the patch in its middle, in whole pixels. It may stand out of the sheet. */
+export function viewOf(patch: Rect): Rect {
+  const side = Math.round(VIEW * Math.max(patch.width, patch.height));
+  const start = (centre: number) => Math.round(centre - side / 2);
+  return { x: start(centreXOf(patch)), y: start(centreYOf(patch)), width: side, height: side };
 }

@@ -2,10 +2,11 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Sharp } from 'sharp';
+import { imageLibrary } from '#main/base/image-library.ts';
 import { getAppRoot, getResourcesPath } from '#main/base/paths.ts';
 import { environment } from '#platform/environment.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { centreYOf, intersectionArea, scaleRect } from '#shared/geometry/box-math.ts';
+import { bottomOf, centreYOf, intersectionArea, rightOf, scaleRect } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { decodeRgb, openOnWhite, type RgbImage, rgbOf } from '../pixels.ts';
 import { imageMarkMatch, pixelsToPoints, sealMatch } from '../visual-matches.ts';
@@ -98,9 +99,22 @@ async function lookCloser(model: VisualModel, image: Uint8Array, patches: readon
   const { width, height } = await sheet.metadata();
   const queries: Queries = [];
   for (const patch of patches) {
-    const view = viewOf(patch, { width, height });
-    const part = { left: view.x, top: view.y, width: view.width, height: view.height };
-    queries.push(...(await askModel(model, await squeezed(sheet.clone().extract(part)), view)));
+    const view = viewOf(patch);
+    const [left, top] = [Math.max(0, view.x), Math.max(0, view.y)];
+    const [right, bottom] = [Math.min(width, rightOf(view)), Math.min(height, bottomOf(view))];
+    const part = sheet
+      .clone()
+      .extract({ left, top, width: right - left, height: bottom - top })
+      // Held off its middle, a large signature doesn't convince the model.
+      .extend({
+        left: left - view.x,
+        top: top - view.y,
+        right: rightOf(view) - right,
+        bottom: bottomOf(view) - bottom,
+        background: 'white',
+      });
+    const pixels = await squeezed(imageLibrary(await part.png().toBuffer()));
+    queries.push(...(await askModel(model, pixels, view)));
   }
   return queries;
 }

@@ -68,6 +68,7 @@ export interface PdfPageStructureInput {
   unsafeFontIds?: Iterable<string>;
   /** Fonts that are drawings, though as plain as any other: their text may be trusted once it has been compared. */
   drawnFonts?: Readonly<Record<string, string>>;
+  embeddedFontIds?: readonly string[];
   /** The name of the font that each font of the page is, or is a part of. */
   fontFamilies?: ReadonlyMap<string, string>;
 }
@@ -108,6 +109,8 @@ export interface PdfPageStructure {
    * typeface that it is a part of.
    */
   drawnFonts: Readonly<Record<string, string>>;
+  /** Ordinary fonts that bring their own glyphs, which needn't be those of the characters that the file names. */
+  embeddedFontIds: readonly string[];
   /** Neither a picture nor a drawing, so that nobody needs to look for seals and the like. */
   showsOnlyText: boolean;
 }
@@ -203,6 +206,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
     warnings,
     garbledFontIds: [...garbledFonts],
     drawnFonts: input.drawnFonts ?? {},
+    embeddedFontIds: input.embeddedFontIds ?? [],
     showsOnlyText: showsOnlyText(operatorList, ops, toViewport, content.runs),
   };
 }

@@ -45,12 +45,15 @@ export async function readPdfPageStructure(
       garbledFontIds?.has(id) || (isUnsafeFont(font) && !(trustsDrawnFonts && id in drawnFonts)) ? [id] : [],
     ),
     drawnFonts,
+    embeddedFontIds: [...fonts].flatMap(([id, font]) => (font && isEmbedded(font) ? [id] : [])),
     fontFamilies: new Map([...fonts].map(([id, font]) => [id, font?.name?.replace(SUBSET_TAG, '') || id])),
   });
 }
 
 interface DrawnFont {
   isType3Font?: boolean;
+  /** The file only names it. */
+  missingFile?: boolean;
   name?: string;
   /** From the units of its glyphs to its size. */
   fontMatrix?: ArrayLike<number>;
@@ -71,6 +74,8 @@ function findFont(page: PDFPageProxy, fontId: string): DrawnFont | undefined {
 
 /** The glyphs of a Type 3 font are free drawings: they needn't show what the text says. */
 const isUnsafeFont = (font: DrawnFont | undefined): boolean => !font || Boolean(font.isType3Font);
+
+const isEmbedded = ({ isType3Font, missingFile }: DrawnFont): boolean => !isType3Font && !missingFile;
 
 /** Other fonts have this many units for their size, and their text is measured so. */
 const USUAL_UNITS = 1000;

@@ -99,6 +99,39 @@ test.each([0, 90, 180, 270])('a number that wraps is masked on a page shown turn
   ]);
 });
 
+test.each([0, 90])(
+  'what a page end cuts in two is masked on both pages, the second turned by %i°',
+  async (angle) => {
+    useModelOfPersons(/欧阳\s?建国/g);
+    const cut = (page: number, first: string, last: string) => (tools: PdfTools) => {
+      drawChinese(tools, '案件材料', { x: 250, y: 770, size: 10 });
+      drawChinese(tools, first, { x: 50, y: 700, size: 10 });
+      drawChinese(tools, last, { x: 50, y: 80, size: 10 });
+      drawChinese(tools, `第${page}页`, { x: 280, y: 30, size: 10 });
+      if (page === 2) tools.page.setRotation(degrees(angle));
+    };
+    const pdf = await makePdf(
+      cut(1, '借款合同', '甲方指定的联系电话为1381234'),
+      cut(2, '5678，由乙方记录。', '本合同由双方签字后生效，丙方为保证人欧阳'),
+      cut(3, '建国，保证期间为两年。', '一式两份。'),
+    );
+    const { matches } = await run(pdf);
+    const masks = matches.map(({ original, meta }) => [
+      original.replace(/\s/g, ''),
+      meta.bboxes?.map(({ pageNumber, ...box }) => [
+        pageNumber,
+        ...[box.x, box.y, box.width, box.height].map(Math.round),
+      ]),
+    ]);
+    const onSecond = ([x, y, width, height]: number[]) =>
+      angle === 0 ? [2, x, y, width, height] : [2, 800 - y - height, x, height, width];
+    expect(masks).toEqual([
+      [PHONE, [[1, 150, 711, 70, 10], onSecond([50, 91, 40, 10])]],
+      ['欧阳建国', [onSecond([230, 711, 20, 10]), [3, 50, 91, 20, 10]]],
+    ]);
+  },
+);
+
 /** Lines of 10 points in the middle of each cell; `xs` are the places of the vertical lines. */
 function drawTable(tools: PdfTools, xs: number[], top: number, rows: string[][][]) {
   const line = (from: [number, number], to: [number, number]) =>

@@ -14,6 +14,7 @@ import { persistCanonicalDocumentSidecar } from '#main/pipelines/sidecar-debug.t
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import { assertMasksPlaced } from '#shared/geometry/pdf-mask-geometry.ts';
+import { completeAcrossPages } from './detection/across-pages.ts';
 import { detectInDocumentText } from './detection/document-detection.ts';
 import { isCanonicalAssemblyOff } from './extraction/structured-extraction.ts';
 import { buildMaskedText } from './masked-text.ts';
@@ -93,6 +94,8 @@ export class TextPdfPipeline {
     const completed = await reading.complete(findings, bufferHash);
     const { pdf, plans, textOnlyPages, canonicalDocument } = completed;
     const canonicalDocumentDebug = await persistCanonicalDocumentSidecar(canonicalDocument, bufferHash);
+    announce(71, 'ocr-plan', '正在检查跨页的敏感信息');
+    const inText = await completeAcrossPages(run, pdf, findings, completed.matches);
     const marks = await runVisualChecks({
       run,
       switches: this.#engine,
@@ -103,7 +106,7 @@ export class TextPdfPipeline {
     });
     throwIfCancelled(run);
     announce(99, 'finalize', '正在汇总审查结果');
-    const matches = finalizeOutputMatches(withoutDiagramRepeats([...completed.matches, ...marks]));
+    const matches = finalizeOutputMatches(withoutDiagramRepeats([...inText, ...marks]));
 
     let pdfBuffer: Uint8Array | undefined;
     if (options.mode !== 'detect-only') {

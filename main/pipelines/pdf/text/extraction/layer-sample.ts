@@ -1,7 +1,7 @@
 // A hidden layer may lie over the print and still misread it, or belong to another page. Before it is trusted, a few
 // of its words are read again, which takes a fraction of the time that reading the page would.
 import { imageLibrary } from '#main/base/image-library.ts';
-import { type PdfOcrLine, rotateOcrLinesToPage } from '#main/canonical/pdf/source-pages.ts';
+import { foldConfusables, type PdfOcrLine, rotateOcrLinesToPage } from '#main/canonical/pdf/source-pages.ts';
 import { arrangeTextRows } from '#main/canonical/pdf/text-rows.ts';
 import { transformBoxFromRotatedToOriginal } from '#main/ocr/pages/ocr-items.ts';
 import { turnSize } from '#main/pipelines/turned-back.ts';
@@ -20,8 +20,10 @@ const MAX_LENGTH = 14;
 const MARGIN = 0.2;
 /** Pixels of white around each strip. */
 const GAP = 12;
-/** Recognition itself gets one character of fifty wrong. */
+/** In a scan, recognition itself gets one character of fifty wrong. */
 const MAX_WRONG = 0.06;
+/** On a page that was drawn from its text, hardly any but those that look alike. */
+const MAX_WRONG_DRAWN = 0.03;
 /** The boxes of a layer tell only roughly how many of a row's characters a strip shows. */
 const MIN_READ = 0.7;
 
@@ -140,8 +142,47 @@ export async function takeLayerSample(
   return { png: await sheet.composite(pieces).png().toBuffer(), width, height, strips };
 }
 
+/** One below the other, to be read at once. */
+export async function stackSamples(samples: readonly LayerSample[]): Promise<Size & { png: Uint8Array }> {
+  const width = Math.max(...samples.map((sample) => sample.width));
+  const tops = topsOf(samples);
+  const height = tops.at(-1)! + samples.at(-1)!.height;
+  const sheet = imageLibrary({ create: { width, height, channels: 3, background: 'white' } });
+  const pieces = samples.map(({ png }, index) => ({ input: Buffer.from(png), left: 0, top: tops[index] }));
+  return { png: await sheet.composite(pieces).png().toBuffer(), width, height };
+}
+
+/** The lines of each sample, as they stand in it. */
+export function unstackLines(samples: readonly LayerSample[], read: readonly PdfOcrLine[]): PdfOcrLine[][] {
+  const tops = topsOf(samples);
+  return samples.map(({ height }, index) =>
+    read
+      .map((line) => ({ ...line, bbox: { ...line.bbox, y: line.bbox.y - tops[index] } }))
+      .filter(({ bbox }) => centreYOf(bbox) >= 0 && centreYOf(bbox) < height),
+  );
+}
+
+const topsOf = (samples: readonly LayerSample[]): number[] =>
+  samples.map((_, index) => samples.slice(0, index).reduce((sum, { height }) => sum + height, 0));
+
 /** Whether the words that were read in the sample are those of the layer. */
-export function confirmsLayer({ strips }: LayerSample, read: readonly PdfOcrLine[]): boolean {
+export function confirmsLayer(sample: LayerSample, read: readonly PdfOcrLine[]): boolean {
+  const { wrong, all } = countWrong(sample, read, (letters) => letters);
+  return wrong <= MAX_WRONG * all;
+}
+
+/** The same for text that isn't hidden, but drawn by a font of the file. Nothing where no word was read. */
+export function showsOwnText(sample: LayerSample, read: readonly PdfOcrLine[]): boolean | undefined {
+  if (read.length === 0) return undefined;
+  const { wrong, all } = countWrong(sample, read, foldConfusables);
+  return wrong <= Math.max(1, MAX_WRONG_DRAWN * all);
+}
+
+function countWrong(
+  { strips }: LayerSample,
+  read: readonly PdfOcrLine[],
+  fold: (letters: string) => string,
+): { wrong: number; all: number } {
   let wrong = 0;
   let all = 0;
   let top = 0;
@@ -154,10 +195,10 @@ export function confirmsLayer({ strips }: LayerSample, read: readonly PdfOcrLine
     const letters = lettersOf(words.map(({ text }) => text).join(''));
     const whole = letters.slice(isCut.before ? 1 : 0, letters.length - (isCut.after ? 1 : 0));
     const missing = Math.round(MIN_READ * expectedLength) - letters.length;
-    wrong += Math.max(missing, differencesWithin(row, whole));
+    wrong += Math.max(missing, differencesWithin(fold(row), fold(whole)));
     all += Math.max(expectedLength, whole.length);
   }
-  return wrong <= MAX_WRONG * all;
+  return { wrong, all };
 }
 
 /** The fewest characters to add, drop or change before `part` stands somewhere in `text`. */

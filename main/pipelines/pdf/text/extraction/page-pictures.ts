@@ -21,7 +21,16 @@ import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import { type GreyRegion, greyRegionOf } from './grey-region.ts';
 import { accountsForInk, linesOf, readHiddenLayer } from './hidden-layer.ts';
 import { alignToPrint, type LayerLine } from './layer-alignment.ts';
-import { confirmsLayer, type SampledLine, takeLayerSample } from './layer-sample.ts';
+import {
+  confirmsLayer,
+  type LayerSample,
+  type SampledLine,
+  showsOwnText,
+  stackSamples,
+  takeLayerSample,
+  unstackLines,
+} from './layer-sample.ts';
+import { joinStackedLines } from './stacked-lines.ts';
 import { textLineCache } from './text-line-cache.ts';
 
 const OCR_DPI = 150;
@@ -162,27 +171,43 @@ export class PagePictures {
     return layer.map((line) => alignToPrint(line, region));
   }
 
-  /**
-   * Whether a few words of each typeface that is drawn are what the page shows; nothing when none can be read. A page that
-   * hides its numbers from programs has a typeface of its own for them.
-   */
+  /** Whether the page shows what its drawn fonts say; nothing when that can't be read. */
   async showsDrawnText(structure: PdfPageStructure): Promise<boolean | undefined> {
+    const verdicts = [...(await this.compareTypefaces(structure, structure.drawnFonts)).values()];
+    if (verdicts.includes(false)) return false;
+    return verdicts.includes(undefined) ? undefined : verdicts.length > 0;
+  }
+
+  /**
+   * Whether a few words of each typeface are what the page shows; nothing for one that can't be read. A page that hides its
+   * numbers from programs has a typeface of its own for them.
+   * @param typefaces By the fonts in question.
+   */
+  async compareTypefaces(
+    structure: PdfPageStructure,
+    typefaces: Readonly<Record<string, string>>,
+  ): Promise<Map<string, boolean | undefined>> {
     const lines = linesOf(structure, 'body').map((line) => ({
       ...line,
-      typeface: structure.drawnFonts[line.block.fontName ?? ''],
+      typeface: typefaces[line.block.fontName ?? ''],
     }));
-    const typefaces = new Set(
+    const inQuestion = new Set(
       lines.flatMap(({ text, typeface }) => (typeface !== undefined && LETTER.test(text) ? [typeface] : [])),
     );
     const image = await this.#render(structure);
     const whole = { left: 0, top: 0, width: image.width, height: image.height };
     const region = await greyRegionOf(image.buffer, whole, image.width / structure.width);
-    for (const typeface of typefaces) {
+    const samples = new Map<string, LayerSample>();
+    for (const typeface of inQuestion) {
       const marked = lines.map((line) => ({ ...line, isMeant: line.typeface === typeface }));
-      const isShown = await this.#isShown(marked, region, structure);
-      if (!isShown) return isShown;
+      const sample = await takeLayerSample(marked, region, structure);
+      if (sample) samples.set(typeface, sample);
     }
-    return typefaces.size > 0;
+    const taken = [...samples.values()];
+    const read = taken.length > 0 ? await this.#readSample(await stackSamples(taken)) : undefined;
+    const verdicts = read && unstackLines(taken, read).map((own, index) => showsOwnText(taken[index], own));
+    const ofSamples = new Map([...samples.keys()].map((typeface, index) => [typeface, verdicts?.[index]]));
+    return new Map([...inQuestion].map((typeface) => [typeface, ofSamples.get(typeface)]));
   }
 
   async #isShown(
@@ -191,10 +216,12 @@ export class PagePictures {
     structure: PdfPageStructure,
   ): Promise<boolean | undefined> {
     const sample = await takeLayerSample(lines, region, structure);
-    const read =
-      sample &&
-      (await timed(this.#stats, 'ocrMs', () => this.#recognizer.recognizeSample(sample.png, sample)));
+    const read = sample && (await this.#readSample(sample));
     return sample && read && confirmsLayer(sample, read);
+  }
+
+  #readSample({ png, width, height }: Size & { png: Uint8Array }): Promise<PdfOcrLine[] | undefined> {
+    return timed(this.#stats, 'ocrMs', () => this.#recognizer.recognizeSample(png, { width, height }));
   }
 
   async #render({ pageNumber, width, height }: PdfPageStructure): Promise<PdfPageImage> {
@@ -230,7 +257,7 @@ export class PagePictures {
     if (read.lines.some(({ text, bbox }) => text.trim() !== '' && !isValidRect(bbox))) {
       throw new Error('图片识别定位不完整');
     }
-    const lines = read.lines.map(withSoundCharBoxes).map(partJoinedNumbers);
+    const lines = joinStackedLines(read.lines.map(withSoundCharBoxes)).map(partJoinedNumbers);
     this.#regions.set(key, lines);
     if (this.#regions.size > MAX_OWN_REGIONS) this.#regions.delete(this.#regions.keys().next().value!);
     if (namespace && !read.isFallback) textLineCache.set(key, lines);

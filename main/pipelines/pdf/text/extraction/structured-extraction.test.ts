@@ -318,8 +318,12 @@ test.each([
     }),
   );
   const drawnFonts = Object.fromEntries(structure.items.map(({ fontName }) => [fontName, fontName]));
-  for (const words of ['本院认为', shown])
-    recognizeSample.mockImplementationOnce(async (_png, size) => [sampleLine(words, size)]);
+  recognizeSample.mockImplementation(async (_png, { width, height }) =>
+    ['本院认为', shown].map((text, at) => ({
+      text,
+      bbox: { x: 0, y: (at * height) / 2, width, height: height / 2 },
+    })),
+  );
   const client = {
     request: async () => ({ pageNumber: 1, buffer: png, ...IMAGE }),
   } as unknown as PdfRenderer;

@@ -1,0 +1,200 @@
+// Values that a page end cuts in two. Each page is searched alone, so the last lines of a page are read once more with
+// the first ones of the next, without the titles and page numbers between them.
+
+import { doInTurns } from '#main/base/long-work.ts';
+import type { StrategySelection } from '#main/engine/routing/document-type-router.ts';
+import {
+  type DocumentEntityRegistry,
+  documentOccurrenceWork,
+  registerDocumentEntitySeeds,
+} from '#main/entities/document-occurrences.ts';
+import { pageNumberOf as printedPageNumber } from '#main/markdown/copy/layout/text-tests.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { rightOf } from '#shared/geometry/box-math.ts';
+import { matchBoxes, PDF_PAGE_TOP_ORIGIN } from '#shared/geometry/mask-geometry.ts';
+import { hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
+import type { PdfSourcePage, VectorTableCell } from '#shared/pdf/source-page.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import { locateTextPdfMatches, type PdfText, pageNumberOf } from '../pdf-text.ts';
+import { type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
+import { completeCrossLineOrgSuffix } from './cross-line-suffix.ts';
+import { runStrategy } from './run-strategy.ts';
+
+/** At its top and at its foot, a page has at most so many lines that aren't its own. */
+const EDGE_LINES = 4;
+/** What a value and its label may take of either page. */
+const LINES = 2;
+const ENDS_TEXT = /[。！？；;!?]\s*$/;
+const LETTER = /\p{L}/u;
+const SEPARATOR = '\n\n';
+const SAME_EDGE = 3;
+
+/** With its place in the text of the document. */
+interface Line extends TextSpan {
+  text: string;
+}
+
+interface PageEnd {
+  upper: Line[];
+  lower: Line[];
+  /** In the text of all page ends. */
+  start: number;
+  /** Where the lower lines begin. */
+  joint: number;
+}
+
+/** The findings with those that go on over a page end, which take the place of their parts. */
+export async function completeAcrossPages(
+  run: TextPdfRun,
+  pdf: PdfText,
+  { strategy, detection }: StrategySelection,
+  found: PIIMatch[],
+): Promise<PIIMatch[]> {
+  const { text, ends } = joinPageEnds(pdf);
+  if (ends.length === 0) return found;
+  const { engine } = run;
+  const pageStarts = ends.slice(1).map(({ start }) => start);
+  const seen = await runStrategy(run, strategy, text, { documentType: detection.type, pageStarts });
+  const whole = completeCrossLineOrgSuffix(
+    engine.applyLearnedWhitelist(text, seen),
+    text,
+    pageStarts,
+    () => true,
+  ).matches;
+  const registry: DocumentEntityRegistry = new Map();
+  registerDocumentEntitySeeds(found, registry);
+  const known = await doInTurns(documentOccurrenceWork(text, whole, { registry }), () =>
+    throwIfCancelled(run),
+  );
+  const cut = engine.applyWorkspaceForceSkip(known).flatMap((match) => {
+    const end = ends.findLast(({ start }) => start <= match.position.start)!;
+    const isCut = match.position.start < end.joint && match.position.end > end.joint;
+    return isCut ? [placeOnBothPages(match, end, pdf)] : [];
+  });
+  // A page alone may have given a part of it, with the page number below.
+  const isPart = ({ type, position }: PIIMatch) =>
+    cut.some(
+      ({ match, parts }) =>
+        normalizeEntityType(match.type) === normalizeEntityType(type) &&
+        parts.some(({ start, end }) => {
+          if (position.start >= end || position.end <= start) return false;
+          return !LETTER.test(pdf.text.slice(position.start, start) + pdf.text.slice(end, position.end));
+        }),
+    );
+  return [...found.filter((match) => !isPart(match)), ...cut.map(({ match }) => match)];
+}
+
+function joinPageEnds({ pages, index }: PdfText): { text: string; ends: PageEnd[] } {
+  const lines = ownLines(pages, index.pageOffsets);
+  const ends: PageEnd[] = [];
+  let text = '';
+  for (const [at, page] of pages.slice(1).entries()) {
+    const [upper, lower] = [lines[at].slice(-LINES), lines[at + 1].slice(0, LINES)];
+    const [last, first] = [upper.at(-1), lower[0]];
+    if (!last || !first || page.pageNumber !== pages[at].pageNumber + 1) continue;
+    const cell = cellOf(last, pages[at], index.pageOffsets[at]);
+    const goesOn = cell !== undefined && cell === cellOf(first, page, index.pageOffsets[at + 1]);
+    if (ENDS_TEXT.test(last.text) || !goesOn) continue;
+    const start = text.length;
+    text += `${upper.map((line) => line.text).join('\n')}\n`;
+    const joint = text.length;
+    text += lower.map((line) => line.text).join('\n') + SEPARATOR;
+    ends.push({ upper, lower, start, joint });
+  }
+  return { text, ends };
+}
+
+/** The lines of each page without those that the pages carry for themselves. */
+function ownLines(pages: readonly PdfSourcePage[], offsets: readonly number[]): Line[][] {
+  const all = pages.map((page, index) => linesOf(page, offsets[index]));
+  const sightings = new Map<string, number>();
+  for (const lines of all) {
+    const edges = new Set([...lines.slice(0, EDGE_LINES), ...lines.slice(-EDGE_LINES)].map(titleKey));
+    for (const key of edges) sightings.set(key, (sightings.get(key) ?? 0) + 1);
+  }
+  return all.map((lines, index) => {
+    const isOwn = (line: Line) =>
+      sightings.get(titleKey(line)) === 1 && printedPageNumber(line.text) !== pages[index].pageNumber;
+    const first = lines.findIndex((line, at) => at >= EDGE_LINES || isOwn(line));
+    const last = lines.findLastIndex((line, at) => lines.length - at > EDGE_LINES || isOwn(line));
+    return first < 0 ? [] : lines.slice(first, last + 1);
+  });
+}
+
+function linesOf({ text, sourceSegments }: PdfSourcePage, offset: number): Line[] {
+  const body = sourceSegments.find(({ role }) => role === 'body') ?? { start: 0, end: text.length };
+  const lines: Line[] = [];
+  let start = offset + body.start;
+  for (const line of text.slice(body.start, body.end).split('\n')) {
+    const end = start + line.length;
+    if (line.trim() !== '') lines.push({ text: line, start, end });
+    start = end + 1;
+  }
+  return lines;
+}
+
+/** The table cell around a line, or "body". Nothing for a line that crosses several cells. */
+function cellOf({ start, end }: Line, { textBlocks }: PdfSourcePage, offset: number): string | undefined {
+  const blocks = textBlocks.filter(
+    ({ textStart = -1, textEnd = -1 }) => textStart < end - offset && textEnd > start - offset,
+  );
+  const cells = new Set(blocks.map(({ vectorTableCell: cell }) => (cell ? cellKey(cell) : 'body')));
+  return cells.size === 1 ? [...cells][0] : undefined;
+}
+
+/** A cell that goes on over a page end has the same edges on both pages. */
+const cellKey = ({ colIndex, bbox }: VectorTableCell): string =>
+  [colIndex, ...(bbox ? [bbox.x, rightOf(bbox)].map((edge) => Math.round(edge / SAME_EDGE)) : [])].join(':');
+
+/** The same on every page but for the number of the page. */
+const titleKey = ({ text }: Line): string => withoutSpace(text).replace(/(?<!\d)\d{1,3}(?!\d)/g, '#');
+
+/** Its parts in the text of the document, and the one finding that masks them both. */
+function placeOnBothPages(
+  match: PIIMatch,
+  { upper, lower, start, joint }: PageEnd,
+  pdf: PdfText,
+): { match: PIIMatch; parts: TextSpan[] } {
+  const { position } = match;
+  const parts = [
+    ...partsIn(upper, start, { start: position.start, end: joint }),
+    ...partsIn(lower, joint, { start: joint, end: position.end }),
+  ];
+  const located = locateTextPdfMatches(
+    parts.map((part) => ({ ...match, original: pdf.text.slice(part.start, part.end), position: part })),
+    pdf,
+  );
+  const [first] = located;
+  const bboxes = located.flatMap((part) =>
+    matchBoxes(part).map((box) => ({ ...box, pageNumber: pageNumberOf(part) })),
+  );
+  const { anchorStatus, anchorReason } = (located.find(hasUnverifiedLocation) ?? first).meta;
+  const place = { pageNumber: pageNumberOf(first), bbox: bboxes[0], bboxes };
+  const meta = { ...match.meta, ...place, anchorStatus, anchorReason };
+  return {
+    parts,
+    match: {
+      ...match,
+      ...place,
+      // A name that is known from another page may have its pseudonym.
+      masked: match.meta.occurrenceCompletion
+        ? match.masked
+        : generateMaskedText(match.type, withoutSpace(match.original)),
+      position: { start: parts[0].start, end: parts.at(-1)!.end },
+      meta: { ...meta, bboxCoordinateSpace: PDF_PAGE_TOP_ORIGIN },
+    },
+  };
+}
+
+/** @param offset Of the first line in the text of all page ends. */
+function partsIn(lines: readonly Line[], offset: number, span: TextSpan): TextSpan[] {
+  let at = offset;
+  return lines.flatMap(({ text, start }) => {
+    const from = Math.max(0, span.start - at);
+    const to = Math.min(text.length, span.end - at);
+    at += text.length + 1;
+    return to > from ? [{ start: start + from, end: start + to }] : [];
+  });
+}
