@@ -31,7 +31,6 @@ const DEVELOPERS = {
   MORVEK_BLOCK_REFINE:
     'which findings get exact boxes where an engine reads paragraphs: "off", "entities" or "all"',
   MORVEK_MINERU_BLOCK_REFINE: 'the same, under its old name',
-  PDF_FULL_TEXT_MODE: '"false": the text of a PDF is searched page by page',
   TEXT_PDF_IMAGE_OCR: '"0": the old road leaves out the pictures in a PDF',
   MORVEK_MARKDOWN_LEGACY_ROUTER: '"1": the old road for Markdown copies of pictures',
 

@@ -36,6 +36,11 @@ export const TABLE_STREAM_LIMITS = {
   checkpointBytes: 24 * MIB,
 } as const;
 
+/** 8 MiB */
+export function inMebibytes(bytes: number): string {
+  return `${bytes / MIB} MiB`;
+}
+
 /** Of a workbook, in either way. */
 export const MAX_ARCHIVE_ENTRIES = 30_000;
 
@@ -55,6 +60,10 @@ export function isMemoryLimit(error: unknown): boolean {
 
 export function tableLimit(text: string): never {
   throw codedError('TABLE_STREAM_LIMIT', text);
+}
+
+export function rowLimit(): never {
+  tableLimit(`单行或共享文本超过 ${inMebibytes(TABLE_STREAM_LIMITS.rowBytes)}，请拆分该行后导入`);
 }
 
 export function recognitionLimit(code: (typeof RECOGNITION_LIMITS)[number], text: string): never {

@@ -10,4 +10,12 @@ export function matchAt(
   return { type, original, masked: '*', position: { start, end: start + original.length }, confidence, meta };
 }
 
+/** At the first place of the text. */
+export function matchIn(text: string, original: string, meta: PIIMatchMeta = {}, type = 'name_cn'): PIIMatch {
+  return { ...matchAt(type, original, text.indexOf(original), meta), masked: '' };
+}
+
+export const places = (matches: PIIMatch[]) =>
+  matches.map(({ original, position }) => `${original}@${position.start}`);
+
 export const textsOf = (matches: PIIMatch[]) => matches.map(({ original }) => original);

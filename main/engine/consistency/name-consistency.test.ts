@@ -1,20 +1,10 @@
 import { expect, test } from 'vitest';
-import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { matchIn, places } from '#tests/helpers/placed-match.ts';
 import {
   type NameRegistry,
   propagateDocumentNameConsistency,
   propagateNameConsistency,
 } from './name-consistency.ts';
-
-function matchIn(text: string, original: string, meta: PIIMatchMeta = {}, type = 'name_cn'): PIIMatch {
-  const start = text.indexOf(original);
-  const position = { start, end: start + original.length };
-  return { type, original, masked: '', position, confidence: 0.9, meta };
-}
-
-function places(matches: PIIMatch[]) {
-  return matches.map(({ original, position }) => `${original}@${position.start}`);
-}
 
 test('a confident name is found again, also inside an address, but not inside an organisation', () => {
   const text = '李建国付款。李建国故居路1号。李建国研究会收款。';

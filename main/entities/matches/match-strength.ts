@@ -1,3 +1,4 @@
+import type { TextEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -6,24 +7,29 @@ import { words } from '../word-matching.ts';
 import { contains } from './match-list.ts';
 import { matchSpan } from './match-location.ts';
 
-const MATCH_TYPE_PRIORITY: ReadonlyMap<string, number> = new Map([
-  ['id_card', 100],
-  ['cert_no', 96],
-  ['bank_card', 95],
-  ['uscc', 90],
-  ['phone', 85],
-  ['mobile', 85],
-  ['website_url', 84],
-  ['email', 82],
-  ['contract_amount', 78],
-  ['case_number', 74],
-  ['patent_no', 73],
-  ['filing_no', 73],
-  ['name_cn', 70],
-  ['org_name', 66],
-  ['address', 62],
-]);
 const OTHER_PRIORITY = 50;
+const PRIORITIES: Record<TextEntityType | 'mobile', number> = {
+  id_card: 100,
+  cert_no: 96,
+  bank_card: 95,
+  uscc: 90,
+  phone: 85,
+  mobile: 85,
+  website_url: 84,
+  email: 82,
+  contract_amount: 78,
+  case_number: 74,
+  patent_no: 73,
+  filing_no: 73,
+  name_cn: 70,
+  org_name: 66,
+  address: 62,
+  wechat_id: OTHER_PRIORITY,
+  plate_cn: OTHER_PRIORITY,
+  securities_account: OTHER_PRIORITY,
+  other: OTHER_PRIORITY,
+};
+const MATCH_TYPE_PRIORITY: ReadonlyMap<string, number> = new Map(Object.entries(PRIORITIES));
 
 const HAND_MADE = new Set(['manual', 'user', 'project-panel', 'workspace-correction']);
 

@@ -3,12 +3,12 @@
 import type { OcrEngineId, OcrQualityPlan } from '#shared/ocr/engines.ts';
 import type { OcrImageResult, OcrRecognizeOptions } from '../ocr-result.ts';
 import { rethrowCancellation, unlessCancelled } from '../runner/ocr-abort.ts';
+import { FIRST_TRY_OCR_MS } from '../runner/ocr-timeout.ts';
 import { MineruChannelRejection, OcrCommandError } from './command-runner.ts';
 import { type OcrEngineService, resolveActiveOcrQualityPlan } from './engine-service.ts';
 
 const MINERU_MIN_CHARS_PER_MP = 8;
 const MINERU_MIN_MP_FLOOR = 0.25;
-const DEFAULT_TIMEOUT_MS = 60_000;
 
 interface Channel {
   run: 'runRapidOcrChannel' | 'runGlmOcrChannel' | 'runMinerUChannel';
@@ -45,7 +45,7 @@ const CHANNELS: Partial<Record<OcrEngineId, Channel>> = {
 export async function dispatchOcrEngineBatch(
   service: OcrEngineService,
   imagePaths: string[],
-  { timeoutMs = DEFAULT_TIMEOUT_MS, cancelSignal }: OcrRecognizeOptions,
+  { timeoutMs = FIRST_TRY_OCR_MS, cancelSignal }: OcrRecognizeOptions,
   recognizeWithCpu: () => Promise<OcrImageResult[]>,
 ): Promise<OcrImageResult[]> {
   if (imagePaths.length === 0) return recognizeWithCpu();

@@ -5,6 +5,7 @@ import { failedOcrResult, type OcrImageResult, type OcrRecognizeOptions } from '
 import { OcrDaemonClient } from './daemon-client.ts';
 import { canLoadAnyEngine, collectDiagnosticInfo } from './diagnostics.ts';
 import { rethrowCancellation, throwIfOcrAborted } from './ocr-abort.ts';
+import { FIRST_TRY_OCR_MS } from './ocr-timeout.ts';
 import { isUsableResult, resourceGateFailureResult } from './result-checks.ts';
 import {
   daemonProgram,
@@ -15,7 +16,6 @@ import {
 } from './runner-setup.ts';
 import { runOcrOnce, wantsCharBoxes } from './script-run.ts';
 
-const DAEMON_SINGLE_MS = 60_000;
 const UNAVAILABLE_CODE = 'OCR_RUNTIME_UNAVAILABLE';
 
 /** Chooses the engine for a list of images; `recognizeWithCpu` is the built-in one. */
@@ -70,7 +70,7 @@ export class OcrRunner {
     const refused = this.#refuse([imagePath]);
     if (refused) return refused[0];
     if (!options.onProgress) {
-      const answer = await this.#tryDaemon([imagePath], options, DAEMON_SINGLE_MS);
+      const answer = await this.#tryDaemon([imagePath], options);
       if (answer && isUsableResult(answer[0])) return answer[0];
     }
     let poor: OcrImageResult | undefined;
@@ -159,9 +159,8 @@ export class OcrRunner {
   async #tryDaemon(
     imagePaths: readonly string[],
     options: OcrRecognizeOptions,
-    defaultMs: number,
   ): Promise<OcrImageResult[] | undefined> {
-    const { lang, timeoutMs = defaultMs, cancelSignal } = options;
+    const { lang, timeoutMs = FIRST_TRY_OCR_MS, cancelSignal } = options;
     if (lang && lang !== 'ch') return undefined;
     await this.waitForDaemonWarmup(cancelSignal);
     if (!this.#daemon.isReady) return undefined;

@@ -9,13 +9,13 @@ import type { OcrImageResult, OcrRecognizeOptions } from '../ocr-result.ts';
 import { buildOcrChildEnv } from './child-env.ts';
 import { decodeOcrOutput } from './garbled-text.ts';
 import { throwIfOcrAborted } from './ocr-abort.ts';
+import { LEAST_OCR_MS } from './ocr-timeout.ts';
 import { readOcrResult } from './result-checks.ts';
 import { isOnnxScript, type OcrProgram } from './runner-setup.ts';
 import { parseJsonRecord, parseProgressLine } from './script-protocol.ts';
 
 export const MAX_ANSWER_BYTES = 400 * 1024 * 1024;
 const KEPT_LOG_BYTES = 1024 * 1024;
-const MS_PER_IMAGE = 120_000;
 const GRACE_MS = 1000;
 
 const OUT_OF_MEMORY = /MemoryError|out of memory/i;
@@ -43,7 +43,7 @@ export async function runOcrOnce(
   options: OcrRecognizeOptions,
   onLoadFailure: LoadFailureListener,
 ): Promise<OcrImageResult> {
-  const timeoutMs = options.timeoutMs ?? MS_PER_IMAGE;
+  const timeoutMs = options.timeoutMs ?? LEAST_OCR_MS;
   const output = await runScript(program, imagePath, { ...options, timeoutMs });
   if (output.timedOut) {
     throw codedError(

@@ -11,7 +11,7 @@ import {
   rescaleOcrBoxes,
 } from '#main/ocr/runner/image-preparation.ts';
 import type { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
-import { computeOcrTimeoutMs } from '#main/ocr/runner/ocr-timeout.ts';
+import { computeOcrTimeoutMs, MOST_OCR_MS_IN_WORD } from '#main/ocr/runner/ocr-timeout.ts';
 import { inStoredPixels } from '#main/ocr/runner/stored-pixels.ts';
 import { DocxPackage } from '#main/office/reading/docx-package.ts';
 import { findDocxPictures } from '#main/office/reading/pictures.ts';
@@ -64,7 +64,6 @@ const MAX_PACKAGE_BYTES = 200 * 1024 * 1024;
 /** Smaller ones are lines, bullets and logos. */
 const MIN_PICTURE_BYTES = 5000;
 const MAX_FAILURES_IN_A_ROW = 2;
-const MAX_OCR_MS = 300_000;
 const UNKNOWN_SIZE = { width: 0, height: 0 };
 /** The second one asks less, for pictures that were too much for the engine. */
 const ATTEMPTS: readonly Attempt[] = [
@@ -173,7 +172,7 @@ async function recognizePicture(
       try {
         const { width, height } = size;
         const prepared = await prepareImageForOcr(file, target, width, height, maxLongEdge, maxPixels);
-        const timeoutMs = computeOcrTimeoutMs(prepared.width, prepared.height, MAX_OCR_MS);
+        const timeoutMs = computeOcrTimeoutMs(prepared.width, prepared.height, MOST_OCR_MS_IN_WORD);
         const result = await ocr.recognizeImage(prepared.path, { timeoutMs, charBoxes, cancelSignal });
         if (result.success) return await readInOrder(result, prepared, picture);
       } catch (error) {

@@ -6,14 +6,13 @@ import { join } from 'node:path';
 import { inWorkFolder } from '#main/base/work-folders.ts';
 import type { RegionTextLine } from '#main/canonical/pdf/region-amounts.ts';
 import { ocrError } from '#main/ocr/ocr-result.ts';
+import { LEAST_OCR_MS } from '#main/ocr/runner/ocr-timeout.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { codedError } from '#shared/errors.ts';
 import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import type { Point, Rect, Size, SourceCharBox } from '#shared/geometry/boxes.ts';
 import type { RegionAmountCandidate } from '#shared/pdf/region-amount-candidate.ts';
 import { validRegionRect } from '#shared/pdf/region-amount-rules.ts';
-
-const OCR_TIMEOUT_MS = 120_000;
 
 // Amounts need to be sharp, but a large page must not become a picture of hundreds of megabytes.
 const PAGE_PIXELS = 12_000_000;
@@ -112,7 +111,7 @@ export async function recognizeCrop(
     } catch (cause) {
       throw codedError('PDF_RENDER_FAILED', 'PDF 选区图片未能生成。', { cause });
     }
-    const answer = await recognizeImage(path, { charBoxes: true, timeoutMs: OCR_TIMEOUT_MS, cancelSignal });
+    const answer = await recognizeImage(path, { charBoxes: true, timeoutMs: LEAST_OCR_MS, cancelSignal });
     if (!answer.success || !Array.isArray(answer.texts)) throw ocrError(answer);
     const scale: Point = [page.width / image.width, page.height / image.height];
     return answer.texts.flatMap((text) => moveLine(text, 'crop', [left, top], scale) ?? []);

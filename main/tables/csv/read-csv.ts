@@ -5,7 +5,13 @@ import { MAX_SHEET_COLUMNS, MAX_SHEET_ROWS } from '#shared/tables/table-limits.t
 import { type CsvDelimiter, emptySheet, type TableBook } from '#shared/tables/workbook.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 import { CSV_DELIMITERS } from '#shared/workspace/drafts.ts';
-import { memoryLimit, tableFormatError, tableLimit } from '../table-limits.ts';
+import {
+  inMebibytes,
+  memoryLimit,
+  TABLE_STREAM_LIMITS,
+  tableFormatError,
+  tableLimit,
+} from '../table-limits.ts';
 import { isStreamed, type RowSink, type SourceBytes, type StoredRow } from '../table-source.ts';
 import { likelyDelimiters } from './csv-delimiter.ts';
 import { type CsvCoding, decodeCsv, detectCsvEncoding, encodeCsv } from './csv-encoding.ts';
@@ -24,7 +30,7 @@ const MEMORY_TEXTS = {
   textAfterQuote: 'CSV 引号后的分隔符无效，请检查文件格式',
   strayQuote: 'CSV 字段中的双引号需要成对转义，请检查文件格式',
   tooManyColumns: `CSV 超过 ${MAX_SHEET_COLUMNS} 列，请拆分后导入`,
-  rowTooLong: 'CSV 单行超过 8 MiB，请拆分后导入',
+  rowTooLong: `CSV 单行超过 ${inMebibytes(TABLE_STREAM_LIMITS.rowBytes)}，请拆分后导入`,
 };
 const STREAMED_TEXTS: typeof MEMORY_TEXTS = {
   ...MEMORY_TEXTS,

@@ -2,7 +2,7 @@
 import { turnTaker } from '#main/base/long-work.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { inTenThousands } from '#shared/tables/table-limits.ts';
-import { TABLE_CANCELLED_TEXT, TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
+import { rowLimit, TABLE_CANCELLED_TEXT, TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import type { CellBlock, StoredCell, StoredRow } from '../table-source.ts';
 import { DiskRecords } from './disk-records.ts';
 import { type PackedCells, packCells, unpackCells } from './packed-cells.ts';
@@ -36,7 +36,7 @@ export class CellStore {
     const { blockCells, blockBytes, rowBytes } = TABLE_STREAM_LIMITS;
     for (const { cells, weight } of rows) {
       // A short row of XML can name a long shared string thousands of times.
-      if (weight > 2 * rowBytes) tableLimit('单行或共享文本超过 8 MiB，请拆分该行后导入');
+      if (weight > 2 * rowBytes) rowLimit();
       if (this.#pending.length + cells.length > blockCells || this.#pendingWeight + weight > blockBytes)
         this.flush(sheetId);
       for (const cell of cells) this.#pending.push(cell);

@@ -16,7 +16,7 @@ import type {
 import { RecognitionPublisher } from '#shared/tables/recognition-updates.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableBook } from '#shared/tables/workbook.ts';
-import { recognitionLimit, TABLE_STREAM_LIMITS } from '../table-limits.ts';
+import { inMebibytes, recognitionLimit, TABLE_STREAM_LIMITS } from '../table-limits.ts';
 import { offeredMatches, packFindings, reusableFindings, unpackFindings } from './checkpoint.ts';
 import { ModelResultCache } from './model-cache.ts';
 import {
@@ -31,7 +31,7 @@ export const RECOGNITION_CANCELLED_TEXT = '表格识别已取消';
 
 const { rangeText, checkpointBytes } = TABLE_STREAM_LIMITS;
 const ROW_TOO_LONG = '单行文本超过自动识别上限，请人工审查并补录敏感内容';
-const CHECKPOINT_FULL = `识别断点达到 ${checkpointBytes / 1024 ** 2} MiB 保护上限，请拆分文件或继续人工审查；已完成范围和人工修改可保存`;
+const CHECKPOINT_FULL = `识别断点达到 ${inMebibytes(checkpointBytes)} 保护上限，请拆分文件或继续人工审查；已完成范围和人工修改可保存`;
 
 export type Recognize = (text: string) => Promise<{ matches: PIIMatch[] }>;
 

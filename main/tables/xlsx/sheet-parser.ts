@@ -3,7 +3,7 @@ import { excelAddress, excelPosition, excelRange } from '#shared/tables/cell-add
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import { MAX_SHEET_COLUMNS, MAX_SHEET_ROWS } from '#shared/tables/table-limits.ts';
 import type { TableSheet } from '#shared/tables/workbook.ts';
-import { TABLE_STREAM_LIMITS, tableFormatError, tableLimit } from '../table-limits.ts';
+import { rowLimit, TABLE_STREAM_LIMITS, tableFormatError, tableLimit } from '../table-limits.ts';
 import type { StoredCell, StoredRow } from '../table-source.ts';
 import type { CellStyle } from './cell-styles.ts';
 import { withAllDigits } from './number-format.ts';
@@ -140,8 +140,7 @@ export class SheetParser implements XmlListener {
       if (cell.text.length > cellText) tableLimit(`单元格超过 ${cellText} 字符，请整理副本后导入`);
       if (cell.type === 'n') cell.text = withAllDigits(cell.text);
       this.#row.weight += CELL_WEIGHT + cell.text.length + (cell.formula?.length ?? 0);
-      if (this.#row.weight > TABLE_STREAM_LIMITS.rowBytes)
-        tableLimit('单行或共享文本超过 8 MiB，请拆分该行后导入');
+      if (this.#row.weight > TABLE_STREAM_LIMITS.rowBytes) rowLimit();
       this.#cell = undefined;
     }
   }

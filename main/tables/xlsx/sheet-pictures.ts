@@ -5,7 +5,7 @@ import { relationshipId, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import { MAX_SHEET_COLUMNS, MAX_SHEET_ROWS } from '#shared/tables/table-limits.ts';
 import type { TableBook, TableImage, TableSheet } from '#shared/tables/workbook.ts';
-import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
+import { inMebibytes, TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import { isStreamed, type PackageParts } from '../table-source.ts';
 import { child, children, ofKind, ownText, readPackageXml, readPartRelationships } from './package-parts.ts';
 import { widenSheet } from './sheet-parser.ts';
@@ -87,7 +87,9 @@ export async function addPreviews(parts: PackageParts, book: TableBook): Promise
     previews.set(mediaPath, image.dataUrl);
     total += image.dataUrl.length;
     if (isStreamed({ book }) && total > TABLE_STREAM_LIMITS.metadataBytes) {
-      tableLimit('图片预览合计超过 16 MiB，请拆分图片较多的工作簿');
+      tableLimit(
+        `图片预览合计超过 ${inMebibytes(TABLE_STREAM_LIMITS.metadataBytes)}，请拆分图片较多的工作簿`,
+      );
     }
   }
 }

@@ -1,19 +1,9 @@
 import { describe, expect, test } from 'vitest';
-import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { matchIn, places } from '#tests/helpers/placed-match.ts';
 import { applyFinalOrgBoundaryGate } from './boundary-repair.ts';
 import { backfillGlossaryAbbreviations } from './glossary-abbreviations.ts';
 import { detectKinshipAndRoleNames } from './kinship-names.ts';
 import { applyPrimaryPartyConsistency } from './party-consistency.ts';
-
-function matchIn(text: string, original: string, meta: PIIMatchMeta = {}, type = 'name_cn'): PIIMatch {
-  const start = text.indexOf(original);
-  const position = { start, end: start + original.length };
-  return { type, original, masked: '', position, confidence: 0.9, meta };
-}
-
-function places(matches: PIIMatch[]) {
-  return matches.map(({ original, position }) => `${original}@${position.start}`);
-}
 
 describe('the parties of a judgment', () => {
   const body = '法院民事判决书\n原告：李建国，男。\n被告：深圳甲乙科技有限公司，住所地深圳。\n';
