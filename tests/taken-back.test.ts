@@ -107,3 +107,20 @@ test('a page that is kept turned says what it loses, and Ctrl+Z brings it back',
   await expect.poll(async () => (await app.page.$$('[data-page="1"] .entity-bbox')).length).toBe(2);
   expect(await user.screenText()).not.toContain('旋转后未重新识别');
 });
+
+test('names on a page that was read anew under an addition are masked once it is deleted', async () => {
+  const path = join(await temporaryFolder(), '起诉状.pdf');
+  const line = '原告王建国与李秀英于当日到庭。';
+  writeFileSync(path, await makePdf((tools) => drawChinese(tools, line, { x: 60, y: 700 })));
+  await user.reviews(path);
+  await user.selects('原告王建国与李秀英');
+  await user.presses('此处添加');
+  await seesTotal(3);
+  await user.presses('旋转90°');
+  await user.presses('开始智能识别');
+  await user.noLongerSees('已选择旋转');
+  await seesTotal(1);
+  await app.page.locator('.entity-bbox').click({ button: 'right' });
+  await user.presses('删除此处');
+  await seesTotal(2);
+});

@@ -1,8 +1,13 @@
 // The order of detection, for every kind of document: what happens to the findings of a text between its first reading
 // and the finished ones. Each kind picks the named stages that it needs, and adds what only it knows, such as its tables.
 
-import { documentOccurrenceWork } from '#main/entities/document-occurrences.ts';
+import {
+  addedDocumentEntityOccurrences,
+  documentOccurrenceWork,
+} from '#main/entities/document-occurrences.ts';
 import { applyLawyerLetterPatterns } from '#main/entities/lawyer-letter/lawyer-letter-patterns.ts';
+import { contains, MatchList } from '#main/entities/matches/match-list.ts';
+import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { withoutRepeatedLabel } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { propagateOrgConsistency } from './consistency/org-consistency.ts';
@@ -64,6 +69,21 @@ export const spreadOrganisations: Stage = (matches, { text, documentType, pageSt
 export function cleanUp(matches: PIIMatch[], { engine, text, documentType }: StageRun): PIIMatch[] {
   const bounded = engine.detectionMode === 'rules' ? withoutSentences(matches) : matches;
   return finalizeDetectedTextMatches(bounded, text, documentType);
+}
+
+/**
+ * With what was `found` inside the longer texts that the user wants masked. The stages drop it there, but it has to stay
+ * masked when the user takes such a text back.
+ */
+export function withCovered(matches: PIIMatch[], found: readonly PIIMatch[], run: StageRun): PIIMatch[] {
+  const forced = new MatchList(run.text.length);
+  for (const match of matches) if (isForcedFinding(match)) forced.addMatch(match);
+  const isCovered = ({ position }: PIIMatch) =>
+    forced
+      .overlapping(position)
+      .some((other) => contains(other.position, position) && !contains(position, other.position));
+  const covered = run.engine.applyWorkspaceForceSkip(found.filter(isCovered));
+  return [...matches, ...addedDocumentEntityOccurrences(matches, cleanUp(covered, run))];
 }
 
 const completeOccurrences: Stage = (matches, { text, canPropagateSpan }) =>

@@ -97,6 +97,14 @@ describe('of findings at the same place', () => {
       ['other', 'other'],
     ],
     [
+      'a name in a longer text that the user wants masked stays',
+      [
+        found('name_cn', '王建国', { at: 2 }),
+        found('other', '原告王建国', { meta: { source: 'workspace_correction_force_detect' } }),
+      ],
+      ['other', 'name_cn'],
+    ],
+    [
       'unrelated texts of one type stay both',
       [found('name_cn', '张明'), found('name_cn', '李华', { at: 1 })],
       ['name_cn', 'name_cn'],

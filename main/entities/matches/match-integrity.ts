@@ -12,7 +12,7 @@ import {
   looksLikeOrgName,
   matchConfidence,
 } from './match-strength.ts';
-import { isSureFinding } from './sure-finding.ts';
+import { isForcedFinding, isSureFinding } from './sure-finding.ts';
 
 export type MatchDocumentKind = 'docx' | 'pdf' | 'image' | 'other';
 
@@ -101,13 +101,20 @@ function byPlace(a: Entry, b: Entry): number {
   return a.span.start - b.span.start || b.span.end - a.span.end;
 }
 
-/** Which of two overlapping findings gives way, if one does. */
+const isWantedByUser = (match: PIIMatch) =>
+  isForcedFinding(match) || isWorkspaceCorrectionForceDetectMatch(match) || isRuleSetForceDetectMatch(match);
+
+/**
+ * Which of two overlapping findings gives way, if one does. None does to a longer text that the user wants masked: it
+ * counts again when the user takes that one back.
+ */
 function loserOf(added: Entry, kept: Entry): Entry | undefined {
   const isSameText = added.text === kept.text;
   const isUnrelated = !added.text.includes(kept.text) && !kept.text.includes(added.text);
   if (added.match.type === kept.match.type && isUnrelated) return undefined;
   const [winner, loser] = compareMatchStrength(added.match, kept.match) > 0 ? [added, kept] : [kept, added];
-  return isSameText || contains(winner.span!, loser.span!) ? loser : undefined;
+  if (isSameText) return loser;
+  return contains(winner.span!, loser.span!) && !isWantedByUser(winner.match) ? loser : undefined;
 }
 
 /** Keeps the kept spans in stretches of the text, so that only neighbours are compared. */

@@ -40,8 +40,11 @@ const written = (text: string) => (tools: PdfTools) => drawChinese(tools, text, 
 const scanned = ({ page, picture }: PdfTools) => page.drawImage(picture, page.getSize());
 const answer = (...texts: OcrLine[]) => ({ ...failedOcrResult('', ''), success: true, texts });
 
-async function run(pdf: Uint8Array, options: PdfOptions = { mode: 'detect-only' }) {
-  const engine = new DesensitizationEngine(services);
+async function run(
+  pdf: Uint8Array,
+  options: PdfOptions = { mode: 'detect-only' },
+  engine = new DesensitizationEngine(services),
+) {
   for (const id of engine.getAllRuleIds()) engine.setRuleEnabled(id, false);
   const events: PipelinePageEvent[] = [];
   const result = await new TextPdfPipeline(engine, services).processTextPdf(pdf, 'a.pdf', undefined, {
@@ -57,6 +60,23 @@ test('a page alone has the names that another one introduces', async () => {
   const { matches } = await run(pdf, { mode: 'detect-only', pageNumbers: [1] });
   expect(matches).toContainEqual(expect.objectContaining({ original: '司徒浩然', pageNumber: 1 }));
 });
+
+test.each(['name_cn', 'other'])(
+  'names are found within a longer text that the user added as %s',
+  async (type) => {
+    useModelOfPersons(/王建国|李秀英/g);
+    const engine = new DesensitizationEngine(services);
+    engine.applyRuntimeRuleUpdate({ entityType: type, pattern: '原告王建国与李秀英' });
+    const pdf = await makePdf(written('原告王建国与李秀英到庭。'));
+    const { matches, events } = await run(pdf, undefined, engine);
+    for (const found of [matches, events.find(({ phase }) => phase === 'page')!.matches])
+      expect(found.map(({ original }) => original).sort()).toEqual([
+        '原告王建国与李秀英',
+        '李秀英',
+        '王建国',
+      ]);
+  },
+);
 
 test.each(['mineru', 'cpu_paddle'])(
   'the coarse blocks of %s are read again only if it needs that',

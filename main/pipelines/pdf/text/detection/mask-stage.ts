@@ -7,6 +7,7 @@ import {
   readOfficialLetter,
   type StagesOfModes,
   spreadOrganisations,
+  withCovered,
 } from '#main/engine/detection-order.ts';
 import { searchAgain } from '#main/engine/rule-mode/rule-mode.ts';
 import { runStages, type Stage, type StageRun } from '#main/engine/stages.ts';
@@ -39,14 +40,8 @@ export async function runMaskStage(
   run.report({ totalPages: pdf.pages.length, currentPage: 0, percent: 50, stage: 'mask', message });
   const pageStarts = pdf.index.pageOffsets;
   const canPropagateSpan = pdf.isWithinSameCell;
-  const work = runStages(STAGES[engine.detectionMode], found, {
-    ...pdf,
-    engine,
-    fileName,
-    documentType,
-    pageStarts,
-    canPropagateSpan,
-  });
-  const matches = await doInTurns(work, () => throwIfCancelled(run));
+  const maskRun = { ...pdf, engine, fileName, documentType, pageStarts, canPropagateSpan };
+  const work = runStages(STAGES[engine.detectionMode], found, maskRun);
+  const matches = withCovered(await doInTurns(work, () => throwIfCancelled(run)), found, maskRun);
   return options.enablePseudonymization ? new Pseudonymizer().apply(matches) : matches;
 }

@@ -1,4 +1,5 @@
 // Searches each page as soon as it is read, so that review can begin before the last one is.
+import { withCovered } from '#main/engine/detection-order.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { SourceCharBox } from '#shared/geometry/boxes.ts';
 import type { OcrPage } from '#shared/ocr-page.ts';
@@ -50,14 +51,15 @@ async function detectSegment(
   const { engine, fileName, options } = run;
   const { strategy, detection } = engine.router.selectStrategy(text, fileName, options.overrideDocType);
   const key = role === 'watermark' ? `${strategy.name}\0${text}` : undefined;
-  const known = key && watermarks.get(key);
-  if (known) return known;
+  const earlier = key && watermarks.get(key);
+  if (earlier) return earlier;
   const found = await runStrategy(run, strategy, text, {
     pageNumber,
     documentType: detection.type,
     canJoinStructuredValue: (start, end) => start >= 0 && end <= text.length,
   });
-  const matches = engine.applyLearnedWhitelist(text, found);
+  const known = engine.applyLearnedWhitelist(text, found);
+  const matches = withCovered(known, found, { engine, text, fileName, documentType: detection.type });
   if (key) {
     watermarks.set(key, matches);
     if (watermarks.size > MAX_CACHED_WATERMARKS) watermarks.delete(watermarks.keys().next().value!);
