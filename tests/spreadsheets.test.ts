@@ -94,8 +94,7 @@ test('a locked workbook is saved, reopened, exported with a word on its header, 
   app.dialogs.answer([output]);
   await user.presses('我已了解');
   await user.presses('确认并导出');
-  await user.sees('文件已生成，但仍有内容未脱敏');
-  await user.sees('王建国（工作表“名单”的页眉页脚）');
+  await user.sees('页眉页脚未经检查');
   const masked = await cellsOf(output);
   expect(masked.match(PERSONAL)).toBeNull();
   expect(masked).toMatch(/【姓名001】,.*,007,【姓名001】/);

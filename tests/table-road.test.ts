@@ -223,7 +223,8 @@ test('a second recognition takes the place of the first', async () => {
 test('an export spares the source and earlier files, runs once, and says what stays outside the cells', async () => {
   const folder = await temporaryFolder();
   const path = join(folder, '名单.xlsx');
-  const rows = '<row r="1"><c r="A1" t="inlineStr"><is><t>电话：13812345678</t></is></c></row>';
+  const formula = '<c r="B1"><f>IF(C1=13812345678,1,0)</f><v>0</v></c>';
+  const rows = `<row r="1"><c r="A1" t="inlineStr"><is><t>电话：13812345678</t></is></c>${formula}</row>`;
   await writeFile(
     path,
     workbookOf({

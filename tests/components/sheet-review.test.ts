@@ -84,6 +84,15 @@ test('the last rows are reached, marked, freed and marked again by an undo', asy
   await page.mouse.up();
   await page.locator('::-p-text(此处添加)').click();
   await expect.poll(marks).toContain('客户');
+
+  await page.$eval('.sheet-grid', (grid) => {
+    grid.scrollTop = 0;
+  });
+  await expect.poll(marks).toEqual([]);
+  await pressWith('Control', 'z');
+  await expect.poll(marks).toContain('客户');
+  await pressWith('Control', 'z');
+  await expect.poll(marks).toEqual(['客户B999999', '客户B1000000']);
 });
 
 test('the check of a text marks its other places, also on another sheet', async () => {

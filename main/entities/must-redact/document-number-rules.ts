@@ -160,6 +160,14 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
     masked: '证号：****',
   },
   {
+    rule: 'cert_no_trade_mark',
+    ruleId: 'cert_no',
+    type: 'cert_no',
+    confidence: 0.9,
+    pattern: /(?<=第\s?)\d{5,9}[A-Z]?(?=\s?号.{0,12}商标)/g, // 第28461735号注册商标
+    masked: '****',
+  },
+  {
     rule: 'cert_no_realty_unit',
     ruleId: 'cert_no',
     type: 'cert_no',
@@ -325,9 +333,8 @@ export const findCaseNumbers: MustRedactRule = (text, findings) => {
   }
 };
 
-// 第130903120230000817号 of a traffic accident, 第28461735号注册商标, A4201115500002022030012 of a case with the police
-const LONG_SERIAL =
-  /第\s?(?:\d{10,20}|\d{5,9}[A-Z]?(?=\s?号.{0,12}商标))\s?号|(?<![A-Za-z\d])[AJ]\d{22}(?!\d)/g;
+// 第130903120230000817号 of a traffic accident, A4201115500002022030012 of a case with the police
+const LONG_SERIAL = /(?<=第\s?)\d{10,20}(?=\s?号)|(?<![A-Za-z\d])[AJ]\d{22}(?!\d)/g;
 
 /** 人民检察院以眉东检刑诉〔2023〕98号: the number begins behind the word that leads to it. */
 const LEAD_TO_DOCUMENT_NUMBER =
@@ -340,9 +347,10 @@ const COURT_NUMBER =
 
 export const findAdminDocumentNumbers: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(LONG_SERIAL)) {
-    const masked = '第****号';
+    const span = { start, end: start + original.length };
+    for (const part of findings.inside(span, 'bank_card', 'uscc')) findings.remove(part);
     const finding = { rule: 'admin_doc_number', ruleId: 'case_number', type: 'case_number' };
-    findings.add({ ...finding, original, masked, start, confidence: 0.9 });
+    findings.add({ ...finding, original, masked: '****', start, confidence: 0.9 });
   }
   for (const { 0: found, index } of text.matchAll(ADMIN_DOCUMENT_NUMBER)) {
     const lead = LEAD_TO_DOCUMENT_NUMBER.exec(found)?.[0].length ?? 0;
@@ -371,12 +379,13 @@ export const findAdminDocumentNumbers: MustRedactRule = (text, findings) => {
   }
 };
 
-// ---- Numbers after a label, label included
+// ---- Numbers after a label
 
 interface LabeledNumber {
   rule: string;
   type: string;
   confidence: number;
+  masked: string;
   pattern: RegExp;
 }
 
@@ -384,9 +393,10 @@ const LABELED_PATENT_NUMBER: LabeledNumber = {
   rule: 'patent_no_label',
   type: 'patent_no',
   confidence: 0.9,
+  masked: '专利号：****',
   pattern: new RegExp(
-    `(?<label>${anyOf('专利号、专利证书号、专利申请号、申请号、公开号、授权公告号、公告号')})${SEPARATORS}(?:为${SEPARATORS})?` +
-      '[A-Za-z]{0,2}\\d{8,14}(?:[.．][\\dXx])?[A-Za-z]?', // 申请号：201510123456.7
+    `(?:${anyOf('专利号、专利证书号、专利申请号、申请号、公开号、授权公告号、公告号')})${SEPARATORS}(?:为${SEPARATORS})?第?` +
+      '(?<value>[A-Za-z]{0,2}\\d{7,14}(?:[.．][\\dXx])?[A-Za-z]?)', // 申请号：201510123456.7
     'g',
   ),
 };
@@ -395,21 +405,24 @@ const LABELED_FILING_NUMBER: LabeledNumber = {
   rule: 'filing_no_label',
   type: 'filing_no',
   confidence: 0.88,
+  masked: '备案号：****',
   pattern: new RegExp(
-    `(?<label>${anyOf('备案号、备案编号、登记备案号、项目备案号、合同备案号')})${SEPARATORS}[A-Za-z0-9第号-]{6,24}`, // 备案编号：SCP123456
+    `(?:${anyOf('备案号、备案编号、登记备案号、项目备案号、合同备案号')})${SEPARATORS}第?` +
+      `(?<value>(?=[A-Za-z第号-]*\\d)${LATIN}[A-Za-z0-9第号-]{3,22}${LATIN})`, // 备案编号：SCP123456
     'g',
   ),
 };
 
-function labeledNumberRule({ rule, type, confidence, pattern }: LabeledNumber): MustRedactRule {
+/** The label is no part of the finding: elsewhere the document names the number without it. */
+function labeledNumberRule({ rule, type, confidence, masked, pattern }: LabeledNumber): MustRedactRule {
   return (text, findings) => {
     for (const match of text.matchAll(pattern)) {
-      const { 0: original, index: start } = match;
-      const span = { start, end: start + original.length };
-      const isKnown = findings.overlapping(span, type).some((earlier) => original.includes(earlier.original));
-      if (isKnown) continue;
-      const masked = `${match.groups?.label ?? ''}：****`;
-      findings.add({ rule, ruleId: type, type, original, masked, start, confidence });
+      const original = match.groups!.value!;
+      const end = match.index + match[0].length;
+      const span = { start: end - original.length, end };
+      if (findings.overlapping(span, type).some(({ position }) => contains(position, span))) continue;
+      for (const part of findings.inside(span, type)) findings.remove(part);
+      findings.add({ rule, ruleId: type, type, original, masked, start: span.start, confidence });
     }
   };
 }

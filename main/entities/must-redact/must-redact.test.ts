@@ -211,7 +211,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['结婚证字号为J370102-2012-003417', 'cert_no cert_no_label J370102-2012-003417 -> 结婚证字号：****'],
     ['专利号：ZL201510123456.7', 'patent_no patent_no ZL201510123456.7 -> 专利号：****'],
     ['发明ZL98118473.6', 'patent_no patent_no ZL98118473.6'],
-    ['申请号：201510123456.7', 'patent_no patent_no_label 申请号：201510123456.7 -> 申请号：****'],
+    ['申请号：201510123456.7', 'patent_no patent_no_label 201510123456.7 -> 专利号：****'],
     ['京ICP备12345678号-1', 'filing_no filing_no_icp 京ICP备12345678号-1 -> 备案号：****'],
     ['土地证号：6222021234567894', 'cert_no cert_no_label 6222021234567894 -> 土地证号：****'],
     ['位于第12号宗地', 'cert_no cert_no_parcel_ref 第12号宗地 -> ****宗地'],
@@ -287,6 +287,18 @@ describe('applyMustRedact', () => {
       }
     });
   }
+
+  it.each([
+    ['专利证书号：第⟦5123456⟧号', 'patent_no'],
+    ['备案编号：⟦SCP123456⟧', 'filing_no'],
+    ['合同备案号第⟦20210045⟧号', 'filing_no'],
+    ['第⟦28461735⟧号注册商标', 'cert_no'],
+    ['事故认定书第⟦440300123456⟧号', 'case_number'],
+  ])('%s: finds the number alone, so that it is known where no label stands', (sentence, type) => {
+    const [, number] = sentence.split(/[⟦⟧]/);
+    const found = applyMustRedact(sentence.replace(/[⟦⟧]/g, ''));
+    expect(found.map(({ original, type }) => [original, type])).toEqual([[number, type]]);
+  });
 
   it('says how sure a bank card is and why it was taken', () => {
     const [checked] = applyMustRedact('卡6222021234567894', { pageNumber: 3 });

@@ -10,19 +10,9 @@ import {
 import { validateTableEntities } from '#shared/tables/validate-entities.ts';
 import type { CellAddress, SheetCell, TableOutputFormat } from '#shared/tables/workbook.ts';
 import { demandFewCovers, formulaPlan, lacksSavedResult } from '../formulas/formula-plan.ts';
-import { isStreamed, type TableSource } from '../table-source.ts';
+import type { TableSource } from '../table-source.ts';
 
-/** xl/charts/chart1.xml. Pivot tables leave with every export. */
-const CACHE_PART = /(?:^|\/)charts\//i;
-
-const MEMORY_TEXTS = {
-  unsaved: '存在缺少已保存结果的公式，请在 Excel/WPS 计算并保存后重试',
-  caches: '工作簿含图表或透视缓存，首期不能保证本次替换同步清除缓存；请先在副本中移除这些对象后重试',
-};
-const STREAMED_TEXTS: typeof MEMORY_TEXTS = {
-  unsaved: '存在缺少已保存结果的公式，请在 Excel/WPS 中计算并保存后重试',
-  caches: '工作簿含图表或透视缓存，请选择仅值 XLSX 导出，或在副本中移除这些对象',
-};
+const UNSAVED = '存在缺少已保存结果的公式，请在 Excel/WPS 中计算并保存后重试';
 
 /** An export asks before it lets the user choose a file, and again when it writes. */
 const lastPassed = new WeakMap<TableSource, string>();
@@ -51,7 +41,6 @@ async function demandWritable(
   consent: boolean,
   signal?: AbortSignal,
 ): Promise<void> {
-  const texts = isStreamed(source) ? STREAMED_TEXTS : MEMORY_TEXTS;
   const { marked, unsaved } = await markedCells(source, live, signal);
   validateTableEntities(source.book, live, (sheet, ref) => marked.get(sheet.id)?.get(ref)?.cell);
   demandFewCovers(live);
@@ -65,7 +54,7 @@ async function demandWritable(
     }
   }
   if (unsaved && (format === 'md' || format === 'values')) {
-    throw codedError('EXCEL_VALUE_CACHE_MISSING', texts.unsaved, { issue: unsaved });
+    throw codedError('EXCEL_VALUE_CACHE_MISSING', UNSAVED, { issue: unsaved });
   }
   if (format !== 'xlsx') return;
 
@@ -76,8 +65,6 @@ async function demandWritable(
   }
   if (affected.length > 0 && !consent)
     throw new Error('本次脱敏有关联公式，请先确认将受影响公式固定为当前已保存结果');
-  if (live.length > 0 && [...source.entries.keys()].some((name) => CACHE_PART.test(name)))
-    throw codedError('EXCEL_COMPLEX_OUTPUT', texts.caches);
 }
 
 /** One pass finds the cells that carry entities, and the first formula without a result. */

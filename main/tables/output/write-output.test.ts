@@ -162,8 +162,6 @@ test('says where a masked text stays outside the cells, by the names that the ex
     leftovers.map(({ sheetName = '', place, texts }) => `${sheetName} ${place} ${texts}`.trim()).sort(),
   ).toEqual([
     '【姓名1】名单 保留的公式 张三',
-    '【姓名1】名单 批注 张三',
-    '【姓名1】名单 页眉页脚 张三',
     '定义名称',
     '定义名称 张三',
     '批注',
@@ -464,25 +462,76 @@ test('removes a masked picture and blacks out its cells, stored or not', async (
   );
 });
 
-test('refuses to keep a chart with its cache, and draws it anew from the masked values', async () => {
+const CHART = 'xl/charts/chart1.xml';
+
+test('a chart shows the masked values, in its own format and drawn anew, and gets its title back', async () => {
+  const cached = (kind: string, ...values: string[]) =>
+    `<c:${kind}Cache><c:ptCount val="2"/>${values.map((value, index) => `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`).join('')}</c:${kind}Cache>`;
+  const title =
+    '<c:title><c:tx><c:rich><a:bodyPr/><a:p><a:r><a:t>张</a:t></a:r><a:r><a:t>三的款项</a:t></a:r></a:p></c:rich></c:tx></c:title>';
   const chart =
-    '<chartSpace><chart><plotArea><barChart><ser><cat><strRef><f>名单!$A$1:$A$2</f><strCache><v>张三</v></strCache></strRef></cat>' +
-    "<val><numRef><f>'名单'!$B$1:$B$2</f></numRef></val></ser></barChart></plotArea></chart></chartSpace>";
+    `<c:chartSpace xmlns:c="${DRAWING}/chart" xmlns:a="${DRAWING}/main"><c:chart>${title}<c:plotArea><c:pieChart><c:varyColors val="1"/><c:ser><c:idx val="0"/><c:order val="0"/>` +
+    `<c:cat><c:strRef><c:f>名单!$A$1:$A$2</c:f>${cached('str', '张三', '李四')}</c:strRef></c:cat>` +
+    `<c:val><c:numRef><c:f>'名单'!$B$1:$B$2</c:f>${cached('num', '7531', '42')}</c:numRef></c:val></c:ser></c:pieChart></c:plotArea></c:chart></c:chartSpace>`;
   const rows =
     '<row r="1"><c r="A1" t="s"><v>0</v></c><c r="B1"><v>7531</v></c></row><row r="2"><c r="A2" t="s"><v>1</v></c><c r="B2"><v>42</v></c></row>';
+  const corner = (name: string, at: number) =>
+    `<${name}><col>${at}</col><colOff>0</colOff><row>${at}</row><rowOff>0</rowOff></${name}>`;
+  const frame =
+    `<twoCellAnchor>${corner('from', 3)}${corner('to', 9)}<graphicFrame><nvGraphicFramePr><cNvPr id="2" name="张三"/><cNvGraphicFramePr/></nvGraphicFramePr>` +
+    `<xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/></xfrm><a:graphic><a:graphicData uri="${DRAWING}/chart"><c:chart xmlns:c="${DRAWING}/chart" r:id="rId1"/></a:graphicData></a:graphic></graphicFrame><clientData/></twoCellAnchor>`;
   const table = await open(
-    withDrawing('', ['chart', '../charts/chart1.xml'], { 'xl/charts/chart1.xml': chart }, rows),
+    withDrawing(
+      frame.replace('<twoCellAnchor>', `<twoCellAnchor xmlns:a="${DRAWING}/main">`),
+      ['chart', '../charts/chart1.xml'],
+      { [CHART]: chart },
+      rows,
+    ),
   );
   const entities = [markOn(table.book, 'A1', '张三', '某甲'), markOn(table.book, 'B1', '7531', '**')];
-  await expect(exported(table, entities, 'xlsx')).rejects.toThrow('图表或透视缓存');
-  const { bytes } = await exported(table, entities, 'values');
-  expect([...entriesWith('张三', bytes), ...entriesWith('7531', bytes)]).toEqual([]);
-  expect(unzip(bytes).text('xl/charts/chart1.xml')).toContain(
-    '<c:ptCount val="2"/><c:pt idx="1"><c:v>42</c:v></c:pt></c:numLit>',
+  for (const format of ['xlsx', 'values'] as const) {
+    const { bytes } = await exported(table, entities, format);
+    expect([...entriesWith('张三', bytes), ...entriesWith('7531', bytes)]).toEqual([]);
+    const byOffice = unzip(await savedByOffice(bytes, 'xlsx')).text(CHART);
+    expect(byOffice).toMatch(/<c:pieChart>.*某甲.*李四.*42/s);
+    if (format === 'values') continue;
+    expect(byOffice).toContain('某甲的款项');
+    const { buffer } = await (await open(bytes)).restore({ 某甲: '张三' });
+    expect(unzip(buffer).text(CHART)).toContain('张三的款项');
+  }
+});
+
+test('masks in comments, headers and text boxes what is masked in the cells, and puts it back', async () => {
+  const comments = 'xl/comments1.xml';
+  const answers = 'xl/threadedComments/threadedComment1.xml';
+  const drawing = 'xl/drawings/drawing1.xml';
+  const table = await open(
+    workbookOf({
+      ...PEOPLE,
+      after: '<headerFooter><oddHeader>&amp;C张三</oddHeader></headerFooter>',
+      parts: {
+        'xl/worksheets/_rels/sheet1.xml.rels': relationships(
+          ['comments', '../comments1.xml'],
+          ['threadedComment', '../threadedComments/threadedComment1.xml'],
+          ['drawing', '../drawings/drawing1.xml'],
+        ),
+        [comments]: `<comments><commentList><comment ref="A1"><text><r><t>张</t></r><r><rPr><b/></rPr><t>三，${ID}</t></r></text></comment></commentList></comments>`,
+        [answers]:
+          '<ThreadedComments><threadedComment><text>@某某 张三已付</text><mentions><mention startIndex="0" length="3"/></mentions></threadedComment></ThreadedComments>',
+        [drawing]: '<wsDr><txBody><p><r><t>张三</t></r></p></txBody></wsDr>',
+      },
+    }),
   );
-  expect(unzip(await savedByOffice(bytes, 'xlsx')).text('xl/charts/chart1.xml')).toMatch(
-    /barChart.*某甲.*李四.*42/s,
-  );
+  const { bytes, leftovers } = await exported(table, marksOn(table), 'xlsx');
+  expect([...entriesWith('张三', bytes), ...entriesWith(ID, bytes)]).toEqual([]);
+  // Nobody has read what else they say.
+  const unread = ['页眉页脚', '批注', '图形或文本框'];
+  expect(leftovers).toEqual(unread.map((place) => ({ place, texts: [] })));
+  expect(unzip(bytes).text(comments)).toContain('【姓名1】，【号1】');
+  expect(unzip(bytes).text(answers)).toContain('<text>@某某 【姓名1】已付</text></threadedComment>');
+  const { buffer } = await (await open(bytes)).restore({ '【姓名1】': '张三', '【号1】': ID });
+  expect(unzip(buffer).text(comments)).toContain(`张三，${ID}`);
+  for (const name of [answers, drawing, SHEET]) expect(unzip(buffer).text(name)).toContain('张三');
 });
 
 test('a masked picture takes its vector original and its link with it', async () => {

@@ -71,12 +71,13 @@ const CLEANERS: [RegExp, (root: XmlElement, removed: Set<string>) => void][] = [
   [/^xl\/theme\//i, renameTheme],
   [ROWLESS_SHEET, removeStoredViews],
   [/^xl\/workbook\.xml$/i, cleanWorkbook],
+  [/^xl\/charts\/[^/]+\.xml$/i, clearChartCaches],
   // Some programs keep the pictures of =DISPIMG("ID_…",1) in a list of their own.
   [/^xl\/(?:drawings\/[^/]+|cellimages)\.(?:xml|vml)$/i, clearDescriptions],
 ];
 const PICTURES_OF_FORMULAS = /^xl\/richData\//i;
 /** xl/comments1.xml, xl/comments/comment1.xml, xl/threadedComments/threadedComment1.xml */
-const COMMENTS = /^xl\/.*comments?\d*\.xml$/i;
+export const COMMENTS = /^xl\/.*comments?\d*\.xml$/i;
 const PERSONS = /^xl\/persons\//i;
 
 /** Parts with formulas of their own. */
@@ -368,6 +369,18 @@ function removeStoredViews(root: XmlElement, removed: Set<string>): void {
     if (local === 'conditionalFormatting') delete attributes.pivot;
   });
   stored.forEach(removeWhole);
+}
+
+/** Copies of cells, which a program reads anew. Without its formula a list has no other source. */
+const CHART_CACHE = /^(?:(?:str|num|multiLvlStr|dlblRange)Cache|lvl)$/;
+
+function clearChartCaches(root: XmlElement): void {
+  const caches: XmlElement[] = [];
+  visitElements(root, (element) => {
+    const hasSource = children(element.parent ?? undefined, 'f').length > 0;
+    if (CHART_CACHE.test(localName(element.name)) && hasSource) caches.push(element);
+  });
+  for (const cache of caches) replaceElement(cache);
 }
 
 function clearDescriptions(root: XmlElement): void {

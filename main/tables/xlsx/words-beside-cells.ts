@@ -1,10 +1,12 @@
 // People write names beside the cells too: on the tabs of the sheets, among the choices for a cell and in what is said of
-// them, in rules that colour cells. What is masked in the cells is replaced there as well, and put back by a restore.
+// them, in rules that colour cells, in comments, headers, text boxes and charts. What is masked in the cells is replaced
+// there as well, and put back by a restore.
 import { localName } from '#main/base/xml/xml-reader.ts';
-import { isElement, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import { isElement, replaceElement, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { NAME_CHARACTER, STRING_LITERAL, unquote } from '../formulas/formula-text.ts';
 import { quotedSheet } from '../formulas/plain-references.ts';
 import { FORMULA, FORMULA_ATTRIBUTE, REMOVED, removeWhole } from './live-content.ts';
+import { children } from './package-parts.ts';
 
 const LONGEST_SHEET_NAME = 31;
 const NOT_IN_SHEET_NAMES = /[\\/*?[\]:]/g;
@@ -25,6 +27,11 @@ const LONGEST_WORDS: Readonly<Record<string, number>> = {
   'filter val': LONGEST_LITERAL,
   'customFilter val': LONGEST_LITERAL,
 };
+
+/** A comment, a paragraph of a text box or of a title, an old text box, a label or a value that a chart keeps. */
+const TEXT = /^(?:text|p|textbox|v)$/;
+const HEADER = /^(?:odd|even|first)(?:Header|Footer)$/;
+const LONGEST_HEADER = 255;
 
 /** http://a.example, \\\\server\\share */
 const ADDRESS = /[\\/]{2}/;
@@ -81,6 +88,7 @@ export function replaceWordsIn(
 ): void {
   const replace = (text: string) => (keepsAddresses && ADDRESS.test(text) ? text : replaceAll(text));
   const tooLong = new Set<XmlElement>();
+  const gone: XmlElement[] = [];
   visitElements(root, (element) => {
     const local = localName(element.name);
     const { attributes } = element;
@@ -91,6 +99,11 @@ export function replaceWordsIn(
       else if (FORMULA_ATTRIBUTE.test(own) || (local === 'hyperlink' && own === 'location'))
         attributes[name] = renameSheets(value);
     }
+    if (HEADER.test(local)) {
+      const changed = replaceAll(element.children.join(''));
+      if (changed.length <= LONGEST_HEADER) element.children = [changed];
+    }
+    if (TEXT.test(local)) gone.push(...replaceInRuns(element, replaceAll));
     if (!FORMULA.test(local)) return;
     element.children = element.children.map((child) => {
       if (isElement(child)) return child;
@@ -106,6 +119,28 @@ export function replaceWordsIn(
   });
   if (tooLong.size > 0) removed.add(REMOVED.choices);
   tooLong.forEach(removeWhole);
+  for (const element of gone) replaceElement(element);
+}
+
+/** A name may go on from one run to the next. Then the first one takes the whole text. Answers what has to leave. */
+function replaceInRuns(element: XmlElement, replace: ReplaceWords): XmlElement[] {
+  const runs: { parent: XmlElement; index: number; text: string }[] = [];
+  visitElements(element, (parent) => {
+    for (const [index, text] of parent.children.entries())
+      if (!isElement(text) && (text.trim() || localName(parent.name) === 't'))
+        runs.push({ parent, index, text });
+  });
+  const before = runs.map(({ text }) => text).join('');
+  const after = replace(before);
+  if (after === before) return [];
+  const each = runs.map(({ text }) => replace(text));
+  const texts = each.join('') === after ? each : [after];
+  for (const [at, { parent, index }] of runs.entries()) parent.children[index] = texts[at] ?? '';
+  const { parent } = element;
+  // No text may stand among the numbers of a chart.
+  if (parent && /^num/.test(localName(parent.parent?.name ?? ''))) return [parent];
+  // They say at which letters a comment names somebody.
+  return children(parent ?? undefined, 'mentions');
 }
 
 const cut = (changed: string, before: string, longest: number) =>

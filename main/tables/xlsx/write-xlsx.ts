@@ -21,6 +21,7 @@ import {
   writeElement,
 } from './element-stream.ts';
 import {
+  COMMENTS,
   cleanRestOfSheet,
   type FindShown,
   hasSender,
@@ -230,7 +231,7 @@ async function replaceWordsInParts(
   isRestore: boolean,
 ): Promise<void> {
   for (const name of edit.entries.keys()) {
-    if (!WITH_FORMULAS.test(name)) continue;
+    if (!WITH_FORMULAS.test(name) && !COMMENTS.test(name)) continue;
     // What needs no change stays as the user wrote it.
     if (isRestore && !holdsWords((await buffer(edit.entryStream(name))).toString(), words)) continue;
     replaceWordsIn(await edit.edit(name), words);

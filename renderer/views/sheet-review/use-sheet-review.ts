@@ -3,7 +3,7 @@
 import { computed, type Ref } from 'vue';
 import { useReviewKeyboard } from '#renderer/review/screen/review-keys.ts';
 import { SHOWN_BEFORE_DELETION } from '#renderer/review/screen/undo-texts.ts';
-import { areaOf, inReadingOrder, isPicture } from './draft/marks.ts';
+import { inReadingOrder, isPicture } from './draft/marks.ts';
 import type { SheetContent } from './grid/drawn-cells.ts';
 import { useViewport } from './grid/viewport.ts';
 import type {
@@ -78,7 +78,7 @@ export function useSheetReview(
 
   function deleteByKeyboard(): void {
     const marks = selecting.chosenMarks();
-    if (marks.length === 0 || marks.some((mark) => viewport.isInSight(areaOf(mark)))) {
+    if (marks.length === 0 || marks.some(selecting.isInSight)) {
       marking.deleteMarks(marks);
       return;
     }

@@ -16,7 +16,7 @@ export function generateMaskedText(type: string, text: string): string {
 }
 
 const NAMED_NUMBER = /^(?:律师执业证号|专利号|备案号|证号)：(\*+)$/; // 专利号：****
-const NUMBER_LABEL = /号码?[\s：:为是]{0,8}$/; // 专利号：
+const NUMBER_LABEL = /号码?[\s：:为是第]{0,8}$/; // 专利号：, 备案号第
 const LONGEST_LABEL_END = 10;
 
 /** The mask of a number says what it was; where a label before the number says so already, the stars are enough. */

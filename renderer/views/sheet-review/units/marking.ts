@@ -192,8 +192,9 @@ export function useMarking(state: SheetDraft, selecting: Selecting, operations: 
   }
 
   async function undo(): Promise<void> {
-    const { text, shownId } = await state.undo();
-    if (!state.isPreview.value) selecting.selectMark(shownId);
+    const { text, shownId, unseen } = await state.undo(selecting.isInSight);
+    if (unseen) selecting.locate(unseen, false);
+    else if (!state.isPreview.value) selecting.selectMark(shownId);
     tell(text, false);
   }
 

@@ -122,6 +122,9 @@ export function useSelecting(
     state.show({ activeSheetId });
   }
 
+  const isInSight = (mark: TableEntity) =>
+    mark.sheetId === sheet.value.id && viewport.isInSight(areaOf(mark));
+
   function locate({ sheetId, cellRef, range }: SheetPlace, selects = true): void {
     if (!state.book.value.sheets.some(({ id }) => id === sheetId)) return;
     showSheet(sheetId);
@@ -172,6 +175,7 @@ export function useSelecting(
       openContextMenu,
       expand,
       showSheet,
+      isInSight,
       locate,
       selectMark,
       chosenMarks,

@@ -9,7 +9,12 @@ import {
 } from '#renderer/review/model/decisions/changes.ts';
 import { editingBlockedBy } from '#renderer/review/screen/blocked-by.ts';
 import { type ReviewStep, useReviewHistory } from '#renderer/review/screen/review-history.ts';
-import { NOTHING_TO_UNDO, PROJECT_TOKENS_STAY, undoneText } from '#renderer/review/screen/undo-texts.ts';
+import {
+  NOTHING_TO_UNDO,
+  PROJECT_TOKENS_STAY,
+  SHOWN_BEFORE_UNDO,
+  undoneText,
+} from '#renderer/review/screen/undo-texts.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
@@ -109,10 +114,35 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
     history.record(step);
   }
 
-  /** Answers what to tell the user, and the mark to show. What recognition has found in the meantime stays. */
-  async function undo(): Promise<{ text: string; shownId?: string }> {
+  let announced: ReviewStep | undefined;
+
+  /** No press too many unmasks what the user has scrolled away from: it is shown first. */
+  function unseenBefore(
+    step: ReviewStep,
+    isInSight: (mark: TableEntity) => boolean,
+  ): TableEntity | undefined {
+    if (step === announced) return undefined;
+    const gone = step.takeBack ? step.unmasks : effectOfUndoing((step as SheetStep).marks).gone;
+    const ids = new Set(gone?.map(({ id }) => id));
+    const going = ids.size > 0 ? liveMarks.value.filter(({ id }) => ids.has(id)) : [];
+    return going.some(isInSight) ? undefined : going[0];
+  }
+
+  /**
+   * Answers what to tell the user, and the mark to show; an unseen one is still masked. What recognition has found in the
+   * meantime stays.
+   */
+  async function undo(
+    isInSight: (mark: TableEntity) => boolean,
+  ): Promise<{ text: string; shownId?: string; unseen?: TableEntity }> {
     const step = history.takeLast(documentId());
     if (!step) return { text: NOTHING_TO_UNDO };
+    const unseen = unseenBefore(step, isInSight);
+    if (unseen) {
+      announced = step;
+      history.record(step);
+      return { text: SHOWN_BEFORE_UNDO, unseen };
+    }
     if (step.takeBack) return { text: await step.takeBack() };
     const { marks, entries, settings } = step as SheetStep;
     const result = withoutChanges(entities.value, marks);
