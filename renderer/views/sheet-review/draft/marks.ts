@@ -208,19 +208,21 @@ export function* mergingWork(
     if (!mark.manual && !mark.deleted) known.set(excelMarkIdentityKey(mark), mark);
     yield;
   }
-  const added = new Map<string, TableEntity>();
+  const kept = new Set(decided);
+  const fresh = new Map<string, TableEntity>();
   for (const mark of detected) {
     yield;
     const identity = excelMarkIdentityKey(mark);
     const before = known.get(identity);
-    if (added.has(identity) || (before ? !replace : rejected.has(identity))) continue;
+    if (before) kept.add(before);
+    if (before || fresh.has(identity) || rejected.has(identity)) continue;
     const action = mark.manual ? mark.action : defaultExcelMarkAction(draft, mark.type, mark.target);
-    added.set(identity, before ?? { ...mark, action });
+    fresh.set(identity, { ...mark, action });
   }
-  if (!replace && added.size === 0) return { draft, added: [] };
-  const staying = replace ? decided : draft.entities;
-  const entities = [...staying, ...added.values()];
-  return { draft: { ...draft, entities, formulaConsent: false }, added: [...added.values()] };
+  const added = [...fresh.values()];
+  const staying = replace ? draft.entities.filter((mark) => kept.has(mark)) : draft.entities;
+  if (added.length === 0 && staying.length === draft.entities.length) return { draft, added };
+  return { draft: { ...draft, entities: [...staying, ...added], formulaConsent: false }, added };
 }
 
 const lengthOf = ({ start, end }: MarkPlace) => end - start;

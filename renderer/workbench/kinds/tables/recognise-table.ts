@@ -146,7 +146,8 @@ function* withFindings(
   const { entities, pseudonymEntries, nextImageNumber, formulaConsent } = yield* syncingWork(
     merged.draft,
     amounts,
-    merged.added,
+    // What lay under a mark that is gone has to come back.
+    isWhole ? undefined : merged.added,
   );
   return {
     ...{ entities, pseudonymEntries, nextImageNumber, formulaConsent },
