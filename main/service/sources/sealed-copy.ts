@@ -6,6 +6,8 @@ import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
+import { asDataFolderError, inDataFolder } from '#main/base/data-folder.ts';
+import { getSafeTempDir } from '#main/base/paths.ts';
 import { makeWorkFolder, removeWorkFolder } from '#main/base/work-folders.ts';
 
 /** Can be read from any place. */
@@ -30,14 +32,17 @@ export class SealedCopy {
     this.path = path;
   }
 
-  static async of(filePath: string, parent?: string): Promise<SealedCopy> {
-    const copy = new SealedCopy(join(await makeWorkFolder(parent), 'source'));
+  static async of(filePath: string, parent = getSafeTempDir()): Promise<SealedCopy> {
+    const folder = await inDataFolder(() => makeWorkFolder(parent), parent);
+    const copy = new SealedCopy(join(folder, 'source'));
     try {
       await copy.#fill(filePath);
       return copy;
     } catch (error) {
       await copy.close();
-      throw error;
+      // The document may lie in the same folder, and itself be what can't be read.
+      const isOfDocument = (error as NodeJS.ErrnoException).path === filePath;
+      throw isOfDocument ? error : asDataFolderError(error, parent);
     }
   }
 

@@ -1,10 +1,23 @@
 import { createHash } from 'node:crypto';
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  createWriteStream,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  type WriteStream,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { Readable } from 'node:stream';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { Readable, Writable } from 'node:stream';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { codedError } from '#shared/errors.ts';
 import { SourceRegistry } from './source-registry.ts';
+
+vi.mock('node:fs', async (original) => {
+  const fs = await original<typeof import('node:fs')>();
+  return { ...fs, createWriteStream: vi.fn(fs.createWriteStream) };
+});
 
 let folder: string;
 let rootPath: string;
@@ -52,6 +65,13 @@ describe('a file registered by path', () => {
     expect(readdirSync(rootPath)).toEqual([]);
     await expect(contentOf(id)).rejects.toMatchObject({ code: 'SOURCE_REF_EXPIRED' });
     expect((await registry.register({ filePath: original })).created).toBe(true);
+  });
+
+  it('is not blamed when the disk of its copy is full', async () => {
+    const fullDisk = new Writable({ write: (_piece, _encoding, done) => done(codedError('ENOSPC', 'full')) });
+    vi.mocked(createWriteStream).mockReturnValueOnce(fullDisk as WriteStream);
+    await expect(registry.register({ filePath: original })).rejects.toMatchObject({ code: 'DATA_DISK_FULL' });
+    expect(readdirSync(rootPath)).toEqual([]);
   });
 });
 
