@@ -16,6 +16,7 @@ const PARAGRAPHS_PER_PAGE = 10;
 const FILLER = '经审理查明，双方于上述日期签订合同，约定了付款期限、违约责任及争议的解决办法。'.repeat(3);
 /** Places of one text: a document names its people again and again. */
 const REPEATS = 5;
+const BACK = '[aria-label=返回任务选择]';
 
 /** Telephone numbers, since the rules find exactly as many as were written. */
 function sample(pages: number, findings: number): Buffer {
@@ -48,6 +49,9 @@ async function leave(): Promise<void> {
     if (await placeOf('button:enabled', '不保存并退出')) await press('不保存并退出');
     return !(await isThere('.review-host'));
   });
+  // The document that was left could be started again before the next one has taken its place.
+  await press('', BACK);
+  await until(async () => !(await isThere(BACK)));
 }
 
 /** From the click on its name until a page with marks is painted; returns when the whole document stands. */

@@ -32,7 +32,10 @@ export async function runInThread<Calls extends WorkerCalls<Calls>, Method exten
  * As `runInThread`, for requests that come in long rows and may take less than the start of a thread: one that has
  * answered waits `idleMs` for the next. Each request still has its thread to itself, so giving it up harms no other.
  */
-export function lingeringThreads<Calls extends WorkerCalls<Calls>>(program: string, idleMs: number) {
+export function lingeringThreads<Calls extends WorkerCalls<Calls>>(
+  program: string,
+  { idleMs, heapMb }: { idleMs: number; heapMb?: number },
+) {
   const idle: { client: WorkerClient<Calls>; timer: NodeJS.Timeout }[] = [];
   return async <Method extends keyof Calls & string>(
     method: Method,
@@ -41,7 +44,7 @@ export function lingeringThreads<Calls extends WorkerCalls<Calls>>(program: stri
   ): Promise<Calls[Method]['result']> => {
     const waiting = idle.pop();
     clearTimeout(waiting?.timer);
-    const client = waiting?.client ?? clientOf<Calls>(program);
+    const client = waiting?.client ?? clientOf<Calls>(program, heapMb);
     try {
       return await client.request(method, input, options);
     } finally {

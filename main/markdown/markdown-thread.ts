@@ -39,7 +39,7 @@ const KEPT_MS = 10 * 60_000;
 /** The files of a folder follow each other at once, and a short one is read in a fraction of a thread's start. */
 const THREAD_IDLE_MS = 2000;
 
-const runInThread = lingeringThreads<MarkdownCalls>('markdown', THREAD_IDLE_MS);
+const runInThread = lingeringThreads<MarkdownCalls>('markdown', { idleMs: THREAD_IDLE_MS });
 
 /** The document that was read last: its route, its findings and its export need the same reading. */
 let lastReading: { key: string; document: MarkdownDocument; timer: NodeJS.Timeout } | undefined;

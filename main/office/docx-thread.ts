@@ -1,6 +1,6 @@
 // A file of a few kilobytes can hold XML for minutes and gigabytes. All but small documents are therefore read in a
 // thread with limits on time and memory, and the application goes on meanwhile.
-import { runInThread } from '#main/base/limited-thread.ts';
+import { lingeringThreads } from '#main/base/limited-thread.ts';
 import type { UnexaminedContent, UnmaskedFinding } from '#shared/docx/masking-run.ts';
 import { codeOf } from '#shared/errors.ts';
 import {
@@ -23,7 +23,9 @@ import { findTypedForms } from './reading/typed-forms.ts';
 
 /** So much is read sooner than a thread starts. */
 const SMALL_XML_BYTES = 512 * 1024;
-const LIMITS = { limitMs: 120_000, heapMb: 1536 };
+const LIMIT_MS = 120_000;
+/** The two checks of a masked copy follow each other, and the start of a thread takes longer than the first of them. */
+const THREAD = { idleMs: 2000, heapMb: 1536 };
 
 interface DocxAudit {
   unmaskedFindings: UnmaskedFinding[];
@@ -59,6 +61,8 @@ export const docxHandlers: {
   }),
 };
 
+const runInThread = lingeringThreads<DocxCalls>('docx', THREAD);
+
 export async function runDocxTask<Method extends keyof DocxCalls>(
   method: Method,
   input: DocxCalls[Method]['input'],
@@ -68,7 +72,7 @@ export async function runDocxTask<Method extends keyof DocxCalls>(
   const parts = new DocxPackage(input.bytes).entries.filter(({ name }) => XML_PART.test(name));
   if (parts.reduce((sum, { size }) => sum + size, 0) <= SMALL_XML_BYTES) return docxHandlers[method](input);
   try {
-    return await runInThread<DocxCalls, Method>('docx', method, input, { ...LIMITS, signal });
+    return await runInThread(method, input, { limitMs: LIMIT_MS, signal });
   } catch (error) {
     const isOutOfMemory = error instanceof Error && codeOf(error.cause) === 'ERR_WORKER_OUT_OF_MEMORY';
     throw isOutOfMemory || codeOf(error) === 'WORKER_TIMEOUT' ? tooComplex(error) : error;
