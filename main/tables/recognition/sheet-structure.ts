@@ -53,12 +53,16 @@ const areMostlyNames = (cells: readonly SheetCell[]) =>
   2 * cells.filter(({ text }) => isPlausibleShortName(removeEntityTextSpaces(text))).length >= cells.length;
 
 /** A list of people or firms beside things that no rule knows, such as the days of a month: 姓名 | 1 | 2 | 3 */
-function headsNames(cells: readonly SheetCell[], below: readonly SheetCell[]): boolean {
+function headsNames(cells: readonly SheetCell[], sampleBelow: () => readonly SheetCell[]): boolean {
   return cells.some(({ col, text }) => {
-    const values = below.filter((cell) => cell.col === col);
-    if (areMostlyNames(values) && mayHeadPeople(text)) return true;
+    const mayBePeople = mayHeadPeople(text);
+    const mayBeFirms = classifyHeaderField(text) === '机构名称';
+    // Nearly every cell of a list without a header ends here.
+    if (!mayBePeople && !mayBeFirms) return false;
+    const values = sampleBelow().filter((cell) => cell.col === col);
+    if (mayBePeople && areMostlyNames(values)) return true;
     const isOther = (cell: SheetCell) => hasLabel(cell) || GENERIC_HEADER.test(cell.text.trim());
-    return values.length > 0 && classifyHeaderField(text) === '机构名称' && !values.some(isOther);
+    return mayBeFirms && values.length > 0 && !values.some(isOther);
   });
 }
 
@@ -152,7 +156,7 @@ function regionsIn(
       knownHeaders.includes(row) ||
       isHeaderRow(cells, mergesAt) ||
       (row === area.r1 && headsNumbers(cells, rows.get(row + 1))) ||
-      (headerRows.size === 0 && row <= area.r1 + MAX_PREFACE && headsNames(cells, sampleUnder(row)));
+      (headerRows.size === 0 && row <= area.r1 + MAX_PREFACE && headsNames(cells, () => sampleUnder(row)));
     if (!isHeader) {
       hasData ||= headerRows.size > 0 && !headerRows.has(row);
       continue;

@@ -12,9 +12,8 @@ import {
   type PseudonymEntryPatch,
 } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
-import { groupBy } from '#shared/group-by.ts';
 import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
-import { isLiveMark, selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
+import { isLiveMark, type TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableBook } from '#shared/tables/workbook.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
 import { changedMark, excelMarkIdentityKey, isPicture, type MarkChange, pseudonymKeyOf } from './marks.ts';
@@ -50,24 +49,30 @@ export function panelEntries(
   draft: ExcelReviewDraft,
   { sheets }: Pick<TableBook, 'sheets'>,
 ): PseudonymEntry[] {
-  const entries = new Map(draft.pseudonymEntries.map((entry) => [entry.key, entry]));
-  const groups = groupBy(selectedExcelEntities(draft.entities), pseudonymKeyOf);
-  return Array.from(groups, ([key, marks]) => {
-    const [mark] = marks;
-    const entry = entries.get(key) ?? { key, currentValue: mark.replacement, autoValue: mark.replacement };
+  const known = new Map(draft.pseudonymEntries.map((entry) => [entry.key, entry]));
+  const shown = new Map<string, PseudonymEntry>();
+  for (const mark of draft.entities) {
+    if (!isLiveMark(mark)) continue;
+    const key = pseudonymKeyOf(mark);
+    const before = shown.get(key);
+    if (before) {
+      before.occurrences++;
+      continue;
+    }
+    const entry = known.get(key) ?? { key, currentValue: mark.replacement, autoValue: mark.replacement };
     const normalized = isPicture(mark)
       ? `${sheets.find(({ id }) => id === mark.sheetId)?.name}!${mark.cellRef} · 图片`
       : mark.text;
-    const canonicalKey = subjectKeyOf(entry);
-    return {
+    shown.set(key, {
       ...entry,
-      canonicalKey,
+      canonicalKey: subjectKeyOf(entry),
       entityType: mark.type,
       normalized,
-      occurrences: marks.length,
+      occurrences: 1,
       action: mark.action,
-    };
-  });
+    });
+  }
+  return [...shown.values()];
 }
 
 export function withTypeAction(

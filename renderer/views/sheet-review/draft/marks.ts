@@ -45,30 +45,17 @@ export const liesWithinLonger = (inner: MarkPlace, outer: MarkPlace) =>
   inner.end <= outer.end &&
   outer.end - outer.start > inner.end - inner.start;
 
-const knownKeys = new WeakMap<TableEntity, string>();
-
 /** Marks with one key share one pseudonym entry. */
 export function pseudonymKeyOf(mark: TableEntity): string {
-  let key = knownKeys.get(mark);
-  if (!key) {
-    const { id, type, text } = mark;
-    key = normalizeEntityKey(isPicture(mark) ? `image:${id}` : `${type}:${normalizeEntityText(type, text)}`);
-    knownKeys.set(mark, key);
-  }
-  return key;
+  const { id, type, text } = mark;
+  return normalizeEntityKey(isPicture(mark) ? `image:${id}` : `${type}:${normalizeEntityText(type, text)}`);
 }
 
 /** Leaves alone what the mark's key is made of. */
 export type MarkChange = Omit<Partial<TableEntity>, 'id' | 'type' | 'text' | 'target'> &
   Pick<StoredPseudonymEntry, 'identityPolicy'>;
 
-/** One of hundreds of thousands keeps its key. */
-export function changedMark(mark: TableEntity, change: MarkChange): TableEntity {
-  const changed = { ...mark, ...change };
-  const key = knownKeys.get(mark);
-  if (key) knownKeys.set(changed, key);
-  return changed;
-}
+export const changedMark = (mark: TableEntity, change: MarkChange): TableEntity => ({ ...mark, ...change });
 
 export function excelMarkIdentityKey({
   sheetId,
