@@ -75,6 +75,9 @@ test('a like document whose own table is on another computer is left to the user
     expect(found).toMatchObject({ tokenCount: 2, tables: [{ filePath, names: WANG, knownTokens: 2 }] });
     expect(found).not.toHaveProperty('matchedPath');
   }
+  // The same document has left from there as well, with other pseudonyms.
+  const again = copy.replace('原告【姓名001】', '原告【姓名002】与【姓名001】');
+  expect(await finds(tables, again)).not.toHaveProperty('matchedPath');
   // A form in which everything else was masked is the same for everybody.
   const form = `委托人【姓名001】委托本所律师代理与对方的买卖合同纠纷一案，代理权限为特别授权。`;
   const matches = [pseudonymAt(WANG[0], '【姓名001】', 3)];

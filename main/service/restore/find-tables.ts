@@ -23,6 +23,7 @@ const READ_AT_ONCE = 16;
 const NAME_TYPES = ['name_cn', 'org_name', 'org'];
 const BRACKETED = /【[^【】]{1,256}】/g;
 const WHOLE_IN_BRACKETS = /^【[^【】]+】$/;
+const AT_ITS_ENDS = /^[【［[〔〖⟦]|[】］\]〕〗⟧]$/g;
 
 /** What only one of two tables knows of a text decides between them, unless the other knows a good part as well. */
 const TELLING_PRINTS = 3;
@@ -36,6 +37,8 @@ interface Returned {
   bracketed: ReadonlySet<string>;
   prints: Prints;
   figures: string | undefined;
+  /** Whatever looks like one, with or without brackets. */
+  pseudonyms: readonly string[];
 }
 
 /** What a table knows of one document. */
@@ -44,7 +47,8 @@ interface Evidence {
   /** Two tables that answer alike are as good as one. */
   answers: string;
   like?: ReturnType<typeof likeness>;
-  hasSameFigures: boolean;
+  /** Its copy had the same figures, and it knows all pseudonyms: others come from another export of that document. */
+  isProof: boolean;
 }
 
 interface Owner {
@@ -115,13 +119,16 @@ export async function findRestoreTables(
   };
 }
 
+const withoutBrackets = (token: string) => removeEntityTextSpaces(token).replace(AT_ITS_ENDS, '');
+
 function returnedOf(text: string): Returned {
   const bracketed = new Set((text.match(BRACKETED) ?? []).map(removeEntityTextSpaces));
-  return { text, bracketed, prints: printsOf(text), figures: figuresOf(text) };
+  const pseudonyms = unrestoredTokensIn(text, {});
+  return { text, bracketed, prints: printsOf(text), figures: figuresOf(text), pseudonyms };
 }
 
 function evidenceOf(table: PseudonymMappingTable, document: Returned | undefined): Evidence {
-  if (!document) return { tokens: [], answers: '', hasSameFigures: false };
+  if (!document) return { tokens: [], answers: '', isProof: false };
   const isThere = (token: string) =>
     WHOLE_IN_BRACKETS.test(token)
       ? document.bracketed.has(removeEntityTextSpaces(token))
@@ -133,7 +140,9 @@ function evidenceOf(table: PseudonymMappingTable, document: Returned | undefined
     .map((copy) => likeness(copy, document.prints))
     .sort((a, b) => b.ofReturned - a.ofReturned);
   const hasSameFigures = copies.some(({ figures }) => figures && figures === document.figures);
-  return { tokens, answers, like, hasSameFigures };
+  const known = new Set(tokens.map(withoutBrackets));
+  const isKnown = (pseudonym: string) => known.has(withoutBrackets(pseudonym));
+  return { tokens, answers, like, isProof: hasSameFigures && document.pseudonyms.every(isKnown) };
 }
 
 /** Of all tables here the one of a document, when no other comes near. */
@@ -156,7 +165,7 @@ function ownerOf(index: number, candidates: readonly Candidate[]): Owner | 'join
   );
   if (doubts.length === 0) {
     const isMixed = contests.some(({ theirs }) => theirs >= FOREIGN_PRINTS);
-    return { table: best.table, isMixed, isProven: best.hasSameFigures };
+    return { table: best.table, isMixed, isProven: best.isProof };
   }
   return doubts.some(({ ours, theirs }) => Math.min(ours, theirs) >= TELLING_PRINTS) ? 'joined' : undefined;
 }
@@ -169,7 +178,7 @@ function printsOnlyIn(one: NonNullable<Evidence['like']>, other: NonNullable<Evi
 
 function countTokens(returned: readonly (Returned | undefined)[], candidates: readonly Candidate[]): number {
   const known = candidates.flatMap(({ evidence }) => evidence.flatMap(({ tokens }) => tokens));
-  const unknown = returned.flatMap((document) => unrestoredTokensIn(document?.text ?? '', {}));
+  const unknown = returned.flatMap((document) => document?.pseudonyms ?? []);
   return new Set([...known, ...unknown]).size;
 }
 

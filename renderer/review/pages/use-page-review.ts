@@ -3,7 +3,7 @@ import { until } from '@vueuse/core';
 import { computed, shallowRef, watch } from 'vue';
 import type { PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
 import type { ReviewEntity } from '../model/review-entity.ts';
-import { editingBlockedBy, type ReviewSituation } from '../screen/blocked-by.ts';
+import { editingBlockedBy, type ReviewSituation, TURNED_PAGES_FIRST } from '../screen/blocked-by.ts';
 import type { FindingsList } from '../screen/sidebar-contract.ts';
 import { useStepRecorder, useUndo } from '../screen/undo.ts';
 import type { TypedText } from '../screen/view-contract.ts';
@@ -61,12 +61,18 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
   const drafts = usePageDrafts(props, { findings, pages, pane, masking, selection, search });
   const completion = usePageCompletion(props, emit, { findings, pages, pane, masking });
   const showsConflictHint = shallowRef(false);
-  const undo = useUndo({
+  const takeBackLast = useUndo({
     ...{ steps, findings, masking, selection },
     surface: pane.surface,
     notice: pane.notice,
     isLocked: () => pane.blockedBy.value !== '',
   });
+
+  /** A turn is no step: what came before it, a mark perhaps, would go in its place. */
+  async function undo(): Promise<void> {
+    if (pages.pendingPages.value.length > 0) pane.warning.value = TURNED_PAGES_FIRST;
+    else await takeBackLast();
+  }
 
   const situation = computed(
     (): ReviewSituation => ({

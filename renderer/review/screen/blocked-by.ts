@@ -3,6 +3,7 @@ import type { BlockedBy, ExportElementsState, VisualCheckKey } from '../componen
 import type { PdfReviewProps } from '../pages/page-review-contract.ts';
 
 export const LAST_PAGE_STAYS = 'PDF 至少保留一页';
+export const TURNED_PAGES_FIRST = '请先处理已旋转的页面';
 const PAGES_NEEDED = '页面载入后可用';
 export const READING = '正在识别';
 const NO_CHECK = { fingerprint: '暂不支持' };
@@ -29,7 +30,7 @@ export function pagesBlockedBy({ isRecognising, isLoading }: ReviewSituation): s
 export function editingBlockedBy(now: ReviewSituation): string {
   if (pagesBlockedBy(now)) return pagesBlockedBy(now);
   if (now.isPreview) return '返回审查后可用';
-  return now.hasTurnedPages ? '请先处理已旋转的页面' : '';
+  return now.hasTurnedPages ? TURNED_PAGES_FIRST : '';
 }
 
 /** All in percent. */

@@ -26,6 +26,9 @@ export interface AnyKind<Draft extends ReviewDraft = ReviewDraft> {
   /** Where the list of the view is not simply the live findings. */
   listed?(draft: Draft, item: BatchItem): readonly ReviewEntity[];
 
+  /** How many marks the view shows for those, where one may hide under another. */
+  countMarks?(listed: readonly ReviewEntity[], item: BatchItem): number;
+
   /** For what is done to all documents at once. */
   audit: DocumentAudit<Draft>;
 

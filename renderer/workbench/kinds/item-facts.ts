@@ -17,6 +17,7 @@ import { DOCUMENT_KINDS, kindOf } from './document-kinds.ts';
 
 /** The rail of a large batch is drawn far more often than a draft is replaced. */
 const listedByDraft = new WeakMap<ReviewDraft, ReviewEntity[]>();
+const countByList = new WeakMap<readonly ReviewEntity[], number>();
 
 export function getItemEntities(item: BatchItem): ReviewEntity[] {
   const draft = item.reviewDraft;
@@ -31,7 +32,11 @@ export function getItemEntities(item: BatchItem): ReviewEntity[] {
 /** A run over a large table adds marks every second: to count them, none is looked at twice. */
 export function countSensitiveEntities(item: BatchItem): number {
   const table = sheetDraftOf(item);
-  return table ? selectedExcelEntities(table.entities).length : getItemEntities(item).length;
+  if (table) return selectedExcelEntities(table.entities).length;
+  const listed = getItemEntities(item);
+  const count = countByList.get(listed) ?? kindOf(item).countMarks?.(listed, item) ?? listed.length;
+  countByList.set(listed, count);
+  return count;
 }
 
 const hasUnreadPictures = ({ docxImageScan }: BatchItem) =>

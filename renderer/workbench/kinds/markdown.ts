@@ -3,7 +3,10 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { entitiesFrom, withAppendedFindings } from '#renderer/views/document-review/findings/entity-list.ts';
 import { oneForEachMark } from '#renderer/views/document-review/findings/link-marks.ts';
 import { serializeMarkdownEntity } from '#renderer/views/document-review/findings/markdown-entity.ts';
-import { withoutCovered } from '#renderer/views/document-review/findings/renderable.ts';
+import {
+  getRenderableEntities,
+  withoutCovered,
+} from '#renderer/views/document-review/findings/renderable.ts';
 import ReviewModeContainer from '#renderer/views/document-review/ReviewModeContainer.vue';
 import type {
   MarkdownReviewDraft,
@@ -59,6 +62,9 @@ export const MARKDOWN: DocumentKind<TextReviewDraft> = {
 
   listed: (draft, item) =>
     oneForEachMark(withoutCovered(MARKDOWN_EXPORT.findings(draft), MARKDOWN_EXPORT.reviewedText(item))),
+
+  countMarks: (listed, item) =>
+    getRenderableEntities(listed, MARKDOWN_EXPORT.reviewedText(item)).entities.length,
 
   audit: textDocumentAudit({
     kind: MARKDOWN_EXPORT,

@@ -3,7 +3,10 @@ import {
   reconciledEntities,
   withAppendedFindings,
 } from '#renderer/views/document-review/findings/entity-list.ts';
-import { withoutCovered } from '#renderer/views/document-review/findings/renderable.ts';
+import {
+  getRenderableEntities,
+  withoutCovered,
+} from '#renderer/views/document-review/findings/renderable.ts';
 import ReviewModeContainer from '#renderer/views/document-review/ReviewModeContainer.vue';
 import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
 import { textDocumentAudit } from './audit/text-documents.ts';
@@ -44,6 +47,8 @@ export const WORD: DocumentKind<TextReviewDraft> = {
   },
 
   listed: ({ entities }, item) => withoutCovered(entities, WORD_EXPORT.reviewedText(item)),
+
+  countMarks: (listed, item) => getRenderableEntities(listed, WORD_EXPORT.reviewedText(item)).entities.length,
 
   audit: textDocumentAudit({
     kind: WORD_EXPORT,

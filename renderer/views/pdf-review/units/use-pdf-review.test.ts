@@ -135,6 +135,18 @@ describe('rotation', () => {
     expect(idsOf(pdf.emitted('review-complete')[0].confirmedEntities)).toEqual(['a', 'b', 'c']);
   });
 
+  it('keeps Ctrl+Z from taking away a mark in its place', async () => {
+    const pdf = open();
+    pdf.findings.add([manualEntity({ text: '王五', type: 'name_cn' }, [boxAt(2, 99)], {})]);
+    await nextTick();
+    pdf.turns(2);
+    await pdf.undo();
+    expect([pdf.masked().length, pdf.pane.warning.value]).toEqual([4, '请先处理已旋转的页面']);
+    for (let turn = 0; turn < 3; turn++) pdf.turns(2);
+    await pdf.undo();
+    expect(pdf.masked()).toEqual(['a', 'b', 'c']);
+  });
+
   it('asks for the total angles, and sets a page that is upright again without a detection', async () => {
     const pdf = open();
     pdf.handle.applyReviewDraft({ pageRotations: { 1: 90, 3: 270 }, manualOnlyRotationPages: [1] });

@@ -22,7 +22,7 @@ import {
 } from '#renderer/workbench/documents/batch-item.ts';
 import { buildExportPlan } from '#renderer/workbench/kinds/export/export-plan.ts';
 import { leavesWithMarkdown, setMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
-import { countSensitiveEntities } from '#renderer/workbench/kinds/item-facts.ts';
+import { countSensitiveEntities, getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import { buildRecognitionProgressRecord } from '#renderer/workbench/review-file/stored-progress.ts';
 import { cloneJson } from '#shared/clone-json.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
@@ -145,6 +145,26 @@ function outcomeOf(item: BatchItem) {
   });
   return { decisions, ...request };
 }
+
+test.each(['docx', 'markdown'] as const)(
+  'a person in the name of a shop is no mark of its own (%s)',
+  (fileKind) => {
+    const text = '张三餐厅已停业。';
+    const item = Object.assign(createBatchItem({ name: '通知', size: 1, type: '' }, fileKind), {
+      documentText: text,
+      markdownSource: text,
+    });
+    const kind = textKindOf(item);
+    const empty = kind.emptyDraft(item, { profile: null, mode: 'default_star' });
+    const found = { confidence: 0.9, masked: '***', meta: {} };
+    const findings = [
+      { ...found, type: 'org_name', original: '张三餐厅', position: { start: 0, end: 4 } },
+      { ...found, type: 'name_cn', original: '张三', position: { start: 0, end: 2 } },
+    ];
+    item.reviewDraft = kind.withFindings(item, empty, findings, true);
+    expect([getItemEntities(item).length, countSensitiveEntities(item)]).toEqual([2, 1]);
+  },
+);
 
 test('Markdown marks stand on their findings, and an address counts once, also after saving', async () => {
   const markdownSource =
