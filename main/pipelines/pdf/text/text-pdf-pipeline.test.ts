@@ -152,6 +152,23 @@ test.each([0, 90])(
   },
 );
 
+test('a clause that several pages begin with still parts what stands around it', async () => {
+  useModelOfPersons(/欧阳\s?建国/g);
+  const clause = '作为见证人到场，双方对此均无异议。';
+  const pages = [
+    ['本案的代理人姓欧阳', ''],
+    [clause, '建国路上的房屋由乙方使用。'],
+    ['双方约定按月支付租金。', '租金已经付清。'],
+    [clause, '一式两份。'],
+    ['本合同自签字之日起生效。', '附件一份。'],
+  ].map((lines) => (tools: PdfTools) => {
+    drawChinese(tools, '案件材料', { x: 250, y: 770, size: 10 });
+    for (const [row, line] of lines.entries())
+      if (line) drawChinese(tools, line, { x: 50, y: 700 - 20 * row, size: 10 });
+  });
+  expect((await run(await makePdf(...pages))).matches).toEqual([]);
+});
+
 /** Lines of 10 points in the middle of each cell; `xs` are the places of the vertical lines. */
 function drawTable(tools: PdfTools, xs: number[], top: number, rows: string[][][]) {
   const line = (from: [number, number], to: [number, number]) =>

@@ -27,6 +27,8 @@ const EDGE_LINES = 4;
 /** What a value and its label may take of either page. */
 const LINES = 2;
 const ENDS_TEXT = /[。！？；;!?]\s*$/;
+/** Contracts repeat their clauses, where a title stands on nearly every page. */
+const PART_OF_SENTENCE = /[，。；]/;
 const LETTER = /\p{L}/u;
 const SEPARATOR = '\n\n';
 const SAME_EDGE = 3;
@@ -115,8 +117,13 @@ function ownLines(pages: readonly PdfSourcePage[], offsets: readonly number[]): 
     for (const key of edges) sightings.set(key, (sightings.get(key) ?? 0) + 1);
   }
   return all.map((lines, index) => {
-    const isOwn = (line: Line) =>
-      sightings.get(titleKey(line)) === 1 && printedPageNumber(line.text) !== pages[index].pageNumber;
+    const isOwn = (line: Line) => {
+      const mostPages = PART_OF_SENTENCE.test(line.text) ? pages.length / 2 : 1;
+      return (
+        sightings.get(titleKey(line))! <= mostPages &&
+        printedPageNumber(line.text) !== pages[index].pageNumber
+      );
+    };
     const first = lines.findIndex((line, at) => at >= EDGE_LINES || isOwn(line));
     const last = lines.findLastIndex((line, at) => lines.length - at > EDGE_LINES || isOwn(line));
     return first < 0 ? [] : lines.slice(first, last + 1);
