@@ -27,7 +27,7 @@ async function opensFileOfCrashedReview(answer: 'confirm' | 'extra' | 'cancel') 
   const document = Object.assign(createBatchItem(file, 'docx'), { detectStatus: 'ready' });
   useDocuments().add([document]);
   useDocuments().reviewing = true;
-  useSnapshot().buildActiveWorkspaceSnapshot();
+  await useSnapshot().buildActiveWorkspaceSnapshot();
   const snapshot = structuredClone(useWorkspaceStore().snapshot!);
   const documentId = document.id;
   page.reload();
