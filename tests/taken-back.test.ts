@@ -106,6 +106,9 @@ test('a page that is kept turned says what it loses, and Ctrl+Z brings it back',
   await seesTotal(3);
   await expect.poll(async () => (await app.page.$$('[data-page="1"] .entity-bbox')).length).toBe(2);
   expect(await user.screenText()).not.toContain('旋转后未重新识别');
+  await user.presses('取消审查');
+  await user.presses('不保存');
+  await user.noLongerSees('保存进度');
 });
 
 test('names on a page that was read anew under an addition are masked once it is deleted', async () => {
