@@ -107,7 +107,9 @@ test('a page that is kept turned says what it loses, and Ctrl+Z brings it back',
   await expect.poll(async () => (await app.page.$$('[data-page="1"] .entity-bbox')).length).toBe(2);
   expect(await user.screenText()).not.toContain('旋转后未重新识别');
   await user.presses('取消审查');
-  await user.presses('不保存');
+  // It asks only when it holds that something has changed.
+  await expect.poll(user.screenText).toMatch(/不保存|文档脱敏/);
+  if ((await user.screenText()).includes('不保存')) await user.presses('不保存');
   await user.noLongerSees('保存进度');
 });
 
@@ -122,8 +124,9 @@ test('names on a page that was read anew under an addition are masked once it is
   await user.presses('旋转90°');
   await user.presses('开始智能识别');
   await user.noLongerSees('已选择旋转');
-  await seesTotal(1);
-  await app.page.locator('.entity-bbox').click({ button: 'right' });
+  await seesTotal(3);
+  // Its first character: the names lie over the others.
+  await app.page.locator('.entity-bbox[data-type*=other]').click({ button: 'right', offset: { x: 4, y: 4 } });
   await user.presses('删除此处');
   await seesTotal(2);
 });
