@@ -396,7 +396,7 @@ const LABELED_PATENT_NUMBER: LabeledNumber = {
   masked: '专利号：****',
   pattern: new RegExp(
     `(?:${anyOf('专利号、专利证书号、专利申请号、申请号、公开号、授权公告号、公告号')})${SEPARATORS}(?:为${SEPARATORS})?第?` +
-      '(?<value>[A-Za-z]{0,2}\\d{7,14}(?:[.．][\\dXx])?[A-Za-z]?)', // 申请号：201510123456.7
+      '(?<value>[A-Za-z]{0,2}\\d{7,14}(?:[.．][\\dXx])?(?:[A-Za-z](?![A-Za-z]))?)', // 申请号：201510123456.7, but not the h of a link behind it
     'g',
   ),
 };

@@ -290,6 +290,8 @@ describe('applyMustRedact', () => {
 
   it.each([
     ['专利证书号：第⟦5123456⟧号', 'patent_no'],
+    // A link's address stands right behind it once the line end is read over.
+    ['专利号：⟦ZL202230734926.9⟧https', 'patent_no'],
     ['备案编号：⟦SCP123456⟧', 'filing_no'],
     ['合同备案号第⟦20210045⟧号', 'filing_no'],
     ['第⟦28461735⟧号注册商标', 'cert_no'],
