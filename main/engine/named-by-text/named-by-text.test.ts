@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { doAtOnce } from '#shared/long-work.ts';
 import { GUESSED_NAMES } from '../rule-mode/guesses/guessed-names.ts';
-import { addNamedByText, type NameFinders } from './named-by-text.ts';
+import { type NameFinders, namedByTextWork } from './named-by-text.ts';
 
 function found(text: string, matches: PIIMatch[] = [], find?: NameFinders): string[] {
-  return addNamedByText(text, matches, {}, find)
+  return doAtOnce(namedByTextWork(text, matches, {}, find))
     .toSorted((a, b) => a.position.start - b.position.start)
     .map(({ type, original, position }) => {
       expect(original).toBe(text.slice(position.start, position.end));

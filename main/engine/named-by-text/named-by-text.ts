@@ -3,7 +3,7 @@
 import type { FormattingOptions } from '#main/entities/formatting-scan.ts';
 import { pageStartTest } from '#main/entities/must-redact/page-starts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { doAtOnce, type LongWork } from '#shared/long-work.ts';
+import type { LongWork } from '#shared/long-work.ts';
 import { settleAddresses } from './address-boundaries.ts';
 import { findGivenNames } from './given-names.ts';
 import { findLatinShortForms } from './latin-short-forms.ts';
@@ -24,16 +24,7 @@ export interface NameFinders {
 /** Beside the model, rules that guess from surnames and endings would add more wrong findings than right ones. */
 const BESIDE_MODEL: NameFinders = { organisations: findLegalForms, people: findLabelledPeople };
 
-/** What the text itself says to be a name, whatever the model made of it. */
-export function addNamedByText(
-  text: string,
-  matches: PIIMatch[],
-  options: FormattingOptions = {},
-  find?: NameFinders,
-): PIIMatch[] {
-  return doAtOnce(namedByTextWork(text, matches, options, find));
-}
-
+/** Adds what the text itself says to be a name, whatever the model made of it. */
 export function* namedByTextWork(
   text: string,
   matches: PIIMatch[],

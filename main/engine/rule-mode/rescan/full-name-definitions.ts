@@ -50,10 +50,6 @@ const NOT_FULL_NAMES = [
 ];
 const FULL_NAME_ENDING = /(?:公司|中心|法院|检察院|律师事务所|单位|部门)$/;
 
-export function findFullNameFromAbbrev(abbreviation: string, text: string): string | null {
-  return findFullNames([abbreviation], text).get(abbreviation) ?? null;
-}
-
 /** The full name of each short form that the text defines, found in one pass for all of them. */
 export function findFullNames(abbreviations: readonly string[], text: string): Map<string, string> {
   const markers = [...new Set(DEFINITION_FORMS.map(({ marker }) => marker))];

@@ -1,8 +1,9 @@
 import { describe, expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { findFullNameFromAbbrev } from './full-name-definitions.ts';
+import { doAtOnce } from '#shared/long-work.ts';
+import { findFullNames } from './full-name-definitions.ts';
 import { extractHighConfidenceSeeds, isValidSeedEntity, type RescanEntity } from './seed-entities.ts';
-import { applyHighConfidenceRescanToMainChainCore, rescanFullText } from './seed-rescan.ts';
+import { rescanFullText, rescanWork } from './seed-rescan.ts';
 
 function entity(text: string, original: string, type: string, source: string, from = 0): RescanEntity {
   const start = text.indexOf(original, from);
@@ -38,7 +39,7 @@ describe('seeds', () => {
     const abbreviation = entity(text, '甲乙公司', 'org_name', 'pattern2-abbrev-definition');
     const found = extractHighConfidenceSeeds(Array(6).fill(abbreviation), text, new Set(['甲乙公司']));
     expect(found.map((item) => item.text)).toEqual(['甲乙公司', '深圳市甲乙智能科技有限公司']);
-    expect(findFullNameFromAbbrev('丙丁公司', text)).toBeNull();
+    expect(findFullNames(['丙丁公司'], text)).toEqual(new Map());
   });
 
   test.each([
@@ -80,6 +81,8 @@ describe('the rescan', () => {
 });
 
 test('the chain gets new matches with their lineage, and never an exception', () => {
+  const rescan = (matches: PIIMatch[], type: string) =>
+    doAtOnce(rescanWork(text, matches, type, (list) => list));
   const text = `原告：李建国，男。${'。'.repeat(30)}李建国到场，李建国签字。`;
   const match: PIIMatch = {
     type: 'name_cn',
@@ -89,15 +92,15 @@ test('the chain gets new matches with their lineage, and never an exception', ()
     confidence: 0.9,
     meta: { source: 'role_line' },
   };
-  const [, added, ...more] = applyHighConfidenceRescanToMainChainCore(text, [match], 'judgment');
+  const [, added, ...more] = rescan([match], 'judgment');
   expect(more).toHaveLength(1);
   expect(added).toMatchObject({
     masked: '李**',
     meta: { source: 'high_confidence_rescan', seedSources: 'role_line', isHeader: true },
   });
-  expect(applyHighConfidenceRescanToMainChainCore(text, [match], 'other')).toEqual([match]);
+  expect(rescan([match], 'other')).toEqual([match]);
   const broken = [
     { ...match, original: null as unknown as string, meta: null as unknown as PIIMatch['meta'] },
   ];
-  expect(applyHighConfidenceRescanToMainChainCore(text, broken, 'judgment')).toBe(broken);
+  expect(rescan(broken, 'judgment')).toBe(broken);
 });

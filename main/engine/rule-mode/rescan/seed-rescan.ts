@@ -7,7 +7,7 @@ import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { textAround } from '#main/engine/text/text-windows.ts';
 import { literalPattern } from '#main/entities/word-matching.ts';
 import type { PIIMatch, SourceChainStep, TextSpan } from '#shared/entities/pii-match.ts';
-import { doAtOnce, type LongWork } from '#shared/long-work.ts';
+import type { LongWork } from '#shared/long-work.ts';
 import { applyFinalOrgBoundaryGate } from '../completion/boundary-repair.ts';
 import { backfillGlossaryAbbreviations } from '../completion/glossary-abbreviations.ts';
 import { detectKinshipAndRoleNames } from '../completion/kinship-names.ts';
@@ -61,17 +61,8 @@ export function* applyHighConfidenceRescanToMainChain(
   return current;
 }
 
-export function applyHighConfidenceRescanToMainChainCore(
-  text: string,
-  matches: PIIMatch[],
-  documentType: string,
-  filter: MatchFilter = (list) => list,
-): PIIMatch[] {
-  return doAtOnce(rescanWork(text, matches, documentType, filter));
-}
-
 /** Never fails: a document keeps the matches that it had. */
-function* rescanWork(
+export function* rescanWork(
   text: string,
   matches: PIIMatch[],
   documentType: string,
