@@ -157,6 +157,6 @@ test('the browser remembers nothing that was typed, and keeps the dump of a cras
       .filter((path) => statSync(path).isFile() && /Typed(?:Client|Pass)/.test(readFileSync(path, 'latin1')));
     expect(knowing).toEqual([]);
   } finally {
-    rmSync(other.userData, { recursive: true, force: true });
+    rmSync(other.userData, { recursive: true, force: true, maxRetries: 10 });
   }
 });

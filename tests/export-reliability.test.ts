@@ -47,7 +47,7 @@ beforeEach(() => {
 afterEach(async () => {
   await app?.stop();
   app = undefined;
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
 async function registerSource({ page }: TestApp): Promise<DesensitizationApplyRequest> {

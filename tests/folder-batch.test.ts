@@ -29,7 +29,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await app?.stop();
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
 /** A folder as cases pile up in: [path, content]; nothing for an empty folder. */

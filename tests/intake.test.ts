@@ -20,7 +20,7 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await app?.stop();
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
 function file(name: string, content: string | Uint8Array): string {

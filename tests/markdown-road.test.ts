@@ -32,7 +32,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await app?.stop();
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
 async function detect(fileName: string, content: string) {

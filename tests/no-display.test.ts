@@ -31,7 +31,7 @@ describe.skipIf(process.platform !== 'linux')('without a display', () => {
       app.kill();
       await ended;
     }
-    rmSync(folder, { recursive: true, force: true });
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   });
 
   test('the printed link opens the page once, and the page draws the dialogs', async () => {

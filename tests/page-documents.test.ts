@@ -63,7 +63,7 @@ beforeAll(async () => {
   writeFileSync(pathOf('横放.pdf'), await makeScan(true));
   writeFileSync(pathOf('batch', '3 起诉状.docx'), makeDocx({ body: PAGES[0] }));
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
 
 async function start(userData?: string): Promise<void> {
   app = await startTestApp({ userData });

@@ -34,7 +34,7 @@ function passwordsOf(page: Page) {
 
 function makeFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-passwords-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
   return folder;
 }
 

@@ -106,7 +106,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await Promise.all([app?.stop(), ocr?.stopDaemon()]);
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
 function detect(

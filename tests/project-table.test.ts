@@ -54,7 +54,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await app?.stop();
-  rmSync(root, { recursive: true, force: true });
+  rmSync(root, { recursive: true, force: true, maxRetries: 10 });
 });
 
 const wordText = (path: string) => {

@@ -39,7 +39,7 @@ test.skipIf(process.platform !== 'linux')(
   'it ignores the hooks, and leaves no text of a document',
   async () => {
     const home = mkdtempSync(join(tmpdir(), 'tavrin-user-'));
-    onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+    onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }));
     const [temp, hooks] = [join(home, 'tmp'), join(home, 'hooks')];
     const leftOver = join(temp, '.morvek-cache', '0123456789abcdef', 'canonical-document.json');
     write(leftOver, NAME);

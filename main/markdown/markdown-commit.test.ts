@@ -21,7 +21,7 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'markdown-commit-'));
   target = join(folder, '合同.md');
 });
-afterEach(() => rm(folder, { recursive: true, force: true }));
+afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
 
 async function files(): Promise<Record<string, string>> {
   const names = (await readdir(folder)).sort();

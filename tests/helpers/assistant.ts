@@ -133,7 +133,7 @@ export async function startWithAssistant(password: string) {
     async stop(): Promise<void> {
       await assistant.close();
       await app.stop();
-      rmSync(outputs, { recursive: true, force: true });
+      rmSync(outputs, { recursive: true, force: true, maxRetries: 10 });
     },
   };
 }

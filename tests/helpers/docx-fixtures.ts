@@ -379,7 +379,7 @@ export async function printDocx(data: Uint8Array): Promise<{ pages: number; text
     await convertWithOffice(folder, 'document.docx', 'pdf', folder);
     return await readPrintout(await readFile(join(folder, 'document.pdf')));
   } finally {
-    await rm(folder, { recursive: true, force: true });
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 });
   }
 }
 

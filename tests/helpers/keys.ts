@@ -32,7 +32,7 @@ export async function createTestKeys({
   ...options
 }: TestKeyOptions = {}) {
   const folder = await mkdtemp(join(tmpdir(), 'tavrin-keys-'));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
   const keyFile = join(folder, 'auth', KEY_FILE_NAME);
   const keys = new KeyHierarchy(keyFile, secrets, {
     sessionTtlMs: null,

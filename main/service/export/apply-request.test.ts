@@ -57,7 +57,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.unstubAllEnvs();
-  await rm(folder, { recursive: true, force: true });
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
 function match(text: string, original: string, masked: string, meta: PIIMatch['meta'] = {}): PIIMatch {

@@ -59,7 +59,7 @@ afterEach(() => {
 afterAll(async () => {
   await ocr.stop();
   disposeNerService();
-  await rm(folder, { recursive: true, force: true });
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
 const wordFile = () =>

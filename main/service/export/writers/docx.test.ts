@@ -55,7 +55,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   setNerService(undefined);
-  await rm(folder, { recursive: true, force: true });
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
 /** Always under one path: each file is the changed version of the one before. */

@@ -36,7 +36,7 @@ beforeEach(async () => {
   asked.length = 0;
 });
 afterEach(async () => {
-  await rm(folder, { recursive: true, force: true });
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
 const report = { status: 'success', diagnosticId: 'AAAA-0001', title: '', message: '' } as const;
