@@ -70,12 +70,10 @@ it('makes an id for a request without one', () => {
 });
 
 it.each([
-  [new Error('已取消当前任务'), true],
   [{ code: 'MARKDOWN_SAVE_CANCELLED' }, true],
   [codedError('TASK_CANCELLED', '窗口已关闭，已取消后台处理'), true],
   [new Error('已取消'), false],
   [null, false],
-  ['已取消当前任务', false],
 ])('tells a cancellation from a failure: %s', (error, expected) => {
   expect(isCancellationError(error)).toBe(expected);
 });

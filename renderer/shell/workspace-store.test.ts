@@ -16,6 +16,11 @@ const snapshotOf = (projectId: string, ids = ['a'], contentRevision = 1) =>
 const receiptOf = ({ projectId, filePath, revision }: WorkspaceSaveRequest) =>
   ok({ projectId, filePath, savedRevision: revision, format: 'v2', sourceRefs: { a: ref('from-file') } });
 
+function edit(store: ReturnType<typeof useWorkspaceStore>): void {
+  const snapshot = store.snapshot!;
+  store.replaceSnapshot({ ...snapshot, contentRevision: snapshot.contentRevision + 1 });
+}
+
 function setUp() {
   const workspace = {
     selectSavePath: vi.fn(async () => ok({ filePath: '/案.qav' })),
@@ -42,7 +47,7 @@ test('two saves at once are one request; the next goes to the same file unasked'
   const { store, workspace } = setUp();
   expect(await Promise.all([store.save(), store.save()])).toEqual([true, true]);
   expect(store.isDirty).toBe(false);
-  store.bumpContentRevision();
+  edit(store);
   await store.save();
   expect(workspace.selectSavePath).toHaveBeenCalledOnce();
   expect(workspace.save.mock.calls.flat()).toMatchObject([
@@ -55,7 +60,7 @@ test('a save that joins an older one answers only when its own state is written'
   const { store, workspace } = setUp();
   const later = new Promise((resolve) => {
     workspace.save.mockImplementationOnce(async (request) => {
-      store.bumpContentRevision();
+      edit(store);
       resolve(store.save());
       return receiptOf(request);
     });
@@ -132,7 +137,7 @@ test('a save that never reached the back end is sent again, and blocks no later 
   const [first, second] = workspace.save.mock.calls.flat() as { requestId?: string }[];
   expect(second.requestId).toBe(first.requestId);
 
-  store.bumpContentRevision();
+  edit(store);
   workspace.save.mockRejectedValueOnce(new Error('too long')).mockRejectedValueOnce(new Error('too long'));
   expect([await saving(), store.lastError?.code]).toEqual([false, 'WORKSPACE_SAVE_NOT_SENT']);
   expect([await saving(), store.isDirty]).toEqual([true, false]);
@@ -152,7 +157,7 @@ test('one recovery write waits, takes the newest state and hands in a lost sourc
   const later: Promise<boolean>[] = [];
   workspace.saveRecovery.mockImplementationOnce(async () => {
     later.push(store.saveRecovery(), store.saveRecovery());
-    store.bumpContentRevision();
+    edit(store);
     return failed('WORKSPACE_SOURCE_MISSING');
   });
   expect([await store.saveRecovery(), ...(await Promise.all(later))]).toEqual([true, true, true]);

@@ -1,11 +1,4 @@
-export const DOCUMENT_TYPES = [
-  'complaint',
-  'reply',
-  'judgment',
-  'contract',
-  'official_letter',
-  'other',
-] as const;
+const DOCUMENT_TYPES = ['complaint', 'reply', 'judgment', 'contract', 'official_letter', 'other'] as const;
 
 /**
  * "complaint" holds everything that a party or a prosecutor files, transcripts included; "contract" also holds the

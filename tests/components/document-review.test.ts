@@ -244,7 +244,7 @@ it('says in the full-text check that pictures which were not read are not counte
     fileName: '判决.docx',
     documentText,
     detectedEntities: detect(documentText),
-    docxImageOcr: { available: true, count: 2, recognized: false },
+    docxImageOcr: { count: 2, recognized: false },
   });
   await page.locator('.tree-row.type').click();
   await page.locator('.tree-row.group').click({ button: 'right' });

@@ -9,7 +9,7 @@ function rowOf(normalized: string) {
   return {
     ...{ key: `name_cn:${normalized}`, baseType: 'name_cn', normalized, displayText: normalized },
     ...{ token: `【${normalized}】`, totalOccurrences: 1, fileOccurrences: [file] },
-    ...{ mergedKeys: [], splits: [], isMergedSubordinate: false },
+    ...{ mergedKeys: [], splits: [] },
   };
 }
 

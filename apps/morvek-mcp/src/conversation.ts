@@ -83,7 +83,9 @@ export async function waitForDelivery(
   return view;
 }
 
-/** Without the seconds that some of the texts count. */
-function newsOf({ userMessage, status }: Fields): string {
-  return userMessage ? `${status} ${textOf(userMessage).replace(/\d+ 秒/, '')}` : '';
+/** While a recognition waits, the text counts the seconds. */
+function newsOf({ userMessage, status, recognitionHold }: Fields): string {
+  if (!userMessage) return '';
+  const { imageLike, pageCount } = fieldsOf(recognitionHold);
+  return JSON.stringify([status, recognitionHold ? [imageLike, pageCount] : userMessage]);
 }

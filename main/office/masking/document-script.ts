@@ -3,8 +3,8 @@
 import { dirname } from 'node:path';
 import { runProcess } from '#main/base/child-process.ts';
 import { temporaryFilesIn } from '#main/base/work-folders.ts';
-import { type DocxExportPhase, describeDocxExportPhase } from '#shared/docx/export-phase.ts';
 import { textOf } from '#shared/unknown-values.ts';
+import { describeDocxExportPhase } from './export-phase.ts';
 
 export interface ScriptFailure {
   success: false;
@@ -15,7 +15,6 @@ export interface ScriptFailure {
 export interface ScriptProgress {
   percent: number;
   message: string;
-  exportProgress?: DocxExportPhase;
 }
 
 export type ScriptProgressReceiver = (progress: ScriptProgress) => void;
@@ -104,7 +103,7 @@ function parseResult(output: string): unknown {
 /** Log lines stand between the records. */
 function parseProgress(line: string): ScriptProgress | undefined {
   if (!line.trimStart().startsWith('{')) return undefined;
-  let record: { type?: unknown; percent?: unknown; message?: unknown; exportProgress?: DocxExportPhase };
+  let record: { type?: unknown; percent?: unknown; message?: unknown; exportProgress?: unknown };
   try {
     record = JSON.parse(line);
   } catch {
@@ -115,6 +114,5 @@ function parseProgress(line: string): ScriptProgress | undefined {
   return {
     percent: Number.isFinite(percent) ? (percent as number) : 0,
     message: describeDocxExportPhase(exportProgress) || textOf(message),
-    exportProgress,
   };
 }

@@ -51,7 +51,7 @@ function process(
 describe('a review', () => {
   test('finds names in every story and says where they stand', async () => {
     const events: PipelinePageEvent[] = [];
-    const percents: unknown[] = [];
+    const steps: unknown[] = [];
     const result = await process(
       [
         paragraph('甲方：张三', bold('丰')),
@@ -67,7 +67,7 @@ describe('a review', () => {
         options: {
           skipImageOcr: true,
           onPageProcessed: (event) => void events.push(event),
-          onProgress: ({ percent }) => percents.push(percent),
+          onProgress: ({ stage, percent }) => steps.push([stage, percent]),
         },
       },
     );
@@ -93,7 +93,12 @@ describe('a review', () => {
       ['刘德华', 'footnote', 1],
       ['郭富城', 'comment', undefined],
     ]);
-    expect(percents).toEqual([5, 28, 58, 94]);
+    expect(steps).toEqual([
+      ['read', 5],
+      ['text', 28],
+      ['text', 58],
+      ['finalize', 94],
+    ]);
     expect(events[0]).toMatchObject({ phase: 'text_ready', matches: [] });
     expect(events.filter(({ originalText }) => originalText !== undefined)).toHaveLength(1);
     expect(events.at(-1)).toMatchObject({ stage: 'text', processedTextEnd: result.originalText!.length });

@@ -28,6 +28,7 @@ import {
 } from '#main/office/reading/scanned-text.ts';
 import { buildDocxStructuredInput } from '#main/office/reading/structured-input.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
+import { detectionStageMessage } from '#shared/docx/detection-stage.ts';
 import type { DocxImageScan } from '#shared/docx/pictures.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
@@ -38,7 +39,6 @@ import { persistCanonicalDocumentSidecar } from '../sidecar-debug.ts';
 import { runDocxAdapterShadow } from './adapter-shadow.ts';
 import { type CompletionRun, completeDocxMatches } from './completion.ts';
 import { detectLabeledContractAmounts } from './contract-amounts.ts';
-import { detectionStageMessage } from './detection-stage-message.ts';
 import { DocxPartialResults } from './partial-results.ts';
 import { detectDocxFaces, detectDocxQrCodes, type PictureSearch } from './picture-marks.ts';
 import {
@@ -146,7 +146,7 @@ export class DocxPipeline {
     const tables = this.#detectTables(cells, bodyText);
 
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
-    options.onProgress?.({ type: 'page', percent: 58, message: '正在识别全部文本信息' });
+    options.onProgress?.({ type: 'page', stage: 'text', percent: 58, message: '正在识别全部文本信息' });
     const partial =
       onPageProcessed &&
       new DocxPartialResults({
@@ -178,7 +178,12 @@ export class DocxPipeline {
     const named = resolveOverlappingNameMatches([...placed, ...marks.matches].filter(isNotPictureNoise));
     const wanted = options.imageOcrOnly ? named.filter(({ meta }) => meta?.region === 'image_ocr') : named;
     const matches = finalizeOutputMatches(cleanUp(wanted, run));
-    options.onProgress?.({ type: 'page', percent: 94, message: detectionStageMessage('finalize') });
+    options.onProgress?.({
+      type: 'page',
+      stage: 'finalize',
+      percent: 94,
+      message: detectionStageMessage('finalize'),
+    });
     const shadow = await runDocxAdapterShadow(structured.sidecar, fileName, bytes, scanned.text);
     return {
       fileName,
@@ -265,19 +270,19 @@ export class DocxPipeline {
   async #read({ bytes, options }: DocxTask): Promise<DocxReading> {
     const { mode, cancelSignal, onPageProcessed } = options;
     const isDetection = mode === 'detect-only';
-    const report = (percent: number, message: string, more = {}) =>
-      isDetection && options.onProgress?.({ type: 'page', percent, message, ...more });
+    const report = (stage: string, percent: number, message: string, more = {}) =>
+      isDetection && options.onProgress?.({ type: 'page', stage, percent, message, ...more });
 
-    report(5, '正在获取全部文字信息');
+    report('read', 5, '正在获取全部文字信息');
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     const contents = await runDocxTask('read', { bytes }, cancelSignal);
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     const { body: bodyText, headerFooter } = contents.blocks;
-    report(28, '正在识别全部文本信息');
+    report('text', 28, '正在识别全部文本信息');
     const length = bodyText.trim().length;
     if (length > LONG_TEXT) {
       const etaSeconds = Math.max(1, Math.round(length / CHARACTERS_PER_SECOND));
-      report(32, `正在识别全部文本信息，预计约 ${etaSeconds} 秒`, { etaSeconds });
+      report('text', 32, `正在识别全部文本信息，预计约 ${etaSeconds} 秒`, { etaSeconds });
     }
     if (isDetection && length > 0) await showText(bodyText, onPageProcessed);
 

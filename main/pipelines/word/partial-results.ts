@@ -7,9 +7,9 @@ import {
   withoutLinePrefixes,
 } from '#main/office/reading/scanned-text.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
+import { detectionStageMessage } from '#shared/docx/detection-stage.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PipelinePageCallback } from '../pipeline-events.ts';
-import { detectionStageMessage } from './detection-stage-message.ts';
 
 const EMISSION_PAUSE_MS = 200;
 

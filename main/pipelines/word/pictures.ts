@@ -110,7 +110,7 @@ export async function recognizeDocxMediaImages(
   };
   if (pictureCount === 0 || !ocr || bytes.length > MAX_PACKAGE_BYTES) return reading;
 
-  onProgress?.({ type: 'page', percent: 82, message: '正在补充识别图片信息' });
+  onProgress?.({ type: 'page', stage: 'image', percent: 82, message: '正在补充识别图片信息' });
   const texts: string[] = [];
   const readIn = async (folder: string) => {
     let failuresInARow = 0;

@@ -63,11 +63,11 @@ it('classifies failed conversions by what came last', () => {
   const renderer = 'safe-flat' as const;
   const candidateFailures = [
     { renderer, errors: [{ code: 'empty-output', message: '' }] },
-    { renderer, errors: [{ code: 'page-coverage', message: '' }], reason: 'Aborted after timeout' },
+    { renderer, errors: [{ code: 'page-coverage', message: '' }], reason: 'markitdown_conversion_timeout' },
   ];
   expect(classifyMarkdownExportFailures({ success: false, candidateFailures })).toMatchObject({
     failureCodes: ['page-coverage'],
-    renderFailureKinds: ['aborted'],
+    renderFailureKinds: ['timeout'],
     candidateFailureCodes: ['empty-output', 'page-coverage'],
   });
   expect(classifyMarkdownExportFailures({ success: true, candidateFailures }).failureCodes).toEqual([]);

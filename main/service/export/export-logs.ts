@@ -119,19 +119,16 @@ function loggedSourcePages(pages: MarkdownSourcePagesStatus | undefined): object
   };
 }
 
-/** In the order in which they are looked for: an abort that mentions a time-out is an abort. */
-const RENDER_FAILURE_KINDS: readonly (readonly [test: (reason: string) => boolean, kind: string])[] = [
-  [(reason) => reason === 'visual-layout-reconstruction', 'layout-verification'],
-  [(reason) => reason.includes('aborted') || reason.includes('取消'), 'aborted'],
-  [(reason) => reason.includes('timeout'), 'timeout'],
-  [(reason) => reason.includes('memory'), 'memory-limit'],
-  [(reason) => reason.includes('output') && reason.includes('limit'), 'output-limit'],
-  [(reason) => reason.includes('bridge_missing'), 'bridge-missing'],
-  [(reason) => reason.includes('runtime_missing'), 'runtime-missing'],
-  [(reason) => reason.includes('encrypt') || reason.includes('password'), 'encrypted-document'],
-  [(reason) => reason.includes('invalid') || reason.includes('unsupported'), 'invalid-document'],
-  [() => true, 'render-error'],
-];
+/** By the code of the failure. */
+const RENDER_FAILURE_KINDS: ReadonlyMap<string, string> = new Map([
+  ['visual-layout-reconstruction', 'layout-verification'],
+  ['markitdown_conversion_aborted', 'aborted'],
+  ['markitdown_conversion_timeout', 'timeout'],
+  ['markitdown_memory_limit_exceeded', 'memory-limit'],
+  ['markitdown_stdout_limit_exceeded', 'output-limit'],
+  ['markitdown_bridge_missing', 'bridge-missing'],
+  ['markitdown_invalid_response', 'invalid-document'],
+]);
 
 const distinct = (values: string[]): string[] => [...new Set(values)];
 
@@ -140,8 +137,9 @@ function codesOf(failures: readonly MarkdownCandidateFailure[]): string[] {
 }
 
 function kindsOf(failures: readonly MarkdownCandidateFailure[]): string[] {
-  const reasons = failures.map(({ reason }) => (reason ?? '').toLowerCase()).filter(Boolean);
-  return distinct(reasons.map((reason) => RENDER_FAILURE_KINDS.find(([test]) => test(reason))![1]));
+  return distinct(
+    failures.flatMap(({ reason }) => (reason ? (RENDER_FAILURE_KINDS.get(reason) ?? 'render-error') : [])),
+  );
 }
 
 export function classifyMarkdownExportFailures(

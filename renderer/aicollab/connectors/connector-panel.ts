@@ -128,7 +128,6 @@ export function useConnectorPanel() {
     copiedClient,
     listed,
     connector,
-    loadConnectorSnapshot,
     copyConnectorSetup,
     chooseAutomationFolder,
     restartAiCollabService,

@@ -17,7 +17,7 @@ function rowOf(key: string, more: Partial<ProjectPanelRow> = {}): ProjectPanelRo
   return {
     ...{ key, baseType, normalized, displayText: normalized, token: `【${normalized}】` },
     fileOccurrences: [{ fileId: 'a', fileName: 'a.docx', occurrences: 2 }],
-    ...{ totalOccurrences: 2, mergedKeys: [], splits: [], isMergedSubordinate: false },
+    ...{ totalOccurrences: 2, mergedKeys: [], splits: [] },
     ...more,
   };
 }
@@ -137,11 +137,11 @@ test('a new token is asked about, and is dropped without consent', async () => {
 
 test('only several entities of one type can be merged', () => {
   const { panel, events } = openPanel([zhang, li, splitLi, phone]);
-  const { selection, mergeObstacle } = panel;
+  const { selection, mergeBlockedBy } = panel;
   const pick = (...rows: ProjectPanelRow[]) => {
     selection.clearSelection();
     selection.toggleGroupSelect(rows.map(({ key }) => key));
-    return mergeObstacle.value;
+    return mergeBlockedBy.value;
   };
   selection.toggleMode('merge');
   expect(pick(li, splitLi)).toBe('请勾选至少 2 项');

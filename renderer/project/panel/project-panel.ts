@@ -3,7 +3,7 @@
 import { computed, type EmitFn, ref, shallowReactive, shallowRef } from 'vue';
 import {
   createPolicySelection,
-  mergeObstacleOf,
+  mergingBlockedBy,
 } from '#renderer/review/components/pseudonyms/policy-selection.ts';
 import { PSEUDONYM_UI_TEXTS } from '#renderer/review/components/pseudonyms/pseudonym-texts.ts';
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
@@ -42,8 +42,8 @@ export function createProjectPanel(input: ProjectPanelInput, emit: EmitFn<Projec
   const selectedRows = computed(() =>
     input.entities.filter(({ key }) => selection.selectedKeys.value.has(key)),
   );
-  const mergeObstacle = computed(() =>
-    mergeObstacleOf(mergeKeysOf(selectedRows.value), selectedRows.value.map(groupTypeOf)),
+  const mergeBlockedBy = computed(() =>
+    mergingBlockedBy(mergeKeysOf(selectedRows.value), selectedRows.value.map(groupTypeOf)),
   );
 
   /** Answers whether the text is on its way into the documents. */
@@ -125,7 +125,7 @@ export function createProjectPanel(input: ProjectPanelInput, emit: EmitFn<Projec
     dialog,
     groups,
     selectedRows,
-    mergeObstacle,
+    mergeBlockedBy,
     add,
     checkRow,
     jump: (row: ProjectPanelRow, fileId: string) => emit('audit-jump', { ...auditRequestOf(row), fileId }),

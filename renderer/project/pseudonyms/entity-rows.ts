@@ -25,7 +25,6 @@ export interface ProjectEntityRow {
   mergedKeys: string[];
   /** The documents with a token of their own. */
   splits: { fileId: string; fileName: string; token: string }[];
-  isMergedSubordinate: false;
   isSplitEntry?: true;
   splitFromKey?: string;
   splitToken?: string;
@@ -50,7 +49,6 @@ function entityRowsOf(project: ProjectPseudonyms, key: string): ProjectEntityRow
     fileOccurrences,
     mergedKeys: [],
     splits: [],
-    isMergedSubordinate: false,
   });
   const main = rowWith(
     project.sharedMapping.get(key) ?? '',

@@ -131,7 +131,6 @@ export const useProjectModeStore = defineStore('projectMode', () => {
     mergeBack: operation(mergeBack),
     updateSplitToken: operation(updateSplitToken),
     reset,
-    resetEntities,
     toSnapshot: operation(projectSnapshot),
     applySnapshot,
   };

@@ -10,11 +10,9 @@ export interface ReviewRailDocument {
   ready?: boolean;
   /** A partial result, or one that must be reviewed by hand. */
   warning?: boolean;
-  pending?: boolean;
   error?: boolean;
-  /** The user may not switch to it now. */
-  locked?: boolean;
-  lockedReason?: string;
+  /** Why the user may not switch to it now. */
+  blockedBy?: string;
   /** Number of findings. */
   count?: number;
   phase?: RailPhase | null;
@@ -46,6 +44,3 @@ export function documentRailStatus(status: string): RailPhase | null {
 export function railPhaseDotClass(phase?: RailPhase | null): string | null {
   return phase ? DOT_OF_PHASE[phase] : null;
 }
-
-export const railLockText = (entry: ReviewRailDocument): string | undefined =>
-  entry.locked ? entry.lockedReason || '暂不可切换' : undefined;

@@ -115,7 +115,6 @@ export interface PdfReviewEvents extends PageReviewEvents {
   'pdf-ocr-control-action': [action: 'continue'];
   /** Total angles. To be answered with `markRotationRedetectComplete` or `markRotationRedetectFailed`. */
   'rotation-redetect-request': [request: { pageRotations: PageRotations; pageNumbers: number[] }];
-  'rotation-state-change': [state: { pageRotations: PageRotations; manualOnlyPages: number[] }];
 }
 
 export type PageReviewEmit = <Name extends keyof PageReviewEvents>(

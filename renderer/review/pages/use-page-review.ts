@@ -65,7 +65,7 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     ...{ steps, findings, masking, selection },
     surface: pane.surface,
     notice: pane.notice,
-    isLocked: () => pane.blockedBy.value !== '',
+    blockedBy: pane.blockedBy,
   });
 
   /** A turn is no step: what came before it, a mark perhaps, would go in its place. */

@@ -15,7 +15,7 @@ export async function runWithVisualFallback<Result>(
   runVisual: (() => Promise<Result>) | null | undefined,
   keepsError: (error: unknown) => boolean,
   accepts?: (result: Result) => boolean,
-): Promise<{ result: Result; visualFallback: boolean; markdownError?: unknown }> {
+): Promise<{ result: Result; visualFallback: boolean }> {
   try {
     const result = await runMarkdown();
     if (accepts && !accepts(result)) throw new Error('Markdown 未通过完整交付检查');
@@ -23,7 +23,7 @@ export async function runWithVisualFallback<Result>(
   } catch (error) {
     // An unconfirmed export may have been written after all; a second one would stand beside it.
     if (!runVisual || keepsError(error) || codeOf(error) === 'APPLY_RESULT_UNCONFIRMED') throw error;
-    return { result: await runVisual(), visualFallback: true, markdownError: error };
+    return { result: await runVisual(), visualFallback: true };
   }
 }
 
@@ -42,12 +42,8 @@ export function isDeliverableMarkdownResult(
 
 /** What leaves as stars or as a vague amount never leads back to its text. */
 export function countRestorableEntities(matches: readonly Pick<PIIMatch, 'meta'>[]) {
-  const restorableCount = matches.filter(leavesAsPseudonym).length;
-  return {
-    entityCount: matches.length,
-    irreversibleCount: matches.length - restorableCount,
-    restorableCount,
-  };
+  const irreversibleCount = matches.filter((match) => !leavesAsPseudonym(match)).length;
+  return { entityCount: matches.length, irreversibleCount };
 }
 
 export function hasRestorableEntities(summary: {

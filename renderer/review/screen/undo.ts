@@ -141,7 +141,7 @@ interface Needs {
     Ref<{ scrollElement(): HTMLElement | null; scrollToEntity(id: string): Promise<boolean> } | null>
   >;
   notice: Ref<string>;
-  isLocked(): boolean;
+  blockedBy: Readonly<Ref<string>>;
 }
 
 function settingsText({ values, tokens }: ReviewSettingsState): string {
@@ -156,7 +156,7 @@ export function useUndo({
   selection,
   surface,
   notice,
-  isLocked,
+  blockedBy,
 }: Needs): () => Promise<void> {
   let isBusy = false;
   let announced: ReviewStep | undefined;
@@ -208,7 +208,7 @@ export function useUndo({
   }
 
   return async () => {
-    if (isBusy || isLocked()) return;
+    if (isBusy || blockedBy.value) return;
     isBusy = true;
     const step = steps.takeLast();
     try {

@@ -42,7 +42,7 @@ export function createReviewOperationController() {
   }
 
   function fail(error: unknown): void {
-    state.failure = classifyTableOperationFailure(error, attempts, state.name);
+    state.failure = classifyTableOperationFailure(error, attempts, state);
     state.text = '';
   }
 

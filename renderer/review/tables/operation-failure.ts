@@ -4,6 +4,12 @@ import type { TableOperationFailure } from '../model/units/table-operation.ts';
 
 type Advice = Pick<TableOperationFailure, 'message' | 'actions'>;
 
+interface Operation {
+  scope: string;
+  /** As the texts call it: "搜索". */
+  name: string;
+}
+
 interface FailureClass extends Advice {
   codes: RegExp;
   /** Without it the error keeps its own. */
@@ -100,8 +106,8 @@ const FAILURE_CLASSES: readonly FailureClass[] = [
   },
 ];
 
-function generalAdvice(operation: string, isLater: boolean): Advice {
-  if (operation === '导出') {
+function generalAdvice({ scope, name }: Operation, isLater: boolean): Advice {
+  if (scope === 'export') {
     return isLater
       ? {
           message: '导出仍未完成。请另选输出位置；仍失败时，保存进度后恢复表格处理，或调整导出格式。',
@@ -114,11 +120,11 @@ function generalAdvice(operation: string, isLater: boolean): Advice {
   }
   return isLater
     ? {
-        message: `${operation}仍未完成。可缩小范围分批处理；小范围仍失败时，请保存进度并恢复表格处理。`,
+        message: `${name}仍未完成。可缩小范围分批处理；小范围仍失败时，请保存进度并恢复表格处理。`,
         actions: ['range', 'sheet', 'individual', 'recover', 'save', 'copy', 'retry'],
       }
     : {
-        message: `${operation}未完成，当前标记已保留。请重试，或调整处理范围。`,
+        message: `${name}未完成，当前标记已保留。请重试，或调整处理范围。`,
         actions: ['retry', 'range'],
       };
 }
@@ -126,7 +132,7 @@ function generalAdvice(operation: string, isLater: boolean): Advice {
 export function classifyTableOperationFailure(
   error: unknown,
   attempts = 1,
-  operation = '操作',
+  operation: Operation = { scope: 'general', name: '操作' },
 ): TableOperationFailure {
   const fields = isObject(error) ? error : {};
   const code = textOf(fields.code) || textOf(fields.errorCode);

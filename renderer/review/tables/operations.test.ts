@@ -13,7 +13,8 @@ test.each([
   ['EXCEL_EXPORT_FAILED', '', 'EXCEL_EXPORT_FAILED', 'retry save-as'],
   ['王建国', '', 'TABLE_OPERATION_FAILED', 'retry save-as'],
 ])('an export that fails with %s %s is %s', (given, message, code, actions) => {
-  expect(classifyTableOperationFailure(codedError(given, message), 1, '导出')).toMatchObject({
+  const operation = { scope: 'export', name: '导出' };
+  expect(classifyTableOperationFailure(codedError(given, message), 1, operation)).toMatchObject({
     code,
     actions: actions.split(' '),
   });

@@ -4,17 +4,14 @@ import { readAuthStatus } from '../workspace/password-gate.ts';
 import { authErrorText, MIN_PASSWORD_LENGTH } from './auth-texts.ts';
 import type { PasswordForm } from './password-form.ts';
 
-export type AuthMode = 'verify-or-setup' | 'setup';
 export type AuthOutcome = 'password' | 'password_set';
 export type AuthPhase = 'loading' | 'password' | 'migrate-legacy' | 'recovery' | 'set-password' | 'success';
 
 const SUCCESS_SHOWN_MS = 600;
-const NOTHING_ASKED_MS = 100;
 
 /** Sets, proves or upgrades the encryption password, whichever the back end's state calls for. */
 export function useAuthFlow(
   form: PasswordForm,
-  mode: AuthMode,
   onSuccess: (outcome: AuthOutcome, authToken?: string) => void,
 ) {
   const phase = ref<AuthPhase>('loading');
@@ -31,10 +28,10 @@ export function useAuthFlow(
     form.focus(next === 'set-password' ? 'next' : 'current');
   }
 
-  function succeed(kind: AuthOutcome, authToken?: string, delay = SUCCESS_SHOWN_MS): void {
+  function succeed(kind: AuthOutcome, authToken?: string): void {
     outcome.value = kind;
     phase.value = 'success';
-    timer = setTimeout(() => onSuccess(kind, authToken), delay);
+    timer = setTimeout(() => onSuccess(kind, authToken), SUCCESS_SHOWN_MS);
   }
 
   async function open(): Promise<void> {
@@ -43,7 +40,6 @@ export function useAuthFlow(
       hasWeakSecretStorage.value = status.weakSecretStorage;
       if (status.needsLegacyMigration) ask('migrate-legacy');
       else if (!status.hasPassword) ask('set-password');
-      else if (mode === 'setup') succeed('password_set', undefined, NOTHING_ASKED_MS);
       else ask('password');
     });
     if (form.error) ask('password');
@@ -55,7 +51,7 @@ export function useAuthFlow(
       const answer = await pelno().auth.verifyPassword(form.current);
       if (answer.success) succeed('password', answer.authToken);
       else if (answer.error === 'NEED_SET_PASSWORD') ask('set-password');
-      else form.askAgain('current', authErrorText('验证', answer.code));
+      else form.askAgain('current', authErrorText('verify', answer.code));
     });
   }
 
@@ -68,8 +64,7 @@ export function useAuthFlow(
       }
       if (password !== form.confirmation) return form.askAgain('confirmation', '两次密码不一致');
       const answer = await pelno().auth.setPassword(password);
-      if (!answer.success) form.error = authErrorText('设置', answer.code);
-      else if (mode === 'setup') succeed('password_set');
+      if (!answer.success) form.error = authErrorText('set', answer.code);
       else await proveNewPassword(password);
     });
 
@@ -82,7 +77,7 @@ export function useAuthFlow(
     form.askAgain(
       'current',
       answer
-        ? `密码已设置，但回填授权未取得。${authErrorText('验证', answer.code)}`
+        ? `密码已设置，但回填授权未取得。${authErrorText('verify', answer.code)}`
         : '密码已设置，但回填授权结果尚未确认。请重新打开此窗口验证密码。',
     );
   }
@@ -96,7 +91,7 @@ export function useAuthFlow(
         nextPassword: form.next,
       });
       if (answer.success) succeed('password_set', answer.authToken);
-      else form.askAgain('current', authErrorText('升级', answer.code));
+      else form.askAgain('current', authErrorText('upgrade', answer.code));
     });
   }
 

@@ -24,14 +24,19 @@ const RECOVERY_ERROR_TEXTS: Record<string, string> = {
   RECOVERY_TOKEN_BINDING_MISMATCH: FILE_INVALID,
 };
 
-export function authErrorText(action: '验证' | '设置' | '升级', code = ''): string {
+const ACTION_NAMES = { verify: '验证', set: '设置', upgrade: '升级' };
+
+export function authErrorText(action: keyof typeof ACTION_NAMES, code = ''): string {
   // Shorter than any password can be, or white space alone.
   if (code === 'PASSWORD_WEAK') {
-    return action === '验证'
+    return action === 'verify'
       ? AUTH_ERROR_TEXTS.AUTH_INVALID_CREDENTIALS
       : '密码至少需要 4 位，且不能只包含空格。';
   }
-  return AUTH_ERROR_TEXTS[code] ?? `${action}结果尚未确认，请重新打开此窗口检查状态后再决定是否重试。`;
+  return (
+    AUTH_ERROR_TEXTS[code] ??
+    `${ACTION_NAMES[action]}结果尚未确认，请重新打开此窗口检查状态后再决定是否重试。`
+  );
 }
 
 export function recoveryErrorText(action: string, code = ''): string {

@@ -133,7 +133,6 @@ export const useRulesetsStore = defineStore('rulesets', () => {
     dirty,
     activeSummary,
     refresh,
-    refreshActiveSnapshot,
     select,
     accept,
     discardDraft,

@@ -2,7 +2,7 @@
 import { useTimeoutFn } from '@vueuse/core';
 import { computed, watch } from 'vue';
 import { useManualEntityAdd } from '#renderer/review/model/units/manual-entity-add.ts';
-import { editingBlockedBy } from '#renderer/review/screen/blocked-by.ts';
+import { editingBlockedBy, pagesBlockedBy } from '#renderer/review/screen/blocked-by.ts';
 import { useFeedback } from '#renderer/review/screen/feedback.ts';
 import { useStepRecorder, useUndo } from '#renderer/review/screen/undo.ts';
 import type { DocumentReviewHandle, DocumentReviewProps, ReviewEmit } from './review-contract.ts';
@@ -45,7 +45,7 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
     ...{ steps, findings, masking, selection },
     surface: pane.surface,
     notice: pane.notice,
-    isLocked: () => !!props.recognition,
+    blockedBy: computed(() => pagesBlockedBy({ isRecognising: !!props.recognition })),
   });
 
   /** Why findings can't be changed now. */

@@ -14,6 +14,7 @@ import { useContentNotice } from './content-notice.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { useFurtherRecognition } from './further-recognition.ts';
 import { useDetectionQueue } from './queue.ts';
+import { useSupplements } from './supplements.ts';
 
 const DETECT = 'desensitization:detect-only';
 const PICTURES = 'desensitization:recognize-docx-images';
@@ -86,6 +87,24 @@ test('findings stream in; the result replaces them and keeps what the user has d
   await done;
   expect(item).toMatchObject({ detectStatus: 'ready', unexaminedContent });
   expect(liveTexts(item)).toEqual(['张建国']);
+});
+
+test('the stage that the back end names gives the step and the line of a Word run', async () => {
+  const page = startPage();
+  const [item] = listed('甲.docx');
+  void useDetectionQueue().enqueue([item]);
+  const { requestId } = (await page.next(DETECT)).request;
+  const shownAt = (stage: string) => {
+    page.send('desensitization:progress', { requestId, type: 'page', stage });
+    const { recognition, processingBannerText } = useSupplements().viewProps(item);
+    return [recognition?.segment, processingBannerText?.slice(0, 6)];
+  };
+  expect(['read', 'text', 'image', 'finalize'].map(shownAt)).toEqual([
+    [1, '正在打开文档'],
+    [2, '正在识别敏感'],
+    [2, '正在识别图片'],
+    [3, '正在完成识别'],
+  ]);
 });
 
 test('a batch goes on past a failure and a removal, one request at a time', async () => {

@@ -68,9 +68,7 @@ export const useSupplements = defineStore('workbench-supplements', () => {
     const ownState = textKindOf(item).recognitionState;
     if (ownState) return isBeingDetected(item) || justCompleted.has(item) ? ownState(item) : null;
     if (isBeingDetected(item)) {
-      const { fileKind, streamStage: stage, streamMessage: message } = item;
-      const hasDocumentText = item.documentText !== '';
-      const segment = recognitionStageIndex({ fileKind, stage, message, hasDocumentText });
+      const segment = recognitionStageIndex({ fileKind: item.fileKind, stage: item.streamStage });
       return buildRecognitionToolbarState({ runState: 'running', segment, unit: 'none' });
     }
     if (item.detectStatus === 'error')
@@ -82,20 +80,17 @@ export const useSupplements = defineStore('workbench-supplements', () => {
 
   function viewProps(item: BatchItem): SupplementProps {
     const { count, status, recognized } = item.docxImageScan;
-    const isReadingPictures = status === 'running';
     const present = liveChoicesOf(findingsDraftOf(item)?.entities);
     const addTypeStatus = further.addTypeStatusOf(item);
     return {
       recognition: recognitionOf(item),
-      processingBannerText: isReadingPictures ? '正在尝试识别图片文字' : item.streamMessage,
+      processingBannerText: status === 'running' ? '正在尝试识别图片文字' : item.streamMessage,
       addTypeOptions: (textKindOf(item).findsVisualTypes ? ENTITY_TYPE_CHOICES : TEXT_TYPE_CHOICES).filter(
         ({ id }) => !present.has(id) || !scope.searchedTypesOf(item).includes(id),
       ),
       addTypeLoading: addTypeStatus?.kind === 'loading',
       addTypeStatus,
-      ...(count > 0 && {
-        docxImageOcr: { available: true, count, status, recognized, cancellable: isReadingPictures },
-      }),
+      ...(count > 0 && { docxImageOcr: { count, status, recognized } }),
       ...rechecks.sealPropsOf(item),
     };
   }

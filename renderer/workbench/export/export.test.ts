@@ -410,9 +410,9 @@ describe('a batch', () => {
     expect(second.request.outputPath).toBe('/r/X_已脱敏 (2).docx');
 
     const { requestId } = second.request;
-    page.send('desensitization:progress', { requestId, type: 'page', stage: 'write', sequence: 2 });
+    page.send('desensitization:progress', { requestId, type: 'page', message: '正在保存…', sequence: 2 });
     page.send('desensitization:progress', { requestId, type: 'page', message: '迟到的', sequence: 1 });
-    expect(useExportProgress().exportOverlayText).toBe('正在写入保存…');
+    expect(useExportProgress().exportOverlayText).toBe('正在保存…');
     useExportProgress().cancelExport();
     expect(page.calls('desensitization:cancel')).toEqual([{ requestId }]);
     second.answer({ success: false, canceled: true, error: '已取消当前任务' });

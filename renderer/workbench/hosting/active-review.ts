@@ -1,7 +1,7 @@
 // The document on screen, and the traffic of drafts between its record and its view.
 
 import { defineStore } from 'pinia';
-import { computed, nextTick, ref, shallowRef, watch } from 'vue';
+import { computed, nextTick, shallowRef, watch } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
@@ -39,7 +39,7 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
    * replaced after every edit, and would have the view start over each time.
    */
   const startDraft = shallowRef<ReviewDraft | null>(null);
-  const batchSwitching = ref(false);
+  let isSwitching = false;
 
   /** Until the page has been drawn again, the mounted view may still be that of the previous document. */
   const view = computed(() =>
@@ -87,8 +87,8 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
 
   /** A failure leaves the previous document on screen. */
   async function showDocument(item: BatchItem): Promise<void> {
-    if (batchSwitching.value || item === documents.activeBatchItem) return;
-    batchSwitching.value = true;
+    if (isSwitching || item === documents.activeBatchItem) return;
+    isSwitching = true;
     try {
       const bytes = DOCUMENT_KINDS[item.fileKind].showsSourceBytes ? await readItemSource(item) : null;
       if (!documents.batchItems.includes(item)) return;
@@ -101,7 +101,7 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
     } catch (error) {
       if (documents.batchItems.includes(item)) showToast(switchFailureText(error), 'error');
     } finally {
-      batchSwitching.value = false;
+      isSwitching = false;
     }
   }
 
@@ -125,7 +125,6 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
   return {
     view,
     startDraft,
-    batchSwitching,
     attachView,
     syncActiveReviewIntoItem,
     editReview,

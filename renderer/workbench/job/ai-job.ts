@@ -204,7 +204,6 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
     aiCallerName,
     aiRecognitionSummary,
     aiAutomaticSecureReview,
-    aiAutomaticRunPending,
     aiHumanReviewSecure,
     aiRedeliverAvailable,
     isReviewUnseen,

@@ -68,9 +68,8 @@ export function railDocumentOf(item: BatchItem, isActive: boolean): ReviewRailDo
     warning:
       detectStatus === 'canceled' ||
       (detectStatus === 'ready' && (hasUnreadPictures(item) || uncheckedNoteOf(item) !== '')),
-    pending: isQueued,
     error: detectStatus === 'error',
-    locked: isQueued && !isActive,
+    blockedBy: isQueued && !isActive ? '暂不可切换' : undefined,
     count: countSensitiveEntities(item),
     phase: documentRailStatus(detectStatus),
     status: isBeingDetected(item) ? '识别中' : isQueued ? '排队中' : status,

@@ -28,7 +28,7 @@ function rowOf(key: string, items: readonly BatchItem[]): ProjectEntityRow {
   return {
     ...{ key, baseType, normalized, displayText: normalized, token: '【金额1】' },
     fileOccurrences: items.map(({ id, file }) => ({ fileId: id, fileName: file.name, occurrences: 1 })),
-    ...{ totalOccurrences: items.length, mergedKeys: [], splits: [], isMergedSubordinate: false },
+    ...{ totalOccurrences: items.length, mergedKeys: [], splits: [] },
   };
 }
 

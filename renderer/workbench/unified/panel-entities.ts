@@ -114,14 +114,10 @@ function reviewOf(item: BatchItem, policy: PanelPolicy, signature: string): Docu
   return review;
 }
 
-/** Of several places or documents. */
-function summaryOf(places: readonly AmountText[], textOfMany: (texts: string[]) => string): AmountText {
-  const texts = [...new Set(places.map(({ text }) => text))];
+function summaryOf(places: readonly AmountText[]): AmountText {
+  const texts = new Set(places.map(({ text }) => text));
   const states = new Set(places.map(({ state }) => state));
-  return {
-    text: texts.length === 1 ? texts[0] : textOfMany(texts),
-    state: states.size === 1 ? places[0].state : 'mixed',
-  };
+  return { text: [...texts].join(' / '), state: states.size === 1 ? places[0].state : 'mixed' };
 }
 
 const keysOf = ({ key, splitFromKey, mergedKeys }: ProjectEntityRow): string[] =>
@@ -136,15 +132,14 @@ function withAmountReview(row: ProjectEntityRow, reviews: Reviews): ProjectPanel
     const review = reviews.get(fileId);
     const places = keysOf(row).flatMap((key) => review?.amounts.get(key) ?? []);
     if (!review || places.length === 0) continue;
-    files[fileId] = summaryOf(
-      places.map((place) => (place.text ? place : { ...place, text: row.token })),
-      (texts) => texts.join(' / '),
-    );
+    files[fileId] = summaryOf(places.map((place) => (place.text ? place : { ...place, text: row.token })));
     isChosen ||= !review.masksOnly;
   }
   if (!isChosen) return row;
-  const all = summaryOf(Object.values(files), () => '按文档设置');
-  return { ...row, amountReview: { ...all, state: all.text === '按文档设置' ? 'mixed' : all.state, files } };
+  const inFiles = Object.values(files);
+  const isAlike = inFiles.every(({ text }) => text === inFiles[0].text);
+  const all: AmountText = isAlike ? summaryOf(inFiles) : { text: '按文档设置', state: 'mixed' };
+  return { ...row, amountReview: { ...all, files } };
 }
 
 function withOrgExemption(row: ProjectEntityRow, reviews: Reviews, policy: PanelPolicy): ProjectPanelRow {

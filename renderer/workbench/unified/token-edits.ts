@@ -200,7 +200,6 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
 
   return {
     noteChange,
-    confirmSharedPseudonym,
     useTypedToken,
     refreshDraftsForKey,
     updateUnifiedToken,

@@ -2,9 +2,9 @@
 // for every reviewed text; or the masks were put into the Markdown, three times over.
 import { sha256 } from '#main/base/sha256.ts';
 import { messageOf } from '#shared/errors.ts';
+import type { AppliedMarkdownEdit, ReviewedStateResult } from '../records/applied-state.ts';
 import type { MarkdownRenderCandidate } from '../records/render-candidate.ts';
 import type { SanitizationLedger } from '../records/sanitization.ts';
-import type { AppliedMarkdownEdit, ReviewedStateResult } from '../review/applied-state.ts';
 import { pseudonymBlanker } from '../review/pseudonyms.ts';
 import type { ReviewedOperation } from '../review/reviewed-operations.ts';
 import { hiddenTexts } from './hidden-text.ts';

@@ -7,6 +7,7 @@ import { throwIfAborted } from '#shared/abort-error.ts';
 import { readMarkdown } from '../checks/verification-text.ts';
 import { splitUnitsAtColumns } from '../layout/column-units.ts';
 import { withReadingPlaces } from '../layout/reading-places.ts';
+import { exportWithLegacyRouter } from '../old-road/old-road.ts';
 import type {
   MarkdownExportRequest,
   MarkdownExportResult,
@@ -14,7 +15,6 @@ import type {
 } from '../records/export-request.ts';
 import type { MarkdownRenderer } from '../records/render-candidate.ts';
 import { CanonicalMarkdownRenderer } from '../renderers/canonical/canonical-renderer.ts';
-import { LegacyMarkdownRenderer } from '../renderers/legacy/legacy-renderer.ts';
 import { SafeFlatMarkdownRenderer } from '../renderers/safe-flat/safe-flat-renderer.ts';
 import { markdownFailureReport, markdownSuccessReport } from '../reports.ts';
 import { normalizeReviewedMatchCoordinates } from '../review/match-coordinates.ts';
@@ -22,7 +22,6 @@ import { projectDocxSourcePages } from '../source-pages/docx-pages.ts';
 import { addSourcePageMarkers } from '../source-pages/page-markers.ts';
 import { ruledCellsOf } from '../source-pages/ruled-cells.ts';
 import { exportAnchorFirst } from './anchor-first-route.ts';
-import { exportWithLegacyRouter } from './legacy-route.ts';
 import { readLayout } from './masked-document.ts';
 import type { RouteResult } from './trials.ts';
 
@@ -32,7 +31,6 @@ interface MarkdownExporterOptions {
 }
 
 export class MarkdownExporter {
-  readonly legacy = new LegacyMarkdownRenderer();
   readonly canonicalV2 = new CanonicalMarkdownRenderer();
   readonly safeFlat = new SafeFlatMarkdownRenderer();
   readonly additionalRenderers: readonly MarkdownRenderer[];
@@ -69,15 +67,15 @@ export class MarkdownExporter {
   }
 
   #takeRoute(request: MarkdownExportRequest, stats: MarkdownSafetyGateStats): Promise<RouteResult> {
-    const { legacy, canonicalV2, safeFlat, additionalRenderers: additional } = this;
+    const { canonicalV2, safeFlat, additionalRenderers: additional } = this;
     const { canonicalDocument, preserveSourcePages } = request;
-    const isLegacyWanted = environment.MORVEK_MARKDOWN_LEGACY_ROUTER?.trim() === '1';
-    if (!isLegacyWanted || preserveSourcePages || !canonicalDocument) {
+    const isOldRoadWanted = environment.MORVEK_MARKDOWN_LEGACY_ROUTER?.trim() === '1';
+    if (!isOldRoadWanted || preserveSourcePages || !canonicalDocument) {
       return exportAnchorFirst(request, { canonicalV2, safeFlat, additional }, stats);
     }
     stats.mode = 'legacy';
     const picture = { ...request, canonicalDocument };
-    return exportWithLegacyRouter(picture, [...additional, canonicalV2, legacy], stats);
+    return exportWithLegacyRouter(picture, [...additional, canonicalV2], stats);
   }
 }
 

@@ -2,7 +2,7 @@
 // of those as a draft.
 
 import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
-import { messageOf } from '#shared/errors.ts';
+import { codeOf, messageOf } from '#shared/errors.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import type { MarkdownStructureScore } from '../checks/structure-score.ts';
 import type {
@@ -47,7 +47,7 @@ export class Trials<Passed extends PassedCandidate = PassedCandidate> {
   }
 
   failWith(renderer: MarkdownRendererKind, error: unknown): void {
-    this.fail(renderer, [], messageOf(error));
+    this.fail(renderer, [], codeOf(error) ?? messageOf(error));
   }
 
   /** Into the pool, or among the failures. */

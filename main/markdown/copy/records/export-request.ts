@@ -51,6 +51,7 @@ export interface MarkdownGateError {
 export interface MarkdownCandidateFailure {
   renderer: MarkdownRendererKind;
   errors: MarkdownGateError[];
+  /** A code, or what was thrown without one. */
   reason?: string;
 }
 

@@ -4,7 +4,7 @@ import { type DetectionRunResult, type DetectionTask, documentOptions } from './
 /** Old Word and WPS files come as the DOCX into which they were converted. */
 export async function detectDocx(task: DetectionTask): Promise<DetectionRunResult> {
   const { engine, rules, events, fileName, bytes, request, cancelSignal } = task;
-  events.progress({ fileName, type: 'start', percent: 0, message: '正在获取全部文字信息' });
+  events.progress({ fileName, type: 'start', stage: 'read', percent: 0, message: '正在获取全部文字信息' });
   const result = await engine.processDocx(bytes, fileName, {
     ...documentOptions(task),
     mode: 'detect-only',
@@ -24,6 +24,7 @@ export async function detectDocx(task: DetectionTask): Promise<DetectionRunResul
   events.progress({
     fileName,
     type: 'done',
+    stage: 'finalize',
     percent: 100,
     message: '已完成辅助识别，您可以开启人工核查',
   });

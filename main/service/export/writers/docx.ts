@@ -220,10 +220,9 @@ async function preserveLayout(
         join(folder, SOURCE),
         join(folder, `masked-${attempt}.docx`),
         entities,
-        ({ percent, message, exportProgress }) => {
+        ({ percent, message }) => {
           const total = ATTEMPT_START[attempt - 1] + Math.round(0.72 * percent);
-          const progress = { percent: Math.min(90, total), message, exportProgress };
-          task.report({ fileName, type: 'start', stage: 'mask', ...progress });
+          task.report({ fileName, type: 'start', stage: 'mask', percent: Math.min(90, total), message });
         },
         {
           stripHeaders: task.request.removeHeaderFooter === true,

@@ -38,7 +38,7 @@ export function createPolicySelection() {
 }
 
 /** Why the picked entries can't be merged; empty when they can. */
-export function mergeObstacleOf(keys: readonly string[], types: readonly string[]): string {
+export function mergingBlockedBy(keys: readonly string[], types: readonly string[]): string {
   if (keys.length < 2) return '请勾选至少 2 项';
   return new Set(types).size > 1 ? '只能合并同类型实体' : '';
 }

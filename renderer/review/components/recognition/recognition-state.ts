@@ -4,11 +4,6 @@ import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 
 export const RECOGNITION_STEP_LABELS = { 1: '文档准备', 2: '自动识别', 3: '高亮核对' } as const;
 
-const FINISHING_MESSAGE = /完成识别检查|正在核对识别结果/;
-const DETECTING_MESSAGE = /识别敏感信息|检查表格|识别图片文字/;
-const DETECTING_FROM_PERCENT = 28;
-const FINISHING_FROM_PERCENT = 94;
-
 export type RecognitionRunState = 'running' | 'complete' | 'page-failed' | 'failed';
 export type RecognitionUnit = 'page' | 'image' | 'none';
 export type RecognitionRetryScope = 'failed-pages' | 'all';
@@ -19,7 +14,6 @@ export type RecognitionSegment = RecognitionStep | 4;
 export interface RecognitionFailure {
   failedPages: number[];
   completedPages: number;
-  allFailed: boolean;
 }
 
 export interface RecognitionToolbarState {
@@ -49,21 +43,14 @@ export interface RecognitionRun {
   unit?: RecognitionUnit;
 }
 
-export function recognitionStageIndex(progress: {
-  fileKind?: string;
-  stage?: string;
-  message?: string;
-  percent?: number;
-  hasDocumentText?: boolean;
+export function recognitionStageIndex({
+  fileKind,
+  stage,
+}: {
+  fileKind: string;
+  stage: string;
 }): RecognitionStep {
-  const { fileKind, message = '', percent = 0, hasDocumentText } = progress;
-  const stage = progress.stage?.trim().toLowerCase();
-  if (stage) return fileKind === 'image' && stage === 'mask' ? 3 : recognitionStepOfStage(stage);
-  if (fileKind !== 'docx') return 2;
-  if (FINISHING_MESSAGE.test(message)) return 3;
-  if (DETECTING_MESSAGE.test(message)) return 2;
-  if (percent >= FINISHING_FROM_PERCENT) return 3;
-  return percent >= DETECTING_FROM_PERCENT || hasDocumentText ? 2 : 1;
+  return fileKind === 'image' && stage === 'mask' ? 3 : recognitionStepOfStage(stage);
 }
 
 export function buildRecognitionToolbarState(run: RecognitionRun): RecognitionToolbarState {
@@ -99,6 +86,5 @@ function failureOf(run: RecognitionRun, totalPages: number): RecognitionFailure 
   return {
     failedPages: pages.filter((page) => !completed.has(page)),
     completedPages: completed.size,
-    allFailed: completed.size === 0,
   };
 }

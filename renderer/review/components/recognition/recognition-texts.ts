@@ -3,14 +3,6 @@
 import type { PageProcessedEvent } from '#bridge/contract/detection.ts';
 import { pageListLabel } from '#renderer/review/policy/recognition-progress.ts';
 
-const DOCX_STAGE_TEXTS: ReadonlyMap<string, string> = new Map([
-  ['read', '正在打开文档 · 正在读取文档内容，请稍候…'],
-  ['text', '正在识别敏感信息；高亮仍在补充，可先核查已显示的结果。'],
-  ['table', '正在检查表格；正在补充表格中的敏感信息。'],
-  ['image', '正在识别图片文字；完成后将补充图片中的候选敏感信息。'],
-  ['finalize', '正在完成识别检查；正在核对识别结果，并保留您的审查操作。'],
-]);
-
 const DETECTION_STAGE_TEXTS: ReadonlyMap<string, string> = new Map([
   ['table', '正在检查表格中的敏感信息'],
   ['bbox', '正在整理敏感信息定位'],
@@ -40,13 +32,7 @@ const STAGE_OF_CONTROL_PHASE: ReadonlyMap<string | undefined, string> = new Map(
   ['ocr_plan', 'ocr-plan'],
 ]);
 
-/** Such a message must not stand while pages are still being checked. */
-const CLAIMS_THE_END = /全部完成|已完成全部|已完成辅助识别/;
-
 export interface PageEventFlags {
-  textReady: boolean;
-  table: boolean;
-  plan: boolean;
   /** The event reports a stage, not a page of results. */
   control: boolean;
   ocrPage: boolean;
@@ -54,14 +40,8 @@ export interface PageEventFlags {
   stage: string;
 }
 
-export function detectionStageMessage(stage: string): string {
-  return DOCX_STAGE_TEXTS.get(stage) ?? '辅助识别已完成，请继续人工核查。';
-}
-
 export function detectionStatusText(stage: string, message = ''): string {
-  const told = message.trim();
-  if (told && !CLAIMS_THE_END.test(told)) return told;
-  return DETECTION_STAGE_TEXTS.get(stage.toLowerCase()) ?? '正在继续检查文档内容';
+  return message.trim() || (DETECTION_STAGE_TEXTS.get(stage.toLowerCase()) ?? '正在继续检查文档内容');
 }
 
 export function interpretPageProgressEvent(event: PageProcessedEvent): PageEventFlags {
@@ -70,9 +50,6 @@ export function interpretPageProgressEvent(event: PageProcessedEvent): PageEvent
   const textReady = phase === 'text_ready' || phase === 'text_complete';
   const fullText = typeof text === 'string' ? text : ocrText;
   return {
-    textReady,
-    table: phase === 'table',
-    plan: phase === 'ocr_plan',
     control: stage !== '',
     ocrPage: stage === '' && (ocrMode === 'required' || ocrMode === 'supplement' || phase === 'supplement'),
     fullText: textReady ? fullText : null,

@@ -1,15 +1,7 @@
 import { expect, test } from 'vitest';
-import {
-  buildRecognitionToolbarState,
-  type RecognitionRun,
-  recognitionStageIndex,
-} from './recognition-state.ts';
+import { buildRecognitionToolbarState, type RecognitionRun } from './recognition-state.ts';
 import { recognitionAction, recognitionStatusLine } from './recognition-status.ts';
-import {
-  detectionStatusText,
-  interpretPageProgressEvent,
-  summarizeImageOcrFailures,
-} from './recognition-texts.ts';
+import { interpretPageProgressEvent, summarizeImageOcrFailures } from './recognition-texts.ts';
 
 const eightOfTen = { totalPages: 10, completedPages: [1, 2, 3, 4, 5, 6, 7, 8] };
 
@@ -30,21 +22,6 @@ test.each<[RecognitionRun, string, string?]>([
 ])('the toolbar of %j', (run, line, action?) => {
   const state = buildRecognitionToolbarState(run);
   expect([recognitionStatusLine(state), recognitionAction(state)?.label]).toEqual([line, action]);
-});
-
-test('a Word run without a stage finds its step by message, percent and text', () => {
-  const runs = [
-    { percent: 27 },
-    { percent: 27, hasDocumentText: true },
-    { percent: 94 },
-    { percent: 99, message: '正在检查表格' },
-  ];
-  expect(runs.map((run) => recognitionStageIndex({ fileKind: 'docx', ...run }))).toEqual([1, 2, 3, 2]);
-});
-
-test('a message that claims the end gives way to the text of the stage', () => {
-  expect(detectionStatusText('OCR', '已完成辅助识别')).toBe('正在识别图片内容');
-  expect(detectionStatusText('ocr', ' 第 2 页 ')).toBe('第 2 页');
 });
 
 test('a control event is no page of results', () => {

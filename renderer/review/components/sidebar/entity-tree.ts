@@ -6,7 +6,6 @@ import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { comparePinyin } from '#shared/pinyin-order.ts';
 
 const IMAGE_TYPE_KEY = 'image_ocr';
-export const EMPTY_GROUP_TEXT = '(空)';
 
 export interface TreeEntity {
   id: string;
@@ -57,7 +56,7 @@ export function groupNameOf(entity: TreeEntity): GroupName {
   if (!name) {
     const typeKey = sidebarTypeKey(entity);
     const textKey = normalizeEntityIdentityText(entity.text);
-    name = { groupKey: `${typeKey}||${textKey}`, typeKey, text: textKey || EMPTY_GROUP_TEXT };
+    name = { groupKey: `${typeKey}||${textKey}`, typeKey, text: textKey || '(空)' };
     knownNames.set(entity, name);
   }
   return name;

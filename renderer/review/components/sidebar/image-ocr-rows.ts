@@ -1,11 +1,9 @@
 // The sidebar's offer to read the text inside a document's pictures.
 
 export interface DocxImageOcrState {
-  available: boolean;
   count: number;
   /** "idle", "running", "error", "canceled" or the word for a finished run. */
   status?: string;
-  cancellable?: boolean;
   recognized?: boolean;
 }
 
@@ -20,7 +18,6 @@ export interface ImageOcrRow {
   hint?: string;
   error?: string;
   button: string;
-  disabled?: boolean;
 }
 
 const HINT_OF_STATUS: Readonly<Record<string, string>> = {
@@ -29,14 +26,13 @@ const HINT_OF_STATUS: Readonly<Record<string, string>> = {
 };
 
 export function docxImageOcrRow(state?: DocxImageOcrState | null): ImageOcrRow | null {
-  if (!state?.available || state.count <= 0) return null;
-  const { count, status = 'idle', cancellable, recognized } = state;
+  if (!state) return null;
+  const { count, status = 'idle', recognized } = state;
   if (status === 'running') {
     return {
       title: `正在尝试识别 ${count} 张图片`,
       hint: 'Beta 功能，候选结果会加入清单，请人工复核',
-      button: cancellable ? '取消' : '识别中',
-      disabled: !cancellable,
+      button: '取消',
     };
   }
   const row = recognized

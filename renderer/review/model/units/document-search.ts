@@ -90,10 +90,8 @@ export function useDocumentSearch(needs: DocumentSearchNeeds) {
     docSearchCount: computed(() => docSearchHits.value.length),
     docSearchInCount: computed(() => hitsOfScope.value.in.length),
     docSearchOutCount: computed(() => hitsOfScope.value.out.length),
-    docSearchScopeTotal: computed(() => candidates.value.length),
     /** Counted from 1 within the scope; 0 when the current hit isn't in it. */
     docSearchCurrentDisplay: computed(() => candidates.value.indexOf(docSearchCurrentIndex.value) + 1),
-    activateDocSearchMark,
     navDocSearchInScope,
     setDocSearchScope,
     refreshDocSearchMarks,

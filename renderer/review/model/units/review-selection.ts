@@ -17,7 +17,6 @@ export interface ReviewSelectionNeeds {
 
 export function useReviewSelection({ entities, visibleEntities, revealEntity }: ReviewSelectionNeeds) {
   const selectedEntityId = ref<string | null>(null);
-  const selectedOccurrenceStart = ref<number | null>(null);
   /** The ticks in the sidebar. */
   const selectedEntityIds = shallowRef<ReadonlySet<string>>(new Set());
 
@@ -37,21 +36,15 @@ export function useReviewSelection({ entities, visibleEntities, revealEntity }: 
       .map(({ id }) => id);
   }
 
-  function setCurrentSelection(id: string | null, options: { occurrenceStart?: number } = {}): void {
+  function setCurrentSelection(id: string | null): void {
     selectedEntityId.value = id || null;
     if (id) gap = {};
-    selectedOccurrenceStart.value = id
-      ? (options.occurrenceStart ?? liveEntity(id)?.startOffset ?? null)
-      : null;
   }
 
-  function selectEntity(
-    id: string,
-    options: { source?: SelectionSource; occurrenceStart?: number } = {},
-  ): void {
-    setCurrentSelection(id, options);
+  function selectEntity(id: string, { source = 'sidebar' }: { source?: SelectionSource } = {}): void {
+    setCurrentSelection(id);
     const entity = entities.value.find((candidate) => candidate.id === id);
-    if (entity) revealEntity(entity, options.source ?? 'sidebar');
+    if (entity) revealEntity(entity, source);
   }
 
   function clearSelection(): void {
@@ -63,13 +56,6 @@ export function useReviewSelection({ entities, visibleEntities, revealEntity }: 
     const ids = new Set(selectedEntityIds.value);
     if (!ids.delete(id)) ids.add(id);
     selectedEntityIds.value = ids;
-  }
-
-  function isCurrentSelectedOccurrence(id: string, start?: number | null): boolean {
-    const selectedStart = selectedOccurrenceStart.value;
-    return (
-      id === selectedEntityId.value && (selectedStart === null || (start ?? selectedStart) === selectedStart)
-    );
   }
 
   function cycleSelectedEntityGroup(direction: Direction): boolean {
@@ -111,7 +97,6 @@ export function useReviewSelection({ entities, visibleEntities, revealEntity }: 
 
   return {
     selectedEntityId,
-    selectedOccurrenceStart,
     selectedEntityIds,
     selectedEntity,
     multiSelectedEntityCount: computed(() => selectedEntityIds.value.size),
@@ -120,7 +105,6 @@ export function useReviewSelection({ entities, visibleEntities, revealEntity }: 
     clearSelection,
     toggleEntitySelection,
     getRelatedSelectedEntityIds,
-    isCurrentSelectedOccurrence,
     cycleSelectedEntityGroup,
     selectVisibleEntityEdge,
     stepThroughEntities,

@@ -113,7 +113,7 @@ export function useBatchAdd({ findings, selection, feedback, pane }: Needs) {
     void feedback.sendRuntimeRuleUpdate(wanted, scope);
     if (added.length === 0) return reportNothingToAdd(wanted);
     selection.clearSelection();
-    selection.setCurrentSelection(added[0].id, { occurrenceStart: added[0].startOffset });
+    selection.setCurrentSelection(added[0].id);
     findings.add(added);
     const unplaced = countUnplaced(wanted);
     pane.notice.value = `已补录 ${added.length} 处${unplaced > 0 ? `，另有 ${unplaced} 处无法补录` : ''}`;

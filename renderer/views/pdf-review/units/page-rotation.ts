@@ -53,10 +53,6 @@ export function usePageRotation(emit: PdfReviewEmit, { pages, findings, undoable
     );
     pendingRotations.value = {};
     isRedetecting.value = false;
-    emit('rotation-state-change', {
-      pageRotations: { ...pages.pageRotations.value },
-      manualOnlyPages: [...pages.manualOnlyPages.value],
-    });
     emit('review-state-change');
   }
 

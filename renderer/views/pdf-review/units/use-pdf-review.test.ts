@@ -157,9 +157,10 @@ describe('rotation', () => {
       { pageRotations: { 1: 180 }, pageNumbers: [1] },
     ]);
     pdf.handle.markRotationRedetectComplete({ 1: 180 });
-    expect(pdf.emitted('rotation-state-change')).toEqual([
-      { pageRotations: { 1: 180 }, manualOnlyPages: [] },
-    ]);
+    expect(pdf.handle.getReviewDraft()).toMatchObject({
+      pageRotations: { 1: 180 },
+      manualOnlyRotationPages: [],
+    });
   });
 
   it("can be kept after a failed detection, which voids all but the user's boxes", async () => {

@@ -110,7 +110,7 @@ export function exportedTableRowOf(
 }
 
 export function tableExportFailure(error: unknown, attempts: number) {
-  const failure = classifyTableOperationFailure(error, attempts, '导出');
+  const failure = classifyTableOperationFailure(error, attempts, { scope: 'export', name: '导出' });
   const { issue, requestId, targetFolder } = isObject(error) ? error : {};
   return {
     code: failure.code,

@@ -1,24 +1,8 @@
-import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
-import { detectionStageMessage } from '#renderer/review/components/recognition/recognition-texts.ts';
 import { NO_IMAGE_SCAN } from '#renderer/workbench/documents/batch-item.ts';
+import { detectionStageMessage } from '#shared/docx/detection-stage.ts';
 import type { DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import { textOf } from '#shared/unknown-values.ts';
 import { type DetectionReader, keepResultText } from './detection-reader.ts';
-
-/** 正在识别敏感信息 · 已完成 40%；… */
-const OWN_STAGE_LINE = /^正在.*?(?:识别敏感信息|检查表格|识别图片文字|完成识别检查)/;
-const DETECTING_FROM_PERCENT = 28;
-const FINISHING_FROM_PERCENT = 94;
-
-function docxProgressText(
-  { message = '', percent = 0 }: Pick<DesensitizationProgressEvent, 'message' | 'percent'>,
-  hasDocumentText: boolean,
-): string {
-  if (OWN_STAGE_LINE.test(message)) return message;
-  if (message.includes('图片')) return detectionStageMessage('image');
-  if (percent >= FINISHING_FROM_PERCENT) return detectionStageMessage('finalize');
-  return detectionStageMessage(percent >= DETECTING_FROM_PERCENT || hasDocumentText ? 'text' : 'read');
-}
 
 /** A face or a QR code that was found in a picture does not mean that its text was read. */
 export const holdsText = ({ lines }: DocxOcrImageInfo) => lines.some(({ type }) => type === undefined);
@@ -28,7 +12,9 @@ export const WORD_READER: DetectionReader = {
   doneMessage: detectionStageMessage('complete'),
 
   takeProgress(item, event) {
-    item.streamMessage = docxProgressText(event, item.documentText !== '');
+    // A second run has the text already.
+    if (event.stage === 'read' && item.documentText) item.streamStage = 'text';
+    item.streamMessage = detectionStageMessage(item.streamStage);
     return null;
   },
 

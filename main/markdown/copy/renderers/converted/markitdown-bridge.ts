@@ -1,9 +1,9 @@
-// Runs the program that writes a Word file as Markdown, within limits of time, memory and output. What went wrong is
-// one of a few fixed words, which the export's log counts.
+// Runs the program that writes a Word file as Markdown, within limits of time, memory and output. Each way to fail has a
+// code, which the export's log counts.
 import { entryFile } from '#main/base/app-entry.ts';
 import { type ProcessResult, startProcess } from '#main/base/child-process.ts';
 import { pathExists } from '#main/base/path-exists.ts';
-import { messageOf } from '#shared/errors.ts';
+import { type CodedError, codedError, messageOf } from '#shared/errors.ts';
 import { isRecord } from '#shared/unknown-values.ts';
 import { type MemoryWatch, watchProcessMemory } from './process-memory.ts';
 
@@ -43,7 +43,7 @@ export function announceMarkitdownProcesses(listener: MarkitdownProcessListener)
 export async function runMarkitdownBridge(call: MarkitdownCall): Promise<MarkitdownResult> {
   const { inputPath, signal, timeoutMs, memoryLimitBytes, outputLimitBytes } = call;
   const script = entryFile('scripts/markdown/convert_markitdown');
-  if (!(await pathExists(script))) throw new Error('markitdown_bridge_missing');
+  if (!(await pathExists(script))) throw bridgeError('markitdown_bridge_missing');
   const args = [
     ...[script, '--input', inputPath],
     ...['--max-output-bytes', String(outputLimitBytes)],
@@ -67,7 +67,7 @@ export async function runMarkitdownBridge(call: MarkitdownCall): Promise<Markitd
 
 function readAnswer(result: ProcessResult, memory?: MemoryWatch): MarkitdownResult {
   const failure = failureOf(result, memory);
-  if (failure) throw new Error(failure);
+  if (failure) throw failure;
   try {
     const answer: unknown = JSON.parse(result.stdout.toString());
     if (!isRecord(answer)) throw new Error('not a record');
@@ -77,19 +77,20 @@ function readAnswer(result: ProcessResult, memory?: MemoryWatch): MarkitdownResu
       peakRssBytes: Math.max(memory?.peakBytes() ?? 0, Number(answer.peakRssBytes) || 0),
     };
   } catch (error) {
-    throw new Error(`markitdown_invalid_response: ${messageOf(error)}`);
+    throw bridgeError('markitdown_invalid_response', messageOf(error));
   }
 }
 
 function failureOf(
   { ending, exitCode, exitSignal, stderr, startError }: ProcessResult,
   memory: MemoryWatch | undefined,
-): string | undefined {
-  if (ending === 'not-started') return `markitdown_spawn_failed: ${startError?.message}`;
-  if (ending === 'cancelled') return 'markitdown_conversion_aborted';
-  if (ending === 'time-limit') return 'markitdown_conversion_timeout';
-  if (ending === 'output-limit') return 'markitdown_stdout_limit_exceeded';
-  if (memory?.isExceeded() || exitCode === MEMORY_LIMIT_EXIT) return 'markitdown_memory_limit_exceeded';
+): CodedError | undefined {
+  if (ending === 'not-started') return bridgeError('markitdown_spawn_failed', startError?.message);
+  if (ending === 'cancelled') return bridgeError('markitdown_conversion_aborted');
+  if (ending === 'time-limit') return bridgeError('markitdown_conversion_timeout');
+  if (ending === 'output-limit') return bridgeError('markitdown_stdout_limit_exceeded');
+  if (memory?.isExceeded() || exitCode === MEMORY_LIMIT_EXIT)
+    return bridgeError('markitdown_memory_limit_exceeded');
   if (exitCode === 0) return undefined;
   const reason = stderr
     .toString()
@@ -97,5 +98,8 @@ function failureOf(
     .replace(/[\r\n]+/g, ' ')
     .trim()
     .slice(0, SHOWN_ERROR_LENGTH);
-  return `markitdown_conversion_failed: ${reason || (exitSignal ?? exitCode)}`;
+  return bridgeError('markitdown_conversion_failed', reason || String(exitSignal ?? exitCode));
 }
+
+const bridgeError = (code: string, detail?: string): CodedError =>
+  codedError(code, detail ? `${code}: ${detail}` : code);

@@ -22,7 +22,6 @@ export interface EntityConflict {
   key: string;
   entityKeys: [string, string];
   longEntityKey: string;
-  shortEntityKey: string;
   relation: 'contain' | 'overlap';
   pageNumber: number;
 }
@@ -153,7 +152,6 @@ export function analyzeEntityConflicts(entities: readonly PageFinding[]): {
       key: `${long.key}::${short.key}::${relation}::${pageNumber}`,
       entityKeys: [pair[0].key, pair[1].key],
       longEntityKey: long.key,
-      shortEntityKey: short.key,
       relation,
       pageNumber,
     });

@@ -21,10 +21,7 @@ export interface TextEntityConflict {
   key: string;
   entityIds: [string, string];
   longEntityId: string;
-  shortEntityId: string;
   relation: 'contain' | 'overlap';
-  overlapStart: number;
-  overlapEnd: number;
 }
 
 export interface TextOverlaps {
@@ -109,16 +106,11 @@ function conflictOf(a: ReviewEntity, b: ReviewEntity): TextEntityConflict | unde
   const isNested = containsEntity(a, b);
   if (isNested && (containsEntity(b, a) || isSameType(a, b))) return undefined;
   const [long, short] = rangeLengthOf(a) >= rangeLengthOf(b) ? [a, b] : [b, a];
-  const overlapStart = b.startOffset;
-  const overlapEnd = Math.min(a.endOffset, b.endOffset);
   return {
-    key: `${long.id}::${short.id}::${overlapStart}::${overlapEnd}`,
+    key: `${long.id}::${short.id}::${b.startOffset}::${Math.min(a.endOffset, b.endOffset)}`,
     entityIds: [a.id, b.id],
     longEntityId: long.id,
-    shortEntityId: short.id,
     relation: isNested ? 'contain' : 'overlap',
-    overlapStart,
-    overlapEnd,
   };
 }
 

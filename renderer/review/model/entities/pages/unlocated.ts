@@ -24,7 +24,6 @@ export interface UnlocatedEntity {
   type: string;
   text: string;
   pageNumber: number;
-  charCount: number;
   anchorReason?: string;
 }
 
@@ -76,7 +75,6 @@ function recordOf(entity: IncomingEntity, id: string): UnlocatedEntity {
     type: entity.type || 'other',
     text,
     pageNumber: entityPageNumber(entity),
-    charCount: [...text].length,
     ...(anchorReason && { anchorReason }),
   };
 }

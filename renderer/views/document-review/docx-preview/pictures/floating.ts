@@ -3,7 +3,7 @@
 import { attributeOf, childNamed } from '../render/nodes.ts';
 
 /** From what each axis counts, and what aligns with it instead of a distance: "column - paragraph center". */
-export const PLACE_KEY = 'docxPlace';
+const PLACE_KEY = 'docxPlace';
 const NONE = '-';
 
 export function placeOfAnchor(anchor: Element): Record<string, string> {

@@ -1,7 +1,8 @@
 // How the plain layout reads and writes the text of a line.
-import { withPlainBreaks } from '#main/markdown/copy/layout/block-texts.ts';
-import { joinsWords } from '#main/markdown/copy/layout/text-tests.ts';
+
 import { backslashEscapeMarkdown } from '#main/markdown/markdown-escapes.ts';
+import { withPlainBreaks } from '../layout/block-texts.ts';
+import { joinsWords } from '../layout/text-tests.ts';
 
 const CJK = String.raw`\p{Script=Han}\u2E80-\u2FFF`;
 const OPENING = '（(《【〔〈“‘';

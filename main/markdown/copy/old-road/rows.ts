@@ -1,11 +1,11 @@
 // The lines of a document with their cells, rebuilt from nothing but the places of its texts.
 import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
-import { collapseBlanks, withPlainBreaks } from '#main/markdown/copy/layout/block-texts.ts';
 import { isValidRect, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { clamp, median } from '#shared/numbers.ts';
 import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
-import { normalizeCjkSpacing } from './legacy-texts.ts';
+import { collapseBlanks, withPlainBreaks } from '../layout/block-texts.ts';
+import { normalizeCjkSpacing } from './texts.ts';
 
 interface LegacyCell {
   text: string;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import type { ReviewedOperation } from '../review/reviewed-operations.ts';
 import { applyReviewedState } from './applied-state.ts';
-import type { ReviewedOperation } from './reviewed-operations.ts';
 
 const operationOf = (
   id: number,

@@ -1,7 +1,7 @@
-import { isObject } from '../unknown-values.ts';
+import { isObject } from '#shared/unknown-values.ts';
 
 /** What the masking script says about its work; its counts depend on the phase. */
-export interface DocxExportPhase {
+interface DocxExportPhase {
   phase?: string;
   paragraphCount?: number;
   tableCount?: number;

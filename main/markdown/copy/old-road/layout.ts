@@ -1,21 +1,16 @@
 // A document's Markdown from the places of its lines alone: aligned cells are a table, lines below one another a
 // paragraph.
 
-import { gfmTable, tidyParagraphs } from '#main/markdown/copy/layout/block-texts.ts';
-import { measureLines, type PageMetrics } from '#main/markdown/copy/layout/page-metrics.ts';
-import { isClosed, reachesMargin } from '#main/markdown/copy/layout/paragraph-lines.ts';
-import { endsOpen, joinsWords } from '#main/markdown/copy/layout/text-tests.ts';
-import type { MarkdownRenderCandidate } from '#main/markdown/copy/records/render-candidate.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { clamp, median } from '#shared/numbers.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
-import { type LegacyRow, legacyRows, legacyRowText } from './legacy-rows.ts';
-import {
-  joinLegacyText,
-  legacyRowMarkdown,
-  startsLegacyBlock,
-  startsLegacyBlockOrLabel,
-} from './legacy-texts.ts';
+import { gfmTable, tidyParagraphs } from '../layout/block-texts.ts';
+import { measureLines, type PageMetrics } from '../layout/page-metrics.ts';
+import { isClosed, reachesMargin } from '../layout/paragraph-lines.ts';
+import { endsOpen, joinsWords } from '../layout/text-tests.ts';
+import type { MarkdownRenderCandidate } from '../records/render-candidate.ts';
+import { type LegacyRow, legacyRows, legacyRowText } from './rows.ts';
+import { joinLegacyText, legacyRowMarkdown, startsLegacyBlock, startsLegacyBlockOrLabel } from './texts.ts';
 
 type LegacyMarkdown = Pick<MarkdownRenderCandidate, 'markdown' | 'pageSpans' | 'nonBlankPageNumbers'>;
 type LegacyPageMetrics = Omit<PageMetrics, 'width' | 'height' | 'lineEnd'>;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { documentOfLines, LINE_LENGTH, type TextLine } from '#tests/helpers/canonical-lines.ts';
-import { renderLegacyLayout } from './legacy-layout.ts';
+import { renderLegacyLayout } from './layout.ts';
 
 const markdownOf = (lines: readonly (string | TextLine)[]) =>
   renderLegacyLayout(documentOfLines(lines), '').markdown;

@@ -1,9 +1,7 @@
-import { clamp } from '#shared/numbers.ts';
+import { clamp } from '../numbers.ts';
 
-export type DetectionStage = 'read' | 'text' | 'table' | 'image' | 'finalize';
-
-/** The status line of a detection stage; the page words the same stages alike. */
-export function detectionStageMessage(stage: DetectionStage | string, done?: number, total?: number): string {
+/** The status line while a Word file is recognised. */
+export function detectionStageMessage(stage: string, done?: number, total?: number): string {
   const isCounted = Number.isFinite(done) && Number.isFinite(total) && total! > 0;
   const counts = isCounted ? ` · 已完成 ${clamp(done!, 0, total!)} / ${total}` : '';
   switch (stage) {

@@ -2,41 +2,17 @@
 // stays and is reported.
 import type { ApprovedConflict } from '#bridge/contract/export.ts';
 import { backslashEscapeMarkdown } from '#main/markdown/markdown-escapes.ts';
-import type { TextSpan } from '#shared/entities/pii-match.ts';
+import type { AppliedMarkdownEdit, OperationIssue, ReviewedStateResult } from '../records/applied-state.ts';
 import type { MarkdownPageSpan } from '../records/render-candidate.ts';
-import { markdownCompactText } from '../text-forms.ts';
-import { candidateChooser } from './candidate-places.ts';
-import { withoutLinksTo } from './inline-links.ts';
 import {
   buildReviewedOperations,
   type ReviewedMatch,
   type ReviewedOperation,
   sourceSpanOf,
-} from './reviewed-operations.ts';
-
-export interface AppliedMarkdownEdit extends TextSpan {
-  /** The first of those that it serves. */
-  operationId: string;
-  operationIds: string[];
-  replacement: string;
-}
-
-interface OperationIssue {
-  operationId: string;
-  original: string;
-  reason: string;
-  candidateCount?: number;
-}
-
-export interface ReviewedStateResult {
-  markdown: string;
-  operations: readonly ReviewedOperation[];
-  applied: AppliedMarkdownEdit[];
-  missing: OperationIssue[];
-  ambiguous: OperationIssue[];
-  /** Two texts that stood apart in the source would fall on one place. */
-  conflicts: OperationIssue[];
-}
+} from '../review/reviewed-operations.ts';
+import { markdownCompactText } from '../text-forms.ts';
+import { candidateChooser } from './candidate-places.ts';
+import { withoutLinksTo } from './inline-links.ts';
 
 const MAILTO = /^mailto:/i;
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { detectionStageMessage } from './detection-stage-message.ts';
+import { detectionStageMessage } from './detection-stage.ts';
 
 test.each([
   ['text', 250, 1000, '正在识别敏感信息 · 已完成 25%；高亮仍在补充，可先核查已显示的结果。'],

@@ -1,18 +1,13 @@
-// Renders the picture's text as it was reviewed and masks it in the Markdown. Kept for developers, behind a switch: the
-// masks have to be placed in a text that no longer is the reviewed one.
+// The way of a picture under MORVEK_MARKDOWN_LEGACY_ROUTER=1: its text is rendered as it was reviewed, and masked in the
+// Markdown. The masks have to be placed in a text that no longer is the reviewed one.
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { evaluateMarkdownSafety } from '../checks/safety-gate.ts';
 import { scoreMarkdownStructure } from '../checks/structure-score.ts';
-import type { MarkdownExportRequest, MarkdownSafetyGateStats } from '../records/export-request.ts';
-import type { MarkdownRenderCandidate, MarkdownRenderer } from '../records/render-candidate.ts';
-import { markdownFailureReport, markdownSuccessReport } from '../reports.ts';
-import { applyReviewedState } from '../review/applied-state.ts';
-import { buildReviewedOperations, type ReviewedOperation } from '../review/reviewed-operations.ts';
-import { assessMarkdownFormat } from './format-status.ts';
-import { readLayout } from './masked-document.ts';
+import { assessMarkdownFormat } from '../exporter/format-status.ts';
+import { readLayout } from '../exporter/masked-document.ts';
 import {
   expectedNonBlankPagesFor,
   type PassedCandidate,
@@ -20,7 +15,13 @@ import {
   recordGateEvaluation,
   sourceHasText,
   Trials,
-} from './trials.ts';
+} from '../exporter/trials.ts';
+import type { MarkdownExportRequest, MarkdownSafetyGateStats } from '../records/export-request.ts';
+import type { MarkdownRenderCandidate, MarkdownRenderer } from '../records/render-candidate.ts';
+import { markdownFailureReport, markdownSuccessReport } from '../reports.ts';
+import { buildReviewedOperations, type ReviewedOperation } from '../review/reviewed-operations.ts';
+import { applyReviewedState } from './applied-state.ts';
+import { LegacyMarkdownRenderer } from './renderer.ts';
 
 /** The gate wants to see the same text each time. */
 const RUNS = 3;
@@ -39,7 +40,7 @@ export async function exportWithLegacyRouter(
 ): Promise<RouteResult> {
   const trials = new Trials<AppliedCandidate>();
   const operations = buildReviewedOperations(request.matches, request.originalText);
-  for (const [order, renderer] of renderers.entries()) {
+  for (const [order, renderer] of [...renderers, new LegacyMarkdownRenderer()].entries()) {
     await nextTurn();
     throwIfAborted(request.signal);
     if (!renderer.canRender(request)) continue;

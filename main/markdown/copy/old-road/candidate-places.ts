@@ -4,6 +4,7 @@ import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { MarkdownPageSpan } from '../records/render-candidate.ts';
+import { type ReviewedOperation, sourceSpanOf } from '../review/reviewed-operations.ts';
 import {
   type CharIndex,
   inputSpanOf,
@@ -12,7 +13,6 @@ import {
   markdownContextText,
 } from '../text-forms.ts';
 import { linkDestinations } from './inline-links.ts';
-import { type ReviewedOperation, sourceSpanOf } from './reviewed-operations.ts';
 
 const CONTEXT_LENGTH = 16;
 const CONTEXT_WINDOW = 96;

@@ -1,10 +1,7 @@
-import { documentPageNumbers } from '#main/markdown/copy/layout/page-metrics.ts';
-import type { MarkdownExportRequest } from '#main/markdown/copy/records/export-request.ts';
-import type {
-  MarkdownRenderCandidate,
-  MarkdownRenderer,
-} from '#main/markdown/copy/records/render-candidate.ts';
-import { renderLegacyLayout } from './legacy-layout.ts';
+import { documentPageNumbers } from '../layout/page-metrics.ts';
+import type { MarkdownExportRequest } from '../records/export-request.ts';
+import type { MarkdownRenderCandidate, MarkdownRenderer } from '../records/render-candidate.ts';
+import { renderLegacyLayout } from './layout.ts';
 
 /** The earlier way, which knows lines and gaps but no kinds of blocks. */
 export class LegacyMarkdownRenderer implements MarkdownRenderer {
