@@ -5,10 +5,11 @@ import iconv from 'iconv-lite';
 import officeCrypto from 'officecrypto-tool';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
+import { entriesWith } from './helpers/docx-fixtures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { type User, userOf } from './helpers/user.ts';
-import { savedByOffice, workbookOf } from './helpers/xlsx-fixtures.ts';
+import { MAIN, relationships, savedByOffice, workbookOf } from './helpers/xlsx-fixtures.ts';
 
 const PASSWORD = '口令 2026';
 /** Among the buttons of the question about the delimiter. */
@@ -32,7 +33,7 @@ beforeAll(async () => {
 afterAll(() => app?.stop());
 
 /** Its column E repeats the name by a formula. */
-function workbook(after = ''): Uint8Array {
+function workbook(after = '', comment = ''): Uint8Array {
   const rows = ROWS.map((row, index) => {
     const at = index + 1;
     const cells = row.map(
@@ -40,7 +41,11 @@ function workbook(after = ''): Uint8Array {
     );
     return `<row r="${at}">${cells.join('')}${at === 2 ? `<c r="E2" t="str"><f>A2</f><v>${row[0]}</v></c>` : ''}</row>`;
   });
-  return workbookOf({ rows: rows.join(''), after });
+  const parts = {
+    'xl/worksheets/_rels/sheet1.xml.rels': relationships(['comments', '../comments1.xml']),
+    'xl/comments1.xml': `<comments xmlns="${MAIN}"><authors><author>审核</author></authors><commentList><comment ref="B2" authorId="0"><text><t>${comment}</t></text></comment></commentList></comments>`,
+  };
+  return workbookOf({ rows: rows.join(''), after, ...(comment && { parts }) });
 }
 
 const cellsOf = async (path: string) => (await savedByOffice(readFileSync(path), 'csv')).toString();
@@ -65,11 +70,15 @@ async function opensExportOptions(): Promise<void> {
   await user.sees('确认导出');
 }
 
-test('a locked workbook is saved, reopened, exported with a word on its header, and restored', async () => {
+test('a locked workbook with names beside its cells is saved, reopened, exported and restored', async () => {
   const plain = await savedByOffice(
-    workbook('<headerFooter><oddHeader>&amp;C王建国的客户</oddHeader></headerFooter>'),
+    workbook(
+      '<headerFooter><oddHeader>&amp;C王建国的客户</oddHeader></headerFooter>',
+      '先联系赵敏华，电话13700001111，欠8500元',
+    ),
     'xlsx',
   );
+  const besideCells = ['王建国的客户', '赵敏华', '13700001111', '8500'];
   const { folder, path } = await fileOf('客户.xlsx', officeCrypto.encrypt(plain, { password: 'secret' }));
   const [saved, output, restored] = ['客户.qav', '客户_已脱敏.xlsx', '回填.xlsx'].map((name) =>
     join(folder, name),
@@ -80,6 +89,13 @@ test('a locked workbook is saved, reopened, exported with a word on its header, 
   await app.page.keyboard.type('secret\n');
   await recognitionEnds();
   await user.addsText('008');
+  await user.presses('批注/其他文字');
+  await user.sees('批注 B2');
+  await user.addsText('8500');
+  await app.page.locator('[data-ref=C3] .highlight').click();
+  await user.presses('删除此处');
+  await user.sees('此处导出时仍会脱敏');
+  await user.presses('名单');
 
   await user.presses('取消审查');
   app.dialogs.answer([saved]);
@@ -94,17 +110,19 @@ test('a locked workbook is saved, reopened, exported with a word on its header, 
   app.dialogs.answer([output]);
   await user.presses('我已了解');
   await user.presses('确认并导出');
-  await user.sees('页眉页脚未经检查');
+  await user.sees('导出成功');
+  expect(['王建国', ...besideCells].flatMap((text) => entriesWith(text, readFileSync(output)))).toEqual([]);
   const masked = await cellsOf(output);
   expect(masked.match(PERSONAL)).toBeNull();
   expect(masked).toMatch(/【姓名001】,.*,007,【姓名001】/);
   expect(masked).not.toContain('008');
   await app.page.keyboard.press('Escape');
-  await user.presses('取消审查');
   await user.noLongerSees('保存进度');
 
   await user.restores([output], restored, { password: PASSWORD });
   expect(await cellsOf(restored)).toBe((await savedByOffice(plain, 'csv')).toString());
+  for (const text of besideCells)
+    expect(entriesWith(text, readFileSync(restored))).toEqual(entriesWith(text, plain));
 });
 
 test('a GB18030 file with an unclear delimiter leaves as CSV and Markdown, and comes back byte for byte', async () => {

@@ -251,7 +251,7 @@ test('an export spares the source and earlier files, runs once, and says what st
   }
   const exported = await get('export', { ...request, requestId: 'once' });
   expect(exported).toMatchObject({
-    leftovers: [{ texts: ['13812345678'] }, { place: '页眉页脚', texts: [] }],
+    leftovers: [{ texts: ['13812345678'] }],
     uncheckedImages: 1,
   });
   expect(await ask('export', { ...request, requestId: 'once' })).toEqual(exported);

@@ -1,6 +1,6 @@
 // What the checks and writers ask of an opened table, whether its cells lie in memory or on disk.
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
-import type { SheetCell, TableBook, TableSheet } from '#shared/tables/workbook.ts';
+import { type SheetCell, type TableBook, type TableSheet, TEXT_SHEET } from '#shared/tables/workbook.ts';
 
 /** A cell with what only the writers need; it never leaves for the page. */
 export interface StoredCell extends SheetCell {
@@ -69,6 +69,26 @@ export interface TableSource extends SourceBytes, PackageParts {
   csvBom?: number;
   /** Sheets in book order. Throws before the next block once the signal has fired. */
   iterate(sheetId?: string, signal?: AbortSignal): AsyncIterable<CellBlock>;
+}
+
+const fileSheets = new WeakMap<TableSource, TableSource>();
+
+/** The same source without the sheet of texts, which a writer must not take for one of the file. */
+export function withoutTextSheet(source: TableSource): TableSource {
+  const sheets = source.book.sheets.filter(({ id }) => id !== TEXT_SHEET.id);
+  if (sheets.length === source.book.sheets.length) return source;
+  const known = fileSheets.get(source);
+  if (known) return known;
+  const own: TableSource = {
+    ...source,
+    book: { ...source.book, sheets },
+    async *iterate(sheetId, signal) {
+      for (const { id } of sheets)
+        if (sheetId === undefined || sheetId === id) yield* source.iterate(id, signal);
+    },
+  };
+  fileSheets.set(source, own);
+  return own;
 }
 
 export function publicCell({

@@ -61,12 +61,17 @@ export function workbookOf({
   );
 }
 
-/** A mark on the first occurrence of a text in a cell of the first sheet. */
-export function markOn(book: TableBook, cellRef: string, text: string, replacement: string): TableEntity {
-  const [sheet] = book.sheets;
+/** A mark on the first occurrence of a text in a cell. */
+export function markOn(
+  book: TableBook,
+  cellRef: string,
+  text: string,
+  replacement: string,
+  sheet = book.sheets[0],
+): TableEntity {
   const start = sheet.cells.find(({ ref }) => ref === cellRef)?.text.indexOf(text) ?? 0;
   return {
-    id: `${cellRef}-${start}`,
+    id: `${sheet.id}-${cellRef}-${start}`,
     sheetId: sheet.id,
     cellRef,
     type: 'person',

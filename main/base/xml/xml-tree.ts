@@ -71,11 +71,22 @@ export interface XmlTreeOptions extends XmlOptions {
 
 /** Fails with an `XmlError`. */
 export function parseXml(xml: string, options: XmlTreeOptions = {}): XmlDocument {
+  const tree = treeListener(options);
+  readXml(xml, tree, options);
+  return tree.document();
+}
+
+/** Builds a tree of what it hears. */
+export function treeListener({ closed }: Pick<XmlTreeOptions, 'closed'> = {}): Required<XmlListener> & {
+  document(): XmlDocument;
+} {
   const scopes: Scope[] = [{ prefixes: {}, tags: new Map() }];
   let root: XmlElement | undefined;
   let current: XmlElement | null = null;
   let instructions = '';
-  const listener: XmlListener = {
+  return {
+    // The reader has refused a file without a root.
+    document: () => ({ root: root as XmlElement, instructions }),
     instruction(target, body) {
       if (!root) instructions += `<?${target} ${body}?>`;
     },
@@ -99,7 +110,7 @@ export function parseXml(xml: string, options: XmlTreeOptions = {}): XmlDocument
       // A list that grew keeps room for many more, and most elements have a single child.
       if (current) {
         current.children = current.children.slice();
-        options.closed?.(current);
+        closed?.(current);
       }
       current = current?.parent ?? null;
     },
@@ -110,9 +121,6 @@ export function parseXml(xml: string, options: XmlTreeOptions = {}): XmlDocument
       else current.children.push(text);
     },
   };
-  readXml(xml, listener, options);
-  // The reader has refused a file without a root.
-  return { root: root as XmlElement, instructions };
 }
 
 const TEXT_ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '\r': '&#13;' };

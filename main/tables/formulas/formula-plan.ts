@@ -4,9 +4,9 @@ import { excelPosition, rangeArea, tableCellKey } from '#shared/tables/cell-addr
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import { inTenThousands } from '#shared/tables/table-limits.ts';
-import type { FormulaPlan, SheetCell, TableSheet } from '#shared/tables/workbook.ts';
+import { type FormulaPlan, type SheetCell, type TableSheet, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
-import { isStreamed, type TableSource } from '../table-source.ts';
+import { isStreamed, type TableSource, withoutTextSheet } from '../table-source.ts';
 import { createFormulaReferenceResolver, rangeOrNothing } from './formula-references.ts';
 import { liveFormulaTest } from './live-formulas.ts';
 import { SparseCellIndex } from './sparse-cell-index.ts';
@@ -59,11 +59,13 @@ function arrayFormulaRange({ formulaKind, formulaRange, row, col }: SheetCell): 
 }
 
 export async function formulaPlan(
-  source: TableSource,
+  opened: TableSource,
   entities: readonly TableEntity[],
   signal?: AbortSignal,
 ): Promise<FormulaPlan> {
-  const live = selectedExcelEntities(entities);
+  const source = withoutTextSheet(opened);
+  // No formula reads a comment.
+  const live = selectedExcelEntities(entities).filter(({ sheetId }) => sheetId !== TEXT_SHEET.id);
   if (live.length === 0 || !source.book.hasFormulas) return { affected: [], sources: [], blockers: [] };
   const places = live.map(({ sheetId, cellRef, target, range }) =>
     JSON.stringify([sheetId, cellRef, target, range]),

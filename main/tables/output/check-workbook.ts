@@ -1,12 +1,13 @@
 // Sheets and shared strings are rewritten as text, which unusual markup can mislead. So a finished workbook is read once
 // more, by the rules of an import, before anyone takes it for a success.
-import { localName, readXmlStream } from '#main/base/xml/xml-reader.ts';
+import { readXmlStream } from '#main/base/xml/xml-reader.ts';
 import { withZipFile } from '#main/base/zip/ranged-zip.ts';
 import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
 import { TABLE_CANCELLED_TEXT } from '../table-limits.ts';
 import type { PackageParts } from '../table-source.ts';
+import { besideRows } from '../xlsx/beside-rows.ts';
 import {
   ofKind,
   partStream,
@@ -77,26 +78,4 @@ async function readRows(
     parser.sawLayout = false;
     return hasAdvanced;
   });
-}
-
-function besideRows(parser: SheetParser, outside: WordListener): WordListener {
-  let isInRows = false;
-  return {
-    open(name, attributes) {
-      parser.open(name, attributes);
-      if (isInRows) return;
-      outside.open(name, attributes);
-      isInRows = localName(name) === 'sheetData';
-    },
-    text(text) {
-      parser.text(text);
-      if (!isInRows) outside.text(text);
-    },
-    close(name) {
-      parser.close(name);
-      if (isInRows && localName(name) !== 'sheetData') return;
-      isInRows = false;
-      outside.close(name);
-    },
-  };
 }

@@ -15,40 +15,21 @@ import {
   SHEET_PART,
   workbookPart,
 } from '../xlsx/package-parts.ts';
-import { sheetRenamer } from '../xlsx/words-beside-cells.ts';
+import {
+  COLUMN_NAMES,
+  DATA_CARD,
+  isTelling,
+  OTHER,
+  PLACE_OF_ELEMENT,
+  placeOfPart,
+  SHEET_NAME,
+} from '../xlsx/places.ts';
+import { HEADER_CODE, holdsWordsToReview, sheetRenamer } from '../xlsx/words-beside-cells.ts';
 import type { TableMasks } from './table-masks.ts';
 
-const SHEET_NAME = '工作表名称';
 const KEPT_FORMULA = '保留的公式';
-const OTHER = '其他对象';
-/** Of a company or a place, behind a cell that shows only its name. */
-const DATA_CARD = '单元格中的数据卡片';
-/** The first that fits a part's name. */
-const PLACE_OF_PART: [RegExp, string][] = [
-  [/\.rels$/, '链接'],
-  [/^docProps\/|\.psmdcp$/, '文档属性'],
-  [/comments?|persons|vmlDrawing/i, '批注'],
-  [/\/tables\//, '表格列名'],
-  [/\/drawings\//, '图形或文本框'],
-  [/\/charts\//, '图表'],
-  [/\/styles\.xml$/, '单元格样式'],
-  [/\/ctrlProps\//, '表单控件'],
-  [/\/richData\//, DATA_CARD],
-];
-/** Holds for everything inside the element. */
-const PLACE_OF_ELEMENT = new Map([
-  ['sheet', SHEET_NAME],
-  ['definedName', '定义名称'],
-  ['hyperlink', '链接'],
-  ['headerFooter', '页眉页脚'],
-  ['dataValidation', '数据验证'],
-  ['numFmt', '数字格式'],
-  ['textbox', '图形或文本框'],
-  ['conditionalFormatting', '条件格式'],
-  ['autoFilter', '筛选条件'],
-  ['table', '表格名称'],
-  ['tableColumn', '表格列名'],
-]);
+/** They repeat cells, where the marks of the cells decide. */
+const OF_CELLS = new Set([KEPT_FORMULA, COLUMN_NAMES]);
 /** The attributes in which people write; the others hold sizes and ids, which a masked number would match by chance. */
 const WORDED =
   /^(?:name|display|displayName|tooltip|location|descr|title|text|prompt|promptTitle|error|errorTitle|author|userName|userId|url|formatCode|connection|command|totalsRowLabel|comment)$/;
@@ -65,31 +46,19 @@ const XML_PART = /\.(?:xml|rels|vml|psmdcp)$/i;
 const WITHOUT_WORDS = /^\[Content_Types\]|^xl\/(?:theme\/|calcChain)/;
 /** They can't be searched, so they are named whenever they are there. */
 const OPAQUE_PART = /\/embeddings\/./i;
-/**
- * A note, a paragraph of a text box or of an old one, a header, the choices for a cell: recognition reads only cells.
- */
+/** A note, a paragraph of a text box or of an old one, a header, the choices for a cell, where no review has them. */
 const UNREAD_ELEMENT = /^(?:text|p|font|div|f|formula\d?|definedName)$|(?:Header|Footer)$/;
 const FORMULA = /^(?:f|formula\d?|definedName)$/;
-/** Not the 第 and 页 around a page number. */
-const TELLING = /\p{L}{2}|\d{4}/u;
-/** Office programs put it before the number by themselves. */
-const PAGE_LABEL = /\bPage\b/g;
-/** The entries of a list box, the word that colours its cells or hides rows, and what is said beside a cell. */
-const UNREAD_ATTRIBUTES = new Set([
-  ...['item val', 'cfRule text', 'customFilter val'],
-  ...['prompt', 'promptTitle', 'error', 'errorTitle'].map((name) => `dataValidation ${name}`),
-]);
 /** Formulas refer to them, so that they stay. */
 const GIVEN_NAMES = new Set(['definedName name', 'table displayName']);
 const LATIN = /[\x00-\x7f]+/g;
 /** What a formula spells out. So long a number is a phone, an account or an identity number. */
 const ADDED_TEXT = /"[^"]+"|\d{11,}/g;
+const QUOTED = /"[^"]*"/g;
 /** What a number format adds to a value, also as 0\张\三: "万元", "第" and "号", but not "李晓梅 " */
 const ADDED_BY_FORMAT = /"[^"]+"|(?:[\\!]\P{ASCII})+/gu;
 const UNITS =
   /[元角分万亿千百十年月日时秒第号个件份人户次页条天周季期倍点岁克斤吨米里升平方立公美港欧英镑合计共约]/g;
-/** &C, &12, &"宋体,加粗" in a header. */
-const HEADER_CODE = /&"[^"]*"|&[A-Z]|&\d+/g;
 
 export type WordListener = Required<Pick<XmlListener, 'open' | 'text' | 'close'>>;
 type Note = (place: string, text: string, isUnread?: boolean) => void;
@@ -112,7 +81,7 @@ export function packageLeftovers(source: TableSource, masks: TableMasks) {
   return {
     /** To hear what a sheet holds beside its rows. */
     listenTo: (path: string): WordListener =>
-      wordListener(OTHER, found.noteFor(sheets.find((sheet) => sheet.path === path)?.name)),
+      wordListener(OTHER, true, found.noteFor(sheets.find((sheet) => sheet.path === path)?.name)),
 
     /** All parts but the sheets. */
     async readRest(written: PackageParts, signal?: AbortSignal): Promise<TableOutputResult> {
@@ -129,8 +98,8 @@ export function packageLeftovers(source: TableSource, masks: TableMasks) {
         if (sheets.some(({ path }) => path === name)) continue;
         // Its cells share their texts with the others, and nobody has read them.
         if (SHEET_PART.test(name)) found.noteUnread('未审查的工作表');
-        const place = PLACE_OF_PART.find(([pattern]) => pattern.test(name))?.[1] ?? OTHER;
-        const listener = wordListener(place, found.noteFor(sheetOf.get(name)));
+        const note = found.noteFor(sheetOf.get(name));
+        const listener = wordListener(placeOfPart(name), holdsWordsToReview(name), note);
         // Legacy drawings are often not well-formed.
         const options = { lenient: true, maxLength: Number.POSITIVE_INFINITY };
         await readXmlStream(written.entryStream(name), listener, options);
@@ -180,7 +149,8 @@ function leftoverList(masks: TableMasks, sheets: TableBook['sheets']) {
         if (isUnread) unread.add(place);
         // The user looks for it on the tabs of the export.
         const sheetName = sourceSheet && (renamed.get(sourceSheet) ?? sourceSheet);
-        for (const { text } of masks.maskedTextsIn(words)) {
+        const texts = OF_CELLS.has(place) ? masks.cellTextsIn(words) : masks.maskedTextsIn(words);
+        for (const { text } of texts) {
           const key = `${place}:${sheetName ?? ''}`;
           const entry = places.get(key) ?? {
             place,
@@ -198,9 +168,15 @@ function leftoverList(masks: TableMasks, sheets: TableBook['sheets']) {
   };
 }
 
-function wordListener(partPlace: string, note: Note): WordListener {
+/** `isReviewed`: what people write there was offered to the user, so that only the rest can be unread. */
+function wordListener(partPlace: string, isReviewed: boolean, note: Note): WordListener {
   const open = [{ local: '', place: partPlace }];
   let words = '';
+  const unreadIn = (element: string, text: string): string => {
+    if (!FORMULA.test(element)) return isReviewed ? '' : text;
+    // A formula that only says where the choices stand tells nothing itself.
+    return ((isReviewed ? text.replace(QUOTED, ' ') : text).match(ADDED_TEXT) ?? []).join(' ');
+  };
   return {
     open(name, attributes) {
       const local = localName(name);
@@ -214,7 +190,7 @@ function wordListener(partPlace: string, note: Note): WordListener {
           WORDS.test(value) ||
           (key === 'val' && /filter$/i.test(local))
         )
-          note(place, value, TELLING.test(unreadTextOf(local, key, value)));
+          note(place, value, isTelling(unreadTextOf(local, key, value)));
       }
     },
     text(text) {
@@ -226,23 +202,19 @@ function wordListener(partPlace: string, note: Note): WordListener {
       const { local, place } = (open.length > 1 && open.pop()) || open[0];
       if (isInRun || !words) return;
       const plain = /(?:Header|Footer)$/.test(local) ? words.replace(HEADER_CODE, '') : words;
-      // A formula that only says where the choices stand tells nothing itself.
-      const shown = FORMULA.test(local) ? (words.match(ADDED_TEXT) ?? []).join(' ') : plain;
       const isUnread =
-        (UNREAD_ELEMENT.test(local) || place === DATA_CARD) && TELLING.test(shown.replace(PAGE_LABEL, ''));
+        (UNREAD_ELEMENT.test(local) || place === DATA_CARD) && isTelling(unreadIn(local, plain));
       note(place, plain === words ? words : `${words}\n${plain}`, isUnread);
       words = '';
     },
   };
 }
 
-/** Of an attribute that says what no cell has to say. */
+/** Of an attribute that says what no review has shown. */
 function unreadTextOf(element: string, attribute: string, value: string): string {
   if (attribute === 'formatCode')
     return (value.match(ADDED_BY_FORMAT) ?? []).join(' ').replace(/[\\!]/g, '').replace(UNITS, ' ');
-  if (GIVEN_NAMES.has(`${element} ${attribute}`)) return value.replace(LATIN, ' ');
-  const isShown = UNREAD_ATTRIBUTES.has(`${element} ${attribute}`);
-  return isShown ? value : '';
+  return GIVEN_NAMES.has(`${element} ${attribute}`) ? value.replace(LATIN, ' ') : '';
 }
 
 function decodedLink(link: string): string {

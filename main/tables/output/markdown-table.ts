@@ -3,7 +3,7 @@ import { excelColumn } from '#shared/tables/cell-address.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { inTenThousands } from '#shared/tables/table-limits.ts';
 import { validateTableEntities } from '#shared/tables/validate-entities.ts';
-import type { SheetCell, TableBook, TableSheet } from '#shared/tables/workbook.ts';
+import { type SheetCell, type TableBook, type TableSheet, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import { lacksSavedResult } from '../formulas/formula-plan.ts';
 import { TABLE_MEMORY_LIMITS, TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import { isStreamed, type TableSource } from '../table-source.ts';
@@ -25,8 +25,9 @@ const NAMED: Record<string, string> = {
 export function tableMarkdown(book: TableBook, entities: readonly TableEntity[] = []): string {
   validateTableEntities(book, entities);
   const masks = new TableMasks(entities);
-  const names = masks.sheetNames(book.sheets);
-  const sheets = book.sheets.map((sheet, index) => {
+  const inFile = book.sheets.filter(({ id }) => id !== TEXT_SHEET.id);
+  const names = masks.sheetNames(inFile);
+  const sheets = inFile.map((sheet, index) => {
     const table = markdownTable(book, { ...sheet, name: names[index] }, masks);
     return [table.head, ...table.rowsOf(sheet.cells), ...table.rest()].join('');
   });

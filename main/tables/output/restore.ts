@@ -1,12 +1,12 @@
 // Puts originals back in the place of pseudonym tokens, cell by cell: one token may stand for several written forms.
 import { tableCellKey } from '#shared/tables/cell-address.ts';
-import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { applyCellReplacements, type TableEntity } from '#shared/tables/table-entities.ts';
 import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
-import type { CellRestoreFallback, TableRestoreCounts } from '#shared/tables/workbook.ts';
+import { type CellRestoreFallback, type TableRestoreCounts, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import { csvChunks } from '../csv/write-csv.ts';
 import { holdsFarReference } from '../formulas/live-formulas.ts';
 import { tableLimit } from '../table-limits.ts';
-import { isStreamed, type TableSource } from '../table-source.ts';
+import { isStreamed, type TableSource, withoutTextSheet } from '../table-source.ts';
 import { TEXT_TYPES, xlsxChunks } from '../xlsx/write-xlsx.ts';
 import { TableMasks } from './table-masks.ts';
 import { textFinder } from './text-finder.ts';
@@ -68,7 +68,7 @@ export async function restoredTable(
     for (const cell of cells) {
       const found = cell.formula === undefined && TEXT_TYPES.includes(cell.type) ? find(cell.text) : [];
       if (found.length === 0) continue;
-      hasAddresses ||= holdsFarReference(cell.text);
+      hasAddresses ||= sheetId !== TEXT_SHEET.id && holdsFarReference(cell.text);
       const tokens = found.map(({ text }) => ({ token: text }));
       const plan = planExcelCellRestore(tableCellKey(sheetId, cell.ref), tokens, mappings, cellQueues);
       counts.restoreFallbacks.push(...plan.fallbacks);
@@ -93,9 +93,12 @@ export async function restoredTable(
       tableLimit(`回填内容超过 ${inTenThousands(TABLE_LIMITS.marks)}处，请分文件回填`);
   }
   const masks = new TableMasks(entities, source.book.date1904);
+  await masks.readTexts(source, signal);
   const isCsv = source.book.sourceFormat === 'csv';
   const removed = new Set<string>();
   const replaceWords = (text: string) => {
+    const own = masks.marksOn(text);
+    if (own) return applyCellReplacements(text, own);
     const found = find(text).reverse();
     return found.reduce(
       (all, { text: token, start, end }) => all.slice(0, start) + mappings[token] + all.slice(end),
@@ -107,6 +110,11 @@ export async function restoredTable(
     removed,
     chunks: isCsv
       ? csvChunks(source, masks, { isRestore: true, signal })
-      : xlsxChunks(source, masks, { replaceWords, removed, restore: { hasAddresses }, signal }),
+      : xlsxChunks(withoutTextSheet(source), masks, {
+          replaceWords,
+          removed,
+          restore: { hasAddresses },
+          signal,
+        }),
   };
 }

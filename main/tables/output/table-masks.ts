@@ -1,3 +1,4 @@
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { containsExcelCell } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
@@ -7,8 +8,9 @@ import {
   selectedExcelEntities,
   type TableEntity,
 } from '#shared/tables/table-entities.ts';
-import type { SheetCell, TableSheet } from '#shared/tables/workbook.ts';
+import { type SheetCell, type TableSheet, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import { daysOf } from '#shared/tables/written-date.ts';
+import type { TableSource } from '../table-source.ts';
 import { withAllDigits } from '../xlsx/number-format.ts';
 import { renamedSheets } from '../xlsx/words-beside-cells.ts';
 import { type FoundText, textFinder } from './text-finder.ts';
@@ -20,26 +22,60 @@ const TELLING = /\p{L}{2}|\d{6}/u;
 
 type Cover = TableEntity & { range: CellRange };
 
-/** The live entities of a request, as the writers ask for them: cell by cell. */
-export class TableMasks {
-  readonly live: TableEntity[];
-  readonly #byCell: Map<string, Map<string, TableEntity[]>>;
-  readonly #coversByRow = new Map<string, Map<number, Cover[]>>();
+/** Finds the texts of some marks wherever they stand. */
+class MarkedTexts {
   readonly #byText: Map<string, TableEntity[]>;
   #find: ((text: string) => FoundText[]) | undefined;
 
-  /** The entities have passed their check. */
-  constructor(entities: readonly TableEntity[], date1904?: boolean) {
-    this.live = selectedExcelEntities(entities);
-    const inText = this.live.filter(({ target }) => target !== 'image');
-    const bySheet = [...groupBy(inText, ({ sheetId }) => sheetId)];
-    this.#byCell = new Map(bySheet.map(([id, own]) => [id, groupBy(own, ({ cellRef }) => cellRef)]));
-    this.#byText = groupBy(inText, ({ text }) => text);
+  constructor(marks: readonly TableEntity[], date1904?: boolean) {
+    this.#byText = groupBy(marks, ({ text }) => text);
     // The result of a formula repeats a date as the number that it is kept as.
     for (const [text, own] of [...this.#byText]) {
       const days = daysOf(text, date1904);
       if (days !== undefined) this.#byText.set(String(days), own);
     }
+  }
+
+  /** A single character says nothing inside a longer text. */
+  in(text: string): (FoundText & { mark: TableEntity })[] {
+    this.#find ??= textFinder(this.#byText.keys());
+    const found = this.#find(text).filter((one) => one.text.length > 1 || text.length === 1);
+    for (const { 0: written, index: start } of text.matchAll(WITH_EXPONENT)) {
+      const digits = withAllDigits(written);
+      if (digits !== written && this.#byText.has(digits))
+        found.push({ text: digits, start, end: start + written.length });
+    }
+    return found.map((one) => ({ ...one, mark: (this.#byText.get(one.text) as TableEntity[])[0] }));
+  }
+}
+
+const overlaps = (a: TextSpan, b: TextSpan) => a.start < b.end && b.start < a.end;
+
+/** The live entities of a request, as the writers ask for them: cell by cell. */
+export class TableMasks {
+  /** On cells, and not on what stands beside them. */
+  readonly live: TableEntity[];
+  readonly #besideCells: TableEntity[];
+  /** By the whole text of a comment, a header or a paragraph. */
+  readonly #marksOfTexts = new Map<string, TableEntity[]>();
+  readonly #byCell: Map<string, Map<string, TableEntity[]>>;
+  readonly #coversByRow = new Map<string, Map<number, Cover[]>>();
+  readonly #inCells: MarkedTexts;
+  readonly #anywhere: MarkedTexts;
+
+  /** The entities have passed their check. */
+  constructor(entities: readonly TableEntity[], date1904?: boolean) {
+    const live = selectedExcelEntities(entities);
+    this.#besideCells = live.filter(({ sheetId }) => sheetId === TEXT_SHEET.id);
+    this.live = this.#besideCells.length > 0 ? live.filter(({ sheetId }) => sheetId !== TEXT_SHEET.id) : live;
+    const inText = this.live.filter(({ target }) => target !== 'image');
+    const bySheet = [...groupBy(inText, ({ sheetId }) => sheetId)];
+    this.#byCell = new Map(bySheet.map(([id, own]) => [id, groupBy(own, ({ cellRef }) => cellRef)]));
+    this.#inCells = new MarkedTexts(inText, date1904);
+    this.#anywhere =
+      this.#besideCells.length > 0
+        ? new MarkedTexts([...inText, ...this.#besideCells], date1904)
+        : this.#inCells;
     for (const cover of this.live.filter((entity): entity is Cover => entity.target === 'image')) {
       const rows = this.#coversByRow.get(cover.sheetId) ?? new Map<number, Cover[]>();
       this.#coversByRow.set(cover.sheetId, rows);
@@ -48,32 +84,62 @@ export class TableMasks {
     }
   }
 
+  get isEmpty(): boolean {
+    return this.live.length + this.#besideCells.length === 0;
+  }
+
+  /** Due before the first word beside the cells is masked. `source` has its sheet of texts. */
+  async readTexts(source: TableSource, signal?: AbortSignal): Promise<void> {
+    if (this.#besideCells.length === 0) return;
+    const byRef = groupBy(this.#besideCells, ({ cellRef }) => cellRef);
+    for await (const { cells } of source.iterate(TEXT_SHEET.id, signal)) {
+      for (const { ref, text } of cells) {
+        const own = byRef.get(ref);
+        if (!own) continue;
+        // Two comments may say the same.
+        const known = this.#marksOfTexts.get(text) ?? [];
+        const added = own.filter((mark) => !known.some((other) => overlaps(mark, other)));
+        this.#marksOfTexts.set(text, [...known, ...added]);
+      }
+    }
+  }
+
   entitiesOn(sheetId: string, ref: string): TableEntity[] | undefined {
     return this.#byCell.get(sheetId)?.get(ref);
   }
 
-  /** Where texts that are masked in some cell stand in this one. A single character says nothing inside a longer text. */
+  /** Where texts stand that are masked in some cell, or beside the cells. */
   maskedTextsIn(text: string): FoundText[] {
-    this.#find ??= textFinder(this.#byText.keys());
-    const found = this.#find(text).filter((one) => one.text.length > 1 || text.length === 1);
-    for (const { 0: written, index: start } of text.matchAll(WITH_EXPONENT)) {
-      const digits = withAllDigits(written);
-      if (digits !== written && this.#byText.has(digits))
-        found.push({ text: digits, start, end: start + written.length });
-    }
-    return found;
+    return this.#anywhere.in(text);
   }
 
-  /** For what people write beside the cells. A few digits there mostly mean something else: the 12 of "12月". */
+  /** The same for copies of cells: a text that is masked in a comment alone was left readable there. */
+  cellTextsIn(text: string): FoundText[] {
+    return this.#inCells.in(text);
+  }
+
+  /** The marks on a text beside the cells itself. */
+  marksOn(text: string): readonly TableEntity[] | undefined {
+    return this.#marksOfTexts.get(text);
+  }
+
+  /**
+   * For what people write beside the cells. Whatever is masked in a cell or in another comment is masked there as well.
+   * A few digits from elsewhere mostly mean something else: the 12 of "12月".
+   */
   inWords(text: string): string {
+    const own = this.marksOn(text) ?? [];
+    const repeated = this.#anywhere
+      .in(text)
+      .filter((found) => TELLING.test(found.text) && !own.some((mark) => overlaps(mark, found)))
+      .map(({ start, end, mark }) => ({ start, end, replacement: mark.replacement }));
     let written = '';
     let done = 0;
-    for (const found of this.maskedTextsIn(text).sort((a, b) => a.start - b.start)) {
-      if (found.start < done || !TELLING.test(found.text)) continue;
-      const [{ replacement }] = this.#byText.get(found.text) as TableEntity[];
+    for (const { start, end, replacement } of [...own, ...repeated].sort((a, b) => a.start - b.start)) {
+      if (start < done) continue;
       // Rules for cells would take an asterisk for any text.
-      written += text.slice(done, found.start) + replacement.replaceAll('*', '＊');
-      done = found.end;
+      written += text.slice(done, start) + replacement.replaceAll('*', '＊');
+      done = end;
     }
     return written + text.slice(done);
   }
@@ -101,15 +167,17 @@ export class TableMasks {
     // A name in the formula alone leaves its result the number or date that it is.
     const spans = marked?.length ? marked : undefined;
     if (cell.formula === undefined || cell.type === 'b') return spans;
-    const repeated = this.maskedTextsIn(cell.text)
+    const repeated = this.#inCells
+      .in(cell.text)
       // Some digits of a sum are no copy of a number.
       .filter(({ text }) => cell.type !== 'n' || text === cell.text)
-      .filter(({ start, end }) => !spans?.some((span) => span.start < end && start < span.end))
+      .filter((found) => !spans?.some((span) => overlaps(span, found)))
       .map(
-        (found): TableEntity => ({
-          ...(this.#byText.get(found.text) as TableEntity[])[0],
-          ...found,
-          text: cell.text.slice(found.start, found.end),
+        ({ start, end, mark }): TableEntity => ({
+          ...mark,
+          start,
+          end,
+          text: cell.text.slice(start, end),
           target: 'value',
         }),
       );

@@ -160,14 +160,7 @@ test('says where a masked text stays outside the cells, by the names that the ex
   const { leftovers } = await exported(table, marksOn(table), 'xlsx');
   expect(
     leftovers.map(({ sheetName = '', place, texts }) => `${sheetName} ${place} ${texts}`.trim()).sort(),
-  ).toEqual([
-    '【姓名1】名单 保留的公式 张三',
-    '定义名称',
-    '定义名称 张三',
-    '批注',
-    `文档属性 ${ID}`,
-    '页眉页脚',
-  ]);
+  ).toEqual(['【姓名1】名单 保留的公式 张三', '定义名称', '定义名称 张三', `文档属性 ${ID}`]);
 });
 
 test('a masked workbook keeps nothing that no sheet shows', async () => {
@@ -318,7 +311,7 @@ test('names a number in a kept formula, a text in any attribute, and what cannot
   ]);
 });
 
-test('names the places beside the cells that show a text, but not those with a unit or a range', async () => {
+test('names the places beside the cells that no review shows, but not those with a unit or a range', async () => {
   const format = (id: number, text: string) => `<numFmt numFmtId="${id}" formatCode="0&quot;${text}&quot;"/>`;
   const placesOf = async (added: string, choices: string, item: string) => {
     const styles = unzip(workbookOf({ rows: '' }))
@@ -333,7 +326,7 @@ test('names the places beside the cells that show a text, but not those with a u
     const { leftovers } = await exported(await open(workbookOf({ rows: '', after, parts })), [], 'xlsx');
     return leftovers.map(({ place }) => place).sort();
   };
-  expect(await placesOf('李晓梅', '"李晓梅,赵志强"', '李晓梅')).toEqual(['数字格式', '数据验证', '表单控件']);
+  expect(await placesOf('李晓梅', '"李晓梅,赵志强"', '李晓梅')).toEqual(['数字格式']);
   expect(await placesOf('第&quot;\\李\\晓&quot;', '13612345678', '1')).toEqual(['数字格式', '数据验证']);
   expect(await placesOf('第', '名单!$A$1:$A$9', '1')).toEqual([]);
 });
@@ -524,14 +517,67 @@ test('masks in comments, headers and text boxes what is masked in the cells, and
   );
   const { bytes, leftovers } = await exported(table, marksOn(table), 'xlsx');
   expect([...entriesWith('张三', bytes), ...entriesWith(ID, bytes)]).toEqual([]);
-  // Nobody has read what else they say.
-  const unread = ['页眉页脚', '批注', '图形或文本框'];
-  expect(leftovers).toEqual(unread.map((place) => ({ place, texts: [] })));
+  expect(leftovers).toEqual([]);
   expect(unzip(bytes).text(comments)).toContain('【姓名1】，【号1】');
   expect(unzip(bytes).text(answers)).toContain('<text>@某某 【姓名1】已付</text></threadedComment>');
   const { buffer } = await (await open(bytes)).restore({ '【姓名1】': '张三', '【号1】': ID });
   expect(unzip(buffer).text(comments)).toContain(`张三，${ID}`);
   for (const name of [answers, drawing, SHEET]) expect(unzip(buffer).text(name)).toContain('张三');
+});
+
+test('what stands only beside the cells is reviewed as a sheet of its own, masked there, and put back', async () => {
+  const comments = 'xl/comments1.xml';
+  const drawing = 'xl/drawings/drawing1.xml';
+  const note = `李晓梅:\n张三 ${ID}，8500元`;
+  const after =
+    '<dataValidations><dataValidation sqref="B1 B3" promptTitle="联系人" prompt="问李晓梅"><formula1>"是,否"</formula1></dataValidation></dataValidations>' +
+    '<headerFooter><oddHeader>&amp;L&amp;10李晓梅&amp;RPage &amp;P</oddHeader></headerFooter>';
+  const table = await open(
+    workbookOf({
+      rows: '<row r="1"><c r="A1" t="inlineStr"><is><t>张三</t></is></c><c r="B1" t="str"><f>A1&amp;"!"</f><v>张三!</v></c></row>',
+      after,
+      parts: {
+        'xl/worksheets/_rels/sheet1.xml.rels': relationships(
+          ['comments', '../comments1.xml'],
+          ['drawing', '../drawings/drawing1.xml'],
+        ),
+        [comments]: `<comments><authors><author>李晓梅</author></authors><commentList><comment ref="A1" authorId="0"><text><r><rPr><b/></rPr><t>李晓梅:</t></r><r><t xml:space="preserve">${note.slice(4)}</t></r></text></comment></commentList></comments>`,
+        [drawing]: '<wsDr><txBody><p><r><t>李</t></r><r><t>晓梅</t></r></p></txBody></wsDr>',
+      },
+    }),
+  );
+  const [, texts] = table.book.sheets;
+  expect(texts.cells.slice(3).map(({ display }) => display)).toEqual([
+    ...['名单', '批注 A1', note],
+    ...['名单', '数据验证 B1', '联系人'],
+    ...['名单', '数据验证 B1', '问李晓梅'],
+    ...['名单', '页眉页脚', '李晓梅'],
+    ...['名单', '图形或文本框', '李晓梅'],
+    ...['名单', '工作表名称', '名单'],
+  ]);
+  const originals = { '【甲】': '张三', '【乙】': ID, '【丙】': '8500', '【丁】': '李晓梅' };
+  const marks = Object.entries(originals).map(([token, text]) =>
+    markOn(table.book, 'C2', text, token, texts),
+  );
+  for (const format of ['xlsx', 'values', 'md'] as const) {
+    const { bytes, leftovers } = await exported(table, marks, format, false);
+    expect(leftovers).toEqual([]);
+    if (format === 'md') {
+      expect(bytes.toString()).toBe('## 名单\n\n| 行 | A | B |\n| --- | --- | --- |\n| 1 | 张三 | 张三! |\n');
+      continue;
+    }
+    expect([ID, '8500', '李晓梅'].flatMap((text) => entriesWith(text, bytes))).toEqual([]);
+    // Whoever masks a name in a comment alone has left it in the cell.
+    const { cells } = (await open(bytes)).book.sheets[0];
+    expect(cells.map(({ text }) => text)).toEqual(['张三', '张三!']);
+    if (format === 'values') continue;
+    expect(entriesWith('张三', bytes)).toEqual([SHEET]);
+    expect(unzip(bytes).text(comments)).toContain('【甲】 【乙】，【丙】元');
+    const restored = unzip((await (await open(bytes)).restore(originals)).buffer);
+    expect(restored.text(comments)).toContain(`张三 ${ID}，8500元`);
+    expect(restored.text(SHEET)).toContain(after);
+    expect(restored.text(drawing)).toContain('李晓梅');
+  }
 });
 
 test('a masked picture takes its vector original and its link with it', async () => {

@@ -4,7 +4,7 @@ import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableOutputFormat, TableOutputResult, TableRestoreCounts } from '#shared/tables/workbook.ts';
 import { csvChunks } from '../csv/write-csv.ts';
 import { TABLE_CANCELLED_TEXT } from '../table-limits.ts';
-import type { TableSource } from '../table-source.ts';
+import { type TableSource, withoutTextSheet } from '../table-source.ts';
 import { valueWorkbookChunks } from '../values/value-workbook.ts';
 import { xlsxChunks } from '../xlsx/write-xlsx.ts';
 import { demandSoundWorkbook, withWorkbook } from './check-workbook.ts';
@@ -19,7 +19,7 @@ const WRITE_BYTES = 64 * 1024;
 
 /** Never replaces a file. After a failure a part of the new one may be left, for the caller to remove. */
 export async function writeTableOutput(
-  source: TableSource,
+  opened: TableSource,
   path: string,
   entities: readonly TableEntity[],
   format: TableOutputFormat,
@@ -27,11 +27,13 @@ export async function writeTableOutput(
   csvUtf8 = false,
   signal?: AbortSignal,
 ): Promise<TableOutputResult> {
+  const source = withoutTextSheet(opened);
   const isCsv = source.book.sourceFormat === 'csv';
   const keepsFormat = format !== 'md' && format !== 'values';
   // A workbook must not get past the checks of its format by being asked for as "csv".
-  await validateTableOutput(source, entities, keepsFormat && !isCsv ? 'xlsx' : format, consent, signal);
+  await validateTableOutput(opened, entities, keepsFormat && !isCsv ? 'xlsx' : format, consent, signal);
   const masks = new TableMasks(entities, source.book.date1904);
+  await masks.readTexts(opened, signal);
   const removed = new Set<string>();
   const chunks = () => {
     if (format === 'md') return tableMarkdownChunks(source, masks, signal);

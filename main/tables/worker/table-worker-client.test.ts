@@ -80,7 +80,7 @@ test.each([
 ] as const)('%s gives the same cells, findings and outputs on both roads', async (_, own, make) => {
   const bytes = await make();
   const [small, large] = [await openTablePackage(`a.${own}`, bytes), await streamed(`a.${own}`, bytes)];
-  const [sheet] = small.book.sheets;
+  const [sheet, ...beside] = small.book.sheets;
   const cells: SheetCell[] = [];
   let cursor: unknown;
   do {
@@ -91,6 +91,7 @@ test.each([
   expect(cells).toEqual(sheet.cells);
   expect(large.book.sheets).toEqual([
     { ...sheet, cells: cells.filter(({ row }) => row < 32), structure: analyzeExcelSheetStructure(sheet) },
+    ...beside,
   ]);
 
   const found = await large.detect(TYPES, recognize);

@@ -31,7 +31,13 @@ import {
   SHEET_PART,
   TABLE_PART,
 } from './package-parts.ts';
-import { holdsWords, replaceWordsIn, type WordChanges } from './words-beside-cells.ts';
+import {
+  COMMENTS,
+  holdsWords,
+  replaceWordsIn,
+  WITH_FORMULAS,
+  type WordChanges,
+} from './words-beside-cells.ts';
 
 /**
  * By the relationships that lead to them: the history of a shared workbook, the queries of its data, a picture of its first
@@ -76,13 +82,7 @@ const CLEANERS: [RegExp, (root: XmlElement, removed: Set<string>) => void][] = [
   [/^xl\/(?:drawings\/[^/]+|cellimages)\.(?:xml|vml)$/i, clearDescriptions],
 ];
 const PICTURES_OF_FORMULAS = /^xl\/richData\//i;
-/** xl/comments1.xml, xl/comments/comment1.xml, xl/threadedComments/threadedComment1.xml */
-export const COMMENTS = /^xl\/.*comments?\d*\.xml$/i;
 const PERSONS = /^xl\/persons\//i;
-
-/** Parts with formulas of their own. */
-export const WITH_FORMULAS =
-  /^xl\/(?:workbook|(?:drawings|charts|ctrlProps|tables|chartsheets|dialogsheets)\/[^/]+)\.(?:xml|vml)$/i;
 
 /** Answers which of the texts the cells of the copy show. */
 export type FindShown = (texts: ReadonlySet<string>) => Promise<ReadonlySet<string>>;
@@ -374,7 +374,7 @@ function removeStoredViews(root: XmlElement, removed: Set<string>): void {
 /** Copies of cells, which a program reads anew. Without its formula a list has no other source. */
 const CHART_CACHE = /^(?:(?:str|num|multiLvlStr|dlblRange)Cache|lvl)$/;
 
-function clearChartCaches(root: XmlElement): void {
+export function clearChartCaches(root: XmlElement): void {
   const caches: XmlElement[] = [];
   visitElements(root, (element) => {
     const hasSource = children(element.parent ?? undefined, 'f').length > 0;

@@ -90,6 +90,43 @@ test('an empty cell of the kind for texts stays empty', async () => {
   expect(book.sheets[0].cells.map(({ text }) => text)).toEqual(['张三', '', '']);
 });
 
+test('lists what people write beside the cells as a last sheet, and only where there is something', async () => {
+  const paragraph = (text: string) => `<a:p><a:r><a:t>${text}</a:t></a:r></a:p>`;
+  const textsOf = async (fixture: Partial<WorkbookFixture>) => {
+    const { sheets } = (await openTablePackage('a.xlsx', workbookOf({ rows: '', ...fixture }))).book;
+    const cells = sheets.length > 1 ? sheets[1].cells.slice(3) : [];
+    return cells.filter(({ col }) => col > 0).map(({ display }) => display);
+  };
+  const sheets = (...names: string[]) =>
+    `<workbook xmlns:r="r"><sheets>${names.map((name, index) => `<sheet name="${name}" sheetId="${index + 1}" r:id="rId${index + 1}"/>`).join('')}</sheets></workbook>`;
+  const parts = {
+    'xl/workbook.xml': sheets('Sheet1', '图表'),
+    'xl/_rels/workbook.xml.rels': relationships(
+      ['worksheet', 'worksheets/sheet1.xml'],
+      ['chartsheet', 'chartsheets/sheet1.xml'],
+    ),
+    'xl/chartsheets/sheet1.xml': '<chartsheet/>',
+    'xl/chartsheets/_rels/sheet1.xml.rels': relationships(['drawing', '../drawings/drawing1.xml']),
+    'xl/drawings/drawing1.xml': `<wsDr>${paragraph('说明')}${paragraph('1')}</wsDr>`,
+    'xl/drawings/_rels/drawing1.xml.rels': relationships(
+      ['chart', '../charts/chart1.xml'],
+      ['diagramData', '../diagrams/data1.xml'],
+    ),
+    'xl/charts/chart1.xml': `<chartSpace>${paragraph('标题')}<strRef><f>Sheet1!A1</f><strCache><pt><v>单元格</v></pt></strCache></strRef></chartSpace>`,
+    'xl/diagrams/data1.xml': `<dataModel>${paragraph('流程')}</dataModel>`,
+  };
+  const after =
+    '<autoFilter ref="A1:B2"><filters><filter val="单元格"/></filters></autoFilter><extLst><dataValidation><formula1><f>"李晓梅,赵志强"</f></formula1></dataValidation></extLst>';
+  expect(await textsOf({ after, parts })).toEqual([
+    ...['数据验证', '李晓梅,赵志强'],
+    ...['图形或文本框', '说明', '图表', '标题', '图形或文本框', '流程'],
+    ...['工作表名称', '图表'],
+  ]);
+  const named = (name: string) => textsOf({ parts: { 'xl/workbook.xml': sheets(name) } });
+  expect(await Promise.all(['余额', '关联公司', '花名册', '3月工资'].map(named))).toEqual([[], [], [], []]);
+  for (const name of ['王建国3月', '华信公司']) expect(await named(name)).toEqual(['工作表名称', name]);
+});
+
 test('refuses what is no archive', async () => {
   await expect(openTablePackage('a.xlsx', Buffer.alloc(99))).rejects.toThrow('无法读取 XLSX');
 });

@@ -1,5 +1,6 @@
-import { relationshipId, type XmlElement } from '#main/base/xml/xml-tree.ts';
-import { emptySheet, type TableBook, type TableSheet } from '#shared/tables/workbook.ts';
+import { localName } from '#main/base/xml/xml-reader.ts';
+import { relationshipId, treeListener, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import { emptySheet, type TableBook, type TableSheet, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import { rangeOrNothing } from '../formulas/formula-references.ts';
 import { formulaLiterals, shiftedFormula } from '../formulas/formula-text.ts';
 import { fixedAddress, quotedSheet } from '../formulas/plain-references.ts';
@@ -11,6 +12,7 @@ import {
   type RowSink,
   type StoredCell,
 } from '../table-source.ts';
+import { besideRows } from './beside-rows.ts';
 import { type CellStyle, cellStyles } from './cell-styles.ts';
 import { formatValue } from './number-format.ts';
 import {
@@ -28,20 +30,21 @@ import {
 import { readInBatches, readSharedStrings, type SharedStringStore } from './shared-strings.ts';
 import { SheetParser } from './sheet-parser.ts';
 import { addPreviews, readPictures } from './sheet-pictures.ts';
+import { TextSheet } from './text-sheet.ts';
 
-/** xl/comments1.xml, xl/charts/chart1.xml */
-const UNREVIEWED_PART =
-  /pivotCache|vmlDrawing|cellimages|(?:externalLinks|richData|embeddings|charts)\/|comments\d*\.xml/i;
+/** xl/externalLinks/externalLink1.xml */
+const UNREVIEWED_PART = /pivotCache|cellimages|(?:externalLinks|richData|embeddings)\//i;
+/** A large sheet has tens of thousands of these, and nobody writes in them. */
+const WORDLESS = /^(?:mergeCell|hyperlink|brk|col|cellWatch|ignoredError)$/;
 
 const MEMORY_TEXTS = {
   macros: '首期不支持含宏的工作簿',
-  unreviewed:
-    '包含外部链接、批注、透视缓存、新式图片或其他复杂对象；其内容未自动审查，原格式导出保留未处理对象。',
+  unreviewed: '包含外部链接、透视缓存、新式图片或其他复杂对象；其内容未自动审查，原格式导出保留未处理对象。',
   hidden: ' 包含隐藏内容，审查视图展开显示并标记原隐藏状态。',
 };
 const STREAMED_TEXTS: typeof MEMORY_TEXTS = {
   macros: '暂不支持含宏的工作簿',
-  unreviewed: '包含外部链接、批注、图表或其他复杂对象，其内容未自动审查；原格式导出按现有安全限制处理。',
+  unreviewed: '包含外部链接或其他复杂对象，其内容未自动审查；原格式导出按现有安全限制处理。',
   hidden: ' 包含隐藏内容，审查视图展开显示。',
 };
 
@@ -70,6 +73,7 @@ export async function readXlsx(
   const stringsPath = await workbookPart(parts, 'sharedStrings');
   if (stringsPath) await readSharedStrings(parts.entryStream(stringsPath), reading.strings);
 
+  const textSheet = new TextSheet();
   const worksheets = ofKind(await readPartRelationships(parts, WORKBOOK_PART), 'worksheet');
   for (const element of children(child(workbook, 'sheets'), 'sheet')) {
     const path = worksheets.find(({ id }) => id === relationshipId(element))?.target;
@@ -79,11 +83,11 @@ export async function readXlsx(
     }
     const { sheetId = '', name = '', state } = element.attributes;
     // Marks name their sheet by its id, and the export by its part.
-    if (book.sheets.some((other) => other.id === sheetId || other.path === path))
+    if (sheetId === TEXT_SHEET.id || book.sheets.some((other) => other.id === sheetId || other.path === path))
       throw tableFormatError('XLSX 工作表清单无效');
     const sheet = emptySheet(sheetId, name, path, state === 'hidden' || state === 'veryHidden');
     book.sheets.push(sheet);
-    await readSheet(partStream(parts, path), book, sheet, styleOf, reading);
+    textSheet.addSheet(sheet, await readSheet(partStream(parts, path), book, sheet, styleOf, reading));
     await readPictures(parts, book, sheet);
     if (sheet.hidden || sheet.hiddenRows.length > 0 || sheet.hiddenCols.length > 0)
       book.warnings.push(name + texts.hidden);
@@ -92,7 +96,21 @@ export async function readXlsx(
   if (book.sheets.length === 0) throw tableFormatError('没有可审查的工作表');
   await addPreviews(parts, book);
   book.warnings = [...new Set(book.warnings)];
-  return [...readFormulaNames(workbook), ...(await readTableNames(parts, book))];
+  const names = [...readFormulaNames(workbook), ...(await readTableNames(parts, book))];
+  await textSheet.addParts(parts, workbook);
+  await addTextSheet(textSheet, book, reading);
+  return names;
+}
+
+async function addTextSheet(textSheet: TextSheet, book: TableBook, reading: XlsxReading): Promise<void> {
+  const found = textSheet.finish();
+  if (!found) return;
+  const { sheet, rows } = found;
+  book.sheets.push(sheet);
+  await reading.onRows(sheet, rows);
+  await reading.onSheetRead?.(sheet);
+  // One comment is no header of the next.
+  sheet.structure = [];
 }
 
 async function readTableNames(parts: PackageParts, { sheets }: TableBook): Promise<FormulaName[]> {
@@ -127,16 +145,22 @@ function readFormulaNames(workbook: XmlElement): FormulaName[] {
   });
 }
 
+/** Answers what stands beside the rows. */
 async function readSheet(
   chunks: AsyncIterable<Uint8Array>,
   book: TableBook,
   sheet: TableSheet,
   styleOf: (styleId: number) => CellStyle,
   { strings, onRows }: XlsxReading,
-): Promise<void> {
+): Promise<XmlElement> {
   const parser = new SheetParser(sheet, styleOf);
   const formulas = sheetFormulas(isStreamed({ book }));
-  await readInBatches(chunks, parser, async () => {
+  const rest = treeListener({
+    closed({ name, parent }) {
+      if (WORDLESS.test(localName(name))) parent?.children.pop();
+    },
+  });
+  await readInBatches(chunks, besideRows(parser, rest), async () => {
     const rows = parser.rows.splice(0);
     const hasAdvanced = rows.length > 0 || parser.sawLayout;
     parser.sawLayout = false;
@@ -163,6 +187,7 @@ async function readSheet(
     return hasAdvanced;
   });
   formulas.finish();
+  return rest.document().root;
 }
 
 function displayOf({ type, text, numberFormat = 'General' }: StoredCell, { date1904 }: TableBook): string {

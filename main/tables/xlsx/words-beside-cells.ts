@@ -19,6 +19,8 @@ const LITERALS = new RegExp(STRING_LITERAL, 'g');
 /** A spreadsheet program takes longer ones for damage. */
 const LONGEST_LITERAL = 255;
 const LONGEST_WORDS: Readonly<Record<string, number>> = {
+  'item val': 255,
+  'textpath string': 255,
   'dataValidation prompt': 255,
   'dataValidation error': 225,
   'dataValidation promptTitle': 32,
@@ -31,12 +33,26 @@ const LONGEST_WORDS: Readonly<Record<string, number>> = {
 /** A comment, a paragraph of a text box or of a title, an old text box, a label or a value that a chart keeps. */
 const TEXT = /^(?:text|p|textbox|v)$/;
 const HEADER = /^(?:odd|even|first)(?:Header|Footer)$/;
+/** &C, &12, &"宋体,加粗", &KFF0000 in a header. */
+export const HEADER_CODE = /(&"[^"]*"|&K[\dA-F]{2}(?:[\dA-F]{4}|[+-]\d{3})|&[A-Z]|&\d{1,2})/g;
 const LONGEST_HEADER = 255;
 
 /** http://a.example, \\\\server\\share */
 const ADDRESS = /[\\/]{2}/;
 
-export type ReplaceWords = (text: string) => string;
+/** Is given each text whole, with the element that has it. */
+export type ReplaceWords = (text: string, element?: XmlElement) => string;
+
+/** xl/comments1.xml, xl/comments/comment1.xml, xl/threadedComments/threadedComment1.xml */
+export const COMMENTS = /^xl\/.*comments?\d*\.xml$/i;
+/** Parts with formulas of their own. */
+export const WITH_FORMULAS =
+  /^xl\/(?:workbook|(?:drawings|charts|ctrlProps|tables|chartsheets|dialogsheets)\/[^/]+)\.(?:xml|vml)$/i;
+const DIAGRAMS = /^xl\/diagrams\/(?:data|drawing)\d*\.xml$/i;
+
+/** Of a part beside the sheets. */
+export const holdsWordsToReview = (name: string): boolean =>
+  [WITH_FORMULAS, COMMENTS, DIAGRAMS].some((pattern) => pattern.test(name));
 
 /** The new names of the sheets that change theirs. No two may be alike. */
 export function renamedSheets(names: readonly string[], replace: ReplaceWords): Map<string, string> {
@@ -86,7 +102,8 @@ export function replaceWordsIn(
   root: XmlElement,
   { replace: replaceAll, renameSheets, removed, keepsAddresses }: WordChanges,
 ): void {
-  const replace = (text: string) => (keepsAddresses && ADDRESS.test(text) ? text : replaceAll(text));
+  const replace = (text: string, element: XmlElement) =>
+    keepsAddresses && ADDRESS.test(text) ? text : replaceAll(text, element);
   const tooLong = new Set<XmlElement>();
   const gone: XmlElement[] = [];
   visitElements(root, (element) => {
@@ -95,12 +112,14 @@ export function replaceWordsIn(
     for (const [name, value] of Object.entries(attributes)) {
       const own = localName(name);
       const longest = LONGEST_WORDS[`${local} ${own}`];
-      if (longest) attributes[name] = cut(replace(value), value, longest);
+      if (longest) attributes[name] = cut(replace(value, element), value, longest);
       else if (FORMULA_ATTRIBUTE.test(own) || (local === 'hyperlink' && own === 'location'))
         attributes[name] = renameSheets(value);
     }
     if (HEADER.test(local)) {
-      const changed = replaceAll(element.children.join(''));
+      const pieces = element.children.join('').split(HEADER_CODE);
+      // Every other one is a code.
+      const changed = pieces.map((text, index) => (index % 2 ? text : replaceAll(text, element))).join('');
       if (changed.length <= LONGEST_HEADER) element.children = [changed];
     }
     if (TEXT.test(local)) gone.push(...replaceInRuns(element, replaceAll));
@@ -109,7 +128,7 @@ export function replaceWordsIn(
       if (isElement(child)) return child;
       return renameSheets(child).replace(LITERALS, (literal) => {
         const words = unquote(literal);
-        const changed = replace(words);
+        const changed = replace(words, element);
         if (changed === words) return literal;
         const rule = ruleOf(element);
         if (rule && changed.length > LONGEST_LITERAL) tooLong.add(rule);
@@ -131,9 +150,9 @@ function replaceInRuns(element: XmlElement, replace: ReplaceWords): XmlElement[]
         runs.push({ parent, index, text });
   });
   const before = runs.map(({ text }) => text).join('');
-  const after = replace(before);
+  const after = replace(before, element);
   if (after === before) return [];
-  const each = runs.map(({ text }) => replace(text));
+  const each = runs.map(({ text }) => replace(text, element));
   const texts = each.join('') === after ? each : [after];
   for (const [at, { parent, index }] of runs.entries()) parent.children[index] = texts[at] ?? '';
   const { parent } = element;

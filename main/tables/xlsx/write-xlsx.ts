@@ -21,14 +21,12 @@ import {
   writeElement,
 } from './element-stream.ts';
 import {
-  COMMENTS,
   cleanRestOfSheet,
   type FindShown,
   hasSender,
   removeHiddenData,
   removeLiveContent,
   removeLiveFromRest,
-  WITH_FORMULAS,
 } from './hidden-data.ts';
 import { type IsLive, REMOVED } from './live-content.ts';
 import { restoredNumber } from './number-format.ts';
@@ -51,7 +49,9 @@ import { MAX_PICTURE_COLUMNS, MAX_PICTURE_ROWS } from './sheet-pictures.ts';
 import { renameTableColumns } from './table-headers.ts';
 import { UsedStrings } from './used-strings.ts';
 import {
+  COMMENTS,
   holdsWords,
+  holdsWordsToReview,
   type ReplaceWords,
   renamedSheets,
   replaceWordsIn,
@@ -112,7 +112,7 @@ export async function* xlsxChunks(
   { replaceWords, removed, restore, signal }: XlsxWriting,
 ): AsyncGenerator<Uint8Array> {
   const isExport = !restore;
-  if (!isExport && masks.live.length === 0) return yield* source.sourceChunks();
+  if (!isExport && masks.isEmpty) return yield* source.sourceChunks();
   const names = source.formulaNames;
   const isLive = isExport ? liveFormulaTest(names, true) : tellingFormulaTest(names, true);
   const edit = new PackageEdit(source);
@@ -176,6 +176,8 @@ export async function* xlsxChunks(
     const findShown = (sheetId?: string) => shownTexts(source, masks, sheetId, signal);
     const isLiveBeside = told((formula, isAsked) => (isAsked ? startsSomething : isLive)(formula));
     const removal = { isLive: isLiveBeside, removed, findShown: findShown() };
+    // While their texts are those that were reviewed: the names of authors leave them next.
+    if (!masks.isEmpty) await replaceWordsInParts(edit, (name) => COMMENTS.test(name), words);
     const gone = await removeHiddenData(edit, new Set([...sheets.keys(), ...listed]), removal);
     for (const [path, edits] of sheets) {
       const id = source.book.sheets.find((sheet) => sheet.path === path)?.id;
@@ -184,8 +186,13 @@ export async function* xlsxChunks(
       edits.beside = { clean, droppedLinks: new Set() };
     }
   }
-  if (masks.live.length > 0) await replaceWordsInParts(edit, renamed, words, !isExport);
-  if (renamed.size > 0) for (const edits of sheets.values()) edits.renameSheets = renameSheets;
+  const isWorded = (name: string) => holdsWordsToReview(name) && !(isExport && COMMENTS.test(name));
+  if (!masks.isEmpty) await replaceWordsInParts(edit, isWorded, words, !isExport);
+  if (renamed.size > 0) {
+    for (const { attributes } of sheetElements(await edit.edit(WORKBOOK_PART)))
+      attributes.name = renamed.get(attributes.name) ?? attributes.name;
+    for (const edits of sheets.values()) edits.renameSheets = renameSheets;
+  }
   const rewritten = new Map<string, PartContent>();
   const stringsPath = isExport ? await workbookPart(source, 'sharedStrings') : undefined;
   if (stringsPath)
@@ -226,19 +233,16 @@ async function sheetNames(source: TableSource): Promise<string[]> {
 
 async function replaceWordsInParts(
   edit: PackageEdit,
-  renamed: ReadonlyMap<string, string>,
+  isWanted: (name: string) => boolean,
   words: WordChanges,
-  isRestore: boolean,
+  isRestore = false,
 ): Promise<void> {
   for (const name of edit.entries.keys()) {
-    if (!WITH_FORMULAS.test(name) && !COMMENTS.test(name)) continue;
+    if (!isWanted(name)) continue;
     // What needs no change stays as the user wrote it.
     if (isRestore && !holdsWords((await buffer(edit.entryStream(name))).toString(), words)) continue;
     replaceWordsIn(await edit.edit(name), words);
   }
-  if (renamed.size === 0) return;
-  for (const { attributes } of sheetElements(await edit.edit(WORKBOOK_PART)))
-    attributes.name = renamed.get(attributes.name) ?? attributes.name;
 }
 
 /** Of one sheet, or of all. */

@@ -97,6 +97,12 @@ export interface TableSheet {
   structure?: SheetRegion[];
 }
 
+/**
+ * What people have written beside the cells is reviewed as one more sheet, which no file has: a row for each comment, text
+ * box, header or choice. A real sheet can't have a slash in its name.
+ */
+export const TEXT_SHEET = { id: 'texts-beside-cells', name: '批注/其他文字' } as const;
+
 export interface TableBook {
   /** SHA-256 of the source. */
   sourceFingerprint: string;

@@ -5,14 +5,14 @@ import { searchExcelCells } from '#shared/tables/cell-audit.ts';
 import { liveEntitiesByCell } from '#shared/tables/cell-search.ts';
 import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progress.ts';
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
-import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
+import { emptySheet, type SheetCell, type TableBook, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
 import { followCellMarks } from './cell-marks.ts';
 import { withEntryPatch, withMergedKeys, withoutMarks, withTypeAction } from './entry-edits.ts';
 import { mergeDetectedExcelEntities, mergeExcelMarks, pseudonymKeyOf } from './marks.ts';
 import { addExcelMatchEntities, occurrencePlaces, picturePlaces, textPlace } from './new-marks.ts';
 import { applyExcelExportMode, syncExcelPseudonymEntries, withMarksInMode } from './pseudonym-sync.ts';
-import { cancelRecognitionProgress, failRecognitionProgress } from './recognition-updates.ts';
+import { cancelRecognitionProgress, failRecognitionProgress, reopenForTexts } from './recognition-updates.ts';
 import { createExcelReviewDraft, exportModeOf } from './review-draft.ts';
 
 const amounts = amountDisplayOf();
@@ -342,4 +342,8 @@ it('leaves a stopped recognition ready to be resumed', () => {
     'failed',
     true,
   ]);
+  // It was stored before recognition read comments, and the workbook has some.
+  const sheets = [emptySheet('s', '', ''), emptySheet(TEXT_SHEET.id, '', '')];
+  const reopened = reopenForTexts(withProgress('complete'), { sheets } as TableBook);
+  expect(outcome(cancelRecognitionProgress(reopened))).toEqual(['canceled', 'complete', true]);
 });

@@ -1,6 +1,7 @@
 // How the progress and the findings of a recognition reach a draft.
 import type { ExcelRecognitionProgress, RecognitionUpdate } from '#shared/tables/recognition-progress.ts';
 import { mergeRecognitionProgress } from '#shared/tables/recognition-updates.ts';
+import { type TableBook, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
 
 /** Serves one run: each update extends the receiver's own record, whatever the draft holds by then. */
@@ -32,6 +33,17 @@ export function failRecognitionProgress(draft: ExcelReviewDraft, canceled: boole
   const status = canceled ? ('pending' as const) : ('failed' as const);
   const ranges = progress.ranges.map((range) => (range.status === 'running' ? { ...range, status } : range));
   return { ...next, recognitionProgress: { ...progress, status: canceled ? 'canceled' : 'failed', ranges } };
+}
+
+/** Earlier versions read only the cells, so that the run of such a draft has to go on. */
+export function reopenForTexts(draft: ExcelReviewDraft, book?: TableBook): ExcelReviewDraft {
+  const { recognitionProgress: progress } = draft;
+  const isTexts = (sheetId: string) => sheetId === TEXT_SHEET.id;
+  const lacksTexts =
+    progress?.status === 'complete' &&
+    book?.sheets.some(({ id }) => isTexts(id)) &&
+    !progress.ranges.some(({ sheetId }) => isTexts(sheetId));
+  return lacksTexts ? { ...draft, recognitionProgress: { ...progress, status: 'canceled' } } : draft;
 }
 
 /** For a draft that is loaded: its run is over. */

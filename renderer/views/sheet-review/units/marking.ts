@@ -10,7 +10,7 @@ import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { ENTITY_TYPE_OPTIONS, isTextType } from '#shared/entities/entity-type.ts';
 import { cellsInScope } from '#shared/tables/cell-search.ts';
 import { isLiveMark } from '#shared/tables/table-entities.ts';
-import type { SheetCell } from '#shared/tables/workbook.ts';
+import { type CellAddress, type SheetCell, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import { withoutMarks } from '../draft/entry-edits.ts';
 import { areaOf, type MarkPlace, manualMark, mergeExcelMarks } from '../draft/marks.ts';
 import { occurrencePlaces, picturePlaces, textPlace } from '../draft/new-marks.ts';
@@ -23,6 +23,8 @@ const PICTURE_OPTION = { value: 'image', label: '图片' };
 const LISTED_PICTURE_MARKS = 20;
 const NOTICE_MS = 5000;
 const COMMITTED = { committed: true };
+
+const isOnTextSheet = ({ sheetId }: CellAddress) => sheetId === TEXT_SHEET.id;
 
 export function useMarking(state: SheetDraft, selecting: Selecting, operations: Operations) {
   const { draft, sheet } = state;
@@ -182,13 +184,16 @@ export function useMarking(state: SheetDraft, selecting: Selecting, operations: 
       marks.map(({ id }) => id),
       everywhere,
     );
-    const count = before.entities.filter(
-      (mark, index) => isLiveMark(mark) && mark !== next.entities[index],
-    ).length;
+    const gone = before.entities.filter((mark, index) => isLiveMark(mark) && mark !== next.entities[index]);
     selecting.closeMenu();
-    if (count === 0) return;
+    if (gone.length === 0) return;
     state.edit(next);
-    tell(deletedText(count));
+    tell(deletedText(gone.length));
+    const besideCells = new Set(gone.filter(isOnTextSheet).map(({ text }) => text));
+    if (besideCells.size === 0 || !state.liveMarks.value.some(({ text }) => besideCells.has(text))) return;
+    toast.warning('此处导出时仍会脱敏', {
+      description: '单元格以外的文字无法单独保留。如需保留，请删除相同内容的全部标记。',
+    });
   }
 
   async function undo(): Promise<void> {

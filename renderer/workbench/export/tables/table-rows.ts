@@ -49,7 +49,7 @@ function leftoverNoticesOf(leftovers: readonly TableLeftover[], uncheckedImages:
     notices.push({
       tone: 'warning',
       title: `${unread.join('、')}未经检查`,
-      text: '自动识别只读取单元格，其中可能有未脱敏的内容。请人工核查，或改用仅值 XLSX 导出。',
+      text: '自动识别未读取这些位置，其中可能有未脱敏的内容。请人工核查，或改用仅值 XLSX 导出。',
     });
   }
   return notices;

@@ -1,4 +1,7 @@
-import { cancelRecognitionProgress } from '#renderer/views/sheet-review/draft/recognition-updates.ts';
+import {
+  cancelRecognitionProgress,
+  reopenForTexts,
+} from '#renderer/views/sheet-review/draft/recognition-updates.ts';
 import { completeExcelReviewDraft } from '#renderer/views/sheet-review/draft/review-draft.ts';
 import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
@@ -54,7 +57,10 @@ export async function restoreExcelDocument(
     item.detectStatus !== 'ready' && !review.recognitionProgress && review.entities.length === 0;
   if (wasNeverRead) return settings;
 
-  const draftOf = () => cancelRecognitionProgress(completeExcelReviewDraft(review, item.excelDocument?.book));
+  const draftOf = () => {
+    const book = item.excelDocument?.book;
+    return cancelRecognitionProgress(reopenForTexts(completeExcelReviewDraft(review, book), book));
+  };
   try {
     await loadExcelDocument(item, review.csvDelimiter);
     return { ...settings, reviewDraft: draftOf(), detectStatus: 'ready', streamMessage: '' };
