@@ -10,7 +10,6 @@ export interface RecognitionRequest {
   fileName: string;
   /** As the user confirmed it. */
   overrideDocType?: DocumentType;
-  routeHint?: string;
   cancelSignal?: AbortSignal;
   onProgress?: NerProgressCallback;
 }
@@ -18,47 +17,26 @@ export interface RecognitionRequest {
 export interface RecognitionResult {
   strategy: DetectionStrategy;
   detection: DocumentTypeDetection;
-  /** With positions in the text as it was given. */
   matches: PIIMatch[];
-}
-
-/** Brings a text into the script that the rules are written in, and the findings back to the text as it was. */
-export interface LanguageAdapter {
-  normalize(text: string): { text: string; isTraditional: boolean };
-  restore(matches: PIIMatch[], rawText: string): PIIMatch[];
 }
 
 /** The first step of every reading of a whole text: it chooses the strategy and runs it. */
 export class TextRecognitionCore {
   private readonly router: StrategyRouter;
-  private readonly language: LanguageAdapter;
 
-  constructor(router: StrategyRouter, language: LanguageAdapter) {
+  constructor(router: StrategyRouter) {
     this.router = router;
-    this.language = language;
   }
 
   async recognize(request: RecognitionRequest): Promise<RecognitionResult> {
-    const { text: rawText, fileName, overrideDocType, routeHint, cancelSignal, onProgress } = request;
+    const { text, fileName, overrideDocType, cancelSignal, onProgress } = request;
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
-    const { strategy, detection } = this.router.selectStrategy(rawText, fileName, overrideDocType);
-    const { text, isTraditional } = this.language.normalize(rawText);
-    const context = {
-      fileName,
-      fullText: text,
-      documentType: detection.type,
-      routeHint,
-      cancelSignal,
-      onNerProgress: onProgress,
-    };
+    const { strategy, detection } = this.router.selectStrategy(text, fileName, overrideDocType);
+    const context = { cancelSignal, onNerProgress: onProgress };
     const matches = strategy.processAsync
       ? await strategy.processAsync(text, context)
       : strategy.process(text, context);
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
-    return {
-      strategy,
-      detection,
-      matches: isTraditional ? this.language.restore(matches, rawText) : matches,
-    };
+    return { strategy, detection, matches };
   }
 }

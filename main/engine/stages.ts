@@ -6,7 +6,6 @@ import type { DetectionMode } from './detection-mode.ts';
 /** What the task decides about its findings. */
 export interface StageEngine {
   readonly detectionMode: DetectionMode;
-  readonly featureFlags: { fragmentRecomposer: boolean };
   applyLearnedWhitelist(text: string, matches: PIIMatch[]): PIIMatch[];
   applyWorkspaceForceSkip(matches: PIIMatch[]): PIIMatch[];
 }

@@ -23,10 +23,9 @@ import { runStages, type StageEngine, type StageRun } from './stages.ts';
 export interface TextDetectionOptions {
   /** The type that the user chose. */
   overrideDocType?: DocumentType;
-  hint?: string;
   cancelSignal?: AbortSignal;
-  /** "markdown" for the scan text of a Markdown file. */
-  sourceKind?: string;
+  /** For the scan text of a Markdown file. */
+  sourceKind?: 'markdown';
   onProgress?: NerProgressCallback;
 }
 
@@ -69,14 +68,13 @@ export class TextCorePipeline {
     options: TextDetectionOptions = {},
   ): Promise<TextDetectionResult> {
     const engine = this.#engine;
-    const { overrideDocType, hint, cancelSignal, sourceKind, onProgress } = options;
+    const { overrideDocType, cancelSignal, sourceKind, onProgress } = options;
     await engine.whenReady();
     const startedAt = Date.now();
     const { detection, matches: recognized } = await engine.textRecognitionCore.recognize({
       text,
       fileName,
       overrideDocType,
-      routeHint: hint,
       cancelSignal,
       onProgress,
     });
@@ -97,7 +95,7 @@ export class TextCorePipeline {
   }
 }
 
-function withOrigin(match: PIIMatch, sourceKind: string | undefined): PIIMatch {
+function withOrigin(match: PIIMatch, sourceKind: 'markdown' | undefined): PIIMatch {
   const { meta } = match;
   return {
     ...match,

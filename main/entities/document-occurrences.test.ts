@@ -11,7 +11,15 @@ import {
 function match(type: string, text: string, original: string, extra: Partial<PIIMatch> = {}): PIIMatch {
   const start = text.indexOf(original);
   const position = { start, end: start + original.length };
-  return { type, original, masked: '**', position, confidence: 0.95, meta: { source: 'test' }, ...extra };
+  return {
+    type,
+    original,
+    masked: '**',
+    position,
+    confidence: 0.95,
+    meta: { source: 'role_line' },
+    ...extra,
+  };
 }
 
 function added(text: string, seeds: PIIMatch[]): string[] {
@@ -75,7 +83,7 @@ describe('completeDocumentEntityOccurrences', () => {
       registry,
     });
     const [found] = completeDocumentEntityOccurrences('见张三丰', [], { registry, pageNumber: 7 });
-    expect(found).toMatchObject({ pageNumber: 7, meta: { seedPageNumber: 1, seedSource: 'test' } });
+    expect(found).toMatchObject({ pageNumber: 7, meta: { seedPageNumber: 1, seedSource: 'role_line' } });
     const canPropagateSpan = () => false;
     expect(completeDocumentEntityOccurrences('见张三丰', [], { registry, canPropagateSpan })).toEqual([]);
   });

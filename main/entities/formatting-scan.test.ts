@@ -4,19 +4,19 @@ import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import {
   buildFormattingScan,
   detectStructuredPiiMatches,
-  type FormattingOptions,
   formattingSubjectWork,
   mergeFormattingMatches,
   projectFormattingMatch,
   supplementFormattingWork,
 } from './formatting-scan.ts';
+import type { MustRedactOptions } from './must-redact/options.ts';
 
 function match(type: string, original: string, start: number, extra: Partial<PIIMatch> = {}): PIIMatch {
   const position = { start, end: start + original.length };
   return { type, original, masked: '****', position, confidence: 0.9, meta: {}, ...extra };
 }
 
-function found(text: string, options: FormattingOptions = {}): string[] {
+function found(text: string, options: MustRedactOptions = {}): string[] {
   return detectStructuredPiiMatches(text, options).map(({ type, original, position }) => {
     expect(text.slice(position.start, position.end)).toBe(original);
     return `${type} ${original}`;

@@ -28,11 +28,6 @@ export interface FormattingScan {
 }
 
 /** What the detectors of a strategy get; fields that are not named here pass through to them. */
-export interface FormattingOptions extends MustRedactOptions {
-  fullText?: string;
-  onNerProgress?: unknown;
-}
-
 const LINE_BREAK = /[\r\n\t\f\v\u2028\u2029]/;
 /** Breaks that no value runs across: between table cells, pages and paragraphs. */
 const HARD_BREAK = /[\t\f\v\u2028\u2029]/;
@@ -64,7 +59,7 @@ function isPlain(code: number): boolean {
 
 export function buildFormattingScan(
   text: string,
-  options: Pick<FormattingOptions, 'pageStarts'> = {},
+  options: Pick<MustRedactOptions, 'pageStarts'> = {},
 ): FormattingScan {
   const pageStarts = new Set(options.pageStarts);
   const size = text.length + pageStarts.size;
@@ -118,7 +113,7 @@ function withoutSentence(text: string, type: string, span: TextSpan): TextSpan {
 
 type Projection = (match: PIIMatch) => PIIMatch | undefined;
 
-function projection(text: string, scan: FormattingScan, options: FormattingOptions): Projection {
+function projection(text: string, scan: FormattingScan, options: MustRedactOptions): Projection {
   const crossesPage = pageStartTest(options.pageStarts);
   return (match) => {
     if (!isSpanOf(scan.text, match.position)) return undefined;
@@ -150,7 +145,7 @@ export function projectFormattingMatch(
   text: string,
   scan: FormattingScan,
   match: PIIMatch,
-  options: FormattingOptions = {},
+  options: MustRedactOptions = {},
 ): PIIMatch | undefined {
   return projection(text, scan, options)(match);
 }
@@ -247,11 +242,11 @@ export function mergeFormattingMatches(
 }
 
 /** Runs a detector on the scan of a text and merges what it finds there into the given matches. */
-export function* supplementFormattingWork<Options extends FormattingOptions>(
+export function* supplementFormattingWork(
   text: string,
   matches: PIIMatch[],
-  detect: (text: string, options: Options) => LongWork<PIIMatch[]>,
-  options: Options,
+  detect: (text: string, options: MustRedactOptions) => LongWork<PIIMatch[]>,
+  options: MustRedactOptions,
 ): LongWork<PIIMatch[]> {
   const scan = buildFormattingScan(text, options);
   if (!scan.changed) return matches;
@@ -263,10 +258,9 @@ export function* supplementFormattingWork<Options extends FormattingOptions>(
     if (HARD_BREAK.test(text.slice(start, end)) || crossesPage(start, end)) return false;
     return options.canJoinStructuredValue?.(start, end) ?? true;
   };
-  const scanOptions: Options = { ...options, fullText: scan.text, canJoinStructuredValue };
+  const scanOptions: MustRedactOptions = { ...options, canJoinStructuredValue };
   // In the scan a page start is a line break like any other.
   delete scanOptions.pageStarts;
-  delete scanOptions.onNerProgress;
   const project = projection(text, scan, options);
   yield;
   const found = yield* detect(scan.text, scanOptions);
@@ -356,17 +350,17 @@ function dropRepeatedValues(matches: PIIMatch[]): PIIMatch[] {
   return kept;
 }
 
-function* structuredScanWork(text: string, options: FormattingOptions): LongWork<PIIMatch[]> {
+function* structuredScanWork(text: string, options: MustRedactOptions): LongWork<PIIMatch[]> {
   const found = [...(yield* mustRedactWork(text, options)), ...detectEnglishPersonalData(text)];
   yield;
   return dropRepeatedValues(found.filter((match) => isStructuredValue(text, match)));
 }
 
-export function detectStructuredPiiMatches(text: string, options: FormattingOptions = {}): PIIMatch[] {
+export function detectStructuredPiiMatches(text: string, options: MustRedactOptions = {}): PIIMatch[] {
   return doAtOnce(structuredPiiWork(text, options));
 }
 
-export function* structuredPiiWork(text: string, options: FormattingOptions): LongWork<PIIMatch[]> {
+export function* structuredPiiWork(text: string, options: MustRedactOptions): LongWork<PIIMatch[]> {
   const found = yield* structuredScanWork(text, options);
   yield;
   return yield* supplementFormattingWork(text, found, structuredScanWork, options);
@@ -436,7 +430,7 @@ function toVariant(seed: PIIMatch, projected: PIIMatch, pageNumber: number | und
 export function* formattingSubjectWork(
   text: string,
   matches: PIIMatch[],
-  options: FormattingOptions,
+  options: MustRedactOptions,
 ): LongWork<PIIMatch[]> {
   const subjects = collectSubjects(text, withoutLoneGuesses(matches));
   if (subjects.size === 0) return matches;

@@ -51,13 +51,9 @@ const JUDGMENT = `某某区人民法院民事判决书
 describe('a text', () => {
   test('comes back with its findings, its route and their origin', async () => {
     const engine = await new EngineFactory(null).forTask();
-    const result = await engine.processTextInput(JUDGMENT, '判决书.md', {
-      sourceKind: 'markdown',
-      hint: 'screenshot',
-    });
+    const result = await engine.processTextInput(JUDGMENT, '判决书.md', { sourceKind: 'markdown' });
     expect(result).toMatchObject({ success: true, fileType: 'markdown', originalText: JUDGMENT });
     expect(result.route).toMatchObject({ type: 'judgment', forced: false });
-    expect(result.route.hint).toBeUndefined();
     const masked = applyDesensitization(JUDGMENT, result.matches);
     expect(masked).not.toMatch(/李建国|甲乙|440301|12,500/);
     for (const { meta } of result.matches) {

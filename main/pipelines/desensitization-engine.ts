@@ -1,7 +1,7 @@
 import type { SealCheckResult, SealProgress } from '#bridge/contract/detection.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import { chosenDetectionMode } from '#main/engine/detection-mode.ts';
-import { type LanguageAdapter, TextRecognitionCore } from '#main/engine/recognition-core.ts';
+import { TextRecognitionCore } from '#main/engine/recognition-core.ts';
 import { StrategyRouter } from '#main/engine/routing/document-type-router.ts';
 import { ruleModeStrategies } from '#main/engine/rule-mode/rule-mode.ts';
 import { BaseStrategy } from '#main/engine/strategies/base-strategy.ts';
@@ -33,12 +33,6 @@ import type { PipelinePageCallback } from './pipeline-events.ts';
 import { detectRouteOnly, type RouteAnswer } from './route-detection.ts';
 import { DocxPipeline } from './word/docx-pipeline.ts';
 
-export interface PseudonymizationOptions {
-  enabled: boolean;
-  nameMode: string;
-  seedScope: string;
-}
-
 type VisualSwitch =
   'faceDetectionEnabled' | 'sealDetectionEnabled' | 'qrCodeDetectionEnabled' | 'signatureDetectionEnabled';
 
@@ -50,12 +44,6 @@ const VISUAL_SWITCHES: ReadonlyMap<string, VisualSwitch> = new Map([
   ['signature', 'signatureDetectionEnabled'],
 ]);
 
-/** The rules read one script only, so texts go through as they are. */
-const SAME_SCRIPT: LanguageAdapter = {
-  normalize: (text) => ({ text, isTraditional: false }),
-  restore: (matches) => matches,
-};
-
 /**
  * The detection object of one task and the door for its documents. It holds what the task sets (its rules, its
  * switches) and wires the roads that do the work.
@@ -64,12 +52,6 @@ export class DesensitizationEngine {
   readonly detectionMode = chosenDetectionMode();
   readonly router: StrategyRouter;
   readonly textRecognitionCore: TextRecognitionCore;
-  readonly featureFlags = { fragmentRecomposer: true };
-  readonly pseudoOptions: PseudonymizationOptions = {
-    enabled: false,
-    nameMode: 'none',
-    seedScope: 'per-batch',
-  };
 
   // What to look for in pictures.
   faceDetectionEnabled = true;
@@ -104,7 +86,7 @@ export class DesensitizationEngine {
       officialLetter: letter,
       default: general,
     });
-    this.textRecognitionCore = new TextRecognitionCore(this.router, SAME_SCRIPT);
+    this.textRecognitionCore = new TextRecognitionCore(this.router);
   }
 
   whenReady(): Promise<void> {
@@ -207,10 +189,6 @@ export class DesensitizationEngine {
 
   applyWorkspaceForceSkip(matches: PIIMatch[]): PIIMatch[] {
     return this.#runtimeRules.dropForceSkipped(matches);
-  }
-
-  setPseudonymizationOptions(options: Partial<PseudonymizationOptions>): void {
-    Object.assign(this.pseudoOptions, options);
   }
 
   /** Reports carry it. The engine has no pattern rules of its own, so it is the hash of an empty list. */

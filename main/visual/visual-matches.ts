@@ -8,7 +8,7 @@ const IMAGE_MARKS = {
   face: { original: '人脸', source: 'face_detection' },
   signature: { original: '手写签名', source: 'signature_detection' },
   qr_code: { original: '二维码', source: 'qr_detection' },
-};
+} as const;
 
 export function imageMarkMatch(
   type: keyof typeof IMAGE_MARKS,

@@ -362,7 +362,12 @@ class AmountCollector {
     this.taken = new Uint8Array(text.length);
   }
 
-  addAmountCandidate(candidate: string, start: number, source: string, confidence: number): void {
+  addAmountCandidate(
+    candidate: string,
+    start: number,
+    source: `contract_amount:${string}`,
+    confidence: number,
+  ): void {
     const amount = isMoney(this.text, { text: candidate, start }, source);
     if (!amount) return;
     const end = amount.start + amount.text.length;

@@ -1,4 +1,5 @@
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { textAround } from '../text/text-windows.ts';
@@ -14,8 +15,10 @@ function isShapeValid(name: string): boolean {
   return NameDetector.isValidPersonName(name, undefined, true);
 }
 
-function sourceTag({ meta }: PIIMatch): string {
-  return meta?.source || meta?.detectionSource || '';
+type Source = FindingSource | undefined;
+
+function sourceOf({ meta }: PIIMatch): Source {
+  return meta?.source || meta?.detectionSource;
 }
 
 export function nameMatch(
@@ -45,7 +48,11 @@ export function indexNames(matches: readonly PIIMatch[]): SpanIndex {
 // Confident names of one text
 
 const LONG_NAME = /^[\u4e00-\u9fa5]{3,4}$/;
-const TRUSTED_SEED_SOURCE = /^(?:high_confidence_rescan|role_line|party_list_extractor)/;
+const TRUSTED_SEED_SOURCES: ReadonlySet<Source> = new Set([
+  'high_confidence_rescan',
+  'role_line',
+  'party_list_extractor',
+]);
 
 /** Spreads every confident name of three or four characters through the text. */
 export function propagateNameConsistency(matches: PIIMatch[], text: string): PIIMatch[] {
@@ -59,9 +66,9 @@ export function propagateNameConsistency(matches: PIIMatch[], text: string): PII
   for (const match of candidates) {
     const name = match.original.trim();
     if (seeds.has(name)) continue;
-    const tag = sourceTag(match);
-    const seenTwice = tag === 'ner_direct' && (modelCounts.get(name) ?? 0) >= 2;
-    if (TRUSTED_SEED_SOURCE.test(tag) || seenTwice || isSurnameValid(name)) seeds.set(name, match);
+    const source = sourceOf(match);
+    const seenTwice = source === 'ner_direct' && (modelCounts.get(name) ?? 0) >= 2;
+    if (TRUSTED_SEED_SOURCES.has(source) || seenTwice || isSurnameValid(name)) seeds.set(name, match);
   }
 
   const names = indexNames(matches);
@@ -99,18 +106,25 @@ function countTexts(matches: readonly PIIMatch[]): Map<string, number> {
 
 interface RegisteredName {
   confidence: number;
-  source: string;
+  source: Source;
   pageNumber: number;
 }
 
 /** Owned by the pipeline for one document and handed to every page. */
 export type NameRegistry = Map<string, RegisteredName>;
 
-const STRONG_NAME_SOURCES =
-  /transcript_strong_name|role_line|party_list_extractor|kinship-|legal-role-anchor-name/;
-const NER_NAME_SOURCES = /ner_direct/;
-const PROPAGATED_NAME_SOURCES =
-  /high_confidence_rescan|name_consistency_propagation|primary_party_consistency_name/;
+const STRONG_NAME_SOURCES: ReadonlySet<Source> = new Set([
+  'transcript_strong_name',
+  'role_line',
+  'party_list_extractor',
+  'kinship-suffix-name',
+  'kinship-prefix-name',
+  'legal-role-anchor-name',
+]);
+const PROPAGATED_NAME_SOURCES: ReadonlySet<Source> = new Set([
+  'high_confidence_rescan',
+  'name_consistency_propagation',
+]);
 
 const ROLE_WORDS =
   '被询问人|被讯问人|犯罪嫌疑人|讯问人|询问人|记录人|我叫|本人叫|父亲|母亲|妻子|丈夫|女儿|儿子|老板|司机|朋友|小舅子|秘书|证人|被害人|受害人';
@@ -170,7 +184,7 @@ function registerNames(
   pageNumber: number,
 ): void {
   const plain = matches.filter(({ type, original }) => type === 'name_cn' && isPlainName(original.trim()));
-  const modelCounts = countTexts(plain.filter((match) => NER_NAME_SOURCES.test(sourceTag(match))));
+  const modelCounts = countTexts(plain.filter((match) => sourceOf(match) === 'ner_direct'));
   const places = findPatternMatches(
     pageText,
     plain.map(({ original }) => original.trim()),
@@ -193,16 +207,16 @@ function registerNames(
     const { start, end } = match.position;
     const isRepeated = (modelCounts.get(name) ?? 0) >= 2 || (places.get(name)?.length ?? 0) >= 2;
     const hasRole = () => ROLE_WORD.test(textAround(pageText, start, end, 12)) || isLabelled(name);
-    if (isTrustedName(name, sourceTag(match), isRepeated, hasRole)) {
-      registry.set(name, { confidence, source: sourceTag(match), pageNumber });
+    if (isTrustedName(name, sourceOf(match), isRepeated, hasRole)) {
+      registry.set(name, { confidence, source: sourceOf(match), pageNumber });
     }
   }
 }
 
 /** A name of two characters has to be repeated or to stand by a role, unless its source is strong. */
-function isTrustedName(name: string, tag: string, isRepeated: boolean, hasRole: () => boolean): boolean {
-  if (STRONG_NAME_SOURCES.test(tag)) return true;
+function isTrustedName(name: string, source: Source, isRepeated: boolean, hasRole: () => boolean): boolean {
+  if (STRONG_NAME_SOURCES.has(source)) return true;
   if (!isShapeValid(name)) return false;
-  if (NER_NAME_SOURCES.test(tag)) return name.length > 2 || isRepeated || hasRole();
-  return PROPAGATED_NAME_SOURCES.test(tag) && (name.length > 2 || hasRole());
+  if (source === 'ner_direct') return name.length > 2 || isRepeated || hasRole();
+  return PROPAGATED_NAME_SOURCES.has(source) && (name.length > 2 || hasRole());
 }

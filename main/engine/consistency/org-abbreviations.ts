@@ -30,11 +30,7 @@ const ENCLOSING_QUOTES = /^(?:“([^”]*)”|"([^"]*)"|『([^』]*)』)$/;
 const FINAL_PARENTHESES = /\s*[（(][^（）()]*[）)]\s*$/;
 
 /** Spreads a short form written in brackets or quotes right after a full name: 北京甲乙科技有限公司（甲乙）. */
-export function backfillOrgBracketAbbreviations(
-  matches: PIIMatch[],
-  text: string,
-  _documentType?: string,
-): PIIMatch[] {
+export function backfillOrgBracketAbbreviations(matches: PIIMatch[], text: string): PIIMatch[] {
   if (!text || matches.length === 0) return matches;
   const isMeantHere = orgPropagationContext(text);
   const fullNames = new Map<string, PIIMatch>();

@@ -62,12 +62,12 @@ describe('confirmed names', () => {
 
 test('short forms in brackets behind the full name are found everywhere', () => {
   const text = `${NAME}（甲乙）与他人签约，甲乙付款。`;
-  expect(added(backfillOrgBracketAbbreviations([org(text, NAME)], text, 'contract'), 1)).toEqual([
+  expect(added(backfillOrgBracketAbbreviations([org(text, NAME)], text), 1)).toEqual([
     '甲乙@11-13',
     '甲乙@20-22',
   ]);
   const placed = `${NAME}（北京）与他人签约，在北京付款。`;
-  expect(backfillOrgBracketAbbreviations([org(placed, NAME)], placed, 'contract')).toHaveLength(1);
+  expect(backfillOrgBracketAbbreviations([org(placed, NAME)], placed)).toHaveLength(1);
   const introduced = `${NAME}（以下简称“甲乙”）与他人签约，甲乙付款。`;
-  expect(backfillOrgBracketAbbreviations([org(introduced, NAME)], introduced, 'contract')).toHaveLength(1);
+  expect(backfillOrgBracketAbbreviations([org(introduced, NAME)], introduced)).toHaveLength(1);
 });

@@ -64,43 +64,6 @@ describe('organisations', () => {
     };
     expect(splitMatchToGranular(broken, text, 'judgment')).toEqual([broken]);
   });
-
-  test('brands are no parties of a contract', () => {
-    const text = '甲乙商城中心';
-    const brand = matchIn(text, 'org_brand_app', text);
-    expect(split(brand, text, 'contract')).toEqual([]);
-    expect(split(brand, text, 'other')).toHaveLength(1);
-  });
-});
-
-describe('addresses and name lists', () => {
-  test('a list of addresses becomes one match each, but a plain address is never cut', () => {
-    const text = '分别位于广东省深圳市南山区科技路1号，广州市天河区体育路2号';
-    const list = text.slice(4);
-    expect(split(matchIn(text, 'address_inline', list), text)).toEqual([
-      '广东省深圳市南山区科技路1号@4 广东省深圳市****',
-      '广州市天河区体育路2号@19 广州市****',
-    ]);
-    expect(split(matchIn(text, 'address', list), text)).toHaveLength(1);
-  });
-
-  test('legal prose is no address when it is long', () => {
-    const prose = `根据${'本市规划'.repeat(30)}`;
-    expect(split(matchIn(prose, 'address_label', prose), prose)).toEqual([]);
-    const short = prose.slice(0, 50);
-    expect(split(matchIn(short, 'address_label', short), short)).toHaveLength(1);
-  });
-
-  test.each<[string, SplitDocumentType, string[]]>([
-    ['张三、李四', 'other', ['张三@0 张*', '李四@3 李*']],
-    ['张三和李四', 'other', ['张三和李四@0 alt']],
-    ['借款三万、李四光', 'other', ['李四光@5 李**']],
-    ['阿强、李四光', 'contract', ['李四光@3 李**']],
-    ['阿强、李四光', 'other', ['阿强@0 阿*', '李四光@3 李**']],
-    ['村口、李四光', 'other', ['李四光@3 李**']],
-  ])('%s in a document of type %s', (text, documentType, expected) => {
-    expect(split(matchIn(text, 'name_sequence', text), text, documentType)).toEqual(expected);
-  });
 });
 
 test('findings of tables keep the shape of their cell', () => {

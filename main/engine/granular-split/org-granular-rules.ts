@@ -15,8 +15,6 @@ interface OrgRuleContext {
 
 type OrgRule = (match: PIIMatch, context: OrgRuleContext) => OrgRuleOutcome;
 
-const BRAND_TYPES: ReadonlySet<string> = new Set(['org_brand_context', 'org_brand_app', 'org_brand_social']);
-
 /** How far from its old place an organisation is looked for. */
 const SEARCH_REACH = 500;
 const LATIN_NAME_REACH = 48;
@@ -82,10 +80,9 @@ const SENTENCE_FRAGMENTS = [
   '加倍支付迟延履行',
 ];
 
-// The rules of the organisation types
+// The rules
 
 const ORG_RULES: readonly OrgRule[] = [
-  dropBrandInContract,
   keepLawyerLetterFinding,
   reanchorName,
   completeLatinName,
@@ -103,21 +100,15 @@ export function applyOrgRules(match: PIIMatch, text: string, isContract: boolean
   return current;
 }
 
-/** Brand names in a contract are goods, not parties. */
-function dropBrandInContract(match: PIIMatch, { isContract }: OrgRuleContext): OrgRuleOutcome {
-  return isContract && BRAND_TYPES.has(match.type) ? [] : match;
-}
-
 function keepLawyerLetterFinding(match: PIIMatch): OrgRuleOutcome {
-  if (match.type !== 'org_name' || !match.original) return match;
-  if (match.meta?.source !== 'lawyer_letter_pattern') return match;
+  if (!match.original || match.meta?.source !== 'lawyer_letter_pattern') return match;
   return [{ ...match, masked: maskOrgNameStarContext(match.original) }];
 }
 
 // 深圳ABC科技有限公司 when only a part of it was matched
 function completeLatinName(match: PIIMatch, { text }: OrgRuleContext): OrgRuleOutcome {
   const name = match.original;
-  if (match.type !== 'org_name' || !endsWithAny(name, COMPANY_ENDINGS)) return match;
+  if (!endsWithAny(name, COMPANY_ENDINGS)) return match;
   const latin = /[A-Za-z]{2,12}/.exec(name);
   if (!latin) return match;
   const prefix = latinNamePrefix(name.slice(0, latin.index));
@@ -222,7 +213,7 @@ const EDGE_REPAIRS: readonly EdgeRepair[] = [
 ];
 
 function reanchorName(match: PIIMatch, { text }: OrgRuleContext): OrgRuleOutcome {
-  if (match.type !== 'org_name' || !match.original) return match;
+  if (!match.original) return match;
   const before: OrgSpan = { name: match.original, ...match.position };
   let span = before;
   for (const repair of EDGE_REPAIRS) span = repair(span, text);

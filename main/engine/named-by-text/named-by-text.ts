@@ -1,6 +1,6 @@
 // Brings the findings of the rules and of the name model together with what the text itself says to be a name.
 
-import type { FormattingOptions } from '#main/entities/formatting-scan.ts';
+import type { MustRedactOptions } from '#main/entities/must-redact/options.ts';
 import { pageStartTest } from '#main/entities/must-redact/page-starts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
@@ -28,7 +28,7 @@ const BESIDE_MODEL: NameFinders = { organisations: findLegalForms, people: findL
 export function* namedByTextWork(
   text: string,
   matches: PIIMatch[],
-  options: FormattingOptions,
+  options: MustRedactOptions,
   find = BESIDE_MODEL,
 ): LongWork<PIIMatch[]> {
   const crossesPage = pageStartTest(options.pageStarts);

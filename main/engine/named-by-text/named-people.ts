@@ -7,6 +7,7 @@ import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { isTransliteratedName } from '#main/entities/people/transliterated-names.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
+import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { textAround } from '../text/text-windows.ts';
@@ -83,7 +84,7 @@ const TITLE = /^(?:律师|先生|女士|同志|经理|主任|法官)/;
 /** The longest name for each place. */
 export function nameCollector(text: string) {
   const found = new Map<number, PIIMatch>();
-  const add = (start: number, end: number, source: string) => {
+  const add = (start: number, end: number, source: FindingSource) => {
     const isBounded = !HAN.test(text.charAt(end)) || TITLE.test(text.slice(end, end + 2));
     const known = found.get(start);
     if (known && known.position.end >= end) return;
@@ -151,7 +152,7 @@ export function nameMatch(
   text: string,
   { start, end }: TextSpan,
   confidence: number,
-  source: string,
+  source: FindingSource,
 ): PIIMatch {
   const original = text.slice(start, end);
   return {

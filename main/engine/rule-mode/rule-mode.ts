@@ -1,7 +1,6 @@
 // The rule mode, for NER_DIRECT=0: in place of the name model, older rules guess names from surnames, roles and endings, and
 // search the text again for what they have found. What only this mode needs stands in this folder, and this is its door.
 
-import { environment } from '#platform/environment.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { propagateNameConsistency } from '../consistency/name-consistency.ts';
 import { propagateOrgConsistency } from '../consistency/org-consistency.ts';
@@ -30,12 +29,10 @@ export function withoutSentences(matches: PIIMatch[]): PIIMatch[] {
   return applyFinalOrgBoundaryGate(matches);
 }
 
-export const recomposeNames: Stage = (matches, { engine, text, documentType }) => {
-  if (documentType === 'other' || !engine.featureFlags.fragmentRecomposer) return matches;
-  const debug = environment.DEBUG_MASK === '1';
-  const options = { enabled: true, maxAdd: 150, requireContext: true, debug };
+export const recomposeNames: Stage = (matches, { text, documentType }) => {
+  if (documentType === 'other') return matches;
   try {
-    return [...matches, ...FragmentRecomposer(text, matches, options)];
+    return [...matches, ...FragmentRecomposer(text, matches)];
   } catch {
     // It only adds to what was found: a text is worth more without it than no result at all.
     return matches;

@@ -3,7 +3,6 @@
 import { doInTurns } from '#main/base/long-work.ts';
 import {
   buildFormattingScan,
-  type FormattingOptions,
   type FormattingScan,
   formattingSubjectWork,
   mergeFormattingMatches,
@@ -14,12 +13,12 @@ import {
 import { contains } from '#main/entities/matches/match-list.ts';
 import { isIdentifier, isPartOfOther } from '#main/entities/matches/part-of-other.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import type { MustRedactOptions } from '#main/entities/must-redact/options.ts';
 import { repairLabeledOrganizationBounds } from '#main/entities/organisations/labelled-org-bounds.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { inScriptOf, toSimplified } from '#main/entities/traditional-script.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
-import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { isOneFigure } from '../amounts/amount-forms.ts';
@@ -38,13 +37,9 @@ import {
 import { completeWrappedNames, startReadingWrappedNames } from '../ner/wrapped-names.ts';
 import { SpanIndex } from '../text/span-index.ts';
 
-export interface StrategyContext extends FormattingOptions {
-  fileName?: string;
-  documentType?: DocumentType;
-  routeHint?: string;
+export interface StrategyContext extends MustRedactOptions {
   cancelSignal?: AbortSignal;
   onNerProgress?: NerProgressCallback;
-  totalPages?: number;
 }
 
 export interface DetectionStrategy {

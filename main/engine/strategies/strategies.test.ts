@@ -184,7 +184,7 @@ test('labelled names are found once, with or without something behind them', () 
   const found = findLabeledNames(text, ['签发人', '审批人', '批准人'], {
     type: 'name_cn',
     confidence: 0.9,
-    source: 'signer',
+    source: 'official-signer',
   });
   expect(found.map((match) => [match.original, match.position.start, match.confidence])).toEqual([
     ['李明', 4, 0.9],

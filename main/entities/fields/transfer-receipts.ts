@@ -65,7 +65,7 @@ function findTimesWithName(text: string, add: Add): void {
   for (const match of text.matchAll(TIME_AND_NAME)) {
     const { time = '', name = '' } = match.groups ?? {};
     if (RECEIPT_WORD.test(name) || VOUCHER_WORD.test(name)) continue;
-    const meta = { source: 'transfer_receipt_timestamp_name', timestamp: time };
+    const meta: PIIMatchMeta = { source: 'transfer_receipt_timestamp_name', timestamp: time };
     add('name_cn', name, maskName(name), match.index + time.length, 0.85, meta);
   }
 }

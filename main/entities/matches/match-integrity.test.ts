@@ -23,7 +23,10 @@ const box = (x: number, change: Partial<PageBox> = {}) => ({ x, y: 0, width: 10,
 describe('provenance', () => {
   test('who found and who changed a match is said in one way', () => {
     const [automatic, manual] = check([
-      found('name_cn', '张明', { meta: { source: ' role_line ' }, context: '原告张明' }),
+      found('name_cn', '张明', {
+        meta: { detectionSource: ' role_line ' as 'role_line' },
+        context: '原告张明',
+      }),
       found('name_cn', '李华', { at: 9, source: 'legacy', meta: { source: 'manual' } }),
     ]).matches;
     expect(automatic!.meta).toEqual({
@@ -56,17 +59,20 @@ describe('provenance', () => {
 });
 
 test('an organisation needs a name that reads like one, the model or the user behind it', () => {
-  const forced = { source: 'ruleset-force-detect', ruleTrace: [{ action: 'forceDetect' }] };
+  const forced: PIIMatchMeta = { source: 'ruleset-force-detect', ruleTrace: [{ action: 'forceDetect' }] };
   const organisations: [string, PIIMatchMeta][] = [
-    ['青禾科技有限公司', { source: 'pattern' }],
-    ['本公司', { source: 'pattern' }],
+    ['青禾科技有限公司', { source: 'role_line_org' }],
+    ['本公司', { source: 'role_line_org' }],
     ['本公司一', forced],
     ['青禾', { source: 'ner_direct' }],
     ['Ltd.', { source: 'ner_direct' }],
-    ['星河', { source: 'table', ner: { supported: true, type: 'org_name', score: 0.5 } }],
+    ['星河', { source: 'table_engine_docx', ner: { supported: true, type: 'org_name', score: 0.5 } }],
     [
       '湾区',
-      { source: 'table', glossaryEvidence: { definedFullOrg: '湾区公司', confirmedByDefinition: true } },
+      {
+        source: 'table_engine_docx',
+        glossaryEvidence: { definedFullOrg: '湾区公司', confirmedByDefinition: true },
+      },
     ],
   ];
   const matches = organisations.map(([text, meta], index) =>
@@ -133,7 +139,7 @@ describe('of findings at the same place', () => {
   });
 
   test('two cells that were read as one name come back', () => {
-    const meta = { source: 'table_engine', region: 'table' };
+    const meta: PIIMatchMeta = { source: 'table_engine_docx', region: 'table' };
     const long = found('org_name', '青禾科技有限公司星河贸易有限公司');
     const cells = [
       found('org_name', '青禾科技有限公司', { meta }),
@@ -163,7 +169,9 @@ test('offsets are checked in Word files, places on pages', () => {
   expect(issues(found('name_cn', '张明'), 'docx', '张明')).toEqual([]);
   expect(issues(found('name_cn', '张 明'), 'docx', '张\n明')).toEqual([]);
   expect(issues(found('name_cn', '张明'), 'docx', '李华')).toEqual(['position-drift']);
-  expect(issues({ type: 'name_cn', meta: { source: 'x' } } as PIIMatch, 'docx')).toEqual(['invalid-offset']);
+  expect(issues({ type: 'name_cn', meta: { source: 'ner_direct' } } as PIIMatch, 'docx')).toEqual([
+    'invalid-offset',
+  ]);
   expect(issues(found('name_cn', '张明'), 'pdf')).toEqual(['missing-page', 'missing-bbox']);
   const flat = found('name_cn', '张明', { pageNumber: 1, bbox: box(0, { width: 0 }) });
   expect(issues(flat, 'image')).toEqual(['missing-bbox', 'invalid-bbox']);

@@ -1,3 +1,4 @@
+import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type {
   MatchEvidence,
   PIIMatch,
@@ -116,8 +117,9 @@ export function withNormalizedProvenance(match: PIIMatch): PIIMatch {
   const byHand = source && PROTECTED_MATCH_SOURCES.has(source) ? source : undefined;
   const operationSource =
     trimmed(given.operationSource) ?? byHand ?? (given.manual === true ? 'manual' : undefined);
-  const detectionSource =
-    trimmed(given.detectionSource) ?? (byHand ? undefined : source) ?? trimmed(match.source);
+  const detectionSource = (trimmed(given.detectionSource) ??
+    (byHand ? undefined : source) ??
+    trimmed(match.source)) as FindingSource | undefined;
 
   const { source: _source, detectionSource: _detection, operationSource: _operation, ...rest } = given;
   return withAlignedBoxes({

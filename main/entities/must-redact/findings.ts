@@ -1,3 +1,4 @@
+import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { MatchList } from '../matches/match-list.ts';
@@ -26,9 +27,9 @@ export type MustRedactRule = (
 ) => LongWork<void> | void;
 
 /** One text for each rule: a long document has many thousands of findings, and each would keep its own. */
-const SOURCES = new Map<string, string>();
+const SOURCES = new Map<string, FindingSource>();
 
-function sourceOf(rule: string): string {
+function sourceOf(rule: string): FindingSource {
   let source = SOURCES.get(rule);
   if (source === undefined) SOURCES.set(rule, (source = `must_redact:${rule}`));
   return source;

@@ -15,7 +15,7 @@ const GLUED_MOBILE = /^1[3-9]\d{9}(?=[a-z])/i; // 13800138000zhang
 const EMAIL_PATTERN = '[a-z0-9._%+-]+@[a-z0-9.-]+\\.[a-z]{2,}';
 
 /** Walks from one at sign to the next, since a search from every letter would read long words over and over. */
-export function findEmailSpans(text: string): TextSpan[] {
+function findEmailSpans(text: string): TextSpan[] {
   const spans: TextSpan[] = [];
   let searchedTo = 0;
   for (let at = text.indexOf('@'); at >= 0; at = text.indexOf('@', at + 1)) {

@@ -17,7 +17,7 @@ export const COMPOUND_SURNAMES = words(`
   公羊 公冶 淳于 单于
 `);
 
-export const COMMON_SINGLE_SURNAMES: ReadonlySet<string> = new Set(
+const COMMON_SINGLE_SURNAMES: ReadonlySet<string> = new Set(
   '赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许何吕施张孔曹严华金魏陶姜戚谢邹喻柏水窦章云苏潘葛范彭郎鲁韦昌马苗凤花方俞任袁柳酆鲍史唐费廉岑薛雷贺倪汤滕殷罗毕郝邬安常乐于时傅皮卞齐康伍余元卜顾孟平黄和穆萧尹',
 );
 
@@ -25,7 +25,7 @@ export const COMMON_SINGLE_SURNAMES: ReadonlySet<string> = new Set(
  * The common ones follow the traditional order and stop long before its end; the row behind them adds the
  * frequent surnames that come later in it and that hardly ever begin another word.
  */
-export const CONSERVATIVE_SINGLE_SURNAMES: ReadonlySet<string> = new Set([
+const CONSERVATIVE_SINGLE_SURNAMES: ReadonlySet<string> = new Set([
   ...COMMON_SINGLE_SURNAMES,
   ...'宋屈段狄邱龚丁',
   ...'刘徐胡郭梁邓谭廖蔡赖陆姚崔汪贾卢杜莫翟骆肖闫邢裴聂覃阎侯',
@@ -79,7 +79,7 @@ function readSeedFile(): SurnameTable | undefined {
 }
 
 /** Fills the full mode once per process from the packaged files; without them the built-in surnames stay. */
-export function loadSurnameTables(): void {
+function loadSurnameTables(): void {
   if (full) return;
   full = readSurnameList() ??
     readSeedFile() ?? { compounds: COMPOUND_SURNAMES, singles: COMMON_SINGLE_SURNAMES };

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { Pseudonymizer } from './pseudonymizer.ts';
 
@@ -59,8 +60,12 @@ describe('an abbreviation shares the token of its full name', () => {
 
   test.each<[string, number, number]>([
     ['defined in the document', tokens({ definedInDocument: true }), 1],
-    ['found by a definition pattern', tokens({ source: 'pattern2.5-abbrev-definition' }), 1],
-    ['of an unknown source', tokens({ source: 'pattern2.5-guess' }), 2],
+    [
+      'found by a definition pattern of an earlier version',
+      tokens({ source: 'pattern2.5-abbrev-definition' as FindingSource }),
+      1,
+    ],
+    ['of an unknown source', tokens({ source: 'role_line_org' }), 2],
     ['too short', tokens({ definedInDocument: true }, '甲乙公司'), 2],
     ['without the ending of an organisation', tokens({ definedInDocument: true }, '甲乙科技有限责任'), 2],
     ['of a subtype', tokens({ definedInDocument: true }, FULL, 'org_short'), 2],

@@ -12,7 +12,7 @@ import { PseudonymGenerator } from './pseudonym-generator.ts';
 const ORG_FULLNAME_SUFFIX =
   /(?:公司|有限合伙|合伙企业|人民法院|人民检察院|律师事务所|法律服务所|会计师事务所|税务师事务所|仲裁委|委员会|管理局|公安局|司法局|分局|派出所|公证处|交易所|联合会|协会|中心|研究院|研究所|医院|大学|学院|学校|银行|支行|分行|信用社|集团)$/;
 
-/** Detectors that read the full name where the document defines it. */
+/** Detectors of earlier versions, in stored reviews: they read the full name where the document defines it. */
 const TRUSTED_ORG_FULLNAME_SOURCE =
   /^(?:pattern2(?:\.5)?(?:-abbrev-definition|-fullname-definition)?|pattern1(?:\.5)?(?:-label-fullname)?|defined_in_document_abbrev|pattern1\.55-parenthesized-field-org|pattern-role-line-org)$/;
 

@@ -46,7 +46,7 @@ export async function detectPictureText(
   fileName: string,
   { overrideDocType, hint, cancelSignal }: DocumentOptions,
 ): Promise<PictureTextFindings> {
-  const request = { text, fileName, overrideDocType, routeHint: hint, cancelSignal };
+  const request = { text, fileName, overrideDocType, cancelSignal };
   const { detection, matches: recognized } = await engine.textRecognitionCore.recognize(request);
   const { matches, hinted } = applyEvidenceScreenshotPatterns(text, recognized, detection, { hint });
   const run = { engine, text, fileName, documentType: detection.type };

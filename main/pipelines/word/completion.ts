@@ -52,8 +52,7 @@ const dropTableRepeats: Stage = (matches) =>
   dropMatchesOverlappingTableMatches(matches, matches.filter(isTableMatch));
 const dropWhatTablesDeny: Stage = (matches, { tableMatches }) =>
   filterMatchesAgainstTableMatches(matches, tableMatches);
-const spreadShortForms: Stage = (matches, { text, documentType }) =>
-  backfillOrgBracketAbbreviations(matches, text, documentType);
+const spreadShortForms: Stage = (matches, { text }) => backfillOrgBracketAbbreviations(matches, text);
 
 const FINISH: readonly Stage[] = [
   (matches, { text }) => settleCrossings(matches, text),
@@ -61,43 +60,33 @@ const FINISH: readonly Stage[] = [
   splitMatches,
 ];
 
-const SOURCES = [...MERGE_SOURCES, (matches: PIIMatch[]) => dropDocxLabelMatches(matches)];
-const REVIEW_STAGES: StagesOfModes<CompletionRun> = {
+const stagesWith = (sources: readonly Stage[]): StagesOfModes<CompletionRun> => ({
   model: inOrder({
-    sources: SOURCES,
+    sources,
     agreement: [dropTableRepeats, anchorAddresses, spreadOrganisations, spreadShortForms],
     finish: FINISH,
   }),
   rules: inOrder({
-    sources: SOURCES,
+    sources,
     patterns: [readOfficialLetter, recomposeNames],
     agreement: [dropWhatTablesDeny, ...COMPLETE_NAMES, anchorAddresses],
     finish: FINISH,
   }),
-};
+});
 
-const ONE_PASS_STAGES: StagesOfModes<CompletionRun> = {
-  model: inOrder({
-    sources: MERGE_SOURCES,
-    agreement: [dropTableRepeats, spreadOrganisations, spreadShortForms, anchorAddresses],
-    finish: FINISH,
-  }),
-  rules: inOrder({
-    sources: MERGE_SOURCES,
-    patterns: [recomposeNames, readOfficialLetter],
-    agreement: [dropWhatTablesDeny, ...COMPLETE_NAMES, anchorAddresses],
-    finish: FINISH,
-  }),
+const STAGES = {
+  review: stagesWith([...MERGE_SOURCES, dropDocxLabelMatches]),
+  // Without a review a label that was taken for a name stays masked: it may hold one.
+  'one-pass': stagesWith(MERGE_SOURCES),
 };
 
 /** For a document that a person reviews next, or for one that is masked in one go. */
 export async function completeDocxMatches(
   recognized: PIIMatch[],
   run: CompletionRun,
-  purpose: 'review' | 'one-pass',
+  purpose: keyof typeof STAGES,
 ): Promise<PIIMatch[]> {
-  const stages = purpose === 'review' ? REVIEW_STAGES : ONE_PASS_STAGES;
-  return doInTurns(runStages(stages[run.engine.detectionMode], recognized, run), () =>
+  return doInTurns(runStages(STAGES[purpose][run.engine.detectionMode], recognized, run), () =>
     throwIfAborted(run.cancelSignal, TASK_CANCELLED_TEXT),
   );
 }

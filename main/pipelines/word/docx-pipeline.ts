@@ -160,7 +160,6 @@ export class DocxPipeline {
         text: textInLinesOf(reading),
         fileName,
         overrideDocType,
-        routeHint: hint,
         cancelSignal,
         onProgress: partial?.onRecognized,
       }),
@@ -218,15 +217,8 @@ export class DocxPipeline {
     const tables = this.#detectTables(reading.contents.cells, reading.bodyText);
     const { strategy, detection } = engine.router.selectStrategy(text, fileName, overrideDocType);
     const inLines = textInLinesOf(reading);
-    const context = {
-      fileName,
-      fullText: inLines,
-      documentType: detection.type,
-      routeHint: hint,
-      cancelSignal,
-    };
     const [recognized, tableFindings] = await Promise.all([
-      strategy.processAsync ? strategy.processAsync(inLines, context) : strategy.process(inLines, context),
+      strategy.processAsync ? strategy.processAsync(inLines, { cancelSignal }) : strategy.process(inLines),
       tables,
     ]);
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);

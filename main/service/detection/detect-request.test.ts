@@ -169,7 +169,10 @@ describe('a Word document', () => {
   });
 
   it('has its pictures read on demand', async () => {
-    const inPicture = { ...found('name_cn', '张三'), meta: { source: 'ner_direct', region: 'image_ocr' } };
+    const inPicture: PIIMatch = {
+      ...found('name_cn', '张三'),
+      meta: { source: 'ner_direct', region: 'image_ocr' },
+    };
     processDocx.mockResolvedValueOnce(docxResult([found('org_name', '星河'), inPicture]));
     const { sourceRef } = await state.registry.register({ fileName: 'a.docx', fileBuffer: Buffer.from('a') });
     const request = { sourceRef };

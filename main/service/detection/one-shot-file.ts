@@ -70,7 +70,6 @@ export async function processFile(
   const { filePath, outputDir } = request;
   try {
     const engine = await engines.forTask();
-    engine.setPseudonymizationOptions({ enabled: false, nameMode: 'none', seedScope: 'per-batch' });
     switchRules(engine, request.enabledRules);
     const bytes = await readFile(filePath);
     const kind = RUN_OF_EXTENSION.get(extname(filePath).toLowerCase());

@@ -1,5 +1,7 @@
 // What a run keeps of each chunk, and when a later run may take it over.
+
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { fnv1aBase36 } from '#shared/fnv-hash.ts';
 import {
@@ -55,7 +57,10 @@ export function unpackFindings({ text }: RecognitionChunk, { names, numbers }: P
 }
 
 function findingOf({ type, text, start, end, confidence = 0, source, sureScore }: CheckpointMatch): PIIMatch {
-  const meta = { ...(source && { source }), ...(sureScore && { ner: { type, score: sureScore } }) };
+  const meta = {
+    ...(source && { source: source as FindingSource }),
+    ...(sureScore && { ner: { type, score: sureScore } }),
+  };
   return { type, original: text, masked: '', position: { start, end }, confidence, meta };
 }
 

@@ -1,4 +1,5 @@
 import type { PageBox } from '../geometry/boxes.ts';
+import type { FindingSource } from './finding-source.ts';
 
 /** A stretch of a text in UTF-16 code units, `end` exclusive. */
 export interface TextSpan {
@@ -33,7 +34,6 @@ export interface MatchEvidence {
   bboxCount?: number;
   seedTPCount?: number;
   seedSources?: string[];
-  sourceNames?: string[];
   [fact: string]: unknown;
 }
 
@@ -72,8 +72,8 @@ export interface GlossaryEvidence {
  */
 export interface PIIMatchMeta {
   // Origin
-  source?: string;
-  detectionSource?: string;
+  source?: FindingSource;
+  detectionSource?: FindingSource;
   operationSource?: string;
   manual?: boolean;
   ruleId?: string;
@@ -125,7 +125,6 @@ export interface PIIMatchMeta {
   // Lineage
   sourceChain?: SourceChainStep[];
   evidence?: MatchEvidence;
-  clusterInfo?: { sources?: string[] };
   seedSource?: string;
   seedStart?: number;
   seedPageNumber?: number;

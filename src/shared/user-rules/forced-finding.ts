@@ -1,6 +1,6 @@
 import type { PIIMatch, RuleTraceEntry } from '../entities/pii-match.ts';
 
-export const RULE_SET_SOURCE = 'ruleset-force-detect';
+export const RULE_SET_SOURCE = 'ruleset-force-detect' as const;
 
 /** Holds a text that the user's black list masks, whatever else is chosen. */
 export function isRuleSetForceDetectMatch({

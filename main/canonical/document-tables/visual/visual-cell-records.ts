@@ -106,7 +106,7 @@ export function excludeNonAmounts(batch: readonly VisualTableCell[], scan: Scann
   return findNonAmountNumericCells(batch).map(({ valueCell, original, columnLabel, rowLabel, reason }) => {
     const record = exclusion('contract_amount', original, reason, valueCell as VisualTableCell, scan);
     const { tableId, rowIndex, colIndex } = valueCell;
-    const source = `table_non_amount_${scan.sourceLabel}`;
+    const source = `table_non_amount_${scan.sourceLabel}` as const;
     const meta = { ...record.meta, source, tableId, rowIndex, colIndex, columnLabel, rowLabel };
     return { ...record, meta };
   });

@@ -22,12 +22,12 @@ function found(type: string, original: string, bbox?: Rect, fields: Partial<PIIM
     pageNumber: 1,
     ...(bbox && { bbox }),
     ...own,
-    meta: { source: 'text_rule', ...meta },
+    meta: { source: 'role_line', ...meta },
   };
 }
 
 const inTable = (type: string, original: string, bbox?: Rect, meta: PIIMatch['meta'] = {}) =>
-  found(type, original, bbox, { meta: { source: 'table_rule', visualTable: true, ...meta } });
+  found(type, original, bbox, { meta: { source: 'table_engine_image', visualTable: true, ...meta } });
 
 const merge = (text: PIIMatch[], matches: PIIMatch[], amountExclusions: PIIMatch[] = []) =>
   mergeVisualTableMatches(text, { matches, amountExclusions });
@@ -37,7 +37,7 @@ describe('merging text and table matches', () => {
     const text = found('contract_amount', '(1,000)', box(50), {
       confidence: 0.7,
       meta: {
-        detectionSource: 'ner',
+        detectionSource: 'ner_direct',
         textAnchorStatus: 'exact',
         ner: { supported: true },
         bboxes: [box(50)],
@@ -55,14 +55,14 @@ describe('merging text and table matches', () => {
         bbox: box(60),
         confidence: 0.9,
         meta: {
-          source: 'ner',
-          detectionSource: 'ner',
+          source: 'ner_direct',
+          detectionSource: 'ner_direct',
           textAnchorStatus: 'exact',
           ner: { supported: true },
           visualTable: true,
           rowIndex: 4,
-          geometrySource: 'table_rule',
-          duplicateSources: ['text_rule', 'table_rule'],
+          geometrySource: 'table_engine_image',
+          duplicateSources: ['role_line', 'table_engine_image'],
         },
       },
     ]);

@@ -161,7 +161,7 @@ function findIdentifiers(cell: VisualTableCell, sourceLabel: VisualSourceLabel):
   return applyMustRedact(cell.text)
     .filter(({ type }) => isIdentifier(type))
     .map((match) => {
-      const source = `table_cell_format_${sourceLabel}:${match.meta.source}`;
+      const source = `table_cell_format_${sourceLabel}:${match.meta.source}` as const;
       return { ...match, meta: { ...match.meta, source, region: 'table', tableId, rowIndex, colIndex } };
     });
 }

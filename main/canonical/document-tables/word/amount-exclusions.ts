@@ -2,7 +2,7 @@
 
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { sourceStartsWith } from '#main/entities/matches/table-origin.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { findNonAmountNumericCells } from '../numbers/numeric-cells.ts';
 import { placeCells } from './cell-places.ts';
 import { type TableCell, tableCellKey } from './docx-tables.ts';
@@ -16,7 +16,7 @@ export function detectDocxNonAmountNumericCells(cells: readonly TableCell[], bod
     if (!position) return [];
     const original = body.slice(position.start, position.end);
     const { tableId, rowIndex, colIndex } = valueCell;
-    const meta = {
+    const meta: PIIMatchMeta = {
       source: 'table_non_amount_numeric_docx',
       region: 'table',
       tableId,

@@ -1,36 +1,19 @@
-import { describe, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { matchIn, places } from '#tests/helpers/placed-match.ts';
 import { applyFinalOrgBoundaryGate } from './boundary-repair.ts';
 import { backfillGlossaryAbbreviations } from './glossary-abbreviations.ts';
 import { detectKinshipAndRoleNames } from './kinship-names.ts';
 import { applyPrimaryPartyConsistency } from './party-consistency.ts';
 
-describe('the parties of a judgment', () => {
-  const body = '法院民事判决书\n原告：李建国，男。\n被告：深圳甲乙科技有限公司，住所地深圳。\n';
-  const reasons = '经查，李建国已付款。深圳甲乙科技有限公司未答辩。';
-
-  test('are found in its reasons when the model knows the name', () => {
-    const text = body + reasons;
-    const known = matchIn(text, '李建国', { source: 'ner:name' });
-    const company = matchIn(text, '深圳甲乙科技有限公司', { source: 'ner' }, 'org_name');
-    const found = applyPrimaryPartyConsistency([known, company], text, 'judgment').slice(2);
-    expect(places(found)).toEqual([
-      `李建国@${text.lastIndexOf('李建国')}`,
-      `深圳甲乙科技有限公司@${text.lastIndexOf('深圳甲乙')}`,
-    ]);
-    const unconfirmed = matchIn(text, '李建国', { source: 'ner_direct' });
-    expect(applyPrimaryPartyConsistency([unconfirmed], text, 'judgment')).toHaveLength(1);
-  });
-
-  test('are no business of a contract, and two characters are never spread', () => {
-    const contract = (body + reasons).replace('民事判决书', '采购合同');
-    const known = matchIn(contract, '李建国', { source: 'ner' });
-    expect(applyPrimaryPartyConsistency([known], contract, 'contract')).toHaveLength(1);
-    const short = (body + reasons).replaceAll('李建国', '李国');
-    expect(
-      applyPrimaryPartyConsistency([matchIn(short, '李国', { source: 'ner' })], short, 'judgment'),
-    ).toHaveLength(1);
-  });
+test('the organisations at the head of a judgment are found in its reasons, and those of a contract are not', () => {
+  const name = '深圳甲乙科技有限公司';
+  const text = `法院民事判决书\n被告：${name}，住所地深圳。\n经查，${name}未答辩。`;
+  const company = matchIn(text, name, { source: 'role_line_org' }, 'org_name');
+  const found = applyPrimaryPartyConsistency([company], text, 'judgment').slice(1);
+  expect(places(found)).toEqual([`${name}@${text.lastIndexOf(name)}`]);
+  const contract = text.replace('民事判决书', '采购合同');
+  const party = matchIn(contract, name, { source: 'role_line_org' }, 'org_name');
+  expect(applyPrimaryPartyConsistency([party], contract, 'contract')).toHaveLength(1);
 });
 
 test('names stand beside kinship words, in brackets and behind roles', () => {

@@ -1,9 +1,10 @@
 // Names beside a kinship word, in a bracketed list, or after a victim's or witness's role
 import { indexNames, isSurnameValid, nameMatch } from '#main/engine/consistency/name-consistency.ts';
+import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 interface AnchorForm {
-  source: string;
+  source: FindingSource;
   pattern: RegExp;
   /** The names in the captured stretch, with their places in it. */
   names(captured: string): { name: string; index: number }[];

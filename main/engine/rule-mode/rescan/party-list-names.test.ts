@@ -56,16 +56,12 @@ test('kinship, requests and the matter of the case are cut off a name', () => {
   expect(fragments.map(cleanPartyNameFragment)).toEqual(['张明', '张明', '张明', '张明', '']);
 });
 
-test.each<[string, string[], number, string, boolean]>([
-  ['王小明', ['pattern3_split_by_comma'], 1, '', true],
-  ['王小明', ['pattern3_split_by_comma'], 2, '', false],
-  ['王小明', ['pattern3_split_by_comma', ' role_line '], 1, '', false],
-  ['王小明', ['pattern3_split_by_comma'], 1, '书 记 员：王小明', false],
-  ['王小明', ['pattern3_split_by_comma'], 1, '收款人（签字）：王小明，', false],
-  ['张王李赵', ['party_list_extractor'], 1, '', true],
-  ['张王李赵', ['onnx_per'], 1, '', false],
-  ['欧阳明华', ['role_line'], 1, '', false],
-  ['张个人', [], 5, '', true],
-])('%s from %j, found %i times in "%s": %s', (name, tags, count, context, isSuspect) => {
-  expect(isSuspectSplitName(name, tags, count, context)).toBe(isSuspect);
+test.each([
+  ['王小明', '', false],
+  ['张王李赵', '', true],
+  ['张王李赵', '书 记 员：张王李赵', false],
+  ['张王李赵', '收款人（签字）：张王李赵，', false],
+  ['张个人', '', true],
+])('%s in "%s" is only a piece: %s', (name, context, isSuspect) => {
+  expect(isSuspectSplitName(name, context)).toBe(isSuspect);
 });

@@ -1,6 +1,5 @@
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
-import { matchSurname } from '#main/entities/people/surnames.ts';
 import { endsWithAny, literalPattern, words } from '#main/entities/word-matching.ts';
 import { findNarrativeNameLists, isPartyName, type PartyNameBlock } from './narrative-names.ts';
 import { nameInListPiece } from './party-name-cleaning.ts';
@@ -222,41 +221,15 @@ const LABEL_BEFORE_NAME =
   '(?:签署人|法定代表人|法定代表|委托代理人|授权代表|项目负责人|联系人|紧急联系人|收款人|收件人|收货人|开户人|户名|姓名|员工|甲方|乙方|丙方|丁方|业主|联络人|起草人|复核人|编制人|审核人|审批人|批准人)(?:[（(][^)）\\r\\n]{0,10}[)）])?(?:签字|签章|盖章|指印)?[：:]\\s*';
 const BEHIND_LABELLED_NAME = '(?=$|[\\s，,。；;、/）)])';
 
-const SPLIT_SOURCES = new Set(
-  words('party_list_extractor parallel_list fragment_recomposer high_confidence_rescan'),
-);
-const SPLIT_PATTERN = 'pattern3_split_by_';
-const STRONG_SOURCES = new Set(
-  words(`
-    onnx_per ner_crossval role_line role_line_postnominal role_person_list role_person_anchor_rescan signature signature_block
-    pattern5-signatory evidence_person evidence_person_list judgment_party_label contact_person table_engine_docx
-  `),
-);
-const MODEL_SOURCES = new Set(words('onnx_per ner_crossval'));
 const NOISE_ENDINGS = words(`
   款及内容 及时汇 及时交流 全程跟 双方 利益 公章 竞业禁止 生产 同意 删除或转 标的转 愿意受 水电等 取暖期 技术等相 元整作 承诺其
   可依法 女方名义 项目总监 全面履行 严重失职 文件 股票并 一家专注 业主或 有意转 个人 负责办理 何一方 施计划 关于装饰 任何时候 保工期
 `);
 
-/** Whether a name is only a piece that splitting a list left over. `count` is how often it was found. */
-export function isSuspectSplitName(
-  name: string,
-  sourceTags: readonly string[],
-  count: number,
-  context: string,
-): boolean {
+/** Whether a name that was searched for again is only a piece of the text around it. */
+export function isSuspectSplitName(name: string, context: string): boolean {
   const literal = literalPattern(name);
   if (new RegExp(ROLE_BEFORE_NAME + literal).test(context)) return false;
   if (new RegExp(LABEL_BEFORE_NAME + literal + BEHIND_LABELLED_NAME).test(context)) return false;
-
-  const tags = [...new Set(sourceTags.map((tag) => tag.trim()).filter((tag) => tag !== ''))];
-  const isStrong = tags.some((tag) => STRONG_SOURCES.has(tag));
-  if (name.length === 4 && !tags.some((tag) => MODEL_SOURCES.has(tag))) {
-    const hasCompoundSurname = (matchSurname(name, 'full')?.length ?? 0) > 1;
-    if (!hasCompoundSurname || !isStrong) return true;
-  }
-  if (endsWithAny(name, NOISE_ENDINGS)) return true;
-  const isSplit = tags.some((tag) => SPLIT_SOURCES.has(tag) || tag.startsWith(SPLIT_PATTERN));
-  if (!isSplit || isStrong) return false;
-  return count <= 1 && tags.some((tag) => tag.startsWith(SPLIT_PATTERN));
+  return name.length === 4 || endsWithAny(name, NOISE_ENDINGS);
 }

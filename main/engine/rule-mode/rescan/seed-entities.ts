@@ -1,26 +1,26 @@
 import { findContainers } from '#main/engine/text/literal-occurrences.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { words } from '#main/entities/word-matching.ts';
-import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import type { FindingSource } from '#shared/entities/finding-source.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { findFullNames } from './full-name-definitions.ts';
 import { hasLikelySurnamePrefix, NAME_BLACKLIST_PATTERNS, RESCAN_BLACKLIST } from './seed-word-lists.ts';
+
+type Source = FindingSource | 'unknown';
 
 /** The rescan's view of a match. */
 export interface RescanEntity extends TextSpan {
   text: string;
   type: string;
-  source: string;
-  confidence: number;
-  meta: PIIMatch['meta'];
+  source: Source;
 }
 
 interface SeedStat {
   /** Normalised. */
   text: string;
   type: string;
-  sources: Set<string>;
+  sources: Set<Source>;
   count: number;
-  variants: Set<string>;
 }
 
 /** A text that the document itself confirms, to be searched for in all of it. */
@@ -28,15 +28,9 @@ export interface HighConfidenceSeed {
   text: string;
   type: string;
   tpCount: number;
-  sources: string[];
+  sources: Source[];
   /** Added wherever it stands, with or without a legal context around it. */
   relaxedContext: boolean;
-}
-
-const ORG_TYPES: ReadonlySet<string> = new Set(['org_name', 'org_name_party']);
-
-export function isOrgType(type: string): boolean {
-  return ORG_TYPES.has(type);
 }
 
 // Normalisation
@@ -70,7 +64,7 @@ function cleanOrgNameText(text: string): string {
 
 function normalizedText({ text, type }: RescanEntity): string {
   if (type === 'name_cn') return normalizeNameText(text);
-  return isOrgType(type) ? cleanOrgNameText(text) : text;
+  return type === 'org_name' ? cleanOrgNameText(text) : text;
 }
 
 // Validity
@@ -93,7 +87,7 @@ export function isValidSeedEntity(text: string, type: string, isInPartyList: boo
     if (/\d/.test(text) || PUNCTUATION_ONLY.test(text)) return false;
     return !NAME_BLACKLIST_PATTERNS.some((pattern) => pattern.test(text));
   }
-  if (!isOrgType(type)) return true;
+  if (type !== 'org_name') return true;
   if (text.length < 4 && !isInPartyList) return false;
   return !NOT_ORG_SEEDS.some((pattern) => pattern.test(text));
 }
@@ -106,7 +100,6 @@ const SELF_REFERENCES: ReadonlySet<string> = new Set(
     子公司 分公司 母公司
   `),
 );
-const DEFINITION_SOURCES = ['pattern10-abbr', 'pattern2-abbrev-definition'];
 const PROXIMITY = 100;
 
 /** Where each text was found, in ascending order. */
@@ -130,14 +123,9 @@ function calculateSeedQualityScore(
 ): number {
   const { text, count, sources } = stat;
   if (SELF_REFERENCES.has(text)) return 0;
-  let score = Math.min(count * 2, 50);
-  const isOnlyInChat = sources.size === 1 && sources.has('chat_record_block');
-  if (isOnlyInChat && count < 15) score *= 0.3;
-  score += Math.min(sources.size * 5, 20);
-  if (partyListNames.has(text)) score += 10;
-  score += partyProximity(offsets.get(text) ?? [], partyListNames, offsets);
-  if (DEFINITION_SOURCES.some((source) => sources.has(source))) score += 10;
-  return score;
+  const frequency = Math.min(count * 2, 50) + Math.min(sources.size * 5, 20);
+  const listed = partyListNames.has(text) ? 10 : 0;
+  return frequency + listed + partyProximity(offsets.get(text) ?? [], partyListNames, offsets);
 }
 
 function partyProximity(
@@ -168,20 +156,8 @@ function countNear(starts: readonly number[], others: readonly number[]): number
 
 // Admission
 
-const NAME_SOURCES = words(`
-  party_list_extractor role_line parallel_list window_context standard_pattern narrative_role_verb onnx_per ner
-  co_defendant criminal_witness criminal_victim phonetic_name
-`);
-const LONG_NAME_SOURCES = [
-  ...NAME_SOURCES,
-  ...words('pattern-signature-area fragment_recomposer pattern_signature_area'),
-];
-const ORG_SOURCES = words(`
-  pattern3-expanded-org pattern6-1 pattern-org-reference pattern-role-line-org defined_in_document_abbrev
-  doc_abbrev_fulltext
-`);
-const FULL_ORG_ENDING =
-  /(?:有限公司|有限责任公司|股份有限公司|人民法院|人民检察院|检察院|律师事务所|分行|支行)$/;
+const NAME_SOURCES: readonly FindingSource[] = ['party_list_extractor', 'role_line'];
+const LONG_NAME_SOURCES: readonly FindingSource[] = [...NAME_SOURCES, 'fragment_recomposer'];
 // 张三丰签字: a name with a verb attached doesn't make the bare name superfluous.
 const VERB_AFTER_NAME = /(?:签订|签字|签章|签|作|称|述|均|提交|陈述|说明|报告|证明|转账|支付|收取)$/;
 
@@ -205,9 +181,7 @@ export function extractHighConfidenceSeeds(
     const isAdmitted = score >= scoreThreshold(stat, partyListNames);
     const boundedCount = () => countNameOccurrencesWithBoundary(text, places.get(stat.text) ?? []);
     const relaxedContext = !isAdmitted && isConfirmedLongName(stat, boundedCount);
-    if (!isAdmitted && !relaxedContext && !isConfirmedShortName(stat, boundedCount) && !isExpandedOrg(stat)) {
-      continue;
-    }
+    if (!isAdmitted && !relaxedContext && !isConfirmedShortName(stat, boundedCount)) continue;
     const { text: name, type, count, sources } = stat;
     seeds.push({ text: name, type, tpCount: count, sources: [...sources], relaxedContext });
   }
@@ -219,18 +193,10 @@ function collectStats(entities: readonly RescanEntity[]): SeedStat[] {
   for (const entity of entities) {
     const text = normalizedText(entity);
     const key = `${entity.type}\0${text}`;
-    const stat = stats.get(key) ?? {
-      text,
-      type: entity.type,
-      sources: new Set<string>(),
-      count: 0,
-      variants: new Set<string>(),
-    };
+    const stat: SeedStat = stats.get(key) ?? { text, type: entity.type, sources: new Set(), count: 0 };
     stats.set(key, stat);
     stat.count++;
-    stat.variants.add(entity.text);
-    stat.sources.add(entity.source || entity.meta?.source || 'unknown');
-    for (const source of entity.meta?.clusterInfo?.sources ?? []) stat.sources.add(source);
+    stat.sources.add(entity.source);
   }
   return [...stats.values()];
 }
@@ -238,7 +204,7 @@ function collectStats(entities: readonly RescanEntity[]): SeedStat[] {
 function scoreThreshold({ text, type }: SeedStat, partyListNames: ReadonlySet<string>): number {
   if (partyListNames.has(text)) return 15;
   if (type === 'name_cn') return 20;
-  return isOrgType(type) ? 25 : 30;
+  return type === 'org_name' ? 25 : 30;
 }
 
 function isConfirmedShortName({ text, type, sources }: SeedStat, boundedCount: () => number): boolean {
@@ -249,11 +215,6 @@ function isConfirmedShortName({ text, type, sources }: SeedStat, boundedCount: (
 function isConfirmedLongName({ text, type, sources, count }: SeedStat, boundedCount: () => number): boolean {
   if (type !== 'name_cn' || text.length !== 3 || !hasLikelySurnamePrefix(text)) return false;
   return LONG_NAME_SOURCES.some((source) => sources.has(source)) && (count >= 2 || boundedCount() >= 2);
-}
-
-function isExpandedOrg({ text, type, sources }: SeedStat): boolean {
-  if (!isOrgType(type) || text.length < 10 || !FULL_ORG_ENDING.test(text)) return false;
-  return ORG_SOURCES.some((source) => sources.has(source));
 }
 
 function dropContainedSeeds(seeds: HighConfidenceSeed[]): HighConfidenceSeed[] {
@@ -274,14 +235,9 @@ function dropContainedSeeds(seeds: HighConfidenceSeed[]): HighConfidenceSeed[] {
 
 // Full names behind the abbreviations
 
-const ABBREVIATION_DEFINITION =
-  /pattern2-abbrev-definition|pattern2\.5|defined_in_document_abbrev|doc_abbrev_fulltext|pattern10-abbr/;
-const TELLING_FULL_NAME =
-  /[（()）]|(?:有限公司|有限责任公司|股份有限公司|人民法院|人民检察院|检察院|分行|支行)$/;
-
 /** Adds the full names that the document defines for abbreviations among the seeds. */
 function expandSeedsWithFullNames(seeds: HighConfidenceSeed[], text: string): HighConfidenceSeed[] {
-  const orgs = seeds.filter(({ type }) => isOrgType(type));
+  const orgs = seeds.filter(({ type }) => type === 'org_name');
   const fullNames = findFullNames(
     orgs.map((seed) => seed.text),
     text,
@@ -293,9 +249,7 @@ function expandSeedsWithFullNames(seeds: HighConfidenceSeed[], text: string): Hi
     const fullName = fullNames.get(abbreviation);
     if (!fullName || fullName === abbreviation || known.has(`${type}\0${fullName}`)) continue;
     const count = places.get(fullName)?.length ?? 0;
-    const isDefined = sources.some((source) => ABBREVIATION_DEFINITION.test(source));
-    const isTelling = TELLING_FULL_NAME.test(fullName) || fullName.length >= 12;
-    if (count < 2 && !(isDefined && count === 1 && isTelling)) continue;
+    if (count < 2) continue;
     known.add(`${type}\0${fullName}`);
     expanded.push({ text: fullName, type, tpCount: count, sources, relaxedContext: false });
   }

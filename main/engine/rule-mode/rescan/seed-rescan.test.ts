@@ -1,11 +1,17 @@
 import { describe, expect, test } from 'vitest';
+import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { doAtOnce } from '#shared/long-work.ts';
 import { findFullNames } from './full-name-definitions.ts';
-import { extractHighConfidenceSeeds, isValidSeedEntity, type RescanEntity } from './seed-entities.ts';
+import {
+  extractHighConfidenceSeeds,
+  type HighConfidenceSeed,
+  isValidSeedEntity,
+  type RescanEntity,
+} from './seed-entities.ts';
 import { rescanFullText, rescanWork } from './seed-rescan.ts';
 
-function entity(text: string, original: string, type: string, source: string, from = 0): RescanEntity {
+function entity(text: string, original: string, type: string, source: FindingSource, from = 0): RescanEntity {
   const start = text.indexOf(original, from);
   return {
     text: original,
@@ -13,13 +19,11 @@ function entity(text: string, original: string, type: string, source: string, fr
     start,
     end: start + original.length,
     source,
-    confidence: 0.9,
-    meta: { source },
   };
 }
 
-function seed(text: string, type: string, tpCount = 1, sources = ['ner']) {
-  return { text, type, tpCount, sources, relaxedContext: false };
+function seed(text: string, type: string, tpCount = 1): HighConfidenceSeed {
+  return { text, type, tpCount, sources: ['role_line'], relaxedContext: false };
 }
 
 describe('seeds', () => {
@@ -29,16 +33,17 @@ describe('seeds', () => {
   test('a short name needs a good source and six places of its own', () => {
     const text = '李国，'.repeat(6);
     expect(seedsOf([entity(text, '李国', 'name_cn', 'role_line')], text)).toEqual(['李国']);
-    expect(seedsOf([entity(text, '李国', 'name_cn', 'guess')], text)).toEqual([]);
+    expect(seedsOf([entity(text, '李国', 'name_cn', 'nickname')], text)).toEqual([]);
     const inWords = '原告李国称'.repeat(6);
     expect(seedsOf([entity(inWords, '李国', 'name_cn', 'role_line')], inWords)).toEqual([]);
   });
 
   test('a defined abbreviation brings its full name along', () => {
-    const text = '原告深圳市甲乙智能科技有限公司（以下简称甲乙公司）与他人签约。';
-    const abbreviation = entity(text, '甲乙公司', 'org_name', 'pattern2-abbrev-definition');
+    const name = '深圳市甲乙智能科技有限公司';
+    const text = `原告${name}（以下简称甲乙公司）与他人签约。${name}付款。`;
+    const abbreviation = entity(text, '甲乙公司', 'org_name', 'org_short_form_definition');
     const found = extractHighConfidenceSeeds(Array(6).fill(abbreviation), text, new Set(['甲乙公司']));
-    expect(found.map((item) => item.text)).toEqual(['甲乙公司', '深圳市甲乙智能科技有限公司']);
+    expect(found.map((item) => item.text)).toEqual(['甲乙公司', name]);
     expect(findFullNames(['丙丁公司'], text)).toEqual(new Map());
   });
 
@@ -67,7 +72,7 @@ describe('the rescan', () => {
 
   test('leaves branches and places inside other findings alone', () => {
     const text = '北京甲乙有限公司深圳分公司与北京甲乙有限公司签约。住北京甲乙有限公司宿舍';
-    const dormitory = entity(text, '北京甲乙有限公司宿舍', 'address', 'ner');
+    const dormitory = entity(text, '北京甲乙有限公司宿舍', 'address', 'must_redact:address_labeled');
     expect(found(text, [seed('北京甲乙有限公司', 'org_name')], [dormitory])).toEqual([
       '北京甲乙有限公司@14 0.97',
     ]);
@@ -75,7 +80,7 @@ describe('the rescan', () => {
 
   test('finds a name inside a phrase that was taken for one finding', () => {
     const text = '李建国诉被告王晓明';
-    const phrase = entity(text, text, 'org_name', 'ner');
+    const phrase = entity(text, text, 'org_name', 'role_line_org');
     expect(found(text, [seed('王晓明', 'name_cn')], [phrase])).toEqual(['王晓明@6 0.97']);
   });
 });

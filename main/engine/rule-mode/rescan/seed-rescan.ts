@@ -5,7 +5,6 @@ import { maskMainChainEntity } from '#main/engine/finishing/match-masks.ts';
 import { findEveryOccurrence } from '#main/engine/text/literal-occurrences.ts';
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { textAround } from '#main/engine/text/text-windows.ts';
-import { literalPattern } from '#main/entities/word-matching.ts';
 import type { PIIMatch, SourceChainStep, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { applyFinalOrgBoundaryGate } from '../completion/boundary-repair.ts';
@@ -13,26 +12,15 @@ import { backfillGlossaryAbbreviations } from '../completion/glossary-abbreviati
 import { detectKinshipAndRoleNames } from '../completion/kinship-names.ts';
 import { consolidateOrgVariants, extendTruncatedNames } from './match-extension.ts';
 import { extractPartyListNames, isSuspectSplitName } from './party-list-names.ts';
-import {
-  extractHighConfidenceSeeds,
-  type HighConfidenceSeed,
-  isOrgType,
-  type RescanEntity,
-} from './seed-entities.ts';
+import { extractHighConfidenceSeeds, type HighConfidenceSeed, type RescanEntity } from './seed-entities.ts';
 
 const SOURCE = 'high_confidence_rescan';
 const HEADER_LENGTH = 500;
 const HIGH_FREQUENCY = 5;
 
-interface RescanSource {
-  type: string;
-  name: string;
+interface RescanResult extends RescanEntity {
   confidence: number;
-  reason: string;
-}
-
-export interface RescanResult extends RescanEntity {
-  sources: RescanSource[];
+  meta: PIIMatch['meta'];
 }
 
 export type MatchFilter = (matches: PIIMatch[]) => PIIMatch[];
@@ -72,7 +60,10 @@ export function* rescanWork(
   try {
     const names = extractPartyListNames(text).flatMap((block) => block.names.filter(Boolean));
     yield;
-    const found = yield* new SeedEntityExtractor().fillGaps(matches.map(toEntity), text, new Set(names));
+    const entities = matches.map(toEntity);
+    const seeds = extractHighConfidenceSeeds(entities, text, new Set(names));
+    yield;
+    const found = rescanFullText(seeds, text, entities);
     const results = found.filter((result) => documentType !== 'contract' || !isSplitName(result, text));
     yield;
     const added = newMatches(results, matches, text);
@@ -83,26 +74,18 @@ export function* rescanWork(
   }
 }
 
-function toEntity({ original, type, position, confidence, meta }: PIIMatch): RescanEntity {
+function toEntity({ original, type, position: { start, end }, meta }: PIIMatch): RescanEntity {
   return {
     text: original || '',
     type,
-    start: position.start,
-    end: position.end,
-    source: meta?.source || meta?.detectionSource || '',
-    confidence,
-    meta,
+    start,
+    end,
+    source: meta?.source || meta?.detectionSource || 'unknown',
   };
 }
 
-function isSplitName({ type, text: name, start, end, meta }: RescanResult, text: string): boolean {
-  if (type !== 'name_cn') return false;
-  const tags = [
-    meta.source ?? '',
-    ...(Array.isArray(meta.clusterInfo?.sources) ? meta.clusterInfo.sources : []),
-    ...(Array.isArray(meta.evidence?.sourceNames) ? meta.evidence.sourceNames : []),
-  ];
-  return isSuspectSplitName(name.trim(), tags, 1, textAround(text, start, end, 40));
+function isSplitName({ type, text: name, start, end }: RescanResult, text: string): boolean {
+  return type === 'name_cn' && isSuspectSplitName(name.trim(), textAround(text, start, end, 40));
 }
 
 function newMatches(
@@ -133,30 +116,11 @@ function newMatches(
 
 // The rescan itself
 
-class SeedEntityExtractor {
-  *fillGaps(
-    entities: RescanEntity[],
-    text: string,
-    partyListNames: ReadonlySet<string>,
-  ): LongWork<RescanResult[]> {
-    const seeds = extractHighConfidenceSeeds(entities, text, partyListNames);
-    yield;
-    return rescanFullText(seeds, text, entities);
-  }
-}
-
 const SHORT_ORG_ENDING =
   /(?:公司|集团|银行|法院|检察院|事务所|研究院|研究所|中心|协会|学院|大学|医院|分公司|分行|支行)$/;
-const ABBREVIATION_SOURCE =
-  /pattern2-abbrev-definition|pattern2\.5|defined_in_document_abbrev|org_abbrev_whitelist|alias_resolver|pattern10-abbr|doc_abbrev_fulltext/;
-
 // 北京甲乙科技有限公司 + 深圳分公司: the seed names the parent of a branch.
 const BRANCH_AFTER =
   /^[\u4e00-\u9fa5]{0,10}(?:分公司|子公司|支公司|分行|支行|分局|支局|分店|分校|分院|办事处|代表处)/;
-
-/** Arguments about bankruptcy that speak of the company without naming a party to be masked there. */
-const PROCEDURE_BLOCK =
-  /应认定[^。；，]{0,18}应当具备|请求本院撤销原审裁定|仅对[^。；，]{0,24}申请破产条件|重新申请破产|仍可依法申请破产/;
 
 const ROLE_LABEL = new RegExp(
   '^(?:原审|一审|二审|再审)?' +
@@ -168,7 +132,6 @@ const ORG_AFTER_ROLE =
 const SWALLOWED_PREFIX = /^(?:收受|单位|贿罪被|羁押于|本案由|存入|转入|支付给)/;
 const SWALLOWED_NAME_SUFFIX = /[任现之的]$/;
 
-const POLLUTED_CONTAINER = /打着|所签|给付|提交|改制为|认为|不服|撤销|申请成立|成立|与被告|原审原告|原审被告/;
 const PARTY_PHRASE = /诉被告|诉原告|原告|被告|上诉人|被上诉人|诉/;
 
 const LEGAL_CONTEXT =
@@ -194,78 +157,38 @@ export function rescanFullText(
   );
   const results: RescanResult[] = [];
   for (const seed of longestFirst) {
-    const traits = describeSeed(seed);
+    const isHighFrequency = seed.tpCount >= HIGH_FREQUENCY;
     for (const place of occurrences.get(seed.text) ?? []) {
-      if (isOrgType(seed.type) && BRANCH_AFTER.test(text.slice(place.end, place.end + 30))) continue;
+      if (seed.type === 'org_name' && BRANCH_AFTER.test(text.slice(place.end, place.end + 30))) continue;
       const span = trimSpan(seed, place, text);
       const key = `${span.start}-${span.end}`;
-      if (taken.has(key) || isBlocked(traits, place, text)) continue;
+      if (taken.has(key)) continue;
       const container = index.firstContaining(span);
-      const exception = container ? exceptionIn(container, traits, span, text) : undefined;
-      if (container && !exception) continue;
+      const name = text.slice(span.start, span.end);
+      if (
+        container &&
+        !isTailOfLongerOrg(container, seed, span.end, name) &&
+        !isInPartyPhrase(container, seed, name)
+      )
+        continue;
       const isHeader = place.start < HEADER_LENGTH;
       const isSupported =
-        exception !== undefined ||
-        traits.isHighFrequency ||
+        container !== undefined ||
+        isHighFrequency ||
         isHeader ||
-        traits.isShortAbbreviation ||
         seed.relaxedContext ||
         isValidLegalContext(place.start, text);
       if (!isSupported) continue;
       taken.add(key);
-      results.push(toResult(seed, span, text, isHeader, traits.isHighFrequency));
+      results.push(toResult(seed, span, text, isHeader, isHighFrequency));
     }
   }
   return results;
 }
 
-interface SeedTraits {
-  seed: HighConfidenceSeed;
-  isHighFrequency: boolean;
-  hasAbbreviationSource: boolean;
-  /** A short form that the document defines and uses often. */
-  isShortAbbreviation: boolean;
-  referenceBlock?: RegExp;
-}
-
-function describeSeed(seed: HighConfidenceSeed): SeedTraits {
-  const { text, type, tpCount, sources } = seed;
-  const hasAbbreviationSource = sources.some((source) => ABBREVIATION_SOURCE.test(source));
-  const isShortOrg = isOrgType(type) && text.length >= 4 && text.length <= 8 && SHORT_ORG_ENDING.test(text);
-  const isShortAbbreviation = isShortOrg && tpCount >= 3 && hasAbbreviationSource;
-  return {
-    seed,
-    isHighFrequency: tpCount >= HIGH_FREQUENCY,
-    hasAbbreviationSource,
-    isShortAbbreviation,
-    ...(isShortAbbreviation && { referenceBlock: referenceBlockOf(text) }),
-  };
-}
-
-/** Sentences that refer to a dispute with the company or to its people. */
-function referenceBlockOf(abbreviation: string): RegExp {
-  const name = literalPattern(abbreviation);
-  return new RegExp(
-    [
-      `与${name}(?:另行解决|自行解决|另案解决)`,
-      `对${name}关于`,
-      `${name}对于此项内容的上诉请求`,
-      `[、和及]${name}(?:仍是基于|认为)`,
-      `${name}关于[^，。；\\n]{0,12}(?:计算|责任|请求|主张|认定)`,
-      `${name}和[^，。；\\n]{0,12}(?:的法定代表人|的股东)`,
-    ].join('|'),
-  );
-}
-
-function isBlocked({ referenceBlock }: SeedTraits, { start, end }: TextSpan, text: string): boolean {
-  if (!referenceBlock) return false;
-  const around = textAround(text, start, end, 20, 36);
-  return PROCEDURE_BLOCK.test(around) || referenceBlock.test(around);
-}
-
 function trimSpan({ text: name, type }: HighConfidenceSeed, place: TextSpan, text: string): TextSpan {
   let { start, end } = place;
-  if (isOrgType(type)) {
+  if (type === 'org_name') {
     const label = ROLE_LABEL.exec(name)?.[0] ?? '';
     const rest = name.slice(label.length);
     if (rest.length >= 4 && ORG_AFTER_ROLE.test(rest)) start += label.length;
@@ -277,76 +200,23 @@ function trimSpan({ text: name, type }: HighConfidenceSeed, place: TextSpan, tex
   return { start, end };
 }
 
-type ContainerException = (
-  container: RescanEntity,
-  traits: SeedTraits,
-  span: TextSpan,
-  text: string,
-) => boolean;
-
-/** Why a place inside a longer match may still be one of its own. */
-const CONTAINER_EXCEPTIONS: readonly ContainerException[] = [
-  isTailOfLongerOrg,
-  isDefinedRightAfter,
-  isInPollutedContainer,
-  isNameInPartyPhrase,
-];
-
-function exceptionIn(
-  container: RescanEntity,
-  traits: SeedTraits,
-  span: TextSpan,
-  text: string,
-): ContainerException | undefined {
-  return CONTAINER_EXCEPTIONS.find((exception) => exception(container, traits, span, text));
-}
+// Why a place inside a longer match may still be one of its own
 
 function isTailOfLongerOrg(
   container: RescanEntity,
-  { seed, hasAbbreviationSource }: SeedTraits,
-  { start, end }: TextSpan,
-  text: string,
+  { type, tpCount }: HighConfidenceSeed,
+  end: number,
+  name: string,
 ): boolean {
-  const name = text.slice(start, end);
-  if (!isOrgType(seed.type) || !isOrgType(container.type)) return false;
+  if (type !== 'org_name' || container.type !== 'org_name' || tpCount < 3) return false;
   if (name.length < 4 || name.length > 8 || !SHORT_ORG_ENDING.test(name)) return false;
-  return (
-    container.text.endsWith(name) && container.end === end && (seed.tpCount >= 3 || hasAbbreviationSource)
-  );
-}
-
-// 北京甲乙科技有限公司（以下简称甲乙公司）
-function isDefinedRightAfter(
-  container: RescanEntity,
-  { isShortAbbreviation }: SeedTraits,
-  { start, end }: TextSpan,
-  text: string,
-): boolean {
-  const name = text.slice(start, end);
-  if (!isShortAbbreviation || !isOrgType(container.type) || !container.text.includes(name)) return false;
-  const definition = new RegExp(`(?:以下简称|下称|简称)[^）)"“”]{0,8}${literalPattern(name)}`);
-  return definition.test(text.slice(end, end + 24));
-}
-
-function isInPollutedContainer(
-  container: RescanEntity,
-  { isShortAbbreviation }: SeedTraits,
-  { start, end }: TextSpan,
-): boolean {
-  if (!isShortAbbreviation || container.end - container.start <= end - start + 2) return false;
-  return POLLUTED_CONTAINER.test(container.text);
+  return container.text.endsWith(name) && container.end === end;
 }
 
 // 张三丰诉被告李四光
-function isNameInPartyPhrase(
-  container: RescanEntity,
-  { seed }: SeedTraits,
-  { start, end }: TextSpan,
-  text: string,
-): boolean {
-  const length = end - start;
-  if (seed.type !== 'name_cn' || length < 2 || length > 4) return false;
-  if (container.text.length <= length + 4 || !container.text.includes(text.slice(start, end))) return false;
+function isInPartyPhrase(container: RescanEntity, { type }: HighConfidenceSeed, name: string): boolean {
+  if (type !== 'name_cn' || name.length < 2 || name.length > 4) return false;
+  if (container.text.length <= name.length + 4 || !container.text.includes(name)) return false;
   return PARTY_PHRASE.test(container.text);
 }
 
@@ -359,12 +229,11 @@ function toResult(
 ): RescanResult {
   const { type, tpCount, sources } = seed;
   const found = text.slice(start, end);
-  const reason = 'HighConfidenceRescan';
   const step: SourceChainStep = {
     phase: 'rescan',
     source: SOURCE,
     action: 'detected',
-    reason,
+    reason: 'HighConfidenceRescan',
     positionSnapshot: { start, end },
   };
   return {
@@ -374,12 +243,6 @@ function toResult(
     end,
     source: SOURCE,
     confidence: isHighFrequency ? 0.98 : isHeader ? 0.97 : 0.95,
-    sources: (sources.length > 0 ? sources : [SOURCE]).map((name) => ({
-      type: 'rescan',
-      name,
-      confidence: 0.95,
-      reason,
-    })),
     meta: {
       source: SOURCE,
       detectionSource: SOURCE,

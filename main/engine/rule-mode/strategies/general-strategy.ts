@@ -16,6 +16,7 @@ import { structuredPiiWork } from '#main/entities/formatting-scan.ts';
 import { isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
+import type { FindingSource } from '#shared/entities/finding-source.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
@@ -71,7 +72,7 @@ function startModel(): NerClient {
 
 function findExplicitFields(text: string): PIIMatch[] {
   const lists = BlacklistManager.getInstance();
-  const field = (match: RegExpExecArray, type: string, source: string) => {
+  const field = (match: RegExpExecArray, type: string, source: FindingSource) => {
     const start = match.index + match[0].lastIndexOf(match[1]);
     return toMatch(type, match[1], start, FIELD_CONFIDENCE, source);
   };
@@ -124,7 +125,7 @@ function toMatch(
   original: string,
   start: number,
   confidence: number,
-  source: string,
+  source: FindingSource,
 ): PIIMatch {
   return {
     type,

@@ -1,5 +1,6 @@
 import { isPlausibleNameToken, maskNameAfterFirst } from '#main/engine/validators/person-name.ts';
 import { literalPattern } from '#main/entities/word-matching.ts';
+import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 const CONTEXT_LENGTH = 20;
@@ -11,7 +12,7 @@ const SAME_NAME_DISTANCE = 2;
 export interface LabeledNameOptions {
   type: string;
   confidence: number;
-  source: string;
+  source: FindingSource;
 }
 
 interface StrategyName {

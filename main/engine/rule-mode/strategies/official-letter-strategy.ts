@@ -3,9 +3,10 @@
 
 import { isPlausibleNameToken, maskNameAfterFirst } from '#main/engine/validators/person-name.ts';
 import { words } from '#main/entities/word-matching.ts';
+import type { FindingSource } from '#shared/entities/finding-source.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { findLabeledNames, isNearStart } from './labeled-names.ts';
+import { findLabeledNames, isNearStart, type LabeledNameOptions } from './labeled-names.ts';
 import { RuleStrategy } from './rule-strategy.ts';
 
 const OFFICIAL_ORG_SUFFIXES: readonly string[] = words(`
@@ -13,7 +14,7 @@ const OFFICIAL_ORG_SUFFIXES: readonly string[] = words(`
   公安局分局 公安局 法院 办公室
 `);
 
-const LABELED_NAMES = [
+const LABELED_NAMES: readonly (Omit<LabeledNameOptions, 'type'> & { labels: string[] })[] = [
   { labels: words('签发人 审批人 批准人 负责人 经办人'), confidence: 0.9, source: 'official-signer' },
   { labels: words('抄送 主送 报送'), confidence: 0.85, source: 'official-recipient' },
   {
@@ -30,7 +31,7 @@ const NAME_OR_PLACEHOLDER = '(?:姓名\\d{1,9}|[\\u4e00-\\u9fa5]{2,4}?)';
 interface PlaceRule {
   type: 'name_cn' | 'org_name';
   confidence: number;
-  source: string;
+  source: FindingSource;
   pattern: RegExp;
   /** Only this many characters before each of these places are looked at. */
   before?: { place: RegExp; reach: number };

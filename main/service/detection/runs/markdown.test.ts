@@ -16,10 +16,10 @@ const match = (type: string, start: number, end: number, more: Partial<PIIMatch>
 });
 
 it('answers a finding of text and table once, with both sources and the higher confidence', () => {
-  const fromText = match('phone', 3, 5, { meta: { source: 'rule', label: '电话' } });
+  const fromText = match('phone', 3, 5, { meta: { source: 'role_line', label: '电话' } });
   const fromTable = match('phone', 3, 5, {
     confidence: 0.9,
-    meta: { source: 'table_cell_markdown', tableId: 0 },
+    meta: { source: 'table_engine_markdown', tableId: 0 },
   });
   const other = match('name_cn', 3, 5);
   expect(mergeTableEntities([fromText], [fromTable, other, fromTable])).toEqual([
@@ -27,10 +27,10 @@ it('answers a finding of text and table once, with both sources and the higher c
       ...fromText,
       confidence: 0.9,
       meta: {
-        source: 'table_cell_markdown',
+        source: 'table_engine_markdown',
         label: '电话',
         tableId: 0,
-        sourceChain: [{ source: 'rule' }, { source: 'table_cell_markdown' }],
+        sourceChain: [{ source: 'role_line' }, { source: 'table_engine_markdown' }],
       },
     },
     other,

@@ -88,7 +88,7 @@ test.each([
 test('a box drawn for a finding whose place is only guessed is not taken for its duplicate', async () => {
   const { tools, listed, reads } = open([
     manualEntity({ text: '张三', type: 'name_cn' }, [{ ...box(1, 100, 100), height: 30 }], {
-      source: 'image_ocr',
+      source: 'text_pdf_image_ocr',
       ocrSpanCoverage: { complete: false },
     }),
   ]);

@@ -246,7 +246,7 @@ export function useCorrections(
       });
       if (answer !== true) return;
       const batch = {
-        source: 'manual_docx_repeated_image_region',
+        source: 'manual_docx_repeated_image_region' as const,
         repeatedImageBatchId: `docx-repeated-image-${idStamp()}`,
       };
       findings.add(

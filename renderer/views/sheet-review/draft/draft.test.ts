@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
+import { doAtOnce } from '#shared/long-work.ts';
 import { excelPosition, excelRange, tableCellKey } from '#shared/tables/cell-address.ts';
 import { searchExcelCells } from '#shared/tables/cell-audit.ts';
 import { liveEntitiesByCell } from '#shared/tables/cell-search.ts';
@@ -16,6 +17,8 @@ import { cancelRecognitionProgress, failRecognitionProgress, reopenForTexts } fr
 import { createExcelReviewDraft, exportModeOf } from './review-draft.ts';
 
 const amounts = amountDisplayOf();
+const merge = (...merging: Parameters<typeof mergeDetectedExcelEntities>) =>
+  doAtOnce(mergeDetectedExcelEntities(...merging));
 const sync = (draft: ExcelReviewDraft, changed?: TableEntity[]) =>
   syncExcelPseudonymEntries(draft, amounts, changed);
 
@@ -122,7 +125,7 @@ describe('replacements', () => {
     const first = draftOf(mark('A1', '张三'));
     const copy = structuredClone(first);
     const tokenAfter = (text: string) => {
-      const { draft, added } = mergeDetectedExcelEntities(first, [mark('A2', text)]);
+      const { draft, added } = merge(first, [mark('A2', text)], false);
       return sync(draft, added).pseudonymEntries.map(({ currentValue }) => currentValue);
     };
     expect(tokenAfter('李四')).toEqual(['【姓名001】', '【姓名002】']);
@@ -191,7 +194,7 @@ describe('merging', () => {
       mark('A4', '赵六等'),
     );
     const detected = [mark('A2', '李四'), mark('A3', '王五'), mark('A4', '赵六'), mark('A5', '新名')];
-    const result = mergeDetectedExcelEntities(withoutMarks(draft, [draft.entities[1].id]), detected, true);
+    const result = merge(withoutMarks(draft, [draft.entities[1].id]), detected, true);
     expect(texts(sync(result.draft))).toEqual(['王五先生', '赵六', '新名']);
   });
 
@@ -204,13 +207,13 @@ describe('merging', () => {
     ];
     const draft = withoutMarks(draftOf(...detected), [detected[2].id]);
     expect(texts(draft)).toEqual(['欧阳明德华', '张三贸易公司']);
-    expect(texts(sync(mergeDetectedExcelEntities(draft, detected, true).draft))).toEqual(texts(draft));
+    expect(texts(sync(merge(draft, detected, true).draft))).toEqual(texts(draft));
   });
 
   const adding = (draft: ExcelReviewDraft, added: TableEntity) =>
     sync({ ...draft, entities: mergeExcelMarks(draft, [added]).entities });
   const finding = (draft: ExcelReviewDraft, found: TableEntity[], isFinal = true) => {
-    const merged = mergeDetectedExcelEntities(draft, found, isFinal);
+    const merged = merge(draft, found, isFinal);
     return sync(merged.draft, isFinal ? undefined : merged.added);
   };
   /** As a review file or a recovery point holds it. */

@@ -3,7 +3,7 @@ import { normalizeEntityKey, normalizeEntityText } from '#renderer/review/model/
 import { holdTogether } from '#shared/entities/joint-cover.ts';
 import { codedError } from '#shared/errors.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
-import { doAtOnce, type LongWork } from '#shared/long-work.ts';
+import type { LongWork } from '#shared/long-work.ts';
 import { excelRange, tableCellKey } from '#shared/tables/cell-address.ts';
 import { anyRangeIntersectsRange } from '#shared/tables/cell-ranges.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
@@ -172,16 +172,8 @@ export interface MergedFindings {
   added: TableEntity[];
 }
 
-export function mergeDetectedExcelEntities(
-  draft: ExcelReviewDraft,
-  detected: readonly TableEntity[],
-  replace = false,
-): MergedFindings {
-  return doAtOnce(mergingWork(draft, detected, replace));
-}
-
 /** With `replace`, earlier findings that the user didn't touch go. */
-export function* mergingWork(
+export function* mergeDetectedExcelEntities(
   draft: ExcelReviewDraft,
   detected: readonly TableEntity[],
   replace: boolean,

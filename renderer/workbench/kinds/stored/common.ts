@@ -6,9 +6,9 @@ import {
 } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
-
 import type { BatchItem, FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { EXPORTED_META } from '#renderer/workbench/kinds/export/export-meta.ts';
+import type { FindingSource } from '#shared/entities/finding-source.ts';
 import { type Fields, isRecord } from '#shared/unknown-values.ts';
 import type { ReviewOccurrenceAnchorV2 } from '#shared/workspace/anchors.ts';
 import type { DetectionEntity, SchemaEnvelope } from '#shared/workspace/documents.ts';
@@ -139,7 +139,7 @@ export function restoredEntity(stored: StoredEntity): Omit<ReviewEntity, 'startO
   const ocrTextCorrection = stored.ocrTextCorrection as ReviewEntity['ocrTextCorrection'];
   const meta: ReviewEntity['meta'] = {
     normalizedText: stored.normalizedText,
-    source: stored.source,
+    source: stored.source as FindingSource | undefined,
     sourceChain: stored.sourceChain?.map((source) => ({ source })),
     ocrTextCorrection,
     recognizedText: ocrTextCorrection?.recognizedText,

@@ -6,6 +6,7 @@ import type {
 } from '#renderer/views/document-review/review-contract.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
+import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import { fnv1aTextHash } from '#shared/workspace/anchors.ts';
 import {
@@ -99,7 +100,7 @@ function restoredMarkdownEntity(
     meta: {
       ...stored.amountFuzzMeta,
       ...entity.meta,
-      source: stored.source ?? 'markdown',
+      source: (stored.source as FindingSource | undefined) ?? 'markdown',
       coordinateSpace: 'markdown_source',
       markdownSourceStart: sourceStart,
       markdownSourceEnd: sourceEnd,

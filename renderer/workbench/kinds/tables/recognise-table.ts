@@ -5,7 +5,7 @@ import { classifyTableOperationFailure } from '#renderer/review/tables/operation
 import { successOf } from '#renderer/review/tables/run-operation.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { doInSlices } from '#renderer/shell/yield-to-page.ts';
-import { mergingWork } from '#renderer/views/sheet-review/draft/marks.ts';
+import { mergeDetectedExcelEntities } from '#renderer/views/sheet-review/draft/marks.ts';
 import { syncingWork } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import {
   failRecognitionProgress,
@@ -142,7 +142,7 @@ function* withFindings(
   amounts: AmountDisplay,
   isWhole: boolean,
 ): LongWork<RunFields> {
-  const merged = yield* mergingWork(draft, found, isWhole);
+  const merged = yield* mergeDetectedExcelEntities(draft, found, isWhole);
   const { entities, pseudonymEntries, nextImageNumber, formulaConsent } = yield* syncingWork(
     merged.draft,
     amounts,

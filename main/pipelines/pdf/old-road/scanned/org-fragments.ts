@@ -6,14 +6,6 @@ import type { PageBox } from '#shared/geometry/boxes.ts';
 import { hasOrgCategorySuffix } from './org-category-suffix.ts';
 
 const MAX_GAP = 3;
-const ORG_TYPES = new Set([
-  'org_name',
-  'org_name_party',
-  'org_brand_context',
-  'org_brand_ownership',
-  'org_brand_app',
-  'org_brand_social',
-]);
 
 const pageOf = (match: PIIMatch) => match.meta?.pageNumber ?? match.pageNumber ?? -1;
 
@@ -27,7 +19,7 @@ export function mergeAdjacentOrgFragments(matches: readonly PIIMatch[], text: st
     return gap >= 1 && gap <= MAX_GAP && !taken.subarray(left.position.end, right.position.start).includes(1);
   };
   const fragments = placed
-    .filter(({ type }) => ORG_TYPES.has(type))
+    .filter(({ type }) => type === 'org_name')
     .sort((a, b) => pageOf(a) - pageOf(b) || a.position.start - b.position.start);
   const replacements = new Map<PIIMatch, PIIMatch[]>();
   for (let first = 0; first < fragments.length; first++) {

@@ -112,8 +112,7 @@ export async function detectScannedPage(run: ScannedRun, context: ScannedPageCon
   if (!text.trim()) return [];
   // A short page is searched like any other: a cover sheet holds little else than names.
   const { strategy, detection } = learned.selection ?? engine.router.selectStrategy(text, fileName);
-  const totalPages = run.targetPages.length;
-  const given = { pageNumber, totalPages, fullText: text, documentType: detection.type, hint, cancelSignal };
+  const given = { pageNumber, hint, cancelSignal };
   const found = strategy.processAsync
     ? await strategy.processAsync(text, given)
     : strategy.process(text, given);

@@ -145,7 +145,7 @@ async function readPages(
     if (record && !records.has(pageNumber)) records.set(pageNumber, record);
     const lacksText = corruptPages.has(pageNumber) || (ownTexts.get(pageNumber) ?? '').length < MIN_OWN_TEXT;
     if (lacksText && page?.text.trim()) ocrTextByPage.set(pageNumber, page);
-    const matches = page ? await detection.add(page, plans.length) : [];
+    const matches = page ? await detection.add(page) : [];
     const done = index + 1;
     await sendQuietly(run, {
       ...planFields,

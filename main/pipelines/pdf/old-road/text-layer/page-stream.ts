@@ -44,11 +44,9 @@ export class PageStream {
       );
     }
     const alone = joinPdfPages([page]);
-    const { strategy, detection } = engine.router.selectStrategy(text, fileName, options.overrideDocType);
+    const { strategy } = engine.router.selectStrategy(text, fileName, options.overrideDocType);
     const found = await runStrategy(run, strategy, text, {
-      documentType: detection.type,
       pageNumber,
-      totalPages: pageCount,
       canJoinStructuredValue: alone.isWithinSameCell,
     });
     const matches = locateTextPdfMatches(engine.applyWorkspaceForceSkip(found), alone).map((match) =>

@@ -47,11 +47,11 @@ export class PictureDetection {
   }
 
   /** Answers the findings of the page as far as they are known by now. */
-  async add(page: RecognizedPage, totalPages: number): Promise<PIIMatch[]> {
+  async add(page: RecognizedPage): Promise<PIIMatch[]> {
     const { text, lines, ranges, frame } = page;
     if (text.trim() === '') return [];
     const tokens = ocrLinesToLayoutTokens(lines, frame.pageNumber, 'pdf-ocr', ranges);
-    const inText = await this.#searchText(page, totalPages);
+    const inText = await this.#searchText(page);
     let { matches } = mergeVisualTableMatches(
       inText,
       await detectVisualTableEntities(tokens, text, 'pdf_ocr'),
@@ -78,13 +78,11 @@ export class PictureDetection {
     });
   }
 
-  async #searchText({ text, frame }: RecognizedPage, totalPages: number): Promise<PIIMatch[]> {
+  async #searchText({ text, frame }: RecognizedPage): Promise<PIIMatch[]> {
     const known = this.#memo.get(text);
     if (known) return structuredClone(known);
     const run = this.#run;
-    const documentType = this.#selection.detection.type;
-    const context = { pageNumber: frame.pageNumber, totalPages, documentType };
-    const found = await runStrategy(run, this.#selection.strategy, text, context);
+    const found = await runStrategy(run, this.#selection.strategy, text, { pageNumber: frame.pageNumber });
     const work = runStages(STAGES[run.engine.detectionMode], found, this.#stageRun(text));
     const matches = await doInTurns(work, () => throwIfCancelled(run));
     this.#memo.set(text, structuredClone(matches));

@@ -43,10 +43,9 @@ export async function readTextLayerFirst(run: TextPdfRun, ocr: SupplementOcr): P
     searchRun: run,
     pdf,
     corruptPages,
-    firstMatches: ({ strategy, detection }) =>
+    firstMatches: ({ strategy }) =>
       runStrategy(run, strategy, pdf.text, {
         ...layoutContextOf(pdf),
-        documentType: detection.type,
         onNerProgress: run.options.onPageProcessed && stream.followNameModel(pdf, corruptPages),
       }),
     complete: (findings, bufferHash) => addPictures(run, ocr, { pdf, corruptPages }, findings, bufferHash),

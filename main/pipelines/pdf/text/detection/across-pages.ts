@@ -51,14 +51,14 @@ interface PageEnd {
 export async function completeAcrossPages(
   run: TextPdfRun,
   pdf: PdfText,
-  { strategy, detection }: StrategySelection,
+  { strategy }: StrategySelection,
   found: PIIMatch[],
 ): Promise<PIIMatch[]> {
   const { text, ends } = joinPageEnds(pdf);
   if (ends.length === 0) return found;
   const { engine } = run;
   const pageStarts = ends.slice(1).map(({ start }) => start);
-  const seen = await runStrategy(run, strategy, text, { documentType: detection.type, pageStarts });
+  const seen = await runStrategy(run, strategy, text, { pageStarts });
   const whole = completeCrossLineOrgSuffix(
     engine.applyLearnedWhitelist(text, seen),
     text,

@@ -55,7 +55,6 @@ async function detectSegment(
   if (earlier) return earlier;
   const found = await runStrategy(run, strategy, text, {
     pageNumber,
-    documentType: detection.type,
     canJoinStructuredValue: (start, end) => start >= 0 && end <= text.length,
   });
   const known = engine.applyLearnedWhitelist(text, found);

@@ -3,12 +3,11 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { TextPdfRun } from '../text-pdf-run.ts';
 
 export async function runStrategy(
-  { fileName, options }: TextPdfRun,
+  { options: { cancelSignal } }: TextPdfRun,
   strategy: DetectionStrategy,
   text: string,
   given: StrategyContext,
 ): Promise<PIIMatch[]> {
-  const { hint, cancelSignal } = options;
-  const context = { fileName, fullText: text, routeHint: hint, cancelSignal, ...given };
+  const context = { cancelSignal, ...given };
   return strategy.processAsync ? strategy.processAsync(text, context) : strategy.process(text, context);
 }

@@ -78,7 +78,7 @@ test.each<[string, ReviewEntity[], string, string[]]>([
 
 test('whatever is dropped, every character that was covered stays covered', () => {
   const text = '北京华远科技有限公司';
-  const metas = [{}, copy, user.meta, { source: 'docx_table' }];
+  const metas: ReviewEntity['meta'][] = [{}, copy, user.meta, { source: 'table_context_ner_docx' }];
   let seed = 7;
   const below = (limit: number) => {
     seed = (seed * 48271) % 2147483647;
