@@ -10,6 +10,7 @@ import { completeTables } from './markdown-tables.ts';
 import { type CollectOptions, collectMarkdown } from './region-collector.ts';
 import { assembleScanText, placeContainers, type ScanText } from './scan-text.ts';
 import { parseSyntaxTree } from './syntax-tree.ts';
+import { unreadPlaces } from './unread-places.ts';
 
 export interface MarkdownDocument {
   fileName: string;
@@ -20,6 +21,8 @@ export interface MarkdownDocument {
   sidecar: MarkdownSourceSidecar;
   /** How it was read. What is written of it has to be read in the same way. */
   options: CollectOptions;
+  /** Places that an older reading left out, and that the export empties. */
+  unreadCount?: number;
 }
 
 export interface MarkdownParseResult extends MarkdownDocument {
@@ -86,6 +89,7 @@ export class MarkdownInputAdapter {
         blockers: placeBlockers(collected.blockers, scan),
         frontmatter: collected.frontmatter,
         ...(labels.length > 0 && { labels }),
+        ...(!options.shownOnly && { readsAll: true }),
       },
     };
   }
@@ -104,7 +108,10 @@ export class MarkdownInputAdapter {
     ] as const) {
       options[option] = true;
       const legacy = this.parse(fileName, bytes, options);
-      if (legacy.sidecar.scanTextSha256 === expectedHash) return legacy;
+      if (legacy.sidecar.scanTextSha256 !== expectedHash) continue;
+      const unread = unreadPlaces(legacy.sidecar, current);
+      const labels = [...(legacy.sidecar.labels ?? []), ...unread];
+      return { ...legacy, sidecar: { ...legacy.sidecar, labels }, unreadCount: unread.length };
     }
     throw new MarkdownInputError(
       'MARKDOWN_REVIEW_CHANGED',

@@ -149,6 +149,21 @@ describe('masked source', () => {
     expect(result).toMatchObject({ success: true, source: expect.stringMatching(/^[^三]*\*\*乙\*\*$/) });
   });
 
+  it('empties the places that were not read when the review was made', () => {
+    const adapter = new MarkdownInputAdapter();
+    const source = Buffer.from(
+      '---\n# 王五\n金额: 380000 # 王五\n年: 2024\n---\n张三\n\n```js 王五\n甲\n```\n\n```王五\n乙\n```\n\n88886666. 丙\n',
+    );
+    const { sidecar } = adapter.parse('a.md', source, { shownOnly: true });
+    const parsed = adapter.parseForScanHash('a.md', source, sidecar.scanTextSha256);
+    expect(parsed.unreadCount).toBe(6);
+    const result = new MarkdownSourceWriter().write({ ...parsed, operations: operationsFor(parsed) });
+    expect(result).toMatchObject({
+      source: '---\n# \n金额: ~ # \n年: 2024\n---\n张\\*\n\n```js \n甲\n```\n\n```\n乙\n```\n\n1. 丙\n',
+      report: { format: 'preserved' },
+    });
+  });
+
   it('quotes what a front matter would read as a reference', () => {
     const { output, report } = mask('---\n作者: 张三 # 张三\n---\n甲', { fullStar: true });
     expect([output, report.format]).toEqual(["---\n作者: '**' # **\n---\n甲", 'preserved']);

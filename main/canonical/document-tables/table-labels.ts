@@ -166,7 +166,8 @@ export function extractInlineLabelValues(text: string): InlineValue[] {
     const value = plain
       .slice(end, labels[index + 1]?.start)
       .replace(/^[：:\s]+/, '')
-      .trim();
+      // What parts it from the next pair.
+      .replace(/[\s,，;；、。]+$/, '');
     return value && value.length <= 3 * maxLength ? [{ type, value, maxLength }] : [];
   });
 }

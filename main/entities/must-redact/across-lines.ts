@@ -196,6 +196,8 @@ function isOneValue(
     .find(({ position }) => position.start === joint.end);
   if (match.type === 'email' || match.type === 'website_url')
     return isOneInternetAddress(text, match, span, joint, above, below);
+  // 13301201510123456⏎- 附件一: what the lower line adds is the mark of a list.
+  if (/^[\s*+•-]*$/.test(lower)) return false;
   // 依照⏎国税函〔2020〕15号: the upper line ends in words.
   if (below && !/[\dA-Za-z]/.test(upper)) return lower.startsWith('字');
   if (fixesItsEnd(match)) return true;

@@ -11,6 +11,8 @@ import { openTablePackage } from '#main/tables/table-package.ts';
 import { isExcelInput } from '#shared/tables/table-format.ts';
 import type { TableBook } from '#shared/tables/workbook.ts';
 
+/** "[^1]", "2. ": the review reads neither the numbers of notes nor those of items. */
+const OWN_NUMBERS = /\[\^[^\]\n]{1,40}\]|(?<=^[ \t>]{0,40})\d{1,6}[.)](?=[ \t])/gm;
 /** More is restored, but not looked through. */
 const MOST_BYTES = 50 * 1024 ** 2;
 
@@ -32,7 +34,7 @@ export async function readDocumentText(
     const book = await readTableBook(path, extension);
     return book && textOfBook(book);
   }
-  return extension === '.csv' ? csvText(bytes) : withoutEscapes(bytes.toString());
+  return extension === '.csv' ? csvText(bytes) : withoutEscapes(bytes.toString()).replace(OWN_NUMBERS, '');
 }
 
 async function docxText(bytes: Uint8Array): Promise<string> {

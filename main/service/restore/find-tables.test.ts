@@ -9,9 +9,10 @@ import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { findRestoreTables } from './find-tables.ts';
 
 const FILE = '起诉状.md';
-const FIGURES = '货款38,000元应于2024年3月5日付清，合同编号HT-20240118。';
-const TEMPLATE = (name: string, phone: string, facts: string) =>
-  `原告${name}，电话${phone}，向本院提出诉讼请求。事实与理由：${facts}，经多次催告仍未履行。${FIGURES}`;
+const FIGURES = '货款38,250元应于2024年3月5日付清，合同编号HT-20240118。';
+const OTHER_FIGURES = '租金5,230元付至2024年6月7日，押金收据编号20230917。';
+const TEMPLATE = (name: string, phone: string, facts: string, figures = FIGURES) =>
+  `原告${name}，电话${phone}，向本院提出诉讼请求。事实与理由：${facts}，经多次催告仍未履行。${figures}`;
 const STEEL = '双方于三月签订钢材买卖合同，约定月底之前交付';
 const CLOTH = '双方因房屋租赁押金的退还发生争议，至今没有结果';
 
@@ -20,9 +21,9 @@ async function leaves(
   tables: PseudonymMappingStore,
   facts: string,
   [name, phone]: [string, string],
-  { isNoted = true, token = '【姓名001】' } = {},
+  { isNoted = true, token = '【姓名001】', figures = FIGURES } = {},
 ) {
-  const text = TEMPLATE(name, phone, facts);
+  const text = TEMPLATE(name, phone, facts, figures);
   const matches = [pseudonymAt(name, token, 2), pseudonymAt(phone, '【联系001】', 8, {}, 'phone')];
   const { filePath } = await savePseudonymMapping(tables, {
     ...{ matches, sourceFile: FILE },
@@ -46,9 +47,12 @@ const [WANG, LI]: [string, string][] = [
 test('of two documents of one name each leads to its own table, under any name and edited', async () => {
   const { tables } = await createTestTables();
   const steel = await leaves(tables, STEEL, WANG);
-  const cloth = await leaves(tables, CLOTH, LI);
+  const cloth = await leaves(tables, CLOTH, LI, { figures: OTHER_FIGURES });
   for (const { filePath, copy } of [steel, cloth]) {
-    const found = await finds(tables, copy.replace('多次催告', '书面催告'));
+    const found = await finds(
+      tables,
+      `2. ${copy.replace('【联系001】', '$&[^1]').replace('多次催告', '书面催告')}`,
+    );
     expect(found).toMatchObject({ matchedPath: filePath, tokenCount: 2 });
     expect(found.tables[0].filePath).toBe(filePath);
   }
@@ -69,7 +73,7 @@ test('of two documents of one name each leads to its own table, under any name a
 test('a like document whose own table is on another computer is left to the user', async () => {
   const { tables } = await createTestTables();
   const { filePath, copy } = await leaves(tables, STEEL, WANG);
-  expect(await finds(tables, copy.replace('38,000', '38000'))).toHaveProperty('matchedPath', filePath);
+  expect(await finds(tables, copy.replace('38,250', '38250'))).toHaveProperty('matchedPath', filePath);
   for (const elsewhere of [copy.replace('3月5日', '4月8日'), copy.replace(FIGURES, '')]) {
     const found = await finds(tables, elsewhere);
     expect(found).toMatchObject({ tokenCount: 2, tables: [{ filePath, names: WANG, knownTokens: 2 }] });
@@ -86,13 +90,50 @@ test('a like document whose own table is on another computer is left to the user
   expect(await finds(tables, form)).not.toHaveProperty('matchedPath');
 });
 
+test('figures that a document has whoever its client is prove nothing', async () => {
+  const { tables } = await createTestTables();
+  const form = (name: string, figures: string) =>
+    `委托人${name}因买卖合同纠纷一案，委托本所律师为诉讼代理人，代理权限为特别授权。${figures}`;
+  const leavesWith = async (name: string, figures: string) => {
+    const text = form(name, figures);
+    const matches = [pseudonymAt(name, '【姓名001】', 3)];
+    const fee = text.indexOf('差旅费');
+    if (fee >= 0) matches.push(pseudonymAt('差旅费', '【其他001】', fee, {}, 'other'));
+    await savePseudonymMapping(tables, { matches, sourceFile: FILE, texts: { [FILE]: text } });
+  };
+  const returned = async (figures: string) => finds(tables, form('【姓名001】', figures));
+  const law =
+    '依据民法典第1165条、自2024年1月1日起施行的民事诉讼法，本表于2023年5月18日启用，收费标准为50000元、120000元，电话010-85251234。';
+  await leavesWith(WANG[0], law);
+  expect(await returned(law)).not.toHaveProperty('matchedPath');
+
+  // Only a second client shows that these come from the letterhead.
+  const letterhead = '本所于1998年3月12日成立，许可文号31101199, 编码20987543。';
+  await leavesWith(WANG[0], letterhead);
+  await leavesWith(WANG[0], `${letterhead}另收取差旅费。`);
+  expect(await returned(letterhead)).toHaveProperty('matchedPath');
+  await leavesWith(LI[0], `${letterhead}另收取差旅费。`);
+  expect(await returned(letterhead)).not.toHaveProperty('matchedPath');
+});
+
+test('another export of the same document, which numbered its people differently, is left to the user', async () => {
+  const { tables } = await createTestTables();
+  const text = `${WANG[0]}向${LI[0]}购买钢材，收到货物的${WANG[0]}至今没有付款给${LI[0]}。${FIGURES}`;
+  const matches = [pseudonymAt(WANG[0], '【姓名001】', 0), pseudonymAt(LI[0], '【姓名002】', 4)];
+  await savePseudonymMapping(tables, { matches, sourceFile: FILE, texts: { [FILE]: text } });
+  const copyWith = (first: string, second: string) =>
+    text.replaceAll(WANG[0], first).replaceAll(LI[0], second);
+  expect(await finds(tables, copyWith('【姓名001】', '【姓名002】'))).toHaveProperty('matchedPath');
+  expect(await finds(tables, copyWith('【姓名002】', '【姓名001】'))).not.toHaveProperty('matchedPath');
+});
+
 test('a passage from the copy of another client is pointed out', async () => {
   const { tables } = await createTestTables();
   const own =
     '双方还约定了质量标准、验收程序、运输方式、保险责任、违约金的计算以及争议的管辖法院，并各执一份原件。' +
     '收货后七日内未提异议的视为合格，逾期付款每日按万分之五计付利息，不可抗力须在三日内书面告知对方';
   const steel = await leaves(tables, `${STEEL}。${own}`, WANG);
-  const cloth = await leaves(tables, CLOTH, LI);
+  const cloth = await leaves(tables, CLOTH, LI, { figures: OTHER_FIGURES });
   const passage = cloth.copy.slice(cloth.copy.indexOf('事实'), cloth.copy.indexOf('，经'));
   const quoting = await finds(tables, `${steel.copy}另案：${passage}，【联系001】。`);
   expect(quoting).toMatchObject({ matchedPath: steel.filePath, doubt: 'joined' });

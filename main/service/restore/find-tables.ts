@@ -2,13 +2,18 @@
 // each, and 【姓名001】 stands in both. What tells is the text around the pseudonyms, of which each table keeps a note.
 // The right table may be on another computer, so that being more like than all others here proves nothing either.
 import type { FindTablesAnswer, FindTablesRequest, RestoreProgress } from '#bridge/contract/pseudonym.ts';
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import {
-  figuresOf,
+  areTelling,
   isAlike,
+  isInPlace,
   likeness,
+  notedFigures,
+  ownFiguresOf,
   type Prints,
   printsOf,
+  sharedPrints,
 } from '#main/storage/pseudonym-tables/copy-notes.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import type { PseudonymMappingTable } from '#main/storage/pseudonym-tables/table.ts';
@@ -20,6 +25,8 @@ import { unrestoredTokensIn } from './unrestored-tokens.ts';
 
 const NAMED = 4;
 const READ_AT_ONCE = 16;
+/** A workbook may hold tens of thousands of pseudonyms. */
+const MOST_PLACED = 500;
 const NAME_TYPES = ['name_cn', 'org_name', 'org'];
 const BRACKETED = /【[^【】]{1,256}】/g;
 const WHOLE_IN_BRACKETS = /^【[^【】]+】$/;
@@ -36,7 +43,7 @@ interface Returned {
   /** In their usual form. */
   bracketed: ReadonlySet<string>;
   prints: Prints;
-  figures: string | undefined;
+  figures: Prints;
   /** Whatever looks like one, with or without brackets. */
   pseudonyms: readonly string[];
 }
@@ -47,8 +54,13 @@ interface Evidence {
   /** Two tables that answer alike are as good as one. */
   answers: string;
   like?: ReturnType<typeof likeness>;
-  /** Its copy had the same figures, and it knows all pseudonyms: others come from another export of that document. */
-  isProof: boolean;
+  /** Its copy had the same figures, all of them. */
+  hasSameFigures: boolean;
+  /** Those of the document that its copies had. Without any, the table says nothing about the others. */
+  figures: Prints;
+  originals: ReadonlySet<string>;
+  /** From a token of the document to a person or company. */
+  names: ReadonlyMap<string, string>;
 }
 
 interface Owner {
@@ -97,10 +109,10 @@ export async function findRestoreTables(
   const knownBy = ({ evidence }: Candidate) => new Set(evidence.flatMap(({ tokens }) => tokens)).size;
   // The list is newest first, and so are tables that are equally like the documents.
   candidates.sort((a, b) => scoreOf(b) - scoreOf(a) || knownBy(b) - knownBy(a));
-  const owners = returned.map((_, index) => ownerOf(index, candidates));
+  const owners = returned.map((document, index) => ownerOf(document, index, candidates));
   const matched = new Set(owners.map((owner) => (typeof owner === 'object' ? owner.table : owner)));
   const [only] = matched.size === 1 ? matched : [];
-  const isProven = owners.every((owner) => typeof owner === 'object' && owner.isProven);
+  const areProven = owners.every((owner) => typeof owner === 'object' && owner.isProven);
   const isDivided = matched.size > 1 && owners.every((owner) => typeof owner === 'object');
   const isJoined = owners.some((owner) => owner === 'joined' || (typeof owner === 'object' && owner.isMixed));
   const doubt = isDivided ? 'divided' : isJoined ? 'joined' : undefined;
@@ -114,7 +126,7 @@ export async function findRestoreTables(
       }),
     ),
     ...(returned.every(Boolean) && { tokenCount: countTokens(returned, candidates) }),
-    ...(typeof only === 'object' && isProven && { matchedPath: only.filePath }),
+    ...(typeof only === 'object' && areProven && { matchedPath: only.filePath }),
     ...(doubt && { doubt }),
   };
 }
@@ -124,35 +136,75 @@ const withoutBrackets = (token: string) => removeEntityTextSpaces(token).replace
 function returnedOf(text: string): Returned {
   const bracketed = new Set((text.match(BRACKETED) ?? []).map(removeEntityTextSpaces));
   const pseudonyms = unrestoredTokensIn(text, {});
-  return { text, bracketed, prints: printsOf(text), figures: figuresOf(text), pseudonyms };
+  return { text, bracketed, prints: printsOf(text), figures: ownFiguresOf(text), pseudonyms };
 }
 
 function evidenceOf(table: PseudonymMappingTable, document: Returned | undefined): Evidence {
-  if (!document) return { tokens: [], answers: '', isProof: false };
+  const nothing = {
+    ...{ figures: new Uint32Array(), hasSameFigures: false },
+    ...{ originals: new Set<string>(), names: new Map<string, string>() },
+  };
+  if (!document) return { ...nothing, tokens: [], answers: '' };
   const isThere = (token: string) =>
     WHOLE_IN_BRACKETS.test(token)
       ? document.bracketed.has(removeEntityTextSpaces(token))
       : document.text.includes(token);
   const tokens = Object.keys(table.mappings).filter((token) => token.trim() && isThere(token));
   const answers = JSON.stringify(tokens.sort().map((token) => [token, table.mappings[token]]));
-  const copies = tokens.length > 0 && Array.isArray(table.copies) ? table.copies : [];
-  const [like] = copies
+  const copies = Array.isArray(table.copies) ? table.copies : [];
+  const [like] = (tokens.length > 0 ? copies : [])
     .map((copy) => likeness(copy, document.prints))
     .sort((a, b) => b.ofReturned - a.ofReturned);
-  const hasSameFigures = copies.some(({ figures }) => figures && figures === document.figures);
+  const shared = copies.map(notedFigures).map((noted) => ({
+    noted,
+    figures: sharedPrints(noted, document.figures),
+  }));
+  const figures = Uint32Array.from(new Set(shared.flatMap((copy) => [...copy.figures]))).sort();
+  if (figures.length === 0) return { ...nothing, tokens, answers, like };
+  const isSame = (copy: (typeof shared)[number]) =>
+    copy.figures.length === Math.max(copy.noted.length, document.figures.length);
+  const originals = new Set(Object.values(table.mappings).map(trimmedTextOf));
+  const isName = nameTest(table);
+  const names = new Map(
+    tokens.filter(isName).map((token) => [token, trimmedTextOf(table.mappings[token])] as const),
+  );
+  return { tokens, answers, like, hasSameFigures: shared.some(isSame), figures, originals, names };
+}
+
+/**
+ * Whether the document can be of no other matter, though its own table may be on another computer. Figures that stand in
+ * the copies of other clients too come from a template or a letterhead, and prove nothing. The client is whom the document
+ * names first: lawyers and courts are the same for many.
+ */
+function isProven(document: Returned, best: Evidence, all: readonly Evidence[]): boolean {
+  const { tokens, like, hasSameFigures, names, originals: own } = best;
   const known = new Set(tokens.map(withoutBrackets));
-  const isKnown = (pseudonym: string) => known.has(withoutBrackets(pseudonym));
-  return { tokens, answers, like, isProof: hasSameFigures && document.pseudonyms.every(isKnown) };
+  if (!like || !hasSameFigures || !document.pseudonyms.every((token) => known.has(withoutBrackets(token))))
+    return false;
+  const places = findPatternMatches(document.text, tokens);
+  const firstPlace = ([token]: [string, string]) => places.get(token)?.[0]?.start ?? Number.POSITIVE_INFINITY;
+  const [[, client] = []] = [...names].sort((a, b) => firstPlace(a) - firstPlace(b));
+  const others = all.filter(({ originals }) => originals !== own && !(client && originals.has(client)));
+  const common = new Set(others.flatMap(({ figures }) => [...figures]));
+  if (!areTelling(best.figures.filter((figure) => !common.has(figure)))) return false;
+  const inPlace = tokens
+    .slice(0, MOST_PLACED)
+    .map((token) => isInPlace(like, document.text, places.get(token) ?? []));
+  return inPlace.includes(true) && !inPlace.includes(false);
 }
 
 /** Of all tables here the one of a document, when no other comes near. */
-function ownerOf(index: number, candidates: readonly Candidate[]): Owner | 'joined' | undefined {
+function ownerOf(
+  document: Returned | undefined,
+  index: number,
+  candidates: readonly Candidate[],
+): Owner | 'joined' | undefined {
   const ranked = candidates
     .map(({ table, evidence }) => ({ table, ...evidence[index] }))
     .filter(({ tokens }) => tokens.length > 0)
     .sort((a, b) => (b.like?.ofReturned ?? 0) - (a.like?.ofReturned ?? 0));
   const [best, ...others] = ranked;
-  if (!best?.like) return undefined;
+  if (!document || !best?.like) return undefined;
   const rivals = others.filter(({ answers }) => answers !== best.answers);
   // A table without notes may be that of a document from the same template.
   const isUnnoted = rivals.some(({ like, tokens }) => !like && tokens.length >= best.tokens.length);
@@ -165,7 +217,8 @@ function ownerOf(index: number, candidates: readonly Candidate[]): Owner | 'join
   );
   if (doubts.length === 0) {
     const isMixed = contests.some(({ theirs }) => theirs >= FOREIGN_PRINTS);
-    return { table: best.table, isMixed, isProven: best.isProof };
+    const all = candidates.map(({ evidence }) => evidence[index]);
+    return { table: best.table, isMixed, isProven: isProven(document, best, all) };
   }
   return doubts.some(({ ours, theirs }) => Math.min(ours, theirs) >= TELLING_PRINTS) ? 'joined' : undefined;
 }
@@ -183,12 +236,17 @@ function countTokens(returned: readonly (Returned | undefined)[], candidates: re
 }
 
 /** Of the pseudonyms in the documents, where the table knows any. */
-function namesIn({ mappings, details }: PseudonymMappingTable, known: ReadonlySet<string>): string[] {
+function namesIn(table: PseudonymMappingTable, known: ReadonlySet<string>): string[] {
+  const { mappings } = table;
+  const tokens = known.size > 0 ? [...known] : Object.keys(mappings);
+  const isName = nameTest(table);
+  const ranked = [...tokens.filter(isName), ...tokens.filter((token) => !isName(token))];
+  return [...new Set(ranked.map((token) => trimmedTextOf(mappings[token])).filter(Boolean))].slice(0, NAMED);
+}
+
+function nameTest({ details }: PseudonymMappingTable): (token: string) => boolean {
   const types = new Map(
     (Array.isArray(details) ? details : []).map((detail) => [detail?.pseudonym, textOf(detail?.entityType)]),
   );
-  const tokens = known.size > 0 ? [...known] : Object.keys(mappings);
-  const isName = (token: string) => NAME_TYPES.includes(types.get(token) ?? '');
-  const ranked = [...tokens.filter(isName), ...tokens.filter((token) => !isName(token))];
-  return [...new Set(ranked.map((token) => trimmedTextOf(mappings[token])).filter(Boolean))].slice(0, NAMED);
+  return (token) => NAME_TYPES.includes(types.get(token) ?? '');
 }

@@ -4,8 +4,8 @@
 interface Address {
   start: number;
   end: number;
-  /** Stands there for itself, not as the target of a link or a picture. */
-  isBare: boolean;
+  /** Of one that stands there for itself, not as the target of a link or a picture: all of it. */
+  bare?: string;
 }
 
 /**
@@ -31,7 +31,8 @@ export function addressesIn(source: string): Address[] {
     const end = mark.endsWith('<') ? endOfLine(source, from) : endOfAddress(source, from, target);
     const outside = target ? source.slice(from, end).search(LEADS_OUT) : 0;
     if (outside >= 0 && end > from) {
-      found.push({ start: from + outside, end, isBare: !target && !mark.endsWith('<') });
+      const isBare = !target && !mark.endsWith('<');
+      found.push({ start: from + outside, end, ...(isBare && { bare: source.slice(match.index, end) }) });
     }
     ADDRESS_START.lastIndex = Math.max(from, end);
   }

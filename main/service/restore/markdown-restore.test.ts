@@ -17,6 +17,8 @@ const { mappingData } = buildRestoreMapping({
     '&lt;1&gt;': '孙七',
     '<1>': '周八',
     '【G】': 'https://a.cn/b',
+    '【H】': '138****5678',
+    '【I】': '甲|R&D <乙>',
   },
   occurrences: ['甲公司', '甲科技公司'].map((original) => ({ token: '【F】', original })),
 });
@@ -38,6 +40,8 @@ test.each([
     '见<https://a.cn/b>后，https://a.cn/b [甲](https://a.cn/b)`https://a.cn/b后`[https://a.cn/b后](b)',
   ],
   ['【F】，【F】，【F】', '甲科技公司，甲科技公司，甲科技公司'],
+  ['【H】与`【H】`\n\n|【I】|\n|-|', '138\\*\\*\\*\\*5678与`138****5678`\n\n|甲\\|R&D<乙>|\n|-|'],
+  ['【 A 】，【\u200bA】 > 【\n> A】', '张三，张三 > 张三'],
 ])('restores %j', (source, text) => {
   expect(restoreMarkdownText(source, mappingData).text).toBe(text);
 });
@@ -77,6 +81,22 @@ test('names beside addresses and in plain tags come back', () => {
   const { text, stats } = restoreMarkdownText(source, mappingData);
   expect(text).toBe(source.replaceAll('【A】', '张三'));
   expect(stats.content_removed).toBeUndefined();
+});
+
+test('an address that left with the document gets its names back, where nothing loads it by itself', () => {
+  const { mappingData: mapping } = buildRestoreMapping({
+    mappings: { '【A】': '张三' },
+    copies: [{ sourceFile: 'a.md', prints: '', addresses: ['https://a.cn/【A】/b'] }],
+  });
+  const own = '---\n主页: "https://a.cn/【A】/b"\n---\n';
+  const foreign = [
+    'cover: https://a.cn/【A】/b?n=【A】',
+    'https://b.cn/?u=https://a.cn/【A】/b',
+    '![甲](https://a.cn/【A】/b)',
+  ].join('\n\n');
+  const { text, stats } = restoreMarkdownText(own + foreign, mapping);
+  expect(text).toBe(own.replace('【A】', '张三') + foreign);
+  expect(stats.residual_tokens).toHaveLength(4);
 });
 
 test('says which tokens lost their order', () => {

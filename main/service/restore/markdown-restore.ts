@@ -9,7 +9,9 @@ import { findPatternMatches, type PatternOccurrence } from '#main/entities/liter
 import { withoutEscapes } from '#main/markdown/markdown-escapes.ts';
 import { OriginalQueues } from '#main/office/pseudonyms/original-queues.ts';
 import { contextOf } from '#main/office/pseudonyms/place-context.ts';
+import { bareAddress } from '#main/storage/pseudonym-tables/copy-notes.ts';
 import type { RestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
+import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 import { firstPassing } from '#shared/first-passing.ts';
 import type { RestoreStats } from '#shared/pseudonym-table.ts';
@@ -24,8 +26,9 @@ export const MARKDOWN_TOO_LARGE = 'MARKDOWN_RESTORE_TOO_LARGE';
 
 /** Several times what can go out: tokens are longer than names, and the other side adds its own text. */
 const MOST_BYTES = 50 * 1024 ** 2;
-/** "\\*", "&#42;", "&lt;" */
-const ESCAPED_SIGN = /\\[!-/:-@[-`{-~]|&(?:#\d{1,7}|#x[\da-f]{1,6}|[a-z][a-z\d]{1,31});/gi;
+/** "\\*", "&#42;", "&lt;"; and the blanks and line ends that editors and assistants put into "【姓名 001】" */
+const ESCAPED_SIGN =
+  /\\[!-/:-@[-`{-~]|&(?:#\d{1,7}|#x[\da-f]{1,6}|[a-z][a-z\d]{1,31});|(?<=【[^【】]{0,60})[\s\u200b-\u200d\u2060]{1,60}(?:>[>\s]{0,60})?(?=[^【】]{0,60}】)/gi;
 const THREAD_LIMITS = { limitMs: 120_000, heapMb: 1024 };
 
 export interface MarkdownRestoreCalls {
@@ -97,11 +100,13 @@ const TAGS_REMOVED = '可能自动联网或运行程序的网页代码（已改�
 /** Viewers end an address at a blank. The export took the marks away that ended this one: "见<https://a.cn>后" */
 const WEB_ADDRESS = /^https?:\/\/[^\s<>]+$/i;
 const GOES_ON = /^[^\p{ASCII}\s]/u;
+/** What a text would be read as: two numbers such as 138****5678 would lose their stars, and bold what is between. */
+const READ_AS_MARKUP = /[*`|]|~(?=~)|<(?=[a-z!/?])|\[(?=[^\]]*\][([])|&(?=#?\w+;)/gi;
 const ADDRESSES_KEPT = '网址和图片地址中的假名（未还原）';
 
 export function restoreMarkdownText(
   returned: string,
-  { mappings, occurrenceQueues = {}, writtenForms = {} }: RestoreMapping,
+  { mappings, occurrenceQueues = {}, writtenForms = {}, addresses: ownAddresses = [] }: RestoreMapping,
 ): { text: string; stats: RestoreStats } {
   const originals = new Map(
     Object.entries(mappings).filter(([token, original]) => token.trim() && trimmedTextOf(original)),
@@ -112,13 +117,17 @@ export function restoreMarkdownText(
   const addresses = addressesIn(source);
   let known: MarkdownPlaces | undefined;
   const places = () => (known ??= readMarkdownPlaces(source));
+  const left = new Set(ownAddresses);
+  /** It stood in the document before, or nobody can follow it. */
+  const isHarmless = (bare: string | undefined, hit: PatternOccurrence) =>
+    bare !== undefined && (left.has(bareAddress(bare)) || places().isPlainCode(hit));
   const hits: PatternOccurrence[] = [];
   let inAddresses = 0;
   // A token that stands there as it is goes before one that would have to be read out of it.
   const candidates = [...[...found.values()].flat(), ...findEscaped(source, tokens)];
   for (const hit of candidates.sort((a, b) => a.start - b.start || b.end - a.end)) {
     const next = addresses[firstPassing(addresses.length, (index) => addresses[index].end > hit.start)];
-    const isLive = next && next.start < hit.end && !(next.isBare && places().isPlainCode(hit));
+    const isLive = next && next.start < hit.end && !isHarmless(next.bare, hit);
     if (isLive) inAddresses += 1;
     else if (hit.start >= (hits.at(-1)?.end ?? 0)) hits.push(hit);
   }
@@ -140,9 +149,10 @@ export function restoreMarkdownText(
   let copied = 0;
   for (const hit of hits) {
     const original = queues.next(hit.pattern) ?? originals.get(hit.pattern)!;
-    const isLink =
-      WEB_ADDRESS.test(original) && GOES_ON.test(source.slice(hit.end, hit.end + 1)) && places().isText(hit);
-    text += source.slice(copied, hit.start) + (isLink ? `<${original}>` : original);
+    const isLink = WEB_ADDRESS.test(original) && GOES_ON.test(source.slice(hit.end, hit.end + 1));
+    const asText = isLink ? `<${original}>` : original.replace(READ_AS_MARKUP, '\\$&');
+    text +=
+      source.slice(copied, hit.start) + (asText !== original && places().isText(hit) ? asText : original);
     copied = hit.end;
   }
   text += source.slice(copied);
@@ -159,12 +169,17 @@ export function restoreMarkdownText(
   return { text: hits.length > 0 ? text : returned, stats };
 }
 
+function readSign(written: string): string {
+  if (written.startsWith('&')) return decodeHTML(written);
+  return written.startsWith('\\') ? written.slice(1) : '';
+}
+
 /** Each export escapes other signs in other ways, and whoever works on the document may write them anew. */
 function findEscaped(source: string, tokens: readonly string[]): PatternOccurrence[] {
   const signs: { readEnd: number; end: number }[] = [];
   let shift = 0;
   const text = source.replace(ESCAPED_SIGN, (written, offset: number) => {
-    const read = written.startsWith('\\') ? written.slice(1) : decodeHTML(written);
+    const read = readSign(written);
     const end = offset + written.length;
     shift += written.length - read.length;
     signs.push({ readEnd: end - shift, end });
@@ -175,6 +190,16 @@ function findEscaped(source: string, tokens: readonly string[]): PatternOccurren
     const last = signs[firstPassing(signs.length, (index) => signs[index].readEnd > offset) - 1];
     return last ? offset - last.readEnd + last.end : offset;
   };
-  const found = [...findPatternMatches(text, tokens).values()].flat();
-  return found.map(({ pattern, start, end }) => ({ pattern, start: placeOf(start), end: placeOf(end) }));
+  const spellings = new Map(
+    tokens.flatMap((token) => [
+      [removeEntityTextSpaces(token), token],
+      [token, token],
+    ]),
+  );
+  const found = [...findPatternMatches(text, [...spellings.keys()]).values()].flat();
+  return found.map(({ pattern, start, end }) => ({
+    pattern: spellings.get(pattern)!,
+    start: placeOf(start),
+    end: placeOf(end),
+  }));
 }

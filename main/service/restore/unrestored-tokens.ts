@@ -1,40 +1,47 @@
 // Pseudonyms that still stand in a restored document: no table knows them, or somebody has damaged them. A damaged one
 // may stand for either of two people, so that none is ever guessed.
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
-import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
+import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
 
 const LABELS = Object.values(PSEUDONYM_TYPE_LABELS).join('|');
-/** 姓名001, 秦某1, 原告张某, 某公司; not 附件1 or 重要提示 */
-const SHAPE = new RegExp(`^(?:(?:${LABELS})\\d{3,}|\\p{Script=Han}{0,8}某\\p{Script=Han}{0,12}\\d*)$`, 'u');
+/** 姓名001, 姓名一, 秦某1, 原告张某, 某公司, and Name001 in a translation; not 附件1 or 重要提示 */
+const SHAPE = new RegExp(
+  `^(?:(?:${LABELS})(?:\\d+|[一二三四五六七八九十]+)|\\p{Script=Han}{0,8}某\\p{Script=Han}{0,12}\\d*|[A-Z][a-z]{2,15}0\\d\\d)$`,
+  'u',
+);
 /** Not 案号2023 or 账号6222… */
 const NUMBERED = new RegExp(`(?:${LABELS})0\\d\\d(?!\\d)`, 'gu');
-/** [秦某1], 【 秦某1 】, 【秦某1] */
-const IN_BRACKETS = /[【［[〔〖⟦][^\S\n]*([^【】［］[\]〔〕〖〗⟦⟧\n]{1,40}?)[^\S\n]*[】］\]〕〗⟧]/gu;
-const ENDS_IN_NUMBER = /\p{L}\d+$/u;
-const DIGIT = /\d/;
+/** [秦某1], 【 秦某1 】, 【秦某1], and one that a line end parts */
+const IN_BRACKETS = /[【［[〔〖⟦]([^【】［］[\]〔〕〖〗⟦⟧]{1,40})[】］\]〕〗⟧]/gu;
+/** "【**姓名001**】", "【机构\\_002】" */
+const MARKUP = /[*_~`>\\-]/g;
+/** 秦某1, 原告张某, 被告甲: nobody writes these by chance, as he may write 出借人. */
+const TELLS_ITSELF = /\p{L}\d+$|\p{L}某|\p{L}{2}[甲乙丙丁戊己庚辛壬癸]$/u;
+const GOES_ON = /[\d某]/;
+/** What an assistant calls 【原告张某】 for short. */
+const WITHOUT_ROLE = /\p{Script=Han}某\d*$/u;
 
 /** As they stand there, one for each place. `mappings`: from token to original. */
 export function unrestoredTokensIn(text: string, mappings: Readonly<Record<string, string>>): string[] {
   const inner = new Set(
-    Object.keys(mappings).map((token) => removeEntityTextSpaces(token).replace(/^【(.+)】$/s, '$1')),
+    Object.keys(mappings).map((token) => normalizeEntityIdentityText(token).replace(/^【(.+)】$/s, '$1')),
   );
   // A court may have written 张某1 itself.
   const written = Object.values(mappings).join('\n');
-  const restored = findPatternMatches(written, [...inner]);
+  const telling = [...inner].filter((name) => TELLS_ITSELF.test(name));
+  const short = telling.flatMap((name) => WITHOUT_ROLE.exec(name)?.[0] ?? []);
+  const restored = findPatternMatches(written, [...inner, ...short]);
   const isFree = (name: string) => !restored.get(name)?.length;
-  const bare = findPatternMatches(
-    text,
-    [...inner].filter((name) => ENDS_IN_NUMBER.test(name) && isFree(name)),
-  );
+  const bare = findPatternMatches(text, [...telling, ...short].filter(isFree));
   const places = [
     ...[...text.matchAll(IN_BRACKETS)].filter(([, name]) => {
-      const compact = removeEntityTextSpaces(name);
+      const compact = normalizeEntityIdentityText(name).replace(MARKUP, '');
       return (inner.has(compact) && isFree(compact)) || (SHAPE.test(compact) && !written.includes(name));
     }),
     ...[...text.matchAll(NUMBERED)].filter(([name]) => !written.includes(name)),
   ].map(({ 0: { length }, index }) => ({ start: index, end: index + length }));
-  places.push(...[...bare.values()].flat().filter(({ end }) => !DIGIT.test(text[end] ?? '')));
+  places.push(...[...bare.values()].flat().filter(({ end }) => !GOES_ON.test(text[end] ?? '')));
 
   const tokens: string[] = [];
   let taken = 0;

@@ -3,7 +3,7 @@
 import { sha256 } from '#main/base/sha256.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { contextOf } from '#main/office/pseudonyms/place-context.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { firstPassing } from '#shared/first-passing.ts';
 import { textOf } from '#shared/unknown-values.ts';
 import type { CopyNote, FormPlace } from './table.ts';
@@ -23,10 +23,25 @@ const MOST_PRINT = 0xffff_ffff;
 const ENDS_OR_WORDS = /[。；！？]|【[^【】\n]{1,40}】|[\p{L}\p{N}]+/gu;
 const END = /^[。；！？]/;
 const TOKEN = /【[^【】\n]{1,40}】/g;
+const HAN = /\p{Script=Han}/u;
 /** 2024年3月5日, 38,000.00 */
-const DATE_OR_NUMBER = /\d{4}[年./-]\d{1,2}(?:[月./-]\d{1,2})?|\d[\d,]*(?:\.\d+)?/g;
+const DATE_OR_NUMBER = /(\d{4}[年./-]\d{1,2})([月./-]\d{1,2})?|\d[\d,]*(?:\.\d+)?/g;
 const FIGURE_DIGITS = 4;
 const LEAST_FIGURES = 3;
+/** The text beside a figure, where it tells that laws, forms and letterheads have it whoever the client is. */
+const BEFORE_FIXED =
+  /(?:第|版本?号?|表[格单]?编号|GB\/?T?|GF|V|电话|传真|热线|邮编|邮政编码|[账帐]号|许可证号|执业证号|Tel|Fax)[^\p{L}\p{N}]{0,3}$/iu;
+const AFTER_FIXED =
+  /^[日\s]{0,2}(?:条|款|项|年?版|年?修[正订]|第.{1,4}届|起?[施实]行|起?实施|通过|公布|颁布|发布|印发|制定|启用|起使用|号[令公])/u;
+const BESIDE = 12;
+const YEAR = /^(?:19|20)\d\d$/;
+/** 50,000 */
+const ROUND = /^\d{1,2}0*$/;
+const WEB_ADDRESS = /(?:(?:https?|ftps?):\/\/|www\.)[^\s<>，。；：、！？（）《》“”]+/giu;
+const BEHIND_ADDRESS = /[^\p{L}\p{N}】/]+$/u;
+/** Beyond these a place is another one. */
+const AROUND = 40;
+const PLACES_COMPARED = 8;
 
 /** Ascending and distinct. */
 export type Prints = Uint32Array;
@@ -75,20 +90,50 @@ function scattered(print: number): number {
   return (mixed ^ (mixed >>> 16)) >>> 0;
 }
 
-/**
- * The dates, sums and numbers that stayed readable. Two matters may share a template, and with it nearly every word;
- * these they don't share.
- */
+/** The dates, sums and numbers that stayed readable. */
 function figuresIn(text: string): string[] {
   const written = text.slice(0, MOST_CHARACTERS).replace(TOKEN, ' ').match(DATE_OR_NUMBER) ?? [];
   const figures = new Set(written.map((one) => one.replace(/\D/g, '')));
   return [...figures].filter(({ length }) => length >= FIGURE_DIGITS).sort();
 }
 
-/** As one hash. */
-export function figuresOf(text: string): string | undefined {
-  const figures = figuresIn(text);
-  return figures.length < LEAST_FIGURES ? undefined : sha256(figures.join());
+/**
+ * Those that a template doesn't bring with it, as prints. Two matters may share one, and with it nearly every word; whole
+ * dates and exact sums they don't share.
+ */
+export function ownFiguresOf(text: string): Prints {
+  const read = text.slice(0, MOST_CHARACTERS).replace(TOKEN, ' ');
+  const figures = [...read.matchAll(DATE_OR_NUMBER)].flatMap(({ 0: written, 1: month, 2: day, index }) => {
+    const figure = written.replace(/\D/g, '');
+    const end = index + written.length;
+    const isVague = month ? !day : figure.length < FIGURE_DIGITS || YEAR.test(figure) || ROUND.test(figure);
+    const isFixed =
+      isVague ||
+      BEFORE_FIXED.test(read.slice(Math.max(0, index - BESIDE), index)) ||
+      AFTER_FIXED.test(read.slice(end, end + BESIDE));
+    return isFixed ? [] : figure;
+  });
+  const prints = [...new Set(figures)].map((figure) => Number.parseInt(sha256(figure).slice(0, 8), 16));
+  return Uint32Array.from(prints).sort().slice(0, MOST_PRINTS);
+}
+
+/** So many figures of its own a document must share with a copy to be known by them. */
+export const areTelling = (figures: { length: number }): boolean => figures.length >= LEAST_FIGURES;
+
+/**
+ * Whether a report may be about that copy, in whatever words: it names one of its figures or quotes it. Of very short texts
+ * nobody can tell, nor of a report in another language.
+ */
+export function mayBeAbout(copy: string, report: string): boolean {
+  const [prints, reported] = [copy, report].map(printsOf);
+  if (Math.min(prints.length, reported.length) < LEAST_PRINTS) return true;
+  const [own, others] = [copy, report].map(ownFiguresOf);
+  if (sharedPrints(own, others).length > 0) return true;
+  if (areTelling(own) && areTelling(others)) return false;
+  // 50,000 may stand in both by chance, but hardly 120,000 as well.
+  const figures = new Set(figuresIn(copy).filter((figure) => !YEAR.test(figure)));
+  if (figuresIn(report).filter((figure) => figures.has(figure)).length > 1) return true;
+  return !HAN.test(report.replace(TOKEN, '')) || sharedPrints(prints, reported).length >= LEAST_PRINTS;
 }
 
 /** Whether somebody may have made this text out of that copy. Of a very short copy nobody can tell. */
@@ -103,16 +148,33 @@ export function mayComeFrom(copy: string, text: string): boolean {
   return fewer < LEAST_FIGURES || own.filter((figure) => figures.has(figure)).length > fewer / 2;
 }
 
-const noteOf = (sourceFile: string, text: string): CopyNote => ({
-  sourceFile,
-  prints: Buffer.from(printsOf(text).slice(0, MOST_PRINTS).buffer).toString('base64'),
-  figures: figuresOf(text),
-});
+/** `places`: where pseudonyms stand, in ascending order. */
+function noteOf(sourceFile: string, text: string, places: readonly TextSpan[]): CopyNote {
+  const addresses = [...text.matchAll(WEB_ADDRESS)]
+    .filter(({ 0: { length }, index }) => {
+      const next = places[firstPassing(places.length, (at) => places[at].end > index)];
+      return next?.start < index + length;
+    })
+    .map(([address]) => bareAddress(address));
+  return {
+    sourceFile,
+    prints: packed(printsOf(text).slice(0, MOST_PRINTS)),
+    ownFigures: packed(ownFiguresOf(text)),
+    ...(addresses.length > 0 && { addresses: [...new Set(addresses)] }),
+  };
+}
 
-function notedPrints({ prints }: CopyNote): Prints {
-  const bytes = Uint8Array.from(Buffer.from(textOf(prints), 'base64'));
+/** Without what may stand behind it: a quote, a bracket, a full stop. */
+export const bareAddress = (address: string): string => address.replace(BEHIND_ADDRESS, '');
+
+const packed = (prints: Prints): string => Buffer.from(prints.buffer).toString('base64');
+
+function unpacked(noted: string | undefined): Prints {
+  const bytes = Uint8Array.from(Buffer.from(textOf(noted), 'base64'));
   return new Uint32Array(bytes.buffer, 0, bytes.length >> 2);
 }
+
+export const notedFigures = ({ ownFigures }: CopyNote): Prints => unpacked(ownFigures);
 
 /** Up to this one, a text that is like the noted one has the same prints. */
 function lastCompared(noted: Prints): number {
@@ -126,7 +188,7 @@ function printsUpTo(prints: Prints, last: number): Prints {
   );
 }
 
-function sharedPrints(a: Prints, b: Prints): Prints {
+export function sharedPrints(a: Prints, b: Prints): Prints {
   let at = 0;
   return a.filter((print) => {
     while (b[at] < print) at++;
@@ -136,7 +198,7 @@ function sharedPrints(a: Prints, b: Prints): Prints {
 
 /** How much of a returned text stood in this copy, and which prints say so. */
 export function likeness(copy: CopyNote, returned: Prints) {
-  const noted = notedPrints(copy);
+  const noted = unpacked(copy.prints);
   const last = lastCompared(noted);
   const comparable = printsUpTo(returned, last);
   const shared = sharedPrints(comparable, noted);
@@ -147,6 +209,28 @@ export function likeness(copy: CopyNote, returned: Prints) {
     ofReturned: shared.length / Math.max(comparable.length, 1),
     ofNoted: shared.length / Math.max(noted.length, 1),
   };
+}
+
+/**
+ * Whether a pseudonym stands where that copy had it: another export of the same document may have numbered its people
+ * differently. Undefined where the notes hold nothing of its places.
+ */
+export function isInPlace(
+  { noted, lastCompared: last }: ReturnType<typeof likeness>,
+  text: string,
+  places: readonly TextSpan[],
+): boolean | undefined {
+  let isCompared = false;
+  for (const { start, end } of places.slice(0, PLACES_COMPARED)) {
+    const before = text.slice(Math.max(0, start - AROUND), start);
+    const after = text.slice(end, end + AROUND);
+    const beside = new Set([...printsOf(before), ...printsOf(after)]);
+    const own = printsOf(before + text.slice(start, end) + after).filter((print) => !beside.has(print));
+    const comparable = printsUpTo(own, last);
+    if (sharedPrints(comparable, noted).length > 0) return true;
+    isCompared ||= comparable.length > 0;
+  }
+  return isCompared ? false : undefined;
 }
 
 /** So much of one stands in the other. */
@@ -209,7 +293,7 @@ export function noteCopy(
     if ((formsOf.get(token)?.size ?? 0) < 2) return [];
     return [{ token, original, sourceFile, ...contextOf(masked, start, end) }];
   });
-  return { copy: noteOf(sourceFile, masked), forms };
+  return { copy: noteOf(sourceFile, masked, places), forms };
 }
 
 function writtenTextsOf({ original, text, meta }: PIIMatch): string[] {

@@ -22,12 +22,16 @@ test.each([
   ['Gregor Halloran', 'Gregor Halloran'],
   ['英国 12 Baker  Street, London', '英国12 Baker Street, London'],
   ['189 7710 2836', '18977102836'],
+  ['13812345678\n0571-88001234', '13812345678 0571-88001234'],
   ['2025-11-03 08:58', '2025-11-03 08:58'],
-])('only foreign words and times keep the blanks between them: %s', (original, restored) => {
-  const mappings = { A: original.replaceAll(' ', '') };
-  const { mappingData } = buildRestoreMapping({ mappings, occurrences: [{ token: 'A', original }] });
-  expect([mappingData.mappings, mappingData.occurrenceQueues]).toEqual([{ A: restored }, {}]);
-});
+])(
+  'only foreign words, times and whole phone numbers keep the blanks between them: %j',
+  (original, restored) => {
+    const mappings = { A: original.replaceAll(' ', '') };
+    const { mappingData } = buildRestoreMapping({ mappings, occurrences: [{ token: 'A', original }] });
+    expect([mappingData.mappings, mappingData.occurrenceQueues]).toEqual([{ A: restored }, {}]);
+  },
+);
 
 test('an old table with nonsense beside its mappings still restores', () => {
   const table = {

@@ -16,6 +16,9 @@ const WORKBOOK_NAME = /\.(?:xlsx|csv)$/i;
 /** "Gregor Halloran", "12 Baker Street, London", "2025-11-03 08:58"; not the blanks of "张 三" or "189 7710 2836". */
 const LATIN_WORD_OR_TIME = /\p{Script=Latin}{2}|\d:\d/u;
 const BLANK_BETWEEN_WORDS = /(?<=[!-~\p{Script=Latin}])[ \u00a0]+(?=[!-~\p{Script=Latin}])/u;
+/** 13812345678⏎0571-88001234 */
+const BETWEEN_PHONES =
+  /(?<=(?<![\d-])(?:1[3-9]\d{9}|0\d{2,3}-?\d{7,8}))\s+(?=(?:1[3-9]\d{9}|0\d{2,3}-?\d{7,8})(?!\d))/;
 const PER_OCCURRENCE = 'entity-per-occurrence-v4';
 
 /** By token. */
@@ -28,6 +31,8 @@ export interface RestoreMapping extends PseudonymMappingTable {
   writtenForms?: Record<string, WrittenForm[]>;
   /** By cell, such as "sheet1:B12". */
   excelCellQueues?: Record<string, Queues>;
+  /** The web addresses that left with pseudonyms in them. */
+  addresses?: string[];
 }
 
 interface Place {
@@ -61,7 +66,7 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
   const {
     occurrenceQueues: _,
     excelCellQueues: __,
-    copies: ___,
+    copies,
     ...copy
   } = structuredClone(table) as RestoreMapping;
   const { excelRestoreStrategy: ____, ...meta } = metaOf(copy) as RestoreMapping['_meta'];
@@ -81,6 +86,9 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
   const { queues, fallbacks } = planQueues(inText, chosen, false);
   const planned = planQueues(inCells, chosen, true);
   fallbacks.push(...planned.fallbacks);
+  const addresses = recordsIn(copies).flatMap((note) =>
+    Array.isArray(note.addresses) ? note.addresses : [],
+  );
   const forms = groupBy(recordsIn(copy.formPlaces), ({ token }) => trimmedTextOf(token));
   const cells = [...groupBy(planned.queues, ({ cell }) => cell)];
   const mappingData: RestoreMapping = {
@@ -95,6 +103,7 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
     mappings: { ...copy.mappings, ...Object.fromEntries(chosen) },
     entityMap: Object.fromEntries(entities),
     ...(hasOccurrences && { occurrenceQueues: byToken(queues) }),
+    ...(addresses.length > 0 && { addresses }),
     ...(forms.size > 0 && {
       writtenForms: Object.fromEntries([...forms].map(([token, own]) => [token, own.map(writtenFormOf)])),
     }),
@@ -120,8 +129,8 @@ const writtenFormOf = ({ original, before, after, sourceFile }: FormPlace): Writ
  * somebody has typed it.
  */
 function restoredForm(original: string): string {
-  const words = LATIN_WORD_OR_TIME.test(original) ? original.split(BLANK_BETWEEN_WORDS) : [original];
-  return words.map(removeEntityTextSpaces).join(' ');
+  const between = LATIN_WORD_OR_TIME.test(original) ? BLANK_BETWEEN_WORDS : BETWEEN_PHONES;
+  return original.split(between).map(removeEntityTextSpaces).join(' ');
 }
 
 function chooseOriginals(table: PseudonymMappingTable): Map<string, string> {

@@ -54,8 +54,10 @@ export interface CopyNote {
   sourceFile: string;
   /** In Base64. */
   prints: string;
-  /** A hash. Missing where there are too few, and in notes of earlier versions. */
-  figures?: string;
+  /** The same. Missing in notes of earlier versions. */
+  ownFigures?: string;
+  /** The web addresses that hold pseudonyms, as they left. */
+  addresses?: string[];
 }
 
 /** Of a table that an earlier version wrote only `mappings` is certain. */

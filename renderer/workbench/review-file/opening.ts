@@ -12,6 +12,7 @@ import { pathExtensionOf } from '#shared/file-kinds.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
+import { useOlderReadings } from '../detection/older-readings.ts';
 import { useDetectionQueue } from '../detection/queue.ts';
 import {
   type BatchItem,
@@ -54,6 +55,7 @@ export const useOpening = defineStore('workbench-opening', () => {
   const saving = useSaving();
   const entityScope = useEntityScope();
   const queue = useDetectionQueue();
+  const olderReadings = useOlderReadings();
   const orgExemptions = useOrgExemptions();
   // It ends unified mode with the session, also when the session ends before the review is on screen.
   useNumbering();
@@ -154,6 +156,7 @@ export const useOpening = defineStore('workbench-opening', () => {
       const waiting = items.filter(({ detectStatus }) => detectStatus === 'queued');
       if (!documents.isBatch) announceRest(waiting);
       queue.enqueue(waiting);
+      void olderReadings.readLeftOut(items);
       return '';
     } catch (error) {
       const reason = messageOf(error, '打开审查文件失败');

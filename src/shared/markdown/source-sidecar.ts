@@ -125,4 +125,6 @@ export interface MarkdownSourceSidecar {
   blockers: MarkdownBlocker[];
   frontmatter: { present: boolean; valid: boolean; errors: string[] };
   labels?: MarkdownLabel[];
+  /** Missing where an earlier version left places out that no viewer shows. */
+  readsAll?: true;
 }

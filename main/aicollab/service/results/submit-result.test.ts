@@ -137,6 +137,24 @@ test('from a workspace the document of another matter is refused, though it has 
   expect(await submit('审查稿.docx', revised)).toMatchObject({ status: 'restoring' });
 });
 
+test('a report about another matter is refused, in the slot too, though it has the same pseudonyms', async () => {
+  const { desk, release, jobId, answer, write } = await createReview();
+  await release(
+    jobId,
+    '承租人【姓名001】于2024年3月5日起租用房屋，月租金3,850元，押金收据编号20240305，逾期按日计付违约金。',
+  );
+  const receivedAt = Date.now();
+  const foreign = '【姓名001】应付清2023年6月7日签订的买卖合同项下的货款52,310元，见收据20230607。';
+  const slot = await answer(jobId, foreign, { resultKind: 'derived_report' });
+  const refusal = { code: 'RESULT_NOT_AVAILABLE' };
+  await expect(submitResultOnce(desk, CALLER, slot)).rejects.toMatchObject(refusal);
+  const resultPath = await write('报告.docx', fileOf('报告.docx', foreign));
+  const named = { ...slot, resultPath, receivedAt };
+  await expect(submitResultOnce(desk, CALLER, named)).rejects.toMatchObject(refusal);
+  await writeFile(slot.slotPath, fileOf('a.docx', '建议【姓名001】先付清3,850元，另于2025年1月2日前签字。'));
+  expect(await submitResultOnce(desk, CALLER, slot)).toMatchObject({ status: 'restoring' });
+});
+
 test('a text made to keep the application busy is read at once', async () => {
   const tokens = [...TOKENS, ...Array.from({ length: 4900 }, (_, index) => `【【${index}】`)];
   const { jobId, desk, answer } = await releasedReview({ tokens });

@@ -7,13 +7,12 @@ import type { AiCollabJob, AiCollabRound } from '#main/aicollab/jobs/job.ts';
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 import { countTokensIn, sumOf } from '#main/aicollab/jobs/token-counts.ts';
 import { isInsideFolder } from '#main/base/inside-folder.ts';
-import { readDocumentText } from '#main/service/restore/document-text.ts';
-import { mayComeFrom } from '#main/storage/pseudonym-tables/copy-notes.ts';
 import type { AiResultFormat } from '#shared/aicollab/job-view.ts';
 import { isFiniteNumber } from '#shared/unknown-values.ts';
 import type { JobDesk } from '../job-desk.ts';
 import { assertNotLinked } from '../release/exchange-area.ts';
 import { readResult } from '../restore/restore-input.ts';
+import { assertAboutCopy, assertRevised } from './own-matter.ts';
 
 /** Memory sticks keep times in steps of two seconds. */
 const CLOCK_STEP_MS = 2000;
@@ -27,8 +26,8 @@ export interface WorkspaceFile {
 }
 
 /**
- * Newer than the document that it answers, and about it: it names one of the job's own pseudonyms, and a reviewed
- * document has words of the one that was handed out, since 【姓名001】 stands in those of other matters too.
+ * Newer than the document that it answers, and about it: it names one of the job's own pseudonyms, and has words or figures
+ * of the document that was handed out.
  */
 export async function readWorkspaceResult(
   desk: JobDesk,
@@ -64,17 +63,6 @@ export async function readWorkspaceResult(
       '成果文件中没有本任务的假名，不能确认它属于本任务；不含假名的成果请直接写入 slotPath，再调用 submit_reviewed_document',
     );
   }
-  if (resultKind === 'derived_report' || (await mayAnswer(job, resultPath))) return bytes;
-  throw new AiCollabError(
-    'RESULT_NOT_AVAILABLE',
-    '成果文件与本任务领取的假名稿内容不符，可能属于其他任务；请核对 job_id 和 result_path。另行撰写的报告请传入 replace_slot_id，以 derived_report 重新领取结果槽',
-  );
-}
-
-/** What can't be read is judged where the result is taken. */
-async function mayAnswer({ artifact }: AiCollabJob, resultPath: string): Promise<boolean> {
-  const [copy, result] = await Promise.all(
-    [artifact?.exchangePath ?? '', resultPath].map((path) => readDocumentText(path).catch(() => undefined)),
-  );
-  return copy === undefined || result === undefined || mayComeFrom(copy, result);
+  await (resultKind === 'derived_report' ? assertAboutCopy : assertRevised)(job, resultPath);
+  return bytes;
 }

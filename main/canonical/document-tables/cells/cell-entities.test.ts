@@ -30,6 +30,13 @@ test('labels beside, above and inside a cell announce its value', async () => {
   expect(summary(await detect([['备注', '金额：1,000元 税号：91440300MA5ABCDE1X']]))).toContain(
     'contract_amount 1,000元 inline_label_value',
   );
+  const together = await detect([['联系电话：13800138000，单位名称：华砺钢铁有限公司；']]);
+  expect(summary(together)).toEqual(
+    expect.arrayContaining([
+      'phone 13800138000 inline_label_value',
+      'org_name 华砺钢铁有限公司 inline_label_value',
+    ]),
+  );
 });
 
 test.each([

@@ -108,7 +108,7 @@ export async function prepareMarkdownSource(task: ApplyTask): Promise<PreparedOu
       return {
         outputPath: finalPath,
         result: {
-          markdownReport: reportOf(report),
+          markdownReport: reportOf(report, parsed.unreadCount),
           markdownSourceWriteReport: report,
           ...(unmaskedFindings.length > 0 && { unmaskedFindings }),
         },
@@ -149,20 +149,27 @@ function sourceOperations(
   });
 }
 
-function reportOf(report: MarkdownSourceWriteReport): MarkdownExportReport {
+/** `unreadCount`: places that the reading of an older review had left out. */
+function reportOf(report: MarkdownSourceWriteReport, unreadCount = 0): MarkdownExportReport {
   const plainCount = report.plainBlockCount ?? 0;
   const diagnosticId = report.outputSha256.slice(0, 8).toUpperCase();
-  return report.format === 'plain-text'
-    ? {
-        status: 'degraded',
-        diagnosticId,
-        title: 'Markdown 已简化格式导出',
-        message: '已按完整审查文本生成简化 Markdown，脱敏结果已核对。',
-      }
-    : {
-        status: 'success',
-        diagnosticId,
-        title: 'Markdown 已导出',
-        message: `审查结果已写入，图片、非表格 HTML 标签和链接目标已移除。${plainCount > 0 ? `其中 ${plainCount} 段未能保留原有格式，已按审查文本写入。` : ''}`,
-      };
+  const emptied =
+    unreadCount > 0
+      ? `这份审查由较早的版本完成，当时没有读取代码块名称、注释等 ${unreadCount} 处，其中的内容已移除；如需保留，请重新识别原文件。`
+      : '';
+  if (report.format === 'plain-text') {
+    return {
+      status: 'degraded',
+      diagnosticId,
+      title: 'Markdown 已简化格式导出',
+      message: `已按完整审查文本生成简化 Markdown，脱敏结果已核对。${emptied}`,
+    };
+  }
+  const plain = plainCount > 0 ? `其中 ${plainCount} 段未能保留原有格式，已按审查文本写入。` : '';
+  return {
+    status: emptied ? 'degraded' : 'success',
+    diagnosticId,
+    title: emptied ? 'Markdown 已导出，部分内容已移除' : 'Markdown 已导出',
+    message: `审查结果已写入，图片、非表格 HTML 标签和链接目标已移除。${plain}${emptied}`,
+  };
 }

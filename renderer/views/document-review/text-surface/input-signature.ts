@@ -21,6 +21,7 @@ export function buildReviewInputSignature(inputs: ReviewInputs): string {
     documentKind,
     recognitionComplete: inputs.recognitionComplete !== false,
     markdownSourceSha256: inputs.markdownSourceSidecar?.sourceSha256 ?? '',
+    markdownScanTextSha256: inputs.markdownSourceSidecar?.scanTextSha256 ?? '',
     detectedEntities: reviewEntitiesSignature(fileName, inputs.detectedEntities),
     initialReviewDraft:
       documentKind === 'markdown'

@@ -14,7 +14,9 @@ export function useIntake(
   findings: Findings,
   drafts: Pick<Drafts, 'applyReviewDraft'>,
 ): void {
-  let shown: { fileName: string; text: string; buffer: unknown; detection: string } | undefined;
+  let shown:
+    | { fileName: string; text: string; reading: string; buffer: unknown; detection: string }
+    | undefined;
 
   function initializeEntities(): void {
     const draft = props.initialReviewDraft;
@@ -31,10 +33,14 @@ export function useIntake(
   function takeInputs(): void {
     const { fileName, documentText: text, docxBuffer: buffer, detectedEntities } = props;
     const isComplete = props.recognitionComplete !== false;
+    // The findings of a Markdown file count in the text that was scanned.
+    const reading = props.markdownSourceSidecar?.scanTextSha256 ?? '';
     const detection = `${isComplete}|${text.length}|${reviewEntitiesSignature(fileName, detectedEntities)}`;
     // The text of a Word file grows when its pictures are read, and its bytes may arrive after the text.
     const isSameDocument =
-      shown?.fileName === fileName && (shown.buffer ? shown.buffer === buffer : shown.text === text);
+      shown?.fileName === fileName &&
+      shown.reading === reading &&
+      (shown.buffer ? shown.buffer === buffer : shown.text === text);
     if (!isSameDocument || (findings.entities.value.length === 0 && props.initialReviewDraft))
       initializeEntities();
     else if (detection !== shown?.detection) {
@@ -45,7 +51,7 @@ export function useIntake(
         isComplete,
       );
     }
-    shown = { fileName, text, buffer, detection };
+    shown = { fileName, text, reading, buffer, detection };
   }
 
   watch([() => buildReviewInputSignature(props), () => props.docxBuffer], takeInputs, { immediate: true });
