@@ -1,9 +1,8 @@
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { entryFile } from '#main/base/app-entry.ts';
 import { convertWithOffice } from '#tests/helpers/docx-fixtures.ts';
+import { runMaskingProgram } from '#tests/helpers/masking-program.ts';
 import { makeContract } from './long-contract.ts';
 import { medianTime, reportRatio } from './report.ts';
 import { nameOf } from './reviewed-contract.ts';
@@ -15,7 +14,8 @@ const FINDINGS = 2000;
 
 const folder = mkdtempSync(join(tmpdir(), 'docx-masking-bench-'));
 try {
-  writeFileSync(join(folder, 'contract.docx'), makeContract(200));
+  const document = makeContract(200);
+  writeFileSync(join(folder, 'contract.docx'), document);
 
   const maskingTime = (findings: number): Promise<number> => {
     const entities = Array.from({ length: findings }, (_, index) => ({
@@ -23,13 +23,10 @@ try {
       pseudonym: `【姓名${index}】`,
       type: 'name_cn',
     }));
-    const list = join(folder, `entities-${findings}.json`);
-    writeFileSync(list, JSON.stringify(entities));
-    const files = ['--input', join(folder, 'contract.docx'), '--output', join(folder, 'masked.docx')];
-    const program = entryFile('scripts/docx/redact_docx_inplace');
-    return medianTime(5, () =>
-      execFileSync(process.execPath, [program, ...files, '--entities', list], { stdio: 'pipe' }),
-    );
+    return medianTime(5, () => {
+      const { status, stderr } = runMaskingProgram({ document, entities }, join(folder, 'masked.docx'));
+      if (status !== 0) throw new Error(stderr);
+    });
   };
 
   const half = await maskingTime(FINDINGS / 2);

@@ -1,17 +1,17 @@
 // The whole way of a Word document through the application, against the two things that have to take time on it:
 // reading it for findings, and writing the masked copy.
-import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
-import { entryFile } from '#main/base/app-entry.ts';
 import { disposeNerService, getSharedNerService } from '#main/engine/ner/ner-service.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
+import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import { median } from '#shared/numbers.ts';
 import { startTestApp } from '#tests/app.ts';
 import { loadDocuments } from '#tests/documents/corpus.ts';
 import { makeDocx, paragraph, run } from '#tests/helpers/docx-fixtures.ts';
+import { runMaskingProgram } from '#tests/helpers/masking-program.ts';
 import { reportRatio, timeOf } from './report.ts';
 
 const AIM = 1.15;
@@ -36,7 +36,7 @@ const masked = join(folder, '判决书_已脱敏.docx');
 const app = await startTestApp({ headless: true });
 if (!(await getSharedNerService())) throw new Error('The name model did not start');
 
-async function detect(): Promise<object[]> {
+async function detect(): Promise<DocxMaskEntity[]> {
   const engine = await new EngineFactory(null).forTask();
   const result = await engine.processDocx(freshDocument(), '判决书.docx', {
     mode: 'detect-only',
@@ -66,11 +66,11 @@ async function takeWholeRoad(): Promise<void> {
 }
 
 try {
-  const entities = join(folder, 'entities.json');
-  writeFileSync(entities, JSON.stringify(await detect()));
-  const program = entryFile('scripts/docx/redact_docx_inplace');
-  const files = ['--input', filePath, '--output', masked, '--entities', entities];
-  const mask = () => execFileSync(process.execPath, [program, ...files], { stdio: 'pipe' });
+  const entities = await detect();
+  const mask = () => {
+    const { status, stderr } = runMaskingProgram({ document: readFileSync(filePath), entities }, masked);
+    if (status !== 0) throw new Error(stderr);
+  };
   await takeWholeRoad();
 
   // Side by side in every round, so that what else the machine does falls on both.

@@ -1,10 +1,8 @@
 // An export ends in a whole file or in none, whatever happens to the application meanwhile.
 
-import { execFileSync } from 'node:child_process';
 import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import {
-  appendFileSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -21,6 +19,7 @@ import type { GenericInvoke } from '#bridge/bridge-object.ts';
 import type { ApplyAnswer, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { isRunning, startTestApp, type TestApp } from './app.ts';
 import { makeDocx, readDocx } from './helpers/docx-fixtures.ts';
+import { fillDisk, mountSmallDisk, unmountDisk } from './helpers/small-disk.ts';
 
 const KILLS = 4;
 const PARAGRAPHS = 400;
@@ -204,26 +203,6 @@ test('copies of files with the same name stand beside each other', async () => {
   expect(again).toMatchObject({ outputPath: join(outputDir, '已脱敏', '合同_已脱敏 (3).docx') });
 });
 
-/** A disk of one megabyte; false where the system doesn't let us make one. */
-function mountSmallDisk(path: string): boolean {
-  mkdirSync(path);
-  try {
-    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'tmpfs', path], { stdio: 'ignore' });
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-function fillDisk(path: string): void {
-  const page = Buffer.alloc(4096);
-  try {
-    for (;;) appendFileSync(join(path, 'others'), page);
-  } catch {
-    // Now it is full.
-  }
-}
-
 test('a full disk keeps what was there, and the user learns what to do', async ({ skip }) => {
   const disk = join(folder, 'disk');
   if (!mountSmallDisk(disk)) return skip('Only an administrator can make a small disk.');
@@ -247,7 +226,7 @@ test('a full disk keeps what was there, and the user learns what to do', async (
     expect(readFileSync(join(disk, '合同.docx'), 'utf8')).toBe('old');
     expect(readdirSync(disk).sort()).toEqual(['others', '合同.docx']);
   } finally {
-    execFileSync('umount', ['--lazy', disk]);
+    unmountDisk(disk);
   }
 });
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from './app.ts';
 import { makeDocx } from './helpers/docx-fixtures.ts';
-import { registerFile } from './helpers/page-calls.ts';
+import { recordEvents, registerFile } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 
 const NAME = '司马云飞';
@@ -53,4 +53,33 @@ test('killed, it leaves nothing that can be read, and the next start removes the
   expect(workFolders()).not.toEqual([]);
   await next.stop({ keepData: true });
   expect(workFolders()).toEqual([]);
+});
+
+test('killed while it masks a Word file, it leaves neither the file nor what is masked in it', async () => {
+  const [documents, temporary] = [await temporaryFolder(), await temporaryFolder()];
+  const source = join(documents, '收条.docx');
+  const body = Array.from({ length: 5000 }, (_, index) => `第${index}条 收款人：${NAME}`);
+  writeFileSync(source, makeDocx({ body }));
+  const app = await startTestApp({ env: { TMPDIR: temporary } });
+  onTestFinished(() => app.stop());
+  const sourceRef = await registerFile(app.page, source);
+  const eventsOf = await recordEvents(app.page);
+  const match = { type: 'name_cn', original: NAME, masked: '司*', position: { start: 8, end: 12 } };
+  const request = {
+    requestId: 'killed',
+    sourceRef,
+    matches: [{ ...match, confidence: 1, meta: {} }],
+    outputPath: join(documents, '脱敏.docx'),
+  };
+  const lost = app.page
+    .evaluate((payload) => window.pelno!.desensitization.apply(payload), request)
+    .catch(() => undefined);
+  await expect
+    .poll(async () => (await eventsOf('killed')).progress.map(({ message }) => message).join())
+    .toContain('正在处理正文段落');
+  app.process.kill('SIGKILL');
+  await lost;
+  expect(readdirSync(temporary)).not.toEqual([]);
+  // The masked copy may stay, whole or in part.
+  expect(readableFiles(temporary).filter((file) => !/masked-\d\.docx$|\.tmp$/.test(file))).toEqual([]);
 });

@@ -19,7 +19,7 @@ import { splitMatchToGranular } from './granular-split/granular-split.ts';
 import { detectDocumentType } from './granular-split/split-document-type.ts';
 import { shouldApplyOfficialLetterPatterns } from './routing/official-letter-gate.ts';
 import { withoutSentences } from './rule-mode/rule-mode.ts';
-import type { Stage, StageRun } from './stages.ts';
+import { runStages, type Stage, type StageRun } from './stages.ts';
 
 export interface StagePicks<Run> {
   /** What was found beside the text: in tables, in the fields of a form. */
@@ -38,15 +38,18 @@ export function inOrder<Run extends StageRun>(picks: StagePicks<Run>): readonly 
   const { sources = [], patterns = [], agreement, occurrences = completeOccurrences, finish = [] } = picks;
   return [
     ...sources,
-    addLearned,
-    ...patterns,
-    dropSkipped,
-    ...agreement,
-    cleanUp,
-    occurrences,
+    keepingCovered([addLearned, ...patterns, dropSkipped, ...agreement, cleanUp]),
+    keepingCovered([occurrences]),
     dropSkipped,
     ...finish,
   ];
+}
+
+/** What lies under a text of the user's tells of its other places too, so it is there from one step to the next. */
+function keepingCovered<Run extends StageRun>(stages: readonly Stage<Run>[]): Stage<Run> {
+  return function* (found, run) {
+    return withCovered(yield* runStages(stages, found, run), found, run);
+  };
 }
 
 /** What the user told the application always to find. */

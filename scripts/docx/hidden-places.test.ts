@@ -1,12 +1,11 @@
 // What a masked copy still holds where nobody looks, and what it does when somebody opens it.
-import { spawnSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { entryFile } from '#main/base/app-entry.ts';
+import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import {
   type DocxContent,
   entriesWith,
@@ -21,6 +20,7 @@ import {
   readDocx,
   run,
 } from '#tests/helpers/docx-fixtures.ts';
+import { runMaskingProgram } from '#tests/helpers/masking-program.ts';
 
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const WORD = `xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${OFFICE}"`;
@@ -32,16 +32,11 @@ beforeAll(() => {
 });
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
-function mask(content: DocxContent, entities: unknown[] = []) {
-  const [input, output] = ['in.docx', 'out.docx'].map((name) => join(folder, name));
+function mask(content: DocxContent, entities: DocxMaskEntity[] = []) {
+  const output = join(folder, 'out.docx');
   const original = makeDocx(content);
-  writeFileSync(input, original);
-  const options = ['--input', input, '--output', output, '--entities', JSON.stringify(entities)];
-  const { stdout, stderr } = spawnSync(
-    process.execPath,
-    [entryFile('scripts/docx/redact_docx_inplace'), ...options, '--allow-ocr-fallback-skip'],
-    { encoding: 'utf8' },
-  );
+  const request = { document: original, entities };
+  const { stdout, stderr } = runMaskingProgram(request, output, '--allow-ocr-fallback-skip');
   const result = JSON.parse(stdout.trim().split('\n').pop() || 'null');
   expect(result, stderr).toMatchObject({ success: true });
   const data = readFileSync(output);
@@ -155,6 +150,7 @@ function hidden(): DocxContent {
       paragraph(field(`SET 客户 ${SECRET}`, SECRET), code('MACROBUTTON NoMacro [点此输入]')),
       paragraph(
         `<w:bookmarkStart w:id="1" w:name="${SECRET}"/>标的<w:bookmarkEnd w:id="1"/>`,
+        `<w:r><w:pict><v:rect id="shape_0" ID="${SECRET}" style="width:9pt;height:9pt"/></w:pict></w:r>`,
         field(`PAGEREF ${SECRET} \\h`, '1'),
       ),
       paragraph(`<w:hyperlink w:anchor="${SECRET}" w:tooltip="${SECRET}">${run('见上')}</w:hyperlink>`),

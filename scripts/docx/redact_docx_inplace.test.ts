@@ -1,11 +1,10 @@
-import { spawnSync } from 'node:child_process';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { entryFile } from '#main/base/app-entry.ts';
 import { keptPlacesOf } from '#main/office/masking/kept-places.ts';
-import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
+import { type MaskingRequest, packMaskingRequest } from '#main/office/masking/masking-request.ts';
+import type { DocxMaskEntity, ReplacementOccurrence } from '#shared/docx/masking-run.ts';
 import {
   bold,
   commented,
@@ -30,6 +29,7 @@ import {
   table,
   textBox,
 } from '#tests/helpers/docx-fixtures.ts';
+import { runMaskingProgram, startMaskingProgram } from '#tests/helpers/masking-program.ts';
 
 const NAME: DocxMaskEntity = { text: '张三丰', pseudonym: '【姓名001】', type: 'name_cn' };
 
@@ -47,17 +47,16 @@ interface Outcome {
   output: Buffer | null;
 }
 
-function mask(input: Buffer, entities: unknown[], ...flags: string[]): Outcome {
-  const [inputFile, outputFile] = ['in.docx', 'out.docx'].map((name) => join(folder, name));
+/** A flag of the program, or more of what it is given. */
+type Option = string | Pick<MaskingRequest, 'keptPlaces' | 'pictures'>;
+
+function mask(document: Buffer, entities: DocxMaskEntity[], ...options: Option[]): Outcome {
+  const outputFile = join(folder, 'out.docx');
   rmSync(outputFile, { force: true });
-  writeFileSync(inputFile, input);
-  const files = ['--input', inputFile, '--output', outputFile, '--entities', JSON.stringify(entities)];
-  const { status, stdout, stderr } = spawnSync(
-    process.execPath,
-    [entryFile('scripts/docx/redact_docx_inplace'), ...files, ...flags],
-    { encoding: 'utf8' },
-  );
-  expect(readFileSync(inputFile).equals(input), 'the original is untouched').toBe(true);
+  const flags = options.filter((option) => typeof option === 'string');
+  const lists = options.filter((option) => typeof option === 'object');
+  const request = Object.assign({ document, entities }, ...lists);
+  const { status, stdout, stderr } = runMaskingProgram(request, outputFile, ...flags);
   return {
     status,
     result: JSON.parse(stdout.trim().split('\n').pop() || 'null'),
@@ -70,12 +69,12 @@ function mask(input: Buffer, entities: unknown[], ...flags: string[]): Outcome {
 }
 
 /** The masked document, when it is the outcome. */
-function masked(content: DocxContent, entities: unknown[], ...flags: string[]) {
-  const { result, output } = mask(makeDocx(content), entities, ...flags);
+function masked(content: DocxContent, entities: DocxMaskEntity[], ...options: Option[]) {
+  const { result, output } = mask(makeDocx(content), entities, ...options);
   expect(result).toMatchObject({ success: true });
   const faults = packageFaults(makeDocx(content));
   expect(packageFaults(output!).filter((fault) => !faults.includes(fault))).toEqual([]);
-  return { ...readDocx(output!), stats: result.stats, output: output! };
+  return { ...readDocx(output!), result, stats: result.stats, output: output! };
 }
 
 /** The text of each paragraph of a part, with the runs marked off from each other. */
@@ -189,6 +188,30 @@ test.each([[['--keep-comments']], [['--anonymize-comments']], [[]], [['--strip-h
   },
 );
 
+test('an attached text is searched in its encoding, and emptied when it writes characters as numbers', () => {
+  const texts: Record<string, Buffer> = {
+    'a.txt': Buffer.from('证人张三丰', 'utf16le').swap16(),
+    'a.rtf': Buffer.from('{\\rtf1\\ansi \\u24352?\\u19977?\\u20016?}'),
+    'a.html': Buffer.from(`<html><head>${' '.repeat(3000)}</head>&#24352;&#19977;&#20016;</html>`),
+    'a.eml': Buffer.from(
+      `Content-Transfer-Encoding: base64\r\n\r\n${Buffer.from('张三丰').toString('base64')}`,
+    ),
+  };
+  const names = Object.keys(texts);
+  const out = masked(
+    {
+      body: ['张三丰'],
+      relationships: names.map((name) => ({ type: 'oleObject', target: `embeddings/${name}` })),
+      parts: Object.fromEntries(names.map((name) => [`word/embeddings/${name}`, texts[name]])),
+    },
+    [NAME],
+  );
+  const left = names.map((name) => out.bytes(`word/embeddings/${name}`));
+  expect(left[0].swap16().toString('utf16le')).toBe('证人***');
+  expect(left.slice(1).map(({ length }) => length)).toEqual([0, 0, 0]);
+  expect(out.stats).toMatchObject({ files_emptied: 3 });
+});
+
 test('the masked file prints like the original', async () => {
   const more = Array.from({ length: 90 }, (_, index) => `第${index}条　张三丰应当按照约定支付价款。`);
   const content = everywhere('');
@@ -272,6 +295,23 @@ test.each<
     [
       '<w:r><w:ruby><w:rt><w:r><w:t>zhāng</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>张</w:t></w:r></w:rubyBase></w:ruby></w:r>',
       '三',
+    ],
+    [{ text: '张三', pseudonym: '甲' }],
+    '甲',
+  ],
+  [
+    'a name with the reading written above each character by a field',
+    ['zhāng),张', 'sān),三'].map((text) =>
+      field(`EQ \\* jc2 \\* "Font:宋体" \\* hps10 \\o\\ad(\\s\\up 9(${text})`, ''),
+    ),
+    [{ text: '张三', pseudonym: '甲' }],
+    '甲|',
+  ],
+  [
+    'of a text in two forms only the reviewed one is left',
+    [
+      '<mc:AlternateContent><mc:Choice Requires="w14"><w:r><w:t>张三</w:t></w:r></mc:Choice>' +
+        '<mc:Fallback><w:r><w:t>李四</w:t></w:r></mc:Fallback></mc:AlternateContent>',
     ],
     [{ text: '张三', pseudonym: '甲' }],
     '甲',
@@ -395,10 +435,9 @@ test('a kept place stays readable, unless the document has other lines than the 
   const content = { body: ['张三', table(['张三']), '甲：张 三、张三', paragraph(textBox('乙：张三'))] };
   const reviewed = '张三\n\n张三\n\n甲：张三、张三\n\n乙：张三';
   const run = (text: string) => {
-    const places = join(folder, 'kept.json');
     const spans = [4, 13, 19].map((start) => ({ start, end: start + 2 }));
-    writeFileSync(places, JSON.stringify(keptPlacesOf(text, spans)));
-    const out = masked(content, [{ text: '张三', masked: '某', region: 'main' }], '--kept-places', places);
+    const keptPlaces = keptPlacesOf(text, spans);
+    const out = masked(content, [{ text: '张三', masked: '某', region: 'main' }], { keptPlaces });
     return [
       paragraphs(out.text('word/document.xml'))
         .join(' ')
@@ -412,7 +451,6 @@ test('a kept place stays readable, unless the document has other lines than the 
 });
 
 test('the report lists the replacements as the document is read', () => {
-  const report = join(folder, 'report.json');
   const content = {
     body: ['一号', table(['二号']), '三 号', paragraph(textBox('四号'))],
     endnotes: ['五号'],
@@ -421,9 +459,9 @@ test('the report lists the replacements as the document is read', () => {
     text,
     pseudonym: `【${text}】`,
   }));
-  masked(content, entities, '--replacements-report', report);
-  const { occurrences } = JSON.parse(readFileSync(report, 'utf8'));
-  expect(occurrences.map(({ original }: { original: string }) => original)).toEqual(
+  const { result } = masked(content, entities, '--replacements-report');
+  const replacements = result.replacements as ReplacementOccurrence[];
+  expect(replacements.map(({ original }) => original)).toEqual(
     // A text box is written twice: the drawing, and its copy for older programs.
     ['一号', '二号', '三 号', '四号', '四号', '五号'],
   );
@@ -621,9 +659,7 @@ test('pictures are covered by their records; one without stops the run', () => {
     body: [paragraph(picture('media/image1.png'))],
     parts: { 'word/media/image1.png': PICTURE },
   });
-  const records = join(folder, 'records.json');
-  writeFileSync(records, JSON.stringify(['/word/media/image1.png']));
-  const covered = mask(input, [NAME], '--image-ocr-paths', records);
+  const covered = mask(input, [NAME], { pictures: ['/word/media/image1.png'] });
   expect(covered.result).toMatchObject({ success: true, stats: { image_redactions: 1 } });
   expect(readDocx(covered.output!).bytes('word/media/image1.png')).not.toEqual(PICTURE);
 
@@ -646,10 +682,8 @@ test('a drawing that shows what is covered on its stand-in goes; any other stays
       `"><a:extLst><a:ext uri="{96DAC541}"><asvg:svgBlip xmlns:asvg="x" r:embed="image:media/image${number}.svg"/></a:ext></a:extLst></a:blip><a:stretch>`,
     );
   const drawing = (text: string) => `<svg><path id="${text}" d="M0 0"/></svg>`;
-  const records = join(folder, 'covered.json');
   const line = { text: '无关', bbox: { x: 0, y: 0, width: 50, height: 20 } };
   const other = { path: 'word/media/image2.png', lines: [line] };
-  writeFileSync(records, JSON.stringify([{ path: 'word/media/image1.png' }, other]));
   const out = masked(
     {
       body: [paragraph(withOriginal(1), withOriginal(2))],
@@ -659,7 +693,7 @@ test('a drawing that shows what is covered on its stand-in goes; any other stays
       },
     },
     [NAME],
-    ...['--image-ocr-paths', records],
+    { pictures: [{ path: 'word/media/image1.png' }, other] },
   );
   expect(entriesWith('outlined', out.output)).toEqual([]);
   expect(out.text('word/document.xml').match(/svgBlip/g)).toHaveLength(1);
@@ -709,22 +743,18 @@ function bomb(): Buffer {
   return data;
 }
 
-test('the command line is checked before anything happens', () => {
-  const program = entryFile('scripts/docx/redact_docx_inplace');
-  const start = (...options: string[]) =>
-    spawnSync(process.execPath, [program, ...options], { encoding: 'utf8' });
-  const input = join(folder, 'missing.docx');
-  const files = ['--input', input, '--output', join(folder, 'never.docx')];
-  expect(start(...files)).toMatchObject({ status: 2, stdout: '' });
-  expect(start(...files, '--entities', '[]', '--unknown')).toMatchObject({ status: 2, stdout: '' });
-  const cases: [string, string][] = [
-    ['no such file.json', '实体列表JSON解析失败: '],
-    ['{}', '实体列表解析失败: entities must be a list'],
-    ['[]', `输入文件不存在: ${input}`],
-  ];
-  for (const [entities, error] of cases) {
-    const { status, stdout } = start(...files, '--entities', entities);
+test('a run without a whole request writes nothing', () => {
+  const output = join(folder, 'never.docx');
+  const document = makeDocx({ body: ['正文'] });
+  const request = { document, entities: [NAME] };
+  expect(runMaskingProgram(request, output, '--unknown')).toMatchObject({ status: 2, stdout: '' });
+  // The application was ended while it spoke.
+  const halves = [packMaskingRequest(request).subarray(0, 20), packMaskingRequest(request).subarray(0, -500)];
+  for (const input of halves) {
+    const { status, stdout, stderr } = startMaskingProgram(input, output);
     expect(status).toBe(1);
-    expect(JSON.parse(stdout)).toEqual({ success: false, error: expect.stringContaining(error) });
+    expect(JSON.parse(stdout)).toMatchObject({ success: false });
+    expect(stdout + stderr).not.toContain('张三');
   }
+  expect(existsSync(output)).toBe(false);
 });

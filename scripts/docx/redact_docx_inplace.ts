@@ -1,12 +1,14 @@
 // Writes the masked copy of a Word document with its formatting kept. The application starts it once for each
-// document; the result is the last line of standard output, progress goes to standard error.
-import { existsSync, statSync } from 'node:fs';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+// document, which comes with all that is to be masked on standard input. The result is the last line of standard output,
+// progress goes to standard error.
+import { mkdir } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
+import { buffer } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
+import { type MaskingRequest, unpackMaskingRequest } from '#main/office/masking/masking-request.ts';
 import { environment } from '#platform/environment.ts';
-import type { CommentHandlingMode, DocxMaskEntity } from '#shared/docx/masking-run.ts';
-import { codedError, codeOf, messageOf } from '#shared/errors.ts';
+import type { CommentHandlingMode } from '#shared/docx/masking-run.ts';
+import { codeOf, messageOf } from '#shared/errors.ts';
 import { explainFileError, MaskingError } from './lib/masking-error.ts';
 import {
   DocxImageOcrUnavailableError,
@@ -14,7 +16,6 @@ import {
   type ImageRecords,
 } from './lib/pictures/embedded-images.ts';
 import { type OcrEngineLoader, PictureOcr } from './lib/pictures/picture-ocr.ts';
-import { logWarning } from './lib/progress.ts';
 import { type RedactionResult, redactDocxPreserveFormat } from './lib/redaction.ts';
 
 // Nothing that is loaded below may look for models on the network.
@@ -28,17 +29,13 @@ Object.assign(environment, {
 const USAGE_ERROR = 2;
 
 const OPTIONS = {
-  input: { type: 'string' },
   output: { type: 'string' },
-  entities: { type: 'string' },
-  'kept-places': { type: 'string' },
   'strip-headers': { type: 'boolean' },
   'strip-images': { type: 'boolean' },
-  'image-ocr-paths': { type: 'string' },
   'model-dir': { type: 'string' },
   'keep-comments': { type: 'boolean' },
   'anonymize-comments': { type: 'boolean' },
-  'replacements-report': { type: 'string' },
+  'replacements-report': { type: 'boolean' },
   'heal-dangling-font-rels': { type: 'boolean' },
   'allow-ocr-fallback-skip': { type: 'boolean' },
 } as const;
@@ -51,50 +48,30 @@ interface Failure {
   ocrFallback?: unknown;
 }
 
-/** A failure that is told as it is, without the frame of an unexpected error. */
-const INVALID_INPUT = 'INVALID_INPUT';
-
 type CommandLine = ReturnType<typeof readCommandLine>;
 
 function readCommandLine() {
   const { values } = parseArgs({ options: OPTIONS, strict: true, allowPositionals: false });
-  const { input, output, entities } = values;
-  if (!input || !output || !entities) throw new Error('--input, --output and --entities are required');
-  return { ...values, input, output, entities };
+  const { output } = values;
+  if (!output) throw new Error('--output is required');
+  return { ...values, output };
 }
 
-function isFile(path: string): boolean {
-  return existsSync(path) && statSync(path).isFile();
-}
-
-/** The list itself, or the path of a file that holds it. */
-async function readEntities(value: string): Promise<DocxMaskEntity[]> {
-  let list: unknown;
+async function readRequest() {
+  const bytes = await buffer(process.stdin);
   try {
-    list = JSON.parse(isFile(value) ? await readFile(value, 'utf8') : value);
-  } catch (error) {
-    const isUnreadable = codeOf(error) !== undefined;
-    const what = isUnreadable ? '实体列表解析失败' : '实体列表JSON解析失败';
-    throw codedError(INVALID_INPUT, `${what}: ${messageOf(error)}`);
+    return unpackMaskingRequest(bytes);
+  } catch {
+    // The parser's own message quotes the text, which is made of names.
+    throw new Error('待脱敏内容不完整');
   }
-  if (!Array.isArray(list)) throw codedError(INVALID_INPUT, '实体列表解析失败: entities must be a list');
-  return list.filter((entity) => entity && typeof entity === 'object');
 }
 
-/** Records with the lines of each picture, or just the names of pictures, which are then covered whole. */
-async function readImageRecords(path: string | undefined): Promise<ImageRecords> {
+function imageRecordsOf({ pictures = [] }: MaskingRequest): ImageRecords {
   const records = new Map<string, readonly ImageLine[]>();
-  if (!path || !isFile(path)) return records;
-  try {
-    const list: unknown = JSON.parse(await readFile(path, 'utf8'));
-    for (const item of Array.isArray(list) ? list : []) {
-      const name = typeof item === 'string' ? item : item?.path;
-      if (typeof name !== 'string' || !name.trim()) continue;
-      const partName = name.trim().replace(/\\/g, '/').replace(/^\/+/, '');
-      records.set(partName, Array.isArray(item.lines) ? item.lines : []);
-    }
-  } catch (error) {
-    logWarning(`image records ignored: ${messageOf(error)}`);
+  for (const picture of pictures) {
+    const { path, lines = [] } = typeof picture === 'string' ? { path: picture } : picture;
+    records.set(path.replace(/\\/g, '/').replace(/^\/+/, ''), lines as readonly ImageLine[]);
   }
   return records;
 }
@@ -111,26 +88,24 @@ const loadOcrEngine: OcrEngineLoader = async () => {
 };
 
 async function redact(line: CommandLine): Promise<RedactionResult> {
-  const entities = await readEntities(line.entities);
-  if (!isFile(line.input)) throw codedError(INVALID_INPUT, `输入文件不存在: ${line.input}`);
+  const request = await readRequest();
   await mkdir(dirname(resolve(line.output)), { recursive: true }).catch((error) => {
     throw explainFileError(error, line.output);
   });
-  return redactDocxPreserveFormat(line.input, line.output, entities, {
+  return redactDocxPreserveFormat(request.document, line.output, request.entities, {
     stripHeaders: line['strip-headers'] === true,
     stripImages: line['strip-images'] === true,
     commentMode: commentModeOf(line),
     healFontRelationships: line['heal-dangling-font-rels'] === true,
     allowOcrFallbackSkip: line['allow-ocr-fallback-skip'] === true,
-    imageRecords: await readImageRecords(line['image-ocr-paths']),
-    keptPlaces: line['kept-places'] ? JSON.parse(await readFile(line['kept-places'], 'utf8')) : [],
+    imageRecords: imageRecordsOf(request),
+    keptPlaces: request.keptPlaces ?? [],
     ocr: new PictureOcr(line['model-dir'], loadOcrEngine),
   });
 }
 
 function describeFailure(error: unknown): Failure {
   const code = codeOf(error);
-  if (code === INVALID_INPUT) return { success: false, error: messageOf(error) };
   if (error instanceof DocxImageOcrUnavailableError) {
     return {
       success: false,
@@ -161,13 +136,8 @@ async function run(line: CommandLine): Promise<void> {
   let result: Failure | Record<string, unknown>;
   try {
     const { stats, occurrences, ocrFallback } = await redact(line);
-    const report = line['replacements-report'];
-    if (report) {
-      await writeFile(report, JSON.stringify({ occurrences })).catch((error) =>
-        logWarning(`replacements report write failed: ${messageOf(error)}`),
-      );
-    }
-    result = { success: true, outputPath: resolve(line.output), stats, ocrFallback };
+    const replacements = line['replacements-report'] ? occurrences : undefined;
+    result = { success: true, outputPath: resolve(line.output), stats, ocrFallback, replacements };
   } catch (error) {
     result = describeFailure(error);
     process.exitCode = 1;

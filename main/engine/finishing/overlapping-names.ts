@@ -1,8 +1,8 @@
-import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { spanContains, spansOverlap } from '../text/span-index.ts';
 
-/** Keeps one person name where several overlap. */
+/** Keeps one person name where several overlap, and those within a longer text that the user wants masked. */
 export function resolveOverlappingNameMatches(matches: PIIMatch[]): PIIMatch[] {
   const lengthOf = ({ position }: PIIMatch) => position.end - position.start;
   const names = matches
@@ -16,7 +16,9 @@ export function resolveOverlappingNameMatches(matches: PIIMatch[]): PIIMatch[] {
   let reachable: number[] = [];
   for (const name of names) {
     reachable = reachable.filter((index) => kept[index].position.end > name.position.start);
-    const rival = reachable.find((index) => spansOverlap(kept[index].position, name.position));
+    const rival = reachable.find(
+      (index) => spansOverlap(kept[index].position, name.position) && !isWithinForced(kept[index], name),
+    );
     if (rival === undefined) reachable.push(kept.push(name) - 1);
     else if (isBetterName(name, kept[rival])) kept[rival] = name;
   }
@@ -27,6 +29,15 @@ export function resolveOverlappingNameMatches(matches: PIIMatch[]): PIIMatch[] {
       a.position.end - b.position.end ||
       Number(a.type > b.type) - Number(a.type < b.type),
   );
+}
+
+/** It counts again when the user takes the longer text back. */
+function isWithinForced(a: PIIMatch, b: PIIMatch): boolean {
+  const holds = (outer: PIIMatch, inner: PIIMatch) =>
+    isForcedFinding(outer) &&
+    spanContains(outer.position, inner.position) &&
+    !spanContains(inner.position, outer.position);
+  return holds(a, b) || holds(b, a);
 }
 
 function isBetterName(name: PIIMatch, kept: PIIMatch): boolean {

@@ -1,8 +1,11 @@
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
+import {
+  isRuleSetForceDetectMatch,
+  isWantedByUser,
+  isWorkspaceCorrectionForceDetectMatch,
+} from '#shared/user-rules/forced-finding.ts';
 import { normalizeForMatch } from '../normalize-for-match.ts';
 import { isValidOrgName } from '../organisations/org-name-validation.ts';
-import { isWorkspaceCorrectionForceDetectMatch } from '../user-rules/user-rule-precedence.ts';
 import { contains } from './match-list.ts';
 import { matchesShareLocation, matchSpan } from './match-location.ts';
 import { normalizedBox, withNormalizedProvenance } from './match-provenance.ts';
@@ -12,7 +15,7 @@ import {
   looksLikeOrgName,
   matchConfidence,
 } from './match-strength.ts';
-import { isForcedFinding, isSureFinding } from './sure-finding.ts';
+import { isSureFinding } from './sure-finding.ts';
 
 export type MatchDocumentKind = 'docx' | 'pdf' | 'image' | 'other';
 
@@ -100,9 +103,6 @@ function byPlace(a: Entry, b: Entry): number {
   if (!a.span || !b.span) return Number(!a.span) - Number(!b.span);
   return a.span.start - b.span.start || b.span.end - a.span.end;
 }
-
-const isWantedByUser = (match: PIIMatch) =>
-  isForcedFinding(match) || isWorkspaceCorrectionForceDetectMatch(match) || isRuleSetForceDetectMatch(match);
 
 /**
  * Which of two overlapping findings gives way, if one does. None does to a longer text that the user wants masked: it

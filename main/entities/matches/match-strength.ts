@@ -1,8 +1,10 @@
 import type { TextEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
-import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
+import {
+  isRuleSetForceDetectMatch,
+  isWorkspaceCorrectionForceDetectMatch,
+} from '#shared/user-rules/forced-finding.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { isWorkspaceCorrectionForceDetectMatch } from '../user-rules/user-rule-precedence.ts';
 import { words } from '../word-matching.ts';
 import { contains } from './match-list.ts';
 import { matchSpan } from './match-location.ts';

@@ -1,15 +1,13 @@
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { isValidRect } from '#shared/geometry/box-math.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
+import { CORRECTION_OPERATION, CORRECTION_SOURCE } from '#shared/user-rules/forced-finding.ts';
 import {
   type CanonicalRuleDocument,
   canonicalLocator,
   type RuleTextLocation,
 } from './canonical-rule-locations.ts';
 import { findRuleTexts } from './rule-text-search.ts';
-
-export const CORRECTION_SOURCE = 'workspace_correction_force_detect';
-export const CORRECTION_OPERATION = 'workspace-correction';
 
 /** Behind this mark the DOCX pipeline appends what it read in images; it isn't part of the body text. */
 const IMAGE_TEXT_MARK = '\n[图片OCR]';

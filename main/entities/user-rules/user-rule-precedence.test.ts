@@ -1,13 +1,15 @@
 import { describe, expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
-import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
+import {
+  isRuleSetForceDetectMatch,
+  isWorkspaceCorrectionForceDetectMatch,
+} from '#shared/user-rules/forced-finding.ts';
 import type { RuleEntryV1, RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import type { CanonicalRuleDocument } from './canonical-rule-locations.ts';
 import {
   applyUserRulePrecedenceToFinalMatches,
   applyUserRulePrecedenceToStreamingMatches,
-  isWorkspaceCorrectionForceDetectMatch,
   resolveWorkspaceCorrectionRules,
 } from './user-rule-precedence.ts';
 

@@ -5,8 +5,6 @@ import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import type { CanonicalRuleDocument } from './canonical-rule-locations.ts';
 import {
-  CORRECTION_OPERATION,
-  CORRECTION_SOURCE,
   candidatePool,
   correctionPlaces,
   forceByCorrection,
@@ -169,11 +167,4 @@ export function applyUserRulePrecedenceToStreamingMatches(
   corrections: readonly WorkspaceCorrection[] | null | undefined,
 ): PIIMatch[] {
   return applyUserRulePrecedenceToFinalMatches(matches, '', ruleSet, routeKey, corrections);
-}
-
-export function isWorkspaceCorrectionForceDetectMatch({ meta }: PIIMatch): boolean {
-  return (
-    meta?.operationSource === CORRECTION_OPERATION ||
-    [meta?.detectionSource, meta?.source].includes(CORRECTION_SOURCE)
-  );
 }

@@ -11,6 +11,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { field, makeDocx, paragraph } from '#tests/helpers/docx-fixtures.ts';
+import { mountSmallDisk, unmountDisk } from '#tests/helpers/small-disk.ts';
 import { COMPOUND_FILE_SIGNATURE } from '../reading/compound-file.ts';
 import type { LegacyOfficeExtension } from './legacy-extension.ts';
 import { LegacyOfficeService, type LegacyOfficeSettings } from './legacy-office-service.ts';
@@ -166,4 +167,17 @@ test('the word processor of an abandoned job is ended before its folder goes', a
   await serviceWith({}).removeWorkOfEndedRuns();
   expect(calls()).toEqual(['cleanup office-process-word.json']);
   expect(existsSync(abandoned)).toBe(false);
+});
+
+test('a conversion that fails on a full disk says so', async ({ skip }) => {
+  if (!mountSmallDisk(tempRoot)) return skip('Only an administrator can make a small disk.');
+  try {
+    const service = serviceWith({ 'import word': FAILED, 'import wps': FAILED });
+    await expect(service.importLegacyToDocx(DOC, 'a.doc', '.doc')).rejects.toMatchObject({
+      code: 'DATA_DISK_FULL',
+      message: expect.stringContaining(tempRoot),
+    });
+  } finally {
+    unmountDisk(tempRoot);
+  }
 });

@@ -2,7 +2,8 @@
 import { existsSync } from 'node:fs';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { getAppRoot } from '#main/base/paths.ts';
+import { inDataFolder } from '#main/base/data-folder.ts';
+import { getAppRoot, getSafeTempDir } from '#main/base/paths.ts';
 import { inWorkFolder, removeWorkOfEndedRuns } from '#main/base/work-folders.ts';
 import { environment } from '#platform/environment.ts';
 import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
@@ -30,6 +31,8 @@ import { convertVmlPicturesToDrawing } from './vml-pictures.ts';
 
 const WINDOWS_ENGINES = ['word', 'wps'] as const;
 const NOT_WRITTEN = '本次未写入目标文件';
+/** What a word processor writes for itself beside a short document. */
+const LEAST_ROOM_BYTES = 4 * 1024 * 1024;
 
 export interface LegacyOfficeSettings extends PowerShellSettings {
   /** Where the folders of the jobs stand, if not with the others. */
@@ -206,7 +209,10 @@ export class LegacyOfficeService {
           await this.removeWorkOfEndedRuns();
           job.signal.removeEventListener('abort', leaveQueue);
           throwIfAborted(job.signal);
-          return inWorkFolder((folder) => work(folder, job.signal), this.#settings.tempRoot);
+          const root = this.#settings.tempRoot ?? getSafeTempDir();
+          const workIn = (folder: string) =>
+            work(folder, job.signal).catch((error) => demandRoom(folder, error));
+          return inDataFolder(() => inWorkFolder(workIn, root), root);
         })
         .then(resolve, reject);
     }).finally(() => {
@@ -290,6 +296,13 @@ function wayAround(parts: readonly string[]): string {
   return choices.length > 0
     ? `请返回审查，在“元素删除”中${choices.join('并')}后重新导出；也可先将原文档另存为 DOCX 再处理`
     : '请先将原文档另存为 DOCX，再重新处理';
+}
+
+/** No word processor says that it failed for want of room. Throws the error of a full disk, or else its own. */
+async function demandRoom(folder: string, error: unknown): Promise<never> {
+  if (error instanceof LegacyOfficeError)
+    await writeFile(join(folder, 'room'), Buffer.alloc(LEAST_ROOM_BYTES));
+  throw error;
 }
 
 /** A file that was never written is as invalid as an empty one. */

@@ -32,7 +32,7 @@ export interface DocumentScriptRun {
   cancelSignal?: AbortSignal;
   cancelled?: ScriptFailure;
   /** Written to standard input. */
-  input?: string;
+  input?: string | Uint8Array;
   /** Names the script in the text of a crash. */
   title: string;
 }

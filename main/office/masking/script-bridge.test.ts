@@ -35,7 +35,7 @@ async function inputFile(content: DocxContent): Promise<string> {
 
 describe('a masking run', () => {
   test('writes a tested copy and leaves nothing of the names behind', async () => {
-    const input = await inputFile({ body: [`<w:p>${run('甲方张')}${run('三签字')}</w:p>`, table(['张三'])] });
+    const input = makeDocx({ body: [`<w:p>${run('甲方张')}${run('三签字')}</w:p>`, table(['张三'])] });
     const progress: ScriptProgress[] = [];
     const entity = { text: '张三', pseudonym: '【姓名001】', type: 'name_cn', region: 'body' };
     const result = await new DocxFormatPreserver().redact(
@@ -82,11 +82,7 @@ describe('a masking run', () => {
   ])('%s fails', async (_case, code, expected) => {
     process.env.TEST_LOSSY_DOCX = await inputFile({ body: ['没有表格'] });
     const bridge = new DocxFormatPreserver({ maskingScript: await script(code), isPackaged: true });
-    const result = await bridge.redact(
-      await inputFile({ body: [table(['甲'])] }),
-      join(folder, 'o.docx'),
-      [],
-    );
+    const result = await bridge.redact(makeDocx({ body: [table(['甲'])] }), join(folder, 'o.docx'), []);
     expect(result).toMatchObject(expected);
   });
 
@@ -95,10 +91,10 @@ describe('a masking run', () => {
     const output = join(folder, 'never.docx');
     const cancelSignal = AbortSignal.abort();
     expect(await bridge.checkDependency()).toMatchObject({ available: false });
-    expect(await bridge.redact('x', output, [])).toMatchObject({ error_type: 'SCRIPT_NOT_FOUND' });
+    const document = makeDocx({ body: ['正文'] });
+    expect(await bridge.redact(document, output, [])).toMatchObject({ error_type: 'SCRIPT_NOT_FOUND' });
     const whole = new DocxFormatPreserver();
-    expect(await whole.redact('x', output, [])).toMatchObject({ error_type: 'INPUT_NOT_READABLE' });
-    expect(await whole.redact('x', output, [], undefined, { cancelSignal })).toMatchObject({
+    expect(await whole.redact(document, output, [], undefined, { cancelSignal })).toMatchObject({
       error_type: 'CANCELLED',
     });
   });

@@ -1,12 +1,11 @@
 // The back end's road to the programs that write Word documents: the masking with formatting kept, and the return
 // of originals into a pseudonymised document.
-import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { mkdir, readFile, rm, stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { entryFile } from '#main/base/app-entry.ts';
 import { asDataFolderError, DataFolderError } from '#main/base/data-folder.ts';
 import { findOcrModelFolder, missingOcrModelFiles } from '#main/base/ocr-models.ts';
 import { getResourcesPath, getSafeTempDir } from '#main/base/paths.ts';
-import { inWorkFolder } from '#main/base/work-folders.ts';
 import type {
   CommentHandlingMode,
   DocxMaskEntity,
@@ -20,12 +19,14 @@ import type { DocxRestoreStats } from '#shared/pseudonym-table.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import { runDocxTask } from '../docx-thread.ts';
 import {
+  type DocumentScriptRun,
   failure,
   runDocumentScript,
   type ScriptFailure,
   type ScriptProgressReceiver,
 } from './document-script.ts';
 import { type DocxImageOcrInfo, trimImageOcrInfo } from './image-lines.ts';
+import { packMaskingRequest } from './masking-request.ts';
 import type { PreservedOutputCheck } from './output-check.ts';
 
 export type { DocxMaskEntity };
@@ -67,8 +68,6 @@ export interface RedactOptions {
   imageOcrInfos?: readonly DocxImageOcrInfo[];
   keptPlaces?: readonly KeptPlace[];
   cancelSignal?: AbortSignal;
-  /** The bytes of the input, when the caller has them. */
-  inputBuffer?: Uint8Array;
   replacementsReport?: boolean;
   healDanglingFontRels?: boolean;
 }
@@ -115,9 +114,12 @@ export class DocxFormatPreserver {
     return { available: false, kind: 'script-missing', detail };
   }
 
-  /** Writes the masked copy of a document and tests it against the original. */
+  /**
+   * Writes the masked copy of a document and tests it against the original. The folder of the output, which is to be a
+   * work folder, also takes what the program writes for a while.
+   */
   async redact(
-    inputPath: string,
+    document: Uint8Array,
     outputPath: string,
     entities: readonly DocxMaskEntity[],
     onProgress?: ScriptProgressReceiver,
@@ -127,43 +129,26 @@ export class DocxFormatPreserver {
     if (!(await fileSize(this.#maskingScript))) {
       return failure('SCRIPT_NOT_FOUND', `Word/WPS 文档脱敏脚本不存在: ${this.#maskingScript}`);
     }
-    let input: Uint8Array;
+    const pictures = (options.imageOcrInfos ?? []).map(trimImageOcrInfo);
+    const timeoutPolicy = computeRunTimeouts(document.length, entities.length, pictures.length);
+    const commentMode = commentModeOf(options);
     try {
-      input = options.inputBuffer ?? (await readFile(inputPath));
-      await stat(inputPath);
-    } catch (error) {
-      return failure('INPUT_NOT_READABLE', `Word/WPS 输入文档不可读: ${inputPath} (${messageOf(error)})`);
-    }
-
-    const images = (options.imageOcrInfos ?? []).map(trimImageOcrInfo);
-    const timeoutPolicy = computeRunTimeouts(input.length, entities.length, images.length);
-    // They hold what is to be masked, and go with the run.
-    const mask = async (folder: string) => {
-      const write = async (name: string, content: unknown) => {
-        const path = join(folder, name);
-        await writeFile(path, JSON.stringify(content));
-        return path;
-      };
-      const entityFile = await write('entities.json', entities);
-      const imageFile = images.length > 0 && (await write('image-ocr-infos.json', images));
-      const { keptPlaces = [] } = options;
-      const keptFile = keptPlaces.length > 0 && (await write('kept-places.json', keptPlaces));
-      const reportFile = options.replacementsReport && join(folder, 'replacements.json');
-      await mkdir(dirname(outputPath), { recursive: true });
-      const commentMode = commentModeOf(options);
+      const folder = dirname(outputPath);
+      await mkdir(folder, { recursive: true });
       const args = [
-        ...['--input', inputPath, '--output', outputPath, '--entities', entityFile],
-        ...(keptFile ? ['--kept-places', keptFile] : []),
+        ...['--output', outputPath],
         ...(options.stripHeaders ? ['--strip-headers'] : []),
         ...(options.stripImages ? ['--strip-images'] : []),
         ...COMMENT_OPTION[commentMode],
-        ...(imageFile ? ['--image-ocr-paths', imageFile] : []),
         ...this.#modelOption(),
-        ...(reportFile ? ['--replacements-report', reportFile] : []),
+        ...(options.replacementsReport ? ['--replacements-report'] : []),
         ...(options.healDanglingFontRels ? ['--heal-dangling-font-rels'] : []),
         ...(this.#isPackaged ? [] : ['--allow-ocr-fallback-skip']),
       ];
-      const result = await this.#runMasking(args, folder, timeoutPolicy, onProgress, options.cancelSignal);
+      const { keptPlaces } = options;
+      const input = packMaskingRequest({ document, entities, keptPlaces, pictures });
+      const run = { args, input, folder, onProgress, cancelSignal: options.cancelSignal };
+      const result = await this.#runMasking(run, timeoutPolicy);
       if (result.error_code === 'DISK_FULL') throw codedError('ENOSPC', result.error ?? '');
       const unread = this.resolveOcrFallbackFailure(result);
       if (unread) {
@@ -171,12 +156,8 @@ export class DocxFormatPreserver {
         return { ...unread, timeoutPolicy };
       }
       if (!result.success || !result.outputPath) return { ...result, timeoutPolicy };
-      const replacements = reportFile ? await readReplacements(reportFile) : undefined;
-      const checked = await checkOutput(input, result.outputPath, { ...options, commentMode });
-      return { ...result, timeoutPolicy, ...(replacements && { replacements }), ...checked };
-    };
-    try {
-      return await inWorkFolder(mask);
+      const checked = await checkOutput(document, result.outputPath, { ...options, commentMode });
+      return { ...result, timeoutPolicy, ...checked };
     } catch (cause) {
       const error = asDataFolderError(cause, getSafeTempDir());
       if (error instanceof DataFolderError) throw error;
@@ -235,23 +216,17 @@ export class DocxFormatPreserver {
   }
 
   async #runMasking(
-    args: readonly string[],
-    folder: string,
+    run: Pick<DocumentScriptRun, 'args' | 'input' | 'folder' | 'onProgress' | 'cancelSignal'>,
     { idleMs, hardMs }: TimeoutPolicy,
-    onProgress: ScriptProgressReceiver | undefined,
-    cancelSignal: AbortSignal | undefined,
   ): Promise<DocxScriptResult> {
     const seconds = (milliseconds: number) => Math.round(milliseconds / 1000);
     const idle = `Word/WPS 文档脱敏长时间无活动（${seconds(idleMs)}秒）`;
     const hard = `Word/WPS 文档脱敏超过硬上限（${seconds(hardMs)}秒）`;
     const result = await runDocumentScript({
+      ...run,
       script: this.#maskingScript,
-      args,
-      folder,
-      onProgress,
       idleLimit: { milliseconds: idleMs, failure: failure('TIMEOUT_IDLE', idle) },
       hardLimit: { milliseconds: hardMs, failure: failure('TIMEOUT_HARD', hard) },
-      cancelSignal,
       cancelled: CANCELLED as ScriptFailure,
       title: 'Word/WPS 文档脱敏脚本',
     });
@@ -280,16 +255,6 @@ async function fileSize(path: string): Promise<number | undefined> {
   try {
     const entry = await stat(path);
     return entry.isFile() ? entry.size : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-/** A missing or broken report costs the report only. */
-async function readReplacements(path: string): Promise<ReplacementOccurrence[] | undefined> {
-  try {
-    const { occurrences } = JSON.parse(await readFile(path, 'utf8'));
-    return Array.isArray(occurrences) && occurrences.length > 0 ? occurrences : undefined;
   } catch {
     return undefined;
   }

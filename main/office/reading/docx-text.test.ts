@@ -88,6 +88,13 @@ describe('the text of the body', () => {
           code('EQ \\f(1,2)'),
           mark('end'),
         ),
+        paragraph(
+          ...['wáng),王', 'wŭ),五'].flatMap((text) => [
+            mark('begin'),
+            code(`EQ \\* jc2 \\* "Font:宋体" \\* hps10 \\o\\ad(\\s\\up 9(${text})`),
+            mark('end'),
+          ]),
+        ),
       ],
       parts: {
         'word/numbering.xml': `<w:numbering xmlns:w="${WORD}"><w:lvlText w:val="第%1条"/><w:lvlText w:val="赵六证据%1"/></w:numbering>`,
@@ -97,6 +104,7 @@ describe('the text of the body', () => {
       '代理人：张三、A&B、A&B',
       '王五 先生收',
       '李四',
+      '王五',
     ]);
     expect(readDocxDrawingText(bytes)).toBe('[编号] 赵六证据');
   });

@@ -5,7 +5,6 @@ import {
   inOrder,
   type StagesOfModes,
   spreadOrganisations,
-  withCovered,
 } from '#main/engine/detection-order.ts';
 import type { TextRecognitionCore } from '#main/engine/recognition-core.ts';
 import type { DocumentTypeDetection } from '#main/engine/routing/document-type-router.ts';
@@ -52,5 +51,5 @@ export async function detectPictureText(
   const run = { engine, text, fileName, documentType: detection.type };
   const work = runStages(STAGES[engine.detectionMode], matches, run);
   const found = await doInTurns(work, () => throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT));
-  return { matches: withCovered(found, matches, run), detection, isScreenshot: hinted };
+  return { matches: found, detection, isScreenshot: hinted };
 }

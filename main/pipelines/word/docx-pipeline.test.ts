@@ -29,6 +29,7 @@ beforeAll(() => useModelOfPersons(NAMES));
 afterAll(() => setNerService(undefined));
 
 interface Setting {
+  engine?: DesensitizationEngine;
   options?: DocxOptions;
   pictureOcr?: PictureOcr;
   pictureSearch?: PictureSearch;
@@ -38,9 +39,16 @@ interface Setting {
 
 function process(
   body: string[],
-  { options, pictureOcr, pictureSearch, faceDetectionEnabled = false, content }: Setting = {},
+  {
+    engine = new DesensitizationEngine(null),
+    options,
+    pictureOcr,
+    pictureSearch,
+    faceDetectionEnabled = false,
+    content,
+  }: Setting = {},
 ) {
-  const engine = Object.assign(new DesensitizationEngine(null), { faceDetectionEnabled });
+  Object.assign(engine, { faceDetectionEnabled });
   const bytes = makeDocx({ body, ...content });
   return new DocxPipeline(engine, { pictureOcr, pictureSearch }).processDocx(bytes, '合同.docx', {
     mode: 'detect-only',
@@ -124,14 +132,30 @@ describe('a review', () => {
           ['数量', '60'],
         ),
         '合同总价款为：3,600,000元。',
+        table(['手机号', ...'13857284160'], ['得分', ...'13857284161']),
       ],
       { options: { skipImageOcr: true } },
     );
     const found = new Set(matches.map(({ position }) => originalText.slice(position.start, position.end)));
     expect([...found]).toEqual([
       ...['33050219\n8807134310', '138572\n84160', '622202908\n\n3016613181', '3,600,000元'],
+      [...'13857284160'].join('\n\n'),
     ]);
   });
+
+  test.each(['name_cn', 'other'])(
+    'finds the names within a longer text that the user wants masked as %s, and where else they stand',
+    async (entityType) => {
+      const engine = new DesensitizationEngine(null);
+      engine.applyRuntimeRuleUpdate({ entityType, pattern: '张三丰、李建国' });
+      const { matches } = await process(['原告张三丰、李建国到庭。', table(['张三丰、李建国'])], {
+        engine,
+        options: { skipImageOcr: true },
+      });
+      const each = ['张三丰、李建国', '张三丰', '李建国'];
+      expect(matches.map(({ original }) => original).sort()).toEqual([...each, ...each].sort());
+    },
+  );
 
   test('answers a cancellation and an unreadable file as results', async () => {
     const cancelled = await process(['张三丰'], { options: { cancelSignal: AbortSignal.abort() } });

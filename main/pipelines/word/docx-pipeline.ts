@@ -49,7 +49,7 @@ import {
   scanDocxMediaImages,
 } from './pictures.ts';
 import { marksOfFaces, marksOfQrCodes, type VisualMarks } from './visual-marks.ts';
-import { findWrappedValues } from './wrapped-values.ts';
+import { findBoxedNumbers, findWrappedValues } from './wrapped-values.ts';
 
 /** What the Word road needs of the task. */
 export interface DocxEngine extends TextChainHost {
@@ -390,7 +390,10 @@ export class DocxPipeline {
       tableMatches: tables.matches,
       amountExclusions: tables.amountExclusions,
       cellSpans: tables.cellSpans,
-      wrappedValues: findWrappedValues(bodyText, tables.cellSpans),
+      wrappedValues: [
+        ...findWrappedValues(bodyText, tables.cellSpans),
+        ...findBoxedNumbers(bodyText, tables.cellSpans),
+      ],
       labeledAmounts: detectLabeledContractAmounts(bodyText),
       canPropagateSpan,
       cancelSignal: options.cancelSignal,

@@ -4,13 +4,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { entryFile } from '#main/base/app-entry.ts';
-import { runProcess } from '#main/base/child-process.ts';
 import { findOcrModelFolder } from '#main/base/ocr-models.ts';
 import { ocrMetaOf } from '#main/ocr/ocr-result.ts';
 import { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
 import { resolveOcrSetup } from '#main/ocr/runner/runner-setup.ts';
 import { makeDocx, paragraph, picture, readDocx } from '#tests/helpers/docx-fixtures.ts';
+import { runMaskingProgram } from '#tests/helpers/masking-program.ts';
 import { photographForm } from '#tests/helpers/ruled-form.ts';
 import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
 import { recognizeDocxMediaImages } from './pictures.ts';
@@ -46,22 +45,14 @@ test.each([
   const reading = await recognizeDocxMediaImages(docx, { ocr });
   expect(reading).toMatchObject({ text: '[图片OCR] 收款人是张三丰先生 货款已经全部结清', unreadCount: 0 });
 
-  const [input, output, records, exported] = ['in.docx', 'out.docx', 'records.json', 'out.png'].map((file) =>
-    join(folder, file),
-  );
-  writeFileSync(input, docx);
-  writeFileSync(records, JSON.stringify(withRecords ? reading.ocrImageInfos : []));
-  const { stdout } = await runProcess(process.execPath, [
-    entryFile('scripts/docx/redact_docx_inplace'),
-    ...['--input', input, '--output', output, '--image-ocr-paths', records],
-    ...[
-      '--entities',
-      JSON.stringify([{ text: '张三丰', type: 'name_cn' }]),
-      '--model-dir',
-      findOcrModelFolder()!,
-    ],
-  ]);
-  expect(JSON.parse(stdout.toString())).toMatchObject({ success: true });
+  const [output, exported] = ['out.docx', 'out.png'].map((file) => join(folder, file));
+  const request = {
+    document: docx,
+    entities: [{ text: '张三丰', type: 'name_cn' }],
+    pictures: withRecords ? reading.ocrImageInfos : [],
+  };
+  const { stdout } = runMaskingProgram(request, output, '--model-dir', findOcrModelFolder()!);
+  expect(JSON.parse(stdout)).toMatchObject({ success: true });
   writeFileSync(exported, readDocx(readFileSync(output)).bytes(part)!);
   const text = (await ocr.recognizeImage(exported)).texts.map((line) => line.text).join(' ');
   expect(text).not.toMatch(/[张三丰]/);

@@ -4,7 +4,6 @@ import { createSpanCover } from '#main/entities/matches/span-cover.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { hasIdCheckDigit, isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
-import { CORRECTION_SOURCE } from '#main/entities/user-rules/correction-placement.ts';
 import { findRuleTexts } from '#main/entities/user-rules/rule-text-search.ts';
 import { applyUserRulePrecedenceToFinalMatches } from '#main/entities/user-rules/user-rule-precedence.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
@@ -13,7 +12,7 @@ import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.t
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
+import { CORRECTION_SOURCE, isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import { findLabelledBankAccounts, isValidUsccCheckCode, shifted } from './field-evidence.ts';
 import { classifyHeaderField, isPhoneOrAccount } from './header-fields.ts';

@@ -4,6 +4,8 @@ import { mkdtemp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { entryFile } from '#main/base/app-entry.ts';
+import { asDataFolderError } from '#main/base/data-folder.ts';
+import { getSafeTempDir } from '#main/base/paths.ts';
 import { makeWorkFolder, removeWorkFolder } from '#main/base/work-folders.ts';
 import { type RequestOptions, WorkerClient } from '#main/base/worker-client.ts';
 import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
@@ -77,7 +79,7 @@ export class TableWorkerClient {
     } catch (error) {
       if (client) await client.dispose();
       else if (cacheRoot) await removeWorkFolder(cacheRoot);
-      throw error;
+      throw asDataFolderError(error, getSafeTempDir());
     } finally {
       stream.destroy();
     }

@@ -43,7 +43,7 @@ const FAILURE_CLASSES: readonly FailureClass[] = [
     actions: ['retry'],
   },
   {
-    codes: /ENOSPC/,
+    codes: /ENOSPC|DATA_DISK_FULL/,
     code: 'ENOSPC',
     message: '临时空间不足，处理无法继续。请释放临时文件所在磁盘的空间后再试。',
     actions: ['save-as', 'help', 'retry'],

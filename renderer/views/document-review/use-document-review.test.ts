@@ -181,6 +181,27 @@ describe('what is found under an addition', () => {
   });
 });
 
+it.each([
+  { forceDetected: true },
+  { source: 'workspace_correction_force_detect' },
+  { ruleTrace: [{ action: 'forceDetect' }] },
+])('names within a listed or learned text are masked once that is deleted: %j', async (meta) => {
+  const documentText = '到场的有张三、李四。';
+  const findings = ['张三、李四', '张三', '李四'].map((name) => found(name, 'name_cn', documentText));
+  findings[0].meta = meta as PIIMatch['meta'];
+  const review = open({ documentText, detectedEntities: findings });
+  const later = open({ documentText, initialReviewDraft: review.handle.getReviewDraft() });
+  const retyped = open({ documentText, detectedEntities: findings });
+  await retyped.add('张三、李四', 'org_name');
+  for (const session of [review, later, retyped]) {
+    expect(session.masked()).toEqual(['张三、李四']);
+    session.remove('张三、李四');
+    expect(session.masked()).toEqual(['张三', '李四']);
+    await session.undo();
+    expect(session.masked()).toEqual(['张三、李四']);
+  }
+});
+
 it('Ctrl+Z gives nobody a pseudonym that is somebody else’s by now, and leaves a mode that was chosen since', async () => {
   const { handle, masking, undo, pane } = open({ initialReviewDraft: { enablePseudonymization: true } });
   const tokenOf = (name: string) =>

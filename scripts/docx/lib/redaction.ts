@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises';
 import { withoutPictureMetadata } from '#main/base/picture-metadata.ts';
 import type {
   CommentHandlingMode,
@@ -9,7 +8,7 @@ import type {
   ReplacementOccurrence,
 } from '#shared/docx/masking-run.ts';
 import { distinctEntities, sortEntities, textEntities } from './literals/masking-entities.ts';
-import { explainFileError, MaskingError } from './masking-error.ts';
+import { MaskingError } from './masking-error.ts';
 import { isPicture } from './package/embedded-files.ts';
 import { openPackage, type PackageParts, treeOf } from './package/package-parts.ts';
 import {
@@ -51,12 +50,12 @@ export interface RedactionResult {
 
 /** Writes the masked copy of a document. Everything happens in memory: no unmasked copy ever lies on the disk. */
 export async function redactDocxPreserveFormat(
-  inputPath: string,
+  document: Buffer,
   outputPath: string,
   entities: readonly DocxMaskEntity[],
   options: RedactionOptions,
 ): Promise<RedactionResult> {
-  const parts = openPackage(await readInput(inputPath));
+  const parts = openPackage(document);
   if (options.healFontRelationships) healDanglingFontRels(parts);
   checkMainPart(parts);
   const hadRevisions = prepareDocxAcceptRevisions(parts, options.commentMode);
@@ -110,13 +109,5 @@ function checkMainPart(parts: PackageParts): void {
   const { root } = treeOf(main);
   if (!root.children.some((child) => typeof child !== 'string' && child.tag === 'w:body')) {
     throw new MaskingError('BODY_MISSING', 'DOCX 主文档中不存在可识别的正文结构。');
-  }
-}
-
-async function readInput(path: string): Promise<Buffer> {
-  try {
-    return await readFile(path);
-  } catch (error) {
-    throw explainFileError(error, path);
   }
 }

@@ -8,20 +8,24 @@ export function chosenEntry(entries: readonly string[], result?: string, preset?
 
 /** MACROBUTTON NoMacro [点击输入姓名] */
 const BUTTON = /^\s*(?:MACROBUTTON|GOTOBUTTON)\s+(?:"[^"]*"|\S+)\s+(.*)$/is;
+/** EQ \* jc2 \* "Font:宋体" \* hps10 \o\ad(\s\up 9(zhāng),张), one for each character */
+const UNDER_READING_AID = /^\s*EQ\s.*\\up\s*\d+\s*\([^()]*\)\s*[,;，；]\s*([^()]*)\)\s*$/is;
 /** EQ \o\ad(李晓梅,　　　　　) */
 const LAYOUT = /^\s*EQ\s/i;
 const LAYOUT_COMMANDS = /^\s*EQ\s|\\[a-z]+\d*(?:\s+\d+)?|[\s(),;]/gi;
 /** Formulas and numbers in circles say nothing. */
-const IS_WORD = /\p{L}{2}/u;
+const IS_TELLING = /\p{L}{2}|\d{7}/u;
 
-export function buttonLabel(code: string): string | undefined {
-  return BUTTON.exec(code)?.[1].trim();
+/** What a masked copy shows in plain text instead: the label of a button, and a word without the reading above it. */
+export function labelInCode(code: string): string | undefined {
+  return (BUTTON.exec(code) ?? UNDER_READING_AID.exec(code))?.[1].trim();
 }
 
 function textInCode(code: string): string {
-  if (!LAYOUT.test(code)) return buttonLabel(code) ?? '';
+  const label = labelInCode(code);
+  if (label !== undefined || !LAYOUT.test(code)) return label ?? '';
   const text = code.replace(LAYOUT_COMMANDS, '');
-  return IS_WORD.test(text) ? text : '';
+  return IS_TELLING.test(text) ? text : '';
 }
 
 const LIST = /(?=<(?:\w{1,20}:)?ddList[\s>])/;

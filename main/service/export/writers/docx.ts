@@ -1,7 +1,7 @@
 // Word documents are masked in place, so that they keep their layout. When that fails, a plain document with the
 // masked text takes its place, except for old formats, which would lose everything by it.
 
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DocxNotices } from '#bridge/contract/export.ts';
 import { DataFolderError, inDataFolder } from '#main/base/data-folder.ts';
@@ -44,7 +44,6 @@ import {
   writeOutput,
 } from './task.ts';
 
-const SOURCE = 'source.docx';
 const MAX_ATTEMPTS = 2;
 /** Where the progress of each attempt starts. */
 const ATTEMPT_START = [10, 18];
@@ -128,11 +127,7 @@ async function maskDocx(
 
   throwIfAborted(signal);
   const source = task.source.buffer;
-  const maskInPlace = () =>
-    inWorkFolder(async (folder) => {
-      await writeFile(join(folder, SOURCE), source);
-      return preserveLayout(task, folder, matches, pseudonymTable);
-    });
+  const maskInPlace = () => inWorkFolder((folder) => preserveLayout(task, folder, matches, pseudonymTable));
   const preservation = await inDataFolder(maskInPlace, getSafeTempDir());
 
   const reviewText = request.reviewDocumentText ?? '';
@@ -217,7 +212,7 @@ async function preserveLayout(
     for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
       log.attempts = attempt;
       const answer = await preserver.redact(
-        join(folder, SOURCE),
+        buffer,
         join(folder, `masked-${attempt}.docx`),
         entities,
         ({ percent, message }) => {
@@ -232,7 +227,6 @@ async function preserveLayout(
           imageOcrInfos,
           keptPlaces,
           cancelSignal: signal,
-          inputBuffer: buffer,
           ...config,
         },
       );

@@ -9,7 +9,7 @@ import {
   type TextEntityConflict,
 } from '#renderer/review/model/entities/conflicts/text-conflicts.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { RULE_SET_SOURCE } from '#shared/user-rules/forced-finding.ts';
+import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { SpanIndex } from '../marks/span-index.ts';
 import { scanSpanOf } from './markdown-entity.ts';
 import type { ReviewedText } from './reviewed-text.ts';
@@ -69,7 +69,7 @@ export function withoutCovered(
 }
 
 /** The user may take it back, or the list that asks for it. Then what lies under it counts again. */
-const mayGo = (entity: ReviewEntity) => isUserOriginEntity(entity) || entity.meta.source === RULE_SET_SOURCE;
+const mayGo = (entity: ReviewEntity) => isUserOriginEntity(entity) || isWantedByUser(entity);
 
 /** Without the findings that another one covers for good, and without deleted ones where something is masked. */
 export function pruneRedundantEntities(

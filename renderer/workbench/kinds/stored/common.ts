@@ -27,6 +27,7 @@ const KEPT_META = [
   ...EXPORTED_META,
   'detectionSource',
   'ruleTrace',
+  'forceDetected',
   'syntheticOccurrence',
   'invalidOccurrence',
   'docxRecognitionOccurrenceKey',

@@ -227,6 +227,27 @@ describe('a stored document', () => {
     expect(review(opened).map(({ text }) => text)).toEqual(['手动遮盖区域001']);
   });
 
+  test('keeps the names within a longer text that a rule pack masks', async () => {
+    startPage();
+    const documentText = '张三与李四到庭。';
+    const item = Object.assign(createBatchItem({ name: '笔录.docx', size: 1, type: '.docx' }, 'docx'), {
+      documentText,
+      detectStatus: 'ready',
+    });
+    const findings = ['张三与李四', '张三', '李四'].map((original, at) => {
+      const start = documentText.indexOf(original);
+      const position = { start, end: start + original.length };
+      const meta = at === 0 ? { forceDetected: true } : {};
+      return { type: 'name_cn', original, masked: '***', position, confidence: 0.9, meta };
+    });
+    const kind = textKindOf(item);
+    const empty = kind.emptyDraft(item, { profile: null, mode: 'default_star' });
+    item.reviewDraft = kind.withFindings(item, empty, findings, true);
+    const opened = await savedAndOpened(await savedAndOpened(item));
+    expect(review(opened).map(({ text }) => text)).toEqual(['张三与李四', '张三', '李四']);
+    expect(countSensitiveEntities(opened)).toBe(1);
+  });
+
   test('still leaves with the Markdown copy that was chosen for it', async () => {
     startPage();
     const item = wordReview();

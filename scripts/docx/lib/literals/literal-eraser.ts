@@ -9,6 +9,7 @@ interface ByteNode {
 /** How files other than XML write text. */
 const ENCODINGS = [
   { encode: (text: string) => Buffer.from(text, 'utf16le'), star: Buffer.from('*', 'utf16le') },
+  { encode: (text: string) => Buffer.from(text, 'utf16le').swap16(), star: Buffer.from('\0*') },
   { encode: (text: string) => Buffer.from(text), star: Buffer.from('*') },
   { encode: (text: string) => iconv.encode(text, 'gb18030'), star: Buffer.from('*') },
 ];

@@ -36,9 +36,13 @@ function startsWith(data: Buffer, start: Buffer): boolean {
   return data.subarray(0, start.length).equals(start);
 }
 
-function isPacked(data: Buffer): boolean {
+/** Text that writes its characters as numbers: RTF, mails and saved web pages, HTML and scripts. */
+const ESCAPED = /\{\\rtf|Content-Transfer-Encoding:|&#(?:\d{4,6}|x[\da-f]{4,5});|\\u[\da-f]{4}/i;
+
+/** Whether no text can be searched in it. */
+function hidesText(data: Buffer): boolean {
   const head = data.subarray(0, LONGEST_PREFACE);
-  return PACKED.some((start) => head.includes(start));
+  return PACKED.some((start) => head.includes(start)) || ESCAPED.test(data.toString('latin1'));
 }
 
 /** Answers the cleaned bytes, or the very same buffer when there was nothing to clean. */
@@ -63,7 +67,7 @@ export async function cleanEmbeddedFile(
       const unpacked = gunzipSync(data, { maxOutputLength: 256 * 1024 * 1024 });
       return eraser.erase(unpacked) ? gzipSync(unpacked) : data;
     }
-    if (!isPacked(data)) return eraser.erase(copy) ? copy : data;
+    if (!hidesText(data)) return eraser.erase(copy) ? copy : data;
     logWarning(`${name} cannot be searched and was emptied`);
   } catch (error) {
     logWarning(`${name} cannot be searched and was emptied: ${error}`);
@@ -105,7 +109,7 @@ async function cleanCompoundFile(
 
 /** A package in a stream can be looked through, but not changed: its length is fixed. */
 async function hidesPackedText({ data }: CompoundStream, cleanPackage: PackageCleaner): Promise<boolean> {
-  if (!isPacked(data)) return false;
+  if (!hidesText(data)) return false;
   if (!startsWith(data, ZIP)) return true;
   try {
     return await cleanPackage(openPackage(data));

@@ -171,8 +171,7 @@ function settleContent(
     else if (WRAPPERS.has(child.tag))
       replacement = child.children.filter((node) => !isElement(node) || !MARKS_OF_WRAPPERS.has(node.tag));
     else if (isStory && child.tag === 'w:sdt') replacement = controlContent(child);
-    else if (isStory && child.tag === 'AlternateContent' && element.tag === 'w:r')
-      replacement = textAlternative(child);
+    else if (isStory && child.tag === 'AlternateContent') replacement = textAlternative(child);
     if (!replacement) {
       settled?.push(child);
       return;
@@ -188,10 +187,16 @@ function settleContent(
   return true;
 }
 
-/** Text that a run holds in two forms becomes its plain text: the first form with text, as detection reads it. */
+/** Text that a paragraph holds in two forms becomes plain text: the first form with text, as detection reads it. */
 function textAlternative({ children }: XmlElement): XmlNode[] | undefined {
-  return children.find((form): form is XmlElement => typeof form !== 'string' && !!childOf(form, 'w:t'))
-    ?.children;
+  return children.find((form): form is XmlElement => isElement(form) && holdsText(form))?.children;
+}
+
+/** The paragraphs of a text box are reviewed in each of their forms. */
+function holdsText({ children }: XmlElement): boolean {
+  return children.some(
+    (child) => isElement(child) && (child.tag === 'w:t' || (child.tag !== 'w:p' && holdsText(child))),
+  );
 }
 
 function controlContent(control: XmlElement): XmlNode[] {

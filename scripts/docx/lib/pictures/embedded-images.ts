@@ -1,9 +1,6 @@
 // Contract covers, signature pages and evidence often are pictures: their text is covered in the picture itself.
 
-import { writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import type { Canvas } from '@napi-rs/canvas';
-import { inWorkFolder } from '#main/base/work-folders.ts';
 import type { OcrLine } from '#main/ocr/ocr-result.ts';
 import { inStoredPixels } from '#main/ocr/runner/stored-pixels.ts';
 import { type PictureFormat, pictureFormatOf } from '#main/office/reading/pictures.ts';
@@ -286,7 +283,7 @@ class ImagePass {
   ): Promise<void> {
     const engine = await this.#ocr.engine();
     const enlarged = drawing.enlargedPicture(canvas, ENLARGED);
-    const lines = engine && (await this.#recognize(engine, enlarged, '.png').catch(() => null));
+    const lines = engine && (await this.#recognize(engine, enlarged).catch(() => null));
     if (lines?.every(({ text }) => !text.trim())) return;
     this.shown.push({ path: part.name });
     const selected = this.#texts.select((lines ?? []).map(({ text }) => text));
@@ -306,14 +303,10 @@ class ImagePass {
     if (selected.size > 0) part.data = drawing.encodePicture(canvas, format);
   }
 
-  #recognize(engine: OcrEngine, data: Buffer, extension: string): Promise<readonly OcrLine[]> {
-    return inWorkFolder(async (folder) => {
-      const file = join(folder, `picture${extension}`);
-      await writeFile(file, data);
-      const result = await engine.recognizeImage(file);
-      if (!result.success) throw new Error(result.error ?? 'no reason given');
-      return inStoredPixels(result.texts, data);
-    });
+  async #recognize(engine: OcrEngine, data: Buffer): Promise<readonly OcrLine[]> {
+    const result = await engine.recognizeImage(data);
+    if (!result.success) throw new Error(result.error ?? 'no reason given');
+    return inStoredPixels(result.texts, data);
   }
 
   #coverKnownLines(
@@ -347,9 +340,8 @@ class ImagePass {
       this.ocrFailed += 1;
       return false;
     }
-    const extension = pictureFormatOf(part.data) === 'png' ? '.png' : '.jpg';
     try {
-      const lines = await this.#recognize(engine, part.data, extension);
+      const lines = await this.#recognize(engine, part.data);
       const selected = this.#texts.select(lines.map(({ text }) => text));
       const isTextless = !isPictureText(lines.map(({ text }) => text).join(' '));
       this.shown.push({ path: part.name, isTextless });

@@ -10,7 +10,7 @@ import {
   visitElements,
   type XmlElement,
 } from '#main/base/xml/xml-tree.ts';
-import { buttonLabel, chosenEntry } from '#shared/docx/field-texts.ts';
+import { chosenEntry, labelInCode } from '#shared/docx/field-texts.ts';
 import type { HiddenDataKind } from '#shared/docx/masking-run.ts';
 import { isEmptyRun, keepSpaces } from './story-text.ts';
 
@@ -170,7 +170,8 @@ function nameOf(code: string): string {
 }
 
 function isKept(code: string): boolean {
-  return KEPT_CODE.test(code) || (KEPT.has(nameOf(code)) && !LIST_OF_UNSHOWN.test(code));
+  const isUsual = KEPT.has(nameOf(code)) && !LIST_OF_UNSHOWN.test(code) && labelInCode(code) === undefined;
+  return KEPT_CODE.test(code) || isUsual;
 }
 
 /** `shown` is the result: a text that stands there, too, was reviewed. */
@@ -295,7 +296,7 @@ class FieldPass {
       return;
     }
     const name = this.#note(code);
-    const label = buttonLabel(code);
+    const label = labelInCode(code);
     if (name === 'FORMDROPDOWN') {
       this.#drop(begin + 1, end);
       this.#texts.set(this.#contents[begin], choiceOf(this.#contents[begin]));

@@ -42,6 +42,8 @@ const USUAL_SHAPE = new RegExp(
 /** What is counted: 图 1, Table 2 */
 const USUAL_CAPTION = /[图表式章节条款项例注]|公式|附[件录]|证据|材料|清单|[a-z]/gi;
 const DRAWN = /^(?:docPr|cNvPr)$/;
+/** Some programs write what the user calls a shape beside its number: id="shape_0" ID="张三签名" */
+const NAMES_OF_OLD_SHAPE = ['id', 'ID'];
 const STYLE_REFERENCES = new Set([
   ...['w:pStyle', 'w:rStyle', 'w:tblStyle', 'w:basedOn', 'w:next', 'w:link', 'w:styleLink', 'w:numStyleLink'],
   ...['w:clickAndTypeStyle', 'w:defaultTableStyle'],
@@ -175,8 +177,10 @@ function noteNames(root: XmlElement, names: GivenNames): void {
       styles.note(name, isKept);
       styleIds.note(id, isKept || USUAL_STYLE_ID.test(id));
     } else if (DRAWN.test(tag) || tag.startsWith('v:')) {
-      const name = (DRAWN.test(tag) ? attributes.name : attributes.id) ?? '';
-      shapes.note(name, isUsual(name, USUAL_SHAPE));
+      for (const local of DRAWN.test(tag) ? ['name'] : NAMES_OF_OLD_SHAPE) {
+        const name = attributes[local] ?? '';
+        shapes.note(name, isUsual(name, USUAL_SHAPE));
+      }
     }
   });
 }
@@ -201,7 +205,7 @@ function renameIn(root: XmlElement, names: GivenNames): boolean {
     else if (tag === 'OLEObject') rename(element, 'ShapeID', names.shapes);
     else if (tag.startsWith('v:')) {
       // A picture of a shape has a relationship of that name.
-      if (attributes.id) rename(element, 'id', names.shapes);
+      for (const local of NAMES_OF_OLD_SHAPE) if (attributes[local]) rename(element, local, names.shapes);
       if (attributes.type) rename(element, 'type', names.shapes, '#');
     } else if (tag !== 'w:name') return;
     else if (parent?.tag === 'w:style') rename(element, 'val', names.styles);

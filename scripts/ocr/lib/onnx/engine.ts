@@ -59,14 +59,16 @@ export class OnnxOcrEngine {
     return new OnnxOcrEngine(await loadOcrModels(modelFolder));
   }
 
+  /** @param picture Its path, or its bytes, which then needn't lie on the disk. */
   async recognizeImage(
-    imagePath: string,
+    picture: string | Buffer,
     { charBoxes = false, onProgress }: RecognitionOptions = {},
   ): Promise<OcrImageResult> {
     const startedAt = performance.now();
+    const imagePath = typeof picture === 'string' ? picture : '';
     let image: Raster;
     try {
-      image = await decodeImage(await readFile(imagePath));
+      image = await decodeImage(typeof picture === 'string' ? await readFile(picture) : picture);
     } catch (error) {
       return failedOcrResult(imagePath, `无法读取图片: ${codeOf(error) ?? imagePath}`);
     }

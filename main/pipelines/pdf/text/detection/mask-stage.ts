@@ -7,7 +7,6 @@ import {
   readOfficialLetter,
   type StagesOfModes,
   spreadOrganisations,
-  withCovered,
 } from '#main/engine/detection-order.ts';
 import { searchAgain } from '#main/engine/rule-mode/rule-mode.ts';
 import { runStages, type Stage, type StageRun } from '#main/engine/stages.ts';
@@ -42,6 +41,6 @@ export async function runMaskStage(
   const canPropagateSpan = pdf.isWithinSameCell;
   const maskRun = { ...pdf, engine, fileName, documentType, pageStarts, canPropagateSpan };
   const work = runStages(STAGES[engine.detectionMode], found, maskRun);
-  const matches = withCovered(await doInTurns(work, () => throwIfCancelled(run)), found, maskRun);
+  const matches = await doInTurns(work, () => throwIfCancelled(run));
   return options.enablePseudonymization ? new Pseudonymizer().apply(matches) : matches;
 }
