@@ -32,12 +32,12 @@ export function createSlices(): () => Promise<void> {
   };
 }
 
-export async function doInSlices<Result>(work: LongWork<Result>): Promise<Result> {
-  for (let sliceEnds = performance.now() + SLICE_MS; ; ) {
+export async function doInSlices<Result>(work: LongWork<Result>, sliceMs = SLICE_MS): Promise<Result> {
+  for (let sliceEnds = performance.now() + sliceMs; ; ) {
     const step = work.next();
     if (step.done) return step.value;
     if (performance.now() < sliceEnds) continue;
     await yieldToPage();
-    sliceEnds = performance.now() + SLICE_MS;
+    sliceEnds = performance.now() + sliceMs;
   }
 }

@@ -4,6 +4,9 @@
  */
 export type LongWork<Result> = Generator<undefined, Result, void>;
 
+/** Of very short steps so many go together: to stop after each would take longer than the steps. */
+export const SHORT_STEPS = 100;
+
 export function doAtOnce<Result>(work: LongWork<Result>): Result {
   for (;;) {
     const step = work.next();

@@ -71,6 +71,9 @@ export type FormulaChoice = 'own' | 'values' | 'md';
 
 export interface SheetReviewHandle {
   triggerConfirm(): Promise<void>;
+  /** Resolves when a change of the marks that is under way is in the draft. */
+  settled(): Promise<void>;
+  /** With such a change, which is then done at once: in a large table that may stop the page for a moment. */
   getReviewDraft(): ExcelReviewDraft;
   /** Leaves alone whatever the user is doing, so recognition may call it for every update. */
   applyReviewDraft(draft: ExcelReviewDraft): void;

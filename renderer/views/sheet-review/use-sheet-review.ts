@@ -120,7 +120,11 @@ export function useSheetReview(
       selecting.clear();
       emit('review-complete');
     },
-    getReviewDraft: () => state.draft.value,
+    settled: state.settled,
+    getReviewDraft() {
+      state.settle();
+      return state.draft.value;
+    },
     applyReviewDraft: state.take,
     setPreviewMode: preview.setPreviewMode,
     isPreviewMode: () => state.isPreview.value,

@@ -155,6 +155,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
         amounts: amountDisplayOf(resolveItemProfile(item)),
         signal,
         edit: (change) => documents.unasked(() => review.editSheet(item, change)),
+        settled: review.settled,
         onViewable: () => {
           item.detectStatus = 'streaming';
           void review.offerDocument(item);

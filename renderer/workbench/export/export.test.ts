@@ -306,7 +306,9 @@ describe('a batch', () => {
     items[0].pages = { ...NOTHING_READ, sealProgress: { status: 'deferred', completedPageNumbers: [] } };
     for (const answer of ['cancel', 'confirm'] as const) {
       const asked = exporting.requestExport();
-      expect(useConfirmStore().active?.description).toContain('有 1 份文档的印章自动检查未完成');
+      await expect
+        .poll(() => useConfirmStore().active?.description)
+        .toContain('有 1 份文档的印章自动检查未完成');
       useConfirmStore()[answer]();
       await asked;
       expect(batch.open).toBe(answer === 'confirm');

@@ -146,6 +146,7 @@ export const useExport = defineStore('workbench-export', () => {
   }
 
   async function requestExport(): Promise<void> {
+    await activeReview.settled();
     if (asking.value || !mayBegin()) return;
     if (documents.isBatch) return beginBatch();
     const item = documents.activeBatchItem;

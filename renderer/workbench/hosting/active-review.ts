@@ -6,6 +6,7 @@ import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.t
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
+import type { LongWork } from '#shared/long-work.ts';
 import {
   type BatchItem,
   type FindingsDraft,
@@ -17,6 +18,7 @@ import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { readItemSource } from '../documents/source-bytes.ts';
 import { DOCUMENT_KINDS, textKindOf } from '../kinds/document-kinds.ts';
+import { editInSlices } from '../kinds/tables/edit-in-slices.ts';
 import { defaultReviewDraft } from './default-draft.ts';
 import type { ReviewViewHandle } from './view-handle.ts';
 
@@ -51,6 +53,22 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
     else if (!handle && mounted.value?.item === item) mounted.value = null;
   }
 
+  const viewSettled = async (): Promise<void> => view.value?.settled?.();
+  let rewriting: Promise<unknown> = Promise.resolve();
+
+  /** For a change of several drafts that belongs together, and takes a while. */
+  function rewrite(change: () => Promise<void>): Promise<void> {
+    const own = rewriting.then(change);
+    rewriting = own.catch(() => {});
+    return own;
+  }
+
+  /** To be awaited before the drafts are exported, saved or left: until then a change may be under way. */
+  async function settled(): Promise<void> {
+    await rewriting;
+    await viewSettled();
+  }
+
   function syncActiveReviewIntoItem(): void {
     const item = documents.activeBatchItem;
     if (item && view.value) item.reviewDraft = view.value.getReviewDraft();
@@ -77,6 +95,11 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
     editReview(item, (draft) => (isSheetDraft(draft) ? edit(draft) : draft));
   }
 
+  const editSheetInSlices = (
+    item: BatchItem,
+    work: (draft: ExcelReviewDraft) => LongWork<Partial<ExcelReviewDraft>>,
+  ): Promise<void> => editInSlices({ edit: (change) => editSheet(item, change), settled: viewSettled }, work);
+
   function takeFindings(
     item: BatchItem,
     findings: readonly IncomingEntity[],
@@ -90,6 +113,7 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
     if (isSwitching || item === documents.activeBatchItem) return;
     isSwitching = true;
     try {
+      await settled();
       const bytes = DOCUMENT_KINDS[item.fileKind].showsSourceBytes ? await readItemSource(item) : null;
       if (!documents.batchItems.includes(item)) return;
       syncActiveReviewIntoItem();
@@ -126,10 +150,13 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
     view,
     startDraft,
     attachView,
+    settled,
+    rewrite,
     syncActiveReviewIntoItem,
     editReview,
     editFindings,
     editSheet,
+    editSheetInSlices,
     takeFindings,
     showDocument,
     offerDocument,

@@ -13,7 +13,7 @@ type OfEveryView =
 /** A spreadsheet is searched by cell. */
 type OfTexts = 'openProjectAuditSearch' | 'showProjectMissedCandidate';
 type OfPages = 'focusFirstUnlocatedEntity' | 'markRotationRedetectComplete' | 'markRotationRedetectFailed';
-type OfSheets = 'locateAuditMatch' | 'recoverTable' | 'confirmFormulaExport';
+type OfSheets = 'settled' | 'locateAuditMatch' | 'recoverTable' | 'confirmFormulaExport';
 
 /** What the workbench asks of the view on screen. A view is only ever handed drafts of its own kind. */
 export interface ReviewViewHandle

@@ -1,9 +1,14 @@
 import { expect, test, vi } from 'vitest';
 import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
+import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { applyExcelExportMode } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
+import { createExcelReviewDraft } from '#renderer/views/sheet-review/draft/review-draft.ts';
+import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import { profilesBackEnd } from '#tests/helpers/profiles-back-end.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
@@ -30,6 +35,7 @@ const STRICT = profile('对外提交', {
     removeImages: true,
     commentHandlingMode: 'remove',
   },
+  excel: { defaultMode: 'full_star', outputFormat: 'xlsx', recognizeAmounts: true },
 });
 
 function start(chosenId: string, more: BackEnd = {}) {
@@ -40,6 +46,12 @@ function start(chosenId: string, more: BackEnd = {}) {
 }
 
 const entryOf = (name: string) => ({ name, size: 1, type: '.docx', sourceRef: { id: name, fileName: name } });
+
+const markOf = (text: string, cellRef: string): TableEntity => ({
+  ...{ id: text, sheetId: 's', cellRef, text, start: 0, end: text.length, type: 'name_cn' },
+  ...{ target: 'value', action: 'pseudonym', replacement: '' },
+  ...{ deleted: false, selected: true, manual: false },
+});
 
 /** A review of one document, as the page would save it. */
 async function savedReview(): Promise<WorkspaceSnapshotV2> {
@@ -90,6 +102,32 @@ test('a reopened review keeps its profile and range until it is given others, wh
   await useSession().resetToHome();
   expect([profiles.chosen?.id, scope.selectionOverridden]).toEqual(['乙', false]);
   expect(page.calls('preference:set-default-profile')).toEqual([]);
+});
+
+test('another profile masks all marks of a table anew, and what is saved meanwhile waits for them', async () => {
+  start('甲');
+  await savedReview();
+  const item = Object.assign(createBatchItem({ ...entryOf('b.csv'), type: '.csv' }, 'excel'), {
+    detectStatus: 'ready',
+    reviewDraft: applyExcelExportMode(
+      { ...createExcelReviewDraft(), entities: [markOf('张三', 'A1'), markOf('李四', 'A2')] },
+      'custom_pseudonym',
+      amountDisplayOf(),
+    ),
+  });
+  useDocuments().add([item]);
+  const maskedIn = ({ entities }: { entities: unknown[] }) =>
+    (entities as TableEntity[]).map(({ replacement }) => replacement);
+  expect(maskedIn(item.reviewDraft)).toEqual(['【姓名001】', '【姓名002】']);
+
+  const switched = useReviewProfile().switchReviewProfile(STRICT.id);
+  await expect.poll(() => useConfirmStore().active).not.toBeNull();
+  useConfirmStore().confirm();
+  await expect.poll(() => useProfilesStore().ofReview?.id).toBe(STRICT.id);
+  await useSnapshot().buildActiveWorkspaceSnapshot();
+  const stored = useWorkspaceStore().snapshot!.documents.find(({ id }) => id === item.id)!;
+  expect(maskedIn(stored.review as ExcelReviewDraft)).toEqual(['***', '***']);
+  await switched;
 });
 
 test('a reopened review still knows which documents were not searched for a type that was added later', async () => {

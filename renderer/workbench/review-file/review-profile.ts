@@ -2,17 +2,20 @@
 // the profile that is in use for them.
 
 import { defineStore } from 'pinia';
+import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { dataOf, pelno } from '#renderer/shell/back-end.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { modeWork } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
+import { fieldsBetween } from '#renderer/views/sheet-review/draft/review-draft.ts';
+import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
-import type { BatchItem, ReviewDraft } from '../documents/batch-item.ts';
+import { type BatchItem, isSpreadsheet, type ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { exportModeFromDraft } from '../documents/export-modes.ts';
 import { showToast } from '../documents/notices.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { defaultReviewDraft, draftDefaultsFor } from '../hosting/default-draft.ts';
-import { EXCEL } from '../kinds/excel.ts';
 import { setItemExportMode } from '../unified/document-settings.ts';
 
 /** What a draft takes from the profile, beside the way of masking. */
@@ -34,12 +37,20 @@ export const useReviewProfile = defineStore('workbench-review-profile', () => {
   const activeReview = useActiveReview();
   const scope = useEntityScope();
 
-  function applyTo(item: BatchItem): void {
+  async function applyTo(item: BatchItem): Promise<void> {
     const fresh = defaultReviewDraft(item);
+    if (isSpreadsheet(item)) return applyToMarks(item, settingsOf(fresh));
     activeReview.editReview(item, (draft) => ({ ...draft, ...settingsOf(fresh) }));
     setItemExportMode(item, exportModeFromDraft(fresh));
-    // Each mark of a table carries its replacement.
-    activeReview.editSheet(item, (draft) => EXCEL.withExportMode(draft, draftDefaultsFor(item)));
+  }
+
+  /** Each mark of a table carries its replacement. */
+  function applyToMarks(item: BatchItem, settings: Partial<ExcelReviewDraft>): Promise<void> {
+    const { profile, mode } = draftDefaultsFor(item);
+    return activeReview.editSheetInSlices(item, function* (draft) {
+      const next = yield* modeWork({ ...draft, ...settings }, mode, amountDisplayOf(profile));
+      return fieldsBetween(draft, next);
+    });
   }
 
   /** False when the user keeps the present one, or the other can't be read. */
@@ -61,7 +72,9 @@ export const useReviewProfile = defineStore('workbench-review-profile', () => {
     // The documents were not searched for what the other profile adds.
     scope.keepScope();
     profiles.ofReview = profile;
-    for (const item of documents.batchItems) if (item.reviewDraft) applyTo(item);
+    await activeReview.rewrite(async () => {
+      for (const item of documents.batchItems) if (item.reviewDraft) await applyTo(item);
+    });
     documents.markChanged();
     return true;
   }

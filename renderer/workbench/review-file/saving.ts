@@ -11,6 +11,7 @@ import { showFlowNotice, showToast } from '../documents/notices.ts';
 import { usePasswordGate } from '../documents/password-gate.ts';
 import { useSession } from '../documents/session.ts';
 import { withinTime } from '../documents/within-time.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
 import { useMappingSync } from '../unified/mapping-sync.ts';
 import { workspaceErrorMessage } from './messages.ts';
 import { useSnapshot } from './snapshot.ts';
@@ -28,6 +29,7 @@ export const useSaving = defineStore('workbench-saving', () => {
   const documents = useDocuments();
   const session = useSession();
   const snapshot = useSnapshot();
+  const activeReview = useActiveReview();
   const project = useProjectModeStore();
   const mappingSync = useMappingSync();
 
@@ -98,6 +100,7 @@ export const useSaving = defineStore('workbench-saving', () => {
   /** A file that lacks a document of the list, or shows pseudonyms of two states, is never written. */
   async function prepareWorkspaceSaveSnapshot(): Promise<boolean> {
     try {
+      await activeReview.settled();
       await mappingSync.settleUnifiedMapping();
     } catch {
       showToast('统一假名同步未完成，尚未开始保存审查进度；请核对当前假名后再试。', 'error');

@@ -236,6 +236,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
   }
 
   async function build(): Promise<boolean> {
+    await activeReview.settled();
     if (!documents.reviewing) return false;
     const now = new Date().toISOString();
     const [sessionId, existing] = [session.id, workspace.snapshot];

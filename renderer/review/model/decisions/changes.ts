@@ -1,5 +1,6 @@
 // What an action of the user changed in a list, kept so that it can be taken back. It holds the changed records only: a
 // review may have hundreds of thousands.
+import { doAtOnce, type LongWork, SHORT_STEPS } from '#shared/long-work.ts';
 
 /** Without `before` it was added, without `after` it was taken out. */
 export interface Change<Item> {
@@ -24,6 +25,14 @@ export function changesBetween<Item>(
   after: readonly Item[],
   keyOf: (item: Item) => string,
 ): Change<Item>[] {
+  return doAtOnce(comparingWork(before, after, keyOf));
+}
+
+export function* comparingWork<Item>(
+  before: readonly Item[],
+  after: readonly Item[],
+  keyOf: (item: Item) => string,
+): LongWork<Change<Item>[]> {
   const changes: Change<Item>[] = [];
   const shorter = Math.min(before.length, after.length);
   let head = 0;
@@ -33,6 +42,7 @@ export function changesBetween<Item>(
     if (old === item) continue;
     if (keyOf(old) !== keyOf(item)) break;
     changes.push({ before: old, after: item, at: head });
+    if (head % SHORT_STEPS === 0) yield;
   }
   let tail = 0;
   while (tail < shorter - head && before.at(-1 - tail) === after.at(-1 - tail)) tail++;
@@ -42,16 +52,30 @@ export function changesBetween<Item>(
     const old = earlier.get(keyOf(item));
     earlier.delete(keyOf(item));
     if (old !== item) changes.push({ before: old, after: item, at });
+    if (at % SHORT_STEPS === 0) yield;
   }
   for (const gone of earlier.values()) changes.push({ before: gone, at: -1 });
   return changes;
 }
 
-/** Leaves alone what something else has decided since. Answers the new list, and which of the changes are gone. */
+interface UndoneChanges<Item> {
+  entities: Item[];
+  /** Those that are gone. */
+  undone: Change<Item>[];
+}
+
+/** Leaves alone what something else has decided since. */
 export function withoutChanges<Item extends Decided>(
   list: readonly Item[],
   changes: readonly Change<Item>[],
-) {
+): UndoneChanges<Item> {
+  return doAtOnce(undoingWork(list, changes));
+}
+
+export function* undoingWork<Item extends Decided>(
+  list: readonly Item[],
+  changes: readonly Change<Item>[],
+): LongWork<UndoneChanges<Item>> {
   const undone: Change<Item>[] = [];
   const result: (Item | undefined)[] = [...list];
   let places: Map<string, number> | undefined;
@@ -63,6 +87,7 @@ export function withoutChanges<Item extends Decided>(
   }
 
   for (const change of changes) {
+    yield;
     const { before, after, at } = change;
     const place = placeOf((before ?? after)?.id, at);
     const isAsLeft = after ? place >= 0 && isSameDecision(list[place], after) : place < 0;

@@ -1,6 +1,6 @@
 // What the user does to entries, and how they pass between the screen, its panel and its draft.
 import { groupBy } from '#shared/group-by.ts';
-import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
+import type { IssuedPseudonyms, StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import { withAmountFuzzContext } from '../amounts/amount-context.ts';
 import { makePseudonymKey, textOfKey } from '../entity-keys.ts';
 import type { ReviewEntity } from '../review-entity.ts';
@@ -57,18 +57,30 @@ export function sharedTokenQuestion(token: string, holder: PseudonymEntry) {
 }
 
 /** A new token holds for all that were merged with the entry; an action only for the entry itself. */
+export function patchedEntry<Entry extends StoredPseudonymEntry>(
+  entry: Entry,
+  target: StoredPseudonymEntry,
+  { action, ...tokenPatch }: PseudonymEntryPatch,
+): Entry {
+  if (subjectKeyOf(entry) !== subjectKeyOf(target)) return entry;
+  const settlesChoice = tokenPatch.currentValue !== undefined;
+  return {
+    ...entry,
+    ...tokenPatch,
+    ...(settlesChoice && { legacyChoices: [] }),
+    ...(action && entry.key === target.key && { action }),
+  };
+}
+
 export function patchEntry(entries: PseudonymEntryMap, target: PseudonymEntry, patch: PseudonymEntryPatch) {
-  const { action, ...tokenPatch } = patch;
-  const change = patch.currentValue === undefined ? tokenPatch : { ...tokenPatch, legacyChoices: [] };
-  return mapEntries(entries, (entry) =>
-    subjectKeyOf(entry) === subjectKeyOf(target)
-      ? { ...entry, ...change, ...(action && entry.key === target.key && { action }) }
-      : entry,
-  );
+  return mapEntries(entries, (entry) => patchedEntry(entry, target, patch));
 }
 
 /** With their automatic tokens back, merged entries are subjects of their own again. */
-export function resetEntries(entries: PseudonymEntryMap, resetsActions: boolean) {
+export function resetEntries<Entry extends StoredPseudonymEntry>(
+  entries: ReadonlyMap<string, Entry>,
+  resetsActions: boolean,
+) {
   return mapEntries(entries, (entry) => {
     const isSplit = entries.get(subjectKeyOf(entry))?.autoValue !== entry.autoValue;
     return {

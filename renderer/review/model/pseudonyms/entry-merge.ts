@@ -1,8 +1,9 @@
 // One entry per key, and one subject for all keys that stand for the same person or organisation.
 import { codedError } from '#shared/errors.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { PSEUDONYM_IDENTITY_POLICY, type StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import { normalizeEntityKey, normalizeEntityText } from '../entity-keys.ts';
-import { type PseudonymEntry, type PseudonymEntryMap, pseudonymEntryTypeOf } from './pseudonym-entry.ts';
+import { pseudonymEntryTypeOf } from './pseudonym-entry.ts';
 
 export function newSubjectId(): string {
   return `subject:${crypto.randomUUID()}`;
@@ -21,27 +22,43 @@ export function mapEntries<Entry>(
   entries: ReadonlyMap<string, Entry>,
   change: (entry: Entry, key: string) => Entry,
 ): Map<string, Entry> {
+  return doAtOnce(mappingWork(entries, change));
+}
+
+function* mappingWork<Entry>(
+  entries: ReadonlyMap<string, Entry>,
+  change: (entry: Entry, key: string) => Entry,
+): LongWork<Map<string, Entry>> {
   const successors = new Map<Entry, Entry>();
   const changed = new Map<string, Entry>();
   for (const [key, entry] of entries) {
     const successor = successors.get(entry) ?? change(entry, key);
     successors.set(entry, successor);
     changed.set(key, successor);
+    yield;
   }
   return changed;
 }
 
 export function assignPseudonymSubjectIds<Entry extends StoredPseudonymEntry>(
   entries: ReadonlyMap<string, Entry>,
-  previous: ReadonlyMap<string, StoredPseudonymEntry> = new Map(),
+  previous?: ReadonlyMap<string, StoredPseudonymEntry>,
 ): Map<string, Entry> {
+  return doAtOnce(assigningWork(entries, previous));
+}
+
+function* assigningWork<Entry extends StoredPseudonymEntry>(
+  entries: ReadonlyMap<string, Entry>,
+  previous: ReadonlyMap<string, StoredPseudonymEntry> = new Map(),
+): LongWork<Map<string, Entry>> {
   const subjectIds = new Map<string, string>();
   for (const entry of [...previous.values(), ...entries.values()]) {
+    yield;
     if (!entry.subjectId) continue;
     const subject = normalizeEntityKey(subjectKeyOf(entry));
     if (!subjectIds.has(subject) || entry.key === subject) subjectIds.set(subject, entry.subjectId);
   }
-  return mapEntries(entries, (entry, key) => {
+  return yield* mappingWork(entries, (entry, key) => {
     const subject = normalizeEntityKey(subjectKeyOf(entry));
     const subjectId = subjectIds.get(subject) ?? newSubjectId();
     subjectIds.set(subject, subjectId);
@@ -66,12 +83,21 @@ function legacyChoicesOf(earlier: StoredPseudonymEntry | undefined, later: Store
   return [...new Map(choices.map((choice) => [choice.value, choice])).values()];
 }
 
-/** The user's token wins over an automatic one. Two different ones of the user's are kept for him to choose from. */
-export function mergePseudonymEntries<Entry extends StoredPseudonymEntry & { normalized?: string }>(
+type MergedEntry = StoredPseudonymEntry & { normalized?: string };
+
+export function mergePseudonymEntries<Entry extends MergedEntry>(
   entries: Iterable<Entry>,
 ): Map<string, Entry> {
+  return doAtOnce(entryMergingWork(entries));
+}
+
+/** The user's token wins over an automatic one. Two different ones of the user's are kept for him to choose from. */
+export function* entryMergingWork<Entry extends MergedEntry>(
+  entries: Iterable<Entry>,
+): LongWork<Map<string, Entry>> {
   const merged = new Map<string, Entry>();
   for (const entry of entries) {
+    yield;
     if (!entry.key) continue;
     const key = normalizeEntityKey(entry.key);
     const earlier = merged.get(key);
@@ -86,7 +112,7 @@ export function mergePseudonymEntries<Entry extends StoredPseudonymEntry & { nor
       ...(legacyChoices.length > 0 && { legacyChoices }),
     });
   }
-  return assignPseudonymSubjectIds(merged);
+  return yield* assigningWork(merged);
 }
 
 export function hasLegacyConflict({
@@ -106,11 +132,11 @@ export function assertNoPseudonymMigrationNeeded(
 }
 
 /** Gives the keys one token. Their short names, and whatever was merged with them before, come along. */
-export function mergePseudonymEntryKeys(
-  entries: PseudonymEntryMap,
+export function mergePseudonymEntryKeys<Entry extends StoredPseudonymEntry>(
+  entries: ReadonlyMap<string, Entry>,
   keys: readonly string[],
   token: string,
-): Map<string, PseudonymEntry> {
+): Map<string, Entry> {
   const members = token ? keys.flatMap((key) => entries.get(key) ?? []) : [];
   const subjects = new Set(members.map(subjectKeyOf));
   const [canonicalKey] = subjects;

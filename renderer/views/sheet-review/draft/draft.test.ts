@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { doAtOnce } from '#shared/long-work.ts';
+import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { excelPosition, excelRange, tableCellKey } from '#shared/tables/cell-address.ts';
 import { searchExcelCells } from '#shared/tables/cell-audit.ts';
 import { liveEntitiesByCell } from '#shared/tables/cell-search.ts';
@@ -162,6 +163,43 @@ describe('replacements', () => {
   ])('prunes or keeps a finding under %s', (_, outer, count) => {
     expect(live(draftOf(mark('A1', '张三'), mark('A1', '张三丰', outer)))).toHaveLength(count);
   });
+});
+
+it('what is remembered of the marks from change to change never shows in the draft', () => {
+  let draft = draftOf(
+    mark('A1', '张三'),
+    mark('A1', '张三贸易公司', { type: 'org_name' }),
+    mark('A2', '张 三'),
+    mark('A3', '李四'),
+    mark('B1', '13912345678', { type: 'phone' }),
+    picture('C1:C2'),
+  );
+  const [name, org, , other, phone] = draft.entities.map(pseudonymKeyOf);
+  const tokenOf = (key: string) => draft.pseudonymEntries.find((entry) => entry.key === key)?.currentValue;
+  const inMode = (mode: ExportMode) => () => applyExcelExportMode(draft, mode, amounts, true);
+  const changes: (() => ExcelReviewDraft)[] = [
+    inMode('full_star'),
+    inMode('custom_pseudonym'),
+    () => sync(withEntryPatch(draft, name, { currentValue: '【姓名007】', locked: true })),
+    inMode('default_star'),
+    () => sync(withTypeAction(draft, 'phone', 'full_star')),
+    () => sync({ ...draft, entities: [mark('D1', '王五'), ...draft.entities.slice(1)] }),
+    () => sync(withoutMarks(draft, [draft.entities[3].id]), [draft.entities[3]]),
+    () => {
+      const { draft: merged, added } = merge(draft, [mark('D2', '赵六'), mark('D3', '李四')], false);
+      return sync(merged, added);
+    },
+    () => sync(withMergedKeys(draft, [org, phone], '【乙】')),
+    inMode('default_pseudonym'),
+  ];
+  for (const change of changes) {
+    draft = change();
+    // As a review file holds it: nothing is known of this copy.
+    expect(sync(structuredClone(draft))).toEqual(draft);
+  }
+  expect([name, other].map(tokenOf)).toEqual(['【姓名001】', '【姓名002】']);
+  // Beyond the number that the user had chosen.
+  expect(replacements(sync({ ...draft, entities: [mark('A9', '赵六')] }))).toEqual(['【姓名009】']);
 });
 
 it('a mark that returns after the mode was changed is masked as the others are', () => {

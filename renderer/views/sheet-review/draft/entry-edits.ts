@@ -1,65 +1,78 @@
 // What the panel of the preview lists, and what the user does there. Every result still has to be synced.
-import {
-  listPseudonymEntries,
-  patchEntry,
-  resetEntries,
-} from '#renderer/review/model/pseudonyms/entry-edits.ts';
+import { patchedEntry, resetEntries } from '#renderer/review/model/pseudonyms/entry-edits.ts';
 import { mergePseudonymEntryKeys, subjectKeyOf } from '#renderer/review/model/pseudonyms/entry-merge.ts';
-import {
-  completePseudonymEntry,
-  type PseudonymEntry,
-  type PseudonymEntryMap,
-  type PseudonymEntryPatch,
+import type {
+  PseudonymEntry,
+  PseudonymEntryPatch,
 } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { doAtOnce, type LongWork, SHORT_STEPS } from '#shared/long-work.ts';
 import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import { isLiveMark, type TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableBook } from '#shared/tables/workbook.ts';
+import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
 import { changedMark, excelMarkIdentityKey, isPicture, type MarkChange, pseudonymKeyOf } from './marks.ts';
+import { keyedEntriesOf, withChangedEntries } from './pseudonym-sync.ts';
 import { cellActionOf, excelModeSettings } from './review-draft.ts';
 
-const entryMapOf = ({ pseudonymEntries }: ExcelReviewDraft): PseudonymEntryMap =>
-  new Map(pseudonymEntries.map((entry) => [entry.key, completePseudonymEntry(entry)]));
+type EntryMap = ReadonlyMap<string, StoredPseudonymEntry>;
 
-function withEntries(draft: ExcelReviewDraft, entries: PseudonymEntryMap): ExcelReviewDraft {
-  const pseudonymEntries = listPseudonymEntries(entries).map(
-    ({ entityType: _type, normalized: _text, occurrences: _count, ...stored }) => stored,
-  );
-  return { ...draft, pseudonymEntries };
+function withEntries(
+  draft: ExcelReviewDraft,
+  change: (entries: EntryMap) => ReadonlyMap<string, StoredPseudonymEntry>,
+): ExcelReviewDraft {
+  const entries = new Map(draft.pseudonymEntries.map((entry) => [entry.key, entry]));
+  return { ...draft, pseudonymEntries: [...change(entries).values()] };
 }
 
 function withMarks(
   draft: ExcelReviewDraft,
-  isMeant: (mark: TableEntity) => boolean,
+  isMeant: (mark: TableEntity, place: number) => boolean,
   change: (mark: TableEntity) => MarkChange,
 ): ExcelReviewDraft {
   return {
     ...draft,
-    entities: draft.entities.map((mark) => (isMeant(mark) ? changedMark(mark, change(mark)) : mark)),
+    entities: draft.entities.map((mark, place) =>
+      isMeant(mark, place) ? changedMark(mark, change(mark)) : mark,
+    ),
   };
 }
 
-function hasKeyAmong(keys: readonly string[]): (mark: TableEntity) => boolean {
+function hasKeyAmong(draft: ExcelReviewDraft, keys: readonly string[]) {
   const wanted = new Set(keys);
-  return (mark) => isLiveMark(mark) && wanted.has(pseudonymKeyOf(mark));
+  const { keyAt } = keyedEntriesOf(draft);
+  return (mark: TableEntity, place: number) => isLiveMark(mark) && wanted.has(keyAt(place));
 }
 
-export function panelEntries(
+/** The rows of the panel, as long as their marks live: those of a large table are put together ahead. */
+const knownRows = new WeakMap<
+  readonly TableEntity[],
+  { entries: readonly StoredPseudonymEntry[]; rows: PseudonymEntry[] }
+>();
+
+export const panelEntries = (draft: ExcelReviewDraft, book: Pick<TableBook, 'sheets'>): PseudonymEntry[] =>
+  doAtOnce(panelWork(draft, book));
+
+export function* panelWork(
   draft: ExcelReviewDraft,
   { sheets }: Pick<TableBook, 'sheets'>,
-): PseudonymEntry[] {
-  const known = new Map(draft.pseudonymEntries.map((entry) => [entry.key, entry]));
+): LongWork<PseudonymEntry[]> {
+  const { entities, pseudonymEntries } = draft;
+  const last = knownRows.get(entities);
+  if (last?.entries === pseudonymEntries) return last.rows;
+  const { entries, keyAt } = keyedEntriesOf(draft);
   const shown = new Map<string, PseudonymEntry>();
-  for (const mark of draft.entities) {
+  for (const [place, mark] of entities.entries()) {
+    if (place % SHORT_STEPS === 0) yield;
     if (!isLiveMark(mark)) continue;
-    const key = pseudonymKeyOf(mark);
+    const key = keyAt(place);
     const before = shown.get(key);
     if (before) {
       before.occurrences++;
       continue;
     }
-    const entry = known.get(key) ?? { key, currentValue: mark.replacement, autoValue: mark.replacement };
+    const entry = entries.get(key) ?? { key, currentValue: mark.replacement, autoValue: mark.replacement };
     const normalized = isPicture(mark)
       ? `${sheets.find(({ id }) => id === mark.sheetId)?.name}!${mark.cellRef} · 图片`
       : mark.text;
@@ -72,7 +85,9 @@ export function panelEntries(
       action: mark.action,
     });
   }
-  return [...shown.values()];
+  const rows = [...shown.values()];
+  knownRows.set(entities, { entries: pseudonymEntries, rows });
+  return rows;
 }
 
 export function withTypeAction(
@@ -94,20 +109,19 @@ export function withEntryPatch(
   key: string,
   patch: PseudonymEntryPatch,
 ): ExcelReviewDraft {
-  const entries = entryMapOf(draft);
-  const entry = entries.get(key);
+  const entry = draft.pseudonymEntries.find((each) => each.key === key);
   if (!entry) return draft;
   const { action } = patch;
-  const patched = withEntries(draft, patchEntry(entries, entry, patch));
+  const patched = withChangedEntries(draft, (each) => patchedEntry(each, entry, patch));
   return withMarks(
     action ? { ...patched, ...excelModeSettings('selective_pseudonym') } : patched,
-    hasKeyAmong([key]),
+    hasKeyAmong(patched, [key]),
     ({ target }) => ({ manual: true, ...(action && { action: cellActionOf(action, target) }) }),
   );
 }
 
 export function withAutomaticTokens(draft: ExcelReviewDraft): ExcelReviewDraft {
-  return withEntries(draft, resetEntries(entryMapOf(draft), false));
+  return withEntries(draft, (entries) => resetEntries(entries, false));
 }
 
 export function withMergedKeys(
@@ -115,8 +129,8 @@ export function withMergedKeys(
   keys: readonly string[],
   token: string,
 ): ExcelReviewDraft {
-  const merged = withEntries(draft, mergePseudonymEntryKeys(entryMapOf(draft), keys, token));
-  return withMarks(merged, hasKeyAmong(keys), () => ({ manual: true }));
+  const merged = withEntries(draft, (entries) => mergePseudonymEntryKeys(entries, keys, token));
+  return withMarks(merged, hasKeyAmong(draft, keys), () => ({ manual: true }));
 }
 
 /**
@@ -130,13 +144,14 @@ export function withoutMarks(
 ): ExcelReviewDraft {
   const given = new Set(ids);
   const going = draft.entities.filter(({ id }) => given.has(id));
-  const keys = new Set(everywhere ? going.map(pseudonymKeyOf) : []);
-  const places = new Set(going.map(excelMarkIdentityKey));
+  const keys = everywhere ? new Set(going.map(pseudonymKeyOf)) : undefined;
+  const covering = new Set(draft.entities.flatMap(({ selected, cellRef }) => (selected ? [] : cellRef)));
+  const places = new Set(going.filter(({ cellRef }) => covering.has(cellRef)).map(excelMarkIdentityKey));
   const isCopy = (mark: TableEntity) =>
     !mark.selected && !isPicture(mark) && places.has(excelMarkIdentityKey(mark));
   return withMarks(
     draft,
-    (mark) => !mark.deleted && (given.has(mark.id) || keys.has(pseudonymKeyOf(mark)) || isCopy(mark)),
+    (mark) => !mark.deleted && (given.has(mark.id) || keys?.has(pseudonymKeyOf(mark)) || isCopy(mark)),
     () => ({ deleted: true }),
   );
 }

@@ -245,14 +245,13 @@ function standingMarks(marks: readonly TableEntity[]): Set<TableEntity> {
 }
 
 /** What lies under another mark isn't selected, and is again when that one goes. Answers the new form of each such mark. */
-export function settledMarks(marks: readonly TableEntity[]): Map<TableEntity, TableEntity> {
+export function* settlingWork(marks: readonly TableEntity[]): LongWork<Map<TableEntity, TableEntity>> {
   const settled = new Map<TableEntity, TableEntity>();
   const settle = (mark: TableEntity, standing?: TableEntity) => {
     const isSame = standing ? standing === mark && isLiveMark(mark) : !isLiveMark(mark);
     if (!isSame) settled.set(mark, changedMark(standing ?? mark, { selected: standing !== undefined }));
   };
-  const present = marks.filter(({ deleted }) => !deleted);
-  const pictures = present.filter(isPicture);
+  const pictures = marks.filter((mark) => !mark.deleted && isPicture(mark));
   const shown = pictures.filter(isLiveMark);
   for (const picture of pictures.filter((one) => !isLiveMark(one)).reverse()) {
     if (shown.some((other) => meet(other, picture))) continue;
@@ -262,17 +261,27 @@ export function settledMarks(marks: readonly TableEntity[]): Map<TableEntity, Ta
   const areasBySheet = new Map(
     [...groupBy(shown, ({ sheetId }) => sheetId)].map(([id, own]) => [id, own.map(areaOf)]),
   );
-  const texts = present.filter((mark) => {
-    const areas = isPicture(mark) ? undefined : areasBySheet.get(mark.sheetId);
-    const isUnderPicture = areas !== undefined && anyRangeIntersectsRange(areas, areaOf(mark));
-    if (isUnderPicture) settle(mark);
-    return !isUnderPicture && !isPicture(mark);
-  });
+  const texts: TableEntity[] = [];
   // Most cells have one mark. To look for the others first spares a large table a group for each.
   const [once, shared] = [new Set<string>(), new Set<string>()];
-  for (const { cellRef } of texts) (once.has(cellRef) ? shared : once).add(cellRef);
-  const inCompany = texts.filter((mark) => shared.has(mark.cellRef) || !isLiveMark(mark));
-  for (const group of groupBy(inCompany, cellKeyOf).values()) {
+  for (const mark of marks) {
+    yield;
+    if (mark.deleted || isPicture(mark)) continue;
+    const areas = areasBySheet.get(mark.sheetId);
+    if (areas && anyRangeIntersectsRange(areas, areaOf(mark))) {
+      settle(mark);
+      continue;
+    }
+    texts.push(mark);
+    (once.has(mark.cellRef) ? shared : once).add(mark.cellRef);
+  }
+  const inCompany = new Map<string, TableEntity[]>();
+  for (const mark of texts) {
+    yield;
+    if (shared.has(mark.cellRef) || !isLiveMark(mark)) pushToMultimap(inCompany, cellKeyOf(mark), mark);
+  }
+  for (const group of inCompany.values()) {
+    yield;
     const standing = new Map(Array.from(standingMarks(group), (mark) => [mark.id, mark]));
     for (const mark of group) settle(mark, standing.get(mark.id));
   }

@@ -6,16 +6,16 @@ import {
   renderAmountByAction,
 } from '#renderer/review/model/amounts/render-amount.ts';
 import { inheritedPseudonymRegistry as registry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
-import { mergePseudonymEntries, newSubjectId } from '#renderer/review/model/pseudonyms/entry-merge.ts';
+import { entryMergingWork, newSubjectId } from '#renderer/review/model/pseudonyms/entry-merge.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
-import { doAtOnce, type LongWork } from '#shared/long-work.ts';
+import { doAtOnce, type LongWork, SHORT_STEPS } from '#shared/long-work.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { isLiveMark, type TableEntity } from '#shared/tables/table-entities.ts';
 import { PSEUDONYM_IDENTITY_POLICY, type StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
-import { changedMark, isPicture, marksBeside, pseudonymKeyOf, settledMarks } from './marks.ts';
+import { isPicture, marksBeside, pseudonymKeyOf, settlingWork } from './marks.ts';
 import { defaultExcelMarkAction, excelModeSettings } from './review-draft.ts';
 
 /** "【姓名007】" */
@@ -27,34 +27,85 @@ interface EntryBook {
   entries: Map<string, StoredPseudonymEntry>;
   /** By label, not by type: types without a label of their own share "其他". */
   highest: Map<string, number>;
+  /** Those that are in step with the entries, and the key of each live one: to work out all keys takes a while. */
+  marks: readonly TableEntity[];
+  keys: string[];
+  /** How amounts were written in them. */
+  amounts: string;
 }
 
 /** Spares the many small updates of a recognition the rebuilding. A book passes on to the list made from it. */
 const entryBooks = new WeakMap<readonly StoredPseudonymEntry[], EntryBook>();
 
-function takeEntryBook(list: readonly StoredPseudonymEntry[]): EntryBook {
-  const known = entryBooks.get(list);
-  entryBooks.delete(list);
-  if (known?.generation === registry.generation) return known;
-  const entries = mergePseudonymEntries(list);
-  const highest = new Map<string, number>();
-  for (const { locked, autoValue, currentValue } of entries.values()) {
-    if (locked) registry.reserve(currentValue);
-    for (const token of [autoValue, currentValue]) {
-      const [, label, digits] = NUMBERED_TOKEN.exec(token) ?? [];
-      if (label) highest.set(label, Math.max(highest.get(label) ?? 0, Number(digits)));
-    }
+function bookOf({ pseudonymEntries }: Pick<ExcelReviewDraft, 'pseudonymEntries'>): EntryBook | undefined {
+  const book = entryBooks.get(pseudonymEntries);
+  return book?.generation === registry.generation ? book : undefined;
+}
+
+function noteTokens({ highest }: EntryBook, { locked, autoValue, currentValue }: StoredPseudonymEntry): void {
+  if (locked) registry.reserve(currentValue);
+  for (const token of [autoValue, currentValue]) {
+    const [, label, digits] = NUMBERED_TOKEN.exec(token) ?? [];
+    if (label) highest.set(label, Math.max(highest.get(label) ?? 0, Number(digits)));
   }
-  return { generation: registry.generation, entries, highest };
+}
+
+function* takeEntryBook(draft: ExcelReviewDraft): LongWork<EntryBook> {
+  const known = bookOf(draft);
+  entryBooks.delete(draft.pseudonymEntries);
+  if (known) return known;
+  const entries = yield* entryMergingWork(draft.pseudonymEntries);
+  const { generation } = registry;
+  const book = { generation, entries, highest: new Map(), marks: [], keys: [], amounts: '' };
+  for (const entry of entries.values()) {
+    noteTokens(book, entry);
+    yield;
+  }
+  return book;
+}
+
+/** For changes that leave each entry its key and its subject: what is known of them stays known. */
+export function withChangedEntries(
+  draft: ExcelReviewDraft,
+  change: (entry: StoredPseudonymEntry) => StoredPseudonymEntry,
+): ExcelReviewDraft {
+  const book = bookOf(draft);
+  entryBooks.delete(draft.pseudonymEntries);
+  const pseudonymEntries = draft.pseudonymEntries.map((entry) => {
+    const changed = change(entry);
+    if (book && changed !== entry) {
+      book.entries.set(entry.key, changed);
+      noteTokens(book, changed);
+    }
+    return changed;
+  });
+  if (book) entryBooks.set(pseudonymEntries, { ...book, amounts: '' });
+  return { ...draft, pseudonymEntries };
+}
+
+/** The entries by key, and the key of the mark at a place of the list. In a synced draft both are known. */
+export function keyedEntriesOf(draft: ExcelReviewDraft) {
+  const { entities, pseudonymEntries } = draft;
+  const book = bookOf(draft);
+  const keys = book?.marks === entities ? book.keys : [];
+  return {
+    entries: book?.entries ?? new Map(pseudonymEntries.map((entry) => [entry.key, entry])),
+    keyAt: (place: number) => keys[place] || pseudonymKeyOf(entities[place]),
+  };
 }
 
 const isAmount = (mark: TableEntity) =>
   !isPicture(mark) && normalizeEntityType(mark.type) === 'contract_amount';
 
-function replacementOf(mark: TableEntity, entry: StoredPseudonymEntry, amounts: AmountDisplay): string {
-  if (mark.action === 'pseudonym') return entry.currentValue;
+function replacementOf(
+  mark: TableEntity,
+  action: TableEntity['action'],
+  entry: StoredPseudonymEntry,
+  amounts: AmountDisplay,
+): string {
+  if (action === 'pseudonym') return entry.currentValue;
   if (isAmount(mark)) return fullStarAmountText(amounts);
-  if (mark.action === 'partial_star') return generateMaskedText(mark.type, mark.text);
+  if (action === 'partial_star') return generateMaskedText(mark.type, mark.text);
   return '*'.repeat(Math.min(100, Math.max(3, mark.text.length)));
 }
 
@@ -67,18 +118,27 @@ export function syncExcelPseudonymEntries(
   return doAtOnce(syncingWork(draft, amounts, changed));
 }
 
+const haveOneKey = (a: TableEntity, b: TableEntity) =>
+  a === b || (a.text === b.text && a.type === b.type && !isPicture(a) && !isPicture(b));
+
 export function* syncingWork(
   draft: ExcelReviewDraft,
   amounts: AmountDisplay,
   changed?: readonly TableEntity[],
+  actionOf?: (mark: TableEntity) => TableEntity['action'],
 ): LongWork<ExcelReviewDraft> {
-  const isKnown = entryBooks.get(draft.pseudonymEntries)?.generation === registry.generation;
-  const due = changed && isKnown ? new Set(changed.map(({ id }) => id)) : null;
+  const known = bookOf(draft);
+  const display = JSON.stringify(amounts);
+  const isSettled = known?.marks === draft.entities;
+  if (isSettled && !changed && !actionOf && known.amounts === display) return draft;
+  const due = changed && known ? new Set(changed.map(({ id }) => id)) : null;
   // A picture's mark lies over many cells.
   const isLocal = due && changed && !changed.some(isPicture);
-  const settled = settledMarks(isLocal ? marksBeside(draft.entities, changed) : draft.entities);
+  const unsettled = isLocal ? marksBeside(draft.entities, changed) : draft.entities;
+  const settled = yield* settlingWork(isSettled ? [] : unsettled);
   for (const { id } of settled.keys()) due?.add(id);
-  const book = takeEntryBook(draft.pseudonymEntries);
+  const book = yield* takeEntryBook(draft);
+  let areEntriesSame = known !== undefined;
   let { nextImageNumber } = draft;
 
   function firstValueOf(mark: TableEntity, key: string): string {
@@ -107,26 +167,55 @@ export function* syncingWork(
   }
 
   const from = due ? startOf(draft.entities, due) : 0;
-  function keptInStep(before: TableEntity): TableEntity {
+  const isKnown = (mark: TableEntity, place: number) => mark === book.marks[place];
+  /** Whether all marks are in step afterwards, and not only those that are looked at. */
+  let isWhole = !due || draft.entities.slice(0, from).every(isKnown);
+  const keys = due && isWhole ? book.keys : [];
+
+  function keptInStep(before: TableEntity, place: number): TableEntity {
     const mark = settled.get(before) ?? before;
-    if (!isLiveMark(mark) || (due && !due.has(mark.id))) return mark;
-    const key = pseudonymKeyOf(mark);
+    if (due && !due.has(mark.id)) {
+      isWhole &&= isKnown(mark, place);
+      return mark;
+    }
+    const action = actionOf?.(mark) ?? mark.action;
+    const earlier = book.marks[place];
+    let key = (earlier && haveOneKey(earlier, mark) && book.keys[place]) || '';
+    if (!isLiveMark(mark)) {
+      keys[place] = key;
+      return action === mark.action ? mark : { ...mark, action };
+    }
+    key ||= pseudonymKeyOf(mark);
     const entry = book.entries.get(key) ?? newEntry(mark, key);
-    if (entry.action !== mark.action) book.entries.set(key, { ...entry, action: mark.action });
+    if (entry.action !== action) {
+      book.entries.set(key, { ...entry, action });
+      areEntriesSame = false;
+    }
+    keys[place] = entry.key;
     const { subjectId, identityPolicy } = entry;
-    const replacement = replacementOf(mark, entry, amounts);
-    const isInStep = mark.replacement === replacement && mark.subjectId === subjectId;
-    return isInStep ? mark : changedMark(mark, { replacement, subjectId, identityPolicy });
+    const replacement = replacementOf(mark, action, entry, amounts);
+    const isInStep =
+      mark.action === action && mark.replacement === replacement && mark.subjectId === subjectId;
+    if (isInStep) return mark;
+    const renewed = { ...mark, action, replacement, subjectId, identityPolicy };
+    return renewed;
   }
+
   const inStep: TableEntity[] = [];
-  for (let at = from; at < draft.entities.length; at++) {
-    inStep.push(keptInStep(draft.entities[at]));
-    yield;
+  for (let place = from; place < draft.entities.length; place++) {
+    inStep.push(keptInStep(draft.entities[place], place));
+    if (place % SHORT_STEPS === 0) yield;
   }
-  const pseudonymEntries = [...book.entries.values()];
-  entryBooks.set(pseudonymEntries, book);
   const isSame = inStep.every((mark, index) => mark === draft.entities[from + index]);
   const entities = isSame ? draft.entities : [...draft.entities.slice(0, from), ...inStep];
+  const pseudonymEntries = areEntriesSame ? draft.pseudonymEntries : [...book.entries.values()];
+  const areAmountsSame = !due || book.amounts === display;
+  entryBooks.set(pseudonymEntries, {
+    ...book,
+    marks: isWhole ? entities : [],
+    keys: isWhole ? keys : [],
+    amounts: areAmountsSame ? display : '',
+  });
   return { ...draft, entities, pseudonymEntries, nextImageNumber };
 }
 
@@ -137,33 +226,43 @@ function startOf(marks: readonly TableEntity[], ids: ReadonlySet<string>): numbe
   return at;
 }
 
-function marksInMode(draft: ExcelReviewDraft): TableEntity[] {
-  return draft.entities.map((mark) => {
-    const action = defaultExcelMarkAction(draft, mark.type, mark.target);
-    return action === mark.action ? mark : changedMark(mark, { action });
-  });
-}
+const actionInMode =
+  (draft: ExcelReviewDraft) =>
+  ({ type, target }: TableEntity) =>
+    defaultExcelMarkAction(draft, type, target);
 
 /** For marks that are again as they once were: the mode may be another one by now. */
 export function withMarksInMode(draft: ExcelReviewDraft): ExcelReviewDraft {
-  return draft.exportMode === 'selective_pseudonym' ? draft : { ...draft, entities: marksInMode(draft) };
+  if (draft.exportMode === 'selective_pseudonym') return draft;
+  const actionOf = actionInMode(draft);
+  const entities = draft.entities.map((mark) => {
+    const action = actionOf(mark);
+    return action === mark.action ? mark : { ...mark, action };
+  });
+  return { ...draft, entities };
 }
 
-/** In the mixed mode the marks keep their own actions, unless `replans` gives each that of its type. */
 export function applyExcelExportMode(
   draft: ExcelReviewDraft,
   mode: ExportMode,
   amounts: AmountDisplay,
   replans = false,
 ): ExcelReviewDraft {
-  const next = { ...draft, ...excelModeSettings(mode) };
-  if (mode !== 'selective_pseudonym' || replans) next.entities = marksInMode(next);
-  if (mode === 'default_pseudonym') {
-    next.pseudonymEntries = draft.pseudonymEntries.map((entry) => ({
-      ...entry,
-      currentValue: entry.autoValue,
-      locked: false,
-    }));
-  }
-  return syncExcelPseudonymEntries(next, amounts);
+  return doAtOnce(modeWork(draft, mode, amounts, replans));
+}
+
+/** In the mixed mode the marks keep their own actions, unless `replans` gives each that of its type. */
+export function modeWork(
+  draft: ExcelReviewDraft,
+  mode: ExportMode,
+  amounts: AmountDisplay,
+  replans = false,
+): LongWork<ExcelReviewDraft> {
+  const tokens =
+    mode === 'default_pseudonym'
+      ? withChangedEntries(draft, (entry) => ({ ...entry, currentValue: entry.autoValue, locked: false }))
+      : draft;
+  const next = { ...tokens, ...excelModeSettings(mode) };
+  const keepsActions = mode === 'selective_pseudonym' && !replans;
+  return syncingWork(next, amounts, undefined, keepsActions ? undefined : actionInMode(next));
 }

@@ -78,3 +78,11 @@ export function defaultExcelMarkAction(
   if (exportMode === 'default_star') return cellActionOf('partial_star', target);
   return exportMode === 'full_star' ? 'full_star' : 'pseudonym';
 }
+
+/** What a long change has made of a draft. By the time that it is done the page may show the draft otherwise. */
+export function fieldsBetween(before: ExcelReviewDraft, next: ExcelReviewDraft): Partial<ExcelReviewDraft> {
+  const names = Object.keys(next) as (keyof ExcelReviewDraft)[];
+  return Object.fromEntries(
+    names.filter((name) => next[name] !== before[name]).map((name) => [name, next[name]]),
+  );
+}

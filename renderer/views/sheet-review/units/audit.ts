@@ -23,8 +23,10 @@ export function useSheetAudit(state: SheetDraft, selecting: Selecting, operation
 
   async function audited({ text, type }: TypedText, signal: AbortSignal): Promise<ExcelAuditState> {
     const { sessionId, book } = state.session.value;
-    const [entities, scope] = [state.liveMarks.value, operations.processingScope.value ?? undefined];
-    if (!book.paged) return buildExcelAuditState(book, { entities }, text, type, scope);
+    const scope = operations.processingScope.value ?? undefined;
+    if (!book.paged)
+      return buildExcelAuditState(book, { entities: state.liveMarks.value }, text, type, scope);
+    const entities = await state.marksToSend();
     const request = { sessionId, entities, text, type, scope };
     const answer = await runExcelOperation(
       pelno().excel,
@@ -72,8 +74,10 @@ export function useSheetAudit(state: SheetDraft, selecting: Selecting, operation
     const refs = hits.map(({ sheetId, cellRef }) => ({ sheetId, cellRef }));
     const run = async (signal: AbortSignal) => {
       const book = await operations.readTableCells({ refs }, signal, main.progress);
-      const { draft, added } = addExcelMatchEntities(book, state.draft.value, hits, subject.type, replace);
-      if (added > 0) state.edit(draft);
+      await state.edit((before) => {
+        const { draft, added } = addExcelMatchEntities(book, before, hits, subject.type, replace);
+        return added > 0 ? draft : before;
+      });
     };
     if (await main.execute('audit', '补录', subject.text, run, () => add(hits, replace))) await check();
   }

@@ -1,9 +1,10 @@
 // Which formulas an export would turn into values, and the dialog that says so.
-import { watchDebounced } from '@vueuse/core';
-import { computed, onScopeDispose, shallowRef } from 'vue';
+import { useTimeoutFn } from '@vueuse/core';
+import { computed, onScopeDispose, shallowRef, watch } from 'vue';
 import { runExcelOperation } from '#renderer/review/tables/run-operation.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { FormulaPlan } from '#shared/tables/workbook.ts';
 import { isPicture } from '../draft/marks.ts';
 import type { FormulaChoice } from '../sheet-review-contract.ts';
@@ -23,6 +24,13 @@ const READ_BY_FORMULA = {
   text: '脱敏导出后，本格按所选方式脱敏，引用它的相关公式会转为当前值，不再保留公式。',
 };
 export const formulaExplanation = (hasFormula: boolean) => (hasFormula ? OWN_FORMULA : READ_BY_FORMULA);
+
+/** A formula depends on what is masked, and not on how: another mode changes nothing. */
+const haveSamePlaces = (marks: readonly TableEntity[], others: readonly TableEntity[]) =>
+  marks.length === others.length && marks.every((mark, index) => isInPlaceOf(mark, others[index]));
+const isInPlaceOf = (a: TableEntity, b: TableEntity) =>
+  a === b ||
+  (a.cellRef === b.cellRef && a.sheetId === b.sheetId && a.target === b.target && a.range === b.range);
 
 type Dialog =
   | { explanation: typeof OWN_FORMULA }
@@ -44,9 +52,9 @@ export function useFormulas(state: SheetDraft, operations: Operations) {
 
   async function planned(signal?: AbortSignal): Promise<FormulaPlan> {
     const { sessionId, book } = state.session.value;
-    const entities = state.liveMarks.value;
-    if (book.sourceFormat === 'csv' || (book.hasFormulas === false && !entities.some(isPicture)))
+    if (book.sourceFormat === 'csv' || (book.hasFormulas === false && !state.liveMarks.value.some(isPicture)))
       return NO_PLAN;
+    const entities = await state.marksToSend();
     return operations.accepted(
       await runExcelOperation(pelno().excel, 'formulaPlan', { sessionId, entities }, signal),
     ).plan;
@@ -88,10 +96,18 @@ export function useFormulas(state: SheetDraft, operations: Operations) {
     });
   }
 
-  watchDebounced(state.settledMarks, replan, {
-    debounce: () => (state.isRecognising.value ? QUIET_WHILE_RECOGNISING_MS : QUIET_MS),
-    immediate: true,
-  });
+  const replanLater = useTimeoutFn(
+    replan,
+    () => (state.isRecognising.value ? QUIET_WHILE_RECOGNISING_MS : QUIET_MS),
+    { immediate: false },
+  );
+  watch(
+    state.settledMarks,
+    (marks, before) => {
+      if (!before || !haveSamePlaces(marks, before)) replanLater.start();
+    },
+    { immediate: true },
+  );
   onScopeDispose(() => {
     running?.abort();
     close();

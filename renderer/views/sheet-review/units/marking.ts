@@ -9,7 +9,7 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { ENTITY_TYPE_OPTIONS, isTextType } from '#shared/entities/entity-type.ts';
 import { cellsInScope } from '#shared/tables/cell-search.ts';
-import { isLiveMark } from '#shared/tables/table-entities.ts';
+import { isLiveMark, type TableEntity } from '#shared/tables/table-entities.ts';
 import { type CellAddress, type SheetCell, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import { withoutMarks } from '../draft/entry-edits.ts';
 import { areaOf, type MarkPlace, manualMark, mergeExcelMarks } from '../draft/marks.ts';
@@ -23,11 +23,12 @@ const PICTURE_OPTION = { value: 'image', label: '图片' };
 const LISTED_PICTURE_MARKS = 20;
 const NOTICE_MS = 5000;
 const COMMITTED = { committed: true };
+const CHANGING: ToolbarStatusResult = { kind: 'loading', text: '正在更新标记…' };
 
 const isOnTextSheet = ({ sheetId }: CellAddress) => sheetId === TEXT_SHEET.id;
 
 export function useMarking(state: SheetDraft, selecting: Selecting, operations: Operations) {
-  const { draft, sheet } = state;
+  const { sheet } = state;
   const { textSelection } = selecting;
   const { main, processingScope } = operations;
   const toast = useToastStore();
@@ -45,14 +46,20 @@ export function useMarking(state: SheetDraft, selecting: Selecting, operations: 
     () => textSelection.value?.text ?? selecting.ranges.value.map(rangeText).join('、'),
   );
 
+  const status = computed(() => (state.isChanging.value ? CHANGING : notice.value));
+
   function tell(text: string, canUndo = true): void {
     notice.value = { kind: 'success', text, ...(canUndo && { undo }) };
   }
 
-  function store(places: readonly MarkPlace[]): number {
-    const marks = places.map((place) => manualMark(draft.value, place));
-    const { entities, added, covered } = mergeExcelMarks(draft.value, marks);
-    state.edit({ ...draft.value, entities });
+  async function store(places: readonly MarkPlace[]): Promise<void> {
+    let [added, covered] = [0, 0];
+    await state.edit((before) => {
+      const marks = places.map((place) => manualMark(before, place));
+      const merged = mergeExcelMarks(before, marks);
+      [added, covered] = [merged.added, merged.covered];
+      return { ...before, entities: merged.entities };
+    });
     const replaced = covered > 0 ? `原有的 ${covered} 处标记已被覆盖。` : '';
     // After a narrowing, "added" alone would sound like the whole workbook.
     const scope = processingScope.value
@@ -62,7 +69,6 @@ export function useMarking(state: SheetDraft, selecting: Selecting, operations: 
       added > 0 ? `已新增 ${added} 处标记。${replaced}${scope}` : '所选内容已有相同标记，本次未重复添加。',
       added > 0,
     );
-    return added;
   }
 
   /** The menu goes without stopping the operation that it started. */
@@ -124,7 +130,7 @@ export function useMarking(state: SheetDraft, selecting: Selecting, operations: 
       if (signal.aborted) return;
       if (places.length === 0) return void toast.warning(nothingToMark());
       if (places[0].target === 'image' && !(await confirmsPictures(places, signal))) return;
-      store(places);
+      await store(places);
       return finish();
     });
 
@@ -145,7 +151,7 @@ export function useMarking(state: SheetDraft, selecting: Selecting, operations: 
         main.state.text = '当前范围未找到与输入文字一致的内容，请核对文字或检查范围。';
         return;
       }
-      store(places);
+      await store(places);
       manual.manualTextAddDialogVisible.value = false;
       return finish();
     });
@@ -177,17 +183,16 @@ export function useMarking(state: SheetDraft, selecting: Selecting, operations: 
     manual.closeManualTextAddDialog();
   }
 
-  function deleteMarks(marks: readonly { id: string }[], everywhere = false): void {
-    const before = draft.value;
-    const next = withoutMarks(
-      before,
-      marks.map(({ id }) => id),
-      everywhere,
-    );
-    const gone = before.entities.filter((mark, index) => isLiveMark(mark) && mark !== next.entities[index]);
+  async function deleteMarks(marks: readonly { id: string }[], everywhere = false): Promise<void> {
+    const ids = marks.map(({ id }) => id);
+    let gone: TableEntity[] = [];
     selecting.closeMenu();
+    await state.edit((before) => {
+      const next = withoutMarks(before, ids, everywhere);
+      gone = before.entities.filter((mark, index) => isLiveMark(mark) && mark !== next.entities[index]);
+      return gone.length > 0 ? next : before;
+    });
     if (gone.length === 0) return;
-    state.edit(next);
     tell(deletedText(gone.length));
     const besideCells = new Set(gone.filter(isOnTextSheet).map(({ text }) => text));
     if (besideCells.size === 0 || !state.liveMarks.value.some(({ text }) => besideCells.has(text))) return;
@@ -214,7 +219,7 @@ export function useMarking(state: SheetDraft, selecting: Selecting, operations: 
   });
 
   return {
-    ...{ type, typeOptions, selectionText, notice, manual, tell, undo, deleteMarks },
+    ...{ type, typeOptions, selectionText, status, manual, tell, undo, deleteMarks },
     ...{ addSelection, addSelectedTextEverywhere, openManualDialog, closeManualDialog, submitManualRows },
   };
 }

@@ -1,5 +1,5 @@
 // The masked preview and its panel.
-import { computed } from 'vue';
+import { computed, shallowRef } from 'vue';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import {
   askAboutOwner,
@@ -22,13 +22,15 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import type { ExportMode, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import {
   panelEntries,
+  panelWork,
   withAutomaticTokens,
   withEntryPatch,
   withMergedKeys,
   withTypeAction,
 } from '../draft/entry-edits.ts';
 import { pseudonymKeyOf } from '../draft/marks.ts';
-import { applyExcelExportMode } from '../draft/pseudonym-sync.ts';
+import { modeWork, syncingWork } from '../draft/pseudonym-sync.ts';
+import { fieldsBetween } from '../draft/review-draft.ts';
 import type { ExcelReviewDraft, SheetReviewEmit, SheetReviewProps } from '../sheet-review-contract.ts';
 import type { Marking } from './marking.ts';
 import type { SheetDraft } from './sheet-draft.ts';
@@ -49,25 +51,44 @@ export function useSheetPreview(
 ) {
   const { draft } = state;
   const confirm = useConfirmStore();
-  const inMode = (mode: ExportMode) => applyExcelExportMode(draft.value, mode, state.amounts.value, true);
+  const inMode = (before: ExcelReviewDraft, mode: ExportMode) =>
+    modeWork(before, mode, state.amounts.value, true);
   const entries = computed(() => panelEntries(draft.value, state.book.value));
-  const mode = computed({
-    get: () => RULE_MODES.find((each) => EXPORT_MODE_OF[each] === draft.value.exportMode) ?? 'custom-pseudo',
-    set: (next) => state.commit(inMode(EXPORT_MODE_OF[next])),
-  });
+  /** Shown at once, while the marks are still being changed. */
+  const chosenMode = shallowRef<PreviewRuleMode>();
+  const mode = computed(
+    () =>
+      chosenMode.value ??
+      RULE_MODES.find((each) => EXPORT_MODE_OF[each] === draft.value.exportMode) ??
+      'custom-pseudo',
+  );
 
-  /** In unified mode the tokens are the project's, which remembers the change itself. */
-  function changeTokens(next: ExcelReviewDraft): void {
-    if (props.unifiedMode) state.amend(state.synced({ ...next, formulaConsent: false }));
-    else state.edit(next);
+  async function setMode(next: PreviewRuleMode): Promise<void> {
+    const change = state.editBy((before) => inMode(before, EXPORT_MODE_OF[next]));
+    chosenMode.value = next;
+    await change.finally(() => {
+      if (chosenMode.value === next) chosenMode.value = undefined;
+    });
   }
 
+  /** In unified mode the tokens are the project's, which remembers the change itself. */
+  const changeTokens = (edited: (before: ExcelReviewDraft) => ExcelReviewDraft) =>
+    state.edit(edited, !props.unifiedMode);
+
+  /** The preview of a large table shows a moment later. */
   function setPreviewMode(on: boolean, { applyEntryDefaults = false } = {}): boolean {
-    // Only the first time: afterwards the mode and each entry's action are the user's choice.
-    const startsMixed =
-      on && applyEntryDefaults && !draft.value.hasVisitedPreview && !inheritedPseudonymRegistry.enabled;
-    if (on) state.show(startsMixed ? inMode('selective_pseudonym') : state.synced(draft.value));
-    state.show({ isPreviewMode: on, hasVisitedPreview: on || draft.value.hasVisitedPreview });
+    void state.change(function* (before) {
+      // Only the first time: afterwards the mode and each entry's action are the user's choice.
+      const startsMixed =
+        on && applyEntryDefaults && !before.hasVisitedPreview && !inheritedPseudonymRegistry.enabled;
+      const shown = { isPreviewMode: on, hasVisitedPreview: on || before.hasVisitedPreview };
+      if (!on) return () => state.show(shown);
+      const next = yield* startsMixed
+        ? inMode(before, 'selective_pseudonym')
+        : syncingWork(before, state.amounts.value);
+      yield* panelWork(next, state.book.value);
+      return () => state.show({ ...fieldsBetween(before, next), ...shown });
+    });
     return on;
   }
 
@@ -86,7 +107,7 @@ export function useSheetPreview(
     if (keys.length < 2 || !typed) return;
     const token = props.unifiedMode ? typed : await settleToken(typed.trim(), surroundingsOf(keys), confirm);
     if (!token) return;
-    changeTokens(withMergedKeys(draft.value, keys, token));
+    await changeTokens((before) => withMergedKeys(before, keys, token));
     if (props.unifiedMode) emit('pv-merge', keys, token);
     else marking.tell(`已合并为「${token}」，全部成员假名同步`);
   }
@@ -105,21 +126,22 @@ export function useSheetPreview(
       return;
     }
     if (token && !props.unifiedMode) return useTypedToken(entry, patch, token.trim());
-    (token === undefined ? state.edit : changeTokens)(withEntryPatch(draft.value, key, patch));
+    const change = token === undefined ? state.edit : changeTokens;
+    await change((before) => withEntryPatch(before, key, patch));
     if (props.unifiedMode && token !== undefined && entry.entityType !== 'image')
       emit('unified-token-update', key, token);
   }
 
   async function useTypedToken(entry: PseudonymEntry, patch: PseudonymEntryPatch, typed: string) {
     const use = (token: PseudonymEntryPatch) =>
-      state.edit(withEntryPatch(draft.value, entry.key, { ...patch, ...token }));
+      state.edit((before) => withEntryPatch(before, entry.key, { ...patch, ...token }));
     const surroundings = surroundingsOf([entry.key]);
     const token = await askAboutOwner(typed, surroundings, confirm);
     if (token === null) return;
-    use({ currentValue: token });
+    await use({ currentValue: token });
     const settled = await askAboutWords(token, surroundings, confirm);
-    if (settled === null) use({ currentValue: entry.currentValue, locked: entry.locked });
-    else if (settled !== token) use({ currentValue: settled });
+    if (settled === null) await use({ currentValue: entry.currentValue, locked: entry.locked });
+    else if (settled !== token) await use({ currentValue: settled });
   }
 
   function deleteKeys(keys: string[]): void {
@@ -131,14 +153,14 @@ export function useSheetPreview(
   }
 
   function resetAll(): void {
-    changeTokens(withAutomaticTokens(draft.value));
+    void changeTokens(withAutomaticTokens);
     if (props.unifiedMode) emit('unified-reset-all', entries.value);
   }
 
   return {
-    ...{ entries, mode, setPreviewMode, merge, editEntry, deleteKeys },
+    ...{ entries, mode, setMode, setPreviewMode, merge, editEntry, deleteKeys },
     setTypeAction: (type: string, action: PseudonymTypeAction) =>
-      state.edit(withTypeAction(draft.value, type, action)),
+      void state.edit((before) => withTypeAction(before, type, action)),
     resetAll,
   };
 }

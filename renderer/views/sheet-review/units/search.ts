@@ -56,9 +56,10 @@ export function useSheetSearch(state: SheetDraft, selecting: Selecting, operatio
   async function find(text: string, signal: AbortSignal): Promise<ExcelSearchHit[]> {
     const { sessionId, book } = state.session.value;
     const preview = state.isPreview.value;
-    const entities = isSearchedBare.value ? [] : state.liveMarks.value;
     const scope = operations.searchScope.value ?? undefined;
-    if (!book.paged || !text.trim()) return collectExcelSearchMatches(book, entities, text, preview, scope);
+    if (!book.paged || !text.trim())
+      return collectExcelSearchMatches(book, state.liveMarks.value, text, preview, scope);
+    const entities = isSearchedBare.value ? [] : await state.marksToSend();
     const request = { sessionId, entities, query: text, preview, scope };
     return operations.accepted(await runExcelOperation(pelno().excel, 'search', request, signal)).matches;
   }

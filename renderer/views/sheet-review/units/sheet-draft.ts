@@ -1,29 +1,43 @@
 // The workbook and the draft of the review, with the way back from each change.
-import { computed, shallowRef, toRaw, watch } from 'vue';
+import { refDebounced } from '@vueuse/core';
+import { computed, onScopeDispose, shallowRef, toRaw, watch } from 'vue';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import {
   type Change,
-  changesBetween,
+  comparingWork,
   effectOfUndoing,
-  withoutChanges,
+  undoingWork,
 } from '#renderer/review/model/decisions/changes.ts';
 import { editingBlockedBy } from '#renderer/review/screen/blocked-by.ts';
 import { type ReviewStep, useReviewHistory } from '#renderer/review/screen/review-history.ts';
 import {
+  CHANGED_SINCE,
   NOTHING_TO_UNDO,
   PROJECT_TOKENS_STAY,
   SHOWN_BEFORE_UNDO,
   undoneText,
 } from '#renderer/review/screen/undo-texts.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { doInSlices } from '#renderer/shell/yield-to-page.ts';
+import { encodeAhead, withEncodedJson } from '#shared/encoded-json.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import { followCellMarks } from '../draft/cell-marks.ts';
-import { syncExcelPseudonymEntries, withMarksInMode } from '../draft/pseudonym-sync.ts';
-import { createExcelReviewDraft } from '../draft/review-draft.ts';
+import { panelWork } from '../draft/entry-edits.ts';
+import {
+  syncExcelPseudonymEntries,
+  syncingWork,
+  withChangedEntries,
+  withMarksInMode,
+} from '../draft/pseudonym-sync.ts';
+import { createExcelReviewDraft, fieldsBetween } from '../draft/review-draft.ts';
 import type { ExcelReviewDraft, SheetReviewEmit, SheetReviewProps } from '../sheet-review-contract.ts';
 
+const SHOWN_AFTER_MS = 200;
+/** The user waits for it, and what goes on in the background doesn't need as much of the time. */
+const SLICE_MS = 40;
 const SETTINGS = ['exportMode', 'enablePseudonymization', 'pseudonymStyle', 'pseudonymTypeActions'] as const;
 
 interface SheetStep extends ReviewStep {
@@ -43,14 +57,25 @@ function changedMarks(before: ExcelReviewDraft, next: ExcelReviewDraft): TableEn
   return [...unlike(before, next), ...unlike(next, before)];
 }
 
+const TOKEN_FIELDS = [
+  'currentValue',
+  'autoValue',
+  'locked',
+  'canonicalKey',
+  'subjectId',
+  'legacyChoices',
+] as const;
+/** The action of an entry follows that of its marks. */
+const isSameToken = (a: StoredPseudonymEntry, b: StoredPseudonymEntry) =>
+  TOKEN_FIELDS.every((field) => a[field] === b[field]);
+
 export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
   const profiles = useProfilesStore();
   const amounts = computed(() => amountDisplayOf(profiles.inForce));
-  const synced = (next: ExcelReviewDraft) => syncExcelPseudonymEntries(next, amounts.value);
 
   const session = shallowRef(toRaw(props.reviewDocument));
   const book = computed(() => session.value.book);
-  const draft = shallowRef(synced(toRaw(props.initialReviewDraft) ?? createExcelReviewDraft(book.value)));
+  const draft = shallowRef(toRaw(props.initialReviewDraft) ?? createExcelReviewDraft(book.value));
   const history = useReviewHistory();
   const ownId = crypto.randomUUID();
   const documentId = () => props.documentId ?? ownId;
@@ -92,26 +117,104 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
   /** For what the user sees and doesn't decide. */
   const show = (fields: Partial<ExcelReviewDraft>) => set(fields, 'review-view-change');
 
-  const inStep = (next: ExcelReviewDraft) =>
-    syncExcelPseudonymEntries(next, amounts.value, changedMarks(draft.value, next));
+  /** Where the panel of the preview shows them: its rows come with the draft, since they take as long to put together. */
+  function* withRows(next: ExcelReviewDraft): LongWork<ExcelReviewDraft> {
+    if (next.isPreviewMode) yield* panelWork(next, book.value);
+    return next;
+  }
 
-  const edit = (next: ExcelReviewDraft) => commit(inStep(next));
+  /** Of a large table it takes a while, and the page goes on meanwhile. */
+  const underWay = shallowRef<LongWork<void>>();
+  onScopeDispose(() => underWay.value?.return());
 
-  /** For an edit whose draft is synced. */
-  function commit(next: ExcelReviewDraft): void {
-    const before = draft.value;
-    amend({ ...next, formulaConsent: false });
-    const marks = changesBetween(before.entities, entities.value, ({ id }) => id);
-    const entries = changesBetween(before.pseudonymEntries, draft.value.pseudonymEntries, ({ key }) => key);
-    const changed = SETTINGS.filter((name) => before[name] !== draft.value[name]);
-    const step: SheetStep = {
+  const isLong = refDebounced(
+    computed(() => underWay.value !== undefined),
+    SHOWN_AFTER_MS,
+  );
+  /** To be shown: most changes are done before anybody could read of them. */
+  const isChanging = computed(() => isLong.value && underWay.value !== undefined);
+
+  async function settled(): Promise<void> {
+    while (underWay.value) await doInSlices(underWay.value, SLICE_MS);
+  }
+
+  /** For whoever can't wait: nothing leaves, and nothing else is changed, by a draft without what the user has done. */
+  function settle(): void {
+    if (underWay.value) doAtOnce(underWay.value);
+  }
+
+  /** One after the other. Until it is done the draft stays as it was; what the work answers puts the new one in force. */
+  async function change<Result>(
+    work: (before: ExcelReviewDraft) => LongWork<() => Result>,
+  ): Promise<Result | undefined> {
+    let result: Result | undefined;
+    const earlier = underWay.value;
+    const own = inTurn();
+    function* inTurn(): LongWork<void> {
+      if (earlier) yield* earlier;
+      const take = yield* work(draft.value);
+      if (underWay.value === own) underWay.value = undefined;
+      result = take();
+    }
+    underWay.value = own;
+    try {
+      await doInSlices(own, SLICE_MS);
+    } finally {
+      if (underWay.value === own) underWay.value = undefined;
+    }
+    return result;
+  }
+
+  // A draft of a review file says what each mark becomes, but perhaps by other rules.
+  void change(function* (before) {
+    const next = yield* syncingWork(before, amounts.value);
+    return () => {
+      draft.value = { ...draft.value, ...fieldsBetween(before, next) };
+    };
+  });
+
+  /** For an action of the user. In unified mode the project remembers those that change tokens. */
+  const editBy = (work: (before: ExcelReviewDraft) => LongWork<ExcelReviewDraft>, isRemembered = true) =>
+    change(function* (before) {
+      const next = yield* withRows(yield* work(before));
+      const step = isRemembered ? yield* stepBetween(before, next) : undefined;
+      return () => {
+        if (next === before) return;
+        amend({ ...fieldsBetween(before, next), formulaConsent: false });
+        if (step) history.record(step);
+      };
+    });
+
+  const edit = (edited: (before: ExcelReviewDraft) => ExcelReviewDraft, isRemembered?: boolean) =>
+    editBy(function* (before) {
+      const next = edited(before);
+      return next === before ? before : yield* inStep(before, next);
+    }, isRemembered);
+
+  const inStep = (before: ExcelReviewDraft, next: ExcelReviewDraft) =>
+    syncingWork(next, amounts.value, changedMarks(before, next));
+
+  function* stepBetween(before: ExcelReviewDraft, next: ExcelReviewDraft): LongWork<SheetStep> {
+    const marks = yield* comparingWork(before.entities, next.entities, ({ id }) => id);
+    const changes = yield* comparingWork(before.pseudonymEntries, next.pseudonymEntries, ({ key }) => key);
+    const entries = changes.flatMap(({ before: old, after }) =>
+      old && !(after && isSameToken(old, after)) ? old : [],
+    );
+    const changed = SETTINGS.filter((name) => before[name] !== next[name]);
+    return {
       documentIds: [documentId()],
       size: marks.length + entries.length + changed.length,
       marks,
-      entries: entries.flatMap((change) => change.before ?? []),
+      entries,
       settings: Object.fromEntries(changed.map((name) => [name, before[name]])),
     };
-    history.record(step);
+  }
+
+  /** For a request to the back end. To pack the marks of a large table in one go would stop the page. */
+  async function marksToSend(): Promise<TableEntity[]> {
+    const marks = withEncodedJson(liveMarks.value) as TableEntity[];
+    await doInSlices(encodeAhead(marks));
+    return marks;
   }
 
   let announced: ReviewStep | undefined;
@@ -135,6 +238,7 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
   async function undo(
     isInSight: (mark: TableEntity) => boolean,
   ): Promise<{ text: string; shownId?: string; unseen?: TableEntity }> {
+    await settled();
     const step = history.takeLast(documentId());
     if (!step) return { text: NOTHING_TO_UNDO };
     const unseen = unseenBefore(step, isInSight);
@@ -145,22 +249,30 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
     }
     if (step.takeBack) return { text: await step.takeBack() };
     const { marks, entries, settings } = step as SheetStep;
-    const result = withoutChanges(entities.value, marks);
     // In unified mode the tokens are the project's.
     const earlier = new Map(props.unifiedMode ? [] : entries.map((entry) => [entry.key, entry]));
-    const held = draft.value.pseudonymEntries;
-    const pseudonymEntries = earlier.size > 0 ? held.map((entry) => earlier.get(entry.key) ?? entry) : held;
-    const next = { ...draft.value, ...settings, entities: result.entities, pseudonymEntries };
-    const { back, gone } = effectOfUndoing(result.undone);
-    const before = new Set(gone.length > 0 ? liveMarks.value.map(({ id }) => id) : []);
-    amend(inStep({ ...withMarksInMode(next), formulaConsent: false }));
-    const found = gone.length > 0 ? liveMarks.value.filter(({ id }) => !before.has(id)).length : 0;
-    if (marks.length === 0) return { text: props.unifiedMode ? PROJECT_TOKENS_STAY : '已撤销脱敏设置的修改' };
-    const [undone, left] = [result.undone.length, marks.length - result.undone.length];
-    return { text: undoneText({ back, gone, found, undone, left }), shownId: back[0]?.id };
+    const result = await change(function* (before) {
+      const { entities, undone } = yield* undoingWork(before.entities, marks);
+      const tokens =
+        earlier.size > 0 ? withChangedEntries(before, (entry) => earlier.get(entry.key) ?? entry) : before;
+      const returned = withMarksInMode({ ...tokens, ...settings, entities });
+      const next = yield* withRows(yield* inStep(before, returned));
+      const { back, gone } = effectOfUndoing(undone);
+      return () => {
+        const live = new Set(gone.length > 0 ? liveMarks.value.map(({ id }) => id) : []);
+        amend({ ...fieldsBetween(before, next), formulaConsent: false });
+        const found = gone.length > 0 ? liveMarks.value.filter(({ id }) => !live.has(id)).length : 0;
+        if (marks.length === 0)
+          return { text: props.unifiedMode ? PROJECT_TOKENS_STAY : '已撤销脱敏设置的修改' };
+        const counts = { undone: undone.length, left: marks.length - undone.length };
+        return { text: undoneText({ back, gone, found, ...counts }), shownId: back[0]?.id };
+      };
+    });
+    return result ?? { text: CHANGED_SINCE };
   }
 
   function take(next: ExcelReviewDraft): void {
+    settle();
     const unsynced = next.entities.filter(({ deleted, replacement }) => !deleted && !replacement);
     draft.value = syncExcelPseudonymEntries(toRaw(next), amounts.value, unsynced);
   }
@@ -185,9 +297,10 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
       isPreview,
       blockedBy,
       isRecognising,
+      isChanging,
       amounts,
     },
-    ...{ amend, show, edit, commit, undo, take, synced },
+    ...{ amend, show, change, edit, editBy, settle, settled, marksToSend, undo, take },
   };
 }
 

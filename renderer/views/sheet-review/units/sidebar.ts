@@ -37,7 +37,6 @@ export function useSheetSidebar({ state, selecting, marking, search, audit, prev
           ...changes,
           mode: mode.value,
           entries: entries.value,
-          setMode: (next) => (mode.value = next),
           leave: () => setPreviewMode(false),
         }
       : null,

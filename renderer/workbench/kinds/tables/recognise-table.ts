@@ -19,6 +19,7 @@ import { encodeAhead, withEncodedJson } from '#shared/encoded-json.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { editInSlices, type SlicedEditor } from './edit-in-slices.ts';
 import { loadExcelDocument } from './table-session.ts';
 
 /** Every new draft costs as much as it has marks, so updates that follow each other closely are taken together. */
@@ -27,15 +28,13 @@ const SHOW_EVERY_MS = 300;
 const SHOWN_TIME_SHARE = 1 / 15;
 const SHOW_AT_LEAST_EVERY_MS = 10_000;
 
-export interface TableRun {
+export interface TableRun extends SlicedEditor {
   item: BatchItem;
   request: Pick<TableDetectRequest, 'ruleSetSnapshot' | 'workspaceCorrections'> & { requestId: string };
   /** For a table that has none yet; a draft keeps its own. */
   enabledTypes: string[];
   amounts: AmountDisplay;
-  /** Once it has fired, the record is not written any more. */
   signal: AbortSignal;
-  edit(change: (draft: ExcelReviewDraft) => ExcelReviewDraft): void;
   onViewable(): void;
   onPercent(percent: number): void;
 }
@@ -112,29 +111,6 @@ type RunFields = Pick<
   | 'recognitionProgress'
   | 'automaticDetectionIncomplete'
 >;
-
-/** The page goes on meanwhile. Where a mark or a pseudonym was changed by then, the work begins again. */
-async function editInSlices(
-  { edit, signal }: TableRun,
-  work: (draft: ExcelReviewDraft) => LongWork<RunFields>,
-): Promise<void> {
-  for (let isTaken = false; !isTaken; ) {
-    let before: ExcelReviewDraft | undefined;
-    edit((draft) => {
-      before = draft;
-      return draft;
-    });
-    // The table was removed.
-    if (!before || signal.aborted) return;
-    const { entities, pseudonymEntries } = before;
-    const fields = await doInSlices(work(before));
-    if (signal.aborted) return;
-    edit((draft) => {
-      isTaken = draft.entities === entities && draft.pseudonymEntries === pseudonymEntries;
-      return isTaken ? { ...draft, ...fields } : draft;
-    });
-  }
-}
 
 function* withFindings(
   draft: ExcelReviewDraft,

@@ -1,0 +1,59 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { expect, it, onTestFinished } from 'vitest';
+import { effectScope } from 'vue';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { emptySheet } from '#shared/tables/workbook.ts';
+import { withoutMarks } from '../draft/entry-edits.ts';
+import { modeWork } from '../draft/pseudonym-sync.ts';
+import { createExcelReviewDraft } from '../draft/review-draft.ts';
+import type { SheetReviewProps } from '../sheet-review-contract.ts';
+import { useSheetDraft } from './sheet-draft.ts';
+
+const names = ['张三', '李四', '王五'];
+const entities = names.map(
+  (text, row): TableEntity => ({
+    ...{ id: text, sheetId: 's', cellRef: `A${row + 1}`, text, start: 0, end: text.length, type: 'name_cn' },
+    ...{ target: 'value', action: 'pseudonym', replacement: '' },
+    ...{ deleted: false, selected: true, manual: false },
+  }),
+);
+
+function openReview() {
+  setActivePinia(createPinia());
+  const scope = effectScope();
+  onTestFinished(() => scope.stop());
+  const book = { sourceFingerprint: '', sheets: [emptySheet('s', '名单', '')], warnings: [], cellCount: 3 };
+  const props = {
+    reviewDocument: { sessionId: 'one', fileName: '名单.xlsx', book },
+    initialReviewDraft: { ...createExcelReviewDraft(book), entities },
+  } as unknown as SheetReviewProps;
+  return scope.run(() => useSheetDraft(props, () => {}))!;
+}
+
+it('a change of all marks is whole for whoever needs the draft meanwhile, and so is the way back', async () => {
+  const state = openReview();
+  const replacements = () => state.draft.value.entities.map(({ replacement }) => replacement);
+  await state.settled();
+  const before = replacements();
+  let isHeldUp = true;
+  const change = state.editBy(function* (draft) {
+    while (isHeldUp) yield;
+    return yield* modeWork(draft, 'full_star', state.amounts.value);
+  });
+  // The page goes on: nothing is changed yet, and it can be looked at otherwise.
+  state.show({ selectedEntityId: '李四' });
+  expect(replacements()).toEqual(before);
+
+  isHeldUp = false;
+  state.settle();
+  expect(replacements()).toEqual(['***', '***', '***']);
+  expect(state.draft.value).toMatchObject({ exportMode: 'full_star', selectedEntityId: '李四' });
+  await change;
+
+  await state.edit((draft) => withoutMarks(draft, names));
+  await state.undo(() => true);
+  expect(state.liveMarks.value).toHaveLength(3);
+  await state.undo(() => true);
+  expect(replacements()).toEqual(before);
+  expect(state.draft.value.exportMode).toBe('custom_pseudonym');
+});
