@@ -1,7 +1,6 @@
 import { createRouter, createWebHashHistory } from 'vue-router';
 import NoBackEnd from './shell/NoBackEnd.vue';
 import { ANNOTATION_ROUTE } from './workbench/annotation/annotation.ts';
-import ImageReviewWindow from './workbench/annotation/ImageReviewWindow.vue';
 import DashboardView from './workbench/DashboardView.vue';
 
 // The address part behind "#" works wherever the page's files are served from.
@@ -13,7 +12,13 @@ export const router = createRouter({
       name: 'dashboard',
       component: window.pelno ? DashboardView : NoBackEnd,
       // Inside the workbench, so that the review which it was opened from stays as it is.
-      children: [{ path: 'annotation', name: ANNOTATION_ROUTE, component: ImageReviewWindow }],
+      children: [
+        {
+          path: 'annotation',
+          name: ANNOTATION_ROUTE,
+          component: () => import('./workbench/annotation/ImageReviewWindow.vue'),
+        },
+      ],
     },
     { path: '/:rest(.*)', redirect: '/' },
   ],

@@ -1,6 +1,6 @@
 import { open } from 'node:fs/promises';
 import { pipeline, Readable } from 'node:stream';
-import { createInflateRaw } from 'node:zlib';
+import { createInflateRaw, inflateRawSync } from 'node:zlib';
 import { codeOf } from '#shared/errors.ts';
 import {
   LOCAL_HEADER,
@@ -14,6 +14,8 @@ import {
 import { ZipError } from './zip-error.ts';
 
 const FILE_CHUNK_BYTES = 64 * 1024;
+/** Below this, handing the work to another thread takes longer than doing it. */
+const INFLATED_AT_ONCE_BYTES = 32 * 1024;
 
 /** Bytes that can be read from any place. Its own errors reach the caller unchanged. */
 export interface ByteSource {
@@ -95,6 +97,11 @@ async function* readPacked(source: ByteSource, entry: ZipEntry, start: number, l
 
 async function* inflate(packed: AsyncIterable<Uint8Array>, entry: ZipEntry): AsyncGenerator<Uint8Array> {
   try {
+    if (Math.max(entry.size, entry.packedSize) < INFLATED_AT_ONCE_BYTES) {
+      const whole = Buffer.concat(await Readable.from(packed).toArray());
+      yield inflateRawSync(whole, { maxOutputLength: entry.size + 1 });
+      return;
+    }
     // A failure on either side ends the inflater with it, and so arrives here.
     yield* pipeline(
       Readable.from(packed, { objectMode: false }),
@@ -102,7 +109,9 @@ async function* inflate(packed: AsyncIterable<Uint8Array>, entry: ZipEntry): Asy
       () => {},
     );
   } catch (cause) {
-    throw codeOf(cause)?.startsWith('Z_') ? new ZipError('ZIP_DAMAGED', entry.name, { cause }) : cause;
+    throw /^(?:Z_|ERR_BUFFER_TOO_LARGE$)/.test(codeOf(cause) ?? '')
+      ? new ZipError('ZIP_DAMAGED', entry.name, { cause })
+      : cause;
   }
 }
 

@@ -1,6 +1,6 @@
 import { addAbortSignal, pipeline, Readable } from 'node:stream';
 import { promisify } from 'node:util';
-import { constants, crc32, createDeflateRaw, deflateRaw, deflateRawSync } from 'node:zlib';
+import { constants, crc32, createDeflateRaw, deflateRaw, deflateRawSync, type ZlibOptions } from 'node:zlib';
 import { turnTaker } from '../long-work.ts';
 import { LEAVES_THE_ARCHIVE } from './zip-directory.ts';
 import { ZipError } from './zip-error.ts';
@@ -134,10 +134,7 @@ async function* streamedEntry(
 ): AsyncGenerator<Uint8Array> {
   yield localHeader(entry);
   const plain = measured(entry, data, signal);
-  // A failure on either side ends the deflater with it, and so arrives in the loop.
-  const packed = entry.isCompressed
-    ? pipeline(plain, createDeflateRaw(maxRatio ? LEFT_OPEN : {}), () => {})
-    : plain;
+  const packed = entry.isCompressed ? deflated(plain, data.size, maxRatio ? LEFT_OPEN : {}) : plain;
   for await (const piece of packed) {
     entry.packedSize += piece.length;
     yield piece;
@@ -148,6 +145,15 @@ async function* streamedEntry(
     yield closing;
   }
   yield dataDescriptor(entry);
+}
+
+function deflated(plain: AsyncIterable<Uint8Array>, size: number | undefined, options: ZlibOptions) {
+  async function* atOnce() {
+    yield deflateRawSync(Buffer.concat(await Readable.from(plain).toArray()), options);
+  }
+  if (size !== undefined && size < DEFLATED_AT_ONCE_BYTES) return atOnce();
+  // A failure on either side ends the deflater with it, and so arrives at the reader.
+  return pipeline(plain, createDeflateRaw(options), () => {});
 }
 
 async function* measured(entry: WrittenEntry, data: StreamedData, signal: AbortSignal) {

@@ -1,5 +1,6 @@
 // The protected files in the folder of the pseudonym tables. Each holds one value as JSON.
 import { join, resolve } from 'node:path';
+import { jsonBlocks } from '#main/base/json-blocks.ts';
 import { turnTaker } from '#main/base/long-work.ts';
 import { codeOf } from '#shared/errors.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
@@ -26,7 +27,6 @@ const DAMAGE = [
 
 /** Of a spreadsheet with 500,000 different marks. */
 const MAX_TABLE_BYTES = 384 * 1024 ** 2;
-const ITEMS_PER_PIECE = 1000;
 
 /** What the user reads needs the password; the store's own bookkeeping goes on without it. */
 export type Access = 'ordinary' | 'protected-write';
@@ -96,8 +96,7 @@ export class TableFiles {
 async function* bytesOf(content: object, maxBytes: number): AsyncGenerator<Uint8Array> {
   const letOthersIn = turnTaker();
   let size = 0;
-  for (const text of jsonPieces(content)) {
-    const bytes = Buffer.from(text);
+  for (const bytes of jsonBlocks(content)) {
     size += bytes.length;
     if (size > maxBytes) {
       throw new PseudonymMappingStoreError(
@@ -108,31 +107,4 @@ async function* bytesOf(content: object, maxBytes: number): AsyncGenerator<Uint8
     yield bytes;
     await letOthersIn();
   }
-}
-
-/** The fields of a record, and their lists and records a thousand items at a time: the whole may be too long for a text. */
-function* jsonPieces(content: object): Generator<string> {
-  let before = '{';
-  for (const [name, value] of Object.entries(content)) {
-    if (value === undefined) continue;
-    yield `${before}${JSON.stringify(name)}:`;
-    before = ',';
-    if (typeof value === 'object' && value !== null) yield* itemPieces(value);
-    else yield JSON.stringify(value);
-  }
-  yield before === '{' ? '{}' : '}';
-}
-
-function* itemPieces(value: object): Generator<string> {
-  const isList = Array.isArray(value);
-  const items: unknown[] = isList ? value : Object.entries(value);
-  let before = isList ? '[' : '{';
-  for (let from = 0; from < items.length; from += ITEMS_PER_PIECE) {
-    const some = items.slice(from, from + ITEMS_PER_PIECE);
-    const text = JSON.stringify(isList ? some : Object.fromEntries(some as [string, unknown][])).slice(1, -1);
-    if (!text) continue;
-    yield before + text;
-    before = ',';
-  }
-  yield (before === ',' ? '' : before) + (isList ? ']' : '}');
 }

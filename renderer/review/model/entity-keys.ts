@@ -27,7 +27,9 @@ export function makePseudonymKey(type: string, text: string): string {
 /** Empty for a finding without text. */
 export function entityPseudonymKey(entity: { type: string; text?: string; original?: string }): string {
   const text = normalizeEntityText(entity.type, entity.text || entity.original);
-  return text && normalizeEntityKey(`${normalizeEntityType(entity.type)}:${text}`);
+  const key = text && `${normalizeEntityType(entity.type)}:${text}`;
+  // In that form already, unless the text looks as if it had a suffix.
+  return text.includes('::') ? normalizeEntityKey(key) : key;
 }
 
 /** What follows the type and its colon. */

@@ -1,4 +1,3 @@
-import type { Component } from 'vue';
 import type { RecognitionToolbarState } from '#renderer/review/components/recognition/recognition-state.ts';
 import type { UiIconName } from '#renderer/review/components/ui-icons.ts';
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
@@ -32,7 +31,6 @@ export interface AnyKind<Draft extends ReviewDraft = ReviewDraft> {
   /** For what is done to all documents at once. */
   audit: DocumentAudit<Draft>;
 
-  view: Component;
   /** The view draws the source itself. */
   showsSourceBytes: boolean;
   /** Those of the view's properties that only this kind has. */

@@ -5,7 +5,6 @@ import {
   createExcelReviewDraft,
   excelModeSettings,
 } from '#renderer/views/sheet-review/draft/review-draft.ts';
-import ExcelReviewView from '#renderer/views/sheet-review/ExcelReviewView.vue';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { EXCEL_AUDIT } from './audit/sheets.ts';
 import type { TableKind } from './document-kind.ts';
@@ -40,7 +39,6 @@ export const EXCEL: TableKind = {
 
   audit: EXCEL_AUDIT,
 
-  view: ExcelReviewView,
   showsSourceBytes: false,
   viewProps: (item) => ({ reviewDocument: item.excelDocument }),
 

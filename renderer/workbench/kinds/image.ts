@@ -1,5 +1,4 @@
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
-import ImageReview from '#renderer/views/image-review/ImageReview.vue';
 import { IMAGE_AUDIT } from './audit/page-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
 import { IMAGE_EXPORT, IMAGE_TEXT_EXPORT } from './export/page-kinds.ts';
@@ -28,7 +27,6 @@ export const IMAGE: DocumentKind<PageReviewDraft> = {
   listed: listedPageEntities,
   audit: IMAGE_AUDIT,
 
-  view: ImageReview,
   showsSourceBytes: true,
   viewProps: (item) => ({
     ...pageViewProps(item),

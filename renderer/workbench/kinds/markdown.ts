@@ -7,7 +7,6 @@ import {
   getRenderableEntities,
   withoutCovered,
 } from '#renderer/views/document-review/findings/renderable.ts';
-import ReviewModeContainer from '#renderer/views/document-review/ReviewModeContainer.vue';
 import type {
   MarkdownReviewDraft,
   TextReviewDraft,
@@ -75,7 +74,6 @@ export const MARKDOWN: DocumentKind<TextReviewDraft> = {
     withEntities,
   }),
 
-  view: ReviewModeContainer,
   showsSourceBytes: false,
   viewProps: (item) => ({
     documentKind: 'markdown',

@@ -1,5 +1,4 @@
 import type { PageReviewDraft, PdfReviewProps } from '#renderer/review/pages/page-review-contract.ts';
-import PdfReviewContainer from '#renderer/views/pdf-review/PdfReviewContainer.vue';
 import { isBeingDetected } from '../documents/batch-item.ts';
 import { unreadPagesOf } from '../documents/page-reading.ts';
 import { PDF_AUDIT } from './audit/page-documents.ts';
@@ -30,7 +29,6 @@ export const PDF: DocumentKind<PageReviewDraft> = {
   listed: listedPageEntities,
   audit: PDF_AUDIT,
 
-  view: PdfReviewContainer,
   showsSourceBytes: true,
   viewProps(item) {
     const { pages, canonicalDocument } = item;

@@ -7,7 +7,6 @@ import {
   getRenderableEntities,
   withoutCovered,
 } from '#renderer/views/document-review/findings/renderable.ts';
-import ReviewModeContainer from '#renderer/views/document-review/ReviewModeContainer.vue';
 import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
 import { textDocumentAudit } from './audit/text-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
@@ -57,7 +56,6 @@ export const WORD: DocumentKind<TextReviewDraft> = {
     withEntities: (draft, entities) => ({ ...draft, entities: [...entities] }),
   }),
 
-  view: ReviewModeContainer,
   showsSourceBytes: true,
   viewProps: (item) => ({
     documentText: item.documentText,

@@ -173,7 +173,15 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
     }
   }
 
-  const coordinator = createSyncCoordinator(runUnifiedMappingSync, () => showToast(SYNC_FAILED, 'error'));
+  /** A run changes one document after the other: to look at all after each would take as long as the run. */
+  let hasOverlookedNews = false;
+  async function runAndLookForNews(work: SyncWork): Promise<void> {
+    await runUnifiedMappingSync(work);
+    if (hasOverlookedNews) requestNews();
+    hasOverlookedNews = false;
+  }
+
+  const coordinator = createSyncCoordinator(runAndLookForNews, () => showToast(SYNC_FAILED, 'error'));
   onScopeDispose(coordinator.dispose);
 
   /** Soon, and together with what else is asked for meanwhile. Nothing given: all documents. */
@@ -189,6 +197,12 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   const rebuildUnifiedMapping = () => flushUnifiedMappingSync({ fullRebuild: true });
 
   const idsWithNews = () => documents.batchItems.filter(hasNews).map(({ id }) => id);
+
+  function requestNews(): void {
+    if (!project.isUnifiedMode) return;
+    const dirtyFileIds = idsWithNews();
+    if (dirtyFileIds.length > 0) coordinator.request({ dirtyFileIds });
+  }
 
   /** Resolves when what has changed until now has reached every document. */
   async function settleUnifiedMapping(): Promise<void> {
@@ -210,9 +224,8 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   watch(
     () => documents.revision,
     () => {
-      if (!project.isUnifiedMode) return;
-      const dirtyFileIds = idsWithNews();
-      if (dirtyFileIds.length > 0) coordinator.request({ dirtyFileIds });
+      if (isReapplying.value) hasOverlookedNews = true;
+      else requestNews();
     },
   );
 

@@ -37,8 +37,12 @@ export function foldFullWidth(text: string): string {
   });
 }
 
+const CLOSING_MARKS = new Set(CLOSING_OF.values());
+
 /** Punctuation and brackets that a detector caught with a name don't make it another name. */
 function trimOuterMarks(text: string): string {
+  const end = text.at(-1) ?? '';
+  if (!TRAILING_MARKS.has(end) && !CLOSING_MARKS.has(end)) return text;
   const characters = [...text];
   let first = 0;
   let last = characters.length - 1;

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { removeAbandonedFiles, replaceFileAtomically } from '#main/base/atomic-file.ts';
+import { type JsonForm, jsonBlocks } from '#main/base/json-blocks.ts';
 import { turnTaker } from '#main/base/long-work.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import { packZip } from '#main/base/zip/zip-writer.ts';
@@ -11,7 +12,6 @@ import {
   validateWorkspaceSnapshotV2,
 } from '#shared/workspace/validate-snapshot.ts';
 import { hasQavExtension } from '../qav-format.ts';
-import { exceedsJsonEntryLimit } from '../v2/snapshot-records.ts';
 import {
   demand,
   documentEntry,
@@ -78,8 +78,6 @@ export async function writeQavV1(request: QavV1WriteRequest, ocrPages: OcrPageCa
 
 function copyToStore(given: WorkspaceSnapshot): WorkspaceSnapshotV2 {
   const snapshot = normalizeWorkspaceSnapshot(given);
-  // Before any text is built: that of a large project can be longer than a string may be.
-  demandFits(!exceedsJsonEntryLimit(snapshot, LIMITS.maxJsonBytes), SNAPSHOT_ENTRY);
   if (snapshot === given) return withOwnDetections(snapshot);
   // The reader will hold the file to the second schema, which asks for more than the first.
   validateWorkspaceSnapshotV2(snapshot);
@@ -98,7 +96,7 @@ function* entriesOf(
   snapshot: WorkspaceSnapshotV2,
   sources: ReadonlyMap<string, Uint8Array>,
 ): Generator<Entry> {
-  yield parsedEntry(SNAPSHOT_ENTRY, snapshot);
+  yield parsedEntry(SNAPSHOT_ENTRY, snapshot, snapshot.documents);
   for (const document of snapshot.documents) yield* documentEntries(document, sources.get(document.id));
   const { projectModeSnapshot, rulesetSnapshot, profileSnapshot, updatedAt, contentRevision } = snapshot;
   if (projectModeSnapshot) yield jsonEntry('project-mode.json', projectModeSnapshot);
@@ -125,15 +123,25 @@ function* documentEntries(document: WorkspaceDocument, source: Uint8Array | unde
   yield parsedEntry(documentEntry(document, 'markdown-source.json'), sidecar);
 }
 
-function jsonEntry(name: string, value: unknown): Entry {
-  return { name, data: Buffer.from(JSON.stringify(value, null, 2)) };
+function jsonEntry(
+  name: string,
+  value: unknown,
+  limit: number = LIMITS.maxEntryBytes,
+  opened?: JsonForm['opened'],
+): Entry {
+  const blocks: Buffer[] = [];
+  let size = 0;
+  for (const block of jsonBlocks(value, { lineEnd: '\n', opened })) {
+    size += block.length;
+    demandFits(size <= limit, name);
+    blocks.push(block);
+  }
+  return { name, data: Buffer.concat(blocks, size) };
 }
 
 /** An entry that the reader parses, and for which it has a lower limit. */
-function parsedEntry(name: string, value: unknown): Entry {
-  const entry = jsonEntry(name, value);
-  demandFits(entry.data.length <= LIMITS.maxJsonBytes, name);
-  return entry;
+function parsedEntry(name: string, value: unknown, opened?: JsonForm['opened']): Entry {
+  return jsonEntry(name, value, LIMITS.maxJsonBytes, opened);
 }
 
 function demandFits(fits: boolean, name: string): void {

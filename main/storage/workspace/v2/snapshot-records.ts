@@ -1,6 +1,6 @@
 // How a snapshot is dealt out to the entries of the second layout, and whether it fits into them.
 
-import { isRecord } from '#shared/unknown-values.ts';
+import { jsonPieces } from '#main/base/json-blocks.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import type { WorkspaceSnapshot } from '#shared/workspace/snapshot.ts';
 import { QAV_V2_LIMITS, type QavV2WorkspaceIndex } from './layout.ts';
@@ -47,31 +47,18 @@ export function snapshotNeedsV3(snapshot: WorkspaceSnapshot): boolean {
   return records.some((record) => exceedsJsonEntryLimit(record));
 }
 
-/** Counts the bytes of the compact JSON text without ever holding more of it than one element of a list. */
+/** Counts the bytes of the compact JSON text without ever holding more than a few elements of a list. */
 export function exceedsJsonEntryLimit(value: unknown, limit: number = QAV_V2_LIMITS.maxJsonBytes): boolean {
   let total = 0;
-  const add = (bytes: number) => {
-    total += bytes;
-    return total > limit;
-  };
-  function exceeds(part: unknown): boolean {
-    if (Array.isArray(part))
-      return add(1 + Math.max(1, part.length)) || part.some((item) => add(jsonBytes(item)));
-    if (!isRecord(part)) return add(jsonBytes(part));
-    const keys = Object.keys(part).filter((key) => part[key] !== undefined);
-    return (
-      add(1 + Math.max(1, keys.length)) || keys.some((key) => add(jsonBytes(key) + 1) || exceeds(part[key]))
-    );
-  }
-  return exceeds(value);
-}
-
-function jsonBytes(value: unknown): number {
   try {
-    return Buffer.byteLength(JSON.stringify(value) ?? 'null');
+    for (const piece of jsonPieces(value)) {
+      total += Buffer.byteLength(piece);
+      if (total > limit) return true;
+    }
+    return false;
   } catch (error) {
     // Longer than a string can be.
-    if (error instanceof RangeError) return Number.POSITIVE_INFINITY;
+    if (error instanceof RangeError) return true;
     throw error;
   }
 }

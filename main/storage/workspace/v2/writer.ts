@@ -1,8 +1,8 @@
+import { jsonBlocks } from '#main/base/json-blocks.ts';
 import { turnTaker } from '#main/base/long-work.ts';
 import type { NewZipEntry, StreamedData } from '#main/base/zip/zip-writer.ts';
 import { SecureContainerError } from '#main/storage/container/container-error.ts';
 import { codeOf } from '#shared/errors.ts';
-import { isRecord } from '#shared/unknown-values.ts';
 import { type ContainerZipRequest, type WorkspaceSource, writeContainerZip } from '../container-zip.ts';
 import { hasQavExtension } from '../qav-format.ts';
 import { replaceWhenChecked } from './checked-replace.ts';
@@ -22,8 +22,6 @@ import {
   withinLimit,
 } from './layout.ts';
 import { QavV2SecureReader } from './reader.ts';
-
-const ROW_ITEMS = 500;
 
 export interface QavV2WriteRequest extends Pick<ContainerZipRequest, 'dek' | 'keySlots'> {
   filePath: string;
@@ -163,28 +161,11 @@ function streamed(source: WorkspaceSource): StreamedData {
 function json(value: unknown, label: string): Buffer {
   demand(value !== undefined, 'QAV_V2_JSON_INVALID', `${label} 不能是 undefined`);
   try {
-    return bounded(Buffer.concat(Array.from(jsonPieces(value), (piece) => Buffer.from(piece))), label);
+    return bounded(Buffer.concat([...jsonBlocks(value)]), label);
   } catch (cause) {
     if (cause instanceof QavV2ArchiveError) throw cause;
     throw new QavV2ArchiveError('QAV_V2_JSON_INVALID', `${label} 无法序列化`, { cause });
   }
-}
-
-/** One text of tens of megabytes takes several times as long as its pieces. */
-function* jsonPieces(value: unknown): Generator<string> {
-  if (Array.isArray(value)) {
-    yield '[';
-    for (let at = 0; at < value.length; at += ROW_ITEMS)
-      yield (at > 0 ? ',' : '') + JSON.stringify(value.slice(at, at + ROW_ITEMS)).slice(1, -1);
-    yield ']';
-  } else if (isRecord(value)) {
-    const members = Object.entries(value).filter(([, member]) => member !== undefined);
-    for (const [place, [key, member]] of members.entries()) {
-      yield `${place > 0 ? ',' : '{'}${JSON.stringify(key)}:`;
-      yield* jsonPieces(member);
-    }
-    yield members.length > 0 ? '}' : '{}';
-  } else yield JSON.stringify(value) ?? 'null';
 }
 
 function jsonLines(values: readonly unknown[], label: string): Buffer {

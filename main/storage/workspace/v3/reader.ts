@@ -19,10 +19,10 @@ import {
   V3_ENTRY_NAMES,
 } from './layout.ts';
 import { V3_LIMITS } from './primitives/limits.ts';
-import type { SegmentDescriptor } from './primitives/segments.ts';
+import { checkSegment, type SegmentDescriptor } from './primitives/segments.ts';
 import { checkReadLimit, parseJson, readManifestJson, scanV3Entries } from './reading/archive.ts';
 import { readDocument, type StoredDocument } from './reading/document.ts';
-import { readSegments, readStoredSegment } from './reading/lists.ts';
+import { readSegments } from './reading/lists.ts';
 import { checkManifest } from './reading/manifest-check.ts';
 import { readVerifiedPayloadChunk } from './reading/payloads.ts';
 import { readProjectMode } from './reading/project-mode.ts';
@@ -161,7 +161,9 @@ export class QavV3SecureReader {
   async verifyAllEntries(): Promise<void> {
     const checks = new Map<string, () => Promise<unknown>>();
     for (const segment of allSegments(this.manifest))
-      checks.set(segment.entry, () => readStoredSegment(this, segment, segment.entry));
+      checks.set(segment.entry, async () =>
+        checkSegment(await this.openEntryStream(segment.entry), segment, segment.entry),
+      );
     for (const chunk of allPayloads(this.manifest).flatMap(({ chunks }) => chunks ?? [])) {
       checks.set(chunk.entry, () => readVerifiedPayloadChunk(this, chunk));
     }

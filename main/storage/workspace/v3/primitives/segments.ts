@@ -4,11 +4,13 @@ import { createHash } from 'node:crypto';
 import { Readable } from 'node:stream';
 import { turnTaker } from '#main/base/long-work.ts';
 import { V3_LIMITS } from './limits.ts';
-import { LineBatcher, LineSplitter } from './lines.ts';
+import { LineSplitter } from './lines.ts';
 import { isWithin } from './records.ts';
 import { demand, QavV3SegmentError } from './segment-error.ts';
 
 const { maxLineBytes, maxSegmentBytes, maxSegmentItems } = V3_LIMITS;
+/** To encode, hash and pack each short line by itself would take longer; a text of double the length, too. */
+const BLOCK_CHARACTERS = 32 * 1024;
 
 export interface SegmentDescriptor {
   entry: string;
@@ -25,7 +27,7 @@ export function countItems(segments: readonly SegmentDescriptor[] = []): number 
   return segments.reduce((sum, { itemCount }) => sum + itemCount, 0);
 }
 
-function encodeSegmentLine(record: unknown, label: string): Buffer {
+function segmentLine(record: unknown, label: string): string {
   let text: string | undefined;
   try {
     text = JSON.stringify(record);
@@ -33,9 +35,7 @@ function encodeSegmentLine(record: unknown, label: string): Buffer {
     throw new QavV3SegmentError('QAV_V3_JSON_INVALID', `${label} 无法序列化`, { cause });
   }
   demand(text !== undefined, 'QAV_V3_JSON_INVALID', `${label} 不能是 undefined`);
-  const line = Buffer.from(`${text}\n`);
-  demand(line.length <= maxLineBytes, 'QAV_V3_ITEM_TOO_LARGE', `${label} 单条记录超过 8 MiB 安全上限`);
-  return line;
+  return `${text}\n`;
 }
 
 /** Keeps no bytes: a segment encodes its records again when it is opened, so the list may not change until then. */
@@ -45,15 +45,15 @@ export async function planArraySegments(
   label: string,
 ): Promise<PlannedSegment[]> {
   const records: unknown[] = Array.isArray(list) ? list : [];
-  const lineAt = (place: number) => encodeSegmentLine(records[place], `${label} 第 ${place + 1} 条`);
+  const labelOf = (place: number) => `${label} 第 ${place + 1} 条`;
   function* blocks(start: number, end: number): Generator<Buffer> {
-    const batcher = new LineBatcher();
+    let text = '';
     for (let place = start; place < end; place++) {
-      const full = batcher.add(lineAt(place));
-      if (full) yield full;
+      text += segmentLine(records[place], labelOf(place));
+      if (text.length < BLOCK_CHARACTERS && place + 1 < end) continue;
+      yield Buffer.from(text);
+      text = '';
     }
-    const rest = batcher.flush();
-    if (rest) yield rest;
   }
 
   const segments: PlannedSegment[] = [];
@@ -62,11 +62,18 @@ export async function planArraySegments(
     const start = next;
     const hash = createHash('sha256');
     let bytes = 0;
+    let text = '';
     for (; next < records.length; next++) {
-      const line = lineAt(next);
-      if (isFull(next - start, bytes + line.length)) break;
-      hash.update(line);
-      bytes += line.length;
+      const line = segmentLine(records[next], labelOf(next));
+      const length = Buffer.byteLength(line);
+      demand(length <= maxLineBytes, 'QAV_V3_ITEM_TOO_LARGE', `${labelOf(next)} 单条记录超过 8 MiB 安全上限`);
+      if (isFull(next - start, bytes + length)) break;
+      bytes += length;
+      text += line;
+      if (text.length >= BLOCK_CHARACTERS) {
+        hash.update(text);
+        text = '';
+      }
       const pause = letOthersIn();
       if (pause) await pause;
     }
@@ -75,11 +82,43 @@ export async function planArraySegments(
       entry: segmentEntry(entryPrefix, segments.length + 1),
       itemCount: end - start,
       uncompressedBytes: bytes,
-      sha256: hash.digest('hex'),
+      sha256: hash.update(text).digest('hex'),
       open: () => Readable.from(blocks(start, end), { objectMode: false }),
     });
   }
   return segments;
+}
+
+/** The bytes of a segment. What was made of them counts only when the last has come: then they are checked. */
+async function* checkedBlocks(
+  stream: Readable,
+  { itemCount, uncompressedBytes, sha256 }: SegmentDescriptor,
+  label: string,
+): AsyncGenerator<Buffer> {
+  if (!isWithin(itemCount, 0, maxSegmentItems) || !isWithin(uncompressedBytes, 0, maxSegmentBytes)) {
+    stream.destroy();
+    throw new QavV3SegmentError('QAV_V3_SEGMENT_LIMIT_EXCEEDED', `${label} 清单超过分段安全上限`);
+  }
+  const hash = createHash('sha256');
+  let bytes = 0;
+  for await (const block of stream) {
+    bytes += block.length;
+    // This bounds a line too: a segment is no longer than the longest line.
+    demand(bytes <= uncompressedBytes, 'QAV_V3_SEGMENT_SIZE_MISMATCH', `${label} 解压后长度超过清单`);
+    hash.update(block);
+    yield block;
+  }
+  demand(bytes === uncompressedBytes, 'QAV_V3_SEGMENT_SIZE_MISMATCH', mismatchOf(label));
+  demand(hash.digest('hex') === sha256, 'QAV_V3_SEGMENT_HASH_MISMATCH', `${label} 完整性校验失败`);
+}
+
+/** Whether it holds the bytes that were planned. */
+export async function checkSegment(
+  stream: Readable,
+  descriptor: SegmentDescriptor,
+  label: string,
+): Promise<void> {
+  for await (const _ of checkedBlocks(stream, descriptor, label));
 }
 
 /** Answers nothing before all of the segment has been checked. */
@@ -88,33 +127,19 @@ export async function readSegment(
   descriptor: SegmentDescriptor,
   label: string,
 ): Promise<unknown[]> {
-  const { itemCount, uncompressedBytes } = descriptor;
-  if (!isWithin(itemCount, 0, maxSegmentItems) || !isWithin(uncompressedBytes, 0, maxSegmentBytes)) {
-    stream.destroy();
-    throw new QavV3SegmentError('QAV_V3_SEGMENT_LIMIT_EXCEEDED', `${label} 清单超过分段安全上限`);
-  }
   const records: unknown[] = [];
   const splitter = new LineSplitter();
-  const hash = createHash('sha256');
-  const mismatch = `${label} 条数或长度与清单不一致`;
-  let bytes = 0;
-  for await (const block of stream) {
-    bytes += block.length;
-    // This bounds a line too: a segment is no longer than the longest line.
-    demand(bytes <= uncompressedBytes, 'QAV_V3_SEGMENT_SIZE_MISMATCH', `${label} 解压后长度超过清单`);
-    hash.update(block);
+  const mismatch = mismatchOf(label);
+  for await (const block of checkedBlocks(stream, descriptor, label)) {
     for (const line of splitter.split(block)) records.push(parseLine(line, label));
     demand(records.length <= maxSegmentItems, 'QAV_V3_SEGMENT_SIZE_MISMATCH', mismatch);
   }
   demand(splitter.pendingBytes === 0, 'QAV_V3_JSON_INVALID', `${label} 缺少行结束符`);
-  demand(
-    bytes === uncompressedBytes && records.length === itemCount,
-    'QAV_V3_SEGMENT_SIZE_MISMATCH',
-    mismatch,
-  );
-  demand(hash.digest('hex') === descriptor.sha256, 'QAV_V3_SEGMENT_HASH_MISMATCH', `${label} 完整性校验失败`);
+  demand(records.length === descriptor.itemCount, 'QAV_V3_SEGMENT_SIZE_MISMATCH', mismatch);
   return records;
 }
+
+const mismatchOf = (label: string) => `${label} 条数或长度与清单不一致`;
 
 function parseLine(line: Buffer, label: string): unknown {
   demand(line.length > 1, 'QAV_V3_JSON_INVALID', `${label} 包含空行`);

@@ -1,14 +1,6 @@
 import { readSegment, type SegmentDescriptor } from '../primitives/segments.ts';
 import type { EntryAccess } from './archive.ts';
 
-export async function readStoredSegment(
-  file: EntryAccess,
-  segment: SegmentDescriptor,
-  label: string,
-): Promise<unknown[]> {
-  return readSegment(await file.openEntryStream(segment.entry), segment, label);
-}
-
 export async function readSegments(
   file: EntryAccess,
   segments: readonly SegmentDescriptor[],
@@ -16,7 +8,8 @@ export async function readSegments(
 ): Promise<unknown[]> {
   const records: unknown[] = [];
   for (const [place, segment] of segments.entries()) {
-    records.push(...(await readStoredSegment(file, segment, `${label} 第 ${place + 1} 段`)));
+    const stream = await file.openEntryStream(segment.entry);
+    records.push(...(await readSegment(stream, segment, `${label} 第 ${place + 1} 段`)));
   }
   return records;
 }
