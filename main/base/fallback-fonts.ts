@@ -17,6 +17,7 @@ const SANS_SERIF = [
   'WenQuanYi Micro Hei',
   'WenQuanYi Zen Hei',
 ];
+const KAI = ['KaiTi', '楷体', 'Kaiti SC', 'STKaiti', 'AR PL UKai CN'];
 // The generic family at the end of: normal normal 16px "g_d0_f1", serif
 const GENERIC_FAMILY = /(?:sans-serif|serif|monospace)$/;
 const EMBEDDED_FAMILY = /"(g_d\d+_f\d+)"/;
@@ -30,6 +31,11 @@ const installedFamilies = lazily(() => {
     families.flatMap((family) => (GlobalFonts.has(family) ? `, "${family}"` : [])).join('');
   return { serif: list([...SERIF, ...SANS_SERIF]), other: list([...SANS_SERIF, ...SERIF]) };
 });
+
+/** The names under which systems have a Chinese font of each style, as the canvas takes them. */
+export const CHINESE_TYPEFACES = [SERIF, SANS_SERIF, KAI].map((families) =>
+  families.map((name) => `"${name}"`).join(', '),
+);
 
 function withFallback(font: string): string {
   const generic = GENERIC_FAMILY.exec(font)?.[0];

@@ -6,7 +6,9 @@ import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
+import { countBefore } from '#shared/count-before.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { firstPassing } from '#shared/first-passing.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
 import { isModelMatch } from './model-match.ts';
 import { orgMatch } from './named-organisations.ts';
@@ -30,6 +32,8 @@ const NO_SIGN =
   /^(?:\d+|直营|加盟|连锁|旗舰|专[营卖]|便[民利]|社区|快闪|体验|示范|样板|智慧|绿色|未来|无人|网红|夫妻|百年|4S|刷单|带货|会员日)$|老字号|双十[一二]|无理由|不打烊|零距离|一站式|以.代.|[低特本]价/;
 // 蓝天 is a word, and 蓝天的老板 speaks of the shop.
 const SHOP_BEHIND = /^(?:[\u4e00-\u9fa5]{0,2}店|超市|公司|的?(?:老板|经营者|负责人))/;
+/** Within a sentence. */
+const LINE_END = /(?<=[^\s\w。；;：:！？!?])\n(?=\S)|(?<=\w)\n(?=[^\s\w])/g;
 const BEFORE_DEFINITION = 48;
 const DEFINED = 0.93;
 
@@ -45,23 +49,24 @@ function isGeneric(shortForm: string): boolean {
 
 /** Each short form that the text defines for an organisation or person that was found, wherever it stands. */
 export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const { joined, placeIn, spanOf } = withoutLineEnds(text);
   const ends = new Map<number, PIIMatch>();
   for (const match of matches) {
-    if (match.type === 'org_name' || match.type === 'name_cn') ends.set(match.position.end, match);
+    if (match.type === 'org_name' || match.type === 'name_cn') ends.set(placeIn(match.position.end), match);
   }
   const defined = new Map<string, Pick<PIIMatch, 'type' | 'original'>>();
-  for (const { groups } of text.matchAll(SHOP_SIGN)) {
+  for (const { groups } of joined.matchAll(SHOP_SIGN)) {
     const original = (groups!.named ?? groups!.shown!).trim();
     if (original && !NO_SIGN.test(original) && !isGeneric(original))
       defined.set(original, { type: 'org_name', original });
   }
-  const bare = [...text.matchAll(BARE_DEFINITION)].filter(
+  const bare = [...joined.matchAll(BARE_DEFINITION)].filter(
     ({ index }) => ends.get(index)?.type === 'org_name',
   );
-  for (const { index, 0: definition, groups } of [...text.matchAll(DEFINITION), ...bare]) {
-    const subject = subjectOf(text, index, ends);
+  for (const { index, 0: definition, groups } of [...joined.matchAll(DEFINITION), ...bare]) {
+    const subject = subjectOf(joined, index, ends);
     const behind = index + definition.length;
-    const other = OTHER_FORM.exec(text.slice(behind, behind + 32))?.groups?.quoted;
+    const other = OTHER_FORM.exec(joined.slice(behind, behind + 32))?.groups?.quoted;
     for (const form of [groups!.quoted ?? groups!.plain!, other ?? '']) {
       const shortForm = form.trim();
       if (subject && shortForm && !isGeneric(shortForm) && shortForm !== subject.original)
@@ -74,13 +79,14 @@ export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]
     other.original.length > span.end - span.start && !goesOnBehind(other, text.slice(span.start, span.end));
   const found: PIIMatch[] = [];
   const longestFirst = [...defined.keys()].sort((a, b) => b.length - a.length);
-  const places = findPatternMatches(text, longestFirst);
+  const places = findPatternMatches(joined, longestFirst);
   for (const shortForm of longestFirst) {
     const subject = defined.get(shortForm)!;
     const isWord =
       subject.original === shortForm && (isDictionaryWord(shortForm) || /^[为以因]/.test(shortForm));
-    for (const { start, end } of places.get(shortForm)!) {
-      const span = { start, end };
+    for (const place of places.get(shortForm)!) {
+      const span = spanOf(place);
+      const { start, end } = span;
       if (isWord && !/[“"「]/.test(text.charAt(start - 1)) && !SHOP_BEHIND.test(text.slice(end, end + 4)))
         continue;
       if (cutsLatinWord(text, span) || taken.firstContaining(span, isLonger(span))) continue;
@@ -100,6 +106,23 @@ export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]
     }
   }
   return found;
+}
+
+/** A definition goes on over the end of a line: （以下简称“冀东\n果业”） */
+function withoutLineEnds(text: string) {
+  const lineEnds: number[] = [];
+  const joined = text.replace(LINE_END, (_, place: number) => {
+    lineEnds.push(place);
+    return '';
+  });
+  /** Of a character. */
+  const placeOf = (place: number) =>
+    place + firstPassing(lineEnds.length, (index) => lineEnds[index] - index > place);
+  return {
+    joined,
+    placeIn: (place: number) => place - countBefore(lineEnds, place, Number),
+    spanOf: ({ start, end }: TextSpan) => ({ start: placeOf(start), end: placeOf(end - 1) + 1 }),
+  };
 }
 
 export function shortFormOf(name: string): PIIMatch['meta'] {

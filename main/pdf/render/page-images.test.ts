@@ -14,7 +14,7 @@ let unreadable: number[];
 /** Fields of a page image that come back wrong. */
 let fault: object;
 
-async function request(message: PdfRenderRequest): Promise<unknown> {
+async function request(message: Exclude<PdfRenderRequest, { method: 'compareReadings' }>): Promise<unknown> {
   requests.push(message);
   if (message.method === 'open') return pageCount;
   const { pageNumber } = message;

@@ -1,6 +1,8 @@
 // Inside a render process: one document, of which one page at a time is analysed or drawn.
 import { getCanvasModule, isCanvasAvailable } from '#main/base/native-canvas.ts';
+import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type { PageReadingHints } from '#shared/pdf/read-page-structure.ts';
+import { GlyphCheck, type GlyphReading, type GlyphReport } from '../glyphs/glyph-check.ts';
 import { analyzePdfPage } from '../library/analyze-page.ts';
 import { drawPdfPage } from '../library/draw-page.ts';
 import { openPdfDocument } from '../library/pdf-document.ts';
@@ -31,9 +33,10 @@ export interface RenderParent {
 
 class RenderedDocument {
   readonly #document: PdfDocument;
-  #analyzed: { page: PdfPage; watermarkOperators: number[] } | undefined;
+  #analyzed: { page: PdfPage; structure?: PdfPageStructure } | undefined;
   #pagesDone = 0;
   readonly #garbledFontIds = new Set<string>();
+  readonly #glyphs = new GlyphCheck();
 
   constructor(document: PdfDocument) {
     this.#document = document;
@@ -45,13 +48,23 @@ class RenderedDocument {
     if (this.#analyzed && this.#analyzed.page !== page) {
       await this.#release(this.#analyzed.page);
     }
-    this.#analyzed = { page, watermarkOperators: [] };
+    this.#analyzed = { page };
     const structure = await analyzePdfPage(page, { ...hints, garbledFontIds: this.#garbledFontIds });
     for (const fontId of structure.garbledFontIds) this.#garbledFontIds.add(fontId);
-    this.#analyzed.watermarkOperators = structure.watermarkOperators;
+    this.#analyzed.structure = structure;
     const ruledTables = await readRuledTables(page, await loadPdfLibrary());
     const diagnostics = { elapsedMs: performance.now() - start, rssBytes: process.memoryUsage.rss() };
     return { ...structure, ruledTables, diagnostics };
+  }
+
+  async checkGlyphs(pageNumber: number): Promise<GlyphReport> {
+    const { page, structure } = this.#analyzed ?? {};
+    if (!page || !structure || structure.pageNumber !== pageNumber) throw new Error('Not analysed.');
+    return this.#glyphs.check(page, (await loadPdfLibrary()).OPS, structure);
+  }
+
+  compareReadings(readings: readonly GlyphReading[]): string[] {
+    return readings.filter((reading) => this.#glyphs.confirmsReading(reading)).map(({ id }) => id);
   }
 
   async render(pageNumber: number, dpi: number, omitWatermarks?: boolean): Promise<PdfPageImage> {
@@ -69,7 +82,7 @@ class RenderedDocument {
       sheet.context.fillStyle = '#ffffff';
       sheet.context.fillRect(0, 0, width, height);
       const analyzed = omitWatermarks === true && this.#analyzed?.page === page ? this.#analyzed : undefined;
-      await drawPdfPage(page, sheet.context, viewport, analyzed?.watermarkOperators);
+      await drawPdfPage(page, sheet.context, viewport, analyzed?.structure?.watermarkOperators);
       const [left, bottom, right, top] = page.view;
       return {
         pageNumber,
@@ -123,9 +136,16 @@ export function startPdfRenderWorker(parent: RenderParent | undefined): void {
       return document.numPages;
     }
     if (!opened) throw new Error('No document is open.');
-    return request.method === 'analyze'
-      ? opened.analyze(request.pageNumber, request)
-      : opened.render(request.pageNumber, request.dpi, request.omitWatermarks);
+    switch (request.method) {
+      case 'analyze':
+        return opened.analyze(request.pageNumber, request);
+      case 'checkGlyphs':
+        return opened.checkGlyphs(request.pageNumber);
+      case 'compareReadings':
+        return opened.compareReadings(request.readings);
+      case 'render':
+        return opened.render(request.pageNumber, request.dpi, request.omitWatermarks);
+    }
   };
 
   let queue = Promise.resolve();

@@ -2,6 +2,7 @@
 import type { Rect } from '#shared/geometry/boxes.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type { PageReadingHints } from '#shared/pdf/read-page-structure.ts';
+import type { GlyphReading, GlyphReport } from '../glyphs/glyph-check.ts';
 
 export interface PdfPageImage {
   pageNumber: number;
@@ -27,12 +28,18 @@ export interface AnalyzedPdfPage extends PdfPageStructure {
 export type PdfRenderRequest =
   | { method: 'open'; buffer: Uint8Array }
   | ({ method: 'analyze'; pageNumber: number } & Omit<PageReadingHints, 'garbledFontIds'>)
+  /** Of the page that was analysed last. */
+  | { method: 'checkGlyphs'; pageNumber: number }
+  | { method: 'compareReadings'; readings: GlyphReading[] }
   | { method: 'render'; pageNumber: number; dpi: number; omitWatermarks?: boolean };
 
 export interface PdfRenderResults {
   /** The page count. */
   open: number;
   analyze: AnalyzedPdfPage;
+  checkGlyphs: GlyphReport;
+  /** The glyphs that look more like what was read than like what the file says. */
+  compareReadings: string[];
   render: PdfPageImage;
 }
 

@@ -21,7 +21,7 @@ export interface Outcome {
   back: readonly { text: string }[];
   /** No longer masked. */
   gone: readonly { text: string }[];
-  /** What recognition has found in the place of those, and is masked all the same. */
+  /** What is masked in the place of those all the same. */
   found: number;
   undone: number;
   /** What something else has changed since. */

@@ -1,6 +1,7 @@
 // Ctrl+Z in the review of a text or of pages. Spreadsheets keep their steps in the same history.
 import type { Ref } from 'vue';
 import { type Change, changesBetween, effectOfUndoing } from '../model/decisions/changes.ts';
+import { findingsAt } from '../model/entities/conflicts/same-places.ts';
 import { otherHolderOf } from '../model/pseudonyms/entry-edits.ts';
 import type { PseudonymEntry, PseudonymEntryMap } from '../model/pseudonyms/pseudonym-entry.ts';
 import { sameCanonicalJson } from '../model/pseudonyms/review-signature.ts';
@@ -188,7 +189,7 @@ export function useUndo({
     const ids = new Set(back.map(({ id }) => id));
     const returned = findings.listed.value.filter(({ id }) => ids.has(id));
     show(returned);
-    const found = findings.listed.value.filter(({ id }) => !before.has(id) && !ids.has(id)).length;
+    const found = findingsAt(gone, findings.listed.value).size;
     const left = changes.length - undone.length;
     return { back: returned.length > 0 ? returned : back, gone, found, undone: undone.length, left };
   }

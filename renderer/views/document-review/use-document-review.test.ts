@@ -153,6 +153,7 @@ describe('what is found under an addition', () => {
   const text = { documentText: NAMES, detectedEntities: [] };
 
   it.each([
+    ['有张', ['有张', '张三', '李四'], ['张三', '李四'], '已撤销补录：“有张”，其中识别到的 1 处仍会脱敏'],
     ['张三、李四', ['张三、李四'], ['张三', '李四'], '已撤销补录：“张三、李四”，其中识别到的 2 处仍会脱敏'],
     ['张三', ['张三', '李四'], ['张三', '李四'], '已撤销补录：“张三”，其中识别到的 1 处仍会脱敏'],
   ])('stays masked after Ctrl+Z (%s)', async (added, during, after, said) => {

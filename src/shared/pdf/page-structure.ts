@@ -67,7 +67,7 @@ export interface PdfPageStructureInput {
   /** Fonts whose text cannot be trusted. */
   unsafeFontIds?: Iterable<string>;
   /** Fonts that are drawings, though as plain as any other: their text may be trusted once it has been compared. */
-  drawnFonts?: Readonly<Record<string, string>>;
+  drawnFontIds?: readonly string[];
   embeddedFontIds?: readonly string[];
   /** The name of the font that each font of the page is, or is a part of. */
   fontFamilies?: ReadonlyMap<string, string>;
@@ -104,13 +104,12 @@ export interface PdfPageStructure {
   warnings: PdfPageWarning[];
   /** Fonts that draw something else than the file says. */
   garbledFontIds: string[];
-  /**
-   * Fonts of the page whose text can be trusted once some of it has been compared with what the page shows, each with the
-   * typeface that it is a part of.
-   */
-  drawnFonts: Readonly<Record<string, string>>;
+  /** Drawings whose text can be trusted once they have been compared with it. */
+  drawnFontIds: readonly string[];
   /** Ordinary fonts that bring their own glyphs, which needn't be those of the characters that the file names. */
   embeddedFontIds: readonly string[];
+  /** Fonts in which its text is written. A line may have several. */
+  textFontIds: readonly string[];
   /** Neither a picture nor a drawing, so that nobody needs to look for seals and the like. */
   showsOnlyText: boolean;
 }
@@ -205,8 +204,9 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
     watermarkEvidence: watermarks.evidence,
     warnings,
     garbledFontIds: [...garbledFonts],
-    drawnFonts: input.drawnFonts ?? {},
+    drawnFontIds: input.drawnFontIds ?? [],
     embeddedFontIds: input.embeddedFontIds ?? [],
+    textFontIds: [...new Set(content.runs.flatMap(({ role, fontId }) => (role === 'body' ? [fontId] : [])))],
     showsOnlyText: showsOnlyText(operatorList, ops, toViewport, content.runs),
   };
 }

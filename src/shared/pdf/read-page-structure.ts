@@ -9,7 +9,7 @@ export interface PageReadingHints {
   watermarkHints?: string[];
   /** Known from other pages; a few words on this one may not give such a font away. */
   garbledFontIds?: ReadonlySet<string>;
-  /** Whether the words in `drawnFonts` have been seen to be those that the file says. */
+  /** Whether the text of `drawnFontIds` counts, since it will be compared with what they draw. */
   trustsDrawnFonts?: boolean;
 }
 
@@ -29,9 +29,7 @@ export async function readPdfPageStructure(
     const fontId = String(operatorList.argsArray[index]?.[0]);
     if (operator === OPS.setFont && !fonts.has(fontId)) fonts.set(fontId, findFont(page, fontId));
   });
-  const drawnFonts = Object.fromEntries(
-    [...fonts].flatMap(([id, font]) => (font && isDrawnAsOutlines(font, OPS) ? [[id, font.name ?? '']] : [])),
-  );
+  const drawnFontIds = [...fonts].flatMap(([id, font]) => (font && isDrawnAsOutlines(font, OPS) ? [id] : []));
   return analyzePdfPageStructure({
     pageNumber: page.pageNumber,
     viewport: page.getViewport({ scale: 1 }),
@@ -42,9 +40,11 @@ export async function readPdfPageStructure(
     annotations,
     watermarkHints,
     unsafeFontIds: [...fonts].flatMap(([id, font]) =>
-      garbledFontIds?.has(id) || (isUnsafeFont(font) && !(trustsDrawnFonts && id in drawnFonts)) ? [id] : [],
+      garbledFontIds?.has(id) || (isUnsafeFont(font) && !(trustsDrawnFonts && drawnFontIds.includes(id)))
+        ? [id]
+        : [],
     ),
-    drawnFonts,
+    drawnFontIds,
     embeddedFontIds: [...fonts].flatMap(([id, font]) => (font && isEmbedded(font) ? [id] : [])),
     fontFamilies: new Map([...fonts].map(([id, font]) => [id, font?.name?.replace(SUBSET_TAG, '') || id])),
   });

@@ -1,14 +1,21 @@
 import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
+import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { groupByPage, type PdfText, shiftMatch } from './pdf-text.ts';
+import type { PdfText } from './pdf-text.ts';
 
-/** The masked pages, with an empty line between them. */
+/**
+ * The masked pages, with an empty line between them. What goes on over a page end is masked on both pages, together with what
+ * the text has between its parts.
+ */
 export function buildMaskedText({ pages, index }: PdfText, matches: readonly PIIMatch[]): string {
-  const byPage = groupByPage(matches.filter(standsInText));
-  const masked = pages.map(({ pageNumber, text }, pageIndex) => {
-    const onPage = (byPage.get(pageNumber) ?? [])
-      .map((match) => shiftMatch(match, -index.pageOffsets[pageIndex]))
-      .filter(({ position: { start, end } }) => start >= 0 && end > start && end <= text.length);
+  const foundAt = overlapFinder(matches.filter(standsInText), ({ position }) => position);
+  const masked = pages.map(({ text }, pageIndex) => {
+    const offset = index.pageOffsets[pageIndex];
+    const onPage = foundAt({ start: offset, end: offset + text.length }).map((match) => {
+      const { start, end } = match.position;
+      const position = { start: Math.max(0, start - offset), end: Math.min(text.length, end - offset) };
+      return { ...match, position };
+    });
     return applyDesensitization(text, onPage);
   });
   return masked.join('\n\n');

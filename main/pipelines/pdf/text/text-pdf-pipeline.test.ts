@@ -122,9 +122,10 @@ test.each([0, 90, 180, 270])('a number that wraps is masked on a page shown turn
 test.each([0, 90])(
   'what a page end cuts in two is masked on both pages, the second turned by %i°',
   async (angle) => {
-    useModelOfPersons(/欧阳\s?建国/g);
+    // Below its running title, the rest of the name reads like another one.
+    useModelOfPersons(/欧阳\s?建国|张建\n建国/g);
     const cut = (page: number, first: string, last: string) => (tools: PdfTools) => {
-      drawChinese(tools, '案件材料', { x: 250, y: 770, size: 10 });
+      drawChinese(tools, '案卷主张建', { x: 250, y: 770, size: 10 });
       drawChinese(tools, first, { x: 50, y: 700, size: 10 });
       drawChinese(tools, last, { x: 50, y: 80, size: 10 });
       drawChinese(tools, `第${page}页`, { x: 280, y: 30, size: 10 });
@@ -297,4 +298,37 @@ test('beside a picture that was read, the own text has a place for each characte
   const { ocrCachePage } = (await run(pdf)).events.find(({ phase }) => phase === 'page')!;
   const line = ocrCachePage!.lines.find(({ text }) => text.includes('乙方'));
   expect(line?.charBoxes?.find(({ char }) => char === '乙')?.bbox?.[0]?.[0]).toBeCloseTo(90, 0);
+});
+
+test('a row that a page end cuts goes on below the headings that its table repeats', async () => {
+  useModelOfPersons(/欧阳建国|欧阳|张三|李四/g);
+  const headings = [['序'], ['姓名'], ['证件号码'], ['经办']];
+  const table =
+    (top: number, ...rows: string[][][]) =>
+    (tools: PdfTools) => {
+      drawChinese(tools, '案件材料', { x: 250, y: 770, size: 10 });
+      drawTable(tools, [50, 70, 94, 178, 300], top, [headings, ...rows]);
+    };
+  const pdf = await makePdf(
+    table(120, [['1'], ['欧阳'], ['11010519'], ['张三']]),
+    table(740, [[], ['建国'], ['49123100', '2X'], ['李四']], [['2'], ['某甲'], ['无'], ['无']]),
+  );
+  const { matches, desensitizedText } = await run(pdf, {});
+  expect(desensitizedText).not.toMatch(/欧阳|建国|11010519|49123100/);
+  const masks = matches.map(({ original, bboxes, bbox }) => [
+    original,
+    (bboxes ?? [bbox!]).map(({ pageNumber }) => pageNumber),
+  ]);
+  expect(masks).toEqual(
+    expect.arrayContaining([
+      ['欧阳建国', [1, 2]],
+      ['11010519491231002X', [1, 2, 2]],
+    ]),
+  );
+  expect(masks.map(([original]) => original).sort()).toEqual([
+    '11010519491231002X',
+    '张三',
+    '李四',
+    '欧阳建国',
+  ]);
 });

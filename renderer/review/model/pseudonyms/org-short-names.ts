@@ -3,6 +3,7 @@ import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { isFullNameOfAlias } from '#shared/entities/org-alias.ts';
 import { unquotedName } from '#shared/entities/org-suffix.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { makePseudonymKey, textOfKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
 
@@ -12,9 +13,13 @@ export type OrgAliasResolver = (shortName: string, orgNames: OrgNames, position?
 
 const LONGEST_NAME = 80;
 const LONGEST_DEFINITION = 64;
+/** A line of a PDF may end anywhere in them. */
+const DEFINING_WORDS = ['以下简称为', '以下简称', '简称为', '简称作', '下称', '简称', '以下称', '又称']
+  .map((words) => [...words].join('\\s*'))
+  .join('|');
 // （以下简称“甲乙公司”）
-const ORG_DEFINITION_PATTERN =
-  /[(（]\s*(?:以下简称为|以下简称|简称为|简称作|下称|简称|以下称|又称)\s*为?[：:、]?\s*/g;
+const ORG_DEFINITION_PATTERN = new RegExp(`[(（]\\s*(?:${DEFINING_WORDS})\\s*为?[：:、]?\\s*`, 'g');
+const LINE_END = /\s*\n\s*/g;
 const OUTER_QUOTE = /^["“”‘’']|["“”‘’']$/g;
 /** With its brackets, or 甲（北京）科技有限公司 and 乙（上海）科技有限公司 would both be 科技有限公司. */
 const NAME_AT_END = /[\u4e00-\u9fa5A-Za-z\d·()（）-]+$/;
@@ -48,16 +53,19 @@ function textInBracket(text: string, start: number): string {
 
 export function buildOrgAliasResolver(documentText: string): OrgAliasResolver {
   const definitions = [...documentText.matchAll(ORG_DEFINITION_PATTERN)].map(({ 0: opening, index }) => ({
-    shortName: textInBracket(documentText, index + opening.length)
-      .trim()
-      .replace(OUTER_QUOTE, ''),
-    fullName: NAME_AT_END.exec(documentText.slice(Math.max(0, index - LONGEST_NAME), index).trimEnd())?.[0],
+    shortName: withoutSpace(textInBracket(documentText, index + opening.length)).replace(OUTER_QUOTE, ''),
+    fullName: NAME_AT_END.exec(
+      documentText
+        .slice(Math.max(0, index - LONGEST_NAME), index)
+        .trimEnd()
+        .replace(LINE_END, ''),
+    )?.[0],
     start: index + opening.length,
   }));
   const definitionsOf = groupBy(definitions, ({ shortName }) => shortName);
   return (shortName, orgNames, position = 0) => {
     const nearestFirst = definitionsOf
-      .get(shortName.trim())
+      .get(withoutSpace(shortName))
       ?.toSorted((a, b) => Math.abs(a.start - position) - Math.abs(b.start - position));
     for (const { fullName } of nearestFirst ?? []) {
       const resolved = resolveOrgFullName(shortName, fullName, orgNames);

@@ -28,7 +28,7 @@ const TYPES: Record<string, string> = {
 /** "原告：{n张三}" is a text with one finding. */
 function documentOf(marked: string) {
   const entities: ReviewEntity[] = [];
-  const documentText = marked.replace(/\{(\w)(.+?)\}/g, (_, type: string, text: string, at: number) => {
+  const documentText = marked.replace(/\{(\w)([^}]+)\}/g, (_, type: string, text: string, at: number) => {
     const startOffset = at - 3 * entities.length;
     entities.push({
       id: String(at),
@@ -169,6 +169,20 @@ describe('the entries of a review', () => {
     expect([...continued.values()].map(({ currentValue }) => currentValue).join('')).toBe(
       '【机构008】【机构008】【机构009】【机构009】',
     );
+  });
+
+  test.each([
+    '{o华信贸易有限公司}（以下简称“{o华\n信}”）起诉，{o华信}称',
+    '{o华信贸易有限公司}\n（以下\n简称“{o华信}”）起诉，{o华\n信}称',
+    '原告{o华信贸\n易有限公司}（以下简称“{o华信}”）起诉',
+  ])('a short name follows its company where a line of a PDF ends: %j', (marked) => {
+    expect(
+      new Set(
+        reviewOf(marked)
+          .shown()
+          .match(/【[^】]+】/g),
+      ),
+    ).toEqual(new Set(['【机构001】']));
   });
 
   test('renumbering never hands out a token that the user gave to another', async () => {

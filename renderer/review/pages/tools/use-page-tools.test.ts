@@ -54,6 +54,8 @@ function open(
     searchTextLayer: async () => ({ places: [], searchedPages: 2, failedPages: 0 }),
     locateTextOnPage: async () => null,
     scrollToBox: async () => {},
+    scrollElement: () => null,
+    scrollToEntity: async () => false,
     clientRectOf: () => ({ left: 0, bottom: 0 }),
   } as unknown as PageSurfaceHandle;
   review.pane.isRendered.value = true;
@@ -83,6 +85,14 @@ test.each([
   const text = typed ?? '张三';
   expect(findings.masked.value).toMatchObject([{ text, meta: { bbox: { width }, recognizedText: '张三' } }]);
   expect(tools.outlines.value).toEqual([]);
+});
+
+test('taking back an addition around a name says that the name stays masked', async () => {
+  const review = open([finding('张三', box(1, 100))]);
+  review.findings.add([finding('原告张三到庭', { ...box(1, 98, 200), x: 60 }, 'other')]);
+  expect(review.listed()).toEqual(['原告张三到庭 1:98', '张三 1:100']);
+  await review.undo();
+  expect(review.pane.notice.value).toBe('已撤销补录：“原告张三到庭”，其中识别到的 1 处仍会脱敏');
 });
 
 test('a box drawn for a finding whose place is only guessed is not taken for its duplicate', async () => {

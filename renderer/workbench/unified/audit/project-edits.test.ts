@@ -219,7 +219,9 @@ test('a text is added and deleted in all documents, after a question that says h
   const takesBackIn = (item: BatchItem) => useReviewHistory().takeLast(item.id)?.takeBack?.();
   expect(await takesBackIn(items.picture)).toBe('已撤销删除：“张三丰” 9 处（共 5 份文档）');
   expect(countIn(items, '张三丰')).toEqual([3, 2, 2, 1, 1]);
-  expect(await takesBackIn(items.sheet)).toBe('已撤销补录：“张三丰” 9 处，不再脱敏（共 5 份文档）');
+  expect(await takesBackIn(items.sheet)).toBe(
+    '已撤销补录：“张三丰” 9 处，其中识别到的 1 处仍会脱敏（共 5 份文档）',
+  );
   expect(countIn(items, '张三丰')).toEqual([0, 0, 0, 0, 0]);
   await edits.addEntityAcrossProject({ ...name, source: 'panel' });
   expect(countIn(items, '张三丰')).toEqual([3, 2, 2, 1, 1]);

@@ -7,7 +7,9 @@ import {
   isSameDecision,
   withoutChanges,
 } from '#renderer/review/model/decisions/changes.ts';
+import { findingsAt } from '#renderer/review/model/entities/conflicts/same-places.ts';
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { useReviewHistory } from '#renderer/review/screen/review-history.ts';
 import { undoneText } from '#renderer/review/screen/undo-texts.ts';
 import {
@@ -19,6 +21,7 @@ import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
 import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { isDeletedInProject } from '#shared/workspace/finding-origin.ts';
 import { useMappingSync } from '../mapping-sync.ts';
 import { applyEdit, type Edit } from './document-edits.ts';
@@ -86,6 +89,21 @@ function listedIdsOf(items: readonly BatchItem[]): Set<string> {
   return new Set(items.flatMap((item) => getItemEntities(item).map(({ id }) => `${item.id} ${id}`)));
 }
 
+/** What takes the place of additions that were taken back, or was masked beside them all the time. */
+function countStillMasked(taken: readonly DocumentChanges[], before: ReadonlySet<string>): number {
+  const items = [...groupBy(taken, ({ item }) => item)];
+  const now = listedIdsOf(items.map(([item]) => item));
+  const seen = new Set([...now].filter((id) => !before.has(id)));
+  for (const [item, changes] of items) {
+    // In a cell no two marks overlap.
+    if (item.reviewDraft && isSheetDraft(item.reviewDraft)) continue;
+    const { gone } = effectOfUndoing(changes.flatMap((each) => each.changes));
+    const entities = getItemEntities(item);
+    for (const { id } of findingsAt(gone as ReviewEntity[], entities)) seen.add(`${item.id} ${id}`);
+  }
+  return seen.size;
+}
+
 /** What one decision of the user changes in several documents. Ctrl+Z takes it back in all that are still listed. */
 export function projectStep() {
   const done: DocumentChanges[] = [];
@@ -104,7 +122,7 @@ export function projectStep() {
       undone.push(...returned);
     }
     await useMappingSync().rebuildUnifiedMapping();
-    const found = [...listedIdsOf(items)].filter((id) => !before.has(id)).length;
+    const found = countStillMasked(listed, before);
     const text = undoneText({ ...effectOfUndoing(undone), found, undone: undone.length, left });
     const fileCount = files.size;
     return fileCount > 1 ? `${text}（共 ${fileCount} 份文档）` : text;

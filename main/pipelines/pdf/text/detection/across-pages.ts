@@ -3,6 +3,7 @@
 
 import { doInTurns } from '#main/base/long-work.ts';
 import type { StrategySelection } from '#main/engine/routing/document-type-router.ts';
+import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
 import {
   type DocumentEntityRegistry,
   documentOccurrenceWork,
@@ -12,14 +13,15 @@ import { pageNumberOf as printedPageNumber } from '#main/markdown/copy/layout/te
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { rightOf } from '#shared/geometry/box-math.ts';
 import { matchBoxes, PDF_PAGE_TOP_ORIGIN } from '#shared/geometry/mask-geometry.ts';
 import { hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
-import type { PdfSourcePage, VectorTableCell } from '#shared/pdf/source-page.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { PdfSourcePage, PdfTextBlock } from '#shared/pdf/source-page.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { locateTextPdfMatches, type PdfText, pageNumberOf } from '../pdf-text.ts';
 import { type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
 import { completeCrossLineOrgSuffix } from './cross-line-suffix.ts';
+import { blocksOf, cellKey, cutCells } from './cut-cells.ts';
 import { runStrategy } from './run-strategy.ts';
 
 /** At its top and at its foot, a page has at most so many lines that aren't its own. */
@@ -31,11 +33,18 @@ const ENDS_TEXT = /[。！？；;!?]\s*$/;
 const PART_OF_SENTENCE = /[，。；]/;
 const LETTER = /\p{L}/u;
 const SEPARATOR = '\n\n';
-const SAME_EDGE = 3;
 
 /** With its place in the text of the document. */
 interface Line extends TextSpan {
   text: string;
+}
+
+interface PageLines {
+  page: PdfSourcePage;
+  /** Of the page in the text of the document. */
+  offset: number;
+  /** Without those that the pages carry for themselves. */
+  lines: Line[];
 }
 
 interface PageEnd {
@@ -45,6 +54,8 @@ interface PageEnd {
   start: number;
   /** Where the lower lines begin. */
   joint: number;
+  /** What the pages carry for themselves between them, in the text of the document. */
+  titles: TextSpan;
 }
 
 /** The findings with those that go on over a page end, which take the place of their parts. */
@@ -75,6 +86,7 @@ export async function completeAcrossPages(
     const isCut = match.position.start < end.joint && match.position.end > end.joint;
     return isCut ? [placeOnBothPages(match, end, pdf)] : [];
   });
+  const rest = await withoutJoinedTitles(run, pdf, strategy, found, cut);
   // A page alone may have given a part of it, with the page number below.
   const isPart = ({ type, position }: PIIMatch) =>
     cut.some(
@@ -85,7 +97,44 @@ export async function completeAcrossPages(
           return !LETTER.test(pdf.text.slice(position.start, start) + pdf.text.slice(end, position.end));
         }),
     );
-  return [...found.filter((match) => !isPart(match)), ...cut.map(({ match }) => match)];
+  return [...rest.filter((match) => !isPart(match)), ...cut.map(({ match }) => match)];
+}
+
+interface CutMatch {
+  match: PIIMatch;
+  parts: TextSpan[];
+  end: PageEnd;
+}
+
+/**
+ * Below the running title of a page goes on what the page before has begun: read as one, 案件材料汇编 and 有限公司 are a company.
+ * So a title beside such a finding is read alone. What is found neither then nor on another page is no finding.
+ */
+async function withoutJoinedTitles(
+  run: TextPdfRun,
+  { text }: PdfText,
+  strategy: StrategySelection['strategy'],
+  found: readonly PIIMatch[],
+  cut: readonly CutMatch[],
+): Promise<PIIMatch[]> {
+  const sightings = groupBy(found, ({ type, original }) => `${type}:${withoutSpace(original)}`);
+  const foundAt = overlapFinder(found, ({ position }) => position);
+  const wrong = new Set<PIIMatch>();
+  for (const { match, end } of cut) {
+    const { start, end: titlesEnd } = end.titles;
+    const suspects = foundAt(end.titles).filter(
+      ({ type, original }) =>
+        type === match.type && sightings.get(`${type}:${withoutSpace(original)}`)!.length === 1,
+    );
+    if (suspects.length === 0) continue;
+    const alone = await runStrategy(run, strategy, text.slice(start, titlesEnd), {});
+    const isFoundAlone = ({ position }: PIIMatch) =>
+      alone.some(
+        (own) => own.position.start + start < position.end && own.position.end + start > position.start,
+      );
+    for (const suspect of suspects) if (!isFoundAlone(suspect)) wrong.add(suspect);
+  }
+  return found.filter((match) => !wrong.has(match));
 }
 
 function joinPageEnds({ pages, index }: PdfText): { text: string; ends: PageEnd[] } {
@@ -93,19 +142,43 @@ function joinPageEnds({ pages, index }: PdfText): { text: string; ends: PageEnd[
   const ends: PageEnd[] = [];
   let text = '';
   for (const [at, page] of pages.slice(1).entries()) {
-    const [upper, lower] = [lines[at].slice(-LINES), lines[at + 1].slice(0, LINES)];
-    const [last, first] = [upper.at(-1), lower[0]];
-    if (!last || !first || page.pageNumber !== pages[at].pageNumber + 1) continue;
-    const cell = cellOf(last, pages[at], index.pageOffsets[at]);
-    const goesOn = cell !== undefined && cell === cellOf(first, page, index.pageOffsets[at + 1]);
-    if (ENDS_TEXT.test(last.text) || !goesOn) continue;
-    const start = text.length;
-    text += `${upper.map((line) => line.text).join('\n')}\n`;
-    const joint = text.length;
-    text += lower.map((line) => line.text).join('\n') + SEPARATOR;
-    ends.push({ upper, lower, start, joint });
+    if (page.pageNumber !== pages[at].pageNumber + 1) continue;
+    const [above, below] = [at, at + 1].map((place) => ({
+      page: pages[place],
+      offset: index.pageOffsets[place],
+      lines: lines[place],
+    }));
+    const titles = { start: above.lines.at(-1)?.end ?? 0, end: below.lines[0]?.start ?? 0 };
+    for (const { upper, lower, gap } of cutTexts(above, below)) {
+      const start = text.length;
+      text += upper.map((line) => line.text).join('\n') + gap;
+      const joint = text.length;
+      text += lower.map((line) => line.text).join('\n') + SEPARATOR;
+      ends.push({ upper, lower, start, joint, titles });
+    }
   }
   return { text, ends };
+}
+
+/** What may go on over a page end: the running text, a cell, or several cells of one row. */
+function cutTexts(
+  above: PageLines,
+  below: PageLines,
+): (Pick<PageEnd, 'upper' | 'lower'> & { gap: string })[] {
+  const [last, first] = [above.lines.at(-1), below.lines[0]];
+  if (!last || !first) return [];
+  const [lastPlace, firstPlace] = [placeOf(last, above), placeOf(first, below)];
+  const cell = cellOf(lastPlace);
+  if (cell !== undefined && cell === cellOf(firstPlace)) {
+    if (ENDS_TEXT.test(last.text)) return [];
+    return [{ upper: above.lines.slice(-LINES), lower: below.lines.slice(0, LINES), gap: '\n' }];
+  }
+  return cutCells(lastPlace, firstPlace).map(({ upper, lower }) => ({
+    upper: linesOfCell(upper, above).slice(-LINES),
+    lower: linesOfCell(lower, below).slice(0, LINES),
+    // As within a page, a text that fills its cell is one.
+    gap: '',
+  }));
 }
 
 /** The lines of each page without those that the pages carry for themselves. */
@@ -132,9 +205,13 @@ function ownLines(pages: readonly PdfSourcePage[], offsets: readonly number[]): 
 
 function linesOf({ text, sourceSegments }: PdfSourcePage, offset: number): Line[] {
   const body = sourceSegments.find(({ role }) => role === 'body') ?? { start: 0, end: text.length };
+  return linesWithin(text.slice(body.start, body.end), offset + body.start);
+}
+
+function linesWithin(text: string, offset: number): Line[] {
   const lines: Line[] = [];
-  let start = offset + body.start;
-  for (const line of text.slice(body.start, body.end).split('\n')) {
+  let start = offset;
+  for (const line of text.split('\n')) {
     const end = start + line.length;
     if (line.trim() !== '') lines.push({ text: line, start, end });
     start = end + 1;
@@ -142,29 +219,30 @@ function linesOf({ text, sourceSegments }: PdfSourcePage, offset: number): Line[
   return lines;
 }
 
+const placeOf = ({ start, end }: Line, { page, offset }: PageLines) => ({
+  page,
+  line: { start: start - offset, end: end - offset },
+});
+
 /** The table cell around a line, or "body". Nothing for a line that crosses several cells. */
-function cellOf({ start, end }: Line, { textBlocks }: PdfSourcePage, offset: number): string | undefined {
-  const blocks = textBlocks.filter(
-    ({ textStart = -1, textEnd = -1 }) => textStart < end - offset && textEnd > start - offset,
-  );
-  const cells = new Set(blocks.map(({ vectorTableCell: cell }) => (cell ? cellKey(cell) : 'body')));
+function cellOf(place: ReturnType<typeof placeOf>): string | undefined {
+  const cells = new Set(blocksOf(place).map(({ vectorTableCell: cell }) => (cell ? cellKey(cell) : 'body')));
   return cells.size === 1 ? [...cells][0] : undefined;
 }
 
-/** A cell that goes on over a page end has the same edges on both pages. */
-const cellKey = ({ colIndex, bbox }: VectorTableCell): string =>
-  [colIndex, ...(bbox ? [bbox.x, rightOf(bbox)].map((edge) => Math.round(edge / SAME_EDGE)) : [])].join(':');
+function linesOfCell(blocks: readonly PdfTextBlock[], { page, offset }: PageLines): Line[] {
+  const start = Math.min(...blocks.map(({ textStart = 0 }) => textStart));
+  const end = Math.max(...blocks.map(({ textEnd = 0 }) => textEnd));
+  return linesWithin(page.text.slice(start, end), offset + start);
+}
 
 /** The same on every page but for the number of the page. */
 const titleKey = ({ text }: Line): string => withoutSpace(text).replace(/(?<!\d)\d{1,3}(?!\d)/g, '#');
 
 /** Its parts in the text of the document, and the one finding that masks them both. */
-function placeOnBothPages(
-  match: PIIMatch,
-  { upper, lower, start, joint }: PageEnd,
-  pdf: PdfText,
-): { match: PIIMatch; parts: TextSpan[] } {
+function placeOnBothPages(match: PIIMatch, end: PageEnd, pdf: PdfText): CutMatch {
   const { position } = match;
+  const { upper, lower, start, joint } = end;
   const parts = [
     ...partsIn(upper, start, { start: position.start, end: joint }),
     ...partsIn(lower, joint, { start: joint, end: position.end }),
@@ -182,6 +260,7 @@ function placeOnBothPages(
   const meta = { ...match.meta, ...place, anchorStatus, anchorReason };
   return {
     parts,
+    end,
     match: {
       ...match,
       ...place,

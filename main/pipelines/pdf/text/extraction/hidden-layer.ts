@@ -4,7 +4,6 @@ import { isLikelyCorruptHiddenPdfText } from '#main/engine/finishing/text-maskin
 import { areaOf, intersectionArea } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
-import type { PdfStructureItem } from '#shared/pdf/text-item-roles.ts';
 import { type GreyRegion, INK_BELOW, pixelsIn } from './grey-region.ts';
 import type { LayerLine } from './layer-alignment.ts';
 
@@ -28,7 +27,7 @@ export function readHiddenLayer(
     !structure.items.some(({ role }) => role === 'body') &&
     !isLikelyCorruptHiddenPdfText(hidden.map(({ str }) => str).join(''));
   if (!isUsable) return [];
-  const lines = linesOf(structure, 'hidden_ocr');
+  const lines = hiddenLinesOf(structure);
   const byRegion = regions.map((region) =>
     lines.filter(
       ({ bbox }) => intersectionArea(bbox, region) >= MIN_SHARE_IN_REGION * Math.max(1, areaOf(bbox)),
@@ -37,10 +36,10 @@ export function readHiddenLayer(
   return byRegion.some((found) => found.length > 0) ? byRegion : byRegion.slice(0, -1);
 }
 
-/** What the file itself says, in the space of the page. */
-export function linesOf(structure: PdfPageStructure, wanted: PdfStructureItem['role']): LayerLine[] {
+/** In the space of the page. */
+function hiddenLinesOf(structure: PdfPageStructure): LayerLine[] {
   return structure.items
-    .filter(({ role }) => role === wanted)
+    .filter(({ role }) => role === 'hidden_ocr')
     .map((item) => pdfTextItemToBlock(item, structure))
     .filter(({ text }) => text.trim() !== '')
     .map((block) => {

@@ -1,7 +1,7 @@
 // A hidden layer may lie over the print and still misread it, or belong to another page. Before it is trusted, a few
 // of its words are read again, which takes a fraction of the time that reading the page would.
 import { imageLibrary } from '#main/base/image-library.ts';
-import { foldConfusables, type PdfOcrLine, rotateOcrLinesToPage } from '#main/canonical/pdf/source-pages.ts';
+import { type PdfOcrLine, rotateOcrLinesToPage } from '#main/canonical/pdf/source-pages.ts';
 import { arrangeTextRows } from '#main/canonical/pdf/text-rows.ts';
 import { transformBoxFromRotatedToOriginal } from '#main/ocr/pages/ocr-items.ts';
 import { turnSize } from '#main/pipelines/turned-back.ts';
@@ -20,24 +20,13 @@ const MAX_LENGTH = 14;
 const MARGIN = 0.2;
 /** Pixels of white around each strip. */
 const GAP = 12;
-/** In a scan, recognition itself gets one character of fifty wrong. */
+/** Recognition itself gets one character of fifty wrong. */
 const MAX_WRONG = 0.06;
-/** On a page that was drawn from its text, hardly any but those that look alike. */
-const MAX_WRONG_DRAWN = 0.03;
 /** The boxes of a layer tell only roughly how many of a row's characters a strip shows. */
 const MIN_READ = 0.7;
 
-export interface SampledLine extends PdfOcrLine {
-  /** Set where only some of the lines are in question. The others stand beside them in the picture. */
-  isMeant?: boolean;
-}
-
-interface Piece extends PositionedText {
-  isMeant: boolean;
-}
-
 interface Row extends PositionedText {
-  pieces: Piece[];
+  pieces: PositionedText[];
 }
 
 interface Strip {
@@ -63,9 +52,9 @@ const longestNumber = (text: string): number =>
 const bestOf = <T extends PositionedText>(items: readonly T[]): T =>
   items.reduce((best, item) => (longestNumber(item.text) > longestNumber(best.text) ? item : best));
 
-function rowsOf(lines: readonly SampledLine[]): Row[] {
-  const rows: Piece[][] = [];
-  const pieces = lines.map(({ text, bbox, isMeant = true }) => ({ text, rect: bbox, isMeant }));
+function rowsOf(lines: readonly PdfOcrLine[]): Row[] {
+  const rows: PositionedText[][] = [];
+  const pieces = lines.map(({ text, bbox }) => ({ text, rect: bbox }));
   for (const { item, separator } of arrangeTextRows(pieces)) {
     if (rows.length === 0 || separator === '\n') rows.push([item]);
     else rows[rows.length - 1].push(item);
@@ -77,8 +66,6 @@ function rowsOf(lines: readonly SampledLine[]): Row[] {
   }));
 }
 
-const isInQuestion = ({ text, isMeant }: Piece): boolean => isMeant && lettersOf(text) !== '';
-
 /** From all over the page; numbers first, since a wrong digit hides a whole number from the rules. */
 function chooseRows(rows: readonly Row[]): Row[] {
   const count = Math.min(SAMPLES, rows.length);
@@ -87,7 +74,7 @@ function chooseRows(rows: readonly Row[]): Row[] {
 }
 
 function windowIn({ pieces, rect }: Row): Rect {
-  const { text, rect: piece } = bestOf(pieces.filter(isInQuestion));
+  const { text, rect: piece } = bestOf(pieces);
   const [number = ''] = text.match(/\d+/g)?.sort((a, b) => b.length - a.length) ?? [];
   const middle = (text.indexOf(number) + number.length / 2) / Math.max(1, text.length);
   const width = Math.min(rect.width, MAX_LENGTH * rect.height);
@@ -104,18 +91,14 @@ function lettersWithin(window: Rect, pieces: readonly PositionedText[]): number 
 
 /** Nothing when the layer has no words. */
 export async function takeLayerSample(
-  lines: readonly SampledLine[],
+  lines: readonly PdfOcrLine[],
   region: GreyRegion,
   structure: PdfPageStructure,
 ): Promise<LayerSample | undefined> {
   const turn = readingTurnOf(structure, []);
   const upright = turnSize(structure, turn);
   const uprightLines = rotateOcrLinesToPage(lines, (360 - turn) % 360, upright.width, upright.height);
-  const rows = chooseRows(
-    rowsOf(uprightLines).filter(
-      ({ text, pieces }) => lettersOf(text).length >= 2 && pieces.some(isInQuestion),
-    ),
-  );
+  const rows = chooseRows(rowsOf(uprightLines).filter(({ text }) => lettersOf(text).length >= 2));
   const picture = { raw: { width: region.width, height: region.height, channels: 1 as const } };
   const strips: Strip[] = [];
   const pieces: { input: Buffer; left: number; top: number }[] = [];
@@ -142,47 +125,8 @@ export async function takeLayerSample(
   return { png: await sheet.composite(pieces).png().toBuffer(), width, height, strips };
 }
 
-/** One below the other, to be read at once. */
-export async function stackSamples(samples: readonly LayerSample[]): Promise<Size & { png: Uint8Array }> {
-  const width = Math.max(...samples.map((sample) => sample.width));
-  const tops = topsOf(samples);
-  const height = tops.at(-1)! + samples.at(-1)!.height;
-  const sheet = imageLibrary({ create: { width, height, channels: 3, background: 'white' } });
-  const pieces = samples.map(({ png }, index) => ({ input: Buffer.from(png), left: 0, top: tops[index] }));
-  return { png: await sheet.composite(pieces).png().toBuffer(), width, height };
-}
-
-/** The lines of each sample, as they stand in it. */
-export function unstackLines(samples: readonly LayerSample[], read: readonly PdfOcrLine[]): PdfOcrLine[][] {
-  const tops = topsOf(samples);
-  return samples.map(({ height }, index) =>
-    read
-      .map((line) => ({ ...line, bbox: { ...line.bbox, y: line.bbox.y - tops[index] } }))
-      .filter(({ bbox }) => centreYOf(bbox) >= 0 && centreYOf(bbox) < height),
-  );
-}
-
-const topsOf = (samples: readonly LayerSample[]): number[] =>
-  samples.map((_, index) => samples.slice(0, index).reduce((sum, { height }) => sum + height, 0));
-
 /** Whether the words that were read in the sample are those of the layer. */
-export function confirmsLayer(sample: LayerSample, read: readonly PdfOcrLine[]): boolean {
-  const { wrong, all } = countWrong(sample, read, (letters) => letters);
-  return wrong <= MAX_WRONG * all;
-}
-
-/** The same for text that isn't hidden, but drawn by a font of the file. Nothing where no word was read. */
-export function showsOwnText(sample: LayerSample, read: readonly PdfOcrLine[]): boolean | undefined {
-  if (read.length === 0) return undefined;
-  const { wrong, all } = countWrong(sample, read, foldConfusables);
-  return wrong <= Math.max(1, MAX_WRONG_DRAWN * all);
-}
-
-function countWrong(
-  { strips }: LayerSample,
-  read: readonly PdfOcrLine[],
-  fold: (letters: string) => string,
-): { wrong: number; all: number } {
+export function confirmsLayer({ strips }: LayerSample, read: readonly PdfOcrLine[]): boolean {
   let wrong = 0;
   let all = 0;
   let top = 0;
@@ -195,10 +139,10 @@ function countWrong(
     const letters = lettersOf(words.map(({ text }) => text).join(''));
     const whole = letters.slice(isCut.before ? 1 : 0, letters.length - (isCut.after ? 1 : 0));
     const missing = Math.round(MIN_READ * expectedLength) - letters.length;
-    wrong += Math.max(missing, differencesWithin(fold(row), fold(whole)));
+    wrong += Math.max(missing, differencesWithin(row, whole));
     all += Math.max(expectedLength, whole.length);
   }
-  return { wrong, all };
+  return wrong <= MAX_WRONG * all;
 }
 
 /** The fewest characters to add, drop or change before `part` stands somewhere in `text`. */

@@ -19,17 +19,9 @@ import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import { type GreyRegion, greyRegionOf } from './grey-region.ts';
-import { accountsForInk, linesOf, readHiddenLayer } from './hidden-layer.ts';
+import { accountsForInk, readHiddenLayer } from './hidden-layer.ts';
 import { alignToPrint, type LayerLine } from './layer-alignment.ts';
-import {
-  confirmsLayer,
-  type LayerSample,
-  type SampledLine,
-  showsOwnText,
-  stackSamples,
-  takeLayerSample,
-  unstackLines,
-} from './layer-sample.ts';
+import { confirmsLayer, takeLayerSample } from './layer-sample.ts';
 import { joinStackedLines } from './stacked-lines.ts';
 import { textLineCache } from './text-line-cache.ts';
 
@@ -37,7 +29,6 @@ const OCR_DPI = 150;
 /** A photo that was made a page, a pixel for a point, is too large to be drawn at the usual resolution. */
 const MAX_PAGE_PIXELS = 32_000_000;
 const MAX_OWN_REGIONS = 32;
-const LETTER = /[\p{L}\p{N}]/u;
 
 /** Who read the last region of a page. */
 export type RecognitionSource = 'text-layer' | 'engine';
@@ -171,56 +162,18 @@ export class PagePictures {
     return layer.map((line) => alignToPrint(line, region));
   }
 
-  /** Whether the page shows what its drawn fonts say; nothing when that can't be read. */
-  async showsDrawnText(structure: PdfPageStructure): Promise<boolean | undefined> {
-    const verdicts = [...(await this.compareTypefaces(structure, structure.drawnFonts)).values()];
-    if (verdicts.includes(false)) return false;
-    return verdicts.includes(undefined) ? undefined : verdicts.length > 0;
-  }
-
-  /**
-   * Whether a few words of each typeface are what the page shows; nothing for one that can't be read. A page that hides its
-   * numbers from programs has a typeface of its own for them.
-   * @param typefaces By the fonts in question.
-   */
-  async compareTypefaces(
-    structure: PdfPageStructure,
-    typefaces: Readonly<Record<string, string>>,
-  ): Promise<Map<string, boolean | undefined>> {
-    const lines = linesOf(structure, 'body').map((line) => ({
-      ...line,
-      typeface: typefaces[line.block.fontName ?? ''],
-    }));
-    const inQuestion = new Set(
-      lines.flatMap(({ text, typeface }) => (typeface !== undefined && LETTER.test(text) ? [typeface] : [])),
-    );
-    const image = await this.#render(structure);
-    const whole = { left: 0, top: 0, width: image.width, height: image.height };
-    const region = await greyRegionOf(image.buffer, whole, image.width / structure.width);
-    const samples = new Map<string, LayerSample>();
-    for (const typeface of inQuestion) {
-      const marked = lines.map((line) => ({ ...line, isMeant: line.typeface === typeface }));
-      const sample = await takeLayerSample(marked, region, structure);
-      if (sample) samples.set(typeface, sample);
-    }
-    const taken = [...samples.values()];
-    const read = taken.length > 0 ? await this.#readSample(await stackSamples(taken)) : undefined;
-    const verdicts = read && unstackLines(taken, read).map((own, index) => showsOwnText(taken[index], own));
-    const ofSamples = new Map([...samples.keys()].map((typeface, index) => [typeface, verdicts?.[index]]));
-    return new Map([...inQuestion].map((typeface) => [typeface, ofSamples.get(typeface)]));
-  }
-
   async #isShown(
-    lines: readonly SampledLine[],
+    lines: readonly LayerLine[],
     region: GreyRegion,
     structure: PdfPageStructure,
   ): Promise<boolean | undefined> {
     const sample = await takeLayerSample(lines, region, structure);
-    const read = sample && (await this.#readSample(sample));
+    const read = sample && (await this.readSample(sample));
     return sample && read && confirmsLayer(sample, read);
   }
 
-  #readSample({ png, width, height }: Size & { png: Uint8Array }): Promise<PdfOcrLine[] | undefined> {
+  /** Nothing on a machine that can't read. */
+  readSample({ png, width, height }: Size & { png: Uint8Array }): Promise<PdfOcrLine[] | undefined> {
     return timed(this.#stats, 'ocrMs', () => this.#recognizer.recognizeSample(png, { width, height }));
   }
 

@@ -15,7 +15,6 @@ import { fromPdfTextExtraction } from '#main/canonical/sidecar/from-pdf-text.ts'
 import { canonicalLocator } from '#main/entities/user-rules/canonical-rule-locations.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
-import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
 import { codedError } from '#shared/errors.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
@@ -28,7 +27,7 @@ import {
   type PdfTools,
 } from '#tests/helpers/pdf-fixtures.ts';
 import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
-import { PagePictures, type RegionRecognizer } from './page-pictures.ts';
+import type { RegionRecognizer } from './page-pictures.ts';
 import { extractStructuredPdf } from './structured-extraction.ts';
 import { TextLineCache, textLineCache } from './text-line-cache.ts';
 
@@ -76,6 +75,7 @@ async function extract(pages: ((tools: PdfTools) => void)[], options: PdfOptions
   const structures = await analysePages(bytes);
   const request = async ({ method, pageNumber }: { method: string; pageNumber: number }) => {
     if (method === 'open') return pages.length;
+    if (method === 'checkGlyphs') return { inDoubt: [] };
     return method === 'analyze'
       ? { ...structures[pageNumber - 1], ruledTables: [] }
       : { pageNumber, buffer: png, ...IMAGE, ...image };
@@ -305,29 +305,4 @@ test('the line cache drops what was used least recently', () => {
   cache.get('a');
   cache.set('c', large);
   expect(['a', 'b', 'c'].filter((key) => cache.get(key))).toEqual(['a', 'c']);
-});
-
-test.each([
-  ['13812345678', true],
-  ['92198203671', false],
-])('a page whose second typeface shows %s is as it says: %s', async (shown, isRight) => {
-  const [structure] = await analysePages(
-    await makePdf((tools) => {
-      text(tools);
-      tools.page.drawText('13812345678', { x: 50, y: 600, size: 12, font: tools.latin });
-    }),
-  );
-  const drawnFonts = Object.fromEntries(structure.items.map(({ fontName }) => [fontName, fontName]));
-  recognizeSample.mockImplementation(async (_png, { width, height }) =>
-    ['本院认为', shown].map((text, at) => ({
-      text,
-      bbox: { x: 0, y: (at * height) / 2, width, height: height / 2 },
-    })),
-  );
-  const client = {
-    request: async () => ({ pageNumber: 1, buffer: png, ...IMAGE }),
-  } as unknown as PdfRenderer;
-  const recognizer = { recognize, recognizeSample, cacheNamespace: async () => 'engine' };
-  const pictures = new PagePictures(client, recognizer, { rasterMs: 0, ocrMs: 0 } as PdfSourceStats);
-  expect(await pictures.showsDrawnText({ ...structure, drawnFonts })).toBe(isRight);
 });

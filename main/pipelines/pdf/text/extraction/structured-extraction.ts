@@ -19,7 +19,6 @@ import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
 import { passOnCancellation, type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
 import { asUprightPicture, manualRotationOf, readingTurnOf, turnUpright } from '../upright-pages.ts';
 import { DoubtfulFonts } from './doubtful-fonts.ts';
-import { readDrawnFonts } from './drawn-fonts.ts';
 import { PagePictures, type RecognitionSource, type RegionRecognizer, timed } from './page-pictures.ts';
 
 const MIN_WATERMARK_SIGHTINGS = 2;
@@ -106,7 +105,7 @@ async function extractPages(
   const stats = newStats(pageCount);
   const pictures = new PagePictures(client, recognizer, stats, run.options.earlierPages);
   const watermarkHints = await timed(stats, 'analysisMs', () => sampleWatermarks(run, client, stats));
-  const fonts = new DoubtfulFonts();
+  const fonts = new DoubtfulFonts(run, client, pictures);
   const fusedPages: PdfSourcePage[] = [];
   const pageTexts: PdfSourcePage[] = [];
   const imagePlans: TextPdfImageOcrPlan[] = [];
@@ -127,11 +126,7 @@ async function extractPages(
         client.request({ method: 'analyze', pageNumber, watermarkHints, trustsDrawnFonts }),
       );
     const manualRotation = manualRotationOf(run.options, pageNumber);
-    const cautious = await analyze(false);
-    const analysis =
-      manualRotation === 0
-        ? await fonts.check(run, await readDrawnFonts(run, cautious, analyze, pictures), pictures)
-        : cautious;
+    const analysis = manualRotation === 0 ? await fonts.read(analyze) : await analyze(false);
     countAnalysis(analysis, pageNumber, stats);
     if (analysis.showsOnlyText) textOnlyPages.add(pageNumber);
     const structure = manualRotation === 0 ? analysis : asUprightPicture(analysis, manualRotation);

@@ -1,0 +1,142 @@
+// A font tells by a table of its own which characters its glyphs stand for, and the table may be wrong for a few of them: a
+// name is then searched for that no page shows. So each glyph is held against its character in the fonts of this system,
+// once in a document. What isn't confirmed so has to be read.
+import { createCanvas } from '#main/base/native-canvas.ts';
+import type { Size } from '#shared/geometry/boxes.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { PdfOperatorCodes } from '#shared/pdf/operator-list.ts';
+import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
+import type { PdfPage } from '../library/pdf-library.ts';
+import { knownTypefaces, LATIN, LEAST_LIKENESS, type Typeface } from './known-characters.ts';
+import { glyphsOf, type PageGlyph } from './page-glyphs.ts';
+import { FONT_SIZE, type Shape, shapesOf } from './shapes.ts';
+
+const LETTER = /[\p{L}\p{N}]/u;
+/** What is said to be a blank or a bullet is worth reading when it has as many strokes as most characters. */
+const COMPLEX = { density: 0.55, size: 0.6 };
+/** Enough to tell which typeface a font is most like. */
+const SAMPLE = 16;
+
+/** Of a sheet, in pixels. */
+const SHEET = { fontSize: 44, width: 64, height: 88, glyphsInRow: 16, baseline: 62 };
+
+export interface GlyphInDoubt {
+  id: string;
+  /** What the file says. */
+  text: string;
+}
+
+export interface GlyphReading extends GlyphInDoubt {
+  read: string;
+}
+
+export interface GlyphSheet extends Size {
+  png: Uint8Array;
+  rowHeight: number;
+  rows: GlyphInDoubt[][];
+}
+
+export interface GlyphReport {
+  /** All on the page that the outlines leave in doubt. */
+  inDoubt: string[];
+  /** Those that no page had before, to be read. */
+  sheet?: GlyphSheet;
+}
+
+/** Of one document. */
+export class GlyphCheck {
+  readonly #shapes = new Map<string, Shape | undefined>();
+  readonly #inDoubt = new Set<string>();
+  readonly #typefaces = new Map<string, Typeface | undefined>();
+
+  async check(
+    page: PdfPage,
+    ops: PdfOperatorCodes,
+    { textFontIds, embeddedFontIds, drawnFontIds }: PdfPageStructure,
+  ): Promise<GlyphReport> {
+    const withGlyphs = [...embeddedFontIds, ...drawnFontIds];
+    const fontIds = new Set(textFontIds.filter((id) => withGlyphs.includes(id)));
+    const glyphs = await glyphsOf(page, ops, fontIds);
+    const fresh = glyphs.filter(({ id }) => !this.#shapes.has(id));
+    const shapes = shapesOf(
+      fresh.map(
+        ({ draw }) =>
+          (context) =>
+            draw(context, FONT_SIZE),
+      ),
+    );
+    for (const [index, { id }] of fresh.entries()) this.#shapes.set(id, shapes[index]);
+    const unlike = [...groupBy(fresh, ({ fontId }) => fontId)].flatMap(([fontId, ofFont]) =>
+      this.#unconfirmed(fontId, ofFont),
+    );
+    for (const { id } of unlike) this.#inDoubt.add(id);
+    return {
+      inDoubt: glyphs.flatMap(({ id }) => (this.#inDoubt.has(id) ? [id] : [])),
+      ...(unlike.length > 0 && { sheet: await drawSheet(unlike) }),
+    };
+  }
+
+  /** Whether a glyph looks more like what was read than like what the file says. */
+  confirmsReading({ id, text, read }: GlyphReading): boolean {
+    const shape = this.#shapes.get(id);
+    const typefaces = knownTypefaces();
+    if (!shape || typefaces.length === 0) return true;
+    const likest = (wanted: string) =>
+      Math.max(...typefaces.map((typeface) => typeface.likeness(shape, wanted)));
+    // Recognition, too, takes a single slanted letter for another one.
+    return likest(read) > Math.max(likest(text), LATIN.test(text) ? LEAST_LIKENESS : 0);
+  }
+
+  #unconfirmed(fontId: string, glyphs: readonly PageGlyph[]): PageGlyph[] {
+    if (!this.#typefaces.has(fontId))
+      this.#typefaces.set(fontId, this.#nearestTypeface(glyphs.slice(0, SAMPLE)));
+    const typeface = this.#typefaces.get(fontId);
+    typeface?.learn(glyphs.map(({ text }) => text));
+    return glyphs.filter(({ id, text }) => {
+      const shape = this.#shapes.get(id);
+      if (!shape || typeface?.confirms(shape, text)) return false;
+      return LETTER.test(text) || (shape.density >= COMPLEX.density && shape.size >= COMPLEX.size);
+    });
+  }
+
+  #nearestTypeface(sample: readonly PageGlyph[]): Typeface | undefined {
+    const likenessTo = (typeface: Typeface) => {
+      typeface.learn(sample.map(({ text }) => text));
+      const each = sample.map(({ id, text }) => {
+        const shape = this.#shapes.get(id);
+        return shape ? typeface.likeness(shape, text) : 0;
+      });
+      return each.reduce((sum, own) => sum + own, 0);
+    };
+    const all = knownTypefaces().map((typeface) => ({ typeface, sum: likenessTo(typeface) }));
+    return all.sort((a, b) => b.sum - a.sum)[0]?.typeface;
+  }
+}
+
+/** Set apart, so that no character is taken for a part of the next one. */
+async function drawSheet(glyphs: readonly PageGlyph[]): Promise<GlyphSheet> {
+  const { fontSize, width, height, glyphsInRow, baseline } = SHEET;
+  const rows: PageGlyph[][] = [];
+  for (let from = 0; from < glyphs.length; from += glyphsInRow)
+    rows.push(glyphs.slice(from, from + glyphsInRow));
+  const size = { width: width * (glyphsInRow + 1), height: height * rows.length };
+  const canvas = createCanvas(size.width, size.height);
+  const context = canvas.getContext('2d');
+  context.fillStyle = '#ffffff';
+  context.fillRect(0, 0, size.width, size.height);
+  context.fillStyle = '#000000';
+  for (const [row, ofRow] of rows.entries()) {
+    for (const [column, { draw }] of ofRow.entries()) {
+      context.save();
+      context.translate((column + 0.5) * width, row * height + baseline);
+      draw(context, fontSize);
+      context.restore();
+    }
+  }
+  return {
+    ...size,
+    png: await canvas.encode('png'),
+    rowHeight: height,
+    rows: rows.map((ofRow) => ofRow.map(({ id, text }) => ({ id, text }))),
+  };
+}

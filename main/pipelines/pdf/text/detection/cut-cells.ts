@@ -1,0 +1,64 @@
+// The cells of a table row that begins on one page and goes on on the next.
+import { isFull } from '#main/canonical/pdf/text-rows.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { centreYOf, rightOf } from '#shared/geometry/box-math.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { PdfSourcePage, PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+
+interface PlacedLine {
+  page: PdfSourcePage;
+  /** In the text of the page. */
+  line: TextSpan;
+}
+
+const SAME_EDGE = 3;
+
+/** A cell that goes on over a page end has the same edges on both pages. */
+export const cellKey = ({ colIndex, bbox }: VectorTableCell): string =>
+  [colIndex, ...(bbox ? [bbox.x, rightOf(bbox)].map((edge) => Math.round(edge / SAME_EDGE)) : [])].join(':');
+
+export const blocksOf = ({ page, line }: PlacedLine): PdfTextBlock[] =>
+  page.textBlocks.filter(({ textStart = -1, textEnd = -1 }) => textStart < line.end && textEnd > line.start);
+
+/** @param last The last line of a page. @param first The first one of the next. */
+export function cutCells(
+  last: PlacedLine,
+  first: PlacedLine,
+): { upper: PdfTextBlock[]; lower: PdfTextBlock[] }[] {
+  const rows = rowsAround(last);
+  const known = new Set(rows.map(textOf));
+  const cells = groupBy(rows.at(-1) ?? [], keyOf);
+  // A table may repeat its headings on each page.
+  const below = groupBy(rowsAround(first).find((row) => !known.has(textOf(row))) ?? [], keyOf);
+  return [...cells].flatMap(([key, upper]) => {
+    const lower = below.get(key);
+    return lower && goesOn(upper, lower) ? [{ upper, lower }] : [];
+  });
+}
+
+const keyOf = ({ vectorTableCell }: PdfTextBlock): string => cellKey(vectorTableCell!);
+const textOf = (row: readonly PdfTextBlock[]): string => withoutSpace(row.map(({ text }) => text).join(''));
+
+/** Of the table in which a line stands. */
+function rowsAround(place: PlacedLine): PdfTextBlock[][] {
+  const tableId = blocksOf(place)[0]?.vectorTableCell?.tableId;
+  if (tableId === undefined) return [];
+  const blocks = place.page.textBlocks.filter(({ vectorTableCell: cell }) => cell?.tableId === tableId);
+  const rows = groupBy(blocks, ({ vectorTableCell }) => vectorTableCell!.rowIndex);
+  return [...rows].sort(([a], [b]) => a - b).map(([, row]) => row);
+}
+
+/** A text that goes on below has filled its last line above. In the next row begins another one. */
+function goesOn(upper: readonly PdfTextBlock[], lower: readonly PdfTextBlock[]): boolean {
+  const lowest = upper.reduce((low, block) => (centreYOf(block) > centreYOf(low) ? block : low));
+  const lastLine = upper.filter((block) => centreYOf(lowest) - centreYOf(block) < lowest.height / 2);
+  const highest = lower.reduce((high, block) => (centreYOf(block) < centreYOf(high) ? block : high));
+  return isFull(lastLine.toSorted((a, b) => a.x - b.x).map(pieceOf), pieceOf(highest));
+}
+
+function pieceOf(block: PdfTextBlock) {
+  const { text, vectorTableCell: cell, sourceCharBoxes } = block;
+  const own = { text, rect: block };
+  return { ...own, item: { ...own, cell, characters: sourceCharBoxes?.map(({ bbox }) => bbox) } };
+}
