@@ -127,6 +127,8 @@ test('neither may two numbers, nor a number and a name', () => {
     ['【甲】', ...phones],
   ]);
   expect(collisionsOf(match('phone', phones[0], 'a'), match('name_cn', '张建国', 'b'))).toHaveLength(1);
+  const otherwiseWritten = match('phone', '138 0013\n8000', 'of another document');
+  expect(collisionsOf(match('phone', phones[0], 'a'), otherwiseWritten)).toEqual([]);
   const fullName = match('org_name', '北京晨曦科技有限公司', 'a');
   expect(collisionsOf(fullName, match('org_name', '晨曦公司', 'a'))).toEqual([]);
 });

@@ -71,6 +71,11 @@ export function cannotBeParted({ sourceMap, regions }: SourceMap, span: TextSpan
   });
 }
 
+/** Comments, the titles of links and the names of footnotes: detection doesn't read them, and no export holds them. */
+export function isLeftOut({ sourceMap }: SourceMap, span: TextSpan): boolean {
+  return reaching(sourceMap, 'source', span).length === 0;
+}
+
 /** What the reader of a text sees otherwise: the second pair of marks in "张**三**说", "A&amp;B". */
 export function markupInText({ sourceMap }: SourceMap) {
   const segments = sourceMap.filter(isUsable);

@@ -15,7 +15,7 @@ import { holdTogether } from '#shared/entities/joint-cover.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { shownTextOf } from '../marks/shown-text.ts';
 import { SpanIndex } from '../marks/span-index.ts';
-import { markupInText } from './markdown-coordinates.ts';
+import { isLeftOut, markupInText } from './markdown-coordinates.ts';
 import type { PictureMatch } from './missed-findings.ts';
 import { isEntityInvalidOccurrence } from './renderable.ts';
 import type { ReviewedText } from './reviewed-text.ts';
@@ -77,8 +77,11 @@ export function collectPictureMatches({ text: whole, pictures }: ReviewedText, t
 }
 
 export function collectEntityTextAuditMatches(document: ReviewedText, text: string): EntityTextAuditMatch[] {
+  const { markdown } = document;
   return [
-    ...collectTextMatches(document, text.trim()).map((span) => ({ ...span, source: 'text' as const })),
+    ...collectTextMatches(document, text.trim())
+      .filter((span) => !markdown || !isLeftOut(markdown, span))
+      .map((span) => ({ ...span, source: 'text' as const })),
     ...collectPictureMatches(document, text.trim()),
   ];
 }

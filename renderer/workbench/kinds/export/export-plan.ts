@@ -4,7 +4,7 @@ import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
 import type { UnlocatedEntity } from '#renderer/review/model/entities/pages/unlocated.ts';
-import { normalizeComparableText } from '#renderer/review/model/entity-keys.ts';
+import { entityPseudonymKey, normalizeComparableText } from '#renderer/review/model/entity-keys.ts';
 import {
   buildOrgExemptionLedger,
   type OrgExemptionOverrides,
@@ -143,8 +143,12 @@ export function tokenCollisionsOf(matches: readonly PIIMatch[]): TokenCollision[
   return [...groupBy(matches.filter(leavesAsPseudonym), ({ masked }) => masked)].flatMap(([token, named]) => {
     const originals = [...new Set(named.map(({ original }) => normalizeComparableText(original)))];
     const subjects = new Set(named.map(({ meta, original }) => meta.subjectId ?? original));
+    // Each document counts its subjects by itself; what differs in blanks alone has one key in all of them.
+    const keys = new Set(named.map(entityPseudonymKey));
     const isName = named.every(({ type }) => normalizeEntityType(type) === 'name_cn');
-    return originals.length > 1 && (isName || subjects.size > 1) ? { token, originals, isName } : [];
+    return originals.length > 1 && (isName || (subjects.size > 1 && keys.size > 1))
+      ? { token, originals, isName }
+      : [];
   });
 }
 

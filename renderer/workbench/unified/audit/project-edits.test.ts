@@ -395,3 +395,21 @@ test('a Latin name that detection has missed in capitals is asked about where it
   const readable = await findReadableTexts([missed]);
   expect(readable.flatMap(({ places }) => places)).toMatchObject([{ match: { start: 6, end: 11 } }]);
 });
+
+test('nobody is asked about what the export of a Markdown file leaves out by itself', async () => {
+  startPage();
+  useDocuments().reviewing = true;
+  const markdownSource = [
+    '<!-- 张三丰整理 -->',
+    '附图![图](张三丰.png)，见注[^张三丰]和[网页](https://a.cn "张三丰")。',
+    '<table><tr><td title="张三丰">甲<!-- 张三丰 --></td></tr></table>',
+    '[^张三丰]: 证人张三丰。',
+  ].join('\n\n');
+  const { sidecar, scanText } = new MarkdownInputAdapter().parse('笔录.md', Buffer.from(markdownSource));
+  add('判决.docx', 'docx', { documentText: '张三丰到庭' }, [found('张三丰', 0)]);
+  const fields = { documentText: scanText, markdownSource, markdownSourceSidecar: sidecar };
+  const notes = add('笔录.md', 'markdown', fields);
+  const [{ places }] = await findReadableTexts([notes]);
+  const start = markdownSource.lastIndexOf('张三丰');
+  expect(places).toMatchObject([{ match: { start, end: start + 3 } }]);
+});
