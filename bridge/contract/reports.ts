@@ -16,7 +16,6 @@ export interface FileResult {
   unmaskedFindings?: UnmaskedFinding[];
   /** What the report makes of them: their number, without their texts. */
   unmaskedCount?: number;
-  [field: string]: unknown;
 }
 
 export interface ReportMeta {

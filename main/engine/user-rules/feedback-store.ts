@@ -1,5 +1,6 @@
-// Keeps what the user's review says about the findings: false alarms and missed ones. Earlier versions kept the
-// user's own dictionary in the same file; the rule sets take it over from here.
+// Keeps what the user's review says about the findings: false alarms and missed ones. Detection doesn't learn from it,
+// but from the corrections in src/shared/workspace/review-corrections.ts. Earlier versions kept the user's own
+// dictionary in the same file; the rule sets take it over from here.
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { replaceFileAtomicallySync } from '#main/base/atomic-file.ts';

@@ -19,10 +19,10 @@ const PAYMENT_SCREEN_WORDS = words(`
 `);
 
 /** A label and the kind of value that it announces. */
-export interface LabelTypeRule {
+export interface LabelTypeRule<Type extends TextEntityType = TextEntityType> {
   /** Global, so whoever searches with it needs a copy of the rule. */
   label: RegExp;
-  type: TextEntityType;
+  type: Type;
   /** The most characters that its value may have. */
   maxLength: number;
 }
@@ -34,12 +34,12 @@ const SEPARATORS_AND_VERB = `${SEPARATORS}(?:[为是]${SEPARATORS})?`;
 
 /** At one place the first word of the list wins, not the longest. Words may be small patterns. */
 function rule(
-  type: TextEntityType,
+  type: LabelledType,
   maxLength: number,
   labels: string,
   separators = '',
   notBehind = '',
-): LabelTypeRule {
+): LabelTypeRule<LabelledType> {
   const label = new RegExp(`${notBehind}(?:${words(labels).join('|')})${separators}`, 'g');
   return { label, type, maxLength };
 }
@@ -60,7 +60,7 @@ const AMOUNT_LABELS = `
 `;
 
 /** Labels of forms. */
-export const TABLE_LABEL_TYPE_RULES: readonly LabelTypeRule[] = [
+export const TABLE_LABEL_TYPE_RULES: readonly LabelTypeRule<LabelledType>[] = [
   rule(
     'name_cn',
     4,
@@ -185,9 +185,6 @@ export const EXTRA_TABLE_LABEL_TYPE_RULES: readonly LabelTypeRule[] = [
   rule('cert_no', 20, LICENCE_LABELS),
 ];
 
-/** Prose has better rules for these; licence numbers have a finder of their own. */
-const LEFT_TO_OTHERS: ReadonlySet<string> = new Set(['name_cn', 'org_name', 'address', 'cert_no']);
-
 /** 证券账号 and 资金账号 are no bank accounts. */
 const OTHER_ACCOUNT = /(?:证券|资金|股东|交易)$/;
 /** 0755-86543210/86543211, 86712345转801 */
@@ -229,23 +226,24 @@ export function accountNumberIn(value: string): string | undefined {
   return account && isAccountNumber(account) ? account : undefined;
 }
 
+const firstOf = (pattern: RegExp) => (text: string) => pattern.exec(text)?.[0];
+
 /** What the text behind a label says that is a value of the announced type. */
-function announcedValue(type: string, value: string): string | undefined {
-  switch (type) {
-    case 'bank_card':
-      return accountNumberIn(value);
-    case 'id_card':
-      return ID_NUMBER.exec(value)?.[0];
-    case 'phone':
-      return PHONE_NUMBER.exec(value)?.[0];
-    case 'uscc':
-      return REGISTER_NUMBER.exec(value)?.[0];
-    case 'contract_amount':
-      return AMOUNT.exec(value)?.[0];
-    default:
-      return undefined;
-  }
-}
+const ANNOUNCED_VALUES = {
+  bank_card: accountNumberIn,
+  id_card: firstOf(ID_NUMBER),
+  phone: firstOf(PHONE_NUMBER),
+  uscc: firstOf(REGISTER_NUMBER),
+  contract_amount: firstOf(AMOUNT),
+  // Prose has better rules for these; licence numbers have a finder of their own.
+  name_cn: null,
+  org_name: null,
+  address: null,
+  cert_no: null,
+} satisfies Partial<Record<TextEntityType, ((text: string) => string | undefined) | null>>;
+
+/** A type with labels. */
+export type LabelledType = keyof typeof ANNOUNCED_VALUES;
 
 /** A word in the row that heads a table says nothing about the beginning of the next row. */
 function announcesNextLine(text: string, start: number, label: string): boolean {
@@ -255,14 +253,15 @@ function announcesNextLine(text: string, start: number, label: string): boolean 
 function findLabelValues(text: string): PIIMatch[] {
   const found: PIIMatch[] = [];
   for (const { label, type, maxLength } of TABLE_LABEL_TYPE_RULES) {
-    if (LEFT_TO_OTHERS.has(type)) continue;
+    const announcedValue = ANNOUNCED_VALUES[type];
+    if (!announcedValue) continue;
     for (const { 0: labelText, index } of text.matchAll(label)) {
       if (type === 'bank_card' && OTHER_ACCOUNT.test(text.slice(Math.max(0, index - 2), index))) continue;
       if (labelText.includes('\n') && !announcesNextLine(text, index, labelText)) continue;
       const from = index + labelText.length;
       // A value may begin behind a few words, and is read to its end.
       const line = text.slice(from, from + 2 * maxLength).split(/[\n\r\t。；;]/, 1)[0];
-      const value = announcedValue(type, line);
+      const value = announcedValue(line);
       if (!value || line.indexOf(value) >= maxLength) continue;
       const start = from + line.indexOf(value);
       found.push({

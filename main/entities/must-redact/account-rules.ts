@@ -1,4 +1,3 @@
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { contains } from '../matches/match-list.ts';
 import { anyOf, DIGIT_LIKE, GAP, isIdNumberLayout, normalizeOcrDigits } from './characters.ts';
@@ -296,7 +295,6 @@ export const findCreditCodes: MustRedactRule = (text, findings) => {
       ruleId: 'uscc',
       type: 'uscc',
       original,
-      masked: generateMaskedText('uscc', original),
       start,
       confidence: 0.96,
     });
@@ -406,7 +404,6 @@ export const findLandlines: MustRedactRule = (text, findings) => {
       ruleId: 'landline',
       type: 'landline',
       original,
-      masked: generateMaskedText('landline', original),
       start,
       confidence: 0.93,
     });
@@ -426,7 +423,6 @@ export const findServiceNumbers: MustRedactRule = (text, findings) => {
       ruleId: 'hotline_400_800',
       type: 'hotline_400_800',
       original,
-      masked: generateMaskedText('hotline_400_800', original),
       start,
       confidence: 0.9,
     });

@@ -1,4 +1,5 @@
 import type { FindingSource } from '#shared/entities/finding-source.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { MatchList } from '../matches/match-list.ts';
@@ -11,7 +12,8 @@ export interface Finding {
   ruleId: string;
   type: string;
   original: string;
-  masked: string;
+  /** Given where it differs from the mask of the type. */
+  masked?: string;
   start: number;
   /** Given where `original` is not as long as the text that it stands for. */
   end?: number;
@@ -45,11 +47,11 @@ export class Findings extends MatchList {
   }
 
   add(finding: Finding): void {
-    const { rule, ruleId, type, original, masked, start, confidence, meta } = finding;
+    const { rule, ruleId, type, original, start, confidence, meta } = finding;
     const match: PIIMatch = {
       type,
       original,
-      masked,
+      masked: finding.masked ?? generateMaskedText(type, original),
       position: { start, end: finding.end ?? start + original.length },
       confidence,
       meta: { source: sourceOf(rule), ruleId },

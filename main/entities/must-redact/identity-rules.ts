@@ -1,4 +1,3 @@
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import {
   DIGIT_LIKE,
   GAP,
@@ -21,8 +20,7 @@ export const findNumbersWithNote: MustRedactRule = (text, findings) => {
     if (type === 'id_card' && !isIdNumberLayout(original.toUpperCase())) continue;
     const start = match.index + match[0].indexOf(original);
     for (const part of findings.overlapping({ start, end: start + original.length })) findings.remove(part);
-    const masked = generateMaskedText(type, original);
-    findings.add({ rule: `${type}_noted`, ruleId: type, type, original, masked, start, confidence: 0.9 });
+    findings.add({ rule: `${type}_noted`, ruleId: type, type, original, start, confidence: 0.9 });
   }
 };
 
@@ -37,7 +35,6 @@ export const findTravelDocuments: MustRedactRule = (text, findings) => {
       ruleId: 'passport',
       type: 'passport',
       original,
-      masked: generateMaskedText('passport', original),
       start,
       confidence: 0.9,
     });
@@ -182,8 +179,7 @@ export const findMisreadNumbers: MustRedactRule = (text, findings) => {
     if (!isNumber || original.replace(/\D/g, '').length < digits.length / 2) continue;
     if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
     const type = identity ? 'id_card' : 'mobile';
-    const masked = generateMaskedText(type, original);
-    findings.add({ rule: `${type}_misread`, ruleId: type, type, original, masked, start, confidence: 0.88 });
+    findings.add({ rule: `${type}_misread`, ruleId: type, type, original, start, confidence: 0.88 });
   }
 };
 

@@ -46,7 +46,6 @@ export const findEmails: MustRedactRule = (text, findings) => {
       ruleId: 'email',
       type: 'email',
       original,
-      masked: generateMaskedText('email', original),
       start,
       confidence: 0.97,
       meta: debugData(EMAIL_PATTERN, () => [

@@ -96,10 +96,11 @@ function numberWithExponent({ value, field = '', start, end }: RecognitionSpan):
   return [asFieldEvidence(match)];
 }
 
+export const isIdentityField = (field = ''): boolean => PROVEN_BY_FIELD[field]?.type === 'id_card';
+
 /** Its own column proves it, and no name stands beside it. */
-export function isIdentityNumberAlone({ target, field = '', value }: RecognitionSpan): boolean {
-  const isProven = target === 'value' && PROVEN_BY_FIELD[field]?.type === 'id_card';
-  return isProven && IDENTITY_NUMBER.test(value.replace(/[\s-]/g, ''));
+export function isIdentityNumberAlone({ target, field, value }: RecognitionSpan): boolean {
+  return target === 'value' && isIdentityField(field) && IDENTITY_NUMBER.test(value.replace(/[\s-]/g, ''));
 }
 
 export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {

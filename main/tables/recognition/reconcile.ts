@@ -14,7 +14,12 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { CORRECTION_SOURCE, isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
-import { findLabelledBankAccounts, isValidUsccCheckCode, shifted } from './field-evidence.ts';
+import {
+  findLabelledBankAccounts,
+  isIdentityField,
+  isValidUsccCheckCode,
+  shifted,
+} from './field-evidence.ts';
 import { classifyHeaderField, isPhoneOrAccount } from './header-fields.ts';
 import { partsInSpans, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -45,7 +50,6 @@ const PHONE_LABEL = /(?:手机(?:号码?)?|座机|电话)[：:]?\s*$/;
 /** The 军 of a cell that holds 王建, a line break and 军; but not the 男 of "张三 男" */
 const REST_OF_NAME = /^\s+(?![男女等])\p{Script=Han}(?=\s*$)/u;
 const SHORT_LANDLINE = /^\d{7,8}$/;
-const IDENTITY_FIELDS: ReadonlySet<string | undefined> = new Set(['身份证号', '证件号码']);
 /** 深圳市云帆智联科技有限公司, but neither 平安银行 nor 建设银行 in the name of a card. */
 const SHORTEST_REGISTERED = 7;
 const ORGANISATION_LABEL = /(?:公司|机构|单位|权利人|申请人|运营主体|服务商)(?:名称)?[：:]\s*$/;
@@ -117,7 +121,7 @@ function isNoLongQuantity({ match: { original }, span, before, after }: Placed):
   const { field, financialFormat } = span;
   const digits = original.replace(/[\s-]/g, '').toUpperCase();
   const isIdentity = isIdNumberLayout(digits) && hasIdCheckDigit(digits);
-  if (isIdentity || isPhoneOrAccount(field) || IDENTITY_FIELDS.has(field)) return true;
+  if (isIdentity || isPhoneOrAccount(field) || isIdentityField(field)) return true;
   const isMobile = MOBILE.test(digits);
   if (digits.length <= LONGEST_SUM && REST_OF_SUM.test(after)) return false;
   if (field === '金额') return isMobile && !financialFormat && !after.startsWith('.');

@@ -1,7 +1,11 @@
 // Whether the text of a cell has the shape of a value of some type, and how it is masked.
 
 import { isValidPersonName } from '#main/engine/validators/person-name.ts';
-import { isAccountNumber, normalizeDigitConfusables } from '#main/entities/fields/form-fields.ts';
+import {
+  isAccountNumber,
+  type LabelledType,
+  normalizeDigitConfusables,
+} from '#main/entities/fields/form-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { endsWithAny, startsWithAny, words } from '#main/entities/word-matching.ts';
@@ -71,8 +75,9 @@ function isPhoneValue(value: string): boolean {
   });
 }
 
-/** Tests of normalised, trimmed values. */
-const SHAPES: Partial<Record<TextEntityType, (value: string) => boolean>> = {
+type ShapeTest = (value: string) => boolean;
+/** Tests of normalised, trimmed values. Without one no label finds anything. */
+const SHAPES: Record<LabelledType, ShapeTest> & Partial<Record<TextEntityType, ShapeTest>> = {
   name_cn: (value) => /^[\p{Script=Han}·]{2,4}$/u.test(value) || isForeignName(value.replace(/\s+/g, ' ')),
   org_name: (value) => /[\u4e00-\u9fa5]/.test(value) && value.length >= 2 && value.length <= 60,
   address: (value) => value.length >= 4 && value.length <= 80 && PLACE_WORD.test(value),

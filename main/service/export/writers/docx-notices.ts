@@ -4,7 +4,6 @@ import { runDocxTask } from '#main/office/docx-thread.ts';
 import { type ConfirmedFinding, findUnmaskedInText } from '#main/office/masking/unmasked-findings.ts';
 import type { DocxResult } from '#main/pipelines/document-results.ts';
 import type { DocxMaskStats, ShownPicture, UnmaskedFinding } from '#shared/docx/masking-run.ts';
-import { countUnmasked, UNMASKED_PLACE_NAMES } from '#shared/docx/unmasked.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 /** What tells which pictures the review has seen the text of, and what of it has no place to cover. */
@@ -70,19 +69,4 @@ function confirmedFindings(matches: readonly PIIMatch[]): ConfirmedFinding[] {
     findings.set(`${position?.start} ${text}`, { type, text, replacement, region: meta?.region });
   }
   return [...findings.values()];
-}
-
-/** Names no text of the document. */
-export function describeDocxNotices(notices: DocxNotices): string[] {
-  const { unmaskedFindings = [], uncheckedImages, emptiedFiles, unexaminedContent, commentAuthors } = notices;
-  const left = countUnmasked(notices);
-  const places = [...new Set(unmaskedFindings.map(({ place }) => UNMASKED_PLACE_NAMES[place]))].join('、');
-  return [
-    left && `${places}中仍有 ${left} 处已确认的内容未能脱敏，请人工处理后再对外提供`,
-    uncheckedImages && `其中 ${uncheckedImages} 张图片未经检查，请人工核查图片内容`,
-    commentAuthors && '批注中保留了批注人的姓名，请人工核查',
-    unexaminedContent && '嵌入文件或图表数值未经检查，请人工核查',
-    emptiedFiles && `${emptiedFiles} 个无法检查的嵌入文件已被清空`,
-    notices.removedHiddenData?.includes('linked-pictures') && '链接的图片已移除，只留有空框',
-  ].filter((notice) => typeof notice === 'string');
 }

@@ -33,7 +33,7 @@ import {
   pictureReadingsOf,
   recognisedByPage,
 } from './docx-image-texts.ts';
-import { collectDocxNotices, collectPlainTextNotices, describeDocxNotices } from './docx-notices.ts';
+import { collectDocxNotices, collectPlainTextNotices } from './docx-notices.ts';
 import { exportAsMarkdown, type MarkdownExport, readSourcePages } from './markdown-export.ts';
 import { assignPseudonyms, saveDocxPseudonymTable } from './pseudonyms.ts';
 import {
@@ -143,7 +143,7 @@ async function maskDocx(
     type: 'done',
     stage: 'finalize',
     percent: 100,
-    message: describeOutcome(preservation),
+    message: '脱敏文档生成完成',
   });
 
   const result = {
@@ -166,16 +166,6 @@ async function maskDocx(
     },
   };
 }
-
-/** The user has to know what the new document lacks before it goes out. */
-function describeOutcome({ error, errorType, notices = {} }: Preservation): string {
-  const done = '脱敏文档生成完成';
-  const outcome = error ? `${done}，但未能保留原文版式：${error}${wayOutOf(errorType)}` : done;
-  return [outcome, ...describeDocxNotices(notices)].join('；');
-}
-
-const wayOutOf = (errorType: string | null) =>
-  errorType === 'DOCX_IMAGE_OCR_UNAVAILABLE' ? '；也可以选择移除图片后重新导出' : '';
 
 async function preserveLayout(
   task: ApplyTask,
@@ -352,9 +342,10 @@ async function bytesOf(
   if (docx) return docx;
   if (legacyOffice) {
     const format = legacyOffice.extension.slice(1).toUpperCase();
+    const wayOut = errorType === 'DOCX_IMAGE_OCR_UNAVAILABLE' ? '；也可以选择移除图片后重新导出' : '';
     throw codedError(
       'LEGACY_OFFICE_FORMAT_PRESERVATION_REQUIRED',
-      `未能保留原文版式，已停止生成 ${format} 文件${error ? `，原因：${error}` : ''}${wayOutOf(errorType)}`,
+      `未能保留原文版式，已停止生成 ${format} 文件${error ? `，原因：${error}` : ''}${wayOut}`,
     );
   }
   if (!plain?.desensitizedText) throw codedError('DOCUMENT_NOT_MASKED', error || '文档中没有可导出的文字');

@@ -109,7 +109,7 @@ const STAR_MASKS: readonly StarMask[] = [
   { types: ['bank_account', 'bank_card', 'credit_code'], shortest: 9, head: 4, stars: '****', tail: 4 },
 ];
 
-/** Stands in when the application sent neither a pseudonym nor a mask. */
+/** The application sends a pseudonym or the mask of the type with each text. This stands in for callers that don't. */
 function generateStarMask(text: string, type = 'unknown'): string {
   const characters = [...text];
   const kind = type.toLowerCase();
