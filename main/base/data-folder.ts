@@ -1,6 +1,6 @@
 // The user has chosen neither the data folder nor its disk. Whatever can't be written there therefore names them: a
 // failure that only speaks of the file in hand would send him to the wrong place.
-import { CodedError } from '#shared/errors.ts';
+import { CodedError, codeOf } from '#shared/errors.ts';
 import { isObject, isOneOf, textOf } from '#shared/unknown-values.ts';
 import { getUserDataPath } from './paths.ts';
 
@@ -10,6 +10,9 @@ const REFUSED = ['EACCES', 'EPERM', 'EBUSY', 'EROFS'];
 export class DataFolderError extends CodedError<'DATA_DISK_FULL' | 'DATA_FOLDER_LOCKED'> {
   override readonly name = 'DataFolderError';
 }
+
+/** Also when only this user's share of the disk is used up. */
+export const isFullDisk = (error: unknown): boolean => isOneOf(codeOf(error), FULL);
 
 /** Outlives an error that became the cause of another. */
 export function isDataFolderCode(code: string | undefined): boolean {

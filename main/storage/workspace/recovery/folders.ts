@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
+import { isFullDisk } from '#main/base/data-folder.ts';
 import { isPathFree, pathExists } from '#main/base/path-exists.ts';
 import { codeOf } from '#shared/errors.ts';
 import { isOneOf, textOf } from '#shared/unknown-values.ts';
@@ -94,7 +95,7 @@ export class ProjectFolder {
       projectId: this.projectId,
       discardedAt: new Date().toISOString(),
     }).catch((error) => {
-      if (codeOf(error) !== 'ENOSPC') throw error;
+      if (!isFullDisk(error)) throw error;
     });
     await this.remove();
   }

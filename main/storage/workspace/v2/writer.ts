@@ -1,8 +1,8 @@
+import { isFullDisk } from '#main/base/data-folder.ts';
 import { jsonBlocks } from '#main/base/json-blocks.ts';
 import { turnTaker } from '#main/base/long-work.ts';
 import type { NewZipEntry, StreamedData } from '#main/base/zip/zip-writer.ts';
 import { SecureContainerError } from '#main/storage/container/container-error.ts';
-import { codeOf } from '#shared/errors.ts';
 import { type ContainerZipRequest, type WorkspaceSource, writeContainerZip } from '../container-zip.ts';
 import { hasQavExtension } from '../qav-format.ts';
 import { replaceWhenChecked } from './checked-replace.ts';
@@ -56,7 +56,7 @@ export async function writeQavV2(request: QavV2WriteRequest): Promise<QavV2Manif
   } catch (cause) {
     if (cause instanceof QavV2ArchiveError) throw cause;
     // Of a full disk the system says more than the container, and the page has advice for it.
-    if (cause instanceof SecureContainerError) throw codeOf(cause.cause) === 'ENOSPC' ? cause.cause : cause;
+    if (cause instanceof SecureContainerError) throw isFullDisk(cause.cause) ? cause.cause : cause;
     throw new QavV2ArchiveError('QAV_V2_WRITE_FAILED', '写入 QAV V2 归档失败', { cause });
   }
   return manifest;

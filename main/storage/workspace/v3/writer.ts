@@ -1,6 +1,7 @@
 import { statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { moveOver } from '#main/base/atomic-file.ts';
+import { isFullDisk } from '#main/base/data-folder.ts';
 import { SecureContainerError } from '#main/storage/container/container-error.ts';
 import { codeOf } from '#shared/errors.ts';
 import { writeContainerZip } from '../container-zip.ts';
@@ -62,8 +63,9 @@ export async function checkV3DiskSpace(folder: string, manifest: QavV3Manifest):
 function explained(cause: unknown, isWriting: boolean): unknown {
   // The container's writer, which is the likeliest to meet a full disk, wraps what the system says.
   const isWrapped = cause instanceof SecureContainerError && cause.code === 'SECURE_CONTAINER_WRITE_FAILED';
-  const systemCode = codeOf(isWrapped ? cause.cause : cause);
-  if (systemCode === 'ENOSPC') {
+  const reason = isWrapped ? cause.cause : cause;
+  const systemCode = codeOf(reason);
+  if (isFullDisk(reason)) {
     return new QavV3ArchiveError(
       'QAV_V3_DISK_SPACE_INSUFFICIENT',
       '磁盘空间不足，未覆盖上一次可用的审查文件',

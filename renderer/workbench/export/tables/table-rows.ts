@@ -12,6 +12,7 @@ import { isObject, textOf } from '#shared/unknown-values.ts';
 import type { ExportNotice } from '../result/export-notices.ts';
 import type { ExportedDocument } from '../result/export-result.ts';
 import { failedPlaceOf } from '../write/export-failure.ts';
+import { exportErrorText } from '../write/failure-texts.ts';
 import { splitOutputPath } from '../write/output-names.ts';
 
 /** A customer list with a link on every name would otherwise fill the dialog with thousands of lines. */
@@ -112,17 +113,16 @@ export function exportedTableRowOf(
 export function tableExportFailure(error: unknown, attempts: number) {
   const failure = classifyTableOperationFailure(error, attempts, { scope: 'export', name: '导出' });
   const { issue, requestId, targetFolder } = isObject(error) ? error : {};
+  // An export has no range that could be made smaller.
+  if (failure.code === 'TABLE_READ_LIMIT') {
+    failure.message = '当前文件超过该导出方式的处理容量。请保存进度，整理或拆分原表后再处理。';
+    failure.actions = ['save', 'help'];
+  }
+  // The disk that the user has chosen, and not the one for temporary files.
+  if (failure.code === 'ENOSPC' && targetFolder) failure.message = exportErrorText('ENOSPC');
   return {
     code: failure.code,
-    // An export has no range that could be made smaller.
-    tableFailure:
-      failure.code === 'TABLE_READ_LIMIT'
-        ? {
-            ...failure,
-            message: '当前文件超过该导出方式的处理容量。请保存进度，整理或拆分原表后再处理。',
-            actions: ['save', 'help'] as const,
-          }
-        : failure,
+    tableFailure: failure,
     tableIssue: issue as TableFailure['issue'],
     tableRequestId: textOf(requestId),
     place: failedPlaceOf(targetFolder, codeOf(error) ?? failure.code),
