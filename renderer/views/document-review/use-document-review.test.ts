@@ -190,6 +190,8 @@ it.each([
   const documentText = '到场的有张三、李四。';
   const findings = ['张三、李四', '张三', '李四'].map((name) => found(name, 'name_cn', documentText));
   findings[0].meta = meta as PIIMatch['meta'];
+  // As the names in a table's cell are.
+  findings[1].meta = { source: 'table_context_ner_docx' };
   const review = open({ documentText, detectedEntities: findings });
   const later = open({ documentText, initialReviewDraft: review.handle.getReviewDraft() });
   const retyped = open({ documentText, detectedEntities: findings });

@@ -6,6 +6,7 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { isFullNameOfAlias } from '#shared/entities/org-alias.ts';
 import { unquotedName } from '#shared/entities/org-suffix.ts';
+import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { withoutBlanks } from '../text/blank-text.ts';
 
 const TABLE_ORIGIN = /table_context|docx_table|visual_table/i;
@@ -42,7 +43,7 @@ function isTableContextEntity({ meta }: ReviewEntity): boolean {
 export function preferredOverlapEntity(a: ReviewEntity, b: ReviewEntity): ReviewEntity {
   const isUsers = isUserOriginEntity(a);
   if (isUsers !== isUserOriginEntity(b)) return isUsers ? a : b;
-  return isTableContextEntity(a) && !isTableContextEntity(b) ? a : b;
+  return isTableContextEntity(a) && !isTableContextEntity(b) && !isWantedByUser(b) ? a : b;
 }
 
 /** The inner text stands in the outer one where the offsets put it, give or take dropped blanks. */
