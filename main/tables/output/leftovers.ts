@@ -24,7 +24,7 @@ import {
   placeOfPart,
   SHEET_NAME,
 } from '../xlsx/places.ts';
-import { HEADER_CODE, holdsWordsToReview, sheetRenamer } from '../xlsx/words-beside-cells.ts';
+import { holdsWordsToReview, sheetRenamer, withoutHeaderCodes } from '../xlsx/words-beside-cells.ts';
 import type { TableMasks } from './table-masks.ts';
 
 const KEPT_FORMULA = '保留的公式';
@@ -201,7 +201,7 @@ function wordListener(partPlace: string, isReviewed: boolean, note: Note): WordL
       const isInRun = open.slice(-3).some(({ local }) => RUN.test(local));
       const { local, place } = (open.length > 1 && open.pop()) || open[0];
       if (isInRun || !words) return;
-      const plain = /(?:Header|Footer)$/.test(local) ? words.replace(HEADER_CODE, '') : words;
+      const plain = /(?:Header|Footer)$/.test(local) ? withoutHeaderCodes(words) : words;
       const isUnread =
         (UNREAD_ELEMENT.test(local) || place === DATA_CARD) && isTelling(unreadIn(local, plain));
       note(place, plain === words ? words : `${words}\n${plain}`, isUnread);
@@ -213,7 +213,7 @@ function wordListener(partPlace: string, isReviewed: boolean, note: Note): WordL
 /** Of an attribute that says what no review has shown. */
 function unreadTextOf(element: string, attribute: string, value: string): string {
   if (attribute === 'formatCode')
-    return (value.match(ADDED_BY_FORMAT) ?? []).join(' ').replace(/[\\!]/g, '').replace(UNITS, ' ');
+    return (value.match(ADDED_BY_FORMAT) ?? []).join('\n').replace(/[\\!]/g, '').replace(UNITS, ' ');
   return GIVEN_NAMES.has(`${element} ${attribute}`) ? value.replace(LATIN, ' ') : '';
 }
 

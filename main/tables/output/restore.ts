@@ -99,11 +99,13 @@ export async function restoredTable(
   const replaceWords = (text: string) => {
     const own = masks.marksOn(text);
     if (own) return applyCellReplacements(text, own);
-    const found = find(text).reverse();
-    return found.reduce(
-      (all, { text: token, start, end }) => all.slice(0, start) + mappings[token] + all.slice(end),
-      text,
-    );
+    let written = '';
+    let done = 0;
+    for (const { text: token, start, end } of find(text)) {
+      written += text.slice(done, start) + mappings[token];
+      done = end;
+    }
+    return written + text.slice(done);
   };
   return {
     counts,

@@ -50,6 +50,8 @@ class MarkedTexts {
 }
 
 const overlaps = (a: TextSpan, b: TextSpan) => a.start < b.end && b.start < a.end;
+const liesWithinLonger = (a: TextSpan, b: TextSpan) =>
+  b.start <= a.start && a.end <= b.end && b.end - b.start > a.end - a.start;
 
 /** The live entities of a request, as the writers ask for them: cell by cell. */
 export class TableMasks {
@@ -128,10 +130,13 @@ export class TableMasks {
    * A few digits from elsewhere mostly mean something else: the 12 of "12月".
    */
   inWords(text: string): string {
-    const own = this.marksOn(text) ?? [];
-    const repeated = this.#anywhere
-      .in(text)
-      .filter((found) => TELLING.test(found.text) && !own.some((mark) => overlaps(mark, found)))
+    const found = this.#anywhere.in(text).filter((one) => TELLING.test(one.text));
+    // 建国 marked in a comment lays nothing bare of the 王建国 that is masked in a cell.
+    const own = (this.marksOn(text) ?? []).filter(
+      (mark) => !found.some((one) => liesWithinLonger(mark, one)),
+    );
+    const repeated = found
+      .filter((one) => !own.some((mark) => overlaps(mark, one)))
       .map(({ start, end, mark }) => ({ start, end, replacement: mark.replacement }));
     let written = '';
     let done = 0;

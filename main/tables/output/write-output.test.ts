@@ -580,6 +580,53 @@ test('what stands only beside the cells is reviewed as a sheet of its own, maske
   }
 });
 
+test('beside the cells a name is found across lines, blanks and the codes of a header, however long that gets', async () => {
+  const drawing = 'xl/drawings/drawing1.xml';
+  const firm = 'H&M商业有限公司';
+  const after = `<headerFooter><oddHeader>&amp;C${escapeXml(firm.replace('&', '&&'))}</oddHeader><oddFooter>&amp;L${'王建国，'.repeat(60)}&amp;R&amp;P</oddFooter></headerFooter>`;
+  const table = await open(
+    workbookOf({
+      rows: textRow(escapeXml(firm), '王建国'),
+      after,
+      parts: {
+        'xl/worksheets/_rels/sheet1.xml.rels': relationships(['drawing', '../drawings/drawing1.xml']),
+        [drawing]:
+          '<wsDr><p><r><t>工号8500</t></r><br/><r><t>13812345678</t></r><br/><r><t>王建</t></r><r><t>国</t></r></p><p><r><t>李　四</t></r></p><p><r><t>证号 7001</t></r><br/><r><t>7002</t></r><br/><r><t>止</t></r></p></wsDr>',
+      },
+    }),
+  );
+  const [, texts] = table.book.sheets;
+  const shown = texts.cells.map(({ text }) => text);
+  expect(shown).toEqual(expect.arrayContaining([firm, '工号8500\n13812345678\n王建国', '李　四']));
+  const originals = {
+    '【机构001】': firm,
+    '【姓名001】': '王建国',
+    '【联系001】': '13812345678',
+    '【姓名002】': '李　四',
+    '【证照001】': '7001\n7002',
+  };
+  const refOf = (text: string) => texts.cells.find((cell) => cell.text.includes(text))?.ref ?? '';
+  const marks = [
+    markOn(table.book, 'A1', firm, '【机构001】'),
+    markOn(table.book, 'B1', '王建国', '【姓名001】'),
+    markOn(table.book, refOf('8500'), '13812345678', '【联系001】', texts),
+    // Less than what the cell has.
+    markOn(table.book, refOf('8500'), '建国', '【姓名003】', texts),
+    markOn(table.book, refOf('李'), '李　四', '【姓名002】', texts),
+    markOn(table.book, refOf('7001'), '7001\n7002', '【证照001】', texts),
+  ];
+  const { bytes, leftovers } = await exported(table, marks, 'xlsx');
+  expect(leftovers).toEqual([]);
+  expect(['H&amp;', '王', '13812345678', '李'].flatMap((text) => entriesWith(text, bytes))).toEqual([]);
+  expect(/<oddFooter>(.*)<\/oddFooter>/.exec(unzip(bytes).text(SHEET))?.[1]).toMatch(
+    /^&amp;L【.*&amp;R&amp;P$/,
+  );
+  const restored = unzip((await (await open(bytes)).restore(originals)).buffer);
+  expect(restored.text(SHEET)).toContain('<oddHeader>&amp;CH&amp;&amp;M商业有限公司</oddHeader>');
+  const lines = restored.text(drawing).match(/(?<=<t>)[^<]+/g);
+  expect(lines).toEqual(['工号8500', '13812345678', '王建国', '李　四', '证号 7001', '7002', '止']);
+});
+
 test('a masked picture takes its vector original and its link with it', async () => {
   const anchor =
     '<oneCellAnchor><from><col>1</col><row>1</row></from><pic><hlinkClick r:id="rId3"/><blipFill><blip r:embed="rId1"><svgBlip r:embed="rId2"/></blip></blipFill></pic></oneCellAnchor>';

@@ -377,8 +377,9 @@ const CHART_CACHE = /^(?:(?:str|num|multiLvlStr|dlblRange)Cache|lvl)$/;
 export function clearChartCaches(root: XmlElement): void {
   const caches: XmlElement[] = [];
   visitElements(root, (element) => {
-    const hasSource = children(element.parent ?? undefined, 'f').length > 0;
-    if (CHART_CACHE.test(localName(element.name)) && hasSource) caches.push(element);
+    // The other way round, each of ten thousand comments would look through all of them.
+    if (CHART_CACHE.test(localName(element.name)) && children(element.parent ?? undefined, 'f').length > 0)
+      caches.push(element);
   });
   for (const cache of caches) replaceElement(cache);
 }

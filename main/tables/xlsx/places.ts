@@ -37,9 +37,9 @@ export const PLACE_OF_ELEMENT: ReadonlyMap<string, string> = new Map([
   ['tableColumn', COLUMN_NAMES],
 ]);
 
-/** Not the 第 and 页 around a page number. */
-const TELLING = /\p{L}{2}|\d{4}/u;
-/** Office programs put it before the number by themselves. */
-const PAGE_LABEL = /\bPage\b/g;
+/** Also 张　三, but not the 第 and 页 around a page number. */
+const TELLING = /\p{L}{2}|\p{Script=Han}[ \u3000]+\p{Script=Han}|\d{4}/u;
+/** Office programs put them around the numbers of pages by themselves. */
+const PAGE_LABEL = /\b(?:Page|of)\b|页\s*共/g;
 
 export const isTelling = (text: string): boolean => TELLING.test(text.replace(PAGE_LABEL, ''));

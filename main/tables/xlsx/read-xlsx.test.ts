@@ -124,7 +124,15 @@ test('lists what people write beside the cells as a last sheet, and only where t
   ]);
   const named = (name: string) => textsOf({ parts: { 'xl/workbook.xml': sheets(name) } });
   expect(await Promise.all(['余额', '关联公司', '花名册', '3月工资'].map(named))).toEqual([[], [], [], []]);
-  for (const name of ['王建国3月', '华信公司']) expect(await named(name)).toEqual(['工作表名称', name]);
+  for (const name of ['王建国3月', '高 晓明', '华信公司', '宏远建材有限公司', '【姓名001】'])
+    expect(await named(name)).toEqual(['工作表名称', name]);
+  // What an office program writes around page numbers by itself is no reason for a sheet.
+  const footer = (text: string) =>
+    textsOf({
+      after: `<headerFooter><oddFooter>${text}</oddFooter></headerFooter>`,
+      parts: { 'xl/workbook.xml': sheets('Sheet1') },
+    });
+  expect(await Promise.all(['第&amp;P页 共&amp;N页', 'Page &amp;P of &amp;N'].map(footer))).toEqual([[], []]);
 });
 
 test('refuses what is no archive', async () => {

@@ -33,9 +33,11 @@ const LONGEST_WORDS: Readonly<Record<string, number>> = {
 /** A comment, a paragraph of a text box or of a title, an old text box, a label or a value that a chart keeps. */
 const TEXT = /^(?:text|p|textbox|v)$/;
 const HEADER = /^(?:odd|even|first)(?:Header|Footer)$/;
-/** &C, &12, &"宋体,加粗", &KFF0000 in a header. */
-export const HEADER_CODE = /(&"[^"]*"|&K[\dA-F]{2}(?:[\dA-F]{4}|[+-]\d{3})|&[A-Z]|&\d{1,2})/g;
+/** &C, &12, &"宋体,加粗", &KFF0000 in a header, but not the &&M of H&&M. */
+const HEADER_CODE = /((?<=(?<!&)(?:&&)*)&(?:"[^"]*"|K[\dA-F]{2}(?:[\dA-F]{4}|[+-]\d{3})|[A-Z]|\d{1,2}))/g;
 const LONGEST_HEADER = 255;
+/** What begins a new line in a paragraph or in an old text box. */
+const LINE_BREAK = /^(?:br|div|p)$/;
 
 /** http://a.example, \\\\server\\share */
 const ADDRESS = /[\\/]{2}/;
@@ -117,10 +119,7 @@ export function replaceWordsIn(
         attributes[name] = renameSheets(value);
     }
     if (HEADER.test(local)) {
-      const pieces = element.children.join('').split(HEADER_CODE);
-      // Every other one is a code.
-      const changed = pieces.map((text, index) => (index % 2 ? text : replaceAll(text, element))).join('');
-      if (changed.length <= LONGEST_HEADER) element.children = [changed];
+      element.children = [replaceInHeader(element.children.join(''), (text) => replaceAll(text, element))];
     }
     if (TEXT.test(local)) gone.push(...replaceInRuns(element, replaceAll));
     if (!FORMULA.test(local)) return;
@@ -141,20 +140,75 @@ export function replaceWordsIn(
   for (const element of gone) replaceElement(element);
 }
 
+const headerText = (written: string) => written.replaceAll('&&', '&');
+
+/** As people read it. */
+export const withoutHeaderCodes = (header: string): string => headerText(header.replace(HEADER_CODE, ''));
+
+/** A header that becomes too long loses the end of its texts: no name may stay for that. */
+function replaceInHeader(header: string, replace: ReplaceWords): string {
+  // Every other one is a code.
+  const pieces = header.split(HEADER_CODE);
+  const changed = pieces.map((piece, index) => {
+    const text = headerText(piece);
+    const replaced = index % 2 ? text : replace(text);
+    return replaced === text ? piece : replaced.replaceAll('&', '&&');
+  });
+  if (changed.join('') === header) return header;
+  let excess = changed.join('').length - LONGEST_HEADER;
+  for (let index = changed.length - 1; index >= 0 && excess > 0; index -= 2) {
+    const { length } = changed[index];
+    changed[index] = changed[index].slice(0, Math.max(0, length - excess)).replace(/&+$/, '');
+    excess -= length - changed[index].length;
+  }
+  return changed.join('');
+}
+
+interface TextRun {
+  parent: XmlElement;
+  index: number;
+  text: string;
+}
+
+const textOf = (runs: readonly TextRun[]) => runs.map(({ text }) => text).join('');
+
+function linesOf(element: XmlElement): TextRun[][] {
+  const lines: TextRun[][] = [[]];
+  const read = (parent: XmlElement): void => {
+    for (const [index, child] of parent.children.entries()) {
+      if (isElement(child)) {
+        const local = localName(child.name);
+        if (LINE_BREAK.test(local) && lines.some(({ length }) => length > 0)) lines.push([]);
+        if (local === 't' && child.children.length === 0)
+          lines[lines.length - 1].push({ parent: child, index: 0, text: '' });
+        read(child);
+      } else if (child.trim() || localName(parent.name) === 't')
+        lines[lines.length - 1].push({ parent, index, text: child });
+    }
+  };
+  read(element);
+  return lines;
+}
+
 /** A name may go on from one run to the next. Then the first one takes the whole text. Answers what has to leave. */
 function replaceInRuns(element: XmlElement, replace: ReplaceWords): XmlElement[] {
-  const runs: { parent: XmlElement; index: number; text: string }[] = [];
-  visitElements(element, (parent) => {
-    for (const [index, text] of parent.children.entries())
-      if (!isElement(text) && (text.trim() || localName(parent.name) === 't'))
-        runs.push({ parent, index, text });
-  });
-  const before = runs.map(({ text }) => text).join('');
+  const lines = linesOf(element);
+  const before = lines.map(textOf).join('\n');
   const after = replace(before, element);
   if (after === before) return [];
-  const each = runs.map(({ text }) => replace(text, element));
-  const texts = each.join('') === after ? each : [after];
-  for (const [at, { parent, index }] of runs.entries()) parent.children[index] = texts[at] ?? '';
+  const pieces = after.split('\n');
+  // A mark over several lines leaves fewer, and its restore has to find room for all of them again.
+  const isAligned = pieces.length === before.split('\n').length;
+  const wanted = isAligned ? lines : lines.filter((runs) => runs.length > 0);
+  for (const [at, runs] of wanted.entries()) {
+    const isRest = !isAligned && at === wanted.length - 1;
+    const count = isAligned ? textOf(runs).split('\n').length : 1;
+    const own = pieces.splice(0, isRest ? pieces.length : count).join('\n');
+    const text = isRest && at > 0 ? own.replace(/\n+$/, '') : own;
+    const each = runs.map((run) => replace(run.text, element));
+    const texts = each.join('') === text ? each : [text];
+    for (const [index, run] of runs.entries()) run.parent.children[run.index] = texts[index] ?? '';
+  }
   const { parent } = element;
   // No text may stand among the numbers of a chart.
   if (parent && /^num/.test(localName(parent.parent?.name ?? ''))) return [parent];
