@@ -1,5 +1,4 @@
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
-import type { MustRedactOptions } from '../must-redact/options.ts';
 
 // Recognised payment screenshots run labels and values together: 付款方微信号zhang_san张三收款方…
 
@@ -23,7 +22,8 @@ const STANDALONE_ID = /__[A-Za-z0-9_-]{3,18}__|[a-z][a-z*]{4,18}[a-z]{1,2}/g; //
 
 const RECEIPT_WORD =
   /申请|收款|付款|转账|微信|支付|时间|明细|记录|场景|说明|状态|金额|方式|类型|单号|时段|具体|交易/;
-const VOUCHER_WORD = /证明|对方|信息|修改|涂改|参考|账户/;
+const VOUCHER_WORD =
+  /证明|对方|信息|修改|涂改|参考|账户|订单|余额|附言|备注|流水|编号|收货|发货|买家|卖家|发票|理由|分类/;
 const LETTER_OR_DIGIT = /[A-Za-z0-9]/;
 
 function isTransferReceipt(text: string, hint: string | undefined): boolean {
@@ -78,13 +78,16 @@ function findStandaloneIds(text: string, add: Add): void {
   }
 }
 
-/** Adds the names and WeChat ids of a transfer receipt; any other text gets its own list back. */
+/**
+ * Adds the names and WeChat ids of a transfer receipt; any other text gets its own list back. A text that was read in a
+ * picture needs less to count as one.
+ */
 export function enhanceWithTransferReceiptRules(
   text: string,
   matches: PIIMatch[],
-  options: MustRedactOptions = {},
+  { hint }: { hint?: 'screenshot' } = {},
 ): PIIMatch[] {
-  if (!isTransferReceipt(text, options.hint)) return matches;
+  if (!isTransferReceipt(text, hint)) return matches;
   const found = [...matches];
   const taken = new Set(matches.map(({ position }) => `${position.start}-${position.end}`));
   const add: Add = (type, original, masked, start, confidence, meta) => {

@@ -86,6 +86,11 @@ describe('of findings at the same place', () => {
   test.each<[string, PIIMatch[], string[]]>([
     ['the stronger type stays', [found('phone', number), found('id_card', number)], ['id_card']],
     [
+      'the number of a payment stays, whatever the table takes it for',
+      [found('contract_amount', number, { confidence: 1 }), found('case_number', number)],
+      ['case_number'],
+    ],
+    [
       'the longer account stays',
       [
         found('bank_card', '62220000', { confidence: 1 }),

@@ -33,6 +33,9 @@ const PRIORITIES: Record<TextEntityType | 'mobile', number> = {
 };
 const MATCH_TYPE_PRIORITY: ReadonlyMap<string, number> = new Map(Object.entries(PRIORITIES));
 
+/** 1000050001202305061122334455: a table may take the number of a payment for its amount, which the user may want to see. */
+const TOO_LONG_FOR_AMOUNT = /^\d{16,}$/;
+
 const HAND_MADE = new Set(['manual', 'user', 'project-panel', 'workspace-correction']);
 
 /** Of two findings of one of these types the longer one has all the digits. */
@@ -55,6 +58,8 @@ function matchPriority(match: PIIMatch): number {
   if (isWorkspaceCorrectionForceDetectMatch(match)) return 1200;
   if (isRuleSetForceDetectMatch(match)) return 1100;
   if (match.meta?.manual === true || HAND_MADE.has(match.meta?.operationSource?.trim() ?? '')) return 1000;
+  if (match.type === 'contract_amount' && TOO_LONG_FOR_AMOUNT.test(match.original ?? ''))
+    return OTHER_PRIORITY;
   return MATCH_TYPE_PRIORITY.get(match.type) ?? OTHER_PRIORITY;
 }
 

@@ -364,6 +364,6 @@ describe('on input that nobody wrote', () => {
     const runs =
       '市|区|路|号|a|A1|1-|1 |a.|@|a@| |\n|(|市区镇村路|市镇村路1号邮编|住址|住址北京市建国路|户籍地 |在 |网址 |邮箱 |账号1 |账号l |' +
       '（2020） |（凯）|凯（凯|军官证甲|公积金 |户口1-|工号1 |a@b.com|QQ/|执业证号1 |税号\n|苏1302民初1、|身份证O|电话1-|1234.|有限 |备案号 |号附|单元至|车库|现住|的房产|010 |wxid_|建国路8号的房屋';
-    for (const run of runs.split('|')) applyMustRedact(fill(run, 20_000), { hint: 'screenshot' });
+    for (const run of runs.split('|')) applyMustRedact(fill(run, 20_000));
   });
 });

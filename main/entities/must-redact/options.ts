@@ -8,7 +8,4 @@ export interface StructuredTextOptions {
   canJoinStructuredValue?: (start: number, end: number) => boolean;
 }
 
-export interface MustRedactOptions extends StructuredTextOptions {
-  /** The material hint of the document; "screenshot" brings in the rules for transfer receipts. */
-  hint?: string;
-}
+export type MustRedactOptions = StructuredTextOptions;

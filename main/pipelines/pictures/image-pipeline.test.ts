@@ -63,6 +63,12 @@ it('reads once more after a crash, and masks text, seals and signatures in pixel
   ]);
 });
 
+it('finds what a payment app hides in part', async () => {
+  const texts = [speltLine('储蓄卡(8842)', 0, 100), speltLine('138****4567', 0, 200)];
+  recognizeImage.mockResolvedValue({ ...readLine(24), texts });
+  expect((await run()).matches).toMatchObject([{ original: '(8842)' }, { original: '138****4567' }]);
+});
+
 it('masks the numbers of two cells that were read as one', async () => {
   const [phone, card] = [speltLine('13862745698', 0, 100), speltLine('110105194912310021', 230, 100)];
   const charBoxes = [phone, card].flatMap((line) => line.charBoxes ?? []);

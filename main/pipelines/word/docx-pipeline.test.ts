@@ -201,6 +201,17 @@ describe('the pictures of a document', () => {
     expect(matches.map(({ original }) => original)).toEqual(['赵丽颖']);
   });
 
+  test('are searched for what only screenshots say in this way', async () => {
+    const { matches } = await process(['被告尾号3356的账户'], {
+      content: pictures(1),
+      pictureOcr: ocrOf(['交易卡号|尾号3356|昵称|莉莉的小窝']),
+    });
+    expect(matches).toMatchObject([
+      { original: '尾号3356', meta: { region: 'image_ocr' } },
+      { original: '莉莉的小窝', meta: { region: 'image_ocr' } },
+    ]);
+  });
+
   test('are read one by one until two in a row fail; what stays unread is reported', async () => {
     const tried: string[] = [];
     const result = await process(['合同'], {

@@ -11,6 +11,7 @@ import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
 import type { DocumentTypeDetection, StrategyRouter } from '#main/engine/routing/document-type-router.ts';
 import { buildMaterialRoute } from '#main/engine/routing/material-route.ts';
 import type { TextChainHost } from '#main/engine/text-chain.ts';
+import { addScreenshotFields } from '#main/entities/fields/screenshot-fields.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
@@ -172,7 +173,8 @@ export class DocxPipeline {
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
 
     const run = this.#completionRun(task, reading, detection, tableFindings);
-    const found = await completeDocxMatches(inDocumentText(recognized, scanned), run, 'review');
+    const inText = inDocumentText(withPictureFields(recognized, reading), scanned);
+    const found = await completeDocxMatches(inText, run, 'review');
     const placed = placeInRegions(found, reading);
     const named = resolveOverlappingNameMatches([...placed, ...marks.matches].filter(isNotPictureNoise));
     const wanted = options.imageOcrOnly ? named.filter(({ meta }) => meta?.region === 'image_ocr') : named;
@@ -223,7 +225,7 @@ export class DocxPipeline {
     ]);
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     const run = this.#completionRun(task, reading, detection, tableFindings);
-    const inText = inDocumentText(recognized, reading.scanned);
+    const inText = inDocumentText(withPictureFields(recognized, reading), reading.scanned);
     const placed = placeInRegions(await completeDocxMatches(inText, run, 'one-pass'), reading);
     const found = finalizeOutputMatches(cleanUp(resolveOverlappingNameMatches(placed), run));
     const matches = options.enablePseudonymization ? new Pseudonymizer().apply(found) : found;
@@ -424,6 +426,13 @@ function textInLinesOf({ scanned, pictures }: DocxReading): string {
   return start < 0 ? text : text.slice(0, start) + pictures.textInLines;
 }
 
+function withPictureFields(recognized: PIIMatch[], reading: DocxReading): PIIMatch[] {
+  const { regionImageOcrStart: start } = reading.scanned;
+  if (start < 0) return recognized;
+  // The positions hold, and nothing of the document's own text is taken for a screenshot.
+  return addScreenshotFields(' '.repeat(start) + textInLinesOf(reading).slice(start), recognized);
+}
+
 function inDocumentText(recognized: readonly PIIMatch[], scanned: ScannedDocxText): PIIMatch[] {
   const { text, regionImageOcrStart: pictures } = scanned;
   const matches = recognized.map((match) => {
@@ -448,5 +457,6 @@ function placeInRegions(found: readonly PIIMatch[], reading: DocxReading): PIIMa
 function isNotPictureNoise(match: PIIMatch): boolean {
   const { type, original, meta } = match;
   if (type !== 'name_cn' || meta?.region !== 'image_ocr' || isSureFinding(match)) return true;
+  if (meta.source === 'nickname') return true;
   return PERSON_NAME.test(withoutSpace(original)) || isForeignName(original.trim());
 }

@@ -29,6 +29,7 @@ export type FindingSource =
   | 'transfer_receipt_wechat_name_pair'
   | 'transfer_receipt_timestamp_name'
   | 'transfer_receipt_standalone_wechat'
+  | 'screenshot_field'
   | 'lawyer_letter_pattern'
   // Names that the text itself shows
   | 'role_line'

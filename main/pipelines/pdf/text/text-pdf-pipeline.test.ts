@@ -289,6 +289,12 @@ test('each page says whether its text was read from a picture', async () => {
   expect(pages.map(({ hasOnlyOwnText }) => hasOnlyOwnText)).toEqual([true, false]);
 });
 
+test('only its pictures are searched for what screenshots say', async () => {
+  vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue(answer(speltLine('交易卡号 尾号3356', 100, 100)));
+  const { matches } = await run(await makePdf(written('被告尾号3356的账户'), scanned));
+  expect(matches).toMatchObject([{ original: '尾号3356', pageNumber: 2 }]);
+});
+
 test('beside a picture that was read, the own text has a place for each character', async () => {
   vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue(answer(speltLine('没有敏感内容', 100, 100)));
   const pdf = await makePdf((tools) => {

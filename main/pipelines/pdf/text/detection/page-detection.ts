@@ -1,5 +1,6 @@
 // Searches each page as soon as it is read, so that review can begin before the last one is.
 import { withCovered } from '#main/engine/detection-order.ts';
+import { addScreenshotFields } from '#main/entities/fields/screenshot-fields.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { SourceCharBox } from '#shared/geometry/boxes.ts';
 import type { OcrPage } from '#shared/ocr-page.ts';
@@ -39,7 +40,25 @@ async function detectStructuredPdfPage(
       matches.push({ ...match, ...page, meta: { ...match.meta, ...metaPage, ...source } });
     }
   }
-  return run.engine.applyWorkspaceForceSkip(matches);
+  const recognized = recognizedTextOf(page);
+  return run.engine.applyWorkspaceForceSkip(recognized ? addScreenshotFields(recognized, matches) : matches);
+}
+
+/** The page's text with blanks for what the file itself says, so that positions hold. */
+function recognizedTextOf({ text, textBlocks }: PdfSourcePage): string | undefined {
+  const blocks = textBlocks
+    .filter(({ qualitySource }) => qualitySource === 'ocr' || qualitySource === 'mixed')
+    .flatMap(({ textStart: start = -1, textEnd: end = -1 }) =>
+      start >= 0 && end > start ? [{ start, end }] : [],
+    )
+    .sort((a, b) => a.start - b.start);
+  if (blocks.length === 0) return undefined;
+  const blank = (from: number, to: number) => text.slice(from, to).replace(/\S/g, ' ');
+  let recognized = '';
+  for (const { start, end } of blocks) {
+    recognized += blank(recognized.length, start) + text.slice(Math.max(start, recognized.length), end);
+  }
+  return recognized + blank(recognized.length, text.length);
 }
 
 async function detectSegment(

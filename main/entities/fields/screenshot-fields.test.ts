@@ -1,0 +1,40 @@
+import { expect, it } from 'vitest';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { readMarked } from '#tests/documents/corpus.ts';
+import { addScreenshotFields } from './screenshot-fields.ts';
+
+const placesOf = (matches: readonly PIIMatch[]) =>
+  matches
+    .map(({ type, original, position }) => ({ type, text: original, ...position }))
+    .sort((a, b) => a.start - b.start);
+
+it.each([
+  // Recognition drops the blanks between some elements of a screen, and keeps others.
+  '转账-转给{{name_cn:张三丰}}{{name_cn:(**丰)}} -5,000.00\n支付方式\n招商银行储蓄卡{{bank_card:(8842)}} 转账单号\n{{case_number:1000050001202305060 0114598213377}}\n账单服务',
+  '微信红包-来自{{name_cn:老王烧烤}}5月27日12:12\n+85.00\n扫二维码付款-给{{name_cn:静待花开}} 5月22日\n零钱提现-到工商银行{{bank_card:(8842)}}5月25日17:17',
+  '对方账户\n李晓燕{{mobile:138******21}}创建时间\n2023-05-06 12:30:45订单号\n{{case_number:20230506200040011100}}\n收款账户 {{email:ma***@qq.com}}付款方 {{name_cn:*晓燕}}',
+  '对方账号\n{{bank_card:6217\n**** ****\n8842}}\n交易卡号\n{{bank_card:尾号3356}}\n流水号 2023-05-06-12.30.45',
+  '5个红包共100.00元\n{{name_cn:静待花开}}\n1.02元12:31 {{name_cn:Lucy陈}}\n88.88元12:32\n手气最佳 你领取了{{name_cn:阿杰}}的红包',
+  '{{name_cn:静待花开}} 交了\n@{{name_cn:静待花开}}收据发我\n"{{name_cn:静待花开}}"撤回了一条消息',
+  '顺丰速运{{case_number:SF1234567890123}}快件已代收\n买家昵称\n{{name_cn:莉莉的小窝}} 发票类型',
+  '微信支付转账电子凭证\n付款方微信号{{wechat_id:zhang_san88}}{{name_cn:张三}}收款方',
+  // What apps say of nobody, and what scanned letters and contracts say
+  '转账给朋友 红包记录 收到的红包 转账-来自零钱 手气最佳\n*必填 昵称 未设置',
+  '付款方式为银行转账，订单编号由甲方注明。被告尾号为4415的账户。中国人民银行（2019）第3号公告。邀请“有关部门”参加，“乙方”加入本协议。',
+])('exactly what is marked is found in the picture that says %j', (marked) => {
+  const { text, expected } = readMarked('picture', marked);
+  expect(placesOf(addScreenshotFields(text, []))).toEqual(expected);
+});
+
+it('a nickname takes the place of the company that a part of it looks like', () => {
+  const text = '静待花开 交了 转账-来自静待花开';
+  const guess: PIIMatch = {
+    type: 'org_name',
+    original: '静待',
+    masked: '',
+    position: { start: 0, end: 2 },
+    confidence: 0.6,
+    meta: { source: 'ner_direct' },
+  };
+  expect(addScreenshotFields(text, [guess]).map(({ type }) => type)).toEqual(['name_cn', 'name_cn']);
+});

@@ -1,0 +1,176 @@
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isDictionaryWord } from '../dictionary.ts';
+import { findPatternMatches } from '../literal-finder.ts';
+import { contains, MatchList } from '../matches/match-list.ts';
+import { isSureFinding } from '../matches/sure-finding.ts';
+import { cutsLatinWord, words } from '../word-matching.ts';
+import { enhanceWithTransferReceiptRules } from './transfer-receipts.ts';
+
+// Payment, chat and shopping apps name people by nicknames and show what they call hidden: the last digits of a card, the
+// last character of a name. Beside the rest of the picture that is enough to know somebody. In the text of a document the
+// same forms are how a court hides a number, so that only what was read in pictures is searched for them.
+
+const STAR = '[*＊★✱]';
+const HAN = '[\\u4e00-\\u9fa5]';
+
+interface FieldRule {
+  type: 'name_cn' | 'mobile' | 'email' | 'wechat_id' | 'bank_card' | 'case_number';
+  /** Without a group "value" all of it is the value. */
+  pattern: RegExp;
+  accepts?(value: string): boolean;
+}
+
+/** (**丰), （*晓燕） */
+const HIDDEN_NAME = `[（(]\\s?(?:${STAR}{1,4}${HAN}{1,3}|${HAN}${STAR}{1,3}${HAN}?)\\s?[）)]`;
+
+const NICK = '(?<value>[^\\s“”"\'‘’()（）【】\\[\\]<>:：,，。;；!！?？、@¥￥]{1,20}?)';
+/** What stands behind a nickname, often without a blank: 阿杰5月28日11:11, 阿杰-47.50 */
+const NICK_END = '(?=[\\s（(]|$|\\d{1,2}月\\d|\\d{1,2}:\\d\\d|[昨今]天|[+-]?[\\d,]{1,9}\\.\\d\\d)';
+const QUOTE = '[“”"]';
+
+/** 发给朋友, 收到的红包: the app speaks of nobody in particular. */
+const NOBODY: ReadonlySet<string> = new Set(
+  words(`
+    你 我 他 她 我们 大家 自己 朋友 好友 对方 他人 别人 所有人 商家 收到 发出 全部 零钱 余额 银行卡 微信 支付宝 手气最佳 未设置
+  `),
+);
+
+const nick = (pattern: string): FieldRule => ({
+  type: 'name_cn',
+  pattern: new RegExp(pattern, 'dg'),
+  accepts: (value) => !NOBODY.has(value) && !/^[\d.:]+$/.test(value),
+});
+
+const NICKNAME_RULES: readonly FieldRule[] = [
+  // 转账-来自静待花开, 微信红包-发给阿杰, 扫二维码付款-给老王烧烤
+  nick(`(?:转账|红包|[付收]款)\\s?[-－—–一·]\\s?(?:来自|[转发付]?给)\\s?${NICK}${NICK_END}`),
+  // ￥50,000.00转账给静待花开
+  nick(`\\.\\d\\d\\s?转账给${NICK}${NICK_END}`),
+  // "阿杰"邀请"刘德柱"加入了群聊, "静待花开"撤回了一条消息
+  nick(`${QUOTE}${NICK}${QUOTE}\\s?(?=邀请[你“”"]|通过扫描|撤回了|拍了拍|领取了|修改群名|与群里)`),
+  nick(`(?:邀请|拍了拍)\\s?${QUOTE}${NICK}${QUOTE}(?=加入了?群聊|\\s|$)`),
+  // 你领取了阿杰的红包
+  nick(`(?:^|\\s)(?:\\S{1,20}?领取了)?${NICK}的红包(?=\\s|$)`),
+  nick(`(?:昵称|网名|会员名)\\s{0,4}[:：]?\\s{0,4}${NICK}(?=\\s|$)`),
+  // 静待花开（*建军）: the app adds what it tells of the real name
+  nick(`(?:^|\\s)(?:\\S{1,12}?(?:[转发付-]给|来自))?${NICK}\\s?(?=${HIDDEN_NAME})`),
+  // 静待花开 1.02元 12:31, in the list of those who took a part of a red packet
+  nick(`(?<=^|\\s)${NICK}\\s{1,4}(?=\\d{1,6}\\.\\d\\d元\\s{0,4}\\d{1,2}:\\d\\d(?!\\d))`),
+];
+
+// 2023-05-06-12.30.45 beside 流水号 is a time.
+const DATE = /^(?:19|20)\d\d-\d\d-\d\d/;
+
+const FIELD_RULES: readonly FieldRule[] = [
+  ...NICKNAME_RULES,
+  // 张三丰(**丰), 李晓燕（*晓燕）
+  { type: 'name_cn', pattern: new RegExp(HIDDEN_NAME, 'g') },
+  // 收款方 *晓燕, 户名：张**; beside any other word *必填 would be one
+  {
+    type: 'name_cn',
+    pattern: new RegExp(
+      `(?<=(?:[收付]款[方人]|户名|姓名|账户|转给|来自|收货人|收件人)[:：]?\\s{0,4})(?:${STAR}{1,3}${HAN}{1,3}(?!${HAN})|${HAN}${STAR}{1,3}${HAN}?(?!${HAN}))`,
+      'g',
+    ),
+  },
+  // 微信号 hujj***88
+  {
+    type: 'wechat_id',
+    pattern: new RegExp(`(?<=微信号[:：]?\\s{0,4})[a-z_][\\w-]{0,19}${STAR}{1,12}[\\w-]{0,10}`, 'gi'),
+  },
+  // 138******21, 139 **** 5678
+  { type: 'mobile', pattern: new RegExp(`(?<!\\d)1[3-9]\\d\\s?${STAR}{2,8}\\s?\\d{2,4}(?!\\d)`, 'g') },
+  // ma***@qq.com
+  {
+    type: 'email',
+    pattern: new RegExp(
+      `(?<![\\w.-])[\\w.-]{0,20}${STAR}{2,8}[\\w.-]{0,20}@[\\w-]{1,40}(?:\\.[a-z]{2,10}){1,3}`,
+      'gi',
+    ),
+  },
+  // 6217 **** **** 8842
+  {
+    type: 'bank_card',
+    pattern: new RegExp(`(?<!\\d)\\d{4,6}\\s?(?:${STAR}{2,12}\\s?){1,4}\\d{3,4}(?!\\d)`, 'g'),
+  },
+  // 招商银行储蓄卡(8842), but not 中国人民银行（2023）第3号
+  {
+    type: 'bank_card',
+    pattern: /(?<=卡\s?)[（(]\s?\d{4}\s?[）)]|(?<=行\s?)[（(]\s?\d{4}\s?[）)](?=[\s，,。;；+-]|$|\d{1,2}月)/g,
+  },
+  // 尾号3356, 账户尾号：8842
+  { type: 'bank_card', pattern: /尾号[:：]?\s{0,2}\d{3,4}(?!\d)/g },
+  // 转账单号 1000050001202305060 0114598213377, which wraps on a narrow screen; 订单编号：1876543210987654321
+  {
+    type: 'case_number',
+    pattern:
+      /(?<=(?:单|流水|交易|凭证)(?:编号|号码|号)\s{0,4}[:：]?\s{0,4})(?:\d{4}(?:\s\d{3,4}){2,6}(?!\d)|\d{16,40}\s(?!20\d{6}(?!\d))\d{4,24}(?![\d.:年月-])|(?=[A-Z-]{0,6}\d)[A-Z\d][A-Z\d-]{7,39})/g,
+    accepts: (value) => value.replace(/\D/g, '').length >= 8 && !DATE.test(value),
+  },
+  // 顺丰速运 SF1234567890123
+  {
+    type: 'case_number',
+    pattern: /(?<=(?:速运|快递|速递|快运|物流)\s?[:：]?\s?)(?!1[3-9]\d{9}(?!\d))[A-Z]{0,4}\d{10,18}(?!\d)/g,
+  },
+];
+
+/** Not enough to be looked for elsewhere: a card that ends in 2023 would hide every year. */
+const CONFIDENCE_OF_PART = 0.78;
+const CONFIDENCE = 0.9;
+
+function findScreenshotFields(text: string): PIIMatch[] {
+  return FIELD_RULES.flatMap(({ type, pattern, accepts }) =>
+    [...text.matchAll(pattern)].flatMap((match) => {
+      const original = match.groups?.value ?? match[0];
+      if (accepts && !accepts(original)) return [];
+      const start = match.indices?.groups?.value[0] ?? match.index;
+      return {
+        type,
+        original,
+        masked: generateMaskedText(type, original),
+        position: { start, end: start + original.length },
+        confidence: type === 'bank_card' ? CONFIDENCE_OF_PART : CONFIDENCE,
+        meta: { source: type === 'name_cn' ? 'nickname' : 'screenshot_field' },
+      };
+    }),
+  );
+}
+
+/** Every place of the nicknames: the head of a message in a chat has nothing that would tell it from a text. */
+function nicknamePlaces(text: string, fields: readonly PIIMatch[]): PIIMatch[] {
+  const nicknames = new Map(
+    fields
+      .filter(
+        ({ type, original }) => type === 'name_cn' && original.length > 1 && !isDictionaryWord(original),
+      )
+      .map((match) => [match.original, match]),
+  );
+  return [...findPatternMatches(text, [...nicknames.keys()])].flatMap(([original, places]) =>
+    places
+      .filter((place) => !cutsLatinWord(text, place))
+      .map(({ start, end }) => ({ ...nicknames.get(original)!, position: { start, end } })),
+  );
+}
+
+/** Adds what only pictures say in this way. `text` was read in one. */
+export function addScreenshotFields(text: string, matches: PIIMatch[]): PIIMatch[] {
+  const fields = findScreenshotFields(text);
+  const places = nicknamePlaces(text, fields);
+  const nicknames = new MatchList(text.length);
+  for (const place of places) nicknames.addMatch(place);
+  // 静待 of 静待花开 may look like a company.
+  const isGuess = (match: PIIMatch) => match.type === 'org_name' && !isSureFinding(match);
+  const others = matches.filter(
+    (match) =>
+      !isGuess(match) ||
+      nicknames.overlapping(match.position).every(({ position }) => !contains(position, match.position)),
+  );
+  const found = enhanceWithTransferReceiptRules(text, others, { hint: 'screenshot' });
+  const known = new Set(places.map(({ position }) => position.start));
+  return [
+    ...found,
+    ...fields.filter(({ type, position }) => type !== 'name_cn' || !known.has(position.start)),
+    ...places,
+  ];
+}
