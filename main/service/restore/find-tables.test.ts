@@ -57,6 +57,10 @@ test('of two documents of one name each leads to its own table, under any name a
     expect(found.tables[0].filePath).toBe(filePath);
   }
   expect((await finds(tables, steel.copy)).tables.map(({ names }) => names)).toEqual([WANG, LI]);
+  // As the text of a PDF, or as assistants like to write.
+  const spaced = steel.copy.replace(/(?<=\d)(?=[年月日】])|(?<=[年月名系])(?=\d)/g, ' ');
+  expect(spaced).toMatch(/【姓名 001 】.*2024 年 3 月 5 日/);
+  expect(await finds(tables, spaced)).toMatchObject({ matchedPath: steel.filePath, tokenCount: 2 });
 
   // Two at once, or joined by an assistant, belong to neither.
   for (const [doubt, ...texts] of [
@@ -114,6 +118,12 @@ test('figures that a document has whoever its client is prove nothing', async ()
   expect(await returned(letterhead)).toHaveProperty('matchedPath');
   await leavesWith(LI[0], `${letterhead}另收取差旅费。`);
   expect(await returned(letterhead)).not.toHaveProperty('matchedPath');
+
+  // Nor does it say anything against them that a ledger of another client has the same dates.
+  const facts = '货款30250元应于2024年3月5日付清，逾期的自2024年4月18日起计付利息。';
+  await leavesWith(WANG[0], facts);
+  await leavesWith(LI[0], '收支明细：2024年3月5日购入办公用品，2024年4月18日支付房屋租金。');
+  expect(await returned(facts)).toHaveProperty('matchedPath');
 });
 
 test('another export of the same document, which numbered its people differently, is left to the user', async () => {

@@ -10,14 +10,17 @@ import {
   isInPlace,
   likeness,
   notedFigures,
+  ownFigurePlaces,
   ownFiguresOf,
   type Prints,
   printsOf,
   sharedPrints,
+  withJoinedFigures,
 } from '#main/storage/pseudonym-tables/copy-notes.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import type { PseudonymMappingTable } from '#main/storage/pseudonym-tables/table.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import type { ListedPseudonymTable, RestoreCandidate } from '#shared/pseudonym-table.ts';
 import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { readDocumentText } from './document-text.ts';
@@ -39,11 +42,12 @@ const CLEAR_MAJORITY = 4;
 const FOREIGN_PRINTS = 12;
 
 interface Returned {
+  /** With its pseudonyms and figures in their usual form. */
   text: string;
-  /** In their usual form. */
   bracketed: ReadonlySet<string>;
   prints: Prints;
   figures: Prints;
+  figurePlaces: ReadonlyMap<number, readonly TextSpan[]>;
   /** Whatever looks like one, with or without brackets. */
   pseudonyms: readonly string[];
 }
@@ -58,6 +62,8 @@ interface Evidence {
   hasSameFigures: boolean;
   /** Those of the document that its copies had. Without any, the table says nothing about the others. */
   figures: Prints;
+  /** Those that stand there in the same words. Some date or other is in many documents. */
+  figuresInPlace: readonly number[];
   originals: ReadonlySet<string>;
   /** From a token of the document to a person or company. */
   names: ReadonlyMap<string, string>;
@@ -133,22 +139,29 @@ export async function findRestoreTables(
 
 const withoutBrackets = (token: string) => removeEntityTextSpaces(token).replace(AT_ITS_ENDS, '');
 
-function returnedOf(text: string): Returned {
-  const bracketed = new Set((text.match(BRACKETED) ?? []).map(removeEntityTextSpaces));
-  const pseudonyms = unrestoredTokensIn(text, {});
-  return { text, bracketed, prints: printsOf(text), figures: ownFiguresOf(text), pseudonyms };
+const usualForm = (token: string) => (WHOLE_IN_BRACKETS.test(token) ? removeEntityTextSpaces(token) : token);
+
+function returnedOf(written: string): Returned {
+  const text = withJoinedFigures(written.replace(BRACKETED, removeEntityTextSpaces));
+  const bracketed = new Set(text.match(BRACKETED));
+  return {
+    text,
+    bracketed,
+    prints: printsOf(text),
+    figures: ownFiguresOf(text),
+    figurePlaces: ownFigurePlaces(text),
+    pseudonyms: unrestoredTokensIn(written, {}),
+  };
 }
 
 function evidenceOf(table: PseudonymMappingTable, document: Returned | undefined): Evidence {
   const nothing = {
-    ...{ figures: new Uint32Array(), hasSameFigures: false },
+    ...{ figures: new Uint32Array(), figuresInPlace: [], hasSameFigures: false },
     ...{ originals: new Set<string>(), names: new Map<string, string>() },
   };
   if (!document) return { ...nothing, tokens: [], answers: '' };
   const isThere = (token: string) =>
-    WHOLE_IN_BRACKETS.test(token)
-      ? document.bracketed.has(removeEntityTextSpaces(token))
-      : document.text.includes(token);
+    WHOLE_IN_BRACKETS.test(token) ? document.bracketed.has(usualForm(token)) : document.text.includes(token);
   const tokens = Object.keys(table.mappings).filter((token) => token.trim() && isThere(token));
   const answers = JSON.stringify(tokens.sort().map((token) => [token, table.mappings[token]]));
   const copies = Array.isArray(table.copies) ? table.copies : [];
@@ -163,12 +176,19 @@ function evidenceOf(table: PseudonymMappingTable, document: Returned | undefined
   if (figures.length === 0) return { ...nothing, tokens, answers, like };
   const isSame = (copy: (typeof shared)[number]) =>
     copy.figures.length === Math.max(copy.noted.length, document.figures.length);
+  const figuresInPlace = shared.flatMap((one, index) => {
+    const copy = one.figures.length > 0 && likeness(copies[index], document.prints);
+    const isThere = (figure: number) =>
+      copy && isInPlace(copy, document.text, document.figurePlaces.get(figure) ?? []);
+    return [...one.figures].filter(isThere);
+  });
   const originals = new Set(Object.values(table.mappings).map(trimmedTextOf));
   const isName = nameTest(table);
   const names = new Map(
     tokens.filter(isName).map((token) => [token, trimmedTextOf(table.mappings[token])] as const),
   );
-  return { tokens, answers, like, hasSameFigures: shared.some(isSame), figures, originals, names };
+  const hasSameFigures = shared.some(isSame);
+  return { tokens, answers, like, hasSameFigures, figures, figuresInPlace, originals, names };
 }
 
 /**
@@ -181,15 +201,16 @@ function isProven(document: Returned, best: Evidence, all: readonly Evidence[]):
   const known = new Set(tokens.map(withoutBrackets));
   if (!like || !hasSameFigures || !document.pseudonyms.every((token) => known.has(withoutBrackets(token))))
     return false;
-  const places = findPatternMatches(document.text, tokens);
-  const firstPlace = ([token]: [string, string]) => places.get(token)?.[0]?.start ?? Number.POSITIVE_INFINITY;
+  const places = findPatternMatches(document.text, tokens.map(usualForm));
+  const placesOf = (token: string) => places.get(usualForm(token)) ?? [];
+  const firstPlace = ([token]: [string, string]) => placesOf(token)[0]?.start ?? Number.POSITIVE_INFINITY;
   const [[, client] = []] = [...names].sort((a, b) => firstPlace(a) - firstPlace(b));
   const others = all.filter(({ originals }) => originals !== own && !(client && originals.has(client)));
-  const common = new Set(others.flatMap(({ figures }) => [...figures]));
+  const common = new Set(others.flatMap(({ figuresInPlace }) => figuresInPlace));
   if (!areTelling(best.figures.filter((figure) => !common.has(figure)))) return false;
   const inPlace = tokens
     .slice(0, MOST_PLACED)
-    .map((token) => isInPlace(like, document.text, places.get(token) ?? []));
+    .map((token) => isInPlace(like, document.text, placesOf(token)));
   return inPlace.includes(true) && !inPlace.includes(false);
 }
 
@@ -232,7 +253,7 @@ function printsOnlyIn(one: NonNullable<Evidence['like']>, other: NonNullable<Evi
 function countTokens(returned: readonly (Returned | undefined)[], candidates: readonly Candidate[]): number {
   const known = candidates.flatMap(({ evidence }) => evidence.flatMap(({ tokens }) => tokens));
   const unknown = returned.flatMap((document) => document?.pseudonyms ?? []);
-  return new Set([...known, ...unknown]).size;
+  return new Set([...known, ...unknown].map(withoutBrackets)).size;
 }
 
 /** Of the pseudonyms in the documents, where the table knows any. */

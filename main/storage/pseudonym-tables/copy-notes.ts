@@ -3,6 +3,7 @@
 import { sha256 } from '#main/base/sha256.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { contextOf } from '#main/office/pseudonyms/place-context.ts';
+import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { firstPassing } from '#shared/first-passing.ts';
 import { textOf } from '#shared/unknown-values.ts';
@@ -24,6 +25,8 @@ const ENDS_OR_WORDS = /[。；！？]|【[^【】\n]{1,40}】|[\p{L}\p{N}]+/gu;
 const END = /^[。；！？]/;
 const TOKEN = /【[^【】\n]{1,40}】/g;
 const HAN = /\p{Script=Han}/u;
+/** Assistants and PDF readers write 2024 年 3 月 5 日, and the latter end a line within it. */
+const BLANK_AT_FIGURE = /(?<=\d)\s+(?=\p{Script=Han})|(?<=\p{Script=Han})\s+(?=\d)/gu;
 /** 2024年3月5日, 38,000.00 */
 const DATE_OR_NUMBER = /(\d{4}[年./-]\d{1,2})([月./-]\d{1,2})?|\d[\d,]*(?:\.\d+)?/g;
 const FIGURE_DIGITS = 4;
@@ -67,12 +70,13 @@ export function printsOf(text: string): Prints {
     }
     length = 0;
   };
-  for (const [piece] of text.slice(0, MOST_CHARACTERS).matchAll(ENDS_OR_WORDS)) {
-    if (END.test(piece)) {
+  for (const [written] of text.slice(0, MOST_CHARACTERS).matchAll(ENDS_OR_WORDS)) {
+    if (END.test(written)) {
       endSentence();
       continue;
     }
-    const isToken = piece.startsWith('【');
+    const isToken = written.startsWith('【');
+    const piece = isToken ? removeEntityTextSpaces(written) : written;
     for (let at = isToken ? 1 : 0; at < piece.length - (isToken ? 1 : 0); at++) {
       isOwn[length] = isToken ? 0 : 1;
       codes[length++] = piece.charCodeAt(at);
@@ -90,9 +94,14 @@ function scattered(print: number): number {
   return (mixed ^ (mixed >>> 16)) >>> 0;
 }
 
+export const withJoinedFigures = (text: string): string => text.replace(BLANK_AT_FIGURE, '');
+
+const readableIn = (text: string) =>
+  withJoinedFigures(text.slice(0, MOST_CHARACTERS)).replace(TOKEN, ({ length }) => ' '.repeat(length));
+
 /** The dates, sums and numbers that stayed readable. */
 function figuresIn(text: string): string[] {
-  const written = text.slice(0, MOST_CHARACTERS).replace(TOKEN, ' ').match(DATE_OR_NUMBER) ?? [];
+  const written = readableIn(text).match(DATE_OR_NUMBER) ?? [];
   const figures = new Set(written.map((one) => one.replace(/\D/g, '')));
   return [...figures].filter(({ length }) => length >= FIGURE_DIGITS).sort();
 }
@@ -102,8 +111,14 @@ function figuresIn(text: string): string[] {
  * dates and exact sums they don't share.
  */
 export function ownFiguresOf(text: string): Prints {
-  const read = text.slice(0, MOST_CHARACTERS).replace(TOKEN, ' ');
-  const figures = [...read.matchAll(DATE_OR_NUMBER)].flatMap(({ 0: written, 1: month, 2: day, index }) => {
+  return Uint32Array.from(ownFigurePlaces(text).keys()).sort().slice(0, MOST_PRINTS);
+}
+
+/** By print. The places are those in a text with joined figures. */
+export function ownFigurePlaces(text: string): Map<number, TextSpan[]> {
+  const read = readableIn(text);
+  const places = new Map<string, TextSpan[]>();
+  for (const { 0: written, 1: month, 2: day, index } of read.matchAll(DATE_OR_NUMBER)) {
     const figure = written.replace(/\D/g, '');
     const end = index + written.length;
     const isVague = month ? !day : figure.length < FIGURE_DIGITS || YEAR.test(figure) || ROUND.test(figure);
@@ -111,10 +126,12 @@ export function ownFiguresOf(text: string): Prints {
       isVague ||
       BEFORE_FIXED.test(read.slice(Math.max(0, index - BESIDE), index)) ||
       AFTER_FIXED.test(read.slice(end, end + BESIDE));
-    return isFixed ? [] : figure;
-  });
-  const prints = [...new Set(figures)].map((figure) => Number.parseInt(sha256(figure).slice(0, 8), 16));
-  return Uint32Array.from(prints).sort().slice(0, MOST_PRINTS);
+    if (isFixed) continue;
+    const own = places.get(figure) ?? [];
+    own.push({ start: index, end });
+    places.set(figure, own);
+  }
+  return new Map([...places].map(([figure, own]) => [Number.parseInt(sha256(figure).slice(0, 8), 16), own]));
 }
 
 /** So many figures of its own a document must share with a copy to be known by them. */

@@ -42,7 +42,7 @@ test('a review of an earlier version keeps its findings, and gets those of the p
   const listed = () => findingsDraftOf(item)!.entities.map(({ text }) => text);
   expect(listed()).not.toContain('王五');
 
-  const done = useOlderReadings().readLeftOut([item]);
+  const done = useOlderReadings().readLeftOut([item], async (change) => change());
   const { answer } = await page.next('desensitization:detect-only');
   answer({
     ...{ success: true, fileName: 'a.md', originalText: now.scanText, markdownSource: SOURCE },
@@ -56,6 +56,6 @@ test('a review of an earlier version keeps its findings, and gets those of the p
     expect(item.documentText.slice(startOffset, endOffset)).toBe(text);
   expect(item.markdownSourceSidecar?.readsAll).toBe(true);
 
-  await useOlderReadings().readLeftOut([item]);
+  await useOlderReadings().readLeftOut([item], async (change) => change());
   expect(page.calls('desensitization:detect-only')).toHaveLength(1);
 });

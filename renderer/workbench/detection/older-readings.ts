@@ -1,11 +1,13 @@
 // Earlier versions left some places of a Markdown file out. A review that was saved by one goes on with all of it.
 import { defineStore } from 'pinia';
+import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { firstPassing } from '#shared/first-passing.ts';
 import { regionsLeftOut } from '#shared/markdown/left-out.ts';
 import type { MarkdownRegion, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import { type BatchItem, findingsDraftOf } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
 import { filterToEnabledTypes } from '../documents/entity-choices.ts';
 import { showToast } from '../documents/notices.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
@@ -14,9 +16,10 @@ import { getItemEntities } from '../kinds/item-facts.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { useFurtherRecognition } from './further-recognition.ts';
 import { dropTextsDeletedInProject } from './project-deletions.ts';
-import { detectOnly, useDetectionRequests } from './requests.ts';
+import { detectOnly, type ItemRequest, useDetectionRequests } from './requests.ts';
 import { trimEntityText } from './trim-entity-text.ts';
 
+type KeepSaved = (change: () => void) => Promise<void>;
 type Reading = Pick<MarkdownSourceSidecar, 'regions'>;
 
 /** Leads from the scanned text of one reading to that of another, for texts that both have. */
@@ -47,28 +50,44 @@ function isInside({ meta }: PIIMatch, regions: readonly MarkdownRegion[]): boole
 }
 
 export const useOlderReadings = defineStore('workbench-older-readings', () => {
+  const documents = useDocuments();
   const review = useActiveReview();
   const scope = useEntityScope();
   const requests = useDetectionRequests();
   const further = useFurtherRecognition();
 
-  /** Until that is done, and wherever it isn't possible, the export empties what was left out. */
-  async function readLeftOut(items: readonly BatchItem[]): Promise<void> {
+  /**
+   * Until that is done, and wherever it isn't possible, the export empties what was left out. `keepSaved` makes the
+   * change, of which the user is not to be asked whether it is saved.
+   */
+  async function readLeftOut(items: readonly BatchItem[], keepSaved: KeepSaved): Promise<void> {
     for (const item of items) {
       const { markdownSourceSidecar: before, detectStatus } = item;
       if (!before || before.readsAll || detectStatus !== 'ready' || further.isRunning(item)) continue;
-      await further.begin(item, (signal) => readAnew(item, before, signal)).catch(() => {});
+      if (documents.findItemById(item.id) !== item) continue;
+      await further.begin(item, (signal) => readAnew(item, before, keepSaved, signal)).catch(() => {});
     }
   }
 
   async function readAnew(
     item: BatchItem,
     before: MarkdownSourceSidecar,
+    keepSaved: KeepSaved,
     signal: AbortSignal,
   ): Promise<void> {
-    const typeIds = scope.searchedTypesOf(item);
-    const request = requests.requestFor(item, 'detectOnly_left_out', typeIds);
+    const request = requests.requestFor(item, 'detectOnly_left_out', scope.searchedTypesOf(item));
     const result = await detectOnly(request, signal);
+    await keepSaved(() => {
+      if (!signal.aborted) takeReading(item, before, result, request);
+    });
+  }
+
+  function takeReading(
+    item: BatchItem,
+    before: MarkdownSourceSidecar,
+    result: DetectOnlyResult,
+    request: ItemRequest,
+  ): void {
     const now = result.markdownSourceSidecar;
     if (!now) return;
     review.syncActiveReviewIntoItem();
@@ -83,7 +102,10 @@ export const useOlderReadings = defineStore('workbench-older-readings', () => {
     const known = getItemEntities(item).length;
     const kind = textKindOf(item);
     const leftOut = regionsLeftOut(before, now);
-    const found = filterToEnabledTypes(kind.detection.takeResult(item, result, request), typeIds)
+    const found = filterToEnabledTypes(
+      kind.detection.takeResult(item, result, request),
+      scope.searchedTypesOf(item),
+    )
       .filter((match) => isInside(match, leftOut))
       .map(trimEntityText);
     review.editFindings(item, (draft) =>

@@ -42,13 +42,14 @@ function start(fileKind: ReviewableKind, ...names: string[]) {
 }
 
 /** Opens again what the page holds now. */
-async function reopen(page: ReturnType<typeof startPage>): Promise<readonly BatchItem[]> {
+async function reopen(page: ReturnType<typeof startPage>, filePath?: string): Promise<readonly BatchItem[]> {
   await useSnapshot().buildActiveWorkspaceSnapshot();
   const snapshot = structuredClone(useWorkspaceStore().snapshot!);
   for (const { exportState } of snapshot.documents) exportState.mode = 'full_star';
   page.reload();
   const sourceRefs = Object.fromEntries(snapshot.documents.map(({ id, fileName }) => [id, { id, fileName }]));
-  useWorkspaceStore().applyReceivedWorkspace({ snapshot, sources: {}, sourceRefs, format: 'v3' });
+  const received = { snapshot, sources: {}, sourceRefs, format: 'v3' as const, filePath };
+  useWorkspaceStore().applyReceivedWorkspace(received);
   expect(await useOpening().openReceivedWorkspace()).toBe('');
   return useDocuments().batchItems;
 }
@@ -85,6 +86,20 @@ test('only a review that the user has changed is left with a question, also once
   useConfirmStore().extra();
   await left;
   expect(useWorkspaceStore().isTouched).toBe(false);
+});
+
+test('what an opened file gets by itself needs no saving, and hides no change of the user', async () => {
+  const [item] = await reopen(start('docx', 'a.docx').page, '/a.qav');
+  const { keepSaved, buildActiveWorkspaceSnapshot } = useSnapshot();
+  const { editFindings, takeFindings } = useActiveReview();
+  const needsSaving = async () => (await buildActiveWorkspaceSnapshot()) && useWorkspaceStore().needsSaving;
+  const change = () => editFindings(item, (draft) => ({ ...draft, entities: [] }));
+  await keepSaved(change);
+  expect(item.reviewDraft?.entities).toEqual([]);
+  expect(await needsSaving()).toBe(false);
+  takeFindings(item, [found('张建')]);
+  await keepSaved(change);
+  expect(await needsSaving()).toBe(true);
 });
 
 test.each([

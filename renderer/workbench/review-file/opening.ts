@@ -156,7 +156,7 @@ export const useOpening = defineStore('workbench-opening', () => {
       const waiting = items.filter(({ detectStatus }) => detectStatus === 'queued');
       if (!documents.isBatch) announceRest(waiting);
       queue.enqueue(waiting);
-      void olderReadings.readLeftOut(items);
+      void olderReadings.readLeftOut(items, snapshot.keepSaved);
       return '';
     } catch (error) {
       const reason = messageOf(error, '打开审查文件失败');

@@ -2,7 +2,7 @@
 // content does: scrolling, selecting and previewing leave a saved review clean.
 
 import { defineStore } from 'pinia';
-import { computed, watch } from 'vue';
+import { computed, nextTick, watch } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { appendReviewDecisionEvents } from '#renderer/review/model/decisions/decision-events.ts';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
@@ -271,6 +271,20 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     listedProjectId = workspace.snapshot?.projectId;
   }
 
+  /** For a change that the next opening of the file makes by itself: a saved review stays a saved one. */
+  async function keepSaved(change: () => void): Promise<void> {
+    let revision: number;
+    do {
+      revision = documents.revision;
+      await buildActiveWorkspaceSnapshot();
+    } while (revision !== documents.revision);
+    const wasSaved = !workspace.isDirty;
+    documents.unasked(change);
+    // The view takes it in.
+    await nextTick();
+    if (wasSaved && documents.reviewing) markAsCurrent();
+  }
+
   session.onReset(() => {
     listedProjectId = undefined;
   });
@@ -289,5 +303,5 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     { flush: 'sync' },
   );
 
-  return { buildActiveWorkspaceSnapshot, markAsCurrent };
+  return { buildActiveWorkspaceSnapshot, markAsCurrent, keepSaved };
 });

@@ -121,9 +121,20 @@ function foundAt<Item extends Decided>(added: Item): Item | undefined {
 /** Since then another recognition may have written the text anew, and moved the finding in it. */
 function atPlaceOf<Item extends Decided>(now: Item, before: Item, after?: Item): Item {
   const { startOffset, endOffset } = now;
-  const isMoved = startOffset !== after?.startOffset || endOffset !== after?.endOffset;
+  const scanned = scannedPlaceOf(now);
+  const isMoved =
+    startOffset !== after?.startOffset ||
+    endOffset !== after?.endOffset ||
+    scanned?.markdownScanStart !== scannedPlaceOf(after)?.markdownScanStart;
   const stoodThere = before.startOffset === after?.startOffset && before.endOffset === after?.endOffset;
-  return isMoved && stoodThere ? { ...before, startOffset, endOffset } : before;
+  if (!isMoved || !stoodThere) return before;
+  return { ...before, startOffset, endOffset, ...(scanned && { meta: { ...before.meta, ...scanned } }) };
+}
+
+/** A finding in a Markdown file counts in its source, and is exported by its place in the text that was scanned. */
+function scannedPlaceOf(item?: Decided) {
+  const { markdownScanStart, markdownScanEnd } = (item?.meta ?? {}) as Record<string, unknown>;
+  return markdownScanStart === undefined ? undefined : { markdownScanStart, markdownScanEnd };
 }
 
 /** A review that was shown again holds new records, and a box may have been measured anew. */

@@ -100,4 +100,10 @@ test('what comes back stands where the recognition has moved it since', () => {
   const moved = { ...after, startOffset: 40, endOffset: 42 };
   const { entities } = withoutChanges([moved], [{ before, after, at: 0 }]);
   expect(entities).toEqual([{ ...before, startOffset: 40, endOffset: 42 }]);
+
+  // In Markdown only the scanned text has changed.
+  const scannedAt = (at: number) => ({ meta: { markdownScanStart: at, markdownScanEnd: at + 2 } });
+  const changes = [{ before: { ...before, ...scannedAt(0) }, after: { ...after, ...scannedAt(0) }, at: 0 }];
+  const read = withoutChanges([{ ...after, ...scannedAt(40) }], changes);
+  expect(read.entities).toEqual([{ ...before, ...scannedAt(40) }]);
 });
