@@ -42,6 +42,15 @@ test.each([
   );
 });
 
+test('no text has to stand below another one', () => {
+  expect(
+    read([
+      ['甲', '乙', '', '丙'],
+      ['', '', '丁'],
+    ]),
+  ).toBe('甲 乙 丙\n丁');
+});
+
 test('the columns of a statement stand close together', () => {
   const rows = [
     ['20230809', '工资', '35,126.30', '代发工资专户', '工资'],

@@ -156,7 +156,7 @@ function rowsOf({ levels, columns }: Region): Level[][] {
   const rows: Level[][] = [];
   for (const level of levels) {
     const limit = leading + LEADING_SLACK * level.height;
-    const next = level.lines.filter((line) => (pitchOf(line) ?? Number.POSITIVE_INFINITY) <= limit);
+    const next = level.lines.filter((line) => line.above && pitchOf(line)! <= limit);
     // What stands between two lines of a cell is in the middle of the same row.
     const first = next.length
       ? rows.findLastIndex((row) => next.some(({ above }) => row.includes(above!.level)))

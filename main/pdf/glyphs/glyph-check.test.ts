@@ -24,6 +24,7 @@ test.each([
   ['one digit for another', [...same('电话1'), '83'], '3'],
   ['a place that no character has', [...same('原告张'), '伟\ue000'], '\ue000'],
   ['a blank', [...same('原告张'), '伟 '], ' '],
+  ['a digit without a character', [...same('电话1'), '3\ue001'], '\ue001'],
   ['a bullet without a character', [...same('原告'), '●\uf0b7'], ''],
 ])('leaves in doubt what a font says wrongly: %s', async (_case, pairs, doubted) => {
   const { sheet, inDoubt } = await new GlyphCheck().check(pageOf(pairs), OPS, FONTS);
@@ -31,6 +32,22 @@ test.each([
     doubted,
     doubted.length,
   ]);
+});
+
+test('a font that was set before a part of the page goes on behind it', async () => {
+  const ops = { ...OPS, save: 3, restore: 4 };
+  const page = pageOf([...same('原告张'), '伟传']);
+  const { argsArray } = await page.getOperatorList();
+  const fnArray = [ops.setFont, ops.save, ops.setFont, ops.restore, ops.showText];
+  page.getOperatorList = async () =>
+    ({ fnArray, argsArray: [argsArray[0], [], ['other', 12], [], argsArray[1]] }) as never;
+  expect((await new GlyphCheck().check(page, ops, FONTS)).inDoubt).toHaveLength(1);
+});
+
+test('a page with thousands of different glyphs is read instead', async () => {
+  const many = Array.from({ length: 2000 }, (_, index) => String.fromCodePoint(0x4e00 + index));
+  const report = await new GlyphCheck().check(pageOf(same(many.join(''))), OPS, FONTS);
+  expect(report).toEqual({ inDoubt: [], hasTooMany: true });
 });
 
 test('a glyph is drawn for reading once in a document, and compared with what was read', async () => {

@@ -12,8 +12,16 @@ import { glyphsOf, type PageGlyph } from './page-glyphs.ts';
 import { FONT_SIZE, type Shape, shapesOf } from './shapes.ts';
 
 const LETTER = /[\p{L}\p{N}]/u;
-/** What is said to be a blank or a bullet is worth reading when it has as many strokes as most characters. */
+/** What is said to be a bullet is worth reading when it has as many strokes as most characters. */
 const COMPLEX = { density: 0.55, size: 0.6 };
+/** Web pages hide their digits so. The codes of symbol fonts are left out: those are bullets and boxes. */
+const NO_CHARACTER = /^(?![\uf000-\uf0ff])[\s\p{C}\ufffd]*$/u;
+/** Of a digit. */
+const MIN_SIZE = 0.2;
+/** What recognition takes circles, boxes, ticks and lines for. */
+const LIKE_SIGN = /^[0oO1lIxXvV口日田回囗一]$/;
+/** A page of running text has fewer different ones, and more could hardly be told apart in a sheet. */
+const MAX_FRESH_GLYPHS = 1000;
 /** Enough to tell which typeface a font is most like. */
 const SAMPLE = 16;
 
@@ -41,6 +49,8 @@ export interface GlyphReport {
   inDoubt: string[];
   /** Those that no page had before, to be read. */
   sheet?: GlyphSheet;
+  /** Reading the page takes less than comparing its glyphs. */
+  hasTooMany?: boolean;
 }
 
 /** Of one document. */
@@ -58,6 +68,7 @@ export class GlyphCheck {
     const fontIds = new Set(textFontIds.filter((id) => withGlyphs.includes(id)));
     const glyphs = await glyphsOf(page, ops, fontIds);
     const fresh = glyphs.filter(({ id }) => !this.#shapes.has(id));
+    if (fresh.length > MAX_FRESH_GLYPHS) return { inDoubt: [], hasTooMany: true };
     const shapes = shapesOf(
       fresh.map(
         ({ draw }) =>
@@ -83,8 +94,10 @@ export class GlyphCheck {
     if (!shape || typefaces.length === 0) return true;
     const likest = (wanted: string) =>
       Math.max(...typefaces.map((typeface) => typeface.likeness(shape, wanted)));
-    // Recognition, too, takes a single slanted letter for another one.
-    return likest(read) > Math.max(likest(text), LATIN.test(text) ? LEAST_LIKENESS : 0);
+    if (!LETTER.test(text) && LIKE_SIGN.test(read)) return false;
+    // Recognition, too, takes a single slanted letter for another one, and a sign for a letter.
+    const isEasilyMisread = LATIN.test(text) || !LETTER.test(text);
+    return likest(read) > Math.max(likest(text), isEasilyMisread ? LEAST_LIKENESS : 0);
   }
 
   #unconfirmed(fontId: string, glyphs: readonly PageGlyph[]): PageGlyph[] {
@@ -95,7 +108,8 @@ export class GlyphCheck {
     return glyphs.filter(({ id, text }) => {
       const shape = this.#shapes.get(id);
       if (!shape || typeface?.confirms(shape, text)) return false;
-      return LETTER.test(text) || (shape.density >= COMPLEX.density && shape.size >= COMPLEX.size);
+      if (LETTER.test(text) || (NO_CHARACTER.test(text) && shape.size >= MIN_SIZE)) return true;
+      return shape.density >= COMPLEX.density && shape.size >= COMPLEX.size;
     });
   }
 

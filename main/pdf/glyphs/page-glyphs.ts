@@ -22,6 +22,8 @@ interface LibraryGlyph {
   fontChar: string;
   unicode: string;
   operatorListId?: string;
+  /** Otherwise the library draws nothing. */
+  isInFont?: boolean;
 }
 
 interface LibraryFont {
@@ -48,14 +50,19 @@ export async function glyphsOf(
     ops.nextLineShowText,
     ops.nextLineSetSpacingShowText,
   ]);
+  const saves = new Set([ops.save, ops.beginAnnotation, ops.beginGroup, ops.paintFormXObjectBegin]);
+  const restores = new Set([ops.restore, ops.endAnnotation, ops.endGroup, ops.paintFormXObjectEnd]);
   let fontId = '';
+  const saved: string[] = [];
   for (const [index, operator] of fnArray.entries()) {
     const args = argsArray[index];
+    if (saves.has(operator)) saved.push(fontId);
+    if (restores.has(operator)) fontId = saved.pop() ?? '';
     if (operator === ops.setFont) fontId = String(args[0]);
     if (!showsText.has(operator) || !fontIds.has(fontId)) continue;
     // Numbers between the glyphs are kerning.
     for (const glyph of args.at(-1) as (LibraryGlyph | number | null)[]) {
-      if (!glyph || typeof glyph === 'number') continue;
+      if (!glyph || typeof glyph === 'number' || glyph.isInFont === false) continue;
       const text = withoutRadicals(glyph.unicode);
       const id = `${fontId}:${glyph.operatorListId ?? glyph.fontChar}:${text}`;
       if (found.has(id)) continue;

@@ -54,7 +54,8 @@ export class DoubtfulFonts {
       .request({ method: 'checkGlyphs', pageNumber })
       .catch((error: unknown) => passOnCancellation(this.#run, error));
     if (!report) return undefined;
-    const { inDoubt, sheet } = report;
+    const { inDoubt, sheet, hasTooMany } = report;
+    if (hasTooMany) return false;
     if (sheet) await this.#read(sheet);
     if (inDoubt.some((id) => this.#wrong.has(id))) return false;
     return inDoubt.some((id) => this.#unread.has(id)) ? undefined : true;
