@@ -15,6 +15,7 @@ import type {
   CellRestoreFallback,
   CsvDelimiter,
   FormulaPlan,
+  SheetNameMarks,
   TableOutputFormat,
   TableOutputResult,
 } from '#shared/tables/workbook.ts';
@@ -130,6 +131,8 @@ export interface TableExportRequest extends MarkedOperation {
   existingFolder?: string;
   /** What the file is named after in place of the source, whose name may tell the parties. */
   outputName?: string;
+  /** The tabs lose what the name of the file loses. */
+  sheetNameMarks?: SheetNameMarks;
   recordReceipt?: boolean;
   skipMapping?: boolean;
   tableName?: string;

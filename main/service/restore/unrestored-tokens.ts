@@ -1,7 +1,7 @@
 // Pseudonyms that still stand in a restored document: no table knows them, or somebody has damaged them. A damaged one
 // may stand for either of two people, so that none is ever guessed.
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
-import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+import { foldFullWidth, normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
 
 const LABELS = Object.values(PSEUDONYM_TYPE_LABELS).join('|');
@@ -33,7 +33,9 @@ export function unrestoredTokensIn(text: string, mappings: Readonly<Record<strin
   const short = telling.flatMap((name) => WITHOUT_ROLE.exec(name)?.[0] ?? []);
   const restored = findPatternMatches(written, [...inner, ...short]);
   const isFree = (name: string) => !restored.get(name)?.length;
-  const bare = findPatternMatches(text, [...telling, ...short].filter(isFree));
+  // 秦某１
+  const folded = foldFullWidth(text);
+  const bare = findPatternMatches(folded, [...telling, ...short].filter(isFree));
   const places = [
     ...[...text.matchAll(IN_BRACKETS)].filter(([, name]) => {
       const compact = normalizeEntityIdentityText(name).replace(MARKUP, '');
@@ -41,7 +43,7 @@ export function unrestoredTokensIn(text: string, mappings: Readonly<Record<strin
     }),
     ...[...text.matchAll(NUMBERED)].filter(([name]) => !written.includes(name)),
   ].map(({ 0: { length }, index }) => ({ start: index, end: index + length }));
-  places.push(...[...bare.values()].flat().filter(({ end }) => !GOES_ON.test(text[end] ?? '')));
+  places.push(...[...bare.values()].flat().filter(({ end }) => !GOES_ON.test(folded[end] ?? '')));
 
   const tokens: string[] = [];
   let taken = 0;

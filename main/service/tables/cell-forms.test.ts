@@ -1,8 +1,23 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { buildPseudonymTable } from '#main/storage/pseudonym-tables/build-table.ts';
 import { buildRestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
+import { writeRestoredTable, writeTableOutput } from '#main/tables/output/write-output.ts';
 import { openTablePackage } from '#main/tables/table-package.ts';
+import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
+import { entriesWith } from '#tests/helpers/docx-fixtures.ts';
 import { pseudonymAt } from '#tests/helpers/pseudonym-tables.ts';
-import { alignCellQueues, noteCellForms } from './cell-forms.ts';
+import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+import {
+  MAIN,
+  markOn,
+  RELATED,
+  relationships,
+  savedByOffice,
+  workbookOf,
+} from '#tests/helpers/xlsx-fixtures.ts';
+import { alignCellQueues, noteCellForms, sheetNameMatches } from './cell-forms.ts';
 
 const TOKEN = '【机构001】';
 const [FULL, SHORT] = ['华砺（上海）钢铁有限公司', '华砺公司'];
@@ -28,4 +43,52 @@ test('each row keeps its full or short name when rows come, go and change places
     'csv:B3': { [TOKEN]: [FULL] },
     'csv:B4': { [TOKEN]: [FULL] },
   });
+});
+
+test('a tab loses the short name of a company, formulas follow it, and a restore brings the old tab back', async () => {
+  const [sheet, other] = ['恒锐8月工资', '恒锐'];
+  const cell = (ref: string, content: string) => `<c r="${ref}" ${content}</c>`;
+  const total = `<f>SUM('${sheet}'!B1,'${other}'!A1)</f><v>7</v>`;
+  const source = workbookOf({
+    rows: `<row r="1">${cell('A1', `t="inlineStr"><is><t>${FULL}</t></is>`)}${cell('B1', '><v>5</v>')}${cell('C1', `>${total}`)}</row>`,
+    parts: {
+      'xl/workbook.xml': `<workbook xmlns="${MAIN}" xmlns:r="${RELATED}"><sheets><sheet name="${sheet}" sheetId="1" r:id="rId1"/><sheet name="${other}" sheetId="2" r:id="rId2"/></sheets><definedNames><definedName name="total">${other}!$A$1</definedName></definedNames></workbook>`,
+      'xl/_rels/workbook.xml.rels': relationships(
+        ['worksheet', 'worksheets/sheet1.xml'],
+        ['worksheet', 'worksheets/sheet2.xml'],
+        ['styles', 'styles.xml'],
+      ),
+      'xl/worksheets/sheet2.xml': `<worksheet xmlns="${MAIN}"><sheetData><row r="1">${cell('A1', '><v>2</v>')}</row></sheetData></worksheet>`,
+    },
+  });
+  const folder = await temporaryFolder();
+  const [masked, restored] = [join(folder, 'masked'), join(folder, 'restored')];
+  const open = async (path: string) => openTablePackage('a.xlsx', await readFile(path));
+  const table = await openTablePackage('a.xlsx', source);
+  const entities = [markOn(table.book, 'A1', FULL, TOKEN)];
+  const place = { start: 0, end: 2, replacement: TOKEN };
+  const marks = { [sheet]: [place], [other]: [place] };
+  await writeTableOutput(table, masked, entities, 'xlsx', true, false, undefined, marks);
+  const bytes = await readFile(masked);
+  const markdown = join(folder, 'a.md');
+  await writeTableOutput(table, markdown, entities, 'md', true, false, undefined, marks);
+  expect(await readFile(markdown, 'utf8')).toMatch(/^(?!.*恒锐).*【机构001】8月工资/s);
+  expect(entriesWith('恒锐', bytes)).toEqual([]);
+  expect((await open(masked)).book.sheets.map(({ name }) => name)).toEqual([`${TOKEN}8月工资`, TOKEN]);
+  expect((await savedByOffice(bytes, 'csv')).toString().trim()).toBe(`${TOKEN},5,7`);
+
+  const matches = tablePseudonymMatches(entities);
+  const readBook = async () => (await open(masked)).book;
+  const own = [...matches, ...sheetNameMatches(table.book, marks, matches)];
+  const formPlaces = await noteCellForms('a.xlsx', own, readBook);
+  const { mappingData } = buildRestoreMapping({ ...buildPseudonymTable(matches, 'a.xlsx'), formPlaces });
+  const queues = await alignCellQueues(mappingData, readBook);
+  await writeRestoredTable(await open(masked), restored, mappingData.mappings, queues);
+  const { book } = await open(restored);
+  expect(book.sheets.map(({ name }) => name)).toEqual([sheet, other]);
+  expect(book.sheets[0].cells.map(({ text, formula }) => formula ?? text)).toEqual([
+    FULL,
+    '5',
+    `SUM('${sheet}'!B1,'${other}'!A1)`,
+  ]);
 });

@@ -8,9 +8,12 @@ import type { CellQueues } from '#main/tables/output/restore.ts';
 import { textFinder } from '#main/tables/output/text-finder.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { tableCellKey } from '#shared/tables/cell-address.ts';
-import type { TableBook } from '#shared/tables/workbook.ts';
+import { sheetNameKey, tableCellKey } from '#shared/tables/cell-address.ts';
+import { type SheetNameMarks, type TableBook, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import { textOf } from '#shared/unknown-values.ts';
+
+/** Tells it from a cell of the same words. */
+const TAB = '工作表';
 
 interface CellPlace extends PlaceContext {
   cellKey: string;
@@ -20,7 +23,10 @@ interface CellPlace extends PlaceContext {
 function placesIn({ sheets }: TableBook, tokens: Iterable<string>): CellPlace[] {
   const find = textFinder(tokens);
   const places: CellPlace[] = [];
-  for (const { id, cells } of sheets) {
+  for (const { id, name, cells } of sheets) {
+    const tab = id === TEXT_SHEET.id ? '' : `${TAB}${name}`;
+    for (const { text: token, start, end } of find(tab))
+      places.push({ cellKey: sheetNameKey(id), token, ...contextOf(tab, start, end) });
     for (const row of groupBy(cells, (cell) => cell.row).values()) {
       const rowText = row.map(({ text }) => text).join('\t');
       let cellStart = 0;
@@ -33,6 +39,22 @@ function placesIn({ sheets }: TableBook, tokens: Iterable<string>): CellPlace[] 
     }
   }
   return places;
+}
+
+/** The names on the tabs that leave as one of the pseudonyms, for `noteCellForms`. */
+export function sheetNameMatches(
+  { sheets }: TableBook,
+  marks: SheetNameMarks = {},
+  matches: readonly PIIMatch[],
+): PIIMatch[] {
+  const byToken = new Map(matches.map((match) => [match.masked, match]));
+  return sheets.flatMap(({ id, name }) =>
+    (marks[name] ?? []).flatMap(({ start, end, replacement }) => {
+      const match = byToken.get(replacement);
+      const meta = { ...match?.meta, sourceFile: sheetNameKey(id) };
+      return match ? { ...match, original: name.slice(start, end), position: { start, end }, meta } : [];
+    }),
+  );
 }
 
 /** `readBook` gives the masked copy, and is asked only when a pseudonym stands for several texts. */

@@ -18,7 +18,7 @@ import { outputReceipts } from '../export/output/output-receipts.ts';
 import { assertReviewedPseudonymPlan } from '../export/pseudonym-plan.ts';
 import { readDocumentText, readTableBook } from '../restore/document-text.ts';
 import type { ServiceState } from '../service-state.ts';
-import { noteCellForms } from './cell-forms.ts';
+import { noteCellForms, sheetNameMatches } from './cell-forms.ts';
 import {
   askTablePath,
   type TableExtension,
@@ -97,6 +97,7 @@ export async function exportTable(
         consent,
         request.csvUtf8 === true,
         task,
+        request.sheetNameMarks,
       );
       throwIfAborted(task.signal, CANCELLED);
       const receipt = request.recordReceipt
@@ -113,7 +114,11 @@ export async function exportTable(
               ...{ matches, sourceFile, outputNames, tableName },
               texts: await textsOf(temporary, sourceFile, format),
             },
-            await noteCellForms(sourceFile, matches, () => readTableBook(temporary, extensionOf(format))),
+            await noteCellForms(
+              sourceFile,
+              [...matches, ...sheetNameMatches(table.book, request.sheetNameMarks, matches)],
+              () => readTableBook(temporary, extensionOf(format)),
+            ),
             pseudonyms,
           )
         : undefined;

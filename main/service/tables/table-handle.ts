@@ -18,6 +18,7 @@ import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableBookPage, TableReadQuery, TableScope } from '#shared/tables/table-queries.ts';
 import type {
   FormulaPlan,
+  SheetNameMarks,
   TableOutputFormat,
   TableOutputResult,
   TableRestoreCounts,
@@ -63,6 +64,7 @@ export interface TableHandle {
     consent: boolean,
     csvUtf8: boolean,
     task: TableTask,
+    sheetNameMarks?: SheetNameMarks,
   ): Promise<TableOutputResult>;
   writeRestore(
     path: string,
@@ -87,8 +89,8 @@ export function handleInMemory(table: TablePackage): TableHandle {
       detectExcelEntities(book, enabledTypes, recognize, signal, context, { onProgress, onTiming }),
     validateOutput: (entities, format, consent, task) =>
       validateTableOutput(table, entities, format, consent, task.signal),
-    writeOutput: (path, entities, format, consent, csvUtf8, task) =>
-      writeTableOutput(table, path, entities, format, consent, csvUtf8, task.signal),
+    writeOutput: (path, entities, format, consent, csvUtf8, task, sheetNameMarks) =>
+      writeTableOutput(table, path, entities, format, consent, csvUtf8, task.signal, sheetNameMarks),
     writeRestore: (path, mappings, { cellQueues }) => writeRestoredTable(table, path, mappings, cellQueues),
     sourceStream: () => Readable.from(table.sourceChunks()),
     // It has neither a worker nor files.

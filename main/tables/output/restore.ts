@@ -1,5 +1,5 @@
 // Puts originals back in the place of pseudonym tokens, cell by cell: one token may stand for several written forms.
-import { tableCellKey } from '#shared/tables/cell-address.ts';
+import { sheetNameKey, tableCellKey } from '#shared/tables/cell-address.ts';
 import { applyCellReplacements, type TableEntity } from '#shared/tables/table-entities.ts';
 import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
 import { type CellRestoreFallback, type TableRestoreCounts, TEXT_SHEET } from '#shared/tables/workbook.ts';
@@ -107,13 +107,27 @@ export async function restoredTable(
     }
     return written + text.slice(done);
   };
+  // 恒锐8月工资 had the company in short.
+  const sheetNames = new Map<string, string>();
+  for (const { id, name } of source.book.sheets) {
+    const key = sheetNameKey(id);
+    if (!cellQueues?.[key]) continue;
+    const found = find(name);
+    const tokens = found.map(({ text }) => ({ token: text }));
+    const { replacements } = planExcelCellRestore(key, tokens, mappings, cellQueues);
+    const restored = found.reduceRight(
+      (text, { start, end }, index) => text.slice(0, start) + replacements[index] + text.slice(end),
+      name,
+    );
+    sheetNames.set(name, restored);
+  }
   return {
     counts,
     removed,
     chunks: isCsv
       ? csvChunks(source, masks, { isRestore: true, signal })
       : xlsxChunks(withoutTextSheet(source), masks, {
-          replaceWords,
+          replaceWords: (text) => sheetNames.get(text) ?? replaceWords(text),
           removed,
           restore: { hasAddresses },
           signal,

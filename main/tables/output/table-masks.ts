@@ -8,7 +8,7 @@ import {
   selectedExcelEntities,
   type TableEntity,
 } from '#shared/tables/table-entities.ts';
-import { type SheetCell, type TableSheet, TEXT_SHEET } from '#shared/tables/workbook.ts';
+import { type SheetCell, type SheetNameMarks, type TableSheet, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import { daysOf } from '#shared/tables/written-date.ts';
 import type { TableSource } from '../table-source.ts';
 import { withAllDigits } from '../xlsx/number-format.ts';
@@ -64,9 +64,11 @@ export class TableMasks {
   readonly #coversByRow = new Map<string, Map<number, Cover[]>>();
   readonly #inCells: MarkedTexts;
   readonly #anywhere: MarkedTexts;
+  readonly #marksOfSheetNames: Map<string, SheetNameMarks[string]>;
 
   /** The entities have passed their check. */
-  constructor(entities: readonly TableEntity[], date1904?: boolean) {
+  constructor(entities: readonly TableEntity[], date1904?: boolean, sheetNameMarks: SheetNameMarks = {}) {
+    this.#marksOfSheetNames = new Map(Object.entries(sheetNameMarks));
     const live = selectedExcelEntities(entities);
     this.#besideCells = live.filter(({ sheetId }) => sheetId === TEXT_SHEET.id);
     this.live = this.#besideCells.length > 0 ? live.filter(({ sheetId }) => sheetId !== TEXT_SHEET.id) : live;
@@ -140,7 +142,9 @@ export class TableMasks {
       .map(({ start, end, mark }) => ({ start, end, replacement: mark.replacement }));
     let written = '';
     let done = 0;
-    for (const { start, end, replacement } of [...own, ...repeated].sort((a, b) => a.start - b.start)) {
+    const all = [...own, ...repeated, ...(this.#marksOfSheetNames.get(text) ?? [])];
+    // Of two that begin together the longer one hides more.
+    for (const { start, end, replacement } of all.sort((a, b) => a.start - b.start || b.end - a.end)) {
       if (start < done) continue;
       // Rules for cells would take an asterisk for any text.
       written += text.slice(done, start) + replacement.replaceAll('*', '＊');

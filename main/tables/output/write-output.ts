@@ -1,7 +1,12 @@
 import { open } from 'node:fs/promises';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
-import type { TableOutputFormat, TableOutputResult, TableRestoreCounts } from '#shared/tables/workbook.ts';
+import type {
+  SheetNameMarks,
+  TableOutputFormat,
+  TableOutputResult,
+  TableRestoreCounts,
+} from '#shared/tables/workbook.ts';
 import { csvChunks } from '../csv/write-csv.ts';
 import { TABLE_CANCELLED_TEXT } from '../table-limits.ts';
 import { type TableSource, withoutTextSheet } from '../table-source.ts';
@@ -26,13 +31,14 @@ export async function writeTableOutput(
   consent: boolean,
   csvUtf8 = false,
   signal?: AbortSignal,
+  sheetNameMarks?: SheetNameMarks,
 ): Promise<TableOutputResult> {
   const source = withoutTextSheet(opened);
   const isCsv = source.book.sourceFormat === 'csv';
   const keepsFormat = format !== 'md' && format !== 'values';
   // A workbook must not get past the checks of its format by being asked for as "csv".
   await validateTableOutput(opened, entities, keepsFormat && !isCsv ? 'xlsx' : format, consent, signal);
-  const masks = new TableMasks(entities, source.book.date1904);
+  const masks = new TableMasks(entities, source.book.date1904, sheetNameMarks);
   await masks.readTexts(opened, signal);
   const removed = new Set<string>();
   const chunks = () => {

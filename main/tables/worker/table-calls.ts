@@ -12,6 +12,7 @@ import type {
 } from '#shared/tables/table-queries.ts';
 import type {
   FormulaPlan,
+  SheetNameMarks,
   TableBook,
   TableOutputFormat,
   TableOutputResult,
@@ -52,7 +53,10 @@ export interface TableCalls {
   audit: Call<Marks & { text: string; type: string; scope?: TableScope }, ExcelAuditState>;
   'formula-plan': Call<Marks, FormulaPlan>;
   'validate-output': Call<Output, void>;
-  'write-output': Call<Output & { filePath: string; csvUtf8?: boolean }, TableOutputResult>;
+  'write-output': Call<
+    Output & { filePath: string; csvUtf8?: boolean; sheetNameMarks?: SheetNameMarks },
+    TableOutputResult
+  >;
   'write-restore': Call<
     { filePath: string; mappings: RestoreMappings; cellQueues?: CellQueues },
     TableRestoreCounts

@@ -49,8 +49,8 @@ export function tableHandlers(): RequestHandlers<TableCalls> {
     'formula-plan': ({ entities }, { signal }) => formulaPlan(table, entities, signal),
     'validate-output': ({ entities, format, consent }, { signal }) =>
       validateTableOutput(table, entities, format, consent, signal),
-    'write-output': ({ filePath, entities, format, consent, csvUtf8 }, { signal }) =>
-      writeTableOutput(table, filePath, entities, format, consent, csvUtf8, signal),
+    'write-output': ({ filePath, entities, format, consent, csvUtf8, sheetNameMarks }, { signal }) =>
+      writeTableOutput(table, filePath, entities, format, consent, csvUtf8, signal, sheetNameMarks),
     'write-restore': ({ filePath, mappings, cellQueues }) =>
       writeRestoredTable(table, filePath, mappings, cellQueues),
     'token-counts': (tokens) => countTableTokens(table, tokens),

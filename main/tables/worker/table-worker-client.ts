@@ -12,7 +12,7 @@ import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableReadQuery, TableScope } from '#shared/tables/table-queries.ts';
-import type { TableBook, TableOutputFormat } from '#shared/tables/workbook.ts';
+import type { SheetNameMarks, TableBook, TableOutputFormat } from '#shared/tables/workbook.ts';
 import { EncryptedSourceSpool, sourcePieces } from '../disk/source-spool.ts';
 import type { CellQueues, RestoreMappings } from '../output/restore.ts';
 import {
@@ -124,8 +124,10 @@ export class TableWorkerClient {
     consent: boolean,
     csvUtf8?: boolean,
     task?: TableOperationTask,
+    sheetNameMarks?: SheetNameMarks,
   ) {
-    return this.#call('write-output', { filePath, entities, format, consent, csvUtf8 }, task);
+    const request = { filePath, entities, format, consent, csvUtf8, sheetNameMarks };
+    return this.#call('write-output', request, task);
   }
 
   writeRestore(filePath: string, mappings: RestoreMappings, options?: { cellQueues?: CellQueues }) {

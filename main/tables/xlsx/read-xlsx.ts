@@ -78,6 +78,7 @@ export async function readXlsx(
   for (const element of children(child(workbook, 'sheets'), 'sheet')) {
     const path = worksheets.find(({ id }) => id === relationshipId(element))?.target;
     if (!path) {
+      (book.otherSheets ??= []).push(element.attributes.name ?? '');
       book.warnings.push('有不支持的工作表载体，未进入审查。');
       continue;
     }

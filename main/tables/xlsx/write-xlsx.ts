@@ -112,7 +112,8 @@ export async function* xlsxChunks(
   { replaceWords, removed, restore, signal }: XlsxWriting,
 ): AsyncGenerator<Uint8Array> {
   const isExport = !restore;
-  if (!isExport && masks.isEmpty) return yield* source.sourceChunks();
+  const isRenamed = ({ name }: { name: string }) => replaceWords(name) !== name;
+  if (!isExport && masks.isEmpty && !source.book.sheets.some(isRenamed)) return yield* source.sourceChunks();
   const names = source.formulaNames;
   const isLive = isExport ? liveFormulaTest(names, true) : tellingFormulaTest(names, true);
   const edit = new PackageEdit(source);
@@ -187,7 +188,7 @@ export async function* xlsxChunks(
     }
   }
   const isWorded = (name: string) => holdsWordsToReview(name) && !(isExport && COMMENTS.test(name));
-  if (!masks.isEmpty) await replaceWordsInParts(edit, isWorded, words, !isExport);
+  if (!masks.isEmpty || renamed.size > 0) await replaceWordsInParts(edit, isWorded, words, !isExport);
   if (renamed.size > 0) {
     for (const { attributes } of sheetElements(await edit.edit(WORKBOOK_PART)))
       attributes.name = renamed.get(attributes.name) ?? attributes.name;

@@ -60,6 +60,7 @@ import {
   wantsPseudonyms,
 } from './settings/versions.ts';
 import { confirmFormulas, confirmShownFormulas } from './tables/formula-question.ts';
+import { sheetNameMarksOf } from './tables/sheet-names.ts';
 import { classifyExportFailure } from './write/export-failure.ts';
 import { useExportProgress } from './write/export-progress.ts';
 import { folderOf } from './write/output-names.ts';
@@ -345,6 +346,17 @@ export const useExport = defineStore('workbench-export', () => {
     showToast('已结束导出准备，返回批量审查', 'warning');
   }
 
+  function withNamedSheets(confirmed: readonly ConfirmedDocument[], { names }: OutputTarget) {
+    if (!confirmed.some(({ plan }) => 'tableRequest' in plan)) return confirmed;
+    const free = names ?? partyFreeNamesOf(confirmed, documents.batchItems);
+    return confirmed.map((document) => {
+      const { item, plan } = document;
+      if (!('tableRequest' in plan)) return document;
+      const sheetNameMarks = sheetNameMarksOf(item, plan, free, project.isUnifiedMode);
+      return { ...document, plan: { ...plan, tableRequest: { ...plan.tableRequest, sheetNameMarks } } };
+    });
+  }
+
   async function exportTo(
     target: OutputTarget,
     confirmed: readonly ConfirmedDocument[],
@@ -356,7 +368,8 @@ export const useExport = defineStore('workbench-export', () => {
       await useSaving().flushRecoveryPoint();
       const projectTable = await projectTableOf(confirmed, target);
       const route = documents.isBatch ? 'batch' : 'single';
-      const written = await writeDocuments(confirmed, target, route, projectTable);
+      const named = withNamedSheets(confirmed, target);
+      const written = await writeDocuments(named, target, route, projectTable);
       if (sessionId === session.id) await release?.(written, confirmed, projectTable);
       if (written.stoppedBy === 'unconfirmed') return written;
       const selected = confirmed.map(({ item }) => item);

@@ -54,7 +54,12 @@ function add(
     useActiveReview().takeFindings(item, findings, { isFinal: true });
     return item;
   }
-  const book = { sourceFingerprint: '', sheets: [emptySheet('1', '名单', '')], warnings: [], cellCount: 1 };
+  const book = {
+    sourceFingerprint: '',
+    sheets: [emptySheet('1', '李小明往来', '')],
+    warnings: [],
+    cellCount: 1,
+  };
   item.excelDocument = { sessionId: 's', fileName: name, sourceRef: file.sourceRef, book };
   const place = { sheetId: '1', cellRef: 'B2', target: 'value', type: 'name_cn', text: '张建国' } as const;
   useActiveReview().editSheet(item, (draft) => ({
@@ -113,7 +118,9 @@ test('in unified mode one table, saved first, holds the pseudonyms of every docu
   const sheet = await page.next('excel:export');
   sheet.answer({ success: true, outputPath: '/out/台账.csv', mappingCount: 1, replaced: 1, leftovers: [] });
   await exported;
-  expect(sheet.request.tableName).toBe('华砺案');
+  // Only the other documents mask him.
+  const sheetNameMarks = { 李小明往来: [{ start: 0, end: 3, replacement: li }] };
+  expect(sheet.request).toMatchObject({ tableName: '华砺案', sheetNameMarks });
   // The Word file joins the table; the others have nothing to add.
   expect(page.calls('desensitization:apply')).toMatchObject([
     { pseudonymTableName: '华砺案', pseudonymTableScope: 'project' },

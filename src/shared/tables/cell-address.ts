@@ -55,3 +55,6 @@ export function rangeArea({ r1, c1, r2, c2 }: CellRange): number {
 export function tableCellKey(sheetId: string, cellRef: string): string {
   return `${sheetId}:${cellRef}`;
 }
+
+/** Stands beside them for the tab of a sheet. */
+export const sheetNameKey = (sheetId: string): string => tableCellKey(sheetId, '');

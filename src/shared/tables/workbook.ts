@@ -112,6 +112,8 @@ export interface TableBook {
   /** Dates count from 1904. */
   date1904?: boolean;
   sheets: TableSheet[];
+  /** The names of those that hold a chart alone, and the like. */
+  otherSheets?: string[];
   warnings: string[];
   cellCount: number;
   hasFormulas?: boolean;
@@ -132,6 +134,9 @@ export interface FormulaPlan {
 }
 
 export type TableOutputFormat = TableFormat | 'values' | 'md';
+
+/** What leaves the tabs beside the texts that the workbook itself masks, by the name of the sheet. */
+export type SheetNameMarks = Record<string, { start: number; end: number; replacement: string }[]>;
 
 /** A place outside the cells where a masked text still stands after an export. */
 export interface TableLeftover {

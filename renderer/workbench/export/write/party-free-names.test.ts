@@ -23,6 +23,9 @@ const FINDINGS = [
   found('other', '合同', '**'),
   found('other', '2024', '****'),
   found('org_name', '公司', '**'),
+  found('org_name', '上海恒锐机械有限公司', '上海**有限公司'),
+  found('org_name', '苏州机械设备有限公司', '苏州**有限公司'),
+  found('name_cn', '方志远', '方**'),
 ];
 
 test.each([
@@ -38,6 +41,10 @@ test.each([
   ['通话记录13812345678.xlsx', '通话记录138＊＊5678.xlsx'],
   ['（2023）沪01民初123号判决书.pdf', '＊＊案号_文件号＊＊判决书.pdf'],
   ['浙江高院 人民法院 王府井租赁合同 11.docx', '浙江高院 人民法院 王府井租赁合同 11.docx'],
+  ['恒锐8月工资.xlsx', '＊＊8月工资.xlsx'],
+  ['恒锐机械往来.xlsx', '＊＊往来.xlsx'],
+  ['机械设备往来.xlsx', '机械设备往来.xlsx'],
+  ['方案.docx', '方案.docx'],
 ])('%s leaves as %s', (name, masked) => {
   expect(createPartyFreeNames(FINDINGS).pathOf(name)).toBe(masked);
 });

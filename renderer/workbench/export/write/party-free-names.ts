@@ -10,14 +10,25 @@ import { CITY_NAMES, PROVINCE_NAMES } from '#shared/entities/region-names.ts';
 
 export type NamedFinding = Pick<PIIMatch, 'type' | 'original' | 'masked' | 'meta'>;
 
+/** Where somebody is named. */
+export interface NamedPlace {
+  start: number;
+  end: number;
+  replacement: string;
+  /** `replacement` leads back to the name. */
+  isPseudonym: boolean;
+}
+
 export interface PartyFreeNames {
   /** A path keeps its folders, and no two paths become the same. */
   pathOf(sourcePath: string): string;
   textOf(text: string): string;
+  /** What `textOf` replaces. */
+  placesIn(text: string): NamedPlace[];
 }
 
 /** No system has anything against them in the name of a file. */
-const STARS = '＊＊';
+export const STARS = '＊＊';
 const UNFIT_FOR_NAMES = /[<>:"/\\|?\u0000-\u001f]+/g;
 const EXTENSION = /\.[a-z\d]{1,8}$/i;
 const LETTER = /[a-z\d]/;
@@ -27,6 +38,14 @@ const LONGEST_NAME = 255;
 const REGIONS = [...new Set(['中国', ...PROVINCE_NAMES, ...CITY_NAMES])].join('|');
 const REGION = new RegExp(`(?:${REGIONS})(?:省|市|自治区|特别行政区)?`, 'g');
 const LEADING_REGION = new RegExp(`^(?:${REGION.source})+`);
+/** What companies deal in, and what books are kept of. A row of them names no company: 机械设备 of 上海机械设备有限公司. */
+const TRADE_WORDS =
+  `机械 设备 机电 电子 电气 电器 电力 化工 医药 医疗 器械 食品 餐饮 服装 纺织 建材 建筑 装饰 装修 钢铁 钢材 金属 五金 塑料 汽车 能源 环保
+  网络 信息 软件 数据 智能 通信 广告 旅游 酒店 家具 包装 印刷 材料 商贸 商务 国际 制造 加工 运输 仓储 供应链 人力资源 劳务 园林 农资 工资
+  薪资 薪酬 奖金 提成 社保 公积金 考勤 花名册 名册 名单 台账 总账 账单 账款 对账 往来 应收 应付 预收 预付 收入 支出 收支 成本 费用 利润 资产
+  负债 余额 明细 汇总 统计 报表 报销 报价 税金 开票 客户 供应商 员工 人员 人事 部门 库存 仓库 订单 产品 商品 货物 付款 收款 回款 还款`.split(
+    /\s+/,
+  );
 /** The names of most files consist of them, and a finding that is one of them tells nobody's name. */
 const ORDINARY_WORDS =
   `原告 被告 原审 上诉人 被上诉人 申请人 被申请人 申请执行人 被执行人 第三人 委托人 受托人 代理人 当事人 法定
@@ -35,11 +54,14 @@ const ORDINARY_WORDS =
   全国 中华 工商 农业 建设 交通 科技 技术 贸易 投资 实业 发展 管理 服务 咨询 文化 传媒 教育 物业 物流 金融 保险 证券 信托 工程 项目
   合同 协议 补充 起诉状 答辩状 上诉状 申请书 判决书 裁定书 调解书 决定书 意见书 意见 报告 证据 材料 清单 附件 目录 文件 说明 通知 函
   发票 收据 流水 记录 身份证 营业执照 买卖 租赁 借款 借贷 劳动 委托 承包 转让 保密 采购 销售 股权 房屋 房产 土地 车辆 离婚 继承 赔偿
-  纠纷 案件 案 民事 刑事 行政 执行 一审 二审 再审 终审 法律 合规 审查 印章 签名 签字 公章 第一 第二 第三 第四 第五`.split(
+  纠纷 案件 案 方案 民事 刑事 行政 执行 一审 二审 再审 终审 法律 合规 审查 印章 签名 签字 公章 第一 第二 第三 第四 第五`.split(
     /\s+/,
   );
 const ORDINARY = new Set(ORDINARY_WORDS);
-const ANY_ORDINARY = new RegExp(ORDINARY_WORDS.toSorted((a, b) => b.length - a.length).join('|'), 'g');
+const anyOf = (words: readonly string[]) =>
+  new RegExp(words.toSorted((a, b) => b.length - a.length).join('|'), 'g');
+const ANY_TRADE = anyOf(TRADE_WORDS);
+const ANY_ORDINARY = anyOf([...ORDINARY_WORDS, ...TRADE_WORDS]);
 
 // 王诉李, 诉李离婚, 王总合同, 李某案: a surname that stands for its bearer
 const BEFORE_SURNAME = /^(?:$|[^\p{Script=Han}]|[诉与和及])/u;
@@ -53,7 +75,7 @@ const compact = (text: string) => folded(text).replace(/[\s-]+/g, '');
 function tells(key: string, type: EntityType): boolean {
   if (/^\d+$/.test(key)) return key.length > 4; // 2024
   // 建设银行 names somebody where it is an organisation.
-  if (ORDINARY.has(key) || (type === 'other' && !key.replace(ANY_ORDINARY, ''))) return false;
+  if (ORDINARY.has(key) || !key.replace(type === 'other' ? ANY_ORDINARY : ANY_TRADE, '')) return false;
   return key.length > (HAN.test(key) ? 1 : 2) && key.replace(REGION, '') !== '';
 }
 
@@ -67,6 +89,7 @@ function shortNamesOf(organisation: string): string[] {
   const own = organisation
     .slice(region.length, organisation.length - kind.length)
     .replace(LEADING_REGION, '');
+  if (!own.replace(ANY_TRADE, '')) return [];
   const shortest = HAN.test(own) ? 2 : 4;
   return Array.from({ length: Math.max(0, own.length - shortest + 1) }, (_, more) =>
     own.slice(0, shortest + more),
@@ -74,15 +97,16 @@ function shortNamesOf(organisation: string): string[] {
 }
 
 /** Finds all keys of a text at once, the longest first, however many there are. */
-function createMasker(findings: readonly NamedFinding[]): (text: string) => string {
-  const known = new Map<string, { mask: string; type: EntityType }>();
+function createFinder(findings: readonly NamedFinding[]): (text: string) => NamedPlace[] {
+  const known = new Map<string, { mask: string; type: EntityType; isPseudonym: boolean }>();
   const surnames = new Set<string>();
   const seen = new Set<string>();
-  function add(text: string, mask: string, type: EntityType): void {
+  function add(text: string, mask: string, type: EntityType, isPseudonym: boolean): void {
     if (text.length > LONGEST_NAME) return;
     const key = compact(text);
+    const isClear = (known.get(key)?.mask ?? mask) === mask;
     // Whose name it is can't be told any more.
-    known.set(key, { mask: (known.get(key)?.mask ?? mask) === mask ? mask : STARS, type });
+    known.set(key, { mask: isClear ? mask : STARS, type, isPseudonym: isClear && isPseudonym });
   }
   for (const match of findings) {
     const type = normalizeEntityType(match.type);
@@ -90,12 +114,13 @@ function createMasker(findings: readonly NamedFinding[]): (text: string) => stri
     const identity = `${type} ${original} ${masked}`;
     if (!original || seen.has(identity)) continue;
     seen.add(identity);
-    add(original, maskFor(match), type);
+    const isPseudonym = leavesAsPseudonym(match);
+    add(original, maskFor(match), type, isPseudonym);
     const surname = type === 'name_cn' && surnameOf(original);
     if (surname) surnames.add(surname);
     if (type !== 'org_name') continue;
     for (const name of shortNamesOf(original))
-      add(name, leavesAsPseudonym(match) ? maskFor(match) : STARS, type);
+      add(name, isPseudonym ? maskFor(match) : STARS, type, isPseudonym);
   }
   const lengths = [...new Set([...known.keys()].map(({ length }) => length))].sort((a, b) => b - a);
 
@@ -104,6 +129,7 @@ function createMasker(findings: readonly NamedFinding[]): (text: string) => stri
     return [text.slice(start, start + 2), text.charAt(start)].find(
       (name) =>
         surnames.has(name) &&
+        !ORDINARY.has(text.slice(start, start + 2)) &&
         (name.length > 1 ||
           before === '诉' ||
           (BEFORE_SURNAME.test(before) && AFTER_SURNAME.test(text.slice(start + 1)))),
@@ -114,8 +140,7 @@ function createMasker(findings: readonly NamedFinding[]): (text: string) => stri
     const plain = compact(text);
     const places = [...folded(text).matchAll(/[^\s-]/g)].map(({ index }) => index);
     const isWithinWord = (at: number) => LETTER.test(plain.charAt(at - 1)) && LETTER.test(plain.charAt(at));
-    let result = '';
-    let done = 0;
+    const found: NamedPlace[] = [];
     for (let at = 0; at < places.length; at++) {
       const length = lengths.find((each) => {
         if (at + each > plain.length) return false;
@@ -123,22 +148,31 @@ function createMasker(findings: readonly NamedFinding[]): (text: string) => stri
         const finding = known.get(key);
         return finding && tells(key, finding.type) && !isWithinWord(at) && !isWithinWord(at + each);
       });
-      const surname = length ? undefined : surnameAt(text, places[at]);
-      const found = length ?? surname?.length;
-      if (!found) continue;
-      result +=
-        text.slice(done, places[at]) + (length ? known.get(plain.slice(at, at + length))?.mask : STARS);
-      at += found - 1;
-      done = places[at] + 1;
+      const count = length ?? surnameAt(text, places[at])?.length;
+      if (!count) continue;
+      const { mask = STARS, isPseudonym = false } = (length && known.get(plain.slice(at, at + length))) || {};
+      const start = places[at];
+      at += count - 1;
+      found.push({ start, end: places[at] + 1, replacement: mask, isPseudonym });
     }
-    return result + text.slice(done);
+    return found;
   };
 }
 
 export function createPartyFreeNames(findings: readonly NamedFinding[]): PartyFreeNames {
-  const textOf = createMasker(findings);
+  const placesIn = createFinder(findings);
   const given = new Map<string, string>();
   const taken = new Set<string>();
+
+  function textOf(text: string): string {
+    let result = '';
+    let done = 0;
+    for (const { start, end, replacement } of placesIn(text)) {
+      result += text.slice(done, start) + replacement;
+      done = end;
+    }
+    return result + text.slice(done);
+  }
 
   function nameOf(path: string, extension: string): string {
     const known = given.get(path);
@@ -156,6 +190,7 @@ export function createPartyFreeNames(findings: readonly NamedFinding[]): PartyFr
 
   return {
     textOf,
+    placesIn,
     pathOf(sourcePath) {
       const path = sourcePath.replaceAll('\\', '/');
       return nameOf(path, EXTENSION.exec(path)?.[0] ?? '');

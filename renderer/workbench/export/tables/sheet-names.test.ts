@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { createBatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import type { TablePlan } from '#renderer/workbench/kinds/tables/table-plan.ts';
+import { emptySheet } from '#shared/tables/workbook.ts';
+import { createPartyFreeNames } from '../write/party-free-names.ts';
+import { sheetNameMarksOf } from './sheet-names.ts';
+
+const company = (original: string, masked: string) => ({
+  ...{ type: 'org_name', original, masked, confidence: 1, position: { start: 0, end: 1 } },
+  meta: { pseudonym: true },
+});
+const OWN = [company('上海恒锐机械有限公司', '【机构001】')];
+const OF_OTHERS = [company('苏州远望贸易有限公司', '【机构001】'), company('8月', '【日期001】')];
+const TABS = ['恒锐8月工资', '远望往来', '恒锐机械往来', '机械', '花名册', '工资'];
+
+test.each([
+  [false, ['【机构001】8月工资', '＊＊往来']],
+  [true, ['【机构001】8月工资', '【机构001】往来']],
+])('tabs get no pseudonym that leads elsewhere (shared table: %s)', (isShared, [own, foreign]) => {
+  const item = createBatchItem({ name: 'a.xlsx', size: 1, type: '.xlsx' }, 'excel');
+  const sheets = TABS.slice(1).map((name, id) => emptySheet(`${id}`, name, ''));
+  const book = { sourceFingerprint: '', sheets, otherSheets: [TABS[0]], warnings: [], cellCount: 0 };
+  const sourceRef = { id: 'a', fileName: 'a.xlsx' };
+  Object.assign(item, { excelDocument: { sessionId: 's', fileName: 'a.xlsx', sourceRef, book } });
+  const names = createPartyFreeNames([...OWN, ...OF_OTHERS]);
+  const marks = sheetNameMarksOf(item, { matches: OWN } as unknown as TablePlan, names, isShared);
+  const written = TABS.map((name) =>
+    (marks[name] ?? []).reduceRight(
+      (text, { start, end, replacement }) => text.slice(0, start) + replacement + text.slice(end),
+      name,
+    ),
+  );
+  expect(written).toEqual([own, foreign, '【机构001】往来', '机械', '花名册', '工资']);
+});

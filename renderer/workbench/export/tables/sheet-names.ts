@@ -1,0 +1,34 @@
+// A company stands on tabs mostly in short: 恒锐8月工资. They lose what the name of the file loses.
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import type { TablePlan } from '#renderer/workbench/kinds/tables/table-plan.ts';
+import { type SheetNameMarks, TEXT_SHEET } from '#shared/tables/workbook.ts';
+import { createPartyFreeNames, type PartyFreeNames, STARS } from '../write/party-free-names.ts';
+
+/** The date that one document masks is the month of another's tab. */
+const MERE_DIGITS = /^(?=.*\d)(?!.*(?:\p{L}{2}|\d{6}))/u;
+
+/** `sharesPseudonyms`: one table leads those of all documents back. */
+export function sheetNameMarksOf(
+  { excelDocument }: BatchItem,
+  { matches }: TablePlan,
+  names: PartyFreeNames,
+  sharesPseudonyms: boolean,
+): SheetNameMarks {
+  const { sheets = [], otherSheets = [] } = excelDocument?.book ?? {};
+  const own = createPartyFreeNames(matches);
+  const ofCells = sheets.filter(({ id }) => id !== TEXT_SHEET.id).map(({ name }) => name);
+  const marks = [...ofCells, ...otherSheets].map((name) => {
+    const ownPlaces = own.placesIn(name);
+    const places = names
+      .placesIn(name)
+      .filter(({ start, end }) => !MERE_DIGITS.test(name.slice(start, end).replace(/[\s-]/g, '')))
+      .map(({ start, end, replacement, isPseudonym }) => {
+        const known = ownPlaces.find((place) => place.start === start && place.end === end);
+        // In the table of this workbook, the pseudonym of another document may be somebody else's.
+        const isForeign = isPseudonym && !sharesPseudonyms;
+        return { start, end, replacement: known?.replacement ?? (isForeign ? STARS : replacement) };
+      });
+    return [name, places] as const;
+  });
+  return Object.fromEntries(marks.filter(([, places]) => places.length > 0));
+}
