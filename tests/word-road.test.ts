@@ -137,12 +137,10 @@ test.each([
     outputPath: join(output, fileName.replace('.docx', '_已脱敏.docx')),
     result: { _formatPreserved: true, _formatPreserveError: null },
   });
-  const last = (await eventsOf(`apply ${sourceRef.id}`)).progress
-    .filter(({ type }) => type === 'done')
-    .at(-1);
-  expect(last?.message?.includes('张图片未经检查')).toBe(pictures !== '');
+  const { result, outputPath } = answer as ApplySuccess;
+  expect(result.uncheckedImages).toBe(pictures ? 1 : undefined);
 
-  const masked = readFileSync((answer as ApplySuccess).outputPath);
+  const masked = readFileSync(outputPath);
   for (const text of new Set([...found, ...originals])) {
     expect(entriesWith(text.replace(/\s/g, ''), masked), text).toEqual([]);
   }
