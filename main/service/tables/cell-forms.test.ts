@@ -6,6 +6,7 @@ import { buildRestoreMapping } from '#main/storage/pseudonym-tables/restore-mapp
 import { writeRestoredTable, writeTableOutput } from '#main/tables/output/write-output.ts';
 import { openTablePackage } from '#main/tables/table-package.ts';
 import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
+import { type TableBook, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import { entriesWith } from '#tests/helpers/docx-fixtures.ts';
 import { pseudonymAt } from '#tests/helpers/pseudonym-tables.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
@@ -46,11 +47,12 @@ test('each row keeps its full or short name when rows come, go and change places
 });
 
 test('a tab loses the short name of a company, formulas follow it, and a restore brings the old tab back', async () => {
-  const [sheet, other] = ['恒锐8月工资', '恒锐'];
+  const [sheet, other] = ['恒锐机械8月工资', '恒锐'];
   const cell = (ref: string, content: string) => `<c r="${ref}" ${content}</c>`;
   const total = `<f>SUM('${sheet}'!B1,'${other}'!A1)</f><v>7</v>`;
   const source = workbookOf({
     rows: `<row r="1">${cell('A1', `t="inlineStr"><is><t>${FULL}</t></is>`)}${cell('B1', '><v>5</v>')}${cell('C1', `>${total}`)}</row>`,
+    after: `<headerFooter><oddHeader>&amp;C${FULL}</oddHeader></headerFooter>`,
     parts: {
       'xl/workbook.xml': `<workbook xmlns="${MAIN}" xmlns:r="${RELATED}"><sheets><sheet name="${sheet}" sheetId="1" r:id="rId1"/><sheet name="${other}" sheetId="2" r:id="rId2"/></sheets><definedNames><definedName name="total">${other}!$A$1</definedName></definedNames></workbook>`,
       'xl/_rels/workbook.xml.rels': relationships(
@@ -67,14 +69,16 @@ test('a tab loses the short name of a company, formulas follow it, and a restore
   const table = await openTablePackage('a.xlsx', source);
   const entities = [markOn(table.book, 'A1', FULL, TOKEN)];
   const place = { start: 0, end: 2, replacement: TOKEN };
-  const marks = { [sheet]: [place], [other]: [place] };
+  const marks = { [sheet]: [{ ...place, end: 4 }], [other]: [place] };
   await writeTableOutput(table, masked, entities, 'xlsx', true, false, undefined, marks);
   const bytes = await readFile(masked);
   const markdown = join(folder, 'a.md');
   await writeTableOutput(table, markdown, entities, 'md', true, false, undefined, marks);
   expect(await readFile(markdown, 'utf8')).toMatch(/^(?!.*恒锐).*【机构001】8月工资/s);
   expect(entriesWith('恒锐', bytes)).toEqual([]);
-  expect((await open(masked)).book.sheets.map(({ name }) => name)).toEqual([`${TOKEN}8月工资`, TOKEN]);
+  const tabsOf = ({ sheets }: TableBook) =>
+    sheets.filter(({ id }) => id !== TEXT_SHEET.id).map(({ name }) => name);
+  expect(tabsOf((await open(masked)).book)).toEqual([`${TOKEN}8月工资`, TOKEN]);
   expect((await savedByOffice(bytes, 'csv')).toString().trim()).toBe(`${TOKEN},5,7`);
 
   const matches = tablePseudonymMatches(entities);
@@ -85,7 +89,8 @@ test('a tab loses the short name of a company, formulas follow it, and a restore
   const queues = await alignCellQueues(mappingData, readBook);
   await writeRestoredTable(await open(masked), restored, mappingData.mappings, queues);
   const { book } = await open(restored);
-  expect(book.sheets.map(({ name }) => name)).toEqual([sheet, other]);
+  expect(tabsOf(book)).toEqual([sheet, other]);
+  expect(entriesWith(`C${FULL}`, await readFile(restored))).toHaveLength(1);
   expect(book.sheets[0].cells.map(({ text, formula }) => formula ?? text)).toEqual([
     FULL,
     '5',

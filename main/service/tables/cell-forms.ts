@@ -24,7 +24,8 @@ function placesIn({ sheets }: TableBook, tokens: Iterable<string>): CellPlace[] 
   const find = textFinder(tokens);
   const places: CellPlace[] = [];
   for (const { id, name, cells } of sheets) {
-    const tab = id === TEXT_SHEET.id ? '' : `${TAB}${name}`;
+    // At both ends: with nothing behind it, the tab 恒锐 would pass for the 恒锐机械 of another.
+    const tab = id === TEXT_SHEET.id ? '' : `${TAB}${name}${TAB}`;
     for (const { text: token, start, end } of find(tab))
       places.push({ cellKey: sheetNameKey(id), token, ...contextOf(tab, start, end) });
     for (const row of groupBy(cells, (cell) => cell.row).values()) {

@@ -127,7 +127,8 @@ export async function restoredTable(
     chunks: isCsv
       ? csvChunks(source, masks, { isRestore: true, signal })
       : xlsxChunks(withoutTextSheet(source), masks, {
-          replaceWords: (text) => sheetNames.get(text) ?? replaceWords(text),
+          // A header that is the pseudonym alone had a name of its own.
+          replaceWords: (text, element) => (!element && sheetNames.get(text)) || replaceWords(text),
           removed,
           restore: { hasAddresses },
           signal,

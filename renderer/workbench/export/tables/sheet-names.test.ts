@@ -10,8 +10,13 @@ const company = (original: string, masked: string) => ({
   meta: { pseudonym: true },
 });
 const OWN = [company('上海恒锐机械有限公司', '【机构001】')];
-const OF_OTHERS = [company('苏州远望贸易有限公司', '【机构001】'), company('8月', '【日期001】')];
-const TABS = ['恒锐8月工资', '远望往来', '恒锐机械往来', '机械', '花名册', '工资'];
+const OF_OTHERS = [
+  company('苏州远望贸易有限公司', '【机构001】'),
+  company('8月', '【日期001】'),
+  company('2024-08', '【日期002】'),
+  company('138.1234.5678', '【机构001】'),
+];
+const TABS = ['恒锐8月工资', '远望往来', '138.1234.5678往来', '恒锐机械往来', '机械', '花名册', '2024-08'];
 
 test.each([
   [false, ['【机构001】8月工资', '＊＊往来']],
@@ -30,5 +35,5 @@ test.each([
       name,
     ),
   );
-  expect(written).toEqual([own, foreign, '【机构001】往来', '机械', '花名册', '工资']);
+  expect(written).toEqual([own, foreign, foreign, '【机构001】往来', '机械', '花名册', '2024-08']);
 });

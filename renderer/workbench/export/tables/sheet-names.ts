@@ -4,8 +4,8 @@ import type { TablePlan } from '#renderer/workbench/kinds/tables/table-plan.ts';
 import { type SheetNameMarks, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import { createPartyFreeNames, type PartyFreeNames, STARS } from '../write/party-free-names.ts';
 
-/** The date that one document masks is the month of another's tab. */
-const MERE_DIGITS = /^(?=.*\d)(?!.*(?:\p{L}{2}|\d{6}))/u;
+/** The date that one document masks is the month of another's tab: 8月, 2024-08 */
+const MERE_DIGITS = /^(?:(?=.*\d)(?!.*(?:\p{L}{2}|\d{6}))|(?:19|20)\d\d(?:0[1-9]|1[0-2])$)/u;
 
 /** `sharesPseudonyms`: one table leads those of all documents back. */
 export function sheetNameMarksOf(
@@ -21,7 +21,7 @@ export function sheetNameMarksOf(
     const ownPlaces = own.placesIn(name);
     const places = names
       .placesIn(name)
-      .filter(({ start, end }) => !MERE_DIGITS.test(name.slice(start, end).replace(/[\s-]/g, '')))
+      .filter(({ start, end }) => !MERE_DIGITS.test(name.slice(start, end).replace(/[\s.-]/g, '')))
       .map(({ start, end, replacement, isPseudonym }) => {
         const known = ownPlaces.find((place) => place.start === start && place.end === end);
         // In the table of this workbook, the pseudonym of another document may be somebody else's.

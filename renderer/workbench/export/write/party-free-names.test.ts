@@ -25,6 +25,7 @@ const FINDINGS = [
   found('org_name', '公司', '**'),
   found('org_name', '上海恒锐机械有限公司', '上海**有限公司'),
   found('org_name', '苏州机械设备有限公司', '苏州**有限公司'),
+  found('org_name', '国际商贸', '**'),
   found('name_cn', '方志远', '方**'),
 ];
 
@@ -44,7 +45,12 @@ test.each([
   ['恒锐8月工资.xlsx', '＊＊8月工资.xlsx'],
   ['恒锐机械往来.xlsx', '＊＊往来.xlsx'],
   ['机械设备往来.xlsx', '机械设备往来.xlsx'],
+  ['上海机械设备往来.xlsx', '上海＊＊往来.xlsx'],
+  ['机械集团往来.xlsx', '＊＊集团往来.xlsx'],
+  ['国际商贸往来.xlsx', '＊＊往来.xlsx'],
   ['方案.docx', '方案.docx'],
+  ['方案判决书.docx', '＊＊案判决书.docx'],
+  ['郑与方案.docx', '郑与＊＊案.docx'],
 ])('%s leaves as %s', (name, masked) => {
   expect(createPartyFreeNames(FINDINGS).pathOf(name)).toBe(masked);
 });

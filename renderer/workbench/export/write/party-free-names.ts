@@ -61,21 +61,39 @@ const ORDINARY = new Set(ORDINARY_WORDS);
 const anyOf = (words: readonly string[]) =>
   new RegExp(words.toSorted((a, b) => b.length - a.length).join('|'), 'g');
 const ANY_TRADE = anyOf(TRADE_WORDS);
+const LEADING_TRADES = new RegExp(`^(?:${ANY_TRADE.source})*`);
+/** Here even a trade names a company: 上海电气, 电气集团 */
+const [BEFORE_TRADE, AFTER_TRADE] = [new RegExp(`(?:${REGION.source})$`), /^(?:公司|集团|股份)/];
 const ANY_ORDINARY = anyOf([...ORDINARY_WORDS, ...TRADE_WORDS]);
 
 // 王诉李, 诉李离婚, 王总合同, 李某案: a surname that stands for its bearer
 const BEFORE_SURNAME = /^(?:$|[^\p{Script=Han}]|[诉与和及])/u;
 const AFTER_SURNAME = /^(?:[诉与和及、某总案]|先生|女士|律师|\s*vs?\b)/i;
+/** 方案判决书, 李与方案: the case of 方, and no plan */
+const [BEFORE_PARTY, AFTER_PARTY] = [
+  /[诉与和及]/,
+  /^案(?:[件卷]|[一二再终]审|判决|裁定|调解|起诉|上诉|答辩|证据|代理)/,
+];
 
 /** As long as the text. */
 const folded = (text: string) => foldFullWidth(text).replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
 /** 138-1234 5678 is 13812345678. */
 const compact = (text: string) => folded(text).replace(/[\s-]+/g, '');
 
-function tells(key: string, type: EntityType): boolean {
+interface KnownName {
+  mask: string;
+  type: EntityType;
+  isPseudonym: boolean;
+  /** What a company deals in, of its name. */
+  isTrade: boolean;
+}
+
+function tells(key: string, { type, isTrade }: KnownName, before: string, after: string): boolean {
   if (/^\d+$/.test(key)) return key.length > 4; // 2024
+  if (ORDINARY.has(key)) return false;
+  if (isTrade) return BEFORE_TRADE.test(before) || AFTER_TRADE.test(after);
   // 建设银行 names somebody where it is an organisation.
-  if (ORDINARY.has(key) || !key.replace(type === 'other' ? ANY_ORDINARY : ANY_TRADE, '')) return false;
+  if (type !== 'org_name' && !key.replace(type === 'other' ? ANY_ORDINARY : ANY_TRADE, '')) return false;
   return key.length > (HAN.test(key) ? 1 : 2) && key.replace(REGION, '') !== '';
 }
 
@@ -84,29 +102,34 @@ function maskFor(match: NamedFinding): string {
 }
 
 /** Of 北京华辰科技有限公司: 华辰, 华辰科 and 华辰科技, whichever the name of a file has. */
-function shortNamesOf(organisation: string): string[] {
+function shortNamesOf(organisation: string): { name: string; isTrade: boolean }[] {
   const [region, kind = ''] = maskOrgNameStarContext(organisation).split('**');
   const own = organisation
     .slice(region.length, organisation.length - kind.length)
     .replace(LEADING_REGION, '');
-  if (!own.replace(ANY_TRADE, '')) return [];
+  const trades = LEADING_TRADES.exec(own)?.[0].length ?? 0;
   const shortest = HAN.test(own) ? 2 : 4;
-  return Array.from({ length: Math.max(0, own.length - shortest + 1) }, (_, more) =>
-    own.slice(0, shortest + more),
-  );
+  return Array.from({ length: Math.max(0, own.length - shortest + 1) }, (_, more) => ({
+    name: own.slice(0, shortest + more),
+    isTrade: shortest + more <= trades,
+  }));
 }
 
 /** Finds all keys of a text at once, the longest first, however many there are. */
 function createFinder(findings: readonly NamedFinding[]): (text: string) => NamedPlace[] {
-  const known = new Map<string, { mask: string; type: EntityType; isPseudonym: boolean }>();
+  const known = new Map<string, KnownName>();
   const surnames = new Set<string>();
   const seen = new Set<string>();
-  function add(text: string, mask: string, type: EntityType, isPseudonym: boolean): void {
+  function add(text: string, mask: string, type: EntityType, isPseudonym: boolean, isTrade = false): void {
     if (text.length > LONGEST_NAME) return;
     const key = compact(text);
-    const isClear = (known.get(key)?.mask ?? mask) === mask;
+    const other = known.get(key);
+    const isClear = (other?.mask ?? mask) === mask;
     // Whose name it is can't be told any more.
-    known.set(key, { mask: isClear ? mask : STARS, type, isPseudonym: isClear && isPseudonym });
+    known.set(key, {
+      ...{ mask: isClear ? mask : STARS, type, isPseudonym: isClear && isPseudonym },
+      isTrade: isTrade && (other?.isTrade ?? true),
+    });
   }
   for (const match of findings) {
     const type = normalizeEntityType(match.type);
@@ -119,8 +142,8 @@ function createFinder(findings: readonly NamedFinding[]): (text: string) => Name
     const surname = type === 'name_cn' && surnameOf(original);
     if (surname) surnames.add(surname);
     if (type !== 'org_name') continue;
-    for (const name of shortNamesOf(original))
-      add(name, isPseudonym ? maskFor(match) : STARS, type, isPseudonym);
+    for (const { name, isTrade } of shortNamesOf(original))
+      add(name, isPseudonym ? maskFor(match) : STARS, type, isPseudonym, isTrade);
   }
   const lengths = [...new Set([...known.keys()].map(({ length }) => length))].sort((a, b) => b - a);
 
@@ -129,7 +152,9 @@ function createFinder(findings: readonly NamedFinding[]): (text: string) => Name
     return [text.slice(start, start + 2), text.charAt(start)].find(
       (name) =>
         surnames.has(name) &&
-        !ORDINARY.has(text.slice(start, start + 2)) &&
+        (!ORDINARY.has(text.slice(start, start + 2)) ||
+          BEFORE_PARTY.test(before) ||
+          AFTER_PARTY.test(text.slice(start + 1))) &&
         (name.length > 1 ||
           before === '诉' ||
           (BEFORE_SURNAME.test(before) && AFTER_SURNAME.test(text.slice(start + 1)))),
@@ -146,7 +171,12 @@ function createFinder(findings: readonly NamedFinding[]): (text: string) => Name
         if (at + each > plain.length) return false;
         const key = plain.slice(at, at + each);
         const finding = known.get(key);
-        return finding && tells(key, finding.type) && !isWithinWord(at) && !isWithinWord(at + each);
+        return (
+          finding &&
+          tells(key, finding, plain.slice(0, at), plain.slice(at + each)) &&
+          !isWithinWord(at) &&
+          !isWithinWord(at + each)
+        );
       });
       const count = length ?? surnameAt(text, places[at])?.length;
       if (!count) continue;
