@@ -21,6 +21,11 @@ it.each([
   // What apps say of nobody, and what scanned letters and contracts say
   '转账给朋友 红包记录 收到的红包 转账-来自零钱 手气最佳\n*必填 昵称 未设置',
   '付款方式为银行转账，订单编号由甲方注明。被告尾号为4415的账户。中国人民银行（2019）第3号公告。邀请“有关部门”参加，“乙方”加入本协议。',
+  '申请执行 (2023) 京0105执1234号 流水号：20230506\n姓名（*必填） 单价（元*天） 户名：*必填\n昵称 电话 备注\n婚礼当天收到的红包 应当返还',
+  // Each would be hidden wherever the project has the word.
+  '转账-来自原告 5月2日 转账-来自公司 "老板"撤回了一条消息 "妈妈"撤回了一条消息\n合计 100.00元 12:31',
+  '付款方 转账\n2023-05-06 12:30:45消费\n2023-05-06 12:30:46现金存入\n2023-05-06 12:30:47{{name_cn:张三}}\n2023-05-06 12:30:48{{name_cn:静待花开}}',
+  '转账-来自{{org_name:浙江青禾商贸有限公司}} 5月2日',
 ])('exactly what is marked is found in the picture that says %j', (marked) => {
   const { text, expected } = readMarked('picture', marked);
   expect(placesOf(addScreenshotFields(text, []))).toEqual(expected);

@@ -4,6 +4,8 @@ import { isDictionaryWord } from '../dictionary.ts';
 import { findPatternMatches } from '../literal-finder.ts';
 import { contains, MatchList } from '../matches/match-list.ts';
 import { isSureFinding } from '../matches/sure-finding.ts';
+import { isValidOrgName } from '../organisations/org-name-validation.ts';
+import { BlacklistManager } from '../word-lists.ts';
 import { cutsLatinWord, words } from '../word-matching.ts';
 import { enhanceWithTransferReceiptRules } from './transfer-receipts.ts';
 
@@ -21,25 +23,34 @@ interface FieldRule {
   accepts?(value: string): boolean;
 }
 
-/** (**丰), （*晓燕） */
-const HIDDEN_NAME = `[（(]\\s?(?:${STAR}{1,4}${HAN}{1,3}|${HAN}${STAR}{1,3}${HAN}?)\\s?[）)]`;
+/** *必填 and 带*号 explain a form. */
+const STARS = `${STAR}{1,4}(?!${STAR}|必填|选填|号)`;
+/** (**丰), （*晓燕）, but not （元*天） or （长*宽） */
+const HIDDEN_NAME = `[（(]\\s?(?:${STARS}${HAN}{1,3}|(?![元人长宽])${HAN}${STAR}{1,3}${HAN}?)\\s?[）)]`;
 
 const NICK = '(?<value>[^\\s“”"\'‘’()（）【】\\[\\]<>:：,，。;；!！?？、@¥￥]{1,20}?)';
 /** What stands behind a nickname, often without a blank: 阿杰5月28日11:11, 阿杰-47.50 */
 const NICK_END = '(?=[\\s（(]|$|\\d{1,2}月\\d|\\d{1,2}:\\d\\d|[昨今]天|[+-]?[\\d,]{1,9}\\.\\d\\d)';
 const QUOTE = '[“”"]';
 
-/** 发给朋友, 收到的红包: the app speaks of nobody in particular. */
+/** 发给朋友, 收到的红包: the app speaks of nobody in particular. 昵称 电话: the next column of a table */
 const NOBODY: ReadonlySet<string> = new Set(
   words(`
     你 我 他 她 我们 大家 自己 朋友 好友 对方 他人 别人 所有人 商家 收到 发出 全部 零钱 余额 银行卡 微信 支付宝 手气最佳 未设置
+    妈妈 爸爸 老公 老婆 群主 为 是 在 无 是否 姓名 真实姓名 性别 电话 密码 备注 合计
   `),
 );
+
+/** What is hidden once is sought in all that leaves the project: 转账-来自原告 would take every 原告 out of it. */
+const namesSomebody = (value: string) =>
+  !NOBODY.has(value) &&
+  !BlacklistManager.getInstance().isNameBlacklisted(value) &&
+  !/^(?:[\d.:/_*—-]+$|的)/.test(value);
 
 const nick = (pattern: string): FieldRule => ({
   type: 'name_cn',
   pattern: new RegExp(pattern, 'dg'),
-  accepts: (value) => !NOBODY.has(value) && !/^[\d.:]+$/.test(value),
+  accepts: namesSomebody,
 });
 
 const NICKNAME_RULES: readonly FieldRule[] = [
@@ -50,8 +61,8 @@ const NICKNAME_RULES: readonly FieldRule[] = [
   // "阿杰"邀请"刘德柱"加入了群聊, "静待花开"撤回了一条消息
   nick(`${QUOTE}${NICK}${QUOTE}\\s?(?=邀请[你“”"]|通过扫描|撤回了|拍了拍|领取了|修改群名|与群里)`),
   nick(`(?:邀请|拍了拍)\\s?${QUOTE}${NICK}${QUOTE}(?=加入了?群聊|\\s|$)`),
-  // 你领取了阿杰的红包
-  nick(`(?:^|\\s)(?:\\S{1,20}?领取了)?${NICK}的红包(?=\\s|$)`),
+  // 你领取了阿杰的红包, but not 婚礼当天收到的红包
+  nick(`(?:^|\\s)(?:\\S{1,20}?领取了)?${NICK}(?<!给付|发放|收[取到]|发[送出]|赠[送与]|支付)的红包(?=\\s|$)`),
   nick(`(?:昵称|网名|会员名)\\s{0,4}[:：]?\\s{0,4}${NICK}(?=\\s|$)`),
   // 静待花开（*建军）: the app adds what it tells of the real name
   nick(`(?:^|\\s)(?:\\S{1,12}?(?:[转发付-]给|来自))?${NICK}\\s?(?=${HIDDEN_NAME})`),
@@ -59,8 +70,8 @@ const NICKNAME_RULES: readonly FieldRule[] = [
   nick(`(?<=^|\\s)${NICK}\\s{1,4}(?=\\d{1,6}\\.\\d\\d元\\s{0,4}\\d{1,2}:\\d\\d(?!\\d))`),
 ];
 
-// 2023-05-06-12.30.45 beside 流水号 is a time.
-const DATE = /^(?:19|20)\d\d-\d\d-\d\d/;
+// 2023-05-06-12.30.45 beside 流水号 is a time, and 20230506 a day.
+const DATE = /^(?:19|20)\d\d(?:-\d\d-\d\d|[01]\d[0-3]\d$)/;
 
 const FIELD_RULES: readonly FieldRule[] = [
   ...NICKNAME_RULES,
@@ -70,7 +81,7 @@ const FIELD_RULES: readonly FieldRule[] = [
   {
     type: 'name_cn',
     pattern: new RegExp(
-      `(?<=(?:[收付]款[方人]|户名|姓名|账户|转给|来自|收货人|收件人)[:：]?\\s{0,4})(?:${STAR}{1,3}${HAN}{1,3}(?!${HAN})|${HAN}${STAR}{1,3}${HAN}?(?!${HAN}))`,
+      `(?<=(?:[收付]款[方人]|户名|姓名|账户|转给|来自|收货人|收件人)[:：]?\\s{0,4})(?:${STARS}${HAN}{1,3}(?!${HAN})|${HAN}${STAR}{1,3}${HAN}?(?!${HAN}))`,
       'g',
     ),
   },
@@ -94,10 +105,11 @@ const FIELD_RULES: readonly FieldRule[] = [
     type: 'bank_card',
     pattern: new RegExp(`(?<!\\d)\\d{4,6}\\s?(?:${STAR}{2,12}\\s?){1,4}\\d{3,4}(?!\\d)`, 'g'),
   },
-  // 招商银行储蓄卡(8842), but not 中国人民银行（2023）第3号
+  // 招商银行储蓄卡(8842), but not 中国人民银行（2023）第3号 or 申请执行 (2023) 京0105执1234号
   {
     type: 'bank_card',
-    pattern: /(?<=卡\s?)[（(]\s?\d{4}\s?[）)]|(?<=行\s?)[（(]\s?\d{4}\s?[）)](?=[\s，,。;；+-]|$|\d{1,2}月)/g,
+    pattern:
+      /(?<=卡\s?)[（(]\s?\d{4}\s?[）)]|(?<=(?:(?<!人民)银|[工农建交招中商分支])行\s?)[（(]\s?\d{4}\s?[）)](?=[\s，,。;；+-]|$|\d{1,2}月)/g,
   },
   // 尾号3356, 账户尾号：8842
   { type: 'bank_card', pattern: /尾号[:：]?\s{0,2}\d{3,4}(?!\d)/g },
@@ -119,19 +131,24 @@ const FIELD_RULES: readonly FieldRule[] = [
 const CONFIDENCE_OF_PART = 0.78;
 const CONFIDENCE = 0.9;
 
+/** 转账-来自浙江青禾商贸有限公司 */
+const isCompany = (name: string) =>
+  /(?:公司|集团|银行|事务所)$/.test(name) && isValidOrgName(name, CONFIDENCE);
+
 function findScreenshotFields(text: string): PIIMatch[] {
-  return FIELD_RULES.flatMap(({ type, pattern, accepts }) =>
+  return FIELD_RULES.flatMap(({ type: typeOfRule, pattern, accepts }) =>
     [...text.matchAll(pattern)].flatMap((match) => {
       const original = match.groups?.value ?? match[0];
       if (accepts && !accepts(original)) return [];
       const start = match.indices?.groups?.value[0] ?? match.index;
+      const type = typeOfRule === 'name_cn' && isCompany(original) ? 'org_name' : typeOfRule;
       return {
         type,
         original,
         masked: generateMaskedText(type, original),
         position: { start, end: start + original.length },
         confidence: type === 'bank_card' ? CONFIDENCE_OF_PART : CONFIDENCE,
-        meta: { source: type === 'name_cn' ? 'nickname' : 'screenshot_field' },
+        meta: { source: typeOfRule === 'name_cn' ? 'nickname' : 'screenshot_field' },
       };
     }),
   );

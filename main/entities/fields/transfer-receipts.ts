@@ -1,4 +1,7 @@
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { wordsOf } from '../dictionary.ts';
+import { isPlausibleShortName } from '../people/surnames.ts';
+import { BlacklistManager } from '../word-lists.ts';
 
 // Recognised payment screenshots run labels and values together: 付款方微信号zhang_san张三收款方…
 
@@ -23,7 +26,7 @@ const STANDALONE_ID = /__[A-Za-z0-9_-]{3,18}__|[a-z][a-z*]{4,18}[a-z]{1,2}/g; //
 const RECEIPT_WORD =
   /申请|收款|付款|转账|微信|支付|时间|明细|记录|场景|说明|状态|金额|方式|类型|单号|时段|具体|交易/;
 const VOUCHER_WORD =
-  /证明|对方|信息|修改|涂改|参考|账户|订单|余额|附言|备注|流水|编号|收货|发货|买家|卖家|发票|理由|分类/;
+  /证明|对方|信息|修改|涂改|参考|账户|订单|余额|附言|备注|流水|编号|收货|发货|买家|卖家|发票|理由|分类|成功|到账|提现|退款|扣款|取现|冲正|结息|手续费|银联|转出|送达/;
 const LETTER_OR_DIGIT = /[A-Za-z0-9]/;
 
 function isTransferReceipt(text: string, hint: string | undefined): boolean {
@@ -61,10 +64,18 @@ function findLabelPairs(text: string, add: Add): void {
   }
 }
 
+/** 12:30:45消费, 12:30:45现金存入 in the statement of a bank */
+function saysWhatWasDone(text: string): boolean {
+  const lists = BlacklistManager.getInstance();
+  const parts = wordsOf(text).map(({ word }) => word);
+  const isWord = parts.length === 1 && !isPlausibleShortName(text);
+  return isWord || [text, ...parts].some((part) => part.length > 1 && lists.isNameBlacklisted(part));
+}
+
 function findTimesWithName(text: string, add: Add): void {
   for (const match of text.matchAll(TIME_AND_NAME)) {
     const { time = '', name = '' } = match.groups ?? {};
-    if (RECEIPT_WORD.test(name) || VOUCHER_WORD.test(name)) continue;
+    if (RECEIPT_WORD.test(name) || VOUCHER_WORD.test(name) || saysWhatWasDone(name)) continue;
     const meta: PIIMatchMeta = { source: 'transfer_receipt_timestamp_name', timestamp: time };
     add('name_cn', name, maskName(name), match.index + time.length, 0.85, meta);
   }

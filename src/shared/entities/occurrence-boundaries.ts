@@ -25,7 +25,13 @@ const CURRENCY_BEFORE =
 const CURRENCY_AFTER = /^\s*(?:万元|亿元|元|美元|人民币)/;
 const CUE_REACH = 18;
 
+/** The last digits of a card, as in 储蓄卡(2023). Behind any other word they are a year: (2023)京0105民初1号. */
+const CARD_LIKE_YEAR = /^[（(]\s?(?:19|20)\d\d\s?[）)]$/;
+const CARD_BEFORE = /(?:卡|(?<!执)行)\s?$/;
+
 export function isWholeCode(text: string, { start, end }: TextSpan, type: string): boolean {
+  if (type === 'bank_card' && CARD_LIKE_YEAR.test(text.slice(start, end)))
+    return CARD_BEFORE.test(text.slice(Math.max(0, start - 3), start));
   const before = text.charAt(start - 1);
   const after = text.charAt(end);
   if (CODE_CHARACTER.test(before + after)) return false;
