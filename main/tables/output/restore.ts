@@ -1,4 +1,5 @@
 // Puts originals back in the place of pseudonym tokens, cell by cell: one token may stand for several written forms.
+import { replaceSpans } from '#shared/replace-spans.ts';
 import { sheetNameKey, tableCellKey } from '#shared/tables/cell-address.ts';
 import { applyCellReplacements, type TableEntity } from '#shared/tables/table-entities.ts';
 import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
@@ -99,13 +100,8 @@ export async function restoredTable(
   const replaceWords = (text: string) => {
     const own = masks.marksOn(text);
     if (own) return applyCellReplacements(text, own);
-    let written = '';
-    let done = 0;
-    for (const { text: token, start, end } of find(text)) {
-      written += text.slice(done, start) + mappings[token];
-      done = end;
-    }
-    return written + text.slice(done);
+    const found = find(text).map((one) => ({ ...one, replacement: mappings[one.text] }));
+    return replaceSpans(text, found);
   };
   // 恒锐8月工资 had the company in short.
   const sheetNames = new Map<string, string>();
@@ -115,11 +111,8 @@ export async function restoredTable(
     const found = find(name);
     const tokens = found.map(({ text }) => ({ token: text }));
     const { replacements } = planExcelCellRestore(key, tokens, mappings, cellQueues);
-    const restored = found.reduceRight(
-      (text, { start, end }, index) => text.slice(0, start) + replacements[index] + text.slice(end),
-      name,
-    );
-    sheetNames.set(name, restored);
+    const originals = found.map((one, index) => ({ ...one, replacement: replacements[index] }));
+    sheetNames.set(name, replaceSpans(name, originals));
   }
   return {
     counts,

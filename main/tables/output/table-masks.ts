@@ -1,5 +1,6 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { replaceSpans } from '#shared/replace-spans.ts';
 import { containsExcelCell } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import {
@@ -50,8 +51,6 @@ class MarkedTexts {
 }
 
 const overlaps = (a: TextSpan, b: TextSpan) => a.start < b.end && b.start < a.end;
-const liesWithinLonger = (a: TextSpan, b: TextSpan) =>
-  b.start <= a.start && a.end <= b.end && b.end - b.start > a.end - a.start;
 
 /** The live entities of a request, as the writers ask for them: cell by cell. */
 export class TableMasks {
@@ -132,25 +131,16 @@ export class TableMasks {
    * A few digits from elsewhere mostly mean something else: the 12 of "12月".
    */
   inWords(text: string): string {
-    const found = this.#anywhere.in(text).filter((one) => TELLING.test(one.text));
-    // 建国 marked in a comment lays nothing bare of the 王建国 that is masked in a cell.
-    const own = (this.marksOn(text) ?? []).filter(
-      (mark) => !found.some((one) => liesWithinLonger(mark, one)),
-    );
-    const repeated = found
-      .filter((one) => !own.some((mark) => overlaps(mark, one)))
+    const repeated = this.#anywhere
+      .in(text)
+      .filter((one) => TELLING.test(one.text))
       .map(({ start, end, mark }) => ({ start, end, replacement: mark.replacement }));
-    let written = '';
-    let done = 0;
-    const all = [...own, ...repeated, ...(this.#marksOfSheetNames.get(text) ?? [])];
-    // Of two that begin together the longer one hides more.
-    for (const { start, end, replacement } of all.sort((a, b) => a.start - b.start || b.end - a.end)) {
-      if (start < done) continue;
+    const all = [...(this.marksOn(text) ?? []), ...repeated, ...(this.#marksOfSheetNames.get(text) ?? [])]
       // Rules for cells would take an asterisk for any text.
-      written += text.slice(done, start) + replacement.replaceAll('*', '＊');
-      done = end;
-    }
-    return written + text.slice(done);
+      .map(({ start, end, replacement }) => ({ start, end, replacement: replacement.replaceAll('*', '＊') }))
+      // 建国 marked in a comment lays nothing bare of the 王建国 that is masked in a cell.
+      .sort((a, b) => a.start - b.start || b.end - a.end);
+    return replaceSpans(text, all);
   }
 
   renamedSheets(sheets: readonly Pick<TableSheet, 'name'>[]): Map<string, string> {

@@ -1,4 +1,5 @@
 // The one record of a workbook that readers, writers, recognition and the page all see. Rows and columns count from 0.
+import type { Replacement } from '../replace-spans.ts';
 import type { CSV_DELIMITERS } from '../workspace/drafts.ts';
 import type { CellRange } from './recognition-progress.ts';
 import type { TableFormat } from './table-format.ts';
@@ -136,7 +137,7 @@ export interface FormulaPlan {
 export type TableOutputFormat = TableFormat | 'values' | 'md';
 
 /** What leaves the tabs beside the texts that the workbook itself masks, by the name of the sheet. */
-export type SheetNameMarks = Record<string, { start: number; end: number; replacement: string }[]>;
+export type SheetNameMarks = Record<string, Replacement[]>;
 
 /** A place outside the cells where a masked text still stands after an export. */
 export interface TableLeftover {

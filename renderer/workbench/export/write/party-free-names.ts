@@ -7,14 +7,12 @@ import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { CITY_NAMES, PROVINCE_NAMES } from '#shared/entities/region-names.ts';
+import { type Replacement, replaceSpans } from '#shared/replace-spans.ts';
 
 export type NamedFinding = Pick<PIIMatch, 'type' | 'original' | 'masked' | 'meta'>;
 
 /** Where somebody is named. */
-export interface NamedPlace {
-  start: number;
-  end: number;
-  replacement: string;
+export interface NamedPlace extends Replacement {
   /** `replacement` leads back to the name. */
   isPseudonym: boolean;
 }
@@ -194,15 +192,7 @@ export function createPartyFreeNames(findings: readonly NamedFinding[]): PartyFr
   const given = new Map<string, string>();
   const taken = new Set<string>();
 
-  function textOf(text: string): string {
-    let result = '';
-    let done = 0;
-    for (const { start, end, replacement } of placesIn(text)) {
-      result += text.slice(done, start) + replacement;
-      done = end;
-    }
-    return result + text.slice(done);
-  }
+  const textOf = (text: string) => replaceSpans(text, placesIn(text));
 
   function nameOf(path: string, extension: string): string {
     const known = given.get(path);
