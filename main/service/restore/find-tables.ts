@@ -6,12 +6,12 @@ import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import {
   areTelling,
+  figuresAt,
   isAlike,
   isInPlace,
   likeness,
   notedFigures,
   ownFigurePlaces,
-  ownFiguresOf,
   type Prints,
   printsOf,
   sharedPrints,
@@ -144,12 +144,13 @@ const usualForm = (token: string) => (WHOLE_IN_BRACKETS.test(token) ? removeEnti
 function returnedOf(written: string): Returned {
   const text = withJoinedFigures(written.replace(BRACKETED, removeEntityTextSpaces));
   const bracketed = new Set(text.match(BRACKETED));
+  const figurePlaces = ownFigurePlaces(text);
   return {
     text,
     bracketed,
     prints: printsOf(text),
-    figures: ownFiguresOf(text),
-    figurePlaces: ownFigurePlaces(text),
+    figures: figuresAt(figurePlaces),
+    figurePlaces,
     pseudonyms: unrestoredTokensIn(written, {}),
   };
 }

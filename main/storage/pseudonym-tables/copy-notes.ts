@@ -110,9 +110,10 @@ function figuresIn(text: string): string[] {
  * Those that a template doesn't bring with it, as prints. Two matters may share one, and with it nearly every word; whole
  * dates and exact sums they don't share.
  */
-export function ownFiguresOf(text: string): Prints {
-  return Uint32Array.from(ownFigurePlaces(text).keys()).sort().slice(0, MOST_PRINTS);
-}
+export const ownFiguresOf = (text: string): Prints => figuresAt(ownFigurePlaces(text));
+
+export const figuresAt = (places: ReadonlyMap<number, unknown>): Prints =>
+  Uint32Array.from(places.keys()).sort().slice(0, MOST_PRINTS);
 
 /** By print. The places are those in a text with joined figures. */
 export function ownFigurePlaces(text: string): Map<number, TextSpan[]> {
