@@ -1,11 +1,14 @@
 // What the application puts on the disk of a document while it works, and what is left of it when it ends or dies.
+import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from './app.ts';
-import { makeDocx } from './helpers/docx-fixtures.ts';
+import { convertWithOffice, makeDocx } from './helpers/docx-fixtures.ts';
+import { killTree } from './helpers/kill-tree.ts';
 import { recordEvents, registerFile } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
+import { makeDocxWithTextPicture } from './helpers/word-pictures.ts';
 
 const NAME = '司马云飞';
 /** An archive shows the names of its parts, but not the text in them. */
@@ -18,17 +21,18 @@ const readableFiles = (folder: string) =>
     .map((entry) => join(entry.parentPath, entry.name))
     .filter((file) => READABLE.some((text) => readFileSync(file).includes(text)));
 
-test('killed, it leaves nothing that can be read, and the next start removes the rest', async () => {
+test('killed or ended, it leaves nothing of a document', async () => {
   const [documents, userData, temporary] = [
     await temporaryFolder(),
     await temporaryFolder(),
     await temporaryFolder(),
   ];
-  const options = { userData, env: { TMPDIR: temporary } };
   const workFolders = () => readdirSync(temporary).filter((name) => name.startsWith('tavrin-work-'));
   writeFileSync(join(documents, '收条.docx'), makeDocx({ body: [`收款人：${NAME}`] }));
   writeFileSync(join(documents, '记录.md'), `证人${NAME}\n`);
-  const openDocuments = async (app: Awaited<ReturnType<typeof startTestApp>>) => {
+  const openDocuments = async () => {
+    const app = await startTestApp({ userData, env: { TMPDIR: temporary } });
+    onTestFinished(() => app.stop({ keepData: true }));
     for (const name of readdirSync(documents)) {
       const sourceRef = await registerFile(app.page, join(documents, name));
       await app.page.evaluate((request) => window.pelno!.desensitization.detectOnly(request), {
@@ -36,23 +40,46 @@ test('killed, it leaves nothing that can be read, and the next start removes the
         enabledRules: [],
       });
     }
+    expect(workFolders()).not.toEqual([]);
+    expect([...readableFiles(userData), ...readableFiles(temporary)]).toEqual([]);
+    return app;
   };
 
-  const killed = await startTestApp(options);
-  await openDocuments(killed);
+  const killed = await openDocuments();
   killed.process.kill('SIGKILL');
+  await expect.poll(workFolders).toEqual([]);
   await killed.stop({ keepData: true });
-  const left = workFolders();
-  expect(left).not.toEqual([]);
-  expect([...readableFiles(userData), ...readableFiles(temporary)]).toEqual([]);
-
-  const next = await startTestApp(options);
-  onTestFinished(() => next.stop({ keepData: true }));
-  await expect.poll(() => workFolders().filter((name) => left.includes(name))).toEqual([]);
-  await openDocuments(next);
-  expect(workFolders()).not.toEqual([]);
+  const next = await openDocuments();
   await next.stop({ keepData: true });
   expect(workFolders()).toEqual([]);
+});
+
+test.each([
+  ['收条.docx', 'img_1.png'],
+  ['收条.doc', 'source.doc'],
+])('killed with all its processes while another program reads %s, it leaves no %s', async (name, copy) => {
+  const [documents, temporary] = [await temporaryFolder(), await temporaryFolder()];
+  const file = join(documents, name);
+  const lines = Array.from({ length: 30 }, (_, index) => `第${index}条 收款人：${NAME}`);
+  writeFileSync(join(documents, '收条.docx'), makeDocxWithTextPicture(NAME, lines));
+  if (name !== '收条.docx') await convertWithOffice(documents, '收条.docx', 'doc', documents);
+  const app = await startTestApp({ env: { TMPDIR: temporary } });
+  onTestFinished(() => app.stop());
+  const programs = () => execFileSync('ps', ['-ww', '-A', '-o', 'args=']).toString();
+  await expect.poll(programs).toContain(`${app.userData} orphan`);
+  const read = async () => {
+    const sourceRef = await registerFile(app.page, file);
+    const request = { sourceRef, enabledRules: [], recognizeDocxImages: true };
+    await app.page.evaluate((payload) => window.pelno!.desensitization.detectOnly(payload), request);
+  };
+  const lost = read().catch(() => undefined);
+  const handedOver = () =>
+    readdirSync(temporary, { recursive: true }).filter((path) => String(path).endsWith(copy));
+  await expect.poll(handedOver, { interval: 5 }).not.toEqual([]);
+  killTree(app.process.pid!);
+  await lost;
+  await expect.poll(handedOver).toEqual([]);
+  expect(readableFiles(temporary)).toEqual([]);
 });
 
 test('killed while it masks a Word file, it leaves neither the file nor what is masked in it', async () => {

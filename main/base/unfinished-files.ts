@@ -1,5 +1,5 @@
 // A restored document is written beside masked ones, and holds the real names from its first byte on. Should the
-// application be killed meanwhile, the next start has to find what it left: hidden, it would go out with the folder.
+// application be killed meanwhile, somebody has to find what it left: hidden, it would go out with the folder.
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
@@ -31,7 +31,7 @@ export async function writingOriginalsInto<Result>(
   }
 }
 
-/** For the start: removes what runs that have ended left in the noted folders. */
+/** Removes what runs that have ended left in the noted folders. */
 export async function removeUnfinishedFiles(startedAt = performance.timeOrigin): Promise<void> {
   for (const name of await readdir(notesFolder()).catch(() => [])) {
     const note = join(notesFolder(), name);

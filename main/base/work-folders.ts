@@ -68,21 +68,40 @@ function namesIn(folder: string): string[] {
   }
 }
 
-/** Once for each start. `endPrograms` ends what still works in a folder, and would hold it or fill it again. */
+/** Ends what still works in a folder, and would hold it or fill it again. */
+export type EndPrograms = (folder: string) => Promise<void>;
+
+/** Once for each start. */
 export async function removeWorkOfEndedRuns(
-  endPrograms: (folder: string) => Promise<void>,
+  endPrograms: EndPrograms,
   parent = getSafeTempDir(),
 ): Promise<number> {
-  if (resolve(parent).split(sep).includes(PROTECTED_FOLDER)) return 0;
   const lastRun = await takeOverFromLastRun();
+  const isLeft = (owner: number, folder: string) =>
+    owner === process.pid ? isOlderThanWe(folder) : owner === lastRun || !isRunning(owner);
+  return removeWork(isLeft, endPrograms, parent);
+}
+
+/** For whoever saw that run end. */
+export function removeWorkOf(
+  endedRun: number,
+  endPrograms: EndPrograms,
+  parent = getSafeTempDir(),
+): Promise<number> {
+  return removeWork((owner) => owner === endedRun, endPrograms, parent);
+}
+
+async function removeWork(
+  isLeft: (owner: number, folder: string) => boolean | Promise<boolean>,
+  endPrograms: EndPrograms,
+  parent: string,
+): Promise<number> {
+  if (resolve(parent).split(sep).includes(PROTECTED_FOLDER)) return 0;
   const removed = await Promise.all(
     (await readdir(parent).catch(() => [])).map(async (name) => {
       const folder = join(resolve(parent), name);
       const owner = ownerOf(name);
-      if (owner === undefined) return false;
-      const isLeft =
-        owner === process.pid ? await isOlderThanWe(folder) : owner === lastRun || !isRunning(owner);
-      if (!isLeft) return false;
+      if (owner === undefined || !(await isLeft(owner, folder))) return false;
       await endPrograms(folder);
       return removeWorkFolder(folder);
     }),

@@ -42,6 +42,7 @@ import { registerTaskPower } from './channels/power-channels.ts';
 import { runStartupAssetSelfCheck } from './health/asset-check.ts';
 import { type EnvironmentServices, reportEnvironment } from './health/environment-report.ts';
 import { runHousekeeping } from './health/housekeeping.ts';
+import { startLastCleaning } from './health/last-cleaning.ts';
 import { sweepPackagedProcesses } from './health/process-sweep.ts';
 import { startPasswords } from './passwords.ts';
 import { registerProfileChannels } from './profiles/profile-channels.ts';
@@ -208,6 +209,7 @@ async function startServices(ocr: OcrServices): Promise<void> {
   await step('open path', registerOpenPathChannel);
   await step('text recognition settings', () => registerOcrChannels(ocr));
   await step('main window', () => openMainWindow(windowServices));
+  void optionalStep('last cleaning', startLastCleaning);
   // Last, since loading its models would take the processor from the window that opens.
   void optionalStep('text recognition daemon', () => ocr.runner.startDaemon());
   setTimeout(() => void assistants?.publish(), PAGE_FIRST_MS);

@@ -176,14 +176,16 @@ export class LegacyOfficeService {
    * them: no job can begin beside those. It happens once.
    */
   removeWorkOfEndedRuns(): Promise<number> {
-    const endPrograms = async (folder: string) => {
-      await endAbandonedLibreOffice(folder);
-      for (const statePath of WINDOWS_ENGINES.map((engine) => processStatePath(folder, engine))) {
-        if (existsSync(statePath)) await terminateOwnedOfficeProcess(statePath, this.#settings);
-      }
-    };
-    this.#sweep ??= removeWorkOfEndedRuns(endPrograms, this.#settings.tempRoot);
+    this.#sweep ??= removeWorkOfEndedRuns((folder) => this.endPrograms(folder), this.#settings.tempRoot);
     return this.#sweep;
+  }
+
+  /** Those that a run of the application left in one of its work folders. */
+  async endPrograms(folder: string): Promise<void> {
+    await endAbandonedLibreOffice(folder);
+    for (const statePath of WINDOWS_ENGINES.map((engine) => processStatePath(folder, engine))) {
+      if (existsSync(statePath)) await terminateOwnedOfficeProcess(statePath, this.#settings);
+    }
   }
 
   /** For the end of the application. */
