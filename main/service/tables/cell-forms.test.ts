@@ -18,7 +18,7 @@ import {
   savedByOffice,
   workbookOf,
 } from '#tests/helpers/xlsx-fixtures.ts';
-import { alignCellQueues, noteCellForms, sheetNameMatches } from './cell-forms.ts';
+import { alignCellQueues, formsOfTabs, noteCellForms, sheetNameMatches } from './cell-forms.ts';
 
 const TOKEN = '【机构001】';
 const [FULL, SHORT] = ['华砺（上海）钢铁有限公司', '华砺公司'];
@@ -45,6 +45,9 @@ test('each row keeps its full or short name when rows come, go and change places
     'csv:B4': { [TOKEN]: [FULL] },
   });
 });
+
+const tabsOf = ({ sheets }: TableBook) =>
+  sheets.filter(({ id }) => id !== TEXT_SHEET.id).map(({ name }) => name);
 
 test('a tab loses the short name of a company, formulas follow it, and a restore brings the old tab back', async () => {
   const [sheet, other] = ['恒锐机械8月工资', '恒锐'];
@@ -76,8 +79,6 @@ test('a tab loses the short name of a company, formulas follow it, and a restore
   await writeTableOutput(table, markdown, entities, 'md', true, false, undefined, marks);
   expect(await readFile(markdown, 'utf8')).toMatch(/^(?!.*恒锐).*【机构001】8月工资/s);
   expect(entriesWith('恒锐', bytes)).toEqual([]);
-  const tabsOf = ({ sheets }: TableBook) =>
-    sheets.filter(({ id }) => id !== TEXT_SHEET.id).map(({ name }) => name);
   expect(tabsOf((await open(masked)).book)).toEqual([`${TOKEN}8月工资`, TOKEN]);
   expect((await savedByOffice(bytes, 'csv')).toString().trim()).toBe(`${TOKEN},5,7`);
 
@@ -96,4 +97,63 @@ test('a tab loses the short name of a company, formulas follow it, and a restore
     '5',
     `SUM('${sheet}'!B1,'${other}'!A1)`,
   ]);
+});
+
+test.each(['xlsx', 'values'] as const)(
+  'tabs that the same pseudonym or their length had changed come back (%s)',
+  async (format) => {
+    const tabs = ['恒锐机械往来', '恒锐往来', '恒锐与供应商二〇二五年度往来款项核对明细及差异说明恒锐机械'];
+    const sheetOf = (name: string, at: number) =>
+      `<sheet name="${name}" sheetId="${at + 1}" r:id="rId${at + 1}"/>`;
+    const paths = tabs.map((_, at) => `worksheets/sheet${at + 1}.xml`);
+    const content = `<worksheet xmlns="${MAIN}"><sheetData><row r="1"><c r="A1" t="inlineStr"><is><t>${FULL}</t></is></c></row></sheetData></worksheet>`;
+    const source = workbookOf({
+      rows: '',
+      parts: {
+        'xl/workbook.xml': `<workbook xmlns="${MAIN}" xmlns:r="${RELATED}"><sheets>${tabs.map(sheetOf).join('')}</sheets></workbook>`,
+        'xl/_rels/workbook.xml.rels': relationships(
+          ...paths.map((path): [string, string] => ['worksheet', path]),
+          ['styles', 'styles.xml'],
+        ),
+        ...Object.fromEntries(paths.map((path) => [`xl/${path}`, content])),
+      },
+    });
+    const folder = await temporaryFolder();
+    const [masked, restored] = [join(folder, 'masked'), join(folder, 'restored')];
+    const open = async (path: string) => openTablePackage('a.xlsx', await readFile(path));
+    const table = await openTablePackage('a.xlsx', source);
+    const entities = [markOn(table.book, 'A1', FULL, TOKEN)];
+    const marks = Object.fromEntries(
+      tabs.map((name) => {
+        const places = Array.from(name.matchAll(/恒锐(?:机械)?/g), ({ 0: { length }, index: start }) => ({
+          ...{ start, end: start + length, replacement: TOKEN },
+        }));
+        return [name, places];
+      }),
+    );
+    const { renamedSheets, removed } = await writeTableOutput(
+      ...([table, masked, entities, format, true, false, undefined, marks] as const),
+    );
+    expect(tabsOf((await open(masked)).book)).toEqual([
+      `${TOKEN}往来`,
+      `${TOKEN}往来2`,
+      `${TOKEN}与供应商二〇二五年度往来款项核对明细及差异说明`,
+    ]);
+    expect(removed).toEqual([expect.stringContaining('工作表名称')]);
+
+    const matches = tablePseudonymMatches(entities);
+    const formPlaces = formsOfTabs('a.xlsx', renamedSheets, [TOKEN]);
+    const { mappingData } = buildRestoreMapping({ ...buildPseudonymTable(matches, 'a.xlsx'), formPlaces });
+    const queues = await alignCellQueues(mappingData, async () => (await open(masked)).book);
+    await writeRestoredTable(await open(masked), restored, mappingData.mappings, queues);
+    expect(tabsOf((await open(restored)).book)).toEqual(tabs);
+  },
+);
+
+test('what stars have taken from a tab is in no pseudonym table', () => {
+  const renamed = new Map([
+    ['张三往来', `${TOKEN}往来2`],
+    ['张三与李四', `${TOKEN}与＊＊`],
+  ]);
+  expect(formsOfTabs('a.xlsx', renamed, [TOKEN, '**'])).toMatchObject([{ original: '张三往来' }]);
 });

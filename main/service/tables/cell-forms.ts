@@ -14,19 +14,29 @@ import { textOf } from '#shared/unknown-values.ts';
 
 /** Tells it from a cell of the same words. */
 const TAB = '工作表';
+/** At both ends: with nothing behind it, the tab 恒锐 would pass for the 恒锐机械 of another. */
+const tabText = (name: string) => `${TAB}${name}${TAB}`;
+/** By which tabs are told apart whose names have become the same. */
+const NUMBER_OF_TAB = /\d+$/;
+const STAR = /[*＊]/;
 
 interface CellPlace extends PlaceContext {
   cellKey: string;
   token: string;
 }
 
-function placesIn({ sheets }: TableBook, tokens: Iterable<string>): CellPlace[] {
+/** `tabs` are looked for on tabs alone: a list of the sheets has their names in its cells. */
+function placesIn(
+  { sheets }: TableBook,
+  tokens: readonly string[],
+  tabs: readonly string[] = [],
+): CellPlace[] {
   const find = textFinder(tokens);
+  const findOnTab = textFinder([...tokens, ...tabs]);
   const places: CellPlace[] = [];
   for (const { id, name, cells } of sheets) {
-    // At both ends: with nothing behind it, the tab 恒锐 would pass for the 恒锐机械 of another.
-    const tab = id === TEXT_SHEET.id ? '' : `${TAB}${name}${TAB}`;
-    for (const { text: token, start, end } of find(tab))
+    const tab = id === TEXT_SHEET.id ? '' : tabText(name);
+    for (const { text: token, start, end } of findOnTab(tab))
       places.push({ cellKey: sheetNameKey(id), token, ...contextOf(tab, start, end) });
     for (const row of groupBy(cells, (cell) => cell.row).values()) {
       const rowText = row.map(({ text }) => text).join('\t');
@@ -56,6 +66,38 @@ export function sheetNameMatches(
       return match ? { ...match, original: name.slice(start, end), position: { start, end }, meta } : [];
     }),
   );
+}
+
+/**
+ * Tabs as wholes: they may have lost their end, or have got a number since another one has the same pseudonym. One that is
+ * a pseudonym alone needs no more than that.
+ */
+export function formsOfTabs(
+  sourceFile: string,
+  renamedSheets: ReadonlyMap<string, string> = new Map(),
+  tokens: readonly string[],
+): FormPlace[] {
+  const pseudonyms = new Set(tokens.filter((token) => !STAR.test(token)));
+  const find = textFinder(pseudonyms);
+  // Nothing leads stars or vague sums back.
+  const hasOnlyPseudonyms = ([name, written]: [string, string]) => {
+    let [read, known] = [0, 0];
+    const end = { start: written.length, end: written.length };
+    return [...find(written), end].every((token) => {
+      const piece = written.slice(read, token.start);
+      const own = token === end ? piece.replace(NUMBER_OF_TAB, '') : piece;
+      const place = name.indexOf(own, known);
+      [read, known] = [token.end, place + own.length];
+      return place >= 0;
+    });
+  };
+  return [...renamedSheets]
+    .filter((tab) => !pseudonyms.has(tab[1]) && hasOnlyPseudonyms(tab))
+    .map(([name, written]) => {
+      const token = written.trim();
+      const context = contextOf(tabText(token), TAB.length, TAB.length + token.length);
+      return { token, original: name.trim(), ...context, sourceFile };
+    });
 }
 
 /** `readBook` gives the masked copy, and is asked only when a pseudonym stands for several texts. */
@@ -92,7 +134,12 @@ export async function alignCellQueues(
   const book = forms.size > 0 ? await readBook() : undefined;
   if (!book) return excelCellQueues;
   const queues: Record<string, Record<string, string[]>> = structuredClone(excelCellQueues);
-  for (const [token, places] of groupBy(placesIn(book, forms.keys()), (place) => place.token)) {
+  const isTab = (own: readonly WrittenForm[]) =>
+    own.every(({ before, after }) => before === TAB && after === TAB);
+  const [tabs, tokens] = [true, false].map((isWanted) =>
+    [...forms].flatMap(([token, own]) => (isTab(own) === isWanted ? token : [])),
+  );
+  for (const [token, places] of groupBy(placesIn(book, tokens, tabs), (place) => place.token)) {
     const originals = originalsByContext(forms.get(token) ?? [], places);
     const known = places.map(({ cellKey }, index) => ({ cellKey, original: originals[index] }));
     for (const [cellKey, own] of groupBy(known, (place) => place.cellKey)) {

@@ -7,18 +7,19 @@ import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseud
 import { saveSpreadsheetMapping } from '#main/storage/pseudonym-tables/save-mapping.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codeOf } from '#shared/errors.ts';
 import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { excelSourceFormat } from '#shared/tables/table-format.ts';
-import type { TableOutputFormat } from '#shared/tables/workbook.ts';
+import type { SheetNameMarks, TableOutputFormat } from '#shared/tables/workbook.ts';
 import { isOneOf, isRecord, trimmedTextOf } from '#shared/unknown-values.ts';
 import { assertFolderStays } from '../export/output/output-file.ts';
 import { outputReceipts } from '../export/output/output-receipts.ts';
 import { assertReviewedPseudonymPlan } from '../export/pseudonym-plan.ts';
 import { readDocumentText, readTableBook } from '../restore/document-text.ts';
 import type { ServiceState } from '../service-state.ts';
-import { noteCellForms, sheetNameMatches } from './cell-forms.ts';
+import { formsOfTabs, noteCellForms, sheetNameMatches } from './cell-forms.ts';
 import {
   askTablePath,
   type TableExtension,
@@ -90,7 +91,7 @@ export async function exportTable(
     const { receipt, mapping, ...written } = await writeTableFile(target, async (temporary) => {
       stage = 'write-output';
       task.onProgress({ stage: '正在生成文件' });
-      const output = await table.writeOutput(
+      const { renamedSheets, ...output } = await table.writeOutput(
         temporary,
         entities,
         format,
@@ -114,11 +115,14 @@ export async function exportTable(
               ...{ matches, sourceFile, outputNames, tableName },
               texts: await textsOf(temporary, sourceFile, format),
             },
-            await noteCellForms(
-              sourceFile,
-              [...matches, ...sheetNameMatches(table.book, request.sheetNameMarks, matches)],
-              () => readTableBook(temporary, extensionOf(format)),
-            ),
+            [
+              ...(await noteCellForms(
+                sourceFile,
+                [...matches, ...sheetNameMatches(table.book, request.sheetNameMarks, matches)],
+                () => readTableBook(temporary, extensionOf(format)),
+              )),
+              ...formsOfTabs(sourceFile, renamedSheets, tokensOf(matches, request.sheetNameMarks)),
+            ],
             pseudonyms,
           )
         : undefined;
@@ -141,6 +145,11 @@ export async function exportTable(
     throw error;
   }
 }
+
+const tokensOf = (matches: readonly PIIMatch[], marks: SheetNameMarks = {}): string[] => [
+  ...matches.map(({ masked }) => masked),
+  ...Object.values(marks).flatMap((places) => places.map(({ replacement }) => replacement)),
+];
 
 const extensionOf = (format: TableOutputFormat) => (format === 'values' ? '.xlsx' : `.${format}`);
 

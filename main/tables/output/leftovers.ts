@@ -64,20 +64,17 @@ export type WordListener = Required<Pick<XmlListener, 'open' | 'text' | 'close'>
 type Note = (place: string, text: string, isUnread?: boolean) => void;
 
 /** For the formats that keep nothing of the source but its cells and the names of its sheets. */
-export function leftoversInSheetNames(
-  { sheets, sourceFormat }: TableBook,
-  masks: TableMasks,
-): TableLeftover[] {
-  const found = leftoverList(masks, sheets);
-  if (sourceFormat !== 'csv')
-    for (const name of masks.sheetNames(sheets)) found.noteFor(undefined)(SHEET_NAME, name);
+export function leftoversInSheetNames(book: TableBook, masks: TableMasks): TableLeftover[] {
+  const found = leftoverList(masks, book);
+  if (book.sourceFormat !== 'csv')
+    for (const name of masks.sheetNames(book)) found.noteFor(undefined)(SHEET_NAME, name);
   return found.list();
 }
 
 /** Reads a finished export. Its sheets are long, so that they are read once, together with their check. */
 export function packageLeftovers(source: TableSource, masks: TableMasks) {
   const { sheets } = source.book;
-  const found = leftoverList(masks, sheets);
+  const found = leftoverList(masks, source.book);
   return {
     /** To hear what a sheet holds beside its rows. */
     listenTo: (path: string): WordListener =>
@@ -123,7 +120,7 @@ async function readKeptFormulas(
   const { affected } = await formulaPlan(source, masks.live, signal);
   const frozen = new Set(affected.map(({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef)));
   const isLive = liveFormulaTest(source.formulaNames);
-  const renameSheets = sheetRenamer(masks.renamedSheets(source.book.sheets));
+  const renameSheets = sheetRenamer(masks.renamedSheets(source.book));
   for (const { id, name } of source.book.sheets) {
     const note = noteFor(name);
     for await (const { cells } of source.iterate(id, signal)) {
@@ -137,8 +134,8 @@ async function readKeptFormulas(
   }
 }
 
-function leftoverList(masks: TableMasks, sheets: TableBook['sheets']) {
-  const renamed = masks.renamedSheets(sheets);
+function leftoverList(masks: TableMasks, book: TableBook) {
+  const renamed = masks.renamedSheets(book);
   const places = new Map<string, { place: string; sheetName?: string; texts: Set<string> }>();
   const unread = new Set<string>();
   return {

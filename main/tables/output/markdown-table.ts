@@ -26,7 +26,7 @@ export function tableMarkdown(book: TableBook, entities: readonly TableEntity[] 
   validateTableEntities(book, entities);
   const masks = new TableMasks(entities);
   const inFile = book.sheets.filter(({ id }) => id !== TEXT_SHEET.id);
-  const names = masks.sheetNames(inFile);
+  const names = masks.sheetNames({ ...book, sheets: inFile });
   const sheets = inFile.map((sheet, index) => {
     const table = markdownTable(book, { ...sheet, name: names[index] }, masks);
     return [table.head, ...table.rowsOf(sheet.cells), ...table.rest()].join('');
@@ -39,7 +39,7 @@ export async function* tableMarkdownChunks(
   masks: TableMasks,
   signal?: AbortSignal,
 ): AsyncGenerator<string> {
-  const names = masks.sheetNames(source.book.sheets);
+  const names = masks.sheetNames(source.book);
   for (const [index, sheet] of source.book.sheets.entries()) {
     const table = markdownTable(source.book, { ...sheet, name: names[index] }, masks);
     yield (index > 0 ? '\n\n' : '') + table.head;

@@ -44,7 +44,7 @@ function planExcelCellRestore(
   });
   const waiting = new Map(fallbacks.length > 0 ? [] : queues.map(([token, queue]) => [token, [...queue]]));
   return {
-    replacements: found.map(({ token }) => waiting.get(token)?.shift() ?? mappings[token] ?? ''),
+    replacements: found.map(({ token }) => waiting.get(token)?.shift() ?? mappings[token] ?? token),
     fallbacks,
     queued: found.filter(({ token }) => waiting.has(token)).length,
   };
@@ -107,8 +107,14 @@ export async function restoredTable(
   const sheetNames = new Map<string, string>();
   for (const { id, name } of source.book.sheets) {
     const key = sheetNameKey(id);
-    if (!cellQueues?.[key]) continue;
-    const found = find(name);
+    const own = cellQueues?.[key];
+    if (!own) continue;
+    // A queue may know the tab as a whole.
+    const known = textFinder(Object.keys(own))(name);
+    const others = find(name).filter(
+      (one) => !known.some(({ start, end }) => one.start < end && start < one.end),
+    );
+    const found = [...known, ...others].sort((a, b) => a.start - b.start);
     const tokens = found.map(({ text }) => ({ token: text }));
     const { replacements } = planExcelCellRestore(key, tokens, mappings, cellQueues);
     const originals = found.map((one, index) => ({ ...one, replacement: replacements[index] }));

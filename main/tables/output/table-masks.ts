@@ -9,11 +9,11 @@ import {
   selectedExcelEntities,
   type TableEntity,
 } from '#shared/tables/table-entities.ts';
-import { type SheetCell, type SheetNameMarks, type TableSheet, TEXT_SHEET } from '#shared/tables/workbook.ts';
+import { type SheetCell, type SheetNameMarks, type TableBook, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import { daysOf } from '#shared/tables/written-date.ts';
 import type { TableSource } from '../table-source.ts';
 import { withAllDigits } from '../xlsx/number-format.ts';
-import { renamedSheets } from '../xlsx/words-beside-cells.ts';
+import { renamedSheets, tabsOf } from '../xlsx/words-beside-cells.ts';
 import { type FoundText, textFinder } from './text-finder.ts';
 
 /** 1.10101199003071E+17: what A1&"" makes of an identity number that was typed as a number. */
@@ -22,6 +22,7 @@ const WITH_EXPONENT = /[1-9](?:\.\d+)?E\+?\d+/g;
 const TELLING = /\p{L}{2}|\d{6}/u;
 
 type Cover = TableEntity & { range: CellRange };
+type Tabs = Pick<TableBook, 'sheets' | 'otherSheets'>;
 
 /** Finds the texts of some marks wherever they stand. */
 class MarkedTexts {
@@ -143,17 +144,14 @@ export class TableMasks {
     return replaceSpans(text, all);
   }
 
-  renamedSheets(sheets: readonly Pick<TableSheet, 'name'>[]): Map<string, string> {
-    return renamedSheets(
-      sheets.map(({ name }) => name),
-      (text) => this.inWords(text),
-    );
+  renamedSheets(book: Tabs, removed?: Set<string>): Map<string, string> {
+    return renamedSheets(tabsOf(book), (text) => this.inWords(text), removed);
   }
 
   /** As an export writes them. */
-  sheetNames(sheets: readonly Pick<TableSheet, 'name'>[]): string[] {
-    const renamed = this.renamedSheets(sheets);
-    return sheets.map(({ name }) => renamed.get(name) ?? name);
+  sheetNames(book: Tabs): string[] {
+    const renamed = this.renamedSheets(book);
+    return book.sheets.map(({ name }) => renamed.get(name) ?? name);
   }
 
   /**

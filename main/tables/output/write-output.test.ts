@@ -615,11 +615,12 @@ test('beside the cells a name is found across lines, blanks and the codes of a h
     markOn(table.book, refOf('李'), '李　四', '【姓名002】', texts),
     markOn(table.book, refOf('7001'), '7001\n7002', '【证照001】', texts),
   ];
-  const { bytes, leftovers } = await exported(table, marks, 'xlsx');
+  const { bytes, leftovers, removed } = await exported(table, marks, 'xlsx');
   expect(leftovers).toEqual([]);
+  expect(removed).toEqual([expect.stringContaining('页眉页脚')]);
   expect(['H&amp;', '王', '13812345678', '李'].flatMap((text) => entriesWith(text, bytes))).toEqual([]);
   expect(/<oddFooter>(.*)<\/oddFooter>/.exec(unzip(bytes).text(SHEET))?.[1]).toMatch(
-    /^&amp;L【.*&amp;R&amp;P$/,
+    /^&amp;L(?:【姓名001】，?)+&amp;R&amp;P$/,
   );
   const restored = unzip((await (await open(bytes)).restore(originals)).buffer);
   expect(restored.text(SHEET)).toContain('<oddHeader>&amp;CH&amp;&amp;M商业有限公司</oddHeader>');

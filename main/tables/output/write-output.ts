@@ -41,6 +41,7 @@ export async function writeTableOutput(
   const masks = new TableMasks(entities, source.book.date1904, sheetNameMarks);
   await masks.readTexts(opened, signal);
   const removed = new Set<string>();
+  const renamedSheets = isCsv ? undefined : masks.renamedSheets(source.book, removed);
   const chunks = () => {
     if (format === 'md') return tableMarkdownChunks(source, masks, signal);
     if (format === 'values') return valueWorkbookChunks(source, masks, signal);
@@ -57,6 +58,7 @@ export async function writeTableOutput(
   return {
     ...outsideCells,
     leftovers: [...outsideCells.leftovers, ...inResults],
+    ...(renamedSheets?.size && { renamedSheets }),
     ...(removed.size > 0 && { removed: [...removed] }),
   };
 }

@@ -1,6 +1,6 @@
 // What a run keeps of each chunk, and when a later run may take it over.
 
-import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { fnv1aBase36 } from '#shared/fnv-hash.ts';
@@ -17,6 +17,8 @@ import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 type StoredMatches = RecognitionCheckpointChunk['matches'];
 
 const NO_SOURCE = -1;
+/** Stands for the source of what a rule pack masks. */
+const FORCED = 'forced';
 const rounded = (share: number) => Math.round(Math.min(1, Math.max(0, share)) * 10_000) / 10_000;
 
 export function packFindings({ text }: RecognitionChunk, findings: readonly PIIMatch[]): PackedMatches {
@@ -24,12 +26,13 @@ export function packFindings({ text }: RecognitionChunk, findings: readonly PIIM
   const indexOf = (name: string) => (names.includes(name) ? names.indexOf(name) : names.push(name) - 1);
   const numbers = findings.flatMap((match) => {
     const { type, position, confidence, meta } = match;
+    const source = isForcedFinding(match) ? FORCED : meta?.source;
     return [
       indexOf(type),
       position.start,
       position.end,
       rounded(confidence || 0),
-      meta?.source ? indexOf(meta.source.slice(0, 256)) : NO_SOURCE,
+      source ? indexOf(source.slice(0, 256)) : NO_SOURCE,
       isSureFinding(match) ? rounded(meta?.ner?.score ?? 0) : 0,
     ];
   });
@@ -58,7 +61,7 @@ export function unpackFindings({ text }: RecognitionChunk, { names, numbers }: P
 
 function findingOf({ type, text, start, end, confidence = 0, source, sureScore }: CheckpointMatch): PIIMatch {
   const meta = {
-    ...(source && { source: source as FindingSource }),
+    ...(source === FORCED ? { forceDetected: true } : source && { source: source as FindingSource }),
     ...(sureScore && { ner: { type, score: sureScore } }),
   };
   return { type, original: text, masked: '', position: { start, end }, confidence, meta };

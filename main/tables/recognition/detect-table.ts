@@ -137,7 +137,7 @@ export async function detectExcelChunkSource(
   };
   const fingerprint = sha256(
     [
-      'excel-recognition-v4',
+      'excel-recognition-v5',
       JSON.stringify([...types].sort()),
       book.sourceFingerprint,
       JSON.stringify(rules),

@@ -3,6 +3,7 @@ import { registerDocumentEntitySeeds } from '#main/entities/document-occurrences
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { asFieldEvidence, isIdentityNumberAlone, shifted } from './field-evidence.ts';
 import { TABLE_FIELD_ENTITY_TYPES, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import { partsInSpans, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
@@ -49,7 +50,8 @@ function wholeValue(match: PIIMatch, { value, start, end }: RecognitionSpan): PI
 }
 
 export class TableFieldMemo {
-  readonly #known = new BudgetMap<PIIMatch>(KNOWN_BYTES);
+  /** With what lies within the name, at its offsets in the value. */
+  readonly #known = new BudgetMap<PIIMatch[]>(KNOWN_BYTES);
   readonly #structured = new BudgetMap<PIIMatch | null>(STRUCTURED_BYTES);
 
   prepare(chunk: RecognitionChunk, enabledTypes: ReadonlySet<string>): ModelInput {
@@ -67,8 +69,12 @@ export class TableFieldMemo {
       // The run finds it without the engine: see `collectTableFieldEvidence`.
       if (enabledTypes.has('id_card') && isIdentityNumberAlone(span)) continue;
       const known = this.#known.get(keyOf(span));
-      const found = known ?? this.#byRule(chunk, span, enabledTypes);
-      if (known) reusedCells += 1;
+      if (known) {
+        reusedCells += 1;
+        settled.push(...known.map((match) => shifted(match, span.start)));
+        continue;
+      }
+      const found = this.#byRule(chunk, span, enabledTypes);
       if (found) {
         settled.push(wholeValue(found, span));
         continue;
@@ -115,6 +121,8 @@ export class TableFieldMemo {
     const seeds = new Map<string, PIIMatch>();
     registerDocumentEntitySeeds(names, seeds);
     const accepted = new Set([...seeds.values()].map(({ type, original }) => `${type}\0${original}`));
+    if (accepted.size === 0) return;
+    const bySpan = groupBy(findings, ({ position }) => spanAround(chunk.spans, position));
     for (const match of names) {
       const span = spanAround(chunk.spans, match.position);
       const fillsItsField =
@@ -122,7 +130,11 @@ export class TableFieldMemo {
         span.value === match.original &&
         TABLE_FIELD_ENTITY_TYPES.get(span.field) === match.type;
       if (fillsItsField && accepted.has(`${match.type}\0${match.original}`)) {
-        this.#known.add(keyOf(span), wholeValue(match, span));
+        const own = bySpan.get(span) ?? [];
+        this.#known.add(
+          keyOf(span),
+          own.map((one) => shifted(one, -span.start)),
+        );
       }
     }
   }

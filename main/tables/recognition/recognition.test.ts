@@ -347,27 +347,24 @@ test.each([
   expect(found).toMatchObject(type ? [{ text: value, type }] : []);
 });
 
-test('a rule set reads each cell, never a label or two cells at once', async () => {
-  const entry = (kind: string, pattern: string, entityType = 'org_name') => ({
-    id: pattern,
-    kind,
-    pattern,
-    normalizedPattern: pattern,
-    entityType,
-    matchMode: 'contains',
-    enabled: true,
-  });
-  const ruleSetSnapshot = {
+const rulesOf = (...entries: [kind: string, pattern: string, entityType: string][]) =>
+  ({
     applicability: { mode: 'all' },
-    entries: [
-      entry('forceDetect', '青鸟'),
-      entry('forceDetect', '联系电话'),
-      entry('forceSkip', PHONE, 'phone'),
-      // Neither type is looked for.
-      entry('forceDetect', '代号', 'other'),
-      entry('forceDetect', '8800', 'contract_amount'),
-    ],
-  } as RuleSetV1;
+    entries: entries.map(([kind, pattern, entityType]) => ({
+      ...{ id: pattern, kind, pattern, normalizedPattern: pattern, entityType },
+      ...{ matchMode: 'contains', enabled: true },
+    })),
+  }) as RuleSetV1;
+
+test('a rule set reads each cell, never a label or two cells at once', async () => {
+  const ruleSetSnapshot = rulesOf(
+    ['forceDetect', '青鸟', 'org_name'],
+    ['forceDetect', '联系电话', 'org_name'],
+    ['forceSkip', PHONE, 'phone'],
+    // Neither type is looked for.
+    ['forceDetect', '代号', 'other'],
+    ['forceDetect', '8800', 'contract_amount'],
+  );
   const book = bookOf([
     ['备注', '摘要', '手机', '金额'],
     ['青', '鸟', PHONE, '8800'],
@@ -382,6 +379,66 @@ test('a rule set reads each cell, never a label or two cells at once', async () 
     'A3 2 青鸟',
     'C3 0 13912345678',
   ]);
+});
+
+test('what a longer text covers is found with it, and tells of its other places', async () => {
+  const ruleSetSnapshot = rulesOf(
+    ['forceDetect', '张伟与李娜的协议', 'other'],
+    ['forceDetect', '甲方张伟', 'name_cn'],
+    ['forceDetect', '方王', 'other'],
+    ['forceDetect', '腾飞', 'other'],
+    ['forceSkip', '赵敏', 'name_cn'],
+    ['forceSkip', '李明明商行', 'org_name'],
+  );
+  const book = bookOf([
+    ['备注', '附注'],
+    ['张伟与李娜的协议', '甲方张伟到场'],
+    ['李娜签收', '乙方王芳到场'],
+    ['张伟与李娜的协议书', '深圳腾飞公司、陈丽华商行'],
+    ['赵敏的张伟与李娜的协议', '李明明商行'],
+  ]);
+  const people = ['张伟', '李娜', '王芳', '赵敏', '陈丽华', '李明明'];
+  const companies = ['深圳腾飞公司', '陈丽华商行', '李明明商行'];
+  // Each in one place only.
+  const recognize = async (text: string) => ({
+    matches: [
+      ...people.map((name) => matchIn(text, name, 'name_cn')),
+      ...companies.map((name) => matchIn(text, name, 'org_name')),
+    ],
+  });
+  const run = async (resumeProgress?: ExcelRecognitionProgress) => {
+    let progress: ExcelRecognitionProgress | undefined;
+    const context = { ruleSetSnapshot, resumeProgress };
+    const onProgress = (update: ExcelRecognitionProgress) => {
+      progress = structuredClone(update);
+    };
+    const found = await detectExcelEntities(book, TYPES, recognize, undefined, context, { onProgress });
+    const shown = found.map(({ cellRef, text, selected }) => `${cellRef} ${selected ? text : `(${text})`}`);
+    return { progress, shown };
+  };
+  const { progress, shown } = await run();
+  expect(shown).toEqual([
+    'A2 张伟与李娜的协议',
+    'A2 (张伟)',
+    'A2 (李娜)',
+    'B2 甲方张伟',
+    'B2 (张伟)',
+    'A3 李娜',
+    'B3 方王芳',
+    'B3 (王芳)',
+    'A4 张伟与李娜的协议',
+    'A4 (张伟)',
+    'A4 (李娜)',
+    'B4 深圳腾飞公司',
+    'B4 (腾飞)',
+    'B4 陈丽华商行',
+    'B4 (陈丽华)',
+    'A5 张伟与李娜的协议',
+    'A5 (张伟)',
+    'A5 (李娜)',
+    'B5 李明明',
+  ]);
+  expect((await run(progress)).shown).toEqual(shown);
 });
 
 test('an identity number that fills its cell needs no engine, and one with a name beside it does', async () => {

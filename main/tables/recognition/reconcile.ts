@@ -1,7 +1,7 @@
 // The engine reads a chunk as prose. Here its findings are fitted back into cells, and judged by what the column means.
 
-import { createSpanCover } from '#main/entities/matches/span-cover.ts';
-import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
+import { addedDocumentEntityOccurrences } from '#main/entities/document-occurrences.ts';
+import { isPartOfOther } from '#main/entities/matches/part-of-other.ts';
 import { hasIdCheckDigit, isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { findRuleTexts } from '#main/entities/user-rules/rule-text-search.ts';
@@ -12,7 +12,11 @@ import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.t
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { CORRECTION_SOURCE, isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
+import {
+  CORRECTION_SOURCE,
+  isRuleSetForceDetectMatch,
+  isWantedByUser,
+} from '#shared/user-rules/forced-finding.ts';
 import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import {
   findLabelledBankAccounts,
@@ -151,7 +155,7 @@ function passesNumericIdentifierGuard(
 
 function priorityOf(match: PIIMatch): number {
   if (match.meta?.source === CORRECTION_SOURCE) return 3;
-  if (isRuleSetForceDetectMatch(match) || isForcedFinding(match)) return 2;
+  if (isWantedByUser(match)) return 2;
   return match.meta?.excelFieldEvidence === true ? 1 : 0;
 }
 
@@ -179,7 +183,10 @@ function withRestOfName(match: PIIMatch, { field, value, start }: RecognitionSpa
   return { ...match, original: match.original + rest, position };
 }
 
-/** The answer is ordered by start, and nothing in it overlaps. */
+/**
+ * The answer is ordered by start, the longer one first. Of two findings that share characters one holds the other: that
+ * one is masked, and what lies under it counts again once the user takes it back.
+ */
 export function reconcileChunkMatches(
   chunk: RecognitionChunk,
   findings: readonly PIIMatch[],
@@ -197,11 +204,10 @@ export function reconcileChunkMatches(
     const before = chunk.text.slice(span.start, match.position.start);
     const after = chunk.text.slice(match.position.end, span.end);
     const placed = { match, span, before, after, chunk, creditCodes };
-    return priorityOf(match) >= 2 || CELL_TESTS.every((test) => test(placed)) ? [placed] : [];
+    return isWantedByUser(match) || CELL_TESTS.every((test) => test(placed)) ? [placed] : [];
   });
 
-  const taken = createSpanCover(chunk.text.length);
-  const kept: PIIMatch[] = [];
+  const reconciled: PIIMatch[] = [];
   for (const inCell of groupBy(fitting, ({ span }) => span).values()) {
     const matches = inCell.map(({ match }) => match);
     const ranked = matches
@@ -212,13 +218,42 @@ export function reconcileChunkMatches(
           (b.confidence ?? 0) - (a.confidence ?? 0) ||
           lengthOf(b) - lengthOf(a),
       );
+    const kept: PIIMatch[] = [];
     for (const match of ranked) {
-      if (taken.touches(match.position)) continue;
-      taken.add(match.position);
-      kept.push(match);
+      const met = kept.filter(({ position }) => overlaps(position, match.position));
+      if (met.every((other) => bothStay(other, match))) kept.push(match);
+    }
+    for (const match of kept) reconciled.push(match);
+  }
+  reconciled.sort((a, b) => a.position.start - b.position.start || b.position.end - a.position.end);
+  return withoutCrossings(reconciled, chunk.text);
+}
+
+/** A text that the user wants masked takes in whatever reaches out of it: the rest of a name would stay readable. */
+function withoutCrossings(matches: readonly PIIMatch[], text: string): PIIMatch[] {
+  const nested: PIIMatch[] = [];
+  let outermost = 0;
+  for (const match of matches) {
+    const outer = nested.at(outermost);
+    const { start, end } = match.position;
+    if (!outer || start >= outer.position.end) outermost = nested.push(match) - 1;
+    else if (end <= outer.position.end) nested.push(match);
+    else {
+      const position = { start: outer.position.start, end };
+      const wanted = isWantedByUser(outer) ? outer : match;
+      nested[outermost] = { ...wanted, original: text.slice(position.start, end), position };
+      nested.push(...[outer, match].filter((one) => !isWantedByUser(one)));
     }
   }
-  return kept.sort((a, b) => a.position.start - b.position.start);
+  return nested;
+}
+
+const isSamePlace = (a: TextSpan, b: TextSpan) => a.start === b.start && a.end === b.end;
+
+/** Of two findings that share characters. */
+function bothStay(a: PIIMatch, b: PIIMatch): boolean {
+  if (isSamePlace(a.position, b.position)) return false;
+  return isWantedByUser(a) || isWantedByUser(b) || isPartOfOther(a, b) || isPartOfOther(b, a);
 }
 
 function swallows(outer: PIIMatch, inner: PIIMatch): boolean {
@@ -226,6 +261,7 @@ function swallows(outer: PIIMatch, inner: PIIMatch): boolean {
     outer.position.start <= inner.position.start &&
     inner.position.end <= outer.position.end &&
     outer.type === inner.type &&
+    !isWantedByUser(outer) &&
     lengthOf(outer) > lengthOf(inner) &&
     priorityOf(outer) >= priorityOf(inner)
   );
@@ -263,13 +299,18 @@ export function applyRulesPerCell(
     const own = bySpan.get(span) ?? [];
     const [ownEntries, ownCorrections] = [entries.get(span), corrections.get(span)];
     if (!ownEntries && !ownCorrections) return own;
-    return applyUserRulePrecedenceToFinalMatches(
-      own.map((match) => shifted(match, -span.start)),
-      span.value,
-      ruleSetSnapshot && { ...ruleSetSnapshot, entries: [...(ownEntries ?? [])] },
-      TABLE_ROUTE,
-      [...(ownCorrections ?? [])],
-    )
+    const applied = (matches: readonly PIIMatch[]) =>
+      applyUserRulePrecedenceToFinalMatches(
+        matches,
+        span.value,
+        ruleSetSnapshot && { ...ruleSetSnapshot, entries: [...(ownEntries ?? [])] },
+        TABLE_ROUTE,
+        [...(ownCorrections ?? [])],
+      );
+    const found = own.map((match) => shifted(match, -span.start));
+    // Where a listed text is there already, it takes the place of nothing that it covers.
+    const listed = applied([]);
+    return applied([...found, ...addedDocumentEntityOccurrences(found, listed)])
       .filter(({ position }) => position && position.start >= 0 && position.end <= span.value.length)
       .map((match) => shifted(match, span.start));
   });

@@ -7,6 +7,8 @@ import {
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
+import { isOneOf } from '#shared/unknown-values.ts';
+import { CORRECTION_SOURCE, RULE_SET_SOURCE } from '#shared/user-rules/forced-finding.ts';
 import { recognitionLimit } from '../table-limits.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
@@ -16,6 +18,8 @@ import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from '
 import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
 
 const TOO_MANY_MARKS = `敏感标记超过 ${inTenThousands(TABLE_LIMITS.marks)}处，请按文件拆分审查；已完成范围和人工修改可保存`;
+
+const RULE_SOURCES = [RULE_SET_SOURCE, CORRECTION_SOURCE];
 
 export class RunFindings {
   readonly memo = new TableFieldMemo();
@@ -53,13 +57,18 @@ export class RunFindings {
 
   /** With the other places of all that the run has found so far. A finding keeps its id throughout the run. */
   toTableEntities(chunk: RecognitionChunk, findings: PIIMatch[]): TableEntity[] {
-    registerDocumentEntitySeeds(findings, this.#seeds);
-    const completed = completeDocumentEntityOccurrences(chunk.text, findings, {
+    // The user's rules find their texts in every cell by themselves, and here they would keep off the names within those.
+    const found = findings.filter(({ meta }) => !isOneOf(meta?.source, RULE_SOURCES));
+    registerDocumentEntitySeeds(found, this.#seeds);
+    const completed = completeDocumentEntityOccurrences(chunk.text, found, {
       registry: this.#seeds.present(chunk.text),
       canPropagateSpan: (start, end) => spanAround(chunk.spans, { start, end }) !== undefined,
     });
     const entities = new Map<string, TableEntity>();
+    let masked = 0;
     for (const { type, original: text, position } of this.#underUserRules(chunk, completed)) {
+      const selected = position.end > masked;
+      masked = Math.max(masked, position.end);
       const { cellRef, target, start: offset } = spanAround(chunk.spans, position) as RecognitionSpan;
       const [start, end] = [position.start - offset, position.end - offset];
       const key = [chunk.sheetId, cellRef, target, start, end, type].join(':');
@@ -77,7 +86,7 @@ export class RunFindings {
         replacement: '',
         action: 'pseudonym',
         deleted: false,
-        selected: true,
+        selected,
         manual: false,
       });
     }

@@ -48,7 +48,7 @@ export async function* valueWorkbookChunks(
   parts.set('_rels/.rels', relationshipsPart([['rId1', 'officeDocument', WORKBOOK_PART]]));
   // A restore finds each cell's own originals by the id of its sheet.
   const keepsIds = sheets.every(({ id }) => SHEET_ID.test(id));
-  const names = masks.sheetNames(sheets);
+  const names = masks.sheetNames(source.book);
   const listed = sheets.map(
     ({ id, hidden }, index) =>
       `<sheet name="${xmlEscape(names[index])}" sheetId="${keepsIds ? id : index + 1}" r:id="rId${index + 1}"${hidden ? ' state="hidden"' : ''}/>`,

@@ -94,9 +94,17 @@ test.each([
     ...beside,
   ]);
 
-  const found = await large.detect(TYPES, recognize);
-  expect(found.length).toBeGreaterThanOrEqual(2 * ROWS.length);
-  expect(withoutIds(found)).toEqual(withoutIds(await detectExcelEntities(small.book, TYPES, recognize)));
+  const learned = { pattern: '由张三', entityType: 'name_cn', matchMode: 'exact', enabled: true };
+  const context = { workspaceCorrections: [{ kind: 'forceDetect' as const, ...learned }] };
+  const found = await large.detect(TYPES, recognize, undefined, context);
+  expect(found.length).toBeGreaterThanOrEqual(3 * ROWS.length);
+  const covered = found.filter(({ selected, cellRef }) => !selected && cellRef.startsWith('A'));
+  expect(covered.map(({ text, start }) => `${text} ${start}`)).toEqual(
+    ROWS.map((row) => `张三 ${own === 'csv' || row === 2 ? 1 : `第${row}笔由`.length}`),
+  );
+  expect(withoutIds(found)).toEqual(
+    withoutIds(await detectExcelEntities(small.book, TYPES, recognize, undefined, context)),
+  );
   const marks = ROWS.map((row) => markOn(small.book, `A${row}`, '张三', '【姓名1】'));
   expect(await large.search(marks, '姓名', true)).toEqual(
     collectExcelSearchMatches(small.book, marks, '姓名', true),

@@ -20,6 +20,9 @@ export const REMOVED = {
   scenario: '方案管理器中的方案',
   filter: '筛选条件中已不再显示的内容（隐藏的行仍然隐藏）',
   choices: '含已脱敏内容且过长的单元格下拉选项',
+  endOfTab: '替换后过长的工作表名称的末尾',
+  endOfHeader: '替换后过长的页眉页脚的末尾',
+  endOfWords: '替换后过长的提示或艺术字的末尾',
   formula: '会联网、启动程序或读取其他文件的公式（已保存的结果已保留）',
 };
 

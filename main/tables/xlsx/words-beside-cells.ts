@@ -3,6 +3,7 @@
 // there as well, and put back by a restore.
 import { localName } from '#main/base/xml/xml-reader.ts';
 import { isElement, replaceElement, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import type { TableBook } from '#shared/tables/workbook.ts';
 import { NAME_CHARACTER, STRING_LITERAL, unquote } from '../formulas/formula-text.ts';
 import { quotedSheet } from '../formulas/plain-references.ts';
 import { FORMULA, FORMULA_ATTRIBUTE, REMOVED, removeWhole } from './live-content.ts';
@@ -56,17 +57,37 @@ const DIAGRAMS = /^xl\/diagrams\/(?:data|drawing)\d*\.xml$/i;
 export const holdsWordsToReview = (name: string): boolean =>
   [WITH_FORMULAS, COMMENTS, DIAGRAMS].some((pattern) => pattern.test(name));
 
-/** The new names of the sheets that change theirs. No two may be alike. */
-export function renamedSheets(names: readonly string[], replace: ReplaceWords): Map<string, string> {
+/** Nothing leads half a pseudonym back. */
+const HALF_PSEUDONYM = /【[^】]*$/;
+
+function cutTo(longest: number, text: string): string {
+  if (text.length <= longest) return text;
+  const cut = text.slice(0, longest);
+  return cut.replace(HALF_PSEUDONYM, '') || cut;
+}
+
+/** Those with a chart alone have one too. */
+export const tabsOf = ({ sheets, otherSheets = [] }: Pick<TableBook, 'sheets' | 'otherSheets'>): string[] => [
+  ...sheets.map(({ name }) => name),
+  ...otherSheets,
+];
+
+/** The new names of the sheets that change theirs. No two may be alike. `removed` takes what had to leave. */
+export function renamedSheets(
+  names: readonly string[],
+  replace: ReplaceWords,
+  removed?: Set<string>,
+): Map<string, string> {
   const taken = new Set(names.map((name) => name.toLowerCase()));
   const renamed = new Map<string, string>();
   for (const name of names) {
     const wanted = replace(name);
     if (wanted === name) continue;
     const allowed = wanted.replace(NOT_IN_SHEET_NAMES, ' ').replace(/^'+|'+$/g, '');
-    let text = allowed.slice(0, LONGEST_SHEET_NAME);
+    if (allowed.length > LONGEST_SHEET_NAME) removed?.add(REMOVED.endOfTab);
+    let text = cutTo(LONGEST_SHEET_NAME, allowed);
     for (let number = 2; !text.trim() || taken.has(text.toLowerCase()); number++)
-      text = `${allowed.slice(0, LONGEST_SHEET_NAME - `${number}`.length)}${number}`;
+      text = cutTo(LONGEST_SHEET_NAME - `${number}`.length, allowed) + number;
     taken.add(text.toLowerCase());
     renamed.set(name, text);
   }
@@ -106,6 +127,11 @@ export function replaceWordsIn(
 ): void {
   const replace = (text: string, element: XmlElement) =>
     keepsAddresses && ADDRESS.test(text) ? text : replaceAll(text, element);
+  const cut = (changed: string, before: string, longest: number) => {
+    if (changed === before || changed.length <= longest) return changed;
+    removed.add(REMOVED.endOfWords);
+    return cutTo(longest, changed);
+  };
   const tooLong = new Set<XmlElement>();
   const gone: XmlElement[] = [];
   visitElements(root, (element) => {
@@ -119,7 +145,8 @@ export function replaceWordsIn(
         attributes[name] = renameSheets(value);
     }
     if (HEADER.test(local)) {
-      element.children = [replaceInHeader(element.children.join(''), (text) => replaceAll(text, element))];
+      const header = element.children.join('');
+      element.children = [replaceInHeader(header, (text) => replaceAll(text, element), removed)];
     }
     if (TEXT.test(local)) gone.push(...replaceInRuns(element, replaceAll));
     if (!FORMULA.test(local)) return;
@@ -146,7 +173,7 @@ const headerText = (written: string) => written.replaceAll('&&', '&');
 export const withoutHeaderCodes = (header: string): string => headerText(header.replace(HEADER_CODE, ''));
 
 /** A header that becomes too long loses the end of its texts: no name may stay for that. */
-function replaceInHeader(header: string, replace: ReplaceWords): string {
+function replaceInHeader(header: string, replace: ReplaceWords, removed: Set<string>): string {
   // Every other one is a code.
   const pieces = header.split(HEADER_CODE);
   const changed = pieces.map((piece, index) => {
@@ -156,9 +183,13 @@ function replaceInHeader(header: string, replace: ReplaceWords): string {
   });
   if (changed.join('') === header) return header;
   let excess = changed.join('').length - LONGEST_HEADER;
+  if (excess > 0) removed.add(REMOVED.endOfHeader);
   for (let index = changed.length - 1; index >= 0 && excess > 0; index -= 2) {
     const { length } = changed[index];
-    changed[index] = changed[index].slice(0, Math.max(0, length - excess)).replace(/&+$/, '');
+    changed[index] = changed[index]
+      .slice(0, Math.max(0, length - excess))
+      .replace(HALF_PSEUDONYM, '')
+      .replace(/&+$/, '');
     excess -= length - changed[index].length;
   }
   return changed.join('');
@@ -215,9 +246,6 @@ function replaceInRuns(element: XmlElement, replace: ReplaceWords): XmlElement[]
   // They say at which letters a comment names somebody.
   return children(parent ?? undefined, 'mentions');
 }
-
-const cut = (changed: string, before: string, longest: number) =>
-  changed === before ? before : changed.slice(0, longest);
 
 /** The formula of a newer rule stands one level deeper. */
 function ruleOf({ parent }: XmlElement): XmlElement | undefined {

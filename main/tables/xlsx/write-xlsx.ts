@@ -36,7 +36,6 @@ import {
   children,
   listedSheets,
   PICTURE_PART,
-  readPackageXml,
   relationshipsPath,
   SHEET_PART,
   WORKBOOK_PART,
@@ -56,6 +55,7 @@ import {
   renamedSheets,
   replaceWordsIn,
   sheetRenamer,
+  tabsOf,
   type WordChanges,
 } from './words-beside-cells.ts';
 import { textElement, xmlEscape } from './xml-escape.ts';
@@ -120,7 +120,7 @@ export async function* xlsxChunks(
   const coverStyle = await coverPictures(source, masks, edit);
   const plan = await formulaPlan(source, masks.live, signal);
   const readers = new Set(plan.affected.map(({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef)));
-  const renamed = renamedSheets(await sheetNames(source), replaceWords);
+  const renamed = renamedSheets(tabsOf(source.book), replaceWords, removed);
   const renameSheets = sheetRenamer(renamed);
   const words = { replace: replaceWords, renameSheets, removed, keepsAddresses: !isExport };
   const headers = await renameTableColumns(source, masks, edit, isExport, signal);
@@ -226,11 +226,6 @@ export async function* xlsxChunks(
 }
 
 const sheetElements = (workbook: XmlElement) => children(child(workbook, 'sheets'), 'sheet');
-
-async function sheetNames(source: TableSource): Promise<string[]> {
-  const { root } = await readPackageXml(source, WORKBOOK_PART);
-  return sheetElements(root).map(({ attributes }) => attributes.name ?? '');
-}
 
 async function replaceWordsInParts(
   edit: PackageEdit,

@@ -11,6 +11,7 @@ import { useDocuments } from '../documents/documents.ts';
 import { useReviewRules } from '../documents/review-rules.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
+import { getItemEntities } from '../kinds/item-facts.ts';
 import { useSnapshot } from '../review-file/snapshot.ts';
 import { useProjectNotice } from '../unified/project-notice.ts';
 import { useEntityScope } from './entity-scope.ts';
@@ -121,6 +122,43 @@ test('a list that is picked in a review counts at once in all its documents, and
   await useRuleSetInReview().use(list);
   void useSession().resetToHome();
   expect(useReviewRules().inForce).toBeNull();
+});
+
+test('names within the texts of a list are masked in a table whenever the list leaves those', async () => {
+  startPage();
+  const cells = [cell('A1', 0, '王五与李四的协议'), cell('A2', 1, '李四商行')];
+  const book = { sheets: [{ ...emptySheet('1', '表', ''), cells }] };
+  const table = add('名单.xlsx', 'excel', {
+    excelDocument: { sessionId: 's', book } as unknown as BatchItem['excelDocument'],
+  });
+  const mark = (cellRef: string, text: string, start: number, type: string, selected = true) => ({
+    ...{
+      id: cellRef + start + type,
+      sheetId: '1',
+      cellRef,
+      text,
+      type,
+      start,
+      end: start + text.length,
+      selected,
+    },
+    ...({ target: 'value', replacement: '', action: 'pseudonym', deleted: false, manual: false } as const),
+  });
+  const names = [mark('A1', '王五', 0, 'name_cn'), mark('A1', '李四', 3, 'name_cn')];
+  const shop = [mark('A2', '李四商行', 0, 'org_name'), mark('A2', '李四', 0, 'name_cn', false)];
+  useActiveReview().editSheet(table, (draft) => ({ ...draft, entities: [...names, ...shop] }));
+  const masked = () =>
+    getItemEntities(table)
+      .map(({ text }) => text)
+      .sort();
+  expect(masked()).toEqual(['李四', '李四商行', '王五']);
+
+  await useRuleSetInReview().use(
+    ruleSet(['forceDetect', 'other', '王五与李四的协议'], ['forceSkip', 'org_name', '李四商行']),
+  );
+  expect(masked()).toEqual(['李四', '王五与李四的协议']);
+  await useRuleSetInReview().use(null);
+  expect(masked()).toEqual(['李四', '李四商行', '王五']);
 });
 
 test('pictures that were being read when a list was picked are held against it too', async () => {

@@ -154,6 +154,8 @@ export interface TableOutputResult {
   uncheckedImages?: number;
   /** For the user: what the file doesn't hold any more, beside what is masked. */
   removed?: string[];
+  /** The tabs that have changed, by their names in the source. */
+  renamedSheets?: ReadonlyMap<string, string>;
 }
 
 export interface CellRestoreFallback {

@@ -157,7 +157,7 @@ describe('replacements', () => {
 
   it.each<[string, Partial<TableEntity>, number]>([
     ['a longer finding of its type', {}, 1],
-    ['a finding of another type', { type: 'org_name' }, 2],
+    ['a finding of another type', { type: 'org_name' }, 1],
     ["the user's mark", { type: 'org_name', manual: true }, 1],
     ["the user's mark in the formula", { manual: true, target: 'formula' }, 2],
   ])('prunes or keeps a finding under %s', (_, outer, count) => {
@@ -272,6 +272,26 @@ describe('merging', () => {
     },
   );
 
+  it('masks the names within a longer finding once that is deleted, retyped or no longer found', () => {
+    const longer = mark('A1', '张伟与李娜的协议', { type: 'other' });
+    const names = [
+      mark('A1', '张伟', { selected: false }),
+      mark('A1', '李娜', { start: 3, selected: false }),
+    ];
+    const draft = draftOf(longer, ...names);
+    expect(texts(draft)).toEqual(['张伟与李娜的协议']);
+    for (const session of [draft, reopened(draft), finding(draft, [longer, ...names])]) {
+      const starred = applyExcelExportMode(session, 'default_star', amounts);
+      expect(replacements(sync(withoutMarks(starred, [longer.id]), [longer]))).toEqual(['张*', '李*']);
+      expect(replacements(sync(withoutMarks(session, [longer.id])))).toEqual(['【姓名001】', '【姓名002】']);
+      expect(texts(finding(session, names))).toEqual(['张伟', '李娜']);
+      const book = bookOf({ A1: '张伟与李娜的协议' });
+      const hits = searchExcelCells(book, session.entities, '张伟', 'org_name');
+      const retyped = sync(addExcelMatchEntities(book, session, hits, 'org_name', true).draft);
+      expect(texts(retyped)).toEqual(['李娜', '张伟']);
+    }
+  });
+
   it('a deletion takes only what it names, whatever lies over or under it', () => {
     const one = mark('A1', '张三', { manual: true });
     const draft = finding(adding(draftOf(), one), [mark('A1', '张三'), mark('A2', '张三')]);
@@ -334,6 +354,28 @@ describe('merging', () => {
     expect(live(addExcelMatchEntities(book, draft, hits, 'org_name').draft)).toMatchObject([
       { text: '深圳市腾飞科技公司', type: 'org_name', start: 0, end: 9 },
     ]);
+  });
+
+  it('lays bare only the mark that the user has seen, where several cover a text that he retypes', () => {
+    const book = bookOf({ A1: '深圳市腾飞科技公司' });
+    const draft = draftOf(
+      mark('A1', '深圳市腾飞', { type: 'address' }),
+      mark('A1', '科技公司', { start: 5, type: 'org_name' }),
+    );
+    const hits = searchExcelCells(book, draft.entities, '飞科技', 'other');
+    expect(texts(sync(addExcelMatchEntities(book, draft, hits, 'other', true).draft))).toEqual([
+      '飞科技公司',
+    ]);
+    // He has seen neither of these under the third.
+    const unseen = [
+      mark('A1', '深圳', { selected: false }),
+      mark('A1', '腾飞科技公司', { start: 3, selected: false }),
+    ];
+    const covered = draftOf(mark('A1', '深圳市腾飞科技公司', { type: 'other' }), ...unseen);
+    const hit = searchExcelCells(book, covered.entities, '腾飞', 'phone');
+    const retyped = sync(addExcelMatchEntities(book, covered, hit, 'phone', true).draft);
+    const selected = adding(covered, mark('A1', '腾飞', { start: 3, manual: true }));
+    for (const next of [retyped, selected]) expect(texts(next)).toEqual(['深圳', '腾飞科技公司']);
   });
 
   it('makes one place of the pictures in a merged area', () => {

@@ -116,11 +116,29 @@ export class MarkIndex {
 }
 
 /**
+ * A mark in the place of longer ones also takes in what lay under those and reaches out of it: the user has seen only
+ * them, and decided nothing about a name that they covered.
+ */
+export function widenerOverUnseen(marks: readonly TableEntity[]) {
+  let underOthers: MarkIndex | undefined;
+  return <Place extends MarkPlace>(place: Place, replaced: readonly MarkPlace[]): Place => {
+    const longer = replaced.filter((mark) => liesWithinLonger(place, mark));
+    if (longer.length === 0) return place;
+    underOthers ??= new MarkIndex(marks.filter(({ selected, deleted }) => !selected && !deleted));
+    const unseen = underOthers
+      .meeting(place)
+      .filter((mark) => longer.some((replacedMark) => liesWithinLonger(mark, replacedMark)));
+    return widenedOver(place, unseen);
+  };
+}
+
+/**
  * The user's marks take the place of whatever they overlap, which counts again when they go. Only a picture's mark stays
  * over that of a text: without it the picture would be seen.
  */
 export function mergeExcelMarks(draft: ExcelReviewDraft, marks: readonly TableEntity[]) {
   const index = new MarkIndex(selectedExcelEntities(draft.entities));
+  const widenedOverUnseen = widenerOverUnseen(draft.entities);
   const added: TableEntity[] = [];
   const underPictures: TableEntity[] = [];
   const covered = new Set<TableEntity>();
@@ -137,8 +155,9 @@ export function mergeExcelMarks(draft: ExcelReviewDraft, marks: readonly TableEn
     );
     for (const other of met) (other === identical ? confirmed : covered).add(other);
     if (identical) continue;
-    added.push(mark);
-    index.add(mark);
+    const whole = widenedOverUnseen(mark, met);
+    added.push(whole);
+    index.add(whole);
   }
   const entities = [...draft.entities, ...added, ...underPictures].map((mark) => {
     if (covered.has(mark)) return { ...mark, selected: false };
@@ -233,9 +252,7 @@ function standingMarks(marks: readonly TableEntity[]): Set<TableEntity> {
     ...hidden,
     ...findings.filter((one) => !isLiveMark(one)),
   ]) {
-    const covers = [...standing].filter(
-      (other) => spansOverlap(mark, other) && (mark.manual || other.manual || other.type === mark.type),
-    );
+    const covers = [...standing].filter((other) => spansOverlap(mark, other));
     const gaveWay = !isLiveMark(mark) && covers.some(({ manual }) => manual);
     if (gaveWay || (covers.length > 0 && holdTogether(covers, mark))) continue;
     for (const cover of covers) standing.delete(cover);

@@ -20,6 +20,7 @@ import {
   type MarkPlace,
   manualMark,
   widenedOver,
+  widenerOverUnseen,
 } from './marks.ts';
 
 /**
@@ -113,6 +114,7 @@ export function addExcelMatchEntities(
     Array.from(cellsInScope(book), ({ sheet, cell }) => [tableCellKey(sheet.id, cell.ref), cell]),
   );
   const index = new MarkIndex(selectedExcelEntities(draft.entities));
+  const widenedOverUnseen = widenerOverUnseen(draft.entities);
   const replaced = new Map<TableEntity, Partial<TableEntity>>();
   const added: TableEntity[] = [];
   for (const { sheetId, cellRef, target, start, end, text } of hits) {
@@ -124,9 +126,11 @@ export function addExcelMatchEntities(
     const met = index.meeting(place).filter((mark) => !isPicture(mark) && !replaced.has(mark));
     const covering = findCoveringTableEntity(met, place, type, text);
     if (covering && (covering.kind === 'same' || !replace)) continue;
-    // Whoever wants another mark gone has decided about it. One that merely gives way counts again when the new one goes.
-    for (const mark of met) replaced.set(mark, covering ? { deleted: true } : { selected: false });
-    const mark = manualMark(draft, covering ? place : widenedOver(place, met));
+    // The user has seen this one, and wants it gone. The others merely give way, and count again when the new one goes.
+    const unwanted = met.find(({ id }) => id === covering?.entityId);
+    for (const mark of met) replaced.set(mark, mark === unwanted ? { deleted: true } : { selected: false });
+    const others = met.filter((mark) => mark !== unwanted);
+    const mark = manualMark(draft, widenedOverUnseen(widenedOver(place, others), unwanted ? [unwanted] : []));
     added.push(mark);
     index.add(mark);
   }
