@@ -25,6 +25,14 @@ export async function medianTime(runs: number, task: () => unknown): Promise<num
 /** Processor time in milliseconds: other programs on a busy machine don't count. */
 export async function processorTime(task: () => unknown): Promise<number> {
   globalThis.gc?.();
+  return processorTimeAsItIs(task);
+}
+
+/**
+ * For tasks that take turns and leave as much garbage each. A forced collection takes the compiled code away with the objects
+ * that it was made for, and what compiling it anew costs depends on how the work is cut up.
+ */
+async function processorTimeAsItIs(task: () => unknown): Promise<number> {
   const start = process.cpuUsage();
   await task();
   const { user, system } = process.cpuUsage(start);
@@ -60,9 +68,11 @@ export async function reportGrowth(
   // Both, or the long input alone would pay for code that is still being compiled.
   await long();
   await tenTimesShort();
-  const ratios: number[] = [];
+  // Added up, since a collection of the garbage of both falls into the turn of either.
+  let [ofLong, ofShort] = [0, 0];
   for (let round = 0; round < rounds; round++) {
-    ratios.push((10 * (await processorTime(long))) / (await processorTime(tenTimesShort)));
+    ofLong += await processorTimeAsItIs(long);
+    ofShort += await processorTimeAsItIs(tenTimesShort);
   }
-  reportRatio(`${name}, ${size} ${unit} against ${size / 10}`, median(ratios), aim);
+  reportRatio(`${name}, ${size} ${unit} against ${size / 10}`, (10 * ofLong) / ofShort, aim);
 }

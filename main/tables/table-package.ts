@@ -141,8 +141,8 @@ async function openXlsx(source: SourceBytes, book: TableBook, keep: Keep): Promi
     };
     const formulaNames = await readXlsx(parts, book, {
       strings: {
-        add(records) {
-          if (strings.push(...records) > bookRecords) memoryLimit();
+        add(record) {
+          if (strings.push(record) > bookRecords) memoryLimit();
         },
         get: (index) => strings[index],
       },

@@ -21,7 +21,7 @@ export interface StoredRow {
 }
 
 /** Takes the rows of a sheet as a reader finds them: ascending, and none without a cell. */
-export type RowSink = (sheet: TableSheet, rows: StoredRow[]) => void | Promise<void>;
+export type RowSink = (sheet: TableSheet, rows: StoredRow[]) => void;
 
 /** Whole rows of one sheet, ascending. */
 export interface CellBlock {

@@ -81,7 +81,7 @@ export async function readCsv(
     if (count > MAX_SHEET_ROWS) tableLimit(`CSV 超过 ${MAX_SHEET_ROWS} 行，请拆分为多份表格`);
     sheet.rows = count;
     for (const fields of found) sheet.cols = Math.max(sheet.cols, fields.length);
-    await onRows(sheet, rows);
+    onRows(sheet, rows);
   }
   return coding;
 }

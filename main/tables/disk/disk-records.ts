@@ -1,6 +1,7 @@
 // An append-only file of encrypted values. It blocks, which only the table worker may: a record is small, and waiting
 // for the thread pool would cost more than reading it.
 import { closeSync, openSync, readSync, writeFileSync } from 'node:fs';
+import { deserialize, serialize } from 'node:v8';
 import { FILE_CUT_TEXT, PieceCipher } from './piece-cipher.ts';
 
 export const INVALID_INDEX_TEXT = '表格磁盘索引无效，请重新导入';
@@ -21,7 +22,7 @@ export class DiskRecords<Value> {
   #cacheRoom: number;
   #isClosed = false;
 
-  /** Never replaces a file. The cache is measured in bytes of JSON. */
+  /** Never replaces a file. The cache is measured in bytes as they are stored. */
   constructor(path: string, cacheBytes: number) {
     this.#file = openSync(path, 'wx+', 0o600);
     this.#cacheRoom = cacheBytes;
@@ -30,7 +31,7 @@ export class DiskRecords<Value> {
   /** Answers the record's number. */
   append(value: Value): number {
     const number = this.#offsets.length - 1;
-    const record = this.#cipher.seal(number, Buffer.from(JSON.stringify(value)));
+    const record = this.#cipher.seal(serialize(value));
     writeFileSync(this.#file, record);
     this.#offsets.push(this.#offsets[number] + record.length);
     return number;
@@ -64,8 +65,8 @@ export class DiskRecords<Value> {
       if (read === 0) throw new Error(FILE_CUT_TEXT);
       done += read;
     }
-    const json = this.#cipher.unseal(number, record);
-    return { value: JSON.parse(json.toString()), bytes: json.length, wasUsed: false };
+    const plain = this.#cipher.unseal(number, record);
+    return { value: deserialize(plain), bytes: plain.length, wasUsed: false };
   }
 
   #makeRoom(needed: number): void {

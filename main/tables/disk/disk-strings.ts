@@ -24,17 +24,15 @@ export class DiskStrings implements SharedStringStore {
     this.#records = new DiskRecords(path, CACHE_BYTES);
   }
 
-  add(records: SharedStringRecord[]): void {
-    for (const record of records) {
-      if (++this.#count > TABLE_STREAM_LIMITS.cells) tableLimit(CELL_LIMIT_TEXT);
-      this.#pending.push(record.xml ? record : record.value);
-      this.#pendingCharacters += (record.xml ?? record.value).length;
-      if (this.#pending.length < PAGE_STRINGS && this.#pendingCharacters < PAGE_CHARACTERS) continue;
-      this.#records.append(this.#pending);
-      this.#ends.push(this.#count);
-      this.#pending = [];
-      this.#pendingCharacters = 0;
-    }
+  add(record: SharedStringRecord): void {
+    if (++this.#count > TABLE_STREAM_LIMITS.cells) tableLimit(CELL_LIMIT_TEXT);
+    this.#pending.push(record.xml ? record : record.value);
+    this.#pendingCharacters += (record.xml ?? record.value).length;
+    if (this.#pending.length < PAGE_STRINGS && this.#pendingCharacters < PAGE_CHARACTERS) return;
+    this.#records.append(this.#pending);
+    this.#ends.push(this.#count);
+    this.#pending = [];
+    this.#pendingCharacters = 0;
   }
 
   get(index: number): SharedStringRecord {

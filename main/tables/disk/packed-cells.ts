@@ -1,46 +1,63 @@
-// A block of cells as it is stored: one list of numbers and one text. As JSON of their own, nine tenths of the cells
-// would be the same names and styles again, and parsing their many short strings would take most of an export's time.
+// A block of cells as it is stored: one list of numbers and one text. Stored one by one, nine tenths of the cells would be
+// the same names and styles again, and reading their many short strings would take most of an export's time.
 import type { StoredCell } from '../table-source.ts';
 
 const NONE = -1;
+/** For each cell: its kind, row (from the last cell's), column, lengths of its texts, and shared string. */
+const NUMBERS = 7;
+const RARE_FIELDS = [
+  'richXml',
+  'formula',
+  'formulaKind',
+  'formulaGroup',
+  'formulaRange',
+  'literals',
+] as const;
 
 type Kind = Pick<StoredCell, 'type' | 'styleId' | 'numberFormat' | 'hasCachedResult' | 'css' | 'quoted'>;
 
 export interface PackedCells {
   kinds: Kind[];
-  /** For each cell, in the order in which `unpackCells` takes them. */
-  numbers: number[];
+  numbers: Int32Array;
+  /** CSV: where each field starts and ends, perhaps beyond what the other numbers can say. */
+  places?: Float64Array;
   texts: string;
   /** Formulas and formatted texts, by the cell's place in the block. */
   rare: [number, Partial<StoredCell>][];
 }
 
 export function packCells(cells: readonly StoredCell[]): PackedCells {
-  const packed: PackedCells = { kinds: [], numbers: [], texts: '', rare: [] };
+  const kinds: Kind[] = [];
+  const numbers = new Int32Array(NUMBERS * cells.length);
+  const places = cells[0].sourceStart === undefined ? undefined : new Float64Array(2 * cells.length);
+  const rare: PackedCells['rare'] = [];
+  const texts: string[] = [];
+  let at = 0;
   let lastRow = 0;
   for (const [index, cell] of cells.entries()) {
-    const { row, col, ref, text, display, sourceStart, sourceEnd = 0, sharedIndex = NONE } = cell;
-    const displayLength = display === text ? NONE : display.length;
-    packed.numbers.push(
-      kindOf(cell, packed.kinds),
-      row - lastRow,
-      col,
-      ref.length,
-      text.length,
-      displayLength,
-    );
-    if (sourceStart === undefined) packed.numbers.push(NONE, sharedIndex);
-    else packed.numbers.push(sourceStart, sourceEnd - sourceStart);
-    packed.texts += displayLength === NONE ? ref + text : ref + text + display;
+    const { row, ref, text, display } = cell;
+    numbers[at++] = kindOf(cell, kinds);
+    numbers[at++] = row - lastRow;
+    numbers[at++] = cell.col;
+    numbers[at++] = ref.length;
+    numbers[at++] = text.length;
+    numbers[at++] = display === text ? NONE : display.length;
+    numbers[at++] = cell.sharedIndex ?? NONE;
+    if (places) {
+      places[2 * index] = cell.sourceStart ?? 0;
+      places[2 * index + 1] = cell.sourceEnd ?? 0;
+    }
+    texts.push(ref, text);
+    if (display !== text) texts.push(display);
     lastRow = row;
     if (cell.formula === undefined && !cell.richXml) continue;
-    const { richXml, formula, formulaKind, formulaGroup, formulaRange, literals } = cell;
-    packed.rare.push([index, { richXml, formula, formulaKind, formulaGroup, formulaRange, literals }]);
+    const fields = RARE_FIELDS.filter((name) => cell[name] !== undefined);
+    rare.push([index, Object.fromEntries(fields.map((name) => [name, cell[name]]))]);
   }
-  return packed;
+  return { kinds, numbers, places, texts: texts.join(''), rare };
 }
 
-export function unpackCells({ kinds, numbers, texts, rare }: PackedCells): StoredCell[] {
+export function unpackCells({ kinds, numbers, places, texts, rare }: PackedCells): StoredCell[] {
   const cells: StoredCell[] = [];
   let textEnd = 0;
   const nextText = (length: number) => {
@@ -68,11 +85,13 @@ export function unpackCells({ kinds, numbers, texts, rare }: PackedCells): Store
       literals: [],
     };
     if (numberFormat !== undefined) cell.numberFormat = numberFormat;
-    const sourceStart = numbers[at++];
-    const lengthOrIndex = numbers[at++];
-    if (sourceStart !== NONE)
-      Object.assign(cell, { sourceStart, sourceEnd: sourceStart + lengthOrIndex, quoted });
-    else if (lengthOrIndex !== NONE) cell.sharedIndex = lengthOrIndex;
+    const sharedIndex = numbers[at++];
+    if (sharedIndex !== NONE) cell.sharedIndex = sharedIndex;
+    if (places) {
+      cell.sourceStart = places[2 * cells.length];
+      cell.sourceEnd = places[2 * cells.length + 1];
+      cell.quoted = quoted;
+    }
     cells.push(cell);
   }
   for (const [index, fields] of rare) Object.assign(cells[index], fields);

@@ -4,7 +4,7 @@ import { type FileHandle, open } from 'node:fs/promises';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import { progressReporter, type TableOperationTask } from '../table-task.ts';
-import { FILE_CUT_TEXT, PieceCipher, SEAL_BYTES } from './piece-cipher.ts';
+import { FILE_CUT_TEXT, PieceCipher, TAG_BYTES } from './piece-cipher.ts';
 
 const PAGE_BYTES = 65_536;
 const MAX_RANGE_BYTES = 1024 ** 2;
@@ -81,9 +81,8 @@ export class EncryptedSourceSpool {
     const hash = createHash('sha256');
     let carried = Buffer.alloc(0);
     let received = 0;
-    let pages = 0;
     const writePage = async () => {
-      await this.#file.writeFile(this.#cipher.seal(pages++, carried.subarray(0, PAGE_BYTES)));
+      await this.#file.writeFile(this.#cipher.seal(carried.subarray(0, PAGE_BYTES)));
       carried = carried.subarray(PAGE_BYTES);
     };
     for await (const chunk of chunks) {
@@ -101,8 +100,8 @@ export class EncryptedSourceSpool {
   }
 
   async #page(index: number): Promise<Buffer> {
-    const sealed = Buffer.allocUnsafe(Math.min(PAGE_BYTES, this.size - index * PAGE_BYTES) + SEAL_BYTES);
-    const offset = index * (PAGE_BYTES + SEAL_BYTES);
+    const sealed = Buffer.allocUnsafe(Math.min(PAGE_BYTES, this.size - index * PAGE_BYTES) + TAG_BYTES);
+    const offset = index * (PAGE_BYTES + TAG_BYTES);
     for (let done = 0; done < sealed.length && !this.#isClosed; ) {
       const { bytesRead } = await this.#file.read(sealed, done, sealed.length - done, offset + done);
       if (bytesRead === 0) throw new Error(FILE_CUT_TEXT);

@@ -16,7 +16,7 @@ import {
   WORKBOOK_PART,
   workbookPart,
 } from '../xlsx/package-parts.ts';
-import { readInBatches, readSharedStrings } from '../xlsx/shared-strings.ts';
+import { readLongPart, readSharedStrings } from '../xlsx/shared-strings.ts';
 import { SheetParser } from '../xlsx/sheet-parser.ts';
 import type { WordListener } from './leftovers.ts';
 
@@ -72,10 +72,8 @@ async function readRows(
   outside?: WordListener,
 ): Promise<void> {
   const parser = new SheetParser(emptySheet('', '', ''), () => NO_STYLE);
-  await readInBatches(chunks, outside ? besideRows(parser, outside) : parser, async () => {
+  await readLongPart(chunks, outside ? besideRows(parser, outside) : parser, () => {
     throwIfAborted(signal);
-    const hasAdvanced = parser.rows.splice(0).length > 0 || parser.sawLayout;
-    parser.sawLayout = false;
-    return hasAdvanced;
+    return parser.finished;
   });
 }

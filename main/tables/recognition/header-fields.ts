@@ -146,7 +146,10 @@ const ANY_FIELD_RULE = new RegExp(FIELD_RULES.map(([{ source }]) => source).join
 
 export function classifyHeaderField(text: string): string | undefined {
   const header = headerOf(text);
-  if (!header) return undefined;
+  return header ? fieldUnder(header) : undefined;
+}
+
+function fieldUnder(header: string): string | undefined {
   const rule = ANY_FIELD_RULE.test(header) && FIELD_RULES.find(([pattern]) => pattern.test(header));
   if (rule) return rule[1] ?? header;
   if (isIdentityDocumentLabel(header)) return '证件号码';
@@ -157,10 +160,11 @@ export function classifyHeaderField(text: string): string | undefined {
     : undefined;
 }
 
-/** Of a column that holds names of people. */
-export function mayHeadPeople(text: string): boolean {
+/** Whose names the column under it may hold. Some headers stand over either: 交易对方 */
+export function namesUnder(text: string): { people: boolean; firms: boolean } {
   const header = headerOf(text);
-  return header !== undefined && (isRole(header) || classifyHeaderField(text) === '姓名');
+  const field = header && fieldUnder(header);
+  return { people: !!header && (isRole(header) || field === '姓名'), firms: field === '机构名称' };
 }
 
 function fieldByEnding(header: string): string | undefined {

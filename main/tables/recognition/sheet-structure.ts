@@ -4,7 +4,7 @@ import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
-import { classifyHeaderField, commonWordKind, mayHeadPeople } from './header-fields.ts';
+import { classifyHeaderField, commonWordKind, namesUnder } from './header-fields.ts';
 
 const TALLEST_HEADER = 17;
 /** So many rows of titles and remarks may stand above a list. */
@@ -55,14 +55,13 @@ const areMostlyNames = (cells: readonly SheetCell[]) =>
 /** A list of people or firms beside things that no rule knows, such as the days of a month: 姓名 | 1 | 2 | 3 */
 function headsNames(cells: readonly SheetCell[], sampleBelow: () => readonly SheetCell[]): boolean {
   return cells.some(({ col, text }) => {
-    const mayBePeople = mayHeadPeople(text);
-    const mayBeFirms = classifyHeaderField(text) === '机构名称';
+    const { people, firms } = namesUnder(text);
     // Nearly every cell of a list without a header ends here.
-    if (!mayBePeople && !mayBeFirms) return false;
+    if (!people && !firms) return false;
     const values = sampleBelow().filter((cell) => cell.col === col);
-    if (mayBePeople && areMostlyNames(values)) return true;
+    if (people && areMostlyNames(values)) return true;
     const isOther = (cell: SheetCell) => hasLabel(cell) || GENERIC_HEADER.test(cell.text.trim());
-    return mayBeFirms && values.length > 0 && !values.some(isOther);
+    return firms && values.length > 0 && !values.some(isOther);
   });
 }
 
@@ -86,7 +85,7 @@ export function analyzeExcelSheetStructure(
   const filled = sheet.cells.filter(({ text }) => text.trim());
   const rows = groupBy(filled, ({ row }) => row);
   // The empty rows under a tall header keep it together with its table.
-  for (const { r1, r2 } of filled.flatMap(mergesAt)) {
+  for (const { r1, r2 } of sheet.merges.length > 0 ? filled.flatMap(mergesAt) : []) {
     if (r2 - r1 >= TALLEST_HEADER) continue;
     for (let row = r1 + 1; row <= r2; row++) if (!rows.has(row)) rows.set(row, []);
   }
@@ -191,8 +190,8 @@ function addHeader({ headers, fields }: SheetRegion, cell: SheetCell, lastColumn
 function addPeople({ headers, fields, people }: SheetRegion, sample: readonly SheetCell[]): void {
   for (const [key, texts] of Object.entries(headers)) {
     const col = Number(key);
-    if (!mayHeadPeople(texts.at(-1) ?? '') || !areMostlyNames(sample.filter((cell) => cell.col === col)))
-      continue;
+    const mayHead = namesUnder(texts.at(-1) ?? '').people;
+    if (!mayHead || !areMostlyNames(sample.filter((cell) => cell.col === col))) continue;
     fields[col] ??= '姓名';
     people.push(col);
   }

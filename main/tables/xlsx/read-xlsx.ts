@@ -11,6 +11,7 @@ import {
   type PackageParts,
   type RowSink,
   type StoredCell,
+  type StoredRow,
 } from '../table-source.ts';
 import { besideRows } from './beside-rows.ts';
 import { type CellStyle, cellStyles } from './cell-styles.ts';
@@ -27,7 +28,7 @@ import {
   WORKBOOK_PART,
   workbookPart,
 } from './package-parts.ts';
-import { readInBatches, readSharedStrings, type SharedStringStore } from './shared-strings.ts';
+import { readLongPart, readSharedStrings, type SharedStringStore } from './shared-strings.ts';
 import { SheetParser } from './sheet-parser.ts';
 import { addPreviews, readPictures } from './sheet-pictures.ts';
 import { TextSheet } from './text-sheet.ts';
@@ -36,6 +37,9 @@ import { TextSheet } from './text-sheet.ts';
 const UNREVIEWED_PART = /pivotCache|cellimages|(?:externalLinks|richData|embeddings)\//i;
 /** A large sheet has tens of thousands of these, and nobody writes in them. */
 const WORDLESS = /^(?:mergeCell|hyperlink|brk|col|cellWatch|ignoredError)$/;
+
+/** So many go on together: enough to spare the taker work, and few enough to be gone soon. */
+const BATCH_CELLS = 100;
 
 const MEMORY_TEXTS = {
   macros: '首期不支持含宏的工作簿',
@@ -108,7 +112,7 @@ async function addTextSheet(textSheet: TextSheet, book: TableBook, reading: Xlsx
   if (!found) return;
   const { sheet, rows } = found;
   book.sheets.push(sheet);
-  await reading.onRows(sheet, rows);
+  reading.onRows(sheet, rows);
   await reading.onSheetRead?.(sheet);
   // One comment is no header of the next.
   sheet.structure = [];
@@ -154,39 +158,42 @@ async function readSheet(
   styleOf: (styleId: number) => CellStyle,
   { strings, onRows }: XlsxReading,
 ): Promise<XmlElement> {
-  const parser = new SheetParser(sheet, styleOf);
   const formulas = sheetFormulas(isStreamed({ book }));
+  let batch: StoredRow[] = [];
+  let batchCells = 0;
+  const handOver = () => {
+    if (batch.length > 0) onRows(sheet, batch);
+    batch = [];
+    batchCells = 0;
+  };
+  const parser = new SheetParser(sheet, styleOf, (row) => {
+    if (row.cells.length === 0) return;
+    for (const cell of row.cells) {
+      // <c t="s"/> is an empty cell; as an index its text would name the first string of the workbook.
+      if (cell.type === 's' && cell.text !== '') {
+        cell.sharedIndex = Number(cell.text);
+        const record = strings.get(cell.sharedIndex);
+        cell.text = record?.value ?? '';
+        if (record?.xml) cell.richXml = record.xml;
+        row.weight += cell.text.length;
+      }
+      row.weight += cell.richXml?.length ?? 0;
+      cell.display = displayOf(cell, book);
+      if (cell.formula === undefined) continue;
+      book.hasFormulas = true;
+      formulas.complete(cell);
+    }
+    batch.push(row);
+    batchCells += row.cells.length;
+    if (batchCells >= BATCH_CELLS) handOver();
+  });
   const rest = treeListener({
     closed({ name, parent }) {
       if (WORDLESS.test(localName(name))) parent?.children.pop();
     },
   });
-  await readInBatches(chunks, besideRows(parser, rest), async () => {
-    const rows = parser.rows.splice(0);
-    const hasAdvanced = rows.length > 0 || parser.sawLayout;
-    parser.sawLayout = false;
-    for (const row of rows) {
-      for (const cell of row.cells) {
-        // <c t="s"/> is an empty cell; as an index its text would name the first string of the workbook.
-        if (cell.type === 's' && cell.text !== '') {
-          cell.sharedIndex = Number(cell.text);
-          const found = strings.get(cell.sharedIndex);
-          const record = found instanceof Promise ? await found : found;
-          cell.text = record?.value ?? '';
-          if (record?.xml) cell.richXml = record.xml;
-          row.weight += cell.text.length;
-        }
-        row.weight += cell.richXml?.length ?? 0;
-        cell.display = displayOf(cell, book);
-        if (cell.formula === undefined) continue;
-        book.hasFormulas = true;
-        formulas.complete(cell);
-      }
-    }
-    const filled = rows.filter(({ cells }) => cells.length > 0);
-    if (filled.length > 0) await onRows(sheet, filled);
-    return hasAdvanced;
-  });
+  await readLongPart(chunks, besideRows(parser, rest), () => parser.finished);
+  handOver();
   formulas.finish();
   return rest.document().root;
 }

@@ -9,10 +9,10 @@ export interface SharedStringRecord {
   xml?: string;
 }
 
-/** The n-th string that is added has index n. Either may answer at once. */
+/** The n-th string that is added has index n. */
 export interface SharedStringStore {
-  add(records: SharedStringRecord[]): void | Promise<void>;
-  get(index: number): SharedStringRecord | undefined | Promise<SharedStringRecord | undefined>;
+  add(record: SharedStringRecord): void;
+  get(index: number): SharedStringRecord | undefined;
 }
 
 /** Gathers the content of one `si` or `is` element from what stands inside it. */
@@ -54,19 +54,20 @@ export class StringCollector {
 }
 
 /**
- * Reads a part of any size. After each chunk `handOver` passes on what the listener has finished, and answers whether
- * there was anything; a part that goes on without finishing anything would fill the memory.
+ * Reads a part of any size. `countFinished` answers how much the listener has done with: a part that goes on without
+ * finishing anything would fill the memory.
  */
-export async function readInBatches(
+export async function readLongPart(
   chunks: AsyncIterable<Uint8Array>,
   listener: XmlListener,
-  handOver: () => Promise<boolean>,
+  countFinished: () => number,
 ): Promise<void> {
   async function* paced() {
     let unfinished = 0;
     for await (const chunk of chunks) {
+      const before = countFinished();
       yield chunk;
-      unfinished = (await handOver()) ? 0 : unfinished + chunk.length;
+      unfinished = countFinished() > before ? 0 : unfinished + chunk.length;
       if (unfinished > 2 * TABLE_STREAM_LIMITS.rowBytes) tableLimit('工作簿单行 XML 过大，请拆分后导入');
     }
   }
@@ -75,14 +76,13 @@ export async function readInBatches(
   } catch (error) {
     throw inUserWords(error);
   }
-  await handOver();
 }
 
 export async function readSharedStrings(
   chunks: AsyncIterable<Uint8Array>,
   store: SharedStringStore,
 ): Promise<void> {
-  const finished: SharedStringRecord[] = [];
+  let finished = 0;
   let current: StringCollector | undefined;
   const listener: XmlListener = {
     open(name, attributes) {
@@ -96,13 +96,10 @@ export async function readSharedStrings(
       const { record } = current;
       const { cellText } = TABLE_STREAM_LIMITS;
       if (record.value.length > cellText) tableLimit(`共享文本超过 Excel 单元格的 ${cellText} 字符上限`);
-      finished.push(record);
+      store.add(record);
+      finished += 1;
       current = undefined;
     },
   };
-  await readInBatches(chunks, listener, async () => {
-    if (finished.length === 0) return false;
-    await store.add(finished.splice(0));
-    return true;
-  });
+  await readLongPart(chunks, listener, () => finished);
 }

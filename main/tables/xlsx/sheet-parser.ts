@@ -20,16 +20,16 @@ export function widenSheet(sheet: TableSheet, { r2, c2 }: Pick<CellRange, 'r2' |
 }
 
 /**
- * Turns a worksheet part into rows, and enters its layout into the sheet. The cells still lack what needs other cells
- * or parts: shared strings, shared formulas, and with them `display` and `literals`.
+ * Turns a worksheet part into rows, and enters its layout into the sheet. Each row is handed on at once: the sooner its cells
+ * go, the less the garbage collector has to copy. They still lack what needs other cells or parts: shared strings, shared
+ * formulas, and with them `display` and `literals`.
  */
 export class SheetParser implements XmlListener {
-  /** Whoever takes the finished rows empties the list. */
-  readonly rows: StoredRow[] = [];
-  /** Set by every element outside the rows, where a part may be long without harm. */
-  sawLayout = false;
+  /** Rows, and elements outside of them, where a part may be long without harm. */
+  finished = 0;
   readonly #sheet: TableSheet;
   readonly #styleOf: (styleId: number) => CellStyle;
+  readonly #onRow: (row: StoredRow) => void;
   readonly #hiddenCols = new Set<number>();
   #hasRoot = false;
   #inData = false;
@@ -41,9 +41,14 @@ export class SheetParser implements XmlListener {
   #reading: 'v' | 'f' | undefined;
   #inline: StringCollector | undefined;
 
-  constructor(sheet: TableSheet, styleOf: (styleId: number) => CellStyle) {
+  constructor(
+    sheet: TableSheet,
+    styleOf: (styleId: number) => CellStyle,
+    onRow: (row: StoredRow) => void = () => undefined,
+  ) {
     this.#sheet = sheet;
     this.#styleOf = styleOf;
+    this.#onRow = onRow;
   }
 
   open(name: string, attributes: XmlAttributes): void {
@@ -67,7 +72,8 @@ export class SheetParser implements XmlListener {
     if (this.#cell) this.#closeInCell(this.#cell, local);
     else if (local === 'sheetData') this.#inData = false;
     else if (local === 'row' && this.#row) {
-      this.rows.push(this.#row);
+      this.finished += 1;
+      this.#onRow(this.#row);
       this.#row = undefined;
     }
   }
@@ -148,7 +154,7 @@ export class SheetParser implements XmlListener {
   #openLayout(local: string, attributes: XmlAttributes): void {
     if (!this.#hasRoot && local !== 'worksheet') throw tableFormatError('工作表 XML 无效');
     this.#hasRoot = true;
-    this.sawLayout = true;
+    this.finished += 1;
     const sheet = this.#sheet;
     if (local === 'sheetData') this.#inData = true;
     else if (local === 'col') this.#describeColumns(attributes);

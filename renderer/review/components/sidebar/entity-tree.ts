@@ -53,20 +53,25 @@ const knownNames = new WeakMap<TreeEntity, GroupName>();
 
 export function groupNameOf(entity: TreeEntity): GroupName {
   let name = knownNames.get(entity);
-  if (!name) {
-    const typeKey = sidebarTypeKey(entity);
-    const textKey = normalizeEntityIdentityText(entity.text);
-    name = { groupKey: `${typeKey}||${textKey}`, typeKey, text: textKey || '(空)' };
-    knownNames.set(entity, name);
-  }
+  if (!name) knownNames.set(entity, (name = newGroupName(entity)));
   return name;
 }
 
-export function buildEntityTree(entities: readonly TreeEntity[]): EntityTree {
-  return doAtOnce(treeWork(entities));
+function newGroupName(entity: TreeEntity): GroupName {
+  const typeKey = sidebarTypeKey(entity);
+  const textKey = normalizeEntityIdentityText(entity.text);
+  return { groupKey: `${typeKey}||${textKey}`, typeKey, text: textKey || '(空)' };
 }
 
-export function* treeWork(entities: readonly TreeEntity[]): LongWork<EntityTree> {
+export function buildEntityTree(entities: readonly TreeEntity[]): EntityTree {
+  return doAtOnce(treeWork(entities, groupNameOf));
+}
+
+/** Keeps no names: a weak map of hundreds of thousands stops the page for seconds whenever it grows. */
+export function* treeWork(
+  entities: readonly TreeEntity[],
+  nameOf: (entity: TreeEntity) => GroupName = newGroupName,
+): LongWork<EntityTree> {
   const typeByKey = new Map<string, TypeNode>();
   const groupByKey = new Map<string, GroupNode>();
   let entityCount = 0;
@@ -74,7 +79,7 @@ export function* treeWork(entities: readonly TreeEntity[]): LongWork<EntityTree>
     if (entity.deleted) continue;
     yield;
     entityCount++;
-    const { groupKey, typeKey, text } = groupNameOf(entity);
+    const { groupKey, typeKey, text } = nameOf(entity);
     const known = groupByKey.get(groupKey);
     if (known) known.instances.push(entity);
     else groupByKey.set(groupKey, { groupKey, typeKey, text, count: 0, instances: [entity] });

@@ -197,9 +197,11 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
   function* stepBetween(before: ExcelReviewDraft, next: ExcelReviewDraft): LongWork<SheetStep> {
     const marks = yield* comparingWork(before.entities, next.entities, ({ id }) => id);
     const changes = yield* comparingWork(before.pseudonymEntries, next.pseudonymEntries, ({ key }) => key);
-    const entries = changes.flatMap(({ before: old, after }) =>
-      old && !(after && isSameToken(old, after)) ? old : [],
-    );
+    const entries: StoredPseudonymEntry[] = [];
+    for (const { before: old, after } of changes) {
+      if (old && !(after && isSameToken(old, after))) entries.push(old);
+      yield;
+    }
     const changed = SETTINGS.filter((name) => before[name] !== next[name]);
     return {
       documentIds: [documentId()],
