@@ -1,5 +1,5 @@
-// The whole way of a Word document through the application, against the two things that have to take time on it:
-// reading it for findings, and writing the masked copy.
+// The whole way of a Word document through the application as its user runs it, against the two things that have to
+// take time on it: reading it for findings, and writing the masked copy.
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,10 +8,10 @@ import { disposeNerService, getSharedNerService } from '#main/engine/ner/ner-ser
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import { median } from '#shared/numbers.ts';
-import { startTestApp } from '#tests/app.ts';
 import { loadDocuments } from '#tests/documents/corpus.ts';
 import { makeDocx, paragraph, run } from '#tests/helpers/docx-fixtures.ts';
 import { runMaskingProgram } from '#tests/helpers/masking-program.ts';
+import { startUsersRun } from '#tests/helpers/users-run.ts';
 import { reportRatio, timeOf } from './report.ts';
 
 const AIM = 1.15;
@@ -33,7 +33,7 @@ function freshDocument(): Buffer {
 const folder = mkdtempSync(join(tmpdir(), 'road-bench-'));
 const filePath = join(folder, '判决书.docx');
 const masked = join(folder, '判决书_已脱敏.docx');
-const app = await startTestApp({ headless: true });
+const app = await startUsersRun(folder);
 if (!(await getSharedNerService())) throw new Error('The name model did not start');
 
 async function detect(): Promise<DocxMaskEntity[]> {

@@ -62,6 +62,8 @@ const BUFFER_TYPES = {
 
 /** Browsers take several times as long for a text as for the same bytes, which shows in long ones. */
 const LONGEST_TEXT = 32 * 1024;
+/** Of UTF-8, for a code unit of a string. */
+const MOST_BYTES_PER_UNIT = 3;
 
 export function pack(message: WireMessage): Frames {
   const notes: Note[] = [];
@@ -72,7 +74,13 @@ export function pack(message: WireMessage): Frames {
   });
   const text = JSON.stringify(notes.length > 0 ? { plain, notes } : plain);
   if (text.length <= LONGEST_TEXT) return { text, buffers };
-  return { text: '', buffers: [...buffers, new TextEncoder().encode(text)] };
+  return { text: '', buffers: [...buffers, toBytes(text)] };
+}
+
+/** `encode` would take many times as long. What is not written of the array needs no memory. */
+function toBytes(text: string): Uint8Array {
+  const bytes = new Uint8Array(text.length * MOST_BYTES_PER_UNIT);
+  return bytes.subarray(0, new TextEncoder().encodeInto(text, bytes).written);
 }
 
 export function unpack({ text, buffers }: Frames): WireMessage {

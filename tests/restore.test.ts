@@ -251,7 +251,7 @@ test('all tables can be reached, also those that share a name', async () => {
     const { saveMapping, listMappings } = window.pelno!.pseudonym;
     for (const tableName of ['Case', 'case']) await saveMapping({ matches, tableName, scope: 'project' });
     return (await listMappings()).records;
-  }, word.result.matches!);
+  }, markdown.result.matches!);
   const projects = records.filter(({ scope }) => scope === 'project');
   expect(projects.map(({ displayName }) => displayName).sort()).toEqual(['Case', 'case']);
 });

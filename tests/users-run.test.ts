@@ -1,6 +1,3 @@
-// The user's run has no hook for tests. Without a display it prints a link to its page, and so can be seen from outside.
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import {
   existsSync,
   mkdirSync,
@@ -12,12 +9,11 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import puppeteer from 'puppeteer-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import type { ApplySuccess } from '#bridge/contract/export.ts';
-import { findBrowser } from '#platform/host/find-browser.ts';
 import { registerFile } from './helpers/page-calls.ts';
+import { startUsersRun } from './helpers/users-run.ts';
 import { makeDocxWithTextPicture, readTextPicture } from './helpers/word-pictures.ts';
 
 const DOCUMENT = join(import.meta.dirname, 'documents', 'word', '起诉状.docx');
@@ -44,44 +40,19 @@ test.skipIf(process.platform !== 'linux')(
     const leftOver = join(temp, '.morvek-cache', '0123456789abcdef', 'canonical-document.json');
     write(leftOver, NAME);
     write(join(home, '.config', 'user-dirs.dirs'), 'XDG_DOCUMENTS_DIR="$HOME/文档"');
-    const app = spawn(process.execPath, [join(process.env.MORVEK_DIST!, 'main', 'shell', 'entry.js')], {
-      // Far from the sources: all that it needs is in the build.
-      cwd: home,
-      env: {
-        PATH: process.env.PATH,
-        HOME: home,
-        TMPDIR: temp,
-        MORVEK_TEST_CONTROL: hooks,
-        MORVEK_DEV_USER_DATA_PATH: hooks,
-        MORVEK_DEV_TASK_TITLE: 'test',
-        MORVEK_RESOURCES_PATH: hooks,
-        MORVEK_DIST: hooks,
-        MORVEK_APP_ROOT: temp,
-        DEBUG_MASK: '1',
-        NER_DIRECT: '0',
-      },
-      stdio: ['ignore', 'pipe', 'inherit'],
+    // Under a test's control it would have started a browser with a debugging port, and given no link.
+    const { page, stop } = await startUsersRun(home, {
+      TMPDIR: temp,
+      MORVEK_TEST_CONTROL: hooks,
+      MORVEK_DEV_USER_DATA_PATH: hooks,
+      MORVEK_DEV_TASK_TITLE: 'test',
+      MORVEK_RESOURCES_PATH: hooks,
+      MORVEK_DIST: hooks,
+      MORVEK_APP_ROOT: temp,
+      DEBUG_MASK: '1',
+      NER_DIRECT: '0',
     });
-    const ended = once(app, 'exit');
-    const stop = async () => {
-      app.kill();
-      await ended;
-    };
     onTestFinished(stop);
-    let output = '';
-    app.stdout.on('data', (data) => {
-      output += data;
-    });
-    const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-    const browser = await puppeteer.launch({ executablePath: findBrowser(), args });
-    onTestFinished(() => browser.close());
-
-    // Under a test's control it would have started a browser with a debugging port in place of this.
-    const findLink = () => /http:\/\/127\.0\.0\.1:\S+/.exec(output)?.[0] ?? '';
-    await expect.poll(findLink).not.toBe('');
-    const page = await browser.newPage();
-    await page.goto(findLink());
-    await page.waitForFunction(() => window.pelno && document.querySelector('#app')?.childElementCount);
     expect(await page.evaluate(() => window.pelno!.getEnv())).toMatchObject({
       mode: 'production',
       devTaskLabel: '',

@@ -6,6 +6,7 @@ import { join, resolve } from 'node:path';
 import { build } from 'vite';
 import { backEndEntries, buildBackEnd, buildPage } from './build.mjs';
 import { makeBuildFolder } from './build-folder.mjs';
+import { buildResources } from './resources.mjs';
 
 const wanted = process.argv.slice(2);
 const names = readdirSync('bench')
@@ -19,6 +20,7 @@ const folder = makeBuildFolder('bench');
 const ofBackEnd = names.filter((name) => !ofPage(name)).map((name) => `bench/${name}`);
 await buildBackEnd(folder, [...backEndEntries(), ...ofBackEnd]);
 await buildPage(folder);
+await buildResources(folder);
 for (const name of names.filter(ofPage)) {
   await build({
     configFile: 'vite.config.ts',

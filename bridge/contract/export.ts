@@ -159,6 +159,7 @@ export interface ApplyResult extends DocxNotices {
   _formatPreserved: boolean;
   _formatPreserveError: string | null;
   _formatPreserveErrorType: string | null;
+  /** Those that were written, unless they are just those of the request. */
   matches?: PIIMatch[];
   pseudonymMapping?: { tableName: string; mappingCount: number };
   markdownReport?: MarkdownExportReport;

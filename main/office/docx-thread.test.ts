@@ -7,7 +7,8 @@ test('a large document that was given up leaves the next one a thread that works
   const bytes = makeDocx({ body });
   const output = makeDocx({ body: body.with(7, '张三') });
   const findings = [{ type: 'name_cn', text: '张三', replacement: '【姓名001】', region: 'main' }];
-  const check = (signal?: AbortSignal) => runDocxTask('audit', { bytes, output, findings }, signal);
+  const original = await runDocxTask('readOriginal', { bytes, findings });
+  const check = (signal?: AbortSignal) => runDocxTask('audit', { bytes: output, original }, signal);
   const unmaskedFindings = [{ type: 'name_cn', text: '张三', place: 'body', count: 1 }];
   expect(await check()).toMatchObject({ unmaskedFindings });
 

@@ -8,7 +8,12 @@ import {
   type PreservedOutputOptions,
   validatePreservedDocxOutput,
 } from './masking/output-check.ts';
-import { type ConfirmedFinding, findUnmaskedFindings } from './masking/unmasked-findings.ts';
+import {
+  type ConfirmedFinding,
+  findUnmaskedFindings,
+  readAllowances,
+  type TextAllowance,
+} from './masking/unmasked-findings.ts';
 import {
   type DocxContents,
   findUnexaminedContent,
@@ -17,15 +22,21 @@ import {
   tooComplex,
 } from './reading/docx-contents.ts';
 import { DocxPackage, XML_PART } from './reading/docx-package.ts';
-import { findKeptCommentAuthors } from './reading/notes.ts';
+import { readCommentAuthors } from './reading/notes.ts';
 import { probeDocxPackage } from './reading/probe.ts';
 import { findTypedForms } from './reading/typed-forms.ts';
 
 /** So much is read sooner than a thread starts. */
 const SMALL_XML_BYTES = 512 * 1024;
 const LIMIT_MS = 120_000;
-/** The two checks of a masked copy follow each other, and the start of a thread takes longer than the first of them. */
+/** The checks of a masked copy follow each other, and the start of a thread takes longer than the first of them. */
 const THREAD = { idleMs: 2000, heapMb: 1536 };
+
+/** What the check of a masked copy has to know of the original. */
+export interface OriginalFacts {
+  allowances: TextAllowance[];
+  commentAuthors: string[];
+}
 
 interface DocxAudit {
   unmaskedFindings: UnmaskedFinding[];
@@ -34,17 +45,17 @@ interface DocxAudit {
   commentAuthors: string[];
 }
 
-interface Written {
-  bytes: Uint8Array;
-  output: Uint8Array;
-}
-
 export interface DocxCalls {
   read: { input: { bytes: Uint8Array }; result: DocxContents };
   routeText: { input: { bytes: Uint8Array }; result: string };
   typedForms: { input: { bytes: Uint8Array; texts: string[] }; result: Map<string, string> };
-  validate: { input: Written & { options: PreservedOutputOptions }; result: PreservedOutputCheck };
-  audit: { input: Written & { findings: ConfirmedFinding[] }; result: DocxAudit };
+  validate: {
+    input: { bytes: Uint8Array; output: Uint8Array; options: PreservedOutputOptions };
+    result: PreservedOutputCheck;
+  };
+  readOriginal: { input: { bytes: Uint8Array; findings: ConfirmedFinding[] }; result: OriginalFacts };
+  /** Of the masked copy. */
+  audit: { input: { bytes: Uint8Array; original: OriginalFacts }; result: DocxAudit };
 }
 
 export const docxHandlers: {
@@ -54,10 +65,14 @@ export const docxHandlers: {
   routeText: ({ bytes }) => readDocxRouteText(bytes),
   typedForms: async ({ bytes, texts }) => findTypedForms(bytes, texts),
   validate: async ({ bytes, output, options }) => validatePreservedDocxOutput(bytes, output, options),
-  audit: async ({ bytes, output, findings }) => ({
-    unmaskedFindings: findUnmaskedFindings(bytes, output, findings),
-    unexaminedContent: findUnexaminedContent(new DocxPackage(output)),
-    commentAuthors: findKeptCommentAuthors(bytes, output),
+  readOriginal: async ({ bytes, findings }) => ({
+    allowances: readAllowances(bytes, findings),
+    commentAuthors: readCommentAuthors(bytes),
+  }),
+  audit: async ({ bytes, original }) => ({
+    unmaskedFindings: findUnmaskedFindings(bytes, original.allowances),
+    unexaminedContent: findUnexaminedContent(new DocxPackage(bytes)),
+    commentAuthors: readCommentAuthors(bytes).filter((author) => original.commentAuthors.includes(author)),
   }),
 };
 

@@ -32,6 +32,8 @@ const SWITCHES = [
   '--use-mock-keychain',
   '--lang=zh-CN',
   '--accept-lang=zh-CN',
+  // All that a page loads comes from us, and the first one would have to wait for the start of one more process.
+  '--enable-features=NetworkServiceInProcess2',
 ];
 
 /** A browser of the last start may still be writing its profile away. */

@@ -7,7 +7,7 @@ import {
   paragraph,
   textBox,
 } from '#tests/helpers/docx-fixtures.ts';
-import { findUnmaskedFindings } from './unmasked-findings.ts';
+import { findUnmaskedFindings, readAllowances } from './unmasked-findings.ts';
 
 const NAME = { type: 'name_cn', text: '张三丰', replacement: '张**', region: 'body' };
 const ORIGINAL = { body: ['张三丰'] };
@@ -25,6 +25,6 @@ test.each<[string, DocxContent, DocxContent, string[]]>([
   ['left in the target of a link', ORIGINAL, { body: [link] }, ['hidden']],
   ['left in an unknown part', ORIGINAL, { body: [], parts: { 'x/y.xml': '<a>张三丰</a>' } }, ['hidden']],
 ])('a confirmed name, %s', (_, input, output, places) => {
-  const left = findUnmaskedFindings(makeDocx(input), makeDocx(output), [NAME]);
+  const left = findUnmaskedFindings(makeDocx(output), readAllowances(makeDocx(input), [NAME]));
   expect(left.map(({ place }) => place)).toEqual(places);
 });

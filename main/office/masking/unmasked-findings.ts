@@ -34,35 +34,51 @@ const UNSHOWN = new Set(['Fallback', 'del', 'moveFrom', 'rt']);
 const SHORT_ASCII = /^[\0-\x7f]{0,10}$/;
 const FONT_PART = /(?:fontTable|theme\d*)\.xml$/i;
 
+/** How often the copy may still show one text. */
+export interface TextAllowance {
+  type: string;
+  text: string;
+  folded: string;
+  /** Only those in which it was confirmed. */
+  places: { place: DocxPlace; count: number; acrossParagraphs: boolean }[];
+}
+
 /**
  * The user may keep some occurrences of a text and confirm others. So a text may still stand in a place as often as
- * it stood there without being confirmed, and out of sight only when it was kept in sight.
+ * it stood there without being confirmed. The original tells this alone, while its copy is still being written.
  */
-export function findUnmaskedFindings(
-  input: Uint8Array,
-  output: Uint8Array,
-  findings: readonly ConfirmedFinding[],
-): UnmaskedFinding[] {
+export function readAllowances(input: Uint8Array, findings: readonly ConfirmedFinding[]): TextAllowance[] {
   const groups = groupByText(findings);
   const texts = [...groups.keys()];
-  const after = countByPlace(output, texts);
   const before = countByPlace(input, texts);
   const inReplacements = countInReplacements(findings, texts);
 
-  return [...groups].flatMap(([folded, group]): UnmaskedFinding[] => {
+  return [...groups].map(([folded, group]) => {
     const { type, text } = group[0];
-    const excused = inReplacements.get(folded) ?? 0;
-    const shown = SHOWN_PLACES.map((place) => {
+    const places = SHOWN_PLACES.flatMap((place) => {
       const confirmed = group.filter(({ region }) => placeOf(region) === place).length;
+      if (confirmed === 0) return [];
       // What no paragraph holds often enough runs over several of them.
-      const across = before(place, folded) < confirmed;
-      const kept = Math.max(0, before(place, folded, across) - confirmed);
-      return {
-        type,
-        text,
-        place,
-        count: confirmed === 0 ? 0 : after(place, folded, across) - kept - excused,
-      };
+      const acrossParagraphs = before(place, folded) < confirmed;
+      const kept = Math.max(0, before(place, folded, acrossParagraphs) - confirmed);
+      return [{ place, count: kept + (inReplacements.get(folded) ?? 0), acrossParagraphs }];
+    });
+    return { type, text, folded, places };
+  });
+}
+
+/** Out of sight a text may stand only when it was kept in sight. */
+export function findUnmaskedFindings(
+  output: Uint8Array,
+  allowances: readonly TextAllowance[],
+): UnmaskedFinding[] {
+  const after = countByPlace(
+    output,
+    allowances.map(({ folded }) => folded),
+  );
+  return allowances.flatMap(({ type, text, folded, places }): UnmaskedFinding[] => {
+    const shown = places.map(({ place, count, acrossParagraphs }) => {
+      return { type, text, place, count: after(place, folded, acrossParagraphs) - count };
     });
     const isInSight = SHOWN_PLACES.some((place) => after(place, folded) > 0);
     const isTelling = folded.length > 1 && !SHORT_ASCII.test(folded);

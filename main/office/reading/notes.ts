@@ -37,15 +37,8 @@ export function readDocxComments(bytes: Uint8Array): string {
 /** Takes the place of a reviewer's name. */
 export const ANONYMOUS_REVIEWER = '匿名用户';
 
-/** Who is named as the author of a comment in a file and still in its masked copy. */
-export function findKeptCommentAuthors(input: Uint8Array, output: Uint8Array): string[] {
-  const before = readCommentAuthors(input);
-  return readCommentAuthors(output).filter(
-    (author) => before.includes(author) && author !== ANONYMOUS_REVIEWER,
-  );
-}
-
-function readCommentAuthors(bytes: Uint8Array): string[] {
+/** Who is named as the author of a comment. */
+export function readCommentAuthors(bytes: Uint8Array): string[] {
   const authors = new Set<string>();
   const docx = new DocxPackage(bytes);
   for (const [name, role] of readPartRoles(docx)) {
@@ -54,8 +47,8 @@ function readCommentAuthors(bytes: Uint8Array): string[] {
       docx.readXml(name) ?? '',
       {
         open(tag, attributes) {
-          const author = localName(tag) === 'comment' ? attributes['w:author'] : undefined;
-          if (author?.trim()) authors.add(author.trim());
+          const author = localName(tag) === 'comment' ? attributes['w:author']?.trim() : undefined;
+          if (author && author !== ANONYMOUS_REVIEWER) authors.add(author);
         },
       },
       { lenient: true },

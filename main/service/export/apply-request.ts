@@ -451,7 +451,7 @@ function buildResult(
     _formatPreserved: false,
     _formatPreserveError: null,
     _formatPreserveErrorType: null,
-    ...(matches && { matches }),
+    ...(matches && matches !== request.matches && { matches }),
     ...(pseudonymTable && {
       pseudonymMapping: {
         tableName: pseudonymTable.tableName,

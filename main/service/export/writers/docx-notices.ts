@@ -1,6 +1,6 @@
 // What the user has to know about a masked Word file before it goes out.
 import type { DocxNotices } from '#bridge/contract/export.ts';
-import { runDocxTask } from '#main/office/docx-thread.ts';
+import { type OriginalFacts, runDocxTask } from '#main/office/docx-thread.ts';
 import { type ConfirmedFinding, findUnmaskedInText } from '#main/office/masking/unmasked-findings.ts';
 import type { DocxResult } from '#main/pipelines/document-results.ts';
 import type { DocxMaskStats, ShownPicture, UnmaskedFinding } from '#shared/docx/masking-run.ts';
@@ -14,14 +14,23 @@ interface PictureEvidence {
   uncoveredInPictures?: readonly UnmaskedFinding[];
 }
 
-export async function collectDocxNotices(
-  { bytes, output, ...evidence }: { bytes: Uint8Array; output: Uint8Array } & PictureEvidence,
+/** For the check of the masked copy; needs only the original, and so runs beside the masking. */
+export function readOriginalFacts(
+  bytes: Uint8Array,
   matches: readonly PIIMatch[],
+  signal?: AbortSignal,
+): Promise<OriginalFacts> {
+  return runDocxTask('readOriginal', { bytes, findings: confirmedFindings(matches) }, signal);
+}
+
+export async function collectDocxNotices(
+  output: Uint8Array,
+  original: OriginalFacts,
+  evidence: PictureEvidence,
   stats: Partial<DocxMaskStats> = {},
   signal?: AbortSignal,
 ): Promise<DocxNotices> {
-  const findings = confirmedFindings(matches);
-  const audit = await runDocxTask('audit', { bytes, output, findings }, signal);
+  const audit = await runDocxTask('audit', { bytes: output, original }, signal);
   const { unexaminedContent, commentAuthors } = audit;
   const unmaskedFindings = [...audit.unmaskedFindings, ...(evidence.uncoveredInPictures ?? [])];
   // A name that stands only in a picture is found by detection or not at all.

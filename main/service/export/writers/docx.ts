@@ -33,7 +33,7 @@ import {
   pictureReadingsOf,
   recognisedByPage,
 } from './docx-image-texts.ts';
-import { collectDocxNotices, collectPlainTextNotices } from './docx-notices.ts';
+import { collectDocxNotices, collectPlainTextNotices, readOriginalFacts } from './docx-notices.ts';
 import { exportAsMarkdown, type MarkdownExport, readSourcePages } from './markdown-export.ts';
 import { assignPseudonyms, saveDocxPseudonymTable } from './pseudonyms.ts';
 import {
@@ -198,6 +198,10 @@ async function preserveLayout(
     log.imageCount = imageOcrInfos.length;
     const config = resolveDocxExportConfig(activePacks(task.capabilities));
 
+    // What this file still shows says nothing of a Markdown that is made from it, and that has a check of its own.
+    const original = task.request._exportAsMarkdown ? undefined : readOriginalFacts(buffer, matches, signal);
+    // Nobody asks for it when the masking fails.
+    original?.catch(() => undefined);
     let preservation: Preservation = { error: null, errorType: null };
     for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
       log.attempts = attempt;
@@ -226,16 +230,13 @@ async function preserveLayout(
       if (answer.success && answer.outputPath) {
         const docx = answer.outputBuffer ?? (await readFile(answer.outputPath));
         await keepWrittenOccurrences(task, answer, pseudonymTable);
-        // What this file still shows says nothing of the Markdown that is made from it, and that has a check of its own.
-        if (task.request._exportAsMarkdown) return { docx, error: null, errorType: null };
-        const files = {
-          bytes: buffer,
-          output: docx,
+        if (!original) return { docx, error: null, errorType: null };
+        const evidence = {
           readPictures: docxPictures?.readPaths,
           reviewedText: task.request.reviewDocumentText,
           uncoveredInPictures: task.request.removeImages ? [] : uncoveredInPictures,
         };
-        const notices = await collectDocxNotices(files, matches, answer.stats, signal);
+        const notices = await collectDocxNotices(docx, await original, evidence, answer.stats, signal);
         return { docx, error: null, errorType: null, notices };
       }
       preservation = {
@@ -274,6 +275,8 @@ function removedRegionsOf(task: ApplyTask): string[] {
 /** A text in a picture is also looked for as it was read, should the user have corrected it. */
 function toMaskEntities(match: PIIMatch, isMainTextOne: boolean): DocxMaskEntity[] {
   const { meta, masked, type } = match;
+  // How it was found is of no use to the masking, and the longest part of it.
+  const { evidence: _evidence, sourceChain: _chain, ...marks } = meta ?? {};
   const original = match.original || match.text || '';
   const pseudonym = meta?.pseudonym === true ? masked : meta?.pseudonym;
   const named = meta?.region ?? (match as { region?: string }).region;
@@ -285,7 +288,7 @@ function toMaskEntities(match: PIIMatch, isMainTextOne: boolean): DocxMaskEntity
     ...(masked && { masked }),
     type: type || 'UNKNOWN',
     ...(region && { region }),
-    ...(meta && { meta: { ...meta } }),
+    meta: marks,
   }));
 }
 
