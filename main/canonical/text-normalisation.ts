@@ -50,6 +50,9 @@ const WIDTHS: Record<number, number> = { [SPACE]: 1, [IDEOGRAPHIC_SPACE]: 2, [TA
 /** 北京市　　朝阳区, 岚峰矿业　　有限公司: the rules know an address or an organisation only in one piece. */
 const PLACE = /[省市区县镇乡村路街道巷]/;
 const LEGAL_FORM = /^(?:有限|股份|集团|公司)/;
+/** What may stand behind a single blank within the name of an organisation: 中国银行　海淀支行 */
+export const REST_OF_ORGANISATION =
+  /[\u4e00-\u9fff]{0,20}(?:公司|集团|企业|事务所|银行|[支分]行|中心|委员会|大学|学校|[院局厂])/;
 
 /**
  * 姚　远　　连　战: narrow blanks spread a name and wide ones stand between two. 张　　三 is one all the same, since

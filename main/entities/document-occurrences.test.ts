@@ -52,6 +52,14 @@ describe('completeDocumentEntityOccurrences', () => {
     }
   });
 
+  it('hides a person whose name is a word of every contract where the text introduces him', () => {
+    const text = '甲方：计划，男。项目按计划进行。\n甲方：计划\n乙方：李四';
+    const byModel = (introduced: boolean) =>
+      match('name_cn', text, '计划', { meta: { source: 'ner_direct', ner: { introduced } } });
+    expect(added(text, [byModel(true)])).toEqual(['计划']);
+    expect(added(text, [byModel(false)])).toEqual([]);
+  });
+
   it('replaces shorter finds of the same kind and nothing else', () => {
     const text = '张三丰。张三丰。';
     const seed = match('name_cn', text, '张三丰');

@@ -54,6 +54,15 @@ test.each([
   ['1,215,200.00', [block('1,2', 0), block('15,200', 10.2), block('.00', 20.4)]],
   // Spread names behind one another, and one that is spread wide
   ['姚远 连战', [block('姚', 0), block('远', 20), block('连', 50), block('战', 70)]],
+  // One blank between names and before a unit, and none within an organisation
+  ['见证人：富裕 伊凤霞', [block('见证人：富裕', 0), block('伊凤霞', 20)]],
+  ['0791-83901188 M：', [block('0791-83901188', 0), block('M：', 19.5)]],
+  ['岚峰矿业有限公司', [block('岚峰矿业', 0), block('有限公司', 20)]],
+  // A character from another font, which is drawn when the line is done
+  [
+    '厂长禤伟强在场',
+    [block('厂长', 0), block('伟强', 20.2), block('在场', 30.3), block('禤', 10.1, { fontName: 'other' })],
+  ],
   ['（有限合伙） 海洋', [block('（有限合伙）', 0), block('海', 30), block('洋', 50)]],
   ['原告张三', [block('原告', 0), block('张', 30), block('三', 60)]],
   // The mark of a footnote

@@ -21,18 +21,41 @@ export function vectorCellKey({ vectorTableCell: cell }: Pick<PdfTextBlock, 'vec
 export function assemblePdfTextLines(blocks: PdfTextBlock[]): PdfTextBlock[] {
   if (blocks.length < 2) return blocks;
   const lines: PdfTextBlock[] = [];
-  let open = new OpenLine(blocks[0]);
-  for (const [index, next] of blocks.slice(1).entries()) {
-    if (isSameKind(open.first, next) && followsOn(open, next, blocks[index + 2])) open.add(next);
+  const pieces = withLatePieces(blocks);
+  let open = new OpenLine(pieces[0]);
+  for (const [index, next] of pieces.slice(1).entries()) {
+    if (isSameKind(open.first, next) && followsOn(open, next, pieces[index + 2])) open.add(next);
     else {
       lines.push(open.finish());
       open = new OpenLine(next);
     }
   }
   lines.push(open.finish());
-  assertFidelity(blocks, lines);
+  assertFidelity(pieces, lines);
   return lines;
 }
+
+/**
+ * 禤 of 禤伟强: a character that the font of its line lacks may be drawn from another one once the line is done. It goes
+ * where the line has left room for it.
+ */
+function withLatePieces(blocks: readonly PdfTextBlock[]): PdfTextBlock[] {
+  const ordered: PdfTextBlock[] = [];
+  for (const block of blocks) {
+    let place = ordered.length;
+    while (place > 0 && standsBehind(ordered[place - 1], block)) place--;
+    const fits = place > 0 && place < ordered.length && isOnLine(ordered[place - 1], block);
+    if (fits) ordered.splice(place, 0, block);
+    else ordered.push(block);
+  }
+  return ordered;
+}
+
+const isOnLine = (one: PdfTextBlock, other: PdfTextBlock): boolean =>
+  Math.abs(centreYOf(one) - centreYOf(other)) <= MAX_CENTRE_SHIFT * Math.min(one.height, other.height);
+
+const standsBehind = (one: PdfTextBlock, other: PdfTextBlock): boolean =>
+  one.x >= rightOf(other) - 1 && isOnLine(one, other);
 
 /** Keeps edges, not sizes: adding and subtracting widths would let the box drift from that of its members. */
 class Bounds {

@@ -6,7 +6,7 @@ import { type SpeltText, type UprightText, uprightColumns } from '#shared/geomet
 import { groupBy } from '#shared/group-by.ts';
 import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
 import { displayWeight } from '#shared/pdf/span-location.ts';
-import { isBetweenWords } from '../text-normalisation.ts';
+import { isBetweenWords, REST_OF_ORGANISATION } from '../text-normalisation.ts';
 
 export interface ArrangedText<T> {
   item: T;
@@ -236,6 +236,8 @@ const CELL_GAP = 2;
 /** Two wide blanks, where the height of the font is that of its box. */
 const WORD_GAP = 1.5;
 const WIDE_BLANKS = '\u3000\u3000';
+/** One wide blank. No line is stretched so far between two words. */
+const TYPED_BLANK = 0.9;
 
 /**
  * Whether two pieces on one line belong to different columns, where joined they would be one number or one name that
@@ -243,14 +245,14 @@ const WIDE_BLANKS = '\u3000\u3000';
  */
 export function standApart(left: string, right: string, gap: number, height: number): boolean {
   if (areTwoNumbers(left, right, gap, height)) return true;
-  if (gap <= height) return false;
+  if (gap <= TYPED_BLANK * height) return false;
   if (CODE_END.test(left) && CODE_START.test(right)) return left.length + right.length > 2;
   // A label with its value, or a name that is spread over a line, is read on.
   const areWhole = Math.min(left.length, right.length) >= CELL_LENGTH && !/[:：]$/.test(left);
   return (areWhole && gap > CELL_GAP * height) || areWords(left, right, gap, height);
 }
 
-/** 姚远　　连战: joined, two names are one that nobody bears. */
+/** 姚远　　连战, 富裕　伊凤霞: joined, two names are one that nobody bears. */
 export function areWords(left: string, right: string, gap: number, height: number): boolean {
   // 恒昌投资（有限合伙）　　海　洋: a bracket ends a word, too.
   const before = left
@@ -258,8 +260,12 @@ export function areWords(left: string, right: string, gap: number, height: numbe
     .replace(/[)）]+$/, '')
     .slice(-2);
   const behind = right.slice(0, 2);
+  const isTyped =
+    gap > TYPED_BLANK * height &&
+    /[\u4e00-\u9fff]{2}$/.test(left) &&
+    right.search(REST_OF_ORGANISATION) !== 0;
   return (
-    gap > WORD_GAP * height &&
+    (isTyped || gap > WORD_GAP * height) &&
     isBetweenWords(before + WIDE_BLANKS + behind, before.length, before.length + WIDE_BLANKS.length)
   );
 }

@@ -27,9 +27,9 @@ export const WRITTEN_AMOUNT = `(?:[两${NUMERALS}]{2,}|[${CAPITAL}])${WRITTEN_YU
 export const CAPITAL_CENTS = `[${CAPITAL}](?:角(?:零?[${CAPITAL}]${CENT})?|分(?=[整正]))[整正]?`;
 
 const CAPITAL_NUMERAL = new RegExp(`[${CAPITAL}]`);
-const PLAIN_SUM = new RegExp(`[${PLAIN}十][${NUMERALS}两]*[十百千万亿佰仟萬億]|元.*[角分]`);
+const PLAIN_SUM = new RegExp(`[${PLAIN}十拾][${NUMERALS}两]*[十百千万亿佰仟萬億]|元.*[角分]`);
 
-/** 三元 is no amount, 三百元 is; 叁元 counts too. */
+/** 三元 is no amount, 三百元 and 拾万元 are; 叁元 counts too. */
 export function isWrittenAmount(text: string): boolean {
   return CAPITAL_NUMERAL.test(text) || PLAIN_SUM.test(text);
 }

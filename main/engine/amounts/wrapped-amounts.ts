@@ -29,9 +29,10 @@ const NUMBER = '(?:\\d{1,3}(?:[,，]\\d{3})+|\\d+)(?:\\.\\d{1,6})?';
 const UNIT = `(?:${COMPOUND_UNIT}?${YUAN}${DIGIT_CENTS}[整正]?|[万千百]?块)`;
 /** The sum that a joined text begins with; behind it may follow more, such as a full stop. */
 const SUM = new RegExp(
-  `^(?:${CURRENCY}[ \\t]*${NUMBER}(?:${UNIT})?|${NUMBER}${UNIT}|(?:人民币)?(?:${WRITTEN_AMOUNT}|${CAPITAL_CENTS})|${NUMBER})(?![\\d.,]*\\d)`,
+  `^(?:${CURRENCY}[ \\t]*${NUMBER}(?:${UNIT})?|${NUMBER}${UNIT}|(?:人民币)?(?:${WRITTEN_AMOUNT}|${CAPITAL_CENTS})|${NUMBER}[万亿](?![\\u4e00-\\u9fa5])|${NUMBER})(?![\\d.,]*\\d)`,
 );
-const MONEY_BEFORE = /(?:[币¥￥$€£]|金额|[价款费金息资额]|[付还借欠]|共计|合计)[为是：: \t]*$/;
+const MONEY_BEFORE =
+  /(?:[币¥￥$€£]|金额|[价款费金息资额]|[付还借欠赔花]了?|共计|合计|[一总]共)[为是约：: \t]*$/;
 const YUAN_END = new RegExp(`${YUAN}|块`);
 const HAS_CURRENCY = new RegExp(CURRENCY);
 /** 2. and 3月 begin something else. */
@@ -63,10 +64,12 @@ export function* wrappedAmounts(text: string): Iterable<Wrapped> {
 
 /** Two sums that stand below each other are no one sum. */
 function isOneSum(head: string, tail: string, sum: string, before: string, behind: string): boolean {
-  const halves = [head, tail].map((half) => foldFullWidth(half).match(/[\d,.]+/)?.[0] ?? '');
-  if (areHalvesOfFigure(halves)) return true;
   const lead = before.slice(0, -head.length);
   const isAnnounced = HAS_CURRENCY.test(head) || MONEY_BEFORE.test(lead);
+  // 一共112⏎万: without 元 it may be as many of anything.
+  if (/[万亿]$/.test(sum)) return isAnnounced;
+  const halves = [head, tail].map((half) => foldFullWidth(half).match(/[\d,.]+/)?.[0] ?? '');
+  if (areHalvesOfFigure(halves)) return true;
   // In running text a line ends where it is full, in a column every number has its own.
   return YUAN_END.test(sum)
     ? isAnnounced || /[^\s\d第共]$/.test(lead)

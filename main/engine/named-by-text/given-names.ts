@@ -4,7 +4,7 @@
 import { isDictionaryWord, wordStarts } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { withoutLoneGuesses } from '#main/entities/matches/sure-finding.ts';
-import { COMPOUND_SURNAMES, matchSurname } from '#main/entities/people/surnames.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
 import { repeatedNameTest } from '#main/entities/people/word-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -12,6 +12,7 @@ import type { LongWork } from '#shared/long-work.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { isFunctionWord } from '../validators/name-span.ts';
 import { nameMatch } from './named-people.ts';
+import { TITLES } from './person-roles.ts';
 
 const LEAST_CONFIDENCE = 0.9;
 /** Enough where the given name can be nothing else. */
@@ -29,8 +30,10 @@ const NOT_FAMILIAR: ReadonlySet<string> = new Set(
 
 function givenNameOf({ type, original, confidence }: PIIMatch): string | undefined {
   if (type !== 'name_cn' || !/^[\u4e00-\u9fa5]{3,4}$/.test(original)) return undefined;
-  const surname = COMPOUND_SURNAMES.includes(original.slice(0, 2)) ? 2 : 1;
+  const surname = matchSurname(original, 'full')?.length ?? 1;
   const given = original.slice(surname);
+  // 黎园长
+  if (TITLES.includes(given)) return undefined;
   const least = isOnlyName(given) ? LEAST_FOR_RARE : LEAST_CONFIDENCE;
   // 任收取: the model took a verb along.
   return given.length === 2 && confidence >= least && !isFunctionWord(given, 0) ? given : undefined;

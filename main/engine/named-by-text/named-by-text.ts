@@ -11,6 +11,7 @@ import { settleNameBoundaries } from './name-boundaries.ts';
 import { findLegalForms, settleOrganisations } from './named-organisations.ts';
 import { findLabelledPeople } from './named-people.ts';
 import { findDefinedShortForms, withShortForms } from './org-short-forms.ts';
+import { findTitledNames } from './titled-names.ts';
 
 /** How names are found in the text itself. */
 export interface NameFinders {
@@ -49,7 +50,9 @@ export function* namedByTextWork(
   const whole = find.withShortForms ? yield* find.withShortForms(text, defined) : defined;
   const latin = [...whole, ...findLatinShortForms(text, whole)];
   yield;
-  const all = [...latin, ...(yield* findGivenNames(text, latin))];
+  const called = [...latin, ...(yield* findGivenNames(text, latin))];
+  yield;
+  const all = [...called, ...(yield* findTitledNames(text, called))];
   yield;
   return settleAddresses(text, [...all, ...(find.places?.(text, all) ?? [])]);
 }

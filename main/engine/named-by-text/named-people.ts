@@ -19,7 +19,7 @@ import {
   isValidPersonName,
   maskNameAfterFirst,
 } from '../validators/person-name.ts';
-import { ROLES } from './person-roles.ts';
+import { ROLES, TITLES } from './person-roles.ts';
 
 /** Punctuation or a line end says where the name ends, or only the words around it do. */
 export const CONFIDENCE = { bounded: 0.95, read: 0.87 };
@@ -37,11 +37,15 @@ const FIELD =
 
 // 绰号“税老幺”, 外号叫大炮的
 const NICKNAME =
-  /(?:绰号|外号|别名|又名|曾用名|化名|网名|昵称|微信名|乳名|小名|人称|本名|原名|真名|大名)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>(?![为叫是])(?:(?!的)[\u4e00-\u9fa5·]){2,6}(?:[”"'’]?、[“"'‘]?(?:(?!的)[\u4e00-\u9fa5·]){2,6}){0,3})(?=[”"'’）)，,。；;、的\s]|$)/dg;
+  /(?:绰号|外号|别名|又名|曾用名|化名|网名|昵称|微信名|备注名|乳名|小名|人称|本名|原名|真名|大名)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>(?![为叫是]|什么)(?:(?!的)[\u4e00-\u9fa5·]){2,6}(?:[”"'’]?、[“"'‘]?(?:(?!的)[\u4e00-\u9fa5·]){2,6}){0,3})(?=[”"'’）)，,。；;、的\s]|$)/dg;
 
 // 以真名注册的账号, 昵称相同的: only these lead to a name that the sentence goes on behind.
 const NICKNAME_IN_SENTENCE =
   /^(?:(?:[绰外]号|人称|小名(?!单))(?!使用|相[同似]|含有|不得)|(?:乳名|化名|网名|昵称|微信名)(?:[为叫是]|[：:]?\s?[“"'‘]))/;
+
+// 辣椒真名叫文辉, 细毛大名叫什么, 大头叫卢有财，
+const BEFORE_REAL_NAME =
+  /(?<![\u4e00-\u9fa5])(?:(?![我你他她它这那其该此]|对方|网友)[\u4e00-\u9fa5]{2,4}?(?=的?(?:真名|本名|大名|真实姓名)[叫是为])|[大小老阿](?![哥姐嫂叔伯姨姑舅爸妈爹娘爷奶弟妹儿女公婆师板家人名学区店村镇路吃])[\u4e00-\u9fa5](?=叫(?![我你他她它做作])[\u4e00-\u9fa5]{2,4}[，,。（(]))/g;
 
 // 2023年10月5日 09:12 阿依古丽, or the name before the time
 const MOMENT =
@@ -52,8 +56,14 @@ const MESSAGE_HEADS = [
   new RegExp(`^[ \\t\\u3000]{0,8}(?<name>${NICK})[ \\t\\u3000]{1,8}${MOMENT}[ \\t\\u3000]{0,8}$`, 'dgm'),
 ];
 
+/** 方可儿 on a line of its own, above a company, a number or a date: the end of a letter. */
+const SIGNATURE =
+  /^[ \t\u3000]{0,40}(?<name>[\u4e00-\u9fa5]{2,4})[ \t\u3000]{0,8}\r?\n\s{0,8}(?=[^\n]{0,30}(?:电话|手机|邮箱|公司|事务所|\d{7}|\d{4}[年/.-]))/dgm;
+
 // 殷实：乔木借我的钱
 const SPEAKER = /^[ \t\u3000]{0,8}(?<name>[\u4e00-\u9fa5]{2,4})[：:]/dgm;
+/** 原代：, 施工单位：, 代书人： begin with a surname, too. */
+const NO_SPEAKER = /^[原被上][告诉]?[代委]|(?:单位|[人员])$/;
 // 丛林（采购部）：
 const DIRECTORY_LINE = /^[ \t\u3000]{0,8}(?<name>[\u4e00-\u9fa5]{2,4})[（(][^（）()\n]{1,16}[）)][：:]/dgm;
 
@@ -71,6 +81,13 @@ const BEHIND_ENGLISH_TITLE =
 // Attention: Klaus Weber, Copies to Thomas Müller
 const BEHIND_ENGLISH_LABEL =
   /(?<=\b(?:(?:Attention|Attn\.?|Contact|Name|By): ?|[Cc]op(?:y|ies) to |[Ss]igned by ))\p{Lu}\p{Ll}{1,20}(?: \p{Lu}\.){0,2} \p{Lu}[\p{L}'’-]{1,20}(?! ?(?:\p{Lu}|&))/gu;
+
+// Tony老师, Kevin总
+const LATIN_WITH_TITLE =
+  /(?<![A-Za-z@.])[A-Z][a-z]{1,12}(?=(?:老师|先生|女士|小姐|律师|经理|医生|教练|[哥姐]|总(?![部公裁体量]))(?![\u4e00-\u9fa5]?公司))/g;
+// Linda（林达）
+const LATIN_AND_CHINESE =
+  /(?<![A-Za-z@.])(?<latin>[A-Z][a-z]{1,12}(?: [A-Z][a-z]{1,12})?) ?[（(](?<chinese>[\u4e00-\u9fa5]{2,4})[）)]/dg;
 
 const LIST_MARK = /^[、，,；; \t\u3000]{1,8}|^[和及与]/;
 /** Names that stand under each other behind one label. */
@@ -118,8 +135,22 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
       add(from + index, from + index + name.length, 'nickname');
     }
   }
-  for (const pattern of [BEHIND_ENGLISH_TITLE, BEHIND_ENGLISH_LABEL])
-    for (const { index, 0: name } of text.matchAll(pattern)) add(index, index + name.length, 'nickname');
+  for (const pattern of [BEFORE_REAL_NAME, BEHIND_ENGLISH_TITLE, BEHIND_ENGLISH_LABEL, LATIN_WITH_TITLE])
+    for (const { index, 0: name } of text.matchAll(pattern))
+      if (!ROLES.includes(name)) add(index, index + name.length, 'nickname');
+  for (const { groups, indices } of text.matchAll(LATIN_AND_CHINESE)) {
+    const { chinese } = groups!;
+    if (!matchSurname(chinese, 'full') || !isName(chinese) || isDictionaryWord(chinese)) continue;
+    for (const [start, end] of [indices!.groups!.latin!, indices!.groups!.chinese!])
+      add(start, end, 'nickname');
+  }
+  for (const { groups, indices } of text.matchAll(SIGNATURE)) {
+    const [start, end] = indices!.groups!.name!;
+    const name = groups!.name!;
+    const isWhole = matchSurname(name) !== undefined && personNameEnd(text, start) === end;
+    if (isWhole && isName(name) && !isDictionaryWord(name) && !isMadeOfWords(name))
+      add(start, end, 'role_line');
+  }
   for (const [start, end] of findMessageSenders(text)) add(start, end, 'transcript_strong_name');
   for (const [start, end] of findSpeakers(text)) add(start, end, 'transcript_strong_name');
   const speaks = ({ position: { end } }: PIIMatch) => SPEAKS.test(text.slice(end, end + 3));
@@ -127,6 +158,9 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
     (match) => guesses || isBounded(match) || speaks(match) || match.meta.source !== 'role_line',
   );
 }
+
+/** 菜园归国↵义，: a full line may be broken inside a name. */
+const FULL_LINE_END = /^[^\n]{18}\n[\u4e00-\u9fa5]$/;
 
 /** 林立经 stands once, but 林立 at other places as well: the name is 林立. */
 export function findShorterNames(text: string, names: readonly string[]): Map<string, string> {
@@ -137,6 +171,7 @@ export function findShorterNames(text: string, names: readonly string[]): Map<st
   );
   const endsHere = ({ end }: TextSpan, last: string) => {
     const next = text.slice(end, end + 8).trimStart()[0] ?? '';
+    if (FULL_LINE_END.test(text.slice(Math.max(0, end - 18), end + 2))) return false;
     return next !== last && (!HAN.test(text.charAt(end)) || isFunctionWord(text, end));
   };
   const isChance = (name: string) =>
@@ -236,6 +271,8 @@ const PERSONAL_DATA = /..[族号]$|^(?:性别|民族|年龄|籍贯|国籍|学历
 
 export function isName(text: string): boolean {
   if (PURCHASE.test(text) || PERSONAL_DATA.test(text)) return false;
+  // 被告向法官陈述
+  if (SENTENCE_SURNAMES.includes(text[0]) && TITLES.includes(text.slice(1))) return false;
   if (isTransliteratedName(text) && !isDictionaryWord(text)) return true;
   const { combinedNameBlacklist } = BlacklistManager.getInstance();
   if (!isPlausibleNameToken(text) || isPersonNameNoise(text) || combinedNameBlacklist.has(text)) return false;
@@ -264,6 +301,6 @@ function findSpeakers(text: string): [number, number][] {
     return found;
   });
   return [...speakers, ...(entries.length > 1 ? entries : [])]
-    .filter(([name]) => matchSurname(name, 'full') && isName(name))
+    .filter(([name]) => matchSurname(name, 'full') && isName(name) && !NO_SPEAKER.test(name))
     .flatMap(([, found]) => found);
 }

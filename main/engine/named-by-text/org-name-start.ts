@@ -41,8 +41,9 @@ export function nameStart(stem: string): number {
   let start = party;
   for (const { index, word } of wordsOf(stem.slice(party))) {
     const after = party + index + word.length;
-    // 劳务派遣有限公司
-    if (word === '派遣' && after === stem.length) continue;
+    // 劳务派遣有限公司, 塞上红员工持股平台（有限合伙）
+    if ((word === '派遣' && after === stem.length) || (word === '员工' && stem.startsWith('持股', after)))
+      continue;
     // 财付通支付科技有限公司: what is left has to name something.
     if ((WORDS_BEFORE.has(word) || LEADS_ON.test(word)) && !TRADES_ONLY.test(stem.slice(after)))
       start = after;

@@ -265,7 +265,7 @@ function cleanSpan(text: string, { start, end }: TextSpan): TextSpan {
 // 刘姐, 王医生, 小裘: the model marks only the one character that names somebody.
 const FAMILIAR_PREFIX = /[老小大阿]/;
 const FORM_OF_ADDRESS =
-  /^(?:[哥姐叔姨嫂婶伯总董]|师傅?|[生工](?![\u4e00-\u9fa5])|阿姨|大[哥姐叔爷妈娘嫂]|叔叔|[奶爷]{2}|同学|[科处部园店组班行站局所厂队村院校]长|主管|护士|大夫|先生|女士|小姐|太太|律(?!所)师?|法官|警官|医生|老师|会计|经理|主任|教授|博士|书记|老板)/;
+  /^(?:总[监工裁]|[哥姐叔姨嫂婶伯总董]|师傅?|[生工](?![\u4e00-\u9fa5])|阿姨|大[哥姐叔爷妈娘嫂]|叔叔|[奶爷]{2}|同学|[科处部园店组班行站局所厂队村院校]长|主管|护士|大夫|先生|女士|小姐|太太|律(?!所)师?|法官|警官|医生|老师|会计|经理|主任|教授|博士|书记|老板)/;
 // Anna Berg anna@example.com
 const START_OF_EMAIL = / [\w.-]+$/;
 

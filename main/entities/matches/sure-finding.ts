@@ -30,7 +30,7 @@ export function isIntroducedPerson(match: PIIMatch): boolean {
 
 /**
  * What may be looked for elsewhere in a document: not a person whom the model saw once and without being sure, nor one
- * whose name is also a word of every contract.
+ * whose name is also a word of every contract, unless the text introduces somebody of that name.
  */
 export function withoutLoneGuesses(matches: readonly PIIMatch[]): PIIMatch[] {
   const firstPlaces = new Map<string, number | undefined>();
@@ -42,7 +42,8 @@ export function withoutLoneGuesses(matches: readonly PIIMatch[]): PIIMatch[] {
   return matches.filter((match) => {
     const { type, original, confidence, meta } = match;
     if (type !== 'name_cn' || meta?.source !== 'ner_direct') return true;
+    if (isIntroducedPerson(match)) return true;
     if (BlacklistManager.getInstance().isNameBlacklisted(original)) return false;
-    return isSureScore(confidence) || isIntroducedPerson(match) || repeated.has(original);
+    return isSureScore(confidence) || repeated.has(original);
   });
 }

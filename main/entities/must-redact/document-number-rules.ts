@@ -1,6 +1,6 @@
 import { findLabeledLawyerLicenses } from '../fields/contact-extractors.ts';
 import { contains } from '../matches/match-list.ts';
-import { anyOf, CJK, HAN } from './characters.ts';
+import { ANSWER, anyOf, CJK, HAN } from './characters.ts';
 import { debugData } from './debug-data.ts';
 import type { Findings, MustRedactRule } from './findings.ts';
 
@@ -11,7 +11,7 @@ const LATIN = '[A-Za-z0-9]';
 /** Recognition takes one bracket for another: 〔2019】 */
 const YEAR = '[(（〔\\[【]\\d{4}[)）〕\\]】]';
 const SUB_NUMBER = '(?:[-－]\\d+[A-Za-z]?)?';
-const SEPARATORS = '[:：\\s]*';
+const SEPARATORS = `(?:${ANSWER}|[:：\\s]*)`;
 
 // ---- Rules that need nothing but their pattern
 
@@ -208,9 +208,9 @@ const PLATE = new RegExp(
   'g',
 );
 
-// 车牌TK 4827, 车号ABC-1234: from Hong Kong and Taiwan
+// 车牌TK 4827, 车号ABC-1234: from Hong Kong and Taiwan; 号牌盐城A71926: of an electric bicycle
 const LABELED_PLATE =
-  /(?:车牌|车号|牌照)(?:号码?|为|是|[:：\s]){0,4}(?<value>[A-Z]{2,3}[ -]?\d{1,4})(?![A-Za-z\d])/g;
+  /(?:车牌|车号|牌照|号牌)(?:号码?|为|是|[:：\s]){0,4}(?<value>[A-Z]{2,3}[ -]?\d{1,4}|[\u4e00-\u9fa5]{2,3} ?[A-Z]?\d{5,7})(?![A-Za-z\d])/g;
 
 export const findPlates: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(LABELED_PLATE)) {

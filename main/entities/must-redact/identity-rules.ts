@@ -1,4 +1,5 @@
 import {
+  ANSWER,
   DIGIT_LIKE,
   GAP,
   hasIdCheckDigit,
@@ -25,8 +26,12 @@ export const findNumbersWithNote: MustRedactRule = (text, findings) => {
 };
 
 // 护照号码：E12345678, 港澳通行证H12345678, 台胞证号06123456, 护照号E1234567N, 法国护照19FV28714, 持E12345678号护照
-const TRAVEL_DOCUMENT =
-  /(?<=(?:护照|通行证|台胞证|回乡证)\s?[（(]?(?:号码|编号|号)?\s{0,8}(?:[:：为是]\s{0,8})?)(?:[A-Z]{1,2}\d{6,10}[A-Z]?|(?=[A-Z]{0,8}\d[A-Z]{0,8}\d)[A-Z\d]{8,9})(?![A-Za-z\d])|(?<![A-Za-z\d])[A-Z]{1,2}\d{6,9}(?=\s?号?(?:[\u4e00-\u9fa5]{0,3}护照|[\u4e00-\u9fa5]{0,8}通行证))/gi;
+const TRAVEL_DOCUMENT = new RegExp(
+  `(?<=(?:护照|通行证|台胞证|回乡证)\\s?[（(]?(?:号码|编号|号)?(?:${ANSWER}|\\s{0,8}(?:[:：为是]\\s{0,8})?))` +
+    '(?:[A-Z]{1,2}\\d{6,10}[A-Z]?|(?=[A-Z]{0,8}\\d[A-Z]{0,8}\\d)[A-Z\\d]{8,9})(?![A-Za-z\\d])|' +
+    '(?<![A-Za-z\\d])[A-Z]{1,2}\\d{6,9}(?=\\s?号?(?:[\\u4e00-\\u9fa5]{0,3}护照|[\\u4e00-\\u9fa5]{0,8}通行证))',
+  'gi',
+);
 
 export const findTravelDocuments: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(TRAVEL_DOCUMENT)) {
@@ -183,13 +188,22 @@ export const findMisreadNumbers: MustRedactRule = (text, findings) => {
   }
 };
 
-const LABELED_WECHAT_ID =
-  /(?:微信号|公众号|微信ID|WeChat(?:\s*ID)?)(?:ID)?[:：为是\s]*([a-z_][a-z\d_-]{5,19})/gi; // 微信号：zhang_san88, 公众号：hengtai_law
+// 微信号：zhang_san88, 公众号：hengtai_law
+const LABELED_WECHAT_ID = new RegExp(
+  `(?:微信号|公众号|微信ID|WeChat(?:\\s*ID)?)(?:ID)?(?:${ANSWER}|[:：为是\\s]*)([a-z_][a-z\\d_-]{5,19})`,
+  'gi',
+);
+// 微信号我翻一下，是zhang_san88
+const SPOKEN_WECHAT_ID =
+  /微信号?[\u4e00-\u9fa5，,]{0,12}[是叫][:：]?\s?((?=[a-z_]{0,19}[\d_-])[a-z_][a-z\d_-]{5,19})/gi;
 // 微信zhang_san88, 微信（zhang_san88）: without a label of its own only an id that is no word counts
 const BARE_WECHAT_ID = /微信\s?(?:账号|号码)?[:：（(]?\s?((?=[a-z_]{0,19}[\d_-])[a-z_][a-z\d_-]{5,19})/gi;
 // QQ：12345678, QQ号是12345678, QQ群：12345678, QQ/微信：12345678. 微信：50000 is a sum that was paid.
-const LABELED_QQ =
-  /(?:QQ|微信(?=[号:：/／])(?![:：\s]{1,3}(?:\d{5}|\d+000)(?!\d)))(?:[/／](?:QQ|微信))?(?:交流)?群?(?:号码|号)?[:：为是（(\s]{0,4}([1-9]\d{4,9})(?!\d|@|[.,]\d|\s?[元万块])/gi;
+const LABELED_QQ = new RegExp(
+  '(?:QQ|微信(?=[号:：/／])(?![:：\\s]{1,3}(?:\\d{5}|\\d+000)(?!\\d)))(?:[/／](?:QQ|微信))?(?:交流)?群?(?:号码|号)?' +
+    `(?:${ANSWER}|[:：为是（(\\s]{0,4})([1-9]\\d{4,9})(?!\\d|@|[.,]\\d|\\s?[元万块])`,
+  'gi',
+);
 // 抖音号：lanfeng888, LINE（ID：yawen_0715）, 用户ID：38472910. Goods and devices have an ID too.
 const OTHER_ID =
   /(?:(?:抖音|快手|小红书|微博|钉钉|陌陌|Line|Skype|Telegram)\s?(?:账号|[（(]?ID|号)[:：]?|(?:用户|会员|玩家|主播|账号|昵称|[A-Z]站)\s?[（(]?U?ID[:：\s])\s?((?=[a-z_.]{0,19}[\d_-])[a-z\d_.-]{3,23}[a-z\d_-])/gi;
@@ -197,9 +211,9 @@ const WXID = /(?<![a-z\d_-])wxid_[a-z\d_-]{2,15}(?![a-z\d_-])/gi; // wxid_a1b2c3
 const HAS_LETTER_OR_DIGIT = /[a-z\d]/i;
 
 export const findLabeledWechatIds: MustRedactRule = (text, findings) => {
-  for (const match of [LABELED_WECHAT_ID, BARE_WECHAT_ID, LABELED_QQ, OTHER_ID].flatMap((label) => [
-    ...text.matchAll(label),
-  ])) {
+  for (const match of [LABELED_WECHAT_ID, SPOKEN_WECHAT_ID, BARE_WECHAT_ID, LABELED_QQ, OTHER_ID].flatMap(
+    (label) => [...text.matchAll(label)],
+  )) {
     const original = match[1];
     const end = match.index + match[0].length;
     const start = end - original.length;

@@ -110,6 +110,8 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['设备ID：DEV-20240318-01，SKU ID：MC246_WHT，现金12000，微信：18500，刷卡：3000'],
     ['医疗器械产品注册号 20153461234'],
     ['微信号：zhang_san88', 'wechat_id labeled_wechat_id zhang_san88 -> zh*******88'],
+    ['微信号我翻一下，是zhang_san88', 'wechat_id labeled_wechat_id zhang_san88 -> zh*******88'],
+    ['问：你的微信号是多少？\n答：zhang_san88', 'wechat_id labeled_wechat_id zhang_san88 -> zh*******88'],
   ],
   'web and mail': [
     ['13800138000zhang@a.example.com', 'mobile', 'email email zhang@a.example.com -> zh***@a***.com'],
@@ -181,6 +183,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['军K·12345', 'plate_cn plate_cn 军K·12345'],
     ['驾驶使014578，致使100000元损失', 'plate_cn plate_cn 使014578'],
     ['车牌TK 4827', 'plate_cn plate_labeled TK 4827'],
+    ['临时号牌盐城A71926', 'plate_cn plate_labeled 盐城A71926'],
     ['我的公积金号是3502771904，公积金12448元', 'cert_no cert_no_label 3502771904'],
     ['军官证号：南字第0418827号', 'id_card id_card_military 南字第0418827号'],
     ['残疾军人证辽军E002417', 'id_card id_card_military 辽军E002417'],

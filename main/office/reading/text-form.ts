@@ -1,4 +1,4 @@
-import { isBetweenWords } from '#main/canonical/text-normalisation.ts';
+import { isBetweenWords, REST_OF_ORGANISATION } from '#main/canonical/text-normalisation.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 
 /** 邵云鹏 文章: a gap with two characters on either side divides words; 张 三 is one word spread out. */
@@ -6,9 +6,9 @@ const BETWEEN_WORDS = /(?<=[\u4e00-\u9fff]{2})[^\S\n]+(?=[\u4e00-\u9fff]{2})/;
 const BLANKS = /(?<=[\u4e00-\u9fff])[^\S\n]+/g;
 /** 北京市 朝阳区, 岚峰矿业 有限公司: the rules know an address or an organisation only in one piece. */
 const NOT_BEHIND_PLACE = /(?<![省市区县镇乡村路街道巷])/;
-const NOT_BEFORE_ORGANISATION =
-  /(?![\u4e00-\u9fff]{0,20}(?:公司|集团|企业|事务所|银行|[支分]行|中心|委员会|大学|学校|[院局厂]))/;
-const WORD_GAP = new RegExp(NOT_BEHIND_PLACE.source + BETWEEN_WORDS.source + NOT_BEFORE_ORGANISATION.source);
+const WORD_GAP = new RegExp(
+  `${NOT_BEHIND_PLACE.source}${BETWEEN_WORDS.source}(?!${REST_OF_ORGANISATION.source})`,
+);
 
 /**
  * The form in which the text of a Word file is scanned. Between Chinese characters the comparison form drops all

@@ -1,0 +1,88 @@
+// 番总, 余工, 来陪审员: people who are called by surname and title. The name model knows the common ones; of the others the
+// title itself tells, and best where the document names somebody with that surname in full.
+
+import { isDictionaryWord, wordStarts } from '#main/entities/dictionary.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { LongWork } from '#shared/long-work.ts';
+import { SpanIndex } from '../text/span-index.ts';
+import { isFunctionWord } from '../validators/name-span.ts';
+import { isFamiliarName } from './given-names.ts';
+import { nameMatch, SENTENCE_SURNAMES } from './named-people.ts';
+import { TITLES } from './person-roles.ts';
+
+const TITLE = new RegExp(`副?(?:${TITLES.join('|')})|[总董工哥姐嫂叔婶伯姨]`, 'g');
+
+/** 原经理, 任经理, 向法官: before a title these are words of the sentence more often than surnames. */
+const QUALIFIERS = `${SENTENCE_SURNAMES}任原和时方常`;
+/** 找余工, 由高经理 */
+const LEADS_TO_NAME = /(?:^|[^\u4e00-\u9fa5]|[的与跟找给由让请及])$/;
+/** 小苗和老瞿 */
+const FAMILIAR_PAIR = /[小老][\u4e00-\u9fa5][、和与跟](?=([小老][\u4e00-\u9fa5]))/g;
+const HAN = /[\u4e00-\u9fa5]/;
+const REACH = 6;
+const LEAST_CONFIDENCE = 0.87;
+/** Too little to hide 向工 wherever else the text holds it, as in 转向工地. */
+const CONFIDENCE = 0.84;
+
+export function* findTitledNames(text: string, matches: readonly PIIMatch[]): LongWork<PIIMatch[]> {
+  const surnames = new Set(matches.flatMap((match) => surnameOf(match) ?? []));
+  const taken = new SpanIndex();
+  for (const { position } of matches) taken.add(position, position);
+  const found: PIIMatch[] = [];
+  for (const { index, 0: title } of text.matchAll(TITLE)) {
+    yield;
+    const end = index + title.length;
+    const start = [2, 1]
+      .map((length) => index - length)
+      .find((from) => isCalled(text, from, index, end, surnames));
+    if (start === undefined || taken.overlaps({ start, end })) continue;
+    found.push(nameMatch(text, { start, end }, CONFIDENCE, 'given_name'));
+  }
+  for (const { index, 0: first, 1: second } of text.matchAll(FAMILIAR_PAIR)) {
+    const places = [index, index + first.length].map((start) => ({ start, end: start + 2 }));
+    const isSomebody = [first.slice(0, 2), second!].every(
+      (name, place) => isFamiliarName(name) || taken.overlaps(places[place]),
+    );
+    for (const span of isSomebody ? places : []) {
+      if (taken.overlaps(span)) continue;
+      taken.add(span, span);
+      found.push(nameMatch(text, span, CONFIDENCE, 'given_name'));
+    }
+  }
+  return found;
+}
+
+function surnameOf({ type, original, confidence }: PIIMatch): string | undefined {
+  if (type !== 'name_cn' || confidence < LEAST_CONFIDENCE || !/^[\u4e00-\u9fa5]{2,4}$/.test(original))
+    return undefined;
+  // 来美娟: no list holds every surname.
+  const surname = matchSurname(original, 'full') ?? (original.length === 3 ? original[0] : undefined);
+  return surname === original ? undefined : surname;
+}
+
+function isCalled(
+  text: string,
+  start: number,
+  titleStart: number,
+  end: number,
+  known: ReadonlySet<string>,
+): boolean {
+  const surname = text.slice(start, titleStart);
+  const isCompound = surname.length > 1;
+  if (start < 0 || (isCompound && matchSurname(surname, 'full') !== surname)) return false;
+  // 第五会计年度, 南门店长
+  const isKnown = known.has(surname) || (isCompound && !/^第|门$/.test(surname));
+  if (!isKnown && matchSurname(surname) !== surname) return false;
+  const isAlone = LEADS_TO_NAME.test(text.slice(Math.max(0, start - 1), start));
+  const isWord = isDictionaryWord(text.slice(start, end));
+  const isShort = end - titleStart === 1;
+  if (QUALIFIERS.includes(surname)) {
+    if (!isKnown || !isShort) return false;
+  } else if (!isKnown && (isWord || (isShort && !isAlone))) return false;
+  // 代工收到联系单, but not 代工生产
+  if (isWord) return isAlone && (!HAN.test(text.charAt(end)) || isFunctionWord(text, end));
+  const from = Math.max(0, start - REACH);
+  const starts = wordStarts(text.slice(from, end + REACH));
+  return (isAlone || starts.has(start - from)) && (!HAN.test(text.charAt(end)) || starts.has(end - from));
+}
