@@ -19,7 +19,7 @@ const LINES_PER_PAGE = 30;
 /** To start a program would cost the short document as much as the long one. */
 class ConverterInProcess extends MarkitdownRenderer {
   override async convertBuffer(docx: Uint8Array) {
-    return { markdown: await convertWordFile(docx), durationMs: 0, peakRssBytes: 0 };
+    return { markdown: convertWordFile(docx), durationMs: 0, peakRssBytes: 0 };
   }
 }
 

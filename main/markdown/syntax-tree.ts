@@ -4,6 +4,7 @@ import { frontmatterFromMarkdown } from 'mdast-util-frontmatter';
 import { gfmFromMarkdown } from 'mdast-util-gfm';
 import { frontmatter } from 'micromark-extension-frontmatter';
 import { gfm } from 'micromark-extension-gfm';
+import { readSimpleBlock } from './simple-blocks.ts';
 import type { SourceRange } from './value-location.ts';
 
 /** A piece of a document that is read by itself: the parser's work grows with the square of what it is given. */
@@ -19,10 +20,17 @@ interface Section {
   below: string;
 }
 
+type SectionText = Omit<Section, 'offset' | 'line'>;
+
 const BYTE_ORDER_MARK = '\uFEFF';
+const PARSER_OPTIONS = {
+  extensions: [gfm(), frontmatter(['yaml'])],
+  mdastExtensions: [gfmFromMarkdown(), frontmatterFromMarkdown(['yaml'])],
+};
 const SECTION_LENGTH = 10_000;
 /** An empty line above text that can't go on with a list or a front matter. */
 const SECTION_END = /\n[ \t]*\r?\n(?=[\p{L}#>|\u3000-\u303F\uFF01-\uFF5E]|\[(?!\^)|\*\*)/gu;
+const LINE_END = /\r\n?|\n/g;
 /** "[1]:", "[^注]:" */
 const DEFINED_NAME = /^\[((?:[^[\]\\]|\\.){1,999})\]:/s;
 const BRACKETS = /\[((?:[^[\]\\]|\\.){1,999})\]/gs;
@@ -33,37 +41,56 @@ export function parseSyntaxTree(source: string, sectionLength = SECTION_LENGTH):
   return { type: 'root', children: sections.flatMap(placeChildren) };
 }
 
-function parse(text: string): Root {
+/** In one piece. */
+export function parseWhole(text: string): Root {
   // The parser drops one leading mark and counts its offsets without it. The file's own is gone by now: a further
   // one is text.
-  return fromMarkdown(BYTE_ORDER_MARK + text, {
-    extensions: [gfm(), frontmatter(['yaml'])],
-    mdastExtensions: [gfmFromMarkdown(), frontmatterFromMarkdown(['yaml'])],
-  });
+  return fromMarkdown(BYTE_ORDER_MARK + text, PARSER_OPTIONS);
 }
 
 function readSections(source: string, sectionLength: number): Section[] {
   const sections: Section[] = [];
+  let offset = 0;
   let line = 1;
-  for (let offset = 0; offset < source.length || offset === 0; ) {
-    // A front matter may hold empty lines.
-    const least = offset === 0 && source.startsWith('---') ? source.indexOf('\n---', 3) : 0;
-    for (let length = Math.max(sectionLength, least); ; length *= 2) {
-      SECTION_END.lastIndex = offset + length;
-      const end = SECTION_END.exec(source) ? SECTION_END.lastIndex : source.length;
-      const text = source.slice(offset, end);
-      const below = end === source.length ? '' : source[end] === '>' ? '> end' : 'end';
-      const tree = parse(text + below);
-      const next = tree.children.at(-1)?.position?.start;
-      if (below && next?.offset !== text.length) continue;
-      sections.push({ text, tree, offset, line, above: '', below });
-      if (!below) return sections;
-      line += next!.line - 1;
-      offset = end;
-      break;
-    }
-  }
+  do {
+    const section = readSimpleSection(source, offset) ?? readSection(source, offset, sectionLength);
+    sections.push({ ...section, offset, line });
+    offset += section.text.length;
+    line += section.text.match(LINE_END)?.length ?? 0;
+  } while (offset < source.length);
   return sections;
+}
+
+/** With the empty line below it, behind which everything begins anew. */
+function readSimpleSection(source: string, offset: number): SectionText | undefined {
+  const block = readSimpleBlock(source, offset);
+  if (!block) return undefined;
+  const text = source.slice(offset, offset + block.position!.end.offset! + 2);
+  return { text, tree: { type: 'root', children: [block] }, above: '', below: '' };
+}
+
+function readSection(source: string, offset: number, sectionLength: number): SectionText {
+  // A front matter may hold empty lines.
+  const least = offset === 0 && source.startsWith('---') ? source.indexOf('\n---', 3) : 0;
+  for (let length = Math.max(0, least); ; length *= 2) {
+    const end = sectionEnd(source, offset + length, offset + sectionLength);
+    length = end - offset;
+    const text = source.slice(offset, end);
+    const below = end === source.length ? '' : source[end] === '>' ? '> end' : 'end';
+    const tree = parseWhole(text + below);
+    const next = tree.children.at(-1)?.position?.start;
+    if (!below || next?.offset === text.length) return { text, tree, above: '', below };
+  }
+}
+
+/** A section that is long enough ends with the next empty line, and any before a simple block. */
+function sectionEnd(source: string, from: number, enough: number): number {
+  SECTION_END.lastIndex = from;
+  while (SECTION_END.test(source)) {
+    const end = SECTION_END.lastIndex;
+    if (end >= enough || readSimpleBlock(source, end)) return end;
+  }
+  return source.length;
 }
 
 /** A name may be defined in one section and used in another. */
@@ -92,7 +119,7 @@ function resolveNames(sections: Section[]): void {
     // Below the first section, which may begin with a front matter; above others, which may end within code.
     if (section.offset > 0) section.above = names;
     else section.below += `\n\n${names}`;
-    section.tree = parse(section.above + section.text + section.below);
+    section.tree = parseWhole(section.above + section.text + section.below);
   }
 }
 

@@ -74,21 +74,21 @@ export function locateSourceValue(source: string, value: string, range: SourceRa
 
 /** A text with character references fills its range. In code, "&amp;" is what it reads as, and doesn't fit. */
 function readDecodedValue(source: string, value: string, range: SourceRange): ValueSegment[] | undefined {
-  const first = source.indexOf('&', range.start);
-  if (first < 0 || first >= range.end) return undefined;
+  if (!source.slice(range.start, range.end).includes('&')) return undefined;
   const segments = readEscapedValue(source, value, range, { left: Number.POSITIVE_INFINITY }, true);
   return segments?.at(-1)?.sourceEnd === range.end ? segments : undefined;
 }
 
 /** Nothing when the value has no place or more than one. */
 function findEscapedValue(source: string, value: string, range: SourceRange): ValueSegment[] | undefined {
-  const lastStart = range.start + Math.max(0, range.end - range.start - value.length);
+  const starts = source.slice(range.start, Math.max(range.start, range.end - value.length) + 1);
   const effort = { left: MOST_READS_PER_CHARACTER * (range.end - range.start) };
   let found: ValueSegment[] | undefined;
-  for (let start = range.start; start <= lastStart; start++) {
+  for (let at = starts.indexOf(value[0]); at >= 0; at = starts.indexOf(value[0], at + 1)) {
+    const start = range.start + at;
     const segments = readEscapedValue(source, value, { start, end: range.end }, effort);
     if (effort.left < 0) return undefined;
-    // Read from an escape or from the character behind it, it is the same place.
+    // Read from an escaped backslash or from the one before it, it is the same place.
     if (!segments || segments[0].sourceStart === found?.[0].sourceStart) continue;
     if (found) return undefined;
     found = segments;

@@ -30,7 +30,7 @@ import { findTypedForms } from './reading/typed-forms.ts';
 const SMALL_XML_BYTES = 512 * 1024;
 const LIMIT_MS = 120_000;
 /** The checks of a masked copy follow each other, and the start of a thread takes longer than the first of them. */
-const THREAD = { idleMs: 2000, heapMb: 1536 };
+const THREAD = { idleMs: 5000, heapMb: 1536 };
 
 /** What the check of a masked copy has to know of the original. */
 export interface OriginalFacts {
@@ -48,6 +48,7 @@ interface DocxAudit {
 export interface DocxCalls {
   read: { input: { bytes: Uint8Array }; result: DocxContents };
   routeText: { input: { bytes: Uint8Array }; result: string };
+  start: { input: undefined; result: undefined };
   typedForms: { input: { bytes: Uint8Array; texts: string[] }; result: Map<string, string> };
   validate: {
     input: { bytes: Uint8Array; output: Uint8Array; options: PreservedOutputOptions };
@@ -63,6 +64,7 @@ export const docxHandlers: {
 } = {
   read: ({ bytes }) => readDocxContents(bytes),
   routeText: ({ bytes }) => readDocxRouteText(bytes),
+  start: async () => undefined,
   typedForms: async ({ bytes, texts }) => findTypedForms(bytes, texts),
   validate: async ({ bytes, output, options }) => validatePreservedDocxOutput(bytes, output, options),
   readOriginal: async ({ bytes, findings }) => ({
@@ -76,16 +78,27 @@ export const docxHandlers: {
   }),
 };
 
+type DocxTask = Exclude<keyof DocxCalls, 'start'>;
+
 const runInThread = lingeringThreads<DocxCalls>('docx', THREAD);
 
-export async function runDocxTask<Method extends keyof DocxCalls>(
+function needsThread(docx: Uint8Array): boolean {
+  probeDocxPackage(docx);
+  const parts = new DocxPackage(docx).entries.filter(({ name }) => XML_PART.test(name));
+  return parts.reduce((sum, { size }) => sum + size, 0) > SMALL_XML_BYTES;
+}
+
+/** For a task that comes soon: the thread then needn't start first. */
+export async function prepareDocxTask(docx: Uint8Array): Promise<void> {
+  if (needsThread(docx)) await runInThread('start', undefined, { limitMs: LIMIT_MS });
+}
+
+export async function runDocxTask<Method extends DocxTask>(
   method: Method,
   input: DocxCalls[Method]['input'],
   signal?: AbortSignal,
 ): Promise<DocxCalls[Method]['result']> {
-  probeDocxPackage(input.bytes);
-  const parts = new DocxPackage(input.bytes).entries.filter(({ name }) => XML_PART.test(name));
-  if (parts.reduce((sum, { size }) => sum + size, 0) <= SMALL_XML_BYTES) return docxHandlers[method](input);
+  if (!needsThread(input.bytes)) return docxHandlers[method](input);
   try {
     return await runInThread(method, input, { limitMs: LIMIT_MS, signal });
   } catch (error) {

@@ -758,3 +758,10 @@ test('a run without a whole request writes nothing', () => {
   }
   expect(existsSync(output)).toBe(false);
 });
+
+test('gives the copy as Markdown too when it is asked for', () => {
+  const document = makeDocx({ body: ['甲方张三丰'] });
+  const { converted } = mask(document, [NAME], '--as-markdown').result;
+  expect(converted).toMatchObject({ markdown: '甲方【姓名001】\n' });
+  expect(mask(document, [NAME]).result).not.toHaveProperty('converted');
+});

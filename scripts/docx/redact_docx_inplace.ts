@@ -1,13 +1,13 @@
 // Writes the masked copy of a Word document with its formatting kept. The application starts it once for each
 // document, which comes with all that is to be masked on standard input. The result is the last line of standard output,
 // progress goes to standard error.
-import { mkdir } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
 import { type MaskingRequest, unpackMaskingRequest } from '#main/office/masking/masking-request.ts';
 import { environment } from '#platform/environment.ts';
-import type { CommentHandlingMode } from '#shared/docx/masking-run.ts';
+import type { CommentHandlingMode, ConvertedWordFile } from '#shared/docx/masking-run.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
 import { explainFileError, MaskingError } from './lib/masking-error.ts';
 import {
@@ -38,6 +38,7 @@ const OPTIONS = {
   'replacements-report': { type: 'boolean' },
   'heal-dangling-font-rels': { type: 'boolean' },
   'allow-ocr-fallback-skip': { type: 'boolean' },
+  'as-markdown': { type: 'boolean' },
 } as const;
 
 interface Failure {
@@ -104,6 +105,19 @@ async function redact(line: CommandLine): Promise<RedactionResult> {
   });
 }
 
+/** Here it takes less than the start of a program for it. That one also tells why a conversion fails. */
+async function convertOutput(path: string): Promise<ConvertedWordFile | undefined> {
+  const started = performance.now();
+  try {
+    const { convertWordFile } = await import('../markdown/lib/convert-word-file.ts');
+    const markdown = convertWordFile(await readFile(path));
+    const durationMs = Math.round(performance.now() - started);
+    return { markdown, durationMs, peakRssBytes: process.resourceUsage().maxRSS * 1024 };
+  } catch {
+    return undefined;
+  }
+}
+
 function describeFailure(error: unknown): Failure {
   const code = codeOf(error);
   if (error instanceof DocxImageOcrUnavailableError) {
@@ -137,7 +151,8 @@ async function run(line: CommandLine): Promise<void> {
   try {
     const { stats, occurrences, ocrFallback } = await redact(line);
     const replacements = line['replacements-report'] ? occurrences : undefined;
-    result = { success: true, outputPath: resolve(line.output), stats, ocrFallback, replacements };
+    const converted = line['as-markdown'] ? await convertOutput(line.output) : undefined;
+    result = { success: true, outputPath: resolve(line.output), stats, ocrFallback, replacements, converted };
   } catch (error) {
     result = describeFailure(error);
     process.exitCode = 1;

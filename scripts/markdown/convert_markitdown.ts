@@ -72,5 +72,5 @@ if (isMainThread) {
   }
 } else {
   const { convertWordFile } = await import('./lib/convert-word-file.ts');
-  parentPort?.postMessage(await convertWordFile(await readFile(workerData)));
+  parentPort?.postMessage(convertWordFile(await readFile(workerData)));
 }

@@ -8,6 +8,7 @@ import { findOcrModelFolder, missingOcrModelFiles } from '#main/base/ocr-models.
 import { getResourcesPath, getSafeTempDir } from '#main/base/paths.ts';
 import type {
   CommentHandlingMode,
+  ConvertedWordFile,
   DocxMaskEntity,
   DocxMaskStats,
   KeptPlace,
@@ -17,7 +18,7 @@ import type {
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type { DocxRestoreStats } from '#shared/pseudonym-table.ts';
 import { isObject } from '#shared/unknown-values.ts';
-import { runDocxTask } from '../docx-thread.ts';
+import { prepareDocxTask, runDocxTask } from '../docx-thread.ts';
 import {
   type DocumentScriptRun,
   failure,
@@ -46,6 +47,7 @@ export interface DocxScriptResult {
   ocrFallback?: Partial<OcrFallbackReport>;
   timeoutPolicy?: TimeoutPolicy;
   replacements?: ReplacementOccurrence[];
+  converted?: ConvertedWordFile;
   validation?: PreservedOutputCheck;
   /** The tested output. */
   outputBuffer?: Uint8Array;
@@ -70,6 +72,8 @@ export interface RedactOptions {
   cancelSignal?: AbortSignal;
   replacementsReport?: boolean;
   healDanglingFontRels?: boolean;
+  /** Also gives the output as Markdown. */
+  asMarkdown?: boolean;
 }
 
 export interface DocxFormatPreserverOptions {
@@ -132,6 +136,8 @@ export class DocxFormatPreserver {
     const pictures = (options.imageOcrInfos ?? []).map(trimImageOcrInfo);
     const timeoutPolicy = computeRunTimeouts(document.length, entities.length, pictures.length);
     const commentMode = commentModeOf(options);
+    // It will check the output.
+    prepareDocxTask(document).catch(() => undefined);
     try {
       const folder = dirname(outputPath);
       await mkdir(folder, { recursive: true });
@@ -142,6 +148,7 @@ export class DocxFormatPreserver {
         ...COMMENT_OPTION[commentMode],
         ...this.#modelOption(),
         ...(options.replacementsReport ? ['--replacements-report'] : []),
+        ...(options.asMarkdown ? ['--as-markdown'] : []),
         ...(options.healDanglingFontRels ? ['--heal-dangling-font-rels'] : []),
         ...(this.#isPackaged ? [] : ['--allow-ocr-fallback-skip']),
       ];

@@ -21,8 +21,8 @@ import { convertWordFile } from './convert-word-file.ts';
 
 const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
 
-async function convert(content: DocxContent): Promise<string[]> {
-  return (await convertWordFile(makeDocx(content))).trim().split('\n\n');
+function convert(content: DocxContent): string[] {
+  return convertWordFile(makeDocx(content)).trim().split('\n\n');
 }
 
 const styled = (style: string, text: string) =>
@@ -45,8 +45,8 @@ function numberingPart(...definitions: [format: string, pattern: string, more?: 
   return `<w:numbering ${WORD}>${levels.join('')}${numberings.join('')}</w:numbering>`;
 }
 
-test('text comes from every wrapper, once, and without what was deleted', async () => {
-  const blocks = await convert({
+test('text comes from every wrapper, once, and without what was deleted', () => {
+  const blocks = convert({
     body: [
       paragraph(
         '见',
@@ -82,7 +82,7 @@ test('text comes from every wrapper, once, and without what was deleted', async 
   ]);
 });
 
-test('clauses have the numbers that the word processor shows', async () => {
+test('clauses have the numbers that the word processor shows', () => {
   const article = '<w:lvlRestart w:val="0"/>';
   const numbering = numberingPart(
     [
@@ -96,7 +96,7 @@ test('clauses have the numbers that the word processor shows', async () => {
       ['bullet', ''],
     ],
   );
-  const blocks = await convert({
+  const blocks = convert({
     body: [
       listed(1, 0, '总则'),
       listed(1, 1, '目的'),
@@ -135,7 +135,7 @@ test('clauses have the numbers that the word processor shows', async () => {
   ]);
 });
 
-test('headings follow the built-in styles, whatever they are called', async () => {
+test('headings follow the built-in styles, whatever they are called', () => {
   const style = (id: string, name: string, more = '') =>
     `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/>${more}</w:style>`;
   const styles = [
@@ -144,7 +144,7 @@ test('headings follow the built-in styles, whatever they are called', async () =
     style('own', '合同小标题', '<w:basedOn w:val="2"/>'),
     style('2', 'heading 2', '<w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr>'),
   ];
-  const blocks = await convert({
+  const blocks = convert({
     body: [
       styled('a3', '采购合同'),
       styled('1', '总则'),
@@ -159,8 +159,8 @@ test('headings follow the built-in styles, whatever they are called', async () =
   expect(blocks).toEqual(['# 采购合同', '# 总则', '## （一）付款', '**甲方**：3\\~5天，7\\~9天']);
 });
 
-test('bold text keeps its brackets and pseudonyms in one piece', async () => {
-  const blocks = await convert({
+test('bold text keeps its brackets and pseudonyms in one piece', () => {
+  const blocks = convert({
     body: [
       paragraph(bold('【机构001】')),
       paragraph(bold('甲方（盖章）：'), '【机构001】'),
@@ -170,7 +170,19 @@ test('bold text keeps its brackets and pseudonyms in one piece', async () => {
   expect(blocks).toEqual(['**【机构001】**', '**甲方（盖章）**：【机构001】', '（一）付款【金额001】。']);
 });
 
-test('tables keep their cells', async () => {
+test('signs, marks and line breaks are written as they are read', () => {
+  const raised = '<w:vertAlign w:val="superscript"/>';
+  const blocks = convert({
+    body: [
+      paragraph(run('原价', '<w:strike/>'), '12m', run('2', raised), bold('甲'), '<w:r/>', bold('乙')),
+      '<w:p><w:pPr><w:tabs><w:tab w:pos="420"/></w:tabs></w:pPr><w:r><w:sym w:font="Wingdings" w:char="F0FE"/>' +
+        '<w:t>同意</w:t><w:br/><w:t>编号</w:t><w:tab/><w:t>1</w:t><w:noBreakHyphen/><w:t>2</w:t><w:br w:type="page"/></w:r></w:p>',
+    ],
+  });
+  expect(blocks).toEqual(['~~原价~~12m²**甲乙**', '🗹同意', '编号 1\u20112']);
+});
+
+test('tables keep their cells', () => {
   const merged = (text: string, properties: string) =>
     `<w:tc><w:tcPr>${properties}</w:tcPr>${paragraph(text)}</w:tc>`;
   const down = '<w:vMerge w:val="restart"/>';
@@ -180,16 +192,19 @@ test('tables keep their cells', async () => {
     merged('', on) + merged('', on),
     merged('丙', '<w:gridSpan w:val="2"/>'),
   ];
-  const blocks = await convert({
+  const header = `<w:trPr><w:tblHeader/></w:trPr>${merged('表头', '<w:gridSpan w:val="2"/>')}`;
+  const blocks = convert({
     body: [
       table(['姓名', '备注|说明'], [['张某', '李某'], [table(['内', '表'])]]),
       `<w:tbl>${rows.map((cells) => `<w:tr>${cells}</w:tr>`).join('')}</w:tbl>`,
+      `<w:tbl>${[header, rows[0]].map((cells) => `<w:tr>${cells}</w:tr>`).join('')}</w:tbl>`,
       table([['框中第一段', '框中第二段']]),
     ],
   });
   expect(blocks).toEqual([
     '| 姓名 | 备注\\|说明 |\n| --- | --- |\n| 张某<br/>李某 | 内 表 |',
     '<table><tbody><tr><td>甲</td><td>乙</td></tr><tr><td colspan="2">丙</td></tr></tbody></table>',
+    '<table><thead><tr><th colspan="2">表头</th></tr></thead><tbody><tr><td>甲</td><td>乙</td></tr></tbody></table>',
     '框中第一段',
     '框中第二段',
   ]);

@@ -1,13 +1,4 @@
-import mammoth from 'mammoth';
 import { htmlToMarkdown } from './html-to-markdown.ts';
-import { LABEL_TAG } from './inline-text.ts';
-import { LABEL_STYLE, plainWordFile } from './plain-word-file.ts';
+import { readWordHtml } from './word-html.ts';
 
-export async function convertWordFile(docx: Uint8Array): Promise<string> {
-  const buffer = await plainWordFile(docx);
-  const { value } = await mammoth.convertToHtml(
-    { buffer },
-    { styleMap: [`r.${LABEL_STYLE} => ${LABEL_TAG}`, 'comment-reference => sup'] },
-  );
-  return htmlToMarkdown(value);
-}
+export const convertWordFile = (docx: Uint8Array): string => htmlToMarkdown(readWordHtml(docx));

@@ -1,5 +1,5 @@
-// Writes the HTML of a converted Word file as Markdown.
-import { isElement, parseXml, type XmlElement } from '#main/base/xml/xml-tree.ts';
+// Writes the HTML of a Word file as Markdown.
+import { isElement, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { numberedItemOf, typedHeadingLevel, withLabel } from '#main/markdown/copy/layout/text-tests.ts';
 import { nearest } from '#main/markdown/copy/source-pages/word-elements.ts';
 import { escapeBlockText, escapeInlineText } from '#main/markdown/markdown-escapes.ts';
@@ -9,10 +9,9 @@ import { tableMarkdown } from './table-markdown.ts';
 /** "3." */
 const LIST_NUMBER = /^(\d{1,9})\.$/;
 
-/** `html` is well-formed. */
-export function htmlToMarkdown(html: string): string {
+export function htmlToMarkdown(body: XmlElement): string {
   const writer = new BlockWriter();
-  writer.write(parseXml(`<body>${html}</body>`).root);
+  writer.write(body);
   return writer.finish();
 }
 

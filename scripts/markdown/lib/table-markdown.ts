@@ -4,7 +4,7 @@ import { withLabel } from '#main/markdown/copy/layout/text-tests.ts';
 import {
   type HtmlTableCell,
   serializeHtmlTable,
-} from '#main/markdown/copy/renderers/converted/html-table-gate.ts';
+} from '#main/markdown/copy/renderers/converted/html-table.ts';
 import { nearest } from '#main/markdown/copy/source-pages/word-elements.ts';
 import { labelOf, linesOf, markdownText, plainText } from './inline-text.ts';
 

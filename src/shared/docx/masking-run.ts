@@ -106,3 +106,11 @@ export interface OcrFallbackReport {
   failedImages: number;
   reason: string | null;
 }
+
+/** A masked Word file as Markdown. */
+export interface ConvertedWordFile {
+  markdown: string;
+  durationMs: number;
+  /** The most memory that the program took. */
+  peakRssBytes: number;
+}

@@ -23,7 +23,6 @@ import { assessMarkdownFormat } from './format-status.ts';
 import {
   incompleteSanitizationErrors,
   type MaskedDocument,
-  maskDocument,
   residualOriginals,
   summarizeSanitization,
   unresolvedOperationIds,
@@ -34,10 +33,10 @@ const CONSERVATIVE_PASSES = 3;
 
 export async function exportAnchorFirst(
   request: MarkdownExportRequest,
+  first: MaskedDocument,
   renderers: AnchorFirstRenderers,
   stats: MarkdownSafetyGateStats,
 ): Promise<RouteResult> {
-  const first = maskDocument(request);
   request.onStage?.('render');
   const run = startRun(request, renderers, stats, first);
   if (first.sanitization.complete) await tryAnchoredRenderers(run, first, 0);

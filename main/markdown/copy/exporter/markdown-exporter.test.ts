@@ -121,6 +121,20 @@ it('gives a Word file to other converters only without its reviewed texts', asyn
   expect(seen).toEqual([masked, source]);
 });
 
+it.each([
+  ['has lost', {}, '甲方某人'],
+  ['still holds', { headers: { default: ['内部资料'] } }, '甲方某人\n\n内部资料'],
+])('a copy begun beside the masking has no header that the masked file %s', async (_case, parts, written) => {
+  const document = documentOf('甲方张三', '内部资料');
+  document.units[1].sourceRegion = 'header';
+  const sanitizedSourceBuffer = makeDocx({ body: ['甲方某人'], ...parts });
+  const maskedFile = Promise.resolve({ sanitizedSourceBuffer });
+  const { markdown } = await new MarkdownExporter().export(
+    requestOf(document, { sourceKind: 'docx', maskedFile }),
+  );
+  expect(markdown?.trim()).toBe(written);
+});
+
 it('takes a Word file as it was converted, with the masks that it has there, and tells when it could not', async () => {
   const document = documentOf('第一条 总则', '甲方张三', '签字');
   const convert = (markdown: string) => {

@@ -18,11 +18,12 @@ import { CanonicalMarkdownRenderer } from '../renderers/canonical/canonical-rend
 import { SafeFlatMarkdownRenderer } from '../renderers/safe-flat/safe-flat-renderer.ts';
 import { markdownFailureReport, markdownSuccessReport } from '../reports.ts';
 import { normalizeReviewedMatchCoordinates } from '../review/match-coordinates.ts';
+import { hasLostMore } from '../source-pages/copied-units.ts';
 import { projectDocxSourcePages } from '../source-pages/docx-pages.ts';
 import { addSourcePageMarkers } from '../source-pages/page-markers.ts';
 import { ruledCellsOf } from '../source-pages/ruled-cells.ts';
 import { exportAnchorFirst } from './anchor-first-route.ts';
-import { readLayout } from './masked-document.ts';
+import { type MaskedDocument, maskDocument, readLayout } from './masked-document.ts';
 import type { RouteResult } from './trials.ts';
 
 interface MarkdownExporterOptions {
@@ -57,26 +58,49 @@ export class MarkdownExporter {
 
   async #exportInternal(given: MarkdownExportRequest, stats: MarkdownSafetyGateStats): Promise<RouteResult> {
     given.onStage?.('anchor');
-    const request = await prepareRequest(given);
+    const { request, first } = await prepareBesideMasking(given);
     throwIfAborted(request.signal);
-    const result = await this.#takeRoute(request, stats);
+    const result = await this.#takeRoute(request, first, stats);
     if (!result.success) return result;
     throwIfAborted(request.signal);
     request.onStage?.('verify');
     return finishResult(withPageMarkers(result, request));
   }
 
-  #takeRoute(request: MarkdownExportRequest, stats: MarkdownSafetyGateStats): Promise<RouteResult> {
+  #takeRoute(
+    request: MarkdownExportRequest,
+    first: MaskedDocument,
+    stats: MarkdownSafetyGateStats,
+  ): Promise<RouteResult> {
     const { canonicalV2, safeFlat, additionalRenderers: additional } = this;
     const { canonicalDocument, preserveSourcePages } = request;
     const isOldRoadWanted = environment.MORVEK_MARKDOWN_LEGACY_ROUTER?.trim() === '1';
     if (!isOldRoadWanted || preserveSourcePages || !canonicalDocument) {
-      return exportAnchorFirst(request, { canonicalV2, safeFlat, additional }, stats);
+      return exportAnchorFirst(request, first, { canonicalV2, safeFlat, additional }, stats);
     }
     stats.mode = 'legacy';
     const picture = { ...request, canonicalDocument };
     return exportWithLegacyRouter(picture, [...additional, canonicalV2], stats);
   }
+}
+
+interface Prepared {
+  request: MarkdownExportRequest;
+  first: MaskedDocument;
+}
+
+/** What the masked file lacks is left out of the text too, but that is hardly ever more than was known before. */
+async function prepareBesideMasking({ maskedFile, ...given }: MarkdownExportRequest): Promise<Prepared> {
+  const early = await prepare(given);
+  const masked = await maskedFile;
+  if (!masked?.sanitizedSourceBuffer) return early;
+  if (hasLostMore(given, masked.sanitizedSourceBuffer)) return prepare({ ...given, ...masked });
+  return { ...early, request: { ...early.request, ...masked } };
+}
+
+async function prepare(given: MarkdownExportRequest): Promise<Prepared> {
+  const request = await prepareRequest(given);
+  return { request, first: maskDocument(request) };
 }
 
 async function prepareRequest(given: MarkdownExportRequest): Promise<MarkdownExportRequest> {

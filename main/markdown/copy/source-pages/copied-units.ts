@@ -47,14 +47,33 @@ export function withCopiedUnits(request: MarkdownExportRequest): MarkdownExportR
   };
 }
 
-/** The regions of which the masked copy holds nothing; none for a copy that can't be read. */
-function regionsNotIn(maskedDocx: Uint8Array): string[] {
+/** Whether the request still speaks of something that the masked copy has lost, beside what the user had removed. */
+export function hasLostMore(request: MarkdownExportRequest, maskedDocx: Uint8Array): boolean {
+  const { canonicalDocument, originalText, removedRegions = [], matches } = request;
+  const spoken = new Set([
+    ...(canonicalDocument?.units ?? []).map(({ sourceRegion }) => sourceRegion),
+    ...matches.map(({ meta }) => meta?.region),
+  ]);
+  const isSpokenOf = (region: string) => {
+    const { units, labels } = REMOVABLE[region];
+    const isNamed = [region, ...units].some((name) => spoken.has(name));
+    return isNamed || labels.some((label) => originalText.includes(`[${label}`));
+  };
+  const doubtful = Object.keys(REMOVABLE).filter(
+    (name) => !removedRegions.includes(name) && isSpokenOf(name),
+  );
+  return doubtful.length > 0 && regionsNotIn(maskedDocx, doubtful).length > 0;
+}
+
+/** Those of some regions of which the masked copy holds nothing; none for a copy that can't be read. */
+function regionsNotIn(maskedDocx: Uint8Array, regions = Object.keys(REMOVABLE)): string[] {
   try {
     const held = new Set<string>(readDocxPartUnits(maskedDocx).map(({ sourceRegion }) => sourceRegion));
     const names = [...openOfficeArchive(maskedDocx).entries.keys()];
     if (names.some((name) => PICTURE.test(name))) held.add('image');
-    if (readDocxDrawingText(maskedDocx).includes(`[${DRAWN}]`)) held.add('drawing');
-    return Object.keys(REMOVABLE).filter((region) => !REMOVABLE[region].units.some((name) => held.has(name)));
+    const isDrawn = () => readDocxDrawingText(maskedDocx).includes(`[${DRAWN}]`);
+    if (regions.includes('drawing') && isDrawn()) held.add('drawing');
+    return regions.filter((region) => !REMOVABLE[region].units.some((name) => held.has(name)));
   } catch {
     return [];
   }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { taskPowerState } from '#main/base/task-power-state.ts';
 import { buildProgram } from '#tests/helpers/build-program.ts';
@@ -58,7 +59,8 @@ it('runs one export after the other, each in a folder that goes with it', async 
   await expect(outcomes[0]).rejects.toMatchObject(cancelled);
   const { markdown = '' } = await outcomes[2];
   expect(started).toEqual(['wait', 'last']);
-  expect([dirname(markdown), existsSync(markdown)]).toEqual([folder, false]);
+  expect(dirname(markdown)).toBe(folder);
+  await expect.poll(() => existsSync(markdown)).toBe(false);
 });
 
 it.each([
@@ -70,6 +72,15 @@ it.each([
   expect(error).toMatchObject({ message, ...(code && { code }) });
   expect(error).not.toHaveProperty('cause');
   expect(await exportsLeft()).toEqual([]);
+  expect(await client.export(requestFor('next'))).toMatchObject({ success: true });
+});
+
+it('hands on the masked file when it stands, and gives up when there will be none', async () => {
+  const converted = { markdown: '甲', durationMs: 0, peakRssBytes: 0 };
+  const maskedFile = sleep(50).then(() => ({ converted }));
+  expect(await client.export(requestFor('masked', { maskedFile }))).toMatchObject({ markdown: '甲' });
+  const failed = sleep(50).then(() => Promise.reject(new Error('张三')));
+  await expect(client.export(requestFor('masked', { maskedFile: failed }))).rejects.toThrow('未能完成');
   expect(await client.export(requestFor('next'))).toMatchObject({ success: true });
 });
 

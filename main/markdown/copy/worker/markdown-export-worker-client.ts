@@ -29,7 +29,9 @@ export class MarkdownExportWorkerClient {
   }
 
   export(request: MarkdownExportRequest): Promise<MarkdownExportResult> {
-    const { signal } = request;
+    const { signal, maskedFile } = request;
+    // It may fail before the export has its turn.
+    maskedFile?.catch(() => undefined);
     return new Promise((resolve, reject) => {
       throwIfAborted(signal);
       // One that waits for its turn is cancelled at once.
@@ -38,15 +40,17 @@ export class MarkdownExportWorkerClient {
       const run = async () => {
         signal?.removeEventListener('abort', leave);
         throwIfAborted(signal);
-        return inWorkFolder((folder) => this.#exportInThread(request, folder));
+        // The answer doesn't wait for a large heap to be torn down, but the next export does.
+        return inWorkFolder((folder) => this.#exportInThread(request, folder, resolve));
       };
       this.#inTurn(run).then(resolve, reject);
     });
   }
 
   async #exportInThread(
-    { signal, onStage, ...input }: MarkdownExportRequest,
+    { signal, onStage, maskedFile, ...input }: MarkdownExportRequest,
     folder: string,
+    answer: (result: MarkdownExportResult) => void,
   ): Promise<MarkdownExportResult> {
     // A thread that was ended can't end what it started, and neither can one that goes with the application.
     const converters = new Map<number, () => void>();
@@ -74,7 +78,14 @@ export class MarkdownExportWorkerClient {
       thread.request('power', { suspended: taskPowerState.snapshot().suspended }).catch(() => undefined);
     }, POWER_MS);
     try {
-      return await thread.request('export', input, { signal, onProgress });
+      const sendFile = async () => thread.request('maskedFile', await maskedFile);
+      const [result] = await Promise.all([
+        thread.request('export', input, { signal, onProgress }),
+        // A document that can't be masked gets no copy.
+        sendFile(),
+      ]);
+      answer(result);
+      return result;
     } catch (error) {
       throw failureOf(error);
     } finally {

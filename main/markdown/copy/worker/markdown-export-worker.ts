@@ -7,6 +7,7 @@ import type {
   MarkdownExportRequest,
   MarkdownExportResult,
   MarkdownExportStage,
+  MaskedWordFile,
 } from '../records/export-request.ts';
 import { announceMarkitdownProcesses } from '../renderers/converted/markitdown-bridge.ts';
 import { MarkitdownRenderer } from '../renderers/converted/markitdown-renderer.ts';
@@ -19,13 +20,21 @@ export type MarkdownWorkerMessage =
 
 export interface MarkdownExportCalls {
   export: {
-    input: Omit<MarkdownExportRequest, 'signal' | 'onStage'>;
+    input: Omit<MarkdownExportRequest, 'signal' | 'onStage' | 'maskedFile'>;
     result: MarkdownExportResult;
     progress: MarkdownWorkerMessage;
   };
+  /** Comes while the export runs, or before it. */
+  maskedFile: { input: MaskedWordFile | undefined; result: undefined };
   /** The time limits of a thread stand still with those of the application. */
   power: { input: { suspended: boolean }; result: boolean };
 }
+
+/** A thread makes one copy. */
+let receiveFile: (masked: MaskedWordFile) => void;
+const maskedFile = new Promise<MaskedWordFile>((resolve) => {
+  receiveFile = resolve;
+});
 
 const handlers: RequestHandlers<MarkdownExportCalls> = {
   export(request, { signal, report }) {
@@ -33,9 +42,14 @@ const handlers: RequestHandlers<MarkdownExportCalls> = {
     const exporter = new MarkdownExporter({ additionalRenderers: [new MarkitdownRenderer()] });
     return exporter.export({
       ...request,
+      maskedFile,
       signal,
       onStage: (stage) => report({ type: 'stage', stage }),
     });
+  },
+  maskedFile(masked = {}) {
+    receiveFile(masked);
+    return undefined;
   },
   power: ({ suspended }) => (suspended ? taskPowerState.suspend() : taskPowerState.resume()),
 };

@@ -20,7 +20,7 @@ import type { DocxResult } from '#main/pipelines/document-results.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
-import { MAIN_TEXT_REGIONS, type UnmaskedFinding } from '#shared/docx/masking-run.ts';
+import { type ConvertedWordFile, MAIN_TEXT_REGIONS, type UnmaskedFinding } from '#shared/docx/masking-run.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import type { SavedPseudonymTable } from '#shared/pseudonym-table.ts';
@@ -34,7 +34,7 @@ import {
   recognisedByPage,
 } from './docx-image-texts.ts';
 import { collectDocxNotices, collectPlainTextNotices, readOriginalFacts } from './docx-notices.ts';
-import { exportAsMarkdown, type MarkdownExport, readSourcePages } from './markdown-export.ts';
+import { type MarkdownExport, readSourcePages, startMarkdown, writeMarkdown } from './markdown-export.ts';
 import { assignPseudonyms, saveDocxPseudonymTable } from './pseudonyms.ts';
 import {
   type ApplyTask,
@@ -51,6 +51,8 @@ const ATTEMPT_START = [10, 18];
 /** The masking with the layout kept: its document, or why there is none. */
 interface Preservation {
   docx?: Uint8Array;
+  /** Where it leaves as Markdown. */
+  converted?: ConvertedWordFile;
   error: string | null;
   errorType: string | null;
   notices?: DocxNotices;
@@ -95,24 +97,44 @@ export function prepareDocxAsMarkdown(
   legacyOffice: Pick<LegacyOfficeService, 'readDocxSourcePages'>,
 ): Promise<PreparedOutput> {
   const { request } = task;
-  return maskDocx(task, async (outputPath, { source, preservation, plain, matches }) => {
+  const start = async (
+    { source, plain, matches }: Omit<MaskedDocx, 'preservation'>,
+    preserving: Promise<Preservation>,
+  ) => {
+    const officeSourcePages = await readSourcePages(task, source, legacyOffice);
     const input = {
       sourceKind: 'docx' as const,
       sourceBuffer: source,
-      sanitizedSourceBuffer: preservation.docx,
+      maskedFile: preserving.then(({ docx, converted }) => ({ sanitizedSourceBuffer: docx, converted })),
       removedRegions: removedRegionsOf(task),
       canonicalDocument: request.reviewCanonicalDocument ?? plain?.canonicalDocument,
       originalText: request.reviewDocumentText || plain?.originalText,
-      officeSourcePages: await readSourcePages(task, source, legacyOffice),
+      officeSourcePages,
       matches,
     };
-    return exportAsMarkdown(task, outputPath, input, markdownExport);
-  });
+    return startMarkdown(task, input, markdownExport);
+  };
+  let started: ReturnType<typeof start> | undefined;
+  return maskDocx(
+    task,
+    async (outputPath, masked) => {
+      started ??= start(masked, Promise.resolve(masked.preservation));
+      return writeMarkdown(task, outputPath, await started);
+    },
+    (matches, preserving) => {
+      if (!hasReviewedText(task)) return;
+      started = start({ source: task.source.buffer, plain: undefined, matches }, preserving);
+      started.catch(() => undefined);
+    },
+  );
 }
+
+const hasReviewedText = ({ request }: ApplyTask) => (request.reviewDocumentText ?? '').trim() !== '';
 
 async function maskDocx(
   task: ApplyTask,
   write: (outputPath: string, masked: MaskedDocx) => Promise<WrittenOutput>,
+  startBeside?: (matches: PIIMatch[], preserving: Promise<Preservation>) => void,
 ): Promise<PreparedOutput> {
   const { request, fileName, signal } = task;
   task.report({
@@ -128,10 +150,11 @@ async function maskDocx(
   throwIfAborted(signal);
   const source = task.source.buffer;
   const maskInPlace = () => inWorkFolder((folder) => preserveLayout(task, folder, matches, pseudonymTable));
-  const preservation = await inDataFolder(maskInPlace, getSafeTempDir());
+  const preserving = inDataFolder(maskInPlace, getSafeTempDir());
+  startBeside?.(matches, preserving);
+  const preservation = await preserving;
 
-  const reviewText = request.reviewDocumentText ?? '';
-  const isDone = request._exportAsMarkdown ? reviewText.trim() !== '' : preservation.docx !== undefined;
+  const isDone = request._exportAsMarkdown ? hasReviewedText(task) : preservation.docx !== undefined;
   const plain = isDone ? undefined : await maskPlainText(task, source, matches);
   if (plain && !plain.success && !preservation.docx) return { failure: plain.error || UNREADABLE_SOURCE };
   if (plain && !preservation.docx && !request._exportAsMarkdown) {
@@ -221,6 +244,7 @@ async function preserveLayout(
           imageOcrInfos,
           keptPlaces,
           cancelSignal: signal,
+          asMarkdown: task.request._exportAsMarkdown === true,
           ...config,
         },
       );
@@ -230,7 +254,7 @@ async function preserveLayout(
       if (answer.success && answer.outputPath) {
         const docx = answer.outputBuffer ?? (await readFile(answer.outputPath));
         await keepWrittenOccurrences(task, answer, pseudonymTable);
-        if (!original) return { docx, error: null, errorType: null };
+        if (!original) return { docx, converted: answer.converted, error: null, errorType: null };
         const evidence = {
           readPictures: docxPictures?.readPaths,
           reviewedText: task.request.reviewDocumentText,

@@ -8,6 +8,7 @@ import type {
   MarkdownExportRequest,
   MarkdownExportResult,
   MarkdownExportStage,
+  MaskedWordFile,
 } from '#main/markdown/copy/records/export-request.ts';
 import { markdownFailureReport, markdownWriteFailureReport } from '#main/markdown/copy/reports.ts';
 import { normalizeReviewedMatchCoordinates } from '#main/markdown/copy/review/match-coordinates.ts';
@@ -52,7 +53,7 @@ export interface MarkdownExportInput {
   sourceKind: MarkdownExportRequest['sourceKind'];
   /** Word: it is read again. */
   sourceBuffer?: Uint8Array;
-  sanitizedSourceBuffer?: Uint8Array;
+  maskedFile?: Promise<MaskedWordFile>;
   /** Word: what the user had removed. */
   removedRegions?: string[];
   canonicalDocument?: CanonicalDocumentSidecar;
@@ -102,18 +103,46 @@ function withReport(error: unknown, markdownReport: MarkdownExportReport): Error
   return Object.assign(error instanceof Error ? error : new Error(String(error)), { markdownReport });
 }
 
-export async function exportAsMarkdown(
+export function exportAsMarkdown(
   task: ApplyTask,
   outputPath: string,
   input: MarkdownExportInput,
   markdownExport: MarkdownExport,
 ): Promise<WrittenOutput> {
+  return writeMarkdown(task, outputPath, startMarkdown(task, input, markdownExport));
+}
+
+/** A copy on its way. */
+export interface StartedMarkdown {
+  request: MarkdownExportRequest;
+  answer: Promise<MarkdownExportResult>;
+  markdownExport: MarkdownExport;
+}
+
+export function startMarkdown(
+  task: ApplyTask,
+  input: MarkdownExportInput,
+  markdownExport: MarkdownExport,
+): StartedMarkdown {
   const request = buildRequest(task, input);
-  const answer = await convert(task, request, markdownExport);
+  const answer = markdownExport.export(request);
+  // It may fail before anybody waits for it.
+  answer.catch(() => undefined);
+  return { request, answer, markdownExport };
+}
+
+export async function writeMarkdown(
+  task: ApplyTask,
+  outputPath: string,
+  started: StartedMarkdown,
+): Promise<WrittenOutput> {
+  const { request } = started;
+  const { sourceKind } = request;
+  const answer = await answerOf(task, started);
   taskMetrics.recordMarkdownExportTelemetry(answer);
   task.log.markdown = {
     ...task.log.markdown,
-    sourceKind: input.sourceKind,
+    sourceKind,
     ...classifyMarkdownExportFailures(answer),
     ...(answer.success && {
       renderer: answer.renderer,
@@ -137,7 +166,7 @@ export async function exportAsMarkdown(
   stageReport(task, 'write', '安全检查已通过，正在写入 Markdown 文件…');
   // The places of a Word file that carry no mark are among its matches.
   const { text: markdown, unmaskedFindings } =
-    input.sourceKind === 'docx'
+    sourceKind === 'docx'
       ? { text: answer.markdown, unmaskedFindings: [] }
       : await maskTextCopy(task, answer.markdown, request.matches, escapeInlineText);
   return {
@@ -167,7 +196,7 @@ function buildRequest(task: ApplyTask, input: MarkdownExportInput): MarkdownExpo
     sourceKind,
     fileName,
     sourceBuffer: input.sourceBuffer ?? (hasLines ? task.source.buffer : undefined),
-    sanitizedSourceBuffer: input.sanitizedSourceBuffer,
+    maskedFile: input.maskedFile,
     removedRegions: input.removedRegions,
     canonicalDocument,
     originalText,
@@ -200,14 +229,13 @@ export async function readSourcePages(
   }
 }
 
-async function convert(
+async function answerOf(
   task: ApplyTask,
-  request: MarkdownExportRequest,
-  markdownExport: MarkdownExport,
+  { request, answer: first, markdownExport }: StartedMarkdown,
 ): Promise<MarkdownExportResult> {
-  for (;;) {
+  for (let running = first; ; running = markdownExport.export(request)) {
+    const answer = await running.catch(answerOfFailedWriter);
     throwIfAborted(task.signal);
-    const answer = await markdownExport.export(request).catch(answerOfFailedWriter);
     const isFinal =
       answer.success || task.request._nonInteractiveSave || answer.report.issueCode !== 'MD-E104';
     if (isFinal || !(await wantsRetry(task))) return answer;

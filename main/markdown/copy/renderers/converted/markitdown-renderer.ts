@@ -43,7 +43,7 @@ export class MarkitdownRenderer implements MarkdownRenderer {
 
   async render(request: MarkdownExportRequest): Promise<MarkdownRenderCandidate> {
     const { sourceBuffer = new Uint8Array(), sourceKind, canonicalDocument, signal } = request;
-    const converted = await this.convertBuffer(sourceBuffer, '.docx', signal);
+    const converted = request.converted ?? (await this.convertBuffer(sourceBuffer, '.docx', signal));
     const { markdown, appendedLineCount, imageCount } = appendDocxImageOcrText(
       converted.markdown,
       canonicalDocument,
