@@ -44,6 +44,8 @@ describe('detectStructuredPiiMatches', () => {
     ]);
     expect(found('机主1 3 8 0 0 1 3 8 0 0 0。')).toEqual(['mobile 1 3 8 0 0 1 3 8 0 0 0']);
     expect(found('证件110101\t20000307123X')).toEqual([]);
+    expect(found('中山南路717号301 0553-3916628')).toEqual(['landline 0553-3916628']);
+    expect(found('养老 201207-201512 42 2,874.00\n1 9405119000 灯具')).toEqual([]);
     expect(found('证件110101     20000307123X')).toEqual([]);
   });
 

@@ -4,7 +4,7 @@ import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { isAmountOccurrence } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
-import { detectEnglishPersonalData } from './fields/english-personal-data.ts';
+import { detectEnglishPersonalData, joinsOtherNumbers } from './fields/english-personal-data.ts';
 import { findPatternMatches } from './literal-finder.ts';
 import { contains } from './matches/match-list.ts';
 import { isIdentifier } from './matches/part-of-other.ts';
@@ -127,6 +127,10 @@ function projection(text: string, scan: FormattingScan, options: MustRedactOptio
     // 12.50　15,000.00: two columns that the scan ran together
     if (/\d/.test(original[0] ?? '') && /\d[.]?$/.test(text.slice(Math.max(0, start - 2), start)))
       return undefined;
+    // 8号楼301 0553-3916628; a mobile number may have a gap behind its first digit, but not where the row has its own.
+    const mayJoin =
+      match.type === 'landline' || (match.type === 'mobile' && /^$|\n/.test(text.charAt(start - 1)));
+    if (mayJoin && joinsOtherNumbers(original)) return undefined;
     if (HARD_BREAK.test(original) || WIDE_GAP.test(original.replace(LINE_END, '')) || crossesPage(start, end))
       return undefined;
     if (options.canJoinStructuredValue && !options.canJoinStructuredValue(start, end)) return undefined;

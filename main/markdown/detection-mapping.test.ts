@@ -63,6 +63,13 @@ it('parts a finding that leaves its table cell, and drops none', () => {
   ]);
 });
 
+it('keeps the key of a front matter apart from the name behind it', () => {
+  const parsed = parse('---\nclient: 驼铃汽车租赁站\n张三: 李四\n---\n\n正文');
+  const across = [finding('client\n驼铃汽车租赁站', 0), finding('张三\n李四', 15)];
+  const found = partMatchesAtCells(parsed, across);
+  expect(found.map(({ original }) => original)).toEqual(['驼铃汽车租赁站', '张三', '李四']);
+});
+
 describe('anchorMatchesToMarkdownSource', () => {
   it.each([
     ['a name in a strong span', '甲**张三**乙', finding('张三', 1), '张三', true],

@@ -9,6 +9,7 @@ import { partOfMatch } from '#main/entities/matches/part-of-match.ts';
 import { createSpanCover } from '#main/entities/matches/span-cover.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type {
+  MarkdownRegion,
   MarkdownSourceSegment,
   MarkdownSourceSidecar,
   MarkdownTableCell,
@@ -112,12 +113,21 @@ const knownTableParts = new WeakMap<MarkdownSourceSidecar, ScanSpan[]>();
 function tablePartsOf(sidecar: MarkdownSourceSidecar): ScanSpan[] {
   const known = knownTableParts.get(sidecar);
   if (known) return known;
-  const parts = sidecar.tables
-    .flatMap(({ caption, cells }): ScanSpan[] => [...(caption ? [caption] : []), ...cells])
-    .filter(({ scanStart, scanEnd }) => scanStart >= 0 && scanEnd > scanStart);
+  const cells = sidecar.tables.flatMap(({ caption, cells }): ScanSpan[] => [
+    ...(caption ? [caption] : []),
+    ...cells,
+  ]);
+  const parts = [...sidecar.regions.filter(isInFrontMatter), ...cells].filter(
+    ({ scanStart, scanEnd }) => scanStart >= 0 && scanEnd > scanStart,
+  );
   knownTableParts.set(sidecar, parts);
   return parts;
 }
+
+/** Its keys and values stand for themselves, as cells do. */
+const isInFrontMatter = ({ kind }: MarkdownRegion) => kind === 'frontmatter';
+/** The client of "client: 驼铃汽车租赁站", which reads as a line above the name */
+const FIELD_NAME = /^[a-z][\w -]*$/i;
 
 /**
  * A finding that runs from one table cell into another, or from its text into code, can't be replaced in the source. What
@@ -138,7 +148,11 @@ export function partMatchesAtCells(
       .filter((border) => border > span.scanStart && border < span.scanEnd);
     const regions = touched.length > 0 ? findOverlappingSpans(sidecar.regions, span) : [];
     const changes = regions.slice(1).filter(({ kind }, index) => kind !== regions[index].kind);
-    if (borders.length > 0) parts.push(...partsOf(match, scanText, borders));
+    const isFieldName = ({ original, position }: PIIMatch) =>
+      FIELD_NAME.test(original) &&
+      regions.some(({ nodeType, scanStart }) => nodeType === 'yamlKey' && scanStart === position.start);
+    if (borders.length > 0)
+      parts.push(...partsOf(match, scanText, borders).filter((part) => !isFieldName(part)));
     else if (changes.length === 0) kept.push(match);
     else
       parts.push(

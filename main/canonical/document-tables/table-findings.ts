@@ -9,6 +9,7 @@ import {
   isPersonNamePiece,
   isPlausibleCellValueForType,
   maskTableCellValue,
+  personNameIn,
   phoneNumberIn,
 } from './cells/cell-values.ts';
 import { isDocumentNumber } from './cells/identity-documents.ts';
@@ -54,7 +55,8 @@ export class TableFindings {
     const phone = type === 'phone' && /[\u4e00-\u9fff]/.test(text) ? phoneNumberIn(text) : undefined;
     // 任 重: a narrow cell or a signature sets the characters of a name apart.
     const isSpread = type === 'name_cn' && !/[A-Za-z]/.test(text);
-    const value = isAmount || isSpread ? withoutSpace(text) : (account ?? phone ?? text);
+    const name = type === 'name_cn' ? personNameIn(text) : undefined;
+    const value = name ?? (isAmount || isSpread ? withoutSpace(text) : (account ?? phone ?? text));
     const isSignature = String(extra.source ?? '').startsWith('table_signature_');
     const isPlausible =
       isPlausibleCellValueForType(type, value) ||

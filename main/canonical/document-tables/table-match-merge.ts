@@ -4,7 +4,7 @@
 import { SENTENCE_SURNAMES } from '#main/engine/named-by-text/named-people.ts';
 import { isAddressNoise } from '#main/engine/validators/address-span.ts';
 import { isPersonNameNoise } from '#main/engine/validators/person-name.ts';
-import { isDictionaryWord } from '#main/entities/dictionary.ts';
+import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
@@ -12,6 +12,7 @@ import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import type { GlossaryEvidence, PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { withoutSpace } from '#shared/without-space.ts';
+import { isShortPersonName } from './cells/cell-values.ts';
 import { holdsGlossaryOrgName } from './cells/glossary-terms.ts';
 import { NER_CELL_TYPES } from './cells/ner-cells.ts';
 import { isSignatureMatch } from './table-anchoring.ts';
@@ -53,7 +54,7 @@ const LABELLED =
 
 /** 任重 under 姓名, a shop behind 开票单位: the model takes such names for words. */
 function namedByLabel(structural: readonly PIIMatch[], ner: readonly PIIMatch[]): PIIMatch[] {
-  const nerCells = new Set(ner.map(({ meta }) => tableCellKey(meta)));
+  const nerByCell = groupBy(ner, ({ meta }) => tableCellKey(meta));
   const rows = new Set<string>();
   const labelled = structural.filter(({ type, meta }) => {
     if (!NER_CELL_TYPES.has(type) || !LABELLED.test(meta.matchMode ?? '')) return false;
@@ -64,7 +65,10 @@ function namedByLabel(structural: readonly PIIMatch[], ner: readonly PIIMatch[])
   });
   // A label reads as the head of its column as well as of its row. Where the model knows names, there are the values.
   const labelKey = ({ meta }: PIIMatch) => `${meta.tableId}:${meta.label}`;
-  const isKnown = (match: PIIMatch) => nerCells.has(tableCellKey(match.meta));
+  const isKnown = (match: PIIMatch) => nerByCell.has(tableCellKey(match.meta));
+  // Of "Aung Min Htet（貌敏）" the model may know the second name alone.
+  const isSeen = (match: PIIMatch) =>
+    nerByCell.get(tableCellKey(match.meta))?.some((found) => holdsOther(found, match)) ?? false;
   const directions = new Map(
     [...groupBy(labelled, labelKey)].map(([key, matches]) => [
       key,
@@ -77,7 +81,7 @@ function namedByLabel(structural: readonly PIIMatch[], ner: readonly PIIMatch[])
   );
   return labelled
     .filter((match) => {
-      if (isKnown(match)) return false;
+      if (isSeen(match)) return false;
       const known = directions.get(labelKey(match))!;
       const isBehind = known.size === 0 || known.has(match.meta.matchMode);
       return isBehind && isNameBehindLabel(match, named.has(columnKey(match)));
@@ -85,13 +89,26 @@ function namedByLabel(structural: readonly PIIMatch[], ner: readonly PIIMatch[])
     .map(asIntroduced);
 }
 
+const holdsOther = (a: PIIMatch, b: PIIMatch) =>
+  a.original.includes(b.original) || b.original.includes(a.original);
+
+const SAYS_AS_ABOVE = /^同[上前左]$/;
+
 function isNameBehindLabel({ type, original, confidence }: PIIMatch, isAmongNames = false): boolean {
   if (type === 'org_name') return isValidOrgName(original, confidence);
   if (type === 'address') return !isAddressNoise(original);
   if (isForeignName(original)) return true;
+  if (SAYS_AS_ABOVE.test(original)) return false;
   // 和平 is a person where the others of the column are.
   const isWord = !isAmongNames && isDictionaryWord(original) && SENTENCE_SURNAMES.includes(original[0]);
-  return isPlausibleShortName(original) && !isWord && !isPersonNameNoise(original);
+  // 排早扎: surnames of small peoples are in no list. 待定 and 同上 are no names.
+  const isRareName =
+    isAmongNames &&
+    original.length > 2 &&
+    isShortPersonName(original) &&
+    wordsOf(original).every(({ word }) => word.length === 1);
+  const isName = isPlausibleShortName(original) || isRareName;
+  return isName && !isWord && !isPersonNameNoise(original);
 }
 
 function asIntroduced(match: PIIMatch): PIIMatch {
@@ -119,9 +136,7 @@ function confirmByDefinition(match: PIIMatch): PIIMatch {
 function withStructuralEvidence(ner: readonly PIIMatch[], structural: readonly PIIMatch[]): PIIMatch[] {
   const byCell = groupBy(structural, cellAndTypeKey);
   return ner.map((match) => {
-    const agreeing = byCell
-      .get(cellAndTypeKey(match))
-      ?.find(({ original }) => original.includes(match.original) || match.original.includes(original));
+    const agreeing = byCell.get(cellAndTypeKey(match))?.find((other) => holdsOther(other, match));
     if (!agreeing) return match;
     const structuralEvidence = evidenceOf(agreeing, agreeing.meta.definedFullOrg);
     return {

@@ -4,7 +4,7 @@
 import { isDictionaryWord, wordStarts } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { withoutLoneGuesses } from '#main/entities/matches/sure-finding.ts';
-import { matchSurname } from '#main/entities/people/surnames.ts';
+import { matchSurname, type SurnameMode } from '#main/entities/people/surnames.ts';
 import { repeatedNameTest } from '#main/entities/people/word-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -39,11 +39,9 @@ function givenNameOf({ type, original, confidence }: PIIMatch): string | undefin
   return given.length === 2 && confidence >= least && !isFunctionWord(given, 0) ? given : undefined;
 }
 
-/** 老刘, 小王 */
-export function isFamiliarName(text: string): boolean {
-  return (
-    /^[老小].$/.test(text) && matchSurname(text[1], 'conservative') !== undefined && !NOT_FAMILIAR.has(text)
-  );
+/** 老刘, 小王; with all surnames 小巢 too, where something else says that somebody is named. */
+export function isFamiliarName(text: string, surnames: SurnameMode = 'conservative'): boolean {
+  return /^[老小].$/.test(text) && matchSurname(text[1], surnames) !== undefined && !NOT_FAMILIAR.has(text);
 }
 
 /** 小梅 is a word of the dictionary, and nothing but a name. */

@@ -68,11 +68,21 @@ function isPartOfAmounts(text: string, start: number, end: number): boolean {
 // GB/T 13930-2010, ISO 9001-2015
 const STANDARD_BEFORE = /\b(?:[A-Z]{2,3}\d{0,2}\/[TZ]|GB|ISO|IEC|EN|JGJ|CJJ|JTG)\s?$/;
 
+// 301 0553-3916628, 301 13855301188, 2 8539520000: a room or the number of a row stands before a number of its own.
+const BEHIND_OTHER_NUMBER = /^\d{1,3}[ \u00a0\u3000](?:0\d{2,3}[ -]?\d{7,8}|\d{8,})/;
+const MONTHS = /^(?:19|20)\d\d(?:0[1-9]|1[0-2])-(?:19|20)\d\d(?:0[1-9]|1[0-2])(?!\d)/; // 201207-201512
+
+/** Whether what looks like a phone is more than one number, or none. */
+export function joinsOtherNumbers(written: string): boolean {
+  return BEHIND_OTHER_NUMBER.test(written) || MONTHS.test(written);
+}
+
 function isPhone(number: string, isLabeled: boolean): boolean {
   const digits = number.replace(/\D/g, '');
   if (digits.length < 7 || digits.length > 15 || /^\d{2}-\d{7,8}$/.test(number)) return false;
   if (digits.length === 8 && DATE.test(digits)) return false;
   if (number.includes('+')) return true;
+  if (joinsOtherNumbers(number)) return false;
   if (number.includes('.') && !(isLabeled && DOTTED_PHONE.test(number))) return false;
   // Chinese mobile numbers have a rule of their own, also with the next cell of a table behind them.
   if (/^1[3-9]\d{9}$/.test(digits) || /^1[3-9]\d{9}\s/.test(number)) return false;

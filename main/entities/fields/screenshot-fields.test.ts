@@ -43,3 +43,41 @@ it('a nickname takes the place of the company that a part of it looks like', () 
   };
   expect(addScreenshotFields(text, [guess]).map(({ type }) => type)).toEqual(['name_cn', 'name_cn']);
 });
+
+it('a hidden name is found by its place, whatever the model makes of it', () => {
+  const guess: PIIMatch = {
+    type: 'name_cn',
+    original: '*建国',
+    masked: '',
+    position: { start: 5, end: 8 },
+    confidence: 0.95,
+    meta: { source: 'ner_direct' },
+  };
+  const found = addScreenshotFields('对方账户\n*建国151******09', [guess]);
+  expect(found.map(({ original, meta }) => [original, meta.source])).toEqual([
+    ['151******09', 'screenshot_field'],
+    ['*建国', 'nickname'],
+  ]);
+});
+
+it('takes the whole name above a message for one, wherever it stands again, and no word of every text', () => {
+  const text = 'A龙岩管材小罗\n尾款什么时候结\n向日葵\n@A龙岩管材小罗 向日葵开了\n为\n是';
+  const known: PIIMatch = {
+    type: 'name_cn',
+    original: '小罗',
+    masked: '',
+    position: { start: 5, end: 7 },
+    confidence: 0.99,
+    meta: { source: 'ner_direct' },
+  };
+  const senders = ['A龙岩管材小罗', '向日葵', '为'].map((name) => {
+    const start = text.indexOf(name);
+    return { start, end: start + name.length };
+  });
+  const found = placesOf(addScreenshotFields(text, [known], senders));
+  expect(found.map(({ text: name, start }) => [name, start])).toEqual([
+    ['A龙岩管材小罗', 0],
+    ['向日葵', 16],
+    ['A龙岩管材小罗', 21],
+  ]);
+});

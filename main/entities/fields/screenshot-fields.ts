@@ -1,9 +1,9 @@
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isDictionaryWord } from '../dictionary.ts';
 import { findPatternMatches } from '../literal-finder.ts';
 import { contains, MatchList } from '../matches/match-list.ts';
-import { isSureFinding } from '../matches/sure-finding.ts';
+import { isForcedFinding, isSureFinding } from '../matches/sure-finding.ts';
 import { isValidOrgName } from '../organisations/org-name-validation.ts';
 import { BlacklistManager } from '../word-lists.ts';
 import { cutsLatinWord, words } from '../word-matching.ts';
@@ -154,6 +154,26 @@ function findScreenshotFields(text: string): PIIMatch[] {
   );
 }
 
+/** Where the layout of a chat shows that somebody speaks. */
+function findSenders(text: string, places: readonly TextSpan[]): PIIMatch[] {
+  return places.flatMap(({ start, end }): PIIMatch[] => {
+    const line = text.slice(start, end);
+    const original = line.trim();
+    if (!namesSomebody(original)) return [];
+    const from = start + line.indexOf(original);
+    return [
+      {
+        type: 'name_cn',
+        original,
+        masked: generateMaskedText('name_cn', original),
+        position: { start: from, end: from + original.length },
+        confidence: isDictionaryWord(original) ? CONFIDENCE_OF_PART : CONFIDENCE,
+        meta: { source: 'nickname' },
+      },
+    ];
+  });
+}
+
 /** Every place of the nicknames: the head of a message in a chat has nothing that would tell it from a text. */
 function nicknamePlaces(text: string, fields: readonly PIIMatch[]): PIIMatch[] {
   const nicknames = new Map(
@@ -170,18 +190,27 @@ function nicknamePlaces(text: string, fields: readonly PIIMatch[]): PIIMatch[] {
   );
 }
 
-/** Adds what only pictures say in this way. `text` was read in one. */
-export function addScreenshotFields(text: string, matches: PIIMatch[]): PIIMatch[] {
-  const fields = findScreenshotFields(text);
+/** Adds what only pictures say in this way. `text` was read in one, with the names of `senders` above their messages. */
+export function addScreenshotFields(
+  text: string,
+  matches: PIIMatch[],
+  senders: readonly TextSpan[] = [],
+): PIIMatch[] {
+  const fields = [...findScreenshotFields(text), ...findSenders(text, senders)];
   const places = nicknamePlaces(text, fields);
   const nicknames = new MatchList(text.length);
   for (const place of places) nicknames.addMatch(place);
-  // 静待 of 静待花开 may look like a company.
-  const isGuess = (match: PIIMatch) => match.type === 'org_name' && !isSureFinding(match);
-  const others = matches.filter(
-    (match) =>
-      !isGuess(match) ||
-      nicknames.overlapping(match.position).every(({ position }) => !contains(position, match.position)),
+  // 静待 of 静待花开 may look like a company. 小罗 of A龙岩管材小罗 is somebody, and would leave the rest readable; and *建国
+  // is a name to the model, but has the shape of one only as a nickname.
+  const isReplaced = (match: PIIMatch, { original, position }: PIIMatch) => {
+    if (!contains(position, match.position)) return false;
+    const isPart = match.type === 'name_cn' && match.original !== original;
+    return isPart
+      ? !isForcedFinding(match)
+      : ['name_cn', 'org_name'].includes(match.type) && !isSureFinding(match);
+  };
+  const others = matches.filter((match) =>
+    nicknames.overlapping(match.position).every((nickname) => !isReplaced(match, nickname)),
   );
   const found = enhanceWithTransferReceiptRules(text, others, { hint: 'screenshot' });
   const known = new Set(places.map(({ position }) => position.start));

@@ -23,7 +23,7 @@ import {
   type PictureTextEngine,
   type PictureTextFindings,
 } from './picture-text-detector.ts';
-import { ImageProcessor, type UprightPicture } from './reading/image-processor.ts';
+import { ImageProcessor, type TextDetector, type UprightPicture } from './reading/image-processor.ts';
 
 const NO_SCORES = { complaint: 0, reply: 0, judgment: 0, contract: 0, official_letter: 0, other: 0 };
 
@@ -94,8 +94,8 @@ async function examine(
   const pseudonymizer = options.enablePseudonymization ? new Pseudonymizer() : undefined;
   // Parts of a long picture are searched first, the whole text last.
   let latest: PictureTextFindings | undefined;
-  const detect = async (text: string) => {
-    latest = await detectPictureText(engine, text, fileName, options);
+  const detect: TextDetector = async (text, senders) => {
+    latest = await detectPictureText(engine, text, fileName, options, senders);
     return pseudonymizer?.apply(latest.matches) ?? latest.matches;
   };
   const read = await new ImageProcessor(ocr.runner).processImage(picture, detect, options);

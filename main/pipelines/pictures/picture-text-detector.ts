@@ -13,7 +13,7 @@ import { runStages, type StageEngine, type StageRun } from '#main/engine/stages.
 import { addScreenshotFields } from '#main/entities/fields/screenshot-fields.ts';
 import { applyLawyerLetterPatterns } from '#main/entities/lawyer-letter/lawyer-letter-patterns.ts';
 import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { DocumentOptions } from '../document-options.ts';
 import { applyEvidenceScreenshotPatterns } from '../pdf/text/detection/evidence-patterns.ts';
 
@@ -45,10 +45,11 @@ export async function detectPictureText(
   text: string,
   fileName: string,
   { overrideDocType, hint, cancelSignal }: DocumentOptions,
+  senders: readonly TextSpan[] = [],
 ): Promise<PictureTextFindings> {
   const request = { text, fileName, overrideDocType, cancelSignal };
   const { detection, matches: recognized } = await engine.textRecognitionCore.recognize(request);
-  const fields = addScreenshotFields(text, recognized);
+  const fields = addScreenshotFields(text, recognized, senders);
   const { matches, hinted } = applyEvidenceScreenshotPatterns(text, fields, detection, { hint });
   const run = { engine, text, fileName, documentType: detection.type };
   const work = runStages(STAGES[engine.detectionMode], matches, run);

@@ -287,6 +287,7 @@ export class DocxPipeline {
       : {
           text: '',
           textInLines: '',
+          senders: [],
           ocrImageInfos: [],
           pictureCount: imageScan.count,
           unreadCount: imageScan.count,
@@ -430,7 +431,11 @@ function withPictureFields(recognized: PIIMatch[], reading: DocxReading): PIIMat
   const { regionImageOcrStart: start } = reading.scanned;
   if (start < 0) return recognized;
   // The positions hold, and nothing of the document's own text is taken for a screenshot.
-  return addScreenshotFields(' '.repeat(start) + textInLinesOf(reading).slice(start), recognized);
+  const senders = reading.pictures.senders.map((sender) => ({
+    start: start + sender.start,
+    end: start + sender.end,
+  }));
+  return addScreenshotFields(' '.repeat(start) + textInLinesOf(reading).slice(start), recognized, senders);
 }
 
 function inDocumentText(recognized: readonly PIIMatch[], scanned: ScannedDocxText): PIIMatch[] {

@@ -23,6 +23,8 @@ import {
   type DocxOcrLine,
   isPictureText,
 } from '#shared/docx/pictures.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { findChatSenders, type PlacedLine } from '../pictures/chat-senders.ts';
 import { asItLies, readPictureText } from '../pictures/reading/picture-text.ts';
 import type { PipelineProgressCallback } from '../pipeline-events.ts';
 
@@ -33,6 +35,8 @@ export interface PictureReading {
   text: string;
   /** The same with a line feed in place of the blank wherever a line of the picture ends. */
   textInLines: string;
+  /** Where in the text the names of those stand who speak in a chat. */
+  senders: TextSpan[];
   ocrImageInfos: DocxOcrImageInfo[];
   /** Pictures large enough to hold text. */
   pictureCount: number;
@@ -50,6 +54,7 @@ export interface PictureReadingOptions {
 /** In reading order. */
 interface ReadPicture {
   textInLines: string;
+  senders: TextSpan[];
   lines: DocxOcrLine[];
 }
 
@@ -60,6 +65,7 @@ interface Attempt {
   charBoxes: boolean;
 }
 
+const TEXT_LEAD = '[图片OCR] ';
 const MAX_PACKAGE_BYTES = 200 * 1024 * 1024;
 /** Smaller ones are lines, bullets and logos. */
 const MIN_PICTURE_BYTES = 5000;
@@ -104,6 +110,7 @@ export async function recognizeDocxMediaImages(
   const reading: PictureReading = {
     text: '',
     textInLines: '',
+    senders: [],
     ocrImageInfos: [],
     pictureCount,
     unreadCount: pictureCount,
@@ -112,6 +119,7 @@ export async function recognizeDocxMediaImages(
 
   onProgress?.({ type: 'page', stage: 'image', percent: 82, message: '正在补充识别图片信息' });
   const texts: string[] = [];
+  let length = 0;
   const readIn = async (folder: string) => {
     let failuresInARow = 0;
     for (const [index, { name }] of pictures.entries()) {
@@ -129,7 +137,11 @@ export async function recognizeDocxMediaImages(
       reading.unreadCount--;
       (reading.readPaths ??= []).push(name);
       if (!isPictureText(result.textInLines)) continue;
-      texts.push(`[图片OCR] ${result.textInLines}`);
+      const text = TEXT_LEAD + result.textInLines;
+      const at = length + TEXT_LEAD.length;
+      reading.senders.push(...result.senders.map(({ start, end }) => ({ start: at + start, end: at + end })));
+      texts.push(text);
+      length += text.length + 1;
       reading.ocrImageInfos.push({ path: name, ...size, lines: result.lines });
     }
   };
@@ -144,7 +156,8 @@ export async function recognizeDocxMediaImages(
   return reading;
 }
 
-function textInLinesOf({ lines, fullText }: OcrTextPage): string {
+function readInLines({ lines, fullText }: OcrTextPage): Pick<ReadPicture, 'textInLines' | 'senders'> {
+  const placed: PlacedLine[] = [];
   let text = '';
   let end = 0;
   for (const line of lines) {
@@ -153,8 +166,9 @@ function textInLinesOf({ lines, fullText }: OcrTextPage): string {
     const between = text && fullText.slice(end, line.charOffsets[0]);
     text += (between.includes('\n') ? '\n' : between && ' ') + own;
     end = line.charOffsets[1];
+    placed.push({ text: own, box: line.bbox, start: text.length - own.length, end: text.length });
   }
-  return text;
+  return { textInLines: text, senders: findChatSenders(placed) };
 }
 
 /** Nothing when no attempt could read the picture. */
@@ -203,5 +217,5 @@ async function readInOrder(
   }));
   const inSource = rescaleOcrBoxes({ texts }, prepared.scaleX, prepared.scaleY).texts;
   const stored = await inStoredPixels(inSource, picture);
-  return { textInLines: textInLinesOf(page), lines: stored.map(({ confidence: _, ...line }) => line) };
+  return { ...readInLines(page), lines: stored.map(({ confidence: _, ...line }) => line) };
 }

@@ -1,5 +1,6 @@
 // What a table proves by itself, whatever the engine has made of it: valid credit codes, labelled accounts and identity numbers.
 import { isDocumentNumber } from '#main/canonical/document-tables/cells/identity-documents.ts';
+import { isFamiliarName } from '#main/engine/named-by-text/given-names.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
@@ -30,11 +31,13 @@ const isSum = (text: string) =>
 const SECURITIES_ACCOUNT = /^\s*[A-Z]?\d(?:[\s-]?\d){5,19}\s*$/i;
 /** 86712345, 86712345-801, (02)2345-6789: without an area code, or with one of Taiwan, only the header tells. */
 const LOCAL_PHONE = /^\s*(?:[（(]0\d[)）]\s?)?[2-9]\d{2,3}[\s-]?\d{4}(?:(?:-|转|#)\d{1,5})?\s*$/;
-/** Of a bank, a member or a meter, 8 digits and more: 3701928345 */
-const ACCOUNT = /^\s*\d(?:[\s-]?\d){7,29}\s*$/;
+/** Of a bank, a member or a meter, 8 digits and more: 3701928345, GJJ07530022, 8733010581220AC */
+const ACCOUNT = /^\s*[A-Z]{0,4}\d(?:[\s-]?\d){7,29}[A-Z]{0,3}\s*$/i;
 /** 440301103821957 */
 const CERTIFICATE = /^\s*(?=(?:[A-Z-]*\d){6})[A-Z\d-]{7,20}\s*$/i;
 const DATE = /^\s*(?:19|20)\d\d-?[01]\d-?[0-3]\d\s*$/;
+/** 建行关上支行, 曹溪信用社 */
+const BANK = /^\s*[\p{Script=Han}（）()\s]{2,40}(?:银行|[支分]行|[总分]?营业部|储蓄所|信用社|分理处)\s*$/u;
 /** What the header alone decides, by the field. */
 const PROVEN_BY_FIELD: Record<string, { type: string; isValue(text: string): boolean }> = {
   身份证号: { type: 'id_card', isValue: isIdentity },
@@ -45,6 +48,8 @@ const PROVEN_BY_FIELD: Record<string, { type: string; isValue(text: string): boo
   银行账号: { type: 'bank_card', isValue: (text) => ACCOUNT.test(text) && !DATE.test(text) },
   证照编号: { type: 'cert_no', isValue: (text) => CERTIFICATE.test(text) && !DATE.test(text) },
   联系电话: { type: 'phone', isValue: (text) => LOCAL_PHONE.test(text) },
+  姓名: { type: 'name_cn', isValue: (text) => isFamiliarName(text.trim(), 'full') },
+  开户行: { type: 'org_name', isValue: (text) => BANK.test(text) },
   微信号: { type: 'wechat_id', isValue: (text) => QQ_NUMBER.test(text) },
 };
 

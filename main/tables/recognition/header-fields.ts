@@ -52,6 +52,10 @@ const FIELD_RULES: readonly [header: RegExp, label?: string][] = [
     /^(?:(?:(?:紧急)?联系人?|经办人?|客户|当事人|本人|家庭|办公|单位|移动|固定)?(?:电话|手机|座机)(?:号码?)?|联系方式|(?:tel|(?:mobile|tele|cell)?phone|mobile)(?:n(?:o\.?|umber))?)$/i,
     '联系电话',
   ],
+  [
+    /^(?:(?:对方|对手|交易对手|[收付]款[人方]?)?(?:开户(?:银?行|支行|网点)|银行|行名)(?:名?称|全称)?|[收付]款行|打印网点)$/,
+    '开户行',
+  ],
   [/^(?:(?:公司|机构|单位)(?:名称)?|合作机构|交易对方|[收付]款人名称)$/, '机构名称'],
   [
     /^(?:(?:员工|职工|客户)?姓名|姓|名|(?:项目|分部|业务|部门)?负责人|(?:紧急)?联[系络]人|(?:账户)?经办人|第一发明人|(?:full|client|customer|employee)?name)$/i,
@@ -72,7 +76,10 @@ const FIELD_RULES: readonly [header: RegExp, label?: string][] = [
   // The rules of texts know these labels themselves.
   [/^(?:车架号码?|车辆识别代[号码]|发动机号码?|学号|(?:病案|病历|住院|就诊卡)号|保险?单号码?)$/],
   [/^(?:(?:开户)?证照编号|证[书照]号|(?:营业执照|工商)?注册号|许可证号|经营许可证|登记号)$/, '证照编号'],
-  [/^(?:产品(?:名称|全称|型号|\/服务)?|软件[名全]称|商标(?:名称|文字)|[专权]利名称|业务分部)$/, '产品名称'],
+  [
+    /^(?:产品(?:名称|全称|型号|\/服务)?|(?:厂牌|品牌)(?:型号)?|(?:车辆|规格)?型号|车型|软件[名全]称|商标(?:名称|文字)|[专权]利名称|业务分部)$/,
+    '产品名称',
+  ],
 ];
 
 /**
@@ -101,7 +108,8 @@ const FIELD_ENDINGS: readonly [ending: RegExp, label: string][] = [
   [/(?:证书?|执照|许可证?|登记)(?:编?号码?)$/, '证照编号'],
   // 收货地址, 送达地址; no IP地址
   [/(?:(?<!IP|MAC|网站|网络|链接|邮箱|邮件|电子|存储|下载)地址|住址|住所地?|坐落)$/i, '联系地址'],
-  [/(?:姓名|户名)$/, '姓名'],
+  // 挂靠车主, 原业主
+  [/(?:姓名|户名|[车业户房船货机]主)$/, '姓名'],
   [/(?:公司|单位|企业|机构|供应商|商户)(?:名称|全称)$/, '机构名称'],
 ];
 /** 已打电话, 更换手机: what somebody did, but 不动产权证号 and 接待人电话 are headers. */
@@ -112,6 +120,8 @@ const TRAILING_COUNT = /(?<=\p{Script=Han})[\d一二三]$/u;
 
 /** "手机号码（本人）" */
 const TRAILING_NOTE = /[（(][^）)]*[）)]$/;
+/** "卡（账）号", "身份证（护照）号码" */
+const OTHER_WORD = /(?<=\p{Script=Han})[（(]\p{Script=Han}{1,4}[）)](?=\p{Script=Han}{1,4}$)/u;
 /** "姓名 Name", "护照号/Passport No."; but "客户ID" is no client's name. */
 const TRANSLATION =
   /(?:(?<=[号码证])|(?<=\p{Script=Han})(?![/／]?(?:id|no)\.?$))[/／]?(?:(?:full|client|customer|employee|company|bank|id|card|passport|mobile|tel|telephone|cell|phone|contact|e-?mail|account|name|address|number|no|net|gross|total|pay|salary|amount)\.?)+$/iu;
@@ -192,6 +202,7 @@ function headerOf(text: string): string | undefined {
   const header = written
     .replace(TRAILING_NOTE, '')
     .replace(/[：:]$/, '')
+    .replace(OTHER_WORD, '')
     .replace(TRANSLATION, '');
   if (header.length > MAX_AMOUNT_HEADER) return undefined;
   return toSimplified(header).replace('身分', '身份').replace(TAIWAN_NUMBER, '证号');

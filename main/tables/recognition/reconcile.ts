@@ -128,7 +128,8 @@ function isNoLongQuantity({ match: { original }, span, before, after }: Placed):
   if (isIdentity || isPhoneOrAccount(field) || isIdentityField(field)) return true;
   const isMobile = MOBILE.test(digits);
   if (digits.length <= LONGEST_SUM && REST_OF_SUM.test(after)) return false;
-  if (field === '金额') return isMobile && !financialFormat && !after.startsWith('.');
+  if (field === '金额' && digits.length <= LONGEST_SUM)
+    return isMobile && !financialFormat && !after.startsWith('.');
   return isMobile || !WHOLE_PART.test(before);
 }
 

@@ -14,7 +14,7 @@ const SAMPLE_ROWS = 5;
 /** "1,200.50%" */
 const NUMBER = /^\s*[+-]?\d[\d,.]*[%％]?\s*$/;
 const GENERIC_HEADER =
-  /^(?:编号|序号|项目|指标|科目|日期|交易日期|摘要|用途|备注|单位|币种|名称|开户银?行|案由|诉讼地位|性别|民族|年龄|出生日期|职务|职位|职称|部门|岗位|工号|工龄|学历|籍贯|关系|签名|签字|时间|内容|状态|类[型别]|数量|(?:受理|审理|管辖|执行)法院|(?:立案|开庭|签订|入职|到期)日期|(?:基本|联系|账户|财务)信息|\d{4}年?|(?:第?[一二三四1-4])?季度)$/;
+  /^(?:编号|序号|项目|指标|科目|日期|交易日期|摘要|用途|备注|单位|币种|名称|案由|诉讼地位|性别|民族|年龄|出生日期|职务|职位|职称|部门|岗位|工号|工龄|学历|籍贯|关系|签名|签字|时间|内容|状态|类[型别]|数量|(?:受理|审理|管辖|执行)法院|(?:立案|开庭|签订|入职|到期)日期|(?:基本|联系|账户|财务)信息|\d{4}年?|(?:第?[一二三四1-4])?季度)$/;
 
 export type AnalysedSheet = Pick<TableSheet, 'id' | 'cells' | 'merges'>;
 
@@ -48,9 +48,19 @@ function headsNumbers(cells: readonly SheetCell[], below: readonly SheetCell[] =
   return cells.some((cell) => numbers.has(cell.col) && hasLabel(cell) && !commonWordKind(cell.text));
 }
 
+/** 老仇, 小巢, 阿六, 王姐, 李师傅 */
+const FAMILIAR_NAME =
+  /^(?:[老小阿]\p{Script=Han}{1,2}|\p{Script=Han}(?:[总工姐哥叔姨]|师傅|经理|主任|老师|律师|会计))$/u;
+/** 仇兆庆（老仇） */
+const NOTE_BEHIND = /[（(][^（）()]*[）)]$/;
+
+function isName({ text }: SheetCell): boolean {
+  const name = removeEntityTextSpaces(text).replace(NOTE_BEHIND, '');
+  return isPlausibleShortName(name) || FAMILIAR_NAME.test(name);
+}
+
 const areMostlyNames = (cells: readonly SheetCell[]) =>
-  cells.length > 0 &&
-  2 * cells.filter(({ text }) => isPlausibleShortName(removeEntityTextSpaces(text))).length >= cells.length;
+  cells.length > 0 && 2 * cells.filter(isName).length >= cells.length;
 
 /** A list of people or firms beside things that no rule knows, such as the days of a month: 姓名 | 1 | 2 | 3 */
 function headsNames(cells: readonly SheetCell[], sampleBelow: () => readonly SheetCell[]): boolean {

@@ -125,6 +125,28 @@ test('a word is a person where the others of its column are', async () => {
   expect(matches.map(({ original }) => original)).toEqual(['易中海', '和平', '张和平', '李明', '王强']);
 });
 
+test('a name is found beside what else its cell holds, and without a known surname among others', async () => {
+  useNameModel({ name_cn: ['貌敏'] });
+  const matches = await detect([
+    ['序号', '姓名/工号', '备注'],
+    ['1', '郝建民A001', '产假'],
+    ['2', '排早扎B014', '返聘'],
+    ['3', 'Aung Min Htet（貌敏）C003', '瑞丽市姐告国门大道12号'],
+    ['4', '待补充', '无'],
+    ['5', '同上', '无'],
+  ]);
+  expect(matches.map(({ original }) => original)).toEqual(['郝建民', '排早扎', '貌敏', 'Aung Min Htet']);
+});
+
+test('a sum with its currency is one in any column', async () => {
+  const matches = await detect([
+    ['日期', '事由', '票据张数'],
+    ['9.11', '住宿', '2'],
+    ['合计', '小写', '￥1,975.50'],
+  ]);
+  expect(matches.map(({ original }) => original)).toEqual(['￥1,975.50']);
+});
+
 test('persons under a role label are found one by one', async () => {
   useNameModel({ name_cn: ['张三', '李四'] });
   const matches = await detect([['交易对方', '张三、李四和上市公司', '说明']]);

@@ -65,6 +65,14 @@ export function phoneNumberIn(value: string): string | undefined {
   return number && isPhoneValue(number) ? number : undefined;
 }
 
+/** In front of a number or a remark in the same cell: 郝建民A001, Klaus Weber(德国) */
+const NAME_BEFORE_MORE =
+  /^(?:[\u4e00-\u9fa5·]{2,4}(?=\s*(?:[A-Z]{0,3}\d|[(/]))|[A-Z][a-z]+(?: [A-Z][a-z]+){1,4}(?=\s*[(/]))/;
+
+export function personNameIn(value: string): string | undefined {
+  return NAME_BEFORE_MORE.exec(value)?.[0];
+}
+
 /** One number, or several: 0755-86543210/86543211 */
 function isPhoneValue(value: string): boolean {
   if (PHONE_DIGITS.test(value.replace(/\D/g, ''))) return true;
@@ -136,8 +144,12 @@ const CLASSIFIED_BY_SHAPE: readonly TextEntityType[] = [
   'address',
 ];
 
+/** 2021.11 */
+const YEAR_AND_MONTH = /^(?:19|20)\d\d\.(?:0?[1-9]|1[0-2])$/;
+
 export function classifyCellValueType(text: string): TextEntityType | undefined {
   const value = normalizeForMatch(text).trim();
+  if (YEAR_AND_MONTH.test(value)) return undefined;
   if (isTableHeaderWord('name_cn', value) || isTableHeaderWord('org_name', value)) return undefined;
   const type = CLASSIFIED_BY_SHAPE.find(
     (candidate) =>

@@ -1,6 +1,6 @@
 // Which numbers of a table are money worth masking, and which must never be taken for money.
 
-import { type GridCell, tableGrids } from '../table-grid.ts';
+import { compactCellText, type GridCell, tableGrids } from '../table-grid.ts';
 import type { TableCell } from '../word/docx-tables.ts';
 import {
   currencyUnitOf,
@@ -113,7 +113,8 @@ function readNonAmountNumbers(table: NumericTable, valueCell: GridCell): NonAmou
   if (cell.isMergedContinuation) return [];
   const isWholeNumber = table.isAmount(valueCell);
   const values = isWholeNumber ? [compact] : findAreaNumbers(compact);
-  if (values.length === 0) return [];
+  // ￥1,975.50 is money under 票据张数 too.
+  if (values.length === 0 || (isWholeNumber && hasCurrencyToken(compact))) return [];
   const columnLabel = columnLabelOf(table, cell);
   const rowLabel = rowLabelOf(table, cell);
   const isArea = !isWholeNumber || isAreaLabel(`${columnLabel}|${rowLabel}`);
@@ -142,6 +143,7 @@ function standsWhereNoAmountIs(
 
 /** The same question for a value that a label has announced as an amount. */
 export function isInNonAmountPlace(table: NumericTable, cell: TableCell): boolean {
+  if (hasCurrencyToken(compactCellText(cell.text))) return false;
   const columnLabel = columnLabelOf(table, cell);
   const rowLabel = rowLabelOf(table, cell);
   return (

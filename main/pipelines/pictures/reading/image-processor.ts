@@ -17,9 +17,10 @@ import type { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
 import { computeOcrTimeoutMs } from '#main/ocr/runner/ocr-timeout.ts';
 import type { PipelineProgress, PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
 import { turnMatchBack } from '#main/pipelines/turned-back.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
+import { findChatSenders } from '../chat-senders.ts';
 import { countImageParts, LongImageProgress } from './long-image-progress.ts';
 import { mapMatchesToBBox } from './match-boxes.ts';
 import { asItLies, ocrTextOf, readPictureText } from './picture-text.ts';
@@ -32,8 +33,8 @@ export interface UprightPicture extends Size {
   bytes: Uint8Array;
 }
 
-/** Answers matches whose positions index the text. */
-export type TextDetector = (text: string) => Promise<PIIMatch[]>;
+/** Answers matches whose positions index the text, as those of the names above messages do. */
+export type TextDetector = (text: string, senders: readonly TextSpan[]) => Promise<PIIMatch[]>;
 
 export interface ImageProcessingOptions {
   cancelSignal?: AbortSignal;
@@ -133,10 +134,15 @@ export class ImageProcessor {
 }
 
 async function detectOnPage(page: OcrTextPage, detect: TextDetector): Promise<PIIMatch[]> {
-  const { fullText, normalizedText, offsetMap } = page;
+  const { fullText, normalizedText, offsetMap, lines } = page;
   const text = normalizedText || fullText;
   if (!text.trim()) return [];
-  return mapNormalizedMatchesToRawText(await detect(text), fullText, normalizedText, offsetMap, 'image');
+  const placed = lines.map(({ text: line, bbox, charOffsets, normalizedCharOffsets }) => {
+    const [start, end] = normalizedText ? normalizedCharOffsets : charOffsets;
+    return { text: line, box: bbox, start, end };
+  });
+  const found = await detect(text, findChatSenders(placed));
+  return mapNormalizedMatchesToRawText(found, fullText, normalizedText, offsetMap, 'image');
 }
 
 async function withTableMatches(matches: PIIMatch[], { lines, fullText }: OcrTextPage): Promise<PIIMatch[]> {

@@ -1,7 +1,8 @@
 // Searches each page as soon as it is read, so that review can begin before the last one is.
 import { withCovered } from '#main/engine/detection-order.ts';
 import { addScreenshotFields } from '#main/entities/fields/screenshot-fields.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { findChatSenders, type PlacedLine } from '#main/pipelines/pictures/chat-senders.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { SourceCharBox } from '#shared/geometry/boxes.ts';
 import type { OcrPage } from '#shared/ocr-page.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
@@ -40,22 +41,29 @@ async function detectStructuredPdfPage(
       matches.push({ ...match, ...page, meta: { ...match.meta, ...metaPage, ...source } });
     }
   }
-  const recognized = recognizedTextOf(page);
-  return run.engine.applyWorkspaceForceSkip(recognized ? addScreenshotFields(recognized, matches) : matches);
+  const lines = recognizedLinesOf(page);
+  const found =
+    lines.length === 0
+      ? matches
+      : addScreenshotFields(recognizedTextOf(page, lines), matches, findChatSenders(lines));
+  return run.engine.applyWorkspaceForceSkip(found);
+}
+
+function recognizedLinesOf({ textBlocks }: PdfSourcePage): PlacedLine[] {
+  return textBlocks
+    .filter(({ qualitySource }) => qualitySource === 'ocr' || qualitySource === 'mixed')
+    .flatMap((box) => {
+      const { text, textStart: start = -1, textEnd: end = -1 } = box;
+      return start >= 0 && end > start ? [{ text, box, start, end }] : [];
+    })
+    .sort((a, b) => a.start - b.start);
 }
 
 /** The page's text with blanks for what the file itself says, so that positions hold. */
-function recognizedTextOf({ text, textBlocks }: PdfSourcePage): string | undefined {
-  const blocks = textBlocks
-    .filter(({ qualitySource }) => qualitySource === 'ocr' || qualitySource === 'mixed')
-    .flatMap(({ textStart: start = -1, textEnd: end = -1 }) =>
-      start >= 0 && end > start ? [{ start, end }] : [],
-    )
-    .sort((a, b) => a.start - b.start);
-  if (blocks.length === 0) return undefined;
+function recognizedTextOf({ text }: PdfSourcePage, lines: readonly TextSpan[]): string {
   const blank = (from: number, to: number) => text.slice(from, to).replace(/\S/g, ' ');
   let recognized = '';
-  for (const { start, end } of blocks) {
+  for (const { start, end } of lines) {
     recognized += blank(recognized.length, start) + text.slice(Math.max(start, recognized.length), end);
   }
   return recognized + blank(recognized.length, text.length);
