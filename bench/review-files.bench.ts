@@ -23,15 +23,9 @@ const manager = new QavContainerManager(keys, '1.0.0');
 
 const withFindings = (findings: number) => projectOf([scanDocument('a', { findings })]);
 
-function saving(project: WorkspaceSnapshot, layout: 'v2' | 'v3', forceV3 = false) {
+function saving(project: WorkspaceSnapshot, layout: 'v2' | 'v3', isV3?: true) {
   return async () => {
-    const written = await manager.saveSnapshot(
-      filePath,
-      project,
-      streamedSources(project),
-      undefined,
-      forceV3,
-    );
+    const written = await manager.saveSnapshot(filePath, project, streamedSources(project), undefined, isV3);
     if (written !== layout) throw new Error(`Measured ${written} in place of ${layout}`);
   };
 }

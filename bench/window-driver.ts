@@ -71,5 +71,22 @@ export async function driveWindow() {
     return usedSize + embedderHeapUsedSize + backingStorageSize;
   }
 
-  return { app, page, until, isThere, placeOf, press, painted, enterReview, busyTime, heapSize };
+  /** What the browser has made of the script: it grows for as long as functions become hot. Part of the heap. */
+  async function codeSize(): Promise<number> {
+    let text = '';
+    const take = ({ chunk }: { chunk: string }) => (text += chunk);
+    session.on('HeapProfiler.addHeapSnapshotChunk', take);
+    await session.send('HeapProfiler.takeHeapSnapshot');
+    session.off('HeapProfiler.addHeapSnapshotChunk', take);
+    const { snapshot, nodes } = JSON.parse(text);
+    const { node_fields: fields, node_types: types } = snapshot.meta;
+    const [type, size] = [fields.indexOf('type'), fields.indexOf('self_size')];
+    const code = types[type].indexOf('code');
+    let sum = 0;
+    for (let at = 0; at < nodes.length; at += fields.length)
+      if (nodes[at + type] === code) sum += nodes[at + size];
+    return sum;
+  }
+
+  return { app, page, until, isThere, placeOf, press, painted, enterReview, busyTime, heapSize, codeSize };
 }

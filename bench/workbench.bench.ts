@@ -33,7 +33,7 @@ function sample(pages: number, findings: number): Buffer {
 }
 
 const folder = mkdtempSync(join(tmpdir(), 'workbench-bench-'));
-const { app, page, until, isThere, placeOf, press, painted, enterReview, busyTime, heapSize } =
+const { app, page, until, isThere, placeOf, press, painted, enterReview, busyTime, heapSize, codeSize } =
   await driveWindow();
 
 const allPagesStand = () => until(() => isThere('.docx-other-content'));
@@ -128,16 +128,22 @@ async function deletionTime(name: string, findings: number): Promise<number> {
   return median(times);
 }
 
+async function sizeOfData(): Promise<number> {
+  // First, since to count the code drops some of it.
+  const code = await codeSize();
+  return (await heapSize()) - code;
+}
+
 async function measureHeap(): Promise<void> {
   const path = join(folder, '判决书.docx');
   writeFileSync(path, sample(20, 200));
-  const sizes: number[] = [];
-  while (sizes.length < VISITS) {
+  let early = 0;
+  for (let visit = 1; visit <= VISITS; visit++) {
     await review(path, '开始审查', '进入精细审查');
     await leave();
-    sizes.push(await heapSize());
+    if (visit === 2) early = await sizeOfData();
   }
-  reportRatio(`the page's heap after ${VISITS} reviews against after 2`, sizes.at(-1)! / sizes[1], 1.2);
+  reportRatio(`the page's heap after ${VISITS} reviews against after 2`, (await sizeOfData()) / early, 1.1);
 }
 
 async function measureLongDocuments(): Promise<void> {

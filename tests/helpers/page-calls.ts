@@ -40,4 +40,5 @@ export async function dropOnPage(page: Page, path: string, place = { x: 300, y: 
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
     await session.send('Input.dispatchDragEvent', { type, ...place, data });
   }
+  await session.detach();
 }

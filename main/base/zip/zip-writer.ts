@@ -1,7 +1,7 @@
 import { addAbortSignal, pipeline, Readable } from 'node:stream';
-import { promisify } from 'node:util';
-import { constants, crc32, createDeflateRaw, deflateRaw, deflateRawSync, type ZlibOptions } from 'node:zlib';
+import { crc32, createDeflateRaw, deflateRawSync, type ZlibOptions } from 'node:zlib';
 import { turnTaker } from '../long-work.ts';
+import { DEFLATED_AT_ONCE_BYTES, type DeflatedData, deflateWhole, LEFT_OPEN } from './text-packer.ts';
 import { LEAVES_THE_ARCHIVE } from './zip-directory.ts';
 import { ZipError } from './zip-error.ts';
 import {
@@ -17,7 +17,7 @@ export interface NewZipEntry {
   /** That of a folder ends in a slash. */
   name: string;
   /** A text is written as UTF-8. */
-  data: Uint8Array | string | StreamedData;
+  data: Uint8Array | string | StreamedData | DeflatedData;
   /** Deflated unless this is false. */
   isCompressed?: boolean;
   modified?: Date;
@@ -37,14 +37,8 @@ export interface ZipWriteOptions {
   maxRatio?: number;
 }
 
-/** Below this, handing the work to another thread takes longer than doing it. */
-const DEFLATED_AT_ONCE_BYTES = 32 * 1024;
-/** Ends the data on a byte without closing it, so that blocks can be added. */
-const LEFT_OPEN = { finishFlush: constants.Z_SYNC_FLUSH };
 const EMPTY_BLOCK = Buffer.of(0, 0, 0, 0xff, 0xff);
 const LAST_BLOCK = Buffer.of(3, 0);
-
-const deflateInBackground = promisify(deflateRaw);
 
 /**
  * The archive as a stream, packed entry by entry as it is read. It fails with the error of an entry's source;
@@ -85,7 +79,7 @@ async function* archiveBytes(
   for (const { name, data, isCompressed = true, modified = new Date() } of entries) {
     const isFolder = name.endsWith('/');
     const content = isFolder ? Buffer.alloc(0) : typeof data === 'string' ? Buffer.from(data) : data;
-    const isStreamed = !(content instanceof Uint8Array);
+    const isStreamed = 'open' in content;
     const entry: WrittenEntry = {
       name,
       modified,
@@ -112,19 +106,28 @@ async function* archiveBytes(
 }
 
 /** Fills in the entry's checksum and sizes, as `streamedEntry` does. */
-async function wholeEntry(entry: WrittenEntry, data: Uint8Array, maxRatio?: number): Promise<Uint8Array[]> {
-  let packed = [data];
-  if (entry.isCompressed) {
-    const deflate = data.length < DEFLATED_AT_ONCE_BYTES ? deflateRawSync : deflateInBackground;
-    const blocks = await deflate(data, maxRatio ? LEFT_OPEN : {});
-    packed = maxRatio ? [blocks, closingBlocks(data.length, blocks.length, maxRatio)] : [blocks];
-  }
-  entry.crc = data.length > 0 ? crc32(data) : 0;
+async function wholeEntry(
+  entry: WrittenEntry,
+  data: Uint8Array | DeflatedData,
+  maxRatio?: number,
+): Promise<Uint8Array[]> {
+  const isDeflated = 'blocks' in data;
+  const isLeftOpen = isDeflated || (entry.isCompressed && maxRatio !== undefined);
+  const blocks = isDeflated
+    ? await data.blocks
+    : [entry.isCompressed ? await deflateWhole(data, isLeftOpen ? LEFT_OPEN : {}) : data];
+  const packed = isLeftOpen ? [...blocks, closingBlocks(data.length, lengthOf(blocks), maxRatio)] : blocks;
+  entry.crc = isDeflated ? data.crc : checksumOf(data);
   entry.size = data.length;
-  entry.packedSize = packed.reduce((sum, piece) => sum + piece.length, 0);
+  entry.packedSize = lengthOf(packed);
   const pieces = [localHeader(entry), ...packed];
   return entry.packedSize < DEFLATED_AT_ONCE_BYTES ? [Buffer.concat(pieces)] : pieces;
 }
+
+const lengthOf = (pieces: readonly Uint8Array[]) => pieces.reduce((sum, { length }) => sum + length, 0);
+
+/** zlib answers no bytes without memory with another one. */
+const checksumOf = (data: Uint8Array) => (data.length > 0 ? crc32(data) : 0);
 
 async function* streamedEntry(
   entry: WrittenEntry,
@@ -171,7 +174,7 @@ async function* measured(entry: WrittenEntry, data: StreamedData, signal: AbortS
   if (entry.size !== (data.size ?? entry.size)) throw new ZipError('ZIP_SOURCE_CHANGED', entry.name);
 }
 
-function closingBlocks(size: number, packedSize: number, maxRatio: number): Buffer {
+function closingBlocks(size: number, packedSize: number, maxRatio = Number.POSITIVE_INFINITY): Buffer {
   const missing = Math.max(0, size / maxRatio - packedSize);
   const filling = Buffer.alloc(Math.ceil(missing / EMPTY_BLOCK.length) * EMPTY_BLOCK.length, EMPTY_BLOCK);
   return Buffer.concat([filling, LAST_BLOCK]);

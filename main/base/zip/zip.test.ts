@@ -5,6 +5,7 @@ import { unzipSync, zipSync } from 'fflate';
 import { describe, expect, test, vi } from 'vitest';
 import { openZip } from './memory-zip.ts';
 import { type ByteSource, openRangedZip } from './ranged-zip.ts';
+import { TextPacker } from './text-packer.ts';
 import type { ZipLimits } from './zip-directory.ts';
 import { packZip, writeZip } from './zip-writer.ts';
 
@@ -134,6 +135,28 @@ test('writing fails with its source, and ends the source when it is given up', a
     await expect.poll(() => open).toHaveBeenCalled();
     output.destroy();
     await expect.poll(() => source.closed).toBe(true);
+  }
+});
+
+test('texts that are packed while they are made come out whole, whatever the length of their parts', async () => {
+  const packer = new TextPacker();
+  const texts = {
+    empty: [],
+    short: ['张', '三'],
+    long: Array.from({ length: 30_000 }, (_, at) => `${at} 张三，`.repeat(10)),
+    'in one part': ['𠮷'.repeat(600_000), '三'],
+  };
+  const entries = [];
+  for (const [name, parts] of Object.entries(texts)) {
+    let seen = 0;
+    const data = await packer.pack(parts, (bytes) => (seen += bytes.length));
+    expect([data.length, seen]).toEqual(Array(2).fill(Buffer.byteLength(parts.join(''))));
+    entries.push({ name, data });
+  }
+  for (const maxRatio of [undefined, 200]) {
+    const files = unzipSync(await packZip(entries, { maxRatio }));
+    for (const [name, parts] of Object.entries(texts))
+      expect(Buffer.from(files[name]).toString() === parts.join('')).toBe(true);
   }
 });
 

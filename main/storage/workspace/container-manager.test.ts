@@ -40,8 +40,8 @@ async function newMachine() {
     manager,
     hydrator: new QavHydrator(manager),
     transfer: new QavTransferService(manager, keys),
-    save: (snapshot = storedProject(), forceV3 = false) =>
-      manager.saveSnapshot(path, snapshot, streamedSources(snapshot), undefined, forceV3),
+    save: (snapshot = storedProject(), isV3?: boolean) =>
+      manager.saveSnapshot(path, snapshot, streamedSources(snapshot), undefined, isV3),
   };
 }
 

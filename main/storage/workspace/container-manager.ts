@@ -47,14 +47,13 @@ export class QavContainerManager {
     snapshot: WorkspaceSnapshot,
     sources: Readonly<Record<string, WorkspaceSource>>,
     beforeReplace?: QavV2WriteRequest['beforeReplace'],
-    forceV3 = false,
+    isV3 = snapshotNeedsV3(snapshot),
   ): Promise<'v2' | 'v3'> {
     // Also where the first schema is stored as it is: opening will upgrade it, and must not fail then.
     const current = normalizeWorkspaceSnapshot(snapshot);
-    const layout = forceV3 || snapshotNeedsV3(snapshot) ? 'v3' : 'v2';
     await withNewLocalKey(this.#keys, async (key) => {
       const file = { ...key, filePath, appVersion: this.#appVersion, beforeReplace };
-      if (layout === 'v3') {
+      if (isV3) {
         if (current !== snapshot) validateWorkspaceSnapshotV2(current);
         await writeQavV3({ ...file, snapshot: current, sources });
         return;
@@ -68,7 +67,7 @@ export class QavContainerManager {
         ],
       });
     });
-    return layout;
+    return isV3 ? 'v3' : 'v2';
   }
 
   /** The caller closes the reader, as after every other opening. */

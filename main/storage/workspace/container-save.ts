@@ -50,7 +50,8 @@ export async function saveV2(
   let takeUpAgain = () => {};
   try {
     const wasV3 = old?.manifest.schemaVersion === 3;
-    if (isInPlace && old && !wasV3 && (request.format === 'v3' || snapshotNeedsV3(snapshot))) {
+    const isV3 = wasV3 || request.format === 'v3' || snapshotNeedsV3(snapshot);
+    if (isInPlace && old && !wasV3 && isV3) {
       throw codedError(
         'WORKSPACE_V3_SAVE_AS_REQUIRED',
         '审查内容需升级存储格式，请另存到其他路径；原文件未修改',
@@ -71,7 +72,7 @@ export async function saveV2(
           snapshot,
           sources,
           IS_WINDOWS && isInPlace ? beforeReplace : undefined,
-          request.format === 'v3' || wasV3,
+          isV3,
         ),
     );
     // It has been read back, and holds this snapshot.

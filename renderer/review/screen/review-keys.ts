@@ -1,6 +1,7 @@
 // The keyboard of a review, the same in every view.
 import { useEventListener } from '@vueuse/core';
 import { nextTick, type Ref } from 'vue';
+import { isDialogOpen } from '#renderer/design/open-dialogs.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { placesText } from './undo-texts.ts';
@@ -88,7 +89,7 @@ export function useReviewKeyboard(review: KeyedReview): void {
 
   useEventListener(document, 'keydown', (event) => {
     // Behind a dialog a stray Backspace would delete a finding unseen.
-    const isCovered = !root.value?.checkVisibility() || document.querySelector('[aria-modal="true"]');
+    const isCovered = !root.value?.checkVisibility() || isDialogOpen();
     if (isCovered || event.defaultPrevented || event.isComposing || !(event.target instanceof Element))
       return;
     const action = actionOf(event, event.target);

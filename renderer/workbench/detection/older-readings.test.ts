@@ -6,6 +6,7 @@ import { startPage } from '#tests/helpers/workbench-page.ts';
 import { createBatchItem, findingsDraftOf } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { textKindOf } from '../kinds/document-kinds.ts';
+import { useFurtherRecognition } from './further-recognition.ts';
 import { useOlderReadings } from './older-readings.ts';
 
 const SOURCE =
@@ -44,12 +45,15 @@ test('a review of an earlier version keeps its findings, and gets those of the p
 
   const done = useOlderReadings().readLeftOut([item], async (change) => change());
   const { answer } = await page.next('desensitization:detect-only');
+  const status = () => useFurtherRecognition().addTypeStatusOf(item);
+  expect(status()?.text).toContain('完成后可导出');
   answer({
     ...{ success: true, fileName: 'a.md', originalText: now.scanText, markdownSource: SOURCE },
     // What is found elsewhere is the user's affair: he may have taken it out.
     ...{ matches: now.matches, markdownSourceSidecar: now.sidecar, ocrImageInfos: [], markdownBlockers: [] },
   });
   await done;
+  expect(status()).toBeNull();
   expect(listed().filter((text) => text === '王五')).toHaveLength(2);
   expect(listed()).toHaveLength(before.matches.length + 2);
   for (const { text, startOffset, endOffset } of findingsDraftOf(item)!.entities)

@@ -65,7 +65,9 @@ export const useOlderReadings = defineStore('workbench-older-readings', () => {
       const { markdownSourceSidecar: before, detectStatus } = item;
       if (!before || before.readsAll || detectStatus !== 'ready' || further.isRunning(item)) continue;
       if (documents.findItemById(item.id) !== item) continue;
+      further.showWaiting(item, '正在补充识别较早版本未读取的内容，完成后可导出');
       await further.begin(item, (signal) => readAnew(item, before, keepSaved, signal)).catch(() => {});
+      further.clearStatus(item);
     }
   }
 

@@ -5,6 +5,7 @@ import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { usePasswordGate } from '../documents/password-gate.ts';
 import { useReviewFileDialogs } from './dialogs.ts';
 import { useSnapshot } from './snapshot.ts';
 
@@ -43,6 +44,25 @@ async function opensFileOfCrashedReview(answer: 'confirm' | 'extra' | 'cancel') 
     isOpen: useWorkspaceStore().isOpen,
   };
 }
+
+test('a file that is opened from the system says so until its review, or the reason of a failure, shows', async () => {
+  const page = startPage({
+    'app:consume-open-path': () => '/a.qav',
+    'workspace:list-recovery-prompts': () => ({ success: true, data: [] }),
+    'workspace:list-recent': () => ({ success: true, data: [] }),
+  });
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  const dialogs = useReviewFileDialogs();
+  const done = dialogs.openPathFromSystem();
+  const { answer } = await page.next('workspace:open');
+  expect(dialogs.isOpeningUnseen).toBe(true);
+  usePasswordGate().open = true;
+  expect(dialogs.isOpeningUnseen).toBe(false);
+  usePasswordGate().open = false;
+  answer({ success: false, error: { code: 'QAV_FORMAT_INVALID', message: '文件已经损坏' } });
+  await done;
+  expect([dialogs.isOpeningUnseen, dialogs.shown, dialogs.error]).toEqual([false, 'recent', '文件已经损坏']);
+});
 
 test.each([
   ['confirm', { shown: ['recovered'], discarded: 0, isOpen: true }],

@@ -34,6 +34,10 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
   /** The documents of an assistant may come while the question stands: it waits until they have gone. */
   const isRecoveryOffered = computed(() => shown.value === 'recovery' && documents.batchItems.length === 0);
   const busy = computed(() => workspace.busy || isOpening.value);
+  /** A file that comes from the system has no dialog that would say so. */
+  const isOpeningUnseen = computed(
+    () => isOpening.value && !shown.value && !documents.reviewing && !passwordGate.open && !confirm.active,
+  );
   const needsPassword = computed(
     () => error.value !== '' && NEEDS_PASSWORD.includes(workspace.lastError?.code ?? ''),
   );
@@ -190,6 +194,7 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
     shown,
     error,
     busy,
+    isOpeningUnseen,
     needsPassword,
     recentListLoading,
     selectedRecoveryId,

@@ -1,6 +1,7 @@
 // Saving without leaving: by its button or Ctrl+S, with a word beforehand on what a review file is.
 import { useEventListener } from '@vueuse/core';
 import { nextTick, type Ref, ref } from 'vue';
+import { isDialogOpen } from '#renderer/design/open-dialogs.ts';
 import { isNoticeDismissed, SAVE_GUIDANCE_KEY } from '#renderer/shell/notices/dismissed-notices.ts';
 import { useSaving } from './saving.ts';
 
@@ -35,7 +36,7 @@ export function useSaveRequest(canSave: Readonly<Ref<boolean>>) {
   useEventListener('keydown', (event) => {
     if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 's') return;
     event.preventDefault();
-    if (!event.repeat && !document.querySelector('[aria-modal="true"]')) requestSave();
+    if (!event.repeat && !isDialogOpen()) requestSave();
   });
 
   return { saveProgressGuideOpen, requestSave, confirmSaveGuidance };

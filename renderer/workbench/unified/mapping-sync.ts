@@ -51,10 +51,13 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   const progressText = ref('');
   /** The revision at which the project last heard of a document. */
   let heard = new WeakMap<BatchItem, number>();
+  /** `documents.revision` when it last knew of every change: until that grows, nobody has to look for news. */
+  let upToDateAt = -1;
 
   /** All documents are looked at again. */
   function startOver(): void {
     heard = new WeakMap();
+    upToDateAt = -1;
   }
 
   /** In slices, since a large batch would freeze the page. */
@@ -75,7 +78,15 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
     }
   }
 
-  const hasNews = (item: BatchItem) => heard.get(item) !== item.revision && takesPart(item);
+  const isHeard = (item: BatchItem) => heard.get(item) === item.revision;
+  const hasNews = (item: BatchItem) => !isHeard(item) && takesPart(item);
+
+  function itemsWithNews(): BatchItem[] {
+    if (documents.revision === upToDateAt) return [];
+    const unheard = documents.batchItems.filter((item) => !isHeard(item));
+    if (unheard.length === 0) upToDateAt = documents.revision;
+    return unheard.filter(takesPart);
+  }
 
   function register(item: BatchItem): void {
     const { entities, context } = projectDocumentOf(item);
@@ -101,8 +112,10 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   /** Its own change of a document is no news. */
   function rewrite(item: BatchItem, change: () => void): void {
     const isKnown = !hasNews(item);
+    const isUpToDate = documents.revision === upToDateAt;
     documents.unasked(change);
     if (isKnown) heard.set(item, item.revision);
+    if (isKnown && isUpToDate) upToDateAt = documents.revision;
   }
 
   function syncTextIntoUnifiedMapping(item: BatchItem): void {
@@ -147,7 +160,8 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   /** Tells the project what is new, and answers whose findings that were. */
   async function registerDocuments(): Promise<BatchItem[]> {
     activeReview.syncActiveReviewIntoItem();
-    const told = documents.batchItems.filter(hasNews);
+    const told = itemsWithNews();
+    if (told.length === 0) return told;
     // Of all documents, before the first text claims that it holds one of them.
     project.reserveTokens(issuedTokens());
     await forEachDocument(told, '正在汇总各文档实体', (item) => {
@@ -196,7 +210,7 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
 
   const rebuildUnifiedMapping = () => flushUnifiedMappingSync({ fullRebuild: true });
 
-  const idsWithNews = () => documents.batchItems.filter(hasNews).map(({ id }) => id);
+  const idsWithNews = () => itemsWithNews().map(({ id }) => id);
 
   function requestNews(): void {
     if (!project.isUnifiedMode) return;

@@ -1,6 +1,6 @@
 import { isFullDisk } from '#main/base/data-folder.ts';
-import { jsonBlocks } from '#main/base/json-blocks.ts';
-import { turnTaker } from '#main/base/long-work.ts';
+import { jsonPieces } from '#main/base/json-blocks.ts';
+import { type DeflatedData, TextPacker } from '#main/base/zip/text-packer.ts';
 import type { NewZipEntry, StreamedData } from '#main/base/zip/zip-writer.ts';
 import { SecureContainerError } from '#main/storage/container/container-error.ts';
 import { type ContainerZipRequest, type WorkspaceSource, writeContainerZip } from '../container-zip.ts';
@@ -127,27 +127,27 @@ function planDocument(document: QavV2DocumentPlan): QavV2DocumentManifest {
 }
 
 async function planEntries(request: QavV2WriteRequest, manifest: QavV2Manifest): Promise<NewZipEntry[]> {
+  const packer = new TextPacker();
+  const json = (value: unknown, label: string) => packJson(value, label, packer);
   const entries: NewZipEntry[] = [
-    { name: V2_ENTRIES.manifest, data: json(manifest, 'QAV V2 清单') },
-    { name: V2_ENTRIES.index, data: json(request.workspaceIndex, '工作区索引') },
-    { name: V2_ENTRIES.projectMode, data: json(request.projectMode ?? null, '项目模式') },
-    { name: V2_ENTRIES.rules, data: json(request.rules ?? null, '项目规则') },
-    { name: V2_ENTRIES.profile, data: json(request.profile ?? null, '项目画像') },
+    { name: V2_ENTRIES.manifest, data: await json(manifest, 'QAV V2 清单') },
+    { name: V2_ENTRIES.index, data: await json(request.workspaceIndex, '工作区索引') },
+    { name: V2_ENTRIES.projectMode, data: await json(request.projectMode ?? null, '项目模式') },
+    { name: V2_ENTRIES.rules, data: await json(request.rules ?? null, '项目规则') },
+    { name: V2_ENTRIES.profile, data: await json(request.profile ?? null, '项目画像') },
     { name: V2_ENTRIES.decisions, data: jsonLines(request.decisions ?? [], '审查决策') },
     { name: V2_ENTRIES.audit, data: jsonLines(request.auditEvents ?? [], '审计事件') },
   ];
-  const letOthersIn = turnTaker();
   for (const [index, { id, meta, state, source, ocrSegments }] of request.documents.entries()) {
     const record = manifest.documents[index];
     for (const [place, segment] of ocrSegments.entries()) {
       entries.push({ name: record.ocrSegments[place].entry, data: streamed(segment) });
     }
     entries.push(
-      { name: record.metaEntry, data: json(meta, `文档 ${id} 元数据`) },
-      { name: record.stateEntry, data: json(state, `文档 ${id} 状态`) },
+      { name: record.metaEntry, data: await json(meta, `文档 ${id} 元数据`) },
+      { name: record.stateEntry, data: await json(state, `文档 ${id} 状态`) },
       { name: record.sourceEntry, data: streamed(source), isCompressed: false },
     );
-    await letOthersIn();
   }
   withinLimit(entries.length, LIMITS.maxEntries, '归档条目数量超过安全上限');
   for (const { name } of entries) assertSafeV2EntryName(name);
@@ -158,10 +158,10 @@ function streamed(source: WorkspaceSource): StreamedData {
   return { size: source.uncompressedBytes, open: () => source.open() };
 }
 
-function json(value: unknown, label: string): Buffer {
+async function packJson(value: unknown, label: string, packer: TextPacker): Promise<DeflatedData> {
   demand(value !== undefined, 'QAV_V2_JSON_INVALID', `${label} 不能是 undefined`);
   try {
-    return bounded(Buffer.concat([...jsonBlocks(value)]), label);
+    return bounded(await packer.pack(jsonPieces(value)), label);
   } catch (cause) {
     if (cause instanceof QavV2ArchiveError) throw cause;
     throw new QavV2ArchiveError('QAV_V2_JSON_INVALID', `${label} 无法序列化`, { cause });
@@ -173,9 +173,9 @@ function jsonLines(values: readonly unknown[], label: string): Buffer {
   return bounded(Buffer.from(lines.join('')), label);
 }
 
-function bounded(bytes: Buffer, label: string): Buffer {
-  withinLimit(bytes.length, LIMITS.maxJsonBytes, `${label} 超过 64 MiB 安全上限`);
-  return bytes;
+function bounded<Data extends { length: number }>(data: Data, label: string): Data {
+  withinLimit(data.length, LIMITS.maxJsonBytes, `${label} 超过 64 MiB 安全上限`);
+  return data;
 }
 
 function jsonText(value: unknown, label: string): string {

@@ -52,12 +52,24 @@ describe('a full save', () => {
     expect((await readdir(folder)).sort()).toEqual([recent, '案卷.qav']);
   });
 
+  test('holds one state of a project that changes while its archive is written', async () => {
+    const filePath = await newFilePath();
+    const [before, changing] = [scanDocument('a'), scanDocument('a')];
+    const open = () => {
+      changing.detection.entities[0].id = 'e9';
+      return sourceOf(sourceBytesOf('b')).open();
+    };
+    await saveV3(filePath, projectOf([scanDocument('b'), changing]), {
+      sources: {
+        a: sourceOf(sourceBytesOf('a')),
+        b: { uncompressedBytes: sourceBytesOf('b').length, open },
+      },
+    });
+    expect(changing).not.toEqual(before);
+    expect(await (await openV3(filePath)).readDocument('a')).toMatchObject(before);
+  });
+
   const failingWith = (code: string) => () => Promise.reject(codedError(code, code));
-  const changing = scanDocument('a');
-  const changeWhileWriting = () => {
-    changing.detection.entities[0].id = 'e9';
-    return sourceOf(sourceBytesOf('b')).open();
-  };
 
   test.each<[string, { id: string }[], object, More]>([
     ['DUPLICATE_DOCUMENT', [scanDocument('a'), scanDocument('a')], {}, {}],
@@ -76,17 +88,6 @@ describe('a full save', () => {
       { sources: { a: { uncompressedBytes: 1, open: failingWith('ENOSPC') } } },
     ],
     ['WRITE_PERMISSION_DENIED', [], {}, { beforeReplace: failingWith('EPERM') }],
-    [
-      'SEGMENT_HASH_MISMATCH',
-      [scanDocument('b'), changing],
-      {},
-      {
-        sources: {
-          a: sourceOf(sourceBytesOf('a')),
-          b: { uncompressedBytes: sourceBytesOf('b').length, open: changeWhileWriting },
-        },
-      },
-    ],
   ])('that fails with %s leaves the old file and nothing else', async (code, documents, changes, more) => {
     const filePath = await newFilePath();
     await saveV3(filePath, projectOf([]));

@@ -1,6 +1,7 @@
 // Zooming a picture with wheel and keys. What stood in the middle of the view stays there.
 import { useEventListener } from '@vueuse/core';
 import { nextTick, type Ref, watch } from 'vue';
+import { isDialogOpen } from '#renderer/design/open-dialogs.ts';
 import type { ZoomBounds } from '#renderer/review/pages/units/pane.ts';
 import { clamp } from '#shared/numbers.ts';
 
@@ -31,7 +32,7 @@ export function usePictureZoom({ scroller, sheet, zoom, setZoom }: Needs): void 
   useEventListener(document, 'keydown', (event) => {
     const steps = KEY_STEPS[event.key];
     if (steps === undefined || !(event.ctrlKey || event.metaKey)) return;
-    if (!scroller.value?.checkVisibility() || document.querySelector('[aria-modal="true"]')) return;
+    if (!scroller.value?.checkVisibility() || isDialogOpen()) return;
     event.preventDefault();
     if (steps === 0) setZoom(1);
     else zoomBy(steps);

@@ -8,7 +8,6 @@ import {
   assertSafeV3Id,
   DECISION_FOLDER,
   demand,
-  listOf,
   type QavV3DocumentManifest,
   type QavV3Manifest,
   type QavV3WorkspaceIndex,
@@ -17,7 +16,6 @@ import {
 } from '../layout.ts';
 import { V3_PROJECT_MODE_COLLECTIONS } from '../primitives/fields.ts';
 import { V3_LIMITS } from '../primitives/limits.ts';
-import { planArraySegments } from '../primitives/segments.ts';
 import type { Spool } from '../primitives/spool.ts';
 import { planDocument } from './document.ts';
 import { ArchivePlan, encodeJsonEntry, type QavV3WriteRequest } from './plan.ts';
@@ -67,10 +65,8 @@ export async function planQavV3Archive(
     global: {
       projectModeBaseBytes: modeBase.length,
       projectModeCollections,
-      decisionSegments: plan.addSegments(
-        await planArraySegments(snapshot.reviewDecisionEvents, DECISION_FOLDER, '审查决策'),
-      ),
-      auditSegments: plan.addSegments(await planArraySegments([audit], AUDIT_FOLDER, '审计事件')),
+      decisionSegments: await plan.addList(snapshot.reviewDecisionEvents, DECISION_FOLDER, '审查决策'),
+      auditSegments: await plan.addList([audit], AUDIT_FOLDER, '审计事件'),
     },
   };
   const index = indexOf(snapshot, documents);
@@ -120,8 +116,8 @@ async function planProjectCollections(plan: ArchivePlan, mode: Fields) {
   const planned: QavV3Manifest['global']['projectModeCollections'] = {};
   for (const collection of V3_PROJECT_MODE_COLLECTIONS) {
     const prefix = `project/project-mode/${collection}`;
-    const segments = await planArraySegments(listOf(mode[collection]), prefix, `项目模式 ${collection}`);
-    if (segments.length > 0) planned[collection] = plan.addSegments(segments);
+    const segments = await plan.addList(mode[collection], prefix, `项目模式 ${collection}`);
+    if (segments.length > 0) planned[collection] = segments;
   }
   return planned;
 }

@@ -19,7 +19,7 @@ import {
 } from '../primitives/fields.ts';
 import { V3_LIMITS } from '../primitives/limits.ts';
 import { spoolPayload } from '../primitives/payloads.ts';
-import { countItems, planArraySegments } from '../primitives/segments.ts';
+import { countItems } from '../primitives/segments.ts';
 import { type ArchivePlan, encodeJsonEntry } from './plan.ts';
 
 const SMALL_MEMBER_BYTES = 64 * 1024;
@@ -46,12 +46,12 @@ export async function planDocument(
   const payloads = await planPayloads(plan, document);
   const collections: QavV3DocumentManifest['collections'] = {};
   for (const collection of V3_SEGMENTED_COLLECTIONS) {
-    const segments = await planArraySegments(
+    const segments = await plan.addList(
       fieldValue(document, collection),
       names.segmentPrefix(collection),
       `文档 ${id} ${collection}`,
     );
-    if (segments.length > 0) collections[collection] = plan.addSegments(segments);
+    if (segments.length > 0) collections[collection] = segments;
   }
 
   const sourceEntry = sourceEntryOf(document);

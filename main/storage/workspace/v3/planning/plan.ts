@@ -1,10 +1,11 @@
 // What a save is asked for, and the list of entries that its planning fills.
 
+import { TextPacker } from '#main/base/zip/text-packer.ts';
 import type { NewZipEntry, StreamedData } from '#main/base/zip/zip-writer.ts';
 import type { ContainerZipRequest, WorkspaceSource } from '#main/storage/workspace/container-zip.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import { demand, QavV3ArchiveError } from '../layout.ts';
-import type { PlannedSegment, SegmentDescriptor } from '../primitives/segments.ts';
+import { planArraySegments, type SegmentDescriptor } from '../primitives/segments.ts';
 import type { Spool } from '../primitives/spool.ts';
 
 export interface QavV3WriteRequest extends Pick<ContainerZipRequest, 'dek' | 'keySlots'> {
@@ -22,6 +23,7 @@ export class ArchivePlan {
   readonly entries: NewZipEntry[] = [];
   readonly request: QavV3WriteRequest;
   readonly spool: Spool;
+  readonly #packer = new TextPacker();
 
   constructor(request: QavV3WriteRequest, spool: Spool) {
     this.request = request;
@@ -32,11 +34,12 @@ export class ArchivePlan {
     this.entries.push({ name, data: { size, open }, isCompressed });
   }
 
-  /** Answers them as the manifest has them. */
-  addSegments(segments: readonly PlannedSegment[]): SegmentDescriptor[] {
-    return segments.map(({ entry, itemCount, uncompressedBytes, sha256, open }) => {
-      this.add(entry, uncompressedBytes, open);
-      return { entry, itemCount, uncompressedBytes, sha256 };
+  /** Answers its segments as the manifest has them. */
+  async addList(list: unknown, entryPrefix: string, label: string): Promise<SegmentDescriptor[]> {
+    const segments = await planArraySegments(list, entryPrefix, label, this.#packer);
+    return segments.map(({ data, ...descriptor }) => {
+      this.entries.push({ name: descriptor.entry, data });
+      return descriptor;
     });
   }
 }

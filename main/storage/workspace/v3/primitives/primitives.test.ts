@@ -3,6 +3,9 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { expect, test } from 'vitest';
 import { sha256 } from '#main/base/sha256.ts';
+import { openZip } from '#main/base/zip/memory-zip.ts';
+import { TextPacker } from '#main/base/zip/text-packer.ts';
+import { packZip } from '#main/base/zip/zip-writer.ts';
 import { FIXED_KEY, SECRET_NAME } from '#tests/helpers/review-files.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { encodeJsonPieces } from './json-pieces.ts';
@@ -72,16 +75,20 @@ test.each([
   [3, 3_000_000, [2, 1]],
 ])('%i records of %i characters are cut into segments of %j', async (length, size, counts) => {
   const records = Array.from({ length }, (_, n) => `${n}`.padEnd(size, '-'));
-  const segments = await planArraySegments(records, 'p', '表');
+  const segments = await planArraySegments(records, 'p', '表', new TextPacker());
   expect(segments.map(({ itemCount }) => itemCount)).toEqual(counts);
-  const read = await Promise.all(segments.map((segment) => readSegment(segment.open(), segment, '表')));
+  const zip = openZip(await packZip(segments.map(({ entry, data }) => ({ name: entry, data }))));
+  const bytes = [...zip.entries.values()].map((entry) => zip.read(entry));
+  const read = await Promise.all(
+    segments.map((segment, place) => readSegment(Readable.from([bytes[place]]), segment, '表')),
+  );
   expect(read.flat()).toEqual(records);
 });
 
 test('a record that could not be read back is refused', async () => {
-  await expect(planArraySegments([1, 'x'.repeat(V3_LIMITS.maxLineBytes)], 'p', '表')).rejects.toThrow(
-    '表 第 2 条 单条记录超过',
-  );
+  const records = [1, 'x'.repeat(V3_LIMITS.maxLineBytes)];
+  const planned = planArraySegments(records, 'p', '表', new TextPacker());
+  await expect(planned).rejects.toThrow('表 第 2 条 单条记录超过');
 });
 
 test.each([

@@ -1,16 +1,14 @@
 // One long list as a row of segments, each a few thousand records in JSON Lines.
 
 import { createHash } from 'node:crypto';
-import { Readable } from 'node:stream';
-import { turnTaker } from '#main/base/long-work.ts';
+import type { Readable } from 'node:stream';
+import type { DeflatedData, TextPacker } from '#main/base/zip/text-packer.ts';
 import { V3_LIMITS } from './limits.ts';
 import { LineSplitter } from './lines.ts';
 import { isWithin } from './records.ts';
 import { demand, QavV3SegmentError } from './segment-error.ts';
 
 const { maxLineBytes, maxSegmentBytes, maxSegmentItems } = V3_LIMITS;
-/** To encode, hash and pack each short line by itself would take longer; a text of double the length, too. */
-const BLOCK_CHARACTERS = 32 * 1024;
 
 export interface SegmentDescriptor {
   entry: string;
@@ -20,70 +18,58 @@ export interface SegmentDescriptor {
 }
 
 export interface PlannedSegment extends SegmentDescriptor {
-  open(): Readable;
+  data: DeflatedData;
 }
 
 export function countItems(segments: readonly SegmentDescriptor[] = []): number {
   return segments.reduce((sum, { itemCount }) => sum + itemCount, 0);
 }
 
-function segmentLine(record: unknown, label: string): string {
+function recordText(record: unknown, label: () => string): string {
   let text: string | undefined;
   try {
     text = JSON.stringify(record);
   } catch (cause) {
-    throw new QavV3SegmentError('QAV_V3_JSON_INVALID', `${label} 无法序列化`, { cause });
+    throw new QavV3SegmentError('QAV_V3_JSON_INVALID', `${label()} 无法序列化`, { cause });
   }
-  demand(text !== undefined, 'QAV_V3_JSON_INVALID', `${label} 不能是 undefined`);
-  return `${text}\n`;
+  if (text === undefined) throw new QavV3SegmentError('QAV_V3_JSON_INVALID', `${label()} 不能是 undefined`);
+  return text;
 }
 
-/** Keeps no bytes: a segment encodes its records again when it is opened, so the list may not change until then. */
 export async function planArraySegments(
   list: unknown,
   entryPrefix: string,
   label: string,
+  packer: TextPacker,
 ): Promise<PlannedSegment[]> {
   const records: unknown[] = Array.isArray(list) ? list : [];
-  const labelOf = (place: number) => `${label} 第 ${place + 1} 条`;
-  function* blocks(start: number, end: number): Generator<Buffer> {
-    let text = '';
-    for (let place = start; place < end; place++) {
-      text += segmentLine(records[place], labelOf(place));
-      if (text.length < BLOCK_CHARACTERS && place + 1 < end) continue;
-      yield Buffer.from(text);
-      text = '';
+  const segments: PlannedSegment[] = [];
+  let next = 0;
+  const recordLabel = () => `${label} 第 ${next + 1} 条`;
+
+  function* linesOfSegment(): Generator<string> {
+    const start = next;
+    for (let bytes = 0; next < records.length; next++) {
+      const text = recordText(records[next], recordLabel);
+      const lineBytes = Buffer.byteLength(text) + 1;
+      if (lineBytes > maxLineBytes)
+        throw new QavV3SegmentError('QAV_V3_ITEM_TOO_LARGE', `${recordLabel()} 单条记录超过 8 MiB 安全上限`);
+      bytes += lineBytes;
+      if (isFull(next - start, bytes)) return;
+      yield `${text}\n`;
     }
   }
 
-  const segments: PlannedSegment[] = [];
-  const letOthersIn = turnTaker();
-  for (let next = 0; next < records.length; ) {
+  while (next < records.length) {
     const start = next;
     const hash = createHash('sha256');
-    let bytes = 0;
-    let text = '';
-    for (; next < records.length; next++) {
-      const line = segmentLine(records[next], labelOf(next));
-      const length = Buffer.byteLength(line);
-      demand(length <= maxLineBytes, 'QAV_V3_ITEM_TOO_LARGE', `${labelOf(next)} 单条记录超过 8 MiB 安全上限`);
-      if (isFull(next - start, bytes + length)) break;
-      bytes += length;
-      text += line;
-      if (text.length >= BLOCK_CHARACTERS) {
-        hash.update(text);
-        text = '';
-      }
-      const pause = letOthersIn();
-      if (pause) await pause;
-    }
-    const end = next;
+    const data = await packer.pack(linesOfSegment(), (bytes) => hash.update(bytes));
     segments.push({
       entry: segmentEntry(entryPrefix, segments.length + 1),
-      itemCount: end - start,
-      uncompressedBytes: bytes,
-      sha256: hash.update(text).digest('hex'),
-      open: () => Readable.from(blocks(start, end), { objectMode: false }),
+      itemCount: next - start,
+      uncompressedBytes: data.length,
+      sha256: hash.digest('hex'),
+      data,
     });
   }
   return segments;
