@@ -251,6 +251,17 @@ test.each<
     '小****公司与小*',
   ],
   [
+    'of two texts that overlap no letter stays, and no mask shows what the other hides',
+    ['由王建国于三月、李秀英确认收到，账号见附件'],
+    [
+      { text: '王建国', pseudonym: '【姓名001】' },
+      { text: '国于', pseudonym: '【姓名002】' },
+      { text: '李秀英确认', masked: '*****' },
+      { text: '确认收到', masked: '确***' },
+    ],
+    '由【姓名001】【姓名002】三月、*******，账号见附件',
+  ],
+  [
     'a token stays whole',
     ['姓名：张三'],
     [

@@ -9,7 +9,7 @@ import {
   marksOfGroups,
   type PlaceOf,
   placeIn,
-  previewGroups,
+  wordPreviewGroups,
 } from '../marks/entity-marks.ts';
 import { type Emphasis, MarkLayer } from '../marks/mark-layer.ts';
 import { type Mark, TextRun } from '../marks/text-run.ts';
@@ -56,9 +56,11 @@ export class DocxDocument {
     });
     this.marks.setMarks(
       preview
-        ? marksOfGroups(previewGroups(this.#text, entities, preview, this.#placeOf), entities, preview).map(
-            withSpread,
-          )
+        ? marksOfGroups(
+            wordPreviewGroups(this.#text, entities, preview, this.#placeOf),
+            entities,
+            preview,
+          ).map(withSpread)
         : this.#highlights(entities, conflicts),
     );
     this.pictures.paint(props);

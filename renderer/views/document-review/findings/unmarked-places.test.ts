@@ -39,6 +39,13 @@ it.each<[string, string, ReviewEntity[], number[], number[]]>([
   ],
   ['a longer finding has taken the place', '张三，张三公司', [at(0, '张三'), at(3, '张三公司')], [], []],
   [
+    'a longer finding leaves the end of another, which is masked',
+    '建国于，王建国于',
+    [at(1, '国于'), at(4, '王建国')],
+    [],
+    [6],
+  ],
+  [
     'an amount leaves other figures alone',
     '100\n第100条',
     [at(0, '100', { type: 'contract_amount' })],

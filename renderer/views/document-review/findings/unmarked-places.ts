@@ -8,6 +8,7 @@ import { MAIN_TEXT_REGIONS } from '#shared/docx/masking-run.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { freeParts } from '#shared/free-parts.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { occurrenceFinder, regionAt } from '../text-surface/occurrences.ts';
 
@@ -48,12 +49,12 @@ export function unmarkedPlacesOf(
   const taken = new Uint8Array(text.length);
   const places: UnmarkedPlaces = { kept: [], echoes: [] };
 
-  // The longer text wins, as in the writer.
+  // The longer text wins, as in the writer, which masks what it leaves of another.
   for (const [folded, group] of groups.sort(([a], [b]) => b.length - a.length)) {
     for (const entity of group)
       if (!isPictureEntity(entity)) taken.fill(1, entity.startOffset, entity.endOffset);
     for (const { start, end } of find(folded)) {
-      if (taken.subarray(start, end).includes(1)) continue;
+      if (freeParts(taken, { start, end }).length === 0) continue;
       if (isShortCode(folded) && !standsAlone(text, { start, end })) continue;
       const region = regionAt(text, start);
       const source = group.find((entity) => reaches(entity, region));

@@ -2,7 +2,8 @@
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { entityTypeLabel } from '#shared/entities/entity-type.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { planReviewedTextEdits, type ReviewedEditGroup } from '#shared/reviewed-edits.ts';
+import { freeParts, replacementOfRest } from '#shared/free-parts.ts';
+import { planReviewedTextEdits, type ReviewedEdit, type ReviewedEditGroup } from '#shared/reviewed-edits.ts';
 import type { MaskedPreview, SurfaceConflict } from '../surface-contract.ts';
 import type { Mark } from './text-run.ts';
 
@@ -43,20 +44,55 @@ export function highlightMarker(placeOf: PlaceOf) {
   };
 }
 
-/** Findings that overlap become one replacement, as in the export. */
-export function previewGroups(
-  text: string,
+function editsOf(
   entities: readonly ReviewEntity[],
-  { replacements, fullStars, echoes = [] }: MaskedPreview,
+  { replacements, echoes = [] }: MaskedPreview,
   placeOf: PlaceOf,
-): ReviewedEditGroup[] {
-  const edits = [...entities, ...echoes].flatMap((entity) => {
+): ReviewedEdit[] {
+  return [...entities, ...echoes].flatMap((entity) => {
     const { id, type } = entity;
     const place = placeOf(entity);
     const replacement = replacements.get(id)?.text;
     return place && replacement !== undefined ? [{ id, type, replacement, ...place }] : [];
   });
-  return planReviewedTextEdits(text, edits).map((group) =>
+}
+
+/** In a Word file the longer of two findings that overlap is whole, and the rest of the other follows it or goes before. */
+export function wordPreviewGroups(
+  text: string,
+  entities: readonly ReviewEntity[],
+  preview: MaskedPreview,
+  placeOf: PlaceOf,
+): ReviewedEditGroup[] {
+  const taken = new Uint8Array(text.length);
+  const lengthOf = ({ start, end }: TextSpan) => end - start;
+  return editsOf(entities, preview, placeOf)
+    .sort((a, b) => lengthOf(b) - lengthOf(a))
+    .flatMap((edit) => {
+      const parts = freeParts(taken, edit);
+      taken.fill(1, edit.start, edit.end);
+      return parts.map((part) => ({
+        ...part,
+        replacement:
+          lengthOf(part) === lengthOf(edit)
+            ? edit.replacement
+            : replacementOfRest(edit.replacement, lengthOf(part)),
+        ids: [edit.id],
+        effectiveIds: [edit.id],
+      }));
+    })
+    .sort((a, b) => a.start - b.start);
+}
+
+/** Findings of a Markdown file that overlap become one replacement, as in the export. */
+export function previewGroups(
+  text: string,
+  entities: readonly ReviewEntity[],
+  preview: MaskedPreview,
+  placeOf: PlaceOf,
+): ReviewedEditGroup[] {
+  const { fullStars } = preview;
+  return planReviewedTextEdits(text, editsOf(entities, preview, placeOf)).map((group) =>
     fullStars && group.effectiveIds.length > 1
       ? { ...group, replacement: starsFor(text.slice(group.start, group.end)) }
       : group,

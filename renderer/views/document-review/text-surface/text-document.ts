@@ -15,6 +15,7 @@ import {
   type PlaceOf,
   placeIn,
   previewGroups,
+  wordPreviewGroups,
 } from '../marks/entity-marks.ts';
 import { type Emphasis, MarkLayer } from '../marks/mark-layer.ts';
 import { SpanIndex } from '../marks/span-index.ts';
@@ -114,7 +115,7 @@ export class TextDocument {
     }
     const groups = this.#sidecar
       ? markdownPreviewGroups(this.text, this.#sidecar, entities, preview)
-      : previewGroups(this.text, entities, preview, this.#placeInSource);
+      : wordPreviewGroups(this.text, entities, preview, this.#placeInSource);
     this.#source.setMarks(marksOfGroups(groups, entities, preview));
     const cellGroups = previewGroups(this.#cellText, entities, preview, this.#placeInCells);
     this.#cells.setMarks(marksOfGroups(cellGroups, entities, preview));

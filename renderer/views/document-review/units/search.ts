@@ -5,7 +5,7 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { type DocumentSearch, useDocumentSearch } from '#renderer/review/model/units/document-search.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { markupInText } from '../findings/markdown-coordinates.ts';
-import { placeIn, previewGroups } from '../marks/entity-marks.ts';
+import { placeIn, wordPreviewGroups } from '../marks/entity-marks.ts';
 import { type ShownText, shownTextOf } from '../marks/shown-text.ts';
 import { SpanIndex } from '../marks/span-index.ts';
 import type { DocumentReviewProps } from '../review-contract.ts';
@@ -27,7 +27,7 @@ export function useSearch(
     const masked = findings.masked.value;
     return sidecar
       ? markdownPreviewGroups(text, sidecar, masked, preview.value)
-      : previewGroups(text, masked, preview.value, (entity) =>
+      : wordPreviewGroups(text, masked, preview.value, (entity) =>
           placeIn(text, entity.startOffset, entity.endOffset),
         );
   }

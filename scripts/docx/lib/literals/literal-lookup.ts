@@ -1,6 +1,8 @@
 import { foldedCodeAt, normalizeText } from '#main/office/reading/folded-text.ts';
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { freeParts, replacementOfRest } from '#shared/free-parts.ts';
 import {
   getReplacement,
   pseudonymToken,
@@ -34,6 +36,8 @@ export interface Hit {
   end: number;
   /** The text stands in the document exactly as the entity has it. */
   isExact: boolean;
+  /** It is what a longer text beside it has left of the entity. */
+  isRest: boolean;
 }
 
 /** Says whether a literal may be used for its nth occurrence (from 0) in the text. */
@@ -94,23 +98,36 @@ function findOccurrences(lookup: LiteralLookup, text: string): Map<Literal[], Oc
   return found;
 }
 
-/** What has to be replaced in a text, in reading order and without overlaps. */
-export function findHits(lookup: LiteralLookup, text: string, accepts: HitFilter = () => true): Hit[] {
+/**
+ * What has to be replaced in a text, in reading order and without overlaps. Where two entities overlap, the longer one
+ * is whole, and the rest of the other is a hit of its own: nothing of either may stay. `covered` is taken already.
+ */
+export function findHits(
+  lookup: LiteralLookup,
+  text: string,
+  accepts: HitFilter = () => true,
+  covered: readonly TextSpan[] = [],
+): Hit[] {
   const found = findOccurrences(lookup, text);
   if (found.size === 0) return [];
   const hits: Hit[] = [];
-  const taken = found.size > 1 ? new Uint8Array(text.length) : undefined;
+  const taken = found.size > 1 || covered.length > 0 ? new Uint8Array(text.length) : undefined;
+  for (const { start, end } of covered) taken?.fill(1, start, end);
   const byOrder = [...found].sort(([a], [b]) => a[0].order - b[0].order);
   for (const [literals, occurrences] of byOrder) {
     const isShort = isShortCode(literals[0].normalized);
     occurrences.forEach(({ start, end }, nth) => {
-      if (taken?.subarray(start, end).includes(1)) return;
+      const parts = taken ? freeParts(taken, { start, end }) : [{ start, end }];
+      if (parts.length === 0) return;
       if (isShort && !standsAlone(text, { start, end })) return;
       const usable = literals.filter((literal) => accepts(literal, start, end, nth));
       if (usable.length === 0) return;
       const source = text.slice(start, end);
       const exact = usable.find((literal) => literal.search === source);
-      hits.push({ literal: exact ?? usable[0], start, end, isExact: exact !== undefined });
+      for (const part of parts) {
+        const isRest = part.start > start || part.end < end;
+        hits.push({ literal: exact ?? usable[0], ...part, isExact: exact !== undefined, isRest });
+      }
       taken?.fill(1, start, end);
     });
   }
@@ -121,7 +138,8 @@ export function findHits(lookup: LiteralLookup, text: string, accepts: HitFilter
  * A mask may keep part of the text: 小米***公司 still shows the company 小米, which may have to be masked itself.
  * A pseudonym token stays as it is, or nobody could put the original back.
  */
-export function writtenText(lookup: LiteralLookup, literal: Literal): string {
+export function writtenText(lookup: LiteralLookup, { literal, start, end, isRest }: Hit): string {
+  if (isRest) return replacementOfRest(getReplacement(literal.entity), end - start);
   if (literal.written === undefined) {
     const replacement = getReplacement(literal.entity);
     const isWithin = (other: Literal): boolean =>
@@ -143,9 +161,9 @@ export function replaceHits(
 ): string {
   let out = '';
   let done = 0;
-  for (const { literal, start, end } of hits) {
-    out += text.slice(done, start) + adapt(writtenText(lookup, literal));
-    done = end;
+  for (const hit of hits) {
+    out += text.slice(done, hit.start) + adapt(writtenText(lookup, hit));
+    done = hit.end;
   }
   return out + text.slice(done);
 }

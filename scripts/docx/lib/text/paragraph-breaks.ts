@@ -35,7 +35,8 @@ export function shareAcrossParagraphs(
   };
   let index = 0;
   let paragraphStart = 0;
-  for (const { literal, start, end } of findHits(lookup, text, accepts)) {
+  for (const hit of findHits(lookup, text, accepts)) {
+    const { start, end } = hit;
     let isFirst = true;
     while (paragraphStart < end) {
       const paragraphEnd = paragraphStart + texts[index].length;
@@ -45,7 +46,7 @@ export function shareAcrossParagraphs(
         paragraphs[index].shares.push({
           start: from - paragraphStart,
           end: to - paragraphStart,
-          written: isFirst ? writtenText(lookup, literal) : '',
+          written: isFirst ? writtenText(lookup, hit) : '',
           original: isFirst ? text.slice(start, end).replaceAll(BREAK, '\n') : '',
         });
         isFirst = false;

@@ -48,16 +48,15 @@ export function redactParagraph(
   let isSignature: boolean | undefined;
   const { shares, kept } = paragraph;
   const accepts: HitFilter = (literal, start, end) => {
-    if (shares.some((share) => share.start < end && start < share.end)) return false;
     if (kept.some((place) => place.start === start && place.end === end)) return false;
     if (!literal.isGuarded) return true;
     isSignature ??= detectJudgeSignatureFormat(text);
     return isSignature || orgPropagationContextPasses(text, start, end);
   };
-  const replacements: Replacement[] = findHits(lookup, text, accepts).map((hit) => ({
+  const replacements: Replacement[] = findHits(lookup, text, accepts, shares).map((hit) => ({
     start: hit.start,
     end: hit.end,
-    written: writtenText(lookup, hit.literal),
+    written: writtenText(lookup, hit),
     original: text.slice(hit.start, hit.end),
     hit,
   }));

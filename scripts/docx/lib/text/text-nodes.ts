@@ -45,7 +45,7 @@ export function replaceInTextNodes(
     while (next < hits.length && hits[next].start < nodeEnd) {
       const hit = hits[next];
       if (hit.start >= nodeStart) {
-        const replacement = adapt(writtenText(lookup, hit.literal));
+        const replacement = adapt(writtenText(lookup, hit));
         written += text.slice(copied, hit.start) + replacement;
         done.push({ ...hit, nodes: [], replacement, original: text.slice(hit.start, hit.end) });
       }
