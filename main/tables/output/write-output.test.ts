@@ -628,6 +628,27 @@ test('beside the cells a name is found across lines, blanks and the codes of a h
   expect(lines).toEqual(['工号8500', '13812345678', '王建国', '李　四', '证号 7001', '7002', '止']);
 });
 
+test('a comment comes back whole after a program has cut its pseudonym into runs', async () => {
+  const comments = 'xl/comments1.xml';
+  const runs = ['由【姓名', '001', '】与【A&amp;B】签署'].map((text) => `<r><t>${text}</t></r>`).join('');
+  const returned = await open(
+    workbookOf({
+      rows: textRow('已归档'),
+      parts: {
+        'xl/worksheets/_rels/sheet1.xml.rels': relationships(['comments', '../comments1.xml']),
+        [comments]: `<comments><commentList><comment ref="A1"><text>${runs}</text></comment></commentList></comments>`,
+      },
+    }),
+  );
+  for (const [originals, text] of [
+    [{ '【姓名001】': '张三' }, '由张三与【A&amp;B】签署'],
+    [{ '【A&B】': '李四' }, '由【姓名001】与李四签署'],
+  ] as const) {
+    const restored = unzip((await returned.restore(originals)).buffer).text(comments);
+    expect(restored.replace(/<[^>]*>/g, '').trim()).toBe(text);
+  }
+});
+
 test('a masked picture takes its vector original and its link with it', async () => {
   const anchor =
     '<oneCellAnchor><from><col>1</col><row>1</row></from><pic><hlinkClick r:id="rId3"/><blipFill><blip r:embed="rId1"><svgBlip r:embed="rId2"/></blip></blipFill></pic></oneCellAnchor>';

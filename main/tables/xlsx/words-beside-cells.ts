@@ -1,6 +1,7 @@
 // People write names beside the cells too: on the tabs of the sheets, among the choices for a cell and in what is said of
 // them, in rules that colour cells, in comments, headers, text boxes and charts. What is masked in the cells is replaced
 // there as well, and put back by a restore.
+import { decodeXML } from 'entities';
 import { localName } from '#main/base/xml/xml-reader.ts';
 import { isElement, replaceElement, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import type { TableBook } from '#shared/tables/workbook.ts';
@@ -39,6 +40,8 @@ const HEADER_CODE = /((?<=(?<!&)(?:&&)*)&(?:"[^"]*"|K[\dA-F]{2}(?:[\dA-F]{4}|[+-
 const LONGEST_HEADER = 255;
 /** What begins a new line in a paragraph or in an old text box. */
 const LINE_BREAK = /^(?:br|div|p)$/;
+
+const TAG = /<[^>]*>/g;
 
 /** http://a.example, \\\\server\\share */
 const ADDRESS = /[\\/]{2}/;
@@ -116,8 +119,10 @@ export interface WordChanges {
   removed: Set<string>;
 }
 
+/** A program that saves a comment begins a new run at each change of script, in the midst of a pseudonym. */
 export function holdsWords(xml: string, { replace, renameSheets }: WordChanges): boolean {
-  return replace(xml) !== xml || renameSheets(xml) !== xml;
+  const readings = [xml, xml.replace(TAG, '')].map((text) => decodeXML(text));
+  return readings.some((text) => replace(text) !== text || renameSheets(text) !== text);
 }
 
 /** `root` is what follows the rows of a sheet, or another part with formulas. */

@@ -48,6 +48,20 @@ function add(name: string, kind: ReviewableKind, fields: Partial<BatchItem>, mat
 const cell = (ref: string, row: number, text: string) =>
   ({ ref, row, col: 0, text, display: text, type: 's', styleId: 0, literals: [] }) as unknown as SheetCell;
 
+const mark = (cellRef: string, text: string, start: number, type: string, selected = true) => ({
+  ...{
+    id: cellRef + start + type,
+    sheetId: '1',
+    cellRef,
+    text,
+    type,
+    start,
+    end: start + text.length,
+    selected,
+  },
+  ...({ target: 'value', replacement: '', action: 'pseudonym', deleted: false, manual: false } as const),
+});
+
 const findings = ({ reviewDraft }: BatchItem, wanted = false) =>
   (reviewDraft?.entities ?? [])
     .flatMap(({ type, text, deleted }) => (!!deleted === wanted ? `${type} ${text}` : []))
@@ -131,19 +145,6 @@ test('names within the texts of a list are masked in a table whenever the list l
   const table = add('名单.xlsx', 'excel', {
     excelDocument: { sessionId: 's', book } as unknown as BatchItem['excelDocument'],
   });
-  const mark = (cellRef: string, text: string, start: number, type: string, selected = true) => ({
-    ...{
-      id: cellRef + start + type,
-      sheetId: '1',
-      cellRef,
-      text,
-      type,
-      start,
-      end: start + text.length,
-      selected,
-    },
-    ...({ target: 'value', replacement: '', action: 'pseudonym', deleted: false, manual: false } as const),
-  });
   const names = [mark('A1', '王五', 0, 'name_cn'), mark('A1', '李四', 3, 'name_cn')];
   const shop = [mark('A2', '李四商行', 0, 'org_name'), mark('A2', '李四', 0, 'name_cn', false)];
   useActiveReview().editSheet(table, (draft) => ({ ...draft, entities: [...names, ...shop] }));
@@ -159,6 +160,25 @@ test('names within the texts of a list are masked in a table whenever the list l
   expect(masked()).toEqual(['李四', '王五与李四的协议']);
   await useRuleSetInReview().use(null);
   expect(masked()).toEqual(['李四', '李四商行', '王五']);
+});
+
+test('what lies under another mark of a table counts neither as masked in whole nor as left readable', async () => {
+  startPage();
+  const cells = [cell('A1', 0, '李四商行'), cell('A2', 1, '王五商行')];
+  const book = { sheets: [{ ...emptySheet('1', '表', ''), cells }] };
+  const table = add('名单.xlsx', 'excel', {
+    excelDocument: { sessionId: 's', book } as unknown as BatchItem['excelDocument'],
+  });
+  const entities = [
+    { ...mark('A1', '李四', 0, 'name_cn'), manual: true },
+    mark('A1', '李四商行', 0, 'org_name', false),
+    mark('A2', '王五商行', 0, 'org_name'),
+    mark('A2', '王五', 0, 'name_cn', false),
+  ];
+  useActiveReview().editSheet(table, (draft) => ({ ...draft, entities }));
+  const list = ruleSet(['forceDetect', 'org_name', '李四商行'], ['forceSkip', 'name_cn', '王五']);
+  expect(await useRuleSetInReview().use(list)).toBe('新增脱敏 1 处');
+  expect(getItemEntities(table).map(({ text }) => text)).toEqual(['王五商行', '李四商行']);
 });
 
 test('pictures that were being read when a list was picked are held against it too', async () => {

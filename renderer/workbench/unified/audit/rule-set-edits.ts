@@ -9,7 +9,7 @@ import { type BatchItem, isSheetDraft, type ReviewDraft } from '#renderer/workbe
 import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { isLiveMark, type TableEntity } from '#shared/tables/table-entities.ts';
 import { type FoldedRuleText, foldRuleText, rulePlace } from '#shared/user-rules/folded-rule-text.ts';
 import { RULE_SET_SOURCE } from '#shared/user-rules/forced-finding.ts';
 import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
@@ -43,6 +43,9 @@ const ownChanges = new WeakMap<BatchItem, OwnChanges>();
 const isSheetMark = (finding: Finding): finding is TableEntity => 'cellRef' in finding;
 const isDecided = (finding: Finding) =>
   isSheetMark(finding) ? finding.manual || finding.deleted : isDecidedEntity(finding);
+/** What lies under another mark of a table masks nothing itself. */
+const isMasking = (finding: Finding) =>
+  isSheetMark(finding) ? isLiveMark(finding) : finding.deleted !== true;
 const keyOf = (type: string, text: string) =>
   `${normalizeRuleEntityType(type)}|${normalizeRuleMatchText(text)}`;
 const entriesOf = (ruleSet: RuleSetV1 | null, kind: RuleKind) =>
@@ -187,12 +190,12 @@ function revise(item: BatchItem, listed: readonly ListedText[], ruleSet: RuleSet
     return isSame ? draft : withFindings(item, draft, after);
   });
   ownChanges.set(item, { documentText, added: new Set(), removed });
-  return removed.length;
+  return removed.filter(isMasking).length;
 }
 
 /** To search a document takes far longer than to see that detection has found the text at each of its places. */
 function isMaskedThroughout({ form, count }: ListedText, findings: readonly Finding[]): boolean {
-  const own = findings.filter(({ text, deleted }) => !deleted && normalizeRuleMatchText(text) === form);
+  const own = findings.filter((one) => isMasking(one) && normalizeRuleMatchText(one.text) === form);
   return new Set(own.map(placeOf)).size >= count;
 }
 
