@@ -22,26 +22,18 @@ const TEMPORARY_NAME =
 /** Far longer than a file that is being written stays untouched. */
 const ABANDONED_MS = 2 * 60_000;
 
-/**
- * Removes what a run that was killed while it wrote into a folder has left there. False when the folder can't be read,
- * or a file in it not be removed.
- */
+/** Removes what a run that was killed while it wrote into a folder has left there. */
 export async function removeAbandonedFiles(
   folder: string,
   untouchedSince = Date.now() - ABANDONED_MS,
-): Promise<boolean> {
-  const names = await readdir(folder).catch(() => undefined);
-  let isClean = names !== undefined;
-  for (const name of names ?? []) {
+): Promise<void> {
+  for (const name of await readdir(folder).catch(() => [])) {
     if (!TEMPORARY_NAME.test(name)) continue;
     const path = join(folder, name);
     const status = await lstat(path).catch(() => undefined);
     if (!status?.isFile() || status.mtimeMs > untouchedSince) continue;
-    await rm(path, { force: true }).catch(() => {
-      isClean = false;
-    });
+    await rm(path, { force: true }).catch(() => undefined);
   }
-  return isClean;
 }
 
 /** False only for a folder that can be read and has none. */

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs';
-import { rename, writeFile } from 'node:fs/promises';
+import { rename, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
@@ -25,6 +25,11 @@ test('the next start removes what a killed run wrote, also once its drive is bac
   await removeUnfinishedFiles();
   expect([existsSync(left), notes().length]).toEqual([true, 1]);
   const nextStart = Date.now() + 60_000;
+  // A program that outlives the run goes on writing.
+  const touched = new Date(nextStart - 10_000);
+  await utimes(left, touched, touched);
+  await removeUnfinishedFiles(nextStart - 20_000);
+  expect([existsSync(left), notes().length]).toEqual([true, 1]);
   await rename(drive, `${drive}-away`);
   await removeUnfinishedFiles(nextStart);
   expect(notes()).toHaveLength(1);

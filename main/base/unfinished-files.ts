@@ -38,7 +38,10 @@ export async function removeUnfinishedFiles(startedAt = performance.timeOrigin):
     // Those of this run come and go.
     const notedAt = (await stat(note).catch(() => undefined))?.mtimeMs ?? startedAt;
     if (notedAt >= startedAt) continue;
-    const isReached = await removeAbandonedFiles(await readFile(note, 'utf8'), startedAt);
-    if (isReached || startedAt - notedAt > KEPT_NOTE_MS) await rm(note, { force: true });
+    const folder = await readFile(note, 'utf8');
+    await removeAbandonedFiles(folder, startedAt);
+    // A program that outlived the run may still be writing one, or the drive be away.
+    const isLeft = await mayHoldTemporaryFiles(folder);
+    if (!isLeft || startedAt - notedAt > KEPT_NOTE_MS) await rm(note, { force: true });
   }
 }

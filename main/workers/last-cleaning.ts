@@ -21,9 +21,11 @@ const pid = Number(application);
 
 if (role === ORPHAN) {
   await finished(stdin.resume()).catch(() => undefined);
+  // What is touched later may belong to the next run, which can begin while we wait.
+  const endedAt = Date.now();
   if (await hasEnded()) {
     setUserDataPath(userData);
-    await Promise.all([removeWorkOf(pid, endPrograms), removeUnfinishedFiles(Date.now())]);
+    await Promise.all([removeWorkOf(pid, endPrograms), removeUnfinishedFiles(endedAt)]);
   }
 } else {
   spawn(execPath, [program, application, userData, ORPHAN], {

@@ -1,15 +1,13 @@
 // To search the page for a dialog takes a while in a long document, and several listeners ask at every key.
 import { onBeforeUnmount, onMounted } from 'vue';
 
-let count = 0;
+const open = new Set<symbol>();
 
-export const isDialogOpen = () => count > 0;
+export const isDialogOpen = () => open.size > 0;
 
 export function useOpenDialog(): void {
-  onMounted(() => {
-    count++;
-  });
-  onBeforeUnmount(() => {
-    count--;
-  });
+  const dialog = Symbol('dialog');
+  onMounted(() => open.add(dialog));
+  // Also called for one that went before it was mounted.
+  onBeforeUnmount(() => open.delete(dialog));
 }

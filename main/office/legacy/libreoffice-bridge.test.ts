@@ -150,7 +150,7 @@ describe.concurrent('LibreOffice', () => {
     await expect.poll(() => processesIn(tempRoot)).toEqual([]);
   });
 
-  test('the sweep ends the process of an abandoned job, but no other that has its number', async () => {
+  test('the sweep ends the process of an abandoned job, and no other', async () => {
     const { service, tempRoot } = open();
     const [own, other] = ['a', 'b'].map((name) => {
       const job = join(tempRoot, `tavrin-work-99999999-${name}`);
@@ -158,8 +158,7 @@ describe.concurrent('LibreOffice', () => {
       const child = spawn(process.execPath, ['-e', 'setTimeout(() => {}, 60000)', '--', profile], {
         detached: true,
       });
-      mkdirSync(job);
-      writeFileSync(join(job, 'office-process-libreoffice.json'), JSON.stringify({ processId: child.pid }));
+      mkdirSync(join(job, 'libreoffice'), { recursive: true });
       return { child, ended: once(child, 'exit') };
     });
     expect(await service.removeWorkOfEndedRuns()).toBe(2);

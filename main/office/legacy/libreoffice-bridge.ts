@@ -1,7 +1,7 @@
 // LibreOffice, for machines without PowerShell. Its profile and its temporary files lie in the job folder, so it never
 // meets a copy that the user has open and leaves nothing of the document elsewhere.
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, rename, stat, writeFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { runProcess, startProcess } from '#main/base/child-process.ts';
@@ -16,7 +16,6 @@ import {
   KEPT_OUTPUT,
   linesOf,
   type OfficeBridgeResult,
-  processStatePath,
 } from './bridge-run.ts';
 
 const MACOS_PROGRAM = '/Applications/LibreOffice.app/Contents/MacOS/soffice';
@@ -81,7 +80,7 @@ export async function runLibreOffice(run: BridgeRun, program: string): Promise<O
     home,
     run.inputPath,
   ];
-  const { pid, stdin, finished } = startProcess(program, options, {
+  const { stdin, finished } = startProcess(program, options, {
     cwd: job,
     env: temporaryFilesIn(home),
     stdout: KEPT_OUTPUT,
@@ -90,11 +89,7 @@ export async function runLibreOffice(run: BridgeRun, program: string): Promise<O
     signal: run.signal,
   });
   stdin?.end();
-  const statePath = processStatePath(job, 'libreoffice');
-  // Only a sweep after a crash reads it; the conversion is good without.
-  if (pid) await writeFile(statePath, JSON.stringify({ processId: pid })).catch(() => undefined);
   const result = await finished;
-  await rm(statePath, { force: true });
 
   const interrupted = interruptedRun(run, result);
   if (interrupted) return interrupted;
@@ -130,11 +125,11 @@ export async function writeProfile(home: string, settings = KNOWN_PROFILE): Prom
   );
 }
 
-/** For the job of a back end that was killed. The number may be another program's by now; the profile tells. */
+/** For the job of a back end that was killed, maybe before it knew the number of the process. The profile tells. */
 export async function endAbandonedLibreOffice(job: string): Promise<void> {
-  const state = await readFile(processStatePath(job, 'libreoffice'), 'utf8').catch(() => '');
-  const pid = /"processId":(\d+)/.exec(state)?.[1];
-  if (!pid) return;
-  const { stdout } = await runProcess('ps', ['-ww', '-o', 'args=', '-p', pid], { limitMs: PROBE_LIMIT_MS });
-  if (stdout.includes(profileOption(job))) endProcessTree(Number(pid));
+  if (!existsSync(join(job, 'libreoffice'))) return;
+  const columns = ['-o', 'pgid=', '-o', 'args='];
+  const { stdout } = await runProcess('ps', ['-ww', '-A', ...columns], { limitMs: PROBE_LIMIT_MS });
+  for (const line of linesOf(stdout))
+    if (line.includes(profileOption(job))) endProcessTree(Number.parseInt(line, 10));
 }
