@@ -23,10 +23,13 @@ interface Section {
 type SectionText = Omit<Section, 'offset' | 'line'>;
 
 const BYTE_ORDER_MARK = '\uFEFF';
-const PARSER_OPTIONS = {
+const MARKDOWN = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
+const WITH_FRONT_MATTER = {
   extensions: [gfm(), frontmatter(['yaml'])],
   mdastExtensions: [gfmFromMarkdown(), frontmatterFromMarkdown(['yaml'])],
 };
+/** Below a mere line at the start, the parser would look for its end, and then read lists as paragraphs. */
+const FRONT_MATTER = /^---[ \t]*[\r\n](?:.*?[\r\n])??---[ \t]*(?:[\r\n]|$)/s;
 const SECTION_LENGTH = 10_000;
 /** An empty line above text that can't go on with a list or a front matter. */
 const SECTION_END = /\n[ \t]*\r?\n(?=[\p{L}#>|\u3000-\u303F\uFF01-\uFF5E]|\[(?!\^)|\*\*)/gu;
@@ -41,11 +44,15 @@ export function parseSyntaxTree(source: string, sectionLength = SECTION_LENGTH):
   return { type: 'root', children: sections.flatMap(placeChildren) };
 }
 
-/** In one piece. */
-export function parseWhole(text: string): Root {
+/**
+ * In one piece.
+ * @param offset Where the text begins in its document.
+ */
+export function parseWhole(text: string, offset = 0): Root {
+  const options = offset === 0 && FRONT_MATTER.test(text) ? WITH_FRONT_MATTER : MARKDOWN;
   // The parser drops one leading mark and counts its offsets without it. The file's own is gone by now: a further
   // one is text.
-  return fromMarkdown(BYTE_ORDER_MARK + text, PARSER_OPTIONS);
+  return fromMarkdown(BYTE_ORDER_MARK + text, options);
 }
 
 function readSections(source: string, sectionLength: number): Section[] {
@@ -77,7 +84,7 @@ function readSection(source: string, offset: number, sectionLength: number): Sec
     length = end - offset;
     const text = source.slice(offset, end);
     const below = end === source.length ? '' : source[end] === '>' ? '> end' : 'end';
-    const tree = parseWhole(text + below);
+    const tree = parseWhole(text + below, offset);
     const next = tree.children.at(-1)?.position?.start;
     if (!below || next?.offset === text.length) return { text, tree, above: '', below };
   }
@@ -119,7 +126,7 @@ function resolveNames(sections: Section[]): void {
     // Below the first section, which may begin with a front matter; above others, which may end within code.
     if (section.offset > 0) section.above = names;
     else section.below += `\n\n${names}`;
-    section.tree = parseWhole(section.above + section.text + section.below);
+    section.tree = parseWhole(section.above + section.text + section.below, section.offset);
   }
 }
 

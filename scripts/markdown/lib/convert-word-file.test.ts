@@ -175,11 +175,12 @@ test('signs, marks and line breaks are written as they are read', () => {
   const blocks = convert({
     body: [
       paragraph(run('原价', '<w:strike/>'), '12m', run('2', raised), bold('甲'), '<w:r/>', bold('乙')),
+      paragraph('电话', run('【联系001】', raised)),
       '<w:p><w:pPr><w:tabs><w:tab w:pos="420"/></w:tabs></w:pPr><w:r><w:sym w:font="Wingdings" w:char="F0FE"/>' +
         '<w:t>同意</w:t><w:br/><w:t>编号</w:t><w:tab/><w:t>1</w:t><w:noBreakHyphen/><w:t>2</w:t><w:br w:type="page"/></w:r></w:p>',
     ],
   });
-  expect(blocks).toEqual(['~~原价~~12m²**甲乙**', '🗹同意', '编号 1\u20112']);
+  expect(blocks).toEqual(['~~原价~~12m²**甲乙**', '电话【联系001】', '🗹同意', '编号 1\u20112']);
 });
 
 test('tables keep their cells', () => {
@@ -208,4 +209,20 @@ test('tables keep their cells', () => {
     '框中第一段',
     '框中第二段',
   ]);
+});
+
+test('a note keeps all that stands in it', () => {
+  const note = [styled('1', '标题'), listed(1, 0, '甲项'), listed(2, 0, '乙项'), table([['丙', '丁']])].join(
+    '',
+  );
+  const blocks = convert({
+    body: [paragraph('正文', footnoteMark(1))],
+    footnotes: [''],
+    parts: {
+      'word/styles.xml': `<w:styles ${WORD}><w:style w:type="paragraph" w:styleId="1"><w:name w:val="heading 1"/></w:style></w:styles>`,
+      'word/numbering.xml': numberingPart([['decimal', '%1.']], [['bullet', '']]),
+      'word/footnotes.xml': `<w:footnotes ${WORD}><w:footnote w:id="1">${note}</w:footnote></w:footnotes>`,
+    },
+  });
+  expect(blocks.slice(1)).toEqual(['[^1]: 标题', '    1. 甲项', '    乙项', '    丙 丁']);
 });

@@ -4,7 +4,7 @@ import { numberedItemOf, typedHeadingLevel, withLabel } from '#main/markdown/cop
 import { nearest } from '#main/markdown/copy/source-pages/word-elements.ts';
 import { escapeBlockText, escapeInlineText } from '#main/markdown/markdown-escapes.ts';
 import { commentName, type Line, labelOf, linesOf, markdownText, plainText } from './inline-text.ts';
-import { tableMarkdown } from './table-markdown.ts';
+import { cellLines, tableMarkdown } from './table-markdown.ts';
 
 /** "3." */
 const LIST_NUMBER = /^(\d{1,9})\.$/;
@@ -83,8 +83,7 @@ class BlockWriter {
 
   #writeNotes(notes: readonly XmlElement[], nameOf: (number: number) => string): void {
     for (const [index, note] of notes.entries()) {
-      const paragraphs = nearest(note, 'p').flatMap(linesOf).map(markdownText);
-      this.#add(`[^${nameOf(index + 1)}]: ${paragraphs.join('\n\n    ')}`);
+      this.#add(`[^${nameOf(index + 1)}]: ${cellLines(note, markdownText).join('\n\n    ')}`);
     }
   }
 }

@@ -16,6 +16,8 @@ export type Line = readonly Piece[];
 export const LABEL_TAG = 'i';
 const MARKS: Readonly<Record<string, string>> = { strong: '**', s: '~~' };
 const DIGITS: Readonly<Record<string, string>> = { sup: '⁰¹²³⁴⁵⁶⁷⁸⁹', sub: '₀₁₂₃₄₅₆₇₈₉' };
+/** A pseudonym with other digits would never get its name again: "【联系001】". */
+const WORD_OR_LONG_NUMBER = /\p{L}|\d{4}/u;
 /** "#footnote-2", "#comment-0"; "#footnote-ref-2" leads back from the note. */
 const TO_NOTE = /^#(?:footnote|endnote|comment)-\d+$/;
 /** Blanks and punctuation at the ends stay outside the marks, brackets don't: "**甲方（盖章）**：" */
@@ -45,8 +47,9 @@ export function linesOf(element: XmlElement): Line[] {
       if (TO_NOTE.test(attributes.href))
         lines.at(-1)?.push({ text: noteName(node), marks: '', isNote: true });
     } else if (name in DIGITS && children.every((child) => !isElement(child))) {
-      const text = children.join('').replace(/\d/g, (digit) => DIGITS[name][Number(digit)]);
-      visit(text, marks);
+      const text = children.join('');
+      const isNumber = !WORD_OR_LONG_NUMBER.test(text);
+      visit(isNumber ? text.replace(/\d/g, (digit) => DIGITS[name][Number(digit)]) : text, marks);
     } else for (const child of children) visit(child, marks + (MARKS[name] ?? ''));
   };
   for (const child of element.children) visit(child, '');

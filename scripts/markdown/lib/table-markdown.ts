@@ -53,8 +53,8 @@ function pipeCell({ element }: Cell): string {
   return cellLines(element, markdownText).join('<br/>').replaceAll('|', '\\|');
 }
 
-/** A table inside the cell becomes one line for each of its rows. */
-function cellLines(element: XmlElement, write: typeof plainText): string[] {
+/** Of a cell or a note. A table in it becomes one line for each of its rows. */
+export function cellLines(element: XmlElement, write: typeof plainText): string[] {
   return element.children.filter(isElement).flatMap((child) => {
     if (child.name !== 'table') {
       const [first = '', ...others] = linesOf(child).map(write);
