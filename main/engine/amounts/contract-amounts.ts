@@ -147,9 +147,21 @@ const TENS_OF_THOUSANDS =
 /** 120万，, 5万/年, 3000万流贷, 520万卖给, but not 20万人 */
 const NOTHING_COUNTED =
   '(?=[，。；、！？）)\\s]|$|[/／][年月天日次件]|左右|的?(?![平立吨米公亩人次股])[\\u4e00-\\u9fa5]{0,3}[款钱金费债贷]|用(?!户)|[给于为是由已未归蚊]|来自|卖|买)';
+const ASKS_FOR_SUM = /[了给概要只打转拿收交差剩花赚亏挣汇凑垫补扣罚]$/;
+const SPEAKS_OF_MONEY = /[钱款欠付赔价费贷账帐租卖买]|借(?![阅书鉴])|\d元|存折|押金|投资|利息|工资/;
+const SENTENCE_REACH = 20;
+
+/** 员工2万, 寿命100万: behind a noun a number counts that, unless the sentence speaks of money. */
+function isSumInSentence({ text: sum, start }: Found, text: string): boolean {
+  const before = text.slice(Math.max(0, start - SENTENCE_REACH), start).replace(/.*[。；]/s, '');
+  if (!/[\u4e00-\u9fa5]$/.test(before) || ASKS_FOR_SUM.test(before)) return true;
+  const end = start + sum.length;
+  return SPEAKS_OF_MONEY.test(before + text.slice(end, end + SENTENCE_REACH).replace(/[。；].*/s, ''));
+}
+
 /** 播放量120万 */
 const COUNTED_BEFORE =
-  '粉丝|用户|播放|阅读|浏览|点击|点赞|转发|下载|关注|访问|观众|群众|人口|人[次数]|会员|订单|产能|量|里程|面积|库存|股[本数份]|持股|像素';
+  '粉丝|用户|出货|播放|阅读|浏览|点击|点赞|转发|下载|关注|访问|观众|群众|人口|人[次数]|会员|订单|产能|量|里程|面积|库存|股[本数份]|持股|像素';
 
 const FOREIGN_CURRENCY = '(?:[美欧日港澳韩加]元|美金|港币|英镑)';
 const FOREIGN_SUM = '\\d{1,12}(?:\\.\\d{1,4})?[万亿]?';
@@ -373,6 +385,7 @@ const PASSES: readonly AmountPass[] = [
         `(?=[\\d一二两三四五六七八九十])(?<![${NUMERALS}\\d第数上]|\\d[.,，]|(?:${COUNTED_BEFORE})[^，。；]{0,6})${TENS_OF_THOUSANDS}${NOTHING_COUNTED}`,
         'g',
       ),
+      isSumInSentence,
     ),
   },
 ];

@@ -45,7 +45,7 @@ const NICKNAME_IN_SENTENCE =
 
 // 辣椒真名叫文辉, 细毛大名叫什么, 大头叫卢有财，
 const BEFORE_REAL_NAME =
-  /(?<![\u4e00-\u9fa5])(?:(?![我你他她它这那其该此]|对方|网友)[\u4e00-\u9fa5]{2,4}?(?=的?(?:真名|本名|大名|真实姓名)[叫是为])|[大小老阿](?![哥姐嫂叔伯姨姑舅爸妈爹娘爷奶弟妹儿女公婆师板家人名学区店村镇路吃])[\u4e00-\u9fa5](?=叫(?![我你他她它做作])[\u4e00-\u9fa5]{2,4}[，,。（(]))/g;
+  /(?<![\u4e00-\u9fa5])(?:(?![我你他她它这那其该此]|对方|网友|[作笔读]者|[用客]户|会员|[学考]员|[学考]生|登记)[\u4e00-\u9fa5]{2,4}?(?=的?(?:真名|本名|大名|真实姓名)[叫是为])|[大小老阿](?![哥姐嫂叔伯姨姑舅爸妈爹娘爷奶弟妹儿女公婆师板家人名学区店村镇路吃])[\u4e00-\u9fa5](?=叫(?![我你他她它做作停卖号喊好嚷骂唤车价人])[\u4e00-\u9fa5]{2,4}[，,。（(]))/g;
 
 // 2023年10月5日 09:12 阿依古丽, or the name before the time
 const MOMENT =
@@ -58,12 +58,17 @@ const MESSAGE_HEADS = [
 
 /** 方可儿 on a line of its own, above a company, a number or a date: the end of a letter. */
 const SIGNATURE =
-  /^[ \t\u3000]{0,40}(?<name>[\u4e00-\u9fa5]{2,4})[ \t\u3000]{0,8}\r?\n\s{0,8}(?=[^\n]{0,30}(?:电话|手机|邮箱|公司|事务所|\d{7}|\d{4}[年/.-]))/dgm;
+  /^[ \t\u3000]{0,40}(?<name>[\u4e00-\u9fa5]{2,4})[ \t\u3000]{0,8}\r?\n\s{0,8}(?=[^\n，。；]{0,20}(?:(?:电话|手机|邮箱)[:：\s]|\d{7})|\d{4}[年/.-]\s?\d{1,2}[月/.-]|[^\n，。；]{2,30}(?:公司|事务所)[^\n，。；：]{0,12}$)/dgm;
 
 // 殷实：乔木借我的钱
 const SPEAKER = /^[ \t\u3000]{0,8}(?<name>[\u4e00-\u9fa5]{2,4})[：:]/dgm;
-/** 原代：, 施工单位：, 代书人： begin with a surname, too. */
-const NO_SPEAKER = /^[原被上][告诉]?[代委]|(?:单位|[人员])$/;
+/** 原代：, 施工单位：, 代书人： begin with a surname, too. 方可人 is a name. */
+function isRoleOfSpeaker(text: string): boolean {
+  if (/^[原被上][告诉]?[代委]|单位$/.test(text)) return true;
+  const isMadeUp = () =>
+    matchSurname(text) !== undefined && wordsOf(text).every(({ word }) => word.length === 1);
+  return /[人员]$/.test(text) && !isMadeUp();
+}
 // 丛林（采购部）：
 const DIRECTORY_LINE = /^[ \t\u3000]{0,8}(?<name>[\u4e00-\u9fa5]{2,4})[（(][^（）()\n]{1,16}[）)][：:]/dgm;
 
@@ -84,10 +89,7 @@ const BEHIND_ENGLISH_LABEL =
 
 // Tony老师, Kevin总
 const LATIN_WITH_TITLE =
-  /(?<![A-Za-z@.])[A-Z][a-z]{1,12}(?=(?:老师|先生|女士|小姐|律师|经理|医生|教练|[哥姐]|总(?![部公裁体量]))(?![\u4e00-\u9fa5]?公司))/g;
-// Linda（林达）
-const LATIN_AND_CHINESE =
-  /(?<![A-Za-z@.])(?<latin>[A-Z][a-z]{1,12}(?: [A-Z][a-z]{1,12})?) ?[（(](?<chinese>[\u4e00-\u9fa5]{2,4})[）)]/dg;
+  /(?<![A-Za-z@.])[A-Z][a-z]{1,12}(?=(?:老师|先生|女士|小姐|律师|经理|医生|教练|[哥姐]|总(?=[说讲问叫给让]|[^\u4e00-\u9fa5]|$))(?![\u4e00-\u9fa5]?公司))/g;
 
 const LIST_MARK = /^[、，,；; \t\u3000]{1,8}|^[和及与]/;
 /** Names that stand under each other behind one label. */
@@ -138,12 +140,6 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
   for (const pattern of [BEFORE_REAL_NAME, BEHIND_ENGLISH_TITLE, BEHIND_ENGLISH_LABEL, LATIN_WITH_TITLE])
     for (const { index, 0: name } of text.matchAll(pattern))
       if (!ROLES.includes(name)) add(index, index + name.length, 'nickname');
-  for (const { groups, indices } of text.matchAll(LATIN_AND_CHINESE)) {
-    const { chinese } = groups!;
-    if (!matchSurname(chinese, 'full') || !isName(chinese) || isDictionaryWord(chinese)) continue;
-    for (const [start, end] of [indices!.groups!.latin!, indices!.groups!.chinese!])
-      add(start, end, 'nickname');
-  }
   for (const { groups, indices } of text.matchAll(SIGNATURE)) {
     const [start, end] = indices!.groups!.name!;
     const name = groups!.name!;
@@ -301,6 +297,6 @@ function findSpeakers(text: string): [number, number][] {
     return found;
   });
   return [...speakers, ...(entries.length > 1 ? entries : [])]
-    .filter(([name]) => matchSurname(name, 'full') && isName(name) && !NO_SPEAKER.test(name))
+    .filter(([name]) => matchSurname(name, 'full') && isName(name) && !isRoleOfSpeaker(name))
     .flatMap(([, found]) => found);
 }

@@ -8,8 +8,8 @@ import type { LongWork } from '#shared/long-work.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { isFunctionWord } from '../validators/name-span.ts';
 import { isFamiliarName } from './given-names.ts';
-import { nameMatch, SENTENCE_SURNAMES } from './named-people.ts';
-import { TITLES } from './person-roles.ts';
+import { isName, nameMatch, SENTENCE_SURNAMES } from './named-people.ts';
+import { ROLES, TITLES } from './person-roles.ts';
 
 const TITLE = new RegExp(`副?(?:${TITLES.join('|')})|[总董工哥姐嫂叔婶伯姨]`, 'g');
 
@@ -19,11 +19,15 @@ const QUALIFIERS = `${SENTENCE_SURNAMES}任原和时方常`;
 const LEADS_TO_NAME = /(?:^|[^\u4e00-\u9fa5]|[的与跟找给由让请及])$/;
 /** 小苗和老瞿 */
 const FAMILIAR_PAIR = /[小老][\u4e00-\u9fa5][、和与跟](?=([小老][\u4e00-\u9fa5]))/g;
+/** Linda（林达） */
+const LATIN_AND_CHINESE =
+  /(?<![A-Za-z@.])(?<latin>[A-Z][a-z]{1,12}(?: [A-Z][a-z]{1,12})?) ?[（(](?<chinese>[\u4e00-\u9fa5]{2,4})[）)]/dg;
 const HAN = /[\u4e00-\u9fa5]/;
 const REACH = 6;
 const LEAST_CONFIDENCE = 0.87;
 /** Too little to hide 向工 wherever else the text holds it, as in 转向工地. */
 const CONFIDENCE = 0.84;
+const BESIDE_OTHER = 0.95;
 
 export function* findTitledNames(text: string, matches: readonly PIIMatch[]): LongWork<PIIMatch[]> {
   const surnames = new Set(matches.flatMap((match) => surnameOf(match) ?? []));
@@ -50,7 +54,29 @@ export function* findTitledNames(text: string, matches: readonly PIIMatch[]): Lo
       found.push(nameMatch(text, span, CONFIDENCE, 'given_name'));
     }
   }
+  found.push(...findSecondNames(text, matches));
   return found;
+}
+
+/** Siemens（西门子） looks alike: one of the two has to be somebody, or a role stands before them. */
+function findSecondNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const taken = new SpanIndex<PIIMatch>();
+  for (const match of matches) taken.add(match.position, match);
+  return [...text.matchAll(LATIN_AND_CHINESE)].flatMap(({ index, groups, indices }) => {
+    const chinese = groups!.chinese!;
+    if (!matchSurname(chinese, 'full') || !isName(chinese) || isDictionaryWord(chinese)) return [];
+    const spans = [indices!.groups!.latin!, indices!.groups!.chinese!].map(([start, end]) => ({
+      start,
+      end,
+    }));
+    const before = text.slice(Math.max(0, index - REACH), index);
+    const isSomebody =
+      ROLES.some((role) => before.endsWith(role)) ||
+      spans.some((span) => taken.firstOverlapping(span, ({ type }) => type === 'name_cn'));
+    return spans
+      .filter((span) => isSomebody && !taken.overlaps(span))
+      .map((span) => nameMatch(text, span, BESIDE_OTHER, 'nickname'));
+  });
 }
 
 function surnameOf({ type, original, confidence }: PIIMatch): string | undefined {
@@ -84,5 +110,9 @@ function isCalled(
   if (isWord) return isAlone && (!HAN.test(text.charAt(end)) || isFunctionWord(text, end));
   const from = Math.max(0, start - REACH);
   const starts = wordStarts(text.slice(from, end + REACH));
-  return (isAlone || starts.has(start - from)) && (!HAN.test(text.charAt(end)) || starts.has(end - from));
+  if (!isAlone && !starts.has(start - from)) return false;
+  if (!HAN.test(text.charAt(end))) return true;
+  // 马队长说, but not 花园长廊
+  const isTitle = isShort || starts.has(titleStart - from) || isFunctionWord(text, end);
+  return isTitle && starts.has(end - from);
 }

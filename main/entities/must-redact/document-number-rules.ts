@@ -211,7 +211,7 @@ const PLATE = new RegExp(
 
 // 车牌TK 4827, 车号ABC-1234: from Hong Kong and Taiwan; 号牌盐城A71926: of an electric bicycle
 const LABELED_PLATE =
-  /(?:车牌|车号|牌照|号牌)(?:号码?|为|是|[:：\s]){0,4}(?<value>[A-Z]{2,3}[ -]?\d{1,4}|[\u4e00-\u9fa5]{2,3} ?[A-Z]?\d{5,7})(?![A-Za-z\d])/g;
+  /(?:车牌|车号|牌照|号牌)(?:号码?|为|是|[:：\s]){0,4}(?<value>[A-Z]{2,3}[ -]?\d{1,4}|(?![\u4e00-\u9fa5]{1,2}[号期费量数额价])[\u4e00-\u9fa5]{2,3} ?[A-Z]?\d{5,7})(?![A-Za-z\d])/g;
 
 export const findPlates: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(LABELED_PLATE)) {

@@ -190,6 +190,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['驾驶使014578，致使100000元损失', 'plate_cn plate_cn 使014578'],
     ['车牌TK 4827', 'plate_cn plate_labeled TK 4827'],
     ['临时号牌盐城A71926', 'plate_cn plate_labeled 盐城A71926'],
+    ['号牌工本费20240元，号牌数量 12000副'],
     ['我的公积金号是3502771904，公积金12448元', 'cert_no cert_no_label 3502771904'],
     ['军官证号：南字第0418827号', 'id_card id_card_military 南字第0418827号'],
     ['残疾军人证辽军E002417', 'id_card id_card_military 辽军E002417'],
