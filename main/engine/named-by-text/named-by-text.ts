@@ -7,6 +7,7 @@ import type { LongWork } from '#shared/long-work.ts';
 import { settleAddresses } from './address-boundaries.ts';
 import { findGivenNames } from './given-names.ts';
 import { findLatinShortForms } from './latin-short-forms.ts';
+import { findLoneSurnames } from './lone-surnames.ts';
 import { settleNameBoundaries } from './name-boundaries.ts';
 import { findLegalForms, settleOrganisations } from './named-organisations.ts';
 import { findLabelledPeople } from './named-people.ts';
@@ -52,7 +53,9 @@ export function* namedByTextWork(
   yield;
   const called = [...latin, ...(yield* findGivenNames(text, latin))];
   yield;
-  const all = [...called, ...(yield* findTitledNames(text, called))];
+  const titled = [...called, ...(yield* findTitledNames(text, called))];
+  yield;
+  const all = [...titled, ...findLoneSurnames(text, titled)];
   yield;
   return settleAddresses(text, [...all, ...(find.places?.(text, all) ?? [])]);
 }

@@ -39,6 +39,10 @@ const FIELD =
 const NICKNAME =
   /(?:绰号|外号|别名|又名|曾用名|化名|网名|昵称|微信名|备注名|乳名|小名|人称|本名|原名|真名|大名)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>(?![为叫是]|什么)(?:(?!的)[\u4e00-\u9fa5·]){2,6}(?:[”"'’]?、[“"'‘]?(?:(?!的)[\u4e00-\u9fa5·]){2,6}){0,3})(?=[”"'’）)，,。；;、的\s]|$)/dg;
 
+// 昵称发布不实信息: what somebody does under a nickname
+const ACT =
+  /^(?:发[布表送帖]|使用|注册|登[录陆]|[修更]改|变更|上传|评论|回复|侮辱|辱骂|诽谤|谩骂|冒充|散布|传播|公开|进行|实施|加入|添加|联系|购买|应当|可以|[不未均在对向与和被])/;
+
 // 以真名注册的账号, 昵称相同的: only these lead to a name that the sentence goes on behind.
 const NICKNAME_IN_SENTENCE =
   /^(?:(?:[绰外]号|人称|小名(?!单))(?!使用|相[同似]|含有|不得)|(?:乳名|化名|网名|昵称|微信名)(?:[为叫是]|[：:]?\s?[“"'‘]))/;
@@ -62,12 +66,12 @@ const SIGNATURE =
 
 // 殷实：乔木借我的钱
 const SPEAKER = /^[ \t\u3000]{0,8}(?<name>[\u4e00-\u9fa5]{2,4})[：:]/dgm;
-/** 原代：, 施工单位：, 代书人： begin with a surname, too. 方可人 is a name. */
+/** 原代：, 施工单位：, 代书人：, 经营者： begin with a surname, too. 方可人 is a name. */
 function isRoleOfSpeaker(text: string): boolean {
   if (/^[原被上][告诉]?[代委]|单位$/.test(text)) return true;
   const isMadeUp = () =>
     matchSurname(text) !== undefined && wordsOf(text).every(({ word }) => word.length === 1);
-  return /[人员]$/.test(text) && !isMadeUp();
+  return /[人员者]$/.test(text) && !isMadeUp();
 }
 // 丛林（采购部）：
 const DIRECTORY_LINE = /^[ \t\u3000]{0,8}(?<name>[\u4e00-\u9fa5]{2,4})[（(][^（）()\n]{1,16}[）)][：:]/dgm;
@@ -132,6 +136,8 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
   }
   for (const { 0: nickname, groups, indices } of text.matchAll(NICKNAME)) {
     const [from, to] = indices!.groups!.names!;
+    const isMarked = /[为叫是：:“"'‘\s]/.test(text[from - 1]);
+    if (!isMarked && ACT.test(groups!.names!)) continue;
     if (text[from] === '或' || (text[to] === '的' && !NICKNAME_IN_SENTENCE.test(nickname))) continue;
     for (const { 0: name, index } of groups!.names!.matchAll(/[\u4e00-\u9fa5·]+/g)) {
       add(from + index, from + index + name.length, 'nickname');

@@ -11,12 +11,20 @@ import { isFamiliarName } from './given-names.ts';
 import { isName, nameMatch, SENTENCE_SURNAMES } from './named-people.ts';
 import { ROLES, TITLES } from './person-roles.ts';
 
-const TITLE = new RegExp(`副?(?:${TITLES.join('|')})|[总董工哥姐嫂叔婶伯姨]`, 'g');
+const TITLE = new RegExp(
+  `副?(?:${TITLES.join('|')})|[总董工哥姐嫂叔婶伯姨局队庭律]|所(?![有以在得需谓述指欠付称说做涉属示列载要用持提签受])|老(?![一二三四五六七八九大小幺板师伯弟兄乡年人家公婆])`,
+  'g',
+);
 
 /** 原经理, 任经理, 向法官: before a title these are words of the sentence more often than surnames. */
 const QUALIFIERS = `${SENTENCE_SURNAMES}任原和时方常`;
+/** 车队长, 区委员, 养老大哥: surnames that make words of their own together with many titles. */
+const WORD_SURNAMES = '司连车校商国区镇法门房家水花海母单年公后干计经别油茶鱼古东南农林牧工党班养查管巡';
 /** 找余工, 由高经理 */
-const LEADS_TO_NAME = /(?:^|[^\u4e00-\u9fa5]|[的与跟找给由让请及])$/;
+const LEADS_TO_NAME = /(?:^|[^\u4e00-\u9fa5]|[的与和跟找给由让请及是叫问被把])$/;
+/** 质检科柯工, 施工方代表逯工, 人事部亓专员 */
+const BEHIND_POST = /(?:[科处部股]|[大中支]队|[一-龥]室|工程师|(?:代表|主管|管理员|安全员|护士|管家|监理))$/;
+const LONGEST_POST = 4;
 /** 小苗和老瞿 */
 const FAMILIAR_PAIR = /[小老][\u4e00-\u9fa5][、和与跟](?=([小老][\u4e00-\u9fa5]))/g;
 /** Linda（林达） */
@@ -99,10 +107,12 @@ function isCalled(
   if (start < 0 || (isCompound && matchSurname(surname, 'full') !== surname)) return false;
   // 第五会计年度, 南门店长
   const isKnown = known.has(surname) || (isCompound && !/^第|门$/.test(surname));
-  if (!isKnown && matchSurname(surname) !== surname) return false;
-  const isAlone = LEADS_TO_NAME.test(text.slice(Math.max(0, start - 1), start));
+  const before = text.slice(Math.max(0, start - LONGEST_POST), start);
   const isWord = isDictionaryWord(text.slice(start, end));
+  const isAlone = LEADS_TO_NAME.test(before) || (!isWord && BEHIND_POST.test(before));
   const isShort = end - titleStart === 1;
+  const isSurname = matchSurname(surname, isAlone ? 'full' : 'conservative') === surname;
+  if (!isKnown && (!isSurname || WORD_SURNAMES.includes(surname))) return false;
   if (QUALIFIERS.includes(surname)) {
     if (!isKnown || !isShort) return false;
   } else if (!isKnown && (isWord || (isShort && !isAlone))) return false;

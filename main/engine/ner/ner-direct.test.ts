@@ -38,6 +38,14 @@ function useModel(
   return windows;
 }
 
+test('no name takes the next field of a form along', async () => {
+  useModel({ name_cn: ['郝建国   校对', '郗文\n备注：', '蔡\n电话'] });
+  const matches = await runNerDirectPass(
+    '批准：郝建国   校对：沙\n收货人：郗文\n备注：无\n送货人：蔡\n电话：无',
+  );
+  expect(matches.map(({ original }) => original)).toEqual(['郝建国', '郗文']);
+});
+
 test('spans are cleaned, widened and freed of noise', async () => {
   useModel({
     name_cn: ['【张三】', '三', '12-3', '微信', ' 李四\n'],

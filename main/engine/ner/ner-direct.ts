@@ -105,7 +105,7 @@ export async function runNerDirectPass(
   const letOthersIn = turnTaker();
   for (const [window, start] of windowStarts.entries()) {
     const found = (await answerOf(answer, window, start)).flatMap((entity) =>
-      admit(matchOf(text, withoutNextLabel(text, entity, start), start)).flatMap(admitShort),
+      admit(matchOf(text, entity, start)).flatMap(admitShort),
     );
     result.push(...found);
     const fresh = found.filter(({ type, position, original }) => {
@@ -145,11 +145,17 @@ export async function report(
   }
 }
 
-/** Ouyang Nana\nBank: HSBC, of which the model makes one name: the next line begins with a label. */
-function withoutNextLabel(text: string, entity: NerSpan, shift: number): NerSpan {
-  if (entity.type === 'address' || !/[:：]/.test(text.charAt(entity.end + shift))) return entity;
-  const line = text.slice(entity.start + shift, entity.end + shift).lastIndexOf('\n');
-  return line > 0 ? { ...entity, end: entity.start + line } : entity;
+const NEXT_LINE = /\s*\n[^\n]*$/;
+/** 郝   校对, but 欧阳  振华; the text of a Word file has no blanks there. */
+const NEXT_FIELD =
+  /(?:[ \u00a0\u3000]{2,}[\u4e00-\u9fa5]{0,4}(?:电话|手机|日期|时间|地[址点]|备注|签[字名]|职务|性别|[人员])|\s*(?:审核|审批|校对|复核|核准|制[单表]|经办|批准|记账|出纳))[：:]?$/;
+
+/** Ouyang Nana\nBank: HSBC and 郝   校对：, of which the model makes one name: a label follows. */
+export function endBeforeLabel(text: string, type: string, { start, end }: TextSpan): number {
+  const found = text.slice(start, end);
+  if (type === 'address' || !/[:：]/.test(found.slice(-1) + text.charAt(end))) return end;
+  const next = (NEXT_LINE.exec(found) ?? NEXT_FIELD.exec(found))?.index;
+  return next ? start + next : end;
 }
 
 /** 原告（反诉被告）：郑重; 保证人：康健、祝贺; 经办人安全 */
@@ -217,7 +223,8 @@ function introductions(): (match: PIIMatch | undefined) => PIIMatch[] {
 function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undefined {
   const { type } = entity;
   if (type !== 'name_cn' && type !== 'org_name' && type !== 'address') return undefined;
-  const cleaned = cleanSpan(text, { start: entity.start + shift, end: entity.end + shift });
+  const found = { start: entity.start + shift, end: entity.end + shift };
+  const cleaned = cleanSpan(text, { start: found.start, end: endBeforeLabel(text, type, found) });
   const position =
     type === 'org_name'
       ? withLatinStart(text, withoutPossession(text, cleaned))

@@ -86,6 +86,8 @@ export async function completeWrappedNames(
     const from = match.position.start - at + start;
     const to = match.position.end - at + start + lineEnd.end - lineEnd.start;
     if (match.type !== 'name_cn' || from >= lineEnd.start || to <= lineEnd.end) continue;
+    // 收货人：蔡↵备注：: two fields of a form
+    if (/[：:]/.test(text.charAt(from - 1)) && /[：:]/.test(text.charAt(to))) continue;
     const position = { start: from, end: to };
     const around = known.overlapping(position);
     // Whatever was hidden before stays so.

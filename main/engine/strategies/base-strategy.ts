@@ -25,10 +25,12 @@ import { isOneFigure } from '../amounts/amount-forms.ts';
 import { amountWork } from '../amounts/contract-amounts.ts';
 import { namedByTextWork } from '../named-by-text/named-by-text.ts';
 import {
+  endBeforeLabel,
   NER_WINDOW,
   type NerProgressCallback,
   type NerProgressUpdate,
   type NerReading,
+  namesSomething,
   nerWindowStarts,
   report,
   runNerDirectPass,
@@ -313,7 +315,14 @@ async function readScan(
   );
   return found
     .flatMap((match) => projectFormattingMatch(text, scan, match, context) ?? [])
-    .filter((match) => !runsWordsTogether(text, match));
+    .map((match) => withoutNextLabel(text, match))
+    .filter((match) => namesSomething(match.original) && !runsWordsTogether(text, match));
+}
+
+function withoutNextLabel(text: string, match: PIIMatch): PIIMatch {
+  const { start } = match.position;
+  const end = endBeforeLabel(text, match.type, match.position);
+  return { ...match, original: text.slice(start, end), position: { start, end } };
 }
 
 /** disclosedbySainuotoKessler: without its blanks an English sentence tells less than the text itself. */

@@ -1,5 +1,6 @@
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { wordsOf } from '../dictionary.ts';
 import { words } from '../word-matching.ts';
 
 const MERCHANT_SUFFIXES = words(`
@@ -18,6 +19,7 @@ const NOT_A_MERCHANT: readonly RegExp[] = [
   /^[本该某一二三]/,
   /[等及和与或]$/,
   /^(?:微信|支付宝|银联|云闪付)$/,
+  /^(?:不动产(?:登记|交易)?|(?:便民|政务|客户|社区)?服务|调解)中心$/,
   /^(?:如|若|假如|倘若|当).*(?:银行|支付)/,
   /^(?:国内|国外|境内|境外|省内|省外|市内)(?:支付|银行|转账)$/,
   // 工程款按进度支付, 分期支付; but 拉卡拉支付 is one, and 青禾商行货款支付 names one
@@ -74,11 +76,19 @@ function behindHalfBracket(run: string): string {
   return run.slice(Math.max(start, (open.at(-1) ?? -1) + 1));
 }
 
+/** 小裘周三去不动产中心: a clause leads to the place. */
+const LEADS_TO_PLACE: ReadonlySet<string> = new Set('去到找来在往把让跟是有说问');
+
+function behindClause(run: string): string {
+  const lead = wordsOf(run).findLast(({ word }) => LEADS_TO_PLACE.has(word));
+  return lead ? run.slice(lead.index + lead.word.length) : run;
+}
+
 /** The shops and companies that payment records name. */
 export function findMerchantNames(text: string): PIIMatch[] {
   const source = 'form_pattern_merchant';
   const merchants = [...text.matchAll(MERCHANT)]
-    .map(({ 0: found, 1: run, index }) => ({ found, name: behindHalfBracket(run), index }))
+    .map(({ 0: found, 1: run, index }) => ({ found, name: behindClause(behindHalfBracket(run)), index }))
     .filter(({ name }) => name.length > 2 && !NOT_A_MERCHANT.some((pattern) => pattern.test(name)))
     .map(({ found, name, index }) =>
       toMatch({

@@ -15,9 +15,12 @@ const ACCOUNT_CONTEXT = new RegExp(
     '户名[:：]|账户名[:：为是]|开户名[:：]|' +
     anyOf('专项账户、专账户、专户、募集资金、资金账户、资金专户、监管账户、结算账户、保证金账户、托管账户'),
 );
-// 账号1102020409000312867, 转这张卡 6228…: nothing but its place says that the word before the number is its label.
+// 账号1102020409000312867, 转这张卡 6228…, 招商银行 6214…: nothing but its place says that the word before the number is
+// its label.
 const LABEL_DIRECTLY_BEFORE =
-  /(?:账号|账户|帐号|帐户|卡号|\b[Aa]ccount(?: [Nn]o\.?| [Nn]umber)?|[张的行我]卡上?|[支分]行|(?:[汇转打付存]|[转汇打]款|转账)[至到入])[\s，,：:（(]{0,4}$/;
+  /(?:账号|账户|帐号|帐户|卡号|\b[Aa]ccount(?: [Nn]o\.?| [Nn]umber)?|[张的行我]卡上?|(?:[支分农工建中交招邮商]|银)行|信用社|存[折单]|(?:[汇转打付存]|[转汇打]款|转账)[至到入])[\s，,：:（(]{0,4}$/;
+// 其6217 2900 1234 8876账户
+const LABEL_DIRECTLY_BEHIND = /^\s?[）)]?\s?的?(?:银行|储蓄|工资|信用)?(?:[账帐][户号]|卡(?![车通片]))/;
 const CONTEXT_BEFORE = 50;
 const CONTEXT_AFTER = 30;
 
@@ -139,6 +142,7 @@ export const findBankCards: MustRedactRule = (text, findings) => {
     const hasContext =
       isInTable ||
       LABEL_DIRECTLY_BEFORE.test(before) ||
+      LABEL_DIRECTLY_BEHIND.test(text.slice(end, end + 8)) ||
       ACCOUNT_CONTEXT.test(before + text.slice(end, end + CONTEXT_AFTER));
     const hasCheckDigit = passesLuhn(digits);
     if (!hasContext && !hasCheckDigit && !CARD_SHAPE.test(digits)) continue;

@@ -1,3 +1,4 @@
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import {
   ESTATE_HEAD,
   keptRegion,
@@ -147,6 +148,34 @@ export const findContextualAddresses: MustRedactRule = function* (text, findings
       masked: `${keptRegion(refined.text)}****`,
       ...locateAddress(text, match.start + head.length + refined.offset, refined.text),
       confidence: 0.97,
+    });
+  }
+};
+
+// ---- Addresses that begin with a known region
+
+// 带到呼和浩特市赛罕区昭乌达路巨海宾馆: whatever word leads to it, region, district and street make an address.
+// One with a door number is the other rules'.
+/** 杭州市公安局西湖区分局沿文三路 is a sentence. */
+const OF_PLACE = `(?![市区县旗局院司厅部厂店的在与沿从到由至])${HAN}`;
+const STREET = `(?:${OF_PLACE}){1,8}?(?:大道|大街|路|街(?!道)|巷|弄|胡同)(?:[东西南北中]段)?`;
+const REGIONAL_ADDRESS = new RegExp(
+  `(?:${REGION_NAMES.join('|')})(?:[省市州盟]|地区)(?:${HAN}{2,5}[市州盟])?(?:${OF_PLACE}){1,5}[市区县旗](?:(?:${OF_PLACE}){2,6}(?:街道|镇|乡))?${STREET}` +
+    `(?:(?:${OF_PLACE}){2,8}?(?:宾馆|酒店|饭店|大厦|广场|公寓|花园|小区|商场|市场|大楼))?(?!\\d)`,
+  'g',
+);
+
+export const findRegionalAddresses: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(REGIONAL_ADDRESS)) {
+    if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
+    findings.add({
+      rule: 'address_regional',
+      ruleId: 'address',
+      type: 'address',
+      original,
+      masked: `${keptRegion(original)}****`,
+      start,
+      confidence: 0.9,
     });
   }
 };

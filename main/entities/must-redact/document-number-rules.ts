@@ -449,7 +449,7 @@ const CERTIFICATE_LABEL = [
 const RECORD_LABEL = [
   '(?<![施加竣完手开])工号|员工编号|(?<![大科化数])学号|准考证号|(?:执业|资格)证书?(?:编号|号码|号)',
   '(?:病案|病历|住院|门诊|就诊卡)(?:编号|号码|号)|(?:保险?单|报案|牌照)号码?|档案编?号|(?:出生|死亡)(?:医学)?证明书?(?:编号|号码|号)',
-  '社保(?:电脑|卡)?号|社会保障卡?号码?|(?:车架号码?|车辆识别代[号码]|(?<![A-Z])VIN码?)(?:[/／（(](?:VIN码?|车架号)[）)]?)?|发动机号码?|[水电气]表?户号|统一编号',
+  '社保(?:电脑|卡)?号|社会保障卡?号码?|(?:车架号码?|车辆识别代[号码]|(?<![A-Z])VIN码?)(?:[/／（(](?:VIN码?|车架号)[）)]?)?|发动机号码?|[水电气](?:表户?|卡户?|户)号|(?:手机)?(?:IMEI|串)[号码]?|(?:快递|运|物流)单号|(?:快递|速运|邮件)(?=[:：\\s]{0,3}[A-Z]{2,3}\\d{9,15})|(?:学员|会员)(?:编|卡)?号|统一编号',
   '(?:[师员]|护士|登记|学位|毕业|营运|运输|作业|操作|准生|子女|居住|暂住|林权)证书?(?:编号|编码|号码|号)|户口[簿本](?:编号|户号|号)',
   '(?:社会保险|个人社保|社保|医保)(?:登记证|卡)?(?:编号|号码|号)|罪犯编号|[警囚]号|宗地号|丘地号|商标(?:注册|申请)证?号|著作权登记号|核准号',
   '(?:公积金(?:个人)?(?:账户|账号|帐户|帐号|编号|号码|号)?|(?:个人|单位)编号|户号)(?=[:：\\s为是]{0,4}(?!20\\d{6}(?!\\d))\\d{8})',
@@ -457,7 +457,7 @@ const RECORD_LABEL = [
   '(?<![保凭公论质举认印查验见求])证(?=[:：\\s]{0,2}(?!20\\d{6}(?!\\d))\\d{8,20}(?![\\d元万]|[.,，]\\d))',
 ].join('|');
 const LABELED_CERTIFICATE = new RegExp(
-  `(?:(?<label>${CERTIFICATE_LABEL})|${RECORD_LABEL})${SEPARATORS}(?:[为是]${SEPARATORS})?` +
+  `(?:(?<label>${CERTIFICATE_LABEL})|${RECORD_LABEL})${SEPARATORS}(?:(?:分别)?[为是]${SEPARATORS})?` +
     '(?<value>[A-Za-z0-9()（）－-]{5,30}' + // 土地证号：110105-2008-123
     '(?: \\d{2,8}(?![\\dA-Za-z]| ?[.,，:：/%％年月日元万款起－-])){0,4})', // 0031 2045 77
   'g',
@@ -480,25 +480,26 @@ export const findMilitaryNumbers: MustRedactRule = (text, findings) => {
   }
 };
 
+/** 学号2021110437、2021110452: the numbers behind the first one */
+const MORE_NUMBERS = /(?:\s?[、，,和及]\s?[A-Z]{0,4}\d{5,20}(?![\dA-Za-z元万%]|[.．]\d)){0,40}/y;
+
 export const findLabeledCertificates: MustRedactRule = (text, findings) => {
-  for (const match of text.matchAll(LABELED_CERTIFICATE)) {
-    const { label, value = '' } = match.groups ?? {};
-    const original = value.replace(/[)）\]]+$/, '');
-    const start = match.index + match[0].length - value.length;
+  const add = (original: string, start: number, masked: string) => {
     const span = { start, end: start + original.length };
-    if (!/\d/.test(original) || findings.overlapping(span, 'cert_no', 'id_card').length > 0) continue;
+    if (!/\d/.test(original) || findings.overlapping(span, 'cert_no', 'id_card').length > 0) return;
     if (original.replace(/\D/g, '').length >= 8) {
       for (const card of findings.inside(span, 'bank_card')) findings.remove(card);
     }
-    findings.add({
-      rule: 'cert_no_label',
-      ruleId: 'cert_no',
-      type: 'cert_no',
-      original,
-      masked: label ? `${label}：****` : '****',
-      start,
-      confidence: 0.9,
-    });
+    const finding = { rule: 'cert_no_label', ruleId: 'cert_no', type: 'cert_no', confidence: 0.9 };
+    findings.add({ ...finding, original, masked, start });
+  };
+  for (const match of text.matchAll(LABELED_CERTIFICATE)) {
+    const { label, value = '' } = match.groups ?? {};
+    const end = match.index + match[0].length;
+    add(value.replace(/[)）\]]+$/, ''), end - value.length, label ? `${label}：****` : '****');
+    MORE_NUMBERS.lastIndex = end;
+    const more = MORE_NUMBERS.exec(text)![0];
+    for (const { 0: original, index } of more.matchAll(/[A-Z]*\d+/g)) add(original, end + index, '****');
   }
 };
 

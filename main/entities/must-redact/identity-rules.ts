@@ -124,6 +124,12 @@ export const findIdCards: MustRedactRule = (text, findings) => {
 const MOBILE_CANDIDATE =
   /(?<!\d)(?!(?<=\d\.)\d\d[ \t\u3000])(?:(?:\+|00)?86[-\s()]{0,3})?(?:1[3-9]\d\.\d{4}\.\d{4}|1[3-9](?:[ \t\u3000\-‐-―−]{0,4}\d){9})(?!\d)/g;
 const MOBILE_NUMBER = /1[3-9]\d{9}/;
+const WRITTEN_DIGIT = '[〇零一二三四五六七八九幺]';
+// 一三八零五七九一二三四
+const WRITTEN_MOBILE = new RegExp(
+  `(?<!${WRITTEN_DIGIT})[一幺][三四五六七八九]${WRITTEN_DIGIT}{9}(?!${WRITTEN_DIGIT})`,
+  'g',
+);
 const LATIN_LETTER = /[A-Za-z]/;
 const DOCUMENT_NUMBER =
   /(?:编号|合同编号|借贷字第|担保字第|字第|合同号|协议号|保单号|凭证号)[A-Za-z-]*1[3-9]\d{9}/; // 合同编号13800138000
@@ -164,6 +170,15 @@ export const findMobiles: MustRedactRule = (text, findings) => {
       continue;
     addMobile(findings, original, digits, start);
   }
+  for (const { 0: original, index: start } of text.matchAll(WRITTEN_MOBILE))
+    findings.add({
+      rule: 'phone_written',
+      ruleId: 'mobile',
+      type: 'phone',
+      original,
+      start,
+      confidence: 0.9,
+    });
 };
 
 // 身份证号：36O121199008052017, 电话：l39O4827163, of which recognition makes letters; 身份证号：3603111987041247×, with a
@@ -200,7 +215,7 @@ const SPOKEN_WECHAT_ID =
 const BARE_WECHAT_ID = /微信\s?(?:账号|号码)?[:：（(]?\s?((?=[a-z_]{0,19}[\d_-])[a-z_][a-z\d_-]{5,19})/gi;
 // QQ：12345678, QQ号是12345678, QQ群：12345678, QQ/微信：12345678. 微信：50000 is a sum that was paid.
 const LABELED_QQ = new RegExp(
-  '(?:QQ|微信(?=[号:：/／])(?![:：\\s]{1,3}(?:\\d{5}|\\d+000)(?!\\d)))(?:[/／](?:QQ|微信))?(?:交流)?群?(?:号码|号)?' +
+  '(?:QQ|扣扣|微信(?=[号:：/／])(?![:：\\s]{1,3}(?:\\d{5}|\\d+000)(?!\\d)))(?:[/／](?:QQ|微信))?(?:交流)?群?(?:号码|号)?' +
     `(?:${ANSWER}|[:：为是（(\\s]{0,4})([1-9]\\d{4,9})(?!\\d|@|[.,]\\d|\\s?[元万块])`,
   'gi',
 );

@@ -51,6 +51,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['持EJ4738291号护照', 'passport passport EJ4738291'],
     ['美国护照（号码548273916）', 'passport passport 548273916'],
     ['手机136–0471–8295', 'mobile mobile 136–0471–8295'],
+    ['电话一三八零五七九一二三四', 'phone phone_written 一三八零五七九一二三四'],
     ['身份证号：320311.19870412.4734', 'id_card id_card 320311.19870412.4734'],
     ['身份证号：36O121199008052017', 'id_card id_card_misread 36O121199008052017'],
     ['身份证号：32031119870412473。', 'id_card id_card_misread 32031119870412473'],
@@ -70,6 +71,8 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'bank_card bank_card 1307023009200111134',
     ],
     ['账号：1600000000000'],
+    ['卡（吉林银行6231 1234 5670 0982）', 'bank_card bank_card 6231 1234 5670 0982'],
+    ['其6217 2900 1234 8876账户无记录', 'bank_card bank_card 6217 2900 1234 8876'],
     ['开户行 6222021234567890.5元', 'bank_card bank_card 622202123456789 -> 6222****6789'],
     [
       '账号：622202 1234 5678 90123',
@@ -107,6 +110,12 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['车架号/VIN LSVNL41Z3E2098117', 'cert_no cert_no_label LSVNL41Z3E2098117'],
     ['个人编号 2301990034471，门牌编号 12', 'cert_no cert_no_label 2301990034471'],
     ['户号3400812277', 'cert_no cert_no_label 3400812277'],
+    ['水卡户号310-22871', 'cert_no cert_no_label 310-22871'],
+    [
+      '学号分别为2021110437、2021110452，10000元',
+      'cert_no cert_no_label 2021110437',
+      'cert_no cert_no_label 2021110452',
+    ],
     ['他开一台湘A·2F3K7，挂靠冀D/F5093', 'plate_cn plate_cn 湘A·2F3K7', 'plate_cn plate_cn 冀D/F5093'],
     ['QQ：12345678，', 'wechat_id labeled_wechat_id 12345678 -> 12****78'],
     ['我的QQ号是12345678，充QQ会员', 'wechat_id labeled_wechat_id 12345678'],
@@ -134,6 +143,8 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['见www.example.com/a。', 'website_url website_url:www www.example.com/a -> ****'],
   ],
   addresses: [
+    ['带到呼和浩特市赛罕区昭乌达路巨海宾馆，', 'address address_regional 呼和浩特市赛罕区昭乌达路巨海宾馆'],
+    ['由杭州市公安局西湖区分局沿文三路巡逻'],
     [
       '住址：建国路\n某某小区8号楼501室\n电话不详',
       'address address_labeled 建国路某某小区8号楼501室 -> ****',

@@ -13,7 +13,12 @@ import {
   findServiceNumbers,
 } from './account-rules.ts';
 import { supplementAcrossLines } from './across-lines.ts';
-import { findContextualAddresses, findPropertyAddresses, findUnitRanges } from './address-rules.ts';
+import {
+  findContextualAddresses,
+  findPropertyAddresses,
+  findRegionalAddresses,
+  findUnitRanges,
+} from './address-rules.ts';
 import { cleanAddresses, dedupeMustRedactMatches, findFileNameCompanies } from './closing-steps.ts';
 import {
   findAdminDocumentNumbers,
@@ -57,6 +62,7 @@ const ADDRESS_RULES: readonly MustRedactRule[] = [
   findPropertyAddresses,
   findContextualAddresses,
   findUnitRanges,
+  findRegionalAddresses,
 ];
 
 /** The order counts: a later rule looks at what the earlier ones found, and may take it away. */
