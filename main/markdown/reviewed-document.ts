@@ -2,7 +2,7 @@
 
 import type { MarkdownRegion, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import type { MarkdownWriteIssue } from '#shared/markdown/write-report.ts';
-import { planReviewedTextEdits } from '#shared/reviewed-edits.ts';
+import { planReviewedMasks } from '#shared/reviewed-edits.ts';
 import { findOverlappingSpans, isInside, type ScanSpan } from './source-mapping.ts';
 
 /** One reviewed finding and what takes its place, in offsets of the scanned text. */
@@ -54,7 +54,7 @@ export function readOperations(
     replacement,
     type: entityType,
   }));
-  const replacements = planReviewedTextEdits(scanText, edits, fullStar).map((group): Replacement => {
+  const replacements = planReviewedMasks(scanText, edits, fullStar).map((group): Replacement => {
     const { region, entityType, replacement } = byId.get(group.ids[0])!;
     // One star for each character would tell how large an amount is.
     const keepsOwnMask =

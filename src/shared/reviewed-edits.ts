@@ -1,5 +1,6 @@
 // Reviewed findings may overlap. Export, preview and restore must agree on what stands in their place, so all of
 // them plan their edits here.
+import { replacementOfRest } from './free-parts.ts';
 
 export interface ReviewedEdit {
   id: string;
@@ -48,6 +49,28 @@ export function planReviewedTextEdits(
     for (const masked of groups) masked.replacement = maskCodePoints(text.slice(masked.start, masked.end));
   }
   return groups;
+}
+
+/** The same as it is written: no mask in a group shows letters that another one hides. */
+export function planReviewedMasks(
+  text: string,
+  edits: readonly ReviewedEdit[],
+  maskAll = false,
+): ReviewedEditGroup[] {
+  const groups = planReviewedTextEdits(text, edits, maskAll);
+  if (maskAll) return groups;
+  const byId = new Map(edits.map((edit) => [edit.id, edit]));
+  return groups.map((group) => {
+    if (group.effectiveIds.length < 2) return group;
+    let done = group.start;
+    const parts = group.effectiveIds.map((id) => {
+      const { end, replacement } = byId.get(id)!;
+      const rest = text.slice(done, end);
+      done = Math.max(done, end);
+      return replacementOfRest(replacement, [...rest].length);
+    });
+    return { ...group, replacement: parts.join('') };
+  });
 }
 
 function maskCodePoints(text: string): string {

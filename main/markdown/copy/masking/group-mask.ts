@@ -1,4 +1,5 @@
 // What is written in the place of occurrences that overlap.
+import { replacementOfRest } from '#shared/free-parts.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { OperationAnchor, SanitizationLedgerEntry } from '../records/sanitization.ts';
 import { GUARD_MASK, type ReviewedOperation } from '../review/reviewed-operations.ts';
@@ -70,8 +71,24 @@ function visibleMasks(
     );
     if (!isInside) shown.push(occurrence);
   }
-  const masks = shown.filter(({ isFurther }) => !isFurther).map(({ operation }) => operation.masked);
-  return hasRegionAmount && masks.length > 1 ? undefined : masks;
+  const own = shown.filter(({ isFurther }) => !isFurther);
+  if (own.length < 2) return own.map(({ operation }) => operation.masked);
+  if (hasRegionAmount) return undefined;
+  return masksSideBySide(own);
+}
+
+/** A mask may show letters that another one hides, so that only stars are left of each. */
+function masksSideBySide(inOrder: readonly OperationOccurrence[]): string[] {
+  const doneTo = new Map<string, number>();
+  return inOrder.map(({ operation, anchors }) => {
+    let length = 0;
+    for (const { unitId, unitStart, unitEnd } of anchors) {
+      const start = Math.max(unitStart, doneTo.get(unitId) ?? 0);
+      length += Math.max(0, unitEnd - start);
+      doneTo.set(unitId, Math.max(unitEnd, start));
+    }
+    return replacementOfRest(operation.masked, length);
+  });
 }
 
 const isCover = ({ manualGeometricAnchor, coversBoxes }: ReviewedOperation) =>

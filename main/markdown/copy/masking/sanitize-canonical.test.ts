@@ -88,6 +88,12 @@ test.each<[what: string, texts: string[], matches: PIIMatch[], masked: string[],
     [matchOf('张三律', 2, '乙'), matchOf('北京张三', 0, '甲', { type: 'address' })],
     ['甲乙所'],
   ],
+  [
+    'no letter that one of two masks shows and the other hides',
+    ['由王建国于三月'],
+    [matchOf('王建国', 1, '王**'), matchOf('国于', 3, '国*')],
+    ['由****三月'],
+  ],
   ['one mask for a text over two units', ['甲方张', '三丰'], [matchOf('张\n三', 2)], ['甲方某', '丰']],
   ['no mask where two differ', ['张三'], [matchOf('张三', 0, '甲'), matchOf('张三', 0, '乙')], ['████']],
   [

@@ -3,7 +3,7 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { entityTypeLabel } from '#shared/entities/entity-type.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { freeParts, replacementOfRest } from '#shared/free-parts.ts';
-import { planReviewedTextEdits, type ReviewedEdit, type ReviewedEditGroup } from '#shared/reviewed-edits.ts';
+import { planReviewedMasks, type ReviewedEdit, type ReviewedEditGroup } from '#shared/reviewed-edits.ts';
 import type { MaskedPreview, SurfaceConflict } from '../surface-contract.ts';
 import type { Mark } from './text-run.ts';
 
@@ -92,7 +92,7 @@ export function previewGroups(
   placeOf: PlaceOf,
 ): ReviewedEditGroup[] {
   const { fullStars } = preview;
-  return planReviewedTextEdits(text, editsOf(entities, preview, placeOf)).map((group) =>
+  return planReviewedMasks(text, editsOf(entities, preview, placeOf)).map((group) =>
     fullStars && group.effectiveIds.length > 1
       ? { ...group, replacement: starsFor(text.slice(group.start, group.end)) }
       : group,
