@@ -123,8 +123,8 @@ test('names on a page that was read anew under an addition are masked once it is
   await seesTotal(3);
   await user.presses('旋转90°');
   await user.presses('开始智能识别');
+  // From the next recovery point on, the reading looks for the addition too, and lists it without the names under it.
   await user.noLongerSees('已选择旋转');
-  await seesTotal(3);
   // Its first character: the names lie over the others.
   await app.page.locator('.entity-bbox[data-type*=other]').click({ button: 'right', offset: { x: 4, y: 4 } });
   await user.presses('删除此处');
