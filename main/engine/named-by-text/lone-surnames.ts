@@ -5,16 +5,15 @@ import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { nameMatch } from './named-people.ts';
+import { SIGNING_DUTIES } from './person-roles.ts';
 
 const HAN = '[\\u4e00-\\u9fa5]';
-const DUTY = '批准|审批|审核|复核|核准|校对|制[单表]|记账|经办|出纳';
-const BEHIND = `(?=[ \\u00a0\\u3000]{2}|[ \\u00a0\\u3000]?(?:[\\r\\n，,。；;、（(）)”"]|$|(?:${DUTY})[：:]))`;
-const SIGNER =
-  '批准|审批|审核|复核|核准|校对|制[单表]|记账|经[办手]|签[字名收发]|验收|[人员]|主任|经理|代表|会计|出纳|[队厂站组]长|(?:建设|施工|监理|收货|发货)单位';
+const BEHIND = `(?=[ \\u00a0\\u3000]{2}|[ \\u00a0\\u3000]?(?:[\\r\\n，,。；;、（(）)”"]|$|(?:${SIGNING_DUTIES})[：:]))`;
+const SIGNER = `${SIGNING_DUTIES}|经手|签[字名收发]|验收|[人员]|主任|经理|代表|会计|[队厂站组]长|(?:建设|施工|监理|收货|发货)单位`;
 const LONE_SURNAMES = [
   // 批准：郝  校对：沙, 收货人（签字）：蔡
   new RegExp(
-    `(?:(?<!${HAN})${HAN}{0,6}?(?:${SIGNER})|(?<=[：:]${HAN}{1,4})(?:${DUTY}))(?:[（(][^（）()\\n]{1,8}[）)])?[：:][ \\u00a0\\u3000]{0,8}(?<surname>${HAN})${BEHIND}`,
+    `(?:(?<!${HAN})${HAN}{0,6}?(?:${SIGNER})|(?<=[：:]${HAN}{1,4})(?:${SIGNING_DUTIES}))(?:[（(][^（）()\\n]{1,8}[）)])?[：:][ \\u00a0\\u3000]{0,8}(?<surname>${HAN})${BEHIND}`,
     'g',
   ),
   // 他姓庞，, but not 百姓的

@@ -11,7 +11,7 @@ import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { codedError, messageOf } from '#shared/errors.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { ROLES } from '../named-by-text/person-roles.ts';
+import { ROLES, SIGNING_DUTIES } from '../named-by-text/person-roles.ts';
 import { isAddressNoise } from '../validators/address-span.ts';
 import { isListedAsNoName } from '../validators/listed-words.ts';
 import { isOrgNameNoise, stripTitleBrackets } from '../validators/org-noise.ts';
@@ -147,8 +147,9 @@ export async function report(
 
 const NEXT_LINE = /\s*\n[^\n]*$/;
 /** 郝   校对, but 欧阳  振华; the text of a Word file has no blanks there. */
-const NEXT_FIELD =
-  /(?:[ \u00a0\u3000]{2,}[\u4e00-\u9fa5]{0,4}(?:电话|手机|日期|时间|地[址点]|备注|签[字名]|职务|性别|[人员])|\s*(?:审核|审批|校对|复核|核准|制[单表]|经办|批准|记账|出纳))[：:]?$/;
+const NEXT_FIELD = new RegExp(
+  `(?:[ \\u00a0\\u3000]{2,}[\\u4e00-\\u9fa5]{0,4}(?:电话|手机|日期|时间|地[址点]|备注|签[字名]|职务|性别|[人员])|\\s*(?:${SIGNING_DUTIES}))[：:]?$`,
+);
 
 /** Ouyang Nana\nBank: HSBC and 郝   校对：, of which the model makes one name: a label follows. */
 export function endBeforeLabel(text: string, type: string, { start, end }: TextSpan): number {
