@@ -8,6 +8,8 @@ export const OCR_ENGINE_CHOICE_LABELS = {
   mineru: 'MinerU（识别本机安装即可选择）',
   glm_ocr: 'GLM OCR（可选下载）',
 };
+// Its folder outlives the documents, and other programs can read it.
+const MINERU_NOTE = 'MinerU 会把识别出的文字留在它自己的数据文件夹（.mineru）中，Tavrin不会清除。';
 const OCR_ENGINE_LABELS: Record<string, string | undefined> = {
   cpu_paddle: 'CPU Paddle（内置）',
   gpu_paddle: 'GPU Paddle',
@@ -33,6 +35,7 @@ export function engineCardsOf(quality: OcrQualityTierStatus | null) {
       id,
       label: OCR_ENGINE_CHOICE_LABELS[id],
       reason: refusal?.message ?? '',
+      note: id === 'mineru' ? MINERU_NOTE : '',
       badge: badgeOf(id, refusal?.reasonCode),
     };
   });
