@@ -1,5 +1,6 @@
 // Page analysis of a text PDF in the render process, against what it can't do without: the library reads the words and the
-// drawing instructions of the same pages. A native reader needs a tenth of that, but it finds words only.
+// drawing instructions of the same pages. A native reader needs a tenth of that, but it finds words only. Every document has
+// a process of its own, whose code isn't compiled yet, so the library reads in new ones too.
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -7,9 +8,11 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { openPdfDocument } from '#main/pdf/library/pdf-document.ts';
 import { PdfRenderClient } from '#main/pdf/render/pdf-render-client.ts';
-import { medianTime, reportRatio } from './report.ts';
+import { median } from '#shared/numbers.ts';
+import { reportRatio } from './report.ts';
 
 const PAGES = 100;
+const ROUNDS = 5;
 const PARAGRAPH =
   '原告张三与被告北京某某科技有限公司买卖合同纠纷一案，本院于2023年5月12日立案后，依法适用普通程序，公开开庭进行了审理。联系电话13812345678，合同金额为人民币125,000元。';
 
@@ -27,16 +30,21 @@ function writePdf(pages: number): string {
   return join(folder, `${pages}.pdf`);
 }
 
-async function readWithLibrary(file: string): Promise<void> {
+/** In milliseconds, without its start. */
+async function readWithLibrary(file: string): Promise<number> {
   const document = await openPdfDocument(readFileSync(file));
+  const opened = performance.now();
   for (let pageNumber = 1; pageNumber <= document.numPages; pageNumber++) {
     const page = await document.getPage(pageNumber);
     await page.getTextContent();
     await page.getOperatorList();
     page.cleanup();
   }
-  await document.destroy();
+  return performance.now() - opened;
 }
+
+const readInNewProcess = (file: string) =>
+  Number(execFileSync(process.execPath, [process.argv[1], file], { encoding: 'utf8' }));
 
 async function analyse(file: string) {
   const client = new PdfRenderClient();
@@ -55,21 +63,31 @@ async function analyse(file: string) {
   }
 }
 
-try {
+async function compare(): Promise<void> {
   const file = writePdf(PAGES);
-  const reference = await medianTime(3, () => readWithLibrary(file));
-  const short = await analyse(file);
+  const rounds: { short: Awaited<ReturnType<typeof analyse>>; ratio: number }[] = [];
+  while (rounds.length < ROUNDS) {
+    const short = await analyse(file);
+    rounds.push({ short, ratio: short.pagesMs / readInNewProcess(file) });
+  }
+  const { short } = rounds[0];
   const long = await analyse(writePdf(10 * PAGES));
   console.log(
     `render process, start and opening: ${short.startMs.toFixed(0)} ms; a page: ${(short.pagesMs / short.pageCount).toFixed(1)} ms`,
   );
   reportRatio(
     `page analysis of ${short.pageCount} pages against the library reading them`,
-    short.pagesMs / reference,
-    2,
+    median(rounds.map(({ ratio }) => ratio)),
+    1.6,
   );
   reportRatio('page analysis, time of ten times the pages', long.pagesMs / short.pagesMs, 11);
   reportRatio('page analysis, peak memory of ten times the pages', long.peakBytes / short.peakBytes, 1.5);
+}
+
+const [, , toRead] = process.argv;
+try {
+  if (toRead) console.log(await readWithLibrary(toRead));
+  else await compare();
 } finally {
   rmSync(folder, { recursive: true, force: true });
 }

@@ -23,6 +23,8 @@ const COLOUR_SCALE = 1.5;
 /** A poster of a page is drawn smaller. */
 const MAX_DRAWN_SIDE = 4000;
 const CROP_MARGIN = 2;
+/** The clean-up of the document also drops its fonts, and reading those again costs more than a page itself. */
+const PAGES_PER_CLEANUP = 50;
 
 export interface EmbeddedSealOptions {
   shouldPause?(): boolean;
@@ -135,7 +137,7 @@ export function detectFromPdfBuffer(
       const seals = await filterSealCandidatesByColorRatio(page, await findCandidates(page));
       matches.push(...seals.map((box) => sealMatch(box, pageNumber, CONFIDENCE, { method: 'pdf_images' })));
       page.cleanup();
-      await document.cleanup();
+      if (pageNumber % PAGES_PER_CLEANUP === 0) await document.cleanup();
     }
     return matches;
   });

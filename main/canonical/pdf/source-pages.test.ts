@@ -89,8 +89,8 @@ describe('a PDF page fused with OCR', () => {
 
   it('says 马 and 人 where a browser has printed the radicals that look the same', async () => {
     const structure = await structureOf(twoLines);
-    structure.items[0].str = '原告⻢⼈⻰';
-    expect(mergeOcrLinesIntoPdfPage(structure, []).text).toBe('原告马人龙\nsecond line');
+    structure.items[0].str = '原告⻢⼈⻰开⼾';
+    expect(mergeOcrLinesIntoPdfPage(structure, []).text).toBe('原告马人龙开户\nsecond line');
   });
 
   it('keeps its text through canonical assembly, and finds a span again on the page', async () => {

@@ -31,6 +31,8 @@ const DPI_BY_TYPE: ReadonlyMap<string | undefined, number> = new Map([
   ['hybrid', 135],
 ]);
 const PAGES_PER_COLLECTION = 8;
+/** A full collection takes longer than some pages, and waits until this much may be garbage. */
+const GARBAGE_BYTES = 150_000_000;
 const SAVE_TICK_MS = 4000;
 const OPEN_FAILURES = {
   encrypted: 'PDF 已加密，请先输入密码解锁',
@@ -113,6 +115,7 @@ async function renderSecurePdf(
     heavyPages,
   };
 
+  let cleanBytes = process.memoryUsage.rss();
   for (const [done, pageNumber] of kept.entries()) {
     throwIfAborted(cancelSignal);
     const percent = Math.floor((done / total) * 90);
@@ -128,7 +131,10 @@ async function renderSecurePdf(
     await addPicturePage(output, picture);
     page.cleanup();
     clearCanvasCache();
-    if (pageNumber % PAGES_PER_COLLECTION === 0) getForcedGc()?.();
+    if (pageNumber % PAGES_PER_COLLECTION === 0 && process.memoryUsage.rss() > cleanBytes + GARBAGE_BYTES) {
+      getForcedGc()?.();
+      cleanBytes = process.memoryUsage.rss();
+    }
   }
   return save(output, report, cancelSignal);
 }

@@ -14,6 +14,8 @@ export interface PageImageRequest {
   /** All pages when none is named. */
   pageNumbers?: readonly number[] | null;
   dpi: number;
+  /** Asked when it is the page's turn. */
+  isNeeded?(pageNumber: number): boolean;
   cancelSignal?: AbortSignal;
   /** Leaves the watermarks out, so that they don't cover the text. */
   omitWatermarks?: boolean;
@@ -22,7 +24,7 @@ export interface PageImageRequest {
 /** Draws a page when it is asked for. The process that draws ends with the stream. */
 export async function* renderPageImages(
   bytes: Uint8Array,
-  { pageNumbers, dpi, cancelSignal, omitWatermarks = false }: PageImageRequest,
+  { pageNumbers, dpi, isNeeded = () => true, cancelSignal, omitWatermarks = false }: PageImageRequest,
   createRenderClient = createPdfRenderClient,
 ): AsyncGenerator<PdfPageImage, void, undefined> {
   throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
@@ -32,6 +34,7 @@ export async function* renderPageImages(
     if (!Number.isInteger(pageCount) || pageCount < 1) throw new Error('未能从 PDF 读取到任何页面');
     const watermarkHints = omitWatermarks ? await findRepeatedWatermarks(client, pageCount) : [];
     for (const pageNumber of chooseTargetPages(pageCount, pageNumbers)) {
+      if (!isNeeded(pageNumber)) continue;
       const found =
         omitWatermarks && (await findWatermarks(client, pageNumber, watermarkHints, cancelSignal));
       const image = await client.request({

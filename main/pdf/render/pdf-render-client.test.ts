@@ -70,6 +70,22 @@ describe('a render process', () => {
     expect([await read(false), await read(true)]).toEqual([['unknown', false], trusted]);
   });
 
+  test('reads the compressed text of a page as far as it goes', async () => {
+    const write = (shorter: number) => (tools: PdfTools) => {
+      const { context } = tools.document;
+      const { contents, dict } = context.flateStream('BT /F 12 Tf 50 700 Td (Zhang San) Tj ET');
+      tools.page.node.setFontDictionary(PDFName.of('F'), tools.latin.ref);
+      const stream = context.stream(contents.subarray(0, contents.length - shorter));
+      stream.dict.set(PDFName.of('Filter'), dict.get(PDFName.of('Filter'))!);
+      tools.page.node.addContentStream(context.register(stream));
+    };
+    const client = await opened(await makePdf(write(0), write(5)));
+    for (const pageNumber of [1, 2]) {
+      const { items } = await client.request({ method: 'analyze', pageNumber });
+      expect(items).toMatchObject([{ str: 'Zhang San' }]);
+    }
+  });
+
   test('tells when a picture of the page cannot be decoded', async () => {
     const broken = ({ document: { context }, page }: PdfTools) => {
       const fields = {

@@ -14,6 +14,7 @@ import {
 } from '../library/pdf-library.ts';
 import { RoundingCanvasFactory } from '../library/soft-mask-canvas.ts';
 import { readRuledTables } from '../ruled-tables/table-hints.ts';
+import { PromptInflate } from './prompt-inflate.ts';
 import type { AnalyzedPdfPage, PdfPageImage, PdfRenderReply, PdfRenderRequest } from './render-protocol.ts';
 
 const POINTS_PER_INCH = 72;
@@ -35,6 +36,7 @@ class RenderedDocument {
   readonly #document: PdfDocument;
   #analyzed: { page: PdfPage; structure?: PdfPageStructure } | undefined;
   #pagesDone = 0;
+  #rssBytes = 0;
   readonly #garbledFontIds = new Set<string>();
   readonly #glyphs = new GlyphCheck();
 
@@ -53,7 +55,8 @@ class RenderedDocument {
     for (const fontId of structure.garbledFontIds) this.#garbledFontIds.add(fontId);
     this.#analyzed.structure = structure;
     const ruledTables = await readRuledTables(page, await loadPdfLibrary());
-    const diagnostics = { elapsedMs: performance.now() - start, rssBytes: process.memoryUsage.rss() };
+    this.#rssBytes = process.memoryUsage.rss();
+    const diagnostics = { elapsedMs: performance.now() - start, rssBytes: this.#rssBytes };
     return { ...structure, ruledTables, diagnostics };
   }
 
@@ -99,6 +102,7 @@ class RenderedDocument {
       };
     } finally {
       canvases.destroy(sheet);
+      this.#rssBytes = process.memoryUsage.rss();
       await this.#release(page);
     }
   }
@@ -111,7 +115,7 @@ class RenderedDocument {
   }
 
   async #release(page: PdfPage): Promise<void> {
-    const isDue = ++this.#pagesDone % PAGES_PER_CLEANUP === 0 || process.memoryUsage.rss() > ROOMY_BYTES;
+    const isDue = ++this.#pagesDone % PAGES_PER_CLEANUP === 0 || this.#rssBytes > ROOMY_BYTES;
     try {
       page.cleanup();
       if (isDue) await this.#document.cleanup();
@@ -124,6 +128,7 @@ class RenderedDocument {
 /** Answers the parent's requests strictly in the order of their arrival. */
 export function startPdfRenderWorker(parent: RenderParent | undefined): void {
   if (!parent) throw new Error('PDF renderer requires a parent process');
+  Object.assign(globalThis, { DecompressionStream: PromptInflate });
   let opened: RenderedDocument | undefined;
 
   const serve = async (request: PdfRenderRequest): Promise<unknown> => {

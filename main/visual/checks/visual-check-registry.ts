@@ -19,6 +19,8 @@ export interface VisualCheckHandle {
   failed(type: VisualType, pageNumber: number, reasonCode?: string): void;
   skipped(type: VisualType, pageNumber: number, reasonCode: SkipReason): void;
   hasRecorded(type: VisualType, pageNumber: number): boolean;
+  /** Whether the check has seen the page and found nothing. */
+  isClean(type: VisualType, pageNumber: number): boolean;
   finish(): void;
 }
 
@@ -112,6 +114,10 @@ function handleOf(task: VisualCheckTask, isCurrent: () => boolean): VisualCheckH
       record(type, page, { status: 'failed', reasonCode, hits: 0 }),
     skipped: (type, page, reasonCode) => record(type, page, { status: 'skipped', reasonCode, hits: 0 }),
     hasRecorded: (type, page) => !isCurrent() || matrix.types[type]?.pages[page] !== undefined,
+    isClean(type, page) {
+      const seen = isCurrent() ? matrix.types[type]?.pages[page] : undefined;
+      return seen?.status === 'ok' && seen.hits === 0;
+    },
     finish() {
       task.active = false;
       task.detachParent();

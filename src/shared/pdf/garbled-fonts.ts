@@ -26,19 +26,16 @@ const SCRIPT_BITS = 11;
 let commonIdeographs: ReadonlySet<string> | undefined;
 
 function findCommonIdeographs(): Set<string> {
-  const found = new Set<string>();
-  for (const { encoding, from, to } of COMMON_ROWS) {
-    const decoder = new TextDecoder(encoding);
+  const texts = COMMON_ROWS.map(({ encoding, from, to }) => {
+    // Lower cells of the first encoding hold the rare ones.
+    const firstCell = encoding === 'gb18030' ? 0xa1 : 0x40;
+    const bytes: number[] = [];
     for (let row = from; row <= to; row++) {
-      for (let cell = 0x40; cell <= 0xfe; cell++) {
-        // Lower cells of the first encoding hold the rare ones.
-        if (encoding === 'gb18030' && cell < 0xa1) continue;
-        const character = decoder.decode(Uint8Array.of(row, cell));
-        if (IDEOGRAPH.test(character)) found.add(character);
-      }
+      for (let cell = firstCell; cell <= 0xfe; cell++) bytes.push(row, cell);
     }
-  }
-  return found;
+    return new TextDecoder(encoding).decode(Uint8Array.from(bytes));
+  });
+  return new Set([...texts.join('')].filter((character) => IDEOGRAPH.test(character)));
 }
 
 /** @param text All that a font draws on a page. */

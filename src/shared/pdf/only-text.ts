@@ -21,6 +21,11 @@ const HARMLESS = [
   ...['markPoint', 'markPointProps', 'beginCompat', 'endCompat'],
   ...['beginMarkedContent', 'beginMarkedContentProps', 'endMarkedContent'],
 ];
+const PICTURES = [
+  ...['paintImageXObject', 'paintInlineImageXObject', 'paintImageMaskXObject'],
+  ...['paintImageXObjectRepeat', 'paintImageMaskXObjectRepeat'],
+  ...['paintInlineImageXObjectGroup', 'paintImageMaskXObjectGroup'],
+];
 /** What they draw depends on their arguments. */
 const TELLING = ['setLineWidth', 'setFillRGBColor', 'setStrokeRGBColor', 'setGState', 'constructPath'];
 
@@ -51,14 +56,19 @@ const MAX_COLOURFULNESS = 60;
 // #1f4e79
 const HEX_COLOUR = /^#([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})$/i;
 
-/** @param operatorList With the annotations. */
+/**
+ * @param operatorList With the annotations.
+ * @param besidePictures Whether a page may have pictures too, at which somebody else has looked.
+ */
 export function showsOnlyText(
   operatorList: PdfOperatorList,
   ops: PdfOperatorCodes,
   toViewport: Readonly<PdfMatrix>,
   runs: readonly TextRun[],
+  besidePictures = false,
 ): boolean {
-  const known = new Set([...HARMLESS, ...TELLING].map((name) => ops[name]));
+  const harmless = besidePictures ? [...HARMLESS, ...PICTURES] : HARMLESS;
+  const known = new Set([...harmless, ...TELLING].map((name) => ops[name]));
   for (let index = 0; index < operatorList.fnArray.length; index++)
     if (!known.has(operatorList.fnArray[index])) return false;
   if (!runs.every(isPlainText) || isGridOfLetters(runs)) return false;

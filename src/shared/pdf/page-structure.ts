@@ -112,6 +112,8 @@ export interface PdfPageStructure {
   textFontIds: readonly string[];
   /** Neither a picture nor a drawing, so that nobody needs to look for seals and the like. */
   showsOnlyText: boolean;
+  /** Nothing else than text and the pictures in the regions of the plan. */
+  showsOnlyTextBesidePictures: boolean;
 }
 
 export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageStructure {
@@ -208,6 +210,10 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
     embeddedFontIds: input.embeddedFontIds ?? [],
     textFontIds: [...new Set(content.runs.flatMap(({ role, fontId }) => (role === 'body' ? [fontId] : [])))],
     showsOnlyText: showsOnlyText(operatorList, ops, toViewport, content.runs),
+    showsOnlyTextBesidePictures:
+      !needsWholePage &&
+      imagePlan?.mode === 'regions' &&
+      showsOnlyText(operatorList, ops, toViewport, content.runs, true),
   };
 }
 

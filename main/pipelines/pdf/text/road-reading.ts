@@ -27,6 +27,8 @@ export interface CompletedReading {
   plans: TextPdfImageOcrPlan[];
   /** Pages that need no look for seals and the like. */
   textOnlyPages?: ReadonlySet<number>;
+  /** Pages that need none either, once nothing was found on the page whose letterhead each of them repeats. */
+  repeatingPages?: ReadonlyMap<number, number>;
   canonicalDocument: CanonicalDocumentSidecar;
   resultFields: Pick<
     PdfResult,

@@ -47,6 +47,7 @@ export async function readStructured(run: TextPdfRun, ocr: OcrServices): Promise
         ),
         canonicalDocument: withPageSources(document, pdf.pages, bufferHash),
         textOnlyPages: extraction.textOnlyPages,
+        repeatingPages: extraction.repeatingPages,
         resultFields: resultFieldsOf(extraction, options.pageNumbers),
       };
     },

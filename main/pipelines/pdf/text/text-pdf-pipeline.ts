@@ -92,7 +92,7 @@ export class TextPdfPipeline {
 
     const bufferHash = DetectionResultCache.shared().calculateBufferHash(bytes);
     const completed = await reading.complete(findings, bufferHash);
-    const { pdf, plans, textOnlyPages, canonicalDocument } = completed;
+    const { pdf, plans, textOnlyPages, repeatingPages, canonicalDocument } = completed;
     const canonicalDocumentDebug = await persistCanonicalDocumentSidecar(canonicalDocument, bufferHash);
     announce(71, 'ocr-plan', '正在检查跨页的敏感信息');
     const inText = await completeAcrossPages(run, pdf, findings, completed.matches);
@@ -103,6 +103,7 @@ export class TextPdfPipeline {
       pages: pdf.pages,
       plans,
       textOnlyPages,
+      repeatingPages,
     });
     throwIfCancelled(run);
     announce(99, 'finalize', '正在汇总审查结果');

@@ -12,12 +12,17 @@ import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { areUpright, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
 import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
 import { turnSize } from '#main/pipelines/turned-back.ts';
-import { isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
-import type { PixelRect, Point, Size, SourceCharBox } from '#shared/geometry/boxes.ts';
+import { intersectionArea, isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
+import type { PixelRect, Point, Rect, Size, SourceCharBox } from '#shared/geometry/boxes.ts';
 import type { OcrPage } from '#shared/ocr-page.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
-import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
+import {
+  IDENTITY_TRANSFORM,
+  PDF_SOURCE_PIPELINE_VERSION,
+  readTransform6,
+} from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
+import { boxOfItem } from '#shared/pdf/text-item-roles.ts';
 import { type GreyRegion, greyRegionOf } from './grey-region.ts';
 import { accountsForInk, readHiddenLayer } from './hidden-layer.ts';
 import { alignToPrint, type LayerLine } from './layer-alignment.ts';
@@ -58,6 +63,8 @@ export class PagePictures {
   readonly sources = new Map<number, RecognitionSource>();
   /** Pages with a picture that was not read: it could not be decoded, or this machine reads none. */
   readonly incompletePages = new Map<number, PdfOcrFailureReason>();
+  /** The same for pages whose regions show the same pixels at the same places. */
+  readonly looks = new Map<number, string>();
   readonly #client: PdfRenderer;
   readonly #recognizer: RegionRecognizer;
   readonly #stats: PdfSourceStats;
@@ -93,6 +100,7 @@ export class PagePictures {
     const image = await this.#render(structure);
     const earlier = rotation === 0 ? this.#earlierLinesOf(structure, plan, image) : undefined;
     if (image.lacksPicture) this.incompletePages.set(pageNumber, 'render');
+    const seen: unknown[] = [image.width, image.height];
     for (const [index, region] of regions.entries()) {
       const box =
         plan.mode === 'regions'
@@ -108,10 +116,15 @@ export class PagePictures {
         continue;
       }
       const upright = turnSize(image, rotation);
-      for (const line of await this.#readRegion(image, box, rotation, earlier)) {
+      const png = await cropRegion(image, box, rotation);
+      const key = await this.#keyOf(png, rotation);
+      seen.push(box, key);
+      for (const line of await this.#readRegion(png, key, turnSize(box, rotation), earlier)) {
         lines.push(toPageSpace(line, box, width / upright.width, height / upright.height));
       }
     }
+    if (!image.lacksPicture && seen.length === 2 + 2 * regions.length)
+      this.looks.set(pageNumber, JSON.stringify(seen));
     this.#lastImage = image;
     return lines;
   }
@@ -126,6 +139,7 @@ export class PagePictures {
   ): Promise<CellFinder | undefined> {
     const image = this.#lastImage;
     if (image?.pageNumber !== structure.pageNumber || !areUpright(lines)) return undefined;
+    if (rotation === 0 && !mayShowTable(structure, lines)) return undefined;
     const { buffer, width, height } = await buildOcrPageForManualRotation(image, rotation);
     const scale = width / structure.width;
     const { greys } = await greyRegionOf(buffer, { left: 0, top: 0, width, height }, scale);
@@ -186,25 +200,21 @@ export class PagePictures {
     return image;
   }
 
-  async #readRegion(
-    image: PdfPageImage,
-    box: PixelRect,
-    rotation: number,
-    earlier?: PdfOcrLine[],
-  ): Promise<PdfOcrLine[]> {
-    const png = await cropRegion(image, box, rotation);
+  async #keyOf(png: Uint8Array, rotation: number): Promise<string> {
     this.#namespace ??= this.#recognizer.cacheNamespace();
-    const namespace = await this.#namespace;
-    const key = createHash('sha256')
-      .update(`${PDF_SOURCE_PIPELINE_VERSION}${namespace}${rotation}`)
+    return createHash('sha256')
+      .update(`${PDF_SOURCE_PIPELINE_VERSION}${await this.#namespace}${rotation}`)
       .update(png)
       .digest('hex');
+  }
+
+  async #readRegion(png: Uint8Array, key: string, size: Size, earlier?: PdfOcrLine[]): Promise<PdfOcrLine[]> {
+    const namespace = await this.#namespace;
     const known = this.#regions.get(key) ?? (namespace ? textLineCache.get(key) : undefined) ?? earlier;
     if (known) {
       this.#stats.reusedRegions += 1;
       return known;
     }
-    const size = turnSize(box, rotation);
     const read = await timed(this.#stats, 'ocrMs', () => this.#recognizer.recognize(png, size));
     this.#stats.ocrCalls += 1;
     if (read.lines.some(({ text, bbox }) => text.trim() !== '' && !isValidRect(bbox))) {
@@ -216,6 +226,18 @@ export class PagePictures {
     if (namespace && !read.isFallback) textLineCache.set(key, lines);
     return lines;
   }
+}
+
+/** Cells keep texts apart: a logo with one line needs none. */
+function mayShowTable(
+  { imagePlan, items, viewportTransform }: PdfPageStructure,
+  lines: readonly PdfOcrLine[],
+) {
+  if (imagePlan?.mode !== 'regions') return true;
+  const toViewport = readTransform6(viewportTransform) ?? IDENTITY_TRANSFORM;
+  const isInPicture = (box: Rect) => imagePlan.regions.some((region) => intersectionArea(region, box) > 0);
+  const ownTexts = items.filter((item) => isInPicture(boxOfItem(item, toViewport)));
+  return lines.length + ownTexts.length >= 2;
 }
 
 async function cropRegion(image: PdfPageImage, box: PixelRect, rotation: number): Promise<Uint8Array> {

@@ -70,7 +70,12 @@ beforeEach(() => {
 });
 
 /** Every page is drawn as the same picture. */
-async function extract(pages: ((tools: PdfTools) => void)[], options: PdfOptions = {}, image = {}) {
+async function extract(
+  pages: ((tools: PdfTools) => void)[],
+  options: PdfOptions = {},
+  image = {},
+  search = async (_pageNumber: number) => {},
+) {
   const bytes = await makePdf(...pages);
   const structures = await analysePages(bytes);
   const request = async ({ method, pageNumber }: { method: string; pageNumber: number }) => {
@@ -85,7 +90,10 @@ async function extract(pages: ((tools: PdfTools) => void)[], options: PdfOptions
     {
       recognizer: { recognize, recognizeSample, cacheNamespace: async () => 'engine' },
       createRenderClient: () => ({ request, dispose }) as PdfRenderer,
-      onPageExtracted: async ({ pageNumber }) => void handedOut.push(pageNumber),
+      onPageExtracted: async ({ pageNumber }) => {
+        handedOut.push(pageNumber);
+        await search(pageNumber);
+      },
     },
   );
 }
@@ -98,6 +106,28 @@ test('the same pixels are recognised once, also across documents, and placed in 
   expect(outcome.completedPageNumbers).toEqual([2, 3]);
   expect((await extract([scan])).pageRecognitionSource.get(1)).toBe('engine');
   expect(recognize).toHaveBeenCalledTimes(1);
+});
+
+test('the next page is read while one is searched', async () => {
+  const search = async (pageNumber: number) => {
+    if (pageNumber === 1) await expect.poll(() => recognize.mock.calls.length).toBe(1);
+  };
+  await extract([text, scan], {}, {}, search);
+  expect(handedOut).toEqual([1, 2]);
+});
+
+test('a page that repeats the letterhead of another one and has nothing else but text is known', async () => {
+  const withLogo =
+    (...more: ((tools: PdfTools) => void)[]) =>
+    (tools: PdfTools) => {
+      for (const draw of [text, ...more]) draw(tools);
+      tools.page.drawImage(tools.picture, { x: 400, y: 750, width: 60, height: 30 });
+    };
+  const signed = ({ page }: PdfTools) => page.drawSvgPath('M0 0C20 40 40 -40 60 9', { x: 300, y: 100 });
+  const below = ({ page, picture }: PdfTools) =>
+    page.drawImage(picture, { x: 90, y: 90, width: 60, height: 30 });
+  const pages = [withLogo(), text, withLogo(signed), withLogo(), withLogo(below), withLogo(below)];
+  expect([...(await extract(pages)).repeatingPages]).toEqual([[4, 1]]);
 });
 
 test('numbers that recognition has run together are read apart', async () => {

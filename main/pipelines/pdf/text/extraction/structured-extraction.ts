@@ -7,11 +7,13 @@ import { mergeOcrLinesIntoPdfPage, type PdfOcrLine } from '#main/canonical/pdf/s
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import { resourceGateReason } from '#main/ocr/runner/result-checks.ts';
 import { chooseTargetPages } from '#main/pdf/library/pdf-document.ts';
+import { oneAhead } from '#main/pdf/render/page-images.ts';
 import { createPdfRenderClient, type PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import { ruledCellFinder } from '#main/pdf/ruled-tables/table-hints.ts';
 import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
 import { environment } from '#platform/environment.ts';
 import { codedError, messageOf } from '#shared/errors.ts';
+import { bottomOf } from '#shared/geometry/box-math.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
@@ -23,6 +25,8 @@ import { PagePictures, type RecognitionSource, type RegionRecognizer, timed } fr
 
 const MIN_WATERMARK_SIGHTINGS = 2;
 const REPEATED_AFTER_S = 10;
+/** Of the page: as far down as a letterhead reaches. */
+const HEAD = 0.15;
 /** What a failure says in Chinese is meant for the user. */
 const FOR_USERS = /[\u4e00-\u9fff]/;
 
@@ -30,7 +34,7 @@ type ExtractionRun = Pick<TextPdfRun, 'bytes' | 'options' | 'report'>;
 
 export interface ExtractionTools {
   recognizer: RegionRecognizer;
-  /** Awaited before the next page is read. */
+  /** Meanwhile the next page is read, and no further one. */
   onPageExtracted?(page: PdfSourcePage, reading: PageReading): Promise<void>;
   createRenderClient?: typeof createPdfRenderClient;
 }
@@ -54,6 +58,8 @@ export interface StructuredExtraction {
   imagePlans: TextPdfImageOcrPlan[];
   /** Pages on which no seal, signature, face or code can be. */
   textOnlyPages: ReadonlySet<number>;
+  /** Pages with nothing but text below the letterhead of an earlier page, each with that page. */
+  repeatingPages: ReadonlyMap<number, number>;
 }
 
 export const isCanonicalAssemblyOff = (): boolean => environment.MORVEK_PDF_CANONICAL === 'off';
@@ -110,51 +116,64 @@ async function extractPages(
   const pageTexts: PdfSourcePage[] = [];
   const imagePlans: TextPdfImageOcrPlan[] = [];
   const textOnlyPages = new Set<number>();
-  let offset = 0;
-  // What a page names may be introduced on any other.
-  for (const pageNumber of chooseTargetPages(pageCount)) {
+  const repeatingPages = new Map<number, number>();
+  const firstPages = new Map<string, number>();
+  async function* readPages() {
+    let offset = 0;
+    // What a page names may be introduced on any other.
+    for (const pageNumber of chooseTargetPages(pageCount)) {
+      throwIfCancelled(run);
+      run.report({
+        currentPage: pageNumber,
+        totalPages: pageCount,
+        stage: 'ocr-plan',
+        percent: Math.floor((pageNumber / pageCount) * 65),
+        message: `正在分析并识别第 ${pageNumber} / ${pageCount} 页`,
+      });
+      const analyze = (trustsDrawnFonts: boolean) =>
+        timed(stats, 'analysisMs', () =>
+          client.request({ method: 'analyze', pageNumber, watermarkHints, trustsDrawnFonts }),
+        );
+      const manualRotation = manualRotationOf(run.options, pageNumber);
+      const analysis = manualRotation === 0 ? await fonts.read(analyze) : await analyze(false);
+      countAnalysis(analysis, pageNumber, stats);
+      if (analysis.showsOnlyText) textOnlyPages.add(pageNumber);
+      const structure = manualRotation === 0 ? analysis : asUprightPicture(analysis, manualRotation);
+      const lines = await recognizePictures(run, pictures, {
+        analysis,
+        structure,
+        rotation: manualRotation,
+        isWanted: wanted.includes(pageNumber),
+      });
+      if (structure.imagePlan) imagePlans.push(structure.imagePlan);
+      const look = hasLetterhead(analysis) ? pictures.looks.get(pageNumber) : undefined;
+      if (look) {
+        const first = firstPages.get(look);
+        if (first) repeatingPages.set(pageNumber, first);
+        else firstPages.set(look, pageNumber);
+      }
+      const source = pictures.sources.get(pageNumber);
+      const ownTurn = manualRotation === 0 ? readingTurnOf(analysis, source === 'engine' ? lines : []) : 0;
+      const rotation = manualRotation || ownTurn;
+      const page = await timed(stats, 'fusionMs', async () => {
+        const upright = ownTurn === 0 ? { structure, lines } : turnUpright(structure, lines, ownTurn);
+        const { ruledTables } = upright.structure;
+        const fused = mergeOcrLinesIntoPdfPage(
+          upright.structure,
+          upright.lines,
+          ruledTables.length > 0 ? ruledCellFinder(ruledTables) : await pictures.findCells(upright, rotation),
+        );
+        fusedPages.push(fused);
+        return assemble(fused, stats);
+      });
+      pageTexts.push(page);
+      yield { page, reading: { pageCount, offset, rotation, source } };
+      offset += page.text.length + 1;
+    }
+  }
+  for await (const { page, reading } of oneAhead(readPages())) {
     throwIfCancelled(run);
-    run.report({
-      currentPage: pageNumber,
-      totalPages: pageCount,
-      stage: 'ocr-plan',
-      percent: Math.floor((pageNumber / pageCount) * 65),
-      message: `正在分析并识别第 ${pageNumber} / ${pageCount} 页`,
-    });
-    const analyze = (trustsDrawnFonts: boolean) =>
-      timed(stats, 'analysisMs', () =>
-        client.request({ method: 'analyze', pageNumber, watermarkHints, trustsDrawnFonts }),
-      );
-    const manualRotation = manualRotationOf(run.options, pageNumber);
-    const analysis = manualRotation === 0 ? await fonts.read(analyze) : await analyze(false);
-    countAnalysis(analysis, pageNumber, stats);
-    if (analysis.showsOnlyText) textOnlyPages.add(pageNumber);
-    const structure = manualRotation === 0 ? analysis : asUprightPicture(analysis, manualRotation);
-    const lines = await recognizePictures(run, pictures, {
-      analysis,
-      structure,
-      rotation: manualRotation,
-      isWanted: wanted.includes(pageNumber),
-    });
-    if (structure.imagePlan) imagePlans.push(structure.imagePlan);
-    const source = pictures.sources.get(pageNumber);
-    const ownTurn = manualRotation === 0 ? readingTurnOf(analysis, source === 'engine' ? lines : []) : 0;
-    const rotation = manualRotation || ownTurn;
-    const page = await timed(stats, 'fusionMs', async () => {
-      const upright = ownTurn === 0 ? { structure, lines } : turnUpright(structure, lines, ownTurn);
-      const { ruledTables } = upright.structure;
-      const fused = mergeOcrLinesIntoPdfPage(
-        upright.structure,
-        upright.lines,
-        ruledTables.length > 0 ? ruledCellFinder(ruledTables) : await pictures.findCells(upright, rotation),
-      );
-      fusedPages.push(fused);
-      return assemble(fused, stats);
-    });
-    pageTexts.push(page);
-    throwIfCancelled(run);
-    await onPageExtracted?.(page, { pageCount, offset, rotation, source });
-    offset += page.text.length + 1;
+    await onPageExtracted?.(page, reading);
     await nextTurn();
   }
   stats.ocrPages = imagePlans.length;
@@ -166,7 +185,21 @@ async function extractPages(
     completedPageNumbers: recognized.filter((pageNumber) => !pictures.incompletePages.has(pageNumber)),
     failures: [...pictures.incompletePages].map(([pageNumber, reason]) => ({ pageNumber, reason })),
   };
-  return { pageTexts, stats, outcome, pageRecognitionSource: pictures.sources, imagePlans, textOnlyPages };
+  return {
+    pageTexts,
+    stats,
+    outcome,
+    pageRecognitionSource: pictures.sources,
+    imagePlans,
+    textOnlyPages,
+    repeatingPages,
+  };
+}
+
+/** And else nothing but text. Further down, the same picture may be a signature, which isn't seen equally well on each page. */
+function hasLetterhead({ showsOnlyTextBesidePictures, imagePlan, height }: PdfPageStructure): boolean {
+  const regions = imagePlan?.regions ?? [];
+  return showsOnlyTextBesidePictures && regions.every((region) => bottomOf(region) <= HEAD * height);
 }
 
 async function announcePlan({ options }: ExtractionRun, pageCount: number, targets: number[]): Promise<void> {

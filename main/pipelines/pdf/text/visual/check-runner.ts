@@ -37,7 +37,7 @@ export async function runPageChecks(
       const { pageNumber } = image;
       decodeForAll(image.buffer);
       // Pages of nothing but text are left out: the number of this one says nothing about how far the pass is.
-      const currentPage = totalPages - unseen.size + 1;
+      const currentPage = pageNumbers.indexOf(pageNumber) + 1;
       const percent = 72 + Math.floor((currentPage / totalPages) * 16);
       // Once for a page: the reader follows the number, and a name that changes several times a second hides it.
       const labels = checks.filter((check) => !skipReasonOf(check)).map(({ label }) => label);

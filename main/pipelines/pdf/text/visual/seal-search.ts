@@ -5,7 +5,7 @@ import { detectSealMatchesViaModel } from '#main/pipelines/pictures/visual-marks
 import type { DetectedMarks } from '#main/visual/models/mark-decoding.ts';
 import { isSealModelActive } from '#main/visual/visual-services.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { groupByPage } from '../pdf-text.ts';
+import { groupByPage, pageNumberOf } from '../pdf-text.ts';
 import { passOnCancellation, throwIfCancelled } from '../text-pdf-run.ts';
 import type { VisualCheck } from './check-runner.ts';
 import { imageScaleOf, type VisualStage } from './visual-stage.ts';
@@ -31,6 +31,16 @@ export class SealSearch {
   /** @param pageNumbers Of pages that can't have a seal. */
   passOver(pageNumbers: readonly number[]): void {
     for (const pageNumber of pageNumbers) this.#complete(pageNumber);
+  }
+
+  /** Whether a page that repeats the letterhead of another one needs no first look of its own. */
+  followPage(pageNumber: number, repeated: number): boolean {
+    if (this.candidates.has(repeated)) this.candidates.add(pageNumber);
+    else if (this.#isClean(repeated)) {
+      this.#complete(pageNumber);
+      this.#stage.task.ok('seal', pageNumber, 0);
+    } else return false;
+    return true;
   }
 
   async prescreen(pageNumbers: readonly number[]): Promise<void> {
@@ -119,8 +129,13 @@ export class SealSearch {
   }
 
   async *#candidateImages() {
-    const { switches, render, run } = this.#stage;
-    const images = render({ pageNumbers: [...this.candidates], dpi: FINE_DPI });
+    const { switches, render, run, repeatingPages } = this.#stage;
+    const isNeeded = (pageNumber: number) => {
+      const isClean = this.#isClean(repeatingPages.get(pageNumber));
+      if (isClean) this.#complete(pageNumber);
+      return !isClean;
+    };
+    const images = render({ pageNumbers: [...this.candidates], dpi: FINE_DPI, isNeeded });
     for await (const image of switches.sealTask.whileActive(images)) {
       throwIfCancelled(run);
       if (this.#isCancelled()) return;
@@ -172,6 +187,10 @@ export class SealSearch {
       stage: 'finalize',
       message: `正在${doing}印章候选页：第 ${pageNumber} 页（${done}/${total}）`,
     });
+  }
+
+  #isClean(pageNumber = 0): boolean {
+    return this.#checked.has(pageNumber) && !this.matches.some((match) => pageNumberOf(match) === pageNumber);
   }
 
   #complete(pageNumber: number): void {

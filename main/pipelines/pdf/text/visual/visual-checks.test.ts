@@ -40,7 +40,7 @@ function setUp(wanted: VisualType[], undrawablePage = 0) {
   };
   const drawn: string[] = [];
   const messages: string[] = [];
-  const run = (textOnlyPages?: ReadonlySet<number>) =>
+  const run = (textOnlyPages?: ReadonlySet<number>, repeatingPages?: ReadonlyMap<number, number>) =>
     runVisualChecks(
       {
         run: { bytes, options: {}, report: ({ message = '' }) => void messages.push(message) },
@@ -49,9 +49,11 @@ function setUp(wanted: VisualType[], undrawablePage = 0) {
         pages,
         plans: [unplannedPage(2)],
         textOnlyPages,
+        repeatingPages,
       },
-      async function* (_bytes, { pageNumbers, dpi }) {
+      async function* (_bytes, { pageNumbers, dpi, isNeeded }) {
         for (const pageNumber of pageNumbers ?? []) {
+          if (!isNeeded?.(pageNumber)) continue;
           drawn.push(`${pageNumber} at ${dpi}`);
           if (pageNumber === undrawablePage) throw new Error('killed');
           const size = { width: (600 * dpi) / 72, height: (800 * dpi) / 72 };
@@ -101,6 +103,24 @@ test('a page is drawn once for all checks, and one with nothing but text not at 
     [0, 1, 0],
     [0, 0, 0],
     [0, 1, 0],
+  ]);
+  expect(sealTask.snapshot(true).status).toBe('complete');
+});
+
+test.each<[string, number, boolean, string[], number[]]>([
+  ['has no mark', 1, false, ['1 at 96', '2 at 96', '2 at 150'], [0, 1, 0]],
+  ['has ink but no seal', 1, true, ['1 at 96', '2 at 96', '1 at 150', '2 at 150'], [0, 1, 0]],
+  ['has a seal', 2, false, ['1 at 96', '2 at 96', '3 at 96', '2 at 150', '3 at 150'], [0, 1, 1]],
+])('a page with the pictures of one that %s', async (_case, repeated, hasInk, drawnPages, sealHits) => {
+  const { run, statusOf, drawn, ink, marks, sealTask } = setUp(['seal', 'face', 'signature']);
+  ink.mockImplementation(async ([page]) => page >= 2 || hasInk);
+  marks.mockImplementation(async ([page]) => ({ signatures: [], seals: page >= 2 ? [SEAL] : [] }));
+  await run(undefined, new Map([[3, repeated]]));
+  expect(drawn).toEqual(drawnPages);
+  expect([statusOf('seal'), statusOf('face'), statusOf('signature')]).toEqual([
+    sealHits,
+    [0, 0, 0],
+    [0, 0, 0],
   ]);
   expect(sealTask.snapshot(true).status).toBe('complete');
 });

@@ -14,10 +14,19 @@ export interface VisualCheckRequest extends Pick<VisualStage, 'run' | 'switches'
   pages: readonly PdfSourcePage[];
   plans: readonly TextPdfImageOcrPlan[];
   textOnlyPages?: ReadonlySet<number>;
+  repeatingPages?: ReadonlyMap<number, number>;
 }
 
 export async function runVisualChecks(
-  { run, switches, visual, pages, plans, textOnlyPages = new Set() }: VisualCheckRequest,
+  {
+    run,
+    switches,
+    visual,
+    pages,
+    plans,
+    textOnlyPages = new Set(),
+    repeatingPages = new Map(),
+  }: VisualCheckRequest,
   renderImages = renderPageImages,
 ): Promise<PIIMatch[]> {
   const { cancelSignal, pageNumbers } = run.options;
@@ -38,6 +47,7 @@ export async function runVisualChecks(
       pages: byNumber(pages.filter(({ pageNumber }) => wanted.size === 0 || wanted.has(pageNumber))),
       plans: byNumber(plans),
       textOnlyPages,
+      repeatingPages,
       dpi: resolutionFor(switches),
       render: (request) => renderImages(run.bytes, { ...request, cancelSignal }),
     });
@@ -70,10 +80,17 @@ async function checkPages(stage: VisualStage): Promise<PIIMatch[]> {
   const toCheck = pageNumbers.filter((pageNumber) => !stage.textOnlyPages.has(pageNumber));
   if (checks.length === 0 || toCheck.length === 0) return [];
   if (sealDetectionEnabled) await seals.prescreen(toCheck);
+  const isNeeded = (pageNumber: number) => {
+    const repeated = stage.repeatingPages.get(pageNumber);
+    if (repeated === undefined || !markChecks.every(({ type }) => task.isClean(type, repeated))) return true;
+    if (sealDetectionEnabled && !seals.followPage(pageNumber, repeated)) return true;
+    for (const { type } of markChecks) task.ok(type, pageNumber, 0);
+    return false;
+  };
   try {
     // Pausing the seals must not take pages from the other checks.
     const images = sealTask.whileActive(
-      stage.render({ pageNumbers: toCheck, dpi: stage.dpi }),
+      stage.render({ pageNumbers: toCheck, dpi: stage.dpi, isNeeded }),
       markChecks.length > 0,
     );
     await runPageChecks(run, task, checks, images, toCheck);

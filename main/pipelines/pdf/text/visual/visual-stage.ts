@@ -28,9 +28,11 @@ export interface VisualStage {
   plans: ReadonlyMap<number, TextPdfImageOcrPlan>;
   /** Nothing has to be looked for there. */
   textOnlyPages: ReadonlySet<number>;
+  /** Nor on these, once nothing was found on the page whose letterhead each of them repeats. */
+  repeatingPages: ReadonlyMap<number, number>;
   /** Of the pictures in which all checks look first. */
   dpi: number;
-  render(request: Pick<PageImageRequest, 'pageNumbers' | 'dpi'>): AsyncIterable<PdfPageImage>;
+  render(request: Pick<PageImageRequest, 'pageNumbers' | 'dpi' | 'isNeeded'>): AsyncIterable<PdfPageImage>;
 }
 
 /** Pixels of the picture for a point of its page. The crop box would not do: it doesn't turn with the page. */
