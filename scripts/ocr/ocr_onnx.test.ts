@@ -10,6 +10,7 @@ import { findOcrModelFolder } from '#main/base/ocr-models.ts';
 import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
 import { OnnxOcrEngine } from './lib/onnx/engine.ts';
+import { withZerosOfNumbers } from './lib/onnx/line-decoding.ts';
 import { insertDroppedSpaces } from './lib/onnx/line-geometry.ts';
 
 vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 });
@@ -49,6 +50,18 @@ test('every character box covers the ink of its character and little else', asyn
     expect(uncovered, ink.char).toBeLessThan(4);
     expect(right - left, ink.char).toBeLessThan(56);
   }
+});
+
+test.each([
+  ['电话139７θ８46215', '电话139７0８46215'],
+  ['夹角θ为2θ', '夹角θ为2θ'],
+])('a zero in a number is no letter: %s', (read, text) => {
+  const spans = [...read].map((char, at) => ({ char, first: at, last: at }));
+  expect(
+    withZerosOfNumbers(spans)
+      .map(({ char }) => char)
+      .join(''),
+  ).toBe(text);
 });
 
 test('boxes painted over lines leave no trace of their strokes', async () => {

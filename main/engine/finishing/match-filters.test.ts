@@ -49,6 +49,12 @@ test('names that many people have stay, though they end or begin like pieces of 
   }
 });
 
+test('a piece of a label that a line end breaks names nobody', () => {
+  expect(finalize('统一社\n  会信用代码：', 'name_cn', '统一社')).toEqual([]);
+  expect(finalize('居\n民身份证号码', 'name_cn', '居\n民身')).toEqual([]);
+  expect(finalize('经办人统一社\n区主任', 'name_cn', '统一社')).toHaveLength(1);
+});
+
 describe('in a contract', () => {
   test.each<[string, string, string[], PIIMatchMeta?]>([
     ['共计120件', '120', []],

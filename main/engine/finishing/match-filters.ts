@@ -1,4 +1,4 @@
-import { isIntroducedPerson, isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { isForcedFinding, isIntroducedPerson, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isTickList } from '#main/entities/organisations/tick-list.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { words } from '#main/entities/word-matching.ts';
@@ -34,6 +34,12 @@ const TERM_ENDING = /(?:事实|理由|人格|条规|高级管|管理)$/;
 // 李某12
 const NUMBERED_NAME = /^[\u4e00-\u9fa5]{1,2}某\d{1,2}$/;
 
+const NAMES: ReadonlySet<string> = new Set(['name_cn', 'org_name']);
+/** Labels that begin like a name. Where a narrow line breaks one, its piece is taken for somebody: 统一社⏎会信用代码 */
+const NAMELIKE_LABELS = words('统一社会信用代码 居民身份证 开户银行');
+/** Reaches over the rest of a label, with the blanks of a line end. */
+const LABEL_WINDOW = 24;
+
 const LIKELY = 0.9;
 const INVISIBLE = /[\u00ad\u200b-\u200d\u2060\ufeff]/g;
 
@@ -57,8 +63,20 @@ export function finalizeDetectedTextMatches(
 /** Drops persons and organisations that are none. */
 function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
   return matches.filter((match) => {
+    if (NAMES.has(match.type) && !isForcedFinding(match) && isPieceOfLabel(match, text)) return false;
     if (match.type === 'name_cn') return isPersonName(match, text);
     return match.type !== 'org_name' || !isTickList(match.original);
+  });
+}
+
+function isPieceOfLabel({ original, position: { start, end } }: PIIMatch, text: string): boolean {
+  const name = withoutSpace(original);
+  return NAMELIKE_LABELS.some((label) => {
+    const at = label.indexOf(name);
+    if (at < 0 || name === label) return false;
+    const before = withoutSpace(text.slice(Math.max(0, start - LABEL_WINDOW), start));
+    const behind = withoutSpace(text.slice(end, end + LABEL_WINDOW));
+    return before.endsWith(label.slice(0, at)) && behind.startsWith(label.slice(at + name.length));
   });
 }
 

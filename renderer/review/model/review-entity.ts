@@ -77,6 +77,8 @@ export interface ReviewEntityMeta extends PIIMatchMeta {
 
   // PDF and pictures
   shape?: string;
+  /** Where the user has dragged its boxes from, in page units. */
+  movedFrom?: PageBox[];
   textSource?: string;
   textAnchorStatus?: string;
 }

@@ -72,7 +72,9 @@ function visibleMasks(
     if (!isInside) shown.push(occurrence);
   }
   const own = shown.filter(({ isFurther }) => !isFurther);
-  if (own.length < 2) return own.map(({ operation }) => operation.masked);
+  const isBesideOther = shown.some(({ operation }) => operation !== own[0]?.operation);
+  if (own.length === 0 || (own.length === 1 && !isBesideOther))
+    return own.map(({ operation }) => operation.masked);
   if (hasRegionAmount) return undefined;
   return masksSideBySide(own);
 }

@@ -215,6 +215,17 @@ test('a region over two lines takes what comes to stand between its parts', () =
   expect(textsOf(result)).toEqual(['甲①长长的②', '庚辛']);
 });
 
+test("no mask shows a letter below another text's box", () => {
+  const bboxes = [
+    { x: 0, y: 0, width: 20, height: 10 },
+    { x: 10, y: 20, width: 10, height: 10 },
+  ];
+  const drawn = matchOf('甲乙', 0, '①', { pageNumber: 1, meta: { manual: true, bboxes } });
+  const company = matchOf('戊己庚', 5, '戊己*', { type: 'org_name' });
+  const result = sanitizeCanonicalForMarkdown(inputOf(printed(['甲乙丙丁', '戊己庚辛']), [drawn, company]));
+  expect(textsOf(result)).toEqual(['①丙丁', '***辛']);
+});
+
 test('a cell that the document repeats and a picture shows again leads no later text astray', () => {
   // Twice in the units, as a paragraph and as a cell, and once in the text.
   const { units } = documentOf(['欧阳建国', '欧阳建国', '韦承志在场']);

@@ -2,6 +2,7 @@
 import { doInTurns } from '#main/base/long-work.ts';
 import { documentOccurrenceWork } from '#main/entities/document-occurrences.ts';
 import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
+import { MatchList } from '#main/entities/matches/match-list.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { UnmaskedFinding } from '#shared/docx/masking-run.ts';
 import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
@@ -107,6 +108,41 @@ export async function findUnmaskedTexts(
   ...written: Parameters<typeof findReadable>
 ): Promise<UnmaskedFinding[]> {
   return asFindings(await findReadable(...written));
+}
+
+/**
+ * The matches, and one more for each place of a confirmed text that carries no mark. A copy is searched for them too,
+ * but by then a mask that overlaps such a place has left a part that no search knows.
+ */
+export async function withUnmarkedPlaces(
+  { request, signal }: ApplyTask,
+  text: string,
+  matches: readonly PIIMatch[],
+): Promise<PIIMatch[]> {
+  const formOf = ({ start, end }: TextSpan) => withoutSpace(text.slice(start, end));
+  const marked = new MatchList(text.length);
+  for (const match of matches) marked.addMatch(match);
+  const kept = new MatchList(text.length);
+  /** The user left one of their places readable, and nobody can tell which. */
+  const unclear = new Set<string>();
+  for (const match of request.keptMatches ?? []) {
+    const forms = readingsOf(match).map(withoutSpace);
+    if (match.position && forms.includes(formOf(match.position))) kept.addMatch(match);
+    else for (const form of forms) unclear.add(form);
+  }
+  const places = await findConfirmedPlaces(text, matches, signal);
+  const unmarked = places.filter(
+    (place) => !marked.hasSpan(place) && !unclear.has(formOf(place)) && kept.overlapping(place).length === 0,
+  );
+  return [
+    ...matches,
+    ...unmarked.map(({ match: { type, masked, meta }, ...position }): PIIMatch => {
+      const original = text.slice(position.start, position.end);
+      const { pseudonym, mixedAction, subjectId } = meta ?? {};
+      const marks = { pseudonym, mixedAction, subjectId };
+      return { type, original, masked, position, confidence: 1, meta: marks };
+    }),
+  ];
 }
 
 /**

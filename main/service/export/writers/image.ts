@@ -7,6 +7,7 @@ import {
 import { inKindOfName } from '#main/visual/masks/picture-file.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { assertAllEntitiesLocated } from '../export-prechecks.ts';
+import { withUnmarkedPlaces } from './confirmed-texts.ts';
 import { exportAsMarkdown, type MarkdownExport } from './markdown-export.ts';
 import { checkPaint, linesOf } from './paint-check.ts';
 import { assignPseudonyms, hasPseudonym, savePseudonymTable } from './pseudonyms.ts';
@@ -66,15 +67,14 @@ export async function prepareImageAsMarkdown(
   const { request } = task;
   const matches = request.enablePseudonymization ? assignPseudonyms(request.matches) : request.matches;
   const pseudonymTable = await savePseudonymTable(task, matches);
-  const input = {
-    sourceKind: 'image' as const,
-    canonicalDocument: request.reviewCanonicalDocument,
-    originalText: request.reviewDocumentText,
-    matches,
-  };
+  const { reviewCanonicalDocument: canonicalDocument, reviewDocumentText: originalText = '' } = request;
   return {
     matches,
     pseudonymTable,
-    write: (outputPath) => exportAsMarkdown(task, outputPath, input, markdownExport),
+    async write(outputPath) {
+      const marked = await withUnmarkedPlaces(task, originalText, matches);
+      const input = { sourceKind: 'image' as const, canonicalDocument, originalText, matches: marked };
+      return exportAsMarkdown(task, outputPath, input, markdownExport);
+    },
   };
 }

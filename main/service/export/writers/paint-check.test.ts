@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
-import { maskTextCopy } from './confirmed-texts.ts';
+import { maskTextCopy, withUnmarkedPlaces } from './confirmed-texts.ts';
 import { checkPaint } from './paint-check.ts';
 import type { ApplyTask } from './task.ts';
 
@@ -100,4 +100,19 @@ it('masks what a text copy still shows, and counts it where some places may show
     text: '李敏\n霞与华辰**，李敏霞',
     unmaskedFindings: [{ type: 'name_cn', text: '李敏霞', place: 'body', count: 1 }],
   });
+});
+
+it('marks the other places of a text before a copy is made, but not those that stay readable', async () => {
+  const text = '李敏霞付款，告知李敏霞到场，李敏霞签收';
+  const at = (original: string, from = 0): PIIMatch => {
+    const start = text.indexOf(original, from);
+    return { ...finding(original), position: { start, end: start + original.length } };
+  };
+  const matches = [at('李敏霞'), at('霞到场')];
+  const spansOf = async (kept: PIIMatch[]) =>
+    (await withUnmarkedPlaces(taskWith(kept), text, matches)).map(({ position }) => position.start);
+  expect(await spansOf([])).toEqual([0, 10, 8, 14]);
+  expect(await spansOf([at('李敏霞', 12)])).toEqual([0, 10, 8]);
+  // Nobody knows which of them the user left.
+  expect(await spansOf([finding('李敏霞')])).toEqual([0, 10]);
 });

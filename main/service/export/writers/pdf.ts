@@ -15,11 +15,12 @@ import { codedError } from '#shared/errors.ts';
 import { isRejectedMatch, matchPageNumbers, pdfMaskGeometryError } from '#shared/geometry/mask-geometry.ts';
 import { groupMasksByPage, hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
 import { textOf } from '#shared/unknown-values.ts';
-import { assertAllEntitiesLocated, assertPdfTextAnchors } from '../export-prechecks.ts';
+import { assertAllEntitiesLocated, assertPdfTextAnchors, regionEvidenceOf } from '../export-prechecks.ts';
 import { applyFailureCode } from '../failure-code.ts';
 import { generateDesensitizedDocx } from '../masked-text-docx.ts';
-import { maskTextCopy } from './confirmed-texts.ts';
+import { maskTextCopy, withUnmarkedPlaces } from './confirmed-texts.ts';
 import { exportAsMarkdown, type MarkdownExport } from './markdown-export.ts';
 import { withPageSizes } from './page-sizes.ts';
 import { checkPaint, linesOf } from './paint-check.ts';
@@ -166,7 +167,9 @@ async function prepareText(
     pseudonymTable,
     async write(outputPath) {
       const placed = await withPageSizes(matches, document, source.buffer);
-      return write(outputPath, withoutSecondReadings({ text, document, matches: placed }));
+      const pdf = withoutSecondReadings({ text, document, matches: placed });
+      const written = mergePdfRegionEvidence(pdf.document, regionEvidenceOf(placed))?.text || pdf.text;
+      return write(outputPath, { ...pdf, matches: await withUnmarkedPlaces(task, written, pdf.matches) });
     },
   };
 }

@@ -1,6 +1,7 @@
 // A finding's boxes in page units. The conversion is the export's own, so that the two can't differ.
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { intersectionOf } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
 import {
   isRejectedMatch,
@@ -86,8 +87,17 @@ export function withAdjustedBox(
 ): ReviewEntity | undefined {
   const boxes = pageBoxesOf(entity, metrics);
   if (boxes.length !== storedBoxesOf(entity).length || !boxes[boxIndex]) return undefined;
+  const movedFrom = [...(entity.meta.movedFrom ?? []), boxes[boxIndex]];
   boxes[boxIndex] = { ...boxes[boxIndex], ...rect };
-  return withPageBoxes({ ...entity, meta: { ...entity.meta, userAdjusted: true } }, boxes);
+  return withPageBoxes({ ...entity, meta: { ...entity.meta, userAdjusted: true, movedFrom } }, boxes);
+}
+
+/** Places that the user has taken a box away from. One that it still touches was only measured better. */
+export function leftBoxesOf(entity: ReviewEntity): PageBox[] {
+  const current = storedBoxesOf(entity);
+  const isTouched = (left: PageBox) =>
+    current.some((box) => box.pageNumber === left.pageNumber && intersectionOf(box, left));
+  return (entity.meta.movedFrom ?? []).filter((left) => !isTouched(left));
 }
 
 /** As the export takes them: without the findings that have no certain place. */

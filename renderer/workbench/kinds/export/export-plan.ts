@@ -100,7 +100,12 @@ export function buildExportPlan(
     orgExemptionLedger: exemption.ledger.map((row) => ({ ...row })),
     amountTierDisplay: amountDisplay,
     reviewDocumentText: item.documentText,
-    ...(kind.keptPlace && { keptMatches: kept.map(kind.keptPlace) }),
+    ...(kind.keptPlace && {
+      keptMatches: [
+        ...kept.map(kind.keptPlace),
+        ...entities.flatMap((entity) => kind.leftPlaces?.(entity) ?? []),
+      ],
+    }),
     ...(replacesByText && { keptSpans: unmarkedPlacesOf(masked, entities, reviewed.text).kept }),
     ...(exportModeFlags(mode).pseudonym
       ? {

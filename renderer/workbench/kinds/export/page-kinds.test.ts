@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { PDF_EXPORT } from '#renderer/workbench/kinds/export/page-kinds.ts';
+import { withAdjustedBox } from '#renderer/review/pages/geometry/entity-boxes.ts';
+import { PDF_EXPORT, PDF_TEXT_EXPORT } from '#renderer/workbench/kinds/export/page-kinds.ts';
 import { groupMasksByPage } from '#shared/geometry/pdf-mask-geometry.ts';
 
 test('the place of a deleted finding goes along, as one that stays readable', () => {
@@ -12,4 +13,20 @@ test('the place of a deleted finding goes along, as one that stays readable', ()
   const kept = PDF_EXPORT.keptPlace!(deleted);
   expect(kept.original).toBe('李敏霞');
   expect(groupMasksByPage([kept]).get(2)?.[0].meta.bboxes).toMatchObject([bbox]);
+});
+
+test('a place that the user has moved a box away from stays readable on the page', () => {
+  const bbox = { x: 20, y: 100, width: 30, height: 10, pageNumber: 2 };
+  const entity = {
+    ...{ id: 'a', type: 'name_cn', text: '李敏霞', startOffset: 2, endOffset: 5 },
+    meta: { bbox, bboxCoordinateSpace: 'pdf-page-top' },
+  } as ReviewEntity;
+  const movedTo = (x: number, from = entity) =>
+    withAdjustedBox(from, 0, { ...bbox, x }, { 2: { width: 600, height: 800 } })!;
+  expect(PDF_EXPORT.leftPlaces!(movedTo(35))).toEqual([]);
+  const [left] = PDF_EXPORT.leftPlaces!(movedTo(200));
+  // A text copy has no page: there the text is masked wherever it stands.
+  expect([left.original, PDF_TEXT_EXPORT.leftPlaces]).toEqual(['', undefined]);
+  expect(groupMasksByPage([left]).get(2)?.[0].meta.bboxes).toMatchObject([bbox]);
+  expect(PDF_EXPORT.leftPlaces!(movedTo(20, movedTo(200)))).toMatchObject([{ meta: { bbox: { x: 200 } } }]);
 });

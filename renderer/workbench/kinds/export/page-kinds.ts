@@ -9,7 +9,11 @@ import {
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { maskedPageEntities } from '#renderer/review/pages/findings/masked-entities.ts';
 import { boxesOnPages } from '#renderer/review/pages/findings/page-entity.ts';
-import { isApproximateFallbackBox } from '#renderer/review/pages/geometry/entity-boxes.ts';
+import {
+  isApproximateFallbackBox,
+  leftBoxesOf,
+  withPageBoxes,
+} from '#renderer/review/pages/geometry/entity-boxes.ts';
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
@@ -67,6 +71,13 @@ function withPlace(match: PIIMatch, entity: ReviewEntity): PIIMatch {
   };
 }
 
+function leftPlaces(entity: ReviewEntity): PIIMatch[] {
+  const boxes = leftBoxesOf(entity);
+  if (boxes.length === 0) return [];
+  const left = withPageBoxes({ ...entity, text: '', meta: {} }, boxes);
+  return [withPlace(keptMatchOf(left), left)];
+}
+
 export const IMAGE_EXPORT: KindExport<PageReviewDraft> = {
   paintsMasks: true,
   replacesByText: false,
@@ -78,6 +89,7 @@ export const IMAGE_EXPORT: KindExport<PageReviewDraft> = {
   },
   withPlace,
   keptPlace: (entity) => withPlaceInText(keptMatchOf(entity), entity),
+  leftPlaces,
   requestFields: () => ({}),
 };
 
@@ -131,6 +143,8 @@ function asText(kind: KindExport<PageReviewDraft>): KindExport<PageReviewDraft> 
       };
     },
     withPlace: withPlaceInText,
+    // Where a scan was placed wrongly, the text there is still the one to hide.
+    leftPlaces: undefined,
   };
 }
 

@@ -39,6 +39,8 @@ export interface KindExport<Draft extends FindingsDraft = FindingsDraft> {
   withPlace?(match: PIIMatch, entity: ReviewEntity): PIIMatch;
   /** Of findings that aren't masked: where their text stays readable. */
   keptPlace?(entity: ReviewEntity): PIIMatch;
+  /** The places that the user moved its mask away from, without a text. */
+  leftPlaces?(entity: ReviewEntity): PIIMatch[];
   requestFields(item: BatchItem, draft: Draft): Partial<DesensitizationApplyRequest>;
 }
 

@@ -43,6 +43,16 @@ export function decodeLine(
   return { spans, confidence: spans.length > 0 ? sum / spans.length : 0 };
 }
 
+const DIGIT = /[0-9０-９]/;
+const MISREAD_NUMBER = /[0-9０-９θ]{6,}/g;
+
+/** Digits that stand apart, as in the boxes of a form, are read as 139７θ８46215, which no rule knows as a number. */
+export function withZerosOfNumbers(spans: readonly Span[]): Span[] {
+  const read = spans.map(({ char }) => (char.length === 1 ? char : ' ')).join('');
+  const mended = read.replace(MISREAD_NUMBER, (run) => (DIGIT.test(run) ? run.replaceAll('θ', '0') : run));
+  return spans.map((span, at) => (span.char === 'θ' ? { ...span, char: mended[at] } : span));
+}
+
 /** Of several readings of a line the best has the highest. Read the wrong way, it gives few characters or unsure ones. */
 export function worthOf(confidence: number, length: number): number {
   return confidence ** 3 * Math.sqrt(length);

@@ -1,7 +1,7 @@
 // Reads the one line inside a detected box, whichever way up it stands.
 import type { OcrLine } from '#main/ocr/ocr-result.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
-import { type DecodedLine, decodeLine, worthOf } from './line-decoding.ts';
+import { type DecodedLine, decodeLine, withZerosOfNumbers, worthOf } from './line-decoding.ts';
 import { characterBoxes, type InkRun, inkProfile, inkRunsOf, insertDroppedSpaces } from './line-geometry.ts';
 import type { OcrModels } from './models.ts';
 import { cropQuad, type Raster, sizeOfQuad, toModelInput, withMargin } from './raster.ts';
@@ -52,7 +52,7 @@ export async function readLine(
   if (height >= width * SIDEWAYS_RATIO) readings.push(await readEitherWayUp(models, tile, turned(box, 1)));
   const { spans: read, confidence, quad, image, frameWidth } = readings.reduce(better);
   const ink = { profile: inkProfile(image), height: image.height, frameWidth };
-  const spans = insertDroppedSpaces(read, ink);
+  const spans = insertDroppedSpaces(withZerosOfNumbers(read), ink);
   const text = spans.map(({ char }) => char).join('');
   if (!text.trim()) return undefined;
   return {
