@@ -1,6 +1,6 @@
 import type { ProjectContent } from '#bridge/contract/workspace.ts';
 import { withEncodedJson } from '#shared/encoded-json.ts';
-import type { LongWork } from '#shared/long-work.ts';
+import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import type { SourceRefs, Sources } from './open-project.ts';
@@ -22,7 +22,8 @@ const LARGE_FIELDS = new Set([
   'workspaceCorrections',
 ]);
 const encodedParts = new WeakMap<object, object>();
-const checkedItems = new WeakSet<object>();
+/** How many of its members were. A set of all members would stop the page whenever it grows. */
+const checkedMembers = new WeakMap<object, number>();
 
 /** What every write sends: a plain copy that later edits cannot reach. */
 export function buildWorkspacePayload(
@@ -73,7 +74,7 @@ function encodedOnce(value: object, path: object[]): object {
   let known = encodedParts.get(value);
   // The list of a recognition that runs grows in place.
   if (!known || (Array.isArray(value) && value.length !== (known as unknown[]).length)) {
-    for (const item of Object.values(value)) if (isObject(item)) checkItem(item, path.length + 1);
+    doAtOnce(checkMembers(value, path.length + 1));
     known = withEncodedJson(value);
     encodedParts.set(value, known);
   }
@@ -85,18 +86,17 @@ export function* checkAhead(value: object, depth = 1): LongWork<void> {
   if (depth > MAX_DEPTH) return;
   for (const [field, member] of Object.entries(value)) {
     if (!isObject(member)) continue;
-    if (!isLarge(field, value)) yield* checkAhead(member, depth + 1);
-    else
-      for (const item of Object.values(member)) {
-        if (isObject(item)) checkItem(item, depth + 1);
-        yield;
-      }
+    yield* isLarge(field, value) ? checkMembers(member, depth + 1) : checkAhead(member, depth + 1);
   }
 }
 
-function checkItem(item: object, depth: number): void {
-  if (!checkedItems.has(item)) checkDepth(item, depth);
-  checkedItems.add(item);
+function* checkMembers(value: object, depth: number): LongWork<void> {
+  const members = Object.values(value);
+  for (let at = checkedMembers.get(value) ?? 0; at < members.length; at++) {
+    if (isObject(members[at])) checkDepth(members[at], depth);
+    yield;
+  }
+  checkedMembers.set(value, members.length);
 }
 
 /** A circle ends here too, as too deep. */

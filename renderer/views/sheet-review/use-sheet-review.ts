@@ -71,7 +71,10 @@ export function useSheetReview(
     const all = marksInReadingOrder.value;
     const live = new Set(state.liveMarks.value);
     const from = all.findIndex(({ id }) => id === state.draft.value.selectedEntityId);
-    const marks = [...all.slice(from + 1), ...all.slice(0, from + 1)].filter((mark) => live.has(mark));
+    const marks = all
+      .slice(from + 1)
+      .concat(all.slice(0, from + 1))
+      .filter((mark) => live.has(mark));
     const isOnMark = live.has(all[from]);
     selecting.selectMark((step > 0 ? marks[0] : marks.at(isOnMark ? -2 : -1))?.id);
   }

@@ -17,7 +17,7 @@ import { DOCUMENT_KINDS, kindOf } from './document-kinds.ts';
 
 /** The rail of a large batch is drawn far more often than a draft is replaced. */
 const listedByDraft = new WeakMap<ReviewDraft, ReviewEntity[]>();
-const countByList = new WeakMap<readonly ReviewEntity[], number>();
+const countByList = new WeakMap<readonly object[], number>();
 
 export function getItemEntities(item: BatchItem): ReviewEntity[] {
   const draft = item.reviewDraft;
@@ -29,14 +29,18 @@ export function getItemEntities(item: BatchItem): ReviewEntity[] {
   return listed;
 }
 
-/** A run over a large table adds marks every second: to count them, none is looked at twice. */
 export function countSensitiveEntities(item: BatchItem): number {
   const table = sheetDraftOf(item);
-  if (table) return selectedExcelEntities(table.entities).length;
-  const listed = getItemEntities(item);
-  const count = countByList.get(listed) ?? kindOf(item).countMarks?.(listed, item) ?? listed.length;
-  countByList.set(listed, count);
+  const list = table?.entities ?? getItemEntities(item);
+  const count =
+    countByList.get(list) ?? (table ? selectedExcelEntities(table.entities).length : countListed(item));
+  countByList.set(list, count);
   return count;
+}
+
+function countListed(item: BatchItem): number {
+  const listed = getItemEntities(item);
+  return kindOf(item).countMarks?.(listed, item) ?? listed.length;
 }
 
 const hasUnreadPictures = ({ docxImageScan }: BatchItem) =>

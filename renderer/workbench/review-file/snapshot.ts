@@ -97,7 +97,9 @@ function contentOf(document: WorkspaceDocument | null): Content {
     detection.documentText?.length,
     detection.pdfOcrProgress?.completedPageNumbers,
   ];
-  return [JSON.stringify(rest), ...findings, ...pseudonyms];
+  const content: Content = [JSON.stringify(rest)];
+  // To spread hundreds of thousands takes ten times as long.
+  return content.concat(findings, pseudonyms);
 }
 
 export const useSnapshot = defineStore('workbench-snapshot', () => {
@@ -157,13 +159,13 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
   function readState(now: string) {
     activeReview.syncActiveReviewIntoItem();
     const built = documents.batchItems.map((item) => entryOf(item, now));
+    const shared: Content = [
+      JSON.stringify([typesInForce(), profileInForce(), orgExemptions.stored, pickedRules()]),
+      projectContent.value,
+    ];
     return {
       stored: built.flatMap(({ document }) => document ?? []),
-      content: [
-        JSON.stringify([typesInForce(), profileInForce(), orgExemptions.stored, pickedRules()]),
-        projectContent.value,
-        ...built.flatMap(({ content }) => content),
-      ],
+      content: shared.concat(...built.map(({ content }) => content)),
     };
   }
 

@@ -1,36 +1,37 @@
-import { pushToMultimap } from '#shared/group-by.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
-import { isLiveMark, type TableEntity } from '#shared/tables/table-entities.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
 
-/** The live marks, by `tableCellKey`. */
+/** The marks by `tableCellKey`. */
 export type CellMarks = Pick<ReadonlyMap<string, TableEntity[]>, 'get'>;
 
-const keyOf = ({ sheetId, cellRef }: TableEntity) => tableCellKey(sheetId, cellRef);
-const areInOneCell = (a: TableEntity, b: TableEntity) =>
-  a === b || (a.cellRef === b.cellRef && a.sheetId === b.sheetId);
+const ROWS_PER_BLOCK = 64;
+const DIGIT_0 = 48;
 
-/** Follows one list from change to change. Most replace marks in their places, and move none. */
-export function followCellMarks(): (marks: readonly TableEntity[]) => CellMarks {
-  /** Of the live ones and of the others, in ascending order. */
-  const placesByCell = new Map<string, number[]>();
-  let known: readonly TableEntity[] = [];
+/** Of a cell's address or key, by the row at its end. It runs for every mark of a table, so it builds no strings. */
+function blockOf(address: string): number {
+  let row = 0;
+  for (let at = address.length - 1, worth = 1; at >= 0; at--, worth *= 10) {
+    const digit = address.charCodeAt(at) - DIGIT_0;
+    if (!(digit >= 0 && digit <= 9)) break;
+    row += digit * worth;
+  }
+  return Math.floor(row / ROWS_PER_BLOCK);
+}
 
-  const get = (key: string) => {
-    const live = placesByCell
-      .get(key)
-      ?.map((place) => known[place])
-      .filter(isLiveMark);
-    return live?.length ? live : undefined;
-  };
-
-  return (marks) => {
-    let moved = 0;
-    while (moved < known.length && moved < marks.length && areInOneCell(known[moved], marks[moved])) moved++;
-    for (let place = known.length - 1; place >= moved; place--) placesByCell.get(keyOf(known[place]))?.pop();
-    for (let place = moved; place < marks.length; place++)
-      pushToMultimap(placesByCell, keyOf(marks[place]), place);
-    known = marks;
-    // Whoever shows the marks has to learn that there is something new.
-    return { get };
+/** Only the cells in sight are ever asked for, so the marks are sorted into cells where somebody looks. */
+export function cellMarksOf(marks: readonly TableEntity[]): CellMarks {
+  const blocks = groupBy(marks, ({ cellRef }) => blockOf(cellRef));
+  const cellsOfBlock = new Map<number, Map<string, TableEntity[]>>();
+  return {
+    get(key) {
+      const block = blockOf(key);
+      let cells = cellsOfBlock.get(block);
+      if (!cells) {
+        cells = groupBy(blocks.get(block) ?? [], ({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef));
+        cellsOfBlock.set(block, cells);
+      }
+      return cells.get(key);
+    },
   };
 }

@@ -9,7 +9,7 @@ import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progre
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet, type SheetCell, type TableBook, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
-import { followCellMarks } from './cell-marks.ts';
+import { cellMarksOf } from './cell-marks.ts';
 import { withEntryPatch, withMergedKeys, withoutMarks, withTypeAction } from './entry-edits.ts';
 import { mergeDetectedExcelEntities, mergeExcelMarks, pseudonymKeyOf } from './marks.ts';
 import { addExcelMatchEntities, occurrencePlaces, picturePlaces, textPlace } from './new-marks.ts';
@@ -76,27 +76,12 @@ function bookOf(cellTexts: Record<string, string>) {
   return { sheets: [{ id: 's', name: '名单', cells }] };
 }
 
-it('knows the live marks of each cell after whatever has changed in the list', () => {
-  const marksOf = followCellMarks();
-  const [one, two, three, four] = ['A1', 'A1', 'A2', 'A3'].map((ref) => mark(ref, ref));
-  const [removed, masked] = [
-    { ...two, deleted: true },
-    { ...one, replacement: '*' },
-  ];
-  for (const list of [
-    [one],
-    [one, two, three],
-    [masked, two, three],
-    [one, removed, three, four],
-    [four, three],
-    [],
-    [two],
-  ]) {
-    const expected = liveEntitiesByCell(list);
-    const known = marksOf(list);
-    for (const key of ['A1', 'A2', 'A3'].map((ref) => tableCellKey('s', ref)))
-      expect(known.get(key)).toEqual(expected.get(key));
-  }
+it('finds the marks of each cell, whatever row and sheet it is in', () => {
+  const refs = ['A1', 'A1', 'B1', 'A63', 'A64', 'A65', 'A640', 'AA64', 'XFD1048576'];
+  const marks = ['s', '2'].flatMap((sheetId) => refs.map((ref) => mark(ref, ref, { sheetId })));
+  const [found, expected] = [cellMarksOf(marks), liveEntitiesByCell(marks)];
+  for (const [key, own] of expected) expect(found.get(key)).toEqual(own);
+  expect(found.get(tableCellKey('s', 'C1'))).toBeUndefined();
 });
 
 describe('replacements', () => {

@@ -159,7 +159,7 @@ export function mergeExcelMarks(draft: ExcelReviewDraft, marks: readonly TableEn
     added.push(whole);
     index.add(whole);
   }
-  const entities = [...draft.entities, ...added, ...underPictures].map((mark) => {
+  const entities = draft.entities.concat(added, underPictures).map((mark) => {
     if (covered.has(mark)) return { ...mark, selected: false };
     return confirmed.has(mark) ? { ...mark, manual: true } : mark;
   });
@@ -220,7 +220,7 @@ export function* mergeDetectedExcelEntities(
   const added = [...fresh.values()];
   const staying = replace ? draft.entities.filter((mark) => kept.has(mark)) : draft.entities;
   if (added.length === 0 && staying.length === draft.entities.length) return { draft, added };
-  return { draft: { ...draft, entities: [...staying, ...added], formulaConsent: false }, added };
+  return { draft: { ...draft, entities: staying.concat(added), formulaConsent: false }, added };
 }
 
 const lengthOf = ({ start, end }: MarkPlace) => end - start;

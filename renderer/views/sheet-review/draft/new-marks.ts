@@ -135,9 +135,9 @@ export function addExcelMatchEntities(
     index.add(mark);
   }
   if (added.length === 0) return { draft, added: 0 };
-  const entities = [...draft.entities, ...added].map((mark) =>
-    replaced.has(mark) ? { ...mark, ...replaced.get(mark) } : mark,
-  );
+  const entities = draft.entities
+    .concat(added)
+    .map((mark) => (replaced.has(mark) ? { ...mark, ...replaced.get(mark) } : mark));
   assertMarkLimit(entities);
   return { draft: { ...draft, entities, formulaConsent: false }, added: added.length };
 }

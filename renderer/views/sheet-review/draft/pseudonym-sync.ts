@@ -207,7 +207,7 @@ export function* syncingWork(
     if (place % SHORT_STEPS === 0) yield;
   }
   const isSame = inStep.every((mark, index) => mark === draft.entities[from + index]);
-  const entities = isSame ? draft.entities : [...draft.entities.slice(0, from), ...inStep];
+  const entities = isSame ? draft.entities : draft.entities.slice(0, from).concat(inStep);
   const pseudonymEntries = areEntriesSame ? draft.pseudonymEntries : [...book.entries.values()];
   const areAmountsSame = !due || book.amounts === display;
   entryBooks.set(pseudonymEntries, {

@@ -24,7 +24,7 @@ import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
-import { followCellMarks } from '../draft/cell-marks.ts';
+import { cellMarksOf } from '../draft/cell-marks.ts';
 import { panelWork } from '../draft/entry-edits.ts';
 import {
   syncExcelPseudonymEntries,
@@ -82,8 +82,7 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
 
   const entities = computed(() => draft.value.entities);
   const liveMarks = computed(() => selectedExcelEntities(entities.value));
-  const cellMarksOf = followCellMarks();
-  const marksByCell = computed(() => cellMarksOf(entities.value));
+  const marksByCell = computed(() => cellMarksOf(liveMarks.value));
   const isPreview = computed(() => draft.value.isPreviewMode);
   /** Why marks can't be changed now. */
   const blockedBy = computed(() =>
