@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { buildProgram } from '#tests/helpers/build-program.ts';
 import { isAlive } from '#tests/helpers/is-alive.ts';
-import { runProcess, startProcess } from './child-process.ts';
+import { runProcess, startProcess, WaitingProcess } from './child-process.ts';
 import { taskPowerState } from './task-power-state.ts';
 
 const runner = pathToFileURL(await buildProgram('main/base/child-process.ts')).href;
@@ -99,6 +99,19 @@ test('what a child leaves running holds up nobody', async () => {
   const result = await finished;
   expect(result).toMatchObject({ ending: 'exited', exitCode: 0 });
   await expectEnded(result.stdout);
+});
+
+test('a program can wait for its work, whose limits count only from then on', async () => {
+  const echo = new WaitingProcess(process.execPath, ['-e', 'process.stdin.pipe(process.stdout)'], {});
+  const broken = new WaitingProcess(process.execPath, ['-e', 'process.exit(1)'], {});
+  const missing = new WaitingProcess('no-such-program', [], {});
+  await expect.poll(() => broken.isThere()).toBe(false);
+  expect([echo.isThere(), missing.isThere()]).toEqual([true, false]);
+  const { ending, stdout } = await echo.run(['甲', Buffer.from('乙')], { idleLimitMs: 60_000 });
+  expect([ending, stdout.toString()]).toEqual(['exited', '甲乙']);
+  const unneeded = new WaitingProcess(process.execPath, ['-e', HANG], {});
+  unneeded.end();
+  await expect.poll(() => unneeded.isThere()).toBe(false);
 });
 
 test('the tree ends with the application', async () => {

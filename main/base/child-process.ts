@@ -1,6 +1,7 @@
 // Runs another program, without a shell or a window, and leaves nothing of it behind. A run never fails with an
 // error: how it ended is a record, which each caller turns into texts of its own.
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import type { Socket } from 'node:net';
 import type { Writable } from 'node:stream';
 import { environment } from '#platform/environment.ts';
 import { type OutputOptions, readOutput } from './process-output.ts';
@@ -66,12 +67,7 @@ export function startProcess(
   if (options.signal?.aborted) return { finished: Promise.resolve(withoutRun('cancelled')) };
   let child: ChildProcessWithoutNullStreams;
   try {
-    child = spawn(command, args, {
-      cwd: options.cwd,
-      env: { ...environment, ...options.env },
-      detached: OWN_GROUP,
-      windowsHide: true,
-    });
+    child = launch(command, args, options);
   } catch (error) {
     return { finished: Promise.resolve(withoutRun('not-started', error as Error)) };
   }
@@ -86,6 +82,60 @@ export function startProcess(
   // A program that ends without reading its input breaks the pipe; its exit tells why.
   stdin.on('error', () => {});
   return { pid, stdin, finished: supervise(child, pid, options) };
+}
+
+function launch(
+  command: string,
+  args: readonly string[],
+  { cwd, env }: ProcessOptions,
+): ChildProcessWithoutNullStreams {
+  return spawn(command, args, {
+    cwd,
+    env: { ...environment, ...env },
+    detached: OWN_GROUP,
+    windowsHide: true,
+  });
+}
+
+/** A program that loads before there is work for it, and then waits for its input. It keeps nobody from ending. */
+export class WaitingProcess {
+  readonly #child: ChildProcessWithoutNullStreams;
+  readonly #forgetTree: () => void;
+
+  constructor(command: string, args: readonly string[], options: Pick<ProcessOptions, 'cwd' | 'env'>) {
+    this.#child = launch(command, args, options);
+    // Whoever wants to run it sees that it isn't there.
+    this.#child.on('error', () => {});
+    this.#child.stdin.on('error', () => {});
+    this.#forgetTree = this.#child.pid === undefined ? () => {} : endTreeAtExit(this.#child.pid);
+    this.#child.once('exit', this.#forgetTree);
+    for (const handle of this.#handles()) handle.unref();
+  }
+
+  isThere(): boolean {
+    const { pid, exitCode, signalCode } = this.#child;
+    return pid !== undefined && exitCode === null && signalCode === null;
+  }
+
+  /** The limits count from now on. */
+  run(
+    input: readonly (string | Uint8Array)[],
+    options: Omit<ProcessOptions, 'cwd' | 'env'>,
+  ): Promise<ProcessResult> {
+    for (const handle of this.#handles()) handle.ref();
+    for (const piece of input) this.#child.stdin.write(piece);
+    this.#child.stdin.end();
+    return supervise(this.#child, this.#child.pid!, options);
+  }
+
+  end(): void {
+    if (this.isThere()) endProcessTree(this.#child.pid!);
+  }
+
+  #handles() {
+    const { stdin, stdout, stderr } = this.#child;
+    return [this.#child, ...([stdin, stdout, stderr] as unknown as Socket[])];
+  }
 }
 
 function withoutRun(ending: ProcessEnding, startError?: Error): ProcessResult {

@@ -1,10 +1,11 @@
 // Writes the masked copy of a Word document with its formatting kept. The application starts it once for each
-// document, which comes with all that is to be masked on standard input. The result is the last line of standard output,
-// progress goes to standard error.
+// document, if it can before there is one. That comes with all that is to be masked on standard input. The result is the
+// last line of standard output, progress goes to standard error.
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
+import { readLateCommandLine } from '#main/office/masking/late-command-line.ts';
 import { type MaskingRequest, unpackMaskingRequest } from '#main/office/masking/masking-request.ts';
 import { environment } from '#platform/environment.ts';
 import type { CommentHandlingMode, ConvertedWordFile } from '#shared/docx/masking-run.ts';
@@ -51,15 +52,14 @@ interface Failure {
 
 type CommandLine = ReturnType<typeof readCommandLine>;
 
-function readCommandLine() {
-  const { values } = parseArgs({ options: OPTIONS, strict: true, allowPositionals: false });
+function readCommandLine(args: readonly string[]) {
+  const { values } = parseArgs({ args: [...args], options: OPTIONS, strict: true, allowPositionals: false });
   const { output } = values;
   if (!output) throw new Error('--output is required');
   return { ...values, output };
 }
 
-async function readRequest() {
-  const bytes = await buffer(process.stdin);
+function readRequest(bytes: Buffer) {
   try {
     return unpackMaskingRequest(bytes);
   } catch {
@@ -88,8 +88,8 @@ const loadOcrEngine: OcrEngineLoader = async () => {
   return (modelFolder) => OnnxOcrEngine.create(modelFolder);
 };
 
-async function redact(line: CommandLine): Promise<RedactionResult> {
-  const request = await readRequest();
+async function redact(line: CommandLine, input: Buffer): Promise<RedactionResult> {
+  const request = readRequest(input);
   await mkdir(dirname(resolve(line.output)), { recursive: true }).catch((error) => {
     throw explainFileError(error, line.output);
   });
@@ -146,10 +146,10 @@ function describeFailure(error: unknown): Failure {
   };
 }
 
-async function run(line: CommandLine): Promise<void> {
+async function run(line: CommandLine, input: Buffer): Promise<void> {
   let result: Failure | Record<string, unknown>;
   try {
-    const { stats, occurrences, ocrFallback } = await redact(line);
+    const { stats, occurrences, ocrFallback } = await redact(line, input);
     const replacements = line['replacements-report'] ? occurrences : undefined;
     const converted = line['as-markdown'] ? await convertOutput(line.output) : undefined;
     result = { success: true, outputPath: resolve(line.output), stats, ocrFallback, replacements, converted };
@@ -161,11 +161,13 @@ async function run(line: CommandLine): Promise<void> {
   process.stdout.write(`${JSON.stringify(result)}\n`, () => process.exit());
 }
 
+const given = { args: process.argv.slice(2), input: await buffer(process.stdin) };
+const work = given.args.length > 0 ? given : readLateCommandLine(given.input);
 let line: CommandLine | undefined;
 try {
-  line = readCommandLine();
+  line = work && readCommandLine(work.args);
 } catch (error) {
   process.stderr.write(`redact_docx_inplace: ${messageOf(error)}\n`);
   process.exitCode = USAGE_ERROR;
 }
-if (line) await run(line);
+if (work && line) await run(line, work.input);

@@ -1,10 +1,11 @@
 // Runs a program that works on documents: one JSON record as the last line of its standard output, progress as
 // JSON lines on standard error. A run never fails with an error; what went wrong is a record too.
 import { dirname } from 'node:path';
-import { runProcess } from '#main/base/child-process.ts';
+import { runProcess, WaitingProcess } from '#main/base/child-process.ts';
 import { temporaryFilesIn } from '#main/base/work-folders.ts';
 import { textOf } from '#shared/unknown-values.ts';
 import { describeDocxExportPhase } from './export-phase.ts';
+import { packLateCommandLine } from './late-command-line.ts';
 
 export interface ScriptFailure {
   success: false;
@@ -56,27 +57,60 @@ const OFFLINE = {
   ORT_DISABLE_TELEMETRY: '1',
 };
 
+/** A review lies between the detection, which lets it start, and the export. */
+const WAITING_MS = 10 * 60_000;
+
+const waiting = new Map<string, { program: WaitingProcess; timer: NodeJS.Timeout }>();
+
+/**
+ * Loads a program for its next run, and during each run for the one after, since the documents of a batch follow at
+ * once. It has to be one that reads its command line with `readLateCommandLine`.
+ */
+export function prepareScript(script: string): void {
+  try {
+    const program =
+      takePrepared(script) ??
+      new WaitingProcess(process.execPath, [script], { cwd: dirname(script), env: OFFLINE });
+    const timer = setTimeout(() => takePrepared(script)?.end(), WAITING_MS);
+    waiting.set(script, { program, timer: timer.unref() });
+  } catch {
+    // Then the run starts one itself, and tells why it can't.
+  }
+}
+
+function takePrepared(script: string): WaitingProcess | undefined {
+  const { program, timer } = waiting.get(script) ?? {};
+  waiting.delete(script);
+  clearTimeout(timer);
+  return program?.isThere() ? program : undefined;
+}
+
 export async function runDocumentScript(run: DocumentScriptRun): Promise<unknown> {
-  const { cancelled, hardLimit, idleLimit } = run;
+  const { cancelled, hardLimit, idleLimit, input = '' } = run;
   const onLine = (line: string) => {
     const progress = parseProgress(line);
     if (progress) run.onProgress?.(progress);
   };
-  const { ending, exitCode, stdout, stderr, startError } = await runProcess(
-    process.execPath,
-    [run.script, ...run.args],
-    {
-      cwd: dirname(run.script),
-      env: { ...OFFLINE, ...(run.folder && temporaryFilesIn(run.folder)) },
-      input: run.input,
-      stdout: { maxBytes: MAX_OUTPUT_BYTES },
-      stderr: { keepLastBytes: KEPT_ERROR_BYTES, onLine },
-      limitMs: hardLimit.milliseconds,
-      idleLimitMs: idleLimit?.milliseconds,
-      graceMs: END_GRACE_MS,
-      signal: cancelled && run.cancelSignal,
-    },
-  );
+  const env = run.folder ? temporaryFilesIn(run.folder) : {};
+  const options = {
+    stdout: { maxBytes: MAX_OUTPUT_BYTES },
+    stderr: { keepLastBytes: KEPT_ERROR_BYTES, onLine },
+    limitMs: hardLimit.milliseconds,
+    idleLimitMs: idleLimit?.milliseconds,
+    graceMs: END_GRACE_MS,
+    signal: cancelled && run.cancelSignal,
+  };
+  const prepared = options.signal?.aborted ? undefined : takePrepared(run.script);
+  const running = prepared
+    ? prepared.run([packLateCommandLine({ args: run.args, env }), input], options)
+    : runProcess(process.execPath, [run.script, ...run.args], {
+        ...options,
+        cwd: dirname(run.script),
+        env: { ...OFFLINE, ...env },
+        input,
+      });
+  if (prepared) prepareScript(run.script);
+  const { ending, exitCode, stdout, stderr, startError } = await running;
   if (startError) return failure('SPAWN_ERROR', `无法启动文档处理程序: ${startError.message}`);
   if (ending === 'cancelled') return cancelled;
   if (ending === 'time-limit') return hardLimit.failure;

@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { type DocxContent, makeDocx, readDocx, run, table } from '#tests/helpers/docx-fixtures.ts';
-import { failure, runDocumentScript, type ScriptProgress } from './document-script.ts';
+import { failure, prepareScript, runDocumentScript, type ScriptProgress } from './document-script.ts';
 import { trimImageOcrInfo } from './image-lines.ts';
 import { validatePreservedDocxOutput } from './output-check.ts';
-import { computeRunTimeouts, DocxFormatPreserver } from './script-bridge.ts';
+import { computeRunTimeouts, DocxFormatPreserver, prepareMasking } from './script-bridge.ts';
 
 let folder: string;
 let temporary: string;
@@ -34,7 +34,11 @@ async function inputFile(content: DocxContent): Promise<string> {
 }
 
 describe('a masking run', () => {
-  test('writes a tested copy and leaves nothing of the names behind', async () => {
+  test.each([
+    ['whose program starts with it', () => {}],
+    ['whose program has been waiting', prepareMasking],
+  ])('%s writes a tested copy and leaves nothing of the names behind', async (_case, prepare) => {
+    prepare();
     const input = makeDocx({ body: [`<w:p>${run('甲方张')}${run('三签字')}</w:p>`, table(['张三'])] });
     const progress: ScriptProgress[] = [];
     const entity = { text: '张三', pseudonym: '【姓名001】', type: 'name_cn', region: 'body' };
@@ -139,6 +143,23 @@ describe('a document program', () => {
       [40, '正在处理正文段落 2/5'],
       [0, '二'],
     ]);
+  });
+
+  test('that was prepared is told its command line with its input', async () => {
+    const path = await script(`
+      let input = '';
+      for await (const chunk of process.stdin) input += chunk;
+      const [line, text] = input.split('\\n');
+      console.log(JSON.stringify({ own: process.argv.slice(2), line: text && JSON.parse(line), text }));`);
+    const hardLimit = { milliseconds: 60_000, failure: failure('HARD', '') };
+    const run = () =>
+      runDocumentScript({ script: path, args: ['-a'], folder, input: '甲', hardLimit, title: '脚本' });
+    expect(await run()).toEqual({ own: ['-a'] });
+    prepareScript(path);
+    const line = { args: ['-a'], env: expect.objectContaining({ TMPDIR: folder }) };
+    expect(await run()).toEqual({ own: [], line, text: '甲' });
+    // The next one has been loading meanwhile.
+    expect(await run()).toMatchObject({ own: [], text: '甲' });
   });
 
   test('that crashes shows the end of its errors', async () => {

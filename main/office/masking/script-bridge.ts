@@ -22,6 +22,7 @@ import { prepareDocxTask, runDocxTask } from '../docx-thread.ts';
 import {
   type DocumentScriptRun,
   failure,
+  prepareScript,
   runDocumentScript,
   type ScriptFailure,
   type ScriptProgressReceiver,
@@ -83,6 +84,7 @@ export interface DocxFormatPreserverOptions {
   isPackaged?: boolean;
 }
 
+const maskingScript = () => entryFile('scripts/docx/redact_docx_inplace');
 const RESTORE_TIMEOUT_MS = 120_000;
 const MIB = 1024 * 1024;
 
@@ -93,6 +95,9 @@ const COMMENT_OPTION: Record<CommentHandlingMode, readonly string[]> = {
   anonymize: ['--anonymize-comments'],
   remove: [],
 };
+
+/** For a document that will soon be masked: to start the program takes as long as its work. */
+export const prepareMasking = () => prepareScript(maskingScript());
 
 /**
  * One request's access to the document programs. Whatever goes wrong in a run comes back as its result, except that
@@ -106,7 +111,7 @@ export class DocxFormatPreserver {
 
   constructor(options: DocxFormatPreserverOptions = {}) {
     const resources = getResourcesPath();
-    this.#maskingScript = options.maskingScript ?? entryFile('scripts/docx/redact_docx_inplace');
+    this.#maskingScript = options.maskingScript ?? maskingScript();
     this.#restoreScript = options.restoreScript ?? entryFile('scripts/docx/restore_pseudonym_docx');
     this.#isPackaged = options.isPackaged ?? resources !== undefined;
     this.#modelDir = options.modelDir ?? findOcrModelFolder();

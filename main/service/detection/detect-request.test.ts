@@ -135,6 +135,20 @@ describe('a Word document', () => {
     expect(state.requests.size).toBe(0);
   });
 
+  it('gives the page its findings without the reasons, and of its structure the comments', async () => {
+    const { meta, ...finding } = found('name_cn', '张三');
+    const ner = { supported: true, score: 0.9 };
+    const units = [{ sourceRegion: 'body' }, { sourceRegion: 'comment' }];
+    const result = docxResult([{ ...finding, context: TEXT, meta: { ...meta, ner, region: 'body' } }]);
+    processDocx.mockResolvedValue({ ...result, docxStructuredInput: { units, unsupportedRegions: [] } });
+    const answer = (await detect('a.docx')) as DetectOnlyResult;
+    const source = 'ner_direct';
+    expect(answer.matches).toEqual([
+      { ...finding, meta: { source, detectionSource: source, region: 'body' } },
+    ]);
+    expect(answer.docxStructuredInput).toEqual({ units: units.slice(1), unsupportedRegions: [] });
+  });
+
   const correction = {
     id: 'c',
     kind: 'forceSkip' as const,

@@ -27,6 +27,7 @@ import { handleLongTask, type RunningRequest } from '../tasks/long-tasks.ts';
 import { isCancellationError } from '../tasks/task-cancellation.ts';
 import { accumulateCanonicalDocument } from './accumulated-canonical.ts';
 import { newRequest, prepareEngine, routeKeyOf, TaskEvents, whileRegistered } from './detection-task.ts';
+import { findingForPage, structureForPage } from './for-page.ts';
 import { integrityDocumentKind } from './integrity-kind.ts';
 import type { DetectionRunResult, DetectionRuns, DetectionTask } from './runs/detection-run.ts';
 import { detectDocx } from './runs/docx.ts';
@@ -141,7 +142,7 @@ async function detectDocument(
     error: result.error,
     errorCode: result.errorCode,
     originalText: result.originalText,
-    matches,
+    matches: matches.map(findingForPage),
     route: result.route,
     fileName: result.fileName,
     canonicalDocument,
@@ -169,7 +170,7 @@ function detailsOf({ result, markdown }: DetectionRunResult) {
     ocrRepeatedImageGroups: result.ocrRepeatedImageGroups,
     ocrWorkProgress: result.ocrWorkProgress,
     hasHeaderFooter: result.hasHeaderFooter,
-    docxStructuredInput: result.docxStructuredInput as DetectOnlyResult['docxStructuredInput'],
+    docxStructuredInput: result.docxStructuredInput && structureForPage(result.docxStructuredInput),
     docxImageScan: result.docxImageScan,
     unexaminedContent: result.unexaminedContent,
     uncheckedVisualTypes: result.uncheckedVisualTypes,

@@ -19,6 +19,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { RuleEntryV1, RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import type { ServiceParts } from '../service-state.ts';
 import type { RequestRegistry, RunningRequest } from '../tasks/long-tasks.ts';
+import { findingForPage } from './for-page.ts';
 
 const ROUTE_OF_DOCUMENT_TYPE: ReadonlyMap<string | undefined, string> = new Map([
   ['judgment', 'judgment'],
@@ -66,7 +67,9 @@ class UserRules {
       this.#ruleSet,
       this.#routeKey,
       this.#corrections,
-    ).filter(isAcceptedOrganisation);
+    )
+      .filter(isAcceptedOrganisation)
+      .map(findingForPage);
   }
 
   applyToFinal(

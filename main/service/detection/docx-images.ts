@@ -17,6 +17,7 @@ import { handleLongTask, type RunningRequest } from '../tasks/long-tasks.ts';
 import { isCancellationError } from '../tasks/task-cancellation.ts';
 import { withReviewSource } from './accumulated-canonical.ts';
 import { newRequest, prepareEngine, routeKeyOf, TaskEvents, whileRegistered } from './detection-task.ts';
+import { findingForPage, structureForPage } from './for-page.ts';
 import { integrityDocumentKind } from './integrity-kind.ts';
 
 type Request = Partial<RecognizeDocxImagesRequest>;
@@ -90,10 +91,10 @@ async function recognize(
   return {
     success: true,
     originalText: result.originalText,
-    matches: matches.filter(({ meta }) => meta.region === 'image_ocr'),
+    matches: matches.filter(({ meta }) => meta.region === 'image_ocr').map(findingForPage),
     fileName: result.fileName || fileName,
     route: result.route,
-    docxStructuredInput: (result.docxStructuredInput ?? null) as DocxImageResult['docxStructuredInput'],
+    docxStructuredInput: result.docxStructuredInput ? structureForPage(result.docxStructuredInput) : null,
     canonicalDocument: result.canonicalDocument ? withReviewSource(result.canonicalDocument, buffer) : null,
     docxImageScan: result.docxImageScan,
     ocrImageInfos,

@@ -305,6 +305,10 @@ describe('exporting pages and pictures', () => {
     expect(answer).toMatchObject({ success: true, result: { matches: [onPages[0], wrapped] } });
     const output = await PDFDocument.load(await readFile(join(outputDir, '已脱敏', '合同_已脱敏.pdf')));
     expect(output.getPageCount()).toBe(1);
+    // The page has those of its own request already.
+    const whole = await applyDocument(page, { sourceRef, matches: onPages, outputDir }, state, roads);
+    expect(whole).toMatchObject({ success: true });
+    expect(whole).not.toHaveProperty('result.matches');
 
     expect(await applyDocument(page, { ...request, deletedPageNumbers: [1, 2] }, state, roads)).toMatchObject(
       {

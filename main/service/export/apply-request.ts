@@ -439,6 +439,8 @@ function buildResult(
   written: WrittenOutput,
 ): ApplyResult {
   const matches = written.matches ?? prepared.matches;
+  const known = request.matches;
+  const isKnown = matches?.length === known.length && matches.every((match, at) => match === known[at]);
   const { pseudonymTable } = prepared;
   const amountTierPolicy = summarizeAmounts(matches ?? [], request.amountTierDisplay);
   const orgExemption = summarizeExemptions(request.orgExemptionLedger);
@@ -451,7 +453,7 @@ function buildResult(
     _formatPreserved: false,
     _formatPreserveError: null,
     _formatPreserveErrorType: null,
-    ...(matches && matches !== request.matches && { matches }),
+    ...(matches && !isKnown && { matches }),
     ...(pseudonymTable && {
       pseudonymMapping: {
         tableName: pseudonymTable.tableName,

@@ -1,3 +1,4 @@
+import { prepareMasking } from '#main/office/masking/script-bridge.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { type DetectionRunResult, type DetectionTask, documentOptions } from './detection-run.ts';
 
@@ -21,6 +22,8 @@ export async function detectDocx(task: DetectionTask): Promise<DetectionRunResul
   });
   // The pipeline answers a cancellation as a failed result.
   throwIfAborted(cancelSignal);
+  // Once the answer is on its way.
+  setImmediate(prepareMasking);
   events.progress({
     fileName,
     type: 'done',

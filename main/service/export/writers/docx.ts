@@ -214,10 +214,12 @@ async function preserveLayout(
       message: '正在保持格式脱敏…',
     });
     const { keptSpans, reviewDocumentText = '' } = task.request;
-    const entities = matches.flatMap((match) => toMaskEntities(match, keptSpans !== undefined));
+    const findings = matches.flatMap((match) => toMaskEntities(match, keptSpans !== undefined));
+    // They are masked by their text, and a long document repeats each name hundreds of times.
+    const entities = [...new Map(findings.map((finding) => [JSON.stringify(finding), finding])).values()];
     const keptPlaces = keptPlacesOf(reviewDocumentText, keptSpans ?? []);
     const { imageOcrInfos, uncoveredInPictures } = pictureMasksOf(task, matches);
-    log.entityCount = entities.length;
+    log.entityCount = findings.length;
     log.imageCount = imageOcrInfos.length;
     const config = resolveDocxExportConfig(activePacks(task.capabilities));
 
