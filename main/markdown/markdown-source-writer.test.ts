@@ -227,7 +227,7 @@ describe('write', () => {
     });
   });
 
-  it('counts operations that overlap or share an id, and shows no letter of them', () => {
+  it('counts operations that overlap or share an id, and shows no letter that one of them hides', () => {
     const { report, ...result } = new MarkdownSourceWriter().write({
       ...parsed,
       operations: [
@@ -237,7 +237,7 @@ describe('write', () => {
       ],
     });
     expect(report).toMatchObject({ passed: true, operationCount: 3, appliedOperationCount: 3 });
-    expect(result).toMatchObject({ source: '\\*\\*\\*' });
+    expect(result).toMatchObject({ source: '张\\*\\*' });
   });
 
   it('masks a bare address where it was only reviewed as a target', () => {

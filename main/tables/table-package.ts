@@ -36,6 +36,8 @@ const ZIP_LIMITS = { maxEntries: MAX_ARCHIVE_ENTRIES, maxTotalBytes: expandedByt
 
 export interface TablePackageOptions {
   csvDelimiter?: string;
+  /** Hears of the rows as they are read, also of a table that turns out to be too large. */
+  onRows?(rows: readonly StoredRow[]): void;
   signal?: AbortSignal;
 }
 
@@ -59,6 +61,7 @@ export async function openTablePackage(
   const blocks: CellBlock[] = [];
   const keep = (sheet: TableSheet, rows: StoredRow[]) => {
     throwIfAborted(options.signal, TABLE_CANCELLED_TEXT);
+    options.onRows?.(rows);
     const cells = rows.flatMap((row) => row.cells);
     blocks.push({ sheetId: sheet.id, cells });
     book.cellCount += cells.length;

@@ -262,6 +262,18 @@ test.each<
     '由【姓名001】【姓名002】三月、*******，账号见附件',
   ],
   [
+    'nor does the mask that stays whole, a pseudonym, or one that lies around another',
+    ['李秀英确认收到，王建国，北京小米公司'],
+    [
+      { text: '李秀英', masked: '李**' },
+      { text: '英确认收到', masked: '英****' },
+      ...['王建', '建国'].map((text) => ({ text, pseudonym: `【${text[0]}某1】` })),
+      { text: '北京小米公司', masked: '北京**公司' },
+      { text: '京小', masked: '**' },
+    ],
+    '*******，【王某1】【*某1】，北***公司',
+  ],
+  [
     'a token stays whole',
     ['姓名：张三'],
     [

@@ -1,10 +1,5 @@
 import type { TextSpan } from './entities/pii-match.ts';
 
-/** What stands for a text of which only a part is left: its mask may show letters that are hidden beside it. */
-export function replacementOfRest(replacement: string, length: number): string {
-  return replacement.includes('*') ? '*'.repeat(length) : replacement;
-}
-
 /** What is left of a span beside the characters that are taken. */
 export function freeParts(taken: Uint8Array, { start, end }: TextSpan): TextSpan[] {
   const own = taken.subarray(start, end);

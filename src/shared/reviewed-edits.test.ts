@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { planReviewedMasks, planReviewedTextEdits } from './reviewed-edits.ts';
+import { planReviewedTextEdits } from './reviewed-edits.ts';
 
 const edit = (id: string, start: number, end: number, type = 'name') => ({
   id,
@@ -27,20 +27,6 @@ it('joins edits that overlap and keeps those that only touch apart', () => {
     },
     { start: 4, end: 6, replacement: '<touching>', ids: ['touching'], effectiveIds: ['touching'] },
   ]);
-});
-
-it.each([
-  ['王**', '国*', '****'],
-  ['【甲】', '国*', '【甲】*'],
-  ['王**', '【乙】', '***【乙】'],
-])('lets no mask show what another hides: %s and %s', (name, other, expected) => {
-  const edits = [
-    { ...edit('name', 0, 3), replacement: name },
-    { ...edit('other', 2, 4), replacement: other },
-    { ...edit('alone', 5, 7), replacement: '李*' },
-  ];
-  const written = planReviewedMasks('王建国于与李四', edits).map(({ replacement }) => replacement);
-  expect(written).toEqual([expected, '李*']);
 });
 
 it('masks one star for each character', () => {

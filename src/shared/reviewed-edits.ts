@@ -1,6 +1,6 @@
 // Reviewed findings may overlap. Export, preview and restore must agree on what stands in their place, so all of
 // them plan their edits here.
-import { replacementOfRest } from './free-parts.ts';
+import { maskedParts } from './masked-parts.ts';
 
 export interface ReviewedEdit {
   id: string;
@@ -51,25 +51,25 @@ export function planReviewedTextEdits(
   return groups;
 }
 
-/** The same as it is written: no mask in a group shows letters that another one hides. */
+/** The same as it is written: of marks that overlap, each stands for the part that is its own. */
 export function planReviewedMasks(
   text: string,
   edits: readonly ReviewedEdit[],
   maskAll = false,
 ): ReviewedEditGroup[] {
   const groups = planReviewedTextEdits(text, edits, maskAll);
-  if (maskAll) return groups;
   const byId = new Map(edits.map((edit) => [edit.id, edit]));
   return groups.map((group) => {
-    if (group.effectiveIds.length < 2) return group;
-    let done = group.start;
-    const parts = group.effectiveIds.map((id) => {
-      const { end, replacement } = byId.get(id)!;
-      const rest = text.slice(done, end);
-      done = Math.max(done, end);
-      return replacementOfRest(replacement, [...rest].length);
-    });
-    return { ...group, replacement: parts.join('') };
+    if (maskAll || group.ids.length < 2) return group;
+    const parts = maskedParts(
+      text,
+      group.ids.flatMap((id) => byId.get(id) ?? []),
+    );
+    return {
+      ...group,
+      replacement: parts.map(({ replacement }) => replacement).join(''),
+      effectiveIds: [...new Set(parts.map(({ mark }) => mark.id))],
+    };
   });
 }
 

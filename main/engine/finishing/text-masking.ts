@@ -1,4 +1,6 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { maskedParts } from '#shared/masked-parts.ts';
+import { replaceSpans } from '#shared/replace-spans.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 
 /** Puts the mask of each match in the place of its text. Where matches overlap, all that they cover goes. */
@@ -6,18 +8,10 @@ export function applyDesensitization(
   text: string,
   matches: readonly Pick<PIIMatch, 'position' | 'masked'>[],
 ): string {
-  const inOrder = [...matches].sort(
-    (a, b) => a.position.start - b.position.start || b.position.end - a.position.end,
-  );
-  const pieces: string[] = [];
-  let done = 0;
-  for (const { position, masked } of inOrder) {
-    if (position.end <= done) continue;
-    pieces.push(text.slice(done, Math.max(done, position.start)), masked);
-    done = position.end;
-  }
-  pieces.push(text.slice(done));
-  return pieces.join('');
+  const marks = matches
+    .filter(({ position }) => position.end > position.start)
+    .map(({ position, masked }) => ({ ...position, replacement: masked }));
+  return replaceSpans(text, maskedParts(text, marks));
 }
 
 const GARBAGE = /[~`^|{}\\<>§¥\ufffd\0-\x08\x0b\x0c\x0e-\x1f]/g;

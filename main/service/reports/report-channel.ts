@@ -7,7 +7,6 @@ import { getNetworkStats } from '#main/base/network-stats.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { getQrReaderVersion } from '#main/visual/qr-code-detector.ts';
 import { app } from '#platform/app.ts';
-import { MASKED_FOLDER } from '../export/export-channels.ts';
 import { assertFolderStays, writeFileWithFallbackName } from '../export/output/output-file.ts';
 import { answerFailure } from '../failures/failure-answer.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
@@ -29,7 +28,7 @@ function runFacts(results: readonly FileResult[]): ReportMeta {
 }
 
 export async function writeReports(results: FileResult[], outputDir: string): Promise<DesensitizationReport> {
-  await mkdir(join(outputDir, MASKED_FOLDER), { recursive: true });
+  await mkdir(outputDir, { recursive: true });
   const engine = await new EngineFactory(null).forTask();
   const report = generateReport(results, {
     engine_version: app.version,

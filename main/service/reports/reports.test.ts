@@ -50,9 +50,7 @@ test('the reports of a run say what was done and never what was hidden', async (
   expect(report.meta.ocr_similarity_measured).toBeCloseTo(0.85);
   expect(report.files).toEqual(results);
 
-  expect(readdirSync(output).sort()).toEqual(
-    ['已脱敏', '本地处理证明.md', '脱敏报告.html', '脱敏报告.json'].sort(),
-  );
+  expect(readdirSync(output).sort()).toEqual(['本地处理证明.md', '脱敏报告.html', '脱敏报告.json'].sort());
   const [proof, html, json] = ['本地处理证明.md', '脱敏报告.html', '脱敏报告.json'].map((name) =>
     readFileSync(join(output, name), 'utf8'),
   );

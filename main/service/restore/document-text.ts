@@ -7,7 +7,9 @@ import { resolveLegacyOfficeExtension } from '#main/office/legacy/legacy-extensi
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { assembleScannedText } from '#main/office/reading/scanned-text.ts';
 import { decodeCsv, detectCsvEncoding } from '#main/tables/csv/csv-encoding.ts';
+import { isMemoryLimit } from '#main/tables/table-limits.ts';
 import { openTablePackage } from '#main/tables/table-package.ts';
+import type { StoredRow } from '#main/tables/table-source.ts';
 import { isExcelInput } from '#shared/tables/table-format.ts';
 import type { TableBook } from '#shared/tables/workbook.ts';
 
@@ -30,10 +32,7 @@ export async function readDocumentText(
     return docxText((await legacyOffice.importLegacyToDocx(bytes, path, officeExtension)).buffer);
   }
   if (extension === '.docx') return docxText(bytes);
-  if (extension === '.xlsx') {
-    const book = await readTableBook(path, extension);
-    return book && textOfBook(book);
-  }
+  if (extension === '.xlsx') return workbookText(bytes);
   return extension === '.csv' ? csvText(bytes) : withoutEscapes(bytes.toString()).replace(OWN_NUMBERS, '');
 }
 
@@ -52,13 +51,19 @@ export async function readTableBook(
   return table?.book;
 }
 
-/** A line for each row. */
-function textOfBook({ sheets }: TableBook): string {
-  return sheets
-    .flatMap(({ cells }) =>
-      cells.map(({ text, row }, index) => (cells[index - 1]?.row === row ? '\t' : '\n') + text),
-    )
-    .join('');
+/** A line for each row. Of a workbook that is too large to be held it is the beginning, which tells whose it is too. */
+async function workbookText(bytes: Uint8Array): Promise<string | undefined> {
+  const lines: string[] = [];
+  const onRows = (rows: readonly StoredRow[]) => {
+    for (const { cells } of rows) lines.push(`\n${cells.map(({ text }) => text).join('\t')}`);
+  };
+  try {
+    await openTablePackage('table.xlsx', bytes, { onRows });
+  } catch (error) {
+    // Without a pseudonym in what was read, there may be some behind it.
+    if (!isMemoryLimit(error) || !lines.some((line) => line.includes('【'))) return undefined;
+  }
+  return lines.join('');
 }
 
 async function csvText(bytes: Buffer): Promise<string | undefined> {

@@ -42,6 +42,21 @@ test.each([
   expect(mappings['【机构001】【地址001】']).toBe(original);
 });
 
+test('the joined key is what a file shows of pseudonyms that overlap', () => {
+  const { mappings } = buildPseudonymTable([
+    ...[
+      pseudonymAt('人民币50万元', '【金额001】', 0),
+      pseudonymAt('50万元账号', '【其他001】', 3, {}, 'other'),
+    ],
+    ...[pseudonymAt('元账号', '【元某1】', 6), pseudonymAt('王建', '【王某1】', 20)],
+    ...[pseudonymAt('建国', '【建某1】', 21), { ...pseudonymAt('国于', '**', 22), meta: {} }],
+  ]);
+  expect(Object.entries(mappings).filter(([token]) => /】【/.test(token))).toEqual([
+    ['【金额001】【其他001】', '人民币50万元账号'],
+    ['【王某1】【*某1】', '王建国'],
+  ]);
+});
+
 test('what the user corrected comes back, not what recognition read', () => {
   const ocrTextCorrection = { recognizedText: '王建圆', correctedText: '王建国' };
   const meta = { restoreOriginal: '王建圆', ocrTextCorrection };

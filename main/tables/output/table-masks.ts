@@ -1,6 +1,7 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { replaceSpans } from '#shared/replace-spans.ts';
+import { maskedParts } from '#shared/masked-parts.ts';
+import { type Replacement, replaceSpans } from '#shared/replace-spans.ts';
 import { containsExcelCell } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import {
@@ -136,12 +137,14 @@ export class TableMasks {
       .in(text)
       .filter((one) => TELLING.test(one.text))
       .map(({ start, end, mark }) => ({ start, end, replacement: mark.replacement }));
-    const all = [...(this.marksOn(text) ?? []), ...repeated, ...(this.#marksOfSheetNames.get(text) ?? [])]
+    const all = [...(this.marksOn(text) ?? []), ...repeated, ...(this.#marksOfSheetNames.get(text) ?? [])];
+    // 建国 marked in a comment lays nothing bare of the 王建国 that is masked in a cell.
+    const parts = maskedParts<Replacement>(text, all);
+    return replaceSpans(
+      text,
       // Rules for cells would take an asterisk for any text.
-      .map(({ start, end, replacement }) => ({ start, end, replacement: replacement.replaceAll('*', '＊') }))
-      // 建国 marked in a comment lays nothing bare of the 王建国 that is masked in a cell.
-      .sort((a, b) => a.start - b.start || b.end - a.end);
-    return replaceSpans(text, all);
+      parts.map((part) => ({ ...part, replacement: part.replacement.replaceAll('*', '＊') })),
+    );
   }
 
   renamedSheets(book: Tabs, removed?: Set<string>): Map<string, string> {

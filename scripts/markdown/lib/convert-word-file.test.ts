@@ -188,6 +188,7 @@ test('tables keep their cells', () => {
     `<w:tc><w:tcPr>${properties}</w:tcPr>${paragraph(text)}</w:tc>`;
   const down = '<w:vMerge w:val="restart"/>';
   const on = '<w:vMerge/>';
+  const right = '<w:trPr><w:gridBefore w:val="1"/></w:trPr>';
   const rows = [
     merged('甲', down) + merged('乙', down),
     merged('', on) + merged('', on),
@@ -200,6 +201,7 @@ test('tables keep their cells', () => {
       `<w:tbl>${rows.map((cells) => `<w:tr>${cells}</w:tr>`).join('')}</w:tbl>`,
       `<w:tbl>${[header, rows[0]].map((cells) => `<w:tr>${cells}</w:tr>`).join('')}</w:tbl>`,
       table([['框中第一段', '框中第二段']]),
+      `<w:tbl>${[merged('甲', down) + merged('乙', ''), merged('旧文', on) + merged('丙', ''), right + merged('丁', '')].map((cells) => `<w:tr>${cells}</w:tr>`).join('')}</w:tbl>`,
     ],
   });
   expect(blocks).toEqual([
@@ -208,6 +210,7 @@ test('tables keep their cells', () => {
     '<table><thead><tr><th colspan="2">表头</th></tr></thead><tbody><tr><td>甲</td><td>乙</td></tr></tbody></table>',
     '框中第一段',
     '框中第二段',
+    '| 甲 | 乙 |\n| --- | --- |\n| 旧文 | 丙 |\n|  | 丁 |',
   ]);
 });
 
@@ -225,4 +228,9 @@ test('a note keeps all that stands in it', () => {
     },
   });
   expect(blocks.slice(1)).toEqual(['[^1]: 标题', '    1. 甲项', '    乙项', '    丙 丁']);
+});
+
+test('a note that the text leads to nowhere stands in the copy as it does in the review', () => {
+  const blocks = convert({ body: [paragraph('原告称', footnoteMark(2))], footnotes: ['旧注', '新注'] });
+  expect(blocks).toEqual(['原告称[^1]', '## 正文未引用的注释', '旧注', '[^1]: 新注']);
 });

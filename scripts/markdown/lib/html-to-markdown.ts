@@ -34,8 +34,8 @@ class BlockWriter {
     else if (/^h[1-6]$/.test(name)) this.#writeHeading(element, Number(name[1]));
     else if (name === 'ul') this.#add(listItems(element).join('\n'));
     else if (name === 'table') this.#writeTable(element);
-    else if (name === 'ol') this.#writeNotes(nearest(element, 'li'), String);
-    else if (name === 'dl') this.#writeNotes(nearest(element, 'dd'), commentName);
+    else if (name === 'li') this.#writeNote(element, element.attributes.value);
+    else if (name === 'dd') this.#writeNote(element, commentName(Number(element.attributes.value)));
   }
 
   #add(markdown: string): void {
@@ -81,10 +81,8 @@ class BlockWriter {
     else if (cells.length > 1) this.#add(tableMarkdown(element));
   }
 
-  #writeNotes(notes: readonly XmlElement[], nameOf: (number: number) => string): void {
-    for (const [index, note] of notes.entries()) {
-      this.#add(`[^${nameOf(index + 1)}]: ${cellLines(note, markdownText).join('\n\n    ')}`);
-    }
+  #writeNote(note: XmlElement, name: string): void {
+    this.#add(`[^${name}]: ${cellLines(note, markdownText).join('\n\n    ')}`);
   }
 }
 

@@ -10,13 +10,20 @@ import {
   type ParagraphStyles,
   readParagraphStyles,
 } from '#main/markdown/copy/source-pages/paragraph-styles.ts';
-import { childOf, nearest, settingOf } from '#main/markdown/copy/source-pages/word-elements.ts';
+import {
+  childOf,
+  columnsBefore,
+  nearest,
+  settingOf,
+} from '#main/markdown/copy/source-pages/word-elements.ts';
 import { openOfficeArchive } from '#main/office/reading/docx-package.ts';
 import { type PartRole, readPartRoles } from '#main/office/reading/part-roles.ts';
 import { withFieldTexts } from '#shared/docx/field-texts.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { LABEL_TAG } from './inline-text.ts';
 
 const HEADERS_TITLE = '页眉和页脚';
+const LOOSE_NOTES_TITLE = '正文未引用的注释';
 const DEEPEST_LIST = 4;
 const CHARACTERS: Readonly<Record<string, string>> = {
   'w:tab': '\t',
@@ -76,9 +83,29 @@ export function readWordHtml(docx: Uint8Array): XmlElement {
     .flat();
   const title = textOf(headers).trim() === '' ? [] : [html('h2', [HEADERS_TITLE])];
   // Comments may hang on notes.
-  const footnotes = story.shown.notes.map((note) => html('li', blocksOf(note)));
-  const comments = story.shown.comments.map((note) => html('dd', blocksOf(note)));
-  return html('body', [...body, ...title, ...headers, html('ol', footnotes), html('dl', comments)]);
+  const written = [...readNotes(story, 'li', blocksOf), ...readNotes(story, 'dd', blocksOf)];
+  const firstLoose = written.findIndex((note) => note.name !== 'li' && note.name !== 'dd');
+  if (firstLoose >= 0) written.splice(firstLoose, 0, html('h2', [LOOSE_NOTES_TITLE]));
+  return html('body', [...body, ...title, ...headers, ...written]);
+}
+
+/**
+ * In the order of their part, as the review has them. Those that the text doesn't lead to are paragraphs: no word
+ * processor shows them, but the review does.
+ */
+function readNotes(
+  { notes, shown }: Story,
+  name: 'li' | 'dd',
+  blocksOf: (note: XmlElement) => XmlElement[],
+): XmlElement[] {
+  const led = name === 'dd' ? shown.comments : shown.notes;
+  const numbers = groupBy(led.keys(), (index) => led[index]);
+  const own = [...notes.values()].filter(({ tag }) => (tag === 'w:comment') === (name === 'dd'));
+  return own.flatMap((note) => {
+    const places = numbers.get(note);
+    if (!places) return hasText(note) ? blocksOf(note) : [];
+    return places.map((index) => html(name, blocksOf(note), { value: String(index + 1) }));
+  });
 }
 
 function html(name: string, children: XmlNode[] = [], attributes: Record<string, string> = {}): XmlElement {
@@ -232,12 +259,15 @@ function readTable(source: XmlElement, story: Story): XmlElement {
   const open = new Map<number, XmlElement>();
   const written = rows.map((row, index) => {
     const cells: XmlElement[] = [];
-    let column = 0;
+    let column = columnsBefore(row);
+    for (let gap = 0; gap < column; gap++) cells.push(html(index < headCount ? 'th' : 'td'));
     for (const cell of nearest(row, 'w:tc')) {
       const properties = childOf(cell, 'w:tcPr');
       const merge = childOf(properties, 'w:vMerge');
       const colSpan = Number(settingOf(properties, 'w:gridSpan')) || 1;
-      const above = merge && (attribute(merge, 'val') || 'continue') === 'continue' && open.get(column);
+      const isHidden = merge && (attribute(merge, 'val') || 'continue') === 'continue';
+      // Text that was left in a hidden cell stands in the review, and so in the copy.
+      const above = isHidden && !hasText(cell) && open.get(column);
       // What stands in a hidden cell is counted, but leads to no note.
       const content = readBlocks(cell, above ? { ...story, shown: { notes: [], comments: [] } } : story);
       if (above) {

@@ -1,9 +1,10 @@
 // What is written in the place of occurrences that overlap.
-import { replacementOfRest } from '#shared/free-parts.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { maskedParts, withoutHidden } from '#shared/masked-parts.ts';
 import type { OperationAnchor, SanitizationLedgerEntry } from '../records/sanitization.ts';
 import { GUARD_MASK, type ReviewedOperation } from '../review/reviewed-operations.ts';
 import { compactCompareText } from '../text-forms.ts';
+import type { OccurrenceGroup } from './occurrence-groups.ts';
 import type { OperationOccurrence } from './resolution-context.ts';
 
 export interface MaskRules {
@@ -24,7 +25,12 @@ export interface GroupMask {
 
 const formOf = ({ operation }: OperationOccurrence) => compactCompareText(operation.original);
 
-export function groupReplacementValue(all: readonly OperationOccurrence[], rules: MaskRules): GroupMask {
+/** `texts`: what the group covers, by its anchors. */
+export function groupReplacementValue(
+  { occurrences: all, anchors }: OccurrenceGroup,
+  texts: readonly string[],
+  rules: MaskRules,
+): GroupMask {
   const occurrences = all.filter(({ isFurther }) => !isFurther);
   const byPlace = [...groupBy(occurrences, placeKey).values()].map(deciding);
   const distinct = byPlace.map(([first]) => first);
@@ -37,9 +43,10 @@ export function groupReplacementValue(all: readonly OperationOccurrence[], rules
     !rules.fullStar &&
     byPlace.some((same) => new Set(same.map(({ operation }) => operation.masked)).size > 1);
   const further = all.filter(({ isFurther }) => isFurther);
-  const masks = isBlocked || isDisputed ? undefined : visibleMasks([...distinct, ...further], rules);
-  if (masks?.length === 0) return { isGuarded: false, resolvedOccurrences };
-  return { value: masks?.join('') ?? GUARD_MASK, isGuarded: !masks, resolvedOccurrences };
+  const shown = isBlocked || isDisputed ? undefined : visibleOccurrences([...distinct, ...further], rules);
+  if (shown?.every(({ isFurther }) => isFurther)) return { isGuarded: false, resolvedOccurrences };
+  const value = shown ? joinedMask(shown, anchors, texts) : GUARD_MASK;
+  return { value, isGuarded: !shown, resolvedOccurrences };
 }
 
 /** Of two findings in one place the user's own tells what it is. */
@@ -56,10 +63,10 @@ function placeKey(occurrence: OperationOccurrence): string {
 }
 
 /** Nothing when amounts that were read from a region cross: neither is then sure. */
-function visibleMasks(
+function visibleOccurrences(
   occurrences: readonly OperationOccurrence[],
   { orderOf }: MaskRules,
-): string[] | undefined {
+): OperationOccurrence[] | undefined {
   const hasRegionAmount = occurrences.some(({ operation }) => operation.regionAmountOnly);
   const shown: OperationOccurrence[] = [];
   for (const occurrence of inReadingOrder(occurrences, orderOf)) {
@@ -72,25 +79,37 @@ function visibleMasks(
     if (!isInside) shown.push(occurrence);
   }
   const own = shown.filter(({ isFurther }) => !isFurther);
-  const isBesideOther = shown.some(({ operation }) => operation !== own[0]?.operation);
-  if (own.length === 0 || (own.length === 1 && !isBesideOther))
-    return own.map(({ operation }) => operation.masked);
-  if (hasRegionAmount) return undefined;
-  return masksSideBySide(own);
+  return hasRegionAmount && own.length > 1 ? undefined : shown;
 }
 
-/** A mask may show letters that another one hides, so that only stars are left of each. */
-function masksSideBySide(inOrder: readonly OperationOccurrence[]): string[] {
-  const doneTo = new Map<string, number>();
-  return inOrder.map(({ operation, anchors }) => {
-    let length = 0;
-    for (const { unitId, unitStart, unitEnd } of anchors) {
-      const start = Math.max(unitStart, doneTo.get(unitId) ?? 0);
-      length += Math.max(0, unitEnd - start);
-      doneTo.set(unitId, Math.max(unitEnd, start));
-    }
-    return replacementOfRest(operation.masked, length);
-  });
+/** The stretches of a group follow each other, in whichever units they stand. */
+function joinedMask(
+  shown: readonly OperationOccurrence[],
+  anchors: readonly OperationAnchor[],
+  texts: readonly string[],
+): string {
+  const offsets = new Map<string, number>();
+  let length = 0;
+  for (const [index, { unitId, unitStart }] of anchors.entries()) {
+    offsets.set(unitId, length - unitStart);
+    length += texts[index].length;
+  }
+  const markOf = ({ operation, anchors: own, isFurther }: OperationOccurrence) => {
+    const placed = own.map(({ unitId, unitStart, unitEnd }) => {
+      const offset = offsets.get(unitId) ?? 0;
+      return { start: unitStart + offset, end: unitEnd + offset };
+    });
+    const start = Math.min(...placed.map((span) => span.start));
+    const end = Math.max(...placed.map((span) => span.end));
+    return { start, end, replacement: isFurther ? '' : operation.masked };
+  };
+  const text = texts.join('');
+  const further = shown.filter(({ isFurther }) => isFurther).map(markOf);
+  const marks = shown.filter(({ isFurther }) => !isFurther).map(markOf);
+  const own = marks.map((mark) => ({ ...mark, replacement: withoutHidden(text, mark, further) }));
+  return maskedParts(text, own)
+    .map(({ replacement }) => replacement)
+    .join('');
 }
 
 const isCover = ({ manualGeometricAnchor, coversBoxes }: ReviewedOperation) =>

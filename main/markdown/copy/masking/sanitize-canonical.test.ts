@@ -92,7 +92,7 @@ test.each<[what: string, texts: string[], matches: PIIMatch[], masked: string[],
     'no letter that one of two masks shows and the other hides',
     ['由王建国于三月'],
     [matchOf('王建国', 1, '王**'), matchOf('国于', 3, '国*')],
-    ['由****三月'],
+    ['由王***三月'],
   ],
   ['one mask for a text over two units', ['甲方张', '三丰'], [matchOf('张\n三', 2)], ['甲方某', '丰']],
   ['no mask where two differ', ['张三'], [matchOf('张三', 0, '甲'), matchOf('张三', 0, '乙')], ['████']],
@@ -223,7 +223,7 @@ test("no mask shows a letter below another text's box", () => {
   const drawn = matchOf('甲乙', 0, '①', { pageNumber: 1, meta: { manual: true, bboxes } });
   const company = matchOf('戊己庚', 5, '戊己*', { type: 'org_name' });
   const result = sanitizeCanonicalForMarkdown(inputOf(printed(['甲乙丙丁', '戊己庚辛']), [drawn, company]));
-  expect(textsOf(result)).toEqual(['①丙丁', '***辛']);
+  expect(textsOf(result)).toEqual(['①丙丁', '戊**辛']);
 });
 
 test('a cell that the document repeats and a picture shows again leads no later text astray', () => {

@@ -114,10 +114,10 @@ function maskGroup(
   units: readonly CanonicalSidecarUnit[],
   rules: MaskRules,
 ): SanitizationLedgerEntry {
-  const { value, isGuarded, resolvedOccurrences } = groupReplacementValue(group.occurrences, rules);
   const covered = group.anchors.map(({ unitId, unitStart, unitEnd }) =>
     units[rules.orderOf(unitId)].text.slice(unitStart, unitEnd),
   );
+  const { value, isGuarded, resolvedOccurrences } = groupReplacementValue(group, covered, rules);
   const stars = '*'.repeat([...covered.join('')].length);
   return {
     ...replacementEntry(group, rules.fullStar && !isGuarded ? stars : (value ?? stars)),

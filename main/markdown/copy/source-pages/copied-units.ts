@@ -5,6 +5,7 @@ import { readDocxDrawingText, readDocxWatermarks } from '#main/office/reading/dr
 import { readDocxPartUnits } from '#main/office/reading/structured-input.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
+import { replaceSpans } from '#shared/replace-spans.ts';
 import type { MarkdownExportRequest } from '../records/export-request.ts';
 import { compactForPageMatch } from './page-text.ts';
 
@@ -101,10 +102,20 @@ function withoutLines(text: string, isGone: (label: string, text: string) => boo
 
 /** A name that was found only in what is gone may still stand elsewhere. */
 function matchesIn(text: string, matches: PIIMatch[], removed: ReadonlySet<string>): PIIMatch[] {
-  const isGone = ({ meta }: PIIMatch) => removed.has(meta?.region ?? '');
-  const known = new Set(matches.flatMap((match) => (isGone(match) ? [] : match.original)));
+  // What the user added names no region, but its place is blank by now.
+  const isGone = ({ meta, original, position }: PIIMatch) =>
+    removed.has(meta?.region ?? '') ||
+    (position?.end > position?.start &&
+      !!original.trim() &&
+      !text.slice(position.start, position.end).trim());
+  const staying = matches.filter((match) => !isGone(match));
+  const known = new Set(staying.map(({ original }) => original));
   const strays = matches.flatMap(({ original }) => (original && !known.has(original) ? original : []));
-  const counts = countPatternOccurrences(text, [...new Set(strays)]);
+  // 晨曦 of a header stands nowhere by itself where the text has only 晨曦商贸有限公司.
+  const places = staying
+    .flatMap(({ position }) => (position ? [{ ...position, replacement: ' ' }] : []))
+    .sort((a, b) => a.start - b.start);
+  const counts = countPatternOccurrences(replaceSpans(text, places), [...new Set(strays)]);
   return matches.filter((match) => !isGone(match) || (counts.get(match.original) ?? 0) > 0);
 }
 

@@ -167,6 +167,22 @@ test('what the user had removed from the masked copy is in no other copy either'
   expect(copied.canonicalDocument?.units.some(({ sourceRegion }) => sourceRegion === 'header')).toBe(false);
 });
 
+test('what the user added in a removed comment has no place in the copy', () => {
+  const originalText = `${TEXT}\n[批注] 付款`;
+  const matches = [0, TEXT.lastIndexOf('付款'), originalText.lastIndexOf('付款')].map((start) => ({
+    original: '付款',
+    position: { start, end: start + 2 },
+    meta: {},
+  })) as PIIMatch[];
+  // Of 付款 it has no more than a part.
+  matches.push({ ...matches[2], original: '付' });
+  const copied = projectDocxSourcePages({
+    ...{ ...requestOf(), matches, originalText },
+    sanitizedSourceBuffer: makeDocx({ body: BODY }),
+  });
+  expect(copied.matches).toEqual(matches.slice(0, 2));
+});
+
 test('a watermark is no text of the copy, unless the document holds it too', () => {
   const art = (text: string) =>
     `<w:p><w:r><w:pict><v:shape><v:textpath string="${text}"/></v:shape></w:pict></w:r></w:p>`;

@@ -9,7 +9,7 @@ import { type ListLabeller, listLabeller } from './list-labels.ts';
 import { BULLET, isBodyUnit, type OfficeUnitPlace } from './office-unit.ts';
 import { compactForPageMatch, isIgnored } from './page-text.ts';
 import { listPlaceOf, type ParagraphStyles, readParagraphStyles } from './paragraph-styles.ts';
-import { childOf, nearest, settingOf } from './word-elements.ts';
+import { childOf, columnsBefore, nearest, settingOf } from './word-elements.ts';
 
 /** A paragraph outside tables, or a table cell. */
 interface OfficeRecord {
@@ -109,7 +109,7 @@ function readTable(table: XmlElement, tableIndex: number, story: Story): OfficeR
   return nearest(table, 'w:tr').flatMap((row, rowIndex) => {
     const header = childOf(childOf(row, 'w:trPr'), 'w:tblHeader');
     const repeatHeader = header !== undefined && !OFF.test(attribute(header, 'val') ?? '');
-    let colIndex = 0;
+    let colIndex = columnsBefore(row);
     return nearest(row, 'w:tc').map((cell): OfficeRecord => {
       const colSpan = Math.max(1, Number(settingOf(childOf(cell, 'w:tcPr'), 'w:gridSpan')) || 1);
       const paragraphs = nearest(cell, 'w:p').map((paragraph) => readParagraph(paragraph, story));

@@ -182,6 +182,19 @@ test('what the user removes comes back in no copy, and a name is masked in all',
   }
 });
 
+test('the mask of a number shows no figures that the user marked in it', async () => {
+  const bytes = makeDocx({ body: ['电话13812345678，另有5678元。'] });
+  const { originalText = '' } = await detect(bytes);
+  const markOf = (original: string, masked: string): PIIMatch => {
+    const start = originalText.indexOf(original);
+    const position = { start, end: start + original.length };
+    return { type: 'other', original, masked, position, confidence: 1, meta: {} };
+  };
+  const review = () => [markOf('13812345678', '138****5678'), markOf('5678', '****')];
+  const { output } = await exported(bytes, review, { reviewDocumentText: originalText });
+  expect(readDocx(output).text('word/document.xml')).toContain('电话138********，另有****元。');
+});
+
 test('data that stands only out of sight is removed, and the file still opens', async () => {
   const { result, output } = await exported(
     makeDocx({

@@ -21,8 +21,10 @@ import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { type ConvertedWordFile, MAIN_TEXT_REGIONS, type UnmaskedFinding } from '#shared/docx/masking-run.ts';
+import { isShortCode } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
+import { overlappingRuns, withoutHidden } from '#shared/masked-parts.ts';
 import type { SavedPseudonymTable } from '#shared/pseudonym-table.ts';
 import { generateDesensitizedDocx } from '../masked-text-docx.ts';
 import { resolveDocxExportConfig } from './docx-export-config.ts';
@@ -145,7 +147,7 @@ async function maskDocx(
     message: '正在生成脱敏文档…',
   });
   const matches = request.enablePseudonymization ? assignPseudonyms(request.matches) : request.matches;
-  const pseudonymTable = await saveDocxPseudonymTable(task, matches);
+  const pseudonymTable = await saveDocxPseudonymTable(task, matches, removedRegionsOf(task));
 
   throwIfAborted(signal);
   const source = task.source.buffer;
@@ -214,7 +216,9 @@ async function preserveLayout(
       message: '正在保持格式脱敏…',
     });
     const { keptSpans, reviewDocumentText = '' } = task.request;
-    const findings = matches.flatMap((match) => toMaskEntities(match, keptSpans !== undefined));
+    const findings = withShortMarks(matches, reviewDocumentText).flatMap((match) =>
+      toMaskEntities(match, keptSpans !== undefined),
+    );
     // They are masked by their text, and a long document repeats each name hundreds of times.
     const entities = [...new Map(findings.map((finding) => [JSON.stringify(finding), finding])).values()];
     const keptPlaces = keptPlacesOf(reviewDocumentText, keptSpans ?? []);
@@ -296,6 +300,27 @@ function removedRegionsOf(task: ApplyTask): string[] {
     ...(removeImages === true ? ['image_ocr'] : []),
     ...(commentModeOf(task) === 'remove' ? ['comment'] : []),
   ];
+}
+
+/**
+ * The 5678 that the user marked in 13812345678 is no text to look for within others, but the mask of the number, which
+ * would show it, must not.
+ */
+function withShortMarks(matches: PIIMatch[], text: string): PIIMatch[] {
+  const marks = matches
+    .filter(({ masked, position }) => masked && position?.end > position?.start)
+    .map(({ original, masked, position }) => ({ ...position, original, replacement: masked }));
+  const narrower = new Map<string, string>();
+  for (const run of overlappingRuns(marks)) {
+    const short = run.filter(({ original }) => isShortCode(original));
+    if (short.length === 0) continue;
+    for (const mark of run) {
+      const replacement = narrower.get(mark.original) ?? mark.replacement;
+      if (replacement.includes('*'))
+        narrower.set(mark.original, withoutHidden(text, { ...mark, replacement }, short));
+    }
+  }
+  return matches.map((match) => ({ ...match, masked: narrower.get(match.original) ?? match.masked }));
 }
 
 /** A text in a picture is also looked for as it was read, should the user have corrected it. */

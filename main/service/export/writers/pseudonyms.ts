@@ -68,12 +68,24 @@ export async function savePseudonymTable(
   }
 }
 
+/**
+ * A number in a header that doesn't leave is one place more than the file has, and the spellings of the others would come
+ * back out of step. What stands nowhere else stays: the table is to know every pseudonym of the review.
+ */
+function withoutRemovedPlaces(matches: PIIMatch[], removedRegions: readonly string[]): PIIMatch[] {
+  const leaves = ({ meta }: PIIMatch) => !removedRegions.includes(meta?.region ?? '');
+  const leaving = new Set(matches.filter(leaves).map(({ masked }) => masked));
+  return matches.filter((match) => leaves(match) || !leaving.has(match.masked));
+}
+
 /** The same for Word files, whose matches hold the cleaned-up text of the detection. */
 export async function saveDocxPseudonymTable(
   task: ApplyTask,
-  matches: PIIMatch[],
+  reviewed: PIIMatch[],
+  removedRegions: readonly string[],
 ): Promise<SavedPseudonymTable | undefined> {
-  if (task.request.skipInternalPseudonymMappingSave || !needsPseudonymTable(matches)) return undefined;
+  if (task.request.skipInternalPseudonymMappingSave || !needsPseudonymTable(reviewed)) return undefined;
+  const matches = withoutRemovedPlaces(reviewed, removedRegions);
   const originalOf = ({ meta, original, text }: PIIMatch) =>
     trimmedTextOf(meta?.restoreOriginal) || trimmedTextOf(original || text);
   const texts = [

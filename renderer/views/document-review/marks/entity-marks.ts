@@ -2,7 +2,7 @@
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { entityTypeLabel } from '#shared/entities/entity-type.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { freeParts, replacementOfRest } from '#shared/free-parts.ts';
+import { maskedParts } from '#shared/masked-parts.ts';
 import { planReviewedMasks, type ReviewedEdit, type ReviewedEditGroup } from '#shared/reviewed-edits.ts';
 import type { MaskedPreview, SurfaceConflict } from '../surface-contract.ts';
 import type { Mark } from './text-run.ts';
@@ -57,31 +57,18 @@ function editsOf(
   });
 }
 
-/** In a Word file the longer of two findings that overlap is whole, and the rest of the other follows it or goes before. */
+/** In a Word file each of two findings that overlap has a mark of its own. */
 export function wordPreviewGroups(
   text: string,
   entities: readonly ReviewEntity[],
   preview: MaskedPreview,
   placeOf: PlaceOf,
 ): ReviewedEditGroup[] {
-  const taken = new Uint8Array(text.length);
-  const lengthOf = ({ start, end }: TextSpan) => end - start;
-  return editsOf(entities, preview, placeOf)
-    .sort((a, b) => lengthOf(b) - lengthOf(a))
-    .flatMap((edit) => {
-      const parts = freeParts(taken, edit);
-      taken.fill(1, edit.start, edit.end);
-      return parts.map((part) => ({
-        ...part,
-        replacement:
-          lengthOf(part) === lengthOf(edit)
-            ? edit.replacement
-            : replacementOfRest(edit.replacement, lengthOf(part)),
-        ids: [edit.id],
-        effectiveIds: [edit.id],
-      }));
-    })
-    .sort((a, b) => a.start - b.start);
+  return maskedParts(text, editsOf(entities, preview, placeOf)).map(({ mark, ...part }) => ({
+    ...part,
+    ids: [mark.id],
+    effectiveIds: [mark.id],
+  }));
 }
 
 /** Findings of a Markdown file that overlap become one replacement, as in the export. */

@@ -75,10 +75,18 @@ function selectInText(live: ReviewEntity[], reviewed: ReviewedText) {
   return { masked, unlocated: [] };
 }
 
+/** The places without a mark have to be named too. */
+const selectEveryPlace: KindExport<TextReviewDraft>['select'] = (live, reviewed, { entities }) => {
+  const { masked, unlocated } = selectInText(live, reviewed);
+  return { masked: [...masked, ...unmarkedPlacesOf(masked, entities, reviewed.text).echoes], unlocated };
+};
+
 export const WORD_EXPORT: KindExport<TextReviewDraft> = {
   paintsMasks: false,
   replacesByText: true,
-  select: selectInText,
+  /** The file is masked by text, but its pseudonyms are put back place by place. */
+  select: (live, reviewed, draft) =>
+    draft.enablePseudonymization ? selectEveryPlace(live, reviewed, draft) : selectInText(live, reviewed),
   reviewedText: (item) => reviewedTextOf(item, item.documentText, null, item.ocrImageInfos),
   findings: (draft) => draft.entities,
   requestFields: (
@@ -93,14 +101,8 @@ export const WORD_EXPORT: KindExport<TextReviewDraft> = {
   }),
 };
 
-/** The file is masked by text, its copy by place: there the places without a mark have to be named too. */
-export const WORD_TEXT_EXPORT: KindExport<TextReviewDraft> = {
-  ...WORD_EXPORT,
-  select(live, reviewed, { entities }) {
-    const { masked, unlocated } = selectInText(live, reviewed);
-    return { masked: [...masked, ...unmarkedPlacesOf(masked, entities, reviewed.text).echoes], unlocated };
-  },
-};
+/** The copy is masked by place. */
+export const WORD_TEXT_EXPORT: KindExport<TextReviewDraft> = { ...WORD_EXPORT, select: selectEveryPlace };
 
 export const MARKDOWN_EXPORT: KindExport<TextReviewDraft> = {
   paintsMasks: false,

@@ -2,7 +2,8 @@ import { foldedCodeAt, normalizeText } from '#main/office/reading/folded-text.ts
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { freeParts, replacementOfRest } from '#shared/free-parts.ts';
+import { freeParts } from '#shared/free-parts.ts';
+import { overlappingRuns, withoutHidden } from '#shared/masked-parts.ts';
 import {
   getReplacement,
   pseudonymToken,
@@ -36,8 +37,14 @@ export interface Hit {
   end: number;
   /** The text stands in the document exactly as the entity has it. */
   isExact: boolean;
-  /** It is what a longer text beside it has left of the entity. */
-  isRest: boolean;
+  /** The whole text of the entity, of which a longer one beside it may have left but a rest. */
+  place: Place;
+}
+
+interface Place extends TextSpan {
+  literal: Literal;
+  /** Of one that others reach into. */
+  written?: string;
 }
 
 /** Says whether a literal may be used for its nth occurrence (from 0) in the text. */
@@ -74,14 +81,9 @@ export function createLookup(entities: readonly DocxMaskEntity[]): LiteralLookup
   return root;
 }
 
-interface Occurrence {
-  start: number;
-  end: number;
-}
-
 /** Every occurrence of every literal, in one pass; those of one literal don't overlap each other. */
-function findOccurrences(lookup: LiteralLookup, text: string): Map<Literal[], Occurrence[]> {
-  const found = new Map<Literal[], Occurrence[]>();
+function findOccurrences(lookup: LiteralLookup, text: string): Map<Literal[], TextSpan[]> {
+  const found = new Map<Literal[], TextSpan[]>();
   for (let start = 0; start < text.length; start++) {
     let node = lookup.next.get(foldedCodeAt(text, start));
     for (let end = start + 1; node; end++) {
@@ -111,45 +113,80 @@ export function findHits(
   const found = findOccurrences(lookup, text);
   if (found.size === 0) return [];
   const hits: Hit[] = [];
+  /** Those that reach into each other. */
+  const crossing: Place[] = [];
   const taken = found.size > 1 || covered.length > 0 ? new Uint8Array(text.length) : undefined;
+  const begins = taken && new Uint8Array(text.length);
   for (const { start, end } of covered) taken?.fill(1, start, end);
   const byOrder = [...found].sort(([a], [b]) => a[0].order - b[0].order);
   for (const [literals, occurrences] of byOrder) {
     const isShort = isShortCode(literals[0].normalized);
     occurrences.forEach(({ start, end }, nth) => {
       const parts = taken ? freeParts(taken, { start, end }) : [{ start, end }];
-      if (parts.length === 0) return;
+      const isUnderOne = parts.length === 0 && !begins?.subarray(start + 1, end).includes(1);
+      if (isUnderOne) return;
       if (isShort && !standsAlone(text, { start, end })) return;
       const usable = literals.filter((literal) => accepts(literal, start, end, nth));
       if (usable.length === 0) return;
       const source = text.slice(start, end);
       const exact = usable.find((literal) => literal.search === source);
+      const literal = exact ?? usable[0];
+      const place: Place = { start, end, literal };
       for (const part of parts) {
-        const isRest = part.start > start || part.end < end;
-        hits.push({ literal: exact ?? usable[0], ...part, isExact: exact !== undefined, isRest });
+        hits.push({ literal, ...part, isExact: exact !== undefined, place });
+        begins?.fill(1, part.start, part.start + 1);
       }
+      if (parts.length !== 1 || parts[0].end - parts[0].start < end - start) crossing.push(place);
       taken?.fill(1, start, end);
     });
   }
+  if (crossing.length > 0) settle(lookup, text, [...crossing, ...hits.map(({ place }) => place)]);
   return hits.sort((a, b) => a.start - b.start);
+}
+
+/** Of entities that share text none may show what another one hides of it. */
+function settle(lookup: LiteralLookup, text: string, places: readonly Place[]): void {
+  for (const run of overlappingRuns([...new Set(places)])) {
+    if (run.length === 1) continue;
+    const marks = run.map(({ start, end, literal }) => ({
+      start,
+      end,
+      replacement: wholeText(lookup, literal),
+    }));
+    run.forEach((place, index) => {
+      place.written = withoutHidden(text, marks[index], marks);
+    });
+  }
+}
+
+export function writtenText(lookup: LiteralLookup, { literal, start, end, place }: Hit): string {
+  const isRest = end - start < place.end - place.start;
+  if (isRest && getReplacement(literal.entity).includes('*')) return '*'.repeat(end - start);
+  return place.written ?? wholeText(lookup, literal);
 }
 
 /**
  * A mask may keep part of the text: 小米***公司 still shows the company 小米, which may have to be masked itself.
  * A pseudonym token stays as it is, or nobody could put the original back.
  */
-export function writtenText(lookup: LiteralLookup, { literal, start, end, isRest }: Hit): string {
-  if (isRest) return replacementOfRest(getReplacement(literal.entity), end - start);
-  if (literal.written === undefined) {
-    const replacement = getReplacement(literal.entity);
-    const isWithin = (other: Literal): boolean =>
-      other.order > literal.order &&
-      other.normalized !== literal.normalized &&
-      !isShortCode(other.normalized) &&
-      other.entity.meta?.noteId === undefined;
-    const inner = pseudonymToken(literal.entity) ? [] : findHits(lookup, replacement, isWithin);
-    literal.written = replaceHits(lookup, replacement, inner);
-  }
+function wholeText(lookup: LiteralLookup, literal: Literal): string {
+  if (literal.written !== undefined) return literal.written;
+  const replacement = getReplacement(literal.entity);
+  literal.written = replacement;
+  if (pseudonymToken(literal.entity)) return replacement;
+  const isWithin = (other: Literal): boolean =>
+    other.order > literal.order &&
+    other.normalized !== literal.normalized &&
+    !isShortCode(other.normalized) &&
+    other.entity.meta?.noteId === undefined;
+  const under = findHits(lookup, literal.search, isWithin).map((hit) => ({
+    start: hit.start,
+    end: hit.end,
+    replacement: writtenText(lookup, hit),
+  }));
+  const own = { start: 0, end: literal.search.length, replacement };
+  const shown = withoutHidden(literal.search, own, under);
+  literal.written = replaceHits(lookup, shown, findHits(lookup, shown, isWithin));
   return literal.written;
 }
 
