@@ -78,6 +78,13 @@ describe('completeDocumentEntityOccurrences', () => {
     expect(completeDocumentEntityOccurrences(text, [seed, { ...seed }])).toHaveLength(2);
   });
 
+  it('leaves no part of a known name readable beside a guess that cuts it', () => {
+    const text = '千惠说。大嫂千惠说。';
+    const guess = match('org_name', text, '大嫂千', { confidence: 0.6, meta: { source: 'ner_direct' } });
+    const completed = completeDocumentEntityOccurrences(text, [match('name_cn', text, '千惠'), guess]);
+    expect(completed.map(({ original }) => original)).toEqual(['千惠', '大嫂千', '千惠']);
+  });
+
   it('brings a seed with stale offsets back to where its text stands', () => {
     const text = '第一行。张三丰';
     const stale = match('name_cn', text, '张三丰', { position: { start: 0, end: 3 } });

@@ -246,6 +246,12 @@ function isStrayNeighbour(match: PIIMatch, seed: PIIMatch, span: TextSpan): bool
   return isSureFinding(seed) && isGuess && !contains(match.position, span);
 }
 
+/** 大嫂千 over a part of 千惠: what it leaves readable of a known name is masked beside it. */
+function leavesRest(match: PIIMatch, seed: PIIMatch, span: TextSpan): boolean {
+  const isGuess = !isUserMatch(match) && !isSureFinding(match) && NAME_TYPES.has(match.type);
+  return seed.type === 'name_cn' && isGuess && !contains(match.position, span);
+}
+
 /**
  * Adds a match wherever a recognised entity stands and none covers it yet; shorter finds inside such a place
  * give way to it. Every match comes back marked, so that the review pages don't complete it a second time.
@@ -296,9 +302,11 @@ export function* documentOccurrenceWork(
       const present = working.overlapping(span).filter((match) => !superseded.has(match) && !isAround(match));
       const rivals = present.filter((match) => !givesWay(match, span));
       const isStray = (match: PIIMatch) => isStrayNeighbour(match, seed, span);
-      if (!rivals.every(isStray)) continue;
+      if (!rivals.every((match) => isStray(match) || leavesRest(match, seed, span))) continue;
       // A neighbour that is no name itself may hide something else, and stays.
-      const replaced = present.filter((match) => !rivals.includes(match) || match.type === seed.type);
+      const replaced = present.filter(
+        (match) => !rivals.includes(match) || (match.type === seed.type && isStray(match)),
+      );
       const added = occurrenceMatch(text, seed, span, replaced, options.pageNumber);
       for (const match of replaced) {
         if (match.meta?.visualTable) superseded.set(match, toSpan(added));

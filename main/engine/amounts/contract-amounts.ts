@@ -133,12 +133,12 @@ function isLabelledAmount(found: Found, text: string): boolean {
 }
 
 const MONEY_CUE =
-  '(?:[给借欠还付赔花赚亏垫凑汇转退罚刷骗缴扣费]|[收交分拿]了|[转到入]账|[还尚]差|[收退罚汇付还赔]款|取现|[货借欠存贷尾余房]款|[本定押租现奖]金|彩礼|工资|利息|首付|[要报出开造估]价|钱|第[一二三四五六七八九十\\d]{1,2}[笔期次]|[首末每]笔|[两三]笔|[一总]共|(?:一个|每)[月人])';
+  '(?:[给借欠还付赔花赚亏垫凑汇转退罚刷骗缴扣费]|[收交分拿]了|[转到入]账|[还尚]差|[收退罚汇付还赔]款|取现|[货借欠存贷尾余房]款|[本定押租现奖]金|彩礼|工资|利息|首付|[要报出开造估]价|钱|第[一二三四五六七八九十\\d]{1,2}[笔期次]|[首末每]笔|[两三]笔|[一总]共|(?:一个|每)(?:[月人]|疗程))';
 /** 借给老王, 欠了钟大海 */
 const MONEY_FOR_SOMEBODY = '(?:[借赔还付转交]给|[欠借赔给付]了)[\\u4e00-\\u9fa5]{2,4}?\\n?';
-/** 3.5万, 二十多万, 两万三, but not 二十万人 */
+/** 3.5万, 二十多万, 两万三, 一万二我先不付, but not 二十万人 */
 const SPOKEN_SUM =
-  '(?:\\d{1,5}(?:\\.\\d{1,2})?|[一二两三四五六七八九十][零一二两三四五六七八九十百千]{0,6})多?[万千](?:[一二两三四五六七八九]千[一二两三四五六七八九百]{0,3}多?|[\\d一二两三四五六七八九]千?(?![\\u4e00-\\u9fa5\\d]))?' +
+  '(?:\\d{1,5}(?:\\.\\d{1,2})?|[一二两三四五六七八九十][零一二两三四五六七八九十百千]{0,6})多?[万千](?:[一二两三四五六七八九]千[一二两三四五六七八九百]{0,3}多?|[\\d一二两三四五六七八九]千?(?!\\d|(?![我你他她先])[\\u4e00-\\u9fa5]))?' +
   '(?![多余]?[一二两三四五六七八九百千\\d万单票分个人名次字条张只头户股份吨米斤克亩平立公件台辆箱年天步粉册套])';
 
 /** 三百来万, 七万八, 4万8 */
@@ -146,9 +146,9 @@ const TENS_OF_THOUSANDS =
   '(?:\\d{1,5}(?:\\.\\d{1,4})?|[一二两三四五六七八九十][零一二两三四五六七八九十百千]{0,6})[来多余]?万(?:\\d千?|[零一二两三四五六七八九十百千]{0,6}多?)';
 /** 120万，, 5万/年, 3000万流贷, 520万卖给, but not 20万人 */
 const NOTHING_COUNTED =
-  '(?=[，。；、！？）)\\s]|$|[/／][年月天日次件]|左右|的?(?![平立吨米公亩人次股])[\\u4e00-\\u9fa5]{0,3}[款钱金费债贷]|用(?!户)|[给于为是由已未归蚊]|来自|卖|买)';
+  '(?=[，。；、！？）)\\s]|$|[/／][年月天日次件]|左右|的?(?![平立吨米公亩人次股])[\\u4e00-\\u9fa5]{0,3}[款钱金费债贷]|用(?!户)|[给于为是由已未归向蚊]|来自|卖|买)';
 const ASKS_FOR_SUM = /[了给概要只打转拿收交差剩花赚亏挣汇凑垫补扣罚]$/;
-const SPEAKS_OF_MONEY = /[钱款欠付赔价费贷账帐租卖买]|借(?![阅书鉴])|\d元|存折|押金|投资|利息|工资/;
+const SPEAKS_OF_MONEY = /[钱款欠付赔价费贷账帐租卖买]|补偿|借(?![阅书鉴])|\d元|存折|押金|投资|利息|工资/;
 const SENTENCE_REACH = 20;
 
 /** 员工2万, 寿命100万: behind a noun a number counts that, unless the sentence speaks of money. */
@@ -157,6 +157,22 @@ function isSumInSentence({ text: sum, start }: Found, text: string): boolean {
   if (!/[\u4e00-\u9fa5]$/.test(before) || ASKS_FOR_SUM.test(before)) return true;
   const end = start + sum.length;
   return SPEAKS_OF_MONEY.test(before + text.slice(end, end + SENTENCE_REACH).replace(/[。；].*/s, ''));
+}
+
+/** 三百, 八百多, 两千四: in words, where it is sure that money is meant */
+const SMALL_SUM =
+  '[一二两三四五六七八九][零一二两三四五六七八九十百千]{0,6}[百千][一二三四五六七八九]?十?多?(?![零一二两三四五六七八九十百千万])';
+/** 每个月拿六千，做成一单加三百。, but not 增加三百。 */
+const MONEY_VERB = '(?<![增参追施强重需主只不将])[拿加要补扣退赚]';
+/** 问：值多少钱？⏎答：电脑四千，桌子八百多 */
+const ANSWER_ON_PRICE = /(?:多少钱|什么价|价格是?多少)[^\n]{0,4}[？?]\s{0,4}答[：:][^\n]{2,200}/g;
+
+/** Every sum of an answer to the question what something costs. */
+function* pricesInAnswers(text: string): Iterable<Found> {
+  for (const { index, 0: talk } of text.matchAll(ANSWER_ON_PRICE)) {
+    for (const sum of talk.matchAll(new RegExp(`${SMALL_SUM}(?=[，。；、！？\\s]|$)`, 'g')))
+      yield { text: sum[0], start: index + sum.index, whole: sum[0] };
+  }
 }
 
 /** 播放量120万 */
@@ -191,7 +207,7 @@ const PASSES: readonly AmountPass[] = [
     confidence: 0.93,
     find: matching(
       new RegExp(
-        `(?<!【)(?:金额|[价货尾余欠]款|[单总售]价|[押订]金|保证金|补偿金|赔偿金)[：: \\t为]{0,4}([¥￥]?${SUM})`,
+        `(?<!【)(?:金额|[价货尾余欠]款|[单总售]价|[押订]金|保证金|补偿金|赔偿金|[运车路药]费)[：: \\t为]{0,4}([¥￥]?${SUM})`,
         'g',
       ),
       ({ text }) => digitsIn(text) >= 2,
@@ -292,7 +308,7 @@ const PASSES: readonly AmountPass[] = [
     source: 'conversation_payment',
     confidence: 0.89,
     find: matching(
-      /(?:还欠|欠|还给|还我|还你|转给|转我|转你|借给|借我|借你|付给|付我|付你|收到|[收拿交花赔卖]了|[一每]人)[^\d¥￥\n]{0,4}([¥￥]?\d{1,9}(?:\.\d{1,2})?\s{0,4}[万千百]?(?:元|块钱|块)?)(?!\d|[,，]\d{3})/g,
+      /(?:还欠|欠|还给|还我|还你|转给|转我|转你|借给|借我|借你|付给|付我|付你|收到|[收拿交花赔卖还付退]了|月还|[一每]人)[^\d¥￥\n]{0,4}([¥￥]?\d{1,9}(?:\.\d{1,2})?\s{0,4}[万千百]?(?:元|块钱|块)?)(?!\d|[,，]\d{3})/g,
       isWorthAsking,
     ),
   },
@@ -371,7 +387,7 @@ const PASSES: readonly AmountPass[] = [
     confidence: 0.82,
     find: matching(
       new RegExp(
-        `(?:${MONEY_CUE}[了过掉的我你他她们是为有约共计到\\n]{0,4}|${MONEY_FOR_SOMEBODY})(${SPOKEN_SUM})`,
+        `(?:${MONEY_CUE}[了过掉走的我你他她们是为有约共计到\\n]{0,4}|${MONEY_FOR_SOMEBODY})(${SPOKEN_SUM})`,
         'g',
       ),
     ),
@@ -388,6 +404,17 @@ const PASSES: readonly AmountPass[] = [
       isSumInSentence,
     ),
   },
+  {
+    source: 'conversation_payment',
+    confidence: 0.82,
+    find: matching(
+      new RegExp(
+        `(?:${MONEY_VERB}|${MONEY_CUE}[了过掉走的我你他她]{0,3}|${MONEY_FOR_SOMEBODY})(${SMALL_SUM})(?=[，。；！？\\s]|$)`,
+        'g',
+      ),
+    ),
+  },
+  { source: 'conversation_payment', confidence: 0.82, find: pricesInAnswers },
 ];
 
 class AmountCollector {

@@ -1,11 +1,13 @@
-// 批准：郝, 一个姓佘的: people of whom the text shows nothing but the surname. One character stands in too many other words
+// 批准：郝, 一个姓佘的, 张母: people of whom the text shows nothing but the surname. One character stands in too many other words
 // to be masked or looked for by itself, so the word that shows it to be a surname is part of the finding.
 
+import { isDictionaryWord, wordStarts } from '#main/entities/dictionary.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
-import { nameMatch } from './named-people.ts';
+import { nameMatch, SENTENCE_SURNAMES } from './named-people.ts';
 import { SIGNING_DUTIES } from './person-roles.ts';
+import { surnameOf } from './titled-names.ts';
 
 const HAN = '[\\u4e00-\\u9fa5]';
 const BEHIND = `(?=[ \\u00a0\\u3000]{2}|[ \\u00a0\\u3000]?(?:[\\r\\n，,。；;、（(）)”"]|$|(?:${SIGNING_DUTIES})[：:]))`;
@@ -16,9 +18,17 @@ const LONE_SURNAMES = [
     `(?:(?<!${HAN})${HAN}{0,6}?(?:${SIGNER})|(?<=[：:]${HAN}{1,4})(?:${SIGNING_DUTIES}))(?:[（(][^（）()\\n]{1,8}[）)])?[：:][ \\u00a0\\u3000]{0,8}(?<surname>${HAN})${BEHIND}`,
     'g',
   ),
-  // 他姓庞，, but not 百姓的
-  new RegExp(`(?<!百)姓(?<surname>${HAN})(?:(?=的)|${BEHIND})`, 'g'),
+  // 他姓庞，, 一个姓代一个姓冉, but not 百姓的
+  new RegExp(`(?<!百)姓(?<surname>${HAN})(?:(?=的|[一两]个|叫)|${BEHIND})`, 'g'),
 ];
+/** 张母, 李家老二, 高胖子, 张称: what a surname is followed by, once the text has named somebody with it */
+const OF_KNOWN =
+  '某某?(?![些个种一项天日次])|[父母妻夫兄弟妹爸妈](?!亲|[\\u4e00-\\u9fa5]?[公店])|氏(?!族)|姓(?=[男女])|家(?=[人里的兄父夫]|老[大二三四五六七八幺])|[胖瘦]子|瘸子|寡妇|麻子|哑巴|瞎子|老[大二三四五六七八幺]|太(?=来|说|[^\\u4e00-\\u9fa5])|副(?=[没不说也])|[称说](?=[他她自其没不已当是，,：:])|介绍(?=[，,：:说])';
+/** 张、李二人 */
+const BOTH = '(?=[二两]人|双方|夫[妇妻]|兄弟|姐妹|父[子女]|母[子女]|分别|[均共])';
+/** 甲方称, 时称, 经说 */
+const LEADS_TO_SURNAME = /(?:^|[^\u4e00-\u9fa5]|[的与和跟找给由让请及是叫问被把向据替为])$/;
+const REACH = 6;
 /** 联系人：同, 审核：全 */
 const NO_SURNAME = '同全有空原双单是';
 const CONFIDENCE = 0.86;
@@ -26,13 +36,38 @@ const CONFIDENCE = 0.86;
 export function findLoneSurnames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const taken = new SpanIndex();
   for (const { position } of matches) taken.add(position, position);
-  return LONE_SURNAMES.flatMap((pattern) => [...text.matchAll(pattern)]).flatMap(
-    ({ 0: found, index: start, groups }) => {
-      const surname = groups!.surname;
-      const span = { start, end: start + found.length };
-      if (NO_SURNAME.includes(surname) || matchSurname(surname, 'full') !== surname || taken.overlaps(span))
-        return [];
-      return [nameMatch(text, span, CONFIDENCE, 'nickname')];
-    },
+  const shown = LONE_SURNAMES.flatMap((pattern) => [...text.matchAll(pattern)]).filter(({ groups }) => {
+    const surname = groups!.surname;
+    return !NO_SURNAME.includes(surname) && matchSurname(surname, 'full') === surname;
+  });
+  return [...shown, ...findKnownSurnames(text, matches)].flatMap(({ 0: found, index: start }) => {
+    // 张、 where the model has made a name of 李二
+    const ends = [start + found.length, start + found.indexOf('、') + 1];
+    const span = ends
+      .map((end) => ({ start, end }))
+      .find(({ end }) => end > start && !taken.overlaps({ start, end }));
+    if (!span) return [];
+    taken.add(span, span);
+    return [nameMatch(text, span, CONFIDENCE, 'nickname')];
+  });
+}
+
+function findKnownSurnames(text: string, matches: readonly PIIMatch[]): RegExpExecArray[] {
+  const all = new Set(matches.flatMap((match) => surnameOf(match) ?? []));
+  const known = [...all].filter(
+    (surname) =>
+      !(NO_SURNAME + SENTENCE_SURNAMES).includes(surname) && matchSurname(surname, 'full') === surname,
   );
+  if (known.length === 0) return [];
+  const surname = `(?:${known.join('|')})`;
+  const forms = new RegExp(`${surname}(?:、${surname}${BOTH}|${OF_KNOWN})`, 'g');
+  return [...text.matchAll(forms)].filter(({ index: start, 0: found }) => {
+    // 水母, 高称
+    if (isDictionaryWord(found)) return false;
+    if (LEADS_TO_SURNAME.test(text.slice(Math.max(0, start - 1), start))) return true;
+    const from = Math.max(0, start - REACH);
+    return (
+      !/[称说绍]$/.test(found) && wordStarts(text.slice(from, start + found.length + REACH)).has(start - from)
+    );
+  });
 }

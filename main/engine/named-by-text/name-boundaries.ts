@@ -12,11 +12,11 @@ import type { LongWork } from '#shared/long-work.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
 import { isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
-import { isFamiliarName, isOnlyName } from './given-names.ts';
+import { isFamiliarName } from './given-names.ts';
 import { isModelMatch } from './model-match.ts';
 import { orgMatch } from './named-organisations.ts';
 import { findShorterNames, SENTENCE_SURNAMES } from './named-people.ts';
-import { ROLES } from './person-roles.ts';
+import { ROLES, TITLES } from './person-roles.ts';
 
 const ORG_ENDINGS = words(`
   公司 集团 银行 支行 分行 法院 检察院 公安局 派出所 学校 大学 学院 医院 事务所 委员会 中心 研究院 研究所 协会 厂 局 厅 院 所 社 店 行 部
@@ -97,6 +97,7 @@ export function* settleNameBoundaries(
       .map(({ original }) => original),
   );
   const settled: PIIMatch[] = [];
+  const believed = believedNames(matches);
   const surest = surestModelMatches(matches);
   for (const one of matches) {
     const match = withoutWordBehind(text, asOrganisation(text, one, surest), sureOrganisations);
@@ -114,7 +115,7 @@ export function* settleNameBoundaries(
     const { start } = match.position;
     const placed =
       shorter === undefined
-        ? settle(text, match, places, givenNames)
+        ? settle(text, match, places, givenNames, believed)
         : asName(text, match, { start, end: start + shorter.length }, CONFIRMED);
     if (placed) settled.push(placed);
     yield;
@@ -176,8 +177,8 @@ function withoutWordBehind(text: string, match: PIIMatch, names: ReadonlySet<str
   return match;
 }
 
-// 母其 before 弥雅: the surname, where the model knows the given name alone
-const SURNAME_BEFORE = /(?<![\u4e00-\u9fa5])[\u4e00-\u9fa5]{1,2}$/;
+// 母其 before 弥雅: the surname, where the model knows the given name alone; but not 2009年 before 义成
+const SURNAME_BEFORE = /(?<![\u4e00-\u9fa5\d])[\u4e00-\u9fa5]{1,2}$/;
 
 function surnameLength(text: string, { original, position: { start } }: PIIMatch): number {
   const before = SURNAME_BEFORE.exec(text.slice(Math.max(0, start - 3), start))?.[0] ?? '';
@@ -191,14 +192,18 @@ function surnameLength(text: string, { original, position: { start } }: PIIMatch
   return isSurname ? before.length : 0;
 }
 
+function shownWhole({ start, end }: TextSpan, names: SpanIndex<KnownName>): KnownName | undefined {
+  return names.firstContaining(
+    { start, end },
+    (span) => span.confidence >= SHOWN && span.end - span.start > end - start,
+  );
+}
+
 /** 费孝 for 费孝先, where a signature shows the whole name. */
 function wholeName(text: string, match: PIIMatch, names: SpanIndex<KnownName>): PIIMatch {
   const { type, position } = match;
   if (type !== 'name_cn') return match;
-  const whole = names.firstContaining(
-    position,
-    ({ start, end, confidence }) => confidence >= SHOWN && end - start > position.end - position.start,
-  );
+  const whole = shownWhole(position, names);
   if (whole) return asName(text, match, whole);
   const surname = surnameLength(text, match);
   return surname ? asName(text, match, { start: position.start - surname, end: position.end }) : match;
@@ -207,10 +212,40 @@ function wholeName(text: string, match: PIIMatch, names: SpanIndex<KnownName>): 
 // 从屋里拿出
 const PLACE_IN_SENTENCE = /^(?:[屋家手村店厂城]里|[门路]口|[楼地]下|[楼身]上)/;
 
+/** 泰山 and 朝阳 are places as well, but the model is sure at one place or has seen a person of that name at two. */
+function believedNames(matches: readonly PIIMatch[]): ReadonlySet<string> {
+  const likely = new Map<string, number>();
+  for (const { type, original, confidence } of matches) {
+    if (type !== 'name_cn' || confidence < LIKELY_VERB) continue;
+    likely.set(original, (likely.get(original) ?? 0) + (confidence >= SURE ? 2 : 1));
+  }
+  return new Set([...likely].filter(([, weight]) => weight > 1).map(([name]) => name));
+}
+
 /** 传真, 核桃: the model alone calls it a name. */
-function isCommonWord({ type, original, confidence }: PIIMatch): boolean {
-  if (confidence >= SURE && isOnlyName(original)) return false;
+function isCommonWord({ type, original }: PIIMatch, believed: ReadonlySet<string>): boolean {
+  if (believed.has(original)) return false;
   return type === 'name_cn' && matchSurname(original, 'full') === undefined && isDictionaryWord(original);
+}
+
+/** 信科, of which the model makes a company, where the text says 信科长 */
+function titledEnd(text: string, { type, original, position: { start, end } }: PIIMatch): number | undefined {
+  const isTitled =
+    type === 'org_name' && original.length < 4 && TITLES.includes(text.slice(start + 1, end + 1));
+  return isTitled && matchSurname(original, 'full')?.length === 1 ? end + 1 : undefined;
+}
+
+// 经营者英雄, of which the model makes a company
+const PERSON_ROLE =
+  /(?:经营者|负责人|代表人|联系人|经办人|证人|介绍人|司机|驾驶[员人]|会计|出纳|经理|老板娘?|[店厂站队组班]长|[丈姐妹]夫|妻子|老[公婆]|[儿孙]子|[女孙]儿|[父母]亲|哥哥|弟弟|姐姐|妹妹|同事|员工|工人|师傅|医[生师]|护士|老师|律师|民警|邻居|朋友|房东|保姆)$/;
+
+function isPersonBehindRole(text: string, { type, original, position: { start, end } }: PIIMatch): boolean {
+  return (
+    type === 'org_name' &&
+    /^[\u4e00-\u9fa5]{2,3}$/.test(original) &&
+    PERSON_ROLE.test(text.slice(Math.max(0, start - 4), start)) &&
+    (!/[\u4e00-\u9fa5]/.test(text.charAt(end)) || isFunctionWord(text, end))
+  );
 }
 
 /** 麻醉师, 花岗岩, 屋里拿: no word around it makes a name of this. */
@@ -229,10 +264,18 @@ function settle(
   match: PIIMatch,
   names: SpanIndex<KnownName>,
   givenNames: ReadonlySet<string>,
+  believed: ReadonlySet<string>,
 ): PIIMatch | undefined {
   const { type, original, position } = match;
   if (!isModelMatch(match) || (type !== 'name_cn' && type !== 'org_name')) return match;
   if (type === 'org_name' && endsWithAny(original, ORG_ENDINGS)) return match;
+  if (isPersonBehindRole(text, match)) return asName(text, match, position, CONFIRMED);
+  if (original.startsWith('刀') && text[position.start - 1] === '主') return undefined; // 主刀医生
+  const end = titledEnd(text, match);
+  if (end) return asName(text, match, { start: position.start, end }, CONFIRMED);
+  // 小鱼 of 水电小鱼, as he is called above his messages
+  const whole = type === 'name_cn' ? shownWhole(position, names) : undefined;
+  if (whole) return asName(text, match, whole, whole.confidence);
   // 交易未成功, where somebody is called 成功
   const isDoubtful = type === 'name_cn' && match.confidence < DOUBTFUL && !isFamiliarName(original);
   if (isDoubtful && !namePlaceTest(original)(text, position)) return undefined;
@@ -264,7 +307,7 @@ function settle(
   if (isWithSurname) return match;
   if (known) return asName(text, match, known, known.confidence);
   if (type === 'name_cn' && match.confidence >= SURE && givenNames.has(original)) return match;
-  return isNoName(match) || isCommonWord(match) ? undefined : match;
+  return isNoName(match) || isCommonWord(match, believed) ? undefined : match;
 }
 
 function asName(text: string, match: PIIMatch, { start, end }: TextSpan, confidence = 0): PIIMatch {

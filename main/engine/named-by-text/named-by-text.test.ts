@@ -74,14 +74,35 @@ test.each([
     '批准：计   校对：沙\n审核：郝复核：税\n合计有沙子。收货人（签字）：蔡\n联系人：同\n还有一个姓佘的，他姓庞，百姓和企业',
     ['批准：计', '校对：沙', '审核：郝', '复核：税', '收货人（签字）：蔡', '姓佘', '姓庞'],
   ],
+  [
+    '任远、眼镜、来美娟三人在场，家属、街坊都看见了，眼镜去取钱。\n番国庆    向世友    鱼跃（代）',
+    ['任远', '眼镜', '来美娟', '番国庆', '向世友', '鱼跃'],
+  ],
+  [
+    '公司授权章程为我方代表，委托鱼跃出席，授权经理为代表，指派专人代为保管。列席人员：法律顾问明亮',
+    ['章程', '鱼跃', '明亮'],
+  ],
+  [
+    '佘定邦、水明玉到庭。佘母称不知情，佘、水二人离开，据佘介绍，水家老二在场。水母称重，水某些人',
+    ['佘定邦', '水明玉', '佘母', '佘、水', '佘介绍', '水家'],
+  ],
+  ['保安占队长：监控坏了\n班主任：安然\n施工队长：安宁', ['安然', '安宁']],
+  [
+    '会计辛苦曾经反对，后来找辛会计。会计辛勤工作\n推选苗圃妈妈、甘泉爸爸和古奶奶，孩子妈妈：不行',
+    ['辛苦', '辛会计', '甘泉'],
+  ],
+  [
+    '群主“风中的承诺”，微信名：A建材老郑，“冬瓜”即任远，冬瓜走了',
+    ['风中的承诺', 'A建材老郑', '冬瓜', '任远', '冬瓜'],
+  ],
   ['经营者：有\n不得使用网名辱骂他人，昵称发布不实信息，昵称静待花开，\n经营者：无', ['静待花开']],
   [
     '原告任远和时某到场。现任董事长、时任经理向法官陈述，原经理和主任提高工资，由总经理任经理，竣工和施工，对方律师、最高法官、安全主任',
     ['任远', '时某'],
   ],
 ])('beside the model: people whom %s calls by title or nickname', (text, names) => {
-  const known = ['番国庆', '来美娟', '向世友', '代小红', '文辉', '任远', '时某'].filter((name) =>
-    text.includes(name),
+  const known = ['番国庆', '来美娟', '向世友', '代小红', '文辉', '任远', '时某', '佘定邦', '水明玉'].filter(
+    (name) => text.includes(name),
   );
   expect(
     found(
@@ -122,6 +143,10 @@ test.each([
     '“一剪没”理发店欠租，一剪没歇业。字号“为民”，为民服务，为民的老板',
     ['+一剪没', '+一剪没', '+为民', '+为民'],
   ],
+  [
+    '在小伍修理铺维修，有个铺子叫百家好瓷砖，店名叫什么，附近的修理铺，路边超市',
+    ['+小伍修理铺', '+百家好瓷砖'],
+  ],
   ['“直营”店、“老字号”店铺与“零距离”体验馆，直营方式', []],
   ['开户行贵州银行毕节七星关支行', ['+贵州银行毕节七星关支行']],
   ['用于经营“强记油泼面”，经营“三无”产品', ['+强记油泼面']],
@@ -151,6 +176,24 @@ test('what an unsure model cut short, ran together or took for something else is
   ];
   const addresses = ['深圳市南山区果品市场', '深圳市福田区红荔路8号'];
   expect(found(text, matches)).toEqual(['税国强', '江河', '江河', ...addresses]);
+});
+
+test('a word that is a name as well is believed where the model is sure or sees it twice', () => {
+  const text =
+    '泰山称已付款。千惠不要钱，千惠的手表。核桃已收到。信科长调走，主刀医生在场，经营者英雄。2009年义成去世。';
+  const twice = byModel(text, 'name_cn', '千惠', 0.8);
+  const start = text.lastIndexOf('千惠');
+  const matches = [
+    byModel(text, 'name_cn', '泰山', 0.95),
+    twice,
+    { ...twice, position: { start, end: start + 2 } },
+    byModel(text, 'name_cn', '核桃', 0.8),
+    byModel(text, 'org_name', '信科', 0.7),
+    byModel(text, 'name_cn', '刀医生', 0.93),
+    byModel(text, 'org_name', '英雄', 0.7),
+    byModel(text, 'name_cn', '义成', 0.99),
+  ];
+  expect(found(text, matches)).toEqual(['泰山', '千惠', '千惠', '信科长', '英雄', '义成']);
 });
 
 test('English names are known again in their short forms, in capitals or not', () => {

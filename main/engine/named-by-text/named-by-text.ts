@@ -7,6 +7,7 @@ import type { LongWork } from '#shared/long-work.ts';
 import { settleAddresses } from './address-boundaries.ts';
 import { findGivenNames } from './given-names.ts';
 import { findLatinShortForms } from './latin-short-forms.ts';
+import { findListedPeople } from './listed-people.ts';
 import { findLoneSurnames } from './lone-surnames.ts';
 import { settleNameBoundaries } from './name-boundaries.ts';
 import { findLegalForms, settleOrganisations } from './named-organisations.ts';
@@ -55,7 +56,9 @@ export function* namedByTextWork(
   yield;
   const titled = [...called, ...(yield* findTitledNames(text, called))];
   yield;
-  const all = [...titled, ...findLoneSurnames(text, titled)];
+  const listed = [...titled, ...(yield* findListedPeople(text, titled))];
+  yield;
+  const all = [...listed, ...findLoneSurnames(text, listed)];
   yield;
   return settleAddresses(text, [...all, ...(find.places?.(text, all) ?? [])]);
 }

@@ -38,6 +38,10 @@ const LEGAL_FORM = new RegExp(
   )})(?:${PARTNERSHIP})?(?:(?:(?![与和及向在由的、])[\\u4e00-\\u9fa5]){0,14}?\\n?(?:(?![与和及向在由的、])[\\u4e00-\\u9fa5]){0,8}?${BRANCH}(?:营业部|营业室)?)?`,
   'g',
 );
+/** A shop is often called by its owner or by two characters of luck: 小伍修理铺, 金桥沙场. The model misses many that stand once. */
+const SHOP =
+  /(?:修[理车](?:铺|店|厂|行|部)|理发[店馆]|发[廊屋]|[沙砂](?:石)?场|采石场|苗圃|[砖石木](?:材)?厂|养[殖猪鸡鸭牛羊鱼蜂]{1,2}场|诊所|药[店房]|超市|便利店|小卖部|杂货[店铺]|五金[店行]?|[饭面粉餐茶]馆|[饭酒茶]庄|[酒茶]楼|[包面粥饺]子?铺|[饭粉面]店|火锅店|烧烤店?|[旅宾]馆|客栈|旅社|网吧|洗车[行场店]|配货站|裁缝[铺店]|美容院|足浴店?|按摩店?|豆腐坊|废品站)(?![\u4e00-\u9fa5]?(?:业|类))/g;
+const LONGEST_OWNER = 6;
 export const LONGEST_STEM = 40;
 /** Only a full line is broken inside a name; a short one ends with it. */
 export const STEM = new RegExp(`(?:${CHARACTER}|(?<=[^\\n]{18}[\\u4e00-\\u9fa5])\\n(?=[\\u4e00-\\u9fa5]))+$`);
@@ -71,6 +75,13 @@ export function findLegalForms(text: string): PIIMatch[] {
     if (isOrgFragment(withoutSpace(name))) continue;
     found.push(orgMatch(text, { start, end }, 0.9, { source: 'role_line_org' }));
     reached = end;
+  }
+  for (const { index, 0: trade } of text.matchAll(SHOP)) {
+    const run = /[\u4e00-\u9fa5]{2,12}$/.exec(text.slice(Math.max(0, index - 12), index))?.[0] ?? '';
+    const stem = run.slice(nameStart(run));
+    if (stem.length > LONGEST_OWNER || /[各每遍所]/.test(stem) || !isProperName(stem)) continue;
+    const span = { start: index - stem.length, end: index + trade.length };
+    found.push(orgMatch(text, span, 0.9, { source: 'role_line_org' }));
   }
   for (const { index, 0: name } of text.matchAll(LATIN_COMPANY)) {
     found.push(orgMatch(text, { start: index, end: index + name.length }, 0.9, { source: 'role_line_org' }));

@@ -19,7 +19,7 @@ import {
   isValidPersonName,
   maskNameAfterFirst,
 } from '../validators/person-name.ts';
-import { ROLES, TITLES } from './person-roles.ts';
+import { mayBeginName, ROLES, TITLES } from './person-roles.ts';
 
 /** Punctuation or a line end says where the name ends, or only the words around it do. */
 export const CONFIDENCE = { bounded: 0.95, read: 0.87 };
@@ -37,7 +37,11 @@ const FIELD =
 
 // 绰号“税老幺”, 外号叫大炮的
 const NICKNAME =
-  /(?:绰号|外号|别名|又名|曾用名|化名|网名|昵称|微信名|备注名|乳名|小名|人称|本名|原名|真名|大名)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>(?![为叫是]|什么)(?:(?!的)[\u4e00-\u9fa5·]){2,6}(?:[”"'’]?、[“"'‘]?(?:(?!的)[\u4e00-\u9fa5·]){2,6}){0,3})(?=[”"'’）)，,。；;、的\s]|$)/dg;
+  /(?:绰号|外号|别名|又名|曾用名|化名|网名|昵称|微信名|备注名|乳名|小名|人称|本名|原名|真名|大名)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>(?![为叫是同]|什么|不详)(?:(?!的)[\u4e00-\u9fa5·]){2,6}(?:[”"'’]?、[“"'‘]?(?:(?!的)[\u4e00-\u9fa5·]){2,6}){0,3})(?=[”"'’）)，,。；;、的\s]|$)/dg;
+
+// 昵称“风中的承诺”, 微信名：A建材老郑: marks say where it ends, whatever it is made of
+const MARKED_NICKNAME =
+  /(?:绰号|外号|化名|艺名|网名|昵称|微信名|备注名|群主)(?:[为叫是：:]{0,2}\s?[“"「](?<quoted>[^”"」\n]{2,16})(?=[”"」])|[：:]\s?(?<plain>(?!同|不详)[\u4e00-\u9fa5A-Za-z\d·~_-]{2,16})(?=[，。；,;\s）)]|$))/dg;
 
 // 昵称发布不实信息: what somebody does under a nickname
 const ACT =
@@ -47,6 +51,14 @@ const ACT =
 const NICKNAME_IN_SENTENCE =
   /^(?:(?:[绰外]号|人称|小名(?!单))(?!使用|相[同似]|含有|不得)|(?:乳名|化名|网名|昵称|微信名)(?:[为叫是]|[：:]?\s?[“"'‘]))/;
 
+// 苗圃妈妈、甘泉爸爸: parents in a group are called by their child
+const CHILD =
+  /(?<=^[ \t]{0,8}|[、@])(?![我你他她咱]|孩子|小孩|宝[宝贝]|同学|学生|[男女对双]方|后来|当时)[\u4e00-\u9fa5]{2,3}(?=(?:爸爸|妈妈|奶奶|爷爷|外婆|外公|家长)(?:[、：:和与\s]|$))/gm;
+
+// 授权章程为我方代表, 委托鱼跃出席, 选举边疆担任监事; but not 授权经理为公司代表
+const APPOINTED =
+  /(?<=委托|授权|指派|委派|派遣|聘请|聘任|聘用|选举|推[选举]|任命|提名|雇[佣请用])[\u4e00-\u9fa5]{2,4}?(?=(?:作?为|担?任)(?:[我本贵]方|公司|本[院所]|其|新任)?[\u4e00-\u9fa5]{0,6}(?:代表|代理人|董事|监事|经理|主任|会计|负责人|辩护人|监护人)|出[席庭面](?!费)|代为|到场)/g;
+
 // 辣椒真名叫文辉, 细毛大名叫什么, 大头叫卢有财，
 const BEFORE_REAL_NAME =
   /(?<![\u4e00-\u9fa5])(?:(?![我你他她它这那其该此]|对方|网友|[作笔读]者|[用客]户|会员|[学考]员|[学考]生|登记)[\u4e00-\u9fa5]{2,4}?(?=的?(?:真名|本名|大名|真实姓名)[叫是为])|[大小老阿](?![哥姐嫂叔伯姨姑舅爸妈爹娘爷奶弟妹儿女公婆师板家人名学区店村镇路吃])[\u4e00-\u9fa5](?=叫(?![我你他她它做作停卖号喊好嚷骂唤车价人])[\u4e00-\u9fa5]{2,4}[，,。（(]))/g;
@@ -55,9 +67,17 @@ const BEFORE_REAL_NAME =
 const MOMENT =
   '(?:(?:\\d{2,4}[年/.-])?\\d{1,2}[月/.-]\\d{1,2}日?\\s{1,4})?(?:[上下]午\\s?)?\\d{1,2}:\\d{2}(?::\\d{2})?';
 const NICK = '[\\u4e00-\\u9fa5A-Za-z0-9·•._-]{1,16}';
+/** In Markdown */
+const BOLD = '(?:\\*\\*)?';
 const MESSAGE_HEADS = [
-  new RegExp(`^[ \\t\\u3000]{0,8}${MOMENT}[ \\t\\u3000]{1,8}(?<name>${NICK})[ \\t\\u3000]{0,8}$`, 'dgm'),
-  new RegExp(`^[ \\t\\u3000]{0,8}(?<name>${NICK})[ \\t\\u3000]{1,8}${MOMENT}[ \\t\\u3000]{0,8}$`, 'dgm'),
+  new RegExp(
+    `^[ \\t\\u3000]{0,8}${MOMENT}[ \\t\\u3000]{1,8}${BOLD}(?<name>${NICK})${BOLD}[ \\t\\u3000]{0,8}$`,
+    'dgm',
+  ),
+  new RegExp(
+    `^[ \\t\\u3000]{0,8}${BOLD}(?<name>${NICK})${BOLD}[ \\t\\u3000]{1,8}${MOMENT}[ \\t\\u3000]{0,8}$`,
+    'dgm',
+  ),
 ];
 
 /** 方可儿 on a line of its own, above a company, a number or a date: the end of a letter. */
@@ -125,6 +145,12 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
     const isField = groups!.mark !== undefined;
     // 原告方认为
     if (!isField && /[告人]$/.test(label) && text[index + label.length] === '方') continue;
+    // 占队长：监控坏了, but not 班主任：安然
+    const isSpeaker =
+      isField &&
+      /^(?!班)./.test(text.charAt(index - 1)) &&
+      matchSurname(text[index - 1], 'full') !== undefined;
+    if (isSpeaker && mayBeginName(text, index - 1)) continue;
     for (const { start, end } of readNames(text, index + label.length, isField)) {
       if (isField || guesses || SPEAKS.test(text.slice(end, end + 3))) add(start, end, 'role_line');
     }
@@ -143,7 +169,26 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
       add(from + index, from + index + name.length, 'nickname');
     }
   }
-  for (const pattern of [BEFORE_REAL_NAME, BEHIND_ENGLISH_TITLE, BEHIND_ENGLISH_LABEL, LATIN_WITH_TITLE])
+  for (const { indices } of text.matchAll(MARKED_NICKNAME)) {
+    const [start, end] = indices!.groups!.quoted ?? indices!.groups!.plain!;
+    add(start, end, 'nickname');
+  }
+  for (const { index, 0: name } of text.matchAll(APPOINTED)) {
+    const isPerson = matchSurname(name, 'full') && isPlausibleNameToken(name) && !isPersonNameNoise(name);
+    // 提名应当为, 选举方式为
+    const isSentence = `${SENTENCE_SURNAMES}任方`.includes(name[0]) && isDictionaryWord(name.slice(0, 2));
+    if (!isPerson || isSentence || ROLES.some((role) => name.endsWith(role))) continue;
+    const match = nameMatch(text, { start: index, end: index + name.length }, CONFIDENCE.bounded, 'nickname');
+    // Lists of words that are no names say nothing against 章程 here.
+    found.set(index, { ...match, meta: { ...match.meta, ner: { introduced: true } } });
+  }
+  for (const pattern of [
+    CHILD,
+    BEFORE_REAL_NAME,
+    BEHIND_ENGLISH_TITLE,
+    BEHIND_ENGLISH_LABEL,
+    LATIN_WITH_TITLE,
+  ])
     for (const { index, 0: name } of text.matchAll(pattern))
       if (!ROLES.includes(name)) add(index, index + name.length, 'nickname');
   for (const { groups, indices } of text.matchAll(SIGNATURE)) {
@@ -203,12 +248,16 @@ export function nameMatch(
   };
 }
 
+const POST = new RegExp(`^(?:法律|财务|技术|项目|销售|行政)?(?:${ROLES.join('|')})(?=[\\u4e00-\\u9fa5])`);
+
 /** The name at a place and those that a list adds to it. */
 function readNames(text: string, from: number, isField: boolean): TextSpan[] {
   const names: TextSpan[] = [];
   const isOnNextLine = isField && /\n\s*$/.test(text.slice(Math.max(0, from - 12), from));
   let start = from;
   while (start - from < LONGEST_LIST) {
+    // 列席人员：财务舒展、法律顾问明亮
+    if (isField) start += POST.exec(text.slice(start, start + 16))?.[0].length ?? 0;
     const end = nameEndAt(text, start, isField);
     // 记录人： is the next label.
     if (

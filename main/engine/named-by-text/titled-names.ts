@@ -2,17 +2,18 @@
 // title itself tells, and best where the document names somebody with that surname in full.
 
 import { isDictionaryWord, wordStarts } from '#main/entities/dictionary.ts';
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { SpanIndex } from '../text/span-index.ts';
-import { isFunctionWord } from '../validators/name-span.ts';
+import { isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import { isFamiliarName } from './given-names.ts';
 import { isName, nameMatch, SENTENCE_SURNAMES } from './named-people.ts';
 import { ROLES, TITLES } from './person-roles.ts';
 
 const TITLE = new RegExp(
-  `副?(?:${TITLES.join('|')})|[总董工哥姐嫂叔婶伯姨局队庭律]|所(?![有以在得需谓述指欠付称说做涉属示列载要用持提签受])|老(?![一二三四五六七八九大小幺板师伯弟兄乡年人家公婆])`,
+  `副?(?:${TITLES.join('|')})|[总董工哥姐嫂叔婶伯姨局队庭律]|处(?![理分罚于在境置长])|科(?![目技学室长员])|所(?![有以在得需谓述指欠付称说做涉属示列载要用持提签受])|老(?![一二三四五六七八九大小幺板师伯弟兄乡年人家公婆])`,
   'g',
 );
 
@@ -62,8 +63,32 @@ export function* findTitledNames(text: string, matches: readonly PIIMatch[]): Lo
       found.push(nameMatch(text, span, CONFIDENCE, 'given_name'));
     }
   }
-  found.push(...findSecondNames(text, matches));
+  found.push(...findSecondNames(text, matches), ...findFullNames(text, [...matches, ...found]));
   return found;
+}
+
+const TITLED = new RegExp(`^(?<surname>[\\u4e00-\\u9fa5]{1,2}?)(?<title>${TITLES.join('|')})$`);
+
+/** 会计辛苦, whom the text also calls 辛会计: the title on the other side shows that the word is a name. */
+function findFullNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const taken = new SpanIndex();
+  const called = new Set<string>();
+  for (const { type, original, position } of matches) {
+    taken.add(position, position);
+    const { surname, title } = (type === 'name_cn' && TITLED.exec(original)?.groups) || {};
+    if (surname && title && matchSurname(surname, 'full') === surname) called.add(title + surname);
+  }
+  const places = [...findPatternMatches(text, [...called]).values()].flat();
+  return places.flatMap(({ pattern, start: titleStart, end: surnameEnd }) => {
+    const start = surnameEnd - (matchSurname(pattern.slice(-2), 'full') === pattern.slice(-2) ? 2 : 1);
+    const end = personNameEnd(text, start);
+    if (end === undefined || TITLES.includes(text.slice(surnameEnd, end))) return [];
+    // 会计辛勤工作
+    const isWhole = !HAN.test(text.charAt(end)) || isFunctionWord(text, end);
+    if (!isWhole || taken.overlaps({ start: titleStart, end })) return [];
+    const match = nameMatch(text, { start, end }, LEAST_CONFIDENCE, 'given_name');
+    return [{ ...match, meta: { ...match.meta, ner: { introduced: true } } }];
+  });
 }
 
 /** Siemens（西门子） looks alike: one of the two has to be somebody, or a role stands before them. */
@@ -87,7 +112,7 @@ function findSecondNames(text: string, matches: readonly PIIMatch[]): PIIMatch[]
   });
 }
 
-function surnameOf({ type, original, confidence }: PIIMatch): string | undefined {
+export function surnameOf({ type, original, confidence }: PIIMatch): string | undefined {
   if (type !== 'name_cn' || confidence < LEAST_CONFIDENCE || !/^[\u4e00-\u9fa5]{2,4}$/.test(original))
     return undefined;
   // 来美娟: no list holds every surname.

@@ -27,8 +27,8 @@ const LIKELY = 0.9;
 const LIKELY_FOREIGNER = 0.8;
 /** Enough for a company that is called by two characters. */
 const LIKELY_SHORT_NAME = 0.6;
-/** Below this 双方郑重声明 holds a name. */
-const LEAST_FOR_WORD = 0.85;
+/** Below this 双方郑重声明 holds a name, even where somebody is called 郑重. */
+const LEAST_FOR_KNOWN_WORD = 0.75;
 /** Enough for 代表：马上 */
 const LEAST_INTRODUCED = 0.8;
 /** So many windows are with the model at once: enough for all its threads, and soon done when the task is cancelled. */
@@ -204,7 +204,7 @@ function introductions(): (match: PIIMatch | undefined) => PIIMatch[] {
     const { original, meta } = match;
     if (!isListedAsNoName(match.type, original)) return [match];
     if (match.type !== 'name_cn' || NAME_NOISE.has(original)) return [];
-    if (match.confidence < LEAST_FOR_WORD && !meta.ner?.introduced) return [];
+    if (match.confidence < LEAST_FOR_KNOWN_WORD && !meta.ner?.introduced) return [];
     const earlier = waiting.get(original) ?? [];
     const isCertain = isSureScore(match.confidence) && matchSurname(original, 'full') !== undefined;
     if (meta.ner?.introduced || isCertain) introduced.add(original);

@@ -234,6 +234,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['发明ZL98118473.6', 'patent_no patent_no ZL98118473.6'],
     ['申请号：201510123456.7', 'patent_no patent_no_label 201510123456.7 -> 专利号：****'],
     ['京ICP备12345678号-1', 'filing_no filing_no_icp 京ICP备12345678号-1 -> 备案号：****'],
+    ['证书编号：皖建安C（2021）0039517', 'cert_no cert_no_label 皖建安C（2021）0039517 -> ****'],
     ['土地证号：6222021234567894', 'cert_no cert_no_label 6222021234567894 -> 土地证号：****'],
     ['位于第12号宗地', 'cert_no cert_no_parcel_ref 第12号宗地 -> ****宗地'],
     // As long as a bank card and with a fitting check digit.

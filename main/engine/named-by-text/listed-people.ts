@@ -1,0 +1,64 @@
+// 我、眼镜、阿珍、蒲波: who stands in a list between people is one of them, whatever else the word may mean.
+
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
+import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
+import { BlacklistManager } from '#main/entities/word-lists.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import type { LongWork } from '#shared/long-work.ts';
+import { SpanIndex } from '../text/span-index.ts';
+import { isPersonNameNoise } from '../validators/person-name.ts';
+import { nameMatch } from './named-people.ts';
+import { ROLES, TITLES } from './person-roles.ts';
+
+const ITEM = '[^，,。；;：:！？!?、\\s]{1,24}';
+const LISTS = [
+  new RegExp(`${ITEM}(?:、${ITEM}){2,60}`, 'g'),
+  // 江海    江河    鱼跃（代）, at the foot of a resolution
+  new RegExp(
+    `(?<=^[ \\t\\u3000]{0,40})${ITEM}(?:[ \\u3000]{2,40}${ITEM}){2,60}(?=[ \\t\\u3000]{0,40}$)`,
+    'gm',
+  ),
+];
+const NOTE = /[（(][^（）()]{1,16}[）)]$/;
+const MYSELF = /^(?:我|本人|[你他她])$/;
+/** 家属, 街坊, 两位老人: who is there without being named */
+const GROUP = /[们人员者属坊友客众民亲戚孩童方]$|^[一二两三四五六七八九十几各等某其]/;
+const FEWEST_PEOPLE = 2;
+const CONFIDENCE = 0.87;
+
+export function* findListedPeople(text: string, matches: readonly PIIMatch[]): LongWork<PIIMatch[]> {
+  const taken = new SpanIndex<PIIMatch>();
+  for (const match of matches) taken.add(match.position, match);
+  const isPerson = (span: TextSpan) =>
+    taken.firstOverlapping(span, ({ type }) => type === 'name_cn') !== undefined;
+  const found: PIIMatch[] = [];
+  for (const { index, 0: list } of LISTS.flatMap((pattern) => [...text.matchAll(pattern)])) {
+    yield;
+    const items = [...list.matchAll(/[^、\s]+/g)].map(({ index: at, 0: item }): TextSpan => {
+      const start = index + at;
+      return { start, end: start + item.replace(NOTE, '').length };
+    });
+    const people = items.map(isPerson);
+    if (people.filter(Boolean).length < FEWEST_PEOPLE) continue;
+    const isSomebody = ({ start, end }: TextSpan, at: number) =>
+      people[at] || MYSELF.test(text.slice(start, end));
+    for (const [at, span] of items.entries()) {
+      const beside = [at - 1, at + 1].filter((other) => items[other]);
+      if (taken.overlaps(span) || !beside.every((other) => isSomebody(items[other], other))) continue;
+      // Words of the sentence may stand before the first and behind the last, and other columns between names in a row.
+      const isBetween = beside.length > 1 && list.includes('、');
+      if (mayBeCalled(text.slice(span.start, span.end), isBetween))
+        found.push(nameMatch(text, span, CONFIDENCE, 'nickname'));
+    }
+  }
+  return found;
+}
+
+function mayBeCalled(text: string, isBetween: boolean): boolean {
+  if (!/^[\u4e00-\u9fa5]{2,3}$/.test(text) || ROLES.includes(text) || TITLES.includes(text)) return false;
+  if (NON_PERSON_NAME_WORDS.has(text) || isPersonNameNoise(text)) return false;
+  if (BlacklistManager.getInstance().isNameBlacklisted(text)) return false;
+  const isMadeUp = matchSurname(text, 'full') !== undefined && !isDictionaryWord(text);
+  return isMadeUp || (isBetween && !GROUP.test(text));
+}
