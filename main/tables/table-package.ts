@@ -28,7 +28,7 @@ import {
   type TableSource,
 } from './table-source.ts';
 import { readXlsx } from './xlsx/read-xlsx.ts';
-import type { SharedStringRecord } from './xlsx/shared-strings.ts';
+import type { SharedString } from './xlsx/shared-strings.ts';
 
 const { sourceBytes, expandedBytes, sheetCells, bookRecords } = TABLE_MEMORY_LIMITS;
 const CHUNK_BYTES = 65_536;
@@ -96,7 +96,10 @@ export async function openTablePackage(
 }
 
 type Keep = (sheet: TableSheet, rows: StoredRow[]) => void;
-type Opened = Pick<TableSource, keyof PackageParts | 'formulaNames' | 'csvEncoding' | 'csvBom'>;
+type Opened = Pick<
+  TableSource,
+  keyof PackageParts | 'formulaNames' | 'runsOfShared' | 'csvEncoding' | 'csvBom'
+>;
 
 function bytesInMemory(bytes: Uint8Array): SourceBytes {
   return {
@@ -131,7 +134,8 @@ async function openCsv(
 
 async function openXlsx(source: SourceBytes, book: TableBook, keep: Keep): Promise<Opened> {
   if (source.size > sourceBytes) memoryLimit();
-  const strings: SharedStringRecord[] = [];
+  const strings: SharedString[] = [];
+  const runs = new Map<number, string>();
   let cellCount = 0;
   try {
     const zip = await openRangedZip(
@@ -144,8 +148,9 @@ async function openXlsx(source: SourceBytes, book: TableBook, keep: Keep): Promi
     };
     const formulaNames = await readXlsx(parts, book, {
       strings: {
-        add(record) {
-          if (strings.push(record) > bookRecords) memoryLimit();
+        add({ value, weight, xml }) {
+          if (xml) runs.set(strings.length, xml);
+          if (strings.push({ value, weight }) > bookRecords) memoryLimit();
         },
         get: (index) => strings[index],
       },
@@ -159,7 +164,7 @@ async function openXlsx(source: SourceBytes, book: TableBook, keep: Keep): Promi
         cellCount = 0;
       },
     });
-    return { ...parts, formulaNames };
+    return { ...parts, formulaNames, runsOfShared: (index) => runs.get(index) };
   } catch (cause) {
     if (!(cause instanceof ZipError)) throw cause;
     if (cause.code === 'ZIP_TOO_LARGE' || cause.code === 'ZIP_TOO_MANY_ENTRIES') memoryLimit();

@@ -10,7 +10,7 @@ export interface StoredCell extends SheetCell {
   quoted?: boolean;
   /** XLSX: the shared string that the value came from. */
   sharedIndex?: number;
-  /** XLSX: the runs of a formatted text, as the content of an `is` element without prefixes. */
+  /** XLSX: the runs of a formatted text that is no shared string, as the content of an `is` element without prefixes. */
   richXml?: string;
 }
 
@@ -67,6 +67,8 @@ export interface TableSource extends SourceBytes, PackageParts {
   csvEncoding?: CsvEncoding;
   /** The length of the byte order mark. */
   csvBom?: number;
+  /** XLSX: the runs of a formatted shared string. */
+  runsOfShared?(index: number): string | undefined;
   /** Sheets in book order. Throws before the next block once the signal has fired. */
   iterate(sheetId?: string, signal?: AbortSignal): AsyncIterable<CellBlock>;
 }

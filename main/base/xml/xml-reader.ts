@@ -70,7 +70,8 @@ export function decodeXml(bytes: Uint8Array): string {
 
 /** Producers choose the prefix of a namespace freely. */
 export function localName(name: string): string {
-  return name.slice(name.indexOf(':') + 1);
+  const colon = name.indexOf(':');
+  return colon < 0 ? name : name.slice(colon + 1);
 }
 
 export function localAttribute(attributes: XmlAttributes, local: string): string | undefined {

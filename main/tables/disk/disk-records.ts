@@ -48,10 +48,19 @@ export class DiskRecords<Value> {
     return entry.value as Value;
   }
 
+  /** Empties the cache. */
+  forget(): void {
+    for (const entry of this.#cache.values()) {
+      this.#cacheRoom += entry.bytes;
+      entry.value = undefined;
+    }
+    this.#cache.clear();
+  }
+
   close(): void {
     if (this.#isClosed) return;
     this.#isClosed = true;
-    this.#cache.clear();
+    this.forget();
     this.#cipher.wipe();
     closeSync(this.#file);
   }

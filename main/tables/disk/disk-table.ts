@@ -114,10 +114,13 @@ export async function openDiskTable(
     }
     const parts = await openParts(bytes);
     const strings = new DiskStrings(join(root, 'strings'));
-    const formulaNames = await readXlsx(parts, book, { strings, onRows, onSheetRead }).finally(() =>
-      strings.close(),
-    );
-    return { ...bytes, ...parts, formulaNames, book, store, iterate };
+    const formulaNames = await readXlsx(parts, book, { strings, onRows, onSheetRead }).catch((error) => {
+      strings.close();
+      throw error;
+    });
+    strings.rest();
+    const runsOfShared = (index: number) => strings.runsOf(index);
+    return { ...bytes, ...parts, formulaNames, runsOfShared, book, store, iterate };
   } catch (error) {
     store.close();
     throw error instanceof ZipError ? refusalOf(error) : error;

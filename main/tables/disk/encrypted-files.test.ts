@@ -23,6 +23,18 @@ test('a record is bound to its place, and a file that was cut is noticed', async
   records.close();
 });
 
+test('what was read is kept in memory until it is forgotten', async () => {
+  const path = join(await temporaryFolder(), 'records');
+  const records = new DiskRecords<string>(path, 1000);
+  const number = records.append('张三');
+  expect(records.get(number)).toBe('张三');
+  await truncate(path);
+  expect(records.get(number)).toBe('张三');
+  records.forget();
+  expect(() => records.get(number)).toThrow('不完整');
+  records.close();
+});
+
 test('the spool reads across pages, and refuses a source of another size', async () => {
   const folder = await temporaryFolder();
   const bytes = randomBytes(2 * 65_536 + 1);

@@ -1,19 +1,11 @@
 // A block of cells as it is stored: one list of numbers and one text. Stored one by one, nine tenths of the cells would be
 // the same names and styles again, and reading their many short strings would take most of an export's time.
+import { formulaLiterals } from '../formulas/formula-text.ts';
 import type { StoredCell } from '../table-source.ts';
 
 const NONE = -1;
 /** For each cell: its kind, row (from the last cell's), column, lengths of its texts, and shared string. */
 const NUMBERS = 7;
-const RARE_FIELDS = [
-  'richXml',
-  'formula',
-  'formulaKind',
-  'formulaGroup',
-  'formulaRange',
-  'literals',
-] as const;
-
 type Kind = Pick<StoredCell, 'type' | 'styleId' | 'numberFormat' | 'hasCachedResult' | 'css' | 'quoted'>;
 
 export interface PackedCells {
@@ -22,8 +14,15 @@ export interface PackedCells {
   /** CSV: where each field starts and ends, perhaps beyond what the other numbers can say. */
   places?: Float64Array;
   texts: string;
-  /** Formulas and formatted texts, by the cell's place in the block. */
-  rare: [number, Partial<StoredCell>][];
+  /** Of cells with a formula or a formatted text. As objects they would each repeat the names of their fields. */
+  rare: [
+    index: number,
+    richXml: string | undefined,
+    formula: string | undefined,
+    formulaKind: string | undefined,
+    formulaGroup: string | undefined,
+    formulaRange: string | undefined,
+  ][];
 }
 
 export function packCells(cells: readonly StoredCell[]): PackedCells {
@@ -50,9 +49,9 @@ export function packCells(cells: readonly StoredCell[]): PackedCells {
     texts.push(ref, text);
     if (display !== text) texts.push(display);
     lastRow = row;
-    if (cell.formula === undefined && !cell.richXml) continue;
-    const fields = RARE_FIELDS.filter((name) => cell[name] !== undefined);
-    rare.push([index, Object.fromEntries(fields.map((name) => [name, cell[name]]))]);
+    const { richXml, formula, formulaKind, formulaGroup, formulaRange } = cell;
+    if (formula !== undefined || richXml)
+      rare.push([index, richXml, formula, formulaKind, formulaGroup, formulaRange]);
   }
   return { kinds, numbers, places, texts: texts.join(''), rare };
 }
@@ -94,7 +93,14 @@ export function unpackCells({ kinds, numbers, places, texts, rare }: PackedCells
     }
     cells.push(cell);
   }
-  for (const [index, fields] of rare) Object.assign(cells[index], fields);
+  for (const [index, richXml, formula, formulaKind, formulaGroup, formulaRange] of rare) {
+    const cell = cells[index];
+    if (richXml) cell.richXml = richXml;
+    if (formula !== undefined) Object.assign(cell, { formula, literals: formulaLiterals(formula) });
+    if (formulaKind) cell.formulaKind = formulaKind;
+    if (formulaGroup) cell.formulaGroup = formulaGroup;
+    if (formulaRange) cell.formulaRange = formulaRange;
+  }
   return cells;
 }
 

@@ -1,28 +1,26 @@
-import type { XmlListener } from '#main/base/xml/xml-reader.ts';
+import { localName, type XmlListener } from '#main/base/xml/xml-reader.ts';
 
 type Hearing = Required<Pick<XmlListener, 'open' | 'text' | 'close'>>;
 
-/** Runs for every element of every cell, so it cuts no prefix off. */
-const isRowList = (name: string) => name.endsWith('sheetData');
-
 /** Two listeners for one sheet: `outside` hears only what stands beside the rows. */
 export function besideRows(parser: Hearing, outside: Hearing): Hearing {
-  let isInRows = false;
+  /** The name of the element that holds the rows, as long as it is open. */
+  let rowList: string | undefined;
   return {
     open(name, attributes) {
       parser.open(name, attributes);
-      if (isInRows) return;
+      if (rowList !== undefined) return;
       outside.open(name, attributes);
-      isInRows = isRowList(name);
+      if (localName(name) === 'sheetData') rowList = name;
     },
     text(text) {
       parser.text(text);
-      if (!isInRows) outside.text(text);
+      if (rowList === undefined) outside.text(text);
     },
     close(name) {
       parser.close(name);
-      if (isInRows && !isRowList(name)) return;
-      isInRows = false;
+      if (rowList !== undefined && name !== rowList) return;
+      rowList = undefined;
       outside.close(name);
     },
   };

@@ -41,6 +41,8 @@ const WORDLESS = /^(?:mergeCell|hyperlink|brk|col|cellWatch|ignoredError)$/;
 /** So many go on together: enough to spare the taker work, and few enough to be gone soon. */
 const BATCH_CELLS = 100;
 
+const NO_STRING = { value: '', weight: 0 };
+
 const MEMORY_TEXTS = {
   macros: '首期不支持含宏的工作簿',
   unreviewed: '包含外部链接、透视缓存、新式图片或其他复杂对象；其内容未自动审查，原格式导出保留未处理对象。',
@@ -172,10 +174,9 @@ async function readSheet(
       // <c t="s"/> is an empty cell; as an index its text would name the first string of the workbook.
       if (cell.type === 's' && cell.text !== '') {
         cell.sharedIndex = Number(cell.text);
-        const record = strings.get(cell.sharedIndex);
-        cell.text = record?.value ?? '';
-        if (record?.xml) cell.richXml = record.xml;
-        row.weight += cell.text.length;
+        const { value, weight } = strings.get(cell.sharedIndex) ?? NO_STRING;
+        cell.text = value;
+        row.weight += weight;
       }
       row.weight += cell.richXml?.length ?? 0;
       cell.display = displayOf(cell, book);

@@ -3,16 +3,21 @@ import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import { inUserWords } from './package-parts.ts';
 import { xmlEscape } from './xml-escape.ts';
 
-export interface SharedStringRecord {
+export interface SharedString {
   value: string;
+  /** Its length, and that of its XML. */
+  weight: number;
+}
+
+export interface SharedStringRecord extends SharedString {
   /** Only of a formatted text: see `StoredCell.richXml`. */
-  xml?: string;
+  xml: string | undefined;
 }
 
 /** The n-th string that is added has index n. */
 export interface SharedStringStore {
   add(record: SharedStringRecord): void;
-  get(index: number): SharedStringRecord | undefined;
+  get(index: number): SharedString | undefined;
 }
 
 /** Gathers the content of one `si` or `is` element from what stands inside it. */
@@ -32,8 +37,11 @@ export class StringCollector {
       if (this.#value) this.#xml = `<t>${xmlEscape(this.#value)}</t>`;
     }
     if (!this.#hasRuns) return;
-    const own = Object.entries(attributes).filter(([name]) => name !== 'xmlns' && !name.includes(':'));
-    this.#xml += `<${local}${own.map(([name, value]) => ` ${name}="${xmlEscape(value)}"`).join('')}>`;
+    this.#xml += `<${local}`;
+    for (const name in attributes) {
+      if (name !== 'xmlns' && !name.includes(':')) this.#xml += ` ${name}="${xmlEscape(attributes[name])}"`;
+    }
+    this.#xml += '>';
   }
 
   text(text: string): void {
@@ -49,7 +57,11 @@ export class StringCollector {
   }
 
   get record(): SharedStringRecord {
-    return this.#hasRuns ? { value: this.#value, xml: this.#xml } : { value: this.#value };
+    return {
+      value: this.#value,
+      weight: this.#value.length + this.#xml.length,
+      xml: this.#xml || undefined,
+    };
   }
 }
 

@@ -346,7 +346,8 @@ function valueEdit(
     demandFitsCell(text, { sheetId, cellRef: cell.ref });
     const number = isExport ? undefined : restoredNumber(text, cell.numberFormat, source.book.date1904);
     if (number !== undefined) return { type: 'n', content: `<v>${number}</v>` };
-    return inlineString(cell.richXml ? replaceRichRuns(cell.richXml, spans, !isExport) : textElement(text));
+    const runs = cell.sharedIndex === undefined ? cell.richXml : source.runsOfShared?.(cell.sharedIndex);
+    return inlineString(runs ? replaceRichRuns(runs, spans, !isExport) : textElement(text));
   }
   if (cell.formula === undefined) return undefined;
   // Many a library writes formulas without their results. Nobody would know what stood there.
