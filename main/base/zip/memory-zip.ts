@@ -10,6 +10,11 @@ import {
 } from './zip-directory.ts';
 import { ZipError } from './zip-error.ts';
 
+/** Of zlib. */
+const LEAST_CHUNK_BYTES = 64;
+/** How many times its packed length deflated data can have at most. */
+const MOST_INFLATED = 1032;
+
 export interface MemoryZip {
   /** By name, in archive order. */
   entries: ReadonlyMap<string, ZipEntry>;
@@ -39,8 +44,11 @@ export function openZip(bytes: Uint8Array, limits: ZipLimits = {}): MemoryZip {
 }
 
 function inflate(packed: Buffer, { name, size }: ZipEntry): Buffer {
+  // In one piece, or zlib joins pieces of 16 KB. The byte to spare tells it that nothing follows. No more than
+  // these bytes can hold, since a directory may claim any size.
+  const chunkSize = Math.max(LEAST_CHUNK_BYTES, Math.min(size, packed.length * MOST_INFLATED) + 1);
   try {
-    return inflateRawSync(packed, { maxOutputLength: Math.max(1, size) });
+    return inflateRawSync(packed, { maxOutputLength: Math.max(1, size), chunkSize });
   } catch (cause) {
     throw new ZipError('ZIP_DAMAGED', name, { cause });
   }

@@ -77,19 +77,18 @@ export class PageCursor {
 export class PageJoin {
   private readonly texts: string[] = [];
   private readonly normalizedTexts: string[] = [];
-  private readonly offsetMap: number[] = [];
+  /** Of each page and separator. Joined at the end, since a growing list is copied over and over. */
+  private readonly offsetMaps: number[][] = [];
   private length = 0;
 
   /** Returns where the page begins in the document text. */
   add(text: string, normalizedText: string, offsetMap: readonly number[]): number {
     if (this.texts.length > 0) {
-      for (let index = 0; index < CANONICAL_PAGE_SEPARATOR.length; index++) {
-        this.offsetMap.push(this.length + index);
-      }
+      this.offsetMaps.push(Array.from(CANONICAL_PAGE_SEPARATOR, (_, index) => this.length + index));
       this.length += CANONICAL_PAGE_SEPARATOR.length;
     }
     const start = this.length;
-    for (const offset of offsetMap) this.offsetMap.push(start + offset);
+    this.offsetMaps.push(offsetMap.map((offset) => start + offset));
     this.texts.push(text);
     this.normalizedTexts.push(normalizedText);
     this.length += text.length;
@@ -100,7 +99,7 @@ export class PageJoin {
     return {
       text: this.texts.join(CANONICAL_PAGE_SEPARATOR),
       normalizedText: this.normalizedTexts.join(CANONICAL_PAGE_SEPARATOR),
-      offsetMap: this.offsetMap,
+      offsetMap: ([] as number[]).concat(...this.offsetMaps),
     };
   }
 }

@@ -7,18 +7,24 @@ const ELLIPSIS = '…'.charCodeAt(0);
 
 /**
  * For each character code the code it is compared by; 0 for a character that doesn't count. It is made from the
- * cleaning itself, so that a character which detection changes is never one that masking doesn't know.
+ * cleaning itself, so that a character which detection changes is never one that masking doesn't know. A text has few
+ * of all characters, and the program that masks would spend a good part of its start on the others.
  */
-const FOLDED_CODES: Uint16Array = Uint16Array.from({ length: 0x10000 }, (_, code) => {
+const FOLDED_CODES = new Int32Array(0x10000).fill(-1);
+
+function foldedCode(code: number): number {
+  const known = FOLDED_CODES[code];
+  if (known >= 0) return known;
   const character = String.fromCharCode(code);
-  if (IGNORED.test(character)) return 0;
-  return (character === '：' ? ':' : normalizeForMatch(character)).charCodeAt(0);
-});
+  const cleaned = character === '：' ? ':' : normalizeForMatch(character);
+  FOLDED_CODES[code] = IGNORED.test(character) ? 0 : cleaned.charCodeAt(0);
+  return FOLDED_CODES[code];
+}
 
 /** The code that a place of a text is compared by. Of a row of ellipses only the first counts. */
 export function foldedCodeAt(text: string, index: number): number {
-  const code = FOLDED_CODES[text.charCodeAt(index)];
-  return code === ELLIPSIS && FOLDED_CODES[text.charCodeAt(index - 1)] === ELLIPSIS ? 0 : code;
+  const code = foldedCode(text.charCodeAt(index));
+  return code === ELLIPSIS && foldedCode(text.charCodeAt(index - 1)) === ELLIPSIS ? 0 : code;
 }
 
 export function normalizeText(text: string): string {

@@ -54,8 +54,18 @@ function newNode(): TrieNode {
   return { next: new Map(), literals: null };
 }
 
-/** The entities come longest first. */
+let last: { entities: readonly DocxMaskEntity[]; lookup: LiteralLookup } | undefined;
+
+/** The entities come longest first. Each part of a document asks for its own, which are nearly always the same. */
 export function createLookup(entities: readonly DocxMaskEntity[]): LiteralLookup {
+  const isSame =
+    last?.entities.length === entities.length &&
+    entities.every((entity, at) => entity === last?.entities[at]);
+  if (!last || !isSame) last = { entities: [...entities], lookup: buildLookup(entities) };
+  return last.lookup;
+}
+
+function buildLookup(entities: readonly DocxMaskEntity[]): LiteralLookup {
   const root = newNode();
   const known = new Set<string>();
   entities.forEach((entity, order) => {
