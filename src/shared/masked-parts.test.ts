@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { maskedParts } from './masked-parts.ts';
 
-const TEXT = '致王建国于三月与小米科技公司';
+const TEXT = '致王建国于三月与小米科技公司，电话13800138000；𡃁𡈽来';
 
 test.each<[why: string, marks: [text: string, replacement: string][], written: string]>([
   [
@@ -60,6 +60,22 @@ test.each<[why: string, marks: [text: string, replacement: string][], written: s
       ['小米', '**'],
     ],
     '【小米某公司】',
+  ],
+  [
+    'are a number and its part, whose pseudonym counts with the same figures',
+    [
+      ['13800138000', '138****8000'],
+      ['8000', '【其他008】'],
+    ],
+    '电话138********；',
+  ],
+  [
+    'share rare characters',
+    [
+      ['𡃁𡈽', '𡃁*'],
+      ['𡃁', '𡈽'],
+    ],
+    '；**来',
   ],
 ])('of marks that %s no letter stays that one of them hides', (_, marks, written) => {
   const parts = maskedParts(

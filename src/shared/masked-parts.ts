@@ -71,29 +71,36 @@ export function withoutHidden(text: string, mark: Replacement, others: readonly 
   }
   if (hidden.size === 0) return replacement;
   const { head, tail } = readableEnds(text, mark);
-  const letters = new Set([...hidden].map((at) => text[at]));
-  // The figures of a pseudonym only count.
-  const isTelling = (sign: string) => letters.has(sign) && (isMask(mark) || !/\d/.test(sign));
-  const signs = Array.from({ length: replacement.length }, (_, index) => {
+  const letters = new Set([...hidden].map((at) => signAt(text, at)));
+  const isTelling = (sign: string) => letters.has(sign) && (isMask(mark) || !isFigure(sign));
+  let written = '';
+  let index = 0;
+  for (const sign of replacement) {
     const fromEnd = replacement.length - index;
     const isHidden =
       index < head
         ? hidden.has(start + index)
         : fromEnd <= tail
           ? hidden.has(end - fromEnd)
-          : isTelling(replacement[index]);
-    return isHidden ? '*' : replacement[index];
-  });
-  return signs.join('');
+          : isTelling(sign);
+    written += isHidden ? '*' : sign;
+    index += sign.length;
+  }
+  return written;
 }
+
+const signAt = (text: string, at: number) => String.fromCodePoint(text.codePointAt(at) ?? 0);
+
+/** Those of a pseudonym only count, whichever figures it stands for. */
+const isFigure = (sign: string) => /\d/.test(sign);
 
 function shownBy(text: string, mark: Replacement): (at: number) => boolean {
   const { head, tail } = readableEnds(text, mark);
-  return (at) =>
-    at < mark.start + head || at >= mark.end - tail || (!isMask(mark) && mark.replacement.includes(text[at]));
+  const isNamed = (sign: string) => !isMask(mark) && !isFigure(sign) && mark.replacement.includes(sign);
+  return (at) => at < mark.start + head || at >= mark.end - tail || isNamed(signAt(text, at));
 }
 
-/** How much a mask keeps of its text: 138****5678 */
+/** How much a mask keeps of its text: 138****5678. Rare characters are two units long, and stay whole. */
 function readableEnds(
   text: string,
   { start, end, replacement }: Replacement,
@@ -101,7 +108,11 @@ function readableEnds(
   const most = Math.min(end - start, replacement.length);
   let head = 0;
   while (head < most && text[start + head] === replacement[head]) head++;
+  if (head > 0 && isHighHalf(text, start + head - 1)) head--;
   let tail = 0;
   while (tail < most - head && text[end - 1 - tail] === replacement[replacement.length - 1 - tail]) tail++;
+  if (tail > 0 && isHighHalf(text, end - tail - 1)) tail--;
   return { head, tail };
 }
+
+const isHighHalf = (text: string, at: number) => (text.codePointAt(at) ?? 0) > 0xffff;

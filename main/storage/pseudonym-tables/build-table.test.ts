@@ -57,6 +57,14 @@ test('the joined key is what a file shows of pseudonyms that overlap', () => {
   ]);
 });
 
+test('what masks leave of two pseudonyms alike comes back as neither person', () => {
+  const { mappings } = buildPseudonymTable([
+    ...[{ ...pseudonymAt('送交王', '***', 0), meta: {} }, pseudonymAt('王建', '【王某1】', 2)],
+    ...[{ ...pseudonymAt('送交李', '***', 6), meta: {} }, pseudonymAt('李明明', '【李某1】', 8)],
+  ]);
+  expect(mappings).toEqual({ '【王某1】': '王建', '【李某1】': '李明明' });
+});
+
 test('what the user corrected comes back, not what recognition read', () => {
   const ocrTextCorrection = { recognizedText: '王建圆', correctedText: '王建国' };
   const meta = { restoreOriginal: '王建圆', ocrTextCorrection };

@@ -2,7 +2,7 @@
 import { turnTaker } from '#main/base/long-work.ts';
 import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
 import { restoreBasisOf } from '#main/office/pseudonyms/restore-basis.ts';
-import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+import { normalizeEntityIdentityText, removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isFuzzedAmount, leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { longestEntityRestoreText } from '#shared/entities/restore-text.ts';
@@ -164,9 +164,14 @@ function addJoinedTokens(
   const noted = matches.flatMap(({ meta }): Partial<RestoreGroup>[] =>
     Array.isArray(meta?.markdownRestoreGroups) ? meta.markdownRestoreGroups : [],
   );
-  for (const { token, original } of [...buildOverlappingPseudonymGroups(exact), ...noted]) {
+  const groups = groupBy([...buildOverlappingPseudonymGroups(exact), ...noted], ({ token }) => token);
+  for (const [token, same] of groups) {
     if (!token || vagueTexts.some((vague) => token.includes(vague))) continue;
-    const longest = longestEntityRestoreText([mappings.get(token), original]);
+    const originals = same.map(({ original }) => original);
+    // 【*某1】 is what may be left of 【王某1】 and of 【李某1】. It stays, and the user hears of it.
+    const isAnybody = token.includes('*') && new Set(originals.map(removeEntityTextSpaces)).size > 1;
+    if (isAnybody) continue;
+    const longest = longestEntityRestoreText([mappings.get(token), ...originals]);
     if (longest) mappings.set(token, longest);
   }
 }

@@ -103,7 +103,9 @@ export class TableMasks {
         if (!own) continue;
         // Two comments may say the same.
         const known = this.#marksOfTexts.get(text) ?? [];
-        const added = own.filter((mark) => !known.some((other) => overlaps(mark, other)));
+        const added = own.filter(
+          ({ start, end }) => !known.some((other) => other.start === start && other.end === end),
+        );
         this.#marksOfTexts.set(text, [...known, ...added]);
       }
     }

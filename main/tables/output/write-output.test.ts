@@ -628,6 +628,31 @@ test('beside the cells a name is found across lines, blanks and the codes of a h
   expect(lines).toEqual(['工号8500', '13812345678', '王建国', '李　四', '证号 7001', '7002', '止']);
 });
 
+test('two comments that say the same both lose what is masked in either', async () => {
+  const comments = 'xl/comments1.xml';
+  const comment = (ref: string) => `<comment ref="${ref}"><text><t>请张三丰收</t></text></comment>`;
+  const table = await open(
+    workbookOf({
+      rows: '<row r="1"><c r="A1"><v>1</v></c></row>',
+      parts: {
+        'xl/worksheets/_rels/sheet1.xml.rels': relationships(['comments', '../comments1.xml']),
+        [comments]: `<comments><commentList>${comment('A1')}${comment('B1')}</commentList></comments>`,
+      },
+    }),
+  );
+  const [, texts] = table.book.sheets;
+  const marks = [
+    markOn(table.book, 'C2', '张三', '【甲】', texts),
+    markOn(table.book, 'C3', '三丰', '【乙】', texts),
+  ];
+  const { bytes } = await exported(table, marks, 'xlsx', false);
+  expect(
+    unzip(bytes)
+      .text(comments)
+      .match(/请【甲】【乙】收/g),
+  ).toHaveLength(2);
+});
+
 test('a comment comes back whole after a program has cut its pseudonym into runs', async () => {
   const comments = 'xl/comments1.xml';
   const runs = ['由【姓名', '001', '】与【A&amp;B】签署'].map((text) => `<r><t>${text}</t></r>`).join('');

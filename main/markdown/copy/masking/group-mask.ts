@@ -42,10 +42,10 @@ export function groupReplacementValue(
   const isDisputed =
     !rules.fullStar &&
     byPlace.some((same) => new Set(same.map(({ operation }) => operation.masked)).size > 1);
-  const further = all.filter(({ isFurther }) => isFurther);
-  const shown = isBlocked || isDisputed ? undefined : visibleOccurrences([...distinct, ...further], rules);
+  const places = [...distinct, ...all.filter(({ isFurther }) => isFurther)];
+  const shown = isBlocked || isDisputed ? undefined : visibleOccurrences(places, rules);
   if (shown?.every(({ isFurther }) => isFurther)) return { isGuarded: false, resolvedOccurrences };
-  const value = shown ? joinedMask(shown, anchors, texts) : GUARD_MASK;
+  const value = shown ? joinedMask(shown, places, anchors, texts) : GUARD_MASK;
   return { value, isGuarded: !shown, resolvedOccurrences };
 }
 
@@ -82,9 +82,13 @@ function visibleOccurrences(
   return hasRegionAmount && own.length > 1 ? undefined : shown;
 }
 
-/** The stretches of a group follow each other, in whichever units they stand. */
+/**
+ * The stretches of a group follow each other, in whichever units they stand. What lies inside another has no mask of its
+ * own there, but the other's shows nothing of it.
+ */
 function joinedMask(
   shown: readonly OperationOccurrence[],
+  places: readonly OperationOccurrence[],
   anchors: readonly OperationAnchor[],
   texts: readonly string[],
 ): string {
@@ -104,10 +108,10 @@ function joinedMask(
     return { start, end, replacement: isFurther ? '' : operation.masked };
   };
   const text = texts.join('');
-  const further = shown.filter(({ isFurther }) => isFurther).map(markOf);
-  const marks = shown.filter(({ isFurther }) => !isFurther).map(markOf);
-  const own = marks.map((mark) => ({ ...mark, replacement: withoutHidden(text, mark, further) }));
-  return maskedParts(text, own)
+  const own = shown.filter(({ isFurther }) => !isFurther);
+  const hiding = places.filter((place) => !own.includes(place)).map(markOf);
+  const marks = own.map(markOf).map((mark) => ({ ...mark, replacement: withoutHidden(text, mark, hiding) }));
+  return maskedParts(text, marks)
     .map(({ replacement }) => replacement)
     .join('');
 }

@@ -94,6 +94,12 @@ test.each<[what: string, texts: string[], matches: PIIMatch[], masked: string[],
     [matchOf('王建国', 1, '王**'), matchOf('国于', 3, '国*')],
     ['由王***三月'],
   ],
+  [
+    'no part of a number that is masked by itself too',
+    ['电话13812345678，住处'],
+    [matchOf('13812345678', 2, '138****5678'), matchOf('5678', 9, '****')],
+    ['电话138********，住处'],
+  ],
   ['one mask for a text over two units', ['甲方张', '三丰'], [matchOf('张\n三', 2)], ['甲方某', '丰']],
   ['no mask where two differ', ['张三'], [matchOf('张三', 0, '甲'), matchOf('张三', 0, '乙')], ['████']],
   [

@@ -5,6 +5,7 @@ import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-matc
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
 import { matchBoxes } from '#shared/geometry/mask-geometry.ts';
+import { withoutHidden } from '#shared/masked-parts.ts';
 import { isFiniteNumber, isObject, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { markdownCompactText } from '../text-forms.ts';
 
@@ -200,9 +201,20 @@ class KeptOperations {
       const isSame = other.start === start && other.end === end;
       if (isSame && other.text === text) return other.operation.masked === operation.masked;
       const isAround = other.start <= start && other.end >= end;
-      return isAround && other.text.length > text.length && other.text.includes(text);
+      const isPart = isAround && other.text.length > text.length && other.text.includes(text);
+      return isPart && !showsHidden(other, placed);
     });
   }
+}
+
+/** 138****5678 shows the 5678 that is masked too. */
+function showsHidden(outer: Placed, inner: Placed): boolean {
+  const [around, within] = [outer, inner].map(({ operation: { original, masked }, start }) => ({
+    start: start - outer.start,
+    end: start - outer.start + original.length,
+    replacement: masked,
+  }));
+  return withoutHidden(outer.operation.original, around, [within]) !== around.replacement;
 }
 
 const slotOf = (offset: number) => Math.floor(offset / BUCKET_LENGTH);

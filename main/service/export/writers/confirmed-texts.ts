@@ -10,6 +10,8 @@ import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isRejectedMatch } from '#shared/geometry/mask-geometry.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { maskedParts } from '#shared/masked-parts.ts';
+import { replaceSpans } from '#shared/replace-spans.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import type { ApplyTask } from './task.ts';
@@ -51,7 +53,9 @@ export async function findConfirmedPlaces(
   signal?: AbortSignal,
 ): Promise<ConfirmedPlace[]> {
   const confirmed = confirmedTexts(matches);
-  const seeds = [...confirmed.values()].map(({ text, match }): PIIMatch => {
+  // A name that was found first would leave no place for the company around it.
+  const longestFirst = [...confirmed.values()].sort((a, b) => b.text.length - a.text.length);
+  const seeds = longestFirst.map(({ text, match }): PIIMatch => {
     const { manual, operationSource } = match.meta ?? {};
     // What the user added himself is as good as any longer text.
     const forceDetected = manual === true || operationSource !== undefined;
@@ -156,17 +160,15 @@ export async function maskTextCopy(
   written = (mask: string): string => mask,
 ): Promise<{ text: string; unmaskedFindings: UnmaskedFinding[] }> {
   const readable = await findReadable(task, text, matches);
-  let end = 0;
-  const parts = readable
+  const marks = readable
     .flatMap(({ places, allowed }) => (allowed === 0 ? places : []))
-    .sort((a, b) => a.start - b.start)
-    .flatMap((place) => {
-      const before = text.slice(end, place.start);
-      end = place.end;
-      return [before, written(place.match.masked || '***')];
-    });
+    .map(({ start, end, match }) => ({ start, end, replacement: match.masked || '***' }));
+  const parts = maskedParts(text, marks);
   return {
-    text: parts.join('') + text.slice(end),
+    text: replaceSpans(
+      text,
+      parts.map((part) => ({ ...part, replacement: written(part.replacement) })),
+    ),
     unmaskedFindings: asFindings(readable.filter(({ allowed }) => allowed > 0)),
   };
 }

@@ -102,6 +102,12 @@ it('masks what a text copy still shows, and counts it where some places may show
   });
 });
 
+it('masks a company in a text copy whole, whose name begins with a person that is masked too', async () => {
+  const matches = [finding('李敏霞', '【姓名001】'), finding('李敏霞公司', '【公司001】', 'org_name')];
+  const { text } = await maskTextCopy(taskWith(), '委托李敏霞公司付款，李敏霞签收', matches);
+  expect(text).toBe('委托【公司001】付款，【姓名001】签收');
+});
+
 it('marks the other places of a text before a copy is made, but not those that stay readable', async () => {
   const text = '李敏霞付款，告知李敏霞到场，李敏霞签收';
   const at = (original: string, from = 0): PIIMatch => {

@@ -41,11 +41,7 @@ export function distinctEntities(entities: readonly DocxMaskEntity[]): DocxMaskE
 
 /** Longest first, so that 小米汽车 is replaced before the 小米 in it. */
 export function sortEntities(entities: readonly DocxMaskEntity[]): DocxMaskEntity[] {
-  const lengthOf = (entity: DocxMaskEntity): number => [...searchText(entity)].length;
-  return entities
-    .map((entity) => ({ entity, length: lengthOf(entity) }))
-    .sort((a, b) => b.length - a.length)
-    .map(({ entity }) => entity);
+  return [...entities].sort((a, b) => searchText(b).length - searchText(a).length);
 }
 
 export function entitiesOfStory(entities: readonly DocxMaskEntity[], story: Story): DocxMaskEntity[] {
