@@ -27,6 +27,8 @@ export interface DocumentOccurrenceOptions {
   pageNumber?: number;
   /** False forbids an occurrence there, such as one that would run over two table cells. */
   canPropagateSpan?: (start: number, end: number) => boolean;
+  /** Of two texts that share some characters, the surer one counts, unless all that they cover is to be hidden. */
+  keepsCrossing?: boolean;
 }
 
 const INVISIBLE = /[\s\u200b-\u200d\ufeff]/;
@@ -299,7 +301,11 @@ export function* documentOccurrenceWork(
       // 逄远帆海鲜店 holds a place of 逄远帆, which counts when companies stay readable.
       const isAround = (match: PIIMatch) =>
         (type !== 'name_cn' || match.type === 'org_name') && isPartOfOther({ type, position: span }, match);
-      const present = working.overlapping(span).filter((match) => !superseded.has(match) && !isAround(match));
+      const isBeside = ({ position }: PIIMatch) =>
+        options.keepsCrossing && !contains(position, span) && !contains(span, position);
+      const present = working
+        .overlapping(span)
+        .filter((match) => !superseded.has(match) && !isAround(match) && !isBeside(match));
       const rivals = present.filter((match) => !givesWay(match, span));
       const isStray = (match: PIIMatch) => isStrayNeighbour(match, seed, span);
       if (!rivals.every((match) => isStray(match) || leavesRest(match, seed, span))) continue;

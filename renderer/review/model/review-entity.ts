@@ -77,7 +77,7 @@ export interface ReviewEntityMeta extends PIIMatchMeta {
 
   // PDF and pictures
   shape?: string;
-  /** Where the user has dragged its boxes from, in page units. */
+  /** Its boxes before the user first dragged one, in page units. */
   movedFrom?: PageBox[];
   textSource?: string;
   textAnchorStatus?: string;

@@ -29,6 +29,9 @@ export function readingsOf(match: PIIMatch): string[] {
   return [...new Set(readings.map(trimmedTextOf))].filter((text) => text !== '');
 }
 
+/** What the user added himself is as good as any longer text. */
+const isUsersOwn = ({ meta }: PIIMatch) => meta?.manual === true || meta?.operationSource !== undefined;
+
 /** By the text without its blanks. */
 export function confirmedTexts(matches: readonly PIIMatch[]): Map<string, { text: string; match: PIIMatch }> {
   const texts = new Map<string, { text: string; match: PIIMatch }>();
@@ -36,7 +39,9 @@ export function confirmedTexts(matches: readonly PIIMatch[]): Map<string, { text
     if (hasOnlyLabel(match) || isRejectedMatch(match)) continue;
     for (const text of readingsOf(match)) {
       const key = withoutSpace(text);
-      if (key.length > 1 && !texts.has(key)) texts.set(key, { text, match });
+      const known = texts.get(key);
+      const isBetter = !known || (isUsersOwn(match) && !isUsersOwn(known.match));
+      if (key.length > 1 && isBetter) texts.set(key, { text, match });
     }
   }
   return texts;
@@ -56,13 +61,12 @@ export async function findConfirmedPlaces(
   // A name that was found first would leave no place for the company around it.
   const longestFirst = [...confirmed.values()].sort((a, b) => b.text.length - a.text.length);
   const seeds = longestFirst.map(({ text, match }): PIIMatch => {
-    const { manual, operationSource } = match.meta ?? {};
-    // What the user added himself is as good as any longer text.
-    const forceDetected = manual === true || operationSource !== undefined;
     const position = { start: 0, end: 0 };
-    return { type: match.type, original: text, masked: '', position, confidence: 1, meta: { forceDetected } };
+    const meta = { forceDetected: isUsersOwn(match) };
+    return { type: match.type, original: text, masked: '', position, confidence: 1, meta };
   });
-  const found = await doInTurns(documentOccurrenceWork(text, seeds), () => throwIfAborted(signal));
+  const work = documentOccurrenceWork(text, seeds, { keepsCrossing: true });
+  const found = await doInTurns(work, () => throwIfAborted(signal));
   return found.flatMap(({ original, position }) => {
     const match = confirmed.get(withoutSpace(original))?.match;
     if (!match || position.end <= position.start) return [];

@@ -108,6 +108,27 @@ it('masks a company in a text copy whole, whose name begins with a person that i
   expect(text).toBe('委托【公司001】付款，【姓名001】签收');
 });
 
+it('masks a longer text whole, whatever stands within it or goes on behind it', async () => {
+  const own = { manual: true };
+  const company = { ...finding('青岛李敏霞海鲜店', '甲', 'org_name'), meta: own };
+  const matches = [finding('李敏霞', '李某'), company, { ...finding('海鲜店王', '乙', 'other'), meta: own }];
+  const written = await maskTextCopy(taskWith(), '由青岛李敏霞海鲜店付款，青岛李敏霞海鲜店王经理', matches);
+  expect(written.text).toBe('由甲付款，甲乙经理');
+});
+
+it('marks a text also where another one reaches into it', async () => {
+  const text = '李敏霞到庭，告知周建国、李敏霞到场';
+  const selected = { ...finding('周建国、李敏'), meta: { manual: true }, position: { start: 8, end: 14 } };
+  const name = { ...finding('李敏霞'), position: { start: 0, end: 3 } };
+  for (const matches of [
+    [name, selected],
+    [selected, name],
+  ]) {
+    const marked = await withUnmarkedPlaces(taskWith(), text, matches);
+    expect(marked.slice(2).map(({ position }) => position.start)).toEqual([12]);
+  }
+});
+
 it('marks the other places of a text before a copy is made, but not those that stay readable', async () => {
   const text = '李敏霞付款，告知李敏霞到场，李敏霞签收';
   const at = (original: string, from = 0): PIIMatch => {

@@ -87,12 +87,15 @@ export function withAdjustedBox(
 ): ReviewEntity | undefined {
   const boxes = pageBoxesOf(entity, metrics);
   if (boxes.length !== storedBoxesOf(entity).length || !boxes[boxIndex]) return undefined;
-  const movedFrom = [...(entity.meta.movedFrom ?? []), boxes[boxIndex]];
+  const movedFrom = entity.meta.movedFrom ?? [...boxes];
   boxes[boxIndex] = { ...boxes[boxIndex], ...rect };
   return withPageBoxes({ ...entity, meta: { ...entity.meta, userAdjusted: true, movedFrom } }, boxes);
 }
 
-/** Places that the user has taken a box away from. One that it still touches was only measured better. */
+/**
+ * Where the finding stood before the user took its boxes away. A place that they still touch was only measured better, and
+ * one that they passed on their way has texts of its own.
+ */
 export function leftBoxesOf(entity: ReviewEntity): PageBox[] {
   const current = storedBoxesOf(entity);
   const isTouched = (left: PageBox) =>

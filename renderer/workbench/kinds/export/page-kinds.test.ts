@@ -28,5 +28,7 @@ test('a place that the user has moved a box away from stays readable on the page
   // A text copy has no page: there the text is masked wherever it stands.
   expect([left.original, PDF_TEXT_EXPORT.leftPlaces]).toEqual(['', undefined]);
   expect(groupMasksByPage([left]).get(2)?.[0].meta.bboxes).toMatchObject([bbox]);
-  expect(PDF_EXPORT.leftPlaces!(movedTo(20, movedTo(200)))).toMatchObject([{ meta: { bbox: { x: 200 } } }]);
+  // What a box was dragged over on its way is nothing that the user has uncovered.
+  expect(PDF_EXPORT.leftPlaces!(movedTo(20, movedTo(200)))).toEqual([]);
+  expect(PDF_EXPORT.leftPlaces!(movedTo(300, movedTo(200)))).toMatchObject([{ meta: { bboxes: [bbox] } }]);
 });

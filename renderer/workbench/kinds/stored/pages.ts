@@ -33,7 +33,7 @@ const PAGE_META = [
   ...PLACE_META,
   ...['pdfSourceVersion', 'pdfSourceOccurrenceId', 'pdfSourceRole', 'pdfUserReviewed', 'manual'],
   ...['forceDetectUnanchored', 'forceDetectPatternKey', 'textAnchorStatus', 'bboxSource', 'ocrTightenedV4'],
-  ...['regionAmountBatchId', 'regionAmountStatus', 'regionAmountSourceBbox'],
+  ...['regionAmountBatchId', 'regionAmountStatus', 'regionAmountSourceBbox', 'movedFrom'],
 ];
 const SEALS_UNCHECKED = 'seal_manual_review_required';
 

@@ -5,6 +5,7 @@ import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import { hideEntityByType } from '#renderer/review/model/decisions/type-visibility.ts';
 import { emptyOrgExemptionOverrides } from '#renderer/review/model/org-exemption.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { withAdjustedBox } from '#renderer/review/pages/geometry/entity-boxes.ts';
 import { asRejected } from '#renderer/review/screen/review-state.ts';
 import { manualPictureFinding } from '#renderer/views/document-review/docx-preview/manual-region.ts';
 import { entitiesFrom } from '#renderer/views/document-review/findings/entity-list.ts';
@@ -217,6 +218,26 @@ describe('a stored document', () => {
       expect([opened.pages.uncheckedVisualTypes, opened.pages.sealProgress]).toEqual([types, sealProgress]);
     },
   );
+
+  test.each(['pdf', 'image'] as const)('still knows where a mask of a %s was moved from', async (kind) => {
+    startPage();
+    const item = createBatchItem({ name: `a.${kind}`, size: 1, type: `.${kind}` }, kind);
+    const { export: plan, emptyDraft } = textKindOf(item);
+    const bbox = { x: 20, y: 100, width: 30, height: 10, pageNumber: 1 };
+    const found = { id: 'a', type: 'name_cn', text: '张三', startOffset: 0, endOffset: 2, pageNumber: 1 };
+    const meta = { bbox, bboxCoordinateSpace: 'pdf-page-top' };
+    const moved = withAdjustedBox(
+      { ...found, meta },
+      0,
+      { ...bbox, x: 90 },
+      { 1: { width: 600, height: 800 } },
+    );
+    const draft = { ...emptyDraft(item, { profile: null, mode: 'default_star' }), entities: [moved!] };
+    Object.assign(item, { detectStatus: 'ready', reviewDraft: draft });
+    const leftBy = (shown: BatchItem) => findingsDraftOf(shown)!.entities.flatMap(plan.leftPlaces!);
+    expect(leftBy(item)).toMatchObject([{ meta: { bboxes: [bbox] } }]);
+    expect(leftBy(await savedAndOpened(item))).toEqual(leftBy(item));
+  });
 
   test('keeps the masks that were drawn into it when it holds only pictures', async () => {
     const item = wordReview();
