@@ -48,7 +48,9 @@ export function* wrappedAmounts(text: string): Iterable<Wrapped> {
   for (const { 0: lineEnd, index } of text.matchAll(LINE_END)) {
     const next = index + lineEnd.length;
     const before = text.slice(Math.max(0, index - LONGEST_HALF - 10), index);
-    const head = HEAD.exec(before)?.[0] ?? '';
+    const head = HEAD.exec(before)?.[0];
+    // 1级为最高，⏎2级
+    if (!head) continue;
     const tail = TAIL.exec(text.slice(next, next + LONGEST_HALF))?.[0] ?? '';
     const sum = SUM.exec(foldFullWidth(head + tail))?.[0] ?? '';
     const end = next + sum.length - head.length;

@@ -5,10 +5,12 @@ import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-wor
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { isPersonNameNoise } from '../validators/person-name.ts';
-import { nameMatch } from './named-people.ts';
+import { isFamiliarName } from './given-names.ts';
+import { INSTITUTION, nameMatch } from './named-people.ts';
 import { ROLES, TITLES } from './person-roles.ts';
 
 const ITEM = '[^，,。；;：:！？!?、\\s]{1,24}';
@@ -24,8 +26,12 @@ const NOTE = /[（(][^（）()]{1,16}[）)]$/;
 const MYSELF = /^(?:我|本人|[你他她])$/;
 /** 家属, 街坊, 两位老人: who is there without being named */
 const GROUP = /[们人员者属坊友客众民亲戚孩童方]$|^[一二两三四五六七八九十几各等某其]/;
+/** 任远、眼镜、来美娟三人 */
+const ALL_PEOPLE = /[二两三四五六七八九十\d等]人/;
 const FEWEST_PEOPLE = 2;
 const CONFIDENCE = 0.87;
+/** Too little to hide the word wherever else the text holds it, as with 任远、录音、来美娟. */
+const WORD_CONFIDENCE = 0.84;
 
 export function* findListedPeople(text: string, matches: readonly PIIMatch[]): LongWork<PIIMatch[]> {
   const taken = new SpanIndex<PIIMatch>();
@@ -43,13 +49,21 @@ export function* findListedPeople(text: string, matches: readonly PIIMatch[]): L
     if (people.filter(Boolean).length < FEWEST_PEOPLE) continue;
     const isSomebody = ({ start, end }: TextSpan, at: number) =>
       people[at] || MYSELF.test(text.slice(start, end));
+    const isAmongPeople =
+      ALL_PEOPLE.test(list) ||
+      items.some(({ start, end }) => {
+        const item = text.slice(start, end);
+        return MYSELF.test(item) || isFamiliarName(item);
+      });
     for (const [at, span] of items.entries()) {
       const beside = [at - 1, at + 1].filter((other) => items[other]);
       if (taken.overlaps(span) || !beside.every((other) => isSomebody(items[other], other))) continue;
       // Words of the sentence may stand before the first and behind the last, and other columns between names in a row.
       const isBetween = beside.length > 1 && list.includes('、');
-      if (mayBeCalled(text.slice(span.start, span.end), isBetween))
-        found.push(nameMatch(text, span, CONFIDENCE, 'nickname'));
+      const name = text.slice(span.start, span.end);
+      if (!mayBeCalled(name, isBetween)) continue;
+      const isSure = isAmongPeople || !isDictionaryWord(name) || matchSurname(name, 'full') !== undefined;
+      found.push(nameMatch(text, span, isSure ? CONFIDENCE : WORD_CONFIDENCE, 'nickname'));
     }
   }
   return found;
@@ -58,7 +72,7 @@ export function* findListedPeople(text: string, matches: readonly PIIMatch[]): L
 function mayBeCalled(text: string, isBetween: boolean): boolean {
   if (!/^[\u4e00-\u9fa5]{2,3}$/.test(text) || ROLES.includes(text) || TITLES.includes(text)) return false;
   if (NON_PERSON_NAME_WORDS.has(text) || isPersonNameNoise(text)) return false;
-  if (BlacklistManager.getInstance().isNameBlacklisted(text)) return false;
+  if (BlacklistManager.getInstance().isNameBlacklisted(text) || REGION_NAMES.includes(text)) return false;
   const isMadeUp = matchSurname(text, 'full') !== undefined && !isDictionaryWord(text);
-  return isMadeUp || (isBetween && !GROUP.test(text));
+  return isMadeUp || (isBetween && !GROUP.test(text) && !INSTITUTION.test(text));
 }

@@ -28,6 +28,7 @@ const OF_KNOWN =
 const BOTH = '(?=[二两]人|双方|夫[妇妻]|兄弟|姐妹|父[子女]|母[子女]|分别|[均共])';
 /** 甲方称, 时称, 经说 */
 const LEADS_TO_SURNAME = /(?:^|[^\u4e00-\u9fa5]|[的与和跟找给由让请及是叫问被把向据替为])$/;
+const PARTY_BEFORE = /[甲乙丙丁戊双对我各]/;
 const REACH = 6;
 /** 联系人：同, 审核：全 */
 const NO_SURNAME = '同全有空原双单是';
@@ -64,6 +65,8 @@ function findKnownSurnames(text: string, matches: readonly PIIMatch[]): RegExpEx
   return [...text.matchAll(forms)].filter(({ index: start, 0: found }) => {
     // 水母, 高称
     if (isDictionaryWord(found)) return false;
+    // 甲方某部门
+    if (found.startsWith('方') && PARTY_BEFORE.test(text.charAt(start - 1))) return false;
     if (LEADS_TO_SURNAME.test(text.slice(Math.max(0, start - 1), start))) return true;
     const from = Math.max(0, start - REACH);
     return (

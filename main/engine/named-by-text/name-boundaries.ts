@@ -5,7 +5,7 @@ import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
-import { namePlaceTest } from '#main/entities/people/word-names.ts';
+import { endsInsideWord, namePlaceTest } from '#main/entities/people/word-names.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
@@ -46,7 +46,11 @@ export function* settleNameBoundaries(
   found: readonly PIIMatch[],
   people: readonly PIIMatch[],
 ): LongWork<PIIMatch[]> {
-  const matches = found.map((match) => withoutSentenceBehind(text, match));
+  const isCutFromWord = (match: PIIMatch) =>
+    match.type === 'name_cn' && isModelMatch(match) && endsInsideWord(text, match.position);
+  const matches = found
+    .filter((match) => !isCutFromWord(match))
+    .map((match) => withoutSentenceBehind(text, match));
   const certainty = new Map<string, number>();
   const seen = new Map<string, number>();
   for (const { original } of matches) seen.set(original, (seen.get(original) ?? 0) + 1);
@@ -251,6 +255,8 @@ function isPersonBehindRole(text: string, { type, original, position: { start, e
 /** 麻醉师, 花岗岩, 屋里拿: no word around it makes a name of this. */
 function isNoName({ type, original, confidence }: PIIMatch): boolean {
   if (type !== 'name_cn' || isFamiliarName(original)) return false;
+  // 方可实施, 方才
+  if (/^方[可才能]$/.test(original) && confidence < LIKELY_VERB) return true;
   // 尚差, 养鹅
   if (original.length === 2 && confidence < LIKELY_VERB && SENTENCE_SURNAMES.includes(original[0]))
     return true;

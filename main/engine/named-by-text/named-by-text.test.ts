@@ -95,21 +95,52 @@ test.each([
     '群主“风中的承诺”，微信名：A建材老郑，“冬瓜”即任远，冬瓜走了',
     ['风中的承诺', 'A建材老郑', '冬瓜', '任远', '冬瓜'],
   ],
+  [
+    '2023-05-11 09:02 木工班-张广\n到了\n2023-05-11 09:05 支模-张广\n好\n2023-05-11 09:07 李响\n收到',
+    ['张广', '张广', '李响'],
+  ],
   ['经营者：有\n不得使用网名辱骂他人，昵称发布不实信息，昵称静待花开，\n经营者：无', ['静待花开']],
   [
     '原告任远和时某到场。现任董事长、时任经理向法官陈述，原经理和主任提高工资，由总经理任经理，竣工和施工，对方律师、最高法官、安全主任',
     ['任远', '时某'],
   ],
+  [
+    '高晓翠、时某、车平到场。高处作业，高总价，发生争议时所产生的费用，时处冬季，车队、车库，车工，参加人员：任远、监理、设计院。饮料：王老吉、可乐',
+    ['高晓翠', '时某', '车平', '任远'],
+  ],
+  [
+    '任远、时某到场。“收到”系任远书写，“收款人”为任远，双方收到。公司名为合作，实为借贷，原名称不变，',
+    ['任远', '时某'],
+  ],
 ])('beside the model: people whom %s calls by title or nickname', (text, names) => {
-  const known = ['番国庆', '来美娟', '向世友', '代小红', '文辉', '任远', '时某', '佘定邦', '水明玉'].filter(
-    (name) => text.includes(name),
-  );
+  const known = '番国庆 来美娟 向世友 代小红 文辉 任远 时某 佘定邦 水明玉 高晓翠 车平'
+    .split(' ')
+    .filter((name) => text.includes(name));
   expect(
     found(
       text,
       known.map((name) => byModel(text, 'name_cn', name, 0.95)),
     ),
   ).toEqual(names);
+});
+
+test('a word between two people is hidden there, and elsewhere only where all in the list are people', () => {
+  const confidenceOf = (text: string, word: string) => {
+    const known = ['任远', '来美娟'].map((name) => byModel(text, 'name_cn', name, 0.95));
+    const all = doAtOnce(namedByTextWork(text, known, {}));
+    return all.find(({ original }) => original === word)?.confidence;
+  };
+  expect(confidenceOf('任远、眼镜、来美娟三人在场', '眼镜')).toBe(0.87);
+  expect(confidenceOf('证据：任远、录音、来美娟', '录音')).toBe(0.84);
+  expect(confidenceOf('任远、上海、来美娟', '上海')).toBeUndefined();
+});
+
+test('a surname that begins the next word is none', () => {
+  const text = '于某日付款，于总部签约，交付后方可使用。于某日前付清';
+  const guesses = [byModel(text, 'name_cn', '于总', 0.95), byModel(text, 'name_cn', '方可', 0.63)];
+  const start = text.lastIndexOf('于某');
+  const real = { ...byModel(text, 'name_cn', '于某', 0.99), position: { start, end: start + 2 } };
+  expect(found(text, [byModel(text, 'name_cn', '于某', 0.99), ...guesses, real])).toEqual(['于某']);
 });
 
 test('a name that breaks at the end of a full line is no shorter one', () => {
@@ -151,6 +182,7 @@ test.each([
   ['开户行贵州银行毕节七星关支行', ['+贵州银行毕节七星关支行']],
   ['用于经营“强记油泼面”，经营“三无”产品', ['+强记油泼面']],
   ['该公司向银行借款，本公司和保险公司无关，文武的银行账户', []],
+  ['尚欠银行贷款，开证银行，国有商业银行，售后服务部，报公安局备案，加入合作社', []],
 ])('without the model: organisations that %s shows', (text, names) => {
   expect(found(text, [], GUESSED_NAMES)).toEqual(names);
 });

@@ -56,7 +56,7 @@ const LATIN_COMPANY =
   /(?<![A-Za-z])(?:[A-Z][A-Za-z&'-]{0,30}[ ,]{1,2}){1,7}(?:Limited|LIMITED|(?:P(?:te|TE)\.? )?L(?:td|TD)\.?|LLC|LLP|GmbH|Inc\.?|INC\.?|Corporation|CORPORATION|Corp\.?|C[oO]\.?,? ?L(?:td|TD)\.?|PLC|S\.A\.|B\.V\.|Law (?:Firm|Offices?)|LAW (?:FIRM|OFFICES?))(?![A-Za-z])/g;
 
 export const NO_NAME =
-  /^(?:本|该|贵|我|其|某|各|两|原审|当地|上述|涉案|案涉|用人|关联|物业|保险|担保|建筑|施工|股份|集团|责任)?(?:有限(?:责任)?公司|银行|经营部|服务部|工作室|公证处|(?:律师|会计师)事务所)$/;
+  /^(?:本|该|贵|我|其|某|各|两|原审|当地|上述|涉案|案涉|用人|关联|物业|保险|担保|建筑|施工|股份|集团|责任|售后|客户|技术|市场|销售|维修|下属)?(?:有限(?:责任)?公司|银行|经营部|服务部|工作室|公证处|(?:律师|会计师)事务所)$|^(?:国有|股份制|城市|农村|其他|[中外]资|[该各某])?商业银行$|^(?:农民专业|村)合作社$/;
 
 export function findLegalForms(text: string): PIIMatch[] {
   const found: PIIMatch[] = [];
@@ -105,10 +105,14 @@ function isBank(name: string): boolean {
   return BANK_NAME.test(name) || BRANCH_END.test(name);
 }
 
+/** 尚欠银行贷款, 开证银行, 两家银行 */
+const NO_LOCAL_BANK = /^[各每几两同]|[欠还证兑卡单贷付款收存汇转]银行$/;
+
 /** 在青禾银行的贷款: characters that make no word name the bank, unless it is somebody's account there. */
 function isLocalBank(text: string, name: string, end: number): boolean {
   return (
     /^[\u4e00-\u9fa5]{2,4}银行$/.test(name) &&
+    !NO_LOCAL_BANK.test(name) &&
     !/^(?:[账帐卡流转存柜]|客户)/.test(text.slice(end, end + 2)) &&
     isProperName(name.slice(0, -2))
   );

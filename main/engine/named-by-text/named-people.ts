@@ -37,7 +37,7 @@ const FIELD =
 
 // 绰号“税老幺”, 外号叫大炮的
 const NICKNAME =
-  /(?:绰号|外号|别名|又名|曾用名|化名|网名|昵称|微信名|备注名|乳名|小名|人称|本名|原名|真名|大名)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>(?![为叫是同]|什么|不详)(?:(?!的)[\u4e00-\u9fa5·]){2,6}(?:[”"'’]?、[“"'‘]?(?:(?!的)[\u4e00-\u9fa5·]){2,6}){0,3})(?=[”"'’）)，,。；;、的\s]|$)/dg;
+  /(?:绰号|外号|别名|又名|曾用名|化名|网名|昵称|微信名|备注名|乳名|小名|人称|本名|原名|真名|大名)(?!称)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>(?![为叫是同]|什么|不详)(?:(?!的)[\u4e00-\u9fa5·]){2,6}(?:[”"'’]?、[“"'‘]?(?:(?!的)[\u4e00-\u9fa5·]){2,6}){0,3})(?=[”"'’）)，,。；;、的\s]|$)/dg;
 
 // 昵称“风中的承诺”, 微信名：A建材老郑: marks say where it ends, whatever it is made of
 const MARKED_NICKNAME =
@@ -299,10 +299,15 @@ function nameEndAt(text: string, start: number, isField: boolean): number | unde
   if (!isField) return undefined;
   // 阿依古丽 has no surname, and 安然 is a word; a field holds a name all the same.
   const run = /^[\u4e00-\u9fa5]{2,9}(?![\u4e00-\u9fa5])/.exec(text.slice(start, start + 10))?.[0];
-  // 全体监事
-  const isGroup = run !== undefined && ROLES.some((role) => run.endsWith(role));
+  // 全体监事, 监理, 设计院
+  const isGroup =
+    run !== undefined &&
+    (ROLES.some((role) => run.endsWith(role)) || TITLES.includes(run) || INSTITUTION.test(run));
   return run && !isGroup && isName(run) && !isMadeOfWords(run) ? start + run.length : undefined;
 }
+
+/** 设计院, 物业: who else attends beside people that are named */
+export const INSTITUTION = /(?:[院所部局处司厂校]|物业|社区|单位|政府|银行)$/;
 
 /** 向本院, 经传票, 平时: only a name where nothing follows. */
 function mayBeSentence(text: string): boolean {
@@ -331,11 +336,20 @@ export function isName(text: string): boolean {
   return matchSurname(text, 'full') !== undefined && !holdsWordOfNoName(text) && !isDictionaryWord(text);
 }
 
+/** 张广 of 支模班-张广 */
+function namesInSender(text: string, [start, end]: [number, number]): [number, number][] {
+  const names = [...text.slice(start, end).matchAll(/[^_-]+/g)].filter(
+    ({ 0: piece }) => matchSurname(piece) !== undefined && isName(piece),
+  );
+  if (names.length === 0) return [[start, end]];
+  return names.map(({ index, 0: name }) => [start + index, start + index + name.length]);
+}
+
 /** Only a text with several such lines is a conversation. */
 function findMessageSenders(text: string): [number, number][] {
   for (const head of MESSAGE_HEADS) {
     const senders = [...text.matchAll(head)].map(({ indices }) => indices!.groups!.name!);
-    if (senders.length > 2) return senders;
+    if (senders.length > 2) return senders.flatMap((sender) => namesInSender(text, sender));
   }
   return [];
 }

@@ -22,9 +22,10 @@ const DEFINITION =
 const OTHER_FORM = /^\s?(?:或者?|、|及|和)\s?[“"「『‘'](?<quoted>[^”"」』’'\n]{2,20})[”"」』’']/;
 const GENERIC =
   /^(?:[甲乙丙丁戊]方|[本该贵我其].*|双方|各方|公司|.*(?:合同|协议|方案|制度|办法|规定|条例|法|解释|项目|工程|房屋|借款|债权|标的|产品|商标|专利|作品|软件|平台|系统|车辆|土地|地块|事故|证据|报告|款项|案件|决定|判决))$/;
-// “冬瓜”即冬生, “大仙”为原告任远
+// “冬瓜”即冬生, “大仙”为原告任远, but neither “收款人”为任远 nor “收到”系任远书写
 const SAME_PERSON =
-  /[“"「『](?<quoted>[\u4e00-\u9fa5]{2,6})[”"」』](?:即为?|就?是|为|系|指的?是?)(?:被告人?|原告|证人|第三人)?/g;
+  /[“"「『](?<quoted>[\u4e00-\u9fa5]{2,6})(?<![人员方者名主户])[”"」』](?:即为?|就?是|为|系|指的?是?)(?:被告人?|原告|证人|第三人)?/g;
+const ENDS_DEFINITION = /^(?:[^\u4e00-\u9fa5]|$|本人|的?(?:[绰外]号|[昵网微]))/;
 // 福州三坊文化传播有限公司（"三坊文化"）
 const BARE_DEFINITION = /[（(][“"「『](?<quoted>[^”"」』\n]{2,12})[”"」』](?=[）)]|或)/dg;
 // 门店“牦牛大叔”, 经营“强记油泼面”, “一剪没”理发店: a shop is called by its sign, which may be any words
@@ -32,10 +33,10 @@ const SHOP_SIGN =
   /(?:(?:门店|店铺|商铺|店名|门头|招牌|字号|商号|网店|直播间|公众号)(?:名称?)?[为叫是：:]{0,2}|经营(?=[“"「][^”"」\n]{2,15}[”"」](?![\u4e00-\u9fa5])))[“"「](?<named>[^”"」\n]{2,15})[”"」]|[“"「](?<shown>[^”"」\n]{2,15})[”"」](?!服务|体验|示范)(?=[\u4e00-\u9fa5]{0,2}(?:店|馆|铺|超市|直播间|公众号))/g;
 // 有个铺子叫百家好瓷砖，, 店名叫小鹿乱撞，
 const NAMED_SHOP =
-  /(?:[\u4e00-\u9fa5]店|店[名铺]|铺[子面]|摊[子位]|[作工]坊|工作室|饭馆|厂子|公司)(?:名字?|店名)?(?:叫做?|名叫|名为|取名)(?![我你他她它什谁人外车做停价])(?<named>[\u4e00-\u9fa5A-Za-z\d]{3,12})(?=[，。；,;\n])/g;
+  /(?:[\u4e00-\u9fa5]店|店[名铺]|铺[子面]|摊[子位]|[作工]坊|工作室|饭馆|厂子|公司)(?:名字?|店名)?(?:叫做?|名叫|名为(?![^。\n]{0,20}实[为系是])|取名)(?![我你他她它什谁人外车做停价])(?<named>[\u4e00-\u9fa5A-Za-z\d]{3,12})(?=[，。；,;\n])/g;
 // “直营”门店, “七天无理由”店铺: what kind of shop it is, or what it offers
 const NO_SIGN =
-  /^(?:\d+|直营|加盟|连锁|旗舰|专[营卖]|便[民利]|社区|快闪|体验|示范|样板|智慧|绿色|未来|无人|网红|夫妻|百年|4S|刷单|带货|会员日)$|老字号|双十[一二]|无理由|不打烊|零距离|一站式|以.代.|[低特本]价/;
+  /^(?:\d+|直营|加盟|连锁|旗舰|专[营卖]|便[民利]|社区|快闪|体验|示范|样板|智慧|绿色|未来|无人|网红|夫妻|百年|4S|刷单|带货|会员日|诚信|文明|最美|满减|放心消费)$|老字号|买.[送赠]|星级|双十[一二]|无理由|不打烊|零距离|一站式|以.代.|[低特本]价/;
 // 蓝天 is a word, and 蓝天的老板 speaks of the shop.
 const SHOP_BEHIND = /^(?:[\u4e00-\u9fa5]{0,2}店|超市|公司|的?(?:老板|经营者|负责人))/;
 /** Within a sentence. */
@@ -84,7 +85,9 @@ export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]
   );
   for (const { index, 0: definition, groups } of joined.matchAll(SAME_PERSON)) {
     const subject = people.get(index + definition.length);
-    if (subject && !isGeneric(groups!.quoted!)) defined.set(groups!.quoted!, subject);
+    if (!subject || !ENDS_DEFINITION.test(text.slice(subject.position.end, subject.position.end + 4)))
+      continue;
+    if (!isGeneric(groups!.quoted!)) defined.set(groups!.quoted!, subject);
   }
   const taken = new SpanIndex<PIIMatch>();
   for (const match of matches) taken.add(match.position, match);

@@ -14,7 +14,7 @@ export const ROLES: readonly string[] = words(`
   婚生女 哥哥 弟弟 姐姐 妹妹 叔叔 舅舅 岳父 岳母 媳妇 妹夫 姐夫 表哥 表弟 表姐 表妹 堂哥 堂弟 堂姐 堂妹 医师 麻醉师 领班 柜员 安全员 施工员 班组长 配偶 实际控制人 车主 警察 辅警 人事
 `).sort((a, b) => b.length - a.length);
 /** At the foot of a form, each in front of whoever has done it: 批准：郝  校对：沙. A pattern. */
-export const SIGNING_DUTIES = '批准|审批|审核|复核|核准|校对|制[单表]|记账|经办|出纳';
+export const SIGNING_DUTIES = '批准|审批|审核|审定|复核|核准|校对|编制|制[单表图]|记账|经办|出纳';
 /** What stands behind the surname of somebody who is spoken of or to: 余经理. */
 export const TITLES: readonly string[] = words(`
   总监 总工 总裁 董事长 董事 经理 副总 主任 主管 主席 书记 支书 秘书 干事 会计 出纳 工程师 理事长 秘书长 护士长 厨师长 监理

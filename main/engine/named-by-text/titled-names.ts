@@ -13,12 +13,14 @@ import { isName, nameMatch, SENTENCE_SURNAMES } from './named-people.ts';
 import { ROLES, TITLES } from './person-roles.ts';
 
 const TITLE = new RegExp(
-  `副?(?:${TITLES.join('|')})|[总董工哥姐嫂叔婶伯姨局队庭律]|处(?![理分罚于在境置长])|科(?![目技学室长员])|所(?![有以在得需谓述指欠付称说做涉属示列载要用持提签受])|老(?![一二三四五六七八九大小幺板师伯弟兄乡年人家公婆])`,
+  `副?(?:${TITLES.join('|')})|[总董哥姐嫂叔婶伯姨局队庭律]|(?<![车水])工|(?<!高)处(?![理分罚于在境置长])|科(?![目技学室长员])|所(?=$|[^\\u4e00-\\u9fa5]|[来去的与跟让叫问已也就没不会])|老(?![一二三四五六七八九大小幺板师伯弟兄乡年人家公婆客旧化龄员宅房城街路])`,
   'g',
 );
 
 /** 原经理, 任经理, 向法官: before a title these are words of the sentence more often than surnames. */
 const QUALIFIERS = `${SENTENCE_SURNAMES}任原和时方常`;
+/** 时所产生, 应处罚金, 经庭审: before these they never are surnames. */
+const SENTENCE_TITLES = '所处科庭';
 /** 车队长, 区委员, 养老大哥: surnames that make words of their own together with many titles. */
 const WORD_SURNAMES = '司连车校商国区镇法门房家水花海母单年公后干计经别油茶鱼古东南农林牧工党班养查管巡';
 /** 找余工, 由高经理 */
@@ -32,6 +34,8 @@ const FAMILIAR_PAIR = /[小老][\u4e00-\u9fa5][、和与跟](?=([小老][\u4e00-
 const LATIN_AND_CHINESE =
   /(?<![A-Za-z@.])(?<latin>[A-Z][a-z]{1,12}(?: [A-Z][a-z]{1,12})?) ?[（(](?<chinese>[\u4e00-\u9fa5]{2,4})[）)]/dg;
 const HAN = /[\u4e00-\u9fa5]/;
+/** 雷所来调解, 余工测了, 张哥拿钱 */
+const ACT_BEHIND = /^(?:[来讲问打找带回签批要同走催拿做买卖送]|[\u4e00-\u9fa5][了着过])/;
 const REACH = 6;
 const LEAST_CONFIDENCE = 0.87;
 /** Too little to hide 向工 wherever else the text holds it, as in 转向工地. */
@@ -139,14 +143,21 @@ function isCalled(
   const isSurname = matchSurname(surname, isAlone ? 'full' : 'conservative') === surname;
   if (!isKnown && (!isSurname || WORD_SURNAMES.includes(surname))) return false;
   if (QUALIFIERS.includes(surname)) {
-    if (!isKnown || !isShort) return false;
+    if (!isKnown || !isShort || SENTENCE_TITLES.includes(text[titleStart])) return false;
   } else if (!isKnown && (isWord || (isShort && !isAlone))) return false;
-  // 代工收到联系单, but not 代工生产
+  // 代工收到联系单, but neither 代工生产 nor 车队、车库
+  if (isWord && WORD_SURNAMES.includes(surname)) return false;
   if (isWord) return isAlone && (!HAN.test(text.charAt(end)) || isFunctionWord(text, end));
   const from = Math.max(0, start - REACH);
   const starts = wordStarts(text.slice(from, end + REACH));
   if (!isAlone && !starts.has(start - from)) return false;
   if (!HAN.test(text.charAt(end))) return true;
+  // 余工复核, but not 高总价 or 王老吉
+  const isWordBehind =
+    isFunctionWord(text, end) ||
+    ACT_BEHIND.test(text.slice(end, end + 2)) ||
+    isDictionaryWord(text.slice(end, end + 2));
+  if (isShort && !isWordBehind) return false;
   // 马队长说, but not 花园长廊
   const isTitle = isShort || starts.has(titleStart - from) || isFunctionWord(text, end);
   return isTitle && starts.has(end - from);

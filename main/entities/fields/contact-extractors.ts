@@ -67,11 +67,14 @@ const WWW_URL = new RegExp(
   `${URL_LEAD_IN}www\\.(?:[a-z0-9-]+\\.)+[a-z]{2,24}${PORT_AND_PATH}`, // www.example.com:8080/a
   'gi',
 );
+/** Any other words behind a full stop are the next sentence: 网络链接有误.请重试 */
+const HAN_TOP_LEVEL =
+  '中[国國]|中文网|公司|集团|机构|企业|政务|公益|慈善|网[络址站店]|網[絡址站]|商[城店标]|在线|信息|手机|移动|我爱你|世界|新闻|购物|招聘|健康|娱乐|游戏|时尚|餐厅|广东|佛山|香港|澳門|台[湾灣]|新加坡';
 const LABELED_DOMAIN = new RegExp(
   '(?:网站地址|访问地址|网站|网址|官网|链接|域名|' +
     '\\b(?:URL|website|site|homepage|portal|web\\s*page|web\\s*address|web|link|address)\\b)' +
     '\\s*(?:[:：]\\s*)?(?:[为是]\\s*)?' +
-    `(?<domain>(?:[a-z0-9${URL_HAN}][a-z0-9${URL_HAN}-]{0,62}\\.)+(?:[a-z]{2,24}|[${URL_HAN}]{2,24})${PORT_AND_PATH})`, // 官网：某某.中国
+    `(?<domain>(?:[a-z0-9${URL_HAN}][a-z0-9${URL_HAN}-]{0,62}\\.)+(?:[a-z]{2,24}|${HAN_TOP_LEVEL})${PORT_AND_PATH})`, // 官网：某某.中国
   'gi',
 );
 const BARE_DOMAIN = new RegExp(

@@ -98,6 +98,7 @@ function findPhones(text: string): Candidate[] {
     if (!isPhone(match[1], PHONE_LABEL.test(before))) return [];
     if (isPartOfAmounts(text, match.index, match.index + match[1].length)) return [];
     if (/-(?:19|20)\d\d$/.test(match[1]) && STANDARD_BEFORE.test(before)) return [];
+    if (/ISBN[\s:：]*$/i.test(before)) return [];
     return candidate(match[1], match.index, match[1].startsWith('+') ? 'mobile' : 'landline', 0.85);
   });
 }

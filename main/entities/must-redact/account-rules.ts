@@ -85,6 +85,12 @@ function isTimestamp(digits: string): boolean {
   return digits.length === 13 && digits[0] === '1' && Number(digits) > 1e12;
 }
 
+/** 6901234567892 of goods and 9787509312346 of books: their check digit is another one than that of a card. */
+function isBarcode(digits: string): boolean {
+  if (!/^(?:69|978)\d+$/.test(digits) || digits.length !== 13) return false;
+  return [...digits].reduce((sum, digit, place) => sum + Number(digit) * (place % 2 ? 3 : 1), 0) % 10 === 0;
+}
+
 /** 6217003810055512346: nothing else has this length and this start, though a digit may be misread or mistyped. */
 const CARD_SHAPE = /^62\d{17}$/;
 
@@ -145,7 +151,7 @@ export const findBankCards: MustRedactRule = (text, findings) => {
       LABEL_DIRECTLY_BEHIND.test(text.slice(end, end + 8)) ||
       ACCOUNT_CONTEXT.test(before + text.slice(end, end + CONTEXT_AFTER));
     const hasCheckDigit = passesLuhn(digits);
-    if (!hasContext && !hasCheckDigit && !CARD_SHAPE.test(digits)) continue;
+    if (!hasContext && (isBarcode(digits) || (!hasCheckDigit && !CARD_SHAPE.test(digits)))) continue;
     const confidence = hasCheckDigit ? 0.92 : 0.85;
     findings.add({
       rule: 'bank_card',

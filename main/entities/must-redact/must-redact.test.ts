@@ -324,6 +324,12 @@ describe('applyMustRedact', () => {
     expect(found.map(({ original, type }) => [original, type])).toEqual([[number, type]]);
   });
 
+  it('leaves what only looks like a card, a phone, a certificate or a site', () => {
+    const text = '条码 6901234567892，ISBN 978-7-5066-8123-4，字符串SN20230518A，网络链接有误.请联系供方';
+    expect(applyMustRedact(text)).toEqual([]);
+    expect(summary('账号：6901234567892')).toHaveLength(1);
+  });
+
   it('says how sure a bank card is and why it was taken', () => {
     const [checked] = applyMustRedact('卡6222021234567894', { pageNumber: 3 });
     expect(checked).toMatchObject({ confidence: 0.92, pageNumber: 3, meta: { ruleId: 'bank_card' } });

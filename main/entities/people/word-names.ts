@@ -16,6 +16,18 @@ const PERSON_BEHIND =
 
 export type PlaceTest = (text: string, span: TextSpan) => boolean;
 
+/** 高总价, but neither 高总部署 nor 高总额外 */
+const TOTAL_BEHIND = /^.总(?:[价量局]|额(?!外)|部(?![署门分]))/;
+/** 于总公司, 于某日, 经某些部门, but neither 高总公司的人 nor 于某日前 and 于某种植 */
+const WORD_WITH_LEAD =
+  /^[于经应向时从](?:总公司|某(?:些|项|日(?![常前夜])|地(?!址)|类(?!似)|种(?![植田地菜花树粮])))/;
+
+/** Whether what looks like a name ends inside the next word. */
+export function endsInsideWord(text: string, { start, end }: TextSpan): boolean {
+  const around = text.slice(start, end + 2);
+  return end - start === 2 && (TOTAL_BEHIND.test(around) || WORD_WITH_LEAD.test(around));
+}
+
 /** 武侯区, 江山市: a place, also where somebody is called 武侯. */
 const PLACE_BEHIND = /^(?:区(?![分别])|县|市(?!场)|镇(?![定静])|籍(?!贯))/;
 /** 未成功, 取得成功, 早高峰, 成功率 */
@@ -32,7 +44,7 @@ export function repeatedNameTest(name: string): PlaceTest {
   const isListed = BlacklistManager.getInstance().isNameBlacklisted(name);
   return (text, span) => {
     const behind = text.slice(span.end, span.end + 2);
-    if (PLACE_BEHIND.test(behind)) return false;
+    if (PLACE_BEHIND.test(behind) || endsInsideWord(text, span)) return false;
     const isUsedAsWord =
       isListed ||
       (isWord &&
