@@ -1,8 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { parse } from 'yaml';
 import { getConfigPath } from '#main/base/paths.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import { toSimplified } from './traditional-script.ts';
+import { parseWordFile } from './word-file.ts';
 
 const NAME_FILE = 'name_blacklist.yaml';
 const NER_FILE = 'ner_fp_blacklist.yaml';
@@ -31,7 +31,7 @@ function readWordFile(fileName: string): WordFile {
   try {
     const file = getConfigPath(fileName);
     if (!existsSync(file)) return categories;
-    const content: unknown = parse(readFileSync(file, 'utf8'));
+    const content = parseWordFile(readFileSync(file, 'utf8'));
     if (!isObject(content)) return categories;
     for (const [category, items] of Object.entries(content)) {
       if (!Array.isArray(items)) continue;

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { parse } from 'yaml';
 import { getAppRoot, getConfigPath } from '#main/base/paths.ts';
+import { parseWordFile } from '../word-file.ts';
 import { words } from '../word-matching.ts';
 
 /** "conservative" never loads a file and holds only surnames that seldom begin an ordinary word. */
@@ -55,7 +55,8 @@ function textItems(list: unknown): string[] {
 
 function readSurnameList(): SurnameTable | undefined {
   try {
-    const content = parse(readFileSync(getConfigPath('surname_cn.yaml'), 'utf8')) as Record<string, unknown>;
+    const text = readFileSync(getConfigPath('surname_cn.yaml'), 'utf8');
+    const content = parseWordFile(text) as Record<string, unknown>;
     const singles = textItems(content.single).filter((surname) => surname.length === 1);
     const compounds = textItems(content.compound).filter((surname) => surname.length > 1);
     return surnameTable([...singles, ...compounds]);
