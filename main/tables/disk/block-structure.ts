@@ -17,6 +17,8 @@ export class BlockStructure {
   readonly #mergesByRow: Map<number, CellRange[]>;
   #carried: SheetCell[] = [];
   #lastRow = -2;
+  /** The first of the rows that reach the last one without a gap. */
+  #began = 0;
 
   constructor(sheetId: string, merges: readonly CellRange[]) {
     this.#sheetId = sheetId;
@@ -25,7 +27,9 @@ export class BlockStructure {
 
   add(cells: readonly SheetCell[]): void {
     const [first, last] = [cells[0].row, cells[cells.length - 1].row];
-    const carried = first > this.#lastRow + 1 ? [] : this.#carried;
+    const goesOn = first <= this.#lastRow + 1;
+    const carried = goesOn ? this.#carried : [];
+    if (!goesOn) this.#began = first;
     const carryOn = new Set<SheetCell>();
     for (const region of this.#analyse(carried, cells)) {
       const { r2, c1, c2 } = region.range;
@@ -42,6 +46,9 @@ export class BlockStructure {
     }
     this.#carried = [...carryOn].sort((a, b) => a.row - b.row || a.col - b.col);
     this.#lastRow = last;
+    const rows = rowsOf(cells);
+    const afterGap = rows.findLast((row, index) => index > 0 && rows[index - 1] < row - 1);
+    this.#began = afterGap ?? this.#began;
     const { regions } = TABLE_STREAM_LIMITS;
     if (this.regions.length > regions) tableLimit(`工作表区域超过 ${regions} 个，请分拆文件`);
   }
@@ -60,7 +67,7 @@ export class BlockStructure {
         .map((merge) => ({ ...merge, r1: moved(merge.r1), r2: moved(merge.r1) + merge.r2 - merge.r1 }))
         .concat(this.#mergesByRow.size > 0 ? rowsOf(cells).flatMap(mergesOn) : []),
     };
-    return analyzeExcelSheetStructure(sheet, carriedRows.map(moved));
+    return analyzeExcelSheetStructure(sheet, { knownHeaders: carriedRows.map(moved), began: this.#began });
   }
 
   #enter(region: SheetRegion, hasOwnHeader: boolean): void {

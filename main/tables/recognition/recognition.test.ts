@@ -237,6 +237,15 @@ test('a header speaks for the next block too, whatever the names there look like
   ]);
 });
 
+test('a name far down a list without a header is no header, wherever a block begins', () => {
+  const structure = new BlockStructure('1', []);
+  const rows = Array.from({ length: 60 }, (_, row) => [row === 40 ? '张经理' : '高山', '8']);
+  const { cells } = bookOf(rows).sheets[0];
+  structure.add(cells.slice(0, 78));
+  structure.add(cells.slice(78));
+  expect(structure.regions).toMatchObject([{ range: { r1: 0, r2: 59 }, headerRows: [] }]);
+});
+
 test.each([
   ['电话', PHONE, true],
   ['金额', PHONE, true],

@@ -86,10 +86,16 @@ function runsOf(numbers: Iterable<number>): [number, number][] {
   return runs;
 }
 
-/** `knownHeaders` are rows that the cells before these have shown to be headers. */
+/** What the cells before these have shown. */
+interface RowsBefore {
+  knownHeaders: readonly number[];
+  /** The first of the rows with which these go on. */
+  began?: number;
+}
+
 export function analyzeExcelSheetStructure(
   sheet: AnalysedSheet,
-  knownHeaders: readonly number[] = [],
+  { knownHeaders, began }: RowsBefore = { knownHeaders: [] },
 ): SheetRegion[] {
   const mergesAt = mergeIndex(sheet.merges);
   const filled = sheet.cells.filter(({ text }) => text.trim());
@@ -99,7 +105,7 @@ export function analyzeExcelSheetStructure(
     if (r2 - r1 >= TALLEST_HEADER) continue;
     for (let row = r1 + 1; row <= r2; row++) if (!rows.has(row)) rows.set(row, []);
   }
-  return runsOf(rows.keys()).flatMap(([r1, r2]) => {
+  return runsOf(rows.keys()).flatMap(([r1, r2], index) => {
     const block = Array.from({ length: r2 - r1 + 1 }, (_, offset) => rows.get(r1 + offset) ?? []);
     const wide = block.filter((cells) => cells.length > 1);
     const columns = new Set<number>();
@@ -119,13 +125,10 @@ export function analyzeExcelSheetStructure(
       }
     }
     return runs.flatMap(([c1, c2]) =>
-      regionsIn(
-        sheet.id,
-        { r1, r2, c1, c2 },
-        rowsOfRun.get(c1) as Map<number, SheetCell[]>,
-        mergesAt,
+      regionsIn(sheet.id, { r1, r2, c1, c2 }, rowsOfRun.get(c1) as Map<number, SheetCell[]>, mergesAt, {
         knownHeaders,
-      ),
+        began: index === 0 ? began : undefined,
+      }),
     );
   });
 }
@@ -136,7 +139,7 @@ function regionsIn(
   area: CellRange,
   rows: ReadonlyMap<number, SheetCell[]>,
   mergesAt: MergesAt,
-  knownHeaders: readonly number[],
+  { knownHeaders, began = area.r1 }: RowsBefore,
 ): SheetRegion[] {
   const regions: SheetRegion[] = [];
   let r1 = area.r1;
@@ -164,8 +167,8 @@ function regionsIn(
     const isHeader =
       knownHeaders.includes(row) ||
       isHeaderRow(cells, mergesAt) ||
-      (row === area.r1 && headsNumbers(cells, rows.get(row + 1))) ||
-      (headerRows.size === 0 && row <= area.r1 + MAX_PREFACE && headsNames(cells, () => sampleUnder(row)));
+      (row === began && headsNumbers(cells, rows.get(row + 1))) ||
+      (headerRows.size === 0 && row <= began + MAX_PREFACE && headsNames(cells, () => sampleUnder(row)));
     if (!isHeader) {
       hasData ||= headerRows.size > 0 && !headerRows.has(row);
       continue;
