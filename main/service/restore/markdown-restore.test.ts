@@ -46,6 +46,12 @@ test.each([
   expect(restoreMarkdownText(source, mappingData).text).toBe(text);
 });
 
+test('a name over two lines of its cell leaves the row whole', () => {
+  const mapping = { ...mappingData, mappings: { '【A】': '王建\n国' } };
+  const { text } = restoreMarkdownText('| 1 | 【A】 |\n\n【A】', mapping);
+  expect(text).toBe('| 1 | 王建<br>国 |\n\n王建\n国');
+});
+
 test.each([
   '![核对](http://a.example/p.png?n=【A】)',
   '![核对](HTTP:a.example/p.png?n=【A】 "标题")',

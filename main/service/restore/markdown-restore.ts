@@ -102,6 +102,8 @@ const WEB_ADDRESS = /^https?:\/\/[^\s<>]+$/i;
 const GOES_ON = /^[^\p{ASCII}\s]/u;
 /** What a text would be read as: two numbers such as 138****5678 would lose their stars, and bold what is between. */
 const READ_AS_MARKUP = /[*`|]|~(?=~)|<(?=[a-z!/?])|\[(?=[^\]]*\][([])|&(?=#?\w+;)/gi;
+const TABLE_ROW = /^[ \t>]*\|/;
+const LINE_END = /\r\n?|\n/g;
 const ADDRESSES_KEPT = '网址和图片地址中的假名（未还原）';
 
 export function restoreMarkdownText(
@@ -147,12 +149,17 @@ export function restoreMarkdownText(
   );
   let text = '';
   let copied = 0;
+  let isInRow = TABLE_ROW.test(source);
   for (const hit of hits) {
+    const before = source.slice(copied, hit.start);
+    const lineEnd = before.lastIndexOf('\n');
+    if (lineEnd >= 0) isInRow = TABLE_ROW.test(before.slice(lineEnd + 1));
     const original = queues.next(hit.pattern) ?? originals.get(hit.pattern)!;
     const isLink = WEB_ADDRESS.test(original) && GOES_ON.test(source.slice(hit.end, hit.end + 1));
     const asText = isLink ? `<${original}>` : original.replace(READ_AS_MARKUP, '\\$&');
-    text +=
-      source.slice(copied, hit.start) + (asText !== original && places().isText(hit) ? asText : original);
+    const written = asText !== original && places().isText(hit) ? asText : original;
+    // A name that went on in the next line of its cell would cut the row in two.
+    text += before + (isInRow ? written.replace(LINE_END, '<br>') : written);
     copied = hit.end;
   }
   text += source.slice(copied);

@@ -6,7 +6,8 @@ import { tableCellKey } from './cell-address.ts';
 import { cellsInScope, liveEntitiesByCell, type SearchedBook } from './cell-search.ts';
 import { selectedExcelEntities, type TableEntity } from './table-entities.ts';
 import type { TableScope } from './table-queries.ts';
-import type { CellAddress } from './workbook.ts';
+import type { CellAddress, SheetCell } from './workbook.ts';
+import { writtenDateOf } from './written-date.ts';
 
 const IGNORABLE = /[\s\u00ad\u200b-\u200d\u2060]/g;
 const KEPT = /[^\s\u00ad\u200b-\u200d\u2060]/g;
@@ -80,6 +81,17 @@ export function findCellTextOccurrences(text: string, query: string): CellOccurr
   return found.sort((a, b) => a.start - b.start || a.end - b.end);
 }
 
+const occurrencesWithText = (text: string, query: string) =>
+  findCellTextOccurrences(text, query).map((one) => ({ ...one, text: text.slice(one.start, one.end) }));
+
+/** The digits in which a date is kept are nothing that anybody reads: it is found as a whole, as its cell shows it. */
+function occurrencesIn(cell: SheetCell, query: string): (CellOccurrence & { text: string })[] {
+  const date = writtenDateOf(cell);
+  if (date === undefined) return occurrencesWithText(cell.text, query);
+  const isMeant = plainForm(date) === plainForm(query);
+  return isMeant ? [{ start: 0, end: cell.text.length, normalized: date !== query, text: date }] : [];
+}
+
 /** None where a part of the hit stays readable. */
 export function findCoveringTableEntity(
   entities: readonly TableEntity[],
@@ -120,9 +132,10 @@ export function excelAuditor(
   return (book) => {
     const hits = new Map<string, ExcelAuditHit>();
     for (const { sheet, cell } of cellsInScope(book, scope)) {
-      for (const [index, { text }] of [cell, ...cell.literals].entries()) {
+      const literals = cell.literals.map(({ text }) => occurrencesWithText(text, query));
+      for (const [index, occurrences] of [occurrencesIn(cell, query), ...literals].entries()) {
         const target = index === 0 ? 'value' : 'formula';
-        for (const occurrence of findCellTextOccurrences(text, query)) {
+        for (const occurrence of occurrences) {
           const key = tableCellKey(sheet.id, cell.ref);
           const id = `${key}:${target}:${occurrence.start}:${occurrence.end}`;
           if (hits.has(id)) continue;
@@ -133,7 +146,6 @@ export function excelAuditor(
             sheetName: sheet.name,
             cellRef: cell.ref,
             target,
-            text: text.slice(occurrence.start, occurrence.end),
             location: `${sheet.name}!${cell.ref}${target === 'formula' ? ' · 公式文字' : ''}`,
           };
           hits.set(id, withCovering(hit, findCoveringTableEntity(byCell.get(key) ?? [], hit, type, query)));

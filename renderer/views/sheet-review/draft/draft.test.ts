@@ -318,6 +318,17 @@ describe('merging', () => {
     expect(found).toMatchObject({ masked: 1, places: [{ start: 0 }, { start: 3 }] });
   });
 
+  it('finds a date as its cell shows it, and nothing in the digits that keep it', () => {
+    const book = bookOf({ A1: '45352' });
+    Object.assign(book.sheets[0].cells[0], { type: 'n', display: '2024-03-01' });
+    expect(occurrencePlaces(book, [{ text: '45', type: 'other' }], []).places).toEqual([]);
+    expect(searchExcelCells(book, [], '45', 'other')).toEqual([]);
+    const hits = searchExcelCells(book, [], '2024-03-01', 'other');
+    expect(live(addExcelMatchEntities(book, draftOf(), hits, 'other').draft)).toMatchObject([
+      { text: '2024-03-01', start: 0, end: 5 },
+    ]);
+  });
+
   it('adds the hits of a check, over another mark only when told to', () => {
     const book = bookOf({ A1: '张三', A2: '张三', A3: '张 三', A4: '张三' });
     const draft = draftOf(mark('A1', '张三'), mark('A2', '张三', { type: 'org_name' }));

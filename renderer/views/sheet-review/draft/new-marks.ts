@@ -93,7 +93,9 @@ export function occurrencePlaces(
 }
 
 function placesIn(cell: SheetCell, text: string): [start: number, end: number][] {
-  if (writtenDateOf(cell) === text) return [[0, cell.text.length]];
+  const date = writtenDateOf(cell);
+  // 45 is no part of 2024-03-01, which is kept as 45352.
+  if (date !== undefined) return date === text ? [[0, cell.text.length]] : [];
   const places: [number, number][] = [];
   for (let at = cell.text.indexOf(text); at >= 0; at = cell.text.indexOf(text, at + text.length))
     places.push([at, at + text.length]);
@@ -120,8 +122,9 @@ export function addExcelMatchEntities(
   for (const { sheetId, cellRef, target, start, end, text } of hits) {
     const cell = cells.get(tableCellKey(sheetId, cellRef));
     const sources = (target === 'value' ? cell && [cell] : cell?.literals) ?? [];
+    const isDate = cell !== undefined && target === 'value' && writtenDateOf(cell) === text;
     const source = text && sources.find((candidate) => candidate.text.slice(start, end) === text);
-    if (!source) continue;
+    if (!source && !isDate) continue;
     const place = { sheetId, cellRef, target, start, end, text, type };
     const met = index.meeting(place).filter((mark) => !isPicture(mark) && !replaced.has(mark));
     const covering = findCoveringTableEntity(met, place, type, text);

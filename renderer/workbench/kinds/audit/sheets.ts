@@ -17,6 +17,7 @@ import { throwIfAborted } from '#shared/abort-error.ts';
 import { foldFullWidth } from '#shared/entities/identity-text.ts';
 import { type ExcelAuditHit, searchExcelCells } from '#shared/tables/cell-audit.ts';
 import type { SearchedBook } from '#shared/tables/cell-search.ts';
+import { writtenDateOf } from '#shared/tables/written-date.ts';
 import type { DocumentAudit, SheetAuditPlace } from './document-audit.ts';
 
 const UNAVAILABLE = '表格内容尚不可用，请重新打开后检查';
@@ -48,7 +49,7 @@ export function readFormOf(book: SearchedBook): string {
   let form = readForms.get(book);
   if (form === undefined) {
     const texts = book.sheets.flatMap(({ cells }) =>
-      cells.flatMap((cell) => [cell, ...cell.literals].map(({ text }) => text)),
+      cells.flatMap((cell) => [writtenDateOf(cell) ?? cell.text, ...cell.literals.map(({ text }) => text)]),
     );
     form = texts.map(comparisonForm).join('\n');
     readForms.set(book, form);
