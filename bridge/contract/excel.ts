@@ -141,7 +141,7 @@ export interface TableExportRequest extends MarkedOperation {
 }
 
 /** With `leftovers` the user has to be told where masked texts still stand. */
-export interface TableExportResult extends Omit<TableOutputResult, 'renamedSheets'> {
+export interface TableExportResult extends Omit<TableOutputResult, 'renamedSheets' | 'joinedPseudonyms'> {
   outputPath: string;
   mappingPath?: string;
   mappingCount: number;

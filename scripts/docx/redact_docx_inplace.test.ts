@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { keptPlacesOf } from '#main/office/masking/kept-places.ts';
+import { linePlacesOf } from '#main/office/masking/line-places.ts';
 import { type MaskingRequest, packMaskingRequest } from '#main/office/masking/masking-request.ts';
 import type { DocxMaskEntity, ReplacementOccurrence } from '#shared/docx/masking-run.ts';
 import {
@@ -459,7 +459,7 @@ test('a kept place stays readable, unless the document has other lines than the 
   const reviewed = '张三\n\n张三\n\n甲：张三、张三\n\n乙：张三';
   const run = (text: string) => {
     const spans = [4, 13, 19].map((start) => ({ start, end: start + 2 }));
-    const keptPlaces = keptPlacesOf(text, spans);
+    const keptPlaces = linePlacesOf(text, spans);
     const out = masked(content, [{ text: '张三', masked: '某', region: 'main' }], { keptPlaces });
     return [
       paragraphs(out.text('word/document.xml'))

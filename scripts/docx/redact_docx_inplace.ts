@@ -101,6 +101,7 @@ async function redact(line: CommandLine, input: Buffer): Promise<RedactionResult
     allowOcrFallbackSkip: line['allow-ocr-fallback-skip'] === true,
     imageRecords: imageRecordsOf(request),
     keptPlaces: request.keptPlaces ?? [],
+    markedPlaces: request.markedPlaces ?? [],
     ocr: new PictureOcr(line['model-dir'], loadOcrEngine),
   });
 }

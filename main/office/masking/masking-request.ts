@@ -1,11 +1,13 @@
 // What the program that masks a Word document is given goes through its standard input. As files, the document and the
 // names in it would stay readable on the disk when the application is killed.
-import type { DocxMaskEntity, KeptPlace } from '#shared/docx/masking-run.ts';
+import type { DocxMaskEntity, LinePlace } from '#shared/docx/masking-run.ts';
 
 export interface MaskingRequest {
   document: Uint8Array;
   entities: readonly DocxMaskEntity[];
-  keptPlaces?: readonly KeptPlace[];
+  keptPlaces?: readonly LinePlace[];
+  /** Texts too short to be looked for within words and figures, which the user marked there. */
+  markedPlaces?: readonly LinePlace[];
   /** Records with the lines of each picture, or just the names of pictures, which are then covered whole. */
   pictures?: readonly (string | { path: string; lines?: readonly unknown[] })[];
 }

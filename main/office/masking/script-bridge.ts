@@ -11,7 +11,7 @@ import type {
   ConvertedWordFile,
   DocxMaskEntity,
   DocxMaskStats,
-  KeptPlace,
+  LinePlace,
   OcrFallbackReport,
   ReplacementOccurrence,
 } from '#shared/docx/masking-run.ts';
@@ -69,7 +69,8 @@ export interface RedactOptions {
   stripComments?: boolean;
   commentHandlingMode?: CommentHandlingMode;
   imageOcrInfos?: readonly DocxImageOcrInfo[];
-  keptPlaces?: readonly KeptPlace[];
+  keptPlaces?: readonly LinePlace[];
+  markedPlaces?: readonly LinePlace[];
   cancelSignal?: AbortSignal;
   replacementsReport?: boolean;
   healDanglingFontRels?: boolean;
@@ -157,8 +158,8 @@ export class DocxFormatPreserver {
         ...(options.healDanglingFontRels ? ['--heal-dangling-font-rels'] : []),
         ...(this.#isPackaged ? [] : ['--allow-ocr-fallback-skip']),
       ];
-      const { keptPlaces } = options;
-      const input = packMaskingRequest({ document, entities, keptPlaces, pictures });
+      const { keptPlaces, markedPlaces } = options;
+      const input = packMaskingRequest({ document, entities, keptPlaces, markedPlaces, pictures });
       const run = { args, input, folder, onProgress, cancelSignal: options.cancelSignal };
       const result = await this.#runMasking(run, timeoutPolicy);
       if (result.error_code === 'DISK_FULL') throw codedError('ENOSPC', result.error ?? '');

@@ -2,19 +2,23 @@ import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { strFromU8, unzipSync } from 'fflate';
 import { expect, test } from 'vitest';
-import type { TableRestoreRequest } from '#bridge/contract/excel.ts';
+import type { TableExportResult, TableRestoreRequest } from '#bridge/contract/excel.ts';
 import type { RestoreRequest } from '#bridge/contract/pseudonym.ts';
 import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { savePseudonymMapping } from '#main/storage/pseudonym-tables/save-mapping.ts';
+import { openTablePackage } from '#main/tables/table-package.ts';
 import type { AppPage } from '#platform/types.ts';
+import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
+import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
 import { makeDocx } from '#tests/helpers/docx-fixtures.ts';
 import { createTestTables, pseudonymAt } from '#tests/helpers/pseudonym-tables.ts';
 import { serviceStateWith } from '#tests/helpers/service-state.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
-import { workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
+import { markOn, relationships, workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
 import { AuthSessions } from '../auth/auth-sessions.ts';
+import { exportTable } from '../tables/export-table.ts';
 import { restoreTables } from '../tables/restore-tables.ts';
-import { TableOperations } from '../tables/table-operations.ts';
+import { TableOperations, type TableTask } from '../tables/table-operations.ts';
 import { TableSessions } from '../tables/table-sessions.ts';
 import { MARKDOWN_RESTORE, wordRestore } from './restore-kinds.ts';
 import { type RestoreServices, restoreOne } from './restore-requests.ts';
@@ -97,4 +101,47 @@ test('the workbooks of a project get back the names as each of them had written 
   const restored = (await readdir(request.outputDir)).sort();
   const texts = await Promise.all(restored.map((name) => readFile(join(request.outputDir, name), 'utf8')));
   expect(texts.map((text) => text.replace('\ufeff', '').split(',')[0])).toEqual(Object.values(written));
+});
+
+test('pseudonyms that overlap in a comment of a workbook bring back each letter once', async () => {
+  const note = '王建国于三月付款';
+  const folder = await temporaryFolder();
+  const filePath = join(folder, '付款.xlsx');
+  const source = workbookOf({
+    rows: '<row r="1"><c r="A1" t="inlineStr"><is><t>王建国</t></is></c></row>',
+    parts: {
+      'xl/worksheets/_rels/sheet1.xml.rels': relationships(['comments', '../comments1.xml']),
+      'xl/comments1.xml': `<comments><commentList><comment ref="A1"><text><t>${note}</t></text></comment></commentList></comments>`,
+    },
+  });
+  await writeFile(filePath, source);
+  const { tables } = await createTestTables();
+  const state = serviceStateWith();
+  const sessions = new TableSessions(state);
+  const { signal } = new AbortController();
+  const task: TableTask = { signal, onProgress: () => undefined, committed: false };
+  const { id: sessionId } = await sessions.openFile(page, { filePath }, { task });
+  const { book } = await openTablePackage(filePath, source);
+  const entities = [
+    markOn(book, 'A1', '王建国', TOKEN),
+    markOn(book, 'C2', '国于', '【其他001】', book.sheets[1]),
+  ];
+  const reviewedPseudonymPlan = buildReviewedPseudonymPlan(tablePseudonymMatches(entities), false);
+  const exported = await exportTable(
+    page,
+    { sessionId, entities, reviewedPseudonymPlan, outputDir: folder },
+    task,
+    { ...state, sessions, tables },
+  );
+  const { outputPath: inputPath, mappingPath = '' } = exported as TableExportResult;
+  const commentsOf = async (path: string) => partOf('xl/comments1.xml')(await readFile(path));
+  expect(await commentsOf(inputPath)).toContain(`${TOKEN}【其他001】三月付款`);
+
+  const auth = new AuthSessions();
+  const authToken = auth.issueAuthSessionToken(page.id);
+  const outputPath = join(folder, '还原.xlsx');
+  const request = { inputPath, mappingPath, outputPath, authToken };
+  const answer = await restoreTable(request, { tables, sessions: auth });
+  expect(answer).toMatchObject({ success: true, stats: { restore_fallbacks: [], residual_tokens: [] } });
+  expect(await commentsOf(outputPath)).toContain(note);
 });

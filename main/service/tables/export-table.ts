@@ -91,7 +91,11 @@ export async function exportTable(
     const { receipt, mapping, ...written } = await writeTableFile(target, async (temporary) => {
       stage = 'write-output';
       task.onProgress({ stage: '正在生成文件' });
-      const { renamedSheets, ...output } = await table.writeOutput(
+      const {
+        renamedSheets,
+        joinedPseudonyms = [],
+        ...output
+      } = await table.writeOutput(
         temporary,
         entities,
         format,
@@ -108,6 +112,8 @@ export async function exportTable(
       // Before the file gets its name: without its pseudonym table it could never be restored.
       stage = 'save-mapping';
       task.onProgress({ stage: '正在保存文件' });
+      for (const [token, original] of joinedPseudonyms)
+        if (pseudonyms) pseudonyms.mappings[token] ??= original;
       const mapping = pseudonyms
         ? await saveSpreadsheetMapping(
             tables,

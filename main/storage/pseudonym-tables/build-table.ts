@@ -8,9 +8,10 @@ import { isFuzzedAmount, leavesAsPseudonym } from '#shared/entities/pseudonym-ma
 import { longestEntityRestoreText } from '#shared/entities/restore-text.ts';
 import { codedError } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
+import type { RestoreGroup } from '#shared/joined-pseudonyms.ts';
 import { fieldsOf, isFiniteNumber, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { noteCopy } from './copy-notes.ts';
-import { buildOverlappingPseudonymGroups, type RestoreGroup } from './overlap-groups.ts';
+import { buildOverlappingPseudonymGroups } from './overlap-groups.ts';
 import type { EntityForm, PseudonymMappingTable, TokenDetail, TokenOccurrence } from './table.ts';
 
 /** 【姓名001】 */

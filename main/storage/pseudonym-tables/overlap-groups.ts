@@ -3,13 +3,8 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { type MaskedPart, maskedParts, overlappingRuns } from '#shared/masked-parts.ts';
-import type { Replacement } from '#shared/replace-spans.ts';
-
-export interface RestoreGroup {
-  token: string;
-  original: string;
-}
+import { joinedPseudonyms, type RestoreGroup } from '#shared/joined-pseudonyms.ts';
+import { overlappingRuns } from '#shared/masked-parts.ts';
 
 const originalOf = (match: PIIMatch): string => match.original || match.text || '';
 
@@ -30,27 +25,7 @@ export function buildMarkdownRestoreGroups(text: string, matches: readonly PIIMa
       replacement: match.masked,
       isPseudonym: isPseudonym(match),
     }));
-  return overlappingRuns(marks)
-    .filter((run) => run.length > 1)
-    .flatMap((run) => pseudonymRuns(maskedParts(text, run)))
-    .flatMap((run): RestoreGroup[] => {
-      const token = run.map(({ replacement }) => replacement).join('');
-      // A pseudonym by itself is in the table already.
-      if (run.length === 1 && token === run[0].mark.replacement) return [];
-      return [{ token, original: text.slice(run[0].start, run[run.length - 1].end) }];
-    });
-}
-
-type Part = MaskedPart<Replacement & { isPseudonym: boolean }>;
-
-/** Stars between pseudonyms lead nowhere. */
-function pseudonymRuns(parts: readonly Part[]): Part[][] {
-  const runs: Part[][] = [[]];
-  for (const part of parts) {
-    if (part.mark.isPseudonym) runs[runs.length - 1].push(part);
-    else runs.push([]);
-  }
-  return runs.filter((run) => run.length > 0);
+  return joinedPseudonyms(text, marks);
 }
 
 /** The same without the document: the covered text is put together from the matches' own. */

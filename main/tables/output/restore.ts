@@ -37,7 +37,8 @@ function planExcelCellRestore(
       Array.isArray(queue) && queue.length > 0 && queue.every((text) => typeof text === 'string' && text);
     if (!isValid)
       return [{ reason: 'excel-cell-queue-invalid', token, cellKey, documentCount, mappingCount: 0 }];
-    if (queue.length === documentCount) return [];
+    const isWithinJoined = documentCount === 0 && found.some((one) => one.token.includes(token));
+    if (queue.length === documentCount || isWithinJoined) return [];
     return [
       { reason: 'excel-cell-count-mismatch', token, cellKey, documentCount, mappingCount: queue.length },
     ];

@@ -1,5 +1,6 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { joinedPseudonyms, type PseudonymMark } from '#shared/joined-pseudonyms.ts';
 import { maskedParts } from '#shared/masked-parts.ts';
 import { type Replacement, replaceSpans } from '#shared/replace-spans.ts';
 import { containsExcelCell } from '#shared/tables/cell-address.ts';
@@ -52,6 +53,9 @@ class MarkedTexts {
   }
 }
 
+/** Rules for cells would take an asterisk for any text. */
+const withWideStars = (text: string) => text.replaceAll('*', '＊');
+
 const overlaps = (a: TextSpan, b: TextSpan) => a.start < b.end && b.start < a.end;
 
 /** The live entities of a request, as the writers ask for them: cell by cell. */
@@ -66,6 +70,8 @@ export class TableMasks {
   readonly #inCells: MarkedTexts;
   readonly #anywhere: MarkedTexts;
   readonly #marksOfSheetNames: Map<string, SheetNameMarks[string]>;
+  /** From pseudonyms that overlap beside the cells, as they are written there, to the text that they cover. */
+  readonly joinedPseudonyms = new Map<string, string>();
 
   /** The entities have passed their check. */
   constructor(entities: readonly TableEntity[], date1904?: boolean, sheetNameMarks: SheetNameMarks = {}) {
@@ -138,14 +144,20 @@ export class TableMasks {
     const repeated = this.#anywhere
       .in(text)
       .filter((one) => TELLING.test(one.text))
-      .map(({ start, end, mark }) => ({ start, end, replacement: mark.replacement }));
-    const all = [...(this.marksOn(text) ?? []), ...repeated, ...(this.#marksOfSheetNames.get(text) ?? [])];
+      .map(({ start, end, mark }) => ({ ...mark, start, end }));
+    const marks = [...(this.marksOn(text) ?? []), ...repeated].map(
+      ({ start, end, replacement, action }): PseudonymMark => {
+        const isPseudonym = action === 'pseudonym' && /[^*]/.test(replacement);
+        return { start, end, replacement, isPseudonym };
+      },
+    );
+    for (const { token, original } of joinedPseudonyms(text, marks))
+      this.joinedPseudonyms.set(withWideStars(token), original);
     // 建国 marked in a comment lays nothing bare of the 王建国 that is masked in a cell.
-    const parts = maskedParts<Replacement>(text, all);
+    const parts = maskedParts<Replacement>(text, [...marks, ...(this.#marksOfSheetNames.get(text) ?? [])]);
     return replaceSpans(
       text,
-      // Rules for cells would take an asterisk for any text.
-      parts.map((part) => ({ ...part, replacement: part.replacement.replaceAll('*', '＊') })),
+      parts.map((part) => ({ ...part, replacement: withWideStars(part.replacement) })),
     );
   }
 

@@ -59,6 +59,7 @@ export async function writeTableOutput(
     ...outsideCells,
     leftovers: [...outsideCells.leftovers, ...inResults],
     ...(renamedSheets?.size && { renamedSheets }),
+    ...(masks.joinedPseudonyms.size > 0 && { joinedPseudonyms: masks.joinedPseudonyms }),
     ...(removed.size > 0 && { removed: [...removed] }),
   };
 }

@@ -3,7 +3,7 @@ import type {
   CommentHandlingMode,
   DocxMaskEntity,
   DocxMaskStats,
-  KeptPlace,
+  LinePlace,
   OcrFallbackReport,
   ReplacementOccurrence,
 } from '#shared/docx/masking-run.ts';
@@ -37,7 +37,8 @@ export interface RedactionOptions {
   healFontRelationships: boolean;
   allowOcrFallbackSkip: boolean;
   imageRecords: ImageRecords;
-  keptPlaces: readonly KeptPlace[];
+  keptPlaces: readonly LinePlace[];
+  markedPlaces: readonly LinePlace[];
   ocr: PictureOcr;
 }
 
@@ -72,6 +73,7 @@ export async function redactDocxPreserveFormat(
   const readingAids = new ReadingAids(parts);
   const stories = new StoryRedaction(parts, sorted, entities.length);
   stories.spare(options.keptPlaces);
+  stories.mark(options.markedPlaces);
   stories.redactMainText();
   if (options.stripHeaders) stories.clearHeadersAndFooters();
   else stories.redactHeadersAndFooters();

@@ -14,8 +14,8 @@ export interface DocxMaskEntity {
 /** The regions that the reviewed text doesn't tell apart. A finding with the region "main" belongs to all three. */
 export const MAIN_TEXT_REGIONS: readonly string[] = ['body', 'table', 'textbox'];
 
-/** A stretch of the main text that stays readable. Line and offsets are those of the folded text. */
-export interface KeptPlace {
+/** A place of the reviewed text, told by its line. Line and offsets are those of the folded text. */
+export interface LinePlace {
   line: string;
   /** Which of the lines with this text, from 0, and how many there are. */
   nth: number;

@@ -156,6 +156,8 @@ export interface TableOutputResult {
   removed?: string[];
   /** The tabs that have changed, by their names in the source. */
   renamedSheets?: ReadonlyMap<string, string>;
+  /** From pseudonyms that were written as one to the text that they stand for. */
+  joinedPseudonyms?: ReadonlyMap<string, string>;
 }
 
 export interface CellRestoreFallback {

@@ -1,18 +1,23 @@
 // What an accepted Markdown kept of its document's form.
 import type { MarkdownFormatStatus } from '#bridge/contract/export.ts';
 import type { MarkdownStructureScore } from '../checks/structure-score.ts';
-import type { MarkdownRenderCandidate } from '../records/render-candidate.ts';
+import { isConverted, type MarkdownRenderCandidate } from '../records/render-candidate.ts';
 
 /** They say nothing of the form. */
 const OTHER_ISSUES = ['image-not-reviewed', 'legacy', 'safe-flat'];
 
+/** A converted Word file has its own headings, lists and tables. What the score expects is a guess by its text. */
+const OWN_FORM = { headingCoverage: 1, tableCoverage: 1, listCoverage: 1, penalties: [] };
+
 /** @param isFormKnown Whether the document that was written could say what its tables and headings are. */
 export function assessMarkdownFormat(
-  { renderer, warnings }: MarkdownRenderCandidate,
+  candidate: MarkdownRenderCandidate,
   structure: MarkdownStructureScore,
   isFormKnown = true,
 ): MarkdownFormatStatus {
-  const { headingCoverage, tableCoverage, listCoverage, penalties } = structure;
+  const { renderer, warnings } = candidate;
+  const form = isConverted(candidate) ? OWN_FORM : structure;
+  const { headingCoverage, tableCoverage, listCoverage, penalties } = form;
   const warnsOf = (word: string) => warnings.some((warning) => warning.startsWith(`${word}:`));
   const isLocallySimplified = !isFormKnown || warnsOf('canonical-local-simplified');
   const found: Record<string, boolean> = {

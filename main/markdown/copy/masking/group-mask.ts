@@ -70,9 +70,7 @@ function visibleOccurrences(
   const hasRegionAmount = occurrences.some(({ operation }) => operation.regionAmountOnly);
   const shown: OperationOccurrence[] = [];
   for (const occurrence of inReadingOrder(occurrences, orderOf)) {
-    const around = shown.filter(
-      (earlier) => hasRegionAmount || hidesBelow(earlier, occurrence) || isSameType(earlier, occurrence),
-    );
+    const around = shown.filter((earlier) => hasRegionAmount || hidesBelow(earlier, occurrence));
     const isInside = occurrence.anchors.every((anchor) =>
       around.some(({ anchors }) => anchors.some((outer) => contains(outer, anchor))),
     );
@@ -123,10 +121,6 @@ const isCover = ({ manualGeometricAnchor, coversBoxes }: ReviewedOperation) =>
 function hidesBelow({ operation: upper }: OperationOccurrence, { operation: lower }: OperationOccurrence) {
   return isCover(upper) && upper !== lower && (upper.isPseudonym || !lower.isPseudonym);
 }
-
-/** What goes on has its mask elsewhere, and none to stand for another. */
-const isSameType = (outer: OperationOccurrence, inner: OperationOccurrence) =>
-  !outer.isFurther && outer.operation.entityType === inner.operation.entityType;
 
 const contains = (outer: OperationAnchor, inner: OperationAnchor) =>
   outer.unitId === inner.unitId && outer.unitStart <= inner.unitStart && outer.unitEnd >= inner.unitEnd;

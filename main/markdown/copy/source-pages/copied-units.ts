@@ -1,11 +1,9 @@
 // Which of a Word file's units its copy is made of: every text once, and nothing that the user had removed.
-import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
 import { openOfficeArchive } from '#main/office/reading/docx-package.ts';
 import { readDocxDrawingText, readDocxWatermarks } from '#main/office/reading/drawings.ts';
 import { readDocxPartUnits } from '#main/office/reading/structured-input.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
-import { replaceSpans } from '#shared/replace-spans.ts';
 import type { MarkdownExportRequest } from '../records/export-request.ts';
 import { compactForPageMatch } from './page-text.ts';
 
@@ -100,23 +98,12 @@ function withoutLines(text: string, isGone: (label: string, text: string) => boo
   return lines.join('\n');
 }
 
-/** A name that was found only in what is gone may still stand elsewhere. */
+/** Where its text stands elsewhere without a mark of its own, it stays as readable as in the masked Word file. */
 function matchesIn(text: string, matches: PIIMatch[], removed: ReadonlySet<string>): PIIMatch[] {
   // What the user added names no region, but its place is blank by now.
-  const isGone = ({ meta, original, position }: PIIMatch) =>
-    removed.has(meta?.region ?? '') ||
-    (position?.end > position?.start &&
-      !!original.trim() &&
-      !text.slice(position.start, position.end).trim());
-  const staying = matches.filter((match) => !isGone(match));
-  const known = new Set(staying.map(({ original }) => original));
-  const strays = matches.flatMap(({ original }) => (original && !known.has(original) ? original : []));
-  // 晨曦 of a header stands nowhere by itself where the text has only 晨曦商贸有限公司.
-  const places = staying
-    .flatMap(({ position }) => (position ? [{ ...position, replacement: ' ' }] : []))
-    .sort((a, b) => a.start - b.start);
-  const counts = countPatternOccurrences(replaceSpans(text, places), [...new Set(strays)]);
-  return matches.filter((match) => !isGone(match) || (counts.get(match.original) ?? 0) > 0);
+  const isBlank = ({ original, position }: PIIMatch) =>
+    position?.end > position?.start && !!original.trim() && !text.slice(position.start, position.end).trim();
+  return matches.filter((match) => !removed.has(match.meta?.region ?? '') && !isBlank(match));
 }
 
 function withoutRepeats(units: readonly CanonicalSidecarUnit[]): CanonicalSidecarUnit[] {

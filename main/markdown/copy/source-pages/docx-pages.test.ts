@@ -157,10 +157,12 @@ test.each<[string, MarkdownExportRequest]>([
 });
 
 test('what the user had removed from the masked copy is in no other copy either', () => {
-  const matches = ['body', 'header_footer'].map((region) => ({
-    original: '甲',
-    meta: { region },
-  })) as PIIMatch[];
+  const matches = [
+    { original: '甲', meta: { region: 'body' } },
+    { original: '甲', meta: { region: 'header_footer' } },
+    // The user left it readable in the text.
+    { original: '机床', meta: { region: 'comment' } },
+  ] as PIIMatch[];
   const masked = makeDocx({ body: BODY });
   const copied = projectDocxSourcePages({ ...requestOf(), matches, sanitizedSourceBuffer: masked });
   expect(copied.matches).toEqual([matches[0]]);

@@ -195,6 +195,52 @@ test('the mask of a number shows no figures that the user marked in it', async (
   expect(readDocx(output).text('word/document.xml')).toContain('电话138********，另有****元。');
 });
 
+test('a piece of an address or a number is masked where the user marked it, and only there', async () => {
+  const mail = '邮箱lichen88@mail.com';
+  const bytes = makeDocx({
+    body: [paragraph(`${mail}，编号10000，非chen88`, commented(0, '。'))],
+    headers: { default: [mail, '第二行'] },
+    footnotes: [`先有chen，后有${mail}`],
+    comments: [{ author: '', text: mail }],
+  });
+  const { originalText = '', canonicalDocument } = await detect(bytes);
+  const markAt = (start: number, original: string, meta = {}): PIIMatch => {
+    const position = { start, end: start + original.length };
+    return { type: 'other', original, masked: '＃', position, confidence: 1, meta };
+  };
+  const regions = [
+    { region: 'body' },
+    { region: 'header_footer' },
+    { region: 'footnote', noteId: 1, noteOccurrenceIndex: 1 },
+    { region: 'comment' },
+  ];
+  const pieces = [...originalText.matchAll(/(?<=li)chen/g)].map(({ index }, at) =>
+    markAt(index, 'chen', regions[at]),
+  );
+  expect(pieces).toHaveLength(regions.length);
+  const review = () => [...pieces, markAt(originalText.indexOf('10000') + 3, '00', regions[0])];
+  const fields = {
+    ...{ reviewDocumentText: originalText, reviewCanonicalDocument: canonicalDocument },
+    ...{ keptSpans: [], commentHandlingMode: 'keep' as const },
+  };
+  const { output, result } = await exported(bytes, review, fields);
+  const word = readDocx(output);
+  const texts = ['document', 'header1', 'footnotes', 'comments'].map((part) =>
+    word.text(`word/${part}.xml`).replace(/<[^>]*>/g, ''),
+  );
+  expect(texts.map((text) => text.trim())).toEqual([
+    '邮箱li＃88@mail.com，编号100＃，非chen88。',
+    '邮箱li＃88@mail.com第二行',
+    '先有chen，后有邮箱li＃88@mail.com',
+    '邮箱li＃88@mail.com',
+  ]);
+  expect(result.unmaskedFindings).toBeUndefined();
+  const copy = await exported(bytes, review, { ...fields, _exportAsMarkdown: true });
+  const markdown = copy.output.toString();
+  expect(markdown.match(/li＃/g)).toHaveLength(regions.length);
+  expect(markdown).not.toContain('lichen');
+});
+
 test('data that stands only out of sight is removed, and the file still opens', async () => {
   const { result, output } = await exported(
     makeDocx({

@@ -10,19 +10,20 @@ import { inWorkFolder } from '#main/base/work-folders.ts';
 import { activePacks, matchesPseudonymMapRecordFields } from '#main/engine/user-rules/capability-registry.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import type { DocxImageOcrInfo } from '#main/office/masking/image-lines.ts';
-import { keptPlacesOf } from '#main/office/masking/kept-places.ts';
+import { linePlacesOf } from '#main/office/masking/line-places.ts';
 import {
   DocxFormatPreserver,
   type DocxMaskEntity,
   type DocxScriptResult,
 } from '#main/office/masking/script-bridge.ts';
+import { normalizeText } from '#main/office/reading/folded-text.ts';
 import type { DocxResult } from '#main/pipelines/document-results.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { type ConvertedWordFile, MAIN_TEXT_REGIONS, type UnmaskedFinding } from '#shared/docx/masking-run.ts';
-import { isShortCode } from '#shared/entities/occurrence-boundaries.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import { overlappingRuns, withoutHidden } from '#shared/masked-parts.ts';
 import type { SavedPseudonymTable } from '#shared/pseudonym-table.ts';
@@ -221,7 +222,8 @@ async function preserveLayout(
     );
     // They are masked by their text, and a long document repeats each name hundreds of times.
     const entities = [...new Map(findings.map((finding) => [JSON.stringify(finding), finding])).values()];
-    const keptPlaces = keptPlacesOf(reviewDocumentText, keptSpans ?? []);
+    const keptPlaces = linePlacesOf(reviewDocumentText, keptSpans ?? []);
+    const markedPlaces = linePlacesOf(reviewDocumentText, marksWithinWords(matches, reviewDocumentText));
     const { imageOcrInfos, uncoveredInPictures } = pictureMasksOf(task, matches);
     log.entityCount = findings.length;
     log.imageCount = imageOcrInfos.length;
@@ -249,6 +251,7 @@ async function preserveLayout(
           commentHandlingMode: commentModeOf(task),
           imageOcrInfos,
           keptPlaces,
+          markedPlaces,
           cancelSignal: signal,
           asMarkdown: task.request._exportAsMarkdown === true,
           ...config,
@@ -321,6 +324,15 @@ function withShortMarks(matches: PIIMatch[], text: string): PIIMatch[] {
     }
   }
   return matches.map((match) => ({ ...match, masked: narrower.get(match.original) ?? match.masked }));
+}
+
+/** Short texts are looked for only where they stand alone, but the user may mark a piece of an address or a number. */
+function marksWithinWords(matches: readonly PIIMatch[], text: string): TextSpan[] {
+  return matches.flatMap(({ original, position }) => {
+    const isMarked =
+      isShortCode(normalizeText(original)) && text.slice(position?.start, position?.end) === original;
+    return isMarked && !standsAlone(text, position) ? position : [];
+  });
 }
 
 /** A text in a picture is also looked for as it was read, should the user have corrected it. */

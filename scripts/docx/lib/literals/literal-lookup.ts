@@ -91,6 +91,13 @@ function buildLookup(entities: readonly DocxMaskEntity[]): LiteralLookup {
   return root;
 }
 
+function literalsOf(lookup: LiteralLookup, text: string): Literal[] | null {
+  let node: TrieNode | undefined = lookup;
+  const folded = normalizeText(text);
+  for (let index = 0; node && index < folded.length; index++) node = node.next.get(folded.charCodeAt(index));
+  return node?.literals ?? null;
+}
+
 /** Every occurrence of every literal, in one pass; those of one literal don't overlap each other. */
 function findOccurrences(lookup: LiteralLookup, text: string): Map<Literal[], TextSpan[]> {
   const found = new Map<Literal[], TextSpan[]>();
@@ -113,14 +120,25 @@ function findOccurrences(lookup: LiteralLookup, text: string): Map<Literal[], Te
 /**
  * What has to be replaced in a text, in reading order and without overlaps. Where two entities overlap, the longer one
  * is whole, and the rest of the other is a hit of its own: nothing of either may stay. `covered` is taken already.
+ * Short texts count only where they stand alone, or where they are `marked`.
  */
 export function findHits(
   lookup: LiteralLookup,
   text: string,
   accepts: HitFilter = () => true,
-  covered: readonly TextSpan[] = [],
+  { covered = [], marked = [] }: { covered?: readonly TextSpan[]; marked?: readonly TextSpan[] } = {},
 ): Hit[] {
   const found = findOccurrences(lookup, text);
+  for (const span of marked) {
+    const literals = literalsOf(lookup, text.slice(span.start, span.end));
+    const others =
+      literals && found.get(literals)?.filter(({ start, end }) => end <= span.start || span.end <= start);
+    if (others)
+      found.set(
+        literals,
+        [...others, span].sort((a, b) => a.start - b.start),
+      );
+  }
   if (found.size === 0) return [];
   const hits: Hit[] = [];
   /** Those that reach into each other. */
@@ -131,11 +149,12 @@ export function findHits(
   const byOrder = [...found].sort(([a], [b]) => a[0].order - b[0].order);
   for (const [literals, occurrences] of byOrder) {
     const isShort = isShortCode(literals[0].normalized);
-    occurrences.forEach(({ start, end }, nth) => {
+    occurrences.forEach((occurrence, nth) => {
+      const { start, end } = occurrence;
       const parts = taken ? freeParts(taken, { start, end }) : [{ start, end }];
       const isUnderOne = parts.length === 0 && !begins?.subarray(start + 1, end).includes(1);
       if (isUnderOne) return;
-      if (isShort && !standsAlone(text, { start, end })) return;
+      if (isShort && !marked.includes(occurrence) && !standsAlone(text, occurrence)) return;
       const usable = literals.filter((literal) => accepts(literal, start, end, nth));
       if (usable.length === 0) return;
       const source = text.slice(start, end);

@@ -1,9 +1,11 @@
-// Finds the places that the user wants to stay readable although their text is masked elsewhere.
+// Finds the places that the user wants to stay readable although their text is masked elsewhere, and those that he
+// marked although their text is not looked for there.
 import { localName } from '#main/base/xml/xml-reader.ts';
 import type { XmlElement } from '#main/base/xml/xml-tree.ts';
 import { foldedCodeAt, normalizeText } from '#main/office/reading/folded-text.ts';
-import type { KeptPlace } from '#shared/docx/masking-run.ts';
-import { type StoryParagraph, textPieces } from './story-text.ts';
+import type { LinePlace } from '#shared/docx/masking-run.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { type StoryParagraph, textOf } from './story-text.ts';
 
 interface Line {
   paragraph: StoryParagraph;
@@ -15,18 +17,10 @@ interface Line {
  * Notes each place in its paragraph, and answers how many could not be found. A place counts only when its whole
  * line stands here as often as it stood in the review: in doubt it is masked.
  */
-export function markKeptPlaces(paragraphs: readonly StoryParagraph[], places: readonly KeptPlace[]): number {
+export function markKeptPlaces(paragraphs: readonly StoryParagraph[], places: readonly LinePlace[]): number {
   if (places.length === 0) return 0;
-  const linesOf = new Map(places.map(({ line }): [string, Line[]] => [line, []]));
-  for (const paragraph of paragraphs) {
-    if (isSpareCopy(paragraph.element)) continue;
-    const pieces = paragraph.runs.flatMap(textPieces).map(({ text }) => text);
-    let start = 0;
-    for (const text of pieces.join('').split('\n')) {
-      linesOf.get(normalizeText(text))?.push({ paragraph, start, text });
-      start += text.length + 1;
-    }
-  }
+  const shown = paragraphs.filter(({ element }) => !isSpareCopy(element));
+  const linesOf = findLines(shown, places);
   let missed = 0;
   for (const place of places) {
     const lines = linesOf.get(place.line) ?? [];
@@ -34,12 +28,55 @@ export function markKeptPlaces(paragraphs: readonly StoryParagraph[], places: re
       missed += 1;
       continue;
     }
-    const { paragraph, start, text } = lines[place.nth];
-    const offsets: number[] = [];
-    for (let at = 0; at < text.length; at++) if (foldedCodeAt(text, at)) offsets.push(start + at);
-    paragraph.kept.push({ start: offsets[place.start], end: offsets[place.end - 1] + 1 });
+    const line = lines[place.nth];
+    line.paragraph.kept.push(spanOf(place, line));
   }
   return missed;
+}
+
+/** Where it is in doubt which line is meant, all that read alike are masked. */
+export function markMaskedPlaces(paragraphs: readonly StoryParagraph[], places: readonly LinePlace[]): void {
+  if (places.length === 0) return;
+  const linesOf = findLines(paragraphs, places);
+  for (const place of places) {
+    const lines = linesOf.get(place.line) ?? [];
+    const meant = lines.length === place.lineCount ? [lines[place.nth]] : lines;
+    for (const line of meant) line.paragraph.marked.push(spanOf(place, line));
+  }
+}
+
+/** The same for a paragraph of a header or a comment, or a note. In the review each is one line, behind its label. */
+export function markedSpansIn(text: string, places: readonly LinePlace[]): TextSpan[] {
+  const labelled = places.filter(({ line }) => line.startsWith('['));
+  if (labelled.length === 0) return [];
+  const folded = normalizeText(text);
+  return labelled.flatMap(({ line, start, end }) => {
+    const from = line.indexOf(folded, Math.max(0, end - folded.length));
+    return from < 0 || from > start
+      ? []
+      : spanOf({ start: start - from, end: end - from }, { start: 0, text });
+  });
+}
+
+function findLines(
+  paragraphs: readonly StoryParagraph[],
+  places: readonly LinePlace[],
+): ReadonlyMap<string, Line[]> {
+  const linesOf = new Map(places.map(({ line }): [string, Line[]] => [line, []]));
+  for (const paragraph of paragraphs) {
+    let start = 0;
+    for (const text of textOf(paragraph).split('\n')) {
+      linesOf.get(normalizeText(text))?.push({ paragraph, start, text });
+      start += text.length + 1;
+    }
+  }
+  return linesOf;
+}
+
+function spanOf(place: TextSpan, { start, text }: Pick<Line, 'start' | 'text'>): TextSpan {
+  const offsets: number[] = [];
+  for (let at = 0; at < text.length; at++) if (foldedCodeAt(text, at)) offsets.push(start + at);
+  return { start: offsets[place.start], end: offsets[place.end - 1] + 1 };
 }
 
 /** The copy of a text box for older programs is not what the user saw. */

@@ -1,7 +1,8 @@
 import { attribute, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
-import type { DocxMaskEntity, ReplacementOccurrence } from '#shared/docx/masking-run.ts';
+import type { DocxMaskEntity, LinePlace, ReplacementOccurrence } from '#shared/docx/masking-run.ts';
 import { createLookup, type HitFilter, type LiteralLookup } from '../literals/literal-lookup.ts';
 import { orgPropagationContextPasses } from '../literals/org-context-guard.ts';
+import { markedSpansIn } from './kept-places.ts';
 import { type PartChanges, unwrapHyperlink } from './run-replacement.ts';
 import { keepSpaces } from './story-text.ts';
 import { replaceInTextNodes } from './text-nodes.ts';
@@ -33,6 +34,7 @@ function belongsTo(entity: DocxMaskEntity, note: number, nth: number): boolean {
 export function redactNotes(
   root: XmlElement,
   entities: readonly DocxMaskEntity[],
+  marked: readonly LinePlace[],
   changes: PartChanges,
 ): ReplacementOccurrence[] {
   const lookup = createLookup(entities);
@@ -40,7 +42,7 @@ export function redactNotes(
   visitElements(root, (element) => {
     if (element.tag !== 'w:footnote' && element.tag !== 'w:endnote') return;
     const number = noteNumber(element);
-    if (number !== null) occurrences.push(...redactNote(element, number, lookup, changes));
+    if (number !== null) occurrences.push(...redactNote(element, number, lookup, marked, changes));
   });
   return occurrences;
 }
@@ -49,6 +51,7 @@ function redactNote(
   note: XmlElement,
   number: number,
   lookup: LiteralLookup,
+  places: readonly LinePlace[],
   { stats, droppedLinks }: PartChanges,
 ): ReplacementOccurrence[] {
   const nodes: XmlElement[] = [];
@@ -60,7 +63,8 @@ function redactNote(
     belongsTo(literal.entity, number, nth) &&
     (!literal.isGuarded || orgPropagationContextPasses(text, start, end));
 
-  return replaceInTextNodes(nodes, lookup, { accepts }).map(
+  const marked = markedSpansIn(text, places);
+  return replaceInTextNodes(nodes, lookup, { accepts, marked }).map(
     ({ nodes: touched, replacement, original, isExact }) => {
       for (const node of touched) {
         keepSpaces(node);

@@ -4,7 +4,7 @@ import { normalizeText } from '#main/office/reading/folded-text.ts';
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import { createLookup, findHits, type HitFilter, writtenText } from '../literals/literal-lookup.ts';
 import { searchText } from '../literals/masking-entities.ts';
-import { type StoryParagraph, textPieces } from './story-text.ts';
+import { type StoryParagraph, textOf } from './story-text.ts';
 
 /** Stands between paragraphs and counts as white space; no text of a document holds it. */
 const BREAK = '\u2029';
@@ -22,12 +22,7 @@ export function shareAcrossParagraphs(
   });
   if (breakable.length === 0) return;
   const lookup = createLookup(breakable);
-  const texts = paragraphs.map(({ runs }) =>
-    runs
-      .flatMap(textPieces)
-      .map(({ text }) => text)
-      .join(''),
-  );
+  const texts = paragraphs.map(textOf);
   const text = texts.join(BREAK);
   const accepts: HitFilter = ({ search, normalized }, start, end) => {
     const source = text.slice(start, end);

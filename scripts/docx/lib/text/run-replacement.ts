@@ -46,20 +46,22 @@ export function redactParagraph(
 
   // The names under a judgment are those of the court; neither context nor links matter there.
   let isSignature: boolean | undefined;
-  const { shares, kept } = paragraph;
+  const { shares, kept, marked } = paragraph;
   const accepts: HitFilter = (literal, start, end) => {
     if (kept.some((place) => place.start === start && place.end === end)) return false;
     if (!literal.isGuarded) return true;
     isSignature ??= detectJudgeSignatureFormat(text);
     return isSignature || orgPropagationContextPasses(text, start, end);
   };
-  const replacements: Replacement[] = findHits(lookup, text, accepts, shares).map((hit) => ({
-    start: hit.start,
-    end: hit.end,
-    written: writtenText(lookup, hit),
-    original: text.slice(hit.start, hit.end),
-    hit,
-  }));
+  const replacements: Replacement[] = findHits(lookup, text, accepts, { covered: shares, marked }).map(
+    (hit) => ({
+      start: hit.start,
+      end: hit.end,
+      written: writtenText(lookup, hit),
+      original: text.slice(hit.start, hit.end),
+      hit,
+    }),
+  );
   if (shares.length > 0) replacements.push(...shares);
   if (replacements.length === 0) return false;
   replacements.sort((a, b) => a.start - b.start);

@@ -2,7 +2,7 @@ import { visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import type {
   DocxMaskEntity,
   DocxMaskStats,
-  KeptPlace,
+  LinePlace,
   ReplacementOccurrence,
 } from '#shared/docx/masking-run.ts';
 import { createLookup, type LiteralLookup } from '../literals/literal-lookup.ts';
@@ -17,11 +17,11 @@ import {
   removeRelationships,
 } from '../package/relationships.ts';
 import { outputProgress } from '../progress.ts';
-import { markKeptPlaces } from './kept-places.ts';
+import { markedSpansIn, markKeptPlaces, markMaskedPlaces } from './kept-places.ts';
 import { redactNotes } from './note-replacement.ts';
 import { shareAcrossParagraphs } from './paragraph-breaks.ts';
 import { redactParagraph } from './run-replacement.ts';
-import { readStory, type StoryParagraph, type StoryTable, type StoryText } from './story-text.ts';
+import { readStory, type StoryParagraph, type StoryTable, type StoryText, textOf } from './story-text.ts';
 
 const PARAGRAPHS_PER_LINE = 50;
 const TABLES_PER_LINE = 5;
@@ -47,6 +47,7 @@ export class StoryRedaction {
   readonly #headers: StoryPart[];
   readonly #notes: StoryPart[];
   readonly #comments: StoryPart[];
+  #marked: readonly LinePlace[] = [];
 
   /** The entities come longest first. */
   constructor(parts: PackageParts, entities: readonly DocxMaskEntity[], entityCount: number) {
@@ -84,9 +85,18 @@ export class StoryRedaction {
     }
   }
 
-  spare(places: readonly KeptPlace[]): void {
+  spare(places: readonly LinePlace[]): void {
     const missed = markKeptPlaces(this.#main.text.paragraphs, places);
     if (missed > 0) this.stats.kept_places_missed = missed;
+  }
+
+  mark(places: readonly LinePlace[]): void {
+    markMaskedPlaces(this.#main.text.paragraphs, places);
+    for (const { text } of [...this.#headers, ...this.#comments]) {
+      for (const paragraph of text.paragraphs)
+        paragraph.marked.push(...markedSpansIn(textOf(paragraph), places));
+    }
+    this.#marked = places;
   }
 
   redactMainText(): void {
@@ -176,7 +186,8 @@ export class StoryRedaction {
       const kind = treeOf(story.part).root.tag === 'w:footnotes' ? 'footnote' : 'endnote';
       const entities = entitiesOfStory(this.#entities, kind);
       const { droppedLinks, part } = story;
-      story.inNotes = redactNotes(treeOf(part).root, entities, { stats: this.stats, droppedLinks });
+      const changes = { stats: this.stats, droppedLinks };
+      story.inNotes = redactNotes(treeOf(part).root, entities, this.#marked, changes);
       if (story.inNotes.length > 0) part.isTreeChanged = true;
     }
   }

@@ -13,6 +13,8 @@ export interface StoryParagraph {
   shares: ParagraphShare[];
   /** What stays readable in it although its text is that of an entity. */
   kept: TextSpan[];
+  /** What is masked in it although it is but a piece of a word or a figure. */
+  marked: TextSpan[];
   /** What was replaced in it, in reading order. */
   occurrences: ReplacementOccurrence[];
 }
@@ -59,6 +61,7 @@ export function readStory(root: XmlElement): StoryText {
           table,
           shares: [],
           kept: [],
+          marked: [],
           occurrences: [],
         };
         story.paragraphs.push(paragraph);
@@ -137,6 +140,13 @@ export function textPieces(run: XmlElement): TextPiece[] {
     piece.text += text;
   }
   return pieces;
+}
+
+export function textOf({ runs }: StoryParagraph): string {
+  return runs
+    .flatMap(textPieces)
+    .map(({ text }) => text)
+    .join('');
 }
 
 /** Without the mark, a word processor drops white space at the ends of a text. */

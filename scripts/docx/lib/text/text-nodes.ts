@@ -1,4 +1,5 @@
 import type { XmlElement } from '#main/base/xml/xml-tree.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import {
   findHits,
   type Hit,
@@ -16,6 +17,7 @@ export interface NodeHit extends Hit {
 
 export interface NodeReplacement {
   accepts?: HitFilter;
+  marked?: readonly TextSpan[];
   /** Makes a replacement fit for the place, such as one that allows no punctuation. */
   adapt?: (replacement: string) => string;
 }
@@ -27,11 +29,11 @@ export interface NodeReplacement {
 export function replaceInTextNodes(
   nodes: readonly XmlElement[],
   lookup: LiteralLookup,
-  { accepts, adapt = (replacement) => replacement }: NodeReplacement = {},
+  { accepts, marked, adapt = (replacement) => replacement }: NodeReplacement = {},
 ): NodeHit[] {
   const texts = nodes.map((node) => node.children.join(''));
   const text = texts.join('');
-  const hits = findHits(lookup, text, accepts);
+  const hits = findHits(lookup, text, accepts, { marked });
   if (hits.length === 0) return [];
 
   const done: NodeHit[] = [];

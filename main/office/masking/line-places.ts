@@ -1,13 +1,13 @@
 // The masking program knows no offsets of the reviewed text. It is told a place by the line that holds it.
-import type { KeptPlace } from '#shared/docx/masking-run.ts';
+import type { LinePlace } from '#shared/docx/masking-run.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { normalizeText } from '../reading/folded-text.ts';
 
-export function keptPlacesOf(text: string, spans: readonly TextSpan[]): KeptPlace[] {
+export function linePlacesOf(text: string, spans: readonly TextSpan[]): LinePlace[] {
   if (spans.length === 0) return [];
   const sorted = spans.toSorted((a, b) => a.start - b.start);
   const counts = new Map<string, number>();
-  const places: Omit<KeptPlace, 'lineCount'>[] = [];
+  const places: Omit<LinePlace, 'lineCount'>[] = [];
   let lineStart = 0;
   let next = 0;
   for (const written of text.split('\n')) {
