@@ -85,6 +85,12 @@ describe('completeDocumentEntityOccurrences', () => {
     expect(completed.map(({ original }) => original)).toEqual(['千惠', '大嫂千', '千惠']);
   });
 
+  it('takes no piece of a longer number for a room', () => {
+    const text = '3-1102。13-1102，3-11025，3-1102室';
+    const completed = completeDocumentEntityOccurrences(text, [match('address', text, '3-1102')]);
+    expect(completed.map(({ position }) => position.start)).toEqual([0, text.lastIndexOf('3-1102')]);
+  });
+
   it('brings a seed with stale offsets back to where its text stands', () => {
     const text = '第一行。张三丰';
     const stale = match('name_cn', text, '张三丰', { position: { start: 0, end: 3 } });

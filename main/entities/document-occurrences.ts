@@ -159,7 +159,9 @@ function occurrenceFinder(
   const cache = new Map<string, TextSpan[]>();
   const mayStandAt = (type: string, span: TextSpan, seedText: string): boolean => {
     if (options.canPropagateSpan && !options.canPropagateSpan(span.start, span.end)) return false;
-    if (CODE_LIKE_ENTITY_TYPES.has(type)) return isWholeCode(text, span, type);
+    // 3-1102 is no part of 13-11025
+    const isRoomNumber = type === 'address' && !/\p{Script=Han}/u.test(seedText);
+    if (isRoomNumber || CODE_LIKE_ENTITY_TYPES.has(type)) return isWholeCode(text, span, type);
     if (cutsLatinWord(text, span) && NAME_TYPES.has(type)) return false;
     if (type === 'contract_amount') return isAmountOccurrence(text, span, seedText);
     return type !== 'org_name' || namesParty(span.start, span.end);

@@ -37,9 +37,13 @@ function cellAndTypeKey({ type, meta }: PIIMatch): string {
   return `${tableCellKey(meta)}:${type}`;
 }
 
+const isRoomMatch = ({ meta }: PIIMatch) => meta.source?.endsWith(':room_number');
+
 function mergeStructuralAndNerMatches(structural: readonly PIIMatch[], ner: readonly PIIMatch[]): PIIMatch[] {
   return [
-    ...structural.filter((match) => !NER_CELL_TYPES.has(match.type) || isSignatureMatch(match)),
+    ...structural.filter(
+      (match) => !NER_CELL_TYPES.has(match.type) || isSignatureMatch(match) || isRoomMatch(match),
+    ),
     ...withStructuralEvidence(ner, structural),
     ...namedByLabel(structural, ner),
     ...structural.filter(isDefined).map(confirmByDefinition),

@@ -1,6 +1,7 @@
 // What a table proves by itself, whatever the engine has made of it: valid credit codes, labelled accounts and identity numbers.
 import { isDocumentNumber } from '#main/canonical/document-tables/cells/identity-documents.ts';
 import { isFamiliarName } from '#main/engine/named-by-text/given-names.ts';
+import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
@@ -50,6 +51,7 @@ const PROVEN_BY_FIELD: Record<string, { type: string; isValue(text: string): boo
   联系电话: { type: 'phone', isValue: (text) => LOCAL_PHONE.test(text) },
   姓名: { type: 'name_cn', isValue: (text) => isFamiliarName(text.trim(), 'full') },
   开户行: { type: 'org_name', isValue: (text) => BANK.test(text) },
+  房号: { type: 'address', isValue: isRoomNumber },
   微信号: { type: 'wechat_id', isValue: (text) => QQ_NUMBER.test(text) },
 };
 

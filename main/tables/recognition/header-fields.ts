@@ -1,7 +1,8 @@
 // What a header says about the values under it or beside it.
 import { endingTest } from '#main/canonical/document-tables/cells/ending-test.ts';
 import { isIdentityDocumentLabel } from '#main/canonical/document-tables/cells/identity-documents.ts';
-import { toSimplified } from '#main/entities/traditional-script.ts';
+import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
+import { isRoomLabel } from '#main/entities/fields/room-numbers.ts';
 import { words } from '#main/entities/word-matching.ts';
 
 const AMOUNT_ENDINGS = words(`
@@ -74,7 +75,9 @@ const FIELD_RULES: readonly [header: RegExp, label?: string][] = [
   [/^(?:(?:律师)?执业证号|律师执业证书编号)$/, '律师执业证号'],
   [/^(?:专利(?:申请)?号|备案编?号|(?:合同)?金额)$/],
   // The rules of texts know these labels themselves.
-  [/^(?:车架号码?|车辆识别代[号码]|发动机号码?|学号|(?:病案|病历|住院|就诊卡)号|保险?单号码?)$/],
+  [
+    /^(?:车架号码?|车辆识别代[号码]|发动机号码?|工号|员工编号|学号|(?:病案|病历|住院|门诊|就诊卡)号|保险?单号码?|(?:快递|运|物流)单号|档案编?号)$/,
+  ],
   [/^(?:(?:开户)?证照编号|证[书照]号|(?:营业执照|工商)?注册号|许可证号|经营许可证|登记号)$/, '证照编号'],
   [
     /^(?:产品(?:名称|全称|型号|\/服务)?|(?:厂牌|品牌)(?:型号)?|(?:车辆|规格)?型号|车型|软件[名全]称|商标(?:名称|文字)|[专权]利名称|业务分部)$/,
@@ -125,8 +128,6 @@ const OTHER_WORD = /(?<=\p{Script=Han})[（(]\p{Script=Han}{1,4}[）)](?=\p{Scri
 /** "姓名 Name", "护照号/Passport No."; but "客户ID" is no client's name. */
 const TRANSLATION =
   /(?:(?<=[号码证])|(?<=\p{Script=Han})(?![/／]?(?:id|no)\.?$))[/／]?(?:(?:full|client|customer|employee|company|bank|id|card|passport|mobile|tel|telephone|cell|phone|contact|e-?mail|account|name|address|number|no|net|gross|total|pay|salary|amount)\.?)+$/iu;
-/** 身分證字號, 身分證統一編號 */
-const TAIWAN_NUMBER = /证(?:字|统一编)号/;
 /** 储蓄卡(6212): with which card somebody has paid */
 const NAMED_CARD = /卡[（(]\d{4}[）)]$/;
 /** No header is that long, and the search for a note would take quadratic time in a cell full of brackets. */
@@ -163,6 +164,7 @@ function fieldUnder(header: string): string | undefined {
   const rule = ANY_FIELD_RULE.test(header) && FIELD_RULES.find(([pattern]) => pattern.test(header));
   if (rule) return rule[1] ?? header;
   if (isIdentityDocumentLabel(header)) return '证件号码';
+  if (isRoomLabel(header)) return '房号';
   if (isParty(header)) return '姓名';
   if (isAmount(header.replace(TOTAL, '')) || isClaim(header)) return '金额';
   return FIELD_HEADER.test(header) && !ACTION.test(header)
@@ -205,5 +207,5 @@ function headerOf(text: string): string | undefined {
     .replace(OTHER_WORD, '')
     .replace(TRANSLATION, '');
   if (header.length > MAX_AMOUNT_HEADER) return undefined;
-  return toSimplified(header).replace('身分', '身份').replace(TAIWAN_NUMBER, '证号');
+  return headerInPlainWords(header);
 }

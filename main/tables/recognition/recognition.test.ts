@@ -103,7 +103,7 @@ test.each([
   {
     name: 'a list of staff has a header, though only one of its columns is personal',
     rows: [
-      ['工号', '考勤天数', '姓名'],
+      ['工龄', '考勤天数', '姓名'],
       ['甲', '乙', '丙'],
     ],
     labelled: ['姓名：丙'],
@@ -347,6 +347,10 @@ test.each([
   ['对方行名', '关上支行', 'org_name'],
   ['经手', '小巢', 'name_cn'],
   ['经手', '小计', undefined],
+  ['單元房號', '3-1102', 'address'],
+  ['Room No.', '301', 'address'],
+  ['房号', '待定', undefined],
+  ['Net Pay', '5200.5', 'contract_amount'],
   ['备注', '1.3812345678E10', 'phone'],
   ['身份证号', '4.403041990030712e+17', 'id_card'],
   ['身份证号', '440,304,199,003,071,234', 'id_card'],
@@ -358,7 +362,7 @@ test.each([
   ]);
   const found = await detectExcelEntities(
     book,
-    [...TYPES, 'id_card', 'wechat_id', 'contract_amount', 'securities_account', 'cert_no'],
+    [...TYPES, 'id_card', 'wechat_id', 'address', 'contract_amount', 'securities_account', 'cert_no'],
     async () => ({
       matches: [],
     }),

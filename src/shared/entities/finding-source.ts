@@ -41,6 +41,7 @@ export type FindingSource =
   | 'org_short_form_definition'
   // Tables and diagrams
   | `table_${Table}_${string}`
+  | 'room_number'
   | `visual_relation_diagram_${string}`
   // What was found at another place of the document
   | 'formatting_consistency_variant'

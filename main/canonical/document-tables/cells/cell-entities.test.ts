@@ -54,6 +54,13 @@ test.each([
   ['军官证号', '军字第1234567号', 'id_card'],
   ['证件号码', '20240305', undefined],
   ['微信', 'lixy_1990', 'wechat_id'],
+  ['房号', '3-1102', 'address'],
+  ['室號', '３０１', 'address'],
+  ['资金账号', '３０９５１８７２４６', 'securities_account'],
+  ['楼层', '301', undefined],
+  ['單元房號（必填）', '2栋1单元301', 'address'],
+  ['發動機號', 'BKT511959', 'cert_no'],
+  ['Student No.', '2021769865', 'cert_no'],
 ])('the header %s alone makes %s a finding', async (header, value, type) => {
   const found = await detect([
     ['序号', header],
@@ -61,6 +68,11 @@ test.each([
   ]);
   const types = new Set(found.map((match) => normalizeEntityType(match.type)));
   expect([...types]).toEqual(type ? [type] : []);
+});
+
+test('a title and the name of a group stand above the header of a column', async () => {
+  const found = await detect([['学生名册'], ['基本信息', '联系电话'], ['学号'], ['2021769865']]);
+  expect(found.map(({ original }) => original)).toEqual(['2021769865']);
 });
 
 test('amounts are found by their table, and never where numbers are no money', async () => {

@@ -1,5 +1,7 @@
 // Finds sensitive values in table cells, from the structure of the tables and from the name model.
 
+import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
+import { isRoomLabel, isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
@@ -8,7 +10,7 @@ import { numericTable } from '../numbers/table-numbers.ts';
 import { anchorTableMatchesToBody } from '../table-anchoring.ts';
 import { TableFindings } from '../table-findings.ts';
 import { type GridCell, nearestLeft, type TableGrid, tableGrids } from '../table-grid.ts';
-import { labelReader } from '../table-labels.ts';
+import { labelReader, toLabelKey } from '../table-labels.ts';
 import { finishTableMatches } from '../table-match-merge.ts';
 import { type TableCell, tableCellKey } from '../word/docx-tables.ts';
 import { detectNerTableCellEntities, type NerCellOptions } from './ner-cells.ts';
@@ -97,6 +99,8 @@ function scanCellFormats(
 /** A bare number, which may need the text beside or above it to say what it is. */
 const BARE_NUMBER = /^(?=(?:[^\d０-９]*[\d０-９]){4})[^，。；：:]{5,40}$/;
 const LONGEST_LABEL = 20;
+/** A title and the name of a group may stand above the header of a column. */
+const HEADER_ROWS = 3;
 
 function findIdentifiers(grid: TableGrid, { cell, text }: GridCell): PIIMatch[] {
   const find = (label: string) =>
@@ -107,13 +111,31 @@ function findIdentifiers(grid: TableGrid, { cell, text }: GridCell): PIIMatch[] 
         return { ...match, position: { start: start - label.length, end: end - label.length } };
       });
   const found = find('');
-  if (found.length > 0 || !BARE_NUMBER.test(text)) return found;
-  const beside = nearestLeft(grid, cell, () => true);
-  const top = grid.columns.get(cell.colIndex)?.[0];
-  for (const label of [beside, top]) {
-    if (!label || label.cell === cell || label.text.length > LONGEST_LABEL || /\d/.test(label.text)) continue;
-    const announced = find(`${label.text}：`);
+  if (found.length > 0 || !/[\d０-９]/.test(text)) return found;
+  const labels = labelsOf(grid, cell);
+  if (isRoomNumber(text) && labels.some(isRoomLabel)) return [roomMatch(text)];
+  if (!BARE_NUMBER.test(text)) return [];
+  for (const label of labels) {
+    const announced = find(`${label}：`);
     if (announced.length > 0) return announced;
   }
   return [];
+}
+
+/** What stands beside a cell and, from the lowest on, above its column. */
+function labelsOf(grid: TableGrid, cell: TableCell): string[] {
+  const above = (grid.columns.get(cell.colIndex) ?? [])
+    .slice(0, HEADER_ROWS)
+    .filter((head) => head.cell.rowIndex < cell.rowIndex)
+    .reverse();
+  return [nearestLeft(grid, cell, () => true), ...above].flatMap((label) =>
+    label && label.text.length <= LONGEST_LABEL && !/\d/.test(label.text)
+      ? headerInPlainWords(toLabelKey(label.text))
+      : [],
+  );
+}
+
+function roomMatch(original: string): PIIMatch {
+  const position = { start: 0, end: original.length };
+  return { type: 'address', original, masked: '', position, confidence: 1, meta: { source: 'room_number' } };
 }

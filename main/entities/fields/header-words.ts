@@ -1,0 +1,33 @@
+// The rules know headers in simplified Chinese only.
+import { toSimplified } from '../traditional-script.ts';
+
+const NUMBER = '(?:id|no|number)';
+/** Spelt without blanks and dots: "Room No." */
+const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
+  [
+    new RegExp(`^(?:(?:room|unit|flat|apartment|suite)${NUMBER}|(?:dorm(?:itory)?|parking)${NUMBER}?)$`),
+    '房号',
+  ],
+  [new RegExp(`^(?:staff|employee)${NUMBER}$`), '工号'],
+  [new RegExp(`^student${NUMBER}$`), '学号'],
+  [new RegExp(`^(?:admission|inpatient|patient|medicalrecord)${NUMBER}$`), '住院号'],
+  [new RegExp(`^(?:socialsecurity|(?:social|medical|health)?insurance)${NUMBER}$`), '社保号'],
+  [new RegExp(`^policy${NUMBER}$`), '保险单号'],
+  [new RegExp(`^(?:vin|chassis${NUMBER})$`), '车架号'],
+  [new RegExp(`^engine${NUMBER}$`), '发动机号'],
+  [
+    /^(?:basic|gross|net|total|monthly|annual|transaction|contract|loan)?(?:amount|salary|wages?|pay|payment|rent|balance|principal|interest|price|fee)$/,
+    '金额',
+  ],
+];
+
+/** 身分證字號, 身分證統一編號 */
+const TAIWAN_NUMBER = /证(?:字|统一编)号/;
+
+/** 房號 and "Room No." say 房号. */
+export function headerInPlainWords(header: string): string {
+  if (/\p{Script=Han}/u.test(header))
+    return toSimplified(header).replace('身分', '身份').replace(TAIWAN_NUMBER, '证号');
+  const spelt = header.replace(/[\s.]/g, '').toLowerCase();
+  return ENGLISH_HEADERS.find(([pattern]) => pattern.test(spelt))?.[1] ?? header;
+}
