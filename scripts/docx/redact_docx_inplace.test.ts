@@ -26,6 +26,7 @@ import {
   printDocx,
   readDocx,
   run,
+  runningOn,
   table,
   textBox,
 } from '#tests/helpers/docx-fixtures.ts';
@@ -382,9 +383,9 @@ test('a text over several paragraphs is replaced where they stand together', () 
 });
 
 test('text runs on where the break between paragraphs was deleted', () => {
-  const first =
-    '<w:p><w:pPr><w:rPr><w:del w:id="1" w:author="王五"/></w:rPr></w:pPr><w:r><w:t>甲方张</w:t></w:r></w:p>';
-  const out = masked({ body: [first, paragraph('三签字'), '正文'] }, [{ text: '张三', pseudonym: '乙' }]);
+  const out = masked({ body: [runningOn('甲方张'), paragraph('三签字'), '正文'] }, [
+    { text: '张三', pseudonym: '乙' },
+  ]);
   expect(paragraphs(out.text('word/document.xml'))).toEqual(['甲方乙|签字', '正文']);
 });
 
@@ -455,10 +456,11 @@ test('an entity stays in its story, and in its note', () => {
 });
 
 test('a kept place stays readable, unless the document has other lines than the review had', () => {
-  const content = { body: ['张三', table(['张三']), '甲：张 三、张三', paragraph(textBox('乙：张三'))] };
-  const reviewed = '张三\n\n张三\n\n甲：张三、张三\n\n乙：张三';
+  const afterPageBreak = paragraph('续', '<w:r><w:br w:type="page"/></w:r>', '甲：张 三、张三');
+  const content = { body: ['张三', table(['张三']), afterPageBreak, paragraph(textBox('乙：张三'))] };
+  const reviewed = '张三\n\n张三\n\n续\n甲：张三、张三\n\n乙：张三';
   const run = (text: string) => {
-    const spans = [4, 13, 19].map((start) => ({ start, end: start + 2 }));
+    const spans = [4, 15, 21].map((start) => ({ start, end: start + 2 }));
     const keptPlaces = linePlacesOf(text, spans);
     const out = masked(content, [{ text: '张三', masked: '某', region: 'main' }], { keptPlaces });
     return [

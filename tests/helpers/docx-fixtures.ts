@@ -77,6 +77,10 @@ export const inserted = (...runs: string[]): string => `<w:ins ${REVISION}>${asR
 export const deleted = (text: string): string =>
   `<w:del ${REVISION}><w:r><w:delText>${escapeXml(text)}</w:delText></w:r></w:del>`;
 
+/** A paragraph whose break was deleted: the next one goes on with its text. */
+export const runningOn = (...runs: string[]): string =>
+  `<w:p><w:pPr><w:rPr><w:del ${REVISION}/></w:rPr></w:pPr>${asRuns(runs)}</w:p>`;
+
 /** A content control around runs or, when it is given blocks, around blocks. */
 export const contentControl = (...content: string[]): string =>
   `<w:sdt><w:sdtPr><w:alias w:val="空白"/></w:sdtPr><w:sdtContent>${asRuns(content)}</w:sdtContent></w:sdt>`;

@@ -8,6 +8,7 @@ import {
   packDocx,
   paragraph,
   run,
+  runningOn,
   table,
   textBox,
 } from '#tests/helpers/docx-fixtures.ts';
@@ -120,6 +121,7 @@ describe('the text of the body', () => {
         `<w:p>${tabStops}<w:r><w:t>甲</w:t><w:tab/><w:t>乙</w:t><w:br/><w:t>丙&amp;</w:t></w:r></w:p>`,
         paragraph('前', textBox('框中人', '框尾'), '后'),
         paragraph(' '),
+        ...[runningOn('原告李'), runningOn(deleted('某')), '四到庭', runningOn('表前')],
         table(['格一', ['格二', table(['内格'])]]),
       ],
     });
@@ -131,6 +133,8 @@ describe('the text of the body', () => {
       '前后',
       '框中人',
       '框尾',
+      '原告李四到庭',
+      '表前',
       '格一',
       '格二',
       '内格',

@@ -27,6 +27,8 @@ export interface StoryParagraph {
 interface OpenParagraph extends StoryParagraph {
   /** How many alternative drawings were open when it began. */
   alternativeDepth: number;
+  /** A revision took away its break, so that its text runs on in the paragraph right behind it. */
+  runsOn?: boolean;
 }
 
 /** A drawing in its modern form and in older copies for programs that can't show it. */
@@ -63,6 +65,8 @@ class StoryReader implements XmlListener {
   readonly #elements: string[] = [];
   readonly #open: OpenParagraph[] = [];
   readonly #alternatives: Alternatives[] = [];
+  /** Closed just now, and to go on with the next paragraph. */
+  #unfinished: OpenParagraph | undefined;
   #unreadDepth = 0;
   #tableDepth = 0;
   #textboxDepth = 0;
@@ -72,8 +76,12 @@ class StoryReader implements XmlListener {
   open(tag: string, attributes: XmlAttributes): void {
     const name = localName(tag);
     const parent = this.#elements[this.#elements.length - 1];
+    const unfinished = this.#unfinished;
+    this.#unfinished = undefined;
+    if (parent === 'rPr' || parent === 'pPr') this.#noteBreak(name);
     this.#elements.push(name);
     if (UNREAD_ELEMENTS.has(name)) this.#unreadDepth++;
+    else if (name === 'p' && unfinished) this.#resume(unfinished);
     else if (name === 'p') this.#begin();
     else if (name === 'tbl') this.#tableDepth++;
     else if (name === 'txbxContent') {
@@ -95,6 +103,7 @@ class StoryReader implements XmlListener {
 
   close(tag: string): void {
     const name = localName(tag);
+    this.#unfinished = undefined;
     this.#elements.pop();
     if (UNREAD_ELEMENTS.has(name)) this.#unreadDepth--;
     else if (name === 'p') this.#end();
@@ -109,6 +118,7 @@ class StoryReader implements XmlListener {
   }
 
   text(text: string): void {
+    this.#unfinished = undefined;
     if (this.#elements[this.#elements.length - 1] === 't') this.#append(text);
   }
 
@@ -129,6 +139,21 @@ class StoryReader implements XmlListener {
     this.#paragraphs.push(paragraph);
   }
 
+  /** Whether the break of the paragraph stays is said in its properties; that of a section always does. */
+  #noteBreak(name: string): void {
+    const paragraph = this.#open[this.#open.length - 1];
+    if (!paragraph) return;
+    const isOfBreak = this.#elements[this.#elements.length - 2] === 'pPr';
+    if (isOfBreak && (name === 'del' || name === 'moveFrom')) paragraph.runsOn = true;
+    else if (name === 'sectPr') paragraph.runsOn = false;
+  }
+
+  #resume(paragraph: OpenParagraph): void {
+    paragraph.runsOn = false;
+    this.#dropped.delete(paragraph);
+    this.#open.push(paragraph);
+  }
+
   #append(text: string): void {
     if (this.#unreadDepth > 0) return;
     // A fragment can begin inside a paragraph.
@@ -145,6 +170,7 @@ class StoryReader implements XmlListener {
   #end(): void {
     const paragraph = this.#open.pop();
     if (!paragraph) return;
+    if (paragraph.runsOn) this.#unfinished = paragraph;
     for (const { readingCopy, paragraphs } of this.#alternatives.slice(0, paragraph.alternativeDepth)) {
       if (!readingCopy) paragraphs.add(paragraph.text);
       else if (paragraphs.has(paragraph.text)) this.#dropped.add(paragraph);

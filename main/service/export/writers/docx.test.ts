@@ -27,6 +27,7 @@ import {
   picture,
   printDocx,
   readDocx,
+  runningOn,
   table,
   textBox,
 } from '#tests/helpers/docx-fixtures.ts';
@@ -131,6 +132,7 @@ test.each([
     '邵云鹏',
   ],
   ['an address over two paragraphs', makeDocx({ body: ['住址：建国路', '岚峰小区8号楼501室'] }), '岚峰小区'],
+  ['a break that a revision deleted', makeDocx({ body: [runningOn('原告张'), '三丰到庭'] }), '张三丰'],
   ['a blank in a cell', makeDocx({ body: [table(['户名', '岚峰矿业 有限责任公司'])] }), '岚峰矿业'],
   [
     'so much XML that a thread reads it',

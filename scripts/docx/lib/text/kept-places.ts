@@ -5,7 +5,7 @@ import type { XmlElement } from '#main/base/xml/xml-tree.ts';
 import { foldedCodeAt, normalizeText } from '#main/office/reading/folded-text.ts';
 import type { LinePlace } from '#shared/docx/masking-run.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { type StoryParagraph, textOf } from './story-text.ts';
+import { linesOf, type StoryParagraph } from './story-text.ts';
 
 interface Line {
   paragraph: StoryParagraph;
@@ -20,10 +20,10 @@ interface Line {
 export function markKeptPlaces(paragraphs: readonly StoryParagraph[], places: readonly LinePlace[]): number {
   if (places.length === 0) return 0;
   const shown = paragraphs.filter(({ element }) => !isSpareCopy(element));
-  const linesOf = findLines(shown, places);
+  const found = findLines(shown, places);
   let missed = 0;
   for (const place of places) {
-    const lines = linesOf.get(place.line) ?? [];
+    const lines = found.get(place.line) ?? [];
     if (lines.length !== place.lineCount) {
       missed += 1;
       continue;
@@ -37,9 +37,9 @@ export function markKeptPlaces(paragraphs: readonly StoryParagraph[], places: re
 /** Where it is in doubt which line is meant, all that read alike are masked. */
 export function markMaskedPlaces(paragraphs: readonly StoryParagraph[], places: readonly LinePlace[]): void {
   if (places.length === 0) return;
-  const linesOf = findLines(paragraphs, places);
+  const found = findLines(paragraphs, places);
   for (const place of places) {
-    const lines = linesOf.get(place.line) ?? [];
+    const lines = found.get(place.line) ?? [];
     const meant = lines.length === place.lineCount ? [lines[place.nth]] : lines;
     for (const line of meant) line.paragraph.marked.push(spanOf(place, line));
   }
@@ -62,15 +62,11 @@ function findLines(
   paragraphs: readonly StoryParagraph[],
   places: readonly LinePlace[],
 ): ReadonlyMap<string, Line[]> {
-  const linesOf = new Map(places.map(({ line }): [string, Line[]] => [line, []]));
+  const found = new Map(places.map(({ line }): [string, Line[]] => [line, []]));
   for (const paragraph of paragraphs) {
-    let start = 0;
-    for (const text of textOf(paragraph).split('\n')) {
-      linesOf.get(normalizeText(text))?.push({ paragraph, start, text });
-      start += text.length + 1;
-    }
+    for (const line of linesOf(paragraph)) found.get(normalizeText(line.text))?.push({ paragraph, ...line });
   }
-  return linesOf;
+  return found;
 }
 
 function spanOf(place: TextSpan, { start, text }: Pick<Line, 'start' | 'text'>): TextSpan {

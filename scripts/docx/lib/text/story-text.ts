@@ -149,6 +149,24 @@ export function textOf({ runs }: StoryParagraph): string {
     .join('');
 }
 
+/** The lines as the review has them. A page break ends one too, although it is no character of the text. */
+export function linesOf({ runs }: StoryParagraph): { start: number; text: string }[] {
+  const shown = runs
+    .flatMap(({ children }) => children)
+    .map((child) =>
+      typeof child === 'string' ? '' : (shownText(child) ?? (child.tag === 'w:br' ? '\f' : '')),
+    );
+  let start = 0;
+  return shown
+    .join('')
+    .split(/(?<=[\n\f])/)
+    .map((line) => {
+      const own = { start, text: line.replace(/[\n\f]$/, '') };
+      start += line.endsWith('\f') ? line.length - 1 : line.length;
+      return own;
+    });
+}
+
 /** Without the mark, a word processor drops white space at the ends of a text. */
 export function keepSpaces(element: XmlElement): void {
   if (/^\s|\s$/.test(element.children.join(''))) element.attributes['xml:space'] = 'preserve';
