@@ -1,6 +1,7 @@
 // How much of an expected text a document holds, whatever its white space and dashes look like.
 
 import { clamp } from '#shared/numbers.ts';
+import { withoutRadicals } from '#shared/pdf/radicals.ts';
 
 const MAX_PROBES = 32;
 const PROBE_LENGTH = 64;
@@ -8,7 +9,7 @@ const DASHES = /[\u2010-\u2015\u2212\uFE58\uFE63\uFF0D]/g;
 const BLANKS = /[\s\u200B-\u200D\uFEFF]+/g;
 
 function comparisonText(text: string): string {
-  return text.normalize('NFKC').replace(DASHES, '-').replace(BLANKS, '');
+  return withoutRadicals(text).normalize('NFKC').replace(DASHES, '-').replace(BLANKS, '');
 }
 
 export function textCoverage(documentText: string, unitTexts: string[], expectedText: string): number {

@@ -28,6 +28,7 @@ it('records where the characters came from', () => {
 
 it.each([
   ['张 三 丰\n子', '张三丰子'],
+  ['⾼ 丽华、⻰思远', '高丽华、龙思远'],
   ['阿里 · 木 · 江', '阿里·木·江'],
   ['John   Smith Jr', 'John Smith Jr'],
   ['（甲）—乙・丙⋯⋯', '(甲)-乙·丙……'],

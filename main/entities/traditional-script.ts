@@ -1,6 +1,7 @@
 // The rules, the word lists and the name model read simplified characters. A traditional text is therefore read in these: each
 // character has one counterpart, so that every place stays where it is.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withoutRadicals } from '#shared/pdf/radicals.ts';
 
 /** A traditional character and the simplified one, over and over. Characters that simplified texts use too are left out. */
 const PAIRS = `
@@ -60,9 +61,9 @@ const SIMPLIFIED = new Map<string, string>();
 for (let index = 0; index < PAIRS.length; index += 2) SIMPLIFIED.set(PAIRS[index], PAIRS[index + 1]);
 const TRADITIONAL = new RegExp(`[${[...SIMPLIFIED.keys()].join('')}]`, 'g');
 
-/** The text itself where nothing in it is traditional. */
+/** The text itself where nothing in it is traditional, or a radical in place of a character. */
 export function toSimplified(text: string): string {
-  return text.replace(TRADITIONAL, (character) => SIMPLIFIED.get(character)!);
+  return withoutRadicals(text).replace(TRADITIONAL, (character) => SIMPLIFIED.get(character)!);
 }
 
 const CONTEXT_LENGTH = 20;

@@ -108,14 +108,14 @@ test('only what spacing and wide forms have changed is read a second time', asyn
 test('a traditional text is read in the characters of rules and model, and answered in its own', async () => {
   const asked = useModel([['name_cn', '郑国权']]);
   const updates: NerProgressUpdate[] = [];
-  const matches = await new BaseStrategy().processAsync('原告鄭國權，身份證號碼K1234567，賠償五萬元', {
+  const matches = await new BaseStrategy().processAsync('原告鄭國權，⾝份證號碼K1234567，賠償⼆萬元', {
     onNerProgress: (update) => void updates.push(update),
   });
-  expect(asked[0]).toBe('原告郑国权，身份证号码K1234567，赔偿五万元');
+  expect(asked[0]).toBe('原告郑国权，身份证号码K1234567，赔偿二万元');
   expect(matches.map(({ original, masked }) => [original, masked])).toEqual([
     ['鄭國權', '鄭**'],
     ['K1234567', expect.any(String)],
-    ['五萬元', '***萬元'],
+    ['⼆萬元', '***萬元'],
   ]);
   expect(originals(updates[0].matches)).toContain('鄭國權');
 });

@@ -10,6 +10,8 @@ import {
 
 test('texts are equal whatever their width, dashes, blanks and escapes', () => {
   expect(markdownCompactText('甲\\*乙 ')).toBe('甲*乙');
+  for (const form of [normalizeAnchoredSensitiveText, (text: string) => compactCharIndex(text).text])
+    expect(form('⻰思远')).toBe('龙思远');
   expect(normalizeAnchoredSensitiveText('Ａ　Ｂ－Ｃ')).toBe('A B-C');
   expect(collapsedCharIndex('Ａ　 Ｂ－Ｃ')).toEqual({
     text: 'A B-C',

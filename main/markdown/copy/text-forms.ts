@@ -1,5 +1,6 @@
 // The forms in which a Markdown copy's texts are compared, with the way back from a form to its input.
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { withoutRadicals } from '#shared/pdf/radicals.ts';
 
 /** A folded text, and for each of its characters the stretch of the input that it came from. */
 export interface CharIndex {
@@ -26,7 +27,7 @@ const isPlain = (code: number) =>
 
 function foldCharacter(character: string): string {
   if (isPlain(character.charCodeAt(0))) return character;
-  const folded = character.normalize('NFKC');
+  const folded = withoutRadicals(character).normalize('NFKC');
   if (DASH.test(folded)) return '-';
   if (folded === '（') return '(';
   return folded === '）' ? ')' : folded;
@@ -158,7 +159,7 @@ export function collapsedCharIndex(text: string): CharIndex {
 }
 
 export function normalizeAnchoredSensitiveText(text: string, { isEscaped = false } = {}): string {
-  return (isEscaped ? text.replace(ESCAPES, '$1') : text)
+  return withoutRadicals(isEscaped ? text.replace(ESCAPES, '$1') : text)
     .normalize('NFKC')
     .replace(ZERO_WIDTHS, '')
     .replace(/\s+/g, ' ')
@@ -168,7 +169,7 @@ export function normalizeAnchoredSensitiveText(text: string, { isEscaped = false
 }
 
 export const compactMatchText = (text: string): string =>
-  text.normalize('NFKC').replace(DASHES, '-').replace(BLANKS, '');
+  withoutRadicals(text).normalize('NFKC').replace(DASHES, '-').replace(BLANKS, '');
 
 /** The stretch of the input that a stretch of the folded text came from. */
 export const inputSpanOf = ({ starts, ends }: CharIndex, { start, end }: TextSpan): TextSpan => ({

@@ -58,6 +58,8 @@ test.each([
   ['室號', '３０１', 'address'],
   ['资金账号', '３０９５１８７２４６', 'securities_account'],
   ['楼层', '301', undefined],
+  ['機房號', 'A1203', undefined],
+  ['实验室号', 'L2031', undefined],
   ['單元房號（必填）', '2栋1单元301', 'address'],
   ['發動機號', 'BKT511959', 'cert_no'],
   ['Student No.', '2021769865', 'cert_no'],

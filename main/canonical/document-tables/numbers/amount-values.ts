@@ -1,5 +1,6 @@
 // What the text of a cell or of a label says about money, read from that text alone. Everything here takes the compact
 // form of a text (`compactCellText`), in which parentheses are ASCII and every dash is "-".
+import { toSimplified } from '#main/entities/traditional-script.ts';
 import { words } from '#main/entities/word-matching.ts';
 
 // ---- labels ----
@@ -59,7 +60,7 @@ const FINANCIAL_LABEL_CATEGORIES: readonly LabelCategory[] = [
 const NON_AMOUNT_LABEL_WORDS = anyWord(`
   比例 比率 占比 增幅 增减 变动率 同比 环比 增长率 收益率 利率 税率 毛利率 持股 换股 折股 数量 股数 股份数 股价 股票价格 收盘价 开盘价
   最高价 最低价 指数 点位 涨跌幅 人数 户数 家数 件数 次数 序号 代码 编号 日期 期限 年龄 账龄 附注 行次 行号
-  页码 页数 工号 期数 期次 天数 月数 批次 得分 评分 分数 等级
+  页码 页数 工号 期数 期次 天数 月数 批次 得分 评分 分数 等级 Quantity Qty
 `);
 /** Two words of which the second stands somewhere behind the first: 发行在外的普通股 */
 const NON_AMOUNT_LABEL_PAIRS = [
@@ -75,7 +76,8 @@ function holdsPair(label: string, [first, second]: readonly [string, string]): b
 
 /** Whether a label announces a quantity that is no money: 持股比例 */
 export function isNonAmountLabel(label: string): boolean {
-  return NON_AMOUNT_LABEL_WORDS.test(label) || NON_AMOUNT_LABEL_PAIRS.some((pair) => holdsPair(label, pair));
+  const plain = toSimplified(label);
+  return NON_AMOUNT_LABEL_WORDS.test(plain) || NON_AMOUNT_LABEL_PAIRS.some((pair) => holdsPair(plain, pair));
 }
 
 /** The same for the label of a column, which may also count shares: 期末（万股） */
@@ -134,7 +136,10 @@ const AREA_WORDS = '面积(?:合计|总计)?';
 const AREA_KIND = `(?:${words(`
   房屋建筑 房屋 建筑 建筑物 宗地 土地 占地 用地 使用 套内 产权 规划 计容 实测 预测 租赁 出租 总
 `).join('|')})`;
-const AREA_CAPTION = new RegExp(`^(?:${AREA_KIND}?${AREA_WORDS}|${AREA_UNIT})(?:\\(${AREA_UNIT}\\))?$`, 'i'); // 建筑面积(㎡)
+const AREA_CAPTION = new RegExp(
+  `^(?:${AREA_KIND}?${AREA_WORDS}|(?:gross|net|floor)*area|${AREA_UNIT})(?:\\(${AREA_UNIT}\\))?$`,
+  'i',
+); // 建筑面积(㎡)
 const ENDS_WITH_AREA_LABEL = new RegExp(`${AREA_WORDS}[：:为]?$`);
 const STARTS_WITH_AREA_UNIT = new RegExp(`^${AREA_UNIT}`, 'i');
 const ENDS_WITH_MONEY_LABEL =
@@ -144,7 +149,9 @@ const GROUPED_NUMBER = /\d{1,3}(?:[,，]\d{3})+(?:\.\d{1,6})?/g; // 12,345.67
 const AREA_REACH = 24;
 
 export function isAreaLabel(label: string): boolean {
-  return label.split(/[/|]/).some((piece) => AREA_CAPTION.test(piece.replace(/[：:]$/, '')));
+  return toSimplified(label)
+    .split(/[/|]/)
+    .some((piece) => AREA_CAPTION.test(piece.replace(/[：:]$/, '')));
 }
 
 /** Numbers of a sentence that measure an area: 建筑面积1,234.5平方米 */

@@ -31,6 +31,15 @@ test('only numbers that measure an area are area numbers', () => {
   expect(findAreaNumbers('总价款为12,000，共计3,000元')).toEqual([]);
 });
 
+test.each(['建築面積', 'Floor Area', '數量', 'Qty'])('a number under %s is no sum', (header) => {
+  const cells = tableOf([
+    ['項目', header, '金额'],
+    ['甲', '1,285.50', '3,000.00'],
+  ]);
+  expect(amountsIn(cells).map(({ original }) => original)).toEqual(['3,000.00']);
+  expect(findNonAmountNumericCells(cells).map(({ original }) => original)).toEqual(['1,285.50']);
+});
+
 test('a balance sheet gives its amounts with their evidence', () => {
   const cells = tableOf(
     [

@@ -1,7 +1,9 @@
 // Which texts of a document its Markdown has to show.
+
 import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { withoutRadicals } from '#shared/pdf/radicals.ts';
 import { pageNumberNoiseUnitIds } from '../layout/page-number-noise.ts';
 import { numberedItemOf } from '../layout/text-tests.ts';
 import type { MarkdownRenderCandidate } from '../records/render-candidate.ts';
@@ -24,7 +26,7 @@ const LEADING_NUMBER = /^[\d\s]+/;
 
 /** What is left of a text whatever its layout. */
 export const structureForm = (text: string): string =>
-  text.normalize('NFKC').toLowerCase().replace(NO_LETTERS, '');
+  withoutRadicals(text).normalize('NFKC').toLowerCase().replace(NO_LETTERS, '');
 
 /** In reading order. */
 export function expectedUnitsOf(

@@ -28,6 +28,7 @@ describe('alignStories', () => {
       [],
     ],
     ['a piece missing in a line', '原告某某张三\n被告', ['原告|张三', '被告'], [0, 4, 7], ['原告某某张三']],
+    ['a name written with radicals', '原告高丽华\n被告', ['原告|⾼丽华', '被告'], [0, 2, 6], []],
     ['a paragraph split by a page', '原告张三', ['原告', '张三'], [0, 2], []],
     [
       'a paragraph that looks like a marker',

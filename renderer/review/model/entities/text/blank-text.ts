@@ -1,4 +1,5 @@
 // Blanks and dashes that a reader doesn't tell apart, and the forms of a text that ignore them.
+import { withoutRadicals } from '#shared/pdf/radicals.ts';
 
 /** One blank-like character, as part of a pattern. */
 export const BLANK_CLASS = '[\\s\\u200b-\\u200d\\u2060\\u00ad]';
@@ -34,8 +35,9 @@ export function withoutBlanks(text: string): string {
   return text.replace(BLANKS, '');
 }
 
+/** Characters that look the same count as one too. As long as the text that came in. */
 export function foldPunctuation(text: string): string {
-  return text.replace(WIDE_MARKS, (mark) => NARROW_MARK_OF[mark]);
+  return withoutRadicals(text).replace(WIDE_MARKS, (mark) => NARROW_MARK_OF[mark]);
 }
 
 export function compactText(text: string): string {
