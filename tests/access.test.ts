@@ -1,11 +1,12 @@
 // The page's server listens where every program of this machine can knock. Each case below is right in all but
 // one respect, so that each lock is tried alone.
-import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { request } from 'node:http';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
+import { filesBelow } from './helpers/files-below.ts';
 
 let app: TestApp;
 let port: number;
@@ -151,11 +152,9 @@ test('the browser remembers nothing that was typed, and keeps the dump of a cras
     await other.stop({ keepData: true });
   }
   try {
-    const files = readdirSync(join(profile, 'Default'), { recursive: true, encoding: 'utf8' });
-    const knowing = files
-      .map((name) => join(profile, 'Default', name))
-      .filter((path) => statSync(path).isFile() && /Typed(?:Client|Pass)/.test(readFileSync(path, 'latin1')));
-    expect(knowing).toEqual([]);
+    const files = filesBelow(join(profile, 'Default'));
+    const knowing = files.filter(({ bytes }) => /Typed(?:Client|Pass)/.test(bytes.toString('latin1')));
+    expect(knowing.map(({ path }) => path)).toEqual([]);
   } finally {
     rmSync(other.userData, { recursive: true, force: true, maxRetries: 10 });
   }

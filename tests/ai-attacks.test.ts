@@ -1,10 +1,11 @@
 // What an assistant could find of the people behind the documents, wherever it may look, and what a crash leaves of its job.
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { isRunning } from './app.ts';
 import { startWithAssistant } from './helpers/assistant.ts';
 import { commented, entriesWith, makeDocx, paragraph, picture } from './helpers/docx-fixtures.ts';
+import { filesBelow } from './helpers/files-below.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { drawTextPicture } from './helpers/text-pictures.ts';
 
@@ -26,12 +27,7 @@ afterAll(() => stage?.stop());
 
 /** Where a secret stands below a folder: in a path, in a file, or in a part of an Office file. */
 function placesOfSecrets(folder: string): string[] {
-  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) =>
-    entry.isFile(),
-  );
-  return files.flatMap((file) => {
-    const path = join(file.parentPath, file.name);
-    const bytes = readFileSync(path);
+  return filesBelow(folder).flatMap(({ path, bytes }) => {
     const isPackage = bytes.subarray(0, 4).toString('latin1') === 'PK\x03\x04';
     return SECRETS.flatMap((secret) => {
       const forms = [Buffer.from(secret), Buffer.from(secret, 'utf16le')];

@@ -1,6 +1,6 @@
 // A matter on its whole way: read, corrected, saved, lost in a crash and found again, sent out and brought back. After
 // that day nobody who searches this computer learns who its parties are.
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import { expect, onTestFinished, test } from 'vitest';
@@ -15,6 +15,7 @@ import {
   readDocx,
   table,
 } from './helpers/docx-fixtures.ts';
+import { filesBelow } from './helpers/files-below.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { drawTextPicture } from './helpers/text-pictures.ts';
@@ -76,11 +77,9 @@ const holds = (data: Buffer, text: string): boolean =>
   (data.subarray(0, 2).toString() === 'PK' && entriesWith(text, data).length > 0);
 
 function filesWith(texts: string[], folder: string): string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name))
-    .filter((file) => texts.some((text) => file.includes(text) || holds(readFileSync(file), text)))
-    .map((file) => relative(folder, file));
+  return filesBelow(folder)
+    .filter(({ path, bytes }) => texts.some((text) => path.includes(text) || holds(bytes, text)))
+    .map(({ path }) => relative(folder, path));
 }
 
 test('a matter survives a crash, goes out and comes back, and leaves no party behind on the computer', async () => {

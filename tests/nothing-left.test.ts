@@ -1,10 +1,11 @@
 // What the application puts on the disk of a document while it works, and what is left of it when it ends or dies.
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from './app.ts';
 import { convertWithOffice, makeDocx } from './helpers/docx-fixtures.ts';
+import { filesBelow } from './helpers/files-below.ts';
 import { killTree } from './helpers/kill-tree.ts';
 import { recordEvents, registerFile } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
@@ -16,10 +17,11 @@ const READABLE = [NAME, 'word/document.xml'];
 
 /** Only a development run keeps texts, to look at. */
 const readableFiles = (folder: string) =>
-  readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && !entry.parentPath.includes('.morvek-cache'))
-    .map((entry) => join(entry.parentPath, entry.name))
-    .filter((file) => READABLE.some((text) => readFileSync(file).includes(text)));
+  filesBelow(folder)
+    .filter(
+      ({ path, bytes }) => !path.includes('.morvek-cache') && READABLE.some((text) => bytes.includes(text)),
+    )
+    .map(({ path }) => path);
 
 test('killed or ended, it leaves nothing of a document', async () => {
   const [documents, userData, temporary] = [

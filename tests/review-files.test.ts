@@ -1,7 +1,7 @@
 // Review files and recovery points in the real application. The tests go on from each other, like one user's day.
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { zipSync } from 'fflate';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
@@ -11,6 +11,7 @@ import type { OpenedProject, ProjectContent } from '#bridge/contract/workspace.t
 import type { WorkspaceSnapshot } from '#shared/workspace/snapshot.ts';
 import { startTestApp, type TestApp } from './app.ts';
 import { entriesWith, makeDocx } from './helpers/docx-fixtures.ts';
+import { filesBelow } from './helpers/files-below.ts';
 import { registerFile } from './helpers/page-calls.ts';
 import { MARKDOWN_SOURCE, markdownDocument, wordDocument } from './helpers/review-documents.ts';
 import {
@@ -108,15 +109,14 @@ async function expectExportable({ sourceRefs }: Pick<OpenedProject, 'sourceRefs'
 
 function filesWithText(root: string): string[] {
   const forms = [Buffer.from(SECRET_NAME), Buffer.from(SECRET_NAME, 'utf16le'), WORD.subarray(-200)];
-  return readdirSync(root, { recursive: true, encoding: 'utf8' })
+  return filesBelow(root)
+    .map(({ path, bytes }) => ({ name: relative(root, path), bytes }))
     .filter(
-      (name) =>
-        !name.startsWith('test-control') && statSync(join(root, name), { throwIfNoEntry: false })?.isFile(),
+      ({ name, bytes }) =>
+        !name.startsWith('test-control') &&
+        (name.includes(SECRET_NAME) || forms.some((form) => bytes.includes(form))),
     )
-    .filter((name) => {
-      const bytes = readFileSync(join(root, name));
-      return name.includes(SECRET_NAME) || forms.some((form) => bytes.includes(form));
-    });
+    .map(({ name }) => name);
 }
 
 beforeAll(async () => {

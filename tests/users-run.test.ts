@@ -1,17 +1,10 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import type { ApplySuccess } from '#bridge/contract/export.ts';
+import { filesBelow } from './helpers/files-below.ts';
 import { registerFile } from './helpers/page-calls.ts';
 import { startUsersRun } from './helpers/users-run.ts';
 import { makeDocxWithTextPicture, readTextPicture } from './helpers/word-pictures.ts';
@@ -25,10 +18,9 @@ function write(file: string, text: string): void {
 }
 
 function filesWith(text: string, folder: string): string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name))
-    .filter((file) => readFileSync(file).includes(text));
+  return filesBelow(folder)
+    .filter(({ bytes }) => bytes.includes(text))
+    .map(({ path }) => path);
 }
 
 test.skipIf(process.platform !== 'linux')(
