@@ -23,6 +23,7 @@ import { projectJob } from '../jobs/job-views.ts';
 import { safeResultName } from '../jobs/result-names.ts';
 import type { JobDesk } from './job-desk.ts';
 import { withdrawExport } from './release/prepared-export.ts';
+import { withdrawArtifact } from './release/write-artifact.ts';
 import { validateRedactionOptions } from './start/redaction-options.ts';
 
 const ENDED: readonly AiCollabJobState[] = ['completed', 'round_completed', 'cancelled_by_user'];
@@ -157,6 +158,7 @@ export async function cancelOnce(desk: JobDesk, jobId: string): Promise<AiCollab
   const cancelled = [job, ...documents];
   for (const one of cancelled) one.state = 'cancelled_by_user';
   await desk.saveAll(cancelled);
+  for (const { artifact } of cancelled) if (artifact) await withdrawArtifact(artifact);
   return projectJob(job, { renderer: true });
 }
 

@@ -170,8 +170,12 @@ test('what the user reviews beside a delivered job is never handed over with it'
   expect([aiJob.aiHandOffPending, aiJob.reviewExportLabel]).toEqual([true, '重新交付给 千问办公']);
 });
 
-test('a review with unsaved work makes room only when the user agrees', async () => {
+test.each([
+  ['of his own', null],
+  ['for a job that was called off', 'earlier'],
+])('a review with unsaved work %s makes room only when the user agrees', async (_, aiJobId) => {
   const { page, documents } = setUp();
+  documents.aiJobId = aiJobId;
   listOwn('自己的.md')[0].reviewDraft = { entities: [], pseudonymEntries: [] } as never;
   documents.folderBatch = { scanSessionId: '', sourceRootName: '', scannedAt: '', skippedItems: [] };
   documents.reviewing = true;

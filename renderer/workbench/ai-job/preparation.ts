@@ -11,7 +11,6 @@ import { messageOf } from '#shared/errors.ts';
 import { settingsFor } from '../detection/job-settings.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
-import { useSession } from '../documents/session.ts';
 import { failAiCollabJob, sendFailure } from '../export/hand-over/job-reports.ts';
 import { useIntake } from '../intake/intake.ts';
 import { useAiJob } from '../job/ai-job.ts';
@@ -19,7 +18,6 @@ import { requestedFile } from '../job/requested-file.ts';
 import { aiText, callerOf } from '../job/texts.ts';
 import { useReviewFileDialogs } from '../review-file/dialogs.ts';
 import { useLeaving } from '../review-file/leaving.ts';
-import { useSaving } from '../review-file/saving.ts';
 
 const ATTACH_FAILED = aiText('dashboard.aiCollabAttachFailed');
 
@@ -48,14 +46,8 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
     }
   }
 
-  /** The user's own review may hold work that is saved nowhere. That of an earlier job is done with. */
-  async function makeRoom(): Promise<boolean> {
-    if (!documents.reviewing) return true;
-    if (documents.aiJobId === null || !(await useSaving().flushRecoveryPoint()))
-      return useLeaving().exitReview();
-    void useSession().resetToHome();
-    return true;
-  }
+  /** What the user has reviewed may be saved nowhere, also when an earlier job asked for it. */
+  const makeRoom = async () => !documents.reviewing || useLeaving().exitReview();
 
   async function attachFiles(job: AiCollabJobView, paths: readonly string[]): Promise<void> {
     if (!(await intake.importForAiJob(job.jobId, paths.map(requestedFile)))) throw new Error(ATTACH_FAILED);

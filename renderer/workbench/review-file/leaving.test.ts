@@ -123,3 +123,26 @@ test('a save waits until every document has the pseudonyms that the project has 
   const entries = request.snapshot.documents.map(({ review }) => review.pseudonymEntries[0].currentValue);
   expect(entries).toEqual([token, token]);
 });
+
+test('a recovery point that fails is worth a warning only until the review file holds all', async () => {
+  const { items } = start('docx', 'a.docx');
+  const workspace = useWorkspaceStore();
+  const saving = useSaving();
+  const isSaved = () => {
+    workspace.lastSavedRevision = workspace.snapshot!.contentRevision;
+  };
+  const saveRecovery = vi.spyOn(workspace, 'saveRecovery').mockResolvedValue(false);
+  useActiveReview().editFindings(items[0], (draft) => ({ ...draft, entities: [] }));
+  expect(await saving.flushRecoveryPoint()).toBe(false);
+  expect(saving.saveFailureNotice).toContain('手动保存');
+  isSaved();
+  expect([await saving.flushRecoveryPoint(), saving.saveFailureNotice]).toEqual([true, '']);
+
+  saveRecovery.mockImplementation(async () => {
+    isSaved();
+    return false;
+  });
+  useActiveReview().editFindings(items[0], (draft) => ({ ...draft, removeImages: true }));
+  expect([await saving.flushRecoveryPoint(), saving.saveFailureNotice]).toEqual([true, '']);
+  expect(saveRecovery).toHaveBeenCalledTimes(2);
+});

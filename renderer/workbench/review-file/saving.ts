@@ -69,10 +69,17 @@ export const useSaving = defineStore('workbench-saving', () => {
     recoveryTimer.stop();
   }
 
+  /** With all in the review file no recovery point is missed. */
+  function isAllInFile(): boolean {
+    if (workspace.isDirty) return false;
+    saveFailureNotice.value = '';
+    return true;
+  }
+
   /** True when the point was written, or there was nothing to write. */
   async function flushRecoveryPoint(): Promise<boolean> {
     cancelAutosave();
-    if (!(await snapshot.buildActiveWorkspaceSnapshot()) || !workspace.isDirty) return true;
+    if (!(await snapshot.buildActiveWorkspaceSnapshot()) || isAllInFile()) return true;
     const sessionId = session.id;
     const isSaved = await workspace.saveRecovery();
     if (sessionId !== session.id) return isSaved;
@@ -82,6 +89,8 @@ export const useSaving = defineStore('workbench-saving', () => {
       retryCount = 0;
       return true;
     }
+    // A save takes the sources from under a point that is written at the same time.
+    if (isAllInFile()) return true;
     const { code, message } = workspace.lastError ?? { code: '', message: '' };
     const isDataFolder = code.startsWith('DATA_');
     saveFailureNotice.value = [

@@ -56,6 +56,8 @@ test('one report answers all documents of a batch, and follows them when they ar
   await release(first, '甲方【姓名002】');
   await writeFile(slot.slotPath, 'an old report');
   await expect(submitResultOnce(desk, CALLER, slot)).rejects.toMatchObject({ code: 'STALE_ARTIFACT' });
+  await finishBatchExportOnce(desk, jobId);
+  await expect(readFile(report.exchangePath!)).rejects.toMatchObject({ code: 'ENOENT' });
   await expect(get(REPORT)).rejects.toMatchObject({ code: 'STALE_ARTIFACT' });
   const rebuilt = await get({ ...REPORT, replaceSlotId: slot.slotId });
   expect(await readFile(rebuilt.exchangePath!, 'utf8')).toContain('甲方【姓名002】');

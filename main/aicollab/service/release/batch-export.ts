@@ -19,7 +19,7 @@ import { attachmentNotice, combineDocuments } from './combined-text.ts';
 import { preparedExport, RELEASABLE_STATES } from './prepared-export.ts';
 import { hasReceipt } from './release-export.ts';
 import { protectedTablePath } from './table-tokens.ts';
-import { type ReleaseBinding, releaseBuffer, verifyArtifact } from './write-artifact.ts';
+import { type ReleaseBinding, releaseBuffer, verifyArtifact, withdrawArtifact } from './write-artifact.ts';
 
 type Released = AiCollabJob & { artifact: AiCollabArtifact };
 
@@ -47,7 +47,11 @@ export async function finishBatchExportOnce(
   } else if (!isCombined || !job.artifact) {
     const isReady = delivered.some(({ state }) => state === 'sanitized_artifact_ready');
     job.state = isReady ? 'sanitized_artifact_ready' : delivered.length > 0 ? 'completed' : 'failed';
+    // A report over the batch tells what its documents told before they were corrected.
+    const formerReport = job.artifact;
+    delete job.artifact;
     await desk.save(job);
+    if (formerReport) await withdrawArtifact(formerReport);
   }
   return desk.projectWithDocuments(job, { renderer: true });
 }

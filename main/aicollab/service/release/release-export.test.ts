@@ -8,7 +8,7 @@ import { CALLER } from '#tests/helpers/ai-jobs.ts';
 import { createReview, fileOf, MASKED_TEXT, TABLE } from '#tests/helpers/ai-reviews.ts';
 import { PICTURE, packDocx } from '#tests/helpers/docx-fixtures.ts';
 import { getArtifactOnce } from '../delivery/deliver-artifact.ts';
-import { failOnce, recordStatisticsOnce } from '../page-updates.ts';
+import { cancelOnce, failOnce, recordStatisticsOnce } from '../page-updates.ts';
 import { finishBatchExportOnce } from './batch-export.ts';
 import { prepareExportOnce } from './prepared-export.ts';
 import { type ExportRelease, releaseExportOnce } from './release-export.ts';
@@ -31,6 +31,17 @@ test('an assistant gets the masked copy, and nothing that names its source', asy
   expect(documentNames).toEqual(['张三合同.docx']);
   expect(JSON.stringify([stored, projectJob(await job(), { exchangePath: true })])).not.toMatch(/张三/);
   expect((await prepareExportOnce(desk, jobId)).safeName).toMatch(/_v2\.docx$/);
+});
+
+test('a copy that was corrected or called off is no longer there to read', async () => {
+  const { desk, jobId, release } = await createReview();
+  const copies = async () => (await readdir(desk.exchangeFolder(jobId))).filter((name) => /^mva_/.test(name));
+  await release(jobId, '甲方代表：张三丰，【姓名001】');
+  const [leaking] = await copies();
+  await release();
+  expect(await copies()).toEqual([expect.not.stringContaining(leaking!)]);
+  await cancelOnce(desk, jobId);
+  expect(await copies()).toEqual([]);
 });
 
 test('a second release that breaks off leaves the first one with its own table', async () => {

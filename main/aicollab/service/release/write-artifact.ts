@@ -1,5 +1,6 @@
 // The one way in which a file gets to an assistant: copied into the job's folder of the exchange area, under a name
 // that tells nothing, with the hash by which every later reader knows it.
+import { rm } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import {
   AI_COLLAB_SOURCE_MAX_BYTES,
@@ -73,6 +74,7 @@ export async function releaseBuffer(
   job.state = 'building_sanitized_artifact';
   await desk.save(job);
   Object.assign(job, binding);
+  const former = job.artifact;
   const safeDisplayName = sanitizeDisplayName(name);
   await writeArtifact(desk, job, { safeDisplayName, format, bytes, tokenCounts }, extras);
   job.artifactVersion = (job.artifactVersion ?? 0) + 1;
@@ -83,7 +85,14 @@ export async function releaseBuffer(
   delete job.requestedSourcePaths;
   delete job.entities;
   job.state = job.redactionOptions?.taskMode === 'redact_only' ? 'completed' : 'sanitized_artifact_ready';
-  return projectJob(await desk.save(job), { renderer: true });
+  const view = projectJob(await desk.save(job), { renderer: true });
+  if (former) await withdrawArtifact(former);
+  return view;
+}
+
+/** Assistants read the exchange area without asking: what was corrected or called off must not stay there. */
+export async function withdrawArtifact({ exchangePath }: AiCollabArtifact): Promise<void> {
+  await rm(exchangePath, { force: true }).catch(() => undefined);
 }
 
 /** The bytes of a released file, if neither it nor an attachment has changed since. */

@@ -161,13 +161,13 @@ async function assertCurrent(
   if (!isOneOf(job.state, ['analyzing_by_ai', 'ai_result_rejected'] as const)) {
     throw new AiCollabError('INVALID_STATE', '当前任务不接受结果提交');
   }
-  await verifyArtifact(job.artifact);
   for (const { jobId, artifactId } of job.reportSources ?? []) {
     const source = await desk.owned(caller, jobId);
     if (source.artifact?.artifactId !== artifactId || isOneOf(source.state, WITHDRAWN_STATES)) {
       throw new AiCollabError('STALE_ARTIFACT', '综合报告输入已重新交付或撤回，请重新领取原批次');
     }
   }
+  await verifyArtifact(job.artifact);
 }
 
 /** A report may name anybody of the whole batch, a reviewed document only whom it named before. */

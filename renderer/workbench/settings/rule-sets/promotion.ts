@@ -3,6 +3,7 @@ import { dataOf, pelno } from '#renderer/shell/back-end.ts';
 import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import type { PromotionPreview } from '#shared/user-rules/rule-transfer.ts';
 import { activeDocumentCorrections, createEntries, ruleKeyOf } from './rule-entries.ts';
 import type { RuleSetEditor } from './rule-set-editor.ts';
@@ -11,8 +12,11 @@ import type { RuleSetEditor } from './rule-set-editor.ts';
 export function createPromotion(editor: RuleSetEditor, onDone: () => void) {
   const store = useRulesetsStore();
   const workspace = useWorkspaceStore();
+  const documents = useDocuments();
   const toast = useToastStore();
-  const corrections = computed(() => activeDocumentCorrections(workspace.snapshot));
+  const corrections = computed(() =>
+    activeDocumentCorrections(workspace.snapshot, documents.activeBatchDocId),
+  );
   const ticked = reactive(new Set<string>());
   const preview = shallowRef<PromotionPreview | null>(null);
 

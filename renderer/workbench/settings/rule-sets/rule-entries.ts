@@ -69,9 +69,13 @@ export function reclassifyImportRows(
   return result;
 }
 
-export function activeDocumentCorrections(snapshot: WorkspaceSnapshotV2 | null): StoredCorrection[] {
-  const documentId = snapshot?.activeDocumentId;
-  if (!documentId) return [];
+/** @param shownId Whoever only looks at another document changes no snapshot. */
+export function activeDocumentCorrections(
+  snapshot: WorkspaceSnapshotV2 | null,
+  shownId: string | null,
+): StoredCorrection[] {
+  const documentId = shownId ?? snapshot?.activeDocumentId;
+  if (!snapshot || !documentId) return [];
   const decisions = new Set(
     snapshot.reviewDecisionEvents.filter((event) => event.documentId === documentId).map(({ id }) => id),
   );

@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import type { StoredRuleSet } from '#shared/user-rules/rule-set.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import { createPromotion } from './promotion.ts';
@@ -90,7 +91,12 @@ test('only corrections of the active document that are still ticked are saved', 
     workspaceCorrections: [correction('甲', 'e1'), correction('乙', 'x:a:1'), correction('丙', 'x:b:1')],
   } as unknown as WorkspaceSnapshotV2);
   const promotion = createPromotion(editor, () => {});
-  expect(promotion.corrections.value.map(({ id }) => id)).toEqual(['甲', '乙']);
+  const listed = () => promotion.corrections.value.map(({ id }) => id);
+  expect(listed()).toEqual(['甲', '乙']);
+  // Nothing has been changed since the user went on to it.
+  useDocuments().activeBatchDocId = 'b';
+  expect(listed()).toEqual(['丙']);
+  useDocuments().activeBatchDocId = 'a';
 
   promotion.tick('甲', true);
   promotion.tick('乙', true);

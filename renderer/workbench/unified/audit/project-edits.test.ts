@@ -386,6 +386,23 @@ test('what one document masks leaves no other one readable without a question, h
   expect(countIn(items, '张三丰')).toEqual([1, 0, 2, 1, 0]);
 });
 
+test('a text that is masked elsewhere is sought too where detection has found some of its places', async () => {
+  const { items } = startProject();
+  const finding = { id: 'first', type: 'name_cn', text: '张三丰', startOffset: 0, endOffset: 0, score: 1 };
+  const meta = { bbox: boxAt(1, 100), pageNumber: 1 };
+  useActiveReview().editFindings(
+    items.pdf,
+    (draft) => ({ ...draft, entities: [{ ...finding, ...meta, masked: '', meta }] }) as never,
+  );
+  items.pdf.documentText = '张三丰';
+  const leaving = [items.pdf, items.sheet];
+  const [{ places }] = await findReadableTexts(leaving);
+  expect(places.map(({ fileName }) => fileName)).toEqual(['名单.xlsx', '合同.pdf']);
+  const stage: Stage = async (_text, _waitsFor, step) => step();
+  expect(await useReadableTexts().settleReadableTexts(stage, leaving, false)).toBe(true);
+  expect(countIn(items, '张三丰')).toEqual([0, 0, 2, 0, 1]);
+});
+
 test('a Latin name that detection has missed in capitals is asked about where it was found in other letters', async () => {
   startPage();
   useDocuments().reviewing = true;

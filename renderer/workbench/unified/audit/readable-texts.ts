@@ -66,28 +66,40 @@ const mindsCase = ({ text, type }: MaskedText) =>
 
 /**
  * Otherwise detection is even within a document, so a text that it has found there isn't sought again; one that the
- * user had to add is. The longest come first: who adds them has masked what they contain.
+ * user had to add is, and so is one that he is about to add elsewhere. The longest come first: who adds them has masked
+ * what they contain.
  */
 export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<ReadableText[]> {
   const texts = [...maskedTextsOf(reviewedItems())].sort(([a], [b]) => b.length - a.length);
   const placesOf = new Map<string, ProjectAuditMatch[]>();
+  const found: [item: ReviewedItem, form: string, masked: MaskedText][] = [];
   const nextSlice = createSlices();
-  for (const item of leaving.filter(isReviewed)) {
+
+  async function search(
+    item: ReviewedItem,
+    form: string,
+    { text, type, isByHand }: MaskedText,
+  ): Promise<void> {
     const { audit } = kindOf(item);
+    await nextSlice();
+    if (!isByHand && audit.mentions?.(item, text) === false) return;
+    const { places } = await audit.find(item, item.reviewDraft, { text, type });
+    const readable = places
+      .filter(({ covering }) => !covering)
+      .map((place) => ({ ...place, fileId: item.id, fileName: item.file.name }));
+    placesOf.set(form, [...(placesOf.get(form) ?? []), ...readable]);
+  }
+
+  for (const item of leaving.filter(isReviewed)) {
     const known = knownTextsOf(item);
     for (const [form, masked] of texts) {
-      const { text, type, isByHand } = masked;
       const state = known.get(form);
-      if (state === 'decided' || (state && !isByHand && !mindsCase(masked))) continue;
-      await nextSlice();
-      if (!isByHand && audit.mentions?.(item, text) === false) continue;
-      const { places } = await audit.find(item, item.reviewDraft, { text, type });
-      const readable = places
-        .filter(({ covering }) => !covering)
-        .map((place) => ({ ...place, fileId: item.id, fileName: item.file.name }));
-      placesOf.set(form, [...(placesOf.get(form) ?? []), ...readable]);
+      if (state === 'decided') continue;
+      if (state && !masked.isByHand && !mindsCase(masked)) found.push([item, form, masked]);
+      else await search(item, form, masked);
     }
   }
+  for (const [item, form, masked] of found) if (placesOf.get(form)?.length) await search(item, form, masked);
   return texts.flatMap(([form, { text, type }]) => {
     const places = placesOf.get(form) ?? [];
     return places.length > 0 ? { text, type, places } : [];
