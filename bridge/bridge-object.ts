@@ -272,6 +272,7 @@ function createPelno(client: BridgeClient) {
       updateRuntimeRules: ask('desensitization:update-runtime-rules'),
       cleanupPaths: ask('desensitization:cleanup-paths'),
       detectRouteOnly: ask('desensitization:detect-route-only'),
+      findKnownNames: ask('desensitization:find-known-names'),
       apply: ask('desensitization:apply'),
       getApplyResult: ask('desensitization:get-apply-result'),
       visualCheckMatrixGet: ask('visual-check:matrix:get'),

@@ -2,6 +2,7 @@ import type { DocumentType, MaterialRouteRecord } from '#shared/document-type.ts
 import type { UnexaminedContent } from '#shared/docx/masking-run.ts';
 import type { DocxImageScan, DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
+import type { KnownName, NameInText } from '#shared/entities/known-names.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { MarkdownBlocker, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
@@ -215,6 +216,10 @@ export interface DetectionRequests {
     request: RecognizeDocxImagesRequest,
   ): DocxImageResult | DetectionFailure;
   'desensitization:detect-route-only'(request: DetectRouteRequest): DetectRouteAnswer;
+  'desensitization:find-known-names'(request: {
+    texts: readonly string[];
+    known: readonly KnownName[];
+  }): NameInText[][];
   'desensitization:process-file-main'(request: ProcessFileRequest): ProcessFileAnswer;
   'desensitization:pause-seals'(request: {
     requestId: string;

@@ -3,6 +3,8 @@
 
 import type { ResourceDiagnostics } from '#bridge/contract/detection.ts';
 import { handle } from '#main/base/channels.ts';
+import { doInTurns } from '#main/base/long-work.ts';
+import { findKnownNames } from '#main/engine/named-by-text/known-names.ts';
 import { getFeedbackStore } from '#main/engine/user-rules/feedback-store.ts';
 import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
@@ -45,6 +47,9 @@ export function registerDesensitizationIpc(
   registerRuntimeRuleChannel(state.requests);
   handle('desensitization:pause-seals', (page, request) =>
     pauseSeals(state.requests, page, request?.requestId),
+  );
+  handle('desensitization:find-known-names', (_page, { texts, known }) =>
+    doInTurns(findKnownNames(texts, known), () => {}),
   );
   registerApplyChannels(state, exportRoads(parts, pseudonymTables));
   registerMarkdownDraftChannels();

@@ -10,8 +10,10 @@ import type {
   RequestArgs,
   RequestChannel,
 } from '#bridge/contract.ts';
+import { findKnownNames } from '#main/engine/named-by-text/known-names.ts';
 import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { doAtOnce } from '#shared/long-work.ts';
 
 export type BackEnd = {
   [Channel in RequestChannel]?: (...args: RequestArgs<Channel>) => RequestAnswer<Channel>;
@@ -43,6 +45,7 @@ const USUAL_ANSWERS: BackEnd = {
     data: Uint8Array.of(1),
   }),
   'desensitization:release-sources': () => ({ success: true, released: 1, removedEngineCaches: 0 }),
+  'desensitization:find-known-names': ({ texts, known }) => doAtOnce(findKnownNames(texts, known)),
   'desensitization:cancel': ({ requestId }) => ({ success: true, canceled: true, requestId }),
 };
 

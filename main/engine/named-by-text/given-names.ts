@@ -28,7 +28,7 @@ const NOT_FAMILIAR: ReadonlySet<string> = new Set(
   `),
 );
 
-function givenNameOf({ type, original, confidence }: PIIMatch): string | undefined {
+export function givenNameOf({ type, original, confidence }: PIIMatch): string | undefined {
   if (type !== 'name_cn' || !/^[\u4e00-\u9fa5]{3,4}$/.test(original)) return undefined;
   const surname = matchSurname(original, 'full')?.length ?? 1;
   const given = original.slice(surname);
@@ -102,7 +102,7 @@ export function* findGivenNames(text: string, matches: readonly PIIMatch[]): Lon
 }
 
 /** 大家和我们 holds 家和, but no word begins or ends there. */
-function isWordOfItsOwn(text: string, start: number, end: number): boolean {
+export function isWordOfItsOwn(text: string, start: number, end: number): boolean {
   // 答：正华在外地
   if (!/[\u4e00-\u9fa5]/.test(text.charAt(start - 1)) && isFunctionWord(text, end)) return true;
   const from = Math.max(0, start - REACH);

@@ -34,6 +34,31 @@ const PLACE_BEHIND = /^(?:区(?![分别])|县|市(?!场)|镇(?![定静])|籍(?!�
 const WORD_BEFORE = /(?:[未不没早晚]|[取获]得)$/;
 const WORD_BEHIND = /^(?:率|期(?!间)|地(?!址))/;
 
+const ONLY_THEN = /^方[可能]$/;
+/** 甲方可解除合同 */
+const PARTY_BEFORE = /[甲乙丙丁戊双贵]$/;
+/** 付款后方可提货, 经双方同意，方可转让, 承租方可续租, but neither 随后方可离开 nor 同意方可离开 */
+const CONDITION_BEFORE =
+  /(?:(?<![随此然事])后|[日时]起|合格|完毕|[缴付还结]清|[款费]|经.{1,10}(?:同意|批准|许可|授权|确认|通过)|[对我各买卖供需租托包一两三])[，,]?$/;
+const EFFECT_BEHIND = /^(?:生效|有效|成立|施行|视为)/;
+
+/** Whether the language has a word that is written like the name. */
+export const isAlsoWord = (name: string): boolean => isDictionaryWord(name) || ONLY_THEN.test(name);
+
+/** 方可, which also says "only then", stands as that word. */
+export function meansOnlyThen(text: string, { start, end }: TextSpan): boolean {
+  if (!ONLY_THEN.test(text.slice(start, end))) return false;
+  const before = text.slice(Math.max(0, start - 14), start);
+  const behind = text.slice(end, end + 3);
+  if (PARTY_BEFORE.test(before) || EFFECT_BEHIND.test(behind)) return true;
+  return (
+    CONDITION_BEFORE.test(before) &&
+    !/^的/.test(behind) &&
+    !BEHIND.test(behind) &&
+    !PERSON_BEHIND.test(behind)
+  );
+}
+
 /**
  * Tells whether a name that was found elsewhere means somebody here, too. Without a sign against it, it does: a word
  * that is hidden in error costs a click, but 随后高峰到公司 must not stay readable.
@@ -44,7 +69,7 @@ export function repeatedNameTest(name: string): PlaceTest {
   const isListed = BlacklistManager.getInstance().isNameBlacklisted(name);
   return (text, span) => {
     const behind = text.slice(span.end, span.end + 2);
-    if (PLACE_BEHIND.test(behind) || endsInsideWord(text, span)) return false;
+    if (PLACE_BEHIND.test(behind) || endsInsideWord(text, span) || meansOnlyThen(text, span)) return false;
     const isUsedAsWord =
       isListed ||
       (isWord &&

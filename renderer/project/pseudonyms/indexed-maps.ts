@@ -1,5 +1,7 @@
 // Maps that also answer from the side of their values, so that no change has to search the whole project.
 
+import { givenNameKeyOf } from '#renderer/review/model/pseudonyms/shared-keys.ts';
+
 /** Which keys have a token. */
 export class TokenHolders {
   readonly #places = new Map<string, Map<string, number>>();
@@ -92,6 +94,30 @@ export class MergedKeys extends Map<string, string> {
     const canonicalKey = this.get(key);
     const members = this.#members.get(canonicalKey ?? '');
     if (canonicalKey && members?.delete(key) && members.size === 0) this.#members.delete(canonicalKey);
+    return super.delete(key);
+  }
+}
+
+/** What the keys of a project have, where a given name also finds the whole one. */
+export class KeysWithGivenNames<Value> extends Map<string, Value> {
+  readonly #wholeNames = new Map<string, Set<string>>();
+
+  /** None while two people of the project have the same given name. */
+  wholeNameOf(givenNameKey: string): string | undefined {
+    const [key, another] = this.#wholeNames.get(givenNameKey) ?? [];
+    return another === undefined ? key : undefined;
+  }
+
+  override set(key: string, value: Value): this {
+    const given = givenNameKeyOf(key);
+    if (given) this.#wholeNames.set(given, (this.#wholeNames.get(given) ?? new Set()).add(key));
+    return super.set(key, value);
+  }
+
+  override delete(key: string): boolean {
+    const given = givenNameKeyOf(key) ?? '';
+    const wholeNames = this.#wholeNames.get(given);
+    if (wholeNames?.delete(key) && wholeNames.size === 0) this.#wholeNames.delete(given);
     return super.delete(key);
   }
 }

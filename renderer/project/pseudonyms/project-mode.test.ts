@@ -83,6 +83,22 @@ describe('registration', () => {
     expect(new Set(shown('d1', 'o甲乙 o甲乙有限公司')).size).toBe(2);
   });
 
+  test('a given name follows the whole one of another document, whichever comes first', () => {
+    const texts = { d1: 'n宋知礼', d2: 'n知礼' };
+    const tokens = () => Object.entries(texts).flatMap(([id, text]) => shown(id, text));
+    const registered = (ids: ('d1' | 'd2')[]) => {
+      for (const id of ids) project.unregisterFile(id);
+      for (const id of ids) register(id, texts[id]);
+      return new Set(tokens()).size;
+    };
+    expect([registered(['d1', 'd2']), registered(['d2', 'd1'])]).toEqual([1, 1]);
+    // Of two people it may be either.
+    register('d3', 'n陈知礼');
+    expect(new Set([...tokens(), ...shown('d3', 'n陈知礼')]).size).toBe(3);
+    project.unregisterFile('d3');
+    expect(new Set(tokens()).size).toBe(1);
+  });
+
   test('what an older review took for the full name gives way to the real one', () => {
     project.applySnapshot({
       ...project.toSnapshot(),

@@ -10,7 +10,7 @@ import {
 } from '#renderer/review/model/pseudonyms/token-generator.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { PSEUDONYM_IDENTITY_POLICY, type StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
-import { FollowedTokens, HeldTokens, MergedKeys, TokenHolders } from './indexed-maps.ts';
+import { FollowedTokens, HeldTokens, KeysWithGivenNames, MergedKeys, TokenHolders } from './indexed-maps.ts';
 
 export interface FileOccurrence {
   fileId: string;
@@ -69,7 +69,7 @@ export interface ProjectPseudonyms extends ProjectSources {
   subjects: Map<string, PseudonymSubject>;
 
   /** By key and document. */
-  entityOccurrences: Map<string, Map<string, FileOccurrence>>;
+  entityOccurrences: KeysWithGivenNames<Map<string, FileOccurrence>>;
   fileRegistrations: Map<string, FileRegistration>;
   batchState: PseudonymBatchState;
 
@@ -103,7 +103,7 @@ export function createProjectPseudonyms({ registry, profile }: ProjectSources): 
     mergeSnapshots: new Map(),
     detachedMergedKeys: new Set(),
     subjects: new Map(),
-    entityOccurrences: new Map(),
+    entityOccurrences: new KeysWithGivenNames(),
     fileRegistrations: new Map(),
     batchState: {
       ...batchState,

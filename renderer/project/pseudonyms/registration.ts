@@ -2,6 +2,7 @@
 
 import { entityPseudonymKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
 import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
+import { givenNameKeyOf } from '#renderer/review/model/pseudonyms/shared-keys.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { isFullNameOfAlias } from '#shared/entities/org-alias.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -57,6 +58,17 @@ function placeKey(
   return key;
 }
 
+/** 知礼, of whom an earlier document speaks, turns out to be 宋知礼, or may now be one of two. */
+function placeGivenNames(project: ProjectPseudonyms, keys: Iterable<string>): void {
+  const { entityOccurrences } = project;
+  for (const key of keys) {
+    const given = givenNameKeyOf(key);
+    if (!given || !entityOccurrences.has(given)) continue;
+    placeKey(project, given, entityOccurrences.wholeNameOf(given), '');
+    refreshTokens(project, given);
+  }
+}
+
 function countOccurrences(
   project: ProjectPseudonyms,
   key: string,
@@ -93,7 +105,8 @@ export function registerDocument(
   const counts = new Map<string, number>();
   for (const [ownKey, mentions] of groupBy(live, entityPseudonymKey)) {
     if (!ownKey) continue;
-    const key = placeKey(project, ownKey, fullKeys.get(ownKey), documentId);
+    const fullKey = fullKeys.get(ownKey) ?? project.entityOccurrences.wholeNameOf(ownKey);
+    const key = placeKey(project, ownKey, fullKey, documentId);
     counts.set(key, (counts.get(key) ?? 0) + mentions.length);
     // What the user chose for the whole project also holds for a document that comes later.
     const canonicalKey = canonicalKeyOf(project, key);
@@ -109,6 +122,7 @@ export function registerDocument(
   for (const key of gone) countOccurrences(project, key, documentId, fileName, 0);
   for (const [key, count] of recounted) countOccurrences(project, key, documentId, fileName, count);
   project.fileRegistrations.set(documentId, { fileName, counts, fullKeys });
+  placeGivenNames(project, [...counts.keys(), ...gone]);
   keepIssuedApart(project, documentId, issued);
   const changedKeys = [...gone, ...recounted.map(([key]) => key)];
   return { changed: changedKeys.length > 0, changedKeys };
@@ -129,4 +143,5 @@ export function unregisterDocument(project: ProjectPseudonyms, documentId: strin
     leaveGroup(project, key);
     project.mergeSnapshots.delete(key);
   }
+  placeGivenNames(project, counts.keys());
 }

@@ -131,6 +131,7 @@ test('neither may two numbers, nor a number and a name', () => {
   expect(collisionsOf(match('phone', phones[0], 'a'), otherwiseWritten)).toEqual([]);
   const fullName = match('org_name', '北京晨曦科技有限公司', 'a');
   expect(collisionsOf(fullName, match('org_name', '晨曦公司', 'a'))).toEqual([]);
+  expect(collisionsOf(match('name_cn', '宋知礼', 'a'), match('name_cn', '知礼', 'a'))).toEqual([]);
 });
 
 describe('what is sent', () => {

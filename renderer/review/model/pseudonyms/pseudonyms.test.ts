@@ -171,6 +171,16 @@ describe('the entries of a review', () => {
     );
   });
 
+  test('a given name shares the token of the whole one, unless it may be somebody else’s', () => {
+    expect(reviewOf('{n宋知礼}到场，{n知礼}签字').shown()).toMatch(/^(【.+】)\1$/);
+    for (const marked of ['{n李安宁}、{n安宁}', '{n宋知礼}、{n陈知礼}、{n知礼}']) {
+      const tokens = reviewOf(marked)
+        .shown()
+        .match(/【.+?】/g);
+      expect(new Set(tokens).size).toBe(tokens?.length);
+    }
+  });
+
   test.each([
     '{o华信贸易有限公司}（以下简称“{o华\n信}”）起诉，{o华信}称',
     '{o华信贸易有限公司}\n（以下\n简称“{o华信}”）起诉，{o华\n信}称',

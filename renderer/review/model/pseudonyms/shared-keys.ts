@@ -1,8 +1,10 @@
 // Texts that are written differently and mean the same: each such key shares the entry, and so the token, of another.
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
-import { entityPseudonymKey } from '../entity-keys.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { entityPseudonymKey, makePseudonymKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
 import { fullNameKeysOf, type OrgAliasResolver } from './org-short-names.ts';
+import { surnameOf } from './parties/surnames.ts';
 
 /** 138-0013-8000, (010)62345678 */
 const NUMBER_SEPARATORS = /[-()\u2010-\u2015\u2212]/g;
@@ -17,10 +19,32 @@ function bareNumberKeysOf(entities: readonly IncomingEntity[]): [string, string]
   });
 }
 
+const WHOLE_NAME = /^name_cn:([\u4e00-\u9fa5]{3,4})$/;
+
+/** 知礼 for 宋知礼, but not 安宁 for 李安宁: that may be somebody of the surname 安. */
+export function givenNameKeyOf(key: string): string | undefined {
+  const name = WHOLE_NAME.exec(key)?.[1] ?? '';
+  const given = name.slice(surnameOf(name)?.length ?? name.length);
+  const isGivenName = given.length === 2 && !given.includes('某') && surnameOf(given) === null;
+  return isGivenName ? makePseudonymKey('name_cn', given) : undefined;
+}
+
+/** Unless two people of the document have the same one. */
+function wholeNameKeysOf(entities: readonly IncomingEntity[]): [string, string][] {
+  const keys = new Set(entities.map(entityPseudonymKey));
+  return [...groupBy(keys, givenNameKeyOf)].flatMap(([given, whole]): [string, string][] =>
+    given && keys.has(given) && whole.length === 1 ? [[given, whole[0]]] : [],
+  );
+}
+
 /** The keys without an entry of their own, each with the key whose entry they share. */
 export function sharedKeysOf(
   entities: readonly IncomingEntity[],
   definedIn: OrgAliasResolver,
 ): Map<string, string> {
-  return new Map([...fullNameKeysOf(entities, definedIn), ...bareNumberKeysOf(entities)]);
+  return new Map([
+    ...fullNameKeysOf(entities, definedIn),
+    ...wholeNameKeysOf(entities),
+    ...bareNumberKeysOf(entities),
+  ]);
 }

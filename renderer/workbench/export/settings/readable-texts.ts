@@ -50,7 +50,10 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
     return found.filter((text) => placeKeys(text).some((key) => !consented.has(key)));
   }
 
-  /** False when the user goes back to the review. Where nobody is there to answer, everything is masked. */
+  /**
+   * False when the user goes back to the review. Where nobody is there to answer, everything is masked that isn't a word
+   * by all signs.
+   */
   async function settleReadableTexts(
     stage: Stage,
     items: readonly BatchItem[],
@@ -59,14 +62,18 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
     if (!useDocuments().isBatch) return true;
     const open = await stage('核对各文档是否有遗漏', 'work', () => findOpen(items));
     if (open.length === 0) return true;
-    const chosen = isAttended ? await stage('等待遗漏确认', 'user', () => ask(open)) : open;
+    const chosen = isAttended
+      ? await stage('等待遗漏确认', 'user', () => ask(open))
+      : open.filter(({ isDoubtful }) => !isDoubtful);
     if (!chosen) return false;
     const kept = open.filter((text) => !chosen.includes(text));
     for (const key of kept.flatMap(placeKeys)) consented.add(key);
     if (chosen.length === 0) return true;
     const count = await stage('补录遗漏', 'work', () => addReadableTexts(chosen));
     // Some places of a document can't be marked, and one that can't be read any more takes no marks.
-    const left = await stage('核对各文档是否有遗漏', 'work', () => findOpen(items));
+    const wanted = new Set(chosen.flatMap(placeKeys));
+    const stillOpen = await stage('核对各文档是否有遗漏', 'work', () => findOpen(items));
+    const left = stillOpen.filter((text) => placeKeys(text).some((key) => wanted.has(key)));
     if (left.length > 0) {
       const names = left.map(({ text }) => `「${text}」`).join('、');
       throw new Error(`${names}未能全部补录。请返回审查手动处理，或在再次导出时取消勾选以保留原文`);

@@ -79,6 +79,8 @@ export interface DocumentAudit<
   find(item: BatchItem, draft: Draft, wanted: TypedText, signal?: AbortSignal): Promise<FoundPlaces<Place>>;
   /** A quick look at what detection has read: to search the document itself for each of many texts takes too long. */
   mentions?(item: BatchItem, text: string): boolean;
+  /** All that detection has read; empty for a book that is too large for the memory. */
+  readText(item: BatchItem): string | Promise<string>;
   /** Fetches what it needs; the draft is changed by what it answers. */
   prepareAddition(item: BatchItem, request: PlacesToAdd<Place>): Promise<Addition<Draft>>;
   /** As what the user has deleted in all documents. */

@@ -35,7 +35,7 @@ import { pageViewProps } from '../pages/page-kind.ts';
 import type { DocumentAudit, PageAuditPlace, PlacesToAdd } from './document-audit.ts';
 import { splitExempted } from './masked-or-exempted.ts';
 import { measurePicture, type SearchedPages, searchPdfTextLayer } from './page-texts.ts';
-import { mentionsIn } from './read-form.ts';
+import { readTextAudit } from './read-form.ts';
 
 const PICTURE_FAILURE = '图片OCR缓存搜索失败';
 
@@ -178,7 +178,7 @@ function pageDocumentAudit(kind: PageKind): DocumentAudit<PageReviewDraft, PageA
       return { places, gaps };
     },
 
-    mentions: mentionsIn(({ documentText, pages }) => [
+    ...readTextAudit(({ documentText, pages }) => [
       documentText,
       ...pages.cachePages.map(({ ocrText = '' }) => ocrText),
     ]),

@@ -23,7 +23,7 @@ function hasPairsOf(text: string, pairs: Uint8Array): boolean {
 }
 
 /** A quick look at all that is known of a document's text: every text of a project is looked for in it. */
-export function mentionsIn(textsOf: (item: BatchItem) => readonly string[]) {
+export function readTextAudit(textsOf: (item: BatchItem) => readonly string[]) {
   const forms = new WeakMap<BatchItem, ReadForm>();
 
   function readFormOf(item: BatchItem): ReadForm {
@@ -38,9 +38,12 @@ export function mentionsIn(textsOf: (item: BatchItem) => readonly string[]) {
     return form;
   }
 
-  return (item: BatchItem, text: string): boolean => {
-    const wanted = formOf(text);
-    const read = readFormOf(item);
-    return hasPairsOf(wanted, read.pairs) && read.text.includes(wanted);
+  return {
+    mentions(item: BatchItem, text: string): boolean {
+      const wanted = formOf(text);
+      const read = readFormOf(item);
+      return hasPairsOf(wanted, read.pairs) && read.text.includes(wanted);
+    },
+    readText: (item: BatchItem): string => textsOf(item).join('\n'),
   };
 }

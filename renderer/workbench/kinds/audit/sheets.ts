@@ -44,14 +44,16 @@ async function hitsOf(
 const readForms = new WeakMap<SearchedBook, string>();
 const comparisonForm = (text: string) => withoutBlanks(foldFullWidth(text));
 
+const textsIn = ({ sheets }: SearchedBook): string[] =>
+  sheets.flatMap(({ cells }) =>
+    cells.flatMap((cell) => [writtenDateOf(cell) ?? cell.text, ...cell.literals.map(({ text }) => text)]),
+  );
+
 /** All that a book in memory says, as it is searched. */
 export function readFormOf(book: SearchedBook): string {
   let form = readForms.get(book);
   if (form === undefined) {
-    const texts = book.sheets.flatMap(({ cells }) =>
-      cells.flatMap((cell) => [writtenDateOf(cell) ?? cell.text, ...cell.literals.map(({ text }) => text)]),
-    );
-    form = texts.map(comparisonForm).join('\n');
+    form = textsIn(book).map(comparisonForm).join('\n');
     readForms.set(book, form);
   }
   return form;
@@ -88,6 +90,11 @@ export const EXCEL_AUDIT: DocumentAudit<ExcelReviewDraft, SheetAuditPlace> = {
   mentions({ excelDocument }, text) {
     const book = excelDocument?.book;
     return !book || (!book.paged && readFormOf(book).includes(comparisonForm(text)));
+  },
+
+  async readText(item) {
+    const document = item.excelDocument ?? (await loadExcelDocument(item).catch(() => undefined));
+    return document && !document.book.paged ? textsIn(document.book).join('\n') : '';
   },
 
   async prepareAddition(item, { places, type }) {

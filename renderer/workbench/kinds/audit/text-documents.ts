@@ -40,7 +40,7 @@ import type { KindExport } from '#renderer/workbench/kinds/export/text-kinds.ts'
 import { boxOverlapRatio, intersectionArea } from '#shared/geometry/box-math.ts';
 import type { DocumentAudit, PlacesToAdd, TextAuditPlace } from './document-audit.ts';
 import { splitExempted } from './masked-or-exempted.ts';
-import { mentionsIn } from './read-form.ts';
+import { readTextAudit } from './read-form.ts';
 
 const SAME_PLACE_FROM = 0.4;
 const DELETED_NOTE = '项目内全部删除';
@@ -203,7 +203,7 @@ export function textDocumentAudit({
     find,
 
     // What the emphasis of a Markdown document parts is whole in its scanned text.
-    mentions: mentionsIn(({ documentText, markdownSource, ocrImageInfos }) => [
+    ...readTextAudit(({ documentText, markdownSource, ocrImageInfos }) => [
       documentText,
       markdownSource,
       ...ocrImageInfos.flatMap(({ lines }) => lines.map(({ text }) => text)),

@@ -11,6 +11,7 @@ import {
   orgExemptionContext,
   partyOrgNames,
 } from '#renderer/review/model/org-exemption.ts';
+import { givenNameKeyOf } from '#renderer/review/model/pseudonyms/shared-keys.ts';
 import { unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmarked-places.ts';
 import { excelMarkIdentityKey } from '#renderer/views/sheet-review/draft/marks.ts';
 import {
@@ -142,7 +143,8 @@ export function findingsSignature(item: BatchItem): string {
 
 /**
  * Tokens that stand for several people or numbers: a restore gives all of them the same text. A short name is one with
- * its full name, and so is a number that is written in two ways; two names may always be two people.
+ * its full name, and so is a number that is written in two ways; two names may always be two people, unless one is the
+ * other's given name.
  */
 export function tokenCollisionsOf(matches: readonly PIIMatch[]): TokenCollision[] {
   return [...groupBy(matches.filter(leavesAsPseudonym), ({ masked }) => masked)].flatMap(([token, named]) => {
@@ -151,7 +153,9 @@ export function tokenCollisionsOf(matches: readonly PIIMatch[]): TokenCollision[
     // Each document counts its subjects by itself; what differs in blanks alone has one key in all of them.
     const keys = new Set(named.map(entityPseudonymKey));
     const isName = named.every(({ type }) => normalizeEntityType(type) === 'name_cn');
-    return originals.length > 1 && (isName || (subjects.size > 1 && keys.size > 1))
+    const givenNames = new Set([...keys].map(givenNameKeyOf));
+    const people = [...keys].filter((key) => !givenNames.has(key));
+    return originals.length > 1 && ((isName && people.length > 1) || (subjects.size > 1 && keys.size > 1))
       ? { token, originals, isName }
       : [];
   });

@@ -12,6 +12,8 @@ import { projectStep } from './project-step.ts';
 export interface ReadableText extends TypedText {
   /** Where nothing masks it. */
   places: readonly ProjectAuditMatch[];
+  /** 安宁, a witness of another document, may be a mere word there. */
+  isDoubtful?: true;
 }
 
 type Step = ReturnType<typeof projectStep>;

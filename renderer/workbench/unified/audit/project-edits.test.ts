@@ -413,6 +413,29 @@ test('a Latin name that detection has missed in capitals is asked about where it
   expect(readable.flatMap(({ places }) => places)).toMatchObject([{ match: { start: 6, end: 11 } }]);
 });
 
+test('whom one document names is known by the given name in another, where mere words are not taken for people', async () => {
+  startPage();
+  useDocuments().reviewing = true;
+  const people = ['宋知礼', '安宁', '方可'].map((name, index) => found(name, 4 * index));
+  add('起诉状.docx', 'docx', { documentText: '宋知礼、安宁、、方可到庭' }, people);
+  const documentText = '知礼负责对接。保持现场安宁，付款后方可提货。';
+  const minutes = add('纪要.docx', 'docx', { documentText });
+  const asked = async () =>
+    (await findReadableTexts([minutes])).map(({ text, isDoubtful }) => [text, isDoubtful]);
+  expect(await asked()).toEqual([
+    ['知礼', undefined],
+    ['安宁', true],
+  ]);
+
+  // Who wants to read the whole name here wants to read the given one.
+  const left = { id: 'own', type: 'name_cn', text: '宋知礼', deleted: true, startOffset: 0, endOffset: 0 };
+  useActiveReview().editFindings(minutes, (draft) => ({
+    ...draft,
+    entities: [...draft.entities, { ...left, masked: '', meta: {} }] as never,
+  }));
+  expect(await asked()).toEqual([['安宁', true]]);
+});
+
 test('nobody is asked about what the export of a Markdown file leaves out by itself', async () => {
   startPage();
   useDocuments().reviewing = true;

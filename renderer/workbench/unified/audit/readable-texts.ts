@@ -1,15 +1,17 @@
-// What one document of the project masks and another would let out readable.
+// What one document of the project masks and another would let out readable, also in a short form: 知礼 for 宋知礼.
 
 import { auditComparisonForm } from '#renderer/review/model/entities/audit-text.ts';
 import { getEffectiveEntityText } from '#renderer/review/model/entities/ocr-correction.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
 import { createSlices } from '#renderer/shell/yield-to-page.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { splitExempted } from '#renderer/workbench/kinds/audit/masked-or-exempted.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { NameInText } from '#shared/entities/known-names.ts';
 import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import type { ReadableText } from './add-matches.ts';
@@ -64,22 +66,52 @@ function knownTextsOf(item: ReviewedItem): Map<string, 'found' | 'decided'> {
 const mindsCase = ({ text, type }: MaskedText) =>
   LATIN.test(text) && NAME_TYPES.includes(normalizeEntityType(type));
 
+type UsesOfNames = ReadonlyMap<string, NameInText>;
+
+/** For each document how it uses the names, and which short forms it has of them. */
+async function usesOfNames(
+  items: readonly ReviewedItem[],
+  masked: ReadonlyMap<string, MaskedText>,
+): Promise<UsesOfNames[]> {
+  const known = [...masked.values()]
+    .map(({ text, type }) => ({ text: text.trim(), type: normalizeEntityType(type) }))
+    .filter(({ type }) => NAME_TYPES.includes(type));
+  if (known.length === 0) return items.map(() => new Map());
+  const texts: string[] = [];
+  for (const item of items) texts.push(await kindOf(item).audit.readText(item));
+  const found = await pelno().desensitization.findKnownNames({ texts, known });
+  return found.map((names) => new Map(names.map((name) => [auditComparisonForm(name.text), name])));
+}
+
+interface Search {
+  item: ReviewedItem;
+  form: string;
+  wanted: MaskedText;
+  isDoubtful: boolean;
+}
+
 /**
  * Otherwise detection is even within a document, so a text that it has found there isn't sought again; one that the
  * user had to add is, and so is one that he is about to add elsewhere. The longest come first: who adds them has masked
  * what they contain.
  */
 export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<ReadableText[]> {
-  const texts = [...maskedTextsOf(reviewedItems())].sort(([a], [b]) => b.length - a.length);
-  const placesOf = new Map<string, ProjectAuditMatch[]>();
-  const found: [item: ReviewedItem, form: string, masked: MaskedText][] = [];
+  const masked = maskedTextsOf(reviewedItems());
+  const items = leaving.filter(isReviewed);
+  const uses = await usesOfNames(items, masked);
+  const shortForms = uses
+    .flatMap((names) => [...names])
+    .flatMap(([form, { text, type, use }]): [string, MaskedText][] =>
+      use === 'short' ? [[form, { text, type, isByHand: false }]] : [],
+    );
+  const texts = [...new Map([...shortForms, ...masked])].sort(([a], [b]) => b.length - a.length);
+  const sure = new Map<string, ProjectAuditMatch[]>();
+  const doubtful = new Map<string, ProjectAuditMatch[]>();
+  const found: Search[] = [];
   const nextSlice = createSlices();
 
-  async function search(
-    item: ReviewedItem,
-    form: string,
-    { text, type, isByHand }: MaskedText,
-  ): Promise<void> {
+  async function search({ item, form, wanted, isDoubtful }: Search): Promise<void> {
+    const { text, type, isByHand } = wanted;
     const { audit } = kindOf(item);
     await nextSlice();
     if (!isByHand && audit.mentions?.(item, text) === false) return;
@@ -87,21 +119,34 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
     const readable = places
       .filter(({ covering }) => !covering)
       .map((place) => ({ ...place, fileId: item.id, fileName: item.file.name }));
+    const placesOf = isDoubtful ? doubtful : sure;
     placesOf.set(form, [...(placesOf.get(form) ?? []), ...readable]);
   }
 
-  for (const item of leaving.filter(isReviewed)) {
+  for (const [index, item] of items.entries()) {
     const known = knownTextsOf(item);
-    for (const [form, masked] of texts) {
+    const left = findingsOf(item).flatMap(({ text, deleted }) => (deleted ? auditComparisonForm(text) : []));
+    for (const [form, wanted] of texts) {
+      const use = uses[index].get(form)?.use;
+      if (use === 'word' || (use !== 'short' && !masked.has(form))) continue;
+      // Who leaves 宋知礼 readable in this document means 知礼 as well.
+      if (use === 'short' && left.some((whole) => whole.endsWith(form))) continue;
       const state = known.get(form);
       if (state === 'decided') continue;
-      if (state && !masked.isByHand && !mindsCase(masked)) found.push([item, form, masked]);
-      else await search(item, form, masked);
+      const one = { item, form, wanted, isDoubtful: use === 'doubtful' };
+      if (state && !wanted.isByHand && !mindsCase(wanted)) found.push(one);
+      else await search(one);
     }
   }
-  for (const [item, form, masked] of found) if (placesOf.get(form)?.length) await search(item, form, masked);
-  return texts.flatMap(([form, { text, type }]) => {
-    const places = placesOf.get(form) ?? [];
-    return places.length > 0 ? { text, type, places } : [];
+  for (const one of found) {
+    if (sure.get(one.form)?.length || doubtful.get(one.form)?.length) await search(one);
+  }
+  return texts.flatMap(([form, { text, type }]): ReadableText[] => {
+    const places = sure.get(form) ?? [];
+    const perhaps = doubtful.get(form) ?? [];
+    return [
+      ...(places.length > 0 ? [{ text, type, places }] : []),
+      ...(perhaps.length > 0 ? [{ text, type, places: perhaps, isDoubtful: true as const }] : []),
+    ];
   });
 }

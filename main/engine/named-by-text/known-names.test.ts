@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { doAtOnce } from '#shared/long-work.ts';
+import { findKnownNames } from './known-names.ts';
+
+const PEOPLE = ['宋知礼', '陈闽生', '周海波', '李建设', '方可', '安宁', 'Annette Keller'];
+const known = [
+  ...PEOPLE.map((text) => ({ type: 'name_cn', text })),
+  { type: 'org_name', text: 'Sainuo Biotech Co., Ltd.' },
+];
+
+test.each([
+  // What another document makes known stands here in a shorter form.
+  ['合同的事情知礼已经看过了，闽生也同意。', { 知礼: 'short', 闽生: 'short' }],
+  ['材料已经交给海波。@知礼 下午开会', { 海波: 'short', 知礼: 'short' }],
+  ['老宋说Sainuo owes Annette a refund.', { 老宋: 'short', Sainuo: 'short', Annette: 'short' }],
+  ['宋知禮的合約已寄出，閩生簽收。', { 宋知禮: 'short', 閩生: 'short' }],
+  ['宋 知礼到庭，陈闽生未到庭。', {}],
+  // Words that are written like a name
+  ['建设工程施工合同：建设单位应当在建设期内完成。', {}],
+  ['经双方签字后方可生效，付清全款方可提货。', { 方可: 'word' }],
+  ['保持现场安宁，不得影响居民生活安宁。', { 安宁: 'doubtful' }],
+  ['方可已经回复，安宁也同意，付款后方可提货。', {}],
+])('%s', (text, expected) => {
+  const found = doAtOnce(findKnownNames(['宋知礼', text, '知礼说不行'], known));
+  expect(Object.fromEntries(found[1].map((name) => [name.text, name.use]))).toEqual(expected);
+  expect([found[0], found[2].map((name) => name.text)]).toEqual([[], ['知礼']]);
+});

@@ -1,0 +1,120 @@
+// A complaint names 宋知礼, and the chat beside it only 知礼. Tells how texts speak of those whom others of their matter name.
+
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
+import {
+  isAlsoWord,
+  meansOnlyThen,
+  namePlaceTest,
+  type PlaceTest,
+} from '#main/entities/people/word-names.ts';
+import { toSimplified } from '#main/entities/traditional-script.ts';
+import { BlacklistManager } from '#main/entities/word-lists.ts';
+import { countBefore } from '#shared/count-before.ts';
+import type { KnownName, NameInText } from '#shared/entities/known-names.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { LongWork } from '#shared/long-work.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import { findGivenNames, givenNameOf, isWordOfItsOwn } from './given-names.ts';
+import { findLatinShortForms } from './latin-short-forms.ts';
+
+const BETWEEN_TEXTS = '\n\n';
+const LONGEST_WORD = 4;
+/** With the blanks behind it. */
+const FURTHEST_SURNAME = 6;
+/** It covers nothing in any text. */
+const ELSEWHERE: TextSpan = { start: -1, end: -1 };
+
+const seedOf = ({ type, text }: KnownName): PIIMatch => ({
+  type,
+  original: toSimplified(text),
+  masked: '',
+  position: ELSEWHERE,
+  confidence: 1,
+  meta: {},
+});
+
+/** 知礼负责对接, 知礼已经看过: what only people do, and how a sentence goes on behind them. */
+const ACTS =
+  /^(?:负责|[看来去问]过|回[复来]|同意|答应|跟进|对接|出差|请假|垫付|一起|的意(?!见)|[到在]场|签[字收]|[和与及让把被给说称将已曾也均又])/;
+
+function meansPerson(name: string): PlaceTest {
+  const isAmongNameWords = namePlaceTest(name);
+  return (text, place) => ACTS.test(text.slice(place.end, place.end + 3)) || isAmongNameWords(text, place);
+}
+
+/** How a known name is used in one text; undefined where it stands as a name. */
+function useOfWhole(name: string, text: string, places: readonly TextSpan[]): NameInText['use'] | undefined {
+  const meant = places.filter((place) => !meansOnlyThen(text, place));
+  if (meant.length === 0) return 'word';
+  return meant.some((place) => meansPerson(name)(text, place)) ? undefined : 'doubtful';
+}
+
+/** 海波 is a word as well. Where it mostly stands as a person's name does, it means one. */
+const isMostlyName = (name: string, text: string, places: readonly TextSpan[]): boolean =>
+  places.filter((place) => meansPerson(name)(text, place)).length * 2 >= places.length;
+
+const isGivenNameAlone = (name: string): boolean =>
+  !BlacklistManager.getInstance().isNameBlacklisted(name) && !NON_PERSON_NAME_WORDS.has(name);
+
+/** For each text the other forms that it has of the names, and those of the names that may be mere words there. */
+export function* findKnownNames(
+  texts: readonly string[],
+  known: readonly KnownName[],
+): LongWork<NameInText[][]> {
+  // In one pass, since a matter may have thousands of documents and of names.
+  const written = texts.join(BETWEEN_TEXTS);
+  const text = toSimplified(written);
+  let length = 0;
+  const ends = texts.map((each) => (length += each.length + BETWEEN_TEXTS.length));
+  const textAt = ({ start }: TextSpan) => countBefore(ends, start + 1, (end) => end);
+  const found = texts.map(() => new Map<string, NameInText>());
+  const note = (type: string, place: TextSpan, use: NameInText['use']) => {
+    const form = written.slice(place.start, place.end);
+    found[textAt(place)].set(form, { type, text: form, use });
+  };
+
+  const seeds = known.map(seedOf);
+  const typeOf = new Map(seeds.map(({ original, type }) => [original, type]));
+  /** 宋 知礼 */
+  const isInWhole = ({ start, end }: TextSpan) => {
+    const before = withoutSpace(text.slice(Math.max(0, start - FURTHEST_SURNAME), start));
+    return [0, 1, 2].some((surname) =>
+      typeOf.has(before.slice(before.length - surname) + text.slice(start, end)),
+    );
+  };
+  yield;
+  const called = yield* findGivenNames(text, seeds);
+  yield;
+  for (const { type, position } of [...called, ...findLatinShortForms(text, seeds)]) {
+    if (!isInWhole(position)) note(type, position, 'short');
+  }
+  yield;
+
+  const asWritten = new Set(known.map((name) => name.text));
+  for (const [name, places] of findPatternMatches(text, [...typeOf.keys()])) {
+    yield;
+    const type = typeOf.get(name)!;
+    for (const place of places) {
+      // 宋知禮
+      if (!asWritten.has(written.slice(place.start, place.end))) note(type, place, 'short');
+    }
+    if (type !== 'name_cn' || name.length > LONGEST_WORD || !isAlsoWord(name)) continue;
+    for (const own of groupBy(places, textAt).values()) {
+      const use = useOfWhole(name, text, own);
+      if (use) note(type, own[0], use);
+    }
+  }
+
+  const words = seeds.flatMap((seed) => givenNameOf(seed) ?? []).filter(isAlsoWord);
+  for (const [name, places] of findPatternMatches(text, words.filter(isGivenNameAlone))) {
+    yield;
+    if (typeOf.has(name)) continue;
+    const alone = places.filter((place) => isWordOfItsOwn(text, place.start, place.end) && !isInWhole(place));
+    for (const own of groupBy(alone, textAt).values()) {
+      if (isMostlyName(name, text, own)) note('name_cn', own[0], 'short');
+    }
+  }
+  return found.map((names) => [...names.values()]);
+}

@@ -1,0 +1,14 @@
+// What the documents of one matter know of each other's people and companies.
+
+export interface KnownName {
+  type: string;
+  text: string;
+}
+
+/**
+ * "short": another form of a known name, which this text has. "doubtful": a known name that is also a word, as nothing
+ * here speaks against; "word": one that can be nothing else here.
+ */
+export interface NameInText extends KnownName {
+  use: 'short' | 'doubtful' | 'word';
+}
