@@ -58,12 +58,23 @@ export function backEndEntries() {
  * @param {string[]} files
  */
 export async function buildBackEnd(outDir, files = backEndEntries()) {
-  const input = Object.fromEntries(files.map((file) => [file.replace(/\.ts$/, ''), file]));
+  // Each is a process or thread of its own. Together they would be cut into dozens of files that all of them share, and
+  // to open those takes longer than to read what one of them needs in one piece.
+  await Promise.all(files.map((file) => buildProgram(outDir, file)));
+}
+
+/**
+ * @param {string} outDir
+ * @param {string} file
+ */
+async function buildProgram(outDir, file) {
   const bundle = await rolldown({
-    input,
+    input: { [file.replace(/\.ts$/, '')]: file },
     platform: 'node',
     external: staysOutside,
     logLevel: 'warn',
+    // What the application loads with its first files anyway is loaded late for the helpers that share the importing file.
+    checks: { ineffectiveDynamicImport: false },
   });
   await bundle.write({
     dir: outDir,

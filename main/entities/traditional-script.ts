@@ -57,13 +57,32 @@ const PAIRS = `
 齟龃齠龆齡龄齣出齦龈齧啮齩咬齪龊齬龉齲龋齶腭齷龌龍龙龐庞龔龚龕龛龜龟
 `.replaceAll('\n', '');
 
-const SIMPLIFIED = new Map<string, string>();
-for (let index = 0; index < PAIRS.length; index += 2) SIMPLIFIED.set(PAIRS[index], PAIRS[index + 1]);
-const TRADITIONAL = new RegExp(`[${[...SIMPLIFIED.keys()].join('')}]`, 'g');
+const [FIRST_RADICAL, LAST_RADICAL] = [0x2e80, 0x2fdf];
+/**
+ * By character code: the code of the simplified character that stands for it, or 0 where it stays. Every text passes here, and
+ * a search for thousands of characters would take several times as long.
+ */
+const SIMPLIFIED = new Uint16Array(0x10000);
+for (let index = 0; index < PAIRS.length; index += 2)
+  SIMPLIFIED[PAIRS.charCodeAt(index)] = PAIRS.charCodeAt(index + 1);
+for (let code = FIRST_RADICAL; code <= LAST_RADICAL; code++) {
+  const radical = String.fromCharCode(code);
+  const character = withoutRadicals(radical);
+  if (character !== radical)
+    SIMPLIFIED[code] = SIMPLIFIED[character.charCodeAt(0)] || character.charCodeAt(0);
+}
 
 /** The text itself where nothing in it is traditional, or a radical in place of a character. */
 export function toSimplified(text: string): string {
-  return withoutRadicals(text).replace(TRADITIONAL, (character) => SIMPLIFIED.get(character)!);
+  let simplified = '';
+  let done = 0;
+  for (let at = 0; at < text.length; at++) {
+    const code = SIMPLIFIED[text.charCodeAt(at)];
+    if (code === 0) continue;
+    simplified += text.slice(done, at) + String.fromCharCode(code);
+    done = at + 1;
+  }
+  return done === 0 ? text : simplified + text.slice(done);
 }
 
 const CONTEXT_LENGTH = 20;

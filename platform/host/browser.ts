@@ -11,8 +11,17 @@ import { environment } from '../environment.ts';
 import { getTestControl } from '../test-control.ts';
 import { type BrowserEvent, DevToolsPipe } from './devtools-pipe.ts';
 
-const QUIET_FEATURES =
-  'Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,GlobalMediaControls';
+const UNWANTED_FEATURES = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'AutofillServerCommunication',
+  'GlobalMediaControls',
+  // It makes the browser compile the page's modules at every start, although it keeps them compiled.
+  'BackgroundResourceFetch',
+  // A process for a page that nobody opens would start beside that of the window.
+  'SpareRendererForSitePerProcess',
+];
 const SWITCHES = [
   // Without it a bar across the window warns of the host rules, which keep the windows off the web.
   '--test-type',
@@ -215,7 +224,7 @@ function commonSwitches({ profile, hostRules, switches }: BrowserOptions): strin
     `--host-resolver-rules=${hostRules}`,
     ...SWITCHES,
     ...switches.filter((item) => !item.startsWith('--disable-features=')),
-    `--disable-features=${[QUIET_FEATURES, features].filter((item) => !!item).join(',')}`,
+    `--disable-features=${[...UNWANTED_FEATURES, features].filter((item) => !!item).join(',')}`,
     // Tests share one screen, and a window that another covers would stop drawing.
     ...(getTestControl() ? ['--disable-backgrounding-occluded-windows'] : []),
     // Chromium's sandbox can't be set up by root.

@@ -123,11 +123,12 @@ const TRAILING_COUNT = /(?<=\p{Script=Han})[\d一二三]$/u;
 
 /** "手机号码（本人）" */
 const TRAILING_NOTE = /[（(][^）)]*[）)]$/;
-/** "卡（账）号", "身份证（护照）号码" */
-const OTHER_WORD = /(?<=\p{Script=Han})[（(]\p{Script=Han}{1,4}[）)](?=\p{Script=Han}{1,4}$)/u;
+/** "卡（账）号", "身份证（护照）号码". It looks behind the bracket only once there is one. */
+const OTHER_WORD = /[（(](?<=\p{Script=Han}[（(])\p{Script=Han}{1,4}[）)](?=\p{Script=Han}{1,4}$)/u;
 /** "姓名 Name", "护照号/Passport No."; but "客户ID" is no client's name. */
 const TRANSLATION =
   /(?:(?<=[号码证])|(?<=\p{Script=Han})(?![/／]?(?:id|no)\.?$))[/／]?(?:(?:full|client|customer|employee|company|bank|id|card|passport|mobile|tel|telephone|cell|phone|contact|e-?mail|account|name|address|number|no|net|gross|total|pay|salary|amount)\.?)+$/iu;
+const ENGLISH_END = /[a-z.]$/i;
 /** 储蓄卡(6212): with which card somebody has paid */
 const NAMED_CARD = /卡[（(]\d{4}[）)]$/;
 /** No header is that long, and the search for a note would take quadratic time in a cell full of brackets. */
@@ -201,11 +202,12 @@ function headerOf(text: string): string | undefined {
   if (text.length > MAX_HEADER || TABLE_NUMERIC_TEXT_PATTERN.test(text)) return undefined;
   const written = text.replace(/\s/g, '');
   if (NAMED_CARD.test(written)) return undefined;
-  const header = written
+  const bilingual = written
     .replace(TRAILING_NOTE, '')
     .replace(/[：:]$/, '')
-    .replace(OTHER_WORD, '')
-    .replace(TRANSLATION, '');
+    .replace(OTHER_WORD, '');
+  // Asked first, since the search tries every character, and hardly any cell ends so.
+  const header = ENGLISH_END.test(bilingual) ? bilingual.replace(TRANSLATION, '') : bilingual;
   if (header.length > MAX_AMOUNT_HEADER) return undefined;
   return headerInPlainWords(header);
 }

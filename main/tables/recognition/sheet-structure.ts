@@ -11,6 +11,8 @@ const TALLEST_HEADER = 17;
 const MAX_PREFACE = 20;
 /** So many rows under a header show what its columns hold. */
 const SAMPLE_ROWS = 5;
+/** So many words that head columns make a row a header. */
+const HEADER_WORDS = 2;
 /** "1,200.50%" */
 const NUMBER = /^\s*[+-]?\d[\d,.]*[%％]?\s*$/;
 const GENERIC_HEADER =
@@ -32,11 +34,16 @@ const hasLabel = ({ text }: SheetCell) => classifyHeaderField(text) !== undefine
 function isHeaderRow(cells: readonly SheetCell[], mergesAt: MergesAt): boolean {
   if (cells.length === 1) return mergesAt(cells[0]).some(({ c1, c2 }) => c2 > c1) && hasLabel(cells[0]);
   if (cells.some(({ formula, text }) => formula !== undefined || NUMBER.test(text))) return false;
-  const labels = cells.filter(hasLabel);
+  const generic = cells.filter(({ text }) => GENERIC_HEADER.test(text.trim()));
+  const labels: SheetCell[] = [];
+  for (const [index, cell] of cells.entries()) {
+    // Nearly every row is one of data, and to read each of its cells as a label would take most of an opening.
+    if (generic.length + labels.length + cells.length - index < HEADER_WORDS) return false;
+    if (hasLabel(cell)) labels.push(cell);
+  }
   // Of the words that are values as well, several of a kind prove no more than one.
   const common = labels.flatMap(({ text }) => commonWordKind(text) ?? []);
-  const generic = cells.filter(({ text }) => GENERIC_HEADER.test(text.trim()));
-  return labels.length - common.length + new Set(common).size + generic.length >= 2;
+  return labels.length - common.length + new Set(common).size + generic.length >= HEADER_WORDS;
 }
 
 /** A list of one kind of number, perhaps beside things that no rule knows: its only label has such a number under it. */

@@ -1,4 +1,8 @@
-import iconv from 'iconv-lite';
+import { createRequire } from 'node:module';
+import type iconv from 'iconv-lite';
+
+/** Only once there is such a file: hardly any document has one, and loading it would delay all. */
+const loadIconv = (): typeof iconv => createRequire(import.meta.url)('iconv-lite');
 
 interface ByteNode {
   next: Map<number, ByteNode>;
@@ -11,7 +15,7 @@ const ENCODINGS = [
   { encode: (text: string) => Buffer.from(text, 'utf16le'), star: Buffer.from('*', 'utf16le') },
   { encode: (text: string) => Buffer.from(text, 'utf16le').swap16(), star: Buffer.from('\0*') },
   { encode: (text: string) => Buffer.from(text), star: Buffer.from('*') },
-  { encode: (text: string) => iconv.encode(text, 'gb18030'), star: Buffer.from('*') },
+  { encode: (text: string) => loadIconv().encode(text, 'gb18030'), star: Buffer.from('*') },
 ];
 
 /** Fewer bytes than these come together by chance in pictures and packed data. */

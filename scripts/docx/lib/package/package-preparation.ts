@@ -50,7 +50,13 @@ export function commentParts(parts: PackageParts): PackagePart[] {
   return partsWithRole(parts, 'comments');
 }
 
-const TRACKED_TEXT = /<w:(?:ins|del|moveFrom|moveTo)[\s>]/;
+const TRACKED_TEXT = new Set(['w:ins', 'w:del', 'w:moveFrom', 'w:moveTo']);
+
+function hasTrackedText({ tag, children }: XmlElement): boolean {
+  return (
+    TRACKED_TEXT.has(tag) || children.some((child) => typeof child !== 'string' && hasTrackedText(child))
+  );
+}
 
 /** Brings the package into the state that the text passes work on. Answers whether its text had tracked changes. */
 export function prepareDocxAcceptRevisions(parts: PackageParts, mode: CommentHandlingMode): boolean {
@@ -62,7 +68,7 @@ export function prepareDocxAcceptRevisions(parts: PackageParts, mode: CommentHan
   // The list of reviewers outlives their comments.
   if (mode !== 'keep') anonymizeReviewers(parts);
   const stories = new Set([...storyParts(parts), ...commentParts(parts)]);
-  const hadRevisions = [...stories].some(({ data }) => TRACKED_TEXT.test(decodeXml(data)));
+  const hadRevisions = [...stories].some((part) => hasTrackedText(treeOf(part).root));
   let changed = 0;
   for (const part of parts.values()) {
     const isStory = stories.has(part);
