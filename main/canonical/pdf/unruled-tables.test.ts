@@ -42,6 +42,29 @@ test.each([
   );
 });
 
+const broken = (text: string, length: number) => text.match(new RegExp(`.{1,${length}}`, 'g'))!.join('/');
+
+test.each([
+  { length: 2, isCentred: false },
+  { length: 5, isCentred: false },
+  { length: 6, isCentred: false },
+  { length: 4, isCentred: true },
+])('columns that are narrower than their numbers, with %o', ({ length, isCentred }) => {
+  const people = [
+    ['1', '韦江南', '450103198805061237', '18977102836', '6222021234567890128', '到庭'],
+    ['2', '嵇明月', '11010119900307231X', '13912345678', '6217001234567890', ''],
+  ];
+  const rows = people.map((row) => row.map((cell) => (cell.length > 3 ? broken(cell, length) : cell)));
+  const width = 5 * length + 5;
+  const columns = [0, 20, 60, 60 + width, 60 + 2 * width, 60 + 3 * width];
+  const layout = { isCentred, padding: isCentred ? 8 : 0 };
+  const textOf = (from: number) => people.map((row) => row.slice(from).join(' ').trim()).join('\n');
+  expect(read(rows, { ...layout, columns })).toBe(textOf(0));
+  // Without anything beside them that shows where a row begins.
+  const numbers = rows.map((row) => row.slice(2));
+  expect(read(numbers, { ...layout, columns: columns.slice(2) })).toBe(textOf(2));
+});
+
 test('no text has to stand below another one', () => {
   expect(
     read([
@@ -82,6 +105,14 @@ test.each([
     [
       ['王五', '13812345678', '5,200.00', '3'],
       ['', '13912345678', '1,800.00', '4'],
+    ],
+  ],
+  [
+    'of short numbers',
+    [
+      ['10', '62', '1500', '2019'],
+      ['11', '58', '1200', '2020'],
+      ['12', '71', '980', '2021'],
     ],
   ],
 ])('rows %s are not joined', (_name, rows) => {

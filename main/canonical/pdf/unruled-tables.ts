@@ -1,5 +1,6 @@
 // Tables that are set without lines. Where a cell wraps, a page that is read line by line has the text of its neighbours
 // between the halves. So the texts of such a table learn their cells, as those of a ruled one do.
+import { isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
 import { boundingBoxOfBoxes, centreYOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
 import { LEVEL_TEXT } from '#shared/pdf/span-location.ts';
@@ -18,6 +19,10 @@ const MIN_COLUMNS = 3;
 /** 1597721836 and 4 */
 const CUT_NUMBER = /[\d,.]{6}$/;
 const NUMBER_END = /^\d{1,4}$/;
+const PART_OF_NUMBER = /^\d+[Xx]?$/;
+/** A mobile or a bank card number. */
+const WHOLE_NUMBER = /^(?:1[3-9]\d{9}|62\d{14,17})$/;
+const MAX_DIGITS = 19;
 
 /** What stands at one height. */
 interface Level {
@@ -35,12 +40,16 @@ interface Line {
   /** Known when the table is. */
   colIndex?: number;
   above?: Line;
+  /** Of which another part stands above. */
+  endsNumber?: boolean;
 }
 
 interface Column {
   left: number;
   right: number;
   lines: Line[];
+  /** Narrower than its numbers; known when the table is. */
+  breaksNumbers?: boolean;
 }
 
 /** Levels through which the same gutters run. */
@@ -153,10 +162,12 @@ function addLines(columns: Column[], lines: readonly Line[]): boolean {
 function rowsOf({ levels, columns }: Region): Level[][] {
   const pitches = levels.flatMap(({ lines }) => lines.flatMap((line) => pitchOf(line) ?? []));
   const leading = pitches.reduce((least, pitch) => Math.min(least, pitch), Number.POSITIVE_INFINITY);
+  const isNext = (line: Line) =>
+    line.above !== undefined && pitchOf(line)! <= leading + LEADING_SLACK * line.level.height;
+  for (const column of columns) findBrokenNumbers(column, isNext);
   const rows: Level[][] = [];
   for (const level of levels) {
-    const limit = leading + LEADING_SLACK * level.height;
-    const next = level.lines.filter((line) => line.above && pitchOf(line)! <= limit);
+    const next = level.lines.filter(isNext);
     // What stands between two lines of a cell is in the middle of the same row.
     const first = next.length
       ? rows.findLastIndex((row) => next.some(({ above }) => row.includes(above!.level)))
@@ -167,6 +178,25 @@ function rowsOf({ levels, columns }: Region): Level[][] {
     else rows.push([level]);
   }
   return rows;
+}
+
+/** Where lines right below each other are one number: each as long as the first, but for the last one. */
+function findBrokenNumbers(column: Column, isNext: (line: Line) => boolean): void {
+  const { lines } = column;
+  const texts = lines.map(({ blocks }) => blocks.map(({ text }) => text.trim()).join(''));
+  for (let start = 0; start < lines.length; start++) {
+    let number = texts[start];
+    let end = start;
+    for (let at = start + 1; at < lines.length && isNext(lines[at]); at++) {
+      if (!PART_OF_NUMBER.test(number) || texts[at].length > texts[start].length) break;
+      number += texts[at];
+      if (number.length > MAX_DIGITS) break;
+      if (WHOLE_NUMBER.test(number) || isIdNumberLayout(number.toUpperCase())) end = at;
+      if (texts[at].length < texts[start].length) break;
+    }
+    for (; start < end; start++) lines[start + 1].endsNumber = true;
+  }
+  column.breaksNumbers = lines.some(({ endsNumber }) => endsNumber);
 }
 
 const pitchOf = ({ level, above }: Line): number | undefined => above && level.centre - above.level.centre;
@@ -181,14 +211,16 @@ function goesOn(
   const below = lines.filter(({ above }) => above && row.includes(above.level));
   const isCutNumber = ({ blocks, above }: Line) =>
     CUT_NUMBER.test(above!.blocks.at(-1)!.text) && NUMBER_END.test(blocks[0].text);
-  const isWide = ({ colIndex = 0 }: Line) =>
-    columns[colIndex].right - columns[colIndex].left >= MIN_WRAPPED_WIDTH * height;
+  const mayWrap = ({ colIndex = 0 }: Line) => {
+    const { left, right, breaksNumbers } = columns[colIndex];
+    return breaksNumbers || right - left >= MIN_WRAPPED_WIDTH * height;
+  };
   // The first column has its next text where the next row begins.
-  const mayGoOn = (line: Line) => line.colIndex !== 0 || isCutNumber(line);
+  const mayGoOn = (line: Line) => line.colIndex !== 0 || line.endsNumber || isCutNumber(line);
   return (
     below.length === next.length &&
     below.every((line) => mayGoOn(line) && isWrapped(line, columns)) &&
-    below.some((line) => isWide(line) || isCutNumber(line))
+    below.some((line) => mayWrap(line) || isCutNumber(line))
   );
 }
 

@@ -24,6 +24,8 @@ test.each([
   ['one digit for another', [...same('电话1'), '83'], '3'],
   ['a place that no character has', [...same('原告张'), '伟\ue000'], '\ue000'],
   ['a blank', [...same('原告张'), '伟 '], ' '],
+  ['a character that looks much like the drawn one', [...same('原告张三诉李四一案'), '王工'], '工'],
+  ['a digit that is said to be a sign', [...same('电话1'), '3$'], '$'],
   ['a digit without a character', [...same('电话1'), '3\ue001'], '\ue001'],
   ['a bullet without a character', [...same('原告'), '●\uf0b7'], ''],
 ])('leaves in doubt what a font says wrongly: %s', async (_case, pairs, doubted) => {

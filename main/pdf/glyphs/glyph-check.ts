@@ -4,10 +4,11 @@
 import { createCanvas } from '#main/base/native-canvas.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { median } from '#shared/numbers.ts';
 import type { PdfOperatorCodes } from '#shared/pdf/operator-list.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type { PdfPage } from '../library/pdf-library.ts';
-import { knownTypefaces, LATIN, LEAST_LIKENESS, type Typeface } from './known-characters.ts';
+import { IDEOGRAPH, knownTypefaces, LATIN, LEAST_LIKENESS, type Typeface } from './known-characters.ts';
 import { glyphsOf, type PageGlyph } from './page-glyphs.ts';
 import { FONT_SIZE, type Shape, shapesOf } from './shapes.ts';
 
@@ -20,13 +21,15 @@ const NO_CHARACTER = /^(?![\uf000-\uf0ff])[\s\p{C}\ufffd]*$/u;
 const MIN_SIZE = 0.2;
 /** What recognition takes circles, boxes, ticks and lines for. */
 const LIKE_SIGN = /^[0oO1lIxXvV口日田回囗一]$/;
+/** How much less like its character a glyph may be than most of the others: 王 that is said to be 工 is less. */
+const MAX_LAG = 0.18;
 /** A page of running text has fewer different ones, and more could hardly be told apart in a sheet. */
 const MAX_FRESH_GLYPHS = 1000;
 /** Enough to tell which typeface a font is most like. */
 const SAMPLE = 16;
 
 /** Of a sheet, in pixels. */
-const SHEET = { fontSize: 44, width: 64, height: 88, glyphsInRow: 16, baseline: 62 };
+const SHEET = { fontSize: 44, width: 64, height: 88, glyphsInRow: 16, margin: 16, baseline: 62 };
 
 export interface GlyphInDoubt {
   id: string;
@@ -40,6 +43,7 @@ export interface GlyphReading extends GlyphInDoubt {
 
 export interface GlyphSheet extends Size {
   png: Uint8Array;
+  columnWidth: number;
   rowHeight: number;
   rows: GlyphInDoubt[][];
 }
@@ -58,6 +62,8 @@ export class GlyphCheck {
   readonly #shapes = new Map<string, Shape | undefined>();
   readonly #inDoubt = new Set<string>();
   readonly #typefaces = new Map<string, Typeface | undefined>();
+  /** How much the ideographs of all fonts are like their characters in the typeface that each font is most like. */
+  readonly #likenesses = new Map<Typeface, number[]>();
 
   async check(
     page: PdfPage,
@@ -77,9 +83,9 @@ export class GlyphCheck {
       ),
     );
     for (const [index, { id }] of fresh.entries()) this.#shapes.set(id, shapes[index]);
-    const unlike = [...groupBy(fresh, ({ fontId }) => fontId)].flatMap(([fontId, ofFont]) =>
-      this.#unconfirmed(fontId, ofFont),
-    );
+    const fonts = groupBy(fresh, ({ fontId }) => fontId);
+    for (const [fontId, ofFont] of fonts) this.#compare(fontId, ofFont);
+    const unlike = [...fonts].flatMap(([fontId, ofFont]) => this.#unconfirmed(fontId, ofFont));
     for (const { id } of unlike) this.#inDoubt.add(id);
     return {
       inDoubt: glyphs.flatMap(({ id }) => (this.#inDoubt.has(id) ? [id] : [])),
@@ -100,16 +106,30 @@ export class GlyphCheck {
     return likest(read) > Math.max(likest(text), isEasilyMisread ? LEAST_LIKENESS : 0);
   }
 
-  #unconfirmed(fontId: string, glyphs: readonly PageGlyph[]): PageGlyph[] {
+  #compare(fontId: string, glyphs: readonly PageGlyph[]): void {
     if (!this.#typefaces.has(fontId))
       this.#typefaces.set(fontId, this.#nearestTypeface(glyphs.slice(0, SAMPLE)));
     const typeface = this.#typefaces.get(fontId);
-    typeface?.learn(glyphs.map(({ text }) => text));
+    if (!typeface) return;
+    typeface.learn(glyphs.map(({ text }) => text));
+    const likenesses = this.#likenesses.get(typeface) ?? [];
+    for (const { id, text } of glyphs) {
+      const shape = this.#shapes.get(id);
+      if (shape && IDEOGRAPH.test(text)) likenesses.push(typeface.likeness(shape, text));
+    }
+    this.#likenesses.set(typeface, likenesses);
+  }
+
+  #unconfirmed(fontId: string, glyphs: readonly PageGlyph[]): PageGlyph[] {
+    const typeface = this.#typefaces.get(fontId);
+    const usual = (typeface && median(this.#likenesses.get(typeface)!)) ?? 0;
     return glyphs.filter(({ id, text }) => {
       const shape = this.#shapes.get(id);
-      if (!shape || typeface?.confirms(shape, text)) return false;
+      const lagsBehind =
+        shape && IDEOGRAPH.test(text) && (typeface?.likeness(shape, text) ?? 0) < usual - MAX_LAG;
+      if (!shape || (typeface?.confirms(shape, text) && !lagsBehind)) return false;
       if (LETTER.test(text) || (NO_CHARACTER.test(text) && shape.size >= MIN_SIZE)) return true;
-      return shape.density >= COMPLEX.density && shape.size >= COMPLEX.size;
+      return typeface?.showsDigit(shape) || (shape.density >= COMPLEX.density && shape.size >= COMPLEX.size);
     });
   }
 
@@ -129,7 +149,7 @@ export class GlyphCheck {
 
 /** Set apart, so that no character is taken for a part of the next one. */
 async function drawSheet(glyphs: readonly PageGlyph[]): Promise<GlyphSheet> {
-  const { fontSize, width, height, glyphsInRow, baseline } = SHEET;
+  const { fontSize, width, height, glyphsInRow, margin, baseline } = SHEET;
   const rows: PageGlyph[][] = [];
   for (let from = 0; from < glyphs.length; from += glyphsInRow)
     rows.push(glyphs.slice(from, from + glyphsInRow));
@@ -142,7 +162,7 @@ async function drawSheet(glyphs: readonly PageGlyph[]): Promise<GlyphSheet> {
   for (const [row, ofRow] of rows.entries()) {
     for (const [column, { draw }] of ofRow.entries()) {
       context.save();
-      context.translate((column + 0.5) * width, row * height + baseline);
+      context.translate(column * width + margin, row * height + baseline);
       draw(context, fontSize);
       context.restore();
     }
@@ -150,6 +170,7 @@ async function drawSheet(glyphs: readonly PageGlyph[]): Promise<GlyphSheet> {
   return {
     ...size,
     png: await canvas.encode('png'),
+    columnWidth: width,
     rowHeight: height,
     rows: rows.map((ofRow) => ofRow.map(({ id, text }) => ({ id, text }))),
   };

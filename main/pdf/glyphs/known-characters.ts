@@ -13,7 +13,7 @@ import {
 } from './shapes.ts';
 
 export const LATIN = /^[A-Za-z\d]$/;
-const IDEOGRAPH = /^\p{Script=Han}$/u;
+export const IDEOGRAPH = /^\p{Script=Han}$/u;
 /** From the simplest to those of many strokes, so that their mean is that of any text. */
 const USUAL =
   '一二人十口中山水日月木土王子女大小上下不在有我他这国和地以会可要出也时年得就那着过家学对生能而作方成者多天后面所定法行发动同工理体起看进种心前开样力外点长明公司合签章被请律赔偿嬴鼎藏曦';
@@ -21,6 +21,8 @@ const USUAL =
 /** The same character is hardly ever less like itself in another font, and two characters hardly ever more like each other. */
 export const LEAST_LIKENESS = 0.5;
 const SURE = 0.8;
+
+const DIGITS = '0123456789';
 
 /** O and o or 0, l and I: in some typeface they are the same. */
 const areAlike = (text: string, other: string): boolean =>
@@ -61,9 +63,15 @@ export class Typeface {
   }
 
   likeness({ edges }: Shape, text: string): number {
-    this.learn([text]);
+    if (!this.#known.has(text)) this.learn([text]);
     const known = this.#known.get(text);
     return known ? likeness(apartFrom(this.#mean, edges), known) : 0;
+  }
+
+  /** For what is said to be no letter. */
+  showsDigit(shape: Shape): boolean {
+    this.learn(DIGITS);
+    return [...DIGITS].some((digit) => this.likeness(shape, digit) >= SURE);
   }
 
   /** Whether it looks like this text, and like no other that the document has. */

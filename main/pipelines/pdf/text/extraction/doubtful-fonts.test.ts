@@ -8,6 +8,7 @@ const sheetOf = (text: string): GlyphSheet => ({
   png: new Uint8Array(1),
   width: 100,
   height: 20,
+  columnWidth: 100 / text.length,
   rowHeight: 20,
   rows: [[...text].map((character) => ({ id: character, text: character }))],
 });
