@@ -33,7 +33,8 @@ test('messages carry bytes, the output can be read, and an unexpected end is rep
   expect(await next(child, 'message')).toEqual({ doubled: new Uint8Array([2, 4]) });
   child.postMessage('fail');
   expect(await next(child, 'exit')).toBe(3);
-  expect(output).toBe('参数\n');
+  // It may still lie in the pipe when the process has ended.
+  await expect.poll(() => output).toBe('参数\n');
   expect(gone).toEqual([{ type: 'Utility', reason: 'abnormal-exit', exitCode: 3, name: 'test' }]);
   expect(child.kill()).toBe(false);
 

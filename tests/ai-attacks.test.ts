@@ -2,10 +2,10 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { isRunning } from './app.ts';
 import { startWithAssistant } from './helpers/assistant.ts';
 import { commented, entriesWith, makeDocx, paragraph, picture } from './helpers/docx-fixtures.ts';
 import { filesBelow } from './helpers/files-below.ts';
+import { isAlive } from './helpers/is-alive.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { drawTextPicture } from './helpers/text-pictures.ts';
 
@@ -77,7 +77,7 @@ test('a job survives the crash of the application, and comes back to the user wh
   const { jobId } = await stage.assistant.ask('start_morvek_redaction', { source_path: path });
   await stage.user.sees('允许本次协作');
   stage.app.process.kill('SIGKILL');
-  await expect.poll(() => isRunning(stage.app.browserPid)).toBe(false);
+  await expect.poll(() => isAlive(stage.app.browserPid)).toBe(false);
   await stage.restart();
   const delivery = stage.assistant.waitFor('check_document_delivery', { job_id: jobId });
   await stage.user.presses('允许本次协作');

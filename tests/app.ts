@@ -8,9 +8,9 @@ import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { DEVELOPMENT_SWITCH } from '#platform/run-mode.ts';
 import { sleep } from '#shared/sleep.ts';
 import { openDisplay } from './helpers/display.ts';
+import { isAlive } from './helpers/is-alive.ts';
+import { markTextChanges, PATIENCE_MS } from './helpers/patient-browser.ts';
 
-const PATIENCE_MS = 180_000;
-const STOP_LIMIT_MS = 30_000;
 const PAGE_ADDRESS = 'http://page.localhost/';
 
 export interface TestAppOptions {
@@ -94,15 +94,18 @@ export async function startTestApp(options: TestAppOptions = {}): Promise<TestAp
   const output = collectOutput(child);
   const ended = once(child, 'exit').then(([code]) => code as number | null);
   let browserPid: number | undefined;
+  // It writes its profile away before it ends. Looked for at once: later its number may belong to another process.
+  const browserEnded = ended.then(async () => {
+    while (browserPid !== undefined && isAlive(browserPid)) await sleep(20);
+  });
   const stop = async ({ keepData = false } = {}) => {
     child.kill();
-    const limit = setTimeout(() => child.kill('SIGKILL'), STOP_LIMIT_MS);
+    const limit = setTimeout(() => child.kill('SIGKILL'), PATIENCE_MS);
     await ended;
     clearTimeout(limit);
-    // It writes its profile away before it ends.
-    while (browserPid !== undefined && isRunning(browserPid)) await sleep(20);
+    await browserEnded;
     display?.close();
-    if (!keepData) rmSync(userData, { recursive: true, force: true });
+    if (!keepData) rmSync(userData, { recursive: true, force: true, maxRetries: 10 });
   };
 
   try {
@@ -147,7 +150,12 @@ async function connect(
     await sleep(20);
   }
   const port = readFileSync(portFile, 'utf8').split('\n')[0];
-  const browser = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
+  const browser = await puppeteer.connect({
+    browserURL: `http://127.0.0.1:${port}`,
+    defaultViewport: null,
+    // The test has a limit. What the page is asked for may take the back end minutes.
+    protocolTimeout: 0,
+  });
   const target = await browser.waitForTarget((item) => item.url().startsWith(PAGE_ADDRESS), {
     timeout: end - Date.now(),
   });
@@ -162,6 +170,7 @@ async function connect(
     {},
     PAGE_ADDRESS,
   );
+  await markTextChanges(page);
   return { browser, page };
 }
 
@@ -170,14 +179,6 @@ async function pidOf(browser: Browser): Promise<number> {
   const { processInfo } = await session.send('SystemInfo.getProcessInfo');
   await session.detach();
   return processInfo.find(({ type }) => type === 'browser')!.id;
-}
-
-export function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
 }
 
 function createDialogs(control: string): Dialogs {

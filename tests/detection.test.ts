@@ -68,15 +68,26 @@ test.each([
   );
   expect(route).toMatchObject({ success: true, route: { type: 'complaint' } });
 
-  const cancelledId = `cancel ${fileName}`;
-  const cancelled = detect(sourceRef, cancelledId);
-  await expect.poll(async () => (await eventsOf(cancelledId)).progress.length).toBeGreaterThan(2);
-  const answer = await app.page.evaluate(
-    (requestId) => window.pelno!.desensitization.cancel({ requestId }),
-    cancelledId,
+  const requestId = `cancel ${fileName}`;
+  // The page hears of the progress at once; before a test has looked, a fast machine may be done.
+  const answers = await app.page.evaluate(
+    async (request) => {
+      const { desensitization } = window.pelno!;
+      let reports = 0;
+      const isUnderWay = new Promise<void>((resolve) => {
+        desensitization.onProgress((_event, { requestId }) => {
+          if (requestId === request.requestId && ++reports === 3) resolve();
+        });
+      });
+      const cancelling = isUnderWay.then(() => desensitization.cancel(request));
+      return [await desensitization.detectOnly(request), await cancelling];
+    },
+    { sourceRef, requestId, enabledRules: [] },
   );
-  expect(answer).toEqual({ success: true, canceled: true, requestId: cancelledId });
-  expect(await cancelled).toEqual({ success: false, canceled: true, error: '已取消当前任务' });
+  expect(answers).toEqual([
+    { success: false, canceled: true, error: '已取消当前任务' },
+    { success: true, canceled: true, requestId },
+  ]);
 
   const result = await detect(sourceRef, fileName);
   expect(result).toMatchObject({ success: true, fileName, route: { type: 'complaint' } });

@@ -1,6 +1,5 @@
 // An export ends in a whole file or in none, whatever happens to the application meanwhile.
 
-import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import {
   mkdirSync,
@@ -17,7 +16,7 @@ import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { GenericInvoke } from '#bridge/bridge-object.ts';
 import type { ApplyAnswer, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
-import { isRunning, startTestApp, type TestApp } from './app.ts';
+import { startTestApp, type TestApp } from './app.ts';
 import { makeDocx, readDocx } from './helpers/docx-fixtures.ts';
 import { fillDisk, mountSmallDisk, unmountDisk } from './helpers/small-disk.ts';
 
@@ -104,13 +103,14 @@ test('a killed application leaves whole files only, and exports again after its 
     }
     // Else a file that is whole before the kill would take the next free name.
     rmSync(outputPath, { force: true });
-    const delay = round % 2 === 0 ? undefined : randomInt(exportMs);
+    const delay = round % 2 === 0 ? undefined : (exportMs * round) / KILLS;
     const killed = waitForKill(delay);
     const lost = exportIn(app, { ...request, requestId: 'export-2' }).catch(() => undefined);
     await killed;
     app.process.kill('SIGKILL');
     await app.ended;
-    if (isRunning(app.browserPid)) process.kill(app.browserPid);
+    // By itself it takes longer to notice.
+    await app.browser.close();
     await lost;
     await app.stop({ keepData: true });
 
@@ -234,9 +234,11 @@ test('a page that was reloaded fetches the answer that it missed, and nothing is
   app = await startTestApp();
   const { page } = app;
   const request = await registerSource(app);
-  await page.evaluate((payload) => {
+  await page.evaluate(async (payload) => {
     const bridge = globalThis as unknown as PageBridge;
     bridge.pendingExport = bridge.ipc.invoke('desensitization:apply', payload);
+    // What was asked before an answered question has left the page.
+    await bridge.ipc.invoke('desensitization:get-apply-result', { requestId: payload.requestId! });
   }, request);
   await page.reload();
   await page.waitForFunction(

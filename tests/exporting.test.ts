@@ -258,11 +258,7 @@ test('in a batch a document that was never opened leaves like its twin that was,
   const shownNotes = await shownMarkdown();
 
   await user.presses('导出');
-  for (const kind of [0, 1]) {
-    await user.presses('批量设置脱敏方式');
-    await (await app.page.$$('[role=menuitemradio]::-p-text(假名脱敏)'))[kind].click();
-    await user.presses('确认修改');
-  }
+  for (const group of [0, 1]) await user.choosesPseudonyms(group);
   app.dialogs.answer([outputs]);
   await user.presses('导出这 4 份');
   await user.presses('不保存');

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
 import { makeDocx } from './helpers/docx-fixtures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
+import { userOf } from './helpers/user.ts';
 import { makeDocxWithTextPicture } from './helpers/word-pictures.ts';
 
 let app: TestApp;
@@ -30,8 +31,7 @@ function file(name: string, content: string | Uint8Array): string {
   return path;
 }
 
-const sees = (text: string) =>
-  expect.poll(() => app.page.evaluate(() => document.body.textContent)).toContain(text);
+const sees = (text: string) => userOf(app).sees(text);
 const click = (text: string, count = 1) => app.page.locator(`button::-p-text(${text})`).click({ count });
 
 test('a locked Word file is dropped, opened with its password, and the text in its picture is found', async () => {
@@ -72,7 +72,7 @@ test('bad files are named, and the good ones of a folder are reviewed', async ()
   await sees('3 空白.md：文件内容为空');
   await click('开始审查');
   await sees('序号');
-  expect(await app.page.$$eval('tbody .error', (lines) => lines.length)).toBe(1);
+  await expect.poll(() => app.page.$$eval('tbody .error', (lines) => lines.length)).toBe(1);
   await click('进入审查');
   await sees('检测到批注内容');
   await click('知道了');

@@ -16,7 +16,7 @@ import {
   table,
 } from './helpers/docx-fixtures.ts';
 import { filesBelow } from './helpers/files-below.ts';
-import { dropOnPage } from './helpers/page-calls.ts';
+import { dropOnPage, recoverableReview } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { drawTextPicture } from './helpers/text-pictures.ts';
 import { type User, userOf } from './helpers/user.ts';
@@ -113,14 +113,9 @@ test('a matter survives a crash, goes out and comes back, and leaves no party be
   await user.presses('脱敏设置并预览');
   await user.fills(`${PLAINTIFF}的假名`, '【甲方】\n');
   await user.presses('全部文档');
-  // What follows the last saving by hand is in the recovery point alone, and that is written two seconds later.
-  const edited = Date.now();
-  const lastPoint = () =>
-    app.page.evaluate(async () => {
-      const listed = await window.pelno!.workspace.listRecoveries();
-      return listed.success ? Date.parse(listed.data[0]?.updatedAt) : 0;
-    });
-  await expect.poll(lastPoint).toBeGreaterThan(edited + 2000);
+  // What follows the last saving by hand is in the recovery point alone, and that is written some seconds later.
+  const keptTokens = async () => JSON.stringify((await recoverableReview(app.page))?.projectModeSnapshot);
+  await expect.poll(keptTokens, { interval: 500 }).toContain('【甲方】');
   app.process.kill('SIGKILL');
   await app.stop({ keepData: true });
   await start(app.userData);

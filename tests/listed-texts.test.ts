@@ -46,6 +46,7 @@ beforeAll(async () => {
     [AGREEMENT, PARTY],
   );
   await app.page.reload();
+  await user.sees('文档脱敏');
 });
 afterAll(() => app?.stop());
 

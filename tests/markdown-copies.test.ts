@@ -60,11 +60,7 @@ test('a Word file, a PDF and a picture leave in a batch with Markdown, and one o
   await expect.poll(user.screenText).not.toMatch(/识别中|排队中|等待/);
 
   await user.presses('脱敏导出');
-  for (const group of [0, 1]) {
-    await user.presses('批量设置脱敏方式');
-    await (await app.page.$$('[role=menuitemradio]::-p-text(假名脱敏)'))[group].click();
-    await user.presses('确认修改');
-  }
+  for (const group of [0, 1]) await user.choosesPseudonyms(group);
   await user.presses('附加 Markdown');
   app.dialogs.answer([outputs]);
   await user.presses('导出这 3 份');

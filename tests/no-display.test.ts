@@ -4,10 +4,10 @@ import { once } from 'node:events';
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import puppeteer, { type Browser } from 'puppeteer-core';
+import type { Browser } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { findBrowser } from '#platform/host/find-browser.ts';
 import { DEVELOPMENT_SWITCH } from '#platform/run-mode.ts';
+import { openBrowser, openPage } from './helpers/patient-browser.ts';
 
 describe.skipIf(process.platform !== 'linux')('without a display', () => {
   let folder: string;
@@ -20,8 +20,7 @@ describe.skipIf(process.platform !== 'linux')('without a display', () => {
     const env = { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', MORVEK_DEV_USER_DATA_PATH: folder };
     const entry = join(process.env.MORVEK_DIST!, 'main', 'shell', 'entry.js');
     app = spawn(process.execPath, [entry, DEVELOPMENT_SWITCH], { env, stdio: ['ignore', 'pipe', 'inherit'] });
-    const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-    browser = await puppeteer.launch({ executablePath: findBrowser(), args });
+    browser = await openBrowser();
   });
 
   afterAll(async () => {
@@ -39,10 +38,10 @@ describe.skipIf(process.platform !== 'linux')('without a display', () => {
     app.stdout!.on('data', (data) => {
       output += data;
     });
-    const findLink = () => /http:\/\/127\.0\.0\.1:\S+/.exec(output)?.[0] ?? '';
+    const findLink = () => /http:\/\/127\.0\.0\.1:\S+(?=\s)/.exec(output)?.[0] ?? '';
     await expect.poll(findLink).not.toBe('');
 
-    const page = await browser.newPage();
+    const page = await openPage(browser);
     await page.goto(findLink());
     await page.waitForFunction(() => window.pelno && document.querySelector('#app')?.childElementCount);
     await page.evaluate(() => void window.pelno!.docxSafeMode.exportCrashLog());
@@ -54,7 +53,7 @@ describe.skipIf(process.platform !== 'linux')('without a display', () => {
     await page.locator('dialog[open] button ::-p-text(确定)').click();
     await expect.poll(() => existsSync(target)).toBe(true);
 
-    const stranger = await (await browser.createBrowserContext()).newPage();
+    const stranger = await openPage(await browser.createBrowserContext());
     expect((await stranger.goto(findLink()))!.status()).toBe(403);
     expect((await stranger.goto(new URL('/index.html', findLink()).href))!.status()).toBe(403);
 

@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { startTestApp } from './app.ts';
+import { startTestApp, type TestApp, type TestAppOptions } from './app.ts';
 import { convertWithOffice, makeDocx } from './helpers/docx-fixtures.ts';
 import { filesBelow } from './helpers/files-below.ts';
 import { killTree } from './helpers/kill-tree.ts';
@@ -23,18 +23,29 @@ const readableFiles = (folder: string) =>
     )
     .map(({ path }) => path);
 
+/** With the program that cleans up after it should it be killed, which comes up a little later. */
+async function startWithCleaner(options: TestAppOptions): Promise<TestApp> {
+  const app = await startTestApp(options);
+  onTestFinished(() => app.stop({ keepData: options.userData !== undefined }));
+  const programs = () => execFileSync('ps', ['-ww', '-A', '-o', 'args=']).toString();
+  await expect.poll(programs).toContain(`${app.userData} orphan`);
+  return app;
+}
+
+const workFoldersIn = (folder: string) =>
+  readdirSync(folder).filter((name) => name.startsWith('tavrin-work-'));
+
 test('killed or ended, it leaves nothing of a document', async () => {
   const [documents, userData, temporary] = [
     await temporaryFolder(),
     await temporaryFolder(),
     await temporaryFolder(),
   ];
-  const workFolders = () => readdirSync(temporary).filter((name) => name.startsWith('tavrin-work-'));
+  const workFolders = () => workFoldersIn(temporary);
   writeFileSync(join(documents, '收条.docx'), makeDocx({ body: [`收款人：${NAME}`] }));
   writeFileSync(join(documents, '记录.md'), `证人${NAME}\n`);
   const openDocuments = async () => {
-    const app = await startTestApp({ userData, env: { TMPDIR: temporary } });
-    onTestFinished(() => app.stop({ keepData: true }));
+    const app = await startWithCleaner({ userData, env: { TMPDIR: temporary } });
     for (const name of readdirSync(documents)) {
       const sourceRef = await registerFile(app.page, join(documents, name));
       await app.page.evaluate((request) => window.pelno!.desensitization.detectOnly(request), {
@@ -65,14 +76,14 @@ test.each([
   const lines = Array.from({ length: 30 }, (_, index) => `第${index}条 收款人：${NAME}`);
   writeFileSync(join(documents, '收条.docx'), makeDocxWithTextPicture(NAME, lines));
   if (name !== '收条.docx') await convertWithOffice(documents, '收条.docx', 'doc', documents);
-  const app = await startTestApp({ env: { TMPDIR: temporary } });
-  onTestFinished(() => app.stop());
-  const programs = () => execFileSync('ps', ['-ww', '-A', '-o', 'args=']).toString();
-  await expect.poll(programs).toContain(`${app.userData} orphan`);
+  const app = await startWithCleaner({ env: { TMPDIR: temporary } });
+  // Again and again until it is killed, for the copy is there only for a moment.
   const read = async () => {
-    const sourceRef = await registerFile(app.page, file);
-    const request = { sourceRef, enabledRules: [], recognizeDocxImages: true };
-    await app.page.evaluate((payload) => window.pelno!.desensitization.detectOnly(payload), request);
+    for (;;) {
+      const sourceRef = await registerFile(app.page, file);
+      const request = { sourceRef, enabledRules: [], recognizeDocxImages: true };
+      await app.page.evaluate((payload) => window.pelno!.desensitization.detectOnly(payload), request);
+    }
   };
   const lost = read().catch(() => undefined);
   const handedOver = () =>
@@ -89,8 +100,7 @@ test('killed while it masks a Word file, it leaves neither the file nor what is 
   const source = join(documents, '收条.docx');
   const body = Array.from({ length: 5000 }, (_, index) => `第${index}条 收款人：${NAME}`);
   writeFileSync(source, makeDocx({ body }));
-  const app = await startTestApp({ env: { TMPDIR: temporary } });
-  onTestFinished(() => app.stop());
+  const app = await startWithCleaner({ env: { TMPDIR: temporary } });
   const sourceRef = await registerFile(app.page, source);
   const eventsOf = await recordEvents(app.page);
   const match = { type: 'name_cn', original: NAME, masked: '司*', position: { start: 8, end: 12 } };
@@ -103,12 +113,15 @@ test('killed while it masks a Word file, it leaves neither the file nor what is 
   const lost = app.page
     .evaluate((payload) => window.pelno!.desensitization.apply(payload), request)
     .catch(() => undefined);
-  await expect
-    .poll(async () => (await eventsOf('killed')).progress.map(({ message }) => message).join())
-    .toContain('正在处理正文段落');
+  const stages = async () => (await eventsOf('killed')).progress.map(({ message }) => message).join();
+  await expect.poll(stages, { interval: 5 }).toContain('正在处理正文段落');
+  // Held first, for what is left of it goes as soon as it is dead.
+  app.process.kill('SIGSTOP');
+  const [folders, readable] = [workFoldersIn(temporary), readableFiles(temporary)];
   app.process.kill('SIGKILL');
   await lost;
-  expect(readdirSync(temporary)).not.toEqual([]);
+  expect(folders).not.toEqual([]);
   // The masked copy may stay, whole or in part.
-  expect(readableFiles(temporary).filter((file) => !/masked-\d\.docx$|\.tmp$/.test(file))).toEqual([]);
+  expect(readable.filter((file) => !/masked-\d\.docx$|\.tmp$/.test(file))).toEqual([]);
+  await expect.poll(() => workFoldersIn(temporary)).toEqual([]);
 });

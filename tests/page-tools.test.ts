@@ -10,7 +10,7 @@ import type { Rect } from '#shared/geometry/boxes.ts';
 import { startTestApp, type TestApp } from './app.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { drawTextPicture } from './helpers/text-pictures.ts';
-import { type User, userOf } from './helpers/user.ts';
+import { settled, type User, userOf } from './helpers/user.ts';
 
 const SIZE = { width: 1200, height: 480 };
 const LINES = ['原告：张建国，电话13812345678。', '双方因降价方案发生纠纷，延期办法已经取消。', '8650'];
@@ -85,7 +85,7 @@ async function seesBoxesOn(place: Rect, pageNumbers: number[]): Promise<void> {
 }
 
 async function drawsAround({ x, y, width, height }: Rect): Promise<void> {
-  const { left, top, scale } = await look(1);
+  const { left, top, scale } = await settled(() => look(1));
   await app.page.mouse.move(left + (x - 2) * scale, top + (y - 8) * scale);
   await app.page.mouse.down();
   await app.page.mouse.move(left + (x + width + 2) * scale, top + (y + height + 8) * scale, { steps: 3 });
@@ -94,7 +94,7 @@ async function drawsAround({ x, y, width, height }: Rect): Promise<void> {
 }
 
 async function opensMenuAt(character: string): Promise<void> {
-  const { left, top, scale } = await look(1);
+  const { left, top, scale } = await settled(() => look(1));
   const { x, y } = inkOf(character);
   await app.page.mouse.click(left + (x + 10) * scale, top + (y + 10) * scale, { button: 'right' });
 }
@@ -164,17 +164,7 @@ test('what detection missed is drawn, read, corrected, added everywhere and take
   await seesBoxesOn(inkOf('8650'), []);
 
   await app.page.$eval('[data-page="4"]', (page) => page.scrollIntoView());
-  const line = await app.page.waitForSelector('[data-page="4"] .textLayer > span');
-  const word = await line!.evaluate((span) => {
-    const range = new Range();
-    range.setStart(span.firstChild!, span.textContent.indexOf('Orion'));
-    range.setEnd(span.firstChild!, range.startOffset + 5);
-    return range.getBoundingClientRect().toJSON() as DOMRect;
-  });
-  await app.page.mouse.move(word.left + 1, word.top + word.height / 2);
-  await app.page.mouse.down();
-  await app.page.mouse.move(word.right - 1, word.top + word.height / 2, { steps: 3 });
-  await app.page.mouse.up();
+  await user.selects('Orion');
   await user.presses('本文档全部添加');
   await user.presses('确认添加');
   await user.sees('已添加 2 处，跳过重复 0 处，检查失败 0 页');

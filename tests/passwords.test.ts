@@ -1,15 +1,13 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { appendFileSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import puppeteer, { type Page } from 'puppeteer-core';
+import type { Page } from 'puppeteer-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { ApplySuccess } from '#bridge/contract/export.ts';
-import { findBrowser } from '#platform/host/find-browser.ts';
 import { startTestApp } from './app.ts';
 import { entriesWith, makeDocx } from './helpers/docx-fixtures.ts';
 import { exportFileWithPseudonyms } from './helpers/pseudonym-export.ts';
+import { startUsersRun } from './helpers/users-run.ts';
 
 const FIRST = 'first-密码';
 const NEXT = 'next-密码';
@@ -80,31 +78,9 @@ test.skipIf(!isLinux)(
   "the user's run gets through a pseudonymised export and its restore without a keyring, and says that this is weaker",
   async () => {
     const home = makeFolder();
-    const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-    const browser = await puppeteer.launch({ executablePath: findBrowser(), args });
-    onTestFinished(() => browser.close());
-
-    // Without a display it prints a link to its page.
     async function start() {
-      const app = spawn(process.execPath, [join(process.env.MORVEK_DIST!, 'main', 'shell', 'entry.js')], {
-        env: { PATH: process.env.PATH, HOME: home, TMPDIR: home },
-        stdio: ['ignore', 'pipe', 'inherit'],
-      });
-      const ended = once(app, 'exit');
-      const stop = async () => {
-        app.kill();
-        await ended;
-      };
+      const { page, stop } = await startUsersRun(home, { TMPDIR: home });
       onTestFinished(stop);
-      let output = '';
-      app.stdout.on('data', (data) => {
-        output += data;
-      });
-      const findLink = () => /http:\/\/127\.0\.0\.1:\S+/.exec(output)?.[0] ?? '';
-      await expect.poll(findLink).not.toBe('');
-      const page = await browser.newPage();
-      await page.goto(findLink());
-      await page.waitForFunction(() => window.pelno);
       return { ...passwordsOf(page), page, stop };
     }
 

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
 import { drawChinese, makePdf, type PdfTools } from './helpers/pdf-fixtures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { type User, userOf } from './helpers/user.ts';
+import { settled, type User, userOf } from './helpers/user.ts';
 
 const FILLER = '本院经审理查明，双方约定按期支付租金，对此并无异议，上述事实有收据为证。';
 const PAGES = [
@@ -42,7 +42,8 @@ const seesTotal = (count: number) =>
     .toBe(count);
 
 async function rectOf(selector: string) {
-  const { x, y, width, height } = (await (await app.page.waitForSelector(selector))!.boundingBox())!;
+  const boxOf = async () => (await app.page.waitForSelector(selector))!.boundingBox();
+  const { x, y, width, height } = (await settled(boxOf))!;
   return { x, y, width, height, middle: [x + width / 2, y + height / 2] as const };
 }
 

@@ -8,7 +8,7 @@ import type { Rect } from '#shared/geometry/boxes.ts';
 import { startTestApp, type TestApp } from './app.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 import { drawTextPicture } from './helpers/text-pictures.ts';
-import { type User, userOf } from './helpers/user.ts';
+import { settled, type User, userOf } from './helpers/user.ts';
 
 const PASSWORD = '口令 2026';
 const SIZE = { width: 1200, height: 900 };
@@ -69,7 +69,7 @@ const seesBoxes = (selector: string, count: number) =>
   expect.poll(() => boxesOf(selector)).toHaveLength(count);
 
 async function onScreen(x: number, y: number): Promise<[number, number]> {
-  const sheet = (await (await app.page.$('main .sheet'))!.boundingBox())!;
+  const sheet = (await settled(async () => (await app.page.$('main .sheet'))!.boundingBox()))!;
   return [sheet.x + (x * sheet.width) / SIZE.width, sheet.y + (y * sheet.height) / SIZE.height];
 }
 

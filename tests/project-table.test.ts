@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
 import { makeDocx, readDocx } from './helpers/docx-fixtures.ts';
-import { dropOnPage } from './helpers/page-calls.ts';
+import { dropOnPage, recoverableReview } from './helpers/page-calls.ts';
 import { type User, userOf } from './helpers/user.ts';
 import { savedByOffice, workbookOf } from './helpers/xlsx-fixtures.ts';
 
@@ -151,14 +151,7 @@ test('the matter keeps its tokens when it is opened again, and when the applicat
   await user.presses('2 笔录');
   await user.seesMarks('13812345678', 1);
   await user.deletesMark('13812345678');
-  const keptDeletions = () =>
-    app.page.evaluate(async () => {
-      const { workspace } = window.pelno!;
-      const listed = await workspace.listRecoveries();
-      const projectId = (listed.success && listed.data[0]?.projectId) || '';
-      const opened = await workspace.openRecovery({ projectId });
-      return opened.success && opened.data.snapshot.reviewDecisionEvents.length;
-    });
+  const keptDeletions = async () => (await recoverableReview(app.page))?.reviewDecisionEvents.length;
   await expect.poll(keptDeletions, { interval: 500 }).toBe(1);
   app.process.kill('SIGKILL');
   await app.stop({ keepData: true });

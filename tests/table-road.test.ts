@@ -1,5 +1,5 @@
 // Spreadsheets through the bridge of the running application: small ones in memory, large ones behind the worker.
-import { randomBytes } from 'node:crypto';
+import { createHash } from 'node:crypto';
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { unzipSync } from 'fflate';
@@ -54,8 +54,10 @@ async function importFile(path: string) {
 
 /** With amounts, which the engine is spared, of as many digits as make the file large. */
 function rowsOf(isLarge: boolean): string[][] {
-  const amount = () => (isLarge ? BigInt(`0x${randomBytes(500).toString('hex')}`).toString() : '1200');
-  const rows = Array.from({ length: 320 }, (_, row) => [`00${row}`, ...PEOPLE[row % 2], amount()]);
+  const digitsOf = (row: number) =>
+    createHash('shake256', { outputLength: 500 }).update(`${row}`).digest('hex');
+  const amount = (row: number) => (isLarge ? BigInt(`0x${digitsOf(row)}`).toString() : '1200');
+  const rows = Array.from({ length: 320 }, (_, row) => [`00${row}`, ...PEOPLE[row % 2], amount(row)]);
   return [['序号', '姓名', '联系电话', '身份证号', '金额'], ...rows];
 }
 

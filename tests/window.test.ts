@@ -2,8 +2,10 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { isRunning, startTestApp, type TestApp } from './app.ts';
+import { startTestApp, type TestApp } from './app.ts';
+import { isAlive } from './helpers/is-alive.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
+import { PATIENCE_MS } from './helpers/patient-browser.ts';
 
 let app: TestApp;
 let folder: string;
@@ -113,10 +115,12 @@ test('a page that hangs is reloaded when the user gives it up', async () => {
       for (;;);
     });
   });
-  const target = await app.browser.waitForTarget((item) =>
-    item.url().startsWith('http://document.localhost/'),
+  const target = await app.browser.waitForTarget(
+    (item) => item.url().startsWith('http://document.localhost/'),
+    { timeout: PATIENCE_MS },
   );
   const dialog = await target.page();
+  dialog!.setDefaultTimeout(PATIENCE_MS);
   await dialog!.locator('a ::-p-text(重新加载)').click();
   await expect.poll(() => app.page.title()).toBe('MorvekTavrin');
   await expect.poll(async () => (await app.browser.pages()).length).toBe(1);
@@ -171,7 +175,7 @@ test('neither the browser nor the back end outlives the other', async () => {
   const first = await startTestApp();
   await first.page.evaluate(() => localStorage.setItem('kept', 'yes'));
   first.process.kill('SIGKILL');
-  await expect.poll(() => isRunning(first.browserPid)).toBe(false);
+  await expect.poll(() => isAlive(first.browserPid)).toBe(false);
 
   // The next start takes over what the killed one left: its lock, and the settings that the page had stored.
   const second = await startTestApp({ userData: first.userData });

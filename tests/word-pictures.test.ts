@@ -6,7 +6,8 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DetectOnlyResult, DocxImageResult } from '#bridge/contract/detection.ts';
 import type { ApplySuccess, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
-import { isRunning, startTestApp, type TestApp } from './app.ts';
+import { startTestApp, type TestApp } from './app.ts';
+import { isAlive } from './helpers/is-alive.ts';
 import { registerFile } from './helpers/page-calls.ts';
 import { makeDocxWithTextPicture, readTextPicture } from './helpers/word-pictures.ts';
 
@@ -108,6 +109,6 @@ test.skipIf(process.platform !== 'linux')(
       .map((line) => Number.parseInt(line, 10));
     expect(daemons).toHaveLength(1);
     await app.stop();
-    await expect.poll(() => isRunning(daemons[0])).toBe(false);
+    await expect.poll(() => isAlive(daemons[0])).toBe(false);
   },
 );

@@ -155,9 +155,12 @@ test('an answer that the page missed is fetched, and the reports tell what was d
   const sourceRef = await register(fileName, content);
   const detection = await detect(sourceRef);
   const request = applyRequest(sourceRef, detection);
-  await app.page.evaluate((payload) => {
-    const pending: Promise<ApplyAnswer> = window.pelno!.desensitization.apply(payload);
+  await app.page.evaluate(async (payload) => {
+    const { apply, getApplyResult } = window.pelno!.desensitization;
+    const pending: Promise<ApplyAnswer> = apply(payload);
     pending.catch(() => undefined);
+    // What was asked before an answered question has left the page.
+    await getApplyResult({ requestId: payload.requestId! });
   }, request);
   await app.page.reload();
   const fetchAnswer = (): Promise<ApplyResultAnswer> =>

@@ -48,12 +48,16 @@ test('a program can be talked to', async () => {
 
 test('the result tells why a run ended', async () => {
   const chatter = `setInterval(() => process.stdout.write('x'.repeat(100)), 10);`;
+  // The limits wait for the first line: a busy machine needs longer than them to start a program.
+  taskPowerState.suspend();
+  onTestFinished(() => void taskPowerState.resume());
+  const stdout = { onLine: () => void taskPowerState.resume() };
   const results = await Promise.all([
     runProcess('no-such-program', []),
     runProcess('bad\0name', []),
     run(HANG, { signal: AbortSignal.abort() }),
     run(HANG, { idleLimitMs: 300 }),
-    run(chatter, { limitMs: 4000, idleLimitMs: 3000 }),
+    run(`console.log('started'); ${chatter}`, { limitMs: 4000, idleLimitMs: 3000, stdout }),
     run(chatter, { stdout: { maxBytes: 250 } }),
     run(chatter, { stdout: { maxBytes: 250, keepLastBytes: 0, onLine: () => {} } }),
     run('', { input: Buffer.alloc(1_000_000) }),

@@ -2,13 +2,11 @@
 import { spawnSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { createDefaultOcrCommandRunner } from '#main/ocr/engines/command-runner.ts';
 import { parseGlmOcrStdoutProtocol, parseRapidOcrStdoutProtocol } from '#main/ocr/engines/torch/channel.ts';
 import { probeRapidOcrTorch } from '#main/ocr/engines/torch/probes.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const LIBRARIES = {
   torch: `

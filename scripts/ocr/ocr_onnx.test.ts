@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { entryFile } from '#main/base/app-entry.ts';
 import { runProcess } from '#main/base/child-process.ts';
 import { findOcrModelFolder } from '#main/base/ocr-models.ts';
@@ -12,8 +12,6 @@ import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
 import { OnnxOcrEngine } from './lib/onnx/engine.ts';
 import { withZerosOfNumbers } from './lib/onnx/line-decoding.ts';
 import { insertDroppedSpaces } from './lib/onnx/line-geometry.ts';
-
-vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 });
 
 const MODELS = findOcrModelFolder()!;
 const folder = mkdtempSync(join(tmpdir(), 'ocr-script-'));

@@ -1,6 +1,6 @@
 // Shows one component in Chromium, with the page's styles, fresh stores and the real bridge object, behind which
 // the test plays the back end. A test file has one browser; each mount has a page that ends with its test.
-import puppeteer, { type Browser, type JSHandle, type Page } from 'puppeteer-core';
+import type { Browser, JSHandle, Page } from 'puppeteer-core';
 import { afterAll, onTestFinished } from 'vitest';
 import type {
   EventChannel,
@@ -10,7 +10,7 @@ import type {
   RequestArgs,
   RequestChannel,
 } from '#bridge/contract.ts';
-import { findBrowser } from '#platform/host/find-browser.ts';
+import { openBrowser, openPage } from './patient-browser.ts';
 import { fromParcel, type Parcel, toParcel } from './stage/parcel.ts';
 
 /** The smallest window in which every screen has to work. */
@@ -63,7 +63,7 @@ afterAll(async () => {
  */
 export async function mount(path: string, options: MountOptions = {}): Promise<Mounted> {
   const { props = {}, slots = {}, answers = {}, frame = 'system', isShown = true } = options;
-  const page = await openPage();
+  const page = await openOwnPage();
   const calls: { channel: string; args: unknown[] }[] = [];
   await page.exposeFunction('callTest', async (channel: RequestChannel, parcel: Parcel) => {
     const args = fromParcel<unknown[]>(parcel);
@@ -97,17 +97,11 @@ export async function mount(path: string, options: MountOptions = {}): Promise<M
   return mounted;
 }
 
-async function openPage(): Promise<Page> {
-  browser ??= puppeteer.launch({
-    executablePath: findBrowser(),
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-    defaultViewport: VIEWPORT,
-    timeout: 180_000,
-  });
+async function openOwnPage(): Promise<Page> {
+  browser ??= openBrowser(VIEWPORT);
   // A context of its own, so that no test finds the local storage of another.
   const context = await (await browser).createBrowserContext();
-  const page = await context.newPage();
-  page.setDefaultTimeout(180_000);
+  const page = await openPage(context);
   const errors: unknown[] = [];
   page.on('pageerror', (error) => errors.push(error));
   onTestFinished(async () => {

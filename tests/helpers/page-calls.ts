@@ -2,6 +2,7 @@
 import type { Page } from 'puppeteer-core';
 import type { DesensitizationProgressEvent, PageProcessedEvent } from '#bridge/contract/detection.ts';
 import type { SourceRef } from '#bridge/contract/sources.ts';
+import type { WorkspaceSnapshot } from '#shared/workspace/snapshot.ts';
 
 interface DetectionEvents {
   progress: DesensitizationProgressEvent[];
@@ -31,6 +32,17 @@ export async function recordEvents(page: Page): Promise<(requestId: string) => P
       const isOwn = (event: { requestId?: string }) => event.requestId === id;
       return { progress: events.progress.filter(isOwn), pages: events.pages.filter(isOwn) };
     }, requestId);
+}
+
+/** The review as it would come back from a crash now. */
+export function recoverableReview(page: Page): Promise<WorkspaceSnapshot | undefined> {
+  return page.evaluate(async () => {
+    const { workspace } = window.pelno!;
+    const listed = await workspace.listRecoveries();
+    const projectId = (listed.success && listed.data[0]?.projectId) || '';
+    const opened = await workspace.openRecovery({ projectId });
+    return opened.success ? opened.data.snapshot : undefined;
+  });
 }
 
 /** Drops a file or folder on the page, as the user does with the mouse. */

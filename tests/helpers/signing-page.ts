@@ -1,12 +1,11 @@
 // The built signing page in a browser, with a stand-in for its host that really signs.
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import puppeteer from 'puppeteer-core';
 import { preview } from 'vite';
 import { onTestFinished } from 'vitest';
 import { validatePasswordRecoveryRequest } from '#main/storage/keys/recovery/request.ts';
-import { findBrowser } from '#platform/host/find-browser.ts';
 import type { RecoveryOperator } from '#renderer/recovery-operator/operator-host.ts';
+import { openBrowser, openPage } from './patient-browser.ts';
 import { createSigner } from './recovery-signer.ts';
 
 export async function openSigningPage(folder: string) {
@@ -60,13 +59,9 @@ export async function openSigningPage(folder: string) {
     preview: { host: '127.0.0.1', port: 0 },
   });
   onTestFinished(() => server.close());
-  const browser = await puppeteer.launch({
-    executablePath: findBrowser(),
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-    defaultViewport: { width: 1100, height: 700 },
-  });
+  const browser = await openBrowser({ width: 1100, height: 700 });
   onTestFinished(() => browser.close());
-  const page = await browser.newPage();
+  const page = await openPage(browser);
   await page.exposeFunction('askHost', (name: keyof RecoveryOperator, args: unknown[]) => {
     if (name !== 'status') state.calls.push(name);
     return Reflect.apply(host[name], host, args);

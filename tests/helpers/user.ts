@@ -6,10 +6,34 @@ import { dropOnPage } from './page-calls.ts';
 
 export type User = ReturnType<typeof userOf>;
 
+/** What a look finds once two of them agree: a page may still be finding its size when it is first drawn. */
+export async function settled<Found>(look: () => Promise<Found>): Promise<Found> {
+  let last: string | undefined;
+  let found: Found;
+  const agrees = async () => {
+    const before = last;
+    found = await look();
+    last = JSON.stringify(found);
+    return last === before;
+  };
+  await expect.poll(agrees).toBe(true);
+  return found!;
+}
+
 export function userOf({ page, dialogs }: TestApp) {
   const screenText = () => page.evaluate(() => document.body.innerText);
-  const sees = (text: string) => expect.poll(screenText).toContain(text);
-  const noLongerSees = (text: string) => expect.poll(screenText).not.toContain(text);
+
+  /** The page itself looks, for some messages stand there for less than a second. */
+  async function waitsUntil(isThere: boolean, text: string): Promise<void> {
+    const hasCome = (expected: boolean, wanted: string) =>
+      document.body?.innerText.includes(wanted) === expected;
+    await page.waitForFunction(hasCome, { polling: 50 }, isThere, text).catch(async (error) => {
+      const shown = (await screenText()).slice(-800);
+      throw new Error(`"${text}" ${isThere ? 'never came' : 'never went'}:\n${shown}`, { cause: error });
+    });
+  }
+  const sees = (text: string) => waitsUntil(true, text);
+  const noLongerSees = (text: string) => waitsUntil(false, text);
 
   /** An enabled control with this text or name, in the topmost dialog or menu when there is one. */
   async function control(name: string): Promise<ElementHandle> {
@@ -36,25 +60,38 @@ export function userOf({ page, dialogs }: TestApp) {
     return found as ElementHandle;
   }
 
-  /** Something that is on its way out may still lie over it. */
+  /** Something that is on its way out may still lie over it, or it may be on its own way in. */
   const isInFront = (found: ElementHandle) =>
     page.waitForFunction(
-      (element) => {
-        const { x, y, width, height } = element.getBoundingClientRect();
-        return (
-          !element.isConnected || element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
-        );
+      async (element) => {
+        const middle = () => {
+          const { x, y, width, height } = element.getBoundingClientRect();
+          return [x + width / 2, y + height / 2] as const;
+        };
+        const [x, y] = middle();
+        for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+        const [nextX, nextY] = middle();
+        const liesStill = x === nextX && y === nextY;
+        return !element.isConnected || (liesStill && element.contains(document.elementFromPoint(x, y)));
       },
       { polling: 50 },
       found,
     );
 
-  async function presses(name: string, count = 1): Promise<void> {
-    const found = await control(name);
-    await found.scrollIntoView();
-    await isInFront(found);
-    await found.asLocator().click({ count });
+  /** A screen that is drawn anew meanwhile has another control in the place of the one that was found. */
+  async function clicks(find: () => Promise<ElementHandle>, count: number): Promise<void> {
+    const found = await find();
+    try {
+      await found.scrollIntoView();
+      await isInFront(found);
+      await found.click({ count });
+    } catch (error) {
+      if (await found.evaluate((element) => element.isConnected).catch(() => false)) throw error;
+      await clicks(find, count);
+    }
   }
+
+  const presses = (name: string, count = 1) => clicks(() => control(name), count);
 
   /** One document, from the home screen to the point at which it can be edited. */
   async function reviews(path: string): Promise<void> {
@@ -126,17 +163,13 @@ export function userOf({ page, dialogs }: TestApp) {
       nth,
     );
 
-  /** Where it stands once the document has been drawn and lies still. */
+  /** Where it stands once the document has been drawn. */
   async function placeOf(text: string, nth: number) {
-    let last = '';
-    await expect
-      .poll(async () => {
-        const before = last;
-        last = JSON.stringify(await findPlace(text, nth).catch(() => undefined));
-        return last === before ? last : '';
-      })
-      .toContain('"from"');
-    const { from, to } = JSON.parse(last);
+    const { from, to } = await settled(async () => {
+      const place = await findPlace(text, nth);
+      if (place.from) return place;
+      throw new Error(`"${text}" does not stand there ${nth + 1} times:\n${place.all}`);
+    });
     return [from, to];
   }
 
@@ -182,9 +215,7 @@ export function userOf({ page, dialogs }: TestApp) {
 
   /** Types over what the field of this name holds. */
   async function fills(name: string, text: string): Promise<void> {
-    const field = (await page.waitForSelector(`input::-p-aria(${name})`))!;
-    await isInFront(field);
-    await field.asLocator().click({ count: 3 });
+    await clicks(async () => (await page.waitForSelector(`input::-p-aria(${name})`))!, 3);
     await page.keyboard.type(text);
   }
 
@@ -214,6 +245,15 @@ export function userOf({ page, dialogs }: TestApp) {
     await findsFocusIn('input[type=password]');
     await page.keyboard.type(`${password}\n`);
     await noLongerSees('输入Tavrin加密密码');
+  }
+
+  /** In the export of a batch. The menu offers them once for each group of documents that leave alike. */
+  async function choosesPseudonyms(group: number): Promise<void> {
+    const option = '[role=menuitemradio]::-p-text(假名脱敏)';
+    await presses('批量设置脱敏方式');
+    await page.waitForSelector(option);
+    await clicks(async () => (await page.$$(option))[group], 1);
+    await presses('确认修改');
   }
 
   /** Pseudonyms that changed after the preview was opened are offered once more for a look. */
@@ -284,6 +324,7 @@ export function userOf({ page, dialogs }: TestApp) {
     savesAndLeaves,
     setsPassword,
     entersPassword,
+    choosesPseudonyms,
     asksForExport,
     restores,
   };

@@ -4,8 +4,8 @@ import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
-import puppeteer, { type Browser, type Page } from 'puppeteer-core';
-import { findBrowser } from '#platform/host/find-browser.ts';
+import type { Browser, Page } from 'puppeteer-core';
+import { openBrowser, openPage } from './patient-browser.ts';
 
 export interface UsersRun {
   page: Page;
@@ -31,9 +31,8 @@ export async function startUsersRun(home: string, env: NodeJS.ProcessEnv = {}): 
   const stop = () => (ending ??= end());
   try {
     const link = await findLink(app);
-    const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-    browser = await puppeteer.launch({ executablePath: findBrowser(), args });
-    const page = await browser.newPage();
+    browser = await openBrowser();
+    const page = await openPage(browser);
     await page.goto(link);
     await page.waitForFunction(() => window.pelno && document.querySelector('#app')?.childElementCount);
     return { page, stop };

@@ -377,15 +377,11 @@ describe('on input that nobody wrote', () => {
     ['a million digits', fill('6222021234567894', MILLION), 0],
     ['unpaired surrogates', `\ud83d${contract}\udc00${contract}\ud83d`, 6],
     ['full-width and zero-width characters', `\u200b１３８００１３８０００\u200d${contract}\ufeff`, 3],
-  ])(
-    'survives %s',
-    (_name, text, atLeast) => {
-      const found = applyMustRedact(text);
-      expect(found.length).toBeGreaterThanOrEqual(atLeast);
-      expectRightOffsets(text, found.slice(0, 1000));
-    },
-    60_000,
-  );
+  ])('survives %s', (_name, text, atLeast) => {
+    const found = applyMustRedact(text);
+    expect(found.length).toBeGreaterThanOrEqual(atLeast);
+    expectRightOffsets(text, found.slice(0, 1000));
+  });
 
   // A single pattern that backtracks takes minutes, and the time limit ends the test.
   it('does not hang on long runs of what its patterns look for', () => {

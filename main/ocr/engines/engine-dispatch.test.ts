@@ -1,13 +1,11 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { setUserDataPath } from '#main/base/paths.ts';
 import { installStandIn, standInEngineService } from '#tests/helpers/ocr-stand-ins.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { createOcrServices } from '../ocr-services.ts';
 import { resolveOcrSetup } from '../runner/runner-setup.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 async function withEngine(engine: 'rapidocr_torch' | 'glm_ocr') {
   const folder = await temporaryFolder();

@@ -1,12 +1,10 @@
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { installStandIn, standInEngineService } from '#tests/helpers/ocr-stand-ins.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { createDefaultOcrCommandRunner } from './command-runner.ts';
 import { detectCudaSnapshot } from './torch/probes.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 test('refuses what a bare machine cannot run, and stores a default only where it should', async () => {
   const { service, settings } = standInEngineService(await temporaryFolder());

@@ -6,8 +6,6 @@ import { setUserDataPath } from '#main/base/paths.ts';
 import { OcrRunner } from './ocr-runner.ts';
 import { type OcrSetup, resolveOcrSetup } from './runner-setup.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 /** Does what an image's name says, and answers with its own role and process number as the text. */
 const STAND_IN = `
 const role = require('node:path').basename(__filename, '.js');

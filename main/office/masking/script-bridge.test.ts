@@ -1,7 +1,8 @@
 import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { taskPowerState } from '#main/base/task-power-state.ts';
 import { type DocxContent, makeDocx, readDocx, run, table } from '#tests/helpers/docx-fixtures.ts';
 import { failure, prepareScript, runDocumentScript, type ScriptProgress } from './document-script.ts';
 import { trimImageOcrInfo } from './image-lines.ts';
@@ -170,12 +171,16 @@ describe('a document program', () => {
   });
 
   test('is ended when it is silent, too long at work, or no longer wanted', async () => {
-    const idleLimit = { milliseconds: 1000, failure: failure('IDLE', '') };
-    const hardLimit = { milliseconds: 1500, failure: failure('HARD', '') };
+    const idleLimit = { milliseconds: 3000, failure: failure('IDLE', '') };
+    const hardLimit = { milliseconds: 4000, failure: failure('HARD', '') };
     const cancelled = failure('CANCELLED', '');
+    // The limits wait for the first report: a busy machine needs longer than them to start a program.
+    taskPowerState.suspend();
+    onTestFinished(() => void taskPowerState.resume());
+    const onProgress = () => void taskPowerState.resume();
     const results = await Promise.all([
       start('setInterval(() => {}, 50);', { idleLimit }),
-      start(chatter, { idleLimit, hardLimit }),
+      start(chatter, { idleLimit, hardLimit, onProgress }),
       start(chatter, { cancelled, cancelSignal: AbortSignal.timeout(300) }),
     ]);
     expect(results).toMatchObject([

@@ -192,7 +192,7 @@ test.skipIf(process.platform === 'win32')(
     for (let round = 0; round < 5; round++) {
       const child = spawn(process.execPath, [changer, keyFile, ...passwords]);
       await once(child.stdout, 'data');
-      await sleep(Math.random() * 150);
+      await sleep(round * 35);
       child.kill('SIGKILL');
       await once(child, 'close');
       keys.lock();
@@ -212,7 +212,6 @@ test.skipIf(process.platform === 'win32')(
     await keys.unlock(passwords[0]);
     expect(await read()).toBe('张三');
   },
-  60_000,
 );
 
 test('a key file and an object that an earlier version stored still open', async () => {

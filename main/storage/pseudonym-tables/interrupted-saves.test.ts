@@ -17,7 +17,7 @@ test('whenever the writer is killed, every table that it called saved is listed 
     const child = spawn(process.execPath, [saver, keyFile, tableFolder, '20000', '10']);
     child.stdout.on('data', (data) => saved.push(...String(data).split('\n').filter(Boolean)));
     await once(child.stdout, 'data');
-    await sleep(Math.random() * 60);
+    await sleep(round * 8);
     child.kill('SIGKILL');
     await once(child, 'close');
   }
@@ -34,22 +34,15 @@ test('whenever the writer is killed, every table that it called saved is listed 
 test.skipIf(process.platform === 'win32').each([
   ['a table', '50000', '10'],
   ['the index', '1', '20000'],
-])(
-  'when %s finds no room, what was saved stays and nothing else',
-  async (_what, ...sizes) => {
-    const { keyFile, tableFolder, tables } = await createTestTables();
-    const first = await tables.save({ mappings: { '【姓名001】': '李四' } });
-    const command = ['-c', 'ulimit -f 100; exec "$@"', 'sh', process.execPath, saver, keyFile, tableFolder];
-    const child = spawn('sh', [...command, ...sizes]);
-    const [output, failure] = await Promise.all([text(child.stdout), text(child.stderr)]);
-    expect(failure).toBe('SECURE_CONTAINER_WRITE_FAILED');
-    const saved = [first.filePath, ...output.split('\n').filter(Boolean)].sort();
-    expect((await tables.list()).map(({ filePath }) => filePath).sort()).toEqual(saved);
-    expect((await readdir(tableFolder)).sort()).toEqual([
-      ...saved.map((path) => basename(path)),
-      'index.lsi',
-    ]);
-    for (const path of saved) await tables.readByPath(path);
-  },
-  60_000,
-);
+])('when %s finds no room, what was saved stays and nothing else', async (_what, ...sizes) => {
+  const { keyFile, tableFolder, tables } = await createTestTables();
+  const first = await tables.save({ mappings: { '【姓名001】': '李四' } });
+  const command = ['-c', 'ulimit -f 100; exec "$@"', 'sh', process.execPath, saver, keyFile, tableFolder];
+  const child = spawn('sh', [...command, ...sizes]);
+  const [output, failure] = await Promise.all([text(child.stdout), text(child.stderr)]);
+  expect(failure).toBe('SECURE_CONTAINER_WRITE_FAILED');
+  const saved = [first.filePath, ...output.split('\n').filter(Boolean)].sort();
+  expect((await tables.list()).map(({ filePath }) => filePath).sort()).toEqual(saved);
+  expect((await readdir(tableFolder)).sort()).toEqual([...saved.map((path) => basename(path)), 'index.lsi']);
+  for (const path of saved) await tables.readByPath(path);
+});

@@ -54,7 +54,7 @@ describe.each(['v1', 'v2', 'v3'] as const)('a file of layout %s', (layout) => {
     const folder = await temporaryFolder();
     const path = join(folder, `${'案'.repeat(80)}.qav`);
     for (let round = 0; round < 5; round++) {
-      await saveAndKill(path, Math.random() * 120);
+      await saveAndKill(path, round * 25);
       await expectWhole(path);
     }
     const leftovers = (await readdir(folder)).filter((name) => !name.endsWith('.qav'));
@@ -67,27 +67,23 @@ describe.each(['v1', 'v2', 'v3'] as const)('a file of layout %s', (layout) => {
     expect((await readdir(folder)).filter((name) => leftovers.includes(name))).toEqual([]);
   });
 
-  test.skipIf(process.platform === 'win32')(
-    'stays as it was when the new one finds no room',
-    async () => {
-      const folder = await temporaryFolder();
-      const path = join(folder, 'a.qav');
-      await saveAndKill(path, 0);
-      const before = await readdir(folder);
-      const command = [
-        '-c',
-        'ulimit -f 2000; exec "$@"',
-        'sh',
-        process.execPath,
-        saver,
-        layout,
-        path,
-        '9000000',
-      ];
-      expect(await text(spawn('sh', command).stdout)).toMatch(/^(?:EFBIG|SECURE_CONTAINER_WRITE_FAILED)\n$/);
-      expect(await readdir(folder)).toEqual(before);
-      await expectWhole(path);
-    },
-    60_000,
-  );
+  test.skipIf(process.platform === 'win32')('stays as it was when the new one finds no room', async () => {
+    const folder = await temporaryFolder();
+    const path = join(folder, 'a.qav');
+    await saveAndKill(path, 0);
+    const before = await readdir(folder);
+    const command = [
+      '-c',
+      'ulimit -f 2000; exec "$@"',
+      'sh',
+      process.execPath,
+      saver,
+      layout,
+      path,
+      '9000000',
+    ];
+    expect(await text(spawn('sh', command).stdout)).toMatch(/^(?:EFBIG|SECURE_CONTAINER_WRITE_FAILED)\n$/);
+    expect(await readdir(folder)).toEqual(before);
+    await expectWhole(path);
+  });
 });

@@ -22,8 +22,6 @@ import { openTablePackage } from '../table-package.ts';
 import { tableTokenCounts } from '../token-counts.ts';
 import { TableWorkerClient } from './table-worker-client.ts';
 
-vi.setConfig({ testTimeout: 120_000 });
-
 const ROWS = Array.from({ length: 330 }, (_, index) => index + 2);
 const TYPES = ['name_cn', 'phone'];
 const textCell = (ref: string, text: string) => `<c r="${ref}" t="inlineStr"><is><t>${text}</t></is></c>`;

@@ -161,9 +161,11 @@ test('a text made to keep the application busy is read at once', async () => {
   const slot = await answer(jobId, '');
   const text = '<'.repeat(400_000) + '【'.repeat(5_000_000);
   await writeFile(slot.slotPath, packDocx({ 'word/document.xml': text }));
-  const started = performance.now();
+  const before = process.cpuUsage();
   await submitResultOnce(desk, CALLER, slot);
-  expect(performance.now() - started).toBeLessThan(10_000);
+  // It works for less than a second, however long a busy machine lets it wait.
+  const { user, system } = process.cpuUsage(before);
+  expect((user + system) / 1e6).toBeLessThan(10);
 });
 
 test.each([

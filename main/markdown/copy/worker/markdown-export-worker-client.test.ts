@@ -53,7 +53,7 @@ it('runs one export after the other, each in a folder that goes with it', async 
   const outcomes = [run('wait', first), run('done', waiting), run('last')];
   waiting.abort();
   await expect(outcomes[1]).rejects.toMatchObject(cancelled);
-  await vi.waitFor(() => expect(started).toEqual(['wait']), 10_000);
+  await expect.poll(() => started).toEqual(['wait']);
   expect(await exportsLeft()).toHaveLength(1);
   first.abort();
   await expect(outcomes[0]).rejects.toMatchObject(cancelled);

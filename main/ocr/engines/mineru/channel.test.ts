@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { standInRunner as runner, standInEngineService } from '#tests/helpers/ocr-stand-ins.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { commonMinerUExePaths } from './discovery.ts';
@@ -12,8 +12,6 @@ import {
   findFreePort,
   type MineruServerProcess,
 } from './server-host.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 /** Its state, and the faults that a test asks for, are one file in its home. */
 const MINERU = `
@@ -50,7 +48,7 @@ if (JSON.parse(require('node:fs').readFileSync(process.env.MINERU_HOME + '/state
 const tiers = JSON.stringify({ data: [{ id: 'basic', current_model: 'mineru-4' }] });
 require('node:http').createServer((_, response) => response.end(tiers)).listen(port, host);`;
 
-async function withMineru(faults: object = {}, readinessTimeoutMs = 30_000) {
+async function withMineru(faults: object = {}, readinessTimeoutMs = 180_000) {
   const home = await temporaryFolder();
   writeFileSync(join(home, 'state.json'), JSON.stringify(faults));
   writeFileSync(join(home, 'mineru.cjs'), MINERU);
