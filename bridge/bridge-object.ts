@@ -307,6 +307,7 @@ function createPelno(client: BridgeClient) {
       selectInputMarkdown: askPlain('pseudonym:select-input-markdown'),
       selectInputMarkdownBatch: askPlain('pseudonym:select-input-markdown-batch'),
       saveMapping: ask('pseudonym:save-mapping'),
+      withdrawMapping: ask('pseudonym:withdraw-mapping'),
       inspectRestoreMapping: ask('pseudonym:inspect-restore-mapping'),
       restoreDocx: ask('pseudonym:restore-docx'),
       restoreDocxBatch: ask('pseudonym:restore-docx-batch'),

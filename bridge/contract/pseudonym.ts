@@ -133,6 +133,8 @@ export interface PseudonymRequests {
   'pseudonym:select-input-markdown'(): PickedFile;
   'pseudonym:select-input-markdown-batch'(): PickedFiles;
   'pseudonym:save-mapping'(request: SaveMappingRequest): ({ success: true } & SavedPseudonymTable) | Failure;
+  /** Of a project of which no document has left. Any other table stays. */
+  'pseudonym:withdraw-mapping'(request: { filePath: string }): { success: true } | Failure;
   'pseudonym:inspect-restore-mapping'(request: TableRequest): InspectMappingAnswer;
   'pseudonym:restore-docx'(request: RestoreRequest): RestoreAnswer;
   'pseudonym:restore-docx-batch'(request: BatchRestoreRequest): BatchRestoreAnswer;

@@ -49,7 +49,7 @@ interface Outcome {
 }
 
 /** A flag of the program, or more of what it is given. */
-type Option = string | Pick<MaskingRequest, 'keptPlaces' | 'pictures'>;
+type Option = string | Pick<MaskingRequest, 'keptPlaces' | 'markedPlaces' | 'pictures'>;
 
 function mask(document: Buffer, entities: DocxMaskEntity[], ...options: Option[]): Outcome {
   const outputFile = join(folder, 'out.docx');
@@ -473,6 +473,19 @@ test('a kept place stays readable, unless the document has other lines than the 
   // The last is the box's copy for older programs.
   expect(run(reviewed)).toEqual([['某', '张三', '某', '张三', '张三', '某'], undefined]);
   expect(run(`${reviewed}\n\n张三`)).toEqual([['某', '某', '某', '张三', '张三', '某'], 1]);
+});
+
+test('a piece of a number is masked in the line in which it was marked, also where a text box has the same', () => {
+  const content = { body: ['账号1385', paragraph(textBox('账号1385'))] };
+  const reviewed = '账号1385\n\n账号1385';
+  const markedAt = (start: number) => {
+    const markedPlaces = linePlacesOf(reviewed, [{ start, end: start + 2 }]);
+    const out = masked(content, [{ text: '38', masked: '某' }], { markedPlaces });
+    return paragraphs(out.text('word/document.xml')).join(' ').match(/某|38/g);
+  };
+  expect(markedAt(3)).toEqual(['某', '38', '38']);
+  // The last is the box's copy for older programs.
+  expect(markedAt(11)).toEqual(['38', '某', '某']);
 });
 
 test('the report lists the replacements as the document is read', () => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { maskedParts } from './masked-parts.ts';
 
-const TEXT = '致王建国于三月与小米科技公司，电话13800138000；𡃁𡈽来';
+const TEXT = '致王建国于三月与小米科技公司，电话13800138000；𡃁𡈽来，丁丁山去';
 
 test.each<[why: string, marks: [text: string, replacement: string][], written: string]>([
   [
@@ -76,6 +76,14 @@ test.each<[why: string, marks: [text: string, replacement: string][], written: s
       ['𡃁', '𡈽'],
     ],
     '；**来',
+  ],
+  [
+    'are a mask and a pseudonym that tells a letter once',
+    [
+      ['丁丁', '【丁某1】'],
+      ['丁山去', '丁**'],
+    ],
+    '，【丁某1】***',
   ],
 ])('of marks that %s no letter stays that one of them hides', (_, marks, written) => {
   const parts = maskedParts(

@@ -96,8 +96,24 @@ const isFigure = (sign: string) => /\d/.test(sign);
 
 function shownBy(text: string, mark: Replacement): (at: number) => boolean {
   const { head, tail } = readableEnds(text, mark);
-  const isNamed = (sign: string) => !isMask(mark) && !isFigure(sign) && mark.replacement.includes(sign);
-  return (at) => at < mark.start + head || at >= mark.end - tail || isNamed(signAt(text, at));
+  const named = isMask(mark) ? undefined : namedBy(text, mark);
+  return (at) => at < mark.start + head || at >= mark.end - tail || named?.has(at) === true;
+}
+
+/** Where the letters stand that a pseudonym tells: of 丁丁, 【丁某1】 tells one. */
+function namedBy(text: string, { start, end, replacement }: Replacement): ReadonlySet<number> {
+  const told = [...replacement].filter((sign) => !isFigure(sign));
+  const named = new Set<number>();
+  let at = start;
+  for (const sign of text.slice(start, end)) {
+    const place = told.indexOf(sign);
+    if (place >= 0) {
+      told.splice(place, 1);
+      for (let unit = 0; unit < sign.length; unit++) named.add(at + unit);
+    }
+    at += sign.length;
+  }
+  return named;
 }
 
 /** How much a mask keeps of its text: 138****5678. Rare characters are two units long, and stay whole. */

@@ -258,6 +258,29 @@ describe('a pseudonymised export', () => {
     });
   });
 
+  it('leaves a table only where a copy is left that needs it', async () => {
+    const { tables } = await createTestTables();
+    roads.pseudonymTables = tables;
+    const outputPath = join(folder, '副本.docx');
+    const { request } = await wordRequest({ ...reviewed, outputPath, replaceExisting: true });
+    // Right after the file was written.
+    const recording = vi.spyOn(outputReceipts, 'recordFile');
+    for (const [requestId, tableCount] of [
+      ['new', 0],
+      ['replaced', 1],
+    ] as const) {
+      recording.mockImplementationOnce(async () => void cancelRequest(state.requests, requestId));
+      const answer = await applyDocument(page, { ...request, requestId }, state, roads);
+      expect(answer).toMatchObject({ success: false, canceled: true });
+      expect([existsSync(outputPath), await tables.list()]).toMatchObject([
+        tableCount > 0,
+        { length: tableCount },
+      ]);
+      await writeFile(outputPath, 'an earlier copy');
+    }
+    recording.mockRestore();
+  });
+
   it('is not written when its table can not be stored', async () => {
     const { request } = await wordRequest(reviewed);
     const withoutPassword = await applyDocument(page, request, state, roads);

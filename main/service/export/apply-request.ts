@@ -16,6 +16,7 @@ import type {
 import { removeAbandonedFiles } from '#main/base/atomic-file.ts';
 import { handle, sendToPage } from '#main/base/channels.ts';
 import { isDataFolderCode } from '#main/base/data-folder.ts';
+import { pathExists } from '#main/base/path-exists.ts';
 import { createMarkdownDiagnosticId, markdownFailedReport } from '#main/markdown/markdown-commit.ts';
 import { resolveLegacyOfficeExtension } from '#main/office/legacy/legacy-extension.ts';
 import { app } from '#platform/app.ts';
@@ -100,6 +101,8 @@ class ApplyRun {
   readonly #controller = new AbortController();
   readonly #startedAt = Date.now();
   readonly #log: ApplyTask['log'] = {};
+  readonly #replacedFiles: ApplyTask['replacedFiles'] = new Set();
+  readonly #savedTables: ApplyTask['savedTables'] = [];
   #writer: ExportWriter | undefined;
   #sequence = 0;
   #stage = 'init';
@@ -143,6 +146,7 @@ class ApplyRun {
     } finally {
       clearInterval(heartbeat);
       if (!isDelivered) await removeAll(cleanupPaths);
+      await this.#settleTables(isDelivered || (await this.#hasLeftFiles(cleanupPaths)));
       this.#state.requests.delete(this.#requestId);
     }
   }
@@ -253,11 +257,29 @@ class ApplyRun {
       docxPictures: record?.docxPictures,
       capabilities: state.capabilities,
       pseudonymTables: this.#roads.pseudonymTables,
-      replacedFiles: new Set(),
+      replacedFiles: this.#replacedFiles,
+      savedTables: this.#savedTables,
       log: this.#log,
       report: (progress) => this.#report(progress),
       addCleanupPath: (path) => addCleanupPath(state.requests, this.#requestId, path),
     };
+  }
+
+  /** One that took the place of another stays, and so does one that another program has open. */
+  async #hasLeftFiles(cleanupPaths: ReadonlySet<string>): Promise<boolean> {
+    if (this.#replacedFiles.size > 0) return true;
+    // Nobody knows what is on a drive that has gone.
+    const mayBeThere = async (path: string) => (await pathExists(path)) || !(await pathExists(dirname(path)));
+    return (await Promise.all([...cleanupPaths].map(mayBeThere))).includes(true);
+  }
+
+  /** A copy can't do without its pseudonym table, and a table without a copy would mislead whoever restores. */
+  async #settleTables(hasCopy: boolean): Promise<void> {
+    const { pseudonymTables } = this.#roads;
+    const { pseudonymTableScope, pseudonymTableName } = this.#request;
+    if (!hasCopy)
+      for (const table of this.#savedTables) await pseudonymTables.withdraw(table).catch(() => undefined);
+    else if (pseudonymTableScope === 'project') pseudonymTables.noteCopy(pseudonymTableName);
   }
 
   // Progress

@@ -103,13 +103,17 @@ const GOES_ON = /^[^\p{ASCII}\s]/u;
 /** What a text would be read as: two numbers such as 138****5678 would lose their stars, and bold what is between. */
 const READ_AS_MARKUP = /[*`|]|~(?=~)|<(?=[a-z!/?])|\[(?=[^\]]*\][([])|&(?=#?\w+;)/gi;
 const TABLE_ROW = /^[ \t>]*\|/;
+/** "| 12 | 甲 |" */
+const ROW_NUMBER = /^\| *\d+ *(?=\|)/gm;
+const blanked = ({ length }: string) => ' '.repeat(length);
 const LINE_END = /\r\n?|\n/g;
 const ADDRESSES_KEPT = '网址和图片地址中的假名（未还原）';
 
 export function restoreMarkdownText(
   returned: string,
-  { mappings, occurrenceQueues = {}, writtenForms = {}, addresses: ownAddresses = [] }: RestoreMapping,
+  mapping: RestoreMapping,
 ): { text: string; stats: RestoreStats } {
+  const { mappings, occurrenceQueues = {}, writtenForms = {}, addresses: ownAddresses = [] } = mapping;
   const originals = new Map(
     Object.entries(mappings).filter(([token, original]) => token.trim() && trimmedTextOf(original)),
   );
@@ -134,11 +138,13 @@ export function restoreMarkdownText(
     else if (hit.start >= (hits.at(-1)?.end ?? 0)) hits.push(hit);
   }
 
+  // The other copies of a workbook have no such numbers.
+  const beside = mapping.excelCellQueues ? source.replace(ROW_NUMBER, blanked) : source;
   const queues = new OriginalQueues(
     Object.entries(occurrenceQueues),
     {
       tokens: hits.map(({ pattern }) => pattern),
-      contextAt: (index) => contextOf(source, hits[index].start, hits[index].end),
+      contextAt: (index) => contextOf(beside, hits[index].start, hits[index].end),
     },
     new Map(Object.entries(writtenForms)),
   );

@@ -58,7 +58,15 @@ export function registerRestoreChannels(services: RestoreServices, legacyOffice:
   handle('pseudonym:save-mapping', (_page, request) =>
     answerFailure(async () => {
       const matches = Array.isArray(request?.matches) ? request.matches : [];
-      return { success: true, ...(await savePseudonymMapping(services.tables, { ...request, matches })) };
+      const saved = await savePseudonymMapping(services.tables, { ...request, matches });
+      services.tables.awaitCopies(saved);
+      return { success: true, ...saved };
+    }),
+  );
+  handle('pseudonym:withdraw-mapping', (_page, request) =>
+    answerFailure(async () => {
+      await services.tables.withdrawUnused(request?.filePath);
+      return { success: true };
     }),
   );
   handle('pseudonym:inspect-restore-mapping', (page, request) =>

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { buildPseudonymTable } from '#main/storage/pseudonym-tables/build-table.ts';
 import { buildRestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
+import { readTableMarkdown } from '#main/tables/output/markdown-table.ts';
 import { writeRestoredTable, writeTableOutput } from '#main/tables/output/write-output.ts';
 import { openTablePackage } from '#main/tables/table-package.ts';
 import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
@@ -18,6 +19,7 @@ import {
   savedByOffice,
   workbookOf,
 } from '#tests/helpers/xlsx-fixtures.ts';
+import { restoreMarkdownText } from '../restore/markdown-restore.ts';
 import { alignCellQueues, formsOfTabs, noteCellForms, sheetNameMatches } from './cell-forms.ts';
 
 const TOKEN = '【机构001】';
@@ -44,6 +46,29 @@ test('each row keeps its full or short name when rows come, go and change places
     'csv:B3': { [TOKEN]: [FULL] },
     'csv:B4': { [TOKEN]: [FULL] },
   });
+});
+
+test('so does each row of a Markdown copy, which has numbers before them', async () => {
+  const matches = [FULL, SHORT, FULL].map((original, row) =>
+    pseudonymAt(original, TOKEN, 0, { sourceFile: `csv:B${row + 1}:value` }, 'org'),
+  );
+  const folder = await temporaryFolder();
+  const path = join(folder, 'a.md');
+  const source = await openTablePackage('台账.csv', Buffer.from(ROWS.join('\r\n')));
+  await writeTableOutput(source, path, [], 'md', true);
+  const copy = await readFile(path, 'utf8');
+  const readCopy = async () => ({ sheets: readTableMarkdown(copy, source.book) });
+  const table = buildPseudonymTable(matches, '台账.csv');
+  for (const read of [readCopy, bookOf(ROWS)]) {
+    const formPlaces = await noteCellForms('台账.csv', matches, read);
+    const { mappingData } = buildRestoreMapping({ ...table, formPlaces });
+    const restored = (text: string) => restoreMarkdownText(text, mappingData);
+    const whole = restored(copy).text;
+    expect(whole.match(/华砺[^ |]*/g)).toEqual([FULL, SHORT, FULL]);
+    const fewer = copy.replace(/\n\| 1 .*/, '');
+    expect(restored(fewer).text.match(/华砺[^ |]*/g)).toEqual([SHORT, FULL]);
+    expect(restored(`${copy}\n新增：${TOKEN}`).stats.restore_fallbacks).toHaveLength(1);
+  }
 });
 
 const tabsOf = ({ sheets }: TableBook) =>
@@ -88,7 +113,7 @@ test('a tab loses the short name of a company, formulas follow it, and a restore
   const formPlaces = await noteCellForms('a.xlsx', own, readBook);
   const { mappingData } = buildRestoreMapping({ ...buildPseudonymTable(matches, 'a.xlsx'), formPlaces });
   const queues = await alignCellQueues(mappingData, readBook);
-  await writeRestoredTable(await open(masked), restored, mappingData.mappings, queues);
+  await writeRestoredTable(await open(masked), restored, mappingData.mappings, { cellQueues: queues });
   const { book } = await open(restored);
   expect(tabsOf(book)).toEqual([sheet, other]);
   expect(entriesWith(`C${FULL}`, await readFile(restored))).toHaveLength(1);
@@ -145,7 +170,7 @@ test.each(['xlsx', 'values'] as const)(
     const formPlaces = formsOfTabs('a.xlsx', renamedSheets, [TOKEN]);
     const { mappingData } = buildRestoreMapping({ ...buildPseudonymTable(matches, 'a.xlsx'), formPlaces });
     const queues = await alignCellQueues(mappingData, async () => (await open(masked)).book);
-    await writeRestoredTable(await open(masked), restored, mappingData.mappings, queues);
+    await writeRestoredTable(await open(masked), restored, mappingData.mappings, { cellQueues: queues });
     expect(tabsOf((await open(restored)).book)).toEqual(tabs);
   },
 );

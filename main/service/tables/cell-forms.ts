@@ -9,7 +9,13 @@ import { textFinder } from '#main/tables/output/text-finder.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { sheetNameKey, tableCellKey } from '#shared/tables/cell-address.ts';
-import { type SheetNameMarks, type TableBook, TEXT_SHEET } from '#shared/tables/workbook.ts';
+import {
+  type SheetCell,
+  type SheetNameMarks,
+  type TableBook,
+  type TableSheet,
+  TEXT_SHEET,
+} from '#shared/tables/workbook.ts';
 import { textOf } from '#shared/unknown-values.ts';
 
 /** Tells it from a cell of the same words. */
@@ -20,6 +26,13 @@ const tabText = (name: string) => `${TAB}${name}${TAB}`;
 const NUMBER_OF_TAB = /\d+$/;
 const STAR = /[*＊]/;
 
+/** A copy, in any format. */
+interface WrittenBook {
+  sheets: readonly (Pick<TableSheet, 'id' | 'name'> & {
+    cells: readonly Pick<SheetCell, 'row' | 'ref' | 'text' | 'formula'>[];
+  })[];
+}
+
 interface CellPlace extends PlaceContext {
   cellKey: string;
   token: string;
@@ -27,7 +40,7 @@ interface CellPlace extends PlaceContext {
 
 /** `tabs` are looked for on tabs alone: a list of the sheets has their names in its cells. */
 function placesIn(
-  { sheets }: TableBook,
+  { sheets }: WrittenBook,
   tokens: readonly string[],
   tabs: readonly string[] = [],
 ): CellPlace[] {
@@ -104,7 +117,7 @@ export function formsOfTabs(
 export async function noteCellForms(
   sourceFile: string,
   matches: readonly PIIMatch[],
-  readBook: () => Promise<TableBook | undefined>,
+  readBook: () => Promise<WrittenBook | undefined>,
 ): Promise<FormPlace[]> {
   const byToken = [...groupBy(matches, ({ masked }) => masked)];
   const shared = byToken.filter(([, own]) => new Set(own.map(({ original }) => original)).size > 1);

@@ -1,18 +1,20 @@
-import { appendFile } from 'node:fs/promises';
+import { appendFile, readFile } from 'node:fs/promises';
 import { join, parse, resolve } from 'node:path';
 import type { OrCanceled, TableExportRequest, TableExportResult } from '#bridge/contract/excel.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
 import { buildPseudonymTable } from '#main/storage/pseudonym-tables/build-table.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import { saveSpreadsheetMapping } from '#main/storage/pseudonym-tables/save-mapping.ts';
+import { readTableMarkdown } from '#main/tables/output/markdown-table.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codeOf } from '#shared/errors.ts';
+import type { SavedPseudonymTable } from '#shared/pseudonym-table.ts';
 import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { excelSourceFormat } from '#shared/tables/table-format.ts';
-import type { SheetNameMarks, TableOutputFormat } from '#shared/tables/workbook.ts';
+import type { SheetNameMarks, TableBook, TableOutputFormat } from '#shared/tables/workbook.ts';
 import { isOneOf, isRecord, trimmedTextOf } from '#shared/unknown-values.ts';
 import { assertFolderStays } from '../export/output/output-file.ts';
 import { outputReceipts } from '../export/output/output-receipts.ts';
@@ -62,6 +64,7 @@ export async function exportTable(
 ): Promise<OrCanceled<TableExportResult>> {
   const startedAt = Date.now();
   let stage: ExportStage = 'load-source';
+  let mapping: SavedPseudonymTable | undefined;
   try {
     const session = sessions.require(page, request.sessionId);
     const { table, fileName, sourcePath } = session;
@@ -88,7 +91,7 @@ export async function exportTable(
     if (!target) return { canceled: true };
 
     await assertFolderStays(request.existingFolder);
-    const { receipt, mapping, ...written } = await writeTableFile(target, async (temporary) => {
+    const { receipt, ...written } = await writeTableFile(target, async (temporary) => {
       stage = 'write-output';
       task.onProgress({ stage: '正在生成文件' });
       const {
@@ -114,7 +117,7 @@ export async function exportTable(
       task.onProgress({ stage: '正在保存文件' });
       for (const [token, original] of joinedPseudonyms)
         if (pseudonyms) pseudonyms.mappings[token] ??= original;
-      const mapping = pseudonyms
+      mapping = pseudonyms
         ? await saveSpreadsheetMapping(
             tables,
             {
@@ -125,7 +128,7 @@ export async function exportTable(
               ...(await noteCellForms(
                 sourceFile,
                 [...matches, ...sheetNameMatches(table.book, request.sheetNameMarks, matches)],
-                () => readTableBook(temporary, extensionOf(format)),
+                () => readCopy(temporary, format, table.book),
               )),
               ...formsOfTabs(sourceFile, renamedSheets, tokensOf(matches, request.sheetNameMarks)),
             ],
@@ -134,9 +137,10 @@ export async function exportTable(
         : undefined;
       stage = 'write-output';
       throwIfAborted(task.signal, CANCELLED);
-      return { ...output, receipt, mapping };
+      return { ...output, receipt };
     });
     task.committed = true;
+    tables.noteCopy(tableName);
     outputReceipts.recordPrepared(written.outputPath, receipt);
     const unmasked = new Set(written.leftovers.flatMap(({ texts }) => texts));
     unmaskedByOutput.set(resolve(written.outputPath), unmasked.size);
@@ -147,6 +151,8 @@ export async function exportTable(
       replaced: selectedExcelEntities(entities).length,
     };
   } catch (error) {
+    // Whoever restores would take it for the table of a copy.
+    if (mapping && !task.committed) await tables.withdraw(mapping).catch(() => undefined);
     await logExportFailure(request, stage, error, Math.max(0, Date.now() - startedAt));
     throw error;
   }
@@ -158,6 +164,11 @@ const tokensOf = (matches: readonly PIIMatch[], marks: SheetNameMarks = {}): str
 ];
 
 const extensionOf = (format: TableOutputFormat) => (format === 'values' ? '.xlsx' : `.${format}`);
+
+async function readCopy(path: string, format: TableOutputFormat, book: Pick<TableBook, 'sheets'>) {
+  if (format !== 'md') return readTableBook(path, extensionOf(format));
+  return { sheets: readTableMarkdown(await readFile(path, 'utf8'), book) };
+}
 
 /** A copy whose text can't be read is still restored, once the user has chosen its table. */
 async function textsOf(path: string, sourceFile: string, format: TableOutputFormat) {

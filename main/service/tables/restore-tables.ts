@@ -7,11 +7,12 @@ import type {
 } from '#bridge/contract/excel.ts';
 import { writingOriginalsInto } from '#main/base/unfinished-files.ts';
 import type { PseudonymMappingTable } from '#main/storage/pseudonym-tables/table.ts';
+import type { CsvStarts } from '#main/tables/output/restore.ts';
 import { TABLE_CANCELLED_TEXT } from '#main/tables/table-limits.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { excelSourceFormat, isExcelInput } from '#shared/tables/table-format.ts';
-import { trimmedTextOf } from '#shared/unknown-values.ts';
+import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { readDocumentText, readTableBook } from '../restore/document-text.ts';
 import { restoredPathOf } from '../restore/output-names.ts';
 import { mappingFor, type RestoreServices } from '../restore/restore-requests.ts';
@@ -28,6 +29,18 @@ interface Restore {
   task: TableTask;
   sessions: TableSessions;
   pseudonyms: PseudonymMappingTable;
+}
+
+/** "csv:B2:value", in the table of a project "台账.csv:csv:B2:value" */
+const IN_CSV = /(?:^|:)csv:[a-z]+\d+:value$/i;
+
+function csvStartsOf({ occurrences = [] }: PseudonymMappingTable): CsvStarts | undefined {
+  const inCsv = occurrences.filter(({ sourceFile }) => IN_CSV.test(textOf(sourceFile)));
+  if (inCsv.length === 0) return undefined;
+  const starts = new Map<string, Set<number>>();
+  for (const { token, position } of inCsv)
+    starts.set(token, (starts.get(token) ?? new Set()).add(position?.start ?? 0));
+  return Object.fromEntries([...starts].map(([token, own]) => [token, [...own]]));
 }
 
 /** A file that fails doesn't stop the others, and what is written stays. */
@@ -74,9 +87,12 @@ async function restoreFile(
     const mappingData = await mappingFor(pseudonyms, inputPath);
     const { mappings, _meta } = mappingData;
     const cellQueues = await alignCellQueues(mappingData, () => readTableBook(inputPath));
+    const csvStarts = csvStartsOf(mappingData);
     const target = await tableTarget({ path, replaces }, extension, inputPath);
     const written = await writingOriginalsInto(dirname(target.path), () =>
-      writeTableFile(target, (temporary) => session.table.writeRestore(temporary, mappings, { cellQueues })),
+      writeTableFile(target, (temporary) =>
+        session.table.writeRestore(temporary, mappings, { cellQueues, csvStarts }),
+      ),
     );
     // The user must learn of a file with originals in it, also after cancelling.
     task.committed = true;

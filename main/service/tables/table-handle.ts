@@ -2,7 +2,7 @@
 // thread and answers the same calls.
 import { Readable } from 'node:stream';
 import { formulaPlan } from '#main/tables/formulas/formula-plan.ts';
-import type { CellQueues, RestoreMappings } from '#main/tables/output/restore.ts';
+import type { RestoreMappings, TableRestoreOptions } from '#main/tables/output/restore.ts';
 import { validateTableOutput } from '#main/tables/output/validate-output.ts';
 import { writeRestoredTable, writeTableOutput } from '#main/tables/output/write-output.ts';
 import {
@@ -69,7 +69,7 @@ export interface TableHandle {
   writeRestore(
     path: string,
     mappings: RestoreMappings,
-    options: { cellQueues?: CellQueues },
+    options: TableRestoreOptions,
   ): Promise<TableRestoreCounts>;
   sourceStream(): Readable;
   restart(): Promise<unknown>;
@@ -91,7 +91,7 @@ export function handleInMemory(table: TablePackage): TableHandle {
       validateTableOutput(table, entities, format, consent, task.signal),
     writeOutput: (path, entities, format, consent, csvUtf8, task, sheetNameMarks) =>
       writeTableOutput(table, path, entities, format, consent, csvUtf8, task.signal, sheetNameMarks),
-    writeRestore: (path, mappings, { cellQueues }) => writeRestoredTable(table, path, mappings, cellQueues),
+    writeRestore: (path, mappings, options) => writeRestoredTable(table, path, mappings, options),
     sourceStream: () => Readable.from(table.sourceChunks()),
     // It has neither a worker nor files.
     restart: async () => undefined,

@@ -50,10 +50,12 @@ test('the joined key is what a file shows of pseudonyms that overlap', () => {
     ],
     ...[pseudonymAt('元账号', '【元某1】', 6), pseudonymAt('王建', '【王某1】', 20)],
     ...[pseudonymAt('建国', '【建某1】', 21), { ...pseudonymAt('国于', '**', 22), meta: {} }],
+    ...[pseudonymAt('致Tom', '【致某1】', 30), pseudonymAt('Tom Lee', '【姓名001】', 31)],
   ]);
   expect(Object.entries(mappings).filter(([token]) => /】【/.test(token))).toEqual([
     ['【金额001】【其他001】', '人民币50万元账号'],
     ['【王某1】【*某1】', '王建国'],
+    ['【致某1】【姓名001】', '致Tom Lee'],
   ]);
 });
 

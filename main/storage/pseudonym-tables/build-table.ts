@@ -172,8 +172,11 @@ function addJoinedTokens(
     // 【*某1】 is what may be left of 【王某1】 and of 【李某1】. It stays, and the user hears of it.
     const isAnybody = token.includes('*') && new Set(originals.map(removeEntityTextSpaces)).size > 1;
     if (isAnybody) continue;
-    const longest = longestEntityRestoreText([mappings.get(token), ...originals]);
-    if (longest) mappings.set(token, longest);
+    const known = [mappings.get(token), ...originals];
+    const longest = longestEntityRestoreText(known);
+    // Nothing else in the table knows where the blanks of "Tom Lee" were.
+    const written = known.find((text) => removeEntityTextSpaces(text) === longest);
+    if (written) mappings.set(token, written);
   }
 }
 

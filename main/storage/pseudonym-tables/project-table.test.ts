@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { createTestTables, pseudonymAt } from '#tests/helpers/pseudonym-tables.ts';
+import { buildPseudonymTable } from './build-table.ts';
 import { tableOfDocument } from './project-table.ts';
 import type { PseudonymMappingStore } from './pseudonym-mapping-store.ts';
 import { buildRestoreMapping } from './restore-mapping.ts';
@@ -62,6 +63,47 @@ test('each document of a project gets its own forms back from the one table', as
     occurrenceQueues: {},
   });
   expect(unknown.excelCellQueues).toEqual({ '1:B2': { [PARTY]: ['华砺公司'] } });
+});
+
+test('a copy that did not leave takes its own notes along, and nothing that others need', async () => {
+  const { tables } = await createTestTables();
+  const saved = await savePseudonymMapping(tables, PROJECT);
+  const read = () => tables.readByPath(saved.filePath);
+  const before = await read();
+
+  const { tableName, scope } = PROJECT;
+  const again = { matches: [at(FULL, 5, '合同.docx')], sourceFile: '合同.docx', tableName, scope };
+  const joined = await savePseudonymMapping(tables, { ...again, texts: { '合同.docx': FULL } });
+  expect((await read()).occurrences).toHaveLength(3);
+  await tables.withdraw(joined);
+  const after = await read();
+  expect(after.mappings).toEqual(before.mappings);
+  expect(after.copies).toEqual([]);
+  expect(new Set(after.occurrences)).toEqual(new Set(before.occurrences));
+
+  // No copy has left with the second table, and nobody knows of the first.
+  const second = await savePseudonymMapping(tables, PROJECT);
+  tables.awaitCopies(second);
+  for (const { filePath } of [saved, second]) await tables.withdrawUnused(filePath);
+  expect((await tables.list()).map(({ filePath }) => filePath)).toEqual([saved.filePath]);
+  const third = await savePseudonymMapping(tables, PROJECT);
+  tables.awaitCopies(third);
+  tables.noteCopy(third.tableName);
+  await tables.withdrawUnused(third.filePath);
+  await tables.withdrawSingle(third.filePath);
+  expect(await tables.list()).toHaveLength(2);
+});
+
+test('pseudonyms that only the writing of a spreadsheet has joined get into the table of its project', async () => {
+  const { tables } = await createTestTables();
+  const saved = await savePseudonymMapping(tables, PROJECT);
+  const inCell = { ...IN_CELL, meta: { ...IN_CELL.meta, sourceFile: '1:B2:value' } };
+  const built = buildPseudonymTable([inCell], '台账.xlsx');
+  built.mappings['【机构001】【地址001】'] = '华砺公司大楼';
+  const request = { matches: [inCell], sourceFile: '台账.xlsx', tableName: '华砺案' };
+  expect(await saveSpreadsheetMapping(tables, request, [], built)).toEqual(saved);
+  const { mappings } = await tables.readByPath(saved.filePath);
+  expect(mappings).toMatchObject({ ...built.mappings, [PARTY]: expect.stringContaining('钢铁') });
 });
 
 test('a spreadsheet with other pseudonyms than the project of that name keeps a table of its own', async () => {

@@ -96,3 +96,26 @@ export function withDocumentPlaces(
     occurrences: [...others, ...places.map((place) => ({ ...place, sourceFile: documentName }))],
   };
 }
+
+/** The table with what an earlier state of it knew of this document. */
+export function withNotesOf(
+  table: PseudonymMappingTable,
+  documentName: string,
+  earlier: PseudonymMappingTable,
+): PseudonymMappingTable {
+  const isOwn = (note: { sourceFile?: string }) => note.sourceFile === documentName;
+  const replaced = <Note extends { sourceFile?: string }>(
+    now: readonly Note[] = [],
+    then: readonly Note[] = [],
+  ) => [...now.filter((note) => !isOwn(note)), ...then.filter(isOwn)];
+  const isPlace = (place: TokenOccurrence) => isOf(documentName, place);
+  return {
+    ...table,
+    occurrences: [
+      ...(table.occurrences ?? []).filter((place) => !isPlace(place)),
+      ...(earlier.occurrences ?? []).filter(isPlace),
+    ],
+    copies: replaced(table.copies, earlier.copies),
+    formPlaces: replaced(table.formPlaces, earlier.formPlaces),
+  };
+}

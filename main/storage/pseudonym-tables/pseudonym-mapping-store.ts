@@ -14,11 +14,9 @@ import type {
 import { textOf } from '#shared/unknown-values.ts';
 import type { KeyHierarchy } from '../keys/key-hierarchy.ts';
 import { approvedTokensOf, indexRecordOf, TABLE_EXTENSION } from './index-record.ts';
-import { withCopies, withDocumentPlaces } from './project-table.ts';
+import { withCopies, withDocumentPlaces, withNotesOf } from './project-table.ts';
 import {
-  type CopyNote,
   checkTable,
-  type FormPlace,
   metaOf,
   PseudonymMappingStoreError,
   type PseudonymMappingTable,
@@ -43,6 +41,9 @@ export class PseudonymMappingStore {
   readonly #files: TableFiles;
   readonly #index: TableIndex;
   readonly #inTurn = oneAtATime();
+  readonly #undo = new WeakMap<SavedPseudonymTable, () => Promise<void>>();
+  /** The tables of projects that no copy has needed yet: their paths, by name. */
+  readonly #awaitingCopies = new Map<string, string>();
 
   constructor(folder: string, keys: KeyHierarchy) {
     this.#keys = keys;
@@ -64,6 +65,45 @@ export class PseudonymMappingStore {
 
   save(table: PseudonymMappingTable): Promise<SavedPseudonymTable> {
     return this.#inTurn(() => this.#save(table));
+  }
+
+  /**
+   * For a copy that did not leave: its table goes. That of a project stays, with what it knew of the document before;
+   * other copies may need any of its pseudonyms.
+   */
+  async withdraw(saved: SavedPseudonymTable): Promise<void> {
+    const undo = this.#undo.get(saved);
+    this.#undo.delete(saved);
+    if (undo) await this.#inTurn(undo);
+  }
+
+  /** Until `noteCopy` tells of one, `withdrawUnused` takes the table back. */
+  awaitCopies({ tableName, filePath }: SavedPseudonymTable): void {
+    this.#awaitingCopies.set(tableName, filePath);
+  }
+
+  noteCopy(tableName: string | undefined): void {
+    if (tableName) this.#awaitingCopies.delete(tableName);
+  }
+
+  withdrawUnused(path: string): Promise<void> {
+    return this.#removeIf(path, ({ id, displayName }) => {
+      const isUnused = this.#awaitingCopies.get(displayName) === this.#files.table(id).filePath;
+      return isUnused && this.#awaitingCopies.delete(displayName);
+    });
+  }
+
+  /** For a copy that was taken back. */
+  withdrawSingle(path: string): Promise<void> {
+    return this.#removeIf(path, ({ scope }) => scope === 'single');
+  }
+
+  #removeIf(path: string, isDue: (record: PseudonymMappingIndexRecord) => boolean): Promise<void> {
+    const id = this.resolveId(path);
+    return this.#inTurn(async () => {
+      const record = (await this.#index.records('protected-write')).find((one) => one.id === id);
+      if (record && isDue(record)) await this.#remove(id);
+    });
   }
 
   /** Newest first. */
@@ -146,16 +186,18 @@ export class PseudonymMappingStore {
         this.#files.table(record.id),
         withDocumentPlaces(joined, documentName, occurrences),
       );
-      return this.#savedOf(record);
+      return this.#joinedOf(record, table, documentName);
     });
   }
 
-  /** The project's table when it leads all these pseudonyms back to these originals. It then notes the copies. */
+  /**
+   * The project's table when it leads all these pseudonyms back to these originals. It then notes the copy, and the
+   * pseudonyms that only its writing has joined.
+   */
   findProjectWith(
     tableName: string,
-    places: readonly TokenOccurrence[],
-    copies: readonly CopyNote[] = [],
-    formPlaces: readonly FormPlace[] = [],
+    documentName: string,
+    { mappings, occurrences = [], formPlaces, copies }: PseudonymMappingTable,
   ): Promise<SavedPseudonymTable | undefined> {
     return this.#inTurn(async () => {
       const record = await this.#projectRecord(tableName);
@@ -163,11 +205,25 @@ export class PseudonymMappingStore {
       if (!table) return undefined;
       const pairOf = ({ token, original }: TokenOccurrence) => JSON.stringify([token, original]);
       const known = new Set(table.occurrences?.map(pairOf));
-      if (!places.every((place) => known.has(pairOf(place)))) return undefined;
-      if (copies.length > 0)
-        await this.#files.write(this.#files.table(record.id), withCopies(table, copies, formPlaces));
-      return this.#savedOf(record);
+      if (!occurrences.every((place) => known.has(pairOf(place)))) return undefined;
+      const joined = { ...table, mappings: { ...mappings, ...table.mappings } };
+      await this.#files.write(this.#files.table(record.id), withCopies(joined, copies, formPlaces));
+      return this.#joinedOf(record, table, documentName);
     });
+  }
+
+  #joinedOf(
+    record: PseudonymMappingIndexRecord,
+    earlier: PseudonymMappingTable,
+    documentName: string,
+  ): SavedPseudonymTable {
+    const saved = this.#savedOf(record);
+    this.#undo.set(saved, async () => {
+      const table = await this.#readIntact(record.id);
+      if (table)
+        await this.#files.write(this.#files.table(record.id), withNotesOf(table, documentName, earlier));
+    });
+    return saved;
   }
 
   /** An export goes on with a table of its own when the project's is damaged. */
@@ -234,6 +290,13 @@ export class PseudonymMappingStore {
       await rm(stored.filePath, { force: true }).catch(() => undefined);
       throw error;
     }
-    return this.#savedOf(record);
+    const saved = this.#savedOf(record);
+    this.#undo.set(saved, () => this.#remove(record.id));
+    return saved;
+  }
+
+  /** The index leaves out what has no file. */
+  #remove(id: string): Promise<void> {
+    return rm(this.#files.table(id).filePath, { force: true });
   }
 }

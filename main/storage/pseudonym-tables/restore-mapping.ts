@@ -102,7 +102,7 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
     },
     mappings: { ...copy.mappings, ...Object.fromEntries(chosen) },
     entityMap: Object.fromEntries(entities),
-    ...(hasOccurrences && { occurrenceQueues: byToken(queues) }),
+    ...(hasOccurrences && { occurrenceQueues: { ...queuesOfCells(inCells, forms), ...byToken(queues) } }),
     ...(addresses.length > 0 && { addresses }),
     ...(forms.size > 0 && {
       writtenForms: Object.fromEntries([...forms].map(([token, own]) => [token, own.map(writtenFormOf)])),
@@ -112,6 +112,15 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
     }),
   };
   return { mappingData, unresolved: [] };
+}
+
+/** For the Markdown copy of a workbook, which has no cells. The forms were noted in the order of the copy. */
+function queuesOfCells(inCells: readonly Place[], forms: ReadonlyMap<string, readonly FormPlace[]>): Queues {
+  const tokens = new Set(inCells.map(({ token }) => token));
+  const ofOneBook = [...forms].filter(
+    ([token, own]) => tokens.has(token) && new Set(own.map(({ sourceFile }) => sourceFile)).size === 1,
+  );
+  return Object.fromEntries(ofOneBook.map(([token, own]) => [token, own.map(({ original }) => original)]));
 }
 
 function byToken(queues: readonly Queue[]): Queues {

@@ -48,10 +48,10 @@ export async function saveSpreadsheetMapping(
   built = buildPseudonymTable(request.matches, request.sourceFile),
 ): Promise<SavedPseudonymTable> {
   await store.requirePassword();
-  const { matches, sourceFile, texts } = request;
+  const { matches, sourceFile = '', texts } = request;
   const { copies } = await noteCopies(matches, sourceFile, texts);
-  const places = built.occurrences ?? [];
-  const known = await store.findProjectWith(tableNameOf(request, 'single'), places, copies, formPlaces);
+  const table = { ...built, copies, formPlaces: [...formPlaces] };
+  const known = await store.findProjectWith(tableNameOf(request, 'single'), sourceFile, table);
   return known ?? savePseudonymMapping(store, request, formPlaces, built);
 }
 

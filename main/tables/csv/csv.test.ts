@@ -5,7 +5,7 @@ import iconv from 'iconv-lite';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { markOn } from '#tests/helpers/xlsx-fixtures.ts';
-import { writeTableOutput } from '../output/write-output.ts';
+import { writeRestoredTable, writeTableOutput } from '../output/write-output.ts';
 import { isMemoryLimit } from '../table-limits.ts';
 import { openTablePackage } from '../table-package.ts';
 import { parseCsvRows } from './csv-parser.ts';
@@ -119,6 +119,26 @@ test('restores each cell from its own queue, and from the mapping where the queu
       },
     ],
   });
+});
+
+test('the apostrophe before a pseudonym that looks like a formula goes with it, one of the source stays', async () => {
+  const folder = await temporaryFolder();
+  const [masked, restored] = ['masked.csv', 'restored.csv'].map((name) => join(folder, name));
+  const source = `王建国,'李小明,+86 13812345678,'+86 13987654321`;
+  const table = await open(source);
+  const marks = [
+    ...[markOn(table.book, 'A1', '王建国', '=甲'), markOn(table.book, 'B1', '李小明', '=乙')],
+    ...[markOn(table.book, 'C1', '12345678', '【丙】'), markOn(table.book, 'D1', '87654321', '【丁】')],
+  ];
+  await writeTableOutput(table, masked, marks, 'csv', true);
+  const copy = await readFile(masked, 'utf8');
+  expect(copy).toBe(`'=甲,'=乙,'+86 138【丙】,'+86 139【丁】`);
+  const mappings = Object.fromEntries(marks.map(({ replacement, text }) => [replacement, text]));
+  const csvStarts = Object.fromEntries(marks.map(({ replacement, start }) => [replacement, [start]]));
+  // Somebody has moved the cells.
+  const returned = await open(copy.split(',').reverse().join(','));
+  await writeRestoredTable(returned, restored, mappings, { csvStarts });
+  expect(await readFile(restored, 'utf8')).toBe(source.split(',').reverse().join(','));
 });
 
 test('a value that is put in never makes a formula of its field', async () => {

@@ -6,6 +6,8 @@ import { encodeCsv, KEEP_MARK, UTF8_MARK } from './csv-encoding.ts';
 
 /** =A1, @SUM(1), -1+cmd|x; but not +86 138-1234-5678, which can call nothing. */
 const FORMULA = /^\s*(?:[=@]|[+-](?![\d\s().,-]*$))/;
+/** As it is written where the source had no formula. */
+export const PROTECTED_FORMULA = new RegExp(`^'${FORMULA.source.slice(1)}`);
 
 const startsSomething = liveFormulaTest([], true);
 /** An original that stands in the address of a link would leave with one click. */

@@ -1,3 +1,4 @@
+import { decodeHTML } from 'entities/decode';
 import { codedError } from '#shared/errors.ts';
 import { excelColumn } from '#shared/tables/cell-address.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
@@ -13,6 +14,8 @@ import { TableMasks } from './table-masks.ts';
 const SPECIAL = /\r\n|[&<|\r\n\\*_`~$[@]|:(?=\/\/)|(?<=www)\./gi;
 /** "## 甲 ##" is the heading "甲". */
 const HEADING_END = /#(?=#*\s*$)/g;
+/** "| 12 | 甲 | 乙 |" */
+const ROW = /^\| (\d+) \| (.*) \|$/gm;
 const NAMED: Record<string, string> = {
   '&': '&amp;',
   '<': '&lt;',
@@ -20,6 +23,10 @@ const NAMED: Record<string, string> = {
   '\r': '<br>',
   '\n': '<br>',
 };
+
+export interface MarkdownSheet extends Pick<TableSheet, 'id' | 'name'> {
+  cells: Pick<SheetCell, 'row' | 'col' | 'ref' | 'text'>[];
+}
 
 /** Of a book that holds all its cells. */
 export function tableMarkdown(book: TableBook, entities: readonly TableEntity[] = []): string {
@@ -83,6 +90,21 @@ function markdownTable(book: TableBook, sheet: TableSheet, masks: TableMasks) {
     },
     rest: () => rowsBefore(sheet.rows),
   };
+}
+
+/** The cells of a file that `tableMarkdownChunks` has written. */
+export function readTableMarkdown(markdown: string, { sheets }: Pick<TableBook, 'sheets'>): MarkdownSheet[] {
+  const inFile = sheets.filter(({ id }) => id !== TEXT_SHEET.id);
+  const tables = markdown.split(/^## /m).slice(1);
+  return tables.map((table, index) => {
+    const rows = [...table.matchAll(ROW)].flatMap(([, row, cells]) =>
+      cells.split(' | ').map((text, col) => ({
+        ...{ row: Number(row) - 1, col, ref: excelColumn(col) + row },
+        text: decodeHTML(text),
+      })),
+    );
+    return { id: inFile[index].id, name: decodeHTML(table.slice(0, table.indexOf('\n'))), cells: rows };
+  });
 }
 
 function escapeText(text: string): string {

@@ -4,18 +4,27 @@ import { sheetNameKey, tableCellKey } from '#shared/tables/cell-address.ts';
 import { applyCellReplacements, type TableEntity } from '#shared/tables/table-entities.ts';
 import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
 import { type CellRestoreFallback, type TableRestoreCounts, TEXT_SHEET } from '#shared/tables/workbook.ts';
-import { csvChunks } from '../csv/write-csv.ts';
+import { csvChunks, PROTECTED_FORMULA } from '../csv/write-csv.ts';
 import { holdsFarReference } from '../formulas/live-formulas.ts';
 import { tableLimit } from '../table-limits.ts';
 import { isStreamed, type TableSource, withoutTextSheet } from '../table-source.ts';
 import { TEXT_TYPES, xlsxChunks } from '../xlsx/write-xlsx.ts';
 import { TableMasks } from './table-masks.ts';
-import { textFinder } from './text-finder.ts';
+import { type FoundText, textFinder } from './text-finder.ts';
 
 /** From token to original. */
 export type RestoreMappings = Readonly<Record<string, string>>;
 /** By cell key and token, the originals in their order in the cell. */
 export type CellQueues = Readonly<Record<string, Record<string, string[]>>>;
+
+/** By token, where it began in the cells of a CSV file. */
+export type CsvStarts = Readonly<Record<string, readonly number[]>>;
+
+export interface TableRestoreOptions {
+  cellQueues?: CellQueues;
+  /** Of a copy that left as a workbook there are none. */
+  csvStarts?: CsvStarts;
+}
 
 interface CellRestorePlan {
   replacements: string[];
@@ -52,13 +61,23 @@ function planExcelCellRestore(
 }
 
 /**
+ * "'=甲方": the export of a CSV file keeps spreadsheet programs from running the pseudonym. Some values had an apostrophe
+ * before, and their text then began one place further on.
+ */
+function hasAddedApostrophe(text: string, first: FoundText, csvStarts: CsvStarts | undefined): boolean {
+  if (!csvStarts || !PROTECTED_FORMULA.test(text)) return false;
+  const starts = csvStarts[first.text] ?? [];
+  return starts.includes(first.start - 1) || !starts.includes(first.start);
+}
+
+/**
  * Only text cells without a formula change, and they stay text, so long numbers and leading zeros survive. A formula that
  * could send them out becomes its saved result; `removed` names such things once the chunks have been read.
  */
 export async function restoredTable(
   source: TableSource,
   mappings: RestoreMappings,
-  { cellQueues, signal }: { cellQueues?: CellQueues; signal?: AbortSignal } = {},
+  { cellQueues, csvStarts, signal }: TableRestoreOptions & { signal?: AbortSignal } = {},
 ): Promise<{ counts: TableRestoreCounts; removed: ReadonlySet<string>; chunks: AsyncIterable<Uint8Array> }> {
   const find = textFinder(
     Object.keys(mappings).filter((token) => token.trim() && /[^*]/.test(token) && mappings[token]),
@@ -75,15 +94,22 @@ export async function restoredTable(
       const plan = planExcelCellRestore(tableCellKey(sheetId, cell.ref), tokens, mappings, cellQueues);
       counts.restoreFallbacks.push(...plan.fallbacks);
       counts.cellQueuedReplacements += plan.queued;
-      for (const [index, span] of found.entries()) {
+      const spans = found.map((span, index) => ({ ...span, replacement: plan.replacements[index] }));
+      counts.replacements += spans.length;
+      const [first] = spans;
+      if (hasAddedApostrophe(cell.text, first, csvStarts)) {
+        const text = cell.text.slice(0, first.start);
+        if (text === "'") Object.assign(first, { text: text + first.text, start: 0 });
+        else spans.unshift({ text, start: 0, end: text.length, replacement: text.slice(1) });
+      }
+      for (const span of spans) {
         entities.push({
           ...span,
-          id: `restore-${counts.replacements++}`,
+          id: `restore-${entities.length}`,
           sheetId,
           cellRef: cell.ref,
           type: 'other',
           target: 'value',
-          replacement: plan.replacements[index],
           action: 'pseudonym',
           selected: true,
           deleted: false,

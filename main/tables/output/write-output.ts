@@ -16,7 +16,7 @@ import { demandSoundWorkbook, withWorkbook } from './check-workbook.ts';
 import { leftoversInFormulaResults } from './formula-fragments.ts';
 import { leftoversInSheetNames, packageLeftovers } from './leftovers.ts';
 import { tableMarkdownChunks } from './markdown-table.ts';
-import { type CellQueues, type RestoreMappings, restoredTable } from './restore.ts';
+import { type RestoreMappings, restoredTable, type TableRestoreOptions } from './restore.ts';
 import { TableMasks } from './table-masks.ts';
 import { validateTableOutput } from './validate-output.ts';
 
@@ -69,9 +69,9 @@ export async function writeRestoredTable(
   source: TableSource,
   path: string,
   mappings: RestoreMappings,
-  cellQueues?: CellQueues,
+  options?: TableRestoreOptions,
 ): Promise<TableRestoreCounts> {
-  const { counts, removed, chunks } = await restoredTable(source, mappings, { cellQueues });
+  const { counts, removed, chunks } = await restoredTable(source, mappings, options);
   await writeNewFile(path, chunks);
   if (source.book.sourceFormat !== 'csv') await demandSoundWorkbook(path);
   return { ...counts, ...(removed.size > 0 && { removed: [...removed] }) };

@@ -19,7 +19,7 @@ import type {
   TableRestoreCounts,
 } from '#shared/tables/workbook.ts';
 import type { DiskTableOpening } from '../disk/disk-table.ts';
-import type { CellQueues, RestoreMappings } from '../output/restore.ts';
+import type { RestoreMappings, TableRestoreOptions } from '../output/restore.ts';
 import type { RecognitionContext, RecognitionTiming } from '../recognition/detect-table.ts';
 
 interface Call<Input, Result, Progress = TableOperationProgress> {
@@ -58,7 +58,7 @@ export interface TableCalls {
     TableOutputResult
   >;
   'write-restore': Call<
-    { filePath: string; mappings: RestoreMappings; cellQueues?: CellQueues },
+    { filePath: string; mappings: RestoreMappings; options?: TableRestoreOptions },
     TableRestoreCounts
   >;
   /** The port answers a text with what the engine finds in it. Closing it stops the recognition. */

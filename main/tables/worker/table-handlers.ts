@@ -51,8 +51,8 @@ export function tableHandlers(): RequestHandlers<TableCalls> {
       validateTableOutput(table, entities, format, consent, signal),
     'write-output': ({ filePath, entities, format, consent, csvUtf8, sheetNameMarks }, { signal }) =>
       writeTableOutput(table, filePath, entities, format, consent, csvUtf8, signal, sheetNameMarks),
-    'write-restore': ({ filePath, mappings, cellQueues }) =>
-      writeRestoredTable(table, filePath, mappings, cellQueues),
+    'write-restore': ({ filePath, mappings, options }) =>
+      writeRestoredTable(table, filePath, mappings, options),
     'token-counts': (tokens) => countTableTokens(table, tokens),
     async detect({ enabledTypes, context, port }, { report }) {
       if (isRecognising) throw new Error('本表格正在识别，请停止后重试');

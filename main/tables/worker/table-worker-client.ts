@@ -14,7 +14,7 @@ import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableReadQuery, TableScope } from '#shared/tables/table-queries.ts';
 import type { SheetNameMarks, TableBook, TableOutputFormat } from '#shared/tables/workbook.ts';
 import { EncryptedSourceSpool, sourcePieces } from '../disk/source-spool.ts';
-import type { CellQueues, RestoreMappings } from '../output/restore.ts';
+import type { RestoreMappings, TableRestoreOptions } from '../output/restore.ts';
 import {
   RECOGNITION_CANCELLED_TEXT,
   type RecognitionContext,
@@ -130,8 +130,8 @@ export class TableWorkerClient {
     return this.#call('write-output', request, task);
   }
 
-  writeRestore(filePath: string, mappings: RestoreMappings, options?: { cellQueues?: CellQueues }) {
-    return this.#call('write-restore', { filePath, mappings, cellQueues: options?.cellQueues });
+  writeRestore(filePath: string, mappings: RestoreMappings, options?: TableRestoreOptions) {
+    return this.#call('write-restore', { filePath, mappings, options });
   }
 
   tokenCounts(tokens: readonly string[]) {

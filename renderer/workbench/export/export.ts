@@ -73,7 +73,7 @@ import {
 } from './write/output-target.ts';
 import { createPartyFreeNames, type PartyFreeNames } from './write/party-free-names.ts';
 import { type Stage, useExportPreparation } from './write/preparation.ts';
-import { saveProjectTable } from './write/project-table.ts';
+import { saveProjectTable, withdrawUnusedTable } from './write/project-table.ts';
 import { stopText, takeBack } from './write/stopped-run.ts';
 import { useUnconfirmedWrite } from './write/unconfirmed-write.ts';
 import { type ConfirmedDocument, type WriteRun, writeDocuments } from './write/write-documents.ts';
@@ -372,6 +372,7 @@ export const useExport = defineStore('workbench-export', () => {
       const written = await writeDocuments(named, target, route, projectTable);
       if (sessionId === session.id) await release?.(written, confirmed, projectTable);
       if (written.stoppedBy === 'unconfirmed') return written;
+      if (written.items.length === 0) withdrawUnusedTable(projectTable);
       const selected = confirmed.map(({ item }) => item);
       const isListed = await target.writeManifest?.(written, documents.batchItems, selected);
       return isListed === false

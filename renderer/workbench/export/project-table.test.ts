@@ -128,6 +128,8 @@ test('in unified mode one table, saved first, holds the pseudonyms of every docu
   ]);
   expect(page.calls('desensitization:apply')[0].skipInternalPseudonymMappingSave).toBeUndefined();
   expect(useExportResult().result).toMatchObject({ items: [{}, {}, {}], failedItems: [] });
+  // It stays: the back end knows that documents have left with it.
+  expect(page.calls('pseudonym:withdraw-mapping')).toEqual([{ filePath: SAVED.filePath }]);
 });
 
 test('documents of one name join the table of the project as documents of their own', async () => {

@@ -27,10 +27,18 @@ test('only a fresh successful export of the same page is deleted, and only once'
       state: 'completed',
       senderId: changes.senderId ?? PAGE.id,
       updatedAt: Date.now() - (changes.age ?? 0),
-      receipt: { success: true, outputPath, result: { ...changes.result } as ApplyResult },
+      receipt: {
+        success: true,
+        outputPath,
+        pseudonymMappingPath: `${name}.zir`,
+        result: { ...changes.result } as ApplyResult,
+      },
     });
     return outputPath;
   };
+  const withdrawn: string[] = [];
+  const tables = { withdrawSingle: async (path: string) => void withdrawn.push(path) };
+  const cleanUp = (paths: unknown[]) => cleanUpOutputs(paths, PAGE, { applyReceipts }, tables);
   const own = addExport('own.docx', { age: 14 * MINUTE });
   const kept = [
     addExport('other-page.docx', { senderId: 2 }),
@@ -40,10 +48,16 @@ test('only a fresh successful export of the same page is deleted, and only once'
   const foreign = join(folder, 'foreign.docx');
   writeFileSync(foreign, 'x');
 
-  expect(await cleanUpOutputs([` ${own} `, ...kept, foreign, '', 5], PAGE, { applyReceipts })).toBe(1);
+  expect(await cleanUp([` ${own} `, ...kept, foreign, '', 5])).toBe(1);
   expect([own, ...kept, foreign].map(existsSync)).toEqual([false, true, true, true, true]);
 
   writeFileSync(own, 'a new file of the user');
-  expect(await cleanUpOutputs([own], PAGE, { applyReceipts })).toBe(0);
+  expect(await cleanUp([own])).toBe(0);
   expect(existsSync(own)).toBe(true);
+
+  // What is left of the first request may need the table of the deleted copy.
+  expect(withdrawn).toEqual([]);
+  const versions = ['a.docx', 'a.md'].map((name) => addExport(name, {}));
+  expect(await cleanUp(versions)).toBe(2);
+  expect(withdrawn).toEqual(['a.docx.zir', 'a.md.zir']);
 });

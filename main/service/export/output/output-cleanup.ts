@@ -8,6 +8,7 @@ import {
   RECEIPT_LIFETIME_MS,
   type ServiceState,
 } from '#main/service/service-state.ts';
+import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import type { AppPage } from '#platform/types.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
 
@@ -31,9 +32,12 @@ export async function cleanUpOutputs(
   paths: unknown,
   page: Pick<AppPage, 'id'>,
   { applyReceipts }: Receipts,
+  tables: Pick<PseudonymMappingStore, 'withdrawSingle'>,
 ): Promise<number> {
+  const given = Array.isArray(paths) ? paths : [];
+  const tablePaths: string[] = [];
   let cleaned = 0;
-  for (const item of Array.isArray(paths) ? paths : []) {
+  for (const item of given) {
     const path = trimmedTextOf(item);
     if (!path) continue;
     const entry = [...applyReceipts.values()].find(
@@ -51,13 +55,21 @@ export async function cleanUpOutputs(
       throw error;
     }
     cleaned += 1;
+    const { pseudonymMappingPath } = entry.receipt;
+    if (pseudonymMappingPath) tablePaths.push(pseudonymMappingPath);
   }
+  // The versions of a document share a table, so that one which stays needs it.
+  if (cleaned === given.length)
+    for (const path of tablePaths) await tables.withdrawSingle(path).catch(() => undefined);
   return cleaned;
 }
 
-export function registerCleanupChannel(state: Receipts): void {
+export function registerCleanupChannel(
+  state: Receipts,
+  tables: Pick<PseudonymMappingStore, 'withdrawSingle'>,
+): void {
   handle('desensitization:cleanup-paths', async (page, request) => ({
     success: true,
-    cleaned: await cleanUpOutputs(request?.paths, page, state),
+    cleaned: await cleanUpOutputs(request?.paths, page, state, tables),
   }));
 }

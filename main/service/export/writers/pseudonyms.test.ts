@@ -16,6 +16,7 @@ test('a place that does not leave puts the spellings of a number out of step no 
   const task = {
     ...{ request: {}, fileName: 'a.docx', pseudonymTables: tables, signal: new AbortController().signal },
     source: { buffer: makeDocx({ body: bodies }) },
+    savedTables: [],
   } as unknown as ApplyTask;
   const saved = await saveDocxPseudonymTable(task, matches, ['header_footer']);
   const { occurrences = [] } = await tables.readByPath(saved?.filePath ?? '');

@@ -31,12 +31,12 @@ function needsPseudonymTable(matches: readonly PIIMatch[]): boolean {
 }
 
 /** The table picks its own matches, and has to see the vague amounts among the others. */
-function saveTable(
-  { request, fileName, pseudonymTables }: ApplyTask,
+async function saveTable(
+  { request, fileName, pseudonymTables, savedTables }: ApplyTask,
   matches: PIIMatch[],
 ): Promise<SavedPseudonymTable> {
   const sourceFile = request.pseudonymSourceName ?? fileName;
-  return savePseudonymMapping(pseudonymTables, {
+  const saved = await savePseudonymMapping(pseudonymTables, {
     matches,
     sourceFile,
     ...(request.outputName && { outputNames: { [sourceFile]: request.outputName } }),
@@ -44,6 +44,8 @@ function saveTable(
     tableName: request.pseudonymTableName,
     scope: request.pseudonymTableScope ?? 'single',
   });
+  savedTables.push(saved);
+  return saved;
 }
 
 /**

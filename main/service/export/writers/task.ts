@@ -40,6 +40,8 @@ export interface ApplyTask {
   readonly pseudonymTables: PseudonymMappingStore;
   /** Resolved paths of files that took the place of others: a cancelled export leaves them. */
   readonly replacedFiles: Set<string>;
+  /** They go with the files of an export that doesn't succeed. */
+  readonly savedTables: SavedPseudonymTable[];
   /** What the logs will say, filled in as it becomes known. */
   readonly log: { docx?: Omit<DocxExportRecord, 'status'>; markdown?: MarkdownOutcomeContext };
 

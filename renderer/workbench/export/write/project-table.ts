@@ -60,6 +60,14 @@ export async function saveProjectTable(
   };
 }
 
+/** After an export of which nothing has left: the back end knows. Whoever restores would look for its copies. */
+export function withdrawUnusedTable(table: ProjectTable | null): void {
+  if (table)
+    pelno()
+      .pseudonym.withdrawMapping({ filePath: table.filePath })
+      .catch(() => {});
+}
+
 /** Of the versions of a document, those of the one that can come back: painted pages never do, their text does. */
 function matchesOf(versions: readonly ConfirmedDocument[], sourceFile: string): PIIMatch[] {
   const { plan } = versions.find((version) => !version.plan.paintsMasks) ?? versions[0];

@@ -40,9 +40,22 @@ export function markMaskedPlaces(paragraphs: readonly StoryParagraph[], places: 
   const found = findLines(paragraphs, places);
   for (const place of places) {
     const lines = found.get(place.line) ?? [];
-    const meant = lines.length === place.lineCount ? [lines[place.nth]] : lines;
+    const shown = lines.filter(({ paragraph }) => !isSpareCopy(paragraph.element));
+    const meant = shown.length === place.lineCount ? withSpareCopies(shown[place.nth], lines) : lines;
     for (const line of meant) line.paragraph.marked.push(spanOf(place, line));
   }
+}
+
+/** The lines that stand for this one in older programs. */
+function withSpareCopies(shown: Line, lines: readonly Line[]): Line[] {
+  const choice = choiceAround(shown.paragraph.element);
+  const isCopy = ({ paragraph: { element } }: Line) =>
+    choice !== null && isSpareCopy(element) && choiceAround(element) === choice;
+  return [shown, ...lines.filter(isCopy)];
+}
+
+function choiceAround(element: XmlElement | null): XmlElement | null {
+  return element && localName(element.tag) !== 'AlternateContent' ? choiceAround(element.parent) : element;
 }
 
 /** The same for a paragraph of a header or a comment, or a note. In the review each is one line, behind its label. */
