@@ -121,6 +121,8 @@ test.each([
   '被告{{org_name:3M中国有限公司}}与{{org_name:OPPO广东移动通信有限公司}}均未到庭。',
   '由乙方所在地人民法院管辖。证人{{name_cn:王某10}}、{{name_cn:李某12}}到庭。双方尚有争议，尚差证据。',
   '后来又找了{{name_cn:老刘}}的施工队。被告{{org_name:上海浦江特种气体\n有限公司}}辩称公司无责。',
+  '账由{{name_cn:方向}}签字，发展方向不变。{{name_cn:方向}}称已付款，{{name_cn:老秦}}把图纸交给{{name_cn:方向}}。',
+  '该户房号：{{address:5-2203}}，建筑面积118平方米。监控显示是{{address:5-2203}}的租客。',
 ])('exactly what is marked is found in %s', async (marked) => {
   const { text, expected } = readMarked('sentence', marked);
   const found = (await detect(text)).map(({ type, original, position }) => ({

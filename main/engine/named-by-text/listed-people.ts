@@ -27,7 +27,7 @@ const MYSELF = /^(?:我|本人|[你他她])$/;
 /** 家属, 街坊, 两位老人: who is there without being named */
 const GROUP = /[们人员者属坊友客众民亲戚孩童方]$|^[一二两三四五六七八九十几各等某其]/;
 /** 任远、眼镜、来美娟三人 */
-const ALL_PEOPLE = /[二两三四五六七八九十\d等]人/;
+const ALL_PEOPLE = /[二两三四五六七八九十\d等]个?人/;
 const FEWEST_PEOPLE = 2;
 const CONFIDENCE = 0.87;
 /** Too little to hide the word wherever else the text holds it, as with 任远、录音、来美娟. */

@@ -124,6 +124,34 @@ test.each([
   ).toEqual(names);
 });
 
+test.each([
+  ['账由方向签字，转给安宁。证人支持到庭陈述，关键回复称', ['方向', '安宁', '支持', '关键']],
+  [
+    '成员：严格、白露、卢海燕。\n参会：康健、高兴\n记录：文静',
+    ['严格', '白露', '卢海燕', '康健', '高兴', '文静'],
+  ],
+  ['去找物业明白，可能在高兴那里\n\n容易\n2023年9月14日', ['明白', '高兴', '容易']],
+  ['被告当场签字，证人明确表示，发展方向明确，法院支持原告，让时间证明，由单位盖章，员工安全', []],
+  [
+    '去了老刘修车铺，又去皇朝KTV，路边开美味早餐店的，找小陈手机维修',
+    ['+老刘修车铺', '+皇朝KTV', '+美味早餐店', '+小陈手机维修'],
+  ],
+  ['在路边超市、两家棋牌室和专业摄影店，老旧门窗维修，小型家电回收，他开过早餐店', []],
+])('people and shops that are called by everyday words in %s', (text, names) => {
+  expect(found(text)).toEqual(names);
+});
+
+test('where the text shows somebody of that name, the word itself stays readable', () => {
+  const text = '高兴签字后，大家都很高兴。会议成功结束。';
+  const start = text.lastIndexOf('高兴');
+  const matches = [
+    byModel(text, 'name_cn', '高兴', 0.99),
+    { ...byModel(text, 'name_cn', '高兴', 0.99), position: { start, end: start + 2 } },
+  ];
+  expect(found(text, matches)).toEqual(['高兴']);
+  expect(found(text.slice(6), [byModel(text.slice(6), 'name_cn', '高兴', 0.99)])).toEqual(['高兴']);
+});
+
 test('a word between two people is hidden there, and elsewhere only where all in the list are people', () => {
   const confidenceOf = (text: string, word: string) => {
     const known = ['任远', '来美娟'].map((name) => byModel(text, 'name_cn', name, 0.95));

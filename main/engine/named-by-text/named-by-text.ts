@@ -12,8 +12,10 @@ import { findLoneSurnames } from './lone-surnames.ts';
 import { settleNameBoundaries } from './name-boundaries.ts';
 import { findLegalForms, settleOrganisations } from './named-organisations.ts';
 import { findLabelledPeople } from './named-people.ts';
+import { findShops } from './named-shops.ts';
 import { findDefinedShortForms, withShortForms } from './org-short-forms.ts';
 import { findTitledNames } from './titled-names.ts';
+import { findWordPeople, settleWordPeople } from './word-people.ts';
 
 /** How names are found in the text itself. */
 export interface NameFinders {
@@ -25,7 +27,10 @@ export interface NameFinders {
 }
 
 /** Beside the model, rules that guess from surnames and endings would add more wrong findings than right ones. */
-const BESIDE_MODEL: NameFinders = { organisations: findLegalForms, people: findLabelledPeople };
+const BESIDE_MODEL: NameFinders = {
+  organisations: (text) => [...findLegalForms(text), ...findShops(text)],
+  people: findLabelledPeople,
+};
 
 /** Adds what the text itself says to be a name, whatever the model made of it. */
 export function* namedByTextWork(
@@ -43,9 +48,9 @@ export function* namedByTextWork(
   yield;
   const withOrganisations = settleOrganisations(text, matches, organisations);
   yield;
-  const people = yield* find.people(text);
+  const introduced = [...(yield* find.people(text)), ...(yield* findWordPeople(text))];
   yield;
-  const named = yield* settleNameBoundaries(text, withOrganisations, people);
+  const named = yield* settleNameBoundaries(text, withOrganisations, introduced);
   yield;
   const defined = withShortForms(named, findDefinedShortForms(text, named));
   yield;
@@ -58,7 +63,9 @@ export function* namedByTextWork(
   yield;
   const listed = [...titled, ...(yield* findListedPeople(text, titled))];
   yield;
-  const all = [...listed, ...findLoneSurnames(text, listed)];
+  const people = yield* settleWordPeople(text, listed);
+  yield;
+  const all = [...people, ...findLoneSurnames(text, people)];
   yield;
   return settleAddresses(text, [...all, ...(find.places?.(text, all) ?? [])]);
 }

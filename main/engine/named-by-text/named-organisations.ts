@@ -38,10 +38,6 @@ const LEGAL_FORM = new RegExp(
   )})(?:${PARTNERSHIP})?(?:(?:(?![与和及向在由的、])[\\u4e00-\\u9fa5]){0,14}?\\n?(?:(?![与和及向在由的、])[\\u4e00-\\u9fa5]){0,8}?${BRANCH}(?:营业部|营业室)?)?`,
   'g',
 );
-/** A shop is often called by its owner or by two characters of luck: 小伍修理铺, 金桥沙场. The model misses many that stand once. */
-const SHOP =
-  /(?:修[理车](?:铺|店|厂|行|部)|理发[店馆]|发[廊屋]|[沙砂](?:石)?场|采石场|苗圃|[砖石木](?:材)?厂|养[殖猪鸡鸭牛羊鱼蜂]{1,2}场|诊所|药[店房]|超市|便利店|小卖部|杂货[店铺]|五金[店行]?|[饭面粉餐茶]馆|[饭酒茶]庄|[酒茶]楼|[包面粥饺]子?铺|[饭粉面]店|火锅店|烧烤店?|[旅宾]馆|客栈|旅社|网吧|洗车[行场店]|配货站|裁缝[铺店]|美容院|足浴店?|按摩店?|豆腐坊|废品站)(?![\u4e00-\u9fa5]?(?:业|类))/g;
-const LONGEST_OWNER = 6;
 export const LONGEST_STEM = 40;
 /** Only a full line is broken inside a name; a short one ends with it. */
 export const STEM = new RegExp(`(?:${CHARACTER}|(?<=[^\\n]{18}[\\u4e00-\\u9fa5])\\n(?=[\\u4e00-\\u9fa5]))+$`);
@@ -56,7 +52,7 @@ const LATIN_COMPANY =
   /(?<![A-Za-z])(?:[A-Z][A-Za-z&'-]{0,30}[ ,]{1,2}){1,7}(?:Limited|LIMITED|(?:P(?:te|TE)\.? )?L(?:td|TD)\.?|LLC|LLP|GmbH|Inc\.?|INC\.?|Corporation|CORPORATION|Corp\.?|C[oO]\.?,? ?L(?:td|TD)\.?|PLC|S\.A\.|B\.V\.|Law (?:Firm|Offices?)|LAW (?:FIRM|OFFICES?))(?![A-Za-z])/g;
 
 export const NO_NAME =
-  /^(?:本|该|贵|我|其|某|各|两|原审|当地|上述|涉案|案涉|用人|关联|物业|保险|担保|建筑|施工|股份|集团|责任|售后|客户|技术|市场|销售|维修|下属)?(?:有限(?:责任)?公司|银行|经营部|服务部|工作室|公证处|(?:律师|会计师)事务所)$|^(?:国有|股份制|城市|农村|其他|[中外]资|[该各某])?商业银行$|^(?:农民专业|村)合作社$/;
+  /^(?:本|该|贵|我|其|某|各|两|原审|当地|上述|涉案|案涉|用人|关联|物业|保险|担保|建筑|施工|股份|集团|责任|售后|客户|技术|市场|销售|维修|下属)?(?:有限(?:责任)?公司|银行|经营部|服务部|工作室|公证处|(?:律师|会计师)事务所)$|^(?:国有|股份制|城市|农村|其他|[中外]资|[该各某])?商业银行$|^(?:农民专业|村)合作社$|^(?:[路街河]边|附近|楼下|隔壁|对面|门口)/;
 
 export function findLegalForms(text: string): PIIMatch[] {
   const found: PIIMatch[] = [];
@@ -75,13 +71,6 @@ export function findLegalForms(text: string): PIIMatch[] {
     if (isOrgFragment(withoutSpace(name))) continue;
     found.push(orgMatch(text, { start, end }, 0.9, { source: 'role_line_org' }));
     reached = end;
-  }
-  for (const { index, 0: trade } of text.matchAll(SHOP)) {
-    const run = /[\u4e00-\u9fa5]{2,12}$/.exec(text.slice(Math.max(0, index - 12), index))?.[0] ?? '';
-    const stem = run.slice(nameStart(run));
-    if (stem.length > LONGEST_OWNER || /[各每遍所]/.test(stem) || !isProperName(stem)) continue;
-    const span = { start: index - stem.length, end: index + trade.length };
-    found.push(orgMatch(text, span, 0.9, { source: 'role_line_org' }));
   }
   for (const { index, 0: name } of text.matchAll(LATIN_COMPANY)) {
     found.push(orgMatch(text, { start: index, end: index + name.length }, 0.9, { source: 'role_line_org' }));

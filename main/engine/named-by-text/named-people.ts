@@ -19,7 +19,7 @@ import {
   isValidPersonName,
   maskNameAfterFirst,
 } from '../validators/person-name.ts';
-import { mayBeginName, ROLES, TITLES } from './person-roles.ts';
+import { MANNERS, mayBeginName, ROLES, TITLES } from './person-roles.ts';
 
 /** Punctuation or a line end says where the name ends, or only the words around it do. */
 export const CONFIDENCE = { bounded: 0.95, read: 0.87 };
@@ -32,8 +32,8 @@ const INTRODUCTION = new RegExp(
 );
 
 // 实到董事5人：, 主持人：, 董事签字：
-const FIELD =
-  /(?:[甲乙丙丁]方|[供需买卖]方|供货[方商]|经销商|[发承]包方|[委受]托方|[转受]让方|[出承]租方|[\u4e00-\u9fa5]人|[\u4e00-\u9fa5]员|\d人|姓名|户名|签名|签字|签章|签收|抄送|代表|经手|复核|律师)(?:[（(][^（）()\n]{1,12}[）)])?[：:]\s{0,8}/g;
+export const FIELD =
+  /(?:[甲乙丙丁]方|[供需买卖]方|供货[方商]|经销商|[发承]包方|[委受]托方|[转受]让方|[出承]租方|[\u4e00-\u9fa5]人|[\u4e00-\u9fa5]员|\d人|姓名|户名|签名|签字|签章|签收|抄送|报送|代表|经手|复核|律师|[参到与]会|[出列缺]席|[到在]场|请假|主持|记录|(?<![\u4e00-\u9fa5])[报送抄])(?:[（(][^（）()\n]{1,12}[）)])?[：:]\s{0,8}/g;
 
 // 绰号“税老幺”, 外号叫大炮的
 const NICKNAME =
@@ -152,7 +152,10 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
       matchSurname(text[index - 1], 'full') !== undefined;
     if (isSpeaker && mayBeginName(text, index - 1)) continue;
     for (const { start, end } of readNames(text, index + label.length, isField)) {
-      if (isField || guesses || SPEAKS.test(text.slice(end, end + 3))) add(start, end, 'role_line');
+      // 被告明确表示
+      const isManner = MANNERS.has(text.slice(start, end)) && !/^[辩诉供]?称/.test(text.slice(end, end + 2));
+      if (isField || (!isManner && (guesses || SPEAKS.test(text.slice(end, end + 3)))))
+        add(start, end, 'role_line');
     }
     yield;
   }

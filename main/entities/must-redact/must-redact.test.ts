@@ -160,6 +160,13 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['会议地点：某某大酒店三楼；二、议程', 'address address_venue_label 某某大酒店三楼 -> ****'],
     ['会议地点：2024年5月1日 14:00'],
     [
+      '该户房号：5-2203，楼上5-2303室漏水，同一单元1804室，住8-602。机房号：12-33，房间号2个，第3-5室',
+      'address room_number 5-2203 -> ****',
+      'address room_number 5-2303室 -> ****',
+      'address room_number 8-602 -> ****',
+      'address room_number 1804室 -> ****',
+    ],
+    [
       '购买位于北京市朝阳区建国路88号3号楼501室的房屋',
       'address address_unlabeled 北京市朝阳区建国路88号3号楼501室 -> 北京市朝阳区****',
     ],

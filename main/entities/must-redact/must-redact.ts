@@ -51,6 +51,7 @@ import {
 import { findEmails, findSpacedEmails, findWebAddresses } from './internet-rules.ts';
 import { findLabeledAddresses, findLabeledResidences, findLabeledVenues } from './labeled-address-rules.ts';
 import type { MustRedactOptions } from './options.ts';
+import { findRooms } from './room-rules.ts';
 import { findUnlabeledAddresses } from './unlabeled-address-rule.ts';
 
 /** These read over line ends by themselves: an address fills a field or a sentence. */
@@ -63,6 +64,7 @@ const ADDRESS_RULES: readonly MustRedactRule[] = [
   findContextualAddresses,
   findUnitRanges,
   findRegionalAddresses,
+  findRooms,
 ];
 
 /** The order counts: a later rule looks at what the earlier ones found, and may take it away. */

@@ -3,16 +3,10 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { isDictionaryWord, wordStarts } from '../dictionary.ts';
 import { BlacklistManager } from '../word-lists.ts';
+import { meaningAt } from './person-places.ts';
 
-// 由成功, 原告成功
-const BEFORE = /(?:^|[^\u4e00-\u9fa5]|[和与及向由被把给让找跟同叫为替供人方员长师])$/;
-// 成功签收, 成功的妻子
-const BEHIND =
-  /^(?:$|[^\u4e00-\u9fa5]|[和与及向由被把给让于在未不称说是系已将曾也均遂又]|签|应(?!用)|持[股有]|名下|先生|女士|之[父母妻夫子女]|的[父母妻夫子女丈诉账帐手电银签])/;
-
-/** 金明死亡, 高原籍贯: what only a person does or has, whatever stands in front. */
-const PERSON_BEHIND =
-  /^(?:死亡|去世|受伤|怀孕|住院|醉酒|驾[车驶]|乘坐|认[为可识]|承认|反映|介绍|回忆|指认|[医律教老法]师|医生|经理|主任|每[天日]|辩称|诉称|陈述|供述|否认|主张|拒[不绝]|报[警案]|籍贯|区别|[到出]庭|[不未]还|送[往医至]|借[款给走]|还款|欠款|转账|头部|身[体份]|家[属中人])/;
+// 成功和, 方向（签字）: where the word ends, a name may end as well.
+const END_BEHIND = /^(?:$|[^\u4e00-\u9fa5]|[和与及向由被把给让于在未不称说是系已将曾也均遂又])/;
 
 export type PlaceTest = (text: string, span: TextSpan) => boolean;
 
@@ -30,9 +24,6 @@ export function endsInsideWord(text: string, { start, end }: TextSpan): boolean 
 
 /** 武侯区, 江山市: a place, also where somebody is called 武侯. */
 const PLACE_BEHIND = /^(?:区(?![分别])|县|市(?!场)|镇(?![定静])|籍(?!贯))/;
-/** 未成功, 取得成功, 早高峰, 成功率 */
-const WORD_BEFORE = /(?:[未不没早晚]|[取获]得)$/;
-const WORD_BEHIND = /^(?:率|期(?!间)|地(?!址))/;
 
 const ONLY_THEN = /^方[可能]$/;
 /** 甲方可解除合同 */
@@ -40,6 +31,7 @@ const PARTY_BEFORE = /[甲乙丙丁戊双贵]$/;
 /** 付款后方可提货, 经双方同意，方可转让, 承租方可续租, but neither 随后方可离开 nor 同意方可离开 */
 const CONDITION_BEFORE =
   /(?:(?<![随此然事])后|[日时]起|合格|完毕|[缴付还结]清|[款费]|经.{1,10}(?:同意|批准|许可|授权|确认|通过)|[对我各买卖供需租托包一两三])[，,]?$/;
+const CALLED_BEHIND = /^(?:的|签|名下|先生|女士)/;
 const EFFECT_BEHIND = /^(?:生效|有效|成立|施行|视为)/;
 
 /** Whether the language has a word that is written like the name. */
@@ -51,12 +43,7 @@ export function meansOnlyThen(text: string, { start, end }: TextSpan): boolean {
   const before = text.slice(Math.max(0, start - 14), start);
   const behind = text.slice(end, end + 3);
   if (PARTY_BEFORE.test(before) || EFFECT_BEHIND.test(behind)) return true;
-  return (
-    CONDITION_BEFORE.test(before) &&
-    !/^的/.test(behind) &&
-    !BEHIND.test(behind) &&
-    !PERSON_BEHIND.test(behind)
-  );
+  return CONDITION_BEFORE.test(before) && !CALLED_BEHIND.test(behind) && !END_BEHIND.test(behind);
 }
 
 /**
@@ -64,28 +51,24 @@ export function meansOnlyThen(text: string, { start, end }: TextSpan): boolean {
  * that is hidden in error costs a click, but 随后高峰到公司 must not stay readable.
  */
 export function repeatedNameTest(name: string): PlaceTest {
-  const meansPerson = namePlaceTest(name);
-  const isWord = isDictionaryWord(name);
   const isListed = BlacklistManager.getInstance().isNameBlacklisted(name);
+  const isWord = isListed || isDictionaryWord(name);
   return (text, span) => {
     const behind = text.slice(span.end, span.end + 2);
     if (PLACE_BEHIND.test(behind) || endsInsideWord(text, span) || meansOnlyThen(text, span)) return false;
-    const isUsedAsWord =
-      isListed ||
-      (isWord &&
-        (WORD_BEFORE.test(text.slice(Math.max(0, span.start - 2), span.start)) || WORD_BEHIND.test(behind)));
-    return !isUsedAsWord || meansPerson(text, span);
+    if (!isWord) return true;
+    return isListed ? meansPerson(text, span) : meaningAt(text, span) !== 'word';
   };
 }
 
 /** Tells whether the words around a place show that somebody is meant there. */
 export function namePlaceTest(name: string): PlaceTest {
-  if (!isDictionaryWord(name)) return () => true;
-  return (text, { start, end }) => {
-    const behind = text.slice(end, end + 3);
-    if (PERSON_BEHIND.test(behind)) return true;
-    return BEFORE.test(text.slice(Math.max(0, start - 1), start)) && BEHIND.test(behind);
-  };
+  return isDictionaryWord(name) ? meansPerson : () => true;
+}
+
+function meansPerson(text: string, span: TextSpan): boolean {
+  const meaning = meaningAt(text, span);
+  return meaning === 'person' || (meaning === 'open' && END_BEHIND.test(text.slice(span.end, span.end + 1)));
 }
 
 const REACH = 4;

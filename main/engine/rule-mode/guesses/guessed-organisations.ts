@@ -9,6 +9,7 @@ import {
   orgMatch,
   STEM,
 } from '#main/engine/named-by-text/named-organisations.ts';
+import { findShops } from '#main/engine/named-by-text/named-shops.ts';
 import { BEGINS_WITH_REGION, nameStart } from '#main/engine/named-by-text/org-name-start.ts';
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
@@ -20,7 +21,7 @@ const OTHER_ENDING =
   /(?:信用社|小学|中学|大学|学院|幼儿园|医院|餐馆|餐厅|饭店|饭庄|酒店|酒楼|茶楼|宾馆|旅社|超市|药店|养老院|敬老院|加油站|驾校|诊所|门诊部|研究院|研究所|设计院|科学院|商店|协会|商会|基金会|工程[处队]|营业部)(?![生前后内里外教管服]|[\u4e00-\u9fa5]{0,2}[路街道巷])/g;
 
 export function findNamedOrganisations(text: string): PIIMatch[] {
-  const found = findLegalForms(text);
+  const found = [...findLegalForms(text), ...findShops(text)];
   const known = new SpanIndex<TextSpan>();
   for (const { position } of found) known.add(position, position);
   for (const bank of findBanksOfBranches(text, found)) {

@@ -1,0 +1,33 @@
+import { isRoomNumber, ROOM_LABEL } from '../fields/room-numbers.ts';
+import type { MustRedactRule } from './findings.ts';
+
+const ROOM_PATTERNS = [
+  // 房号：5-2203, 门牌号为3栋1102室
+  new RegExp(
+    `${ROOM_LABEL}[:：为是]{0,2}[ \\u3000]{0,4}(?<room>[A-Za-z]?[\\d０-９][A-Za-z\\d０-９#栋幢座号楼层单元室房－—-]{1,18}(?<![－—-]))(?![年月日元间套户])`,
+    'dg',
+  ),
+  // 5-2203室
+  /(?<![\dA-Za-z.－—-])(?<room>[A-Za-z]?\d{1,3}(?:[－—-]\d{1,2})?[－—-]\d{3,4}室)/dg,
+  // 住8-602，
+  /(?<=住在?|家在|业主|[我他她你]家)(?<room>\d{1,2}(?:[－—-]\d{1,2})?[－—-]\d{3,4})(?![\d.－—-]|[年月日天元号])/dg,
+  // 同一单元1804室, 住601室
+  /(?<=[同一本该]单元|住在?|承租|业主|邻居)(?<room>\d{3,4}室)/dg,
+];
+
+/** In the middle of a sentence only the label or the form of such a number says what it is. */
+export const findRooms: MustRedactRule = (text, findings) => {
+  for (const { indices } of ROOM_PATTERNS.flatMap((pattern) => [...text.matchAll(pattern)])) {
+    const [start, end] = indices!.groups!.room!;
+    const original = text.slice(start, end);
+    if (!isRoomNumber(original)) continue;
+    findings.add({
+      rule: 'room_number',
+      ruleId: 'address',
+      type: 'address',
+      original,
+      start,
+      confidence: 0.9,
+    });
+  }
+};

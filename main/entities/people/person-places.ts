@@ -1,0 +1,90 @@
+// What the words around a place say about a word that is somebody's name as well: 由方向签收 means a person, 发展方向 doesn't.
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { wordsOf } from '../dictionary.ts';
+
+/** "open": a person may stand there as well as the word. */
+export type Meaning = 'person' | 'word' | 'open';
+
+const HAN = /[\u4e00-\u9fa5]/;
+const REACH = 10;
+
+/** What only a person does, says or owns. Behind a name, hardly ever behind the same word. */
+const DOES = new RegExp(
+  `^(?:[都也均又就曾已才还再便]|马上|立[刻即]|当[场即]|随[后即]|后来|突然|已经|一直|事先|主动|反而|亲自|临时|终于){0,2}(?:${[
+    '[\\u4e00-\\u9fa5]{1,2}[了过着](?![解渡目手])',
+    '[没不未][有能会再肯愿想信认同让接说去来给付还签到]|不知[道情]|擅自|私自|自愿|故意|不慎|不在[场家]?|没在|不是故意',
+    '[辩诉供自声宣]称|称(?![号职谓呼重])|说(?![明法服辞])|问(?!题)|答(?![案辩])|讲(?!座)|告诉|表示|表态|回[答复应忆话电来去家]|反映|反问|反驳|汇报|解释|介绍(?!信)|陈述|供述|主张|承认|否认|认[为识出可]|觉得|提[出议]|建议|要求|请求|同意|拒[绝不]|答应|承诺|保证(?![金人书期])|抱怨|质问|追问|强调',
+    '签(?![约证])|盖[章了]|经手|经办|接手|代[签收办付为](?![人费])|保管|管(?![理道辖])|负责(?!人)|主持(?!人)|记录(?![人员])|整理|复核|汇总|参[加与]|出[席庭示具面]|[到在]场|[到出]庭|作证|照[办做]|弃权|旁听|缺席|请假|迟到',
+    '打(?![印折包款])|骂|推(?![广荐迟进])|拉(?!链)|抢|砸|踢|抓|追|拦|劝|拿|搬|抬|扶|守|陪|骑|驾[驶车]|开(?:车|门|着|走)|坐|站(?!点)|躺|跑|走(?!势)|赶[到往来去]|到(?![期位达底])|来(?![源自历])|去(?![年除向])|进[来去屋门]|离[开职家婚]|出[来去门差]',
+    '买(?![卖方受家])|卖(?![方点家])|借[给走了过钱]|还[给了钱款清]|欠|付(?![款息费方])|付了|垫|转[给账交走了]|收(?:下|到|取|走|了|钱|款)|交(?:给|来|了|出|代|接)|送|给(?!予)|拨打|报[警案]|投诉|举报|起诉|上诉|批评|警告',
+    '让(?![步利])|叫|找(?!零)|请(?![示求假])|派|催|约(?![定束])|带(?:着|来|去|走|领|他|她|我|人)|通知|联系(?!人|方)|安排|委托|雇',
+    '是[我你他她](?:们|的|[哥弟姐妹爸妈叔舅姨])|[想愿肯敢](?!法|意见)|很(?:生气|清楚|不满)|生气|道歉|发火|哭|喝|吃|住(?![宅所房])|受[伤雇聘]|怀孕|住院|去世|死亡|入职|辞职|退休|上班|下班|醉酒',
+    '[他她](?!们)|本人|一家|两口子|夫妇|夫妻|等[两二三四五六七八九十几\\d]*人|[二两三四]人',
+    '看[到见着]|听[到见说]|发现|在(?=[^\\u4e00-\\u9fa5]|旁边|外面)',
+    '名下|手[里中上]|那[里儿边](?!面)|家(?![庭具电属长用])|处(?=[^\\u4e00-\\u9fa5]|[拿取借买领])|身上|车上|[父母妻]亲|[妻儿女]子|[丈姐妹]夫|女儿|老[婆公]|媳妇|[哥弟姐妹]{1,2}(?![们])',
+    '先生|女士|小姐|同志|老师|律师|经理|主任|师傅|医生|[总哥姐叔姨](?=[说问来让叫的，。、]|$)',
+  ].join('|')})`,
+);
+/** 方向的电话, but neither 方向的正确性 nor 方向的图纸 */
+const OWNS =
+  /^(?:的|之)(?:(?:亲)?[父母妻夫子女儿爸妈哥弟姐妹叔舅姨孩]|丈夫|老[婆公板]|媳妇|家|电话|手机|微信|账[户号]|帐[户号]|银行(?!家)|身份证|签[名字]|证言|陈述|说法|车|房|店|钱|工资|同意|名[字下义]|手[里中上]|身|头|脸|左|右|邮箱|代理|仓库|欠条|借条)/;
+
+/** 高兴地说, 安全性, 成功率, 方向上 */
+const WORD_BEHIND =
+  /^(?:地(?!址)|[性率度感化型式类级版期]|[上下中内](?![^\u4e00-\u9fa5]|[个次周月礼午班车楼山来去])|的是|[我你他她]们?[就便]|期间|[按依遵]照|遵守|以来)/;
+/** 明白了，; but 送给明白了 */
+const DONE_BEHIND = /^了(?=[^\u4e00-\u9fa5]|吗|吧)/;
+/** 很高兴, 非常成功 */
+const DEGREE =
+  /(?:[很更最挺颇极蛮]|(?<!太)太|[要么]多|非常|十分|特别|比较|相当|过于|更加|有[点些]|不[太够大]|[取获]得|得到|难以|无法|各个?|哪个|任何|某种|[这那]种|[这那]个|一[个种条])$/;
+const RUSH_HOUR = /^[早晚]高峰$/;
+/** 身体康健, 发展方向, 应当公正 */
+const DESCRIBED =
+  /(?:感[到觉]|觉得|[显变]得|保持|充满|身体|性格|经验|要|互相|相互|家庭|生活|心情|态度|工作|环境|社会|发展|蓝天|做好|[按依]照|应[当该]|必须|需要|能够|不能|可以|尽量)$/;
+/** 未能成功, 不明白; but 没有安宁签字 */
+const NEGATION = /(?:[不没未]|没有|未[能获曾]|尚未|并[未非不])$/;
+
+/** Words behind which a sentence may go on with a person. */
+const LEADS = new Set(
+  '和与及跟同由让叫给被把将对向替为帮请找问陪是有在至而但因若如且或即经从比连等则系使令派催约劝骂推拉打送接带见告到归交欠用发'.split(
+    '',
+  ),
+);
+
+const ROLE =
+  /(?:[员长师工主友属手兄嫂叔婶姨舅婿媳板警保客队组班户生医民名部科]|上司|[我对贵敌]方|[管专]家|[父母]亲|[妻儿孙嫂孩]子|小孩|[丈姐妹]夫|女儿|[哥弟姐妹]{1,2}|老[公婆乡]|同[事学伴]|邻居|房东|会计|出纳|经理|主任|总监|书记|律师|法官|护士|医生|教授|教练|先生|女士|中介|物业|财务|前台|人事|保洁|秘书|助理|顾问|代表|监理|董事|监事|原告|被告|第三人|[^\u4e00-\u9fa5他别本个]人|[理托请诉办手系证管责款租借保营护]人)$/;
+const TAKES_PERSON =
+  /(?:[交转借还付发寄送卖租退递打汇留嫁教传提补赔]给|请示|汇报|归还|退还|转交|告诉|通知|联系|委托|陪[同着]|通过|介绍|顶替|代替|约谈|询问|批评|表扬|责怪|埋怨|怀疑|接待|照顾|看望|辞退|殴打|辱骂|威胁|欺骗|感谢|认识|抄送|报送|致电|联合|伙同|带领|要求|指使|授意|安排|指派|聘请|雇[佣请]|推[荐选举]|选举|投诉|举报|起诉|[着了过])$/;
+const LEADS_ON =
+  /(?:但是|因为|所以|如果|虽然|随后|后来|之后|以后|以前|之前|然后|当时|此时|这时|现在|目前|当[天日晚年场]|次[日年]|[昨今明前后][天晚年日]|上[次周午]|下[次周午]|晚上|早上|中午|凌晨|期间|同时|其中|其实|结果|可能|应该|应当|必须|只有|只要|除了|包括|以及|还有|就是|不是|都是|而且|并且|或者|一直|经常|已经|曾经|突然|至今|关于|根据|据|按照|针对|对于|[日月年号时分点后前]|[我你他她][们]?)$/;
+
+function wordBefore(text: string, start: number): string {
+  const before = /[\u4e00-\u9fa5]*$/.exec(text.slice(Math.max(0, start - REACH), start))![0];
+  return wordsOf(before).at(-1)?.word ?? '';
+}
+
+/** 很高兴, 没有成功, 高兴地说: nobody is meant, however sure the name model is. */
+export function isPlainWord(text: string, { start, end }: TextSpan): boolean {
+  const before = text.slice(Math.max(0, start - REACH), start);
+  const behind = text.slice(end, end + 8);
+  if (DEGREE.test(before) || WORD_BEHIND.test(behind) || RUSH_HOUR.test(text.slice(start - 1, end)))
+    return true;
+  if (DONE_BEHIND.test(behind) && !/[给找问叫]$/.test(before) && !TAKES_PERSON.test(before)) return true;
+  if (OWNS.test(behind)) return false;
+  return NEGATION.test(before) ? !/^[签盖在到]/.test(behind) : DESCRIBED.test(before) && !DOES.test(behind);
+}
+
+/** What the words on both sides of a place say of it. */
+export function meaningAt(text: string, span: TextSpan): Meaning {
+  if (isPlainWord(text, span)) return 'word';
+  const before = text.slice(Math.max(0, span.start - REACH), span.start);
+  const behind = text.slice(span.end, span.end + 8);
+  if (DOES.test(behind) || OWNS.test(behind) || NEGATION.test(before)) return 'person';
+  const last = before.at(-1) ?? '';
+  if (!HAN.test(last)) return 'open';
+  if (last === '的') return 'word';
+  if (ROLE.test(before) || TAKES_PERSON.test(before)) return 'person';
+  if (LEADS_ON.test(before)) return 'open';
+  const word = wordBefore(text, span.start);
+  return word.length === 1 && LEADS.has(word) ? 'open' : 'word';
+}
