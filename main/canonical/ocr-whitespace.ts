@@ -80,27 +80,31 @@ export function shouldDropOcrWhitespace(
  */
 export function normalizeOcrDetectionText(
   text: string,
-  written: ReadonlySet<number> = new Set(),
+  written?: ReadonlySet<number>,
 ): { text: string; offsetMap: number[] } {
-  const pieces: string[] = [];
-  const offsetMap: number[] = [];
-  const keep = (start: number, end: number): void => {
-    if (start === end) return;
-    pieces.push(text.slice(start, end));
-    for (let offset = start; offset < end; offset++) offsetMap.push(offset);
-  };
-  let kept = 0;
+  const dropped: number[] = [];
   for (const { 0: run, index: runStart } of text.matchAll(WHITE_SPACE)) {
     const runEnd = runStart + run.length;
     const previous = text.charAt(runStart - 1);
     const next = text.charAt(runEnd);
     for (let index = runStart; index < runEnd; index++) {
-      const isKept = written.has(index) || KEPT_WHITE_SPACE.test(text[index]);
-      if (isKept || !shouldDropOcrWhitespace(text, index, previous, next)) continue;
-      keep(kept, index);
-      kept = index + 1;
+      const isKept = written?.has(index) || KEPT_WHITE_SPACE.test(text[index]);
+      if (!isKept && shouldDropOcrWhitespace(text, index, previous, next)) dropped.push(index);
     }
   }
-  keep(kept, text.length);
+  return withoutOffsets(text, dropped);
+}
+
+function withoutOffsets(text: string, dropped: readonly number[]): { text: string; offsetMap: number[] } {
+  // Of its full length at once: a document has one such list for each of its lines, and keeps them all.
+  const offsetMap = new Array<number>(text.length - dropped.length);
+  const pieces: string[] = [];
+  let start = 0;
+  let length = 0;
+  for (const end of [...dropped, text.length]) {
+    pieces.push(text.slice(start, end));
+    for (let offset = start; offset < end; offset++) offsetMap[length++] = offset;
+    start = end + 1;
+  }
   return { text: pieces.join(''), offsetMap };
 }

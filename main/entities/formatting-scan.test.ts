@@ -5,6 +5,7 @@ import {
   buildFormattingScan,
   detectStructuredPiiMatches,
   formattingSubjectWork,
+  inputSpan,
   mergeFormattingMatches,
   projectFormattingMatch,
   supplementFormattingWork,
@@ -27,8 +28,9 @@ it('maps the scan back to the text it was made of', () => {
   const text = 'Ａ\u200b 1\r\n二';
   const scan = buildFormattingScan(text, { pageStarts: [0, 3] });
   expect(scan.text).toBe('A\n1\n\n二');
-  expect([...scan.starts]).toEqual([0, 3, 3, 4, 5, 6]);
-  expect([...scan.ends]).toEqual([1, 3, 4, 5, 6, 7]);
+  const spans = Array.from(scan.text, (_, start) => inputSpan(scan, { start, end: start + 1 }));
+  expect(spans.map(({ start }) => start)).toEqual([0, 3, 3, 4, 5, 6]);
+  expect(spans.map(({ end }) => end)).toEqual([1, 3, 4, 5, 6, 7]);
   const known = [match('phone', '1', 0)];
   const nothing = function* (): LongWork<PIIMatch[]> {
     yield;

@@ -3,6 +3,7 @@ import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { isAmountOccurrence } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { firstPassing } from '#shared/first-passing.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { detectEnglishPersonalData, joinsOtherNumbers } from './fields/english-personal-data.ts';
 import { findPatternMatches } from './literal-finder.ts';
@@ -20,11 +21,11 @@ import { repeatedNameTest } from './people/word-names.ts';
 
 export interface FormattingScan {
   text: string;
-  /** For each unit of `text`, where it begins in the input text. */
-  starts: Uint32Array;
-  /** For each unit of `text`, where it ends in the input text. */
-  ends: Uint32Array;
   changed: boolean;
+  /** From these places of `text` on, the input text is so many units ahead. Most units need no entry of their own. */
+  drifts: { places: number[]; ahead: number[] };
+  /** The line ends that stand for page starts, and for nothing in the input text. */
+  pageBreaks: ReadonlySet<number>;
 }
 
 /** What the detectors of a strategy get; fields that are not named here pass through to them. */
@@ -57,42 +58,64 @@ function isPlain(code: number): boolean {
   return (code > 0x20 && code < 0x7f) || (code >= 0x4e00 && code <= 0x9fff);
 }
 
+/** How much of the scan is written at a time. */
+const UNITS_AT_ONCE = 0x4000;
+
 export function buildFormattingScan(
   text: string,
   options: Pick<MustRedactOptions, 'pageStarts'> = {},
 ): FormattingScan {
   const pageStarts = new Set(options.pageStarts);
-  const size = text.length + pageStarts.size;
-  const starts = new Uint32Array(size);
-  const ends = new Uint32Array(size);
-  const units = new Uint16Array(size);
+  const pageBreaks = new Set<number>();
+  const drifts: FormattingScan['drifts'] = { places: [], ahead: [] };
+  const units = new Uint16Array(Math.min(UNITS_AT_ONCE, text.length + pageStarts.size));
+  let scanned = '';
   let length = 0;
-  const emit = (unit: number, start: number, end: number) => {
-    units[length] = unit;
-    starts[length] = start;
-    ends[length++] = end;
+  let filled = 0;
+  let ahead = 0;
+  const write = () => {
+    scanned += Buffer.from(units.buffer, 0, filled * units.BYTES_PER_ELEMENT).toString('utf16le');
+    filled = 0;
+  };
+  const emit = (unit: number, start: number) => {
+    if (filled === units.length) write();
+    units[filled++] = unit;
+    if (start - length !== ahead) {
+      ahead = start - length;
+      drifts.places.push(length);
+      drifts.ahead.push(ahead);
+    }
+    length++;
   };
   for (let index = 0; index < text.length; index++) {
-    if (index > 0 && pageStarts.has(index)) emit(LINE_FEED, index, index);
+    if (index > 0 && pageStarts.has(index)) {
+      pageBreaks.add(length);
+      emit(LINE_FEED, index);
+    }
     const code = text.charCodeAt(index);
     const unit = isPlain(code) ? code : scanUnit(code);
-    if (unit !== NOTHING) emit(unit, index, index + 1);
+    if (unit !== NOTHING) emit(unit, index);
   }
-  const scanned = Buffer.from(units.buffer, 0, length * units.BYTES_PER_ELEMENT).toString('utf16le');
-  return {
-    text: scanned,
-    starts: starts.subarray(0, length),
-    ends: ends.subarray(0, length),
-    changed: scanned !== text,
-  };
+  write();
+  return { text: scanned, changed: scanned !== text, drifts, pageBreaks };
 }
 
 function isSpanOf(text: string, { start, end }: TextSpan): boolean {
   return Number.isInteger(start) && Number.isInteger(end) && start >= 0 && start < end && end <= text.length;
 }
 
-function inputSpan(scan: FormattingScan, span: TextSpan): TextSpan {
-  return { start: scan.starts[span.start], end: scan.ends[span.end - 1] };
+function inputStart({ drifts }: FormattingScan, place: number): number {
+  const last = firstPassing(drifts.places.length, (index) => drifts.places[index] > place) - 1;
+  return place + (drifts.ahead[last] ?? 0);
+}
+
+/** Where a stretch of the scan stands in the input text. */
+export function inputSpan(scan: FormattingScan, { start, end }: TextSpan): TextSpan {
+  const last = end - 1;
+  return {
+    start: inputStart(scan, start),
+    end: inputStart(scan, last) + (scan.pageBreaks.has(last) ? 0 : 1),
+  };
 }
 
 // https://example.com/about，APP; https://example.com for details; anna@example.com. Regards, Anna

@@ -9,7 +9,6 @@ import type {
 } from '#shared/pdf/canonical-sidecar.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PageWatermarkFingerprint } from '#shared/pdf/source-page.ts';
-import { isObject } from '#shared/unknown-values.ts';
 import { textCoverage } from '../text-coverage.ts';
 import {
   canonicalPageNumbers,
@@ -29,6 +28,8 @@ export interface PageMergeOptions {
 const PAGE_MERGE_CONTRACT = 'canonical-page-merge-0.1';
 const PARTIAL_PAGES_WARNING = 'partial-pages-merged';
 const DEFAULT_TEXT_COVERAGE = 0.98;
+const LINE_SEPARATOR = '\n';
+const PAGE_SEPARATOR = '\n\n';
 
 const TABLE_CELL_SCORE = 100;
 const FONT_SCORE = 5;
@@ -118,7 +119,7 @@ export function mergeCanonicalDocumentsByPage(
     return { page, ...content, record: content.record ?? old?.record ?? fresh?.record };
   });
 
-  const watermarks = chosen.flatMap(({ watermark }) => (watermark ? [copyRecord(watermark)] : []));
+  const watermarks = chosen.flatMap(({ watermark }) => (watermark ? [watermark] : []));
   const { offsetMap: _staleMap, watermarks: _oldWatermarks, ...kept } = richer;
   const sourceVersion = incoming.extractionMeta?.pdfSourceVersion ?? base.extractionMeta?.pdfSourceVersion;
   const { pdfSourceVersion: _oldVersion, ...meta } = richer.extractionMeta;
@@ -127,7 +128,7 @@ export function mergeCanonicalDocumentsByPage(
     fileName: incoming.fileName || base.fileName,
     fileType: mergedFileType(base, incoming),
     ...joinPages(chosen),
-    pages: chosen.flatMap(({ record }) => (record ? [copyRecord(record)] : [])),
+    pages: chosen.flatMap(({ record }) => (record ? [record] : [])),
     ...(watermarks.length > 0 && { watermarks: { version: 1, format: 'pdf', pages: watermarks } }),
     extractionMeta: {
       ...meta,
@@ -143,15 +144,6 @@ export function mergeCanonicalDocumentsByPage(
   };
 }
 
-/** A deep copy of plain records; for the many small ones of a document far quicker than a structured clone. */
-function copyRecord<T>(value: T): T {
-  if (Array.isArray(value)) return value.map(copyRecord) as T;
-  if (!isObject(value)) return value;
-  const copy: Record<string, unknown> = {};
-  for (const [key, field] of Object.entries(value)) copy[key] = copyRecord(field);
-  return copy as T;
-}
-
 const distinct = (values: string[]): string[] => [...new Set(values)];
 
 function mergedFileType(base: Sidecar, incoming: Sidecar): string {
@@ -159,50 +151,54 @@ function mergedFileType(base: Sidecar, incoming: Sidecar): string {
   return ['mixed', 'scanned_pdf'].find((type) => types.includes(type)) ?? 'pdf';
 }
 
+/** The records within the units are never changed in place, so that the old documents and the new one share them. */
 function joinPages(
   pages: { page: number; units: CanonicalSidecarUnit[] }[],
 ): Pick<Sidecar, 'text' | 'normalizedText' | 'units'> {
   const units: CanonicalSidecarUnit[] = [];
-  const text: string[] = [];
-  const normalizedText: string[] = [];
+  const texts: string[] = [];
+  const normalizedTexts: string[] = [];
   let length = 0;
+  let previous: CanonicalSidecarUnit | undefined;
   for (const { page, units: pageUnits } of pages) {
+    if (pageUnits.length === 0) continue;
+    if (previous) length += PAGE_SEPARATOR.length;
     const ordered = [...pageUnits].sort((a, b) => a.order - b.order || a.globalStart - b.globalStart);
-    for (const [index, original] of ordered.entries()) {
-      const separator = units.length === 0 ? '' : index === 0 ? '\n\n' : '\n';
-      const globalStart = length + separator.length;
-      const globalEnd = globalStart + original.text.length;
-      text.push(separator, original.text);
-      normalizedText.push(separator, original.normalizedText ?? original.text);
-      length = globalEnd;
-      units.push(moveUnit(original, { order: units.length, pageNumber: page, globalStart, globalEnd }));
+    for (const original of ordered) {
+      const globalEnd = length + original.text.length;
+      const place = { order: units.length, pageNumber: page, globalStart: length, globalEnd };
+      const unit = moveUnit(original, place, previous);
+      units.push(unit);
+      previous = unit;
+      length = globalEnd + LINE_SEPARATOR.length;
     }
+    length -= LINE_SEPARATOR.length;
+    texts.push(ordered.map(({ text }) => text).join(LINE_SEPARATOR));
+    normalizedTexts.push(
+      ordered.map(({ text, normalizedText }) => normalizedText ?? text).join(LINE_SEPARATOR),
+    );
   }
-  for (const [index, unit] of units.entries()) {
-    const { prevUnitId: _previous, nextUnitId: _next, ...context } = unit.context ?? {};
-    unit.context = {
-      ...context,
-      ...(index > 0 && { prevUnitId: units[index - 1].unitId }),
-      ...(index + 1 < units.length && { nextUnitId: units[index + 1].unitId }),
-    };
-  }
-  return { text: text.join(''), normalizedText: normalizedText.join(''), units };
+  return { text: texts.join(PAGE_SEPARATOR), normalizedText: normalizedTexts.join(PAGE_SEPARATOR), units };
 }
 
+/** The unit in its new place, behind another one that learns of it. */
 function moveUnit(
   original: CanonicalSidecarUnit,
   place: Required<Pick<CanonicalSidecarUnit, 'order' | 'pageNumber' | 'globalStart' | 'globalEnd'>>,
+  previous: CanonicalSidecarUnit | undefined,
 ): CanonicalSidecarUnit {
-  const unit = copyRecord(original);
+  const { prevUnitId: _previous, nextUnitId: _next, ...context } = original.context ?? {};
+  if (previous?.context) previous.context.nextUnitId = original.unitId;
   return {
-    ...unit,
+    ...original,
     ...place,
-    anchors: (unit.anchors ?? []).map((anchor) => ({
+    anchors: (original.anchors ?? []).map((anchor) => ({
       ...anchor,
       pageNumber: place.pageNumber,
       ...(typeof anchor.start === 'number' && { start: place.globalStart }),
       ...(typeof anchor.end === 'number' && { end: place.globalEnd }),
     })),
+    context: { ...context, ...(previous && { prevUnitId: previous.unitId }) },
   };
 }
 

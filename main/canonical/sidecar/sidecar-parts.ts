@@ -77,18 +77,15 @@ export class PageCursor {
 export class PageJoin {
   private readonly texts: string[] = [];
   private readonly normalizedTexts: string[] = [];
-  /** Of each page and separator. Joined at the end, since a growing list is copied over and over. */
-  private readonly offsetMaps: number[][] = [];
+  /** Where each page begins, and the map within it. */
+  private readonly pages: { start: number; offsetMap: readonly number[] }[] = [];
   private length = 0;
 
   /** Returns where the page begins in the document text. */
   add(text: string, normalizedText: string, offsetMap: readonly number[]): number {
-    if (this.texts.length > 0) {
-      this.offsetMaps.push(Array.from(CANONICAL_PAGE_SEPARATOR, (_, index) => this.length + index));
-      this.length += CANONICAL_PAGE_SEPARATOR.length;
-    }
+    if (this.pages.length > 0) this.length += CANONICAL_PAGE_SEPARATOR.length;
     const start = this.length;
-    this.offsetMaps.push(offsetMap.map((offset) => start + offset));
+    this.pages.push({ start, offsetMap });
     this.texts.push(text);
     this.normalizedTexts.push(normalizedText);
     this.length += text.length;
@@ -99,8 +96,21 @@ export class PageJoin {
     return {
       text: this.texts.join(CANONICAL_PAGE_SEPARATOR),
       normalizedText: this.normalizedTexts.join(CANONICAL_PAGE_SEPARATOR),
-      offsetMap: ([] as number[]).concat(...this.offsetMaps),
+      offsetMap: this.joinOffsetMaps(),
     };
+  }
+
+  /** In a list of the full length, since one that grows is copied over and over. */
+  private joinOffsetMaps(): number[] {
+    const gap = CANONICAL_PAGE_SEPARATOR.length;
+    const ofPages = this.pages.reduce((sum, { offsetMap }) => sum + offsetMap.length, 0);
+    const joined = new Array<number>(ofPages + gap * Math.max(0, this.pages.length - 1));
+    let filled = 0;
+    for (const [index, { start, offsetMap }] of this.pages.entries()) {
+      if (index > 0) for (let offset = start - gap; offset < start; offset++) joined[filled++] = offset;
+      for (const offset of offsetMap) joined[filled++] = start + offset;
+    }
+    return joined;
   }
 }
 

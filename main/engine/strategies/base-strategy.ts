@@ -5,6 +5,7 @@ import {
   buildFormattingScan,
   type FormattingScan,
   formattingSubjectWork,
+  inputSpan,
   mergeFormattingMatches,
   projectFormattingMatch,
   structuredPiiWork,
@@ -297,7 +298,8 @@ function windowsWorthReading(text: string, scan: FormattingScan): number[] {
   return nerWindowStarts(scan.text.length).filter((start) => {
     const end = Math.min(scan.text.length, start + NER_WINDOW);
     if (start === end) return false;
-    return scan.text.slice(start, end) !== text.slice(scan.starts[start], scan.ends[end - 1]);
+    const input = inputSpan(scan, { start, end });
+    return scan.text.slice(start, end) !== text.slice(input.start, input.end);
   });
 }
 

@@ -11,12 +11,13 @@ const BUCKET_BITS = 7;
 /** Matches in the order in which they were added, found again by their place in the text. */
 export class MatchList {
   private readonly entries: Entry[] = [];
-  private readonly buckets = new Map<number, Entry[]>();
+  private readonly buckets: (Entry[] | undefined)[];
   private readonly textLength: number;
 
   /** Spans are looked up as far as the text reaches, however far a faulty match says that it goes. */
   constructor(textLength: number) {
     this.textLength = textLength;
+    this.buckets = new Array((textLength >> BUCKET_BITS) + 1);
   }
 
   addMatch(match: PIIMatch): void {
@@ -26,15 +27,15 @@ export class MatchList {
     if (!match.position) return;
     const last = this.lastBucket(match.position);
     for (let number = this.firstBucket(match.position); number <= last; number++) {
-      const bucket = this.buckets.get(number);
+      const bucket = this.buckets[number];
       if (bucket) bucket.push(entry);
-      else this.buckets.set(number, [entry]);
+      else this.buckets[number] = [entry];
     }
   }
 
   /** Takes out a match that a look-up has returned. */
   remove(match: PIIMatch): void {
-    const bucket = this.buckets.get(this.firstBucket(match.position));
+    const bucket = this.buckets[this.firstBucket(match.position)];
     const entry = bucket?.find((candidate) => candidate.match === match);
     if (entry) entry.isRemoved = true;
   }
@@ -45,7 +46,7 @@ export class MatchList {
     const first = this.firstBucket(span);
     const last = this.lastBucket(span);
     for (let number = first; number <= last; number++) {
-      for (const entry of this.buckets.get(number) ?? []) {
+      for (const entry of this.buckets[number] ?? []) {
         const { position, type } = entry.match;
         if (entry.isRemoved || position.start >= span.end || position.end <= span.start) continue;
         if (types.length > 0 && !types.includes(type)) continue;
@@ -66,8 +67,20 @@ export class MatchList {
     );
   }
 
+  hasCopyOf({ type, original, position: { start, end } }: PIIMatch): boolean {
+    const bucket = this.buckets[this.firstBucket({ start, end })];
+    const isCopy = ({ match }: Entry) =>
+      match.position.start === start &&
+      match.position.end === end &&
+      match.type === type &&
+      match.original === original;
+    return bucket?.some(isCopy) ?? false;
+  }
+
   list(): PIIMatch[] {
-    return this.entries.filter(({ isRemoved }) => !isRemoved).map(({ match }) => match);
+    const matches: PIIMatch[] = [];
+    for (const { match, isRemoved } of this.entries) if (!isRemoved) matches.push(match);
+    return matches;
   }
 
   private firstBucket({ start }: TextSpan): number {

@@ -54,39 +54,21 @@ export function cleanAddresses(text: string, matches: readonly PIIMatch[]): PIIM
 
 // ---- Duplicates
 
-function withoutRepeats(matches: readonly PIIMatch[]): PIIMatch[] {
-  const known = new Map<number, PIIMatch[]>();
-  return matches.filter((match) => {
-    const { type, original, position } = match;
-    const sameStart = known.get(position.start);
-    if (!sameStart) known.set(position.start, [match]);
-    else if (
-      sameStart.some(
-        (other) => other.type === type && other.position.end === position.end && other.original === original,
-      )
-    )
-      return false;
-    else sameStart.push(match);
-    return true;
-  });
-}
-
 /** Drops exact duplicates, and addresses that lie inside a longer one. */
 export function dedupeMustRedactMatches(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const distinct = withoutRepeats(matches);
-  const addresses = new MatchList(text.length);
-  for (const match of distinct) if (match.type === 'address') addresses.addMatch(match);
+  const distinct = new MatchList(text.length);
+  for (const match of matches) if (!distinct.hasCopyOf(match)) distinct.addMatch(match);
   const removed = new Set<PIIMatch>();
-  for (const outer of addresses.list()) {
-    if (removed.has(outer)) continue;
-    for (const inner of addresses.overlapping(outer.position)) {
+  for (const outer of distinct.list()) {
+    if (outer.type !== 'address' || removed.has(outer)) continue;
+    for (const inner of distinct.overlapping(outer.position, 'address')) {
       if (inner === outer || !contains(outer.position, inner.position)) continue;
       if (outer.original.length < inner.original.length) continue;
-      addresses.remove(inner);
+      distinct.remove(inner);
       removed.add(inner);
     }
   }
-  return distinct.filter((match) => !removed.has(match));
+  return distinct.list();
 }
 
 // ---- Companies in file names

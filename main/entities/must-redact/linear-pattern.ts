@@ -95,6 +95,9 @@ class Reader {
   }
 }
 
+/** Stands behind each unit that is asked for. */
+const UNIT_END = 0x0a;
+
 const UNKNOWN = 0;
 const ACCEPTED = 1;
 const REFUSED = 2;
@@ -106,14 +109,15 @@ class UnitTest {
   private readonly pattern: RegExp;
 
   constructor(source: string) {
-    this.pattern = new RegExp(`^${source}$`);
+    this.pattern = new RegExp(`^${source}\\n$`);
   }
 
   accepts(unit: number): boolean {
     this.verdicts ??= new Uint8Array(0x10000);
     const verdict = this.verdicts[unit];
     if (verdict !== UNKNOWN) return verdict === ACCEPTED;
-    const accepted = this.pattern.test(String.fromCharCode(unit));
+    // A text of one unit would be made at every look-up, since the engine moves that call out of the loops around it.
+    const accepted = this.pattern.test(String.fromCharCode(unit, UNIT_END));
     this.verdicts[unit] = accepted ? ACCEPTED : REFUSED;
     return accepted;
   }

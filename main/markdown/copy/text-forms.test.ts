@@ -16,11 +16,11 @@ test('texts are equal whatever their width, dashes, blanks and escapes', () => {
   expect(collapsedCharIndex('Ａ　 Ｂ－Ｃ')).toEqual({
     text: 'A B-C',
     starts: Uint32Array.of(0, 1, 3, 4, 5),
-    ends: Uint32Array.of(1, 3, 4, 5, 6),
+    farEnds: new Map([[1, 3]]),
   });
   // One sign becomes three, and four of them more than the room of the input.
-  const { text, ends } = compactCharIndex('㈱㈱㈱㈱');
-  expect([text, [...ends]]).toEqual(['(株)(株)(株)(株)', [1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 4, 4]]);
+  const { text, starts } = compactCharIndex('㈱㈱㈱㈱');
+  expect([text, [...starts]]).toEqual(['(株)(株)(株)(株)', [0, 0, 0, 1, 1, 1, 2, 2, 2, 3, 3, 3]]);
   const row = markdownCompactCharIndex('| 甲乙 | 丙丁 |', { isEscaped: true, skipsTableBars: true });
   expect([row.text, [...row.starts]]).toEqual(['甲乙丙丁', [2, 3, 7, 8]]);
 });

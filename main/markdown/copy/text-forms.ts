@@ -6,8 +6,12 @@ import { withoutRadicals } from '#shared/pdf/radicals.ts';
 export interface CharIndex {
   text: string;
   starts: Uint32Array;
-  ends: Uint32Array;
+  /** Where the stretches end that are longer than one character. */
+  farEnds: ReadonlyMap<number, number>;
 }
+
+export const endAt = ({ starts, farEnds }: CharIndex, at: number): number =>
+  farEnds.get(at) ?? starts[at] + 1;
 
 const DASH = /[\u2010-\u2015\u2212\uFE58\uFE63\uFF0D]/;
 const DASHES = new RegExp(DASH, 'g');
@@ -28,9 +32,7 @@ const isPlain = (code: number) =>
 function foldCharacter(character: string): string {
   if (isPlain(character.charCodeAt(0))) return character;
   const folded = withoutRadicals(character).normalize('NFKC');
-  if (DASH.test(folded)) return '-';
-  if (folded === '（') return '(';
-  return folded === '）' ? ')' : folded;
+  return DASH.test(folded) ? '-' : folded;
 }
 
 /** Pieces that are held for long cost the garbage collector more than to join them. */
@@ -41,33 +43,29 @@ function indexBuilder(text: string) {
   const parts: string[] = [];
   let joined = '';
   let starts = new Uint32Array(text.length);
-  let ends = new Uint32Array(text.length);
+  const farEnds = new Map<number, number>();
   let count = 0;
   let next = 0;
   return {
     keep(at: number): void {
-      starts[count] = at;
-      ends[count++] = at + 1;
+      starts[count++] = at;
     },
     replace(at: number, folded: string): void {
       parts.push(text.slice(next, at), folded);
       if (parts.length >= MAX_PARTS) joined += parts.splice(0).join('');
       next = at + 1;
       // One sign may become several: ㈱ is (株).
-      if (count + folded.length + text.length - next > starts.length) {
-        starts = widened(starts, folded.length);
-        ends = widened(ends, folded.length);
-      }
+      if (count + folded.length + text.length - next > starts.length) starts = widened(starts, folded.length);
       for (let left = folded.length; left > 0; left--) this.keep(at);
     },
     /** The last character came from here too. */
     extendTo(at: number): void {
-      ends[count - 1] = at + 1;
+      farEnds.set(count - 1, at + 1);
     },
     finish: (): CharIndex => ({
       text: joined + parts.join('') + text.slice(next),
       starts: starts.subarray(0, count),
-      ends: ends.subarray(0, count),
+      farEnds,
     }),
   };
 }
@@ -163,8 +161,6 @@ export function normalizeAnchoredSensitiveText(text: string, { isEscaped = false
     .normalize('NFKC')
     .replace(ZERO_WIDTHS, '')
     .replace(/\s+/g, ' ')
-    .replaceAll('（', '(')
-    .replaceAll('）', ')')
     .replace(DASHES, '-');
 }
 
@@ -172,7 +168,7 @@ export const compactMatchText = (text: string): string =>
   withoutRadicals(text).normalize('NFKC').replace(DASHES, '-').replace(BLANKS, '');
 
 /** The stretch of the input that a stretch of the folded text came from. */
-export const inputSpanOf = ({ starts, ends }: CharIndex, { start, end }: TextSpan): TextSpan => ({
-  start: starts[start],
-  end: ends[end - 1],
+export const inputSpanOf = (index: CharIndex, { start, end }: TextSpan): TextSpan => ({
+  start: index.starts[start],
+  end: endAt(index, end - 1),
 });

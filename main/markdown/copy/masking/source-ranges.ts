@@ -4,7 +4,7 @@ import { countBefore } from '#shared/count-before.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { firstPassing } from '#shared/first-passing.ts';
 import type { CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
-import { type CharIndex, compactCharIndex, compactCompareText, inputSpanOf } from '../text-forms.ts';
+import { type CharIndex, compactCharIndex, compactCompareText, endAt, inputSpanOf } from '../text-forms.ts';
 
 interface UnitSourceRange extends TextSpan {
   unit: CanonicalSidecarUnit;
@@ -111,8 +111,8 @@ function unitMapper({ unit, start, end }: UnitSourceRange, sourceText: string): 
   const own = compactCharIndex(unit.text);
   if (source.text !== own.text) return () => undefined;
   return (span) => {
-    const first = firstPassing(source.ends.length, (at) => source.ends[at] > span.start - start);
+    const first = firstPassing(source.starts.length, (at) => endAt(source, at) > span.start - start);
     const last = countBefore(source.starts, span.end - start, Number) - 1;
-    return last >= first ? { start: own.starts[first], end: own.ends[last] } : undefined;
+    return last >= first ? { start: own.starts[first], end: endAt(own, last) } : undefined;
   };
 }

@@ -54,12 +54,11 @@ export function applyUnitEdits(
     replaced.set(unit.unitId, [...(earlier.get(unit.unitId) ?? []).map(moved), ...spans]);
   }
   const { text, places } = documentText(document, texts);
-  const { offsetMap: _offsets, ...rest } = document;
+  const { normalizedText: _normalized, offsetMap: _offsets, ...rest } = document;
   return {
     document: {
       ...rest,
       text,
-      normalizedText: compactCompareText(text),
       units: document.units.map((unit) => withText(unit, texts.get(unit) ?? unit.text, places.get(unit))),
     },
     replaced,
@@ -169,10 +168,11 @@ function withText(
   text: string,
   place: TextSpan = { start: unit.globalStart, end: unit.globalEnd },
 ): CanonicalSidecarUnit {
+  // The copy needs no other form of the text, and the old one would still spell what was masked.
+  const { normalizedText: _normalized, offsetMap: _offsets, ...rest } = unit;
   return {
-    ...unit,
+    ...rest,
     text,
-    normalizedText: compactCompareText(text),
     ...(unit.structure && text !== unit.text && { structure: withoutSpelledText(unit.structure) }),
     globalStart: place.start,
     globalEnd: place.end,
