@@ -128,7 +128,18 @@ test('in unified mode one table, saved first, holds the pseudonyms of every docu
   ]);
   expect(page.calls('desensitization:apply')[0].skipInternalPseudonymMappingSave).toBeUndefined();
   expect(useExportResult().result).toMatchObject({ items: [{}, {}, {}], failedItems: [] });
-  // It stays: the back end knows that documents have left with it.
+  expect(page.calls('pseudonym:withdraw-mapping')).toEqual([]);
+});
+
+test('the table of the project goes again when no document could leave', async () => {
+  const { page } = await startUnified(
+    {
+      'pseudonym:save-mapping': () => SAVED,
+      'desensitization:apply': () => ({ success: false, error: '磁盘已满' }) as never,
+    },
+    () => [add('合同.docx', 'docx'), add('笔录.md', 'markdown')],
+  );
+  await useExport().runBatchExport();
   expect(page.calls('pseudonym:withdraw-mapping')).toEqual([{ filePath: SAVED.filePath }]);
 });
 
