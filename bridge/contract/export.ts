@@ -188,6 +188,8 @@ export interface ApplyFailure {
   errorCode?: string;
   unclassifiedCode?: string;
   canceled?: true;
+  /** What was written all the same, and could not or must not be deleted. */
+  leftPaths?: string[];
   /** The folder that could not take the file. */
   targetFolder?: string;
   markdownReport?: MarkdownExportReport;

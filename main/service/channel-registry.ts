@@ -53,7 +53,7 @@ export function registerDesensitizationIpc(
   );
   registerApplyChannels(state, exportRoads(parts, pseudonymTables));
   registerMarkdownDraftChannels();
-  registerCleanupChannel(state, pseudonymTables);
+  registerCleanupChannel(state);
   registerReportChannels();
   handle('feedback:add-batch', (_page, feedbacks) =>
     answerFailure(() => ({ success: true, count: getFeedbackStore().addFeedbackBatch(feedbacks) })),

@@ -23,7 +23,7 @@ import { projectJob } from '../jobs/job-views.ts';
 import { safeResultName } from '../jobs/result-names.ts';
 import type { JobDesk } from './job-desk.ts';
 import { withdrawExport } from './release/prepared-export.ts';
-import { withdrawArtifact } from './release/write-artifact.ts';
+import { withdrawArtifacts } from './release/write-artifact.ts';
 import { validateRedactionOptions } from './start/redaction-options.ts';
 
 const ENDED: readonly AiCollabJobState[] = ['completed', 'round_completed', 'cancelled_by_user'];
@@ -138,15 +138,21 @@ function documentStatisticsOf(value: unknown): AiDocumentStatistics {
 }
 
 export async function failOnce(desk: JobDesk, jobId: string, failureCode: unknown): Promise<AiCollabJobView> {
+  const known = await desk.store.get(jobId);
+  // Also of a job that was called off while its copies were written.
+  if (known) await withdrawExport(desk, known);
   const job = await jobIn(desk, jobId, (state) => !ENDED.includes(state), '任务当前不能标记失败');
-  await withdrawExport(desk, job);
   job.state = 'failed';
   if (typeof failureCode === 'string' && Object.hasOwn(AI_COLLAB_FAILURE_MESSAGES, failureCode)) {
     job.failureCode = failureCode as AiCollabFailureCode;
   } else {
     delete job.failureCode;
   }
-  return saved(desk, job);
+  // It may have been the correction that failed.
+  delete job.artifact;
+  const view = await saved(desk, job);
+  await withdrawArtifacts(desk, job);
+  return view;
 }
 
 export async function cancelOnce(desk: JobDesk, jobId: string): Promise<AiCollabJobView> {
@@ -158,7 +164,10 @@ export async function cancelOnce(desk: JobDesk, jobId: string): Promise<AiCollab
   const cancelled = [job, ...documents];
   for (const one of cancelled) one.state = 'cancelled_by_user';
   await desk.saveAll(cancelled);
-  for (const { artifact } of cancelled) if (artifact) await withdrawArtifact(artifact);
+  for (const one of cancelled) {
+    await withdrawExport(desk, one);
+    await withdrawArtifacts(desk, one);
+  }
   return projectJob(job, { renderer: true });
 }
 

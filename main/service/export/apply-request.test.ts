@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import sharp from 'sharp';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
-import type { ApplySuccess, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
+import type { ApplyFailure, ApplySuccess, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { setUserDataPath } from '#main/base/paths.ts';
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import type { AppPage } from '#platform/types.ts';
@@ -262,23 +262,43 @@ describe('a pseudonymised export', () => {
     const { tables } = await createTestTables();
     roads.pseudonymTables = tables;
     const outputPath = join(folder, '副本.docx');
+    const movedPath = join(folder, '发给对方.docx');
     const { request } = await wordRequest({ ...reviewed, outputPath, replaceExisting: true });
     // Right after the file was written.
     const recording = vi.spyOn(outputReceipts, 'recordFile');
-    for (const [requestId, tableCount] of [
-      ['new', 0],
-      ['replaced', 1],
+    for (const [requestId, leftPaths] of [
+      ['new', undefined],
+      ['moved', [outputPath]],
+      ['replaced', [outputPath]],
     ] as const) {
-      recording.mockImplementationOnce(async () => void cancelRequest(state.requests, requestId));
+      const before = await tables.list();
+      recording.mockImplementationOnce(async () => {
+        if (requestId === 'moved') await rename(outputPath, movedPath);
+        cancelRequest(state.requests, requestId);
+      });
       const answer = await applyDocument(page, { ...request, requestId }, state, roads);
       expect(answer).toMatchObject({ success: false, canceled: true });
-      expect([existsSync(outputPath), await tables.list()]).toMatchObject([
-        tableCount > 0,
-        { length: tableCount },
-      ]);
-      await writeFile(outputPath, 'an earlier copy');
+      expect((answer as ApplyFailure).leftPaths).toEqual(leftPaths);
+      expect((await tables.list()).length - before.length).toBe(leftPaths ? 1 : 0);
+      if (requestId === 'moved') await writeFile(outputPath, 'an earlier copy');
     }
     recording.mockRestore();
+    expect([outputPath, movedPath].map(existsSync)).toEqual([true, true]);
+  });
+
+  it('keeps its table for a draft that the user may finish by hand', async () => {
+    const { tables } = await createTestTables();
+    roads.pseudonymTables = tables;
+    const report = { status: 'failed', diagnosticId: '', title: '', message: '' } as const;
+    vi.spyOn(state.markdownExport, 'export').mockResolvedValue({
+      ...{ success: false, report, candidateFailures: [], durationMs: 0 },
+      draftMarkdown: '甲方【姓名001】',
+    });
+    const markdown = { _exportAsMarkdown: true, _nonInteractiveSave: true, reviewDocumentText: TEXT };
+    const { request } = await wordRequest({ ...reviewed, ...markdown, outputPath: join(folder, '副本.md') });
+    const answer = await applyDocument(page, request, state, roads);
+    expect(answer).toMatchObject({ success: false, markdownDraft: '甲方【姓名001】' });
+    expect(await tables.list()).toHaveLength(1);
   });
 
   it('is not written when its table can not be stored', async () => {

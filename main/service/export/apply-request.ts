@@ -8,6 +8,7 @@ import type {
   ApplyAnswer,
   ApplyFailure,
   ApplyResult,
+  ApplySuccess,
   ApprovedConflict,
   DesensitizationApplyRequest,
   MarkdownExportReport,
@@ -16,7 +17,6 @@ import type {
 import { removeAbandonedFiles } from '#main/base/atomic-file.ts';
 import { handle, sendToPage } from '#main/base/channels.ts';
 import { isDataFolderCode } from '#main/base/data-folder.ts';
-import { pathExists } from '#main/base/path-exists.ts';
 import { createMarkdownDiagnosticId, markdownFailedReport } from '#main/markdown/markdown-commit.ts';
 import { resolveLegacyOfficeExtension } from '#main/office/legacy/legacy-extension.ts';
 import { app } from '#platform/app.ts';
@@ -124,7 +124,6 @@ class ApplyRun {
   async run(): Promise<ApplyAnswer> {
     const { signal } = this.#controller;
     const cleanupPaths = new Set<string>();
-    let isDelivered = false;
     this.#state.requests.set(this.#requestId, {
       kind: 'apply',
       controller: this.#controller,
@@ -136,22 +135,22 @@ class ApplyRun {
     try {
       const answer = await this.#apply();
       // From here on the file belongs to the user: a cancellation that comes now is too late.
-      if (answer.success) {
-        throwIfAborted(signal);
-        isDelivered = true;
-      }
+      throwIfAborted(signal);
+      await this.#settleTables(true);
       return answer;
     } catch (error) {
-      return this.#answerFailure(error);
+      const failure = this.#answerFailure(error);
+      const leftPaths = [...this.#replacedFiles, ...(await removeAll(cleanupPaths))];
+      // The user may still save the draft, and it has the pseudonyms too.
+      await this.#settleTables(leftPaths.length > 0 || !!failure.markdownDraft);
+      return { ...failure, ...(leftPaths.length > 0 && { leftPaths }) };
     } finally {
       clearInterval(heartbeat);
-      if (!isDelivered) await removeAll(cleanupPaths);
-      await this.#settleTables(isDelivered || (await this.#hasLeftFiles(cleanupPaths)));
       this.#state.requests.delete(this.#requestId);
     }
   }
 
-  async #apply(): Promise<ApplyAnswer> {
+  async #apply(): Promise<ApplySuccess> {
     const request = this.#request;
     await this.#checkRequest();
     const task = await this.#openTask();
@@ -263,14 +262,6 @@ class ApplyRun {
       report: (progress) => this.#report(progress),
       addCleanupPath: (path) => addCleanupPath(state.requests, this.#requestId, path),
     };
-  }
-
-  /** One that took the place of another stays, and so does one that another program has open. */
-  async #hasLeftFiles(cleanupPaths: ReadonlySet<string>): Promise<boolean> {
-    if (this.#replacedFiles.size > 0) return true;
-    // Nobody knows what is on a drive that has gone.
-    const mayBeThere = async (path: string) => (await pathExists(path)) || !(await pathExists(dirname(path)));
-    return (await Promise.all([...cleanupPaths].map(mayBeThere))).includes(true);
   }
 
   /** A copy can't do without its pseudonym table, and a table without a copy would mislead whoever restores. */
@@ -503,9 +494,9 @@ function isAcceptedOutput(
   );
 }
 
-/** The longest path first, so that a folder is empty when its turn comes. */
-async function removeAll(paths: ReadonlySet<string>): Promise<void> {
-  for (const path of [...paths].sort((a, b) => b.length - a.length)) {
-    await rm(path, { force: true }).catch(() => undefined);
-  }
+/** Answers those that may still be somewhere: open in another program, moved meanwhile, or on a drive that has gone. */
+async function removeAll(paths: ReadonlySet<string>): Promise<string[]> {
+  const left: string[] = [];
+  for (const path of paths) await rm(path).catch(() => left.push(path));
+  return left;
 }

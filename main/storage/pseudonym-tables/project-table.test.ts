@@ -90,7 +90,6 @@ test('a copy that did not leave takes its own notes along, and nothing that othe
   tables.awaitCopies(third);
   tables.noteCopy(third.tableName);
   await tables.withdrawUnused(third.filePath);
-  await tables.withdrawSingle(third.filePath);
   expect(await tables.list()).toHaveLength(2);
 });
 

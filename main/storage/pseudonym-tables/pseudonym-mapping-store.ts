@@ -86,23 +86,12 @@ export class PseudonymMappingStore {
     if (tableName) this.#awaitingCopies.delete(tableName);
   }
 
-  withdrawUnused(path: string): Promise<void> {
-    return this.#removeIf(path, ({ id, displayName }) => {
-      const isUnused = this.#awaitingCopies.get(displayName) === this.#files.table(id).filePath;
-      return isUnused && this.#awaitingCopies.delete(displayName);
-    });
-  }
-
-  /** For a copy that was taken back. */
-  withdrawSingle(path: string): Promise<void> {
-    return this.#removeIf(path, ({ scope }) => scope === 'single');
-  }
-
-  #removeIf(path: string, isDue: (record: PseudonymMappingIndexRecord) => boolean): Promise<void> {
+  async withdrawUnused(path: string): Promise<void> {
     const id = this.resolveId(path);
-    return this.#inTurn(async () => {
-      const record = (await this.#index.records('protected-write')).find((one) => one.id === id);
-      if (record && isDue(record)) await this.#remove(id);
+    const { filePath } = this.#files.table(id);
+    await this.#inTurn(async () => {
+      const [name] = [...this.#awaitingCopies].find(([, awaiting]) => awaiting === filePath) ?? [];
+      if (name !== undefined && this.#awaitingCopies.delete(name)) await this.#remove(id);
     });
   }
 

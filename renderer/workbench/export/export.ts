@@ -387,7 +387,7 @@ export const useExport = defineStore('workbench-export', () => {
       return run;
     }
     if (stoppedBy === 'cancel' && !documents.isBatch) {
-      showToast(await takeBack(items), 'warning');
+      showToast(await takeBack(run), 'warning');
       return { ...run, items: [] };
     }
     if (stoppedBy) showToast(stopText(run, documents.isBatch), 'warning');

@@ -131,11 +131,11 @@ test('in unified mode one table, saved first, holds the pseudonyms of every docu
   expect(page.calls('pseudonym:withdraw-mapping')).toEqual([]);
 });
 
-test('the table of the project goes again when no document could leave', async () => {
+test('the table of a project of which no document has left is given back', async () => {
   const { page } = await startUnified(
     {
       'pseudonym:save-mapping': () => SAVED,
-      'desensitization:apply': () => ({ success: false, error: '磁盘已满' }) as never,
+      'desensitization:apply': () => ({ success: false, error: '写入失败', errorCode: 'ENOSPC' }),
     },
     () => [add('合同.docx', 'docx'), add('笔录.md', 'markdown')],
   );

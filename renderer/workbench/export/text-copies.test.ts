@@ -197,20 +197,24 @@ describe('one document', () => {
     ]);
   });
 
-  test('cancelled on its way to Markdown, it leaves nothing behind', async () => {
+  test.each([
+    [undefined, '已取消导出，已返回审查'],
+    [['/out/密.md'], '已取消导出；部分文件未清理，请核对输出目录'],
+  ])('cancelled on its way to Markdown, it leaves nothing behind but %o', async (leftPaths, text) => {
     const { page, items } = start(['合同.docx'], {
       [APPLY]: undefined,
-      'desensitization:cleanup-paths': ({ paths }) => ({ success: true, cleaned: paths.length }),
+      'desensitization:cleanup-paths': () => ({ success: true, cleaned: 1 }),
     });
     const done = exportSingle(items[0], { exportMarkdown: true });
     const own = await page.next(APPLY);
     own.answer(written(own.request));
     const copy = await page.next(APPLY);
     useExportProgress().cancelExport();
-    copy.answer({ success: false, canceled: true, error: '已取消当前任务' });
+    copy.answer({ success: false, canceled: true, error: '已取消当前任务', leftPaths });
     await done;
-    expect(page.calls('desensitization:cleanup-paths')).toEqual([{ paths: ['/out/密.docx'] }]);
-    expect([page.toasts(), useExportResult().result]).toEqual([['已取消导出，已返回审查'], null]);
+    const paths = ['/out/密.docx', ...(leftPaths ?? [])];
+    expect(page.calls('desensitization:cleanup-paths')).toEqual([{ paths }]);
+    expect([page.toasts(), useExportResult().result]).toEqual([[text], null]);
   });
 });
 

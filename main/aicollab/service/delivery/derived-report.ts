@@ -13,7 +13,7 @@ import { isOneOf } from '#shared/unknown-values.ts';
 import type { JobDesk } from '../job-desk.ts';
 import { attachmentNotice, combineDocuments } from '../release/combined-text.ts';
 import { tokensOfTable } from '../release/table-tokens.ts';
-import { releaseBuffer, verifyArtifact } from '../release/write-artifact.ts';
+import { releaseBuffer, verifyArtifact, withdrawArtifact } from '../release/write-artifact.ts';
 
 const TOO_LARGE = '综合报告输入超过安全大小，请分批处理';
 const DELIVERED_STATES = [
@@ -47,6 +47,7 @@ export async function dropStaleReport(
       '综合报告输入已变化；尚未提交时请传入 replace_slot_id 重新领取',
     );
   }
+  if (job.artifact) await withdrawArtifact(job.artifact);
   delete job.artifact;
   job.state = 'sanitized_artifact_ready';
 }

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join, relative } from 'node:path';
@@ -34,14 +35,29 @@ test('an assistant gets the masked copy, and nothing that names its source', asy
 });
 
 test('a copy that was corrected or called off is no longer there to read', async () => {
-  const { desk, jobId, release } = await createReview();
-  const copies = async () => (await readdir(desk.exchangeFolder(jobId))).filter((name) => /^mva_/.test(name));
+  // Its Word file is made for the assistant alone.
+  const { desk, jobId, release, exportCopies, exportFile } = await createReview({ outputFormats: ['md'] });
+  const copies = async () =>
+    (await readdir(desk.exchangeFolder(jobId), { recursive: true })).filter((name) => /\.\w+$/.test(name));
   await release(jobId, '甲方代表：张三丰，【姓名001】');
   const [leaking] = await copies();
   await release();
   expect(await copies()).toEqual([expect.not.stringContaining(leaking!)]);
+
+  const { outputPath, markdownOutputPath } = await exportCopies();
   await cancelOnce(desk, jobId);
   expect(await copies()).toEqual([]);
+  // The page was still at it.
+  for (const path of [outputPath, markdownOutputPath!]) await exportFile(jobId, path, MASKED_TEXT);
+  await expect(failOnce(desk, jobId, undefined)).rejects.toMatchObject({ code: 'INVALID_STATE' });
+  expect([outputPath, markdownOutputPath!].filter(existsSync)).toEqual([]);
+});
+
+test('a correction that fails leaves nothing of the copy before it', async () => {
+  const { desk, jobId, release } = await createReview();
+  await release(jobId, '甲方代表：张三丰，【姓名001】');
+  await failOnce(desk, jobId, undefined);
+  expect(await readdir(desk.exchangeFolder(jobId))).toEqual(['build']);
 });
 
 test('a second release that breaks off leaves the first one with its own table', async () => {

@@ -1,7 +1,7 @@
 // The one way in which a file gets to an assistant: copied into the job's folder of the exchange area, under a name
 // that tells nothing, with the hash by which every later reader knows it.
-import { rm } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { readdir, rm } from 'node:fs/promises';
+import { extname, join, parse } from 'node:path';
 import {
   AI_COLLAB_SOURCE_MAX_BYTES,
   type AiCollabArtifact,
@@ -14,6 +14,7 @@ import { sanitizeDisplayName } from '#main/aicollab/jobs/result-names.ts';
 import type { TokenCounts } from '#main/aicollab/jobs/token-counts.ts';
 import { writeNewFile } from '#main/base/atomic-file.ts';
 import { sha256 } from '#main/base/sha256.ts';
+import { ARTIFACT_ID } from '#shared/aicollab/job-ids.ts';
 import type { AiArtifactFormat, AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { JobDesk } from '../job-desk.ts';
 import { readRegularFile } from '../named-paths.ts';
@@ -93,6 +94,14 @@ export async function releaseBuffer(
 /** Assistants read the exchange area without asking: what was corrected or called off must not stay there. */
 export async function withdrawArtifact({ exchangePath }: AiCollabArtifact): Promise<void> {
   await rm(exchangePath, { force: true }).catch(() => undefined);
+}
+
+/** With those of earlier rounds. */
+export async function withdrawArtifacts(desk: JobDesk, { jobId }: AiCollabJob): Promise<void> {
+  const folder = desk.exchangeFolder(jobId);
+  const names = await readdir(folder).catch(() => []);
+  for (const name of names.filter((file) => ARTIFACT_ID.test(parse(file).name)))
+    await rm(join(folder, name), { force: true }).catch(() => undefined);
 }
 
 /** The bytes of a released file, if neither it nor an attachment has changed since. */

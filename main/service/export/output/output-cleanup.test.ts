@@ -1,8 +1,8 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { ApplyResult } from '#bridge/contract/export.ts';
+import type { ApplyAnswer, ApplyResult } from '#bridge/contract/export.ts';
 import type { ApplyReceipt } from '#main/service/service-state.ts';
 import { cleanUpOutputs } from './output-cleanup.ts';
 
@@ -30,15 +30,12 @@ test('only a fresh successful export of the same page is deleted, and only once'
       receipt: {
         success: true,
         outputPath,
-        pseudonymMappingPath: `${name}.zir`,
         result: { ...changes.result } as ApplyResult,
       },
     });
     return outputPath;
   };
-  const withdrawn: string[] = [];
-  const tables = { withdrawSingle: async (path: string) => void withdrawn.push(path) };
-  const cleanUp = (paths: unknown[]) => cleanUpOutputs(paths, PAGE, { applyReceipts }, tables);
+  const cleanUp = (paths: unknown[]) => cleanUpOutputs(paths, PAGE, { applyReceipts });
   const own = addExport('own.docx', { age: 14 * MINUTE });
   const kept = [
     addExport('other-page.docx', { senderId: 2 }),
@@ -54,10 +51,24 @@ test('only a fresh successful export of the same page is deleted, and only once'
   writeFileSync(own, 'a new file of the user');
   expect(await cleanUp([own])).toBe(0);
   expect(existsSync(own)).toBe(true);
+});
 
-  // What is left of the first request may need the table of the deleted copy.
-  expect(withdrawn).toEqual([]);
-  const versions = ['a.docx', 'a.md'].map((name) => addExport(name, {}));
-  expect(await cleanUp(versions)).toBe(2);
-  expect(withdrawn).toEqual(['a.docx.zir', 'a.md.zir']);
+test('only what was written last under a name is deleted, and a copy that was moved away is not called deleted', async () => {
+  const applyReceipts = new Map<string, ApplyReceipt>();
+  const outputPath = join(folder, 'a.docx');
+  const addReceipt = (id: string, receipt: object) => {
+    writeFileSync(outputPath, id);
+    const answer = { success: true, outputPath, result: {}, ...receipt } as ApplyAnswer;
+    applyReceipts.set(id, { state: 'completed', senderId: PAGE.id, updatedAt: Date.now(), receipt: answer });
+  };
+  const cleanUp = () => cleanUpOutputs([outputPath], PAGE, { applyReceipts });
+
+  addReceipt('first', {});
+  for (const later of [{ result: { preserveOnCancel: true } }, { success: false, leftPaths: [outputPath] }]) {
+    addReceipt('later', later);
+    expect([await cleanUp(), existsSync(outputPath)]).toEqual([0, true]);
+  }
+  addReceipt('last', {});
+  renameSync(outputPath, join(folder, 'sent.docx'));
+  expect(await cleanUp()).toBe(0);
 });

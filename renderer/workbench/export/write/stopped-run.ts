@@ -1,11 +1,12 @@
 // What is left of an export that was stopped, and what the user is told of it.
 import { pelno } from '#renderer/shell/back-end.ts';
-import { type ExportedDocument, MANIFEST_ID } from '../result/export-result.ts';
+import { MANIFEST_ID } from '../result/export-result.ts';
 import type { WriteRun } from './write-documents.ts';
 
-/** What one document has left behind before its export was cancelled. */
-export async function takeBack(written: readonly ExportedDocument[]): Promise<string> {
-  const paths = written.flatMap(({ outputPath, copyPaths = [] }) => [outputPath, ...copyPaths]);
+/** What one document has left behind before its export was cancelled. The back end refuses what has to stay. */
+export async function takeBack({ items, leftPaths }: WriteRun): Promise<string> {
+  const written = items.flatMap(({ outputPath, copyPaths = [] }) => [outputPath, ...copyPaths]);
+  const paths = [...written, ...leftPaths];
   if (paths.length === 0) return '已取消导出，已返回审查';
   const answer = await pelno()
     .desensitization.cleanupPaths({ paths })

@@ -49,6 +49,8 @@ export interface WriteRun extends Outcomes {
   stoppedBy: 'cancel' | 'unconfirmed' | null;
   /** From the one on that was in hand when the run was stopped. */
   untried: readonly ConfirmedDocument[];
+  /** Written by exports that have failed or were cancelled. */
+  leftPaths: readonly string[];
 }
 
 export async function writeDocuments(
@@ -63,10 +65,12 @@ export async function writeDocuments(
   const documents = [...new Set(confirmed.map(({ item }) => item))];
   /** Whose originals are in a pseudonym table already. */
   const savedTokens = new Map(projectTable?.savedTokens);
+  const leftPaths: string[] = [];
   const stop = (stoppedBy: WriteRun['stoppedBy'], at: number) => ({
     ...outcomes,
     stoppedBy,
     untried: confirmed.slice(at),
+    leftPaths,
   });
 
   for (const [index, { item, plan, suffix, copy }] of confirmed.entries()) {
@@ -123,6 +127,7 @@ export async function writeDocuments(
       const tokens = Object.keys(request.reviewedPseudonymPlan?.restores ?? {});
       if (tokens.every((token) => known.includes(token))) request.skipInternalPseudonymMappingSave = true;
       const answer = await progress.followRequest((requestId) => applyOnce(request, requestId));
+      if (!answer.success) leftPaths.push(...(answer.leftPaths ?? []));
       if (answer.success) {
         noteIssuedPseudonyms(item, plan.matches);
         if (answer.pseudonymMappingPath) savedTokens.set(item, [...known, ...tokens]);
