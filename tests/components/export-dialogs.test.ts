@@ -76,3 +76,22 @@ test('a result shows what stayed readable as text, and stays until the review fi
   await press(page, '返回审查');
   expect([await dialog.emitted('close'), await dialog.emitted('return-to-review')]).toEqual([[], [[]]]);
 });
+
+test('what stays readable in dozens of documents takes a few lines, and mere words come last', async () => {
+  const placesIn = (count: number) =>
+    Array.from({ length: count }, (_, at) => ({ id: `${at}`, fileId: `${at}`, fileName: `${at + 1}.docx` }));
+  const texts = [
+    { text: '安宁', type: 'name_cn', places: placesIn(1), isDoubtful: true },
+    { text: '知礼', type: 'name_cn', places: placesIn(50) },
+  ];
+  const { page, emitted } = await mount('workbench/export/dialogs/ReadableTextsDialog.vue', {
+    props: { texts },
+  });
+  const rows = () =>
+    page.$$eval('tbody tr', (all) => all.map((row) => row.querySelectorAll('button').length));
+  expect(await rows()).toEqual([4, 1]);
+  await press(page, '显示其余 47 份文档');
+  expect(await rows()).toEqual([50, 1]);
+  await press(page, '脱敏这 1 项并继续');
+  expect(await emitted('answer')).toMatchObject([[[{ text: '知礼' }]]]);
+});

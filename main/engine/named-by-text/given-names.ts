@@ -5,7 +5,7 @@ import { isDictionaryWord, wordStarts } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { withoutLoneGuesses } from '#main/entities/matches/sure-finding.ts';
 import { matchSurname, type SurnameMode } from '#main/entities/people/surnames.ts';
-import { repeatedNameTest } from '#main/entities/people/word-names.ts';
+import { namePlaceTest, repeatedNameTest } from '#main/entities/people/word-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
@@ -53,9 +53,9 @@ export function isOnlyName(given: string): boolean {
   );
 }
 
-// 建国叔, 东风当面点的钱: only a person is called or acts like this.
+// 建国叔, 知礼先生, 东风当面点的钱: only a person is called or acts like this.
 const CALLED =
-  /^(?:[叔哥姐嫂伯婶爷姨](?![\u4e00-\u9fa5]?[妹弟])|兄(?!弟)|家[里中]|说(?![明法服])|问(?!题)|答应|当面|当场|亲自|是[我你他她](?:老乡|同|朋友|邻居|亲|[哥弟姐妹叔舅])|告诉|拿出|拿着|给我|让我|叫我|找我|他[哥弟姐妹爸妈]|的?(?:老婆|媳妇|老公|妻子|丈夫|电话|手机|微信))/;
+  /^(?:先生|女士|[叔哥姐嫂伯婶爷姨](?![\u4e00-\u9fa5]?[妹弟])|兄(?!弟)|家[里中]|说(?![明法服])|问(?!题)|答应|当面|当场|亲自|是[我你他她](?:老乡|同|朋友|邻居|亲|[哥弟姐妹叔舅])|告诉|拿出|拿着|给我|让我|叫我|找我|他[哥弟姐妹爸妈]|的?(?:老婆|媳妇|老公|妻子|丈夫|电话|手机|微信))/;
 
 /** 老白 for 白二虎 */
 function familiarNamesOf({ type, original, confidence }: PIIMatch): string[] {
@@ -80,17 +80,23 @@ export function* findGivenNames(text: string, matches: readonly PIIMatch[]): Lon
     if (type === 'name_cn') fullNames.add(original);
   }
   const found: PIIMatch[] = [];
-  for (const places of findPatternMatches(text, given).values()) {
+  const isCalledAt = (end: number) => CALLED.test(text.slice(end, end + 4));
+  for (const [name, places] of findPatternMatches(text, given)) {
     yield;
+    const isUsed = !isOnlyName(name) && places.some(({ end }) => isCalledAt(end));
+    const isNamePlace = namePlaceTest(name);
     for (const { pattern, start: givenStart, end } of places) {
       // 茲委託黃偉文律師: hiding 偉文 alone would leave the surname readable.
       const surname = [2, 1].find((length) =>
         fullNames.has(text.slice(Math.max(0, givenStart - length), end)),
       );
       const start = givenStart - (surname ?? 0);
-      const isCalled = CALLED.test(text.slice(end, end + 4));
+      const isCalled = isCalledAt(end);
       // 茂森 is a word to the dictionary, but the model saw somebody of that name.
-      const isPerson = () => fullNames.has(pattern) && repeatedNameTest(pattern)(text, { start, end });
+      const isPerson = () =>
+        (fullNames.has(pattern) && repeatedNameTest(pattern)(text, { start, end })) ||
+        // 请与知礼联系, where 知礼先生 is written as well
+        (isUsed && isNamePlace(text, { start, end }));
       if (taken.overlaps({ start, end }) || !(isCalled || isOnlyName(pattern) || isPerson())) continue;
       if (!isCalled && !isWordOfItsOwn(text, start, end)) continue;
       found.push(

@@ -19,9 +19,19 @@ test.each([
   ['建设工程施工合同：建设单位应当在建设期内完成。', {}],
   ['经双方签字后方可生效，付清全款方可提货。', { 方可: 'word' }],
   ['保持现场安宁，不得影响居民生活安宁。', { 安宁: 'doubtful' }],
-  ['方可已经回复，安宁也同意，付款后方可提货。', {}],
+  ['方可已经回复，安宁也同意，付款后方可提货。', { 方可: 'mixed' }],
 ])('%s', (text, expected) => {
   const found = doAtOnce(findKnownNames(['宋知礼', text, '知礼说不行'], known));
   expect(Object.fromEntries(found[1].map((name) => [name.text, name.use]))).toEqual(expected);
   expect([found[0], found[2].map((name) => name.text)]).toEqual([[], ['知礼']]);
+});
+
+test('where a name of somebody in the text is a mere word there, its places say', () => {
+  const known = ['方向', '李和平'].map((text) => ({ type: 'name_cn', text }));
+  const text = '方向介绍了项目的发展方向。和平说本着友好和平的原则，由和平签字。';
+  const [, found] = doAtOnce(findKnownNames(['前文', text], known));
+  expect(found).toEqual([
+    { type: 'name_cn', text: '和平', use: 'short', asWord: [text.indexOf('和平的')] },
+    { type: 'name_cn', text: '方向', use: 'mixed', asWord: [text.indexOf('方向。')] },
+  ]);
 });

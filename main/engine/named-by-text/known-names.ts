@@ -7,6 +7,7 @@ import {
   meansOnlyThen,
   namePlaceTest,
   type PlaceTest,
+  repeatedNameTest,
 } from '#main/entities/people/word-names.ts';
 import { toSimplified } from '#main/entities/traditional-script.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
@@ -54,6 +55,12 @@ function useOfWhole(name: string, text: string, places: readonly TextSpan[]): Na
 /** 海波 is a word as well. Where it mostly stands as a person's name does, it means one. */
 const isMostlyName = (name: string, text: string, places: readonly TextSpan[]): boolean =>
   places.filter((place) => meansPerson(name)(text, place)).length * 2 >= places.length;
+
+/** 发展方向, where a 方向 has signed as well */
+function placesAsWord(name: string, text: string, places: readonly TextSpan[]): TextSpan[] {
+  const isName = repeatedNameTest(name);
+  return places.filter((place) => !isName(text, place) && !ACTS.test(text.slice(place.end, place.end + 3)));
+}
 
 const isGivenNameAlone = (name: string): boolean =>
   !BlacklistManager.getInstance().isNameBlacklisted(name) && !NON_PERSON_NAME_WORDS.has(name);
@@ -114,6 +121,18 @@ export function* findKnownNames(
     const alone = places.filter((place) => isWordOfItsOwn(text, place.start, place.end) && !isInWhole(place));
     for (const own of groupBy(alone, textAt).values()) {
       if (isMostlyName(name, text, own)) note('name_cn', own[0], 'short');
+    }
+  }
+
+  const people = seeds.flatMap(({ type, original }) => (type === 'name_cn' ? original : []));
+  const alsoWords = [...people, ...words].filter((name) => name.length <= LONGEST_WORD && isAlsoWord(name));
+  for (const [name, places] of findPatternMatches(text, alsoWords)) {
+    yield;
+    for (const [index, own] of groupBy(placesAsWord(name, text, places), textAt)) {
+      const use = found[index].get(name)?.use ?? (typeOf.has(name) ? 'mixed' : 'word');
+      if (use !== 'short' && use !== 'mixed') continue;
+      const asWord = own.map(({ start }) => start - (ends[index - 1] ?? 0));
+      found[index].set(name, { type: 'name_cn', text: name, use, asWord });
     }
   }
   return found.map((names) => [...names.values()]);

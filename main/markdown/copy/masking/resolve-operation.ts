@@ -9,7 +9,7 @@ import {
   resolveRegionAmount,
   resolveUncertainPlace,
 } from './region-places.ts';
-import type { Resolution, ResolutionContext } from './resolution-context.ts';
+import type { OperationOccurrence, Resolution, ResolutionContext } from './resolution-context.ts';
 import { hasPlace, unitsUnderBoxes } from './unit-boxes.ts';
 import { searchUnits } from './unit-search.ts';
 
@@ -56,9 +56,23 @@ function resolveUsersBoxes(operation: ReviewedOperation, context: ResolutionCont
   const ofText = resolveBySourceOffsets(operation, context) ?? resolveByBoxes(operation, context);
   const covered = coveredPlaces(operation, context, !!ofText?.occurrences);
   if (!ofText?.occurrences) return covered.length > 0 ? { occurrences: covered } : undefined;
+  // The line may hold the text elsewhere too: 知礼 below the box, and in 宋知礼 before it.
+  if (coversJustTheText(operation, covered, context)) return { occurrences: covered };
   return {
     occurrences: [...ofText.occurrences, ...covered.map((place) => ({ ...place, isFurther: true as const }))],
   };
+}
+
+function coversJustTheText(
+  { original }: ReviewedOperation,
+  covered: readonly OperationOccurrence[],
+  { unitsByPage }: ResolutionContext,
+): boolean {
+  const [anchor, ...others] = covered.flatMap(({ anchors }) => anchors);
+  if (!anchor || others.length > 0) return false;
+  const onPage = unitsByPage.get(anchor.pageNumber) ?? [];
+  const text = onPage.find(({ unitId }) => unitId === anchor.unitId)?.text ?? '';
+  return compactCompareText(text.slice(anchor.unitStart, anchor.unitEnd)) === compactCompareText(original);
 }
 
 function resolveBySourceOffsets(

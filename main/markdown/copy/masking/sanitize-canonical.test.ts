@@ -232,6 +232,18 @@ test("no mask shows a letter below another text's box", () => {
   expect(textsOf(result)).toEqual(['①丙丁', '戊**辛']);
 });
 
+test('names that the user added on a page are masked at their boxes, not where a longer one holds them', () => {
+  const addedAt = (x: number, y: number) =>
+    matchOf('乙', 0, '②', {
+      pageNumber: 1,
+      ...NOWHERE,
+      meta: { manual: true, bbox: { x, y, width: 10, height: 10 } },
+    });
+  const matches = [matchOf('甲乙', 0, '①'), addedAt(30, 0), addedAt(10, 20)];
+  const result = sanitizeCanonicalForMarkdown(inputOf(printed(['甲乙丙乙', '丁乙戊己']), matches));
+  expect(textsOf(result)).toEqual(['①丙②', '丁②戊己']);
+});
+
 test('a cell that the document repeats and a picture shows again leads no later text astray', () => {
   // Twice in the units, as a paragraph and as a cell, and once in the text.
   const { units } = documentOf(['欧阳建国', '欧阳建国', '韦承志在场']);

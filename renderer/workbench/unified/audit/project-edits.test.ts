@@ -436,6 +436,29 @@ test('whom one document names is known by the given name in another, where mere 
   expect(await asked()).toEqual([['安宁', true]]);
 });
 
+test('a mere word stays readable beside a person of that name, except in a Word file, which is masked by text', async () => {
+  startPage();
+  useDocuments().reviewing = true;
+  add('起诉状.docx', 'docx', { documentText: '安宁到庭' }, [found('安宁', 0)]);
+  const markdownSource = '安宁说**居民**生活安宁。';
+  const { sidecar, scanText: documentText } = new MarkdownInputAdapter().parse(
+    '笔录.md',
+    Buffer.from(markdownSource),
+  );
+  const notes = { markdownSource, markdownSourceSidecar: sidecar, documentText };
+  const askedIn = async (item: BatchItem) =>
+    (await findReadableTexts([item])).map(({ places, isDoubtful }) => [places.length, isDoubtful]);
+  expect(await askedIn(add('笔录.md', 'markdown', notes))).toEqual([
+    [1, undefined],
+    [1, true],
+  ]);
+  expect(await askedIn(add('笔录.docx', 'docx', { documentText }))).toEqual([[2, undefined]]);
+  // What detection has found once is masked at both places.
+  add('纪要.docx', 'docx', { documentText }, [found('安宁', 0)]);
+  const others = (await findReadableTexts(useDocuments().batchItems)).flatMap(({ places }) => places);
+  expect(new Set(others.map(({ fileName }) => fileName))).toEqual(new Set(['笔录.md', '笔录.docx']));
+});
+
 test('nobody is asked about what the export of a Markdown file leaves out by itself', async () => {
   startPage();
   useDocuments().reviewing = true;

@@ -6,9 +6,11 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { createSlices } from '#renderer/shell/yield-to-page.ts';
-import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { type BatchItem, findingsDraftOf } from '#renderer/workbench/documents/batch-item.ts';
+import type { AuditedPlace } from '#renderer/workbench/kinds/audit/document-audit.ts';
 import { splitExempted } from '#renderer/workbench/kinds/audit/masked-or-exempted.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import { startsOfUnmarked } from '#renderer/workbench/kinds/export/text-kinds.ts';
 import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { NameInText } from '#shared/entities/known-names.ts';
@@ -83,11 +85,34 @@ async function usesOfNames(
   return found.map((names) => new Map(names.map((name) => [auditComparisonForm(name.text), name])));
 }
 
+const textStartOf = (place: AuditedPlace): number | undefined =>
+  'match' in place && place.match.source === 'text' ? place.match.start : undefined;
+
+/** Where the text in which a document is searched begins in all that has been read of it. */
+const readFrom = ({ fileKind, documentText }: ReviewedItem): number =>
+  fileKind === 'markdown' ? documentText.length + 1 : 0;
+
+const NOWHERE: ReadonlySet<number> = new Set();
+
+function textMaskFinder(): (item: ReviewedItem) => ReadonlySet<number> {
+  const known = new Map<ReviewedItem, ReadonlySet<number>>();
+  return (item) => {
+    const earlier = item.fileKind === 'docx' ? known.get(item) : NOWHERE;
+    if (earlier) return earlier;
+    const { maskable } = splitExempted(getItemEntities(item), item.documentText);
+    const starts = startsOfUnmarked(item, maskable, findingsDraftOf(item)?.entities ?? []);
+    known.set(item, starts);
+    return starts;
+  };
+}
+
 interface Search {
   item: ReviewedItem;
   form: string;
   wanted: MaskedText;
   isDoubtful: boolean;
+  /** Where the document's text has it as a mere word. */
+  asWord: readonly number[];
 }
 
 /**
@@ -109,31 +134,41 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
   const doubtful = new Map<string, ProjectAuditMatch[]>();
   const found: Search[] = [];
   const nextSlice = createSlices();
+  const maskedByText = textMaskFinder();
 
-  async function search({ item, form, wanted, isDoubtful }: Search): Promise<void> {
+  async function search({ item, form, wanted, isDoubtful, asWord }: Search): Promise<void> {
     const { text, type, isByHand } = wanted;
     const { audit } = kindOf(item);
     await nextSlice();
     if (!isByHand && audit.mentions?.(item, text) === false) return;
     const { places } = await audit.find(item, item.reviewDraft, { text, type });
     const readable = places
-      .filter(({ covering }) => !covering)
+      .filter((place) => !place.covering && !maskedByText(item).has(textStartOf(place) ?? -1))
       .map((place) => ({ ...place, fileId: item.id, fileName: item.file.name }));
-    const placesOf = isDoubtful ? doubtful : sure;
-    placesOf.set(form, [...(placesOf.get(form) ?? []), ...readable]);
+    const wordStarts = new Set(asWord);
+    const isWord = (place: ProjectAuditMatch) =>
+      isDoubtful || wordStarts.has((textStartOf(place) ?? -1) + readFrom(item));
+    // A Word file is masked by text: all of its places leave readable, or none.
+    const isByPlace = item.fileKind !== 'docx' || readable.every(isWord);
+    for (const [placesOf, own] of [
+      [sure, readable.filter((place) => !isByPlace || !isWord(place))],
+      [doubtful, readable.filter((place) => isByPlace && isWord(place))],
+    ] as const) {
+      if (own.length > 0) placesOf.set(form, [...(placesOf.get(form) ?? []), ...own]);
+    }
   }
 
   for (const [index, item] of items.entries()) {
     const known = knownTextsOf(item);
     const left = findingsOf(item).flatMap(({ text, deleted }) => (deleted ? auditComparisonForm(text) : []));
     for (const [form, wanted] of texts) {
-      const use = uses[index].get(form)?.use;
+      const { use, asWord = [] } = uses[index].get(form) ?? {};
       if (use === 'word' || (use !== 'short' && !masked.has(form))) continue;
       // Who leaves 宋知礼 readable in this document means 知礼 as well.
       if (use === 'short' && left.some((whole) => whole.endsWith(form))) continue;
       const state = known.get(form);
       if (state === 'decided') continue;
-      const one = { item, form, wanted, isDoubtful: use === 'doubtful' };
+      const one = { item, form, wanted, isDoubtful: use === 'doubtful', asWord };
       if (state && !wanted.isByHand && !mindsCase(wanted)) found.push(one);
       else await search(one);
     }
