@@ -46,6 +46,9 @@ describe('completeDocumentEntityOccurrences', () => {
       ['name_cn', '高峰', '高峰，随后高峰到公司，早高峰，高峰期，高峰县', '高峰'],
       ['name_cn', '方可', '方可，签字后方可生效，甲方可续租，经双方同意，方可转让，随后方可离开', '方可'],
       ['name_cn', '章程', '章程，按公司章程办理，由章程签收', '章程'],
+      // A text that speaks of the person throughout, and one that mostly has the word
+      ['name_cn', '江山', '江山，江山称已付，江山说不欠，显然江山是房主', '江山', '江山', '江山'],
+      ['name_cn', '方向', '方向，由方向签字，投资方向是，河流方向是', '方向'],
       ['gender', '男性', '男性，男性'],
     ];
     for (const [type, seed, text, ...expected] of cases) {

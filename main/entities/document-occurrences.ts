@@ -139,8 +139,14 @@ function findSeedPlaces(text: string, seedTexts: string[]): Map<string, TextSpan
 }
 
 /** Tells whether a text that was found elsewhere means the same at a place. */
-function placeTest(type: string, seed: PIIMatch, seedText: string): PlaceTest {
-  if (type === 'name_cn') return repeatedNameTest(seedText);
+function placeTest(
+  type: string,
+  seed: PIIMatch,
+  seedText: string,
+  text: string,
+  places: readonly TextSpan[],
+): PlaceTest {
+  if (type === 'name_cn') return repeatedNameTest(seedText, text, places);
   if (type !== 'org_name' || ORGANISATION_END.test(seedText)) return () => true;
   const isMeant = isSureFinding(seed) ? () => true : namePlaceTest(seedText);
   return (text, span) => !isBetweenWords(text, span) && isMeant(text, span);
@@ -172,10 +178,9 @@ function occurrenceFinder(
     if (!occurrences) {
       const seedText = compact(seed.original);
       const type = normalizeEntityType(seed.type);
-      const meansSeed = placeTest(type, seed, seedText);
-      occurrences = (places.get(seedText) ?? []).filter(
-        (span) => mayStandAt(type, span, seedText) && meansSeed(text, span),
-      );
+      const candidates = places.get(seedText) ?? [];
+      const meansSeed = placeTest(type, seed, seedText, text, candidates);
+      occurrences = candidates.filter((span) => mayStandAt(type, span, seedText) && meansSeed(text, span));
       cache.set(key, occurrences);
     }
     return occurrences;

@@ -468,7 +468,7 @@ export function* formattingSubjectWork(
   yield;
   for (const [identity, occurrences] of findPatternMatches(scan.text, [...subjects.keys()])) {
     yield;
-    const meansPerson = repeatedNameTest(identity);
+    const meansPerson = repeatedNameTest(identity, scan.text, occurrences);
     for (const { start, end } of occurrences) {
       if (cutsWord(scan.text, { start, end })) continue;
       for (const { match } of subjects.get(identity) ?? []) {

@@ -85,6 +85,7 @@ export function* findGivenNames(text: string, matches: readonly PIIMatch[]): Lon
     yield;
     const isUsed = !isOnlyName(name) && places.some(({ end }) => isCalledAt(end));
     const isNamePlace = namePlaceTest(name);
+    const meansPerson = repeatedNameTest(name, text, places);
     for (const { pattern, start: givenStart, end } of places) {
       // 茲委託黃偉文律師: hiding 偉文 alone would leave the surname readable.
       const surname = [2, 1].find((length) =>
@@ -94,7 +95,7 @@ export function* findGivenNames(text: string, matches: readonly PIIMatch[]): Lon
       const isCalled = isCalledAt(end);
       // 茂森 is a word to the dictionary, but the model saw somebody of that name.
       const isPerson = () =>
-        (fullNames.has(pattern) && repeatedNameTest(pattern)(text, { start, end })) ||
+        (fullNames.has(pattern) && meansPerson(text, { start, end })) ||
         // 请与知礼联系, where 知礼先生 is written as well
         (isUsed && isNamePlace(text, { start, end }));
       if (taken.overlaps({ start, end }) || !(isCalled || isOnlyName(pattern) || isPerson())) continue;

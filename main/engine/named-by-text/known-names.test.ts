@@ -28,7 +28,7 @@ test.each([
 
 test('where a name of somebody in the text is a mere word there, its places say', () => {
   const known = ['方向', '李和平'].map((text) => ({ type: 'name_cn', text }));
-  const text = '方向介绍了项目的发展方向。和平说本着友好和平的原则，由和平签字。';
+  const text = '方向介绍了项目的发展方向。和平说为了社会和平的需要，由和平签字。';
   const [, found] = doAtOnce(findKnownNames(['前文', text], known));
   expect(found).toEqual([
     { type: 'name_cn', text: '和平', use: 'short', asWord: [text.indexOf('和平的')] },

@@ -58,7 +58,7 @@ const isMostlyName = (name: string, text: string, places: readonly TextSpan[]): 
 
 /** 发展方向, where a 方向 has signed as well */
 function placesAsWord(name: string, text: string, places: readonly TextSpan[]): TextSpan[] {
-  const isName = repeatedNameTest(name);
+  const isName = repeatedNameTest(name, text, places);
   return places.filter((place) => !isName(text, place) && !ACTS.test(text.slice(place.end, place.end + 3)));
 }
 

@@ -152,8 +152,10 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
       matchSurname(text[index - 1], 'full') !== undefined;
     if (isSpeaker && mayBeginName(text, index - 1)) continue;
     for (const { start, end } of readNames(text, index + label.length, isField)) {
-      // 被告明确表示
-      const isManner = MANNERS.has(text.slice(start, end)) && !/^[辩诉供]?称/.test(text.slice(end, end + 2));
+      // 被告明确表示, but neither 被告高兴，男 nor 原告高兴诉被告
+      const isManner =
+        MANNERS.has(text.slice(start, end)) &&
+        /^(?!诉|[辩供]?称)[\u4e00-\u9fa5]/.test(text.slice(end, end + 2));
       if (isField || (!isManner && (guesses || SPEAKS.test(text.slice(end, end + 3)))))
         add(start, end, 'role_line');
     }

@@ -123,6 +123,7 @@ export function* settleWordPeople(text: string, matches: readonly PIIMatch[]): L
     called.filter(
       (match) =>
         isModelMatch(match) &&
+        !NON_PERSON_NAME_WORDS.has(match.original) &&
         match.confidence >= LEAST_CONFIRMED &&
         (isListed(match.position) || meaningAt(text, match.position) === 'person'),
     ),

@@ -3,7 +3,7 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { isDictionaryWord, wordStarts } from '../dictionary.ts';
 import { BlacklistManager } from '../word-lists.ts';
-import { meaningAt } from './person-places.ts';
+import { type Meaning, meaningAt } from './person-places.ts';
 
 // 成功和, 方向（签字）: where the word ends, a name may end as well.
 const END_BEHIND = /^(?:$|[^\u4e00-\u9fa5]|[和与及向由被把给让于在未不称说是系已将曾也均遂又])/;
@@ -46,18 +46,33 @@ export function meansOnlyThen(text: string, { start, end }: TextSpan): boolean {
   return CONDITION_BEFORE.test(before) && !CALLED_BEHIND.test(behind) && !END_BEHIND.test(behind);
 }
 
+/** So many places show whether a text speaks of a person or only uses the word. */
+const SHOWN_BY = 200;
+
+/** 可是江山小时候 in a text that tells of 江山; but not 发展方向 in one where 方向 has signed once. */
+function mostlyMeansPerson(text: string, places: readonly TextSpan[]): boolean {
+  const meanings = places.slice(0, SHOWN_BY).map((place) => meaningAt(text, place));
+  const count = (wanted: Meaning) => meanings.filter((meaning) => meaning === wanted).length;
+  return count('person') > count('compound') + count('word');
+}
+
 /**
- * Tells whether a name that was found elsewhere means somebody here, too. Without a sign against it, it does: a word
- * that is hidden in error costs a click, but 随后高峰到公司 must not stay readable.
+ * Tells whether a name that was found elsewhere means somebody at one of its places, too. Without a sign against it, it
+ * does: a word that is hidden in error costs a click, but 随后高峰到公司 must not stay readable.
  */
-export function repeatedNameTest(name: string): PlaceTest {
+export function repeatedNameTest(name: string, inText: string, places: readonly TextSpan[]): PlaceTest {
   const isListed = BlacklistManager.getInstance().isNameBlacklisted(name);
   const isWord = isListed || isDictionaryWord(name);
+  let isMostlyPerson: boolean | undefined;
   return (text, span) => {
     const behind = text.slice(span.end, span.end + 2);
     if (PLACE_BEHIND.test(behind) || endsInsideWord(text, span) || meansOnlyThen(text, span)) return false;
     if (!isWord) return true;
-    return isListed ? meansPerson(text, span) : meaningAt(text, span) !== 'word';
+    if (isListed) return meansPerson(text, span);
+    const meaning = meaningAt(text, span);
+    if (meaning !== 'compound') return meaning !== 'word';
+    isMostlyPerson ??= mostlyMeansPerson(inText, places);
+    return isMostlyPerson;
   };
 }
 
