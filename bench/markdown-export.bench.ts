@@ -4,6 +4,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setUserDataPath } from '#main/base/paths.ts';
+import { prepareMasking } from '#main/office/masking/script-bridge.ts';
 import { applyDocument } from '#main/service/export/apply-request.ts';
 import { exportRoads } from '#main/service/export/export-roads.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
@@ -43,6 +44,8 @@ try {
     const answer = await applyDocument(page, request, state, roads);
     if (!answer.success) throw new Error(answer.error);
   };
+  // As the detection does, before the user reviews what it has found.
+  prepareMasking();
   // Its first start builds the profile.
   await resave();
   // Side by side in every round, so that what else the machine does falls on both.
