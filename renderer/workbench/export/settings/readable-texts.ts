@@ -51,8 +51,8 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
   }
 
   /**
-   * False when the user goes back to the review. Where nobody is there to answer, everything is masked that isn't a word
-   * by all signs.
+   * False when the user goes back to the review. Where nobody is there to answer, everything is masked: a word too many
+   * comes back with the restore, and a name too few never does.
    */
   async function settleReadableTexts(
     stage: Stage,
@@ -62,9 +62,7 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
     if (!useDocuments().isBatch) return true;
     const open = await stage('核对各文档是否有遗漏', 'work', () => findOpen(items));
     if (open.length === 0) return true;
-    const chosen = isAttended
-      ? await stage('等待遗漏确认', 'user', () => ask(open))
-      : open.filter(({ isDoubtful }) => !isDoubtful);
+    const chosen = isAttended ? await stage('等待遗漏确认', 'user', () => ask(open)) : open;
     if (!chosen) return false;
     const kept = open.filter((text) => !chosen.includes(text));
     for (const key of kept.flatMap(placeKeys)) consented.add(key);

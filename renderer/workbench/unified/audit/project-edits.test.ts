@@ -434,6 +434,11 @@ test('whom one document names is known by the given name in another, where mere 
     entities: [...draft.entities, { ...left, masked: '', meta: {} }] as never,
   }));
   expect(await asked()).toEqual([['安宁', true]]);
+
+  // With nobody to ask, it may be the person.
+  const stage: Stage = async (_text, _waitsFor, step) => step();
+  expect(await useReadableTexts().settleReadableTexts(stage, [minutes], false)).toBe(true);
+  expect(await asked()).toEqual([]);
 });
 
 test('a mere word stays readable beside a person of that name, except in a Word file, which is masked by text', async () => {
