@@ -61,6 +61,16 @@ test.each([
   expect(onLost).toHaveBeenCalledOnce();
 });
 
+test('a thread can be ended at any moment while it unpacks, and the application goes on', async () => {
+  const endWhileUnpacking = async () => {
+    const client = start();
+    const unpacking = client.request('unpack', null, { onProgress: () => void client.dispose() });
+    expect(await outcomes(unpacking)).toEqual(['WORKER_CLOSED']);
+    await client.dispose();
+  };
+  for (let round = 0; round < 30; round++) await Promise.all(Array.from({ length: 4 }, endWhileUnpacking));
+});
+
 test('a missing program and a closed client fail their requests', async () => {
   expect(await outcomes(start({}, `${program}.missing.js`).request('thread', null))).toEqual(['WORKER_LOST']);
   const client = start();

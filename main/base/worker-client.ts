@@ -4,6 +4,7 @@ import { type TransferListItem, Worker, type WorkerOptions } from 'node:worker_t
 import { reviveError } from '#platform/wire-format.ts';
 import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
 import { CodedError } from '#shared/errors.ts';
+import { createEndGate, endThread } from './ending-threads.ts';
 import { clearTaskTimeout, setTaskTimeout, type TaskTimer } from './task-power-state.ts';
 import type { FromWorker, ToWorker, WorkerCalls } from './worker-protocol.ts';
 
@@ -14,7 +15,7 @@ const FAILURE_TEXTS = {
 };
 
 export interface WorkerClientOptions {
-  thread?: Pick<WorkerOptions, 'workerData' | 'env' | 'resourceLimits'>;
+  thread?: Pick<WorkerOptions, 'env' | 'resourceLimits'>;
   /** How long a cancelled request may go on before the thread is ended for it. Without this, as long as it takes. */
   cancelGraceMs?: number;
   /** The thread is gone, with all that it held. Called before any caller hears of it, and not for `dispose`. */
@@ -43,6 +44,7 @@ export class WorkerClient<Calls extends WorkerCalls<Calls>> {
   readonly #options: WorkerClientOptions;
   readonly #open = new Map<number, OpenRequest>();
   #worker: Worker | undefined;
+  #endGate = createEndGate();
   #ended: Promise<unknown> = Promise.resolve();
   #lastId = 0;
   #isDisposed = false;
@@ -80,7 +82,8 @@ export class WorkerClient<Calls extends WorkerCalls<Calls>> {
   }
 
   #start(): Worker {
-    const worker = new Worker(this.#file, this.#options.thread);
+    this.#endGate = createEndGate();
+    const worker = new Worker(this.#file, { ...this.#options.thread, workerData: this.#endGate });
     const lose = (cause: unknown) => {
       if (this.#worker === worker) this.#endThread(failure('WORKER_LOST', cause));
     };
@@ -137,7 +140,7 @@ export class WorkerClient<Calls extends WorkerCalls<Calls>> {
     const worker = this.#worker;
     if (!worker) return;
     this.#worker = undefined;
-    this.#ended = worker.terminate();
+    this.#ended = endThread(worker, this.#endGate);
     for (const id of [...this.#open.keys()]) this.#take(id)?.reject(error);
     if (!this.#isDisposed) this.#options.onLost?.();
   }

@@ -1,5 +1,7 @@
 // A worker that behaves and misbehaves on request.
 import { threadId } from 'node:worker_threads';
+import { deflateRawSync, inflateRawSync } from 'node:zlib';
+import { withZlib } from '#main/base/ending-threads.ts';
 import { serveRequests } from '#main/base/worker-protocol.ts';
 import { codedError } from '#shared/errors.ts';
 
@@ -11,6 +13,7 @@ export interface SampleCalls {
   uncloneable: { input: unknown; result: unknown };
   wait: { input: null; result: unknown; progress: string };
   spin: { input: null; result: never };
+  unpack: { input: null; result: never; progress: string };
   exit: { input: null; result: never };
   crash: { input: null; result: unknown };
 }
@@ -37,6 +40,11 @@ serveRequests<SampleCalls>({
     }),
   spin() {
     for (;;);
+  },
+  unpack(_, { report }) {
+    const packed = deflateRawSync(Uint8Array.of(1));
+    report('unpacking');
+    for (;;) withZlib(() => inflateRawSync(packed));
   },
   exit: () => process.exit(1),
   crash: () =>

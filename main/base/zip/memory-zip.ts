@@ -1,4 +1,5 @@
 import { inflateRawSync } from 'node:zlib';
+import { withZlib } from '../ending-threads.ts';
 import {
   LOCAL_HEADER,
   locateData,
@@ -48,7 +49,7 @@ function inflate(packed: Buffer, { name, size }: ZipEntry): Buffer {
   // these bytes can hold, since a directory may claim any size.
   const chunkSize = Math.max(LEAST_CHUNK_BYTES, Math.min(size, packed.length * MOST_INFLATED) + 1);
   try {
-    return inflateRawSync(packed, { maxOutputLength: Math.max(1, size), chunkSize });
+    return withZlib(() => inflateRawSync(packed, { maxOutputLength: Math.max(1, size), chunkSize }));
   } catch (cause) {
     throw new ZipError('ZIP_DAMAGED', name, { cause });
   }

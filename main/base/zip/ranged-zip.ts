@@ -2,6 +2,7 @@ import { open } from 'node:fs/promises';
 import { pipeline, Readable } from 'node:stream';
 import { createInflateRaw, inflateRawSync } from 'node:zlib';
 import { codeOf } from '#shared/errors.ts';
+import { withZlib } from '../ending-threads.ts';
 import {
   LOCAL_HEADER,
   locateData,
@@ -99,13 +100,13 @@ async function* inflate(packed: AsyncIterable<Uint8Array>, entry: ZipEntry): Asy
   try {
     if (Math.max(entry.size, entry.packedSize) < INFLATED_AT_ONCE_BYTES) {
       const whole = Buffer.concat(await Readable.from(packed).toArray());
-      yield inflateRawSync(whole, { maxOutputLength: entry.size + 1 });
+      yield withZlib(() => inflateRawSync(whole, { maxOutputLength: entry.size + 1 }));
       return;
     }
     // A failure on either side ends the inflater with it, and so arrives here.
     yield* pipeline(
       Readable.from(packed, { objectMode: false }),
-      createInflateRaw({ chunkSize: FILE_CHUNK_BYTES }),
+      withZlib(() => createInflateRaw({ chunkSize: FILE_CHUNK_BYTES })),
       () => {},
     );
   } catch (cause) {

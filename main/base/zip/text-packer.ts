@@ -1,6 +1,7 @@
 // Packs texts for an archive while they are made: whole, they would take many times the memory.
 import { promisify } from 'node:util';
 import { constants, crc32, deflateRaw, deflateRawSync, type ZlibOptions } from 'node:zlib';
+import { withZlib } from '../ending-threads.ts';
 import { turnTaker } from '../long-work.ts';
 
 /** Ends the data on a byte without closing it, so that blocks can be added. */
@@ -17,9 +18,9 @@ const MOST_BUFFERS = 4;
 const deflateInBackground = promisify(deflateRaw);
 
 export async function deflateWhole(data: Uint8Array, options: ZlibOptions): Promise<Uint8Array> {
-  return data.length < DEFLATED_AT_ONCE_BYTES
-    ? deflateRawSync(data, options)
-    : deflateInBackground(data, options);
+  return withZlib(() =>
+    data.length < DEFLATED_AT_ONCE_BYTES ? deflateRawSync(data, options) : deflateInBackground(data, options),
+  );
 }
 
 export interface DeflatedData {

@@ -1,5 +1,6 @@
 import { addAbortSignal, pipeline, Readable } from 'node:stream';
 import { crc32, createDeflateRaw, deflateRawSync, type ZlibOptions } from 'node:zlib';
+import { withZlib } from '../ending-threads.ts';
 import { turnTaker } from '../long-work.ts';
 import { DEFLATED_AT_ONCE_BYTES, type DeflatedData, deflateWhole, LEFT_OPEN } from './text-packer.ts';
 import { LEAVES_THE_ARCHIVE } from './zip-directory.ts';
@@ -152,11 +153,13 @@ async function* streamedEntry(
 
 function deflated(plain: AsyncIterable<Uint8Array>, size: number | undefined, options: ZlibOptions) {
   async function* atOnce() {
-    yield deflateRawSync(Buffer.concat(await Readable.from(plain).toArray()), options);
+    const whole = Buffer.concat(await Readable.from(plain).toArray());
+    yield withZlib(() => deflateRawSync(whole, options));
   }
   if (size !== undefined && size < DEFLATED_AT_ONCE_BYTES) return atOnce();
   // A failure on either side ends the deflater with it, and so arrives at the reader.
-  return pipeline(plain, createDeflateRaw(options), () => {});
+  const deflater = withZlib(() => createDeflateRaw(options));
+  return pipeline(plain, deflater, () => {});
 }
 
 async function* measured(entry: WrittenEntry, data: StreamedData, signal: AbortSignal) {
