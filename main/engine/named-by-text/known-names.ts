@@ -49,12 +49,15 @@ function meansPerson(name: string): PlaceTest {
 function useOfWhole(name: string, text: string, places: readonly TextSpan[]): NameInText['use'] | undefined {
   const meant = places.filter((place) => !meansOnlyThen(text, place));
   if (meant.length === 0) return 'word';
-  return meant.some((place) => meansPerson(name)(text, place)) ? undefined : 'doubtful';
+  const isName = meansPerson(name);
+  return meant.some((place) => isName(text, place)) ? undefined : 'doubtful';
 }
 
 /** 海波 is a word as well. Where it mostly stands as a person's name does, it means one. */
-const isMostlyName = (name: string, text: string, places: readonly TextSpan[]): boolean =>
-  places.filter((place) => meansPerson(name)(text, place)).length * 2 >= places.length;
+function isMostlyName(name: string, text: string, places: readonly TextSpan[]): boolean {
+  const isName = meansPerson(name);
+  return places.filter((place) => isName(text, place)).length * 2 >= places.length;
+}
 
 /** 发展方向, where a 方向 has signed as well */
 function placesAsWord(name: string, text: string, places: readonly TextSpan[]): TextSpan[] {
