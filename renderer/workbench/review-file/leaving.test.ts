@@ -3,8 +3,14 @@ import { newPseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-e
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { sleep } from '#shared/sleep.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
-import { type BatchItem, createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
+import {
+  type BatchItem,
+  createBatchItem,
+  findingsDraftOf,
+  type ReviewableKind,
+} from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { exportModeFromDraft } from '../documents/export-modes.ts';
 import { NOTHING_READ } from '../documents/page-reading.ts';
@@ -99,6 +105,23 @@ test('what an opened file gets by itself needs no saving, and hides no change of
   expect(await needsSaving()).toBe(false);
   takeFindings(item, [found('张建')]);
   await keepSaved(change);
+  expect(await needsSaving()).toBe(true);
+});
+
+test('a document that is only looked at needs no saving, though its view puts the record in order', async () => {
+  const [, item] = await reopen(start('docx', 'a.docx', 'b.docx').page, '/a.qav');
+  const { buildActiveWorkspaceSnapshot } = useSnapshot();
+  const needsSaving = async () => (await buildActiveWorkspaceSnapshot()) && useWorkspaceStore().needsSaving;
+  const look = async (masked: string) => {
+    const draft = { ...item.reviewDraft, entities: [{ ...findingsDraftOf(item)!.entities[0], masked }] };
+    useDocuments().activeBatchDocId = item.id;
+    useActiveReview().attachView(item, { getReviewDraft: () => draft } as never);
+    await sleep(0);
+  };
+  await look('张某');
+  expect(await needsSaving()).toBe(false);
+  useDocuments().markChanged(item);
+  await look('***');
   expect(await needsSaving()).toBe(true);
 });
 

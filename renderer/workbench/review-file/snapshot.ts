@@ -116,8 +116,13 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
 
   const entries = new WeakMap<BatchItem, BuiltEntry>();
   let lastContent: Content = [];
+  /** Of the documents when that was read. */
+  let lastRevision = -1;
   /** The project that holds the listed documents. A file that is only being opened may hold the same ones. */
   let listedProjectId: string | undefined;
+
+  const holdsListed = () =>
+    listedProjectId !== undefined && workspace.snapshot?.projectId === listedProjectId;
 
   /** Null while every document numbers its own pseudonyms. */
   const readProjectMode = () => (project.isUnifiedMode ? project.toSnapshot() : null);
@@ -241,7 +246,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     await activeReview.settled();
     if (!documents.reviewing) return false;
     const now = new Date().toISOString();
-    const [sessionId, existing] = [session.id, workspace.snapshot];
+    const [sessionId, existing, { revision }] = [session.id, workspace.snapshot, documents];
     const { stored, content } = readState(now);
     if (stored.length === 0) return false;
     const activeDocumentId = activeIdAmong(stored);
@@ -264,11 +269,13 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
       lastContent = content;
       listedProjectId = workspace.snapshot?.projectId;
     }
+    lastRevision = revision;
     return true;
   }
 
   /** What was just opened is what the store holds. */
   function markAsCurrent(): void {
+    lastRevision = documents.revision;
     lastContent = readState(new Date().toISOString()).content;
     listedProjectId = workspace.snapshot?.projectId;
   }
@@ -287,6 +294,18 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     if (wasSaved && documents.reviewing) markAsCurrent();
   }
 
+  // A view puts what it takes in into its own order and words. Who has only looked at a document has changed nothing.
+  watch(
+    () => activeReview.view,
+    async (view) => {
+      await latest.catch(() => false);
+      await activeReview.settled();
+      await nextTick();
+      const isOnlyShown = view && view === activeReview.view && documents.revision === lastRevision;
+      if (isOnlyShown && holdsListed()) markAsCurrent();
+    },
+  );
+
   session.onReset(() => {
     listedProjectId = undefined;
   });
@@ -295,7 +314,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
   watch(
     () => workspace.sourceRefs,
     (sourceRefs) => {
-      if (!listedProjectId || workspace.snapshot?.projectId !== listedProjectId) return;
+      if (!holdsListed()) return;
       for (const item of documents.batchItems) {
         const saved = sourceRefs[item.id];
         if (saved && saved.id !== item.file.sourceRef?.id)
