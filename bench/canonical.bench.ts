@@ -7,7 +7,7 @@ import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
 import { reportGrowth } from './report.ts';
 
 const LINES_PER_PAGE = 40;
-const GROWTH = { size: 300, unit: 'pages', aim: 11, rounds: 9 };
+const GROWTH = { size: 300, unit: 'pages', aim: 11 };
 
 const lineText = (page: number, line: number): string =>
   `${page}.${line}  甲方张三应于2024年5月1日前向乙方支付货款人民币${page * line},000元整，逾期按日 0.05% 计违约金`;

@@ -13,7 +13,7 @@ import { reviewContract } from './long-contract.ts';
 import { reportGrowth } from './report.ts';
 import { CLAUSE, copyRequest, nameOf, peopleOf } from './reviewed-contract.ts';
 
-const GROWTH = { size: 200, unit: 'pages', aim: 11, rounds: 5 };
+const GROWTH = { size: 200, unit: 'pages', aim: 11 };
 const LINES_PER_PAGE = 30;
 
 /** To start a program would cost the short document as much as the long one. */

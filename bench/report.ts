@@ -53,26 +53,35 @@ export async function reportAgainst(
   reportRatio(name, median(ratios), aim);
 }
 
-/** Says what a task costs on its whole input against a tenth of it; ten when the cost grows in step. */
+const MOST_ROUNDS = 30;
+const FEWEST_ROUNDS = 3;
+const SHORTEST_TURN_MS = 100;
+const MEASURED_MS = 20_000;
+
+const repeated = (task: () => unknown, times: number) => async () => {
+  for (let run = 0; run < times; run++) await task();
+};
+
+/**
+ * Says what a task costs on its whole input against a tenth of it; ten when the cost grows in step. Garbage is collected
+ * now in the turn of the one, now in that of the other: single rounds lie a third apart, and the sum of thirty settles.
+ */
 export async function reportGrowth(
   name: string,
-  { size, unit, aim, rounds }: { size: number; unit: string; aim: number; rounds: number },
+  { size, unit, aim }: { size: number; unit: string; aim: number },
   prepare: (size: number) => () => unknown,
 ): Promise<void> {
   const [short, long] = [prepare(size / 10), prepare(size)];
-  // Ten times in a row, so that the short input bears its share of garbage collection.
-  const tenTimesShort = async () => {
-    const results: unknown[] = [];
-    while (results.length < 10) results.push(await short());
-  };
   // Both, or the long input alone would pay for code that is still being compiled.
   await long();
-  await tenTimesShort();
-  // Added up, since a collection of the garbage of both falls into the turn of either.
+  await repeated(short, 10)();
+  const times = Math.ceil(SHORTEST_TURN_MS / (await timeOf(long)));
+  const [longTurn, shortTurn] = [repeated(long, times), repeated(short, 10 * times)];
   let [ofLong, ofShort] = [0, 0];
-  for (let round = 0; round < rounds; round++) {
-    ofLong += await processorTimeAsItIs(long);
-    ofShort += await processorTimeAsItIs(tenTimesShort);
+  for (let round = 0; round < MOST_ROUNDS; round++) {
+    if (round >= FEWEST_ROUNDS && ofLong + ofShort > MEASURED_MS) break;
+    ofLong += await processorTimeAsItIs(longTurn);
+    ofShort += await processorTimeAsItIs(shortTurn);
   }
   reportRatio(`${name}, ${size} ${unit} against ${size / 10}`, (10 * ofLong) / ofShort, aim);
 }

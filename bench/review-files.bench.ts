@@ -9,7 +9,7 @@ import type { WorkspaceSnapshot } from '#shared/workspace/snapshot.ts';
 import { plainSources, projectOf, scanDocument, streamedSources } from '#tests/helpers/review-files.ts';
 import { reportGrowth } from './report.ts';
 
-const GROWTH = { aim: 11, rounds: 5 };
+const GROWTH = { aim: 11 };
 
 const folder = await mkdtemp(join(tmpdir(), 'tavrin-bench-'));
 const filePath = join(folder, 'project.qav');
@@ -56,7 +56,7 @@ try {
   const beyondV2 = 250_000;
   await reportGrowth(
     'Saving across the step from V2 to V3',
-    { ...GROWTH, rounds: 1, size: beyondV2, unit: 'findings' },
+    { ...GROWTH, size: beyondV2, unit: 'findings' },
     (size) => saving(withFindings(size), size === beyondV2 ? 'v3' : 'v2'),
   );
 } finally {

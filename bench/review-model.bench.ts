@@ -4,7 +4,7 @@ import { reviewEntitiesSignature } from '#renderer/review/model/entities/entity-
 import { entityAt } from '#tests/helpers/review-entities.ts';
 import { reportGrowth } from './report.ts';
 
-const GROWTH = { size: 5000, unit: 'findings', aim: 15, rounds: 9 };
+const GROWTH = { size: 5000, unit: 'findings', aim: 15 };
 
 /** Out of order, and every tenth overlaps its neighbour. */
 function findings(count: number) {

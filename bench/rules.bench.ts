@@ -15,7 +15,7 @@ const PASSES: readonly (readonly [name: string, pass: (text: string) => unknown]
 ];
 
 /** Ten is exactly in step; finding memory for the long text adds a little. A rescan per match would show as twenty and more. */
-const GROWTH = { size: 2000, unit: 'paragraphs', aim: 11, rounds: 7 };
+const GROWTH = { size: 2000, unit: 'paragraphs', aim: 11 };
 
 for (const [name, pass] of PASSES) {
   await reportGrowth(name, GROWTH, (size) => {

@@ -16,7 +16,7 @@ import { reportGrowth } from './report.ts';
 /** Row numbers of one length make the rows of both sizes alike. */
 const FIRST_ROW = 1000;
 /** Ten, and what it costs that the long table no longer fits into the caches of the processor. */
-const GROWTH = { size: 5000, unit: 'rows', aim: 11, rounds: 5 };
+const GROWTH = { size: 5000, unit: 'rows', aim: 11 };
 
 // Reading names is the model's affair: here it finds one in each row at once.
 setNerService({

@@ -9,7 +9,7 @@ import { useNumbering } from '#renderer/workbench/unified/numbering.ts';
 import { reportGrowth } from './report.ts';
 
 const DOCUMENTS = 200;
-const GROWTH = { size: DOCUMENTS, unit: 'documents', rounds: 7 };
+const GROWTH = { size: DOCUMENTS, unit: 'documents' };
 /** One alone is too short to be measured. */
 const EDITS = 100;
 /** In every document: those of the matter, those that its neighbours have too, and its own. */
@@ -99,7 +99,7 @@ function inTurn(work: (matter: Matter) => Promise<void>) {
 
 await reportGrowth(
   'Sync of all documents',
-  { ...GROWTH, rounds: 31, aim: 11 },
+  { ...GROWTH, aim: 11 },
   inTurn((matter) => matter.syncAll()),
 );
 await reportGrowth(
