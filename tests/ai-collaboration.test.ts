@@ -144,4 +144,8 @@ test('what the user corrects in a delivered folder reaches the assistant, also w
     [returned, 'round_completed', expect.any(String)],
     [kept, 'sanitized_artifact_ready', expect.not.stringContaining(String(before))],
   ]);
+  // Nor does the user find the old copy beside the new one.
+  const names = readdirSync(join(stage.outputs, '脱敏')).join();
+  expect(names).toContain(`${String(kept).slice(-8)}_v2`);
+  expect(names).not.toContain(`${String(kept).slice(-8)}_v1`);
 });

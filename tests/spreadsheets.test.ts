@@ -126,7 +126,8 @@ test('a locked workbook with names beside its cells is saved, reopened, exported
 });
 
 test('a GB18030 file with an unclear delimiter leaves as CSV and Markdown, and comes back byte for byte', async () => {
-  const source = iconv.encode(ROWS.map((row) => `${row.join(';')},甲,乙,丙\r\n`).join(''), 'gb18030');
+  const rows = [...ROWS, ['=WEBSERVICE(A2)', '', '', '']];
+  const source = iconv.encode(rows.map((row) => `${row.join(';')},甲,乙,丙\r\n`).join(''), 'gb18030');
   const { folder, path } = await fileOf('名单.csv', source);
   await dropOnPage(app.page, path);
   app.dialogs.answer(SEMICOLON);
@@ -147,6 +148,8 @@ test('a GB18030 file with an unclear delimiter leaves as CSV and Markdown, and c
     expect(text.match(PERSONAL)).toBeNull();
     expect(text).toContain('【姓名002】');
   }
+  // Others get no formula that asks a server.
+  expect(readFileSync(csv, 'latin1')).toContain("'=WEBSERVICE(A2)");
   await user.restores([csv], join(folder, '回填.csv'), { password: PASSWORD, delimiter: SEMICOLON });
   expect(readFileSync(join(folder, '回填.csv'))).toEqual(source);
 });

@@ -247,7 +247,8 @@ export function projectJob(
     namedSettings: page.namedSettings,
     redactionOptions: options && optionsFor(options, renderer),
     requestedOutputDirectories: page.requestedOutputDirectories,
-    sanitizedExports: job.sanitizedExports,
+    // After a correction that failed they still show what was corrected.
+    sanitizedExports: job.state === 'failed' ? undefined : job.sanitizedExports,
     sanitizedResult: sanitizedResultOf(round),
     statistics: job.statistics,
     recognitionHold: job.recognitionHold,

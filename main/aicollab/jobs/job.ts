@@ -123,6 +123,8 @@ export interface AiCollabJob {
   /** The protected pseudonym table of the artifact. */
   mappingPath?: string;
   sanitizedExports?: AiSanitizedExports;
+  /** SHA-256 of these copies as they were written, by path. */
+  copyHashes?: Record<string, string>;
   /** The artifacts from which a report over several documents was built. */
   reportSources?: { jobId: string; artifactId: string }[];
   createdAt: string;

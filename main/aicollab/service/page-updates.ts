@@ -22,6 +22,7 @@ import { AiCollabError } from '../jobs/job-error.ts';
 import { projectJob } from '../jobs/job-views.ts';
 import { safeResultName } from '../jobs/result-names.ts';
 import type { JobDesk } from './job-desk.ts';
+import { findFormerCopies } from './release/former-copies.ts';
 import { withdrawExport } from './release/prepared-export.ts';
 import { withdrawArtifacts } from './release/write-artifact.ts';
 import { validateRedactionOptions } from './start/redaction-options.ts';
@@ -152,7 +153,8 @@ export async function failOnce(desk: JobDesk, jobId: string, failureCode: unknow
   delete job.artifact;
   const view = await saved(desk, job);
   await withdrawArtifacts(desk, job);
-  return view;
+  const formerCopies = await findFormerCopies(job);
+  return { ...view, ...(formerCopies.length > 0 && { formerCopies }) };
 }
 
 export async function cancelOnce(desk: JobDesk, jobId: string): Promise<AiCollabJobView> {

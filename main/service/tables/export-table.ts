@@ -84,6 +84,8 @@ export async function exportTable(
     else if (matches.length > 0) throw new Error('请先核对假名预览，再导出表格');
     const needsTable = matches.length > 0 && request.skipMapping !== true;
     const pseudonyms = needsTable ? buildPseudonymTable(matches, sourceFile) : undefined;
+    if (pseudonyms && table.book.sourceFormat === 'csv')
+      pseudonyms.sourceHashes = { [sourceFile]: table.book.sourceFingerprint };
     if (pseudonyms) await tables.requireRoom(pseudonyms);
 
     stage = 'choose-output';

@@ -12,7 +12,7 @@ import { TABLE_CANCELLED_TEXT } from '#main/tables/table-limits.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { excelSourceFormat, isExcelInput } from '#shared/tables/table-format.ts';
-import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { fieldsOf, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { readDocumentText, readTableBook } from '../restore/document-text.ts';
 import { restoredPathOf } from '../restore/output-names.ts';
 import { mappingFor, type RestoreServices } from '../restore/restore-requests.ts';
@@ -88,10 +88,11 @@ async function restoreFile(
     const { mappings, _meta } = mappingData;
     const cellQueues = await alignCellQueues(mappingData, () => readTableBook(inputPath));
     const csvStarts = csvStartsOf(mappingData);
+    const sourceHashes = Object.values(fieldsOf(mappingData.sourceHashes)).map(textOf);
     const target = await tableTarget({ path, replaces }, extension, inputPath);
     const written = await writingOriginalsInto(dirname(target.path), () =>
       writeTableFile(target, (temporary) =>
-        session.table.writeRestore(temporary, mappings, { cellQueues, csvStarts }),
+        session.table.writeRestore(temporary, mappings, { cellQueues, csvStarts, sourceHashes }),
       ),
     );
     // The user must learn of a file with originals in it, also after cancelling.

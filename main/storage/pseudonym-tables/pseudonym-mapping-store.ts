@@ -186,7 +186,7 @@ export class PseudonymMappingStore {
   findProjectWith(
     tableName: string,
     documentName: string,
-    { mappings, occurrences = [], formPlaces, copies }: PseudonymMappingTable,
+    { mappings, occurrences = [], formPlaces, copies, sourceHashes }: PseudonymMappingTable,
   ): Promise<SavedPseudonymTable | undefined> {
     return this.#inTurn(async () => {
       const record = await this.#projectRecord(tableName);
@@ -195,7 +195,11 @@ export class PseudonymMappingStore {
       const pairOf = ({ token, original }: TokenOccurrence) => JSON.stringify([token, original]);
       const known = new Set(table.occurrences?.map(pairOf));
       if (!occurrences.every((place) => known.has(pairOf(place)))) return undefined;
-      const joined = { ...table, mappings: { ...mappings, ...table.mappings } };
+      const joined = {
+        ...table,
+        mappings: { ...mappings, ...table.mappings },
+        ...(sourceHashes && { sourceHashes: { ...table.sourceHashes, ...sourceHashes } }),
+      };
       await this.#files.write(this.#files.table(record.id), withCopies(joined, copies, formPlaces));
       return this.#joinedOf(record, table, documentName);
     });

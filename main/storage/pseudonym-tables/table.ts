@@ -70,6 +70,8 @@ export interface PseudonymMappingTable {
   occurrences?: TokenOccurrence[];
   formPlaces?: FormPlace[];
   copies?: CopyNote[];
+  /** SHA-256 of the CSV files that left as copies, by name. */
+  sourceHashes?: Record<string, string>;
 }
 
 export class PseudonymMappingStoreError extends CodedError<

@@ -2,21 +2,24 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { FileLooks } from './file-looks.ts';
 
-const ROOT = process.platform === 'win32' ? 'C:\\' : '/';
 const onDrive = (drive: string, name: string) =>
-  process.platform === 'win32' ? `${drive === 'nas' ? 'N' : 'C'}:\\${name}` : join(ROOT, 'mnt', drive, name);
+  process.platform === 'win32' ? `${drive[0]}:\\${name}` : join('/mnt', drive, name);
 
 test('a drive that does not answer is asked once, and keeps no other file waiting', async () => {
   const asked: string[] = [];
   let answerOfNas: (isThere: boolean) => void = () => undefined;
-  const looks = new FileLooks((path) => {
-    asked.push(path);
-    return path.startsWith(onDrive('nas', ''))
-      ? new Promise((answer) => {
-          answerOfNas = answer;
-        })
-      : Promise.resolve(!path.endsWith('gone'));
-  }, 10);
+  const looks = new FileLooks(
+    onDrive('disk', 'own'),
+    (path) => {
+      asked.push(path);
+      return path.startsWith(onDrive('nas', ''))
+        ? new Promise((answer) => {
+            answerOfNas = answer;
+          })
+        : Promise.resolve(!path.endsWith('gone'));
+    },
+    10,
+  );
   const [first, second, local, gone] = [
     onDrive('nas', '1'),
     onDrive('nas', '2'),
@@ -35,4 +38,12 @@ test('a drive that does not answer is asked once, and keeps no other file waitin
   await expect.poll(() => asked.at(-1)).toBe(second);
   answerOfNas(true);
   expect(await next).toEqual([true]);
+});
+
+test('the drive of the application is looked at, however many others are silent', async () => {
+  const local = onDrive('disk', 'a');
+  const answer = (path: string) => (path === local ? Promise.resolve(true) : new Promise<boolean>(() => {}));
+  const looks = new FileLooks(onDrive('disk', 'own'), answer, 10);
+  const paths = ['nas', 'old', 'usb'].map((drive) => onDrive(drive, '1'));
+  expect(await looks.areThere([...paths, local])).toEqual([false, false, false, true]);
 });

@@ -10,12 +10,15 @@ const MOST_SILENT_DRIVES = 2;
 const MOUNT_POINT_DEPTH = 2;
 
 export class FileLooks {
+  readonly #ownDrive: string;
   readonly #exists: (path: string) => Promise<boolean>;
   readonly #limitMs: number;
   readonly #silentDrives = new Set<string>();
   readonly #inTurn = oneAtATime();
 
-  constructor(exists = pathExists, limitMs = LOOK_LIMIT_MS) {
+  /** `ownFolder`: without its drive nothing here would run, so that it is worth a look however many others are silent. */
+  constructor(ownFolder: string, exists = pathExists, limitMs = LOOK_LIMIT_MS) {
+    this.#ownDrive = driveOf(ownFolder);
     this.#exists = exists;
     this.#limitMs = limitMs;
   }
@@ -31,7 +34,8 @@ export class FileLooks {
 
   async #isThere(path: string): Promise<boolean> {
     const drive = driveOf(path);
-    if (this.#silentDrives.has(drive) || this.#silentDrives.size >= MOST_SILENT_DRIVES) return false;
+    if (this.#silentDrives.has(drive)) return false;
+    if (this.#silentDrives.size >= MOST_SILENT_DRIVES && drive !== this.#ownDrive) return false;
     return new Promise((answer) => {
       const timer = setTimeout(() => {
         this.#silentDrives.add(drive);

@@ -24,13 +24,14 @@ export class RecentWorkspaceIndex {
   readonly #plainPath: string;
   readonly #objects: ProtectedObjectStore;
   readonly #inTurn = oneAtATime();
-  readonly #looks = new FileLooks();
+  readonly #looks: FileLooks;
 
   /** At `plainPath` earlier versions kept the list in the clear. */
   constructor(path: string, keys: KeyHierarchy, plainPath: string) {
     this.#path = path;
     this.#plainPath = plainPath;
     this.#objects = new ProtectedObjectStore(keys);
+    this.#looks = new FileLooks(path);
   }
 
   /** Newest first. What is missing may lie on a drive that comes back: only the user takes it off the list. */

@@ -1,10 +1,11 @@
 // Puts originals back in the place of pseudonym tokens, cell by cell: one token may stand for several written forms.
+import { createHash } from 'node:crypto';
 import { replaceSpans } from '#shared/replace-spans.ts';
 import { sheetNameKey, tableCellKey } from '#shared/tables/cell-address.ts';
 import { applyCellReplacements, type TableEntity } from '#shared/tables/table-entities.ts';
 import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
 import { type CellRestoreFallback, type TableRestoreCounts, TEXT_SHEET } from '#shared/tables/workbook.ts';
-import { csvChunks, PROTECTED_FORMULA } from '../csv/write-csv.ts';
+import { csvChunks, isLikeFormula, PROTECTED_FORMULA } from '../csv/write-csv.ts';
 import { holdsFarReference } from '../formulas/live-formulas.ts';
 import { tableLimit } from '../table-limits.ts';
 import { isStreamed, type TableSource, withoutTextSheet } from '../table-source.ts';
@@ -24,6 +25,8 @@ export interface TableRestoreOptions {
   cellQueues?: CellQueues;
   /** Of a copy that left as a workbook there are none. */
   csvStarts?: CsvStarts;
+  /** SHA-256 of the files that left as copies. */
+  sourceHashes?: readonly string[];
 }
 
 interface CellRestorePlan {
@@ -70,6 +73,25 @@ function hasAddedApostrophe(text: string, first: FoundText, csvStarts: CsvStarts
   return starts.includes(first.start - 1) || !starts.includes(first.start);
 }
 
+/** Whoever returns a copy may have changed what its formulas load and send, so only the user's own file has them again. */
+async function* restoredCsv(
+  source: TableSource,
+  masks: TableMasks,
+  {
+    sourceHashes,
+    removed,
+    signal,
+  }: { sourceHashes: readonly string[]; removed: Set<string>; signal?: AbortSignal },
+): AsyncGenerator<Uint8Array> {
+  const asItWas = () => csvChunks(source, masks, { keepsFormulas: true, signal });
+  if (sourceHashes.length > 0) {
+    const hash = createHash('sha256');
+    for await (const chunk of asItWas()) hash.update(chunk);
+    if (sourceHashes.includes(hash.digest('hex'))) return yield* asItWas();
+  }
+  yield* csvChunks(source, masks, { isRestore: true, removed, signal });
+}
+
 /**
  * Only text cells without a formula change, and they stay text, so long numbers and leading zeros survive. A formula that
  * could send them out becomes its saved result; `removed` names such things once the chunks have been read.
@@ -77,7 +99,7 @@ function hasAddedApostrophe(text: string, first: FoundText, csvStarts: CsvStarts
 export async function restoredTable(
   source: TableSource,
   mappings: RestoreMappings,
-  { cellQueues, csvStarts, signal }: TableRestoreOptions & { signal?: AbortSignal } = {},
+  { cellQueues, csvStarts, sourceHashes = [], signal }: TableRestoreOptions & { signal?: AbortSignal } = {},
 ): Promise<{ counts: TableRestoreCounts; removed: ReadonlySet<string>; chunks: AsyncIterable<Uint8Array> }> {
   const find = textFinder(
     Object.keys(mappings).filter((token) => token.trim() && /[^*]/.test(token) && mappings[token]),
@@ -85,8 +107,10 @@ export async function restoredTable(
   const counts: TableRestoreCounts = { replacements: 0, restoreFallbacks: [], cellQueuedReplacements: 0 };
   const entities: TableEntity[] = [];
   let hasAddresses = false;
+  let hasFormulas = Object.values(mappings).some(isLikeFormula);
   for await (const { sheetId, cells } of source.iterate(undefined, signal)) {
     for (const cell of cells) {
+      hasFormulas ||= isLikeFormula(cell.text);
       const found = cell.formula === undefined && TEXT_TYPES.includes(cell.type) ? find(cell.text) : [];
       if (found.length === 0) continue;
       hasAddresses ||= sheetId !== TEXT_SHEET.id && holdsFarReference(cell.text);
@@ -151,7 +175,7 @@ export async function restoredTable(
     counts,
     removed,
     chunks: isCsv
-      ? csvChunks(source, masks, { isRestore: true, signal })
+      ? restoredCsv(source, masks, { sourceHashes: hasFormulas ? sourceHashes : [], removed, signal })
       : xlsxChunks(withoutTextSheet(source), masks, {
           // A header that is the pseudonym alone had a name of its own.
           replaceWords: (text, element) => (!element && sheetNames.get(text)) || replaceWords(text),

@@ -14,10 +14,13 @@ export const useReviewRules = defineStore('workbench-review-rules', () => {
 
   /** undefined: the user has picked none since the review is open. */
   const picked = shallowRef<RuleSetV1 | null>();
+  /** It has been deleted before the review had a copy of it. */
+  const deleted = shallowRef<RuleSetV1 | null>(null);
   /** Until then a review goes on with the rules that it began with. */
   const inForce = computed(() => {
     if (picked.value !== undefined) return picked.value;
-    return workspace.snapshot ? workspace.snapshot.rulesetSnapshot : ruleSets.activeRuleSetSnapshot;
+    if (workspace.snapshot) return workspace.snapshot.rulesetSnapshot;
+    return deleted.value ?? ruleSets.activeRuleSetSnapshot;
   });
   const idInUse = computed(() =>
     documents.reviewing ? (inForce.value?.id ?? null) : ruleSets.activeRuleSetId,
@@ -28,9 +31,15 @@ export const useReviewRules = defineStore('workbench-review-rules', () => {
     documents.markChanged();
   }
 
+  /** For before the list in force is deleted. */
+  function keepForReview(): void {
+    deleted.value = inForce.value;
+  }
+
   useSession().onReset(() => {
     picked.value = undefined;
+    deleted.value = null;
   });
 
-  return { picked, inForce, idInUse, pick };
+  return { picked, inForce, idInUse, pick, keepForReview };
 });

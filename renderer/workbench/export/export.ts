@@ -12,6 +12,7 @@ import { formatExportTime } from '#renderer/shell/export-time.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { nextPaint, yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { isAbortError } from '#shared/abort-error.ts';
+import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -36,6 +37,7 @@ import {
   setPseudonymTableName,
 } from '../unified/document-settings.ts';
 import { useMappingSync } from '../unified/mapping-sync.ts';
+import { useFormerCopies } from './hand-over/former-copies.ts';
 import { type HandOver, prepareHandOver } from './hand-over/hand-over.ts';
 import { failAiCollabJob } from './hand-over/job-reports.ts';
 import { needsChecking } from './result/export-notices.ts';
@@ -309,6 +311,11 @@ export const useExport = defineStore('workbench-export', () => {
   async function runBatchExport(): Promise<void> {
     const job = aiJob.aiHandOffPending ? aiJob.aiCollabJob : null;
     if (running.value || (batch.selection.length === 0 && !job)) return;
+    await exportBatch(job);
+    void useFormerCopies().tellOfTheRest();
+  }
+
+  async function exportBatch(job: AiCollabJobView | null): Promise<void> {
     /** The assistant would wait for ever. */
     async function fail(text: string): Promise<void> {
       showToast(text, 'error');

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { RecoveryItem } from '#bridge/contract/workspace.ts';
+import type { RecentWorkspaceItem, RecoveryItem } from '#bridge/contract/workspace.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
@@ -70,4 +70,18 @@ test.each([
   ['cancel', { shown: [], discarded: 0, isOpen: false }],
 ] as const)('what a crash left of a review is never replaced unasked: %s', async (answer, expected) => {
   expect(await opensFileOfCrashedReview(answer)).toEqual(expected);
+});
+
+test('a review file whose drive answers late can be opened without another look by the user', async () => {
+  const entry = { filePath: '/nas/a.qav', displayName: 'a' } as RecentWorkspaceItem;
+  const data = (fileExists: boolean) => ({ success: true as const, data: [{ ...entry, fileExists }] });
+  const page = startPage();
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  void useReviewFileDialogs().openReviewFileDialog();
+  const isThere = () => useWorkspaceStore().recent.map(({ fileExists }) => fileExists);
+  for (const found of [false, false, true]) {
+    const { answer } = await page.next('workspace:list-recent');
+    answer(data(found));
+    await expect.poll(isThere).toEqual([found]);
+  }
 });

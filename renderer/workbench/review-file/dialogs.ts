@@ -5,6 +5,7 @@ import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useRecentLooks } from '#renderer/shell/workspace/recent-looks.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
@@ -41,6 +42,8 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
   const needsPassword = computed(
     () => error.value !== '' && NEEDS_PASSWORD.includes(workspace.lastError?.code ?? ''),
   );
+
+  useRecentLooks(() => shown.value === 'recent');
 
   async function openReviewFileDialog(): Promise<void> {
     recentListLoading.value = true;

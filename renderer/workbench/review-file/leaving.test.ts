@@ -94,6 +94,18 @@ test('only a review that the user has changed is left with a question, also once
   expect(useWorkspaceStore().isTouched).toBe(false);
 });
 
+test('what the user changes while an untouched review is being left is not lost', async () => {
+  const { items } = start('docx', 'a.docx');
+  vi.spyOn(useWorkspaceStore(), 'discardCurrentRecovery').mockImplementationOnce(async () => {
+    useActiveReview().editFindings(items[0], (draft) => ({ ...draft, entities: [] }));
+    return true;
+  });
+  const left = useLeaving().exitReview();
+  await expect.poll(() => useConfirmStore().active?.title).toBe('保存审查进度再退出？');
+  useConfirmStore().cancel();
+  expect([await left, items[0].reviewDraft?.entities]).toEqual([false, []]);
+});
+
 test('what an opened file gets by itself needs no saving, and hides no change of the user', async () => {
   const [item] = await reopen(start('docx', 'a.docx').page, '/a.qav');
   const { keepSaved, buildActiveWorkspaceSnapshot } = useSnapshot();

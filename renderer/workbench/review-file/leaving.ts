@@ -89,16 +89,17 @@ export const useLeaving = defineStore('workbench-leaving', () => {
     return true;
   }
 
-  async function mayLeave(): Promise<boolean> {
+  /** Null when nothing would be lost. */
+  async function questionBeforeExit(): Promise<ConfirmRequest | null> {
     const items = documents.batchItems;
     // A single document that was never shown holds no work.
-    if (!documents.isBatch && !items.some(({ reviewDraft }) => reviewDraft)) return true;
+    if (!documents.isBatch && !items.some(({ reviewDraft }) => reviewDraft)) return null;
     // Of a single document only the pages of a PDF file are read on where they were left.
     const isUnfinished = items.some(
       ({ detectStatus, fileKind }) => detectStatus !== 'ready' && (documents.isBatch || fileKind === 'pdf'),
     );
-    if (!(await hasUnsavedWork()) && !isUnfinished) return true;
-    const answer = await confirm.open({
+    if (!(await hasUnsavedWork()) && !isUnfinished) return null;
+    return {
       confirmText: '保存并退出',
       cancelText: '返回审查',
       extraText: '不保存并退出',
@@ -106,8 +107,15 @@ export const useLeaving = defineStore('workbench-leaving', () => {
       variant: 'warning',
       icon: 'warning',
       ...questionTexts(isUnfinished),
-    });
-    return answer === 'extra' || (answer && (await saveBeforeExit()));
+    };
+  }
+
+  async function isAgreed(question: ConfirmRequest): Promise<boolean> {
+    const answer = await confirm.open(question);
+    if (answer === 'extra' || (answer && (await saveBeforeExit()))) return true;
+    // Its recovery point may be gone by now.
+    saving.scheduleAutosave();
+    return false;
   }
 
   /** A single picked file stays ready for a new start. A saved one goes on from its review file instead. */
@@ -123,15 +131,25 @@ export const useLeaving = defineStore('workbench-leaving', () => {
 
   async function leave(): Promise<boolean> {
     try {
-      if (!(await mayLeave())) return false;
-      const successShown = saveOverlayState.value === 'success' ? sleep(SUCCESS_SHOWN_MS) : null;
-      if (!(await saving.discardRecoveryForExit())) {
-        if (documents.isBatch) {
-          showToast(`${workspaceErrorMessage('discard')}尚未退出批量审查。`, 'error');
-          return false;
-        }
-        showToast('恢复点清理未完成，已退出审查；不影响已保存的审查文件。', 'warning');
+      let question: ConfirmRequest | null;
+      let successShown: Promise<void> | null;
+      let isDiscarded: boolean;
+      let revision: number;
+      do {
+        await saving.takeTypedText();
+        revision = documents.revision;
+        question = await questionBeforeExit();
+        if (question && !(await isAgreed(question))) return false;
+        successShown = saveOverlayState.value === 'success' ? sleep(SUCCESS_SHOWN_MS) : null;
+        isDiscarded = await saving.discardRecoveryForExit();
+        await saving.takeTypedText();
+        // The user has not been asked and may be at work: the exit need not be his own doing.
+      } while (!question && revision !== documents.revision);
+      if (!isDiscarded && documents.isBatch) {
+        showToast(`${workspaceErrorMessage('discard')}尚未退出批量审查。`, 'error');
+        return false;
       }
+      if (!isDiscarded) showToast('恢复点清理未完成，已退出审查；不影响已保存的审查文件。', 'warning');
       returnToIntake();
       await successShown;
       return true;

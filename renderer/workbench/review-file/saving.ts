@@ -161,11 +161,16 @@ export const useSaving = defineStore('workbench-saving', () => {
     retryCount = 0;
   });
 
-  useEventListener(window, 'workspace:prepare-close', (event) => {
-    // A pseudonym that is being typed counts only once its field is left.
-    if (document.activeElement instanceof HTMLInputElement) document.activeElement.blur();
-    (event as CustomEvent<PrepareCloseDetail>).detail.setCompletion(nextTick().then(flushRecoveryPoint));
-  });
+  /** A pseudonym that is being typed counts only once its field is left. */
+  function takeTypedText(): Promise<void> {
+    const focused = document.activeElement;
+    if (focused?.tagName === 'INPUT') (focused as HTMLInputElement).blur();
+    return nextTick();
+  }
+
+  useEventListener(window, 'workspace:prepare-close', (event) =>
+    (event as CustomEvent<PrepareCloseDetail>).detail.setCompletion(takeTypedText().then(flushRecoveryPoint)),
+  );
 
   workspace.setProtectionPromptHandler(usePasswordGate().ensureProtectionPassword);
   workspace.setRecoverySourceProvider(
@@ -177,5 +182,12 @@ export const useSaving = defineStore('workbench-saving', () => {
     workspace.setRecoverySourceProvider(null);
   });
 
-  return { saveFailureNotice, scheduleAutosave, flushRecoveryPoint, saveReviewFile, discardRecoveryForExit };
+  return {
+    saveFailureNotice,
+    scheduleAutosave,
+    takeTypedText,
+    flushRecoveryPoint,
+    saveReviewFile,
+    discardRecoveryForExit,
+  };
 });

@@ -84,6 +84,12 @@ export interface AiSanitizedExports {
   markdownOutputPath?: string;
 }
 
+/** Of an earlier release: "kept" when somebody has changed it or has it open, or when no other takes its place. */
+export interface AiFormerCopy {
+  path: string;
+  fate: 'removed' | 'kept' | 'missing';
+}
+
 export interface AiResultValidation {
   valid: boolean;
   knownTokenCount: number;
@@ -155,6 +161,8 @@ export interface AiCollabJobView {
   /** Page. */
   requestedOutputDirectories?: AiOutputDirectories;
   sanitizedExports?: AiSanitizedExports;
+  /** Page, in the answer to a release or a failure. */
+  formerCopies?: AiFormerCopy[];
   sanitizedResult?: { fileName: string; outputPath: string };
   statistics?: AiJobStatistics;
   recognitionHold?: AiRecognitionHold;

@@ -11,7 +11,7 @@ import { isVisualArtifact } from '#main/aicollab/jobs/job-views.ts';
 import { countOccurrences, countTokensIn, presentTokens } from '#main/aicollab/jobs/token-counts.ts';
 import { writeNewFile } from '#main/base/atomic-file.ts';
 import { sha256 } from '#main/base/sha256.ts';
-import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
+import type { AiCollabJobView, AiFormerCopy } from '#shared/aicollab/job-view.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 import type { JobDesk } from '../job-desk.ts';
 import { readRegularFile } from '../named-paths.ts';
@@ -42,8 +42,9 @@ export async function finishBatchExportOnce(
 
   const delivered = children.filter((child): child is Released => child.state !== 'failed');
   const isCombined = job.redactionOptions?.batchResultMode === 'combined';
+  let formerCopies: AiFormerCopy[] | undefined;
   if (isCombined && delivered.length > 0) {
-    await releaseCombined(desk, job, delivered, projectMappingPath);
+    formerCopies = await releaseCombined(desk, job, delivered, projectMappingPath);
   } else if (!isCombined || !job.artifact) {
     const isReady = delivered.some(({ state }) => state === 'sanitized_artifact_ready');
     job.state = isReady ? 'sanitized_artifact_ready' : delivered.length > 0 ? 'completed' : 'failed';
@@ -53,7 +54,8 @@ export async function finishBatchExportOnce(
     await desk.save(job);
     if (formerReport) await withdrawArtifact(formerReport);
   }
-  return desk.projectWithDocuments(job, { renderer: true });
+  const view = await desk.projectWithDocuments(job, { renderer: true });
+  return { ...view, ...(formerCopies && { formerCopies }) };
 }
 
 async function releaseCombined(
@@ -61,7 +63,7 @@ async function releaseCombined(
   job: AiCollabJob,
   documents: readonly Released[],
   projectMappingPath: string | undefined,
-): Promise<void> {
+): Promise<AiFormerCopy[] | undefined> {
   const tokens = new Set<string>();
   const attachments: AiCollabArtifact[] = [];
   async function* texts(): AsyncGenerator<string> {
@@ -82,7 +84,7 @@ async function releaseCombined(
   }
   const bytes = await combineDocuments(texts(), '合并稿超过安全大小，请分批处理');
   // Only what the user has corrected since makes a new version.
-  if (job.artifact?.sha256 === sha256(bytes)) return;
+  if (job.artifact?.sha256 === sha256(bytes)) return undefined;
 
   const binding: ReleaseBinding = { mappingPath: undefined };
   if (tokens.size > 0) {
@@ -99,6 +101,7 @@ async function releaseCombined(
   await mkdir(dirname(outputPath), { recursive: true });
   await writeNewFile(outputPath, bytes);
   binding.sanitizedExports = { markdownOutputPath: outputPath };
+  binding.copyHashes = { [outputPath]: sha256(bytes) };
   if (attachments.length > 0) {
     binding.reportSources = documents.map(({ jobId, artifact }) => ({
       jobId,
@@ -108,7 +111,7 @@ async function releaseCombined(
   const extras = { attachments, fallbackReason: 'markdown_unavailable' } as const;
   const tokenCounts = await countTokensIn('md', bytes, [...tokens]);
   const attached = attachments.length > 0 ? extras : {};
-  await releaseBuffer(desk, job, safeName, bytes, tokenCounts, attached, binding);
+  return (await releaseBuffer(desk, job, safeName, bytes, tokenCounts, attached, binding)).formerCopies;
 }
 
 async function readMarkdownCopy(desk: JobDesk, document: AiCollabJob): Promise<string> {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { basename, join, relative } from 'node:path';
+import { basename, dirname, join, relative } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { projectJob } from '#main/aicollab/jobs/job-views.ts';
 import type { AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
@@ -51,6 +51,28 @@ test('a copy that was corrected or called off is no longer there to read', async
   for (const path of [outputPath, markdownOutputPath!]) await exportFile(jobId, path, MASKED_TEXT);
   await expect(failOnce(desk, jobId, undefined)).rejects.toMatchObject({ code: 'INVALID_STATE' });
   expect([outputPath, markdownOutputPath!].filter(existsSync)).toEqual([]);
+});
+
+test('of the copies in the own folder of the user, a correction takes away those that nobody has touched', async () => {
+  const { job, jobId, desk, release, exportCopies } = await createReview();
+  const copies = async () => (await job()).sanitizedExports!;
+  const leaking = '甲方代表：张三丰，【姓名001】';
+  expect(await release(jobId, leaking)).not.toHaveProperty('formerCopies');
+  const { originalOutputPath: word = '', markdownOutputPath: text = '' } = await copies();
+  await writeFile(text, '张三丰，【姓名001】，已批注');
+  expect((await release()).formerCopies).toEqual([
+    { path: word, fate: 'removed' },
+    { path: text, fate: 'kept' },
+  ]);
+  expect([word, text].map(existsSync)).toEqual([false, true]);
+
+  const corrected = await copies();
+  await rename(corrected.originalOutputPath!, join(dirname(word), '发给对方.docx'));
+  // What takes the place of nothing stays, and an assistant is not led to it.
+  await exportCopies();
+  const { formerCopies, ...view } = await failOnce(desk, jobId, undefined);
+  expect(formerCopies?.map(({ fate }) => fate)).toEqual(['missing', 'kept']);
+  expect(view).not.toHaveProperty('sanitizedExports');
 });
 
 test('a correction that fails leaves nothing of the copy before it', async () => {

@@ -7,6 +7,7 @@ import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 import { hasReversibleEntities } from '#main/aicollab/jobs/job-views.ts';
 import { nameWithResultExtension } from '#main/aicollab/jobs/result-names.ts';
 import { countTokensIn, presentTokens } from '#main/aicollab/jobs/token-counts.ts';
+import { sha256 } from '#main/base/sha256.ts';
 import { openZip } from '#main/base/zip/memory-zip.ts';
 import { PICTURE_PART } from '#main/tables/xlsx/package-parts.ts';
 import type {
@@ -84,9 +85,9 @@ async function releaseFrom(
   if (mappingPath && Object.keys(present).length === 0) {
     throw new AiCollabError('NO_PSEUDONYM_TOKENS', '导出稿没有出现可还原的假名，请返回审查页确认假名化设置');
   }
-  await assertCopiesSaved(desk, job, places);
+  const copyHashes = await savedCopies(desk, job, places);
 
-  const binding = { mappingPath, sanitizedExports: copiesOf(places) };
+  const binding = { mappingPath, sanitizedExports: copiesOf(places), copyHashes };
   return releaseBuffer(desk, job, name, bytes, present, {}, binding);
 }
 
@@ -142,11 +143,13 @@ function assertRevealsNothing(name: string, { originalName = '', entities = [] }
   throw new AiCollabError('UNSAFE_NAME', '文档名包含原文件名或敏感信息，请改用不含姓名、机构等信息的名称');
 }
 
-async function assertCopiesSaved(
+/** Their hashes, by path. */
+async function savedCopies(
   desk: JobDesk,
   job: AiCollabJob,
   { markdownOutputPath, originalOutputPath }: AiCollabPreparedExport,
-): Promise<void> {
+): Promise<Record<string, string>> {
+  const hashes: Record<string, string> = {};
   const copies = [
     {
       path: markdownOutputPath,
@@ -169,7 +172,9 @@ async function assertCopiesSaved(
       throw new AiCollabError('SANITIZED_EXPORT_INCOMPLETE', missing, { cause });
     });
     if (!hasReceipt(desk, job, path, file.bytes)) throw new AiCollabError('UNVERIFIED_EXPORT', unverified);
+    hashes[path] = sha256(file.bytes);
   }
+  return hashes;
 }
 
 function copiesOf(places: AiCollabPreparedExport): AiSanitizedExports {
@@ -202,7 +207,11 @@ async function releaseVisualFallback(
   const tokens = mappingPath ? await tokensOfTable(desk, mappingPath, refusals) : [];
   if (mappingPath && tokens.length === 0) throw new AiCollabError('INVALID_MAPPING', refusals.tooMany);
 
-  const binding = { mappingPath, sanitizedExports: originalOutputPath ? { originalOutputPath } : {} };
+  const binding = {
+    mappingPath,
+    sanitizedExports: originalOutputPath ? { originalOutputPath } : {},
+    copyHashes: { [visualFallbackOutputPath]: sha256(bytes) },
+  };
   const tokenCounts = await countTokensIn(format, bytes, tokens);
   const extras = { fallbackReason: 'markdown_unavailable' } as const;
   return releaseBuffer(desk, job, `待审查文档_假名备用稿.${format}`, bytes, tokenCounts, extras, binding);

@@ -19,9 +19,13 @@ import type { AiArtifactFormat, AiCollabJobView } from '#shared/aicollab/job-vie
 import type { JobDesk } from '../job-desk.ts';
 import { readRegularFile } from '../named-paths.ts';
 import { makeExchangeFolder } from './exchange-area.ts';
+import { removeFormerCopies } from './former-copies.ts';
 
 /** What belongs to one released file. */
-export type ReleaseBinding = Pick<AiCollabJob, 'mappingPath' | 'sanitizedExports' | 'reportSources'>;
+export type ReleaseBinding = Pick<
+  AiCollabJob,
+  'mappingPath' | 'sanitizedExports' | 'copyHashes' | 'reportSources'
+>;
 
 export type ArtifactExtras = Pick<AiCollabArtifact, 'fallbackReason' | 'attachments'>;
 
@@ -74,8 +78,8 @@ export async function releaseBuffer(
   const format = artifactFormatOf(name);
   job.state = 'building_sanitized_artifact';
   await desk.save(job);
+  const { artifact: former, sanitizedExports, copyHashes } = job;
   Object.assign(job, binding);
-  const former = job.artifact;
   const safeDisplayName = sanitizeDisplayName(name);
   await writeArtifact(desk, job, { safeDisplayName, format, bytes, tokenCounts }, extras);
   job.artifactVersion = (job.artifactVersion ?? 0) + 1;
@@ -88,7 +92,8 @@ export async function releaseBuffer(
   job.state = job.redactionOptions?.taskMode === 'redact_only' ? 'completed' : 'sanitized_artifact_ready';
   const view = projectJob(await desk.save(job), { renderer: true });
   if (former) await withdrawArtifact(former);
-  return view;
+  const formerCopies = await removeFormerCopies({ sanitizedExports, copyHashes }, job);
+  return { ...view, ...(formerCopies.length > 0 && { formerCopies }) };
 }
 
 /** Assistants read the exchange area without asking: what was corrected or called off must not stay there. */

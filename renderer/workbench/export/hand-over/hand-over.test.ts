@@ -239,6 +239,22 @@ test('after a review every document goes to the assistant in the files that it a
   expect([useExportResult().result, useExport().running]).toEqual([null, false]);
 });
 
+test('who corrects a document is told of the copies from before that he has to delete himself', async () => {
+  const formerCopies = [
+    { path: '/给助手/甲_v1.docx', fate: 'removed' as const },
+    { path: '/给助手/甲_v1.md', fate: 'kept' as const },
+  ];
+  const release = ({ jobId }: { jobId: string }) => ({
+    success: true as const,
+    job: viewOf(jobId, { status: 'sanitized_artifact_ready', formerCopies }),
+  });
+  const { page } = start({ '甲.docx': 'ready' }, {}, { [RELEASE]: release });
+  await useExport().requestExport();
+  expect(page.toasts().at(-1)).toContain('更正前的旧稿已删除');
+  const { details } = useConfirmStore().active!;
+  expect(details).toEqual([{ label: '旧稿', value: '/给助手/甲_v1.md' }]);
+});
+
 test('pages with pseudonyms stand in for a text that failed its checks; a refused file never counts', async () => {
   const { page } = start(
     { '甲.docx': 'ready', '乙.pdf': 'ready' },

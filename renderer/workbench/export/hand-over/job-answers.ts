@@ -7,6 +7,7 @@ import { AI_COLLAB_FAILURE_MESSAGES, type AiCollabFailureCode } from '#shared/ai
 import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
+import { useFormerCopies } from './former-copies.ts';
 import { isAwaited } from './job-reports.ts';
 
 const isFailureCode = (code: string | undefined): code is AiCollabFailureCode =>
@@ -23,6 +24,7 @@ export function jobOf<Job>(
 
 /** Whoever looks at the job next sees which of its documents are settled. */
 export function takeDocumentView(view: AiCollabJobView): void {
+  useFormerCopies().note(view);
   const aiJob = useAiJob();
   const job = aiJob.aiCollabJob;
   if (!job) return;
@@ -77,5 +79,7 @@ export async function finishJob(projectMappingPath?: string): Promise<AiCollabJo
   // It was settled before, and the assistant is at work on some of its documents.
   if (!isAwaited(job) && !job.documents.every(({ status }) => HANDED_OVER.includes(status))) return job;
   const answer = await pelno().aiCollab.finishBatchExport({ jobId: job.jobId, projectMappingPath });
-  return jobOf(answer, '批量协作交付失败');
+  const finished = jobOf(answer, '批量协作交付失败');
+  useFormerCopies().note(finished);
+  return finished;
 }

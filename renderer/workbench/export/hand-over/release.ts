@@ -19,6 +19,7 @@ import { leavesReadableText } from '../result/export-notices.ts';
 import type { ExportedDocument } from '../result/export-result.ts';
 import { WRITE_UNCONFIRMED } from '../write/unconfirmed-write.ts';
 import type { ConfirmedDocument, WriteRun } from '../write/write-documents.ts';
+import { useFormerCopies } from './former-copies.ts';
 import { finishJob, giveUp, jobOf, recordFailure, takeDocumentView } from './job-answers.ts';
 import type { HandedDocument } from './places.ts';
 
@@ -118,7 +119,8 @@ async function release({ document, ...delivery }: Delivery): Promise<void> {
 
 function outcomeText(delivered: number, asPages: number, failed: number): string {
   const pages = asPages > 0 ? `，${asPages} 份使用假名 PDF/图片继续审查` : '';
-  return `已交付 ${delivered} 份假名化文档${pages}${failed > 0 ? `，${failed} 份失败，请检查后重试` : ''}`;
+  const replaced = useFormerCopies().areSomeRemoved() ? '，更正前的旧稿已删除' : '';
+  return `已交付 ${delivered} 份假名化文档${pages}${replaced}${failed > 0 ? `，${failed} 份失败，请检查后重试` : ''}`;
 }
 
 export async function releaseDocuments(

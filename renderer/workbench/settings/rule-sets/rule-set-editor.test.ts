@@ -1,9 +1,11 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, expect, test, vi } from 'vitest';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { useReviewRules } from '#renderer/workbench/documents/review-rules.ts';
 import type { StoredRuleSet } from '#shared/user-rules/rule-set.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import { createPromotion } from './promotion.ts';
@@ -21,7 +23,7 @@ const rule = (pattern: string, row = 0) => ({
 async function setUp() {
   const ruleSet = { id: 'first', name: '新建黑白名单', entries: [rule('Acme  Ltd')] };
   const rulesets = {
-    list: async () => ok({ items: [ruleSet], activeRuleSetId: null }),
+    list: vi.fn(async () => ok({ items: [ruleSet], activeRuleSetId: null as string | null })),
     get: async () => ok({ ruleSet, revision: 1 }),
     create: vi.fn(async ({ name }) => ok({ ruleSet: { id: 'second', name, entries: [] }, revision: 1 })),
     update: vi.fn(async (stored: StoredRuleSet): Promise<unknown> => ok(stored)),
@@ -31,6 +33,7 @@ async function setUp() {
         conflicts: [{ imported: rule('acme ltd', 2) }, { imported: rule('ACME LTD', 4) }],
         errors: [],
       }),
+    delete: async () => ok(null),
     previewPromotion: async ({ corrections }: { corrections: unknown }) => ok({ accepted: corrections }),
   };
   vi.stubGlobal('window', { pelno: { rulesets } });
@@ -107,3 +110,22 @@ test('only corrections of the active document that are still ticked are saved', 
   await promotion.save();
   expect(patterns()).toEqual(['Acme  Ltd', '甲']);
 });
+
+test.each([
+  ['confirm', 'first'],
+  ['extra', undefined],
+] as const)(
+  'who deletes the list of the open review is told that it stays in force: %s',
+  async (answer, left) => {
+    const { editor, rulesets } = await setUp();
+    const { items } = (await rulesets.list()).data as { items: unknown[] };
+    rulesets.list.mockResolvedValueOnce(ok({ items, activeRuleSetId: 'first' }));
+    await useRulesetsStore().refresh();
+    useDocuments().reviewing = true;
+    const removed = editor.remove();
+    await expect.poll(() => useConfirmStore().active?.description).toContain('本次审查正在使用它');
+    useConfirmStore()[answer]();
+    await removed;
+    expect([useRulesetsStore().activeRuleSetId, useReviewRules().inForce?.id]).toEqual([null, left]);
+  },
+);

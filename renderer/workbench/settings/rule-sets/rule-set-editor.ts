@@ -148,14 +148,29 @@ export function createRuleSetEditor(onStored: () => void) {
   async function remove(): Promise<void> {
     if (!store.current) return;
     const { id, name } = store.current;
+    const isInReview = documents.reviewing && id === rules.idInUse;
     const answer = await confirm.open({
       title: '删除黑白名单',
-      description: `确定删除“${name}”吗？此操作不可撤销。`,
+      description: [
+        `确定删除“${name}”吗？此操作不可撤销。`,
+        isInReview && '本次审查正在使用它：仅删除时，本次审查仍按其中的内容脱敏和保留。',
+        id === store.activeRuleSetId && '新的审查默认使用它：删除后，新的审查不使用黑白名单。',
+      ]
+        .filter(Boolean)
+        .join('\n'),
       cancelText: '取消',
-      confirmText: '确认删除',
+      confirmText: isInReview ? '仅删除' : '确认删除',
+      ...(isInReview && { extraText: '停止使用并删除' }),
       variant: 'danger',
     });
-    if (answer === true) await run('删除黑白名单', () => store.remove(id).then(() => show()));
+    if (!answer) return;
+    await run('删除黑白名单', async () => {
+      if (isInReview) rules.keepForReview();
+      await store.remove(id);
+      await show();
+      // From now on there is no other way to stop it.
+      if (answer === 'extra') await useInReview(null);
+    });
   }
 
   /** Within a review it counts for that review alone; before one, for those to come. */
