@@ -1,5 +1,6 @@
 // How much of an expected text a document holds, whatever its white space and dashes look like.
 
+import { changeInPieces } from '#shared/in-pieces.ts';
 import { clamp } from '#shared/numbers.ts';
 import { withoutRadicals } from '#shared/pdf/radicals.ts';
 
@@ -7,12 +8,17 @@ const MAX_PROBES = 32;
 const PROBE_LENGTH = 64;
 const DASHES = /[\u2010-\u2015\u2212\uFE58\uFE63\uFF0D]/g;
 const BLANKS = /[\s\u200B-\u200D\uFEFF]+/g;
+const SEEN = /[^\s\u200B-\u200D\uFEFF]/;
 
 function comparisonText(text: string): string {
-  return withoutRadicals(text).normalize('NFKC').replace(DASHES, '-').replace(BLANKS, '');
+  return changeInPieces(text, (piece) =>
+    withoutRadicals(piece).normalize('NFKC').replace(DASHES, '-').replace(BLANKS, ''),
+  );
 }
 
 export function textCoverage(documentText: string, unitTexts: string[], expectedText: string): number {
+  // A text layer was reviewed as it stands.
+  if (documentText === expectedText && unitTexts.length > 0 && SEEN.test(expectedText)) return 1;
   const expected = comparisonText(expectedText);
   const units = unitTexts.map(comparisonText).filter((text) => text !== '');
   if (expected === '') return units.length > 0 ? 0 : 1;

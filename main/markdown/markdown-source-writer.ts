@@ -63,9 +63,9 @@ export class MarkdownSourceWriter {
     const { operations, sidecar } = input;
     const readAgain = createOutputReader(input);
     const runs = Array.from({ length: RUNS }, () => runWriter(input, readAgain));
-    const outputs = runs.map(({ text }) => encode(text, sidecar.hasBom));
-    const hashes = outputs.map(sha256);
     const [{ text, issues, appliedCount, format, plainCount }] = runs;
+    const buffer = encode(text, sidecar.hasBom);
+    const hashes = runs.map((run) => sha256(run.text === text ? buffer : encode(run.text, sidecar.hasBom)));
     if (new Set(hashes).size > 1) {
       issues.push({ code: 'nondeterministic-output', message: '同一 Markdown 审查状态的三次输出哈希不一致' });
     }
@@ -80,9 +80,7 @@ export class MarkdownSourceWriter {
       ...(plainCount > 0 && { plainBlockCount: plainCount }),
       removedAssetCount: sidecar.blockers.length,
     };
-    return report.passed
-      ? { success: true, source: text, buffer: outputs[0], report }
-      : { success: false, report };
+    return report.passed ? { success: true, source: text, buffer, report } : { success: false, report };
   }
 
   async writeFile(

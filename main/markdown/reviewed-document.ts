@@ -120,6 +120,7 @@ export interface TextPatch {
 
 /** Patches come in order; one that begins inside the one before it is left out. */
 export function applyPatches(text: string, patches: readonly TextPatch[]): string {
+  if (patches.length === 0) return text;
   const parts: string[] = [];
   let cursor = 0;
   for (const { start, end, text: replacement } of patches) {

@@ -1,5 +1,6 @@
 // The forms in which a Markdown copy's texts are compared, with the way back from a form to its input.
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { changeInPieces } from '#shared/in-pieces.ts';
 import { withoutRadicals } from '#shared/pdf/radicals.ts';
 
 /** A folded text, and for each of its characters the stretch of the input that it came from. */
@@ -92,7 +93,7 @@ export const compactCharIndex = (text: string): CharIndex => foldedIndex(text);
 
 /** The text of `compactCharIndex`. */
 export const compactCompareText = (text: string): string =>
-  text.replace(BLANKS, '').replace(NOT_PLAIN, foldCharacter);
+  changeInPieces(text, (piece) => piece.replace(BLANKS, '').replace(NOT_PLAIN, foldCharacter));
 
 export interface MarkdownIndexOptions {
   /** Passes over the backslash before a sign that it protects. */
@@ -157,11 +158,13 @@ export function collapsedCharIndex(text: string): CharIndex {
 }
 
 export function normalizeAnchoredSensitiveText(text: string, { isEscaped = false } = {}): string {
-  return withoutRadicals(isEscaped ? text.replace(ESCAPES, '$1') : text)
-    .normalize('NFKC')
-    .replace(ZERO_WIDTHS, '')
-    .replace(/\s+/g, ' ')
-    .replace(DASHES, '-');
+  return changeInPieces(text, (piece) =>
+    withoutRadicals(isEscaped ? piece.replace(ESCAPES, '$1') : piece)
+      .normalize('NFKC')
+      .replace(ZERO_WIDTHS, '')
+      .replace(/\s+/g, ' ')
+      .replace(DASHES, '-'),
+  );
 }
 
 export const compactMatchText = (text: string): string =>

@@ -15,14 +15,14 @@ interface Page {
   texts: string;
   /** For each string where it ends in `texts`, and its weight. */
   numbers: Uint32Array;
-  /** The record that holds the XML of its formatted strings. */
-  runs: number | undefined;
 }
 
 export class DiskStrings implements SharedStringStore {
   readonly #pages: DiskRecords<Page>;
-  /** By the place in the page. Only a masked cell needs them again. */
+  /** The XML of formatted strings by the place in the page. Only a masked cell needs it again. */
   readonly #runs: DiskRecords<Map<number, string>>;
+  /** For each page its record there: an export that asked the pages would hold all their texts. */
+  readonly #runsOfPages: (number | undefined)[] = [];
   /** For each page, the index behind its last string. */
   readonly #ends: number[] = [];
   #pending: SharedStringRecord[] = [];
@@ -42,7 +42,8 @@ export class DiskStrings implements SharedStringStore {
   }
 
   get(index: number): SharedString {
-    const { page, place } = this.#find(index);
+    const { number, place } = this.#find(index);
+    const page = this.#pages.get(number);
     const start = place === 0 ? 0 : page.numbers[2 * place - 2];
     return {
       value: page.texts.slice(start, page.numbers[2 * place]),
@@ -51,8 +52,9 @@ export class DiskStrings implements SharedStringStore {
   }
 
   runsOf(index: number): string | undefined {
-    const { page, place } = this.#find(index);
-    return page.runs === undefined ? undefined : this.#runs.get(page.runs).get(place);
+    const { number, place } = this.#find(index);
+    const record = this.#runsOfPages[number];
+    return record === undefined ? undefined : this.#runs.get(record).get(place);
   }
 
   /** Leaves the memory to what follows the opening. */
@@ -65,11 +67,11 @@ export class DiskStrings implements SharedStringStore {
     this.#runs.close();
   }
 
-  #find(index: number): { page: Page; place: number } {
+  #find(index: number): { number: number; place: number } {
     if (!Number.isInteger(index) || index < 0 || index >= this.#count) throw new Error(INVALID_INDEX_TEXT);
     if (this.#pending.length > 0) this.#storePage();
     const number = firstWhere(this.#ends, (end) => end > index);
-    return { page: this.#pages.get(number), place: number === 0 ? index : index - this.#ends[number - 1] };
+    return { number, place: number === 0 ? index : index - this.#ends[number - 1] };
   }
 
   #storePage(): void {
@@ -82,7 +84,8 @@ export class DiskStrings implements SharedStringStore {
       numbers[2 * place + 1] = weight;
       if (xml) runs.set(place, xml);
     });
-    this.#pages.append({ texts, numbers, runs: runs.size > 0 ? this.#runs.append(runs) : undefined });
+    this.#pages.append({ texts, numbers });
+    this.#runsOfPages.push(runs.size > 0 ? this.#runs.append(runs) : undefined);
     this.#ends.push(this.#count);
     this.#pending = [];
     this.#pendingWeight = 0;

@@ -13,6 +13,7 @@ import { readMarkdown } from './verification-text.ts';
 
 /** The texts of a candidate, letters and digits only. */
 interface CandidateTexts {
+  /** For units of other pages. */
   whole: string;
   pages: ReadonlyMap<number, string>;
 }
@@ -29,15 +30,14 @@ export function findMissingUnits(
   units: readonly ExpectedUnit[],
 ): MissingUnits {
   const reading = readMarkdown(candidate);
-  const texts: CandidateTexts = {
-    whole: structureForm(reading.text),
-    pages: new Map(
-      candidate.pageSpans.map(({ pageNumber, start, end }) => [
-        pageNumber,
-        structureForm(reading.textBetween(start, end)),
-      ]),
-    ),
-  };
+  const pages = new Map(
+    candidate.pageSpans.map(({ pageNumber, start, end }) => [
+      pageNumber,
+      structureForm(reading.textBetween(start, end)),
+    ]),
+  );
+  const hasAllPages = units.every(({ pageNumber }) => pages.has(pageNumber));
+  const texts: CandidateTexts = { whole: hasAllPages ? '' : structureForm(reading.text), pages };
   let missing = missingInOrder(units, texts);
   const take = (found: ExpectedUnit[]) => {
     if (found.length < missing.length) missing = found;

@@ -45,7 +45,10 @@ export function readMarkdown(holder: HasMarkdown): MarkdownReading {
   const blocks = joinBlocks(pieces);
   const reading = {
     parsed,
-    text: blocks.join('\n'),
+    // Most checks do with the blocks.
+    get text() {
+      return blocks.join('\n');
+    },
     blocks,
     textBetween: (start: number, end: number) =>
       textBetween(pieces, start, end) ?? markdownVerificationText(markdown.slice(start, end)),
