@@ -21,8 +21,11 @@ export function useProfileEditor(onSaved: (id: string) => void) {
   const isDeleteAsked = ref(false);
   const exemptionNotice = ref('');
   let running: Promise<unknown> | null = null;
+  let opening: Promise<void> | null = null;
 
+  /** The profiles are on screen before they have been read anew: what is pressed until then waits. A second press doesn't. */
   async function run(label: string, work: () => Promise<unknown>): Promise<void> {
+    await opening;
     if (running) return;
     errorText.value = '';
     exemptionNotice.value = '';
@@ -48,8 +51,10 @@ export function useProfileEditor(onSaved: (id: string) => void) {
     return answer === true;
   }
 
-  const open = () =>
-    run('加载脱敏方案', () => store.refresh().then(() => store.select(store.idInUse, false)));
+  async function open(): Promise<void> {
+    opening = run('加载脱敏方案', () => store.refresh().then(() => store.select(store.idInUse, false)));
+    await opening;
+  }
 
   async function switchTo(id: string): Promise<void> {
     if (id !== store.current?.id && (await mayLeave()))
