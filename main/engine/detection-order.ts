@@ -9,6 +9,7 @@ import { applyLawyerLetterPatterns } from '#main/entities/lawyer-letter/lawyer-l
 import { contains, MatchList } from '#main/entities/matches/match-list.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { withoutRepeatedLabel } from '#shared/entities/masked-text.ts';
+import { partsOfNames, withoutNamePart } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { propagateOrgConsistency } from './consistency/org-consistency.ts';
 import type { DetectionMode } from './detection-mode.ts';
@@ -92,11 +93,15 @@ export function withCovered(matches: PIIMatch[], found: readonly PIIMatch[], run
 const completeOccurrences: Stage = (matches, { text, canPropagateSpan }) =>
   documentOccurrenceWork(text, matches, { canPropagateSpan });
 
-export const maskFinally: Stage = (matches, { text }) =>
-  matches.map((match) => {
+export const maskFinally: Stage = (matches, { text }) => {
+  const namedOf = ({ type, original }: PIIMatch) => ({ type, text: original });
+  const parts = partsOfNames(matches.map(namedOf));
+  return matches.map((match) => {
     const { masked, ...rest } = withFinalMask(match);
-    return { ...rest, masked: withoutRepeatedLabel(masked, text, match.position.start) };
+    const sound = withoutNamePart(masked, namedOf(match), (key) => parts.has(key));
+    return { ...rest, masked: withoutRepeatedLabel(sound, text, match.position.start) };
   });
+};
 
 export const splitMatches: Stage = function* (matches, { text }) {
   const documentType = detectDocumentType(text);

@@ -1,5 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { maskFinally } from '../detection-order.ts';
+import type { StageRun } from '../stages.ts';
 import { finalizeDetectedTextMatches } from './match-filters.ts';
 import { maskMainChainEntity, withFinalMask } from './match-masks.ts';
 
@@ -30,6 +32,13 @@ test('the boxes of a form name no organisation, a company beside a box does', ()
 test('a name has the same mask in a table as in the text', () => {
   const inTable = { ...matchIn('经办人 张建国', 'name_cn', '张建国'), masked: '***' };
   expect(withFinalMask(inTable).masked).toBe('张**');
+});
+
+test('a given name that stands alone is masked whole', () => {
+  const text = '宋知礼到场，知礼先生签字';
+  const matches = ['宋知礼', '知礼'].map((name) => matchIn(text, 'name_cn', name));
+  const masked = maskFinally(matches, { text } as StageRun) as PIIMatch[];
+  expect(masked.map((match) => match.masked)).toEqual(['宋**', '**']);
 });
 
 test('a text that looks like no name is one behind a party label', () => {

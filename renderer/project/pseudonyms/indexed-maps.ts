@@ -1,6 +1,6 @@
 // Maps that also answer from the side of their values, so that no change has to search the whole project.
 
-import { givenNameKeyOf } from '#renderer/review/model/pseudonyms/shared-keys.ts';
+import { asPersonKey, givenNameKeyOf } from '#renderer/review/model/pseudonyms/shared-keys.ts';
 
 /** Which keys have a token. */
 export class TokenHolders {
@@ -104,7 +104,7 @@ export class KeysWithGivenNames<Value> extends Map<string, Value> {
 
   /** None while two people of the project have the same given name. */
   wholeNameOf(givenNameKey: string): string | undefined {
-    const [key, another] = this.#wholeNames.get(givenNameKey) ?? [];
+    const [key, another] = this.#wholeNames.get(asPersonKey(givenNameKey)) ?? [];
     return another === undefined ? key : undefined;
   }
 

@@ -84,14 +84,14 @@ describe('registration', () => {
   });
 
   test('a given name follows the whole one of another document, whichever comes first', () => {
-    const texts = { d1: 'n宋知礼', d2: 'n知礼' };
+    const texts = { d1: 'n宋知礼', d2: 'o知礼 n知礼', d4: 'o知礼' };
     const tokens = () => Object.entries(texts).flatMap(([id, text]) => shown(id, text));
-    const registered = (ids: ('d1' | 'd2')[]) => {
+    const registered = (ids: (keyof typeof texts)[]) => {
       for (const id of ids) project.unregisterFile(id);
       for (const id of ids) register(id, texts[id]);
       return new Set(tokens()).size;
     };
-    expect([registered(['d1', 'd2']), registered(['d2', 'd1'])]).toEqual([1, 1]);
+    expect([registered(['d1', 'd2', 'd4']), registered(['d4', 'd2', 'd1'])]).toEqual([1, 1]);
     // Of two people it may be either.
     register('d3', 'n陈知礼');
     expect(new Set([...tokens(), ...shown('d3', 'n陈知礼')]).size).toBe(3);

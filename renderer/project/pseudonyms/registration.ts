@@ -2,13 +2,19 @@
 
 import { entityPseudonymKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
 import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
-import { givenNameKeyOf } from '#renderer/review/model/pseudonyms/shared-keys.ts';
+import { asOrganisationKey, givenNameKeyOf } from '#renderer/review/model/pseudonyms/shared-keys.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { isFullNameOfAlias } from '#shared/entities/org-alias.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { type DocumentContext, documentFullKeys, followsText, proposeTokens } from './document-keys.ts';
 import { joinGroups, leaveGroup, moveGroup } from './groups.ts';
-import { addConsumers, canonicalKeyOf, dropOverrides, type ProjectPseudonyms } from './project-pseudonyms.ts';
+import {
+  addConsumers,
+  canonicalKeyOf,
+  dropOverrides,
+  type ProjectPseudonyms,
+  typeOfKey,
+} from './project-pseudonyms.ts';
 import { keepIssuedApart } from './token-choices.ts';
 import { refreshTokens, removeConsumer, renewAmountFigure, reserveTokens, yieldToText } from './tokens.ts';
 
@@ -21,7 +27,11 @@ export interface RegistrationResult {
 /** Older reviews took 被告甲乙有限公司 for the full name of 甲乙. */
 function isPhraseAround(fullKey: string, phraseKey: string, shortKey: string): boolean {
   const phrase = textOfKey(phraseKey);
-  return phrase.endsWith(textOfKey(fullKey)) && !isFullNameOfAlias(textOfKey(shortKey), phrase);
+  return (
+    typeOfKey(phraseKey) === 'org_name' &&
+    phrase.endsWith(textOfKey(fullKey)) &&
+    !isFullNameOfAlias(textOfKey(shortKey), phrase)
+  );
 }
 
 /** Whether another document gives the short name the full name with which it is grouped. */
@@ -63,9 +73,16 @@ function placeGivenNames(project: ProjectPseudonyms, keys: Iterable<string>): vo
   const { entityOccurrences } = project;
   for (const key of keys) {
     const given = givenNameKeyOf(key);
-    if (!given || !entityOccurrences.has(given)) continue;
-    placeKey(project, given, entityOccurrences.wholeNameOf(given), '');
-    refreshTokens(project, given);
+    if (!given) continue;
+    const whole = entityOccurrences.wholeNameOf(given);
+    const asOrganisation = asOrganisationKey(given);
+    const place = (each: string, fullKey: string | undefined) => {
+      if (!entityOccurrences.has(each)) return;
+      placeKey(project, each, fullKey, '');
+      refreshTokens(project, each);
+    };
+    place(given, whole);
+    place(asOrganisation, whole ?? (entityOccurrences.has(given) ? given : undefined));
   }
 }
 

@@ -1,6 +1,7 @@
 // In the mixed mode each type, and each entry, has its own way of leaving the document.
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import { type NamePartTest, withoutNamePart } from '#shared/entities/name-parts.ts';
 import {
   AMOUNT_ACTIONS,
   PSEUDONYM_TYPE_ACTIONS,
@@ -52,7 +53,8 @@ export function maskedTextForAction(
   action: PseudonymTypeAction | undefined,
   type: string,
   text: string,
-  token = '',
+  token: string,
+  isNamePart: NamePartTest,
   context?: AmountMeta | null,
   display?: AmountDisplay | null,
 ): string | null {
@@ -61,7 +63,8 @@ export function maskedTextForAction(
   if (folded === 'contract_amount' && !isCodeAmount(action, display)) {
     return renderAmountByAction(text, amountActionKind(action), context, display).text;
   }
-  if (action === 'partial_star') return generateMaskedText(folded, text);
+  if (action === 'partial_star')
+    return withoutNamePart(generateMaskedText(folded, text), { type: folded, text }, isNamePart);
   if (action === 'full_star') return '*'.repeat(Math.max(1, [...text].length));
   return isAmountFuzzAction(action) ? token : token || text;
 }

@@ -4,8 +4,10 @@ import { computed, type Ref, ref, watch } from 'vue';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { type NamePartTest, partsOfNames } from '#shared/entities/name-parts.ts';
 import { amountDisplayOf } from '../model/amounts/render-amount.ts';
 import { inheritedPseudonymRegistry } from '../model/decisions/inherited-pseudonyms.ts';
+import { isLiveReviewEntity } from '../model/decisions/review-status.ts';
 import { subjectKeyOf } from '../model/pseudonyms/entry-merge.ts';
 import type { PseudonymEntryPatch } from '../model/pseudonyms/pseudonym-entry.ts';
 import {
@@ -26,7 +28,7 @@ export type PreviewMaskingEmit = PseudonymScreen['emit'] &
   ((name: 'pv-merge', keys: string[], token: string) => void) &
   ((name: 'review-view-change') => void);
 
-interface Needs extends Pick<PseudonymScreen, 'entities'> {
+interface Needs extends Pick<PseudonymScreen, 'entities' | 'replacesByText'> {
   steps: Pick<StepRecorder, 'noteSettings'>;
   /** What else changes the export of this kind of document, by name. */
   exportSettings: Readonly<Record<string, Ref<unknown>>>;
@@ -37,13 +39,19 @@ interface Needs extends Pick<PseudonymScreen, 'entities'> {
 export function usePreviewMasking(
   props: ReviewViewProps & { documentText?: string },
   emit: PreviewMaskingEmit,
-  { entities, masked, notice, exportSettings, steps }: Needs,
+  { entities, masked, notice, exportSettings, steps, replacesByText }: Needs,
 ) {
   const profiles = useProfilesStore();
   const isPreviewMode = ref(false);
   const hasVisitedPreview = ref(false);
   const enablePseudonymization = ref(false);
   const exportMaskingMode = ref<'partial' | 'full'>('partial');
+
+  const isNamePart = computed((): NamePartTest => {
+    const own = partsOfNames(entities.value.filter(isLiveReviewEntity));
+    const isPartElsewhere = props.namePartsElsewhere?.();
+    return (key) => own.has(key) || !!isPartElsewhere?.(key);
+  });
 
   const pseudonyms = usePseudonymEntries({
     enablePseudonymization,
@@ -63,6 +71,8 @@ export function usePreviewMasking(
     materialRoute: () => normalizeMaterialRouteKey(props.routeValue),
     roleAliasSettings: () => roleAliasSettingsOf(profiles.inForce),
     amountDisplay: () => amountDisplayOf(profiles.inForce),
+    isNamePart,
+    replacesByText,
   });
 
   const settings: Readonly<Record<string, Ref<unknown>>> = {
@@ -179,6 +189,7 @@ export function usePreviewMasking(
       ...changes,
       mode: pseudonyms.previewRuleMode.value,
       entries: pseudonyms.pseudonymPanelEntries.value,
+      isNamePart: isNamePart.value,
       allowAmountFuzz: true,
       leave: () => setPreviewMode(false),
     }),
@@ -190,6 +201,7 @@ export function usePreviewMasking(
     enablePseudonymization,
     exportMaskingMode,
     pseudonyms,
+    isNamePart,
     rules,
     undoable,
     isUnified: () => !!props.unifiedMode,

@@ -1,5 +1,6 @@
 // What a review gives its sidebar, with what each choice of the user there does.
 
+import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import type { MaskStyle, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import type { TreeEntity } from '../components/sidebar/entity-tree.ts';
 import type { ImageOcrRow } from '../components/sidebar/image-ocr-rows.ts';
@@ -35,6 +36,7 @@ export interface FindingsList {
 export interface PreviewRules {
   mode: PreviewRuleMode;
   entries: readonly PseudonymPanelEntry[];
+  isNamePart: NamePartTest;
   allowAmountFuzz?: boolean;
   /** Of pages, on which masks are painted. */
   masks?: { style: MaskStyle; setStyle(style?: MaskStyle): void };

@@ -1,5 +1,6 @@
 // What the workbench gives every review view and hears from it, whatever the kind of document.
 
+import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
@@ -70,6 +71,8 @@ export interface ReviewViewProps {
   issuedPseudonyms?: IssuedPseudonyms;
   /** How often a text stands in the document with nothing masking it. */
   countReadable?: (text: string) => Promise<number>;
+  /** What the masks of names in the other documents hide. */
+  namePartsElsewhere?: () => NamePartTest;
   /** Replace the record when it changes. */
   orgExemptionRun?: OrgExemptionOverrides | null;
   projectOcrTextCorrectionHandler?: (

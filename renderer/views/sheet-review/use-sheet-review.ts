@@ -51,7 +51,7 @@ export function useSheetReview(
   const content = computed<SheetContent>(() => ({
     sheet: state.sheet.value,
     cells: visible.cells.value,
-    marks: state.marksByCell.value,
+    marks: state.shownMarks.value,
     covers: selecting.pictureMarks.value,
     linked: formulas.linkedCells.value,
     found: search.foundCells.value,

@@ -194,19 +194,36 @@ describe('what is sent', () => {
     expect(Object.keys(request.reviewedPseudonymPlan?.restores ?? {})).toEqual(['【某人】']);
   });
 
-  test('a name in a Word file has one token, whether or not its role stands before it', async () => {
+  test('a person has one token in a Word file, whether or not the role or the surname stands before it', async () => {
     const { page, items, exporting, batch } = start(['a.docx', 'b.docx'], {}, []);
-    const documentText = '原告：张建国，男。\n被告：李小明，男。\n张建国诉称借款未还。';
+    const documentText = '原告：张建国，男。\n被告：李小明，男。\n张建国诉称借款未还，建国已签字。';
     Object.assign(items[0], { documentText, selectedRouteKey: 'pleading' });
     items[1].documentText = '';
     const name = { ...FINDINGS[0], position: { start: 3, end: 6 } };
-    useActiveReview().takeFindings(items[0], [name], { isFinal: true });
+    const at = documentText.indexOf('，建国') + 1;
+    const given = { ...name, original: '建国', position: { start: at, end: at + 2 } };
+    useActiveReview().takeFindings(items[0], [name, given], { isFinal: true });
     await exporting.requestExport();
     batch.setExportModeFromDialog({ id: items[0].id, mode: 'custom_pseudonym' });
     void exporting.runBatchExport();
     const { request } = await page.next(APPLY);
     expect(items[0].reviewDraft?.pseudonymEntries[0].currentValue).toBe('【原告张某】');
-    expect(request.matches.map(({ masked }) => masked)).toEqual(['【张某】', '【张某】']);
+    expect(request.matches.map(({ masked }) => masked)).toEqual(['【张某】', '【张某】', '【张某】']);
+  });
+
+  test('a given name shows nothing of itself where another document has the whole one', async () => {
+    const { page, items, exporting } = start(['a.docx', 'b.docx'], {}, []);
+    const name = { ...FINDINGS[0], position: { start: 0, end: 3 } };
+    useActiveReview().takeFindings(items[1], [name], { isFinal: true });
+    items[0].documentText = '建国已签字，小张在场。';
+    // As an earlier version has stored it.
+    const given = { ...name, original: '建国', masked: '建*', position: { start: 0, end: 2 } };
+    const nickname = { ...name, original: '小张', masked: '小*', position: { start: 6, end: 8 } };
+    useActiveReview().takeFindings(items[0], [given, nickname], { isFinal: true });
+    await exporting.requestExport();
+    void exporting.runBatchExport();
+    const { request } = await page.next(APPLY);
+    expect(request.matches.map(({ masked }) => masked)).toEqual(['**', '小*']);
   });
 
   test('a seal in a picture, which has no place in the text, is masked', async () => {

@@ -14,12 +14,14 @@ import { nextPaint, yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { isAbortError } from '#shared/abort-error.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import { withoutNamePart } from '#shared/entities/name-parts.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { giveAskedNames } from '../detection/asked/asked-names.ts';
 import { type BatchItem, isSpreadsheet } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { exportModeFlags, exportModeFromDraft } from '../documents/export-modes.ts';
+import { useNameParts } from '../documents/name-parts.ts';
 import { showToast } from '../documents/notices.ts';
 import { usePasswordGate } from '../documents/password-gate.ts';
 import { useSession } from '../documents/session.ts';
@@ -110,6 +112,7 @@ export const useExport = defineStore('workbench-export', () => {
   const progress = useExportProgress();
   const unconfirmed = useUnconfirmedWrite();
   const resultStep = useExportResult();
+  const nameParts = useNameParts();
   const project = useProjectModeStore();
   const mappingSync = useMappingSync();
   const aiJob = useAiJob();
@@ -177,11 +180,12 @@ export const useExport = defineStore('workbench-export', () => {
   }
 
   function confirmedOf(item: BatchItem, { draft, suffix, copy }: Version): ConfirmedDocument {
-    if (isSpreadsheet(item)) return { item, plan: DOCUMENT_KINDS.excel.plan(item) };
+    if (isSpreadsheet(item)) return { item, plan: DOCUMENT_KINDS.excel.plan(item, nameParts.inAll()) };
     const settings = {
       profile: resolveItemProfile(item),
       orgOverrides: useOrgExemptions().inForce,
       isUnified: project.isUnifiedMode || inheritedPseudonymRegistry.enabled,
+      isNamePart: nameParts.inAll(),
     };
     const kind = textKindOf(item);
     const plan = buildExportPlan(item, (copy && kind.copies[copy]) ?? kind.export, settings, draft, copy);
@@ -458,6 +462,7 @@ function partyFreeNamesOf(
   confirmed: readonly ConfirmedDocument[],
   all: readonly BatchItem[],
 ): PartyFreeNames {
+  const isNamePart = useNameParts().inAll();
   const planned = new Set(confirmed.map(({ item }) => item));
   const unplaced = [
     ...confirmed.flatMap(({ plan }) => plan.unlocated),
@@ -468,7 +473,7 @@ function partyFreeNamesOf(
     ...unplaced.map(({ type, text }) => ({
       type,
       original: text,
-      masked: generateMaskedText(type, text),
+      masked: withoutNamePart(generateMaskedText(type, text), { type, text }, isNamePart),
       meta: {},
     })),
   ]);

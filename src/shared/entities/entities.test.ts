@@ -8,6 +8,7 @@ import {
 } from './entity-type.ts';
 import { normalizeEntityIdentityKey, normalizeEntityIdentityText } from './identity-text.ts';
 import { generateMaskedText } from './masked-text.ts';
+import { partsOfNames, withoutNamePart } from './name-parts.ts';
 
 it.each<[string, (record: EntityTypeRecord) => readonly string[]]>([
   ['name', ({ otherNames = [] }) => otherNames],
@@ -89,6 +90,28 @@ describe('generateMaskedText', () => {
     ['hotline_400_800', '400-123-4567', '****'],
   ])('masks %s %s', (type, text, masked) => {
     expect(generateMaskedText(type, text)).toBe(masked);
+  });
+});
+
+describe('withoutNamePart', () => {
+  it.each([
+    [
+      '宋知礼',
+      '知礼 知禮 礼哥 知礼哥 礼礼 宋知礼 小宋 小礼 宋某 宋总 宋哥',
+      '** 知* ** *** ** 宋** 小* 小* 宋* 宋* 宋*',
+    ],
+    ['李文华', '文华 华姐 文华总 文静 华为民', '** ** *** 文* 华**'],
+    ['欧阳小明', '小明 欧阳', '** 欧*'],
+    ['老宋', '宋总 宋某', '宋* 宋*'],
+    ['阿里木·买买提', '买买提 阿里木', '*** 阿**'],
+    ['John Smith', 'Smith John SMITH,John Jones', '***** J*** ********** J****'],
+  ])('beside %s', (whole, names, masks) => {
+    const parts = partsOfNames([{ type: 'name_cn', text: whole }]);
+    const shown = names.split(' ').map((text) => {
+      const type = 'name_cn';
+      return withoutNamePart(generateMaskedText(type, text), { type, text }, (key) => parts.has(key));
+    });
+    expect(shown.join(' ')).toBe(masks);
   });
 });
 

@@ -13,6 +13,7 @@ import {
 } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { isCodeAmount, maskedTextForAction } from '#renderer/review/policy/mask-actions.ts';
 import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import type { TypeGroup } from './type-group.ts';
@@ -38,6 +39,7 @@ export interface ListPolicy {
   allowMask: boolean;
   allowAmountFuzz: boolean;
   display: AmountDisplay;
+  isNamePart: NamePartTest;
 }
 
 export type PolicyGroup = TypeGroup<PseudonymPanelEntry>;
@@ -98,7 +100,8 @@ export function entryViewOf(entry: PseudonymPanelEntry, policy: ListPolicy): Ent
   const action = effectiveAction(entry, policy);
   const token = pseudonymEntryValue(entry);
   if (groupTypeOf(entry) !== 'contract_amount') {
-    const value = maskedTextForAction(action, entry.entityType, entry.normalized, token) ?? '';
+    const value =
+      maskedTextForAction(action, entry.entityType, entry.normalized, token, policy.isNamePart) ?? '';
     return { value, isEditable: action === 'pseudonym', notes: [] };
   }
   if (isCodeAmount(action, policy.display)) {

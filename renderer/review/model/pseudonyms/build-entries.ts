@@ -10,7 +10,7 @@ import type { IncomingEntity } from '../review-entity.ts';
 import { assignPseudonymSubjectIds, mergePseudonymEntries } from './entry-merge.ts';
 import { groupByEntryKey, takesPseudonym } from './key-groups.ts';
 import { buildOrgAliasResolver } from './org-short-names.ts';
-import { newPseudonymEntry, type PseudonymEntry } from './pseudonym-entry.ts';
+import { newPseudonymEntry, type PseudonymEntry, pseudonymEntryTypeOf } from './pseudonym-entry.ts';
 import { reservedTokensOf } from './reserved-tokens.ts';
 import { sharedKeysOf } from './shared-keys.ts';
 import {
@@ -75,6 +75,12 @@ export function proposeTokens(
   return generatePseudonymTokens(entities, materialRoute, { settings, documentText, batchState });
 }
 
+/** Those for the keys of an entry. A text that was also taken for something else is proposed for that as well. */
+export function proposalsOf(keys: readonly string[], proposals: ReadonlyMap<string, string>): string[] {
+  const [type] = keys.map((key) => pseudonymEntryTypeOf({ key }));
+  return keys.flatMap((key) => (pseudonymEntryTypeOf({ key }) === type ? (proposals.get(key) ?? []) : []));
+}
+
 export function buildPseudonymEntries(
   entities: readonly IncomingEntity[],
   existing: readonly PseudonymEntry[] = [],
@@ -96,7 +102,10 @@ export function buildPseudonymEntries(
   for (const { key, first, count, aliases } of groupByEntryKey(live, (own) => entryKeys.get(own) ?? own)) {
     const newToken = () =>
       amountTextOf(first, options) ??
-      tokenFor(documentTokenLabelOf(first.type), ...[key, ...aliases].map((each) => proposals.get(each)));
+      tokenFor(
+        documentTokenLabelOf(pseudonymEntryTypeOf({ key })),
+        ...proposalsOf([key, ...aliases], proposals),
+      );
     // A full name that turns up later takes over the token of its short name.
     const ofAliases = aliases
       .flatMap((alias) => entries.get(alias) ?? [])

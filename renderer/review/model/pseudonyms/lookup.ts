@@ -2,6 +2,7 @@
 
 import { maskedTextForAction, type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
 import { type AmountMeta, withAmountFuzzContext } from '../amounts/amount-context.ts';
 import { type AmountDisplay, renderAmountByAction } from '../amounts/render-amount.ts';
@@ -11,7 +12,7 @@ import { subjectKeyOf } from './entry-merge.ts';
 import { isWordless, takesPseudonym } from './key-groups.ts';
 import { type PseudonymEntryMap, pseudonymEntryTypeOf, pseudonymEntryValue } from './pseudonym-entry.ts';
 import { tokensInText } from './reserved-tokens.ts';
-import { findSharedRoleTokens, stripRoleTitleFromToken } from './role-title.ts';
+import { findSharedRoleTokens, stripRoleTitleFromToken, type TokenMention } from './role-title.ts';
 
 export interface LookupSources {
   entities: readonly ReviewEntity[];
@@ -26,6 +27,9 @@ export interface LookupSources {
    */
   isUnified?: boolean;
   issued?: IssuedPseudonyms;
+  isNamePart: NamePartTest;
+  /** One text has one replacement, and so has one person: 【张某】 and 【原告张某】 would read as two. */
+  replacesByText?: boolean;
 }
 
 /** The lookup answers the text itself when it has no entry, and nothing when it is shown as stars. */
@@ -37,6 +41,8 @@ export function createPseudonymLookup({
   amountDisplay,
   isUnified = false,
   issued = [],
+  isNamePart,
+  replacesByText = false,
 }: LookupSources) {
   const names = entities.filter((entity) => normalizeEntityType(entity.type) === 'name_cn');
   const mentions = names.filter(takesPseudonym).flatMap((entity) => {
@@ -57,23 +63,41 @@ export function createPseudonymLookup({
       .filter((entry) => pseudonymEntryTypeOf(entry) !== 'name_cn')
       .map((entry) => pseudonymEntryValue(entry)),
   );
+  /** For each person the mention whose words decide: the first of the whole name. */
+  const deciding = new Map<string, TokenMention>();
+  if (replacesByText) {
+    const inOrder = mentions
+      .filter(({ nameStart }) => nameStart >= 0)
+      .sort((a, b) => a.nameStart - b.nameStart);
+    const isWhole = ({ name, subjectKey }: TokenMention) => makePseudonymKey('name_cn', name) === subjectKey;
+    for (const mention of [...inOrder.filter(isWhole), ...inOrder])
+      if (!deciding.has(mention.subjectKey)) deciding.set(mention.subjectKey, mention);
+  }
   const ownTokens = new Set(issued.map(([key, token]) => key + token));
 
   return (type: string, text: string, meta?: AmountMeta | null, start = -1): string => {
     // Also when an earlier review has an entry for it.
     if (isWordless(type)) return '';
-    const key = makePseudonymKey(type, text);
-    const entry = entries.get(key);
+    const entry = entries.get(makePseudonymKey(type, text));
     if (!entry) return text;
     let token = pseudonymEntryValue(entry) || text;
-    if (!isUnified && normalizeEntityType(type) === 'name_cn') {
+    const subjectKey = subjectKeyOf(entry);
+    // What was taken for an organisation here may be a person elsewhere.
+    if (
+      !isUnified &&
+      [type, pseudonymEntryTypeOf({ key: subjectKey })].some(
+        (each) => normalizeEntityType(each) === 'name_cn',
+      )
+    ) {
+      const { nameStart, name } = deciding.get(subjectKey) ?? { nameStart: start, name: text };
+      const key = makePseudonymKey('name_cn', name);
       const isTaken = (short: string) =>
         inText.has(short) || ofOthers.has(short) || (shared.has(short) && !ownTokens.has(key + short));
-      token = stripRoleTitleFromToken(documentText, start, text, token, isTaken);
+      token = stripRoleTitleFromToken(documentText, nameStart, name, token, isTaken);
     }
     if (!isSelective) return token;
     const context = withAmountFuzzContext(meta, documentText, start, start + text.length);
-    return maskedTextForAction(entry.action, type, text, token, context, amountDisplay) ?? '';
+    return maskedTextForAction(entry.action, type, text, token, isNamePart, context, amountDisplay) ?? '';
   };
 }
 
@@ -85,6 +109,6 @@ export function amountDisplayText(
   display: AmountDisplay,
 ): string {
   const action = typeActionOf(typeActions, 'contract_amount');
-  const shown = maskedTextForAction(action, 'contract_amount', text, '', context, display);
+  const shown = maskedTextForAction(action, 'contract_amount', text, '', () => false, context, display);
   return shown && shown !== text ? shown : renderAmountByAction(text, 'full_star', context, display).text;
 }

@@ -61,6 +61,7 @@ function reviewOf(marked: string, changes: Partial<PseudonymScreen> = {}) {
     setPreviewMode: () => {},
     emit: () => {},
     session: new InheritedPseudonymRegistry(),
+    isNamePart: ref(() => false),
     ...changes,
   });
   model.recomputePseudonymEntries();
@@ -179,6 +180,18 @@ describe('the entries of a review', () => {
         .match(/【.+?】/g);
       expect(new Set(tokens).size).toBe(tokens?.length);
     }
+  });
+
+  test('one text that was taken for a person and for a company has one token, and so has what is short for it', () => {
+    expect(reviewOf('{n王丽华}到场，{o王丽华}签字').shown()).toMatch(/^(【王.+】)\1$/);
+    expect(reviewOf('{o宋知礼}、{n宋知礼}、{n知礼}、{o知礼}').shown()).toMatch(/^(【.+】)\1{3}$/);
+    expect(reviewOf('{n华信}、{o华信贸易有限公司}（以下简称“{o华信}”）').shown()).toBe(
+      '【机构001】【机构001】【机构001】',
+    );
+  });
+
+  test('a token does not tell what the one of the whole name hides', () => {
+    expect(reviewOf('{n李文华}、{n文华}、{n文静}').shown()).toMatch(/^【李某.*】【某某.】【文某.】$/);
   });
 
   test.each([

@@ -11,6 +11,7 @@ import {
   createNumbering,
   documentTokenLabelOf,
   type EntryOptions,
+  proposalsOf,
   proposeTokens,
 } from './build-entries.ts';
 import { mapEntries, subjectKeyOf } from './entry-merge.ts';
@@ -155,7 +156,7 @@ export function recomputeEntries(
     const { key, first, count, aliases } = group;
     const earlier = earlierEntryOf(group, previous);
     const members = [key, ...aliases];
-    const proposal = members.map((each) => proposals.get(each)).find(Boolean);
+    const [proposal] = proposalsOf(members, proposals);
     const amountText = amountTextOf(first, options);
     const isSaved = restoreSaved && earlier && amountText === null && keepsSavedToken(earlier, proposal);
     const left = members.flatMap((each) => issuedTo.get(each) ?? []).map(([, token]) => token);
@@ -163,7 +164,7 @@ export function recomputeEntries(
     const kept = reclaim(members, stays ? [earlier.autoValue, ...left] : left);
     const entry = newPseudonymEntry(
       key,
-      amountText ?? tokenFor(documentTokenLabelOf(first.type), kept, proposal),
+      amountText ?? tokenFor(documentTokenLabelOf(pseudonymEntryTypeOf({ key })), kept, proposal),
       count,
     );
     if (earlier) {

@@ -29,12 +29,36 @@ export function givenNameKeyOf(key: string): string | undefined {
   return isGivenName ? makePseudonymKey('name_cn', given) : undefined;
 }
 
+/** Detection takes a given name that stands alone for a company at times. */
+export const asPersonKey = (key: string): string => key.replace(/^org_name:/, 'name_cn:');
+export const asOrganisationKey = (key: string): string => key.replace(/^name_cn:/, 'org_name:');
+
 /** Unless two people of the document have the same one. */
 function wholeNameKeysOf(entities: readonly IncomingEntity[]): [string, string][] {
   const keys = new Set(entities.map(entityPseudonymKey));
-  return [...groupBy(keys, givenNameKeyOf)].flatMap(([given, whole]): [string, string][] =>
-    given && keys.has(given) && whole.length === 1 ? [[given, whole[0]]] : [],
-  );
+  const wholeNames = groupBy(keys, givenNameKeyOf);
+  return [...keys].flatMap((key): [string, string][] => {
+    const whole = wholeNames.get(asPersonKey(key));
+    return whole?.length === 1 ? [[key, whole[0]]] : [];
+  });
+}
+
+const SHORT_NAME = /^name_cn:[\u4e00-\u9fa5]{2,4}$/;
+
+/** One text that was found as a person here and as an organisation there would read as two parties. */
+function joinTypes(entities: readonly IncomingEntity[], shared: Map<string, string>): void {
+  const keys = new Set(entities.map(entityPseudonymKey));
+  const joined = new Map<string, string>();
+  for (const person of keys) {
+    const organisation = asOrganisationKey(person);
+    if (organisation === person || !keys.has(organisation)) continue;
+    // What is short for a longer name stays with that. 知礼 may be somebody whom another document names.
+    const isPerson = shared.has(person) || (!shared.has(organisation) && SHORT_NAME.test(person));
+    const [key, other] = isPerson ? [person, organisation] : [organisation, person];
+    joined.set(other, shared.get(key) ?? key);
+  }
+  for (const [key, whole] of shared) shared.set(key, joined.get(whole) ?? whole);
+  for (const [key, whole] of joined) shared.set(key, whole);
 }
 
 /** The keys without an entry of their own, each with the key whose entry they share. */
@@ -42,9 +66,11 @@ export function sharedKeysOf(
   entities: readonly IncomingEntity[],
   definedIn: OrgAliasResolver,
 ): Map<string, string> {
-  return new Map([
-    ...fullNameKeysOf(entities, definedIn),
+  const shared = new Map([
     ...wholeNameKeysOf(entities),
+    ...fullNameKeysOf(entities, definedIn),
     ...bareNumberKeysOf(entities),
   ]);
+  joinTypes(entities, shared);
+  return shared;
 }

@@ -3,6 +3,7 @@
 
 import { type RoleAliasSettings, roleAliasSettingsOf } from '#renderer/review/policy/export-policy.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { beginsWithNamePart, partsOfNames } from '#shared/entities/name-parts.ts';
 import { numberedToken, PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
@@ -31,6 +32,8 @@ export interface PseudonymBatchState {
   codeCounters: Map<string, number>;
   /** Also those that nobody here was given. */
   takenTokens: Pick<Set<string>, 'has' | 'add'>;
+  /** Of the people named so far: `partsOfNames`. */
+  nameParts: Set<string>;
 }
 
 export interface TokenOptions {
@@ -62,6 +65,7 @@ export function createPseudonymBatchState(): PseudonymBatchState {
     assignedTokens: new Map(),
     codeCounters: new Map(),
     takenTokens: new Set(),
+    nameParts: new Set(),
   };
 }
 
@@ -180,14 +184,22 @@ function personOf(key: string, mentions: Mention[], text: string, directory: Par
 }
 
 /** Null when the form would give the real name away. */
-function styleFormOf(name: string, style: NameStyle): string | null {
+function styleFormOf(name: string, style: NameStyle, nameParts: ReadonlySet<string>): string | null {
   const isMasked = maskedNameForm(name) !== null;
+  // 【文某】 beside the 【李某】 of 李文华
+  if (!isMasked && beginsWithNamePart(name, (key) => nameParts.has(key))) return ANONYMOUS_NAME_FORM;
   if (style !== 'keep_surname') return isMasked ? deSurnameForm(name) : ANONYMOUS_NAME_FORM;
   const form = keepSurnameForm(name);
   return isMasked || form !== name ? form : null;
 }
 
-function namePeople(people: Person[], style: NameStyle, ledger: TokenLedger, numbering: RoleNumbering): void {
+function namePeople(
+  people: Person[],
+  style: NameStyle,
+  formOf: (name: string) => string | null,
+  ledger: TokenLedger,
+  numbering: RoleNumbering,
+): void {
   let anchored = people.filter(({ isIsolated }) => !isIsolated);
   if (style === 'role_token') {
     for (const [family, members] of groupBy(anchored, ({ roleFamily }) => roleFamily)) {
@@ -201,11 +213,11 @@ function namePeople(people: Person[], style: NameStyle, ledger: TokenLedger, num
     anchored = anchored.filter(({ roleFamily }) => !roleFamily);
   }
   for (const { key, name, title } of anchored) {
-    const form = styleFormOf(name, style);
+    const form = formOf(name);
     if (form && !(title && ledger.give(key, `【${title}${form}】`))) ledger.giveCounted(key, form);
   }
   for (const { key, name, firstRole } of people.filter(({ isIsolated }) => isIsolated)) {
-    const form = styleFormOf(name, style);
+    const form = formOf(name);
     if (!form) continue;
     const roleWord = firstRole?.roleFamily ?? firstRole?.identityTerm;
     if (roleWord) ledger.give(key, `【${roleWord}${form}】`);
@@ -226,7 +238,10 @@ export function generatePseudonymTokens(
   const orgs = mentionsOf(entities, 'org_name');
   const names = mentionsOf(entities, 'name_cn');
   if (!settings.enabled || orgs.length + names.length === 0) return new Map();
-  const { assignedTokens } = batchState;
+  const { assignedTokens, nameParts } = batchState;
+  const written = new Set(names.map(({ surface }) => surface));
+  for (const part of partsOfNames([...written].map((text) => ({ type: 'name_cn', text }))))
+    nameParts.add(part);
   const isNew = ({ key }: Mention) => !assignedTokens.has(key);
   const directory = partyDirectoryOf(documentText);
   const ledger = createTokenLedger(batchState);
@@ -241,7 +256,8 @@ export function generatePseudonymTokens(
     );
     const style =
       settings.styleOverride ?? (isOneOf(route, MATERIAL_ROUTE_KEYS) ? 'keep_surname' : 'de_surname');
-    namePeople(people, style, ledger, settings.numberingOverride ?? 'heavenly');
+    const formOf = (name: string) => styleFormOf(name, style, nameParts);
+    namePeople(people, style, formOf, ledger, settings.numberingOverride ?? 'heavenly');
   }
 
   const tokenByKey = new Map<string, string>();

@@ -4,6 +4,7 @@ import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts
 import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
 import type { ConfirmAnswer, ConfirmRequest } from '#renderer/shell/confirm-store.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { MaskStyle, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import type { IssuedPseudonyms, StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
@@ -73,6 +74,9 @@ export interface PseudonymScreen {
   materialRoute?(): string | undefined;
   roleAliasSettings?(): RoleAliasSettings;
   amountDisplay?(): AmountDisplay;
+  isNamePart: Readonly<Ref<NamePartTest>>;
+  /** One text has one replacement, wherever it stands. */
+  replacesByText?(): boolean;
 }
 
 export function usePseudonymEntries(screen: PseudonymScreen) {
@@ -104,6 +108,8 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
       amountDisplay: amountDisplay.value,
       isUnified: unifiedMode.value || session.enabled,
       issued: screen.issued?.(),
+      isNamePart: screen.isNamePart.value,
+      replacesByText: screen.replacesByText?.(),
     }),
   );
 

@@ -7,6 +7,7 @@ const STARS: PreviewSettings = {
   enablePseudonymization: false,
   pseudonymStyle: 'custom',
   exportMaskingMode: 'partial',
+  isNamePart: () => false,
   lookupPseudonym: () => '【甲】',
   resolveReviewAmountDisplayText: () => '约一万元',
 };
@@ -14,6 +15,7 @@ const ON = { enablePseudonymization: true };
 
 it.each<[string, Partial<PreviewSettings>, string, boolean]>([
   ['name_cn', {}, '𠮷*', false],
+  ['name_cn', { isNamePart: (key) => key === '𠮷三' }, '**', false],
   ['name_cn', { exportMaskingMode: 'full' }, '**', false],
   ['name_cn', ON, '【甲】', true],
   ['name_cn', { ...ON, pseudonymStyle: 'selective', lookupPseudonym: () => '' }, '**', false],

@@ -2,6 +2,7 @@
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import { type NamePartTest, withoutNamePart } from '#shared/entities/name-parts.ts';
 import { starsFor } from '../marks/entity-marks.ts';
 import type { MaskedPreview, PreviewText } from '../surface-contract.ts';
 
@@ -12,6 +13,7 @@ export interface PreviewSettings {
   enablePseudonymization: boolean;
   pseudonymStyle: 'custom' | 'selective';
   exportMaskingMode: 'partial' | 'full';
+  isNamePart: NamePartTest;
   lookupPseudonym(type: string, text: string, meta: ReviewEntity['meta'], startOffset: number): string;
   resolveReviewAmountDisplayText(entity: ReviewEntity, text: string): string;
 }
@@ -30,7 +32,9 @@ export function previewTextOf(entity: ReviewEntity, settings: PreviewSettings): 
   if (answer) return { text: answer, pseudonym: true };
   const isAllStars =
     settings.exportMaskingMode === 'full' || (takesPseudonym && settings.pseudonymStyle === 'selective');
-  return { text: isAllStars ? starsFor(text) : masked || generateMaskedText(type, text), pseudonym: false };
+  if (isAllStars) return { text: starsFor(text), pseudonym: false };
+  const mask = masked || generateMaskedText(type, text);
+  return { text: withoutNamePart(mask, { type, text }, settings.isNamePart), pseudonym: false };
 }
 
 /** For each finding the one whose replacement it gets: where the file is masked by text, the first with its text. */

@@ -31,6 +31,7 @@ export function useMasking(
     notice: pane.notice,
     exportSettings: { removeHeaderFooter, removeImages, commentHandlingMode },
     steps,
+    replacesByText: () => !findings.isMarkdown.value,
   });
   const { isPreviewMode, hasVisitedPreview, enablePseudonymization, exportMaskingMode, pseudonyms } = shared;
 
@@ -64,6 +65,7 @@ export function useMasking(
             enablePseudonymization: enablePseudonymization.value,
             pseudonymStyle: pseudonyms.pseudonymStyle.value,
             exportMaskingMode: exportMaskingMode.value,
+            isNamePart: shared.isNamePart.value,
             lookupPseudonym: pseudonyms.lookupPseudonym,
             resolveReviewAmountDisplayText,
           },

@@ -9,6 +9,7 @@ import { inheritedPseudonymRegistry as registry } from '#renderer/review/model/d
 import { entryMergingWork, newSubjectId } from '#renderer/review/model/pseudonyms/entry-merge.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import { type NamePartTest, withoutNamePart } from '#shared/entities/name-parts.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
 import { doAtOnce, type LongWork, SHORT_STEPS } from '#shared/long-work.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
@@ -107,6 +108,13 @@ function replacementOf(
   if (isAmount(mark)) return fullStarAmountText(amounts);
   if (action === 'partial_star') return generateMaskedText(mark.type, mark.text);
   return '*'.repeat(Math.min(100, Math.max(3, mark.text.length)));
+}
+
+/** As it leaves: what the masks of other names hide is known only once all of them are there. */
+export function writtenMark(mark: TableEntity, isNamePart: NamePartTest): TableEntity {
+  if (mark.action !== 'partial_star' || isPicture(mark)) return mark;
+  const replacement = withoutNamePart(mark.replacement, mark, isNamePart);
+  return replacement === mark.replacement ? mark : { ...mark, replacement };
 }
 
 /** With `changed`, only those marks are looked at; the ones that are gone tell what lay under them. */

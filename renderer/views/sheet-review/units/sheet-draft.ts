@@ -20,17 +20,19 @@ import {
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { doInSlices } from '#renderer/shell/yield-to-page.ts';
 import { encodeAhead, withEncodedJson } from '#shared/encoded-json.ts';
+import { type NamePartTest, partsOfNames } from '#shared/entities/name-parts.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
-import { cellMarksOf } from '../draft/cell-marks.ts';
+import { type CellMarks, cellMarksOf } from '../draft/cell-marks.ts';
 import { panelWork } from '../draft/entry-edits.ts';
 import {
   syncExcelPseudonymEntries,
   syncingWork,
   withChangedEntries,
   withMarksInMode,
+  writtenMark,
 } from '../draft/pseudonym-sync.ts';
 import { createExcelReviewDraft, fieldsBetween } from '../draft/review-draft.ts';
 import type { ExcelReviewDraft, SheetReviewEmit, SheetReviewProps } from '../sheet-review-contract.ts';
@@ -84,6 +86,17 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
   const liveMarks = computed(() => selectedExcelEntities(entities.value));
   const marksByCell = computed(() => cellMarksOf(liveMarks.value));
   const isPreview = computed(() => draft.value.isPreviewMode);
+  const ownNameParts = computed(() => partsOfNames(liveMarks.value));
+  const isNamePart = computed((): NamePartTest => {
+    const isPartElsewhere = props.namePartsElsewhere?.();
+    return (key) => ownNameParts.value.has(key) || !!isPartElsewhere?.(key);
+  });
+  /** Those that the grid draws. */
+  const shownMarks = computed((): CellMarks => {
+    const marks = marksByCell.value;
+    if (!isPreview.value) return marks;
+    return { get: (key) => marks.get(key)?.map((mark) => writtenMark(mark, isNamePart.value)) };
+  });
   /** Why marks can't be changed now. */
   const blockedBy = computed(() =>
     editingBlockedBy({ isRecognising: !!props.recognition, isPreview: isPreview.value }),
@@ -295,6 +308,8 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
       liveMarks,
       settledMarks,
       marksByCell,
+      shownMarks,
+      isNamePart,
       isPreview,
       blockedBy,
       isRecognising,

@@ -37,6 +37,7 @@ export function useSheetSidebar({ state, selecting, marking, search, audit, prev
           ...changes,
           mode: mode.value,
           entries: entries.value,
+          isNamePart: state.isNamePart.value,
           leave: () => setPreviewMode(false),
         }
       : null,

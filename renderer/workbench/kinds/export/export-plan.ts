@@ -23,6 +23,7 @@ import {
 } from '#renderer/workbench/documents/batch-item.ts';
 import { exportModeFlags, exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
 import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
@@ -55,12 +56,13 @@ export interface PlanSettings {
   profile: DesensitizationProfileV1 | null;
   orgOverrides: OrgExemptionOverrides;
   isUnified: boolean;
+  isNamePart: NamePartTest;
 }
 
 export function buildExportPlan(
   item: BatchItem,
   kind: KindExport,
-  { profile, orgOverrides, isUnified }: PlanSettings,
+  { profile, orgOverrides, isUnified, isNamePart }: PlanSettings,
   draft = findingsDraftOf(item),
   copy?: CopyFormat,
 ): ExportPlan {
@@ -85,6 +87,7 @@ export function buildExportPlan(
     amountDisplay,
     isUnified,
     issued: item.issuedPseudonyms,
+    isNamePart,
   };
   const matches = reviewedMatches(ordered, document).map((match, at) => ({
     ...match,

@@ -27,6 +27,7 @@ import {
 } from '#renderer/views/document-review/text-surface/preview-text.ts';
 import type { FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { hasMaskingAction } from '#shared/entities/pseudonym-marks.ts';
 import { codedError } from '#shared/errors.ts';
@@ -47,6 +48,7 @@ export interface ReviewedDocument {
   amountDisplay: AmountDisplay;
   isUnified: boolean;
   issued: IssuedPseudonyms;
+  isNamePart: NamePartTest;
 }
 
 const DEFAULT_CONFIDENCE = 0.8;
@@ -65,6 +67,7 @@ export function reviewedMatches(masked: readonly ReviewEntity[], document: Revie
     ...draft,
     documentText,
     replacesByText,
+    isNamePart: document.isNamePart,
     lookupPseudonym: (type, text, ...place) =>
       paintsMasks && !entries.has(makePseudonymKey(type, text)) ? '' : lookup(type, text, ...place),
     resolveReviewAmountDisplayText: (entity, text) =>

@@ -143,6 +143,7 @@ function outcomeOf(item: BatchItem) {
     profile: null,
     orgOverrides,
     isUnified: false,
+    isNamePart: () => false,
   });
   return { decisions, ...request };
 }

@@ -2,12 +2,14 @@
 import type { TableExportRequest } from '#bridge/contract/excel.ts';
 import { assertNoPseudonymMigrationNeeded } from '#renderer/review/model/pseudonyms/entry-merge.ts';
 import { pseudonymKeyOf } from '#renderer/views/sheet-review/draft/marks.ts';
+import { writtenMark } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import {
   type BatchItem,
   defaultPseudonymTableName,
   sheetDraftOf,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
+import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
 import { codedError } from '#shared/errors.ts';
 import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
@@ -23,10 +25,10 @@ export interface TablePlan extends Omit<ExportPlan, 'request'> {
   tableRequest: TableExportRequest;
 }
 
-export function buildTablePlan(item: BatchItem): TablePlan {
+export function buildTablePlan(item: BatchItem, isNamePart: NamePartTest): TablePlan {
   const draft = sheetDraftOf(item);
   if (!draft || !item.excelDocument) throw codedError('TABLE_SESSION_CLOSED', '表格会话已结束，请重新导入');
-  const entities = selectedExcelEntities(draft.entities);
+  const entities = selectedExcelEntities(draft.entities).map((mark) => writtenMark(mark, isNamePart));
   const keys = new Set(entities.filter(({ action }) => action === 'pseudonym').map(pseudonymKeyOf));
   assertNoPseudonymMigrationNeeded(draft.pseudonymEntries.filter(({ key }) => keys.has(key)));
   return {

@@ -1,0 +1,61 @@
+// 知礼 beside 宋知礼: masked like a whole name it would show 知, which the mask 宋** hides.
+
+import { withoutSpace } from '../without-space.ts';
+import { normalizeEntityType } from './entity-type.ts';
+import type { KnownName } from './known-names.ts';
+
+/** Whether the mask of somebody's whole name hides the text that has this key. */
+export type NamePartTest = (key: string) => boolean;
+
+const WORD = /[\p{L}\p{M}\p{N}]+/gu;
+const HAN = /^\p{Script=Han}+$/u;
+/** 小宋 and 老宋 have the surname where others have the given name. */
+const NICKNAME = /^[小老阿大]..?$/u;
+/** 礼哥, 知礼总; the 宋 of 宋总 is a surname. */
+const CALLED = /(?:[哥姐弟妹叔伯婶姨爷嫂]|(?<=..)(?:[总工董]|先生|女士|老师|律师|同学|经理|主任))$/u;
+const DOUBLED = /^(.)\1$/u; // 礼礼
+/** What is longer is no name, and would have too many parts. */
+const MOST_PIECES = 8;
+
+/** The characters of a Chinese name, the words of any other: 宋 知礼, John Smith, 阿里木·买买提 */
+function piecesOf(name: string): string[] {
+  const compact = withoutSpace(name);
+  if (HAN.test(compact)) return [...compact];
+  return name.normalize('NFKC').toLowerCase().match(WORD) ?? [];
+}
+
+const keyOf = (pieces: readonly string[]): string => pieces.join('');
+
+/** The keys of what the masks of these people hide. */
+export function partsOfNames(findings: readonly KnownName[]): Set<string> {
+  const names = new Set(findings.flatMap(({ type, text }) => (isPerson(type) ? text : [])));
+  const parts = new Set<string>();
+  for (const name of names) {
+    const pieces = piecesOf(name).slice(0, MOST_PIECES);
+    const isChinese = HAN.test(keyOf(pieces));
+    if (isChinese && NICKNAME.test(keyOf(pieces))) continue;
+    for (let start = 1; start < pieces.length; start++) {
+      for (let end = start + 1; end <= pieces.length; end++) parts.add(keyOf(pieces.slice(start, end)));
+      // Smith, John
+      if (!isChinese) parts.add(keyOf([...pieces.slice(start), ...pieces.slice(0, start)]));
+    }
+  }
+  return parts;
+}
+
+const isPerson = (type: string): boolean => normalizeEntityType(type) === 'name_cn';
+
+/** Whether it is a part of a name, or what friends make of one. */
+export function beginsWithNamePart(name: string, isPart: NamePartTest): boolean {
+  const pieces = piecesOf(name);
+  const whole = keyOf(pieces);
+  if (isPart(whole)) return true;
+  const called = whole.replace(CALLED, '').replace(DOUBLED, '$1');
+  return called !== whole && HAN.test(whole) && isPart(called);
+}
+
+/** The mask of a text, which shows nothing of somebody's given name. */
+export function withoutNamePart(masked: string, { type, text }: KnownName, isPart: NamePartTest): string {
+  const showsNothing = /^\**$/.test(masked) || !isPerson(type);
+  return showsNothing || !beginsWithNamePart(text, isPart) ? masked : masked.replace(/[^*]/gu, '*');
+}
