@@ -50,3 +50,30 @@ test.skipIf(process.platform === 'darwin').each([
   }, keys);
   expect(seen).toEqual({ isUntouched: true, isRefused });
 });
+
+test('Ctrl with the wheel is refused to the browser wherever the pointer is, and the wheel alone is not', async () => {
+  const { page } = app;
+  await page.evaluate(() => {
+    const boxes = ['20px', '220px'].map((left) => {
+      const box = document.createElement('div');
+      box.style.cssText = `position:fixed;z-index:9999;top:20px;left:${left};width:100px;height:100px`;
+      return box;
+    });
+    document.body.append(...boxes);
+    const seen: boolean[] = Object.assign(window, { refusedWheels: [] }).refusedWheels;
+    addEventListener('wheel', (event) => seen.push(event.defaultPrevented), { passive: true });
+  });
+  const turnAt = async (x: number, count: number) => {
+    await page.mouse.move(x, 70);
+    await page.mouse.wheel({ deltaY: 10 });
+    const refused = () =>
+      page.evaluate(() => (window as unknown as { refusedWheels: boolean[] }).refusedWheels);
+    await expect.poll(async () => (await refused()).length).toBe(count);
+    return (await refused()).at(-1);
+  };
+  expect(await turnAt(70, 1)).toBe(false);
+  await page.keyboard.down('Control');
+  expect([await turnAt(70, 2), await turnAt(270, 3)]).toEqual([true, true]);
+  await page.keyboard.up('Control');
+  expect(await turnAt(270, 4)).toBe(false);
+});

@@ -41,12 +41,19 @@ const refuse = (event) => {
 };
 addEventListener('keydown', (event) => callsBrowser(event) && refuse(event), true);
 if (${!developerTools}) addEventListener('contextmenu', refuse, true);
-// Only while Ctrl is held: such a listener makes all scrolling wait for the page's script.
-const refuseZoom = (event) => event.ctrlKey && refuse(event);
-for (const type of ['keydown', 'keyup', 'pointermove']) {
-  addEventListener(type, ({ ctrlKey }) => {
-    if (ctrlKey) addEventListener('wheel', refuseZoom, { capture: true, passive: false });
-    else removeEventListener('wheel', refuseZoom, true);
+// Such a listener makes scrolling wait for the page's script, so there is one only while Ctrl is held. And whenever it comes
+// or goes, the browser revisits all that its element holds: on the window, that is a whole long document.
+const refuseZoom = (event) => event.ctrlKey && event.preventDefault();
+let underPointer = window;
+let guarded;
+for (const type of ['keydown', 'keyup', 'pointerover', 'pointermove']) {
+  addEventListener(type, ({ ctrlKey, target }) => {
+    if (type.startsWith('pointer')) underPointer = target;
+    const next = ctrlKey ? underPointer : undefined;
+    if (next === guarded) return;
+    guarded?.removeEventListener('wheel', refuseZoom, true);
+    next?.addEventListener('wheel', refuseZoom, { capture: true, passive: false });
+    guarded = next;
   }, true);
 }
 }`;

@@ -38,7 +38,8 @@ export interface PageLook {
 
 /** Both sizes are in points. */
 export interface MaskedPage {
-  jpeg: Uint8Array;
+  /** Still being encoded when the page is handed out. */
+  jpeg: Promise<Uint8Array>;
   pageSize: Size;
   pictureSize: Size;
 }
@@ -79,18 +80,22 @@ export async function drawMaskedPage(
 
   const canvases = new RoundingCanvasFactory();
   const sheet = canvases.create(pixels.width, pixels.height);
+  let jpeg: Promise<Uint8Array> | undefined;
   try {
     sheet.context.fillStyle = '#ffffff';
     sheet.context.fillRect(0, 0, pixels.width, pixels.height);
     if (look.heavyPages) await look.heavyPages.draw(page.pageNumber, sheet.context, pixels, scale, rotation);
     else await drawPdfPage(page, sheet.context, viewport, look.omittedOperators);
     drawLabelledMasks(sheet.context, boxes, resolveMaskStyle(look.maskStyle), scale);
+    jpeg = sheet.canvas.encode('jpeg', JPEG_QUALITY).finally(() => canvases.destroy(sheet));
+    // Its failure counts where it is awaited, and not at all when the export has ended before.
+    jpeg.catch(() => undefined);
     return {
-      jpeg: await sheet.canvas.encode('jpeg', JPEG_QUALITY),
+      jpeg,
       pageSize: { width: viewport.width / scale, height: viewport.height / scale },
       pictureSize: { width: pixels.width / scale, height: pixels.height / scale },
     };
   } finally {
-    canvases.destroy(sheet);
+    if (!jpeg) canvases.destroy(sheet);
   }
 }

@@ -116,6 +116,8 @@ async function renderSecurePdf(
   };
 
   let cleanBytes = process.memoryUsage.rss();
+  /** Encoded by another thread while the next page is drawn; no third one is in memory. */
+  let last: MaskedPage | undefined;
   for (const [done, pageNumber] of kept.entries()) {
     throwIfAborted(cancelSignal);
     const percent = Math.floor((done / total) * 90);
@@ -128,7 +130,8 @@ async function renderSecurePdf(
       omittedOperators: await watermarks?.page(pageNumber),
     });
     throwIfAborted(cancelSignal);
-    await addPicturePage(output, picture);
+    if (last) await addPicturePage(output, last);
+    last = picture;
     page.cleanup();
     clearCanvasCache();
     if (pageNumber % PAGES_PER_COLLECTION === 0 && process.memoryUsage.rss() > cleanBytes + GARBAGE_BYTES) {
@@ -136,6 +139,7 @@ async function renderSecurePdf(
       cleanBytes = process.memoryUsage.rss();
     }
   }
+  if (last) await addPicturePage(output, last);
   return save(output, report, cancelSignal);
 }
 
@@ -160,7 +164,7 @@ async function addPicturePage(
     safe(pageSize.height, 'addPage:height'),
   ]);
   // A copy: the library reads from the start of the memory that the bytes lie in.
-  page.drawImage(await output.embedJpg(new Uint8Array(jpeg)), {
+  page.drawImage(await output.embedJpg(new Uint8Array(await jpeg)), {
     x: 0,
     y: safe(pageSize.height - pictureSize.height, 'drawImage:y'),
     width: safe(pictureSize.width, 'drawImage:width'),

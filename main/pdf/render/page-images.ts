@@ -21,7 +21,7 @@ export interface PageImageRequest {
   omitWatermarks?: boolean;
 }
 
-/** Draws a page when it is asked for. The process that draws ends with the stream. */
+/** Draws a page when it is asked for. The process that draws ends with the stream, unless later stages share it. */
 export async function* renderPageImages(
   bytes: Uint8Array,
   { pageNumbers, dpi, isNeeded = () => true, cancelSignal, omitWatermarks = false }: PageImageRequest,

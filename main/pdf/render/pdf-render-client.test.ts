@@ -1,10 +1,16 @@
 import { EventEmitter } from 'node:events';
 import { degrees, PDFName } from '@cantoo/pdf-lib';
 import sharp from 'sharp';
-import { afterEach, describe, expect, test } from 'vitest';
+import { afterEach, describe, expect, type Mock, test, vi } from 'vitest';
 import type { PixelRect } from '#shared/geometry/boxes.ts';
 import { drawChinese, drawWatermark, makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
-import { disposeAllPdfRenderClients, PdfRenderClient, type PdfRenderProcess } from './pdf-render-client.ts';
+import {
+  disposeAllPdfRenderClients,
+  PdfRenderClient,
+  type PdfRenderer,
+  type PdfRenderProcess,
+  SharedPdfRenderer,
+} from './pdf-render-client.ts';
 import type { PdfPageImage } from './render-protocol.ts';
 
 afterEach(disposeAllPdfRenderClients);
@@ -191,4 +197,33 @@ test('a process that never answers is ended', async () => {
   await expect(client.request({ method: 'analyze', pageNumber: 1 })).rejects.toThrow('PDF 图片准备超时');
   await expect(client.request({ method: 'analyze', pageNumber: 1 })).rejects.toThrow('PDF 渲染任务已结束');
   expect(kills).toBe(1);
+});
+
+test('the stages of a task share a process, and one after a failure gets a new one', async () => {
+  const clients: { dispose: Mock<() => void>; methods: string[] }[] = [];
+  const shared = new SharedPdfRenderer(undefined, () => {
+    const client = { dispose: vi.fn(), methods: [] as string[] };
+    clients.push(client);
+    const request = async ({ method }: { method: string }) => {
+      client.methods.push(method);
+      if (method === 'render') throw new Error('killed');
+      return 7;
+    };
+    return { ...client, request } as unknown as PdfRenderer;
+  });
+  const buffer = new Uint8Array(1);
+  for (let stage = 0; stage < 2; stage++) {
+    const client = shared.createClient();
+    expect(await client.request({ method: 'open', buffer })).toBe(7);
+    client.dispose();
+  }
+  const failing = shared.createClient();
+  await expect(failing.request({ method: 'render', pageNumber: 1, dpi: 72 })).rejects.toThrow('killed');
+  await failing.request({ method: 'analyze', pageNumber: 2 });
+  expect(clients[0].dispose).not.toHaveBeenCalled();
+  await shared.createClient().request({ method: 'open', buffer });
+  expect(clients.map(({ methods }) => methods)).toEqual([['open', 'render', 'analyze'], ['open']]);
+  expect(clients[0].dispose).toHaveBeenCalled();
+  shared.dispose();
+  expect(clients[1].dispose).toHaveBeenCalled();
 });

@@ -151,6 +151,48 @@ export type PdfRenderer = Pick<PdfRenderClient, 'request' | 'dispose'>;
 export const createPdfRenderClient = (cancelSignal?: AbortSignal): PdfRenderer =>
   new PdfRenderClient(cancelSignal);
 
+/**
+ * One process for all stages of a task, which open the same document one after another. To start one takes as long as to
+ * draw several pages. After a failure the next stage gets a new one.
+ */
+export class SharedPdfRenderer {
+  readonly #cancelSignal: AbortSignal | undefined;
+  readonly #createClient: typeof createPdfRenderClient;
+  #client: PdfRenderer | undefined;
+  #pageCount: Promise<number> | undefined;
+  #hasFailed = false;
+
+  constructor(cancelSignal?: AbortSignal, createClient = createPdfRenderClient) {
+    this.#cancelSignal = cancelSignal;
+    this.#createClient = createClient;
+  }
+
+  /** For the next stage. The process stays when that disposes of it. */
+  readonly createClient = (): PdfRenderer => {
+    if (this.#hasFailed) this.dispose();
+    this.#client ??= this.#createClient(this.#cancelSignal);
+    const client = this.#client;
+    const request = async (message: PdfRenderRequest) => {
+      try {
+        if (message.method !== 'open') return await client.request(message);
+        this.#pageCount ??= client.request(message);
+        return await this.#pageCount;
+      } catch (error) {
+        this.#hasFailed = true;
+        throw error;
+      }
+    };
+    return { request: request as PdfRenderer['request'], dispose: () => undefined };
+  };
+
+  dispose(): void {
+    this.#client?.dispose();
+    this.#client = undefined;
+    this.#pageCount = undefined;
+    this.#hasFailed = false;
+  }
+}
+
 export function disposeAllPdfRenderClients(): void {
   for (const client of [...liveClients]) client.dispose();
 }

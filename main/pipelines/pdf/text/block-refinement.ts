@@ -3,7 +3,7 @@ import { inWorkFolder } from '#main/base/work-folders.ts';
 import { resolveActiveOcrQualityPlan } from '#main/ocr/engines/engine-service.ts';
 import type { OcrServices } from '#main/ocr/ocr-services.ts';
 import { BLOCK_REFINE_MODES, refineBlockBoxesByLineOcr } from '#main/pdf/refinement/refine-block-boxes.ts';
-import { createPdfRenderClient, type PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
+import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import { environment } from '#platform/environment.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PdfText } from './pdf-text.ts';
@@ -32,7 +32,7 @@ export async function refineBlockBoxes(
   let client: PdfRenderer | undefined;
   const renderPage = async (pageNumber: number, dpi: number) => {
     if (!client) {
-      client = createPdfRenderClient(cancelSignal);
+      client = run.createRenderClient(cancelSignal);
       await client.request({ method: 'open', buffer: run.bytes });
     }
     return client.request({ method: 'render', pageNumber, dpi, omitWatermarks: true });

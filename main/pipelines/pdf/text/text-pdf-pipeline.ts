@@ -6,6 +6,7 @@ import { finalizeOutputMatches } from '#main/engine/finishing/match-finalisation
 import { buildMaterialRoute } from '#main/engine/routing/material-route.ts';
 import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
 import { renderSecure } from '#main/pdf/export/secure-pdf-renderer.ts';
+import { SharedPdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import type { PdfResult } from '#main/pipelines/document-results.ts';
 import type { EngineServices } from '#main/pipelines/engine-services.ts';
@@ -52,7 +53,16 @@ export class TextPdfPipeline {
     const fileName = basename(filePath || 'document.pdf');
     const send: TextPdfRun['report'] = (progress) => onProgress?.({ fileName, type: 'page', ...progress });
     const report = isOld ? send : neverFalling(send);
-    const run: TextPdfRun = { engine: this.#engine, bytes, fileName, options, startedAt: Date.now(), report };
+    const renderer = new SharedPdfRenderer(options.cancelSignal);
+    const run: TextPdfRun = {
+      engine: this.#engine,
+      bytes,
+      fileName,
+      options,
+      startedAt: Date.now(),
+      createRenderClient: renderer.createClient,
+      report,
+    };
     throwIfCancelled(run);
     if (options.enablePseudonymization && (options.exportMapping || options.mappingOutputPath)) {
       throw codedError('PLAINTEXT_PSEUDONYM_EXPORT_DISABLED', '明文假名表导出已停用');
@@ -60,7 +70,11 @@ export class TextPdfPipeline {
     const message = isOld ? '开始处理文本型PDF' : '正在分析 PDF 页面内容';
     send({ type: 'start', totalPages: 0, currentPage: 0, percent: 0, stage: 'init', message });
     recordRoad(fileName, isOld);
-    return this.#process(run);
+    try {
+      return await this.#process(run);
+    } finally {
+      renderer.dispose();
+    }
   }
 
   async #process(run: TextPdfRun): Promise<PdfResult> {

@@ -1,6 +1,7 @@
 // One PDF on its way through the text pipeline.
 import type { StrategyRouter } from '#main/engine/routing/document-type-router.ts';
 import type { StageEngine } from '#main/engine/stages.ts';
+import type { createPdfRenderClient } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import type { PipelineProgress } from '#main/pipelines/pipeline-events.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
@@ -17,6 +18,8 @@ export interface TextPdfRun {
   fileName: string;
   options: PdfOptions;
   startedAt: number;
+  /** For one stage after another. */
+  createRenderClient: typeof createPdfRenderClient;
   /** The type is "page" unless the event names another. */
   report(progress: Partial<PipelineProgress>): void;
 }

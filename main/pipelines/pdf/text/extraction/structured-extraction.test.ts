@@ -86,10 +86,9 @@ async function extract(
       : { pageNumber, buffer: png, ...IMAGE, ...image };
   };
   return extractStructuredPdf(
-    { bytes, options, report() {} },
+    { bytes, options, report() {}, createRenderClient: () => ({ request, dispose }) as PdfRenderer },
     {
       recognizer: { recognize, recognizeSample, cacheNamespace: async () => 'engine' },
-      createRenderClient: () => ({ request, dispose }) as PdfRenderer,
       onPageExtracted: async ({ pageNumber }) => {
         handedOut.push(pageNumber);
         await search(pageNumber);

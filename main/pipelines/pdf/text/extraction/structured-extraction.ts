@@ -8,7 +8,7 @@ import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import { resourceGateReason } from '#main/ocr/runner/result-checks.ts';
 import { chooseTargetPages } from '#main/pdf/library/pdf-document.ts';
 import { oneAhead } from '#main/pdf/render/page-images.ts';
-import { createPdfRenderClient, type PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
+import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import { ruledCellFinder } from '#main/pdf/ruled-tables/table-hints.ts';
 import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
 import { environment } from '#platform/environment.ts';
@@ -30,13 +30,12 @@ const HEAD = 0.15;
 /** What a failure says in Chinese is meant for the user. */
 const FOR_USERS = /[\u4e00-\u9fff]/;
 
-type ExtractionRun = Pick<TextPdfRun, 'bytes' | 'options' | 'report'>;
+type ExtractionRun = Pick<TextPdfRun, 'bytes' | 'options' | 'createRenderClient' | 'report'>;
 
 export interface ExtractionTools {
   recognizer: RegionRecognizer;
   /** Meanwhile the next page is read, and no further one. */
   onPageExtracted?(page: PdfSourcePage, reading: PageReading): Promise<void>;
-  createRenderClient?: typeof createPdfRenderClient;
 }
 
 export interface PageReading {
@@ -68,7 +67,7 @@ export async function extractStructuredPdf(
   run: ExtractionRun,
   tools: ExtractionTools,
 ): Promise<StructuredExtraction> {
-  const client = (tools.createRenderClient ?? createPdfRenderClient)(run.options.cancelSignal);
+  const client = run.createRenderClient(run.options.cancelSignal);
   const { report, stop } = repeatingReport(run.report);
   try {
     const pageCount = await client.request({ method: 'open', buffer: run.bytes });

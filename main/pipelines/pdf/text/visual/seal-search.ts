@@ -1,4 +1,5 @@
-// Seals in three steps: those that the file holds as pictures, a quick look for ink, a close look where there is some.
+// The model looks for seals on every page, in the picture that all checks share. Without it they are found in three steps:
+// those that the file holds as pictures, a quick look for ink, a close look where there is some.
 import { detectFromPdfBuffer } from '#main/pdf/embedded-seals.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { detectSealMatchesViaModel } from '#main/pipelines/pictures/visual-marks.ts';
@@ -14,7 +15,7 @@ const FINE_DPI = 150;
 
 export class SealSearch {
   readonly matches: PIIMatch[] = [];
-  /** Pages with ink that could be a seal's. */
+  /** Pages with ink that could be a seal's, and that the model doesn't look at. */
   readonly candidates = new Set<number>();
   /** The seals that stand in the file as pictures, by page. */
   embedded = new Map<number, PIIMatch[]>();
@@ -57,18 +58,17 @@ export class SealSearch {
     for (const pageNumber of this.embedded.keys()) this.#complete(pageNumber);
   }
 
-  inkCheck(): VisualCheck {
-    const { switches, visual, task, dpi } = this.#stage;
+  firstCheck(): VisualCheck {
+    const { switches, visual, task } = this.#stage;
+    const byModel = isSealModelActive(visual);
     return {
-      label: '印章初筛',
+      label: byModel ? '印章' : '印章初筛',
       type: 'seal',
       run: async (image) => {
         const { pageNumber, buffer } = image;
         if (this.embedded.has(pageNumber)) return undefined;
-        const byModel = isSealModelActive(visual);
-        const isCloseLook = byModel && dpi >= FINE_DPI;
         if (switches.sealTask.paused) task.skipped('seal', pageNumber, 'seal-paused');
-        else if (!isCloseLook && (await visual.sealDetector.mayContainSealInk(buffer)))
+        else if (!byModel && (await visual.sealDetector.mayContainSealInk(buffer)))
           this.candidates.add(pageNumber);
         else {
           // A photocopied seal has no colour; only the model can see it.
@@ -97,7 +97,7 @@ export class SealSearch {
   }
 
   async checkCandidates(): Promise<void> {
-    const { run, switches, visual } = this.#stage;
+    const { run, switches } = this.#stage;
     const count = this.candidates.size;
     if (count === 0 || switches.sealTask.paused || this.#isCancelled()) return;
     const message = `正在精检 ${count} 个印章候选页`;
@@ -109,7 +109,7 @@ export class SealSearch {
       message,
     });
     try {
-      await (isSealModelActive(visual) ? this.#checkByModel() : this.#checkByRules());
+      await this.#checkByRules();
     } catch (error) {
       passOnCancellation(run, error);
       this.giveUp();
@@ -147,17 +147,6 @@ export class SealSearch {
     // A very large page is drawn coarser than asked.
     const dpi = 72 * imageScaleOf(this.#stage, image).x;
     return detectSealMatchesViaModel(this.#stage.visual, image, dpi, this.lookWithModel(image));
-  }
-
-  async #checkByModel(): Promise<void> {
-    const total = this.candidates.size;
-    let done = 0;
-    for await (const image of this.#candidateImages()) {
-      this.matches.push(...(await this.#findByModel(image)));
-      this.#complete(image.pageNumber);
-      done += 1;
-      this.#report('精检', 88, 12, image.pageNumber, done, total);
-    }
   }
 
   async #checkByRules(): Promise<void> {

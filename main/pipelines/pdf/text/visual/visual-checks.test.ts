@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { VisualType } from '#bridge/contract/visual-check.ts';
+import { createPdfRenderClient } from '#main/pdf/render/pdf-render-client.ts';
 import { SealCheckTask } from '#main/visual/checks/seal-check-task.ts';
 import { visualCheckId } from '#main/visual/checks/visual-check-matrix.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
@@ -12,7 +13,8 @@ import { runVisualChecks } from './visual-checks.ts';
 afterEach(() => void vi.unstubAllEnvs());
 
 const bytes = await makePdf(() => {});
-const BOX = { x: 100, y: 100, width: 100, height: 40, confidence: 0.9 };
+/** Over the print, at 96 dpi. */
+const BOX = { x: 133, y: 133, width: 133, height: 53, confidence: 0.9 };
 const SEAL = { ...BOX, subclass: 'seal' as const };
 const PRINT = [100, 120].map((y) => ({ text: '正文', x: 100, y, width: 100, height: 20 }));
 const pages = [1, 2, 3].map(
@@ -43,7 +45,12 @@ function setUp(wanted: VisualType[], undrawablePage = 0) {
   const run = (textOnlyPages?: ReadonlySet<number>, repeatingPages?: ReadonlyMap<number, number>) =>
     runVisualChecks(
       {
-        run: { bytes, options: {}, report: ({ message = '' }) => void messages.push(message) },
+        run: {
+          bytes,
+          options: {},
+          createRenderClient: createPdfRenderClient,
+          report: ({ message = '' }) => void messages.push(message),
+        },
         switches,
         visual,
         pages,
@@ -69,11 +76,11 @@ function setUp(wanted: VisualType[], undrawablePage = 0) {
   return { run, statusOf, drawn, messages, ink, faces, marks, switches, sealTask: switches.sealTask, visual };
 }
 
-test('seals are searched where there is ink; a signature over print counts only on a scan', async () => {
+test('seals are searched on every page; a signature over print counts only on a scan', async () => {
   const { run, statusOf, sealTask } = setUp(['seal', 'signature']);
   expect(await run()).toMatchObject([
-    { original: '签名001', pageNumber: 2, meta: { ocrImageWidth: 600 } },
-    { type: 'seal', pageNumber: 2, meta: { bbox: { x: expect.closeTo(48) } } },
+    { original: '签名001', pageNumber: 2, meta: { ocrImageWidth: 800 } },
+    { type: 'seal', pageNumber: 2, meta: { bbox: { x: expect.closeTo(99.75) } } },
   ]);
   expect([statusOf('seal'), statusOf('signature')]).toEqual([
     [0, 1, 0],
@@ -94,10 +101,9 @@ test.each<VisualType[]>([['seal'], ['seal', 'signature']])(
 );
 
 test('a page is drawn once for all checks, and one with nothing but text not at all', async () => {
-  const { run, statusOf, drawn, messages, switches, sealTask } = setUp(['seal', 'face', 'signature']);
-  switches.qrCodeDetectionEnabled = true;
+  const { run, statusOf, drawn, messages, sealTask } = setUp(['seal', 'face', 'signature']);
   expect((await run(new Set([1, 3]))).map(({ type }) => type)).toEqual(['signature', 'seal']);
-  expect(drawn).toEqual(['2 at 150']);
+  expect(drawn).toEqual(['2 at 96']);
   expect(messages).toContainEqual(expect.stringMatching(/^正在检查.*：第 1 \/ 1 页$/));
   expect([statusOf('seal'), statusOf('face'), statusOf('signature')]).toEqual([
     [0, 1, 0],
@@ -107,13 +113,11 @@ test('a page is drawn once for all checks, and one with nothing but text not at 
   expect(sealTask.snapshot(true).status).toBe('complete');
 });
 
-test.each<[string, number, boolean, string[], number[]]>([
-  ['has no mark', 1, false, ['1 at 96', '2 at 96', '2 at 150'], [0, 1, 0]],
-  ['has ink but no seal', 1, true, ['1 at 96', '2 at 96', '1 at 150', '2 at 150'], [0, 1, 0]],
-  ['has a seal', 2, false, ['1 at 96', '2 at 96', '3 at 96', '2 at 150', '3 at 150'], [0, 1, 1]],
-])('a page with the pictures of one that %s', async (_case, repeated, hasInk, drawnPages, sealHits) => {
-  const { run, statusOf, drawn, ink, marks, sealTask } = setUp(['seal', 'face', 'signature']);
-  ink.mockImplementation(async ([page]) => page >= 2 || hasInk);
+test.each<[string, number, string[], number[]]>([
+  ['has no mark', 1, ['1 at 96', '2 at 96'], [0, 1, 0]],
+  ['has a seal', 2, ['1 at 96', '2 at 96', '3 at 96'], [0, 1, 1]],
+])('a page with the pictures of one that %s', async (_case, repeated, drawnPages, sealHits) => {
+  const { run, statusOf, drawn, marks, sealTask } = setUp(['seal', 'face', 'signature']);
   marks.mockImplementation(async ([page]) => ({ signatures: [], seals: page >= 2 ? [SEAL] : [] }));
   await run(undefined, new Map([[3, repeated]]));
   expect(drawn).toEqual(drawnPages);
@@ -126,11 +130,12 @@ test.each<[string, number, boolean, string[], number[]]>([
 });
 
 test('a failed seal check pauses the seals, and the other checks go on', async () => {
-  const { run, statusOf, ink, sealTask } = setUp(['seal', 'signature']);
+  vi.stubEnv('MORVEK_SEAL_RULES', '1');
+  const { run, statusOf, ink, sealTask } = setUp(['seal', 'face']);
   ink.mockResolvedValueOnce(false).mockRejectedValueOnce(new Error('broken'));
   await run();
   expect(statusOf('seal')).toEqual([0, 'detect-error', 'check-disabled']);
-  expect(statusOf('signature')).toEqual([0, 1, 0]);
+  expect(statusOf('face')).toEqual([0, 0, 0]);
   expect(sealTask.snapshot(true)).toEqual({ status: 'deferred', completedPageNumbers: [1] });
 });
 
@@ -163,6 +168,7 @@ test('pages that could not be drawn, or that the model could not look at, are no
 });
 
 test('pages that the user spared the seal check are recorded as skipped', async () => {
+  vi.stubEnv('MORVEK_SEAL_RULES', '1');
   const paused = setUp(['seal']);
   paused.ink.mockImplementation(async () => {
     paused.sealTask.pause();

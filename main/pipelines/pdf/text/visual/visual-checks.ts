@@ -49,17 +49,21 @@ export async function runVisualChecks(
       textOnlyPages,
       repeatingPages,
       dpi: resolutionFor(switches),
-      render: (request) => renderImages(run.bytes, { ...request, cancelSignal }),
+      render: (request) => renderImages(run.bytes, { ...request, cancelSignal }, run.createRenderClient),
     });
   } finally {
     task.finish();
   }
 }
 
-/** The lowest that the wanted checks can work with. */
-function resolutionFor({ qrCodeDetectionEnabled, faceDetectionEnabled }: VisualSwitches): number {
+/** The lowest that the wanted checks can work with. In finer pictures the model is less sure of signatures. */
+function resolutionFor({
+  qrCodeDetectionEnabled,
+  faceDetectionEnabled,
+  sealDetectionEnabled,
+}: VisualSwitches): number {
   if (qrCodeDetectionEnabled) return 150;
-  return faceDetectionEnabled ? 96 : 72;
+  return faceDetectionEnabled || sealDetectionEnabled ? 96 : 72;
 }
 
 async function checkPages(stage: VisualStage): Promise<PIIMatch[]> {
@@ -73,7 +77,7 @@ async function checkPages(stage: VisualStage): Promise<PIIMatch[]> {
   const seals = new SealSearch(stage);
   const marks = new MarkChecks(stage, seals);
   const markChecks = marks.checks();
-  const checks = sealDetectionEnabled ? [seals.inkCheck(), ...markChecks] : markChecks;
+  const checks = sealDetectionEnabled ? [seals.firstCheck(), ...markChecks] : markChecks;
   const textOnly = pageNumbers.filter((pageNumber) => stage.textOnlyPages.has(pageNumber));
   for (const { type } of checks) for (const pageNumber of textOnly) task.ok(type, pageNumber, 0);
   if (sealDetectionEnabled) seals.passOver(textOnly);

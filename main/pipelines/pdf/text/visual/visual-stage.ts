@@ -19,7 +19,7 @@ export interface VisualSwitches {
 }
 
 export interface VisualStage {
-  run: Pick<TextPdfRun, 'bytes' | 'options' | 'report'>;
+  run: Pick<TextPdfRun, 'bytes' | 'options' | 'createRenderClient' | 'report'>;
   switches: VisualSwitches;
   visual: VisualServices;
   task: VisualCheckHandle;
