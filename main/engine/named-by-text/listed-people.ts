@@ -1,7 +1,8 @@
 // 我、眼镜、阿珍、蒲波: who stands in a list between people is one of them, whatever else the word may mean.
 
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
-import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
+import { NON_PERSON_NAME_WORDS, WORDS_FOR_PEOPLE } from '#main/entities/people/non-person-name-words.ts';
+import { actsAt } from '#main/entities/people/person-places.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
@@ -10,8 +11,8 @@ import type { LongWork } from '#shared/long-work.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { isPersonNameNoise } from '../validators/person-name.ts';
 import { isFamiliarName } from './given-names.ts';
-import { INSTITUTION, nameMatch } from './named-people.ts';
-import { ROLES, TITLES } from './person-roles.ts';
+import { asIntroduced, INSTITUTION, nameMatch } from './named-people.ts';
+import { KIN, ROLES, TITLES } from './person-roles.ts';
 
 const ITEM = '[^，,。；;：:！？!?、\\s]{1,24}';
 const LISTS = [
@@ -33,6 +34,28 @@ const CONFIDENCE = 0.87;
 /** Too little to hide the word wherever else the text holds it, as with 任远、录音、来美娟. */
 const WORD_CONFIDENCE = 0.84;
 
+/** 保安招牌, 三叔存款, 由泰山, 同来的小段: what stands before the first name, or says who somebody is */
+const LEAD = new RegExp(
+  `^.*(?:(?<role>${ROLES.join('|')}|${KIN})|[由让叫请给找有是的：:])(?=[\\u4e00-\\u9fa5]{2}$)`,
+);
+
+interface Item extends TextSpan {
+  /** A role before it or an act behind it says that it is somebody. */
+  isPerson?: boolean;
+}
+
+/** The name in an item of a list: 保安招牌, 路灯都签了名, 鱼跃（代） */
+function nameIn(text: string, item: string, start: number, isLast: boolean): Item {
+  const name = item.replace(NOTE, '');
+  if (isLast && name.length > 3) {
+    const end = [2, 3].map((length) => start + length).find((at) => actsAt(text, { start, end: at }));
+    if (end) return { start, end, isPerson: true };
+  }
+  const lead = LEAD.exec(name);
+  const isPerson = lead?.groups?.role !== undefined;
+  return { start: start + (lead?.[0].length ?? 0), end: start + name.length, isPerson };
+}
+
 export function* findListedPeople(text: string, matches: readonly PIIMatch[]): LongWork<PIIMatch[]> {
   const taken = new SpanIndex<PIIMatch>();
   for (const match of matches) taken.add(match.position, match);
@@ -41,10 +64,10 @@ export function* findListedPeople(text: string, matches: readonly PIIMatch[]): L
   const found: PIIMatch[] = [];
   for (const { index, 0: list } of LISTS.flatMap((pattern) => [...text.matchAll(pattern)])) {
     yield;
-    const items = [...list.matchAll(/[^、\s]+/g)].map(({ index: at, 0: item }): TextSpan => {
-      const start = index + at;
-      return { start, end: start + item.replace(NOTE, '').length };
-    });
+    const parts = [...list.matchAll(/[^、\s]+/g)];
+    const items = parts.map(({ index: at, 0: item }, place) =>
+      nameIn(text, item, index + at, place === parts.length - 1),
+    );
     const people = items.map(isPerson);
     if (people.filter(Boolean).length < FEWEST_PEOPLE) continue;
     const isSomebody = ({ start, end }: TextSpan, at: number) =>
@@ -55,12 +78,19 @@ export function* findListedPeople(text: string, matches: readonly PIIMatch[]): L
         const item = text.slice(start, end);
         return MYSELF.test(item) || isFamiliarName(item);
       });
+    // 平安、荣誉、路灯都签了名: all of them did.
+    const areShown = items.at(-1)!.isPerson === true && people.filter(Boolean).length * 2 >= people.length;
     for (const [at, span] of items.entries()) {
       const beside = [at - 1, at + 1].filter((other) => items[other]);
-      if (taken.overlaps(span) || !beside.every((other) => isSomebody(items[other], other))) continue;
+      const isShown = areShown || beside.every((other) => isSomebody(items[other], other));
+      if (taken.overlaps(span) || !isShown) continue;
       // Words of the sentence may stand before the first and behind the last, and other columns between names in a row.
-      const isBetween = beside.length > 1 && list.includes('、');
+      const isBetween = (beside.length > 1 || areShown) && list.includes('、');
       const name = text.slice(span.start, span.end);
+      if (isBetween && (areShown || span.isPerson) && !WORDS_FOR_PEOPLE.has(name) && isWord(name)) {
+        found.push(asIntroduced(nameMatch(text, span, CONFIDENCE, 'nickname')));
+        continue;
+      }
       if (!mayBeCalled(name, isBetween)) continue;
       const isSure = isAmongPeople || !isDictionaryWord(name) || matchSurname(name, 'full') !== undefined;
       found.push(nameMatch(text, span, isSure ? CONFIDENCE : WORD_CONFIDENCE, 'nickname'));
@@ -69,10 +99,19 @@ export function* findListedPeople(text: string, matches: readonly PIIMatch[]): L
   return found;
 }
 
+/** 招牌, 辣椒: no list of names holds them. */
+function isWord(text: string): boolean {
+  return (
+    /^[\u4e00-\u9fa5]{2}$/.test(text) && !ROLES.includes(text) && !TITLES.includes(text) && !isGroup(text)
+  );
+}
+
+const isGroup = (text: string): boolean => GROUP.test(text) || INSTITUTION.test(text);
+
 function mayBeCalled(text: string, isBetween: boolean): boolean {
   if (!/^[\u4e00-\u9fa5]{2,3}$/.test(text) || ROLES.includes(text) || TITLES.includes(text)) return false;
   if (NON_PERSON_NAME_WORDS.has(text) || isPersonNameNoise(text)) return false;
   if (BlacklistManager.getInstance().isNameBlacklisted(text) || REGION_NAMES.includes(text)) return false;
   const isMadeUp = matchSurname(text, 'full') !== undefined && !isDictionaryWord(text);
-  return isMadeUp || (isBetween && !GROUP.test(text) && !INSTITUTION.test(text));
+  return isMadeUp || (isBetween && !isGroup(text));
 }

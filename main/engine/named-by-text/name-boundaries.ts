@@ -4,8 +4,10 @@
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { isPetName } from '#main/entities/people/non-person-name-words.ts';
+import { meaningAt } from '#main/entities/people/person-places.ts';
 import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
-import { endsInsideWord, namePlaceTest } from '#main/entities/people/word-names.ts';
+import { endsInsideWord, namePlaceTest, tellsOfPerson } from '#main/entities/people/word-names.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
@@ -15,7 +17,7 @@ import { maskNameAfterFirst } from '../validators/person-name.ts';
 import { isFamiliarName } from './given-names.ts';
 import { isModelMatch } from './model-match.ts';
 import { orgMatch } from './named-organisations.ts';
-import { findShorterNames, SENTENCE_SURNAMES } from './named-people.ts';
+import { asIntroduced, findShorterNames, SENTENCE_SURNAMES } from './named-people.ts';
 import { ROLES, TITLES } from './person-roles.ts';
 
 const ORG_ENDINGS = words(`
@@ -30,6 +32,8 @@ const DOUBTFUL = 0.6;
 const DOUBTFUL_WORD = 0.6;
 /** The least for a name of two characters whose surname is a verb or an adverb as well. */
 const LIKELY_VERB = 0.75;
+/** What two places leave at which the model is likely right. */
+const MOST_DOUBT = (1 - LIKELY_VERB) ** 2;
 /** What a name gets whose surname and length agree with the words around it, however unsure the model was. */
 const CONFIRMED = 0.87;
 /** From here on the text shows where the name ends. */
@@ -101,7 +105,7 @@ export function* settleNameBoundaries(
       .map(({ original }) => original),
   );
   const settled: PIIMatch[] = [];
-  const believed = believedNames(matches);
+  const believed = believedNames(text, matches);
   const surest = surestModelMatches(matches);
   for (const one of matches) {
     const match = withoutWordBehind(text, asOrganisation(text, one, surest), sureOrganisations);
@@ -216,14 +220,29 @@ function wholeName(text: string, match: PIIMatch, names: SpanIndex<KnownName>): 
 // 从屋里拿出
 const PLACE_IN_SENTENCE = /^(?:[屋家手村店厂城]里|[门路]口|[楼地]下|[楼身]上)/;
 
-/** 泰山 and 朝阳 are places as well, but the model is sure at one place or has seen a person of that name at two. */
-function believedNames(matches: readonly PIIMatch[]): ReadonlySet<string> {
-  const likely = new Map<string, number>();
-  for (const { type, original, confidence } of matches) {
-    if (type !== 'name_cn' || confidence < LIKELY_VERB) continue;
-    likely.set(original, (likely.get(original) ?? 0) + (confidence >= SURE ? 2 : 1));
+/**
+ * 泰山 and 朝阳 are places as well, but the model is sure at one place, has seen a person of that name at several, or sees
+ * one where only people stand: 建国家的老二. Of the others the rest of the text tells.
+ */
+function believedNames(text: string, matches: readonly PIIMatch[]): ReadonlySet<string> {
+  const doubts = new Map<string, number>();
+  const companies = new Map<string, number>();
+  for (const { type, original, position, confidence } of matches) {
+    if (type === 'org_name') companies.set(original, Math.max(confidence, companies.get(original) ?? 0));
+    if (type !== 'name_cn') continue;
+    const isSeen = confidence >= SURE || (confidence >= CONFIRMED && meaningAt(text, position) === 'person');
+    doubts.set(original, isSeen ? 0 : (doubts.get(original) ?? 1) * (1 - confidence));
   }
-  return new Set([...likely].filter(([, weight]) => weight > 1).map(([name]) => name));
+  const believed = new Set([...doubts].filter(([, doubt]) => doubt <= MOST_DOUBT).map(([name]) => name));
+  // 六指, of which an unsure model makes a company
+  const unsure = [...companies].flatMap(([name, surest]) => (name.length === 2 && surest < SURE ? name : []));
+  const others = [...doubts.keys(), ...unsure].filter(
+    (name) => !believed.has(name) && isDictionaryWord(name),
+  );
+  for (const [name, places] of findPatternMatches(text, others)) {
+    if (tellsOfPerson(text, places)) believed.add(name);
+  }
+  return believed;
 }
 
 /** 传真, 核桃: the model alone calls it a name. */
@@ -283,7 +302,11 @@ function settle(
   const whole = type === 'name_cn' ? shownWhole(position, names) : undefined;
   if (whole) return asName(text, match, whole, whole.confidence);
   // 交易未成功, where somebody is called 成功
-  const isDoubtful = type === 'name_cn' && match.confidence < DOUBTFUL && !isFamiliarName(original);
+  const isShown =
+    (believed.has(original) && isDictionaryWord(original) && !ROLES.includes(original)) ||
+    (type === 'name_cn' && isPetName(original));
+  const isDoubtful =
+    type === 'name_cn' && match.confidence < DOUBTFUL && !isFamiliarName(original) && !isShown;
   if (isDoubtful && !namePlaceTest(original)(text, position)) return undefined;
   const known = names.firstOverlapping(position, (span) => {
     if (spanContains(span, position)) return true;
@@ -313,6 +336,7 @@ function settle(
   if (isWithSurname) return match;
   if (known) return asName(text, match, known, known.confidence);
   if (type === 'name_cn' && match.confidence >= SURE && givenNames.has(original)) return match;
+  if (isShown) return asIntroduced(asName(text, match, position, CONFIRMED));
   return isNoName(match) || isCommonWord(match, believed) ? undefined : match;
 }
 

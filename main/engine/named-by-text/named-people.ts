@@ -115,6 +115,10 @@ const BEHIND_ENGLISH_LABEL =
 const LATIN_WITH_TITLE =
   /(?<![A-Za-z@.])[A-Z][a-z]{1,12}(?=(?:老师|先生|女士|小姐|律师|经理|医生|教练|[哥姐]|总(?=[说讲问叫给让]|[^\u4e00-\u9fa5]|$))(?![\u4e00-\u9fa5]?公司))/g;
 
+// 富强（英文名Ruby）, 英文名为Klaus Weber
+const ENGLISH_NAME =
+  /(?<=(?:英文|外文|拼音)(?:姓?名|名字)[：:为是叫]?\s?)\p{Lu}[\p{L}'’-]{1,20}(?: \p{Lu}[\p{L}'’.-]{0,20}){0,3}/gu;
+
 const LIST_MARK = /^[、，,；; \t\u3000]{1,8}|^[和及与]/;
 /** Names that stand under each other behind one label. */
 const NEXT_COLUMN =
@@ -193,6 +197,7 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
     BEHIND_ENGLISH_TITLE,
     BEHIND_ENGLISH_LABEL,
     LATIN_WITH_TITLE,
+    ENGLISH_NAME,
   ])
     for (const { index, 0: name } of text.matchAll(pattern))
       if (!ROLES.includes(name)) add(index, index + name.length, 'nickname');
@@ -373,4 +378,11 @@ function findSpeakers(text: string): [number, number][] {
   return [...speakers, ...(entries.length > 1 ? entries : [])]
     .filter(([name]) => matchSurname(name, 'full') && isName(name) && !isRoleOfSpeaker(name))
     .flatMap(([, found]) => found);
+}
+
+/** Lists of words that are no names say nothing against a person whom the text shows. */
+export function asIntroduced(match: PIIMatch): PIIMatch {
+  const { confidence, meta } = match;
+  const ner = { ...meta.ner, introduced: true };
+  return { ...match, confidence: Math.max(confidence, CONFIDENCE.read), meta: { ...meta, ner } };
 }

@@ -13,6 +13,8 @@ export const ROLES: readonly string[] = words(`
   店长 站长 院长 校长 主任 科长 所长 妻子 丈夫 老婆 老公 前妻 前夫 父亲 母亲 长孙 孙子 孙女 外孙 外孙女 侄子 侄女 外甥 女婿 儿媳 嫂子 儿子 女儿 长子 次子 长女 次女 婚生子
   婚生女 哥哥 弟弟 姐姐 妹妹 叔叔 舅舅 岳父 岳母 媳妇 妹夫 姐夫 表哥 表弟 表姐 表妹 堂哥 堂弟 堂姐 堂妹 医师 麻醉师 领班 柜员 安全员 施工员 班组长 配偶 实际控制人 车主 警察 辅警 人事
 `).sort((a, b) => b.length - a.length);
+/** 三叔, 大姑, 表哥: a pattern */
+export const KIN = '[大二三四五六七八九幺小老堂表][叔伯姑姨舅婶嫂哥弟姐妹爷]';
 /** At the foot of a form, each in front of whoever has done it: 批准：郝  校对：沙. A pattern. */
 export const SIGNING_DUTIES = '批准|审批|审核|审定|复核|核准|校对|编制|制[单表图]|记账|经办|出纳';
 /** What stands behind the surname of somebody who is spoken of or to: 余经理. */

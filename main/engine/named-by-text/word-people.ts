@@ -2,17 +2,25 @@
 // what nobody but a person does counts; where else in the document the word means them, its place there says.
 
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
-import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
-import { isPlainWord, meaningAt } from '#main/entities/people/person-places.ts';
+import {
+  isPetName,
+  NON_PERSON_NAME_WORDS,
+  WORDS_FOR_PEOPLE,
+} from '#main/entities/people/non-person-name-words.ts';
+import { actsAt, isPlainWord, meaningAt } from '#main/entities/people/person-places.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
+import { tellsOfPerson } from '#main/entities/people/word-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { isPersonNameNoise } from '../validators/person-name.ts';
+import { isWordOfItsOwn } from './given-names.ts';
 import { isModelMatch } from './model-match.ts';
-import { CONFIDENCE, FIELD, INSTITUTION, isName, nameMatch } from './named-people.ts';
-import { MANNERS, ROLES, TITLES } from './person-roles.ts';
+import { asIntroduced, CONFIDENCE, FIELD, INSTITUTION, isName, nameMatch } from './named-people.ts';
+import { KIN, MANNERS, ROLES, TITLES } from './person-roles.ts';
 
 const NAME = '(?<name>[\\u4e00-\\u9fa5]{2})';
 const END = '(?=[，,。；;、：:！!？?）)\\s]|$)';
@@ -57,6 +65,21 @@ const ACTING = [
   // 关键回复称, 江山签字、安宁盖章
   new RegExp(`(?<![\\u4e00-\\u9fa5])${NAME}${ACT}`, 'dg'),
 ];
+/** 被询问人：马上，曾用名马小上, 患者花生，女: personal data follow a name, whatever word it is */
+const WITH_DATA = new RegExp(
+  `(?:(?:^|(?:姓名|[人员者告方])[：:])[ \\t\\u3000]{0,8}|${ROLE}|[我他她]叫)(?<name>[\\u4e00-\\u9fa5]{2,3})(?=[，,（(](?:[男女](?![\\u4e00-\\u9fa5])|曾用名|又名|外号|绰号|(?:公民)?身份证?号|今年\\s?\\d|现年\\s?\\d|\\d{1,2}\\s?岁))`,
+  'dgm',
+);
+/** 评标专家谈判, 。周末承认: somebody may be called so, if the text tells more of him. */
+const MAY_NAME = new RegExp(
+  `(?:${ROLE}|(?<![\\u4e00-\\u9fa5]))(?<name>[\\u4e00-\\u9fa5]{2})(?=[\\u4e00-\\u9fa5])`,
+  'dg',
+);
+/** 孙子当当, 前台兜兜 */
+const DOUBLED = new RegExp(
+  `(?:${ROLE}|${KIN})(?<name>(?<one>[\\u4e00-\\u9fa5])\\k<one>)(?![\\u4e00-\\u9fa5]?[爸妈])`,
+  'dg',
+);
 /** 严格、白露、卢海燕 */
 const LIST = /^[\u4e00-\u9fa5]{2,4}(?:[、，,][\u4e00-\u9fa5]{2,4})+(?![\u4e00-\u9fa5])/;
 const LONGEST_LIST = 200;
@@ -82,7 +105,60 @@ export function* findWordPeople(text: string): LongWork<PIIMatch[]> {
     for (const span of listedWords(text, index + label.length)) add(span);
     yield;
   }
+  for (const { indices, groups } of text.matchAll(DOUBLED)) {
+    const [start, end] = indices!.groups!.name!;
+    // 董事会会议
+    if (isPetName(groups!.name!) && isWordOfItsOwn(text, start, end)) add({ start, end });
+  }
+  yield;
+  for (const { indices, groups } of text.matchAll(WITH_DATA)) {
+    const [start, end] = indices!.groups!.name!;
+    if (mayBeShown(groups!.name!)) add({ start, end });
+  }
+  yield;
+  for (const [, places] of findPatternMatches(text, yield* toldWords(text))) {
+    yield;
+    if (!actsHimself(text, places)) continue;
+    for (const { start, end } of places)
+      if (meaningAt(text, { start, end }) === 'person') add({ start, end });
+  }
   return [...found.values()];
+}
+
+/** The words of which the text tells what people do */
+function* toldWords(text: string): LongWork<string[]> {
+  const acting = new Set<string>();
+  for (const { groups, indices } of text.matchAll(MAY_NAME)) {
+    const [start, end] = indices!.groups!.name!;
+    if (!acting.has(groups!.name!) && actsAt(text, { start, end })) acting.add(groups!.name!);
+  }
+  yield;
+  return [...acting].filter((word) => matchSurname(word, 'full') && mayBeShown(word) && !MANNERS.has(word));
+}
+
+/** 谈判没有达成一致 and 谈判记录 tell of no person, and neither does 经理高度重视. */
+const FEWEST_ACTS = 2;
+const ACTS = new RegExp(
+  `^(?:${ACT}|的(?:[父母妻]亲|[妻儿女]子|丈夫|女儿|[爸妈]|老[婆公]|媳妇|电话|手机|签[字名]))`,
+);
+
+/** 。周末承认超时营业，周末已签收: no model has seen somebody of that name, so he has to speak or sign himself. */
+function actsHimself(text: string, places: readonly TextSpan[]): boolean {
+  let acts = 0;
+  for (const { start, end } of places) {
+    if (/[\u4e00-\u9fa5]/.test(text.charAt(start - 1)) || !ACTS.test(text.slice(end, end + 8))) continue;
+    acts += 1;
+    if (acts === FEWEST_ACTS) return tellsOfPerson(text, places);
+  }
+  return false;
+}
+
+/** For a word whose place shows somebody, though no list of names would hold it */
+function mayBeShown(word: string): boolean {
+  if (WORDS_FOR_PEOPLE.has(word) || ROLES.includes(word) || TITLES.includes(word)) return false;
+  // 仡佬族，男
+  if (word.endsWith('族') || REGION_NAMES.includes(word)) return false;
+  return isDictionaryWord(word) && !GROUP.test(word) && !INSTITUTION.test(word) && !CLOSES.has(word);
 }
 
 /** 成员：严格、白露、卢海燕: among people, lists of words that are no names don't count. */
@@ -131,11 +207,4 @@ export function* settleWordPeople(text: string, matches: readonly PIIMatch[]): L
   // 大家很高兴, where 高兴 has signed: the word, not the person
   const kept = matches.filter((match) => !plain.has(match) || !meant.has(match.original));
   return kept.map((match) => (confirmed.has(match) ? asIntroduced(match) : match));
-}
-
-/** Lists of words that are no names say nothing against a person whom the text shows. */
-function asIntroduced(match: PIIMatch): PIIMatch {
-  const { confidence, meta } = match;
-  const ner = { ...meta.ner, introduced: true };
-  return { ...match, confidence: Math.max(confidence, CONFIDENCE.read), meta: { ...meta, ner } };
 }

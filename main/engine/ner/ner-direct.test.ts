@@ -77,6 +77,8 @@ test.each([
   ['由郑重签收。原告（反诉被告）：郑重。郑重诉称', 3],
   ['郑重签收。聘任郑重先生', 2],
   ['保证人：李明、郑重', 1],
+  ['郑重写了借条，四月份郑重还了两万', 2],
+  ['郑重告诉我们要守约，郑重问题不必讨论', 0],
 ])('an ordinary word names a person once the text introduces one: %s', async (text, count) => {
   useModel({ name_cn: ['郑重'] }, { score: 0.96 });
   expect(await runNerDirectPass(text)).toHaveLength(count);
@@ -86,10 +88,15 @@ test('a likely name in Latin letters is kept when it is written like a full name
   useModel({ name_cn: ['Michael Tan ', 'best regards', 'Invoice'] });
   const matches = await runNerDirectPass('收件人：Michael Tan mtan@example.com，Invoice，best regards');
   expect(matches.map(({ original }) => original)).toEqual(['Michael Tan']);
+  useModel({ org_name: ['Nordhaven'] });
+  expect(await runNerDirectPass('Nordhaven已付款')).toHaveLength(1);
+  useModel({ org_name: ['Excel'] }, { score: 0.8 });
+  expect(await runNerDirectPass('用Excel统计')).toEqual([]);
 });
 
 test.each([
   ['3M中国有限公司', 'M中国有限公司', '被告3M中国有限公司'],
+  ['Al Noor Hardware', 'Al Noor H', '收货人Al Noor Hardware已付款'],
   ['湘江早晨', '湘江早晨股权', '以湘江早晨股权抵债'],
   ['王某10', '王某1', '证人王某10、李明'],
   ['王某', '王某3', '付给王某300元'],

@@ -2,9 +2,12 @@
 // answer, so the pass fails instead of returning an empty list: an export would let every name through.
 
 import { turnTaker } from '#main/base/long-work.ts';
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureScore } from '#main/entities/matches/sure-finding.ts';
+import { meaningAt } from '#main/entities/people/person-places.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { isForeignName, latinNameEnd } from '#main/entities/people/transliterated-names.ts';
+import { tellsOfPerson } from '#main/entities/people/word-names.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
@@ -25,12 +28,19 @@ const NER_WINDOW_STEP = 400;
 const LIKELY = 0.9;
 /** Enough for a name that is written like one in Latin letters. */
 const LIKELY_FOREIGNER = 0.8;
+/** Enough for a company with such a name; Excel and Photoshop get less. */
+const LIKELY_FIRM = 0.85;
 /** Enough for a company that is called by two characters. */
 const LIKELY_SHORT_NAME = 0.6;
 /** Below this 双方郑重声明 holds a name, even where somebody is called 郑重. */
 const LEAST_FOR_KNOWN_WORD = 0.75;
 /** Enough for 代表：马上 */
 const LEAST_INTRODUCED = 0.8;
+const LEAST_BOUNDED = 0.7;
+/** What may be left of the model's doubts about 常识 when it sees somebody of that name at several places. */
+const MOST_DOUBT = 0.05;
+/** What such a person gets where the text shows one, however unsure the model was. */
+const LEAST_SHOWN = 0.87;
 /** So many windows are with the model at once: enough for all its threads, and soon done when the task is cancelled. */
 const WINDOWS_AHEAD = 24;
 const CONTEXT_LENGTH = 20;
@@ -99,14 +109,15 @@ export async function runNerDirectPass(
   const { windowStarts, answer } = reading ?? (await startNerReading(text));
   const result: PIIMatch[] = [];
   const reported = new Set<string>();
-  const admit = introductions();
+  const introductions = new Introductions(text);
   const admitShort = repeatedShortNames();
   // The model may have read the whole text already.
   const letOthersIn = turnTaker();
   for (const [window, start] of windowStarts.entries()) {
-    const found = (await answerOf(answer, window, start)).flatMap((entity) =>
-      admit(matchOf(text, entity, start)).flatMap(admitShort),
+    const seen = (await answerOf(answer, window, start)).flatMap((entity) =>
+      introductions.admit(matchOf(text, entity, start)).flatMap(admitShort),
     );
+    const found = window < windowStarts.length - 1 ? seen : [...seen, ...introductions.rest()];
     result.push(...found);
     const fresh = found.filter(({ type, position, original }) => {
       const key = `${type}:${position.start}:${position.end}:${original}`;
@@ -193,33 +204,73 @@ function repeatedShortNames(): (match: PIIMatch) => PIIMatch[] {
 }
 
 /**
- * 章程 and 祝贺 are ordinary words, and some people's names. Once the text introduces somebody of that name, the model
- * is believed wherever it sees this person.
+ * 章程 and 祝贺 are ordinary words, and some people's names. Once the text introduces somebody of that name, or the model
+ * sees him at several places, it is believed wherever it sees this person.
  */
-function introductions(): (match: PIIMatch | undefined) => PIIMatch[] {
-  const introduced = new Set<string>();
-  const waiting = new Map<string, PIIMatch[]>();
-  return (match) => {
+class Introductions {
+  readonly #text: string;
+  readonly #introduced = new Set<string>();
+  readonly #waiting = new Map<string, PIIMatch[]>();
+  /** What is left of the model's doubts about a word, and the last place that counts. */
+  readonly #doubts = new Map<string, { doubt: number; last: number; places: number }>();
+
+  constructor(text: string) {
+    this.#text = text;
+  }
+
+  admit(match: PIIMatch | undefined): PIIMatch[] {
     if (!match) return [];
-    const { original, meta } = match;
-    if (!isListedAsNoName(match.type, original)) return [match];
-    if (match.type !== 'name_cn' || NAME_NOISE.has(original)) return [];
-    if (match.confidence < LEAST_FOR_KNOWN_WORD && !meta.ner?.introduced) return [];
-    const earlier = waiting.get(original) ?? [];
-    const isCertain = isSureScore(match.confidence) && matchSurname(original, 'full') !== undefined;
-    if (meta.ner?.introduced || isCertain) introduced.add(original);
-    if (!introduced.has(original)) {
-      waiting.set(original, [...earlier, match]);
-      return [];
+    const { type, original, confidence, meta } = match;
+    if (!isListedAsNoName(type, original)) return [match];
+    if (type !== 'name_cn' || NAME_NOISE.has(original)) return [];
+    if (!this.#introduced.has(original)) {
+      const waiting = this.#waiting.get(original);
+      if (waiting) waiting.push(match);
+      else this.#waiting.set(original, [match]);
+      const isCertain = isSureScore(confidence) && matchSurname(original, 'full') !== undefined;
+      if (!meta.ner?.introduced && !isCertain && !this.#isSeenOften(match)) return [];
+      this.#introduced.add(original);
     }
-    waiting.delete(original);
-    const asPerson = (other: PIIMatch) => ({
-      ...other,
-      meta: { ...other.meta, ner: { ...other.meta.ner, introduced: true } },
+    const seen = this.#waiting.get(original) ?? [match];
+    this.#waiting.delete(original);
+    return this.#believed(seen);
+  }
+
+  /** Those whom the rest of the text shows to be people, though the model has seen them too seldom. */
+  *rest(): Generator<PIIMatch> {
+    for (const [word, places] of findPatternMatches(this.#text, [...this.#waiting.keys()])) {
+      if (tellsOfPerson(this.#text, places)) yield* this.#believed(this.#waiting.get(word)!);
+    }
+  }
+
+  #isSeenOften({ original, position, confidence }: PIIMatch): boolean {
+    const known = this.#doubts.get(original) ?? { doubt: 1, last: -1, places: 0 };
+    const meaning = meaningAt(this.#text, position);
+    // Two windows may both hold a place.
+    if (position.start > known.last && (meaning === 'person' || meaning === 'open')) {
+      known.doubt *= 1 - confidence;
+      known.last = position.start;
+      known.places += 1;
+    }
+    this.#doubts.set(original, known);
+    return known.places > 1 && known.doubt <= MOST_DOUBT;
+  }
+
+  #believed(seen: readonly PIIMatch[]): PIIMatch[] {
+    return seen.flatMap((match) => {
+      const { position, confidence, meta } = match;
+      const isPerson = meaningAt(this.#text, position) === 'person';
+      if (!isPerson && !meta.ner?.introduced && confidence < LEAST_FOR_KNOWN_WORD) return [];
+      return {
+        ...match,
+        confidence: isPerson ? Math.max(confidence, LEAST_SHOWN) : confidence,
+        meta: { ...meta, ner: { ...meta.ner, introduced: true } },
+      };
     });
-    return [...earlier, match].map(asPerson);
-  };
+  }
 }
+
+const FOREIGN_FIRM = /^[A-Z][A-Za-z&'’-]{3,24}(?: [A-Z&][A-Za-z&'’-]{0,24}){0,4}$/;
 
 function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undefined {
   const { type } = entity;
@@ -228,17 +279,20 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
   const cleaned = cleanSpan(text, { start: found.start, end: endBeforeLabel(text, type, found) });
   const position =
     type === 'org_name'
-      ? withLatinStart(text, withoutPossession(text, cleaned))
+      ? withLatinStart(text, withWholeWords(text, withoutPossession(text, cleaned)))
       : completeName(text, entity, cleaned);
   const original = text.slice(position.start, position.end);
   const isSure = isSureScore(entity.score);
   if (!namesSomething(original)) return undefined;
-  const introduced =
-    type === 'name_cn' && entity.score >= LEAST_INTRODUCED && isIntroducedAsPerson(text, position);
+  // 发给财务左右。: nothing goes on behind the name that could make it another word.
+  const least = /^[，,。；;、：:）)\s]/.test(text.slice(position.end)) ? LEAST_BOUNDED : LEAST_INTRODUCED;
+  const introduced = type === 'name_cn' && entity.score >= least && isIntroducedAsPerson(text, position);
   // Dropping Michael Tan would leave the surname readable beside a Michael that is hidden.
   const isLikelyForeigner = type === 'name_cn' && entity.score >= LIKELY_FOREIGNER && isForeignName(original);
+  // Nordhaven已付款: many foreign companies are called by a name alone.
+  const isLikelyFirm = type === 'org_name' && entity.score >= LIKELY_FIRM && FOREIGN_FIRM.test(original);
   const isNoise = () =>
-    (!isLikelyForeigner && hasShapeOfNoise(type, original)) || cutsLatinWord(text, position);
+    (!isLikelyForeigner && !isLikelyFirm && hasShapeOfNoise(type, original)) || cutsLatinWord(text, position);
   if ((!isSure && isNoise()) || isOfDateInTaiwan(text, position)) return undefined;
   return {
     type,
@@ -318,6 +372,18 @@ const POSSESSION = /(?<=..)(?:股权|债[权务]|[货欠]款|合同|公章|账�
 
 function withoutPossession(text: string, { start, end }: TextSpan): TextSpan {
   return { start, end: end - (POSSESSION.exec(text.slice(start, end))?.[0].length ?? 0) };
+}
+
+const LATIN_END = /[A-Za-z]{1,24}$/;
+const LATIN_REST = /^[A-Za-z]{1,24}/;
+
+/** Al Noor Hardware, of which the model sees no more than Al Noor H */
+function withWholeWords(text: string, { start, end }: TextSpan): TextSpan {
+  const lead = LATIN_REST.test(text.slice(start, end))
+    ? LATIN_END.exec(text.slice(Math.max(0, start - 24), start))
+    : null;
+  const rest = LATIN_END.test(text.slice(start, end)) ? LATIN_REST.exec(text.slice(end, end + 24)) : null;
+  return { start: start - (lead?.[0].length ?? 0), end: end + (rest?.[0].length ?? 0) };
 }
 
 // 3M, 91, OPPO

@@ -122,7 +122,7 @@ export const findIdCards: MustRedactRule = (text, findings) => {
 
 // +86 138 0013-8000, but not 11,592.14 243300133
 const MOBILE_CANDIDATE =
-  /(?<!\d)(?!(?<=\d\.)\d\d[ \t\u3000])(?:(?:\+|00)?86[-\s()]{0,3})?(?:1[3-9]\d\.\d{4}\.\d{4}|1[3-9](?:[ \t\u3000\-‐-―−]{0,4}\d){9})(?!\d)/g;
+  /(?<!\d)(?!(?<=\d\.)\d\d[ \t\u3000])(?:(?:\+|00)?86[-\s()]{0,3})?(?:1[3-9]\d(?:\.\d{4}\.|·\d{4}·)\d{4}|1[3-9](?:[ \t\u3000\-‐-―−]{0,4}\d){9})(?!\d)/g;
 const MOBILE_NUMBER = /1[3-9]\d{9}/;
 const WRITTEN_DIGIT = '[〇零一二三四五六七八九幺]';
 // 一三八零五七九一二三四
@@ -212,7 +212,8 @@ const LABELED_WECHAT_ID = new RegExp(
 const SPOKEN_WECHAT_ID =
   /微信号?[\u4e00-\u9fa5，,]{0,12}[是叫][:：]?\s?((?=[a-z_]{0,19}[\d_-])[a-z_][a-z\d_-]{5,19})/gi;
 // 微信zhang_san88, 微信（zhang_san88）: without a label of its own only an id that is no word counts
-const BARE_WECHAT_ID = /微信\s?(?:账号|号码)?[:：（(]?\s?((?=[a-z_]{0,19}[\d_-])[a-z_][a-z\d_-]{5,19})/gi;
+const BARE_WECHAT_ID =
+  /微信\s?(?:账号|号码|同号)?[:：（(]?\s?((?=[a-z_]{0,19}[\d_-])[a-z_][a-z\d_-]{5,19})/gi;
 // QQ：12345678, QQ号是12345678, QQ群：12345678, QQ/微信：12345678. 微信：50000 is a sum that was paid.
 const LABELED_QQ = new RegExp(
   '(?:QQ|扣扣|微信(?=[号:：/／])(?![:：\\s]{1,3}(?:\\d{5}|\\d+000)(?!\\d)))(?:[/／](?:QQ|微信))?(?:交流)?群?(?:号码|号)?' +

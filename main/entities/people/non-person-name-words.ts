@@ -1,10 +1,7 @@
 import { words } from '../word-matching.ts';
 
-/**
- * Short words that stand where names stand in the party section and the narrative of a judgment. None of them
- * may be a plausible name: a name in this table is never masked.
- */
-export const NON_PERSON_NAME_WORDS: ReadonlySet<string> = new Set([
+/** What people are or do, and who acts without being named: such a word stands where a person does, and names nobody. */
+export const WORDS_FOR_PEOPLE: ReadonlySet<string> = new Set([
   // Personal data behind a name
   ...words(`
     汉族 满族 回族 蒙古族 藏族 苗族 壮族 彝族 维吾尔族 土家族 朝鲜族 侗族 瑶族 白族 布依族 哈萨克族 傣族 黎族
@@ -22,6 +19,19 @@ export const NON_PERSON_NAME_WORDS: ReadonlySet<string> = new Set([
     法定代表人 负责人 董事长 董事 执行董事 总经理 副总经理 经理 监事 股东 实际控制人 财务负责人 会计 出纳 主任 书记 村长 组长 队长 厂长 站长 科长 处长 局长 院长 校长 项目经理 业务员 销售员 施工员 安全员 保安 保洁 老板 员工们 客服 行政
     父亲 母亲 父母 儿子 女儿 长子 次子 三子 长女 次女 三女 哥哥 弟弟 姐姐 妹妹 丈夫 妻子 配偶 夫妻 夫妇 祖父 祖母 外祖父 外祖母 孙子 孙女 外孙 外孙女 岳父 岳母 公公 婆婆 儿媳 女婿 前夫 前妻 男友 女友 亲属 亲戚 朋友 同事 邻居 婚生子 婚生女
   `),
+  // Who acts without being named: 由平台处理
+  ...words(`
+    代表 国家 全国 国内 国外 国际 平台 公安 法庭 法律 法规 司法 司令 税务 商家 商场 车间 车站 公社 官府 安保 项目 班子 家里 家中 家门 家家 家乡 家伙 家教 家产 全家 全体 全党 全市 全村 全区 全军 全球
+    海外 海军 空军 红军 官兵 卫兵 步兵 战士 武装 党政 党派 同伴 同胞 强盗 牧师 木匠 农夫 农村 农场 牧场 华侨 母子 母女 王室 水手 高手 公使 公务 公事 公职 公诉 公立 公告 石化 广电
+  `),
+]);
+
+/**
+ * Short words that stand where names stand in the party section and the narrative of a judgment. None of them
+ * may be a plausible name: a name in this table is never masked.
+ */
+export const NON_PERSON_NAME_WORDS: ReadonlySet<string> = new Set([
+  ...WORDS_FOR_PEOPLE,
   // Degrees, verdicts and procedure
   ...words(`
     情节严重 情节轻微 情节恶劣 情节较轻 情节特别严重 数额巨大 数额较大 数额特别巨大 后果严重 后果特别严重 手段残忍 影响恶劣 社会危害 主观恶性 认罪态度
@@ -50,15 +60,10 @@ export const NON_PERSON_NAME_WORDS: ReadonlySet<string> = new Set([
   `),
   // What is done with papers, goods and money: 双方代表签字, 被告补充称
   ...words(`
-    代表 补充 申请 同意 宣布 强调 通过 经过 随着 经由 随同 应邀 解决 支出 查看 查询 查阅 查找 查获 包括 成为 达到 相信 计算 关注 满足 降低 符合 操作 怀疑 申报 申明 申述 宣称 宣读 应聘 应付 应对
+    补充 申请 同意 宣布 强调 通过 经过 随着 经由 随同 应邀 解决 支出 查看 查询 查阅 查找 查获 包括 成为 达到 相信 计算 关注 满足 降低 符合 操作 怀疑 申报 申明 申述 宣称 宣读 应聘 应付 应对
     应答 招聘 招收 招待 招呼 解答 解散 商量 商议 商定 商讨 商谈 计划 付出 付与 封闭 封存 关闭 关掉 关心 印刷 起草 起来 起身 起床 包装 包裹 买卖 买进 经管 怀孕 迟到 后悔 通话 通报 充电 补助 补贴
     补给 补救 扶持 支援 支撑 支取 管辖 管制 管教 干涉 干预 干扰 占用 占有 占据 练习 代替 利用 习惯 依靠 依赖 应用 展开 展示 展览 任职 任用 任免 揭露 揭发 连接 连同 脱离 通缉 关押 宣传 宣誓 公布
     公示 公认 居住 种植 养殖 相等 相反 相差 相同 相符 相近 相识 相似 相应 相邻 相隔 相约 相遇 从事 融资 谈话 谈判 谈到 劳动 有待 有着 有用 尚有 须要 但愿
-  `),
-  // Who acts without being named: 由平台处理
-  ...words(`
-    国家 全国 国内 国外 国际 平台 公安 法庭 法律 法规 司法 司令 税务 商家 商场 车间 车站 公社 官府 安保 项目 班子 家里 家中 家门 家家 家乡 家伙 家教 家产 全家 全体 全党 全市 全村 全区 全军 全球
-    海外 海军 空军 红军 官兵 卫兵 步兵 战士 武装 党政 党派 同伴 同胞 强盗 牧师 木匠 农夫 农村 农场 牧场 华侨 母子 母女 王室 水手 高手 公使 公务 公事 公职 公诉 公立 公告 石化 广电
   `),
   // When: 周一到场
   ...words(`
@@ -88,3 +93,15 @@ export const NON_PERSON_NAME_WORDS: ReadonlySet<string> = new Set([
     应得 应有 应急 尤其 胡乱 胡说 相当 相对 相比 相连 经常 强制 强迫 强烈
   `),
 ]);
+
+const DOUBLED_WORDS: ReadonlySet<string> = new Set(
+  words(`
+    爸爸 妈妈 爷爷 奶奶 哥哥 姐姐 弟弟 妹妹 叔叔 伯伯 姑姑 舅舅 婶婶 公公 婆婆 太太 娃娃 宝宝 大大 星星 人人 个个 家家 户户 天天 年年 月月 日日 夜夜 时时 处处 事事 样样 种种 层层 条条 件件
+    刚刚 常常 往往 渐渐 仅仅 偷偷 悄悄 慢慢 早早 匆匆 频频 屡屡 纷纷 默默 连连 统统 通通 明明 一一 每每 等等 深深 牢牢 好好 紧紧 白白 缓缓 稍稍 轻轻 急急 狠狠 死死 苦苦 久久 远远 大大
+    想想 看看 说说 谈谈 问问 试试 查查 听听 聊聊 走走 坐坐 找找 写写 算算 比比 尝尝 讲讲 单单 多多 少少 满满 整整 足足 万万 千千 双双 区区 草草 恰恰 断断 再再 的的 了了 是是 有有
+  `),
+);
+
+/** 蛋蛋, 兜兜: a doubled character is what somebody is called, unless it says how or how often. */
+export const isPetName = (text: string): boolean =>
+  /^([\u4e00-\u9fa5])\1$/.test(text) && !DOUBLED_WORDS.has(text);

@@ -47,13 +47,29 @@ export function meansOnlyThen(text: string, { start, end }: TextSpan): boolean {
 }
 
 /** So many places show whether a text speaks of a person or only uses the word. */
-const SHOWN_BY = 200;
+const SHOWN_BY = 100;
+
+function countMeanings(text: string, places: readonly TextSpan[]): (wanted: Meaning) => number {
+  const meanings = places.slice(0, SHOWN_BY).map((place) => meaningAt(text, place));
+  return (wanted) => meanings.filter((meaning) => meaning === wanted).length;
+}
 
 /** 可是江山小时候 in a text that tells of 江山; but not 发展方向 in one where 方向 has signed once. */
 function mostlyMeansPerson(text: string, places: readonly TextSpan[]): boolean {
-  const meanings = places.slice(0, SHOWN_BY).map((place) => meaningAt(text, place));
-  const count = (wanted: Meaning) => meanings.filter((meaning) => meaning === wanted).length;
+  const count = countMeanings(text, places);
   return count('person') > count('compound') + count('word');
+}
+
+const FEWEST_SHOWN = { alone: 2, besideWords: 3 };
+
+/** 泰山哭了, 通知泰山的爷爷, 踢了泰山: most of what the text tells of the word is true of a person alone. */
+export function tellsOfPerson(text: string, places: readonly TextSpan[]): boolean {
+  const count = countMeanings(text, places);
+  const people = count('person');
+  const others = count('compound') + count('word');
+  return others === 0
+    ? people >= FEWEST_SHOWN.alone
+    : people >= FEWEST_SHOWN.besideWords && people > 2 * others;
 }
 
 /**
@@ -64,12 +80,16 @@ export function repeatedNameTest(name: string, inText: string, places: readonly 
   const isListed = BlacklistManager.getInstance().isNameBlacklisted(name);
   const isWord = isListed || isDictionaryWord(name);
   let isMostlyPerson: boolean | undefined;
+  let isPersonAlone: boolean | undefined;
   return (text, span) => {
     const behind = text.slice(span.end, span.end + 2);
     if (PLACE_BEHIND.test(behind) || endsInsideWord(text, span) || meansOnlyThen(text, span)) return false;
     if (!isWord) return true;
-    if (isListed) return meansPerson(text, span);
     const meaning = meaningAt(text, span);
+    if (isListed)
+      return (
+        meaning !== 'word' && (meansPerson(text, span) || (isPersonAlone ??= tellsOfPerson(inText, places)))
+      );
     if (meaning !== 'compound') return meaning !== 'word';
     isMostlyPerson ??= mostlyMeansPerson(inText, places);
     return isMostlyPerson;
