@@ -52,9 +52,10 @@ export function* settleNameBoundaries(
 ): LongWork<PIIMatch[]> {
   const isCutFromWord = (match: PIIMatch) =>
     match.type === 'name_cn' && isModelMatch(match) && endsInsideWord(text, match.position);
-  const matches = found
-    .filter((match) => !isCutFromWord(match))
-    .map((match) => withoutSentenceBehind(text, match));
+  const matches = withoutPrepositions(
+    text,
+    found.filter((match) => !isCutFromWord(match)).map((match) => withoutSentenceBehind(text, match)),
+  );
   const certainty = new Map<string, number>();
   const seen = new Map<string, number>();
   for (const { original } of matches) seen.set(original, (seen.get(original) ?? 0) + 1);
@@ -156,6 +157,37 @@ function asOrganisation(text: string, match: PIIMatch, surest: ReadonlyMap<strin
   return orgMatch(text, position, confidence, { ...meta, ner: { ...meta.ner, type: 'org_name' } });
 }
 
+const HAN = /[\u4e00-\u9fa5]/;
+const PREPOSITIONS = '向于从应经';
+
+/**
+ * 向婉秋 of 微信向婉秋转账, where 林婉秋 is somebody: the model is sure, but it would be another person with the same given
+ * name. `settle` sees to what it isn't sure of. One who is also listed, begins a sentence like 于知礼与 or stands between marks is that person.
+ */
+function withoutPrepositions(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const mayBegin = (name: string) => PREPOSITIONS.includes(name[0]);
+  const people = matches.filter(({ type, original }) => type === 'name_cn' && original.length === 3);
+  const givenNames = new Set(
+    people.filter(({ original }) => !mayBegin(original)).map(({ original }) => original.slice(1)),
+  );
+  const isNamed = ({ position: { start, end } }: PIIMatch) =>
+    text[start - 1] === '、' ||
+    (!HAN.test(text.charAt(start - 1)) && (!HAN.test(text.charAt(end)) || isFunctionWord(text, end)));
+  const named = new Set(people.filter(isNamed).map(({ original }) => original));
+  return matches.map((match) => {
+    const { type, original, position } = match;
+    const isPreposition =
+      type === 'name_cn' &&
+      isModelMatch(match) &&
+      isSureFinding(match) &&
+      original.length === 3 &&
+      mayBegin(original) &&
+      givenNames.has(original.slice(1)) &&
+      !named.has(original);
+    return isPreposition ? asName(text, match, { ...position, start: position.start + 1 }) : match;
+  });
+}
+
 const LATIN_NAME = /^[A-Z][A-Za-z.'’-]+(?: [A-Z][A-Za-z.'’-]*)*(?= ?[\u4e00-\u9fa5])/;
 
 /** Michael of "Michael 明天飞", but Amy 陈 and Jason 王小明 as they are. */
@@ -193,6 +225,7 @@ function surnameLength(text: string, { original, position: { start } }: PIIMatch
   const isSurname =
     original.length === 2 &&
     !matchSurname(original, 'full') &&
+    !isFamiliarName(original, 'full') && // 代老宋垫付
     matchSurname(before, 'full') &&
     !SENTENCE_SURNAMES.includes(before[0]) &&
     !isFunctionWord(before, 0) &&

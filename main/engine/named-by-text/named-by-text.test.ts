@@ -230,13 +230,35 @@ test.each([
   expect(found(text, [], GUESSED_NAMES)).toEqual(names);
 });
 
+function bySureModel(text: string, name: string): PIIMatch {
+  const match = byModel(text, 'name_cn', name, 0.99);
+  return { ...match, meta: { ...match.meta, ner: { supported: true, type: 'name_cn', score: 0.99 } } };
+}
+
 test('what the model is sure of is completed, and found again where the model missed it', () => {
   const text = '茂森同意由费孝先仲裁。公茂森到场，菜园归茂森。\n仲裁员 费孝先';
-  const matches = ['茂森', '费孝', '公茂森'].map((name) => {
-    const match = byModel(text, 'name_cn', name, 0.99);
-    return { ...match, meta: { ...match.meta, ner: { supported: true, type: 'name_cn', score: 0.99 } } };
-  });
+  const matches = ['茂森', '费孝', '公茂森'].map((name) => bySureModel(text, name));
   expect(found(text, matches)).toEqual(['茂森', '费孝先', '公茂森', '茂森', '费孝先']);
+});
+
+test.each([
+  [
+    '林婉秋借款，他通过微信向婉秋转账。\n代老宋垫付',
+    ['林婉秋', '向婉秋', '老宋'],
+    ['林婉秋', '婉秋', '老宋'],
+  ],
+  [
+    '林婉秋、向婉秋借款，他找向婉秋要钱。于知礼与宋知礼到场',
+    ['林婉秋', '向婉秋', '于知礼', '宋知礼'],
+    ['林婉秋', '向婉秋', '向婉秋', '于知礼', '宋知礼'],
+  ],
+])('no word before a name makes another person of it: %s', (text, byModel, names) => {
+  expect(
+    found(
+      text,
+      byModel.map((name) => bySureModel(text, name)),
+    ),
+  ).toEqual(names);
 });
 
 test('what an unsure model cut short, ran together or took for something else is put right', () => {

@@ -101,12 +101,12 @@ export function removedContentNotice(result: RestoredFile | RestoredBatch): stri
     : '';
 }
 
-/** A full name and its short form share a pseudonym, and only the number of its places tells them apart. */
+/** A full name and its short form share a pseudonym, and only its places tell them apart. */
 export function mergedNamesNotice(result: RestoredFile | RestoredBatch): string {
   const fallbacks = restoredFilesOf(result).flatMap(({ stats }) => stats.restore_fallbacks);
   const tokens = [...new Set(fallbacks.flatMap(({ token, documentCount }) => (documentCount ? token : [])))];
   if (tokens.length === 0) return '';
   const named = tokens.slice(0, NAMED_TOKENS).join('、');
   const rest = tokens.length > NAMED_TOKENS ? `等 ${tokens.length} 个假名` : '';
-  return `${named}${rest}对应多种写法（如全称和简称），而文档中的出现次数已有变化，因此统一还原为最长的写法。请核对这些名称。`;
+  return `${named}${rest}对应多种写法（如全称和简称）。文档有改动，对应不到原处的已还原为最长的写法，请核对这些名称。`;
 }

@@ -27,6 +27,7 @@ import { DOCUMENT_KINDS, textKindOf } from '#renderer/workbench/kinds/document-k
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import { exportModeFromDraft, modeSettingsOf } from '../documents/export-modes.ts';
+import { useNameParts } from '../documents/name-parts.ts';
 import { useMappingSync } from './mapping-sync.ts';
 
 const byKey = (entries: readonly PseudonymEntry[]) => new Map(entries.map((entry) => [entry.key, entry]));
@@ -76,6 +77,7 @@ export function materializeBatchPseudonyms(items: readonly BatchItem[]): void {
     return;
   }
   const activeReview = useActiveReview();
+  const isNamePart = useNameParts().inAll();
   const profile = resolveItemProfile();
   const pseudonymous = items.filter(({ reviewDraft }) => reviewDraft?.enablePseudonymization);
   const batchState = createPseudonymBatchState();
@@ -97,6 +99,7 @@ export function materializeBatchPseudonyms(items: readonly BatchItem[]): void {
         amountDisplay: amountDisplayOf(profile),
         batchState,
         issued: item.issuedPseudonyms,
+        isNamePart,
       });
       const reserved = reservedTokensOf(kind.reviewedText(item).text, item.issuedPseudonyms);
       const entries = withInheritedTokens(byKey(built), (own) =>

@@ -2,6 +2,7 @@
 
 import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
 import { entityTypeRecord } from '#shared/entities/entity-type.ts';
+import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import { numberedToken, pseudonymLabelOf } from '#shared/entities/pseudonym-token.ts';
 import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
 import { type AmountDisplay, type AmountTier, semanticAmountText } from '../amounts/render-amount.ts';
@@ -25,6 +26,7 @@ export interface EntryOptions {
   documentText?: string;
   batchState?: PseudonymBatchState;
   issued?: IssuedPseudonyms;
+  isNamePart?: NamePartTest;
   amountTier?: AmountTier;
   amountDisplay?: AmountDisplay;
 }
@@ -69,10 +71,10 @@ export function proposeTokens(
   options: EntryOptions,
   reserved: Iterable<string>,
 ): Map<string, string> {
-  const { materialRoute, roleAliasSettings: settings, documentText } = options;
+  const { materialRoute, roleAliasSettings: settings, documentText, isNamePart } = options;
   const { batchState = createPseudonymBatchState() } = options;
   for (const token of reserved) batchState.takenTokens.add(token);
-  return generatePseudonymTokens(entities, materialRoute, { settings, documentText, batchState });
+  return generatePseudonymTokens(entities, materialRoute, { settings, documentText, batchState, isNamePart });
 }
 
 /** Those for the keys of an entry. A text that was also taken for something else is proposed for that as well. */

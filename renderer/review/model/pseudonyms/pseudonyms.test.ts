@@ -192,6 +192,8 @@ describe('the entries of a review', () => {
 
   test('a token does not tell what the one of the whole name hides', () => {
     expect(reviewOf('{n李文华}、{n文华}、{n文静}').shown()).toMatch(/^【李某.*】【某某.】【文某.】$/);
+    const isNamePart = ref((key: string) => key === '文静');
+    expect(reviewOf('{n文静}、{n文达}', { isNamePart }).shown()).toBe('【某某1】【文某1】');
   });
 
   test.each([

@@ -3,7 +3,7 @@
 
 import { type RoleAliasSettings, roleAliasSettingsOf } from '#renderer/review/policy/export-policy.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
-import { beginsWithNamePart, partsOfNames } from '#shared/entities/name-parts.ts';
+import { beginsWithNamePart, type NamePartTest, partsOfNames } from '#shared/entities/name-parts.ts';
 import { numberedToken, PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
@@ -40,6 +40,8 @@ export interface TokenOptions {
   settings?: RoleAliasSettings;
   documentText?: string;
   batchState?: PseudonymBatchState;
+  /** Of people whom other documents name as well. */
+  isNamePart?: NamePartTest;
 }
 
 interface Mention {
@@ -184,10 +186,10 @@ function personOf(key: string, mentions: Mention[], text: string, directory: Par
 }
 
 /** Null when the form would give the real name away. */
-function styleFormOf(name: string, style: NameStyle, nameParts: ReadonlySet<string>): string | null {
+function styleFormOf(name: string, style: NameStyle, isNamePart: NamePartTest): string | null {
   const isMasked = maskedNameForm(name) !== null;
   // 【文某】 beside the 【李某】 of 李文华
-  if (!isMasked && beginsWithNamePart(name, (key) => nameParts.has(key))) return ANONYMOUS_NAME_FORM;
+  if (!isMasked && beginsWithNamePart(name, isNamePart)) return ANONYMOUS_NAME_FORM;
   if (style !== 'keep_surname') return isMasked ? deSurnameForm(name) : ANONYMOUS_NAME_FORM;
   const form = keepSurnameForm(name);
   return isMasked || form !== name ? form : null;
@@ -233,6 +235,7 @@ export function generatePseudonymTokens(
     settings = roleAliasSettingsOf(),
     documentText = '',
     batchState = createPseudonymBatchState(),
+    isNamePart = () => false,
   }: TokenOptions = {},
 ): Map<string, string> {
   const orgs = mentionsOf(entities, 'org_name');
@@ -256,7 +259,8 @@ export function generatePseudonymTokens(
     );
     const style =
       settings.styleOverride ?? (isOneOf(route, MATERIAL_ROUTE_KEYS) ? 'keep_surname' : 'de_surname');
-    const formOf = (name: string) => styleFormOf(name, style, nameParts);
+    const isPart: NamePartTest = (key) => nameParts.has(key) || isNamePart(key);
+    const formOf = (name: string) => styleFormOf(name, style, isPart);
     namePeople(people, style, formOf, ledger, settings.numberingOverride ?? 'heavenly');
   }
 

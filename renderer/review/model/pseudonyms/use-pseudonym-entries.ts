@@ -127,6 +127,7 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
       amountTier: amountActionKind(typeActionOf(pseudonymTypeActions.value, 'contract_amount')),
       amountDisplay: amountDisplay.value,
       issued,
+      isNamePart: screen.isNamePart.value,
     });
     const reserved = reservedTokensOf(documentText.value, issued);
     const continued = withInheritedTokens(entries, (own) => session.apply(own, previous, reserved));
