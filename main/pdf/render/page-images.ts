@@ -19,12 +19,21 @@ export interface PageImageRequest {
   cancelSignal?: AbortSignal;
   /** Leaves the watermarks out, so that they don't cover the text. */
   omitWatermarks?: boolean;
+  /** Draws a page that is too large for the resolution smaller, instead of failing. */
+  mayShrink?: boolean;
 }
 
 /** Draws a page when it is asked for. The process that draws ends with the stream, unless later stages share it. */
 export async function* renderPageImages(
   bytes: Uint8Array,
-  { pageNumbers, dpi, isNeeded = () => true, cancelSignal, omitWatermarks = false }: PageImageRequest,
+  {
+    pageNumbers,
+    dpi,
+    isNeeded = () => true,
+    cancelSignal,
+    omitWatermarks = false,
+    mayShrink = false,
+  }: PageImageRequest,
   createRenderClient = createPdfRenderClient,
 ): AsyncGenerator<PdfPageImage, void, undefined> {
   throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
@@ -42,6 +51,7 @@ export async function* renderPageImages(
         pageNumber,
         dpi,
         ...(found && { omitWatermarks: true }),
+        ...(mayShrink && { mayShrink }),
       });
       yield checkedImage(image, pageNumber);
     }
@@ -71,6 +81,10 @@ export async function* oneAhead<Page>(pages: AsyncIterable<Page>): AsyncGenerato
 export function dpiOf({ width, height, cropBoxWidthPts, cropBoxHeightPts }: PdfPageImage): number {
   return POINTS_PER_INCH * Math.sqrt((width * height) / (cropBoxWidthPts * cropBoxHeightPts));
 }
+
+/** Whether text of the usual size may have been lost. */
+export const isTooSmallToRead = (image: PdfPageImage, askedDpi: number): boolean =>
+  image.isOversize === true && dpiOf(image) < askedDpi / 2;
 
 export function findRepeatedWatermarks(client: PdfRenderer, pageCount: number): Promise<string[]> {
   return sampleWatermarks((pageNumber) => client.request({ method: 'analyze', pageNumber }), pageCount);

@@ -127,6 +127,26 @@ describe('a render process', () => {
     });
   });
 
+  test('draws a large photo with its own pixels, and tells when a page is a sheet too large to search', async () => {
+    const covered = (share: number) => (tools: PdfTools) => {
+      const { page, document } = tools;
+      const size = { Width: 1800, Height: 1200, BitsPerComponent: 8, ColorSpace: 'DeviceGray' };
+      const picture = document.context.stream(new Uint8Array(1800 * 1200), { Subtype: 'Image', ...size });
+      page.setSize(3600, 2400);
+      page.node.setXObject(document.context.obj('I'), document.context.register(picture));
+      const content = `q ${3600 * share} 0 0 ${2400 * share} 0 0 cm /I Do Q`;
+      page.node.addContentStream(document.context.register(document.context.stream(content)));
+    };
+    const client = await opened(
+      await makePdf(covered(1), covered(0.5), ({ page }) => page.setSize(14_400, 14_400)),
+    );
+    const render = (pageNumber: number) =>
+      client.request({ method: 'render', pageNumber, dpi: 96, mayShrink: true });
+    expect(await render(1)).toMatchObject({ width: 1800, height: 1200, isOversize: false });
+    expect(await render(2)).toMatchObject({ width: 4800, height: 3200, isOversize: true });
+    expect(await render(3)).toMatchObject({ width: 7993, isOversize: true });
+  });
+
   test('leaves out the watermark of the page analysed last, and nothing else', async () => {
     const text = (tools: PdfTools) => {
       // Moved shapes, each of which the library would fold into one operator for drawing.

@@ -14,6 +14,7 @@ import {
 } from '../library/pdf-library.ts';
 import { RoundingCanvasFactory } from '../library/soft-mask-canvas.ts';
 import { readRuledTables } from '../ruled-tables/table-hints.ts';
+import { photoDetailOf } from './photo-detail.ts';
 import { PromptInflate } from './prompt-inflate.ts';
 import type { AnalyzedPdfPage, PdfPageImage, PdfRenderReply, PdfRenderRequest } from './render-protocol.ts';
 
@@ -21,6 +22,8 @@ const POINTS_PER_INCH = 72;
 const MAX_DPI = 600;
 /** A4 at 600 dpi fits, A3 doesn't. */
 const MAX_PIXELS = 64_000_000;
+/** In points: A0. On a larger one, the models no longer see a seal of the usual size. */
+const LARGEST_SHEET = 2400 * 3400;
 
 /** The clean-up of the document also drops its fonts, and reading those again costs more than a page itself. */
 const PAGES_PER_CLEANUP = 50;
@@ -30,6 +33,18 @@ const ROOMY_BYTES = 600_000_000;
 export interface RenderParent {
   postMessage(reply: PdfRenderReply): void;
   onMessage(listener: (message: unknown) => void): unknown;
+}
+
+type RenderRequest = Extract<PdfRenderRequest, { method: 'render' }>;
+
+/** In pixels for a point. */
+async function fittingScale(page: PdfPage, asked: number): Promise<{ scale: number; isOversize?: boolean }> {
+  const { width, height } = page.getViewport({ scale: 1 });
+  // A little less than fits: each side is rounded up to a whole pixel.
+  const largest = 0.999 * Math.sqrt(MAX_PIXELS / (width * height));
+  if (width * height <= LARGEST_SHEET) return { scale: Math.min(asked, largest) };
+  const photoDetail = await photoDetailOf(page);
+  return { scale: Math.min(asked, photoDetail ?? largest), isOversize: photoDetail === undefined };
 }
 
 class RenderedDocument {
@@ -70,11 +85,13 @@ class RenderedDocument {
     return readings.filter((reading) => this.#glyphs.confirmsReading(reading)).map(({ id }) => id);
   }
 
-  async render(pageNumber: number, dpi: number, omitWatermarks?: boolean): Promise<PdfPageImage> {
+  async render({ pageNumber, dpi, omitWatermarks, mayShrink }: RenderRequest): Promise<PdfPageImage> {
     const start = performance.now();
     const page = await this.#page(pageNumber);
     if (!(Number.isFinite(dpi) && dpi > 0 && dpi <= MAX_DPI)) throw new RangeError('No such resolution.');
-    const viewport = page.getViewport({ scale: dpi / POINTS_PER_INCH });
+    const asked = dpi / POINTS_PER_INCH;
+    const { scale, isOversize } = mayShrink ? await fittingScale(page, asked) : { scale: asked };
+    const viewport = page.getViewport({ scale });
     const width = Math.ceil(viewport.width);
     const height = Math.ceil(viewport.height);
     if (!(width >= 1 && height >= 1 && width * height <= MAX_PIXELS)) throw new RangeError('No such size.');
@@ -98,6 +115,7 @@ class RenderedDocument {
         cropBoxHeightPts: top - bottom,
         // The library passes over such a picture in silence, and keeps null in its place.
         lacksPicture: [...page.objs].some(([, decoded]) => decoded === null),
+        isOversize,
         renderElapsedMs: performance.now() - start,
       };
     } finally {
@@ -149,7 +167,7 @@ export function startPdfRenderWorker(parent: RenderParent | undefined): void {
       case 'compareReadings':
         return opened.compareReadings(request.readings);
       case 'render':
-        return opened.render(request.pageNumber, request.dpi, request.omitWatermarks);
+        return opened.render(request);
     }
   };
 

@@ -16,6 +16,8 @@ export interface PdfPageImage {
   cropBoxHeightPts: number;
   /** A picture of the page could not be decoded and is missing here. */
   lacksPicture?: boolean;
+  /** The page is so large that the usual seals and faces are too small to be found on it. A large photo isn't. */
+  isOversize?: boolean;
   renderElapsedMs?: number;
 }
 
@@ -31,7 +33,7 @@ export type PdfRenderRequest =
   /** Of the page that was analysed last. */
   | { method: 'checkGlyphs'; pageNumber: number }
   | { method: 'compareReadings'; readings: GlyphReading[] }
-  | { method: 'render'; pageNumber: number; dpi: number; omitWatermarks?: boolean };
+  | { method: 'render'; pageNumber: number; dpi: number; omitWatermarks?: boolean; mayShrink?: boolean };
 
 export interface PdfRenderResults {
   /** The page count. */

@@ -6,7 +6,7 @@ import type { OcrServices } from '#main/ocr/ocr-services.ts';
 import { recognizePageImage } from '#main/ocr/pages/page-recognition.ts';
 import { buildOcrCachePage } from '#main/ocr/pages/page-records.ts';
 import { buildScannedPdfOcrPageText } from '#main/ocr/pages/page-text.ts';
-import { oneAhead, renderPageImages } from '#main/pdf/render/page-images.ts';
+import { isTooSmallToRead, oneAhead, renderPageImages } from '#main/pdf/render/page-images.ts';
 import type { PipelinePageCallback } from '../pipeline-events.ts';
 
 const DEFAULT_DPI = 150;
@@ -19,11 +19,11 @@ export async function recognizePdfPages(
   onPage: PipelinePageCallback,
 ): Promise<void> {
   const dpi = (await resolveActiveOcrQualityPlan(engine))?.dpi ?? DEFAULT_DPI;
-  const images = renderPageImages(bytes, { pageNumbers, dpi, omitWatermarks: true });
+  const images = renderPageImages(bytes, { pageNumbers, dpi, omitWatermarks: true, mayShrink: true });
   await inWorkFolder(async (tempDir) => {
     for await (const image of oneAhead(images)) {
       const read = await recognizePageImage(runner, image, { tempDir, skipBlankPageHeuristic: true });
-      if (!read.success) return;
+      if (!read.success || isTooSmallToRead(image, dpi)) return;
       const { text } = buildScannedPdfOcrPageText(read.texts);
       const ocrCachePage = buildOcrCachePage(image, read.texts, text);
       await onPage({ pageNumber: image.pageNumber, matches: [], ocrCachePage });

@@ -61,16 +61,21 @@ async function searchOpenPages(request: SealRecheck, found: PIIMatch[]): Promise
   const { visual, bytes, cancelSignal, onStatus } = request;
   const task = request.engine.sealTask;
   let isWhole = true;
+  const oversizePages = new Set<number>();
   const complete = (pageNumber: number, matches: readonly PIIMatch[], isSearched = true) => {
     found.push(...matches);
-    if (isSearched) task.completedPages.add(pageNumber);
+    if (isSearched && !oversizePages.has(pageNumber)) task.completedPages.add(pageNumber);
     else isWhole = false;
   };
-  const draw = (pageNumbers: number[], dpi: number) =>
+  async function* draw(pageNumbers: number[], dpi: number) {
     // An empty list would stand for all pages.
-    pageNumbers.length > 0
-      ? task.whileActive(renderPageImages(bytes, { pageNumbers, dpi, cancelSignal }))
-      : [];
+    if (pageNumbers.length === 0) return;
+    const images = renderPageImages(bytes, { pageNumbers, dpi, cancelSignal, mayShrink: true });
+    for await (const image of task.whileActive(images)) {
+      if (image.isOversize) oversizePages.add(image.pageNumber);
+      yield image;
+    }
+  }
   const openPages = () => task.targetPages.filter((page) => !task.completedPages.has(page));
 
   // The model looks at every page: a photocopied seal has no colour that a screening could find.
@@ -82,6 +87,7 @@ async function searchOpenPages(request: SealRecheck, found: PIIMatch[]): Promise
       onStatus?.(`正在补检印章：第 ${page.pageNumber} 页（${++done}/${open.length}）`);
       complete(page.pageNumber, await detectSealMatchesViaModel(visual, page, dpiOf(page)));
     }
+    if (!isWhole) throw new Error(UNFINISHED);
     return;
   }
 
@@ -99,9 +105,9 @@ async function searchOpenPages(request: SealRecheck, found: PIIMatch[]): Promise
     if (await visual.sealDetector.mayContainSealInk(buffer)) candidates.push(pageNumber);
     else complete(pageNumber, []);
   }
-  if (candidates.length === 0 || task.paused) return;
+  if (task.paused) return;
 
-  await visual.sealDetector.detectSealsBatch(draw(candidates, SEARCH_DPI), SEARCH_DPI, {
+  await visual.sealDetector.detectSealsBatch(draw(candidates, SEARCH_DPI), dpiOf, {
     cancelSignal,
     totalPages: candidates.length,
     onPageComplete: complete,

@@ -124,7 +124,8 @@ export async function retryVisualCheck(checks: VisualCheckRegistry, retry: Visua
           // A seal's box is in points; with the size of the picture beside it, it would be read as pixels.
           const placed = type === 'seal' ? matches : matches.map((match) => withPagePicture(match, page));
           found.get(type)!.push(...placed);
-          record({ status: 'ok', hits: matches.length });
+          // On an oversize page there may be more.
+          record(page.isOversize ? DETECT_ERROR : { status: 'ok', hits: matches.length });
         } catch (error) {
           record(DETECT_ERROR);
           throw error;
@@ -172,7 +173,7 @@ export async function retryVisualTypes(
     if (!checks.getVisualCheckMatrix(docId)) throw new VisualCheckTaskNotFoundError(docId);
     const dpi = types.includes('qr') || types.includes('seal') ? FINE_DPI : COARSE_DPI;
     const detectors = createDetectors(visual);
-    const render = (pageNumbers: number[]) => renderPageImages(bytes, { pageNumbers, dpi });
+    const render = (pageNumbers: number[]) => renderPageImages(bytes, { pageNumbers, dpi, mayShrink: true });
     const result = await retryVisualCheck(checks, { docId, types, pages, detectors, render });
     return { success: true, matrix: checks.getVisualCheckMatrix(docId)!, ...result };
   } catch (error) {

@@ -85,15 +85,17 @@ export class SealDetector {
     return seals.map((seal) => this.pythonSealToMatch(seal, page.pageNumber, dpi));
   }
 
-  detectSealsBatch(
-    pages: AsyncIterable<SealPage> | Iterable<SealPage>,
-    dpi = DEFAULT_DPI,
+  /** @param dpi Of all pictures, or of each. */
+  detectSealsBatch<Page extends SealPage>(
+    pages: AsyncIterable<Page> | Iterable<Page>,
+    dpi: number | ((page: Page) => number) = DEFAULT_DPI,
     options: SealBatchOptions = {},
   ): Promise<PIIMatch[]> {
     const { cancelSignal } = options;
     return inWorkFolder(async (folder) => {
       const found: PIIMatch[] = [];
       let group: SealManifestEntry[] = [];
+      const resolutions = new Map<number, number>();
       let prepared = 0;
       const total = () => Math.max(Math.floor(options.totalPages || 0), prepared);
 
@@ -106,7 +108,7 @@ export class SealDetector {
         const seals = await runOnManifest(this.#script, manifest, onPage, cancelSignal);
         for (const entry of group) {
           const { pageNumber } = entry;
-          const matches = await this.#matchesOf(entry, seals.get(pageNumber), dpi);
+          const matches = await this.#matchesOf(entry, seals.get(pageNumber), resolutions.get(pageNumber)!);
           found.push(...matches);
           options.onPageComplete?.(pageNumber, matches, seals.has(pageNumber));
           await rm(entry.imagePath).catch(() => undefined);
@@ -114,7 +116,8 @@ export class SealDetector {
         group = [];
       };
 
-      for await (const { pageNumber, buffer, width, height } of pages) {
+      for await (const page of pages) {
+        const { pageNumber, buffer, width, height } = page;
         throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
         if (!(await this.hasPossibleInk(buffer))) {
           options.onPageComplete?.(pageNumber, [], true);
@@ -123,6 +126,7 @@ export class SealDetector {
         const imagePath = join(folder, `page_${pageNumber}.png`);
         await writeFile(imagePath, buffer);
         group.push({ pageNumber, imagePath, width, height });
+        resolutions.set(pageNumber, typeof dpi === 'number' ? dpi : dpi(page));
         prepared += 1;
         options.onPrepared?.(pageNumber, prepared, total());
         if (group.length === GROUP_SIZE) await runGroup();

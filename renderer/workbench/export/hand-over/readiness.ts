@@ -8,7 +8,7 @@ import { useFurtherRecognition } from '#renderer/workbench/detection/further-rec
 import { type BatchItem, findingsDraftOf, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { exportModeFlags } from '#renderer/workbench/documents/export-modes.ts';
-import { lacksSealCheck, unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import { uncheckedMarksOf, unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { takesCopies, useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { unrecognizedImageCount } from '../settings/batch-rows.ts';
@@ -26,7 +26,8 @@ function reasonOfRecognition(item: BatchItem): string | undefined {
 
 /** In an automatic run nobody closes the gaps that are left to the user's eyes otherwise. */
 async function reasonOfUnseenParts(item: BatchItem): Promise<string | undefined> {
-  if (lacksSealCheck(item)) return '印章自动检查未完成，本文件不自动交付 AI';
+  const marks = await uncheckedMarksOf(item);
+  if (marks) return `${marks}自动检查未完成，本文件不自动交付 AI`;
   const draft = findingsDraftOf(item);
   if (!unrecognizedImageCount(item) || (draft && 'removeImages' in draft && draft.removeImages))
     return undefined;

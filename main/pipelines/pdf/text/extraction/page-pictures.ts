@@ -7,6 +7,7 @@ import { mapTextPdfImageRegionToPixels } from '#main/canonical/pdf/image-ocr-pla
 import type { PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
 import type { CellFinder } from '#main/canonical/pdf/table-cells.ts';
 import { buildOcrPageForManualRotation } from '#main/ocr/pages/page-records.ts';
+import { isTooSmallToRead } from '#main/pdf/render/page-images.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { areUpright, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
@@ -31,8 +32,6 @@ import { joinStackedLines } from './stacked-lines.ts';
 import { textLineCache } from './text-line-cache.ts';
 
 const OCR_DPI = 150;
-/** A photo that was made a page, a pixel for a point, is too large to be drawn at the usual resolution. */
-const MAX_PAGE_PIXELS = 32_000_000;
 const MAX_OWN_REGIONS = 32;
 
 /** Who read the last region of a page. */
@@ -61,7 +60,7 @@ export async function timed<T>(stats: PdfSourceStats, timer: Timer, work: () => 
 /** Of one extraction. */
 export class PagePictures {
   readonly sources = new Map<number, RecognitionSource>();
-  /** Pages with a picture that was not read: it could not be decoded, or this machine reads none. */
+  /** Pages with a picture that was not read: it could not be decoded or drawn large enough, or this machine reads none. */
   readonly incompletePages = new Map<number, PdfOcrFailureReason>();
   /** The same for pages whose regions show the same pixels at the same places. */
   readonly looks = new Map<number, string>();
@@ -99,7 +98,8 @@ export class PagePictures {
     const lines: PdfOcrLine[] = [];
     const image = await this.#render(structure);
     const earlier = rotation === 0 ? this.#earlierLinesOf(structure, plan, image) : undefined;
-    if (image.lacksPicture) this.incompletePages.set(pageNumber, 'render');
+    if (image.lacksPicture || isTooSmallToRead(image, OCR_DPI))
+      this.incompletePages.set(pageNumber, 'render');
     const seen: unknown[] = [image.width, image.height];
     for (const [index, region] of regions.entries()) {
       const box =
@@ -191,10 +191,15 @@ export class PagePictures {
     return timed(this.#stats, 'ocrMs', () => this.#recognizer.recognizeSample(png, { width, height }));
   }
 
-  async #render({ pageNumber, width, height }: PdfPageStructure): Promise<PdfPageImage> {
-    const dpi = Math.min(OCR_DPI, 72 * Math.sqrt(MAX_PAGE_PIXELS / (width * height)));
+  async #render({ pageNumber }: PdfPageStructure): Promise<PdfPageImage> {
     const image = await timed(this.#stats, 'rasterMs', () =>
-      this.#client.request({ method: 'render', pageNumber, dpi, omitWatermarks: true }),
+      this.#client.request({
+        method: 'render',
+        pageNumber,
+        dpi: OCR_DPI,
+        omitWatermarks: true,
+        mayShrink: true,
+      }),
     );
     if (!image.buffer?.length || !(image.width > 0 && image.height > 0)) throw new Error('PDF 页面图像无效');
     return image;

@@ -176,14 +176,17 @@ test.each([
   },
 );
 
-test('a page whose picture could not be decoded is a failure, and the others are read', async () => {
-  const { outcome } = await extract([scan, text], {}, { lacksPicture: true });
-  expect(outcome).toMatchObject({
-    completedPageNumbers: [],
-    failures: [{ pageNumber: 1, reason: 'render' }],
-  });
-  expect(handedOut).toEqual([1, 2]);
-});
+test.each([{ lacksPicture: true }, { isOversize: true, cropBoxWidthPts: 14_400, cropBoxHeightPts: 14_400 }])(
+  'a page whose picture could not be decoded, or only drawn small, is a failure (%o)',
+  async (fault) => {
+    const { outcome } = await extract([scan, text], {}, fault);
+    expect(outcome).toMatchObject({
+      completedPageNumbers: [],
+      failures: [{ pageNumber: 1, reason: 'render' }],
+    });
+    expect(handedOut).toEqual([1, 2]);
+  },
+);
 
 test('where this machine reads no pictures, a page of text goes on and a scan says why not', async () => {
   recognize.mockRejectedValue(

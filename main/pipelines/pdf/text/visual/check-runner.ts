@@ -52,7 +52,9 @@ export async function runPageChecks(
         }
         try {
           const hits = await check.run(image);
-          if (hits !== undefined) task.ok(check.type, pageNumber, hits);
+          // What was found counts, but there may be more.
+          if (image.isOversize) task.failed(check.type, pageNumber);
+          else if (hits !== undefined) task.ok(check.type, pageNumber, hits);
         } catch (error) {
           passOnCancellation(run, error);
           task.failed(check.type, pageNumber);

@@ -1,6 +1,7 @@
 // The model looks for seals on every page, in the picture that all checks share. Without it they are found in three steps:
 // those that the file holds as pictures, a quick look for ink, a close look where there is some.
 import { detectFromPdfBuffer } from '#main/pdf/embedded-seals.ts';
+import { dpiOf } from '#main/pdf/render/page-images.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { detectSealMatchesViaModel } from '#main/pipelines/pictures/visual-marks.ts';
 import type { DetectedMarks } from '#main/visual/models/mark-decoding.ts';
@@ -22,6 +23,8 @@ export class SealSearch {
   readonly #stage: VisualStage;
   /** In this run; the task also knows those of earlier ones. */
   readonly #checked = new Set<number>();
+  /** Too large to be searched to the end. */
+  readonly #oversizePages = new Set<number>();
   readonly #looks = new WeakMap<PdfPageImage, Promise<DetectedMarks>>();
   #hasFailed = false;
 
@@ -66,6 +69,7 @@ export class SealSearch {
       type: 'seal',
       run: async (image) => {
         const { pageNumber, buffer } = image;
+        if (image.isOversize) this.#oversizePages.add(pageNumber);
         if (this.embedded.has(pageNumber)) return undefined;
         if (switches.sealTask.paused) task.skipped('seal', pageNumber, 'seal-paused');
         else if (!byModel && (await visual.sealDetector.mayContainSealInk(buffer)))
@@ -151,7 +155,7 @@ export class SealSearch {
 
   async #checkByRules(): Promise<void> {
     const { run, visual } = this.#stage;
-    await visual.sealDetector.detectSealsBatch(this.#candidateImages(), FINE_DPI, {
+    await visual.sealDetector.detectSealsBatch(this.#candidateImages(), dpiOf, {
       cancelSignal: run.options.cancelSignal,
       totalPages: this.candidates.size,
       onPageComplete: (pageNumber, matches, isSearched) => {
@@ -183,6 +187,7 @@ export class SealSearch {
   }
 
   #complete(pageNumber: number): void {
+    if (this.#oversizePages.has(pageNumber)) return;
     this.#checked.add(pageNumber);
     this.#stage.switches.sealTask.completedPages.add(pageNumber);
   }

@@ -22,7 +22,7 @@ const pages = [1, 2, 3].map(
 );
 
 /** The picture of a page is its number. Page 2 is a scan, and has ink. */
-function setUp(wanted: VisualType[], undrawablePage = 0) {
+function setUp(wanted: VisualType[], undrawablePage = 0, oversizePage = 0) {
   const visual = createVisualServices();
   vi.spyOn(visual.signatureDetector, 'isAvailable').mockReturnValue(true);
   const ink = vi
@@ -65,7 +65,8 @@ function setUp(wanted: VisualType[], undrawablePage = 0) {
           if (pageNumber === undrawablePage) throw new Error('killed');
           const size = { width: (600 * dpi) / 72, height: (800 * dpi) / 72 };
           const crop = { cropBoxX: 0, cropBoxY: 0, cropBoxWidthPts: 600, cropBoxHeightPts: 800 };
-          yield { pageNumber, buffer: new Uint8Array([pageNumber]), ...size, ...crop };
+          const isOversize = pageNumber === oversizePage;
+          yield { pageNumber, buffer: new Uint8Array([pageNumber]), ...size, ...crop, isOversize };
         }
       },
     );
@@ -165,6 +166,19 @@ test('pages that could not be drawn, or that the model could not look at, are no
   degraded.marks.mockResolvedValue({ signatures: [], seals: [], modelDegraded: true });
   await degraded.run();
   expect(degraded.statusOf('signature')).toEqual(['detect-error', 'check-disabled', 'check-disabled']);
+});
+
+test.each(['0', '1'])('an oversize page keeps its findings and stays open (rules %s)', async (rules) => {
+  vi.stubEnv('MORVEK_SEAL_RULES', rules);
+  const { run, statusOf, visual, sealTask } = setUp(['seal', 'face'], 0, 2);
+  const found = { type: 'seal', pageNumber: 2, meta: {} } as PIIMatch;
+  vi.spyOn(visual.sealDetector, 'detectSealsBatch').mockImplementation(async (_pages, _dpi, options) => {
+    options?.onPageComplete?.(2, [found], true);
+    return [];
+  });
+  expect(await run()).toMatchObject([{ type: 'seal', pageNumber: 2 }]);
+  for (const type of ['seal', 'face'] as const) expect(statusOf(type)).toEqual([0, 'detect-error', 0]);
+  expect(sealTask.snapshot(true)).toEqual({ status: 'deferred', completedPageNumbers: [1, 3] });
 });
 
 test('pages that the user spared the seal check are recorded as skipped', async () => {

@@ -49,7 +49,8 @@ export async function runVisualChecks(
       textOnlyPages,
       repeatingPages,
       dpi: resolutionFor(switches),
-      render: (request) => renderImages(run.bytes, { ...request, cancelSignal }, run.createRenderClient),
+      render: (request) =>
+        renderImages(run.bytes, { ...request, cancelSignal, mayShrink: true }, run.createRenderClient),
     });
   } finally {
     task.finish();
