@@ -37,6 +37,8 @@ test.each([
   ['【机构001】收款后未交货。', [SHORT], 0],
   [`${LEFT}判令【机构001】赔偿。`, [FULL, SHORT, SHORT, undefined], 1],
   ['甲【机构001】乙【机构001】丙【机构001】丁', [FULL, SHORT, SHORT], 0],
+  // The same, but the words around one place are new.
+  ['甲【机构001】乙。\n【机构001】收款后未交货。\n被告【机构001】住上海市。', [SHORT, SHORT, FULL], 0],
 ])('%s', (text, texts, fallbacks) => {
   expect(restored(text)).toEqual({ texts, fallbacks });
 });

@@ -14,8 +14,8 @@ export interface FoundTokens {
 
 /**
  * The originals of tokens that stood for different texts, handed out place by place. What stands around a place tells
- * its original. Where that says nothing, the order does, but only in a document that has as many places as there are
- * originals: out of step, it would put each text into another's place.
+ * its original. Where that says nothing, the order of the others does, but only in a document that has as many places as
+ * there are originals: out of step, it would put each text into another's place.
  */
 export class OriginalQueues {
   readonly fallbacks: RestoreFallback[] = [];
@@ -44,7 +44,7 @@ export class OriginalQueues {
       const isKnown = documentCount > 0 && byContext.length > 0 && !byContext.includes(undefined);
       const isInStep = documentCount === inOrder.length;
       if (isKnown || !isInStep) this.#queues.set(token, byContext.values());
-      else this.#queues.set(token, inOrder.values());
+      else this.#queues.set(token, completed(byContext, inOrder).values());
       if (!isKnown && !isInStep)
         this.fallbacks.push({ token, reason: 'occurrence-count-mismatch', documentCount, mappingCount });
     }
@@ -57,6 +57,28 @@ export class OriginalQueues {
   next(token: string): string | undefined {
     return this.#queues.get(token)?.next().value;
   }
+}
+
+/** The places whose context says nothing get what the others leave, in its order. */
+function completed(
+  byContext: readonly (string | undefined)[],
+  inOrder: readonly string[],
+): readonly string[] {
+  const moved = new Map<string, number>();
+  for (const [index, original] of byContext.entries()) {
+    if (original !== undefined && original !== inOrder[index])
+      moved.set(original, (moved.get(original) ?? 0) + 1);
+  }
+  const left = inOrder.filter((original, index) => {
+    if (original === byContext[index]) return false;
+    const count = moved.get(original) ?? 0;
+    if (count > 0) moved.set(original, count - 1);
+    return count === 0;
+  });
+  // More places claim a text than had it.
+  if ([...moved.values()].some((count) => count > 0)) return inOrder;
+  const rest = left.values();
+  return inOrder.map((_, index) => byContext[index] ?? rest.next().value!);
 }
 
 /** Undefined where the context is new, or stood around several forms. */

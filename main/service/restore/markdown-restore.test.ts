@@ -105,6 +105,20 @@ test('an address that left with the document gets its names back, where nothing 
   expect(stats.residual_tokens).toHaveLength(4);
 });
 
+test('a name and its short form come back to their own cells when these have changed places', () => {
+  const token = '【宋某】';
+  const places = [
+    { original: '知礼', before: '', after: '' },
+    { original: '宋知礼', before: '', after: '的小名' },
+  ].map((place) => ({ token, sourceFile: 'a.md', ...place }));
+  const table = { mappings: { [token]: '宋知礼' }, occurrences: places, formPlaces: places };
+  const { text } = restoreMarkdownText(
+    `| ${token}的小名 | ${token} |`,
+    buildRestoreMapping(table).mappingData,
+  );
+  expect(text).toBe('| 宋知礼的小名 | 知礼 |');
+});
+
 test('says which tokens lost their order', () => {
   expect(restoreMarkdownText('【F】', mappingData).stats).toMatchObject({
     total_replacements: 1,

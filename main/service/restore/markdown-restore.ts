@@ -106,6 +106,8 @@ const TABLE_ROW = /^[ \t>]*\|/;
 /** "| 12 | 甲 |" */
 const ROW_NUMBER = /^\| *\d+ *(?=\|)/gm;
 const blanked = ({ length }: string) => ' '.repeat(length);
+const WHOLE_ROW = /^[ \t>]*\|.*/gm;
+const CELL_BORDER = /(?<!\\)\|/g;
 const LINE_END = /\r\n?|\n/g;
 const ADDRESSES_KEPT = '网址和图片地址中的假名（未还原）';
 
@@ -138,8 +140,10 @@ export function restoreMarkdownText(
     else if (hit.start >= (hits.at(-1)?.end ?? 0)) hits.push(hit);
   }
 
-  // The other copies of a workbook have no such numbers.
-  const beside = mapping.excelCellQueues ? source.replace(ROW_NUMBER, blanked) : source;
+  // The other copies of a workbook have no such numbers. Of a document each cell was noted as a line of its own.
+  const beside = mapping.excelCellQueues
+    ? source.replace(ROW_NUMBER, blanked)
+    : source.replace(WHOLE_ROW, (row) => row.replace(CELL_BORDER, '\n'));
   const queues = new OriginalQueues(
     Object.entries(occurrenceQueues),
     {

@@ -83,6 +83,13 @@ describe('registration', () => {
     expect(new Set(shown('d1', 'o甲乙 o甲乙有限公司')).size).toBe(2);
   });
 
+  test('a name that another document hides within a longer one shows nothing of itself', () => {
+    register('d1', 'n文华');
+    expect(shown('d1', 'n文华')).toEqual(['【文某1】']);
+    register('d2', 'n李文华');
+    expect(shown('d1', 'n文华')).toEqual(['【姓名001】']);
+  });
+
   test('a given name follows the whole one of another document, whichever comes first', () => {
     const texts = { d1: 'n宋知礼', d2: 'o知礼 n知礼', d4: 'o知礼' };
     const tokens = () => Object.entries(texts).flatMap(([id, text]) => shown(id, text));

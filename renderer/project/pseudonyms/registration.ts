@@ -1,9 +1,11 @@
 // Which entities a document holds, and how often.
 
-import { entityPseudonymKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
+import { entityPseudonymKey, makePseudonymKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
+import { showsNamePart } from '#renderer/review/model/pseudonyms/build-entries.ts';
 import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
 import { asOrganisationKey, givenNameKeyOf } from '#renderer/review/model/pseudonyms/shared-keys.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
+import { partsOfNames } from '#shared/entities/name-parts.ts';
 import { isFullNameOfAlias } from '#shared/entities/org-alias.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { type DocumentContext, documentFullKeys, followsText, proposeTokens } from './document-keys.ts';
@@ -16,7 +18,14 @@ import {
   typeOfKey,
 } from './project-pseudonyms.ts';
 import { keepIssuedApart } from './token-choices.ts';
-import { refreshTokens, removeConsumer, renewAmountFigure, reserveTokens, yieldToText } from './tokens.ts';
+import {
+  refreshTokens,
+  removeConsumer,
+  renewAmountFigure,
+  replaceDefaultToken,
+  reserveTokens,
+  yieldToText,
+} from './tokens.ts';
 
 export interface RegistrationResult {
   changed: boolean;
@@ -86,6 +95,19 @@ function placeGivenNames(project: ProjectPseudonyms, keys: Iterable<string>): vo
   }
 }
 
+/** 文华 may have become 【文某】 before a document named 李文华, whose 【李某】 hides just that. What has left stays. */
+function hideNameParts(project: ProjectPseudonyms, newKeys: readonly string[]): void {
+  if (project.registry.enabled) return;
+  const named = newKeys.map((key) => ({ type: typeOfKey(key), text: textOfKey(key) }));
+  for (const part of partsOfNames(named)) {
+    const key = makePseudonymKey('name_cn', part);
+    const token = canonicalKeyOf(project, key) === key && project.defaultMapping.get(key);
+    if (!token || project.reservedTokens.has(token)) continue;
+    const entry = { key, autoValue: token, currentValue: token };
+    if (showsNamePart(entry, { isNamePart: () => true })) replaceDefaultToken(project, key);
+  }
+}
+
 function countOccurrences(
   project: ProjectPseudonyms,
   key: string,
@@ -140,6 +162,10 @@ export function registerDocument(
   for (const [key, count] of recounted) countOccurrences(project, key, documentId, fileName, count);
   project.fileRegistrations.set(documentId, { fileName, counts, fullKeys });
   placeGivenNames(project, [...counts.keys(), ...gone]);
+  hideNameParts(
+    project,
+    [...counts.keys()].filter((key) => !previous?.counts.has(key)),
+  );
   keepIssuedApart(project, documentId, issued);
   const changedKeys = [...gone, ...recounted.map(([key]) => key)];
   return { changed: changedKeys.length > 0, changedKeys };

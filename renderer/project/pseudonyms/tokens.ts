@@ -108,6 +108,13 @@ export function reserveTokens(
   }
 }
 
+export function replaceDefaultToken(project: ProjectPseudonyms, canonicalKey: string): void {
+  const token = nextTypeToken(project, typeOfKey(canonicalKey));
+  project.defaultMapping.set(canonicalKey, token);
+  project.batchState.assignedTokens.set(canonicalKey, token);
+  refreshTokens(project, canonicalKey);
+}
+
 /**
  * A token that stands in a document's own text would be restored there too. Whoever was given it before the document
  * came gets another, unless it has left by then: it may have come back with this very document. The same goes for the

@@ -1,6 +1,6 @@
 // Preselects the type of a text that the user marked or typed.
 import type { EntityType } from '#shared/entities/entity-type.ts';
-import { surnameOf } from './pseudonyms/parties/surnames.ts';
+import { surnameOf } from '#shared/entities/surnames.ts';
 
 const CERTIFICATE_SHAPES = [
   /(?:国用|集用|集建|他项)[(（]\d{4}[)）]\s*字?第?\s*[A-Za-z\d]{3,12}\s*号/, // 国用（2010）第123号

@@ -226,6 +226,22 @@ describe('what is sent', () => {
     expect(request.matches.map(({ masked }) => masked)).toEqual(['**', '小*']);
   });
 
+  test('nor does its pseudonym, even if that was made before the whole one was known', async () => {
+    const { page, items, exporting } = start(['a.docx', 'b.docx'], {}, []);
+    items[0].documentText = '建国已签字。';
+    const given = { ...FINDINGS[0], original: '建国', position: { start: 0, end: 2 } };
+    useActiveReview().takeFindings(items[0], [given], { isFinal: true });
+    setItemExportMode(items[0], 'custom_pseudonym');
+    materializeBatchPseudonyms([items[0]]);
+    expect(items[0].reviewDraft?.pseudonymEntries[0].currentValue).toBe('【建某1】');
+    const name = { ...FINDINGS[0], position: { start: 0, end: 3 } };
+    useActiveReview().takeFindings(items[1], [name], { isFinal: true });
+    await exporting.requestExport();
+    void exporting.runBatchExport();
+    const { request } = await page.next(APPLY);
+    expect(request.matches.map(({ masked }) => masked)).toEqual(['【某某1】']);
+  });
+
   test('a seal in a picture, which has no place in the text, is masked', async () => {
     const meta = {
       region: 'image_ocr',

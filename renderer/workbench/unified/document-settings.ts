@@ -4,7 +4,7 @@ import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.t
 import { amountActionKind, amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
-import { buildPseudonymEntries } from '#renderer/review/model/pseudonyms/build-entries.ts';
+import { buildPseudonymEntries, showsNamePart } from '#renderer/review/model/pseudonyms/build-entries.ts';
 import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
 import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { textActionOf, withInheritedTokens } from '#renderer/review/model/pseudonyms/recompute-entries.ts';
@@ -26,6 +26,7 @@ import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts'
 import { DOCUMENT_KINDS, textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { TableExportFormat } from '#shared/tables/table-format.ts';
+import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import { exportModeFromDraft, modeSettingsOf } from '../documents/export-modes.ts';
 import { useNameParts } from '../documents/name-parts.ts';
 import { useMappingSync } from './mapping-sync.ts';
@@ -77,17 +78,22 @@ export function materializeBatchPseudonyms(items: readonly BatchItem[]): void {
     return;
   }
   const activeReview = useActiveReview();
-  const isNamePart = useNameParts().inAll();
   const profile = resolveItemProfile();
   const pseudonymous = items.filter(({ reviewDraft }) => reviewDraft?.enablePseudonymization);
   const batchState = createPseudonymBatchState();
-  for (const { reviewDraft } of pseudonymous)
-    seedSurnameTokenCounters(batchState, reviewDraft?.pseudonymEntries ?? []);
+  const isNamePart = useNameParts().inAll();
+  const isTellingIn = (item: BatchItem) => (entry: StoredPseudonymEntry) =>
+    showsNamePart(entry, { isNamePart, issued: item.issuedPseudonyms });
+  for (const item of pseudonymous) {
+    const isTelling = isTellingIn(item);
+    const kept = item.reviewDraft?.pseudonymEntries.filter((entry) => !isTelling(entry));
+    seedSurnameTokenCounters(batchState, kept ?? []);
+  }
 
   for (const item of pseudonymous) {
     // The marks of a spreadsheet get their entries as they come.
     const own = findingsDraftOf(item);
-    if (!own || !lacksEntries(own)) continue;
+    if (!own || !(lacksEntries(own) || own.pseudonymEntries.some(isTellingIn(item)))) continue;
     const kind = textKindOf(item).export;
     activeReview.editFindings(item, (draft) => {
       const { pseudonymEntries: earlier, pseudonymTypeActions: actions } = draft;

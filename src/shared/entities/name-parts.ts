@@ -1,8 +1,10 @@
 // 知礼 beside 宋知礼: masked like a whole name it would show 知, which the mask 宋** hides.
 
+import { withoutRadicals } from '../pdf/radicals.ts';
 import { withoutSpace } from '../without-space.ts';
 import { normalizeEntityType } from './entity-type.ts';
 import type { KnownName } from './known-names.ts';
+import { surnameOf } from './surnames.ts';
 
 /** Whether the mask of somebody's whole name hides the text that has this key. */
 export type NamePartTest = (key: string) => boolean;
@@ -11,15 +13,15 @@ const WORD = /[\p{L}\p{M}\p{N}]+/gu;
 const HAN = /^\p{Script=Han}+$/u;
 /** 小宋 and 老宋 have the surname where others have the given name. */
 const NICKNAME = /^[小老阿大]..?$/u;
-/** 礼哥, 知礼总; the 宋 of 宋总 is a surname. */
-const CALLED = /(?:[哥姐弟妹叔伯婶姨爷嫂]|(?<=..)(?:[总工董]|先生|女士|老师|律师|同学|经理|主任))$/u;
+/** 礼哥, 燕子, 知礼总; the 宋 of 宋总 is a surname. */
+const CALLED = /(?:[哥姐兄弟妹叔伯婶姨爷嫂儿子]|(?<=..)(?:[总工董]|先生|女士|老师|律师|同学|经理|主任))$/u;
 const DOUBLED = /^(.)\1$/u; // 礼礼
 /** What is longer is no name, and would have too many parts. */
 const MOST_PIECES = 8;
 
 /** The characters of a Chinese name, the words of any other: 宋 知礼, John Smith, 阿里木·买买提 */
 function piecesOf(name: string): string[] {
-  const compact = withoutSpace(name);
+  const compact = withoutRadicals(withoutSpace(name));
   if (HAN.test(compact)) return [...compact];
   return name.normalize('NFKC').toLowerCase().match(WORD) ?? [];
 }
@@ -50,8 +52,12 @@ export function beginsWithNamePart(name: string, isPart: NamePartTest): boolean 
   const pieces = piecesOf(name);
   const whole = keyOf(pieces);
   if (isPart(whole)) return true;
+  if (!HAN.test(whole) || NICKNAME.test(whole)) return false;
+  // 文华哥哥; and 知禮, 知礼爸爸, 礼总: nobody has such a surname.
+  if (pieces.length > 2 && isPart(keyOf(pieces.slice(0, 2)))) return true;
+  if (isPart(pieces[0]) && !surnameOf(whole)) return true;
   const called = whole.replace(CALLED, '').replace(DOUBLED, '$1');
-  return called !== whole && HAN.test(whole) && isPart(called);
+  return called !== whole && isPart(called);
 }
 
 /** The mask of a text, which shows nothing of somebody's given name. */

@@ -2,9 +2,9 @@
 
 import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
 import { entityTypeRecord } from '#shared/entities/entity-type.ts';
-import type { NamePartTest } from '#shared/entities/name-parts.ts';
+import { beginsWithNamePart, type NamePartTest } from '#shared/entities/name-parts.ts';
 import { numberedToken, pseudonymLabelOf } from '#shared/entities/pseudonym-token.ts';
-import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
+import type { IssuedPseudonyms, StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import { type AmountDisplay, type AmountTier, semanticAmountText } from '../amounts/render-amount.ts';
 import { entityPseudonymKey, normalizeEntityKey, textOfKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
@@ -14,6 +14,7 @@ import { buildOrgAliasResolver } from './org-short-names.ts';
 import { newPseudonymEntry, type PseudonymEntry, pseudonymEntryTypeOf } from './pseudonym-entry.ts';
 import { reservedTokensOf } from './reserved-tokens.ts';
 import { sharedKeysOf } from './shared-keys.ts';
+import { innerTextOf, keepSurnameForm } from './token-forms.ts';
 import {
   createPseudonymBatchState,
   generatePseudonymTokens,
@@ -77,6 +78,20 @@ export function proposeTokens(
   return generatePseudonymTokens(entities, materialRoute, { settings, documentText, batchState, isNamePart });
 }
 
+/** 【知某1】 shows what the 【宋某】 of another document hides. It may have been made before that was known. */
+export function showsNamePart(
+  { key, autoValue, currentValue, locked }: StoredPseudonymEntry,
+  { isNamePart, issued = [] }: Pick<EntryOptions, 'isNamePart' | 'issued'>,
+): boolean {
+  if (!isNamePart || locked || currentValue !== autoValue || pseudonymEntryTypeOf({ key }) !== 'name_cn')
+    return false;
+  const name = textOfKey(key);
+  const isShown = innerTextOf(autoValue)?.includes(keepSurnameForm(name));
+  return (
+    !!isShown && beginsWithNamePart(name, isNamePart) && !issued.some(([, token]) => token === autoValue)
+  );
+}
+
 /** Those for the keys of an entry. A text that was also taken for something else is proposed for that as well. */
 export function proposalsOf(keys: readonly string[], proposals: ReadonlyMap<string, string>): string[] {
   const [type] = keys.map((key) => pseudonymEntryTypeOf({ key }));
@@ -114,8 +129,9 @@ export function buildPseudonymEntries(
       .map((alias) => ({ ...alias, key, canonicalKey: undefined }));
     const own = entries.get(key);
     const [earlier] = mergePseudonymEntries(own ? [own, ...ofAliases] : ofAliases).values();
+    const stays = earlier && !showsNamePart(earlier, options);
     const entry = {
-      ...(earlier ?? newPseudonymEntry(key, newToken(), 0)),
+      ...(stays ? earlier : { ...newPseudonymEntry(key, newToken(), 0), action: earlier?.action }),
       normalized: textOfKey(key),
       occurrences: count,
     };

@@ -13,6 +13,7 @@ import {
   type EntryOptions,
   proposalsOf,
   proposeTokens,
+  showsNamePart,
 } from './build-entries.ts';
 import { mapEntries, subjectKeyOf } from './entry-merge.ts';
 import { groupByEntryKey, type KeyGroup, takesPseudonym } from './key-groups.ts';
@@ -158,7 +159,12 @@ export function recomputeEntries(
     const members = [key, ...aliases];
     const [proposal] = proposalsOf(members, proposals);
     const amountText = amountTextOf(first, options);
-    const isSaved = restoreSaved && earlier && amountText === null && keepsSavedToken(earlier, proposal);
+    const isSaved =
+      restoreSaved &&
+      earlier &&
+      amountText === null &&
+      !showsNamePart(earlier, options) &&
+      keepsSavedToken(earlier, proposal);
     const left = members.flatMap((each) => issuedTo.get(each) ?? []).map(([, token]) => token);
     const stays = earlier && (isSaved || earlier.locked || left.length > 0);
     const kept = reclaim(members, stays ? [earlier.autoValue, ...left] : left);

@@ -1,10 +1,10 @@
 // Texts that are written differently and mean the same: each such key shares the entry, and so the token, of another.
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { surnameOf } from '#shared/entities/surnames.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { entityPseudonymKey, makePseudonymKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
 import { fullNameKeysOf, type OrgAliasResolver } from './org-short-names.ts';
-import { surnameOf } from './parties/surnames.ts';
 
 /** 138-0013-8000, (010)62345678 */
 const NUMBER_SEPARATORS = /[-()\u2010-\u2015\u2212]/g;

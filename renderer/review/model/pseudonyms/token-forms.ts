@@ -2,8 +2,8 @@
 
 import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
+import { maskedNameForm, surnameOf } from '#shared/entities/surnames.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
-import { maskedNameForm, surnameOf } from './parties/surnames.ts';
 
 export type RoleNumbering = NonNullable<RoleAliasSettings['numberingOverride']>;
 

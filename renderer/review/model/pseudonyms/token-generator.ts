@@ -5,6 +5,7 @@ import { type RoleAliasSettings, roleAliasSettingsOf } from '#renderer/review/po
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { beginsWithNamePart, type NamePartTest, partsOfNames } from '#shared/entities/name-parts.ts';
 import { numberedToken, PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
+import { maskedNameForm } from '#shared/entities/surnames.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 import { MATERIAL_ROUTE_KEYS } from '#shared/user-rules/rule-set.ts';
@@ -12,7 +13,6 @@ import { entityPseudonymKey, textOfKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
 import { type PartyDirectory, partyDirectoryOf } from './parties/party-directory.ts';
 import { type RoleAtName, roleAtName, roleFamilyOf } from './parties/role-terms.ts';
-import { maskedNameForm } from './parties/surnames.ts';
 import {
   ANONYMOUS_NAME_FORM,
   deSurnameForm,
@@ -40,7 +40,7 @@ export interface TokenOptions {
   settings?: RoleAliasSettings;
   documentText?: string;
   batchState?: PseudonymBatchState;
-  /** Of people whom other documents name as well. */
+  /** Of the people whom other documents name. */
   isNamePart?: NamePartTest;
 }
 
@@ -259,8 +259,7 @@ export function generatePseudonymTokens(
     );
     const style =
       settings.styleOverride ?? (isOneOf(route, MATERIAL_ROUTE_KEYS) ? 'keep_surname' : 'de_surname');
-    const isPart: NamePartTest = (key) => nameParts.has(key) || isNamePart(key);
-    const formOf = (name: string) => styleFormOf(name, style, isPart);
+    const formOf = (name: string) => styleFormOf(name, style, (key) => nameParts.has(key) || isNamePart(key));
     namePeople(people, style, formOf, ledger, settings.numberingOverride ?? 'heavenly');
   }
 

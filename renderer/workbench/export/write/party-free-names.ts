@@ -1,12 +1,13 @@
 // Files and folders are named after their cases, and cases after their parties. The masked copy of a document must not
 // tell in its name what is hidden within it, nor may the papers that lie beside it.
-import { surnameOf } from '#renderer/review/model/pseudonyms/parties/surnames.ts';
+
 import { type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { foldFullWidth } from '#shared/entities/identity-text.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { CITY_NAMES, PROVINCE_NAMES } from '#shared/entities/region-names.ts';
+import { surnameOf } from '#shared/entities/surnames.ts';
 import { type Replacement, replaceSpans } from '#shared/replace-spans.ts';
 
 export type NamedFinding = Pick<PIIMatch, 'type' | 'original' | 'masked' | 'meta'>;

@@ -1,7 +1,8 @@
 // Reads the name that follows a role word in a declaration.
+
+import { maskedNameForm, surnameOf } from '#shared/entities/surnames.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { PARTY_ROLE_TERMS } from './role-terms.ts';
-import { maskedNameForm, surnameOf } from './surnames.ts';
 
 const ORG_NATURE_SUFFIXES =
   `有限责任公司 股份有限公司 合伙企业 律师事务所 监督管理局 管理局 检察院 研究院 研究所 事务所 信用社 合作社 基金会
