@@ -1,7 +1,11 @@
 // 我、眼镜、阿珍、蒲波: who stands in a list between people is one of them, whatever else the word may mean.
 
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
-import { NON_PERSON_NAME_WORDS, WORDS_FOR_PEOPLE } from '#main/entities/people/non-person-name-words.ts';
+import {
+  DEPARTMENTS,
+  NON_PERSON_NAME_WORDS,
+  WORDS_FOR_PEOPLE,
+} from '#main/entities/people/non-person-name-words.ts';
 import { actsAt } from '#main/entities/people/person-places.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
@@ -42,14 +46,19 @@ const LEAD = new RegExp(
 interface Item extends TextSpan {
   /** A role before it or an act behind it says that it is somebody. */
   isPerson?: boolean;
+  acts?: boolean;
 }
+
+/** 陈晓东、周丽华、车辆、设备均已到场 */
+const ARRIVES = /^(?:[也都均全已]|已经){0,3}(?:[到在]场|到[位达货])/;
+const ACT_LENGTH = 6;
 
 /** The name in an item of a list: 保安招牌, 路灯都签了名, 鱼跃（代） */
 function nameIn(text: string, item: string, start: number, isLast: boolean): Item {
   const name = item.replace(NOTE, '');
   if (isLast && name.length > 3) {
     const end = [2, 3].map((length) => start + length).find((at) => actsAt(text, { start, end: at }));
-    if (end) return { start, end, isPerson: true };
+    if (end) return { start, end, isPerson: true, acts: true };
   }
   const lead = LEAD.exec(name);
   const isPerson = lead?.groups?.role !== undefined;
@@ -78,8 +87,18 @@ export function* findListedPeople(text: string, matches: readonly PIIMatch[]): L
         const item = text.slice(start, end);
         return MYSELF.test(item) || isFamiliarName(item);
       });
-    // 平安、荣誉、路灯都签了名: all of them did.
-    const areShown = items.at(-1)!.isPerson === true && people.filter(Boolean).length * 2 >= people.length;
+    // 平安、荣誉、路灯都签了名: all of them did, but not 质检、测量参加: where a department comes, the others are departments, too.
+    const last = items.at(-1)!;
+    const known = people.filter(Boolean).length;
+    const areThings =
+      !people.at(-1) &&
+      known < people.length - 1 &&
+      ARRIVES.test(text.slice(last.end, last.end + ACT_LENGTH));
+    const areShown =
+      last.acts === true &&
+      known * 2 >= people.length &&
+      !areThings &&
+      !items.some(({ start, end }) => DEPARTMENTS.has(text.slice(start, end)));
     for (const [at, span] of items.entries()) {
       const beside = [at - 1, at + 1].filter((other) => items[other]);
       const isShown = areShown || beside.every((other) => isSomebody(items[other], other));

@@ -4,6 +4,7 @@
 
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { MANNERS } from '#main/entities/people/non-person-name-words.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { isTransliteratedName } from '#main/entities/people/transliterated-names.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
@@ -19,7 +20,7 @@ import {
   isValidPersonName,
   maskNameAfterFirst,
 } from '../validators/person-name.ts';
-import { MANNERS, mayBeginName, ROLES, TITLES } from './person-roles.ts';
+import { mayBeginName, ROLES, TITLES } from './person-roles.ts';
 
 /** Punctuation or a line end says where the name ends, or only the words around it do. */
 export const CONFIDENCE = { bounded: 0.95, read: 0.87 };
@@ -115,9 +116,9 @@ const BEHIND_ENGLISH_LABEL =
 const LATIN_WITH_TITLE =
   /(?<![A-Za-z@.])[A-Z][a-z]{1,12}(?=(?:老师|先生|女士|小姐|律师|经理|医生|教练|[哥姐]|总(?=[说讲问叫给让]|[^\u4e00-\u9fa5]|$))(?![\u4e00-\u9fa5]?公司))/g;
 
-// 富强（英文名Ruby）, 英文名为Klaus Weber
+// 富强（英文名Ruby）, 英文名为Klaus Weber, but not 药品英文名Tylenol
 const ENGLISH_NAME =
-  /(?<=(?:英文|外文|拼音)(?:姓?名|名字)[：:为是叫]?\s?)\p{Lu}[\p{L}'’-]{1,20}(?: \p{Lu}[\p{L}'’.-]{0,20}){0,3}/gu;
+  /(?<=(?<![产药商货用]品的?|货物的?|[合协][同议]的?|文件的?|设备的?|系统的?|软件的?)(?:英文|外文|拼音)(?:姓?名|名字)[：:为是叫]?\s?)\p{Lu}[\p{L}'’-]{1,20}(?: \p{Lu}[\p{L}'’.-]{0,20}){0,3}/gu;
 
 const LIST_MARK = /^[、，,；; \t\u3000]{1,8}|^[和及与]/;
 /** Names that stand under each other behind one label. */

@@ -25,13 +25,6 @@ export const TITLES: readonly string[] = words(`
   法官 审判员 审判长 陪审员 书记员 检察官 检察员 仲裁员 调解员 公证员 警官 警员 律师 老师 教练 教授 博士 医生 大夫 医师 护士
   师傅 老板娘 老板 先生 女士 小姐 太太 同志 同学 阿姨 叔叔 大爷 大妈 大姐 大哥 大叔 大娘 大嫂 奶奶 爷爷 婆婆 姑娘 老爷子 老太太 老汉
 `).sort((a, b) => b.length - a.length);
-/** 马上报警, 明确表示: how something is done */
-export const MANNERS: ReadonlySet<string> = new Set(
-  words(`
-    成功 马上 于是 明确 明白 严格 严肃 公开 公正 安全 顺利 方便 居然 安心 冷静 平静 共同 全部 全体 全程 从未 从来 单独 连续 连忙 随即 随后 时常 经常 常常 应当 应该 曾经 相互 相继 同时
-    同样 后来 依次 双双 尚未 有时 有人 那人 何人 任何 强行 强烈 充分 终于 和平 毕竟 原来 原本 高兴 温柔 文明 自动 全力 当场 当即 单方 双方 那么 那时 权且 牢牢 干脆 别人 能否 通常 习惯
-  `),
-);
 const ROLE = ROLES.join('|');
 
 const ANY_PARTY = new RegExp(ROLES.filter((role) => /[人告]$/.test(role)).join('|'), 'g');

@@ -6,6 +6,7 @@ import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import {
   isPetName,
+  MANNERS,
   NON_PERSON_NAME_WORDS,
   WORDS_FOR_PEOPLE,
 } from '#main/entities/people/non-person-name-words.ts';
@@ -16,11 +17,11 @@ import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import type { LongWork } from '#shared/long-work.ts';
-import { isPersonNameNoise } from '../validators/person-name.ts';
+import { isPersonNameNoise, NAME_NOISE } from '../validators/person-name.ts';
 import { isWordOfItsOwn } from './given-names.ts';
 import { isModelMatch } from './model-match.ts';
 import { asIntroduced, CONFIDENCE, FIELD, INSTITUTION, isName, nameMatch } from './named-people.ts';
-import { KIN, MANNERS, ROLES, TITLES } from './person-roles.ts';
+import { KIN, ROLES, TITLES } from './person-roles.ts';
 
 const NAME = '(?<name>[\\u4e00-\\u9fa5]{2})';
 const END = '(?=[，,。；;、：:！!？?）)\\s]|$)';
@@ -75,9 +76,9 @@ const MAY_NAME = new RegExp(
   `(?:${ROLE}|(?<![\\u4e00-\\u9fa5]))(?<name>[\\u4e00-\\u9fa5]{2})(?=[\\u4e00-\\u9fa5])`,
   'dg',
 );
-/** 孙子当当, 前台兜兜 */
+/** 孙子当当, 前台兜兜, but not 证人清清楚楚 */
 const DOUBLED = new RegExp(
-  `(?:${ROLE}|${KIN})(?<name>(?<one>[\\u4e00-\\u9fa5])\\k<one>)(?![\\u4e00-\\u9fa5]?[爸妈])`,
+  `(?:${ROLE}|${KIN})(?<name>(?<one>[\\u4e00-\\u9fa5])\\k<one>)(?![\\u4e00-\\u9fa5]?[爸妈]|(?<next>[\\u4e00-\\u9fa5])\\k<next>)`,
   'dg',
 );
 /** 严格、白露、卢海燕 */
@@ -157,7 +158,7 @@ function actsHimself(text: string, places: readonly TextSpan[]): boolean {
 function mayBeShown(word: string): boolean {
   if (WORDS_FOR_PEOPLE.has(word) || ROLES.includes(word) || TITLES.includes(word)) return false;
   // 仡佬族，男
-  if (word.endsWith('族') || REGION_NAMES.includes(word)) return false;
+  if (word.endsWith('族') || REGION_NAMES.includes(word) || NAME_NOISE.has(word)) return false;
   return isDictionaryWord(word) && !GROUP.test(word) && !INSTITUTION.test(word) && !CLOSES.has(word);
 }
 

@@ -92,6 +92,8 @@ test('a likely name in Latin letters is kept when it is written like a full name
   expect(await runNerDirectPass('Nordhaven已付款')).toHaveLength(1);
   useModel({ org_name: ['Excel'] }, { score: 0.8 });
   expect(await runNerDirectPass('用Excel统计')).toEqual([]);
+  useModel({ org_name: ['Nginx'], name_cn: ['迟迟'] });
+  expect(await runNerDirectPass('用Nginx转发，被告迟迟不还')).toEqual([]);
 });
 
 test.each([

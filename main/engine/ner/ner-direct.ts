@@ -4,7 +4,8 @@
 import { turnTaker } from '#main/base/long-work.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureScore } from '#main/entities/matches/sure-finding.ts';
-import { meaningAt } from '#main/entities/people/person-places.ts';
+import { isNobodysName } from '#main/entities/people/non-person-name-words.ts';
+import { isWeakSign, meaningAt } from '#main/entities/people/person-places.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { isForeignName, latinNameEnd } from '#main/entities/people/transliterated-names.ts';
 import { tellsOfPerson } from '#main/entities/people/word-names.ts';
@@ -17,7 +18,7 @@ import { withoutSpace } from '#shared/without-space.ts';
 import { ROLES, SIGNING_DUTIES } from '../named-by-text/person-roles.ts';
 import { isAddressNoise } from '../validators/address-span.ts';
 import { isListedAsNoName } from '../validators/listed-words.ts';
-import { isOrgNameNoise, stripTitleBrackets } from '../validators/org-noise.ts';
+import { isOrgNameNoise, SOFTWARE, stripTitleBrackets } from '../validators/org-noise.ts';
 import { isPersonNameNoise, NAME_NOISE } from '../validators/person-name.ts';
 import { getSharedNerService } from './ner-service.ts';
 import type { NerPrediction, NerSpan } from './protocol.ts';
@@ -221,6 +222,7 @@ class Introductions {
   admit(match: PIIMatch | undefined): PIIMatch[] {
     if (!match) return [];
     const { type, original, confidence, meta } = match;
+    if (type === 'name_cn' && isNobodysName(original)) return [];
     if (!isListedAsNoName(type, original)) return [match];
     if (type !== 'name_cn' || NAME_NOISE.has(original)) return [];
     if (!this.#introduced.has(original)) {
@@ -247,7 +249,8 @@ class Introductions {
     const known = this.#doubts.get(original) ?? { doubt: 1, last: -1, places: 0 };
     const meaning = meaningAt(this.#text, position);
     // Two windows may both hold a place.
-    if (position.start > known.last && (meaning === 'person' || meaning === 'open')) {
+    const isSeen = (meaning === 'person' || meaning === 'open') && !isWeakSign(this.#text, position);
+    if (position.start > known.last && isSeen) {
       known.doubt *= 1 - confidence;
       known.last = position.start;
       known.places += 1;
@@ -290,7 +293,12 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
   // Dropping Michael Tan would leave the surname readable beside a Michael that is hidden.
   const isLikelyForeigner = type === 'name_cn' && entity.score >= LIKELY_FOREIGNER && isForeignName(original);
   // Nordhaven已付款: many foreign companies are called by a name alone.
-  const isLikelyFirm = type === 'org_name' && entity.score >= LIKELY_FIRM && FOREIGN_FIRM.test(original);
+  const isLikelyFirm =
+    type === 'org_name' &&
+    entity.score >= LIKELY_FIRM &&
+    FOREIGN_FIRM.test(original) &&
+    !NAME_NOISE.has(original) &&
+    !SOFTWARE.has(original);
   const isNoise = () =>
     (!isLikelyForeigner && !isLikelyFirm && hasShapeOfNoise(type, original)) || cutsLatinWord(text, position);
   if ((!isSure && isNoise()) || isOfDateInTaiwan(text, position)) return undefined;

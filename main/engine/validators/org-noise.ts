@@ -15,6 +15,14 @@ export const ORG_NOISE_TEXTS: ReadonlySet<string> = new Set(
   `),
 );
 
+/** What contracts say to use: the model is nearly as sure of these programs as of foreign companies. */
+export const SOFTWARE: ReadonlySet<string> = new Set(
+  words(`
+    Word Excel Outlook Windows Linux Ubuntu Android Chrome Firefox Photoshop Jenkins Docker Kubernetes Redis Nginx Tomcat Kafka
+    Hadoop Github Gitlab Postman Matlab Simulink Tableau Python Java Zoom Skype Modbus Profinet Profibus Ethernet
+  `),
+);
+
 const NOISE_ENDINGS = words(`
   准备期末余 减值损失 减值准备 坏账准备 累计折旧 递延所得税 应付职工薪酬 未分配利润
   垫资款 管理系统 操作系统 支付系统 结算系统 交易系统 信息平台

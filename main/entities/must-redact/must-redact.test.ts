@@ -169,7 +169,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'address room_number 1804室 -> ****',
     ],
     [
-      '业主（7-2-1203），入住1609房，楼下1602的住户，楼下2000平米，入住1200房客，（2-1-3）',
+      '业主（7-2-1203），入住1609房，楼下1602的住户，楼下2000平米，楼下3000家企业，入住1200房客，（2-1-3），图号（1-2-101）',
       'address room_number 7-2-1203 -> ****',
       'address room_number 1609房 -> ****',
       'address room_number 1602 -> ****',

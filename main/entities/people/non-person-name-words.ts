@@ -1,5 +1,17 @@
 import { words } from '../word-matching.ts';
 
+/** Who is sent without being named: 采购、运营参加会议 */
+export const DEPARTMENTS: ReadonlySet<string> = new Set(
+  words(`
+    采购 运营 仓库 仓储 物流 后勤 财务 法务 人事 人力 行政 审计 风控 合规 公关 市场 销售 售后 研发 产品 测试 运维 生产 工程 技术 质检 质量 品控 设备 设计 施工 监理 勘察 测量 早班 中班 晚班 夜班 白班
+  `),
+);
+
+/** Relatives, trades, bodies and papers that act without being named. Nobody is called so, as somebody may be called 司令 or 木匠. */
+const UNNAMED = words(`
+  平台 家属 养父 养母 伯父 伯母 母舅 舅母 公婆 双亲 家父 家母 曾祖 曾孙 高管 高层 法警 空姐 劳工 农工 木工 瓦工 常委 常务 通知 公告 广告
+`);
+
 /** What people are or do, and who acts without being named: such a word stands where a person does, and names nobody. */
 export const WORDS_FOR_PEOPLE: ReadonlySet<string> = new Set([
   // Personal data behind a name
@@ -24,6 +36,8 @@ export const WORDS_FOR_PEOPLE: ReadonlySet<string> = new Set([
     代表 国家 全国 国内 国外 国际 平台 公安 法庭 法律 法规 司法 司令 税务 商家 商场 车间 车站 公社 官府 安保 项目 班子 家里 家中 家门 家家 家乡 家伙 家教 家产 全家 全体 全党 全市 全村 全区 全军 全球
     海外 海军 空军 红军 官兵 卫兵 步兵 战士 武装 党政 党派 同伴 同胞 强盗 牧师 木匠 农夫 农村 农场 牧场 华侨 母子 母女 王室 水手 高手 公使 公务 公事 公职 公诉 公立 公告 石化 广电
   `),
+  ...DEPARTMENTS,
+  ...UNNAMED,
 ]);
 
 /**
@@ -94,10 +108,32 @@ export const NON_PERSON_NAME_WORDS: ReadonlySet<string> = new Set([
   `),
 ]);
 
+/** 马上报警, 明确表示: how something is done */
+export const MANNERS: ReadonlySet<string> = new Set(
+  words(`
+    成功 马上 于是 明确 明白 严格 严肃 公开 公正 安全 顺利 方便 居然 安心 冷静 平静 共同 全部 全体 全程 从未 从来 单独 连续 连忙 随即 随后 时常 经常 常常 应当 应该 曾经 相互 相继 同时
+    同样 后来 依次 双双 尚未 有时 有人 那人 何人 任何 强行 强烈 充分 终于 和平 毕竟 原来 原本 高兴 温柔 文明 自动 全力 当场 当即 单方 双方 那么 那时 权且 牢牢 干脆 别人 能否 通常 习惯
+    随时 何时 何处 全面 全权 公然 当然 贸然 连夜 连日 平时 平常 平安 终身 终日 常年 有意 有权 从速 从头 向来 幸好 幸亏 同步
+  `),
+);
+
+/** 承租人经常拖欠, 被告迟迟不还: unlike 成功 or 安全, nobody's name either */
+const ADVERBS: ReadonlySet<string> = new Set(
+  words(
+    '经常 时常 常常 往往 迟迟 屡屡 频频 随时 全程 同时 随即 随后 当场 当即 尚未 从未 从来 通常 何时 何人',
+  ),
+);
+
+const NOBODYS_NAMES: ReadonlySet<string> = new Set([...ADVERBS, ...DEPARTMENTS, ...UNNAMED]);
+/** 平台, 采购, 经常: however much the place looks like a person's, the word is no name. */
+export const isNobodysName = (word: string): boolean => NOBODYS_NAMES.has(word);
+
 const DOUBLED_WORDS: ReadonlySet<string> = new Set(
   words(`
     爸爸 妈妈 爷爷 奶奶 哥哥 姐姐 弟弟 妹妹 叔叔 伯伯 姑姑 舅舅 婶婶 公公 婆婆 太太 娃娃 宝宝 大大 星星 人人 个个 家家 户户 天天 年年 月月 日日 夜夜 时时 处处 事事 样样 种种 层层 条条 件件
     刚刚 常常 往往 渐渐 仅仅 偷偷 悄悄 慢慢 早早 匆匆 频频 屡屡 纷纷 默默 连连 统统 通通 明明 一一 每每 等等 深深 牢牢 好好 紧紧 白白 缓缓 稍稍 轻轻 急急 狠狠 死死 苦苦 久久 远远 大大
+    迟迟 重重 高高 活活 生生 直直 呆呆 微微 略略 细细 步步 隐隐 暗暗 偏偏 独独 速速 快快 空空 歪歪 某某 滴滴 姥姥 嫂嫂 姊姊 爹爹 娘娘
+    谢谢 呵呵 哈哈 嘿嘿 嘻嘻 嗯嗯 呜呜 哼哼 喂喂 歇歇 逛逛 聚聚 转转 改改 瞧瞧 猜猜 劝劝 催催 帮帮 推推 拉拉 打打 跑跑 做做 评评 收收
     想想 看看 说说 谈谈 问问 试试 查查 听听 聊聊 走走 坐坐 找找 写写 算算 比比 尝尝 讲讲 单单 多多 少少 满满 整整 足足 万万 千千 双双 区区 草草 恰恰 断断 再再 的的 了了 是是 有有
   `),
 );

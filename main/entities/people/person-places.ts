@@ -1,6 +1,7 @@
 // What the words around a place say about a word that is somebody's name as well: 由方向签收 means a person, 发展方向 doesn't.
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { wordsOf } from '../dictionary.ts';
+import { MANNERS } from './non-person-name-words.ts';
 
 /**
  * "open": a person may stand there as well as the word. "compound": it follows another word and mostly belongs to it, as in
@@ -95,6 +96,22 @@ export function meaningAt(text: string, span: TextSpan): Meaning {
   if (/[^寻查]找$/.test(before)) return 'open';
   const word = wordBefore(text, span.start);
   return word.length === 1 && LEADS.has(word) ? 'open' : 'compound';
+}
+
+/**
+ * 水泥到场, 费用没有变化, 单据复核无误: what goods and papers do as well, or what is done with them; but not 西瓜签收了货 and
+ * 西瓜没有付款
+ */
+const THINGS_TOO =
+  /^(?:[也都均全又就曾已才还再]|已经|一直){0,3}(?:(?:没有|未能?)(?!付款|回[复答]|告诉|归还|还[款钱]|承认|同意)|[没不未][能会再同接来给付还签到]|[到在]场|(?:签[收字]|盖章|保管|复核|整理|记录)(?!了[\u4e00-\u9fa5])|汇[总报]|反映|经[手办]|提[出交]|出[示具]|交(?:给|来|了|出)|送|给|付|垫|转[给账交]|收[到取]|发现|在|每[天日]|来|到)/;
+
+/** 水泥到场, 司机平安出车: the place looks like a person's, but a thing or the manner of an act stands there as well. */
+export function isWeakSign(text: string, span: TextSpan): boolean {
+  if (meaningAt(text, span) !== 'person') return false;
+  const before = text.slice(Math.max(0, span.start - REACH), span.start);
+  const behind = text.slice(span.end, span.end + 8);
+  if (ROLE.test(before)) return MANNERS.has(text.slice(span.start, span.end)) && DOES.test(behind);
+  return THINGS_TOO.test(behind) && !TAKES_PERSON.test(before);
 }
 
 /** 江山哭了, 江山的手机: what stands behind the word is true of a person alone. */

@@ -3,7 +3,8 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { isDictionaryWord, wordStarts } from '../dictionary.ts';
 import { BlacklistManager } from '../word-lists.ts';
-import { type Meaning, meaningAt } from './person-places.ts';
+import { isNobodysName, WORDS_FOR_PEOPLE } from './non-person-name-words.ts';
+import { isWeakSign, type Meaning, meaningAt } from './person-places.ts';
 
 // 成功和, 方向（签字）: where the word ends, a name may end as well.
 const END_BEHIND = /^(?:$|[^\u4e00-\u9fa5]|[和与及向由被把给让于在未不称说是系已将曾也均遂又])/;
@@ -64,8 +65,11 @@ const FEWEST_SHOWN = { alone: 2, besideWords: 3 };
 
 /** 泰山哭了, 通知泰山的爷爷, 踢了泰山: most of what the text tells of the word is true of a person alone. */
 export function tellsOfPerson(text: string, places: readonly TextSpan[]): boolean {
+  // 平台 and 家属 act like people and are nobody's name.
+  if (places.length === 0 || isNobodysName(text.slice(places[0].start, places[0].end))) return false;
   const count = countMeanings(text, places);
-  const people = count('person');
+  const people =
+    count('person') - places.slice(0, SHOWN_BY).filter((place) => isWeakSign(text, place)).length;
   const others = count('compound') + count('word');
   return others === 0
     ? people >= FEWEST_SHOWN.alone
@@ -85,6 +89,8 @@ export function repeatedNameTest(name: string, inText: string, places: readonly 
     const behind = text.slice(span.end, span.end + 2);
     if (PLACE_BEHIND.test(behind) || endsInsideWord(text, span) || meansOnlyThen(text, span)) return false;
     if (!isWord) return true;
+    // 安全员, where somebody is called 安全
+    if (WORDS_FOR_PEOPLE.has(text.slice(span.start, span.end + 1))) return false;
     const meaning = meaningAt(text, span);
     if (isListed)
       return (
