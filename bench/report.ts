@@ -72,11 +72,16 @@ export async function reportGrowth(
   prepare: (size: number) => () => unknown,
 ): Promise<void> {
   const [short, long] = [prepare(size / 10), prepare(size)];
+  /** It holds as much in the end as the long input: memory that is in use costs the collector time. */
+  const tenTimesShort = async () => {
+    const results: unknown[] = [];
+    while (results.length < 10) results.push(await short());
+  };
   // Both, or the long input alone would pay for code that is still being compiled.
   await long();
-  await repeated(short, 10)();
+  await tenTimesShort();
   const times = Math.ceil(SHORTEST_TURN_MS / (await timeOf(long)));
-  const [longTurn, shortTurn] = [repeated(long, times), repeated(short, 10 * times)];
+  const [longTurn, shortTurn] = [repeated(long, times), repeated(tenTimesShort, times)];
   let [ofLong, ofShort] = [0, 0];
   for (let round = 0; round < MOST_ROUNDS; round++) {
     if (round >= FEWEST_ROUNDS && ofLong + ofShort > MEASURED_MS) break;
