@@ -162,7 +162,8 @@ const PREPOSITIONS = '向于从应经';
 
 /**
  * 向婉秋 of 微信向婉秋转账, where 林婉秋 is somebody: the model is sure, but it would be another person with the same given
- * name. `settle` sees to what it isn't sure of. One who is also listed, begins a sentence like 于知礼与 or stands between marks is that person.
+ * name. `settle` sees to what it isn't sure of. Who also stands in a list, between marks, or at the start of a sentence
+ * like 于知礼与, really is called so.
  */
 function withoutPrepositions(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const mayBegin = (name: string) => PREPOSITIONS.includes(name[0]);
