@@ -50,6 +50,8 @@ const TO_TEST = [
     ],
   },
   { packageName: 'poppler-utils', what: 'pdftotext', anyOf: ['pdftotext'] },
+  // Without its character maps pdftotext and pdftoppm leave out the Chinese of fonts that aren't embedded.
+  { packageName: 'poppler-data', what: "Poppler's character maps", anyOf: ['/usr/share/poppler/cMap'] },
   { packageName: 'xvfb', what: 'Xvfb', anyOf: ['Xvfb'] },
   { packageName: 'gnome-keyring', what: 'GNOME Keyring', anyOf: ['gnome-keyring-daemon'] },
   { packageName: 'dbus', what: 'D-Bus', anyOf: ['dbus-run-session'] },
