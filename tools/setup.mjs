@@ -31,6 +31,8 @@ const TO_RUN = [
       '/usr/share/fonts/truetype/wqy',
     ],
   },
+  // Finds what a killed LibreOffice has left, and what a program takes of memory.
+  { packageName: 'procps', what: 'ps', anyOf: ['ps'] },
   { packageName: 'zenity', what: 'zenity or kdialog', anyOf: ['zenity', 'kdialog'] },
   { packageName: 'libsecret-tools', what: 'secret-tool', anyOf: ['secret-tool'], isOptional: true },
   // Hears of sleep and of a locked screen.
