@@ -49,6 +49,17 @@ const SWITCHES = [
 const PROFILE_TRIES = 20;
 const PROFILE_WAIT_MS = 250;
 const END_LIMIT_MS = 2_000;
+/** The first start on a busy old computer takes a minute, and nothing but silence tells it from one that never ends. */
+const START_LIMIT_MS = 180_000;
+const LOOK_EVERY_MS = 1_000;
+
+const OTHER_BROWSER = '或安装另一款浏览器（Google Chrome、Microsoft Edge 或 Chromium）';
+const SILENCE_TEXT =
+  '浏览器一直没有响应，窗口无法显示。请重新启动电脑后再试；如仍未解决，请联系电脑管理员检查浏览器策略 ' +
+  `DeveloperToolsAvailability 和 RemoteDebuggingAllowed，${OTHER_BROWSER}。`;
+/** The window would stay white: we steer it by what the rule forbids. */
+const forbiddenText = (rule: 'DeveloperToolsAvailability' | 'RemoteDebuggingAllowed') =>
+  `管理员设置的浏览器策略 ${rule} 不允许本软件显示窗口。请联系电脑管理员放开此策略，${OTHER_BROWSER}，然后重新启动软件。`;
 
 export interface BrowserOptions {
   program: string;
@@ -68,7 +79,7 @@ export interface PageSession {
   listen(listener: (event: BrowserEvent) => void): void;
 }
 
-interface Hooks {
+export interface BrowserHooks {
   /** A tab or window that we didn't open has been closed again; the page that asked for it, if one did. */
   onStrayPage(address: string, openerId: string | undefined): void;
   onEnd(exitCode: number): void;
@@ -80,6 +91,7 @@ export class Browser {
   /** Pages may be sent to our server from then on. The browser takes longer for this than to open a window. */
   hasCookies: Promise<void> | undefined;
   #options: BrowserOptions;
+  #process: ChildProcess;
   #pipe: DevToolsPipe;
   /** Listeners by session; what concerns a page as a whole comes without one and finds it by its target. */
   #sessions = new Map<string, (event: BrowserEvent) => void>();
@@ -87,13 +99,18 @@ export class Browser {
   #expected = new Map<string, (session: PageSession) => void>();
   #firstWindow: Promise<PageSession> | undefined;
   #ended: Promise<number>;
-  #hooks: Hooks | undefined;
+  #giveUp!: (reason: string) => void;
+  #givenUp = new Promise<never>((_resolve, reject) => {
+    this.#giveUp = (reason) => reject(new Error(`${reason}（${this.#options.program}）`));
+  });
+  #hooks: BrowserHooks | undefined;
   #lastWords = '';
 
-  static async start(options: BrowserOptions, hooks: Hooks): Promise<Browser> {
+  /** Resolves once the first window is in our hands. */
+  static async start(options: BrowserOptions, hooks: BrowserHooks): Promise<Browser> {
     for (let attempt = 1; ; attempt++) {
       const browser = new Browser(options);
-      const answer = await Promise.race([browser.#setUp(), browser.#ended]);
+      const answer = await browser.#stand();
       if (typeof answer === 'string') {
         browser.version = answer;
         browser.#hooks = hooks;
@@ -112,12 +129,33 @@ export class Browser {
   private constructor(options: BrowserOptions) {
     const child = launch(options);
     this.#options = options;
+    this.#process = child;
     this.#firstWindow = this.#expectWindow(options.firstAddress);
     this.#pipe = new DevToolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable, (event) =>
       this.#handle(event),
     );
     this.#ended = once(child, 'exit').then(([code]) => (code as number | null) ?? 1);
     child.stderr?.on('data', (data: Buffer) => this.#readLog(data.toString()));
+  }
+
+  /** Its version, or how it ended. What can't be steered is closed: the user would look at a white window. */
+  async #stand(): Promise<string | number | undefined> {
+    const limit = setTimeout(() => this.#giveUp(SILENCE_TEXT), START_LIMIT_MS);
+    try {
+      return await Promise.race([this.#setUp(), this.#ended, this.#givenUp]);
+    } catch (error) {
+      await this.#kill();
+      throw error;
+    } finally {
+      clearTimeout(limit);
+    }
+  }
+
+  async #kill(): Promise<void> {
+    this.#process.kill();
+    const force = setTimeout(() => this.#process.kill('SIGKILL'), END_LIMIT_MS);
+    await this.#ended;
+    clearTimeout(force);
   }
 
   /** All at once: the browser works the commands off in one go as soon as it listens. */
@@ -131,7 +169,23 @@ export class Browser {
       this.send('Target.setDiscoverTargets', { discover: true }),
       this.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ]).catch(() => []);
-    return version?.product.replace('/', ' ');
+    const isReached = version && (await this.#reachFirstPage().catch(() => false));
+    return isReached ? version.product.replace('/', ' ') : undefined;
+  }
+
+  /** Where pages are closed to us, none is announced, and the browser says why only when it is asked for one. */
+  async #reachFirstPage(): Promise<true> {
+    const isReached = this.#firstWindow!.then(() => true);
+    while (!(await Promise.race([isReached, sleep(LOOK_EVERY_MS)]))) {
+      const { targetInfos } = await this.send('Target.getTargets');
+      const page = targetInfos.find(({ type, attached }) => type === 'page' && !attached);
+      if (!page) continue;
+      const request = { targetId: page.targetId, flatten: true };
+      await this.send('Target.attachToTarget', request).catch(({ message }: Error) => {
+        if (/not allowed/i.test(message)) this.#giveUp(forbiddenText('DeveloperToolsAvailability'));
+      });
+    }
+    return true;
   }
 
   /** Lets the browser write its profile away and end; much quicker than when its line to us just breaks. */
@@ -180,6 +234,7 @@ export class Browser {
       const accept = this.#expected.get(targetInfo.url);
       if (accept && targetInfo.type === 'page') {
         this.#expected.delete(targetInfo.url);
+        this.#sessions.set(targetInfo.targetId, () => undefined);
         accept({
           targetId: targetInfo.targetId,
           send: (method, params) => this.#pipe.send(method, params, sessionId),
@@ -191,7 +246,11 @@ export class Browser {
         return;
       }
       void this.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => undefined);
-      const isOurs = targetInfo.url.startsWith('devtools://') || targetInfo.type !== 'page';
+      const isOurs =
+        targetInfo.url.startsWith('devtools://') ||
+        targetInfo.type !== 'page' ||
+        // On a slow machine we may have asked for a page that was about to be announced.
+        this.#sessions.has(targetInfo.targetId);
       if (isOurs) return;
       void this.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => undefined);
       this.#hooks?.onStrayPage(targetInfo.url, targetInfo.openerId);
@@ -200,9 +259,10 @@ export class Browser {
     }
   }
 
-  /** The browser restarts its graphics process by itself, and says so only here. */
+  /** The browser restarts its graphics process by itself, and says so only here; so it does when it won't be steered. */
   #readLog(text: string): void {
     this.#lastWords = text.trim().split('\n').at(-1) ?? '';
+    if (/remote debugging is disallowed/i.test(text)) this.#giveUp(forbiddenText('RemoteDebuggingAllowed'));
     const exitCode = /GPU process exited unexpectedly: exit_code=(-?\d+)/.exec(text)?.[1];
     if (exitCode) this.#hooks?.onGpuGone(Number(exitCode));
   }

@@ -4,8 +4,8 @@ import { openWindows } from '../open-windows.ts';
 import { browserSwitches, getPath, hasDisplay, pageFolder } from '../settings.ts';
 import { getTestControl } from '../test-control.ts';
 import type { ProcessGone } from '../types.ts';
-import { Browser } from './browser.ts';
-import { findBrowser } from './find-browser.ts';
+import { Browser, type BrowserHooks, type BrowserOptions } from './browser.ts';
+import { findBrowsers } from './find-browser.ts';
 import { FIRST_ADDRESS, PageServer } from './page-server.ts';
 import { prepareProfile } from './profile.ts';
 
@@ -44,39 +44,53 @@ async function start(): Promise<Desktop> {
   await server.listen();
   const isHeadless = getTestControl()?.isHeadless ?? false;
   if (!hasDisplay() && !isHeadless) return { server, browser: undefined };
-  const program = findBrowser();
-  if (!program) {
+  const programs = findBrowsers();
+  if (programs.length === 0) {
     throw new Error(
       '没有找到可用的浏览器。请安装 Google Chrome、Microsoft Edge 或 Chromium，然后重新启动软件。',
     );
   }
-  const profile = join(getPath('userData'), 'browser');
-  prepareProfile(profile);
-  const switches = [...browserSwitches(), ...(getTestControl()?.browserSwitches ?? [])];
-  const starting = Browser.start(
-    {
-      firstAddress: FIRST_ADDRESS,
-      program,
-      profile,
-      hostRules: server.hostRules(),
-      cookies: server.cookies(),
-      switches,
-      isHeadless,
-    },
-    {
-      onStrayPage: (address, openerId) => {
-        const opener = openWindows.find((window) => openerId !== undefined && window.targetId === openerId);
-        if (opener) opener.openElsewhere(address);
-        else if (openWindows.length === 0) hooks?.onActivate();
-      },
-      onGpuGone: (exitCode) => hooks?.onProcessGone({ type: 'GPU', reason: 'crashed', exitCode }),
-      onEnd: (exitCode) => {
-        const reason = exitCode === 0 ? 'clean-exit' : 'abnormal-exit';
-        hooks?.onProcessGone({ type: 'Browser', reason, exitCode });
-        hooks?.onBrowserEnd();
-      },
-    },
-  );
+  const starting = startFirstOf(programs, {
+    firstAddress: FIRST_ADDRESS,
+    hostRules: server.hostRules(),
+    cookies: server.cookies(),
+    switches: [...browserSwitches(), ...(getTestControl()?.browserSwitches ?? [])],
+    isHeadless,
+  });
   server.prepareLines();
   return { server, browser: await starting };
 }
+
+/** An administrator may have closed one browser to us and left another open. */
+async function startFirstOf(
+  programs: readonly string[],
+  options: Omit<BrowserOptions, 'program' | 'profile'>,
+): Promise<Browser> {
+  const failures: unknown[] = [];
+  for (const program of programs) {
+    // A browser may not read what a newer one of another maker has left.
+    const name = failures.length === 0 ? 'browser' : `browser-${failures.length + 1}`;
+    const profile = join(getPath('userData'), name);
+    prepareProfile(profile);
+    try {
+      return await Browser.start({ ...options, program, profile }, browserHooks);
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  throw failures[0];
+}
+
+const browserHooks: BrowserHooks = {
+  onStrayPage: (address, openerId) => {
+    const opener = openWindows.find((window) => openerId !== undefined && window.targetId === openerId);
+    if (opener) opener.openElsewhere(address);
+    else if (openWindows.length === 0) hooks?.onActivate();
+  },
+  onGpuGone: (exitCode) => hooks?.onProcessGone({ type: 'GPU', reason: 'crashed', exitCode }),
+  onEnd: (exitCode) => {
+    const reason = exitCode === 0 ? 'clean-exit' : 'abnormal-exit';
+    hooks?.onProcessGone({ type: 'Browser', reason, exitCode });
+    hooks?.onBrowserEnd();
+  },
+};

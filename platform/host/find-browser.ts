@@ -4,8 +4,8 @@ import { environment } from '../environment.ts';
 import { isProgram, programFolders } from './system-command.ts';
 
 // Debian's own launcher is a script that costs a moment; the program behind it is the same.
-const LINUX_FILES = ['/usr/lib/chromium/chromium'];
-const LINUX_NAMES = ['chromium', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable'];
+const DEBIAN_CHROMIUM = '/usr/lib/chromium/chromium';
+const LINUX_NAMES = [['chromium'], ['google-chrome-stable', 'google-chrome'], ['microsoft-edge-stable']];
 const MAC_PROGRAMS = [
   'Google Chrome.app/Contents/MacOS/Google Chrome',
   'Chromium.app/Contents/MacOS/Chromium',
@@ -17,25 +17,29 @@ const WINDOWS_PROGRAMS = [
   'Microsoft\\Edge\\Application\\msedge.exe',
 ];
 
-/** The browser that draws the windows, or nothing when none is installed. */
-export function findBrowser(): string | undefined {
-  return candidates().find(isProgram);
+/** The browsers that could draw the windows, the preferred one first. */
+export function findBrowsers(): string[] {
+  const chosen = environment.MORVEK_BROWSER ? [[environment.MORVEK_BROWSER]] : [];
+  return [...new Set([...chosen, ...candidates()].flatMap((files) => files.find(isProgram) ?? []))];
 }
 
-function candidates(): string[] {
-  const chosen = environment.MORVEK_BROWSER ? [environment.MORVEK_BROWSER] : [];
+/** The browser that draws the windows, or nothing when none is installed. */
+export function findBrowser(): string | undefined {
+  return findBrowsers()[0];
+}
+
+/** For each browser the files in which it may lie. */
+function candidates(): string[][] {
   if (process.platform === 'win32') {
     const { ProgramFiles, LOCALAPPDATA } = environment;
     const folders = [ProgramFiles, environment['ProgramFiles(x86)'], LOCALAPPDATA].filter((item) => !!item);
-    return [...chosen, ...WINDOWS_PROGRAMS.flatMap((file) => folders.map((folder) => join(folder!, file)))];
+    return WINDOWS_PROGRAMS.map((file) => folders.map((folder) => join(folder!, file)));
   }
   if (process.platform === 'darwin') {
     const folders = ['/Applications', join(homedir(), 'Applications')];
-    return [...chosen, ...MAC_PROGRAMS.flatMap((file) => folders.map((folder) => join(folder, file)))];
+    return MAC_PROGRAMS.map((file) => folders.map((folder) => join(folder, file)));
   }
-  return [
-    ...chosen,
-    ...LINUX_FILES,
-    ...LINUX_NAMES.flatMap((name) => programFolders().map((folder) => join(folder, name))),
-  ];
+  const inPath = (name: string) => programFolders().map((folder) => join(folder, name));
+  const [chromium, ...others] = LINUX_NAMES.map((names) => names.flatMap(inPath));
+  return [[DEBIAN_CHROMIUM, ...chromium], ...others];
 }

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
 import { mount } from '../helpers/mount.ts';
+import { profilesBackEnd } from '../helpers/profiles-back-end.ts';
 
 const DIALOG = 'workbench/ai-job/AuthorisationDialog.vue';
 
@@ -44,6 +46,24 @@ test('the question for a yes shows all that it is about, and no stray key or cli
 
   await dialog.setProps({ busy: true });
   expect(await page.$$('footer button:enabled')).toHaveLength(0);
+});
+
+test('before an automatic run the question names what the user’s own profile leaves readable', async () => {
+  const unsought = ['id_card', 'address', 'phone', 'email', 'bank_card'];
+  const profile = {
+    ...{ ...SYSTEM_PROFILE, id: 'own', name: '日常', orgExemption: { financial: true } },
+    enabledEntityTypeIds: SYSTEM_PROFILE.enabledEntityTypeIds.filter((type) => !unsought.includes(type)),
+  };
+  const automatic = { ...job, redactionOptions: { executionMode: 'automatic' } };
+  const { page, setProps } = await mount(DIALOG, {
+    props: { job: automatic },
+    answers: profilesBackEnd([profile as never], 'own') as never,
+  });
+  const said =
+    '脱敏方案：日常（金融机构保留原文）；识别范围：已选 16 类，不含地址、身份证号、手机号/座机、银行卡/账号、邮箱。不含的类别和保留原文的内容，会以原文交给 AI。';
+  await page.waitForSelector(`::-p-text(${said})`);
+  await setProps({ job });
+  expect(await page.$('::-p-text(脱敏方案：日常)')).toBeNull();
 });
 
 test('the question about a restore promises the assistant nothing', async () => {

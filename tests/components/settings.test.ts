@@ -49,7 +49,15 @@ test('a first password is confirmed, set and proved, under a warning when the ke
     },
   });
   await shows(page, '系统密钥环');
-  await enter(page, 'next', 'abcd');
+  for (const [password, isEasy] of [
+    ['20240315', true],
+    ['春江花月 2024', false],
+    ['abcd', true],
+  ] as const) {
+    await page.locator('[name="next"]').fill(password);
+    expect((await page.$('::-p-text(可能被逐个试出)')) !== null).toBe(isEasy);
+  }
+  await page.keyboard.press('Enter');
   await enter(page, 'confirmation', 'abce');
   await shows(page, '两次密码不一致');
   await enter(page, 'confirmation', 'abcd');

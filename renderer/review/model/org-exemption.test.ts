@@ -70,3 +70,26 @@ test('parties, restored names and what the user added stay masked', () => {
     { label: '司法机关', items: [{ text: '甲市人民法院', occurrences: 2 }] },
   ]);
 });
+
+test.each([
+  [
+    '中国工商银行股份有限公司上海市张江支行',
+    ['工行张江支行', '工行', '上海市工行', '工商银行', '中国工商银行浦东分行'],
+    ['中国银行', '建行', '中国人民银行', '上海市浦东新区人民法院', '国家金融监督管理总局', '上海市公安局'],
+  ],
+  ['招商银行股份有限公司信用卡中心', ['招行', '招商银行上海分行'], ['工行', '上海银行']],
+  ['甲县农村信用合作联社', ['甲县信用社', '信用联社'], ['乙县信用社', '甲县农行']],
+  ['江苏江南农村商业银行股份有限公司', ['江南农商银行', '农商行'], ['武进农村商业银行', '招商银行']],
+  [
+    '甲市乙区市场监督管理局',
+    ['乙区市场监管局', '市场监管局'],
+    ['甲市乙区人民法院', '国家市场监督管理总局', '甲市乙区人民政府', '工行'],
+  ],
+  ['甲市公安局乙区分局', ['乙区公安分局', '甲市公安局'], ['甲市乙区人民法院', '甲市中级人民法院']],
+  ['甲市中医院', [], ['甲市中院', '中行']],
+  ['上海中建旅行社有限公司', [], ['建行', '中行', '浦发', '上海市人民政府']],
+])('with %s as a party its short names are masked, and nobody else', (party, masked, readable) => {
+  const profile = { orgExemption: { judicial: true, government: true, financial: true, institution: true } };
+  const entities = [...masked, ...readable].map((text) => ({ id: text, type: 'org_name', text }));
+  expect([...orgExemptedEntityIds(entities, `被告：${party}，住所地甲市。`, profile)]).toEqual(readable);
+});

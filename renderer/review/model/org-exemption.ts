@@ -7,6 +7,7 @@ import { isOneOf } from '#shared/unknown-values.ts';
 import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 import { getEffectiveEntityText } from './entities/ocr-correction.ts';
 import { normalizeEntityText } from './entity-keys.ts';
+import { bankOf, isOfBank, mayAbbreviate } from './party-short-names.ts';
 import { partyDirectoryOf } from './pseudonyms/parties/party-directory.ts';
 import { isCertainlyPublic } from './public-bodies.ts';
 import type { IncomingEntity } from './review-entity.ts';
@@ -123,12 +124,16 @@ export function partyOrgNames(documentText: string): Set<string> {
   return new Set([...partyDirectoryOf(documentText).orgs.keys()].map(orgExemptionKey));
 }
 
-/** Also by a short form, a branch or the head office: 江南农商银行 and its 武进支行 tell of 江南农商银行股份有限公司. */
-function namesParty(key: string, partyNames: ReadonlySet<string>): boolean {
+/** Also by a short form, a branch or the head office. Other bodies of its kind stay as they are: a bank is no court. */
+function namesParty(key: string, category: OrgCategory, partyNames: ReadonlySet<string>): boolean {
   const name = key.replace(COMPANY_FORM, '');
+  const bank = category === 'financial' ? bankOf(name) : null;
   return [...partyNames].some((partyName) => {
     const party = partyName.replace(COMPANY_FORM, '');
-    return party !== '' && (party.startsWith(name) || name.startsWith(party));
+    if (party === '') return false;
+    if (party.startsWith(name) || name.startsWith(party)) return true;
+    if (bank) return isOfBank(party, bank);
+    return mayAbbreviate(name, party) && classifyOrganization(party).category === category;
   });
 }
 
@@ -183,7 +188,7 @@ export function evaluateOrgExemption(name: string, context: OrgExemptionContext)
   });
   if (category === 'unknown') return { ...masked('not_exemptible'), requiresReview: true };
   if (context.restoredNames?.has(key)) return masked('restored');
-  if (namesParty(key, context.partyNames)) return masked('party');
+  if (namesParty(key, category, context.partyNames)) return masked('party');
   if (!isExemptibleOrgCategory(category)) return masked('not_exemptible');
   if (!(context.categoryOverrides?.[category] ?? context.settings[category])) return masked('disabled');
   return { ...classification, exempted: true, reason: 'org_category_exemption' };

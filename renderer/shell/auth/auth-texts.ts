@@ -1,4 +1,11 @@
 export const MIN_PASSWORD_LENGTH = 4;
+const SAFE_PASSWORD_LENGTH = 8;
+
+/** Nothing slows down whoever tries passwords on a copy of the disk: four digits last two hours. */
+export function passwordWarning(password: string): string | undefined {
+  const isEasy = password.length < SAFE_PASSWORD_LENGTH || /^\d+$/.test(password);
+  return password && isEasy ? '较短或纯数字的密码，在磁盘被人复制后可能被逐个试出。' : undefined;
+}
 
 const ALREADY_SET = '加密密码已设置，请重新打开此窗口检查状态。';
 const AUTH_ERROR_TEXTS: Record<string, string> = {

@@ -29,7 +29,7 @@ import { useOrgExemptions } from '../job/org-exemptions.ts';
 
 const TABLE_CHOICE_IDS = CHOICE_IDS.filter((id) => !VISUAL_TYPE_IDS.includes(id));
 
-/** More are no longer read. */
+/** More are no longer read at a glance. */
 const NAMED_LEFT_OUT = 4;
 
 const isOnByDefault = (id: ChoiceId) => !DEFAULT_OFF_ENTITY_TYPES.has(id);
@@ -47,6 +47,32 @@ export const typesOfProfile = ({ enabledEntityTypeIds, updatedAt }: Desensitizat
 /** Without a profile: what is on by default. */
 export const typesInForce = (profile: DesensitizationProfileV1 | null): ChoiceId[] =>
   profile ? typesOfProfile(profile) : CHOICE_IDS.filter(isOnByDefault);
+
+interface ScopeWording {
+  listed: readonly ChoiceId[];
+  keepsTableAmounts: boolean;
+  /** More are only counted. */
+  mostNamed?: number;
+}
+
+/** It names what stays readable. */
+export function scopeSummary(
+  ids: readonly ChoiceId[],
+  { listed, keepsTableAmounts, mostNamed = listed.length }: ScopeWording,
+): string {
+  if (ids.length === 0) return '未选择类型';
+  const leftOut = listed.filter((id) => !ids.includes(id));
+  return [
+    leftOut.length === 0 ? `全部 ${ids.length} 类` : `已选 ${ids.length} 类`,
+    leftOut.length > 0 && leftOut.length <= mostNamed && `不含${choiceLabels(leftOut)}`,
+    keepsTableAmounts && '表格中的金额保留原文',
+  ]
+    .filter(Boolean)
+    .join('，');
+}
+
+export const nameWithExempted = (name: string, exempted: readonly string[]) =>
+  exempted.length > 0 ? `${name}（${exempted.join('、')}保留原文）` : name;
 
 export const useEntityScope = defineStore('workbench-entity-scope', () => {
   const profiles = useProfilesStore();
@@ -124,24 +150,18 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
       ),
   );
 
-  /** It names what stays readable, as far as that can be read at a glance. */
-  function summaryOf(ids: readonly ChoiceId[]): string {
-    if (ids.length === 0) return '未选择类型';
-    const leftOut = listedIds.value.filter((id) => !ids.includes(id));
-    return [
-      leftOut.length === 0 ? `全部 ${ids.length} 类` : `已选 ${ids.length} 类`,
-      leftOut.length > 0 && leftOut.length <= NAMED_LEFT_OUT && `不含${choiceLabels(leftOut)}`,
-      keepsTableAmounts.value && '表格中的金额保留原文',
-    ]
-      .filter(Boolean)
-      .join('，');
-  }
+  const summaryOf = (ids: readonly ChoiceId[]) =>
+    scopeSummary(ids, {
+      listed: listedIds.value,
+      keepsTableAmounts: keepsTableAmounts.value,
+      mostNamed: NAMED_LEFT_OUT,
+    });
   const summary = computed(() => summaryOf(tickedIds.value));
 
   /** In tables every organisation is masked. */
   function nameWithExemptions(name: string, profile: DesensitizationProfileV1 | null): string {
     const exempted = spreadsheetOnlyUpload.value ? [] : exemptedCategoryLabels(profile, orgExemptions.run);
-    return exempted.length > 0 ? `${name}（${exempted.join('、')}保留原文）` : name;
+    return nameWithExempted(name, exempted);
   }
 
   /** Beside other documents, the amounts of a table are named apart, and nobody expects a face in it. */

@@ -3,16 +3,19 @@
 import {
   EXEMPTIBLE_ORG_CATEGORIES,
   type ExemptibleOrgCategory,
+  emptyOrgExemptionOverrides,
+  exemptedCategoryLabels,
 } from '#renderer/review/model/org-exemption.ts';
 import { dataOf, pelno } from '#renderer/shell/back-end.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
+import { fileKindOf } from '#shared/file-kinds.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { type BatchItem, isSpreadsheet } from '../documents/batch-item.ts';
-import { knownChoiceIds } from '../documents/entity-choices.ts';
+import { CHOICE_IDS, knownChoiceIds } from '../documents/entity-choices.ts';
 import { type AiDetectionSettings, useAiJob } from '../job/ai-job.ts';
-import { typesInForce, typesOfProfile } from './entity-scope.ts';
+import { nameWithExempted, scopeSummary, typesInForce, typesOfProfile } from './entity-scope.ts';
 
 /** Documents whose type was set: from then on it is the user's to change. */
 const routed = new WeakSet<BatchItem>();
@@ -65,6 +68,25 @@ function withoutFurtherExemptions(profile: DesensitizationProfileV1): Desensitiz
     EXEMPTIBLE_ORG_CATEGORIES.map((category) => [category, isExempted(category)]),
   );
   return { ...profile, orgExemption };
+}
+
+/**
+ * What an automatic run leaves readable at most, whatever the assistant names, in the words of the export. Nobody sees
+ * that one, so the question for consent says it; empty when all is masked.
+ */
+export function readableInAutomaticRun(
+  profile: DesensitizationProfileV1 | null,
+  paths: readonly string[],
+): string {
+  if (!profile) return '';
+  const ids = typesInForce(profile);
+  const exempted = exemptedCategoryLabels(profile, emptyOrgExemptionOverrides());
+  const mayHoldTables = paths.some((path) => ['excel', 'unsupported'].includes(fileKindOf(path)));
+  const keepsTableAmounts =
+    mayHoldTables && ids.includes('contract_amount') && !profile.excel?.recognizeAmounts;
+  if (ids.length === CHOICE_IDS.length && exempted.length === 0 && !keepsTableAmounts) return '';
+  const scope = scopeSummary(ids, { listed: CHOICE_IDS, keepsTableAmounts });
+  return `脱敏方案：${nameWithExempted(profile.name, exempted)}；识别范围：${scope}`;
 }
 
 export async function settingsFor(options: AiCollabRedactionOptions): Promise<AiDetectionSettings> {

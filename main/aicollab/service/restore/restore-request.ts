@@ -85,9 +85,10 @@ export async function reuseSecureReviewRestore(
       throw new AiCollabError('RESULT_NOT_VALID', '审查轮次已变化，请使用最新轮次追加还原');
     }
     if (path) {
-      const bytes = await readResult(path, formatOfRound(job, round), '待还原审查稿');
-      if (sha256(bytes) !== round.submittedSha256) {
-        throw new AiCollabError('HASH_MISMATCH', '待还原文档与指定任务的已校验审查稿不一致');
+      // One answer for all: the assistant isn't to learn which of the user's files exist.
+      const bytes = await readResult(path, formatOfRound(job, round), '待还原审查稿').catch(() => undefined);
+      if (!bytes || sha256(bytes) !== round.submittedSha256) {
+        throw new AiCollabError('HASH_MISMATCH', '待还原文档不存在，或与指定任务的已校验审查稿不一致');
       }
     }
     const { restoredOutputDir } = await desk.outputDirectoriesOf(job);

@@ -118,7 +118,9 @@ test('an assistant can have its saved result restored later, but only that', asy
   const { desk, folder, jobId, archivedPath, write } = await answeredReview({ taskMode: 'ai_process' });
   const restore = (args: object) => startLocalRestore(desk, CALLER, args);
   const other = await write('别的.docx', 'other');
-  await expect(restore({ jobId, sourcePath: other })).rejects.toMatchObject({ code: 'HASH_MISMATCH' });
+  // Whether the file exists or not.
+  for (const sourcePath of [other, join(folder, '无.docx')])
+    await expect(restore({ jobId, sourcePath })).rejects.toMatchObject({ code: 'HASH_MISMATCH' });
   await expect(restore({ jobId, roundId: 'mvr_0002' })).rejects.toMatchObject({ code: 'RESULT_NOT_VALID' });
   await expect(restore({ restoredOutputDir: join(folder, '交给助手') })).rejects.toMatchObject({
     code: 'OUTPUT_DIRECTORY_OVERRIDE_NOT_AUTHORIZED',

@@ -107,6 +107,10 @@ test('from a workspace only an answer to this job is taken, no other document of
   await expect(submit('审查稿_已回填.docx', '甲方：【姓名001】')).rejects.toMatchObject(refusal);
   await expect(submit('审查稿.md', '【姓名001】')).rejects.toMatchObject({ code: 'UNSUPPORTED_FORMAT' });
   await expect(submit('审查稿_已回填 - 副本.docx', '甲方：【姓名001】')).rejects.toMatchObject(refusal);
+  // A file that exists gets the answer of one that doesn't.
+  const missing = { ...slot, resultPath: join(folder, '无.docx'), receivedAt };
+  const { message } = await submitResultOnce(desk, CALLER, missing).catch((error) => error);
+  await expect(submit('另案和解协议.docx', '甲方：李四')).rejects.toMatchObject({ ...refusal, message });
   // In the job's own folder any text is taken, but not through a link that leads out of it.
   const link = desk.exchangeFolder(jobId, '链接');
   await symlink(folder, link);

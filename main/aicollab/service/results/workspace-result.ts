@@ -25,6 +25,13 @@ export interface WorkspaceFile {
   receivedAt: unknown;
 }
 
+/** The same for a missing file: the assistant isn't to learn which of the user's documents exist. */
+const noResult = () =>
+  new AiCollabError(
+    'RESULT_NOT_AVAILABLE',
+    '在 result_path 没有可接收的成果：只接受领取假名稿之后由你生成、并含有本任务假名的文件，不接受本机的其他文档；不含假名的成果请直接写入 slotPath，再调用 submit_reviewed_document',
+  );
+
 /**
  * Newer than the document that it answers, and about it: it names one of the job's own pseudonyms, and has words or figures
  * of the document that was handed out.
@@ -41,28 +48,18 @@ export async function readWorkspaceResult(
   if (extname(resultPath).toLowerCase() !== `.${format}`) {
     throw new AiCollabError('UNSUPPORTED_FORMAT', `返回稿格式必须与本轮结果槽一致（.${format}）`);
   }
-  const status = await lstat(resultPath).catch(() => undefined);
-  if (!status) throw new AiCollabError('RESULT_MISSING', '在 result_path 没有找到成果文件');
-  const changedAt = Math.max(status.mtimeMs, status.ctimeMs, status.birthtimeMs);
-  const isNewer = isFiniteNumber(receivedAt) && changedAt >= receivedAt - CLOCK_STEP_MS;
-  if (!isNewer || RESTORED_NAME.test(resultPath)) {
-    throw new AiCollabError(
-      'RESULT_NOT_AVAILABLE',
-      '只接受领取假名稿之后由你生成的成果文件，不接受本机的其他文档',
-    );
-  }
   const isInJobFolder = isInsideFolder(resultPath, desk.exchangeFolder(job.jobId));
   // A linked folder there would lead to any document of the user's.
   if (isInJobFolder) await assertNotLinked(desk, dirname(resultPath));
-  const bytes = await readResult(resultPath, format, '成果文件');
-  if (isInJobFolder) return bytes;
-  const counts = await countTokensIn(format, bytes, tokens).catch(() => ({}));
-  if (sumOf(counts) === 0) {
-    throw new AiCollabError(
-      'RESULT_NOT_AVAILABLE',
-      '成果文件中没有本任务的假名，不能确认它属于本任务；不含假名的成果请直接写入 slotPath，再调用 submit_reviewed_document',
-    );
-  }
+  const status = await lstat(resultPath).catch(() => undefined);
+  const changedAt = status && Math.max(status.mtimeMs, status.ctimeMs, status.birthtimeMs);
+  const isNewer = changedAt && isFiniteNumber(receivedAt) && changedAt >= receivedAt - CLOCK_STEP_MS;
+  if (!isNewer || RESTORED_NAME.test(resultPath)) throw noResult();
+  const reading = readResult(resultPath, format, '成果文件');
+  if (isInJobFolder) return reading;
+  const bytes = await reading.catch(() => undefined);
+  const counts = bytes && (await countTokensIn(format, bytes, tokens).catch(() => ({})));
+  if (!counts || sumOf(counts) === 0) throw noResult();
   await (resultKind === 'derived_report' ? assertAboutCopy : assertRevised)(job, resultPath);
   return bytes;
 }

@@ -3,10 +3,10 @@
 import type { Dirent, Stats } from 'node:fs';
 import { lstat, opendir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { MAX_DOCUMENTS } from '#main/aicollab/jobs/job.ts';
+import { type AiCollabJob, MAX_DOCUMENTS } from '#main/aicollab/jobs/job.ts';
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 import { isInsideFolder } from '#main/base/inside-folder.ts';
-import type { AiOutputDirectories, AiScope } from '#shared/aicollab/job-view.ts';
+import type { AiScope } from '#shared/aicollab/job-view.ts';
 import { fileKindOf } from '#shared/file-kinds.ts';
 import type { JobDesk } from '../job-desk.ts';
 
@@ -114,19 +114,28 @@ export async function resolveRequestedDocxInputs(
   return { paths: [...found], scope: found.size === 1 ? 'single' : 'batch' };
 }
 
+const NO_INPUT = `无法按所给路径取得文档。每个路径须是本机已有的文件或文件夹，不能是符号链接；${SUPPORTED}；每批最多 100 份`;
+
 /** \\\\server\\share: looking there signs on to the other computer. */
 const NETWORK_PATH = /^[\\/]{2}/;
 
 /**
- * Before anybody is asked: with a path that leads nowhere the user could only refuse, and the assistant would never
- * learn why. Other computers aren't touched without his consent.
+ * Before the user is asked: with a path that leads nowhere he could only refuse, and the assistant would never learn why.
+ * It may be kept from other folders, so that the answer is the same whatever is wrong with whichever path. Other
+ * computers aren't touched without his consent.
  */
 export async function assertInputsExist(
   desk: JobDesk,
-  paths: readonly string[],
-  { sanitizedOutputDir, restoredOutputDir }: AiOutputDirectories,
+  {
+    requestedSourcePath,
+    requestedSourcePaths = requestedSourcePath ? [requestedSourcePath] : [],
+    requestedOutputDirectories = {},
+  }: Pick<AiCollabJob, 'requestedSourcePath' | 'requestedSourcePaths' | 'requestedOutputDirectories'>,
 ): Promise<void> {
-  const local = paths.filter((path) => !NETWORK_PATH.test(path));
-  const extra = [sanitizedOutputDir, restoredOutputDir].filter((folder) => folder !== undefined);
-  if (local.length > 0) await resolveRequestedDocxInputs(local, { desk, extra });
+  const local = requestedSourcePaths.filter((path) => !NETWORK_PATH.test(path));
+  if (local.length === 0) return;
+  const extra = Object.values(requestedOutputDirectories);
+  await resolveRequestedDocxInputs(local, { desk, extra }).catch((cause) => {
+    throw new AiCollabError('SOURCE_NOT_FOUND', NO_INPUT, { cause });
+  });
 }

@@ -8,6 +8,7 @@ import type { AiCollabCaller } from '#shared/aicollab/adapters.ts';
 import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
 import type { AiCollabJobView, AiOutputDirectories } from '#shared/aicollab/job-view.ts';
 import type { JobDesk } from '../job-desk.ts';
+import { assertInputsExist } from './requested-inputs.ts';
 
 const SAME_REQUEST_MS = 300_000;
 /** The user answers one after the other. An assistant that has lost its way would keep him at it for hours. */
@@ -32,7 +33,9 @@ export async function addRequest(
     ...request,
   };
   await desk.withJobLock('requests', async () => {
+    // First: a refusal for their number must not tell that the path is a good one.
     await assertFewUnanswered(desk);
+    await assertInputsExist(desk, job);
     await desk.add([job]);
   });
   desk.announce(projectJob(job, { renderer: true }));

@@ -6,7 +6,6 @@ import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { JobDesk } from '../job-desk.ts';
 import { normalizeOutputDirectory } from '../named-paths.ts';
 import { reuseSecureReviewRestore } from '../restore/restore-request.ts';
-import { assertInputsExist } from './requested-inputs.ts';
 import { addRequest, directoriesBeside, repeatedRequest } from './requests.ts';
 import { validateRestoreArgs } from './start-arguments.ts';
 
@@ -25,7 +24,6 @@ async function start(desk: JobDesk, caller: AiCollabCaller, args: unknown): Prom
   const reused = await reuseSecureReviewRestore(desk, caller, args, path, folder);
   if (reused) return reused;
 
-  if (path) await assertInputsExist(desk, [path], { restoredOutputDir: folder });
   const defaults = await desk.defaultOutputDirectories();
   const requested = directoriesBeside(defaults, { restoredOutputDir: folder });
   const repeated = await repeatedRequest(

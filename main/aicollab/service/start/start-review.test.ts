@@ -47,16 +47,27 @@ test('the names of saved settings are told only once the user has agreed to a jo
   expect(await getConfigurationCatalog(desk, other)).not.toHaveProperty('profiles');
 });
 
-test('a path that leads nowhere is told to the assistant, and never asked of the user', async () => {
+test('a path that leads nowhere is told to the assistant, and tells it nothing of other paths', async () => {
   const { desk, announced, folder, write } = await createTestDesk();
-  const missing = join(folder, '合同.docx');
-  const ask = (sourcePath: string) => startSecureReview(desk, CALLER, { ...REQUEST, sourcePath });
-  await expect(ask(missing)).rejects.toMatchObject({
-    code: 'SOURCE_NOT_FOUND',
-    message: expect.stringContaining(missing),
-  });
-  await expect(ask(await write('合同.txt', 'x'))).rejects.toMatchObject({ code: 'UNSUPPORTED_FORMAT' });
+  const [missing, contract, notes] = [
+    join(folder, '无.docx'),
+    await write('合同.docx', 'x'),
+    await write('a.txt', 'x'),
+  ];
+  const refusalOf = (...sourcePaths: string[]) =>
+    startSecureReview(desk, CALLER, { ...REQUEST, sourcePaths }).then(
+      () => 'accepted',
+      ({ code, message }) => `${code} ${message}`,
+    );
+  const refusals = [[missing], [missing, `${missing}x`], [contract, missing], [notes], [contract, notes]];
+  const answers = new Set(await Promise.all(refusals.map((paths) => refusalOf(...paths))));
+  expect([...answers]).toEqual([expect.stringMatching(/^SOURCE_NOT_FOUND /)]);
   expect(announced).toEqual([]);
+
+  // Nor when there are too many questions for the user to see another one.
+  for (let count = 0; count < 20; count++)
+    await startSecureReview(desk, CALLER, { ...REQUEST, sourcePath: await write(`${count}.md`, 'x') });
+  expect(await refusalOf(missing)).toBe(await refusalOf(contract));
 });
 
 test.each<[string, object, string]>([

@@ -16,7 +16,6 @@ import {
   redactionOptions,
   validateRedactionOptions,
 } from './redaction-options.ts';
-import { assertInputsExist } from './requested-inputs.ts';
 import { addRequest, directoriesBeside, repeatedRequest } from './requests.ts';
 import { validateStartArgs } from './start-arguments.ts';
 
@@ -46,7 +45,6 @@ async function start(desk: JobDesk, caller: AiCollabCaller, args: unknown): Prom
   preferUnified(options, args.unifiedPseudonyms);
   validateRedactionOptions(options);
   const fileSettings = checkedFileSettings(args.fileSettings ?? [], options);
-  await assertInputsExist(desk, paths, options);
   const defaults = await desk.defaultOutputDirectories();
   const requestedOutputDirectories = directoriesBeside(defaults, options);
   const request = {
