@@ -273,6 +273,7 @@ function createPelno(client: BridgeClient) {
       cleanupPaths: ask('desensitization:cleanup-paths'),
       detectRouteOnly: ask('desensitization:detect-route-only'),
       findKnownNames: ask('desensitization:find-known-names'),
+      findNamesInFileNames: ask('desensitization:find-names-in-file-names'),
       apply: ask('desensitization:apply'),
       getApplyResult: ask('desensitization:get-apply-result'),
       visualCheckMatrixGet: ask('visual-check:matrix:get'),

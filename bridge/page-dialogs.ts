@@ -38,6 +38,8 @@ export function askUser(question: MessageQuestion | PathQuestion, answer: (value
   } else {
     const field = element(question.multiple ? 'textarea' : 'input', FIELD_STYLE, '');
     const hint = question.multiple ? '请输入完整路径，每行一个' : '请输入完整路径';
+    // The browser would keep the path in its profile.
+    field.autocomplete = 'off';
     field.value = question.defaultPath;
     field.setAttribute('aria-label', hint);
     const endings = question.endings ? `${hint}（${question.endings}）` : hint;

@@ -5,6 +5,8 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { showBlockingMessageBox, showMessageBox, showOpenDialog, showSaveDialog } from './dialogs.ts';
 import { askPathsInPage } from './page-dialogs.ts';
 
+const SAVING = ['--save', '--confirm-overwrite', ''];
+
 vi.mock('./page-dialogs.ts', () => ({
   askInPage: async () => 1,
   askPathsInPage: vi.fn(),
@@ -27,7 +29,7 @@ describe.skipIf(process.platform !== 'linux')('programs of the system', () => {
 
   function install(name: string, script: string): void {
     const file = join(folder, name);
-    writeFileSync(file, `#!/bin/sh\nprintf '%s\\n' "$@" > "${folder}/called"\n${script}\n`);
+    writeFileSync(file, `#!/bin/sh\nprintf '%s\\n' "$PWD" "$@" > "${folder}/called"\n${script}\n`);
     chmodSync(file, 0o755);
   }
   const title = '选择原件';
@@ -59,17 +61,54 @@ describe.skipIf(process.platform !== 'linux')('programs of the system', () => {
     writeFileSync(join(folder, 'user-dirs.dirs'), `XDG_DOCUMENTS_DIR="${documents}"`);
     vi.resetModules();
     const { showOpenDialog, showSaveDialog } = await import('./dialogs.ts');
-    install('zenity', 'echo /案卷/甲诉乙/起诉状.docx');
+    const matter = join(folder, '甲诉乙');
+    mkdirSync(matter);
+    install('zenity', `echo "${matter}/起诉状.docx"`);
     await showOpenDialog({ title, select: 'folder' });
     expect(called()).toContain(`--filename=${documents}/`);
     await showSaveDialog({ title, defaultPath: '审查.qav' });
-    expect(called()).toContain('--filename=/案卷/甲诉乙/审查.qav');
+    expect(called()).toEqual(expect.arrayContaining([matter, '--filename=./审查.qav']));
+  });
+
+  test('whoever lists the programs of the machine reads neither the name of a document nor of its folder', async () => {
+    const matter = join(folder, '甲诉乙');
+    mkdirSync(matter);
+    writeFileSync(join(matter, '审查.qav'), '');
+    vi.resetModules();
+    const { showOpenDialog, showSaveDialog, showMessageBox } = await import('./dialogs.ts');
+    install('zenity', 'if [ "$1" = --version ]; then echo 3.44.0; else exit 1; fi');
+    const defaultPath = join(matter, '甲.qav');
+    await showSaveDialog({ title, defaultPath, plainName: '审查.qav' });
+    expect(called()).toEqual([
+      matter,
+      '--file-selection',
+      `--title=${title}`,
+      '--filename=./审查 (2).qav',
+      ...SAVING,
+    ]);
+    await showOpenDialog({ title, select: 'folder', defaultPath: matter });
+    expect(called()).toEqual([
+      matter,
+      '--file-selection',
+      `--title=${title}`,
+      '--filename=./-',
+      '--directory',
+      '',
+    ]);
+    await showMessageBox({ message: '替换“甲.docx”？', buttons: ['替换', '取消'], namesDocument: true });
+    expect(called().slice(1).join()).not.toContain('甲');
+
+    rmSync(join(folder, 'zenity'));
+    vi.stubEnv('PATH', folder);
+    install('kdialog', 'exit 1');
+    await showSaveDialog({ title, defaultPath, plainName: '审查.qav' });
+    expect(called().slice(1).join()).not.toContain('甲');
   });
 
   test('a dialog that was closed is a cancelled one', async () => {
     install('zenity', 'exit 1');
     expect(await showSaveDialog({ title, defaultPath: '/tmp/审查.qav' })).toEqual({ canceled: true });
-    expect(called()).toContain('--filename=/tmp/审查.qav');
+    expect(called()).toEqual(expect.arrayContaining(['/tmp', '--filename=./审查.qav']));
     expect(await showMessageBox({ message: '?', buttons: ['保存', '不保存', '取消'] })).toBe(2);
     expect(await showMessageBox({ message: '?', buttons: ['重新加载', '关闭'], cancelId: 0 })).toBe(0);
   });

@@ -34,7 +34,9 @@ export async function showSaveDialog(options: SaveDialogOptions): Promise<SaveDi
 export async function showMessageBox(options: MessageBoxOptions): Promise<number> {
   const testControl = getTestControl();
   if (testControl) return (await testControl.ask('message-box', options)) as number;
-  const dialog = messageBox(options);
+  // On Linux all users can read the text, as an argument of the program that shows it.
+  const isExposed = options.namesDocument && process.platform === 'linux';
+  const dialog = isExposed ? undefined : messageBox(options);
   return (dialog && (await overParent(options.parent, dialog))) ?? askInPage(options);
 }
 

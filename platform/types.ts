@@ -228,7 +228,10 @@ export interface OpenDialogResult {
   filePaths: string[];
 }
 
-export type SaveDialogOptions = FileDialogOptions;
+export interface SaveDialogOptions extends FileDialogOptions {
+  /** Proposed in place of a name that may tell of a party, where other users of the machine could read that. */
+  plainName?: string;
+}
 
 export interface SaveDialogResult {
   canceled: boolean;
@@ -245,6 +248,8 @@ export interface MessageBoxOptions {
   defaultId?: number;
   /** Index answered when the box is closed without a choice. Default: the last button. */
   cancelId?: number;
+  /** Its text names a document of the user. */
+  namesDocument?: boolean;
   parent?: DesktopWindow;
 }
 

@@ -7,12 +7,18 @@ import { startTestApp, type TestApp } from './app.ts';
 
 let app: TestApp;
 let preferences: string;
+let sessions: string[];
 
 beforeAll(async () => {
   const userData = mkdtempSync(join(tmpdir(), 'tavrin-test-'));
   const profile = join(userData, 'browser', 'Default');
   preferences = join(profile, 'Preferences');
   mkdirSync(profile, { recursive: true });
+  sessions = ['Sessions', 'Sessions_Encrypted'].map((name) => join(profile, name));
+  for (const folder of sessions) {
+    mkdirSync(folder);
+    writeFileSync(join(folder, 'Tabs_1'), '/案件/贺兰芝.qav');
+  }
   writeFileSync(preferences, JSON.stringify({ translate: { enabled: true }, autofill: { kept: 1 } }));
   app = await startTestApp({ userData });
 });
@@ -24,6 +30,10 @@ test('the profile of an earlier version stops offering things, and keeps the res
     translate: { enabled: false },
     autofill: { profile_enabled: false, kept: 1 },
   });
+});
+
+test('what the fields of earlier pages held is gone, and the browser gets no place to keep more', () => {
+  expect(sessions.map((path) => readFileSync(path, 'utf8'))).toEqual(['', '']);
 });
 
 test.skipIf(process.platform === 'darwin').each([

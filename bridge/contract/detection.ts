@@ -220,6 +220,12 @@ export interface DetectionRequests {
     texts: readonly string[];
     known: readonly KnownName[];
   }): NameInText[][];
+  /** `names` are those of files and folders, without their extensions. */
+  'desensitization:find-names-in-file-names'(
+    request: Pick<EngineRequest, 'materialRouteKey' | 'ruleSetSnapshot' | 'workspaceCorrections'> & {
+      names: readonly string[];
+    },
+  ): KnownName[];
   'desensitization:process-file-main'(request: ProcessFileRequest): ProcessFileAnswer;
   'desensitization:pause-seals'(request: {
     requestId: string;

@@ -18,6 +18,7 @@ import { registerRuntimeRuleChannel } from './detection/runtime-rules.ts';
 import { registerApplyChannels } from './export/apply-request.ts';
 import { exportRoads } from './export/export-roads.ts';
 import { registerMarkdownDraftChannels } from './export/markdown-draft.ts';
+import { findNamesInFileNames } from './export/output/names-in-file-names.ts';
 import { registerCleanupChannel } from './export/output/output-cleanup.ts';
 import { answerFailure } from './failures/failure-answer.ts';
 import { registerFolderChannels } from './folders/folder-batch.ts';
@@ -50,6 +51,9 @@ export function registerDesensitizationIpc(
   );
   handle('desensitization:find-known-names', (_page, { texts, known }) =>
     doInTurns(findKnownNames(texts, known), () => {}),
+  );
+  handle('desensitization:find-names-in-file-names', (_page, request) =>
+    findNamesInFileNames(state, request),
   );
   registerApplyChannels(state, exportRoads(parts, pseudonymTables));
   registerMarkdownDraftChannels();

@@ -26,6 +26,7 @@ async function confirmReplace({ title, parent }: SaveDialogOptions, path: string
     buttons: ['替换', '取消'],
     defaultId: 1,
     cancelId: 1,
+    namesDocument: true,
     parent,
   });
   return choice === 0;

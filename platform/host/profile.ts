@@ -1,5 +1,5 @@
 // The browser's profile: it remembers nothing that the user types, and offers him nothing.
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { lstatSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 type Preferences = Record<string, unknown>;
@@ -14,9 +14,29 @@ const PREFERENCES: Preferences = {
   browser: { custom_chrome_frame: false },
 };
 
+/** The second hides its content under a key that every copy of the browser knows. */
+const SESSION_FOLDERS = ['Sessions', 'Sessions_Encrypted'];
+
+/**
+ * The browser notes what the controls of a page hold, to bring its windows back after a crash, and no setting ends that.
+ * Where a file stands in place of the folder it works on without.
+ */
+function keepNoSessions(profile: string): void {
+  for (const folder of SESSION_FOLDERS.map((name) => join(profile, name))) {
+    try {
+      if (lstatSync(folder, { throwIfNoEntry: false })?.isFile()) continue;
+      rmSync(folder, { recursive: true, force: true });
+      writeFileSync(folder, '');
+    } catch {
+      // A browser of the last start may still have it open: then it goes with the next start.
+    }
+  }
+}
+
 /** At every start, so that a profile of an earlier version gets what has been added since. */
 export function prepareProfile(folder: string): void {
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
+  keepNoSessions(join(folder, 'Default'));
   const file = join(folder, 'Default', 'Preferences');
   const stored = readPreferences(file);
   const wanted = JSON.stringify(merge(stored, PREFERENCES));

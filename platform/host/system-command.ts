@@ -11,6 +11,8 @@ export interface SystemCommand {
   input?: string;
   /** Beside what this process has. */
   env?: Record<string, string>;
+  /** Where it starts; default: as this process. */
+  cwd?: string;
 }
 
 export interface CommandResult {
@@ -82,9 +84,14 @@ export function startCommand(command: SystemCommand, onLine: (line: string) => v
 /** As a shell reports a program that a signal has ended. */
 const ENDED_BY_SIGNAL = 128;
 
-export function runCommand({ file, args, input, env }: SystemCommand): Promise<CommandResult> {
+export function runCommand({ file, args, input, env, cwd }: SystemCommand): Promise<CommandResult> {
   return new Promise((resolve, reject) => {
-    const child = spawn(file, args, { stdio: 'pipe', windowsHide: true, env: { ...environment, ...env } });
+    const child = spawn(file, args, {
+      stdio: 'pipe',
+      windowsHide: true,
+      cwd,
+      env: { ...environment, ...env },
+    });
     let output = '';
     let errors = '';
     child.on('error', reject);

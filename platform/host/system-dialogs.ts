@@ -1,14 +1,15 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, dirname, isAbsolute, join, sep } from 'node:path';
+import { basename, dirname, extname, isAbsolute, join, sep } from 'node:path';
 import { hasDisplay } from '../settings.ts';
-import type { FileFilter, MessageBoxOptions, OpenDialogOptions } from '../types.ts';
+import type { FileFilter, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from '../types.ts';
 import { userFolder } from '../user-folders.ts';
 import {
   type CommandResult,
   isInstalled,
   macScript,
   powerShell,
+  runBlocking,
   type SystemCommand,
 } from './system-command.ts';
 
@@ -24,7 +25,7 @@ export function hasFailed({ exitCode, errors }: CommandResult): boolean {
   return exitCode > 1 || (exitCode === 1 && errors.includes('cannot open display'));
 }
 
-export interface FileDialogRequest extends OpenDialogOptions {
+export interface FileDialogRequest extends OpenDialogOptions, Pick<SaveDialogOptions, 'plainName'> {
   isSave?: boolean;
 }
 
@@ -120,6 +121,28 @@ function remembering(paths: string[]): string[] {
   return paths;
 }
 
+/** The user may take the proposal without looking, and two reviews have the same plain name. */
+function freeName(folder: string, plainName: string): string {
+  const extension = extname(plainName);
+  let name = plainName;
+  for (let number = 2; existsSync(join(folder, name)); number++)
+    name = `${basename(plainName, extension)} (${number})${extension}`;
+  return name;
+}
+
+let isOldZenity: boolean | undefined;
+
+/**
+ * All users of the machine can read the arguments of a program, and folders are named after parties. So zenity starts in
+ * the folder and is given the rest. Without a name it would open an empty list of recent files, in which no typed path
+ * can be confirmed; to open something any name does. From version 4 on it takes that for an address.
+ */
+function zenityStart(folder: string, name: string, isSave: boolean): string {
+  if (isSave && name) return `./${name}`;
+  isOldZenity ??= runBlocking({ ...ZENITY, args: ['--version'] }).output.startsWith('3.');
+  return isOldZenity ? './-' : join(folder, sep);
+}
+
 export function fileDialog(request: FileDialogRequest): SystemDialog<string[]> | undefined {
   const { title, isSave = false, select = 'file', multiple = false, filters = [] } = request;
   const { folder, name } = splitPath(request.defaultPath, select);
@@ -136,10 +159,14 @@ export function fileDialog(request: FileDialogRequest): SystemDialog<string[]> |
     return { command, read: readPaths };
   }
   if (!hasDisplay()) return undefined;
-  // Without a folder zenity would open an empty list of recent files, in which no typed path can be confirmed.
-  const start = join(folder || lastFolder || firstFolder(), name || sep);
+  const start = [folder, lastFolder].find((path) => path && existsSync(path)) ?? firstFolder();
+  const shownName = request.plainName ? freeName(start, request.plainName) : name;
   if (isInstalled('zenity')) {
-    const args = ['--file-selection', `--title=${title}`, `--filename=${start}`];
+    const args = [
+      '--file-selection',
+      `--title=${title}`,
+      `--filename=${zenityStart(start, shownName, isSave)}`,
+    ];
     if (isSave) args.push('--save', '--confirm-overwrite');
     if (select === 'folder') args.push('--directory');
     // No path holds two slashes in a row, and each begins with one.
@@ -148,11 +175,13 @@ export function fileDialog(request: FileDialogRequest): SystemDialog<string[]> |
       args.push(`--file-filter=${item.name.replaceAll('|', ' ')} | ${patterns(item).join(' ')}`);
     }
     const read = ({ output }: CommandResult) => remembering(splitPaths(output, /\/\/(?=\/)/));
-    return { command: { ...ZENITY, args }, read };
+    return { command: { ...ZENITY, args, cwd: start }, read };
   }
   if (isInstalled('kdialog')) {
+    // It takes only whole paths.
+    const path = join(firstFolder(), shownName || sep);
     const action = isSave ? '--getsavefilename' : '--getopenfilename';
-    const args = ['--title', title, select === 'folder' ? '--getexistingdirectory' : action, start];
+    const args = ['--title', title, select === 'folder' ? '--getexistingdirectory' : action, path];
     if (select === 'file')
       args.push(filters.map((item) => `${item.name} (${patterns(item).join(' ')})`).join('\n'));
     if (multiple) args.push('--multiple', '--separate-output');

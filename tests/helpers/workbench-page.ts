@@ -46,6 +46,7 @@ const USUAL_ANSWERS: BackEnd = {
   }),
   'desensitization:release-sources': () => ({ success: true, released: 1, removedEngineCaches: 0 }),
   'desensitization:find-known-names': ({ texts, known }) => doAtOnce(findKnownNames(texts, known)),
+  'desensitization:find-names-in-file-names': () => [],
   'desensitization:cancel': ({ requestId }) => ({ success: true, canceled: true, requestId }),
 };
 

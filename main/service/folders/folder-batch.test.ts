@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import {
   checkManifestEntries,
@@ -111,6 +111,11 @@ test('the processing list is written once, with every text escaped', async () =>
           sensitiveCount: 0,
         },
         { sourceRelativePath: '空', entryType: 'empty_directory', status: 'skipped' },
+        ...['录音/贺兰芝.m4a', '与举报人通话.M4A', '证言.贺兰芝'].map((sourceRelativePath) => ({
+          sourceRelativePath,
+          extension: extname(sourceRelativePath),
+          status: 'skipped',
+        })),
       ],
       root,
     ),
@@ -120,7 +125,10 @@ test('the processing list is written once, with every text escaped', async () =>
   expect(html).toContain('&lt;i&gt;&#39;&quot;&amp;');
   expect(html).toContain('2026/01/02 00:04:05');
   expect(html).toMatch(/a\/&lt;b&gt;\.docx<.*>a\/b\.docx<.*>文档<.*>成功<.*>0</);
-  expect(html).toMatch(/>空<.*>—<.*>空文件夹<.*>已跳过<.*>—</);
+  expect(html).toMatch(/>共 1 个<.*>—<.*>空文件夹<.*>已跳过<.*>—</);
+  expect(html).toMatch(/>共 2 个<.*>—<.*>\.m4a<.*>已跳过</);
+  expect(html).toMatch(/跳过 <\/span><b>4</);
+  expect(html).not.toMatch(/贺兰芝|举报人/);
   expect(html).toMatch(/空文件夹未处理 <\/span><b>1</);
 
   await expect(writeFolderManifest(root, { ...manifest, batchName: 'second' })).rejects.toThrow();

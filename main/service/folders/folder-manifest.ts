@@ -1,8 +1,9 @@
-// "脱敏处理清单.html": what became of every document of a folder batch.
+// "脱敏处理清单.html": what became of the documents of a folder batch.
 import type { FolderManifestEntry } from '#bridge/contract/folders.ts';
 import { createFileAtomically } from '#main/base/atomic-file.ts';
 import { codeOf } from '#shared/errors.ts';
 import { escapeHtml } from '#shared/escape-html.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { localChineseTime, renderPrintablePage } from '../reports/printable-page.ts';
 import { resolveInsideResultFolder } from './result-folder.ts';
 
@@ -83,6 +84,27 @@ export function markUnfinished(
   });
 }
 
+/** 证言.贺兰芝 has no extension. */
+const EXTENSION = /^\.[a-z\d]{1,8}$/i;
+
+/**
+ * What was left out stays with the user, and its name may say what it is: 与举报人通话.m4a. The list goes with the results,
+ * and so it only says how many there were of a kind.
+ */
+function withoutSkippedNames(entries: readonly FolderManifestEntry[]): FolderManifestEntry[] {
+  const skipped = entries
+    .filter(({ status }) => status === 'skipped')
+    .map(({ entryType, extension = '', status, reasonCode, reason }) => ({
+      ...{ entryType, status, reasonCode, reason },
+      extension: EXTENSION.test(extension) ? extension.toLowerCase() : '',
+    }));
+  const kinds = groupBy(skipped, (entry) => JSON.stringify(entry));
+  return [
+    ...entries.filter(({ status }) => status !== 'skipped'),
+    ...[...kinds.values()].map((alike) => ({ ...alike[0], sourceRelativePath: `共 ${alike.length} 个` })),
+  ];
+}
+
 function renderFolderManifest({ batchName, entries, completedAt, appVersion }: FolderManifest): string {
   const facts = [
     ['批次：', batchName],
@@ -105,7 +127,7 @@ function renderFolderManifest({ batchName, entries, completedAt, appVersion }: F
 <table>
 <thead><tr>${COLUMNS.map(({ title, style }) => `<th${classOf(style)}>${title}</th>`).join('')}</tr></thead>
 <tbody>
-${entries.map(renderRow).join('\n')}
+${withoutSkippedNames(entries).map(renderRow).join('\n')}
 </tbody>
 </table>
 <p class="notice">${NOTICE}${hasUnfinished ? UNFINISHED_LEFT : ''}${emptyFolders > 0 ? EMPTY_FOLDERS_LEFT : ''}</p>

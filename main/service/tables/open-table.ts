@@ -36,6 +36,7 @@ async function askCsvDelimiter(page: AppPage, fileName: string): Promise<CsvDeli
       buttons: [...DELIMITERS.map(({ label }) => label), '取消'],
       defaultId: DELIMITERS.length,
       cancelId: DELIMITERS.length,
+      namesDocument: true,
       parent: page.window,
     }),
   );

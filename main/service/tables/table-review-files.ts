@@ -68,7 +68,8 @@ export async function saveTableWorkspace(
   }));
   if (tables.length === 0) throw new Error('没有可保存的表格');
   const defaultPath = request.filePath || '表格审查.qav';
-  const dialog = { title: '保存表格审查进度', defaultPath, filters, parent: page.window };
+  const plainName = '表格审查.qav';
+  const dialog = { title: '保存表格审查进度', defaultPath, plainName, filters, parent: page.window };
   const filePath = await askSavePath(dialog, ['qav']);
   if (!filePath) return { canceled: true };
 

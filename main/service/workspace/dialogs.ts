@@ -59,7 +59,8 @@ async function chooseTarget(
   defaultPath: string,
   filter = REVIEW_FILES,
 ): Promise<string | null> {
-  const options = { title, defaultPath, filters: [filter], parent: page.window };
+  const plainName = `${filter.name}.qav`;
+  const options = { title, defaultPath, plainName, filters: [filter], parent: page.window };
   return (await askSavePath(options, filter.extensions)) ?? null;
 }
 

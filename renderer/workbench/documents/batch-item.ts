@@ -192,6 +192,9 @@ export const isSpreadsheet = ({ fileKind }: BatchItem): boolean => fileKind === 
 
 export const isSheetDraft = (draft: ReviewDraft): draft is ExcelReviewDraft => 'activeSheetId' in draft;
 
+/** From the folder with which the document came, if it came with one. */
+export const sourcePathOf = ({ file }: BatchItem): string => file.relativePath || file.name;
+
 export const sheetDraftOf = ({ reviewDraft }: BatchItem): ExcelReviewDraft | null =>
   reviewDraft && isSheetDraft(reviewDraft) ? reviewDraft : null;
 

@@ -114,6 +114,40 @@ test('a single export asks before two people share a pseudonym', async () => {
   await page.next(APPLY);
 });
 
+test.each([
+  [
+    '贺兰芝向建设银行借款，李小明担保.docx',
+    () => ['贺兰芝', '李小明'].map((text) => ({ type: 'name_cn', text })),
+    '贺＊＊向建设银行借款，李小明担保_已脱敏.docx',
+    [],
+  ],
+  [
+    '贺兰芝诉张建国.docx',
+    () => {
+      throw new Error('no model');
+    },
+    '贺兰芝诉张＊＊_已脱敏.docx',
+    ['未能检查文件名和文件夹名中的姓名，导出后请核对名称'],
+  ],
+])(
+  '%s leaves without whom only its name tells, but with whom the user leaves readable',
+  async (name, find, masked, toasts) => {
+    const { page, items } = start([name], {
+      'desensitization:find-names-in-file-names': () => [...find(), { type: 'org_name', text: '建设银行' }],
+    });
+    useActiveReview().editFindings(items[0], (draft) => ({
+      ...draft,
+      entities: draft.entities.map((one) =>
+        one.text === '李小明' ? { ...one, meta: { reviewState: { status: 'rejected' } } } : one,
+      ),
+    }));
+    void exportSingle(items[0]);
+    await page.next(APPLY);
+    expect(page.calls('desensitization:select-save-path')).toEqual([{ defaultFileName: masked }]);
+    expect(page.toasts()).toEqual(toasts);
+  },
+);
+
 test('neither may two numbers, nor a number and a name', () => {
   const match = (type: string, original: string, subjectId: string, masked = '【甲】'): PIIMatch => ({
     ...found(original, type),

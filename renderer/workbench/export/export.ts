@@ -13,6 +13,7 @@ import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { nextPaint, yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { isAbortError } from '#shared/abort-error.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
+import type { KnownName } from '#shared/entities/known-names.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { withoutNamePart } from '#shared/entities/name-parts.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
@@ -67,6 +68,7 @@ import { confirmFormulas, confirmShownFormulas } from './tables/formula-question
 import { sheetNameMarksOf } from './tables/sheet-names.ts';
 import { classifyExportFailure } from './write/export-failure.ts';
 import { useExportProgress } from './write/export-progress.ts';
+import { findNamesInPaths } from './write/names-in-paths.ts';
 import { folderOf } from './write/output-names.ts';
 import {
   askedLater,
@@ -279,7 +281,10 @@ export const useExport = defineStore('workbench-export', () => {
     const confirmed = await planDocuments(stage, items);
     if (!(await confirmPlans(stage, confirmed))) return null;
     const { folderBatch } = documents;
-    const names = partyFreeNamesOf(confirmed, documents.batchItems);
+    const inPaths = await stage('检查文件名', 'work', () =>
+      findNamesInPaths(documents.batchItems, folderBatch?.sourceRootName),
+    );
+    const names = partyFreeNamesOf(confirmed, documents.batchItems, inPaths);
     const asMarkdown = confirmed.filter(leavesAsMarkdown).map(({ item }) => item);
     const target = await stage('等待输出目录确认', 'user', () =>
       folderBatch
@@ -451,7 +456,7 @@ export const useExport = defineStore('workbench-export', () => {
 /** Versions of one document go into a folder. The copy of a text goes beside it, under the name chosen for it. */
 async function chooseSingleTarget(confirmed: readonly ConfirmedDocument[]): Promise<OutputTarget | null> {
   const [{ item, plan, suffix, copy }] = confirmed;
-  const names = partyFreeNamesOf(confirmed, [item]);
+  const names = partyFreeNamesOf(confirmed, [item], await findNamesInPaths([item]));
   if ('formats' in plan) return plan.formats.length > 1 ? chooseOutputDir(names) : askedLater(names);
   if (copy || (suffix && confirmed.length > 1)) return chooseOutputDir(names);
   return chooseSavePath(item, names, suffix);
@@ -461,6 +466,7 @@ async function chooseSingleTarget(confirmed: readonly ConfirmedDocument[]): Prom
 function partyFreeNamesOf(
   confirmed: readonly ConfirmedDocument[],
   all: readonly BatchItem[],
+  inPaths: readonly KnownName[] = [],
 ): PartyFreeNames {
   const isNamePart = useNameParts().inAll();
   const planned = new Set(confirmed.map(({ item }) => item));
@@ -468,15 +474,16 @@ function partyFreeNamesOf(
     ...confirmed.flatMap(({ plan }) => plan.unlocated),
     ...all.filter((item) => !planned.has(item)).flatMap(getItemEntities),
   ];
-  return createPartyFreeNames([
-    ...confirmed.flatMap(({ plan }) => plan.matches),
-    ...unplaced.map(({ type, text }) => ({
-      type,
-      original: text,
-      masked: withoutNamePart(generateMaskedText(type, text), { type, text }, isNamePart),
-      meta: {},
-    })),
-  ]);
+  const asFinding = ({ type, text }: KnownName) => ({
+    type,
+    original: text,
+    masked: withoutNamePart(generateMaskedText(type, text), { type, text }, isNamePart),
+    meta: {},
+  });
+  return createPartyFreeNames(
+    [...confirmed.flatMap(({ plan }) => plan.matches), ...unplaced.map(asFinding)],
+    inPaths.map(asFinding),
+  );
 }
 
 const leavesAsMarkdown = ({ item, plan, copy }: ConfirmedDocument): boolean =>

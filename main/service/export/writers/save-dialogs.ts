@@ -47,6 +47,7 @@ async function askAboutSource(task: ApplyTask, path: string): Promise<string | u
     buttons: ['另存为', '覆盖', '返回审查'],
     defaultId: SAVE_AS,
     cancelId: BACK_TO_REVIEW,
+    namesDocument: true,
     parent: parentWindow(task),
   });
   if (choice === SAVE_AS) return askForPath(task, path);

@@ -3,7 +3,7 @@ import type { TableExportRequest } from '#bridge/contract/excel.ts';
 import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import type { FolderManifestEntry } from '#bridge/contract/folders.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
-import { type BatchItem, isSpreadsheet } from '#renderer/workbench/documents/batch-item.ts';
+import { type BatchItem, isSpreadsheet, sourcePathOf } from '#renderer/workbench/documents/batch-item.ts';
 import type { FolderBatch } from '#renderer/workbench/documents/documents.ts';
 import { codedError } from '#shared/errors.ts';
 import type { ExportResult } from '../result/export-result.ts';
@@ -42,8 +42,6 @@ export interface OutputTarget {
 }
 
 const MASKED_FOLDER = '已脱敏';
-
-const sourcePathOf = ({ file }: BatchItem) => file.relativePath || file.name;
 
 /** Only for a document that can't keep its own name. */
 function renamedBy(names: PartyFreeNames, item: BatchItem): Pick<OutputPlace, 'outputName'> {

@@ -27,6 +27,8 @@ const FINDINGS = [
   found('org_name', '苏州机械设备有限公司', '苏州**有限公司'),
   found('org_name', '国际商贸', '**'),
   found('name_cn', '方志远', '方**'),
+  found('name_cn', 'Anna Berg', 'A**'),
+  found('name_cn', '晏殊', '晏**'),
 ];
 
 test.each([
@@ -41,6 +43,11 @@ test.each([
   ['浙江大学劳动合同.docx', '＊＊大学劳动合同.docx'],
   ['通话记录13812345678.xlsx', '通话记录138＊＊5678.xlsx'],
   ['（2023）沪01民初123号判决书.pdf', '＊＊案号_文件号＊＊判决书.pdf'],
+  ['〔2023〕沪01民初123号判决书.pdf', '＊＊案号_文件号＊＊判决书.pdf'],
+  ['2023沪01民初123号判决书.pdf', '＊＊案号_文件号＊＊判决书.pdf'],
+  ['Statement of Anna Berg signed.pdf', 'Statement of A＊＊ signed.pdf'],
+  ['李敏诉晏殊同离婚.pdf', '【被告_李某】诉晏＊＊离婚.pdf'],
+  ['李敏诉晏殊离婚.pdf', '【被告_李某】诉晏＊＊离婚.pdf'],
   ['浙江高院 人民法院 王府井租赁合同 11.docx', '浙江高院 人民法院 王府井租赁合同 11.docx'],
   ['恒锐8月工资.xlsx', '＊＊8月工资.xlsx'],
   ['恒锐机械往来.xlsx', '＊＊往来.xlsx'],
@@ -72,4 +79,10 @@ test('the tree of a folder stays, and nothing in it is called like its neighbour
     '1.王＊＊案/b.md',
   ]);
   expect(names.pathOf(paths[3])).toBe('王＊＊ (2).docx');
+});
+
+test('whom a document masks keeps that mask, whatever was found in the names', () => {
+  const inPaths = [found('name_cn', '李敏', '李**'), found('name_cn', '贺兰芝', '贺**')];
+  const names = createPartyFreeNames(FINDINGS, inPaths);
+  expect(names.pathOf('贺兰芝证言/李敏.md')).toBe('贺＊＊证言/【被告_李某】.md');
 });

@@ -29,7 +29,7 @@ export interface PartyFreeNames {
 /** No system has anything against them in the name of a file. */
 export const STARS = '＊＊';
 const UNFIT_FOR_NAMES = /[<>:"/\\|?\u0000-\u001f]+/g;
-const EXTENSION = /\.[a-z\d]{1,8}$/i;
+export const EXTENSION = /\.[a-z\d]{1,8}$/i;
 const LETTER = /[a-z\d]/;
 const HAN = /\p{Script=Han}/u;
 const LONGEST_NAME = 255;
@@ -74,8 +74,18 @@ const [BEFORE_PARTY, AFTER_PARTY] = [
   /^案(?:[件卷]|[一二再终]审|判决|裁定|调解|起诉|上诉|答辩|证据|代理)/,
 ];
 
-/** As long as the text. */
-const folded = (text: string) => foldFullWidth(text).replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
+/** 诉晏殊同离婚纠纷, where only 晏殊 is known: nothing stands between a defendant and what he is sued for. */
+const REST_OF_DEFENDANT = new RegExp(
+  `^(?!${ANY_ORDINARY.source}|[诉与和及等案])\\p{Script=Han}(?=${ANY_ORDINARY.source})`,
+  'u',
+);
+
+/** As long as the text. 〔2023〕 is (2023). */
+const folded = (text: string) =>
+  foldFullWidth(text)
+    .replace(/[〔【[]/g, '(')
+    .replace(/[〕】\]]/g, ')')
+    .replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
 /** 138-1234 5678 is 13812345678. */
 const compact = (text: string) => folded(text).replace(/[\s-]+/g, '');
 
@@ -140,6 +150,8 @@ function createFinder(findings: readonly NamedFinding[]): (text: string) => Name
     add(original, maskFor(match), type, isPseudonym);
     const surname = type === 'name_cn' && surnameOf(original);
     if (surname) surnames.add(surname);
+    // 2023沪01民初123号
+    if (type === 'case_number') add(folded(original).replace(/[()]/g, ''), maskFor(match), type, isPseudonym);
     if (type !== 'org_name') continue;
     for (const { name, isTrade } of shortNamesOf(original))
       add(name, isPseudonym ? maskFor(match) : STARS, type, isPseudonym, isTrade);
@@ -163,7 +175,8 @@ function createFinder(findings: readonly NamedFinding[]): (text: string) => Name
   return (text) => {
     const plain = compact(text);
     const places = [...folded(text).matchAll(/[^\s-]/g)].map(({ index }) => index);
-    const isWithinWord = (at: number) => LETTER.test(plain.charAt(at - 1)) && LETTER.test(plain.charAt(at));
+    const isWithinWord = (at: number) =>
+      LETTER.test(plain.charAt(at - 1)) && LETTER.test(plain.charAt(at)) && places[at] === places[at - 1] + 1;
     const found: NamedPlace[] = [];
     for (let at = 0; at < places.length; at++) {
       const length = lengths.find((each) => {
@@ -179,17 +192,33 @@ function createFinder(findings: readonly NamedFinding[]): (text: string) => Name
       });
       const count = length ?? surnameAt(text, places[at])?.length;
       if (!count) continue;
-      const { mask = STARS, isPseudonym = false } = (length && known.get(plain.slice(at, at + length))) || {};
+      const name = length ? known.get(plain.slice(at, at + length)) : undefined;
+      const { mask = STARS, isPseudonym = false } = name ?? {};
+      const isCutShort =
+        name?.type === 'name_cn' &&
+        length === 2 &&
+        plain[at - 1] === '诉' &&
+        REST_OF_DEFENDANT.test(plain.slice(at + 2));
       const start = places[at];
-      at += count - 1;
+      at += count - (isCutShort ? 0 : 1);
       found.push({ start, end: places[at] + 1, replacement: mask, isPseudonym });
     }
     return found;
   };
 }
 
-export function createPartyFreeNames(findings: readonly NamedFinding[]): PartyFreeNames {
-  const placesIn = createFinder(findings);
+/** `inPaths` was found in the names themselves. */
+export function createPartyFreeNames(
+  findings: readonly NamedFinding[],
+  inPaths: readonly NamedFinding[] = [],
+): PartyFreeNames {
+  const placesOfFindings = createFinder(findings);
+  // Whom a document masks keeps the mask that he has there.
+  const further = inPaths.filter(({ original }) => {
+    const [place] = placesOfFindings(original);
+    return place?.start !== 0 || place.end !== original.length;
+  });
+  const placesIn = further.length > 0 ? createFinder([...findings, ...further]) : placesOfFindings;
   const given = new Map<string, string>();
   const taken = new Set<string>();
 
