@@ -77,4 +77,10 @@ test('bad files are named, and the good ones of a folder are reviewed', async ()
   await sees('检测到批注内容');
   await click('知道了');
   await sees('张建国');
+
+  await app.page.waitForSelector('[aria-modal=true]', { hidden: true });
+  await dropOnPage(app.page, file('5 补充.md', '证人王丽华到场。'));
+  await sees('5 补充.md');
+  await click('进入审查');
+  await sees('3 份');
 });

@@ -129,8 +129,7 @@ async function expectPaintedAs(pdfPath: string, pageNumber: number, masks: Rect[
 }
 
 async function reviews(path: string): Promise<void> {
-  await user.sees('文档脱敏');
-  await dropOnPage(app.page, path);
+  await user.drops(path);
   await user.presses('开始审查');
   await user.presses('诉讼文书');
   await user.presses('进入精细审查');

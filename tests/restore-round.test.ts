@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
 import { makeDocx, packDocx, readDocx } from './helpers/docx-fixtures.ts';
-import { dropOnPage } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { type User, userOf } from './helpers/user.ts';
 import { savedByOffice, workbookOf } from './helpers/xlsx-fixtures.ts';
@@ -95,7 +94,7 @@ afterAll(() => app?.stop());
 
 async function leaves(source: string, output: string): Promise<void> {
   if (source.endsWith('.xlsx')) {
-    await dropOnPage(app.page, source);
+    await user.drops(source);
     await user.presses('开始审查');
     await user.waitsForReview();
     await user.noLongerSees('停止识别');

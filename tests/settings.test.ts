@@ -4,7 +4,6 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
 import { makeDocx } from './helpers/docx-fixtures.ts';
-import { dropOnPage } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { type User, userOf } from './helpers/user.ts';
 
@@ -146,10 +145,7 @@ test('a rule set is written, passed on as a workbook, and decides what is found'
 });
 
 test('the chosen profile outlives the application, and sets the scope and the way of masking', async () => {
-  const dropsComplaint = async () => {
-    await user.sees('文档脱敏');
-    await dropOnPage(app.page, join(await folderWithComplaint(), '起诉状.docx'));
-  };
+  const dropsComplaint = async () => user.drops(join(await folderWithComplaint(), '起诉状.docx'));
   await dropsComplaint();
   await user.presses('脱敏高级设置');
   await app.page.locator('section section:has([aria-label=选择脱敏方案]) ::-p-text(选择其他方案)').click();

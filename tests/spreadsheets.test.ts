@@ -83,7 +83,7 @@ test('a locked workbook with names beside its cells is saved, reopened, exported
   const [saved, output, restored] = ['客户.qav', '客户_已脱敏.xlsx', '回填.xlsx'].map((name) =>
     join(folder, name),
   );
-  await dropOnPage(app.page, path);
+  await user.drops(path);
   await user.presses('开始审查');
   await user.findsFocusIn('input[type=password]');
   await app.page.keyboard.type('secret\n');
@@ -129,7 +129,7 @@ test('a GB18030 file with an unclear delimiter leaves as CSV and Markdown, and c
   const rows = [...ROWS, ['=WEBSERVICE(A2)', '', '', '']];
   const source = iconv.encode(rows.map((row) => `${row.join(';')},甲,乙,丙\r\n`).join(''), 'gb18030');
   const { folder, path } = await fileOf('名单.csv', source);
-  await dropOnPage(app.page, path);
+  await user.drops(path);
   app.dialogs.answer(SEMICOLON);
   await user.presses('开始审查');
   await recognitionEnds();

@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
 import { makeDocx, readDocx } from './helpers/docx-fixtures.ts';
-import { dropOnPage } from './helpers/page-calls.ts';
 import { drawChinese, makePdf } from './helpers/pdf-fixtures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { type User, userOf } from './helpers/user.ts';
@@ -39,7 +38,7 @@ const seesTotal = (count: number) =>
 
 /** At first without looking for names, and then for them too. */
 async function reviewsWithLateNames(path: string): Promise<void> {
-  await dropOnPage(app.page, path);
+  await user.drops(path);
   await user.presses('脱敏高级设置');
   await app.page.locator('button[aria-label^="识别范围"]').click();
   await user.presses('姓名');

@@ -16,6 +16,8 @@ export type HasPasswordAnswer =
       hasPassword: boolean;
       /** For want of a keyring this device's key lies, or is going to lie, in a file. That protects less. */
       weakSecretStorage: boolean;
+      /** Without it, what is encrypted opens on no other computer. */
+      dataFolder: string;
     })
   | { hasPassword: false; error: string };
 

@@ -93,10 +93,34 @@ export function userOf({ page, dialogs }: TestApp) {
 
   const presses = (name: string, count = 1) => clicks(() => control(name), count);
 
+  /**
+   * One document, until it is listed. The one that the last review has left stands there until then, perhaps under the
+   * same name, and what is pressed too soon would be pressed for that one.
+   */
+  async function drops(path: string): Promise<void> {
+    await sees('文档脱敏');
+    const importing = await page.evaluateHandle(() => {
+      const state = { hasBegun: false };
+      // It may be over before anybody has looked twice.
+      const observer = new MutationObserver(() => {
+        if (!document.querySelector('.intake-progress')) return;
+        state.hasBegun = true;
+        observer.disconnect();
+      });
+      observer.observe(document.body, { childList: true, subtree: true });
+      return state;
+    });
+    await dropOnPage(page, path);
+    await page.waitForFunction(
+      (state) => state.hasBegun && !document.querySelector('.intake-progress'),
+      { polling: 50 },
+      importing,
+    );
+  }
+
   /** One document, from the home screen to the point at which it can be edited. */
   async function reviews(path: string): Promise<void> {
-    await sees('文档脱敏');
-    await dropOnPage(page, path);
+    await drops(path);
     await presses('开始审查');
     await presses('进入精细审查');
     await waitsForReview();
@@ -310,6 +334,7 @@ export function userOf({ page, dialogs }: TestApp) {
     sees,
     noLongerSees,
     presses,
+    drops,
     reviews,
     waitsForReview,
     marks,

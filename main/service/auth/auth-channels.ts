@@ -1,5 +1,6 @@
 import type { AuthFailure, HasPasswordAnswer, SessionTokenAnswer } from '#bridge/contract/auth.ts';
 import { handle } from '#main/base/channels.ts';
+import { getUserDataPath } from '#main/base/paths.ts';
 import type { AppPage } from '#platform/types.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
 import { textOf } from '#shared/unknown-values.ts';
@@ -66,6 +67,7 @@ async function describePassword(auth: AuthService): Promise<HasPasswordAnswer> {
       ...status,
       hasPassword: status.configured,
       weakSecretStorage: await auth.hasWeakSecretStorage(status),
+      dataFolder: getUserDataPath(),
     };
   } catch (error) {
     return { hasPassword: false, error: failureText(error) };

@@ -173,6 +173,11 @@ export class KeyHierarchy {
     };
   }
 
+  /** No password opens what was sealed on another computer, so this comes before one is asked for. */
+  async checkLocalCmkSlot(slot: unknown): Promise<void> {
+    validateLocalSlot(slot, await readKeyFile(this.#path));
+  }
+
   async unwrapLocalCmkSlot(slot: unknown): Promise<Buffer> {
     const file = await this.#readConfigured();
     validateLocalSlot(slot, file);
@@ -338,12 +343,12 @@ function localSlotAad(slotId: string, keyId: string): Buffer {
 }
 
 /** Unwrapping checks the other members. */
-function validateLocalSlot(slot: unknown, { cmkId }: KeyHierarchyFile): asserts slot is LocalCmkKeySlot {
+function validateLocalSlot(slot: unknown, file: KeyHierarchyFile | null): asserts slot is LocalCmkKeySlot {
   const isOurs =
     isRecord(slot) &&
     slot.kind === 'local-cmk' &&
     slot.wrapAlgorithm === 'AES-256-GCM' &&
-    slot.keyId === cmkId &&
+    slot.keyId === file?.cmkId &&
     typeof slot.slotId === 'string';
   if (!isOurs)
     throw keyError(

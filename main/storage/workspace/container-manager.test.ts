@@ -28,8 +28,8 @@ const STORED = 'tests/documents/stored';
 const STORED_COPY = `${STORED}/review-transfer.qav`;
 const STORED_PASSWORD = 'kF7yrmfhDZYEQzu_iZRFrw';
 
-async function newMachine() {
-  const { keys } = await createTestKeys();
+async function newMachine(password?: null) {
+  const { keys } = await createTestKeys({ password });
   const folder = await temporaryFolder();
   const manager = new QavContainerManager(keys, '1.0.0');
   const path = join(folder, 'a.qav');
@@ -134,7 +134,9 @@ test('a transfer copy opens on another machine, with its password only', async (
     join(here.folder, 'copy.qav'),
   );
   expect(transferPassword).toMatch(/^[\w-]{22}$/);
-  await expect(there.hydrator.open(here.path)).rejects.toThrow();
+  // Also where none is set yet: the user would think of a password in vain.
+  for (const { hydrator } of [there, await newMachine(null)])
+    await expect(hydrator.open(here.path)).rejects.toMatchObject({ code: 'KEY_HIERARCHY_SLOT_INVALID' });
   await expect(here.hydrator.open(filePath)).rejects.toMatchObject({ code: 'QAV_V2_FORMAT_REQUIRED' });
   await expect(here.transfer.openTransferCopy(here.path, transferPassword)).rejects.toMatchObject({
     code: 'QAV_TRANSFER_FORMAT_REQUIRED',

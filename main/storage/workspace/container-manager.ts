@@ -105,6 +105,7 @@ export class QavContainerManager {
     const slots = keySlots.filter((slot) => isRecord(slot) && slot.kind === 'local-cmk');
     if (slots.length !== 1)
       throw new QavV2ManagerError('QAV_V2_LOCAL_KEY_SLOT_REQUIRED', '本机 QAV 缺少唯一的 CMK 密钥槽');
+    await this.#keys.checkLocalCmkSlot(slots[0]);
     const dek = await (protectedWrite
       ? this.#keys.unwrapLocalCmkSlotForProtectedWrite(slots[0])
       : this.#keys.unwrapLocalCmkSlot(slots[0]));

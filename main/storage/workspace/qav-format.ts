@@ -1,4 +1,5 @@
 import { open } from 'node:fs/promises';
+import { getUserDataPath } from '#main/base/paths.ts';
 import { CodedError, codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { SECURE_CONTAINER_CONSTANTS } from '../container/container-format.ts';
 import { peekSecureContainerHeader } from '../container/secure-container.ts';
@@ -43,6 +44,8 @@ export async function withAdvice<Opened>(open: () => Promise<Opened>): Promise<O
   try {
     return await open();
   } catch (cause) {
+    if (codeOf(cause) === 'KEY_HIERARCHY_SLOT_INVALID')
+      throw codedError('KEY_HIERARCHY_SLOT_INVALID', foreignFileText(), { cause });
     const advice = adviceFor(cause);
     throw advice ? codedError(codeOf(cause)!, messageOf(cause) + advice, { cause }) : cause;
   }
@@ -54,6 +57,14 @@ export function isDamage(error: unknown): boolean {
   return (
     DAMAGE.test(code) || code === 'EIO' || (error instanceof Error && !!error.cause && isDamage(error.cause))
   );
+}
+
+function foreignFileText(): string {
+  return [
+    '这份审查文件属于另一台电脑或重装前的系统，在本机用密码也打不开。',
+    '请在原电脑上打开它，从菜单“创建审查传输副本”，再到本机“接收审查传输副本”。',
+    `原电脑已不能用时，请退出软件，把本机的数据文件夹 ${getUserDataPath()} 改名留存，再换上原电脑的。`,
+  ].join('');
 }
 
 function adviceFor(error: unknown): string {

@@ -17,6 +17,7 @@ export function useAuthFlow(
   const phase = ref<AuthPhase>('loading');
   const outcome = ref<AuthOutcome>('password');
   const hasWeakSecretStorage = ref(false);
+  const dataFolder = ref('');
   let timer: ReturnType<typeof setTimeout> | undefined;
   onScopeDispose(() => {
     clearTimeout(timer);
@@ -38,6 +39,7 @@ export function useAuthFlow(
     await form.run('暂时无法检查加密密码状态，请稍后重试；密码设置未改变', async () => {
       const status = await readAuthStatus();
       hasWeakSecretStorage.value = status.weakSecretStorage;
+      dataFolder.value = status.dataFolder;
       if (status.needsLegacyMigration) ask('migrate-legacy');
       else if (!status.hasPassword) ask('set-password');
       else ask('password');
@@ -95,5 +97,5 @@ export function useAuthFlow(
     });
   }
 
-  return { phase, outcome, hasWeakSecretStorage, open, ask, verify, setPassword, migrate };
+  return { phase, outcome, hasWeakSecretStorage, dataFolder, open, ask, verify, setPassword, migrate };
 }

@@ -245,7 +245,7 @@ test('a file that was changed since it was added takes the place of its old vers
     useConfirmStore()[answer]();
     await done;
   }
-  expect(sources()).toEqual(['乙.md1', '甲.md2']);
+  expect(sources()).toEqual(['甲.md2', '乙.md1']);
 
   version = 3;
   useDocuments().reviewing = true;
@@ -253,16 +253,50 @@ test('a file that was changed since it was added takes the place of its old vers
   await expect.poll(() => useConfirmStore().active?.title).toBe('文档已有新版本');
   useConfirmStore().confirm();
   await expect.poll(() => routing.question?.items).toHaveLength(1);
-  expect(sources()).toEqual(['乙.md1', '甲.md2']);
+  expect(sources()).toEqual(['甲.md2', '乙.md1']);
   routing.confirm();
   await done;
-  expect(sources()).toEqual(['乙.md1', '甲.md3']);
+  expect(sources()).toEqual(['甲.md3', '乙.md1']);
   expect(page.calls(RELEASE)).toEqual([{ sourceIds: ['甲.md1'] }, { sourceIds: ['甲.md2'] }]);
 
   const asked = confirmChangedOriginals(useDocuments().batchItems);
   await expect.poll(() => useConfirmStore().active?.details).toMatchObject([{ value: '乙.md' }]);
   useConfirmStore().cancel();
   expect(await asked).toBe(false);
+});
+
+test('what was corrected while it was listed is reviewed in its new version, or not at all', async () => {
+  let version = 1;
+  const files = filesInVersion(() => version);
+  const { page, intake, pick, names, routing } = setUp({
+    ...files,
+    'desensitization:register-source': (request, ...rest) =>
+      version === 2 && request.fileName === '乙.md'
+        ? { success: false, error: '文件正被占用' }
+        : (files['desensitization:register-source'] as (...args: unknown[]) => never)(request, ...rest),
+  });
+  await pick('甲.md', '乙.md');
+  version = 2;
+  await intake.startDesensitizationInline();
+  expect([routing.question, page.toasts().length, names()]).toEqual([null, 1, ['甲.md', '乙.md']]);
+  version = 3;
+  void intake.startDesensitizationInline();
+  await expect
+    .poll(() => routing.question?.items.map(({ file }) => file.sourceRef?.id))
+    .toEqual(['甲.md3', '乙.md3']);
+});
+
+test('a file that is dropped on a review joins it; a folder doesn’t take its place', async () => {
+  const { page, intake, pick, names, routing } = setUp();
+  window.hostBridge!.pathForFile = async ({ name }) => `/案件/${name}`;
+  await pick('甲.docx');
+  useDocuments().reviewing = true;
+  const done = intake.handleFileDrop({ kind: 'files', files: [new File(['x'], '乙.docx')] });
+  await expect.poll(() => routing.question?.items).toHaveLength(1);
+  routing.confirm();
+  await done;
+  await intake.handleFileDrop({ kind: 'folder', folder: new File([], '案卷') });
+  expect([names(), page.toasts().length]).toEqual([['甲.docx', '乙.docx'], 1]);
 });
 
 test('a review that was left unsaved leaves its file ready, in its latest version, but not for the next work', async () => {

@@ -132,20 +132,24 @@ export const useIntake = defineStore('workbench-intake', () => {
     return unlisted;
   }
 
-  /** What is listed under the path of a new document is its old version. */
+  /** What is listed under the path of a new document is its old version, and gives it its place in the list. */
   function addReplacing(items: readonly BatchItem[]): BatchItem[] {
-    const replaced: BatchItem[] = [];
+    const listed = documents.batchItems;
+    const successors = new Map<BatchItem, BatchItem>();
     const fresh = items.map((item) => {
       const old = listedAs(item.file);
       if (!old) return item;
-      replaced.push(old);
       const { relativePath } = old.file;
       const renewed = createBatchItem({ ...item.file, relativePath }, item.fileKind, crypto.randomUUID());
       const { selectedRouteKey, systemRouteKey, systemRouteConfidence } = item;
+      successors.set(old, renewed);
       return Object.assign(renewed, { selectedRouteKey, systemRouteKey, systemRouteConfidence });
     });
     const added = documents.add(fresh);
-    if (replaced.length > 0) void session.removeDocuments(replaced);
+    if (successors.size === 0) return added;
+    void session.removeDocuments([...successors.keys()]);
+    const inPlace = listed.map((item) => successors.get(item) ?? item);
+    documents.batchItems = [...new Set([...inPlace, ...documents.batchItems])];
     return added;
   }
 
@@ -205,6 +209,10 @@ export const useIntake = defineStore('workbench-intake', () => {
     }
     if (dropped.kind === 'files' && dropped.files.some(({ name }) => /\.qav$/i.test(name)))
       return openDroppedReviewFile(dropped.files);
+    if (documents.reviewing) {
+      if (dropped.kind === 'files') return addDocumentsToReview(dropped.files);
+      return showToast('审查中不能加入文件夹，请打开文件夹后拖入其中的文件', 'warning');
+    }
     await activity.run(async (task) => {
       if (!documents.taskEntered && !(await loadSettings())) return;
       documents.taskEntered = true;
@@ -248,18 +256,18 @@ export const useIntake = defineStore('workbench-intake', () => {
     return false;
   }
 
-  /** The user may have left its review to correct the document. False when its new version can't be read. */
-  async function renewLeftItem(task: IntakeTask): Promise<boolean> {
-    const { batchItems, isLeftOver } = documents;
-    if (!isLeftOver || (await changedSinceImport(batchItems)).length === 0) return true;
-    return addReplacing(await importing.importFiles([batchItems[0].file], task)).length > 0;
+  /** The user may have corrected documents while they were listed. False when a new version can't be read. */
+  async function renewChanged(task: IntakeTask): Promise<boolean> {
+    const files = (await changedSinceImport(documents.batchItems)).map(({ file }) => file);
+    if (files.length === 0) return true;
+    return addReplacing(await importing.importFiles(files, task)).length === files.length;
   }
 
   const startDesensitizationInline = () =>
     activity.run(async (task) => {
       // The review file takes the place of the list as soon as it is read.
       if (useReviewFileDialogs().busy) return showToast('正在打开审查文件，请稍候', 'info');
-      if (!(await renewLeftItem(task))) return;
+      if (!(await renewChanged(task))) return;
       const items = documents.batchItems;
       if (items.length === 0 || documents.reviewing || !(await areSettingsFit()) || task.signal.aborted)
         return;
@@ -312,9 +320,9 @@ export const useIntake = defineStore('workbench-intake', () => {
   }
 
   /** The new documents join the list only once their types are confirmed, so that a cancel leaves no trace. */
-  const addDocumentsToReview = () =>
+  const addDocumentsToReview = (dropped?: readonly File[]) =>
     activity.run(async (task) => {
-      const picked = await selectFiles();
+      const picked = dropped ? await Promise.all(dropped.map(incomingFileOf)) : await selectFiles();
       const imported = await importing.importFiles(await unlistedOf(picked), task);
       const items = await withoutListed(imported);
       if (items.length > 0 && (await routing.detectRoutesForItems(items, task))) {
