@@ -46,13 +46,13 @@ const PICTURE =
   'iVBORw0KGgoAAAANSUhEUgAAAAIAAAABCAAAAADRSSBWAAAAC0lEQVR4nGOoBwAAggCBKOOzRwAAAABJRU5ErkJggg==';
 
 /** One page for each function, which draws it. Places count from the bottom left, as in PDF. */
-export async function makePdf(...pages: ((tools: PdfTools) => void)[]): Promise<Uint8Array> {
+export async function makePdf(...pages: ((tools: PdfTools) => void | Promise<void>)[]): Promise<Uint8Array> {
   const document = await PDFDocument.create();
   const latin = await document.embedFont(StandardFonts.Helvetica);
   const picture = await document.embedPng(Buffer.from(PICTURE, 'base64'));
   const chinese = embedChineseFont(document);
   for (const draw of pages) {
-    draw({ document, page: document.addPage([PAGE_WIDTH, PAGE_HEIGHT]), latin, chinese, picture });
+    await draw({ document, page: document.addPage([PAGE_WIDTH, PAGE_HEIGHT]), latin, chinese, picture });
   }
   return document.save();
 }

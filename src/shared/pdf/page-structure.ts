@@ -44,6 +44,7 @@ export interface PdfTextStyle {
 }
 
 interface PdfPageAnnotation {
+  id?: string;
   subtype?: string;
   fieldType?: string | null;
   fieldValue?: unknown;
@@ -64,6 +65,8 @@ export interface PdfPageStructureInput {
   annotations?: readonly PdfPageAnnotation[];
   /** Fingerprints that were seen on other pages of the document too. */
   watermarkHints?: Iterable<string>;
+  /** Pictures that let nothing through, by their names. */
+  opaquePictures?: ReadonlySet<string>;
   /** Fonts whose text cannot be trusted. */
   unsafeFontIds?: Iterable<string>;
   /** Fonts that are drawings, though as plain as any other: their text may be trusted once it has been compared. */
@@ -125,6 +128,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
   const content = readPageContent(operatorList, ops, viewport, {
     unsafe: new Set(input.unsafeFontIds),
     vertical: new Set(Object.keys(styles).filter((fontId) => styles[fontId].vertical)),
+    opaquePictures: input.opaquePictures,
   });
   const garbledFonts = findGarbledFonts(content.runs, (fontId) => input.fontFamilies?.get(fontId) ?? fontId);
   for (const run of content.runs) {
@@ -195,7 +199,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
     hiddenItemCount,
     annotationCount: annotations.length,
     signatureCount: annotations.filter(isSignature).length,
-    annotationTexts: annotationTexts(annotations, pageNumber, toViewport),
+    annotationTexts: annotationTexts(annotations, pageNumber, toViewport, content.partlySeen),
     watermarkOperators: [...watermarks.confirmed]
       .filter(([textObject, runs]) => {
         const length = runs.reduce((total, run) => total + run.text.length, 0);
@@ -252,15 +256,17 @@ function rectOnPage(rect: ArrayLike<number>, toViewport: Readonly<PdfMatrix>): R
   ]);
 }
 
-/** What no page shows is left out: the note on a highlight, what a screen reader is told of a link. */
+/** What no page shows is left out: the note on a highlight, what a screen reader is told of a link, a field under a bar. */
 function annotationTexts(
   annotations: readonly PdfPageAnnotation[],
   pageNumber: number,
   toViewport: Readonly<PdfMatrix>,
+  partlySeen: ReadonlyMap<unknown, string>,
 ): PdfAnnotationText[] {
   return annotations.flatMap((annotation, index) => {
-    const { subtype, fieldType, fieldValue, contentsObj } = annotation;
-    const text = subtype === 'FreeText' ? contentsObj?.str : fieldType !== 'Sig' && fieldValue;
+    const { id, subtype, fieldType, fieldValue, contentsObj } = annotation;
+    const whole = subtype === 'FreeText' ? contentsObj?.str : fieldType !== 'Sig' && fieldValue;
+    const text = whole && (partlySeen.get(id) ?? whole);
     if (typeof text !== 'string' || text === '' || !annotation.rect?.length) return [];
     const box = rectOnPage(annotation.rect, toViewport);
     return [

@@ -11,13 +11,15 @@ export interface PageReadingHints {
   garbledFontIds?: ReadonlySet<string>;
   /** Whether the text of `drawnFontIds` counts, since it will be compared with what they draw. */
   trustsDrawnFonts?: boolean;
+  /** Pictures that hide what lies under them. */
+  opaquePictures?: ReadonlySet<string>;
 }
 
 /** Reads a page of an open document and says what is on it. */
 export async function readPdfPageStructure(
   page: PDFPageProxy,
   OPS: PdfOperatorCodes,
-  { watermarkHints, garbledFontIds, trustsDrawnFonts }: PageReadingHints = {},
+  { watermarkHints, garbledFontIds, trustsDrawnFonts, opaquePictures }: PageReadingHints = {},
 ): Promise<PdfPageStructure> {
   const [{ items, styles }, operatorList, annotations] = await Promise.all([
     page.getTextContent(),
@@ -39,6 +41,7 @@ export async function readPdfPageStructure(
     ops: OPS,
     annotations,
     watermarkHints,
+    opaquePictures,
     unsafeFontIds: [...fonts].flatMap(([id, font]) =>
       garbledFontIds?.has(id) || (isUnsafeFont(font) && !(trustsDrawnFonts && drawnFontIds.includes(id)))
         ? [id]

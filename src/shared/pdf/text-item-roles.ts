@@ -116,6 +116,10 @@ export function assignItemRoles(input: {
       }
       if (item.role === 'body' && isHidden(boxOfItem(item, toViewport), first.operator, imageBoxes))
         item.role = 'unknown';
+      if (item.role === 'body' || item.role === 'hidden_ocr') {
+        item.str = visibleText(item, drawnBy, [start, end]);
+        if (item.str.trim() === '') continue;
+      }
     }
     hasUnmappedText ||= item.role === 'unknown';
     items.push(item);
@@ -143,6 +147,26 @@ function measureItem(
   item.advances = advancesOf(item.str, places, lineOfItem(item, IDENTITY_TRANSFORM));
   if (item.advances)
     item[item.isVertical ? 'height' : 'width'] = item.advances.reduce((sum, own) => sum + own, 0);
+}
+
+/** With a blank for each character that nobody can see. */
+function visibleText(
+  { str, advances }: PdfStructureItem,
+  drawnBy: readonly PlacedRun[],
+  [start, end]: [number, number],
+): string {
+  // Without advances, the same text may stand elsewhere too, and it isn't known which of them is hidden.
+  if (!advances || !drawnBy.some(({ run }) => run.hidden)) return str;
+  const hidden = drawnBy.flatMap(({ run, start: from }) => {
+    const own = run.hidden ?? new Array<boolean>(run.text.length).fill(false);
+    return own.slice(Math.max(0, start - from), end - from);
+  });
+  let next = 0;
+  return Array.from(str, (character) => {
+    const { length } = compactText(character);
+    next += length;
+    return length > 0 && hidden.slice(next - length, next).every(Boolean) ? ' ' : character;
+  }).join('');
 }
 
 function joinRuns(runs: readonly TextRun[]): { text: string; placed: PlacedRun[] } {

@@ -1,7 +1,7 @@
 // Walks the operators of a page and says of every piece of text that they draw whether a reader sees it,
 // and whether it could belong to a watermark.
 
-import type { Rect } from '../geometry/boxes.ts';
+import type { Point, Rect } from '../geometry/boxes.ts';
 import { compactText } from './compact-text.ts';
 import {
   matrixArgument,
@@ -17,6 +17,14 @@ import {
   readTransform6,
   transformedExtent,
 } from './page-geometry.ts';
+import {
+  type Brush,
+  changeBrush,
+  enterGroup,
+  NEW_BRUSH,
+  PagePaint,
+  type PlacedCharacters,
+} from './page-paint.ts';
 import { type CharacterPlace, drawGlyphs, movePen, NEW_PEN, type TextPen } from './text-pen.ts';
 
 type TextRunRole = 'body' | 'hidden_ocr' | 'watermark' | 'annotation' | 'unknown';
@@ -27,6 +35,8 @@ export interface TextRun {
   fontId: string;
   /** One for each code unit of the text. */
   places: CharacterPlace[];
+  /** Those that lie under a shape or stand on their own colour, one for each code unit; absent when none does. */
+  hidden?: boolean[];
   /** In units of the file. */
   fontHeight: number;
   role: TextRunRole;
@@ -50,6 +60,8 @@ export interface PageContentRuns {
   imageBoxes: ImageBox[];
   /** Text objects that were properly ended. */
   closedTextObjects: Set<number>;
+  /** What can be read of annotations that are partly or wholly hidden, by their names. */
+  partlySeen: Map<unknown, string>;
 }
 
 const INVISIBLE_ALPHA = 0.001;
@@ -72,7 +84,7 @@ const CLIPPING = 7;
 
 type Colour = unknown;
 
-interface GraphicsState extends TextPen {
+interface GraphicsState extends TextPen, Brush {
   matrix: Readonly<PdfMatrix>;
   textMatrix: Readonly<PdfMatrix>;
   fillAlpha: number;
@@ -88,6 +100,7 @@ interface GraphicsState extends TextPen {
 
 const INITIAL_STATE: Readonly<GraphicsState> = {
   ...NEW_PEN,
+  ...NEW_BRUSH,
   matrix: IDENTITY_TRANSFORM,
   textMatrix: IDENTITY_TRANSFORM,
   fillAlpha: 1,
@@ -100,18 +113,19 @@ const INITIAL_STATE: Readonly<GraphicsState> = {
   unsafeFont: false,
 };
 
-/** Fonts by the names that the operators have for them. */
-interface SpecialFonts {
+/** By the names that the operators have for them. */
+interface SpecialResources {
   /** What they say needn't be what they show. */
   unsafe: ReadonlySet<string>;
   vertical: ReadonlySet<string>;
+  opaquePictures?: ReadonlySet<string>;
 }
 
 export function readPageContent(
   operatorList: PdfOperatorList,
   ops: PdfOperatorCodes,
   viewport: PdfPageViewport,
-  fonts: SpecialFonts,
+  resources: SpecialResources,
 ): PageContentRuns {
   const toViewport = readTransform6(viewport.transform) ?? IDENTITY_TRANSFORM;
   const runs: TextRun[] = [];
@@ -120,27 +134,43 @@ export function readPageContent(
   let state: GraphicsState = { ...INITIAL_STATE };
   const saved: GraphicsState[] = [];
   let annotationDepth = 0;
+  const annotationRuns = new Map<unknown, TextRun[]>();
+  let ofAnnotation: TextRun[] = [];
   let textObjects = 0;
   let textObject = -1;
+  const paint = new PagePaint(ops, toViewport, viewport, resources.opaquePictures);
+  const placed: PlacedCharacters[] = [];
 
-  for (const { index, name, args } of namedOperators(operatorList, ops)) {
+  for (const operator of namedOperators(operatorList, ops)) {
+    const { index, name, args } = operator;
+    paint.draw(operator, state);
     switch (name) {
       case 'save':
         saved.push({ ...state });
         break;
       case 'beginAnnotation':
-        saved.push({ ...state });
+        saved.push(state);
         annotationDepth++;
+        ofAnnotation = [];
+        annotationRuns.set(args[0], ofAnnotation);
+        state = { ...INITIAL_STATE };
+        paint.clipTo(state, args[1]);
+        state.matrix = [args[2], args[3]].reduce<Readonly<PdfMatrix>>(
+          (matrix, own) => multiplyPdfMatrices(matrix, readTransform6(own) ?? IDENTITY_TRANSFORM),
+          IDENTITY_TRANSFORM,
+        );
         break;
       case 'beginGroup':
         saved.push({ ...state });
         state.groupAlpha *= state.fillAlpha;
         state.fillAlpha = state.strokeAlpha = 1;
+        enterGroup(state, Boolean((args[0] as { smask?: unknown } | undefined)?.smask));
         break;
       case 'paintFormXObjectBegin': {
         saved.push({ ...state });
         const form = readTransform6(args[0]);
         if (form) state.matrix = multiplyPdfMatrices(state.matrix, form);
+        paint.clipTo(state, args[1]);
         break;
       }
       case 'restore':
@@ -172,29 +202,53 @@ export function readPageContent(
       case 'showText':
       case 'showSpacedText':
       case 'nextLineShowText':
-      case 'nextLineSetSpacingShowText':
-        runs.push({
+      case 'nextLineSetSpacingShowText': {
+        const run: TextRun = {
           text: compactText(glyphText(args[args.length - 1])),
           fontId: state.fontId,
           ...drawRun(state, args[args.length - 1]),
           operator: index,
           textObject,
           ...classifyRun(state, toViewport, viewport, annotationDepth > 0),
-        });
+        };
+        const characters = charactersOf(run, state);
+        if (run.role !== 'hidden_ocr') run.hidden = paint.onOwnColour(characters, paintedColours(state));
+        runs.push(run);
+        if (annotationDepth > 0) ofAnnotation.push(run);
+        placed.push(characters);
+        // The letters themselves limit what is painted next.
+        if (state.renderingMode > INVISIBLE) state.isCutOut = true;
         break;
+      }
       default:
-        changeState(state, name, args, fonts);
+        changeState(state, name, args, resources);
     }
   }
-  return { runs, imageBoxes, closedTextObjects };
+  for (const [index, run] of runs.entries()) {
+    const covered = paint.underShapes(placed[index], run.operator, run.role === 'hidden_ocr');
+    run.hidden = covered?.map((isCovered, at) => isCovered || run.hidden?.[at] === true) ?? run.hidden;
+  }
+  const partlySeen = new Map(
+    [...annotationRuns]
+      .filter(([, own]) => own.some(({ hidden }) => hidden))
+      .map(([id, own]) => [id, own.map(seenText).join('')]),
+  );
+  return { runs, imageBoxes, closedTextObjects, partlySeen };
 }
+
+const seenText = ({ text, hidden }: TextRun): string =>
+  text
+    .split('')
+    .filter((_, unit) => !hidden?.[unit])
+    .join('');
 
 function changeState(
   state: GraphicsState,
   name: string,
   args: ArrayLike<unknown>,
-  fonts: SpecialFonts,
+  fonts: SpecialResources,
 ): void {
+  changeBrush(state, name, args);
   switch (name) {
     case 'transform': {
       const change = matrixArgument(args);
@@ -254,6 +308,15 @@ function drawRun(state: GraphicsState, glyphs: unknown): Pick<TextRun, 'places' 
   return { places: drawGlyphs(state, matrix, glyphs), fontHeight: height * Math.abs(state.fontSize) };
 }
 
+function charactersOf({ places }: TextRun, state: GraphicsState): PlacedCharacters {
+  const { fontSize, stretch, isVertical } = state;
+  const [a, b, c, d] = multiplyPdfMatrices(state.matrix, state.textMatrix);
+  const up: Point = isVertical
+    ? [a * stretch * fontSize, b * stretch * fontSize]
+    : [c * fontSize, d * fontSize];
+  return { places, up, isVertical };
+}
+
 function classifyRun(
   state: GraphicsState,
   toViewport: Readonly<PdfMatrix>,
@@ -294,13 +357,7 @@ function visibleRole(
         ? Math.max(state.fillAlpha, state.strokeAlpha)
         : state.fillAlpha;
   const alpha = ownAlpha * state.groupAlpha;
-  const colours =
-    painted === STROKE
-      ? [state.strokeColour]
-      : painted === FILL_AND_STROKE
-        ? [state.fillColour, state.strokeColour]
-        : [state.fillColour];
-
+  const colours = paintedColours(state);
   const transparent = colours.every((colour) => colour === 'transparent');
   if (painted === INVISIBLE || alpha <= INVISIBLE_ALPHA || transparent) return asRole('hidden_ocr');
   if (colours.every(isNearWhite)) return asRole('unknown');
@@ -309,6 +366,12 @@ function visibleRole(
   return faint && placedLikeWatermark && state.renderingMode < 3
     ? asRole('watermark', plainRole)
     : asRole(plainRole);
+}
+
+function paintedColours({ renderingMode, fillColour, strokeColour }: GraphicsState): Colour[] {
+  const painted = renderingMode & 3;
+  if (painted === STROKE) return [strokeColour];
+  return painted === FILL_AND_STROKE ? [fillColour, strokeColour] : [fillColour];
 }
 
 const isNearWhite = (colour: Colour): boolean => isAsLightAs(colour, NEAR_WHITE_BYTE);
