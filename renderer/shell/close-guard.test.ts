@@ -30,6 +30,7 @@ function openWorkspace(changes: Partial<GuardedWorkspace> = {}): void {
   guardedWorkspace.value = {
     isDirty: true,
     needsSaving: true,
+    unsavedText: '',
     lastError: null,
     save: async () => true,
     discardCurrentRecovery: async () => true,

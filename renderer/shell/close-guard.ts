@@ -1,3 +1,4 @@
+import { useEventListener } from '@vueuse/core';
 import { computed, ref } from 'vue';
 import type { CloseRequest, CloseResolution } from '#bridge/contract/window.ts';
 import { saveFailureText } from './workspace/save-failure.ts';
@@ -5,8 +6,10 @@ import { saveFailureText } from './workspace/save-failure.ts';
 /** What the guard needs of the open review file. */
 export interface GuardedWorkspace {
   readonly isDirty: boolean;
-  /** Something would be missed: what the user has not touched is closed without a question. */
+  /** Something would be missed: what the user has not touched, and is soon found again, is closed without a question. */
   readonly needsSaving: boolean;
+  /** What would be missed. */
+  readonly unsavedText: string;
   readonly lastError: { code: string } | null;
   save(): Promise<boolean>;
   discardCurrentRecovery(): Promise<boolean>;
@@ -18,6 +21,14 @@ export interface PrepareCloseDetail {
   setCompletion(completion: Promise<unknown>): void;
   /** Says what closing would break off; the user is then asked even when everything is saved. */
   setWarning(text: string): void;
+}
+
+/** For as long as its scope lives. No warning: an empty text. */
+export function warnBeforeClose(warning: () => string): void {
+  useEventListener(window, 'workspace:prepare-close', (event) => {
+    const text = warning();
+    if (text) (event as CustomEvent<PrepareCloseDetail>).detail.setWarning(text);
+  });
 }
 
 type ExitAction = 'save' | 'discard';

@@ -1,6 +1,7 @@
 import { computed, ref, shallowRef, watch } from 'vue';
 import type { FindTablesAnswer, RestoreProgress } from '#bridge/contract/pseudonym.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { warnBeforeClose } from '#renderer/shell/close-guard.ts';
 import { baseName } from '#shared/file-kinds.ts';
 import type { RestoreAccess } from './restore-access.ts';
 import { inputSummary, isRestorable, kindOf, restoredPathIn } from './restore-inputs.ts';
@@ -61,6 +62,8 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
     const isMixed = new Set(inputPaths.value.map(kindOf)).size > 1;
     return isMixed ? '批量回填请按 Word/WPS、Excel、Markdown 分开选择，每次处理同一类格式。' : '';
   });
+
+  warnBeforeClose(() => (isBusy.value ? '假名回填尚未完成，现在退出会中断回填。' : ''));
 
   watch(
     mappingPath,

@@ -30,6 +30,8 @@ export function createProject() {
   const activeRecoveryProjectId = ref<string | null>(null);
   /** The user has worked on it. What detection finds by itself is found again. */
   const isTouched = ref(false);
+  /** Detection has taken long or still runs: nobody should have to wait for it twice without having been asked. */
+  const isCostly = ref(false);
   /** Of the file as it was opened. */
   const damagedDocuments = shallowRef<readonly DamagedDocument[]>([]);
   const busy = ref(false);
@@ -43,7 +45,13 @@ export function createProject() {
     () => !!snapshot.value && snapshot.value.contentRevision !== lastSavedRevision.value,
   );
 
-  const needsSaving = computed(() => isDirty.value && (isTouched.value || filePath.value !== null));
+  const hasChanges = computed(() => isDirty.value && (isTouched.value || filePath.value !== null));
+  const needsSaving = computed(() => hasChanges.value || (isDirty.value && isCostly.value));
+  const unsavedText = computed(() =>
+    hasChanges.value
+      ? '当前审查有未保存修改。不保存并退出将丢失这些修订记录。'
+      : '识别结果尚未保存。不保存并退出后，下次需要重新识别。',
+  );
 
   /** Only a project that comes with its file is clean. */
   function adopt(opened: (OpenedProject & { filePath?: string }) | null): void {
@@ -109,7 +117,9 @@ export function createProject() {
     isOpen,
     isDirty,
     isTouched,
+    isCostly,
     needsSaving,
+    unsavedText,
     adopt,
     inDocuments,
     replaceContent,

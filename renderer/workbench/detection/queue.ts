@@ -27,6 +27,7 @@ import { moveFindings } from './readers/moved-findings.ts';
 import { useDetectionRequests } from './requests.ts';
 
 const DONE_MESSAGE_MS = 1800;
+const TIMING_MS = 5000;
 
 export const useDetectionQueue = defineStore('workbench-detection-queue', () => {
   const documents = useDocuments();
@@ -60,7 +61,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
       for (let item = nextQueuedItem(); item; item = nextQueuedItem()) {
         const controller = new AbortController();
         const run = isSpreadsheet(item) ? detectSpreadsheetItem : detect;
-        current = { item, controller, ended: run(item, controller.signal) };
+        current = { item, controller, ended: timed(item, run(item, controller.signal)) };
         await current.ended;
       }
     } finally {
@@ -76,6 +77,16 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
     ) {
       showToast('本批没有可审查的文档，请检查失败项或重新选择文件', 'warning');
     }
+  }
+
+  async function timed(item: BatchItem, run: Promise<void>): Promise<void> {
+    const start = Date.now() - item.recognitionMs;
+    const measure = () => {
+      item.recognitionMs = Date.now() - start;
+    };
+    const timer = setInterval(measure, TIMING_MS);
+    await run.finally(() => clearInterval(timer));
+    measure();
   }
 
   async function detect(item: BatchItem, signal: AbortSignal): Promise<void> {

@@ -84,6 +84,8 @@ export interface BatchItem {
   detectSessionId: string | null;
   streamStage: string;
   streamMessage: string;
+  /** How long its recognition has taken in this session. */
+  recognitionMs: number;
 
   /** The scanned text; for Markdown that is not the source. */
   documentText: string;
@@ -158,6 +160,7 @@ export function createBatchItem(
     detectSessionId: null,
     streamStage: '',
     streamMessage: '',
+    recognitionMs: 0,
     documentText: '',
     missingRulePacks: [],
     detectedEntities: [],

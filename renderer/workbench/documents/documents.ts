@@ -1,8 +1,10 @@
 import { defineStore } from 'pinia';
-import { computed, ref, shallowRef } from 'vue';
+import { computed, ref, shallowRef, watch } from 'vue';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { FolderBatchSnapshot } from '#shared/workspace/snapshot.ts';
-import type { BatchItem } from './batch-item.ts';
+import { type BatchItem, isBeingDetected } from './batch-item.ts';
+
+const LONG_RECOGNITION_MS = 60_000;
 
 export interface FolderBatch extends Omit<FolderBatchSnapshot, 'schemaVersion'> {
   /** Empty for a folder that came back from a review file. */
@@ -33,6 +35,19 @@ export const useDocuments = defineStore('workbench-documents', () => {
   const isBatch = computed(
     () => batchItems.value.length > 1 || folderBatch.value !== null || aiJobId.value !== null,
   );
+
+  /** Of a single document only the pages of a PDF file are read on where they were left. */
+  const isBeingRead = (item: BatchItem) =>
+    item.docxImageScan.status === 'running' ||
+    ((isBatch.value || item.fileKind === 'pdf') && (item.detectStatus === 'queued' || isBeingDetected(item)));
+  const isCostly = computed(
+    () =>
+      batchItems.value.some(isBeingRead) ||
+      batchItems.value.reduce((sum, { recognitionMs }) => sum + recognitionMs, 0) >= LONG_RECOGNITION_MS,
+  );
+  watch(isCostly, (value) => {
+    workspace.isCostly = value;
+  });
 
   /** What the user drops now belongs to his next work, and not to the document that he has left. */
   const isLeftOver = computed(() => batchItems.value.length === 1 && batchItems.value[0] === leftItem.value);

@@ -3,6 +3,7 @@ import type { ApplyResult, ApplySuccess } from '#bridge/contract/export.ts';
 import { assertReviewedPseudonymPlan } from '#main/service/export/pseudonym-plan.ts';
 import { openingSelection } from '#renderer/review/components/export-options.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
@@ -91,6 +92,28 @@ const headline = () => {
   const { result } = useExportResult();
   return result && headlineOf(result, useDocuments().isBatch);
 };
+
+test.each([false, true])(
+  'a review ends with its export; one that was worked on: %s, asks first',
+  async (isTouched) => {
+    const { items } = start(['a.docx'], {
+      [APPLY]: () => written(),
+      'workspace:discard-recovery': () => ({ success: true, data: null }),
+    });
+    useDocuments().reviewing = true;
+    setItemExportMode(items[0], 'custom_pseudonym');
+    materializeBatchPseudonyms(items);
+    useWorkspaceStore().isTouched = isTouched;
+    await exportSingle(items[0], { pseudonym: true });
+    const ended = useExportResult().skipReviewFile();
+    if (isTouched) {
+      await expect.poll(() => useConfirmStore().active?.title).toBe('保存审查进度再退出？');
+      useConfirmStore().cancel();
+    }
+    await ended;
+    expect([useExportResult().result, useDocuments().batchItems.length]).toEqual([null, Number(isTouched)]);
+  },
+);
 
 test('a single export asks before two people share a pseudonym', async () => {
   const { page, items } = start(['a.docx']);

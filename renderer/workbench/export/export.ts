@@ -1,13 +1,12 @@
 // From the export button to the result. One document and a batch differ in what is asked beforehand; what is
 // confirmed is then frozen as a plan, and written in the same way.
 
-import { useEventListener } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import type { ExportOptionsSelection } from '#renderer/review/components/export-options.ts';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
-import type { PrepareCloseDetail } from '#renderer/shell/close-guard.ts';
+import { warnBeforeClose } from '#renderer/shell/close-guard.ts';
 import { formatExportTime } from '#renderer/shell/export-time.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { nextPaint, yieldToPage } from '#renderer/shell/yield-to-page.ts';
@@ -176,6 +175,7 @@ export const useExport = defineStore('workbench-export', () => {
   /** The view has done its own checks. What it reports is in its draft too, and the draft is what is exported. */
   function onReviewComplete(): void {
     if (!mayBegin()) return;
+    resultStep.noteWork();
     activeReview.syncActiveReviewIntoItem();
     if (documents.isBatch) void beginBatch();
     else optionsItem.value = documents.activeBatchItem;
@@ -429,10 +429,7 @@ export const useExport = defineStore('workbench-export', () => {
     return run;
   }
 
-  useEventListener(window, 'workspace:prepare-close', (event) => {
-    if (!progress.exportBusy) return;
-    (event as CustomEvent<PrepareCloseDetail>).detail.setWarning('导出尚未完成，现在退出会中断导出。');
-  });
+  warnBeforeClose(() => (progress.exportBusy ? '导出尚未完成，现在退出会中断导出。' : ''));
 
   session.onReset(() => {
     optionsItem.value = null;

@@ -94,6 +94,21 @@ test('only a review that the user has changed is left with a question, also once
   expect(useWorkspaceStore().isTouched).toBe(false);
 });
 
+test('recognition that took long, or still runs, is given up only when the user says so', async () => {
+  const { items } = start('docx', 'a.docx', 'b.docx');
+  const needsSaving = async () =>
+    (await useSnapshot().buildActiveWorkspaceSnapshot()) && useWorkspaceStore().needsSaving;
+  items[1].detectStatus = 'streaming';
+  expect(await needsSaving()).toBe(true);
+  items[1].detectStatus = 'ready';
+  expect(await needsSaving()).toBe(false);
+  for (const item of items) item.recognitionMs = 30_000;
+  const left = useLeaving().exitReview();
+  await expect.poll(() => useConfirmStore().active?.title).toBe('保存批量审查进度再退出？');
+  useConfirmStore().cancel();
+  expect(await left).toBe(false);
+});
+
 test('what the user changes while an untouched review is being left is not lost', async () => {
   const { items } = start('docx', 'a.docx');
   vi.spyOn(useWorkspaceStore(), 'discardCurrentRecovery').mockImplementationOnce(async () => {

@@ -41,7 +41,7 @@ export const useLeaving = defineStore('workbench-leaving', () => {
         };
       return {
         title: '保存审查进度再退出？',
-        description: '当前审查有未保存修改。不保存并退出将丢失这些修订记录。',
+        description: workspace.unsavedText,
         details,
       };
     }
@@ -118,6 +118,18 @@ export const useLeaving = defineStore('workbench-leaving', () => {
     return false;
   }
 
+  /** The question alone, for whoever ends the review himself. */
+  async function mayEndReview(): Promise<boolean> {
+    try {
+      const question = await questionBeforeExit();
+      if (question && !(await isAgreed(question))) return false;
+      if (saveOverlayState.value === 'success') await sleep(SUCCESS_SHOWN_MS);
+      return true;
+    } finally {
+      saveOverlayState.value = 'idle';
+    }
+  }
+
   /** A single picked file stays ready for a new start. A saved one goes on from its review file instead. */
   function returnToIntake(): void {
     const [item] = documents.batchItems;
@@ -166,5 +178,5 @@ export const useLeaving = defineStore('workbench-leaving', () => {
     return running;
   }
 
-  return { saveOverlayState, exitReview };
+  return { saveOverlayState, exitReview, mayEndReview };
 });

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
@@ -46,6 +47,20 @@ test('a merge under the token of somebody else takes them in, or does not happen
   expect(groups()).toEqual([[ZHANG, LI, WANG].sort()]);
   expect(project.sharedMapping.get(ZHANG)).toBe(token);
 });
+
+test.each([
+  ['renamed', ({ updateToken }) => updateToken(ZHANG, '甲方', 1)],
+  ['reset', ({ resetToken }) => resetToken(ZHANG, 1)],
+  ['merged', ({ merge }) => merge([ZHANG, LI], '当事人')],
+] satisfies [string, (panel: ReturnType<typeof useEntityPanel>) => Promise<void>][])(
+  'an entity that is %s is work that would be missed',
+  async (_, work) => {
+    const { panel } = await start();
+    useWorkspaceStore().isTouched = false;
+    await work(panel);
+    expect(useWorkspaceStore().isTouched).toBe(true);
+  },
+);
 
 test('the token of one that is merged too is nobody else’s', async () => {
   const { panel, project, groups } = await start();

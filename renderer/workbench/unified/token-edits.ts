@@ -30,8 +30,9 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
   const projectNotice = useProjectNotice();
   const history = useReviewHistory();
 
-  /** Ctrl+Z only tells where to change them. */
+  /** Ctrl+Z only tells where to change them. The documents follow by themselves, which counts as nobody's work. */
   function noteChange(keys: readonly string[]): void {
+    documents.markChanged();
     const fileIds = keys.flatMap((key) => project.getFileOccurrencesForKey(key).map(({ fileId }) => fileId));
     history.record({
       documentIds: [...new Set(fileIds)],

@@ -6,6 +6,7 @@ import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showFlowNotice, showToast } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { useLeaving } from '#renderer/workbench/review-file/leaving.ts';
 import { workspaceErrorMessage } from '#renderer/workbench/review-file/messages.ts';
 import { useSaving } from '#renderer/workbench/review-file/saving.ts';
 import { useSnapshot } from '#renderer/workbench/review-file/snapshot.ts';
@@ -21,10 +22,17 @@ export const useExportResult = defineStore('export-result', () => {
   const activeReview = useActiveReview();
   const reviewFile = useSaving();
   const snapshot = useSnapshot();
+  const leaving = useLeaving();
 
   const result = shallowRef<ExportResult | null>(null);
   const reviewFileActionRequired = ref(false);
   const saving = ref<ResultDialogProps['saving']>(null);
+
+  let wasTouched = false;
+  /** To be called before an export begins: what it notes in the documents is nobody's work. */
+  function noteWork(): void {
+    wasTouched = workspace.isTouched;
+  }
 
   /** A review ends only when no document of it is left over. */
   const isAllExported = () =>
@@ -85,7 +93,11 @@ export const useExportResult = defineStore('export-result', () => {
 
   /** With something left to check, the review stays. */
   const close = () => (isClean() ? whileSaving('leaving', finish) : returnToReview());
-  const skipReviewFile = () => whileSaving('leaving', finish);
+  const skipReviewFile = () =>
+    whileSaving('leaving', async () => {
+      const mayEnd = !wasTouched || !isAllExported() || (await leaving.mayEndReview());
+      await (mayEnd ? finish() : returnToReview());
+    });
 
   const saveReviewFileAfterExport = () =>
     whileSaving('review-file', async () => {
@@ -168,6 +180,7 @@ export const useExportResult = defineStore('export-result', () => {
     result,
     reviewFileActionRequired,
     saving,
+    noteWork,
     show,
     close,
     returnToReview,

@@ -17,7 +17,7 @@ test('what is pressed while the profiles are still being read happens, and once'
     get: ({ id }: { id: string }) => ok({ id }),
     create,
   };
-  vi.stubGlobal('window', { pelno: { profiles } });
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { pelno: { profiles } }));
   setActivePinia(createPinia());
   const scope = effectScope();
   const editor = scope.run(() => useProfileEditor(() => {}))!;

@@ -1,4 +1,5 @@
 import { onScopeDispose, ref, watch } from 'vue';
+import { warnBeforeClose } from '#renderer/shell/close-guard.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { NEW_PROFILE_NAME, useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { codeOf } from '#shared/errors.ts';
@@ -50,6 +51,8 @@ export function useProfileEditor(onSaved: (id: string) => void) {
     });
     return answer === true;
   }
+
+  warnBeforeClose(() => (store.dirty ? '脱敏方案有未保存的修改，现在退出不会保留。' : ''));
 
   async function open(): Promise<void> {
     opening = run('加载脱敏方案', () => store.refresh().then(() => store.select(store.idInUse, false)));

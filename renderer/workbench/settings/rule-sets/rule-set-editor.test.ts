@@ -1,5 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, expect, test, vi } from 'vitest';
+import { createCloseGuard } from '#renderer/shell/close-guard.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
@@ -36,7 +37,7 @@ async function setUp() {
     delete: async () => ok(null),
     previewPromotion: async ({ corrections }: { corrections: unknown }) => ok({ accepted: corrections }),
   };
-  vi.stubGlobal('window', { pelno: { rulesets } });
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { pelno: { rulesets } }));
   setActivePinia(createPinia());
   const editor = createRuleSetEditor(() => {});
   await editor.open();
@@ -58,6 +59,22 @@ test('an entry that the back end would refuse is not added', async () => {
     '敏感信息内容不能为空',
   ]);
   expect(patterns()).toEqual(['Acme  Ltd', '乙公司']);
+});
+
+test('closing the window over an entry that is not saved asks', async () => {
+  const { editor } = await setUp();
+  const answer = vi.fn(async () => {});
+  const guard = createCloseGuard(answer, () => null);
+  editor.addEntry(rule('乙公司'));
+  await guard.onBeforeClose({ requestId: 'a' });
+  expect([guard.warningText.value, answer.mock.calls]).toEqual([
+    '黑白名单有未保存的修改，现在退出不会保留。',
+    [],
+  ]);
+  guard.cancel();
+  await editor.save();
+  await guard.onBeforeClose({ requestId: 'b' });
+  expect(answer).toHaveBeenLastCalledWith({ requestId: 'b', decision: 'allow' });
 });
 
 test('an import into a new rule set is judged anew, and a second try doubles nothing', async () => {

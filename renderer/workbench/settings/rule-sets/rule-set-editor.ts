@@ -1,4 +1,5 @@
 import { computed, ref, shallowRef } from 'vue';
+import { warnBeforeClose } from '#renderer/shell/close-guard.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { NEW_RULESET_NAME, useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
@@ -101,6 +102,8 @@ export function createRuleSetEditor(onStored: () => void) {
     store.discardDraft();
     return true;
   }
+
+  warnBeforeClose(() => (store.dirty ? '黑白名单有未保存的修改，现在退出不会保留。' : ''));
 
   function addEntry(seed: { pattern: string; entityType: string; kind: RuleKind }): boolean {
     if (!store.current) return false;
