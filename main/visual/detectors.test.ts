@@ -6,7 +6,15 @@ import { expect, test } from 'vitest';
 import { areaOf, intersectionArea } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
-import { type Draw, drawSheet, portrait, qrCode, seal, signature } from '#tests/helpers/visual-marks.ts';
+import {
+  barcode,
+  type Draw,
+  drawSheet,
+  portrait,
+  qrCode,
+  seal,
+  signature,
+} from '#tests/helpers/visual-marks.ts';
 import { FaceDetector } from './models/face-detector.ts';
 import { SignatureSealDetector } from './models/signature-seal-detector.ts';
 import { getQrReaderVersion, qrBoxOf } from './qr-code-detector.ts';
@@ -91,6 +99,41 @@ test('a QR code is found in grey and on a transparent ground, and its content st
     expect(JSON.stringify(matches)).not.toContain('example');
   }
   expect(getQrReaderVersion()).toMatch(/^\d+\.\d+/);
+});
+
+test.each([
+  ['Code39', 300, 40],
+  ['Code39', 230, 40, 90], // a module is 1.2 pixels wide: nobody can read it
+  ['Code128', 400, 90],
+  ['EAN13', 150, 60],
+  ['PDF417', 240, 80],
+  ['DataMatrix', 90, 90],
+  ['QRCode', 34, 34],
+] as const)(
+  'a code of type %s, %i x %i pixels, is found whole',
+  async (format, width, height, turn: number = 0) => {
+    const place = { x: 300, y: 700, width, height };
+    const sheet = await drawSheet([barcode(place, format), signature(SIGNATURE)]);
+    const page = await sharp(sheet).rotate(turn).png().toBuffer();
+    const seen = turn ? { x: 1754 - 700 - height, y: 300, width: height, height: width } : place;
+    const boxes = await qrCodeDetector.detect(page);
+    expect(boxes).toHaveLength(1);
+    expect(intersectionArea(boxes[0], seen)).toBeGreaterThan(0.97 * areaOf(seen));
+    expect(areaOf(boxes[0])).toBeLessThan(1.8 * areaOf(seen));
+  },
+);
+
+test('text, tables and stripes are no codes', async () => {
+  const lines: Draw = (context) => {
+    for (let row = 0; row < 24; row++) {
+      context.font = `900 ${14 + 2 * row}px "Noto Sans CJK SC", SimSun, sans-serif`;
+      context.fillText('川圖國民事判決書1111 IIII 龘鑫囍專利證書', 60, 60 + row * row * 1.6 + 20 * row);
+    }
+    // A table of narrow columns, some wider than others, and a striped ground
+    for (let x = 60, column = 0; x < 1100; x += column++ % 3 ? 14 : 22) context.fillRect(x, 1420, 3, 120);
+    for (let x = 60; x < 1100; x += 8) context.fillRect(x, 1600, 4, 60);
+  };
+  expect(await qrCodeDetector.detect(await drawSheet([lines, seal(SEAL), portrait(PHOTO)]))).toEqual([]);
 });
 
 test('the box of a QR code needs four corners and is rounded outwards', () => {

@@ -1,21 +1,26 @@
-// Where QR codes stand in an image. What they say never leaves this file.
+// Where QR codes, bar codes and their like stand in an image. What they say never leaves this file.
 import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
+import { imageLibrary } from '#main/base/image-library.ts';
 import { lazily } from '#main/base/lazily.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { boundsOfPoints } from '#shared/geometry/box-math.ts';
-import type { Rect } from '#shared/geometry/boxes.ts';
+import { areaOf, boundsOfPoints, intersectionArea } from '#shared/geometry/box-math.ts';
+import type { Rect, Size } from '#shared/geometry/boxes.ts';
+import { findCodeAreas } from './code-areas.ts';
 import { openOnWhite } from './pixels.ts';
 import { imageMarkMatch } from './visual-matches.ts';
 
 type Reader = typeof import('zxing-wasm/reader');
+type ReaderOptions = Parameters<Reader['readBarcodes']>[1];
 type Corner = { x: number; y: number };
 type SymbolPosition = Partial<Record<'topLeft' | 'topRight' | 'bottomRight' | 'bottomLeft', Corner>>;
 
 export interface QrCodeBox extends Rect {
+  format: 'QRCode' | 'Barcode';
   confidenceTier: 'high';
 }
 
+type Picture = Size & { data: Uint8ClampedArray };
 const MARGIN = 1;
 
 const findReader = lazily((): { reader: Reader; codePath: string } | undefined => {
@@ -57,6 +62,7 @@ export function qrBoxOf({
   const x = Math.max(0, Math.floor(bounds.x - MARGIN));
   const y = Math.max(0, Math.floor(bounds.y - MARGIN));
   return {
+    format: 'QRCode',
     x,
     y,
     width: Math.ceil(bounds.x + Math.max(1, bounds.width) + MARGIN) - x,
@@ -65,23 +71,92 @@ export function qrBoxOf({
   };
 }
 
+function withMargin({ x, y, width, height }: Rect, margin = MARGIN): Rect {
+  const [left, top] = [Math.max(0, x - margin), Math.max(0, y - margin)];
+  return { x: left, y: top, width: x + width + margin - left, height: y + height + margin - top };
+}
+
+/** A photo's paper is grey. */
+const DARKEST_PAPER = 110;
+
+/** In green light coloured codes are dark too. Most of a page is paper, and becomes white. */
+function greyOf(pixels: Uint8ClampedArray): Uint8Array {
+  const grey = new Uint8Array(pixels.length / 4);
+  const counts = new Uint32Array(256);
+  for (let at = 0, green = 1; at < grey.length; at++, green += 4) counts[pixels[green]] += 1;
+  let paper = 0;
+  for (let below = counts[0]; below < grey.length / 2; below += counts[paper]) paper += 1;
+  const scale = 255 / Math.max(DARKEST_PAPER, paper);
+  const shades = Uint8ClampedArray.from(counts, (_, shade) => shade * scale);
+  for (let at = 0, green = 1; at < grey.length; at++, green += 4) grey[at] = shades[pixels[green]];
+  return grey;
+}
+
+/** What the reader sees it needn't be able to read. Only characters have the wrong form for what it takes them for. */
+const isCode = ({ isValid, error }: { isValid: boolean; error: string }) =>
+  isValid || !error.startsWith('FormatError');
+
+const formatOf = (symbology: string) => (symbology === 'QRCode' ? 'QRCode' : 'Barcode');
+
+const QUIET_ZONE = 8;
+const LARGEST_LOOK = 800;
+
+/** The reader misses small codes unless they are enlarged. */
+async function closerLook(rgba: Buffer, size: Size, area: Rect): Promise<Picture> {
+  const { x: left, y: top, width, height } = withMargin(area, QUIET_ZONE);
+  const part = {
+    left,
+    top,
+    width: Math.min(width, size.width - left),
+    height: Math.min(height, size.height - top),
+  };
+  const scale = Math.min(2, LARGEST_LOOK / Math.max(part.width, part.height));
+  const { data, info } = await imageLibrary(rgba, { raw: { ...size, channels: 4 } })
+    .extract(part)
+    .resize({ width: Math.ceil(scale * part.width), kernel: 'cubic' })
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  return { data: new Uint8ClampedArray(data), width: info.width, height: info.height };
+}
+
 export class QrCodeDetector {
   isAvailable(): boolean {
     return typeof findReader()?.reader.readBarcodes === 'function';
   }
 
-  async detect(image: Uint8Array, { maxNumberOfSymbols = 16 } = {}): Promise<QrCodeBox[]> {
+  async detect(image: Uint8Array): Promise<QrCodeBox[]> {
     if (image.length === 0) return [];
     const reader = await startReader();
     const opened = await openOnWhite(image);
     const { data, info } = await opened.ensureAlpha().raw().toBuffer({ resolveWithObject: true });
     if (info.channels !== 4) throw new Error(`二维码检测不支持的图像通道数：${info.channels}`);
+    const { width, height } = info;
     const pixels = new Uint8ClampedArray(data.buffer, data.byteOffset, data.length);
-    const symbols = await reader.readBarcodes(
-      { data: pixels, width: info.width, height: info.height } as Parameters<Reader['readBarcodes']>[0],
-      { tryHarder: true, formats: ['QRCode'], maxNumberOfSymbols },
-    );
-    return symbols.flatMap(({ position }) => qrBoxOf(position) ?? []);
+    const read = async (picture: Picture, options: ReaderOptions) =>
+      await reader.readBarcodes(picture as Parameters<Reader['readBarcodes']>[0], {
+        tryHarder: true,
+        ...options,
+      });
+    const symbols = await read({ data: pixels, width, height }, { formats: ['QRCode', 'PDF417'] });
+    const found = symbols.flatMap(({ position, symbology }): QrCodeBox[] => {
+      const box = qrBoxOf(position);
+      return box ? [{ ...box, format: formatOf(symbology) }] : [];
+    });
+
+    const areas = findCodeAreas({ data: greyOf(pixels), width, height });
+    const isNew = (area: Rect) => !found.some((box) => intersectionArea(box, area) > 0.5 * areaOf(area));
+    const add = (area: Rect, format: QrCodeBox['format']) =>
+      found.push({ ...withMargin(area), format, confidenceTier: 'high' });
+    // Several parts of one code may each have led to the whole.
+    for (const area of areas.bars) if (isNew(area)) add(area, 'Barcode');
+    for (const area of areas.squares) if (isNew(area)) add(area, 'QRCode');
+    for (const area of areas.candidates.filter(isNew)) {
+      const closer = await closerLook(data, { width, height }, area);
+      const seen = await read(closer, { formats: ['AllMatrix'], returnErrors: true });
+      const code = seen.find(isCode);
+      if (code) add(area, formatOf(code.symbology));
+    }
+    return found;
   }
 
   toMatches(
@@ -90,13 +165,10 @@ export class QrCodeDetector {
     imageWidth: number,
     imageHeight: number,
   ): PIIMatch[] {
-    const meta = { method: 'zxing_wasm', format: 'QRCode', pageNumber, imageWidth, imageHeight };
-    return boxes.map((box) =>
-      imageMarkMatch(
-        'qr_code',
-        { ...box, confidence: 0.99 },
-        { ...meta, confidenceTier: box.confidenceTier },
-      ),
-    );
+    const meta = { method: 'zxing_wasm', pageNumber, imageWidth, imageHeight };
+    return boxes.map(({ format, confidenceTier, ...box }) => ({
+      ...imageMarkMatch('qr_code', { ...box, confidence: 0.99 }, { ...meta, format, confidenceTier }),
+      ...(format === 'Barcode' && { original: '条码' }),
+    }));
   }
 }

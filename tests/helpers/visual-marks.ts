@@ -122,11 +122,19 @@ export function portrait(box: Rect): Draw {
   });
 }
 
-export function qrCode({ x, y, width, height }: Rect, text = 'https://example.com/pay/13812345678'): Draw {
+export function qrCode(box: Rect, text = 'https://example.com/pay/13812345678'): Draw {
+  return barcode(box, 'QRCode', text);
+}
+
+export function barcode(
+  { x, y, width, height }: Rect,
+  format: 'QRCode' | 'Code39' | 'Code128' | 'EAN13' | 'PDF417' | 'DataMatrix',
+  text = '690123456789',
+): Draw {
   return async (context) => {
     const code = readFileSync(createRequire(import.meta.url).resolve('zxing-wasm/writer/zxing_writer.wasm'));
     prepareZXingModule({ overrides: { wasmBinary: new Uint8Array(code).buffer } });
-    const { image } = await writeBarcode(text, { format: 'QRCode', addQuietZones: false });
+    const { image } = await writeBarcode(text, { format, addQuietZones: false });
     context.imageSmoothingEnabled = false;
     context.drawImage(await loadImage(Buffer.from(await image!.arrayBuffer())), x, y, width, height);
   };

@@ -85,7 +85,9 @@ async function findQrCodes(
   image: Uint8Array,
 ): Promise<Rect[]> {
   try {
-    return qrCodeDetector.isAvailable() ? await qrCodeDetector.detect(image) : [];
+    const codes = qrCodeDetector.isAvailable() ? await qrCodeDetector.detect(image) : [];
+    // A seal may be stamped over a bar code, which looks like none.
+    return codes.filter(({ format }) => format !== 'Barcode');
   } catch {
     // Then every seal stays: one mask too many does no harm.
     return [];

@@ -129,7 +129,7 @@ describe('a workbook that the user filled in', () => {
       '身份证',
       '网站 URL',
     ];
-    const texts = labels.filter((label) => !['印章', '人脸', '手写签名', '二维码'].includes(label));
+    const texts = labels.filter((label) => !['印章', '人脸', '手写签名', '二维码/条码'].includes(label));
     const { errors } = await readSheet(
       texts.map((label, index) => textRow(index + 2, '甲', label, '白名单')).join(''),
     );

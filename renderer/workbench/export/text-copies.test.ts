@@ -142,15 +142,23 @@ describe('one document', () => {
 
   test.each([
     ['合同.pdf', { redact: false }, '/out/合同_假名化文本.md', expect.stringMatching(/^【张/)],
-    ['合同.pdf', { exportDocx: false }, '/out/合同_默认脱敏.md', '张**'],
     ['合同.docx', { pseudonym: true }, '/out/密.md', expect.stringMatching(/^【张/)],
   ])('Markdown of %s with %o follows the review', async (name, choice, path, masked) => {
-    // Under a painted box nobody reads the mask, so detection may leave it blank.
-    const { page, items } = start([name], {}, [{ ...FINDINGS[0], masked: '***' }]);
+    const { page, items } = start([name], {}, FINDINGS.slice(0, 1));
     usePseudonyms(items[0]);
     await exportSingle(items[0], { exportMarkdown: true, ...choice });
     const request = page.calls(APPLY).at(-1);
     expect([request?.outputPath, request?.matches[0].masked]).toEqual([path, masked]);
+  });
+
+  test('what is black on a page shows nothing of itself in the texts, nor does an amount', async () => {
+    const amount = { ...FINDINGS[0], type: 'contract_amount', original: '50万元', masked: '约50万元' };
+    const { page, items } = start(['合同.pdf'], {}, [FINDINGS[0], amount]);
+    // In a batch it may have been given a mode that pages don't have.
+    for (const mode of ['full_star', 'default_star'] as const) setItemExportMode(items[0], mode);
+    await exportSingle(items[0], { redact: true, exportDocx: true, exportMarkdown: true });
+    const [, ...texts] = page.calls(APPLY).map(({ matches }) => matches.map(({ masked }) => masked));
+    expect(texts).toEqual(Array(2).fill([expect.stringMatching(/^\*+$/), expect.stringMatching(/^\*+$/)]));
   });
 
   test.each([

@@ -231,7 +231,7 @@ export const ENTITY_TYPES = {
     since: '2026-08-31T00:00:00+08:00',
   },
   qr_code: {
-    label: '二维码',
+    label: '二维码/条码',
     otherNames: ['qrcode', 'qr'],
     kind: 'mark',
     color: [192, 38, 211],

@@ -114,6 +114,13 @@ it.each<[string, (tools: PdfTools) => void]>([
     },
   ]),
   [
+    'a bar code of high rectangles',
+    ({ page }) => {
+      for (let at = 0; at < 30; at++)
+        page.drawRectangle({ x: 50 + 2 * at + (at % 3) / 2, y: 99, width: 1, height: 40 });
+    },
+  ],
+  [
     'a code in letters',
     ({ page, latin }) => {
       for (let row = 0; row < 12; row++)

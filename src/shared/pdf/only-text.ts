@@ -51,6 +51,9 @@ const LINE_PROPORTION = 10;
 const MAX_JOINT = 0.55;
 const MIN_SHADED_SIDE = 12;
 const MIN_SHADED_PROPORTION = 1.2;
+/** Rules of one height, so close together and so many, are a bar code. In points. */
+const BAR_DISTANCE = 8;
+const MOST_RULES = 20;
 /** Of 255. A frame around a name is a seal when it has the colour of ink. */
 const MAX_COLOURFULNESS = 60;
 // #1f4e79
@@ -74,6 +77,7 @@ export function showsOnlyText(
   if (!runs.every(isPlainText) || isGridOfLetters(runs)) return false;
   let lineWidth = 1;
   let [hasLines, isColourful] = [false, false];
+  const rules: Rect[] = [];
   for (const { name, args, matrix } of placedOperators(operatorList, ops, TELLING, toViewport)) {
     if (name === 'setLineWidth') lineWidth = Math.max(lineWidth, Number(args[0]));
     else if (name === 'setFillRGBColor' || name === 'setStrokeRGBColor') isColourful ||= !isGrey(args[0]);
@@ -85,10 +89,29 @@ export function showsOnlyText(
       if (!isRectilinear(subpaths, thickness !== undefined)) return false;
       if (args[0] === ops.endPath) continue;
       hasLines ||= subpaths.length > 0;
-      if (!subpaths.flatMap((subpath) => barsOf(subpath, thickness)).every(isRuleOrShade)) return false;
+      const bars = subpaths.flatMap((subpath) => barsOf(subpath, thickness));
+      if (!bars.every(isRuleOrShade)) return false;
+      for (const bar of bars) rules.push(bar);
     }
   }
-  return !(hasLines && isColourful);
+  return !(hasLines && isColourful) && !hasBarCode(rules);
+}
+
+function hasBarCode(rules: readonly Rect[]): boolean {
+  const rows = new Map<string, number[]>();
+  for (const { x, y, width, height } of rules) {
+    const [at, start, length] = height > width ? [x, y, height] : [y, x, width];
+    const row = `${height > width} ${Math.round(start)} ${Math.round(length)}`;
+    const places = rows.get(row) ?? [];
+    places.push(at);
+    rows.set(row, places);
+  }
+  return [...rows.values()].some((places) => {
+    places.sort((a, b) => a - b);
+    const isNear = (place: number, index: number) =>
+      index > 0 && place > places[index - 1] && place - places[index - 1] <= BAR_DISTANCE;
+    return places.filter(isNear).length >= MOST_RULES;
+  });
 }
 
 function isPlainText({ role, text, angle, fontHeight }: TextRun): boolean {

@@ -83,6 +83,7 @@ export function buildExportPlan(
     documentText: reviewed.text,
     replacesByText,
     paintsMasks,
+    isTextOfPages: paintsMasks && copy !== undefined,
     entities,
     amountDisplay,
     isUnified,

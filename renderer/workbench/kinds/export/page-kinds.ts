@@ -16,7 +16,6 @@ import {
 } from '#renderer/review/pages/geometry/entity-boxes.ts';
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { maskShapeOf } from '#shared/geometry/mask-geometry.ts';
 import { type KindExport, keptMatchOf } from './text-kinds.ts';
@@ -120,24 +119,13 @@ function withPlaceInText(match: PIIMatch, entity: ReviewEntity): PIIMatch {
   return { ...placed, meta: { ...placed.meta, ...fieldsOfMeta(entity, REGION_META) } };
 }
 
-/** "***", and the "[name_cn]" that older reviews hold for what the user added. */
-const TELLS_NOTHING = /^(?:\*+|\[\w+\])$/;
-const LINE_BREAK = /\s*\n\s*/g;
-
-/** Under a painted box no mask is read. In a text, all companies would be "***", and a name over two lines too long. */
-function withReadableMask(entity: ReviewEntity): ReviewEntity {
-  const { type, text, masked = '' } = entity;
-  const isReadable = !TELLS_NOTHING.test(masked) && !text.includes('\n');
-  return isReadable ? entity : { ...entity, masked: generateMaskedText(type, text.replace(LINE_BREAK, '')) };
-}
-
 function asText(kind: KindExport<PageReviewDraft>): KindExport<PageReviewDraft> {
   return {
     ...kind,
     select(live, _reviewed, { deletedPageNumbers }) {
       const { entities, conflicts } = maskedPageEntities(live, { deletedPageNumbers });
       return {
-        masked: entities.map(withReadableMask),
+        masked: entities,
         unlocated: [],
         approvedConflicts: conflicts.map(approvedConflictOf),
       };

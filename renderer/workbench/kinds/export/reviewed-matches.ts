@@ -43,6 +43,8 @@ export interface ReviewedDocument {
   replacesByText: boolean;
   /** A mask carries the text of its entry, whatever that is, and without an entry none. */
   paintsMasks: boolean;
+  /** The text of pages on which masks are painted. */
+  isTextOfPages: boolean;
   /** Deleted and exempted ones included. */
   entities: readonly ReviewEntity[];
   amountDisplay: AmountDisplay;
@@ -55,8 +57,16 @@ const DEFAULT_CONFIDENCE = 0.8;
 const STAR_ACTIONS: readonly unknown[] = ['mask', 'partial_star', 'full_star'];
 const ONLY_STARS = /^\*+$/;
 
+/** What is black on a page must not be half readable in its text, whatever mode the draft has from a batch. */
+const allStars = (draft: FindingsDraft) => ({
+  ...draft,
+  exportMaskingMode: 'full' as const,
+  pseudonymTypeActions: { ...draft.pseudonymTypeActions, contract_amount: 'full_star' as const },
+});
+
 export function reviewedMatches(masked: readonly ReviewEntity[], document: ReviewedDocument): ExportMatch[] {
-  const { draft, documentText, replacesByText, paintsMasks, amountDisplay } = document;
+  const { documentText, replacesByText, paintsMasks, amountDisplay } = document;
+  const draft = document.isTextOfPages ? allStars(document.draft) : document.draft;
   const isSelective = draft.pseudonymStyle === 'selective';
   const entries = new Map(draft.enablePseudonymization ? draft.pseudonymEntries.map((e) => [e.key, e]) : []);
   const contextOf = ({ meta, startOffset, endOffset }: ReviewEntity) =>
