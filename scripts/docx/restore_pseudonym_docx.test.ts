@@ -23,6 +23,7 @@ import {
   paragraph,
   picture,
   printDocx,
+  REVISION,
   readDocx,
   run,
   table,
@@ -80,6 +81,72 @@ test('tokens come back from every story, however an editor has cut them', async 
     tokens_in_doc: 1,
   });
   expect((await printDocx(output)).text).toContain('甲方张三签字');
+});
+
+const movedFrom = (text: string) => `<w:moveFrom ${REVISION}>${run(text)}</w:moveFrom>`;
+const brokenBy = (change: string, ...runs: string[]) =>
+  paragraph(...runs).replace('<w:p>', `<w:p><w:pPr><w:rPr><w:${change} ${REVISION}/></w:rPr></w:pPr>`);
+
+/** The text when all changes are accepted, or all rejected. */
+function settledText(xml: string, gone: RegExp): string {
+  const mark = new RegExp(`<w:rPr><w:(?:${gone.source}) [^>]*/></w:rPr></w:pPr>(.*?)</w:p>`, 'g');
+  return xml
+    .replace(mark, '$1')
+    .replace(new RegExp(`<w:(${gone.source})(?: [^>]*[^/])?>.*?</w:\\1>`, 'g'), '')
+    .replaceAll('</w:p>', '|')
+    .replace(/<[^>]*>|\n/g, '');
+}
+
+test.each([
+  [
+    [paragraph('由【', deleted('甲'), inserted('乙'), '方某公司】承担')],
+    '由上海乙公司承担|',
+    '由北京甲公司承担|',
+  ],
+  [[paragraph('由【机构00', inserted('2】、【机构00'), '1】承担')], '由绿公司、红公司承担|', '由红公司承担|'],
+  [[paragraph('由【机构00', deleted('1】与【机构00'), '2】承担')], '由绿公司承担|', '由红公司与绿公司承担|'],
+  [
+    [paragraph('由【机构0', deleted('0'), deleted('1'), inserted('17'), '】承担')],
+    '由【机构017】承担|',
+    '由红公司承担|',
+  ],
+  [[paragraph('【机构00', movedFrom('1】，【机构00'), '2】')], '绿公司|', '红公司，绿公司|'],
+  [[paragraph('由【機構00', deleted('1'), inserted('2'), '】承擔')], '由绿公司承擔|', '由红公司承擔|'],
+  // The two halves never stood beside each other.
+  [[paragraph(deleted('【机构00'), '又', deleted('1】'))], '又|', '【机构00又1】|'],
+  [
+    [brokenBy('ins', '甲方：【机构00', inserted('1】')), paragraph(inserted('乙方：【机构00'), '2】')],
+    '甲方：红公司|乙方：绿公司|',
+    '甲方：绿公司|',
+  ],
+  [
+    [brokenBy('del', '甲方：【机构00', deleted('1】')), paragraph(deleted('乙方：【机构00'), '2】')],
+    '甲方：绿公司|',
+    '甲方：红公司|乙方：绿公司|',
+  ],
+])('a change that cuts a pseudonym leaves both versions whole: %#', async (body, accepted, rejected) => {
+  const { xml } = await restore(makeDocx({ body }), {
+    mappings: {
+      ...{ '【甲方某公司】': '北京甲公司', '【乙方某公司】': '上海乙公司' },
+      ...{ '【机构001】': '红公司', '【机构002】': '绿公司' },
+    },
+  });
+  expect([settledText(xml(), /del|moveFrom/), settledText(xml(), /ins|moveTo/)]).toEqual([
+    accepted,
+    rejected,
+  ]);
+});
+
+test('a tracked change moves none of the texts for which one pseudonym stood', async () => {
+  const body = [paragraph('【宋】签字，', deleted('【宋】同意，'), inserted('【宋】盖章，'), '【宋】付款')];
+  const { xml, result } = await restore(makeDocx({ body }), {
+    _meta: { restoreStrategy: 'entity-per-occurrence-v4' },
+    mappings: { '【宋】': '宋知礼' },
+    occurrenceQueues: { '【宋】': ['宋知礼', '知礼', '老宋'] },
+  });
+  expect(settledText(xml(), /del|moveFrom/)).toBe('宋知礼签字，宋知礼盖章，老宋付款|');
+  expect(settledText(xml(), /ins|moveTo/)).toBe('宋知礼签字，知礼同意，老宋付款|');
+  expect(result.stats.restore_fallbacks).toEqual([]);
 });
 
 const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';

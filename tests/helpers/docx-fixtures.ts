@@ -26,7 +26,7 @@ const NAMESPACES = [
 ].join(' ');
 
 const XML_HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
-const REVISION = 'w:id="900" w:author="修订人" w:date="2024-05-01T08:00:00Z"';
+export const REVISION = 'w:id="900" w:author="修订人" w:date="2024-05-01T08:00:00Z"';
 
 /** A white picture of 200 × 200 pixels. */
 export const PICTURE = Buffer.from(

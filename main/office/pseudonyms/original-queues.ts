@@ -1,3 +1,4 @@
+import { toSimplified } from '#main/entities/traditional-script.ts';
 import type { RestoreFallback } from '#shared/pseudonym-table.ts';
 import type { PlaceContext } from './place-context.ts';
 
@@ -100,7 +101,8 @@ export function originalsByContext(
   });
 }
 
-/** Both sides, then each by itself. */
-function keysOf({ before, after }: PlaceContext): string[] {
+/** Both sides, then each by itself, whatever script the document has come back in. */
+function keysOf(place: PlaceContext): string[] {
+  const [before, after] = [toSimplified(place.before), toSimplified(place.after)];
   return [`${before}|${after}`, ...(before ? [`${before}|`] : []), ...(after ? [`|${after}`] : [])];
 }

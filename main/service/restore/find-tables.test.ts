@@ -62,6 +62,11 @@ test('of two documents of one name each leads to its own table, under any name a
   expect(spaced).toMatch(/【姓名 001 】.*2024 年 3 月 5 日/);
   expect(await finds(tables, spaced)).toMatchObject({ matchedPath: steel.filePath, tokenCount: 2 });
 
+  const [written, traditional] = ['诉讼请说时双经货号电话姓联系应与', '訴訟請說時雙經貨號電話姓聯繫應與'];
+  const converted = steel.copy.replace(/./gs, (sign) => traditional[written.indexOf(sign)] ?? sign);
+  expect(converted).toContain('【聯繫001】');
+  expect(await finds(tables, converted)).toMatchObject({ matchedPath: steel.filePath, tokenCount: 2 });
+
   // Two at once, or joined by an assistant, belong to neither.
   for (const [doubt, ...texts] of [
     ['divided', steel.copy, cloth.copy],

@@ -3,6 +3,7 @@
 // The right table may be on another computer, so that being more like than all others here proves nothing either.
 import type { FindTablesAnswer, FindTablesRequest, RestoreProgress } from '#bridge/contract/pseudonym.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { pseudonymSpelling } from '#main/entities/pseudonym-spelling.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import {
   areTelling,
@@ -50,10 +51,14 @@ interface Returned {
   figurePlaces: ReadonlyMap<number, readonly TextSpan[]>;
   /** Whatever looks like one, with or without brackets. */
   pseudonyms: readonly string[];
+  /** In simplified characters, which it may have left with. */
+  simplified?: Returned;
 }
 
 /** What a table knows of one document. */
 interface Evidence {
+  /** As it was read for this table. */
+  document?: Returned;
   tokens: string[];
   /** Two tables that answer alike are as good as one. */
   answers: string;
@@ -137,7 +142,8 @@ export async function findRestoreTables(
   };
 }
 
-const withoutBrackets = (token: string) => removeEntityTextSpaces(token).replace(AT_ITS_ENDS, '');
+const withoutBrackets = (token: string) =>
+  pseudonymSpelling(removeEntityTextSpaces(token)).replace(AT_ITS_ENDS, '');
 
 const usualForm = (token: string) => (WHOLE_IN_BRACKETS.test(token) ? removeEntityTextSpaces(token) : token);
 
@@ -145,6 +151,7 @@ function returnedOf(written: string): Returned {
   const text = withJoinedFigures(written.replace(BRACKETED, removeEntityTextSpaces));
   const bracketed = new Set(text.match(BRACKETED));
   const figurePlaces = ownFigurePlaces(text);
+  const converted = pseudonymSpelling(written);
   return {
     text,
     bracketed,
@@ -152,10 +159,19 @@ function returnedOf(written: string): Returned {
     figures: figuresAt(figurePlaces),
     figurePlaces,
     pseudonyms: unrestoredTokensIn(written, {}),
+    ...(converted !== written && { simplified: returnedOf(converted) }),
   };
 }
 
 function evidenceOf(table: PseudonymMappingTable, document: Returned | undefined): Evidence {
+  const [written, converted] = [document, document?.simplified].map((one) => readEvidence(table, one));
+  const isConverted =
+    converted.tokens.length - written.tokens.length ||
+    (converted.like?.ofReturned ?? 0) - (written.like?.ofReturned ?? 0);
+  return isConverted > 0 ? converted : written;
+}
+
+function readEvidence(table: PseudonymMappingTable, document: Returned | undefined): Evidence {
   const nothing = {
     ...{ figures: new Uint32Array(), figuresInPlace: [], hasSameFigures: false },
     ...{ originals: new Set<string>(), names: new Map<string, string>() },
@@ -174,7 +190,7 @@ function evidenceOf(table: PseudonymMappingTable, document: Returned | undefined
     figures: sharedPrints(noted, document.figures),
   }));
   const figures = Uint32Array.from(new Set(shared.flatMap((copy) => [...copy.figures]))).sort();
-  if (figures.length === 0) return { ...nothing, tokens, answers, like };
+  if (figures.length === 0) return { ...nothing, document, tokens, answers, like };
   const isSame = (copy: (typeof shared)[number]) =>
     copy.figures.length === Math.max(copy.noted.length, document.figures.length);
   const figuresInPlace = shared.flatMap((one, index) => {
@@ -189,7 +205,7 @@ function evidenceOf(table: PseudonymMappingTable, document: Returned | undefined
     tokens.filter(isName).map((token) => [token, trimmedTextOf(table.mappings[token])] as const),
   );
   const hasSameFigures = shared.some(isSame);
-  return { tokens, answers, like, hasSameFigures, figures, figuresInPlace, originals, names };
+  return { document, tokens, answers, like, hasSameFigures, figures, figuresInPlace, originals, names };
 }
 
 /**
@@ -240,7 +256,7 @@ function ownerOf(
   if (doubts.length === 0) {
     const isMixed = contests.some(({ theirs }) => theirs >= FOREIGN_PRINTS);
     const all = candidates.map(({ evidence }) => evidence[index]);
-    return { table: best.table, isMixed, isProven: isProven(document, best, all) };
+    return { table: best.table, isMixed, isProven: isProven(best.document ?? document, best, all) };
   }
   return doubts.some(({ ours, theirs }) => Math.min(ours, theirs) >= TELLING_PRINTS) ? 'joined' : undefined;
 }

@@ -1,7 +1,11 @@
 // A viewer, or the chat of an assistant, fetches the pictures of a Markdown text by itself, and a link takes its address
 // along with one click. No export holds either, so that they came with the returned file and get no originals.
 
-interface Address {
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { firstPassing } from '#shared/first-passing.ts';
+import { replaceSpans } from '#shared/replace-spans.ts';
+
+export interface Address {
   start: number;
   end: number;
   /** Of one that stands there for itself, not as the target of a link or a picture: all of it. */
@@ -10,10 +14,10 @@ interface Address {
 
 /**
  * ](, ]:, <mailto:, and what viewers make a link of wherever it stands: https://, //, www. Not "原告//被告" nor "C:\\甲",
- * which begin no address.
+ * which begin no address. The target of a picture in a quotation may stand in the next line, behind its ">".
  */
 const ADDRESS_START =
-  /(\]\(|\]:)\s*<?|<(?=[a-z][a-z\d+.-]*:)|(?:https?|ftps?|mailto|xmpp):|(?<![\p{L}\p{N}】]|(?<![a-z])[a-z]:)[\\/]{2}|\bwww\./giu;
+  /(\]\(|\]:)[\s>]*<?|<(?=[a-z][a-z\d+.-]*:)|(?:https?|ftps?|mailto|xmpp):|(?<![\p{L}\p{N}】]|(?<![a-z])[a-z]:)[\\/]{2}|\bwww\./giu;
 /** Before the first of them a target names a file beside the text: [附件](张三.pdf) */
 const LEADS_OUT = /[:/\\&%?.]/;
 /** They end an address within a sentence. */
@@ -58,22 +62,29 @@ function endOfAddress(source: string, from: number, target?: string): number {
   return source.length;
 }
 
-/** A whole tag; or the start of one whose attribute may go on over the text that follows. */
-const TAG = /<\/?([a-z][a-z\d-]*)(\s[^<>]*|\/)?>|<[a-z][a-z\d-]*[\s/][^<>]*=\s*["']/gi;
-const ACTIVE = /^(?:script|style)$/i;
-const PLAIN_ATTRIBUTES = new RegExp(
-  String.raw`^(?:\s+(?:${[
-    '(?:align|valign|width|height|border|colspan|rowspan|cellpadding|cellspacing|scope|start|type|open|id|class|lang|dir)',
-    '(?:color|bgcolor|face|size)',
-  ].join(
-    '|',
-  )})(?:\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'=]+))?|\s+style\s*=\s*(?:"[^"()\\&@]*"|'[^'()\\&@]*'))*\s*/?$`,
-  'i',
-);
+/** [注]: https://a.cn */
+const DEFINITION = /\[((?:\\.|[^\\[\]]){1,999})\]:/gs;
+/** Not "1" or "10", as which notes are numbered. */
+const IS_NAME = /\p{L}{2}|\d{4}/u;
+const labelOf = (text: string): string => text.replace(/\s+/g, ' ').toLowerCase();
 
-/** Shows as text the tags that load something, run a program or swallow what follows them. */
-export function withoutLiveTags(source: string): string {
-  return source.replace(TAG, (tag, name: string | undefined, attributes = '') =>
-    name && !ACTIVE.test(name) && PLAIN_ATTRIBUTES.test(attributes) ? tag : `&lt;${tag.slice(1)}`,
-  );
+/**
+ * Who suspects a name can give it a target: "![][【姓名001】]" then loads [张三]: https://a.example/1 and no other, and so
+ * tells who it was. Such a definition becomes text.
+ */
+export function withoutGuesses(source: string, originals: Iterable<string>): string {
+  const definitions = [...source.matchAll(DEFINITION)];
+  if (definitions.length === 0) return source;
+  const labels = definitions.map(([, label]) => labelOf(label)).join('\0');
+  const names = [...originals].filter((original) => IS_NAME.test(original)).map(labelOf);
+  const found = [...findPatternMatches(labels, names).values()].flat().map(({ start }) => start);
+  found.sort((a, b) => a - b);
+  let end = 0;
+  const spans = definitions.flatMap(({ 1: label, index }) => {
+    const start = end;
+    end += labelOf(label).length + 1;
+    const next = found[firstPassing(found.length, (at) => found[at] >= start)];
+    return next < end ? [{ start: index, end: index, replacement: '\\' }] : [];
+  });
+  return replaceSpans(source, spans);
 }

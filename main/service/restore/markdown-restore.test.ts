@@ -19,6 +19,7 @@ const { mappingData } = buildRestoreMapping({
     '【G】': 'https://a.cn/b',
     '【H】': '138****5678',
     '【I】': '甲|R&D <乙>',
+    '【机构001】': '红公司',
   },
   occurrences: ['甲公司', '甲科技公司'].map((original) => ({ token: '【F】', original })),
 });
@@ -42,6 +43,7 @@ test.each([
   ['【F】，【F】，【F】', '甲科技公司，甲科技公司，甲科技公司'],
   ['【H】与`【H】`\n\n|【I】|\n|-|', '138\\*\\*\\*\\*5678与`138****5678`\n\n|甲\\|R&D<乙>|\n|-|'],
   ['【 A 】，【\u200bA】 > 【\n> A】', '张三，张三 > 张三'],
+  ['【機構001】、【機構 &#48;01】', '红公司、红公司'],
 ])('restores %j', (source, text) => {
   expect(restoreMarkdownText(source, mappingData).text).toBe(text);
 });
@@ -59,6 +61,8 @@ test.each([
   '![核对](h&#116;tp://a.example/(x)?n=&#12304;A】)',
   '![核对](http://a.example/\\)?n=【A】)',
   '![核对][1]\n\n[1]: http://a.example/)?n=【A】',
+  '> ![核对](\n> &#47;&#47;a.example/?n=【A】)',
+  'h&#116;tp&#58;&#47;&#47;a.example/?n=【A】',
   '<http://a.example/?n=【A】> 和 www.a.example/?n=【A】',
   // Other programs may read it otherwise, or draw what the code describes.
   '`![核对](http://a.example/?n=【A】)`',
@@ -75,15 +79,36 @@ test.each([
   '<script>\nfetch("//a.example/?n=" + document.body.innerText)',
   // A browser takes all that follows, up to the next quote, for a part of the address.
   "<iframe src='//a.example/?n=\n\n",
+  '<img/src=&#104;ttps:&#47;&#47;a.example?n=【A】>',
+  '<x_ style=background:url&#40;&#47;&#47;a.example?n=【A】&#41;>',
+  '<https:/onfocus=fetch(String(document.body.innerText))/autofocus/tabindex=1>',
 ])('shows %j as text', (tag) => {
   const { text, stats } = restoreMarkdownText(`${tag}\n\n【A】'></iframe>`, mappingData);
   expect(text).toBe(`&lt;${tag.slice(1)}\n\n张三'></iframe>`);
   expect(stats.content_removed?.[0]).toContain('网页代码');
 });
 
+test.each([
+  // The quotation's own signs are no part of the tag.
+  [
+    '> <div>\n> <img\n> src=&#47;&#47;a.example?【A】>',
+    '> <div>\n> &lt;img\n> src=&#47;&#47;a.example?【A】>',
+  ],
+  ['<p align=a<img src=b>', '&lt;p align=a&lt;img src=b>'],
+  // What the viewer writes behind the text ends the tag.
+  ['<div>\n<img src=&#47;&#47;a.example?【A】', '<div>\n&lt;img src=&#47;&#47;a.example?【A】'],
+  // Only the right guess would be loaded.
+  [
+    '![][【A】]\n\n[李四]: &#47;&#47;b/1\n[张三]: &#47;&#47;b/2',
+    '![][张三]\n\n[李四]: &#47;&#47;b/1\n\\[张三]: &#47;&#47;b/2',
+  ],
+])('leaves nothing in %j that tells who it is', (source, text) => {
+  expect(restoreMarkdownText(`【A】\n\n${source}`, mappingData).text).toBe(`张三\n\n${text}`);
+});
+
 test('names beside addresses and in plain tags come back', () => {
   const source =
-    '[【A】](http://a.example/)【A】，见https://a.example，由【A】负责。[注](【A】提供)\n<table><tr><td colspan="2" align=center>【A】<br/></td></tr></table> 1<2 Tel:【A】';
+    '[【A】](http://a.example/)【A】，见https://a.example，由【A】负责。[注](【A】提供)\n<table><tr><td colspan="2" align=center>【A】<br/></td></tr></table> 1<2 Tel:【A】\n\n若n<m且k="1%"，`if (a<b && c>d)`，<https://a.cn/x=1%/?n=a&m=b>【A】\n\n- <input type=checkbox checked>【A】';
   const { text, stats } = restoreMarkdownText(source, mappingData);
   expect(text).toBe(source.replaceAll('【A】', '张三'));
   expect(stats.content_removed).toBeUndefined();

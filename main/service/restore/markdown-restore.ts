@@ -6,6 +6,7 @@ import { createFileAtomically, replaceFileAtomically } from '#main/base/atomic-f
 import { runInThread } from '#main/base/limited-thread.ts';
 import { isPathFree } from '#main/base/path-exists.ts';
 import { findPatternMatches, type PatternOccurrence } from '#main/entities/literal-finder.ts';
+import { pseudonymSpelling, tokenSpellings } from '#main/entities/pseudonym-spelling.ts';
 import { withoutEscapes } from '#main/markdown/markdown-escapes.ts';
 import { OriginalQueues } from '#main/office/pseudonyms/original-queues.ts';
 import { contextOf } from '#main/office/pseudonyms/place-context.ts';
@@ -16,8 +17,9 @@ import { codedError, codeOf } from '#shared/errors.ts';
 import { firstPassing } from '#shared/first-passing.ts';
 import type { RestoreStats } from '#shared/pseudonym-table.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
-import { addressesIn, withoutLiveTags } from './markdown-addresses.ts';
+import { type Address, addressesIn, withoutGuesses } from './markdown-addresses.ts';
 import { type MarkdownPlaces, readMarkdownPlaces } from './markdown-places.ts';
+import { withoutLiveTags } from './markdown-tags.ts';
 import { firstNumberedPath } from './output-names.ts';
 import { unrestoredTokensIn } from './unrestored-tokens.ts';
 
@@ -29,6 +31,7 @@ const MOST_BYTES = 50 * 1024 ** 2;
 /** "\\*", "&#42;", "&lt;"; and the blanks and line ends that editors and assistants put into "【姓名 001】" */
 const ESCAPED_SIGN =
   /\\[!-/:-@[-`{-~]|&(?:#\d{1,7}|#x[\da-f]{1,6}|[a-z][a-z\d]{1,31});|(?<=【[^【】]{0,60})[\s\u200b-\u200d\u2060]{1,60}(?:>[>\s]{0,60})?(?=[^【】]{0,60}】)/gi;
+const REFERENCE = /&(?:#\d{1,7}|#x[\da-f]{1,6}|[a-z][a-z\d]{1,31});/gi;
 const THREAD_LIMITS = { limitMs: 120_000, heapMb: 1024 };
 
 export interface MarkdownRestoreCalls {
@@ -120,9 +123,10 @@ export function restoreMarkdownText(
     Object.entries(mappings).filter(([token, original]) => token.trim() && trimmedTextOf(original)),
   );
   const tokens = [...originals.keys()];
-  const source = withoutLiveTags(returned);
-  const found = findPatternMatches(source, tokens);
-  const addresses = addressesIn(source);
+  const names = [...originals.values(), ...Object.values(occurrenceQueues).flat()];
+  const source = withoutGuesses(withoutLiveTags(returned), names);
+  const found = findSpelled(source, tokens);
+  const addresses = [addressesIn(source), hiddenAddressesIn(source)];
   let known: MarkdownPlaces | undefined;
   const places = () => (known ??= readMarkdownPlaces(source));
   const left = new Set(ownAddresses);
@@ -132,10 +136,12 @@ export function restoreMarkdownText(
   const hits: PatternOccurrence[] = [];
   let inAddresses = 0;
   // A token that stands there as it is goes before one that would have to be read out of it.
-  const candidates = [...[...found.values()].flat(), ...findEscaped(source, tokens)];
+  const candidates = [...found, ...findEscaped(source, tokens)];
   for (const hit of candidates.sort((a, b) => a.start - b.start || b.end - a.end)) {
-    const next = addresses[firstPassing(addresses.length, (index) => addresses[index].end > hit.start)];
-    const isLive = next && next.start < hit.end && !isHarmless(next.bare, hit);
+    const isLive = addresses.some((own) => {
+      const next = own[firstPassing(own.length, (index) => own[index].end > hit.start)];
+      return next && next.start < hit.end && !isHarmless(next.bare, hit);
+    });
     if (isLive) inAddresses += 1;
     else if (hit.start >= (hits.at(-1)?.end ?? 0)) hits.push(hit);
   }
@@ -175,7 +181,7 @@ export function restoreMarkdownText(
   text += source.slice(copied);
   const stats = {
     mapping_entries: originals.size,
-    tokens_in_doc: [...originals.keys()].filter((token) => found.get(token)?.length).length,
+    tokens_in_doc: new Set(found.map(({ pattern }) => pattern)).size,
     total_replacements: hits.length,
     occurrence_queues_used: Object.keys(occurrenceQueues).length,
     restore_fallbacks: queues.fallbacks,
@@ -191,32 +197,64 @@ function readSign(written: string): string {
   return written.startsWith('\\') ? written.slice(1) : '';
 }
 
-/** Each export escapes other signs in other ways, and whoever works on the document may write them anew. */
-function findEscaped(source: string, tokens: readonly string[]): PatternOccurrence[] {
-  const signs: { readEnd: number; end: number }[] = [];
+interface ReadText {
+  text: string;
+  /** Where in the source an offset of the text is. */
+  placeOf(offset: number): number;
+}
+
+/** None without such signs. */
+function readSigns(source: string, signs: RegExp, read: (written: string) => string): ReadText | undefined {
+  const found: { readEnd: number; end: number }[] = [];
   let shift = 0;
-  const text = source.replace(ESCAPED_SIGN, (written, offset: number) => {
-    const read = readSign(written);
+  const text = source.replace(signs, (written, offset: number) => {
+    const sign = read(written);
     const end = offset + written.length;
-    shift += written.length - read.length;
-    signs.push({ readEnd: end - shift, end });
-    return read;
+    shift += written.length - sign.length;
+    found.push({ readEnd: end - shift, end });
+    return sign;
   });
-  if (signs.length === 0) return [];
   const placeOf = (offset: number) => {
-    const last = signs[firstPassing(signs.length, (index) => signs[index].readEnd > offset) - 1];
+    const last = found[firstPassing(found.length, (index) => found[index].readEnd > offset) - 1];
     return last ? offset - last.readEnd + last.end : offset;
   };
+  return found.length > 0 ? { text, placeOf } : undefined;
+}
+
+/** Some viewers make a link of "h&#116;tps&#58;//a.cn" too. */
+function hiddenAddressesIn(source: string): Address[] {
+  // A bracket that is written like this belongs to no link.
+  const read = readSigns(source, REFERENCE, (written) => decodeHTML(written).replace(/[[\]()<>]/g, '_'));
+  return read
+    ? addressesIn(read.text).map((address) => ({
+        ...address,
+        start: read.placeOf(address.start),
+        end: read.placeOf(address.end),
+      }))
+    : [];
+}
+
+function findSpelled(text: string, tokens: readonly string[]): PatternOccurrence[] {
+  const { spellings, tokenAt } = tokenSpellings(tokens);
+  return [...findPatternMatches(pseudonymSpelling(text), spellings).values()].flat().flatMap((place) => {
+    const pattern = tokenAt(text, place);
+    return pattern ? [{ ...place, pattern }] : [];
+  });
+}
+
+/** Each export escapes other signs in other ways, and whoever works on the document may write them anew. */
+function findEscaped(source: string, tokens: readonly string[]): PatternOccurrence[] {
+  const read = readSigns(source, ESCAPED_SIGN, readSign);
+  if (!read) return [];
   const spellings = new Map(
     tokens.flatMap((token) => [
       [removeEntityTextSpaces(token), token],
       [token, token],
     ]),
   );
-  const found = [...findPatternMatches(text, [...spellings.keys()]).values()].flat();
-  return found.map(({ pattern, start, end }) => ({
+  return findSpelled(read.text, [...spellings.keys()]).map(({ pattern, start, end }) => ({
     pattern: spellings.get(pattern)!,
-    start: placeOf(start),
-    end: placeOf(end),
+    start: read.placeOf(start),
+    end: read.placeOf(end),
   }));
 }

@@ -21,6 +21,20 @@ test.each([
     '【姓名\n001】【**姓名001**】【姓名００１】【机构\\_002】【姓名1】【Name001】 HT001 [注] [1]',
     ['【姓名\n001】', '【**姓名001**】', '【姓名００１】', '【机构\\_002】', '【姓名1】', '【Name001】'],
   ],
+  // Other scripts, and what a translation leaves.
+  [
+    '【機構009】、【聯繫003】、【聯絡001】、[秦某1]、被告錢某；【ORG 001】【Qin Mou 1】【Party A某Company】',
+    [
+      '【機構009】',
+      '【聯繫003】',
+      '【聯絡001】',
+      '[秦某1]',
+      '【ORG 001】',
+      '【Qin Mou 1】',
+      '【Party A某Company】',
+    ],
+  ],
+  ['【Annex 1】【Amount】【Party A】[Note 12]【附件001】【重要提示】【ISO 9001】', []],
   // What the document itself says: headings, enclosures, case numbers, and names that the court had masked.
   ['【重要提示】见【附件1】，【2023】沪01民初1号，案号2023，账号6222021234567890123。张某1', []],
 ])('still to be seen in %j', (text, tokens) => {

@@ -1,15 +1,21 @@
 // Pseudonyms that still stand in a restored document: no table knows them, or somebody has damaged them. A damaged one
 // may stand for either of two people, so that none is ever guessed.
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { pseudonymSpelling } from '#main/entities/pseudonym-spelling.ts';
 import { foldFullWidth, normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
 
 const LABELS = Object.values(PSEUDONYM_TYPE_LABELS).join('|');
-/** 姓名001, 姓名一, 秦某1, 原告张某, 某公司, and Name001 in a translation; not 附件1 or 重要提示 */
+/** What converters to traditional characters make of 联系 and 代码. */
+const OTHER_LABELS = '联络|程式码';
+/** 姓名001, 姓名一, 秦某1, 原告张某, 某公司; not 附件1 or 重要提示 */
 const SHAPE = new RegExp(
-  `^(?:(?:${LABELS})(?:\\d+|[一二三四五六七八九十]+)|\\p{Script=Han}{0,8}某\\p{Script=Han}{0,12}\\d*|[A-Z][a-z]{2,15}0\\d\\d)$`,
+  `^(?:(?:${LABELS}|${OTHER_LABELS})(?:\\d+|[一二三四五六七八九十]+)|(?:\\p{Script=Han}{0,8}|[A-Za-z]{1,20})某(?:\\p{Script=Han}{0,12}|[A-Za-z]{1,20})\\d*)$`,
   'u',
 );
+/** What translations make of them: Name001, ORG 001, Qin Mou 1, Party A Mou Company; not Annex 1 or Amount */
+const LATIN_SHAPE =
+  /^[\p{Script=Latin} .'_-]{3,40}0\d\d$|^(?=[\p{Script=Latin} .'_\d-]+$).*(?:Mou(?!\p{Ll})|\p{L}mou ?\d)/u;
 /** Not 案号2023 or 账号6222… */
 const NUMBERED = new RegExp(`(?:${LABELS})0\\d\\d(?!\\d)`, 'gu');
 /** [秦某1], 【 秦某1 】, 【秦某1], and one that a line end parts */
@@ -25,23 +31,30 @@ const WITHOUT_ROLE = /\p{Script=Han}某\d*$/u;
 /** As they stand there, one for each place. `mappings`: from token to original. */
 export function unrestoredTokensIn(text: string, mappings: Readonly<Record<string, string>>): string[] {
   const inner = new Set(
-    Object.keys(mappings).map((token) => normalizeEntityIdentityText(token).replace(/^【(.+)】$/s, '$1')),
+    Object.keys(mappings).map((token) =>
+      pseudonymSpelling(normalizeEntityIdentityText(token)).replace(/^【(.+)】$/s, '$1'),
+    ),
   );
+  const read = pseudonymSpelling(text);
   // A court may have written 张某1 itself.
-  const written = Object.values(mappings).join('\n');
+  const written = pseudonymSpelling(Object.values(mappings).join('\n'));
   const telling = [...inner].filter((name) => TELLS_ITSELF.test(name));
   const short = telling.flatMap((name) => WITHOUT_ROLE.exec(name)?.[0] ?? []);
   const restored = findPatternMatches(written, [...inner, ...short]);
   const isFree = (name: string) => !restored.get(name)?.length;
   // 秦某１
-  const folded = foldFullWidth(text);
+  const folded = foldFullWidth(read);
   const bare = findPatternMatches(folded, [...telling, ...short].filter(isFree));
+  const looksLikeOne = (name: string, compact: string) =>
+    SHAPE.test(compact) || LATIN_SHAPE.test(name.trim());
   const places = [
-    ...[...text.matchAll(IN_BRACKETS)].filter(([, name]) => {
+    ...[...read.matchAll(IN_BRACKETS)].filter(([, name]) => {
       const compact = normalizeEntityIdentityText(name).replace(MARKUP, '');
-      return (inner.has(compact) && isFree(compact)) || (SHAPE.test(compact) && !written.includes(name));
+      return (
+        (inner.has(compact) && isFree(compact)) || (looksLikeOne(name, compact) && !written.includes(name))
+      );
     }),
-    ...[...text.matchAll(NUMBERED)].filter(([name]) => !written.includes(name)),
+    ...[...read.matchAll(NUMBERED)].filter(([name]) => !written.includes(name)),
   ].map(({ 0: { length }, index }) => ({ start: index, end: index + length }));
   places.push(...[...bare.values()].flat().filter(({ end }) => !GOES_ON.test(folded[end] ?? '')));
 

@@ -1,5 +1,6 @@
 // Puts originals back in the place of pseudonym tokens, cell by cell: one token may stand for several written forms.
 import { createHash } from 'node:crypto';
+import { pseudonymSpelling, tokenSpellings } from '#main/entities/pseudonym-spelling.ts';
 import { replaceSpans } from '#shared/replace-spans.ts';
 import { sheetNameKey, tableCellKey } from '#shared/tables/cell-address.ts';
 import { applyCellReplacements, type TableEntity } from '#shared/tables/table-entities.ts';
@@ -101,9 +102,15 @@ export async function restoredTable(
   mappings: RestoreMappings,
   { cellQueues, csvStarts, sourceHashes = [], signal }: TableRestoreOptions & { signal?: AbortSignal } = {},
 ): Promise<{ counts: TableRestoreCounts; removed: ReadonlySet<string>; chunks: AsyncIterable<Uint8Array> }> {
-  const find = textFinder(
+  const { spellings, tokenAt } = tokenSpellings(
     Object.keys(mappings).filter((token) => token.trim() && /[^*]/.test(token) && mappings[token]),
   );
+  const findSpelled = textFinder(spellings);
+  const find = (text: string): FoundText[] =>
+    findSpelled(pseudonymSpelling(text)).flatMap((place) => {
+      const token = tokenAt(text, place);
+      return token ? [{ ...place, text: token }] : [];
+    });
   const counts: TableRestoreCounts = { replacements: 0, restoreFallbacks: [], cellQueuedReplacements: 0 };
   const entities: TableEntity[] = [];
   let hasAddresses = false;
@@ -129,6 +136,7 @@ export async function restoredTable(
       for (const span of spans) {
         entities.push({
           ...span,
+          text: cell.text.slice(span.start, span.end),
           id: `restore-${entities.length}`,
           sheetId,
           cellRef: cell.ref,

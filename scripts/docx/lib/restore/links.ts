@@ -1,5 +1,5 @@
 // The masking took the links around mail and web addresses away; a restored address gets one again.
-import { isElement, newChild, replaceElement, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import { newChild } from '#main/base/xml/xml-tree.ts';
 import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
 import {
   dropUnusedRelationships,
@@ -7,8 +7,7 @@ import {
   relationshipPartName,
 } from '../package/relationships.ts';
 import { unwrapHyperlink } from '../text/run-replacement.ts';
-import { isEmptyRun } from '../text/story-text.ts';
-import type { WrittenEdit } from './passages.ts';
+import { splitRun, type WrittenEdit } from './passages.ts';
 
 const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const STRICT_RELATIONSHIPS = 'http://purl.oclc.org/ooxml/officeDocument/relationships';
@@ -42,15 +41,9 @@ export class PartLinks {
     for (const { parent } of [node.parent!, ...runs]) unwrapHyperlink(parent, this.#dissolved);
     const run = node.parent!;
     if (run.tag !== 'w:r' || !MAY_HOLD_LINKS.has(run.parent?.tag ?? '')) return false;
-    const content = run.children.filter(isElement).filter(({ tag }) => tag !== 'w:rPr');
-    const at = content.indexOf(node);
     const link = newChild(run, 'hyperlink');
     link.attributes = this.#referenceTo(target);
-    link.children = [runLike(run, [node], link)];
-    const [before, after] = [content.slice(0, at), content.slice(at + 1)].map((nodes) =>
-      [runLike(run, nodes, run.parent)].filter((part) => !isEmptyRun(part)),
-    );
-    replaceElement(run, [...before, link, ...after]);
+    splitRun(run, node, [link], [node]);
     return true;
   }
 
@@ -89,19 +82,4 @@ export class PartLinks {
     }
     return this.#parts.get(name)!;
   }
-}
-
-/** A run of the same format around other content. */
-function runLike(run: XmlElement, content: readonly XmlElement[], parent: XmlElement | null): XmlElement {
-  const copy: XmlElement = { ...run, attributes: { ...run.attributes }, parent };
-  const format = run.children.filter(isElement).filter(({ tag }) => tag === 'w:rPr');
-  copy.children = [...format.map((element) => copyOf(element, copy)), ...content];
-  for (const node of content) node.parent = copy;
-  return copy;
-}
-
-function copyOf(element: XmlElement, parent: XmlElement): XmlElement {
-  const copy: XmlElement = { ...element, attributes: { ...element.attributes }, parent };
-  copy.children = element.children.map((child) => (isElement(child) ? copyOf(child, copy) : child));
-  return copy;
 }

@@ -1,8 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
-import { OriginalQueues } from '#main/office/pseudonyms/original-queues.ts';
-import { contextOf } from '#main/office/pseudonyms/place-context.ts';
 import type { DocxRestoreStats } from '#shared/pseudonym-table.ts';
 import { explainFileError } from '../masking-error.ts';
 import { openPackage, type PackageParts } from '../package/package-parts.ts';
@@ -11,6 +9,7 @@ import { logInfo, logWarning, outputProgress } from '../progress.ts';
 import { restoreFurtherText } from './further-text.ts';
 import { linkTargetOf, PartLinks } from './links.ts';
 import { removeLiveContent } from './live-content.ts';
+import { chooseOriginals, type Originals } from './originals.ts';
 import { dropEmptiedRuns, editPassage, type Passage } from './passages.ts';
 import type { RestorePlan } from './restore-plan.ts';
 import { countElements, readStories, type Story } from './stories.ts';
@@ -24,7 +23,7 @@ interface Restoration {
   parts: PackageParts;
   plan: RestorePlan;
   hits: ReadonlyMap<Passage, TokenHit[]>;
-  queues: OriginalQueues;
+  originals: Originals['byHit'];
   stats: DocxRestoreStats;
 }
 
@@ -53,26 +52,15 @@ async function restorePackage(parts: PackageParts, plan: RestorePlan): Promise<D
   stats.dangling_refs_removed = preClean(parts);
   const still = removeLiveContent(parts);
 
-  const { body, headers, deletions, notes } = readStories(parts);
+  const tokens = [...plan.fallback.keys()];
+  const { body, headers, deletions, notes } = readStories(parts, tokens);
   const passagesOf = (...stories: Story[]): Passage[] => stories.flatMap(({ passages }) => passages);
   const textsOf = (passages: readonly Passage[]): string[] => passages.map(({ text }) => text);
-  const tokens = [...plan.fallback.keys()];
   const all = passagesOf(body, ...headers, ...deletions, ...notes);
   const found = findTokens(textsOf(all), tokens);
-  const places = found.flatMap((hits, index) => hits.map((hit) => ({ ...hit, text: all[index].text })));
-  const queues = new OriginalQueues(
-    plan.queues,
-    {
-      tokens: places.map(({ token }) => token),
-      contextAt(index) {
-        const { text, start, end } = places[index];
-        return contextOf(text, start, end);
-      },
-    },
-    plan.forms,
-  );
   const hits = new Map(all.map((passage, index) => [passage, found[index]]));
-  const restoration = { parts, plan, hits, queues, stats };
+  const { queues, byHit } = chooseOriginals([body, ...headers, ...deletions, ...notes], hits, plan);
+  const restoration = { parts, plan, hits, originals: byHit, stats };
   stats.occurrence_queues_used = queues.size;
   stats.restore_fallbacks = queues.fallbacks;
   stats.tokens_in_doc = countTokensPresent(textsOf(passagesOf(body, ...headers, ...notes)), tokens);
@@ -132,12 +120,12 @@ function restorePlainly(restoration: Restoration, { part, passages }: Story): nu
 }
 
 function restorePassage(
-  { plan, hits, queues, stats }: Restoration,
+  { plan, hits, originals, stats }: Restoration,
   passage: Passage,
   links?: PartLinks,
 ): number {
   const edits = hits.get(passage)!.map((hit) => {
-    const queued = queues.next(hit.token);
+    const queued = originals.get(hit);
     if (queued !== undefined) stats.occurrence_aware_replacements += 1;
     return { ...hit, text: queued ?? plan.fallback.get(hit.token)! };
   });

@@ -5,7 +5,8 @@ import { MaskingError } from '../masking-error.ts';
 import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
 import { mainPartName, partsWithRole } from '../package/package-preparation.ts';
 import { logWarning } from '../progress.ts';
-import { deletionsIn, type Passage, paragraphsIn } from './passages.ts';
+import { joinCutTokens } from './cut-tokens.ts';
+import { type Passage, passagesIn } from './passages.ts';
 
 const NOTE_KINDS = { footnote: 'footnotes', endnote: 'endnotes', comment: 'comments' } as const;
 type NoteKind = keyof typeof NOTE_KINDS;
@@ -24,30 +25,41 @@ export interface DocumentStories {
   notes: (Story & { kind: NoteKind })[];
 }
 
-export function readStories(parts: PackageParts): DocumentStories {
+export function readStories(parts: PackageParts, tokens: readonly string[]): DocumentStories {
+  const rootOf = (part: PackagePart): XmlElement => {
+    const { root } = treeOf(part);
+    if (joinCutTokens(root, tokens)) part.isTreeChanged = true;
+    return root;
+  };
   const [main] = partsWithRole(parts, 'main');
   if (!main || treeOf(main).root.tag !== 'w:document') {
     throw new MaskingError('MAIN_PART_MISSING', `DOCX 缺少主文档内容（${mainPartName(parts)}）。`);
   }
-  const body = { part: main, passages: paragraphsIn(treeOf(main).root) };
-  const headers = partsWithRole(parts, 'footer', 'header').flatMap(readHeader);
+  const body = { part: main, passages: passagesIn(rootOf(main)).texts };
+  const headers = partsWithRole(parts, 'footer', 'header').flatMap((part) => readHeader(part, rootOf));
   const deletions = [body, ...headers].map(({ part }) => ({
     part,
-    passages: deletionsIn(treeOf(part).root),
+    passages: passagesIn(treeOf(part).root).deletions,
   }));
   const notes = (Object.keys(NOTE_KINDS) as NoteKind[]).flatMap((kind) =>
     partsWithRole(parts, NOTE_KINDS[kind]).map((part) => {
-      const own = treeOf(part).root.children.filter(isElement).filter(isNoteWithText);
-      return { kind, part, passages: own.flatMap((note) => [...paragraphsIn(note), ...deletionsIn(note)]) };
+      const own = rootOf(part).children.filter(isElement).filter(isNoteWithText);
+      let count = 0;
+      const passages = own.flatMap((note) => {
+        const { texts, deletions: deleted } = passagesIn(note, count);
+        count += texts.length;
+        return [...texts, ...deleted];
+      });
+      return { kind, part, passages };
     }),
   );
   return { body, headers, deletions, notes };
 }
 
 /** A damaged header doesn't cost the user the rest of the document. */
-function readHeader(part: PackagePart): Story[] {
+function readHeader(part: PackagePart, rootOf: (part: PackagePart) => XmlElement): Story[] {
   try {
-    return [{ part, passages: paragraphsIn(treeOf(part).root) }];
+    return [{ part, passages: passagesIn(rootOf(part)).texts }];
   } catch (error) {
     logWarning(`页眉页脚还原失败(${part.name}): ${messageOf(error)}`);
     return [];

@@ -1,6 +1,7 @@
 // Editors and assistants put spaces into tokens, so the search looks past white space. All tokens are found in the
 // text as it came: an original that looks like a token is never replaced in its turn.
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { pseudonymSpelling, tokenSpellings } from '#main/entities/pseudonym-spelling.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { groupBy } from '#shared/group-by.ts';
 
@@ -20,10 +21,12 @@ export interface TokenHit {
 export function findTokens(texts: readonly string[], tokens: readonly string[]): TokenHit[][] {
   const compactTexts = texts.map(removeEntityTextSpaces);
   const joined = compactTexts.join(BETWEEN_TEXTS);
-  const spellings = groupBy(tokens, removeEntityTextSpaces);
-  const longestFirst = [...spellings.keys()].sort((a, b) => b.length - a.length);
+  const byCompact = groupBy(tokens, removeEntityTextSpaces);
+  const { spellings, tokenAt } = tokenSpellings(byCompact.keys());
+  const longestFirst = spellings.sort((a, b) => b.length - a.length);
   const isTaken = new Uint8Array(joined.length);
-  const found = [...findPatternMatches(joined, longestFirst).values()].flat().filter(({ start, end }) => {
+  const places = findPatternMatches(pseudonymSpelling(joined), longestFirst);
+  const found = [...places.values()].flat().filter(({ start, end }) => {
     if (isTaken.subarray(start, end).includes(1)) return false;
     isTaken.fill(1, start, end);
     return true;
@@ -40,7 +43,8 @@ export function findTokens(texts: readonly string[], tokens: readonly string[]):
       offsets ??= offsetsIn(text, compact);
       const start = offsets[found[next].start - base];
       const end = offsets[found[next].end - base - 1] + 1;
-      const candidates = spellings.get(found[next].pattern)!;
+      const candidates = byCompact.get(tokenAt(joined, found[next]) ?? '');
+      if (!candidates) continue;
       const exact = candidates.find((token) => token === text.slice(start, end));
       hits.push({ token: exact ?? candidates[0], start, end, isExact: exact !== undefined });
     }
@@ -58,6 +62,7 @@ function offsetsIn(text: string, compact: string): number[] {
 
 /** How many of the tokens stand in the texts in their usual, bracketed form. */
 export function countTokensPresent(texts: readonly string[], tokens: readonly string[]): number {
-  const present = new Set(removeEntityTextSpaces(texts.join(BETWEEN_TEXTS)).match(TOKEN_FORM));
-  return [...new Set(tokens.map(removeEntityTextSpaces))].filter((token) => present.has(token)).length;
+  const spelled = (text: string) => pseudonymSpelling(removeEntityTextSpaces(text));
+  const present = new Set(spelled(texts.join(BETWEEN_TEXTS)).match(TOKEN_FORM));
+  return [...new Set(tokens.map(spelled))].filter((token) => present.has(token)).length;
 }

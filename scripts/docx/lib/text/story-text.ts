@@ -94,7 +94,7 @@ export function readStory(root: XmlElement): StoryText {
 }
 
 /** The text that a child of a run shows; null when it is no text (a picture, a field code, a page break). */
-function shownText(child: XmlElement): string | null {
+export function shownText(child: XmlElement): string | null {
   switch (child.tag) {
     case 'w:t':
     case 'm:t':
