@@ -86,6 +86,6 @@ export async function waitForDelivery(
 /** While a recognition waits, the text counts the seconds. */
 function newsOf({ userMessage, status, recognitionHold }: Fields): string {
   if (!userMessage) return '';
-  const { imageLike, pageCount } = fieldsOf(recognitionHold);
-  return JSON.stringify([status, recognitionHold ? [imageLike, pageCount] : userMessage]);
+  const { reason, imageLike, pageCount } = fieldsOf(recognitionHold);
+  return JSON.stringify([status, recognitionHold ? [reason, imageLike, pageCount] : userMessage]);
 }

@@ -77,7 +77,7 @@ test('in every state of a job the assistant hears what comes next, or what the u
 });
 
 test.each([
-  ['ai_process_restore', '任务仍在进行', 'continue_current_document_review'],
+  ['ai_process_restore', '正在本机还原', 'continue_current_document_review'],
   ['ai_process', 'open_morvek_restore', undefined],
 ] as const)(
   'after the result of a job with %s it hears how the restore stands',
@@ -92,7 +92,7 @@ test.each([
     if (!last) return;
     await service.markRestoreFailedFromRenderer(jobId, String(roundId));
     expect((await steps(jobId))[0]).toContain('重试');
-    await service.retryRestoreFromRenderer(jobId, String(roundId));
+    // Asking for it once more has taken the restore up again.
     await service.markRestoreCompletedFromRenderer(jobId, String(roundId), { replacementCount: 1 });
     expect((await steps(jobId))[1]).toContain(last);
   },

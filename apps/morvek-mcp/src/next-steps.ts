@@ -49,6 +49,7 @@ const BY_USER: Record<string, string> = {
   waiting_for_session_authorization: '请提示用户在Tavrin中查看并授权本次任务，并',
   waiting_for_user_file_selection: '用户尚未选择文档时，请提示用户在Tavrin中选择，并',
   waiting_for_restore_approval: '请提示用户在Tavrin中完成还原，并',
+  restoring: '正在本机还原；Tavrin弹出密码框时，请提示用户在本机输入，并',
 };
 
 export function stepWhileWaiting({ status, nextAction }: Fields): string {
@@ -60,7 +61,13 @@ export function stepWhileWaiting({ status, nextAction }: Fields): string {
 }
 
 /** When there is nothing to wait for any more. */
-export function stepAfterRestore({ workflow, documents, status, validation }: Fields): string | undefined {
+export function stepAfterRestore({
+  workflow,
+  documents,
+  status,
+  validation,
+  completion,
+}: Fields): string | undefined {
   if (status === 'failed') return '任务已停止，没有还原。请告知用户，不要继续等待。';
   if (status === 'cancelled_by_user') {
     return '用户已在Tavrin中拒绝或取消。请不要继续轮询或自行重新发起；仅在用户再次要求时新建任务。';
@@ -71,7 +78,11 @@ export function stepAfterRestore({ workflow, documents, status, validation }: Fi
       : '任务已完成，没有等待中的还原。请告知用户。';
   }
   if (status !== 'round_completed') return undefined;
-  const saved = '还原后的文件已保存在用户本机，请告知用户，不要读取该文件。';
+  const { residualTokenCount } = fieldsOf(completion);
+  const left = residualTokenCount
+    ? `其中有 ${residualTokenCount} 处假名未能还原，请提示用户在文件中核对。`
+    : '';
+  const saved = `还原后的文件已保存在用户本机，请告知用户，不要读取该文件。${left}`;
   return workflow === 'secure_review'
     ? `${saved}用户需要继续修改时，请调用 continue_current_document_review。`
     : saved;

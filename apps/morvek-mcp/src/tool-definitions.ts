@@ -27,6 +27,7 @@ export interface ToolDefinition {
 
 export const GUIDE = `Tavrin在用户本机把文档脱敏，只把用户授权的假名稿交给你；原文、密码和假名对照表始终留在本机。
 流程：start_morvek_redaction（用户要求先人工审查时用 start_morvek_redaction_for_user_manual_review）→ 提示用户在Tavrin授权 → 反复调用 check_document_delivery 直到交付 → receive_sanitized_document 领取假名稿和结果槽 → 按路径读取假名稿，完成用户的要求，把成果写入 slotPath → submit_reviewed_document → 需要还原时反复调用 check_restore_completion。
+多份文档要写进同一份成果（对比、综述、时间线）时，用 source_paths 作为一批交付，再用批次的 jobId 和 result_kind=derived_report 领取。分开交付的任务各有自己的假名，同一个假名可能指不同的人，不得混写。
 规则：只传本机路径，不要自行读取或转述原文；假名（如【姓名001】）须原样保留；结果中的 userMessage 请用中文完整转述给用户，并遵照 instructions；不要索取还原密码，也不要读取还原后的文件。`;
 
 export const TOOL_DEFINITIONS: Record<McpToolName, ToolDefinition> = {
@@ -113,7 +114,7 @@ export const TOOL_DEFINITIONS: Record<McpToolName, ToolDefinition> = {
   open_morvek_restore: {
     title: '打开本机还原',
     description:
-      '成果已通过校验、尚未还原时，请Tavrin打开本机还原（nextAction 为 open_morvek_restore 时使用）。之后调用 check_restore_completion。',
+      '成果已通过校验、尚未还原时，请Tavrin打开本机还原（nextAction 为 open_morvek_restore，或还原中断后用户要求重试时使用）。之后调用 check_restore_completion。',
     inputSchema: record({ job_id: JOB, round_id: ROUND }, ['job_id', 'round_id']),
   },
   continue_current_document_review: {

@@ -69,6 +69,8 @@ export class JobDesk {
   readonly store: AiJobIndexStore;
   readonly root: string;
   readonly dependencies: JobServiceDependencies;
+  /** The dates and sums of the copies that left, by file name: each result is held against those of other jobs. */
+  readonly copyFigures = new Map<string, ReadonlyMap<string, boolean>>();
   readonly #onJobChanged: (view: AiCollabJobView) => void;
   readonly #locks = new Map<string, Promise<unknown>>();
   readonly #starts = new Map<string, Promise<unknown>>();

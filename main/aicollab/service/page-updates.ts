@@ -48,7 +48,7 @@ function count(value: unknown, most = Number.MAX_SAFE_INTEGER): number {
   return Math.min(Math.max(Math.floor(numberOf(value)), 0), most);
 }
 
-/** Recognition waits for its engine; an assistant that asks meanwhile is told so. */
+/** The job waits for the recognition engine, or for the user's answer; an assistant that asks meanwhile is told so. */
 export async function holdRecognitionOnce(
   desk: JobDesk,
   jobId: string,
@@ -60,9 +60,9 @@ export async function holdRecognitionOnce(
     'building_sanitized_artifact',
   ];
   const job = await jobIn(desk, jobId, (state) => allowed.includes(state), '任务当前不能记录识别等待状态');
-  const { ocrBackendState, waitedMs, retryCount, imageLike, pageCount } = fieldsOf(hold);
+  const { reason, ocrBackendState, waitedMs, retryCount, imageLike, pageCount } = fieldsOf(hold);
   job.recognitionHold = {
-    reason: 'ocr_backend_not_ready',
+    reason: reason === 'user_is_asked' ? reason : 'ocr_backend_not_ready',
     ocrBackendState: isOneOf(ocrBackendState, ['initializing', 'unavailable', 'ready'] as const)
       ? ocrBackendState
       : 'unavailable',

@@ -24,7 +24,6 @@ const MOST_PRINT = 0xffff_ffff;
 const ENDS_OR_WORDS = /[。；！？]|【[^【】\n]{1,40}】|[\p{L}\p{N}]+/gu;
 const END = /^[。；！？]/;
 const TOKEN = /【[^【】\n]{1,40}】/g;
-const HAN = /\p{Script=Han}/u;
 /** Assistants and PDF readers write 2024 年 3 月 5 日, and the latter end a line within it. */
 const BLANK_AT_FIGURE = /(?<=\d)\s+(?=\p{Script=Han})|(?<=\p{Script=Han})\s+(?=\d)/gu;
 /** 2024年3月5日, 38,000.00 */
@@ -40,6 +39,8 @@ const BESIDE = 12;
 const YEAR = /^(?:19|20)\d\d$/;
 /** 50,000 */
 const ROUND = /^\d{1,2}0*$/;
+/** 45064: a spreadsheet counts the days. */
+const DAY_IN_CELL = /^[34]\d{4}$/;
 const WEB_ADDRESS = /(?:(?:https?|ftps?):\/\/|www\.)[^\s<>，。；：、！？（）《》“”]+/giu;
 const BEHIND_ADDRESS = /[^\p{L}\p{N}】/]+$/u;
 /** Beyond these a place is another one. */
@@ -99,13 +100,6 @@ export const withJoinedFigures = (text: string): string => text.replace(BLANK_AT
 const readableIn = (text: string) =>
   withJoinedFigures(text.slice(0, MOST_CHARACTERS)).replace(TOKEN, ({ length }) => ' '.repeat(length));
 
-/** The dates, sums and numbers that stayed readable. */
-function figuresIn(text: string): string[] {
-  const written = readableIn(text).match(DATE_OR_NUMBER) ?? [];
-  const figures = new Set(written.map((one) => one.replace(/\D/g, '')));
-  return [...figures].filter(({ length }) => length >= FIGURE_DIGITS).sort();
-}
-
 /**
  * Those that a template doesn't bring with it, as prints. Two matters may share one, and with it nearly every word; whole
  * dates and exact sums they don't share.
@@ -117,8 +111,25 @@ export const figuresAt = (places: ReadonlyMap<number, unknown>): Prints =>
 
 /** By print. The places are those in a text with joined figures. */
 export function ownFigurePlaces(text: string): Map<number, TextSpan[]> {
-  const read = readableIn(text);
   const places = new Map<string, TextSpan[]>();
+  for (const { written, start, end, isFixed } of figuresIn(readableIn(text))) {
+    if (isFixed) continue;
+    const figure = written.replace(/\D/g, '');
+    const own = places.get(figure) ?? [];
+    own.push({ start, end });
+    places.set(figure, own);
+  }
+  return new Map([...places].map(([figure, own]) => [Number.parseInt(sha256(figure).slice(0, 8), 16), own]));
+}
+
+interface Figure extends TextSpan {
+  written: string;
+  isDate: boolean;
+  /** A template, a law or a letterhead may bring it with it. */
+  isFixed: boolean;
+}
+
+function* figuresIn(read: string): Generator<Figure> {
   for (const { 0: written, 1: month, 2: day, index } of read.matchAll(DATE_OR_NUMBER)) {
     const figure = written.replace(/\D/g, '');
     const end = index + written.length;
@@ -127,44 +138,29 @@ export function ownFigurePlaces(text: string): Map<number, TextSpan[]> {
       isVague ||
       BEFORE_FIXED.test(read.slice(Math.max(0, index - BESIDE), index)) ||
       AFTER_FIXED.test(read.slice(end, end + BESIDE));
-    if (isFixed) continue;
-    const own = places.get(figure) ?? [];
-    own.push({ start: index, end });
-    places.set(figure, own);
+    yield { written, start: index, end, isDate: Boolean(month), isFixed };
   }
-  return new Map([...places].map(([figure, own]) => [Number.parseInt(sha256(figure).slice(0, 8), 16), own]));
+}
+
+/**
+ * The dates and numbers of a text, each in one form however it was written: "2023-5-18", "38650". True for those that come
+ * from the matter itself.
+ */
+export function readFigures(text: string): Map<string, boolean> {
+  const read = readableIn(text);
+  const figures = new Map<string, boolean>();
+  for (const { written, end, isDate, isFixed } of figuresIn(read)) {
+    const figure = isDate
+      ? written.match(/\d+/g)!.map(Number).join('-')
+      : String(Number(written.replaceAll(',', '')));
+    const isOwn = !isFixed && !(DAY_IN_CELL.test(written) && read[end] !== '元');
+    figures.set(figure, isOwn && figures.get(figure) !== false);
+  }
+  return figures;
 }
 
 /** So many figures of its own a document must share with a copy to be known by them. */
 export const areTelling = (figures: { length: number }): boolean => figures.length >= LEAST_FIGURES;
-
-/**
- * Whether a report may be about that copy, in whatever words: it names one of its figures or quotes it. Of very short texts
- * nobody can tell, nor of a report in another language.
- */
-export function mayBeAbout(copy: string, report: string): boolean {
-  const [prints, reported] = [copy, report].map(printsOf);
-  if (Math.min(prints.length, reported.length) < LEAST_PRINTS) return true;
-  const [own, others] = [copy, report].map(ownFiguresOf);
-  if (sharedPrints(own, others).length > 0) return true;
-  if (areTelling(own) && areTelling(others)) return false;
-  // 50,000 may stand in both by chance, but hardly 120,000 as well.
-  const figures = new Set(figuresIn(copy).filter((figure) => !YEAR.test(figure)));
-  if (figuresIn(report).filter((figure) => figures.has(figure)).length > 1) return true;
-  return !HAN.test(report.replace(TOKEN, '')) || sharedPrints(prints, reported).length >= LEAST_PRINTS;
-}
-
-/** Whether somebody may have made this text out of that copy. Of a very short copy nobody can tell. */
-export function mayComeFrom(copy: string, text: string): boolean {
-  const prints = printsOf(copy);
-  if (prints.length < LEAST_PRINTS) return true;
-  if (sharedPrints(prints, printsOf(text)).length < LEAST_PRINTS) return false;
-  const figures = new Set(figuresIn(copy));
-  const own = figuresIn(text);
-  // Some rows of a table are enough.
-  const fewer = Math.min(figures.size, own.length);
-  return fewer < LEAST_FIGURES || own.filter((figure) => figures.has(figure)).length > fewer / 2;
-}
 
 /** `places`: where pseudonyms stand, in ascending order. */
 function noteOf(sourceFile: string, text: string, places: readonly TextSpan[]): CopyNote {

@@ -5,7 +5,7 @@ import { pelno } from '#renderer/shell/back-end.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { baseName } from '#shared/file-kinds.ts';
 import type { RestoreDestination, RestoreFlow } from './restore-flow.ts';
-import { unrestoredNotice } from './restore-texts.ts';
+import { unrestoredCount, unrestoredNotice } from './restore-texts.ts';
 
 export interface JobRound {
   jobId: string;
@@ -15,7 +15,7 @@ export interface JobRound {
 
 export interface RestoredRound extends JobRound {
   replacementCount: number;
-  residualTokenCount: 0;
+  residualTokenCount: number;
   /** For the user: what still has its pseudonym. The panel closes by itself. */
   notice?: string;
 }
@@ -101,8 +101,17 @@ export function createJobRestore(
   }
 
   function reportRestored(replacementCount = 0): void {
-    const notice = flow.result.value ? unrestoredNotice(flow.result.value) : '';
-    reports.restored({ ...round, replacementCount, residualTokenCount: 0, ...(notice && { notice }) });
+    const result = flow.result.value;
+    const residualTokenCount = result ? unrestoredCount(result) : 0;
+    const notice = result ? unrestoredNotice(result) : '';
+    // The panel shows which document it is about, and is gone when this is read.
+    const name = result && 'outputPath' in result ? `《${baseName(result.outputPath)}》` : '';
+    reports.restored({
+      ...round,
+      replacementCount,
+      residualTokenCount,
+      ...(notice && { notice: name + notice }),
+    });
   }
 
   async function retryAiJobRestore(): Promise<void> {

@@ -6,7 +6,7 @@ import { pelno } from '#renderer/shell/back-end.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { messageOf } from '#shared/errors.ts';
 import { showToast } from '../documents/notices.ts';
-import { useAiJob } from '../job/ai-job.ts';
+import { isDelivered, useAiJob } from '../job/ai-job.ts';
 import { aiText, callerOf } from '../job/texts.ts';
 
 export const useAiAuthorisation = defineStore('workbench-ai-authorisation', () => {
@@ -68,7 +68,8 @@ export const useAiAuthorisation = defineStore('workbench-ai-authorisation', () =
       if (!answer.success) throw new Error(answer.error || failure);
       // The back end has announced the cancelled job meanwhile, and the next one may be in hand already.
       aiJob.letGo(job.jobId);
-      showToast(aiText('dashboard.aiCollabRejectedToast', { caller: callerOf(job) }), 'warning');
+      const toast = isDelivered(job) || job.status === 'restore_failed' ? 'Cancelled' : 'Rejected';
+      showToast(aiText(`dashboard.aiCollab${toast}Toast`, { caller: callerOf(job) }), 'warning');
     });
   };
 

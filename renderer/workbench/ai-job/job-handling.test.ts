@@ -168,6 +168,9 @@ test('what the user reviews beside a delivered job is never handed over with it'
   expect([aiJob.aiRedeliverAvailable, aiJob.aiHandOffPending]).toEqual([false, false]);
   documents.aiJobId = 'a';
   expect([aiJob.aiHandOffPending, aiJob.reviewExportLabel]).toEqual([true, '重新交付给 千问办公']);
+  // Who has reviewed it himself can correct it as well.
+  page.send('ai-collab:open-job', viewOf('a', { status: 'sanitized_artifact_ready' }));
+  expect([aiJob.aiHandOffPending, aiJob.reviewExportLabel]).toEqual([true, '重新交付给 千问办公']);
 });
 
 test.each([
@@ -374,6 +377,11 @@ test('rounds are restored one at a time, a failed confirmation is repeated, and 
     'restore_failed',
   ]);
   expect(useActiveReview().startDraft).toBe(corrected);
+
+  const goingOn = rounds.goOnWithRestore();
+  (await page.next('ai-collab:resume-local-restore')).answer({ success: true, job: inRestore('b') });
+  await goingOn;
+  expect([rounds.panelKey, rounds.unfinished]).toEqual(['b:mvr_0001', []]);
 });
 
 test('the job whose documents are reviewed comes back after every other one that had its turn', async () => {

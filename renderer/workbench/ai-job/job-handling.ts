@@ -13,6 +13,7 @@ import { useAiJob } from '../job/ai-job.ts';
 import { useAiAuthorisation } from './authorisation.ts';
 import { useAiAutomation } from './automation.ts';
 import { useAiJobPreparation } from './preparation.ts';
+import { reportQuestions } from './question-report.ts';
 import { isInRestore, useRestoreRounds } from './restore-rounds.ts';
 
 const HEALTH_CHECK_MS = 5000;
@@ -57,6 +58,7 @@ export const useAiJobHandling = defineStore('workbench-ai-job-handling', () => {
   }
 
   async function handle(job: AiCollabJobView): Promise<void> {
+    rounds.forget(job.jobId);
     if (isOver(job) || job.status === 'failed') preparation.forget(job.jobId);
     // Also when it has only been set aside, so that its documents are not handed over to nobody.
     if (isOver(job)) aiJob.letGo(job.jobId);
@@ -88,6 +90,7 @@ export const useAiJobHandling = defineStore('workbench-ai-job-handling', () => {
     profiles.ofDocument = (item && aiJob.aiJobDocumentSettings(item)?.profile) ?? null;
   });
 
+  reportQuestions();
   aiJob.onJob(handle);
   watch(aiIntakeBusy, async () => {
     while (!aiIntakeBusy.value && (await aiJob.openDeferredAiJob()));

@@ -1,7 +1,7 @@
 // What the assistant returns is restored in the restore panel, one round at a time.
 
 import { defineStore } from 'pinia';
-import { computed, ref } from 'vue';
+import { computed, ref, shallowRef } from 'vue';
 import { destinationOf, type JobRound, type RestoredRound } from '#renderer/project/restore/job-restore.ts';
 import { SingleActiveJobQueue } from '#renderer/review/model/units/single-active-job-queue.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
@@ -55,6 +55,8 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
   const openedRestoreKeys = new Set<string>();
   const restoreCompletionError = ref('');
   const isPanelOpen = ref(false);
+  /** Whose panel the user has closed before the names were back. */
+  const unfinished = shallowRef<readonly AiCollabJobView[]>([]);
   let completionToast = '';
   /** A review that makes room for the restore, should that need the screen. */
   let parked: { sessionId: number; mustReturn: boolean } | null = null;
@@ -184,17 +186,33 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
 
   /** A round is never left half-way: the assistant waits for its end. */
   async function closeAiRestorePanel(): Promise<void> {
-    const job = aiJob.aiCollabJob;
+    let job = aiJob.aiCollabJob;
     if (job && isInRestore(job) && job.status !== 'restore_failed') {
       await reportAiRestoreFailed({ jobId: job.jobId, roundId: job.pendingRestore?.roundId });
-      if (aiJob.aiCollabJob?.status !== 'restore_failed') return;
+      job = aiJob.aiCollabJob;
+      if (job?.status !== 'restore_failed') return;
     }
     isPanelOpen.value = false;
+    if (job?.status === 'restore_failed') unfinished.value = [...unfinished.value, job];
     // The round was about one document of those that are reviewed.
     if (job && aiJob.documentsJob && !aiJob.hasJobDocuments) aiJob.letGo(job.jobId);
     const next = job && finish(keyOf(job));
     if (next) await aiJob.handleAiCollabJob(next);
     else returnToReview();
+  }
+
+  /** When it can't begin at once, the panel says why, and what else there is to do. */
+  async function goOnWithRestore(): Promise<void> {
+    const [job] = unfinished.value;
+    const answer = await pelno()
+      .aiCollab.resumeLocalRestore({ jobId: job.jobId })
+      .catch(() => null);
+    await aiJob.handleAiCollabJob(answer?.success ? answer.job : job);
+  }
+
+  /** News of a job says where it stands now. */
+  function forget(jobId: string): void {
+    unfinished.value = unfinished.value.filter((job) => job.jobId !== jobId);
   }
 
   /** The panel that the user opened from the home screen. */
@@ -209,6 +227,9 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     panelJob,
     panelKey,
     restoreCompletionError,
+    unfinished,
+    goOnWithRestore,
+    forget,
     offer,
     openRound,
     makeRoom,

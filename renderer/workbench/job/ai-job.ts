@@ -36,9 +36,12 @@ const AUTOMATION_OVER: readonly AiCollabJobState[] = [
   'cancelled_by_user',
 ];
 
+/** The assistant has them, and no result has come back yet. */
+export const isDelivered = ({ status }: AiCollabJobView): boolean => DELIVERED.includes(status);
+
 /** Until the assistant returns something, a better copy may take the place of the one that it has. */
-export const takesCopies = ({ status }: AiCollabJobView): boolean =>
-  status === 'waiting_for_human_review' || DELIVERED.includes(status);
+export const takesCopies = (job: AiCollabJobView): boolean =>
+  job.status === 'waiting_for_human_review' || isDelivered(job);
 
 const BANNER_TEXTS: Partial<Record<AiCollabJobState, string>> = {
   waiting_for_user_file_selection: 'dashboard.aiCollabBannerWaiting',
@@ -46,6 +49,7 @@ const BANNER_TEXTS: Partial<Record<AiCollabJobState, string>> = {
   sanitized_artifact_ready: 'dashboard.aiCollabBannerReady',
   waiting_for_restore_approval: 'dashboard.aiCollabBannerValidated',
   restoring: 'dashboard.aiCollabBannerValidated',
+  restore_failed: 'dashboard.aiCollabBannerNotRestored',
   round_completed: 'dashboard.aiCollabBannerCompleted',
 };
 
@@ -98,7 +102,7 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
   const aiAutomaticRunPending = computed(() => aiAutomaticSecureReview.value && !hasStatus(AUTOMATION_OVER));
   const aiHumanReviewSecure = computed(() => isSecureReview.value && executionMode.value === 'human_review');
   const aiRedeliverAvailable = computed(
-    () => aiAutomaticSecureReview.value && isJobReviewed.value && hasStatus(DELIVERED),
+    () => isSecureReview.value && isJobReviewed.value && hasStatus(DELIVERED),
   );
   /** Nobody has to look on. Whatever keeps the run from its end brings the review back. */
   const isReviewUnseen = computed(
@@ -113,8 +117,8 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
   );
   const reviewExportLabel = computed(() => {
     const caller = aiCallerName.value;
-    if (aiHumanReviewSecure.value && aiHandOffPending.value) return aiText('review.confirmHumanReview');
     if (aiRedeliverAvailable.value) return aiText('review.redeliverToCaller', { caller });
+    if (aiHumanReviewSecure.value && aiHandOffPending.value) return aiText('review.confirmHumanReview');
     return aiHandOffPending.value ? aiText('review.completeAndHandOff', { caller }) : aiText('batch.export');
   });
   const aiCollabBannerText = computed(() => {

@@ -48,7 +48,7 @@ export interface AiStatisticsReport extends Partial<Omit<AiJobStatistics, 'measu
 }
 
 export interface AiRecognitionHold {
-  reason: 'ocr_backend_not_ready';
+  reason: 'ocr_backend_not_ready' | 'user_is_asked';
   ocrBackendState: 'initializing' | 'unavailable' | 'ready';
   waitedMs: number;
   imageLike: boolean;

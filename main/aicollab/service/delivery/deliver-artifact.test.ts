@@ -103,6 +103,8 @@ test('a waiting assistant is told what to do and what to say', async () => {
     'Tavrin已完成 1 份文档的软件内识别，共识别 10 处敏感实体，其中 4 处低置信实体。另有 1 处实体无法判断置信度。尚未完成人工复核，需在Tavrin内完成后才能交付。Tavrin已打开统一脱敏审查界面（QAV）。当前为人工审查模式：完成复核并导出后，AI 才会继续；退出不视为完成复核。',
   );
 
+  await holdRecognitionOnce(desk, jobId, { reason: 'user_is_asked' });
+  expect((await wait({ waitSeconds: 45 })).userMessage).toContain('弹出的提示');
   await holdRecognitionOnce(desk, jobId, { waitedMs: 1200, imageLike: true, pageCount: 3 });
   const { updatedAt } = await job();
   const held = await wait({ afterUpdatedAt: updatedAt });

@@ -54,7 +54,7 @@ export async function waitForReviewDelivery(
   // What was found is worth telling while the user still reviews it, but only once.
   const hasNews = (job: AiCollabJob) =>
     job.state === 'waiting_for_human_review' &&
-    job.statistics !== undefined &&
+    (job.statistics !== undefined || job.recognitionHold?.reason === 'user_is_asked') &&
     job.updatedAt !== afterUpdatedAt;
   const known = await desk.owned(caller, jobId);
   await desk.showAgain(known);
@@ -87,10 +87,10 @@ function deliveryOf(job: AiCollabJob, view: WaitedView): ReviewDelivery {
   };
   if (hasStopped) return { ...delivery, wait: { timedOut: false, retry: false }, ...failureTexts(job) };
   if (PREPARING_STATES.includes(job.state)) delivery.wait ??= { timedOut: false, retry: true };
+  if (isWithUser && unmaskedCount(job) > 0) return { ...delivery, ...unmaskedTexts(unmaskedCount(job)) };
   if (job.recognitionHold && !RECOGNISED_STATES.includes(job.state)) {
     return { ...delivery, ...holdTexts(job.recognitionHold) };
   }
-  if (isWithUser && unmaskedCount(job) > 0) return { ...delivery, ...unmaskedTexts(unmaskedCount(job)) };
   return job.statistics ? { ...delivery, ...statisticsTexts(job.state, job.statistics, delivery) } : delivery;
 }
 
@@ -146,7 +146,14 @@ function unmaskedTexts(count: number): Texts {
   };
 }
 
-function holdTexts({ waitedMs, imageLike, pageCount }: AiRecognitionHold): Texts {
+function holdTexts({ reason, waitedMs, imageLike, pageCount }: AiRecognitionHold): Texts {
+  if (reason === 'user_is_asked') {
+    return {
+      userMessage: 'Tavrin正在等待您处理弹出的提示（如确认或输入密码），处理后任务会自动继续。',
+      instructions:
+        '请立即用中文转述 userMessage，并继续调用 check_document_delivery；不要代为索取密码，也不要声称仍在识别。',
+    };
+  }
   const seconds = Math.max(Math.ceil(waitedMs / 1000), 1);
   const kind = imageLike ? '含图片型文档' : '文档待识别';
   const pages = pageCount === undefined ? '' : `，共 ${pageCount} 页`;

@@ -43,8 +43,9 @@ async function savePending(
   round: AiCollabRound,
   counts: unknown,
 ): Promise<void> {
-  round.replacementCount = Math.max(numberOf(fieldsOf(counts).replacementCount), 0);
-  round.residualTokenCount = 0;
+  const { replacementCount, residualTokenCount } = fieldsOf(counts);
+  round.replacementCount = Math.max(numberOf(replacementCount), 0);
+  round.residualTokenCount = Math.max(numberOf(residualTokenCount), 0);
   round.restoreCompletionPending = true;
   await desk.save(job, { announce: false });
 }

@@ -59,7 +59,8 @@ export async function retryRestoreConfirmation(
   if (!job || !round || !isMeant || !isPending(job)) {
     throw new AiCollabError('INVALID_STATE', '没有待重试的完成确认');
   }
-  const counts = { replacementCount: round.replacementCount };
+  const { replacementCount, residualTokenCount } = round;
+  const counts = { replacementCount, residualTokenCount };
   return jobWorkflow(job) === 'standalone_restore'
     ? markStandaloneRestoreCompletedOnce(desk, jobId, counts)
     : markRestoreCompletedOnce(desk, jobId, round.roundId, counts);

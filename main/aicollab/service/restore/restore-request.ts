@@ -22,9 +22,16 @@ export interface RestoreRequestAnswer {
   message?: string;
 }
 
+const RESTORABLE_STATES = [
+  'validating_ai_result',
+  'waiting_for_restore_approval',
+  'restoring',
+  'restore_failed',
+] as const;
+
 function isRestorable({ state, redactionOptions }: AiCollabJob): boolean {
   return (
-    isOneOf(state, ['validating_ai_result', 'waiting_for_restore_approval', 'restoring'] as const) ||
+    isOneOf(state, RESTORABLE_STATES) ||
     (state === 'completed' && redactionOptions?.taskMode === 'ai_process')
   );
 }
@@ -55,6 +62,12 @@ export async function requestRestoreOnce(
     throw new AiCollabError('NO_RESTORABLE_MAPPING', '原任务未绑定可还原假名表，无法追加还原');
   }
   if (job.state === 'restoring') return answer();
+  if (round.restoreCompletionPending) {
+    throw new AiCollabError(
+      'RESTORE_CONFIRMATION_PENDING',
+      '文件已生成，只有完成确认尚未保存。请提示用户在Tavrin点击重试完成确认，不要再次回填',
+    );
+  }
 
   const path = round.restoreInputPath ?? round.sanitizedOutputPath ?? round.slotPath;
   const bytes = await readResult(path, formatOfRound(job, round), '已校验审查稿');

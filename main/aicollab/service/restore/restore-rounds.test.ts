@@ -42,10 +42,11 @@ test('a restored round leaves the pseudonymised result for the next one', async 
     inputPath: expect.stringContaining('private-restore-input'),
   });
   const waited = waitForRestoreCompletion(desk, CALLER, { jobId, roundId: ROUND, waitSeconds: 45 });
-  const completed = await markRestoreCompletedOnce(desk, jobId, ROUND, { replacementCount: -3 });
+  const counts = { replacementCount: -3, residualTokenCount: 13 };
+  const completed = await markRestoreCompletedOnce(desk, jobId, ROUND, counts);
   expect(completed).toMatchObject({
     status: 'round_completed',
-    completion: { replacementCount: 0 },
+    completion: { replacementCount: 0, residualTokenCount: 13 },
     message: '已生成文件，本次未找到可替换的内容',
   });
   expect(await waited).toMatchObject({ status: 'round_completed' });
@@ -76,9 +77,12 @@ test('once a restored file exists, it can only be confirmed', async () => {
     retry: false,
     nextAction: 'retry_confirmation_locally_in_morvek',
   });
-  await expect(retryRestoreOnce(desk, jobId, ROUND)).rejects.toMatchObject({
-    code: 'RESTORE_CONFIRMATION_PENDING',
-  });
+  for (const again of [
+    retryRestoreOnce(desk, jobId, ROUND),
+    requestRestoreOnce(desk, CALLER, { jobId, roundId: ROUND }),
+  ]) {
+    await expect(again).rejects.toMatchObject({ code: 'RESTORE_CONFIRMATION_PENDING' });
+  }
   await expect(changeRestoreDirectoryOnce(desk, jobId, '/新目录')).rejects.toMatchObject({
     code: 'INVALID_STATE',
   });
@@ -109,6 +113,11 @@ test('a failed restore can be tried again, with what was accepted and in another
   });
   expect(announced.at(-1)?.status).toBe('restoring');
 
+  await markRestoreFailedOnce(desk, jobId, ROUND);
+  // Also by the assistant, when the user tells it to.
+  expect(await requestRestoreOnce(desk, CALLER, { jobId, roundId: ROUND })).toMatchObject({
+    status: 'restoring',
+  });
   await markRestoreFailedOnce(desk, jobId, ROUND);
   await writeFile((await job()).rounds[0]!.restoreInputPath!, 'changed');
   await expect(retryRestoreOnce(desk, jobId, ROUND)).rejects.toMatchObject({ code: 'HASH_MISMATCH' });

@@ -38,6 +38,6 @@ export async function waitForRestoreCompletion(
         retry: false,
         nextAction: 'retry_locally_in_morvek',
         instructions:
-          '本机还原失败，已校验的假名稿仍保留。请提示用户在Tavrin检查目录后重试；可为本次失败任务重新选择还原目录。不得要求选择假名表、另存到 AI 工作区或读取实名稿。不要无限轮询。',
+          '本机还原失败，已校验的假名稿仍保留。请提示用户在Tavrin检查目录后重试；可为本次失败任务重新选择还原目录。用户要求重试时，也可用 jobId 和 roundId 调用 open_morvek_restore。不得要求选择假名表、另存到 AI 工作区或读取实名稿。不要无限轮询。',
       };
 }

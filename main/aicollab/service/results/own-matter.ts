@@ -1,38 +1,112 @@
-// 【姓名001】 stands in the documents of other matters too. A result that holds it gets the names of this job's table, so
-// that it has to be about the document that was handed out.
+// Each job has a pseudonym table of its own, and 【联系001】 stands for somebody in most of them. A result that also tells
+// of another job's document would come back with the wrong people in it. Only what clearly comes from there is refused:
+// assistants shorten, translate and calculate, and write down dates that no document has.
+import { readdir } from 'node:fs/promises';
+import { extname, join, parse } from 'node:path';
+import { isSameCaller } from '#main/aicollab/jobs/callers.ts';
 import type { AiCollabJob } from '#main/aicollab/jobs/job.ts';
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
-import { isVisualArtifact } from '#main/aicollab/jobs/job-views.ts';
+import { AI_COLLAB_VISUAL_EXTENSIONS, isVisualArtifact } from '#main/aicollab/jobs/job-views.ts';
 import { readDocumentText } from '#main/service/restore/document-text.ts';
-import { mayBeAbout, mayComeFrom } from '#main/storage/pseudonym-tables/copy-notes.ts';
+import { readFigures } from '#main/storage/pseudonym-tables/copy-notes.ts';
+import { ARTIFACT_ID } from '#shared/aicollab/job-ids.ts';
+import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
+import { isOneOf } from '#shared/unknown-values.ts';
+import type { JobDesk } from '../job-desk.ts';
 
-/** Of a document that the assistant was to revise, which still has most of its words. */
-export async function assertRevised(job: AiCollabJob, resultPath: string): Promise<void> {
-  if (await isLikeCopy(job, resultPath, mayComeFrom)) return;
-  throw new AiCollabError(
-    'RESULT_NOT_AVAILABLE',
-    '成果文件与本任务领取的假名稿内容不符，可能属于其他任务；请核对 job_id 和 result_path。另行撰写的报告请传入 replace_slot_id，以 derived_report 重新领取结果槽',
+const TOKEN = /【[^【】\n]{1,40}】/g;
+/** Of 【原告张某】 it is 张某, which is what an assistant may make of it, and the other way round. */
+const PERSON = /(?!某)\p{Script=Han}某\d*(?=】$)/u;
+/** A person's name says it alone. One date or number may stand in both by chance, and 【金额003】 may be made up. */
+const WEIGHT_OF_PERSON = 2;
+const CLEAR = 2;
+const NAMED = 5;
+
+const DATE = /^\d+-(\d+-\d+)$/;
+/** Terms and accounts begin and end with the year. */
+const ENDS_OF_YEAR = ['1-1', '12-31'];
+/** On these the legal rate of interest changed, so that claims for loans have them in common. */
+const CHANGES_OF_RATE = ['2019-8-20', '2020-8-20'];
+/** Whatever is written now has today's date, and the next hearing or deadline. */
+const AROUND_TODAY_MS = 31 * 24 * 3600 * 1000;
+
+type Figures = ReadonlyMap<string, boolean>;
+
+export async function assertOwnMatter(desk: JobDesk, job: AiCollabJob, resultPath: string): Promise<void> {
+  const others = await otherCopies(desk, job);
+  if (others.length === 0) return;
+  // What can't be read is judged where the result is taken.
+  const result = await readDocumentText(resultPath).catch(() => undefined);
+  if (result === undefined) return;
+
+  const known = await desk.dependencies.readApprovedTokens(job.mappingPath!).catch(() => []);
+  const own = [...known, ...(job.approvedTokens ?? [])].join('\n');
+  const tokens = [...new Set(result.match(TOKEN)?.map(removeEntityTextSpaces))].filter(
+    (token) => !own.includes(PERSON.exec(token)?.[0] ?? token),
+  );
+  const ownFigures = await figuresOf(desk, job);
+  const figures = ownFigures
+    ? [...readFigures(result)].flatMap(([figure, isOwn]) =>
+        isOwn && !ownFigures.has(figure) && !isCommonDate(figure) ? figure : [],
+      )
+    : [];
+  if (tokens.length + figures.length === 0) return;
+
+  for (const other of others) {
+    const itsTokens = new Set(other.approvedTokens);
+    const itsFigures = await figuresOf(desk, other);
+    const foreign = [
+      ...tokens.filter((token) => itsTokens.has(token)),
+      ...figures.filter((figure) => itsFigures?.get(figure)),
+    ];
+    const weight = foreign.reduce((sum, one) => sum + (PERSON.test(one) ? WEIGHT_OF_PERSON : 1), 0);
+    if (weight < CLEAR) continue;
+    throw new AiCollabError(
+      'RESULT_NOT_AVAILABLE',
+      `成果中有另一任务文档的内容（${foreign.slice(0, NAMED).join('、')}）。各任务的假名互不相通，混写会还原成错误的姓名和金额。请核对 job_id，或删去这些内容后重新提交。用户需要把这些文档写进同一份成果时，请调用 start_morvek_redaction，用 source_paths 把它们作为一批重新交付，再用该批次的 jobId 和 result_kind=derived_report 领取`,
+    );
+  }
+}
+
+/** Those that the same conversation got under another table. */
+async function otherCopies(desk: JobDesk, job: AiCollabJob): Promise<AiCollabJob[]> {
+  if (!job.mappingPath) return [];
+  return (await desk.store.listForRenderer()).filter(
+    ({ caller, artifact, mappingPath, sourceIdentity }) =>
+      artifact &&
+      mappingPath &&
+      mappingPath !== job.mappingPath &&
+      isSameCaller(caller, job.caller) &&
+      // The same document, handed over once more.
+      (sourceIdentity === undefined || sourceIdentity !== job.sourceIdentity),
   );
 }
 
-/** Of a report, or of any result that an assistant may have written as a whole. */
-export async function assertAboutCopy(job: AiCollabJob, resultPath: string): Promise<void> {
-  if (await isLikeCopy(job, resultPath, mayBeAbout)) return;
-  throw new AiCollabError(
-    'RESULT_NOT_AVAILABLE',
-    '成果文件与本任务领取的假名稿没有相同的日期、金额或语句，可能属于其他任务；请核对 job_id。确属本任务时，请在成果中引用原稿的一处日期、金额或一句原文，再重新提交',
-  );
+/** Of all that the assistant had from this job, round after round. Undefined when it had pictures. */
+async function figuresOf(desk: JobDesk, { jobId, artifact }: AiCollabJob): Promise<Figures | undefined> {
+  const folder = desk.exchangeFolder(jobId);
+  const names = (await readdir(folder).catch(() => [])).filter((name) => ARTIFACT_ID.test(parse(name).name));
+  const isVisual = names.some((name) => isOneOf(extname(name), AI_COLLAB_VISUAL_EXTENSIONS));
+  if (isVisual || isVisualArtifact(artifact)) return undefined;
+  const copies: Figures[] = [];
+  for (const name of names) {
+    const known = desk.copyFigures.get(name);
+    const text = known ? '' : await readDocumentText(join(folder, name)).catch(() => undefined);
+    if (text === undefined) return undefined;
+    const figures = known ?? readFigures(text);
+    desk.copyFigures.set(name, figures);
+    copies.push(figures);
+  }
+  return new Map(copies.flatMap((figures) => [...figures]));
 }
 
-/** What can't be read is judged where the result is taken, and no text can be compared with a picture. */
-async function isLikeCopy(
-  { artifact }: AiCollabJob,
-  resultPath: string,
-  isLike: (copy: string, result: string) => boolean,
-): Promise<boolean> {
-  if (!artifact || isVisualArtifact(artifact)) return true;
-  const [copy, result] = await Promise.all(
-    [artifact.exchangePath, resultPath].map((path) => readDocumentText(path).catch(() => undefined)),
+function isCommonDate(figure: string): boolean {
+  const [, monthAndDay] = DATE.exec(figure) ?? [];
+  if (!monthAndDay) return false;
+  const [year, month, day] = figure.split('-').map(Number);
+  return (
+    ENDS_OF_YEAR.includes(monthAndDay) ||
+    CHANGES_OF_RATE.includes(figure) ||
+    Math.abs(Date.now() - Date.UTC(year!, month! - 1, day)) < AROUND_TODAY_MS
   );
-  return copy === undefined || result === undefined || isLike(copy, result);
 }

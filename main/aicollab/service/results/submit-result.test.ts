@@ -122,41 +122,58 @@ test('from a workspace only an answer to this job is taken, no other document of
   await expect(submit('审查稿2.docx', '乙方：【姓名001】')).rejects.toMatchObject({ code: 'HASH_MISMATCH' });
 });
 
-test('from a workspace the document of another matter is refused, though it has the same pseudonyms', async () => {
-  const lease = (day: string, sum: string) =>
-    `承租人【姓名001】于2024年${day}起租用房屋，月租金${sum}元，押金${sum}0元，每月五日之前支付当月租金，逾期按日计付违约金。`;
-  const { desk, release, jobId, answer, write } = await createReview();
-  await release(jobId, lease('3月5日', '3800'));
-  const receivedAt = Date.now();
-  const slot = await answer(jobId, '旧');
-  const submit = async (name: string, text: string) =>
-    submitResultOnce(desk, CALLER, {
-      ...slot,
-      resultPath: await write(name, fileOf(name, text)),
-      receivedAt,
-    });
-  for (const foreign of [lease('4月8日', '5200'), '被告【姓名001】收到钢材之后至今没有付款，原告多次催告。'])
-    await expect(submit('另案.docx', foreign)).rejects.toMatchObject({ code: 'RESULT_NOT_AVAILABLE' });
-  const revised = lease('3月5日', '3800').replace('逾期按日计付违约金', '逾期应当在2024年12月31日前补足');
-  expect(await submit('审查稿.docx', revised)).toMatchObject({ status: 'restoring' });
+const LOAN =
+  '原告【张某】，电话【联系001】。2023年5月18日，被告【李某】借款【金额001】，约定2023年11月18日前归还，另付律师费38,650元。合同期限至2024年12月31日。';
+const SALE =
+  '原告【王某】，电话【联系001】。2022年8月3日，被告【李某】购买钢材，货款【金额001】，2022年9月15日交货，运费12,743元，定金1000元，逾期自2020年8月20日起计息，至2024年12月31日止，见【附件003】。';
+
+/** Two matters in one conversation, each with its own table. */
+async function twoMatters() {
+  const tokens = [...new Set([LOAN, SALE].flatMap((text) => text.match(/【.+?】/g)!))];
+  const files = ['借款.docx', '买卖.docx'];
+  const review = await createReview({ files, unifiedPseudonyms: false, tokens });
+  // Each table knows only the pseudonyms of its own document.
+  const tables: Record<string, string> = { '/假名表/1.zir': LOAN, '/假名表/2.zir': SALE };
+  review.desk.dependencies.readApprovedTokens = async (path) =>
+    tokens.filter((token) => tables[path]!.includes(token));
+  const [loan, sale] = (await review.job()).childJobIds as [string, string];
+  await review.release(loan, LOAN, { mappingPath: '/假名表/1.zir' });
+  await review.release(sale, SALE, { mappingPath: '/假名表/2.zir' });
+  return { ...review, loan };
+}
+
+test.each([
+  ['a summary without a date', 'docx', '【李某】欠【张某】借款【金额001】，建议起诉。'],
+  ['a timeline', 'csv', '日期,事件\n2023-05-18,【李某】借款\n2023/11/18,到期\n'],
+  ['a translation', 'md', 'On 18 May 2023 【李某】 borrowed 【金额001】 from 【张某】.'],
+  [
+    'a defence with dates, sums and names that another matter has by chance',
+    'docx',
+    '答辩人【被告李某】：本金1000元已付，利率自2020年8月20日起调整，2024年12月31日前付清。见【附件003】。',
+  ],
+])('%s is taken', async (_, outputFormat, text) => {
+  const { desk, loan, answer } = await twoMatters();
+  const slot = await answer(loan, text, { outputFormat });
+  expect(await submitResultOnce(desk, CALLER, slot)).toMatchObject({ status: 'restoring' });
 });
 
-test('a report about another matter is refused, in the slot too, though it has the same pseudonyms', async () => {
-  const { desk, release, jobId, answer, write } = await createReview();
-  await release(
-    jobId,
-    '承租人【姓名001】于2024年3月5日起租用房屋，月租金3,850元，押金收据编号20240305，逾期按日计付违约金。',
-  );
+test.each([
+  ['the other party', '案件一：【张某】诉【李某】。案件二：【王某】诉【李某】，货款【金额001】。'],
+  ['its dates and sums', '【李某】应付货款【金额001】，自2022-08-03起算，另付运费12743元。'],
+])('a result with %s of another matter is refused, from a workspace too', async (_, text) => {
+  const { desk, loan, job, answer, write } = await twoMatters();
   const receivedAt = Date.now();
-  const foreign = '【姓名001】应付清2023年6月7日签订的买卖合同项下的货款52,310元，见收据20230607。';
-  const slot = await answer(jobId, foreign, { resultKind: 'derived_report' });
-  const refusal = { code: 'RESULT_NOT_AVAILABLE' };
+  const slot = await answer(loan, text);
+  const refusal = { code: 'RESULT_NOT_AVAILABLE', message: expect.stringContaining('source_paths') };
   await expect(submitResultOnce(desk, CALLER, slot)).rejects.toMatchObject(refusal);
-  const resultPath = await write('报告.docx', fileOf('报告.docx', foreign));
-  const named = { ...slot, resultPath, receivedAt };
-  await expect(submitResultOnce(desk, CALLER, named)).rejects.toMatchObject(refusal);
-  await writeFile(slot.slotPath, fileOf('a.docx', '建议【姓名001】先付清3,850元，另于2025年1月2日前签字。'));
-  expect(await submitResultOnce(desk, CALLER, slot)).toMatchObject({ status: 'restoring' });
+  const resultPath = await write('报告.docx', fileOf('报告.docx', text));
+  await writeFile(slot.slotPath, '');
+  await expect(submitResultOnce(desk, CALLER, { ...slot, resultPath, receivedAt })).rejects.toMatchObject(
+    refusal,
+  );
+  // Nor does the assistant find it in its slot.
+  expect(await readFile(slot.slotPath, 'utf8')).toBe('');
+  expect((await job(loan)).state).toBe('analyzing_by_ai');
 });
 
 test('a text made to keep the application busy is read at once', async () => {

@@ -12,7 +12,7 @@ import { isFiniteNumber } from '#shared/unknown-values.ts';
 import type { JobDesk } from '../job-desk.ts';
 import { assertNotLinked } from '../release/exchange-area.ts';
 import { readResult } from '../restore/restore-input.ts';
-import { assertAboutCopy, assertRevised } from './own-matter.ts';
+import { assertOwnMatter } from './own-matter.ts';
 
 /** Memory sticks keep times in steps of two seconds. */
 const CLOCK_STEP_MS = 2000;
@@ -32,14 +32,11 @@ const noResult = () =>
     '在 result_path 没有可接收的成果：只接受领取假名稿之后由你生成、并含有本任务假名的文件，不接受本机的其他文档；不含假名的成果请直接写入 slotPath，再调用 submit_reviewed_document',
   );
 
-/**
- * Newer than the document that it answers, and about it: it names one of the job's own pseudonyms, and has words or figures
- * of the document that was handed out.
- */
+/** Newer than the document that it answers, and about it: it names one of the job's own pseudonyms. */
 export async function readWorkspaceResult(
   desk: JobDesk,
   job: AiCollabJob,
-  { slotPath, resultKind }: AiCollabRound,
+  { slotPath }: AiCollabRound,
   { resultPath: named, receivedAt }: WorkspaceFile,
   tokens: readonly string[],
 ): Promise<Buffer> {
@@ -60,6 +57,6 @@ export async function readWorkspaceResult(
   const bytes = await reading.catch(() => undefined);
   const counts = bytes && (await countTokensIn(format, bytes, tokens).catch(() => ({})));
   if (!counts || sumOf(counts) === 0) throw noResult();
-  await (resultKind === 'derived_report' ? assertAboutCopy : assertRevised)(job, resultPath);
+  await assertOwnMatter(desk, job, resultPath);
   return bytes;
 }

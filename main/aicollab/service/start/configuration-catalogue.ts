@@ -44,7 +44,7 @@ export async function getConfigurationCatalog(
   caller: AiCollabCaller,
 ): Promise<ConfigurationAnswer> {
   const saved = (await dependencies.getConfigurationCatalog?.()) ?? { profiles: [], ruleSets: [] };
-  const isAgreed = (await store.listPending()).some(
+  const isAgreed = (await store.listForRenderer()).some(
     (job) => job.authorization && isSameCaller(job.caller, caller),
   );
   if (!isAgreed) {

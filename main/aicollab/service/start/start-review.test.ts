@@ -6,7 +6,7 @@ import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-option
 import { CALLER, createTestDesk, GRANTED } from '#tests/helpers/ai-jobs.ts';
 import { attachSelectedDocxPathsOnce } from '../access/attach-files.ts';
 import { authorizeOnce, rollbackAuthorizationOnce } from '../access/authorise.ts';
-import { cancelOnce, recordStatisticsOnce } from '../page-updates.ts';
+import { cancelOnce, failOnce, recordStatisticsOnce } from '../page-updates.ts';
 import { getConfigurationCatalog } from './configuration-catalogue.ts';
 import { startSecureReview } from './start-review.ts';
 
@@ -42,6 +42,8 @@ test('the names of saved settings are told only once the user has agreed to a jo
     instructions: expect.any(String),
   });
   await authorizeOnce(desk, jobId, GRANTED, false);
+  expect(await getConfigurationCatalog(desk, CALLER)).toMatchObject(saved);
+  await failOnce(desk, jobId, 'IMPORT_FAILED');
   expect(await getConfigurationCatalog(desk, CALLER)).toMatchObject(saved);
   const other = { ...CALLER, sessionId: '2'.repeat(32) };
   expect(await getConfigurationCatalog(desk, other)).not.toHaveProperty('profiles');
