@@ -8,7 +8,8 @@ export interface OcrTrouble {
 }
 
 const PRESENCE = {
-  'Python 运行文件': 'Python exists',
+  // The built-in engine runs on Node.js.
+  'Python 运行文件': '(?:Python|Node\\.js) exists',
   'OCR 脚本': 'Script exists',
   'OCR 模型目录': 'Model dir exists',
   'CPU 备用运行文件': 'CPU fallback exists',

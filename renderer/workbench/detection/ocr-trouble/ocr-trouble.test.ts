@@ -4,12 +4,16 @@ import { buildOcrDiagnosticCopy } from './diagnostic-copy.ts';
 import { useOcrTrouble } from './ocr-trouble.ts';
 
 test('a failed health check is told, and of its report no path is copied', async () => {
-  const diagnosticSummary = 'Script: /home/张三/ocr.js\nScript exists: TRUE\nModel dir exists:false';
+  const diagnosticSummary = [
+    'Script: /home/张三/ocr.js\nNode.js exists: true',
+    'Script exists: TRUE\nModel dir exists:false',
+  ].join('\n');
   startPage({ 'ocr:health-check': () => ({ available: false, diagnosticSummary }) });
   const trouble = useOcrTrouble();
   await trouble.checkHealth();
   const copy = await buildOcrDiagnosticCopy(trouble.shown!);
-  expect(copy).toContain('已有诊断结果\nPython 运行文件: 未确认\nOCR 脚本: 存在\nOCR 模型目录: 缺失');
+  expect(copy).toContain('已有诊断结果\nPython 运行文件: 存在\nOCR 脚本: 存在\nOCR 模型目录: 缺失');
+  expect(copy).toContain('CPU 备用运行文件: 未确认');
   expect(copy).toContain('错误码: OCR-INIT-PRECHECK');
   expect(copy).not.toContain('张三');
 });
