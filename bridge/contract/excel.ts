@@ -141,7 +141,8 @@ export interface TableExportRequest extends MarkedOperation {
 }
 
 /** With `leftovers` the user has to be told where masked texts still stand. */
-export interface TableExportResult extends Omit<TableOutputResult, 'renamedSheets' | 'joinedPseudonyms'> {
+export interface TableExportResult
+  extends Omit<TableOutputResult, 'renamedSheets' | 'joinedPseudonyms' | 'numberCells'> {
   outputPath: string;
   mappingPath?: string;
   mappingCount: number;

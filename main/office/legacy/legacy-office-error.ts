@@ -34,8 +34,11 @@ export function noEngineSucceeded(
     const message = '无法建立独立的 Word/WPS 转换进程，请关闭办公客户端后重试';
     return new LegacyOfficeError('LEGACY_OFFICE_CLIENT_ISOLATION_FAILED', message, failures);
   }
-  const failed = mode === 'import' ? '无法读取' : '无法导出';
-  const message = `${failed}该 ${format} 文档；请确认文件未损坏、未加密、未被占用，并检查 ${suite} 是否可正常启动`;
+  const [failed, wayOut] =
+    mode === 'import'
+      ? ['无法读取', '。如果 Word 或 WPS 能打开它，请另存为 .docx 后再导入']
+      : ['无法导出', ''];
+  const message = `${failed}该 ${format} 文档；请确认文件未损坏、未加密、未被占用，并检查 ${suite} 是否可正常启动${wayOut}`;
   return new LegacyOfficeError('LEGACY_OFFICE_CONVERSION_FAILED', message, failures);
 }
 

@@ -114,10 +114,25 @@ test.each<[string, string, object]>([
   });
 });
 
+test('what LibreOffice could not write back is refused before its review, and read for anything else', async () => {
+  const converter = join(folder, 'soffice');
+  const script =
+    'for input; do :; done; name=$(basename "$input" | cut -d. -f1); case "$input" in *.docx) to=doc;; *) to=docx;; esac';
+  writeFileSync(converter, `#!/bin/sh\n${script}\ncp "${folder}/$name.$to" libreoffice/\n`, { mode: 0o755 });
+  const files = { 'source.docx': DOCX, 'redacted.doc': DOC, 'redacted.docx': makeDocx({ body: ['合同'] }) };
+  for (const [name, bytes] of Object.entries(files)) writeFileSync(join(folder, name), bytes);
+  const service = new LegacyOfficeService({ tempRoot, powershellPath: '', libreOfficePath: converter });
+  const read = (isForReview: boolean) => service.importLegacyToDocx(DOC, 'a.doc', '.doc', { isForReview });
+  await expect(read(true)).rejects.toThrow(/a\.doc .*无法存回 DOC 格式.*页眉.*另存为 \.docx/);
+  expect(await read(false)).toMatchObject({ buffer: DOCX });
+  writeFileSync(join(folder, 'redacted.docx'), DOCX);
+  expect(await read(true)).toMatchObject({ buffer: DOCX });
+});
+
 test('bytes of the wrong kind start no word processor', async () => {
   const service = serviceWith({});
   await expect(service.importLegacyToDocx(DOCX, 'a.doc', '.doc')).rejects.toThrow(
-    'a.doc 不是有效的 DOC 文档',
+    /a\.doc 不是有效的 DOC 文档.*另存为 \.docx/,
   );
   await expect(service.exportDocxToLegacy(DOC, 'a.doc', '.doc')).rejects.toThrow('内部 Word 文档校验失败');
   expect(await service.readDocxSourcePages(DOCX)).toBeUndefined();

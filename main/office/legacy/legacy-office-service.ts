@@ -6,7 +6,7 @@ import { inDataFolder } from '#main/base/data-folder.ts';
 import { getAppRoot, getSafeTempDir } from '#main/base/paths.ts';
 import { inWorkFolder, removeWorkOfEndedRuns } from '#main/base/work-folders.ts';
 import { environment } from '#platform/environment.ts';
-import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
+import { createAbortError, isAbortError, throwIfAborted } from '#shared/abort-error.ts';
 import { numberOf, textOf } from '#shared/unknown-values.ts';
 import { isCompoundFile } from '../reading/compound-file.ts';
 import {
@@ -31,6 +31,7 @@ import { convertVmlPicturesToDrawing } from './vml-pictures.ts';
 
 const WINDOWS_ENGINES = ['word', 'wps'] as const;
 const NOT_WRITTEN = '本次未写入目标文件';
+const SAVE_AS_DOCX = '请在 Word 等办公软件中打开它，另存为 .docx 后再导入';
 /** What a word processor writes for itself beside a short document. */
 const LEAST_ROOM_BYTES = 4 * 1024 * 1024;
 
@@ -48,6 +49,11 @@ export interface ConversionOptions {
   /** For an export: the engine of the import. */
   preferredEngine?: string;
   signal?: AbortSignal;
+}
+
+export interface ImportOptions extends ConversionOptions {
+  /** Refuses at once what could not be written back after all the work on it. */
+  isForReview?: boolean;
 }
 
 interface Conversion {
@@ -92,12 +98,39 @@ export class LegacyOfficeService {
     bytes: Uint8Array,
     fileName: string,
     extension: LegacyOfficeExtension,
-    options: ConversionOptions = {},
+    options: ImportOptions = {},
   ): Promise<LegacyOfficeImport> {
     if (!isCompoundFile(bytes)) {
-      const message = `${fileName} 不是有效的 ${formatNameOf(extension)} 文档，或文件已经损坏`;
+      // Databases and courts hand out web pages and RTF under this name, which Word opens all the same.
+      const message = `${fileName} 不是有效的 ${formatNameOf(extension)} 文档，内容可能是网页或 RTF。${SAVE_AS_DOCX}；打不开则文件已损坏`;
       throw new LegacyOfficeError('LEGACY_OFFICE_INPUT_INVALID', message);
     }
+    const imported = await this.#import(bytes, extension, options);
+    // Word keeps its own documents, and would take much longer.
+    if (options.isForReview && imported.engine === 'libreoffice')
+      await this.#tryExport(imported.buffer, fileName, extension, options);
+    return imported;
+  }
+
+  async #tryExport(...request: Parameters<LegacyOfficeService['exportDocxToLegacy']>): Promise<void> {
+    const error = await this.exportDocxToLegacy(...request).catch((error: unknown) => error);
+    if (isAbortError(error)) throw error;
+    // What else went wrong may go well the next time.
+    if (!(error instanceof LegacyOfficeError) || error.code !== 'LEGACY_OFFICE_CONTENT_MISMATCH') return;
+    const [, fileName, extension] = request;
+    const [{ message }] = error.failures;
+    throw new LegacyOfficeError(
+      error.code,
+      `${fileName} 审查后将无法存回 ${formatNameOf(extension)} 格式（${message}）。${SAVE_AS_DOCX}`,
+      error.failures,
+    );
+  }
+
+  #import(
+    bytes: Uint8Array,
+    extension: LegacyOfficeExtension,
+    options: ConversionOptions,
+  ): Promise<LegacyOfficeImport> {
     return this.#job(options, async (folder, signal) => {
       const inputPath = join(folder, `source${extension}`);
       const outputPath = join(folder, 'converted.docx');

@@ -53,6 +53,8 @@ const RICH = makeDocx({
       deleted('删'),
     ),
     table(['一', ['二', table(['三', '四'])]]),
+    // It becomes one with its neighbour.
+    table(['五']),
     paragraph(picture('media/a.png')),
     paragraph(textBox('框内'), '框\u00ad后'),
     '<w:p><w:pPr><w:sectPr><w:pgSz w:w="16838" w:h="11906" w:orient="landscape"/></w:sectPr></w:pPr></w:p>',
@@ -88,7 +90,7 @@ describe.concurrent('LibreOffice', () => {
       footnotes: '脚注',
       endnotes: '尾注',
       comments: '批注',
-      structures: { tables: 2 },
+      structures: { rows: 3, cells: 5 },
     });
     expect(snapshot.body).toContain('9官网某文件某标题前条7');
     await service.exportDocxToLegacy(imported.buffer, 'a.wps', '.wps');

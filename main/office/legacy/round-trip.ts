@@ -17,7 +17,7 @@ export interface DocxRoundTripSnapshot {
   footnotes: string;
   endnotes: string;
   comments: string;
-  structures: { tables: number; textboxes: number; images: number };
+  structures: { rows: number; cells: number; textboxes: number; images: number };
 }
 
 const PART_LABELS: Record<keyof DocxRoundTripSnapshot, string> = {
@@ -109,7 +109,9 @@ export function snapshotOf(
     endnotes: textsOf('word/endnotes').join(''),
     comments: textsOf('word/comments').join(''),
     structures: {
-      tables: count('w:tbl'),
+      // Not tables: LibreOffice makes one of two neighbours.
+      rows: count('w:tr'),
+      cells: count('w:tc'),
       textboxes: count('w:txbxContent'),
       images: count('a:blip', 'r:embed') + count('v:imagedata', 'r:id'),
     },

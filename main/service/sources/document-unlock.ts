@@ -110,7 +110,9 @@ async function unlockLegacyOffice(
   { legacyOffice }: SourceServices,
 ): Promise<UnlockedDocument> {
   const unlocked = await unlockOffice(locked, password, LEGACY_WORD);
-  const converted = await legacyOffice.importLegacyToDocx(unlocked, fileName, extension);
+  const converted = await legacyOffice.importLegacyToDocx(unlocked, fileName, extension, {
+    isForReview: true,
+  });
   const { buffer, engine, engineVersion, sourcePages } = converted;
   const origin: LegacyOfficeOrigin = { extension, engine, engineVersion, normalizationVersion: 3 };
   return { bytes: buffer, converted: { origin, sourcePages } };

@@ -137,7 +137,9 @@ async function registerLegacyOffice(
       needsPassword: true,
     };
   }
-  const converted = await services.legacyOffice.importLegacyToDocx(bytes, fileName, extension);
+  const converted = await services.legacyOffice.importLegacyToDocx(bytes, fileName, extension, {
+    isForReview: true,
+  });
   const { engine, engineVersion, sourcePages, durationMs } = converted;
   const origin: LegacyOfficeOrigin = { extension, engine, engineVersion, normalizationVersion: 3 };
   return {

@@ -99,6 +99,7 @@ export async function exportTable(
       const {
         renamedSheets,
         joinedPseudonyms = [],
+        numberCells,
         ...output
       } = await table.writeOutput(
         temporary,
@@ -119,6 +120,7 @@ export async function exportTable(
       task.onProgress({ stage: '正在保存文件' });
       for (const [token, original] of joinedPseudonyms)
         if (pseudonyms) pseudonyms.mappings[token] ??= original;
+      if (pseudonyms && numberCells) pseudonyms.numberCells = { [sourceFile]: [...numberCells] };
       mapping = pseudonyms
         ? await saveSpreadsheetMapping(
             tables,

@@ -85,22 +85,29 @@ async function restoreFile(
     if (!path) return { success: false, canceled: true, inputPath };
     const replaces = !request.inputPaths && !request.preserveExistingOutput;
     const mappingData = await mappingFor(pseudonyms, inputPath);
-    const { mappings, _meta } = mappingData;
+    const { cellMappings, numberTokens, _meta } = mappingData;
+    const mappings = { ...mappingData.mappings, ...cellMappings };
     const cellQueues = await alignCellQueues(mappingData, () => readTableBook(inputPath));
     const csvStarts = csvStartsOf(mappingData);
     const sourceHashes = Object.values(fieldsOf(mappingData.sourceHashes)).map(textOf);
     const target = await tableTarget({ path, replaces }, extension, inputPath);
     const written = await writingOriginalsInto(dirname(target.path), () =>
       writeTableFile(target, (temporary) =>
-        session.table.writeRestore(temporary, mappings, { cellQueues, csvStarts, sourceHashes }),
+        session.table.writeRestore(temporary, mappings, {
+          cellQueues,
+          numberTokens,
+          csvStarts,
+          sourceHashes,
+        }),
       ),
     );
     // The user must learn of a file with originals in it, also after cancelling.
     task.committed = true;
     const text = await readDocumentText(written.outputPath).catch(() => '');
+    const readable = [text, ...(written.leftInFormulas ?? [])].join('\n');
     const stats = {
       total_replacements: written.replacements,
-      residual_tokens: unrestoredTokensIn(text ?? '', mappings),
+      residual_tokens: unrestoredTokensIn(readable, mappings),
       restore_fallbacks: [..._meta.restoreFallbacks, ...written.restoreFallbacks],
       excel_cell_queued_replacements: written.cellQueuedReplacements,
       excel_cell_fallbacks: written.restoreFallbacks.length,

@@ -186,7 +186,7 @@ export class PseudonymMappingStore {
   findProjectWith(
     tableName: string,
     documentName: string,
-    { mappings, occurrences = [], formPlaces, copies, sourceHashes }: PseudonymMappingTable,
+    { mappings, occurrences = [], formPlaces, copies, sourceHashes, numberCells }: PseudonymMappingTable,
   ): Promise<SavedPseudonymTable | undefined> {
     return this.#inTurn(async () => {
       const record = await this.#projectRecord(tableName);
@@ -199,6 +199,7 @@ export class PseudonymMappingStore {
         ...table,
         mappings: { ...mappings, ...table.mappings },
         ...(sourceHashes && { sourceHashes: { ...table.sourceHashes, ...sourceHashes } }),
+        ...(numberCells && { numberCells: { ...table.numberCells, ...numberCells } }),
       };
       await this.#files.write(this.#files.table(record.id), withCopies(joined, copies, formPlaces));
       return this.#joinedOf(record, table, documentName);

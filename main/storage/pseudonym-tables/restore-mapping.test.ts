@@ -50,6 +50,7 @@ test('a cell gets its text back as it was typed', () => {
   const occurrences = [{ token: 'A', original: written, sourceFile: 's1:B2:value' }];
   const { mappingData } = buildRestoreMapping({ mappings: {}, occurrences });
   expect(mappingData.excelCellQueues).toEqual({ 's1:B2': { A: [written] } });
+  expect(mappingData.cellMappings).toEqual({ A: written });
 });
 
 test('a workbook is queued cell by cell', () => {

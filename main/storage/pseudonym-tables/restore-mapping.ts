@@ -31,8 +31,12 @@ export interface RestoreMapping extends PseudonymMappingTable {
   writtenForms?: Record<string, WrittenForm[]>;
   /** By cell, such as "sheet1:B12". */
   excelCellQueues?: Record<string, Queues>;
+  /** What cells alone have, and all of them alike, as it was typed: for wherever a program has moved them. */
+  cellMappings?: Record<string, string>;
   /** The web addresses that left with pseudonyms in them. */
   addresses?: string[];
+  /** By token, whether its cells held a number; where they differ, by the address of the cell. */
+  numberTokens?: Record<string, boolean | Record<string, boolean>>;
 }
 
 interface Place {
@@ -67,6 +71,7 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
     occurrenceQueues: _,
     excelCellQueues: __,
     copies,
+    numberCells,
     ...copy
   } = structuredClone(table) as RestoreMapping;
   const { excelRestoreStrategy: ____, ...meta } = metaOf(copy) as RestoreMapping['_meta'];
@@ -91,6 +96,7 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
   );
   const forms = groupBy(recordsIn(copy.formPlaces), ({ token }) => trimmedTextOf(token));
   const cells = [...groupBy(planned.queues, ({ cell }) => cell)];
+  const numberTokens = isRecord(numberCells) ? numberTokensOf(inCells, numberCells) : undefined;
   const mappingData: RestoreMapping = {
     ...copy,
     _meta: {
@@ -104,9 +110,11 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
     entityMap: Object.fromEntries(entities),
     ...(hasOccurrences && { occurrenceQueues: { ...queuesOfCells(inCells, forms), ...byToken(queues) } }),
     ...(addresses.length > 0 && { addresses }),
+    ...(numberTokens && { numberTokens }),
     ...(forms.size > 0 && {
       writtenForms: Object.fromEntries([...forms].map(([token, own]) => [token, own.map(writtenFormOf)])),
     }),
+    ...(inCells.length > 0 && { cellMappings: typedInCells(places) }),
     ...(cells.length > 0 && {
       excelCellQueues: Object.fromEntries(cells.map(([cell, own]) => [cell, byToken(own)])),
     }),
@@ -121,6 +129,33 @@ function queuesOfCells(inCells: readonly Place[], forms: ReadonlyMap<string, rea
     ([token, own]) => tokens.has(token) && new Set(own.map(({ sourceFile }) => sourceFile)).size === 1,
   );
   return Object.fromEntries(ofOneBook.map(([token, own]) => [token, own.map(({ original }) => original)]));
+}
+
+function typedInCells(places: readonly Place[]): Record<string, string> {
+  const typed = [...groupBy(places, ({ token }) => token)].flatMap(([token, own]) => {
+    const [{ original }] = own;
+    const isAlike = original && own.every((place) => place.cell && place.original === original);
+    return isAlike ? [[token, original]] : [];
+  });
+  return Object.fromEntries(typed);
+}
+
+/** Without the sheets: LibreOffice numbers them anew. */
+function numberTokensOf(
+  inCells: readonly Place[],
+  numberCells: Readonly<Record<string, readonly string[]>>,
+): RestoreMapping['numberTokens'] {
+  const byDocument = new Map(Object.entries(numberCells).map(([name, cells]) => [name, new Set(cells)]));
+  const [onlyDocument] = byDocument.values();
+  const tokens = [...groupBy(inCells, ({ token }) => token)].map(([token, places]) => {
+    const kinds = places.flatMap(({ cell = '', document }): [string, boolean][] => {
+      const numbers = document === undefined ? onlyDocument : byDocument.get(document);
+      return numbers ? [[cell.slice(cell.indexOf(':') + 1), numbers.has(cell)]] : [];
+    });
+    const isAlike = kinds.length === places.length && kinds.every(([, isNumber]) => isNumber === kinds[0][1]);
+    return [token, isAlike ? kinds[0][1] : Object.fromEntries(kinds)];
+  });
+  return Object.fromEntries(tokens);
 }
 
 function byToken(queues: readonly Queue[]): Queues {

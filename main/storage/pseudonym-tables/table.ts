@@ -72,6 +72,8 @@ export interface PseudonymMappingTable {
   copies?: CopyNote[];
   /** SHA-256 of the CSV files that left as copies, by name. */
   sourceHashes?: Record<string, string>;
+  /** By the name of a workbook, the keys of the cells that held a number. Missing in tables of earlier versions. */
+  numberCells?: Record<string, string[]>;
 }
 
 export class PseudonymMappingStoreError extends CodedError<

@@ -10,6 +10,7 @@ import { csvChunks, isLikeFormula, PROTECTED_FORMULA } from '../csv/write-csv.ts
 import { holdsFarReference } from '../formulas/live-formulas.ts';
 import { tableLimit } from '../table-limits.ts';
 import { isStreamed, type TableSource, withoutTextSheet } from '../table-source.ts';
+import { holdsAddress, replaceLiterals } from '../xlsx/words-beside-cells.ts';
 import { TEXT_TYPES, xlsxChunks } from '../xlsx/write-xlsx.ts';
 import { TableMasks } from './table-masks.ts';
 import { type FoundText, textFinder } from './text-finder.ts';
@@ -22,12 +23,28 @@ export type CellQueues = Readonly<Record<string, Record<string, string[]>>>;
 /** By token, where it began in the cells of a CSV file. */
 export type CsvStarts = Readonly<Record<string, readonly number[]>>;
 
+/** By token, whether its cells held a number; where they differ, by the address of the cell. */
+export type NumberTokens = Readonly<Record<string, boolean | Readonly<Record<string, boolean>>>>;
+
 export interface TableRestoreOptions {
   cellQueues?: CellQueues;
+  /** Missing for a copy that an earlier version wrote. */
+  numberTokens?: NumberTokens;
   /** Of a copy that left as a workbook there are none. */
   csvStarts?: CsvStarts;
   /** SHA-256 of the files that left as copies. */
   sourceHashes?: readonly string[];
+}
+
+/** 【, or any other with which a pseudonym may have come back. */
+const BRACKET = /[【［[〔〖⟦]/;
+
+interface RestoredChunks {
+  counts: TableRestoreCounts;
+  removed: ReadonlySet<string>;
+  /** The texts in formulas that may keep a pseudonym. */
+  leftInFormulas: ReadonlySet<string>;
+  chunks: AsyncIterable<Uint8Array>;
 }
 
 interface CellRestorePlan {
@@ -74,6 +91,19 @@ function hasAddedApostrophe(text: string, first: FoundText, csvStarts: CsvStarts
   return starts.includes(first.start - 1) || !starts.includes(first.start);
 }
 
+/** Nothing where the pseudonym table doesn't say it. */
+function heldNumber(
+  cellRef: string,
+  tokens: readonly string[],
+  numberTokens: NumberTokens,
+): boolean | undefined {
+  const known = tokens.map((token) => {
+    const own = Object.hasOwn(numberTokens, token) ? numberTokens[token] : {};
+    return typeof own === 'boolean' ? own : own[cellRef];
+  });
+  return known.some((isNumber) => isNumber === undefined) ? undefined : known.every(Boolean);
+}
+
 /** Whoever returns a copy may have changed what its formulas load and send, so only the user's own file has them again. */
 async function* restoredCsv(
   source: TableSource,
@@ -94,14 +124,21 @@ async function* restoredCsv(
 }
 
 /**
- * Only text cells without a formula change, and they stay text, so long numbers and leading zeros survive. A formula that
- * could send them out becomes its saved result; `removed` names such things once the chunks have been read.
+ * Text cells without a formula change, and the texts in formulas. What was no number stays a text, so that long numbers and
+ * leading zeros survive. A formula that could send originals out becomes its saved result; `removed` names such things
+ * once the chunks have been read.
  */
 export async function restoredTable(
   source: TableSource,
   mappings: RestoreMappings,
-  { cellQueues, csvStarts, sourceHashes = [], signal }: TableRestoreOptions & { signal?: AbortSignal } = {},
-): Promise<{ counts: TableRestoreCounts; removed: ReadonlySet<string>; chunks: AsyncIterable<Uint8Array> }> {
+  {
+    cellQueues,
+    numberTokens = {},
+    csvStarts,
+    sourceHashes = [],
+    signal,
+  }: TableRestoreOptions & { signal?: AbortSignal } = {},
+): Promise<RestoredChunks> {
   const { spellings, tokenAt } = tokenSpellings(
     Object.keys(mappings).filter((token) => token.trim() && /[^*]/.test(token) && mappings[token]),
   );
@@ -114,10 +151,43 @@ export async function restoredTable(
   const counts: TableRestoreCounts = { replacements: 0, restoreFallbacks: [], cellQueuedReplacements: 0 };
   const entities: TableEntity[] = [];
   let hasAddresses = false;
+  const leftInFormulas = new Set<string>();
+  const markOn = (
+    place: Pick<TableEntity, 'sheetId' | 'cellRef' | 'target'>,
+    text: string,
+    spans: readonly (FoundText & { replacement: string })[],
+  ) => {
+    for (const span of spans) {
+      entities.push({
+        ...place,
+        ...span,
+        text: text.slice(span.start, span.end),
+        id: `restore-${entities.length}`,
+        type: 'other',
+        action: 'pseudonym',
+        selected: true,
+        deleted: false,
+        manual: false,
+      });
+    }
+  };
+  const originalsIn = (text: string) =>
+    find(text).map((one) => ({ ...one, replacement: mappings[one.text] }));
   let hasFormulas = Object.values(mappings).some(isLikeFormula);
   for await (const { sheetId, cells } of source.iterate(undefined, signal)) {
     for (const cell of cells) {
       hasFormulas ||= isLikeFormula(cell.text);
+      for (const { text } of cell.literals) {
+        const known = originalsIn(text);
+        const own = holdsAddress(text) ? [] : known;
+        counts.replacements += own.length;
+        markOn({ sheetId, cellRef: cell.ref, target: 'formula' }, text, own);
+        const rest = replaceSpans(
+          text,
+          own.map((one) => ({ ...one, replacement: '' })),
+        );
+        if (known.length > own.length || BRACKET.test(rest)) leftInFormulas.add(rest);
+      }
       const found = cell.formula === undefined && TEXT_TYPES.includes(cell.type) ? find(cell.text) : [];
       if (found.length === 0) continue;
       hasAddresses ||= sheetId !== TEXT_SHEET.id && holdsFarReference(cell.text);
@@ -125,29 +195,15 @@ export async function restoredTable(
       const plan = planExcelCellRestore(tableCellKey(sheetId, cell.ref), tokens, mappings, cellQueues);
       counts.restoreFallbacks.push(...plan.fallbacks);
       counts.cellQueuedReplacements += plan.queued;
+      counts.replacements += found.length;
       const spans = found.map((span, index) => ({ ...span, replacement: plan.replacements[index] }));
-      counts.replacements += spans.length;
       const [first] = spans;
       if (hasAddedApostrophe(cell.text, first, csvStarts)) {
         const text = cell.text.slice(0, first.start);
         if (text === "'") Object.assign(first, { text: text + first.text, start: 0 });
         else spans.unshift({ text, start: 0, end: text.length, replacement: text.slice(1) });
       }
-      for (const span of spans) {
-        entities.push({
-          ...span,
-          text: cell.text.slice(span.start, span.end),
-          id: `restore-${entities.length}`,
-          sheetId,
-          cellRef: cell.ref,
-          type: 'other',
-          target: 'value',
-          action: 'pseudonym',
-          selected: true,
-          deleted: false,
-          manual: false,
-        });
-      }
+      markOn({ sheetId, cellRef: cell.ref, target: 'value' }, cell.text, spans);
     }
     if (isStreamed(source) && entities.length > TABLE_LIMITS.marks)
       tableLimit(`回填内容超过 ${inTenThousands(TABLE_LIMITS.marks)}处，请分文件回填`);
@@ -159,8 +215,7 @@ export async function restoredTable(
   const replaceWords = (text: string) => {
     const own = masks.marksOn(text);
     if (own) return applyCellReplacements(text, own);
-    const found = find(text).map((one) => ({ ...one, replacement: mappings[one.text] }));
-    return replaceSpans(text, found);
+    return replaceSpans(text, originalsIn(text));
   };
   // 恒锐8月工资 had the company in short.
   const sheetNames = new Map<string, string>();
@@ -182,13 +237,26 @@ export async function restoredTable(
   return {
     counts,
     removed,
+    leftInFormulas,
     chunks: isCsv
       ? restoredCsv(source, masks, { sourceHashes: hasFormulas ? sourceHashes : [], removed, signal })
       : xlsxChunks(withoutTextSheet(source), masks, {
           // A header that is the pseudonym alone had a name of its own.
           replaceWords: (text, element) => (!element && sheetNames.get(text)) || replaceWords(text),
           removed,
-          restore: { hasAddresses },
+          restore: {
+            hasAddresses,
+            restoreFormula: (formula) =>
+              replaceLiterals(
+                formula,
+                (words) => (holdsAddress(words) ? words : replaceWords(words)),
+                (words) => leftInFormulas.add(words),
+              ),
+            heldNumber: (cellRef, written) => {
+              const tokens = written.map((text) => tokenAt(text, { start: 0, end: text.length }) ?? text);
+              return heldNumber(cellRef, tokens, numberTokens);
+            },
+          },
           signal,
         }),
   };

@@ -3,7 +3,7 @@ import { groupBy } from '#shared/group-by.ts';
 import { joinedPseudonyms, type PseudonymMark } from '#shared/joined-pseudonyms.ts';
 import { maskedParts } from '#shared/masked-parts.ts';
 import { type Replacement, replaceSpans } from '#shared/replace-spans.ts';
-import { containsExcelCell } from '#shared/tables/cell-address.ts';
+import { containsExcelCell, tableCellKey } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import {
   applyCellReplacements,
@@ -72,6 +72,8 @@ export class TableMasks {
   readonly #marksOfSheetNames: Map<string, SheetNameMarks[string]>;
   /** From pseudonyms that overlap beside the cells, as they are written there, to the text that they cover. */
   readonly joinedPseudonyms = new Map<string, string>();
+  /** The keys of the cells so far in which pseudonyms took the place of a number. */
+  readonly numberCells = new Set<string>();
 
   /** The entities have passed their check. */
   constructor(entities: readonly TableEntity[], date1904?: boolean, sheetNameMarks: SheetNameMarks = {}) {
@@ -176,6 +178,13 @@ export class TableMasks {
    * formula repeats what it read, so it also loses the texts that are masked elsewhere.
    */
   spansOn(sheetId: string, cell: SheetCell): TableEntity[] | undefined {
+    const spans = this.#findSpans(sheetId, cell);
+    if (cell.type === 'n' && spans?.some(({ action }) => action === 'pseudonym'))
+      this.numberCells.add(tableCellKey(sheetId, cell.ref));
+    return spans;
+  }
+
+  #findSpans(sheetId: string, cell: SheetCell): TableEntity[] | undefined {
     const own = this.entitiesOn(sheetId, cell.ref);
     const marked = own && maskedSpans(cell, own);
     // A name in the formula alone leaves its result the number or date that it is.

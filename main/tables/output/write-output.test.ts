@@ -17,7 +17,7 @@ import {
 } from '#tests/helpers/xlsx-fixtures.ts';
 import { openTablePackage, type TablePackage } from '../table-package.ts';
 import { tableMarkdown } from './markdown-table.ts';
-import { writeTableOutput } from './write-output.ts';
+import { writeRestoredTable, writeTableOutput } from './write-output.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
 const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006';
@@ -768,6 +768,30 @@ test('a masked date, and a sum, come back as what they were', async () => {
     'n 1234.5',
     'inlineStr 110',
   ]);
+});
+
+test('a pseudonym in a formula becomes the name that its cells hold, and the result follows', async () => {
+  const far = 'HYPERLINK("http://a.example/【甲】","【甲】")';
+  const formulas = ['SUMIF(A1:A2,"【甲】",B1:B2)', 'C1*2', 'B1+1', far];
+  const cells = formulas.map(
+    (formula, at) => `<c r="${'CDEF'[at]}1"><f>${escapeXml(formula)}</f><v>0</v></c>`,
+  );
+  const rows = `<row r="1"><c r="A1" t="inlineStr"><is><t>【甲】</t></is></c><c r="B1"><v>5</v></c>${cells.join('')}</row>`;
+  const returned = await open(workbookOf({ rows }));
+  const path = join(await temporaryFolder(), 'out.xlsx');
+  const answer = await writeRestoredTable(returned, path, { '【甲】': '张"三' });
+  expect(answer).toMatchObject({ replacements: 3, leftInFormulas: ['http://a.example/【甲】'] });
+  const written = await readFile(path);
+  const { sheets } = (await open(written)).book;
+  // What reads no restored cell keeps its saved result.
+  expect(sheets[0].cells.slice(2).map(({ formula, text }) => [formula, text])).toEqual([
+    ['SUMIF(A1:A2,"张""三",B1:B2)', ''],
+    ['C1*2', ''],
+    ['B1+1', '0'],
+    [far.replace('"【甲】"', '"张""三"'), ''],
+  ]);
+  expect(unzip(written).text('xl/workbook.xml')).toContain('fullCalcOnLoad="1"');
+  expect(`${await savedByOffice(written, 'csv')}`).toContain('"张""三",5,5,10,0,');
 });
 
 test('a name in a formula alone leaves its result the number or date that it was', async () => {

@@ -60,6 +60,7 @@ export async function writeTableOutput(
     leftovers: [...outsideCells.leftovers, ...inResults],
     ...(renamedSheets?.size && { renamedSheets }),
     ...(masks.joinedPseudonyms.size > 0 && { joinedPseudonyms: masks.joinedPseudonyms }),
+    ...(!isCsv && { numberCells: masks.numberCells }),
     ...(removed.size > 0 && { removed: [...removed] }),
   };
 }
@@ -71,10 +72,14 @@ export async function writeRestoredTable(
   mappings: RestoreMappings,
   options?: TableRestoreOptions,
 ): Promise<TableRestoreCounts> {
-  const { counts, removed, chunks } = await restoredTable(source, mappings, options);
+  const { counts, removed, leftInFormulas, chunks } = await restoredTable(source, mappings, options);
   await writeNewFile(path, chunks);
   if (source.book.sourceFormat !== 'csv') await demandSoundWorkbook(path);
-  return { ...counts, ...(removed.size > 0 && { removed: [...removed] }) };
+  return {
+    ...counts,
+    ...(removed.size > 0 && { removed: [...removed] }),
+    ...(leftInFormulas.size > 0 && { leftInFormulas: [...leftInFormulas] }),
+  };
 }
 
 async function writeNewFile(

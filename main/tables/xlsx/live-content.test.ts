@@ -220,9 +220,13 @@ test('lists that depend on each other stay in a restored workbook', async () => 
   const path = join(await temporaryFolder(), 'out.xlsx');
   expect(await writeRestoredTable(table, path, { NAME: '王建国' })).not.toHaveProperty('removed');
   const [before, written] = [returned, await readFile(path)].map((data) => unzip(data));
-  expect(written.text('xl/workbook.xml')).toBe(before.text('xl/workbook.xml'));
+  expect(written.text('xl/workbook.xml')).toContain(`${names}</definedNames><calcPr fullCalcOnLoad="1"/>`);
   const sheet = (book: typeof before) => book.text('xl/worksheets/sheet1.xml');
-  expect(sheet(written)).toBe(sheet(before).replace('<t>NAME', '<t xml:space="preserve">王建国'));
+  expect(sheet(written)).toBe(
+    sheet(before)
+      .replace('<t>NAME', '<t xml:space="preserve">王建国')
+      .replace(/(?<=<c r="C1")[^>]*(>.*<\/f>)<v>.*?<\/v>/, '$1'),
+  );
 });
 
 const rule = (text: string) =>

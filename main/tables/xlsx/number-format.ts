@@ -80,12 +80,19 @@ export function plainFormat(format: string): string | undefined {
 
 /**
  * What a cell that got its original back keeps for it. As a text, a date could neither be sorted nor counted with, nor a
- * sum added up. A number that may be an identity or a phone number stays a text.
+ * sum added up. Where nobody knows `wasNumber`, what may be an identity or a phone number stays a text.
  */
-export function restoredNumber(text: string, format = 'General', date1904 = false): string | undefined {
+export function restoredNumber(
+  text: string,
+  format = 'General',
+  date1904 = false,
+  wasNumber?: boolean,
+): string | undefined {
+  if (wasNumber === false) return undefined;
   const isDate = datePartsOf(format) !== undefined;
   const days = isDate ? daysOf(text, date1904) : undefined;
   if (days !== undefined) return String(days);
+  if (wasNumber) return readsAsNumber(text) ? text : undefined;
   const isQuantity = isDate || /[0#][.,]|%/.test(codesOf(format.split(';')[0]));
   return isQuantity && String(Number(text)) === text && Math.abs(Number(text)) < LONGEST_EXACT
     ? text

@@ -35,6 +35,11 @@ export interface SheetEdits {
   dissolved: Map<string, { formula: string; ref: string }>;
   /** Where sheets change their names. */
   renameSheets?(formula: string): string;
+  /** Of a restore: the formulas whose saved result may be wrong by now. */
+  outdated?: {
+    has(ref: string): boolean;
+    restoreFormula(formula: string): string;
+  };
   beside?: {
     clean(restOfSheet: string): Promise<string>;
     /** Of an export: takes the relationships of the links that leave with the text of their cell. */
@@ -44,7 +49,16 @@ export interface SheetEdits {
   };
 }
 
-const textOfXml = (xml: string) => ownText(parseXml(`<f>${xml}</f>`).root);
+/** There may be a million formulas, and most are written as they read. */
+const textOfXml = (xml: string) => (/[&<\r]/.test(xml) ? ownText(parseXml(`<f>${xml}</f>`).root) : xml);
+
+/** What needs no change stays as it was written. */
+const withFormulas = (cell: string, rewrite: (formula: string) => string) =>
+  cell.replace(FORMULAS, (element, own, rest, written = '') => {
+    const formula = textOfXml(written);
+    const changed = rewrite(formula);
+    return changed === formula ? element : writeElement(own, 'f', rest, xmlEscape(changed));
+  });
 
 /** The shared string that a cell element names. */
 export function sharedIndexOf(attributes: string, content: string): number | undefined {
@@ -54,7 +68,7 @@ export function sharedIndexOf(attributes: string, content: string): number | und
 
 export function rewriteSheet(
   chunks: AsyncIterable<Uint8Array>,
-  { rows, dissolved, beside, renameSheets }: SheetEdits,
+  { rows, dissolved, beside, renameSheets, outdated }: SheetEdits,
   renumber?: (sharedIndex: number) => number,
 ): AsyncGenerator<string> {
   const pending = [...rows].sort(([a], [b]) => b - a);
@@ -75,10 +89,10 @@ export function rewriteSheet(
           : formula;
       });
     }
-    if (renameSheets && changed.includes('!')) {
-      changed = changed.replace(FORMULAS, (_, own, rest, formula = '') =>
-        writeElement(own, 'f', rest, xmlEscape(renameSheets(textOfXml(formula)))),
-      );
+    if (renameSheets && changed.includes('!')) changed = withFormulas(changed, renameSheets);
+    if (outdated?.has(REF.exec(attributes)?.[1] ?? '')) {
+      const formula = withFormulas(changed.replace(VALUES, ''), outdated.restoreFormula);
+      return writeElement(prefix, 'c', attributes.replace(OF_OLD_VALUE, ''), formula);
     }
     return changed === content ? whole : writeElement(prefix, 'c', attributes, changed);
   };
@@ -127,7 +141,7 @@ export function rewriteSheet(
       row = Number(REF.exec(attributes)?.[1] ?? row + 2) - 1;
       const added = addedRowsBefore(row, prefix);
       const own = pending.at(-1)?.[0] === row ? pending.pop() : undefined;
-      const content = own || dissolved.size > 0 ? withAddresses(row, written) : written;
+      const content = own || outdated || dissolved.size > 0 ? withAddresses(row, written) : written;
       return (
         added +
         writeElement(

@@ -46,6 +46,9 @@ const TAG = /<[^>]*>/g;
 /** http://a.example, \\\\server\\share */
 const ADDRESS = /[\\/]{2}/;
 
+/** For a restore: an address that came back with a document gets no original. */
+export const holdsAddress = (text: string): boolean => ADDRESS.test(text);
+
 /** Is given each text whole, with the element that has it. */
 export type ReplaceWords = (text: string, element?: XmlElement) => string;
 
@@ -113,7 +116,7 @@ export function sheetRenamer(renamed: ReadonlyMap<string, string>): (formula: st
 export interface WordChanges {
   replace: ReplaceWords;
   renameSheets(formula: string): string;
-  /** For a restore: an address that came back with a document gets no original. */
+  /** For a restore. */
   keepsAddresses: boolean;
   /** Takes what had to leave. */
   removed: Set<string>;
@@ -125,13 +128,29 @@ export function holdsWords(xml: string, { replace, renameSheets }: WordChanges):
   return readings.some((text) => replace(text) !== text || renameSheets(text) !== text);
 }
 
+/** `tooLong` takes each text that stays, since it would become too long. */
+export function replaceLiterals(
+  formula: string,
+  replace: (words: string) => string,
+  tooLong?: (words: string) => void,
+): string {
+  return formula.replace(LITERALS, (literal) => {
+    const words = unquote(literal);
+    const changed = replace(words);
+    if (changed === words) return literal;
+    if (changed.length <= LONGEST_LITERAL) return `"${changed.replaceAll('"', '""')}"`;
+    tooLong?.(words);
+    return literal;
+  });
+}
+
 /** `root` is what follows the rows of a sheet, or another part with formulas. */
 export function replaceWordsIn(
   root: XmlElement,
   { replace: replaceAll, renameSheets, removed, keepsAddresses }: WordChanges,
 ): void {
   const replace = (text: string, element: XmlElement) =>
-    keepsAddresses && ADDRESS.test(text) ? text : replaceAll(text, element);
+    keepsAddresses && holdsAddress(text) ? text : replaceAll(text, element);
   const cut = (changed: string, before: string, longest: number) => {
     if (changed === before || changed.length <= longest) return changed;
     removed.add(REMOVED.endOfWords);
@@ -157,14 +176,14 @@ export function replaceWordsIn(
     if (!FORMULA.test(local)) return;
     element.children = element.children.map((child) => {
       if (isElement(child)) return child;
-      return renameSheets(child).replace(LITERALS, (literal) => {
-        const words = unquote(literal);
-        const changed = replace(words, element);
-        if (changed === words) return literal;
-        const rule = ruleOf(element);
-        if (rule && changed.length > LONGEST_LITERAL) tooLong.add(rule);
-        return changed.length > LONGEST_LITERAL ? literal : `"${changed.replaceAll('"', '""')}"`;
-      });
+      return replaceLiterals(
+        renameSheets(child),
+        (words) => replace(words, element),
+        () => {
+          const rule = ruleOf(element);
+          if (rule) tooLong.add(rule);
+        },
+      );
     });
   });
   if (tooLong.size > 0) removed.add(REMOVED.choices);

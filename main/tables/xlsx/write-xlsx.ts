@@ -3,7 +3,8 @@
 import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { withoutPictureMetadata } from '#main/base/picture-metadata.ts';
-import type { XmlElement } from '#main/base/xml/xml-tree.ts';
+import { localName } from '#main/base/xml/xml-reader.ts';
+import { isElement, newChild, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { type NewZipEntry, writeZip } from '#main/base/zip/zip-writer.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
 import { applyCellReplacements, withCellIssue } from '#shared/tables/table-entities.ts';
@@ -65,6 +66,8 @@ export const TEXT_TYPES = ['s', 'str', 'inlineStr'];
 const ENTRY_DATE = new Date(2000, 0, 1);
 const STRING_COUNTS = attributePattern('count|uniqueCount', 'g');
 const CELLS = elementPattern('c');
+/** Their order in a workbook is fixed. */
+const BEFORE_CALCULATION = /^(?:sheets|functionGroups|externalReferences|definedNames)$/;
 const XML_PART = /\.(?:xml|rels|vml)$/i;
 
 /** What is made while another thread packs what came before. */
@@ -92,13 +95,21 @@ export function workbookArchive(
   );
 }
 
+export interface WorkbookRestore {
+  /** A cell that gets an original holds the address of another workbook. */
+  hasAddresses: boolean;
+  /** With the originals in its texts. */
+  restoreFormula(formula: string): string;
+  /** Whether a cell with these pseudonyms held a number before it got them. Nobody may know. */
+  heldNumber(cellRef: string, tokens: readonly string[]): boolean | undefined;
+}
+
 interface XlsxWriting {
   /** For what people have written beside the cells. */
   replaceWords: ReplaceWords;
   /** Takes what the user may miss. */
   removed: Set<string>;
-  /** `hasAddresses`: a cell that gets an original holds the address of another workbook. */
-  restore?: { hasAddresses: boolean };
+  restore?: WorkbookRestore;
   signal?: AbortSignal;
 }
 
@@ -142,11 +153,23 @@ export async function* xlsxChunks(
     return true;
   };
   for (const { id, path } of source.book.sheets) {
-    sheets.set(
-      path,
-      await sheetEdits(id, { source, masks, isFrozen, headers, used, coverStyle, isExport, signal }),
-    );
+    const edits = await sheetEdits(id, {
+      source,
+      masks,
+      isFrozen,
+      headers,
+      used,
+      coverStyle,
+      restore,
+      signal,
+    });
+    sheets.set(path, edits);
+    if (!restore || readers.size === 0) continue;
+    const { restoreFormula } = restore;
+    edits.outdated = { has: (ref) => readers.has(tableCellKey(id, ref)), restoreFormula };
   }
+  // LibreOffice reckons only what has no result, and other programs what they are told to.
+  if (restore && readers.size > 0) await demandCalculation(edit);
 
   const told =
     (isLive: IsLive): IsLive =>
@@ -296,7 +319,7 @@ interface Masking {
   headers: ReadonlyMap<string, string>;
   used: UsedStrings;
   coverStyle(styleId: number): number;
-  isExport: boolean;
+  restore: WorkbookRestore | undefined;
   signal: AbortSignal | undefined;
 }
 
@@ -337,21 +360,25 @@ async function sheetEdits(sheetId: string, masking: Masking): Promise<SheetEdits
 function valueEdit(
   sheetId: string,
   cell: StoredCell,
-  { source, masks, isFrozen, isExport }: Masking,
+  { source, masks, isFrozen, restore }: Masking,
 ): CellEdit | undefined {
   if (cell.formula !== undefined && !isFrozen(sheetId, cell)) return undefined;
   const spans = masks.spansOn(sheetId, cell);
   if (spans) {
     const text = applyCellReplacements(cell.text, spans);
     demandFitsCell(text, { sheetId, cellRef: cell.ref });
-    const number = isExport ? undefined : restoredNumber(text, cell.numberFormat, source.book.date1904);
-    if (number !== undefined) return { type: 'n', content: `<v>${number}</v>` };
+    if (restore) {
+      const tokens = spans.map((span) => span.text);
+      const wasNumber = restore.heldNumber(cell.ref, tokens);
+      const number = restoredNumber(text, cell.numberFormat, source.book.date1904, wasNumber);
+      if (number !== undefined) return { type: 'n', content: `<v>${number}</v>` };
+    }
     const runs = cell.sharedIndex === undefined ? cell.richXml : source.runsOfShared?.(cell.sharedIndex);
-    return inlineString(runs ? replaceRichRuns(runs, spans, !isExport) : textElement(text));
+    return inlineString(runs ? replaceRichRuns(runs, spans, restore !== undefined) : textElement(text));
   }
   if (cell.formula === undefined) return undefined;
   // Many a library writes formulas without their results. Nobody would know what stood there.
-  if (!isExport && !cell.hasCachedResult) return inlineString(textElement(`=${cell.formula}`));
+  if (restore && !cell.hasCachedResult) return inlineString(textElement(`=${cell.formula}`));
   return TEXT_TYPES.includes(cell.type)
     ? inlineString(textElement(cell.text))
     : { type: cell.type, content: cell.text && `<v>${xmlEscape(cell.text)}</v>` };
@@ -392,6 +419,19 @@ function compactSharedStrings(chunks: AsyncIterable<Uint8Array>, used: UsedStrin
     rewrite: (attributes, content, prefix) =>
       used.has(index++) ? writeElement(prefix, 'si', attributes, content) : '',
   });
+}
+
+async function demandCalculation(edit: PackageEdit): Promise<void> {
+  const workbook = await edit.edit(WORKBOOK_PART);
+  let settings = child(workbook, 'calcPr');
+  if (!settings) {
+    settings = newChild(workbook, 'calcPr');
+    const before = workbook.children.findLastIndex(
+      (node) => isElement(node) && BEFORE_CALCULATION.test(localName(node.name)),
+    );
+    workbook.children.splice(before + 1, 0, settings);
+  }
+  settings.attributes.fullCalcOnLoad = '1';
 }
 
 /** It would name formulas that are gone, which a spreadsheet program takes for damage. */

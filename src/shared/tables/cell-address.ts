@@ -3,6 +3,8 @@ import { MAX_SHEET_COLUMNS, MAX_SHEET_ROWS } from './table-limits.ts';
 
 /** B12, $b$12 */
 const ADDRESS = /^\$?[A-Za-z]{1,3}\$?[1-9]\d*$/;
+/** 5:7 and B:D, as LibreOffice writes merged rows and columns */
+const [WHOLE_ROWS, WHOLE_COLUMNS] = [/^(\d+):(\d+)$/, /^([A-Z]+):([A-Z]+)$/];
 const DOLLAR = 36;
 const LETTER_A = 65;
 
@@ -32,9 +34,13 @@ export function excelPosition(ref: string): { row: number; col: number } {
   return { row: row - 1, col: col - 1 };
 }
 
-/** "A1:C3" with its corners in any order, or one cell. */
+/** "A1:C3" with its corners in any order, one cell, or whole rows or columns. */
 export function excelRange(ref: string): CellRange {
-  const [first, last = first] = ref.split(':').map(excelPosition);
+  const lastColumn = excelColumn(MAX_SHEET_COLUMNS - 1);
+  const corners = ref
+    .replace(WHOLE_ROWS, (_, top, bottom) => `A${top}:${lastColumn}${bottom}`)
+    .replace(WHOLE_COLUMNS, (_, left, right) => `${left}1:${right}${MAX_SHEET_ROWS}`);
+  const [first, last = first] = corners.split(':').map(excelPosition);
   return {
     r1: Math.min(first.row, last.row),
     c1: Math.min(first.col, last.col),

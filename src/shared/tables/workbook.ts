@@ -158,6 +158,8 @@ export interface TableOutputResult {
   renamedSheets?: ReadonlyMap<string, string>;
   /** From pseudonyms that were written as one to the text that they stand for. */
   joinedPseudonyms?: ReadonlyMap<string, string>;
+  /** The keys of the cells that held a number before they got pseudonyms. A CSV file knows of no numbers. */
+  numberCells?: ReadonlySet<string>;
 }
 
 export interface CellRestoreFallback {
@@ -172,6 +174,8 @@ export interface TableRestoreCounts {
   replacements: number;
   restoreFallbacks: CellRestoreFallback[];
   cellQueuedReplacements: number;
+  /** The texts in formulas that may keep a pseudonym. */
+  leftInFormulas?: string[];
   /** For the user: what could have sent the originals out. */
   removed?: string[];
 }
