@@ -49,12 +49,27 @@ describe('detectStructuredPiiMatches', () => {
     expect(found('中山南路717号301 0553-3916628')).toEqual(['landline 0553-3916628']);
     expect(found('养老 201207-201512 42 2,874.00\n1 9405119000 灯具')).toEqual([]);
     expect(found('证件110101     20000307123X')).toEqual([]);
+    expect(found('机主138001 38000')).toEqual(['mobile 138001 38000']);
+    for (const phone of ['00 82 11-847-2415', '603-8052 3258'])
+      expect(found(phone)).toEqual([`landline ${phone}`]);
+    for (const figures of [
+      '45150355 1111',
+      '14-15 12-13 161',
+      '合计 15123 163422 12',
+      '1200-1500元',
+      '图1\n13\n82\n15\n67 10 11 12',
+      'I5-12450H 16G 512G MX550',
+    ])
+      expect(found(figures), figures).toEqual([]);
   });
 
   it('lets a number run over a line end within one page and cell', () => {
     const labeled = '联系电话：138001\n38000。';
     expect(found(labeled)).toEqual(['mobile 138001\n38000']);
     expect(found('机主１３８００１\n　３８０００。')).toEqual(['mobile １３８００１\n　３８０００']);
+    expect(found('手机号：1380013800\n0 共计')).toEqual(['mobile 1380013800\n0']);
+    expect(found('账号：11020204090003\n3 交付')).toEqual(['bank_card 11020204090003']);
+    expect(found('见https://example.com/a\n3 交付')).toEqual(['website_url https://example.com/a']);
     expect(found(labeled, { pageStarts: [12] })).toEqual([]);
     expect(found(labeled, { canJoinStructuredValue: (start, end) => end - start < 12 })).toEqual([]);
   });

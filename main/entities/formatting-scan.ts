@@ -10,7 +10,9 @@ import { findPatternMatches } from './literal-finder.ts';
 import { contains } from './matches/match-list.ts';
 import { isIdentifier } from './matches/part-of-other.ts';
 import { withoutLoneGuesses } from './matches/sure-finding.ts';
+import { runsIntoNewLine } from './must-redact/across-lines.ts';
 import { normalizeOcrDigits } from './must-redact/characters.ts';
+import { isWrittenAsMobile } from './must-redact/identity-rules.ts';
 import { mustRedactWork } from './must-redact/must-redact.ts';
 import type { MustRedactOptions } from './must-redact/options.ts';
 import { pageStartTest } from './must-redact/page-starts.ts';
@@ -134,6 +136,17 @@ function withoutSentence(text: string, type: string, span: TextSpan): TextSpan {
   };
 }
 
+/** 13⏎82⏎15⏎67 10 11 12, in a drawing; but a form may have a gap behind each digit. */
+const SMALL_FIGURES = /^(?=.*\d\d)\d{1,2}(?:\D+\d{1,2}){4,}$/s;
+
+/** Whether neighbouring figures make up a number only because the scan left out what stands between them. */
+function joinsFigures(text: string, { type, meta }: PIIMatch, original: string, start: number): boolean {
+  if (type === 'bank_card') return SMALL_FIGURES.test(original);
+  // 12450H 16G 512G MX550: a credit code has six digits for its region.
+  if (meta?.ruleId === 'uscc') return / /.test(original) && !/^..\d{6}/.test(original.replaceAll(' ', ''));
+  return type === 'mobile' && original.startsWith('1') && !isWrittenAsMobile(text, original, start);
+}
+
 type Projection = (match: PIIMatch) => PIIMatch | undefined;
 
 function projection(text: string, scan: FormattingScan, options: MustRedactOptions): Projection {
@@ -154,9 +167,11 @@ function projection(text: string, scan: FormattingScan, options: MustRedactOptio
     const mayJoin =
       match.type === 'landline' || (match.type === 'mobile' && /^$|\n/.test(text.charAt(start - 1)));
     if (mayJoin && joinsOtherNumbers(original)) return undefined;
+    if (joinsFigures(text, match, original, start)) return undefined;
     if (HARD_BREAK.test(original) || WIDE_GAP.test(original.replace(LINE_END, '')) || crossesPage(start, end))
       return undefined;
     if (options.canJoinStructuredValue && !options.canJoinStructuredValue(start, end)) return undefined;
+    if (match.meta?.acrossLines && runsIntoNewLine(text, match, { start, end })) return undefined;
     return {
       ...match,
       original,

@@ -77,6 +77,13 @@ export function joinsOtherNumbers(written: string): boolean {
   return BEHIND_OTHER_NUMBER.test(written) || MONTHS.test(written);
 }
 
+/**
+ * (212) 555-0123, 020 7946 0958, 00 886 932-627-120, 1-212-555-0123, 852 2868 3917, 603-8052 3258: without a label or a
+ * plus sign any other groups may be neighbouring figures of a table, such as 45150355 1111 or 14-15 12-13.
+ */
+const PHONE_GROUPS =
+  /^(?:00[ -]?\d{1,6}[ -]\d|\d{0,3}[ \u00a0\u3000-]?\((?!(?:19|20)\d\d\))|0\d{2,4}[ \u00a0\u3000-]\d{3,4}[ \u00a0\u3000-]?\d{3,4}(?!\d)|1([ -])[2-9]\d\d\1\d{3}\1\d{4}$|85[23][ -]\d{4}[ -]?\d{4}$|886[ -]\d|[1-9]\d{2}-\d{4} ?\d{4}$)/;
+
 function isPhone(number: string, isLabeled: boolean): boolean {
   const digits = number.replace(/\D/g, '');
   if (digits.length < 7 || digits.length > 15 || /^\d{2}-\d{7,8}$/.test(number)) return false;
@@ -88,8 +95,9 @@ function isPhone(number: string, isLabeled: boolean): boolean {
   if (/^1[3-9]\d{9}$/.test(digits) || /^1[3-9]\d{9}\s/.test(number)) return false;
   // 合同编号20230318007, 电表读数12345678: without a mark between its digits nothing but a label makes it a phone.
   const isBare = !/[()\s.-]/.test(number);
-  if (isBare && (digits.length === 9 || digits.length >= 12)) return false;
-  return (!isBare && digits.length !== 10) || isLabeled;
+  const isAbroad = isLabeled && digits.startsWith('00'); // 008525265889
+  if (isBare && !isAbroad && (digits.length === 9 || digits.length >= 12)) return false;
+  return isLabeled || (!isBare && digits.length !== 10 && PHONE_GROUPS.test(number));
 }
 
 function findPhones(text: string): Candidate[] {

@@ -41,6 +41,10 @@ const SPACED_DIGITS = /^[\d\s-]{8,30}$/;
 // 账号0462-979-118302, Account No. 003-928417-6, as outside the mainland; 账号19-048101040017263
 const HYPHENATED_ACCOUNT =
   /(?:[账帐]号|[账帐]户|卡号|户口|\b(?:Account|A\/C)(?: ?(?:No\.?|Number))?)(?:号码?)?[:：为是\s]{0,4}(?<value>\d{1,4}(?:-\d{1,20}){1,4})(?![\d-])/gi;
+/** What it finds may also be the upper half of a longer account. */
+export const SHORT_ACCOUNT_RULE = 'bank_account_short';
+// 回单卡账号：6280440, shorter than any card: only right behind its label
+const SHORT_ACCOUNT = /(?<=(?:[账帐]号|卡号)\s?[:：]\s{0,4})\d{6,11}(?![\dA-Za-z*]|[.,，-]\d|\s?[元万])/g;
 // DE89 3704 0044 0532 0130 00
 const IBAN = /(?<![A-Za-z\d])[A-Z]{2}\d{2}(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?(?![A-Za-z\d])/g;
 
@@ -93,6 +97,13 @@ function isBarcode(digits: string): boolean {
 
 /** 6217003810055512346: nothing else has this length and this start, though a digit may be misread or mistyped. */
 const CARD_SHAPE = /^62\d{17}$/;
+/** 4412 0300 2187 5534 096, but not five columns of a longer row */
+const CARD_GROUPS = /(?<!\d[ \t\u3000]{1,8})(?<!\d)\d{4}([ -])(?:\d{4}\1){3}\d{3}(?!\d|[ \t\u3000]{1,8}\d)/y;
+
+function isWrittenAsCard(text: string, start: number): boolean {
+  CARD_GROUPS.lastIndex = start;
+  return CARD_GROUPS.test(text);
+}
 
 /** Virtual accounts have more digits than any card: 36050110486400000038217 */
 function isAccountLength(digits: string, isLabelled: boolean): boolean {
@@ -151,7 +162,8 @@ export const findBankCards: MustRedactRule = (text, findings) => {
       LABEL_DIRECTLY_BEHIND.test(text.slice(end, end + 8)) ||
       ACCOUNT_CONTEXT.test(before + text.slice(end, end + CONTEXT_AFTER));
     const hasCheckDigit = passesLuhn(digits);
-    if (!hasContext && (isBarcode(digits) || (!hasCheckDigit && !CARD_SHAPE.test(digits)))) continue;
+    const isCard = hasCheckDigit || CARD_SHAPE.test(digits) || isWrittenAsCard(text, start);
+    if (!hasContext && (isBarcode(digits) || !isCard)) continue;
     const confidence = hasCheckDigit ? 0.92 : 0.85;
     findings.add({
       rule: 'bank_card',
@@ -200,6 +212,11 @@ export const findLabeledAccounts: MustRedactRule = (text, findings) => {
     for (const part of earlier) findings.remove(part);
     const finding = { rule: 'bank_account_hyphenated', ruleId: 'bank_card', type: 'bank_card', meta: BYPASS };
     findings.add({ ...finding, original, masked: `****${digits.slice(-4)}`, start, confidence: 0.88 });
+  }
+  for (const { 0: original, index: start } of text.matchAll(SHORT_ACCOUNT)) {
+    if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
+    const finding = { rule: SHORT_ACCOUNT_RULE, ruleId: SHORT_ACCOUNT_RULE, type: 'bank_card', meta: BYPASS };
+    findings.add({ ...finding, original, masked: `****${original.slice(-4)}`, start, confidence: 0.85 });
   }
   for (const match of text.matchAll(LABELED_ACCOUNT)) {
     const { head = '', value = '' } = match.groups ?? {};
@@ -293,7 +310,18 @@ function isCreditCodeShape(value: string): boolean {
   return (region >= 11 && region <= 65) || (region >= 71 && region <= 82) || region >= 91;
 }
 
+/** 91120222MA05L-ARL74, 91120116340983307: on a seal recognition loses a character, or ends a line */
+const MISREAD_CREDIT_CODE =
+  /(?<![A-Za-z\d])9[1-3](?:1[1-5]|2[1-3]|3[1-7]|4[1-6]|5[0-4]|6[1-5])\d{4}(?=[A-Z\d-]{9,11}(?![A-Za-z\d-]))[A-Z\d]{1,8}-?[A-Z\d]{1,9}(?![A-Za-z\d-])/g;
+
 export const findCreditCodes: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(MISREAD_CREDIT_CODE)) {
+    const length = original.replace('-', '').length;
+    // A whole one is found below.
+    if (length > CREDIT_CODE_LENGTH || original.length === CREDIT_CODE_LENGTH) continue;
+    if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
+    findings.add({ rule: 'uscc_misread', ruleId: 'uscc', type: 'uscc', original, start, confidence: 0.85 });
+  }
   for (const { 0: original, index: start } of text.matchAll(CREDIT_CODE_CANDIDATE)) {
     if (!isCreditCodeShape(original.toUpperCase())) continue;
     // Eighteen digits that the text calls an account are one.
@@ -312,7 +340,7 @@ export const findCreditCodes: MustRedactRule = (text, findings) => {
 };
 
 const TAX_ID_LABEL = new RegExp(
-  `(?:${anyOf('纳税人登记号、纳税人识别号、纳税人登记证号、税务登记号、税务登记证号、税号、统一社会信用代码、社会信用代码、组织机构代码证号、组织机构代码')}|` +
+  `(?:${anyOf('纳税人登记号、纳税人识别号、纳税人号、纳税人登记证号、税务登记号、税务登记证号、税号、统一社会信用代码、社会信用代码、组织机构代码证号、组织机构代码')}|` +
     '(?<![标品械件际备证书])注册号)' + // Trade marks and goods are registered too.
     '[:： \\t]*(?:\\r?\\n[ \\t]*){0,3}', // 纳税人识别号：
   'g',
@@ -356,7 +384,9 @@ export const findLabeledTaxIds: MustRedactRule = (text, findings) => {
       .overlapping({ start: Math.max(0, start - 2), end: start + 3 })
       .find(({ position }) => Math.abs(position.start - start) <= 2);
     if (earlier) {
-      if (original.length <= earlier.position.end - earlier.position.start) continue;
+      // 纳税人识别号:914403005891868120, with an account beside it
+      const isAccount = earlier.type === 'bank_card' && original.length === CREDIT_CODE_LENGTH;
+      if (!isAccount && original.length <= earlier.position.end - earlier.position.start) continue;
       findings.remove(earlier);
     }
     findings.add({
@@ -375,10 +405,10 @@ export const findLabeledTaxIds: MustRedactRule = (text, findings) => {
 
 const AREA = '(?:10|2[0-57-9]|[3-9]\\d{2})';
 const BLANK = '[ \\t\\u3000]';
-// 021-55556666-801, 021-55556666转801, 021-55556666 801; the amount or the date of the next cell is none, nor is the
+// 021-55556666-801, 021-55556666*801, 021-55556666转801, 021-55556666 801; the amount or the date of the next cell is none, nor is the
 // area code of the next number
 const EXTENSION =
-  `(?:${GAP}?(?:转|分机|ext\\.?)[:：]?${BLANK}?\\d{1,6}|[-－—]\\d{1,4}(?![-－—]\\d)|` +
+  `(?:${GAP}?(?:转|分机|ext\\.?)[:：]?${BLANK}?\\d{1,6}|[-－—*＊]\\d{1,4}(?![-－—]\\d)|` +
   `${BLANK}\\d{1,4}(?!\\d|[.,，－—-]\\d|[、年月日元万%人]))?`;
 const LANDLINE_FORMS = [
   // (010) 12345678, 010/12345678; in （010-12345678） the brackets are the sentence's
@@ -425,6 +455,30 @@ export const findLandlines: MustRedactRule = (text, findings) => {
 // 400-820-8820, 800-810-1234, 4008-208-820
 const SERVICE_NUMBER =
   /(?<![\dA-Za-z.-])[48]00(?:[ －–-]?(?:\d{3}[ －–-]?\d{4}|\d{4}[ －–-]?\d{3})|\d[ －–-]\d{3}[ －–-]\d{3})(?![\dA-Za-z]|[.,，]\d|元|万)/g;
+
+/** 地址电话：某某路1068号228室 33608855, 某某路8号，85123456 */
+const LOCAL_NUMBER =
+  /(?<![\dA-Za-z-]|\d[.,，])(?!(?:19|20)\d{2}[01]\d[0-3]\d(?!\d))[1-9]\d{6,7}(?![\dA-Za-z]|[.,，]\d|\s?[元万年吨件㎡平])/g;
+const ADDRESS_AND_PHONE = /地\s{0,4}址\s?[、,，/及和]?\s?(?:联系)?电\s{0,4}话[^\n]{4,80}$/;
+const BEHIND_ADDRESS = /[ \t\u3000，,、;；]{1,12}$/;
+
+export const findLocalNumbersBehindAddresses: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(LOCAL_NUMBER)) {
+    const before = text.slice(Math.max(0, start - 100), start);
+    const gap = BEHIND_ADDRESS.exec(before)?.[0].length;
+    if (!gap || findings.overlapping({ start, end: start + original.length }).length > 0) continue;
+    const end = start - gap;
+    const isBehindAddress = findings.overlapping({ start: end - 1, end }, 'address').length > 0;
+    if (!isBehindAddress && !ADDRESS_AND_PHONE.test(before)) continue;
+    const finding = {
+      rule: 'landline_behind_address',
+      ruleId: 'landline',
+      type: 'landline',
+      confidence: 0.88,
+    };
+    findings.add({ ...finding, original, masked: `${original.slice(0, -4)}****`, start });
+  }
+};
 
 export const findServiceNumbers: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(SERVICE_NUMBER)) {

@@ -4,6 +4,7 @@
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { contains, MatchList } from '../matches/match-list.ts';
+import { SHORT_ACCOUNT_RULE } from './account-rules.ts';
 import { HAN, isIdNumberLayout } from './characters.ts';
 import type { StructuredTextOptions } from './options.ts';
 import { pageStartTest } from './page-starts.ts';
@@ -111,6 +112,7 @@ const UNIT =
 const NEW_LINE = new RegExp(
   `^(?:${[
     '(?:19|20)\\d{2}([-./])\\d{1,2}\\1\\d|\\d{1,2}[:：]\\d{2}(?!\\d)', // 2023-05-07, 14:30
+    '(?:19|20)\\d{2}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\\d|3[01])(?!\\d)', // 20230507
     `\\d[\\d,.]*[ \\u3000]?(?:${UNIT})`, // 2023年, 30日内, 1,500.5元
     '\\d{1,3}(?:,\\d{3})+(?!\\d)|\\d+\\.\\d{2}(?!\\d)', // 15,000, 1500.00
     `\\d{1,2}(?:\\.\\d{1,2}){0,3}(?:[、.．](?!\\d)|[ \\u3000](?=${HAN}))`, // 2、, 3.1 交付
@@ -118,6 +120,11 @@ const NEW_LINE = new RegExp(
     `[A-Za-z][\\w-]{0,20}\\s?[:：](?!//)|[A-Z]{2,8}${HAN}`, // QQ：, QQ号
   ].join('|')})`,
 );
+/** Not even a value whose form tells its end goes on with these: 2023年, 2023-05-07 */
+const DATE_LINE = /^(?:19|20)\d{2}(?:年|([-./])\d{1,2}\1\d{1,2}(?!\d))/;
+/** Tel: 0571, QQ：12345678, A公司, EPC总承包, 12345号文件 */
+const WORD_LINE = new RegExp(`^(?:[A-Za-z][\\w-]{0,20}\\s?(?:：|:[\\s\\d])|(?:[A-Z]{1,8}|\\d{1,20})${HAN})`);
+const LINE_START = 30;
 const NUMBER_LABEL =
   /(?:号码?|代码|手机|电话|传真|热线|[账帐]户|tel|fax|phone|account(?: no)?)[.：:为是\s]*$/i;
 const LABEL_DISTANCE = 40;
@@ -138,9 +145,36 @@ const FIXED_CERTIFICATE = /^(?:(?:JY|SC)\d{14}|1[1-6]\d{15})$/;
 /** Its own form tells where such a value ends, whatever its halves look like. */
 function fixesItsEnd({ type, original }: PIIMatch): boolean {
   const value = original.replace(/^.*[:：]\s*/, '').replace(/[\s-]/g, '');
-  if (type === 'patent_no' || type === 'bank_card') return /^[A-Z]/i.test(value);
+  if (type === 'patent_no' || type === 'bank_card') return /^[A-Z]/i.test(value) || CARD.test(value);
   if (type === 'uscc') return value.length === 18;
   return isIdNumberLayout(value.toUpperCase()) || CLOSED_BY_MARK.test(value) || FIXED_CERTIFICATE.test(value);
+}
+
+function isInternetAddress({ type }: PIIMatch): boolean {
+  return type === 'email' || type === 'website_url';
+}
+
+/** Whether the line that begins at `start` says something new, so that the value above ends with its own line. */
+function beginsAnew(text: string, match: PIIMatch, start: number, end: number): boolean {
+  const line = text.slice(start, start + LINE_START);
+  // 2.html and 2023/05/07/a.html go on with an address, 2. and 2023 don't.
+  if (isInternetAddress(match)) return NEW_LINE.test(line) && !/[A-Za-z/]/.test(text.slice(start, end));
+  return DATE_LINE.test(line) || (!fixesItsEnd(match) && NEW_LINE.test(line));
+}
+
+/** Neither a mobile number nor one with its area code has fewer digits. */
+function isIncomplete({ type }: PIIMatch, upper: string): boolean {
+  const digits = upper.replace(/\D/g, '');
+  return type === 'mobile' ? digits.length < 11 : type === 'landline' && /^0\d{0,8}$/.test(digits);
+}
+
+/** For values that were found in a text without blanks, where 3 交付 reads like the end of a number. */
+export function runsIntoNewLine(text: string, match: PIIMatch, { start, end }: TextSpan): boolean {
+  return [...text.slice(start, end).matchAll(/[\r\n]\s*/g)].some(
+    ({ 0: lineEnd, index }) =>
+      !isIncomplete(match, text.slice(start, start + index)) &&
+      beginsAnew(text, match, start + index + lineEnd.length, end),
+  );
 }
 
 function isOneInternetAddress(
@@ -158,6 +192,8 @@ function isOneInternetAddress(
   if (type === 'website_url' && /^[\d.,]+$/.test(upper)) return false;
   // www.example.com.⏎Then
   if (upper.endsWith('.') && /^[A-Z][a-z]/.test(lower)) return false;
+  const beginsWithWord = WORD_LINE.test(text.slice(joint.end, joint.end + LINE_START));
+  if (beginsWithWord && isWholeAddress(upper, lower)) return false;
   if (/[@./_:%=&?+-]$/.test(upper) || /^[@.]/.test(lower)) return true;
   if (/^(?:https?:|www\.)/i.test(lower)) return false;
   const isWhole = above !== undefined && isWholeAddress(upper, lower);
@@ -190,20 +226,21 @@ function isOneValue(
   const lower = text.slice(joint.end, end);
   const above = known
     .overlapping({ start: joint.start - 1, end: joint.start })
-    .find(({ position }) => position.end === joint.start);
+    .find(({ position, meta }) => position.end === joint.start && meta.ruleId !== SHORT_ACCOUNT_RULE);
   const below = known
     .overlapping({ start: joint.end, end: joint.end + 1 })
     .find(({ position }) => position.start === joint.end);
-  if (match.type === 'email' || match.type === 'website_url')
-    return isOneInternetAddress(text, match, span, joint, above, below);
+  if (beginsAnew(text, match, joint.end, end)) return false;
+  if (isInternetAddress(match)) return isOneInternetAddress(text, match, span, joint, above, below);
   // 13301201510123456⏎- 附件一: what the lower line adds is the mark of a list.
   if (/^[\s*+•-]*$/.test(lower)) return false;
   // 依照⏎国税函〔2020〕15号: the upper line ends in words.
   if (below && !/[\dA-Za-z]/.test(upper)) return lower.startsWith('字');
-  if (fixesItsEnd(match)) return true;
   const digits = (upper + lower).replace(/[\s-]/g, '');
   if (match.type === 'bank_card' && CARD.test(digits)) return !above || !below;
-  if (NEW_LINE.test(text.slice(joint.end, joint.end + 30))) return false;
+  if (fixesItsEnd(match)) return true;
+  // 06675738⏎2017 10 06
+  if (above && /^(?:19|20)\d\d(?!\d)/.test(lower)) return false;
   // 0572-2613847⏎- 200 copies
   if (above && /^[-*+•]/.test(lower)) return false;
   // 微信号：zhang_san88⏎and the other

@@ -120,9 +120,10 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
     type: 'cert_no',
     confidence: 0.93,
     pattern: new RegExp(
-      `软著登字第\\s*[\\dA-Z]{5,12}\\s*号|(?<!${LATIN})(?:19|20)\\d{2}SR\\d{6,7}(?!${LATIN})`,
+      `软著登字第\\s*[\\dA-Z]{5,12}\\s*号|(?<!${LATIN})(?:19|20)\\d{2}SR\\d{6,7}(?!${LATIN})|` + // 软著登字第4012345号, 2019SR0123456
+        `${HAN}作登字[-－]?\\d{4}[-－][A-Z][-－]?\\d{5,10}(?!${LATIN})`, // 国作登字-2022-F-10012345
       'g',
-    ), // 软著登字第4012345号, 2019SR0123456
+    ),
     masked: '证号：****',
   },
   {
@@ -130,7 +131,12 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
     ruleId: 'cert_no',
     type: 'cert_no',
     confidence: 0.94,
-    pattern: new RegExp(`(?<!${LATIN})(?:JY|SC)\\d{14}(?!${LATIN})`, 'g'), // JY13302120417752, for trade in food
+    pattern: new RegExp(
+      `(?<!${LATIN})(?:(?:JY|SC)\\d{14}|[JLZ]\\d{13})(?!${LATIN})|` + // JY13302120417752, for trade in food; J6410040396301, of a bank account
+        `(?<!${LATIN})(?=[A-E][1-6]\\d{8}(?!${LATIN}))(?<=(?:证书|资质)[\\s\\S]{0,20})[A-E]\\d{9}|` + // 资质证书编号：D341160599
+        '(?<=编号[:：]\\s?)\\d{9}(?=\\s{0,4}营业执照)', // 编号：103027524, of the printed form
+      'g',
+    ),
     masked: '证号：****',
   },
   {
@@ -158,6 +164,25 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
       'g',
     ),
     masked: '证号：****',
+  },
+  {
+    rule: 'cert_no_builder',
+    ruleId: 'cert_no',
+    type: 'cert_no',
+    confidence: 0.9,
+    pattern: new RegExp(
+      `(?<![${CERTIFICATE_PROVINCES}A-Za-z0-9])[${CERTIFICATE_PROVINCES}][12][1-6]\\d{10,14}(?![A-Za-z0-9])`,
+      'g',
+    ), // 苏132171806645
+    masked: '证号：****',
+  },
+  {
+    rule: 'cert_no_numbered',
+    ruleId: 'cert_no',
+    type: 'cert_no',
+    confidence: 0.9,
+    pattern: /(?<=(?<!专利)证书?号码?[:：]?\s{0,4}第\s?)[A-Z]?\d{5,14}(?=\s?号)/g, // 证书号第8812345号
+    masked: '****',
   },
   {
     rule: 'cert_no_trade_mark',

@@ -33,16 +33,26 @@ const TRAVEL_DOCUMENT = new RegExp(
   'gi',
 );
 
+/** POCHNAN<<RAN<<<…, E123456784CHN9001011M2501015<<<…, CSC12345678<…: the lines at the foot of a passport for machines */
+const MACHINE_LINE =
+  /(?<![A-Z\d<])(?:(?=[A-Z\d<]{0,40}(?:<<|<\d))[A-Z][A-Z\d<]{19,44}|[A-Z][A-Z\d<]{8}\d[A-Z]{3}\d{7}[MFX<]\d{7}[A-Z\d<]{0,18})(?![A-Z\d<])/g;
+const TRAVEL_WORD = /护照|通行证|台胞证|回乡证|passport|permit/i;
+/** C12345678, EJ4738291, H1234567802: on the paper itself nothing stands before the number. */
+const LONE_TRAVEL_NUMBER =
+  /(?<=^|[\s，,、:：])(?:[CDEGHMPSW]\d{8}|[CE][A-Z]\d{7}|[HM]\d{10})(?=$|[\s，,、。])/gm;
+const PAPER_LENGTH = 200;
+
 export const findTravelDocuments: MustRedactRule = (text, findings) => {
-  for (const { 0: original, index: start } of text.matchAll(TRAVEL_DOCUMENT)) {
-    findings.add({
-      rule: 'passport',
-      ruleId: 'passport',
-      type: 'passport',
-      original,
-      start,
-      confidence: 0.9,
-    });
+  const finding = { rule: 'passport', ruleId: 'passport', type: 'passport', confidence: 0.9 };
+  for (const { 0: original, index: start } of text.matchAll(TRAVEL_DOCUMENT))
+    findings.add({ ...finding, original, start });
+  for (const { 0: original, index: start } of text.matchAll(MACHINE_LINE))
+    findings.add({ ...finding, original, start });
+  for (const { 0: original, index: start } of text.matchAll(LONE_TRAVEL_NUMBER)) {
+    const end = start + original.length;
+    if (findings.overlapping({ start, end }).length > 0) continue;
+    if (TRAVEL_WORD.test(text.slice(Math.max(0, start - PAPER_LENGTH), end + PAPER_LENGTH)))
+      findings.add({ ...finding, original, start });
   }
 };
 
@@ -124,6 +134,21 @@ export const findIdCards: MustRedactRule = (text, findings) => {
 const MOBILE_CANDIDATE =
   /(?<!\d)(?!(?<=\d\.)\d\d[ \t\u3000])(?:(?:\+|00)?86[-\s()]{0,3})?(?:1[3-9]\d(?:\.\d{4}\.|·\d{4}·)\d{4}|1[3-9](?:[ \t\u3000\-‐-―−]{0,4}\d){9})(?!\d)/g;
 const MOBILE_NUMBER = /1[3-9]\d{9}/;
+/** 138 0013 8000, 1380 013 8000, 138 00 13 80 00, 1 3 8 0 0 1 3 8 0 0 0 */
+const MOBILE_GROUPS = /^(?:11|3-8|7-4|3-4-4|4-3-4|3-3-5|3-4-2-2|3-2-2-2-2|1(?:-1){10})$/;
+const MOBILE_LABEL = /(?:电话|手机|联系方式|号码?|\bTel|phone|mobile)[^\d\n]{0,6}$/i;
+const FIGURE_BEFORE = /\d[\d.,%]{0,12}[ \t\u3000]{1,8}$/;
+const FIGURE_BEHIND = /^[ \t\u3000]{1,8}[\d-]/;
+
+/** Recognition breaks a number anywhere, but neighbouring figures of a table have as many digits now and then. */
+export function isWrittenAsMobile(text: string, written: string, start: number): boolean {
+  const groups = written.replace(/^(?:\+|00)?86[-\s()]{0,3}(?=1)/, '').match(/\d+/g)!;
+  if (MOBILE_GROUPS.test(groups.map(({ length }) => length).join('-'))) return true;
+  const before = text.slice(Math.max(0, start - 20), start);
+  if (MOBILE_LABEL.test(before)) return true;
+  const end = start + written.length;
+  return groups.length <= 3 && !FIGURE_BEFORE.test(before) && !FIGURE_BEHIND.test(text.slice(end, end + 9));
+}
 const WRITTEN_DIGIT = '[〇零一二三四五六七八九幺]';
 // 一三八零五七九一二三四
 const WRITTEN_MOBILE = new RegExp(
@@ -162,6 +187,7 @@ export const findMobiles: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(MOBILE_CANDIDATE)) {
     const digits = MOBILE_NUMBER.exec(original.replace(/\D/g, ''))?.[0];
     if (!digits || LATIN_LETTER.test(text.charAt(start - 1))) continue;
+    if (!isWrittenAsMobile(text, original, start)) continue;
     const span = { start, end: start + original.length };
     if (
       isPartOfDocumentNumber(text, span.start, span.end) ||

@@ -10,6 +10,7 @@ import {
   findLabeledLocalNumbers,
   findLabeledTaxIds,
   findLandlines,
+  findLocalNumbersBehindAddresses,
   findServiceNumbers,
 } from './account-rules.ts';
 import { supplementAcrossLines } from './across-lines.ts';
@@ -89,6 +90,7 @@ const RULES: readonly MustRedactRule[] = [
   findLabeledLocalNumbers,
   findMisreadNumbers,
   ...ADDRESS_RULES,
+  findLocalNumbersBehindAddresses,
   findPlates,
   findLabeledSecuritiesAccounts,
   findBareSecuritiesAccounts,
