@@ -176,13 +176,21 @@ function isTermOfLoan({ source, hasCurrency, beforeOnLine, afterOnLine }: Surrou
   return NO_MONEY_BEFORE.test(beforeOnLine) || /^个?月/.test(afterOnLine);
 }
 
-const REFUSALS: readonly ((around: Surroundings) => boolean)[] = [
+type Refusal = (around: Surroundings) => boolean;
+
+/** In a list under the heading of money, 15.00 is no clause and 2073 no year. */
+const unlessListed =
+  (refuses: Refusal): Refusal =>
+  (around) =>
+    !around.source.endsWith(':listed') && refuses(around);
+
+const REFUSALS: readonly Refusal[] = [
   isRate,
   isGroupedNumberOfSomethingElse,
   isVersionNumber,
   isSerialNumber,
-  isPeriodOrClause,
-  isDate,
-  isYear,
+  unlessListed(isPeriodOrClause),
+  unlessListed(isDate),
+  unlessListed(isYear),
   isTermOfLoan,
 ];

@@ -15,6 +15,7 @@ import {
   YUAN,
 } from './amount-forms.ts';
 import { type AmountCandidate, isMoney } from './amount-vetting.ts';
+import { listedAmounts } from './listed-amounts.ts';
 import { wrappedAmounts } from './wrapped-amounts.ts';
 
 const AMOUNT_LABEL =
@@ -144,11 +145,11 @@ const SPOKEN_SUM =
 /** 三百来万, 七万八, 4万8 */
 const TENS_OF_THOUSANDS =
   '(?:\\d{1,5}(?:\\.\\d{1,4})?|[一二两三四五六七八九十][零一二两三四五六七八九十百千]{0,6})[来多余]?万(?:\\d千?|[零一二两三四五六七八九十百千]{0,6}多?)';
-/** 120万，, 5万/年, 3000万流贷, 520万卖给, but not 20万人 */
+/** 120万，, 20万+30万, 5万/年, 3000万流贷, 520万卖给, but not 20万人 */
 const NOTHING_COUNTED =
-  '(?=[，。；、！？）)\\s]|$|[/／][年月天日次件]|左右|的?(?![平立吨米公亩人次股])[\\u4e00-\\u9fa5]{0,3}[款钱金费债贷]|用(?!户)|[给于为是由已未归向蚊]|来自|卖|买)';
-const ASKS_FOR_SUM = /[了给概要只打转拿收交差剩花赚亏挣汇凑垫补扣罚]$/;
-const SPEAKS_OF_MONEY = /[钱款欠付赔价费贷账帐租卖买]|补偿|借(?![阅书鉴])|\d元|存折|押金|投资|利息|工资/;
+  '(?=[，。；、！？）)\\s+＋=]|$|[/／][年月天日次件]|左右|的?(?![平立吨米公亩人次股])[\\u4e00-\\u9fa5]{0,3}[款钱金费债贷]|用(?!户)|[给于为是由已未归向蚊]|来自|卖|买|人民币)';
+const ASKS_FOR_SUM = /(?:[了给概要只打转拿收交差剩花赚亏挣汇凑垫补扣罚]|(?<![产输])出)$/;
+const SPEAKS_OF_MONEY = /[钱款欠付赔价费贷账帐租卖买]|补偿|借(?![阅书鉴])|\d元|存折|押金|投资|利息|工资|收入/;
 const SENTENCE_REACH = 20;
 
 /** 员工2万, 寿命100万: behind a noun a number counts that, unless the sentence speaks of money. */
@@ -167,12 +168,21 @@ const MONEY_VERB = '(?<![增参追施强重需主只不将])[拿加要补扣退�
 /** 问：值多少钱？⏎答：电脑四千，桌子八百多 */
 const ANSWER_ON_PRICE = /(?:多少钱|什么价|价格是?多少)[^\n]{0,4}[？?]\s{0,4}答[：:][^\n]{2,200}/g;
 
-/** Every sum of an answer to the question what something costs. */
-function* pricesInAnswers(text: string): Iterable<Found> {
-  for (const { index, 0: talk } of text.matchAll(ANSWER_ON_PRICE)) {
-    for (const sum of talk.matchAll(new RegExp(`${SMALL_SUM}(?=[，。；、！？\\s]|$)`, 'g')))
-      yield { text: sum[0], start: index + sum.index, whole: sum[0] };
-  }
+const PRICE_IN_ANSWER = new RegExp(`${SMALL_SUM}(?=[，。；、！？\\s]|$)`, 'g');
+/** 还款记录：3月5日 8000，4月6日还5000 */
+const PAYMENTS_BY_DAY =
+  /(?:[还借付汇收欠]款|转账|利息|租金|工资)[^，。；：:\n]{0,6}[：:][^\n]{0,4}\d{1,2}[日号][^\n]{3,200}/g;
+const PAYMENT_OF_DAY =
+  /(?<=\d[日号][：: ]{0,2}(?:[还借付转汇收][了款]?)?)\d{3,8}(?:\.\d{1,2})?(?=[，。；、\s]|$)/g;
+
+/** Every sum of a stretch of text that speaks of nothing else. */
+function sumsWithin(stretch: RegExp, sum: RegExp) {
+  return function* find(text: string): Iterable<Found> {
+    for (const { index, 0: talk } of text.matchAll(stretch)) {
+      for (const found of talk.matchAll(sum))
+        yield { text: found[0], start: index + found.index, whole: found[0] };
+    }
+  };
 }
 
 /** 播放量120万 */
@@ -207,7 +217,7 @@ const PASSES: readonly AmountPass[] = [
     confidence: 0.93,
     find: matching(
       new RegExp(
-        `(?<!【)(?:金额|[价货尾余欠]款|[单总售]价|[押订]金|保证金|补偿金|赔偿金|[运车路药]费)[：: \\t为]{0,4}([¥￥]?${SUM})`,
+        `(?<!【)(?:金额|[价货尾余欠]款|[单总售]价|[押订]金|保证金|补偿金|赔偿金|(?<![免消付收自计])费用?)[：: \\t为]{0,4}([¥￥]?${SUM})`,
         'g',
       ),
       ({ text }) => digitsIn(text) >= 2,
@@ -229,11 +239,27 @@ const PASSES: readonly AmountPass[] = [
     find: matching(new RegExp(`[¥￥]\\s*${SUM}`, 'g'), ({ text }) => digitsIn(text) >= 2),
   },
   {
+    // Y1,470.00, ?35.00, and 至29.43 on a line of its own: what a scan makes of ¥
+    source: 'currency',
+    confidence: 0.88,
+    find: matching(
+      /(?:(?<![A-Za-z\d/?？])[YＹ?？] ?|^至(?=[\d,.]+$))(?:\d{1,3}(?:,\d{3})+|\d{1,9})\.\d{2}(?![\d.%])/gm,
+    ),
+  },
+  {
+    // 317.20 13% 41.30: an invoice has the rate between the price and its tax
+    source: 'listed',
+    confidence: 0.88,
+    find: matching(
+      /(?<![\d.,])\d[\d,]{0,11}\.\d{2}(?=\s{1,3}\d{1,2}%\s{1,3}\d[\d,]{0,11}\.\d{2}(?!\d))|(?<=\.\d{2}\s{1,3}\d{1,2}%\s{1,3})\d[\d,]{0,11}\.\d{2}(?!\d)/g,
+    ),
+  },
+  {
     // RMB 5,000, USD7300
     source: 'currency',
     confidence: 0.92,
     find: matching(
-      new RegExp(`(?<![A-Za-z])(?:(?:RMB|CNY)[ \\t]+|(?:USD|HKD|EUR|GBP|JPY|[$€£])[ \\t]*)${SUM}`, 'gi'),
+      new RegExp(`(?<![A-Za-z])(?:(?:RMB|CNY|USD|HKD|EUR|GBP|JPY)|[$€£])[ \\t]*${SUM}`, 'gi'),
       ({ text }) => digitsIn(text) >= 2,
     ),
   },
@@ -304,11 +330,11 @@ const PASSES: readonly AmountPass[] = [
     find: matching(new RegExp(`(?:${LABELS_BEFORE_YUAN})[^\\n]{0,48}?元[^\\n\\d]{0,32}?${BARE_NUMBER}`, 'g')),
   },
   {
-    // 欠我500
+    // 欠我500, 微信转账8000
     source: 'conversation_payment',
     confidence: 0.89,
     find: matching(
-      /(?:还欠|欠|还给|还我|还你|转给|转我|转你|借给|借我|借你|付给|付我|付你|收到|[收拿交花赔卖还付退]了|月还|[一每]人)[^\d¥￥\n]{0,4}([¥￥]?\d{1,9}(?:\.\d{1,2})?\s{0,4}[万千百]?(?:元|块钱|块)?)(?!\d|[,，]\d{3})/g,
+      /(?:还欠|欠|还给|还我|还你|转给|转我|转你|借给|借我|借你|付给|付我|付你|收到|[收拿交花赔卖还付退转汇取发]了|(?:转账|[汇打]款|现金|[欠借收]条)(?![^\d\n]{0,3}[A-Za-z])|月还|[一每]人)[^\d¥￥\n]{0,4}([¥￥]?\d{1,9}(?:\.\d{1,2})?\s{0,4}[万千百]?(?:元|块钱|块)?)(?!\d|[,，]\d{3}|[个人名位步户天只头棵封]|小时|分钟)/g,
       isWorthAsking,
     ),
   },
@@ -374,11 +400,11 @@ const PASSES: readonly AmountPass[] = [
     ),
   },
   {
-    // 1500块钱, 5万块, 两万块, but not 三块地
+    // 1500块钱, 5万块, 两万块, 七千来块, but not 三块地
     source: 'conversation_payment',
     confidence: 0.85,
     find: matching(
-      /(?:\d{1,9}(?:\.\d{1,2})?[万千百]?块钱|\d{1,9}(?:\.\d{1,2})?[万千]块|\d{3,9}块|[一二两三四五六七八九][十百千万]{1,2}块(?:钱)?)(?![地田石砖板布])/g,
+      /(?:\d{1,9}(?:\.\d{1,2})?[万千百]?块钱|\d{1,9}(?:\.\d{1,2})?[万千]块|\d{3,9}块|[一二两三四五六七八九][十百千万][零一二两三四五六七八九十百千万]{0,7}[来多几]?块(?:钱)?)(?![地田石砖板布])/g,
     ),
   },
   {
@@ -414,7 +440,33 @@ const PASSES: readonly AmountPass[] = [
       ),
     ),
   },
-  { source: 'conversation_payment', confidence: 0.82, find: pricesInAnswers },
+  {
+    // 只肯给8000，第二次5000，还剩3000没还, but not 总机转8001
+    source: 'conversation_payment',
+    confidence: 0.82,
+    find: matching(
+      new RegExp(
+        `(?:${MONEY_CUE}(?<![\\d■机线-] ?转)|[还只]剩)[了过掉走的我你他她]{0,3}(\\d{3,8}(?:\\.\\d{1,2})?)(?=[，。；！？）)\\n]|[也没不]|$)`,
+        'g',
+      ),
+    ),
+  },
+  {
+    source: 'conversation_payment',
+    confidence: 0.82,
+    find: sumsWithin(ANSWER_ON_PRICE, PRICE_IN_ANSWER),
+  },
+  {
+    source: 'conversation_payment',
+    confidence: 0.82,
+    find: sumsWithin(PAYMENTS_BY_DAY, PAYMENT_OF_DAY),
+  },
+  {
+    // 单位：元 above 王建国 1468.97
+    source: 'listed',
+    confidence: 0.85,
+    find: listedAmounts,
+  },
 ];
 
 class AmountCollector {
@@ -423,9 +475,10 @@ class AmountCollector {
   /** One mark per character that an accepted amount covers. */
   private readonly taken: Uint8Array;
 
-  constructor(text: string) {
+  constructor(text: string, found: readonly PIIMatch[] = []) {
     this.text = text;
     this.taken = new Uint8Array(text.length);
+    for (const { position } of found) this.taken.fill(1, position.start, position.end);
   }
 
   addAmountCandidate(
@@ -462,6 +515,15 @@ export function* amountWork(text: string): LongWork<PIIMatch[]> {
       amounts.addAmountCandidate(found.text, found.start, `contract_amount:${source}`, confidence);
     }
     yield;
+  }
+  return amounts.matches;
+}
+
+/** For pages that were searched one by one: the heading of a long list stands only on the first of them. */
+export function findListedAmounts(text: string, found: readonly PIIMatch[]): PIIMatch[] {
+  const amounts = new AmountCollector(text, found);
+  for (const { text: sum, start } of listedAmounts(text)) {
+    amounts.addAmountCandidate(sum, start, 'contract_amount:listed', 0.85);
   }
   return amounts.matches;
 }

@@ -97,8 +97,8 @@ test.each([
     ['辛苦', '辛会计', '甘泉'],
   ],
   [
-    '群主“风中的承诺”，微信名：A建材老郑，“冬瓜”即任远，冬瓜走了',
-    ['风中的承诺', 'A建材老郑', '冬瓜', '任远', '冬瓜'],
+    '群主“风中的承诺”，微信名：A建材老郑，转账给了“快乐老家”，“冬瓜”即任远，冬瓜走了',
+    ['风中的承诺', 'A建材老郑', '快乐老家', '冬瓜', '任远', '冬瓜'],
   ],
   [
     '2023-05-11 09:02 木工班-张广\n到了\n2023-05-11 09:05 支模-张广\n好\n2023-05-11 09:07 李响\n收到',
@@ -268,15 +268,16 @@ test.each([
 
 test('what an unsure model cut short, ran together or took for something else is put right', () => {
   const text =
-    '联系人：税国强、江河。税国强赔偿。江河也在场，传真已收到。住址为深圳市南山区果品市场。\n深圳市福田区红荔路8号第1页';
+    '联系人：税国强、江河。税国强赔偿。江河也在场，传真已收到。住址为深圳市南山区果品市场。\n深圳市福田区红荔路8号第1页，在安徽省淮南市凤台县签署';
   const matches = [
     byModel(text, 'org_name', '税国强'),
     byModel(text, 'name_cn', '江河也'),
     byModel(text, 'name_cn', '传真'),
     byModel(text, 'address', '深圳市南山区果品市'),
     byModel(text, 'address', '深圳市福田区红荔路8号'),
+    byModel(text, 'address', '安徽省淮南市'),
   ];
-  const addresses = ['深圳市南山区果品市场', '深圳市福田区红荔路8号'];
+  const addresses = ['深圳市南山区果品市场', '深圳市福田区红荔路8号', '安徽省淮南市凤台县'];
   expect(found(text, matches)).toEqual(['税国强', '江河', '江河', ...addresses]);
 });
 

@@ -19,13 +19,16 @@ const NEXT_LINE = /^\r?\n(?:\d{1,5}(?:号楼|号院|栋|幢|单元|室|号|层))
 // 鲁迅中路237号老台门三进院
 const NAMED_HOUSE =
   /^(?![开经从用租作内里购出转过])[\u4e00-\u9fa5]{1,7}(?:院|楼|厅|馆|店|铺|室|场|城|园|门|大厦|中心)(?=[，。；、\s）)]|$)/;
+// 安徽省淮南市 + 凤台县, but not 淮南市 + 凤台县人民法院
+const DISTRICT =
+  /^(?![各全辖])[\u4e00-\u9fa5]{1,4}?[区县旗](?![域内外级]|[\u4e00-\u9fa5]{0,8}(?:[局院委所队厂站]|政府|公司|中心))/;
 const REACH = 24;
 const LONGEST_WORD = 6;
 
 export function settleAddressEnd(text: string, { start, end }: TextSpan): number {
   const tail = TAIL.exec(text.slice(start, end))?.[0].length ?? 0;
   if (tail > 0) return end - start - tail < SHORTEST ? end : end - tail;
-  const cut = lastCharacter(text, end) || cutWordRest(text, end);
+  const cut = districtBehind(text, end) || lastCharacter(text, end) || cutWordRest(text, end);
   const rest = text.slice(end + cut, end + cut + REACH);
   const wrapped = NEXT_LINE.exec(rest);
   if (wrapped) return end + cut + wrapped[0].length;
@@ -37,6 +40,11 @@ export function settleAddressEnd(text: string, { start, end }: TextSpan): number
 
 function hasDoor(text: string, start: number, end: number): boolean {
   return /\d(?:号|弄|巷)$/.test(text.slice(start, end));
+}
+
+function districtBehind(text: string, end: number): number {
+  if (!/[省市州盟]/.test(text.charAt(end - 1))) return 0;
+  return DISTRICT.exec(text.slice(end, end + REACH))?.[0].length ?? 0;
 }
 
 /** 巴彦胡舒嘎 + 查: the model likes to stop one character before the end. */

@@ -8,7 +8,7 @@ import {
   ROAD_HEAD,
 } from './address-parts.ts';
 import { refineAddressCandidate } from './address-refinement.ts';
-import { anyOf, HAN } from './characters.ts';
+import { anyOf, CJK, HAN } from './characters.ts';
 import type { MustRedactRule } from './findings.ts';
 import { LinearPattern } from './linear-pattern.ts';
 
@@ -148,6 +148,29 @@ export const findContextualAddresses: MustRedactRule = function* (text, findings
       masked: `${keptRegion(refined.text)}****`,
       ...locateAddress(text, match.start + head.length + refined.offset, refined.text),
       confidence: 0.97,
+    });
+  }
+};
+
+// ---- Forms whose blanks hold an address
+
+// __上海__市__杨浦__区____路__20__号: the lines of a form part its pieces
+const FILLED_BLANKS = new RegExp(
+  `(?<=_)(?=${HAN}{2})(?:_{0,20}[${CJK}\\dA-Za-z-]{1,15}(?:\\r?\\n${HAN}{1,6})?_{1,20}` +
+    `${anyOf('省、市、区、县、镇、乡、街道、社区、村、小区、路、街、巷、弄、栋、幢、座、号楼、楼、单元、层、号、室')}){3,}`,
+  'g',
+);
+
+export const findFilledBlanks: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(FILLED_BLANKS)) {
+    findings.add({
+      rule: 'address_filled_blanks',
+      ruleId: 'address',
+      type: 'address',
+      original,
+      masked: '****',
+      start,
+      confidence: 0.9,
     });
   }
 };

@@ -1,3 +1,4 @@
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import {
   dropTrailing,
   dropTrailingMarks,
@@ -184,6 +185,30 @@ export const findLabeledResidences: MustRedactRule = (text, findings) => {
         `Province kept: ${region || 'none'}`,
         'Confidence: 0.95',
       ]),
+    });
+  }
+};
+
+// ---- Homes of which only the district is given
+
+const DISTRICT_HOME = new RegExp(
+  `(?<=(?:住|住址|住所|住所地|居住地|户籍|户籍地|户籍地址|户籍所在地)[:：\\s]{0,3}[在于为]?)` +
+    `(?:${REGION_NAMES.join('|')})(?:[省市州盟]|地区|自治区)(?:${HAN}{2,6}[市州盟])?${HAN}{1,7}[市区县旗]` +
+    `(?:${HAN}{1,6}(?:街道|[镇乡]))?(?=[，。；、,;）)\\s]|$)`, // 住重庆市南岸区，
+  'g',
+);
+
+export const findDistrictHomes: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(DISTRICT_HOME)) {
+    if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
+    findings.add({
+      rule: 'address_district',
+      ruleId: 'address',
+      type: 'address',
+      original,
+      masked: `${keptRegion(original)}****`,
+      start,
+      confidence: 0.9,
     });
   }
 };

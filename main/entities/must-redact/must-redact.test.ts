@@ -173,6 +173,13 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       '户籍地：湖南省衡阳县某某镇某某村，',
       'address address_labeled_nondoor 湖南省衡阳县某某镇某某村 -> 湖南省衡阳县****',
     ],
+    ['男，住重庆市南岸区，', 'address address_district 重庆市南岸区'],
+    ['户籍地安徽省阜阳市颍上县。', 'address address_district 安徽省阜阳市颍上县'],
+    ['由原告住所地重庆市南岸区人民法院管辖，住重庆市，居住地市场街区，'],
+    [
+      '坐落在__上海市__市__晨景\n园__小区__20__栋__501__号的整房，户型为__2__室__1__厅，位于____市____区____号',
+      'address address_filled_blanks 上海市__市__晨景\n园__小区__20__栋__501__号 -> ****',
+    ],
     ['会议地点：某某大酒店三楼；二、议程', 'address address_venue_label 某某大酒店三楼 -> ****'],
     ['会议地点：2024年5月1日 14:00'],
     [

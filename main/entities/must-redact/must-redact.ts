@@ -16,6 +16,7 @@ import {
 import { supplementAcrossLines } from './across-lines.ts';
 import {
   findContextualAddresses,
+  findFilledBlanks,
   findPropertyAddresses,
   findRegionalAddresses,
   findUnitRanges,
@@ -50,7 +51,12 @@ import {
   findWxids,
 } from './identity-rules.ts';
 import { findEmails, findSpacedEmails, findWebAddresses } from './internet-rules.ts';
-import { findLabeledAddresses, findLabeledResidences, findLabeledVenues } from './labeled-address-rules.ts';
+import {
+  findDistrictHomes,
+  findLabeledAddresses,
+  findLabeledResidences,
+  findLabeledVenues,
+} from './labeled-address-rules.ts';
 import type { MustRedactOptions } from './options.ts';
 import { findRooms } from './room-rules.ts';
 import { findUnlabeledAddresses } from './unlabeled-address-rule.ts';
@@ -65,6 +71,8 @@ const ADDRESS_RULES: readonly MustRedactRule[] = [
   findContextualAddresses,
   findUnitRanges,
   findRegionalAddresses,
+  findDistrictHomes,
+  findFilledBlanks,
   findRooms,
 ];
 

@@ -1,4 +1,6 @@
 // The default road: a page comes with its pictures recognised, and is searched before the next one is read.
+import { findListedAmounts } from '#main/engine/amounts/contract-amounts.ts';
+import { withoutIdentifiers } from '#main/engine/strategies/base-strategy.ts';
 import type { OcrServices } from '#main/ocr/ocr-services.ts';
 import { refineBlockBoxes } from './block-refinement.ts';
 import { buildCanonicalDocument, withPageSources } from './canonical-document.ts';
@@ -26,11 +28,16 @@ export async function readStructured(run: TextPdfRun, ocr: OcrServices): Promise
       return detection.add(page, reading);
     },
   });
+  const read = joinPdfPages(extraction.pageTexts);
   return {
     searchRun,
-    pdf: joinPdfPages(extraction.pageTexts),
+    pdf: read,
     corruptPages: new Set(),
-    firstMatches: async () => detection.matches,
+    firstMatches: async () => {
+      const { matches } = detection;
+      const covered = withoutIdentifiers(read.text, matches);
+      return [...matches, ...findListedAmounts(covered, matches)];
+    },
     complete: async ({ matches }, bufferHash) => {
       const pdf = joinPdfPages(extraction.pageTexts.map((page) => upright.turnPageBack(page)));
       const plans = plansOfRequestedPages(extraction.imagePlans, pdf, options.pageNumbers);
