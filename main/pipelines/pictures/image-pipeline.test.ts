@@ -113,6 +113,15 @@ it('never passes a check that failed for a clean picture', async () => {
   expect(await run()).toMatchObject({ success: false, error: 'OCR识别失败: 内存不足' });
 });
 
+it('says that a blurred picture is not read', async () => {
+  const texts = [{ ...speltLine('姓名张三身份证号码看不清楚', 0, 100), confidence: 0.4 }];
+  recognizeImage.mockResolvedValue({ ...readLine(24), texts });
+  const pdfOcrOutcome = { targetPageNumbers: [1], completedPageNumbers: [], failures: [{ pageNumber: 1 }] };
+  expect(await run()).toMatchObject({ success: true, pdfOcrOutcome });
+  recognizeImage.mockResolvedValue(readLine(24));
+  expect(await run()).not.toHaveProperty('pdfOcrOutcome');
+});
+
 it('shows a finding without a box for review, but masks no picture with it', async () => {
   recognizeImage.mockResolvedValue(readLine(200));
   expect((await run({ mode: 'detect-only' })).matches).toMatchObject([{ meta: { anchorStatus: 'missing' } }]);

@@ -1,4 +1,6 @@
 // The road of one JPG or PNG file: upright, read, searched for text findings and for marks.
+
+import type { PdfOcrOutcome } from '#bridge/contract/pdf-detection.ts';
 import { fromImageCanonicalText } from '#main/canonical/sidecar/from-image.ts';
 import { finalizeOutputMatches } from '#main/engine/finishing/match-finalisation.ts';
 import type { DocumentTypeDetection } from '#main/engine/routing/document-type-router.ts';
@@ -38,6 +40,17 @@ const TEXTS = {
 
 export type ImageEngine = PictureTextEngine & VisualSwitches;
 
+export interface ReadImageResult extends ImageResult {
+  /** Of a picture that is too blurred to be read: it is then its only page, and an unread one. */
+  pdfOcrOutcome?: PdfOcrOutcome;
+}
+
+const POORLY_READ: PdfOcrOutcome = {
+  targetPageNumbers: [1],
+  completedPageNumbers: [],
+  failures: [{ pageNumber: 1, reason: 'recognition' }],
+};
+
 export interface ImagePipeline {
   /** Never fails outright: every failure, also a cancellation, is a result without success. */
   processImage(
@@ -45,17 +58,17 @@ export interface ImagePipeline {
     useOcr?: boolean,
     fileName?: string,
     options?: ImageOptions,
-  ): Promise<ImageResult>;
+  ): Promise<ReadImageResult>;
 }
 
-type Findings = Omit<ImageResult, 'fileName' | 'fileType' | 'success' | 'processingTime'>;
+type Findings = Omit<ReadImageResult, 'fileName' | 'fileType' | 'success' | 'processingTime'>;
 
 /** Without services there is no OCR. */
 export function createImagePipeline(engine: ImageEngine, services: EngineServices | null): ImagePipeline {
   return {
     async processImage(bytes, useOcr = true, fileName = 'image.jpg', options = {}) {
       const startedAt = Date.now();
-      const resultOf = (success: boolean, findings: Findings): ImageResult => ({
+      const resultOf = (success: boolean, findings: Findings): ReadImageResult => ({
         fileName,
         fileType: 'image',
         success,
@@ -125,6 +138,7 @@ async function examine(
     route: routeOf(latest, fileName, options),
     canonicalDocument,
     canonicalDocumentDebug: await persistCanonicalDocumentSidecar(canonicalDocument, bufferHash),
+    ...(read.isPoorlyRead && { pdfOcrOutcome: POORLY_READ }),
     ...(marks.unchecked.length > 0 && { uncheckedVisualTypes: marks.unchecked }),
   };
 }

@@ -14,7 +14,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import type { UprightPicture } from './reading/image-processor.ts';
-import { withoutCertificateEmblems } from './visual-marks.ts';
+import { withoutCertificateEmblems, withoutEmblems } from './visual-marks.ts';
 
 /** Seals come in points; a picture has no resolution, so this one is said on the way there and back. */
 const SEAL_DPI = 150;
@@ -66,7 +66,8 @@ export async function findPictureMarks(
     }
   };
 
-  const faces = await when(switches.faceDetectionEnabled, () => faceDetector.detect(bytes), stop('人脸'));
+  const faceLike = await when(switches.faceDetectionEnabled, () => faceDetector.detect(bytes), stop('人脸'));
+  const faces = withoutEmblems(faceLike, page.lines);
   const textBoxes = page.lines.flatMap(({ text, bbox }) => (text.trim() ? bbox : []));
   const pageNumbers = pageNumberBoxes(
     page.lines.map(({ text, bbox }) => ({ text, box: bbox })),

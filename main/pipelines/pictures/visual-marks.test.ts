@@ -13,6 +13,7 @@ import {
   restoreCompletedSealPages,
   suppressSealMatchesInsideQrCodes,
   withoutCertificateEmblems,
+  withoutEmblems,
 } from './visual-marks.ts';
 
 type Box = [x: number, y: number, width: number, height: number];
@@ -131,6 +132,14 @@ describe('pictures of a Word file', () => {
     canReadQrCodes = false;
     await expect(detectDocxQrCodes(detectors, docx)).rejects.toThrow('二维码检测不可用');
   });
+});
+
+test('the emblem above the title of a certificate is no face, but a portrait beside it is', () => {
+  const lines = [{ text: '建筑业企业 资质证书', bbox: { x: 140, y: 186, width: 330, height: 33 } }];
+  const emblem = { x: 270, y: 85, width: 77, height: 81 };
+  const portrait = { ...emblem, x: 40 };
+  const below = { ...emblem, y: 260 };
+  expect(withoutEmblems([emblem, portrait, below], lines)).toEqual([portrait, below]);
 });
 
 test('text read from pictures loses the blanks that its characters never had', () => {

@@ -108,8 +108,28 @@ export function dedupTextMatchesInsideSignature(matches: PIIMatch[]): PIIMatch[]
 const LICENCE_TITLE = /^营业执照/;
 /** The identity card's emblem stands to the left of its two lines. */
 const ID_CARD_TITLE = /^(?:中华人民共和国|居民身份证|中华人民共和国居民身份证)$/;
+/** 建筑业企业资质证书, 食品经营许可证 */
+const CERTIFICATE_TITLE = /(?:证书|执照|许可证)$/;
 /** Between an emblem and its title, in heights of the title. */
 const EMBLEM_GAP = 2;
+
+const isNear = (gap: number, title: Rect): boolean =>
+  gap > -title.height / 2 && gap < EMBLEM_GAP * title.height;
+
+/** The national emblem may pass for a face. It stands right above the middle of a title, where no portrait does. */
+export function withoutEmblems<Face extends Rect>(
+  faces: Face[],
+  lines: readonly { text: string; bbox: Rect }[],
+): Face[] {
+  const titles = lines.flatMap(({ text, bbox }) => (CERTIFICATE_TITLE.test(withoutSpace(text)) ? bbox : []));
+  return faces.filter((face) =>
+    titles.every(
+      (title) =>
+        !isNear(title.y - bottomOf(face), title) ||
+        Math.abs(centreXOf(title) - centreXOf(face)) > title.height,
+    ),
+  );
+}
 
 /**
  * The emblems and ornaments of identity cards and business licences look like seals. Any other seal tells who issued
@@ -123,7 +143,6 @@ export function withoutCertificateEmblems(
     lines.flatMap(({ text, bbox }) => (title.test(withoutSpace(text)) ? bbox : []));
   const licences = titlesLike(LICENCE_TITLE);
   const cards = titlesLike(ID_CARD_TITLE);
-  const isNear = (gap: number, { height }: Rect) => gap > -height / 2 && gap < EMBLEM_GAP * height;
   const isOrnament = (box: Rect) =>
     licences.some(
       (title) =>

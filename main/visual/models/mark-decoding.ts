@@ -1,10 +1,12 @@
 // From the answer of the signature and seal model to boxes: the sure ones, and the weaker ones that are worth a look.
+import { lazily } from '#main/base/lazily.ts';
 import { environment } from '#platform/environment.ts';
 import { areaOf } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import { intersectionOverUnion, isEdgeBox, nms, nmsByMinArea, type ScoredBox } from '../box-overlap.ts';
 import { readFractionSetting } from '../fraction-setting.ts';
 import { type ColourTest, isLooseInk, type RgbImage, shareOfPixels } from '../pixels.ts';
+import { isDoubtful, isLikeSeal, isLikeSignature } from './lookalikes.ts';
 import { paddedBox } from './visual-model.ts';
 
 const NAME_SEAL = 1;
@@ -125,6 +127,31 @@ export async function decodeMarks(
   inkPlane: () => Promise<RgbImage | undefined>,
   options: MarkOptions = {},
   signatureClass = 0,
+): Promise<DetectedMarks> {
+  const pixels = lazily(inkPlane);
+  const {
+    signatures,
+    seals,
+    sealsReview = [],
+    signaturesReview = [],
+  } = await decodeBoxes(inference, pixels, options, signatureClass);
+  const found = [signatures, seals, sealsReview, signaturesReview].flat();
+  const image = found.some(isDoubtful) ? await pixels() : undefined;
+  const among = <Box extends ScoredBox>(boxes: Box[], isLike: typeof isLikeSeal) =>
+    boxes.filter((box) => !image || isLike(image, box));
+  return {
+    signatures: among(signatures, isLikeSignature),
+    seals: among(seals, isLikeSeal),
+    sealsReview: among(sealsReview, isLikeSeal),
+    signaturesReview: among(signaturesReview, isLikeSignature),
+  };
+}
+
+async function decodeBoxes(
+  inference: Inference,
+  inkPlane: () => Promise<RgbImage | undefined>,
+  options: MarkOptions,
+  signatureClass: number,
 ): Promise<DetectedMarks> {
   const { paddingRatio = 0.05, nmsIoU = 0.5 } = options;
   const limits = limitsOf(options);

@@ -1,9 +1,10 @@
 import { degrees } from '@cantoo/pdf-lib';
 import { OPS } from 'pdfjs-dist/legacy/build/pdf.mjs';
-import { expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { analysePages, makePdf, PAGE_HEIGHT, PAGE_WIDTH } from '#tests/helpers/pdf-fixtures.ts';
 import type { Rect } from '../geometry/boxes.ts';
 import { buildTextPdfImageOcrPagePlan } from './image-ocr-plan.ts';
+import { showsOnlyText } from './only-text.ts';
 
 async function planFor(...pictures: Rect[]) {
   const [{ imagePlan }] = await analysePages(
@@ -93,4 +94,59 @@ it('has the whole page recognised when a picture cannot be placed', () => {
     const plan = planForOperator('paintImageXObjectRepeat', args);
     expect(plan).toMatchObject({ mode: 'full-page', reason: 'uncertain-image-transform' });
   }
+});
+
+describe('a pattern', () => {
+  /** The sides of the tile are 120 points on the page. */
+  function fillWith(content: string[], [width, height]: [number, number], emptyTiles?: ReadonlySet<string>) {
+    const codes = OPS as Record<string, number>;
+    const tile = {
+      fnArray: content.map((name) => codes[name]),
+      argsArray: content.map((name) => (name === 'paintImageXObject' ? ['emblem', 160, 160] : [])),
+    };
+    const pattern = [
+      'TilingPattern',
+      null,
+      tile,
+      [0.75, 0, 0, -0.75, 0, 800],
+      [0, 0, 160, 160],
+      160,
+      160,
+      1,
+      1,
+    ];
+    const square = Float32Array.of(0, 0, 0, 1, width, 0, 1, width, height, 1, 0, height, 4);
+    const operatorList = {
+      fnArray: [codes.setFillColorN, codes.constructPath],
+      argsArray: [pattern, [codes.fill, [square], [0, 0, width, height]]],
+    };
+    return {
+      isOnlyText: showsOnlyText(operatorList, OPS, [1, 0, 0, 1, 0, 0], [], { emptyTiles }),
+      plan: buildTextPdfImageOcrPagePlan({
+        pageNumber: 1,
+        viewport: { width: 600, height: 800, transform: [1, 0, 0, -1, 0, 800] },
+        operatorList,
+        ops: OPS,
+        emptyTiles,
+      }),
+    };
+  }
+  const picture = ['save', 'transform', 'paintImageXObject', 'restore'];
+
+  it('that repeats a picture all over the page has to be read once', () => {
+    const { plan, isOnlyText } = fillWith(picture, [600, 800]);
+    expect([plan?.mode, isOnlyText]).toEqual(['full-page', false]);
+    expect(plan?.unreadTiles).toMatchObject([{ key: 'emblem', width: 120, height: 120 }]);
+    expect(fillWith(picture, [600, 800], new Set(['emblem']))).toEqual({ plan: null, isOnlyText: true });
+  });
+
+  it('that shows a single picture is read where it is shown', () => {
+    expect(fillWith(picture, [120, 120]).plan?.regions).toMatchObject([{ x: 0, y: 677, width: 123 }]);
+  });
+
+  it('with writing of its own is read wherever it is shown', () => {
+    const { plan } = fillWith([...picture, 'showText'], [600, 800]);
+    expect(plan).toMatchObject({ mode: 'full-page' });
+    expect(plan?.unreadTiles).toBeUndefined();
+  });
 });

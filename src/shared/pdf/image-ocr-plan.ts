@@ -2,16 +2,19 @@
 // The plan of a page says which regions of it, or whether all of it, must be recognised. It is made from
 // the operators alone; no image is decoded.
 
-import { clipRect, unionRect } from '../geometry/box-math.ts';
+import { boundsOfPoints, clipRect, unionRect } from '../geometry/box-math.ts';
 import type { Rect } from '../geometry/boxes.ts';
 import {
-  type PdfOperator,
   type PdfOperatorCodes,
   type PdfOperatorList,
   type PdfPageViewport,
+  type PlacedOperator,
   placedOperators,
 } from './operator-list.ts';
 import { multiplyPdfMatrices, type PdfMatrix, readTransform6, transformedExtent } from './page-geometry.ts';
+import { FILLING } from './page-paint.ts';
+import { readSubpaths } from './path-data.ts';
+import { type RepeatedTile, repeatedTileOf } from './repeated-tiles.ts';
 
 export interface TextPdfImageRegion extends Rect {
   id: string;
@@ -45,6 +48,8 @@ export interface TextPdfImageOcrPlan extends PdfPageBounds {
   /** Empty for a full-page plan. */
   regions: TextPdfImageRegion[];
   detectedImageCount: number;
+  /** Without what they may say, the page needn't be read for them. */
+  unreadTiles?: RepeatedTile[];
 }
 
 export interface ImageOcrPlanInput {
@@ -56,6 +61,8 @@ export interface ImageOcrPlanInput {
   ops: PdfOperatorCodes;
   /** Where something is drawn that may be writing, in points of the page. */
   drawings?: readonly Rect[];
+  /** By their keys: the tiles that have been read, and say nothing. */
+  emptyTiles?: ReadonlySet<string>;
 }
 
 const REGION_MARGIN = 3;
@@ -69,10 +76,12 @@ interface Placement {
   sourceKey: string;
   width?: number;
   height?: number;
+  /** With which the place is filled. */
+  pattern?: ArrayLike<unknown>;
 }
 
 const PAINTING = [
-  'setFillColorN',
+  'constructPath',
   'paintImageXObject',
   'paintInlineImageXObject',
   'paintImageMaskXObject',
@@ -109,7 +118,7 @@ export function pdfPageBounds(
 }
 
 export function buildTextPdfImageOcrPagePlan(input: ImageOcrPlanInput): TextPdfImageOcrPlan | null {
-  const { pageNumber, viewport, pageView, operatorList, ops, drawings = [] } = input;
+  const { pageNumber, viewport, pageView, operatorList, ops, drawings = [], emptyTiles } = input;
   const page = pdfPageBounds(pageNumber, viewport, pageView);
   const toViewport = readTransform6(viewport.transform);
   if (!page.pageWidth || !page.pageHeight || !toViewport || !operatorList?.fnArray?.length) return null;
@@ -117,6 +126,7 @@ export function buildTextPdfImageOcrPagePlan(input: ImageOcrPlanInput): TextPdfI
   let detectedImageCount = 0;
   let uncertain = false;
   const regions: TextPdfImageRegion[] = [];
+  const unreadTiles: RepeatedTile[] = [];
   for (const { operator, image } of findImages(operatorList, ops, pageNumber)) {
     if (image === UNCERTAIN) {
       uncertain = true;
@@ -131,6 +141,11 @@ export function buildTextPdfImageOcrPagePlan(input: ImageOcrPlanInput): TextPdfI
     }
     const region = regionAround(box, page);
     if (!region) continue;
+    const tile = image.pattern && repeatedTileOf(image.pattern, ops, toViewport, region);
+    if (tile) {
+      if (!emptyTiles?.has(tile.key)) unreadTiles.push(tile);
+      continue;
+    }
     regions.push({
       id: `p${pageNumber}-op${operator}`,
       sourceKey: image.sourceKey,
@@ -152,6 +167,7 @@ export function buildTextPdfImageOcrPagePlan(input: ImageOcrPlanInput): TextPdfI
     detectedImageCount,
   });
   if (uncertain) return fullPage('uncertain-image-transform');
+  if (unreadTiles.length > 0) return { ...fullPage('dense-image-layout'), unreadTiles };
   const merged = mergeTouchingRegions(regions, pageNumber);
   if (merged.length === 0) return null;
   const covered = merged.reduce((area, region) => area + region.width * region.height, 0);
@@ -174,15 +190,15 @@ function* findImages(
   pageNumber: number,
 ): Generator<{ operator: number; image: FoundImage }> {
   for (const operator of placedOperators(operatorList, ops, PAINTING)) {
-    for (const image of imagesOf(operator, operator.matrix, pageNumber)) {
+    for (const image of imagesOf(operator, ops, pageNumber)) {
       yield { operator: operator.index, image };
     }
   }
 }
 
 function imagesOf(
-  { index, name, args }: PdfOperator,
-  current: Readonly<PdfMatrix>,
+  { index, name, args, matrix: current, fillPattern }: PlacedOperator,
+  ops: PdfOperatorCodes,
   pageNumber: number,
 ): FoundImage[] {
   const sourceKey = (kind: string, objectId?: unknown): string =>
@@ -190,9 +206,17 @@ function imagesOf(
       ? `${kind}:${objectId}`
       : `${kind}:inline:p${pageNumber}:op${index}`;
   switch (name) {
-    case 'setFillColorN':
+    case 'constructPath': {
       // A tile has operators of its own, and shows its pictures and texts wherever something is filled with it.
-      return args[0] === 'TilingPattern' ? [UNCERTAIN] : [];
+      if (fillPattern?.[0] !== 'TilingPattern' || !FILLING.some((filling) => ops[filling] === args[0]))
+        return [];
+      const points = readSubpaths(args, current).flatMap((subpath) => subpath.points);
+      if (points.length === 0) return [];
+      const { x, y, width, height } = boundsOfPoints(points);
+      return [
+        { matrix: [1, 0, 0, 1, x, y], sourceKey: sourceKey('pattern'), width, height, pattern: fillPattern },
+      ];
+    }
     case 'paintImageXObject':
     case 'paintInlineImageXObject':
       return [{ matrix: current, sourceKey: sourceKey('image', args[0]) }];

@@ -6,6 +6,7 @@ import type { Rect } from '../geometry/boxes.ts';
 import { type PdfOperatorCodes, type PdfOperatorList, placedOperators } from './operator-list.ts';
 import type { PdfMatrix } from './page-geometry.ts';
 import { readSubpaths, type Subpath } from './path-data.ts';
+import { tileKeyOf } from './repeated-tiles.ts';
 import type { TextRun } from './text-runs.ts';
 import { isRectilinear } from './vector-content.ts';
 
@@ -59,21 +60,30 @@ const MAX_COLOURFULNESS = 60;
 // #1f4e79
 const HEX_COLOUR = /^#([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})$/i;
 
-/**
- * @param operatorList With the annotations.
- * @param besidePictures Whether a page may have pictures too, at which somebody else has looked.
- */
+interface KnownPictures {
+  /** Whether a page may have pictures too, at which somebody else has looked. */
+  besidePictures?: boolean;
+  /** Repeated pictures without writing. Nobody signs or seals a page so often. */
+  emptyTiles?: ReadonlySet<string>;
+}
+
+/** @param operatorList With the annotations. */
 export function showsOnlyText(
   operatorList: PdfOperatorList,
   ops: PdfOperatorCodes,
   toViewport: Readonly<PdfMatrix>,
   runs: readonly TextRun[],
-  besidePictures = false,
+  { besidePictures = false, emptyTiles }: KnownPictures = {},
 ): boolean {
   const harmless = besidePictures ? [...HARMLESS, ...PICTURES] : HARMLESS;
   const known = new Set([...harmless, ...TELLING].map((name) => ops[name]));
-  for (let index = 0; index < operatorList.fnArray.length; index++)
-    if (!known.has(operatorList.fnArray[index])) return false;
+  const setPattern = [ops.setFillColorN, ops.setStrokeColorN];
+  for (let index = 0; index < operatorList.fnArray.length; index++) {
+    const code = operatorList.fnArray[index];
+    if (known.has(code)) continue;
+    const tile = setPattern.includes(code) && tileKeyOf(operatorList.argsArray[index], ops);
+    if (!tile || !emptyTiles?.has(tile)) return false;
+  }
   if (!runs.every(isPlainText) || isGridOfLetters(runs)) return false;
   let lineWidth = 1;
   let [hasLines, isColourful] = [false, false];

@@ -52,30 +52,41 @@ export function matrixArgument(args: ArrayLike<unknown>): PdfMatrix | null {
   return readTransform6(args.length === 1 ? args[0] : args);
 }
 
+export interface PlacedOperator extends PdfOperator {
+  matrix: Readonly<PdfMatrix>;
+  /** The arguments that have set it, where shapes are filled with one. */
+  fillPattern?: ArrayLike<unknown>;
+}
+
 /** The operators of some names, each with the matrix that places what it draws. */
 export function* placedOperators(
   { fnArray, argsArray }: PdfOperatorList,
   codes: PdfOperatorCodes,
   wanted: readonly string[],
   base: Readonly<PdfMatrix> = IDENTITY_TRANSFORM,
-): Generator<PdfOperator & { matrix: Readonly<PdfMatrix> }> {
+): Generator<PlacedOperator> {
   const names = new Map(wanted.map((name) => [codes[name], name]));
   const { save, restore, transform, paintFormXObjectBegin, paintFormXObjectEnd } = codes;
+  const { setFillColorN, setFillRGBColor, setFillTransparent } = codes;
   let matrix = base;
-  const saved: Readonly<PdfMatrix>[] = [];
+  let fillPattern: ArrayLike<unknown> | undefined;
+  const saved: [matrix: Readonly<PdfMatrix>, fillPattern: ArrayLike<unknown> | undefined][] = [];
   const change = (by: PdfMatrix | null) => {
     if (by) matrix = multiplyPdfMatrices(matrix, by);
   };
   // Pages have tens of thousands of operators, most of them for text.
   for (let index = 0; index < fnArray.length; index++) {
     const code = fnArray[index];
-    if (code === save || code === paintFormXObjectBegin) saved.push(matrix);
-    if (code === restore || code === paintFormXObjectEnd) matrix = saved.pop() ?? matrix;
+    if (code === save || code === paintFormXObjectBegin) saved.push([matrix, fillPattern]);
+    if (code === setFillColorN) fillPattern = argumentsAt(argsArray, index);
+    else if (code === setFillRGBColor || code === setFillTransparent) fillPattern = undefined;
+    if (code === restore || code === paintFormXObjectEnd)
+      [matrix, fillPattern] = saved.pop() ?? [matrix, fillPattern];
     else if (code === transform) change(matrixArgument(argumentsAt(argsArray, index)));
     else if (code === paintFormXObjectBegin) change(readTransform6(argumentsAt(argsArray, index)[0]));
     else {
       const name = names.get(code);
-      if (name !== undefined) yield { index, name, args: argumentsAt(argsArray, index), matrix };
+      if (name !== undefined) yield { index, name, args: argumentsAt(argsArray, index), matrix, fillPattern };
     }
   }
 }

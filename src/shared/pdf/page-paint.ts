@@ -68,7 +68,15 @@ const SAME_COLOUR = 7;
 // #1f4e79
 const HEX_COLOUR = /^#([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})$/i;
 
-const FILLING = ['fill', 'eoFill', 'fillStroke', 'eoFillStroke', 'closeFillStroke', 'closeEOFillStroke'];
+/** Of a path. */
+export const FILLING = [
+  'fill',
+  'eoFill',
+  'fillStroke',
+  'eoFillStroke',
+  'closeFillStroke',
+  'closeEOFillStroke',
+];
 const EVEN_ODD = ['eoFill', 'eoFillStroke', 'closeEOFillStroke'];
 const STROKING = [
   ...['stroke', 'closeStroke', 'fillStroke', 'eoFillStroke'],

@@ -65,6 +65,8 @@ export interface PdfPageStructureInput {
   annotations?: readonly PdfPageAnnotation[];
   /** Fingerprints that were seen on other pages of the document too. */
   watermarkHints?: Iterable<string>;
+  /** By their keys: the repeated pictures that have been read, and say nothing. */
+  emptyTiles?: ReadonlySet<string>;
   /** Pictures that let nothing through, by their names. */
   opaquePictures?: ReadonlySet<string>;
   /** Fonts whose text cannot be trusted. */
@@ -120,7 +122,7 @@ export interface PdfPageStructure {
 }
 
 export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageStructure {
-  const { pageNumber, viewport, pageView, textContent, operatorList, ops } = input;
+  const { pageNumber, viewport, pageView, textContent, operatorList, ops, emptyTiles } = input;
   const annotations = input.annotations ?? [];
   const toViewport = readTransform6(viewport.transform) ?? IDENTITY_TRANSFORM;
 
@@ -160,6 +162,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
       pageView,
       operatorList: pageOperators,
       ops,
+      emptyTiles,
       drawings: drawings === 'everywhere' ? [] : drawings.map((drawing) => withTextBeside(drawing, lines)),
     }),
     annotationRegions(annotations, pageNumber, viewport, toViewport),
@@ -194,6 +197,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
           reason: 'corrupt-native-text',
           regions: [],
           detectedImageCount: 0,
+          unreadTiles: imagePlan?.unreadTiles,
         }
       : imagePlan,
     hiddenItemCount,
@@ -213,11 +217,11 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
     drawnFontIds: input.drawnFontIds ?? [],
     embeddedFontIds: input.embeddedFontIds ?? [],
     textFontIds: [...new Set(content.runs.flatMap(({ role, fontId }) => (role === 'body' ? [fontId] : [])))],
-    showsOnlyText: showsOnlyText(operatorList, ops, toViewport, content.runs),
+    showsOnlyText: showsOnlyText(operatorList, ops, toViewport, content.runs, { emptyTiles }),
     showsOnlyTextBesidePictures:
       !needsWholePage &&
       imagePlan?.mode === 'regions' &&
-      showsOnlyText(operatorList, ops, toViewport, content.runs, true),
+      showsOnlyText(operatorList, ops, toViewport, content.runs, { emptyTiles, besidePictures: true }),
   };
 }
 

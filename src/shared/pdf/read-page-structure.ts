@@ -7,6 +7,8 @@ import type { PdfTextContentItem } from './text-item-roles.ts';
 export interface PageReadingHints {
   /** Seen on other pages of the document. */
   watermarkHints?: string[];
+  /** Repeated pictures that were read on other pages, and say nothing. */
+  emptyTiles?: ReadonlySet<string>;
   /** Known from other pages; a few words on this one may not give such a font away. */
   garbledFontIds?: ReadonlySet<string>;
   /** Whether the text of `drawnFontIds` counts, since it will be compared with what they draw. */
@@ -19,7 +21,7 @@ export interface PageReadingHints {
 export async function readPdfPageStructure(
   page: PDFPageProxy,
   OPS: PdfOperatorCodes,
-  { watermarkHints, garbledFontIds, trustsDrawnFonts, opaquePictures }: PageReadingHints = {},
+  { watermarkHints, emptyTiles, garbledFontIds, trustsDrawnFonts, opaquePictures }: PageReadingHints = {},
 ): Promise<PdfPageStructure> {
   const [{ items, styles }, operatorList, annotations] = await Promise.all([
     page.getTextContent(),
@@ -41,6 +43,7 @@ export async function readPdfPageStructure(
     ops: OPS,
     annotations,
     watermarkHints,
+    emptyTiles,
     opaquePictures,
     unsafeFontIds: [...fonts].flatMap(([id, font]) =>
       garbledFontIds?.has(id) || (isUnsafeFont(font) && !(trustsDrawnFonts && drawnFontIds.includes(id)))

@@ -11,6 +11,7 @@ import { mapNormalizedMatchesToRawText } from '#main/engine/finishing/match-fina
 import type { OcrImageResult, OcrLine, OcrProgress } from '#main/ocr/ocr-result.ts';
 import { ocrLinesToLayoutTokens } from '#main/ocr/pages/layout-tokens.ts';
 import { prepareOcrInputImage } from '#main/ocr/pages/page-recognition.ts';
+import { isPoorlyRead } from '#main/ocr/pages/poor-reading.ts';
 import { rescaleOcrBoxes } from '#main/ocr/runner/image-preparation.ts';
 import { rethrowCancellation, throwIfOcrAborted } from '#main/ocr/runner/ocr-abort.ts';
 import type { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
@@ -46,6 +47,7 @@ export interface ImageProcessingResult {
   matches: PIIMatch[];
   /** The chosen engine failed, and the built-in one read the picture. */
   ocrEngineFallback: boolean;
+  isPoorlyRead: boolean;
 }
 
 export class ImageProcessor {
@@ -86,17 +88,17 @@ export class ImageProcessor {
     const text = await readPictureText(read.texts, picture, fileId);
     const canonicalText = asItLies(text);
     const [page] = text.upright.pages;
-    const ocrEngineFallback = read.engineFallback !== undefined;
-    if (!page.fullText) return { canonicalText, matches: [], ocrEngineFallback };
+    const about = {
+      canonicalText,
+      ocrEngineFallback: read.engineFallback !== undefined,
+      isPoorlyRead: isPoorlyRead(read.texts),
+    };
+    if (!page.fullText) return { ...about, matches: [] };
     const matches = await withTableMatches(await detectOnPage(page, detect), page);
     throwIfOcrAborted(cancelSignal);
     send({ type: 'page', stage: 'mask', percent: 78, message: '实体识别完成，正在生成标注…' });
     const placed = mapMatchesToBBox(matches, text.upright);
-    return {
-      canonicalText,
-      matches: placed.map((match) => turnMatchBack(match, text.turn)),
-      ocrEngineFallback,
-    };
+    return { ...about, matches: placed.map((match) => turnMatchBack(match, text.turn)) };
   }
 
   /** The engines read files. */

@@ -104,7 +104,8 @@ export class PageDetection {
     this.#run = run;
   }
 
-  async add(page: PdfSourcePage, { pageCount, offset, rotation, source }: PageReading): Promise<void> {
+  async add(page: PdfSourcePage, reading: PageReading): Promise<void> {
+    const { pageCount, offset, source } = reading;
     const run = this.#run;
     const { pageNumber } = page;
     const wasRecognized = source === 'engine';
@@ -132,7 +133,7 @@ export class PageDetection {
       ocrMode: 'required',
       ocrCompleted: true,
       ocrDocumentTotalPages: pageCount,
-      ocrCachePage: toOcrPage(page, rotation),
+      ocrCachePage: toOcrPage(page, reading),
       hasOnlyOwnText: hasOnlyOwnText(page, wasRecognized),
       streamStatusText: page.sourceWarnings.includes('native_visual_text_conflict')
         ? `第 ${pageNumber} 页存在文字识别差异，请对照原页核对；正在继续处理`
@@ -153,11 +154,13 @@ function ownCharBoxes(block: PdfTextBlock): SourceCharBox[] {
   return withoutSpace(boxes.map(({ char }) => char).join('')) === withoutSpace(block.text) ? boxes : [];
 }
 
-function toOcrPage(page: PdfSourcePage, rotation: number): OcrPage {
+function toOcrPage(page: PdfSourcePage, { rotation, lines: read }: PageReading): OcrPage {
   const { pageNumber, text, pageWidth, pageHeight, textBlocks } = page;
   // The review reads such a page by its recognised lines, those of the file's own text too. The others it reads from
   // the file: places of all their characters would only make the review file larger.
   const isMixed = !hasOnlyOwnText(page, false);
+  // A run that goes on with this page has to know again that it was read poorly.
+  const confidences = new Map(read.map(({ text, confidence = 1 }) => [text, confidence]));
   const lines = textBlocks.map((block) => {
     const { text, x, y, width, height, sourceDirection: [across, down] = [1, 0] } = block;
     // Only its characters tell which way a line runs that isn't level on the page as it stands in the file.
@@ -165,7 +168,8 @@ function toOcrPage(page: PdfSourcePage, rotation: number): OcrPage {
     const isTurned = rotation !== 0 || !isUpright;
     const charBoxes =
       block.sourceCharBoxes ?? (isTurned ? glyphBoxes(block) : isMixed ? ownCharBoxes(block) : []);
-    return { text, confidence: 1, bbox: { x, y, width, height }, ...(charBoxes.length > 0 && { charBoxes }) };
+    const confidence = (block.qualitySource === 'ocr' && confidences.get(text)) || 1;
+    return { text, confidence, bbox: { x, y, width, height }, ...(charBoxes.length > 0 && { charBoxes }) };
   });
   return { pageNumber, ocrText: text, pageWidth, pageHeight, lines, words: [] };
 }

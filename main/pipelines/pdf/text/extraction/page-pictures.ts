@@ -7,6 +7,7 @@ import { mapTextPdfImageRegionToPixels } from '#main/canonical/pdf/image-ocr-pla
 import type { PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
 import type { CellFinder } from '#main/canonical/pdf/table-cells.ts';
 import { buildOcrPageForManualRotation } from '#main/ocr/pages/page-records.ts';
+import { isPoorlyRead } from '#main/ocr/pages/poor-reading.ts';
 import { isTooSmallToRead } from '#main/pdf/render/page-images.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
@@ -60,7 +61,10 @@ export async function timed<T>(stats: PdfSourceStats, timer: Timer, work: () => 
 /** Of one extraction. */
 export class PagePictures {
   readonly sources = new Map<number, RecognitionSource>();
-  /** Pages with a picture that was not read: it could not be decoded or drawn large enough, or this machine reads none. */
+  /**
+   * Pages with a picture that was not read: it could not be decoded or drawn large enough, is too blurred, or this machine
+   * reads none.
+   */
   readonly incompletePages = new Map<number, PdfOcrFailureReason>();
   /** The same for pages whose regions show the same pixels at the same places. */
   readonly looks = new Map<number, string>();
@@ -96,7 +100,7 @@ export class PagePictures {
     const regions = plan.mode === 'regions' ? plan.regions : [{ x: 0, y: 0, width, height }];
     const layer = rotation === 0 ? readHiddenLayer(structure, regions) : [];
     const lines: PdfOcrLine[] = [];
-    const image = await this.#render(structure);
+    const image = await this.render(structure);
     const earlier = rotation === 0 ? this.#earlierLinesOf(structure, plan, image) : undefined;
     if (image.lacksPicture || isTooSmallToRead(image, OCR_DPI))
       this.incompletePages.set(pageNumber, 'render');
@@ -119,9 +123,11 @@ export class PagePictures {
       const png = await cropRegion(image, box, rotation);
       const key = await this.#keyOf(png, rotation);
       seen.push(box, key);
-      for (const line of await this.#readRegion(png, key, turnSize(box, rotation), earlier)) {
+      const read = await this.#readRegion(png, key, turnSize(box, rotation), earlier);
+      // Whoever turns a page by hand has looked at it.
+      if (rotation === 0 && isPoorlyRead(read)) this.incompletePages.set(pageNumber, 'recognition');
+      for (const line of read)
         lines.push(toPageSpace(line, box, width / upright.width, height / upright.height));
-      }
     }
     if (!image.lacksPicture && seen.length === 2 + 2 * regions.length)
       this.looks.set(pageNumber, JSON.stringify(seen));
@@ -191,7 +197,7 @@ export class PagePictures {
     return timed(this.#stats, 'ocrMs', () => this.#recognizer.recognizeSample(png, { width, height }));
   }
 
-  async #render({ pageNumber }: PdfPageStructure): Promise<PdfPageImage> {
+  async render({ pageNumber }: PdfPageStructure): Promise<PdfPageImage> {
     const image = await timed(this.#stats, 'rasterMs', () =>
       this.#client.request({
         method: 'render',

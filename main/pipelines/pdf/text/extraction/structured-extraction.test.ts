@@ -107,6 +107,16 @@ test('the same pixels are recognised once, also across documents, and placed in 
   expect(recognize).toHaveBeenCalledTimes(1);
 });
 
+test('a page with a picture that was read poorly is a failure, and is kept as such', async () => {
+  const blurred = { ...LINE, text: '姓名张三身份证号码看不清楚', confidence: 0.4 };
+  recognize.mockResolvedValue({ lines: [blurred], isFallback: false });
+  const { outcome } = await extract([text, scan]);
+  expect(outcome).toMatchObject({
+    completedPageNumbers: [],
+    failures: [{ pageNumber: 2, reason: 'recognition' }],
+  });
+});
+
 test('the next page is read while one is searched', async () => {
   const search = async (pageNumber: number) => {
     if (pageNumber === 1) await expect.poll(() => recognize.mock.calls.length).toBe(1);

@@ -22,6 +22,7 @@ import { passOnCancellation, type TextPdfRun, throwIfCancelled } from '../text-p
 import { asUprightPicture, manualRotationOf, readingTurnOf, turnUpright } from '../upright-pages.ts';
 import { DoubtfulFonts } from './doubtful-fonts.ts';
 import { PagePictures, type RecognitionSource, type RegionRecognizer, timed } from './page-pictures.ts';
+import { TileReader } from './tile-reader.ts';
 
 const MIN_WATERMARK_SIGHTINGS = 2;
 const REPEATED_AFTER_S = 10;
@@ -45,6 +46,8 @@ export interface PageReading {
   /** How far the page was turned clockwise to be read. */
   rotation: number;
   source?: RecognitionSource;
+  /** Read in its pictures. */
+  lines: readonly PdfOcrLine[];
 }
 
 export interface StructuredExtraction {
@@ -111,6 +114,10 @@ async function extractPages(
   const pictures = new PagePictures(client, recognizer, stats, run.options.earlierPages);
   const watermarkHints = await timed(stats, 'analysisMs', () => sampleWatermarks(run, client, stats));
   const fonts = new DoubtfulFonts(run, client, pictures);
+  const tiles = new TileReader(
+    (structure) => pictures.render(structure),
+    (picture) => pictures.readSample(picture),
+  );
   const fusedPages: PdfSourcePage[] = [];
   const pageTexts: PdfSourcePage[] = [];
   const imagePlans: TextPdfImageOcrPlan[] = [];
@@ -131,10 +138,18 @@ async function extractPages(
       });
       const analyze = (trustsDrawnFonts: boolean) =>
         timed(stats, 'analysisMs', () =>
-          client.request({ method: 'analyze', pageNumber, watermarkHints, trustsDrawnFonts }),
+          client.request({
+            method: 'analyze',
+            pageNumber,
+            watermarkHints,
+            trustsDrawnFonts,
+            emptyTiles: tiles.empty,
+          }),
         );
       const manualRotation = manualRotationOf(run.options, pageNumber);
-      const analysis = manualRotation === 0 ? await fonts.read(analyze) : await analyze(false);
+      let analysis = manualRotation === 0 ? await fonts.read(analyze) : await analyze(false);
+      if (manualRotation === 0 && (await readTiles(run, tiles, analysis)))
+        analysis = await fonts.read(analyze);
       countAnalysis(analysis, pageNumber, stats);
       if (analysis.showsOnlyText) textOnlyPages.add(pageNumber);
       const structure = manualRotation === 0 ? analysis : asUprightPicture(analysis, manualRotation);
@@ -166,7 +181,7 @@ async function extractPages(
         return assemble(fused, stats);
       });
       pageTexts.push(page);
-      yield { page, reading: { pageCount, offset, rotation, source } };
+      yield { page, reading: { pageCount, offset, rotation, source, lines } };
       offset += page.text.length + 1;
     }
   }
@@ -193,6 +208,20 @@ async function extractPages(
     textOnlyPages,
     repeatingPages,
   };
+}
+
+/** Where that fails, the whole page is read, which tells why. */
+async function readTiles(
+  run: ExtractionRun,
+  tiles: TileReader,
+  analysis: PdfPageStructure,
+): Promise<boolean> {
+  try {
+    return await tiles.read(analysis);
+  } catch (error) {
+    passOnCancellation(run, error);
+    return false;
+  }
 }
 
 /** And else nothing but text. Further down, the same picture may be a signature, which isn't seen equally well on each page. */

@@ -1,6 +1,6 @@
 // Faces, QR codes and signatures on the picture of a page.
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
-import { withPagePicture } from '#main/pipelines/pictures/visual-marks.ts';
+import { withoutEmblems, withPagePicture } from '#main/pipelines/pictures/visual-marks.ts';
 import {
   filterSealReviewByFaceOverlap,
   filterSealReviewByPrintCover,
@@ -16,7 +16,6 @@ import type { SealSearch } from './seal-search.ts';
 import { boxesOf, imageScaleOf, type VisualStage } from './visual-stage.ts';
 
 interface BoxDetector<Box> {
-  detect(image: Uint8Array): Promise<Box[]>;
   toMatches(boxes: Box[], pageNumber: number, imageWidth: number, imageHeight: number): PIIMatch[];
 }
 
@@ -36,21 +35,35 @@ export class MarkChecks {
   checks(): VisualCheck[] {
     const { switches, visual } = this.#stage;
     const checks: VisualCheck[] = [];
-    if (switches.faceDetectionEnabled) checks.push(this.#boxCheck('人脸', 'face', visual.faceDetector));
-    if (switches.qrCodeDetectionEnabled) checks.push(this.#boxCheck('二维码', 'qr', visual.qrCodeDetector));
+    if (switches.faceDetectionEnabled) {
+      const { faceDetector } = visual;
+      const detect = async (image: PdfPageImage) =>
+        withoutEmblems(await faceDetector.detect(image.buffer), this.#linesOn(image));
+      checks.push(this.#boxCheck('人脸', 'face', detect, faceDetector));
+    }
+    if (switches.qrCodeDetectionEnabled) {
+      const { qrCodeDetector } = visual;
+      const detect = ({ buffer }: PdfPageImage) => qrCodeDetector.detect(buffer);
+      checks.push(this.#boxCheck('二维码', 'qr', detect, qrCodeDetector));
+    }
     if (switches.signatureDetectionEnabled) {
       checks.push({ label: '签名', type: 'signature', run: (image) => this.#findSignatures(image) });
     }
     return checks;
   }
 
-  #boxCheck<Box>(label: string, type: 'face' | 'qr', detector: BoxDetector<Box>): VisualCheck {
+  #boxCheck<Box>(
+    label: string,
+    type: 'face' | 'qr',
+    detect: (image: PdfPageImage) => Promise<Box[]>,
+    detector: BoxDetector<Box>,
+  ): VisualCheck {
     return {
       label,
       type,
       run: async (image) => {
-        const { buffer, pageNumber, width, height } = image;
-        const found = detector.toMatches(await detector.detect(buffer), pageNumber, width, height);
+        const { pageNumber, width, height } = image;
+        const found = detector.toMatches(await detect(image), pageNumber, width, height);
         if (type === 'face') this.#faces.set(pageNumber, boxesOf(found));
         this.matches.push(...found.map((match) => withPagePicture(match, image)));
         return found.length;
@@ -90,18 +103,23 @@ export class MarkChecks {
     return signatures.length;
   }
 
+  #linesOn(image: PdfPageImage) {
+    const scale = imageScaleOf(this.#stage, image);
+    const blocks = this.#stage.pages.get(image.pageNumber)?.textBlocks ?? [];
+    return blocks.map((block) => ({ text: block.text, bbox: scaleRect(block, scale.x, scale.y) }));
+  }
+
   /** In pixels of the picture. */
   #surroundingsOf(image: PdfPageImage) {
     const { pageNumber, width, height } = image;
     const scale = imageScaleOf(this.#stage, image);
     const toPixels = (rects: readonly Rect[]) => rects.map((rect) => scaleRect(rect, scale.x, scale.y));
     const plan = this.#stage.plans.get(pageNumber);
-    const blocks = this.#stage.pages.get(pageNumber)?.textBlocks ?? [];
     const isScan = plan?.mode === 'full-page';
-    const lines = blocks.map((block) => ({ text: block.text, box: scaleRect(block, scale.x, scale.y) }));
+    const lines = this.#linesOn(image).map(({ text, bbox }) => ({ text, box: bbox }));
     return {
       isScan,
-      textRects: toPixels(blocks.filter(({ text }) => text.trim() !== '')),
+      textRects: lines.flatMap(({ text, box }) => (text.trim() === '' ? [] : box)),
       pageNumbers: pageNumberBoxes(lines, image),
       sealRects: toPixels(boxesOf(this.#seals.embedded.get(pageNumber) ?? [])),
       imageRects: isScan ? [{ x: 0, y: 0, width, height }] : toPixels(plan?.regions ?? []),

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { isPoorlyRead } from './poor-reading.ts';
+
+const line = (length: number, confidence?: number) => ({ text: '字'.repeat(length), confidence });
+
+test.each([
+  ['a blurred photo', true, [line(20, 0.5), line(30, 0.3), line(10, 0.9)]],
+  ['a page with a signature and a bad line', false, [line(200, 0.98), line(20, 0.4), line(8, 0.6)]],
+  ['a seal alone', false, [line(9, 0.3)]],
+  ['what an engine without confidences has read', false, [line(60, 0)]],
+  ['the own text of a file', false, [line(60)]],
+])('%s is read poorly: %s', (_what, expected, lines) => {
+  expect(isPoorlyRead(lines)).toBe(expected);
+});
