@@ -18,6 +18,7 @@ import { finalizeDetectedTextMatches } from './finishing/match-filters.ts';
 import { withFinalMask } from './finishing/match-masks.ts';
 import { splitMatchToGranular } from './granular-split/granular-split.ts';
 import { detectDocumentType } from './granular-split/split-document-type.ts';
+import { withoutDoubtfulOrganisations } from './named-by-text/doubtful-organisations.ts';
 import { shouldApplyOfficialLetterPatterns } from './routing/official-letter-gate.ts';
 import { withoutSentences } from './rule-mode/rule-mode.ts';
 import { runStages, type Stage, type StageRun } from './stages.ts';
@@ -39,7 +40,7 @@ export function inOrder<Run extends StageRun>(picks: StagePicks<Run>): readonly 
   const { sources = [], patterns = [], agreement, occurrences = completeOccurrences, finish = [] } = picks;
   return [
     ...sources,
-    keepingCovered([addLearned, ...patterns, dropSkipped, ...agreement, cleanUp]),
+    keepingCovered([addLearned, ...patterns, dropSkipped, dropGuesses, ...agreement, cleanUp]),
     keepingCovered([occurrences]),
     dropSkipped,
     ...finish,
@@ -58,6 +59,9 @@ export const addLearned: Stage = (matches, { engine, text }) => engine.applyLear
 
 /** What the user told the application to leave alone. */
 export const dropSkipped: Stage = (matches, { engine }) => engine.applyWorkspaceForceSkip(matches);
+
+/** Here and not with the model's other findings: a PDF is read by pages, and another page may name the company in full. */
+const dropGuesses: Stage = (matches, { text }) => withoutDoubtfulOrganisations(text, matches);
 
 export const readOfficialLetter: Stage = (matches, { text, fileName, documentType }) =>
   documentType === 'official_letter' && shouldApplyOfficialLetterPatterns(text, fileName)

@@ -29,6 +29,23 @@ test('the boxes of a form name no organisation, a company beside a box does', ()
   expect(names.map(found)).toEqual([1, 1, 1, 1]);
 });
 
+test('no label of an amount and no piece of a longer word is an organisation', () => {
+  const found = (text: string, original: string) => finalize(text, 'org_name', original).length;
+  expect(['价税合计（大写）', '合同总额(元)：'].map((label) => found(label, label))).toEqual([0, 0]);
+  expect(found('上报同级财政部门', '财政部')).toBe(0);
+  expect(found('财政部门口的合计公司', '合计公司')).toBe(1);
+  expect(found('在财政部门口', '财政部')).toBe(1);
+});
+
+test('what is printed on every licence stays readable', () => {
+  const found = (text: string, type: string, original: string) => finalize(text, type, original).length;
+  expect(found('国家市场监督管理总局监制', 'org_name', '国家市场监督管理总局')).toBe(0);
+  expect(found('向国家市场监督管理总局申诉', 'org_name', '国家市场监督管理总局')).toBe(1);
+  expect(found('青州印务公司印制', 'org_name', '青州印务公司')).toBe(1);
+  expect(found('网址：http://www.gsxt.gov.cn', 'website_url', 'http://www.gsxt.gov.cn')).toBe(0);
+  expect(found('网址：http://qz.gsxt.gov.cn', 'website_url', 'http://qz.gsxt.gov.cn')).toBe(1);
+});
+
 test('a name has the same mask in a table as in the text', () => {
   const inTable = { ...matchIn('经办人 张建国', 'name_cn', '张建国'), masked: '***' };
   expect(withFinalMask(inTable).masked).toBe('张**');

@@ -60,13 +60,34 @@ export function finalizeDetectedTextMatches(
   return dropContractNoise(distinct, text, documentType);
 }
 
-/** Drops persons and organisations that are none. */
+/** Drops persons and organisations that are none, and the one address that every licence holds. */
 function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
   return matches.filter((match) => {
     if (NAMES.has(match.type) && !isForcedFinding(match) && isPieceOfLabel(match, text)) return false;
     if (match.type === 'name_cn') return isPersonName(match, text);
-    return match.type !== 'org_name' || !isTickList(match.original);
+    if (match.type === 'website_url')
+      return isForcedFinding(match) || !NATIONAL_REGISTER.test(match.original);
+    return match.type !== 'org_name' || isForcedFinding(match) || !isNoOrganisation(match, text);
   });
+}
+
+/** 价税合计（大写）, 合同总额（元） */
+const AMOUNT_LABEL =
+  /^[\u4e00-\u9fa5]{0,6}(?:合计|总计|小计|金额|总额|价款)(?:[（(][^（）()]{1,6}[）)])?[：:]?$/;
+
+/** 国家市场监督管理总局监制, on every licence: who has issued the form */
+const NATIONAL_BODY = /^(?:中华人民共和国|国家)/;
+const ISSUES_FORM = /^[\u4e00-\u9fa5]{0,8}(?:监制|印制)/;
+/** The register that every licence names. The pages of its provinces would tell where a company is. */
+const NATIONAL_REGISTER = /^(?:https?[:：]\/{1,2})?(?:w{2,3}\.)?gsxt\.gov\.cn\/?$/i;
+
+function isNoOrganisation({ original, position }: PIIMatch, text: string): boolean {
+  if (NATIONAL_BODY.test(original) && ISSUES_FORM.test(text.slice(position.end, position.end + 10)))
+    return true;
+  // 同级财政部门, where 财政部 or a company's 管理部 is known
+  const isCutFromWord =
+    original.endsWith('部') && /^门(?![口前外卫])/.test(text.slice(position.end, position.end + 2));
+  return isTickList(original) || isCutFromWord || AMOUNT_LABEL.test(withoutSpace(original));
 }
 
 function isPieceOfLabel({ original, position: { start, end } }: PIIMatch, text: string): boolean {

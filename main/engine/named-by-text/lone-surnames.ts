@@ -24,10 +24,13 @@ const LONE_SURNAMES = [
 /** 张母, 李家老二, 高胖子, 张称: what a surname is followed by, once the text has named somebody with it */
 const OF_KNOWN =
   '某某?(?![些个种一项天日次])|[父母妻夫兄弟妹爸妈](?!亲|[\\u4e00-\\u9fa5]?[公店])|氏(?!族)|姓(?=[男女])|家(?=[人里的兄父夫]|老[大二三四五六七八幺])|[胖瘦]子|瘸子|寡妇|麻子|哑巴|瞎子|老[大二三四五六七八幺]|太(?=来|说|[^\\u4e00-\\u9fa5])|副(?=[没不说也])|[称说](?=[他她自其没不已当是，,：:])|介绍(?=[，,：:说])';
+/** 将佘抓获, 系佘的书房, 佘和丈夫: only behind a word that leads to a name, since a sentence may go on so as well */
+const OF_KNOWN_AFTER_LEAD =
+  '本人|抓获|到案|和(?=其?(?:丈夫|妻子|父[母亲]|母亲|儿子|女儿|家人))|的(?=(?:书房|住[处所]|家[里中人属]|手机|电脑|账户|妻子|丈夫|[父母]亲|儿子|女儿|供述|证言|陈述|签名))';
 /** 张、李二人 */
 const BOTH = '(?=[二两]人|双方|夫[妇妻]|兄弟|姐妹|父[子女]|母[子女]|分别|[均共])';
 /** 甲方称, 时称, 经说 */
-const LEADS_TO_SURNAME = /(?:^|[^\u4e00-\u9fa5]|[的与和跟找给由让请及是叫问被把向据替为])$/;
+const LEADS_TO_SURNAME = /(?:^|[^\u4e00-\u9fa5]|[的与和跟找给由让请及是系叫问被把将向据替为])$/;
 const PARTY_BEFORE = /[甲乙丙丁戊双对我各]/;
 const REACH = 6;
 /** 联系人：同, 审核：全 */
@@ -61,8 +64,11 @@ function findKnownSurnames(text: string, matches: readonly PIIMatch[]): RegExpEx
   );
   if (known.length === 0) return [];
   const surname = `(?:${known.join('|')})`;
-  const forms = new RegExp(`${surname}(?:、${surname}${BOTH}|${OF_KNOWN})`, 'g');
-  return [...text.matchAll(forms)].filter(({ index: start, 0: found }) => {
+  const forms = new RegExp(
+    `${surname}(?:、${surname}${BOTH}|${OF_KNOWN}|(?<afterLead>${OF_KNOWN_AFTER_LEAD}))`,
+    'g',
+  );
+  return [...text.matchAll(forms)].filter(({ index: start, 0: found, groups }) => {
     // 水母, 高称
     if (isDictionaryWord(found)) return false;
     // 甲方某部门
@@ -70,7 +76,9 @@ function findKnownSurnames(text: string, matches: readonly PIIMatch[]): RegExpEx
     if (LEADS_TO_SURNAME.test(text.slice(Math.max(0, start - 1), start))) return true;
     const from = Math.max(0, start - REACH);
     return (
-      !/[称说绍]$/.test(found) && wordStarts(text.slice(from, start + found.length + REACH)).has(start - from)
+      !groups!.afterLead &&
+      !/[称说绍]$/.test(found) &&
+      wordStarts(text.slice(from, start + found.length + REACH)).has(start - from)
     );
   });
 }

@@ -4,7 +4,7 @@
 
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
-import { MANNERS } from '#main/entities/people/non-person-name-words.ts';
+import { MANNERS, WORDS_FOR_PEOPLE } from '#main/entities/people/non-person-name-words.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { isTransliteratedName } from '#main/entities/people/transliterated-names.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
@@ -87,12 +87,14 @@ const SIGNATURE =
 
 // 殷实：乔木借我的钱
 const SPEAKER = /^[ \t\u3000]{0,8}(?<name>[\u4e00-\u9fa5]{2,4})[：:]/dgm;
-/** 原代：, 施工单位：, 代书人：, 经营者： begin with a surname, too. 方可人 is a name. */
+/** 原代：, 施工单位：, 代书人：, 管理层：, 平时成绩： begin with a surname, too. 方可人 is a name. */
 function isRoleOfSpeaker(text: string): boolean {
   if (/^[原被上][告诉]?[代委]|单位$/.test(text)) return true;
+  // 诸葛平安
+  if (text.length > 3 && isMadeOfWords(text) && matchSurname(text)?.length !== 2) return true;
   const isMadeUp = () =>
     matchSurname(text) !== undefined && wordsOf(text).every(({ word }) => word.length === 1);
-  return /[人员者]$/.test(text) && !isMadeUp();
+  return /[人员者层]$/.test(text) && !isMadeUp();
 }
 // 丛林（采购部）：
 const DIRECTORY_LINE = /^[ \t\u3000]{0,8}(?<name>[\u4e00-\u9fa5]{2,4})[（(][^（）()\n]{1,16}[）)][：:]/dgm;
@@ -104,9 +106,9 @@ const SPEAKS =
 export const SENTENCE_SURNAMES =
   '向于经应和全时成能从有相关同须别常单都空连通支管解公充随依降初原达补占种起但望居终暨尚养';
 
-// Ms. Gutiérrez, Dr. Robert J. Hastings
+// Ms. Gutiérrez, Dr. Robert J. Hastings, Ms. FANG, Mingyu
 const BEHIND_ENGLISH_TITLE =
-  /(?<=\b(?:Mr|Mrs|Ms|Miss|Dr|Prof)\.? )\p{Lu}[\p{Script=Latin}'’-]{1,20}(?: (?:\p{Lu}\.|\p{Lu}[\p{Script=Latin}'’-]{1,20})){0,3}/gu;
+  /(?<=\b(?:Mr|Mrs|Ms|Miss|Dr|Prof)\.? )(?:\p{Lu}{2,20}, ?(?!(?:General|Senior|Vice|Chief|Deputy|Legal|Managing|Manager|Director|Partner|Chairman|President|Attorney|Counsel|Male|Female)\b)(?=\p{Lu}\p{Ll}))?\p{Lu}[\p{Script=Latin}'’-]{1,20}(?: (?:\p{Lu}\.|\p{Lu}[\p{Script=Latin}'’-]{1,20})){0,3}/gu;
 
 // Attention: Klaus Weber, Copies to Thomas Müller
 const BEHIND_ENGLISH_LABEL =
@@ -187,7 +189,9 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
     const isPerson = matchSurname(name, 'full') && isPlausibleNameToken(name) && !isPersonNameNoise(name);
     // 提名应当为, 选举方式为
     const isSentence = `${SENTENCE_SURNAMES}任方`.includes(name[0]) && isDictionaryWord(name.slice(0, 2));
-    if (!isPerson || isSentence || ROLES.some((role) => name.endsWith(role))) continue;
+    // 授权代表出席
+    const isRole = WORDS_FOR_PEOPLE.has(name) || ROLES.some((role) => name.endsWith(role));
+    if (!isPerson || isSentence || isRole) continue;
     const match = nameMatch(text, { start: index, end: index + name.length }, CONFIDENCE.bounded, 'nickname');
     // Lists of words that are no names say nothing against 章程 here.
     found.set(index, { ...match, meta: { ...match.meta, ner: { introduced: true } } });

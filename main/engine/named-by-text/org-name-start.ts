@@ -26,8 +26,9 @@ const LEADS_ON = /^[\u4e00-\u9fa5][是向与由给对在于被把]$/;
 export const TRADES_ONLY =
   /^(?:科技|技术|信息|网络|软件|电子|智能|贸易|商贸|实业|投资|控股|管理|咨询|服务|文化|传媒|传播|建设|工程|建筑|装饰|设计|物流|运输|餐饮|酒店|旅游|发展|股份|集团|产业|资产|基金|金融|保险|生物|医药|环保|能源|材料|制造|设备|机械|食品|农业|教育|体育|广告|开发|数据|供应链|人力|资源|劳务|纺织|服装|医疗|物业|置业|地产|创业|资本)+$/;
 
-// 开户行贵州银行毕节支行: the dictionary takes these labels apart.
-const ACCOUNT_LABEL = /(?:开户名称?|开户行|开户银行|账户名称?|户名|收款单位|付款单位|收款行)[为是]?/g;
+// 开户行贵州银行毕节支行: the dictionary takes these labels apart. On a licence the next line says 类型 有限责任公司.
+const ACCOUNT_LABEL =
+  /(?:(?<=\n)类型|开户名称?|开户行|开户银行|账户名称?|户名|收款单位|付款单位|收款行)[为是]?/g;
 
 function lastLabelEnd(text: string): number {
   let end = 0;

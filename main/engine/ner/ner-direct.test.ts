@@ -44,6 +44,9 @@ test('no name takes the next field of a form along', async () => {
     '批准：郝建国   校对：沙\n收货人：郗文\n备注：无\n送货人：蔡\n电话：无',
   );
   expect(matches.map(({ original }) => original)).toEqual(['郝建国', '郗文']);
+  useModel({ org_name: ['称青禾商贸有限公司', '岚峰集团研究院\n类型有限责任'] });
+  const licences = await runNerDirectPass('名\n称青禾商贸有限公司\n名称岚峰集团研究院\n类型有限责任公司');
+  expect(licences.map(({ original }) => original)).toEqual(['青禾商贸有限公司', '岚峰集团研究院']);
 });
 
 test('spans are cleaned, widened and freed of noise', async () => {

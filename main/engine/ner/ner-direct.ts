@@ -163,9 +163,15 @@ const NEXT_FIELD = new RegExp(
   `(?:[ \\u00a0\\u3000]{2,}[\\u4e00-\\u9fa5]{0,4}(?:电话|手机|日期|时间|地[址点]|备注|签[字名]|职务|性别|[人员])|\\s*(?:${SIGNING_DUTIES}))[：:]?$`,
 );
 
+/** What a licence says below the name of a company, mostly without a colon. */
+const NEXT_ENTRY =
+  /\s*\n\s*(?:类\s*型|住\s*所|法定代表人|负责人|注册资本|成立日期|营业期限|营业场所|经营范围|登记机关)/;
+
 /** Ouyang Nana\nBank: HSBC and 郝   校对：, of which the model makes one name: a label follows. */
 export function endBeforeLabel(text: string, type: string, { start, end }: TextSpan): number {
   const found = text.slice(start, end);
+  const entry = type === 'org_name' ? NEXT_ENTRY.exec(found)?.index : undefined;
+  if (entry) return start + entry;
   if (type === 'address' || !/[:：]/.test(found.slice(-1) + text.charAt(end))) return end;
   const next = (NEXT_LINE.exec(found) ?? NEXT_FIELD.exec(found))?.index;
   return next ? start + next : end;
@@ -282,7 +288,7 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
   const cleaned = cleanSpan(text, { start: found.start, end: endBeforeLabel(text, type, found) });
   const position =
     type === 'org_name'
-      ? withLatinStart(text, withWholeWords(text, withoutPossession(text, cleaned)))
+      ? withLatinStart(text, withWholeWords(text, withoutPossession(text, withoutLabelEnd(text, cleaned))))
       : completeName(text, entity, cleaned);
   const original = text.slice(position.start, position.end);
   const isSure = isSureScore(entity.score);
@@ -373,6 +379,12 @@ function completeName(text: string, { type, score }: NerSpan, { start, end }: Te
   const title = FORM_OF_ADDRESS.exec(text.slice(end, end + 2))?.[0];
   if (title) return { start, end: end + title.length };
   return { start: FAMILIAR_PREFIX.test(text.charAt(start - 1)) ? start - 1 : start, end };
+}
+
+/** 名　称青禾商贸有限公司 on a licence, of which the model takes in 称青禾 */
+function withoutLabelEnd(text: string, { start, end }: TextSpan): TextSpan {
+  const isLabel = text[start] === '称' && /名\s*$/.test(text.slice(Math.max(0, start - 8), start));
+  return { start: isLabel ? start + 1 : start, end };
 }
 
 // 湘江早晨股权, but 高测股份 is the company

@@ -80,7 +80,7 @@ export const NAME_NOISE: ReadonlySet<string> = new Set(
     暨原 座机 时长 工号 东主 居间方 Email E-mail Tel Fax Address
     Buyer Seller Supplier Purchaser Party Title Borrower Lender Landlord Tenant Licensor Licensee
     Shipper Consignee Carrier Forwarder Contractor Employer Employee Client Customer Vendor Guarantor Trustee Agent
-    查体 主诉 同上 同前 同左 如上 不详 待定 暂无 代为 公公 婆婆 爷爷 奶奶 外公 外婆 姑姑 舅舅 叔叔 伯伯 阿姨
+    文档 安卓 思政 全组 全员 候选人 侯选人 查体 主诉 同上 同前 同左 如上 不详 待定 暂无 代为 公公 婆婆 爷爷 奶奶 外公 外婆 姑姑 舅舅 叔叔 伯伯 阿姨
     大智慧 东方财 同花顺 支付宝 微信 钉钉 红包
     先生 女士 同志 老板 经理 主任 科长 部长 处长 局长 校长 院长 教授 医生 律师 法官
   `),
