@@ -51,3 +51,48 @@ test.skipIf(process.platform === 'win32').each([
   await failure;
   expect(isAlive(pid())).toBe(false);
 });
+
+/** Shows its first page, and takes no further window: whoever brings one waits. */
+const BUSY = `
+  const { appendFileSync, createReadStream, createWriteStream } = require('node:fs');
+  if (process.argv.includes('--remote-debugging-pipe')) {
+    const answers = createWriteStream('', { fd: 4 });
+    const say = (answer) => answers.write(JSON.stringify(answer) + '\\0');
+    const page = { targetId: 'p', type: 'page', url: 'http://first/' };
+    createReadStream('', { fd: 3 }).on('data', (data) => {
+      for (const text of data.toString().split('\\0').slice(0, -1)) {
+        const { id, method } = JSON.parse(text);
+        if (method === 'Browser.close') process.exit();
+        say({ id, result: { product: 'Chrome/1', targetInfos: [] } });
+      }
+      say({ method: 'Target.attachedToTarget', params: { sessionId: 's', targetInfo: page } });
+    });
+  } else appendFileSync(NOTE, process.pid + ' ');`;
+
+test.skipIf(process.platform === 'win32')(
+  'a process that brings a busy browser a further window goes before it would take its place',
+  async () => {
+    const program = join(folder, 'browser');
+    const note = join(folder, 'pids');
+    const script = `const NOTE = '${note}'; setInterval(() => {}, 1000);`;
+    writeFileSync(program, `#!${process.execPath}\n${script}${BUSY}`);
+    chmodSync(program, 0o755);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const options = { hostRules: '', cookies: [], switches: [], isHeadless: false };
+    const hooks = { onStrayPage: vi.fn(), onEnd: vi.fn(), onGpuGone: vi.fn() };
+    const browser = await Browser.start(
+      { ...options, program, profile: folder, firstAddress: 'http://first/' },
+      hooks,
+    );
+    await browser.openWindow('http://first/');
+    void browser.openWindow('http://second/');
+    const pids = () => readFileSync(note, { encoding: 'utf8', flag: 'a+' }).trim().split(' ').map(Number);
+    await vi.waitUntil(() => pids()[0], { timeout: 60_000 });
+    vi.advanceTimersByTime(19_000);
+    // It is tried again, until the browser ends.
+    await vi.waitUntil(() => pids().length === 2, { timeout: 60_000 });
+    expect(isAlive(pids()[0])).toBe(false);
+    await browser.close();
+    await vi.waitUntil(() => !isAlive(pids()[1]), { timeout: 60_000 });
+  },
+);

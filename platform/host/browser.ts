@@ -52,6 +52,11 @@ const END_LIMIT_MS = 2_000;
 /** The first start on a busy old computer takes a minute, and nothing but silence tells it from one that never ends. */
 const START_LIMIT_MS = 180_000;
 const LOOK_EVERY_MS = 1_000;
+/**
+ * A second process that has no answer from a busy browser for 20 seconds kills it, with the review that it shows, and
+ * takes its place. So it has to go before.
+ */
+const HAND_OVER_LIMIT_MS = 18_000;
 
 const OTHER_BROWSER = '或安装另一款浏览器（Google Chrome、Microsoft Edge 或 Chromium）';
 const SILENCE_TEXT =
@@ -212,12 +217,28 @@ export class Browser {
     if (this.#options.isHeadless) {
       void this.send('Target.createTarget', { url: address, newWindow: true });
     } else {
-      // Only a command line opens such a window; this second process hands it to the first and ends.
-      const options = [...commonSwitches(this.#options), `--app=${address}`];
-      const env = browserEnvironment(this.#options);
-      spawn(this.#options.program, options, { env, stdio: 'ignore' }).on('error', () => undefined);
+      void this.#handOver(address).catch(() => undefined);
     }
     return session;
+  }
+
+  /** Only a command line opens such a window; this second process hands it to the first and ends. */
+  async #handOver(address: string): Promise<void> {
+    const options = [...commonSwitches(this.#options), `--app=${address}`];
+    while (this.#expected.has(address)) {
+      // Answered only by a browser that could take the window now.
+      await this.send('Browser.getVersion');
+      const second = spawn(this.#options.program, options, {
+        env: browserEnvironment(this.#options),
+        stdio: 'ignore',
+      });
+      const kill = () => second.kill('SIGKILL');
+      const limit = setTimeout(kill, HAND_OVER_LIMIT_MS);
+      // Alone it would stay, with a white window.
+      void this.#ended.then(kill);
+      const [code] = await once(second, 'exit').finally(() => clearTimeout(limit));
+      if (code !== null) return;
+    }
   }
 
   onTargetEnd(targetId: string, listener: () => void): void {

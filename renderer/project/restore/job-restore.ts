@@ -5,7 +5,7 @@ import { pelno } from '#renderer/shell/back-end.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { baseName } from '#shared/file-kinds.ts';
 import type { RestoreDestination, RestoreFlow } from './restore-flow.ts';
-import { unrestoredCount, unrestoredNotice } from './restore-texts.ts';
+import { removedContentNotice, unrestoredCount, unrestoredNotice } from './restore-texts.ts';
 
 export interface JobRound {
   jobId: string;
@@ -103,7 +103,7 @@ export function createJobRestore(
   function reportRestored(replacementCount = 0): void {
     const result = flow.result.value;
     const residualTokenCount = result ? unrestoredCount(result) : 0;
-    const notice = result ? unrestoredNotice(result) : '';
+    const notice = result ? unrestoredNotice(result) + removedContentNotice(result) : '';
     // The panel shows which document it is about, and is gone when this is read.
     const name = result && 'outputPath' in result ? `《${baseName(result.outputPath)}》` : '';
     reports.restored({

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { codedError } from '#shared/errors.ts';
-import { mergedNamesNotice, restoreErrorText } from './restore-texts.ts';
+import { mergedNamesNotice, restoreErrorText, unrestoredNotice } from './restore-texts.ts';
 
 test.each([
   [{ error: '文档《甲.docx》设有打开密码。请在 Word/WPS 中移除密码后重试。' }, '文档《甲.docx》设有打开密码'],
@@ -27,4 +27,12 @@ test('a short name that came back as the full one is told, unless its pseudonym 
     }) as const;
   expect(mergedNamesNotice(fileWith(fallback('【机构001】', 3)))).toMatch(/^【机构001】对应多种写法/);
   expect(mergedNamesNotice(fileWith(fallback('【机构001】', 0)))).toBe('');
+});
+
+test('nobody is asked to write names into addresses that were refused them', () => {
+  const stats = { total_replacements: 1, restore_fallbacks: [], residual_tokens: ['【张某1】'] };
+  const noticeOf = (content_removed?: string[]) =>
+    unrestoredNotice({ success: true, outputPath: '', stats: { ...stats, content_removed } });
+  expect(noticeOf()).toMatch(/^未还原：【张某1】。假名表中没有这些假名/);
+  expect(noticeOf(['网址中的假名'])).toContain('网址等处的假名请勿改回');
 });

@@ -80,7 +80,11 @@ export function unrestoredNotice(result: RestoredFile | RestoredBatch): string {
     return `${'results' in result ? `《${baseName(outputPath)}》` : ''}${named.join('、')}${rest}`;
   });
   if (parts.length === 0) return '';
-  return `未还原：${parts.join('；')}。假名表中没有这些假名，或其写法已被改动。请在文件中核对后手动改回。`;
+  // Written by hand into an address, a name would go where we have not let it go.
+  const reason = removedContentNotice(result)
+    ? '网址等处的假名请勿改回，以免真实信息外传。其余不在假名表中，或写法已被改动，请在文件中核对后手动改回。'
+    : '假名表中没有这些假名，或其写法已被改动。请在文件中核对后手动改回。';
+  return `未还原：${parts.join('；')}。${reason}`;
 }
 
 const NAMED_TOKENS = 3;

@@ -161,7 +161,10 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     const current = aiJob.aiCollabJob;
     if (!current || keyOf(current) !== key) return restoreQueue.discard(key);
     isPanelOpen.value = false;
-    if (notice) toasts.warning('部分假名未还原', { description: notice, timeoutMs: TIME_TO_NOTE_MS });
+    if (notice) {
+      const title = round.residualTokenCount > 0 ? '部分假名未还原' : '返回稿中有内容已移除或停用';
+      toasts.warning(title, { description: notice, timeoutMs: TIME_TO_NOTE_MS });
+    }
     if (replacementCount === 0) showToast('已生成文件，本次未找到可替换的内容', 'warning');
     // The review of this very job is done with; what else the user has open is not.
     const isDone = aiJob.hasJobDocuments && !parked?.mustReturn;

@@ -151,7 +151,7 @@ describe('one document', () => {
     expect([request?.outputPath, request?.matches[0].masked]).toEqual([path, masked]);
   });
 
-  test('what is black on a page shows nothing of itself in the texts, nor does an amount', async () => {
+  test('what is black on a page shows nothing of itself in the texts and in the report, nor does an amount', async () => {
     const amount = { ...FINDINGS[0], type: 'contract_amount', original: '50万元', masked: '约50万元' };
     const { page, items } = start(['合同.pdf'], {}, [FINDINGS[0], amount]);
     // In a batch it may have been given a mode that pages don't have.
@@ -159,6 +159,9 @@ describe('one document', () => {
     await exportSingle(items[0], { redact: true, exportDocx: true, exportMarkdown: true });
     const [, ...texts] = page.calls(APPLY).map(({ matches }) => matches.map(({ masked }) => masked));
     expect(texts).toEqual(Array(2).fill([expect.stringMatching(/^\*+$/), expect.stringMatching(/^\*+$/)]));
+    void useExportResult().writeReport();
+    const { request } = await page.next('desensitization:generate-reports');
+    expect(request.results[0].matches?.map(({ masked }) => masked)).toEqual(['█', '█']);
   });
 
   test.each([

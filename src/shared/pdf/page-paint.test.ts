@@ -14,6 +14,7 @@ import {
 
 const NAME = '74 697 24 13 re';
 const LINE = '原告张三，男';
+const HIGHLIGHT = { Subtype: 'Highlight', QuadPoints: [70, 715, 102, 715, 70, 690, 102, 690] };
 
 interface Page {
   before?: string;
@@ -51,6 +52,8 @@ it.each<[string, Page]>([
   ['a thick line', { after: '13 w 73 704 m 99 704 l S' }],
   ['a mask of one pixel', { after: '24 0 0 13 74 697 cm BI /W 1 /H 1 /IM true /BPC 1 ID \0 EI' }],
   ['a rectangle of the commenting tool', { annotation: { Subtype: 'Square', IC: [0, 0, 0] } }],
+  ['a black marker', { after: `/Marker gs 0 g ${NAME} f` }],
+  ['a black highlight', { annotation: HIGHLIGHT }],
   ['a pen', { annotation: { Subtype: 'Ink', InkList: [[73, 704, 99, 704]], BS: { W: 12 } } }],
 ])(
   'what lies under %s is no text of the page, and needs no recognition of all of it',
@@ -74,10 +77,7 @@ it.each<[string, Page]>([
   ['on a tint over its own colour', { before: `${NAME} f /Faint gs 1 g ${NAME} f` }],
   ['under a tint', { after: `/Faint gs 1 1 0 rg ${NAME} f` }],
   ['under a marker', { after: `/Marker gs 1 1 0 rg ${NAME} f` }],
-  [
-    'under a highlight',
-    { annotation: { Subtype: 'Highlight', QuadPoints: [70, 715, 102, 715, 70, 690, 102, 690] } },
-  ],
+  ['under a highlight', { annotation: { ...HIGHLIGHT, C: [1, 1, 0] } }],
   ['in a frame, struck through', { after: `1.5 w ${NAME} S 74 704 m 98 704 l S` }],
   ['beside what a clip leaves of a shape', { after: `0 0 49 800 re W n 0 0 600 800 re f` }],
   ['in the hole of a shape', { after: `0 0 600 800 re 40 690 100 30 re f*` }],

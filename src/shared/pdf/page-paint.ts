@@ -15,9 +15,12 @@ export interface Brush {
   lineWidth: number;
   isDashed: boolean;
   blends: boolean;
+  /** As a highlighter does. */
+  darkens: boolean;
   isMasked: boolean;
   /** Of the transparency groups around. */
   isInVeil: boolean;
+  isInShade: boolean;
   /** On the page. */
   clip: Rect;
   /** The clip isn't all of its rectangle. */
@@ -30,8 +33,10 @@ export const NEW_BRUSH: Readonly<Brush> = {
   lineWidth: 1,
   isDashed: false,
   blends: false,
+  darkens: false,
   isMasked: false,
   isInVeil: false,
+  isInShade: false,
   clip: { x: -1e6, y: -1e6, width: 2e6, height: 2e6 },
   isCutOut: false,
 };
@@ -77,6 +82,8 @@ export const FILLING = [
   'closeFillStroke',
   'closeEOFillStroke',
 ];
+const DARKENING: readonly unknown[] = ['multiply', 'darken'];
+const BLACK: Readonly<Channels> = [0, 0, 0];
 const EVEN_ODD = ['eoFill', 'eoFillStroke', 'closeEOFillStroke'];
 const STROKING = [
   ...['stroke', 'closeStroke', 'fillStroke', 'eoFillStroke'],
@@ -107,7 +114,10 @@ export function changeBrush(brush: Brush, name: string, args: ArrayLike<unknown>
       for (const [key, value] of (args[0] ?? []) as [string, unknown][]) {
         if (key === 'LW') brush.lineWidth = Number(value);
         if (key === 'D') brush.isDashed = Number((value as ArrayLike<number>[])?.[0]?.length) > 0;
-        if (key === 'BM') brush.blends = value !== 'source-over';
+        if (key === 'BM') {
+          brush.darkens = DARKENING.includes(value);
+          brush.blends = !brush.darkens && value !== 'source-over';
+        }
         if (key === 'SMask') brush.isMasked = value !== false;
       }
   }
@@ -116,7 +126,8 @@ export function changeBrush(brush: Brush, name: string, args: ArrayLike<unknown>
 /** @param isMask The group is never painted itself. */
 export function enterGroup(brush: Brush, isMask: boolean): void {
   brush.isInVeil ||= brush.blends || brush.isMasked || isMask;
-  brush.blends = brush.isMasked = false;
+  brush.isInShade ||= brush.darkens;
+  brush.blends = brush.darkens = brush.isMasked = false;
 }
 
 /** One character after the other: where it stands, and the way up from its line to the height of the font. */
@@ -280,11 +291,14 @@ export class PagePaint {
     if (state.fillColour === 'transparent' || !Object.values(box).every(Number.isFinite)) return;
     const { fillAlpha, groupAlpha, fillsPattern, blends, isMasked, isInVeil, isCutOut } = state;
     const isOpaque = !fillsPattern && !blends && !isMasked && !isInVeil && fillAlpha * groupAlpha >= OPAQUE;
-    if (!isOpaque || isCutOut || this.#layers.includes(true)) {
+    const colour = channelsOf(state.fillColour);
+    // Of what darkens the page only black leaves nothing to read.
+    const showsText = (state.darkens || state.isInShade) && !areAlike(colour, BLACK);
+    if (!isOpaque || showsText || isCutOut || this.#layers.includes(true)) {
       this.#veil(box, state);
       return;
     }
-    const shape = this.#shapes.push({ operator, colour: channelsOf(state.fillColour) }) - 1;
+    const shape = this.#shapes.push({ operator, colour }) - 1;
     if (isUprightRectangle(outline)) this.#covers.markBox(intersectionOf(box, state.clip), shape);
     else this.#covers.markShape(outline, isEvenOdd, state.clip, shape);
   }
@@ -307,7 +321,7 @@ function channelsOf(colour: unknown): Channels | undefined {
   return channels?.map((channel) => Number.parseInt(channel, 16));
 }
 
-const areAlike = (first: Channels | undefined, second: Channels | undefined): boolean =>
+const areAlike = (first: Channels | undefined, second: Readonly<Channels> | undefined): boolean =>
   first !== undefined &&
   second !== undefined &&
   first.every((channel, index) => Math.abs(channel - second[index]) <= SAME_COLOUR);

@@ -206,6 +206,7 @@ it('reports annotations apart and has their appearance recognised', async () => 
     for (const Subtype of ['Link', 'Highlight'])
       addAnnotation(tools, {
         Subtype,
+        C: [1, 1, 0],
         Rect: [50, 700, 500, 720],
         QuadPoints: [50, 720, 500, 720, 50, 700, 500, 700],
         Contents: pdfText('body 2'),

@@ -187,7 +187,11 @@ function exportedRowOf(
       fileName: item.file.name,
       fileType: item.file.type,
       success: true,
-      matches: plan.matches.map(({ type, masked, confidence }) => ({ type, masked, confidence })),
+      matches: plan.matches.map(({ type, masked, confidence, meta }) => {
+        // The report lies beside the pages, and what is black on them must not be half readable in it.
+        const isBlack = plan.paintsMasks && !meta?.pseudonym;
+        return { type, masked: isBlack ? '█' : masked, confidence };
+      }),
       processingTime,
       uncheckedImages,
       unmaskedFindings,
