@@ -110,8 +110,6 @@ async function leaves(source: string, output: string): Promise<void> {
   await user.presses('确认导出');
   await user.sees('不保存');
   await user.presses('不保存');
-  // The mode was chosen by hand.
-  if (!source.endsWith('.xlsx')) await user.presses('不保存并退出');
   await user.noLongerSees('保存进度');
 }
 

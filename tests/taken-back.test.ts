@@ -83,7 +83,6 @@ test.each([
   expect(written).toContain('到场的有');
   expect(written).not.toMatch(/王建国|李秀英|张丽华/);
   await user.presses('不保存');
-  await user.presses('不保存并退出');
   await user.noLongerSees('保存进度');
 });
 

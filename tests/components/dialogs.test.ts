@@ -32,6 +32,12 @@ test('a dialog keeps the focus inside, closes on Escape and gives the focus back
 
   await hide();
   expect(await focusedText(page)).toBe('打开');
+
+  await show();
+  const other = '<div class="ui-dialog-overlay"><div class="panel" tabindex="-1">另一个</div></div>';
+  await page.evaluate((html) => document.body.insertAdjacentHTML('beforeend', html), other);
+  await hide();
+  expect(await focusedText(page)).toBe('另一个');
 });
 
 test('the second half of a double click presses nothing in the dialog that the first half opened', async () => {

@@ -419,6 +419,28 @@ test('the job whose documents are reviewed comes back after every other one that
   expect(inHand()).toEqual([undefined, '导出']);
 });
 
+test.each([false, true])(
+  'the result of a job ends its review, unless that has been corrected meanwhile: %s',
+  async (isCorrected) => {
+    const { page, documents } = setUp({
+      'workspace:save-recovery': () => ({ success: true, data: {} }) as never,
+    });
+    const rounds = useRestoreRounds();
+    const [item] = listOwn('甲.md');
+    documents.aiJobId = 'a';
+    documents.reviewing = true;
+    if (isCorrected) documents.markChanged(item);
+    page.send('ai-collab:open-job', inRestore('a'));
+    await expect.poll(() => rounds.panelKey).toBe('a:mvr_0001');
+    const round = { jobId: 'a', roundId: 'mvr_0001', replacementCount: 1, residualTokenCount: 0 } as const;
+    const confirming = rounds.completeAiRestoreRound(round);
+    const job = viewOf('a', { status: 'round_completed' });
+    (await page.next('ai-collab:restore-completed')).answer({ success: true, job });
+    await confirming;
+    expect([documents.reviewing, documents.batchItems.length]).toEqual([isCorrected, Number(isCorrected)]);
+  },
+);
+
 test('whoever leaves the review can take it up again, as the assistant still waits', async () => {
   const { page, documents } = setUp();
   const job = inReview('a', ['/甲.docx']);

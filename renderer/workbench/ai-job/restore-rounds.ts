@@ -166,8 +166,8 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
       toasts.warning(title, { description: notice, timeoutMs: TIME_TO_NOTE_MS });
     }
     if (replacementCount === 0) showToast('已生成文件，本次未找到可替换的内容', 'warning');
-    // The review of this very job is done with; what else the user has open is not.
-    const isDone = aiJob.hasJobDocuments && !parked?.mustReturn;
+    // The review of this very job is done with; what else the user has open, or has corrected meanwhile, is not.
+    const isDone = aiJob.hasJobDocuments && !parked?.mustReturn && !documents.hasNewWork;
     aiJob.letGo(current.jobId);
     const next = finish(key);
     if (next) return aiJob.handleAiCollabJob(next);

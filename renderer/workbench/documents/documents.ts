@@ -49,6 +49,9 @@ export const useDocuments = defineStore('workbench-documents', () => {
     workspace.isCostly = value;
   });
 
+  /** The user has worked on them since an assistant got its copies. */
+  const hasNewWork = ref(false);
+
   /** What the user drops now belongs to his next work, and not to the document that he has left. */
   const isLeftOver = computed(() => batchItems.value.length === 1 && batchItems.value[0] === leftItem.value);
 
@@ -56,7 +59,9 @@ export const useDocuments = defineStore('workbench-documents', () => {
   function markChanged(item?: BatchItem): void {
     if (item) item.revision++;
     revision.value++;
-    if (!isUnasked) workspace.isTouched = true;
+    if (isUnasked) return;
+    workspace.isTouched = true;
+    hasNewWork.value = true;
   }
 
   /** For changes that nobody would miss: what detection finds, and how a document is looked at. */
@@ -99,6 +104,7 @@ export const useDocuments = defineStore('workbench-documents', () => {
     isBatch,
     leftItem,
     isLeftOver,
+    hasNewWork,
     revision,
     findItemById,
     markChanged,

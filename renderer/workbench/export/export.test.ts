@@ -93,27 +93,20 @@ const headline = () => {
   return result && headlineOf(result, useDocuments().isBatch);
 };
 
-test.each([false, true])(
-  'a review ends with its export; one that was worked on: %s, asks first',
-  async (isTouched) => {
-    const { items } = start(['a.docx'], {
-      [APPLY]: () => written(),
-      'workspace:discard-recovery': () => ({ success: true, data: null }),
-    });
-    useDocuments().reviewing = true;
-    setItemExportMode(items[0], 'custom_pseudonym');
-    materializeBatchPseudonyms(items);
-    useWorkspaceStore().isTouched = isTouched;
-    await exportSingle(items[0], { pseudonym: true });
-    const ended = useExportResult().skipReviewFile();
-    if (isTouched) {
-      await expect.poll(() => useConfirmStore().active?.title).toBe('保存审查进度再退出？');
-      useConfirmStore().cancel();
-    }
-    await ended;
-    expect([useExportResult().result, useDocuments().batchItems.length]).toEqual([null, Number(isTouched)]);
-  },
-);
+test('who ends a review without saving it is asked once, by the result itself', async () => {
+  const { items } = start(['a.docx'], {
+    [APPLY]: () => written(),
+    'workspace:discard-recovery': () => ({ success: true, data: null }),
+  });
+  useDocuments().reviewing = true;
+  setItemExportMode(items[0], 'custom_pseudonym');
+  materializeBatchPseudonyms(items);
+  useWorkspaceStore().isTouched = true;
+  await exportSingle(items[0], { pseudonym: true });
+  expect(useExportResult().reviewFileActionRequired).toBe(true);
+  await useExportResult().skipReviewFile();
+  expect([useExportResult().result, useDocuments().batchItems]).toEqual([null, []]);
+});
 
 test('a single export asks before two people share a pseudonym', async () => {
   const { page, items } = start(['a.docx']);

@@ -175,7 +175,6 @@ export const useExport = defineStore('workbench-export', () => {
   /** The view has done its own checks. What it reports is in its draft too, and the draft is what is exported. */
   function onReviewComplete(): void {
     if (!mayBegin()) return;
-    resultStep.noteWork();
     activeReview.syncActiveReviewIntoItem();
     if (documents.isBatch) void beginBatch();
     else optionsItem.value = documents.activeBatchItem;

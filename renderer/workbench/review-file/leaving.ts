@@ -118,18 +118,6 @@ export const useLeaving = defineStore('workbench-leaving', () => {
     return false;
   }
 
-  /** The question alone, for whoever ends the review himself. */
-  async function mayEndReview(): Promise<boolean> {
-    try {
-      const question = await questionBeforeExit();
-      if (question && !(await isAgreed(question))) return false;
-      if (saveOverlayState.value === 'success') await sleep(SUCCESS_SHOWN_MS);
-      return true;
-    } finally {
-      saveOverlayState.value = 'idle';
-    }
-  }
-
   /** A single picked file stays ready for a new start. A saved one goes on from its review file instead. */
   function returnToIntake(): void {
     const [item] = documents.batchItems;
@@ -178,5 +166,5 @@ export const useLeaving = defineStore('workbench-leaving', () => {
     return running;
   }
 
-  return { saveOverlayState, exitReview, mayEndReview };
+  return { saveOverlayState, exitReview };
 });

@@ -72,7 +72,10 @@ export const useNumbering = defineStore('workbench-numbering', () => {
     await sync.forEachDocument(joining, '正在切换各文档的导出方式', (item) => {
       if (!project.isUnifiedMode) return;
       const isSelective = exportModeFromDraft(item.reviewDraft) === 'selective_pseudonym';
-      setItemExportMode(item, isSelective ? 'selective_pseudonym' : 'custom_pseudonym');
+      // One press brings the mode back; what is edited in it is somebody's work.
+      documents.unasked(() =>
+        setItemExportMode(item, isSelective ? 'selective_pseudonym' : 'custom_pseudonym'),
+      );
     });
     await sync.rebuildUnifiedMapping();
     tellWhoKeepsSeveral();

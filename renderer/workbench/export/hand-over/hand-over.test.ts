@@ -202,6 +202,7 @@ test('after a review every document goes to the assistant in the files that it a
   const withComments = { removeComments: false, commentHandlingMode: 'keep' } as const;
   useActiveReview().editFindings(items[0], (draft) => ({ ...draft, ...withComments }));
   await useExport().requestExport();
+  expect(useDocuments().hasNewWork).toBe(false);
 
   const sent = page.calls(APPLY);
   expect(sent.map(({ outputPath, _exportAsMarkdown = false }) => [outputPath, _exportAsMarkdown])).toEqual([

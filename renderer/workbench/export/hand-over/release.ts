@@ -9,6 +9,7 @@ import {
 } from '#renderer/review/policy/delivery-checks.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
@@ -160,6 +161,7 @@ export async function releaseDocuments(
 
   const job = await finishJob(projectTablePath ?? first?.mappingPath);
   if (!job) return;
+  useDocuments().hasNewWork = false;
   await aiJob.handleAiCollabJob(job);
   const views = job.documents?.length ? job.documents : [job];
   const failed = views.filter(({ status }) => status === 'failed').length;

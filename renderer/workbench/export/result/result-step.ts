@@ -6,7 +6,6 @@ import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showFlowNotice, showToast } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
-import { useLeaving } from '#renderer/workbench/review-file/leaving.ts';
 import { workspaceErrorMessage } from '#renderer/workbench/review-file/messages.ts';
 import { useSaving } from '#renderer/workbench/review-file/saving.ts';
 import { useSnapshot } from '#renderer/workbench/review-file/snapshot.ts';
@@ -22,17 +21,10 @@ export const useExportResult = defineStore('export-result', () => {
   const activeReview = useActiveReview();
   const reviewFile = useSaving();
   const snapshot = useSnapshot();
-  const leaving = useLeaving();
 
   const result = shallowRef<ExportResult | null>(null);
   const reviewFileActionRequired = ref(false);
   const saving = ref<ResultDialogProps['saving']>(null);
-
-  let wasTouched = false;
-  /** To be called before an export begins: what it notes in the documents is nobody's work. */
-  function noteWork(): void {
-    wasTouched = workspace.isTouched;
-  }
 
   /** A review ends only when no document of it is left over. */
   const isAllExported = () =>
@@ -93,11 +85,8 @@ export const useExportResult = defineStore('export-result', () => {
 
   /** With something left to check, the review stays. */
   const close = () => (isClean() ? whileSaving('leaving', finish) : returnToReview());
-  const skipReviewFile = () =>
-    whileSaving('leaving', async () => {
-      const mayEnd = !wasTouched || !isAllExported() || (await leaving.mayEndReview());
-      await (mayEnd ? finish() : returnToReview());
-    });
+  /** The dialog says what goes then, and is the question: nobody is asked once more. */
+  const skipReviewFile = () => whileSaving('leaving', finish);
 
   const saveReviewFileAfterExport = () =>
     whileSaving('review-file', async () => {
@@ -180,7 +169,6 @@ export const useExportResult = defineStore('export-result', () => {
     result,
     reviewFileActionRequired,
     saving,
-    noteWork,
     show,
     close,
     returnToReview,
