@@ -61,7 +61,9 @@ export const addLearned: Stage = (matches, { engine, text }) => engine.applyLear
 export const dropSkipped: Stage = (matches, { engine }) => engine.applyWorkspaceForceSkip(matches);
 
 /** Here and not with the model's other findings: a PDF is read by pages, and another page may name the company in full. */
-const dropGuesses: Stage = (matches, { text }) => withoutDoubtfulOrganisations(text, matches);
+const dropGuesses: Stage = (matches, { text, isTable }) =>
+  // A ledger calls its customers 泰盛 and 恒运达, and no sentence says what they are.
+  isTable ? matches : withoutDoubtfulOrganisations(text, matches);
 
 export const readOfficialLetter: Stage = (matches, { text, fileName, documentType }) =>
   documentType === 'official_letter' && shouldApplyOfficialLetterPatterns(text, fileName)

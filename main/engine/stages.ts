@@ -16,6 +16,8 @@ export interface StageRun {
   fileName: string;
   /** As the router chose it. */
   documentType: DocumentType;
+  /** The text of a spreadsheet. */
+  isTable?: boolean;
   /** Where pages begin in the text. */
   pageStarts?: readonly number[];
   /** Whether a span stays inside one paragraph or table cell. */

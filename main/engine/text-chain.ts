@@ -26,6 +26,8 @@ export interface TextDetectionOptions {
   cancelSignal?: AbortSignal;
   /** For the scan text of a Markdown file. */
   sourceKind?: 'markdown';
+  /** For the text of a spreadsheet. */
+  isTable?: boolean;
   onProgress?: NerProgressCallback;
 }
 
@@ -68,7 +70,7 @@ export class TextCorePipeline {
     options: TextDetectionOptions = {},
   ): Promise<TextDetectionResult> {
     const engine = this.#engine;
-    const { overrideDocType, cancelSignal, sourceKind, onProgress } = options;
+    const { overrideDocType, cancelSignal, sourceKind, isTable, onProgress } = options;
     await engine.whenReady();
     const startedAt = Date.now();
     const { detection, matches: recognized } = await engine.textRecognitionCore.recognize({
@@ -78,7 +80,7 @@ export class TextCorePipeline {
       cancelSignal,
       onProgress,
     });
-    const run: StageRun = { engine, text, fileName, documentType: detection.type };
+    const run: StageRun = { engine, text, fileName, documentType: detection.type, isTable };
     const found = await doInTurns(runStages(STAGES[engine.detectionMode], recognized, run), () =>
       throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT),
     );

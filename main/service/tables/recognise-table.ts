@@ -110,9 +110,7 @@ async function runRecognition(
   try {
     const entities = await session.table.detect(
       enabledTypes,
-      async (text) => ({
-        matches: (await engine.processTextInput(text, session.fileName, { cancelSignal })).matches,
-      }),
+      (text) => engine.processTextInput(text, session.fileName, { cancelSignal, isTable: true }),
       cancelSignal,
       {
         ruleSetSnapshot,
