@@ -108,6 +108,9 @@ test.each([
   ['EAN13', 150, 60],
   ['PDF417', 240, 80],
   ['DataMatrix', 90, 90],
+  ['DataMatrix', 160, 160],
+  ['DataMatrix', 700, 700],
+  ['Aztec', 300, 300],
   ['QRCode', 34, 34],
 ] as const)(
   'a code of type %s, %i x %i pixels, is found whole',

@@ -137,7 +137,8 @@ export class QrCodeDetector {
         tryHarder: true,
         ...options,
       });
-    const symbols = await read({ data: pixels, width, height }, { formats: ['QRCode', 'PDF417'] });
+    // The areas below show no matrix code of large modules: each of them fills whole cells, like a blot.
+    const symbols = await read({ data: pixels, width, height }, { formats: ['AllMatrix', 'PDF417'] });
     const found = symbols.flatMap(({ position, symbology }): QrCodeBox[] => {
       const box = qrBoxOf(position);
       return box ? [{ ...box, format: formatOf(symbology) }] : [];

@@ -393,7 +393,7 @@ test('an address takes its link along, in the body and in a note', () => {
   const link = hyperlink('mailto:zhang@example.com', '写信给', bold('zhang@example.com'));
   const out = masked(
     {
-      body: [paragraph(link), paragraph(hyperlink('https://example.com', '主页'), '张三')],
+      body: [paragraph(link), paragraph(hyperlink('https://law.cn', '主页'), '张三')],
       footnotes: [link],
     },
     [
@@ -434,6 +434,25 @@ test('a link loses its target with a masked label or the host of a masked addres
   expect(xml.match(/<w:hyperlink|<w:fldSimple|law\.cn|_Toc1/g)).toEqual(['<w:hyperlink', 'law.cn', '_Toc1']);
   expect(xml.match(/<w:fldChar /g)).toHaveLength(6);
   expect(out.text('word/_rels/document.xml.rels')).toContain('https://law.cn/kept');
+});
+
+test('a masked mailbox takes links to the site of its firm along, but none to a provider or to others', () => {
+  const links = [
+    'http://crm.some-firm.com.cn/login',
+    'https://www.some-firm.com.cn',
+    'https://other.com.cn/',
+    'https://mail.163.com/',
+  ].map((address, at) => paragraph(hyperlink(address, `网页${at}`)));
+  const shape = `<w:r><w:pict><v:shape href="http://some-firm.com.cn/a"><v:imagedata/></v:shape></w:pict></w:r>`;
+  const email = (text: string): DocxMaskEntity => ({ text, masked: '***', type: 'email' });
+  const mailboxes = ['li@oa.some-firm.com.cn', 'li@163.com'];
+  const out = masked({ body: [...mailboxes, ...links, paragraph(shape)] }, mailboxes.map(email));
+  expect(entriesWith('some-firm', out.output)).toEqual([]);
+  const targets = out.text('word/_rels/document.xml.rels').match(/https?:[^"]+(?=" TargetMode)/g);
+  expect(targets).toEqual(['https://other.com.cn/', 'https://mail.163.com/']);
+  const xml = out.text('word/document.xml');
+  expect(paragraphs(xml)).toContain('网页0');
+  expect(xml).toContain('<v:shape>');
 });
 
 test('an entity stays in its story, and in its note', () => {

@@ -128,7 +128,7 @@ export function qrCode(box: Rect, text = 'https://example.com/pay/13812345678'):
 
 export function barcode(
   { x, y, width, height }: Rect,
-  format: 'QRCode' | 'Code39' | 'Code128' | 'EAN13' | 'PDF417' | 'DataMatrix',
+  format: 'QRCode' | 'Code39' | 'Code128' | 'EAN13' | 'PDF417' | 'DataMatrix' | 'Aztec',
   text = '690123456789',
 ): Draw {
   return async (context) => {

@@ -351,3 +351,15 @@ test('in unified mode one person has one asked name, and the batch is bound to t
     { jobId: 'j', projectMappingPath: '/假名/表.zir' },
   ]);
 });
+
+test('a workbook that leaves a masked name beside its cells stays here, and the reason says where', async () => {
+  const leftovers = [{ place: '定义名称', texts: ['张建国'] }];
+  const exported = ({ outputPath }: { outputPath?: string }) =>
+    ({ success: true, outputPath, mappingCount: 1, replaced: 1, leftovers }) as never;
+  const { page, items } = start({ '台账.csv': 'ready' }, {}, { 'excel:export': exported });
+  await takeAskedOptions(items[0]);
+  await useExport().requestExport();
+  expect(page.calls(RELEASE)).toEqual([]);
+  expect(page.calls(FAIL)).toEqual([{ jobId: '台账.csv', failureCode: 'TEXT_LEFT_READABLE' }]);
+  expect(page.toasts()).toContainEqual(expect.stringContaining('位置：定义名称'));
+});

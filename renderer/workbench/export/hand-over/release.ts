@@ -16,7 +16,7 @@ import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import { useSnapshot } from '#renderer/workbench/review-file/snapshot.ts';
 import { isFuzzedAmount } from '#shared/entities/pseudonym-marks.ts';
 import { codedError } from '#shared/errors.ts';
-import { leavesReadableText } from '../result/export-notices.ts';
+import { type ExportNotice, leavesReadableText } from '../result/export-notices.ts';
 import type { ExportedDocument } from '../result/export-result.ts';
 import { WRITE_UNCONFIRMED } from '../write/unconfirmed-write.ts';
 import type { ConfirmedDocument, WriteRun } from '../write/write-documents.ts';
@@ -24,7 +24,7 @@ import { useFormerCopies } from './former-copies.ts';
 import { finishJob, giveUp, jobOf, recordFailure, takeDocumentView } from './job-answers.ts';
 import type { HandedDocument } from './places.ts';
 
-const READABLE_TEXT = '导出文件中仍有已确认的内容未脱敏，未交付 AI；请处理原文件后重试，或只要求 Markdown';
+const LISTED_PLACES = 3;
 
 export interface WrittenDocument extends HandedDocument {
   /** Its versions; the last one has all findings. */
@@ -62,6 +62,14 @@ async function reportStatistics({ item, job, plans }: WrittenDocument): Promise<
   takeDocumentView(jobOf(answer, '脱敏统计未能同步'));
 }
 
+/** It can only be mended in the original, so that the user has to know where to look. */
+function readableTextReason(notices: readonly ExportNotice[]): string {
+  const findings = notices.flatMap(({ tone, findings = [] }) => (tone === 'error' ? findings : []));
+  const places = [...new Set(findings.map(({ place }) => place))];
+  const listed = places.slice(0, LISTED_PLACES).join('、') + (places.length > LISTED_PLACES ? '等' : '');
+  return `脱敏文件中仍有已确认的内容可读（位置：${listed}），未交付 AI；请在原文件中修改后重试，或只要求 Markdown`;
+}
+
 async function deliveryOf(
   document: WrittenDocument,
   { items, failedItems }: WriteRun,
@@ -88,7 +96,8 @@ async function deliveryOf(
     (written) => !hasCopy || isDeliverableMarkdownResult(written.markdownReport),
   );
   // What the user is told to mend by hand before it goes out never goes out by itself.
-  if (leavesReadableText(result.notices)) throw codedError('RECOGNITION_INCOMPLETE', READABLE_TEXT);
+  if (leavesReadableText(result.notices))
+    throw codedError('TEXT_LEFT_READABLE', readableTextReason(result.notices));
   const mappingPath = result.mappingPath ?? document.tablePath;
   if (hasRestorableEntities(countRestorableEntities(plans.at(-1)!.matches)) && !mappingPath)
     throw codedError('INVALID_MAPPING', '受保护假名表未生成，不能交付 AI');

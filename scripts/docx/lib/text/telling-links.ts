@@ -1,8 +1,9 @@
 // The target of a link tells what its label told, often in a spelling that no finding matches: /shao behind 邵云鹏.
-// And any page of a site gives away the masked address of another.
+// And any page of a site gives away the masked address of another, and the firm behind a masked mailbox.
 
 import {
   attribute,
+  attributeName,
   isElement,
   relationshipId,
   replaceElement,
@@ -10,7 +11,7 @@ import {
 } from '#main/base/xml/xml-tree.ts';
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { isWebAddress, searchText } from '../literals/masking-entities.ts';
+import { isWebAddress, searchText, unwrapsHyperlinks } from '../literals/masking-entities.ts';
 import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
 import { commentParts, storyParts } from '../package/package-preparation.ts';
 import {
@@ -35,6 +36,11 @@ const WRAPPERS = new Set(['w:hyperlink', 'w:fldSimple']);
 const FIELD_TARGET =
   /^\s*HYPERLINK\s+(?:\\[lot]\s*(?:"[^"]*"|[^\s"]+)\s+|\\[hmn]\s+)*(?:"([^"]+)"|([^\s"\\]\S*))/i;
 const HOST = /^(?:[a-z][a-z\d+.-]*:\/\/)?(?:[^/?#@]*@)?(?:www\.)?([\p{L}\p{N}_.-]*[\p{L}\p{N}])/u;
+/** some-firm.com.cn, which crm.some-firm.com.cn belongs to. */
+const SITE = /[^.]+\.(?:(?:com|net|org|gov|edu|ac|co)\.[a-z]{2}|[^.]+)$/;
+/** Everybody has a mailbox or a page there, so that the site tells nothing of a masked one. */
+const SHARED_SITE =
+  /^(?:(?:qq|foxmail|163|126|139|189|sina|sohu|aliyun|gmail|outlook|hotmail|live|yahoo|icloud|weibo|baidu|github)\.(?:com|cn|com\.cn)|yeah\.net|gov\.cn)$/;
 
 /** To be made before the stories are masked: it remembers the labels as they were. */
 export class TellingLinks {
@@ -52,9 +58,7 @@ export class TellingLinks {
 
   /** Leaves the labels of such links as plain text. Answers how many there were. */
   remove(entities: readonly DocxMaskEntity[]): number {
-    const hosts = new Set(
-      entities.filter(isWebAddress).flatMap((entity) => hostOf(searchText(entity)) ?? []),
-    );
+    const isMasked = maskedHostTest(entities);
     let count = 0;
     for (const [part, labels] of this.#labels) {
       const relationships = readRelationships(this.#parts.get(relationshipPartName(part.name)));
@@ -64,9 +68,12 @@ export class TellingLinks {
         const id = relationshipId(markup[0]);
         const inField = FIELD_TARGET.exec(code);
         const target = id ? targets.get(id) : (inField?.[1] ?? inField?.[2]);
-        if (!target || (label === labels.get(markup[0]) && !hosts.has(hostOf(target) ?? ''))) continue;
-        for (const element of markup)
-          replaceElement(element, WRAPPERS.has(element.tag) ? element.children : []);
+        if (!target || (label === labels.get(markup[0]) && !isMasked(target))) continue;
+        const address = addressOfShape(markup[0]);
+        if (address) delete markup[0].attributes[address];
+        else
+          for (const element of markup)
+            replaceElement(element, WRAPPERS.has(element.tag) ? element.children : []);
         if (id) dropped.add(id);
         part.isTreeChanged = true;
         count += 1;
@@ -77,9 +84,27 @@ export class TellingLinks {
   }
 }
 
+function maskedHostTest(entities: readonly DocxMaskEntity[]): (target: string) => boolean {
+  const hostsOf = (list: readonly DocxMaskEntity[]) =>
+    list.flatMap((entity) => hostOf(searchText(entity)) ?? []);
+  const hosts = new Set(hostsOf(entities.filter(isWebAddress)));
+  const sites = new Set(
+    hostsOf(entities.filter(unwrapsHyperlinks)).flatMap((host) => SITE.exec(host)?.[0] ?? []),
+  );
+  return (target) => {
+    const host = hostOf(target) ?? '';
+    const site = SITE.exec(host)?.[0] ?? '';
+    return hosts.has(host) || (sites.has(site) && !SHARED_SITE.test(site));
+  };
+}
+
 function hostOf(address: string): string | undefined {
   return HOST.exec(withoutSpace(decodeTarget(address)).normalize('NFKC').toLowerCase())?.[1];
 }
+
+/** An old shape writes the target of its link into itself. Answers the name of that attribute. */
+const addressOfShape = (element: XmlElement) =>
+  element.tag.startsWith('v:') ? attributeName(element, 'href') : undefined;
 
 function readLinks(root: XmlElement): Link[] {
   const links: Link[] = [];
@@ -113,8 +138,10 @@ function readLinks(root: XmlElement): Link[] {
       for (const link of around) link.label += children.join('');
       for (const { link } of fields) link.label += children.join('');
     }
-    const isLink = LINK_ELEMENTS.has(tag);
-    if (isLink) around.push(start([element], attribute(element, 'instr')));
+    const address = addressOfShape(element);
+    const isLink = address !== undefined || LINK_ELEMENTS.has(tag);
+    const code = address ? `HYPERLINK "${element.attributes[address]}"` : attribute(element, 'instr');
+    if (isLink) around.push(start([element], code));
     for (const child of children) if (isElement(child)) visit(child);
     if (isLink) around.pop();
   };
