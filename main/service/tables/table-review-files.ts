@@ -20,6 +20,7 @@ import type { ExcelReviewDraft } from '#shared/workspace/drafts.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import { askSavePath } from '../save-path.ts';
 import type { SourceRegistry } from '../sources/source-registry.ts';
+import { marksOnPlainNumbers } from './earlier-marks.ts';
 import { openAllOrNone } from './import-tables.ts';
 import type { TableTask } from './table-operations.ts';
 import { sessionInfoOf, type TableSession, type TableSessions } from './table-sessions.ts';
@@ -133,22 +134,23 @@ async function openDocuments(
   sessions: TableSessions,
 ): Promise<OpenedTableWorkspace> {
   const tables = snapshot.documents.filter((document) => document.fileKind === 'excel');
+  const drafts: ExcelReviewDraft[] = [];
   const all = await openAllOrNone(sessions, task, async (opened) => {
     for (const { id, fileName, review } of tables) {
       const [sourceRef, fileBuffer] = [sourceRefs?.[id], sources?.[id]];
       if (!sourceRef && !fileBuffer) throw new Error('审查文件中缺少表格原件');
       const options = { csvDelimiter: review.csvDelimiter, task };
-      opened.push(
-        await (sourceRef
-          ? sessions.open(page, sourceRef, options)
-          : sessions.openFile(page, { fileName, fileBuffer }, options)),
-      );
+      const session = await (sourceRef
+        ? sessions.open(page, sourceRef, options)
+        : sessions.openFile(page, { fileName, fileBuffer }, options));
+      opened.push(session);
+      drafts.push({ ...review, entities: await marksOnPlainNumbers(review.entities, session.table) });
     }
   });
   return {
     documents: all.map((session, index) => ({
       ...sessionInfoOf(session),
-      draft: withDelimiter(tables[index].review, session),
+      draft: withDelimiter(drafts[index], session),
       sourceDocId: tables[index].id,
     })),
     failures: snapshot.documents

@@ -28,15 +28,15 @@ export class BlockStructure {
   add(cells: readonly SheetCell[]): void {
     const [first, last] = [cells[0].row, cells[cells.length - 1].row];
     const goesOn = first <= this.#lastRow + 1;
-    const carried = goesOn ? this.#carried : [];
+    const carried = this.#carried;
     if (!goesOn) this.#began = first;
     const carryOn = new Set<SheetCell>();
-    for (const region of this.#analyse(carried, cells)) {
+    for (const region of this.#analyse(carried, cells, goesOn ? 0 : 1)) {
       const { r2, c1, c2 } = region.range;
       if (r2 < first) continue;
       const ownHeaders = region.headerRows.filter((row) => row >= first);
       const hasOwnHeader = ownHeaders.length > 0;
-      if (r2 === last) {
+      if (r2 === last && region.headerRows.length > 0) {
         const headers = hasOwnHeader ? cells.filter(({ row }) => ownHeaders.includes(row)) : carried;
         for (const cell of headers) if (c1 <= cell.col && cell.col <= c2) carryOn.add(cell);
       }
@@ -53,9 +53,10 @@ export class BlockStructure {
     if (this.regions.length > regions) tableLimit(`工作表区域超过 ${regions} 个，请分拆文件`);
   }
 
-  #analyse(carried: readonly SheetCell[], cells: readonly SheetCell[]): SheetRegion[] {
+  /** `gap`: the empty rows between them. */
+  #analyse(carried: readonly SheetCell[], cells: readonly SheetCell[], gap: number): SheetRegion[] {
     const carriedRows = rowsOf(carried);
-    const moved = (row: number) => cells[0].row - carriedRows.length + carriedRows.indexOf(row);
+    const moved = (row: number) => cells[0].row - gap - carriedRows.length + carriedRows.indexOf(row);
     const mergesOn = (row: number) => this.#mergesByRow.get(row) ?? [];
     const sheet = {
       id: this.#sheetId,
@@ -73,8 +74,10 @@ export class BlockStructure {
   #enter(region: SheetRegion, hasOwnHeader: boolean): void {
     const { r1, r2, c1, c2 } = region.range;
     const above = this.regions.findLast(({ range }) => range.c1 === c1 && range.c2 === c2);
-    if (above?.range.r2 === r1 - 1 && !hasOwnHeader && isDeepStrictEqual(above.headers, region.headers))
+    if (above?.range.r2 === r1 - 1 && !hasOwnHeader && isDeepStrictEqual(above.headers, region.headers)) {
       above.range.r2 = r2;
-    else this.regions.push({ ...region, id: `${this.#sheetId}:${r1}:${c1}` });
+      // What the last block was too short to show.
+      above.fields = { ...region.fields, ...above.fields };
+    } else this.regions.push({ ...region, id: `${this.#sheetId}:${r1}:${c1}` });
   }
 }

@@ -33,8 +33,12 @@ const OF_CELLS = new Set([KEPT_FORMULA, COLUMN_NAMES]);
 /** The attributes in which people write; the others hold sizes and ids, which a masked number would match by chance. */
 const WORDED =
   /^(?:name|display|displayName|tooltip|location|descr|title|text|prompt|promptTitle|error|errorTitle|author|userName|userId|url|formatCode|connection|command|totalsRowLabel|comment)$/;
-/** No size or id looks like this, whatever attribute holds it: 张三, 13812345678, a@b.cn */
-const WORDS = /[^\x00-\x7f]|\d{11}|@/;
+/** No size or id looks like this, whatever attribute holds it: 张三, 13812345678, a@b.cn, but not 0.590551181102362 */
+const WORDS = /[^\x00-\x7f]|(?<!\.\d{0,20})\d{11}|@/;
+/** 803, 0.5: so short, it stands by chance in many a longer number, 20%, $A$803 or &12 (a size of letters in a header). */
+const SHORT_NUMBER = /^[\d.,-]{1,6}$/;
+const GOES_ON_BEFORE = /(?:[\dA-Z$&]|\d\.)$/i;
+const GOES_ON_BEHIND = /^(?:\.?\d|[%％])/;
 /** The 13812345678 of IF(B2=13812345678,1,0) */
 const LONG_CONSTANT = /\d{7,}/g;
 /** Their content is a position, a count or a time. */
@@ -55,6 +59,8 @@ const LATIN = /[\x00-\x7f]+/g;
 /** What a formula spells out. So long a number is a phone, an account or an identity number. */
 const ADDED_TEXT = /"[^"]+"|\d{11,}/g;
 const QUOTED = /"[^"]*"/g;
+/** Of a number format only what it writes out can be seen: "元", \-, 张, but not the codes 0.00 */
+const FORMAT_PIECES = /"([^"]*)"|[\\!](.)|[\x00-\x7f]/gu;
 /** What a number format adds to a value, also as 0\张\三: "万元", "第" and "号", but not "李晓梅 " */
 const ADDED_BY_FORMAT = /"[^"]+"|(?:[\\!]\P{ASCII})+/gu;
 const UNITS =
@@ -147,7 +153,12 @@ function leftoverList(masks: TableMasks, book: TableBook) {
         // The user looks for it on the tabs of the export.
         const sheetName = sourceSheet && (renamed.get(sourceSheet) ?? sourceSheet);
         const texts = OF_CELLS.has(place) ? masks.cellTextsIn(words) : masks.maskedTextsIn(words);
-        for (const { text } of texts) {
+        for (const { text, start, end } of texts) {
+          const isChance =
+            SHORT_NUMBER.test(text) &&
+            (GOES_ON_BEFORE.test(words.slice(Math.max(0, start - 2), start)) ||
+              GOES_ON_BEHIND.test(words.slice(end, end + 2)));
+          if (isChance) continue;
           const key = `${place}:${sheetName ?? ''}`;
           const entry = places.get(key) ?? {
             place,
@@ -187,7 +198,11 @@ function wordListener(partPlace: string, isReviewed: boolean, note: Note): WordL
           WORDS.test(value) ||
           (key === 'val' && /filter$/i.test(local))
         )
-          note(place, value, isTelling(unreadTextOf(local, key, value)));
+          note(
+            place,
+            key === 'formatCode' ? writtenBy(value) : value,
+            isTelling(unreadTextOf(local, key, value)),
+          );
       }
     },
     text(text) {
@@ -205,6 +220,10 @@ function wordListener(partPlace: string, isReviewed: boolean, note: Note): WordL
       words = '';
     },
   };
+}
+
+function writtenBy(formatCode: string): string {
+  return formatCode.replace(FORMAT_PIECES, (_piece, quoted, escaped) => quoted ?? escaped ?? ' ');
 }
 
 /** Of an attribute that says what no review has shown. */

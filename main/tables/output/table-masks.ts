@@ -19,7 +19,7 @@ import { renamedSheets, tabsOf } from '../xlsx/words-beside-cells.ts';
 import { type FoundText, textFinder } from './text-finder.ts';
 
 /** 1.10101199003071E+17: what A1&"" makes of an identity number that was typed as a number. */
-const WITH_EXPONENT = /[1-9](?:\.\d+)?E\+?\d+/g;
+const WITH_EXPONENT = /[1-9](?:\.\d+)?E\+?0*1\d(?!\d)/g;
 
 const TELLING = /\p{L}{2}|\d{6}/u;
 

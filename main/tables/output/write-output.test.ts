@@ -311,6 +311,29 @@ test('names a number in a kept formula, a text in any attribute, and what cannot
   ]);
 });
 
+test('a masked number is looked for where people read it, not in sizes, codes and the addresses of cells', async () => {
+  const leftoversOf = async (after: string, formatCode: string) => {
+    const styles = unzip(workbookOf({ rows: '' }))
+      .text('xl/styles.xml')
+      .replace('<fonts>', `<numFmts><numFmt numFmtId="164" formatCode="${formatCode}"/></numFmts>$&`);
+    const rows = '<row><c><v>1102</v></c><c t="str"><v>0.00</v></c></row>';
+    const table = await open(workbookOf({ rows, after, parts: { 'xl/styles.xml': styles } }));
+    const marks = [markOn(table.book, 'A1', '1102', '【房1】'), markOn(table.book, 'B1', '0.00', '【额1】')];
+    return (await exported(table, marks, 'xlsx')).leftovers.map(({ place, texts }) => [place, ...texts]);
+  };
+  const margins =
+    '<pageMargins left="0.590551181102362" right="0.7"/><headerFooter><oddHeader>&amp;1102&amp;P</oddHeader></headerFooter>';
+  const choices = (text: string) =>
+    `<dataValidations><dataValidation><formula1>${text}</formula1></dataValidation></dataValidations>`;
+  expect(await leftoversOf(choices('$A$1102:$A$21102') + margins, '#,##0.00')).toEqual([]);
+  expect(await leftoversOf(choices('"801,1102"') + margins, '0&quot;室1102&quot;')).toEqual([
+    ['数据验证', '1102'],
+    ['数字格式', '1102'],
+    // Nobody has reviewed it either.
+    ['数字格式'],
+  ]);
+});
+
 test('names the places beside the cells that no review shows, but not those with a unit or a range', async () => {
   const format = (id: number, text: string) => `<numFmt numFmtId="${id}" formatCode="0&quot;${text}&quot;"/>`;
   const placesOf = async (added: string, choices: string, item: string) => {

@@ -22,6 +22,8 @@ const IDENTITY_NUMBER = /^\s*[1-8]\d{5}(?:(?:19|20)\d\d[01]\d[0-3]\d{4}[\dX]|\d\
 /** Also 350503-19850921-7660, and 440,304,199,003,071,234 from a column that was formatted as sums */
 const isIdentity = (text: string) =>
   IDENTITY_NUMBER.test(text.replace(/[\s,-]/g, '')) || isDocumentNumber(text);
+/** The end of 1.3812345678E10 */
+const EXPONENT = /\dE\+?\d{1,3}\s*$/i;
 const MOBILE = /^1[3-9]\d{9}$/;
 /** 1012345678, but no mobile number */
 const QQ_NUMBER = /^\s*(?!1[3-9]\d{9}\s*$)[1-9]\d{4,10}\s*$/;
@@ -90,9 +92,10 @@ export function findLabelledBankAccounts(chunk: RecognitionChunk, span: Recognit
 }
 
 /** 1.3812345678E10 in a text: so data tools write the long numbers of a column. */
-function numberWithExponent({ value, field = '', start, end }: RecognitionSpan): PIIMatch[] {
+export function numberWithExponent({ value, field = '', start, end }: RecognitionSpan): PIIMatch[] {
+  if (field === '金额' || !EXPONENT.test(value)) return [];
   const digits = withAllDigits(value.trim());
-  if (field === '金额' || digits === value.trim()) return [];
+  if (digits === value.trim()) return [];
   const proven = PROVEN_BY_FIELD[field];
   const type =
     (proven?.isValue(digits) && proven.type) ||

@@ -7,6 +7,7 @@ import {
   isPhoneOrAccount,
   TABLE_NUMERIC_TEXT_PATTERN,
 } from './header-fields.ts';
+import { isDate } from './related-sums.ts';
 import { type AnalysedSheet, analyzeExcelSheetStructure } from './sheet-structure.ts';
 
 export const SPAN_SEPARATOR = '\n；\n';
@@ -16,6 +17,9 @@ export const LONG_NUMBER = /^\s*\d{11,}\s*$/;
 
 /** What a cell with a picture of its own says of it: =DISPIMG("ID_1C4F…",1) */
 const PICTURE_FORMULA = /^(?:_xlfn\.)?DISPIMG\(/i;
+
+/** 86712345.0 in a text: data tools write a column of numbers so once one of its cells is empty. */
+const ZERO_FRACTION = /(?<=^\s*\d{1,30})\.0\s*$/;
 
 /** "元" and \- in a number format */
 const FORMAT_TEXTS = /"[^"]*"|\\./g;
@@ -85,18 +89,39 @@ function columnField(region: SheetRegion | undefined, { col, text }: SheetCell):
     : field;
 }
 
+/** A label among the values. */
+interface Speaker {
+  label: string;
+  /** The first word of its row: 工资 | 5000 | 5200 */
+  namesRow: boolean;
+}
+
+/** 2024年, 3月, 本期: what stands under it is told by its row. */
+const PERIOD = /\d|季度|[本上][年月期季]|^[一二三四五六七八九十]+月/;
+
+/** Below the header of a column that is no period. */
+function speaksForItself(region: SheetRegion | undefined, { row, col }: SheetCell): boolean {
+  const header = region?.headers[col]?.at(-1);
+  const lastHeaderRow = region?.headerRows.at(-1) ?? row;
+  return header !== undefined && row > lastHeaderRow && !PERIOD.test(header);
+}
+
 function* cellsWithFields(sheet: RecognisedSheet) {
   const regionOf = regionFinder(sheet.structure ?? analyzeExcelSheetStructure(sheet));
-  let previous: { cell: SheetCell; region?: SheetRegion; label?: string } | undefined;
+  let previous: { cell: SheetCell; region?: SheetRegion; speaker?: Speaker } | undefined;
   const filledInRow = new Map<number, number>();
   for (const { row, text } of sheet.cells)
     if (text.trim()) filledInRow.set(row, (filledInRow.get(row) ?? 0) + 1);
   // A label speaks for all numbers to its right: "金额 | 100 | 200".
-  let fieldOfNumbers: string | undefined;
+  let ofNumbers: Speaker | undefined;
+  let hasName = false;
   for (const cell of sheet.cells.toSorted((a, b) => a.row - b.row || a.col - b.col)) {
     const region = regionOf(cell);
     const inRow = previous?.cell.row === cell.row ? previous : undefined;
-    if (!inRow || inRow.region !== region) fieldOfNumbers = undefined;
+    if (!inRow || inRow.region !== region) {
+      ofNumbers = undefined;
+      hasName = false;
+    }
     const label = classifyHeaderField(cell.text);
     const isLabel = label !== undefined && cell.formula === undefined;
     const isLong = LONG_NUMBER.test(cell.text);
@@ -104,17 +129,23 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     // Rows that somebody has put above the header still have its fields.
     const isTitle = region && cell.row < region.headerRows[0] && filledInRow.get(cell.row) === 1;
     const column = isHeader || isTitle ? undefined : columnField(region, cell);
-    // The 工资 or 货款 beside an account says what was paid for.
-    const beside = (speaker?: string) => (speaker === '金额' && isLong ? undefined : speaker);
+    const beside = (speaker?: Speaker) => {
+      if (speaker?.label !== '金额') return speaker?.label;
+      // The 工资 or 货款 beside an account says what was paid for, and the 盈利 of a trade says nothing of its time.
+      const isOther = isLong || isDate(cell) || (!speaker.namesRow && speaksForItself(region, cell));
+      return isOther ? undefined : speaker.label;
+    };
     const neighbour = inRow?.cell.col === cell.col - 1 ? inRow : undefined;
     const isBesideHeader = isHeader && region?.people.includes(cell.col - 1);
-    const left = isBesideHeader ? undefined : beside(neighbour?.label);
+    const left = isBesideHeader ? undefined : beside(neighbour?.speaker);
     const isColumnSurer =
       isPhoneOrAccount(column) || (left && commonWordKind(neighbour?.cell.text ?? '') !== undefined);
-    const ofNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) ? beside(fieldOfNumbers) : undefined;
+    const ofNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) ? beside(ofNumbers) : undefined;
     yield { cell, isLabel, field: (isColumnSurer ? column : undefined) ?? left ?? column ?? ofNumber };
-    if (isLabel) fieldOfNumbers = label === '金额' || isPhoneOrAccount(label) ? label : undefined;
-    previous = { cell, region, label };
+    const speaker = label === undefined ? undefined : { label, namesRow: !hasName };
+    if (isLabel) ofNumbers = label === '金额' || isPhoneOrAccount(label) ? speaker : undefined;
+    hasName ||= cell.text.trim() !== '' && !TABLE_NUMERIC_TEXT_PATTERN.test(cell.text);
+    previous = { cell, region, speaker };
   }
 }
 
@@ -139,7 +170,12 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
       });
       text += prefix + value + SPAN_SEPARATOR;
     };
-    add('value', cell.text, field && !isLabel ? `${field}：` : '');
+    const isCode = field !== undefined && !field.endsWith('金额');
+    add(
+      'value',
+      isCode ? cell.text.replace(ZERO_FRACTION, '') : cell.text,
+      field && !isLabel ? `${field}：` : '',
+    );
     for (const literal of cell.literals) add('formula', literal.text);
   }
   return { sheetId: sheet.id, text, spans };

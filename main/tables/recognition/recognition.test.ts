@@ -201,10 +201,48 @@ test.each([
     labelled: ['金额：1', '金额：2'],
   },
   {
+    name: 'a word among the values says nothing of columns that have their own header, unless it names its row',
+    rows: [
+      ['项目', '状态', '时间', '数量', '3月'],
+      ['甲', '盈利', '0.5', '7', '8'],
+      ['工资', '', '', '9'],
+    ],
+    labelled: ['金额：8', '金额：9'],
+  },
+  {
+    name: 'a balance that would give the payments away belongs to them, and a number of things does not',
+    rows: [
+      ['日期', '收入', '支出', '结余', '件数'],
+      ['甲', '500', '', '1500', '100'],
+      ['乙', '', '300.5', '1199.5', '300'],
+      ['丙', '20', '', '1,219.50', '250'],
+    ],
+    labelled: [
+      ...['金额：结余', '金额：500', '金额：1500', '金额：300.5', '金额：1199.5'],
+      ...['金额：20', '金额：1,219.50'],
+    ],
+  },
+  {
     name: 'a tall header reaches the rows under it',
     rows: [['姓名', '电话'], [], ['甲', '1']],
     merges: ['A1:A2', 'B1:B2'],
     labelled: ['姓名：甲', '联系电话：1'],
+  },
+  {
+    name: 'a table goes on below an empty row, whatever it leaves blank there, until something else comes',
+    rows: [
+      ['姓名', '部门', '工资'],
+      ['高山', '甲', '1'],
+      [],
+      ['江河', '', '2'],
+      [],
+      ['', '', '3'],
+      ['姓名', '电话'],
+      ['乙', '4'],
+      [],
+      ['方案', '说明'],
+    ],
+    labelled: ['姓名：高山', '金额：1', '姓名：江河', '金额：2', '金额：3', '姓名：乙', '联系电话：4'],
   },
   {
     name: 'a lone label within a tall header is no row of data',
@@ -234,6 +272,23 @@ test('a header speaks for the next block too, whatever the names there look like
   structure.add(cells.slice(4));
   expect(structure.regions).toMatchObject([
     { range: { r1: 0, r2: 3 }, headerRows: [0], fields: { 0: '姓名' } },
+  ]);
+});
+
+test('a table goes on below an empty row, also where a block begins', () => {
+  const structure = new BlockStructure('1', []);
+  const { cells } = bookOf([
+    ['姓名', '部门', '工资'],
+    ['高山', '甲', '1'],
+    [],
+    ['江河', '', '2'],
+    ['方山', '', '3'],
+  ]).sheets[0];
+  for (const rows of [[0, 1], [3], [4]]) structure.add(cells.filter(({ row }) => rows.includes(row)));
+  const fields = { 0: '姓名', 2: '金额' };
+  expect(structure.regions).toMatchObject([
+    { range: { r1: 0, r2: 1 }, fields },
+    { range: { r1: 3, r2: 4 }, fields },
   ]);
 });
 
@@ -355,7 +410,12 @@ test.each([
   ['身份证号', '4.403041990030712e+17', 'id_card'],
   ['身份证号', '440,304,199,003,071,234', 'id_card'],
   ['数量', '1.5E+12', undefined],
-])('under %s, the table alone decides on %s', async (header, value, type) => {
+  ['QQ', '8.6971432E7', 'wechat_id'],
+  ['报修电话', '8.6712345E7', 'phone'],
+  ['报修电话', '86712345.0', 'phone', '86712345'],
+  ['证照编号', '440301103821957.0', 'cert_no', '440301103821957'],
+  ['违约金', '500.0', 'contract_amount'],
+])('under %s, the table alone decides on %s', async (header, value, type, text = value) => {
   const book = bookOf([
     ['当事人', header],
     ['甲', value],
@@ -367,7 +427,20 @@ test.each([
       matches: [],
     }),
   );
-  expect(found).toMatchObject(type ? [{ text: value, type }] : []);
+  expect(found).toMatchObject(type ? [{ text, type }] : []);
+});
+
+test('a log-in name that holds a masked account is masked too, wherever it stands', async () => {
+  const book = bookOf([
+    ['摘要', '账号'],
+    ['1234567814000001.c.1302', ''],
+    ['0227104290712345678', ''],
+    ['1234500000000001.c.1302', ''],
+    ['甲', '1302012912345678140'],
+    ['乙', '104290712345678'],
+  ]);
+  const found = await detectExcelEntities(book, TYPES, async () => ({ matches: [] }));
+  expect(found.map(({ cellRef }) => cellRef)).toEqual(['A2', 'A3', 'B5', 'B6']);
 });
 
 const rulesOf = (...entries: [kind: string, pattern: string, entityType: string][]) =>

@@ -22,6 +22,7 @@ import {
   findLabelledBankAccounts,
   isIdentityField,
   isValidUsccCheckCode,
+  numberWithExponent,
   shifted,
 } from './field-evidence.ts';
 import { classifyHeaderField, isPhoneOrAccount } from './header-fields.ts';
@@ -81,7 +82,7 @@ const lengthOf = ({ position }: PIIMatch) => position.end - position.start;
 const CELL_TESTS: readonly ((placed: Placed) => boolean)[] = [
   function isNoQuantity(placed) {
     const { type, original, position } = placed.match;
-    if (!isNumber(type)) return true;
+    if (!isNumber(type) || numberWithExponent(placed.span).length > 0) return true;
     if (!original.includes(',') && original.replace(/\D/g, '').length >= LONG_IDENTIFIER)
       return isNoLongQuantity(placed);
     const { span } = placed;

@@ -10,6 +10,7 @@ import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 import { CORRECTION_SOURCE, RULE_SET_SOURCE } from '#shared/user-rules/forced-finding.ts';
 import { recognitionLimit } from '../table-limits.ts';
+import { AccountTails } from './account-tails.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
@@ -24,6 +25,7 @@ const RULE_SOURCES = [RULE_SET_SOURCE, CORRECTION_SOURCE];
 export class RunFindings {
   readonly memo = new TableFieldMemo();
   readonly #seeds = new SeedPresenceIndex();
+  readonly #accounts = new AccountTails();
   readonly #organisations = new OrganisationIndex();
   readonly #ids = new Map<string, string>();
   readonly #types: ReadonlySet<string>;
@@ -64,9 +66,11 @@ export class RunFindings {
       registry: this.#seeds.present(chunk.text),
       canPropagateSpan: (start, end) => spanAround(chunk.spans, { start, end }) !== undefined,
     });
+    this.#accounts.learn(found);
+    const codes = this.#accounts.codesIn(chunk, completed);
     const entities = new Map<string, TableEntity>();
     let masked = 0;
-    for (const { type, original: text, position } of this.#underUserRules(chunk, completed)) {
+    for (const { type, original: text, position } of this.#underUserRules(chunk, [...completed, ...codes])) {
       const selected = position.end > masked;
       masked = Math.max(masked, position.end);
       const { cellRef, target, start: offset } = spanAround(chunk.spans, position) as RecognitionSpan;

@@ -5,6 +5,7 @@ import { groupBy } from '#shared/group-by.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import { classifyHeaderField, commonWordKind, namesUnder } from './header-fields.ts';
+import { addRelatedSums, ROWS_TO_TRY } from './related-sums.ts';
 
 const TALLEST_HEADER = 17;
 /** So many rows of titles and remarks may stand above a list. */
@@ -93,11 +94,29 @@ function runsOf(numbers: Iterable<number>): [number, number][] {
   return runs;
 }
 
+/** What such a field holds has digits, or is a name. */
+const NUMBER_FIELDS = /金额|电话|账[号户]|证号|证件号码|信用代码/;
+
+/** Whether rows below an empty one go on with a table. That they leave some of its columns blank says nothing against it. */
+function isContinued({ range, fields }: SheetRegion, sample: readonly SheetCell[]): boolean {
+  let [fitting, telling] = [0, 0];
+  for (const cell of sample) {
+    const field = range.c1 <= cell.col && cell.col <= range.c2 ? (fields[cell.col] ?? '') : '';
+    const isNumber = NUMBER_FIELDS.test(field);
+    if (!isNumber && field !== '姓名') continue;
+    telling += 1;
+    if (isNumber ? /\d/.test(cell.text) && !hasLabel(cell) : isName(cell)) fitting += 1;
+  }
+  return fitting > 0 && 2 * fitting >= telling;
+}
+
 /** What the cells before these have shown. */
 interface RowsBefore {
   knownHeaders: readonly number[];
   /** The first of the rows with which these go on. */
   began?: number;
+  /** The table above an empty row with which these go on. */
+  continued?: SheetRegion;
 }
 
 export function analyzeExcelSheetStructure(
@@ -112,11 +131,17 @@ export function analyzeExcelSheetStructure(
     if (r2 - r1 >= TALLEST_HEADER) continue;
     for (let row = r1 + 1; row <= r2; row++) if (!rows.has(row)) rows.set(row, []);
   }
+  let tablesAbove: SheetRegion[] = [];
   return runsOf(rows.keys()).flatMap(([r1, r2], index) => {
     const block = Array.from({ length: r2 - r1 + 1 }, (_, offset) => rows.get(r1 + offset) ?? []);
     const wide = block.filter((cells) => cells.length > 1);
     const columns = new Set<number>();
     for (const cells of wide.length > 0 ? wide : block) for (const { col } of cells) columns.add(col);
+    const sample = tablesAbove.length > 0 ? block.slice(0, SAMPLE_ROWS) : [];
+    const nextHeader = sample.findIndex((cells) => isHeaderRow(cells, mergesAt));
+    const ownRows = sample.slice(0, nextHeader < 0 ? undefined : nextHeader).flat();
+    const continued = tablesAbove.filter((table) => isContinued(table, ownRows));
+    for (const { range } of continued) for (let col = range.c1; col <= range.c2; col++) columns.add(col);
     const runs = runsOf(columns);
     const rowsOfRun = new Map(runs.map(([c1]) => [c1, new Map<number, SheetCell[]>()]));
     const runOfColumn = new Map<number, Map<number, SheetCell[]>>();
@@ -131,12 +156,15 @@ export function analyzeExcelSheetStructure(
         else own?.set(cell.row, [cell]);
       }
     }
-    return runs.flatMap(([c1, c2]) =>
+    const regions = runs.flatMap(([c1, c2]) =>
       regionsIn(sheet.id, { r1, r2, c1, c2 }, rowsOfRun.get(c1) as Map<number, SheetCell[]>, mergesAt, {
         knownHeaders,
         began: index === 0 ? began : undefined,
+        continued: continued.find(({ range }) => range.c1 === c1 && c2 === range.c2),
       }),
     );
+    tablesAbove = regions.filter(({ range, headerRows }) => range.r2 === r2 && headerRows.length > 0);
+    return regions;
   });
 }
 
@@ -146,27 +174,31 @@ function regionsIn(
   area: CellRange,
   rows: ReadonlyMap<number, SheetCell[]>,
   mergesAt: MergesAt,
-  { knownHeaders, began = area.r1 }: RowsBefore,
+  { knownHeaders, began = area.r1, continued }: RowsBefore,
 ): SheetRegion[] {
   const regions: SheetRegion[] = [];
   let r1 = area.r1;
   let headerRows = new Set<number>();
   let hasData = false;
-  const sampleUnder = (row: number) =>
-    Array.from({ length: SAMPLE_ROWS }, (_, index) => rows.get(row + 1 + index) ?? []).flat();
+  let above = continued;
+  const rowsUnder = (row: number, count: number) =>
+    Array.from({ length: count }, (_, index) => rows.get(row + 1 + index) ?? []);
+  const sampleUnder = (row: number) => rowsUnder(row, SAMPLE_ROWS).flat();
   const close = (r2: number) => {
     const region: SheetRegion = {
       id: `${sheetId}:${r1}:${area.c1}`,
       range: { ...area, r1, r2 },
-      headerRows: [...headerRows].sort((a, b) => a - b),
-      headers: {},
-      fields: {},
+      headerRows: above?.headerRows ?? [...headerRows].sort((a, b) => a - b),
+      headers: { ...above?.headers },
+      fields: { ...above?.fields },
       people: [],
     };
     for (const cell of region.headerRows.flatMap((row) => rows.get(row) ?? [])) {
       addHeader(region, cell, Math.min(area.c2, mergesAt(cell).at(0)?.c2 ?? cell.col));
     }
-    addPeople(region, sampleUnder(region.headerRows.at(-1) ?? r2));
+    const header = above ? r1 - 1 : (region.headerRows.at(-1) ?? r2);
+    addPeople(region, sampleUnder(header));
+    addRelatedSums(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)));
     regions.push(region);
   };
 
@@ -175,17 +207,21 @@ function regionsIn(
       knownHeaders.includes(row) ||
       isHeaderRow(cells, mergesAt) ||
       (row === began && headsNumbers(cells, rows.get(row + 1))) ||
-      (headerRows.size === 0 && row <= began + MAX_PREFACE && headsNames(cells, () => sampleUnder(row)));
+      (!above &&
+        headerRows.size === 0 &&
+        row <= began + MAX_PREFACE &&
+        headsNames(cells, () => sampleUnder(row)));
     if (!isHeader) {
       hasData ||= headerRows.size > 0 && !headerRows.has(row);
       continue;
     }
-    if (hasData) {
+    if (hasData || (above && row > r1)) {
       close(row - 1);
       r1 = row;
       headerRows = new Set();
       hasData = false;
     }
+    above = undefined;
     headerRows.add(row);
     const lowest = Math.min(area.r2, Math.max(row, ...cells.flatMap(mergesAt).map(({ r2 }) => r2)));
     for (let lower = row + 1; lower <= lowest; lower++) {

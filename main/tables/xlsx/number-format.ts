@@ -12,8 +12,9 @@ const MAX_REMEMBERED_FORMATS = 1000;
 const MAX_REMEMBERED_DAYS = 10_000;
 /** -1.5e3 */
 const DECIMAL = /^\s*[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?\s*$/i;
-/** 4.40304199001011E+017: a whole number of 11 to 20 digits. */
-const LONG_NUMBER = /^([1-9])(?:\.(\d+))?E\+?0*(1\d)$/i;
+/** 4.40304199001011E+017, 8.6971432E7, 101.0 */
+const FLOATING = /^(-?)(\d{1,20})(?:\.(\d{0,20}))?(?:E\+?0*(\d{1,2}))?$/i;
+const LARGEST_EXPONENT = 19;
 
 /** [Red], [>=100], but not [h]:mm, which counts hours beyond the day. */
 const COLOR_OR_CONDITION = /\[(?!(?:h+|m+|s+)\])[^[\]]*\]/gi;
@@ -28,12 +29,18 @@ export function readsAsNumber(text: string): boolean {
   return DECIMAL.test(text) && Number.isFinite(Number(text));
 }
 
-/** An identity or card number that was typed as a number is saved with an exponent, in which no rule would know it. */
+/**
+ * Long numbers are saved with an exponent, and many programs write every number so, or with a fraction of zero. No rule
+ * would know a phone or an account in that, and a spreadsheet program shows the plain digits.
+ */
 export function withAllDigits(text: string): string {
-  const found = LONG_NUMBER.exec(text);
+  const found = /[.E]/i.test(text) && FLOATING.exec(text);
   if (!found) return text;
-  const [, first, rest = '', exponent] = found;
-  return rest.length > Number(exponent) ? text : first + rest.padEnd(Number(exponent), '0');
+  const [, sign, whole, fraction = '', exponent = '0'] = found;
+  const decimals = fraction.replace(/0+$/, '');
+  if (decimals.length > Number(exponent) || Number(exponent) > LARGEST_EXPONENT) return text;
+  const digits = (whole + decimals.padEnd(Number(exponent), '0')).replace(/^0+(?=\d)/, '');
+  return digits === '0' ? digits : sign + digits;
 }
 
 /** Without what is only written out: "元", \-, and the room that _) leaves. */

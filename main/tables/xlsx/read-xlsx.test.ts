@@ -157,6 +157,19 @@ test.each([
   expect(formatValue(text, 'n', format)).toBe(shown);
 });
 
+test('a whole number has its plain digits, however a program has written it', async () => {
+  const written = [
+    ...['8.6971432E7', '101.0', '-1.5E3', '4.40304199001011E+017', '0.0'],
+    ...['1.5', '1.25E1', '1E-3', '1E300'],
+  ];
+  const rows = `<row>${written.map((value) => `<c><v>${value}</v></c>`).join('')}<c t="str"><v>101.0</v></c></row>`;
+  const { book } = await openTablePackage('a.xlsx', workbookOf({ rows }));
+  expect(book.sheets[0].cells.map(({ display }) => display)).toEqual([
+    ...['86971432', '101', '-1500', '440304199001011000', '0'],
+    ...['1.5', '1.25E1', '1E-3', '1E300', '101.0'],
+  ]);
+});
+
 test('knows the formats that a file names by number alone', async () => {
   const cells = [
     ['20', '0.37361111111111112', '08:58'],
