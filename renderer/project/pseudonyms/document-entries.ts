@@ -18,6 +18,7 @@ import {
   subjectOf,
   typeOfKey,
 } from './project-pseudonyms.ts';
+import { noteFullKeys } from './short-names.ts';
 import { refreshTokens } from './tokens.ts';
 
 /** The user's token for the document or for the project, else the automatic one. */
@@ -56,7 +57,10 @@ export function documentEntries(
   const live = inTextOrder(entities.filter(takesPseudonym));
   const fullKeys = documentFullKeys(project, live, context);
   const registration = project.fileRegistrations.get(documentId);
-  if (registration) registration.fullKeys ??= fullKeys;
+  if (registration && !registration.fullKeys) {
+    noteFullKeys(project, documentId, registration, fullKeys);
+    registration.fullKeys = fullKeys;
+  }
   const copies: PseudonymEntry[] = [];
   const entries = groupByEntryKey(live, (key) => fullKeys.get(key) ?? key).map(({ key, count, aliases }) => {
     const canonicalKey = canonicalKeyOf(project, key);

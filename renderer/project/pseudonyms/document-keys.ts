@@ -40,7 +40,8 @@ export function documentFullKeys(
   for (const key of new Set(live.map(entityPseudonymKey))) {
     const inherited = registry.canonicalKey(key);
     const fullKey = inherited === key ? registry.canonicalKey(defined.get(key) ?? key) : inherited;
-    if (fullKey !== key && followsText(project, key)) fullKeys.set(key, fullKey);
+    if ((fullKey !== key || defined.get(key) === key) && followsText(project, key))
+      fullKeys.set(key, fullKey);
   }
   return fullKeys;
 }

@@ -1,6 +1,7 @@
 // Maps that also answer from the side of their values, so that no change has to search the whole project.
 
 import { asPersonKey, givenNameKeyOf } from '#renderer/review/model/pseudonyms/shared-keys.ts';
+import { spellingOfKey } from '#shared/entities/spelling.ts';
 
 /** Which keys have a token. */
 export class TokenHolders {
@@ -98,26 +99,50 @@ export class MergedKeys extends Map<string, string> {
   }
 }
 
-/** What the keys of a project have, where a given name also finds the whole one. */
-export class KeysWithGivenNames<Value> extends Map<string, Value> {
+function addTo(groups: Map<string, Set<string>>, name: string, key: string): void {
+  groups.set(name, (groups.get(name) ?? new Set()).add(key));
+}
+
+function deleteFrom(groups: Map<string, Set<string>>, name: string, key: string): void {
+  const keys = groups.get(name);
+  if (keys?.delete(key) && keys.size === 0) groups.delete(name);
+}
+
+/** What the keys of a project have, where a given name also finds the whole one, and each spelling the others. */
+export class KeysByName<Value> extends Map<string, Value> {
   readonly #wholeNames = new Map<string, Set<string>>();
+  readonly #spellings = new Map<string, Set<string>>();
+
+  otherSpellingsOf(key: string): string[] {
+    return [...(this.#spellings.get(spellingOfKey(key)) ?? [])].filter((other) => other !== key);
+  }
 
   /** None while two people of the project have the same given name. */
   wholeNameOf(givenNameKey: string): string | undefined {
-    const [key, another] = this.#wholeNames.get(asPersonKey(givenNameKey)) ?? [];
+    const [key, another] = this.#peopleOf(givenNameKey);
     return another === undefined ? key : undefined;
+  }
+
+  hasSeveralWholeNames(givenNameKey: string): boolean {
+    return this.#peopleOf(givenNameKey).length > 1;
+  }
+
+  /** One key for each. */
+  #peopleOf(givenNameKey: string): string[] {
+    const keys = this.#wholeNames.get(spellingOfKey(asPersonKey(givenNameKey))) ?? [];
+    return [...new Map([...keys].map((key) => [spellingOfKey(key), key])).values()];
   }
 
   override set(key: string, value: Value): this {
     const given = givenNameKeyOf(key);
-    if (given) this.#wholeNames.set(given, (this.#wholeNames.get(given) ?? new Set()).add(key));
+    if (given) addTo(this.#wholeNames, given, key);
+    addTo(this.#spellings, spellingOfKey(key), key);
     return super.set(key, value);
   }
 
   override delete(key: string): boolean {
-    const given = givenNameKeyOf(key) ?? '';
-    const wholeNames = this.#wholeNames.get(given);
-    if (wholeNames?.delete(key) && wholeNames.size === 0) this.#wholeNames.delete(given);
+    deleteFrom(this.#wholeNames, givenNameKeyOf(key) ?? '', key);
+    deleteFrom(this.#spellings, spellingOfKey(key), key);
     return super.delete(key);
   }
 }

@@ -2,6 +2,7 @@ import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { watchEffect } from 'vue';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
+import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import { newPseudonymEntry, type PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
@@ -27,6 +28,8 @@ function findings(texts: string): IncomingEntity[] {
       return { type: TYPES[written[0]], text, startOffset: index * 100, meta: { fullName } };
     });
 }
+
+const findingKey = (written: string) => entityPseudonymKey(findings(written)[0]);
 
 let project: ReturnType<typeof useProjectModeStore>;
 
@@ -78,9 +81,10 @@ describe('registration', () => {
     expect(project.getTokenForFile('org_name:甲乙', 'd2')).toBe(other);
     expect(project.getFileOccurrencesForKey('org_name:甲乙贸易有限公司')).toHaveLength(1);
 
-    // Without its definition it may be anybody.
-    register('d1', 'o甲乙 o甲乙有限公司');
-    expect(new Set(shown('d1', 'o甲乙 o甲乙有限公司')).size).toBe(2);
+    // Without a definition it may be either.
+    register('d1', 'o甲乙 o甲乙有限公司 o甲乙贸易有限公司');
+    register('d2', 'o甲乙=甲乙贸易有限公司 p110');
+    expect(new Set(shown('d1', 'o甲乙 o甲乙有限公司 o甲乙贸易有限公司')).size).toBe(3);
   });
 
   test('a name that another document hides within a longer one shows nothing of itself', () => {
@@ -104,6 +108,79 @@ describe('registration', () => {
     expect(new Set([...tokens(), ...shown('d3', 'n陈知礼')]).size).toBe(3);
     project.unregisterFile('d3');
     expect(new Set(tokens()).size).toBe(1);
+  });
+
+  test.each([
+    ['n王建国 n建国', 'n张建国', 'n建国'],
+    [
+      'o北京晨曦科技有限公司 o晨曦公司=北京晨曦科技有限公司',
+      'o上海晨曦贸易有限公司 o晨曦公司=上海晨曦贸易有限公司',
+      'o晨曦公司',
+    ],
+  ])('a short name that may mean either of two is neither: %s, %s, %s', (...texts) => {
+    const ids = ['d1', 'd2', 'd3'];
+    const tokens = () => ids.map((id, at) => [...new Set(shown(id, texts[at]))]);
+    for (const order of [ids, ids.toReversed(), ['d2', 'd3', 'd1']]) {
+      for (const id of ids) project.unregisterFile(id);
+      for (const id of order) register(id, texts[ids.indexOf(id)]);
+      expect(tokens().map(({ length }) => length)).toEqual([1, 1, 1]);
+      expect(new Set(tokens().flat()).size).toBe(3);
+      expect(rows().map((row) => row.split(' ')[0])).toHaveLength(3);
+    }
+
+    // Opened again, nobody is taken for another before all documents have been read.
+    project.updateToken(findingKey(texts[2]), '某人');
+    const before = tokens();
+    project.applySnapshot(project.toSnapshot());
+    register('d1', texts[0]);
+    expect(tokens()).toEqual(before);
+    for (const id of ids) register(id, texts[ids.indexOf(id)]);
+    expect(tokens()).toEqual(before);
+  });
+
+  test('a number has one token in all documents, however each of them writes it, until the user says otherwise', () => {
+    const texts = { d1: 'p138-1234-5678', d2: 'p13812345678', d3: 'p+8613812345678', d4: 'p138-1234-5679' };
+    for (const [id, text] of Object.entries(texts)) register(id, text);
+    const tokens = () =>
+      Object.entries(texts)
+        .flatMap(([id, text]) => shown(id, text))
+        .join('');
+    expect(tokens()).toBe('【联系001】【联系001】【联系001】【联系002】');
+    project.unregisterFile('d1');
+    register('d1', texts.d1);
+    expect(tokens()).toBe('【联系001】【联系001】【联系001】【联系002】');
+
+    const [{ key, mergedKeys }] = project.allProjectEntities;
+    project.splitMergedKeys(key, mergedKeys.slice(0, 1));
+    const apart = tokens();
+    expect(new Set(apart.match(/【.+?】/g)).size).toBe(3);
+    for (const [id, text] of Object.entries(texts)) register(id, text);
+    expect(tokens()).toBe(apart);
+  });
+
+  test('a token has no role where the documents give different ones', () => {
+    const registerText = (id: string, documentText: string, issued?: [string, string][]) => {
+      const found = ['乔文远', '宋知礼', '甲乙贸易有限公司'].map((text) => ({
+        type: text.endsWith('公司') ? 'org_name' : 'name',
+        text,
+        startOffset: documentText.indexOf(text),
+      }));
+      const entities = found.filter(({ startOffset }) => startOffset >= 0);
+      project.registerFileEntities(id, id, entities, { documentText, materialRoute: 'judgment', issued });
+      return project
+        .buildPseudonymEntriesForFile(id, entities, { documentText })
+        .map((each) => each.currentValue);
+    };
+    const first = '原告：乔文远。被告：宋知礼。第三人：甲乙贸易有限公司。';
+    expect(registerText('d1', first)).toEqual(['【原告乔某】', '【被告宋某】', '【第三人某公司】']);
+    expect(registerText('d2', '乔文远到场。被告宋知礼称')).toEqual(['【原告乔某】', '【被告宋某】']);
+    const changed = ['【乔某1】', '【被告宋某】', '【机构001】'];
+    expect(registerText('d3', '被告：乔文远。被告：宋知礼。原告：甲乙贸易有限公司。')).toEqual(changed);
+    expect(registerText('d1', first)).toEqual(changed);
+
+    // A file that has left must not meet another one with a second pseudonym for him.
+    registerText('d1', first, [['name_cn:宋知礼', '【被告宋某】']]);
+    expect(registerText('d4', '原告：宋知礼。')).toEqual(['【被告宋某】']);
   });
 
   test('what an older review took for the full name gives way to the real one', () => {

@@ -10,7 +10,7 @@ import {
 } from '#renderer/review/model/pseudonyms/token-generator.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { PSEUDONYM_IDENTITY_POLICY, type StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
-import { FollowedTokens, HeldTokens, KeysWithGivenNames, MergedKeys, TokenHolders } from './indexed-maps.ts';
+import { FollowedTokens, HeldTokens, KeysByName, MergedKeys, TokenHolders } from './indexed-maps.ts';
 
 export interface FileOccurrence {
   fileId: string;
@@ -31,8 +31,11 @@ export interface MergeRecord {
 
 export interface FileRegistration {
   fileName: string;
-  counts: ReadonlyMap<string, number>;
-  /** The short names of the document, each with its full name. Unknown until an opened document is registered. */
+  counts: Map<string, number>;
+  /**
+   * The short names of the document, each with its full name, or with itself where that may be several. Unknown until an
+   * opened document is registered.
+   */
   fullKeys?: ReadonlyMap<string, string>;
 }
 
@@ -69,8 +72,10 @@ export interface ProjectPseudonyms extends ProjectSources {
   subjects: Map<string, PseudonymSubject>;
 
   /** By key and document. */
-  entityOccurrences: KeysWithGivenNames<Map<string, FileOccurrence>>;
+  entityOccurrences: KeysByName<Map<string, FileOccurrence>>;
   fileRegistrations: Map<string, FileRegistration>;
+  /** By short name and document. */
+  fullKeysByDocument: Map<string, Map<string, string>>;
   batchState: PseudonymBatchState;
 
   /** What views have not heard of yet. */
@@ -103,8 +108,9 @@ export function createProjectPseudonyms({ registry, profile }: ProjectSources): 
     mergeSnapshots: new Map(),
     detachedMergedKeys: new Set(),
     subjects: new Map(),
-    entityOccurrences: new KeysWithGivenNames(),
+    entityOccurrences: new KeysByName(),
     fileRegistrations: new Map(),
+    fullKeysByDocument: new Map(),
     batchState: {
       ...batchState,
       takenTokens: {

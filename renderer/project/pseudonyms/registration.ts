@@ -3,13 +3,19 @@
 import { entityPseudonymKey, makePseudonymKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
 import { showsNamePart } from '#renderer/review/model/pseudonyms/build-entries.ts';
 import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
-import { asOrganisationKey, givenNameKeyOf } from '#renderer/review/model/pseudonyms/shared-keys.ts';
+import {
+  asOrganisationKey,
+  asPersonKey,
+  givenNameKeyOf,
+} from '#renderer/review/model/pseudonyms/shared-keys.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { partsOfNames } from '#shared/entities/name-parts.ts';
 import { isFullNameOfAlias } from '#shared/entities/org-alias.ts';
+import { spellingOfKey } from '#shared/entities/spelling.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { type DocumentContext, documentFullKeys, followsText, proposeTokens } from './document-keys.ts';
 import { joinGroups, leaveGroup, moveGroup } from './groups.ts';
+import { dropForeignRoles } from './party-roles.ts';
 import {
   addConsumers,
   canonicalKeyOf,
@@ -17,6 +23,7 @@ import {
   type ProjectPseudonyms,
   typeOfKey,
 } from './project-pseudonyms.ts';
+import { meansSeveral, noteFullKeys } from './short-names.ts';
 import { keepIssuedApart } from './token-choices.ts';
 import {
   refreshTokens,
@@ -49,30 +56,67 @@ function isGroupedElsewhere(project: ProjectPseudonyms, key: string, documentId:
     if (other === documentId) continue;
     const fullKeys = project.fileRegistrations.get(other)?.fullKeys;
     const fullKey = fullKeys ? fullKeys.get(key) : key;
-    if (fullKey && canonicalKeyOf(project, fullKey) === canonicalKeyOf(project, key)) return true;
+    const isOpen = fullKeys !== undefined && fullKey === key;
+    if (fullKey && !isOpen && canonicalKeyOf(project, fullKey) === canonicalKeyOf(project, key)) return true;
   }
   return false;
+}
+
+/** Documents that say whom they mean count for him from now on; the others keep the short name for themselves. */
+function leaveToOwners(project: ProjectPseudonyms, key: string): void {
+  leaveGroup(project, key);
+  for (const [documentId, fullKey] of project.fullKeysByDocument.get(key) ?? []) {
+    const file = project.fileRegistrations.get(documentId);
+    const count = file?.counts.get(key);
+    if (!file || !count || fullKey === key) continue;
+    const sum = count + (file.counts.get(fullKey) ?? 0);
+    file.counts.delete(key);
+    file.counts.set(fullKey, sum);
+    countOccurrences(project, key, documentId, file.fileName, 0);
+    countOccurrences(project, fullKey, documentId, file.fileName, sum);
+  }
+  if (project.entityOccurrences.has(key)) refreshTokens(project, key);
+}
+
+/** A company that an opened review keeps apart stays so until all its documents have said whom they mean. */
+function isKeptApart(project: ProjectPseudonyms, key: string, documentId: string): boolean {
+  const fullKey = project.fullKeysByDocument.get(key)?.get(documentId);
+  if (!fullKey || typeOfKey(fullKey) !== 'org_name' || !project.defaultMapping.has(key)) return false;
+  return [...project.fileRegistrations.values()].some(({ fullKeys }) => !fullKeys);
+}
+
+/** What other documents call the same person or number, unless the user has told them apart. */
+function wholeNameOrSpelling(project: ProjectPseudonyms, key: string): string | undefined {
+  const { entityOccurrences, detachedMergedKeys } = project;
+  const isSame = (other: string) => !detachedMergedKeys.has(other);
+  return entityOccurrences.wholeNameOf(key) ?? entityOccurrences.otherSpellingsOf(key).find(isSame);
 }
 
 /** Answers the key under which the document's findings count. */
 function placeKey(
   project: ProjectPseudonyms,
   key: string,
-  fullKey: string | undefined,
+  written: string | undefined,
   documentId: string,
 ): string {
+  const fullKey = written === key ? undefined : written;
   if (!followsText(project, key)) return key;
   const target = canonicalKeyOf(project, fullKey ?? key);
   const earlier = project.mergedInto.get(key);
-  if (earlier && (!fullKey || earlier !== target)) {
-    if (fullKey && isPhraseAround(target, earlier, key)) moveGroup(project, target, earlier);
+  const isDoubtful = meansSeveral(project, key);
+  // The same text may be spelt in two ways, or taken for a person here and a company there.
+  const isSame = (other: string) => spellingOfKey(asPersonKey(other)) === spellingOfKey(asPersonKey(key));
+  if (earlier && (!fullKey || earlier !== target) && !(isDoubtful && isSame(earlier))) {
+    if (isDoubtful) leaveToOwners(project, key);
+    else if (fullKey && isPhraseAround(target, earlier, key)) moveGroup(project, target, earlier);
     else if (!isGroupedElsewhere(project, key, documentId)) leaveGroup(project, key);
   }
 
+  if (isDoubtful && fullKey && !isSame(fullKey)) return fullKey;
   const current = canonicalKeyOf(project, key);
   if (!fullKey || current === target) return key;
   // Another document uses the same short name for somebody else.
-  if (current !== key) return fullKey;
+  if (current !== key || isKeptApart(project, key, documentId)) return fullKey;
   joinGroups(project, target, key);
   return key;
 }
@@ -88,9 +132,9 @@ function placeGivenNames(project: ProjectPseudonyms, keys: Iterable<string>): vo
     const place = (each: string, fullKey: string | undefined) => {
       if (!entityOccurrences.has(each)) return;
       placeKey(project, each, fullKey, '');
-      refreshTokens(project, each);
+      if (entityOccurrences.has(each)) refreshTokens(project, each);
     };
-    place(given, whole);
+    for (const each of [given, ...entityOccurrences.otherSpellingsOf(given)]) place(each, whole);
     place(asOrganisation, whole ?? (entityOccurrences.has(given) ? given : undefined));
   }
 }
@@ -141,10 +185,11 @@ export function registerDocument(
   const live = entities.filter(takesPseudonym);
   const fullKeys = documentFullKeys(project, live, context);
   const previous = project.fileRegistrations.get(documentId);
+  noteFullKeys(project, documentId, previous, fullKeys);
   const counts = new Map<string, number>();
   for (const [ownKey, mentions] of groupBy(live, entityPseudonymKey)) {
     if (!ownKey) continue;
-    const fullKey = fullKeys.get(ownKey) ?? project.entityOccurrences.wholeNameOf(ownKey);
+    const fullKey = fullKeys.get(ownKey) ?? wholeNameOrSpelling(project, ownKey);
     const key = placeKey(project, ownKey, fullKey, documentId);
     counts.set(key, (counts.get(key) ?? 0) + mentions.length);
     // What the user chose for the whole project also holds for a document that comes later.
@@ -162,6 +207,7 @@ export function registerDocument(
   for (const [key, count] of recounted) countOccurrences(project, key, documentId, fileName, count);
   project.fileRegistrations.set(documentId, { fileName, counts, fullKeys });
   placeGivenNames(project, [...counts.keys(), ...gone]);
+  dropForeignRoles(project, live, fullKeys, context);
   hideNameParts(
     project,
     [...counts.keys()].filter((key) => !previous?.counts.has(key)),
@@ -173,7 +219,9 @@ export function registerDocument(
 
 export function unregisterDocument(project: ProjectPseudonyms, documentId: string): void {
   const { fileRegistrations, entityOccurrences, customConsumers, fileOverrides } = project;
-  const counts = fileRegistrations.get(documentId)?.counts ?? new Map<string, number>();
+  const registration = fileRegistrations.get(documentId);
+  const counts = registration?.counts ?? new Map<string, number>();
+  noteFullKeys(project, documentId, registration);
   fileRegistrations.delete(documentId);
   for (const key of [...fileOverrides.keys()]) dropOverrides(project, key, documentId);
   for (const key of [...customConsumers.keys()]) removeConsumer(project, key, documentId);

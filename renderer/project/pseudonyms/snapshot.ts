@@ -103,7 +103,7 @@ function restoreChoices(project: ProjectPseudonyms, pairs: TokenPairs, documentI
 }
 
 function restoreRegistrations({ entityOccurrences, fileRegistrations }: ProjectPseudonyms): void {
-  const files = new Map<string, FileRegistration & { counts: Map<string, number> }>();
+  const files = new Map<string, FileRegistration>();
   for (const [key, found] of entityOccurrences) {
     for (const { fileId, fileName, occurrences } of found.values()) {
       const file = files.get(fileId) ?? { fileName, counts: new Map() };

@@ -1,4 +1,5 @@
 import { hasOrgSuffix, unquotedName } from './org-suffix.ts';
+import { CITY_NAMES, PROVINCE_NAMES } from './region-names.ts';
 
 /** Words that stand for some party or thing and never name one. */
 const GENERIC_PARTY_WORDS: ReadonlySet<string> = new Set(
@@ -30,4 +31,31 @@ export function isFullNameOfAlias(alias: string, fullName: string): boolean {
     !PARTY_ROLE_PREFIX.test(full) &&
     hasOrgSuffix(full)
   );
+}
+
+const REGION = new RegExp(
+  `^(?:(?:${PROVINCE_NAMES.join('|')})(?:省|市|(?:壮族|回族|维吾尔)?自治区)?)?(?:(?:${CITY_NAMES.join('|')})市?)?(?:[\\u4e00-\\u9fa5]{2,3}[县市区])?`,
+);
+const COMPANY_AT_END = /(?:公司|集团|合伙企业|\(有限合伙\))$/;
+const BRANCH_AT_END = /[分支子]公司$/;
+const LEGAL_FORM = /^(?:股份|有限|责任|集团|\(集团\))*公司$/;
+const SHORT_KIND = /(?:公司|集团)$/;
+
+/** 成都锦川建材有限公司 begins with 锦川 for whoever speaks of it. */
+export function withoutRegion(name: string): string {
+  return name.replace(REGION, '');
+}
+
+/**
+ * Whether the first text is how people shorten the second: 锦川, 锦川公司 or 锦川建材公司 for 成都锦川建材有限公司. One with
+ * 有限 in it is a whole name, 锦川集团 is another company than 锦川建材, and 北京大学 another than its hospital.
+ */
+export function isShortFormOf(short: string, full: string): boolean {
+  if (short === full || short.includes('有限') || BRANCH_AT_END.test(full)) return false;
+  if (!COMPANY_AT_END.test(full) || !isFullNameOfAlias(short, full)) return false;
+  if (short.endsWith('集团') && !full.includes('集团')) return false;
+  const core = short.replace(SHORT_KIND, '');
+  if (withoutRegion(core).length < 2) return false;
+  const beginning = [full, withoutRegion(full)].find((form) => form.startsWith(core));
+  return beginning !== undefined && (!hasOrgSuffix(core) || LEGAL_FORM.test(beginning.slice(core.length)));
 }

@@ -100,19 +100,31 @@ export function listPseudonymEntries(entries: PseudonymEntryMap): PseudonymEntry
   );
 }
 
+/** An automatic token as the document shows it: without the role where that stands beside each of the names. */
+function shownEntry(entry: PseudonymEntry, tokens: Iterable<string>): PseudonymEntry {
+  const [shown, other] = new Set(tokens);
+  const isChanged =
+    shown !== entry.currentValue && other === undefined && entry.currentValue === entry.autoValue;
+  return isChanged ? { ...entry, autoValue: shown, currentValue: shown } : entry;
+}
+
 /** The rows of the settings panel: one per written form that has an entry. */
 export function groupEntityOccurrencesByKey(
   entities: readonly ReviewEntity[],
   entries: PseudonymEntryMap,
   textOf: (entity: ReviewEntity) => string,
   documentText = '',
+  tokenAt = (entry: PseudonymEntry, _entity: ReviewEntity) => entry.currentValue,
 ): PseudonymPanelEntry[] {
   const groups = groupBy(entities, (entity) => makePseudonymKey(entity.type, textOf(entity)));
   return [...groups].flatMap(([key, members]) => {
     const entry = entries.get(key);
     if (!entry || !textOfKey(key)) return [];
     const row = {
-      ...entry,
+      ...shownEntry(
+        entry,
+        members.map((entity) => tokenAt(entry, entity)),
+      ),
       key,
       canonicalKey: subjectKeyOf(entry),
       normalized: textOf(members[0]).trim(),

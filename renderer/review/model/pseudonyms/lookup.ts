@@ -10,7 +10,12 @@ import { entityPseudonymKey, makePseudonymKey } from '../entity-keys.ts';
 import type { ReviewEntity } from '../review-entity.ts';
 import { subjectKeyOf } from './entry-merge.ts';
 import { isWordless, takesPseudonym } from './key-groups.ts';
-import { type PseudonymEntryMap, pseudonymEntryTypeOf, pseudonymEntryValue } from './pseudonym-entry.ts';
+import {
+  type PseudonymEntry,
+  type PseudonymEntryMap,
+  pseudonymEntryTypeOf,
+  pseudonymEntryValue,
+} from './pseudonym-entry.ts';
 import { tokensInText } from './reserved-tokens.ts';
 import { findSharedRoleTokens, stripRoleTitleFromToken, type TokenMention } from './role-title.ts';
 
@@ -32,7 +37,10 @@ export interface LookupSources {
   replacesByText?: boolean;
 }
 
-/** The lookup answers the text itself when it has no entry, and nothing when it is shown as stars. */
+/**
+ * The lookup answers the text itself when it has no entry, and nothing when it is shown as stars. `tokenAt` is the token
+ * that an entry has at one place.
+ */
 export function createPseudonymLookup({
   entities,
   entries,
@@ -75,30 +83,33 @@ export function createPseudonymLookup({
   }
   const ownTokens = new Set(issued.map(([key, token]) => key + token));
 
-  return (type: string, text: string, meta?: AmountMeta | null, start = -1): string => {
+  function tokenAt(entry: PseudonymEntry, type: string, text: string, start = -1): string {
+    const token = pseudonymEntryValue(entry);
+    const subjectKey = subjectKeyOf(entry);
+    // What was taken for an organisation here may be a person elsewhere.
+    const isPerson = [type, pseudonymEntryTypeOf({ key: subjectKey })].some(
+      (each) => normalizeEntityType(each) === 'name_cn',
+    );
+    // What the user has typed leaves as he typed it.
+    if (isUnified || entry.locked || !isPerson) return token;
+    const { nameStart, name } = deciding.get(subjectKey) ?? { nameStart: start, name: text };
+    const key = makePseudonymKey('name_cn', name);
+    const isTaken = (short: string) =>
+      inText.has(short) || ofOthers.has(short) || (shared.has(short) && !ownTokens.has(key + short));
+    return stripRoleTitleFromToken(documentText, nameStart, name, token, isTaken);
+  }
+
+  function lookup(type: string, text: string, meta?: AmountMeta | null, start = -1): string {
     // Also when an earlier review has an entry for it.
     if (isWordless(type)) return '';
     const entry = entries.get(makePseudonymKey(type, text));
     if (!entry) return text;
-    let token = pseudonymEntryValue(entry) || text;
-    const subjectKey = subjectKeyOf(entry);
-    // What was taken for an organisation here may be a person elsewhere.
-    if (
-      !isUnified &&
-      [type, pseudonymEntryTypeOf({ key: subjectKey })].some(
-        (each) => normalizeEntityType(each) === 'name_cn',
-      )
-    ) {
-      const { nameStart, name } = deciding.get(subjectKey) ?? { nameStart: start, name: text };
-      const key = makePseudonymKey('name_cn', name);
-      const isTaken = (short: string) =>
-        inText.has(short) || ofOthers.has(short) || (shared.has(short) && !ownTokens.has(key + short));
-      token = stripRoleTitleFromToken(documentText, nameStart, name, token, isTaken);
-    }
+    const token = tokenAt(entry, type, text, start) || text;
     if (!isSelective) return token;
     const context = withAmountFuzzContext(meta, documentText, start, start + text.length);
     return maskedTextForAction(entry.action, type, text, token, isNamePart, context, amountDisplay) ?? '';
-  };
+  }
+  return Object.assign(lookup, { tokenAt });
 }
 
 /** What stands for an amount that has no token. */

@@ -18,6 +18,7 @@ import {
 import { type PseudonymScreen, usePseudonymEntries } from './use-pseudonym-entries.ts';
 
 const TYPES: Record<string, string> = {
+  i: 'id_card',
   s: 'seal',
   n: 'name_cn',
   o: 'org_name',
@@ -137,6 +138,17 @@ describe('the entries of a review', () => {
     expect(reviewOf('原告：{n张三}。被告：{n张四}。').shown()).toBe('【原告张某】【被告张某】');
   });
 
+  test('the list shows what the text has, and a typed role stays', async () => {
+    const review = reviewOf('原告：{n欧阳明}。被告：{n张三}。{n张三}说');
+    const listed = () => review.pseudonymPanelEntries.value.map(({ currentValue }) => currentValue).join('');
+    expect([review.shown(), listed()]).toEqual(['【欧阳某】【张某】【被告张某】', '【欧阳某】【被告张某】']);
+    await review.rename('name_cn:欧阳明', '【原告甲某】');
+    expect([review.shown(), listed()]).toEqual([
+      '【原告甲某】【张某】【被告张某】',
+      '【原告甲某】【被告张某】',
+    ]);
+  });
+
   test('under the tokens of an earlier review nobody new reads like somebody in it', () => {
     const session = new InheritedPseudonymRegistry();
     const zhang = { key: 'name_cn:张三', canonicalKey: 'name_cn:张三', token: '【张某】' };
@@ -170,6 +182,39 @@ describe('the entries of a review', () => {
     expect([...continued.values()].map(({ currentValue }) => currentValue).join('')).toBe(
       '【机构008】【机构008】【机构009】【机构009】',
     );
+  });
+
+  const LONG = '成都远方扬帆航运有限公司';
+  test.each([
+    `{o${LONG}}（统一社会信用代码：91510100MA6XXXXX0K，以下简称“{o远帆公司}”）`,
+    `{o${LONG}}（法定代表人{n李明}，下称{o远帆公司}）`,
+    `{o${LONG}}（曾用名：成都旧帆商贸有限公司，以下简称“{o远帆公司}”）`,
+    `{o${LONG}}（“{o远帆公司}”）`,
+    `{o${LONG}}（以下简称“承运人”或“{o远帆公司}”）`,
+    `原告{o${LONG}}，以下简称{o远帆公司}，`,
+    '{o成都锦川建材有限公司}（以下简称“{o远帆（成都）公司}”）',
+    '{o成都锦川建材有限公司}起诉，{o锦川公司}称',
+    '{o成都锦川建材有限公司}、{o锦川建材公司}、{o锦川公司}、{o锦川}、{o成都锦川建材有限公司上海分公司}',
+  ])('a company and its short name are one party: %s', (marked) => {
+    const { entities, documentText } = documentOf(marked);
+    const tokens = new Map(
+      buildPseudonymEntries(entities, [], { documentText }).map((entry) => [entry.key, entry.currentValue]),
+    );
+    const orgs = entities.filter(({ type, text }) => type === 'org_name' && !text.endsWith('分公司'));
+    expect(new Set(orgs.map((entity) => tokens.get(entityPseudonymKey(entity)))).size).toBe(1);
+  });
+
+  test.each([
+    '{o成都锦川建材有限公司}、{o重庆锦川贸易有限公司}、{o锦川公司}',
+    '{o成都锦川建材有限公司}、{o锦川集团}、{o锦川有限公司}、{o成都公司}',
+    '{o成都锦川建材有限公司上海分公司}、{o锦川公司}',
+    '{o北京大学}、{o北京大学第一医院}、{o中国银行}、{o中国银行保险监督管理委员会}',
+    '{o甲乙有限公司}（“{o放心企业}”称号）、{o丙丁有限公司}，{o放心公司}',
+  ])('companies that may be two stay two: %s', (marked) => {
+    const tokens = reviewOf(marked)
+      .shown()
+      .match(/【.+?】/g);
+    expect(new Set(tokens).size).toBe(marked.split('{').length - 1);
   });
 
   test('a given name shares the token of the whole one, unless it may be somebody else’s', () => {
@@ -356,6 +401,18 @@ test('who keeps a token that shows a name is asked once, for the document and fo
   expect(open).toHaveBeenCalledTimes(1);
   await ask();
   expect(open).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ['{n阿卜杜拉·买买提}、{n阿卜杜拉•买买提}、{n阿卜杜拉买买提}', 1],
+  ['{nJohn Smith}、{nJOHN SMITH}、{nJohn Smythe}', 2],
+  ['{i11010119900307123x}、{i11010119900307123X}', 1],
+  ['{p+86 138-0013-8000}、{p13800138000}、{p+86 10 62345678}、{p(010)62345678}', 2],
+])('one person or number in several spellings has one token: %s', (marked, count) => {
+  const tokens = reviewOf(marked)
+    .shown()
+    .match(/【.+?】/g);
+  expect(new Set(tokens).size).toBe(count);
 });
 
 test('a phone number has one token, however it is written', () => {

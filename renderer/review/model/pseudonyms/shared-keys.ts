@@ -1,21 +1,17 @@
 // Texts that are written differently and mean the same: each such key shares the entry, and so the token, of another.
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { spellingOfKey } from '#shared/entities/spelling.ts';
 import { surnameOf } from '#shared/entities/surnames.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { entityPseudonymKey, makePseudonymKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
 import { fullNameKeysOf, type OrgAliasResolver } from './org-short-names.ts';
 
-/** 138-0013-8000, (010)62345678 */
-const NUMBER_SEPARATORS = /[-()\u2010-\u2015\u2212]/g;
-
-/** Only where the document has the bare number too: a key with hyphens may have had its own token for long. */
-function bareNumberKeysOf(entities: readonly IncomingEntity[]): [string, string][] {
-  const phones = entities.filter(({ type }) => normalizeEntityType(type) === 'phone');
-  const keys = new Set(phones.map(entityPseudonymKey));
-  return [...keys].flatMap((key): [string, string][] => {
-    const bareKey = key.replace(NUMBER_SEPARATORS, '');
-    return bareKey !== key && keys.has(bareKey) ? [[key, bareKey]] : [];
+/** The plain spelling stands for the others, or else always the same one, whatever the order of the findings. */
+function spellingKeysOf(entities: readonly IncomingEntity[]): [string, string][] {
+  const keys = new Set(entities.map(entityPseudonymKey));
+  return [...groupBy(keys, spellingOfKey)].flatMap(([spelling, same]): [string, string][] => {
+    const main = keys.has(spelling) ? spelling : same.toSorted()[0];
+    return same.flatMap((key) => (key === main ? [] : [[key, main]]));
   });
 }
 
@@ -23,7 +19,7 @@ const WHOLE_NAME = /^name_cn:([\u4e00-\u9fa5]{3,4})$/;
 
 /** 知礼 for 宋知礼, but not 安宁 for 李安宁: that may be somebody of the surname 安. */
 export function givenNameKeyOf(key: string): string | undefined {
-  const name = WHOLE_NAME.exec(key)?.[1] ?? '';
+  const name = WHOLE_NAME.exec(spellingOfKey(key))?.[1] ?? '';
   const given = name.slice(surnameOf(name)?.length ?? name.length);
   const isGivenName = given.length === 2 && !given.includes('某') && surnameOf(given) === null;
   return isGivenName ? makePseudonymKey('name_cn', given) : undefined;
@@ -34,11 +30,17 @@ export const asPersonKey = (key: string): string => key.replace(/^org_name:/, 'n
 export const asOrganisationKey = (key: string): string => key.replace(/^name_cn:/, 'org_name:');
 
 /** Unless two people of the document have the same one. */
-function wholeNameKeysOf(entities: readonly IncomingEntity[]): [string, string][] {
+function wholeNameKeysOf(
+  entities: readonly IncomingEntity[],
+  spellings: ReadonlyMap<string, string>,
+): [string, string][] {
   const keys = new Set(entities.map(entityPseudonymKey));
-  const wholeNames = groupBy(keys, givenNameKeyOf);
+  const wholeNames = groupBy(
+    [...keys].filter((key) => !spellings.has(key)),
+    givenNameKeyOf,
+  );
   return [...keys].flatMap((key): [string, string][] => {
-    const whole = wholeNames.get(asPersonKey(key));
+    const whole = wholeNames.get(spellingOfKey(asPersonKey(key)));
     return whole?.length === 1 ? [[key, whole[0]]] : [];
   });
 }
@@ -57,6 +59,11 @@ function joinTypes(entities: readonly IncomingEntity[], shared: Map<string, stri
     const [key, other] = isPerson ? [person, organisation] : [organisation, person];
     joined.set(other, shared.get(key) ?? key);
   }
+  redirect(shared, joined);
+}
+
+/** What has joined another key takes along whatever shared its entry. */
+function redirect(shared: Map<string, string>, joined: ReadonlyMap<string, string>): void {
   for (const [key, whole] of shared) shared.set(key, joined.get(whole) ?? whole);
   for (const [key, whole] of joined) shared.set(key, whole);
 }
@@ -66,11 +73,9 @@ export function sharedKeysOf(
   entities: readonly IncomingEntity[],
   definedIn: OrgAliasResolver,
 ): Map<string, string> {
-  const shared = new Map([
-    ...wholeNameKeysOf(entities),
-    ...fullNameKeysOf(entities, definedIn),
-    ...bareNumberKeysOf(entities),
-  ]);
+  const spellings = new Map(spellingKeysOf(entities));
+  const shared = new Map([...wholeNameKeysOf(entities, spellings), ...fullNameKeysOf(entities, definedIn)]);
+  redirect(shared, new Map([...spellings].map(([key, main]) => [key, shared.get(main) ?? main])));
   joinTypes(entities, shared);
   return shared;
 }

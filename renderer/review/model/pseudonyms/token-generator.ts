@@ -185,6 +185,32 @@ function personOf(key: string, mentions: Mention[], text: string, directory: Par
   };
 }
 
+/**
+ * The roles in which a document shows people and companies. What it declares counts alone: a defendant may be spoken of
+ * as the plaintiff of another case.
+ */
+export function rolesOf(
+  entities: readonly IncomingEntity[],
+  documentText: string,
+  isWanted: (key: string) => boolean,
+): Map<string, Set<string>> {
+  const roles = new Map<string, Set<string>>();
+  if (!documentText) return roles;
+  const directory = partyDirectoryOf(documentText);
+  const mentions = ['name_cn', 'org_name'].flatMap((type) => mentionsOf(entities, type));
+  for (const [key, own] of groupBy(mentions, ({ key }) => key)) {
+    if (!isWanted(key)) continue;
+    const [{ surface, start }] = own;
+    const title = (directory.of(textOfKey(key)) ?? directory.ofOrg(surface, start))?.mainTitle;
+    const atNames = own.map((mention) => roleAtName(documentText, mention.start));
+    const found = title
+      ? [title, roleFamilyOf(title)]
+      : atNames.flatMap((role) => [role?.roleFamily, role?.identityTerm]);
+    roles.set(key, new Set(found.filter((role) => role != null)));
+  }
+  return roles;
+}
+
 /** Null when the form would give the real name away. */
 function styleFormOf(name: string, style: NameStyle, isNamePart: NamePartTest): string | null {
   const isMasked = maskedNameForm(name) !== null;

@@ -91,14 +91,6 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
   const isSelective = computed(() => pseudonymStyle.value === 'selective');
   const amountDisplay = computed(() => screen.amountDisplay?.() ?? amountDisplayOf());
   const aliasResolver = computed(() => buildOrgAliasResolver(documentText.value));
-  const pseudonymPanelEntries = computed(() =>
-    groupEntityOccurrencesByKey(
-      screen.visibleEntities(),
-      pseudonymEntries.value,
-      ({ text }) => text,
-      documentText.value,
-    ),
-  );
   const lookup = computed(() =>
     createPseudonymLookup({
       entities: entities.value,
@@ -111,6 +103,16 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
       isNamePart: screen.isNamePart.value,
       replacesByText: screen.replacesByText?.(),
     }),
+  );
+
+  const pseudonymPanelEntries = computed(() =>
+    groupEntityOccurrencesByKey(
+      screen.visibleEntities(),
+      pseudonymEntries.value,
+      ({ text }) => text,
+      documentText.value,
+      (entry, { type, text, startOffset }) => lookup.value.tokenAt(entry, type, text, startOffset),
+    ),
   );
 
   function recomputePseudonymEntries({ restoreSaved = false } = {}): void {

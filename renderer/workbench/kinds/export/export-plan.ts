@@ -27,6 +27,7 @@ import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
+import { spellingOfKey } from '#shared/entities/spelling.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { DesensitizationProfileV1, ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
@@ -154,8 +155,8 @@ export function tokenCollisionsOf(matches: readonly PIIMatch[]): TokenCollision[
   return [...groupBy(matches.filter(leavesAsPseudonym), ({ masked }) => masked)].flatMap(([token, named]) => {
     const originals = [...new Set(named.map(({ original }) => normalizeComparableText(original)))];
     const subjects = new Set(named.map(({ meta, original }) => meta.subjectId ?? original));
-    // Each document counts its subjects by itself; what differs in blanks alone has one key in all of them.
-    const keys = new Set(named.map(entityPseudonymKey));
+    // Each document counts its subjects by itself; what differs in spelling alone is one in all of them.
+    const keys = new Set(named.map((match) => spellingOfKey(entityPseudonymKey(match))));
     const isName = named.every(({ type }) => normalizeEntityType(type) === 'name_cn');
     const givenNames = new Set([...keys].map(givenNameKeyOf));
     const people = [...keys].filter((key) => !givenNames.has(key));

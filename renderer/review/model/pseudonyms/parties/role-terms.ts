@@ -95,6 +95,12 @@ export function mainPartyTerm({ outer, bracketed }: PartyTerms): string | null {
   return outer[0] ?? bracketed.toSorted(byRank)[0] ?? null;
 }
 
+/** 原告 of 【原告张某】 */
+export function roleInToken(token: string): string | null {
+  const terms = readPartyTerms(token, Number(token.startsWith('【')));
+  return terms && (mainPartyTerm(terms) ?? terms.identity[0]);
+}
+
 export function skipBlanks(text: string, offset: number): number {
   let end = offset;
   while (end < text.length && /\s/.test(text[end])) end++;

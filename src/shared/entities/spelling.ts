@@ -1,0 +1,27 @@
+// One number or name that is written in several ways. Keys stay as they are written, since stored tables hold them: what
+// has the same spelling shares a pseudonym.
+
+/** 138-0013-8000, (010)62345678 */
+const NUMBER_SEPARATORS = /[-()\u2010-\u2015\u2212]/g;
+/** +86 13800138000, 0086… and 8613800138000 */
+const MOBILE_ABROAD = /^(?:\+|00)?86(?=1[3-9]\d{9}$)/;
+/** +86 10 62345678 for 010-62345678 */
+const LANDLINE_ABROAD = /^(?:\+|00)860?(?=[1-9]\d{8,10}$)/;
+
+/** 阿卜杜拉·买买提, 阿卜杜拉•买买提 and 阿卜杜拉买买提 */
+const DOTS_IN_NAME = /[.·•・‧∙⋅･]/g;
+
+const SPELLINGS: Readonly<Record<string, (text: string) => string>> = {
+  // Passports and visas write JOHN SMITH.
+  name_cn: (text) => text.replace(DOTS_IN_NAME, '').toLowerCase(),
+  id_card: (text) => text.toUpperCase(),
+  phone: (text) =>
+    text.replace(NUMBER_SEPARATORS, '').replace(MOBILE_ABROAD, '').replace(LANDLINE_ABROAD, '0'),
+};
+
+/** The key itself where its type has one spelling only. */
+export function spellingOfKey(key: string): string {
+  const colon = key.indexOf(':');
+  const type = key.slice(0, colon);
+  return Object.hasOwn(SPELLINGS, type) ? `${type}:${SPELLINGS[type](key.slice(colon + 1))}` : key;
+}
