@@ -41,6 +41,8 @@ async function reviewsWithLateNames(path: string): Promise<void> {
   await user.drops(path);
   await user.presses('脱敏高级设置');
   await app.page.locator('button[aria-label^="识别范围"]').click();
+  // The choice for the last document is still there.
+  await user.presses('全选');
   await user.presses('姓名');
   await app.page.keyboard.press('Escape');
   await user.presses('开始审查');

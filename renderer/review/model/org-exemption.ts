@@ -33,7 +33,11 @@ const FINANCIAL_ORG_PATTERN = /银行|信用合作社|信用社|证券交易所|
 /** For names without one of the words above. */
 const FINANCIAL_ORG_SUFFIXES =
   '交易所 农商行 分行 支行 农行 工行 建行 中行 交行 招行 商行 广发行 深发展 浦发 央行'.split(' ');
-const SUFFIXES_LONGEST_FIRST = Object.values(ORG_CATEGORY_SUFFIXES)
+const SUFFIXES = {
+  ...ORG_CATEGORY_SUFFIXES,
+  institution: [...ORG_CATEGORY_SUFFIXES.institution, '中学', '小学'],
+};
+const SUFFIXES_LONGEST_FIRST = Object.values(SUFFIXES)
   .flat()
   .sort((a, b) => b.length - a.length);
 const SUFFIX_CATEGORIES = ['judicial', 'government', 'business', 'institution'] as const;
@@ -167,8 +171,7 @@ export function classifyOrganization(text: string): OrgClassification {
   }
   const suffix = longestOrgSuffix(name);
   if (!suffix) return as('unknown', { kind: 'none', dictionary: 'none' });
-  const category =
-    SUFFIX_CATEGORIES.find((row) => ORG_CATEGORY_SUFFIXES[row].includes(suffix)) ?? 'government';
+  const category = SUFFIX_CATEGORIES.find((row) => SUFFIXES[row].includes(suffix)) ?? 'government';
   const isClear = !isExemptibleOrgCategory(category) || isCertainlyPublic(name, category);
   return as(isClear ? category : 'unknown', {
     kind: 'org_suffix',

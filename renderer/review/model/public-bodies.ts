@@ -2,6 +2,8 @@
 // 经营部, 商行, 美容中心, 口腔诊所, 餐厅, 加工行, 中铁二十局. A party's name must never stay readable as an authority's, so
 // this knows only endings that no firm has; whatever else looks public is masked.
 
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
+
 const oneOf = (words: string): string => `(?:${words.trim().split(/\s+/).join('|')})`;
 
 /** Before 局 and 厅, as in 人力资源和社会保障局 and 财政厅. */
@@ -17,6 +19,10 @@ const MINISTRIES = oneOf(
 );
 const SHORT_BANK = oneOf('农行 工行 建行 中行 交行 招行 央行 农商行 广发行 深发展 浦发');
 const BRANCH = oneOf('分行 支行 营业部 营业厅 营业室 分理处 储蓄所');
+/** 甲市, 乙省甲县 and 杭州, but not 宏发超市 or 仁康院区. */
+const PLACE = `(?:.{0,10}[^城都超门夜]市|.{0,10}[^社小院校园厂]区|.{1,10}[省县旗镇乡]|${REGION_NAMES.join('|')})`;
+/** 第一, 第27, 六 */
+const NUMBER = '第?[一二三四五六七八九十百\\d]{1,4}';
 
 const ENDINGS = {
   judicial: oneOf('法院 检察院 高院 中院 基院 看守所 派出所 公安局 分局 公证处 仲裁委员会 仲裁委 治安队'),
@@ -37,6 +43,8 @@ const ENDINGS = {
     `大学|大学.{0,12}(?:学院|医院|研究院|研究所)|${oneOf(
       '人民医院 中心医院 附属医院 妇幼保健院 卫生院 科学院 师范学院 附中 附小',
     )}|` +
+    // A private one bears a name of its own: 甲市仁康医院.
+    `^${PLACE}(?:${NUMBER})?(?:医院|中学|小学|学院)|` +
     // Others bear the name of who founded them: 王建国慈善基金会.
     `^${oneOf('中国 中华 全国')}.*${oneOf('基金会 协会 研究会')}`,
 };

@@ -84,6 +84,8 @@ function reasonAgainstDelivery(item: DeliveryCandidate): string | undefined {
   if (!item.documentText.trim() || !item.canonicalDocument?.units.length) {
     return '未取得完整的可审查文本，本文件不自动交付 AI';
   }
+  if (item.fileKind === 'image' && item.unreadPages.length > 0)
+    return '图片不够清晰，文字未能可靠识别，本文件不交付 AI';
   return item.unreadPages.length > 0 ? 'PDF 仍有未完成 OCR 的页面，本文件不交付 AI' : undefined;
 }
 

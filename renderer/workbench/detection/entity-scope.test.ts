@@ -18,7 +18,7 @@ const NARROW = {
   enabledEntityTypeIds: ['phone' as const],
 };
 
-test('a profile lasts over a restart; a choice by hand ends with its review, and goes only with consent', async () => {
+test('a profile and a choice by hand last over reviews and a restart, and the choice goes only with consent', async () => {
   const page = startPage(profilesBackEnd([NARROW]));
   await useProfilesStore().refresh();
   const scope = useEntityScope();
@@ -33,15 +33,23 @@ test('a profile lasts over a restart; a choice by hand ends with its review, and
   expect(await switchAnswering('confirm')).toBe(true);
   // The profile is older than these two types, and so has not turned them down.
   expect(scope.selectedTypeIds).toEqual(['phone', 'face', 'signature']);
-  scope.setTypeEnabled('email', true);
+  scope.setTypeEnabled('face', false);
   scope.excelRecognizeAmounts = true;
 
+  // A review file brings its own range, and takes it away again.
+  scope.restoreSelection({ entitySelection: ['email'], updatedAt: new Date().toISOString() }, false);
+  expect(scope.selectedTypeIds).toEqual(['email']);
   await useSession().resetToHome();
-  expect([scope.selectedTypeIds, scope.excelRecognizeAmounts]).toEqual([
-    ['phone', 'face', 'signature'],
-    false,
-  ]);
+  expect([scope.selectedTypeIds, scope.excelRecognizeAmounts]).toEqual([['phone', 'signature'], true]);
 
+  page.reload();
+  await useProfilesStore().ensureSelected();
+  const later = useEntityScope();
+  expect([later.selectedTypeIds, later.excelRecognizeAmounts]).toEqual([['phone', 'signature'], true]);
+
+  const switched = later.switchProfile('narrow');
+  useConfirmStore().confirm();
+  await switched;
   page.reload();
   await useProfilesStore().ensureSelected();
   expect(useEntityScope().selectedTypeIds).toEqual(['phone', 'face', 'signature']);

@@ -1,5 +1,5 @@
-// Which kinds of data are looked for: the profile's, until the user chooses others. That choice ends with the review:
-// a type that one matter could do without must not stay readable in the next. What is to last belongs in the profile.
+// Which kinds of data are looked for: the profile's, until the user chooses others. What he ticks before a review holds
+// for later ones too, and the upload view names what it leaves out. The range of a review file ends with its review.
 
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
@@ -26,6 +26,7 @@ import { useReviewRules } from '../documents/review-rules.ts';
 import { useSession } from '../documents/session.ts';
 import { useAiJob } from '../job/ai-job.ts';
 import { useOrgExemptions } from '../job/org-exemptions.ts';
+import { forgetScope, rememberedScope, rememberScope } from './remembered-scope.ts';
 
 const TABLE_CHOICE_IDS = CHOICE_IDS.filter((id) => !VISUAL_TYPE_IDS.includes(id));
 
@@ -102,6 +103,7 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
     get: () => ownTableAmounts.value ?? profiles.chosen?.excel?.recognizeAmounts === true,
     set: (on) => {
       ownTableAmounts.value = on;
+      remember();
     },
   });
   const tableTypeIds = computed(() =>
@@ -204,15 +206,34 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
     ownTableAmounts.value = null;
   }
 
-  function setTypeEnabled(id: ChoiceId, on: boolean): void {
+  function takeRemembered(): void {
+    const { types, tableAmounts, savedAt } = rememberedScope();
+    ownSelection.value = types && migrated(types, savedAt);
+    ownTableAmounts.value = tableAmounts;
+  }
+  takeRemembered();
+
+  /** What he ticks for the documents of an assistant's job holds for these alone. */
+  function remember(): void {
+    if (documents.aiJobId === null)
+      rememberScope({ types: ownSelection.value, tableAmounts: ownTableAmounts.value });
+  }
+
+  function tick(id: ChoiceId, on: boolean): void {
     const others = selectedTypeIds.value.filter((other) => other !== id);
     if (id === 'contract_amount' && spreadsheetOnlyUpload.value) ownTableAmounts.value = on;
     else select(on ? [...others, id] : others);
   }
 
+  function setTypeEnabled(id: ChoiceId, on: boolean): void {
+    tick(id, on);
+    remember();
+  }
+
   function setAllTypes(on: boolean): void {
-    for (const id of listedIds.value) setTypeEnabled(id, on);
+    for (const id of listedIds.value) tick(id, on);
     if (hasSpreadsheetUpload.value) ownTableAmounts.value = on;
+    remember();
   }
 
   /** The range of the review no longer tells what the documents that are there were searched for. */
@@ -240,6 +261,9 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
     keepSearchedTypes();
     item.searchedTypes = typeIds;
     select([...selectedTypeIds.value, ...ids]);
+    // What was missed once is sought from the start next time.
+    const { types, tableAmounts, savedAt } = rememberedScope();
+    if (types) rememberScope({ types: [...migrated(types, savedAt), ...ids], tableAmounts });
   }
 
   /** Of a review file, and for as long as that review is open. */
@@ -270,6 +294,7 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
       return false;
     }
     dropOwnChoice();
+    forgetScope();
     await profiles.setDefault(id).catch(() => {
       showToast('方案已切换，但未能记住；下次启动后请重新选择。', 'warning');
     });
@@ -277,7 +302,7 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
   }
 
   useSession().onHome(() => {
-    dropOwnChoice();
+    takeRemembered();
     profiles.ofReview = null;
   });
 

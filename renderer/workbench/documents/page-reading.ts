@@ -41,10 +41,18 @@ export const NOTHING_READ: PageReading = {
   retryCount: 0,
 };
 
+export const UNCLEAR_PICTURE: PageReading = { ...NOTHING_READ, targetPages: [1], recognizedPages: [1] };
+
 export const unreadPagesOf = (
   { completedPages, targetPages, totalPages }: PageReading,
   deleted: readonly number[] = [],
 ): number[] => pendingRecognitionPages(completedPages, targetPages, totalPages, deleted, true);
+
+/** Those of them that were recognised, but too blurred for it. Another run would read them no better. */
+export function unclearPagesOf(reading: PageReading, deleted?: readonly number[]): number[] {
+  const recognized = new Set(reading.recognizedPages);
+  return unreadPagesOf(reading, deleted).filter((page) => recognized.has(page));
+}
 
 export const hasSourceWatermarks = ({ watermarks }: PageReading): boolean =>
   watermarks?.pages.some(({ operators }) => operators.length > 0) ?? false;

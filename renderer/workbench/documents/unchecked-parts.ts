@@ -2,16 +2,25 @@
 
 import type { VisualType } from '#bridge/contract/visual-check.ts';
 import { visualIdOfDigest } from '#renderer/review/pages/tools/visual/visual-check-status.ts';
+import { pageListLabel } from '#renderer/review/policy/recognition-progress.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { entityTypeLabel } from '#shared/entities/entity-type.ts';
 import { type BatchItem, pageDraftOf, sheetDraftOf } from './batch-item.ts';
-import { unreadPagesOf } from './page-reading.ts';
+import { unclearPagesOf, unreadPagesOf } from './page-reading.ts';
 import { formatExcelRecognitionProgress } from './recognition-text.ts';
 
 const MARKS: readonly VisualType[] = ['seal', 'signature', 'face', 'qr'];
 
 export const unreadKeptPagesOf = (item: BatchItem): number[] =>
   unreadPagesOf(item.pages, pageDraftOf(item)?.deletedPageNumbers);
+
+/** Empty also while another run may still read some of the pages. */
+export function unclearNoteOf(item: BatchItem): string {
+  const unclear = unclearPagesOf(item.pages, pageDraftOf(item)?.deletedPageNumbers);
+  if (unclear.length === 0 || unclear.length < unreadKeptPagesOf(item).length) return '';
+  const subject = item.fileKind === 'image' ? '图片' : `第 ${pageListLabel(unclear)} 页`;
+  return `${subject}不够清晰，文字未能可靠识别，请人工检查`;
+}
 
 export const lacksSealCheck = ({ pages }: BatchItem): boolean => pages.sealProgress?.status === 'deferred';
 
@@ -72,6 +81,6 @@ function uncheckedPartNoteOf(item: BatchItem): string {
   const sheet = sheetDraftOf(item);
   if (sheet?.automaticDetectionIncomplete) return formatExcelRecognitionProgress(sheet);
   const unread = unreadKeptPagesOf(item).length;
-  if (unread > 0) return `仍有 ${unread} 页目标 OCR 未完成；请核对未识别范围`;
+  if (unread > 0) return unclearNoteOf(item) || `仍有 ${unread} 页目标 OCR 未完成；请核对未识别范围`;
   return lacksSealCheck(item) ? '印章自动检查未完成，请以人工检查结果为准' : uncheckedPictureNoteOf(item);
 }

@@ -113,6 +113,7 @@ const failureTexts = () => result().failedItems.map((failure) => failureTextOf(r
 describe('one document', () => {
   test('a PDF and its texts share one table, and the texts also mask what has no place on the page', async () => {
     const { page, items } = start(['合同.pdf']);
+    items[0].canonicalDocument!.warnings = ['page-1:notes_left_out'];
     usePseudonyms(items[0]);
     const done = exportSingle(items[0], { redactPseudo: true, exportDocx: true, exportMarkdown: true });
     await expect.poll(() => useUnlocatedGate().currentUnlocatedGatePrompt).not.toBeNull();
@@ -137,7 +138,9 @@ describe('one document', () => {
     const [, , , markdown] = JSON.parse(JSON.stringify(requests)) as DesensitizationApplyRequest[];
     expect(markdown).toMatchObject({ _exportAsMarkdown: true, reviewSnapshot: { version: 1 } });
     expect(() => assertReviewCurrent(markdown, Uint8Array.of())).not.toThrow();
-    expect(result().items.at(-1)?.copyPaths).toHaveLength(2);
+    const { copyPaths, notices } = result().items.at(-1)!;
+    expect(copyPaths).toHaveLength(2);
+    expect(notices.filter(({ title }) => title.includes('批注'))).toHaveLength(1);
   });
 
   test.each([
@@ -255,6 +258,19 @@ describe('a batch', () => {
     return { page, items };
   }
 
+  test('of many documents says that all get their Markdown copy', async () => {
+    const names = Array.from({ length: 20 }, (_, at) => `${at}.docx`);
+    const { page } = start(names, {}, FINDINGS.slice(0, 1));
+    useDocuments().reviewing = true;
+    await useExport().requestExport();
+    const batch = useBatchSettings();
+    batch.setExportMarkdownForAll(true);
+    expect(page.toasts()).toEqual(['已更新 20 份文档，正在后台保存附加 Markdown 设置']);
+    batch.removeFromExport(batch.selection[0].id);
+    batch.setExportMarkdownForAll(false);
+    expect(page.toasts()).toHaveLength(1);
+  });
+
   test('tells namesakes apart, and copies nothing that could not leave itself', async () => {
     const { page } = await exportBatch({
       [APPLY]: (request) =>
@@ -265,9 +281,9 @@ describe('a batch', () => {
     expect(page.calls(APPLY).map(({ outputPath }) => outputPath)).toEqual([
       undefined,
       '/out/已脱敏/合同_DOCX_已脱敏.md',
-      '/out/已脱敏/合同_遮盖假名化.pdf',
+      undefined,
       '/out/已脱敏/合同_PDF_已脱敏.md',
-      '/out/已脱敏/照片_遮盖假名化.png',
+      undefined,
     ]);
     expect(result().items).toHaveLength(2);
     expect(failureTexts()).toEqual(['输出磁盘空间不足，请释放空间或改存其他磁盘。']);

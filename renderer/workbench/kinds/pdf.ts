@@ -1,6 +1,6 @@
 import type { PageReviewDraft, PdfReviewProps } from '#renderer/review/pages/page-review-contract.ts';
 import { isBeingDetected } from '../documents/batch-item.ts';
-import { unreadPagesOf } from '../documents/page-reading.ts';
+import { unclearPagesOf, unreadPagesOf } from '../documents/page-reading.ts';
 import { PDF_AUDIT } from './audit/page-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
 import { PDF_EXPORT, PDF_TEXT_EXPORT } from './export/page-kinds.ts';
@@ -34,6 +34,7 @@ export const PDF: DocumentKind<PageReviewDraft> = {
     const { pages, canonicalDocument } = item;
     const isRunning = isBeingDetected(item);
     const unread = unreadPagesOf(pages);
+    const readableCount = unread.length - unclearPagesOf(pages).length;
     return {
       ...pageViewProps(item),
       pdfBuffer: item.originalBuffer,
@@ -49,10 +50,10 @@ export const PDF: DocumentKind<PageReviewDraft> = {
       streamKind: pages.stream.isSupplement ? 'supplement' : undefined,
       processingStage: item.streamStage,
       sealProgress: isRunning ? null : pages.sealProgress,
-      pdfOcrControlState: unread.length === 0 ? null : isRunning ? 'running' : 'paused',
+      pdfOcrControlState: readableCount === 0 ? null : isRunning ? 'running' : 'paused',
       pdfOcrProgress: {
         recognizedCount: pages.targetPages.length - unread.length,
-        remainingCount: unread.length,
+        remainingCount: readableCount,
       },
       unreadPageNumbers: isRunning ? undefined : unread,
     } satisfies Partial<PdfReviewProps>;

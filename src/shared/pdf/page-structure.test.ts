@@ -213,7 +213,11 @@ it('reports annotations apart and has their appearance recognised', async () => 
       });
   });
   expect(rolesOf(structure)).toEqual([['body', 'body']]);
-  expect(structure).toMatchObject({ annotationCount: 4, signatureCount: 1, warnings: [] });
+  expect(structure).toMatchObject({
+    annotationCount: 4,
+    signatureCount: 1,
+    warnings: ['notes_left_out'],
+  });
   expect(structure.annotationTexts).toEqual([
     {
       text: 'Call 13800000000',

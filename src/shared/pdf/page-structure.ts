@@ -87,7 +87,8 @@ interface PdfAnnotationText {
 type PdfPageWarning =
   | 'unmapped_text_provenance'
   | 'hidden_text_requires_visual_validation'
-  | 'vector_content_requires_visual_check';
+  | 'vector_content_requires_visual_check'
+  | 'notes_left_out';
 
 export interface PdfPageStructure {
   version: typeof PDF_SOURCE_PIPELINE_VERSION;
@@ -180,6 +181,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
   if (hasUnmappedText) warnings.push('unmapped_text_provenance');
   if (hiddenItemCount > 0) warnings.push('hidden_text_requires_visual_validation');
   if (hasVectors) warnings.push('vector_content_requires_visual_check');
+  if (annotations.some(hasNote)) warnings.push('notes_left_out');
 
   return {
     version: PDF_SOURCE_PIPELINE_VERSION,
@@ -227,6 +229,10 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
 
 const isSignature = (annotation: PdfPageAnnotation): boolean =>
   annotation.subtype === 'Widget' && annotation.fieldType === 'Sig';
+
+/** The page itself shows what the others say. */
+const hasNote = ({ subtype = '', contentsObj }: PdfPageAnnotation): boolean =>
+  !['FreeText', 'Widget', 'Link'].includes(subtype) && !!contentsObj?.str?.trim();
 
 function hasOperator({ fnArray }: PdfOperatorList, code: number): boolean {
   for (let index = 0; index < fnArray.length; index++) if (fnArray[index] === code) return true;

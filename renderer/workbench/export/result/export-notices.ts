@@ -1,7 +1,7 @@
 // What the back end could not mask, examine or keep, in the words in which the result dialogs say it.
 
 import type { ApplyResult } from '#bridge/contract/export.ts';
-import { incompletePagesNotice } from '#renderer/review/policy/recognition-progress.ts';
+import { incompletePagesNotice, pageListLabel } from '#renderer/review/policy/recognition-progress.ts';
 import type { HiddenDataKind } from '#shared/docx/masking-run.ts';
 import { countUnmasked, UNMASKED_PLACE_NAMES } from '#shared/docx/unmasked.ts';
 
@@ -118,6 +118,7 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
 export function pageNoticesOf(
   unlocatedCount: number,
   unreadPages: readonly number[],
+  unclearNote: string,
   uncheckedMarks: string,
 ): ExportNotice[] {
   const notices: ExportNotice[] = [];
@@ -128,8 +129,8 @@ export function pageNoticesOf(
   if (unreadPages.length > 0) {
     notices.push({
       tone: 'warning',
-      title: '部分页面未完成自动识别',
-      text: incompletePagesNotice(unreadPages),
+      title: unclearNote ? '文字未能可靠识别' : '部分页面未完成自动识别',
+      text: unclearNote ? `${unclearNote}。` : incompletePagesNotice(unreadPages),
     });
   }
   if (uncheckedMarks) {
@@ -137,6 +138,18 @@ export function pageNoticesOf(
     notices.push({ tone: 'warning', title: `${uncheckedMarks}自动检查未完成`, text });
   }
   return notices;
+}
+
+// page-3:notes_left_out
+const PAGE_WITH_NOTES = /^page-(\d+):notes_left_out$/;
+
+/** Of a PDF file that leaves as text. */
+export function copyNoticesOf(warnings: readonly string[], deletedPages: readonly number[]): ExportNotice[] {
+  const noted = warnings.flatMap((warning) => PAGE_WITH_NOTES.exec(warning)?.[1] ?? []).map(Number);
+  const pages = noted.filter((page) => !deletedPages.includes(page));
+  if (pages.length === 0) return [];
+  const text = `第 ${pageListLabel(pages)} 页的批注内容不在导出的 Word 或 Markdown 文档中。如需要，请对照原文件人工补充。`;
+  return [{ tone: 'warning', title: 'PDF 批注未写入文本文档', text }];
 }
 
 export const leavesReadableText = (notices: readonly ExportNotice[]) =>

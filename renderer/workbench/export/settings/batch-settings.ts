@@ -30,6 +30,9 @@ import {
 } from './batch-rows.ts';
 import { canHaveMarkdownCopy } from './versions.ts';
 
+/** Where the ticks that changed no longer fit on the screen. */
+const MANY_DOCUMENTS = 20;
+
 const modeLabelOf = (item: BatchItem) => batchExportRowOf(item).modeLabel;
 
 /** The batch export dialog: which documents leave, and how. */
@@ -124,12 +127,19 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
     if (item) setExcelOutputFormat(item, format);
   }
 
-  function setMarkdownOf(items: readonly BatchItem[], isWanted: boolean): void {
-    for (const item of items.filter((each) => batchExportRowOf(each).leavesAsMarkdown !== isWanted)) {
+  /** Answers how many it has changed. */
+  function setMarkdownOf(items: readonly BatchItem[], isWanted: boolean): number {
+    const changing = items.filter(
+      (item) =>
+        batchExportRowOf(item).leavesAsMarkdown !== isWanted &&
+        (isSpreadsheet(item) || canHaveMarkdownCopy(item)),
+    );
+    for (const item of changing) {
       if (isSpreadsheet(item))
         setExcelOutputFormat(item, isWanted ? 'both' : excelSourceFormat(item.file.name));
-      else if (canHaveMarkdownCopy(item)) setMarkdownCopy(item, isWanted);
+      else setMarkdownCopy(item, isWanted);
     }
+    return changing.length;
   }
 
   function setExportMarkdownFromDialog({
@@ -145,7 +155,10 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
     );
   }
 
-  const setExportMarkdownForAll = (isWanted: boolean) => setMarkdownOf(selection.value, isWanted);
+  function setExportMarkdownForAll(isWanted: boolean): void {
+    const count = setMarkdownOf(selection.value, isWanted);
+    if (count >= MANY_DOCUMENTS) showToast(`已更新 ${count} 份文档，正在后台保存附加 Markdown 设置`);
+  }
 
   function removeFromExport(id: string): void {
     selection.value = selection.value.filter((item) => item.id !== id);

@@ -8,6 +8,7 @@ import { changedSinceImport } from '#renderer/workbench/documents/sources.ts';
 import {
   lacksSealCheck,
   uncheckedMarksOf,
+  unclearNoteOf,
   unreadKeptPagesOf,
 } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
@@ -105,6 +106,11 @@ export async function confirmUncheckedParts(item: BatchItem): Promise<boolean> {
   }
   const unread = unreadKeptPagesOf(item);
   if (unread.length === 0) return true;
+  const unclear = unclearNoteOf(item);
+  if (unclear) {
+    const rest = '导出文件仅应用已有遮盖，其余内容保留原样。';
+    return confirmUnread('文字未能可靠识别', `${unclear}。${rest}`);
+  }
   const marks = await uncheckedMarksOf(item);
   const rest = `其他页面也尚未做全文核对${marks && `，${marks}尚未检查`}。建议先继续识别。`;
   return confirmUnread('部分页面未完成自动识别', incompletePagesNotice(unread) + rest);

@@ -39,8 +39,6 @@ export function wantsPseudonyms(item: BatchItem, choice: ExportOptionsSelection)
   return leavesWithPseudonyms({ mode: item.fileKind, initialPseudonym }, choice);
 }
 
-const PSEUDONYMISED_PAGES = '_遮盖假名化';
-
 /** A text leaves once, in the mode that was chosen. Pages may leave twice: with plain masks, and with pseudonyms. */
 export function versionsOf(item: BatchItem, choice: ExportOptionsSelection): Version[] {
   const copies: CopyFormat[] = [];
@@ -65,7 +63,7 @@ export function versionsOf(item: BatchItem, choice: ExportOptionsSelection): Ver
   const pages: Version[] = [];
   if (choice.redact) pages.push({ draft: plain, suffix: choice.redactPseudo ? '_遮盖' : '_已脱敏' });
   // By its name too nobody takes it for the plain version.
-  if (choice.redactPseudo) pages.push({ draft, suffix: PSEUDONYMISED_PAGES });
+  if (choice.redactPseudo) pages.push({ draft, suffix: '_遮盖假名化' });
   return [...pages, ...texts];
 }
 
@@ -75,9 +73,9 @@ const textSuffixOf = (copy: CopyFormat, draft: FindingsDraft | null) =>
 /** In a batch a document leaves in its own format, whatever comes with it. */
 export function batchVersionsOf(item: BatchItem): Version[] {
   const draft = findingsDraftOf(item);
-  const isPseudonymised = paintsMasks(item) && draft?.enablePseudonymization;
-  const own: Version = { draft, ...(isPseudonymised && { suffix: PSEUDONYMISED_PAGES }) };
-  return canHaveMarkdownCopy(item) && leavesWithMarkdown(item) ? [own, { draft, copy: 'markdown' }] : [own];
+  return canHaveMarkdownCopy(item) && leavesWithMarkdown(item)
+    ? [{ draft }, { draft, copy: 'markdown' }]
+    : [{ draft }];
 }
 
 /** In the form in which a profile remembers the last export of a kind. */

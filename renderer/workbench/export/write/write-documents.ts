@@ -1,9 +1,13 @@
 // Writes confirmed documents one after the other. What goes wrong with one never stops the others.
 
 import type { ApplyFailure, ApplySuccess, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
-import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { type BatchItem, pageDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { exportModeLabel } from '#renderer/workbench/documents/export-modes.ts';
-import { uncheckedMarksOf, unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import {
+  uncheckedMarksOf,
+  unclearNoteOf,
+  unreadKeptPagesOf,
+} from '#renderer/workbench/documents/unchecked-parts.ts';
 import { writeTable } from '#renderer/workbench/export/tables/write-table.ts';
 import {
   type ExportPlan,
@@ -19,7 +23,7 @@ import {
 import type { TablePlan } from '#renderer/workbench/kinds/tables/table-plan.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 import { isObject } from '#shared/unknown-values.ts';
-import { exportNoticesOf, pageNoticesOf } from '../result/export-notices.ts';
+import { copyNoticesOf, exportNoticesOf, pageNoticesOf } from '../result/export-notices.ts';
 import { type BatchExportFailure, type ExportedDocument, withCopy } from '../result/export-result.ts';
 import type { Version } from '../settings/versions.ts';
 import { classifyExportFailure, failedPlaceOf } from './export-failure.ts';
@@ -131,7 +135,7 @@ export async function writeDocuments(
       if (answer.success) {
         noteIssuedPseudonyms(item, plan.matches);
         if (answer.pseudonymMappingPath) savedTokens.set(item, [...known, ...tokens]);
-        const row = exportedRowOf(item, plan, answer, Date.now() - startedAt, uncheckedMarks);
+        const row = exportedRowOf(item, plan, answer, Date.now() - startedAt, uncheckedMarks, copy);
         addRow(outcomes.items, row, copy !== undefined);
       } else if (answer.canceled && copy && !progress.cancelRequested)
         outcomes.failedItems.push(declinedRowOf(item, copy));
@@ -165,6 +169,7 @@ function exportedRowOf(
   { result, outputPath, pseudonymMappingPath }: ApplySuccess,
   processingTime: number,
   uncheckedMarks: string,
+  copy?: CopyFormat,
 ): ExportedDocument {
   const { uncheckedImages, unmaskedFindings, markdownReport } = result;
   return {
@@ -178,8 +183,11 @@ function exportedRowOf(
     sensitiveCount: plan.matches.length,
     entityStats: entityStatsOf(plan.matches),
     notices: [
-      ...pageNoticesOf(plan.unlocated.length, unreadKeptPagesOf(item), uncheckedMarks),
+      ...pageNoticesOf(plan.unlocated.length, unreadKeptPagesOf(item), unclearNoteOf(item), uncheckedMarks),
       ...exportNoticesOf(result),
+      ...(copy
+        ? copyNoticesOf(item.canonicalDocument?.warnings ?? [], pageDraftOf(item)?.deletedPageNumbers ?? [])
+        : []),
     ],
     markdownReport,
     starMaskedNonCoveredNotice: plan.paintsMasks ? undefined : nonCoveredMaskNotice(plan.matches),

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import type { VisualCheckMatrix } from '#bridge/contract/visual-check.ts';
 import { openingSelection } from '#renderer/review/components/export-options.ts';
+import { recognitionAction } from '#renderer/review/components/recognition/recognition-status.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { useFurtherRecognition } from '#renderer/workbench/detection/further-recognition.ts';
 import { usePageRechecks } from '#renderer/workbench/detection/page-rechecks.ts';
@@ -77,6 +78,11 @@ function listedScan(): BatchItem {
   documents.reviewing = true;
   const file = { name: '扫描.pdf', size: 1, type: '.pdf', sourceRef: { id: 's', fileName: '扫描.pdf' } };
   return documents.add([createBatchItem(file, 'pdf')])[0];
+}
+
+function listedPicture(): BatchItem {
+  const file = { name: '照片.jpg', size: 1, type: '.jpg', sourceRef: { id: 'p', fileName: '照片.jpg' } };
+  return useDocuments().add([createBatchItem(file, 'image')])[0];
 }
 
 async function detectedScan(
@@ -267,6 +273,37 @@ test('a page is known as a scan without a finding on it, also after reopening', 
   expect(restorePdfDocument(storedPdf(item), item).pages?.recognizedPages).toEqual([2]);
 });
 
+test.each(['pdf', 'image'] as const)(
+  'a %s that is too blurred to be read is left to the user, also after reopening, and is not read again',
+  async (kind) => {
+    const page = startPage();
+    const item = kind === 'pdf' ? listedScan() : listedPicture();
+    const done = useDetectionQueue().enqueue([item]);
+    const { request, answer } = await page.next(DETECT);
+    if (kind === 'pdf')
+      page.send('desensitization:page-processed', {
+        requestId: request.requestId,
+        fileName: item.file.name,
+        pageNumber: 1,
+        totalPages: 1,
+        matches: [],
+        ocrCachePage: { pageNumber: 1, lines: [] },
+      });
+    const failures = [{ pageNumber: 1, reason: 'recognition' as const }];
+    answer(result([], { pdfOcrOutcome: { targetPageNumbers: [1], completedPageNumbers: [], failures } }));
+    await done;
+    const note = `${kind === 'pdf' ? '第 1 页' : '图片'}不够清晰，文字未能可靠识别，请人工检查`;
+    const state = pageRecognitionState(item, 'page');
+    expect([state.statusTextOverride, recognitionAction(state)?.kind]).toEqual([note, 'enter-review']);
+
+    const progress = buildRecognitionProgressRecord(item, 'now');
+    const stored = kind === 'pdf' ? storedPdf(item) : storeImageDocument(item, pageDraftOf(item)!, progress);
+    validateDocumentV2(stored, new Set());
+    const restored = (kind === 'pdf' ? restorePdfDocument : restoreImageDocument)(stored, item);
+    expect([storedDetectStatus(stored), uncheckedNoteOf({ ...item, ...restored })]).toEqual(['ready', note]);
+  },
+);
+
 test('a failed search for signatures is still told after reopening, until it was repeated', async () => {
   let hasFailed = true;
   const matrixOf = (docId: string): VisualCheckMatrix => ({
@@ -410,9 +447,13 @@ test('a picture comes back from a review file with its round, wrapped, deleted a
     found('误认', 1, 400, { reviewState: { status: 'rejected' } }),
     found('无位', 1, 500, { bbox: undefined, anchorStatus: 'missing' }),
   ]);
+  item.canonicalDocument = {
+    pages: [{ pageNumber: 1, width: 1200, height: 900 }],
+  } as CanonicalDocumentSidecar;
   const stored = storeImageDocument(item, pageDraftOf(item)!, buildRecognitionProgressRecord(item, 'now'));
   validateDocumentV2(stored, new Set());
   validateReviewDocumentDraftV1(stored.review);
+  expect(stored.detection.ocrImageInfos).toMatchObject([{ width: 1200, height: 900 }]);
   expect(restoreImageDocument(JSON.parse(JSON.stringify(stored)), item).reviewDraft?.entities).toMatchObject([
     { text: '圆', meta: { manual: true, bboxes: [{ y: 100, shape: 'circle' }] } },
     { text: '换行', meta: { bboxes: [{ y: 200 }, { y: 260 }] } },

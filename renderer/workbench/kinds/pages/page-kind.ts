@@ -13,6 +13,7 @@ import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
 import { type BatchItem, isBeingDetected } from '#renderer/workbench/documents/batch-item.ts';
 import { modeSettingsOf } from '#renderer/workbench/documents/export-modes.ts';
 import { unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
+import { unclearNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import type { DocumentKind } from '../document-kind.ts';
 import type { DraftDefaults } from '../draft-defaults.ts';
 import { mergePageFindings } from './merge-findings.ts';
@@ -73,13 +74,16 @@ export function pageRecognitionState(item: BatchItem, unit: RecognitionUnit): Re
     };
   }
   const failedState = completedPages.length > 0 ? 'page-failed' : 'failed';
-  return buildRecognitionToolbarState({
+  const unclear = unclearNoteOf(item);
+  const state = buildRecognitionToolbarState({
     runState: unreadPagesOf(item.pages).length > 0 ? failedState : 'complete',
     processedPages: completedPages.length,
     totalPages: targetPages.length || totalPages,
     completedPages,
     targetPages,
-    retryCount,
+    // After a retry the toolbar leads into the review. Here the first one would be in vain.
+    retryCount: unclear ? Math.max(1, retryCount) : retryCount,
     unit,
   });
+  return { ...state, statusTextOverride: unclear };
 }

@@ -1,4 +1,4 @@
-import { NOTHING_READ } from '#renderer/workbench/documents/page-reading.ts';
+import { NOTHING_READ, UNCLEAR_PICTURE } from '#renderer/workbench/documents/page-reading.ts';
 import { type DetectionReader, keepResultText } from './detection-reader.ts';
 
 export const IMAGE_READER: DetectionReader = {
@@ -27,7 +27,9 @@ export const IMAGE_READER: DetectionReader = {
   },
 
   takeResult(item, result) {
-    item.pages = { ...NOTHING_READ, uncheckedVisualTypes: result.uncheckedVisualTypes ?? [] };
+    const { pdfOcrOutcome, uncheckedVisualTypes = [] } = result;
+    // Only a picture that could not be read well says how it was read.
+    item.pages = { ...(pdfOcrOutcome ? UNCLEAR_PICTURE : NOTHING_READ), uncheckedVisualTypes };
     return keepResultText(item, result);
   },
 };

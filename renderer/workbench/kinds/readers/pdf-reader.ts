@@ -7,7 +7,12 @@ import {
 import { normalizeRepeatedImageGroups } from '#renderer/review/model/entities/pages/repeated-images.ts';
 import { mergeCompletedOcrPages } from '#renderer/review/policy/recognition-progress.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
-import { NOTHING_READ, type PageReading, unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
+import {
+  NOTHING_READ,
+  type PageReading,
+  unclearPagesOf,
+  unreadPagesOf,
+} from '#renderer/workbench/documents/page-reading.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { serializeOcrCachePages } from '#shared/ocr-cache-pages.ts';
@@ -133,7 +138,9 @@ export const PDF_READER: DetectionReader = {
       sealProgress: result.sealProgress,
       ...(groups && { repeatedImageGroups: normalizeRepeatedImageGroups(groups, pages.totalPages) }),
     });
-    item.detectError = summarizeImageOcrFailures(completedPages, targetPages, outcome);
+    // What is unclear has a note of its own, and no use for a retry.
+    const settled = [...completedPages, ...unclearPagesOf(item.pages)];
+    item.detectError = summarizeImageOcrFailures(settled, targetPages, outcome);
     return keepPdfText(item, result, request.recognizedPages !== undefined);
   },
 

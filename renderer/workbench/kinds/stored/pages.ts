@@ -8,7 +8,12 @@ import { boxesOnPages } from '#renderer/review/pages/findings/page-entity.ts';
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
-import { NOTHING_READ, type PageReading, unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
+import {
+  NOTHING_READ,
+  type PageReading,
+  UNCLEAR_PICTURE,
+  unreadPagesOf,
+} from '#renderer/workbench/documents/page-reading.ts';
 import { leavesWithMarkdown, restoreMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 import { PLACE_META } from '#renderer/workbench/kinds/export/page-kinds.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
@@ -239,6 +244,9 @@ export function restorePdfDocument(document: WorkspaceDocument, item: BatchItem)
   };
 }
 
+/** Of a picture that was recognised, but can't be read well. */
+const UNCLEAR_PROGRESS = { processedPages: 0, totalPages: 1 };
+
 function imageBoxOf({
   type,
   pageNumber: _page,
@@ -272,6 +280,15 @@ function entityOfImageBox(box: ImageReviewBox, deleted: boolean): ReviewEntity {
   });
 }
 
+const imageEntryOf = ({ id }: BatchItem) => `documents/${id}/source.image`;
+
+/** The picture's size in pixels, which is known once it has been read. */
+function imageInfosOf(item: BatchItem) {
+  const [page] = item.canonicalDocument?.pages ?? [];
+  if (!page?.width || !page.height) return undefined;
+  return [{ sourceEntry: imageEntryOf(item), width: page.width, height: page.height, lines: [] }];
+}
+
 export function storeImageDocument(
   item: BatchItem,
   draft: PageReviewDraft,
@@ -284,7 +301,7 @@ export function storeImageDocument(
   return {
     ...storedHead(item),
     fileKind: 'image',
-    sourceEntry: `documents/${item.id}/source.image`,
+    sourceEntry: imageEntryOf(item),
     detection: {
       documentText: item.documentText,
       entities: [],
@@ -293,8 +310,10 @@ export function storeImageDocument(
         ...{ id, text, normalizedText, entityType, confidence: 1, x, y, width, height },
       })),
       canonicalDocument: envelope('canonical-document', item.canonicalDocument),
+      ocrImageInfos: imageInfosOf(item),
       recognitionProgress: {
         ...progress,
+        ...(unreadPagesOf(item.pages).length > 0 && UNCLEAR_PROGRESS),
         ...(item.pages.uncheckedVisualTypes.length > 0 && {
           warnings: [SEALS_UNCHECKED],
           uncheckedVisualTypes: [...item.pages.uncheckedVisualTypes],
@@ -338,13 +357,15 @@ export function restoreImageDocument(document: WorkspaceDocument, item: BatchIte
     }),
   };
   const {
+    processedPages = 0,
+    totalPages,
     warnings,
     uncheckedVisualTypes = warnings?.includes(SEALS_UNCHECKED) ? ['seal', 'signature'] : [],
   } = detection.recognitionProgress ?? {};
   return {
     documentText: detection.documentText ?? '',
     canonicalDocument: canonicalOf(document),
-    pages: { ...NOTHING_READ, uncheckedVisualTypes },
+    pages: { ...(processedPages < (totalPages ?? 0) ? UNCLEAR_PICTURE : NOTHING_READ), uncheckedVisualTypes },
     reviewDraft,
   };
 }

@@ -209,7 +209,9 @@ test('where this machine reads no pictures, a page of text goes on and a scan sa
   const { pageTexts, outcome } = await extract([withLogo]);
   expect(pageTexts[0].text).toBe('本院认为');
   expect(outcome.failures).toEqual([{ pageNumber: 1, reason: 'unavailable' }]);
-  await expect(extract([scan])).rejects.toThrow('第 1 页图片识别未完成：可用磁盘不足');
+  await expect(extract([scan])).rejects.toThrow(
+    '第 1 页图片识别未完成：可用磁盘不足。已保留此前处理结果，请重试该页',
+  );
 });
 
 test('a span of native text lies where its glyphs are drawn', async () => {

@@ -336,11 +336,12 @@ async function recognizePictures(
       return [];
     }
     const reason = refusal ?? failure;
-    const advice = FOR_USERS.test(reason) ? `：${reason}` : '，已保留此前处理结果，请重试该页';
-    throw codedError('PDF_SOURCE_OCR_INCOMPLETE', `第 ${pageNumber} 页图片识别未完成${advice}`, {
-      pageNumber,
-      cause,
-    });
+    const cited = FOR_USERS.test(reason) ? `：${reason.replace(/。$/, '')}。` : '，';
+    throw codedError(
+      'PDF_SOURCE_OCR_INCOMPLETE',
+      `第 ${pageNumber} 页图片识别未完成${cited}已保留此前处理结果，请重试该页`,
+      { pageNumber, cause },
+    );
   }
 }
 
