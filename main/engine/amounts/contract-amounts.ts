@@ -189,6 +189,20 @@ function sumsWithin(stretch: RegExp, sum: RegExp) {
 const COUNTED_BEFORE =
   '粉丝|用户|出货|播放|阅读|浏览|点击|点赞|转发|下载|关注|访问|观众|群众|人口|人[次数]|会员|订单|产能|量|里程|面积|库存|股[本数份]|持股|像素';
 
+/** Only near a word of payments: drawings and reports have +0.50 as well. */
+const SIGNED_SUM =
+  /(?<word>账单|交易|收支|流水|余额|[付收退转汇]款|转账|红包|支付|消费|发票|税额|价税)|(?<=(?:^|[\s|｜：:])[+＋−－-] ?)(?<sum>\d{1,3}(?:,\d{3})+\.\d{2}|\d{1,9}\.\d{2})(?=$|[\s|｜，。；）)元])(?!\s?(?:[度℃°%％A-Za-z]|[毫厘]?米|公?[斤里克]|吨))/gm;
+const NEAR_PAYMENTS = 600;
+
+function* signedSums(text: string): Iterable<Found> {
+  let lastWord = -Infinity;
+  for (const { index, groups } of text.matchAll(SIGNED_SUM)) {
+    const sum = groups!.sum;
+    if (sum === undefined) lastWord = index;
+    else if (index - lastWord < NEAR_PAYMENTS) yield { text: sum, start: index, whole: sum };
+  }
+}
+
 const FOREIGN_CURRENCY = '(?:[美欧日港澳韩加]元|美金|港币|英镑)';
 const FOREIGN_SUM = '\\d{1,12}(?:\\.\\d{1,4})?[万亿]?';
 
@@ -305,6 +319,23 @@ const PASSES: readonly AmountPass[] = [
     source: 'currency',
     confidence: 0.9,
     find: matching(new RegExp(`(?<![\\d,，.])${FIGURE}元人民币`, 'g'), ({ text }) => digitsIn(text) >= 3),
+  },
+  {
+    // （500￥）, 12万（CNY）, 5000 USD
+    source: 'currency',
+    confidence: 0.88,
+    find: matching(
+      new RegExp(
+        `(?<![\\d.,A-Za-z¥￥-]|[¥￥] )(?=\\d{2}|\\d[\\d.]{0,5}[万亿])${FOREIGN_SUM}(?:(?= ?[（(]?(?:RMB|CNY|USD|HKD|EUR|GBP|JPY)(?![A-Za-z]| ?\\d))| ?[¥￥](?! ?\\d))`,
+        'g',
+      ),
+    ),
+  },
+  {
+    // 午餐 -12.50, 退款 +45.00
+    source: 'listed',
+    confidence: 0.85,
+    find: signedSums,
   },
   {
     // 合计 | 12,500.00

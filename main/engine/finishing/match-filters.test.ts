@@ -81,6 +81,18 @@ test('a piece of a label that a line end breaks names nobody', () => {
   expect(finalize('经办人统一社\n区主任', 'name_cn', '统一社')).toHaveLength(1);
 });
 
+test('general words name no organisation', () => {
+  const general = [
+    ...['火锅店', '网上支付', 'Supplier', '有限责任公司', '有限责任公司（自然人独资）', '奖金 网上银行'],
+    ...['Kubernetes', 'TestTool App'],
+  ];
+  const names = ['老边火锅店', '招商银行 网上银行', 'Nordhaven', '青禾有限责任公司', 'OPPO'];
+  const kept = [...general, ...names].filter(
+    (name) => finalize(`由${name}办理`, 'org_name', name).length > 0,
+  );
+  expect(kept).toEqual(names);
+});
+
 describe('in a contract', () => {
   test.each<[string, string, string[], PIIMatchMeta?]>([
     ['共计120件', '120', []],

@@ -1,12 +1,14 @@
 import { isForcedFinding, isIntroducedPerson, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isTickList } from '#main/entities/organisations/tick-list.ts';
+import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { isModelMatch } from '../named-by-text/model-match.ts';
 import { isNameInText } from '../validators/name-span.ts';
-import { NameDetector } from '../validators/person-name.ts';
+import { SOFTWARE } from '../validators/org-noise.ts';
+import { NAME_NOISE, NameDetector } from '../validators/person-name.ts';
 import { dropContractNoise } from './contract-noise.ts';
 import { resolveOverlappingNameMatches } from './overlapping-names.ts';
 
@@ -19,7 +21,7 @@ const NOT_NAMES: ReadonlySet<string> = new Set(
     监理工程师 施工图纸 施工方案 混凝土 钢筋混凝土 竣工验收 施工进度 安全文明 施工质量 工程造价 工程进度
     工程质量 工程量 建筑材料 消防设施 加班费 出勤 节假日 全过程 严禁 公平 梁类 国家 冷弯 于次月 范围
     程中涉 交底人 于次 时召开 归档管 安全锁 须经 会议管 程师主 兼总经 兼副总 保证本 万辆 付责任 安排
-    当时那 有口 无口 是口 否口 男口 女口
+    当时那 有口 无口 是口 否口 男口 女口 甘特图 性别 全组 页号 页码
   `),
 );
 
@@ -81,7 +83,34 @@ const ISSUES_FORM = /^[\u4e00-\u9fa5]{0,8}(?:监制|印制)/;
 /** The register that every licence names. The pages of its provinces would tell where a company is. */
 const NATIONAL_REGISTER = /^(?:https?[:：]\/{1,2})?(?:w{2,3}\.)?gsxt\.gov\.cn\/?$/i;
 
+/** What a licence says a company is: 有限责任公司（自然人独资） */
+const TYPE_OF_COMPANY =
+  /^(?:其他)?(?:有限责任公司|(?:股份)?有限公司|个人独资企业|个体工商户|(?:有限|普通)合伙企业)(?:分公司)?(?:[（(][^（）()]{2,30}[）)])?$/;
+const GENERAL_WORDS: ReadonlySet<string> = new Set(
+  words(`
+    网上银行 手机银行 电子银行 电话银行 个人网银 企业网银 网银 网上支付 在线支付 快捷支付 移动支付 扫码支付 第三方支付 跨行转账
+    火锅店 烧烤店 奶茶店 咖啡店 咖啡馆 面馆 饭店 饭馆 餐馆 餐厅 酒店 宾馆 旅馆 药店 书店 花店 便利店 小卖部 超市 理发店 照相馆 健身房 网吧 食堂
+  `),
+);
+/** TestTool App, but not Nordhaven App, which gives its maker away */
+const NAMED_PROGRAM = /^(?:(?:Test|Demo|Sample|Tool|Web|Mobile|Admin|User|Data|My) ?){1,4}(?:App|APP)$/;
+
+/** 火锅店, Supplier, Kubernetes, and 奖金 网上银行 of two columns */
+function isGeneralTerm(name: string): boolean {
+  if (TYPE_OF_COMPANY.test(withoutSpace(name)) || NAMED_PROGRAM.test(name)) return true;
+  if (/^[A-Za-z]+$/.test(name)) {
+    const word = name.charAt(0) + name.slice(1).toLowerCase();
+    return NAME_NOISE.has(word) || SOFTWARE.has(word);
+  }
+  const pieces = name.split(/\s+/);
+  return (
+    pieces.some((piece) => GENERAL_WORDS.has(piece)) &&
+    pieces.every((piece) => GENERAL_WORDS.has(piece) || NON_PERSON_NAME_WORDS.has(piece))
+  );
+}
+
 function isNoOrganisation({ original, position }: PIIMatch, text: string): boolean {
+  if (isGeneralTerm(original.trim())) return true;
   if (NATIONAL_BODY.test(original) && ISSUES_FORM.test(text.slice(position.end, position.end + 10)))
     return true;
   // 同级财政部门, where 财政部 or a company's 管理部 is known

@@ -192,6 +192,32 @@ test('a word between two people is hidden there, and elsewhere only where all in
   expect(confidenceOf('任远、上海、来美娟', '上海')).toBeUndefined();
 });
 
+test.each([
+  // Somebody whom one place names is named at the others, however the letters are typed.
+  [
+    '后来Molly把钥匙交给房东，molly 和 MOLLY 都签了，molly@qinghe.example',
+    'Molly',
+    ['Molly', 'molly', 'MOLLY'],
+  ],
+  ['Amy说好，找amy', 'Amy', ['Amy', 'amy']],
+  // Words that are written like a name
+  ['May说不去，由May负责。May 2023, you may go, May it be', 'May', ['May', 'May']],
+  ['Spring说要改，用 Spring 框架，Spring 3.0', 'Spring', ['Spring']],
+  ['Mark说好，Mark 一下重点', 'Mark', ['Mark']],
+  ['Android 手机，Android说明', 'Android', ['Android']],
+])('a name in Latin letters in %s', (text, name, names) => {
+  expect(found(text, [byModel(text, 'name_cn', name, 0.99)])).toEqual(names);
+});
+
+test.each([
+  ['任远2030011999、', ['任远', '2030011999']],
+  // A date and a sum
+  ['任远20230507到场', ['任远']],
+  ['任远12000000元', ['任远']],
+])('the number of a student or an employee right behind a name is hidden with it: %s', (text, expected) => {
+  expect(found(text, [byModel(text, 'name_cn', '任远', 0.99)])).toEqual(expected);
+});
+
 test('a surname that begins the next word is none', () => {
   const text = '于某日付款，于总部签约，交付后方可使用。于某日前付清';
   const guesses = [byModel(text, 'name_cn', '于总', 0.95), byModel(text, 'name_cn', '方可', 0.63)];

@@ -13,6 +13,7 @@ import { settleNameBoundaries } from './name-boundaries.ts';
 import { findLegalForms, settleOrganisations } from './named-organisations.ts';
 import { findLabelledPeople } from './named-people.ts';
 import { findShops } from './named-shops.ts';
+import { findNumbersBehindNames } from './numbers-behind-names.ts';
 import { findDefinedShortForms, withShortForms } from './org-short-forms.ts';
 import { findTitledNames } from './titled-names.ts';
 import { findWordPeople, settleWordPeople } from './word-people.ts';
@@ -65,7 +66,8 @@ export function* namedByTextWork(
   yield;
   const people = yield* settleWordPeople(text, listed);
   yield;
-  const all = [...people, ...findLoneSurnames(text, people)];
+  const everybody = [...people, ...findLoneSurnames(text, people)];
+  const all = [...everybody, ...findNumbersBehindNames(text, everybody)];
   yield;
   return settleAddresses(text, [...all, ...(find.places?.(text, all) ?? [])]);
 }

@@ -11,7 +11,13 @@ const TAIL = /(?:的[\u4e00-\u9fa5]{0,3}|[，,、；;。][^路街巷弄号室楼
 
 // 二期 + 7F, 3层 + 305-07
 const DOOR =
-  /^(?:[A-Za-z]?\d{1,5}(?:[-－][A-Za-z\d]{1,6}){0,3}[A-Za-z]?|[A-Za-z](?=[\s，,。；;、）)]|$))(?:号|室|房|层|楼|栋|幢|座|单元|铺)?/;
+  /^(?:[A-Za-z]?\d{1,5}(?:[-－][A-Za-z\d]{1,6}){0,3}[A-Za-z]?(?!\d|[-－]\d)|[A-Za-z](?=[\s，,。；;、）)]|$))(?:号|室|房|层|楼|栋|幢|座|单元|铺)?/;
+/**
+ * 1203室 + 62345678: nothing else hides a telephone without its area code that is written right behind the door. Of
+ * 0536-62345678 the model may have taken the beginning along.
+ */
+const GLUED_NUMBER =
+  /^(?:[-－]\d{7,8}|(?!1[3-9]\d{9}(?!\d)|0\d{9,11}(?!\d)|\d{17}[\dXx])\d{6,20})(?![\dA-Za-z])/;
 const PLACE_AT_DOOR =
   /^(?:交汇处|交叉口|交界处|路口|居委会|村委会|村民委员会|对面|附近|旁边?|门口|院内|项目部|工地|营业厅|门店)+/;
 // 中山路181号\n16栋2单元402室: a wrapped line
@@ -32,6 +38,8 @@ export function settleAddressEnd(text: string, { start, end }: TextSpan): number
   const rest = text.slice(end + cut, end + cut + REACH);
   const wrapped = NEXT_LINE.exec(rest);
   if (wrapped) return end + cut + wrapped[0].length;
+  const glued = /[\d号室层楼栋幢座元]/.test(text.charAt(end - 1)) ? GLUED_NUMBER.exec(rest) : null;
+  if (glued) return end + cut + glued[0].length;
   const door = /[\u4e00-\u9fa5\d]/.test(text.charAt(end - 1)) ? (DOOR.exec(rest)?.[0].length ?? 0) : 0;
   const place =
     PLACE_AT_DOOR.exec(rest.slice(door)) ?? (hasDoor(text, start, end) && NAMED_HOUSE.exec(rest.slice(door)));

@@ -89,7 +89,9 @@ export function extendAddressSpan(text: string, start: number, end: number): Add
 const PHONE_CHARACTERS = /^[\d\-\s+（）()]+$/; // 010-12345678
 const BARE_REGION = /^[\u4e00-\u9fa5]{2}[省市]$/; // 广东省
 export const ADDRESS_NOISE_TEXTS: ReadonlySet<string> = new Set(
-  words('上海 深圳 北京 香港 地址 住所 住所地 注册地 注册地址 通讯地址 联系地址 办公地址 居住地 所在地'),
+  words(
+    '上海 深圳 北京 香港 地址 住所 住所地 注册地 注册地址 通讯地址 联系地址 办公地址 居住地 所在地 线上会议 网络会议 视频会议',
+  ),
 );
 const REPORT_TITLES = words('法律意见书 律师工作报告 尽职调查报告 审计报告 评估报告 招股说明书');
 const INSTITUTION_ENDINGS = words(`

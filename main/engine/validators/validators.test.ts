@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { settleAddressEnd } from './address-end.ts';
 import { extendAddressSpan, isAddressNoise } from './address-span.ts';
 import { isOrgNameNoise, stripTitleBrackets } from './org-noise.ts';
 import { isPersonNameNoise, isValidPersonName, maskNameAfterFirst } from './person-name.ts';
@@ -68,4 +69,17 @@ test('the address behind a label ends where the next field begins', () => {
   }
   // The longest run that the grammar can be asked to read.
   extendAddressSpan('甲1'.repeat(500_000), 0, 900_000);
+});
+
+test.each([
+  ['海岱路8号楼1203室', '62345678', '，', '海岱路8号楼1203室62345678'],
+  ['海岱路8号楼1203室623', '45678', '', '海岱路8号楼1203室62345678'],
+  ['海岱路88号0536', '-62345678', '', '海岱路88号0536-62345678'],
+  // These have rules of their own, which a piece inside the address would get in the way of.
+  ['海岱路88号', '13800138000', '', '海岱路88号'],
+  ['海岱路88号', '0536-62345678', '', '海岱路88号'],
+  ['海岱路88号3层', '305-07', '，', '海岱路88号3层305-07'],
+])('no part of a number behind an address stays readable: %s + %s', (address, number, rest, whole) => {
+  const text = address + number + rest;
+  expect(text.slice(0, settleAddressEnd(text, { start: 0, end: address.length }))).toBe(whole);
 });

@@ -7,7 +7,7 @@ import type { Findings, MustRedactRule } from './findings.ts';
 // ---- Bank cards and accounts
 
 // 6222021234567890123, 6222 0212 3456 7890 123, 6222.0212.3456.7890.123
-const CARD_CANDIDATE = /(?<!\d)(?:\d{12,30}|\d{4}(?:[ \t.\-‐-―−]\d{4}){2,4}(?:[ \t.\-‐-―−]?\d{1,6})?)(?!\d)/g;
+const CARD_CANDIDATE = /(?<!\d)(?:\d{12,48}|\d{4}(?:[ \t.\-‐-―−]\d{4}){2,4}(?:[ \t.\-‐-―−]?\d{1,6})?)(?!\d)/g;
 const ACCOUNT_CONTEXT = new RegExp(
   `${anyOf('对公账户、公司账户、企业账户、对公转账、公司转账、收款信息、付款信息、汇款信息、转账信息、银行信息、收款账号、付款账号、开户账号、银行账号、银行帐号、银行账户、银行卡号')}|` +
     `${anyOf('账号、账户、帐号、帐户、卡号')}[:：\\s为是]|` +
@@ -69,12 +69,15 @@ function trimTail(candidate: string, isItemNumber: boolean): string {
   return normalizeOcrDigits(shortened).replace(/[\s-]/g, '').length >= 8 ? shortened : candidate;
 }
 
+/** A whole card number ends with its own last digit, whatever follows it. */
 function trimAmountTail(candidate: string, next: string): string {
-  return trimTail(candidate, AMOUNT_FOLLOWS.test(next));
+  const digits = candidate.replace(/\D/g, '');
+  return trimTail(candidate, AMOUNT_FOLLOWS.test(next) && !passesLuhn(digits) && !CARD_SHAPE.test(digits));
 }
 
+/** 6222 0212 3456 7890 2、, but not 账号1102020409000312867、开户行, where the mark only parts two entries. */
 function trimEnumerationTail(candidate: string, next: string): string {
-  return trimTail(candidate, ENUMERATION_FOLLOWS.test(next));
+  return trimTail(candidate, ENUMERATION_FOLLOWS.test(next) && /[ \t]\d$/.test(candidate));
 }
 
 function trimTails(text: string, candidate: string, start: number): string {
@@ -105,9 +108,12 @@ function isWrittenAsCard(text: string, start: number): boolean {
   return CARD_GROUPS.test(text);
 }
 
-/** Virtual accounts have more digits than any card: 36050110486400000038217 */
+/**
+ * Virtual accounts have more digits than any card: 36050110486400000038217. Recognition may also run two of them together
+ * behind one label.
+ */
 function isAccountLength(digits: string, isLabelled: boolean): boolean {
-  return digits.length >= 12 && digits.length <= (isLabelled ? 30 : 22) && !isTimestamp(digits);
+  return digits.length >= 12 && digits.length <= (isLabelled ? 48 : 22) && !isTimestamp(digits);
 }
 
 function maskAccount(digits: string): string {
@@ -145,6 +151,9 @@ function accountTables(text: string): TextSpan[] {
   return tables;
 }
 
+/** 发票代码：144032209110, 机器编号, 校验码: of the paper, though the seller's account stands beside it */
+const INVOICE_LABEL = /(?:发票(?:代码|号码)|机器编号|校\s?验\s?码)[\s：:]{0,4}$/;
+
 export const findBankCards: MustRedactRule = (text, findings) => {
   const tables = accountTables(text);
   let table = 0;
@@ -153,7 +162,7 @@ export const findBankCards: MustRedactRule = (text, findings) => {
     const digits = original.replace(/\D/g, '');
     const end = start + candidate.length;
     const before = text.slice(Math.max(0, start - CONTEXT_BEFORE), start);
-    if (!isAccountLength(digits, LABEL_DIRECTLY_BEFORE.test(before))) continue;
+    if (INVOICE_LABEL.test(before) || !isAccountLength(digits, LABEL_DIRECTLY_BEFORE.test(before))) continue;
     while (table < tables.length && tables[table].end < end) table += 1;
     const isInTable = digits.length >= SHORTEST_IN_COLUMN && start > (tables[table]?.start ?? end);
     const hasContext =

@@ -9,7 +9,8 @@ import type { MustRedactRule } from './findings.ts';
 // ---- Words that an address rule took along
 
 const ABBREVIATION_NOTE = /[(（](?:以下简称|下称|简称)/g; // （以下简称“甲方”）
-const NUMBER_AFTER_DOOR = /(?<=\d(?:号|号楼|单元|室|门|层|栋))\d{3,}(?:-\d+)?$/; // 8号13800138000
+/** 8号13800138000. A telephone without its area code stays with the address: alone, no rule would know it. */
+const NUMBER_AFTER_DOOR = /(?<=\d(?:号|号楼|单元|室|门|层|栋))(?!\d{7,8}$)\d{3,}(?:-\d+)?$/;
 const FIELD_AFTER_DOOR = new RegExp(
   `(?<=${anyOf('号、室、层、栋、楼、单元、幢、座、院、厂、厂房、大厦、中心、广场、花园、公寓、园区、开发区')})` +
     `(?:${anyOf('身份证号、身份证号码、统一社会信用代码、联系方式、联系电话、电话、手机、手机号、传真、邮政编码、邮编')}|的${HAN}{2,4}市?)$`, // 8号联系电话

@@ -222,6 +222,8 @@ const VENUE = new RegExp(
 const NEXT_ITEM = /[;；]|(?<![零一二三四五六七八九十百])[一二三四五六七八九十百]+[、。]/; // 二、
 const TIME_ONLY = /^[\d年月日时分秒:：\s-]+$/; // 2024年5月1日 14:00
 const HEAD_COUNT = /^\d+[人名位个]$/; // 30人
+/** 线上会议, 网络会议: nowhere on a map */
+const ONLINE = /^(?:线上|网络|网上|在线|视频|远程|电话|云)(?:视频|电话)?(?:会议|开庭|直播|平台|方式)?$/;
 const SHORTEST_VENUE = 3;
 
 function readVenue(value: string): string | undefined {
@@ -229,7 +231,8 @@ function readVenue(value: string): string | undefined {
   if (venue.length < SHORTEST_VENUE) return undefined;
   const next = venue.search(NEXT_ITEM);
   if (next >= 4) venue = dropTrailingMarks(venue.slice(0, next));
-  if (venue.length < SHORTEST_VENUE || TIME_ONLY.test(venue) || HEAD_COUNT.test(venue)) return undefined;
+  if (venue.length < SHORTEST_VENUE || [TIME_ONLY, HEAD_COUNT, ONLINE].some((other) => other.test(venue)))
+    return undefined;
   return venue;
 }
 

@@ -94,6 +94,15 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['账号：6222O2l2345', 'bank_card bank_card_ocrish_label 6222O2l2345 -> 6222****2345'],
     // The borders of a table are no misread digits.
     ['| 账号 | 12345678901 | 20240501 |', 'bank_card bank_card_ocrish_label 12345678901 -> 1234****8901'],
+    // Every digit of an account, also where recognition has run two of them together
+    ['账号：1102020409000312867、开户行', 'bank_card bank_card 1102020409000312867'],
+    ['账号：6217857300012345676.5元', 'bank_card bank_card 6217857300012345676'],
+    [
+      '账号：62178573000123456766217857300012345684',
+      'bank_card bank_card 62178573000123456766217857300012345684',
+    ],
+    // The numbers of an invoice stand beside the seller's account.
+    ['发票代码：144032209110 校验码 61234543211234554321 开户行及账号：工行'],
     ['户口：012-875-1-039284-6', 'bank_card bank_account_hyphenated 012-875-1-039284-6'],
     ['Account No. 003-928417-6', 'bank_card bank_account_hyphenated 003-928417-6 -> ****4176'],
     ['账号：36050110486400000038217', 'bank_card bank_card 36050110486400000038217'],
@@ -182,6 +191,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ],
     ['会议地点：某某大酒店三楼；二、议程', 'address address_venue_label 某某大酒店三楼 -> ****'],
     ['会议地点：2024年5月1日 14:00'],
+    ['会议地点：线上会议\n会议地点：网络会议'],
     [
       '该户房号：5-2203，楼上5-2303室漏水，同一单元1804室，住8-602。机房号：12-33，房间号2个，第3-5室，门牌号2023年更换，住1-200平方米',
       'address room_number 5-2203 -> ****',
