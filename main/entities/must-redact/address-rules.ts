@@ -188,17 +188,15 @@ const REGIONAL_ADDRESS = new RegExp(
   'g',
 );
 
-export const findRegionalAddresses: MustRedactRule = (text, findings) => {
-  for (const { 0: original, index: start } of text.matchAll(REGIONAL_ADDRESS)) {
-    if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
-    findings.add({
-      rule: 'address_regional',
-      ruleId: 'address',
-      type: 'address',
-      original,
-      masked: `${keptRegion(original)}****`,
-      start,
-      confidence: 0.9,
-    });
-  }
-};
+/** For addresses that begin with their region, of which the mask keeps that much. */
+export function regionalRule(rule: string, pattern: RegExp): MustRedactRule {
+  return (text, findings) => {
+    for (const { 0: original, index: start } of text.matchAll(pattern)) {
+      if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
+      const masked = `${keptRegion(original)}****`;
+      findings.add({ rule, ruleId: 'address', type: 'address', original, masked, start, confidence: 0.9 });
+    }
+  };
+}
+
+export const findRegionalAddresses = regionalRule('address_regional', REGIONAL_ADDRESS);

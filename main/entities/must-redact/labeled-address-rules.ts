@@ -10,6 +10,7 @@ import {
   PROVINCE_SUFFIX,
 } from './address-parts.ts';
 import { refineAddressCandidate } from './address-refinement.ts';
+import { regionalRule } from './address-rules.ts';
 import { anyOf, CJK, HAN } from './characters.ts';
 import { debugData } from './debug-data.ts';
 import type { Findings, MustRedactRule } from './findings.ts';
@@ -198,20 +199,7 @@ const DISTRICT_HOME = new RegExp(
   'g',
 );
 
-export const findDistrictHomes: MustRedactRule = (text, findings) => {
-  for (const { 0: original, index: start } of text.matchAll(DISTRICT_HOME)) {
-    if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
-    findings.add({
-      rule: 'address_district',
-      ruleId: 'address',
-      type: 'address',
-      original,
-      masked: `${keptRegion(original)}****`,
-      start,
-      confidence: 0.9,
-    });
-  }
-};
+export const findDistrictHomes = regionalRule('address_district', DISTRICT_HOME);
 
 // ---- Venues
 
