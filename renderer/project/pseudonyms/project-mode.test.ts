@@ -175,7 +175,9 @@ describe('registration', () => {
     expect(registerText('d1', first)).toEqual(['【原告乔某】', '【被告宋某】', '【第三人某公司】']);
     expect(registerText('d2', '乔文远到场。被告宋知礼称')).toEqual(['【原告乔某】', '【被告宋某】']);
     const changed = ['【乔某1】', '【被告宋某】', '【机构001】'];
-    expect(registerText('d3', '被告：乔文远。被告：宋知礼。原告：甲乙贸易有限公司。')).toEqual(changed);
+    expect(registerText('d3', '答辩人（被告）：乔文远。被告：宋知礼。原告：甲乙贸易有限公司。')).toEqual(
+      changed,
+    );
     expect(registerText('d1', first)).toEqual(changed);
 
     // A file that has left must not meet another one with a second pseudonym for him.

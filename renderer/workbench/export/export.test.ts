@@ -181,6 +181,13 @@ test('neither may two numbers, nor a number and a name', () => {
   expect(collisionsOf(match('phone', phones[0], 'a'), otherwiseWritten)).toEqual([]);
   const fullName = match('org_name', '北京晨曦科技有限公司', 'a');
   expect(collisionsOf(fullName, match('org_name', '晨曦公司', 'a'))).toEqual([]);
+  // Another document that names both, and one that knows the short name alone.
+  const elsewhere = [match('org_name', '北京晨曦科技有限公司', 'b'), match('org_name', '晨曦科技公司', 'b')];
+  const shortName = match('org_name', '晨曦公司', 'a');
+  const alone = match('org_name', '晨曦公司', 'c');
+  expect(collisionsOf(fullName, shortName, ...elsewhere, alone)).toEqual([]);
+  const namesake = [match('org_name', '上海晨曦贸易有限公司', 'd'), match('org_name', '晨曦公司', 'd')];
+  expect(collisionsOf(fullName, shortName, ...namesake)).toHaveLength(1);
   expect(collisionsOf(match('name_cn', '宋知礼', 'a'), match('name_cn', '知礼', 'a'))).toEqual([]);
 });
 

@@ -12,7 +12,7 @@ import { MATERIAL_ROUTE_KEYS } from '#shared/user-rules/rule-set.ts';
 import { entityPseudonymKey, textOfKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
 import { type PartyDirectory, partyDirectoryOf } from './parties/party-directory.ts';
-import { type RoleAtName, roleAtName, roleFamilyOf } from './parties/role-terms.ts';
+import { type RoleAtName, respondentRoleAt, roleAtName, roleFamilyOf } from './parties/role-terms.ts';
 import {
   ANONYMOUS_NAME_FORM,
   deSurnameForm,
@@ -202,7 +202,9 @@ export function rolesOf(
     if (!isWanted(key)) continue;
     const [{ surface, start }] = own;
     const title = (directory.of(textOfKey(key)) ?? directory.ofOrg(surface, start))?.mainTitle;
-    const atNames = own.map((mention) => roleAtName(documentText, mention.start));
+    const atNames = own.map(
+      ({ start: at }) => roleAtName(documentText, at) ?? respondentRoleAt(documentText, at),
+    );
     const found = title
       ? [title, roleFamilyOf(title)]
       : atNames.flatMap((role) => [role?.roleFamily, role?.identityTerm]);

@@ -147,6 +147,22 @@ export function findingsSignature(item: BatchItem): string {
 }
 
 /**
+ * Each document counts its subjects by itself, so they are told apart by their full names. What is short for one in any
+ * document is so in those that have the short name alone.
+ */
+function countSubjects(named: readonly PIIMatch[]): number {
+  const fullKeys = new Set<string>();
+  const shortKeys = new Set<string>();
+  for (const mentions of groupBy(named, ({ meta, original }) => meta.subjectId ?? original).values()) {
+    const keys = new Set(mentions.map((match) => spellingOfKey(entityPseudonymKey(match))));
+    const [fullKey, ...others] = [...keys].sort((a, b) => b.length - a.length);
+    fullKeys.add(fullKey);
+    for (const key of others) shortKeys.add(key);
+  }
+  return [...fullKeys].filter((key) => !shortKeys.has(key)).length;
+}
+
+/**
  * Tokens that stand for several people or numbers: a restore gives all of them the same text. A short name is one with
  * its full name, and so is a number that is written in two ways; two names may always be two people, unless one is the
  * other's given name.
@@ -154,13 +170,12 @@ export function findingsSignature(item: BatchItem): string {
 export function tokenCollisionsOf(matches: readonly PIIMatch[]): TokenCollision[] {
   return [...groupBy(matches.filter(leavesAsPseudonym), ({ masked }) => masked)].flatMap(([token, named]) => {
     const originals = [...new Set(named.map(({ original }) => normalizeComparableText(original)))];
-    const subjects = new Set(named.map(({ meta, original }) => meta.subjectId ?? original));
-    // Each document counts its subjects by itself; what differs in spelling alone is one in all of them.
+    // What differs in spelling alone is one in all documents.
     const keys = new Set(named.map((match) => spellingOfKey(entityPseudonymKey(match))));
     const isName = named.every(({ type }) => normalizeEntityType(type) === 'name_cn');
     const givenNames = new Set([...keys].map(givenNameKeyOf));
     const people = [...keys].filter((key) => !givenNames.has(key));
-    return originals.length > 1 && ((isName && people.length > 1) || (subjects.size > 1 && keys.size > 1))
+    return originals.length > 1 && ((isName && people.length > 1) || countSubjects(named) > 1)
       ? { token, originals, isName }
       : [];
   });

@@ -150,3 +150,12 @@ function roleContextAt(text: string, offset: number): RoleAtName | null {
 export function roleAtName(text: string, offset: number): RoleAtName | null {
   return findRoleBeforeName(text, offset) ?? roleContextAt(text, offset);
 }
+
+/** 答辩人 says nothing of the side, the bracket behind it does: 答辩人（被告）：张三 */
+const RESPONDENT = /答辩人[（(]([^（）()]{1,8})[）)]\s*[：:]\s*$/;
+
+export function respondentRoleAt(text: string, offset: number): RoleAtName | null {
+  const label = RESPONDENT.exec(text.slice(Math.max(0, offset - LOOK_BACK), offset))?.[1];
+  const roleFamily = label && roleFamilyOf(label);
+  return roleFamily ? { roleFamily } : null;
+}
