@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
+import { filesBelow } from './helpers/files-below.ts';
 import { isAlive } from './helpers/is-alive.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 import { PATIENCE_MS } from './helpers/patient-browser.ts';
@@ -174,6 +175,10 @@ test('closing the window asks the page once, honours its refusal, and ends the a
 test('neither the browser nor the back end outlives the other', async () => {
   const first = await startTestApp();
   await first.page.evaluate(() => localStorage.setItem('kept', 'yes'));
+  // The browser writes it some seconds later.
+  const storage = join(first.userData, 'browser', 'Default', 'Local Storage');
+  const isWritten = () => filesBelow(storage).some(({ bytes }) => bytes.includes('kept'));
+  await expect.poll(isWritten).toBe(true);
   first.process.kill('SIGKILL');
   await expect.poll(() => isAlive(first.browserPid)).toBe(false);
 
