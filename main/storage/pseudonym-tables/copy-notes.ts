@@ -104,7 +104,7 @@ const readableIn = (text: string) =>
  * Those that a template doesn't bring with it, as prints. Two matters may share one, and with it nearly every word; whole
  * dates and exact sums they don't share.
  */
-export const ownFiguresOf = (text: string): Prints => figuresAt(ownFigurePlaces(text));
+const ownFiguresOf = (text: string): Prints => figuresAt(ownFigurePlaces(text));
 
 export const figuresAt = (places: ReadonlyMap<number, unknown>): Prints =>
   Uint32Array.from(places.keys()).sort().slice(0, MOST_PRINTS);
