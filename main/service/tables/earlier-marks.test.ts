@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { openTablePackage } from '#main/tables/table-package.ts';
+import { marksOnPlainNumbers } from '#shared/tables/earlier-marks.ts';
 import type { ExcelReviewEntity } from '#shared/workspace/drafts.ts';
 import { workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
-import { marksOnPlainNumbers } from './earlier-marks.ts';
 import { handleInMemory } from './table-handle.ts';
 
 test('the marks of an earlier review fit the numbers as they are read now, and texts keep theirs', async () => {
@@ -19,7 +19,7 @@ test('the marks of an earlier review fit the numbers as they are read now, and t
         end: 6,
       }) as ExcelReviewEntity,
   );
-  expect(await marksOnPlainNumbers(marks, table)).toMatchObject([
+  expect(await marksOnPlainNumbers(marks, table.book, (refs) => table.read({ refs }))).toMatchObject([
     { text: '1200', end: 4 },
     { text: '1200.0', end: 6 },
   ]);

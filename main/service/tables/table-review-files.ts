@@ -1,4 +1,5 @@
 // Review files that hold spreadsheets alone.
+
 import { randomUUID } from 'node:crypto';
 import type {
   OpenedTableWorkspace,
@@ -14,13 +15,13 @@ import type {
 } from '#bridge/contract/workspace.ts';
 import { showOpenDialog } from '#platform/dialogs.ts';
 import type { AppPage } from '#platform/types.ts';
+import { marksOnPlainNumbers } from '#shared/tables/earlier-marks.ts';
 import { excelSourceFormat } from '#shared/tables/table-format.ts';
 import { EXCEL_SNAPSHOT_EXPORT_STATE, type WorkspaceDocument } from '#shared/workspace/documents.ts';
 import type { ExcelReviewDraft } from '#shared/workspace/drafts.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import { askSavePath } from '../save-path.ts';
 import type { SourceRegistry } from '../sources/source-registry.ts';
-import { marksOnPlainNumbers } from './earlier-marks.ts';
 import { openAllOrNone } from './import-tables.ts';
 import type { TableTask } from './table-operations.ts';
 import { sessionInfoOf, type TableSession, type TableSessions } from './table-sessions.ts';
@@ -144,7 +145,9 @@ async function openDocuments(
         ? sessions.open(page, sourceRef, options)
         : sessions.openFile(page, { fileName, fileBuffer }, options));
       opened.push(session);
-      drafts.push({ ...review, entities: await marksOnPlainNumbers(review.entities, session.table) });
+      const { table } = session;
+      const entities = await marksOnPlainNumbers(review.entities, table.book, (refs) => table.read({ refs }));
+      drafts.push({ ...review, entities });
     }
   });
   return {

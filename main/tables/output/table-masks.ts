@@ -3,6 +3,7 @@ import { groupBy } from '#shared/group-by.ts';
 import { joinedPseudonyms, type PseudonymMark } from '#shared/joined-pseudonyms.ts';
 import { maskedParts } from '#shared/masked-parts.ts';
 import { type Replacement, replaceSpans } from '#shared/replace-spans.ts';
+import { withAllDigits } from '#shared/tables/all-digits.ts';
 import { containsExcelCell, tableCellKey } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import {
@@ -14,7 +15,6 @@ import {
 import { type SheetCell, type SheetNameMarks, type TableBook, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import { daysOf } from '#shared/tables/written-date.ts';
 import type { TableSource } from '../table-source.ts';
-import { withAllDigits } from '../xlsx/number-format.ts';
 import { renamedSheets, tabsOf } from '../xlsx/words-beside-cells.ts';
 import { type FoundText, textFinder } from './text-finder.ts';
 

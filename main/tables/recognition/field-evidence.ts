@@ -1,4 +1,5 @@
 // What a table proves by itself, whatever the engine has made of it: valid credit codes, labelled accounts and identity numbers.
+
 import { isDocumentNumber } from '#main/canonical/document-tables/cells/identity-documents.ts';
 import { isFamiliarName } from '#main/engine/named-by-text/given-names.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
@@ -6,7 +7,7 @@ import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { withAllDigits } from '../xlsx/number-format.ts';
+import { withAllDigits } from '#shared/tables/all-digits.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import type { RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';

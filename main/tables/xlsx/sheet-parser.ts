@@ -1,4 +1,5 @@
 import { localName, type XmlAttributes, type XmlListener } from '#main/base/xml/xml-reader.ts';
+import { withAllDigits } from '#shared/tables/all-digits.ts';
 import { excelAddress, excelPosition, excelRange } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import { MAX_SHEET_COLUMNS, MAX_SHEET_ROWS } from '#shared/tables/table-limits.ts';
@@ -6,7 +7,6 @@ import type { TableSheet } from '#shared/tables/workbook.ts';
 import { rowLimit, TABLE_STREAM_LIMITS, tableFormatError, tableLimit } from '../table-limits.ts';
 import type { StoredCell, StoredRow } from '../table-source.ts';
 import type { CellStyle } from './cell-styles.ts';
-import { withAllDigits } from './number-format.ts';
 import { isTrue } from './package-parts.ts';
 import { StringCollector } from './shared-strings.ts';
 

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { TableExportResult } from '#bridge/contract/excel.ts';
 import { openingSelection } from '#renderer/review/components/export-options.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { createExcelReviewDraft } from '#renderer/views/sheet-review/draft/review-draft.ts';
 import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progress.ts';
 import { RecognitionPublisher } from '#shared/tables/recognition-updates.ts';
@@ -20,7 +21,7 @@ import { useExportResult } from '../export/result/result-step.ts';
 import { useTableRecovery } from '../export/tables/table-recovery.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { batchItemStatusText } from '../kinds/item-facts.ts';
-import { storeExcelDocument } from '../kinds/stored/excel.ts';
+import { restoreExcelDocument, storeExcelDocument } from '../kinds/stored/excel.ts';
 import { useSnapshot } from '../review-file/snapshot.ts';
 import { useTableHosting } from './table-hosting.ts';
 
@@ -327,4 +328,22 @@ test('a lost answer is checked without writing again, and what stays readable is
     ],
   });
   expect(window.pelno!.excel.export).toHaveBeenCalledTimes(1);
+});
+
+test('a saved review fits the numbers as they are read now', async () => {
+  const sheet = { ...book.sheets[0], cells: [{ ref: 'A1', row: 1, col: 1, text: '1200' }] };
+  const opened = { ...IMPORTED.documents[0], book: { ...book, sheets: [sheet] } };
+  startPage({ 'excel:import': () => ({ ...IMPORTED, documents: [opened] }) as never });
+  const item = createBatchItem({ name: '名单.xlsx', size: 1, type: '.xlsx', sourceRef }, 'excel');
+  const earlier = { ...createExcelReviewDraft(), entities: [{ ...NAME, text: '1200.0', end: 6 }] };
+  const progress = {
+    schemaVersion: 1,
+    status: 'complete',
+    processedPages: 0,
+    totalPages: null,
+    updatedAt: '',
+  } as const;
+  const stored = storeExcelDocument(item, earlier, progress);
+  const { reviewDraft } = await restoreExcelDocument(stored, item);
+  expect((reviewDraft as ExcelReviewDraft).entities).toMatchObject([{ text: '1200', end: 4 }]);
 });

@@ -1,3 +1,5 @@
+import { runExcelOperation, successOf } from '#renderer/review/tables/run-operation.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
 import {
   cancelRecognitionProgress,
   reopenForTexts,
@@ -8,6 +10,7 @@ import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
 import { excelOutputFormatOf } from '#renderer/workbench/kinds/tables/output-format.ts';
 import { loadExcelDocument } from '#renderer/workbench/kinds/tables/table-session.ts';
+import { marksOnPlainNumbers } from '#shared/tables/earlier-marks.ts';
 import { excelSourceFormat } from '#shared/tables/table-format.ts';
 import type { RecognitionProgress, WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { storedHead } from './common.ts';
@@ -57,13 +60,19 @@ export async function restoreExcelDocument(
     item.detectStatus !== 'ready' && !review.recognitionProgress && review.entities.length === 0;
   if (wasNeverRead) return settings;
 
-  const draftOf = () => {
+  const draftOf = (entities = review.entities) => {
     const book = item.excelDocument?.book;
-    return cancelRecognitionProgress(reopenForTexts(completeExcelReviewDraft(review, book), book));
+    const draft = completeExcelReviewDraft({ ...review, entities }, book);
+    return cancelRecognitionProgress(reopenForTexts(draft, book));
   };
   try {
-    await loadExcelDocument(item, review.csvDelimiter);
-    return { ...settings, reviewDraft: draftOf(), detectStatus: 'ready', streamMessage: '' };
+    const { sessionId, book } = await loadExcelDocument(item, review.csvDelimiter);
+    const entities = await marksOnPlainNumbers(review.entities, book, async (refs) => {
+      if (!book.paged) return book;
+      const request = { sessionId, query: { refs } };
+      return successOf(await runExcelOperation(pelno().excel, 'readCells', request)).book;
+    });
+    return { ...settings, reviewDraft: draftOf(entities), detectStatus: 'ready', streamMessage: '' };
   } catch (error) {
     return {
       ...settings,

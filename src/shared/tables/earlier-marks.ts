@@ -1,8 +1,14 @@
-import { TABLE_STREAM_LIMITS } from '#main/tables/table-limits.ts';
-import { withAllDigits } from '#main/tables/xlsx/number-format.ts';
-import { tableCellKey } from '#shared/tables/cell-address.ts';
-import type { ExcelReviewEntity } from '#shared/workspace/drafts.ts';
-import type { TableHandle } from './table-handle.ts';
+import type { ExcelReviewEntity } from '../workspace/drafts.ts';
+import { withAllDigits } from './all-digits.ts';
+import { tableCellKey } from './cell-address.ts';
+import type { TableBookPage } from './table-queries.ts';
+
+/** As many as a table hands out at once. */
+const MOST_CELLS = 50_000;
+
+export type CellReader = (
+  refs: { sheetId: string; cellRef: string }[],
+) => Promise<{ sheets: readonly { id: string; cells: readonly { ref: string; text: string }[] }[] }>;
 
 /**
  * An earlier review has marked a number as its file writes it, such as 1200.0, where the cell is now read as 1200. Left so,
@@ -10,9 +16,10 @@ import type { TableHandle } from './table-handle.ts';
  */
 export async function marksOnPlainNumbers(
   marks: ExcelReviewEntity[],
-  table: Pick<TableHandle, 'book' | 'read'>,
+  { sourceFormat }: Pick<TableBookPage, 'sourceFormat'>,
+  readCells: CellReader,
 ): Promise<ExcelReviewEntity[]> {
-  if (table.book.sourceFormat === 'csv') return marks;
+  if (sourceFormat === 'csv') return marks;
   const plain = new Map<ExcelReviewEntity, ExcelReviewEntity>();
   for (const mark of marks) {
     const text = mark.target === 'value' && mark.start === 0 ? withAllDigits(mark.text) : mark.text;
@@ -20,9 +27,8 @@ export async function marksOnPlainNumbers(
   }
   const refs = [...plain.keys()].map(({ sheetId, cellRef }) => ({ sheetId, cellRef }));
   const texts = new Map<string, string>();
-  const { resultCells } = TABLE_STREAM_LIMITS;
-  for (let from = 0; from < refs.length; from += resultCells) {
-    const { sheets } = await table.read({ refs: refs.slice(from, from + resultCells) });
+  for (let from = 0; from < refs.length; from += MOST_CELLS) {
+    const { sheets } = await readCells(refs.slice(from, from + MOST_CELLS));
     for (const { id, cells } of sheets)
       for (const { ref, text } of cells) texts.set(tableCellKey(id, ref), text);
   }
