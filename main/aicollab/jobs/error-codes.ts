@@ -4,6 +4,7 @@ import { isOneOf } from '#shared/unknown-values.ts';
 /** The codes that may stand in the diagnostics: each is a fixed word that says nothing about a document. */
 const AI_COLLAB_ERROR_CODES = [
   'AMBIGUOUS_RESTORE_TASK',
+  'ARTIFACT_MISMATCH',
   'ARTIFACT_NOT_AVAILABLE',
   'BATCH_EXPORT_INCOMPLETE',
   'BATCH_REPORT_NOT_READY',
@@ -34,6 +35,7 @@ const AI_COLLAB_ERROR_CODES = [
   'PARTIALLY_IRREVERSIBLE_MASK',
   'PATH_PERMISSION_REQUIRED',
   'RESTORE_BUSY',
+  'RESTORE_CONFIRMATION_PENDING',
   'RESTORE_INPUT_NOT_SAVED',
   'RESTORE_NOT_APPROVED',
   'RESULT_KIND_ALREADY_BOUND',
@@ -88,6 +90,8 @@ const AI_COLLAB_ERROR_CODES = [
   'EPERM',
   'ENOENT',
   'ENOSPC',
+  'EDQUOT',
+  'EROFS',
   'EIO',
   'ETIMEDOUT',
   'ECONNREFUSED',

@@ -3,6 +3,7 @@ import { constants } from 'node:fs';
 import { lstat, open } from 'node:fs/promises';
 import { extname, isAbsolute, normalize, resolve } from 'node:path';
 import { codeOf } from '#shared/errors.ts';
+import type { AiCollabErrorCode } from '../jobs/error-codes.ts';
 import { AiCollabError } from '../jobs/job-error.ts';
 
 export interface RegularFile {
@@ -16,7 +17,7 @@ export async function readRegularFile(
   { extension, maxBytes, label }: { extension: string; maxBytes: number; label: string },
 ): Promise<RegularFile> {
   const absolute = resolve(path);
-  const refuse = (code: string, text: string) => new AiCollabError(code, label + text);
+  const refuse = (code: AiCollabErrorCode, text: string) => new AiCollabError(code, label + text);
   const status = await lstat(absolute).catch((error: unknown) => {
     if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') throw refuse('SOURCE_NOT_FOUND', '不存在');
     throw error;

@@ -3,7 +3,7 @@ import { basename, resolve } from 'node:path';
 /** The conversion of a DOC or WPS file has said what to install or to close. */
 const EXPLAINED_BY_CONVERSION = /^LEGACY_OFFICE_(?!PSEUDONYM_RESTORE_FAILED)/;
 
-const NOT_WRITABLE = ['FILE_LOCKED', 'EACCES', 'EPERM', 'EBUSY'];
+const NOT_WRITABLE = ['FILE_LOCKED', 'EACCES', 'EPERM', 'EBUSY', 'EROFS'];
 const UNREADABLE_PACKAGE = ['INVALID_PACKAGE', 'LEGACY_WORD', 'MAIN_PART_MISSING', 'XML_DAMAGED'];
 
 /** Says in plain words why originals could not be put back into a pseudonymised Word document. */
@@ -27,7 +27,7 @@ export function describeRestoreFailure(
   if (UNREADABLE_PACKAGE.includes(code)) {
     return `文档《${basename(inputPath)}》已损坏或不是 DOCX 格式。请用 Word/WPS 重新保存为 DOCX 后重试。`;
   }
-  if (code === 'DISK_FULL' || code === 'ENOSPC') {
+  if (code === 'DISK_FULL' || code === 'ENOSPC' || code === 'EDQUOT') {
     return `磁盘空间不足，无法保存回填后的文档《${output}》。请释放空间或改存到其他磁盘后重试。`;
   }
   if (NOT_WRITABLE.includes(code)) {

@@ -16,7 +16,7 @@ const SHEET_FORMAT_TEXT =
 /** The first row whose code fits gives the text. */
 const CAUSES: readonly [code: RegExp, text: string][] = [
   [
-    /EACCES|EPERM|ENOSPC/,
+    /EACCES|EPERM|EROFS|ENOSPC|EDQUOT/,
     '还原文件未能保存。请关闭 Word/WPS 中打开的文档，检查磁盘空间，或为本次任务重新选择可写目录。',
   ],
   [

@@ -24,6 +24,8 @@ export const TABLE_MARK_LIMIT_TEXT =
 /** EXCEL_EXPORT_FAILED. Anything else may quote the table, and the code is offered for copying. */
 const PLAIN_CODE = /^[A-Z][A-Z0-9_]{1,60}$/;
 
+const HAS_CHINESE = /\p{Script=Han}/u;
+
 /** The first that fits decides. */
 const FAILURE_CLASSES: readonly FailureClass[] = [
   {
@@ -43,13 +45,13 @@ const FAILURE_CLASSES: readonly FailureClass[] = [
     actions: ['retry'],
   },
   {
-    codes: /ENOSPC|DATA_DISK_FULL/,
+    codes: /ENOSPC|EDQUOT|DATA_DISK_FULL/,
     code: 'ENOSPC',
     message: '临时空间不足，处理无法继续。请释放临时文件所在磁盘的空间后再试。',
     actions: ['save-as', 'help', 'retry'],
   },
   {
-    codes: /EACCES|EPERM|EBUSY/,
+    codes: /EACCES|EPERM|EBUSY|EROFS/,
     code: 'TABLE_PATH_NOT_WRITABLE',
     message: '文件未能保存。请关闭占用文件的程序，或选择本机其他可写位置。',
     actions: ['save-as', 'retry'],
@@ -106,17 +108,23 @@ const FAILURE_CLASSES: readonly FailureClass[] = [
   },
 ];
 
-function generalAdvice({ scope, name }: Operation, isLater: boolean): Advice {
+function adviceForExport(isLater: boolean): Advice {
+  return isLater
+    ? {
+        message: '导出仍未完成。请另选输出位置；仍失败时，保存进度后恢复表格处理，或调整导出格式。',
+        actions: ['save-as', 'recover', 'save', 'copy', 'retry'],
+      }
+    : {
+        message: '导出未完成，审查进度已保留。请重试，或选择其他输出位置。',
+        actions: ['retry', 'save-as'],
+      };
+}
+
+function generalAdvice({ scope, name }: Operation, isLater: boolean, reason: string): Advice {
   if (scope === 'export') {
-    return isLater
-      ? {
-          message: '导出仍未完成。请另选输出位置；仍失败时，保存进度后恢复表格处理，或调整导出格式。',
-          actions: ['save-as', 'recover', 'save', 'copy', 'retry'],
-        }
-      : {
-          message: '导出未完成，审查进度已保留。请重试，或选择其他输出位置。',
-          actions: ['retry', 'save-as'],
-        };
+    const advice = adviceForExport(isLater);
+    // The back end's own refusals say what to do; what a library says is no help.
+    return HAS_CHINESE.test(reason) ? { ...advice, message: reason } : advice;
   }
   return isLater
     ? {
@@ -138,7 +146,9 @@ export function classifyTableOperationFailure(
   const code = textOf(fields.code) || textOf(fields.errorCode);
   const found = FAILURE_CLASSES.find(({ codes }) => codes.test(code));
   const { message, actions } =
-    (attempts > 1 && found?.later) || found || generalAdvice(operation, attempts > 1);
+    (attempts > 1 && found?.later) ||
+    found ||
+    generalAdvice(operation, attempts > 1, textOf(fields.message).trim());
   return {
     code: found?.code ?? (PLAIN_CODE.test(code) ? code : 'TABLE_OPERATION_FAILED'),
     message,

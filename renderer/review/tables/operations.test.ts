@@ -20,6 +20,12 @@ test.each([
   });
 });
 
+test('an export that the back end refuses says why', () => {
+  const refusal = codedError('', '请先核对假名预览，再导出表格');
+  const operation = { scope: 'export', name: '导出' };
+  expect(classifyTableOperationFailure(refusal, 1, operation).message).toBe(refusal.message);
+});
+
 test('the second failure in a row offers other ways, and a success starts the count anew', async () => {
   const { state, execute, retry } = createReviewOperationController();
   const run = vi.fn().mockRejectedValue(codedError('TABLE_WORKER_EXIT', ''));

@@ -22,7 +22,7 @@ const RECOVERY_DELAY_MS = 2000;
 const RETRY_DELAYS_MS = [2000, 10_000];
 const DISCARD_LIMIT_MS = 10_000;
 /** Trying again changes nothing about these. */
-const LASTING_FAILURE = /KEY_|_STALE|DATA_DISK_FULL|ENOSPC|EACCES|EPERM/;
+const LASTING_FAILURE = /KEY_|_STALE|DATA_DISK_FULL|ENOSPC|EDQUOT|EACCES|EPERM/;
 
 export const useSaving = defineStore('workbench-saving', () => {
   const workspace = useWorkspaceStore();

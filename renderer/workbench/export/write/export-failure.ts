@@ -26,7 +26,7 @@ const ERROR_TYPES = ['Error', 'TypeError', 'RangeError', 'SyntaxError', 'Referen
 
 // ENOSPC: no space left on device
 const SYSTEM_ERROR =
-  /\b(?:ENOSPC|EACCES|EPERM|EBUSY|ENOENT|ENAMETOOLONG|ENOTDIR|EISDIR|EEXIST|EIO|EROFS|EMFILE|ENOMEM)\b/;
+  /\b(?:ENOSPC|EDQUOT|EACCES|EPERM|EBUSY|ENOENT|ENAMETOOLONG|ENOTDIR|EISDIR|EEXIST|EIO|EROFS|EMFILE|ENOMEM)\b/;
 /** PDF_TEXT_ANCHOR_REQUIRED: 第 3 页的手章遮挡无法定位文字… */
 const UNPLACED_TEXT = /^PDF_TEXT_ANCHOR_REQUIRED:\s*(.+)/s;
 /** What a library says is no help. */

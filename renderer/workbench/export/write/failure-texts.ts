@@ -46,6 +46,7 @@ export const EXPORT_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   LEGACY_OFFICE_FORMAT_PRESERVATION_REQUIRED: '原文版式未能保留，DOC/WPS 尚未生成。请保留审查文件后重试。',
   LEGACY_OFFICE_OUTPUT_EXTENSION_MISMATCH: '请使用原文档对应的 DOC/WPS 扩展名保存。',
   ENOSPC: '输出磁盘空间不足，请释放空间或改存其他磁盘。',
+  EDQUOT: '输出磁盘空间不足，请释放空间或改存其他磁盘。',
   EACCES: '无法写入所选位置，请另选可写目录；如目标文件已打开，请先关闭。',
   EPERM: '目标文件可能被占用或当前目录不可写，请关闭文件或另存到其他目录。',
   EBUSY: '目标文件正被占用，请关闭文件或另存后重试。',
