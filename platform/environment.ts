@@ -3,7 +3,8 @@
 
 /**
  * For developers and tests. Left over on a user's machine, one of these could write texts of a document to the disk,
- * weaken the masking, skip a check, or load a program or a file from elsewhere: the user's run drops them all.
+ * weaken the masking, skip a check, or load a program or a file from elsewhere: the user's run drops them all and says
+ * so in its log. Some would do nothing there, because an installed copy has no PaddleOCR.
  */
 const DEVELOPERS = {
   MORVEK_TEST_CONTROL: 'the folder through which a test stands in for the user',
@@ -39,7 +40,6 @@ const DEVELOPERS = {
   MORVEK_OCR_CPU_PYTHON: 'the one that steps in when that fails',
   MORVEK_OCR_MODE: '"ocr27" or "ocr3": the generation of PaddleOCR',
   MORVEK_OCR_MODEL_DIR: 'the folder of its models',
-  MORVEK_OCR_ONNX_MODEL_DIR: 'the folder of the models of the built-in engine',
   MORVEK_OCR_ONNX_DET_LIMIT: 'the longest side, in pixels, of a picture in which lines are looked for',
   MORVEK_OCR_CONTINUE_ON_PAGE_FAILURE: '"1": a scanned page that cannot be read is passed over',
   MORVEK_SCANNED_PREWARM: '"1": the old road reads all scanned pages ahead, coarsely',
@@ -97,6 +97,7 @@ const EVERYONES = {
 
   ONNX_FORCE_CPU: '"1": no model uses the graphics card; the process of the name model is told so too',
   MORVEK_OCR_ENGINE: '"onnx"; with any other value an installed copy reads no pictures, and says so',
+  MORVEK_OCR_ONNX_MODEL_DIR: 'the folder of the models of the built-in engine, before the packaged ones',
   MORVEK_OCR_ONNX_THREADS: 'how many threads the built-in text recognition uses',
   MVK_OCR_PERF_TIER: '"low", "mid" or "high": how many threads and pages text recognition takes at once',
   MVK_OCR_RESOURCE_TIER:
@@ -155,7 +156,9 @@ export function environmentWith(own: Environment): Environment {
   return { ...environment, ...own };
 }
 
-/** For the user's run, before anything else is read. */
-export function dropDevelopersVariables(): void {
+/** For the user's run, before anything else is read. Answers the names of those that somebody had set for it. */
+export function dropDevelopersVariables(): string[] {
+  const ignored = Object.keys(DEVELOPERS).filter((name) => process.env[name] !== undefined);
   for (const name of Object.keys({ ...DEVELOPERS, ...OWN })) delete process.env[name];
+  return ignored;
 }

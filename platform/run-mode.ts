@@ -7,17 +7,18 @@ export const DEVELOPMENT_SWITCH = '--development';
 /**
  * The first thing that the application does. The decision is kept in the environment, because worker threads and
  * helper processes inherit it from there. In the user's run nothing that was there before has a say in where the
- * programs, the page and the resources come from.
+ * programs, the page and the resources come from. Answers the environment variables that it ignores.
  */
-export function settleRunMode(): void {
+export function settleRunMode(): string[] {
   if (process.argv.includes(DEVELOPMENT_SWITCH)) {
     delete environment.MORVEK_RESOURCES_PATH;
-    return;
+    return [];
   }
-  dropDevelopersVariables();
+  const ignored = dropDevelopersVariables();
   const build = buildFolder();
   environment.MORVEK_DIST = build;
   environment.MORVEK_RESOURCES_PATH = join(build, 'resources');
+  return ignored;
 }
 
 /** Holds the programs, the page and the resources; every program stands two folders below it. */

@@ -1,12 +1,13 @@
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { isOutsideLink } from '#shared/outside-link.ts';
 import { runCommand, type SystemCommand } from './host/system-command.ts';
 import { getTestControl } from './test-control.ts';
 
-/** Opens a web link (http or https) in the user's browser; anything else throws. */
+/** Opens a link in the user's browser or mail program; one that isn't for them throws. */
 export async function openLink(url: string): Promise<void> {
-  const { protocol, href } = new URL(url);
-  if (protocol !== 'http:' && protocol !== 'https:') throw new Error(`Not a web link: ${protocol}`);
+  if (!isOutsideLink(url)) throw new Error('Not a link for another program');
+  const { href } = new URL(url);
   await open('open-link', href, {
     win32: { file: 'rundll32.exe', args: ['url.dll,FileProtocolHandler', href] },
     darwin: { file: '/usr/bin/open', args: [href] },

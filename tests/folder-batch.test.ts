@@ -208,7 +208,7 @@ test('every file of a case folder is masked into its place, or listed with the r
     '起诉状 (最终版) [2].docx': '起诉状 (最终版) [2]_已脱敏.docx',
     '一审/证据 1/微信记录#3.md': '一审/证据 1/微信记录#3_已脱敏.md',
     '一审/证据 1/100%确认.MARKDOWN': '一审/证据 1/100%确认_已脱敏.MARKDOWN',
-    '一审/损坏.docx': '无法读取该 DOCX 文件：文件格式无效或内容已损坏',
+    '一审/损坏.docx': '无法读取该 Word/WPS 文档：文件格式无效、扩展名不正确或内容已损坏。',
     '一审/GBK.md': 'Markdown 文件不是有效的 UTF-8 文本。请用记事本等编辑器打开，另存为 UTF-8 编码后再导入。',
     '一审/~$起诉状.docx': '临时文件',
     '一审/录音.m4a': '格式暂不支持',

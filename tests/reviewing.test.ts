@@ -3,7 +3,15 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
-import { bold, footnoteMark, makeDocx, paragraph, table, textBox } from './helpers/docx-fixtures.ts';
+import {
+  bold,
+  footnoteMark,
+  hyperlink,
+  makeDocx,
+  paragraph,
+  table,
+  textBox,
+} from './helpers/docx-fixtures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { type User, userOf } from './helpers/user.ts';
 
@@ -174,5 +182,43 @@ test('what was missed is added by selection, search, check and text; an overlap 
   await expect
     .poll(() => app.page.$eval('.docx-pages', (pages) => pages.textContent))
     .not.toMatch(/延期|办法|取消/);
+  await leaves();
+});
+
+test('a link leaves the application only with consent, and a kind of organisation can stay readable for good', async () => {
+  const path = join(await temporaryFolder(), '答辩状.docx');
+  const address = 'https://example.cn/case?n=%E5%BC%A0%E5%BB%BA%E5%9B%BD';
+  writeFileSync(
+    path,
+    makeDocx({
+      body: [paragraph('见', hyperlink(address, '公告'), '。'), '答辩人：张建国', '此致北京市朝阳区人民法院'],
+    }),
+  );
+  await user.reviews(path);
+  const follows = () => holding('Control', () => user.clicksText('公告'));
+  const opened = () =>
+    app.dialogs.asked().flatMap(({ kind, target }) => (kind === 'open-link' ? target : []));
+  await user.clicksText('公告');
+  await follows();
+  await user.sees('https://example.cn/case?n=张建国');
+  await user.presses('取消');
+  await follows();
+  await user.presses('打开');
+  await expect.poll(opened).toEqual([address]);
+  await user.presses('脱敏设置并预览');
+  await follows();
+  await user.sees('预览中不显示链接的原始地址');
+  expect(await app.page.evaluate(() => document.body.innerText)).not.toContain('example.cn');
+  await user.presses('返回审查');
+
+  await user.seesMarks('北京市朝阳区人民法院', 1);
+  await user.presses('本轮豁免机构');
+  // A preset is copied first.
+  await user.presses('司法机关设为长期保留');
+  await user.sees('已复制为自定义方案');
+  await user.presses('司法机关设为长期保留');
+  await user.sees('司法机关取消长期保留');
+  await user.seesMarks('北京市朝阳区人民法院', 0);
+  await app.page.keyboard.press('Escape');
   await leaves();
 });

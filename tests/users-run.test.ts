@@ -49,6 +49,8 @@ test.skipIf(process.platform !== 'linux')(
       mode: 'production',
       devTaskLabel: '',
     });
+    const log = readFileSync(join(home, '.config', 'morvek-tavrin', 'crash.log'), 'utf8');
+    expect(log).toMatch(/variables ignored: .*MORVEK_TEST_CONTROL.* DEBUG_MASK NER_DIRECT$/m);
     await expect(
       page.evaluate(() => window.pelno!.desensitization.getResourceDiagnostics()),
     ).rejects.toThrow();

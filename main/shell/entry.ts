@@ -40,7 +40,7 @@ function addBrowserSwitches(): void {
 }
 
 async function start(): Promise<void> {
-  settleRunMode();
+  const ignored = settleRunMode();
   settleLocale();
   // Windows looks for programs in the working folder first, which is that of the file that the user has opened.
   environment.NoDefaultCurrentDirectoryInExePath = '1';
@@ -53,6 +53,7 @@ async function start(): Promise<void> {
     app.quit();
     return;
   }
+  if (ignored.length > 0) appendCrashLog(`environment variables ignored: ${ignored.join(' ')}`);
   // Only now: a second start that ends at once would look like one that crashed before its window stood.
   if (beginGuardedStart(getUserDataPath())) app.disableHardwareAcceleration();
   listenForSecondStarts();

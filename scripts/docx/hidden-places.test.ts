@@ -265,3 +265,47 @@ test('what no page shows goes, whoever it names, and what a page shows stays', a
   );
   expect((await printDocx(data)).text).toContain('受托人');
 });
+
+test('an embedded font stays unless it tells which characters the original used', async () => {
+  const key = '{302EE813-EB4A-4642-A93A-89EF99B2457E}';
+  const mask16 = Buffer.from(key.replace(/[{}-]/g, ''), 'hex').reverse();
+  const locked = (font: Buffer) => font.map((byte, index) => (index < 32 ? byte ^ mask16[index % 16] : byte));
+  const whole = readFileSync('node_modules/pdfjs-dist/standard_fonts/LiberationSans-Regular.ttf');
+  const buyer = whole.indexOf(Buffer.from('Liberation', 'utf16le').swap16());
+  Buffer.from('张三丰', 'utf16le').swap16().copy(whole, buyer);
+  // Its last letters are gone, and the file doesn't say so.
+  const cut = Buffer.from(whole);
+  const characters = cut.readUInt32BE(cut.indexOf('cmap') + 8);
+  for (let at = cut.indexOf('007e', characters, 'hex'); at >= 0 && at < characters + 4000; )
+    at = cut.indexOf('007e', cut.writeUInt16BE(0x70, at), 'hex');
+  const font = (name: string, id: number, more = '') =>
+    `<w:font w:name="${name}"><w:embedRegular r:id="rId${id}" w:fontKey="${key}"${more}/></w:font>`;
+  const file = (id: number) => `word/fonts/font${id}.odttf`;
+  const { data, bytes, names, removed } = mask(
+    {
+      body: [paragraph('张三丰')],
+      relationships: [{ type: 'fontTable', target: 'fontTable.xml' }],
+      parts: {
+        'word/fontTable.xml': `<w:fonts ${WORD}>${font('甲', 1)}${font('乙', 2)}${font('丙', 3, ' w:subsetted="true"')}</w:fonts>`,
+        'word/_rels/fontTable.xml.rels': relationships(
+          ...[1, 2, 3].map(
+            (id) => `<Relationship Id="rId${id}" Type="${OFFICE}/font" Target="fonts/font${id}.odttf"/>`,
+          ),
+        ),
+        ...{ [file(1)]: locked(whole), [file(2)]: locked(cut), [file(3)]: locked(whole) },
+      },
+      contentTypes: Object.fromEntries(
+        [1, 2, 3].map((id) => [
+          `/${file(id)}`,
+          'application/vnd.openxmlformats-officedocument.obfuscatedFont',
+        ]),
+      ),
+    },
+    [NAME],
+  );
+  expect(names.filter((name) => name.endsWith('.odttf'))).toEqual([file(1)]);
+  expect(removed).toContain('fonts');
+  expect(bytes(file(1)).length).toBe(whole.length);
+  expect(bytes(file(1)).includes(Buffer.from('张三丰', 'utf16le').swap16())).toBe(false);
+  expect((await printDocx(data)).text).toContain('【姓名');
+});

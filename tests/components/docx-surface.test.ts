@@ -153,6 +153,32 @@ describe('the Word surface', () => {
     expect(await selectText(page, '丰', '方')).toEqual({ start, end: start + 4, text: '丰，丙方' });
   });
 
+  it('knows where links lead, in every story, and draws a line where a page was broken', async () => {
+    const section = (type: string) =>
+      `<w:p><w:pPr><w:sectPr><w:type w:val="${type}"/></w:sectPr></w:pPr></w:p>`;
+    const surface = await open(
+      makeDocx({
+        body: [
+          paragraph(hyperlink('https://a.example/', '甲站', '张三'), hyperlink('file:///etc/passwd', '丙站')),
+          paragraph(PAGE_BREAK, '次页', footnoteMark(1)),
+          ...[section('nextPage'), '接着上一节', section('continuous'), '末页'],
+        ],
+        footnotes: [field('HYPERLINK "mailto:b@example.cn"', '乙站')],
+      }),
+      /张三/g,
+    );
+    const { page } = surface;
+    await page.keyboard.down('Control');
+    for (const text of ['甲站', '张三', '乙站', '丙站'])
+      await page.locator(`.docx-pages ::-p-text(${text})`).click();
+    await page.keyboard.up('Control');
+    await expect
+      .poll(() => surface.emitted('link-click'))
+      .toEqual([['https://a.example/'], ['https://a.example/'], ['mailto:b@example.cn']]);
+    const sheets = await page.$$eval('.docx-wrapper > *', (all) => all.map(({ textContent }) => textContent));
+    expect(sheets.map((text) => text.slice(0, 2))).toEqual(['甲站', '', '次页', '接着', '', '末页']);
+  });
+
   it('dims other marks where the reader is, without restyling those of the whole document', async () => {
     const surface = await open(makeDocx({ body: Array(400).fill('被告张三') }), /张三/g);
     const isDimmed = (index: number) => () =>

@@ -9,6 +9,9 @@ export type DocxErrorCode =
   | 'TEXT_EMPTY'
   | 'TEXT_TOO_LONG';
 
+/** For whatever is no package. Old Word and WPS files come this way too, when they were only renamed. */
+export const UNREADABLE_TEXT = '无法读取该 Word/WPS 文档：文件格式无效、扩展名不正确或内容已损坏。';
+
 /** Why a Word file can't be read, in words for its user. */
 export class DocxCompatibilityError extends CodedError<DocxErrorCode> {
   override readonly name = 'DocxCompatibilityError';

@@ -4,7 +4,7 @@ import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
 import { ZipError } from '#main/base/zip/zip-error.ts';
 import { withFieldTexts } from '#shared/docx/field-texts.ts';
 import { codeOf } from '#shared/errors.ts';
-import { DocxCompatibilityError } from './docx-error.ts';
+import { DocxCompatibilityError, UNREADABLE_TEXT } from './docx-error.ts';
 
 const MIB = 1024 * 1024;
 /** A few kilobytes can unpack to gigabytes. The text of the longest documents stays far below this. */
@@ -60,7 +60,7 @@ function explained<Result>(unpack: () => Result): Result {
     const message =
       codeOf(cause) === 'ZIP_TOO_LARGE'
         ? '该 DOCX 文件解压后的内容异常庞大，可能是恶意压缩包，已停止读取。请确认文件来源，或用 Word 另存后再导入。'
-        : '该文件不是有效的 DOCX 压缩包，可能已损坏或扩展名不正确。';
+        : UNREADABLE_TEXT;
     throw new DocxCompatibilityError('INVALID_PACKAGE', message, { cause });
   }
 }

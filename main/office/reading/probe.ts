@@ -1,5 +1,5 @@
 import { isCompoundFile, readCompoundFileNames } from './compound-file.ts';
-import { DocxCompatibilityError } from './docx-error.ts';
+import { DocxCompatibilityError, UNREADABLE_TEXT } from './docx-error.ts';
 
 /** The records that a ZIP archive can begin with. */
 const ZIP_SIGNATURES = ['504b0304', '504b0506', '504b0708'];
@@ -14,7 +14,7 @@ export function probeDocxPackage(bytes: Uint8Array): void {
   }
   if (isCompoundFile(bytes)) throw describeCompoundFile(bytes);
   if (!ZIP_SIGNATURES.includes(Buffer.from(bytes.subarray(0, 4)).toString('hex'))) {
-    throw new DocxCompatibilityError('INVALID_PACKAGE', '无法读取该 DOCX 文件：文件格式无效或内容已损坏');
+    throw new DocxCompatibilityError('INVALID_PACKAGE', UNREADABLE_TEXT);
   }
 }
 
@@ -23,10 +23,10 @@ function describeCompoundFile(bytes: Uint8Array): DocxCompatibilityError {
   try {
     names = readCompoundFileNames(bytes);
   } catch {
-    return new DocxCompatibilityError('INVALID_PACKAGE', '无法读取该文件：OLE/CFB 文件结构已损坏或不完整');
+    return new DocxCompatibilityError('INVALID_PACKAGE', UNREADABLE_TEXT);
   }
   if (names.has('encryptedpackage') || names.has('encryptioninfo')) {
-    const message = '该 DOCX 文件已加密或受密码保护，请先在 Word 中解除密码后再导入';
+    const message = '该文件设有密码保护，无法读取。请在 Word 中移除文件密码后重试。';
     return new DocxCompatibilityError('ENCRYPTED', message);
   }
   if (names.has('worddocument')) {

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { appendCrashLog } from '#main/base/crash-log.ts';
 import { setUserDataPath } from '#main/base/paths.ts';
+import { isOutsideLink } from '#shared/outside-link.ts';
 import { textWithLicences } from '#tools/licences.mjs';
-import { isWebLink } from '../window/web-link.ts';
 import { exportCrashLog, readLegalDocument, registerAppChannels, writeClipboard } from './app-channels.ts';
 import { findQavArgument } from './open-path.ts';
 
@@ -76,16 +76,18 @@ it('puts a PDF that the page has finished among the masked documents', async () 
   expect(readFileSync(path, 'latin1')).toBe('%PDF');
 });
 
-it('opens web links only', () => {
+it('opens links to the web and to mail programs only', () => {
   const addresses = [
     'https://example.com',
     'HTTP://example.com',
+    'mailto:a@example.com?subject=x',
+    'mailto:a@example.com?Attach=/etc/passwd',
     'file:///etc/passwd',
     'javascript:1',
     'x',
     null,
   ];
-  expect(addresses.map(isWebLink)).toEqual([true, true, false, false, false, false]);
+  expect(addresses.map(isOutsideLink)).toEqual([true, true, true, false, false, false, false, false]);
 });
 
 it('finds the workspace on a command line, relative to the folder it was typed in', () => {

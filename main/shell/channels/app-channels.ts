@@ -16,9 +16,9 @@ import { showSaveDialog } from '#platform/dialogs.ts';
 import { pageFolder } from '#platform/settings.ts';
 import { openLink } from '#platform/shell-actions.ts';
 import { messageOf } from '#shared/errors.ts';
+import { isOutsideLink } from '#shared/outside-link.ts';
 import { textOf } from '#shared/unknown-values.ts';
 import { developmentTaskLabel } from '../app-identity.ts';
-import { isWebLink } from '../window/web-link.ts';
 
 const CLIPBOARD_LIMIT = 4096;
 const LEGAL_DOCUMENTS: readonly string[] = ['agreement.md', 'product-intro.md', 'privacy-policy.md'];
@@ -105,7 +105,7 @@ export function registerAppChannels(): void {
   handle('app:get-version', () => ({ success: true, version: app.version }));
   handle('app:read-legal-doc', (_page, name) => readLegalDocument(name));
   onPageMessage('app:open-external', (_page, address) => {
-    if (isWebLink(address)) openLink(address).catch(() => undefined);
+    if (isOutsideLink(address)) openLink(address).catch(() => undefined);
   });
   handle('host:save-pdf-to-desensitized', (_page, pdf, fileName, outputDir) =>
     exportChannels.deliverPdfToDesensitized({ pdfBuffer: toBuffer(pdf), fileName, outputDir }),

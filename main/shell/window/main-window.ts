@@ -8,6 +8,7 @@ import { showBlockingMessageBox } from '#platform/dialogs.ts';
 import { openLink } from '#platform/shell-actions.ts';
 import type { DesktopWindow } from '#platform/types.ts';
 import { createWindow } from '#platform/windows.ts';
+import { isOutsideLink } from '#shared/outside-link.ts';
 import { developmentTaskLabel, windowTitle } from '../app-identity.ts';
 import { endGuardedStart } from '../health/gpu-guard.ts';
 import { type CloseServices, confirmClose } from './close-confirmation.ts';
@@ -16,7 +17,6 @@ import { EDIT_MENU } from './edit-menu.ts';
 import { createInfoPageOpeners } from './information-pages.ts';
 import { installApplicationMenu } from './menu.ts';
 import { showUnresponsiveDialog } from './unresponsive-dialog.ts';
-import { isWebLink } from './web-link.ts';
 
 const SHOW_AT_LATEST_MS = 8_000;
 const UNRESPONSIVE_DIALOG_AFTER_MS = 5_000;
@@ -78,7 +78,7 @@ function restrictNavigation(window: DesktopWindow): void {
   window.setKeyFilter(({ alt, key }) => alt && /^(?:Arrow)?(?:Left|Right)$/.test(key));
   if (app.isPackaged) window.setEditMenu(EDIT_MENU);
   window.setNewWindowHandler((address) => {
-    if (isWebLink(address)) openLink(address).catch(() => undefined);
+    if (isOutsideLink(address)) openLink(address).catch(() => undefined);
   });
 }
 

@@ -75,6 +75,8 @@ export interface ReviewViewProps {
   namePartsElsewhere?: () => NamePartTest;
   /** Replace the record when it changes. */
   orgExemptionRun?: OrgExemptionOverrides | null;
+  /** A kind of organisation can be exempted for good. */
+  canPersistOrgExemption?: boolean;
   projectOcrTextCorrectionHandler?: (
     request: OcrTextCorrectionRequest,
     phase: 'preview' | 'apply',
@@ -107,6 +109,7 @@ export interface ReviewViewEvents {
   'recognition-enter-review': [request: { from: string }];
   'org-exemption-toggle': [change: { category: string; exempted: boolean }];
   'org-exemption-restore': [name: { normalized: string }];
+  'org-exemption-persist': [change: { category: string; exempted: boolean }];
 }
 
 export type ReviewViewEmit = <Name extends keyof ReviewViewEvents>(

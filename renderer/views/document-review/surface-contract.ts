@@ -111,6 +111,8 @@ export interface DocxSurfaceEvents extends SurfaceEvents {
   /** Already written to the crash log. */
   failed: [failure: DocxPreviewFailure];
   'region-drawn': [region: DrawnPictureRegion];
+  /** A click with Ctrl on a link, also in the masked preview. */
+  'link-click': [address: string];
 }
 
 /** Where a selection lies in `documentText`, without white space at its ends. */

@@ -9,7 +9,7 @@ const TOLERANCE = 1;
 
 export const EDITABLE_OR_DIALOG =
   'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="dialog"], [aria-modal="true"]';
-const CONTROL = 'button, a[href], [role="button"]';
+const CONTROL = 'button, a[href], [role="button"], [role="link"]';
 
 export interface MarqueeSurface {
   surface?: HTMLElement | null;

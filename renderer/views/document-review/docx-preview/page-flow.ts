@@ -1,5 +1,6 @@
 // Puts drawn pages on the screen in portions. The user reads the first page while a long document is laid out.
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
+import { FLOWS_ON } from './render/nodes.ts';
 
 /** In characters: some pages at first, then what lays out within a few frames. */
 const FIRST_PORTION = 2500;
@@ -19,6 +20,15 @@ function groupAt(blocks: readonly Element[], from: number): HTMLElement {
   return group;
 }
 
+/** Its label is drawn by the style sheet: it is no text of the document. */
+function pageBreakBefore(page: Element): Element[] {
+  const first = page.querySelector<HTMLElement>(':scope > article > *');
+  if (first?.style.getPropertyValue(FLOWS_ON)) return [];
+  const divider = document.createElement('div');
+  divider.className = 'docx-page-break-divider';
+  return [divider];
+}
+
 /** Shows the first portion at once, and answers the operation that shows the others. */
 export function showFirstPortion(
   wrapper: HTMLElement,
@@ -26,6 +36,7 @@ export function showFirstPortion(
 ): (signal: AbortSignal) => Promise<void> {
   const steps: [parent: Element, child: Element][] = [];
   for (const page of [...wrapper.children]) {
+    if (steps.length > 0) for (const divider of pageBreakBefore(page)) steps.push([wrapper, divider]);
     steps.push([wrapper, page]);
     page.remove();
     for (const article of page.querySelectorAll(':scope > article')) {

@@ -24,7 +24,9 @@ import {
   relationshipTypes,
   removeRelatedParts,
   removeUnreachableParts,
+  targetPartName,
 } from '../package/relationships.ts';
+import { isWholeFont } from '../package/whole-font.ts';
 import { cleanSvg } from '../pictures/svg-data.ts';
 import { rewriteFieldCodes } from './field-codes.ts';
 import { settleFields } from './fields.ts';
@@ -149,18 +151,26 @@ export function removeHiddenData(parts: PackageParts, isMasked: boolean): Hidden
   return [...removed].sort();
 }
 
-/** A font with only the characters that were used spells out what was masked. */
+/** A font with only the characters that were used spells out what was masked. Not every program says that it is one. */
 function removeFonts(parts: PackageParts, isMasked: boolean): boolean {
   const gone = new Set<string>();
   for (const part of [...parts.values()]) {
     if (!/fonttable[^/]*\.xml$/i.test(part.name)) continue;
+    const holder = relationshipPartName(part.name);
+    const related = readRelationships(parts.get(holder));
+    const isWhole = (element: XmlElement) => {
+      const target = related.find(({ id }) => id === relationshipId(element))?.target ?? '';
+      const file = parts.get(targetPartName(parts, holder, target));
+      return file !== undefined && isWholeFont(file.data, attribute(element, 'fontKey') ?? '');
+    };
     const fonts: XmlElement[] = [];
     visitElements(treeOf(part).root, (element) => {
       if (!element.tag.startsWith('w:embed')) return;
-      if (isMasked || /^(?:1|true|on)$/.test(attribute(element, 'subsetted') ?? '')) fonts.push(element);
+      const isCutDown = /^(?:1|true|on)$/.test(attribute(element, 'subsetted') ?? '');
+      if (isCutDown || (isMasked && !isWhole(element))) fonts.push(element);
     });
     for (const font of fonts) {
-      gone.add(`${relationshipPartName(part.name)} ${relationshipId(font)}`);
+      gone.add(`${holder} ${relationshipId(font)}`);
       replaceElement(font);
       part.isTreeChanged = true;
     }

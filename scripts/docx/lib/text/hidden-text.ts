@@ -18,6 +18,7 @@ import {
   removeRelationships,
   targetPartName,
 } from '../package/relationships.ts';
+import { fontTexts } from '../package/whole-font.ts';
 import { BLANK_PICTURE } from '../pictures/embedded-images.ts';
 import { replaceInTargets, replaceInXmlPart } from './xml-texts.ts';
 
@@ -83,7 +84,10 @@ async function cleanPackage(
       part.data = BLANK_PICTURE;
       search.emptied.add(part);
       isChanged = true;
-    } else if (!isFontOrMedia(name)) {
+    } else if (isFontOrMedia(name)) {
+      const texts = fontTexts(part.data);
+      if (texts && search.eraser().erase(texts)) isChanged = true;
+    } else {
       const cleaned = await cleanEmbeddedFile(
         part.name,
         part.data,

@@ -5,6 +5,8 @@ interface StoryReference {
   type: string;
 }
 export interface SectionProperties {
+  /** How it begins, such as "continuous" or "nextPage". */
+  type?: string;
   headerRefs?: StoryReference[];
   footerRefs?: StoryReference[];
 }
@@ -22,6 +24,9 @@ export interface ParsedNode {
 }
 
 export type Style = Record<string, string>;
+
+/** On the first element of a sheet that the library began although the page goes on. */
+export const FLOWS_ON = '--docx-flows-on';
 
 /** Rides in a record's style, which the library hands to our element factory unread. */
 export const DATA_KEY = '$data';

@@ -1,8 +1,8 @@
 // The library skips, without a word, text in many of the wrappers that Word allows. Detection reads that text, so
 // the wrappers go before the library sees them.
+import { isLinkOutside, wrapLinkFields } from './links.ts';
 import { childNamed } from './nodes.ts';
 
-/** A link becomes its text: nothing in the preview leads anywhere. */
 const UNWRAPPED = [
   'hyperlink',
   'fldSimple',
@@ -27,7 +27,9 @@ const REWRITTEN = ['AlternateContent', 'ruby', 'footnoteReference', 'endnoteRefe
 const SELECTOR = [...UNWRAPPED, ...REMOVED, ...Object.keys(RENAMED), ...REWRITTEN].join();
 
 export function simplifyXml(root: Element): void {
+  wrapLinkFields(root);
   for (const element of root.querySelectorAll(SELECTOR)) {
+    if (isLinkOutside(element)) continue;
     const name = element.localName;
     if (UNWRAPPED.includes(name)) replaceByAll(element, element.childNodes);
     else if (REMOVED.includes(name)) element.remove();

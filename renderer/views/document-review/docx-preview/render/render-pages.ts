@@ -4,11 +4,13 @@ import { strToU8, zipSync } from 'fflate';
 import { placeOfAnchor } from '../pictures/floating.ts';
 import { isFontOfApplication, keepTextLook } from './document-styles.ts';
 import { parseLegacyVmlNode } from './legacy-vml.ts';
+import { linkNode, nameLinkTargets, type Relationship } from './links.ts';
 import {
   box,
   type Crop,
   childNamed,
   DATA_KEY,
+  FLOWS_ON,
   type ParsedNode,
   pictureSpace,
   type SectionProperties,
@@ -31,6 +33,8 @@ export interface DrawnPages {
 interface Parser {
   parseDocumentFile(element: Element): Body;
   parseBodyElements(element: Element): ParsedNode[];
+  parseParagraph(element: Element): ParsedNode;
+  parseHyperlink(element: Element): ParsedNode;
   parseStylesFile(element: Element): NamedStyle[];
   parseDefaultProperties(element: Element, style?: Style | null, ...more: unknown[]): Style;
   parseVmlPicture(element: Element): ParsedNode;
@@ -43,7 +47,7 @@ interface Body extends ParsedNode {
 }
 interface Part {
   path: string;
-  rels: unknown[] | null;
+  rels: Relationship[] | null;
   rootElement?: ParsedNode;
   notes?: (ParsedNode & { id: string })[];
 }
@@ -130,7 +134,9 @@ function elementFactory(create: DocxPreview.Options['h']): DocxPreview.Options['
       typeof style === 'object' && (style[DATA_KEY] as unknown as Record<string, string> | undefined);
     if (data) {
       const { [DATA_KEY]: _data, ...rest } = style;
-      const element = create({ tagName: 'div', style: rest, children }) as HTMLElement;
+      const isLink = 'docxLink' in data;
+      const element = create({ tagName: isLink ? 'span' : 'div', style: rest, children }) as HTMLElement;
+      if (isLink) Object.assign(element, { role: 'link', title: '按住 Ctrl 并单击可打开链接' });
       Object.assign(element.dataset, data);
       return element;
     }
@@ -175,6 +181,7 @@ function extendParser(parser: Parser): Parser {
     simplifyOnce(element);
     return inheritStyles(base.parseStylesFile.call(parser, element));
   };
+  parser.parseHyperlink = (element) => linkNode(element, parser.parseParagraph(element).children!);
   parser.parseVmlPicture = (element) => ({
     type: 'smartTag',
     children: [...element.children].flatMap((shape) => parseLegacyVmlNode(shape, parser.parseBodyElements)),
@@ -221,6 +228,14 @@ function completeLook({
   }
   const sections = body.children!.map(({ sectionProps }) => sectionProps).filter((section) => !!section);
   inheritHeaders([...sections, body.props]);
+
+  let section = body.props;
+  for (const [index, { sectionProps }] of [...body.children!.entries()].reverse()) {
+    const next = body.children![index + 1];
+    if (sectionProps && section.type === 'continuous' && next)
+      next.cssStyle = { ...next.cssStyle, [FLOWS_ON]: '1' };
+    section = sectionProps ?? section;
+  }
 }
 
 function textFont({ stylesPart }: ParsedDocument): string {
@@ -228,9 +243,11 @@ function textFont({ stylesPart }: ParsedDocument): string {
   return text?.styles.find(({ target }) => target === 'span')?.values['font-family'] ?? '';
 }
 
-/** Says on the drawn elements which header or note they belong to. */
-function nameStories({ parts, footnotesPart, endnotesPart }: ParsedDocument): void {
-  for (const { rootElement: root, path } of parts) {
+/** Says on the drawn elements which header or note they belong to, and on links where they lead. */
+function nameStories({ parts, documentPart, footnotesPart, endnotesPart }: ParsedDocument): void {
+  nameLinkTargets(documentPart.body, documentPart.rels ?? []);
+  for (const { rootElement: root, path, rels } of parts) {
+    nameLinkTargets(root, rels ?? []);
     if (root) root.children = [box({ docxRegion: root.type, docxStory: path }, {}, root.children ?? [])];
   }
   for (const [region, part] of [
@@ -244,6 +261,7 @@ function nameStories({ parts, footnotesPart, endnotesPart }: ParsedDocument): vo
     };
     for (const note of part?.notes ?? []) {
       claimPictures(note);
+      nameLinkTargets(note, part?.rels ?? []);
       note.children = [box({ docxRegion: region, docxStory: note.id }, {}, note.children ?? [])];
     }
   }
