@@ -30,7 +30,6 @@ export interface FormattingScan {
   pageBreaks: ReadonlySet<number>;
 }
 
-/** What the detectors of a strategy get; fields that are not named here pass through to them. */
 const LINE_BREAK = /[\r\n\t\f\v\u2028\u2029]/;
 /** Breaks that no value runs across: between table cells, pages and paragraphs. */
 const HARD_BREAK = /[\t\f\v\u2028\u2029]/;

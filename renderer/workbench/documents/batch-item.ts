@@ -55,6 +55,7 @@ export interface WorkbenchFileEntry {
   sourceRef?: SourceRef;
   /** Only while a file without a path waits to be registered. */
   fileBuffer?: Uint8Array;
+  /** Of an old Word file or a workbook that is locked. A PDF says so only when it is opened. */
   needsPassword?: boolean;
 }
 

@@ -22,7 +22,7 @@ export type EntityTypeRecord = {
   /** What detectors and stored files call it too. One that ends in "_" or ":" stands for all that begin so. */
   otherNames?: readonly string[];
   color: readonly [red: number, green: number, blue: number];
-  /** What stands in for its text on the screen. */
+  /** Its stars, on the screen and in every copy. */
   mask: Mask;
   /** The day of the version that brought it: a choice stored before has not turned it down. null: the first one. */
   since: string | null;
