@@ -1,7 +1,7 @@
 // Counterparties in Hong Kong or Taiwan convert a whole document, and its pseudonyms with it: 【機構001】 is 【机构001】.
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { toSimplified } from './traditional-script.ts';
 
 /** What converters make of 账, 岳, 锺, 妫 and 贠, as `toSimplified` leaves it. */
 const VARIANTS: Readonly<Record<string, string>> = { 帐: '账', 嶽: '岳', 锺: '钟', 嬀: '妫', 貟: '贠' };

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { getConfigPath } from '#main/base/paths.ts';
+import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { isObject } from '#shared/unknown-values.ts';
-import { toSimplified } from './traditional-script.ts';
 import { parseWordFile } from './word-file.ts';
 
 const NAME_FILE = 'name_blacklist.yaml';

@@ -9,11 +9,11 @@ import {
   type PlaceTest,
   repeatedNameTest,
 } from '#main/entities/people/word-names.ts';
-import { toSimplified } from '#main/entities/traditional-script.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { countBefore } from '#shared/count-before.ts';
 import type { KnownName, NameInText } from '#shared/entities/known-names.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { withoutSpace } from '#shared/without-space.ts';

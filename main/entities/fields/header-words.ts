@@ -1,5 +1,5 @@
 // The rules know headers in simplified Chinese only.
-import { toSimplified } from '../traditional-script.ts';
+import { toSimplified } from '#shared/entities/traditional-script.ts';
 
 const NUMBER = '(?:id|no|number)';
 /** Spelt without blanks and dots: "Room No." */

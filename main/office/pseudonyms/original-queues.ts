@@ -1,4 +1,4 @@
-import { toSimplified } from '#main/entities/traditional-script.ts';
+import { toSimplified } from '#shared/entities/traditional-script.ts';
 import type { RestoreFallback } from '#shared/pseudonym-table.ts';
 import type { PlaceContext } from './place-context.ts';
 

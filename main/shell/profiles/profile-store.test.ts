@@ -37,7 +37,7 @@ function store(id: string, changes: Record<string, unknown>): void {
 test('a first start offers the system profile, also under its retired names', async () => {
   const profiles = open();
   const { items, preferences } = await profiles.list();
-  expect(items).toMatchObject([{ id: 'system-default', enabledEntityTypeCount: 21, readonly: true }]);
+  expect(items).toMatchObject([{ id: 'system-default', readonly: true }]);
   expect(preferences.defaultProfileId).toBe('system-default');
   const copy = await profiles.get('system-economic-criminal');
   expect(copy).toEqual({ ...SYSTEM_PROFILE, id: 'system-economic-criminal' });

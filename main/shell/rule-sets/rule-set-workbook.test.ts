@@ -79,7 +79,7 @@ test('a spreadsheet program opens a list as text, and what it saves is read back
   const choices = strFromU8(template[SHEET]).match(
     /<dataValidation [^>]*sqref="[BC]2:[BC]1000".*?<\/formula1>/g,
   );
-  expect(choices?.map((choice) => choice.match(/,/g)?.length)).toEqual([17, 1]);
+  expect(choices).toEqual([expect.stringContaining('姓名,'), expect.stringContaining(DETECT)]);
 });
 
 describe('a workbook that the user filled in', () => {

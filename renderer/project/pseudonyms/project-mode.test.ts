@@ -158,6 +158,24 @@ describe('registration', () => {
     expect(tokens()).toBe(apart);
   });
 
+  test('a name has one token in either script, except where an opened review has two', () => {
+    const texts = { d1: 'n歐陽建國', d2: 'n欧阳建国' };
+    const tokens = () => Object.entries(texts).flatMap(([id, text]) => shown(id, text));
+    const registerAll = () => {
+      for (const [id, text] of Object.entries(texts)) register(id, text);
+      return tokens();
+    };
+    expect(registerAll()).toEqual(['【歐陽某1】', '【歐陽某1】']);
+
+    const earlier: [string, string][] = [
+      ['name_cn:歐陽建國', '【歐某1】'],
+      ['name_cn:欧阳建国', '【欧阳某1】'],
+    ];
+    project.applySnapshot({ ...project.toSnapshot(), mergedInto: [], defaultMapping: earlier });
+    expect(registerAll()).toEqual(['【歐某1】', '【欧阳某1】']);
+    expect(registerAll()).toEqual(['【歐某1】', '【欧阳某1】']);
+  });
+
   test('a token has no role where the documents give different ones', () => {
     const registerText = (id: string, documentText: string, issued?: [string, string][]) => {
       const found = ['乔文远', '宋知礼', '甲乙贸易有限公司'].map((text) => ({

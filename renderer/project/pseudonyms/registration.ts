@@ -87,8 +87,11 @@ function isKeptApart(project: ProjectPseudonyms, key: string, documentId: string
 
 /** What other documents call the same person or number, unless the user has told them apart. */
 function wholeNameOrSpelling(project: ProjectPseudonyms, key: string): string | undefined {
-  const { entityOccurrences, detachedMergedKeys } = project;
-  const isSame = (other: string) => !detachedMergedKeys.has(other);
+  const { entityOccurrences, detachedMergedKeys, defaultMapping } = project;
+  // Two that an opened review has under two tokens may have left with them.
+  const isApart = (other: string) =>
+    defaultMapping.has(key) && canonicalKeyOf(project, other) !== canonicalKeyOf(project, key);
+  const isSame = (other: string) => !detachedMergedKeys.has(other) && !isApart(other);
   return entityOccurrences.wholeNameOf(key) ?? entityOccurrences.otherSpellingsOf(key).find(isSame);
 }
 

@@ -51,7 +51,7 @@ export function asUserAdded(entity: ReviewEntity, note?: string): ReviewEntity {
 export function asRejected(
   entity: ReviewEntity,
   note: string,
-  scope?: 'occurrence' | 'project',
+  scope?: 'occurrence' | 'document' | 'project',
 ): ReviewEntity {
   const meta = scope ? { ...entity.meta, reviewDecisionScope: scope } : entity.meta;
   return updateEntityReviewState(

@@ -12,6 +12,8 @@ import { useActiveReview } from '../hosting/active-review.ts';
 import { getItemEntities } from '../kinds/item-facts.ts';
 import { useSnapshot } from '../review-file/snapshot.ts';
 import { useProjectEdits } from '../unified/audit/project-edits.ts';
+import { findReadableTexts } from '../unified/audit/readable-texts.ts';
+import { followDeletions } from './project-deletions.ts';
 import { useDetectionQueue } from './queue.ts';
 
 const DETECT = 'desensitization:detect-only';
@@ -31,6 +33,14 @@ function result(): DetectOnlyResult {
   return { success: true, fileName: '', originalText: NAMES.join('，'), matches, ...empty };
 }
 
+const listed = (names: string[]) =>
+  useDocuments().add(
+    names.map((name) => {
+      const file = { name, size: 1, type: '.docx', sourceRef: { id: name, fileName: name } };
+      return createBatchItem(file, 'docx');
+    }),
+  );
+
 const textsIn = (item: BatchItem) => getItemEntities(item).map(({ text }) => text);
 
 async function deleteEverywhere(text: string): Promise<void> {
@@ -44,15 +54,7 @@ test('a deletion stays in its document; one for all documents reaches those that
   const page = startPage();
   const documents = useDocuments();
   documents.reviewing = true;
-  const entryOf = (name: string) => ({
-    name,
-    size: 1,
-    type: '.docx',
-    sourceRef: { id: name, fileName: name },
-  });
-  const [first, running, later] = documents.add(
-    ['甲.docx', '乙.docx', '丙.docx'].map((name) => createBatchItem(entryOf(name), 'docx')),
-  );
+  const [first, running, later] = listed(['甲.docx', '乙.docx', '丙.docx']);
   const done = useDetectionQueue().enqueue([first, running, later]);
   (await page.next(DETECT)).answer(result());
   const second = await page.next(DETECT);
@@ -89,4 +91,35 @@ test('a deletion stays in its document; one for all documents reaches those that
     NAMES.toSorted(),
     NAMES.toSorted(),
   ]);
+});
+
+test('a text that was deleted in a whole document stays readable in those that are added afterwards, until it is masked again', async () => {
+  const page = startPage();
+  useDocuments().reviewing = true;
+  const [first] = listed(['甲.docx']);
+  const done = useDetectionQueue().enqueue([first]);
+  (await page.next(DETECT)).answer(result());
+  await done;
+  const before = first.reviewDraft;
+  useActiveReview().editFindings(first, (draft) => ({
+    ...draft,
+    entities: draft.entities.map((entity) => {
+      if (entity.text === '王大海') return entity;
+      return asRejected(entity, '误报', entity.text === '李小明' ? 'document' : undefined);
+    }),
+  }));
+
+  const [later] = listed(['乙.docx']);
+  followDeletions([later]);
+  const added = useDetectionQueue().enqueue([later]);
+  (await page.next(DETECT)).answer(result());
+  await added;
+  expect(textsIn(later)).toEqual(['张建国', '王大海']);
+  expect(page.toasts()).toEqual(['《乙.docx》有 1 处与此前删除的内容相同，将保留原文：李小明']);
+
+  // Nobody has looked at that place, so the export asks.
+  const readable = async () => (await findReadableTexts([later])).map(({ text }) => text);
+  expect(await readable()).toEqual([]);
+  useActiveReview().editReview(first, () => before!);
+  expect(await readable()).toEqual(['李小明']);
 });

@@ -24,7 +24,8 @@ export type ItemRequest = DetectOnlyRequest & { requestId: string };
 
 /**
  * A deletion holds for its own document, where the finding itself keeps it. Other documents leave a text only when
- * that was taken over from an earlier review.
+ * that was taken over from an earlier review. What else follows from a deletion is deleted where the user sees it
+ * (`project-deletions.ts`).
  */
 const reachesOthers = ({ kind, origin }: StoredCorrection) => kind === 'forceDetect' || origin === 'imported';
 

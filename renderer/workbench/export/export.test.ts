@@ -189,6 +189,10 @@ test('neither may two numbers, nor a number and a name', () => {
   const namesake = [match('org_name', '上海晨曦贸易有限公司', 'd'), match('org_name', '晨曦公司', 'd')];
   expect(collisionsOf(fullName, shortName, ...namesake)).toHaveLength(1);
   expect(collisionsOf(match('name_cn', '宋知礼', 'a'), match('name_cn', '知礼', 'a'))).toEqual([]);
+  const called = match('name_cn', '老顾', 'a');
+  expect(collisionsOf(match('name_cn', '顾明远', 'a'), called)).toEqual([]);
+  expect(collisionsOf(match('name_cn', '顾明远', 'b'), called)).toHaveLength(1);
+  expect(collisionsOf(match('name_cn', '李小明', 'a'), called)).toHaveLength(1);
 });
 
 describe('what is sent', () => {

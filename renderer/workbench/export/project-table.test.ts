@@ -200,3 +200,15 @@ test('a token that the user gave to two people in different documents is asked a
     .toContain('「【当事人】」同时对应 “张建国” 与 “李小明”');
   expect(page.calls('pseudonym:save-mapping')).toEqual([]);
 });
+
+test('what somebody is called leaves under his token without a question, once the user has merged them', async () => {
+  const { page } = await startUnified({}, () => [
+    add('起诉状.docx', 'docx', '原告：顾明远，男。顾总到场。', ['顾明远', '顾总']),
+    add('笔录.docx', 'docx', '顾先生称老顾已付款。', ['顾先生', '老顾']),
+  ]);
+  const keys = ['顾明远', '顾总', '顾先生', '老顾'].map((name) => `name_cn:${name}`);
+  useProjectModeStore().merge(keys, '【原告顾某】');
+  void useExport().runBatchExport();
+  const { request } = await page.next('pseudonym:save-mapping');
+  expect(new Set(request.matches.map(({ masked }) => masked))).toEqual(new Set(['【原告顾某】']));
+});

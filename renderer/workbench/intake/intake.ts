@@ -7,6 +7,7 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
+import { followDeletions } from '../detection/project-deletions.ts';
 import { useDetectionQueue } from '../detection/queue.ts';
 import { useReuse } from '../detection/reuse/reuse.ts';
 import { type BatchItem, batchItemIdOf, createBatchItem } from '../documents/batch-item.ts';
@@ -146,6 +147,7 @@ export const useIntake = defineStore('workbench-intake', () => {
       return Object.assign(renewed, { selectedRouteKey, systemRouteKey, systemRouteConfidence });
     });
     const added = documents.add(fresh);
+    followDeletions(added);
     if (successors.size === 0) return added;
     void session.removeDocuments([...successors.keys()]);
     const inPlace = listed.map((item) => successors.get(item) ?? item);

@@ -1,29 +1,37 @@
 // Changes that the export dialogs make to a document. They go into its draft, so the preview shows them too.
 
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { isAmountFigure } from '#renderer/project/pseudonyms/project-pseudonyms.ts';
 import { amountActionKind, amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
-import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import { entityPseudonymKey, normalizeEntityKey } from '#renderer/review/model/entity-keys.ts';
 import { buildPseudonymEntries, showsNamePart } from '#renderer/review/model/pseudonyms/build-entries.ts';
 import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
-import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import {
+  completePseudonymEntry,
+  type PseudonymEntry,
+} from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { textActionOf, withInheritedTokens } from '#renderer/review/model/pseudonyms/recompute-entries.ts';
 import { reservedTokensOf } from '#renderer/review/model/pseudonyms/reserved-tokens.ts';
 import {
   createPseudonymBatchState,
+  type PseudonymBatchState,
   seedSurnameTokenCounters,
 } from '#renderer/review/model/pseudonyms/token-generator.ts';
 import { roleAliasSettingsOf } from '#renderer/review/policy/export-policy.ts';
 import { typeActionOf } from '#renderer/review/policy/mask-actions.ts';
+import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import {
   type BatchItem,
   type FindingsDraft,
   findingsDraftOf,
+  type ReviewDraft,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
 import { DOCUMENT_KINDS, textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
@@ -68,6 +76,72 @@ function lacksEntries({ entities, pseudonymEntries, pseudonymStyle }: FindingsDr
   });
 }
 
+interface Surroundings {
+  batchState: PseudonymBatchState;
+  isNamePart: NamePartTest;
+}
+
+function ownEntriesOf(
+  item: BatchItem,
+  draft: FindingsDraft,
+  earlier: readonly PseudonymEntry[],
+  surroundings: Surroundings,
+): PseudonymEntry[] {
+  const { pseudonymTypeActions: actions } = draft;
+  const profile = resolveItemProfile();
+  const kind = textKindOf(item).export;
+  const documentText = kind.reviewedText(item).text;
+  const built = buildPseudonymEntries(kind.findings(draft), earlier, {
+    ...surroundings,
+    materialRoute: item.selectedRouteKey,
+    documentText,
+    roleAliasSettings: roleAliasSettingsOf(profile),
+    amountTier: amountActionKind(typeActionOf(actions, 'contract_amount')),
+    amountDisplay: amountDisplayOf(profile),
+    issued: item.issuedPseudonyms,
+  });
+  const reserved = reservedTokensOf(documentText, item.issuedPseudonyms);
+  const entries = withInheritedTokens(byKey(built), (own) =>
+    inheritedPseudonymRegistry.apply(own, byKey(earlier), reserved),
+  );
+  return [...entries.values()].map((entry) =>
+    draft.pseudonymStyle === 'selective' ? { ...entry, action: textActionOf(entry, actions) } : entry,
+  );
+}
+
+/**
+ * Numbers a document by itself again. What was typed or merged stays, and so does what has left in a file, since that must
+ * lead back to its names.
+ */
+export function numberAnew(item: BatchItem, mergedKeys: ReadonlySet<string>): void {
+  const issued = new Set(item.issuedPseudonyms.map(([, token]) => token));
+  const isKept = ({ key, autoValue, currentValue }: StoredPseudonymEntry) =>
+    currentValue !== autoValue || issued.has(currentValue) || mergedKeys.has(normalizeEntityKey(key));
+  const keptOf = ({ pseudonymEntries }: ReviewDraft) =>
+    pseudonymEntries
+      .filter((entry) => isKept(entry) && !isAmountFigure(entry.key, entry.currentValue))
+      .map((entry) => completePseudonymEntry({ ...entry, locked: true }));
+  const activeReview = useActiveReview();
+  activeReview.editSheet(item, (draft) =>
+    syncExcelPseudonymEntries(
+      { ...draft, pseudonymEntries: keptOf(draft) },
+      amountDisplayOf(resolveItemProfile(item)),
+    ),
+  );
+  activeReview.editFindings(item, (draft) => {
+    const actions = new Map(draft.pseudonymEntries.map(({ key, action }) => [key, action]));
+    const surroundings = { batchState: createPseudonymBatchState(), isNamePart: useNameParts().inAll() };
+    const entries = ownEntriesOf(item, draft, keptOf(draft), surroundings);
+    return {
+      ...draft,
+      pseudonymEntries: entries.map((entry) => ({
+        ...entry,
+        action: actions.get(entry.key) ?? entry.action,
+      })),
+    };
+  });
+}
+
 /**
  * Gives their pseudonyms to findings that no view has shown yet. Whatever has a token keeps it. In unified mode the
  * project does so for all documents.
@@ -78,7 +152,6 @@ export function materializeBatchPseudonyms(items: readonly BatchItem[]): void {
     return;
   }
   const activeReview = useActiveReview();
-  const profile = resolveItemProfile();
   const pseudonymous = items.filter(({ reviewDraft }) => reviewDraft?.enablePseudonymization);
   const batchState = createPseudonymBatchState();
   const isNamePart = useNameParts().inAll();
@@ -94,28 +167,10 @@ export function materializeBatchPseudonyms(items: readonly BatchItem[]): void {
     // The marks of a spreadsheet get their entries as they come.
     const own = findingsDraftOf(item);
     if (!own || !(lacksEntries(own) || own.pseudonymEntries.some(isTellingIn(item)))) continue;
-    const kind = textKindOf(item).export;
-    activeReview.editFindings(item, (draft) => {
-      const { pseudonymEntries: earlier, pseudonymTypeActions: actions } = draft;
-      const built = buildPseudonymEntries(kind.findings(draft), earlier, {
-        materialRoute: item.selectedRouteKey,
-        documentText: kind.reviewedText(item).text,
-        roleAliasSettings: roleAliasSettingsOf(profile),
-        amountTier: amountActionKind(typeActionOf(actions, 'contract_amount')),
-        amountDisplay: amountDisplayOf(profile),
-        batchState,
-        issued: item.issuedPseudonyms,
-        isNamePart,
-      });
-      const reserved = reservedTokensOf(kind.reviewedText(item).text, item.issuedPseudonyms);
-      const entries = withInheritedTokens(byKey(built), (own) =>
-        inheritedPseudonymRegistry.apply(own, byKey(earlier), reserved),
-      );
-      const pseudonymEntries = [...entries.values()].map((entry) =>
-        draft.pseudonymStyle === 'selective' ? { ...entry, action: textActionOf(entry, actions) } : entry,
-      );
-      return { ...draft, pseudonymEntries };
-    });
+    activeReview.editFindings(item, (draft) => ({
+      ...draft,
+      pseudonymEntries: ownEntriesOf(item, draft, draft.pseudonymEntries, { batchState, isNamePart }),
+    }));
   }
   activeReview.syncActiveReviewIntoItem();
 }

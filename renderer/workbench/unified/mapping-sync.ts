@@ -243,7 +243,7 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
     },
   );
 
-  /** Every document goes on with the mode and the pseudonyms that it has, as if they had been typed there. */
+  /** The last document goes on with the pseudonyms that it has, as if they had been typed there: others may join it again. */
   function leaveUnifiedMode(): void {
     activeReview.syncActiveReviewIntoItem();
     project.reset();

@@ -15,7 +15,7 @@ import { showToast } from '../documents/notices.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { draftDefaultsOf } from '../kinds/draft-defaults.ts';
-import { setItemExportMode } from './document-settings.ts';
+import { numberAnew, setItemExportMode } from './document-settings.ts';
 import { SYNC_FAILED, useMappingSync } from './mapping-sync.ts';
 
 export type NumberingMode = 'independent' | 'unified';
@@ -128,7 +128,8 @@ export const useNumbering = defineStore('workbench-numbering', () => {
     if (!mergeSnapshots?.length && !fileOverrides?.length) return true;
     const answer = await useConfirmStore().open({
       title: '关闭统一假名模式',
-      description: '关闭后，各文档保留现有假名；跨文件的合并和拆分不再联动，之后的修改只影响当前文档。',
+      description:
+        '关闭后，各文档恢复独立编号；手动填写、合并或已导出的假名会保留，之后的修改只影响当前文档。',
       confirmText: '确认关闭',
       cancelText: '保留设置',
       variant: 'danger',
@@ -141,7 +142,12 @@ export const useNumbering = defineStore('workbench-numbering', () => {
     if (mode === 'unified') return enterUnifiedMode();
     if (!(await mayLeaveUnifiedMode())) return;
     await sync.settleUnifiedMapping();
-    sync.leaveUnifiedMode();
+    const { mergeSnapshots = [] } = project.toSnapshot();
+    const mergedKeys = new Set(mergeSnapshots.flatMap(({ entries }) => entries.map(({ key }) => key)));
+    project.reset();
+    await sync.forEachDocument(begun(), '正在恢复各文档编号', (item) => {
+      if (!project.isUnifiedMode) numberAnew(item, mergedKeys);
+    });
   }
 
   watch(

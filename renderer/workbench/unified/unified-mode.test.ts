@@ -17,7 +17,13 @@ import { useNumbering } from './numbering.ts';
 import { createSyncCoordinator } from './sync-coordinator.ts';
 import { useTokenEdits } from './token-edits.ts';
 
-const NAMES: Record<string, string> = { 张建国: 'name_cn', 李小明: 'name_cn', '13812345678': 'phone' };
+const OTHER_PHONE = '13987654321';
+const NAMES: Record<string, string> = {
+  张建国: 'name_cn',
+  李小明: 'name_cn',
+  '13812345678': 'phone',
+  [OTHER_PHONE]: 'phone',
+};
 
 function found(text: string, original: string): PIIMatch {
   const start = text.indexOf(original);
@@ -246,6 +252,27 @@ describe('switching between the modes', () => {
     expect(shown()).toEqual(unified);
     await numbering.setPseudonymNumberingMode('unified');
     expect(shown()).toEqual(unified);
+  });
+
+  test('gives each document its own numbers again, except for what was typed or has left', async () => {
+    const { items, numbering, project } = start();
+    const late = ['e.docx', 'f.xlsx', 'g.pdf'].map((name, at) =>
+      add(name, (['docx', 'excel', 'pdf'] as const)[at], OTHER_PHONE, '李小明'),
+    );
+    await numbering.setPseudonymNumberingMode('unified');
+    project.updateToken('name_cn:李小明', '乙方');
+    await useMappingSync().rebuildUnifiedMapping();
+    const shown = () => late.map((item) => [tokenIn(item, OTHER_PHONE), tokenIn(item, '李小明')]);
+    expect(shown()).toEqual(late.map(() => ['【联系002】', '乙方']));
+    late[2].issuedPseudonyms = [[`phone:${OTHER_PHONE}`, '【联系002】']];
+
+    await numbering.setPseudonymNumberingMode('independent');
+    expect(shown()).toEqual([
+      ['【联系001】', '乙方'],
+      ['【联系001】', '乙方'],
+      ['【联系002】', '乙方'],
+    ]);
+    expect(tokenIn(items[0], '13812345678')).toBe('【联系001】');
   });
 
   test('tells who keeps several pseudonyms, since copies with them have left', async () => {

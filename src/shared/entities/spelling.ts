@@ -1,6 +1,9 @@
 // One number or name that is written in several ways. Keys stay as they are written, since stored tables hold them: what
 // has the same spelling shares a pseudonym.
+import { toSimplified } from './traditional-script.ts';
 
+/** (0571)88886666转802, 0571-88886666 ext.802 and 0571-88886666*802 for 0571-88886666-802 */
+const EXTENSION = /(?:转|轉|分机号?|分機號?|ext\.?|[*＊])[:：]?(?=\d{1,6}$)/i;
 /** 138-0013-8000, (010)62345678 */
 const NUMBER_SEPARATORS = /[-()\u2010-\u2015\u2212]/g;
 /** +86 13800138000, 0086… and 8613800138000 */
@@ -12,11 +15,15 @@ const LANDLINE_ABROAD = /^(?:\+|00)860?(?=[1-9]\d{8,10}$)/;
 const DOTS_IN_NAME = /[.·•・‧∙⋅･]/g;
 
 const SPELLINGS: Readonly<Record<string, (text: string) => string>> = {
-  // Passports and visas write JOHN SMITH.
-  name_cn: (text) => text.replace(DOTS_IN_NAME, '').toLowerCase(),
+  // Passports and visas write JOHN SMITH, and papers from Hong Kong or Taiwan 歐陽建國.
+  name_cn: (text) => toSimplified(text.replace(DOTS_IN_NAME, '').toLowerCase()),
   id_card: (text) => text.toUpperCase(),
   phone: (text) =>
-    text.replace(NUMBER_SEPARATORS, '').replace(MOBILE_ABROAD, '').replace(LANDLINE_ABROAD, '0'),
+    text
+      .replace(EXTENSION, '')
+      .replace(NUMBER_SEPARATORS, '')
+      .replace(MOBILE_ABROAD, '')
+      .replace(LANDLINE_ABROAD, '0'),
 };
 
 /** The key itself where its type has one spelling only. */

@@ -44,7 +44,10 @@ interface Reviewed {
   userAdded?: boolean;
   hiddenByType?: boolean;
   reviewTypeAdded?: boolean;
-  /** "occurrence": the decision holds for this place only; "project": for the text in all documents. */
+  /**
+   * "occurrence": the decision holds for this place only; "document": for the text in this document; "project": in all
+   * documents. "inherited": it follows from one of those.
+   */
   reviewDecisionScope?: string;
   meta?: Fields;
 }

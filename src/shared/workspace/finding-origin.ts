@@ -37,6 +37,12 @@ function hasDecisionScope(finding: object, scope: string): boolean {
 /** The decision holds for this one place, not for the text. */
 export const isOccurrenceScoped = (finding: object) => hasDecisionScope(finding, 'occurrence');
 
+const isDeletedWith = (scope: string) => (finding: object) =>
+  fieldsOf(finding).deleted === true && hasDecisionScope(finding, scope);
+
 /** The user took the text out of all documents, which holds for those that are read later too. */
-export const isDeletedInProject = (finding: object) =>
-  fieldsOf(finding).deleted === true && hasDecisionScope(finding, 'project');
+export const isDeletedInProject = isDeletedWith('project');
+/** The user took the text out of one whole document, which holds for those that are added later. */
+export const isDeletedInDocument = isDeletedWith('document');
+/** It followed what the user had deleted elsewhere: he may not know of this place. */
+export const isDeletedInTurn = isDeletedWith('inherited');

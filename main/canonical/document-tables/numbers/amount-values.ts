@@ -1,7 +1,8 @@
 // What the text of a cell or of a label says about money, read from that text alone. Everything here takes the compact
 // form of a text (`compactCellText`), in which parentheses are ASCII and every dash is "-".
-import { toSimplified } from '#main/entities/traditional-script.ts';
+
 import { words } from '#main/entities/word-matching.ts';
+import { toSimplified } from '#shared/entities/traditional-script.ts';
 
 // ---- labels ----
 

@@ -1,6 +1,6 @@
 // Switching a whole type off and on again. That is no verdict on any one text, so nothing is learned from it.
 
-import { HIDDEN_BY_TYPE_NOTE, isDeletedInProject } from '#shared/workspace/finding-origin.ts';
+import { HIDDEN_BY_TYPE_NOTE, isOccurrenceScoped } from '#shared/workspace/finding-origin.ts';
 import type { EntityReviewState, ReviewEntity } from '../review-entity.ts';
 
 type Hideable = Pick<ReviewEntity, 'deleted' | 'hiddenByType' | 'reviewState'> &
@@ -29,7 +29,7 @@ export function hideEntityByType<T extends Hideable>(entity: T, wasUserAdded = f
 export function unhideEntityByType<T extends Hideable>(entity: T): T {
   const { hiddenByType: _hidden, hiddenTypeWasUserAdded, ...meta } = entity.meta ?? {};
   // The text is wanted again, also where a deletion would reach documents to come.
-  if (isDeletedInProject(entity)) delete meta.reviewDecisionScope;
+  if (!isOccurrenceScoped(entity)) delete meta.reviewDecisionScope;
   const wasUserAdded = hiddenTypeWasUserAdded ?? entity.hiddenTypeWasUserAdded;
   const reviewState: EntityReviewState = {
     ...meta.reviewState,

@@ -407,7 +407,9 @@ test.each([
   ['{n阿卜杜拉·买买提}、{n阿卜杜拉•买买提}、{n阿卜杜拉买买提}', 1],
   ['{nJohn Smith}、{nJOHN SMITH}、{nJohn Smythe}', 2],
   ['{i11010119900307123x}、{i11010119900307123X}', 1],
+  ['{n歐陽建國}、{n欧阳建国}、{n歐陽建業}', 2],
   ['{p+86 138-0013-8000}、{p13800138000}、{p+86 10 62345678}、{p(010)62345678}', 2],
+  ['{p(0571)88886666转802}、{p0571 8888 6666-802}、{p0571-88886666 ext.802}、{p0571-88886666}', 2],
 ])('one person or number in several spellings has one token: %s', (marked, count) => {
   const tokens = reviewOf(marked)
     .shown()
@@ -423,6 +425,32 @@ test('a phone number has one token, however it is written', () => {
   review.loadPseudonymEntries(saved.map((key, at) => newPseudonymEntry(key, `【联系00${at + 1}】`, 1)));
   review.recomputePseudonymEntries({ restoreSaved: true });
   expect(review.shown()).toBe('【联系002】【联系002】【联系003】');
+});
+
+test('a name in traditional characters keeps what an earlier version has given out for it', () => {
+  const saved = [
+    ['name_cn:歐陽建國', '【歐某1】'],
+    ['name_cn:欧阳建国', '【欧阳某1】'],
+  ] as const;
+  const reopened = (marked: string) => {
+    const review = reviewOf(marked, { issued: () => saved });
+    review.loadPseudonymEntries(saved.map(([key, token]) => newPseudonymEntry(key, token, 1)));
+    review.recomputePseudonymEntries({ restoreSaved: true });
+    return review.shown();
+  };
+  expect(reopened('{n歐陽建國}、{n王六}')).toBe('【歐某1】【王某1】');
+  expect(reopened('{n欧阳建国}、{n王六}')).toBe('【欧阳某1】【王某1】');
+  expect(reopened('{n歐陽建國}、{n欧阳建国}、{n歐文}')).toBe('【欧阳某1】【欧阳某1】【歐某2】');
+});
+
+test('a number does not change with each opening because a better token is taken', () => {
+  const review = reviewOf('{n顾明远}、{n李小明}');
+  review.loadPseudonymEntries([
+    newPseudonymEntry('name_cn:顾明远', '【姓名001】', 1),
+    { ...newPseudonymEntry('name_cn:李小明', '【顾某1】', 1), locked: true },
+  ]);
+  review.recomputePseudonymEntries({ restoreSaved: true });
+  expect(review.shown()).toBe('【姓名001】【顾某1】');
 });
 
 test('a seal is numbered as a seal', () => {

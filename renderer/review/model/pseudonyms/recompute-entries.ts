@@ -157,7 +157,8 @@ export function recomputeEntries(
     const { key, first, count, aliases } = group;
     const earlier = earlierEntryOf(group, previous);
     const members = [key, ...aliases];
-    const [proposal] = proposalsOf(members, proposals);
+    // One that somebody has already would only have the document numbered anew each time that it is opened.
+    const proposal = proposalsOf(members, proposals).find((token) => !used.has(token));
     const amountText = amountTextOf(first, options);
     const isSaved =
       restoreSaved &&

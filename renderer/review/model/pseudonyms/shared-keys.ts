@@ -25,6 +25,17 @@ export function givenNameKeyOf(key: string): string | undefined {
   return isGivenName ? makePseudonymKey('name_cn', given) : undefined;
 }
 
+/** 老顾, 小顾; 顾总, 顾先生, 明远哥 */
+const CALLED =
+  /^name_cn:(?:[老小阿大]([\u4e00-\u9fa5]{1,2})|([\u4e00-\u9fa5]{1,2}?)(?:[总工董哥姐叔姨]|先生|女士|小姐|太太|老师|律师|医生|经理|主任))$/;
+
+/** Whether somebody may be called so: 老顾 for 顾明远. Only who knows the matter can say that he is. */
+export function mayBeCalled(key: string, wholeNameKey: string): boolean {
+  const [, behind, before = behind] = CALLED.exec(spellingOfKey(key)) ?? [];
+  const whole = spellingOfKey(wholeNameKey);
+  return before !== undefined && SHORT_NAME.test(whole) && !CALLED.test(whole) && whole.includes(before);
+}
+
 /** Detection takes a given name that stands alone for a company at times. */
 export const asPersonKey = (key: string): string => key.replace(/^org_name:/, 'name_cn:');
 export const asOrganisationKey = (key: string): string => key.replace(/^name_cn:/, 'org_name:');

@@ -3,6 +3,7 @@
 import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
 import { maskedNameForm, surnameOf } from '#shared/entities/surnames.ts';
+import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 
 export type RoleNumbering = NonNullable<RoleAliasSettings['numberingOverride']>;
@@ -35,8 +36,8 @@ export function roleToken(label: string, number: number, count: number, numberin
 /** The name itself when no surname can be told. */
 export function keepSurnameForm(name: string): string {
   if (maskedNameForm(name)) return name;
-  const surname = surnameOf(name);
-  if (surname) return name.length > surname.length ? `${surname}某` : name;
+  const { length } = surnameOf(toSimplified(name)) ?? '';
+  if (length > 0) return name.length > length ? `${name.slice(0, length)}某` : name;
   return CHINESE_NAME.test(name) && !NICKNAME.test(name) ? `${name[0]}某` : name;
 }
 

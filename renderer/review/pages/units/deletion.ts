@@ -88,7 +88,7 @@ export function usePageDeletion(
     const isSame = ({ type, text }: ReviewEntity) =>
       type === entity.type && text.trim() === entity.text.trim();
     const count = findings.listed.value.filter(isSame).length;
-    if (count <= 1) return void deleteEntities([entity.id], { source: 'single' });
+    if (count <= 1) return void deleteEntities([entity.id], { source: 'single', everywhere: true });
     // Fixed before the question: the answer doesn't hold for pages that arrive meanwhile.
     const ids = idsOf(findings.entities.value.filter(isSame));
     const answer = await confirmStore.open({
@@ -99,7 +99,7 @@ export function usePageDeletion(
       variant: 'danger',
       details: [...typedTextDetails(entity), { label: '删除数量', value: `${count}处` }],
     });
-    if (answer === true) deleteEntities(ids);
+    if (answer === true) deleteEntities(ids, { everywhere: true });
   }
 
   function deleteInProject(): void {
@@ -108,7 +108,7 @@ export function usePageDeletion(
   }
 
   function handleTreeDelete({ level, ids }: SidebarDeleteRequest): void {
-    deleteEntities(ids, { typeHidden: level === 'type' });
+    deleteEntities(ids, { typeHidden: level === 'type', everywhere: true });
   }
 
   async function deletePseudonymKeys(keys: string[]): Promise<void> {
@@ -124,7 +124,7 @@ export function usePageDeletion(
       confirmText: '确认删除',
       variant: 'danger',
     });
-    if (answer === true) deleteEntities(ids);
+    if (answer === true) deleteEntities(ids, { everywhere: true });
   }
 
   /** What the user has scrolled away from is shown first. */

@@ -20,13 +20,19 @@ export interface RemovalOptions {
   typeHidden?: boolean;
   /** The decision holds for these places, not for their text. */
   occurrenceOnly?: boolean;
+  /** All places of the text were meant. */
+  everywhere?: boolean;
 }
 
 /** The origin stays as it is: a finding that detection made doesn't become the user's by being rejected. */
-function asDeleted(entity: ReviewEntity, { typeHidden, occurrenceOnly }: RemovalOptions): ReviewEntity {
+function asDeleted(
+  entity: ReviewEntity,
+  { typeHidden, occurrenceOnly, everywhere }: RemovalOptions,
+): ReviewEntity {
   if (typeHidden) return hideEntityByType(entity, isUserAddedEntity(entity));
   const reviewState = { ...entity.meta.reviewState, status: 'rejected' } as const;
-  const scope = occurrenceOnly && { reviewDecisionScope: 'occurrence' };
+  const reviewDecisionScope = occurrenceOnly ? 'occurrence' : everywhere && 'document';
+  const scope = reviewDecisionScope && { reviewDecisionScope };
   return { ...entity, deleted: true, meta: { ...entity.meta, ...scope, reviewState } };
 }
 

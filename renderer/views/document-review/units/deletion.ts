@@ -44,6 +44,8 @@ interface DeletionOptions {
   /** The type is switched off, which says nothing about the findings being wrong. */
   typeHidden?: boolean;
   occurrenceOnly?: boolean;
+  /** All places of the text were meant. */
+  everywhere?: boolean;
   source?: 'single' | 'tree';
 }
 
@@ -98,7 +100,8 @@ export function useDeletion(
 
   /** What the user had added leaves the list; what detection found stays in it as rejected. */
   function markEntitiesAsFP(ids: readonly string[], note: string, options: DeletionOptions = {}): number {
-    const { typeHidden = false, saveFeedback = !typeHidden, occurrenceOnly, source = 'tree' } = options;
+    const { typeHidden = false, saveFeedback = !typeHidden, source = 'tree' } = options;
+    const scope = options.occurrenceOnly ? 'occurrence' : options.everywhere ? 'document' : undefined;
     const wanted = new Set(ids);
     const chosen = props.recognition ? [] : withLinkTargets(liveEntities(({ id }) => wanted.has(id)));
     if (chosen.length === 0) return 0;
@@ -119,7 +122,7 @@ export function useDeletion(
       if (!goingIds.has(entity.id)) list.push(entity);
       else if (typeHidden) list.push(hideEntityByType(entity, isUserAddedReviewEntity(entity)));
       else if (!isAdditionOnly(entity) || stillMasked.has(entity.text))
-        list.push(asRejected(entity, note, occurrenceOnly ? 'occurrence' : undefined));
+        list.push(asRejected(entity, note, scope));
     }
     if (saveFeedback) reportRejected(going, note);
     emit('review-entities-deleted', { ids: [...goingIds], countAsFp: !typeHidden, source });
@@ -150,7 +153,7 @@ export function useDeletion(
     return entity;
   }
 
-  function markOccurrenceAsFP(target: ReviewEntity, note: string): void {
+  function markOccurrenceAsFP(target: ReviewEntity, note: string, everywhere = false): void {
     const isCopy = (entity: ReviewEntity) =>
       !isPictureEntity(entity) &&
       entity.startOffset < target.endOffset &&
@@ -161,7 +164,7 @@ export function useDeletion(
     markEntitiesAsFP(
       [target, ...copies].map(({ id }) => id),
       note,
-      { source: 'single' },
+      { source: 'single', everywhere },
     );
   }
 
@@ -174,7 +177,7 @@ export function useDeletion(
     const entity = takeMenuEntity();
     if (!entity) return;
     const ids = selection.getRelatedSelectedEntityIds(entity.id);
-    if (ids.length <= 1) return markOccurrenceAsFP(entity, '用户右键批量删除：仅1个命中（误报）');
+    if (ids.length <= 1) return markOccurrenceAsFP(entity, '用户右键批量删除：仅1个命中（误报）', true);
     const answer = await confirmStore.open({
       title: '确认删除',
       description: '确认将这些标记为误报并从清单隐藏？',
@@ -185,7 +188,7 @@ export function useDeletion(
     });
     if (answer !== true) return;
     selection.clearSelection();
-    markEntitiesAsFP(ids, '用户右键批量删除（误报）');
+    markEntitiesAsFP(ids, '用户右键批量删除（误报）', { everywhere: true });
   }
 
   function deleteInProject(): void {
@@ -194,7 +197,7 @@ export function useDeletion(
   }
 
   function handleTreeDelete({ level, ids }: SidebarDeleteRequest): void {
-    markEntitiesAsFP(ids, SIDEBAR_NOTES[level], { typeHidden: level === 'type' });
+    markEntitiesAsFP(ids, SIDEBAR_NOTES[level], { typeHidden: level === 'type', everywhere: true });
   }
 
   function deletePseudonymKeys(keys: string[]): void {
@@ -206,7 +209,7 @@ export function useDeletion(
     const ids = liveEntities(({ type, text }) => wanted.has(makePseudonymKey(type, text))).map(
       ({ id }) => id,
     );
-    markEntitiesAsFP(ids, '用户删除：脱敏设置清单批量删除（误报）');
+    markEntitiesAsFP(ids, '用户删除：脱敏设置清单批量删除（误报）', { everywhere: true });
   }
 
   const ofSelection = useReviewSelectionOps({

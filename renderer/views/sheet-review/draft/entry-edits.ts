@@ -152,6 +152,6 @@ export function withoutMarks(
   return withMarks(
     draft,
     (mark) => !mark.deleted && (given.has(mark.id) || keys?.has(pseudonymKeyOf(mark)) || isCopy(mark)),
-    () => ({ deleted: true }),
+    () => ({ deleted: true, ...(everywhere && { reviewDecisionScope: 'document' }) }),
   );
 }

@@ -15,7 +15,7 @@ import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { NameInText } from '#shared/entities/known-names.ts';
 import { hasOnlyLabel } from '#shared/entities/only-label.ts';
-import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
+import { isDeletedInTurn, isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import type { ReadableText } from './add-matches.ts';
 import { isReviewed, type ReviewedItem, reviewedItems } from './document-edits.ts';
 import type { ProjectAuditMatch } from './project-audit.ts';
@@ -57,6 +57,7 @@ function maskedTextsOf(items: readonly ReviewedItem[]): Map<string, MaskedText> 
 function knownTextsOf(item: ReviewedItem): Map<string, 'found' | 'decided'> {
   const known = new Map<string, 'found' | 'decided'>();
   for (const entity of findingsOf(item)) {
+    if (isDeletedInTurn(entity)) continue;
     const form = auditComparisonForm(entity.text);
     if (entity.deleted || isUserAddedEntity(entity)) known.set(form, 'decided');
     else if (!known.has(form)) known.set(form, 'found');
@@ -160,7 +161,9 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
 
   for (const [index, item] of items.entries()) {
     const known = knownTextsOf(item);
-    const left = findingsOf(item).flatMap(({ text, deleted }) => (deleted ? auditComparisonForm(text) : []));
+    const left = findingsOf(item).flatMap((entity) =>
+      entity.deleted && !isDeletedInTurn(entity) ? auditComparisonForm(entity.text) : [],
+    );
     for (const [form, wanted] of texts) {
       const { use, asWord = [] } = uses[index].get(form) ?? {};
       if (use === 'word' || (use !== 'short' && !masked.has(form))) continue;
