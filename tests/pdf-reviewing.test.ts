@@ -92,7 +92,7 @@ test('boxes are deleted and brought back, and a selected text is added', async (
   await seesBoxes(onPage(1, 'mobile'), 1);
 
   await user.selects('降价方案');
-  await user.presses('此处添加');
+  await app.page.keyboard.press('Enter');
   await seesBoxes(onPage(1), 4);
   await seesTotal(6);
 });

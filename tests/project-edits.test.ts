@@ -85,7 +85,7 @@ test('a selected text is added and deleted in the whole project', async () => {
   await user.presses('1 起诉状');
   await user.seesMarks('覃玉梅', 1);
   await user.presses('统一识别');
-  await user.sees('打开全文档假名核对台');
+  await user.sees('全文档假名核对台');
 
   await user.selects('会议记录');
   await user.presses('项目内全部添加');

@@ -91,9 +91,9 @@ async function exportsTo(folder: string, choices: string[] = []): Promise<void> 
 async function opensReview(): Promise<void> {
   await user.presses('审查记录');
   await user.presses('审查保存时间');
-  await expect.poll(user.screenText).toMatch(/输入Tavrin加密密码|打开全文档/);
+  await expect.poll(user.screenText).toMatch(/输入Tavrin加密密码|全文档假名核对台/);
   if ((await user.screenText()).includes('输入Tavrin加密密码')) await user.entersPassword(PASSWORD);
-  await user.sees('打开全文档假名核对台');
+  await user.sees('全文档假名核对台');
 }
 
 let exported: Record<string, string>;
@@ -108,7 +108,7 @@ test('a Word file, a Markdown file and a workbook leave together and come back w
   await user.waitsForReview();
   await expect.poll(user.screenText).not.toMatch(/识别中|等待/);
   await user.presses('统一识别');
-  await user.sees('打开全文档假名核对台');
+  await user.sees('全文档假名核对台');
 
   app.dialogs.answer([join(root, '华砺案.qav')]);
   await user.presses('保存进度');
@@ -159,7 +159,7 @@ test('the matter keeps its tokens when it is opened again, and when the applicat
   await user.sees('发现可恢复的审查记录');
   await user.presses('恢复审查');
   await user.entersPassword(PASSWORD);
-  await user.sees('打开全文档假名核对台');
+  await user.sees('全文档假名核对台');
   await exportsTo(recovered);
   const { '2 笔录.md': notes, ...others } = await textsIn(recovered);
   expect(exported).toMatchObject(others);

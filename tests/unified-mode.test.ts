@@ -135,7 +135,7 @@ test('the parties of six documents keep one pseudonym each, in every view and ev
   await seesToken('覃玉梅', '【甲方】');
   await user.presses('独立识别');
   await user.presses('确认关闭');
-  await user.noLongerSees('打开全文档假名核对台');
+  await user.noLongerSees('全文档假名核对台');
   await user.presses('2 笔录');
   await seesToken('覃玉梅', '【甲方】');
   await user.presses('返回审查');
@@ -143,7 +143,7 @@ test('the parties of six documents keep one pseudonym each, in every view and ev
   await user.seesMarks('13500112233', 0);
 
   await user.presses('统一识别');
-  await user.sees('打开全文档假名核对台');
+  await user.sees('全文档假名核对台');
   // Nobody looked for it, and no other document hears of it.
   await user.presses('1 起诉状');
   await user.presses('返回审查');

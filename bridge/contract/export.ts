@@ -252,7 +252,8 @@ export interface DocxNotices {
   unmaskedFindings?: UnmaskedFinding[];
   /** Pictures in the output that nobody has looked at; they may show what the text hides. */
   uncheckedImages?: number;
-  /** The authors of comments that were kept. */
+  keptComments?: number;
+  /** Who is still named as the author of one. */
   commentAuthors?: string[];
   unexaminedContent?: UnexaminedContent;
   /** Embedded files that could not be searched and lost their content for it. */

@@ -22,7 +22,7 @@ import {
   tooComplex,
 } from './reading/docx-contents.ts';
 import { DocxPackage, XML_PART } from './reading/docx-package.ts';
-import { readCommentAuthors } from './reading/notes.ts';
+import { type DocxCommentFacts, readCommentFacts } from './reading/notes.ts';
 import { probeDocxPackage } from './reading/probe.ts';
 import { findTypedForms } from './reading/typed-forms.ts';
 
@@ -41,8 +41,8 @@ export interface OriginalFacts {
 interface DocxAudit {
   unmaskedFindings: UnmaskedFinding[];
   unexaminedContent: UnexaminedContent;
-  /** Who is still named as the author of a comment. */
-  commentAuthors: string[];
+  /** Those that were kept, and who is still named as their author. */
+  comments: DocxCommentFacts;
 }
 
 export interface DocxCalls {
@@ -69,13 +69,16 @@ export const docxHandlers: {
   validate: async ({ bytes, output, options }) => validatePreservedDocxOutput(bytes, output, options),
   readOriginal: async ({ bytes, findings }) => ({
     allowances: readAllowances(bytes, findings),
-    commentAuthors: readCommentAuthors(bytes),
+    commentAuthors: readCommentFacts(bytes).authors,
   }),
-  audit: async ({ bytes, original }) => ({
-    unmaskedFindings: findUnmaskedFindings(bytes, original.allowances),
-    unexaminedContent: findUnexaminedContent(new DocxPackage(bytes)),
-    commentAuthors: readCommentAuthors(bytes).filter((author) => original.commentAuthors.includes(author)),
-  }),
+  audit: async ({ bytes, original }) => {
+    const { count, authors } = readCommentFacts(bytes);
+    return {
+      unmaskedFindings: findUnmaskedFindings(bytes, original.allowances),
+      unexaminedContent: findUnexaminedContent(new DocxPackage(bytes)),
+      comments: { count, authors: authors.filter((author) => original.commentAuthors.includes(author)) },
+    };
+  },
 };
 
 type DocxTask = Exclude<keyof DocxCalls, 'start'>;

@@ -69,7 +69,7 @@ test('a wrong password is asked again; a recovery resumes at the import and ends
   const { page, calls } = await mount('shell/auth/AuthDialog.vue', {
     answers: {
       'auth:has-password': () => status(true),
-      'auth:verify-password': () => ({ success: false, code: 'AUTH_INVALID_CREDENTIALS', error: '' }),
+      'auth:verify-password': () => ({ success: false, code: 'KEY_HIERARCHY_AUTH_FAILED', error: '' }),
       'auth:create-recovery-request': () => ({ success: true, exported: true, request: {} as never }),
       'auth:import-recovery-file': () => ({ success: true, expiresAt: '' }),
       'auth:complete-recovery': () => ({ success: true }),

@@ -37,9 +37,15 @@ export function readDocxComments(bytes: Uint8Array): string {
 /** Takes the place of a reviewer's name. */
 export const ANONYMOUS_REVIEWER = '匿名用户';
 
-/** Who is named as the author of a comment. */
-export function readCommentAuthors(bytes: Uint8Array): string[] {
+export interface DocxCommentFacts {
+  count: number;
+  /** Who is named as the author of one. */
+  authors: string[];
+}
+
+export function readCommentFacts(bytes: Uint8Array): DocxCommentFacts {
   const authors = new Set<string>();
+  let count = 0;
   const docx = new DocxPackage(bytes);
   for (const [name, role] of readPartRoles(docx)) {
     if (role !== 'comments') continue;
@@ -47,14 +53,16 @@ export function readCommentAuthors(bytes: Uint8Array): string[] {
       docx.readXml(name) ?? '',
       {
         open(tag, attributes) {
-          const author = localName(tag) === 'comment' ? attributes['w:author']?.trim() : undefined;
+          if (localName(tag) !== 'comment') return;
+          count += 1;
+          const author = attributes['w:author']?.trim();
           if (author && author !== ANONYMOUS_REVIEWER) authors.add(author);
         },
       },
       { lenient: true },
     );
   }
-  return [...authors];
+  return { count, authors: [...authors] };
 }
 
 /** The notes or comments of a part that hold text. */

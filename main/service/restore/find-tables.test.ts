@@ -99,6 +99,37 @@ test('a like document whose own table is on another computer is left to the user
   expect(await finds(tables, form)).not.toHaveProperty('matchedPath');
 });
 
+test('an edited document belongs to the only table that knows all its people, the most frequent named first', async () => {
+  const { tables } = await createTestTables();
+  const tokens = { 赵建国: '【原告赵某】', 钱小明: '【被告钱某】', 孙志强: '【孙某1】' };
+  const text = `原告赵建国与被告钱小明签订钢材买卖合同，由证人孙志强负责交付。钱小明提走货物以后至今没有付款。${FIGURES}`;
+  const leavesAs = (people: Record<string, string>) => {
+    const matches = Object.entries(people).flatMap(([name, token]) =>
+      [...text.matchAll(new RegExp(name, 'g'))].map(({ index }) => pseudonymAt(name, token, index)),
+    );
+    return savePseudonymMapping(tables, { matches, sourceFile: FILE, texts: { [FILE]: text } });
+  };
+  const copy = Object.entries(tokens).reduce((read, [name, token]) => read.replaceAll(name, token), text);
+  const edited = `${copy}本案已于2024年9月3日受理。`;
+
+  const { 孙志强: _, ...parties } = tokens;
+  await leavesAs(parties);
+  const { filePath } = await leavesAs(tokens);
+  const found = await finds(tables, edited);
+  expect(found).toHaveProperty('matchedPath', filePath);
+  expect(found.tables.map(({ names }) => names[0])).toEqual(['钱小明', '钱小明']);
+  // Another client's copy of the same form, from another computer.
+  expect(await finds(tables, edited.replace('3月5日', '4月8日'))).not.toHaveProperty('matchedPath');
+
+  await savePseudonymMapping(tables, {
+    matches: Object.values(tokens).map((token, index) =>
+      pseudonymAt(['赵丽', '钱进', '孙洋'][index], token, index),
+    ),
+    sourceFile: FILE,
+  });
+  expect(await finds(tables, edited)).not.toHaveProperty('matchedPath');
+});
+
 test('figures that a document has whoever its client is prove nothing', async () => {
   const { tables } = await createTestTables();
   const form = (name: string, figures: string) =>

@@ -23,7 +23,7 @@ import type { PseudonymMappingTable } from '#main/storage/pseudonym-tables/table
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import type { ListedPseudonymTable, RestoreCandidate } from '#shared/pseudonym-table.ts';
-import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { isRecord, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { readDocumentText } from './document-text.ts';
 import { unrestoredTokensIn } from './unrestored-tokens.ts';
 
@@ -41,6 +41,9 @@ const TELLING_PRINTS = 3;
 const CLEAR_MAJORITY = 4;
 /** So many come from a sentence that was taken over. */
 const FOREIGN_PRINTS = 12;
+/** So many figures and surnames of its own a document shares with no other client's copy of the same form. */
+const TELLING_SIGNS = 6;
+const LEAST_FIGURES = 2;
 
 interface Returned {
   /** With its pseudonyms and figures in their usual form. */
@@ -63,8 +66,8 @@ interface Evidence {
   /** Two tables that answer alike are as good as one. */
   answers: string;
   like?: ReturnType<typeof likeness>;
-  /** Its copy had the same figures, all of them. */
-  hasSameFigures: boolean;
+  /** Against those of its copy. An edit may add figures or take some out; another client's copy has other ones. */
+  ownFigures: 'same' | 'edited' | 'other';
   /** Those of the document that its copies had. Without any, the table says nothing about the others. */
   figures: Prints;
   /** Those that stand there in the same words. Some date or other is in many documents. */
@@ -173,7 +176,7 @@ function evidenceOf(table: PseudonymMappingTable, document: Returned | undefined
 
 function readEvidence(table: PseudonymMappingTable, document: Returned | undefined): Evidence {
   const nothing = {
-    ...{ figures: new Uint32Array(), figuresInPlace: [], hasSameFigures: false },
+    ...{ figures: new Uint32Array(), figuresInPlace: [], ownFigures: 'other' as const },
     ...{ originals: new Set<string>(), names: new Map<string, string>() },
   };
   if (!document) return { ...nothing, tokens: [], answers: '' };
@@ -191,8 +194,8 @@ function readEvidence(table: PseudonymMappingTable, document: Returned | undefin
   }));
   const figures = Uint32Array.from(new Set(shared.flatMap((copy) => [...copy.figures]))).sort();
   if (figures.length === 0) return { ...nothing, document, tokens, answers, like };
-  const isSame = (copy: (typeof shared)[number]) =>
-    copy.figures.length === Math.max(copy.noted.length, document.figures.length);
+  const has = (number: typeof Math.max) => (copy: (typeof shared)[number]) =>
+    copy.figures.length === number(copy.noted.length, document.figures.length);
   const figuresInPlace = shared.flatMap((one, index) => {
     const copy = one.figures.length > 0 && likeness(copies[index], document.prints);
     const isThere = (figure: number) =>
@@ -204,31 +207,44 @@ function readEvidence(table: PseudonymMappingTable, document: Returned | undefin
   const names = new Map(
     tokens.filter(isName).map((token) => [token, trimmedTextOf(table.mappings[token])] as const),
   );
-  const hasSameFigures = shared.some(isSame);
-  return { document, tokens, answers, like, hasSameFigures, figures, figuresInPlace, originals, names };
+  const ownFigures = shared.some(has(Math.max)) ? 'same' : shared.some(has(Math.min)) ? 'edited' : 'other';
+  return { document, tokens, answers, like, ownFigures, figures, figuresInPlace, originals, names };
 }
 
 /**
  * Whether the document can be of no other matter, though its own table may be on another computer. Figures that stand in
  * the copies of other clients too come from a template or a letterhead, and prove nothing. The client is whom the document
- * names first: lawyers and courts are the same for many.
+ * names first: lawyers and courts are the same for many. An edit adds figures or takes some out; then the surnames that
+ * the pseudonyms show have to speak for the table as well, and no other may know all pseudonyms.
  */
 function isProven(document: Returned, best: Evidence, all: readonly Evidence[]): boolean {
-  const { tokens, like, hasSameFigures, names, originals: own } = best;
+  const { tokens, like, ownFigures, names, originals: own } = best;
   const known = new Set(tokens.map(withoutBrackets));
-  if (!like || !hasSameFigures || !document.pseudonyms.every((token) => known.has(withoutBrackets(token))))
-    return false;
+  const knowsAll = document.pseudonyms.every((token) => known.has(withoutBrackets(token)));
+  if (!like || ownFigures === 'other' || !knowsAll) return false;
   const places = findPatternMatches(document.text, tokens.map(usualForm));
   const placesOf = (token: string) => places.get(usualForm(token)) ?? [];
   const firstPlace = ([token]: [string, string]) => placesOf(token)[0]?.start ?? Number.POSITIVE_INFINITY;
   const [[, client] = []] = [...names].sort((a, b) => firstPlace(a) - firstPlace(b));
   const others = all.filter(({ originals }) => originals !== own && !(client && originals.has(client)));
   const common = new Set(others.flatMap(({ figuresInPlace }) => figuresInPlace));
-  if (!areTelling(best.figures.filter((figure) => !common.has(figure)))) return false;
+  const figures = best.figures.filter((figure) => !common.has(figure));
+  const people = [...names].filter(([, name]) => !others.some(({ originals }) => originals.has(name)));
+  const isOnlyOne = all.every(
+    ({ answers, tokens: { length } }) => answers === best.answers || length < tokens.length,
+  );
+  const hasSigns = figures.length >= LEAST_FIGURES && figures.length + countSurnames(people) >= TELLING_SIGNS;
+  if (!(ownFigures === 'same' && areTelling(figures)) && !(isOnlyOne && hasSigns)) return false;
   const inPlace = tokens
     .slice(0, MOST_PLACED)
     .map((token) => isInPlace(like, document.text, placesOf(token)));
   return inPlace.includes(true) && !inPlace.includes(false);
+}
+
+/** Those that the pseudonyms show, as 【原告张某】 does. */
+function countSurnames(people: readonly [token: string, name: string][]): number {
+  const shown = people.filter(([token, name]) => token.includes(`${name[0]}某`));
+  return new Set(shown.map(([, name]) => name[0])).size;
 }
 
 /** Of all tables here the one of a document, when no other comes near. */
@@ -273,18 +289,24 @@ function countTokens(returned: readonly (Returned | undefined)[], candidates: re
   return new Set([...known, ...unknown].map(withoutBrackets)).size;
 }
 
-/** Of the pseudonyms in the documents, where the table knows any. */
+/** The most frequent first. Of the pseudonyms in the documents, where the table knows any. */
 function namesIn(table: PseudonymMappingTable, known: ReadonlySet<string>): string[] {
   const { mappings } = table;
   const tokens = known.size > 0 ? [...known] : Object.keys(mappings);
   const isName = nameTest(table);
-  const ranked = [...tokens.filter(isName), ...tokens.filter((token) => !isName(token))];
+  const counts = new Map<unknown, number>();
+  for (const { pseudonym, occurrences } of detailsOf(table))
+    counts.set(pseudonym, (counts.get(pseudonym) ?? 0) + (Number(occurrences) || 0));
+  const ranked = tokens.toSorted(
+    (a, b) => Number(isName(b)) - Number(isName(a)) || (counts.get(b) ?? 0) - (counts.get(a) ?? 0),
+  );
   return [...new Set(ranked.map((token) => trimmedTextOf(mappings[token])).filter(Boolean))].slice(0, NAMED);
 }
 
-function nameTest({ details }: PseudonymMappingTable): (token: string) => boolean {
-  const types = new Map(
-    (Array.isArray(details) ? details : []).map((detail) => [detail?.pseudonym, textOf(detail?.entityType)]),
-  );
+const detailsOf = ({ details }: PseudonymMappingTable) =>
+  (Array.isArray(details) ? details : []).filter(isRecord);
+
+function nameTest(table: PseudonymMappingTable): (token: string) => boolean {
+  const types = new Map(detailsOf(table).map((detail) => [detail.pseudonym, textOf(detail.entityType)]));
   return (token) => NAME_TYPES.includes(types.get(token) ?? '');
 }

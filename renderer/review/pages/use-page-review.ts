@@ -2,6 +2,7 @@
 import { until } from '@vueuse/core';
 import { computed, shallowRef, watch } from 'vue';
 import type { PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
+import { holdsFindings } from '../components/recognition/recognition-status.ts';
 import type { ReviewEntity } from '../model/review-entity.ts';
 import { editingBlockedBy, type ReviewSituation, TURNED_PAGES_FIRST } from '../screen/blocked-by.ts';
 import type { FindingsList } from '../screen/sidebar-contract.ts';
@@ -61,12 +62,14 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
   const drafts = usePageDrafts(props, { findings, pages, pane, masking, selection, search });
   const completion = usePageCompletion(props, emit, { findings, pages, pane, masking });
   const showsConflictHint = shallowRef(false);
-  const takeBackLast = useUndo({
-    ...{ steps, findings, masking, selection },
-    surface: pane.surface,
-    notice: pane.notice,
-    blockedBy: pane.blockedBy,
-  });
+  const takeBackLast = masking.inSight(
+    useUndo({
+      ...{ steps, findings, masking, selection },
+      surface: pane.surface,
+      notice: pane.notice,
+      blockedBy: pane.blockedBy,
+    }),
+  );
 
   /** A turn is no step: what came before it, a mark perhaps, would go in its place. */
   async function undo(): Promise<void> {
@@ -76,7 +79,7 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
 
   const situation = computed(
     (): ReviewSituation => ({
-      isRecognising: !!props.recognition,
+      isRecognising: holdsFindings(props.recognition),
       isLoading: !pane.isRendered.value,
       isPreview: masking.isPreviewMode.value,
       hasTurnedPages: pages.pendingPages.value.length > 0,

@@ -90,11 +90,28 @@ export function usePreviewMasking(
     return { values, tokens: props.unifiedMode ? new Map() : pseudonyms.pseudonymEntries.value };
   }
 
+  /** What the user changes in the preview he sees there at once, so the export needn't show it to him again. */
+  function inSight<Input extends unknown[], Result>(change: (...input: Input) => Result) {
+    return (...input: Input): Result => {
+      const isSeen = isPreviewMode.value && pseudonyms.isPseudonymPreviewCurrent();
+      const result = change(...input);
+      const note = () => {
+        if (!isSeen || !isPreviewMode.value) return;
+        settle();
+        pseudonyms.capturePseudonymPreview();
+      };
+      if (result instanceof Promise) result.then(note, () => {});
+      else note();
+      return result;
+    };
+  }
+
   /** For what the user does to the settings of the document. */
   function undoable<Input extends unknown[], Result>(change: (...input: Input) => Result) {
+    const changeInSight = inSight(change);
     return (...input: Input): Result => {
       const before = settingsState();
-      const result = change(...input);
+      const result = changeInSight(...input);
       const note = () => steps.noteSettings(before, settingsState());
       if (result instanceof Promise) result.then(note, () => {});
       else note();
@@ -203,6 +220,7 @@ export function usePreviewMasking(
     pseudonyms,
     isNamePart,
     rules,
+    inSight,
     undoable,
     isUnified: () => !!props.unifiedMode,
     settingsState,

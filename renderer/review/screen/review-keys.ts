@@ -9,7 +9,7 @@ import type { TypedText } from './view-contract.ts';
 
 export const TEXT_FIELD =
   'input:not([type="checkbox"], [type="radio"]), textarea, select, [contenteditable="true"]';
-/** These have their own use for Space. */
+/** These have their own use for Space and Enter. */
 const PRESSABLE = 'button, input, [role="button"], [role="treeitem"]';
 /** Only to move on may a key be held down: what it changes, it changes once. */
 const REPEATED = ['arrowdown', 'arrowup', ' '];
@@ -83,8 +83,11 @@ export function useReviewKeyboard(review: KeyedReview): void {
       return () => review.step(name === 'arrowdown' ? 'next' : 'prev');
     if (name === ' ' && !target.closest(PRESSABLE))
       return () => review.stepThroughEntities(shiftKey ? -1 : 1);
-    if (blockedBy.value) return undefined;
-    return ['d', 'delete', 'backspace'].includes(name) ? review.deleteSelected : review.editActionOf(name);
+    if (name === 'enter' && target.closest(PRESSABLE)) return undefined;
+    const isDeletion = ['d', 'delete', 'backspace'].includes(name);
+    if (!blockedBy.value) return isDeletion ? review.deleteSelected : review.editActionOf(name);
+    // The finding is framed all the same, as if it could go.
+    return isDeletion && review.chosenText() ? () => toast.info(`暂不能删除：${blockedBy.value}`) : undefined;
   }
 
   useEventListener(document, 'keydown', (event) => {

@@ -1,6 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { effectScope, nextTick, shallowReactive } from 'vue';
+import { buildRecognitionToolbarState } from '#renderer/review/components/recognition/recognition-state.ts';
 import { useReviewHistory } from '#renderer/review/screen/review-history.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
@@ -58,6 +59,16 @@ function open(given: Partial<DocumentReviewProps> = {}, pinia = createPinia()) {
 }
 
 describe('decisions', () => {
+  it('are taken from the moment at which all is found, while the card still says so', () => {
+    const stateOf = (runState: 'running' | 'complete') => buildRecognitionToolbarState({ runState });
+    const review = open({ recognition: stateOf('running') });
+    review.remove('李四');
+    expect([review.masked().length, review.blockedBy.value]).toEqual([4, '识别完成后可用']);
+    review.props.recognition = stateOf('complete');
+    review.remove('李四');
+    expect([review.masked().length, review.blockedBy.value]).toEqual([3, '']);
+  });
+
   it('outlive a new detection', async () => {
     const review = open({ detectedEntities: [found('张三丰'), found('李四')] });
     review.remove('李四');
@@ -407,6 +418,24 @@ describe('the end of a review', () => {
     expect(review.completions()[0].pseudonymMappings).toContainEqual(
       expect.objectContaining({ key: 'name_cn:王五', currentValue: shown?.text }),
     );
+  });
+
+  it('asks for another look only at what was not changed in the preview itself', async () => {
+    const review = open();
+    review.handle.setPreviewMode(true);
+    const { setMode, editEntry } = review.masking.rules.value;
+    setMode('custom-pseudo');
+    await editEntry('name_cn:张三', { currentValue: '【甲】', locked: true });
+    await review.handle.triggerConfirm();
+    expect(review.completions()).toHaveLength(1);
+
+    review.props.detectedEntities = [...review.props.detectedEntities, found('王五')];
+    await nextTick();
+    await editEntry('name_cn:张三', { currentValue: '【乙】', locked: true });
+    await review.handle.triggerConfirm();
+    expect(review.completions()).toHaveLength(1);
+    await review.handle.triggerConfirm();
+    expect(review.completions()).toHaveLength(2);
   });
 });
 

@@ -1,6 +1,7 @@
 // Builds the units of one review screen and joins them.
 import { useTimeoutFn } from '@vueuse/core';
 import { computed, watch } from 'vue';
+import { holdsFindings } from '#renderer/review/components/recognition/recognition-status.ts';
 import { useManualEntityAdd } from '#renderer/review/model/units/manual-entity-add.ts';
 import { editingBlockedBy, pagesBlockedBy } from '#renderer/review/screen/blocked-by.ts';
 import { useFeedback } from '#renderer/review/screen/feedback.ts';
@@ -41,16 +42,21 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
   const corrections = useCorrections(props, emit, { findings, pane, selection });
   const completion = useCompletion(props, emit, { findings, masking, drafts, feedback });
   useIntake(props, findings, drafts);
-  const undo = useUndo({
-    ...{ steps, findings, masking, selection },
-    surface: pane.surface,
-    notice: pane.notice,
-    blockedBy: computed(() => pagesBlockedBy({ isRecognising: !!props.recognition })),
-  });
+  const undo = masking.inSight(
+    useUndo({
+      ...{ steps, findings, masking, selection },
+      surface: pane.surface,
+      notice: pane.notice,
+      blockedBy: computed(() => pagesBlockedBy({ isRecognising: holdsFindings(props.recognition) })),
+    }),
+  );
 
   /** Why findings can't be changed now. */
   const blockedBy = computed(() =>
-    editingBlockedBy({ isRecognising: !!props.recognition, isPreview: masking.isPreviewMode.value }),
+    editingBlockedBy({
+      isRecognising: holdsFindings(props.recognition),
+      isPreview: masking.isPreviewMode.value,
+    }),
   );
   const hasPictures = computed(
     () => !findings.isMarkdown.value && !!(props.docxImageCandidates?.length || props.ocrImageInfos?.length),

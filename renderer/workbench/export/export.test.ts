@@ -344,7 +344,7 @@ describe('one document', () => {
 
   test.each<[Partial<ApplyResult>, string]>([
     [{ uncheckedImages: 1 }, 'warning'],
-    [{ commentAuthors: ['王五'] }, 'warning'],
+    [{ keptComments: 1 }, 'warning'],
     [{ unexaminedContent: { embeddedFiles: 0, chartsWithNumbers: 1 } }, 'warning'],
     [{ unexaminedContent: { embeddedFiles: 1, chartsWithNumbers: 0 } }, 'warning'],
     [{ emptiedFiles: 1 }, 'warning'],

@@ -243,9 +243,9 @@ export const useExport = defineStore('workbench-export', () => {
   ): Promise<ConfirmedDocument[]> {
     const confirmed: ConfirmedDocument[] = [];
     await stage('准备假名映射', 'work', async () => {
-      materializeBatchPseudonyms(items);
+      documents.unasked(() => materializeBatchPseudonyms(items));
       await mappingSync.rebuildUnifiedMapping();
-      await giveAskedNames(items);
+      await documents.unasked(() => giveAskedNames(items));
       for (const item of items) {
         for (const version of versionsFor(item))
           confirmed.push(namingDocument(item, () => confirmedOf(item, version)));

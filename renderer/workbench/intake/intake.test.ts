@@ -389,15 +389,23 @@ test('of a folder, what is refused or has changed since the scan stays on record
     totalDiscovered: 4,
     supportedBytes: 30,
   };
-  const { intake, names } = setUp({
+  const { intake, names, pick } = setUp({
     'desensitization:select-folder': () => ({ canceled: false, sessionId: 'scan', counts, ...summary }),
     'desensitization:validate-folder-source': ({ relativePath }) =>
       relativePath.includes('变') ? { success: false, error: '' } : { success: true },
   });
-  const done = intake.pickFolder();
-  await expect.poll(() => useConfirmStore().active?.description).toContain('导入 2 份');
-  useConfirmStore().confirm();
-  await done;
+  const importFolder = async (answer: 'cancel' | 'confirm') => {
+    const done = intake.pickFolder();
+    await expect.poll(() => useConfirmStore().active?.description).toContain('导入 2 份');
+    expect(useConfirmStore().active?.details?.[0]).toMatchObject({ value: '旧.md' });
+    useConfirmStore()[answer]();
+    await done;
+  };
+  // What the folder takes the place of goes only with the user's word.
+  await pick('旧.md');
+  await importFolder('cancel');
+  expect(names()).toEqual(['旧.md']);
+  await importFolder('confirm');
   expect(names()).toEqual(['甲.docx']);
   expect(useDocuments().folderBatch?.skippedItems.map(({ relativePath }) => relativePath)).toEqual([
     '一审/图.tiff',

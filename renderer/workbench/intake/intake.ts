@@ -175,7 +175,8 @@ export const useIntake = defineStore('workbench-intake', () => {
     if (task.signal.aborted || answer?.canceled) return;
     if (!answer || 'error' in answer) return showToast('文件夹扫描失败，请检查目录权限后重试', 'error');
     const folder = importablePart(answer);
-    if ((await useConfirmStore().open(folderQuestion(folder))) !== true) return;
+    const leaving = documents.isLeftOver ? [] : documents.batchItems.map(({ file }) => file.name);
+    if ((await useConfirmStore().open(folderQuestion(folder, leaving))) !== true) return;
     const { sessionId: scanSessionId, scannedAt } = answer;
     const files = folder.files.map(({ ext, relativeDirectory: _, ...file }) => ({ ...file, type: ext }));
     const items = await importing.importFiles(files, task, scanSessionId);

@@ -31,7 +31,7 @@ export async function collectDocxNotices(
   signal?: AbortSignal,
 ): Promise<DocxNotices> {
   const audit = await runDocxTask('audit', { bytes: output, original }, signal);
-  const { unexaminedContent, commentAuthors } = audit;
+  const { unexaminedContent, comments } = audit;
   const unmaskedFindings = [...audit.unmaskedFindings, ...(evidence.uncoveredInPictures ?? [])];
   // A name that stands only in a picture is found by detection or not at all.
   const uncheckedImages =
@@ -40,7 +40,8 @@ export async function collectDocxNotices(
     ...(unmaskedFindings.length > 0 && { unmaskedFindings }),
     ...(Object.values(unexaminedContent).some(Boolean) && { unexaminedContent }),
     ...(uncheckedImages > 0 && { uncheckedImages }),
-    ...(commentAuthors.length > 0 && { commentAuthors }),
+    ...(comments.count > 0 && { keptComments: comments.count }),
+    ...(comments.authors.length > 0 && { commentAuthors: comments.authors }),
     ...(stats.files_emptied && { emptiedFiles: stats.files_emptied }),
     ...(stats.kept_places_missed && { unsparedPlaces: stats.kept_places_missed }),
     ...(stats.hidden_data_removed?.length && { removedHiddenData: stats.hidden_data_removed }),

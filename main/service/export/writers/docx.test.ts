@@ -274,7 +274,7 @@ test('data that stands only out of sight is removed, and the file still opens', 
   expect((await printDocx(output)).text).toContain('来信来电模板');
 });
 
-test('whoever is still named as the author of a comment is answered', async () => {
+test('the comments that were kept are counted, and whoever is still named as the author of one is answered', async () => {
   const comments = [
     { author: '王五', text: '请核对' },
     { author: '张三丰', text: '已核对' },
@@ -286,7 +286,9 @@ test('whoever is still named as the author of a comment is answered', async () =
     comments,
   });
   const { result } = await exported(document, undefined, { commentHandlingMode: 'keep' });
-  expect(result.commentAuthors).toEqual(['王五']);
+  expect(result).toMatchObject({ keptComments: 3, commentAuthors: ['王五'] });
+  const removed = await exported(document, undefined, { commentHandlingMode: 'remove' });
+  expect(removed.result.keptComments).toBeUndefined();
 });
 
 test('a confirmed finding that the masking misses is answered with its kind and place', async () => {

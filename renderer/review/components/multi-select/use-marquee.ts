@@ -54,7 +54,13 @@ function liesInside(elements: HTMLElement[], frame: DOMRect): boolean {
 }
 
 export function useMarquee(host: MarqueeSurface, gestures: MarqueeGestures) {
-  const drag = shallowRef<{ x: number; y: number; key?: string | null; bounds: DOMRect } | null>(null);
+  const drag = shallowRef<{
+    x: number;
+    y: number;
+    key?: string | null;
+    isBlank: boolean;
+    bounds: DOMRect;
+  } | null>(null);
   const marquee = shallowRef<DOMRect | null>(null);
   let swallowsClick = false;
 
@@ -76,7 +82,8 @@ export function useMarquee(host: MarqueeSurface, gestures: MarqueeGestures) {
     event.stopImmediatePropagation();
     const highlight = target.closest<HTMLElement>(host.selector);
     const key = highlight && host.surface.contains(highlight) ? host.resolveKey(highlight) : null;
-    drag.value = { x: event.clientX, y: event.clientY, key, bounds: host.surface.getBoundingClientRect() };
+    const { clientX: x, clientY: y } = event;
+    drag.value = { x, y, key, isBlank: !highlight, bounds: host.surface.getBoundingClientRect() };
   }
 
   function onMove(event: MouseEvent): void {
@@ -98,8 +105,9 @@ export function useMarquee(host: MarqueeSurface, gestures: MarqueeGestures) {
     } else if (drag.value.key) {
       gestures.onClick(drag.value.key);
     }
+    // Beside the highlights it is a click like any other; what was picked with Ctrl survives a near miss.
+    swallowsClick = !!frame || !drag.value.isBlank;
     endDrag();
-    swallowsClick = true;
     setTimeout(() => {
       swallowsClick = false;
     });

@@ -34,6 +34,11 @@ export function recognitionAction({
     : { kind: 'retry', label: '重试', scope: 'all' };
 }
 
+/** Until nothing more is found by itself, and while the user has yet to answer a failure, findings stay as they are. */
+export function holdsFindings(state?: RecognitionToolbarState | null): boolean {
+  return !!state && recognitionAction(state)?.kind !== 'enter-review';
+}
+
 function retryingLine(state: RecognitionToolbarState): string {
   if (state.retryingScope === 'all') return '正在重试全部识别…';
   if (state.unit === 'none') return '正在重试未完成内容…';

@@ -33,13 +33,13 @@ export function deleteQuestion({ level, ids, typeKey, text }: SidebarDeleteReque
     typeKey === MIXED
       ? { label, value: '混合（多类型）' }
       : { label, value: sidebarTypeLabel(typeKey), kind: 'entityType', color: entityTypeColor(typeKey) };
-  const title = level === 'type' ? '确认取消展示' : '确认删除';
+  const title = level === 'type' ? '确认不脱敏' : '确认删除';
   const buttons = { title, variant: 'danger', confirmText: title, cancelText: '取消' } as const;
   if (level === 'type') {
     return {
       ...buttons,
-      description: '这些敏感信息会暂时从当前文档清单及脱敏结果中隐藏。需要时可通过右上角“＋”恢复。',
-      details: [type, { label: '数量', value: count }],
+      description: `该类型共 ${ids.length} 处内容将不再脱敏，在导出文件中保留原文。需要时可通过右上角“＋”恢复。`,
+      details: [type],
     };
   }
   return {

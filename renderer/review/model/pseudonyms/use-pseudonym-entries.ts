@@ -280,6 +280,9 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     reviewedPseudonymPreview.capture(pseudonymReviewState());
   }
 
+  const isPseudonymPreviewCurrent = () =>
+    !enablePseudonymization.value || reviewedPseudonymPreview.matches(pseudonymReviewState());
+
   function showPreview(): void {
     screen.setPreviewMode(true);
     capturePseudonymPreview();
@@ -302,7 +305,7 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     );
     try {
       assertNoPseudonymMigrationNeeded(written);
-      if (reviewedPseudonymPreview.matches(pseudonymReviewState())) return true;
+      if (isPseudonymPreviewCurrent()) return true;
       showPreview();
       screen.toast.info('假名或审查内容已更新，请核对当前预览后再次点击导出');
     } catch (error) {
@@ -329,6 +332,7 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     handlePseudonymTypeActionUpdate,
     applyPvMerge,
     capturePseudonymPreview,
+    isPseudonymPreviewCurrent,
     preparePseudonymPreview,
     ensurePseudonymReviewApproval,
   };

@@ -1,5 +1,6 @@
 // The menu of a finding, and every way in which a finding is taken out of the review.
 import { shallowRef } from 'vue';
+import { holdsFindings } from '#renderer/review/components/recognition/recognition-status.ts';
 import type { SidebarDeleteRequest } from '#renderer/review/components/sidebar/sidebar-deletion.ts';
 import { isOcrDerivedEntity } from '#renderer/review/model/entities/ocr-correction.ts';
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
@@ -39,7 +40,9 @@ export function usePageDeletion(
     ids: Iterable<string>,
     { source = 'tree', ...options }: RemovalOptions & { source?: 'single' | 'tree' } = {},
   ): void {
-    const chosen = props.recognition ? [] : [...ids].flatMap((id) => findings.liveEntity(id) ?? []);
+    const chosen = holdsFindings(props.recognition)
+      ? []
+      : [...ids].flatMap((id) => findings.liveEntity(id) ?? []);
     if (chosen.length === 0) return;
     const going = idsOf(withCopies(chosen, findings.entities.value));
     selection.leaveSelection(new Set(going));

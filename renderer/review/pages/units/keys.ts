@@ -47,6 +47,6 @@ export function usePageKeys(
     },
     deleteSelected: deletion.deleteByKeyboard,
     undo,
-    editActionOf: (key) => (key === 'n' && popup.value ? addSelectionHere : undefined),
+    editActionOf: (key) => (['n', 'enter'].includes(key) && popup.value ? addSelectionHere : undefined),
   });
 }

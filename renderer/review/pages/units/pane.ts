@@ -1,6 +1,7 @@
 // The document on the screen: its surface, the zoom, what the pointer does on it, and the short messages above it.
 import { createEventHook, refAutoReset } from '@vueuse/core';
 import { computed, shallowRef } from 'vue';
+import { holdsFindings } from '#renderer/review/components/recognition/recognition-status.ts';
 import type { ToolbarStatusResult } from '#renderer/review/components/toolbar/toolbar-types.ts';
 import { pagesBlockedBy } from '#renderer/review/screen/blocked-by.ts';
 import { clamp } from '#shared/numbers.ts';
@@ -57,7 +58,7 @@ export function usePagePane(props: PageReviewProps, zoomBounds: ZoomBounds) {
     isRendered,
     /** Why the pages can't even be pointed at. */
     blockedBy: computed(() =>
-      pagesBlockedBy({ isRecognising: !!props.recognition, isLoading: !isRendered.value }),
+      pagesBlockedBy({ isRecognising: holdsFindings(props.recognition), isLoading: !isRendered.value }),
     ),
     isSearchOpen,
     adjusting,

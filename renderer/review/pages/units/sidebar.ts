@@ -28,12 +28,13 @@ export function usePageSidebar(review: PageReview) {
       tell: (text) => (pane.notice.value = text),
     }),
   );
+  const deleteKeys = masking.inSight(deletion.deletePseudonymKeys);
   const rules = computed((): PreviewRules | null =>
     masking.isPreviewMode.value
       ? {
           ...masking.rules.value,
           masks: { style: masking.pseudonyms.reviewMaskStyle.value, setStyle: masking.setMaskStyle },
-          deleteKeys: deletion.deletePseudonymKeys,
+          deleteKeys,
         }
       : null,
   );

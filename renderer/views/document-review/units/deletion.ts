@@ -1,5 +1,6 @@
 // Every way in which a finding is taken out of the review.
 import { shallowRef } from 'vue';
+import { holdsFindings } from '#renderer/review/components/recognition/recognition-status.ts';
 import type { SidebarDeleteRequest } from '#renderer/review/components/sidebar/sidebar-deletion.ts';
 import { hideEntityByType } from '#renderer/review/model/decisions/type-visibility.ts';
 import { isSameType } from '#renderer/review/model/entities/conflicts/nesting.ts';
@@ -103,7 +104,9 @@ export function useDeletion(
     const { typeHidden = false, saveFeedback = !typeHidden, source = 'tree' } = options;
     const scope = options.occurrenceOnly ? 'occurrence' : options.everywhere ? 'document' : undefined;
     const wanted = new Set(ids);
-    const chosen = props.recognition ? [] : withLinkTargets(liveEntities(({ id }) => wanted.has(id)));
+    const chosen = holdsFindings(props.recognition)
+      ? []
+      : withLinkTargets(liveEntities(({ id }) => wanted.has(id)));
     if (chosen.length === 0) return 0;
     const going = withCopies(chosen, typeHidden);
     const goingIds = new Set(going.map(({ id }) => id));

@@ -58,7 +58,8 @@ export function useReviewKeys(
     editActionOf(key) {
       if (key === 'v' && deletion.contextMenu.value)
         return () => (detailEntity.value = deletion.takeMenuEntity());
-      return key === 'n' ? selectionAdd.addSelectionEntity : undefined;
+      const adds = key === 'n' || (key === 'enter' && selectionAdd.popup.value);
+      return adds ? selectionAdd.addSelectionEntity : undefined;
     },
   });
 }

@@ -34,8 +34,9 @@ export function useDocumentSidebar(props: DocumentReviewProps, emit: ReviewEmit,
       tell: (text) => (pane.notice.value = text),
     }),
   );
+  const deleteKeys = masking.inSight(deletion.deletePseudonymKeys);
   const rules = computed((): PreviewRules | null =>
-    masking.isPreviewMode.value ? { ...masking.rules.value, deleteKeys: deletion.deletePseudonymKeys } : null,
+    masking.isPreviewMode.value ? { ...masking.rules.value, deleteKeys } : null,
   );
   return { list, rules };
 }

@@ -240,9 +240,8 @@ describe('the export', () => {
     const tokens = pdf.masking.preview.value?.pseudonyms;
     expect(tokens?.get('a')).toMatch(/^【.+】$/);
     expect(tokens?.get('c')).toBe(tokens?.get('a'));
-    pdf.masking.setMaskStyle('white');
-    await pdf.handle.triggerConfirm();
     expect(pdf.emitted('review-complete')).toEqual([]);
+    pdf.masking.setMaskStyle('white');
     await pdf.handle.triggerConfirm();
     expect(pdf.emitted('review-complete')).toMatchObject([{ maskStyle: 'white' }]);
   });

@@ -3,6 +3,7 @@
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { applyExcelExportMode } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import type { BatchItem, FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { aiJobExportMode } from '#renderer/workbench/job/export-mode.ts';
@@ -64,10 +65,13 @@ function withAskedLook(draft: FindingsDraft, options: AiCollabRedactionOptions):
   };
 }
 
-/** Once, when the document has been recognised. From then on it is the user's to change. */
+/** Once, when the document has been recognised. From then on it is the user's to change, and only that his work. */
 export async function takeAskedOptions(item: BatchItem): Promise<void> {
   const options = useAiJob().aiRedactionOptionsFor(item);
-  if (!options) return;
+  if (options) await useDocuments().unasked(() => applyOptions(item, options));
+}
+
+function applyOptions(item: BatchItem, options: AiCollabRedactionOptions): Promise<void> {
   const review = useActiveReview();
   review.editFindings(item, (draft) => withAskedLook(draft, options));
   const mode = askedModeOf(item);
@@ -78,14 +82,16 @@ export async function takeAskedOptions(item: BatchItem): Promise<void> {
     return applyExcelExportMode({ ...draft, pseudonymTypeActions }, mode, amounts, true);
   });
   setItemExportMode(item, mode);
-  await giveAskedNames([item]);
+  return giveAskedNames([item]);
 }
 
 /** What the assistant was promised holds whatever the review has made of it. */
 export function keepPromisedOptions(item: BatchItem): void {
-  setItemExportMode(item, askedModeOf(item));
-  if (useAiJob().aiRedactionOptionsFor(item)?.executionMode !== 'automatic') return;
-  useActiveReview().editFindings(item, (draft) =>
-    'removeImages' in draft ? { ...draft, ...WITHOUT_MARGINS } : draft,
-  );
+  useDocuments().unasked(() => {
+    setItemExportMode(item, askedModeOf(item));
+    if (useAiJob().aiRedactionOptionsFor(item)?.executionMode !== 'automatic') return;
+    useActiveReview().editFindings(item, (draft) =>
+      'removeImages' in draft ? { ...draft, ...WITHOUT_MARGINS } : draft,
+    );
+  });
 }

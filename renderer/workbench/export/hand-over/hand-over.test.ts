@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { ApplyAnswer, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
 import { takeAskedOptions } from '#renderer/workbench/detection/asked/asked-options.ts';
 import {
@@ -328,6 +329,22 @@ test('an automatic run asks nothing, keeps no comments, and saves the review bef
   ]);
   expect(file.matches.map(({ masked }) => masked)).toEqual(['【当事人001】', '【当事人002】']);
   expect(page.calls(RELEASE)).toHaveLength(1);
+});
+
+test('what was asked for and handed over is no work of the user, whom nobody asks whether to keep it', async () => {
+  const pseudonymRules = [{ entityType: 'name_cn', prefix: '当事人' } as const];
+  const exported = ({ outputPath }: { outputPath?: string }) =>
+    ({ success: true, outputPath, mappingCount: 1, replaced: 1, leftovers: [] }) as never;
+  const { page, items } = start(
+    { '甲.docx': 'ready', '台账.csv': 'ready' },
+    { advanced: { pseudonymRules } },
+    { 'excel:export': exported },
+  );
+  const workspace = useWorkspaceStore();
+  workspace.isTouched = false;
+  for (const item of items) await takeAskedOptions(item);
+  await useExport().requestExport();
+  expect([page.calls(RELEASE).length, workspace.isTouched]).toEqual([2, false]);
 });
 
 test('what nobody could mask does not leave by itself', async () => {

@@ -145,7 +145,7 @@ export async function prepareHandOver(confirm: Confirm): Promise<HandOver | null
   if (handed.size === 0) return endWithoutDocuments();
   for (const document of handed.values()) {
     keepPromisedOptions(document.item);
-    if (isSpreadsheet(document.item)) chooseTableFormat(document);
+    if (isSpreadsheet(document.item)) useDocuments().unasked(() => chooseTableFormat(document));
   }
   const isAttended = !aiJob.aiAutomaticSecureReview;
   const tablePaths = new Map<BatchItem, string>();

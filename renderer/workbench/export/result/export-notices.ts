@@ -55,10 +55,13 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
       '图片中可能有姓名、证件、签名或印章。请人工查看，或返回审查识别图片文字、选择移除图片后重新导出。',
     );
   }
-  if (result.commentAuthors?.length) {
+  if (result.keptComments) {
+    const authors = result.commentAuthors?.length
+      ? `批注人的姓名仍可读到：${result.commentAuthors.join('、')}。`
+      : '';
     warn(
-      '批注人的姓名仍可读到',
-      `导出文件保留了批注，批注人：${result.commentAuthors.join('、')}。如不应公开，请返回审查，在“元素删除”中选择“移除批注”后重新导出。`,
+      `导出文件保留了 ${result.keptComments} 条批注`,
+      `${authors}如不应公开，请返回审查，在“元素删除”中选择“移除批注”后重新导出。`,
     );
   }
   if (embeddedFiles) {

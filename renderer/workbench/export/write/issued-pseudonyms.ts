@@ -1,6 +1,7 @@
 import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
@@ -14,5 +15,8 @@ export function noteIssuedPseudonyms(item: BatchItem, matches: readonly PIIMatch
   for (const pair of [...item.issuedPseudonyms, ...left]) known.set(pair.join('\n'), pair);
   if (known.size === item.issuedPseudonyms.length) return;
   item.issuedPseudonyms = [...known.values()];
-  useDocuments().markChanged(item);
+  const { markChanged, unasked } = useDocuments();
+  // What an assistant has got is on record with its job, and no work of the user.
+  if (useAiJob().findAiJobDocument(item)) unasked(() => markChanged(item));
+  else markChanged(item);
 }

@@ -48,7 +48,18 @@ function skippedDetails(
   return details;
 }
 
-export function folderQuestion({ sourceRootName, files, skipped }: ImportableFolder): ConfirmRequest {
+const leavingDetail = (names: readonly string[]): ConfirmDetail => ({
+  label: `移出列表（${names.length}）`,
+  kind: 'danger',
+  value:
+    names.slice(0, MOST_LISTED).join('、') + (names.length > MOST_LISTED ? ` 等 ${names.length} 份` : ''),
+});
+
+/** `leaving`: the names of the documents whose place the folder takes. */
+export function folderQuestion(
+  { sourceRootName, files, skipped }: ImportableFolder,
+  leaving: readonly string[],
+): ConfirmRequest {
   const emptyFolders = skipped.filter(({ reasonCode }) => reasonCode === 'empty_directory');
   const others = skipped.filter(({ reasonCode }) => reasonCode !== 'empty_directory');
   const details = skippedDetails(others, emptyFolders);
@@ -66,13 +77,18 @@ export function folderQuestion({ sourceRootName, files, skipped }: ImportableFol
     emptyFolders.length > 0
       ? `发现 ${emptyFolders.length} 个空文件夹，它们不会导入，也不会在导出结果中创建。`
       : '';
+  const aboutLeaving =
+    leaving.length > 0
+      ? `当前列表中的 ${leaving.length} 份文档将被文件夹替换；如需一并审查，请在导入后重新拖入。`
+      : '';
   return {
     title: '确认导入文件夹',
-    description: `系统将在这个文件夹及其所有子文件夹中导入 ${files.length} 份支持的文档；导出时可选择保留原目录结构或全部放在同一目录。${aboutEmpty}`,
-    confirmText: '进入批量审查',
+    description: `${aboutLeaving}系统将在这个文件夹及其所有子文件夹中导入 ${files.length} 份支持的文档；导出时可选择保留原目录结构或全部放在同一目录。${aboutEmpty}`,
+    confirmText: leaving.length > 0 ? '替换并进入批量审查' : '进入批量审查',
     cancelText: '取消',
     icon: 'plus',
     details: [
+      ...(leaving.length > 0 ? [leavingDetail(leaving)] : []),
       { label: '文件夹', value: sourceRootName },
       { label: '可导入文档', value: kindCounts(files.flatMap(({ name }) => reviewableKindOf(name) ?? [])) },
       { label: '支持文件大小', value: formatSize(files.reduce((sum, { size }) => sum + size, 0)) },
