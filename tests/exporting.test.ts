@@ -80,7 +80,7 @@ async function previews(mode: string): Promise<void> {
 }
 
 async function exportsTo(path: string): Promise<void> {
-  await user.asksForExport();
+  await user.asksForExport({ leavesReadable: true });
   app.dialogs.answer([path]);
   await user.presses('确认导出');
   await user.sees('推荐保存审查文件');

@@ -77,12 +77,13 @@ async function textsIn(folder: string): Promise<Record<string, string>> {
   return texts;
 }
 
-async function exportsTo(folder: string, choices: string[] = []): Promise<void> {
+async function exportsTo(folder: string, choices: string[] = [], leavesReadable = false): Promise<void> {
   await user.presses('脱敏导出');
   for (const name of choices) await app.page.locator(`input::-p-aria(${name})`).click();
   await user.fills('项目假名表名称', '华砺案');
   app.dialogs.answer([folder]);
   await user.presses('导出这 3 份');
+  if (leavesReadable) await user.keepsReadable();
   await user.sees('批量导出完成');
   await user.presses((await user.screenText()).includes('推荐保存审查文件') ? '不保存' : '关闭');
   await user.noLongerSees('假名核对台');
@@ -160,7 +161,7 @@ test('the matter keeps its tokens when it is opened again, and when the applicat
   await user.presses('恢复审查');
   await user.entersPassword(PASSWORD);
   await user.sees('全文档假名核对台');
-  await exportsTo(recovered);
+  await exportsTo(recovered, [], true);
   const { '2 笔录.md': notes, ...others } = await textsIn(recovered);
   expect(exported).toMatchObject(others);
   expect(notes).toBe(exported['2 笔录.md'].replace(/(?<=联系电话：)【.*?】/, '13812345678'));

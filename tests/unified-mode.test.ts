@@ -152,7 +152,8 @@ test('the parties of six documents keep one pseudonym each, in every view and ev
   await user.presses('附加 Markdown');
   app.dialogs.answer([outputs]);
   await user.presses('导出这 6 份');
-  await user.sees('有 1 项内容在部分文档中仍可读');
+  await user.sees('有 2 项内容在部分位置仍可读');
+  await user.presses('13500112233');
   await user.presses('脱敏这 1 项并继续');
   await user.sees('「【甲方】」同时对应');
   await user.presses('仍要导出');

@@ -107,7 +107,7 @@ test('the check of a text marks its other places, also on another sheet', async 
   await page.addStyleTag({ content: '.sheet-review { height: 100vh !important }' });
   await page.locator('[data-ref=A1] span').click();
   await page.locator('::-p-text(此处添加)').click();
-  await page.locator('.tree-row ::-p-text(姓名)').click();
+  await page.locator('.tree-row ::-p-text(其他)').click();
   await page.locator('.tree-row ::-p-text(客户A1)').click({ button: 'right' });
   await page.locator('::-p-aria([name="全文检查"][role="button"])').click();
   await page.locator('button:enabled::-p-text(一键补录全部)').click();

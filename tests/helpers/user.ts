@@ -280,11 +280,20 @@ export function userOf({ page, dialogs }: TestApp) {
     await presses('确认修改');
   }
 
+  /** Places at which the user has deleted what is masked at others. */
+  async function keepsReadable(): Promise<void> {
+    await sees('仍可读的位置');
+    // What may be a mere word isn't ticked yet.
+    while (!(await screenText()).includes('全部保留原文并继续')) await presses('内容');
+    await presses('全部保留原文并继续');
+  }
+
   /** Pseudonyms that changed after the preview was opened are offered once more for a look. */
-  async function asksForExport(): Promise<void> {
+  async function asksForExport({ leavesReadable = false } = {}): Promise<void> {
     // The same message may still stand there from the export before.
     await noLongerSees('再次点击导出');
     await presses('脱敏导出');
+    if (leavesReadable) await keepsReadable();
     await expect.poll(screenText).toMatch(/确认导出|再次点击导出/);
     if (!(await screenText()).includes('确认导出')) await presses('脱敏导出');
   }
@@ -350,6 +359,7 @@ export function userOf({ page, dialogs }: TestApp) {
     setsPassword,
     entersPassword,
     choosesPseudonyms,
+    keepsReadable,
     asksForExport,
     restores,
   };

@@ -12,6 +12,12 @@ import { LONG_NUMBER, type RecognitionSpan, SPAN_SEPARATOR } from './recognition
 const KNOWN_BYTES = 4_194_304;
 const STRUCTURED_BYTES = 1_048_576;
 const LEARNED_CONFIDENCE = 0.9;
+/**
+ * 仓储部 and 已结清: so often read beside other cells, and nothing found in them. A name that the model mostly overlooks needs
+ * many chances, and a table for which this matters has thousands of chunks.
+ */
+const QUIET_AFTER = 20;
+const QUIET_VALUES = 50_000;
 const NAME_TYPES = ['name_cn', 'org_name'];
 
 export interface ModelInput {
@@ -43,6 +49,25 @@ class BudgetMap<Value> {
   }
 }
 
+/** How many chunks had each value with nothing to mask in it. */
+class QuietValues {
+  #readings = new Map<string, number>();
+
+  has(key: string): boolean {
+    return (this.#readings.get(key) ?? 0) >= QUIET_AFTER;
+  }
+
+  learn(quiet: ReadonlySet<string>, telling: ReadonlySet<string>): void {
+    for (const key of telling) this.#readings.set(key, Number.NEGATIVE_INFINITY);
+    for (const key of quiet)
+      if (!telling.has(key)) this.#readings.set(key, (this.#readings.get(key) ?? 0) + 1);
+    if (this.#readings.size <= QUIET_VALUES) return;
+    // What has come only once, as the number of an order, won't come again.
+    this.#readings = new Map([...this.#readings].filter(([, count]) => count > 1));
+    if (this.#readings.size > QUIET_VALUES) this.#readings.clear();
+  }
+}
+
 const keyOf = ({ target, field, value }: RecognitionSpan) => `${target}\0${field}\0${value}`;
 
 function wholeValue(match: PIIMatch, { value, start, end }: RecognitionSpan): PIIMatch {
@@ -53,10 +78,11 @@ export class TableFieldMemo {
   /** With what lies within the name, at its offsets in the value. */
   readonly #known = new BudgetMap<PIIMatch[]>(KNOWN_BYTES);
   readonly #structured = new BudgetMap<PIIMatch | null>(STRUCTURED_BYTES);
+  readonly #quiet = new QuietValues();
 
   prepare(chunk: RecognitionChunk, enabledTypes: ReadonlySet<string>): ModelInput {
     const settled: PIIMatch[] = [];
-    const sent: { start: number; end: number; offset: number }[] = [];
+    const sent: { start: number; end: number; offset: number; key: string }[] = [];
     let text = '';
     let reusedCells = 0;
     for (const span of chunk.spans) {
@@ -68,7 +94,12 @@ export class TableFieldMemo {
       if (isAmount && !enabledTypes.has('contract_amount')) continue;
       // The run finds it without the engine: see `collectTableFieldEvidence`.
       if (enabledTypes.has('id_card') && isIdentityNumberAlone(span)) continue;
-      const known = this.#known.get(keyOf(span));
+      const key = keyOf(span);
+      if (this.#quiet.has(key)) {
+        reusedCells += 1;
+        continue;
+      }
+      const known = this.#known.get(key);
       if (known) {
         reusedCells += 1;
         settled.push(...known.map((match) => shifted(match, span.start)));
@@ -80,17 +111,18 @@ export class TableFieldMemo {
         continue;
       }
       const offset = span.contextStart - text.length;
-      sent.push({ start: span.start - offset, end: span.end - offset, offset });
+      sent.push({ start: span.start - offset, end: span.end - offset, offset, key });
       text += chunk.text.slice(span.contextStart, span.end) + SPAN_SEPARATOR;
     }
     const counts = { reusedCells, ruleCells: chunk.spans.length - sent.length - reusedCells };
-    if (sent.length === chunk.spans.length)
-      return { ...counts, text: chunk.text, map: (findings) => findings };
-    const inChunk = (match: PIIMatch) =>
-      match.position
-        ? partsInSpans(match, text, sent).map(({ match: part, span }) => shifted(part, span.offset))
-        : [];
-    return { ...counts, text, map: (findings) => [...settled, ...findings.flatMap(inChunk)] };
+    const isWhole = sent.length === chunk.spans.length;
+    const map = (findings: PIIMatch[]) => {
+      const parts = findings.flatMap((match) => (match.position ? partsInSpans(match, text, sent) : []));
+      this.#quiet.learn(new Set(sent.map(({ key }) => key)), new Set(parts.map(({ span }) => span.key)));
+      if (isWhole) return findings;
+      return [...settled, ...parts.map(({ match, span }) => shifted(match, span.offset))];
+    };
+    return { ...counts, text: isWhole ? chunk.text : text, map };
   }
 
   #byRule(

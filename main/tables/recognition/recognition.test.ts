@@ -559,6 +559,42 @@ test('an identity number that fills its cell needs no engine, and one with a nam
   ]);
 });
 
+test('a name that the engine has seen in one row only is masked in the others, where it stands by itself', async () => {
+  const texts = [
+    '付煜日运费',
+    '收煜日QH1901',
+    '货款120\n付煜日10月份',
+    '（煜日）',
+    '煜日升旗',
+    '付隆兴',
+    '隆兴',
+  ];
+  const trade = ['激活甲', ...Array.from({ length: 6 }, () => '激活')];
+  const book = bookOf([['摘要', '备注'], ...texts.map((text, row) => [text, trade[row]])]);
+  const unsure = { source: 'ner_direct' };
+  const found = await detectExcelEntities(book, TYPES, async (text) => ({
+    matches: ['煜日', '隆兴', '激活'].map((name) => ({
+      ...matchIn(text, name, 'org_name', unsure),
+      confidence: 0.7,
+    })),
+  }));
+  expect(found.map(({ cellRef, text }) => `${cellRef} ${text}`)).toEqual([
+    ...['A2 煜日', 'B2 激活', 'A3 煜日', 'A4 煜日', 'A5 煜日', 'A7 隆兴'],
+  ]);
+});
+
+test('what was often read with nothing to mask in it is kept from the engine', async () => {
+  const rows = Array.from({ length: 5000 }, (_, row) => ['仓储部', row % 2 ? '客户甲' : `第${row}项`]);
+  const texts: string[] = [];
+  const found = await detectExcelEntities(bookOf(rows), TYPES, async (text) => {
+    texts.push(text);
+    return { matches: [matchIn(text, '客户甲', 'org_name')] };
+  });
+  expect(texts.findIndex((text) => !text.includes('仓储部'))).toBe(20);
+  expect(texts.every((text) => text.includes('客户甲'))).toBe(true);
+  expect(found.length).toBeGreaterThan(0);
+});
+
 test('a stopped run resumes to the same findings, and a late name reaches the early rows', async () => {
   // No rule takes this for a name: it spreads only because the model is sure of it.
   const name = '买买提艾力江';

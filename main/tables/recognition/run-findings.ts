@@ -16,6 +16,7 @@ import { TableFieldMemo } from './field-memo.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from './reconcile.ts';
+import { RepeatedNames } from './repeated-names.ts';
 import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
 
 const TOO_MANY_MARKS = `敏感标记超过 ${inTenThousands(TABLE_LIMITS.marks)}处，请按文件拆分审查；已完成范围和人工修改可保存`;
@@ -26,6 +27,7 @@ export class RunFindings {
   readonly memo = new TableFieldMemo();
   readonly #seeds = new SeedPresenceIndex();
   readonly #accounts = new AccountTails();
+  readonly #names = new RepeatedNames();
   readonly #organisations = new OrganisationIndex();
   readonly #ids = new Map<string, string>();
   readonly #types: ReadonlySet<string>;
@@ -68,9 +70,15 @@ export class RunFindings {
     });
     this.#accounts.learn(found);
     const codes = this.#accounts.codesIn(chunk, completed);
+    this.#names.learn(found);
+    const names = this.#names.placesIn(chunk, completed);
     const entities = new Map<string, TableEntity>();
     let masked = 0;
-    for (const { type, original: text, position } of this.#underUserRules(chunk, [...completed, ...codes])) {
+    for (const { type, original: text, position } of this.#underUserRules(chunk, [
+      ...completed,
+      ...codes,
+      ...names,
+    ])) {
       const selected = position.end > masked;
       masked = Math.max(masked, position.end);
       const { cellRef, target, start: offset } = spanAround(chunk.spans, position) as RecognitionSpan;

@@ -14,7 +14,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 const START_LENGTH = 2;
 
 /** A trie would do the same, with a node for every digit of every phone number. */
-class KeysByText {
+export class KeysByText {
   readonly #lengthsByStart = new Map<string, Set<number>>();
   readonly #entries = new Map<string, { key: string; order: number }[]>();
   #count = 0;

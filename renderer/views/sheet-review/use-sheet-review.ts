@@ -33,7 +33,7 @@ export function useSheetReview(
   const viewport = useViewport(state.sheet);
   const visible = useVisibleCells(state, viewport, operations);
   const selecting = useSelecting(state, viewport, visible, operations);
-  const marking = useMarking(state, selecting, operations);
+  const marking = useMarking(state, visible, selecting, operations);
   const search = useSheetSearch(state, selecting, operations);
   const audit = useSheetAudit(state, selecting, operations);
   const formulas = useFormulas(state, operations);

@@ -19,6 +19,7 @@ import { useExport } from './export.ts';
 import { failureTextOf, headlineOf } from './result/export-result.ts';
 import { useExportResult } from './result/result-step.ts';
 import { useBatchSettings } from './settings/batch-settings.ts';
+import { useReadableTexts } from './settings/readable-texts.ts';
 import { useExportProgress } from './write/export-progress.ts';
 import { useUnconfirmedWrite } from './write/unconfirmed-write.ts';
 
@@ -213,6 +214,9 @@ describe('what is sent', () => {
     await exporting.requestExport();
     batch.setExportModeFromDialog({ id: items[0].id, mode });
     void exporting.runBatchExport();
+    // The other document masks it.
+    await expect.poll(() => useReadableTexts().question).toMatchObject([{ text: '李小明' }]);
+    useReadableTexts().answer([]);
     const { request } = await page.next(APPLY);
 
     expect(request.matches.map(({ original, masked }) => [original, masked])).toEqual([

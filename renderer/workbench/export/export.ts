@@ -100,6 +100,9 @@ interface PreparedBatch {
   release?: HandOver['release'];
 }
 
+/** For the few questions about one document, which need no list of stages. */
+const withoutDisplay: Stage = async (_text, _waitsFor, step) => step();
+
 const usesPseudonyms = ({ plan }: ConfirmedDocument) => exportModeFlags(plan.mode).pseudonym;
 
 export const useExport = defineStore('workbench-export', () => {
@@ -165,8 +168,11 @@ export const useExport = defineStore('workbench-export', () => {
       const mayGoOn =
         (await confirmChangedOriginals([item])) &&
         (await confirmUnrecognizedImages([item])) &&
-        (await confirmUncheckedParts(item));
+        (await confirmUncheckedParts(item)) &&
+        (await readableTexts.settleReadableTexts(withoutDisplay, [item], true));
       if (mayGoOn) await activeReview.view?.triggerConfirm();
+    } catch (error) {
+      showToast(preparationFailureText(error), 'error');
     } finally {
       asking.value = false;
     }

@@ -10,6 +10,7 @@ import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-en
 import { emptySheet, type SheetCell, type TableBook, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
 import { cellMarksOf } from './cell-marks.ts';
+import { typeOfCells } from './cell-type.ts';
 import { withEntryPatch, withMergedKeys, withoutMarks, withTypeAction } from './entry-edits.ts';
 import { mergeDetectedExcelEntities, mergeExcelMarks, pseudonymKeyOf } from './marks.ts';
 import { addExcelMatchEntities, occurrencePlaces, picturePlaces, textPlace } from './new-marks.ts';
@@ -310,6 +311,17 @@ describe('merging', () => {
   it('marks a cell without the blanks at its ends', () => {
     const [cell] = bookOf({ A1: ' 100005010120\t' }).sheets[0].cells;
     expect(textPlace('s', cell, 'other')).toMatchObject({ start: 1, end: 13, text: '100005010120' });
+  });
+
+  it.each([
+    [['工资', '8500', '12,300', '96.5'], 'contract_amount'],
+    [['年龄', '35', '41'], 'other'],
+    [['经手', '张三丰', '', '李四'], 'name_cn'],
+    [['电话', '13812345678', '13987654321'], 'phone'],
+    [['', ' '], undefined],
+  ])('offers the type of what most cells hold: %j', (texts, type) => {
+    const cells = Object.fromEntries(texts.map((text, row) => [`A${row + 1}`, text]));
+    expect(typeOfCells(bookOf(cells).sheets[0].cells)).toBe(type);
   });
 
   it('adds a typed text everywhere but inside a longer mark', () => {

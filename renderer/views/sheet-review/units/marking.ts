@@ -8,26 +8,36 @@ import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { ENTITY_TYPE_OPTIONS, isTextType } from '#shared/entities/entity-type.ts';
+import { anyRangeIntersectsRange } from '#shared/tables/cell-ranges.ts';
 import { cellsInScope } from '#shared/tables/cell-search.ts';
 import { isLiveMark, type TableEntity } from '#shared/tables/table-entities.ts';
 import { type CellAddress, type SheetCell, TEXT_SHEET } from '#shared/tables/workbook.ts';
+import { typeOfCells } from '../draft/cell-type.ts';
 import { withoutMarks } from '../draft/entry-edits.ts';
 import { areaOf, type MarkPlace, manualMark, mergeExcelMarks } from '../draft/marks.ts';
 import { occurrencePlaces, picturePlaces, textPlace } from '../draft/new-marks.ts';
-import { rangeText } from '../grid/selection.ts';
+import { cellRangeAt, rangeText } from '../grid/selection.ts';
 import { type Operations, scopeText } from './operations.ts';
 import type { Selecting } from './selecting.ts';
 import type { SheetDraft } from './sheet-draft.ts';
+import type { VisibleCells } from './visible-cells.ts';
 
 const PICTURE_OPTION = { value: 'image', label: '图片' };
 const LISTED_PICTURE_MARKS = 20;
+/** So many of the selected cells tell their type. */
+const SAMPLE_CELLS = 50;
 const NOTICE_MS = 5000;
 const COMMITTED = { committed: true };
 const CHANGING: ToolbarStatusResult = { kind: 'loading', text: '正在更新标记…' };
 
 const isOnTextSheet = ({ sheetId }: CellAddress) => sheetId === TEXT_SHEET.id;
 
-export function useMarking(state: SheetDraft, selecting: Selecting, operations: Operations) {
+export function useMarking(
+  state: SheetDraft,
+  visible: VisibleCells,
+  selecting: Selecting,
+  operations: Operations,
+) {
   const { sheet } = state;
   const { textSelection } = selecting;
   const { main, processingScope } = operations;
@@ -208,6 +218,19 @@ export function useMarking(state: SheetDraft, selecting: Selecting, operations: 
     tell(text, false);
   }
 
+  function selectedSample(): SheetCell[] {
+    const sample: SheetCell[] = [];
+    for (const cell of visible.cells.value.values()) {
+      if (!anyRangeIntersectsRange(selecting.ranges.value, cellRangeAt(cell.row, cell.col))) continue;
+      if (sample.push(cell) === SAMPLE_CELLS) break;
+    }
+    return sample;
+  }
+
+  watch(selecting.menu, (menu) => {
+    if (menu?.kind !== 'selection' || textSelection.value) return;
+    type.value = typeOfCells(selectedSample()) ?? type.value;
+  });
   watch(textSelection, (span) => {
     if (!span) return;
     const guess = typeOfAddedText(span.text);

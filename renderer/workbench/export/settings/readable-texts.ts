@@ -1,19 +1,23 @@
-// The documents of a batch mask the same texts, however their pseudonyms are numbered. What one of them masks leaves
-// another readable only with the user's consent.
+// What is masked in one place leaves readable in another only with the user's consent, in one document as in all of a
+// batch, however their pseudonyms are numbered.
 
 import { defineStore } from 'pinia';
 import { shallowRef } from 'vue';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
-import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { addReadableTexts, type ReadableText } from '#renderer/workbench/unified/audit/add-matches.ts';
 import { findReadableTexts } from '#renderer/workbench/unified/audit/readable-texts.ts';
 import { useEntityPanel } from '#renderer/workbench/unified/entity-panel.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { Stage } from '../write/preparation.ts';
 
 /** The texts to mask; null: back to the review. */
 type Answer = readonly ReadableText[] | null;
+
+/** The sums of a table stay readable unless the user wants it otherwise: whoever gets it works with them. */
+const isSumOfTable = ({ type, places }: ReadableText) =>
+  normalizeEntityType(type) === 'contract_amount' && places.every((place) => 'excelMatch' in place);
 
 const placeKeys = ({ text, places }: ReadableText) =>
   places.map(({ fileId, id }) => `${fileId} ${id} ${text}`);
@@ -59,10 +63,11 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
     items: readonly BatchItem[],
     isAttended: boolean,
   ): Promise<boolean> {
-    if (!useDocuments().isBatch) return true;
-    const open = await stage('核对各文档是否有遗漏', 'work', () => findOpen(items));
+    const open = await stage('核对是否有遗漏', 'work', () => findOpen(items));
     if (open.length === 0) return true;
-    const chosen = isAttended ? await stage('等待遗漏确认', 'user', () => ask(open)) : open;
+    const chosen = isAttended
+      ? await stage('等待遗漏确认', 'user', () => ask(open))
+      : open.filter((text) => !isSumOfTable(text));
     if (!chosen) return false;
     const kept = open.filter((text) => !chosen.includes(text));
     for (const key of kept.flatMap(placeKeys)) consented.add(key);
@@ -70,13 +75,13 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
     const count = await stage('补录遗漏', 'work', () => addReadableTexts(chosen));
     // Some places of a document can't be marked, and one that can't be read any more takes no marks.
     const wanted = new Set(chosen.flatMap(placeKeys));
-    const stillOpen = await stage('核对各文档是否有遗漏', 'work', () => findOpen(items));
+    const stillOpen = await stage('核对是否有遗漏', 'work', () => findOpen(items));
     const left = stillOpen.filter((text) => placeKeys(text).some((key) => wanted.has(key)));
     if (left.length > 0) {
       const names = left.map(({ text }) => `「${text}」`).join('、');
       throw new Error(`${names}未能全部补录。请返回审查手动处理，或在再次导出时取消勾选以保留原文`);
     }
-    showToast(`已在其他文档中补录 ${count} 处`, 'success');
+    showToast(`已补录 ${count} 处`, 'success');
     return true;
   }
 

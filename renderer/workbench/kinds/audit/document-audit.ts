@@ -77,7 +77,10 @@ export interface DocumentAudit<
   Place extends AuditedPlace = AuditedPlace,
 > {
   find(item: BatchItem, draft: Draft, wanted: TypedText, signal?: AbortSignal): Promise<FoundPlaces<Place>>;
-  /** A quick look at what detection has read: to search the document itself for each of many texts takes too long. */
+  /**
+   * A quick look at what may stay readable of all that detection has read: to search the document itself for each of many
+   * texts takes too long.
+   */
   mentions?(item: BatchItem, text: string): boolean;
   /** All that detection has read; empty for a book that is too large for the memory. */
   readText(item: BatchItem): string | Promise<string>;

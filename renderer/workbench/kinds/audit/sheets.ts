@@ -1,5 +1,6 @@
 // Spreadsheets: places are stretches of a cell's value or of the texts in its formula.
 
+import { parseAmountText } from '#renderer/review/model/amounts/parse-amount.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { withoutBlanks } from '#renderer/review/model/entities/text/blank-text.ts';
 import { runExcelOperation, successOf } from '#renderer/review/tables/run-operation.ts';
@@ -10,13 +11,21 @@ import type {
   ExcelReviewDocument,
   ExcelReviewDraft,
 } from '#renderer/views/sheet-review/sheet-review-contract.ts';
-import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { type BatchItem, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
 import { loadExcelDocument } from '#renderer/workbench/kinds/tables/table-session.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { foldFullWidth } from '#shared/entities/identity-text.ts';
+import { tableCellKey } from '#shared/tables/cell-address.ts';
 import { type ExcelAuditHit, searchExcelCells } from '#shared/tables/cell-audit.ts';
-import type { SearchedBook } from '#shared/tables/cell-search.ts';
+import {
+  cellsInScope,
+  cellTextSegments,
+  liveEntitiesByCell,
+  type SearchedBook,
+} from '#shared/tables/cell-search.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { writtenDateOf } from '#shared/tables/written-date.ts';
 import type { DocumentAudit, SheetAuditPlace } from './document-audit.ts';
 
@@ -24,6 +33,20 @@ const UNAVAILABLE = '表格内容尚不可用，请重新打开后检查';
 
 function assertSameSession(item: BatchItem, { sessionId }: ExcelReviewDocument): void {
   if (item.excelDocument?.sessionId !== sessionId) throw new Error(UNAVAILABLE);
+}
+
+/** 500 and 2000 stand in every ledger, 80000 and 2050 hardly ever for something else. */
+const TELLING_SUM = /^(?:\d{5}|(?=\d{4})\d{2,}(?:\.\d*)?[1-9])/;
+
+const WRITTEN_SUM = /^\d{1,3}(?:,\d{3})+(?:\.\d+)?$|^\d+\.\d\d$/;
+
+/** 8万元 and 80,000.00 stand in a table as 80000, too. */
+function sumsInCells(text: string): string[] {
+  const { number = '', scaleExp = 0 } = parseAmountText(WRITTEN_SUM.test(text) ? `${text}元` : text) ?? {};
+  const sum = Number(`${number}e${scaleExp}`);
+  if (!TELLING_SUM.test(String(sum))) return [];
+  const grouped = (decimals: number) => sum.toLocaleString('en-US', { minimumFractionDigits: decimals });
+  return [...new Set([String(sum), sum.toFixed(2), grouped(0), grouped(2)])].filter((form) => form !== text);
 }
 
 async function hitsOf(
@@ -34,7 +57,18 @@ async function hitsOf(
   signal?: AbortSignal,
 ): Promise<ExcelAuditHit[]> {
   const document = item.excelDocument ?? (await loadExcelDocument(item, undefined, signal));
-  if (!document.book.paged) return searchExcelCells(document.book, entities, text, type);
+  const { book } = document;
+  if (!book.paged) {
+    const hits = searchExcelCells(book, entities, text, type);
+    if (normalizeEntityType(type) !== 'contract_amount') return hits;
+    const fillsItsCell = ({ sheetId, cellRef, start, end }: ExcelAuditHit) =>
+      start === 0 && end === cellTextsOf(book).get(tableCellKey(sheetId, cellRef))?.length;
+    const sums = sumsInCells(text).filter((sum) => readFormOf(book).includes(sum));
+    return [
+      ...hits,
+      ...sums.flatMap((sum) => searchExcelCells(book, entities, sum, type).filter(fillsItsCell)),
+    ];
+  }
   const request = { sessionId: document.sessionId, entities, text, type };
   const answer = successOf(await runExcelOperation(pelno().excel, 'audit', request, signal));
   assertSameSession(item, document);
@@ -56,6 +90,38 @@ export function readFormOf(book: SearchedBook): string {
     form = textsIn(book).map(comparisonForm).join('\n');
     readForms.set(book, form);
   }
+  return form;
+}
+
+const cellTexts = new WeakMap<SearchedBook, ReadonlyMap<string, string>>();
+
+/** By the key of the cell, for a book in memory. */
+export function cellTextsOf(book: SearchedBook): ReadonlyMap<string, string> {
+  const texts =
+    cellTexts.get(book) ??
+    new Map(
+      Array.from(cellsInScope(book), ({ sheet, cell }) => [tableCellKey(sheet.id, cell.ref), cell.text]),
+    );
+  cellTexts.set(book, texts);
+  return texts;
+}
+
+const NO_MARKS: readonly TableEntity[] = [];
+const unmarkedForms = new WeakMap<readonly TableEntity[], { book: SearchedBook; form: string }>();
+
+/** What a book in memory says beside its marks. Most texts of a table stand nowhere else. */
+function unmarkedFormOf(book: SearchedBook, entities: readonly TableEntity[]): string {
+  const known = unmarkedForms.get(entities);
+  if (known?.book === book) return known.form;
+  const byCell = liveEntitiesByCell(entities);
+  const texts: string[] = [];
+  for (const { sheet, cell } of cellsInScope(book)) {
+    const marks = byCell.get(tableCellKey(sheet.id, cell.ref)) ?? [];
+    for (const { text, marked } of cellTextSegments(cell, marks, false, true)) if (!marked) texts.push(text);
+    for (const { text } of cell.literals) if (!marks.some((mark) => mark.text === text)) texts.push(text);
+  }
+  const form = texts.map(comparisonForm).join('\n');
+  unmarkedForms.set(entities, { book, form });
   return form;
 }
 
@@ -87,9 +153,11 @@ export const EXCEL_AUDIT: DocumentAudit<ExcelReviewDraft, SheetAuditPlace> = {
   },
 
   /** A large book is read from the disk, which takes a second for each text. */
-  mentions({ excelDocument }, text) {
-    const book = excelDocument?.book;
-    return !book || (!book.paged && readFormOf(book).includes(comparisonForm(text)));
+  mentions(item, text) {
+    const book = item.excelDocument?.book;
+    if (!book || book.paged) return !book;
+    const form = unmarkedFormOf(book, sheetDraftOf(item)?.entities ?? NO_MARKS);
+    return [text, ...sumsInCells(text)].some((one) => form.includes(comparisonForm(one)));
   },
 
   async readText(item) {

@@ -351,7 +351,7 @@ test('what one document masks leaves no other one readable without a question, h
   asUsers(items.word, { startOffset: 2, endOffset: 6, confirmed: true });
   // The label of a drawn box is no text.
   asUsers(items.word, { id: 'box', type: 'seal', text: '被告', startOffset: 90, endOffset: 92 });
-  // Here the user has said no.
+  // Here alone the user has said no.
   asUsers(items.markdown, { deleted: true });
 
   const gate = useReadableTexts();
@@ -368,7 +368,9 @@ test('what one document masks leaves no other one readable without a question, h
   const missedInSheet = ['李四', '名单.xlsx'];
 
   const stopped = gate.settleReadableTexts(stage, leaving, true);
-  expect(await asked()).toEqual([['张三丰', '合同.pdf', '照片.png', '名单.xlsx'], missedInSheet]);
+  const inPicture = '判决.docx';
+  const missed = [inPicture, '答辩.md', '合同.pdf', '照片.png', '名单.xlsx'];
+  expect(await asked()).toEqual([['张三丰', ...missed], missedInSheet]);
   gate.answer(null);
   expect(await stopped).toBe(false);
 
@@ -379,7 +381,7 @@ test('what one document masks leaves no other one readable without a question, h
   expect(countIn(items, '张三丰')).toEqual([1, 0, 2, 1, 0]);
 
   const kept = gate.settleReadableTexts(stage, leaving, true);
-  expect(await asked()).toEqual([['张三丰', '名单.xlsx'], missedInSheet]);
+  expect(await asked()).toEqual([['张三丰', inPicture, '答辩.md', '名单.xlsx'], missedInSheet]);
   gate.answer([]);
   expect(await kept).toBe(true);
   expect(await gate.settleReadableTexts(stage, leaving, true)).toBe(true);
@@ -401,6 +403,63 @@ test('a text that is masked elsewhere is sought too where detection has found so
   const stage: Stage = async (_text, _waitsFor, step) => step();
   expect(await useReadableTexts().settleReadableTexts(stage, leaving, false)).toBe(true);
   expect(countIn(items, '张三丰')).toEqual([0, 0, 2, 0, 1]);
+});
+
+test('of one document the user hears what he has masked at some of its places, until he has answered', async () => {
+  startPage();
+  useDocuments().reviewing = true;
+  const documentText = '证人高兴到庭。高兴签字。编号007，电话13800071234。李四到庭，李四签字。';
+  const places = [2, 7].map((start) => found('高兴', start));
+  const others = [found('007', 14), ...[32, 37].map((start) => found('李四', start))];
+  const item = add('笔录.docx', 'docx', { documentText }, [...places, ...others]);
+  const review = useActiveReview();
+  const deleteWhere = (isMeant: (start: number, text: string) => boolean, meta = {}) =>
+    review.editFindings(item, (draft) => ({
+      ...draft,
+      entities: draft.entities.map((entity) =>
+        isMeant(entity.startOffset, entity.text)
+          ? { ...entity, deleted: true, meta: { ...entity.meta, ...meta } }
+          : entity,
+      ) as never,
+    }));
+  expect(await findReadableTexts([item])).toEqual([]);
+  // Gone everywhere, or with its whole type, it's no news.
+  deleteWhere((_, text) => text === '李四');
+  expect(await findReadableTexts([item])).toEqual([]);
+  deleteWhere((start) => start === 2);
+  const readable = await findReadableTexts([item]);
+  expect(readable).toMatchObject([{ text: '高兴', places: [{ match: { start: 2 } }] }]);
+
+  const gate = useReadableTexts();
+  const stage: Stage = async (_text, _waitsFor, step) => step();
+  const masked = gate.settleReadableTexts(stage, [item], true);
+  await expect.poll(() => gate.question).toHaveLength(1);
+  gate.answer(gate.question);
+  expect(await masked).toBe(true);
+  expect(await findReadableTexts([item])).toEqual([]);
+});
+
+test('a table is held against its own marks, and against sums that other documents mask', async () => {
+  const { items } = startProject();
+  const texts = ['张三丰', '联系张三丰', '80000', '180000', '13800071234', '500'];
+  const cells = texts.map((text, row) => ({ ...cell(`A${row + 1}`, text), row }));
+  const { excelDocument } = items.sheet;
+  excelDocument!.book = { ...excelDocument!.book, sheets: [{ ...emptySheet('1', '名单', ''), cells }] };
+  useActiveReview().editSheet(items.sheet, (draft) => {
+    const place = { sheetId: '1', target: 'value', type: 'name_cn', start: 0 } as const;
+    const marks = [
+      manualMark(draft, { ...place, cellRef: 'A1', text: '张三丰', end: 3 }),
+      manualMark(draft, { ...place, cellRef: 'A5', text: '138', type: 'other', end: 3 }),
+    ];
+    return { ...draft, entities: marks };
+  });
+  const sums = ['8万元', '500元'].map((text, index) => found(text, index * 4, { type: 'contract_amount' }));
+  add('合同.docx', 'docx', { documentText: '8万元，500元' }, sums);
+  const readable = await findReadableTexts([items.sheet]);
+  expect(readable.flatMap(({ places }) => places.map(({ id }) => id))).toEqual([
+    '1:A2:value:2:5',
+    '1:A3:value:0:5',
+  ]);
 });
 
 test('a Latin name that detection has missed in capitals is asked about where it was found in other letters', async () => {
@@ -427,13 +486,13 @@ test('whom one document names is known by the given name in another, where mere 
     ['安宁', true],
   ]);
 
-  // Who wants to read the whole name here wants to read the given one.
+  // The given name says as much as the whole one, which the user has deleted here.
   const left = { id: 'own', type: 'name_cn', text: '宋知礼', deleted: true, startOffset: 0, endOffset: 0 };
   useActiveReview().editFindings(minutes, (draft) => ({
     ...draft,
     entities: [...draft.entities, { ...left, masked: '', meta: {} }] as never,
   }));
-  expect(await asked()).toEqual([['安宁', true]]);
+  expect(await asked()).toHaveLength(2);
 
   // With nobody to ask, it may be the person.
   const stage: Stage = async (_text, _waitsFor, step) => step();

@@ -1,4 +1,5 @@
-// What one document of the project masks and another would let out readable, also in a short form: 知礼 for 宋知礼.
+// What is masked in one place and would leave readable in another, of the same document or of another one of the project,
+// also in a short form: 知礼 for 宋知礼.
 
 import { auditComparisonForm } from '#renderer/review/model/entities/audit-text.ts';
 import { getEffectiveEntityText } from '#renderer/review/model/entities/ocr-correction.ts';
@@ -6,22 +7,31 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { createSlices } from '#renderer/shell/yield-to-page.ts';
-import { type BatchItem, findingsDraftOf } from '#renderer/workbench/documents/batch-item.ts';
+import { type BatchItem, findingsDraftOf, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import type { AuditedPlace } from '#renderer/workbench/kinds/audit/document-audit.ts';
 import { splitExempted } from '#renderer/workbench/kinds/audit/masked-or-exempted.ts';
-import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import { cellTextsOf } from '#renderer/workbench/kinds/audit/sheets.ts';
+import { kindOf, textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { startsOfUnmarked } from '#renderer/workbench/kinds/export/text-kinds.ts';
 import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { NameInText } from '#shared/entities/known-names.ts';
 import { hasOnlyLabel } from '#shared/entities/only-label.ts';
-import { isDeletedInTurn, isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
+import { tableCellKey } from '#shared/tables/cell-address.ts';
+import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
+import { TEXT_SHEET } from '#shared/tables/workbook.ts';
+import { isDeletedInTurn, isHiddenByType, isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import type { ReadableText } from './add-matches.ts';
 import { isReviewed, type ReviewedItem, reviewedItems } from './document-edits.ts';
 import type { ProjectAuditMatch } from './project-audit.ts';
 
 /** A single character stands in every other word. */
 const SHORTEST = 2;
+
+/** 上海, which was taken for the short name of a firm */
+const TELLS_NOBODY: ReadonlySet<string> = new Set(REGION_NAMES);
 
 const LATIN = /[a-z]/i;
 const NAME_TYPES: readonly string[] = ['name_cn', 'org_name'];
@@ -53,14 +63,17 @@ function maskedTextsOf(items: readonly ReviewedItem[]): Map<string, MaskedText> 
   return texts;
 }
 
-/** "decided": the user has added or deleted the text in this very document, and so knows of its places. */
-function knownTextsOf(item: ReviewedItem): Map<string, 'found' | 'decided'> {
-  const known = new Map<string, 'found' | 'decided'>();
+/** "touched": added or deleted by the user, perhaps at some of its places only. "hidden": with all of its type. */
+type KnownText = 'found' | 'touched' | 'hidden';
+
+function knownTextsOf(item: ReviewedItem): Map<string, KnownText> {
+  const known = new Map<string, KnownText>();
   for (const entity of findingsOf(item)) {
     if (isDeletedInTurn(entity)) continue;
     const form = auditComparisonForm(entity.text);
-    if (entity.deleted || isUserAddedEntity(entity)) known.set(form, 'decided');
-    else if (!known.has(form)) known.set(form, 'found');
+    if (isHiddenByType(entity)) known.set(form, known.get(form) ?? 'hidden');
+    else if (entity.deleted || isUserAddedEntity(entity)) known.set(form, 'touched');
+    else if (known.get(form) !== 'touched') known.set(form, 'found');
   }
   return known;
 }
@@ -89,6 +102,31 @@ async function usesOfNames(
 const textStartOf = (place: AuditedPlace): number | undefined =>
   'match' in place && place.match.source === 'text' ? place.match.start : undefined;
 
+/** 007 in 13800071234, 700元 in 1,700元 */
+const RUNS_ON = /(?:[a-z\d]|\d[.,])[a-z\d]$/i;
+
+/** Without a text where only the place on a page is known, or the cells are on the disk. */
+function writtenAt(item: ReviewedItem, place: AuditedPlace): TextSpan & { text: string } {
+  if ('match' in place && place.match.source === 'text') {
+    const { start, end } = place.match;
+    return { start, end, text: textKindOf(item).export.reviewedText(item).text };
+  }
+  if ('excelMatch' in place && place.excelMatch.target === 'value') {
+    const { sheetId, cellRef, start, end } = place.excelMatch;
+    const book = item.excelDocument?.book;
+    const texts = book && !book.paged ? cellTextsOf(book) : undefined;
+    return { start, end, text: texts?.get(tableCellKey(sheetId, cellRef)) ?? '' };
+  }
+  return { start: 0, end: 0, text: '' };
+}
+
+function isPartOfLonger(item: ReviewedItem, place: AuditedPlace): boolean {
+  const { text, start, end } = writtenAt(item, place);
+  const runsOn = (at: number) =>
+    at > 0 && at < text.length && RUNS_ON.test(text.slice(Math.max(0, at - 2), at + 1));
+  return runsOn(start) || runsOn(end);
+}
+
 /** Where the text in which a document is searched begins in all that has been read of it. */
 const readFrom = ({ fileKind, documentText }: ReviewedItem): number =>
   fileKind === 'markdown' ? documentText.length + 1 : 0;
@@ -107,19 +145,29 @@ function textMaskFinder(): (item: ReviewedItem) => ReadonlySet<number> {
   };
 }
 
+/** What is masked in a cell is masked beside the cells as well. */
+const leavesWithCells = (item: ReviewedItem, place: AuditedPlace, form: string): boolean =>
+  'excelMatch' in place &&
+  place.excelMatch.sheetId === TEXT_SHEET.id &&
+  selectedExcelEntities(sheetDraftOf(item)?.entities ?? []).some(
+    (mark) => mark.sheetId !== TEXT_SHEET.id && auditComparisonForm(mark.text) === form,
+  );
+
 interface Search {
   item: ReviewedItem;
   form: string;
   wanted: MaskedText;
+  state?: KnownText;
+  /** Detection has judged every place that is written like one of these. */
+  judged?: ReadonlySet<string>;
   isDoubtful: boolean;
   /** Where the document's text has it as a mere word. */
   asWord: readonly number[];
 }
 
 /**
- * Otherwise detection is even within a document, so a text that it has found there isn't sought again; one that the
- * user had to add is, and so is one that he is about to add elsewhere. The longest come first: who adds them has masked
- * what they contain.
+ * Detection is even within a document, so a text that it has found there isn't sought again, unless the user has changed
+ * something about it or is about to add it elsewhere. The longest come first: who adds them has masked what they contain.
  */
 export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<ReadableText[]> {
   const masked = maskedTextsOf(reviewedItems());
@@ -130,27 +178,42 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
     .flatMap(([form, { text, type, use }]): [string, MaskedText][] =>
       use === 'short' ? [[form, { text, type, isByHand: false }]] : [],
     );
-  const texts = [...new Map([...shortForms, ...masked])].sort(([a], [b]) => b.length - a.length);
+  const texts = [...new Map([...shortForms, ...masked])]
+    .filter(([form]) => !TELLS_NOBODY.has(form))
+    .sort(([a], [b]) => b.length - a.length);
   const sure = new Map<string, ProjectAuditMatch[]>();
   const doubtful = new Map<string, ProjectAuditMatch[]>();
   const found: Search[] = [];
+  const listed = new Set<string>();
   const nextSlice = createSlices();
   const maskedByText = textMaskFinder();
 
-  async function search({ item, form, wanted, isDoubtful, asWord }: Search): Promise<void> {
+  async function search(one: Search): Promise<void> {
+    const { item, form, wanted, state, judged, isDoubtful, asWord } = one;
     const { text, type, isByHand } = wanted;
     const { audit } = kindOf(item);
+    const isTouched = state === 'touched';
     await nextSlice();
-    if (!isByHand && audit.mentions?.(item, text) === false) return;
+    if (!isByHand && !isTouched && audit.mentions?.(item, text) === false) return;
     const { places } = await audit.find(item, item.reviewDraft, { text, type });
-    const readable = places
-      .filter((place) => !place.covering && !maskedByText(item).has(textStartOf(place) ?? -1))
-      .map((place) => ({ ...place, fileId: item.id, fileName: item.file.name }));
+    const isJudged = (place: AuditedPlace) => {
+      const written = writtenAt(item, place);
+      return judged?.has(written.text.slice(written.start, written.end));
+    };
     const wordStarts = new Set(asWord);
-    const isWord = (place: ProjectAuditMatch) =>
-      isDoubtful || wordStarts.has((textStartOf(place) ?? -1) + readFrom(item));
-    // A Word file is masked by text: all of its places leave readable, or none.
-    const isByPlace = item.fileKind !== 'docx' || readable.every(isWord);
+    const isMereWord = (place: AuditedPlace) => wordStarts.has((textStartOf(place) ?? -1) + readFrom(item));
+    const readable = places
+      // The user has seen it too, and left it as it is.
+      .filter((place) => !(isTouched && isMereWord(place)))
+      .filter((place) => !place.covering && !maskedByText(item).has(textStartOf(place) ?? -1))
+      .filter((place) => !isPartOfLonger(item, place) && !leavesWithCells(item, place, form))
+      // 24,000元 and 贰万肆仟元 are one sum in a table.
+      .filter((place) => !isJudged(place) && !listed.has(`${item.id} ${place.id}`))
+      .map((place) => ({ ...place, fileId: item.id, fileName: item.file.name }));
+    for (const { id } of readable) listed.add(`${item.id} ${id}`);
+    const isWord = (place: ProjectAuditMatch) => isDoubtful || isMereWord(place);
+    // A Word file is masked by text: all of its places leave readable, or none. But a place can be spared.
+    const isByPlace = item.fileKind !== 'docx' || isTouched || readable.every(isWord);
     for (const [placesOf, own] of [
       [sure, readable.filter((place) => !isByPlace || !isWord(place))],
       [doubtful, readable.filter((place) => isByPlace && isWord(place))],
@@ -161,19 +224,18 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
 
   for (const [index, item] of items.entries()) {
     const known = knownTextsOf(item);
-    const left = findingsOf(item).flatMap((entity) =>
-      entity.deleted && !isDeletedInTurn(entity) ? auditComparisonForm(entity.text) : [],
+    const judged = new Set(
+      findingsOf(item).flatMap((entity) => (isDeletedInTurn(entity) ? [] : entity.text)),
     );
     for (const [form, wanted] of texts) {
       const { use, asWord = [] } = uses[index].get(form) ?? {};
       if (use === 'word' || (use !== 'short' && !masked.has(form))) continue;
-      // Who leaves 宋知礼 readable in this document means 知礼 as well.
-      if (use === 'short' && left.some((whole) => whole.endsWith(form))) continue;
       const state = known.get(form);
-      if (state === 'decided') continue;
-      const one = { item, form, wanted, isDoubtful: use === 'doubtful', asWord };
-      if (state && !wanted.isByHand && !mindsCase(wanted)) found.push(one);
-      else await search(one);
+      if (state === 'hidden') continue;
+      const one = { item, form, wanted, state, isDoubtful: use === 'doubtful', asWord };
+      const isFound = state === 'found' && !wanted.isByHand;
+      if (isFound && !mindsCase(wanted)) found.push(one);
+      else await search(isFound ? { ...one, judged } : one);
     }
   }
   for (const one of found) {
