@@ -96,6 +96,8 @@ export interface DetectOnlyResult extends DetectionDiagnostics {
 export interface SealProgress {
   status: 'deferred' | 'complete';
   completedPageNumbers: number[];
+  /** Of those that are left: no check can find all seals on pages so large. */
+  oversizePageNumbers?: number[];
 }
 
 /** Of a request with `sealsOnly`. */

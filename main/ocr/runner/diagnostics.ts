@@ -8,6 +8,7 @@ import { type ProcessResult, runProcess } from '#main/base/child-process.ts';
 import { appendCrashLog } from '#main/base/crash-log.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
 import { environment } from '#platform/environment.ts';
+import { codedError } from '#shared/errors.ts';
 import { buildOcrChildEnv } from './child-env.ts';
 import {
   fallbackProgram,
@@ -43,8 +44,10 @@ function loadEngine({ interpreter, script, modelDir }: OcrProgram, limitMs: numb
   return runProcess(interpreter, args, { env, limitMs, graceMs: 5000 });
 }
 
-export async function canLoadAnyEngine(setup: OcrSetup): Promise<boolean> {
+/** Fails when none was there in time: that says something of the machine, and nothing of the engine. */
+export async function canLoadAnyEngine(setup: OcrSetup, limitMs = 60_000): Promise<boolean> {
   if (setup.packagedOcrUnavailable) return false;
+  let isLate = false;
   const tried = new Set<string>();
   const candidates = { primary: mainProgram(setup), 'cpu-fallback': fallbackProgram(setup) };
   for (const [label, program] of Object.entries(candidates)) {
@@ -53,11 +56,13 @@ export async function canLoadAnyEngine(setup: OcrSetup): Promise<boolean> {
     const key = process.platform === 'win32' ? path.toLowerCase() : path;
     if (tried.has(key)) continue;
     tried.add(key);
-    const { ending, exitCode, stdout } = await loadEngine(program, 60_000);
+    const { ending, exitCode, stdout } = await loadEngine(program, limitMs);
     if (exitCode === 0 && stdout.includes('OK')) return true;
-    if (ending === 'time-limit')
-      appendCrashLog(`OCR AVAILABILITY TIMEOUT (${label}): ${program.interpreter}`);
+    if (ending !== 'time-limit') continue;
+    isLate = true;
+    appendCrashLog(`OCR AVAILABILITY TIMEOUT (${label}): ${program.interpreter}`);
   }
+  if (isLate) throw codedError('OCR_START_TIMEOUT', '文字识别启动超时：电脑可能正忙，请稍后重试');
   return false;
 }
 

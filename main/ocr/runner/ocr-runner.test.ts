@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { setUserDataPath } from '#main/base/paths.ts';
+import { canLoadAnyEngine } from './diagnostics.ts';
 import { OcrRunner } from './ocr-runner.ts';
 import { type OcrSetup, resolveOcrSetup } from './runner-setup.ts';
 
@@ -126,4 +127,23 @@ test('the health check loads the real models, and its report holds no path', asy
   expect(available).toBe(false);
   expect(diagnosticSummary).toContain('❌ import onnxruntime 失败');
   expect(diagnosticSummary).not.toContain(folder);
+});
+
+test('an engine is tried until it has loaded once, and one that is late is not called missing', async () => {
+  const counting = mkdtempSync(join(folder, 'counting-'));
+  const scriptPath = join(counting, 'ocr_onnx.js');
+  writeFileSync(
+    scriptPath,
+    `const { appendFileSync, readFileSync } = require('node:fs');
+    appendFileSync(__filename + '.runs', '.');
+    if (readFileSync(__filename + '.runs').length > 1) console.log('OK');`,
+  );
+  use({ ...REAL, scriptPath });
+  expect(await runner.checkAvailability()).toBe(false);
+  expect(await Promise.all([runner.checkAvailability(), runner.checkAvailability()])).toEqual([true, true]);
+  expect(await runner.checkAvailability()).toBe(true);
+  const runs = readFileSync(`${scriptPath}.runs`, 'utf8').length;
+  // The failed one is also tried for the report.
+  expect(runs).toBeLessThanOrEqual(3);
+  await expect(canLoadAnyEngine(REAL, 1)).rejects.toThrow('电脑可能正忙');
 });

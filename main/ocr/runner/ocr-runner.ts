@@ -35,6 +35,7 @@ export class OcrRunner {
   readonly #setup: OcrSetup;
   readonly #dispatch: OcrDispatch | null;
   readonly #daemon: OcrDaemonClient;
+  #availability: Promise<boolean> | undefined;
 
   /** Without a dispatch the built-in engine is the only one. */
   constructor(setup: OcrSetup, dispatch: OcrDispatch | null) {
@@ -123,14 +124,16 @@ export class OcrRunner {
     return collectDiagnosticInfo(this.#setup, reason, stderr);
   }
 
-  async checkAvailability(): Promise<boolean> {
-    if (await canLoadAnyEngine(this.#setup)) return true;
-    this.#reportAside('check_availability_all_failed');
-    return false;
+  /** Asked before each picture, and found out once: an engine that has loaded in this run is there. */
+  async checkAvailability(cancelSignal?: AbortSignal): Promise<boolean> {
+    await this.waitForDaemonWarmup(cancelSignal);
+    if (this.#daemon.isReady) return true;
+    this.#availability ??= this.#tryEngines();
+    return this.#availability;
   }
 
   async checkAvailabilityWithDiagnostic(): Promise<OcrAvailability> {
-    if (await this.checkAvailability()) return { available: true };
+    if (await this.checkAvailability().catch(() => false)) return { available: true };
     const diagnosticSummary = await this.collectDiagnosticInfo('health_check_failed').then(
       ({ summary }) => summary,
       () => 'OCR 诊断信息暂时无法收集，请稍后重试。',
@@ -176,6 +179,20 @@ export class OcrRunner {
 
   #runOnce(program: OcrProgram, imagePath: string, options: OcrRecognizeOptions): Promise<OcrImageResult> {
     return runOcrOnce(program, imagePath, options, (reason, stderr) => this.#reportAside(reason, stderr));
+  }
+
+  async #tryEngines(): Promise<boolean> {
+    let isThere = false;
+    try {
+      isThere = await canLoadAnyEngine(this.#setup);
+      return isThere;
+    } finally {
+      if (!isThere) {
+        // The next picture tries again.
+        this.#availability = undefined;
+        this.#reportAside('check_availability_all_failed');
+      }
+    }
   }
 
   /** The caller has its own failure to tell, and doesn't wait for the report. */

@@ -18,8 +18,8 @@ import { drawPdfPage } from '../library/draw-page.ts';
 import type { PdfPage } from '../library/pdf-library.ts';
 import { RoundingCanvasFactory } from '../library/soft-mask-canvas.ts';
 import type { HeavyPages } from './heavy-pages.ts';
+import { encodePage, type PagePicture } from './page-picture.ts';
 
-const JPEG_QUALITY = 92;
 /** A JPEG can't have a longer edge. */
 const MAX_EDGE = 65_000;
 
@@ -39,7 +39,7 @@ export interface PageLook {
 /** Both sizes are in points. */
 export interface MaskedPage {
   /** Still being encoded when the page is handed out. */
-  jpeg: Promise<Uint8Array>;
+  picture: Promise<PagePicture>;
   pageSize: Size;
   pictureSize: Size;
 }
@@ -80,22 +80,22 @@ export async function drawMaskedPage(
 
   const canvases = new RoundingCanvasFactory();
   const sheet = canvases.create(pixels.width, pixels.height);
-  let jpeg: Promise<Uint8Array> | undefined;
+  let picture: Promise<PagePicture> | undefined;
   try {
     sheet.context.fillStyle = '#ffffff';
     sheet.context.fillRect(0, 0, pixels.width, pixels.height);
     if (look.heavyPages) await look.heavyPages.draw(page.pageNumber, sheet.context, pixels, scale, rotation);
     else await drawPdfPage(page, sheet.context, viewport, look.omittedOperators);
     drawLabelledMasks(sheet.context, boxes, resolveMaskStyle(look.maskStyle), scale);
-    jpeg = sheet.canvas.encode('jpeg', JPEG_QUALITY).finally(() => canvases.destroy(sheet));
+    picture = encodePage(sheet.canvas).finally(() => canvases.destroy(sheet));
     // Its failure counts where it is awaited, and not at all when the export has ended before.
-    jpeg.catch(() => undefined);
+    picture.catch(() => undefined);
     return {
-      jpeg,
+      picture,
       pageSize: { width: viewport.width / scale, height: viewport.height / scale },
       pictureSize: { width: pixels.width / scale, height: pixels.height / scale },
     };
   } finally {
-    if (!jpeg) canvases.destroy(sheet);
+    if (!picture) canvases.destroy(sheet);
   }
 }

@@ -131,6 +131,22 @@ it('keeps the size of a page of 200 inches, with a bounded picture', async () =>
   );
 });
 
+it("packs a page of few colours without a photo's smears, and leaves a photo one", async () => {
+  const size = { width: 600, height: 800 };
+  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
+  const photo = await sharp({ create: { ...size, channels: 3, background: '#888', noise } })
+    .jpeg()
+    .toBuffer();
+  const output = await renderSecure(
+    await makePdf(drawPatches, async ({ document, page }) =>
+      page.drawImage(await document.embedJpg(new Uint8Array(photo)), { x: 0, y: 0, ...size }),
+    ),
+    [],
+  );
+  const pictures = execFileSync('pdfimages', ['-list', '-'], { input: output }).toString();
+  expect(pictures).toMatch(/ index .*\n.* rgb .* jpeg /);
+});
+
 it('refuses what it can not mask, and stops when it is cancelled', async () => {
   const pdf = await makePdf(drawPatches, drawPatches);
   await expect(renderSecure(pdf, [], { deletedPageNumbers: [1, 2] })).rejects.toThrow('至少保留一页');

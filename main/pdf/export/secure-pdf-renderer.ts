@@ -156,20 +156,38 @@ function reporter(totalPages: number, { onProgress }: SecurePdfRenderOptions): R
 /** The picture is a fraction of a pixel larger than the page; that hangs over the right and the bottom edge. */
 async function addPicturePage(
   output: PDFDocument,
-  { jpeg, pageSize, pictureSize }: MaskedPage,
+  { picture, pageSize, pictureSize }: MaskedPage,
 ): Promise<void> {
   const safe = (value: number, label: string) => pdfSafeNumber(value, `SecurePdfRenderer.${label}`);
   const page = output.addPage([
     safe(pageSize.width, 'addPage:width'),
     safe(pageSize.height, 'addPage:height'),
   ]);
-  // A copy: the library reads from the start of the memory that the bytes lie in.
-  page.drawImage(await output.embedJpg(new Uint8Array(await jpeg)), {
-    x: 0,
-    y: safe(pageSize.height - pictureSize.height, 'drawImage:y'),
-    width: safe(pictureSize.width, 'drawImage:width'),
-    height: safe(pictureSize.height, 'drawImage:height'),
-  });
+  const { degrees, drawImage, PDFHexString } = await import('@cantoo/pdf-lib');
+  const { bytes, colours, width, height } = await picture;
+  const look = colours
+    ? {
+        Filter: 'FlateDecode',
+        ColorSpace: [
+          ...['Indexed', 'DeviceRGB', colours.length / 3 - 1],
+          PDFHexString.of(Buffer.from(colours).toString('hex')),
+        ],
+      }
+    : { Filter: 'DCTDecode', ColorSpace: 'DeviceRGB' };
+  const { context } = output;
+  const size = { Width: width, Height: height, BitsPerComponent: 8 };
+  const stream = context.stream(bytes, { Type: 'XObject', Subtype: 'Image', ...size, ...look });
+  page.pushOperators(
+    ...drawImage(page.node.newXObject('Page', context.register(stream)), {
+      x: 0,
+      y: safe(pageSize.height - pictureSize.height, 'drawImage:y'),
+      width: safe(pictureSize.width, 'drawImage:width'),
+      height: safe(pictureSize.height, 'drawImage:height'),
+      rotate: degrees(0),
+      xSkew: degrees(0),
+      ySkew: degrees(0),
+    }),
+  );
 }
 
 async function save(output: PDFDocument, report: Report, cancelSignal?: AbortSignal): Promise<Uint8Array> {

@@ -1,6 +1,7 @@
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import { watermarkOperatorFilter } from '#shared/geometry/mask-geometry.ts';
 import { withOperatorsAsListed } from '#shared/pdf/listed-operators.ts';
+import { catchUpOnPictures } from './large-pictures.ts';
 import type { PdfPage } from './pdf-library.ts';
 
 /**
@@ -16,5 +17,6 @@ export async function drawPdfPage(
   const operationsFilter = watermarkOperatorFilter({ operators: omittedOperators });
   const start = () =>
     page.render({ canvas: null, canvasContext: context as never, viewport, operationsFilter });
-  await (operationsFilter ? withOperatorsAsListed(page, start) : start()).promise;
+  do await (operationsFilter ? withOperatorsAsListed(page, start) : start()).promise;
+  while (await catchUpOnPictures(page));
 }

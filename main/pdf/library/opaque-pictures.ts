@@ -4,7 +4,14 @@ import type { PdfLibrary, PdfPage } from './pdf-library.ts';
 /** As the library keeps it: three bytes or a bit for a pixel, or four with how opaque it is. */
 interface DecodedPicture {
   kind?: number;
-  data?: Uint8Array | Uint8ClampedArray;
+  data?: Uint8Array | Uint8ClampedArray | null;
+  /** In place of the data. */
+  jpeg?: Uint8Array;
+}
+
+export function decodedPictureOf(page: PdfPage, id: string): Promise<DecodedPicture | null> {
+  const objects = id.startsWith('g_') ? page.commonObjs : page.objs;
+  return new Promise((resolve) => void objects.get(id, resolve));
 }
 
 const OPAQUE = 250;
@@ -23,10 +30,8 @@ export async function opaquePicturesOf(
   }
   const opaque = new Set<string>();
   for (const id of ids) {
-    const objects = id.startsWith('g_') ? page.commonObjs : page.objs;
-    const picture = await new Promise<DecodedPicture | null>((resolve) => void objects.get(id, resolve));
-    const { kind, data } = picture ?? {};
-    if (data && (kind !== ImageKind.RGBA_32BPP || isOpaque(data))) opaque.add(id);
+    const { kind, data } = (await decodedPictureOf(page, id)) ?? {};
+    if (kind && (kind !== ImageKind.RGBA_32BPP || (data && isOpaque(data)))) opaque.add(id);
   }
   return opaque;
 }

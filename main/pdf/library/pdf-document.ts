@@ -4,6 +4,7 @@ import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import { fontOwner } from './instructed-fonts.ts';
+import { standInForLargePictures } from './large-pictures.ts';
 import {
   getPdfDecoderFolder,
   getPdfDocumentResourceParams,
@@ -40,13 +41,16 @@ export async function openPdfDocument(bytes: Uint8Array): Promise<PdfDocument> {
     disableFontFace: false,
     ownerDocument: fontOwner as never,
     isEvalSupported: false,
+    isImageDecoderSupported: true,
     maxImageSize: MAX_PICTURE_PIXELS,
     CanvasFactory: RoundingCanvasFactory,
     FilterFactory: SoftMaskFilterFactory,
     verbosity: library.VerbosityLevel.ERRORS,
   });
   try {
-    return await opening.promise;
+    const document = await opening.promise;
+    standInForLargePictures(document);
+    return document;
   } catch (error) {
     await opening.destroy().catch(() => undefined);
     throw error;

@@ -8,6 +8,7 @@ import { getCanvasModule, isCanvasAvailable } from '#main/base/native-canvas.ts'
 import { getResourcesPath } from '#main/base/paths.ts';
 import { environment } from '#platform/environment.ts';
 import { InstructedFontFace } from './instructed-fonts.ts';
+import { JpegDecoder } from './jpeg-decoder.ts';
 
 export type PdfLibrary = typeof import('pdfjs-dist/legacy/build/pdf.mjs');
 export type PdfDocument = Awaited<ReturnType<PdfLibrary['getDocument']>['promise']>;
@@ -46,7 +47,8 @@ const asLibraryFolder = (folder: string): string => `${folder.replaceAll('\\', '
 const preparePdfRenderingGlobals = lazily((): void => {
   const { DOMMatrix, Path2D, ImageData } = getCanvasModule();
   if (isCanvasAvailable()) {
-    Object.assign(globalThis, { DOMMatrix, Path2D, ImageData, FontFace: InstructedFontFace });
+    const ImageDecoder = JpegDecoder;
+    Object.assign(globalThis, { DOMMatrix, Path2D, ImageData, ImageDecoder, FontFace: InstructedFontFace });
   }
 });
 

@@ -2,6 +2,7 @@
 import type { Canvas, SKRSContext2D } from '@napi-rs/canvas';
 import { addChineseFallbackFonts } from '#main/base/fallback-fonts.ts';
 import { createCanvas } from '#main/base/native-canvas.ts';
+import { LargePicture } from './large-pictures.ts';
 
 export interface CanvasAndContext {
   canvas: Canvas | null;
@@ -70,6 +71,7 @@ function wrapCanvasContextForSoftMask(context: SKRSContext2D): SKRSContext2D {
   let pendingKey: string | undefined;
 
   const drawImage: Draw = (image, ...place) => {
+    if (image instanceof LargePicture) return image.draw(context, place.slice(-4));
     const mask = parseKey(pendingKey);
     if (mask) pendingKey = undefined;
     if (!mask || place.length !== 8 || typeof place[0] !== 'number' || !isReadableCanvas(image)) {

@@ -1,5 +1,6 @@
 // Inside a render process: one document, of which one page at a time is analysed or drawn.
 import { getCanvasModule, isCanvasAvailable } from '#main/base/native-canvas.ts';
+import { operatorsBeside } from '#shared/pdf/backdrops.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type { PageReadingHints } from '#shared/pdf/read-page-structure.ts';
 import { GlyphCheck, type GlyphReading, type GlyphReport } from '../glyphs/glyph-check.ts';
@@ -85,7 +86,8 @@ class RenderedDocument {
     return readings.filter((reading) => this.#glyphs.confirmsReading(reading)).map(({ id }) => id);
   }
 
-  async render({ pageNumber, dpi, omitWatermarks, mayShrink }: RenderRequest): Promise<PdfPageImage> {
+  async render(request: RenderRequest): Promise<PdfPageImage> {
+    const { pageNumber, dpi, omitWatermarks, mayShrink, onlyOperator } = request;
     const start = performance.now();
     const page = await this.#page(pageNumber);
     if (!(Number.isFinite(dpi) && dpi > 0 && dpi <= MAX_DPI)) throw new RangeError('No such resolution.');
@@ -102,7 +104,11 @@ class RenderedDocument {
       sheet.context.fillStyle = '#ffffff';
       sheet.context.fillRect(0, 0, width, height);
       const analyzed = omitWatermarks === true && this.#analyzed?.page === page ? this.#analyzed : undefined;
-      await drawPdfPage(page, sheet.context, viewport, analyzed?.structure?.watermarkOperators);
+      const omitted =
+        onlyOperator !== undefined
+          ? operatorsBeside(onlyOperator, await page.getOperatorList(), (await loadPdfLibrary()).OPS)
+          : analyzed?.structure?.watermarkOperators;
+      await drawPdfPage(page, sheet.context, viewport, omitted);
       const [left, bottom, right, top] = page.view;
       return {
         pageNumber,

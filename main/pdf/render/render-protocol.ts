@@ -33,7 +33,15 @@ export type PdfRenderRequest =
   /** Of the page that was analysed last. */
   | { method: 'checkGlyphs'; pageNumber: number }
   | { method: 'compareReadings'; readings: GlyphReading[] }
-  | { method: 'render'; pageNumber: number; dpi: number; omitWatermarks?: boolean; mayShrink?: boolean };
+  | {
+      method: 'render';
+      pageNumber: number;
+      dpi: number;
+      omitWatermarks?: boolean;
+      mayShrink?: boolean;
+      /** The place of a backdrop in the operator list, which is then all that is drawn. */
+      onlyOperator?: number;
+    };
 
 export interface PdfRenderResults {
   /** The page count. */

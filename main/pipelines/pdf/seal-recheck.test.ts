@@ -71,3 +71,16 @@ it('leaves a page open whose search fails', async () => {
     sealWarning: expect.stringContaining('印章补检未完成'),
   });
 });
+
+it('names the pages on which no search can find every seal', async () => {
+  const document = await PDFDocument.create();
+  for (const side of [600, 6000]) document.addPage([side, side]);
+  const { sealProgress, sealWarning } = await recheck(await document.save());
+  expect(sealProgress).toEqual({
+    status: 'deferred',
+    completedPageNumbers: [1],
+    oversizePageNumbers: [2],
+  });
+  // Another attempt would end in the same way.
+  expect(sealWarning).toBeUndefined();
+});

@@ -61,18 +61,17 @@ async function searchOpenPages(request: SealRecheck, found: PIIMatch[]): Promise
   const { visual, bytes, cancelSignal, onStatus } = request;
   const task = request.engine.sealTask;
   let isWhole = true;
-  const oversizePages = new Set<number>();
   const complete = (pageNumber: number, matches: readonly PIIMatch[], isSearched = true) => {
     found.push(...matches);
-    if (isSearched && !oversizePages.has(pageNumber)) task.completedPages.add(pageNumber);
-    else isWhole = false;
+    if (!isSearched) isWhole = false;
+    else if (!task.oversizePages.has(pageNumber)) task.completedPages.add(pageNumber);
   };
   async function* draw(pageNumbers: number[], dpi: number) {
     // An empty list would stand for all pages.
     if (pageNumbers.length === 0) return;
     const images = renderPageImages(bytes, { pageNumbers, dpi, cancelSignal, mayShrink: true });
     for await (const image of task.whileActive(images)) {
-      if (image.isOversize) oversizePages.add(image.pageNumber);
+      if (image.isOversize) task.oversizePages.add(image.pageNumber);
       yield image;
     }
   }

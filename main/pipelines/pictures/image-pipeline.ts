@@ -31,7 +31,7 @@ const NO_SCORES = { complaint: 0, reply: 0, judgment: 0, contract: 0, official_l
 
 const TEXTS = {
   ocrOff: '未启用OCR，图片已标记但未识别文字',
-  ocrUnavailable: 'PaddleOCR不可用，请先安装 paddleocr 和 paddlepaddle',
+  ocrUnavailable: '文字识别无法启动，图片未识别：请重启应用后重试，仍不行请重新安装',
   plainTable: '明文假名表导出已停用',
   unlocated: '存在已识别但未定位的实体，已停止图片导出；请先在审查页补框或取消该实体。',
   turnedWebp: '这张图片实际是带旋转信息的 WebP 格式，请另存为 JPG、PNG 后重试',
@@ -81,7 +81,7 @@ export function createImagePipeline(engine: ImageEngine, services: EngineService
         if (options.enablePseudonymization && (options.exportMapping || options.mappingOutputPath)) {
           throw new Error(TEXTS.plainTable);
         }
-        if (!services || !(await services.ocr.runner.checkAvailability()))
+        if (!services || !(await services.ocr.runner.checkAvailability(options.cancelSignal)))
           throw new Error(TEXTS.ocrUnavailable);
         return resultOf(true, await examine(engine, services, bytes, fileName, options));
       } catch (error) {

@@ -4,6 +4,8 @@ import type { SealProgress } from '#bridge/contract/detection.ts';
 export class SealCheckTask {
   paused = false;
   readonly completedPages = new Set<number>();
+  /** Whatever was found on them, they are never completed. */
+  readonly oversizePages = new Set<number>();
   targetPages: number[] = [];
 
   setTargets(pageNumbers: Iterable<number>): void {
@@ -15,11 +17,12 @@ export class SealCheckTask {
   }
 
   snapshot(sealDetectionEnabled: boolean): SealProgress {
-    const { targetPages, completedPages } = this;
+    const { targetPages, completedPages, oversizePages } = this;
     const isCovered = targetPages.length > 0 && targetPages.every((page) => completedPages.has(page));
     return {
       status: sealDetectionEnabled && !this.paused && isCovered ? 'complete' : 'deferred',
       completedPageNumbers: [...completedPages].sort((a, b) => a - b),
+      ...(oversizePages.size > 0 && { oversizePageNumbers: [...oversizePages].sort((a, b) => a - b) }),
     };
   }
 

@@ -1,5 +1,6 @@
 // The steps and pages of a recognition run, and its wait for the OCR back end.
 
+import type { SealProgress } from '#bridge/contract/detection.ts';
 import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 
 const OCR_BACKEND_HOLD_LIMIT_MS = 120_000;
@@ -48,6 +49,17 @@ export function incompletePagesNotice(pages: Pages): string {
 export function pageListLabel(pages: Pages): string {
   const distinct = normalizePageNumberList(pages);
   return distinct.slice(0, LISTED_PAGES).join('、') + (distinct.length > LISTED_PAGES ? '等' : '');
+}
+
+/** Of a search for seals that no further one can complete; empty for any other. */
+export function largePagesNote(
+  { completedPageNumbers, oversizePageNumbers = [] }: SealProgress,
+  totalPages: number,
+  deleted?: Pages,
+): string {
+  const open = pendingRecognitionPages(completedPageNumbers, [], totalPages, deleted);
+  if (open.length === 0 || !open.every((page) => oversizePageNumbers.includes(page))) return '';
+  return `第 ${pageListLabel(open)} 页幅面过大，无法自动检查印章，请人工检查`;
 }
 
 export function decideOcrBackendHold(wait: {

@@ -12,6 +12,7 @@ import {
 import { migrateEntitySelection } from './entity-selection.ts';
 import {
   decideOcrBackendHold,
+  largePagesNote,
   mergeCompletedOcrPages,
   pageListLabel,
   pendingRecognitionPages,
@@ -49,6 +50,16 @@ test('pages of a run, and the wait for OCR', () => {
       decideOcrBackendHold({ status: { state: 'starting' }, holdSinceMs, now: 120_000 }).action,
   );
   expect(actions).toEqual(['hold', 'hold', 'retryable-timeout']);
+});
+
+test('a page that is too large for the seal check is named once no other is open', () => {
+  const noteFor = (completedPageNumbers: number[], deleted?: number[]) =>
+    largePagesNote({ status: 'deferred', completedPageNumbers, oversizePageNumbers: [2] }, 3, deleted);
+  expect([noteFor([1]), noteFor([1], [3]), noteFor([1, 3], [2])]).toEqual([
+    '',
+    '第 2 页幅面过大，无法自动检查印章，请人工检查',
+    '',
+  ]);
 });
 
 test('a refused Markdown result falls back, an unconfirmed one never', async () => {

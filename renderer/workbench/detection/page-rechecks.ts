@@ -16,7 +16,7 @@ import { useDocuments } from '../documents/documents.ts';
 import { filterToEnabledTypes } from '../documents/entity-choices.ts';
 import { userTextOf } from '../documents/failure-texts.ts';
 import { showToast } from '../documents/notices.ts';
-import { keepOpenChecks } from '../documents/unchecked-parts.ts';
+import { keepOpenChecks, largePagesNoteOf } from '../documents/unchecked-parts.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { keepOcrPage, keepPdfText } from '../kinds/readers/pdf-reader.ts';
 import { useEntityScope } from './entity-scope.ts';
@@ -157,7 +157,7 @@ export const usePageRechecks = defineStore('workbench-page-rechecks', () => {
     review.takeFindings(item, result.matches);
     if (result.sealWarning) showToast(result.sealWarning, 'warning');
     else if (result.sealProgress?.status === 'complete') showToast('印章补检完成，已保留原有审查修改');
-    else showToast('印章补检未完成，已完成页面和结果已保留', 'warning');
+    else showToast(largePagesNoteOf(item) || '印章补检未完成，已完成页面和结果已保留', 'warning');
   }
 
   async function runSealSupplement(item: BatchItem): Promise<void> {

@@ -2,7 +2,7 @@
 
 import type { VisualType } from '#bridge/contract/visual-check.ts';
 import { visualIdOfDigest } from '#renderer/review/pages/tools/visual/visual-check-status.ts';
-import { pageListLabel } from '#renderer/review/policy/recognition-progress.ts';
+import { largePagesNote, pageListLabel } from '#renderer/review/policy/recognition-progress.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { entityTypeLabel } from '#shared/entities/entity-type.ts';
 import { type BatchItem, pageDraftOf, sheetDraftOf } from './batch-item.ts';
@@ -23,6 +23,12 @@ export function unclearNoteOf(item: BatchItem): string {
 }
 
 export const lacksSealCheck = ({ pages }: BatchItem): boolean => pages.sealProgress?.status === 'deferred';
+
+/** Empty unless the only pages that are left are too large to be searched. */
+export function largePagesNoteOf(item: BatchItem): string {
+  const { sealProgress, totalPages } = item.pages;
+  return sealProgress ? largePagesNote(sealProgress, totalPages, pageDraftOf(item)?.deletedPageNumbers) : '';
+}
 
 function uncheckedPictureNoteOf({ pages }: BatchItem): string {
   const names = pages.uncheckedVisualTypes.map((type) => entityTypeLabel(type)).join('、');
@@ -82,5 +88,6 @@ function uncheckedPartNoteOf(item: BatchItem): string {
   if (sheet?.automaticDetectionIncomplete) return formatExcelRecognitionProgress(sheet);
   const unread = unreadKeptPagesOf(item).length;
   if (unread > 0) return unclearNoteOf(item) || `仍有 ${unread} 页目标 OCR 未完成；请核对未识别范围`;
-  return lacksSealCheck(item) ? '印章自动检查未完成，请以人工检查结果为准' : uncheckedPictureNoteOf(item);
+  if (!lacksSealCheck(item)) return uncheckedPictureNoteOf(item);
+  return largePagesNoteOf(item) || '印章自动检查未完成，请以人工检查结果为准';
 }

@@ -61,6 +61,8 @@ export interface ImageOcrPlanInput {
   ops: PdfOperatorCodes;
   /** Where something is drawn that may be writing, in points of the page. */
   drawings?: readonly Rect[];
+  /** Backdrops that have been read and say nothing, as the library names them. */
+  emptyPictures?: ReadonlySet<string>;
   /** By their keys: the tiles that have been read, and say nothing. */
   emptyTiles?: ReadonlySet<string>;
 }
@@ -118,7 +120,16 @@ export function pdfPageBounds(
 }
 
 export function buildTextPdfImageOcrPagePlan(input: ImageOcrPlanInput): TextPdfImageOcrPlan | null {
-  const { pageNumber, viewport, pageView, operatorList, ops, drawings = [], emptyTiles } = input;
+  const {
+    pageNumber,
+    viewport,
+    pageView,
+    operatorList,
+    ops,
+    drawings = [],
+    emptyTiles,
+    emptyPictures,
+  } = input;
   const page = pdfPageBounds(pageNumber, viewport, pageView);
   const toViewport = readTransform6(viewport.transform);
   if (!page.pageWidth || !page.pageHeight || !toViewport || !operatorList?.fnArray?.length) return null;
@@ -127,7 +138,7 @@ export function buildTextPdfImageOcrPagePlan(input: ImageOcrPlanInput): TextPdfI
   let uncertain = false;
   const regions: TextPdfImageRegion[] = [];
   const unreadTiles: RepeatedTile[] = [];
-  for (const { operator, image } of findImages(operatorList, ops, pageNumber)) {
+  for (const { operator, image } of findImages(operatorList, ops, pageNumber, emptyPictures)) {
     if (image === UNCERTAIN) {
       uncertain = true;
       continue;
@@ -188,9 +199,10 @@ function* findImages(
   operatorList: PdfOperatorList,
   ops: PdfOperatorCodes,
   pageNumber: number,
+  emptyPictures?: ReadonlySet<string>,
 ): Generator<{ operator: number; image: FoundImage }> {
   for (const operator of placedOperators(operatorList, ops, PAINTING)) {
-    for (const image of imagesOf(operator, ops, pageNumber)) {
+    for (const image of imagesOf(operator, ops, pageNumber, emptyPictures)) {
       yield { operator: operator.index, image };
     }
   }
@@ -200,6 +212,7 @@ function imagesOf(
   { index, name, args, matrix: current, fillPattern }: PlacedOperator,
   ops: PdfOperatorCodes,
   pageNumber: number,
+  emptyPictures?: ReadonlySet<string>,
 ): FoundImage[] {
   const sourceKey = (kind: string, objectId?: unknown): string =>
     typeof objectId === 'string' && objectId !== ''
@@ -218,6 +231,8 @@ function imagesOf(
       ];
     }
     case 'paintImageXObject':
+      if (emptyPictures?.has(String(args[0]))) return [];
+      return [{ matrix: current, sourceKey: sourceKey('image', args[0]) }];
     case 'paintInlineImageXObject':
       return [{ matrix: current, sourceKey: sourceKey('image', args[0]) }];
     case 'paintImageMaskXObject':

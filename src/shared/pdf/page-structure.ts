@@ -4,6 +4,7 @@
 
 import { boundsOfPoints, clipRect } from '../geometry/box-math.ts';
 import type { Rect } from '../geometry/boxes.ts';
+import { type Backdrop, backdropsOf } from './backdrops.ts';
 import { findGarbledFonts } from './garbled-fonts.ts';
 import {
   buildTextPdfImageOcrPagePlan,
@@ -67,6 +68,8 @@ export interface PdfPageStructureInput {
   watermarkHints?: Iterable<string>;
   /** By their keys: the repeated pictures that have been read, and say nothing. */
   emptyTiles?: ReadonlySet<string>;
+  /** The keys of backdrops by their names. */
+  backdropKeys?: ReadonlyMap<string, string>;
   /** Pictures that let nothing through, by their names. */
   opaquePictures?: ReadonlySet<string>;
   /** Fonts whose text cannot be trusted. */
@@ -118,7 +121,9 @@ export interface PdfPageStructure {
   textFontIds: readonly string[];
   /** Neither a picture nor a drawing, so that nobody needs to look for seals and the like. */
   showsOnlyText: boolean;
-  /** Nothing else than text and the pictures in the regions of the plan. */
+  /** Under its text. */
+  backdrops: readonly Backdrop[];
+  /** Nothing else than text, its backdrops, and the pictures in the regions of the plan. */
   showsOnlyTextBesidePictures: boolean;
 }
 
@@ -156,6 +161,11 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
   const drawings = findFreeDrawings(pageOperators, ops, toViewport);
   const hasVectors = drawings.length > 0;
   const lines = hasVectors ? items.map((item) => boxOfItem(item, toViewport)) : [];
+  const backdrops = backdropsOf(pageOperators, ops, viewport).map((backdrop) => ({
+    ...backdrop,
+    key: input.backdropKeys?.get(backdrop.name),
+  }));
+  const emptyBackdrops = backdrops.filter(({ key }) => key !== undefined && emptyTiles?.has(key));
   const imagePlan = withAnnotationRegions(
     buildTextPdfImageOcrPagePlan({
       pageNumber,
@@ -164,6 +174,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
       operatorList: pageOperators,
       ops,
       emptyTiles,
+      emptyPictures: new Set(emptyBackdrops.map(({ name }) => name)),
       drawings: drawings === 'everywhere' ? [] : drawings.map((drawing) => withTextBeside(drawing, lines)),
     }),
     annotationRegions(annotations, pageNumber, viewport, toViewport),
@@ -220,9 +231,10 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
     embeddedFontIds: input.embeddedFontIds ?? [],
     textFontIds: [...new Set(content.runs.flatMap(({ role, fontId }) => (role === 'body' ? [fontId] : [])))],
     showsOnlyText: showsOnlyText(operatorList, ops, toViewport, content.runs, { emptyTiles }),
+    backdrops,
     showsOnlyTextBesidePictures:
       !needsWholePage &&
-      imagePlan?.mode === 'regions' &&
+      (imagePlan ? imagePlan.mode === 'regions' : emptyBackdrops.length > 0) &&
       showsOnlyText(operatorList, ops, toViewport, content.runs, { emptyTiles, besidePictures: true }),
   };
 }

@@ -13,6 +13,7 @@ export interface PageReadingHints {
   garbledFontIds?: ReadonlySet<string>;
   /** Whether the text of `drawnFontIds` counts, since it will be compared with what they draw. */
   trustsDrawnFonts?: boolean;
+  backdropKeys?: ReadonlyMap<string, string>;
   /** Pictures that hide what lies under them. */
   opaquePictures?: ReadonlySet<string>;
 }
@@ -21,7 +22,14 @@ export interface PageReadingHints {
 export async function readPdfPageStructure(
   page: PDFPageProxy,
   OPS: PdfOperatorCodes,
-  { watermarkHints, emptyTiles, garbledFontIds, trustsDrawnFonts, opaquePictures }: PageReadingHints = {},
+  {
+    watermarkHints,
+    emptyTiles,
+    garbledFontIds,
+    trustsDrawnFonts,
+    backdropKeys,
+    opaquePictures,
+  }: PageReadingHints = {},
 ): Promise<PdfPageStructure> {
   const [{ items, styles }, operatorList, annotations] = await Promise.all([
     page.getTextContent(),
@@ -44,6 +52,7 @@ export async function readPdfPageStructure(
     annotations,
     watermarkHints,
     emptyTiles,
+    backdropKeys,
     opaquePictures,
     unsafeFontIds: [...fonts].flatMap(([id, font]) =>
       garbledFontIds?.has(id) || (isUnsafeFont(font) && !(trustsDrawnFonts && drawnFontIds.includes(id)))

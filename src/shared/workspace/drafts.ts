@@ -146,7 +146,11 @@ export interface PdfReviewDraft extends CommonDraft {
   pageRotations: Record<number, number>;
   manualOnlyRotationPages: number[];
   deletedPageNumbers?: number[];
-  sealProgress?: { status: 'deferred' | 'complete'; completedPageNumbers: number[] };
+  sealProgress?: {
+    status: 'deferred' | 'complete';
+    completedPageNumbers: number[];
+    oversizePageNumbers?: number[];
+  };
   viewport: Scrolled & { pageNumber: number; scale: number; searchText: string };
 }
 

@@ -98,12 +98,14 @@ function checkPdfDraft(draft: Fields): void {
   demandNumbers(viewport, 'pageNumber', 'scale');
 }
 
+const isPageList = (value: unknown): boolean => isList(value) && value.every(isPageNumber);
+
 function isSealProgress(progress: unknown): boolean {
   return (
     isRecord(progress) &&
     isOneOf(progress.status, ['deferred', 'complete']) &&
-    isList(progress.completedPageNumbers) &&
-    progress.completedPageNumbers.every(isPageNumber)
+    isPageList(progress.completedPageNumbers) &&
+    isAbsentOr(progress.oversizePageNumbers, isPageList)
   );
 }
 

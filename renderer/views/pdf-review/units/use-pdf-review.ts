@@ -15,6 +15,7 @@ import {
 } from '#renderer/review/pages/surface-contract.ts';
 import { usePageToolbar } from '#renderer/review/pages/units/toolbar.ts';
 import { usePageReview } from '#renderer/review/pages/use-page-review.ts';
+import { largePagesNote } from '#renderer/review/policy/recognition-progress.ts';
 import { type PdfBlockedBy, pdfBlockedBy } from '#renderer/review/screen/blocked-by.ts';
 import { usePageRemoval } from './page-deletion.ts';
 import { usePageRotation } from './page-rotation.ts';
@@ -88,12 +89,14 @@ export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
     },
   });
 
-  const status = computed(
-    () =>
-      removal.undoStatus.value ??
-      pane.noticeStatus.value ??
-      (isSealCheckDeferred(props) ? ({ kind: 'warning', text: '印章待补检' } as const) : null),
-  );
+  const sealStatus = computed(() => {
+    const { sealProgress } = props;
+    if (!sealProgress || !isSealCheckDeferred(props)) return null;
+    const deleted = pages.deletedPageNumbers.value;
+    const text = largePagesNote(sealProgress, pages.totalPages.value, deleted) || '印章待补检';
+    return { kind: 'warning', text } as const;
+  });
+  const status = computed(() => removal.undoStatus.value ?? pane.noticeStatus.value ?? sealStatus.value);
 
   function runCheck(key: VisualCheckKey): void {
     if (key === 'seal') emit('seal-control-action', 'resume');

@@ -7,6 +7,7 @@ import { type BatchItem, sheetDraftOf } from '#renderer/workbench/documents/batc
 import { changedSinceImport } from '#renderer/workbench/documents/sources.ts';
 import {
   lacksSealCheck,
+  largePagesNoteOf,
   uncheckedMarksOf,
   unclearNoteOf,
   unreadKeptPagesOf,
@@ -96,7 +97,8 @@ export async function confirmUncheckedSeals(items: readonly BatchItem[]): Promis
 }
 
 export async function confirmUncheckedParts(item: BatchItem): Promise<boolean> {
-  const sealText = '印章自动检查未完成。请先补检印章，或人工检查并标注遗漏印章后继续导出。';
+  const sealText =
+    largePagesNoteOf(item) || '印章自动检查未完成。请先补检印章，或人工检查并标注遗漏印章后继续导出。';
   if (lacksSealCheck(item) && !(await confirmSeals(sealText))) return false;
   if (sheetDraftOf(item)?.automaticDetectionIncomplete) {
     return confirmUnread(

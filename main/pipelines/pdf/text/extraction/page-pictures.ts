@@ -197,7 +197,8 @@ export class PagePictures {
     return timed(this.#stats, 'ocrMs', () => this.#recognizer.recognizeSample(png, { width, height }));
   }
 
-  async render({ pageNumber }: PdfPageStructure): Promise<PdfPageImage> {
+  /** @param onlyOperator The place of a backdrop in the page's operator list, to be drawn without all else. */
+  async render({ pageNumber }: PdfPageStructure, onlyOperator?: number): Promise<PdfPageImage> {
     const image = await timed(this.#stats, 'rasterMs', () =>
       this.#client.request({
         method: 'render',
@@ -205,6 +206,7 @@ export class PagePictures {
         dpi: OCR_DPI,
         omitWatermarks: true,
         mayShrink: true,
+        ...(onlyOperator !== undefined && { onlyOperator }),
       }),
     );
     if (!image.buffer?.length || !(image.width > 0 && image.height > 0)) throw new Error('PDF 页面图像无效');

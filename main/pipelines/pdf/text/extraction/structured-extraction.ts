@@ -115,7 +115,7 @@ async function extractPages(
   const watermarkHints = await timed(stats, 'analysisMs', () => sampleWatermarks(run, client, stats));
   const fonts = new DoubtfulFonts(run, client, pictures);
   const tiles = new TileReader(
-    (structure) => pictures.render(structure),
+    (structure, onlyOperator) => pictures.render(structure, onlyOperator),
     (picture) => pictures.readSample(picture),
   );
   const fusedPages: PdfSourcePage[] = [];
@@ -160,7 +160,7 @@ async function extractPages(
         isWanted: wanted.includes(pageNumber),
       });
       if (structure.imagePlan) imagePlans.push(structure.imagePlan);
-      const look = hasLetterhead(analysis) ? pictures.looks.get(pageNumber) : undefined;
+      const look = hasLetterhead(analysis) ? lookOf(analysis, pictures) : undefined;
       if (look) {
         const first = firstPages.get(look);
         if (first) repeatingPages.set(pageNumber, first);
@@ -228,6 +228,16 @@ async function readTiles(
 function hasLetterhead({ showsOnlyTextBesidePictures, imagePlan, height }: PdfPageStructure): boolean {
   const regions = imagePlan?.regions ?? [];
   return showsOnlyTextBesidePictures && regions.every((region) => bottomOf(region) <= HEAD * height);
+}
+
+/** The same for pages with the same pictures. */
+function lookOf(
+  { pageNumber, imagePlan, backdrops }: PdfPageStructure,
+  { looks }: PagePictures,
+): string | undefined {
+  const own = imagePlan ? looks.get(pageNumber) : '';
+  const places = backdrops.map(({ key, x, y, width, height }) => [key, x, y, width, height]);
+  return own === undefined ? undefined : JSON.stringify(places) + own;
 }
 
 async function announcePlan({ options }: ExtractionRun, pageCount: number, targets: number[]): Promise<void> {

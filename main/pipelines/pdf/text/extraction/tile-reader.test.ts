@@ -24,7 +24,7 @@ const buffer = await drawSheet(
   ],
   { width: 1200, height: 1600 },
 );
-const page = { ...PAGE, imagePlan: { unreadTiles: [TILE] } } as unknown as PdfPageStructure;
+const page = { ...PAGE, imagePlan: { unreadTiles: [TILE] }, backdrops: [] } as unknown as PdfPageStructure;
 const image = { buffer, width: 1200, height: 1600 } as unknown as PdfPageImage;
 const line = (text: string) => ({ text, bbox: { x: 0, y: 0, width: 9, height: 9 } });
 

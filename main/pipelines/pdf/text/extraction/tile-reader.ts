@@ -1,11 +1,15 @@
 // Websites put a small picture behind their text, again and again. What stands in it is read once, from a tile that is put
-// together out of all on a page, since text lies over each of them.
+// together out of all on a page, since text lies over each of them. A large picture under the text is read
+// once too, without that text.
 import { imageLibrary } from '#main/base/image-library.ts';
 import type { PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
-import type { Size } from '#shared/geometry/boxes.ts';
+import { intersectionArea } from '#shared/geometry/box-math.ts';
+import type { Rect, Size } from '#shared/geometry/boxes.ts';
+import { IDENTITY_TRANSFORM, readTransform6 } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type { RepeatedTile } from '#shared/pdf/repeated-tiles.ts';
+import { boxOfItem } from '#shared/pdf/text-item-roles.ts';
 import { greyRegionOf } from './grey-region.ts';
 
 /** Text covers a place in fewer than half of them. */
@@ -15,40 +19,77 @@ const WORD = /[\p{L}\p{N}]{2}/u;
 /** 裁判文书, 中国裁判文书网: the courts' website names itself on what is printed from it. */
 const NAMES_WEBSITE = /^[中国人民法院裁判文书网]+$/;
 
+/** Of a backdrop. On a scan there is print, which is darker, and handwriting may be missed by who reads it. */
+const FAINT = { darkest: 150, share: 0.0005 };
+/** Characters that lie over it. A scan may have a page number of its own. */
+const LEAST_TEXT = 50;
+
 interface Picture extends Size {
   png: Uint8Array;
 }
+
+type DrawPage = (structure: PdfPageStructure, onlyOperator?: number) => Promise<PdfPageImage>;
 
 /** Of one document. */
 export class TileReader {
   /** By their keys. */
   readonly empty = new Set<string>();
   readonly #known = new Set<string>();
-  readonly #pageImageOf: (structure: PdfPageStructure) => Promise<PdfPageImage>;
+  readonly #pageImageOf: DrawPage;
   readonly #read: (picture: Picture) => Promise<PdfOcrLine[] | undefined>;
 
-  constructor(
-    pageImageOf: (structure: PdfPageStructure) => Promise<PdfPageImage>,
-    read: (picture: Picture) => Promise<PdfOcrLine[] | undefined>,
-  ) {
+  constructor(pageImageOf: DrawPage, read: (picture: Picture) => Promise<PdfOcrLine[] | undefined>) {
     this.#pageImageOf = pageImageOf;
     this.#read = read;
   }
 
   /** Whether the page is to be analysed again, now that more of its tiles are known to be empty. */
   async read(structure: PdfPageStructure): Promise<boolean> {
-    const tiles = structure.imagePlan?.unreadTiles?.filter(({ key }) => !this.#known.has(key)) ?? [];
-    if (tiles.length === 0) return false;
-    const page = await this.#pageImageOf(structure);
     const before = this.empty.size;
-    for (const tile of tiles) {
-      this.#known.add(tile.key);
-      const lines = await this.#read(await tilePicture(page, tile, page.width / structure.width));
-      if (lines?.every(({ text }) => !WORD.test(text) || NAMES_WEBSITE.test(text))) this.empty.add(tile.key);
+    const isNew = ({ key }: { key?: string }) => key !== undefined && !this.#known.has(key);
+    const tiles = structure.imagePlan?.unreadTiles?.filter(isNew) ?? [];
+    if (tiles.length > 0) {
+      const page = await this.#pageImageOf(structure);
+      for (const tile of tiles)
+        await this.#judge(tile.key, await tilePicture(page, tile, page.width / structure.width));
+    }
+    for (const backdrop of structure.imagePlan ? structure.backdrops.filter(isNew) : []) {
+      if (lengthOfTextOn(structure, backdrop) < LEAST_TEXT) continue;
+      const page = await this.#pageImageOf(structure, backdrop.operator);
+      await this.#judge(backdrop.key!, await faintPicture(page, page.width / structure.width));
     }
     return this.empty.size > before;
   }
+
+  async #judge(key: string, picture: Picture | undefined): Promise<void> {
+    this.#known.add(key);
+    const lines = picture && (await this.#read(picture));
+    if (lines?.every(({ text }) => !WORD.test(text) || NAMES_WEBSITE.test(text))) this.empty.add(key);
+  }
 }
+
+function lengthOfTextOn({ items, viewportTransform }: PdfPageStructure, area: Rect): number {
+  const toViewport = readTransform6(viewportTransform) ?? IDENTITY_TRANSFORM;
+  return items
+    .filter((item) => item.role === 'body' && intersectionArea(boxOfItem(item, toViewport), area) > 0)
+    .reduce((length, { str }) => length + str.trim().length, 0);
+}
+
+/** Nothing when it is too dark. */
+async function faintPicture(page: PdfPageImage, scale: number): Promise<Picture | undefined> {
+  const size = { width: page.width, height: page.height };
+  const { greys } = await greyRegionOf(page.buffer, { left: 0, top: 0, ...size }, scale);
+  const dark = greys.reduce((count, grey) => count + (grey < FAINT.darkest ? 1 : 0), 0);
+  if (page.lacksPicture || dark > FAINT.share * greys.length) return undefined;
+  return { ...size, png: await sharpened(greys, size) };
+}
+
+/** A watermark is faint on purpose. */
+const sharpened = (greys: Uint8Array, size: Size): Promise<Uint8Array> =>
+  imageLibrary(greys, { raw: { ...size, channels: 1 } })
+    .normalise()
+    .png()
+    .toBuffer();
 
 /** Twice as wide and as high as the tile: wherever that begins, each word of it is whole in one place. */
 async function tilePicture(page: PdfPageImage, tile: RepeatedTile, scale: number): Promise<Picture> {
@@ -77,7 +118,5 @@ async function tilePicture(page: PdfPageImage, tile: RepeatedTile, scale: number
         picture[place + copy] = values[values.length >> 1];
     }
   }
-  const raw = { ...size, channels: 1 as const };
-  // A watermark is faint on purpose.
-  return { ...size, png: await imageLibrary(picture, { raw }).normalise().png().toBuffer() };
+  return { ...size, png: await sharpened(picture, size) };
 }

@@ -23,8 +23,6 @@ export class SealSearch {
   readonly #stage: VisualStage;
   /** In this run; the task also knows those of earlier ones. */
   readonly #checked = new Set<number>();
-  /** Too large to be searched to the end. */
-  readonly #oversizePages = new Set<number>();
   readonly #looks = new WeakMap<PdfPageImage, Promise<DetectedMarks>>();
   #hasFailed = false;
 
@@ -69,7 +67,7 @@ export class SealSearch {
       type: 'seal',
       run: async (image) => {
         const { pageNumber, buffer } = image;
-        if (image.isOversize) this.#oversizePages.add(pageNumber);
+        if (image.isOversize) switches.sealTask.oversizePages.add(pageNumber);
         if (this.embedded.has(pageNumber)) return undefined;
         if (switches.sealTask.paused) task.skipped('seal', pageNumber, 'seal-paused');
         else if (!byModel && (await visual.sealDetector.mayContainSealInk(buffer)))
@@ -187,9 +185,10 @@ export class SealSearch {
   }
 
   #complete(pageNumber: number): void {
-    if (this.#oversizePages.has(pageNumber)) return;
+    const { sealTask } = this.#stage.switches;
+    if (sealTask.oversizePages.has(pageNumber)) return;
     this.#checked.add(pageNumber);
-    this.#stage.switches.sealTask.completedPages.add(pageNumber);
+    sealTask.completedPages.add(pageNumber);
   }
 
   #isCancelled(): boolean {

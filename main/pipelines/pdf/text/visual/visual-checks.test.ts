@@ -178,7 +178,11 @@ test.each(['0', '1'])('an oversize page keeps its findings and stays open (rules
   });
   expect(await run()).toMatchObject([{ type: 'seal', pageNumber: 2 }]);
   for (const type of ['seal', 'face'] as const) expect(statusOf(type)).toEqual([0, 'detect-error', 0]);
-  expect(sealTask.snapshot(true)).toEqual({ status: 'deferred', completedPageNumbers: [1, 3] });
+  expect(sealTask.snapshot(true)).toEqual({
+    status: 'deferred',
+    completedPageNumbers: [1, 3],
+    oversizePageNumbers: [2],
+  });
 });
 
 test('pages that the user spared the seal check are recorded as skipped', async () => {

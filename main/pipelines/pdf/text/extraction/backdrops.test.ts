@@ -1,0 +1,56 @@
+// With the process that draws, which knows a picture again in the copies that the file has of it.
+import sharp from 'sharp';
+import { expect, test, vi } from 'vitest';
+import { createPdfRenderClient } from '#main/pdf/render/pdf-render-client.ts';
+import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
+import type { RegionRecognizer } from './page-pictures.ts';
+import { extractStructuredPdf } from './structured-extraction.ts';
+
+const SIZE = { width: 600, height: 800 };
+const SENTENCE = '本院立案后依法适用普通程序，公开开庭进行了审理。';
+const PAGES = [1, 2, 3];
+
+/** A patch in the middle, and text above it. */
+async function extract(colour: string, said: string) {
+  const patch = { create: { width: 200, height: 200, channels: 3 as const, background: colour } };
+  const paper = await sharp({ create: { ...SIZE, channels: 3, background: 'white' } })
+    .composite([{ input: patch }])
+    .png()
+    .toBuffer();
+  const draw = async (tools: PdfTools) => {
+    tools.page.drawImage(await tools.document.embedPng(paper), SIZE);
+    for (const y of [750, 730, 710]) drawChinese(tools, SENTENCE, { x: 50, y });
+  };
+  const line = { text: said, bbox: { x: 0, y: 0, width: 80, height: 40 } };
+  const recognize = vi.fn<RegionRecognizer['recognize']>(async () => ({ lines: [], isFallback: false }));
+  const recognizeSample = vi.fn<RegionRecognizer['recognizeSample']>(async () => [line]);
+  const { repeatingPages } = await extractStructuredPdf(
+    {
+      bytes: await makePdf(...PAGES.map(() => draw)),
+      options: {},
+      report() {},
+      createRenderClient: createPdfRenderClient,
+    },
+    { recognizer: { recognize, recognizeSample, cacheNamespace: async () => '' } },
+  );
+  return { recognize, recognizeSample, repeatingPages };
+}
+
+test('a faint picture under the text of all pages is read once, without that text', async () => {
+  const { recognize, recognizeSample, repeatingPages } = await extract('#d7def0', 'O');
+  expect([recognizeSample.mock.calls.length, recognize.mock.calls.length]).toEqual([1, 0]);
+  expect([...repeatingPages]).toEqual([
+    [2, 1],
+    [3, 1],
+  ]);
+  const [png, { width }] = recognizeSample.mock.calls[0];
+  const whereTextIs = await sharp(png).extract({ left: 0, top: 0, width, height: 250 }).raw().toBuffer();
+  expect(whereTextIs.every((part) => part === 255)).toBe(true);
+});
+
+test.each([
+  ['says something', '#d7def0', '张三'],
+  ['is as dark as print', '#606060', ''],
+])('pages with a picture that %s are read like scans', async (_case, colour, said) => {
+  expect((await extract(colour, said)).recognize).toHaveBeenCalled();
+});
