@@ -1,5 +1,7 @@
 // Collects what the structure of the tables says. Several rules reach the same value; the first one counts.
 
+import { typeInField } from '#main/entities/fields/field-values.ts';
+import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { accountNumberIn } from '#main/entities/fields/form-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -60,6 +62,7 @@ export class TableFindings {
     const isSignature = String(extra.source ?? '').startsWith('table_signature_');
     const isPlausible =
       isPlausibleCellValueForType(type, value) ||
+      (extra.field !== undefined && typeInField(extra.field as Field, value) === type) ||
       (isSignature && type === 'name_cn' && isDottedPersonName(value)) ||
       (type === 'id_card' && isDocumentNumber(value));
     if (!isPlausible || isTableHeaderWord(type, value)) return;
@@ -78,7 +81,10 @@ export class TableFindings {
       .replace(/\s+/g, ' ')
       .split(/[、，,；;/／\n\r\t]|(?<=[\u4e00-\u9fa5]{2})[和与及](?=[\u4e00-\u9fa5]{2})/) // 张和平 is one person
       .map((piece) => withoutSpace(piece));
-    for (const name of new Set(pieces.filter(isPersonNamePiece))) {
+    const names = pieces.filter(isPersonNamePiece);
+    // 确认数据格式及信息 is no list of people.
+    if (2 * names.length < pieces.filter(Boolean).length) return;
+    for (const name of new Set(names)) {
       this.emitLabelValueMatch(labelCell, { ...valueCell, text: name }, 'name_cn', matchMode);
     }
   }

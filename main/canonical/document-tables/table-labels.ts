@@ -1,42 +1,57 @@
 // How table detection reads a cell as a label: which kind of value it announces, and which words only head a table.
-import {
-  EXTRA_TABLE_LABEL_TYPE_RULES,
-  type LabelTypeRule,
-  TABLE_LABEL_TYPE_RULES,
-} from '#main/entities/fields/form-fields.ts';
+
+import { typeInField } from '#main/entities/fields/field-values.ts';
+import type { Field } from '#main/entities/fields/field-vocabulary.ts';
+import { fieldOfLabel, labelledFields } from '#main/entities/fields/labelled-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
-import { endsWithAny, words } from '#main/entities/word-matching.ts';
+import { words } from '#main/entities/word-matching.ts';
+import type { TextEntityType } from '#shared/entities/entity-type.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { IDENTITY_DOCUMENT_LABELS } from './cells/identity-documents.ts';
 
-const LABEL_RULES = [...TABLE_LABEL_TYPE_RULES, ...EXTRA_TABLE_LABEL_TYPE_RULES].map((rule) => ({
-  ...rule,
-  whole: new RegExp(`^(?:${rule.label.source})$`),
-}));
+/** What a field mostly holds; of the others no value is looked for. */
+export const TYPE_OF_FIELD: Readonly<Partial<Record<Field, TextEntityType>>> = {
+  姓名: 'name_cn',
+  当事人: 'org_name',
+  机构名称: 'org_name',
+  金额: 'contract_amount',
+  银行账号: 'bank_card',
+  证券账号: 'securities_account',
+  联系电话: 'phone',
+  证件号码: 'id_card',
+  统一社会信用代码: 'uscc',
+  证照编号: 'cert_no',
+  联系地址: 'address',
+  微信号: 'wechat_id',
+  车牌号: 'plate_cn',
+  案号: 'case_number',
+};
 
-/** What a label announces. */
-export type AnnouncedValue = Pick<LabelTypeRule, 'type' | 'maxLength'>;
-
-/** For labels that no rule knows whole: 付款方账号 */
-const TABLE_LABEL_SUFFIX_RULES: readonly (AnnouncedValue & { endings: readonly string[] })[] = [
-  { endings: ['金额', '费用', '价款', '价格', '单价'], type: 'contract_amount', maxLength: 24 },
-  { endings: ['姓名'], type: 'name_cn', maxLength: 4 },
-  { endings: ['地址', '住址'], type: 'address', maxLength: 80 },
-  { endings: ['电话', '传真'], type: 'phone', maxLength: 20 },
-  { endings: IDENTITY_DOCUMENT_LABELS, type: 'id_card', maxLength: 20 },
-  { endings: ['微信', '微信号', '微信账号', '微信号码', 'QQ号', 'QQ号码'], type: 'wechat_id', maxLength: 20 },
-  { endings: ['账号', '账户'], type: 'bank_card', maxLength: 25 },
-];
-
-const CURRENCY_CAPTION =
-  /\(\s*(?:单位\s*[：:]\s*)?(?:人民币\s*)?(?:万元|千元|百元|亿元|元|美元|港元|欧元|英镑|日元)\)/; // 注册资本(万元)
-export const CURRENCY_CAPTION_RULE: AnnouncedValue = { type: 'contract_amount', maxLength: 24 };
-
-const TABLE_LABEL_ONLY_WORDS: ReadonlySet<string> = new Set(
-  words(`
-    税率 电子邮箱 微信号码 甲方签字 乙方签字 签字日期 持股比例 出资比例 认缴比例 实缴比例 出资方式 出资形式 认缴时间 实缴时间 出资时间
-  `),
-);
+/**
+ * The ends of words that are labels wherever they stand. Others may be values too, as 会计 under 岗位, 工程款 under 用途 and
+ * 杭州市 under 城市: only their place shows what they are.
+ */
+const SURE_LABELS: Readonly<Record<Field, RegExp | true>> = {
+  姓名: /(?:(?<![本他个工])人|姓名|户名|代表|签[字名])$/,
+  当事人: /(?:(?<![本他个工])人|(?<![东西南北远地])(?<=[\u4e00-\u9fa5])方|户名|账户名|名称|抬头)$/,
+  机构名称:
+    /(?:名称|全称|单位|机构|抬头|开户(?:银?行|支行)|(?:供应|服务|经销|代理|承包|开发)商|机关|院校|厂名)$|^(?:公司|企业|学校|医院)$/,
+  金额: /(?:金额|价[款格]|[总单]价|合计|[总小]计|费用|余额|款额|总额|税额|收入|支出|发生额|[本资]金|工资|薪[资酬])$/,
+  银行账号: true,
+  证券账号: true,
+  联系电话: true,
+  证件号码: /(?:号码?|编号|代码)$/,
+  统一社会信用代码: true,
+  证照编号: true,
+  联系地址: /(?:地址|住址|住所地?|居所|所在地|注册地|坐落|地点|场所|位置)$/,
+  房号: true,
+  微信号: /(?<!支付宝)$/,
+  电子邮箱: true,
+  车牌号: true,
+  案号: true,
+  网址: true,
+  产品名称: /(?:名称|品名|型号)$/,
+  无: /(?:日期|时间|比例|方式|形式|类型|性质|[税利]率|期限|数量|性别|民族|职[务称位]|年龄|学历|籍贯|国籍|部门|岗位|序号|规格|单号|状态)$/,
+};
 
 export const TABLE_ORG_HEADER_WORDS: ReadonlySet<string> = new Set(
   words(`
@@ -60,19 +75,6 @@ export const TABLE_PERSON_HEADER_WORDS: ReadonlySet<string> = new Set(
   `),
 );
 
-const TRANSACTION_PARTY_LABELS = words(`
-  交易对方 交易对方名称 承诺方 承诺方名称 自然人交易对方 自然人交易对方名称
-`);
-const PROJECT_ROLE_LABELS = words(`
-  安全员 施工员 资料员 质量员 测量员 取样员 见证员 材料员 预算员 造价员 技术员 监理员 标准员 机械员 劳务员 质检员 安全负责人
-  质量负责人 技术负责人 施工负责人 项目经理 项目负责 项目总工 总监 专业监理工程师 监理工程师 执行经理 校对人 审核人 批准人 取样人
-  送样人 交底人 负责人 经办人 联系人
-`);
-const PERSON_LIST_LABELS: ReadonlySet<string> = new Set([
-  ...TRANSACTION_PARTY_LABELS,
-  ...PROJECT_ROLE_LABELS,
-]);
-
 function withoutRemarks(text: string): string {
   return text.replace(/[(（][^()（）]*[)）]/g, '');
 }
@@ -82,57 +84,47 @@ export function toLabelKey(text: string): string {
   return withoutSpace(withoutRemarks(normalizeForMatch(text)).replace(/[：:]/g, ''));
 }
 
-function ruleForKey(key: string): AnnouncedValue | undefined {
-  return LABEL_RULES.find(({ whole }) => whole.test(key));
-}
+/** 130人, 13800138000: labels begin and end in words, unless something stands behind a mark that parts them. */
+const ENDS_LIKE_VALUE = /^\d|^[^(（/／、]*\d[\dA-Za-z]$/;
+const LONGEST_LABEL = 24;
 
-/** For a text that is no known label as a whole. */
-function ruleForPart(text: string): AnnouncedValue | undefined {
-  if (/[/／、]/.test(text)) {
-    for (const piece of text.split(/[/／、]/)) {
-      const found = ruleForKey(toLabelKey(piece));
-      if (found) return found;
-    }
-  }
-  if (/[(（]/.test(text) && CURRENCY_CAPTION.test(normalizeForMatch(text))) return CURRENCY_CAPTION_RULE;
-  return TABLE_LABEL_SUFFIX_RULES.find(({ endings }) => endsWithAny(text, endings));
-}
+/** They say nothing about their values, and are none. */
+const BARE_LABELS: ReadonlySet<string> = new Set(words('备注 摘要 说明 名称 项目 内容 其他 编号'));
 
 interface LabelReading {
   isLabel: boolean;
-  rule: AnnouncedValue | undefined;
+  field: Field | undefined;
 }
 
-/** 13800138000: labels end in words, unless something stands behind a mark that parts them. */
-const ENDS_LIKE_VALUE = /^[^(（/／、]*[\dA-Za-z]$/;
 /** Shared by the thousands of values that are no label. */
-const NO_LABEL: LabelReading = { isLabel: false, rule: undefined };
+const NO_LABEL: LabelReading = { isLabel: false, field: undefined };
+const BARE_LABEL: LabelReading = { isLabel: true, field: undefined };
 
 function readLabel(text: string): LabelReading {
   const key = toLabelKey(text);
-  const whole = ruleForKey(key);
-  if (whole) return { isLabel: true, rule: whole };
-  const isLabel = key !== '' && (!!ruleForPart(key) || TABLE_LABEL_ONLY_WORDS.has(key));
-  const rule = ruleForPart(text);
-  return isLabel || rule ? { isLabel, rule } : NO_LABEL;
+  if (!key || key.length > LONGEST_LABEL || ENDS_LIKE_VALUE.test(key)) return NO_LABEL;
+  const field = fieldOfLabel(key);
+  if (!field) return BARE_LABELS.has(key) ? BARE_LABEL : NO_LABEL;
+  const sure = SURE_LABELS[field];
+  return { isLabel: sure === true || key.split(/[/、]/).some((word) => sure.test(word)), field };
 }
 
 export interface LabelReader {
+  /** Whether a text is a label, wherever it stands. */
   isLabel(text: string): boolean;
-  /** What a text announces if it is a label. The endings are looked for in the text as it stands, colon and all. */
-  ruleOf(text: string): AnnouncedValue | undefined;
+  /** What a text announces where its place shows that it is a label. */
+  fieldOf(text: string): Field | undefined;
 }
 
 /** For one pass over many cells, which asks about the same texts again and again. */
 export function labelReader(): LabelReader {
   const known = new Map<string, LabelReading>();
   const read = (text: string) => {
-    if (ENDS_LIKE_VALUE.test(text)) return NO_LABEL;
     let reading = known.get(text);
     if (!reading) known.set(text, (reading = readLabel(text)));
     return reading;
   };
-  return { isLabel: (text) => read(text).isLabel, ruleOf: (text) => read(text).rule };
+  return { isLabel: (text) => read(text).isLabel, fieldOf: (text) => read(text).field };
 }
 
 /** Whether a value is only a word that heads tables. */
@@ -143,46 +135,21 @@ export function isTableHeaderWord(type: string, value: string): boolean {
   return type === 'org_name' && TABLE_ORG_HEADER_WORDS.has(word);
 }
 
-/** Whether a label introduces a list of persons. Takes the compact text of a cell. */
-export function isPersonListLabel(compact: string): boolean {
-  return PERSON_LIST_LABELS.has(withoutRemarks(compact));
-}
-
-export interface InlineValue extends AnnouncedValue {
+export interface InlineValue {
+  type: TextEntityType;
   value: string;
-}
-
-interface InlineLabel extends AnnouncedValue {
-  start: number;
-  end: number;
 }
 
 /** The pairs inside one cell: 姓名：张三 电话：13800138000 */
 export function extractInlineLabelValues(text: string): InlineValue[] {
   if (!/[：:]/.test(text)) return [];
-  const plain = withoutRemarks(normalizeForMatch(text)).trim();
-  const labels = findInlineLabels(plain);
-  return labels.flatMap(({ end, type, maxLength }, index) => {
-    const value = plain
-      .slice(end, labels[index + 1]?.start)
-      .replace(/^[：:\s]+/, '')
-      // What parts it from the next pair.
-      .replace(/[\s,，;；、。]+$/, '');
-    return value && value.length <= 3 * maxLength ? [{ type, value, maxLength }] : [];
+  // The comparison form would close the gaps between the pairs.
+  const plain = withoutRemarks(text.normalize('NFKC')).trim();
+  return [...labelledFields(plain)].flatMap(({ field, value: { start, end } }) => {
+    // What parts it from the next pair.
+    const value = plain.slice(start, end).replace(/[\s,，;；、。]+$/, '');
+    const type = typeInField(field, value) ?? TYPE_OF_FIELD[field];
+    // A cell has no sign between its paragraphs: 甲方（盖章）：青禾公司授权代表：李明
+    return value && type && !/[：:](?!\d)/.test(value) ? [{ type, value }] : [];
   });
-}
-
-function findInlineLabels(text: string): InlineLabel[] {
-  const found: InlineLabel[] = [];
-  for (const { label, type, maxLength } of LABEL_RULES) {
-    for (const { 0: labelText, index: start } of text.matchAll(label)) {
-      const end = start + labelText.length;
-      const isFollowed = /[：:\s]/.test(text.charAt(end)) || /[：:]/.test(labelText.slice(-4));
-      if (isFollowed) found.push({ start, end, type, maxLength });
-    }
-  }
-  found.sort((a, b) => a.start - b.start || b.end - a.end);
-  const kept: InlineLabel[] = [];
-  for (const label of found) if (label.start >= (kept.at(-1)?.end ?? 0)) kept.push(label);
-  return kept;
 }

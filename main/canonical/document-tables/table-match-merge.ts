@@ -5,6 +5,8 @@ import { SENTENCE_SURNAMES } from '#main/engine/named-by-text/named-people.ts';
 import { isAddressNoise } from '#main/engine/validators/address-span.ts';
 import { isPersonNameNoise } from '#main/engine/validators/person-name.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
+import { mayBeAmongPeople, typeInField } from '#main/entities/fields/field-values.ts';
+import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
@@ -12,7 +14,7 @@ import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import type { GlossaryEvidence, PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { isShortPersonName } from './cells/cell-values.ts';
+import { isPlausibleCellValueForType, isShortPersonName } from './cells/cell-values.ts';
 import { holdsGlossaryOrgName } from './cells/glossary-terms.ts';
 import { NER_CELL_TYPES } from './cells/ner-cells.ts';
 import { isSignatureMatch } from './table-anchoring.ts';
@@ -53,54 +55,57 @@ function mergeStructuralAndNerMatches(structural: readonly PIIMatch[], ner: read
 
 // ---- what only a label shows ----
 
-const LABELLED =
-  /^(?:label_value|label_row_values|label_vertical|inline_label_value|transaction_person_label_\w+)$/;
+/** The share of a value that the model has to know for the rest to be no part of it. */
+const SEEN = 0.8;
+/** Not those behind the first value, as in 姓名 | 任重 | 成都. */
+const LABELLED: ReadonlySet<unknown> = new Set(['label_value', 'label_vertical', 'inline_label_value']);
 
 /** 任重 under 姓名, a shop behind 开票单位: the model takes such names for words. */
 function namedByLabel(structural: readonly PIIMatch[], ner: readonly PIIMatch[]): PIIMatch[] {
   const nerByCell = groupBy(ner, ({ meta }) => tableCellKey(meta));
-  const rows = new Set<string>();
-  const labelled = structural.filter(({ type, meta }) => {
-    if (!NER_CELL_TYPES.has(type) || !LABELLED.test(meta.matchMode ?? '')) return false;
-    if (meta.matchMode !== 'label_row_values') return true;
-    // 姓名 | 任重 | 成都: only the first value is a name.
-    const key = `${rowKey({ meta } as PIIMatch)}:${meta.label}`;
-    return !rows.has(key) && rows.add(key);
-  });
-  // A label reads as the head of its column as well as of its row. Where the model knows names, there are the values.
-  const labelKey = ({ meta }: PIIMatch) => `${meta.tableId}:${meta.label}`;
-  const isKnown = (match: PIIMatch) => nerByCell.has(tableCellKey(match.meta));
-  // Of "Aung Min Htet（貌敏）" the model may know the second name alone.
+  const labelled = structural.filter(
+    ({ type, meta }) => NER_CELL_TYPES.has(type) && LABELLED.has(meta.matchMode),
+  );
+  // Of "Aung Min Htet（貌敏）" the model may know the second name alone, and of 中心小学南侧仓库 the school.
   const isSeen = (match: PIIMatch) =>
-    nerByCell.get(tableCellKey(match.meta))?.some((found) => holdsOther(found, match)) ?? false;
-  const directions = new Map(
-    [...groupBy(labelled, labelKey)].map(([key, matches]) => [
-      key,
-      new Set(matches.filter(isKnown).map(({ meta }) => meta.matchMode)),
-    ]),
+    nerByCell
+      .get(tableCellKey(match.meta))
+      ?.some((found) => holdsOther(found, match) && found.original.length > SEEN * match.original.length) ??
+    false;
+  const isShown = (match: PIIMatch) => nerByCell.has(tableCellKey(match.meta)) || isNameBehindLabel(match);
+  const columns = groupBy(labelled, ({ meta }) => `${meta.tableId}:${meta.label}:${meta.matchMode}`);
+  return [...columns.values()].flatMap((column) => {
+    const shown = column.filter(isShown).length;
+    // 糖灶台 is a firm where most of the column are, and 江河 somebody behind a label of its own.
+    const { matchMode, field } = column[0].meta;
+    const isSure = 2 * shown >= column.length || matchMode === 'label_value' || field === '微信号';
+    return column
+      .filter(
+        (match) => !isSeen(match) && (isNameBehindLabel(match, shown > 0) || (isSure && fitsField(match))),
+      )
+      .map(asIntroduced);
+  });
+}
+
+function fitsField({ type, original, meta }: PIIMatch): boolean {
+  if (meta.field === undefined) return false;
+  const isAmongPeople = meta.field !== '机构名称' && meta.matchMode === 'label_vertical';
+  return (
+    typeInField(meta.field as Field, original) === type ||
+    (isAmongPeople && type !== 'address' && mayBeAmongPeople(original))
   );
-  const columnKey = (match: PIIMatch) => `${labelKey(match)}:${match.meta.matchMode}`;
-  const named = new Set(
-    labelled.filter((match) => isKnown(match) || isNameBehindLabel(match)).map(columnKey),
-  );
-  return labelled
-    .filter((match) => {
-      if (isSeen(match)) return false;
-      const known = directions.get(labelKey(match))!;
-      const isBehind = known.size === 0 || known.has(match.meta.matchMode);
-      return isBehind && isNameBehindLabel(match, named.has(columnKey(match)));
-    })
-    .map(asIntroduced);
 }
 
 const holdsOther = (a: PIIMatch, b: PIIMatch) =>
   a.original.includes(b.original) || b.original.includes(a.original);
 
+/** 单位(盖章)刘波2002年3月2日: the foot of a form */
+const SIGNED = /盖章|签[字名章]|\d{4}年/;
 const SAYS_AS_ABOVE = /^同[上前左]$/;
 
 function isNameBehindLabel({ type, original, confidence }: PIIMatch, isAmongNames = false): boolean {
-  if (type === 'org_name') return isValidOrgName(original, confidence);
-  if (type === 'address') return !isAddressNoise(original);
+  if (type === 'org_name') return isValidOrgName(original, confidence) && !SIGNED.test(original);
+  if (type === 'address') return isPlausibleCellValueForType(type, original) && !isAddressNoise(original);
   if (isForeignName(original)) return true;
   if (SAYS_AS_ABOVE.test(original)) return false;
   // 和平 is a person where the others of the column are.
@@ -117,7 +122,9 @@ function isNameBehindLabel({ type, original, confidence }: PIIMatch, isAmongName
 
 function asIntroduced(match: PIIMatch): PIIMatch {
   const { type, meta } = match;
-  return type === 'name_cn' ? { ...match, meta: { ...meta, ner: { introduced: true } } } : match;
+  return type === 'address'
+    ? match
+    : { ...match, meta: { ...meta, ner: { supported: true, type, introduced: true } } };
 }
 
 function isDefined({ type, meta }: PIIMatch): boolean {

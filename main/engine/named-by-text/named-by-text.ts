@@ -6,6 +6,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { settleAddresses } from './address-boundaries.ts';
 import { findGivenNames } from './given-names.ts';
+import { settleLabelledValues } from './labelled-values.ts';
 import { findLatinShortForms } from './latin-short-forms.ts';
 import { findListedPeople } from './listed-people.ts';
 import { findLoneSurnames } from './lone-surnames.ts';
@@ -69,5 +70,6 @@ export function* namedByTextWork(
   const everybody = [...people, ...findLoneSurnames(text, people)];
   const all = [...everybody, ...findNumbersBehindNames(text, everybody)];
   yield;
-  return settleAddresses(text, [...all, ...(find.places?.(text, all) ?? [])]);
+  const settled = settleAddresses(text, [...all, ...(find.places?.(text, all) ?? [])]);
+  return yield* settleLabelledValues(text, settled);
 }

@@ -1,12 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import {
-  detectFormPatternMatches,
-  EXTRA_TABLE_LABEL_TYPE_RULES,
-  isFormLikeText,
-  isPaymentOrInsuranceText,
-  TABLE_LABEL_TYPE_RULES,
-} from './form-fields.ts';
+import { detectFormPatternMatches, isFormLikeText, isPaymentOrInsuranceText } from './form-fields.ts';
 
 const FORM = '姓名 性别 民族\n';
 
@@ -84,37 +78,6 @@ test('one match of a kind stays at each place', () => {
   expect(kinds(known('mobile', 0.95))).toEqual(['phone 0.95']);
   expect(kinds(known('mobile', 0.96))).toEqual(['mobile 0.96']);
   expect(kinds(known('mobile', 1, 7), known('other', 0.5))).toEqual(['other 0.5', 'phone 0.95']);
-});
-
-test('the label tables keep their order of types', () => {
-  const types = [TABLE_LABEL_TYPE_RULES, EXTRA_TABLE_LABEL_TYPE_RULES].map((rules) =>
-    rules.map(
-      ({ label, type }) =>
-        `${type} ${'合同金额(元) 证件号 法人信用代码 出资额(元)'.match(label)?.length ?? 0}`,
-    ),
-  );
-  expect(types[0]).toEqual([
-    'name_cn 0',
-    'org_name 0',
-    'address 0',
-    'id_card 1',
-    'cert_no 0',
-    'phone 0',
-    'bank_card 0',
-    'uscc 1',
-    'contract_amount 2',
-  ]);
-  expect(types[1]).toEqual([
-    'name_cn 1',
-    'address 0',
-    'org_name 0',
-    'phone 0',
-    'uscc 1',
-    'contract_amount 2',
-    'bank_card 0',
-    'id_card 1',
-    'cert_no 0',
-  ]);
 });
 
 test('long runs of what it looks for do not hang it', () => {

@@ -19,10 +19,10 @@ const PAYMENT_SCREEN_WORDS = words(`
 `);
 
 /** A label and the kind of value that it announces. */
-export interface LabelTypeRule<Type extends TextEntityType = TextEntityType> {
+interface LabelTypeRule {
   /** Global, so whoever searches with it needs a copy of the rule. */
   label: RegExp;
-  type: Type;
+  type: LabelledType;
   /** The most characters that its value may have. */
   maxLength: number;
 }
@@ -39,7 +39,7 @@ function rule(
   labels: string,
   separators = '',
   notBehind = '',
-): LabelTypeRule<LabelledType> {
+): LabelTypeRule {
   const label = new RegExp(`${notBehind}(?:${words(labels).join('|')})${separators}`, 'g');
   return { label, type, maxLength };
 }
@@ -59,8 +59,8 @@ const AMOUNT_LABELS = `
   发票金额 交易金额 中标金额 报销金额 本金 利息 税额 工资 薪资 薪酬 剩余金额 合计金额 总计
 `;
 
-/** Labels of forms. */
-export const TABLE_LABEL_TYPE_RULES: readonly LabelTypeRule<LabelledType>[] = [
+/** Labels that need no colon: a scan loses it, or the value stands on the next line. */
+const TABLE_LABEL_TYPE_RULES: readonly LabelTypeRule[] = [
   rule(
     'name_cn',
     4,
@@ -125,67 +125,6 @@ export const TABLE_LABEL_TYPE_RULES: readonly LabelTypeRule<LabelledType>[] = [
   ),
   rule('uscc', 18, `${CREDIT_CODE_LABELS} ${REGISTRATION_LABELS}`, SEPARATORS),
   rule('contract_amount', 24, `出资额?${YUAN} ${AMOUNT_LABELS}`, SEPARATORS),
-];
-
-/** Further labels that count only as the whole text of a table cell. */
-export const EXTRA_TABLE_LABEL_TYPE_RULES: readonly LabelTypeRule[] = [
-  rule(
-    'name_cn',
-    4,
-    `
-      甲方姓名 乙方姓名 甲方联系人 乙方联系人 付款人 支付人 收款人 持卡人 法人 法定代表人 法人代表 委托代理人 联系方 对接人 联络人
-      经手人 签署人 收件人 寄件人 代理人 见证人 保证人 担保人 委托人 被委托人 借款人 贷款人 出借人 承租人 出租人 甲方代表 乙方代表
-      丙方代表 项目负责人 项目联系人 授权代表 授权人 被授权人 合伙人 股东代表 发起人 户名 客户姓名 员工姓名 汇款人 受益人 投保人
-      被保人 车主 驾驶员 产权人 房东 房主 法定代表 联系人 股东姓名 出资人姓名 认购方姓名
-      参会人 参会人员 与会人员 出席人员 到场人员 签到 签到人 签收人 领取人 领款人 报案人 患者 学员 驾驶人
-    `,
-  ),
-  rule(
-    'address',
-    80,
-    `
-      地址 单位地址 开户地址 办公地址 注册地址 注册地 经营地址 营业地址 实际地址 送达地址 邮寄地址 收件地址 发件地址 签约地址
-      常住地址 住所地址 住所 居所 工作地址 通讯地址 联系地址 居住地址 现住址 公司地址
-    `,
-  ),
-  rule(
-    'org_name',
-    60,
-    `
-      甲方公司 乙方公司 付款方 收款方 付款单位 收款单位 公司 单位 企业 合作方 委托方 被委托方 发包方 承包方 分包方 代理商 经销商
-      服务商 供应商 投资方 融资方 授权方 被授权方 甲方单位 乙方单位 总承包单位 施工单位 建设单位 监理单位 设计单位 勘察单位
-      出租方 承租方 买方 卖方 甲方 乙方 丙方 机构 机关 客户名称 雇主 厂名 院校 医院 学校 就读学校 所在学校 毕业院校 现单位 所在单位
-      任职单位 用人单位 参保单位 缴费单位 购买方 销售方 购买方名称 销售方名称 购方名称 销方名称 收货单位 境内发货人 境内收货人
-      境外收货人 境外发货人
-    `,
-  ),
-  rule(
-    'phone',
-    20,
-    `
-      电话 联系方式 联系号码 手机 座机 传真 手机号 固话 移动电话 联系人电话 紧急联系电话 紧急联系方式 办公电话 家庭电话 住宅电话
-      客服电话
-    `,
-  ),
-  rule('uscc', 18, `${CREDIT_CODE_LABELS} 组织信用代码 法人信用代码 ${REGISTRATION_LABELS}`),
-  rule(
-    'contract_amount',
-    24,
-    `出资额?${YUAN} 认缴注册资本 实缴注册资本 认缴金额 实缴金额 货币资金 其他资产 ${AMOUNT_LABELS}`,
-  ),
-  rule(
-    'bank_card',
-    25,
-    '收款账户 付款账户 财务账户 公司账户 企业账户 账户编号 账号编码 存款账号 转账账号 汇款账号',
-  ),
-  rule(
-    'id_card',
-    18,
-    `
-      证件号 身份号码 法人身份证号 代理人身份证号 负责人证件号 法人证件号 持证人证件号 二代身份证号 身份证编号
-    `,
-  ),
-  rule('cert_no', 20, LICENCE_LABELS),
 ];
 
 /** 证券账号 and 资金账号 are no bank accounts. */

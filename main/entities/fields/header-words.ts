@@ -15,6 +15,13 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
   [new RegExp(`^policy${NUMBER}$`), '保险单号'],
   [new RegExp(`^(?:vin|chassis${NUMBER})$`), '车架号'],
   [new RegExp(`^engine${NUMBER}$`), '发动机号'],
+  [/^(?:tel|(?:mobile|tele|cell)?phone|mobile|fax)(?:id|no|number)?$/, '联系电话'],
+  [/^(?:full|client|customer|employee)?name$/, '姓名'],
+  [/^(?:id(?:card)?|passport)(?:no|number)$/, '证件号码'],
+  [/^(?:bank)?(?:account|card)(?:no|number)$/, '银行账号'],
+  [/^e-?mail(?:address)?$/, '电子邮箱'],
+  [/^(?:wechat|qq)(?:id|no|number)?$/, '微信号'],
+  [/^address$/, '联系地址'],
   [
     /^(?:basic|gross|net|total|monthly|annual|transaction|contract|loan)?(?:amount|salary|wages?|pay|payment|rent|balance|principal|interest|price|fee)$/,
     '金额',

@@ -28,9 +28,13 @@ const EXPONENT = /\dE\+?\d{1,3}\s*$/i;
 const MOBILE = /^1[3-9]\d{9}$/;
 /** 1012345678, but no mobile number */
 const QQ_NUMBER = /^\s*(?!1[3-9]\d{9}\s*$)[1-9]\d{4,10}\s*$/;
-/** 500 and 1,200.5. A smaller number may be a percentage, whose column is read as one of amounts too. */
-const isSum = (text: string) =>
-  TABLE_NUMERIC_TEXT_PATTERN.test(text) && Math.abs(Number(text.replaceAll(',', ''))) >= 100;
+/** 500 and 1,200.5. Beside a label a smaller number may count something; under a header only one without cents may. */
+function isSum(text: string, { isUnderHeader, financialFormat }: RecognitionSpan): boolean {
+  if (!TABLE_NUMERIC_TEXT_PATTERN.test(text)) return false;
+  const size = Math.abs(Number(text.replaceAll(',', '')));
+  if (size >= 100 || !isUnderHeader) return size >= 100;
+  return size >= 10 || (size > 0 && (financialFormat || !Number.isInteger(size)));
+}
 /** A384716205, 3095 1872 46 */
 const SECURITIES_ACCOUNT = /^\s*[A-Z]?\d(?:[\s-]?\d){5,19}\s*$/i;
 /** 86712345, 86712345-801, (02)2345-6789: without an area code, or with one of Taiwan, only the header tells. */
@@ -39,11 +43,19 @@ const LOCAL_PHONE = /^\s*(?:[（(]0\d[)）]\s?)?[2-9]\d{2,3}[\s-]?\d{4}(?:(?:-|�
 const ACCOUNT = /^\s*[A-Z]{0,4}\d(?:[\s-]?\d){7,29}[A-Z]{0,3}\s*$/i;
 /** 440301103821957 */
 const CERTIFICATE = /^\s*(?=(?:[A-Z-]*\d){6})[A-Z\d-]{7,20}\s*$/i;
-const DATE = /^\s*(?:19|20)\d\d-?[01]\d-?[0-3]\d\s*$/;
+/** xiaoman_490 */
+const LOGIN = /^\s*(?=[A-Za-z_-]*\d)[A-Za-z][\w-]{5,19}\s*$/;
+/** Of 15 digits until 2015, with the number of a person's identity card up to 20: 330194477046459 */
+const TAX_NUMBER = /^\s*(?=(?:[A-Z]*\d){9})[\dA-Z]{15,20}\s*$/i;
+/** 20240305, 20240305151005 */
+const DATE = /^\s*(?:19|20)\d\d-?[01]\d-?[0-3]\d(?:[0-2]\d(?:[0-5]\d){1,2})?\s*$/;
 /** 建行关上支行, 曹溪信用社 */
 const BANK = /^\s*[\p{Script=Han}（）()\s]{2,40}(?:银行|[支分]行|[总分]?营业部|储蓄所|信用社|分理处)\s*$/u;
 /** What the header alone decides, by the field. */
-const PROVEN_BY_FIELD: Record<string, { type: string; isValue(text: string): boolean }> = {
+const PROVEN_BY_FIELD: Record<
+  string,
+  { type: string; isValue(text: string, span: RecognitionSpan): boolean }
+> = {
   身份证号: { type: 'id_card', isValue: isIdentity },
   证件号码: { type: 'id_card', isValue: isIdentity },
   金额: { type: 'contract_amount', isValue: isSum },
@@ -55,7 +67,8 @@ const PROVEN_BY_FIELD: Record<string, { type: string; isValue(text: string): boo
   姓名: { type: 'name_cn', isValue: (text) => isFamiliarName(text.trim(), 'full') },
   开户行: { type: 'org_name', isValue: (text) => BANK.test(text) },
   房号: { type: 'address', isValue: isRoomNumber },
-  微信号: { type: 'wechat_id', isValue: (text) => QQ_NUMBER.test(text) },
+  微信号: { type: 'wechat_id', isValue: (text) => QQ_NUMBER.test(text) || LOGIN.test(text) },
+  统一社会信用代码: { type: 'uscc', isValue: (text) => TAX_NUMBER.test(text) },
 };
 
 /** The check character of GB 32100-2015: the weights are the powers of three. */
@@ -93,13 +106,14 @@ export function findLabelledBankAccounts(chunk: RecognitionChunk, span: Recognit
 }
 
 /** 1.3812345678E10 in a text: so data tools write the long numbers of a column. */
-export function numberWithExponent({ value, field = '', start, end }: RecognitionSpan): PIIMatch[] {
+export function numberWithExponent(span: RecognitionSpan): PIIMatch[] {
+  const { value, field = '', start, end } = span;
   if (field === '金额' || !EXPONENT.test(value)) return [];
   const digits = withAllDigits(value.trim());
   if (digits === value.trim()) return [];
   const proven = PROVEN_BY_FIELD[field];
   const type =
-    (proven?.isValue(digits) && proven.type) ||
+    (proven?.isValue(digits, span) && proven.type) ||
     (MOBILE.test(digits) && 'phone') ||
     (IDENTITY_NUMBER.test(digits) && 'id_card');
   if (!type) return [];
@@ -122,7 +136,7 @@ export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
     .filter(({ field, value }) => field === '银行账号' || value.search(LABELLED_ACCOUNT) >= 0)
     .flatMap((span) => findLabelledBankAccounts(chunk, span));
   const identities = chunk.spans
-    .filter(({ field = '', value }) => PROVEN_BY_FIELD[field]?.isValue(value))
+    .filter((span) => PROVEN_BY_FIELD[span.field ?? '']?.isValue(span.value, span))
     .map(
       ({ field = '', value, start, end }): PIIMatch => ({
         type: PROVEN_BY_FIELD[field].type,

@@ -1,6 +1,8 @@
-// What a header says about the values under it or beside it.
+// What a header says about the values under it or beside it. The words for it stand in the vocabulary of fields. Those here
+// only tell which texts are labels wherever they stand: every cell is asked that, and 律师 or 快递费 may be a value.
 import { endingTest } from '#main/canonical/document-tables/cells/ending-test.ts';
 import { isIdentityDocumentLabel } from '#main/canonical/document-tables/cells/identity-documents.ts';
+import { type Field, fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 import { isRoomLabel } from '#main/entities/fields/room-numbers.ts';
 import { words } from '#main/entities/word-matching.ts';
@@ -38,83 +40,43 @@ const isRole = endingTest(
 );
 const OF_NAME = /(?:姓名|名称|名)(?:[/／或、](?:姓名|名称))?$/;
 
-/** The first that fits decides; without a label the text is its own. */
+/** Firms and people, and labels that say more than the vocabulary does. The first that fits decides; without a label the text is its own. */
 const FIELD_RULES: readonly [header: RegExp, label?: string][] = [
-  [
-    /^(?:银行卡(?:号码?|\/账号)?|(?:银行|[收付还放扣]款|储蓄|借记|信用)?卡号|[账帐]户号码?|[账帐]号\/卡号|卡号\/[账帐]号|工资卡号?|银行账[号户]|开户账号|(?:工资|结算|回款|收付|客户付款|分红收款|[收付还放扣贷]款人?|汇出|汇入|基本户|对方|交易对方)?[账帐][号户]|开户(?:银?行)?[及和与/](?:银行)?[账帐]号|(?:bank)?(?:account|card)n(?:o\.?|umber))$/i,
-    '银行账号',
-  ],
-  // 交易对手账卡号, 供应商银行账号. The 账号 of a client or user may be a login, so each of these speaks of money.
-  [
-    /^(?:\p{Script=Han}{1,10}银行(?:卡号|[账帐]卡?号|[账帐]户)|(?:(?:交易)?(?:对手|对方)(?:方|户)?|交易|本方|我方|[收付借贷]方|[收付]款方|转[入出账]|[汇打退]款|代发|发薪|对公|监管|保证金)(?:[账帐]卡?号|卡号|[账帐]户))$/u,
-    '银行账号',
-  ],
-  [
-    /^(?:(?:(?:紧急)?联系人?|经办人?|客户|当事人|本人|家庭|办公|单位|移动|固定)?(?:电话|手机|座机)(?:号码?)?|联系方式|(?:tel|(?:mobile|tele|cell)?phone|mobile)(?:n(?:o\.?|umber))?)$/i,
-    '联系电话',
-  ],
   [
     /^(?:(?:对方|对手|交易对手|[收付]款[人方]?)?(?:开户(?:银?行|支行|网点)|银行|行名)(?:名?称|全称)?|[收付]款行|打印网点)$/,
     '开户行',
   ],
-  [/^(?:(?:公司|机构|单位)(?:名称)?|合作机构|交易对方|[收付]款人名称)$/, '机构名称'],
   [
-    /^(?:(?:员工|职工|客户)?姓名|姓|名|(?:项目|分部|业务|部门)?负责人|(?:紧急)?联[系络]人|(?:账户)?经办人|第一发明人|(?:full|client|customer|employee)?name)$/i,
+    /^(?:公司|机构|单位|合作机构|交易对方|[收付]款人名称)$|(?:公司|单位|企业|机构|供应商|商户)(?:名称|全称)$/,
+    '机构名称',
+  ],
+  [
+    /^(?:姓|名|(?:项目|分部|业务|部门)?负责人|(?:紧急)?联[系络]人|(?:账户)?经办人|第一发明人)$|(?:姓名|户名|[车业户房船货机]主)$/,
     '姓名',
   ],
   [/^\p{Script=Han}{0,8}身份(?:证(?:号码?)?|号码)(?:[/／或、]\p{Script=Han}{1,10}[证照号码])?$/u, '身份证号'],
-  [/^(?:id(?:card)?|passport)n(?:o\.?|umber)$/i, '证件号码'],
-  [/^(?:(?:联系|通讯|注册)?地址|住址|address)$/i, '联系地址'],
-  [/^(?:网址|网站(?:地址)?|官网)$/, '网址'],
-  [/^(?:邮箱|电子邮[箱件]|email)$/i, '电子邮箱'],
-  [/^(?:微信(?:[账帐]?号码?|id)?|wechat(?:id)?|qq(?:号码?)?)$/i, '微信号'],
-  [/^(?:(?:统一社会|社会|主体|客户|权利人)?信用代码|纳税人识别号)$/, '统一社会信用代码'],
-  [/^(?:证券|资金|股东)账[号户]$/, '证券账号'],
-  [/^车牌(?:号码?)?$/, '车牌号'],
-  [/^(?:案号|案件编号)$/, '案号'],
-  [/^(?:(?:律师)?执业证号|律师执业证书编号)$/, '律师执业证号'],
+  [/执业证(?:书)?(?:编?号码?)$/, '律师执业证号'],
   [/^(?:专利(?:申请)?号|备案编?号|(?:合同)?金额)$/],
   // The rules of texts know these labels themselves.
   [
     /^(?:车架号码?|车辆识别代[号码]|发动机号码?|工号|员工编号|学号|(?:病案|病历|住院|门诊|就诊卡)号|保险?单号码?|(?:快递|运|物流)单号|档案编?号)$/,
   ],
-  [/^(?:(?:开户)?证照编号|证[书照]号|(?:营业执照|工商)?注册号|许可证号|经营许可证|登记号)$/, '证照编号'],
   [
     /^(?:产品(?:名称|全称|型号|\/服务)?|(?:厂牌|品牌)(?:型号)?|(?:车辆|规格)?型号|车型|软件[名全]称|商标(?:名称|文字)|[专权]利名称|业务分部)$/,
     '产品名称',
   ],
 ];
 
-/**
- * What stands at the end of a longer header says what is under it, whoever it belongs to and whatever it is for. The first
- * that fits decides.
- */
-const FIELD_ENDINGS: readonly [ending: RegExp, label: string][] = [
-  // 报修电话, 监护人手机号, 传真号码
-  [/(?:电话|手机|座机|固话|传真|热线|联系方式)(?:号码?)?$/, '联系电话'],
-  // 证券账户号, 股东代码, 沪市股票账号
-  [
-    /(?:(?:证券|股票|基金|期货|资金|股东|交易)(?:交易)?(?:[账帐][号户]|[账帐]户(?:号码?|代码)|代码|卡号)|客户号码?)$/,
-    '证券账号',
-  ],
-  // 会员卡号, 托管专户账号, 用电户号. The 账号 of a user is a login.
-  [
-    /(?:卡号?|[账帐]户(?:号码?)|(?<!登录|登陆|用户|系统|平台|游戏|注册|客户|微信|微博|抖音|支付宝|域)[账帐]号|(?<=.)户号)$/,
-    '银行账号',
-  ],
-  // 客户微信, 经办人QQ号
-  [/(?:微信|QQ)(?:[账帐]?号码?)?$/i, '微信号'],
-  [/(?:信用代码|纳税人识别号|纳税识别号|税号)$/, '统一社会信用代码'],
-  [/车牌(?:号码?)?$/, '车牌号'],
-  [/案号$/, '案号'],
-  [/执业证(?:书)?(?:编?号码?)$/, '律师执业证号'],
-  [/(?:证书?|执照|许可证?|登记)(?:编?号码?)$/, '证照编号'],
-  // 收货地址, 送达地址; no IP地址
-  [/(?:(?<!IP|MAC|网站|网络|链接|邮箱|邮件|电子|存储|下载)地址|住址|住所地?|坐落)$/i, '联系地址'],
-  // 挂靠车主, 原业主
-  [/(?:姓名|户名|[车业户房船货机]主)$/, '姓名'],
-  [/(?:公司|单位|企业|机构|供应商|商户)(?:名称|全称)$/, '机构名称'],
-];
+/** What ends so and announces a number or an address is never one itself, unlike the 支付宝 or 主叫 of a list. */
+const endsLikeLabel = endingTest(
+  words(`
+    号 号码 账户 帐户 卡 代码 编号 电话 手机 座机 固话 传真 热线 联系方式 地址 住址 住所 住所地 坐落 微信 QQ qq 邮箱 电子邮件 网址 官网 网站 车牌
+  `),
+);
+const NUMBERS_AND_PLACES: ReadonlySet<Field | undefined> = new Set<Field>([
+  ...(['银行账号', '证券账号', '联系电话', '证件号码', '统一社会信用代码', '证照编号'] as const),
+  ...(['联系地址', '微信号', '电子邮箱', '车牌号', '案号', '网址'] as const),
+]);
 /** 已打电话, 更换手机: what somebody did, but 不动产权证号 and 接待人电话 are headers. */
 const ACTION =
   /^(?:已|未(?!成年|婚)|不(?!动产)|无(?!线)|没有?|请|是否|有无|(?:打|接|拨打?|回|留|查看?|更?换|更改|修改|核[实对]|确认|提供|填写)了?(?=电话|手机|座机|地址|住址|姓名|微信|QQ|卡))/i;
@@ -161,6 +123,32 @@ export function classifyHeaderField(text: string): string | undefined {
   return header ? fieldUnder(header) : undefined;
 }
 
+/**
+ * The fields of 部门 and 楼层, and of 商品 and 产品, under which a bill may name the shop and an order the client. No label is
+ * written before their values.
+ */
+export const NOTHING = '无';
+export const GOODS = '商品';
+export const isSilent = (field: string | undefined): boolean => field === NOTHING || field === GOODS;
+
+/** 布控号, 设备识别码: a number that no list knows. */
+const NUMBER_HEADER = /^[\p{Script=Han}A-Z]{1,12}(?:号码?|编码|代码|识别码|ID|IMEI)$/iu;
+
+/**
+ * What a text says of the values under it once its place has shown that it heads a column, so that the last character may
+ * tell: 快递费, 领用人. Over 部门 or 楼层 stands "无": those hold neither names nor sums.
+ */
+export function fieldOfColumn(text: string): string | undefined {
+  const header = headerOf(text);
+  if (!header) return undefined;
+  const label = fieldUnder(header);
+  const field = fieldNamed(header.replace(TRAILING_COUNT, ''));
+  if (field === '产品名称' && (!label || header === '产品')) return GOODS;
+  // 车架号 and 开户行 say more than 证照编号 and 机构名称.
+  if (field && !(label && fieldNamed(label) === field)) return field;
+  return label ?? (NUMBER_HEADER.test(header) ? '证照编号' : undefined);
+}
+
 function fieldUnder(header: string): string | undefined {
   const rule = ANY_FIELD_RULE.test(header) && FIELD_RULES.find(([pattern]) => pattern.test(header));
   if (rule) return rule[1] ?? header;
@@ -169,7 +157,7 @@ function fieldUnder(header: string): string | undefined {
   if (isParty(header)) return '姓名';
   if (isAmount(header.replace(TOTAL, '')) || isClaim(header)) return '金额';
   return FIELD_HEADER.test(header) && !ACTION.test(header)
-    ? fieldByEnding(header.replace(TRAILING_COUNT, ''))
+    ? numberField(header.replace(TRAILING_COUNT, ''))
     : undefined;
 }
 
@@ -180,8 +168,9 @@ export function namesUnder(text: string): { people: boolean; firms: boolean } {
   return { people: !!header && (isRole(header) || field === '姓名'), firms: field === '机构名称' };
 }
 
-function fieldByEnding(header: string): string | undefined {
-  return FIELD_ENDINGS.find(([ending]) => ending.test(header))?.[1];
+function numberField(header: string): string | undefined {
+  const field = endsLikeLabel(header) ? fieldNamed(header) : undefined;
+  return NUMBERS_AND_PLACES.has(field) ? field : undefined;
 }
 
 /** Such words are values as well: the 原告 of a list of parties, the 利息 of a bank statement. */

@@ -1,14 +1,14 @@
 // A cell alone rarely says what it holds, so the engine reads each value behind its field: "联系电话：138…".
-import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import {
   classifyHeaderField,
   commonWordKind,
   isPhoneOrAccount,
+  isSilent,
   TABLE_NUMERIC_TEXT_PATTERN,
 } from './header-fields.ts';
 import { isDate } from './related-sums.ts';
-import { type AnalysedSheet, analyzeExcelSheetStructure } from './sheet-structure.ts';
+import { type AnalysedSheet, analyzeExcelSheetStructure, namesSomebody } from './sheet-structure.ts';
 
 export const SPAN_SEPARATOR = '\n；\n';
 
@@ -38,6 +38,8 @@ export interface RecognitionSpan {
   end: number;
   value: string;
   field?: string;
+  /** What it is, if anything tells, its column does, and no label beside it. */
+  isUnderHeader: boolean;
   financialFormat: boolean;
 }
 
@@ -76,17 +78,17 @@ function regionFinder(regions: readonly SheetRegion[]): (cell: SheetCell) => She
   };
 }
 
-/** Those whom bills and statements name, shops and people alike. */
-const COUNTERPARTY = /^(?:交易对方|[收付]款人名称)/;
+/** 25% is no sum, though the column of 利润 begins with sums. */
+const PERCENTAGE = /[%％]\s*$/;
 
-/** Under 公积金 may stand amounts or the numbers of accounts. */
-function columnField(region: SheetRegion | undefined, { col, text }: SheetCell): string | undefined {
+function columnField(region: SheetRegion | undefined, { col, text, display }: SheetCell): string | undefined {
   const field = region?.fields[col];
+  if (field === '当事人') return namesSomebody(text) ? '姓名' : '机构名称';
+  if (field !== '金额') return field;
   const header = region?.headers[col]?.at(-1) ?? '';
-  if (field === '金额' && LONG_NUMBER.test(text) && commonWordKind(header) === 'claim') return undefined;
-  return field === '机构名称' && COUNTERPARTY.test(header) && isPlausibleShortName(text.trim())
-    ? '姓名'
-    : field;
+  // Under 公积金 may stand amounts or the numbers of accounts.
+  const mayBeAccount = commonWordKind(header) === 'claim' || classifyHeaderField(header) === undefined;
+  return PERCENTAGE.test(display) || (mayBeAccount && LONG_NUMBER.test(text)) ? undefined : field;
 }
 
 /** A label among the values. */
@@ -128,7 +130,8 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const isHeader = region?.headerRows.includes(cell.row) ?? false;
     // Rows that somebody has put above the header still have its fields.
     const isTitle = region && cell.row < region.headerRows[0] && filledInRow.get(cell.row) === 1;
-    const column = isHeader || isTitle ? undefined : columnField(region, cell);
+    const isData = region !== undefined && !isHeader && !isTitle;
+    const column = isData ? columnField(region, cell) : undefined;
     const beside = (speaker?: Speaker) => {
       if (speaker?.label !== '金额') return speaker?.label;
       // The 工资 or 货款 beside an account says what was paid for, and the 盈利 of a trade says nothing of its time.
@@ -141,7 +144,10 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const isColumnSurer =
       isPhoneOrAccount(column) || (left && commonWordKind(neighbour?.cell.text ?? '') !== undefined);
     const ofNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) ? beside(ofNumbers) : undefined;
-    yield { cell, isLabel, field: (isColumnSurer ? column : undefined) ?? left ?? column ?? ofNumber };
+    const said = isSilent(column) ? undefined : column;
+    const field = (isColumnSurer ? said : undefined) ?? left ?? said ?? ofNumber ?? column;
+    const isUnderHeader = isData && region.headerRows.length > 0 && field === column;
+    yield { cell, isLabel, field, isUnderHeader };
     const speaker = label === undefined ? undefined : { label, namesRow: !hasName };
     if (isLabel) ofNumbers = label === '金额' || isPhoneOrAccount(label) ? speaker : undefined;
     hasName ||= cell.text.trim() !== '' && !TABLE_NUMERIC_TEXT_PATTERN.test(cell.text);
@@ -153,7 +159,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
 export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionText {
   let text = '';
   const spans: RecognitionSpan[] = [];
-  for (const { cell, isLabel, field } of cellsWithFields(sheet)) {
+  for (const { cell, isLabel, field, isUnderHeader } of cellsWithFields(sheet)) {
     if (PICTURE_FORMULA.test(cell.formula ?? '')) continue;
     const add = (target: RecognitionSpan['target'], value: string, prefix = '') => {
       if (!value.trim()) return;
@@ -166,6 +172,7 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
         end: start + value.length,
         value,
         field,
+        isUnderHeader,
         financialFormat: target === 'value' && hasFinancialFormat(cell),
       });
       text += prefix + value + SPAN_SEPARATOR;
@@ -174,7 +181,7 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
     add(
       'value',
       isCode ? cell.text.replace(ZERO_FRACTION, '') : cell.text,
-      field && !isLabel ? `${field}：` : '',
+      field && !isSilent(field) && !isLabel ? `${field}：` : '',
     );
     for (const literal of cell.literals) add('formula', literal.text);
   }

@@ -54,7 +54,7 @@ test.each([
   ['还款账号', '银行账号'],
   ['交易对手账卡号', '银行账号'],
   ['供应商收款银行账号', '银行账号'],
-  ['登录账号', undefined],
+  ['登录账号', '微信号'],
   ['公民身份号码', '身份证号'],
   ['法定代表人身份证号/护照号', '身份证号'],
   ['护照号码', '证件号码'],
@@ -75,7 +75,7 @@ test.each([
   ['报修电话', '联系电话'],
   ['监护人手机2', '联系电话'],
   ['更换手机', undefined],
-  ['会员卡号', '银行账号'],
+  ['工资卡号', '银行账号'],
   ['学生姓名', '姓名'],
   ['对方户名', '姓名'],
   ['送达地址', '联系地址'],
@@ -83,7 +83,7 @@ test.each([
   ['不动产权证号', '证照编号'],
   ['接待人电话', '联系电话'],
   ['车架号', '车架号'],
-  ['营业执照注册号', '证照编号'],
+  ['营业执照注册号', '统一社会信用代码'],
   ['工商银行储蓄卡(6212)', undefined],
   ['聯絡電話', '联系电话'],
   ['身分證字號', '身份证号'],
@@ -260,6 +260,33 @@ test.each([
   expect(text.split('\n').filter((line) => line.includes('：'))).toEqual(labelled);
 });
 
+test.each([
+  {
+    name: 'at the top of a list also words count as headers that are values elsewhere',
+    rows: [
+      ['品种', '借支', '来源方', '期限'],
+      ['水泥', '5.5', '高山', '三月'],
+      ['钢筋', '12', '美团', '五月'],
+    ],
+    labelled: ['金额：5.5', '姓名：高山', '金额：12', '机构名称：美团'],
+  },
+  {
+    name: 'what the lower header says counts, unless it only tells whose number it is',
+    rows: [
+      ['期初', '', '收款账号', '收入'],
+      ['数量', '单价', '本人', '2023年度'],
+      ['1', '2', '3', '4'],
+    ],
+    merges: ['A1:B1'],
+    labelled: ['金额：2', '银行账号：3', '金额：4'],
+  },
+])('$name', ({ rows, merges, labelled }) => {
+  const [{ text, spans }] = buildExcelRecognitionChunks(bookOf(rows, merges));
+  const data = spans.filter(({ cellRef, field }) => Number(cellRef.slice(1)) > (merges ? 2 : 1) && field);
+  const lines = data.map(({ contextStart, end }) => text.slice(contextStart, end));
+  expect(lines.filter((line) => line.includes('：'))).toEqual(labelled);
+});
+
 test('a header speaks for the next block too, whatever the names there look like', () => {
   const structure = new BlockStructure('1', []);
   const { cells } = bookOf([
@@ -393,6 +420,11 @@ test.each([
   ['QQ', '1012345678', 'wechat_id'],
   ['违约金', '500', 'contract_amount'],
   ['占比', '25%', undefined],
+  ['运费', '12.5', 'contract_amount'],
+  ['件数', '12.5', undefined],
+  ['纳税人识别号', '330194477046459', 'uscc'],
+  ['客户微信', 'xiaoman_490', 'wechat_id'],
+  ['布控号', 'A3749416', 'cert_no'],
   ['证券账户号', 'B384716205', 'securities_account'],
   ['报修电话', '86712345', 'phone'],
   ['電話', '(02)2345-6789', 'phone'],
@@ -428,6 +460,69 @@ test.each([
     }),
   );
   expect(found).toMatchObject(type ? [{ text, type }] : []);
+});
+
+const LISTED = [
+  '王建国',
+  '李秀英',
+  '青禾贸易有限公司',
+  '苕溪西路218号',
+  '鸣凰路77号',
+  '张晓明',
+  '陈志强',
+  '赵文博',
+];
+
+test.each([
+  ['客户', ['王建国', '李秀英', '青禾贸易有限公司', '麦记', 'Smith', '合计', '暂无'], ['麦记', 'Smith']],
+  ['姓名', ['王建国 李秀英 宁波', '张晓明4月离职', '注：夜班'], ['宁波']],
+  ['发货地点', ['苕溪西路218号', '鸣凰路77号', '粮站后面二楼', '同上'], ['粮站后面二楼']],
+  ['去向', ['王建国', '李秀英', '张晓明', '陈志强', '赵文博', '宁波'], ['宁波']],
+  ['去向', ['王建国', '李秀英', '仓库', '宁波', '食堂'], []],
+  ['备注', ['王建国', '李秀英', '已付款'], []],
+])('under %s, cells of %j are covered because most others are found', async (header, values, covered) => {
+  const book = bookOf([['序号', '日期', header], ...values.map((value) => ['甲', '乙', value])]);
+  const recognize = async (text: string) => ({
+    matches: LISTED.filter((listed) => text.includes(listed)).map((listed) =>
+      matchIn(text, listed, /号$/.test(listed) ? 'address' : /公司$/.test(listed) ? 'org_name' : 'name_cn'),
+    ),
+  });
+  const found = await detectExcelEntities(book, [...TYPES, 'address'], recognize);
+  expect(found.map(({ text }) => text).filter((text) => !LISTED.includes(text))).toEqual(covered);
+});
+
+test.each([
+  ['政治面貌', '中共党员', 'org_name', false],
+  ['员工类型', '全职', 'name_cn', false],
+  ['部门', '张伟', 'name_cn', true],
+  ['部门', '深圳市云帆智联科技有限公司', 'org_name', true],
+  ['商品', '杭州福满家', 'org_name', true],
+  ['备注', '全职', 'name_cn', true],
+])('under %s, %s as %s stays: %s', async (header, value, type, stays) => {
+  const book = bookOf([
+    ['序号', '日期', header],
+    ['甲', '乙', value],
+  ]);
+  const found = await detectExcelEntities(book, TYPES, async (text) => ({
+    matches: [matchIn(text, value, type)],
+  }));
+  expect(found.map(({ text }) => text)).toEqual(stays ? [value] : []);
+});
+
+test('the name of a client is masked in that of its product too', async () => {
+  const book = bookOf([
+    ['客户名称', '产品名称', '日期'],
+    ['青禾科技集团', '青禾科技集团年卡', '甲'],
+    ['美团', '九阳豆浆机', '乙'],
+  ]);
+  const recognize = async (text: string) => ({
+    matches: ['青禾科技集团', '九阳'].map((name) => matchIn(text, name, 'org_name')),
+  });
+  const found = await detectExcelEntities(book, TYPES, recognize);
+  expect(found.map(({ cellRef, text }) => `${cellRef} ${text}`)).toEqual([
+    'A2 青禾科技集团',
+    'B2 青禾科技集团',
+  ]);
 });
 
 test('a log-in name that holds a masked account is masked too, wherever it stands', async () => {

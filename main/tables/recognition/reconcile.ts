@@ -106,9 +106,11 @@ const CELL_TESTS: readonly ((placed: Placed) => boolean)[] = [
   function isNoTranslatedHeader({ match: { type, original }, span: { value } }) {
     return type !== 'name_cn' || !LATIN_WORDS.test(original) || classifyHeaderField(value) === undefined;
   },
-  // The engine takes many a product for a company, but none has a full registered name.
+  // The engine takes many a product for a company, but none has a full registered name. What other cells have shown to be a
+  // company is one here too: the product of a masked client would name it.
   function isNoProduct({ match, span, before }) {
-    if (match.type !== 'org_name' || span.field !== '产品名称') return true;
+    if (match.type !== 'org_name' || span.field !== '产品名称' || match.meta?.occurrenceCompletion)
+      return true;
     const isRegistered = match.original.length >= SHORTEST_REGISTERED && hasOrgSuffix(match.original);
     return isRegistered || ORGANISATION_LABEL.test(before);
   },

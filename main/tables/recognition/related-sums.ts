@@ -1,7 +1,7 @@
 // Whoever reads the balance beside masked payments works the payments out again. Arithmetic shows which columns do that,
 // whatever stands over them.
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import { isSilent, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 
 /** So many rows are tried, and so many sums in each. */
 export const ROWS_TO_TRY = 40;
@@ -49,7 +49,8 @@ export function addRelatedSums({ fields }: SheetRegion, rows: readonly (readonly
       .filter((sum) => sum !== 0)
       .slice(0, MAX_SUMS),
   );
-  const others = new Set(table.flatMap((amounts) => [...amounts.keys()]).filter((col) => !fields[col]));
+  const mayHoldSums = (col: number) => !fields[col] || isSilent(fields[col]);
+  const others = new Set(table.flatMap((amounts) => [...amounts.keys()]).filter(mayHoldSums));
   for (const col of others) {
     let [tried, carriedOn, repeated] = [0, 0, 0];
     let above: number | undefined;

@@ -11,8 +11,10 @@ import { isOneOf } from '#shared/unknown-values.ts';
 import { CORRECTION_SOURCE, RULE_SET_SOURCE } from '#shared/user-rules/forced-finding.ts';
 import { recognitionLimit } from '../table-limits.ts';
 import { AccountTails } from './account-tails.ts';
+import { ColumnCover } from './column-cover.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
+import { withoutImpossible } from './impossible-findings.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from './reconcile.ts';
@@ -28,6 +30,7 @@ export class RunFindings {
   readonly #seeds = new SeedPresenceIndex();
   readonly #accounts = new AccountTails();
   readonly #names = new RepeatedNames();
+  readonly #columns = new ColumnCover();
   readonly #organisations = new OrganisationIndex();
   readonly #ids = new Map<string, string>();
   readonly #types: ReadonlySet<string>;
@@ -46,7 +49,7 @@ export class RunFindings {
   settle(chunk: RecognitionChunk, found: readonly PIIMatch[]): PIIMatch[] {
     const reconciled = reconcileChunkMatches(
       chunk,
-      [...found, ...collectTableFieldEvidence(chunk)],
+      [...withoutImpossible(chunk, found), ...collectTableFieldEvidence(chunk)],
       this.#types,
     );
     this.memo.learn(chunk, reconciled);
@@ -72,12 +75,14 @@ export class RunFindings {
     const codes = this.#accounts.codesIn(chunk, completed);
     this.#names.learn(found);
     const names = this.#names.placesIn(chunk, completed);
+    const missed = this.#columns.missedIn(chunk, [...completed, ...names]);
     const entities = new Map<string, TableEntity>();
     let masked = 0;
     for (const { type, original: text, position } of this.#underUserRules(chunk, [
       ...completed,
       ...codes,
       ...names,
+      ...missed,
     ])) {
       const selected = position.end > masked;
       masked = Math.max(masked, position.end);

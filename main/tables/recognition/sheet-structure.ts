@@ -1,10 +1,11 @@
 // Finds the tables within a sheet: their header rows, and the field that each column holds.
-import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
+import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
-import { classifyHeaderField, commonWordKind, namesUnder } from './header-fields.ts';
+import { classifyHeaderField, commonWordKind, fieldOfColumn, namesUnder } from './header-fields.ts';
 import { addRelatedSums, ROWS_TO_TRY } from './related-sums.ts';
 
 const TALLEST_HEADER = 17;
@@ -14,6 +15,10 @@ const MAX_PREFACE = 20;
 const SAMPLE_ROWS = 5;
 /** So many words that head columns make a row a header. */
 const HEADER_WORDS = 2;
+/** Where nothing but the place speaks for a header, it takes more of them, at the top, and short ones. */
+const KNOWN_HEADERS = 3;
+const TITLE_ROWS = 3;
+const LONGEST_HEADER = 12;
 /** "1,200.50%" */
 const NUMBER = /^\s*[+-]?\d[\d,.]*[%％]?\s*$/;
 const GENERIC_HEADER =
@@ -62,10 +67,20 @@ const FAMILIAR_NAME =
 /** 仇兆庆（老仇） */
 const NOTE_BEHIND = /[（(][^（）()]*[）)]$/;
 
-function isName({ text }: SheetCell): boolean {
+/** Under a header that may name anybody, this tells people from firms. */
+export function isPersonsName(text: string): boolean {
   const name = removeEntityTextSpaces(text).replace(NOTE_BEHIND, '');
   return isPlausibleShortName(name) || FAMILIAR_NAME.test(name);
 }
+
+/** Of several the first tells: 张三、李四. Some lists have no more than 甘. */
+export function namesSomebody(text: string): boolean {
+  const [first] = text.trim().split(/[、，,;；/\s]+/, 1);
+  const isSurname = matchSurname(first, 'full') === first;
+  return isSurname || isPersonsName(text) || isPersonsName(first) || isForeignName(text.trim());
+}
+
+const isName = ({ text }: SheetCell) => isPersonsName(text);
 
 const areMostlyNames = (cells: readonly SheetCell[]) =>
   cells.length > 0 && 2 * cells.filter(isName).length >= cells.length;
@@ -81,6 +96,24 @@ function headsNames(cells: readonly SheetCell[], sampleBelow: () => readonly She
     const isOther = (cell: SheetCell) => hasLabel(cell) || GENERIC_HEADER.test(cell.text.trim());
     return firms && values.length > 0 && !values.some(isOther);
   });
+}
+
+/** The top of a list, though each of its headers may be a value elsewhere: 品种 | 借支 | 来源方. Rows of data are alike. */
+function headsKnownColumns(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
+  const known = cells.filter(mayHead).length;
+  const areKnown =
+    known >= KNOWN_HEADERS
+      ? 2 * known >= cells.length
+      : known > 1 && known === cells.length && cells.some(hasLabel);
+  return areKnown && below.length > 0 && 2 * below.filter(mayHead).length < known;
+}
+
+function mayHead(cell: SheetCell): boolean {
+  const { text, formula } = cell;
+  if (formula !== undefined || text.length > LONGEST_HEADER || /\d/.test(text)) return false;
+  const field = fieldOfColumn(text);
+  // 李会计
+  return field !== undefined && !(field === '姓名' && isName(cell));
 }
 
 /** First and last of each stretch without a gap. */
@@ -103,7 +136,8 @@ function isContinued({ range, fields }: SheetRegion, sample: readonly SheetCell[
   for (const cell of sample) {
     const field = range.c1 <= cell.col && cell.col <= range.c2 ? (fields[cell.col] ?? '') : '';
     const isNumber = NUMBER_FIELDS.test(field);
-    if (!isNumber && field !== '姓名') continue;
+    // Firms under 客户 look like anything, people don't.
+    if (!isNumber && field !== '姓名' && !(field === '当事人' && isName(cell))) continue;
     telling += 1;
     if (isNumber ? /\d/.test(cell.text) && !hasLabel(cell) : isName(cell)) fitting += 1;
   }
@@ -197,7 +231,7 @@ function regionsIn(
       addHeader(region, cell, Math.min(area.c2, mergesAt(cell).at(0)?.c2 ?? cell.col));
     }
     const header = above ? r1 - 1 : (region.headerRows.at(-1) ?? r2);
-    addPeople(region, sampleUnder(header));
+    addPeople(region, sampleUnder(header), above !== undefined);
     addRelatedSums(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)));
     regions.push(region);
   };
@@ -209,8 +243,8 @@ function regionsIn(
       (row === began && headsNumbers(cells, rows.get(row + 1))) ||
       (!above &&
         headerRows.size === 0 &&
-        row <= began + MAX_PREFACE &&
-        headsNames(cells, () => sampleUnder(row)));
+        ((row <= began + MAX_PREFACE && headsNames(cells, () => sampleUnder(row))) ||
+          (row <= began + TITLE_ROWS && headsKnownColumns(cells, rows.get(row + 1)))));
     if (!isHeader) {
       hasData ||= headerRows.size > 0 && !headerRows.has(row);
       continue;
@@ -232,23 +266,44 @@ function regionsIn(
   return regions;
 }
 
+/** 本人 under 账号 and 2023年度 under 收入 only say whose or which, but 数量 under 期初 says what. */
+const OTHER_MATTER = /(?:数量|[天人件次户笔份]数|[时期]间|日期|方式|类[型别]|状态|单位|率|比例?|占比)$/;
+
 function addHeader({ headers, fields }: SheetRegion, cell: SheetCell, lastColumn: number): void {
   const text = cell.text.trim();
-  const label = classifyHeaderField(text);
+  const label = fieldOfColumn(text);
+  const isSure = classifyHeaderField(text) !== undefined;
   for (let col = cell.col; col <= lastColumn; col++) {
     headers[col] ??= [];
-    if (headers[col].at(-1) !== text) headers[col].push(text);
-    if (label) fields[col] = label;
+    const above = headers[col].at(-1);
+    if (above !== text) headers[col].push(text);
+    const isDetail =
+      !isSure && !OTHER_MATTER.test(text) && NUMBER_FIELDS.test((above && fieldOfColumn(above)) ?? '');
+    if (label && !isDetail) fields[col] = label;
   }
 }
 
 /** Under 经手人 or 司机 mostly stand names, but also firms, shifts and signatures. */
-function addPeople({ headers, fields, people }: SheetRegion, sample: readonly SheetCell[]): void {
+function addPeople(
+  { headers, fields, people }: SheetRegion,
+  sample: readonly SheetCell[],
+  isContinuation: boolean,
+): void {
   for (const [key, texts] of Object.entries(headers)) {
     const col = Number(key);
-    const mayHead = namesUnder(texts.at(-1) ?? '').people;
-    if (!mayHead || !areMostlyNames(sample.filter((cell) => cell.col === col))) continue;
-    fields[col] ??= '姓名';
-    people.push(col);
+    const header = texts.at(-1) ?? '';
+    if (!namesUnder(header).people && !['姓名', '当事人'].includes(fields[col])) continue;
+    const values = sample.filter((cell) => cell.col === col);
+    if (areMostlyNames(values)) {
+      fields[col] ??= '姓名';
+      people.push(col);
+    } else if (
+      fields[col] === '姓名' &&
+      !isContinuation &&
+      !classifyHeaderField(header) &&
+      !values.some(isName)
+    ) {
+      delete fields[col];
+    }
   }
 }

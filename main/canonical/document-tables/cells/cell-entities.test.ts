@@ -21,7 +21,7 @@ test('labels beside, above and inside a cell announce its value', async () => {
     expect.stringMatching(/^mobile 13800138000 table_cell_format_docx:/),
   ]);
   const phones = await detect([['传真', '0755-12345678', '0755-87654321']]);
-  expect(summary(phones).filter((text) => text.endsWith('label_row_values'))).toHaveLength(2);
+  expect(summary(phones).filter((text) => /label_(?:row_)?values?$/.test(text))).toHaveLength(2);
   const columns = await detect([
     ['姓名', '银行账号', '地址'],
     ['张三', '6222 0212 3456 7890', '无'],
@@ -83,8 +83,9 @@ test('amounts are found by their table, and never where numbers are no money', a
     ['某某有限公司', '600,000', '60'],
     ['某某集团', '400,000', '40'],
   ]);
-  expect(matches.map(({ original }) => original)).toEqual(['600,000', '400,000']);
-  expect(matches[0].meta).toMatchObject({
+  const amounts = matches.filter(({ type }) => type === 'contract_amount');
+  expect(amounts.map(({ original }) => original)).toEqual(['600,000', '400,000']);
+  expect(amounts[0].meta).toMatchObject({
     source: 'table_financial_amount_docx',
     rowLabel: '某某有限公司',
     rawValue: '600,000',
@@ -139,6 +140,19 @@ test('a word is a person where the others of its column are', async () => {
   expect(matches.map(({ original }) => original)).toEqual(['易中海', '和平', '张和平', '李明', '王强']);
 });
 
+test('under a known header most values speak for the others', async () => {
+  useNameModel({ org_name: ['青禾商贸有限公司', '澄陌机械有限公司'], name_cn: ['王建国'] });
+  const rows = [
+    ['单位名称', '联系人', '联系地址', '款式'],
+    ['青禾商贸有限公司', '王建国', '塔影路468号', '圆领'],
+    ['糖灶台', '贝壳', '粮站后面二楼', '连帽'],
+    ['澄陌机械有限公司', '同上', '榆钱路17号', '立领'],
+  ];
+  const found = (await detect(rows)).map(({ original }) => original);
+  expect(found).toEqual(expect.arrayContaining(['糖灶台', '贝壳', '粮站后面二楼']));
+  for (const word of ['同上', '圆领', '连帽', '立领']) expect(found).not.toContain(word);
+});
+
 test('a name is found beside what else its cell holds, and without a known surname among others', async () => {
   useNameModel({ name_cn: ['貌敏'] });
   const matches = await detect([
@@ -165,7 +179,7 @@ test('persons under a role label are found one by one', async () => {
   useNameModel({ name_cn: ['张三', '李四'] });
   const matches = await detect([['交易对方', '张三、李四和上市公司', '说明']]);
   const evidence = matches.map(({ meta }) => (meta.structuralEvidence as { matchMode: string }).matchMode);
-  expect(evidence).toEqual(['transaction_person_label_row', 'transaction_person_label_row']);
+  expect(evidence).toEqual(['label_value', 'label_value']);
 });
 
 test('columns without labels are judged by their values only when asked', async () => {

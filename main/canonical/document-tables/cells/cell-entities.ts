@@ -1,7 +1,8 @@
 // Finds sensitive values in table cells, from the structure of the tables and from the name model.
 
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
-import { isRoomLabel, isRoomNumber } from '#main/entities/fields/room-numbers.ts';
+import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
+import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
@@ -13,6 +14,7 @@ import { type GridCell, nearestLeft, type TableGrid, tableGrids } from '../table
 import { labelReader, toLabelKey } from '../table-labels.ts';
 import { finishTableMatches } from '../table-match-merge.ts';
 import { type TableCell, tableCellKey } from '../word/docx-tables.ts';
+import { deniedNames } from './cell-fields.ts';
 import { detectNerTableCellEntities, type NerCellOptions } from './ner-cells.ts';
 import { readColumnProfiles, STRUCTURE_RULES } from './structure-rules.ts';
 
@@ -46,10 +48,17 @@ export async function detectTableCellEntities(
     return [...findings.matches];
   });
   structural.push(...scanCellFormats(cells, structural, sourceKind));
-  const ner = await detectNerTableCellEntities(cells, sourceKind, labels, nerOptions);
+  const denied = new Set(deniedNames(cells).map((value) => valueKey(value.valueCell, value)));
+  const read = await detectNerTableCellEntities(cells, sourceKind, labels, nerOptions);
+  const ner = read.filter((match) => !denied.has(valueKey(match.meta, match)));
   const place = (matches: readonly PIIMatch[]) => anchorTableMatchesToBody(bodyText, matches, cells);
   return finishTableMatches(structural, ner, anchorToBodyText ? place : undefined);
 }
+
+type CellPlace = Parameters<typeof tableCellKey>[0];
+
+const valueKey = (cell: CellPlace, { type, original }: { type: string; original: string }): string =>
+  `${tableCellKey(cell)}:${type}:${original}`;
 
 /** What a label has announced already as the same type isn't reported again. */
 function scanCellFormats(
@@ -113,7 +122,7 @@ function findIdentifiers(grid: TableGrid, { cell, text }: GridCell): PIIMatch[] 
   const found = find('');
   if (found.length > 0 || !/[\d０-９]/.test(text)) return found;
   const labels = labelsOf(grid, cell);
-  if (isRoomNumber(text) && labels.some(isRoomLabel)) return [roomMatch(text)];
+  if (isRoomNumber(text) && labels.some((label) => fieldOfLabel(label) === '房号')) return [roomMatch(text)];
   if (!BARE_NUMBER.test(text)) return [];
   for (const label of labels) {
     const announced = find(`${label}：`);

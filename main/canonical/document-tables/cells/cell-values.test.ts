@@ -1,10 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  CURRENCY_CAPTION_RULE,
-  extractInlineLabelValues,
-  isTableHeaderWord,
-  labelReader,
-} from '../table-labels.ts';
+import { extractInlineLabelValues, isTableHeaderWord, labelReader } from '../table-labels.ts';
 import {
   classifyCellValueType,
   isPersonNamePiece,
@@ -15,20 +10,24 @@ import {
 import { aliasFitsFullName, extractGlossaryOrgNames, isUnusableAlias } from './glossary-terms.ts';
 
 test.each([
-  ['联系电话', 'phone'],
-  ['联系电话（必填）：', 'phone'],
-  ['姓名/名称', 'name_cn'],
-  ['付款方账号', 'bank_card'],
-  ['付款方账号：', undefined],
-  ['税率', undefined],
-  ['张三', undefined],
-])('%s announces %s', (text, type) => {
-  expect(labelReader().ruleOf(text)?.type).toBe(type);
+  ['联系电话', '联系电话', true],
+  ['联系电话（必填）：', '联系电话', true],
+  ['姓名/名称', '姓名', true],
+  ['付款方账号：', '银行账号', true],
+  ['投入（单位：万元）', '金额', false],
+  ['税率', '无', true],
+  // Values too: what somebody is, what is paid for, where it happened
+  ['会计', '姓名', false],
+  ['工程款', '金额', false],
+  ['杭州市', '无', false],
+  ['张三', undefined, false],
+  ['', undefined, false],
+])('%s announces %s, and is a label everywhere: %s', (text, field, isLabel) => {
+  const labels = labelReader();
+  expect([labels.fieldOf(text), labels.isLabel(text)]).toEqual([field, isLabel]);
 });
 
-test('a label is known without its colon and also when it announces nothing', () => {
-  expect(labelReader().ruleOf('投入（单位：万元）')).toBe(CURRENCY_CAPTION_RULE);
-  expect(['付款方账号：', '税率', '张三', ''].map(labelReader().isLabel)).toEqual([true, true, false, false]);
+test('some words only head tables', () => {
   expect(isTableHeaderWord('name_cn', '股 东：')).toBe(true);
   expect(isTableHeaderWord('org_name', '股东')).toBe(false);
   expect(isTableHeaderWord('phone', ' ')).toBe(true);

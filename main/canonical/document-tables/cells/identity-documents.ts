@@ -10,7 +10,7 @@ const NUMBERS = words(`
   公积金号 公积金账号
 `);
 /** 因私护照号码, 港澳居民来往内地通行证 */
-export const IDENTITY_DOCUMENT_LABELS: readonly string[] = [
+const IDENTITY_DOCUMENT_LABELS: readonly string[] = [
   ...NUMBERS,
   ...DOCUMENTS.flatMap((name) => ['', '号', '号码', '编号'].map((ending) => name + ending)),
 ];

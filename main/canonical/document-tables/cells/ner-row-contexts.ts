@@ -1,9 +1,11 @@
 // The name model reads a bare cell poorly. A row is therefore written as a sentence of labels and values, and each
 // value remembers where it stands in it.
 
+import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import type { GridCell, TableGrid } from '../table-grid.ts';
-import { type LabelReader, toLabelKey } from '../table-labels.ts';
+import { type LabelReader, TYPE_OF_FIELD, toLabelKey } from '../table-labels.ts';
 import { type TableCell, tableCellKey } from '../word/docx-tables.ts';
+import { type CellField, cellFields } from './cell-fields.ts';
 import { isDottedPersonName, isShortPersonName } from './cell-values.ts';
 import { isDefinitionMarker, isUnusableAlias, splitAliasList } from './glossary-terms.ts';
 
@@ -35,6 +37,8 @@ export interface RowContext {
   spans: RowSpan[];
 }
 
+const isNameless = (field: Field): boolean => field === '无' || field === '产品名称';
+
 /** The contexts that are worth the model's time. */
 export function readRowContexts(
   grids: readonly TableGrid[],
@@ -54,13 +58,18 @@ export function readRowContexts(
 /** Row by row, so that the contexts of a long table which nobody wants never pile up. */
 function* buildTableContexts(grid: TableGrid, labels: LabelReader): Generator<RowContext> {
   const columnLabels = new Map<number, string>();
+  const fields = cellFields(grid);
+  // 楼层 is a label where a value stands behind it, and not one more name behind 联系人.
+  const shown = new Set(
+    [...fields.values()].flatMap(({ field, label }) => (isNameless(field) ? label.cell : [])),
+  );
   for (const rowIndex of grid.rowIndexes) {
     const row = grid.rows.get(rowIndex)!;
     const cells = row.filter(({ cell }) => !cell.isMergedContinuation);
-    const labelCells = cells.filter(({ cell }) => labels.isLabel(cell.text));
+    const labelCells = cells.filter(({ cell }) => shown.has(cell) || labels.isLabel(cell.text));
     const isHeader = labelCells.length >= 2 && labelCells.length === cells.length;
     if (!isHeader && !definesNothing(row)) {
-      yield* joinSpans(grid.tableId, rowIndex, labelledSpans(cells, labelCells, columnLabels));
+      yield* joinSpans(grid.tableId, rowIndex, labelledSpans(cells, labelCells, columnLabels, fields));
     }
     for (const { cell, text } of labelCells) columnLabels.set(cell.colIndex, text);
   }
@@ -79,6 +88,7 @@ function labelledSpans(
   cells: readonly GridCell[],
   labelCells: readonly GridCell[],
   columnLabels: ReadonlyMap<number, string>,
+  fields: ReadonlyMap<TableCell, CellField>,
 ): RowSpan[] {
   const marker = cells.findIndex(({ compact }) => isDefinitionMarker(compact));
   return cells.flatMap((value, position) => {
@@ -87,7 +97,9 @@ function labelledSpans(
     const rowHeaderText = labelCells.findLast(({ cell }) => cell.colIndex < colIndex)?.text;
     const colHeaderText = columnLabels.get(colIndex);
     const definitionLabel = marker > 0 && (position < marker ? SHORT_NAME_LABEL : FULL_NAME_LABEL);
-    const label = definitionLabel || rowHeaderText || colHeaderText;
+    const own = fields.get(value.cell);
+    const ownLabel = own && isNameless(own.field) ? own.label.text : undefined;
+    const label = definitionLabel || ownLabel || rowHeaderText || colHeaderText;
     const cellText = value.text.replace(/\s+/g, ' ');
     const span: RowSpan = { tableId, rowIndex, colIndex, cellText, contextStart: 0, contextEnd: 0 };
     if (label) span.label = label;
@@ -135,7 +147,7 @@ const PLACE_WORD_OF_ADDRESS = /[省市区县镇乡村路街道号栋幢室]|单�
 function isWorthReading({ cellText, label }: RowSpan, labels: LabelReader): boolean {
   const value = toLabelKey(cellText);
   if (!value) return false;
-  switch (label && labels.ruleOf(label)?.type) {
+  switch (label && TYPE_OF_FIELD[labels.fieldOf(label) ?? '无']) {
     case 'name_cn':
       return isShortPersonName(value) || isDottedPersonName(value);
     case 'org_name':
@@ -170,7 +182,7 @@ export function readAddressContexts(grids: readonly TableGrid[], labels: LabelRe
   return grids.flatMap(({ columns }) =>
     [...columns.values()].flatMap((column) => {
       const own = column.filter(({ cell }) => !cell.isMergedContinuation);
-      const label = own.findIndex(({ cell }) => labels.ruleOf(cell.text)?.type === 'address');
+      const label = own.findIndex(({ cell }) => labels.fieldOf(cell.text) === '联系地址');
       const below = label < 0 ? [] : own.slice(label + 1).filter(({ text }) => toLabelKey(text) !== '');
       return below.slice(1).flatMap((lower, index) => {
         const upper = below[index];

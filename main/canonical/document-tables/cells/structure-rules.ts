@@ -1,17 +1,14 @@
 // What the structure of a table says about its cells. Each rule looks at a whole table and hands on what it finds;
 // they run in the order of the list, and a value belongs to the rule that reaches it first.
 
+import { typeInField } from '#main/entities/fields/field-values.ts';
+import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { findFinancialAmounts } from '../numbers/numeric-cells.ts';
 import { isSequenceNumberCell, type NumericTable } from '../numbers/table-numbers.ts';
 import type { TableFindings } from '../table-findings.ts';
 import type { GridCell } from '../table-grid.ts';
-import {
-  extractInlineLabelValues,
-  isPersonListLabel,
-  type LabelReader,
-  toLabelKey,
-} from '../table-labels.ts';
-import type { TableCell } from '../word/docx-tables.ts';
+import { extractInlineLabelValues, type LabelReader, TYPE_OF_FIELD, toLabelKey } from '../table-labels.ts';
+import { cellFields } from './cell-fields.ts';
 import { classifyCellValueType, isSignatureName, profileColumnType } from './cell-values.ts';
 import {
   aliasFitsFullName,
@@ -26,8 +23,8 @@ type StructureRule = (table: NumericTable, findings: TableFindings, labels: Labe
 export const STRUCTURE_RULES: readonly StructureRule[] = [
   emitFinancialAmounts,
   reconstructSignatureFragments,
-  readRows,
-  readColumns,
+  readFields,
+  readGlossary,
   readInlinePairs,
 ];
 
@@ -92,20 +89,29 @@ function nameAt(texts: readonly string[], position: number): { name?: string; wi
   return { width: 1 };
 }
 
-// ---- rows ----
+// ---- fields ----
 
-const FEWEST_HEADER_LABELS = 3;
+const NAMES: ReadonlySet<string> = new Set(['name_cn', 'org_name', 'address']);
+const PEOPLE: ReadonlySet<Field> = new Set<Field>(['姓名', '当事人']);
+/** 张三、李四和王五, each on a line of its own or not */
+const IS_LIST = /[、，,；;/／\n]|(?<=[\u4e00-\u9fa5]{2})[和与及](?=[\u4e00-\u9fa5]{2})/;
 
-function readRows({ grid }: NumericTable, findings: TableFindings, labels: LabelReader): void {
-  for (const row of grid.rows.values()) {
-    const cells = row.map(({ cell }) => cell);
-    readGlossaryRow(row, findings);
-    const labelCells = cells.filter(({ text }) => labels.isLabel(text));
-    if (cells[0].rowIndex === 0 && labelCells.length >= FEWEST_HEADER_LABELS) continue;
-    if (labelCells.length === 1 && readLabelledRow(cells, labelCells[0], findings, labels)) continue;
-    readPersonRow(row, findings, labels);
-    readNeighbours(cells, findings, labels);
+function readFields(table: NumericTable, findings: TableFindings): void {
+  for (const { cell: value, field, label, isUnderHeader, isFurther } of cellFields(table.grid).values()) {
+    const { cell, text } = value;
+    const type = TYPE_OF_FIELD[field] && (typeInField(field, text) ?? TYPE_OF_FIELD[field]);
+    // 单位：青禾商贸有限公司 复查人：孙涛 has labels of its own.
+    if (!type || (/[：:]/.test(text) && NAMES.has(type))) continue;
+    const matchMode = isUnderHeader ? 'label_vertical' : isFurther ? 'label_row_values' : 'label_value';
+    if (PEOPLE.has(field) && IS_LIST.test(text)) findings.emitPersonListMatches(label.cell, cell, matchMode);
+    findings.emitLabelValueMatch(label.cell, cell, type, matchMode, { field });
   }
+}
+
+// ---- glossaries ----
+
+function readGlossary({ grid }: NumericTable, findings: TableFindings): void {
+  for (const row of grid.rows.values()) readGlossaryRow(row, findings);
 }
 
 /** 甲公司 | 指 | 某某科技有限公司 */
@@ -135,62 +141,11 @@ function readGlossaryRow(row: readonly GridCell[], findings: TableFindings): voi
   }
 }
 
-/** 联系电话 | 13800138000 | 13900139000 */
-function readLabelledRow(
-  cells: readonly TableCell[],
-  label: TableCell,
-  findings: TableFindings,
-  labels: LabelReader,
-): boolean {
-  const rule = labels.ruleOf(label.text);
-  const values = rule ? cells.slice(cells.indexOf(label) + 1) : [];
-  const matchMode = values.length > 1 ? 'label_row_values' : 'label_value';
-  for (const value of values) findings.emitLabelValueMatch(label, value, rule!.type, matchMode);
-  return values.length > 0;
-}
-
-/** 项目经理 | 张三、李四 */
-function readPersonRow(row: readonly GridCell[], findings: TableFindings, labels: LabelReader): void {
-  for (const [position, label] of row.entries()) {
-    if (!isPersonListLabel(label.compact)) continue;
-    for (const { cell } of row.slice(position + 1)) {
-      if (labels.isLabel(cell.text)) continue;
-      findings.emitPersonListMatches(label.cell, cell, 'transaction_person_label_row');
-    }
-  }
-}
-
-/** 姓名 | 张三 | 联系电话 | 13800138000 */
-function readNeighbours(cells: readonly TableCell[], findings: TableFindings, labels: LabelReader): void {
-  for (const [position, value] of cells.slice(1).entries()) {
-    const label = cells[position];
-    const rule = labels.ruleOf(label.text);
-    if (!rule || labels.isLabel(value.text)) continue;
-    findings.emitLabelValueMatch(label, value, rule.type, 'label_value');
-  }
-}
-
-// ---- columns ----
-
-function readColumns({ grid }: NumericTable, findings: TableFindings, labels: LabelReader): void {
-  const columns = [...grid.columns.values()].map(([top, ...below]) => {
-    return { top: top!, values: below.map(({ cell }) => cell).filter(({ text }) => !labels.isLabel(text)) };
-  });
-  for (const { top, values } of columns) {
-    const rule = labels.ruleOf(top.cell.text);
-    if (!rule) continue;
-    for (const value of values) findings.emitLabelValueMatch(top.cell, value, rule.type, 'label_vertical');
-  }
-  for (const { top, values } of columns) {
-    if (!isPersonListLabel(top.compact)) continue;
-    for (const value of values) {
-      findings.emitPersonListMatches(top.cell, value, 'transaction_person_label_vertical');
-    }
-  }
-}
+// ---- columns without headers ----
 
 /** For tables without labels: what a column holds is judged by the shape of its values. */
 export function readColumnProfiles(table: NumericTable, findings: TableFindings, labels: LabelReader): void {
+  if (cellFields(table.grid).size > 0) return;
   for (const [colIndex, column] of table.grid.columns) {
     const values = column
       .filter((value) => !labels.isLabel(value.cell.text) && !isSequenceNumberCell(table, value))

@@ -1,5 +1,7 @@
 // Which numbers of a table are money worth masking, and which must never be taken for money.
 
+import { isWrongInField } from '#main/entities/fields/field-values.ts';
+import { cellFields } from '../cells/cell-fields.ts';
 import { compactCellText, type GridCell, tableGrids } from '../table-grid.ts';
 import type { TableCell } from '../word/docx-tables.ts';
 import {
@@ -69,7 +71,10 @@ function readFinancialAmount(table: NumericTable, valueCell: GridCell): Financia
   const rowLabel = rowLabelOf(table, cell);
   const isMoney = hasCurrencyToken(compact);
   const isOtherColumn =
-    isNonAmountColumnLabel(columnLabel) || isAreaLabel(columnLabel) || isRankColumnCell(table, cell);
+    isNonAmountColumnLabel(columnLabel) ||
+    isAreaLabel(columnLabel) ||
+    isRankColumnCell(table, cell) ||
+    isNoSum(table, cell);
   if (isOtherColumn && !isMoney) return undefined;
   if (isNonAmountLabel(rowLabel) || isAreaLabel(rowLabel)) return undefined;
   if (isSequenceNumberCell(table, valueCell)) return undefined;
@@ -138,7 +143,17 @@ function standsWhereNoAmountIs(
   columnLabel: string,
   rowLabel: string,
 ): boolean {
-  return isNonAmountColumnLabel(`${columnLabel}|${rowLabel}`) || isRankColumnCell(table, cell);
+  return (
+    isNonAmountColumnLabel(`${columnLabel}|${rowLabel}`) ||
+    isRankColumnCell(table, cell) ||
+    isNoSum(table, cell)
+  );
+}
+
+/** 165 under 身高 */
+function isNoSum({ grid }: NumericTable, cell: TableCell): boolean {
+  const field = cellFields(grid).get(cell)?.field;
+  return isWrongInField(field, { type: 'contract_amount', original: cell.text });
 }
 
 /** The same question for a value that a label has announced as an amount. */

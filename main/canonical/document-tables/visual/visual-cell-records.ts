@@ -2,6 +2,7 @@
 
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
+import { deniedNames } from '../cells/cell-fields.ts';
 import {
   classifyTextAnchorStatus,
   locateCellMatchBoxes,
@@ -110,6 +111,13 @@ export function excludeNonAmounts(batch: readonly VisualTableCell[], scan: Scann
     const meta = { ...record.meta, source, tableId, rowIndex, colIndex, columnLabel, rowLabel };
     return { ...record, meta };
   });
+}
+
+/** 连帽 under 款式, which the text alone took for somebody */
+export function excludeDenied(batch: readonly VisualTableCell[], scan: ScannedText): PIIMatch[] {
+  return deniedNames(batch).map(({ valueCell, original, type }) =>
+    exclusion(type, original, 'field', valueCell as VisualTableCell, scan),
+  );
 }
 
 // ZL201810123456.7, 2019SR0123456

@@ -1,5 +1,6 @@
 // What the text around a rebuilt table, the table before it and its own headers say about its cells.
 
+import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { words } from '#main/entities/word-matching.ts';
 import { countBefore } from '#shared/count-before.ts';
@@ -97,7 +98,10 @@ function inheritHeaders(regions: readonly VisualTableRegion[]): Map<VisualTableR
       ? pages
           .get(region.pageNumber - 1)
           ?.findLast(
-            (other) => haveSameColumns(other, region) && labels.get(other)!.size >= MIN_HEADER_LABELS,
+            (other) =>
+              haveSameColumns(other, region) &&
+              labels.get(other)!.size >= MIN_HEADER_LABELS &&
+              (startsWithNumbers(region) || isMadeOfLabels([...labels.get(other)!.values()])),
           )
       : undefined;
     if (before) inherited.set(region, labels.get(before)!);
@@ -129,7 +133,7 @@ function headerLabels(region: VisualTableRegion): ColumnLabels {
   const labels = new Map<number, string>();
   for (const row of firstRows(region, HEADER_ROWS)) {
     const texts = row.map(normalizedTextOf);
-    if (!texts.some((text) => HEADER.test(text) && !isShareValue(text))) continue;
+    if (!texts.some((text) => HEADER.test(text) && !isShareValue(text)) && !isMadeOfLabels(texts)) continue;
     for (const cell of row) {
       const upper = labels.get(cell.colIndex);
       labels.set(cell.colIndex, upper ? `${upper}/${normalizedTextOf(cell)}` : normalizedTextOf(cell));
@@ -140,11 +144,18 @@ function headerLabels(region: VisualTableRegion): ColumnLabels {
 
 function startsWithoutHeader(region: VisualTableRegion): boolean {
   const texts = firstRows(region, 1).flat().map(normalizedTextOf);
-  return (
-    texts.length >= 2 &&
-    !texts.some((text) => FIRST_ROW_HEADER.test(text)) &&
-    texts.some((text) => BARE_NUMBER.test(withoutSpace(text)))
-  );
+  return texts.length >= 2 && !texts.some((text) => FIRST_ROW_HEADER.test(text)) && !isMadeOfLabels(texts);
+}
+
+/** Words may be a header that the rules don't know. */
+function startsWithNumbers(region: VisualTableRegion): boolean {
+  return firstRows(region, 1)
+    .flat()
+    .some((cell) => BARE_NUMBER.test(withoutSpace(normalizedTextOf(cell))));
+}
+
+function isMadeOfLabels(texts: readonly string[]): boolean {
+  return 2 * texts.filter((text) => !/\d/.test(text) && fieldOfLabel(text)).length > texts.length;
 }
 
 /** A table together with what is asked of it for every one of its cells. */

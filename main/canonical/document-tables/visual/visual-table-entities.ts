@@ -12,6 +12,7 @@ import { type LayoutToken, unpackAssemblyMemberTokens } from '../layout/layout-t
 import { tableCellKey } from '../word/docx-tables.ts';
 import { collectVisualTableEvidence } from './table-evidence.ts';
 import {
+  excludeDenied,
   excludeNonAmounts,
   excludeRegistrations,
   NUMBER_TYPES,
@@ -124,7 +125,11 @@ async function detectVisualTableBatch(
   const registrations = batch.filter((cell) => cells.get(tableCellKey(cell))!.isRegistration);
   return {
     matches: dedupeVisualTableMatches(located),
-    amountExclusions: [...excludeNonAmounts(batch, scan), ...excludeRegistrations(registrations, scan)],
+    amountExclusions: [
+      ...excludeNonAmounts(batch, scan),
+      ...excludeDenied(batch, scan),
+      ...excludeRegistrations(registrations, scan),
+    ],
   };
 }
 

@@ -13,7 +13,8 @@ test('numbers of a table that are no money take no amount of the text chain', ()
     ['铁板', '13,000'],
   ]);
   const exclusions = detectDocxNonAmountNumericCells(cells, body);
-  expect(exclusions.map(({ position }) => position.start)).toEqual([
+  const numbers = exclusions.filter(({ type }) => type === 'contract_amount');
+  expect(numbers.map(({ position }) => position.start)).toEqual([
     body.lastIndexOf('12,000'),
     body.indexOf('13,000'),
   ]);
@@ -23,4 +24,10 @@ test('numbers of a table that are no money take no amount of the text chain', ()
     matchAt('contract_amount', '13,000', body.indexOf('13,000'), { source: 'table_financial_amount_docx' }),
   ];
   expect(dropAmountsInsideExclusions(amounts, exclusions)).toEqual([amounts[0], amounts[2]]);
+  // Nobody is called 钢板 where goods are listed.
+  const names = [
+    matchAt('name_cn', '钢板', body.indexOf('钢板')),
+    matchAt('name_cn', '品名', body.indexOf('品名')),
+  ];
+  expect(dropAmountsInsideExclusions(names, exclusions)).toEqual([names[1]]);
 });

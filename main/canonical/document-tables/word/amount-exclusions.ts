@@ -1,33 +1,47 @@
-// Numbers in the tables of a Word document that look like money and are none.
+// Numbers in the tables of a Word document that look like money and are none, and words that look like names where the header
+// says that there are none.
 
-import { SpanIndex } from '#main/engine/text/span-index.ts';
+import { SpanIndex, spanContains } from '#main/engine/text/span-index.ts';
+import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { sourceStartsWith } from '#main/entities/matches/table-origin.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { deniedNames } from '../cells/cell-fields.ts';
 import { findNonAmountNumericCells } from '../numbers/numeric-cells.ts';
 import { placeCells } from './cell-places.ts';
 import { type TableCell, tableCellKey } from './docx-tables.ts';
 
-/** The places of table numbers that are not money. They are no findings: amounts that fall on them are dropped. */
+/** The places of table values that are not what they seem. They are no findings: what falls on them is dropped. */
 export function detectDocxNonAmountNumericCells(cells: readonly TableCell[], body: string): PIIMatch[] {
   const { spans } = placeCells(cells, body);
-  return findNonAmountNumericCells(cells).flatMap((number): PIIMatch[] => {
-    const { valueCell, columnLabel, rowLabel, reason } = number;
-    const position = spans.get(tableCellKey(valueCell));
+  const exclusion = (
+    type: string,
+    { tableId, rowIndex, colIndex }: TableCell,
+    meta: PIIMatchMeta,
+  ): PIIMatch[] => {
+    const position = spans.get(tableCellKey({ tableId, rowIndex, colIndex }));
     if (!position) return [];
     const original = body.slice(position.start, position.end);
-    const { tableId, rowIndex, colIndex } = valueCell;
-    const meta: PIIMatchMeta = {
+    const place = {
       source: 'table_non_amount_numeric_docx',
       region: 'table',
       tableId,
       rowIndex,
       colIndex,
-      label: rowLabel ?? columnLabel,
-      columnLabel,
-      exclusionReason: reason,
-    };
-    return [{ type: 'contract_amount', original, masked: original, position, confidence: 1, meta }];
-  });
+    } as const;
+    return [{ type, original, masked: original, position, confidence: 1, meta: { ...place, ...meta } }];
+  };
+  return [
+    ...findNonAmountNumericCells(cells).flatMap(({ valueCell, columnLabel, rowLabel, reason }) =>
+      exclusion('contract_amount', valueCell, {
+        label: rowLabel ?? columnLabel,
+        columnLabel,
+        exclusionReason: reason,
+      }),
+    ),
+    ...deniedNames(cells).flatMap(({ type, valueCell }) =>
+      exclusion(type, valueCell, { exclusionReason: 'field' }),
+    ),
+  ];
 }
 
 export function dropAmountsInsideExclusions(
@@ -35,12 +49,13 @@ export function dropAmountsInsideExclusions(
   exclusions: readonly PIIMatch[],
 ): PIIMatch[] {
   if (exclusions.length === 0) return matches;
-  const excluded = new SpanIndex();
-  for (const { position } of exclusions) excluded.add(position, position);
-  return matches.filter(
-    (match) =>
-      match.type !== 'contract_amount' ||
-      sourceStartsWith(match, 'table_financial_amount_') ||
-      !excluded.overlaps(match.position),
-  );
+  const excluded = new SpanIndex<PIIMatch>();
+  for (const match of exclusions) excluded.add(match.position, match);
+  return matches.filter((match) => {
+    if (isForcedFinding(match) || sourceStartsWith(match, 'table_financial_amount_')) return true;
+    // An amount may be a part of such a number; a name is the whole cell.
+    const isHit = ({ type, position }: PIIMatch) =>
+      type === match.type && (type === 'contract_amount' || spanContains(match.position, position));
+    return !excluded.firstOverlapping(match.position, isHit);
+  });
 }

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import { tableOf } from '#tests/helpers/tables.ts';
+import { tableGrids } from '../table-grid.ts';
+import { cellFields, deniedNames } from './cell-fields.ts';
+
+const fieldsIn = (rows: string[][]) => {
+  const [grid] = tableGrids(tableOf(rows));
+  return [...cellFields(grid).values()].map(({ cell, field }) => `${cell.text}: ${field}`);
+};
+
+test('a header says what stands below it, also where that could be a label', () => {
+  const rows = [['2024年工资表'], ['序号', '经办人', '岗位', '实发'], ['1', '东方', '会计', '8200']];
+  expect(fieldsIn(rows)).toEqual(['1: 无', '东方: 姓名', '会计: 无', '8200: 金额']);
+});
+
+test('in a form the label stands in front of its value', () => {
+  const rows = [
+    ['姓名', '江河', '职务', '经理'],
+    ['会计', '田野', '用途', '工程款'],
+    ['备注', '无', '传真', '86712345'],
+  ];
+  expect(fieldsIn(rows)).toEqual(['江河: 姓名', '经理: 无', '田野: 姓名', '86712345: 联系电话']);
+});
+
+test('what a period is called says nothing about its figures', () => {
+  const rows = [
+    ['项目', '本年度', '2023年度'],
+    ['营业收入', '5200', '4800'],
+  ];
+  expect(fieldsIn(rows)).toEqual(['5200: 金额', '4800: 金额']);
+});
+
+test('words under a header that announces no names are none', () => {
+  const denied = deniedNames(
+    tableOf([
+      ['货物名称', '款式', '数量'],
+      ['热轧钢板', '连帽', '12'],
+    ]),
+  );
+  expect(denied.map(({ type, original }) => `${type} ${original}`)).toEqual([
+    'name_cn 热轧钢板',
+    'org_name 热轧钢板',
+    'name_cn 连帽',
+    'org_name 连帽',
+  ]);
+});

@@ -1,0 +1,178 @@
+// What the place of a cell says about it: the header above it, or the label in front of it. A word that could be a value as
+// well, as 会计 or 工程款, is a label only where its table shows it to stand in the place of one.
+
+import { isWrongInField } from '#main/entities/fields/field-values.ts';
+import type { Field } from '#main/entities/fields/field-vocabulary.ts';
+import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
+import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
+import { words } from '#main/entities/word-matching.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import { type GridCell, oncePer, type TableGrid, tableGrids } from '../table-grid.ts';
+import { type LabelReader, labelReader } from '../table-labels.ts';
+import type { TableCell } from '../word/docx-tables.ts';
+
+/** A title and the name of a group may stand above the first header. */
+const LAST_FIRST_HEADER = 3;
+const FEWEST_LATER_HEADERS = 3;
+/** The share of its words that a header has to have from the vocabulary. */
+const LEAST_KNOWN = 0.7;
+const ROWS_ASKED = 30;
+const LONGEST_LABEL = 18;
+const LONGEST_ORG_LABEL = 6;
+/** Columns of which anything can be expected, labels included. */
+const FREE_LABELS: ReadonlySet<string> = new Set(
+  words(
+    '备注 摘要 说明 事由 内容 项目 名称 附言 意见 其他 用途 原因 情况 描述 附件 操作 费用类型 款项 款项性质 科目 科目名称 编号',
+  ),
+);
+/** 杭州市, 余杭区: a value, though 市 heads columns. */
+const REGION = /^..+[省市区县]$/;
+/** 本年度, 第一季度 and 三月 say when, and not what stands below them. */
+const PERIOD = /^(?:[本上去今前当次]|第.|[一二三四五六七八九十]{1,2})(?:半?年度?|季度?|月份?|期)(?:末|初)?$/;
+
+export interface CellField {
+  cell: GridCell;
+  field: Field;
+  label: GridCell;
+  isUnderHeader: boolean;
+  /** Behind the first value of a label that has its row to itself. */
+  isFurther?: boolean;
+}
+
+/** 张三, 3,200元 and 青禾商贸有限公司 stand under headers and behind labels. */
+function fieldIfLabel({ compact }: GridCell): Field | 'free' | undefined {
+  const plain = compact.replace(/\([^()]*\)|[：:]$/g, '');
+  if (plain.length > LONGEST_LABEL || /\d.|[，。；！？,;!?%@：:]/.test(plain) || !/\p{L}/u.test(plain))
+    return undefined;
+  if (FREE_LABELS.has(plain)) return 'free';
+  if (REGION.test(plain) || PERIOD.test(plain) || (plain.length > LONGEST_ORG_LABEL && hasOrgSuffix(plain)))
+    return undefined;
+  return fieldOfLabel(plain);
+}
+
+const mayBePerson = ({ compact }: GridCell): boolean =>
+  matchSurname(compact) !== undefined && isPlausibleShortName(compact);
+
+function isHeader(row: readonly GridCell[]): boolean {
+  const known = row.filter((cell) => fieldIfLabel(cell));
+  return (
+    known.length >= 2 &&
+    known.length >= LEAST_KNOWN * row.length &&
+    row.every(
+      (cell) =>
+        known.includes(cell) || (!/\d/.test(cell.compact) && cell.compact.length > 1 && !mayBePerson(cell)),
+    )
+  );
+}
+
+/** 姓名 | 部门 above 电话 | 邮箱: with further labels below it, a row is the beginning of a form. */
+function headsForm(
+  header: readonly GridCell[],
+  below: readonly (readonly GridCell[])[],
+  labels: LabelReader,
+): boolean {
+  // 姓名 | 江河 | 职务 | 经理: with a word that is no label the doubt is greater.
+  const isAllKnown = header.every(fieldIfLabel);
+  const isLabel = (cell: GridCell) =>
+    labels.isLabel(cell.cell.text) || (!isAllKnown && fieldIfLabel(cell) !== undefined);
+  const isLabelColumn = (head: GridCell) => {
+    // 证件类型 over 护照
+    const field = fieldIfLabel(head);
+    if (field === 'free' || (header.length > 2 && (field === '无' || field === '产品名称'))) return false;
+    const { colIndex } = head.cell;
+    const column = below.flatMap((row) => row.find(({ cell }) => cell.colIndex === colIndex) ?? []);
+    return 2 * column.filter(isLabel).length > column.length;
+  };
+  return header.some(isLabelColumn);
+}
+
+/** Each cell with what announces it, if anything does. */
+export const cellFields = oncePer(({ rowIndexes, rows }: TableGrid): ReadonlyMap<TableCell, CellField> => {
+  const labels = labelReader();
+  const found = new Map<TableCell, CellField>();
+  const own = rowIndexes.map((index) => rows.get(index)!.filter(({ cell }) => !cell.isMergedContinuation));
+  let headers: GridCell[] = [];
+  let isBelowHeader = false;
+  for (const [index, row] of own.entries()) {
+    const isFirst = headers.length === 0 && index <= LAST_FIRST_HEADER;
+    const mayHead =
+      (isFirst || isBelowHeader || row.length >= FEWEST_LATER_HEADERS) && index < own.length - 1;
+    if (mayHead && isHeader(row) && !headsForm(row, own.slice(index + 1, index + 1 + ROWS_ASKED), labels)) {
+      headers = isBelowHeader ? [...row, ...headers] : [...row];
+      isBelowHeader = true;
+      continue;
+    }
+    isBelowHeader = false;
+    readRow(row, headers.length > 0 ? headers : inheritedHeaders(row), labels, found);
+  }
+  return found;
+});
+
+export interface DeniedName {
+  valueCell: TableCell;
+  /** The whole cell, and what it may be taken for. */
+  original: string;
+  type: string;
+}
+
+/** Values that look like names in fields that hold none. */
+export function deniedNames(cells: readonly TableCell[]): DeniedName[] {
+  return tableGrids(cells).flatMap((grid) =>
+    [...cellFields(grid).values()].flatMap(({ cell: { cell, text: original }, field }) =>
+      ['name_cn', 'org_name'].flatMap((type) =>
+        /\p{L}{2}/u.test(original) && isWrongInField(field, { type, original })
+          ? { valueCell: cell, original, type }
+          : [],
+      ),
+    ),
+  );
+}
+
+/** Of a table that began on an earlier page. What a form begins with there heads no columns. */
+function inheritedHeaders(row: readonly GridCell[]): GridCell[] {
+  const headers = row.flatMap(({ cell }): GridCell[] => {
+    const text = cell.inheritedColumnLabel?.split('/').at(-1);
+    return text ? [{ cell: { ...cell, text }, text, compact: withoutSpace(text) }] : [];
+  });
+  return headers.length === row.length && isHeader(headers) ? headers : [];
+}
+
+function readRow(
+  row: readonly GridCell[],
+  headers: readonly GridCell[],
+  labels: LabelReader,
+  found: Map<TableCell, CellField>,
+): void {
+  // A cell that is wider than a header belongs to another part of the form.
+  const headerOf = ({ cell }: GridCell) =>
+    headers.find(
+      ({ cell: { colIndex, colSpan } }) =>
+        colIndex <= cell.colIndex && cell.colIndex + cell.colSpan <= colIndex + Math.max(1, colSpan),
+    );
+  let label: GridCell | undefined;
+  let field: Field | 'free' | undefined;
+  let values = 0;
+  for (const cell of row) {
+    const header = headerOf(cell);
+    const announced = header && fieldIfLabel(header);
+    const isLabel = labels.isLabel(cell.cell.text);
+    if (header && announced && announced !== 'free') {
+      if (!isLabel) found.set(cell.cell, { cell, field: announced, label: header, isUnderHeader: true });
+      continue;
+    }
+    // In front of each value stands its label, so that a word behind one is its value, whatever else it may be.
+    const isValue = label !== undefined && !isLabel && (values === 0 || !fieldIfLabel(cell));
+    if (isValue) {
+      if (field && field !== 'free')
+        found.set(cell.cell, { cell, field, label: label!, isUnderHeader: false, isFurther: values > 0 });
+      values += 1;
+      continue;
+    }
+    label = cell;
+    // 名 in front of a value is what a scan has left of 名称.
+    field = cell.compact.length > 1 ? fieldIfLabel(cell) : undefined;
+    values = 0;
+    if (!field && !isLabel) label = undefined;
+  }
+}

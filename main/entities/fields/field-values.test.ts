@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { isWrongInField, typeInField } from './field-values.ts';
+import type { Field } from './field-vocabulary.ts';
+
+test.each<[Field, string, string, string]>([
+  [
+    '金额',
+    'contract_amount',
+    '18500 ¥1,200.50元 5000-8000元/月 壹万贰仟元整 3万',
+    '面议 2024-05-01 20% 3个月 2023年',
+  ],
+  [
+    '姓名',
+    'name_cn',
+    '江河 谷雨 欧阳振华 古丽娜尔·买买提 南围炉ya',
+    '同上 待定 设计院 本人 已签字 由甲方指定',
+  ],
+  [
+    '机构名称',
+    'org_name',
+    '糖灶台 雨麦 Nordhaven 青禾商贸有限公司',
+    '无 XXX 环保 投标文件格式 负责供货 人民币元',
+  ],
+  ['联系地址', 'address', '菜市口对面二楼 塔影路468号', '同上 线上 详见附件 腾讯会议'],
+  ['联系电话', 'phone', '86712345 (0755)86543210 13800138000 6746929', '2024-05-01 12345'],
+  ['证件号码', 'id_card', 'K72623384 330802790318906 01234567(B)', '20240305 护照'],
+  ['微信号', 'wechat_id', 'xiaolu722 miaoyt_9454 180327078', '无 已添加'],
+  ['证照编号', 'cert_no', 'B136751 472492802529848', '20240305 无'],
+])('%s holds values of its form', (field, type, good, bad) => {
+  for (const value of good.split(' ')) expect(typeInField(field, value), value).toBe(type);
+  for (const value of bad.split(' ')) expect(typeInField(field, value), value).toBeUndefined();
+});
+
+test('a person or a firm is a party', () => {
+  expect(['王建国', '青禾商贸有限公司', '江河'].map((text) => typeInField('当事人', text))).toEqual([
+    'name_cn',
+    'org_name',
+    'name_cn',
+  ]);
+});
+
+test('some fields hold neither names nor sums, unless the value is a full one', () => {
+  const isWrong = (type: string, original: string) => isWrongInField('无', { type, original });
+  expect([
+    isWrong('name_cn', '连帽'),
+    isWrong('org_name', '圆领'),
+    isWrong('contract_amount', '2023'),
+  ]).toEqual([true, true, true]);
+  expect([isWrong('name_cn', '王建国'), isWrong('org_name', '杭州青禾贸易有限公司')]).toEqual([false, false]);
+  expect([isWrong('contract_amount', '¥200'), isWrong('phone', '13800138000')]).toEqual([false, false]);
+  expect(isWrongInField('姓名', { type: 'name_cn', original: '连帽' })).toBe(false);
+});

@@ -1,0 +1,169 @@
+// Which values a field can hold, told by their form: behind a label and under a header nothing else says what they are.
+import type { TextEntityType } from '#shared/entities/entity-type.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
+import { isDictionaryWord, wordsOf } from '../dictionary.ts';
+import { NON_PERSON_NAME_WORDS } from '../people/non-person-name-words.ts';
+import { isPlausibleShortName, matchSurname } from '../people/surnames.ts';
+import { isForeignName } from '../people/transliterated-names.ts';
+import { words } from '../word-matching.ts';
+import type { Field } from './field-vocabulary.ts';
+import { isRoomNumber } from './room-numbers.ts';
+
+/** Whether a stretch of text is a value as a whole; blanks at its ends are gone. */
+type ValueTest = (text: string) => boolean;
+
+const UNIT = '(?:[百千万亿]{0,2}(?:元|圆|[美日港澳欧韩加]元|英镑|块钱?)|[百千万亿]{1,2})[整正]?';
+const PER = '(?:[/／]每?|每)(?:[月年日天次人件期]|小时|工时|平方米?|平米|㎡)';
+/** 18500, ¥1,200.50元, 约8000元/月, 5000-8000 */
+const SUM = new RegExp(
+  `^(?:约|共|合计|人民币|RMB|CNY|USD|HKD|EUR|[¥￥$€£+-]|\\s){0,4}\\d[\\d,]*(?:\\.\\d{1,6})?\\s?(?:[-~～—至]\\s?\\d[\\d,]*(?:\\.\\d{1,6})?\\s?)?(?:${UNIT})?\\s?(?:${PER})?$`,
+);
+const SUM_IN_WORDS =
+  /^(?:人民币)?[零一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟萬億]{2,20}[元圆]?[零一二三四五六七八九壹贰叁肆伍陆柒捌玖角分]{0,6}[整正]?$/;
+const DATE = /^(?:19|20)\d{2}[-/.年]?(?:0?[1-9]|1[0-2])[-/.月]?(?:0?[1-9]|[12]\d|3[01])日?$/;
+/** 86712345-801, (0755)86543210, 021-6512 3456 */
+const PHONE = /^\+?(?=(?:\D*\d){7})[\d()（） -]{7,22}(?:(?:转|ext\.?|#)\s?\d{1,6})?$/i;
+const ACCOUNT = /^[A-Z]{0,4}\d(?:[ -]?\d){7,29}$/i;
+const SECURITIES_ACCOUNT = /^[A-Z]?\d(?:[ -]?\d){5,19}$/i;
+const DOCUMENT = /^(?=(?:[A-Z]*\d){5})[A-Z\d]{6,18}(?:[（(][A-Z\d]{1,2}[)）])?$/i;
+const CERTIFICATE = /^(?=(?:[A-Z-]*\d){5})[A-Z\d-]{5,30}$/i;
+const REGISTER = /^(?=(?:[A-Z]*\d){6})[A-Z\d]{13,20}$/i;
+/** xiaolu722, miaoyt_9454, 180327078 */
+const LOGIN = /^(?:[A-Z_][\w.-]{4,29}|[1-9]\d{4,11})$/i;
+const PLATE = /^\p{Script=Han}?[A-Z]{1,2}[A-Z\d]{4,6}$/u;
+const CASE_CODE = /^[A-Z]{0,3}\d{10,30}$/;
+
+const NO_VALUE: ReadonlySet<string> = new Set(
+  words(`
+    无 暂无 没有 未知 不详 不明 不限 不适用 待定 待补 待填 未定 未填 空白 略 同上 同左 同前 如上 见附件 详见附件 见附表 详见附表 见下 见后 见合同 本人 本单位 本公司 我司 自己 其他 其它 是 否 有 个人 单位 公司 企业 全体 全部 所有 面议 已签 已签字 签字 盖章 签章 签名 已确认 已审核 同意 不同意 通过 正常 合格 法定 授权 委托 代理 经办 开票 收款 付款 联系 负责 审核 复核
+  `),
+);
+const PLACE_OF_NOTHING = /^(?:线[上下]|网[上络]|腾讯|钉钉|视频|电话|微信)|会议室$/;
+
+const isSum: ValueTest = (text) =>
+  ((SUM.test(text) && /\d{2}|\d\s?[元万千百]/.test(text)) || SUM_IN_WORDS.test(text)) && !DATE.test(text);
+
+/** 南围炉ya, by which somebody is known in a group */
+const isNickname: ValueTest = (text) =>
+  /^(?!同)(?=.*\p{Script=Han})[\p{L}\d·_~-]{2,12}$/u.test(text) &&
+  !NO_VALUE.has(text) &&
+  !holdsSentence(text);
+
+/** Two to four characters: in its field 江河 is somebody, and 同上 is nobody. */
+const isPerson: ValueTest = (text) =>
+  isForeignName(text) ||
+  (/[A-Za-z]/.test(text) && isNickname(text)) ||
+  (/^\p{Script=Han}(?:\s{0,4}\p{Script=Han}){1,3}$/u.test(text) &&
+    !NO_VALUE.has(text) &&
+    !NON_PERSON_NAME_WORDS.has(text) &&
+    !holdsSentence(text) &&
+    !IS_GROUP.test(text) &&
+    (text.length < 4 || isFullName(text)));
+
+/** 设计院, 质检部, 全体人员: who is meant without being named */
+const IS_GROUP = /(?:[院所部局处司厂校科室组店队行们]|物业|社区|单位|政府|人员|双方|[甲乙丙丁]方)$/;
+
+const holdsSentence = (text: string): boolean =>
+  /[的了吗呢吧]|^(?:[请应须需可不未已将按由详]|根据|按照)/.test(text);
+
+/** 王建国 and 欧阳振华, but not 江河 or 安全生产 */
+const isFullName: ValueTest = (text) => {
+  const surname = matchSurname(text, 'full');
+  const parts = wordsOf(text);
+  // 张三丰 is in the dictionary.
+  const isNoPhrase = parts.length === 1 ? text.length > 2 : parts.some(({ word }) => word.length === 1);
+  return isPlausibleShortName(text) && (surname!.length > 1 || isNoPhrase);
+};
+
+const SENTENCE_IN_FIRM =
+  /[，。；！？、：:]|[的了吗呢吧]|^(?:[请应须需可不未已将按由详见为是在对向有]|根据|按照|负责|提供|支付|承担|同意|保证)/;
+const LONGEST_SHORT_NAME = 8;
+/** Nordhaven, 3M */
+const LATIN_FIRM = /^(?!(.)\1*$)[A-Z\d][A-Za-z&'’. -]{1,30}$/;
+
+/** 糖灶台 and 雨麦, but not 投标文件格式, 余热发电 or 环保: words that say something are no name. */
+function isShortFirm(text: string): boolean {
+  if (/^[\x20-\x7e]*$/.test(text)) return LATIN_FIRM.test(text);
+  if (!/^[\p{Script=Han}A-Za-z·]{2,}$/u.test(text) || text.length > LONGEST_SHORT_NAME) return false;
+  const parts = wordsOf(text);
+  return parts.length > 1 ? parts.some(({ word }) => word.length === 1) : text.length > 2;
+}
+
+const isFirm: ValueTest = (text) =>
+  !NO_VALUE.has(text) &&
+  !NON_PERSON_NAME_WORDS.has(text) &&
+  !SENTENCE_IN_FIRM.test(text) &&
+  !/元$/.test(text) &&
+  ((hasOrgSuffix(text) && text.length <= 40) || isShortFirm(text));
+
+/** 菜市口对面二楼 */
+const isPlace: ValueTest = (text) =>
+  text.length >= 4 &&
+  text.length <= 80 &&
+  /\p{Script=Han}{2}/u.test(text) &&
+  !/^(?:[请应须需可不未已将按由详见以同])|[。；！？：:]/.test(text) &&
+  !PLACE_OF_NOTHING.test(text);
+
+interface FieldForm {
+  type: TextEntityType;
+  isValue: ValueTest;
+}
+
+const PERSON: FieldForm = { type: 'name_cn', isValue: isPerson };
+const FIRM: FieldForm = { type: 'org_name', isValue: isFirm };
+
+/** The first that fits decides. */
+const FORMS: Readonly<Record<Field, readonly FieldForm[]>> = {
+  姓名: [PERSON],
+  当事人: [{ type: 'name_cn', isValue: (text) => isPerson(text) && isFullName(text) }, FIRM, PERSON],
+  机构名称: [FIRM],
+  金额: [{ type: 'contract_amount', isValue: isSum }],
+  银行账号: [{ type: 'bank_card', isValue: (text) => ACCOUNT.test(text) && !DATE.test(text) }],
+  证券账号: [{ type: 'securities_account', isValue: (text) => SECURITIES_ACCOUNT.test(text) }],
+  联系电话: [{ type: 'phone', isValue: (text) => PHONE.test(text) && !DATE.test(text) }],
+  证件号码: [{ type: 'id_card', isValue: (text) => DOCUMENT.test(text) && !DATE.test(text) }],
+  统一社会信用代码: [{ type: 'uscc', isValue: (text) => REGISTER.test(text) }],
+  证照编号: [{ type: 'cert_no', isValue: (text) => CERTIFICATE.test(text) && !DATE.test(text) }],
+  联系地址: [{ type: 'address', isValue: isPlace }],
+  房号: [{ type: 'address', isValue: isRoomNumber }],
+  微信号: [
+    { type: 'wechat_id', isValue: (text) => LOGIN.test(text) },
+    { type: 'name_cn', isValue: isNickname },
+  ],
+  // Their own form tells them everywhere.
+  电子邮箱: [],
+  网址: [],
+  车牌号: [{ type: 'plate_cn', isValue: (text) => PLATE.test(text) }],
+  案号: [{ type: 'case_number', isValue: (text) => CASE_CODE.test(text) }],
+  产品名称: [],
+  无: [],
+};
+
+/** What a value is that stands in a field; undefined where the field holds no such value. */
+export function typeInField(field: Field, text: string): TextEntityType | undefined {
+  return FORMS[field].find(({ isValue }) => isValue(text))?.type;
+}
+
+/** 某某有限公司 */
+const SHORTEST_REGISTERED = 8;
+/** For a value among others that are known to be people: 时代 is one as well, and 待定 is none. */
+export const mayBeAmongPeople: ValueTest = (text) =>
+  /^\p{Script=Han}{2,4}$/u.test(text) && !NO_VALUE.has(text) && !IS_GROUP.test(text);
+
+const NAMES_AND_SUMS: ReadonlySet<string> = new Set(['name_cn', 'org_name', 'contract_amount']);
+
+/**
+ * Whether a finding that is the whole value of a field can't be what it was taken for: 连帽 as a 款式, 2023 as a 年份. A full
+ * name with a common surname and a registered company stay what they are.
+ */
+export function isWrongInField(
+  field: Field | undefined,
+  { type, original }: { type: string; original: string },
+): boolean {
+  if ((field !== '无' && field !== '产品名称') || !NAMES_AND_SUMS.has(type)) return false;
+  if (type === 'contract_amount') return !/[元圆¥￥$€£]/.test(original);
+  if (type === 'org_name') return !hasOrgSuffix(original) || original.length < SHORTEST_REGISTERED;
+  return (
+    matchSurname(original) === undefined || !isPlausibleShortName(original) || isDictionaryWord(original)
+  );
+}

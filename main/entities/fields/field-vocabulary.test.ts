@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { fieldNamed } from './field-vocabulary.ts';
+
+test.each([
+  ['第一中标人', '当事人'],
+  ['出厂价', '金额'],
+  ['用户评价', '无'],
+  ['人工', '金额'],
+  ['供应商全称', '机构名称'],
+  ['班主任姓名', '姓名'],
+  ['护照编号', '证件号码'],
+  ['抖音ID', '微信号'],
+  ['合同编号', '无'],
+  ['对方账号', '银行账号'],
+  ['网络地址', '无'],
+  ['备注', undefined],
+])('the label %s says %s', (label, field) => expect(fieldNamed(label)).toBe(field));

@@ -1,0 +1,173 @@
+// 山小厨, Smith or 粮站后面二楼 alone looks like nothing. Where most cells under a header are found to be names or
+// addresses, so are the others.
+import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
+import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { classifyHeaderField } from './header-fields.ts';
+import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+import { isPersonsName } from './sheet-structure.ts';
+
+const TYPE_BY_FIELD: Readonly<Record<string, string>> = {
+  姓名: 'name_cn',
+  机构名称: 'org_name',
+  开户行: 'org_name',
+  联系地址: 'address',
+};
+const FINDABLE = [...new Set(Object.values(TYPE_BY_FIELD))];
+/** What is longer is a remark. */
+const LONGEST_CELL = 60;
+
+/** So many different values show what a column holds. */
+const SAMPLE_VALUES = 2000;
+const FEWEST_FOUND = 2;
+const SHARE_FOUND = 0.5;
+/** Under a header that no list knows the values alone have to tell. */
+const FEWEST_UNDER_UNKNOWN = 5;
+const SHARE_UNDER_UNKNOWN = 0.75;
+/** All but 南山 of 南山雀 */
+const MOST_OF_PART = 0.75;
+
+/** 张三（已离职） */
+const NOTE_BEHIND = /\s*[（(][^（）()]*[）)]$/;
+const NOTE = /[（(]/;
+/** 赵敏 李娜、王芳; but not "江 河" */
+const NAME_IN_LIST = /[^、/\s]+(?:\s+(?!\p{Script=Han})[^、/\s]+)*/gu;
+const LETTERS = /\p{L}{2}/u;
+const NO_VALUE =
+  /^(?:无|没有|空缺?|暂无|暂缺|不详|不明|不适用|未知|未填写?|未提供|未登记|待[定补填]\p{Script=Han}?|略|同[上前左]|以[上下]空白|是|否|其[他它]|[本总]?(?:页|月|年)?(?:合计|小计|总计|共计|累计)|n\/?a|none|null|nil|nan|tbd)$/iu;
+/** "注：以上均为含税价", "制表：王建国" */
+const REMARK = /[：:。，；;！？]|^(?:注|备注|说明)/;
+
+/** One of the names of a cell, or its whole text, at its offset in the cell. */
+interface Part {
+  text: string;
+  at: number;
+}
+
+/** The different parts in a column, no more of them than a sample. */
+class ColumnValues {
+  readonly #types = new Map<string, string | undefined>();
+  readonly #counts = new Map<string, number>();
+
+  /** One that is found in a single place counts as found. */
+  add(text: string, type: string | undefined): void {
+    const isNew = !this.#types.has(text);
+    if (isNew ? this.#types.size >= SAMPLE_VALUES : this.#types.get(text) || !type) return;
+    this.#types.set(text, type);
+    if (type) this.#counts.set(type, this.count(type) + 1);
+  }
+
+  count(...types: string[]): number {
+    return types.reduce((sum, type) => sum + (this.#counts.get(type) ?? 0), 0);
+  }
+
+  get size(): number {
+    return this.#types.size;
+  }
+}
+
+export class ColumnCover {
+  readonly #columns = new Map<string, ColumnValues>();
+
+  /** What the findings leave readable, as far as the chunks until here show. It learns the columns of this one first. */
+  missedIn(chunk: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+    const bySpan = inCells(chunk, findings);
+    const cells = chunk.spans.flatMap((span) => {
+      const parts = partsOf(span);
+      if (parts.length === 0) return [];
+      const key = columnOf(chunk, span);
+      const column = this.#columns.get(key) ?? new ColumnValues();
+      this.#columns.set(key, column);
+      for (const part of parts) column.add(part.text, typeFound(part, span, bySpan.get(span)));
+      return [{ span, parts, column }];
+    });
+    return cells.flatMap(({ span, parts, column }) => {
+      const type = typeHeld(column, span);
+      if (!type) return [];
+      const mayBePerson = span.field === '姓名' || column.count('name_cn') > column.count('org_name');
+      const missed = parts.filter((part) => !typeFound(part, span, bySpan.get(span), mayBePerson));
+      return missed.map(({ text, at }) => {
+        // 芋圆（宝龙店） is the whole name of a shop.
+        const original = type === 'name_cn' ? withoutNote(text) : text;
+        const position = { start: span.start + at, end: span.start + at + original.length };
+        // It hides what a finding within it would leave readable.
+        return { type, original, masked: '', position, confidence: 1, meta: {} };
+      });
+    });
+  }
+}
+
+/** What the other cells of its column show a cell to hold. */
+function typeHeld(column: ColumnValues, { field = '' }: RecognitionSpan): string | undefined {
+  const known = TYPE_BY_FIELD[field];
+  if (known) {
+    const found = column.count(...FINDABLE);
+    return found >= FEWEST_FOUND && found >= SHARE_FOUND * column.size ? known : undefined;
+  }
+  const isHeld = (...types: string[]) =>
+    column.count(...types) >= Math.max(FEWEST_UNDER_UNKNOWN, SHARE_UNDER_UNKNOWN * column.size);
+  if (isHeld('address')) return 'address';
+  if (!isHeld('name_cn', 'org_name')) return undefined;
+  return column.count('name_cn') > column.count('org_name') ? 'name_cn' : 'org_name';
+}
+
+function inCells({ spans }: RecognitionChunk, findings: readonly PIIMatch[]) {
+  const inOrder = findings.toSorted((a, b) => a.position.start - b.position.start);
+  return groupBy(inOrder, ({ position }) => spanAround(spans, position));
+}
+
+/** Names of people and firms stand under one header, and each cell of it has a field of its own. */
+function columnOf({ sheetId }: RecognitionChunk, { cellRef, field = '' }: RecognitionSpan): string {
+  const type = TYPE_BY_FIELD[field];
+  return [sheetId, cellRef.replace(/\d+$/, ''), type === 'address' ? type : type && 'name'].join(':');
+}
+
+/** Of a cell under a header that speaks of names or addresses, or that no list knows. */
+function partsOf({ target, field, isUnderHeader, value }: RecognitionSpan): Part[] {
+  const isAsked = isUnderHeader && target === 'value' && value.length <= LONGEST_CELL;
+  if (!isAsked || (field && !TYPE_BY_FIELD[field])) return [];
+  const isAddress = field === '联系地址';
+  const names = isAddress || NOTE.test(value) ? [] : [...value.matchAll(NAME_IN_LIST)];
+  const isList = names.length > 1 && names.every(([name]) => LETTERS.test(name));
+  const parts = isList
+    ? names.map(({ 0: text, index }) => ({ text, at: index }))
+    : [{ text: value.trim(), at: value.length - value.trimStart().length }];
+  return parts.filter((part) => isData(part.text) || (isAddress && isRoomNumber(part.text)));
+}
+
+const isData = (text: string): boolean =>
+  LETTERS.test(text) &&
+  !REMARK.test(text) &&
+  !NO_VALUE.test(removeEntityTextSpaces(text)) &&
+  classifyHeaderField(text) === undefined;
+
+/** 郑（福清） keeps it: nobody is called 郑 alone. */
+function withoutNote(text: string): string {
+  const bare = text.replace(NOTE_BEHIND, '');
+  return LETTERS.test(bare) ? bare : text;
+}
+
+const lettersIn = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, '').length;
+
+/** Under which type hardly anything of it stays readable, or its person is named: 王军 in 王军4月1日离职 */
+function typeFound(
+  { text, at }: Part,
+  span: RecognitionSpan,
+  inCell: readonly PIIMatch[] = [],
+  mayBePerson = !span.field || span.field === '姓名',
+): string | undefined {
+  const bare = withoutNote(text);
+  const [start, end] = [span.start + at, span.start + at + bare.length];
+  let [until, letters] = [start, 0];
+  for (const { type, original, position } of inCell) {
+    if (position.start >= end || position.end <= until) continue;
+    if (mayBePerson && type === 'name_cn' && isPersonsName(original)) return type;
+    const from = Math.max(until, position.start) - span.start;
+    until = Math.min(end, position.end);
+    letters += lettersIn(span.value.slice(from, until - span.start));
+    if (letters >= MOST_OF_PART * lettersIn(bare)) return type;
+  }
+  return undefined;
+}
