@@ -1,6 +1,7 @@
 // Maps that also answer from the side of their values, so that no change has to search the whole project.
 
-import { asPersonKey, givenNameKeyOf } from '#renderer/review/model/pseudonyms/shared-keys.ts';
+import { asPersonKey, givenNameKeysOf } from '#renderer/review/model/pseudonyms/shared-keys.ts';
+import { fullNamesFor, shortFormGroupOf } from '#shared/entities/org-alias.ts';
 import { spellingOfKey } from '#shared/entities/spelling.ts';
 
 /** Which keys have a token. */
@@ -108,18 +109,28 @@ function deleteFrom(groups: Map<string, Set<string>>, name: string, key: string)
   if (keys?.delete(key) && keys.size === 0) groups.delete(name);
 }
 
-/** What the keys of a project have, where a given name also finds the whole one, and each spelling the others. */
+const organisationKey = (name: string) => `org_name:${name}`;
+/** Undefined for people and numbers. */
+const organisationIn = (key: string) => /^org_name:(.+)/s.exec(key)?.[1];
+
+const onePerSpelling = (keys: Iterable<string>) => [
+  ...new Map([...keys].map((key) => [spellingOfKey(key), key])).values(),
+];
+
+/** What the keys of a project have, where a short or given name also finds the whole one, and each spelling the others. */
 export class KeysByName<Value> extends Map<string, Value> {
   readonly #wholeNames = new Map<string, Set<string>>();
+  readonly #organisations = new Map<string, Set<string>>();
   readonly #spellings = new Map<string, Set<string>>();
 
   otherSpellingsOf(key: string): string[] {
     return [...(this.#spellings.get(spellingOfKey(key)) ?? [])].filter((other) => other !== key);
   }
 
-  /** None while two people of the project have the same given name. */
-  wholeNameOf(givenNameKey: string): string | undefined {
-    const [key, another] = this.#peopleOf(givenNameKey);
+  /** None while two people or companies of the project can be called so. */
+  wholeNameOf(shortNameKey: string): string | undefined {
+    const people = this.#peopleOf(shortNameKey);
+    const [key, another] = people.length > 0 ? people : this.#companiesOf(shortNameKey);
     return another === undefined ? key : undefined;
   }
 
@@ -127,22 +138,43 @@ export class KeysByName<Value> extends Map<string, Value> {
     return this.#peopleOf(givenNameKey).length > 1;
   }
 
+  /** By which others call this company. */
+  shortNamesOf(fullNameKey: string): string[] {
+    const name = organisationIn(fullNameKey);
+    if (!name) return [];
+    return [...this.#namesLike(name)]
+      .filter((other) => fullNamesFor(other, [name]).length > 0)
+      .map(organisationKey);
+  }
+
+  #namesLike(organisation: string): Iterable<string> {
+    return this.#organisations.get(shortFormGroupOf(organisation)) ?? [];
+  }
+
   /** One key for each. */
   #peopleOf(givenNameKey: string): string[] {
-    const keys = this.#wholeNames.get(spellingOfKey(asPersonKey(givenNameKey))) ?? [];
-    return [...new Map([...keys].map((key) => [spellingOfKey(key), key])).values()];
+    return onePerSpelling(this.#wholeNames.get(spellingOfKey(asPersonKey(givenNameKey))) ?? []);
+  }
+
+  #companiesOf(shortNameKey: string): string[] {
+    const name = organisationIn(shortNameKey);
+    return name ? onePerSpelling(fullNamesFor(name, this.#namesLike(name)).map(organisationKey)) : [];
   }
 
   override set(key: string, value: Value): this {
-    const given = givenNameKeyOf(key);
-    if (given) addTo(this.#wholeNames, given, key);
-    addTo(this.#spellings, spellingOfKey(key), key);
+    this.#index(key, addTo);
     return super.set(key, value);
   }
 
   override delete(key: string): boolean {
-    deleteFrom(this.#wholeNames, givenNameKeyOf(key) ?? '', key);
-    deleteFrom(this.#spellings, spellingOfKey(key), key);
+    this.#index(key, deleteFrom);
     return super.delete(key);
+  }
+
+  #index(key: string, change: typeof addTo): void {
+    for (const given of givenNameKeysOf(key)) change(this.#wholeNames, given, key);
+    const organisation = organisationIn(key);
+    if (organisation) change(this.#organisations, shortFormGroupOf(organisation), organisation);
+    change(this.#spellings, spellingOfKey(key), key);
   }
 }

@@ -138,6 +138,29 @@ describe('registration', () => {
     expect(tokens()).toEqual(before);
   });
 
+  test('a short name means the company that another document names in full, and no token that has left changes', () => {
+    const texts = { d1: 'o锦川公司', d2: 'o成都锦川建材有限公司', d3: 'o锦川建材' };
+    const tokens = () => Object.entries(texts).flatMap(([id, text]) => shown(id, text));
+    const registerAll = (ids: string[]) => {
+      for (const id of ids) project.unregisterFile(id);
+      for (const id of ids) register(id, texts[id as keyof typeof texts]);
+      return new Set(tokens()).size;
+    };
+    expect([registerAll(['d1', 'd2', 'd3']), registerAll(['d3', 'd2', 'd1'])]).toEqual([1, 1]);
+    register('d4', 'o重庆锦川贸易有限公司');
+    expect(new Set(tokens()).size).toBe(2);
+    expect(shown('d1', texts.d1)).not.toEqual(shown('d2', texts.d2));
+
+    register('d5', 'o鼎晟公司');
+    const [left] = shown('d5', 'o鼎晟公司');
+    const issued = [['org_name:鼎晟公司', left]] as const;
+    project.registerFileEntities('d5', 'd5', findings('o鼎晟公司'), { issued });
+    for (const later of ['o鼎晟担保有限公司', 'o鼎晟贸易有限公司']) {
+      register(later, later);
+      expect([shown('d5', 'o鼎晟公司'), shown('d6', 'o鼎晟担保有限公司')]).toEqual([[left], [left]]);
+    }
+  });
+
   test('a number has one token in all documents, however each of them writes it, until the user says otherwise', () => {
     const texts = { d1: 'p138-1234-5678', d2: 'p13812345678', d3: 'p+8613812345678', d4: 'p138-1234-5679' };
     for (const [id, text] of Object.entries(texts)) register(id, text);

@@ -6,7 +6,7 @@ import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts'
 import {
   asOrganisationKey,
   asPersonKey,
-  givenNameKeyOf,
+  givenNameKeysOf,
 } from '#renderer/review/model/pseudonyms/shared-keys.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { partsOfNames } from '#shared/entities/name-parts.ts';
@@ -23,7 +23,7 @@ import {
   type ProjectPseudonyms,
   typeOfKey,
 } from './project-pseudonyms.ts';
-import { meansSeveral, noteFullKeys } from './short-names.ts';
+import { hasLeft, meansSeveral, noteFullKeys, wholeNameOf } from './short-names.ts';
 import { keepIssuedApart } from './token-choices.ts';
 import {
   refreshTokens,
@@ -92,7 +92,7 @@ function wholeNameOrSpelling(project: ProjectPseudonyms, key: string): string | 
   const isApart = (other: string) =>
     defaultMapping.has(key) && canonicalKeyOf(project, other) !== canonicalKeyOf(project, key);
   const isSame = (other: string) => !detachedMergedKeys.has(other) && !isApart(other);
-  return entityOccurrences.wholeNameOf(key) ?? entityOccurrences.otherSpellingsOf(key).find(isSame);
+  return wholeNameOf(project, key) ?? entityOccurrences.otherSpellingsOf(key).find(isSame);
 }
 
 /** Answers the key under which the document's findings count. */
@@ -112,7 +112,8 @@ function placeKey(
   if (earlier && (!fullKey || earlier !== target) && !(isDoubtful && isSame(earlier))) {
     if (isDoubtful) leaveToOwners(project, key);
     else if (fullKey && isPhraseAround(target, earlier, key)) moveGroup(project, target, earlier);
-    else if (!isGroupedElsewhere(project, key, documentId)) leaveGroup(project, key);
+    else if (!hasLeft(project, key) && !isGroupedElsewhere(project, key, documentId))
+      leaveGroup(project, key);
   }
 
   if (isDoubtful && fullKey && !isSame(fullKey)) return fullKey;
@@ -120,25 +121,28 @@ function placeKey(
   if (!fullKey || current === target) return key;
   // Another document uses the same short name for somebody else.
   if (current !== key || isKeptApart(project, key, documentId)) return fullKey;
+  // 锦川公司 has left before anybody wrote 成都锦川建材有限公司.
+  const left = typeOfKey(key) === 'org_name' && hasLeft(project, key) && project.defaultMapping.get(key);
+  if (left && !hasLeft(project, target)) project.defaultMapping.set(target, left);
   joinGroups(project, target, key);
   return key;
 }
 
-/** 知礼, of whom an earlier document speaks, turns out to be 宋知礼, or may now be one of two. */
-function placeGivenNames(project: ProjectPseudonyms, keys: Iterable<string>): void {
+/** 知礼, of whom an earlier document speaks, turns out to be 宋知礼, or may now be one of two. So do 锦川公司 and its like. */
+function placeShortNames(project: ProjectPseudonyms, keys: Iterable<string>): void {
   const { entityOccurrences } = project;
+  const place = (key: string, fullKey: string | undefined) => {
+    if (!entityOccurrences.has(key)) return;
+    placeKey(project, key, fullKey, '');
+    if (entityOccurrences.has(key)) refreshTokens(project, key);
+  };
   for (const key of keys) {
-    const given = givenNameKeyOf(key);
-    if (!given) continue;
-    const whole = entityOccurrences.wholeNameOf(given);
-    const asOrganisation = asOrganisationKey(given);
-    const place = (each: string, fullKey: string | undefined) => {
-      if (!entityOccurrences.has(each)) return;
-      placeKey(project, each, fullKey, '');
-      if (entityOccurrences.has(each)) refreshTokens(project, each);
-    };
-    for (const each of [given, ...entityOccurrences.otherSpellingsOf(given)]) place(each, whole);
-    place(asOrganisation, whole ?? (entityOccurrences.has(given) ? given : undefined));
+    for (const short of entityOccurrences.shortNamesOf(key)) place(short, wholeNameOf(project, short));
+    for (const given of givenNameKeysOf(key)) {
+      const whole = entityOccurrences.wholeNameOf(given);
+      for (const each of [given, ...entityOccurrences.otherSpellingsOf(given)]) place(each, whole);
+      place(asOrganisationKey(given), whole ?? (entityOccurrences.has(given) ? given : undefined));
+    }
   }
 }
 
@@ -209,7 +213,7 @@ export function registerDocument(
   for (const key of gone) countOccurrences(project, key, documentId, fileName, 0);
   for (const [key, count] of recounted) countOccurrences(project, key, documentId, fileName, count);
   project.fileRegistrations.set(documentId, { fileName, counts, fullKeys });
-  placeGivenNames(project, [...counts.keys(), ...gone]);
+  placeShortNames(project, [...counts.keys(), ...gone]);
   dropForeignRoles(project, live, fullKeys, context);
   hideNameParts(
     project,
@@ -237,5 +241,5 @@ export function unregisterDocument(project: ProjectPseudonyms, documentId: strin
     leaveGroup(project, key);
     project.mergeSnapshots.delete(key);
   }
-  placeGivenNames(project, counts.keys());
+  placeShortNames(project, counts.keys());
 }

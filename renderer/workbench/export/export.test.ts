@@ -194,6 +194,11 @@ test('neither may two numbers, nor a number and a name', () => {
   expect(collisionsOf(match('name_cn', '顾明远', 'a'), called)).toEqual([]);
   expect(collisionsOf(match('name_cn', '顾明远', 'b'), called)).toHaveLength(1);
   expect(collisionsOf(match('name_cn', '李小明', 'a'), called)).toHaveLength(1);
+  for (const names of [
+    ['沈佳怡', '小沈', '沈会计'],
+    ['John Smith', 'Smith', '约翰·史密斯', '史密斯'],
+  ])
+    expect(collisionsOf(...names.map((name) => match('name_cn', name, 'a')))).toEqual([]);
 });
 
 describe('what is sent', () => {

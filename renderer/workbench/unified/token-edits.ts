@@ -58,9 +58,12 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
     const conflict = project.findTokenConflict(key, token);
     if (!conflict) return 'none';
     const files = conflict.fileNames.length > 0 ? `（${conflict.fileNames.join('、')}）` : '';
+    // Also where only one of them was to be changed.
+    const own = project.getFileOccurrencesForKey(key).length;
+    const everywhere = own > 1 ? `“${textOfKey(key)}”在全部 ${own} 份文档中都会改用该假名。` : '';
     const answer = await confirm.open({
       title: '该假名已被使用',
-      description: `假名“${token}”已被“${conflict.normalized}”使用${files}。继续共用后，将使用去掉空格后最长的原文统一还原。`,
+      description: `假名“${token}”已被“${conflict.normalized}”使用${files}。继续共用后，将使用去掉空格后最长的原文统一还原。${everywhere}`,
       confirmText: '确认共用',
       cancelText: '取消修改',
       variant: 'warning',

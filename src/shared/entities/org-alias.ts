@@ -38,8 +38,14 @@ const REGION = new RegExp(
 );
 const COMPANY_AT_END = /(?:公司|集团|合伙企业|\(有限合伙\))$/;
 const BRANCH_AT_END = /[分支子]公司$/;
+const OWNER_OF_BRANCH = /^(.*?公司)(.{2,}公司)$/;
+const SOME_COMPANY = /^[贵我本该]公?司(?=.{5})/;
 const LEGAL_FORM = /^(?:股份|有限|责任|集团|\(集团\))*公司$/;
+const NAME_AND_TRADE = /^([\u4e00-\u9fa5]{2})([\u4e00-\u9fa5]{2})(?:公司)?$/;
+const LEGAL_FORM_AT_END = new RegExp(LEGAL_FORM.source.slice(1));
 const SHORT_KIND = /(?:公司|集团)$/;
+
+const isWholeName = (name: string) => name.includes('有限');
 
 /** 成都锦川建材有限公司 begins with 锦川 for whoever speaks of it. */
 export function withoutRegion(name: string): string {
@@ -51,11 +57,43 @@ export function withoutRegion(name: string): string {
  * 有限 in it is a whole name, 锦川集团 is another company than 锦川建材, and 北京大学 another than its hospital.
  */
 export function isShortFormOf(short: string, full: string): boolean {
-  if (short === full || short.includes('有限') || BRANCH_AT_END.test(full)) return false;
+  if (short === full || isWholeName(short)) return false;
+  if (BRANCH_AT_END.test(full)) return short.length < full.length && isShortForBranch(short, full);
   if (!COMPANY_AT_END.test(full) || !isFullNameOfAlias(short, full)) return false;
   if (short.endsWith('集团') && !full.includes('集团')) return false;
   const core = short.replace(SHORT_KIND, '');
   if (withoutRegion(core).length < 2) return false;
   const beginning = [full, withoutRegion(full)].find((form) => form.startsWith(core));
   return beginning !== undefined && (!hasOrgSuffix(core) || LEGAL_FORM.test(beginning.slice(core.length)));
+}
+
+/** 锦川建材 for 成都锦川新型建材有限公司: the name and the trade, without what stands between them */
+function isNameAndTradeOf(short: string, full: string): boolean {
+  const [, name = '', trade = ''] = NAME_AND_TRADE.exec(short) ?? [];
+  if (!name || hasOrgSuffix(name + trade)) return false;
+  const stem = full.replace(LEGAL_FORM_AT_END, '');
+  return stem !== full && withoutRegion(stem).startsWith(name) && stem.endsWith(trade);
+}
+
+/** 昆山分公司, 贵司昆山分公司 or 锦川昆山分公司 for 成都锦川建材有限公司昆山分公司 */
+function isShortForBranch(short: string, full: string): boolean {
+  if (!BRANCH_AT_END.test(short)) return false;
+  if (full.endsWith(short.replace(SOME_COMPANY, ''))) return true;
+  const [, owner = '', branch = ''] = OWNER_OF_BRANCH.exec(full) ?? [];
+  return branch !== '' && short.endsWith(branch) && isShortFormOf(short.slice(0, -branch.length), owner);
+}
+
+/** Only names for which this is the same can be short for one another. */
+export function shortFormGroupOf(name: string): string {
+  // Thousands of names in a large table may begin with 中国.
+  return BRANCH_AT_END.test(name) ? name.slice(-5) : withoutRegion(name).replace(/^中国/, '').slice(0, 2);
+}
+
+/** Those of the names that the text can be short for; of one company only its fullest name. */
+export function fullNamesFor(short: string, names: Iterable<string> = []): string[] {
+  if (isWholeName(short)) return [];
+  const all = [...names];
+  const direct = all.filter((name) => isShortFormOf(short, name));
+  const fitting = direct.length > 0 ? direct : all.filter((name) => isNameAndTradeOf(short, name));
+  return fitting.filter((name) => !fitting.some((longer) => isShortFormOf(name, longer)));
 }

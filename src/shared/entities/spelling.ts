@@ -1,5 +1,6 @@
 // One number or name that is written in several ways. Keys stay as they are written, since stored tables hold them: what
 // has the same spelling shares a pseudonym.
+import { CITY_NAMES, PROVINCE_NAMES } from './region-names.ts';
 import { toSimplified } from './traditional-script.ts';
 
 /** (0571)88886666转802, 0571-88886666 ext.802 and 0571-88886666*802 for 0571-88886666-802 */
@@ -14,10 +15,19 @@ const LANDLINE_ABROAD = /^(?:\+|00)860?(?=[1-9]\d{8,10}$)/;
 /** 阿卜杜拉·买买提, 阿卜杜拉•买买提 and 阿卜杜拉买买提 */
 const DOTS_IN_NAME = /[.·•・‧∙⋅･]/g;
 
+/** 江苏省苏州市中级人民法院, but not 江苏省高级人民法院 */
+const PROVINCE_OF_CITY = new RegExp(
+  `^(?:${PROVINCE_NAMES.join('|')})省(?=(?:${CITY_NAMES.join('|')})|[\\u4e00-\\u9fa5]{1,4}?[市县])`,
+);
+const withoutProvince = (text: string) => text.replace(PROVINCE_OF_CITY, '');
+
 const SPELLINGS: Readonly<Record<string, (text: string) => string>> = {
   // Passports and visas write JOHN SMITH, and papers from Hong Kong or Taiwan 歐陽建國.
   name_cn: (text) => toSimplified(text.replace(DOTS_IN_NAME, '').toLowerCase()),
+  org_name: withoutProvince,
+  address: withoutProvince,
   id_card: (text) => text.toUpperCase(),
+  bank_card: (text) => text.replace(NUMBER_SEPARATORS, ''),
   phone: (text) =>
     text
       .replace(EXTENSION, '')

@@ -1,6 +1,6 @@
 // A short name shares the entry, and so the token, of the full name that it stands for.
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
-import { isFullNameOfAlias, isShortFormOf, withoutRegion } from '#shared/entities/org-alias.ts';
+import { fullNamesFor, isFullNameOfAlias, shortFormGroupOf } from '#shared/entities/org-alias.ts';
 import { unquotedName } from '#shared/entities/org-suffix.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -107,20 +107,10 @@ export function buildOrgAliasResolver(documentText: string): OrgAliasResolver {
 
 /** 锦川公司 for 成都锦川建材有限公司. The short name itself when it can be several organisations of the document. */
 function fittingNames(orgNames: OrgNames): (shortName: string) => string | null {
-  const byBeginning = groupBy(
-    [...orgNames.keys()].flatMap((name) =>
-      [...new Set([name, withoutRegion(name)])].map((form) => ({ name, beginning: form.slice(0, 2) })),
-    ),
-    ({ beginning }) => beginning,
-  );
+  const groups = groupBy(orgNames.keys(), shortFormGroupOf);
   return (written) => {
     const shortName = unquotedName(written);
-    const near = byBeginning.get(shortName.slice(0, 2)) ?? [];
-    const fitting = [...new Set(near.map(({ name }) => name))].filter((name) =>
-      isShortFormOf(shortName, name),
-    );
-    // 锦川建材公司 is short for the same one.
-    const full = fitting.filter((name) => !fitting.some((longer) => isShortFormOf(name, longer)));
+    const full = fullNamesFor(shortName, groups.get(shortFormGroupOf(shortName)));
     return full.length > 1 ? written : (orgNames.get(full[0]) ?? null);
   };
 }

@@ -1,8 +1,8 @@
 // Texts that are written differently and mean the same: each such key shares the entry, and so the token, of another.
 import { spellingOfKey } from '#shared/entities/spelling.ts';
 import { surnameOf } from '#shared/entities/surnames.ts';
-import { groupBy } from '#shared/group-by.ts';
-import { entityPseudonymKey, makePseudonymKey } from '../entity-keys.ts';
+import { groupBy, pushToMultimap } from '#shared/group-by.ts';
+import { entityPseudonymKey, makePseudonymKey, textOfKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
 import { fullNameKeysOf, type OrgAliasResolver } from './org-short-names.ts';
 
@@ -16,23 +16,47 @@ function spellingKeysOf(entities: readonly IncomingEntity[]): [string, string][]
 }
 
 const WHOLE_NAME = /^name_cn:([\u4e00-\u9fa5]{3,4})$/;
+/** JohnSmith: keys have no spaces. */
+const LATIN_WHOLE_NAME = /^name_cn:(?:(?:Mc|O['’])?[A-Z][a-z]{2,}){2}$/;
+const LATIN_PART = /(?:Mc|O['’])?[A-Z][a-z]+/g;
+/** Zhang and Li are called many people. */
+const PINYIN_SYLLABLE = /^(?:[zcs]h?|[bpmfdtnlgkhjqxrwy])?[aeiouü]{1,3}(?:ng?)?$/i;
+/** 约翰·史密斯. What stands last may be the father's name, as in 阿里木·买买提. */
+const DOTTED_NAME = /^name_cn:([\u4e00-\u9fa5]{2,})[·•・]/;
 
-/** 知礼 for 宋知礼, but not 安宁 for 李安宁: that may be somebody of the surname 安. */
-export function givenNameKeyOf(key: string): string | undefined {
+/** 知礼 for 宋知礼, but not 安宁 for 李安宁: that may be somebody of the surname 安. Smith for John Smith, 约翰 for 约翰·史密斯 */
+export function givenNameKeysOf(key: string): string[] {
+  if (LATIN_WHOLE_NAME.test(key))
+    return (textOfKey(key).match(LATIN_PART) ?? [])
+      .filter((part) => !PINYIN_SYLLABLE.test(part))
+      .map((part) => makePseudonymKey('name_cn', part.toLowerCase()));
+  const [, first] = DOTTED_NAME.exec(key) ?? [];
+  if (first) return [makePseudonymKey('name_cn', first)];
   const name = WHOLE_NAME.exec(spellingOfKey(key))?.[1] ?? '';
   const given = name.slice(surnameOf(name)?.length ?? name.length);
   const isGivenName = given.length === 2 && !given.includes('某') && surnameOf(given) === null;
-  return isGivenName ? makePseudonymKey('name_cn', given) : undefined;
+  return isGivenName ? [makePseudonymKey('name_cn', given)] : [];
 }
 
+const TITLES =
+  '先生|女士|小姐|太太|老师|教授|律师|法官|医生|会计|出纳|经理|总监|主任|主管|老板|师傅|[队厂局处科]长|书记|秘书|助理';
 /** 老顾, 小顾; 顾总, 顾先生, 明远哥 */
-const CALLED =
-  /^name_cn:(?:[老小阿大]([\u4e00-\u9fa5]{1,2})|([\u4e00-\u9fa5]{1,2}?)(?:[总工董哥姐叔姨]|先生|女士|小姐|太太|老师|律师|医生|经理|主任))$/;
+const CALLED = new RegExp(
+  `^name_cn:(?:[老小阿大]([\\u4e00-\\u9fa5]{1,2})|([\\u4e00-\\u9fa5]{1,2}?)(?:[总工董哥姐叔姨]|${TITLES}))$`,
+);
+/** 约翰·史密斯, without its dot */
+const FOREIGN_NAME = /^name_cn:[\u4e00-\u9fa5]{5,}$/;
+const HAN = /[\u4e00-\u9fa5]/;
 
-/** Whether somebody may be called so: 老顾 for 顾明远. Only who knows the matter can say that he is. */
+/**
+ * Whether somebody may be called so: 老顾 for 顾明远, John Smith or 史密斯 for 约翰·史密斯. Only who knows the matter can say
+ * that he is.
+ */
 export function mayBeCalled(key: string, wholeNameKey: string): boolean {
   const [, behind, before = behind] = CALLED.exec(spellingOfKey(key)) ?? [];
   const whole = spellingOfKey(wholeNameKey);
+  if (!HAN.test(key)) return HAN.test(whole);
+  if (FOREIGN_NAME.test(whole)) return key !== wholeNameKey && whole.includes(textOfKey(key));
   return before !== undefined && SHORT_NAME.test(whole) && !CALLED.test(whole) && whole.includes(before);
 }
 
@@ -46,10 +70,11 @@ function wholeNameKeysOf(
   spellings: ReadonlyMap<string, string>,
 ): [string, string][] {
   const keys = new Set(entities.map(entityPseudonymKey));
-  const wholeNames = groupBy(
-    [...keys].filter((key) => !spellings.has(key)),
-    givenNameKeyOf,
-  );
+  const wholeNames = new Map<string, string[]>();
+  for (const key of keys) {
+    if (spellings.has(key)) continue;
+    for (const given of givenNameKeysOf(key)) pushToMultimap(wholeNames, given, key);
+  }
   return [...keys].flatMap((key): [string, string][] => {
     const whole = wholeNames.get(spellingOfKey(asPersonKey(key)));
     return whole?.length === 1 ? [[key, whole[0]]] : [];

@@ -11,7 +11,7 @@ import {
   orgExemptionContext,
   partyOrgNames,
 } from '#renderer/review/model/org-exemption.ts';
-import { givenNameKeyOf, mayBeCalled } from '#renderer/review/model/pseudonyms/shared-keys.ts';
+import { givenNameKeysOf, mayBeCalled } from '#renderer/review/model/pseudonyms/shared-keys.ts';
 import { unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmarked-places.ts';
 import { excelMarkIdentityKey } from '#renderer/views/sheet-review/draft/marks.ts';
 import {
@@ -183,7 +183,7 @@ export function tokenCollisionsOf(matches: readonly PIIMatch[]): TokenCollision[
     // What differs in spelling alone is one in all documents.
     const keys = new Set(named.map((match) => spellingOfKey(entityPseudonymKey(match))));
     const isName = named.every(({ type }) => normalizeEntityType(type) === 'name_cn');
-    const givenNames = new Set([...keys].map(givenNameKeyOf));
+    const givenNames = new Set(named.flatMap((match) => givenNameKeysOf(entityPseudonymKey(match))));
     const called = calledKeysOf(named);
     const people = [...keys].filter((key) => !givenNames.has(key) && !called.has(key));
     return originals.length > 1 && ((isName && people.length > 1) || countSubjects(named) > 1)
