@@ -5,6 +5,7 @@ import {
   anchorMatchesToMarkdownSource,
   detectMarkdownTableEntities,
   partMatchesAtCells,
+  withoutExcludedCells,
 } from './detection-mapping.ts';
 import { MarkdownInputAdapter } from './markdown-input-adapter.ts';
 
@@ -46,6 +47,18 @@ describe('detectMarkdownTableEntities', () => {
       expect(parsed.scanText.slice(position.start, position.end)).toBe(original);
     }
   });
+});
+
+it('takes no word for a name where the header says that there are none', () => {
+  const parsed = parse('连帽\n\n| 姓名 | 款式 |\n|--|--|\n| 江河 | 连帽 |\n| 王建国 | 王建军 |');
+  const { scanText } = parsed;
+  const [shirt, river, person] = [
+    finding('连帽', scanText.lastIndexOf('连帽')),
+    finding('江河', scanText.indexOf('江河')),
+    finding('王建军', scanText.indexOf('王建军')),
+  ];
+  const aside = finding('连帽', 0);
+  expect(withoutExcludedCells(parsed, [aside, shirt, river, person])).toEqual([aside, river, person]);
 });
 
 it('parts a finding that leaves its table cell, and drops none', () => {

@@ -3,6 +3,10 @@
 import { sha256 } from '#main/base/sha256.ts';
 import { detectTableCellEntities } from '#main/canonical/document-tables/cells/cell-entities.ts';
 import { findTextSpanNear } from '#main/canonical/document-tables/cells/cell-match-location.ts';
+import {
+  dropAmountsInsideExclusions,
+  excludedValues,
+} from '#main/canonical/document-tables/word/amount-exclusions.ts';
 import { tableCellKey } from '#main/canonical/document-tables/word/docx-tables.ts';
 import { placedCoarsely } from '#main/entities/matches/coarse-place.ts';
 import { partOfMatch } from '#main/entities/matches/part-of-match.ts';
@@ -32,26 +36,39 @@ function hasSpan({ position: { start, end } }: PIIMatch): boolean {
   return Number.isInteger(start) && Number.isInteger(end) && end > start;
 }
 
-export async function detectMarkdownTableEntities(parsed: MarkdownDocument): Promise<PIIMatch[]> {
-  const { scanText, sidecar } = parsed;
-  const cells = sidecar.tables.flatMap((table) =>
+const cellsOf = ({ sidecar }: MarkdownDocument) =>
+  sidecar.tables.flatMap((table) =>
     table.cells.map(({ tableId, rowIndex, colIndex, text, rowSpan, colSpan }) => {
       const source = table.format === 'html' ? 'markdown-html' : 'markdown-gfm';
       return { source, tableId, rowIndex, colIndex, text, rowSpan, colSpan };
     }),
   );
+
+const placesOf = ({ sidecar }: MarkdownDocument) =>
+  new Map(sidecar.tables.flatMap((table) => table.cells.map((cell) => [tableCellKey(cell), cell] as const)));
+
+export async function detectMarkdownTableEntities(parsed: MarkdownDocument): Promise<PIIMatch[]> {
+  const cells = cellsOf(parsed);
   if (cells.length === 0) return [];
-  const findings = await detectTableCellEntities(cells, scanText, 'markdown', {
+  const findings = await detectTableCellEntities(cells, parsed.scanText, 'markdown', {
     enableColumnProfile: true,
     anchorToBodyText: false,
   });
-  const cellOf = new Map(
-    sidecar.tables.flatMap((table) => table.cells.map((cell) => [tableCellKey(cell), cell] as const)),
-  );
+  const places = placesOf(parsed);
   const cursors = new Map<string, number>();
   return findings.map((finding) =>
-    placeInCell(finding, cellOf.get(tableCellKey(finding.meta))!, scanText, cursors),
+    placeInCell(finding, places.get(tableCellKey(finding.meta))!, parsed.scanText, cursors),
   );
+}
+
+/** Without what the text search takes a cell for against its header. */
+export function withoutExcludedCells(parsed: MarkdownDocument, matches: PIIMatch[]): PIIMatch[] {
+  const places = placesOf(parsed);
+  const exclusions = excludedValues(cellsOf(parsed), parsed.scanText, (cell) => {
+    const place = places.get(tableCellKey(cell));
+    return place && { start: place.scanStart, end: place.scanEnd };
+  });
+  return dropAmountsInsideExclusions(matches, exclusions);
 }
 
 function placeInCell(

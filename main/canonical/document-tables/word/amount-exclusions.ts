@@ -1,10 +1,10 @@
-// Numbers in the tables of a Word document that look like money and are none, and words that look like names where the header
+// Numbers in the tables of a document that look like money and are none, and words that look like names where the header
 // says that there are none.
 
 import { SpanIndex, spanContains } from '#main/engine/text/span-index.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { sourceStartsWith } from '#main/entities/matches/table-origin.ts';
-import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
 import { deniedNames } from '../cells/cell-fields.ts';
 import { findNonAmountNumericCells } from '../numbers/numeric-cells.ts';
 import { placeCells } from './cell-places.ts';
@@ -13,21 +13,23 @@ import { type TableCell, tableCellKey } from './docx-tables.ts';
 /** The places of table values that are not what they seem. They are no findings: what falls on them is dropped. */
 export function detectDocxNonAmountNumericCells(cells: readonly TableCell[], body: string): PIIMatch[] {
   const { spans } = placeCells(cells, body);
-  const exclusion = (
-    type: string,
-    { tableId, rowIndex, colIndex }: TableCell,
-    meta: PIIMatchMeta,
-  ): PIIMatch[] => {
-    const position = spans.get(tableCellKey({ tableId, rowIndex, colIndex }));
+  return excludedValues(cells, body, ({ tableId, rowIndex, colIndex }) =>
+    spans.get(tableCellKey({ tableId, rowIndex, colIndex })),
+  );
+}
+
+/** The same for tables whose cells have their places in `text` already. */
+export function excludedValues(
+  cells: readonly TableCell[],
+  text: string,
+  placeOf: (cell: TableCell) => TextSpan | undefined,
+): PIIMatch[] {
+  const exclusion = (type: string, cell: TableCell, meta: PIIMatchMeta): PIIMatch[] => {
+    const position = placeOf(cell);
     if (!position) return [];
-    const original = body.slice(position.start, position.end);
-    const place = {
-      source: 'table_non_amount_numeric_docx',
-      region: 'table',
-      tableId,
-      rowIndex,
-      colIndex,
-    } as const;
+    const original = text.slice(position.start, position.end);
+    const { tableId, rowIndex, colIndex } = cell;
+    const place = { region: 'table', tableId, rowIndex, colIndex } as const;
     return [{ type, original, masked: original, position, confidence: 1, meta: { ...place, ...meta } }];
   };
   return [

@@ -5,6 +5,7 @@ import {
   anchorMatchesToMarkdownSource,
   detectMarkdownTableEntities,
   partMatchesAtCells,
+  withoutExcludedCells,
 } from '#main/markdown/detection-mapping.ts';
 import type { MarkdownDocument } from '#main/markdown/markdown-input-adapter.ts';
 import { readMarkdownDocument } from '#main/markdown/markdown-thread.ts';
@@ -60,7 +61,7 @@ export async function detectMarkdown(task: DetectionTask): Promise<DetectionRunR
   });
   const anchor = (matches: PIIMatch[]) => placeInSource(parsed, matches);
   // A name that only the table's header gives away stands in the text, too.
-  const found = mergeTableEntities(result.matches, await tableEntities);
+  const found = mergeTableEntities(withoutExcludedCells(parsed, result.matches), await tableEntities);
   const matches = anchor(completeDocumentEntityOccurrences(scanText, found));
   throwIfAborted(cancelSignal);
   events.progress({
