@@ -78,12 +78,9 @@ export class RunFindings {
     const missed = this.#columns.missedIn(chunk, [...completed, ...names]);
     const entities = new Map<string, TableEntity>();
     let masked = 0;
-    for (const { type, original: text, position } of this.#underUserRules(chunk, [
-      ...completed,
-      ...codes,
-      ...names,
-      ...missed,
-    ])) {
+    // A part of a name that was found elsewhere, 餐饮 or 圆通, may be a plain word here.
+    const all = withoutImpossible(chunk, [...completed, ...codes, ...names, ...missed]);
+    for (const { type, original: text, position } of this.#underUserRules(chunk, all)) {
       const selected = position.end > masked;
       masked = Math.max(masked, position.end);
       const { cellRef, target, start: offset } = spanAround(chunk.spans, position) as RecognitionSpan;
