@@ -1,5 +1,6 @@
 // Collects what the structure of the tables says. Several rules reach the same value; the first one counts.
 
+import { maskMainChainEntity } from '#main/engine/finishing/match-masks.ts';
 import { typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { accountNumberIn } from '#main/entities/fields/form-fields.ts';
@@ -10,7 +11,6 @@ import {
   isDottedPersonName,
   isPersonNamePiece,
   isPlausibleCellValueForType,
-  maskTableCellValue,
   personNameIn,
   phoneNumberIn,
 } from './cells/cell-values.ts';
@@ -115,7 +115,7 @@ export class TableFindings {
     this.#matches.set(fullKey, {
       type,
       original,
-      masked: maskTableCellValue(type, original),
+      masked: maskMainChainEntity(type, original),
       position: { start: 0, end: 0 },
       confidence,
       meta: { region: 'table', tableId, rowIndex, colIndex, ...meta },

@@ -16,6 +16,11 @@ const PARTLY_SHOWN: ReadonlySet<string> = new Set([
   'address_label',
   'address_inline',
 ]);
+/** Whatever rule has found one, and in whatever kind of document: it looks as its type says. */
+const LIKE_ITS_TYPE: ReadonlySet<string> = new Set([
+  ...['phone', 'mobile', 'landline', 'email', 'wechat_id'],
+  ...['id_card', 'bank_card', 'securities_account', 'uscc', 'plate_cn'],
+]);
 
 export function isPartlyShown(type: string): boolean {
   return PARTLY_SHOWN.has(type);
@@ -23,12 +28,13 @@ export function isPartlyShown(type: string): boolean {
 
 export function withFinalMask(match: PIIMatch): PIIMatch {
   const { type, original, meta } = match;
-  if (!original || meta?.pseudonym || !isPartlyShown(type)) return match;
+  if (!original || meta?.pseudonym || !(isPartlyShown(type) || LIKE_ITS_TYPE.has(type))) return match;
   return { ...match, masked: maskMainChainEntity(type, original) };
 }
 
 /** The mask that the main chain gives a text of this type. */
 export function maskMainChainEntity(type: string, text: string): string {
+  if (LIKE_ITS_TYPE.has(type)) return generateMaskedText(type, text);
   switch (type) {
     case 'org_name':
       return maskOrgNameStarContext(text);
@@ -38,11 +44,6 @@ export function maskMainChainEntity(type: string, text: string): string {
       return maskAddressByRegion(text);
     case 'name_cn':
       return maskNameAfterFirst(text);
-    case 'email':
-    case 'phone':
-    case 'mobile':
-    case 'landline':
-      return generateMaskedText(type, text);
     case 'website_url':
       return '****';
     default:

@@ -12,11 +12,11 @@ import { isRoomNumber } from './room-numbers.ts';
 /** Whether a stretch of text is a value as a whole; blanks at its ends are gone. */
 type ValueTest = (text: string) => boolean;
 
-const UNIT = '(?:[百千万亿]{0,2}(?:元|圆|[美日港澳欧韩加]元|英镑|块钱?)|[百千万亿]{1,2})[整正]?';
+const UNIT = '(?:[百千万亿]{0,2}(?:元|圆|[美日港澳欧韩加]元|英镑|块钱?)|[百千万亿]{1,2}|[kK])[整正]?';
 const PER = '(?:[/／]每?|每)(?:[月年日天次人件期]|小时|工时|平方米?|平米|㎡)';
-/** 18500, ¥1,200.50元, 约8000元/月, 5000-8000 */
+/** 18500, ¥1,200.50元, 约8000元/月, 5000-8000, 8K-12K */
 const SUM = new RegExp(
-  `^(?:约|共|合计|人民币|RMB|CNY|USD|HKD|EUR|[¥￥$€£+-]|\\s){0,4}\\d[\\d,]*(?:\\.\\d{1,6})?\\s?(?:[-~～—至]\\s?\\d[\\d,]*(?:\\.\\d{1,6})?\\s?)?(?:${UNIT})?\\s?(?:${PER})?$`,
+  `^(?:约|共|合计|人民币|RMB|CNY|USD|HKD|EUR|[¥￥$€£+-]|\\s){0,4}\\d[\\d,]*(?:\\.\\d{1,6})?[kK]?\\s?(?:[-~～—至]\\s?\\d[\\d,]*(?:\\.\\d{1,6})?\\s?)?(?:${UNIT})?\\s?(?:${PER})?$`,
 );
 const SUM_IN_WORDS =
   /^(?:人民币)?[零一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟萬億]{2,20}[元圆]?[零一二三四五六七八九壹贰叁肆伍陆柒捌玖角分]{0,6}[整正]?$/;
@@ -38,7 +38,9 @@ const NO_VALUE: ReadonlySet<string> = new Set(
     无 暂无 没有 未知 不详 不明 不限 不适用 待定 待补 待填 未定 未填 空白 略 同上 同左 同前 如上 见附件 详见附件 见附表 详见附表 见下 见后 见合同 本人 本单位 本公司 我司 自己 其他 其它 是 否 有 个人 单位 公司 企业 全体 全部 所有 面议 已签 已签字 签字 盖章 签章 签名 已确认 已审核 同意 不同意 通过 正常 合格 法定 授权 委托 代理 经办 开票 收款 付款 联系 负责 审核 复核
   `),
 );
-const PLACE_OF_NOTHING = /^(?:线[上下]|网[上络]|腾讯|钉钉|视频|电话|微信)|会议室$/;
+/** 线上, 三楼会议室, 阅览室 B201 */
+const PLACE_OF_NOTHING =
+  /^(?:线[上下]|网[上络]|腾讯|钉钉|视频|电话|微信)|会议室$|^(?:[\d一二三四五六七八九十]+[楼层])?\p{Script=Han}{1,4}[室厅]\s?[A-Z]?\d{0,4}$/u;
 
 const isSum: ValueTest = (text) =>
   ((SUM.test(text) && /\d{2}|\d\s?[元万千百]/.test(text)) || SUM_IN_WORDS.test(text)) && !DATE.test(text);
@@ -58,8 +60,11 @@ const isPerson: ValueTest = (text) =>
     !NON_PERSON_NAME_WORDS.has(text) &&
     !holdsSentence(text) &&
     !IS_GROUP.test(text) &&
+    !BLANK_DATE.test(text) &&
     (text.length < 4 || isFullName(text)));
 
+/** 年 月 日 behind 签字： */
+const BLANK_DATE = /^[年月日时分\s]+$/;
 /** 设计院, 质检部, 全体人员: who is meant without being named */
 const IS_GROUP = /(?:[院所部局处司厂校科室组店队行们]|物业|社区|单位|政府|人员|双方|[甲乙丙丁]方)$/;
 
@@ -148,7 +153,10 @@ export function typeInField(field: Field, text: string): TextEntityType | undefi
 const SHORTEST_REGISTERED = 8;
 /** For a value among others that are known to be people: 时代 is one as well, and 待定 is none. */
 export const mayBeAmongPeople: ValueTest = (text) =>
-  /^\p{Script=Han}{2,4}$/u.test(text) && !NO_VALUE.has(text) && !IS_GROUP.test(text);
+  /^\p{Script=Han}{2,4}$/u.test(text) &&
+  !NO_VALUE.has(text) &&
+  !IS_GROUP.test(text) &&
+  !BLANK_DATE.test(text);
 
 const NAMES_AND_SUMS: ReadonlySet<string> = new Set(['name_cn', 'org_name', 'contract_amount']);
 

@@ -12,11 +12,12 @@ export interface LabelledField {
   value: TextSpan;
 }
 
-const BLANK = '[ \\t\\u00a0\\u3000]';
+/** Forms that were printed first have a line to write on. */
+const BLANK = '[ \\t\\u00a0\\u3000_]';
 /** 姓　名：, 实发工资（元）：, 证件号码/代码: */
 const LABEL = new RegExp(
   `(?<=^|[\\s，,；;。、|｜>*（(：:])(?<label>(?:\\p{Script=Han}${BLANK}{1,8}){1,3}\\p{Script=Han}(?!\\p{Script=Han})|[\\p{Script=Han}A-Za-z\\d/／]{1,16})` +
-    `(?:[（(][^（）()\\n：:]{1,16}[）)])?(?:\\*\\*)?${BLANK}{0,4}[：:]${BLANK}{0,12}(?:\\*\\*${BLANK}?)?`,
+    `(?:[（(][^（）()\\n：:]{1,16}[）)])?(?:\\*\\*)?${BLANK}{0,4}[：:]${BLANK}{0,30}(?:\\*\\*${BLANK}?)?`,
   'gmu',
 );
 const LINE_END = /[\r\n\v\f]/;

@@ -3,6 +3,7 @@
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { classifyHeaderField } from './header-fields.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
@@ -35,8 +36,12 @@ const NOTE = /[（(]/;
 /** 赵敏 李娜、王芳; but not "江 河" */
 const NAME_IN_LIST = /[^、/\s]+(?:\s+(?!\p{Script=Han})[^、/\s]+)*/gu;
 const LETTERS = /\p{L}{2}/u;
+const REGIONS: ReadonlySet<string> = new Set(REGION_NAMES);
+/** 苏州 among people is somebody, and among firms or addresses it tells of nobody. */
+const isMerePlace = (type: string, text: string) =>
+  type !== 'name_cn' && REGIONS.has(text.replace(/[省市]$/, ''));
 const NO_VALUE =
-  /^(?:无|没有|空缺?|暂无|暂缺|不详|不明|不适用|未知|未填写?|未提供|未登记|待[定补填]\p{Script=Han}?|略|同[上前左]|以[上下]空白|是|否|其[他它]|[本总]?(?:页|月|年)?(?:合计|小计|总计|共计|累计)|n\/?a|none|null|nil|nan|tbd)$/iu;
+  /^(?:无|没有|空缺?|暂无|暂缺|不详|不明|不适用|未知|未填写?|未提供|未登记|待[定补填]\p{Script=Han}?|略|同[上前左]|以[上下]空白|是|否|其[他它]|[本总]?(?:页|月|年)?(?:合计|小计|总计|共计|累计)|(?:自动|系统)\p{Script=Han}{0,4}|待业|无业|失业|自由职业|退休|务农|n\/?a|none|null|nil|nan|tbd)$/iu;
 /** "注：以上均为含税价", "制表：王建国" */
 const REMARK = /[：:。，；;！？]|^(?:注|备注|说明)/;
 
@@ -87,7 +92,9 @@ export class ColumnCover {
       const type = typeHeld(column, span);
       if (!type) return [];
       const mayBePerson = span.field === '姓名' || column.count('name_cn') > column.count('org_name');
-      const missed = parts.filter((part) => !typeFound(part, span, bySpan.get(span), mayBePerson));
+      const missed = parts.filter(
+        (part) => !isMerePlace(type, part.text) && !typeFound(part, span, bySpan.get(span), mayBePerson),
+      );
       return missed.map(({ text, at }) => {
         // 芋圆（宝龙店） is the whole name of a shop.
         const original = type === 'name_cn' ? withoutNote(text) : text;

@@ -51,6 +51,8 @@ const TAX_NUMBER = /^\s*(?=(?:[A-Z]*\d){9})[\dA-Z]{15,20}\s*$/i;
 const DATE = /^\s*(?:19|20)\d\d-?[01]\d-?[0-3]\d(?:[0-2]\d(?:[0-5]\d){1,2})?\s*$/;
 /** 建行关上支行, 曹溪信用社 */
 const BANK = /^\s*[\p{Script=Han}（）()\s]{2,40}(?:银行|[支分]行|[总分]?营业部|储蓄所|信用社|分理处)\s*$/u;
+/** Tina, Oscar Lin */
+const LATIN_NAME = /^\s*[A-Z][a-z]{1,14}(?:[ .][A-Z][a-z]{1,14})?\s*$/;
 /** What the header alone decides, by the field. */
 const PROVEN_BY_FIELD: Record<
   string,
@@ -64,7 +66,7 @@ const PROVEN_BY_FIELD: Record<
   银行账号: { type: 'bank_card', isValue: (text) => ACCOUNT.test(text) && !DATE.test(text) },
   证照编号: { type: 'cert_no', isValue: (text) => CERTIFICATE.test(text) && !DATE.test(text) },
   联系电话: { type: 'phone', isValue: (text) => LOCAL_PHONE.test(text) },
-  姓名: { type: 'name_cn', isValue: (text) => isFamiliarName(text.trim(), 'full') },
+  姓名: { type: 'name_cn', isValue: (text) => isFamiliarName(text.trim(), 'full') || LATIN_NAME.test(text) },
   开户行: { type: 'org_name', isValue: (text) => BANK.test(text) },
   房号: { type: 'address', isValue: isRoomNumber },
   微信号: { type: 'wechat_id', isValue: (text) => QQ_NUMBER.test(text) || LOGIN.test(text) },

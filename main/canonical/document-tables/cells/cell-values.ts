@@ -10,8 +10,6 @@ import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { endsWithAny, startsWithAny, words } from '#main/entities/word-matching.ts';
 import type { TextEntityType } from '#shared/entities/entity-type.ts';
-import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
-import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import { isAmountLikeValue, isAmountNumber, isNumeralAmount } from '../numbers/amount-values.ts';
 import { compactCellText } from '../table-grid.ts';
 import { isTableHeaderWord, type LabelReader } from '../table-labels.ts';
@@ -101,12 +99,6 @@ const SHAPES: Record<LabelledType, ShapeTest> & Partial<Record<TextEntityType, S
 export function isPlausibleCellValueForType(type: string, value: string): boolean {
   const text = normalizeForMatch(value).trim();
   return text !== '' && (SHAPES[type as TextEntityType]?.(text) ?? false);
-}
-
-export function maskTableCellValue(type: string, value: string): string {
-  if (type === 'org_name') return maskOrgNameStarContext(value);
-  if (type === 'address') return maskAddressByRegion(value);
-  return '*'.repeat(Math.max(1, value.length));
 }
 
 // ---- persons ----

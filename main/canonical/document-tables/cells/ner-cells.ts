@@ -1,5 +1,6 @@
 // Person names, organisations and addresses that the name model finds in table cells.
 
+import { maskMainChainEntity } from '#main/engine/finishing/match-masks.ts';
 import { getSharedNerService } from '#main/engine/ner/ner-service.ts';
 import type { NerClient, NerPrediction, NerSpan } from '#main/engine/ner/protocol.ts';
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
@@ -10,7 +11,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { tableGrids } from '../table-grid.ts';
 import { isTableHeaderWord, type LabelReader } from '../table-labels.ts';
 import { type TableCell, tableCellKey } from '../word/docx-tables.ts';
-import { isPlausibleCellValueForType, maskTableCellValue } from './cell-values.ts';
+import { isPlausibleCellValueForType } from './cell-values.ts';
 import {
   type AddressContext,
   type RowContext,
@@ -153,7 +154,7 @@ function cellMatch(
   return {
     type,
     original: text,
-    masked: maskTableCellValue(type, text),
+    masked: maskMainChainEntity(type, text),
     position: { start: 0, end: 0 },
     confidence: score,
     meta: {
