@@ -231,7 +231,11 @@ test('a broken cross-reference table and a page of 200 inches end in a result', 
   });
   expect(large.matches.map(({ original }) => original)).toContain('13500112233');
   // It is too large to be searched for seals, and says so.
-  expect(large.sealProgress).toEqual({ status: 'deferred', completedPageNumbers: [] });
+  expect(large.sealProgress).toEqual({
+    status: 'deferred',
+    completedPageNumbers: [],
+    oversizePageNumbers: [1],
+  });
 });
 
 test('a cancelled document keeps its first pages, leaves no picture, and the next one is read', async () => {

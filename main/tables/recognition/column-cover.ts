@@ -42,8 +42,8 @@ const isMerePlace = (type: string, text: string) =>
   type !== 'name_cn' && REGIONS.has(text.replace(/[省市]$/, ''));
 const NO_VALUE =
   /^(?:无|没有|空缺?|暂无|暂缺|不详|不明|不适用|未知|未填写?|未提供|未登记|待[定补填]\p{Script=Han}?|略|同[上前左]|以[上下]空白|是|否|其[他它]|[本总]?(?:页|月|年)?(?:合计|小计|总计|共计|累计)|(?:自动|系统)\p{Script=Han}{0,4}|待业|无业|失业|自由职业|退休|务农|n\/?a|none|null|nil|nan|tbd)$/iu;
-/** "注：以上均为含税价", "制表：王建国" */
-const REMARK = /[：:。，；;！？]|^(?:注|备注|说明)/;
+/** "注：以上均为含税价", "制表：王建国", =WEBSERVICE(A2) */
+const REMARK = /^=|[：:。，；;！？]|^(?:注|备注|说明)/;
 
 /** One of the names of a cell, or its whole text, at its offset in the cell. */
 interface Part {
