@@ -260,5 +260,7 @@ export interface DocxNotices {
   emptiedFiles?: number;
   /** Of `keptSpans`, those that could not be found in the file, and so were not spared. */
   unsparedPlaces?: number;
+  /** The hosts to which links in the file lead. */
+  linkedSites?: string[];
   removedHiddenData?: HiddenDataKind[];
 }

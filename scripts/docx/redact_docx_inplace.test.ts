@@ -455,6 +455,22 @@ test('a masked mailbox takes links to the site of its firm along, but none to a 
   expect(xml).toContain('<v:shape>');
 });
 
+test('the site behind a masked name is masked in other links too, but not where the name links to a case', () => {
+  const links = [
+    hyperlink('mailto:san@some-firm.cn', '张三丰的邮箱'),
+    hyperlink('https://www.some-firm.cn/team', '团队'),
+    hyperlink('https://www.jiangxia-tea.cn/', '江夏茶业'),
+    hyperlink('https://shop.jiangxia-tea.cn/', '网店'),
+    hyperlink('https://law.cn/cases/1', '张三丰案'),
+    hyperlink('https://law.cn/kept', '法条'),
+  ];
+  const org: DocxMaskEntity = { text: '江夏茶业', masked: '****', type: 'org_name' };
+  const out = masked({ body: links.map((link) => paragraph(link)) }, [NAME, org]);
+  const targets = out.text('word/_rels/document.xml.rels').match(/(?<=Target=")[^"]+(?=" TargetMode)/g);
+  expect(targets).toEqual(['https://law.cn/kept']);
+  expect(out.stats).toMatchObject({ sites_linked: ['law.cn'] });
+});
+
 test('an entity stays in its story, and in its note', () => {
   const inNote = (noteId: number, noteOccurrenceIndex: number) => ({
     text: '张三',

@@ -268,6 +268,20 @@ describe('the Word surface', () => {
       expect.closeTo(0.5),
     ]);
 
+    const [first] = lines;
+    const next = { text: '丰，电话', bbox: first.bbox.map(([x, y]) => [x - 100, y + 40]) };
+    await surface.setProps({
+      ocrImageInfos: [{ path: imagePath, width: 200, height: 200, lines: [first, next] }],
+      entities: [finding('broken', '张三丰')],
+    });
+    const pieces = await page.$$eval('.img-entity-overlay', (boxes) =>
+      (boxes as HTMLElement[]).map(({ style }) => [style.left, style.top, style.width]),
+    );
+    expect(pieces).toEqual([
+      ['75%', '0%', '25%'],
+      ['0%', '20%', '12.5%'],
+    ]);
+
     await surface.setProps({ drawMode: true });
     const within = [frame.x + frame.width / 4, frame.y + frame.height / 2] as const;
     const outside = [frame.x + frame.width * 2, frame.y + frame.height * 2] as const;
@@ -375,6 +389,26 @@ describe('the Word surface', () => {
       borderTopWidth: '3px',
       backgroundColor: 'rgb(255, 204, 204)',
     });
+  });
+
+  it('shows bullets and ticked boxes without the fonts that Windows has for them', async () => {
+    const word = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+    const bullet = `<w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="\uf0b7"/><w:rPr><w:rFonts w:ascii="Symbol" w:hAnsi="Symbol"/></w:rPr></w:lvl>`;
+    const ticked = '<w:r><w:sym w:font="Wingdings 2" w:char="F052"/></w:r>';
+    const numbered = '<w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr>';
+    const docx = makeDocx({
+      body: [`<w:p>${numbered}${run('张三')}${ticked}</w:p>`],
+      parts: {
+        'word/numbering.xml': `<w:numbering ${word}><w:abstractNum w:abstractNumId="0">${bullet}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+      },
+      relationships: [{ type: 'numbering', target: 'numbering.xml' }],
+    });
+    const { page } = await open(docx, /张三/g);
+    const shown = await page.$eval('.docx-pages section p', (line) => [
+      getComputedStyle(line, '::before').content.slice(1, 2),
+      line.textContent,
+    ]);
+    expect(shown).toEqual(['•', '张三☑']);
   });
 
   it.each([

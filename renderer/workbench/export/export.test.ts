@@ -360,6 +360,7 @@ describe('one document', () => {
     [{ _formatPreserveError: 'spawn failed' }, 'warning'],
     [{ removedHiddenData: ['linked-pictures'] }, 'warning'],
     [{ removedHiddenData: ['properties'] }, 'success'],
+    [{ linkedSites: ['law.cn'] }, 'success'],
   ])('%o is shown, as %s', async (result, tone) => {
     const { items } = start(['a.docx'], { [APPLY]: () => written(result) });
     await exportSingle(items[0]);

@@ -91,6 +91,7 @@ const MANIFEST_FAILURE: BatchExportFailure = {
 };
 
 const NO_PROJECT_TABLE = 'PROJECT_TABLE_NOT_SAVED';
+const PREVIEW_NOTICE_MS = 8000;
 const RESULT_UNCLEAR = '批量导出结果尚未全部确认，请核对输出目录和结果列表；已生成的文件保留。';
 
 interface PreparedBatch {
@@ -208,7 +209,8 @@ export const useExport = defineStore('workbench-export', () => {
       earlierChoice.value = choice;
       setPseudonymTableName(item, choice.pseudonymTableName);
       activeReview.view?.preparePseudonymPreview();
-      return showToast('已生成假名预览，请核对后再次导出', 'info');
+      // Whoever misses it takes the preview for the end of the export.
+      return showToast('已生成假名预览，请核对后再次导出', 'info', undefined, PREVIEW_NOTICE_MS);
     }
     earlierChoice.value = null;
     savingSingle.value = true;

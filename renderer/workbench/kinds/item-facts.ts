@@ -2,6 +2,11 @@
 
 import { documentRailStatus, type ReviewRailDocument } from '#renderer/review/components/document-rail.ts';
 import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
+import {
+  buildOrgExemptionLedger,
+  exemptedCategoryLabels,
+  orgExemptionContext,
+} from '#renderer/review/model/org-exemption.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import {
@@ -13,11 +18,13 @@ import {
 } from '../documents/batch-item.ts';
 import { baseNameOf } from '../documents/document-names.ts';
 import { uncheckedNoteOf } from '../documents/unchecked-parts.ts';
+import { useOrgExemptions } from '../job/org-exemptions.ts';
+import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { DOCUMENT_KINDS, kindOf } from './document-kinds.ts';
 
 /** The rail of a large batch is drawn far more often than a draft is replaced. */
 const listedByDraft = new WeakMap<ReviewDraft, ReviewEntity[]>();
-const countByList = new WeakMap<readonly object[], number>();
+const countByList = new WeakMap<readonly object[], { count: number; settings: readonly unknown[] }>();
 
 export function getItemEntities(item: BatchItem): ReviewEntity[] {
   const draft = item.reviewDraft;
@@ -32,14 +39,25 @@ export function getItemEntities(item: BatchItem): ReviewEntity[] {
 export function countSensitiveEntities(item: BatchItem): number {
   const table = sheetDraftOf(item);
   const list = table?.entities ?? getItemEntities(item);
-  const count =
-    countByList.get(list) ?? (table ? selectedExcelEntities(table.entities).length : countListed(item));
-  countByList.set(list, count);
+  // Not the parties, which each further document of a batch adds to: the whole batch would be counted anew.
+  const settings = [useOrgExemptions().run, resolveItemProfile(item)];
+  const known = countByList.get(list);
+  if (known && settings.every((setting, at) => setting === known.settings[at])) return known.count;
+  const count = table ? selectedExcelEntities(table.entities).length : countListed(item);
+  countByList.set(list, { count, settings });
   return count;
 }
 
+/** Without the organisations that stay readable, as in the list beside the document. */
+function withoutExempted(listed: ReviewEntity[], item: BatchItem): ReviewEntity[] {
+  const { inForce } = useOrgExemptions();
+  const profile = resolveItemProfile(item);
+  if (exemptedCategoryLabels(profile, inForce).length === 0) return listed;
+  return buildOrgExemptionLedger(listed, orgExemptionContext(profile, inForce, new Set())).entities;
+}
+
 function countListed(item: BatchItem): number {
-  const listed = getItemEntities(item);
+  const listed = withoutExempted(getItemEntities(item), item);
   return kindOf(item).countMarks?.(listed, item) ?? listed.length;
 }
 

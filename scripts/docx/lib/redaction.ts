@@ -83,6 +83,7 @@ export async function redactDocxPreserveFormat(
   stories.finish();
   readingAids.removeTelling();
   stories.stats.hyperlinks_removed += links.remove(sorted);
+  if (links.keptSites.size > 0) stories.stats.sites_linked = [...links.keptSites];
 
   const ocrFallback = options.stripImages
     ? undefined

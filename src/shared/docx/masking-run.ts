@@ -50,6 +50,8 @@ export interface DocxMaskStats {
   files_emptied?: number;
   /** Places that were to stay readable and could not be found. */
   kept_places_missed?: number;
+  /** The hosts to which links still lead. No page shows them. */
+  sites_linked?: string[];
 }
 
 export interface ShownPicture {

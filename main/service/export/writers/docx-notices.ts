@@ -44,6 +44,7 @@ export async function collectDocxNotices(
     ...(comments.authors.length > 0 && { commentAuthors: comments.authors }),
     ...(stats.files_emptied && { emptiedFiles: stats.files_emptied }),
     ...(stats.kept_places_missed && { unsparedPlaces: stats.kept_places_missed }),
+    ...(stats.sites_linked?.length && { linkedSites: stats.sites_linked }),
     ...(stats.hidden_data_removed?.length && { removedHiddenData: stats.hidden_data_removed }),
   };
 }

@@ -42,6 +42,8 @@ import { recomputeEntries, recountEntries, textActionOf, withInheritedTokens } f
 import { reservedTokensOf } from './reserved-tokens.ts';
 import { PreviewSignature, reviewedEntityState } from './review-signature.ts';
 
+const NOTICE_MS = 8000;
+
 export type PreviewRuleMode = 'partial-star' | 'full-star' | 'custom-pseudo' | 'selective-pseudo';
 
 interface PseudonymEvents {
@@ -63,7 +65,7 @@ export interface PseudonymScreen {
   /** What else changes the export of this kind of document; a change of it asks for a new look at the preview. */
   exportSettings(): unknown;
   confirmStore: { open(request: ConfirmRequest): Promise<ConfirmAnswer> };
-  toast: Record<'info' | 'warning', (text: string) => unknown>;
+  toast: Record<'info' | 'warning', (text: string, options?: { timeoutMs: number }) => unknown>;
   setPreviewMode(on: boolean): unknown;
   emit(
     ...event: { [Name in keyof PseudonymEvents]: [Name, ...PseudonymEvents[Name]] }[keyof PseudonymEvents]
@@ -307,7 +309,8 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
       assertNoPseudonymMigrationNeeded(written);
       if (isPseudonymPreviewCurrent()) return true;
       showPreview();
-      screen.toast.info('假名或审查内容已更新，请核对当前预览后再次点击导出');
+      // Whoever misses it takes the preview for the end of the export.
+      screen.toast.info('假名或审查内容已更新，请核对当前预览后再次点击导出', { timeoutMs: NOTICE_MS });
     } catch (error) {
       screen.toast.warning(messageOf(error, '请先核对假名设置'));
     }

@@ -109,6 +109,13 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
       text: '这些位置的文字与已确认的内容相同，审查时没有标记。如应保留，请返回审查补录该处，再删除其标记后重新导出。',
     });
   }
+  if (result.linkedSites?.length) {
+    notices.push({
+      tone: 'info',
+      title: '导出文件保留了网页链接',
+      text: `链接指向 ${result.linkedSites.join('、')}。如会透露当事人，请在原文档中取消这些链接后重新导出。`,
+    });
+  }
   const unseen = (removedHiddenData ?? []).filter((kind) => kind !== 'linked-pictures');
   if (unseen.length > 0) {
     const names = unseen.map((kind) => HIDDEN_DATA_NAMES[kind]).join('、');

@@ -1,3 +1,4 @@
+import { createPinia, setActivePinia } from 'pinia';
 import { describe, expect, test } from 'vitest';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { anchorMatchesToMarkdownSource } from '#main/markdown/detection-mapping.ts';
@@ -151,6 +152,7 @@ function outcomeOf(item: BatchItem) {
 test.each(['docx', 'markdown'] as const)(
   'a person in the name of a shop is no mark of its own (%s)',
   (fileKind) => {
+    setActivePinia(createPinia());
     const text = '张三餐厅已停业。';
     const item = Object.assign(createBatchItem({ name: '通知', size: 1, type: '' }, fileKind), {
       documentText: text,

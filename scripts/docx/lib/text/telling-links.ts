@@ -29,6 +29,14 @@ interface Link {
   markup: XmlElement[];
 }
 
+interface OutwardLink extends Link {
+  /** Of its relationship. */
+  id: string | undefined;
+  target: string;
+  /** Before anything was masked. */
+  firstLabel: string | undefined;
+}
+
 const LINK_ELEMENTS = new Set(['w:hyperlink', 'w:fldSimple', 'a:hlinkClick', 'a:hlinkHover']);
 /** These stand around their label, which stays. */
 const WRAPPERS = new Set(['w:hyperlink', 'w:fldSimple']);
@@ -36,6 +44,7 @@ const WRAPPERS = new Set(['w:hyperlink', 'w:fldSimple']);
 const FIELD_TARGET =
   /^\s*HYPERLINK\s+(?:\\[lot]\s*(?:"[^"]*"|[^\s"]+)\s+|\\[hmn]\s+)*(?:"([^"]+)"|([^\s"\\]\S*))/i;
 const HOST = /^(?:[a-z][a-z\d+.-]*:\/\/)?(?:[^/?#@]*@)?(?:www\.)?([\p{L}\p{N}_.-]*[\p{L}\p{N}])/u;
+const WEB_TARGET = /^\s*(?:https?:|www\.)/i;
 /** some-firm.com.cn, which crm.some-firm.com.cn belongs to. */
 const SITE = /[^.]+\.(?:(?:com|net|org|gov|edu|ac|co)\.[a-z]{2}|[^.]+)$/;
 /** Everybody has a mailbox or a page there, so that the site tells nothing of a masked one. */
@@ -44,6 +53,8 @@ const SHARED_SITE =
 
 /** To be made before the stories are masked: it remembers the labels as they were. */
 export class TellingLinks {
+  /** Where links still lead. */
+  readonly keptSites = new Set<string>();
   readonly #parts: PackageParts;
   readonly #labels = new Map<PackagePart, Map<XmlElement, string>>();
 
@@ -58,17 +69,22 @@ export class TellingLinks {
 
   /** Leaves the labels of such links as plain text. Answers how many there were. */
   remove(entities: readonly DocxMaskEntity[]): number {
-    const isMasked = maskedHostTest(entities);
+    const found = [...this.#labels].map(([part, labels]) => ({
+      part,
+      links: this.#readTargets(part, labels),
+    }));
+    const isMasked = maskedHostTest(
+      entities,
+      found.flatMap(({ links }) => links),
+    );
     let count = 0;
-    for (const [part, labels] of this.#labels) {
-      const relationships = readRelationships(this.#parts.get(relationshipPartName(part.name)));
-      const targets = new Map(relationships.filter((r) => r.isExternal).map((r) => [r.id, r.target]));
+    for (const { part, links } of found) {
       const dropped = new Set<string>();
-      for (const { label, code, markup } of readLinks(treeOf(part).root)) {
-        const id = relationshipId(markup[0]);
-        const inField = FIELD_TARGET.exec(code);
-        const target = id ? targets.get(id) : (inField?.[1] ?? inField?.[2]);
-        if (!target || (label === labels.get(markup[0]) && !isMasked(target))) continue;
+      for (const { label, firstLabel, markup, id, target } of links) {
+        if (label === firstLabel && !isMasked(target)) {
+          if (WEB_TARGET.test(target)) this.keptSites.add(hostOf(target) ?? target);
+          continue;
+        }
         const address = addressOfShape(markup[0]);
         if (address) delete markup[0].attributes[address];
         else
@@ -82,14 +98,37 @@ export class TellingLinks {
     }
     return count;
   }
+
+  #readTargets(part: PackagePart, labels: ReadonlyMap<XmlElement, string>): OutwardLink[] {
+    const relationships = readRelationships(this.#parts.get(relationshipPartName(part.name)));
+    const targets = new Map(relationships.filter((r) => r.isExternal).map((r) => [r.id, r.target]));
+    return readLinks(treeOf(part).root).flatMap((link) => {
+      const id = relationshipId(link.markup[0]);
+      const inField = FIELD_TARGET.exec(link.code);
+      const target = id ? targets.get(id) : (inField?.[1] ?? inField?.[2]);
+      return target ? { ...link, id, target, firstLabel: labels.get(link.markup[0]) } : [];
+    });
+  }
 }
 
-function maskedHostTest(entities: readonly DocxMaskEntity[]): (target: string) => boolean {
+function maskedHostTest(
+  entities: readonly DocxMaskEntity[],
+  links: readonly OutwardLink[],
+): (target: string) => boolean {
   const hostsOf = (list: readonly DocxMaskEntity[]) =>
     list.flatMap((entity) => hostOf(searchText(entity)) ?? []);
   const hosts = new Set(hostsOf(entities.filter(isWebAddress)));
+  const orgs = new Set(entities.filter(({ type }) => type === 'org_name').map(searchText));
+  // Behind the masked name of a person may be a mailbox, and behind that of a firm its own site.
+  const behindNames = links.filter(
+    ({ label, firstLabel = '', target }) =>
+      label !== firstLabel && (/^mailto:/i.test(target) || orgs.has(firstLabel.trim())),
+  );
   const sites = new Set(
-    hostsOf(entities.filter(unwrapsHyperlinks)).flatMap((host) => SITE.exec(host)?.[0] ?? []),
+    [
+      ...hostsOf(entities.filter(unwrapsHyperlinks)),
+      ...behindNames.flatMap(({ target }) => hostOf(target) ?? []),
+    ].flatMap((host) => SITE.exec(host)?.[0] ?? []),
   );
   return (target) => {
     const host = hostOf(target) ?? '';

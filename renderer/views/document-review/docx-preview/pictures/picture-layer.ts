@@ -180,11 +180,30 @@ export class PictureLayer {
       const box = size ? asFractions(imageBbox, size) : imageDisplayRatioBbox;
       return box ? [{ path, box }] : [];
     }
-    // Only a line that holds the whole text: the export covers no other, and a box would promise that it does.
+    // Only lines that hold the whole text: the export covers no others, and a box would promise that it does.
     const wanted = foldForAlignment(getRecognizedEntityText(entity));
-    return this.#lines.flatMap(({ info, line, text }) => {
+    const inOneLine = this.#lines.flatMap(({ info, line, text }) => {
       const box = text.includes(wanted) && boxOfTextInLine(line, wanted, ocrOccurrenceIndex);
       return box ? [{ path: info.path, box: asFractions(box, info) }] : [];
+    });
+    return inOneLine.length > 0 ? inOneLine : this.#overLineEnds(wanted);
+  }
+
+  /** An address may run on in the next line; each line gets a box for its piece. */
+  #overLineEnds(wanted: string): PlacedBox[] {
+    return [...groupBy(this.#lines, ({ info }) => info).values()].flatMap((lines) => {
+      let start = lines
+        .map(({ text }) => text)
+        .join('')
+        .indexOf(wanted);
+      if (start < 0) return [];
+      return lines.flatMap(({ info, line, text }) => {
+        const from = Math.max(start, 0);
+        const piece = text.slice(from, Math.max(start + wanted.length, 0));
+        start -= text.length;
+        const box = piece && boxOfTextInLine(line, piece, text.slice(0, from).split(piece).length - 1);
+        return box ? [{ path: info.path, box: asFractions(box, info) }] : [];
+      });
     });
   }
 

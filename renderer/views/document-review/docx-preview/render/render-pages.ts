@@ -19,6 +19,7 @@ import {
 import { chineseFontHeight, lineGrid, paragraphLines } from './paragraph-lines.ts';
 import { simplifyXml } from './plain-xml.ts';
 import { inheritHeaders, inheritStyles, type NamedStyle, nameDefaultStyles } from './style-inheritance.ts';
+import { withPlainSymbols } from './symbol-fonts.ts';
 
 export type DocxLibrary = Pick<typeof DocxPreview, 'parseAsync' | 'renderDocument' | 'defaultOptions'>;
 
@@ -150,6 +151,8 @@ function elementFactory(create: DocxPreview.Options['h']): DocxPreview.Options['
     // Text of the document arrives as nodes. A string is the library's own: a note's number, a tab, a symbol.
     if (typeof children?.[0] === 'string' && element instanceof Element && tagName !== 'style') {
       element.setAttribute('data-docx-generated', '');
+      if (element instanceof HTMLSpanElement)
+        element.textContent = withPlainSymbols(children[0], element.style.fontFamily);
     }
     return element;
   };
@@ -303,6 +306,8 @@ function confinedStyle([ownStyle, ...documentStyles]: readonly HTMLStyleElement[
   const styleRules = rules.filter((rule) => rule instanceof CSSStyleRule);
   for (const rule of styleRules) {
     keepTextLook(rule);
+    const { content, fontFamily } = rule.style;
+    if (content) rule.style.content = withPlainSymbols(content, fontFamily);
     // The style of some characters is stronger than that of their paragraph.
     rule.selectorText = rule.selectorText.replace(/(?<=^|, )span\.docx_/g, '.docx $&');
   }
