@@ -28,6 +28,22 @@ test('a toast leaves after its time in sight, and what waits behind it has its o
   expect(shownAfter(3000)).toEqual([]);
 });
 
+test('what must not be missed stays until somebody is there to read it', () => {
+  vi.stubGlobal('window', new EventTarget());
+  const toast = useToastStore();
+  toast.warning('将保留原文', { timeoutMs: 8000, waitsForUser: true });
+  vi.advanceTimersByTime(60_000);
+  toast.success('已完成');
+  vi.advanceTimersByTime(60_000);
+  expect(toast.items).toHaveLength(1);
+  window.dispatchEvent(new Event('pointermove'));
+  vi.advanceTimersByTime(7999);
+  expect(toast.items).toHaveLength(1);
+  vi.advanceTimersByTime(1);
+  expect(toast.items).toEqual([]);
+  vi.unstubAllGlobals();
+});
+
 test('newest first, and in the order shown within one millisecond', () => {
   const toast = useToastStore();
   toast.info('旧');

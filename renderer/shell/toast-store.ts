@@ -12,12 +12,15 @@ export interface ToastItem {
   code?: string;
   createdAt: number;
   timeoutMs: number;
+  waitsForUser?: boolean;
 }
 
 export interface ToastOptions {
   description?: string;
   code?: string;
   timeoutMs?: number;
+  /** What is told at the end of long work: its time runs only once somebody moves the pointer. */
+  waitsForUser?: boolean;
 }
 
 const ERROR_TIMEOUT_MS = 6000;
@@ -28,7 +31,7 @@ const LEAST_MS = 1500;
 export const useToastStore = defineStore('toast', () => {
   const items = ref<ToastItem[]>([]);
   /** Only the first is in sight, so that only its time runs: no warning passes unseen behind another message. */
-  let running: { item: ToastItem; since: number; timer: ReturnType<typeof setTimeout> } | undefined;
+  let running: { item: ToastItem; since: number; timer?: ReturnType<typeof setTimeout> } | undefined;
 
   /** Sorting is stable: toasts of the same millisecond keep the order in which they were shown. */
   const newestFirst = computed(() => items.value.toSorted((a, b) => b.createdAt - a.createdAt));
@@ -42,8 +45,17 @@ export const useToastStore = defineStore('toast', () => {
       timeoutMs: options.timeoutMs ?? (options.type === 'error' ? ERROR_TIMEOUT_MS : TIMEOUT_MS),
     };
     items.value.push(item);
+    if (item.waitsForUser) window.addEventListener('pointermove', () => startTimeOf(item.id), { once: true });
     followFirst();
     return item.id;
+  }
+
+  function startTimeOf(id: string): void {
+    const waiting = items.value.find((item) => item.id === id);
+    if (!waiting) return;
+    waiting.waitsForUser = false;
+    if (running?.item.id === id) running = undefined;
+    followFirst();
   }
 
   function followFirst(): void {
@@ -55,12 +67,12 @@ export const useToastStore = defineStore('toast', () => {
       const seenMs = Date.now() - since;
       const isWarning = item.type === 'error' || item.type === 'warning';
       if (seenMs >= LEAST_MS && !isWarning) items.value = items.value.filter(({ id }) => id !== item.id);
-      else item.timeoutMs = Math.max(LEAST_MS, item.timeoutMs - seenMs);
+      else if (!item.waitsForUser) item.timeoutMs = Math.max(LEAST_MS, item.timeoutMs - seenMs);
     }
     running = first && {
       item: first,
       since: Date.now(),
-      timer: setTimeout(() => remove(first.id), first.timeoutMs),
+      timer: first.waitsForUser ? undefined : setTimeout(() => remove(first.id), first.timeoutMs),
     };
   }
 

@@ -278,6 +278,19 @@ test('an embedded font stays unless it tells which characters the original used'
   const characters = cut.readUInt32BE(cut.indexOf('cmap') + 8);
   for (let at = cut.indexOf('007e', characters, 'hex'); at >= 0 && at < characters + 4000; )
     at = cut.indexOf('007e', cut.writeUInt16BE(0x70, at), 'hex');
+  // Says that its list has four thousand million entries.
+  const damaged = Buffer.from(whole);
+  const list = characters + damaged.readUInt32BE(characters + 8);
+  damaged.writeUInt16BE(12, list);
+  damaged.fill(0, list + 8, list + 12).fill(255, list + 12, list + 16);
+  // Of the Chinese characters it has only a rare one, 㐀.
+  const rare = Buffer.from(whole);
+  const columnSize = rare.readUInt16BE(list + 6);
+  let range = list + 14;
+  while (rare.readUInt16BE(range) < 0x3400) range += 2;
+  const ofA = (0x24 - 0x3400) & 0xffff;
+  for (const [column, value] of [0x3400, 0x3400, ofA, 0].entries())
+    rare.writeUInt16BE(value, range + column * columnSize + (column && 2));
   const font = (name: string, id: number, more = '') =>
     `<w:font w:name="${name}"><w:embedRegular r:id="rId${id}" w:fontKey="${key}"${more}/></w:font>`;
   const file = (id: number) => `word/fonts/font${id}.odttf`;
@@ -286,16 +299,18 @@ test('an embedded font stays unless it tells which characters the original used'
       body: [paragraph('张三丰')],
       relationships: [{ type: 'fontTable', target: 'fontTable.xml' }],
       parts: {
-        'word/fontTable.xml': `<w:fonts ${WORD}>${font('甲', 1)}${font('乙', 2)}${font('丙', 3, ' w:subsetted="true"')}</w:fonts>`,
+        'word/fontTable.xml': `<w:fonts ${WORD}>${font('甲', 1)}${font('乙', 2)}${font('丙', 3, ' w:subsetted="true"')}${font('丁', 4)}${font('戊', 5)}</w:fonts>`,
         'word/_rels/fontTable.xml.rels': relationships(
-          ...[1, 2, 3].map(
+          // The table doesn't name the last one.
+          ...[1, 2, 3, 4, 5, 6].map(
             (id) => `<Relationship Id="rId${id}" Type="${OFFICE}/font" Target="fonts/font${id}.odttf"/>`,
           ),
         ),
         ...{ [file(1)]: locked(whole), [file(2)]: locked(cut), [file(3)]: locked(whole) },
+        ...{ [file(4)]: locked(damaged), [file(5)]: locked(rare), [file(6)]: locked(cut) },
       },
       contentTypes: Object.fromEntries(
-        [1, 2, 3].map((id) => [
+        [1, 2, 3, 4, 5, 6].map((id) => [
           `/${file(id)}`,
           'application/vnd.openxmlformats-officedocument.obfuscatedFont',
         ]),

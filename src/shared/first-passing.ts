@@ -3,7 +3,8 @@ export function firstPassing(count: number, passes: (index: number) => boolean):
   let low = 0;
   let high = count;
   while (low < high) {
-    const middle = (low + high) >> 1;
+    // A shift would turn the count that a damaged file names into a negative one.
+    const middle = Math.floor((low + high) / 2);
     if (passes(middle)) high = middle;
     else low = middle + 1;
   }

@@ -82,12 +82,13 @@ it('opens links to the web and to mail programs only', () => {
     'HTTP://example.com',
     'mailto:a@example.com?subject=x',
     'mailto:a@example.com?Attach=/etc/passwd',
+    'https://www.court.gov.cn@a.example',
     'file:///etc/passwd',
     'javascript:1',
     'x',
     null,
   ];
-  expect(addresses.map(isOutsideLink)).toEqual([true, true, true, false, false, false, false, false]);
+  expect(addresses.map(isOutsideLink)).toEqual([true, true, true, ...Array(6).fill(false)]);
 });
 
 it('finds the workspace on a command line, relative to the folder it was typed in', () => {

@@ -72,7 +72,8 @@ function tellOfReadable({ file }: BatchItem, newCount: number, newTexts: readonl
   const where = files.length > 1 ? `${files.length} 份文档` : `《${file.name}》`;
   const more = texts.length > NAMED ? `等 ${texts.length} 项` : '';
   const title = `${where}有 ${count} 处与此前删除的内容相同，将保留原文：${texts.slice(0, NAMED).join('、')}${more}`;
-  notice = { id: toast.warning(title, { timeoutMs: NOTICE_MS }), files, count, texts };
+  const id = toast.warning(title, { timeoutMs: NOTICE_MS, waitsForUser: true });
+  notice = { id, files, count, texts };
 }
 
 /** For a document that has new findings. */

@@ -7,15 +7,17 @@ import {
   type PdfPageViewport,
   placedOperators,
 } from './operator-list.ts';
-import { readTransform6, transformedExtent } from './page-geometry.ts';
+import { type PdfMatrix, readTransform6, transformedExtent } from './page-geometry.ts';
 
 export interface Backdrop extends Rect {
   /** The library's name for the picture, another one on each page. */
   name: string;
-  /** The same for the same pixels. Some writers put a copy of the picture into the file for each page. */
+  /** The same for the same pixels in the same place. Some writers put a copy of the picture into the file for each page. */
   key?: string;
   /** Its place in the operator list. */
   operator: number;
+  /** Of the whole picture: the page may show only a part of it, and the next page another one. */
+  matrix: Readonly<PdfMatrix>;
 }
 
 /** Of the page. What is smaller takes no time. */
@@ -40,7 +42,7 @@ export function backdropsOf(
     if (name !== 'paintImageXObject') return backdrops;
     const box = clipRect(transformedExtent(matrix, 1, 1), width, height);
     const isLarge = box.width * box.height >= LEAST_SHARE * width * height;
-    if (isLarge) backdrops.push({ name: String(args[0]), operator: index, ...box });
+    if (isLarge) backdrops.push({ name: String(args[0]), operator: index, matrix, ...box });
   }
   // A scan, on which nothing is written.
   return [];

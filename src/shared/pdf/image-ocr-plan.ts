@@ -61,8 +61,8 @@ export interface ImageOcrPlanInput {
   ops: PdfOperatorCodes;
   /** Where something is drawn that may be writing, in points of the page. */
   drawings?: readonly Rect[];
-  /** Backdrops that have been read and say nothing, as the library names them. */
-  emptyPictures?: ReadonlySet<string>;
+  /** Backdrops that have been read and say nothing, by their places in the operator list. */
+  emptyPictures?: ReadonlySet<number>;
   /** By their keys: the tiles that have been read, and say nothing. */
   emptyTiles?: ReadonlySet<string>;
 }
@@ -199,7 +199,7 @@ function* findImages(
   operatorList: PdfOperatorList,
   ops: PdfOperatorCodes,
   pageNumber: number,
-  emptyPictures?: ReadonlySet<string>,
+  emptyPictures?: ReadonlySet<number>,
 ): Generator<{ operator: number; image: FoundImage }> {
   for (const operator of placedOperators(operatorList, ops, PAINTING)) {
     for (const image of imagesOf(operator, ops, pageNumber, emptyPictures)) {
@@ -212,7 +212,7 @@ function imagesOf(
   { index, name, args, matrix: current, fillPattern }: PlacedOperator,
   ops: PdfOperatorCodes,
   pageNumber: number,
-  emptyPictures?: ReadonlySet<string>,
+  emptyPictures?: ReadonlySet<number>,
 ): FoundImage[] {
   const sourceKey = (kind: string, objectId?: unknown): string =>
     typeof objectId === 'string' && objectId !== ''
@@ -231,7 +231,7 @@ function imagesOf(
       ];
     }
     case 'paintImageXObject':
-      if (emptyPictures?.has(String(args[0]))) return [];
+      if (emptyPictures?.has(index)) return [];
       return [{ matrix: current, sourceKey: sourceKey('image', args[0]) }];
     case 'paintInlineImageXObject':
       return [{ matrix: current, sourceKey: sourceKey('image', args[0]) }];

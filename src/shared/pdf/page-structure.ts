@@ -68,7 +68,7 @@ export interface PdfPageStructureInput {
   watermarkHints?: Iterable<string>;
   /** By their keys: the repeated pictures that have been read, and say nothing. */
   emptyTiles?: ReadonlySet<string>;
-  /** The keys of backdrops by their names. */
+  /** What is the same for the same pixels, by the names of backdrops. */
   backdropKeys?: ReadonlyMap<string, string>;
   /** Pictures that let nothing through, by their names. */
   opaquePictures?: ReadonlySet<string>;
@@ -161,10 +161,10 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
   const drawings = findFreeDrawings(pageOperators, ops, toViewport);
   const hasVectors = drawings.length > 0;
   const lines = hasVectors ? items.map((item) => boxOfItem(item, toViewport)) : [];
-  const backdrops = backdropsOf(pageOperators, ops, viewport).map((backdrop) => ({
-    ...backdrop,
-    key: input.backdropKeys?.get(backdrop.name),
-  }));
+  const backdrops = backdropsOf(pageOperators, ops, viewport).map((backdrop) => {
+    const pixels = input.backdropKeys?.get(backdrop.name);
+    return { ...backdrop, key: pixels && `${pixels} ${backdrop.matrix.map(Math.round)}` };
+  });
   const emptyBackdrops = backdrops.filter(({ key }) => key !== undefined && emptyTiles?.has(key));
   const imagePlan = withAnnotationRegions(
     buildTextPdfImageOcrPagePlan({
@@ -174,7 +174,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
       operatorList: pageOperators,
       ops,
       emptyTiles,
-      emptyPictures: new Set(emptyBackdrops.map(({ name }) => name)),
+      emptyPictures: new Set(emptyBackdrops.map(({ operator }) => operator)),
       drawings: drawings === 'everywhere' ? [] : drawings.map((drawing) => withTextBeside(drawing, lines)),
     }),
     annotationRegions(annotations, pageNumber, viewport, toViewport),

@@ -4,7 +4,8 @@ import { firstPassing } from '#shared/first-passing.ts';
 const range = (first: number, last: number) =>
   Array.from({ length: last - first + 1 }, (_, index) => first + index);
 const PRINTABLE = range(0x21, 0x7e);
-const CHINESE = range(0x4e00, 0x9fff);
+/** With the rare ones, some of which stand only in names. */
+const CHINESE = [...range(0x3400, 0x9fff), ...range(0x20000, 0x323af)];
 
 /** The 3755 of the first level of GB 2312, 啊 to 座. The places behind them are free. */
 function commonChinese(): number[] {
@@ -71,7 +72,8 @@ function drawnCharacters(font: Buffer, wanted: readonly number[]): Set<number> {
   const placeOf = (glyph: number) =>
     hasLongPlaces ? places.readUInt32BE(4 * glyph) : places!.readUInt16BE(2 * glyph);
   const drawn = new Set<number>();
-  for (let record = 4; record < 4 + 8 * map.readUInt16BE(2); record += 8) {
+  const count = Math.min(map.readUInt16BE(2), MOST_TABLES);
+  for (let record = 4; record < 4 + 8 * count; record += 8) {
     const glyphOf = glyphFinder(map.subarray(map.readUInt32BE(record + 4)));
     for (const character of wanted) {
       const glyph = glyphOf(character);

@@ -153,10 +153,13 @@ export function removeHiddenData(parts: PackageParts, isMasked: boolean): Hidden
 
 /** A font with only the characters that were used spells out what was masked. Not every program says that it is one. */
 function removeFonts(parts: PackageParts, isMasked: boolean): boolean {
-  const gone = new Set<string>();
+  const tables = new Set<string>();
+  const kept = new Set<string>();
+  const before = parts.size;
   for (const part of [...parts.values()]) {
     if (!/fonttable[^/]*\.xml$/i.test(part.name)) continue;
     const holder = relationshipPartName(part.name);
+    tables.add(holder);
     const related = readRelationships(parts.get(holder));
     const isWhole = (element: XmlElement) => {
       const target = related.find(({ id }) => id === relationshipId(element))?.target ?? '';
@@ -168,16 +171,18 @@ function removeFonts(parts: PackageParts, isMasked: boolean): boolean {
       if (!element.tag.startsWith('w:embed')) return;
       const isCutDown = /^(?:1|true|on)$/.test(attribute(element, 'subsetted') ?? '');
       if (isCutDown || (isMasked && !isWhole(element))) fonts.push(element);
+      else kept.add(`${holder} ${relationshipId(element)}`);
     });
     for (const font of fonts) {
-      gone.add(`${holder} ${relationshipId(font)}`);
       replaceElement(font);
       part.isTreeChanged = true;
     }
   }
-  if (gone.size > 0)
-    removeRelatedParts(parts, ({ id, type }, holder) => type === 'font' && gone.has(`${holder.name} ${id}`));
-  return gone.size > 0;
+  // Also those that a table leads to without naming them.
+  const isLeft = (holder: string, id: string) => tables.has(holder) && !kept.has(`${holder} ${id}`);
+  if (tables.size > 0)
+    removeRelatedParts(parts, ({ id, type }, { name }) => type === 'font' && isLeft(name, id));
+  return parts.size < before;
 }
 
 function cleanerOf({ name }: PackagePart, type = '', isStory: boolean): Cleaner | undefined {

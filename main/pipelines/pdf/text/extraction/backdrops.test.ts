@@ -10,20 +10,21 @@ const SIZE = { width: 600, height: 800 };
 const SENTENCE = '本院立案后依法适用普通程序，公开开庭进行了审理。';
 const PAGES = [1, 2, 3];
 
-/** A patch in the middle, and text above it. */
-async function extract(colour: string, said: string) {
+/** A patch in the middle, and text above it. `height` is of the whole picture, of which each page shows its own part. */
+async function extract(colour: string, said: string, height = SIZE.height) {
   const patch = { create: { width: 200, height: 200, channels: 3 as const, background: colour } };
   const paper = await sharp({ create: { ...SIZE, channels: 3, background: 'white' } })
     .composite([{ input: patch }])
     .png()
     .toBuffer();
   const draw = async (tools: PdfTools) => {
-    tools.page.drawImage(await tools.document.embedPng(paper), SIZE);
+    const y = (tools.document.getPageCount() - 1) * SIZE.height + SIZE.height - height;
+    tools.page.drawImage(await tools.document.embedPng(paper), { ...SIZE, height, y: Math.min(0, y) });
     for (const y of [750, 730, 710]) drawChinese(tools, SENTENCE, { x: 50, y });
   };
-  const line = { text: said, bbox: { x: 0, y: 0, width: 80, height: 40 } };
+  const lines = said.split(' ').map((text) => ({ text, bbox: { x: 0, y: 0, width: 80, height: 40 } }));
   const recognize = vi.fn<RegionRecognizer['recognize']>(async () => ({ lines: [], isFallback: false }));
-  const recognizeSample = vi.fn<RegionRecognizer['recognizeSample']>(async () => [line]);
+  const recognizeSample = vi.fn<RegionRecognizer['recognizeSample']>(async () => lines);
   const { repeatingPages } = await extractStructuredPdf(
     {
       bytes: await makePdf(...PAGES.map(() => draw)),
@@ -50,7 +51,14 @@ test('a faint picture under the text of all pages is read once, without that tex
 
 test.each([
   ['says something', '#d7def0', '张三'],
-  ['is as dark as print', '#606060', ''],
+  ['says something in letters far apart', '#d7def0', '张 三'],
+  ['is as dark as a pale pen', '#9aa8e0', ''],
+  ['is as red as a pale seal', '#fad8d8', ''],
 ])('pages with a picture that %s are read like scans', async (_case, colour, said) => {
   expect((await extract(colour, said)).recognize).toHaveBeenCalled();
+});
+
+test('each part of a picture that goes on over the pages is read', async () => {
+  const { recognizeSample, repeatingPages } = await extract('#d7def0', '', 3 * SIZE.height);
+  expect([recognizeSample.mock.calls.length, repeatingPages.size]).toEqual([3, 0]);
 });

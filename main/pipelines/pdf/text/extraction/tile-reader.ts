@@ -4,6 +4,7 @@
 import { imageLibrary } from '#main/base/image-library.ts';
 import type { PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
+import { type ColourTest, decodeRgb, shareOfPixels } from '#main/visual/pixels.ts';
 import { intersectionArea } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import { IDENTITY_TRANSFORM, readTransform6 } from '#shared/pdf/page-geometry.ts';
@@ -16,11 +17,15 @@ import { greyRegionOf } from './grey-region.ts';
 const MOST_SAMPLES = 15;
 /** A ring or a line may be read as one. */
 const WORD = /[\p{L}\p{N}]{2}/u;
+/** Those of a name may stand so far apart that each is read as a line. */
+const CHINESE = /\p{Script=Han}/gu;
 /** 裁判文书, 中国裁判文书网: the courts' website names itself on what is printed from it. */
 const NAMES_WEBSITE = /^[中国人民法院裁判文书网]+$/;
 
-/** Of a backdrop. On a scan there is print, which is darker, and handwriting may be missed by who reads it. */
-const FAINT = { darkest: 150, share: 0.0005 };
+/** Of a backdrop. On a scan there is print, which is darker. A pale pen or seal is too, and may be missed by who reads it. */
+const FAINT = { darkest: 200, share: 0.0005 };
+/** Of a pale seal, which the text of the first page may hide and that of the next one not. */
+const isReddish: ColourTest = (red, green, blue) => red - Math.max(green, blue) > 20;
 /** Characters that lie over it. A scan may have a page number of its own. */
 const LEAST_TEXT = 50;
 
@@ -64,7 +69,9 @@ export class TileReader {
   async #judge(key: string, picture: Picture | undefined): Promise<void> {
     this.#known.add(key);
     const lines = picture && (await this.#read(picture));
-    if (lines?.every(({ text }) => !WORD.test(text) || NAMES_WEBSITE.test(text))) this.empty.add(key);
+    const said = lines?.map(({ text }) => text).filter((text) => !NAMES_WEBSITE.test(text));
+    if (!said || said.some((text) => WORD.test(text))) return;
+    if (new Set(said.join('').match(CHINESE)).size < 2) this.empty.add(key);
   }
 }
 
@@ -75,12 +82,14 @@ function lengthOfTextOn({ items, viewportTransform }: PdfPageStructure, area: Re
     .reduce((length, { str }) => length + str.trim().length, 0);
 }
 
-/** Nothing when it is too dark. */
+/** Nothing when it is too dark, or may show a seal. */
 async function faintPicture(page: PdfPageImage, scale: number): Promise<Picture | undefined> {
   const size = { width: page.width, height: page.height };
   const { greys } = await greyRegionOf(page.buffer, { left: 0, top: 0, ...size }, scale);
   const dark = greys.reduce((count, grey) => count + (grey < FAINT.darkest ? 1 : 0), 0);
   if (page.lacksPicture || dark > FAINT.share * greys.length) return undefined;
+  const reddish = shareOfPixels(await decodeRgb(page.buffer), { x: 0, y: 0, ...size }, isReddish);
+  if (reddish > FAINT.share) return undefined;
   return { ...size, png: await sharpened(greys, size) };
 }
 
