@@ -11,6 +11,7 @@ import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { withoutRepeatedLabel } from '#shared/entities/masked-text.ts';
 import { partsOfNames, withoutNamePart } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withWholeBeginnings } from './consistency/name-beginnings.ts';
 import { propagateOrgConsistency } from './consistency/org-consistency.ts';
 import type { DetectionMode } from './detection-mode.ts';
 import { applyAddressLabelAnchors } from './finishing/address-anchors.ts';
@@ -40,7 +41,7 @@ export function inOrder<Run extends StageRun>(picks: StagePicks<Run>): readonly 
   const { sources = [], patterns = [], agreement, occurrences = completeOccurrences, finish = [] } = picks;
   return [
     ...sources,
-    keepingCovered([addLearned, ...patterns, dropSkipped, dropGuesses, ...agreement, cleanUp]),
+    keepingCovered([addLearned, ...patterns, dropSkipped, dropGuesses, ...agreement, widenNames, cleanUp]),
     keepingCovered([occurrences]),
     dropSkipped,
     ...finish,
@@ -64,6 +65,9 @@ export const dropSkipped: Stage = (matches, { engine }) => engine.applyWorkspace
 const dropGuesses: Stage = (matches, { text, isTable }) =>
   // A ledger calls its customers 泰盛 and 恒运达, and no sentence says what they are.
   isTable ? matches : withoutDoubtfulOrganisations(text, matches);
+
+const widenNames: Stage = (matches, { text, isTable }) =>
+  isTable ? matches : withWholeBeginnings(text, matches);
 
 export const readOfficialLetter: Stage = (matches, { text, fileName, documentType }) =>
   documentType === 'official_letter' && shouldApplyOfficialLetterPatterns(text, fileName)

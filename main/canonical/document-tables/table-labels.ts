@@ -140,14 +140,19 @@ export interface InlineValue {
   value: string;
 }
 
+/** Of 交款人：王小明交款人统一社会信用代码：, two lines that a picture's cell holds without a gap. */
+const START_OF_CODE_LABEL = /(?:(?:[交付缴收]款|纳税)人|[购买销售付收]{1,2}方|单位)?统一$/;
+
 /** The pairs inside one cell: 姓名：张三 电话：13800138000 */
 export function extractInlineLabelValues(text: string): InlineValue[] {
   if (!/[：:]/.test(text)) return [];
   // The comparison form would close the gaps between the pairs.
   const plain = withoutRemarks(text.normalize('NFKC')).trim();
   return [...labelledFields(plain)].flatMap(({ field, value: { start, end } }) => {
+    const found = plain.slice(start, end);
+    const isCode = plain.startsWith('社会信用代码', end);
     // What parts it from the next pair.
-    const value = plain.slice(start, end).replace(/[\s,，;；、。]+$/, '');
+    const value = (isCode ? found.replace(START_OF_CODE_LABEL, '') : found).replace(/[\s,，;；、。]+$/, '');
     const type = typeInField(field, value) ?? TYPE_OF_FIELD[field];
     // A cell has no sign between its paragraphs: 甲方（盖章）：青禾公司授权代表：李明
     return value && type && !/[：:](?!\d)/.test(value) ? [{ type, value }] : [];

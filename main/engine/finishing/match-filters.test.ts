@@ -81,10 +81,19 @@ test('a piece of a label that a line end breaks names nobody', () => {
   expect(finalize('经办人统一社\n区主任', 'name_cn', '统一社')).toHaveLength(1);
 });
 
+test.each([
+  ['账号【shop_13900001111xK7b】', 'shop_13900001111xK7b'],
+  ['登录名：lan_feng_13900001111_2。', 'lan_feng_13900001111_2'],
+  ['电话____13900001111____', '13900001111'],
+])('a log-in that holds a telephone number is masked whole: %s', (text, whole) => {
+  const [{ original, position }] = finalize(text, 'mobile', '13900001111');
+  expect([original, text.slice(position.start, position.end)]).toEqual([whole, whole]);
+});
+
 test('general words name no organisation', () => {
   const general = [
     ...['火锅店', '网上支付', 'Supplier', '有限责任公司', '有限责任公司（自然人独资）', '奖金 网上银行'],
-    ...['Kubernetes', 'TestTool App'],
+    ...['Kubernetes', 'WebSocket', 'TestTool App', 'Step3', 'Task8'],
   ];
   const names = ['老边火锅店', '招商银行 网上银行', 'Nordhaven', '青禾有限责任公司', 'OPPO'];
   const kept = [...general, ...names].filter(

@@ -3,11 +3,12 @@ import { isTickList } from '#main/entities/organisations/tick-list.ts';
 import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { words } from '#main/entities/word-matching.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { isModelMatch } from '../named-by-text/model-match.ts';
 import { isNameInText } from '../validators/name-span.ts';
-import { SOFTWARE } from '../validators/org-noise.ts';
+import { isProgram } from '../validators/org-noise.ts';
 import { NAME_NOISE, NameDetector } from '../validators/person-name.ts';
 import { dropContractNoise } from './contract-noise.ts';
 import { resolveOverlappingNameMatches } from './overlapping-names.ts';
@@ -57,9 +58,24 @@ export function finalizeDetectedTextMatches(
   documentType: string,
 ): PIIMatch[] {
   if (!Array.isArray(matches) || matches.length === 0) return matches;
-  const named = applyFinalEntityFpGate(matches, text);
+  const named = applyFinalEntityFpGate(matches, text).map((match) => withWholeLogIn(match, text));
   const distinct = resolveOverlappingNameMatches(named);
   return dropContractNoise(distinct, text, documentType);
+}
+
+const LOG_IN_START = /(?:[A-Za-z\d]{1,20}_){1,3}$/;
+const LOG_IN_REST = /^(?:_?[A-Za-z\d]){0,20}/;
+
+/** shop_13900001111xK7b: the rest of such a name leads to its owner as well as his number does. */
+function withWholeLogIn(match: PIIMatch, text: string): PIIMatch {
+  const { type, original, position, meta } = match;
+  // The box of a cell's finding would stay as it is.
+  if (normalizeEntityType(type) !== 'phone' || isForcedFinding(match) || meta?.visualTable) return match;
+  const lead = LOG_IN_START.exec(text.slice(Math.max(0, position.start - 40), position.start))?.[0];
+  if (!lead || !text.startsWith(original, position.start)) return match;
+  const rest = LOG_IN_REST.exec(text.slice(position.end, position.end + 40))![0];
+  const span = { start: position.start - lead.length, end: position.end + rest.length };
+  return { ...match, original: lead + original + rest, masked: '****', position: span };
 }
 
 /** Drops persons and organisations that are none, and the one address that every licence holds. */
@@ -95,12 +111,16 @@ const GENERAL_WORDS: ReadonlySet<string> = new Set(
 /** TestTool App, but not Nordhaven App, which gives its maker away */
 const NAMED_PROGRAM = /^(?:(?:Test|Demo|Sample|Tool|Web|Mobile|Admin|User|Data|My) ?){1,4}(?:App|APP)$/;
 
+/** Step3 of a guide, Task8 of a course */
+const NUMBERED_STEP = /^(?:Step|Task) ?\d{0,3}$/i;
+
 /** 火锅店, Supplier, Kubernetes, and 奖金 网上银行 of two columns */
 function isGeneralTerm(name: string): boolean {
-  if (TYPE_OF_COMPANY.test(withoutSpace(name)) || NAMED_PROGRAM.test(name)) return true;
+  if (TYPE_OF_COMPANY.test(withoutSpace(name)) || NAMED_PROGRAM.test(name) || NUMBERED_STEP.test(name))
+    return true;
   if (/^[A-Za-z]+$/.test(name)) {
     const word = name.charAt(0) + name.slice(1).toLowerCase();
-    return NAME_NOISE.has(word) || SOFTWARE.has(word);
+    return NAME_NOISE.has(word) || isProgram(name);
   }
   const pieces = name.split(/\s+/);
   return (

@@ -44,3 +44,26 @@ test('a surer guess falls only where it ends in a word of the language', () => {
   expect(kept('吊装作业须报批，沐春外墙', ['吊装作业', '沐春'], 0.82)).toEqual(['沐春']);
   expect(kept('吊装作业须报批', ['吊装作业'], 0.92)).toEqual(['吊装作业']);
 });
+
+test.each([
+  [
+    'what somebody knows',
+    '熟悉 Lodestar、Kafkaesque，精通 Hystrix',
+    ['Lodestar', 'Kafkaesque', 'Hystrix'],
+    [],
+  ],
+  [
+    'what something is built on, also elsewhere',
+    '基于Lodestar开发。Lodestar界面',
+    ['Lodestar', 'Lodestar'],
+    [],
+  ],
+  ['a list of programs', '开发工具：SVN，Lodestar，MySQL', ['Lodestar'], []],
+  ['a party', '使用Nordhaven。与Nordhaven签订合同', ['Nordhaven', 'Nordhaven'], ['Nordhaven', 'Nordhaven']],
+  ['whose goods are used', '使用 Nordhaven 提供的仓库', ['Nordhaven'], ['Nordhaven']],
+  ['English sentences', 'sent in Word format by Nordhaven, in Java', ['Nordhaven'], ['Nordhaven']],
+  ['a legal form', '了解 Nordhaven Ltd 的报价', ['Nordhaven Ltd'], ['Nordhaven Ltd']],
+])('a firm in Latin letters of which the model is unsure may be a program: %s', (_, text, guesses, names) => {
+  expect(kept(text, guesses, 0.93)).toEqual(names);
+  expect(kept(text, guesses, 0.99)).toEqual(guesses);
+});

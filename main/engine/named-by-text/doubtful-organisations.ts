@@ -3,6 +3,7 @@
 
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
 import { actsAt } from '#main/entities/people/person-places.ts';
 import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
@@ -11,6 +12,8 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { SpanIndex } from '../text/span-index.ts';
+import { isProgram } from '../validators/org-noise.ts';
+import { LEGAL_ENDING } from './latin-short-forms.ts';
 import { isModelMatch } from './model-match.ts';
 
 /** Below this the model is wrong more often than right, unless the name ends like one or the text speaks of a company. */
@@ -39,6 +42,43 @@ const BEHIND =
 
 /** LANFENG on a line of its own: the head of a letter. */
 const LETTERHEAD = /^[A-Z]{5,24}$/;
+
+// ---- Programs
+
+const LATIN_NAME = /^[A-Za-z][\w.+#-]*(?: [\w.+#-]+){0,2}$/;
+/** 熟悉 Kafka、Postgres; 基于Grafana */
+const LEADS_TO_PROGRAM =
+  /(?:熟[悉练]|掌握|精通|了解|[会使]用过?|基于|采用|集成) ?(?:[A-Za-z][\w.#()（）+/、 和与及-]*)?$/;
+const LIST_BEFORE = /[\w.#()（）+/、，, -]*$/;
+const LIST_BEHIND = /^[\w.#()（）+/、，, -]*/;
+const LIST_REACH = 80;
+/** 使用 Nordhaven 提供的仓库 */
+const OF_FIRM =
+  /^ ?(?:提供|供应|供货|生产|制造|交付|出品|所|的(?:货|产品|设备|服务|材料|仓库|场地|商标|名义|报价))/;
+
+/** Whether somebody knows or uses here what is called so, or it stands in a list of programs. */
+function isProgramAt(text: string, { start, end }: TextSpan): boolean {
+  const before = text.slice(Math.max(0, start - LIST_REACH), start);
+  const behind = text.slice(end, end + LIST_REACH);
+  if (OF_FIRM.test(behind) || BEHIND.test(behind.trimStart())) return false;
+  if (LEADS_TO_PROGRAM.test(before)) return true;
+  // An English sentence may hold such a word as well: only a whole item of a list counts.
+  const others = `${LIST_BEFORE.exec(before)![0]}、${LIST_BEHIND.exec(behind)![0]}`.split(/ *[+/、，,] */);
+  return others.some((item) => isProgram(item.trim()));
+}
+
+/** Kafka and Grafana, of which the model makes firms without being sure of any. */
+function programsIn(text: string, matches: readonly PIIMatch[]): ReadonlySet<string> {
+  const isName = ({ type, original }: PIIMatch) =>
+    type === 'org_name' && LATIN_NAME.test(original) && !LEGAL_ENDING.test(original);
+  const latin = matches.filter((match) => isModelMatch(match) && isName(match));
+  const firms = new Set(latin.filter(isSureFinding).map(({ original }) => original));
+  return new Set(
+    latin.flatMap(({ original, position }) =>
+      !firms.has(original) && isProgramAt(text, position) ? original : [],
+    ),
+  );
+}
 
 function showsOrganisation(text: string, { start, end }: TextSpan): boolean {
   const isLine =
@@ -76,7 +116,11 @@ export function* withoutDoubtfulOrganisations(
   text: string,
   matches: readonly PIIMatch[],
 ): LongWork<PIIMatch[]> {
-  const doubtful = new Set(matches.filter((match) => isModelMatch(match) && isDoubtful(match)));
+  const programs = programsIn(text, matches);
+  const maybeProgram = ({ type, original }: PIIMatch) => type === 'org_name' && programs.has(original);
+  const doubtful = new Set(
+    matches.filter((match) => isModelMatch(match) && (isDoubtful(match) || maybeProgram(match))),
+  );
   if (doubtful.size === 0) return [...matches];
   const names = matches.filter(({ type }) => type === 'org_name' || type === 'name_cn');
   const sure = names.filter((match) => !doubtful.has(match));
@@ -100,7 +144,9 @@ export function* withoutDoubtfulOrganisations(
   const parts = [...findPatternMatches(guesses.join('\n'), knownNames)];
   const held = parts.flatMap(([name, places]) => (places.length > 0 ? name : []));
   for (const guess of guesses) if (held.some((name) => guess.includes(name))) shown.add(guess);
-  for (const { original, position } of doubtful) {
+  for (const match of doubtful) {
+    const { original, position } = match;
+    if (maybeProgram(match) && isProgramAt(text, position)) continue;
     if (isListed(position) || showsOrganisation(text, position)) shown.add(withoutSpace(original));
   }
   return matches.filter((match) => !doubtful.has(match) || shown.has(withoutSpace(match.original)));

@@ -16,7 +16,7 @@ const SHORTEST = 4;
 const SHORTEST_CALLED = 3;
 
 // Kessler & Brandt + GmbH, TechBridge + Holdings (BVI) Ltd.
-const LEGAL_ENDING =
+export const LEGAL_ENDING =
   /(?:[ ,]+(?:Co\.?|Company|Ltd\.?|Limited|Pte\.?|LLC|LLP|GmbH|AG|Inc\.?|Corporation|Corp\.?|PLC|S\.A\.|B\.V\.|Holdings?|Group|\([A-Za-z ]{2,20}\)))+$/i;
 /** Places and trades stand in the names of many companies and tell nobody apart. */
 const COMMON =

@@ -18,7 +18,7 @@ import { withoutSpace } from '#shared/without-space.ts';
 import { ROLES, SIGNING_DUTIES } from '../named-by-text/person-roles.ts';
 import { isAddressNoise } from '../validators/address-span.ts';
 import { isListedAsNoName } from '../validators/listed-words.ts';
-import { isOrgNameNoise, SOFTWARE, stripTitleBrackets } from '../validators/org-noise.ts';
+import { isOrgNameNoise, isProgram, SOFTWARE, stripTitleBrackets } from '../validators/org-noise.ts';
 import { isPersonNameNoise, NAME_NOISE } from '../validators/person-name.ts';
 import { getSharedNerService } from './ner-service.ts';
 import type { NerPrediction, NerSpan } from './protocol.ts';
@@ -297,7 +297,12 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
   const least = /^[，,。；;、：:）)\s]/.test(text.slice(position.end)) ? LEAST_BOUNDED : LEAST_INTRODUCED;
   const introduced = type === 'name_cn' && entity.score >= least && isIntroducedAsPerson(text, position);
   // Dropping Michael Tan would leave the surname readable beside a Michael that is hidden.
-  const isLikelyForeigner = type === 'name_cn' && entity.score >= LIKELY_FOREIGNER && isForeignName(original);
+  // Java SSH is nobody, but Jenkins Li is.
+  const isLikelyForeigner =
+    type === 'name_cn' &&
+    entity.score >= LIKELY_FOREIGNER &&
+    isForeignName(original) &&
+    !original.split(' ').every(isProgram);
   // Nordhaven已付款: many foreign companies are called by a name alone.
   const isLikelyFirm =
     type === 'org_name' &&

@@ -20,8 +20,15 @@ export const SOFTWARE: ReadonlySet<string> = new Set(
   words(`
     Word Excel Outlook Windows Linux Ubuntu Android Chrome Firefox Photoshop Jenkins Docker Kubernetes Redis Nginx Tomcat Kafka
     Hadoop Github Gitlab Postman Matlab Simulink Tableau Python Java Zoom Skype Modbus Profinet Profibus Ethernet
+    Javascript Typescript Jquery Nodejs Html Css Sql Json Xml Php Mysql Mariadb Sqlserver Sqlite Postgres Postgresql Mongodb Elasticsearch
+    Angular Angularjs Webpack Hibernate Mybatis Springmvc Springboot Springcloud Zookeeper Dubbo Websocket Ssh Svn Git Token
   `),
 );
+
+/** MySQL, MYSQL and mysql are written as people like. */
+export function isProgram(word: string): boolean {
+  return SOFTWARE.has(word.charAt(0).toUpperCase() + word.slice(1).toLowerCase());
+}
 
 const NOISE_ENDINGS = words(`
   准备期末余 减值损失 减值准备 坏账准备 累计折旧 递延所得税 应付职工薪酬 未分配利润
