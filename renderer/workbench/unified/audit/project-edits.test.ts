@@ -439,6 +439,27 @@ test('of one document the user hears what he has masked at some of its places, u
   expect(await findReadableTexts([item])).toEqual([]);
 });
 
+test('a name that stays readable at one place is offered whole, not as its given name', async () => {
+  startPage();
+  useDocuments().reviewing = true;
+  const documentText = '宋知礼到庭。宋知礼签字，知礼离开。';
+  const item = add(
+    '笔录.docx',
+    'docx',
+    { documentText },
+    [0, 6].map((start) => found('宋知礼', start)),
+  );
+  useActiveReview().editFindings(item, (draft) => ({
+    ...draft,
+    entities: draft.entities.map((entity, index) => (index ? { ...entity, deleted: true } : entity)) as never,
+  }));
+  const readable = await findReadableTexts([item]);
+  expect(readable.map(({ text, places }) => [text, places.length])).toEqual([
+    ['宋知礼', 1],
+    ['知礼', 1],
+  ]);
+});
+
 test('a table is held against its own marks, and against sums that other documents mask', async () => {
   const { items } = startProject();
   const texts = ['张三丰', '联系张三丰', '80000', '180000', '13800071234', '500'];

@@ -185,6 +185,8 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
   const doubtful = new Map<string, ProjectAuditMatch[]>();
   const found: Search[] = [];
   const listed = new Set<string>();
+  /** For each document the characters of longer texts: 晓雯 of 顾晓雯 alone would leave her surname. */
+  const inLonger = new Map<string, Set<number>>();
   const nextSlice = createSlices();
   const maskedByText = textMaskFinder();
 
@@ -201,8 +203,11 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
       return judged?.has(written.text.slice(written.start, written.end));
     };
     const wordStarts = new Set(asWord);
+    const taken = inLonger.get(item.id) ?? new Set<number>();
+    inLonger.set(item.id, taken);
     const isMereWord = (place: AuditedPlace) => wordStarts.has((textStartOf(place) ?? -1) + readFrom(item));
     const readable = places
+      .filter((place) => !taken.has(textStartOf(place) ?? -1))
       // The user has seen it too, and left it as it is.
       .filter((place) => !(isTouched && isMereWord(place)))
       .filter((place) => !place.covering && !maskedByText(item).has(textStartOf(place) ?? -1))
@@ -211,6 +216,10 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
       .filter((place) => !isJudged(place) && !listed.has(`${item.id} ${place.id}`))
       .map((place) => ({ ...place, fileId: item.id, fileName: item.file.name }));
     for (const { id } of readable) listed.add(`${item.id} ${id}`);
+    for (const place of places) {
+      const { start, end } = writtenAt(item, place);
+      if (textStartOf(place) !== undefined) for (let at = start; at < end; at++) taken.add(at);
+    }
     const isWord = (place: ProjectAuditMatch) => isDoubtful || isMereWord(place);
     // A Word file is masked by text: all of its places leave readable, or none. But a place can be spared.
     const isByPlace = item.fileKind !== 'docx' || isTouched || readable.every(isWord);
