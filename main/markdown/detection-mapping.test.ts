@@ -61,6 +61,13 @@ it('takes no word for a name where the header says that there are none', () => {
   expect(withoutExcludedCells(parsed, [aside, shirt, river, person])).toEqual([aside, river, person]);
 });
 
+it('makes no number of two cells', () => {
+  const parsed = parse('| 账号 | 面积 |\n|--|--|\n| 719665555608 | 126㎡ |');
+  const start = parsed.scanText.indexOf('7196');
+  const both = { ...finding(parsed.scanText.slice(start, start + 16), start), type: 'bank_card' };
+  expect(withoutExcludedCells(parsed, [both])).toEqual([]);
+});
+
 it('parts a finding that leaves its table cell, and drops none', () => {
   // The scanned text has "甲乙", "张三丰", "李四" and "王五" on a line each.
   const parsed = parse('甲乙\n\n| 张三丰 | 李`四` | 王五 |\n|--|--|--|');

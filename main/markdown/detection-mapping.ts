@@ -8,6 +8,7 @@ import {
   excludedValues,
 } from '#main/canonical/document-tables/word/amount-exclusions.ts';
 import { tableCellKey } from '#main/canonical/document-tables/word/docx-tables.ts';
+import { partNumbersAtCells } from '#main/canonical/document-tables/word/table-and-text-matches.ts';
 import { placedCoarsely } from '#main/entities/matches/coarse-place.ts';
 import { partOfMatch } from '#main/entities/matches/part-of-match.ts';
 import { createSpanCover } from '#main/entities/matches/span-cover.ts';
@@ -61,14 +62,15 @@ export async function detectMarkdownTableEntities(parsed: MarkdownDocument): Pro
   );
 }
 
-/** Without what the text search takes a cell for against its header. */
+/** Without what the text search takes a cell for against its header, and without numbers made of two cells. */
 export function withoutExcludedCells(parsed: MarkdownDocument, matches: PIIMatch[]): PIIMatch[] {
   const places = placesOf(parsed);
   const exclusions = excludedValues(cellsOf(parsed), parsed.scanText, (cell) => {
     const place = places.get(tableCellKey(cell));
     return place && { start: place.scanStart, end: place.scanEnd };
   });
-  return dropAmountsInsideExclusions(matches, exclusions);
+  const spans = Array.from(places.values(), ({ scanStart, scanEnd }) => ({ start: scanStart, end: scanEnd }));
+  return dropAmountsInsideExclusions(partNumbersAtCells(matches, spans, parsed.scanText), exclusions);
 }
 
 function placeInCell(
