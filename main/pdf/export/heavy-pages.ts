@@ -1,5 +1,5 @@
-// Pages with a very large picture, drawn in a process of their own: there the memory that it takes is no danger to the
-// application. It costs time, since every page comes back as a PNG, so other files are drawn here.
+// All pages of a file with a very large picture are drawn in a process of their own: there the memory that it takes is no
+// danger to the application. It costs time, since every page comes back as a PNG, so other files are drawn here.
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import { getCanvasModule } from '#main/base/native-canvas.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
