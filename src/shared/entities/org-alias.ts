@@ -48,7 +48,7 @@ const SHORT_KIND = /(?:公司|集团)$/;
 const isWholeName = (name: string) => name.includes('有限');
 
 /** 成都锦川建材有限公司 begins with 锦川 for whoever speaks of it. */
-export function withoutRegion(name: string): string {
+function withoutRegion(name: string): string {
   return name.replace(REGION, '');
 }
 
@@ -56,7 +56,7 @@ export function withoutRegion(name: string): string {
  * Whether the first text is how people shorten the second: 锦川, 锦川公司 or 锦川建材公司 for 成都锦川建材有限公司. One with
  * 有限 in it is a whole name, 锦川集团 is another company than 锦川建材, and 北京大学 another than its hospital.
  */
-export function isShortFormOf(short: string, full: string): boolean {
+function isShortFormOf(short: string, full: string): boolean {
   if (short === full || isWholeName(short)) return false;
   if (BRANCH_AT_END.test(full)) return short.length < full.length && isShortForBranch(short, full);
   if (!COMPANY_AT_END.test(full) || !isFullNameOfAlias(short, full)) return false;
