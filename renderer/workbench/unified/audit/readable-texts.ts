@@ -217,8 +217,9 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
       .map((place) => ({ ...place, fileId: item.id, fileName: item.file.name }));
     for (const { id } of readable) listed.add(`${item.id} ${id}`);
     for (const place of places) {
+      if (textStartOf(place) === undefined) continue;
       const { start, end } = writtenAt(item, place);
-      if (textStartOf(place) !== undefined) for (let at = start; at < end; at++) taken.add(at);
+      for (let at = start; at < end; at++) taken.add(at);
     }
     const isWord = (place: ProjectAuditMatch) => isDoubtful || isMereWord(place);
     // A Word file is masked by text: all of its places leave readable, or none. But a place can be spared.
