@@ -5,7 +5,7 @@ import { throwIfAborted } from '#shared/abort-error.ts';
 const CHUNK_BYTES = 1024 * 1024;
 
 /** In hexadecimal digits. */
-export function sha256(data: string | Uint8Array): string {
+export function sha256(data: string | NodeJS.ArrayBufferView): string {
   return createHash('sha256').update(data).digest('hex');
 }
 
