@@ -1,4 +1,6 @@
 // From whatever an export threw to one text for the user and a diagnostic that holds no word of the document.
+
+import { codeOf, messageOf } from '#shared/errors.ts';
 import { asGateCode as asErrorCode } from '#shared/export-gate/error-codes.ts';
 import { type Fields, isObject, isOneOf, textOf } from '#shared/unknown-values.ts';
 import { EXPORT_ERROR_MESSAGES, exportErrorText, GENERAL_FAILURE_TEXT } from './failure-texts.ts';
@@ -89,4 +91,9 @@ function causesOf(error: unknown): Fields[] {
     chain.push(at);
   }
   return chain;
+}
+
+export function preparationFailureText(error: unknown): string {
+  const text = messageOf(error);
+  return !codeOf(error) && HAS_CHINESE.test(text) ? text : classifyExportFailure(error).message;
 }
