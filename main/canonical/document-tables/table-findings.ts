@@ -5,7 +5,7 @@ import { typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { accountNumberIn } from '#main/entities/fields/form-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import {
   isDottedPersonName,
@@ -23,8 +23,6 @@ import { type TableCell, tableCellKey } from './word/docx-tables.ts';
 const STRUCTURE_CONFIDENCE = 0.96;
 const GLOSSARY_CONFIDENCE = 0.97;
 const SHORT_LATIN_ALIAS = /^[A-Za-z\d][A-Za-z\d .&-]{1,15}$/; // ABC Co.
-
-export type MatchFields = Record<string, unknown>;
 
 /** Emits the findings of one table. */
 export class TableFindings {
@@ -46,7 +44,7 @@ export class TableFindings {
     valueCell: TableCell,
     type: string,
     matchMode: string,
-    extra: MatchFields = {},
+    extra: PIIMatchMeta = {},
   ): void {
     if (valueCell.isMergedContinuation) return;
     const isAmount = type === 'contract_amount';
@@ -59,7 +57,7 @@ export class TableFindings {
     const isSpread = type === 'name_cn' && !/[A-Za-z]/.test(text);
     const name = type === 'name_cn' ? personNameIn(text) : undefined;
     const value = name ?? (isAmount || isSpread ? withoutSpace(text) : (account ?? phone ?? text));
-    const isSignature = String(extra.source ?? '').startsWith('table_signature_');
+    const isSignature = extra.source?.startsWith('table_signature_');
     const isPlausible =
       isPlausibleCellValueForType(type, value) ||
       (extra.field !== undefined && typeInField(extra.field as Field, value) === type) ||
@@ -89,7 +87,7 @@ export class TableFindings {
     }
   }
 
-  emitGlossaryOrgMatch(cell: TableCell, orgName: string, matchMode: string, extra: MatchFields): void {
+  emitGlossaryOrgMatch(cell: TableCell, orgName: string, matchMode: string, extra: PIIMatchMeta): void {
     const name = normalizeForMatch(orgName).trim();
     const isShortAlias = matchMode === 'glossary_alias' && SHORT_LATIN_ALIAS.test(name);
     if (!isShortAlias && !isPlausibleCellValueForType('org_name', name)) return;
@@ -107,7 +105,7 @@ export class TableFindings {
     confidence: number,
     type: string,
     original: string,
-    meta: MatchFields,
+    meta: PIIMatchMeta,
   ): void {
     const fullKey = [tableCellKey(cell), ...key].join(':');
     if (this.#matches.has(fullKey)) return;

@@ -11,7 +11,7 @@ import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
-import type { GlossaryEvidence, PIIMatch } from '#shared/entities/pii-match.ts';
+import type { GlossaryEvidence, PIIMatch, StructuralEvidence } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { isPlausibleCellValueForType, isShortPersonName } from './cells/cell-values.ts';
@@ -22,14 +22,6 @@ import { tableCellKey } from './word/docx-tables.ts';
 
 const SUREST = 0.99;
 const AGREEMENT_BONUS = 0.015;
-
-/** The structural match that agrees with another one. */
-interface StructuralEvidence {
-  source?: string;
-  label?: string;
-  matchMode?: string;
-  definedFullOrg?: string;
-}
 
 function rowKey({ meta }: PIIMatch): string {
   return `${meta.tableId}:${meta.rowIndex}`;
@@ -183,7 +175,7 @@ function confirmByModel(structural: readonly PIIMatch[], ner: readonly PIIMatch[
   );
   return glossary.flatMap((match) => {
     const fullName = fullNameOf(match);
-    const aliases = Array.isArray(match.meta.definedAliases) ? match.meta.definedAliases : [];
+    const aliases = match.meta.definedAliases ?? [];
     const relatives = glossaryByRow
       .get(rowKey(match))!
       .filter(
@@ -242,7 +234,8 @@ export function finishTableMatches(
 }
 
 function byCell(a: PIIMatch, b: PIIMatch): number {
-  const difference = (field: string) => (Number(a.meta[field]) || 0) - (Number(b.meta[field]) || 0);
+  const difference = (field: 'tableId' | 'rowIndex' | 'colIndex') =>
+    (a.meta[field] ?? 0) - (b.meta[field] ?? 0);
   return difference('tableId') || difference('rowIndex') || difference('colIndex');
 }
 
@@ -261,11 +254,15 @@ function fold(first: PIIMatch, later: PIIMatch): PIIMatch {
   if (later.meta.glossaryEvidence) {
     meta.glossaryEvidence = { ...meta.glossaryEvidence, ...later.meta.glossaryEvidence };
   }
-  for (const field of ['definedFullOrg', 'definedAliases', 'matchMode', 'structuralEvidence']) {
-    if (later.meta[field] !== undefined) meta[field] = later.meta[field];
-  }
+  const { definedFullOrg, definedAliases, matchMode, structuralEvidence } = later.meta;
+  if (definedFullOrg !== undefined) meta.definedFullOrg = definedFullOrg;
+  if (definedAliases !== undefined) meta.definedAliases = definedAliases;
+  if (matchMode !== undefined) meta.matchMode = matchMode;
+  if (structuralEvidence !== undefined) meta.structuralEvidence = structuralEvidence;
   if (later.meta.strictGlossaryDefinition === true) meta.strictGlossaryDefinition = true;
-  const known = Array.isArray(meta.duplicateSources) ? meta.duplicateSources : [first.meta.source];
-  meta.duplicateSources = [...new Set([...known, later.meta.source])].filter(Boolean);
+  const known = meta.duplicateSources ?? [first.meta.source];
+  meta.duplicateSources = [...new Set([...known, later.meta.source])].filter(
+    (source) => source !== undefined,
+  );
   return { ...first, confidence: Math.max(first.confidence, later.confidence), meta };
 }

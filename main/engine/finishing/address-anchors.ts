@@ -21,8 +21,9 @@ const LABELLED_ADDRESS_CONFIDENCE = 0.9;
 
 /** Table detection knows exactly where in its cell such a match stands. */
 function hasCellCoordinates(match: PIIMatch): boolean {
-  const fields = ['tableId', 'rowIndex', 'colIndex', 'cellTextStart', 'cellTextEnd'];
-  return isTableMatch(match) && fields.every((field) => typeof match.meta[field] === 'number');
+  const { tableId, rowIndex, colIndex, cellTextStart, cellTextEnd } = match.meta;
+  const coordinates = [tableId, rowIndex, colIndex, cellTextStart, cellTextEnd];
+  return isTableMatch(match) && coordinates.every((coordinate) => typeof coordinate === 'number');
 }
 
 /** Widens addresses to their whole length and adds those that follow an address label. */

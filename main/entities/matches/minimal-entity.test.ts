@@ -51,13 +51,11 @@ it('reads what it can of a malformed match', () => {
       sourceChain: ['no step', ...steps] as PIIMatchMeta['sourceChain'],
       evidence: { previewText: ' ', pageNumber: 9 },
       bboxes: Array(10).fill(BOX),
-      risk: 'no risk',
     },
     { context: ' 电话138 ', pageNumber: 1 },
     9,
   );
   expect(made.entityId).toBe('pii-10');
-  expect(made.risk).toBeUndefined();
   expect(made.sourceChain).toHaveLength(16);
   expect(made.evidence).toEqual({
     previewText: '138',

@@ -3,8 +3,6 @@ import type { PIIMatch, PositionSnapshot } from '#shared/entities/pii-match.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import { type Fields, isRecord, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 
-type EntityRisk = 'must_redact' | 'suggest_redact' | 'review' | 'ignore';
-
 interface EntitySourceStep {
   phase: string;
   source: string;
@@ -30,7 +28,6 @@ export interface MinimalDetectionEntity {
   start?: number;
   end?: number;
   confidence?: number;
-  risk?: EntityRisk;
   detectionSource: string;
   operationSource?: string;
   sourceChain: EntitySourceStep[];
@@ -48,7 +45,6 @@ const MANUAL_OPERATION_SOURCES: ReadonlySet<string> = new Set([
   'auto_rule',
 ]);
 
-const RISKS: readonly string[] = ['must_redact', 'suggest_redact', 'review', 'ignore'];
 const ANCHOR_STATUSES: readonly string[] = ['ok', 'approximate', 'missing'];
 const MOST_BOXES = 8;
 const MOST_STEPS = 16;
@@ -198,7 +194,6 @@ export function toMinimalDetectionEntity(
     bboxes,
   });
 
-  const risk = filledTextOf(meta.risk);
   return known({
     entityId: filledTextOf(meta.entityId) ?? `pii-${index + 1}`,
     type: filledTextOf(fields.type) ?? 'unknown',
@@ -207,7 +202,6 @@ export function toMinimalDetectionEntity(
     start,
     end,
     confidence: parsedNumberOf(fields.confidence),
-    risk: risk && RISKS.includes(risk) ? (risk as EntityRisk) : undefined,
     detectionSource,
     operationSource,
     sourceChain: readChain(meta, detectionSource, snapshot),

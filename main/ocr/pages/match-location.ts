@@ -45,7 +45,7 @@ type Refusal =
   | 'ambiguous_line_geometry'
   | 'box_outside_page';
 
-export interface OcrSpanCoverage {
+interface OcrSpanCoverage {
   complete: boolean;
   requiredFragments: number;
   coveredFragments: number;

@@ -98,8 +98,7 @@ function trustedFullNameOf({ type, meta }: PIIMatch, surface: string): string | 
     fullName.length >= Math.max(MIN_FULL_NAME, surface.trim().length) &&
     ORG_FULLNAME_SUFFIX.test(fullName) &&
     isFullNameOfAlias(surface, fullName);
-  const { definedInDocument, abbrevAnchor, source } = meta ?? {};
   const isTrusted =
-    definedInDocument === true || abbrevAnchor === true || TRUSTED_ORG_FULLNAME_SOURCE.test(textOf(source));
+    meta?.definedInDocument === true || TRUSTED_ORG_FULLNAME_SOURCE.test(textOf(meta?.source));
   return isFullName && isTrusted ? fullName : undefined;
 }

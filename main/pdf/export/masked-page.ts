@@ -53,7 +53,7 @@ export function boxesOnPage(
   return normalizeMaskBoxes(masks, { pageMetrics: { [pageNumber]: metrics } }).flatMap(({ meta }) =>
     (meta.bboxes as MaskBox[]).map((box) => ({
       ...box,
-      shape: box.shape ?? (meta.shape as string | undefined),
+      shape: box.shape ?? meta.shape,
       label: meta.pseudonym === true ? (box.pseudonymFragment ?? '') : '',
     })),
   );

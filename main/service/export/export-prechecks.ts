@@ -94,9 +94,7 @@ export function assertReviewCurrent(request: DesensitizationApplyRequest, source
 // The text of a PDF that leaves as text
 
 export function regionEvidenceOf(matches: readonly PIIMatch[]): PdfRegionEvidence[] {
-  return matches.flatMap(
-    ({ meta }) => (meta?.regionAmountEvidence ?? []) as PdfRegionEvidence | PdfRegionEvidence[],
-  );
+  return matches.flatMap(({ meta }) => meta?.regionAmountEvidence ?? []);
 }
 
 /** The masked text, once every match is known to have its place in it. */
@@ -133,7 +131,7 @@ export function assertPdfTextAnchors(
 
 function isAccepted(match: PIIMatch): boolean {
   const { deleted, rejected } = match as { deleted?: unknown; rejected?: unknown };
-  return !deleted && !rejected && !match.meta?.deleted && !match.meta?.rejected && !isRejectedMatch(match);
+  return !deleted && !rejected && !isRejectedMatch(match);
 }
 
 /** The same amount may have been found in the text and again in a region that the user selected. */
@@ -150,7 +148,7 @@ function withoutRepeatedAmounts(matches: readonly PIIMatch[]): PIIMatch[] {
 }
 
 function amountBoxes(match: PIIMatch): PageBox[] {
-  const region = match.meta?.regionAmountSourceBbox as PageBox | undefined;
+  const region = match.meta?.regionAmountSourceBbox;
   return region ? [region] : [...matchBoxes(match)];
 }
 

@@ -68,7 +68,14 @@ test('what masks leave of two pseudonyms alike comes back as neither person', ()
 });
 
 test('what the user corrected comes back, not what recognition read', () => {
-  const ocrTextCorrection = { recognizedText: '王建圆', correctedText: '王建国' };
+  const ocrTextCorrection = {
+    recognizedText: '王建圆',
+    correctedText: '王建国',
+    originalType: 'name_cn',
+    correctedType: 'name_cn',
+    source: 'manual-draw',
+    correctedAt: '',
+  } as const;
   const meta = { restoreOriginal: '王建圆', ocrTextCorrection };
   const table = buildPseudonymTable([pseudonymAt('王建国', '【姓名001】', 0, meta)]);
   expect(buildRestoreMapping(table).mappingData).toMatchObject({

@@ -1,7 +1,7 @@
 // One finding under review, as every view holds it. Entities are values: a change makes a new one, so that
 // what was worked out from an entity may be remembered for as long as the entity lives.
 
-import type { PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
+import type { OcrTextCorrection, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import type { ReviewState } from '#shared/workspace/drafts.ts';
 
@@ -20,67 +20,27 @@ export interface EntityReviewState {
   note?: string;
 }
 
-export interface OcrTextCorrection {
-  recognizedText: string;
-  correctedText: string;
-  /** The type before the first correction. */
-  originalType: string;
-  correctedType: string;
-  source: 'manual-draw' | 'highlight-context-menu';
-  /** ISO 8601; empty when unknown. */
-  correctedAt: string;
-}
-
-/** What detection says about a finding, and what the review adds to that. */
+/** What detection says about a finding, and what the review adds to that for as long as it lasts. */
 export interface ReviewEntityMeta extends PIIMatchMeta {
   // Decisions
   reviewState?: EntityReviewState;
-  /** "occurrence": the decision holds for this place only. */
-  reviewDecisionScope?: string;
   hiddenByType?: boolean;
   hiddenTypeWasUserAdded?: boolean;
-  reviewTypeAdded?: boolean;
   /** Of an addition: what recognition has found at its very place since. It stays when the addition is taken back. */
   found?: ReviewEntity;
-  ocrTextCorrection?: OcrTextCorrection;
-  recognizedText?: string;
   normalizedText?: string;
-  canonicalKey?: string;
-  restoreOriginal?: string;
-  textHash?: string;
 
-  // Word
-  /** Where the finding stood when it was first taken into review. */
-  docxRecognitionOccurrenceKey?: string;
-  invalidOccurrence?: boolean;
-  noteId?: number;
-  noteOccurrenceIndex?: number;
-  imagePath?: string;
-  imageBbox?: PageBox;
-  imageDisplayRatioBbox?: PageBox;
-  imageWidth?: number;
-  imageHeight?: number;
-  imageDomId?: string;
-  imageDomIndex?: number;
-  imageAnnotationSource?: string;
-  manualRegionOnly?: boolean;
-  manualRegionId?: string;
-  ocrOccurrenceIndex?: number;
+  // Place
+  /** Why it is an `invalidOccurrence`. */
   invalidReason?: string;
-
-  // Markdown
-  markdownSourceStart?: number;
-  markdownSourceEnd?: number;
-  markdownScanStart?: number;
-  markdownScanEnd?: number;
-  markdownSourceExact?: boolean;
-
-  // PDF and pictures
-  shape?: string;
-  /** Its boxes before the user first dragged one, in page units. */
-  movedFrom?: PageBox[];
-  textSource?: string;
-  textAnchorStatus?: string;
+  ocrLineText?: string;
+  /** Its boxes are those of the page's text. */
+  textLayerBbox?: boolean;
+  textLayerRefined?: boolean;
+  regionAmountPrecise?: boolean;
+  /** Of a region that was drawn once for many pages. */
+  samePositionBatchId?: string;
+  samePositionSourcePageNumber?: number;
 }
 
 export interface ReviewEntity {

@@ -1,5 +1,7 @@
 // What the application and the program that masks Word documents tell each other.
 
+import type { PIIMatchMeta } from '../entities/pii-match.ts';
+
 /** One reviewed finding. */
 export interface DocxMaskEntity {
   text?: string;
@@ -8,7 +10,7 @@ export interface DocxMaskEntity {
   masked?: string;
   type?: string;
   region?: string;
-  meta?: Record<string, unknown>;
+  meta?: PIIMatchMeta;
 }
 
 /** The regions that the reviewed text doesn't tell apart. A finding with the region "main" belongs to all three. */

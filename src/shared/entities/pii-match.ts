@@ -1,4 +1,5 @@
-import type { PageBox } from '../geometry/boxes.ts';
+import type { PageBox, Rect } from '../geometry/boxes.ts';
+import type { PdfRegionEvidence } from '../pdf/canonical-sidecar.ts';
 import type { FindingSource } from './finding-source.ts';
 
 /** A stretch of a text in UTF-16 code units, `end` exclusive. */
@@ -66,16 +67,288 @@ export interface GlossaryEvidence {
   confirmationSource?: string;
 }
 
+/** What the structure of a table says about a name that the model found in it. */
+export interface StructuralEvidence {
+  source?: string;
+  label?: string;
+  matchMode?: string;
+  definedFullOrg?: string;
+}
+
+/** Whether boxes were found for every part of a text that was read from a picture. */
+export interface SpanCoverage {
+  complete: boolean;
+  requiredFragments?: number;
+  coveredFragments?: number;
+  reason?: string;
+}
+
+/** What recognition read, and what the user says it is. */
+export interface OcrTextCorrection {
+  recognizedText: string;
+  correctedText: string;
+  /** The type before the first correction. */
+  originalType: string;
+  correctedType: string;
+  source: 'manual-draw' | 'highlight-context-menu';
+  /** ISO 8601; empty when unknown. */
+  correctedAt: string;
+}
+
+// The notes on a finding are grouped by how far they go. Whoever adds one to a group that is saved has to name it in the
+// list of that group too, or the list doesn't compile.
+
+/** Go with every export and into every review file: `EXPORTED_META`. */
+export interface ExportedMeta {
+  // What it is
+  /** The part of the document: "body", "table", "image_ocr" and the like. */
+  region?: string;
+  /** Of an organisation that goes by a short name here. */
+  fullName?: string;
+  /** The document itself says so. Only reviews of earlier versions hold this. */
+  definedInDocument?: boolean;
+  /** The type under which its pseudonym is numbered. */
+  pseudonymBaseType?: string;
+  /** Of an amount, when it is written apart from it. */
+  unit?: string;
+  evidence?: MatchEvidence;
+  /** Only its box is masked: its text is a label, or stands in a picture. */
+  no_text_replace?: boolean;
+
+  // What the user did to it
+  /** "occurrence": the decision holds for this place only. */
+  reviewDecisionScope?: string;
+  rangeAdjusted?: boolean;
+  userAdjusted?: boolean;
+  recognizedText?: string;
+  ocrTextCorrection?: OcrTextCorrection;
+  /** Whether its text is that of the page or was read from a picture. */
+  textSource?: string;
+
+  // Where it stands in a note or a picture of a Word file
+  noteId?: number;
+  noteOccurrenceIndex?: number;
+  imagePath?: string;
+  /** "manual_input" for what the user drew. */
+  imageAnnotationSource?: string;
+  imageDomId?: string;
+  imageDomIndex?: number;
+  imageWidth?: number;
+  imageHeight?: number;
+  imageBbox?: Rect;
+  imageDisplayRatioBbox?: Rect;
+  /** The `imageBbox` of reviews of earlier versions. */
+  bboxOriginal?: Rect;
+
+  // Where it stands on a page
+  bbox?: PageBox;
+  bboxes?: PageBox[];
+  /** Of the boxes; without one they are measured as `PageBox` says. */
+  bboxCoordinateSpace?: string;
+  shape?: string;
+  ocrImageWidth?: number;
+  ocrImageHeight?: number;
+  /** Added to the height at which the mask is drawn. */
+  verticalOffset?: number;
+}
+
+/** Stay in the review files of all kinds of document: `KEPT_META`. */
+export interface StoredMeta {
+  /** The detector, when `source` names what a later step made of it. */
+  detectionSource?: FindingSource;
+  ruleTrace?: RuleTraceEntry[];
+  /** The task was told to find this text, as by a capability pack. */
+  forceDetected?: boolean;
+  /** The review made it, where the text of another finding stands again. */
+  syntheticOccurrence?: boolean;
+  /** Its text no longer stands at its place. */
+  invalidOccurrence?: boolean;
+  /** Where the finding stood when it was first taken into review. */
+  docxRecognitionOccurrenceKey?: string;
+  orgPropagationContextGuard?: boolean;
+  documentOccurrenceReconciled?: boolean;
+  /** The pseudonym key of the full name that this text is short for. */
+  canonicalKey?: string;
+  definedFullOrg?: string;
+  /** What a restore writes, when it isn't the text that was found. */
+  restoreOriginal?: string;
+  amountFuzzContextBefore?: string;
+  amountFuzzContextAfter?: string;
+  ocrLineIndex?: number;
+  ocrOccurrenceIndex?: number;
+  /** Also in `PlaceMeta`. */
+  manualRegionOnly?: boolean;
+  manualRegionId?: string;
+}
+
+/** Go with the export of PDF files and pictures, and into their review files: `PLACE_META`. */
+export interface PlaceMeta {
+  /** Only reviews of earlier versions hold boxes as they stood on the screen, with its scale. */
+  __bboxUnits?: string;
+  bboxViewportScale?: number;
+  ocrCropWidthPts?: number;
+  ocrCropHeightPts?: number;
+  ocrTextStart?: number;
+  ocrTextEnd?: number;
+  /** "ok", "approximate" or "missing". */
+  anchorStatus?: string;
+  anchorReason?: string;
+  ocrSpanCoverage?: SpanCoverage;
+  /** Its text is the label of a region that the user drew. */
+  manualRegionOnly?: boolean;
+  /** Of an amount that was read from a region. */
+  regionAmountEvidence?: PdfRegionEvidence;
+}
+
+/** Stay in the review files of PDF files and pictures: `PAGE_META`. */
+export interface StoredPageMeta {
+  // By which a later detection knows it again
+  pdfSourceVersion?: string;
+  pdfSourceOccurrenceId?: string;
+  pdfSourceRole?: string;
+  /** Only reviews of earlier versions hold this. */
+  pdfUserReviewed?: boolean;
+  manual?: boolean;
+  forceDetectUnanchored?: boolean;
+  forceDetectPatternKey?: string;
+
+  // How sure its place is
+  /** In the text: "exact", "normalized" or "bbox-only"; "invalid" in reviews of earlier versions. */
+  textAnchorStatus?: string;
+  /** How the box was obtained; the review page still locates "default" and "block-proportional" ones. */
+  bboxSource?: 'default' | 'text-layer' | 'block-proportional' | 'line-refined' | 'block';
+  ocrTightenedV4?: boolean;
+  /** Its boxes before the user first dragged one, in page units. */
+  movedFrom?: PageBox[];
+
+  // An amount that was read from a region
+  regionAmountBatchId?: string;
+  regionAmountStatus?: string;
+  /** Where its text stands; its mask may lie elsewhere. */
+  regionAmountSourceBbox?: PageBox;
+}
+
+/** How an export writes it. The review decides that anew each time. */
+interface ReplacementMeta {
+  /** The token itself in requests of earlier versions. */
+  pseudonym?: boolean | string;
+  /** In a spreadsheet. */
+  pseudonymToken?: string;
+  /** How it is masked when that is not by a pseudonym. */
+  mixedAction?: string;
+  /** "star-fallback": a document with pseudonyms has none for it. */
+  pseudonymCoverage?: string;
+  subjectId?: string;
+  identityPolicy?: string;
+  amountTier?: string;
+  amountTierFallback?: boolean;
+  amountTierUnchanged?: boolean;
+  pseudonymKey?: string;
+  pseudonymKeySource?: string;
+  /** Whether the review or the export chose the token. */
+  pseudonymSource?: string;
+  /** In the first finding: where several pseudonyms were written as one. */
+  markdownRestoreGroups?: { token: string; original: string }[];
+  pdfRegionCoordinatesUnresolved?: boolean;
+}
+
+/** What table detection knows of the cell. */
+interface TableMeta {
+  tableId?: number;
+  rowIndex?: number;
+  colIndex?: number;
+  markdownTableCellId?: string;
+  cellTextStart?: number;
+  cellTextEnd?: number;
+  /** In the text of the cell without its white space. */
+  cellCompactStart?: number;
+  columnLabel?: string;
+  rowLabel?: string;
+  parentRowLabel?: string;
+  rowHeaderText?: string;
+  colHeaderText?: string;
+  /** What the labels say that the cell holds. */
+  field?: string;
+  columnProfile?: { type: string; hitCount: number; nonEmptyCount: number; ratio: number; colIndex: number };
+
+  // Of an amount in a financial table
+  tableContext?: string;
+  rawValue?: string;
+  normalizedValue?: string;
+  evidenceScore?: number;
+  semanticCategories?: string[];
+
+  // Of what is spread over several cells
+  /** The columns of a signature. */
+  fragmentColumns?: number[];
+  fragmentedBodyText?: string;
+  /** Of an address: which part of how many. */
+  continuationPart?: number;
+  continuationParts?: number;
+
+  // What speaks for it
+  /** The text in which the name model read the cell. */
+  contextId?: string;
+  contextText?: string;
+  ner?: NerVerdict;
+  structuralEvidence?: StructuralEvidence;
+  glossaryEvidence?: GlossaryEvidence;
+  strictGlossaryDefinition?: boolean;
+  definedAliases?: string[];
+  /** All that found the same. */
+  duplicateSources?: FindingSource[];
+
+  // Tables and diagrams that are drawn on a page
+  visualTable?: boolean;
+  visualRelationDiagram?: boolean;
+  heading?: string;
+  structureConfidence?: number;
+  tokenIds?: string[];
+  tableCellBBox?: PageBox;
+  visualTableBBox?: PageBox;
+  visualTableBboxes?: PageBox[];
+  /** Where the box comes from, when the finding itself comes from the text. */
+  geometrySource?: FindingSource;
+  /** "constrained": its boxes were cut at the borders of its cell. */
+  tableBoundaryStatus?: string;
+
+  // A value that is not what it seems: no finding, but a reason to drop one
+  exclusion?: boolean;
+  reason?: string;
+  exclusionReason?: string;
+}
+
+/** What was seen in a picture: a seal, a signature, a face, a code. */
+interface VisualMeta {
+  method?: string;
+  confidenceTier?: string;
+  /** "QRCode" or "Barcode". */
+  format?: string;
+  sealColor?: string;
+  sealShape?: string;
+  sealSubclass?: string;
+  atEdge?: boolean;
+  colorRatio?: number;
+  darkRatio?: number;
+  suggestReview?: boolean;
+}
+
 /**
- * Where a match comes from, where it lies and what it was made of. Table detection and the review screen
- * add fields of their own, which travel with the match untouched.
+ * Where a finding comes from, where it lies and what it was made of. What is declared here itself ends with detection or
+ * with the review at the latest, but for what review files hold in fields of their own: `source`, `sourceChain`,
+ * `operationSource`, `normalizedText` and the review state.
  */
-export interface PIIMatchMeta {
+export interface PIIMatchMeta
+  extends ExportedMeta,
+    StoredMeta,
+    PlaceMeta,
+    StoredPageMeta,
+    ReplacementMeta,
+    TableMeta,
+    VisualMeta {
   // Origin
   source?: FindingSource;
-  detectionSource?: FindingSource;
   operationSource?: string;
-  manual?: boolean;
   ruleId?: string;
   pattern?: string;
   subtype?: string;
@@ -91,40 +364,35 @@ export interface PIIMatchMeta {
   timestamp?: string | number;
 
   // Location
-  region?: string;
   pageNumber?: number;
-  bbox?: PageBox;
-  bboxes?: PageBox[];
   coordinateSpace?: string;
   sourceTextSpace?: string;
   normalizedOriginal?: string;
   normalizedSpan?: TextSpan;
   canonicalSpan?: TextSpan;
-  anchorStatus?: string;
-  anchorReason?: string;
-  /** How the box was obtained; the review page still locates "default" and "block-proportional" ones. */
-  bboxSource?: 'default' | 'text-layer' | 'block-proportional' | 'line-refined' | 'block';
   blockType?: 'table' | 'text';
-  pdfSourceVersion?: string;
-  pdfSourceOccurrenceId?: string;
-  pdfSourceRole?: string;
-  ocrImageWidth?: number;
-  ocrImageHeight?: number;
-  ocrTextStart?: number;
-  ocrTextEnd?: number;
   ocrCropBoxX?: number;
   ocrCropBoxY?: number;
-  ocrCropWidthPts?: number;
-  ocrCropHeightPts?: number;
-  visualTable?: boolean;
-  tableCellBBox?: PageBox;
-  visualTableBBox?: PageBox;
-  visualTableBboxes?: PageBox[];
-  verticalOffset?: number;
+  bboxMappingStatus?: string;
+  /** Whether an estimated box has room for its text. */
+  bboxCoverage?: { valid: boolean; ratio: number; textLength: number; estimatedCapacity: number };
+  bboxRejectedReason?: string;
+  bboxAnchorRecovered?: boolean;
+  /** Read from a picture of a PDF page with text, whatever detector found it there. */
+  transportSource?: string;
+  contextBefore?: string;
+  contextAfter?: string;
+  textHash?: string;
+
+  // Location in a Markdown file: in its source, and in the text that is searched
+  markdownSourceStart?: number;
+  markdownSourceEnd?: number;
+  markdownScanStart?: number;
+  markdownScanEnd?: number;
+  markdownSourceExact?: boolean;
 
   // Lineage
   sourceChain?: SourceChainStep[];
-  evidence?: MatchEvidence;
   seedSource?: string;
   seedStart?: number;
   seedPageNumber?: number;
@@ -134,36 +402,25 @@ export interface PIIMatchMeta {
   isHeader?: boolean;
   isHighFrequency?: boolean;
   occurrenceCompletion?: boolean;
-  documentOccurrenceReconciled?: boolean;
   replacesSpans?: OriginalSpan[];
   supersededBy?: OriginalSpan;
-  orgPropagationContextGuard?: boolean;
   matchMode?: string;
   boundaryNormalizedFrom?: string;
   boundaryNormalizedReason?: string;
+  addressBoundaryExpanded?: boolean;
+  crossLineSuffixCompleted?: boolean;
+  orgFragmentMergedCount?: number;
   truncatedFrom?: string;
   variantFrom?: string;
   formattingNormalized?: boolean;
   formattingSeedSource?: string;
   formattingSubjectVariant?: boolean;
   formattingFieldBounds?: boolean;
-  ner?: NerVerdict;
-  glossaryEvidence?: GlossaryEvidence;
-  definedFullOrg?: string;
-  definedInDocument?: boolean;
-  fullName?: string;
-  ruleTrace?: RuleTraceEntry[];
   workspaceCorrectionId?: string;
-  /** The task was told to find this text, as by a capability pack. */
-  forceDetected?: boolean;
-  forceDetectUnanchored?: boolean;
-  forceDetectPatternKey?: string;
 
   // Review
+  reviewTypeAdded?: boolean;
   isUserAdded?: boolean;
-  userAdjusted?: boolean;
-  rangeAdjusted?: boolean;
-  syntheticOccurrence?: boolean;
   entityId?: string;
   normalized?: string;
   fileName?: string;
@@ -173,8 +430,6 @@ export interface PIIMatchMeta {
   // Debugging
   patternMatch?: string;
   reasoning?: string[];
-
-  [field: string]: unknown;
 }
 
 /** One finding: the record that every detector, strategy and pipeline passes on, up to the page. */

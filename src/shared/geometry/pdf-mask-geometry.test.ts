@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { pdfSafeNumber } from '#main/visual/masks/pdf-safe-number.ts';
 import type { PIIMatch, PIIMatchMeta } from '../entities/pii-match.ts';
 import { joinBoxesByLine } from './joined-boxes.ts';
+import type { ReviewedMatch } from './mask-geometry.ts';
 import {
   convertedBox,
   groupMasksByPage,
@@ -13,7 +14,8 @@ import {
 const PAGE = { width: 600, height: 800, transform: [1, 0, 0, -1, 0, 800] };
 const BOX = { x: 100, y: 100, width: 60, height: 30 };
 
-const match = (meta: PIIMatchMeta) => ({ masked: '【姓名001】', pageNumber: 1, meta }) as PIIMatch;
+const match = (meta: PIIMatchMeta & ReviewedMatch['meta']) =>
+  ({ masked: '【姓名001】', pageNumber: 1, meta }) as PIIMatch;
 
 it.each<[PIIMatchMeta, number[]]>([
   [{ bboxCoordinateSpace: 'pdf-page-top', ocrImageWidth: 1, verticalOffset: 9 }, [100, 100, 60, 30]],

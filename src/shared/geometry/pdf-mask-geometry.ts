@@ -76,7 +76,7 @@ export function normalizeMaskBoxes(matches: Matches, options: MaskBoxOptions = {
 /** Its box is a guess that nobody has corrected. */
 export function hasUnverifiedLocation({ meta }: PIIMatch): boolean {
   if (!meta || meta.rangeAdjusted === true || meta.userAdjusted === true) return false;
-  if ((meta.ocrSpanCoverage as { complete?: boolean } | undefined)?.complete === false) return true;
+  if (meta.ocrSpanCoverage?.complete === false) return true;
   return meta.anchorStatus === 'approximate' && !!meta.anchorReason?.includes(DEFAULT_BOX_REASON);
 }
 

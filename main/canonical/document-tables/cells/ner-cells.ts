@@ -7,7 +7,7 @@ import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isSureScore } from '#main/entities/matches/sure-finding.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
-import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
 import { tableGrids } from '../table-grid.ts';
 import { isTableHeaderWord, type LabelReader } from '../table-labels.ts';
 import { type TableCell, tableCellKey } from '../word/docx-tables.ts';
@@ -148,7 +148,7 @@ function cellMatch(
   context: { contextId: string; text: string },
   found: { type: string; text: string; score: number; version: string },
   sourceKind: string,
-  meta: Record<string, unknown>,
+  meta: PIIMatchMeta,
 ): PIIMatch {
   const { type, text, score, version } = found;
   return {

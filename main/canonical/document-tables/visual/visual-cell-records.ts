@@ -52,8 +52,7 @@ function placeInCell(
 
 /** A match without a place of its own covers its cell. */
 export function placeMatch(match: PIIMatch, cell: VisualTableCell, scan: ScannedText): PIIMatch {
-  const start = match.meta.cellCompactStart as number | undefined;
-  const found = placeInCell(cell, match.original, scan, start);
+  const found = placeInCell(cell, match.original, scan, match.meta.cellCompactStart);
   const { position, meta } = found;
   const isLost = found.textAnchorStatus === 'bbox-only' && found.boxes.length === 0;
   const boxes = isLost ? [cell.bbox] : found.boxes;

@@ -155,7 +155,9 @@ function mergeMatches(existing: PIIMatch, incoming: PIIMatch): PIIMatch {
       ...tableSide?.meta,
       ...provenanceOf(textSide),
       ...(tableSide && { geometrySource: tableSide.meta.source }),
-      duplicateSources: [...new Set([existing.meta.source, incoming.meta.source])].filter(Boolean),
+      duplicateSources: [...new Set([existing.meta.source, incoming.meta.source])].filter(
+        (source) => source !== undefined,
+      ),
     },
   };
   if (tableSide === incoming && !existing.meta.visualTable) {

@@ -37,9 +37,7 @@ export interface TableCell {
 }
 
 /** Names a cell throughout table detection. Matches carry the coordinates of their cell in `meta`. */
-export function tableCellKey(
-  cell: Pick<TableCell, 'tableId' | 'rowIndex' | 'colIndex'> | Record<string, unknown>,
-): string {
+export function tableCellKey(cell: Partial<Pick<TableCell, 'tableId' | 'rowIndex' | 'colIndex'>>): string {
   return `${cell.tableId}:${cell.rowIndex}:${cell.colIndex}`;
 }
 

@@ -95,7 +95,7 @@ function inPageSpace(match: PIIMatch, page: Size, pixelsPerPoint: number | undef
     ...(bboxes && { bboxes: bboxes.flatMap((box) => convert(box, meta) ?? []) }),
   });
   // It stays as it was read when the review brings the others into points.
-  const amountBox = meta.regionAmountSourceBbox as PageBox | undefined;
+  const amountBox = meta.regionAmountSourceBbox;
   const own = converted(match);
   const movedMeta: PIIMatchMeta = {
     ...meta,

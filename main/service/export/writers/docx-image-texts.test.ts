@@ -94,7 +94,15 @@ it('covers every place that the review marked, also several of one entity', () =
 
 it('covers a text that the user corrected where it was read, and names what has no place', () => {
   const lines = [{ text: '覃玉梅', bbox: { x: 0, y: 0, width: 30, height: 10 } }];
-  const corrected = match('覃玉海', { ocrTextCorrection: { recognizedText: '覃玉梅' } });
+  const ocrTextCorrection = {
+    recognizedText: '覃玉梅',
+    correctedText: '覃玉海',
+    originalType: 'name_cn',
+    correctedType: 'name_cn',
+    source: 'manual-draw',
+    correctedAt: '',
+  } as const;
+  const corrected = match('覃玉海', { ocrTextCorrection });
   const matches = [
     corrected,
     match('李四'),

@@ -6,7 +6,7 @@ import { DocxPackage } from '#main/office/reading/docx-package.ts';
 import type { UnmaskedFinding } from '#shared/docx/masking-run.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { boundsOfPoints, cornersOf, isValidRect } from '#shared/geometry/box-math.ts';
-import type { PageBox, Point, Rect } from '#shared/geometry/boxes.ts';
+import type { Point, Rect } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { type Fields, isRecord, numberOf } from '#shared/unknown-values.ts';
 import { readingsOf } from './confirmed-texts.ts';
@@ -261,8 +261,7 @@ export function addReviewedBoxes(
   return [...byPath.values()].filter(({ lines }) => lines.length > 0);
 }
 
-const ownBoxOf = ({ meta }: PIIMatch) =>
-  (meta.imageBbox ?? meta.bboxOriginal) as Partial<PageBox> | undefined;
+const ownBoxOf = ({ meta }: PIIMatch) => meta.imageBbox ?? meta.bboxOriginal;
 
 /** One entity may be marked in several places of a picture, and each has to be covered. */
 const placeKeysOf =

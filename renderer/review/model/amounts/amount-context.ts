@@ -1,5 +1,6 @@
 // The few characters around an amount decide whether it may be rounded: a limit or the end of a range may not.
-import { type Fields, textOf } from '#shared/unknown-values.ts';
+import type { PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { textOf } from '#shared/unknown-values.ts';
 
 const CONTEXT_LENGTH = 32;
 
@@ -11,7 +12,12 @@ export type AmountContext = {
 };
 
 /** An amount context, or the meta of a finding. */
-export type AmountMeta = Readonly<Fields>;
+export type AmountMeta = Readonly<
+  Pick<
+    PIIMatchMeta,
+    'unit' | 'amountFuzzContextBefore' | 'amountFuzzContextAfter' | 'contextBefore' | 'contextAfter'
+  >
+>;
 
 export function amountFuzzContext(meta?: AmountMeta | null): AmountContext {
   const unit = meta?.unit;

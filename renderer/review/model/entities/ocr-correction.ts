@@ -2,9 +2,10 @@
 
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import type { OcrTextCorrection } from '#shared/entities/pii-match.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 import { normalizePattern } from '#shared/workspace/correction-patterns.ts';
-import type { OcrTextCorrection, ReviewEntity } from '../review-entity.ts';
+import type { ReviewEntity } from '../review-entity.ts';
 
 const TEXT_SOURCES = ['pdf_native_text', 'pdf_image_ocr', 'page_ocr'] as const;
 type EntityTextSource = (typeof TEXT_SOURCES)[number];

@@ -57,11 +57,6 @@ export function pagesOfEntity(entity: ReviewEntity): number[] {
   return pages.length > 0 ? [...new Set(pages)] : [entityPageNumber(entity)];
 }
 
-/** In a stored review: it went when its page was turned, which is no verdict on it. Today it leaves the list. */
-export function isVoidedByRotation({ deleted, meta }: IncomingEntity): boolean {
-  return !!deleted && meta?.rotationInvalidated === true;
-}
-
 /** Its text was read, but no export can mask it. */
 export function isUnlocated(entity: ReviewEntity): boolean {
   return isApproximateFallbackBox(entity) || boxesOnPages(entity).length === 0;

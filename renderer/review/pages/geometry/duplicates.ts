@@ -1,9 +1,8 @@
 // Findings that say the same at the same place.
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { areaOf, intersectionArea, scaleRect } from '#shared/geometry/box-math.ts';
-import type { PageBox, PlacedBox, Rect } from '#shared/geometry/boxes.ts';
+import type { PlacedBox, Rect } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { isVoidedByRotation } from '../findings/page-entity.ts';
 import type { MetricsByPage } from '../surface-contract.ts';
 import { boxToPageRect, pageNumberOfBox, storedBoxesOf } from './entity-boxes.ts';
 
@@ -11,7 +10,7 @@ const SAME_CANDIDATE_FROM = 0.5;
 
 /** Where the text stands, which for an amount read from a region may differ from its mask. */
 export function sourceBoxesOf(entity: IncomingEntity, metrics: MetricsByPage): PlacedBox[] {
-  const source = entity.meta?.regionAmountSourceBbox as PageBox | undefined;
+  const source = entity.meta?.regionAmountSourceBbox;
   // That box stays in the pixels that were read, also when the masks have been brought into page units.
   const holder = source ? { ...entity, meta: { ...entity.meta, bboxCoordinateSpace: undefined } } : entity;
   return (source ? [source] : storedBoxesOf(entity)).flatMap((box) => {
@@ -42,10 +41,7 @@ export function absorbMergedCandidates<Candidate extends IncomingEntity>(
     metrics[entity.pageNumber ?? 0]
       ? sourceBoxesOf(entity, metrics)
       : storedBoxesOf(entity).map((box) => asShareOfImage(box, entity));
-  const groups = groupBy(
-    entities.filter((entity) => !isVoidedByRotation(entity)),
-    keyOf,
-  );
+  const groups = groupBy(entities, keyOf);
   return candidates.filter((candidate) => {
     const group = groups.get(keyOf(candidate)) ?? [];
     const [box] = boxesOf(candidate);

@@ -51,8 +51,6 @@ test('a later check adds only what the list lacks at its place', () => {
   const fresh = finding({ bbox: rect(300, 300) });
   const candidates = [finding({ bbox: rect(52, 80) }), fresh, finding({ bbox: rect(301, 300) })];
   expect(absorbMergedCandidates(list, candidates)).toEqual([fresh]);
-  const voided = { ...fresh, deleted: true, meta: { ...fresh.meta, rotationInvalidated: true } };
-  expect(absorbMergedCandidates([voided], [fresh])).toEqual([fresh]);
 });
 
 test('a dragged box stays on its page and keeps a size', () => {

@@ -1,28 +1,57 @@
 // A review keeps much beside a finding. Only what a writer needs goes to the back end.
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import type { PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import type { ExportedMeta, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import type { Fields } from '#shared/unknown-values.ts';
 
-export const EXPORTED_META = [
-  // What it is
-  ...['region', 'fullName', 'definedInDocument', 'pseudonymBaseType', 'unit', 'evidence', 'no_text_replace'],
-  // What the user did to it
-  ...[
-    'reviewDecisionScope',
-    'rangeAdjusted',
-    'userAdjusted',
-    'recognizedText',
-    'ocrTextCorrection',
-    'textSource',
-  ],
-  // Where it stands in a note or a picture
-  ...['noteId', 'noteOccurrenceIndex'],
-  ...['imagePath', 'imageAnnotationSource', 'imageDomId', 'imageDomIndex', 'imageWidth', 'imageHeight'],
-  ...['imageBbox', 'imageDisplayRatioBbox', 'bbox', 'bboxes', 'bboxOriginal', 'bboxCoordinateSpace', 'shape'],
-  ...['ocrImageWidth', 'ocrImageHeight', 'verticalOffset'],
-];
+/** The names of a group of notes. With one missing it doesn't compile, so that none is forgotten here. */
+export function everyFieldOf<Group>(fields: Record<keyof Group, true>): string[] {
+  return Object.keys(fields);
+}
+
+export const EXPORTED_META = everyFieldOf<ExportedMeta>({
+  region: true,
+  fullName: true,
+  definedInDocument: true,
+  pseudonymBaseType: true,
+  unit: true,
+  evidence: true,
+  no_text_replace: true,
+  reviewDecisionScope: true,
+  rangeAdjusted: true,
+  userAdjusted: true,
+  recognizedText: true,
+  ocrTextCorrection: true,
+  textSource: true,
+  noteId: true,
+  noteOccurrenceIndex: true,
+  imagePath: true,
+  imageAnnotationSource: true,
+  imageDomId: true,
+  imageDomIndex: true,
+  imageWidth: true,
+  imageHeight: true,
+  imageBbox: true,
+  imageDisplayRatioBbox: true,
+  bbox: true,
+  bboxes: true,
+  bboxOriginal: true,
+  bboxCoordinateSpace: true,
+  shape: true,
+  ocrImageWidth: true,
+  ocrImageHeight: true,
+  verticalOffset: true,
+});
 /** These say who made a finding, not how it was detected. */
 const OPERATION_SOURCES: readonly unknown[] = ['manual', 'project-panel'];
 const MAX_CHAIN_STEPS = 32;
+
+/** Those of a finding's notes that a list names. */
+export function notesNamedIn(names: readonly string[], meta: PIIMatchMeta): Fields {
+  const notes: Fields = { ...meta };
+  return Object.fromEntries(
+    names.flatMap((field) => (notes[field] === undefined ? [] : [[field, notes[field]]])),
+  );
+}
 
 export function sanitizeExportMeta({ meta, region }: ReviewEntity): PIIMatchMeta {
   const isOperation = OPERATION_SOURCES.includes(meta.source);
@@ -30,9 +59,7 @@ export function sanitizeExportMeta({ meta, region }: ReviewEntity): PIIMatchMeta
   const operationSource = meta.operationSource || (isOperation && meta.source) || (meta.manual && 'manual');
   return {
     ...(region && { region }),
-    ...Object.fromEntries(
-      EXPORTED_META.flatMap((field) => (meta[field] === undefined ? [] : [[field, meta[field]]])),
-    ),
+    ...notesNamedIn(EXPORTED_META, meta),
     ...(source && { source, detectionSource: source }),
     ...(operationSource && { operationSource }),
     ...((operationSource === 'manual' || meta.manual) && { manual: true }),

@@ -16,25 +16,28 @@ import {
 } from '#renderer/review/pages/geometry/entity-boxes.ts';
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, PIIMatchMeta, PlaceMeta } from '#shared/entities/pii-match.ts';
 import { maskShapeOf } from '#shared/geometry/mask-geometry.ts';
+import { everyFieldOf, notesNamedIn } from './export-meta.ts';
 import { type KindExport, keptMatchOf } from './text-kinds.ts';
 
 /** Besides `EXPORTED_META`: what says in which space the boxes are, and how sure. */
-export const PLACE_META = [
-  ...[
-    'bboxViewportScale',
-    '__bboxUnits',
-    'ocrCropWidthPts',
-    'ocrCropHeightPts',
-    'ocrTextStart',
-    'ocrTextEnd',
-  ],
-  ...['anchorStatus', 'anchorReason', 'ocrSpanCoverage', 'manualRegionOnly', 'regionAmountEvidence'],
-];
+export const PLACE_META = everyFieldOf<PlaceMeta>({
+  bboxViewportScale: true,
+  __bboxUnits: true,
+  ocrCropWidthPts: true,
+  ocrCropHeightPts: true,
+  ocrTextStart: true,
+  ocrTextEnd: true,
+  anchorStatus: true,
+  anchorReason: true,
+  ocrSpanCoverage: true,
+  manualRegionOnly: true,
+  regionAmountEvidence: true,
+});
 
 /** Tells the text of an amount that was read from a region apart from the same figure elsewhere. */
-const REGION_META = ['regionAmountBatchId', 'regionAmountSourceBbox'];
+const REGION_META: (keyof PIIMatchMeta)[] = ['regionAmountBatchId', 'regionAmountSourceBbox'];
 
 const canBePainted = (entity: ReviewEntity) =>
   boxesOnPages(entity).length > 0 && !isApproximateFallbackBox(entity);
@@ -57,16 +60,13 @@ function unlocatedOf(masked: readonly ReviewEntity[]): UnlocatedEntity[] {
   );
 }
 
-const fieldsOfMeta = ({ meta }: ReviewEntity, fields: readonly string[]) =>
-  Object.fromEntries(fields.flatMap((field) => (meta[field] === undefined ? [] : [[field, meta[field]]])));
-
 function withPlace(match: PIIMatch, entity: ReviewEntity): PIIMatch {
   const bboxes = boxesOnPages(entity).map((box) => ({ ...box, shape: maskShapeOf(box, entity.meta) }));
   return {
     ...match,
     position: { start: Math.max(0, entity.startOffset), end: Math.max(0, entity.endOffset) },
     pageNumber: bboxes[0].pageNumber,
-    meta: { ...match.meta, ...fieldsOfMeta(entity, PLACE_META), bbox: bboxes[0], bboxes },
+    meta: { ...match.meta, ...notesNamedIn(PLACE_META, entity.meta), bbox: bboxes[0], bboxes },
   };
 }
 
@@ -114,9 +114,9 @@ function withPlaceInText(match: PIIMatch, entity: ReviewEntity): PIIMatch {
         ...match,
         position: { start: Math.max(0, startOffset), end: Math.max(0, endOffset) },
         pageNumber: entityPageNumber(entity),
-        meta: { ...match.meta, ...fieldsOfMeta(entity, PLACE_META) },
+        meta: { ...match.meta, ...notesNamedIn(PLACE_META, entity.meta) },
       };
-  return { ...placed, meta: { ...placed.meta, ...fieldsOfMeta(entity, REGION_META) } };
+  return { ...placed, meta: { ...placed.meta, ...notesNamedIn(REGION_META, entity.meta) } };
 }
 
 function asText(kind: KindExport<PageReviewDraft>): KindExport<PageReviewDraft> {

@@ -1,6 +1,6 @@
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { isVoidedByRotation, toPageEntity } from '#renderer/review/pages/findings/page-entity.ts';
+import { toPageEntity } from '#renderer/review/pages/findings/page-entity.ts';
 import { groupBy } from '#shared/group-by.ts';
 
 import { entityIdentityKey, isDecidedBy, isUserReviewedPdfEntity } from './same-place.ts';
@@ -23,10 +23,7 @@ export function mergePageFindings(
   const kept = current.filter((entity) => !isReplaced(entity));
 
   const pages = new Set(found.map(entityPageNumber));
-  // What a rotation took away was never judged, and must be found again.
-  const neighbours = kept.filter(
-    (entity) => pages.has(entityPageNumber(entity)) && !isVoidedByRotation(entity),
-  );
+  const neighbours = kept.filter((entity) => pages.has(entityPageNumber(entity)));
   const known = new Set(neighbours.map(entityIdentityKey));
   const reviewed = groupBy(neighbours.filter(isUserReviewedPdfEntity), entityPageNumber);
   // The selection names its finding by id.

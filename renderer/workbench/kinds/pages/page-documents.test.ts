@@ -3,7 +3,7 @@ import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import type { VisualCheckMatrix } from '#bridge/contract/visual-check.ts';
 import { openingSelection } from '#renderer/review/components/export-options.ts';
 import { recognitionAction } from '#renderer/review/components/recognition/recognition-status.ts';
-import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { ReviewEntity, ReviewEntityMeta } from '#renderer/review/model/review-entity.ts';
 import { useFurtherRecognition } from '#renderer/workbench/detection/further-recognition.ts';
 import { usePageRechecks } from '#renderer/workbench/detection/page-rechecks.ts';
 import { useDetectionQueue } from '#renderer/workbench/detection/queue.ts';
@@ -42,7 +42,7 @@ const DETECT = 'desensitization:detect-only';
 /** Read at two pixels to the point. */
 const SCANNED = { ocrImageWidth: 1200, ocrImageHeight: 1600, ocrCropWidthPts: 600, ocrCropHeightPts: 800 };
 
-function found(original: string, pageNumber: number, y = 100, meta: PIIMatch['meta'] = {}): PIIMatch {
+function found(original: string, pageNumber: number, y = 100, meta: ReviewEntityMeta = {}): PIIMatch {
   const bbox = { x: 100, y, width: 120, height: 40 };
   const position = { start: y, end: y + original.length };
   return {
@@ -139,12 +139,6 @@ test.each<[string, Partial<ReviewEntity['meta']>, PIIMatch, string[]]>([
     ['李四'],
   ],
   ['another reading of the same characters', {}, found('张叁', 1, 102), []],
-  [
-    'the same again, when only a rotation deleted it',
-    { rotationInvalidated: true },
-    found('张三', 1),
-    ['张三'],
-  ],
 ])('a deleted finding and %s', (_name, meta, newcomer, live) => {
   const [entity] = entitiesOf(found('张三', 1));
   const deleted = { ...entity, deleted: true, meta: { ...entity.meta, ...meta } };

@@ -7,8 +7,9 @@ import {
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
 import type { BatchItem, FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
-import { EXPORTED_META } from '#renderer/workbench/kinds/export/export-meta.ts';
+import { EXPORTED_META, everyFieldOf } from '#renderer/workbench/kinds/export/export-meta.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
+import type { StoredMeta } from '#shared/entities/pii-match.ts';
 import { type Fields, isRecord } from '#shared/unknown-values.ts';
 import type { ReviewOccurrenceAnchorV2 } from '#shared/workspace/anchors.ts';
 import type { DetectionEntity, SchemaEnvelope } from '#shared/workspace/documents.ts';
@@ -25,23 +26,25 @@ export const CONTEXT_LENGTH = 48;
 /** Of the many notes that detection leaves in `meta`, those on which a pseudonym, a mask or a decision depends. */
 const KEPT_META = [
   ...EXPORTED_META,
-  'detectionSource',
-  'ruleTrace',
-  'forceDetected',
-  'syntheticOccurrence',
-  'invalidOccurrence',
-  'docxRecognitionOccurrenceKey',
-  'orgPropagationContextGuard',
-  'documentOccurrenceReconciled',
-  'canonicalKey',
-  'definedFullOrg',
-  'restoreOriginal',
-  'amountFuzzContextBefore',
-  'amountFuzzContextAfter',
-  'ocrLineIndex',
-  'ocrOccurrenceIndex',
-  'manualRegionOnly',
-  'manualRegionId',
+  ...everyFieldOf<StoredMeta>({
+    detectionSource: true,
+    ruleTrace: true,
+    forceDetected: true,
+    syntheticOccurrence: true,
+    invalidOccurrence: true,
+    docxRecognitionOccurrenceKey: true,
+    orgPropagationContextGuard: true,
+    documentOccurrenceReconciled: true,
+    canonicalKey: true,
+    definedFullOrg: true,
+    restoreOriginal: true,
+    amountFuzzContextBefore: true,
+    amountFuzzContextAfter: true,
+    ocrLineIndex: true,
+    ocrOccurrenceIndex: true,
+    manualRegionOnly: true,
+    manualRegionId: true,
+  }),
 ];
 
 export function storedHead({ id, file, selectedRouteKey, systemRouteKey, systemRouteConfidence }: BatchItem) {

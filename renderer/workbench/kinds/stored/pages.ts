@@ -14,8 +14,10 @@ import {
   UNCLEAR_PICTURE,
   unreadPagesOf,
 } from '#renderer/workbench/documents/page-reading.ts';
+import { everyFieldOf, notesNamedIn } from '#renderer/workbench/kinds/export/export-meta.ts';
 import { leavesWithMarkdown, restoreMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 import { PLACE_META } from '#renderer/workbench/kinds/export/page-kinds.ts';
+import type { StoredPageMeta } from '#shared/entities/pii-match.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import { maskShapeOf, normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { restoreOcrCachePages } from '#shared/ocr-cache-pages.ts';
@@ -36,16 +38,29 @@ import {
 /** By which a later detection knows the finding again, and the review what it is. */
 const PAGE_META = [
   ...PLACE_META,
-  ...['pdfSourceVersion', 'pdfSourceOccurrenceId', 'pdfSourceRole', 'pdfUserReviewed', 'manual'],
-  ...['forceDetectUnanchored', 'forceDetectPatternKey', 'textAnchorStatus', 'bboxSource', 'ocrTightenedV4'],
-  ...['regionAmountBatchId', 'regionAmountStatus', 'regionAmountSourceBbox', 'movedFrom'],
+  ...everyFieldOf<StoredPageMeta>({
+    pdfSourceVersion: true,
+    pdfSourceOccurrenceId: true,
+    pdfSourceRole: true,
+    pdfUserReviewed: true,
+    manual: true,
+    forceDetectUnanchored: true,
+    forceDetectPatternKey: true,
+    textAnchorStatus: true,
+    bboxSource: true,
+    ocrTightenedV4: true,
+    regionAmountBatchId: true,
+    regionAmountStatus: true,
+    regionAmountSourceBbox: true,
+    movedFrom: true,
+  }),
 ];
 const SEALS_UNCHECKED = 'seal_manual_review_required';
 
 function storedPageEntity(entity: ReviewEntity): PdfReviewEntity {
   const stored = storedEntity(entity);
-  const { bbox: _box, bboxes: _boxes, ...meta } = stored.meta ?? {};
-  for (const field of PAGE_META) if (entity.meta[field] !== undefined) meta[field] = entity.meta[field];
+  const { bbox: _box, bboxes: _boxes, ...kept } = stored.meta ?? {};
+  const meta = { ...kept, ...notesNamedIn(PAGE_META, entity.meta) };
   const bboxes = boxesOnPages(entity).map((box) => {
     const { x, y, width, height, pageNumber } = box;
     return { x, y, width, height, pageNumber, shape: maskShapeOf(box, entity.meta) };
@@ -61,8 +76,8 @@ function storedPageEntity(entity: ReviewEntity): PdfReviewEntity {
 }
 
 function restoredPageEntity(stored: PdfReviewEntity): ReviewEntity {
-  const entity = restoredEntity(stored);
-  const { startOffset, endOffset, original, ...meta } = entity.meta;
+  const { startOffset, endOffset, original, ...notes } = stored.meta ?? {};
+  const entity = restoredEntity({ ...stored, meta: notes });
   const bboxes: PageBox[] = stored.bboxes?.length ? stored.bboxes : stored.bbox ? [stored.bbox] : [];
   const span = { start: Number(startOffset ?? -1), end: Number(endOffset ?? -1) };
   return {
@@ -72,7 +87,7 @@ function restoredPageEntity(stored: PdfReviewEntity): ReviewEntity {
     endOffset: span.end,
     ...(span.start >= 0 && { position: span }),
     pageNumber: stored.pageNumber,
-    meta: { ...meta, ...(bboxes.length > 0 && { bbox: bboxes[0], bboxes }) },
+    meta: { ...entity.meta, ...(bboxes.length > 0 && { bbox: bboxes[0], bboxes }) },
   };
 }
 

@@ -6,7 +6,7 @@ import { getSafeTempDir } from '#main/base/paths.ts';
 import { taskPowerState } from '#main/base/task-power-state.ts';
 import { splitMatchToGranular } from '#main/engine/granular-split/granular-split.ts';
 import { detectDocumentType } from '#main/engine/granular-split/split-document-type.ts';
-import { matchesToMaskRegions, type OcrSpanCoverage } from '#main/ocr/pages/match-location.ts';
+import { matchesToMaskRegions } from '#main/ocr/pages/match-location.ts';
 import { throwIfOcrAborted } from '#main/ocr/runner/ocr-abort.ts';
 import { oneAhead, renderPageImages } from '#main/pdf/render/page-images.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
@@ -125,7 +125,7 @@ async function scanPage(
 }
 
 function isPartlyCovered({ meta }: PIIMatch): boolean {
-  return (meta.ocrSpanCoverage as OcrSpanCoverage | undefined)?.complete === false;
+  return meta.ocrSpanCoverage?.complete === false;
 }
 
 async function masked(image: PdfPageImage, regions: readonly MaskRegion[]): Promise<PdfPageImage> {

@@ -65,8 +65,7 @@ function recordOf(entity: PageFinding, index: number): ConflictRecord {
 }
 
 export function buildConflictRecords(entities: readonly PageFinding[]): ConflictRecord[] {
-  const isGone = ({ deleted, rejected, meta }: PageFinding) =>
-    deleted || rejected || meta?.deleted || meta?.rejected;
+  const isGone = ({ deleted, rejected }: PageFinding) => deleted || rejected;
   return entities.map(recordOf).filter(({ entity, textNorm }) => textNorm && !isGone(entity));
 }
 

@@ -1,6 +1,6 @@
 // Finds a text in the whole document, in the file's own text and on the recognised pages, and adds findings there.
 import { applyOcrTextCorrection } from '#renderer/review/model/entities/ocr-correction.ts';
-import type { OcrTextCorrection, ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { toPageEntity } from '#renderer/review/pages/findings/page-entity.ts';
 import { searchOcrPages } from '#renderer/review/pages/search/ocr-search.ts';
 import type { TextPlace } from '#renderer/review/pages/surface-contract.ts';
@@ -8,6 +8,7 @@ import { useFeedback } from '#renderer/review/screen/feedback.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { OcrTextCorrection } from '#shared/entities/pii-match.ts';
 import { manualEntity } from '../manual-entity.ts';
 import type { ToolContext } from '../tool-context.ts';
 import {
