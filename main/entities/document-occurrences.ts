@@ -7,6 +7,7 @@ import {
 import type { OriginalSpan, PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { clamp } from '#shared/numbers.ts';
+import { isUserSource } from '#shared/workspace/finding-origin.ts';
 import { findPatternMatches } from './literal-finder.ts';
 import { contains, MatchList } from './matches/match-list.ts';
 import { isPartOfOther } from './matches/part-of-other.ts';
@@ -52,10 +53,7 @@ function isUserMatch({ meta }: PIIMatch): boolean {
   if (!meta) return false;
   const isMarked =
     meta.isUserAdded || meta.manual || meta.userAdjusted || meta.rangeAdjusted || meta.syntheticOccurrence;
-  return (
-    Boolean(isMarked) ||
-    [meta.source, meta.operationSource].some((source) => source === 'user' || source === 'manual')
-  );
+  return Boolean(isMarked) || [meta.source, meta.operationSource].some(isUserSource);
 }
 
 /** 太子奶: no ending tells that it is a company, but the name model is nearly sure. */

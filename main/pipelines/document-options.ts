@@ -1,7 +1,7 @@
 import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { InputDocumentKind } from '#shared/file-kinds.ts';
-import type { OcrPage } from '#shared/ocr-page.ts';
+import type { OcrPage, ReadPicture } from '#shared/ocr-page.ts';
 import type { PipelinePageCallback, PipelineProgressCallback } from './pipeline-events.ts';
 
 export type DocumentKind = Exclude<InputDocumentKind, 'unsupported'>;
@@ -35,6 +35,8 @@ export interface PdfOptions extends DocumentOptions {
   pageNumbers?: number[];
   /** Pages that an earlier run has recognised. */
   earlierPages?: OcrPage[];
+  /** Pictures that an earlier run has recognised, on whichever page. */
+  earlierPictures?: ReadPicture[];
   manualPageRotations?: Record<number, number>;
   onPageProcessed?: PipelinePageCallback;
   pdfDocumentTotalPages?: number;

@@ -9,6 +9,18 @@ export interface OcrPageLine {
   charBoxes?: SourceCharBox[];
 }
 
+export interface PlacedOcrLine extends OcrPageLine {
+  bbox: Rect;
+}
+
+/** What was read in one picture of a page, so that a later run need not read it again. */
+export interface ReadPicture {
+  /** Of its pixels, and of the engine that has read them. */
+  key: string;
+  /** In the pixels of the picture. */
+  lines: PlacedOcrLine[];
+}
+
 /** The recognised text of one page; its size and every box are in the pixels of the picture that was read. */
 export interface OcrPage {
   pageNumber: number;
@@ -17,6 +29,8 @@ export interface OcrPage {
   pageHeight?: number;
   lines: OcrPageLine[];
   words?: OcrPageLine[];
+  /** Of a page with text of its own, whose lines don't tell what was read in a picture and what the file says. */
+  pictures?: ReadPicture[];
 }
 
 /** Along the nearest axis. A page that was read turned is kept as it stands in the file, so its lines run any way. */

@@ -6,6 +6,7 @@ import {
 } from '#main/entities/organisations/org-surface-tiers.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { isUserSource } from '#shared/workspace/finding-origin.ts';
 import { isJudgmentLike } from '../routing/judgment-text.ts';
 import { findEveryOccurrence } from '../text/literal-occurrences.ts';
 import { SpanIndex } from '../text/span-index.ts';
@@ -28,7 +29,6 @@ const MAX_CONFIDENCE = 0.95;
 const MIN_SHORT_FORM_HITS = 2;
 /** Shorter names turn up by chance once the blanks of a text are gone. */
 const MIN_BROKEN_SURFACE = 4;
-const USER_SOURCES = /^(?:manual|user|project-panel)/;
 
 /** Adds every further occurrence of the organisation names that the detectors confirmed. */
 export function propagateOrgConsistency(
@@ -116,7 +116,7 @@ function guardSeeds(
 ): void {
   matches.forEach((match, index) => {
     if (!seeds.has(match) || !surfaces.has(match.original.trim())) return;
-    if (USER_SOURCES.test(match.meta?.operationSource || match.meta?.source || '')) return;
+    if (isUserSource(match.meta?.operationSource || match.meta?.source)) return;
     matches[index] = { ...match, meta: { ...match.meta, orgPropagationContextGuard: true } };
   });
 }

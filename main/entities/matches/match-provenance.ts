@@ -9,9 +9,7 @@ import type {
 import { intersectBoxes, isValidRect } from '#shared/geometry/box-math.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import { isObject } from '#shared/unknown-values.ts';
-
-/** Sources that name the hand behind a match instead of its detector. */
-const PROTECTED_MATCH_SOURCES = new Set(['manual', 'project-panel']);
+import { isUserSource } from '#shared/workspace/finding-origin.ts';
 
 const MAX_CHAIN_STEPS = 16;
 const MAX_SNAPSHOT_BOXES = 8;
@@ -114,7 +112,8 @@ function withAlignedBoxes(match: PIIMatch): PIIMatch {
 export function withNormalizedProvenance(match: PIIMatch): PIIMatch {
   const given: PIIMatchMeta = match.meta ?? {};
   const source = trimmed(given.source);
-  const byHand = source && PROTECTED_MATCH_SOURCES.has(source) ? source : undefined;
+  // It names the hand behind the match instead of its detector.
+  const byHand = isUserSource(source) ? source : undefined;
   const operationSource =
     trimmed(given.operationSource) ?? byHand ?? (given.manual === true ? 'manual' : undefined);
   const detectionSource = (trimmed(given.detectionSource) ??

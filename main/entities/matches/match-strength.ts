@@ -5,6 +5,7 @@ import {
   isWorkspaceCorrectionForceDetectMatch,
 } from '#shared/user-rules/forced-finding.ts';
 import { withoutSpace } from '#shared/without-space.ts';
+import { isUserSource } from '#shared/workspace/finding-origin.ts';
 import { words } from '../word-matching.ts';
 import { contains } from './match-list.ts';
 import { matchSpan } from './match-location.ts';
@@ -36,8 +37,6 @@ const MATCH_TYPE_PRIORITY: ReadonlyMap<string, number> = new Map(Object.entries(
 /** 1000050001202305061122334455: a table may take the number of a payment for its amount, which the user may want to see. */
 const TOO_LONG_FOR_AMOUNT = /^\d{16,}$/;
 
-const HAND_MADE = new Set(['manual', 'user', 'project-panel', 'workspace-correction']);
-
 /** Of two findings of one of these types the longer one has all the digits. */
 const LONGER_IS_STRONGER = new Set(['contract_amount', 'id_card', 'bank_card', 'uscc']);
 
@@ -57,7 +56,7 @@ export function looksLikeOrgName(text: string): boolean {
 function matchPriority(match: PIIMatch): number {
   if (isWorkspaceCorrectionForceDetectMatch(match)) return 1200;
   if (isRuleSetForceDetectMatch(match)) return 1100;
-  if (match.meta?.manual === true || HAND_MADE.has(match.meta?.operationSource?.trim() ?? '')) return 1000;
+  if (match.meta?.manual === true || isUserSource(match.meta?.operationSource?.trim())) return 1000;
   if (match.type === 'contract_amount' && TOO_LONG_FOR_AMOUNT.test(match.original ?? ''))
     return OTHER_PRIORITY;
   return MATCH_TYPE_PRIORITY.get(match.type) ?? OTHER_PRIORITY;

@@ -2,6 +2,7 @@ import type { AnchorStatus } from '#shared/docx/structured-input.ts';
 import type { PIIMatch, PositionSnapshot } from '#shared/entities/pii-match.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import { type Fields, isRecord, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { isUserSource } from '#shared/workspace/finding-origin.ts';
 
 interface EntitySourceStep {
   phase: string;
@@ -36,14 +37,8 @@ export interface MinimalDetectionEntity {
   meta: Record<string, unknown>;
 }
 
-const MANUAL_OPERATION_SOURCES: ReadonlySet<string> = new Set([
-  'manual',
-  'user',
-  'project-panel',
-  'project_panel',
-  'imported_feedback',
-  'auto_rule',
-]);
+/** Beside the user's own. */
+const FURTHER_OPERATIONS: readonly string[] = ['project_panel', 'imported_feedback', 'auto_rule'];
 
 const ANCHOR_STATUSES: readonly string[] = ['ok', 'approximate', 'missing'];
 const MOST_BOXES = 8;
@@ -88,7 +83,7 @@ interface Sources {
 
 function readSources(match: Fields, meta: Fields): Sources {
   const source = filledTextOf(meta.source);
-  const isManual = source !== undefined && MANUAL_OPERATION_SOURCES.has(source);
+  const isManual = source !== undefined && (isUserSource(source) || FURTHER_OPERATIONS.includes(source));
   return {
     operationSource:
       filledTextOf(meta.operationSource) ??

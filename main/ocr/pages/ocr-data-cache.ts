@@ -18,12 +18,15 @@ export interface CacheStats {
 
 export function estimateOcrPagesBytes(pages: readonly StoredOcrPage[]): number {
   let bytes = 0;
-  for (const { ocrText = '', lines = [], words = [] } of pages) {
-    bytes += 256 + 2 * ocrText.length + 192 * words.length;
-    for (const { text, charBoxes = [] } of lines) bytes += 192 + 2 * text.length + 96 * charBoxes.length;
+  for (const { ocrText = '', lines = [], words = [], pictures = [] } of pages) {
+    bytes += 256 + 2 * ocrText.length + 192 * (words.length + pictures.length);
+    for (const { text, charBoxes = [] } of [...lines, ...pictures.flatMap((picture) => picture.lines)])
+      bytes += 192 + 2 * text.length + 96 * charBoxes.length;
   }
   return Math.max(MIN_ESTIMATE, bytes);
 }
+
+const withoutPictures = ({ pictures: _, ...page }: StoredOcrPage): StoredOcrPage => page;
 
 export class OcrDataCache {
   /** Oldest write first; reading changes nothing. */
@@ -37,13 +40,23 @@ export class OcrDataCache {
   /** Pages that alone exceed the budget are not kept, and cost the other documents nothing. */
   set(key: string, pages: StoredOcrPage[]): void {
     this.delete(key);
-    const bytes = estimateOcrPagesBytes(pages);
-    if (bytes > MAX_BYTES) return;
-    this.#entries.set(key, { pages, bytes });
-    this.#bytes += bytes;
+    if (estimateOcrPagesBytes(pages.map(withoutPictures)) > MAX_BYTES) return;
+    this.#keep(key, pages);
+    // Pictures only save the next run time, so they go before any page does.
+    for (const [held, { pages: full }] of this.#entries) {
+      if (this.#bytes <= MAX_BYTES) break;
+      this.#keep(held, full.map(withoutPictures));
+    }
     while (this.#entries.size > MAX_ENTRIES || this.#bytes > MAX_BYTES) {
       this.delete(this.#entries.keys().next().value!);
     }
+  }
+
+  /** In the place that its key has, if any. */
+  #keep(key: string, pages: StoredOcrPage[]): void {
+    const bytes = estimateOcrPagesBytes(pages);
+    this.#bytes += bytes - (this.#entries.get(key)?.bytes ?? 0);
+    this.#entries.set(key, { pages, bytes });
   }
 
   /** Adds one page, or replaces the one with its number. */

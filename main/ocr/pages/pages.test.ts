@@ -94,6 +94,14 @@ it('keeps pages in order, and drops the document that was written first', () => 
   expect([cache.get('first'), cache.stats().estimatedBytes]).toEqual([undefined, 50 * 1024]);
 });
 
+it('lets go of what was read in pictures before it drops a page', () => {
+  const cache = new OcrDataCache();
+  const line = { text: 'x'.repeat(40 * 1024 * 1024), bbox: { x: 0, y: 0, width: 1, height: 1 } };
+  const page = { pageNumber: 1, pictures: [{ key: 'a', lines: [line] }] };
+  for (const key of ['first', 'last']) cache.set(key, [page]);
+  expect([cache.get('first'), cache.get('last')]).toEqual([[{ pageNumber: 1 }], [page]]);
+});
+
 describe('pictures', () => {
   it.each([
     [600, 400, 1200, 800],

@@ -4,7 +4,7 @@ import { localName, readXml } from '#main/base/xml/xml-reader.ts';
 import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
 import type { DocxPlace, UnmaskedFinding } from '#shared/docx/masking-run.ts';
 import { DocxPackage } from '../reading/docx-package.ts';
-import { normalizeText } from '../reading/folded-text.ts';
+import { foldedText } from '../reading/folded-text.ts';
 import { type PartRole, readPartRoles } from '../reading/part-roles.ts';
 
 /** One occurrence that the user confirmed. */
@@ -95,7 +95,7 @@ export function findUnmaskedInText(
 ): UnmaskedFinding[] {
   const groups = groupByText(findings.filter(({ region }) => placeOf(region)));
   const texts = [...groups.keys()];
-  const [before, after] = [input, output].map((text) => countPatternOccurrences(normalizeText(text), texts));
+  const [before, after] = [input, output].map((text) => countPatternOccurrences(foldedText(text), texts));
   const inReplacements = countInReplacements(findings, texts);
   return [...groups].flatMap(([folded, group]): UnmaskedFinding[] => {
     const kept = Math.max(0, (before.get(folded) ?? 0) - group.length);
@@ -106,14 +106,14 @@ export function findUnmaskedInText(
 
 /** 001 in 【姓名001】 is no remainder of a finding 001. */
 function countInReplacements(findings: readonly ConfirmedFinding[], texts: readonly string[]) {
-  const written = findings.map(({ replacement }) => normalizeText(replacement)).join(APART);
+  const written = findings.map(({ replacement }) => foldedText(replacement)).join(APART);
   return countPatternOccurrences(written, texts);
 }
 
 function groupByText(findings: readonly ConfirmedFinding[]): Map<string, ConfirmedFinding[]> {
   const groups = new Map<string, ConfirmedFinding[]>();
   for (const finding of findings) {
-    const folded = normalizeText(finding.text);
+    const folded = foldedText(finding.text);
     const group = groups.get(folded);
     if (group) group.push(finding);
     else if (folded) groups.set(folded, [finding]);
@@ -151,7 +151,7 @@ function countByPlace(
       const parts = (pieces.get(place) ?? []).map((part) =>
         acrossParagraphs ? part.replaceAll(APART, '') : part,
       );
-      counts.set(key, countPatternOccurrences(normalizeText(parts.join(APART)), texts));
+      counts.set(key, countPatternOccurrences(foldedText(parts.join(APART)), texts));
     }
     return counts.get(key)?.get(text) ?? 0;
   };

@@ -20,6 +20,11 @@ describe('one token per entity', () => {
       ['【姓名001】', '【姓名001】', '【姓名002】'],
     ],
     [
+      'whatever dot stands in it',
+      [match('name_cn', '阿里·木'), match('name_cn', '阿里•木')],
+      ['【姓名001】', '【姓名001】'],
+    ],
+    [
       'and the choices of the review stay, wherever they stand',
       [match('name_cn', '张三'), match('name_cn', '李四'), chosen('name_cn', '李四', '【姓名001】')],
       ['【姓名002】', '【姓名001】', '【姓名001】'],

@@ -6,6 +6,7 @@ import {
   type PseudonymToken,
   type PseudonymType,
 } from '#shared/entities/pseudonym-token.ts';
+import { spellingOfKey } from '#shared/entities/spelling.ts';
 import { textOf } from '#shared/unknown-values.ts';
 import { PseudonymGenerator } from './pseudonym-generator.ts';
 
@@ -72,7 +73,7 @@ export class Pseudonymizer {
   }
 
   #tokenOf({ type, identity }: PseudonymIdentity, chosen?: PseudonymToken): PseudonymToken {
-    const key = `${type}:${identity}`;
+    const key = spellingOfKey(`${type}:${identity}`);
     const token = this.#tokens.get(key) ?? chosen ?? this.#generator.generate(type);
     this.#tokens.set(key, token);
     return token;

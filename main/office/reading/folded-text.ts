@@ -27,7 +27,7 @@ export function foldedCodeAt(text: string, index: number): number {
   return code === ELLIPSIS && foldedCode(text.charCodeAt(index - 1)) === ELLIPSIS ? 0 : code;
 }
 
-export function normalizeText(text: string): string {
+export function foldedText(text: string): string {
   let out = '';
   for (let index = 0; index < text.length; index++) {
     const code = foldedCodeAt(text, index);

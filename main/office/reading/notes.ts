@@ -1,7 +1,7 @@
 import { localName, readXml } from '#main/base/xml/xml-reader.ts';
 import { clamp } from '#shared/numbers.ts';
 import { DocxPackage } from './docx-package.ts';
-import { normalizeText } from './folded-text.ts';
+import { foldedText } from './folded-text.ts';
 import { type PartRole, readPartRoles } from './part-roles.ts';
 import { joinParagraphs, readStory, type StoryNote, type StoryParagraph } from './story.ts';
 
@@ -135,7 +135,7 @@ export function docxNoteLocation(text: string, offset: number, original?: string
 
 /** The masking script counts the same way to find the occurrence that is meant. */
 function countNoteOccurrences(text: string, needle: string): number {
-  const wanted = normalizeText(needle);
+  const wanted = foldedText(needle);
   if (!wanted) return 0;
-  return normalizeText(text).split(wanted).length - 1;
+  return foldedText(text).split(wanted).length - 1;
 }

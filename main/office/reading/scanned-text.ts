@@ -1,7 +1,7 @@
 // The text that detection scans: the body of a Word file, then what stands around it, one block after the other.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { DocxCompatibilityError } from './docx-error.ts';
-import { normalizeText } from './folded-text.ts';
+import { foldedText } from './folded-text.ts';
 import { docxNoteLocation } from './notes.ts';
 
 /** Some seven thousand pages. A small file can unpack to far more, and the search through that would end the process. */
@@ -106,7 +106,7 @@ export function withoutLinePrefixes(
 /** Some rules join the lines of what they find, but the export crosses a paragraph's end only where a finding does. */
 export function withLineBreaks(match: PIIMatch, text: string): PIIMatch {
   const written = text.slice(match.position.start, match.position.end);
-  const isJoined = written.includes('\n') && normalizeText(written) === normalizeText(match.original);
+  const isJoined = written.includes('\n') && foldedText(written) === foldedText(match.original);
   return isJoined ? { ...match, original: written } : match;
 }
 

@@ -2,20 +2,17 @@
 import { localName, readXml } from '#main/base/xml/xml-reader.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { DocxPackage } from './docx-package.ts';
-import { foldedCodeAt, normalizeText } from './folded-text.ts';
+import { foldedCodeAt, foldedText } from './folded-text.ts';
 import { readPartRoles } from './part-roles.ts';
 
 /** Each text with the characters of its first place in the document, and its own blanks. Only those that differ. */
 export function findTypedForms(bytes: Uint8Array, texts: readonly string[]): Map<string, string> {
   const whole = readTypedText(new DocxPackage(bytes));
   const typed = withoutIgnored(whole);
-  const places = findPatternMatches(
-    normalizeText(whole),
-    [...new Set(texts.map(normalizeText))].filter(Boolean),
-  );
+  const places = findPatternMatches(foldedText(whole), [...new Set(texts.map(foldedText))].filter(Boolean));
   const forms = new Map<string, string>();
   for (const text of texts) {
-    let next = places.get(normalizeText(text))?.[0]?.start;
+    let next = places.get(foldedText(text))?.[0]?.start;
     if (next === undefined) continue;
     let form = '';
     for (let index = 0; index < text.length; index++)

@@ -13,10 +13,11 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import { isValidRect } from '#shared/geometry/box-math.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
-import { isRejectedMatch, matchBoxes } from '#shared/geometry/mask-geometry.ts';
+import { matchBoxes } from '#shared/geometry/mask-geometry.ts';
 import type { CanonicalDocumentSidecar, PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
 import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
 import { normalizeRegionAmount, sharedRegionShare } from '#shared/pdf/region-amount-rules.ts';
+import { isRejectedEntity, isUserSource } from '#shared/workspace/finding-origin.ts';
 
 const SHA256_HEX = /^[0-9a-f]{64}$/;
 /** The share of the larger box from which two boxes show the same amount. */
@@ -131,7 +132,7 @@ export function assertPdfTextAnchors(
 
 function isAccepted(match: PIIMatch): boolean {
   const { deleted, rejected } = match as { deleted?: unknown; rejected?: unknown };
-  return !deleted && !rejected && !isRejectedMatch(match);
+  return !deleted && !rejected && !isRejectedEntity(match);
 }
 
 /** The same amount may have been found in the text and again in a region that the user selected. */
@@ -176,8 +177,6 @@ function showSamePlace(first: PIIMatch, second: PIIMatch): boolean {
 
 // Matches without a place on the page
 
-const MANUAL_SOURCES: readonly unknown[] = ['manual', 'user', 'manual_batch', 'project-panel'];
-
 /** Found by the detectors, but nobody knows where: masking would leave them readable. */
 function unlocatedAutomaticMatches(matches: readonly PIIMatch[]): PIIMatch[] {
   return matches.filter(({ meta, bbox, bboxes }) => {
@@ -186,7 +185,7 @@ function unlocatedAutomaticMatches(matches: readonly PIIMatch[]): PIIMatch[] {
       meta.userAdjusted === true ||
       meta.rangeAdjusted === true ||
       meta.manual === true ||
-      MANUAL_SOURCES.includes(meta.operationSource);
+      isUserSource(meta.operationSource);
     const boxes = [meta.bbox, bbox, ...(meta.bboxes ?? []), ...(bboxes ?? [])];
     return !isManual && !boxes.some((box) => box && box.width > 0 && box.height > 0);
   });

@@ -76,11 +76,12 @@ export async function seedOcrResults(source: ResolvedSource, ocr: SourceOcrServi
   const bufferHash = shortHash(sha256(source.buffer));
   const key = ocr.results.generateKey(bufferHash, scope?.keySuffix);
   if (ocr.results.get(key)) return;
+  const pages = stored.map(toResultPage);
   ocr.results.set(key, {
     bufferHash,
     fileName: source.fileName,
-    pages: stored.map(toResultPage),
+    pages,
     cachedAt: Date.now(),
-    estimatedBytes: estimateOcrPagesBytes(stored),
+    estimatedBytes: estimateOcrPagesBytes(pages),
   });
 }

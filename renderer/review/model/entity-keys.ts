@@ -7,7 +7,6 @@ import {
   normalizeEntityIdentityText,
 } from '#shared/entities/identity-text.ts';
 
-export const normalizeText = normalizeEntityIdentityText;
 export const normalizeEntityText = identityTextOfType;
 export const normalizeEntityKey = normalizeEntityIdentityKey;
 
@@ -17,7 +16,7 @@ const EAST_ASIAN = /[\u4e00-\u9fff\u3400-\u4dbf\u3040-\u30ff\uac00-\ud7af\u3001-
 /** Like the key form, but a name in Latin script keeps its inner blanks. */
 export function normalizeComparableText(text?: string | null): string {
   const trimmed = (text ?? '').replace(OUTER_BLANKS, '');
-  return EAST_ASIAN.test(trimmed) ? normalizeText(trimmed) : foldFullWidth(trimmed);
+  return EAST_ASIAN.test(trimmed) ? normalizeEntityIdentityText(trimmed) : foldFullWidth(trimmed);
 }
 
 export function makePseudonymKey(type: string, text: string): string {

@@ -60,6 +60,7 @@ test('parties, restored names and what the user added stay masked', () => {
 
   expect(exempted()).toEqual(['court', 'again']);
   expect(exempted({}, ['甲市人民法院'])).toEqual([]);
+  expect(exempted({}, ['江苏省甲市人民法院'])).toEqual([]);
   expect(exempted({ judicial: false, financial: true })).toEqual(['bank']);
   const tellingOfParties = [
     { id: 'branch', type: 'org_name', text: '丙市农村商业银行城南支行' },

@@ -1,10 +1,12 @@
 // Courts, authorities, banks and public institutions may stay readable, unless they are a party of the case.
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { ORG_CATEGORY_SUFFIXES } from '#shared/entities/org-categories.ts';
+import { spellingOfKey } from '#shared/entities/spelling.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
+import { hasVerdict } from '#shared/workspace/finding-origin.ts';
 import { getEffectiveEntityText } from './entities/ocr-correction.ts';
 import { normalizeEntityText } from './entity-keys.ts';
 import { bankOf, isOfBank, mayAbbreviate } from './party-short-names.ts';
@@ -41,7 +43,6 @@ const SUFFIXES_LONGEST_FIRST = Object.values(SUFFIXES)
   .flat()
   .sort((a, b) => b.length - a.length);
 const SUFFIX_CATEGORIES = ['judicial', 'government', 'business', 'institution'] as const;
-const DECIDED_STATUSES = ['rejected', 'user-added', 'user_added', 'confirmed'];
 
 export type OrgClassification = {
   category: OrgCategory;
@@ -69,9 +70,11 @@ export interface OrgExemptionOverrides {
   partyNames?: ReadonlySet<string>;
 }
 
-export interface OrgExemptionContext extends Partial<OrgExemptionOverrides> {
+export interface OrgExemptionContext extends Partial<Pick<OrgExemptionOverrides, 'categoryOverrides'>> {
   settings: OrgExemptionSettings;
   partyNames: ReadonlySet<string>;
+  /** Also for those that are only written otherwise: 江苏省苏州市… for 苏州市… */
+  restoredSpellings?: ReadonlySet<string>;
 }
 
 export type ExemptedOrg = OrgClassification & { text: string; normalized: string; occurrences: number };
@@ -85,6 +88,7 @@ export interface OrgExemptionGroup {
 const COMPANY_FORM = /(?:股份)?有限(?:责任)?公司/g;
 
 export const orgExemptionKey = (name: string): string => normalizeEntityText('org_name', name);
+const spellingOfName = (key: string): string => spellingOfKey(`org_name:${key}`);
 
 export function isExemptibleOrgCategory(category: string): category is ExemptibleOrgCategory {
   return isOneOf(category, EXEMPTIBLE_ORG_CATEGORIES);
@@ -108,7 +112,8 @@ export function orgExemptionContext(
 ): OrgExemptionContext {
   return {
     settings: normalizeOrgExemptionSettings(profile?.orgExemption),
-    ...overrides,
+    categoryOverrides: overrides?.categoryOverrides,
+    restoredSpellings: new Set([...(overrides?.restoredNames ?? [])].map(spellingOfName)),
     partyNames: new Set([...partyNames, ...(overrides?.partyNames ?? [])]),
   };
 }
@@ -190,7 +195,7 @@ export function evaluateOrgExemption(name: string, context: OrgExemptionContext)
     suppression,
   });
   if (category === 'unknown') return { ...masked('not_exemptible'), requiresReview: true };
-  if (context.restoredNames?.has(key)) return masked('restored');
+  if (context.restoredSpellings?.has(spellingOfName(key))) return masked('restored');
   if (namesParty(key, category, context.partyNames)) return masked('party');
   if (!isExemptibleOrgCategory(category)) return masked('not_exemptible');
   if (!(context.categoryOverrides?.[category] ?? context.settings[category])) return masked('disabled');
@@ -198,21 +203,11 @@ export function evaluateOrgExemption(name: string, context: OrgExemptionContext)
 }
 
 /** Whatever the user added, confirmed or put on the black list is always masked. */
-export function isAutomaticOrgEntity(entity: IncomingEntity & { manual?: boolean }): boolean {
-  const { type, id, deleted, confirmed, manual, userAdded, meta } = entity;
+export function isAutomaticOrgEntity(entity: IncomingEntity): boolean {
   return (
-    normalizeEntityType(type) === 'org_name' &&
-    !(
-      deleted ||
-      confirmed ||
-      manual ||
-      userAdded ||
-      meta?.manual ||
-      meta?.isUserAdded ||
-      isRuleSetForceDetectMatch(entity) ||
-      id?.startsWith('manual-')
-    ) &&
-    !isOneOf(meta?.reviewState?.status, DECIDED_STATUSES)
+    normalizeEntityType(entity.type) === 'org_name' &&
+    !hasVerdict(entity) &&
+    !isRuleSetForceDetectMatch(entity)
   );
 }
 

@@ -1,5 +1,6 @@
 // Preselects the type of a text that the user marked or typed.
 import type { EntityType } from '#shared/entities/entity-type.ts';
+import { NAME_DOTS } from '#shared/entities/spelling.ts';
 import { surnameOf } from '#shared/entities/surnames.ts';
 
 const CERTIFICATE_SHAPES = [
@@ -44,7 +45,10 @@ const SHAPES_OF_TYPE: readonly (readonly [EntityType, ...RegExp[]])[] = [
 ];
 
 /** 设备买卖合同, 蓝鲸计划, 2024年3月. The names of people are shorter, or have a dot between their parts. */
-const NOT_A_PERSON = /^[^·•]*\p{Script=Han}{5}[^·•]*$|(?:计划|项目|工程)$|\d/u;
+const NOT_A_PERSON = new RegExp(
+  `^[^${NAME_DOTS}]*\\p{Script=Han}{5}[^${NAME_DOTS}]*$|(?:计划|项目|工程)$|\\d`,
+  'u',
+);
 
 /** 李会娟, 章子怡: inside a name stands what elsewhere tells an organisation or a seal, but not 方正路. */
 const isShortName = (text: string): boolean =>

@@ -5,9 +5,9 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { type NamePartTest, partsOfNames } from '#shared/entities/name-parts.ts';
+import { isLiveReviewEntity } from '#shared/workspace/finding-origin.ts';
 import { amountDisplayOf } from '../model/amounts/render-amount.ts';
 import { inheritedPseudonymRegistry } from '../model/decisions/inherited-pseudonyms.ts';
-import { isLiveReviewEntity } from '../model/decisions/review-status.ts';
 import { subjectKeyOf } from '../model/pseudonyms/entry-merge.ts';
 import type { PseudonymEntryPatch } from '../model/pseudonyms/pseudonym-entry.ts';
 import {

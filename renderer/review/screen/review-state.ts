@@ -1,26 +1,16 @@
 // The user's decision about a finding, as it is noted in the finding's `meta`.
+import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { docxOccurrenceKey } from '../model/entities/entity-identity.ts';
 import type { EntityReviewState, ReviewEntity, ReviewStatus } from '../model/review-entity.ts';
 
-const HAND_MADE_ID = /^entity-(?:manual|batch)-/;
-const USER_ADDED_ID = /^entity-(?:manual|batch|project-add|project-audit)-/;
-
-function derivedStatus({ id, deleted, confirmed, meta }: ReviewEntity): ReviewStatus {
-  if (deleted) return 'rejected';
-  if (!confirmed) return 'pending';
-  const isHandMade = meta.operationSource === 'user' && HAND_MADE_ID.test(id);
-  return isHandMade || meta.reviewState?.status === 'user-added' ? 'user-added' : 'confirmed';
+function derivedStatus(entity: ReviewEntity): ReviewStatus {
+  if (entity.deleted) return 'rejected';
+  if (!entity.confirmed) return 'pending';
+  return isUserAddedEntity(entity) ? 'user-added' : 'confirmed';
 }
 
 export function reviewStatusOf(entity: ReviewEntity): ReviewStatus {
   return entity.meta.reviewState?.status ?? derivedStatus(entity);
-}
-
-export function isUserAddedReviewEntity(entity: ReviewEntity): boolean {
-  return (
-    reviewStatusOf(entity) === 'user-added' ||
-    (entity.meta.operationSource === 'user' && USER_ADDED_ID.test(entity.id))
-  );
 }
 
 function updateEntityReviewState(entity: ReviewEntity, change: EntityReviewState): ReviewEntity {

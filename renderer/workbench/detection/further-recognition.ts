@@ -2,13 +2,12 @@
 // Both only add; what the user has confirmed, deleted or added stays as it is.
 import { defineStore } from 'pinia';
 import { computed, shallowReactive } from 'vue';
-import { isRejectedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { unhideEntityByType } from '#renderer/review/model/decisions/type-visibility.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { createAbortError, isAbortError } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
+import { isHiddenByType, isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import { type BatchItem, type DocxImageScanState, findingsDraftOf } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import {

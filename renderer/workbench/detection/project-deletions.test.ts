@@ -20,8 +20,8 @@ const DETECT = 'desensitization:detect-only';
 const NAMES = ['张建国', '李小明', '王大海'];
 
 /** Each document holds all names. */
-function result(): DetectOnlyResult {
-  const matches = NAMES.map((original, at) => ({
+function result(names = NAMES): DetectOnlyResult {
+  const matches = names.map((original, at) => ({
     type: 'name_cn',
     original,
     masked: '*',
@@ -30,7 +30,7 @@ function result(): DetectOnlyResult {
     meta: {},
   }));
   const empty = { ocrImageInfos: [], markdownBlockers: [] };
-  return { success: true, fileName: '', originalText: NAMES.join('，'), matches, ...empty };
+  return { success: true, fileName: '', originalText: names.join('，'), matches, ...empty };
 }
 
 const listed = (names: string[]) =>
@@ -122,4 +122,28 @@ test('a text that was deleted in a whole document stays readable in those that a
   expect(await readable()).toEqual([]);
   useActiveReview().editReview(first, () => before!);
   expect(await readable()).toEqual(['李小明']);
+});
+
+test.each([
+  ['stays readable', ['阿里·木'], []],
+  ['is masked like the one that the user has left masked', ['阿里·木', '阿里‧木'], ['阿里•木']],
+])('a deleted name that another document writes otherwise %s', async (_case, names, masked) => {
+  const page = startPage();
+  useDocuments().reviewing = true;
+  const read = async (fileName: string, found: string[]) => {
+    const [item] = listed([fileName]);
+    followDeletions([item]);
+    const done = useDetectionQueue().enqueue([item]);
+    (await page.next(DETECT)).answer(result(found));
+    await done;
+    return item;
+  };
+  const first = await read('甲.docx', names);
+  useActiveReview().editFindings(first, (draft) => ({
+    ...draft,
+    entities: draft.entities.map((entity) =>
+      entity.text === '阿里·木' ? asRejected(entity, '误报', 'document') : entity,
+    ),
+  }));
+  expect(textsIn(await read('乙.docx', ['阿里•木']))).toEqual(masked);
 });

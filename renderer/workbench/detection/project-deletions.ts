@@ -1,11 +1,12 @@
 // What the user has deleted in all documents stays deleted in those that are read later, whenever their run began. What he
 // has deleted in one whole document stays so in those that he adds afterwards.
 
-import { isDecidedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { spellingOfKey } from '#shared/entities/spelling.ts';
 import {
+  isDecidedEntity,
   isDeletedInDocument,
   isDeletedInProject,
   isDeletedInTurn,
@@ -25,6 +26,11 @@ const NAMED = 3;
 const NOTICE_MS = 8000;
 
 const findingsOf = ({ reviewDraft }: BatchItem): readonly Finding[] => reviewDraft?.entities ?? [];
+/** A deletion also reaches what is only written otherwise, unless that is masked somewhere. */
+const keysOf = (finding: Finding): string[] => {
+  const key = entityPseudonymKey(finding);
+  return [key, `spelling:${spellingOfKey(key)}`];
+};
 const isUndecided = (finding: Finding) => !isDecidedEntity(finding as IncomingEntity);
 
 /** What was deleted when a document was added. */
@@ -35,20 +41,20 @@ export function followDeletions(added: readonly BatchItem[]): void {
   useActiveReview().syncActiveReviewIntoItem();
   const isDeleted = (finding: Finding) =>
     [isDeletedInDocument, isDeletedInProject, isDeletedInTurn].some((test) => test(finding));
-  const keys = useDocuments().batchItems.flatMap(findingsOf).filter(isDeleted).map(entityPseudonymKey);
+  const keys = useDocuments().batchItems.flatMap(findingsOf).filter(isDeleted).flatMap(keysOf);
   for (const item of added) deletedBefore.set(item, keys);
 }
 
 /** Masking wins: over a text that is masked somewhere since the deletion has no say. */
 function deletedKeys(item: BatchItem): Set<string> {
   const { batchItems } = useDocuments();
-  const inProject = batchItems.flatMap(findingsOf).filter(isDeletedInProject).map(entityPseudonymKey);
+  const inProject = batchItems.flatMap(findingsOf).filter(isDeletedInProject).flatMap(keysOf);
   const keys = new Set([...inProject, ...(deletedBefore.get(item) ?? [])]);
   if (keys.size === 0) return keys;
   for (const other of batchItems.filter(({ detectStatus }) => detectStatus === 'ready')) {
     for (const finding of findingsOf(other)) {
       if (!finding.deleted && !(other === item && isUndecided(finding)))
-        keys.delete(entityPseudonymKey(finding));
+        for (const key of keysOf(finding)) keys.delete(key);
     }
   }
   return keys;
@@ -87,7 +93,8 @@ export function dropTextsDeletedInProject(item: BatchItem): void {
   useDocuments().unasked(() =>
     deleteLater(item, (draft) => {
       const dropped = draft.entities.filter(
-        (finding) => isUndecided(finding) && keys.has(entityPseudonymKey(finding)) && !isListed(finding.text),
+        (finding) =>
+          isUndecided(finding) && keysOf(finding).some((key) => keys.has(key)) && !isListed(finding.text),
       );
       texts = dropped.map(({ text }) => text);
       if (dropped.length === 0) return draft;

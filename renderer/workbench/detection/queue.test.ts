@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { nextTick } from 'vue';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
-import { isRejectedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { hideEntityByType } from '#renderer/review/model/decisions/type-visibility.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { type BatchItem, createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';

@@ -7,10 +7,10 @@ import {
   type RecognitionToolbarState,
   recognitionStageIndex,
 } from '#renderer/review/components/recognition/recognition-state.ts';
-import { isRejectedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { PdfReviewEvents } from '#renderer/review/pages/page-review-contract.ts';
 import type { DocumentReviewProps } from '#renderer/views/document-review/review-contract.ts';
+import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import { type BatchItem, findingsDraftOf, isBeingDetected } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import {

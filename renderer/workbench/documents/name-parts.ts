@@ -2,9 +2,9 @@
 
 import { defineStore } from 'pinia';
 import { computed } from 'vue';
-import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { type NamePartTest, partsOfNames } from '#shared/entities/name-parts.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
+import { isLiveReviewEntity } from '#shared/workspace/finding-origin.ts';
 import { type BatchItem, findingsDraftOf, isBeingDetected, sheetDraftOf } from './batch-item.ts';
 import { useDocuments } from './documents.ts';
 

@@ -1,7 +1,6 @@
 // What the rail and the placeholder say about a document.
 
 import { documentRailStatus, type ReviewRailDocument } from '#renderer/review/components/document-rail.ts';
-import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
 import {
   buildOrgExemptionLedger,
   exemptedCategoryLabels,
@@ -9,6 +8,7 @@ import {
 } from '#renderer/review/model/org-exemption.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
+import { isLiveReviewEntity } from '#shared/workspace/finding-origin.ts';
 import {
   type BatchItem,
   findingsDraftOf,

@@ -1,4 +1,3 @@
-import { isDecidedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { entitiesFrom, withAppendedFindings } from '#renderer/views/document-review/findings/entity-list.ts';
 import { oneForEachMark } from '#renderer/views/document-review/findings/link-marks.ts';
@@ -11,6 +10,7 @@ import type {
   MarkdownReviewDraft,
   TextReviewDraft,
 } from '#renderer/views/document-review/review-contract.ts';
+import { isDecidedEntity } from '#shared/workspace/finding-origin.ts';
 import type { ReviewDraft } from '../documents/batch-item.ts';
 import { textDocumentAudit } from './audit/text-documents.ts';
 import type { DocumentKind } from './document-kind.ts';

@@ -10,7 +10,6 @@ import {
   amountDisplayOf,
   renderAmountByAction,
 } from '#renderer/review/model/amounts/render-amount.ts';
-import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { getEffectiveEntityText } from '#renderer/review/model/entities/ocr-correction.ts';
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import {
@@ -28,6 +27,7 @@ import { isCodeAmount, typeActionOf } from '#renderer/review/policy/mask-actions
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
+import { isLiveReviewEntity } from '#shared/workspace/finding-origin.ts';
 import { type BatchItem, type FindingsDraft, findingsDraftOf } from '../documents/batch-item.ts';
 import { projectDocumentOf } from './document-tokens.ts';
 

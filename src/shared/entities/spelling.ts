@@ -1,5 +1,5 @@
-// One number or name that is written in several ways. Keys stay as they are written, since stored tables hold them: what
-// has the same spelling shares a pseudonym.
+// What is the same name or number, however it is written: for pseudonyms, merges, deletions and exemptions alike. Keys
+// stay as they are written, since stored tables hold them; whoever compares two of them asks here.
 import { CITY_NAMES, PROVINCE_NAMES } from './region-names.ts';
 import { toSimplified } from './traditional-script.ts';
 
@@ -12,8 +12,9 @@ const MOBILE_ABROAD = /^(?:\+|00)?86(?=1[3-9]\d{9}$)/;
 /** +86 10 62345678 for 010-62345678 */
 const LANDLINE_ABROAD = /^(?:\+|00)860?(?=[1-9]\d{8,10}$)/;
 
-/** 阿卜杜拉·买买提, 阿卜杜拉•买买提 and 阿卜杜拉买买提 */
-const DOTS_IN_NAME = /[.·•・‧∙⋅･]/g;
+/** Between the parts of a foreign name: 阿卜杜拉·买买提, 阿卜杜拉•买买提. As part of a pattern's class. */
+export const NAME_DOTS = '·•・‧∙⋅･';
+const DOTS_IN_NAME = new RegExp(`[${NAME_DOTS}.]`, 'g');
 
 /** 江苏省苏州市中级人民法院, but not 江苏省高级人民法院 */
 const PROVINCE_OF_CITY = new RegExp(

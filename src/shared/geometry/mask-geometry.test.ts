@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
+import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import { isValidRect } from './box-math.ts';
 import {
-  isRejectedMatch,
   matchBoxes,
   matchOffsets,
   matchPageNumbers,
@@ -52,5 +52,5 @@ it('moves the offsets that a match has', () => {
   const match = { position: { start: 1, end: 2 }, endOffset: 2 };
   expect(withMatchOffsets(match, 7, 9)).toEqual({ position: { start: 7, end: 9 }, endOffset: 9 });
   expect(match.position.start).toBe(1);
-  expect(isRejectedMatch({ meta: { reviewState: { status: 'rejected' } } })).toBe(true);
+  expect(isRejectedEntity({ meta: { reviewState: { status: 'rejected' } } })).toBe(true);
 });

@@ -60,14 +60,6 @@ export function watermarkOperatorFilter(
   return (operatorIndex) => !left.has(operatorIndex);
 }
 
-export function isRejectedMatch(match: ReviewedMatch): boolean {
-  return (
-    !!match.deleted ||
-    match.reviewState?.status === 'rejected' ||
-    match.meta?.reviewState?.status === 'rejected'
-  );
-}
-
 function isPageNumber(value: unknown): value is number {
   return Number.isInteger(value) && (value as number) >= 1;
 }

@@ -1,9 +1,10 @@
 // The boxes of a PDF's matches come in several spaces. Here they are checked, brought into points from the top left
 // of the page as it is shown, and sorted by page.
+import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import type { PIIMatch, PIIMatchMeta } from '../entities/pii-match.ts';
 import { areaOf, boundsOfPoints, cornersOf, holdsCentre, isValidRect, scaleRect } from './box-math.ts';
 import type { PageBox, Rect, Size } from './boxes.ts';
-import { isRejectedMatch, matchBoxes, PDF_PAGE_TOP_ORIGIN, pdfMaskGeometryError } from './mask-geometry.ts';
+import { matchBoxes, PDF_PAGE_TOP_ORIGIN, pdfMaskGeometryError } from './mask-geometry.ts';
 
 /** Boxes that review moved and that name no space are measured from a point beside the page's corner. */
 const UNMARKED_SHIFT = { x: -2, y: -17.5, tallY: -8, tallFrom: 24 };
@@ -40,7 +41,7 @@ const isPositive = (value: unknown): value is number => Number.isFinite(value) &
 
 export function groupMasksByPage(matches: Matches): Map<number, PageMask[]> {
   const pages = new Map<number, PageMask[]>();
-  for (const match of normalizeMaskBoxes(matches.filter((match) => match && !isRejectedMatch(match)))) {
+  for (const match of normalizeMaskBoxes(matches.filter((match) => match && !isRejectedEntity(match)))) {
     const placed = match.meta.bboxes as MaskBox[];
     const fragments = splitPseudonymByBoxWidths(match.masked ?? '', placed);
     const boxes = placed.map((box, index) => ({ ...box, pseudonymFragment: fragments[index] }));
@@ -58,7 +59,7 @@ export function groupMasksByPage(matches: Matches): Map<number, PageMask[]> {
 export function normalizeMaskBoxes(matches: Matches, options: MaskBoxOptions = {}): PIIMatch[] {
   return matches.flatMap((match) => {
     if (!match) return [];
-    if (isRejectedMatch(match)) return [match];
+    if (isRejectedEntity(match)) return [match];
     if (hasUnverifiedLocation(match)) return [];
     const placed = placedBoxesOf(match, options.pageCount);
     const { pageMetrics = {} } = options;

@@ -22,12 +22,22 @@ export function validateOcrCachePages(pages: unknown): asserts pages is OcrCache
     demand(isRecord(page), 'ocrCachePages page must be an object');
     demandNumbers(page, 'pageNumber', 'pageWidth', 'pageHeight');
     demand(isAbsentOr(page.ocrText, isText), 'ocrCachePages page.ocrText must be a string if present');
-    demand(isList(page.lines), 'ocrCachePages page.lines must be an array');
-    for (const line of page.lines) {
-      demand(isRecord(line), 'ocrCachePages line must be an object');
-      demandBox(line.bbox);
-      demand(isAbsentOr(line.charBoxes, isList), 'ocrCachePages line.charBoxes must be an array if present');
+    checkLines(page.lines, 'page');
+    const { pictures = [] } = page;
+    demand(isList(pictures), 'ocrCachePages page.pictures must be an array if present');
+    for (const picture of pictures) {
+      demand(isRecord(picture) && isText(picture.key), 'ocrCachePages picture must have a key');
+      checkLines(picture.lines, 'picture');
     }
+  }
+}
+
+function checkLines(lines: unknown, owner: string): void {
+  demand(isList(lines), `ocrCachePages ${owner}.lines must be an array`);
+  for (const line of lines) {
+    demand(isRecord(line), 'ocrCachePages line must be an object');
+    demandBox(line.bbox);
+    demand(isAbsentOr(line.charBoxes, isList), 'ocrCachePages line.charBoxes must be an array if present');
   }
 }
 

@@ -110,6 +110,7 @@ test.each<[number, string, unknown, string]>([
   [1, '0.legacyOffice', { extension: '.doc' }, 'only valid for DOCX'],
   [1, '0.detection.entities', undefined, 'detection snapshot is invalid'],
   [1, '0.detection.ocrCachePages.0.lines.0.bbox', null, 'bbox must be an object'],
+  [1, '0.detection.ocrCachePages.0.pictures', [{ lines: [] }], 'picture must have a key'],
   [1, '0.detection.recognitionProgress.totalPages', undefined, 'totalPages must be a finite number'],
   [1, '0.detection.recognitionProgress.totalPages', 1, 'totalPages is invalid'],
   [1, '0.detection.recognitionProgress.stopReason', 'user-cancel', 'cannot be complete'],

@@ -13,6 +13,8 @@ import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
+import { restoreOcrCachePages, serializeOcrCachePages } from '#shared/ocr-cache-pages.ts';
+import { validateOcrCachePages } from '#shared/workspace/validate-progress.ts';
 import { useModelOfPersons } from '#tests/helpers/name-model.ts';
 import { plainLine, speltLine } from '#tests/helpers/ocr-lines.ts';
 import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
@@ -304,6 +306,39 @@ test('beside a picture that was read, the own text has a place for each characte
   const { ocrCachePage } = (await run(pdf)).events.find(({ phase }) => phase === 'page')!;
   const line = ocrCachePage!.lines.find(({ text }) => text.includes('乙方'));
   expect(line?.charBoxes?.find(({ char }) => char === '乙')?.bbox?.[0]?.[0]).toBeCloseTo(90, 0);
+});
+
+test.each<[string, number, { read?: object; engine?: string; width?: number }]>([
+  ['is not read again', 0, {}],
+  ['is read again by another engine', 1, { engine: 'glm_ocr:1' }],
+  [
+    'is read again where it was read poorly',
+    1,
+    { read: { texts: [{ ...speltLine(CALL, 9, 9), confidence: 0.3 }] } },
+  ],
+  ['is read again where the chosen engine had failed', 1, { read: { engineFallback: {} } }],
+  ['is read again where its lines were damaged', 1, { width: 0 }],
+])('after a restart, a picture beside text %s', async (_, times, { read, engine, width }) => {
+  const recognize = vi.spyOn(ocr.runner, 'recognizeImage');
+  recognize.mockResolvedValue({ ...answer(speltLine(CALL, 9, 9)), ...read });
+  const pdf = await makePdf((tools) => {
+    written('本合同由双方签字后生效。')(tools);
+    tools.page.drawImage(tools.picture, { x: 50, y: 100, width: 400, height: 300 });
+  });
+  const first = await run(pdf);
+  expect(first.matches).toMatchObject([{ original: PHONE }]);
+
+  const pages = serializeOcrCachePages(first.events.flatMap(({ ocrCachePage = [] }) => ocrCachePage));
+  const stored = JSON.parse(JSON.stringify(pages));
+  validateOcrCachePages(stored);
+  const earlierPictures = restoreOcrCachePages(stored).flatMap(({ pictures = [] }) => pictures);
+  if (width !== undefined) earlierPictures[0].lines[0].bbox.width = width;
+  if (engine) vi.spyOn(ocr.engine, 'resolveOcrCacheScope').mockResolvedValue({ keySuffix: engine } as never);
+  textLineCache.clear();
+  recognize.mockClear();
+  const second = await run(pdf, { mode: 'detect-only', earlierPictures });
+  expect(recognize).toHaveBeenCalledTimes(times);
+  expect(second.matches).toEqual(first.matches);
 });
 
 test('a row that a page end cuts goes on below the headings that its table repeats', async () => {

@@ -5,7 +5,7 @@ import type { PdfTask } from '#main/pipelines/document-options.ts';
 import type { PdfResult } from '#main/pipelines/document-results.ts';
 import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
-import type { OcrPage } from '#shared/ocr-page.ts';
+import type { OcrPage, ReadPicture } from '#shared/ocr-page.ts';
 import { type DetectionRunResult, type DetectionTask, documentOptions } from './detection-run.ts';
 
 /** The road of one PDF, around the engine of its task. */
@@ -32,6 +32,7 @@ export async function detectPdf(task: DetectionTask, pdf: PdfDetector): Promise<
       mode: 'detect-only',
       pageNumbers: request.pageNumbers,
       earlierPages: earlierPagesOf(task),
+      earlierPictures: earlierPicturesOf(task),
       manualPageRotations: request.manualPageRotations,
       onPageProcessed: (page) => {
         try {
@@ -59,6 +60,11 @@ function earlierPagesOf({ request, ocr, ocrPagesKey }: DetectionTask): OcrPage[]
   const known = new Set(pageNumbersOf(request.recognizedPages));
   const pages = known.size > 0 ? (ocr?.pages.get(ocrPagesKey) ?? []) : [];
   return pages.filter((page): page is OcrPage => known.has(page.pageNumber) && page.lines !== undefined);
+}
+
+/** Of every page: they are known by their pixels, so one that was turned since has others. */
+function earlierPicturesOf({ ocr, ocrPagesKey }: DetectionTask): ReadPicture[] {
+  return (ocr?.pages.get(ocrPagesKey) ?? []).flatMap(({ pictures = [] }) => pictures);
 }
 
 function passPageOn(task: DetectionTask, event: PipelinePageEvent, recognizedPages: Set<number>): void {

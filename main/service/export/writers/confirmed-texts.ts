@@ -8,12 +8,12 @@ import type { UnmaskedFinding } from '#shared/docx/masking-run.ts';
 import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
 import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { isRejectedMatch } from '#shared/geometry/mask-geometry.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { maskedParts } from '#shared/masked-parts.ts';
 import { replaceSpans } from '#shared/replace-spans.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
 import { withoutSpace } from '#shared/without-space.ts';
+import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import type { ApplyTask } from './task.ts';
 
 /** What was confirmed, and what was read in its place should the user have corrected it. */
@@ -36,7 +36,7 @@ const isUsersOwn = ({ meta }: PIIMatch) => meta?.manual === true || meta?.operat
 export function confirmedTexts(matches: readonly PIIMatch[]): Map<string, { text: string; match: PIIMatch }> {
   const texts = new Map<string, { text: string; match: PIIMatch }>();
   for (const match of matches) {
-    if (hasOnlyLabel(match) || isRejectedMatch(match)) continue;
+    if (hasOnlyLabel(match) || isRejectedEntity(match)) continue;
     for (const text of readingsOf(match)) {
       const key = withoutSpace(text);
       const known = texts.get(key);

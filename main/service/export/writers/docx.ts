@@ -16,7 +16,7 @@ import {
   type DocxMaskEntity,
   type DocxScriptResult,
 } from '#main/office/masking/script-bridge.ts';
-import { normalizeText } from '#main/office/reading/folded-text.ts';
+import { foldedText } from '#main/office/reading/folded-text.ts';
 import type { DocxResult } from '#main/pipelines/document-results.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
@@ -330,7 +330,7 @@ function withShortMarks(matches: PIIMatch[], text: string): PIIMatch[] {
 function marksWithinWords(matches: readonly PIIMatch[], text: string): TextSpan[] {
   return matches.flatMap(({ original, position }) => {
     const isMarked =
-      isShortCode(normalizeText(original)) && text.slice(position?.start, position?.end) === original;
+      isShortCode(foldedText(original)) && text.slice(position?.start, position?.end) === original;
     return isMarked && !standsAlone(text, position) ? position : [];
   });
 }

@@ -12,11 +12,12 @@ import type { FindOpenPlaces } from '#main/visual/masks/mask-drawing.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
-import { isRejectedMatch, matchPageNumbers, pdfMaskGeometryError } from '#shared/geometry/mask-geometry.ts';
+import { matchPageNumbers, pdfMaskGeometryError } from '#shared/geometry/mask-geometry.ts';
 import { groupMasksByPage, hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
 import { textOf } from '#shared/unknown-values.ts';
+import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import { assertAllEntitiesLocated, assertPdfTextAnchors, regionEvidenceOf } from '../export-prechecks.ts';
 import { applyFailureCode } from '../failure-code.ts';
 import { generateDesensitizedDocx } from '../masked-text-docx.ts';
@@ -70,7 +71,7 @@ export async function preparePdf(task: ApplyTask): Promise<PreparedOutput> {
 
 /** A box that is only a guess isn't painted, and its text would leave readable without anybody being told. */
 function assertLocationsVerified(matches: readonly PIIMatch[]): void {
-  const guessed = matches.find((match) => !isRejectedMatch(match) && hasUnverifiedLocation(match));
+  const guessed = matches.find((match) => !isRejectedEntity(match) && hasUnverifiedLocation(match));
   if (guessed) throw pdfMaskGeometryError(matchPageNumbers(guessed)[0]);
 }
 

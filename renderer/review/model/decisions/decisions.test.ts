@@ -2,13 +2,12 @@ import { expect, test } from 'vitest';
 import { doAtOnce } from '#shared/long-work.ts';
 import { validateOccurrenceAnchorV2 } from '#shared/workspace/anchors.ts';
 import type { ReviewDocumentDraft } from '#shared/workspace/drafts.ts';
-import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
+import { isHiddenByType, isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import type { ReviewDecisionEvent } from '#shared/workspace/snapshot.ts';
 import { entityAt } from '#tests/helpers/review-entities.ts';
 import { changesBetween, withoutChanges } from './changes.ts';
 import { appendReviewDecisionEvents } from './decision-events.ts';
 import { buildOccurrenceAnchor, textHashOf } from './occurrence-anchor.ts';
-import { isRejectedEntity } from './review-status.ts';
 import { hideEntityByType, unhideEntityByType } from './type-visibility.ts';
 
 const documentOf = (entities: object[], kind = 'docx') => ({

@@ -33,6 +33,20 @@ test('old tokens are kept, new ones avoid them, and both survive a save', () => 
   expect(asked.map(([key]) => registry.tokenFor(key, '乙'))).toEqual(tokens);
 });
 
+test('a name that the earlier review has written otherwise keeps its token, and what it told apart stays apart', () => {
+  const names = ['阿里·木', '约翰·史密斯', '约翰•史密斯'].map((name) => `name_cn:${name}`);
+  const registry = new InheritedPseudonymRegistry();
+  const entries = names.map((key, at) => ({ key, canonicalKey: key, token: `【姓名00${at + 1}】` }));
+  registry.set({ schemaVersion: 1, entries });
+  const asked = ['阿里•木', '约翰•史密斯', '约翰‧史密斯', '阿里'].map((name) => `name_cn:${name}`);
+  expect(asked.map((key) => registry.tokenFor(key, '【阿某】'))).toEqual([
+    '【姓名001】',
+    '【姓名003】',
+    '【姓名002】',
+    '【阿某】',
+  ]);
+});
+
 test('entries take the inherited tokens, but for one that the user fixed', () => {
   const fresh = new Map(
     [ZHANG.key, 'name_cn:李四'].map((key) => [key, newPseudonymEntry(key, '【姓名001】', 1)]),

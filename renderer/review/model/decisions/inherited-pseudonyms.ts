@@ -1,6 +1,7 @@
 // The tokens of an earlier review that the user chose to continue, and what keeps new tokens clear of them.
 
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { spellingOfKey } from '#shared/entities/spelling.ts';
 import { pushToMultimap } from '#shared/group-by.ts';
 import {
   type InheritedPseudonymEntry,
@@ -57,6 +58,8 @@ export class InheritedPseudonymRegistry {
   readonly #reserved = new Set<string>();
   readonly #counters = new Map<string, number>();
   readonly #aliases = new Map<string, string[]>();
+  /** The first key of each spelling, once a key is asked for that has no entry. */
+  #spellings: Map<string, string> | undefined;
   /** Until something changes: a large profile is stored only once. */
   #snapshot: InheritedPseudonymProfile | undefined;
 
@@ -87,6 +90,7 @@ export class InheritedPseudonymRegistry {
   set(profile: InheritedPseudonymProfile | null | undefined): void {
     this.#epoch++;
     this.#snapshot = undefined;
+    this.#spellings = undefined;
     for (const held of [this.#entries, this.#reserved, this.#counters, this.#aliases]) held.clear();
     this.#active = !!profile?.entries.length;
     if (!profile) return;
@@ -134,6 +138,7 @@ export class InheritedPseudonymRegistry {
       subjectId: newSubjectId(),
       identityPolicy: PSEUDONYM_IDENTITY_POLICY,
     });
+    this.#spellings?.set(spellingOfKey(registryKey), registryKey);
     this.reserve(token);
     return token;
   }
@@ -155,8 +160,19 @@ export class InheritedPseudonymRegistry {
     return result;
   }
 
+  /** Also what the earlier review has written otherwise. What it told apart stays apart. */
   #stored(key: string): Inherited | undefined {
-    return this.#active ? this.#entries.get(toPseudonymRegistryKey(key)) : undefined;
+    if (!this.#active) return undefined;
+    const registryKey = toPseudonymRegistryKey(key);
+    return this.#entries.get(registryKey) ?? this.#entries.get(this.#keySpelledLike(registryKey) ?? '');
+  }
+
+  #keySpelledLike(key: string): string | undefined {
+    // From the last to the first, which so holds.
+    this.#spellings ??= new Map(
+      [...this.#entries.keys()].reverse().map((each) => [spellingOfKey(each), each]),
+    );
+    return this.#spellings.get(spellingOfKey(key));
   }
 
   #inherit(key: string, entry: PseudonymEntry, current: PseudonymEntry | undefined): PseudonymEntry {

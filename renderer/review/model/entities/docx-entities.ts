@@ -1,7 +1,7 @@
 // Takes the findings of a Word document into review, at first and whenever it is detected again.
 
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
-import { isDecidedEntity } from '../decisions/review-status.ts';
+import { isDecidedEntity } from '#shared/workspace/finding-origin.ts';
 import type { IncomingEntity, ReviewEntity } from '../review-entity.ts';
 import { docxOccurrenceKey, entityRegionOf, reviewEntityIdentityKey } from './entity-identity.ts';
 import { splitBlankEdges } from './text/blank-text.ts';

@@ -1,6 +1,6 @@
 import { entityTypeRecord } from '#shared/entities/entity-type.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { isRejectedEntity } from '../decisions/review-status.ts';
+import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import { entityPseudonymKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
 

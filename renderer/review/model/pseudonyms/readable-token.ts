@@ -1,14 +1,15 @@
 // A token that the user types may hold the very text that it is to hide, and then goes into every document.
 import type { ConfirmAnswer, ConfirmRequest } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
-import { normalizeText, textOfKey } from '../entity-keys.ts';
+import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+import { textOfKey } from '../entity-keys.ts';
 
 /** One character says too little about anybody. */
 const SHORTEST_TEXT = 2;
 const HAS_WORDS = /[\p{L}\p{N}]/u;
 
 export function readableTextIn(token: string, keys: Iterable<string>): string | undefined {
-  const shown = normalizeText(token);
+  const shown = normalizeEntityIdentityText(token);
   return [...keys].map(textOfKey).find((text) => text.length >= SHORTEST_TEXT && shown.includes(text));
 }
 

@@ -1,5 +1,5 @@
 // Texts that are written differently and mean the same: each such key shares the entry, and so the token, of another.
-import { spellingOfKey } from '#shared/entities/spelling.ts';
+import { NAME_DOTS, spellingOfKey } from '#shared/entities/spelling.ts';
 import { surnameOf } from '#shared/entities/surnames.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import { entityPseudonymKey, makePseudonymKey, textOfKey } from '../entity-keys.ts';
@@ -22,7 +22,7 @@ const LATIN_PART = /(?:Mc|O['’])?[A-Z][a-z]+/g;
 /** Zhang and Li are called many people. */
 const PINYIN_SYLLABLE = /^(?:[zcs]h?|[bpmfdtnlgkhjqxrwy])?[aeiouü]{1,3}(?:ng?)?$/i;
 /** 约翰·史密斯. What stands last may be the father's name, as in 阿里木·买买提. */
-const DOTTED_NAME = /^name_cn:([\u4e00-\u9fa5]{2,})[·•・]/;
+const DOTTED_NAME = new RegExp(`^name_cn:([\\u4e00-\\u9fa5]{2,})[${NAME_DOTS}.]`);
 
 /** 知礼 for 宋知礼, but not 安宁 for 李安宁: that may be somebody of the surname 安. Smith for John Smith, 约翰 for 约翰·史密斯 */
 export function givenNameKeysOf(key: string): string[] {

@@ -3,7 +3,8 @@
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
-import { isRejectedMatch } from '#shared/geometry/mask-geometry.ts';
+
+import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import { isApproximateFallbackBox, storedBoxesOf } from '../geometry/entity-boxes.ts';
 
 function isComplete(finding: IncomingEntity): finding is ReviewEntity {
@@ -12,7 +13,7 @@ function isComplete(finding: IncomingEntity): finding is ReviewEntity {
     !!id &&
     !!meta &&
     [text, startOffset, endOffset].every((field) => field !== undefined) &&
-    !!deleted === isRejectedMatch(finding)
+    !!deleted === isRejectedEntity(finding)
   );
 }
 
@@ -28,7 +29,7 @@ export function toPageEntity(finding: IncomingEntity, fallbackId: string): Revie
     score: finding.score ?? finding.confidence,
     pageNumber: entityPageNumber(finding),
     meta: finding.meta ?? {},
-    deleted: isRejectedMatch(finding),
+    deleted: isRejectedEntity(finding),
   };
 }
 

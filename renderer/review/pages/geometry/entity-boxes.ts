@@ -3,21 +3,15 @@ import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { intersectionOf } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
-import {
-  isRejectedMatch,
-  maskShapeOf,
-  matchBoxes,
-  PDF_PAGE_TOP_ORIGIN,
-} from '#shared/geometry/mask-geometry.ts';
+import { maskShapeOf, matchBoxes, PDF_PAGE_TOP_ORIGIN } from '#shared/geometry/mask-geometry.ts';
 import {
   convertedBox,
   hasUnverifiedLocation,
   type MaskBoxOptions,
   normalizeMaskBoxes,
 } from '#shared/geometry/pdf-mask-geometry.ts';
+import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import type { MetricsByPage, PageMetrics, ShapedBox } from '../surface-contract.ts';
-
-export const isRejectedEntity = (entity: IncomingEntity): boolean => isRejectedMatch(entity);
 
 /** Its box is a guess, which the export doesn't mask. */
 export const isApproximateFallbackBox = (entity: IncomingEntity): boolean =>

@@ -1,7 +1,8 @@
 // Sorts what a surface shows by page. A page keeps its list as long as nothing on it changes, so it isn't drawn again.
 import { type ComputedRef, computed } from 'vue';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { isRejectedEntity, pageNumberOfBox, storedBoxesOf } from '../geometry/entity-boxes.ts';
+import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
+import { pageNumberOfBox, storedBoxesOf } from '../geometry/entity-boxes.ts';
 
 const knownPages = new WeakMap<ReviewEntity, readonly number[]>();
 

@@ -10,6 +10,7 @@ import type { PlacedBox, Rect } from '#shared/geometry/boxes.ts';
 import { estimateCharRangeGeometry } from '#shared/geometry/char-ranges.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
+import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { sourceBoxesOf } from '../geometry/duplicates.ts';
 import { isApproximateFallbackBox } from '../geometry/entity-boxes.ts';
 import { grownRect } from '../geometry/rects.ts';
@@ -17,7 +18,6 @@ import { pagesOfEntity } from '../overlay/by-page.ts';
 import type { MetricsByPage, PageHit, TextPlace } from '../surface-contract.ts';
 
 const TOLERANCE = 2;
-const USER_SOURCES = new Set(['user', 'manual', 'manual_batch', 'project-panel']);
 
 export interface HitContext {
   entities: readonly ReviewEntity[];
@@ -43,10 +43,6 @@ interface Label {
 /** Texts and queries are compared in this form: without blanks, case and the width of punctuation. */
 export const searchFormOf = (text: string): string => foldPunctuation(withoutBlanks(text)).toLowerCase();
 
-export function isUserMade({ meta }: ReviewEntity): boolean {
-  return meta.manual === true || USER_SOURCES.has(meta.operationSource || meta.source || '');
-}
-
 function labelsOf(
   { entities, isPicture, regionEvidence = [] }: HitContext,
   metrics: MetricsByPage,
@@ -63,7 +59,7 @@ function labelsOf(
       !!meta.ocrImageWidth ||
       (entity.region ?? meta.region) === 'image_ocr' ||
       meta.source === 'text_pdf_image_ocr';
-    const isSearched = overrides || isOnPicture || meta.no_text_replace === true || isUserMade(entity);
+    const isSearched = overrides || isOnPicture || meta.no_text_replace === true || isUserAddedEntity(entity);
     return [{ form, boxes: sourceBoxesOf(entity, metrics), isEntity: true, overrides, isSearched }];
   });
   const ofEvidence = regionEvidence.flatMap(({ text, bbox, pageNumber, pageWidth, pageHeight }): Label[] => {

@@ -1,5 +1,4 @@
 // The list under review, made from what detection found or from a draft.
-import { isRejectedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import {
   normalizeDocxReviewEntities,
   reconcileDocxReviewEntities,
@@ -9,7 +8,8 @@ import { splitBlankEdges } from '#renderer/review/model/entities/text/blank-text
 import { docxRegionAt } from '#renderer/review/model/entities/text/docx-line-region.ts';
 import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { hydrateEntityReviewState, isUserAddedReviewEntity } from '#renderer/review/screen/review-state.ts';
+import { hydrateEntityReviewState } from '#renderer/review/screen/review-state.ts';
+import { isRejectedEntity, isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { expandDocxEntitiesToOccurrences } from '../text-surface/occurrences.ts';
 import { normalizeMarkdownReviewEntity } from './markdown-entity.ts';
 import { pruneRedundantEntities } from './renderable.ts';
@@ -113,11 +113,11 @@ function notingFound(
   reviewed: readonly ReviewEntity[],
   findings: readonly ReviewEntity[],
 ): readonly ReviewEntity[] {
-  const isAddition = (entity: ReviewEntity) => !entity.deleted && isUserAddedReviewEntity(entity);
+  const isAddition = (entity: ReviewEntity) => !entity.deleted && isUserAddedEntity(entity);
   if (!reviewed.some(isAddition)) return reviewed;
   const byKey = new Map(
     findings
-      .filter((entity) => !entity.deleted && !isUserAddedReviewEntity(entity))
+      .filter((entity) => !entity.deleted && !isUserAddedEntity(entity))
       .map((entity) => [reviewEntityDedupKey(entity), entity]),
   );
   return reviewed.map((entity) => {
@@ -157,7 +157,6 @@ export function withAppendedFindings(
 
 /** One record for each place: the user's addition outranks a deletion, and a deletion what detection found. */
 export function entitiesForDraft(entities: readonly ReviewEntity[]): ReviewEntity[] {
-  const rank = (entity: ReviewEntity) =>
-    isRejectedEntity(entity) ? 1 : isUserAddedReviewEntity(entity) ? 2 : 0;
+  const rank = (entity: ReviewEntity) => (isRejectedEntity(entity) ? 1 : isUserAddedEntity(entity) ? 2 : 0);
   return distinct(entities, (later, kept) => rank(later) > rank(kept));
 }

@@ -1,8 +1,8 @@
 // A bare address in Markdown is found twice, as the label of its link and as the target. Both are masked, but the
 // user sees one mark.
-import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { entityGroupKey } from '#renderer/review/model/entities/entity-identity.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { isLiveReviewEntity } from '#shared/workspace/finding-origin.ts';
 
 /** Findings with one key are one mark on the screen. */
 export const markKey = (entity: ReviewEntity) =>

@@ -1,12 +1,14 @@
 // A Markdown finding on its way into the review, and on its way out.
 import { splitBlankEdges } from '#renderer/review/model/entities/text/blank-text.ts';
-import { makePseudonymKey, normalizeText } from '#renderer/review/model/entity-keys.ts';
+import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { PseudonymEntryMap } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { asUserAdded, isUserAddedReviewEntity } from '#renderer/review/screen/review-state.ts';
+import { asUserAdded } from '#renderer/review/screen/review-state.ts';
+import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
+import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import type { ReviewSettings, SerializedMarkdownEntity } from '../review-contract.ts';
 import {
   type MarkdownPlace,
@@ -121,11 +123,11 @@ export function serializeMarkdownEntity(
     scanStart: scan.start,
     scanEnd: scan.end,
     confidence: entity.score ?? DEFAULT_SCORE,
-    normalizedText: normalizeText(entity.text),
+    normalizedText: normalizeEntityIdentityText(entity.text),
     contextBefore: entity.selectionContextBefore ?? '',
     contextAfter: entity.selectionContextAfter ?? '',
     textHash: entity.meta.textHash ?? '',
-    userAdded: isUserAddedReviewEntity(entity),
+    userAdded: isUserAddedEntity(entity),
     usePseudonym,
     customReplacement: usePseudonym && isChosen ? entry.currentValue : '',
   };

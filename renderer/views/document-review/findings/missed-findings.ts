@@ -1,5 +1,4 @@
 // The findings that the user adds.
-import { isUserOriginEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { containsEntity, isSameType } from '#renderer/review/model/entities/conflicts/nesting.ts';
 import {
   isPictureEntity,
@@ -11,6 +10,7 @@ import { asUserAdded } from '#renderer/review/screen/review-state.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { isUserOriginEntity } from '#shared/workspace/finding-origin.ts';
 import { SpanIndex } from '../marks/span-index.ts';
 import type { SurfaceSelection } from '../surface-contract.ts';
 import { mapMarkdownSourceToScan, markdownPlaceMeta, scannedTextAt } from './markdown-coordinates.ts';

@@ -1,5 +1,4 @@
 // Which findings of the list are masked, and which of them get in each other's way.
-import { isUserOriginEntity } from '#renderer/review/model/decisions/review-status.ts';
 import {
   isInvalidTextEntity,
   isRedundantNestedEntity,
@@ -10,6 +9,7 @@ import {
 } from '#renderer/review/model/entities/conflicts/text-conflicts.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
+import { isUserOriginEntity } from '#shared/workspace/finding-origin.ts';
 import { SpanIndex } from '../marks/span-index.ts';
 import { scanSpanOf } from './markdown-entity.ts';
 import type { ReviewedText } from './reviewed-text.ts';

@@ -1,5 +1,4 @@
 // Spreads the findings of a Word file over every place of their text, so that each place is one entity.
-import { isRejectedEntity, isUserOriginEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { SELECTION_CONTEXT_LENGTH } from '#renderer/review/model/entities/docx-entities.ts';
 import {
   entityRegionOf,
@@ -18,6 +17,7 @@ import { MAIN_TEXT_REGIONS } from '#shared/docx/masking-run.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { isRejectedEntity, isUserOriginEntity } from '#shared/workspace/finding-origin.ts';
 
 const PICTURE_TEXT_MARK = '\n[图片OCR]';
 const NOT_FOUND = '正文中未找到对应 occurrence';

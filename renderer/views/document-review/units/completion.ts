@@ -1,11 +1,10 @@
 // The end of a review: the checks before an export, and what is handed to it.
 import { ref } from 'vue';
-import { isRejectedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { Feedback } from '#renderer/review/screen/feedback.ts';
 import { pseudonymMappingOf } from '#renderer/review/screen/pseudonym-mapping.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
-import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
+import { isHiddenByType, isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import type { DocumentReviewProps, ReviewCompletePayload, ReviewEmit } from '../review-contract.ts';
 import type { Drafts } from './drafts.ts';
 import type { Findings } from './findings.ts';

@@ -5,19 +5,21 @@ import type { SidebarDeleteRequest } from '#renderer/review/components/sidebar/s
 import { hideEntityByType } from '#renderer/review/model/decisions/type-visibility.ts';
 import { isSameType } from '#renderer/review/model/entities/conflicts/nesting.ts';
 import { entityGroupKey, isPictureEntity } from '#renderer/review/model/entities/entity-identity.ts';
-import { makePseudonymKey, normalizeText } from '#renderer/review/model/entity-keys.ts';
+import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
 import { useReviewSelectionOps } from '#renderer/review/model/units/selection-ops.ts';
 import type { Feedback } from '#renderer/review/screen/feedback.ts';
 import { isMarkInSight } from '#renderer/review/screen/in-sight.ts';
-import { asRejected, isUserAddedReviewEntity } from '#renderer/review/screen/review-state.ts';
+import { asRejected } from '#renderer/review/screen/review-state.ts';
 import { typedTextDetails } from '#renderer/review/screen/type-label.ts';
 import { deletedText, SHOWN_BEFORE_DELETION } from '#renderer/review/screen/undo-texts.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { isUserAddedEntity, isUsersRecord } from '#shared/workspace/finding-origin.ts';
 import { markKey } from '../findings/link-marks.ts';
 import { scanSpanOf } from '../findings/markdown-entity.ts';
 import { canStayAlone, unmarkedPlacesOf } from '../findings/unmarked-places.ts';
@@ -26,7 +28,6 @@ import type { DocumentReviewProps, ReviewEmit } from '../review-contract.ts';
 import type { Findings } from './findings.ts';
 import type { Pane } from './pane.ts';
 
-const ADDED_ID = /^entity-(?:manual|batch|audit|project)-/;
 const SIDEBAR_NOTES = {
   type: '用户取消展示：按类型隐藏',
   group: '用户删除：按原文分组批量删除（误报）',
@@ -51,8 +52,7 @@ interface DeletionOptions {
 }
 
 /** What detection finds too must stay as rejected, or the next detection revives it. */
-const isAdditionOnly = (entity: ReviewEntity) =>
-  isUserAddedReviewEntity(entity) && ADDED_ID.test(entity.id) && !entity.meta.found;
+const isAdditionOnly = (entity: ReviewEntity) => isUsersRecord(entity) && !entity.meta.found;
 
 export function useDeletion(
   props: DocumentReviewProps,
@@ -75,7 +75,7 @@ export function useDeletion(
 
   /** With what lies under the additions among them and says the same. Whatever else lies there counts again. */
   function withCopies(chosen: ReviewEntity[], typeHidden: boolean): ReviewEntity[] {
-    const additions = chosen.filter(isUserAddedReviewEntity);
+    const additions = chosen.filter(isUserAddedEntity);
     if (additions.length === 0) return chosen;
     const index = new SpanIndex(additions.map((entity) => ({ ...scanSpanOf(entity), entity })));
     const isCopy = (entity: ReviewEntity, { start, end }: TextSpan, addition: ReviewEntity) => {
@@ -83,7 +83,7 @@ export function useDeletion(
       if (span.start < start || end < span.end || isPictureEntity(entity)) return false;
       return typeHidden
         ? isSameType(entity, addition)
-        : normalizeText(entity.text) === normalizeText(addition.text);
+        : normalizeEntityIdentityText(entity.text) === normalizeEntityIdentityText(addition.text);
     };
     const copies = liveEntities((entity) =>
       [...index.overlapping(scanSpanOf(entity))].some((span) => isCopy(entity, span, span.entity)),
@@ -123,13 +123,13 @@ export function useDeletion(
     const list: ReviewEntity[] = [];
     for (const entity of findings.entities.value) {
       if (!goingIds.has(entity.id)) list.push(entity);
-      else if (typeHidden) list.push(hideEntityByType(entity, isUserAddedReviewEntity(entity)));
+      else if (typeHidden) list.push(hideEntityByType(entity, isUserAddedEntity(entity)));
       else if (!isAdditionOnly(entity) || stillMasked.has(entity.text))
         list.push(asRejected(entity, note, scope));
     }
     if (saveFeedback) reportRejected(going, note);
     emit('review-entities-deleted', { ids: [...goingIds], countAsFp: !typeHidden, source });
-    findings.edit(list, typeHidden ? 0 : -going.filter(isUserAddedReviewEntity).length);
+    findings.edit(list, typeHidden ? 0 : -going.filter(isUserAddedEntity).length);
     pane.notice.value = deletedText(chosen.length);
     if (!findings.isMarkdown.value) tellOfPlacesStillMasked(going);
     return chosen.length;

@@ -3,9 +3,9 @@ import { computed, shallowRef } from 'vue';
 import { type Change, withoutChanges } from '#renderer/review/model/decisions/changes.ts';
 import { orgExemptedEntityIds } from '#renderer/review/model/org-exemption.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { isUserAddedReviewEntity } from '#renderer/review/screen/review-state.ts';
 import type { StepRecorder } from '#renderer/review/screen/undo.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { markKey, oneForEachMark } from '../findings/link-marks.ts';
 import { absorbSelectionOverlaps } from '../findings/missed-findings.ts';
 import { getRenderableEntities, pruneRedundantEntities } from '../findings/renderable.ts';
@@ -14,7 +14,7 @@ import type { DocumentReviewProps, ReviewEmit } from '../review-contract.ts';
 
 const UNMAPPED = { sourceMap: [], regions: [] };
 
-const isMissed = (entity?: ReviewEntity) => !!entity && !entity.deleted && isUserAddedReviewEntity(entity);
+const isMissed = (entity?: ReviewEntity) => !!entity && !entity.deleted && isUserAddedEntity(entity);
 
 export function useFindings(
   props: DocumentReviewProps,

@@ -1,7 +1,7 @@
 // Takes in what the workbench hands over: a new document, or a new detection of the same one.
 import { watch } from 'vue';
-import { isDecidedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { reviewEntitiesSignature } from '#renderer/review/model/entities/entity-index.ts';
+import { isDecidedEntity } from '#shared/workspace/finding-origin.ts';
 import { entitiesFrom, reconciledEntities } from '../findings/entity-list.ts';
 import { isEntityInvalidOccurrence } from '../findings/renderable.ts';
 import type { DocumentReviewProps } from '../review-contract.ts';

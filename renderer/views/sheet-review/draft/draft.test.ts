@@ -108,6 +108,18 @@ describe('replacements', () => {
     expect(sync(structuredClone(draft))).toEqual(draft);
   });
 
+  it('gives one token to a name or number that is written in several ways, also when the user changes it', () => {
+    const phones = ['138-0013-8000', '13800138000'].map((text, at) =>
+      mark(`B${at}`, text, { type: 'phone' }),
+    );
+    const first = draftOf(mark('A1', '阿里·木'), ...phones);
+    const { draft, added } = merge(first, [mark('A2', '阿里•木')], false);
+    const later = sync(draft, added);
+    expect(replacements(later)).toEqual(['【姓名001】', '【联系001】', '【联系001】', '【姓名001】']);
+    const renamed = sync(withEntryPatch(later, 'name_cn:阿里•木', { currentValue: '【甲】', locked: true }));
+    expect(replacements(renamed)).toEqual(['【甲】', '【联系001】', '【联系001】', '【甲】']);
+  });
+
   it('numbers on from update to update, and leaves the earlier draft as it was', () => {
     const first = draftOf(mark('A1', '张三'));
     const copy = structuredClone(first);

@@ -6,11 +6,16 @@ import {
   renderAmountByAction,
 } from '#renderer/review/model/amounts/render-amount.ts';
 import { inheritedPseudonymRegistry as registry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
-import { entryMergingWork, newSubjectId } from '#renderer/review/model/pseudonyms/entry-merge.ts';
+import {
+  entryMergingWork,
+  newSubjectId,
+  subjectKeyOf,
+} from '#renderer/review/model/pseudonyms/entry-merge.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { type NamePartTest, withoutNamePart } from '#shared/entities/name-parts.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
+import { spellingOfKey } from '#shared/entities/spelling.ts';
 import { doAtOnce, type LongWork, SHORT_STEPS } from '#shared/long-work.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { isLiveMark, type TableEntity } from '#shared/tables/table-entities.ts';
@@ -26,6 +31,8 @@ const LABELS: Readonly<Record<string, string>> = PSEUDONYM_TYPE_LABELS;
 interface EntryBook {
   generation: number;
   entries: Map<string, StoredPseudonymEntry>;
+  /** The first key of each spelling: what is only written otherwise shares its token. */
+  spellings: Map<string, string>;
   /** By label, not by type: types without a label of their own share "其他". */
   highest: Map<string, number>;
   /** Those that are in step with the entries, and the key of each live one: to work out all keys takes a while. */
@@ -51,15 +58,24 @@ function noteTokens({ highest }: EntryBook, { locked, autoValue, currentValue }:
   }
 }
 
+function noteSpelling({ spellings }: EntryBook, key: string): void {
+  const spelling = spellingOfKey(key);
+  if (!spellings.has(spelling)) spellings.set(spelling, key);
+}
+
 function* takeEntryBook(draft: ExcelReviewDraft): LongWork<EntryBook> {
   const known = bookOf(draft);
   entryBooks.delete(draft.pseudonymEntries);
   if (known) return known;
   const entries = yield* entryMergingWork(draft.pseudonymEntries);
   const { generation } = registry;
-  const book = { generation, entries, highest: new Map(), marks: [], keys: [], amounts: '' };
+  const book = {
+    ...{ generation, entries, spellings: new Map(), highest: new Map() },
+    ...{ marks: [], keys: [], amounts: '' },
+  };
   for (const entry of entries.values()) {
     noteTokens(book, entry);
+    noteSpelling(book, entry.key);
     yield;
   }
   return book;
@@ -162,6 +178,12 @@ export function* syncingWork(
   }
 
   function newEntry(mark: TableEntity, key: string): StoredPseudonymEntry {
+    const same = book.entries.get(book.spellings.get(spellingOfKey(key)) ?? '');
+    if (same) {
+      const { action: _ofItsOwn, ...shared } = same;
+      return { ...shared, key, canonicalKey: subjectKeyOf(same), originalValue: mark.text };
+    }
+    noteSpelling(book, key);
     const value = firstValueOf(mark, key);
     const identity = { subjectId: newSubjectId(), identityPolicy: PSEUDONYM_IDENTITY_POLICY };
     return {

@@ -1,7 +1,6 @@
 // Whom only the names of files and folders give away: no document of a matter may name 贺兰芝, and one be called
 // 贺兰芝证言.
 
-import { isRejectedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { classifyOrganization, isExemptibleOrgCategory } from '#renderer/review/model/org-exemption.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useEntityScope } from '#renderer/workbench/detection/entity-scope.ts';
@@ -11,6 +10,7 @@ import { filterToEnabledTypes } from '#renderer/workbench/documents/entity-choic
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import type { KnownName } from '#shared/entities/known-names.ts';
 import { withoutSpace } from '#shared/without-space.ts';
+import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import { EXTENSION } from './party-free-names.ts';
 
 /** What the user leaves readable in the documents stays so in their names. */

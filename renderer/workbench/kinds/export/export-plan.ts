@@ -2,7 +2,6 @@
 
 import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
-import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
 import type { UnlocatedEntity } from '#renderer/review/model/entities/pages/unlocated.ts';
 import { entityPseudonymKey, normalizeComparableText } from '#renderer/review/model/entity-keys.ts';
 import {
@@ -31,6 +30,7 @@ import { spellingOfKey } from '#shared/entities/spelling.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { DesensitizationProfileV1, ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
+import { isLiveReviewEntity } from '#shared/workspace/finding-origin.ts';
 import { type ExportMatch, reviewedMatches } from './reviewed-matches.ts';
 import { type CopyFormat, copyRequestFields } from './text-copies.ts';
 import type { KindExport } from './text-kinds.ts';

@@ -1,5 +1,4 @@
 // Whether a finding of a later detection is one that the review already holds.
-import { isDecidedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { boxesOnPages } from '#renderer/review/pages/findings/page-entity.ts';
@@ -8,7 +7,7 @@ import { areaOf, intersectionArea, scaleRect } from '#shared/geometry/box-math.t
 import type { PlacedBox } from '#shared/geometry/boxes.ts';
 import { PDF_PAGE_TOP_ORIGIN } from '#shared/geometry/mask-geometry.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
+import { isDecidedEntity, isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 
 /** The boxes of neighbouring lines often touch; a decision about one line must not silence the next. */
 const SAME_PLACE_SHARE = 0.5;

@@ -1,6 +1,5 @@
 // A text that OCR misread in one place, corrected wherever it was misread in the same way.
 import { applyOcrTextCorrection, reviewAddedCount } from '#renderer/review/model/entities/ocr-correction.ts';
-import { normalizeText } from '#renderer/review/model/entity-keys.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type {
   OcrCorrectionSummary,
@@ -11,6 +10,7 @@ import { type BatchItem, isSheetDraft, type ReviewDraft } from '#renderer/workbe
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { additionsOf, isReviewed, reviewedItems } from './document-edits.ts';
 import { projectStep } from './project-step.ts';
 
@@ -32,7 +32,7 @@ export interface ProjectOcrCorrectionPlan {
 export function correctionRequestKey(request: OcrTextCorrectionRequest): string {
   const { recognizedText, correctedText, targetType, source, sourceFileName, sourceEntityId } = request;
   return JSON.stringify({
-    recognizedText: normalizeText(recognizedText),
+    recognizedText: normalizeEntityIdentityText(recognizedText),
     correctedText: correctedText.trim(),
     targetType: normalizeEntityType(targetType),
     source,

@@ -21,6 +21,7 @@ import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
 import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
+import { spellingOfKey } from '#shared/entities/spelling.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isDeletedInProject } from '#shared/workspace/finding-origin.ts';
 import { useMappingSync } from '../mapping-sync.ts';
@@ -57,14 +58,14 @@ export function deleteLater(item: BatchItem, edit: Edit): void {
 function deletedLater(undone: readonly Change<Finding>[]): DocumentChanges[] {
   const keys = new Set(
     undone.flatMap(({ before, after }) =>
-      before && after && isDeletedInProject(after) ? entityPseudonymKey(before) : [],
+      before && after && isDeletedInProject(after) ? spellingOfKey(entityPseudonymKey(before)) : [],
     ),
   );
   if (keys.size === 0) return [];
   return useDocuments().batchItems.map((item) => ({
     item,
     changes: (laterDeletions.get(item) ?? []).filter(
-      ({ before }) => before && keys.has(entityPseudonymKey(before)),
+      ({ before }) => before && keys.has(spellingOfKey(entityPseudonymKey(before))),
     ),
   }));
 }

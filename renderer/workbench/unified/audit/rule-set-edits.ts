@@ -1,6 +1,5 @@
 // A black and white list that is picked in a review, imposed on a document that has been read without it.
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
-import { isDecidedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { auditComparisonForm } from '#renderer/review/model/entities/audit-text.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
@@ -15,6 +14,7 @@ import { RULE_SET_SOURCE } from '#shared/user-rules/forced-finding.ts';
 import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import type { RuleEntryV1, RuleKind, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
+import { isDecidedEntity } from '#shared/workspace/finding-origin.ts';
 import { applyEdit, isReviewed } from './document-edits.ts';
 
 type Finding = ReviewEntity | TableEntity;

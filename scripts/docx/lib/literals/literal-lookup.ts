@@ -1,4 +1,4 @@
-import { foldedCodeAt, normalizeText } from '#main/office/reading/folded-text.ts';
+import { foldedCodeAt, foldedText } from '#main/office/reading/folded-text.ts';
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
@@ -70,7 +70,7 @@ function buildLookup(entities: readonly DocxMaskEntity[]): LiteralLookup {
   const known = new Set<string>();
   entities.forEach((entity, order) => {
     const search = searchText(entity);
-    const normalized = normalizeText(search);
+    const normalized = foldedText(search);
     if (!normalized) return;
     const isGuarded = usesOrgPropagationContextGuard(entity);
     const { noteId, noteOccurrenceIndex } = entity.meta ?? {};
@@ -93,7 +93,7 @@ function buildLookup(entities: readonly DocxMaskEntity[]): LiteralLookup {
 
 function literalsOf(lookup: LiteralLookup, text: string): Literal[] | null {
   let node: TrieNode | undefined = lookup;
-  const folded = normalizeText(text);
+  const folded = foldedText(text);
   for (let index = 0; node && index < folded.length; index++) node = node.next.get(folded.charCodeAt(index));
   return node?.literals ?? null;
 }

@@ -1,5 +1,6 @@
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import { clamp } from '#shared/numbers.ts';
+import { isUserSource } from '#shared/workspace/finding-origin.ts';
 
 /** Where text stands that a reader sees; the names are those that findings carry as their region. */
 export type Story = 'body' | 'table' | 'header_footer' | 'textbox' | 'footnote' | 'endnote';
@@ -15,7 +16,6 @@ const REGIONS_OF_STORY: Record<Story, readonly string[]> = {
 
 const WEB_TYPES = new Set(['website_url', 'url']);
 const LINKED_TYPES = new Set(['email', ...WEB_TYPES]);
-const USER_SOURCES = new Set(['user', 'manual', 'manual_batch', 'project-panel']);
 
 export function searchText(entity: DocxMaskEntity): string {
   return entity.text || entity.original || '';
@@ -69,7 +69,7 @@ export function unwrapsHyperlinks({ type }: DocxMaskEntity): boolean {
 export function usesOrgPropagationContextGuard({ meta }: DocxMaskEntity): boolean {
   return (
     meta?.orgPropagationContextGuard === true &&
-    !USER_SOURCES.has(String(meta.operationSource)) &&
+    !isUserSource(meta.operationSource) &&
     !meta.userAdjusted &&
     !meta.rangeAdjusted &&
     !meta.manual

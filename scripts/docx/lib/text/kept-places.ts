@@ -2,7 +2,7 @@
 // marked although their text is not looked for there.
 import { localName } from '#main/base/xml/xml-reader.ts';
 import type { XmlElement } from '#main/base/xml/xml-tree.ts';
-import { foldedCodeAt, normalizeText } from '#main/office/reading/folded-text.ts';
+import { foldedCodeAt, foldedText } from '#main/office/reading/folded-text.ts';
 import type { LinePlace } from '#shared/docx/masking-run.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { linesOf, type StoryParagraph } from './story-text.ts';
@@ -62,7 +62,7 @@ function choiceAround(element: XmlElement | null): XmlElement | null {
 export function markedSpansIn(text: string, places: readonly LinePlace[]): TextSpan[] {
   const labelled = places.filter(({ line }) => line.startsWith('['));
   if (labelled.length === 0) return [];
-  const folded = normalizeText(text);
+  const folded = foldedText(text);
   return labelled.flatMap(({ line, start, end }) => {
     const from = line.indexOf(folded, Math.max(0, end - folded.length));
     return from < 0 || from > start
@@ -77,7 +77,7 @@ function findLines(
 ): ReadonlyMap<string, Line[]> {
   const found = new Map(places.map(({ line }): [string, Line[]] => [line, []]));
   for (const paragraph of paragraphs) {
-    for (const line of linesOf(paragraph)) found.get(normalizeText(line.text))?.push({ paragraph, ...line });
+    for (const line of linesOf(paragraph)) found.get(foldedText(line.text))?.push({ paragraph, ...line });
   }
   return found;
 }

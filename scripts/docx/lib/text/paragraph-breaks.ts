@@ -1,6 +1,6 @@
 // An address or a number over two paragraphs is one finding, but no single paragraph holds its text.
 
-import { normalizeText } from '#main/office/reading/folded-text.ts';
+import { foldedText } from '#main/office/reading/folded-text.ts';
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import { createLookup, findHits, type HitFilter, writtenText } from '../literals/literal-lookup.ts';
 import { searchText } from '../literals/masking-entities.ts';
@@ -18,7 +18,7 @@ export function shareAcrossParagraphs(
 ): void {
   const breakable = entities.filter((entity) => {
     const search = searchText(entity);
-    return /\S\s+\S/.test(search) || isCertain(normalizeText(search));
+    return /\S\s+\S/.test(search) || isCertain(foldedText(search));
   });
   if (breakable.length === 0) return;
   const lookup = createLookup(breakable);
@@ -64,7 +64,7 @@ function isCertain(normalized: string): boolean {
  */
 function breaksWhereSpaced(source: string, search: string): boolean {
   const offsetsOf = (text: string, gap: RegExp): number[] =>
-    [...text.matchAll(gap)].map(({ index }) => normalizeText(text.slice(0, index)).length);
+    [...text.matchAll(gap)].map(({ index }) => foldedText(text.slice(0, index)).length);
   const spaces = new Set(offsetsOf(search, /\s+/g));
   return offsetsOf(source, new RegExp(BREAK, 'g')).every((offset) => spaces.has(offset));
 }

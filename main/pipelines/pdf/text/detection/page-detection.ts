@@ -154,7 +154,7 @@ function ownCharBoxes(block: PdfTextBlock): SourceCharBox[] {
   return withoutSpace(boxes.map(({ char }) => char).join('')) === withoutSpace(block.text) ? boxes : [];
 }
 
-function toOcrPage(page: PdfSourcePage, { rotation, lines: read }: PageReading): OcrPage {
+function toOcrPage(page: PdfSourcePage, { rotation, lines: read, pictures }: PageReading): OcrPage {
   const { pageNumber, text, pageWidth, pageHeight, textBlocks } = page;
   // The review reads such a page by its recognised lines, those of the file's own text too. The others it reads from
   // the file: places of all their characters would only make the review file larger.
@@ -171,5 +171,13 @@ function toOcrPage(page: PdfSourcePage, { rotation, lines: read }: PageReading):
     const confidence = (block.qualitySource === 'ocr' && confidences.get(text)) || 1;
     return { text, confidence, bbox: { x, y, width, height }, ...(charBoxes.length > 0 && { charBoxes }) };
   });
-  return { pageNumber, ocrText: text, pageWidth, pageHeight, lines, words: [] };
+  return {
+    pageNumber,
+    ocrText: text,
+    pageWidth,
+    pageHeight,
+    lines,
+    words: [],
+    ...(pictures?.length && { pictures }),
+  };
 }

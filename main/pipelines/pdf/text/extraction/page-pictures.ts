@@ -12,11 +12,12 @@ import { isTooSmallToRead } from '#main/pdf/render/page-images.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { areUpright, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
+import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
 import { turnSize } from '#main/pipelines/turned-back.ts';
 import { intersectionArea, isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
 import type { PixelRect, Point, Rect, Size, SourceCharBox } from '#shared/geometry/boxes.ts';
-import type { OcrPage } from '#shared/ocr-page.ts';
+import type { OcrPage, ReadPicture } from '#shared/ocr-page.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import {
   IDENTITY_TRANSFORM,
@@ -68,26 +69,33 @@ export class PagePictures {
   readonly incompletePages = new Map<number, PdfOcrFailureReason>();
   /** The same for pages whose regions show the same pixels at the same places. */
   readonly looks = new Map<number, string>();
+  /** By page: what a later run need not read again. */
+  readonly finished = new Map<number, ReadPicture[]>();
   readonly #client: PdfRenderer;
   readonly #recognizer: RegionRecognizer;
   readonly #stats: PdfSourceStats;
   readonly #earlierPages: ReadonlyMap<number, OcrPage>;
+  readonly #earlierPictures: ReadonlyMap<string, PdfOcrLine[]>;
   /** Oldest first. */
   readonly #regions = new Map<string, PdfOcrLine[]>();
+  /** By their keys: pictures that were read, but perhaps not by the chosen engine. */
+  readonly #substituted = new Set<string>();
   #namespace: Promise<string> | undefined;
   #lastImage: PdfPageImage | undefined;
 
-  /** @param earlierPages What an earlier run has read, which may have been before the application was started. */
+  /** @param earlier What an earlier run has read, which may have been before the application was started. */
   constructor(
     client: PdfRenderer,
     recognizer: RegionRecognizer,
     stats: PdfSourceStats,
-    earlierPages: readonly OcrPage[] = [],
+    { earlierPages = [], earlierPictures = [] }: Pick<PdfOptions, 'earlierPages' | 'earlierPictures'>,
   ) {
     this.#client = client;
     this.#recognizer = recognizer;
     this.#stats = stats;
     this.#earlierPages = new Map(earlierPages.map((page) => [page.pageNumber, page]));
+    const sound = earlierPictures.filter(({ lines }) => lines.every(isSoundLine));
+    this.#earlierPictures = new Map(sound.map(({ key, lines }) => [key, lines]));
   }
 
   /** The lines in the space of the structure, which `rotation` has turned upright. A turned page is read whole. */
@@ -101,10 +109,12 @@ export class PagePictures {
     const layer = rotation === 0 ? readHiddenLayer(structure, regions) : [];
     const lines: PdfOcrLine[] = [];
     const image = await this.render(structure);
-    const earlier = rotation === 0 ? this.#earlierLinesOf(structure, plan, image) : undefined;
+    const isKeptAsPage = rotation === 0 && showsOnlyPicture(structure, plan);
+    const earlier = isKeptAsPage ? this.#earlierLinesOf(pageNumber, image) : undefined;
     if (image.lacksPicture || isTooSmallToRead(image, OCR_DPI))
       this.incompletePages.set(pageNumber, 'render');
     const seen: unknown[] = [image.width, image.height];
+    const finished: ReadPicture[] = [];
     for (const [index, region] of regions.entries()) {
       const box =
         plan.mode === 'regions'
@@ -124,6 +134,7 @@ export class PagePictures {
       const key = await this.#keyOf(png, rotation);
       seen.push(box, key);
       const read = await this.#readRegion(png, key, turnSize(box, rotation), earlier);
+      if (!this.#substituted.has(key)) finished.push({ key, lines: read });
       // Whoever turns a page by hand has looked at it.
       if (rotation === 0 && isPoorlyRead(read)) this.incompletePages.set(pageNumber, 'recognition');
       for (const line of read)
@@ -131,6 +142,7 @@ export class PagePictures {
     }
     if (!image.lacksPicture && seen.length === 2 + 2 * regions.length)
       this.looks.set(pageNumber, JSON.stringify(seen));
+    if (!isKeptAsPage && !this.incompletePages.has(pageNumber)) this.finished.set(pageNumber, finished);
     this.#lastImage = image;
     return lines;
   }
@@ -152,15 +164,10 @@ export class PagePictures {
     return pictureCellFinder(greys, { width, height }, scale);
   }
 
-  /** In the picture. A page is kept with its own text, so only one that has none tells what was read in the picture. */
-  #earlierLinesOf(
-    { pageNumber, items }: PdfPageStructure,
-    { mode }: TextPdfImageOcrPlan,
-    image: PdfPageImage,
-  ): PdfOcrLine[] | undefined {
+  /** In the picture. */
+  #earlierLinesOf(pageNumber: number, image: PdfPageImage): PdfOcrLine[] | undefined {
     const page = this.#earlierPages.get(pageNumber);
-    const hasOwnText = items.some(({ role, str }) => role !== 'hidden_ocr' && str.trim() !== '');
-    if (!page?.pageWidth || !page.pageHeight || mode === 'regions' || hasOwnText) return undefined;
+    if (!page?.pageWidth || !page.pageHeight) return undefined;
     const whole = { left: 0, top: 0, width: image.width, height: image.height };
     const [scaleX, scaleY] = [image.width / page.pageWidth, image.height / page.pageHeight];
     return page.lines.flatMap(({ bbox, ...line }) =>
@@ -223,7 +230,10 @@ export class PagePictures {
 
   async #readRegion(png: Uint8Array, key: string, size: Size, earlier?: PdfOcrLine[]): Promise<PdfOcrLine[]> {
     const namespace = await this.#namespace;
-    const known = this.#regions.get(key) ?? (namespace ? textLineCache.get(key) : undefined) ?? earlier;
+    const known =
+      this.#regions.get(key) ??
+      (namespace ? (textLineCache.get(key) ?? this.#earlierPictures.get(key)) : undefined) ??
+      earlier;
     if (known) {
       this.#stats.reusedRegions += 1;
       return known;
@@ -237,8 +247,14 @@ export class PagePictures {
     this.#regions.set(key, lines);
     if (this.#regions.size > MAX_OWN_REGIONS) this.#regions.delete(this.#regions.keys().next().value!);
     if (namespace && !read.isFallback) textLineCache.set(key, lines);
+    else this.#substituted.add(key);
     return lines;
   }
+}
+
+/** A page is kept with its own text, so only one that has none tells what was read in the picture. */
+function showsOnlyPicture({ items }: PdfPageStructure, { mode }: TextPdfImageOcrPlan): boolean {
+  return mode === 'full-page' && !items.some(({ role, str }) => role !== 'hidden_ocr' && str.trim() !== '');
 }
 
 /** Cells keep texts apart: a logo with one line needs none. */
@@ -263,6 +279,9 @@ function isSoundCharBox({ char, bbox }: SourceCharBox): boolean {
   const isPoint = (point: Point) => Number.isFinite(point?.[0]) && Number.isFinite(point?.[1]);
   return typeof char === 'string' && Array.isArray(bbox) && bbox.length >= 4 && bbox.every(isPoint);
 }
+
+const isSoundLine = ({ text, bbox, charBoxes = [] }: PdfOcrLine): boolean =>
+  text.trim() !== '' && isValidRect(bbox) && charBoxes.every(isSoundCharBox);
 
 function withSoundCharBoxes({ charBoxes, ...line }: PdfOcrLine): PdfOcrLine {
   return charBoxes?.every(isSoundCharBox) ? { ...line, charBoxes } : line;

@@ -14,6 +14,7 @@ import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
 import { environment } from '#platform/environment.ts';
 import { codedError, messageOf } from '#shared/errors.ts';
 import { bottomOf } from '#shared/geometry/box-math.ts';
+import type { ReadPicture } from '#shared/ocr-page.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
@@ -48,6 +49,8 @@ export interface PageReading {
   source?: RecognitionSource;
   /** Read in its pictures. */
   lines: readonly PdfOcrLine[];
+  /** Of these, what a later run need not read again. */
+  pictures?: ReadPicture[];
 }
 
 export interface StructuredExtraction {
@@ -111,7 +114,7 @@ async function extractPages(
   if (wanted.length === 0) throw new Error('未找到可处理的 PDF 页面');
   await announcePlan(run, pageCount, wanted);
   const stats = newStats(pageCount);
-  const pictures = new PagePictures(client, recognizer, stats, run.options.earlierPages);
+  const pictures = new PagePictures(client, recognizer, stats, run.options);
   const watermarkHints = await timed(stats, 'analysisMs', () => sampleWatermarks(run, client, stats));
   const fonts = new DoubtfulFonts(run, client, pictures);
   const tiles = new TileReader(
@@ -181,7 +184,8 @@ async function extractPages(
         return assemble(fused, stats);
       });
       pageTexts.push(page);
-      yield { page, reading: { pageCount, offset, rotation, source, lines } };
+      const finished = pictures.finished.get(pageNumber);
+      yield { page, reading: { pageCount, offset, rotation, source, lines, pictures: finished } };
       offset += page.text.length + 1;
     }
   }

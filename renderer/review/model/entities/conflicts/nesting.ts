@@ -1,12 +1,12 @@
 // What it means that one finding of a text lies inside another.
 
-import { isUserOriginEntity } from '#renderer/review/model/decisions/review-status.ts';
-import { normalizeText } from '#renderer/review/model/entity-keys.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { isFullNameOfAlias } from '#shared/entities/org-alias.ts';
 import { unquotedName } from '#shared/entities/org-suffix.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
+import { isUserOriginEntity } from '#shared/workspace/finding-origin.ts';
 import { withoutBlanks } from '../text/blank-text.ts';
 
 const TABLE_ORIGIN = /table_context|docx_table|visual_table/i;
@@ -48,19 +48,19 @@ export function preferredOverlapEntity(a: ReviewEntity, b: ReviewEntity): Review
 
 /** The inner text stands in the outer one where the offsets put it, give or take dropped blanks. */
 export function isContainedText(inner: ReviewEntity, outer: ReviewEntity): boolean {
-  const innerText = normalizeText(inner.text);
+  const innerText = normalizeEntityIdentityText(inner.text);
   if (!innerText) return false;
   const drift = (entity: ReviewEntity) => Math.abs(rangeLengthOf(entity) - entity.text.length);
   const tolerance = Math.min(MAX_DRIFT, drift(outer) + drift(inner) + 1);
   const expected = inner.startOffset - outer.startOffset;
-  const at = normalizeText(outer.text).indexOf(innerText, expected - tolerance);
+  const at = normalizeEntityIdentityText(outer.text).indexOf(innerText, expected - tolerance);
   return at >= 0 && at <= expected + tolerance;
 }
 
 export function isNestedSameTypeDuplicate(inner: ReviewEntity, outer: ReviewEntity): boolean {
   if (!containsEntity(outer, inner) || !isSameType(inner, outer)) return false;
   return rangeLengthOf(inner) === rangeLengthOf(outer)
-    ? normalizeText(inner.text) === normalizeText(outer.text)
+    ? normalizeEntityIdentityText(inner.text) === normalizeEntityIdentityText(outer.text)
     : isContainedText(inner, outer);
 }
 

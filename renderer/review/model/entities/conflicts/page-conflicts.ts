@@ -1,8 +1,8 @@
 // Findings of a page that touch: duplicates are suppressed, the other pairs are conflicts.
 
-import { isUserOriginEntity } from '#renderer/review/model/decisions/review-status.ts';
-import { normalizeText } from '#renderer/review/model/entity-keys.ts';
+import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { areaOf } from '#shared/geometry/box-math.ts';
+import { isUserOriginEntity } from '#shared/workspace/finding-origin.ts';
 import {
   areBoxesContained,
   areBoxesPainted,
@@ -66,7 +66,7 @@ function covers(survivor: ConflictRecord, other: ConflictRecord): boolean {
 
 /** Detection keeps a part of a name for the sake of its table, and says which longer one stands there. */
 function isSupersededBy({ entity }: ConflictRecord, { textNorm }: ConflictRecord): boolean {
-  return normalizeText(entity.meta?.supersededBy?.original) === textNorm;
+  return normalizeEntityIdentityText(entity.meta?.supersededBy?.original) === textNorm;
 }
 
 function duplicateOf(pair: Pair): ConflictRecord | undefined {

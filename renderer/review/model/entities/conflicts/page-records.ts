@@ -1,8 +1,8 @@
 // Findings of PDFs and pictures, in the form in which they are compared with each other.
 
-import { normalizeText } from '#renderer/review/model/entity-keys.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { areaOf, bottomOf, intersectionArea, isValidRect, rightOf } from '#shared/geometry/box-math.ts';
 import type { PageBox, PlacedBox } from '#shared/geometry/boxes.ts';
@@ -56,7 +56,7 @@ function recordOf(entity: PageFinding, index: number): ConflictRecord {
     key: pdfEntityKey(entity, index),
     type: normalizeEntityType(entity.type),
     text,
-    textNorm: normalizeText(text),
+    textNorm: normalizeEntityIdentityText(text),
     pageNumber: pageOf(entity, bboxes[0]),
     range: entitySpanOf(entity),
     bboxes,

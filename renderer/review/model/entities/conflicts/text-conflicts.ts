@@ -1,9 +1,9 @@
 // Findings of a text that touch: one of two is redundant, or the user has to look at both.
 // A finding is only ever dropped for one that holds all of its characters.
 
-import { isUserOriginEntity } from '#renderer/review/model/decisions/review-status.ts';
-import { normalizeText } from '#renderer/review/model/entity-keys.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+import { isUserOriginEntity } from '#shared/workspace/finding-origin.ts';
 import {
   containsEntity,
   isContainedText,
@@ -77,7 +77,11 @@ function eachTouchingPair(
 /** An inner finding that is preferred stays, but it doesn't drive out the outer one. */
 function isRedundantWithin(inner: ReviewEntity, outer: ReviewEntity): boolean {
   if (!containsEntity(outer, inner)) return false;
-  if (containsEntity(inner, outer) && normalizeText(inner.text) === normalizeText(outer.text)) return true;
+  if (
+    containsEntity(inner, outer) &&
+    normalizeEntityIdentityText(inner.text) === normalizeEntityIdentityText(outer.text)
+  )
+    return true;
   if (isNestedSameTypeDuplicate(inner, outer) || isOrgShortNameOf(inner, outer)) {
     return preferredOverlapEntity(inner, outer) === outer;
   }

@@ -1,13 +1,13 @@
 // Findings whose text was read but whose place is unknown. An export can't mask them, so the user is told.
 
-import { normalizeText } from '#renderer/review/model/entity-keys.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
-import { isRejectedMatch, normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
+import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { comparePinyin } from '#shared/pinyin-order.ts';
-import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
+import { isRejectedEntity, isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 
 const FORCED_REASON = 'forced_rule_unanchored';
 /** In the order in which they are shown; any other reason follows under its own words. */
@@ -59,7 +59,7 @@ export function entityPageNumber({ pageNumber, meta }: IncomingEntity): number {
 }
 
 function unlocatedIdentityKey(type: string, text: string): string {
-  return `${normalizeEntityType(type)}|${normalizeText(text)}`;
+  return `${normalizeEntityType(type)}|${normalizeEntityIdentityText(text)}`;
 }
 
 function hasUsableBox(...places: (PageBox | PageBox[] | undefined)[]): boolean {
@@ -85,14 +85,14 @@ function isPlacedOnPdf({ meta, bbox, _splitBboxes }: IncomingEntity): boolean {
 
 function isOpenOnPdf(entity: IncomingEntity): boolean {
   const { meta } = entity;
-  if (meta?.anchorStatus !== 'missing' || isPlacedOnPdf(entity) || isRejectedMatch(entity)) return false;
+  if (meta?.anchorStatus !== 'missing' || isPlacedOnPdf(entity) || isRejectedEntity(entity)) return false;
   return !meta.userAdjusted && !meta.rangeAdjusted && meta.reviewDecisionScope !== 'occurrence';
 }
 
 /** Each mask that the user drew settles one finding of its text: on its page, or a rule's value on any page. */
 export function listPdfUnlocatedEntities(entities: readonly IncomingEntity[]): UnlocatedEntity[] {
   const masks = entities
-    .filter((entity) => isUserAddedEntity(entity) && isPlacedOnPdf(entity) && !isRejectedMatch(entity))
+    .filter((entity) => isUserAddedEntity(entity) && isPlacedOnPdf(entity) && !isRejectedEntity(entity))
     .map((entity) => ({
       page: entityPageNumber(entity),
       key: unlocatedIdentityKey(entity.type, entityDisplayText(entity)),

@@ -3,9 +3,10 @@ import type { RegionAmountResult } from '#bridge/contract/pdf-review.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeAmountText } from '#renderer/review/pages/geometry/amount-text.ts';
 import { sourceBoxesOf } from '#renderer/review/pages/geometry/duplicates.ts';
-import { isApproximateFallbackBox, isRejectedEntity } from '#renderer/review/pages/geometry/entity-boxes.ts';
+import { isApproximateFallbackBox } from '#renderer/review/pages/geometry/entity-boxes.ts';
 import { isMostlySameRect } from '#renderer/review/pages/geometry/rects.ts';
 import type { RegionAmountCandidate } from '#shared/pdf/region-amount-candidate.ts';
+import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import { manualEntity } from '../manual-entity.ts';
 
 function amountEntity(

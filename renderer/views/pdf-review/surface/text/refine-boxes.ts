@@ -6,16 +6,16 @@ import {
   storedBoxesOf,
   withPageBoxes,
 } from '#renderer/review/pages/geometry/entity-boxes.ts';
-import { isUserMade } from '#renderer/review/pages/search/find-hits.ts';
 import type { PageMetrics } from '#renderer/review/pages/surface-contract.ts';
 import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import { areaOf, boundingBoxOfBoxes, shareWithin } from '#shared/geometry/box-math.ts';
+import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { boxesOfSpan, findOnPage, type PageText, piecesOfSpan, rectOfPiece } from './page-text.ts';
 
 function mayBeRefined(entity: ReviewEntity): boolean {
   const { meta } = entity;
   if (meta.textLayerRefined || meta.no_text_replace || meta.rangeAdjusted || meta.userAdjusted) return false;
-  if (meta.ocrImageWidth || hasOnlyLabel(entity) || isUserMade(entity)) return false;
+  if (meta.ocrImageWidth || hasOnlyLabel(entity) || isUserAddedEntity(entity)) return false;
   return storedBoxesOf(entity).length === 1 && !isApproximateFallbackBox(entity);
 }
 
