@@ -11,6 +11,7 @@ import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { withoutRepeatedLabel } from '#shared/entities/masked-text.ts';
 import { partsOfNames, withoutNamePart } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { findFirmShortNames } from './consistency/firm-short-names.ts';
 import { withWholeBeginnings } from './consistency/name-beginnings.ts';
 import { propagateOrgConsistency } from './consistency/org-consistency.ts';
 import type { DetectionMode } from './detection-mode.ts';
@@ -41,7 +42,16 @@ export function inOrder<Run extends StageRun>(picks: StagePicks<Run>): readonly 
   const { sources = [], patterns = [], agreement, occurrences = completeOccurrences, finish = [] } = picks;
   return [
     ...sources,
-    keepingCovered([addLearned, ...patterns, dropSkipped, dropGuesses, ...agreement, widenNames, cleanUp]),
+    keepingCovered([
+      addLearned,
+      ...patterns,
+      dropSkipped,
+      dropGuesses,
+      ...agreement,
+      widenNames,
+      addShortNames,
+      cleanUp,
+    ]),
     keepingCovered([occurrences]),
     dropSkipped,
     ...finish,
@@ -68,6 +78,9 @@ const dropGuesses: Stage = (matches, { text, isTable }) =>
 
 const widenNames: Stage = (matches, { text, isTable }) =>
   isTable ? matches : withWholeBeginnings(text, matches);
+
+const addShortNames: Stage = (matches, { text, isTable }) =>
+  isTable ? matches : [...matches, ...findFirmShortNames(text, matches)];
 
 export const readOfficialLetter: Stage = (matches, { text, fileName, documentType }) =>
   documentType === 'official_letter' && shouldApplyOfficialLetterPatterns(text, fileName)

@@ -50,6 +50,12 @@ describe('detectStructuredPiiMatches', () => {
     expect(found('养老 201207-201512 42 2,874.00\n1 9405119000 灯具')).toEqual([]);
     expect(found('证件110101     20000307123X')).toEqual([]);
     expect(found('机主138001 38000')).toEqual(['mobile 138001 38000']);
+    expect(found('发票代码:033012000211，地块0571-2019001\nNo. 0038271 2019年3月5日')).toEqual([]);
+    expect(found('QQ号：[ 1030405060 ]，学号：__20230437__，申通运单：773212345678902')).toEqual([
+      'wechat_id 1030405060',
+      'cert_no 20230437',
+      'cert_no 773212345678902',
+    ]);
     for (const phone of ['00 82 11-847-2415', '603-8052 3258'])
       expect(found(phone)).toEqual([`landline ${phone}`]);
     for (const figures of [

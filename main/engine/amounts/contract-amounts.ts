@@ -8,6 +8,7 @@ import {
   COMPOUND_UNIT,
   DIGIT_CENTS,
   FIGURE,
+  isBlankSum,
   isWrittenAmount,
   NUMERALS,
   WRITTEN_AMOUNT,
@@ -418,6 +419,7 @@ const PASSES: readonly AmountPass[] = [
         `(?<![${NUMERALS}第])(?:[一二两三四五六七八九壹贰叁肆伍陆柒捌玖][十百千万亿拾佰仟萬億]|[十拾][余多]?[万萬])(?:[两余多${NUMERALS}]){0,12}${WRITTEN_YUAN}(?!年)`,
         'g',
       ),
+      ({ text }) => !isBlankSum(text),
     ),
   },
   {

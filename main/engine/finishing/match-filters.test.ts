@@ -37,6 +37,14 @@ test('no label of an amount and no piece of a longer word is an organisation', (
   expect(found('在财政部门口', '财政部')).toBe(1);
 });
 
+test('words that any firm or form has name no organisation', () => {
+  const found = (name: string) => finalize(`${name}：`, 'org_name', name).length;
+  const general = ['项目部', '工程管理部', '综合科', '属地派出所', '如贵公司', '自觉遵守公司', '年 月 日'];
+  expect(general.filter(found)).toEqual([]);
+  const names = ['西坪项目部', '南湖派出所', '青禾公司'];
+  expect(names.filter(found)).toEqual(names);
+});
+
 test('what is printed on every licence stays readable', () => {
   const found = (text: string, type: string, original: string) => finalize(text, type, original).length;
   expect(found('国家市场监督管理总局监制', 'org_name', '国家市场监督管理总局')).toBe(0);

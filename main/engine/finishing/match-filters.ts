@@ -1,4 +1,5 @@
 import { isForcedFinding, isIntroducedPerson, isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { isDepartment } from '#main/entities/organisations/departments.ts';
 import { isTickList } from '#main/entities/organisations/tick-list.ts';
 import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
@@ -78,10 +79,14 @@ function withWholeLogIn(match: PIIMatch, text: string): PIIMatch {
   return { ...match, original: lead + original + rest, masked: '****', position: span };
 }
 
+/** 年 月 日 below 签字 */
+const BLANK_DATE = /^[年月日时分\s]+$/;
+
 /** Drops persons and organisations that are none, and the one address that every licence holds. */
 function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
   return matches.filter((match) => {
-    if (NAMES.has(match.type) && !isForcedFinding(match) && isPieceOfLabel(match, text)) return false;
+    const isName = NAMES.has(match.type) && !isForcedFinding(match);
+    if (isName && (BLANK_DATE.test(match.original) || isPieceOfLabel(match, text))) return false;
     if (match.type === 'name_cn') return isPersonName(match, text);
     if (match.type === 'website_url')
       return isForcedFinding(match) || !NATIONAL_REGISTER.test(match.original);
@@ -108,6 +113,13 @@ const GENERAL_WORDS: ReadonlySet<string> = new Set(
     火锅店 烧烤店 奶茶店 咖啡店 咖啡馆 面馆 饭店 饭馆 餐馆 餐厅 酒店 宾馆 旅馆 药店 书店 花店 便利店 小卖部 超市 理发店 照相馆 健身房 网吧 食堂
   `),
 );
+/** 属地派出所, 普通高等院校, 医保统筹基金支付 on a receipt, 国家/地区 over a column */
+const GENERAL_BODY =
+  /^(?:中国共产党|中华人民共和国|国家[/／]地区|(?:属|居住|户籍|户口所在|所在|当|原?户籍所在)?地派出所|(?:全国|国内|国外|[\u4e00-\u9fa5]国)?(?:普通|正规|重点|全日制){1,2}(?:高等)?(?:院校|学校|高校)|[\u4e00-\u9fa5]{2,6}(?:基金|账户|保险|救助)支付)$/;
+/** 如贵公司, 自觉遵守公司: words of the sentence, and a company without a name */
+const UNNAMED_COMPANY =
+  /^(?:.?[贵我本该]|如果?|若是?|要是|但是?|因为?|由于|.{0,2}遵守|违反|服从|按照|根据|只有|除了|以及|所有|任何)公司$/;
+
 /** TestTool App, but not Nordhaven App, which gives its maker away */
 const NAMED_PROGRAM = /^(?:(?:Test|Demo|Sample|Tool|Web|Mobile|Admin|User|Data|My) ?){1,4}(?:App|APP)$/;
 
@@ -116,6 +128,7 @@ const NUMBERED_STEP = /^(?:Step|Task) ?\d{0,3}$/i;
 
 /** 火锅店, Supplier, Kubernetes, and 奖金 网上银行 of two columns */
 function isGeneralTerm(name: string): boolean {
+  if (isDepartment(name) || GENERAL_BODY.test(name) || UNNAMED_COMPANY.test(name)) return true;
   if (TYPE_OF_COMPANY.test(withoutSpace(name)) || NAMED_PROGRAM.test(name) || NUMBERED_STEP.test(name))
     return true;
   if (/^[A-Za-z]+$/.test(name)) {

@@ -80,7 +80,8 @@ function programsIn(text: string, matches: readonly PIIMatch[]): ReadonlySet<str
   );
 }
 
-function showsOrganisation(text: string, { start, end }: TextSpan): boolean {
+/** 供货方：沐春, 付给沐春, 沐春的货款: the words around a place speak of a company. */
+export function showsOrganisation(text: string, { start, end }: TextSpan): boolean {
   const isLine =
     /(?:^|\n)[ \t]*$/.test(text.slice(Math.max(0, start - 4), start)) &&
     /^[ \t]*(?:\r?\n|$)/.test(text.slice(end, end + 4));

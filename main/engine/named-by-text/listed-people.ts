@@ -118,6 +118,35 @@ export function* findListedPeople(text: string, matches: readonly PIIMatch[]): L
   return found;
 }
 
+const NAME_ROW =
+  /(?<![\u4e00-\u9fa5])[\u4e00-\u9fa5]{2,3}(?:[ \u3000]{1,8}[\u4e00-\u9fa5]{2,3}){2,60}(?![\u4e00-\u9fa5])/g;
+
+/** So many names in a row need none that is found. */
+const LONG_ROW = 4;
+
+/** 莫远山 汪青禾 李知秋: where one of them is found and all are names, the others are people, too. */
+export function findPeopleInRows(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const people = new SpanIndex();
+  const taken = new SpanIndex();
+  for (const { type, position } of matches) (type === 'name_cn' ? people : taken).add(position, position);
+  return [...text.matchAll(NAME_ROW)].flatMap(({ index, 0: row }) => {
+    const spans = [...row.matchAll(/[\u4e00-\u9fa5]+/g)].map(({ index: at, 0: name }) => ({
+      start: index + at,
+      end: index + at + name.length,
+    }));
+    const others = spans.filter((span) => !people.overlaps(span));
+    const areNames = others.every(({ start, end }) => {
+      const name = text.slice(start, end);
+      return matchSurname(name) !== undefined && mayBeCalled(name, false) && !isDictionaryWord(name);
+    });
+    const isShown =
+      others.length < spans.length ||
+      (spans.length >= LONG_ROW && spans.every(({ start, end }) => end - start === 3));
+    if (!isShown || !areNames || others.some((span) => taken.overlaps(span))) return [];
+    return others.map((span) => nameMatch(text, span, CONFIDENCE, 'nickname'));
+  });
+}
+
 /** 招牌, 辣椒: no list of names holds them. */
 function isWord(text: string): boolean {
   return (

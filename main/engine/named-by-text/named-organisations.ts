@@ -57,12 +57,23 @@ const LATIN_COMPANY =
 export const NO_NAME =
   /^(?:类?型|本|该|贵|我|其|某|各|两|原审|当地|上述|涉案|案涉|用人|关联|物业|保险|担保|建筑|施工|股份|集团|责任|售后|客户|技术|市场|销售|维修|下属)?(?:有限(?:责任)?公司(?:分公司)?|银行|经营部|服务部|工作室|公证处|(?:律师|会计师)事务所)$|^(?:国有|股份制|城市|农村|其他|[中外]资|[该各某])?商业银行$|^(?:农民专业|村)合作社$|^(?:[路街河]边|附近|楼下|隔壁|对面|门口)/;
 
+/** 名⏎称青禾商贸有限公司, as a licence sets its label, and 男⏎网络学院 of two columns */
+function withoutLabel(text: string, run: string, end: number): string {
+  const start = end - run.length;
+  const isLabel = run.startsWith('称') && /名\s*$/.test(text.slice(Math.max(0, start - 6), start));
+  return isLabel ? run.slice(1) : run.replace(/^[男女]\n/, '');
+}
+
 export function findLegalForms(text: string): PIIMatch[] {
   const found: PIIMatch[] = [];
   let reached = 0;
   for (const { index, 0: form } of text.matchAll(LEGAL_FORM)) {
     const end = index + form.length;
-    const run = STEM.exec(text.slice(Math.max(reached, index - LONGEST_STEM), index))?.[0] ?? '';
+    const run = withoutLabel(
+      text,
+      STEM.exec(text.slice(Math.max(reached, index - LONGEST_STEM), index))?.[0] ?? '',
+      index,
+    );
     // 打到我桂林银行的卡上
     const stem = BANK.test(form) ? run.replace(/^.*[我你他她]们?/s, '') : run;
     const bank = BANK.test(form) ? KNOWN_BANK.exec(stem + form)?.index : undefined;

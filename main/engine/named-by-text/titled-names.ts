@@ -34,8 +34,8 @@ const FAMILIAR_PAIR = /[小老][\u4e00-\u9fa5][、和与跟](?=([小老][\u4e00-
 const LATIN_AND_CHINESE =
   /(?<![A-Za-z@.])(?<latin>[A-Z][a-z]{1,12}(?: [A-Z][a-z]{1,12})?) ?[（(](?<chinese>[\u4e00-\u9fa5]{2,4})[）)]/dg;
 const HAN = /[\u4e00-\u9fa5]/;
-/** 雷所来调解, 余工测了, 张哥拿钱 */
-const ACT_BEHIND = /^(?:[来讲问打找带回签批要同走催拿做买卖送]|[\u4e00-\u9fa5][了着过])/;
+/** 雷所来调解, 余工测了, 张哥拿钱, 周工提出 */
+const ACT_BEHIND = /^(?:提[出议交供]|[来讲问打找带回签批要同走催拿做买卖送]|[\u4e00-\u9fa5][了着过])/;
 const REACH = 6;
 const LEAST_CONFIDENCE = 0.87;
 /** Too little to hide 向工 wherever else the text holds it, as in 转向工地. */
@@ -56,6 +56,8 @@ export function* findTitledNames(text: string, matches: readonly PIIMatch[]): Lo
     if (start === undefined || taken.overlaps({ start, end })) continue;
     found.push(nameMatch(text, { start, end }, CONFIDENCE, 'given_name'));
   }
+  yield;
+  found.push(...findCalledAgain(text, [...matches, ...found]));
   for (const { index, 0: first, 1: second } of text.matchAll(FAMILIAR_PAIR)) {
     const places = [index, index + first.length].map((start) => ({ start, end: start + 2 }));
     const isSomebody = [first.slice(0, 2), second!].every(
@@ -69,6 +71,25 @@ export function* findTitledNames(text: string, matches: readonly PIIMatch[]): Lo
   }
   found.push(...findSecondNames(text, matches), ...findFullNames(text, [...matches, ...found]));
   return found;
+}
+
+const CALLED = /^[\u4e00-\u9fa5][工总哥姐叔姨嫂]$/;
+
+/** 会上周工提出, where 周工汇报 has shown him: the dictionary reads 上周 here. */
+function findCalledAgain(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const taken = new SpanIndex();
+  for (const { position } of matches) taken.add(position, position);
+  const called = matches.flatMap(({ type, original }) =>
+    type === 'name_cn' && CALLED.test(original) && !isDictionaryWord(original) ? original : [],
+  );
+  const places = [...findPatternMatches(text, [...new Set(called)]).values()].flat();
+  return places.flatMap(({ start, end }) => {
+    // 周工作报告
+    const goesOn = HAN.test(text.charAt(end)) && isDictionaryWord(text.slice(end - 1, end + 1));
+    return goesOn || taken.overlaps({ start, end })
+      ? []
+      : nameMatch(text, { start, end }, CONFIDENCE, 'given_name');
+  });
 }
 
 const TITLED = new RegExp(`^(?<surname>[\\u4e00-\\u9fa5]{1,2}?)(?<title>${TITLES.join('|')})$`);

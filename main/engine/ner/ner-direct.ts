@@ -163,9 +163,9 @@ const NEXT_FIELD = new RegExp(
   `(?:[ \\u00a0\\u3000]{2,}[\\u4e00-\\u9fa5]{0,4}(?:电话|手机|日期|时间|地[址点]|备注|签[字名]|职务|性别|[人员])|\\s*(?:${SIGNING_DUTIES}))[：:]?$`,
 );
 
-/** What a licence says below the name of a company, mostly without a colon. */
+/** What a licence or a certificate says below the name of a company, mostly without a colon. */
 const NEXT_ENTRY =
-  /\s*\n\s*(?:类\s*型|住\s*所|法定代表人|负责人|注册资本|成立日期|营业期限|营业场所|经营范围|登记机关)/;
+  /\s*\n\s*(?:类\s*型|住\s*所|法定代表人|负责人|注册资本|成立日期|营业期限|营业场所|经营范围|登记机关|权利取得|权利范围|登记号|首次发表)/;
 
 /** Ouyang Nana\nBank: HSBC and 郝   校对：, of which the model makes one name: a label follows. */
 export function endBeforeLabel(text: string, type: string, { start, end }: TextSpan): number {
@@ -386,10 +386,14 @@ function completeName(text: string, { type, score }: NerSpan, { start, end }: Te
   return { start: FAMILIAR_PREFIX.test(text.charAt(start - 1)) ? start - 1 : start, end };
 }
 
+/** 男⏎网络学院: the end of the cell beside it */
+const SEX_BEFORE = /^[男女]\s+(?=..)/;
+
 /** 名　称青禾商贸有限公司 on a licence, of which the model takes in 称青禾 */
 function withoutLabelEnd(text: string, { start, end }: TextSpan): TextSpan {
   const isLabel = text[start] === '称' && /名\s*$/.test(text.slice(Math.max(0, start - 8), start));
-  return { start: isLabel ? start + 1 : start, end };
+  const sex = SEX_BEFORE.exec(text.slice(start, end))?.[0].length ?? 0;
+  return { start: start + (isLabel ? 1 : sex), end };
 }
 
 // 湘江早晨股权, but 高测股份 is the company

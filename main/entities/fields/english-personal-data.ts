@@ -100,10 +100,20 @@ function isPhone(number: string, isLabeled: boolean): boolean {
   return isLabeled || (!isBare && digits.length !== 10 && PHONE_GROUPS.test(number));
 }
 
+/** No. 0038271 2023年5月6日, No. 0038271 20230506: the number of a bill and its date */
+const BILL_AND_DATE = /^\d{5,10}[ \u00a0\u3000](?:19|20)\d\d(?:$|(?=[01]\d[0-3]\d$))/;
+const NUMBER_BEFORE = /(?:\bNo\.?|№|编号|票号|单号)[:： ]*$/i;
+
+/** 地块 0571-2019001, 发票代码：033012000211: it has the digits of a phone, and a label that says otherwise. */
+export const NO_PHONE_BEFORE = /(?:地块|宗地|地籍|丘地|发票)(?:编?号码?|代码)?[:：\s为是]{0,4}$/;
+
 function findPhones(text: string): Candidate[] {
   return [...text.matchAll(PHONE)].flatMap((match) => {
     const before = text.slice(Math.max(0, match.index - 32), match.index);
-    if (!isPhone(match[1], PHONE_LABEL.test(before))) return [];
+    const isLabeled = PHONE_LABEL.test(before);
+    if (!isPhone(match[1], isLabeled)) return [];
+    if (NO_PHONE_BEFORE.test(before)) return [];
+    if (!isLabeled && NUMBER_BEFORE.test(before) && BILL_AND_DATE.test(match[1])) return [];
     if (isPartOfAmounts(text, match.index, match.index + match[1].length)) return [];
     if (/-(?:19|20)\d\d$/.test(match[1]) && STANDARD_BEFORE.test(before)) return [];
     if (/ISBN[\s:：]*$/i.test(before)) return [];

@@ -2,6 +2,7 @@
 import type { TextEntityType } from '#shared/entities/entity-type.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import { isDictionaryWord, wordsOf } from '../dictionary.ts';
+import { isDepartment } from '../organisations/departments.ts';
 import { NON_PERSON_NAME_WORDS } from '../people/non-person-name-words.ts';
 import { isPlausibleShortName, matchSurname } from '../people/surnames.ts';
 import { isForeignName } from '../people/transliterated-names.ts';
@@ -51,9 +52,15 @@ const isNickname: ValueTest = (text) =>
   !NO_VALUE.has(text) &&
   !holdsSentence(text);
 
+/** Grace, under 英文名 */
+const FIRST_NAME = /^[A-Z][a-z]{2,14}$/;
+const ENGLISH_LABEL =
+  /^(?:Name|Tel|Telephone|Phone|Mobile|E?mail|Fax|Date|Address|Title|Position|Company|Department|Signature|Male|Female|None|Null|True|False|Yes|Test|Admin|User|Total)$/;
+
 /** Two to four characters: in its field 江河 is somebody, and 同上 is nobody. */
 const isPerson: ValueTest = (text) =>
   isForeignName(text) ||
+  (FIRST_NAME.test(text) && !ENGLISH_LABEL.test(text)) ||
   (/[A-Za-z]/.test(text) && isNickname(text)) ||
   (/^\p{Script=Han}(?:\s{0,4}\p{Script=Han}){1,3}$/u.test(text) &&
     !NO_VALUE.has(text) &&
@@ -97,9 +104,14 @@ function isShortFirm(text: string): boolean {
 const isFirm: ValueTest = (text) =>
   !NO_VALUE.has(text) &&
   !NON_PERSON_NAME_WORDS.has(text) &&
+  !isDepartment(text) &&
   !SENTENCE_IN_FIRM.test(text) &&
   !/元$/.test(text) &&
   ((hasOrgSuffix(text) && text.length <= 40) || isShortFirm(text));
+
+/** What a form says below an address that nobody has filled in. */
+const NEXT_LABEL =
+  /^(?:统一社会信用代码|营业执照|法定代表人|注册资本|联系人|联系电话|联系方式|邮政编码|参会人员|出席人员|主持人)/;
 
 /** 菜市口对面二楼 */
 const isPlace: ValueTest = (text) =>
@@ -107,6 +119,7 @@ const isPlace: ValueTest = (text) =>
   text.length <= 80 &&
   /\p{Script=Han}{2}/u.test(text) &&
   !/^(?:[请应须需可不未已将按由详见以同])|[。；！？：:]/.test(text) &&
+  !NEXT_LABEL.test(text) &&
   !PLACE_OF_NOTHING.test(text);
 
 interface FieldForm {
@@ -168,6 +181,8 @@ export function isWrongInField(
   field: Field | undefined,
   { type, original }: { type: string; original: string },
 ): boolean {
+  // 会议地点：宿舍
+  if (field === '联系地址') return type === 'name_cn' && isDictionaryWord(original);
   if ((field !== '无' && field !== '产品名称') || !NAMES_AND_SUMS.has(type)) return false;
   if (type === 'contract_amount') return !/[元圆¥￥$€£]/.test(original);
   if (type === 'org_name') return !hasOrgSuffix(original) || original.length < SHORTEST_REGISTERED;

@@ -1,4 +1,5 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { NO_PHONE_BEFORE } from '../fields/english-personal-data.ts';
 import { contains } from '../matches/match-list.ts';
 import { anyOf, DIGIT_LIKE, GAP, isIdNumberLayout, normalizeOcrDigits } from './characters.ts';
 import { debugData } from './debug-data.ts';
@@ -444,6 +445,7 @@ function addMoreLocalNumbers(text: string, end: number, findings: Findings): voi
 
 export const findLandlines: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(LANDLINE)) {
+    if (NO_PHONE_BEFORE.test(text.slice(Math.max(0, start - 12), start))) continue;
     const span = { start, end: start + original.length };
     const isPartOfAccount = findings
       .overlapping(span, 'bank_card')

@@ -200,3 +200,19 @@ export function regionalRule(rule: string, pattern: RegExp): MustRedactRule {
 }
 
 export const findRegionalAddresses = regionalRule('address_regional', REGIONAL_ADDRESS);
+
+// ---- Estates and buildings by their bare name
+
+/** 单身公寓, 市民广场, 购物中心 and 同一小区 say what it is, and not which. */
+const NO_NAME_OF_BUILDING =
+  '(?!(?:单身|员工|人才|青年|学生|教师|职工|干部|酒店式?|老式?|新建?|高[档层]|普通|封闭|拆迁|安置|回迁|周边|附近|对面|隔壁|居民|住宅|办公|综合|市民|城市|中心|休闲|文化|购物|商业|[一二三四五六七八九十\\d]+[个栋座层])?' +
+  '(?:花园|家园|小区|公寓|大厦|广场|写字楼|新村))';
+const OF_BUILDING = `(?![的了个这那该某本各每我你他她们是有去到在于至进和与及或院房宅同一])${HAN}`;
+const NAMED_BUILDING = new RegExp(
+  `(?<=(?:(?<![入留])住(?:在|于|进)?|搬(?:到|至|进|去)了?|位于|坐落[于在]|设在|开在))${NO_NAME_OF_BUILDING}` +
+    `(?:(?:环球|世贸|财富)中心|(?:${OF_BUILDING}){2,8}?(?:花园|家园|小区|公寓|华庭|[名雅嘉]苑|豪庭|新村|大厦|广场|写字楼|(?:国际|金融|商务)中心))` +
+    '(?:[A-Z\\d][A-Z\\d-]{0,8}(?:[号室房户层楼栋幢座]|单元)?){0,3}(?=$|[^\\u4e00-\\u9fa5]|[的里内楼附门旁和与上有])', // 住翠湖花园, 位于金茂大厦
+  'g',
+);
+
+export const findNamedBuildings = regionalRule('address_named_building', NAMED_BUILDING);

@@ -240,10 +240,10 @@ const SPOKEN_WECHAT_ID =
 // 微信zhang_san88, 微信（zhang_san88）: without a label of its own only an id that is no word counts
 const BARE_WECHAT_ID =
   /微信\s?(?:账号|号码|同号)?[:：（(]?\s?((?=[a-z_]{0,19}[\d_-])[a-z_][a-z\d_-]{5,19})/gi;
-// QQ：12345678, QQ号是12345678, QQ群：12345678, QQ/微信：12345678. 微信：50000 is a sum that was paid.
+// QQ：12345678, QQ号是12345678, QQ号：[ 12345678 ], QQ群：12345678, QQ/微信：12345678. 微信：50000 is a sum that was paid.
 const LABELED_QQ = new RegExp(
-  '(?:QQ|扣扣|微信(?=[号:：/／])(?![:：\\s]{1,3}(?:\\d{5}|\\d+000)(?!\\d)))(?:[/／](?:QQ|微信))?(?:交流)?群?(?:号码|号)?' +
-    `(?:${ANSWER}|[:：为是（(\\s]{0,4})([1-9]\\d{4,9})(?!\\d|@|[.,]\\d|\\s?[元万块])`,
+  '(?:QQ|扣扣|微信(?= [1-9]\\d{7,9}[ \\t]*(?:\\r?\\n|$))|微信(?=[号:：/／])(?![:：\\s]{1,3}(?:\\d{5}|\\d+000)(?!\\d)))(?:[/／](?:QQ|微信))?(?:交流)?群?(?:号码|号)?' +
+    `(?:${ANSWER}|[:：为是（(\\[_\\s]{0,12})([1-9]\\d{4,9})(?!\\d|@|[.,]\\d|\\s?[元万块])`,
   'gi',
 );
 // 抖音号：lanfeng888, LINE（ID：yawen_0715）, 用户ID：38472910. Goods and devices have an ID too.

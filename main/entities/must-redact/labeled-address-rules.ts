@@ -212,6 +212,9 @@ const TIME_ONLY = /^[\d年月日时分秒:：\s-]+$/; // 2024年5月1日 14:00
 const HEAD_COUNT = /^\d+[人名位个]$/; // 30人
 /** 线上会议, 网络会议: nowhere on a map */
 const ONLINE = /^(?:线上|网络|网上|在线|视频|远程|电话|云)(?:视频|电话)?(?:会议|开庭|直播|平台|方式)?$/;
+/** 参会人员, below a place that nobody has filled in */
+const NEXT_VENUE_LABEL =
+  /^(?:参[会加与]|出席|列席|与会|缺席|主持|记录|会议|活动|主办|承办)(?:人员?|单位|者|时间|主题|议题|内容|纪要)/;
 const SHORTEST_VENUE = 3;
 
 function readVenue(value: string): string | undefined {
@@ -219,7 +222,10 @@ function readVenue(value: string): string | undefined {
   if (venue.length < SHORTEST_VENUE) return undefined;
   const next = venue.search(NEXT_ITEM);
   if (next >= 4) venue = dropTrailingMarks(venue.slice(0, next));
-  if (venue.length < SHORTEST_VENUE || [TIME_ONLY, HEAD_COUNT, ONLINE].some((other) => other.test(venue)))
+  if (
+    venue.length < SHORTEST_VENUE ||
+    [TIME_ONLY, HEAD_COUNT, ONLINE, NEXT_VENUE_LABEL].some((other) => other.test(venue))
+  )
     return undefined;
   return venue;
 }

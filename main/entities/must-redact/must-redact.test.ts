@@ -186,6 +186,12 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['户籍地安徽省阜阳市颍上县。', 'address address_district 安徽省阜阳市颍上县'],
     ['由原告住所地重庆市南岸区人民法院管辖，住重庆市，居住地市场街区，'],
     [
+      '住翠湖花园，公司位于金茂大厦。住单身公寓，搬到同一小区，位于购物中心，设在市民广场，在住宅小区',
+      'address address_named_building 翠湖花园 -> ****',
+      'address address_named_building 金茂大厦 -> ****',
+    ],
+    ['会议地点：\n参会人员：'],
+    [
       '坐落在__上海市__市__晨景\n园__小区__20__栋__501__号的整房，户型为__2__室__1__厅，位于____市____区____号',
       'address address_filled_blanks 上海市__市__晨景\n园__小区__20__栋__501__号 -> ****',
     ],

@@ -17,6 +17,7 @@ import { supplementAcrossLines } from './across-lines.ts';
 import {
   findContextualAddresses,
   findFilledBlanks,
+  findNamedBuildings,
   findPropertyAddresses,
   findRegionalAddresses,
   findUnitRanges,
@@ -71,6 +72,7 @@ const ADDRESS_RULES: readonly MustRedactRule[] = [
   findContextualAddresses,
   findUnitRanges,
   findRegionalAddresses,
+  findNamedBuildings,
   findDistrictHomes,
   findFilledBlanks,
   findRooms,

@@ -1,5 +1,6 @@
 // 山小厨, Smith or 粮站后面二楼 alone looks like nothing. Where most cells under a header are found to be names or
 // addresses, so are the others.
+import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -92,8 +93,13 @@ export class ColumnCover {
       const type = typeHeld(column, span);
       if (!type) return [];
       const mayBePerson = span.field === '姓名' || column.count('name_cn') > column.count('org_name');
+      // Under a header that no list knows, 盘点 among names is what somebody did.
+      const isAct = (text: string) => !span.field && isListedAsNoName('name_cn', text);
       const missed = parts.filter(
-        (part) => !isMerePlace(type, part.text) && !typeFound(part, span, bySpan.get(span), mayBePerson),
+        (part) =>
+          !isMerePlace(type, part.text) &&
+          !isAct(part.text) &&
+          !typeFound(part, span, bySpan.get(span), mayBePerson),
       );
       return missed.map(({ text, at }) => {
         // 芋圆（宝龙店） is the whole name of a shop.

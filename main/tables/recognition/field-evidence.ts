@@ -11,6 +11,7 @@ import { withAllDigits } from '#shared/tables/all-digits.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import type { RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { isLoneSurname } from './sheet-structure.ts';
 
 /** 91110108MA01ABCD2X */
 const CREDIT_CODE = /^[159Y][1239][0-9A-HJ-NP-RTUWXY]{16}$/i;
@@ -66,7 +67,13 @@ const PROVEN_BY_FIELD: Record<
   银行账号: { type: 'bank_card', isValue: (text) => ACCOUNT.test(text) && !DATE.test(text) },
   证照编号: { type: 'cert_no', isValue: (text) => CERTIFICATE.test(text) && !DATE.test(text) },
   联系电话: { type: 'phone', isValue: (text) => LOCAL_PHONE.test(text) },
-  姓名: { type: 'name_cn', isValue: (text) => isFamiliarName(text.trim(), 'full') || LATIN_NAME.test(text) },
+  姓名: {
+    type: 'name_cn',
+    isValue: (text, { isUnderHeader }) =>
+      isFamiliarName(text.trim(), 'full') ||
+      LATIN_NAME.test(text) ||
+      (isUnderHeader && isLoneSurname(text.trim())),
+  },
   开户行: { type: 'org_name', isValue: (text) => BANK.test(text) },
   房号: { type: 'address', isValue: isRoomNumber },
   微信号: { type: 'wechat_id', isValue: (text) => QQ_NUMBER.test(text) || LOGIN.test(text) },

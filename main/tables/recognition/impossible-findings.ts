@@ -6,8 +6,10 @@ import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
-import { GOODS, NOTHING } from './header-fields.ts';
+import { fieldOfColumn, GOODS, NOTHING } from './header-fields.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+import { isPersonsName } from './sheet-structure.ts';
 
 const CANNOT_HOLD: Readonly<Record<string, readonly string[]>> = {
   [NOTHING]: ['name_cn', 'org_name', 'contract_amount'],
@@ -34,11 +36,20 @@ function isFullName(text: string): boolean {
 /** 微信红 of 微信红包 is as wrong as the whole. */
 const MOSTLY = 0.7;
 
+/** 收货人 and 来源方 over their columns name nobody, but 李师傅 and 建设银行 may stand in the row of a form. */
+function isHeading({ isInHeader, value }: RecognitionSpan, { type }: PIIMatch): boolean {
+  const text = value.trim();
+  if (!isInHeader || fieldOfColumn(text) === undefined) return false;
+  return type === 'name_cn' ? !isPersonsName(text) : type === 'org_name' && !FIRM_END.test(text);
+}
+const FIRM_END = /(?:公司|集团|[行店院校厂所局馆社])$/;
+
 /** Without what takes a cell for something that its column can't hold. */
 export function withoutImpossible(chunk: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
   return findings.filter((match) => {
     const span = match.position && spanAround(chunk.spans, match.position);
-    if (!span?.isUnderHeader || !CANNOT_HOLD[span.field ?? '']?.includes(match.type)) return true;
+    const mayHold = !span?.isUnderHeader || !CANNOT_HOLD[span.field ?? '']?.includes(match.type);
+    if (!span || (mayHold && !isHeading(span, match))) return true;
     const text = match.original.trim();
     const isWhole = text.length >= MOSTLY * span.value.trim().length;
     return !isWhole || MAY_STAND[match.type](text) || isWantedByUser(match) || isForcedFinding(match);

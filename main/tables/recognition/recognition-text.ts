@@ -40,6 +40,8 @@ export interface RecognitionSpan {
   field?: string;
   /** What it is, if anything tells, its column does, and no label beside it. */
   isUnderHeader: boolean;
+  /** It stands in a row that heads columns, or in one of a form, which looks alike. */
+  isInHeader?: boolean;
   financialFormat: boolean;
 }
 
@@ -147,7 +149,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const said = isSilent(column) ? undefined : column;
     const field = (isColumnSurer ? said : undefined) ?? left ?? said ?? ofNumber ?? column;
     const isUnderHeader = isData && region.headerRows.length > 0 && field === column;
-    yield { cell, isLabel, field, isUnderHeader };
+    yield { cell, isLabel, field, isUnderHeader, isInHeader: isHeader };
     const speaker = label === undefined ? undefined : { label, namesRow: !hasName };
     if (isLabel) ofNumbers = label === '金额' || isPhoneOrAccount(label) ? speaker : undefined;
     hasName ||= cell.text.trim() !== '' && !TABLE_NUMERIC_TEXT_PATTERN.test(cell.text);
@@ -159,7 +161,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
 export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionText {
   let text = '';
   const spans: RecognitionSpan[] = [];
-  for (const { cell, isLabel, field, isUnderHeader } of cellsWithFields(sheet)) {
+  for (const { cell, isLabel, field, isUnderHeader, isInHeader } of cellsWithFields(sheet)) {
     if (PICTURE_FORMULA.test(cell.formula ?? '')) continue;
     const add = (target: RecognitionSpan['target'], value: string, prefix = '') => {
       if (!value.trim()) return;
@@ -173,6 +175,7 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
         value,
         field,
         isUnderHeader,
+        ...(isInHeader && { isInHeader }),
         financialFormat: target === 'value' && hasFinancialFormat(cell),
       });
       text += prefix + value + SPAN_SEPARATOR;

@@ -434,6 +434,8 @@ test.each([
   ['对方行名', '关上支行', 'org_name'],
   ['经手', '小巢', 'name_cn'],
   ['经手', '小计', undefined],
+  ['经手', '甘', 'name_cn'],
+  ['经手', '有', undefined],
   ['單元房號', '3-1102', 'address'],
   ['Room No.', '301', 'address'],
   ['房号', '待定', undefined],
@@ -479,6 +481,7 @@ test.each([
   ['发货地点', ['苕溪西路218号', '鸣凰路77号', '粮站后面二楼', '同上'], ['粮站后面二楼']],
   ['去向', ['王建国', '李秀英', '张晓明', '陈志强', '赵文博', '宁波'], ['宁波']],
   ['去向', ['王建国', '李秀英', '仓库', '宁波', '食堂'], []],
+  ['去向', ['王建国', '李秀英', '张晓明', '陈志强', '赵文博', '盘点'], []],
   ['备注', ['王建国', '李秀英', '已付款'], []],
 ])('under %s, cells of %j are covered because most others are found', async (header, values, covered) => {
   const book = bookOf([['序号', '日期', header], ...values.map((value) => ['甲', '乙', value])]);
@@ -507,6 +510,18 @@ test.each([
     matches: [matchIn(text, value, type)],
   }));
   expect(found.map(({ text }) => text)).toEqual(stays ? [value] : []);
+});
+
+test('the first names of a roster are found under their header, and the headers are nobody', async () => {
+  const book = bookOf([
+    ['姓名', '英文名', '收货人', '类型'],
+    ['王建国', 'Leo', '李秀英', '加急'],
+    ['张晓明', 'Amy', '赵文博', '普通'],
+  ]);
+  const found = await detectExcelEntities(book, TYPES, async (text) => ({
+    matches: [matchIn(text, '收货人', 'name_cn'), matchIn(text, '类型', 'org_name')],
+  }));
+  expect(found.map(({ text }) => text)).toEqual(['Leo', 'Amy']);
 });
 
 test('the name of a client is masked in that of its product too', async () => {

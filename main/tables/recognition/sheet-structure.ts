@@ -1,4 +1,5 @@
 // Finds the tables within a sheet: their header rows, and the field that each column holds.
+import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
@@ -70,17 +71,24 @@ const NOTE_BEHIND = /[（(][^（）()]*[）)]$/;
 /** Under a header that may name anybody, this tells people from firms. */
 export function isPersonsName(text: string): boolean {
   const name = removeEntityTextSpaces(text).replace(NOTE_BEHIND, '');
-  return isPlausibleShortName(name) || FAMILIAR_NAME.test(name);
+  // 盘点 and 查询 begin like names.
+  return (isPlausibleShortName(name) && !isListedAsNoName('name_cn', name)) || FAMILIAR_NAME.test(name);
 }
 
-/** Of several the first tells: 张三、李四. Some lists have no more than 甘. */
+/** 是 and 有 answer whether somebody has signed. */
+const ANSWER = /^[是有同通全成]$/;
+
+/** Some lists of people have no more than 甘. */
+export const isLoneSurname = (text: string): boolean =>
+  matchSurname(text, 'full') === text && !ANSWER.test(text);
+
+/** Of several the first tells: 张三、李四 */
 export function namesSomebody(text: string): boolean {
   const [first] = text.trim().split(/[、，,;；/\s]+/, 1);
-  const isSurname = matchSurname(first, 'full') === first;
-  return isSurname || isPersonsName(text) || isPersonsName(first) || isForeignName(text.trim());
+  return isLoneSurname(first) || isPersonsName(text) || isPersonsName(first) || isForeignName(text.trim());
 }
 
-const isName = ({ text }: SheetCell) => isPersonsName(text);
+const isName = ({ text }: SheetCell) => isPersonsName(text) || isLoneSurname(text.trim());
 
 const areMostlyNames = (cells: readonly SheetCell[]) =>
   cells.length > 0 && 2 * cells.filter(isName).length >= cells.length;
@@ -283,6 +291,9 @@ function addHeader({ headers, fields }: SheetRegion, cell: SheetCell, lastColumn
   }
 }
 
+/** Cindy, beside the people whose 英文名 it is */
+const FIRST_NAME = /^[A-Z][a-z]{1,14}$/;
+
 /** Under 经手人 or 司机 mostly stand names, but also firms, shifts and signatures. */
 function addPeople(
   { headers, fields, people }: SheetRegion,
@@ -301,7 +312,8 @@ function addPeople(
       fields[col] === '姓名' &&
       !isContinuation &&
       !classifyHeaderField(header) &&
-      !values.some(isName)
+      !values.some(isName) &&
+      !(people.length > 0 && values.some(({ text }) => FIRST_NAME.test(text.trim())))
     ) {
       delete fields[col];
     }

@@ -2,6 +2,7 @@
 
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { words } from '#main/entities/word-matching.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { compactCellText } from '../table-grid.ts';
 
 const LONGEST_BEFORE_ENDING = 88;
@@ -20,6 +21,17 @@ const ORG_ENDING = new RegExp(
   `(?:股份有限公司|有限责任公司|有限公司|集团公司|有限合伙企业|合伙企业|企业|投资中心|中心|基金|事务所)${PARTNERSHIP}`,
   'g',
 );
+// 注册资本伍佰万元整名称甲科技有限公司, 称甲科技有限公司, 甲科技有限公司类型有限责任公司, 甲科技有限公司(盖章)
+const FIELDS_BEFORE = /^(?:.*名称|称(?!心))(?=.{4})/;
+const FIELDS_BEHIND =
+  /(?<=公司)(?:类?型(?:其他)?(?:有限责任公司|(?:股份)?有限公司).*|[(（](?:盖章|公章|签章)[)）])$/;
+
+/** Where in a text a name stands with which a scan has run the fields beside it together. */
+export function ownNameIn(text: string): TextSpan {
+  const start = FIELDS_BEFORE.exec(text)?.[0].length ?? 0;
+  return { start, end: text.length - (FIELDS_BEHIND.exec(text)?.[0].length ?? 0) };
+}
+
 /** 甲基金 goes on to 甲基金管理有限公司 */
 const CONTINUATIONS = [
   new RegExp(`^.{0,60}?(?:股份有限公司|有限责任公司|有限公司|合伙企业|事务所)${PARTNERSHIP}`),
@@ -77,7 +89,9 @@ function namesInRun(run: string): string[] {
       start += more[0].length;
       break;
     }
-    names.push(run.slice(first, start));
+    const name = run.slice(first, start);
+    const own = ownNameIn(name);
+    names.push(name.slice(own.start, own.end));
   }
 }
 

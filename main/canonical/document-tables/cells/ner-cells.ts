@@ -11,6 +11,7 @@ import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-matc
 import { tableGrids } from '../table-grid.ts';
 import { isTableHeaderWord, type LabelReader } from '../table-labels.ts';
 import { type TableCell, tableCellKey } from '../word/docx-tables.ts';
+import { ownNameIn } from './cell-org-names.ts';
 import { isPlausibleCellValueForType } from './cell-values.ts';
 import {
   type AddressContext,
@@ -105,7 +106,9 @@ function matchInRow(
   );
   if (!span || !NER_CELL_TYPES.has(type)) return undefined;
   const { cellText, contextStart } = span;
-  const raw = { start: entity.start - contextStart, end: entity.end - contextStart };
+  const seen = { start: entity.start - contextStart, end: entity.end - contextStart };
+  const own = type === 'org_name' && ownNameIn(cellText.slice(seen.start, seen.end));
+  const raw = own ? { start: seen.start + own.start, end: seen.start + own.end } : seen;
   const found = trimmedSpan(cellText, raw);
   const isSure = isSureScore(entity.score) && found.text.length > 1;
   const fixed = type === 'org_name' ? fixNerOrgSpanInCell(cellText, raw.start, raw.end) : found;

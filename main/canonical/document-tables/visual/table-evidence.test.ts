@@ -148,6 +148,8 @@ it.each([
   ['Acme Holdings Co., Ltd. 及其子公司', ['Acme Holdings Co., Ltd.']],
   ['including incidents', []],
   ['甲方将款项汇入乙方在中国工商银行，住南宁市西乡塘区大学', []],
+  ['注册资本伍佰万元整名称深圳市甲科技有限公司类型有限责任公司', ['深圳市甲科技有限公司']],
+  ['称深圳市甲科技有限公司(盖章)', ['深圳市甲科技有限公司']],
 ])('finds the organisations in "%s"', (text, names) => {
   expect(extractOrgNamesFromCellText(text)).toEqual(names);
 });
