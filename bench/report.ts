@@ -57,6 +57,8 @@ const MOST_ROUNDS = 30;
 const FEWEST_ROUNDS = 3;
 const SHORTEST_TURN_MS = 100;
 const MEASURED_MS = 20_000;
+/** Beside other programs, the same work costs half as much again from one turn to the next. */
+const DOUBTFUL_MS = 60_000;
 
 const repeated = (task: () => unknown, times: number) => async () => {
   for (let run = 0; run < times; run++) await task();
@@ -83,10 +85,15 @@ export async function reportGrowth(
   const times = Math.ceil(SHORTEST_TURN_MS / (await timeOf(long)));
   const [longTurn, shortTurn] = [repeated(long, times), repeated(tenTimesShort, times)];
   let [ofLong, ofShort] = [0, 0];
+  const growth = () => (10 * ofLong) / ofShort;
+  let enoughMs = MEASURED_MS;
   for (let round = 0; round < MOST_ROUNDS; round++) {
-    if (round >= FEWEST_ROUNDS && ofLong + ofShort > MEASURED_MS) break;
+    if (round >= FEWEST_ROUNDS && ofLong + ofShort > enoughMs) {
+      if (growth() <= aim || enoughMs === DOUBTFUL_MS) break;
+      enoughMs = DOUBTFUL_MS;
+    }
     ofLong += await processorTimeAsItIs(longTurn);
     ofShort += await processorTimeAsItIs(shortTurn);
   }
-  reportRatio(`${name}, ${size} ${unit} against ${size / 10}`, (10 * ofLong) / ofShort, aim);
+  reportRatio(`${name}, ${size} ${unit} against ${size / 10}`, growth(), aim);
 }

@@ -56,6 +56,13 @@ class MarkedTexts {
 /** Rules for cells would take an asterisk for any text. */
 const withWideStars = (text: string) => text.replaceAll('*', '＊');
 
+/**
+ * The rows in which some entity stands, counted from 0. The address of a cell is a text, and to look up those of all cells
+ * takes as long as to read them.
+ */
+export const markedRows = (entities: readonly TableEntity[]): Set<number> =>
+  new Set(entities.map(({ cellRef }) => Number(/\d+$/.exec(cellRef)?.[0]) - 1));
+
 const overlaps = (a: TextSpan, b: TextSpan) => a.start < b.end && b.start < a.end;
 
 /** The live entities of a request, as the writers ask for them: cell by cell. */
@@ -66,6 +73,7 @@ export class TableMasks {
   /** By the whole text of a comment, a header or a paragraph. */
   readonly #marksOfTexts = new Map<string, TableEntity[]>();
   readonly #byCell: Map<string, Map<string, TableEntity[]>>;
+  readonly #markedRows: Map<string, Set<number>>;
   readonly #coversByRow = new Map<string, Map<number, Cover[]>>();
   readonly #inCells: MarkedTexts;
   readonly #anywhere: MarkedTexts;
@@ -84,6 +92,7 @@ export class TableMasks {
     const inText = this.live.filter(({ target }) => target !== 'image');
     const bySheet = [...groupBy(inText, ({ sheetId }) => sheetId)];
     this.#byCell = new Map(bySheet.map(([id, own]) => [id, groupBy(own, ({ cellRef }) => cellRef)]));
+    this.#markedRows = new Map(bySheet.map(([id, own]) => [id, markedRows(own)]));
     this.#inCells = new MarkedTexts(inText, date1904);
     this.#anywhere =
       this.#besideCells.length > 0
@@ -185,7 +194,8 @@ export class TableMasks {
   }
 
   #findSpans(sheetId: string, cell: SheetCell): TableEntity[] | undefined {
-    const own = this.entitiesOn(sheetId, cell.ref);
+    const isMarked = this.#markedRows.get(sheetId)?.has(cell.row);
+    const own = isMarked ? this.entitiesOn(sheetId, cell.ref) : undefined;
     const marked = own && maskedSpans(cell, own);
     // A name in the formula alone leaves its result the number or date that it is.
     const spans = marked?.length ? marked : undefined;

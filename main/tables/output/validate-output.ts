@@ -11,6 +11,7 @@ import { validateTableEntities } from '#shared/tables/validate-entities.ts';
 import type { CellAddress, SheetCell, TableOutputFormat } from '#shared/tables/workbook.ts';
 import { demandFewCovers, formulaPlan, lacksSavedResult } from '../formulas/formula-plan.ts';
 import type { TableSource } from '../table-source.ts';
+import { markedRows } from './table-masks.ts';
 
 const UNSAVED = '存在缺少已保存结果的公式，请在 Excel/WPS 中计算并保存后重试';
 
@@ -74,11 +75,13 @@ async function markedCells(source: TableSource, live: TableEntity[], signal?: Ab
   let unsaved: CellAddress | undefined;
   for (const { id: sheetId } of source.book.sheets) {
     if (!bySheet.has(sheetId) && !source.book.hasFormulas) continue;
-    const byRef = groupBy(bySheet.get(sheetId) ?? [], ({ cellRef }) => cellRef);
+    const entities = bySheet.get(sheetId) ?? [];
+    const rows = markedRows(entities);
+    const byRef = groupBy(entities, ({ cellRef }) => cellRef);
     marked.set(sheetId, new Map());
     for await (const { cells } of source.iterate(sheetId, signal)) {
       for (const cell of cells) {
-        const own = byRef.get(cell.ref);
+        const own = rows.has(cell.row) ? byRef.get(cell.ref) : undefined;
         // The text of a cell itself would keep that of its whole block in memory.
         if (own) marked.get(sheetId)?.set(cell.ref, { cell: structuredClone(cell), own });
         if (lacksSavedResult(cell)) unsaved ??= { sheetId, cellRef: cell.ref };

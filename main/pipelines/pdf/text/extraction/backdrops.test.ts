@@ -44,9 +44,12 @@ test('a faint picture under the text of all pages is read once, without that tex
     [2, 1],
     [3, 1],
   ]);
-  const [png, { width }] = recognizeSample.mock.calls[0];
-  const whereTextIs = await sharp(png).extract({ left: 0, top: 0, width, height: 250 }).raw().toBuffer();
-  expect(whereTextIs.every((part) => part === 255)).toBe(true);
+  // The whole patch, with a little of the plain paper above and below.
+  const [png, { height }] = recognizeSample.mock.calls[0];
+  const { info } = await sharp(png).trim().toBuffer({ resolveWithObject: true });
+  const side = (200 * 150) / 72;
+  for (const length of [info.width, info.height]) expect(Math.abs(length - side)).toBeLessThan(3);
+  expect(height / side).toBeLessThan(1.3);
 });
 
 test.each([

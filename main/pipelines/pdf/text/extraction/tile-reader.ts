@@ -26,6 +26,10 @@ const NAMES_WEBSITE = /^[中国人民法院裁判文书网]+$/;
 const FAINT = { darkest: 200, share: 0.0005 };
 /** Of a pale seal, which the text of the first page may hide and that of the next one not. */
 const isReddish: ColourTest = (red, green, blue) => red - Math.max(green, blue) > 20;
+/** In pixels. The outermost may be filled only in part. */
+const EDGE = 2;
+/** In pixels, around what may be writing. */
+const MARGIN = 40;
 /** Characters that lie over it. A scan may have a page number of its own. */
 const LEAST_TEXT = 50;
 
@@ -90,7 +94,20 @@ async function faintPicture(page: PdfPageImage, scale: number): Promise<Picture 
   if (page.lacksPicture || dark > FAINT.share * greys.length) return undefined;
   const reddish = shareOfPixels(await decodeRgb(page.buffer), { x: 0, y: 0, ...size }, isReddish);
   if (reddish > FAINT.share) return undefined;
-  return { ...size, png: await sharpened(greys, size) };
+  const { top, bottom } = rowsWithContent(greys, size);
+  const part = { width: size.width, height: bottom - top };
+  return { ...part, png: await sharpened(greys.subarray(top * size.width, bottom * size.width), part) };
+}
+
+/** Without the part above and below where all pixels are the same: to search it takes as long as to search writing. */
+function rowsWithContent(greys: Uint8Array, { width, height }: Size): { top: number; bottom: number } {
+  const isPlain = (row: number, paper: number) =>
+    greys.subarray(row * width + EDGE, (row + 1) * width - EDGE).every((grey) => grey === paper);
+  let [top, bottom] = [EDGE, height - EDGE];
+  const [paperAbove, paperBelow] = [top, bottom - 1].map((row) => greys[row * width + EDGE]);
+  while (top < bottom && isPlain(top, paperAbove)) top++;
+  while (top < bottom && isPlain(bottom - 1, paperBelow)) bottom--;
+  return { top: Math.max(0, top - MARGIN), bottom: Math.min(height, bottom + MARGIN) };
 }
 
 /** A watermark is faint on purpose. */

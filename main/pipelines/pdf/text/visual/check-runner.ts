@@ -1,6 +1,5 @@
 // One pass over the pictures of the pages, in which every check looks at each.
 import type { VisualType } from '#bridge/contract/visual-check.ts';
-import { oneAhead } from '#main/pdf/render/page-images.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import type { SkipReason, VisualCheckHandle } from '#main/visual/checks/visual-check-registry.ts';
 import { decodeForAll } from '#main/visual/pixels.ts';
@@ -33,7 +32,7 @@ export async function runPageChecks(
   const unseen = new Set(pageNumbers);
   const totalPages = pageNumbers.length;
   try {
-    for await (const image of oneAhead(images)) {
+    for await (const image of images) {
       const { pageNumber } = image;
       decodeForAll(image.buffer);
       // Pages of nothing but text are left out: the number of this one says nothing about how far the pass is.

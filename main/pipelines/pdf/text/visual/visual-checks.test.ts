@@ -130,6 +130,15 @@ test.each<[string, number, string[], number[]]>([
   expect(sealTask.snapshot(true).status).toBe('complete');
 });
 
+test('a page that is drawn before its letterhead is known to be clean is not looked at', async () => {
+  const { run, faces, marks, statusOf } = setUp(['seal', 'face', 'signature']);
+  marks.mockResolvedValue({ signatures: [], seals: [] });
+  const repeatingPages = new Map([2, 3].map((pageNumber) => [pageNumber, 1]));
+  expect(await run(undefined, repeatingPages)).toEqual([]);
+  expect([faces, marks].map(({ mock }) => mock.calls.map(([[page]]) => page))).toEqual([[1], [1]]);
+  expect(statusOf('seal')).toEqual([0, 0, 0]);
+});
+
 test('a failed seal check pauses the seals, and the other checks go on', async () => {
   vi.stubEnv('MORVEK_SEAL_RULES', '1');
   const { run, statusOf, ink, sealTask } = setUp(['seal', 'face']);

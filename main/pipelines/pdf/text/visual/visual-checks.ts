@@ -1,5 +1,6 @@
 // Looks at the pages of a PDF for seals, faces, QR codes and signatures, and records how that went for each page.
-import { renderPageImages } from '#main/pdf/render/page-images.ts';
+import { oneAhead, renderPageImages } from '#main/pdf/render/page-images.ts';
+import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { visualCheckId } from '#main/visual/checks/visual-check-matrix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
@@ -57,6 +58,14 @@ export async function runVisualChecks(
   }
 }
 
+/** A page is drawn while the one that it repeats is still looked at. */
+async function* stillNeeded(
+  images: AsyncIterable<PdfPageImage>,
+  isNeeded: (pageNumber: number) => boolean,
+): AsyncGenerator<PdfPageImage, void, undefined> {
+  for await (const image of images) if (isNeeded(image.pageNumber)) yield image;
+}
+
 /** The lowest that the wanted checks can work with. In finer pictures the model is less sure of signatures. */
 function resolutionFor({
   qrCodeDetectionEnabled,
@@ -98,7 +107,7 @@ async function checkPages(stage: VisualStage): Promise<PIIMatch[]> {
       stage.render({ pageNumbers: toCheck, dpi: stage.dpi, isNeeded }),
       markChecks.length > 0,
     );
-    await runPageChecks(run, task, checks, images, toCheck);
+    await runPageChecks(run, task, checks, stillNeeded(oneAhead(images), isNeeded), toCheck);
   } catch (cause) {
     passOnCancellation(run, cause);
     if (switches.faceDetectionEnabled || switches.qrCodeDetectionEnabled) {
