@@ -2,6 +2,7 @@
 
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
+import { actsAt } from '#main/entities/people/person-places.ts';
 import {
   isAlsoWord,
   meansOnlyThen,
@@ -36,13 +37,15 @@ const seedOf = ({ type, text }: KnownName): PIIMatch => ({
   meta: {},
 });
 
-/** 知礼负责对接, 知礼已经看过: what only people do, and how a sentence goes on behind them. */
-const ACTS =
-  /^(?:负责|[看来去问]过|回[复来]|同意|答应|跟进|对接|出差|请假|垫付|一起|的意(?!见)|[到在]场|签[字收]|[和与及让把被给说称将已曾也均又])/;
+/** 知礼跟进, 知礼和: how a sentence goes on behind a name that is known, besides what people do. */
+const GOES_ON = /^(?:跟进|对接|出差|一起|的意(?!见)|[和与及让把被给说称将已曾也均又])/;
+
+const isActing = (text: string, place: TextSpan): boolean =>
+  GOES_ON.test(text.slice(place.end, place.end + 3)) || actsAt(text, place);
 
 function meansPerson(name: string): PlaceTest {
   const isAmongNameWords = namePlaceTest(name);
-  return (text, place) => ACTS.test(text.slice(place.end, place.end + 3)) || isAmongNameWords(text, place);
+  return (text, place) => isActing(text, place) || isAmongNameWords(text, place);
 }
 
 /** How a known name is used in one text; undefined where it stands as a name. */
@@ -62,7 +65,7 @@ function isMostlyName(name: string, text: string, places: readonly TextSpan[]): 
 /** 发展方向, where a 方向 has signed as well */
 function placesAsWord(name: string, text: string, places: readonly TextSpan[]): TextSpan[] {
   const isName = repeatedNameTest(name, text, places);
-  return places.filter((place) => !isName(text, place) && !ACTS.test(text.slice(place.end, place.end + 3)));
+  return places.filter((place) => !isName(text, place) && !isActing(text, place));
 }
 
 const isGivenNameAlone = (name: string): boolean =>

@@ -10,7 +10,7 @@ import {
   NON_PERSON_NAME_WORDS,
   WORDS_FOR_PEOPLE,
 } from '#main/entities/people/non-person-name-words.ts';
-import { actsAt, isPlainWord, meaningAt } from '#main/entities/people/person-places.ts';
+import { actsAt, isPlainWord, meaningAt, PLAIN_ACTS } from '#main/entities/people/person-places.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { tellsOfPerson } from '#main/entities/people/word-names.ts';
 import { words } from '#main/entities/word-matching.ts';
@@ -25,8 +25,7 @@ import { KIN, ROLES, TITLES } from './person-roles.ts';
 
 const NAME = '(?<name>[\\u4e00-\\u9fa5]{2})';
 const END = '(?=[，,。；;、：:！!？?）)\\s]|$)';
-const ACT =
-  '(?=(?:[也都均又就曾已]|没有?|不)?(?:[辩诉供]称|称[，,：:]|表示(?![法为成])|回[复答忆]|汇报|反映|陈述|供述|承认|否认|告诉|作证|[到出]庭|[到在]场|签[字名收]|盖章|经手|垫付|保管|复核|道歉|报警|去世|(?:给|跟|对|向)[我你他她])(?!的))';
+const ACT = `(?=(?:[也都均又就曾已]|没有?|不)?(?:${PLAIN_ACTS}|称[，,：:]|(?:给|跟|对|向)[我你他她])(?!的))`;
 const ROLE = `(?:${ROLES.join('|')}|业主|承租人|物业|辅警|校医)`;
 /** What somebody is asked to do, or does for others */
 const TASK =
