@@ -170,6 +170,8 @@ class RecognitionRun {
   readonly #stored: { index: number; matches: PackedMatches }[] = [];
   readonly #cache = new ModelResultCache();
   #storedBytes = 0;
+  /** What the last chunk still needs that no reading waits for. */
+  #finishLast: (() => void) | undefined;
 
   constructor(input: RunInput) {
     const { ranges, fingerprint, storage, context, hooks } = input;
@@ -199,7 +201,9 @@ class RecognitionRun {
     };
     try {
       this.#publisher.publishRecognitionProgress([], true);
-      await this.#forEach(chunks, (chunk, index) => this.#recogniseChunk(chunk, index));
+      await this.#forEach(chunks, (chunk, index) => this.#recogniseChunk(chunk, index)).finally(() =>
+        this.#finishEarlier(),
+      );
       // Once more, so that what a later chunk has shown reaches the earlier ones.
       const result: TableEntity[] = [];
       await this.#forEach(chunks, (chunk, index) => {
@@ -230,38 +234,56 @@ class RecognitionRun {
     }
   }
 
+  /** While the engine reads one chunk, the one before it is finished. */
   async #recogniseChunk(chunk: RecognitionChunk, index: number): Promise<void> {
     const startedAt = performance.now();
+    const reading = this.#read(chunk, index);
+    // Nobody waits for it when the chunk before fails.
+    reading.catch(() => undefined);
+    // An engine in this thread gives the model its texts first.
+    await nextTurn();
+    this.#finishEarlier();
     this.#setStatus(index, 'running');
     this.#publisher.publishRecognitionProgress();
-    if (chunk.text.length > rangeText) recognitionLimit('TABLE_RECOGNITION_TEXT_LIMIT', ROW_TOO_LONG);
-    const { found, ...figures } = await this.#read(chunk, index);
+    const { found, ...figures } = await reading;
     throwIfAborted(this.#input.signal, RECOGNITION_CANCELLED_TEXT);
     const readAt = performance.now();
-
+    // The next text depends on what this teaches.
     const own = this.#findings.settle(chunk, found);
+    const [recognizeMs, reconcileMs] = [readAt - startedAt, performance.now() - readAt];
+    const timing = recognitionTiming('chunk', startedAt, { ...figures, index, recognizeMs, reconcileMs });
+    this.#finishLast = () => this.#finishChunk(chunk, own, timing);
+  }
+
+  #finishEarlier(): void {
+    const finish = this.#finishLast;
+    this.#finishLast = undefined;
+    finish?.();
+  }
+
+  #finishChunk(chunk: RecognitionChunk, own: PIIMatch[], timing: RecognitionTiming): void {
+    const { index } = timing;
+    const finishedFrom = performance.now();
     // What it adds waits for the second pass, when all organisations are known.
     this.#findings.withOrganisations(chunk, own, index);
     const entities = this.#findings.toTableEntities(chunk, own);
     this.#store({ index, matches: packFindings(chunk, own) });
-    const settledAt = performance.now();
+    const reconcileMs = performance.now() - finishedFrom;
 
     const { cellCount } = this.#progress.ranges[index];
     this.#setStatus(index, 'complete');
     this.#progress.processedCells += cellCount;
     this.#publisher.publishRecognitionProgress(entities, index === 0);
-    this.#input.hooks.onTiming?.(
-      recognitionTiming('chunk', startedAt, {
-        ...figures,
-        index,
-        cells: cellCount,
-        characters: chunk.text.length,
-        entities: entities.length,
-        recognizeMs: readAt - startedAt,
-        reconcileMs: settledAt - readAt,
-        publishMs: performance.now() - settledAt,
-      }),
-    );
+    const ownMs = performance.now() - finishedFrom;
+    this.#input.hooks.onTiming?.({
+      ...timing,
+      cells: cellCount,
+      characters: chunk.text.length,
+      entities: entities.length,
+      reconcileMs: timing.reconcileMs + reconcileMs,
+      publishMs: ownMs - reconcileMs,
+      totalMs: timing.totalMs + ownMs,
+    });
   }
 
   /** From the checkpoint, from an equal text of this run, or from the engine. */
@@ -270,6 +292,7 @@ class RecognitionRun {
     index: number,
   ): Promise<{ found: PIIMatch[] } & Partial<RecognitionTiming>> {
     const { types, recognize } = this.#input;
+    if (chunk.text.length > rangeText) recognitionLimit('TABLE_RECOGNITION_TEXT_LIMIT', ROW_TOO_LONG);
     const offered = reusableFindings(chunk, this.#offered.get(index), types);
     if (offered)
       return { found: offered, cache: 'checkpoint', modelCharacters: 0, reusedCells: 0, ruleCells: 0 };

@@ -765,3 +765,24 @@ test('a stopped run resumes to the same findings, and a late name reaches the ea
   expect(continued.caches).toEqual(resumed.caches);
   expect(continued.found).toEqual(whole.found);
 });
+
+test('the engine gets the next rows before the last ones are marked, and its failure takes nothing from these', async () => {
+  const rows = Array.from({ length: 1600 }, (_, row) => [`转交客户${row}`]);
+  let progress: ExcelRecognitionProgress | undefined;
+  const markedAtCalls: (number | undefined)[] = [];
+  const recognize = async (text: string) => {
+    if (markedAtCalls.push(progress?.processedCells) === 4) throw new Error('The model has ended');
+    return { matches: [matchIn(text, '客户', 'org_name')] };
+  };
+  const onProgress = (update: ExcelRecognitionProgress) => {
+    progress = structuredClone(update);
+  };
+  const run = detectExcelEntities(bookOf(rows), TYPES, recognize, undefined, {}, { onProgress });
+  await expect(run).rejects.toThrow('The model has ended');
+  expect(markedAtCalls).toEqual([0, 0, 400, 800]);
+  expect(progress).toMatchObject({ status: 'failed', processedCells: 1200 });
+  expect(progress?.ranges.map(({ status }) => status)).toEqual([
+    ...['complete', 'complete', 'complete', 'failed'],
+  ]);
+  expect(progress?.checkpoint?.chunks).toHaveLength(3);
+});
