@@ -1,4 +1,5 @@
 // How sums of money are written. The constants are pieces of patterns.
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 
 /** Of invoices and cheques, where nobody can turn one into another. */
 const CAPITAL = '壹贰叁肆伍陆柒捌玖';
@@ -54,4 +55,12 @@ export function isOneFigure(text: string): boolean {
   const isGrouped =
     /^\d{1,3}$/.test(pieces[0]!) && /^(?: \d{3})+(?:\.\d{1,6})?$/.test(` ${pieces.slice(1).join(' ')}`);
   return isGrouped || areHalvesOfFigure(pieces);
+}
+
+const GRADE = /^\d{1,3}[ \u00a0\u3000]+(?=\d)/;
+
+/** So many characters of 30 299元 belong to the C30 before it: a kind of concrete, steel or paper, and no thousands. */
+export function gradeBefore(text: string, { start, end }: TextSpan): number {
+  const isBehindLetter = /(?:^|[^A-Za-z])[A-Z]$/.test(text.slice(Math.max(0, start - 2), start));
+  return isBehindLetter ? (GRADE.exec(text.slice(start, end))?.[0].length ?? 0) : 0;
 }

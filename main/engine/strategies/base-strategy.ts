@@ -22,8 +22,8 @@ import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { inScriptOf, toSimplified } from '#shared/entities/traditional-script.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
-import { isOneFigure } from '../amounts/amount-forms.ts';
-import { amountWork } from '../amounts/contract-amounts.ts';
+import { gradeBefore, isOneFigure } from '../amounts/amount-forms.ts';
+import { amountWork, maskAmount } from '../amounts/contract-amounts.ts';
 import { namedByTextWork } from '../named-by-text/named-by-text.ts';
 import {
   endBeforeLabel,
@@ -225,6 +225,16 @@ export function withoutIdentifiers(text: string, found: readonly PIIMatch[]): st
   return pieces.join('');
 }
 
+function withoutGrade(text: string, match: PIIMatch): PIIMatch {
+  const grade = gradeBefore(text, match.position);
+  if (!grade) return match;
+  const position = { ...match.position, start: match.position.start + grade };
+  const original = text.slice(position.start, position.end);
+  // One price of several, so that neither a label nor a unit needs to stand beside it.
+  const meta = { ...match.meta, source: 'contract_amount:listed' as const };
+  return { ...match, original, masked: maskAmount(original), position, meta };
+}
+
 function* findAmounts(
   text: string,
   structured: readonly PIIMatch[],
@@ -236,7 +246,8 @@ function* findAmounts(
   const found = yield* amountWork(searched);
   const options = { ...context, canJoinStructuredValue };
   const amounts = yield* supplementFormattingWork(searched, found, amountWork, options);
-  return amounts.map((match) => {
+  return amounts.map((found) => {
+    const match = withoutGrade(text, found);
     const { start, end } = match.position;
     return match.context
       ? { ...match, context: text.slice(Math.max(0, start - CONTEXT_LENGTH), end + CONTEXT_LENGTH) }

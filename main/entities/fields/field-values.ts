@@ -113,6 +113,9 @@ const isFirm: ValueTest = (text) =>
 const NEXT_LABEL =
   /^(?:统一社会信用代码|营业执照|法定代表人|注册资本|联系人|联系电话|联系方式|邮政编码|参会人员|出席人员|主持人)/;
 
+/** 赵总您好, 订字帖第三册120本: what somebody has written into the field of an address */
+const IS_MESSAGE = /(?:[您你们年]好|\d\s?[本件套份箱]|[补订]单)$/;
+
 /** 菜市口对面二楼 */
 const isPlace: ValueTest = (text) =>
   text.length >= 4 &&
@@ -120,7 +123,8 @@ const isPlace: ValueTest = (text) =>
   /\p{Script=Han}{2}/u.test(text) &&
   !/^(?:[请应须需可不未已将按由详见以同])|[。；！？：:]/.test(text) &&
   !NEXT_LABEL.test(text) &&
-  !PLACE_OF_NOTHING.test(text);
+  !PLACE_OF_NOTHING.test(text) &&
+  !IS_MESSAGE.test(text);
 
 interface FieldForm {
   type: TextEntityType;

@@ -30,6 +30,38 @@ export function formulaLiterals(formula: string): FormulaLiteral[] {
     .map(({ 0: found, index }) => ({ text: unquote(found), start: index, end: index + found.length }));
 }
 
+const STORED_FORMULA = /DUMMYFUNCTION\(\s*$/i;
+const JOINED = /^\s*&\s*$/;
+
+/**
+ * What each literal of a formula says, at its place. An online editor stores a whole formula in them, a long one in
+ * pieces: DUMMYFUNCTION("FILTER(A:A,"&"B:B=""甲"")"). Of that only the 甲 says something.
+ */
+export function textsInLiterals(formula: string, literals: readonly FormulaLiteral[]): string[] {
+  const texts = literals.map(({ text }) => text);
+  for (let from = 0; from < literals.length; from++) {
+    if (!STORED_FORMULA.test(formula.slice(Math.max(0, literals[from].start - 20), literals[from].start)))
+      continue;
+    let to = from + 1;
+    while (to < literals.length && JOINED.test(formula.slice(literals[to - 1].end, literals[to].start))) to++;
+    let said = wordsOfFormula(texts.slice(from, to).join(''));
+    for (let at = from; at < to; at++) {
+      texts[at] = said.slice(0, texts[at].length);
+      said = said.slice(texts[at].length);
+    }
+    from = to - 1;
+  }
+  return texts;
+}
+
+/** With blanks in the place of all that it calculates. */
+function wordsOfFormula(formula: string): string {
+  let said = '';
+  for (const { start, end } of formulaLiterals(formula))
+    said = said.padEnd(start + 1) + formula.slice(start + 1, end - 1);
+  return said.padEnd(formula.length);
+}
+
 export function withoutLiterals(formula: string): string {
   return formula.replace(LITERALS, (found) => (found.startsWith('"') ? ' ' : found));
 }

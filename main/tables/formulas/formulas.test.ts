@@ -4,7 +4,7 @@ import { markOn, workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
 import { openTablePackage } from '../table-package.ts';
 import { formulaPlan } from './formula-plan.ts';
 import { createFormulaReferenceResolver } from './formula-references.ts';
-import { shiftedFormula } from './formula-text.ts';
+import { formulaLiterals, shiftedFormula, textsInLiterals } from './formula-text.ts';
 import { liveFormulaTest, tellingFormulaTest } from './live-formulas.ts';
 
 const TABLE = { sheetName: "我'的", range: excelRange('B2:D9'), columns: ['姓名', '单价#', '数量'] };
@@ -36,6 +36,13 @@ test.each([
   expect([...new Set(refs.map((ref) => JSON.stringify(ref)))].map((ref) => JSON.parse(ref))).toEqual([
     { sheet, range: excelRange(range) },
   ]);
+});
+
+test('of a formula that is stored in texts, only what it quotes itself is a text', () => {
+  const formula = 'IFERROR(__xludf.DUMMYFUNCTION("FILTER(A:A,B:B=""甲"&"乙"")"),"丙")';
+  const said = textsInLiterals(formula, formulaLiterals(formula));
+  expect(said).toEqual([`${' '.repeat(16)}甲`, '乙  ', '丙']);
+  expect(textsInLiterals('A1&"甲(乙)"', formulaLiterals('A1&"甲(乙)"'))).toEqual(['甲(乙)']);
 });
 
 test('a sum over several sheets reads each of them', () => {

@@ -131,6 +131,11 @@ export const NOTHING = '无';
 export const GOODS = '商品';
 export const isSilent = (field: string | undefined): boolean => field === NOTHING || field === GOODS;
 
+/** 送货号, 重量（kg）: no money, whatever the numbers under it add up to. */
+const COUNT_HEADER =
+  /(?:号码?|[数重]量|[毛净皮]重|[件箱票页份个套]数|[面体容]积|尺寸)(?:[（(][^（）()]*[）)])?$/;
+export const isCountHeader = (header = ''): boolean => COUNT_HEADER.test(header.replace(/\s/g, ''));
+
 /** 布控号, 设备识别码: a number that no list knows. */
 const NUMBER_HEADER = /^[\p{Script=Han}A-Z]{1,12}(?:号码?|编码|代码|识别码|ID|IMEI)$/iu;
 

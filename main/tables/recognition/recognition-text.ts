@@ -1,12 +1,17 @@
 // A cell alone rarely says what it holds, so the engine reads each value behind its field: "联系电话：138…".
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
+import { textsInLiterals } from '../formulas/formula-text.ts';
+import { goodsColumns, isPortion } from './goods-columns.ts';
 import {
   classifyHeaderField,
   commonWordKind,
+  isCountHeader,
   isPhoneOrAccount,
   isSilent,
+  NOTHING,
   TABLE_NUMERIC_TEXT_PATTERN,
 } from './header-fields.ts';
+import { headingTest } from './heading-cells.ts';
 import { isDate } from './related-sums.ts';
 import { type AnalysedSheet, analyzeExcelSheetStructure, namesSomebody } from './sheet-structure.ts';
 
@@ -40,8 +45,10 @@ export interface RecognitionSpan {
   field?: string;
   /** What it is, if anything tells, its column does, and no label beside it. */
   isUnderHeader: boolean;
-  /** It stands in a row that heads columns, or in one of a form, which looks alike. */
-  isInHeader?: boolean;
+  /** It says itself what its column holds. */
+  isHeading: boolean;
+  /** It names something that was counted and priced. */
+  isGoods: boolean;
   financialFormat: boolean;
 }
 
@@ -98,10 +105,17 @@ interface Speaker {
   label: string;
   /** The first word of its row: 工资 | 5000 | 5200 */
   namesRow: boolean;
+  isTotal: boolean;
 }
+
+/** 合 计 | 300 kg | 5200 */
+const TOTAL = /^\s*[合总小共]\s*计/;
 
 /** 2024年, 3月, 本期: what stands under it is told by its row. */
 const PERIOD = /\d|季度|[本上][年月期季]|^[一二三四五六七八九十]+月/;
+
+/** How somebody has paid: the 微信 and 支付宝 under it announce no account. */
+const WAY_OF_PAYING = /^(?:[收支]?[付还]?款|支付|结算|交易|转账|充值|消费)(?:方式|渠道|途径|平台|工具)$/;
 
 /** Below the header of a column that is no period. */
 function speaksForItself(region: SheetRegion | undefined, { row, col }: SheetCell): boolean {
@@ -111,7 +125,10 @@ function speaksForItself(region: SheetRegion | undefined, { row, col }: SheetCel
 }
 
 function* cellsWithFields(sheet: RecognisedSheet) {
-  const regionOf = regionFinder(sheet.structure ?? analyzeExcelSheetStructure(sheet));
+  const regions = sheet.structure ?? analyzeExcelSheetStructure(sheet);
+  const regionOf = regionFinder(regions);
+  const isHeadingOf = headingTest(sheet.cells, regions);
+  const goods = new Map(regions.map((region) => [region, goodsColumns(region)]));
   let previous: { cell: SheetCell; region?: SheetRegion; speaker?: Speaker } | undefined;
   const filledInRow = new Map<number, number>();
   for (const { row, text } of sheet.cells)
@@ -126,31 +143,42 @@ function* cellsWithFields(sheet: RecognisedSheet) {
       ofNumbers = undefined;
       hasName = false;
     }
-    const label = classifyHeaderField(cell.text);
-    const isLabel = label !== undefined && cell.formula === undefined;
     const isLong = LONG_NUMBER.test(cell.text);
     const isHeader = region?.headerRows.includes(cell.row) ?? false;
     // Rows that somebody has put above the header still have its fields.
     const isTitle = region && cell.row < region.headerRows[0] && filledInRow.get(cell.row) === 1;
     const isData = region !== undefined && !isHeader && !isTitle;
+    const header = isData ? region.headers[cell.col]?.at(-1) : undefined;
+    const announced = classifyHeaderField(cell.text);
+    const label = announced && WAY_OF_PAYING.test(header ?? '') ? undefined : announced;
+    const isLabel = label !== undefined && cell.formula === undefined;
+    const isHeading = isHeader && isHeadingOf(cell);
     const column = isData ? columnField(region, cell) : undefined;
     const beside = (speaker?: Speaker) => {
       if (speaker?.label !== '金额') return speaker?.label;
       // The 工资 or 货款 beside an account says what was paid for, and the 盈利 of a trade says nothing of its time.
-      const isOther = isLong || isDate(cell) || (!speaker.namesRow && speaksForItself(region, cell));
+      const isOther =
+        isLong ||
+        isDate(cell) ||
+        (speaker.isTotal && isCountHeader(header)) ||
+        (!speaker.namesRow && speaksForItself(region, cell));
       return isOther ? undefined : speaker.label;
     };
     const neighbour = inRow?.cell.col === cell.col - 1 ? inRow : undefined;
-    const isBesideHeader = isHeader && region?.people.includes(cell.col - 1);
-    const left = isBesideHeader ? undefined : beside(neighbour?.speaker);
-    const isColumnSurer =
-      isPhoneOrAccount(column) || (left && commonWordKind(neighbour?.cell.text ?? '') !== undefined);
+    const isBesideHeader = isHeading || (isHeader && region?.people.includes(cell.col - 1));
+    const commonWord = neighbour?.speaker && commonWordKind(neighbour.cell.text);
+    // The 员工 under 职务 says nothing about the 管理部 under 部门.
+    const isOfOtherColumn = commonWord === 'party' && column === NOTHING;
+    const left = isBesideHeader || isOfOtherColumn ? undefined : beside(neighbour?.speaker);
+    const isColumnSurer = isPhoneOrAccount(column) || (left && commonWord !== undefined);
     const ofNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) ? beside(ofNumbers) : undefined;
     const said = isSilent(column) ? undefined : column;
     const field = (isColumnSurer ? said : undefined) ?? left ?? said ?? ofNumber ?? column;
     const isUnderHeader = isData && region.headerRows.length > 0 && field === column;
-    yield { cell, isLabel, field, isUnderHeader, isInHeader: isHeader };
-    const speaker = label === undefined ? undefined : { label, namesRow: !hasName };
+    const isGoods = isData ? goods.get(region)?.has(cell.col) === true : isHeader && isPortion(cell.text);
+    yield { cell, isLabel, field, isUnderHeader, isHeading, isGoods };
+    const speaker =
+      label === undefined ? undefined : { label, namesRow: !hasName, isTotal: TOTAL.test(cell.text) };
     if (isLabel) ofNumbers = label === '金额' || isPhoneOrAccount(label) ? speaker : undefined;
     hasName ||= cell.text.trim() !== '' && !TABLE_NUMERIC_TEXT_PATTERN.test(cell.text);
     previous = { cell, region, speaker };
@@ -161,7 +189,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
 export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionText {
   let text = '';
   const spans: RecognitionSpan[] = [];
-  for (const { cell, isLabel, field, isUnderHeader, isInHeader } of cellsWithFields(sheet)) {
+  for (const { cell, isLabel, field, isUnderHeader, isHeading, isGoods } of cellsWithFields(sheet)) {
     if (PICTURE_FORMULA.test(cell.formula ?? '')) continue;
     const add = (target: RecognitionSpan['target'], value: string, prefix = '') => {
       if (!value.trim()) return;
@@ -175,7 +203,8 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
         value,
         field,
         isUnderHeader,
-        ...(isInHeader && { isInHeader }),
+        isHeading,
+        isGoods,
         financialFormat: target === 'value' && hasFinancialFormat(cell),
       });
       text += prefix + value + SPAN_SEPARATOR;
@@ -186,7 +215,8 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
       isCode ? cell.text.replace(ZERO_FRACTION, '') : cell.text,
       field && !isSilent(field) && !isLabel ? `${field}：` : '',
     );
-    for (const literal of cell.literals) add('formula', literal.text);
+    if (cell.formula !== undefined)
+      for (const literal of textsInLiterals(cell.formula, cell.literals)) add('formula', literal);
   }
   return { sheetId: sheet.id, text, spans };
 }

@@ -218,9 +218,37 @@ test.each([
       ['丙', '20', '', '1,219.50', '250'],
     ],
     labelled: [
-      ...['金额：结余', '金额：500', '金额：1500', '金额：300.5', '金额：1199.5'],
+      ...['金额：500', '金额：1500', '金额：300.5', '金额：1199.5'],
       ...['金额：20', '金额：1,219.50'],
     ],
+  },
+  {
+    name: 'numbers of orders and totals of weights are no sums, though arithmetic leads from one to the other',
+    rows: [
+      ['送货号', '金额', '重量（kg）'],
+      ['101', '1', '600'],
+      ['102', '2', '700'],
+      ['103', '3', '800'],
+      ['104', '1', '900'],
+      ['合计', '7', '3000'],
+    ],
+    labelled: ['金额：1', '金额：2', '金额：3', '金额：1', '金额：7'],
+  },
+  {
+    name: 'a heading is no value of the one beside it, but a firm above its sums is',
+    rows: [
+      ['客户名称', '合同号', '地址', '发货状态', '公司', '青禾公司'],
+      ['高山', 'A-1', '甲', '已发', '乙', '7'],
+    ],
+    labelled: ['机构名称：青禾公司', '姓名：高山', '联系地址：甲', '机构名称：乙', '机构名称：7'],
+  },
+  {
+    name: 'what somebody is or has paid with says nothing of the next column',
+    rows: [
+      ['日期', '支付方式', '渠道', '职务', '部门', '金额'],
+      ['甲', '微信', '付款小程序', '员工', '管理部', '1'],
+    ],
+    labelled: ['金额：1'],
   },
   {
     name: 'a tall header reaches the rows under it',
@@ -253,7 +281,7 @@ test.each([
       ['1', '甲'],
     ],
     merges: ['A1:A3'],
-    labelled: ['联系电话：基本信息', '姓名：日期', '联系电话：1', '姓名：甲'],
+    labelled: ['姓名：日期', '联系电话：1', '姓名：甲'],
   },
 ])('$name', ({ rows, merges, labelled }) => {
   const [{ text }] = buildExcelRecognitionChunks(bookOf(rows, merges));
@@ -524,6 +552,52 @@ test('the first names of a roster are found under their header, and the headers 
   expect(found.map(({ text }) => text)).toEqual(['Leo', 'Amy']);
 });
 
+test.each([
+  {
+    name: 'a fruit or a brand among goods that are counted is nobody, but a client, a shop and a person are',
+    rows: [
+      ['客户', '品名', '数量'],
+      ['青柚', '海岛新鲜桃子', '1'],
+      ['', '脆豆1斤', '2'],
+      ['', '青柚定制月饼', '3'],
+      ['', '借给郑重明', '4'],
+      ['', '小满水果店礼券', '5'],
+    ],
+    seen: ['海岛新鲜', '脆豆', '青柚', '郑重明', '小满水果店'],
+    found: ['A2 青柚', 'B4 青柚', 'B5 郑重明', 'B6 小满水果店'],
+  },
+  {
+    name: 'a heading holds no name that takes in its last word',
+    rows: [
+      ['日期', '总方量（m³）', '客户名称', '实际合同号', '小陆收入'],
+      ['甲', '1', '乙', '丙', '2'],
+    ],
+    seen: ['方量', '合同号', '小陆'],
+    found: ['E1 小陆'],
+  },
+  {
+    name: 'in a journal the verb is no part of the name, and a man called 付 keeps his elsewhere',
+    rows: [
+      ['摘要', '备注'],
+      ...['付青帆运费', '付云舟运费', '付甲货款', '收乙货款', '收青帆运费', '收丙货款'].map((text) => [text]),
+      ['', '付伟明已离职'],
+    ],
+    seen: ['付青帆', '付云舟', '收青帆', '付伟明'],
+    found: ['A2 青帆', 'A3 云舟', 'A6 青帆', 'B8 付伟明'],
+  },
+])('$name', async ({ rows, seen, found }) => {
+  const recognize = async (text: string) => ({
+    matches: seen.flatMap((name) =>
+      [...text.matchAll(new RegExp(name, 'g'))].map(({ index }) => ({
+        ...matchIn(text, name, name.length > 3 ? 'org_name' : 'name_cn', { ner: { supported: true } }),
+        position: { start: index, end: index + name.length },
+      })),
+    ),
+  });
+  const entities = await detectExcelEntities(bookOf(rows), TYPES, recognize);
+  expect(entities.map(({ cellRef, text }) => `${cellRef} ${text}`)).toEqual(found);
+});
+
 test('the name of a client is masked in that of its product too', async () => {
   const book = bookOf([
     ['客户名称', '产品名称', '日期'],
@@ -671,11 +745,11 @@ test('an identity number that fills its cell needs no engine, and one with a nam
 
 test('a name that the engine has seen in one row only is masked in the others, where it stands by itself', async () => {
   const texts = [
-    '付煜日运费',
-    '收煜日QH1901',
-    '货款120\n付煜日10月份',
-    '（煜日）',
-    '煜日升旗',
+    '付云舟运费',
+    '收云舟QH1901',
+    '货款120\n付云舟10月份',
+    '（云舟）',
+    '云舟升旗',
     '付隆兴',
     '隆兴',
   ];
@@ -683,13 +757,13 @@ test('a name that the engine has seen in one row only is masked in the others, w
   const book = bookOf([['摘要', '备注'], ...texts.map((text, row) => [text, trade[row]])]);
   const unsure = { source: 'ner_direct' };
   const found = await detectExcelEntities(book, TYPES, async (text) => ({
-    matches: ['煜日', '隆兴', '激活'].map((name) => ({
+    matches: ['云舟', '隆兴', '激活'].map((name) => ({
       ...matchIn(text, name, 'org_name', unsure),
       confidence: 0.7,
     })),
   }));
   expect(found.map(({ cellRef, text }) => `${cellRef} ${text}`)).toEqual([
-    ...['A2 煜日', 'B2 激活', 'A3 煜日', 'A4 煜日', 'A5 煜日', 'A7 隆兴'],
+    ...['A2 云舟', 'B2 激活', 'A3 云舟', 'A4 云舟', 'A5 云舟', 'A7 隆兴'],
   ]);
 });
 

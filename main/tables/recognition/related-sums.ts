@@ -1,7 +1,7 @@
 // Whoever reads the balance beside masked payments works the payments out again. Arithmetic shows which columns do that,
 // whatever stands over them.
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { isSilent, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import { isCountHeader, isSilent, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 
 /** So many rows are tried, and so many sums in each. */
 export const ROWS_TO_TRY = 40;
@@ -36,8 +36,14 @@ function isMadeOf(amount: number, sums: readonly number[]): boolean {
   );
 }
 
+/** Of the pieces of an order, 1 or 2, some small sum is made by chance. */
+const mayBeCount = (cents: number) => cents % 100 === 0 && Math.abs(cents) < 1000;
+
 /** Gives the columns that repeat, add up or carry on the sums of a table the same field. `rows` lie below its header. */
-export function addRelatedSums({ fields }: SheetRegion, rows: readonly (readonly SheetCell[])[]): void {
+export function addRelatedSums(
+  { headers, fields }: SheetRegion,
+  rows: readonly (readonly SheetCell[])[],
+): void {
   const sumColumns = Object.keys(fields)
     .filter((col) => fields[Number(col)].endsWith('金额'))
     .map(Number);
@@ -49,14 +55,16 @@ export function addRelatedSums({ fields }: SheetRegion, rows: readonly (readonly
       .filter((sum) => sum !== 0)
       .slice(0, MAX_SUMS),
   );
-  const mayHoldSums = (col: number) => !fields[col] || isSilent(fields[col]);
+  // Of the numbers of orders, 101, 102 and 103, each differs from the last by what some sum is.
+  const mayHoldSums = (col: number) =>
+    (!fields[col] || isSilent(fields[col])) && !isCountHeader(headers[col]?.at(-1));
   const others = new Set(table.flatMap((amounts) => [...amounts.keys()]).filter(mayHoldSums));
   for (const col of others) {
     let [tried, carriedOn, repeated] = [0, 0, 0];
     let above: number | undefined;
     for (const [row, amounts] of table.entries()) {
       const amount = amounts.get(col);
-      if (!amount) continue;
+      if (!amount || mayBeCount(amount)) continue;
       tried += 1;
       if (isMadeOf(amount, sumsOf[row])) repeated += 1;
       const change = above === undefined ? 0 : amount - (table[above].get(col) ?? 0);

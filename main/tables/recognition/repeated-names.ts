@@ -1,5 +1,5 @@
-// The model reads a cell with few words around it. In a journal it takes 煜日 for a firm in one row, and in the next leaves
-// the same "付煜日运费" readable. Where such a name stands by itself, it is the same name.
+// The model reads a cell with few words around it. In a journal it takes 云舟 for a firm in one row, and in the next leaves
+// the same "付云舟运费" readable. Where such a name stands by itself, it is the same name.
 import { isAlsoWord } from '#main/entities/people/word-names.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
@@ -9,10 +9,10 @@ const NAME_TYPES = ['name_cn', 'org_name'];
 /** What is found more seldom is a word of the trade, which the model has mistaken once: the 激活 of a list of orders. */
 const READABLE_PER_FOUND = 4;
 
-/** What a journal says of a payment, 付煜日, shows that somebody is meant. */
+/** What a journal says of a payment, 付云舟, shows that somebody is meant. */
 const PAYS = /(?<!\p{Script=Han})[付收给转还]$/u;
 const BEGINS = /(?:^|[^\p{L}\p{N}])$/u;
-/** 付煜日运费 */
+/** 付云舟运费 */
 const ENDS = /^(?:$|[^\p{L}\p{N}]|运费|货款|[工薪]资|[借还退尾欠]款|报销|[定押租]金|[款费])/u;
 const HAN = /\p{Script=Han}/u;
 const LATIN = /[a-z\d]/i;

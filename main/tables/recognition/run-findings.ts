@@ -15,6 +15,7 @@ import { ColumnCover } from './column-cover.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
 import { withoutImpossible } from './impossible-findings.ts';
+import { withoutVerbs } from './journal-verbs.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from './reconcile.ts';
@@ -49,7 +50,7 @@ export class RunFindings {
   settle(chunk: RecognitionChunk, found: readonly PIIMatch[]): PIIMatch[] {
     const reconciled = reconcileChunkMatches(
       chunk,
-      [...withoutImpossible(chunk, found), ...collectTableFieldEvidence(chunk)],
+      [...withoutImpossible(chunk, withoutVerbs(chunk, found)), ...collectTableFieldEvidence(chunk)],
       this.#types,
     );
     this.memo.learn(chunk, reconciled);

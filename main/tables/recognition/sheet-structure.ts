@@ -37,6 +37,10 @@ function mergeIndex(merges: readonly CellRange[]): MergesAt {
 
 const hasLabel = ({ text }: SheetCell) => classifyHeaderField(text) !== undefined;
 
+/** Once its place has shown that it may head a column. */
+export const isColumnWord = ({ text }: SheetCell): boolean =>
+  GENERIC_HEADER.test(text.trim()) || fieldOfColumn(text) !== undefined;
+
 /** `cells` are those of one row that are not blank. */
 function isHeaderRow(cells: readonly SheetCell[], mergesAt: MergesAt): boolean {
   if (cells.length === 1) return mergesAt(cells[0]).some(({ c1, c2 }) => c2 > c1) && hasLabel(cells[0]);
@@ -68,11 +72,13 @@ const FAMILIAR_NAME =
 /** 仇兆庆（老仇） */
 const NOTE_BEHIND = /[（(][^（）()]*[）)]$/;
 
+export const isFamiliarName = (text: string): boolean => FAMILIAR_NAME.test(text);
+
 /** Under a header that may name anybody, this tells people from firms. */
 export function isPersonsName(text: string): boolean {
   const name = removeEntityTextSpaces(text).replace(NOTE_BEHIND, '');
   // 盘点 and 查询 begin like names.
-  return (isPlausibleShortName(name) && !isListedAsNoName('name_cn', name)) || FAMILIAR_NAME.test(name);
+  return (isPlausibleShortName(name) && !isListedAsNoName('name_cn', name)) || isFamiliarName(name);
 }
 
 /** 是 and 有 answer whether somebody has signed. */

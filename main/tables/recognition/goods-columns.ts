@@ -1,0 +1,49 @@
+// The engine takes many a fruit for somebody and many a brand for a firm. Where a list counts and prices its things, only
+// what is surely a name is one among them.
+import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import { isForeignName } from '#main/entities/people/transliterated-names.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { SheetRegion } from '#shared/tables/workbook.ts';
+import { isFamiliarName } from './sheet-structure.ts';
+
+/** Not 项目名称, under which the sites of builders stand. */
+const GOODS_HEADER =
+  /^(?:名称|品[名种]|.{0,4}(?:商品|产品|货[物品]|物[料品]|材料|存货|食材|菜[名品])(?:名称|汇总|明细|信息)?)$/;
+/** Of a statement of payments nobody has counted or sent the things: there 商品 names the shop. */
+const COUNTED = /数量|单价|规格|[件箱包]数|^(?:[收送发提]货|快递)/;
+/** 深圳市云帆智联科技有限公司 */
+const SHORTEST_REGISTERED = 7;
+/** 青柚1箱, which heads a column of an order list */
+const PORTION = /\d\s?(?:[箱盒包袋瓶罐颗斤磅克]|kg|ml)/i;
+export const isPortion = (text: string): boolean => PORTION.test(text);
+/** 青禾水果店, but not 便利店 */
+const SHOP = /..(?:[店馆铺厂社]|超市|商[行场城]|餐厅|食堂|工作室)$/;
+export const isShopName = (text: string): boolean => SHOP.test(text) && !isDictionaryWord(text);
+
+export function goodsColumns({ headers }: SheetRegion): ReadonlySet<number> {
+  const last = Object.entries(headers).map(([col, texts]) => ({
+    col: Number(col),
+    header: texts.at(-1)?.replace(/\s/g, '') ?? '',
+  }));
+  const isCounted = last.some(({ header }) => COUNTED.test(header));
+  return new Set(
+    isCounted ? last.filter(({ header }) => GOODS_HEADER.test(header)).map(({ col }) => col) : [],
+  );
+}
+
+/** The 新式学校 of 16K大号学校统一练习本, but not 青禾医院 */
+const isMadeOfWords = (text: string) =>
+  text.length < SHORTEST_REGISTERED &&
+  wordsOf(text.replace(/^[\dA-Z]+/i, '')).every(({ word }) => word.length > 1);
+
+/** Asked of what the name model alone has seen in such a column. What other cells have shown to be a name is one here too. */
+export function mayBeNameAmongGoods({ type, original }: PIIMatch): boolean {
+  const text = original.trim();
+  if (type === 'org_name') return isShopName(text) || (hasOrgSuffix(text) && !isMadeOfWords(text));
+  if (type !== 'name_cn') return true;
+  return (
+    isForeignName(text) || isFamiliarName(text) || (isPlausibleShortName(text) && !isDictionaryWord(text))
+  );
+}

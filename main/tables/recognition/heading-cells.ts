@@ -1,0 +1,59 @@
+// What stands in the top row of a list is a word for its column, though the engine makes somebody of 合同号 beside 客户名称.
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
+import { fieldOfColumn, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import { isColumnWord, isPersonsName } from './sheet-structure.ts';
+
+const FEWEST_HEADINGS = 3;
+/**
+ * In the row of a form every second cell is a value, and some values end like headings: 公司 | 青禾城市 | 地址 | … No value
+ * has a number below it.
+ */
+const SHARE_OF_HEADINGS = 2 / 3;
+/** 13:00 and 3月 say nothing about the others. */
+const HOUR_OR_DAY = /^\d{1,2}(?::\d\d|[年月日时点号周])/;
+const PARTIES: ReadonlySet<string> = new Set(['姓名', '当事人', '机构名称', '开户行']);
+/** 青禾公司 may head what was paid to it, but 来源方 names nobody. */
+const FIRM_END = /(?:公司|集团|[行店院校厂所局馆社])$/;
+/** 幸福小区 may head its flats. */
+const PLACES: ReadonlySet<string> = new Set(['联系地址', '房号']);
+
+export function headingTest(
+  cells: readonly SheetCell[],
+  regions: readonly SheetRegion[],
+): (cell: SheetCell) => boolean {
+  const headerRows = new Set(regions.flatMap((region) => region.headerRows));
+  const inHeaders = cells.filter(
+    ({ row, text }) => headerRows.has(row) && text.trim() && !HOUR_OR_DAY.test(text.trim()),
+  );
+  const rows = new Set<number>();
+  for (const [row, inRow] of groupBy(inHeaders, (cell) => cell.row)) {
+    const headings = inRow.filter(isColumnWord).length;
+    if (headings >= FEWEST_HEADINGS && headings >= SHARE_OF_HEADINGS * inRow.length) rows.add(row);
+  }
+  const aboveNumbers = new Set<string>();
+  for (const { row, col, text } of cells)
+    if (headerRows.has(row - 1) && TABLE_NUMERIC_TEXT_PATTERN.test(text))
+      aboveNumbers.add(`${row - 1}:${col}`);
+  return ({ row, col, text }) => (rows.has(row) || aboveNumbers.has(`${row}:${col}`)) && namesColumn(text);
+}
+
+function namesColumn(text: string): boolean {
+  const heading = text.trim();
+  const field = fieldOfColumn(heading);
+  if (!field || isDictionaryWord(heading)) return field !== undefined;
+  if (PLACES.has(field)) return false;
+  if (PARTIES.has(field)) return !isPersonsName(heading) && !FIRM_END.test(heading);
+  // 张元 ends like a price, and heads what he has paid.
+  return !isPersonsName(heading) || !matchSurname(heading);
+}
+
+/** m³ in 总方量（m³） */
+const UNIT_BEHIND = /(?:\s|[（(][^（）()]*[）)]|[：:])+$/;
+
+/** 方量 takes in the word that says what the column holds; the 小陆 of 小陆收入 leaves it. */
+export function takesInHeading(heading: string, end: number): boolean {
+  return end >= heading.replace(UNIT_BEHIND, '').length;
+}
