@@ -20,6 +20,8 @@ const TYPE_BY_FIELD: Readonly<Record<string, string>> = {
 const FINDABLE = [...new Set(Object.values(TYPE_BY_FIELD))];
 /** What is longer is a remark. */
 const LONGEST_CELL = 60;
+/** 2188 Willow Terrace East Unit 4B, Laguna Hills, California, 92653, United States */
+const LONGEST_ADDRESS = 120;
 
 /** So many different values show what a column holds. */
 const SAMPLE_VALUES = 2000;
@@ -139,9 +141,10 @@ function columnOf({ sheetId }: RecognitionChunk, { cellRef, field = '' }: Recogn
 
 /** Of a cell under a header that speaks of names or addresses, or that no list knows. */
 function partsOf({ target, field, isUnderHeader, value }: RecognitionSpan): Part[] {
-  const isAsked = isUnderHeader && target === 'value' && value.length <= LONGEST_CELL;
-  if (!isAsked || (field && !TYPE_BY_FIELD[field])) return [];
   const isAddress = field === '联系地址';
+  const isAsked =
+    isUnderHeader && target === 'value' && value.length <= (isAddress ? LONGEST_ADDRESS : LONGEST_CELL);
+  if (!isAsked || (field && !TYPE_BY_FIELD[field])) return [];
   const names = isAddress || NOTE.test(value) ? [] : [...value.matchAll(NAME_IN_LIST)];
   const isList = names.length > 1 && names.every(([name]) => LETTERS.test(name));
   const parts = isList

@@ -2,9 +2,11 @@
 
 import { isDocumentNumber } from '#main/canonical/document-tables/cells/identity-documents.ts';
 import { isFamiliarName } from '#main/engine/named-by-text/given-names.ts';
+import { TITLES } from '#main/engine/named-by-text/person-roles.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withAllDigits } from '#shared/tables/all-digits.ts';
@@ -40,6 +42,8 @@ function isSum(text: string, { isUnderHeader, financialFormat }: RecognitionSpan
 const SECURITIES_ACCOUNT = /^\s*[A-Z]?\d(?:[\s-]?\d){5,19}\s*$/i;
 /** 86712345, 86712345-801, (02)2345-6789: without an area code, or with one of Taiwan, only the header tells. */
 const LOCAL_PHONE = /^\s*(?:[（(]0\d[)）]\s?)?[2-9]\d{2,3}[\s-]?\d{4}(?:(?:-|转|#)\d{1,5})?\s*$/;
+/** 13812345678/86712345: a number without its area code beside others */
+const NUMBERS_OF_CELL = /[^/／、,，;；\s]+/g;
 /** Of a bank, a member or a meter, 8 digits and more: 3701928345, GJJ07530022, 8733010581220AC */
 const ACCOUNT = /^\s*[A-Z]{0,4}\d(?:[\s-]?\d){7,29}[A-Z]{0,3}\s*$/i;
 /** 440301103821957 */
@@ -54,6 +58,8 @@ const DATE = /^\s*(?:19|20)\d\d-?[01]\d-?[0-3]\d(?:[0-2]\d(?:[0-5]\d){1,2})?\s*$
 const BANK = /^\s*[\p{Script=Han}（）()\s]{2,40}(?:银行|[支分]行|[总分]?营业部|储蓄所|信用社|分理处)\s*$/u;
 /** Tina, Oscar Lin */
 const LATIN_NAME = /^\s*[A-Z][a-z]{1,14}(?:[ .][A-Z][a-z]{1,14})?\s*$/;
+/** 钱（副部长） */
+const SURNAME_WITH_POST = /^\s*(\p{Script=Han}{1,2})\s*[（(](\p{Script=Han}{2,8})[）)]\s*$/u;
 /** What the header alone decides, by the field. */
 const PROVEN_BY_FIELD: Record<
   string,
@@ -132,6 +138,37 @@ export function numberWithExponent(span: RecognitionSpan): PIIMatch[] {
 
 export const isIdentityField = (field = ''): boolean => PROVEN_BY_FIELD[field]?.type === 'id_card';
 
+/** What is proven in a part of a cell. */
+function partsProven({ field, value, start, target }: RecognitionSpan): PIIMatch[] {
+  if (target !== 'value') return [];
+  const evidence = (type: string, original: string, at: number): PIIMatch => ({
+    type,
+    original,
+    masked: '',
+    position: { start: start + at, end: start + at + original.length },
+    confidence: 1,
+    meta: {},
+  });
+  const [, surname, post] = SURNAME_WITH_POST.exec(value) ?? [];
+  if (surname && TITLES.some((title) => post.endsWith(title)) && matchSurname(surname, 'full') === surname)
+    return [evidence('name_cn', surname, value.indexOf(surname))];
+  return localPhonesBeside(value, field).map(({ 0: number, index }) => evidence('phone', number, index));
+}
+
+/** Elsewhere than under 电话 only the mobile number on the other side of the stroke tells. */
+function localPhonesBeside(value: string, field: string | undefined): RegExpExecArray[] {
+  if (field === '金额' || !/\d{7}/.test(value)) return [];
+  const parts = [...value.matchAll(NUMBERS_OF_CELL)];
+  const isBesideMobile = (index: number) =>
+    [parts[index - 1], parts[index + 1]].some((other) => other && MOBILE.test(other[0]));
+  return parts.filter(
+    ([part], index) =>
+      LOCAL_PHONE.test(part) &&
+      !DATE.test(part) &&
+      (field === '联系电话' ? parts.length > 1 : value.includes('/') && isBesideMobile(index)),
+  );
+}
+
 /** Its own column proves it, and no name stands beside it. */
 export function isIdentityNumberAlone({ target, field, value }: RecognitionSpan): boolean {
   return target === 'value' && isIdentityField(field) && IDENTITY_NUMBER.test(value.replace(/[\s-]/g, ''));
@@ -157,5 +194,11 @@ export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
       }),
     );
   const exponents = chunk.spans.flatMap(numberWithExponent);
-  return [...codes.map(asFieldEvidence), ...accounts, ...identities, ...exponents];
+  return [
+    ...codes.map(asFieldEvidence),
+    ...accounts,
+    ...identities,
+    ...exponents,
+    ...chunk.spans.flatMap(partsProven),
+  ];
 }

@@ -174,7 +174,9 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const ofNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) ? beside(ofNumbers) : undefined;
     const said = isSilent(column) ? undefined : column;
     const field = (isColumnSurer ? said : undefined) ?? left ?? said ?? ofNumber ?? column;
-    const isUnderHeader = isData && region.headerRows.length > 0 && field === column;
+    // In a list without headers the other cells of a column tell. Its first row may be a header that no list knows.
+    const isInList = isData && (region.headerRows.length > 0 || (!field && cell.row > region.range.r1));
+    const isUnderHeader = isInList && field === column;
     const isGoods = isData ? goods.get(region)?.has(cell.col) === true : isHeader && isPortion(cell.text);
     yield { cell, isLabel, field, isUnderHeader, isHeading, isGoods };
     const speaker =

@@ -66,6 +66,7 @@ test.each([
   ['开户行及账号', '银行账号'],
   ['EMAIL', '电子邮箱'],
   ['姓名 Name', '姓名'],
+  ['客户昵称', '姓名'],
   ['银行账号/Account No.', '银行账号'],
   ['Passport No.', '证件号码'],
   ['客户ID', undefined],
@@ -251,6 +252,16 @@ test.each([
     labelled: ['金额：1'],
   },
   {
+    name: 'numbers that go up by one are no sums because one of the sums is small',
+    rows: [
+      ['日期', '收入', '桌次'],
+      ['甲', '1', '101'],
+      ['乙', '1', '102'],
+      ['丙', '2', '103'],
+    ],
+    labelled: ['金额：桌次', '金额：1', '金额：1', '金额：2'],
+  },
+  {
     name: 'a tall header reaches the rows under it',
     rows: [['姓名', '电话'], [], ['甲', '1']],
     merges: ['A1:A2', 'B1:B2'],
@@ -297,6 +308,22 @@ test.each([
       ['钢筋', '12', '美团', '五月'],
     ],
     labelled: ['金额：5.5', '姓名：高山', '金额：12', '机构名称：美团'],
+  },
+  {
+    name: 'a currency heads sums, and so does somebody beside it',
+    rows: [
+      ['项目', '美元', '人民币', '备注', '钱守义', '孙立新'],
+      ['门票', '20', '100', '无', '50', '70'],
+    ],
+    labelled: ['金额：20', '金额：100', '金额：50', '金额：70'],
+  },
+  {
+    name: 'the goods of an order are no people',
+    rows: [
+      ['姓名', '电话', '金额', '白鱼', '黄蟹', '草莓2盒'],
+      ['高山', '1', '90', '50', '70', '80'],
+    ],
+    labelled: ['姓名：高山', '联系电话：1', '金额：90'],
   },
   {
     name: 'what the lower header says counts, unless it only tells whose number it is',
@@ -392,6 +419,9 @@ test.each([
   ['产品名称', '建设银行龙卡', 'org_name', undefined],
   ['姓名', '王建\n军', 'name_cn', '王建\n军', '王建'],
   ['姓名', '王建 男', 'name_cn', '王建'],
+  ['姓名', '张大标', 'name_cn', '张大标', '张大'],
+  ['姓名', '欧阳明', 'name_cn', '欧阳明', '欧阳'],
+  ['姓名', '王建男', 'name_cn', '王建'],
 ])('under %s, of "%s" what the engine takes for %s stays as %s', (header, value, type, kept, seen = kept) => {
   const [chunk] = buildExcelRecognitionChunks(
     bookOf([
@@ -474,6 +504,12 @@ test.each([
   ['数量', '1.5E+12', undefined],
   ['QQ', '8.6971432E7', 'wechat_id'],
   ['报修电话', '8.6712345E7', 'phone'],
+  ['直拨', '86712345', 'phone'],
+  ['备注', '13812345678/86712345-801', 'phone', '86712345-801'],
+  ['备注', '13812345678 转来2500000 2500000', undefined],
+  ['备注', '钱（副部长）', 'name_cn', '钱'],
+  ['备注', '钱（现金）', undefined],
+  ['人民币', '500', 'contract_amount'],
   ['报修电话', '86712345.0', 'phone', '86712345'],
   ['证照编号', '440301103821957.0', 'cert_no', '440301103821957'],
   ['违约金', '500.0', 'contract_amount'],
@@ -520,6 +556,76 @@ test.each([
   });
   const found = await detectExcelEntities(book, [...TYPES, 'address'], recognize);
   expect(found.map(({ text }) => text).filter((text) => !LISTED.includes(text))).toEqual(covered);
+});
+
+test('in a list without headings the other cells of a column tell, but its top may be a heading', async () => {
+  const firms = ['青禾', '云帆', '鸣凰', '苕溪', '宁远'].map((name) => `${name}贸易有限公司`);
+  const found = await detectExcelEntities(
+    bookOf(['往来', ...firms, '麦记'].map((name) => [name, '甲'])),
+    TYPES,
+    async (text) => ({ matches: firms.map((firm) => matchIn(text, firm, 'org_name')) }),
+  );
+  expect(found.map(({ text }) => text)).toEqual([...firms, '麦记']);
+});
+
+test('a small number is a sum where most others of its column are', async () => {
+  const rows = ['65', '18.5', '3', '0', '5%'].map((price) => ['甲', price, '3']);
+  const found = await detectExcelEntities(
+    bookOf([['名称', '单价', '奖励'], ...rows]),
+    ['contract_amount'],
+    async () => ({ matches: [] }),
+  );
+  expect(found.map(({ cellRef }) => cellRef)).toEqual(['B2', 'B3', 'B4']);
+});
+
+test('what the sheet sets beside a name is masked too: a short form that it explains, or a number', async () => {
+  const names = ['钱守义', '孙立新', '山西云城无烟煤矿业集团'];
+  const book = bookOf([
+    ['备注', '摘要', '合计(钱)'],
+    ['钱：钱守义；孙=孙立新', '孙', '孙家'],
+    ['组长：钱守义', 'A=孙立新', '组长'],
+    ['A', 'B', '钱'],
+    ['山西云城无烟煤矿业集团', '云煤二期（云矿）', '煤矿'],
+    ['300400 - 钱守义', '云煤', '乙'],
+  ]);
+  const found = await detectExcelEntities(book, [...TYPES, 'cert_no'], async (text) => ({
+    matches: names.flatMap((name) =>
+      [...text.matchAll(new RegExp(name, 'g'))].map(({ index }) => ({
+        ...matchIn(text, name, name.length > 3 ? 'org_name' : 'name_cn'),
+        position: { start: index, end: index + name.length },
+      })),
+    ),
+  }));
+  expect(
+    found.filter(({ text }) => !names.includes(text)).map(({ cellRef, text }) => `${cellRef} ${text}`),
+  ).toEqual([
+    'C1 钱',
+    'A2 钱',
+    'A2 孙',
+    'B2 孙',
+    'B3 A',
+    'A4 A',
+    'C4 钱',
+    'B5 云煤',
+    'B5 云矿',
+    'A6 300400',
+    'B6 云煤',
+  ]);
+});
+
+test.each([
+  ['项目名称', '广衡花园二期', '广衡花园'],
+  ['项目名称', '老旧小区'],
+  ['小区', '时代花园', '时代花园'],
+  ['渠道', '青禾记面馆门店', '青禾记面馆门店'],
+  ['渠道', '大型超市'],
+])('under %s, of %s is masked: %s', async (header, value, ...masked) => {
+  const book = bookOf([
+    ['序号', '日期', header],
+    ['甲', '乙', value],
+  ]);
+  const found = await detectExcelEntities(book, [...TYPES, 'address'], async () => ({ matches: [] }));
+  expect(found.map(({ text }) => text)).toEqual(masked);
 });
 
 test.each([

@@ -54,6 +54,9 @@ const LETTER_OR_DIGIT = /[A-Za-z0-9]/;
 const PHONE_LABEL = /(?:手机(?:号码?)?|座机|电话)[：:]?\s*$/;
 /** The 军 of a cell that holds 王建, a line break and 军; but not the 男 of "张三 男" */
 const REST_OF_NAME = /^\s+(?![男女等])\p{Script=Han}(?=\s*$)/u;
+/** The 标 of a cell that holds 张大标 */
+const LAST_OF_NAME = /^(?![男女等])\p{Script=Han}(?=\s*$)/u;
+const MAY_NAME: readonly (string | undefined)[] = ['姓名', '机构名称', undefined];
 const SHORT_LANDLINE = /^\d{7,8}$/;
 /** 深圳市云帆智联科技有限公司, but neither 平安银行 nor 建设银行 in the name of a card. */
 const SHORTEST_REGISTERED = 7;
@@ -178,10 +181,14 @@ function tidied(text: string, match: PIIMatch, enabledTypes: ReadonlySet<string>
   return { ...match, type, original, position: { start: from, end: from + original.length } };
 }
 
-/** The model often takes only the first piece of a name that is written in two. */
+/** The model often takes only the first piece of a name that is written in two, or all but its last character. */
 function withRestOfName(match: PIIMatch, { field, value, start }: RecognitionSpan): PIIMatch {
+  if (match.type !== 'name_cn') return match;
   const end = match.position.end - start;
-  const rest = match.type === 'name_cn' && field === '姓名' && REST_OF_NAME.exec(value.slice(end))?.[0];
+  const mayGoOn = MAY_NAME.includes(field) && !value.slice(0, match.position.start - start).trim();
+  const rest =
+    (field === '姓名' && REST_OF_NAME.exec(value.slice(end))?.[0]) ||
+    (mayGoOn && LAST_OF_NAME.exec(value.slice(end))?.[0]);
   if (!rest || !isPlausibleShortName(removeEntityTextSpaces(value))) return match;
   const position = { ...match.position, end: match.position.end + rest.length };
   return { ...match, original: match.original + rest, position };

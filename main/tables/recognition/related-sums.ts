@@ -16,6 +16,9 @@ export const isDate = ({ text, display }: SheetCell): boolean =>
 
 type Amounts = ReadonlyMap<number, number>;
 
+/** Three pieces of an order meet one of the sums by chance, as does the difference between 101 and 102. */
+const mayBeChance = (amount: number): boolean => amount % 100 === 0 && Math.abs(amount) < 1000;
+
 /** In cents, by the column. */
 function amountsIn(cells: readonly SheetCell[]): Amounts {
   const amounts = new Map<number, number>();
@@ -29,15 +32,13 @@ function amountsIn(cells: readonly SheetCell[]): Amounts {
 
 /** Whether it is one of the sums, or what two of them make together. */
 function isMadeOf(amount: number, sums: readonly number[]): boolean {
+  if (mayBeChance(amount)) return false;
   const isWanted = (sum: number) => Math.abs(sum) === Math.abs(amount);
   return sums.some(
     (one, index) =>
       isWanted(one) || sums.slice(index + 1).some((other) => isWanted(one + other) || isWanted(one - other)),
   );
 }
-
-/** Of the pieces of an order, 1 or 2, some small sum is made by chance. */
-const mayBeCount = (cents: number) => cents % 100 === 0 && Math.abs(cents) < 1000;
 
 /** Gives the columns that repeat, add up or carry on the sums of a table the same field. `rows` lie below its header. */
 export function addRelatedSums(
@@ -64,7 +65,7 @@ export function addRelatedSums(
     let above: number | undefined;
     for (const [row, amounts] of table.entries()) {
       const amount = amounts.get(col);
-      if (!amount || mayBeCount(amount)) continue;
+      if (!amount || mayBeChance(amount)) continue;
       tried += 1;
       if (isMadeOf(amount, sumsOf[row])) repeated += 1;
       const change = above === undefined ? 0 : amount - (table[above].get(col) ?? 0);

@@ -12,15 +12,20 @@ import { CORRECTION_SOURCE, RULE_SET_SOURCE } from '#shared/user-rules/forced-fi
 import { recognitionLimit } from '../table-limits.ts';
 import { AccountTails } from './account-tails.ts';
 import { ColumnCover } from './column-cover.ts';
+import { ColumnSums } from './column-sums.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
 import { withoutImpossible } from './impossible-findings.ts';
 import { withoutVerbs } from './journal-verbs.ts';
+import { memberNumbersBeside } from './member-numbers.ts';
+import { namedPlaceIn } from './named-places.ts';
+import { shortFormsInRows } from './names-in-row.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from './reconcile.ts';
 import { RepeatedNames } from './repeated-names.ts';
 import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
+import { ShortNames } from './short-names.ts';
 
 const TOO_MANY_MARKS = `敏感标记超过 ${inTenThousands(TABLE_LIMITS.marks)}处，请按文件拆分审查；已完成范围和人工修改可保存`;
 
@@ -32,6 +37,8 @@ export class RunFindings {
   readonly #accounts = new AccountTails();
   readonly #names = new RepeatedNames();
   readonly #columns = new ColumnCover();
+  readonly #sums = new ColumnSums();
+  readonly #shortNames = new ShortNames();
   readonly #organisations = new OrganisationIndex();
   readonly #ids = new Map<string, string>();
   readonly #types: ReadonlySet<string>;
@@ -74,14 +81,24 @@ export class RunFindings {
     });
     this.#accounts.learn(found);
     const codes = this.#accounts.codesIn(chunk, completed);
-    this.#names.learn(found);
-    const names = this.#names.placesIn(chunk, completed);
-    const missed = this.#columns.missedIn(chunk, [...completed, ...names]);
+    const shortForms = shortFormsInRows(chunk, completed);
+    this.#names.learn([...found, ...shortForms]);
+    const names = [...shortForms, ...this.#names.placesIn(chunk, [...completed, ...shortForms])];
+    const missed = [
+      ...this.#columns.missedIn(chunk, [...completed, ...names]),
+      ...this.#sums.missedIn(chunk, completed),
+    ];
+    this.#shortNames.learn(chunk, completed);
+    const sure = [
+      ...this.#shortNames.placesIn(chunk, completed),
+      ...memberNumbersBeside(chunk, completed),
+      ...chunk.spans.flatMap(namedPlaceIn),
+    ];
     const entities = new Map<string, TableEntity>();
     let masked = 0;
     // A part of a name that was found elsewhere, 餐饮 or 圆通, may be a plain word here.
     const all = withoutImpossible(chunk, [...completed, ...codes, ...names, ...missed]);
-    for (const { type, original: text, position } of this.#underUserRules(chunk, all)) {
+    for (const { type, original: text, position } of this.#underUserRules(chunk, [...all, ...sure])) {
       const selected = position.end > masked;
       masked = Math.max(masked, position.end);
       const { cellRef, target, start: offset } = spanAround(chunk.spans, position) as RecognitionSpan;

@@ -115,12 +115,18 @@ function headsNames(cells: readonly SheetCell[], sampleBelow: () => readonly She
 /** The top of a list, though each of its headers may be a value elsewhere: 品种 | 借支 | 来源方. Rows of data are alike. */
 function headsKnownColumns(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
   const known = cells.filter(mayHead).length;
+  // Beside the sums of all may stand those of each: 项目 | 美元 | 备注 | 钱守义 | 孙立新
+  const others = known >= KNOWN_HEADERS ? cells.filter((cell) => !headsShares(cell, below)) : cells;
   const areKnown =
     known >= KNOWN_HEADERS
-      ? 2 * known >= cells.length
+      ? 2 * known >= others.length
       : known > 1 && known === cells.length && cells.some(hasLabel);
   return areKnown && below.length > 0 && 2 * below.filter(mayHead).length < known;
 }
+
+/** Somebody's name with a number under it. */
+const headsShares = (cell: SheetCell, below: readonly SheetCell[]): boolean =>
+  isName(cell) && below.some(({ col, text }) => col === cell.col && NUMBER.test(text));
 
 function mayHead(cell: SheetCell): boolean {
   const { text, formula } = cell;
@@ -246,6 +252,7 @@ function regionsIn(
     }
     const header = above ? r1 - 1 : (region.headerRows.at(-1) ?? r2);
     addPeople(region, sampleUnder(header), above !== undefined);
+    addShares(region, sampleUnder(header));
     addRelatedSums(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)));
     regions.push(region);
   };
@@ -324,4 +331,17 @@ function addPeople(
       delete fields[col];
     }
   }
+}
+
+/**
+ * What stands under people in a table of sums is what each has paid or owes. The 白鱼 and 牛肉 of an order look like
+ * people too, but not all of its goods do.
+ */
+function addShares({ headers, fields }: SheetRegion, sample: readonly SheetCell[]): void {
+  if (!Object.values(fields).includes('金额')) return;
+  const unknown = Object.keys(headers)
+    .map(Number)
+    .filter((col) => !fields[col] && sample.some((cell) => cell.col === col && NUMBER.test(cell.text)));
+  const areShares = unknown.length > 1 && unknown.every((col) => isPersonsName(headers[col].at(-1) ?? ''));
+  if (areShares) for (const col of unknown) fields[col] = '金额';
 }

@@ -1,0 +1,38 @@
+// 广兴花园 under 项目名称 and 青禾记面馆门店 under 渠道 tell where somebody lives and shops. 老旧小区 and 大型超市 are a kind of
+// place, and made of words only.
+import { wordsOf } from '#main/entities/dictionary.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { CITY_NAMES, PROVINCE_NAMES } from '#shared/entities/region-names.ts';
+import { GOODS, NOTHING } from './header-fields.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+
+/** 广兴花园二期 */
+const RESIDENCE =
+  /^\s*(\p{Script=Han}{2,10}?)(?:花园|家园|小区|公寓|大厦|山庄|新村|豪庭|华庭|雅苑|[苑邸])(?=\s*(?:$|[（(\d一二三四五六七八九十]))/u;
+const SHOP =
+  /^\s*(\p{Script=Han}{2,12}?)(?:门店|分店|便利店|专卖店|专营店|旗舰店|超市|餐厅|饭店|面馆|酒楼|药店|药房)(?:\d{1,3}号店?)?\s*$/u;
+const REGIONS = [...PROVINCE_NAMES, ...CITY_NAMES];
+/** 三楼餐厅, 各大超市, 线下门店 */
+const GENERAL = /^(?:[一二三四五六七八九十各每某本该自]|第.方|线[上下])/;
+
+function isNamed(front: string): boolean {
+  if (GENERAL.test(front)) return false;
+  return (
+    wordsOf(front).some(({ word }) => word.length === 1) || REGIONS.some((name) => front.startsWith(name))
+  );
+}
+
+/** Of a whole cell, whose column says nothing more. */
+export function namedPlaceIn({ field, value, start, target, isUnderHeader }: RecognitionSpan): PIIMatch[] {
+  if (target !== 'value' || !isUnderHeader) return [];
+  const isAddress = field === '联系地址';
+  const [pattern, type] =
+    isAddress || field === GOODS ? ([RESIDENCE, 'address'] as const) : ([SHOP, 'org_name'] as const);
+  if (type === 'org_name' && field !== NOTHING && field !== '机构名称') return [];
+  const found = pattern.exec(value);
+  if (!found || !(isAddress || isNamed(found[1]))) return [];
+  const original = found[0].trim();
+  const from = start + value.indexOf(original);
+  const position = { start: from, end: from + original.length };
+  return [{ type, original, masked: '', position, confidence: 1, meta: {} }];
+}
