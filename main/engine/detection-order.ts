@@ -13,7 +13,9 @@ import { partsOfNames, withoutNamePart } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findFirmShortNames } from './consistency/firm-short-names.ts';
 import { withWholeBeginnings } from './consistency/name-beginnings.ts';
+import { withoutRunOns } from './consistency/name-endings.ts';
 import { propagateOrgConsistency } from './consistency/org-consistency.ts';
+import { findWatermarkDigits } from './consistency/watermark-digits.ts';
 import type { DetectionMode } from './detection-mode.ts';
 import { applyAddressLabelAnchors } from './finishing/address-anchors.ts';
 import { finalizeDetectedTextMatches } from './finishing/match-filters.ts';
@@ -76,8 +78,11 @@ const dropGuesses: Stage = (matches, { text, isTable }) =>
   // A ledger calls its customers 泰盛 and 恒运达, and no sentence says what they are.
   isTable ? matches : withoutDoubtfulOrganisations(text, matches);
 
-const widenNames: Stage = (matches, { text, isTable }) =>
-  isTable ? matches : withWholeBeginnings(text, matches);
+const widenNames: Stage = (matches, { text, isTable }) => {
+  if (isTable) return matches;
+  const whole = withWholeBeginnings(text, withoutRunOns(text, matches));
+  return [...whole, ...findWatermarkDigits(text, whole)];
+};
 
 const addShortNames: Stage = (matches, { text, isTable }) =>
   isTable ? matches : [...matches, ...findFirmShortNames(text, matches)];

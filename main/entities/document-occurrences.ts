@@ -79,6 +79,8 @@ function isDocumentEntitySeed(match: PIIMatch): boolean {
         (ORGANISATION_END.test(text) || ORGANISATION_SOURCE.test(match.meta?.source ?? ''))
       );
     case 'address':
+    // Four digits behind a name say nothing elsewhere.
+    case 'cert_no':
       return text.length >= 5;
     case 'other':
       return text.length >= 4 && match.confidence >= 0.9;

@@ -80,6 +80,15 @@ describe('detectStructuredPiiMatches', () => {
     expect(found(labeled, { canJoinStructuredValue: (start, end) => end - start < 12 })).toEqual([]);
   });
 
+  it('parts an internet address from the date, the page number and the fax beside it', () => {
+    const url = 'www.example.com/a?b=C2019';
+    expect(found(`2021/3/8 ${url}\n证明\n${url} 1/1`)).toEqual([`website_url ${url}`, `website_url ${url}`]);
+    expect(found('传真/Fax+86-21-6512-3456 www.example.com')).toEqual([
+      'landline +86-21-6512-3456',
+      'website_url www.example.com',
+    ]);
+  });
+
   it('keeps mobile numbers, and foreign ones that show their country', () => {
     expect(found('call +44 20 7946 0958 or +86 138 0013 8000')).toEqual([
       'mobile +44 20 7946 0958',

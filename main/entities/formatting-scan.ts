@@ -121,6 +121,9 @@ export function inputSpan(scan: FormattingScan, { start, end }: TextSpan): TextS
 
 // https://example.com/about，APP; https://example.com for details; anna@example.com. Regards, Anna
 const BEHIND_INTERNET_ADDRESS = /[，；！（].*$|(?<=[./]\w{1,40})[.,;]? [A-Za-z]{2,20}(?![\w@.-]).*$/;
+// 2021/3/8 www.example.com/a, www.example.com/a 1/1: the date and the page number at the edge of a printed web page
+const BEFORE_WEB_ADDRESS = /^[\d+(][\d()/.:-]{0,20} (?=https?:|www\.)/i;
+const BEHIND_WEB_ADDRESS = /(?<=\w)(?: \d{1,4}|\s{1,4}\d{1,3}\/\d{1,3})$/;
 // write to anna@example.com
 const BEFORE_EMAIL = /^(?:[A-Za-z]{2,20}[.,]? ){1,30}(?=[\w.%+-]{2,64}@)/;
 
@@ -128,6 +131,11 @@ const BEFORE_EMAIL = /^(?:[A-Za-z]{2,20}[.,]? ){1,30}(?=[\w.%+-]{2,64}@)/;
 function withoutSentence(text: string, type: string, span: TextSpan): TextSpan {
   if (type !== 'email' && type !== 'website_url') return span;
   const value = text.slice(span.start, span.end);
+  if (type === 'website_url') {
+    const lead = BEFORE_WEB_ADDRESS.exec(value)?.[0].length ?? 0;
+    const rest = BEHIND_WEB_ADDRESS.exec(value)?.[0].length ?? 0;
+    if (lead + rest > 0) return { start: span.start + lead, end: span.end - rest };
+  }
   const host = value.slice(value.indexOf('@') + 1);
   return {
     start: span.start + (BEFORE_EMAIL.exec(value)?.[0].length ?? 0),
@@ -354,7 +362,13 @@ function isStructuredValue(text: string, match: PIIMatch): boolean {
       return true;
     return MOBILE_DIGITS.test(normalizeOcrDigits(match.original).replace(/\D/g, ''));
   }
-  if (match.type === 'landline') return !LATIN.test(text.charAt(start - 1)) && !LATIN.test(text.charAt(end));
+  if (match.type === 'landline') {
+    // Fax+86-21-6512-3456
+    const isApart =
+      !LATIN.test(text.charAt(start - 1)) ||
+      PHONE_LABEL.test(text.slice(Math.max(0, start - LABEL_DISTANCE), start));
+    return isApart && !LATIN.test(text.charAt(end));
+  }
   return true;
 }
 
@@ -429,6 +443,8 @@ function collectSubjects(text: string, matches: readonly PIIMatch[]): Map<string
     if (!match.original || match.original !== text.slice(start, end)) continue;
     const identity = normalizeEntityIdentityText(match.original);
     if (identity.length < SUBJECT_LENGTH.min || identity.length > SUBJECT_LENGTH.max) continue;
+    // 王小明1234: four digits behind a name say nothing elsewhere.
+    if (type === 'cert_no' && identity.length < 5) continue;
     if (type === 'org_name' && !ORGANISATION_END.test(identity)) continue;
     if (type === 'phone' && !PHONE_TEXT.test(identity)) continue;
     const key = `${type}:${identity}`;

@@ -5,7 +5,7 @@ import { SENTENCE_SURNAMES } from '#main/engine/named-by-text/named-people.ts';
 import { isAddressNoise } from '#main/engine/validators/address-span.ts';
 import { isPersonNameNoise } from '#main/engine/validators/person-name.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
-import { mayBeAmongPeople, typeInField } from '#main/entities/fields/field-values.ts';
+import { isPrintedWord, mayBeAmongPeople, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
@@ -80,7 +80,7 @@ function namedByLabel(structural: readonly PIIMatch[], ner: readonly PIIMatch[])
 }
 
 function fitsField({ type, original, meta }: PIIMatch): boolean {
-  if (meta.field === undefined) return false;
+  if (meta.field === undefined || (type === 'name_cn' && isPrintedWord(original))) return false;
   const isAmongPeople = meta.field !== '机构名称' && meta.matchMode === 'label_vertical';
   return (
     typeInField(meta.field as Field, original) === type ||
@@ -96,6 +96,7 @@ const SIGNED = /盖章|签[字名章]|\d{4}年/;
 const SAYS_AS_ABOVE = /^同[上前左]$/;
 
 function isNameBehindLabel({ type, original, confidence }: PIIMatch, isAmongNames = false): boolean {
+  if (type === 'name_cn' && isPrintedWord(original)) return false;
   if (type === 'org_name') return isValidOrgName(original, confidence) && !SIGNED.test(original);
   if (type === 'address') return isPlausibleCellValueForType(type, original) && !isAddressNoise(original);
   if (isForeignName(original)) return true;

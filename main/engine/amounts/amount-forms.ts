@@ -27,6 +27,14 @@ export const WRITTEN_AMOUNT = `(?:[两${NUMERALS}]{2,}|[${CAPITAL}])${WRITTEN_YU
 /** 陆角肆分, 伍分整 */
 export const CAPITAL_CENTS = `[${CAPITAL}](?:角(?:零?[${CAPITAL}]${CENT})?|分(?=[整正]))[整正]?`;
 
+const ENGLISH_NUMERAL =
+  '(?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|(?:thir|four|fif|six|seven|eigh|nine)teen|(?:twen|thir|for|fif|six|seven|eigh|nine)ty|hundred|thousand|million|billion)';
+/** seven thousand five hundred yuan, US Dollars Two Million Only */
+export const ENGLISH_SUM = new RegExp(
+  `\\b${ENGLISH_NUMERAL}(?:[ -](?:and )?${ENGLISH_NUMERAL}){1,14} (?:yuan|RMB|renminbi|(?:(?:US|U\\.S\\.|Hong Kong) )?dollars|euros?|pounds)\\b|(?<=\\b(?:RMB|yuan|renminbi|dollars|euros|pounds):? )${ENGLISH_NUMERAL}(?:[ -](?:and )?${ENGLISH_NUMERAL}){1,14}(?= only\\b)`,
+  'gi',
+);
+
 const CAPITAL_NUMERAL = new RegExp(`[${CAPITAL}]`);
 const PLAIN_SUM = new RegExp(`[${PLAIN}十拾][${NUMERALS}两]*[十百千万亿佰仟萬億]|元.*[角分]`);
 

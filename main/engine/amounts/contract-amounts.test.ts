@@ -12,6 +12,7 @@ test.each([
   ['租金每月2000元（含5%税费）', ['2000元']],
   ['欠我500', ['500']],
   ['The fee is RMB 1,234 in total', ['RMB 1,234']],
+  ['say: seven thousand and forty yuan only, one of two hundred people', ['seven thousand and forty yuan']],
   ['合同价款：伍万元；大写金额：伍仟元整', ['伍万元', '伍仟元整']],
   ['借款本金：\n壹佰万元', ['壹佰万元']],
   ['人民币柒仟零壹拾捌圆捌角叁分，另收陆角肆分', ['人民币柒仟零壹拾捌圆捌角叁分', '陆角肆分']],

@@ -7,6 +7,7 @@ import {
   CAPITAL_CENTS,
   COMPOUND_UNIT,
   DIGIT_CENTS,
+  ENGLISH_SUM,
   FIGURE,
   isBlankSum,
   isWrittenAmount,
@@ -314,6 +315,12 @@ const PASSES: readonly AmountPass[] = [
     find: matching(
       /小写[）)]*[：:]?[ \t]*(\d{1,3}(?:[,，]\d{3})+(?:\.\d{1,2})?|\d{3,12}(?:\.\d{1,2})?)(?![\d,，.]*[\d万亿元])/g,
     ),
+  },
+  {
+    // RMB 7,000 (say: seven thousand yuan only)
+    source: 'currency',
+    confidence: 0.9,
+    find: matching(ENGLISH_SUM),
   },
   {
     // 5000元人民币

@@ -45,6 +45,26 @@ test('words that any firm or form has name no organisation', () => {
   expect(names.filter(found)).toEqual(names);
 });
 
+test.each([
+  ['递交给共享雨伞公司', '共享雨伞公司'],
+  ['QS世界大学排名', 'QS世界大学'],
+  ['沟通 / Voice Training', 'Voice Training'],
+  ['软件工程师信息部', '软件工程师信息部'],
+  ['以“同舟奔远方、逐梦行”为主题', '同舟奔远方'],
+  ['围绕青岗创造、青岗设计等创新方向', '青岗设计'],
+  ['组建12支山乡支教团', '山乡支教团'],
+])('in %s stands no firm', (text, original) => {
+  expect(finalize(text, 'org_name', original)).toEqual([]);
+  const beside = `乙方：青禾${original}有限公司`;
+  expect(finalize(beside, 'org_name', beside.slice(3))).toHaveLength(1);
+});
+
+test('a word in the name of a school is nobody', () => {
+  const text = '文学与设计学院，文学到场';
+  const matches = [matchIn(text, 'org_name', '文学与设计学院'), matchIn(text, 'name_cn', '文学')];
+  expect(finalizeDetectedTextMatches(matches, text, 'other')).toHaveLength(1);
+});
+
 test('what is printed on every licence stays readable', () => {
   const found = (text: string, type: string, original: string) => finalize(text, type, original).length;
   expect(found('国家市场监督管理总局监制', 'org_name', '国家市场监督管理总局')).toBe(0);

@@ -1,3 +1,4 @@
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { isForcedFinding, isIntroducedPerson, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isDepartment } from '#main/entities/organisations/departments.ts';
 import { isTickList } from '#main/entities/organisations/tick-list.ts';
@@ -8,10 +9,12 @@ import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { isModelMatch } from '../named-by-text/model-match.ts';
+import { SpanIndex } from '../text/span-index.ts';
 import { isNameInText } from '../validators/name-span.ts';
 import { isProgram } from '../validators/org-noise.ts';
 import { NAME_NOISE, NameDetector } from '../validators/person-name.ts';
 import { dropContractNoise } from './contract-noise.ts';
+import { isNoFirm } from './no-firms.ts';
 import { resolveOverlappingNameMatches } from './overlapping-names.ts';
 
 /** Mostly cut fragments of construction, staff and meeting vocabulary. */
@@ -60,8 +63,28 @@ export function finalizeDetectedTextMatches(
 ): PIIMatch[] {
   if (!Array.isArray(matches) || matches.length === 0) return matches;
   const named = applyFinalEntityFpGate(matches, text).map((match) => withWholeLogIn(match, text));
-  const distinct = resolveOverlappingNameMatches(named);
+  const distinct = resolveOverlappingNameMatches(withoutWordsOfNames(named));
   return dropContractNoise(distinct, text, documentType);
+}
+
+/** 文学 in 文学与设计学院: a word of the language is nobody's name inside that of a school or a firm. */
+function withoutWordsOfNames(matches: PIIMatch[]): PIIMatch[] {
+  const isWord = (match: PIIMatch) =>
+    match.type === 'name_cn' &&
+    !isIntroducedPerson(match) &&
+    !isSureFinding(match) &&
+    isDictionaryWord(match.original);
+  if (!matches.some(isWord)) return matches;
+  const organisations = new SpanIndex<PIIMatch>();
+  for (const match of matches) if (match.type === 'org_name') organisations.add(match.position, match);
+  return matches.filter(
+    (match) =>
+      !isWord(match) ||
+      !organisations.firstContaining(
+        match.position,
+        ({ original }) => original.length > match.original.length,
+      ),
+  );
 }
 
 const LOG_IN_START = /(?:[A-Za-z\d]{1,20}_){1,3}$/;
@@ -90,7 +113,8 @@ function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
     if (match.type === 'name_cn') return isPersonName(match, text);
     if (match.type === 'website_url')
       return isForcedFinding(match) || !NATIONAL_REGISTER.test(match.original);
-    return match.type !== 'org_name' || isForcedFinding(match) || !isNoOrganisation(match, text);
+    if (match.type !== 'org_name' || isForcedFinding(match)) return true;
+    return !isNoOrganisation(match, text) && !isNoFirm(match, text);
   });
 }
 

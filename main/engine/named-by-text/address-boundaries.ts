@@ -5,6 +5,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { settleAddressEnd } from '../validators/address-end.ts';
+import { isEnglishAddress, settleEnglishAddress } from './english-addresses.ts';
 
 // 窜至东坡区湖滨路: a place follows the word, which is no part of it
 const LEAD =
@@ -19,6 +20,8 @@ export function settleAddresses(text: string, matches: readonly PIIMatch[]): PII
   return matches.flatMap((match) => {
     if (match.type !== 'address') return [match];
     const { start, end } = match.position;
+    if (isEnglishAddress(match.original))
+      return [withSpan(text, match, settleEnglishAddress(text, match.position))];
     if (isSureFinding(match)) {
       return [withSpan(text, match, { start, end: Math.max(end, settleAddressEnd(text, match.position)) })];
     }

@@ -43,6 +43,7 @@ test.each([
 test('a surer guess falls only where it ends in a word of the language', () => {
   expect(kept('吊装作业须报批，沐春外墙', ['吊装作业', '沐春'], 0.82)).toEqual(['沐春']);
   expect(kept('吊装作业须报批', ['吊装作业'], 0.92)).toEqual(['吊装作业']);
+  expect(kept('参加沐禾海外访学项目', ['沐禾'], 0.82)).toEqual([]);
 });
 
 test.each([

@@ -20,7 +20,7 @@ import { isModelMatch } from './model-match.ts';
 const LIKELY = 0.78;
 /** Below this it is so where the name ends in a word of the language: 动火作业, 日报. */
 const LIKELY_WORDS = 0.87;
-const ENDS_LIKE_ORGANISATION = new RegExp(
+export const ENDS_LIKE_ORGANISATION = new RegExp(
   `(?:${words(`
     公司 集团 企业 银行 [支分]行 法院 检察院 事务所 律所 委员会 [仲编纪党监工]委 中心 协会 学会 商会 大学 中学 小学 学校 学院 医院 基金会? 联盟
     [厂局厅院所社店行馆站场矿队校园坊] 部 部门 科技 商贸 实业 证券 保险 信托 物流 传媒 餐饮 酒店 广场 大厦 超市 食品 药业 酒业 物业 地产 置业 钢铁 建材 石化 石油 电力 通信 移动 联通 电信
@@ -93,13 +93,20 @@ export function showsOrganisation(text: string, { start, end }: TextSpan): boole
   );
 }
 
-function isDoubtful({ type, original, meta }: PIIMatch): boolean {
+/** 英杰海外访学项目: a scheme has a name too, and the model is less sure of it. */
+const SCHEME_BEHIND = /^[\u4e00-\u9fa5]{0,8}(?:项目|计划)/;
+
+function isDoubtful({ type, original, meta, position }: PIIMatch, text: string): boolean {
   const score = meta.ner?.score;
   if (type !== 'org_name' || score === undefined || score >= LIKELY_WORDS) return false;
   if (ENDS_LIKE_ORGANISATION.test(original) || WELL_KNOWN_ORG_NAMES.has(original)) return false;
   // 易沐禾 in a list of winners, 青州市 西坪 on a receipt: a person or a place, which the model has misread
   if (PLACE.test(original) || isLikePerson(original)) return false;
-  return score < LIKELY || endsInWord(original);
+  return (
+    score < LIKELY ||
+    endsInWord(original) ||
+    SCHEME_BEHIND.test(text.slice(position.end, position.end + REACH))
+  );
 }
 
 const PLACE = /[省市县区镇乡村路街巷]/;
@@ -120,7 +127,7 @@ export function* withoutDoubtfulOrganisations(
   const programs = programsIn(text, matches);
   const maybeProgram = ({ type, original }: PIIMatch) => type === 'org_name' && programs.has(original);
   const doubtful = new Set(
-    matches.filter((match) => isModelMatch(match) && (isDoubtful(match) || maybeProgram(match))),
+    matches.filter((match) => isModelMatch(match) && (isDoubtful(match, text) || maybeProgram(match))),
   );
   if (doubtful.size === 0) return [...matches];
   const names = matches.filter(({ type }) => type === 'org_name' || type === 'name_cn');

@@ -20,6 +20,9 @@ const VALUE_END =
 /** 岩瑞镇厂区内 1.3 建设规模： */
 const NEXT_NUMBER = /\s+[\d一二三四五六七八九十]{1,2}(?:[.．、]\d{0,2}){0,3}\s*$/;
 const LIST_MARK = /^、/;
+/** 岗位及月薪：平面设计师 | 6200 */
+const OTHER_VALUE = /^[^|｜/／\d]{2,20}[|｜/／]\s*(?=\d)/;
+const TWO_VALUES = /[及和与/／、]/;
 const SENTENCE = /[。！？?]./;
 const PEOPLE: ReadonlySet<Field> = new Set<Field>(['姓名', '当事人']);
 
@@ -37,8 +40,12 @@ function speakersIn(text: string, fields: readonly LabelledField[]): ReadonlySet
 }
 
 /** The values of a field, as 江河、田野, each without what follows it. */
-function* valuesOf(text: string, { field, value: { start, end } }: LabelledField): Generator<TextSpan> {
-  let from = start;
+function* valuesOf(
+  text: string,
+  { field, label, value: { start, end } }: LabelledField,
+): Generator<TextSpan> {
+  const other = field === '金额' && TWO_VALUES.test(label) ? OTHER_VALUE.exec(text.slice(start, end)) : null;
+  let from = start + (other?.[0].length ?? 0);
   while (from < end) {
     const rest = text.slice(from, end);
     const stop = VALUE_END.exec(rest)?.index ?? rest.length;

@@ -369,3 +369,35 @@ test('English names are known again in their short forms, in capitals or not', (
     'Michael',
   ]);
 });
+
+test.each([
+  ['与美岳、Kirmo、恒斐系统对接，恒斐供货，支持美岳、Java', ['+美岳', '+Kirmo', '+恒斐', '+恒斐', '+美岳']],
+  [
+    '松果巧克力工厂\n\nPinecone Cocoa\n\n松果巧克力工厂\nSales Contract',
+    ['+松果巧克力工厂', '+Pinecone Cocoa', '+松果巧克力工厂'],
+  ],
+  ['张志明Solstice\n张志明Tel：', ['张志明', 'Solstice', '张志明']],
+  ['Contact Person: xiaofang Li\nName: see above', ['xiaofang Li']],
+  [
+    'QLF 实业品牌委员会，AI科技\n中岳云矿总工办\n2021年3月8日\n工程管理部\n2021年3月9日',
+    ['+QLF 实业', '+中岳云矿总工办'],
+  ],
+  [
+    '9/F STAR PLAZA No. 12 East Road, Qingzhou\nZip Code: 262500',
+    ['9/F STAR PLAZA No. 12 East Road, Qingzhou'],
+  ],
+])('beside the model: what stands next to the names of %j', (text, names) => {
+  const known = { 美岳: 'org_name', 恒斐: 'org_name', 松果巧克力工厂: 'org_name', 张志明: 'name_cn' };
+  const matches = Object.entries(known).flatMap(([name, type]) =>
+    [...text.matchAll(new RegExp(name, 'g'))]
+      // The model has seen 恒斐 at its last place only.
+      .filter(({ index }) => name !== '恒斐' || index === text.lastIndexOf(name))
+      .map(({ index }) => ({
+        ...byModel(text, type, name, 0.95),
+        position: { start: index, end: index + name.length },
+      })),
+  );
+  const address = '12 East Road, Qingzhou\nZip Code';
+  if (text.includes(address)) matches.push(byModel(text, 'address', address, 0.95));
+  expect(found(text, matches)).toEqual(names);
+});

@@ -9,14 +9,17 @@ import { findGivenNames } from './given-names.ts';
 import { withJoinedNames } from './joined-names.ts';
 import { settleLabelledValues } from './labelled-values.ts';
 import { findLatinShortForms } from './latin-short-forms.ts';
+import { findListedFirms } from './listed-firms.ts';
 import { findListedPeople, findPeopleInRows } from './listed-people.ts';
 import { findLoneSurnames } from './lone-surnames.ts';
 import { settleNameBoundaries } from './name-boundaries.ts';
 import { findLegalForms, settleOrganisations } from './named-organisations.ts';
 import { findLabelledPeople } from './named-people.ts';
 import { findShops } from './named-shops.ts';
+import { findNamesInBothScripts } from './names-in-both-scripts.ts';
 import { findNumbersBehindNames } from './numbers-behind-names.ts';
 import { findDefinedShortForms, withShortForms } from './org-short-forms.ts';
+import { findSigningBodies } from './signing-bodies.ts';
 import { findTitledNames } from './titled-names.ts';
 import { findWordPeople, settleWordPeople } from './word-people.ts';
 
@@ -31,7 +34,7 @@ export interface NameFinders {
 
 /** Beside the model, rules that guess from surnames and endings would add more wrong findings than right ones. */
 const BESIDE_MODEL: NameFinders = {
-  organisations: (text) => [...findLegalForms(text), ...findShops(text)],
+  organisations: (text) => [...findLegalForms(text), ...findShops(text), ...findSigningBodies(text)],
   people: findLabelledPeople,
 };
 
@@ -57,7 +60,9 @@ export function* namedByTextWork(
   yield;
   const defined = withShortForms(named, findDefinedShortForms(text, named));
   yield;
-  const whole = find.withShortForms ? yield* find.withShortForms(text, defined) : defined;
+  const listedFirms = [...defined, ...findListedFirms(text, defined)];
+  const inBothScripts = [...listedFirms, ...findNamesInBothScripts(text, listedFirms)];
+  const whole = find.withShortForms ? yield* find.withShortForms(text, inBothScripts) : inBothScripts;
   const latin = [...whole, ...findLatinShortForms(text, whole)];
   yield;
   const called = [...latin, ...(yield* findGivenNames(text, latin))];

@@ -114,6 +114,10 @@ const BEHIND_ENGLISH_TITLE =
 const BEHIND_ENGLISH_LABEL =
   /(?<=\b(?:(?:Attention|Attn\.?|Contact|Name|By): ?|[Cc]op(?:y|ies) to |[Ss]igned by ))\p{Lu}\p{Ll}{1,20}(?: \p{Lu}\.){0,2} \p{Lu}[\p{L}'’-]{1,20}(?! ?(?:\p{Lu}|&))/gu;
 
+// Contact Person: xiaofang Li
+const TYPED_IN_HASTE =
+  /(?<=\b(?:Attention|Attn\.?|Contact(?: Person)?|Name): ?)[a-z]{2,12} \p{Lu}\p{Ll}{1,12}(?=[ \t]*(?:[,;]|\r?\n|$))/gu;
+
 // Tony老师, Kevin总
 const LATIN_WITH_TITLE =
   /(?<![A-Za-z@.])[A-Z][a-z]{1,12}(?=(?:老师|先生|女士|小姐|律师|经理|医生|教练|[哥姐]|总(?=[说讲问叫给让]|[^\u4e00-\u9fa5]|$))(?![\u4e00-\u9fa5]?公司))/g;
@@ -201,6 +205,7 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
     BEFORE_REAL_NAME,
     BEHIND_ENGLISH_TITLE,
     BEHIND_ENGLISH_LABEL,
+    TYPED_IN_HASTE,
     LATIN_WITH_TITLE,
     ENGLISH_NAME,
   ])

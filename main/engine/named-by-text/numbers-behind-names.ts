@@ -5,7 +5,7 @@ import { textAround } from '../text/text-windows.ts';
 
 /** Neither a date nor a sum, nor 付捷星QH19010096 with its order; telephones and identity cards have rules of their own. */
 const NUMBER =
-  /(?!(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01])(?!\d))\d{8,14}(?![\dA-Za-z元万]|[.,，]\d)/y;
+  /(?!(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01])(?!\d))\d{8,14}(?![\dA-Za-z年元万]|[.,，]\d)/y;
 
 export function findNumbersBehindNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const taken = new SpanIndex();

@@ -120,9 +120,14 @@ function isEnglishNoise(text: string): boolean {
   return /\S\s+\S/.test(text) || text.length >= 20;
 }
 
+/** March 3, 2025 below a letter */
+const ENGLISH_DATE =
+  /^(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec)[a-z]{0,6}\.? \d{1,2}(?:st|nd|rd|th)?,? (?:19|20)\d\d$/;
+
 export function isAddressNoise(text: string): boolean {
   const address = text.trim();
   return (
+    ENGLISH_DATE.test(address) ||
     (PHONE_CHARACTERS.test(address) && /\d{4}/.test(address.replace(/[-\s]/g, ''))) ||
     ADDRESS_NOISE_TEXTS.has(address) ||
     BARE_REGION.test(address) ||

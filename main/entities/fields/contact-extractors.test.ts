@@ -24,6 +24,7 @@ describe('findWebsiteUrls', () => {
     ['见https://example.com/a_(b)，', 'protocol', 'https://example.com/a_(b)'],
     ['http：／／example.com/a', 'protocol', 'http：／／example.com/a'],
     ['（www.example.com:8080/a?b=1）', 'www', 'www.example.com:8080/a?b=1'],
+    ['https://example.comTel:010-60606666', 'protocol', 'https://example.com'],
     ['官网：某某.中国', 'labeled-domain', '某某.中国'],
     ['Web Address is example.dev', 'bare-domain', 'example.dev'],
     ['mail.example.com', 'bare-domain', 'mail.example.com'],

@@ -98,8 +98,13 @@ const URL_BRACKETS: readonly (readonly [open: string, close: string])[] = [
   ['【', '】'],
 ];
 
+/** https://www.example.comTel: a line of a page has lost the gap before its next label. */
+const GLUED_LABEL =
+  /(?<=^https?:\/\/[\w.-]{1,60}\.(?:com|cn|net|org))(?:Tel|Fax|E-?mail|Phone|Mobile|Add)(?![a-z]).*$/i;
+
 /** Drops the punctuation of the sentence around an address: marks at its end and brackets that it never opened. */
-function cleanUrlTail(value: string): string {
+function cleanUrlTail(run: string): string {
+  const value = run.replace(GLUED_LABEL, '');
   let end = value.length;
   while (end > 0 && URL_TAIL_MARKS.has(value[end - 1])) end--;
   const surplus = new Map<string, number>();

@@ -7,7 +7,7 @@ import { NON_PERSON_NAME_WORDS } from '../people/non-person-name-words.ts';
 import { isPlausibleShortName, matchSurname } from '../people/surnames.ts';
 import { isForeignName } from '../people/transliterated-names.ts';
 import { words } from '../word-matching.ts';
-import type { Field } from './field-vocabulary.ts';
+import { type Field, fieldNamed } from './field-vocabulary.ts';
 import { isRoomNumber } from './room-numbers.ts';
 
 /** Whether a stretch of text is a value as a whole; blanks at its ends are gone. */
@@ -36,12 +36,12 @@ const CASE_CODE = /^[A-Z]{0,3}\d{10,30}$/;
 
 const NO_VALUE: ReadonlySet<string> = new Set(
   words(`
-    无 暂无 没有 未知 不详 不明 不限 不适用 待定 待补 待填 未定 未填 空白 略 同上 同左 同前 如上 见附件 详见附件 见附表 详见附表 见下 见后 见合同 本人 本单位 本公司 我司 自己 其他 其它 是 否 有 个人 单位 公司 企业 全体 全部 所有 面议 已签 已签字 签字 盖章 签章 签名 已确认 已审核 同意 不同意 通过 正常 合格 法定 授权 委托 代理 经办 开票 收款 付款 联系 负责 审核 复核
+    无 暂无 没有 未知 不详 不明 不限 不适用 待定 待补 待填 未定 未填 空白 略 同上 同左 同前 如上 见附件 详见附件 见附表 详见附表 见下 见后 见合同 本人 本单位 本公司 我司 自己 其他 其它 是 否 有 个人 单位 公司 企业 全体 全部 所有 面议 已签 已签字 签字 盖章 签章 签名 已确认 已审核 同意 不同意 通过 正常 合格 法定 授权 委托 代理 经办 开票 收款 付款 联系 负责 审核 复核 中文 英文 外文 拼音 汉语拼音
   `),
 );
-/** 线上, 三楼会议室, 阅览室 B201 */
+/** 线上, 三楼会议室, 阅览室 B201, and what a form says itself: 活动内容, 甲方地址 */
 const PLACE_OF_NOTHING =
-  /^(?:线[上下]|网[上络]|腾讯|钉钉|视频|电话|微信)|会议室$|^(?:[\d一二三四五六七八九十]+[楼层])?\p{Script=Han}{1,4}[室厅]\s?[A-Z]?\d{0,4}$/u;
+  /^(?:线[上下]|网[上络]|腾讯|钉钉|视频|电话|微信)|会议室$|^(?:[\d一二三四五六七八九十]+[楼层])?\p{Script=Han}{1,4}[室厅]\s?[A-Z]?\d{0,4}$|^\p{Script=Han}{2}(?:内容|安排|事项|要求|任务|地址|地点)$/u;
 
 const isSum: ValueTest = (text) =>
   ((SUM.test(text) && /\d{2}|\d\s?[元万千百]/.test(text)) || SUM_IN_WORDS.test(text)) && !DATE.test(text);
@@ -72,11 +72,17 @@ const isPerson: ValueTest = (text) =>
 
 /** 年 月 日 behind 签字： */
 const BLANK_DATE = /^[年月日时分\s]+$/;
+/** 年月日 behind 签名, 角色 beside 成员: what a form says itself where nobody has filled it in */
+export const isPrintedWord: ValueTest = (text) =>
+  NO_VALUE.has(text) ||
+  BLANK_DATE.test(text) ||
+  (matchSurname(text) === undefined && wordsOf(text)[0]?.word.length > 1 && fieldNamed(text) === '无');
+
 /** 设计院, 质检部, 全体人员: who is meant without being named */
 const IS_GROUP = /(?:[院所部局处司厂校科室组店队行们]|物业|社区|单位|政府|人员|双方|[甲乙丙丁]方)$/;
 
 const holdsSentence = (text: string): boolean =>
-  /[的了吗呢吧]|^(?:[请应须需可不未已将按由详]|根据|按照)/.test(text);
+  /[的了吗呢吧]|^(?:[请应须需可不未已将按由详]|根据|按照)|(?<=..)一[个份项]/.test(text);
 
 /** 王建国 and 欧阳振华, but not 江河 or 安全生产 */
 const isFullName: ValueTest = (text) => {

@@ -30,8 +30,9 @@ const SHORTEST_STEM = 4;
 const FULL_CONFIDENCE = 0.8;
 const SHORT_CONFIDENCE = 0.75;
 
-/** The title of an agreement names its parties; any other title only quotes an organisation. */
-const AGREEMENT_TITLE = /(?:协议|合同|契约|备忘录|意向书|章程|约定)$/;
+/** The title of an agreement, a bid or a letter names its parties; any other title only quotes an organisation. */
+const AGREEMENT_TITLE =
+  /(?:协议书?|合同书?|契约|备忘录|意向书|章程|约定|任务书|计划书|标书|[招投]标文件|报价[单书表]|授权书|委托书|承诺书|确认[函书单]|催款函|律师函|对账单)$/;
 const LONGEST_TITLE = 500;
 const QUOTING_CONTEXT = /示范文本|使用说明|表格格式|醒目位置|购物活动|服务窗口|邮政编码/;
 const CONTEXT_REACH = 36;

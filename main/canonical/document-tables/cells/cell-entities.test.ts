@@ -153,6 +153,15 @@ test('under a known header most values speak for the others', async () => {
   for (const word of ['同上', '圆领', '连帽', '立领']) expect(found).not.toContain(word);
 });
 
+test('what a form says itself is no value', async () => {
+  const rows = [
+    ['姓名', '中文', '汉语拼音'],
+    ['成员', '角色', '具体任务', '提交要求'],
+    ['院长意见：同意推荐。签名：年月日'],
+  ];
+  expect(await detect(rows)).toEqual([]);
+});
+
 test('a name is found beside what else its cell holds, and without a known surname among others', async () => {
   useNameModel({ name_cn: ['貌敏'] });
   const matches = await detect([

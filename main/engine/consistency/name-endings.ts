@@ -1,0 +1,66 @@
+// ⟦青州大学读大学⟧, ⟦北岭精选⟧课程 beside 北岭大学: the name model reads on behind the name of a school or a firm, into the words that
+// say who or what is there.
+
+import { wordsOf } from '#main/entities/dictionary.ts';
+import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { isKindOfFirm } from '../finishing/no-firms.ts';
+import { ENDS_LIKE_ORGANISATION } from '../named-by-text/doubtful-organisations.ts';
+import { orgMatch } from '../named-by-text/named-organisations.ts';
+
+/** 读大学, 大一学生, but not 学生会 */
+const BEHIND_SCHOOL =
+  /(?<=..(?:大学|学院|中学|学校|[院系]))(?:就?读.{0,4}|(?:大[一二三四]|研[一二三]|本科|硕士|博士|在读|毕业){0,2}(?:学生|新生|同学|毕业生|研究生))$/;
+const SHORTEST = 2;
+const LONGEST = 4;
+const REACH = 6;
+
+const isMadeOfWords = (text: string): boolean => wordsOf(text).every(({ word }) => word.length > 1);
+
+/** 北岭 of 北岭大学 and 北岭贸易有限公司 */
+function ownWordsOf(matches: readonly PIIMatch[]): ReadonlySet<string> {
+  const found = new Set<string>();
+  for (const { type, original } of matches) {
+    if (
+      type !== 'org_name' ||
+      !hasOrgSuffix(original) ||
+      isKindOfFirm(original) ||
+      !/^[\u4e00-\u9fa5]{4,}$/.test(original)
+    )
+      continue;
+    for (let length = SHORTEST; length <= LONGEST && length < original.length - 1; length++)
+      if (isMadeOfWords(original.slice(length))) found.add(original.slice(0, length));
+  }
+  return found;
+}
+
+/** Where the words behind 北岭 go on with the sentence: 北岭学生互 before 动 */
+function ownEnd(text: string, { start, end }: TextSpan, own: ReadonlySet<string>): number {
+  for (let length = SHORTEST; length <= LONGEST && start + length < end; length++) {
+    if (!own.has(text.slice(start, start + length))) continue;
+    const rest = wordsOf(text.slice(start + length, end + REACH)).filter(
+      ({ index }) => start + length + index < end,
+    );
+    const goesOn = /[\u4e00-\u9fa5]/.test(text.charAt(end));
+    if (goesOn && rest.every(({ word }) => word.length > 1)) return start + length;
+  }
+  return end;
+}
+
+export function withoutRunOns(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const own = ownWordsOf(matches);
+  return matches.map((match) => {
+    const { type, original, position, meta } = match;
+    // Its box in a picture would stay as it is.
+    if (type !== 'org_name' || isForcedFinding(match) || meta?.visualTable) return match;
+    if (!text.startsWith(original, position.start)) return match;
+    const tail = BEHIND_SCHOOL.exec(original)?.[0].length ?? 0;
+    const isGuess =
+      tail === 0 && original.length <= 8 && !isSureFinding(match) && !ENDS_LIKE_ORGANISATION.test(original);
+    const end = isGuess ? ownEnd(text, position, own) : position.end - tail;
+    return end === position.end
+      ? match
+      : orgMatch(text, { start: position.start, end }, match.confidence, meta);
+  });
+}

@@ -1,0 +1,47 @@
+// 共享雨伞, “同舟奔远方”为主题, 12支山乡支教团: common words that the name model takes for a firm. Their kind or their place shows that
+// they name none.
+
+import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+
+const KINDS: readonly RegExp[] = [
+  /^\p{Script=Han}{2,3}[省市]\p{Script=Han}$/u, // 海州省世 of 海州省世界公园
+  /^共享\p{Script=Han}{2,3}(?:公司|企业|平台)?$/u, // 共享雨伞公司
+  /^(?:[A-Z]{2,4}|软科)?(?:世界|全球|全国)大学$/, // QS世界大学 of QS世界大学排名
+  /^.{0,10}(?:工程师|经理|主管|专员|助理|总监|会计|实习生)\p{Script=Han}{2,4}[部科处]$/u, // 软件工程师信息部: two columns
+  /^(?:[A-Z][a-z]+ ){1,3}(?:Training|Workshop|Seminar|Course|Lecture)s?$/, // Voice Training
+];
+
+const REACH = 40;
+/** “同舟奔远方、逐梦行”为主题 */
+const OPENS_THEME = /[“"「][^”"」。\n]{0,30}$/;
+const CLOSES_THEME = /^[^“”"「」。\n]{0,30}[”"」]为(?:活动)?(?:主题|题|口号)/;
+/** 青岗发明、青岗设计等创新方向 */
+const LISTED_BEFORE = /、$|围绕$/;
+const LIST_OF_THEMES = /^[^。；\n]{0,30}等[\u4e00-\u9fa5]{0,4}(?:方向|主题|理念|口号|环节)/;
+/** 12支山乡支教团 */
+const COUNTED = /[一二两三四五六七八九十\d]支$/;
+
+/** 青岗创造、青岗设计 */
+function sharesHead(before: string, name: string): boolean {
+  const item = /([^、，。；\n]{3,8})、$/.exec(before)?.[1];
+  return item?.startsWith(name.slice(0, 2)) === true;
+}
+
+export const isKindOfFirm = (name: string): boolean => KINDS.some((kind) => kind.test(name));
+
+export function isNoFirm(match: PIIMatch, text: string): boolean {
+  const { original, position } = match;
+  if (isKindOfFirm(original)) return true;
+  if (hasOrgSuffix(original)) return false;
+  const before = text.slice(Math.max(0, position.start - REACH), position.start);
+  const behind = text.slice(position.end, position.end + REACH);
+  if (LISTED_BEFORE.test(before) && LIST_OF_THEMES.test(behind) && sharesHead(before, original)) return true;
+  if (isSureFinding(match)) return false;
+  return (
+    COUNTED.test(before) ||
+    (OPENS_THEME.test(before) && CLOSES_THEME.test(behind)) ||
+    (LISTED_BEFORE.test(before) && LIST_OF_THEMES.test(behind))
+  );
+}

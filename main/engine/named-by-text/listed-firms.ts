@@ -1,0 +1,39 @@
+// 与美岳、Kirmo、恒斐系统对接: who stands in a list of firms is one of them, also where the name model has passed over it.
+
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { SpanIndex } from '../text/span-index.ts';
+import { isProgram } from '../validators/org-noise.ts';
+import { NAME_NOISE } from '../validators/person-name.ts';
+import { orgMatch } from './named-organisations.ts';
+
+const LIKELY = 0.85;
+const CONFIDENCE = 0.88;
+/** Kirmo, TechBridge */
+const LATIN_NAME = /^[A-Z][A-Za-z]{2,20}(?: [A-Z][A-Za-z]{1,20})?(?![A-Za-z\d.@+#/-])/;
+const REACH = 48;
+
+/** The brands and short names that follow a firm in its list. */
+export function findListedFirms(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const taken = new SpanIndex();
+  for (const { position } of matches) taken.add(position, position);
+  const firms = matches.filter(({ type, confidence }) => type === 'org_name' && confidence >= LIKELY);
+  const ends = new Set(firms.map(({ position }) => position.end));
+  // 恒斐系统, where 恒斐 is a firm at another place
+  const known = new Map<number, TextSpan>();
+  for (const places of findPatternMatches(text, [...new Set(firms.map(({ original }) => original))]).values())
+    for (const place of places)
+      if (place.end > (known.get(place.start)?.end ?? 0)) known.set(place.start, place);
+  const found: PIIMatch[] = [];
+  for (const { index } of text.matchAll(/、/g)) {
+    if (!ends.has(index)) continue;
+    const start = index + 1;
+    const name = LATIN_NAME.exec(text.slice(start, start + REACH))?.[0];
+    const isFirm = name && !isProgram(name) && !NAME_NOISE.has(name);
+    const span = known.get(start) ?? (isFirm ? { start, end: start + name.length } : undefined);
+    if (!span || taken.overlaps(span)) continue;
+    ends.add(span.end);
+    found.push(orgMatch(text, span, CONFIDENCE, { source: 'org_short_form' }));
+  }
+  return found;
+}

@@ -1,0 +1,23 @@
+// QLF 实业品牌委员会 in the head of a page, 中岳云矿总工办 above the date: whom a text comes from is said without a legal form, and
+// nothing else in it names the firm.
+
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isProgram } from '../validators/org-noise.ts';
+import { isProperName, orgMatch } from './named-organisations.ts';
+
+const CONFIDENCE = 0.9;
+/** QLF 实业, but not AI科技 */
+const BRAND =
+  /(?<![A-Za-z\d.@_-])(?!(?:IT|AI|VR|AR|PC|IC|IoT|STEM|Bio|Web|[A-Z]?[Xx]+) ?\p{Script=Han})(?<brand>[A-Z][A-Za-z]{1,12}) ?(?:实业|集团|重工|置业|地产|传媒|资本|证券|商贸|制药|科技)(?![有股公园馆学类化]|行业|领域|产业|市场)/gu;
+const SIGNED =
+  /(?<=^[ \t\u3000]*)(?<stem>[\u4e00-\u9fa5]{3,10})(?:总工办|办公室|指挥部|项目部|工程部|经理部)(?=[ \t\u3000]*(?:\r?\n\s{0,8})(?:19|20)\d\d ?[年./-])/gm;
+
+export function findSigningBodies(text: string): PIIMatch[] {
+  const found = [
+    ...[...text.matchAll(BRAND)].filter(({ groups }) => !isProgram(groups!.brand!)),
+    ...[...text.matchAll(SIGNED)].filter(({ groups }) => isProperName(groups!.stem!)),
+  ];
+  return found.map(({ index, 0: name }) =>
+    orgMatch(text, { start: index, end: index + name.length }, CONFIDENCE, { source: 'role_line_org' }),
+  );
+}
