@@ -18,6 +18,10 @@ it.each([
   '{{name_cn:静待花开}} 交了\n@{{name_cn:静待花开}}收据发我\n"{{name_cn:静待花开}}"撤回了一条消息',
   '顺丰速运{{case_number:SF1234567890123}}快件已代收\n买家昵称\n{{name_cn:莉莉的小窝}} 发票类型',
   '微信支付转账电子凭证\n付款方微信号{{wechat_id:zhang_san88}}{{name_cn:张三}}收款方',
+  // The head lines of a group chat, where recognition loses a part of the number; in its messages the names stand again
+  '【群主】{{name_cn:老地方见}}<\n>2021/3/4/周四10:20:30\n【K100]{{name_cn:山外听雨的人}}（\n收到 2021/3/4/周四10:21:02\n@{{name_cn:老地方见}}九点到\n[K100】{{name_cn:山外听雨的人}} 2021/3/4/周四10:22:47\n{{name_cn:老地方见}}2021/3/4/周四10:20:30',
+  '写得真好\n{{name_cn:山外听雨}}\n删除|回應 2024-07-0908:15通過\n{{name_cn:山外听雨}} 又来了\n{{name_cn:山外听雨}}\n|删除|回復| 2024-07-1121:40',
+  '訂單編號：{{case_number:q51000327c9d}} 書名\n项目编号：{{cert_no:S202499107004}}\n队伍编号 {{cert_no:20817}}',
   // What apps say of nobody, and what scanned letters and contracts say
   '转账给朋友 红包记录 收到的红包 转账-来自零钱 手气最佳\n*必填 昵称 未设置',
   '付款方式为银行转账，订单编号由甲方注明。被告尾号为4415的账户。中国人民银行（2019）第3号公告。邀请“有关部门”参加，“乙方”加入本协议。',
@@ -42,6 +46,37 @@ it('a nickname takes the place of the company that a part of it looks like', () 
     meta: { source: 'ner_direct' },
   };
   expect(addScreenshotFields(text, [guess]).map(({ type }) => type)).toEqual(['name_cn', 'name_cn']);
+});
+
+it.each([
+  {
+    before: 'a name, its role in the group',
+    text: '【群主】老地方见(12345678) 2021/3/4 10:20:30\n【群主】老地方见(12345678) 2021/3/4 10:21:02',
+    guesses: [['name_cn', '【群主】老地方见']],
+    expected: ['老地方见', '老地方见'],
+  },
+  {
+    before: 'an address, the other fields of a licence',
+    text: '丰谷分公司 经营场所\n青禾市长宁路18号2楼',
+    guesses: [
+      ['org_name', '丰谷分公司'],
+      ['address', '丰谷分公司 经营场所\n青禾市长宁路18号2楼'],
+    ],
+    expected: ['丰谷分公司', '青禾市长宁路18号2楼'],
+  },
+  {
+    before: 'a label is no name',
+    text: '书名：章节名稱',
+    guesses: [['name_cn', '章节名']],
+    expected: [],
+  },
+])('leaves out before $before', ({ text, guesses, expected }) => {
+  const found = guesses.map(([type, original]): PIIMatch => {
+    const start = text.indexOf(original);
+    const position = { start, end: start + original.length };
+    return { type, original, masked: '', position, confidence: 0.99, meta: { source: 'ner_direct' } };
+  });
+  expect(placesOf(addScreenshotFields(text, found)).map((match) => match.text)).toEqual(expected);
 });
 
 it('a hidden name is found by its place, whatever the model makes of it', () => {

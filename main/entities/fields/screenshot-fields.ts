@@ -7,6 +7,8 @@ import { isForcedFinding, isSureFinding } from '../matches/sure-finding.ts';
 import { isValidOrgName } from '../organisations/org-name-validation.ts';
 import { BlacklistManager } from '../word-lists.ts';
 import { cutsLatinWord, words } from '../word-matching.ts';
+import { findChatHeads } from './chat-heads.ts';
+import { beginBehindLabels } from './licence-addresses.ts';
 import { enhanceWithTransferReceiptRules } from './transfer-receipts.ts';
 
 // Payment, chat and shopping apps name people by nicknames and show what they call hidden: the last digits of a card, the
@@ -17,7 +19,7 @@ const STAR = '[*＊★✱]';
 const HAN = '[\\u4e00-\\u9fa5]';
 
 interface FieldRule {
-  type: 'name_cn' | 'mobile' | 'email' | 'wechat_id' | 'bank_card' | 'case_number';
+  type: 'name_cn' | 'mobile' | 'email' | 'wechat_id' | 'bank_card' | 'case_number' | 'cert_no';
   /** Without a group "value" all of it is the value. */
   pattern: RegExp;
   accepts?(value: string): boolean;
@@ -42,7 +44,7 @@ const NOBODY: ReadonlySet<string> = new Set(
 );
 
 /** What is hidden once is sought in all that leaves the project: 转账-来自原告 would take every 原告 out of it. */
-const namesSomebody = (value: string) =>
+export const namesSomebody = (value: string) =>
   !NOBODY.has(value) &&
   !BlacklistManager.getInstance().isNameBlacklisted(value) &&
   !/^(?:[\d.:/_*—-]+$|的)/.test(value);
@@ -113,12 +115,19 @@ const FIELD_RULES: readonly FieldRule[] = [
   },
   // 尾号3356, 账户尾号：8842
   { type: 'bank_card', pattern: /尾号[:：]?\s{0,2}\d{3,4}(?!\d)/g },
-  // 转账单号 1000050001202305060 0114598213377, which wraps on a narrow screen; 订单编号：1876543210987654321
+  // 转账单号 1000050001202305060 0114598213377, which wraps on a narrow screen; 订单编号：1876543210987654321; 訂單編號：q51000327c9d
   {
     type: 'case_number',
     pattern:
-      /(?<=(?:单|流水|交易|凭证)(?:编号|号码|号)\s{0,4}[:：]?\s{0,4})(?:\d{4}(?:\s\d{3,4}){2,6}(?!\d)|\d{16,40}\s(?!20\d{6}(?!\d))\d{4,24}(?![\d.:年月-])|(?=[A-Z-]{0,6}\d)[A-Z\d][A-Z\d-]{7,39})/g,
+      /(?<=(?:[单單]|流水|交易|凭证|憑證)(?:[编編][号號]|[号號][码碼]|[号號])\s{0,4}[:：]?\s{0,4})(?:\d{4}(?:\s\d{3,4}){2,6}(?!\d)|\d{16,40}\s(?!20\d{6}(?!\d))\d{4,24}(?![\d.:年月-])|(?=[A-Z-]{0,6}\d)[A-Z\d][A-Z\d-]{7,39})/gi,
     accepts: (value) => value.replace(/\D/g, '').length >= 8 && !DATE.test(value),
+  },
+  // 项目编号：S202499107004 of a certificate, 队伍编号 20817
+  {
+    type: 'cert_no',
+    pattern:
+      /(?<=(?:项目|队伍|团队|参赛|作品|报名|选手)(?:编号|序号)\s{0,4}[:：]?\s{0,4})(?=[A-Z-]{0,8}\d)[A-Z\d][A-Z\d-]{4,30}/gi,
+    accepts: (value) => value.replace(/\D/g, '').length >= 5 && !DATE.test(value),
   },
   // 顺丰速运 SF1234567890123
   {
@@ -154,7 +163,7 @@ function findScreenshotFields(text: string): PIIMatch[] {
   );
 }
 
-/** Where the layout of a chat shows that somebody speaks. */
+/** Where the layout of a chat, or the form of its head lines, shows that somebody speaks. */
 function findSenders(text: string, places: readonly TextSpan[]): PIIMatch[] {
   return places.flatMap(({ start, end }): PIIMatch[] => {
     const line = text.slice(start, end);
@@ -190,33 +199,53 @@ function nicknamePlaces(text: string, fields: readonly PIIMatch[]): PIIMatch[] {
   );
 }
 
+/** 章节名称 as a label, whose last character recognition may misread here and lose there */
+function headingsAmong(text: string, matches: readonly PIIMatch[]): ReadonlySet<string> {
+  const isHeading = ({ type, original, position: { end } }: PIIMatch) =>
+    type === 'name_cn' && /.名$/.test(original) && /^[称稱種种]/.test(text.slice(end, end + 1));
+  return new Set(matches.filter(isHeading).map(({ original }) => original));
+}
+
+const TAGGED_NAME = /^[【[［]/;
+
 /** Adds what only pictures say in this way. `text` was read in one, with the names of `senders` above their messages. */
 export function addScreenshotFields(
   text: string,
   matches: PIIMatch[],
   senders: readonly TextSpan[] = [],
 ): PIIMatch[] {
-  const fields = [...findScreenshotFields(text), ...findSenders(text, senders)];
-  const places = nicknamePlaces(text, fields);
+  // Where the head lines name the writers, their layout would only add the roles and brackets around them.
+  const { nicknames: writers } = findChatHeads(text);
+  const fields = [
+    ...findScreenshotFields(text),
+    ...findSenders(text, writers.length > 0 ? writers : senders),
+  ];
+  const nicknamed = nicknamePlaces(text, fields);
   const nicknames = new MatchList(text.length);
-  for (const place of places) nicknames.addMatch(place);
+  for (const place of nicknamed) nicknames.addMatch(place);
   // 静待 of 静待花开 may look like a company. 小罗 of A龙岩管材小罗 is somebody, and would leave the rest readable; and *建国
   // is a name to the model, but has the shape of one only as a nickname.
   const isReplaced = (match: PIIMatch, { original, position }: PIIMatch) => {
+    // 【群主】山外听雨的人: the model takes the role along.
+    if (TAGGED_NAME.test(match.original) && contains(match.position, position))
+      return !isForcedFinding(match);
     if (!contains(position, match.position)) return false;
     const isPart = match.type === 'name_cn' && match.original !== original;
     return isPart
       ? !isForcedFinding(match)
       : ['name_cn', 'org_name'].includes(match.type) && !isSureFinding(match);
   };
-  const others = matches.filter((match) =>
-    nicknames.overlapping(match.position).every((nickname) => !isReplaced(match, nickname)),
+  const headings = headingsAmong(text, matches);
+  const others = beginBehindLabels(text, matches).filter(
+    (match) =>
+      (isForcedFinding(match) || !headings.has(match.original)) &&
+      nicknames.overlapping(match.position).every((nickname) => !isReplaced(match, nickname)),
   );
   const found = enhanceWithTransferReceiptRules(text, others, { hint: 'screenshot' });
-  const known = new Set(places.map(({ position }) => position.start));
+  const known = new Set(nicknamed.map(({ position }) => position.start));
   return [
     ...found,
     ...fields.filter(({ type, position }) => type !== 'name_cn' || !known.has(position.start)),
-    ...places,
+    ...nicknamed,
   ];
 }

@@ -314,7 +314,8 @@ const CREDIT_CODE = new RegExp(`^${CREDIT_CODE_CHARACTER}{18}$`);
 const DATE_START = /^(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])/;
 
 function isCreditCodeShape(value: string): boolean {
-  if (!CREDIT_CODE.test(value) || isIdNumberLayout(value)) return false;
+  // Recognition reads the border of a certificate as one and the same digit.
+  if (!CREDIT_CODE.test(value) || isIdNumberLayout(value) || /^(.)\1*$/.test(value)) return false;
   if (!/^\d\d.{4}\d/.test(value) || DATE_START.test(value.slice(6))) return false;
   const region = Number(value.slice(0, 2));
   return (region >= 11 && region <= 65) || (region >= 71 && region <= 82) || region >= 91;

@@ -43,13 +43,29 @@ function withoutLabels(address: string): { text: string; offset: number } {
   return text.length < SHORTEST_AFTER_LABEL ? { text: address, offset: 0 } : { text, offset };
 }
 
+/** 801-805、809室, 12号、14号铺: the address goes on with its other rooms. */
+const ROOMS = '[A-Z]?\\d{1,5}(?:\\s?[-－—~至]\\s?\\d{1,5})?号?[室房铺]?';
+const MORE_ROOMS = new RegExp(
+  `(?<=[\\dA-Z室房号铺楼层座栋幢])(?:[座栋幢]?\\s?${ROOMS})?(?:\\s?[、，,及和]\\s?${ROOMS}){1,20}(?<=[室房铺])`,
+  'y',
+);
+
+function withMoreRooms(text: string, match: PIIMatch): PIIMatch {
+  const { start, end } = match.position;
+  MORE_ROOMS.lastIndex = end;
+  const rooms = MORE_ROOMS.exec(text)?.[0];
+  if (!rooms) return match;
+  return { ...match, original: match.original + rooms, position: { start, end: end + rooms.length } };
+}
+
 /** Cuts off the labels and numbers that stand around an address without a separator. */
 export function cleanAddresses(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   return matches.map((match) => {
     if (match.type !== 'address') return match;
     const { text: original, offset } = withoutLabels(trimAddressTail(match.original));
-    if (original === match.original) return match;
-    return { ...match, original, position: locateAddress(text, match.position.start + offset, original) };
+    if (original === match.original) return withMoreRooms(text, match);
+    const position = locateAddress(text, match.position.start + offset, original);
+    return withMoreRooms(text, { ...match, original, position });
   });
 }
 

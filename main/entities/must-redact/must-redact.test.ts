@@ -43,6 +43,17 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['0536-1234501 0536-1234511', 'landline landline 0536-1234501 ', 'landline landline 0536-1234511 '],
     ['0755-86543210/86543211', 'landline landline 0755-86543210 ', 'landline landline_listed 86543211 '],
     ['型号B13800138000'],
+    ['成员：王小明/20991234，合同/20991234，王芳/20230615', 'cert_no cert_no_behind_name 20991234 -> ****'],
+    ['证书边框222222222222222222'],
+    [
+      '[K100]山外听雨的人(12345678) 2021/3/4 10:20:30\n好\n2021-03-04 10:25:30 向日葵(23456789)\n@山外听雨的人 好',
+      'name_cn nickname 山外听雨的人 -> 山*****',
+      'name_cn nickname 向日葵 -> 向**',
+      'name_cn nickname 山外听雨的人 -> 山*****',
+      'wechat_id chat_account 12345678 -> ****',
+      'wechat_id chat_account 23456789 -> ****',
+    ],
+    ['山外听雨的人(12345678) 2021/3/4 10:20:30'],
     ['护照号码：E12345678，', 'passport passport E12345678 -> *****5678'],
     ['固话（0755）12345678', 'landline landline （0755）12345678 -> 0755-****-5678'],
     ['电话：87654321', 'landline landline_label_local 87654321 -> 8765****'],
@@ -168,6 +179,10 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['见www.example.com/a。', 'website_url website_url:www www.example.com/a -> ****'],
   ],
   addresses: [
+    [
+      '住所：北京市朝阳区建国路8号801-805、809室，面积',
+      'address address_labeled 北京市朝阳区建国路8号801-805、809室 -> 北京市朝阳区****',
+    ],
     ['带到呼和浩特市赛罕区昭乌达路巨海宾馆，', 'address address_regional 呼和浩特市赛罕区昭乌达路巨海宾馆'],
     ['由杭州市公安局西湖区分局沿文三路巡逻'],
     [

@@ -22,6 +22,7 @@ import {
   findRegionalAddresses,
   findUnitRanges,
 } from './address-rules.ts';
+import { findChatWriters } from './chat-rule.ts';
 import { cleanAddresses, dedupeMustRedactMatches, findFileNameCompanies } from './closing-steps.ts';
 import {
   findAdminDocumentNumbers,
@@ -60,6 +61,7 @@ import {
 } from './labeled-address-rules.ts';
 import type { MustRedactOptions } from './options.ts';
 import { findRooms } from './room-rules.ts';
+import { findStudentNumbers } from './student-number-rule.ts';
 import { findUnlabeledAddresses } from './unlabeled-address-rule.ts';
 
 /** These read over line ends by themselves: an address fills a field or a sentence. */
@@ -116,6 +118,8 @@ const RULES: readonly MustRedactRule[] = [
   findParcelReferences,
   findLawyerLicenses,
   findLabeledLicenses,
+  findStudentNumbers,
+  findChatWriters,
 ];
 
 /** Finds what is hidden in every kind of document, whatever its type. */

@@ -7,6 +7,7 @@ import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type { Rect, Size, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { failedOcrResult, type OcrImageResult, ocrError } from '../ocr-result.ts';
 import {
+  isLongImage,
   type PreparedOcrImage,
   rescaleOcrBoxes,
   scaleFor,
@@ -73,9 +74,11 @@ export function prepareOcrInputImage(
   return writeOcrInput(sourcePath, outputPath, { width, height }, { maxLongEdge, maxPixels }, (source) => {
     const pixels = source.width * source.height;
     const short = Math.min(source.width, source.height);
-    const byEdge = maxLongEdge > 0 ? maxLongEdge / Math.max(source.width, source.height) : 1;
+    const isLong = isLongImage(source);
+    const byEdge = maxLongEdge > 0 && !isLong ? maxLongEdge / Math.max(source.width, source.height) : 2;
     const byPixels = maxPixels > 0 ? Math.sqrt(maxPixels / pixels) : 1;
-    const enlarged = short < 720 && pixels < 1_500_000 ? Math.min(960 / short, byEdge, byPixels, 2) : 0;
+    const isSmall = short < 720 && (pixels < 1_500_000 || isLong);
+    const enlarged = isSmall ? Math.min(960 / short, byEdge, byPixels, 2) : 0;
     const scale = Math.max(scaleFor(source, maxLongEdge, maxPixels), enlarged);
     if (Math.abs(scale - 1) <= 0.001) return undefined;
     const scaled = (length: number) => Math.max(1, Math.round(length * scale));

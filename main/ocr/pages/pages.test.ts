@@ -107,6 +107,8 @@ describe('pictures', () => {
     [600, 400, 1200, 800],
     [3000, 4000, 1650, 2200],
     [1000, 5000, 900, 4500],
+    // Shrunk to the size of a page, the text of a screenshot would be seven pixels high.
+    [600, 3600, 816, 4896],
   ])('of %i × %i are read at %i × %i', async (width, height, ...expected) => {
     const path = join(await temporaryFolder(), 'page.png');
     await writeFile(path, drawTextPicture({ width, height }, []).png);

@@ -6,7 +6,7 @@ import type { OcrImageResult, OcrQuad } from '../ocr-result.ts';
 import { openUprightImage } from './open-image.ts';
 
 const MIN_GREY_SPAN = 200;
-const LONG_IMAGE_HEIGHT = 4000;
+const LONG_IMAGE_HEIGHT = 2200;
 const LONG_IMAGE_RATIO = 3;
 
 export interface PreparedOcrImage extends Size {
@@ -66,10 +66,16 @@ export async function writeOcrInput(
   };
 }
 
-export function scaleFor({ width, height }: Size, maxLongEdge: number, maxPixels: number): number {
+/** A screenshot of several screens. */
+export function isLongImage({ width, height }: Size): boolean {
+  return height > LONG_IMAGE_HEIGHT && height / width >= LONG_IMAGE_RATIO;
+}
+
+export function scaleFor(source: Size, maxLongEdge: number, maxPixels: number): number {
+  const { width, height } = source;
   const byPixels = maxPixels > 0 ? Math.sqrt(maxPixels / (width * height)) : 1;
-  // A long screenshot keeps a legible width; the script cuts it into slices.
-  if (height > LONG_IMAGE_HEIGHT && height / width >= LONG_IMAGE_RATIO) {
+  // It keeps a legible width; the script cuts it into slices.
+  if (isLongImage(source)) {
     return Math.min(1, Math.max((maxLongEdge >= 2000 ? 900 : 700) / width, byPixels));
   }
   return Math.min(1, maxLongEdge > 0 ? maxLongEdge / Math.max(width, height) : 1, byPixels);

@@ -1,6 +1,12 @@
 // Seals, faces, QR codes and signatures in one picture. All their boxes leave in its pixels.
 import type { OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
-import type { DetectedMarks } from '#main/visual/models/mark-decoding.ts';
+import type { DetectedMarks, SignatureBox } from '#main/visual/models/mark-decoding.ts';
+import {
+  type ReadLine,
+  withoutAwards,
+  withoutHeadings,
+  withoutUprightLabels,
+} from '#main/visual/printed-words.ts';
 import {
   filterSealReview,
   filterSealReviewByFaceOverlap,
@@ -14,7 +20,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import type { UprightPicture } from './reading/image-processor.ts';
-import { withoutCertificateEmblems, withoutEmblems } from './visual-marks.ts';
+import { withoutCertificateEmblems, withoutEmblemCodes, withoutEmblems } from './visual-marks.ts';
 
 /** Seals come in points; a picture has no resolution, so this one is said on the way there and back. */
 const SEAL_DPI = 150;
@@ -37,7 +43,7 @@ interface Search {
   visual: VisualServices;
   picture: UprightPicture;
   faces: Rect[];
-  textBoxes: Rect[];
+  lines: ReadLine[];
   pageNumbers: Rect[];
   /** One look of the model serves seals and signatures. */
   look(): Promise<DetectedMarks>;
@@ -68,14 +74,11 @@ export async function findPictureMarks(
 
   const faceLike = await when(switches.faceDetectionEnabled, () => faceDetector.detect(bytes), stop('人脸'));
   const faces = withoutEmblems(faceLike, page.lines);
-  const textBoxes = page.lines.flatMap(({ text, bbox }) => (text.trim() ? bbox : []));
-  const pageNumbers = pageNumberBoxes(
-    page.lines.map(({ text, bbox }) => ({ text, box: bbox })),
-    picture,
-  );
+  const lines = page.lines.map(({ text, bbox }) => ({ text, box: bbox }));
+  const pageNumbers = pageNumberBoxes(lines, picture);
   let marks: Promise<DetectedMarks> | undefined;
   const look = () => (marks ??= signatureDetector.detectDetailed(bytes));
-  const search: Search = { visual, picture, faces, textBoxes, pageNumbers, look };
+  const search: Search = { visual, picture, faces, lines, pageNumbers, look };
   const sealLike = await when(
     switches.sealDetectionEnabled,
     () => findSeals(search),
@@ -84,7 +87,7 @@ export async function findPictureMarks(
   const seals = withoutCertificateEmblems(sealLike, page.lines);
   const codes = await when(
     switches.qrCodeDetectionEnabled,
-    () => qrCodeDetector.detect(bytes),
+    async () => withoutEmblemCodes(withoutHeadings(await qrCodeDetector.detect(bytes), lines), page.lines),
     stop('二维码'),
   );
   const signatures = await when(
@@ -107,17 +110,21 @@ function stop(what: string): (cause: unknown) => never {
   };
 }
 
-async function findSeals({ visual, picture, faces, textBoxes, look }: Search): Promise<PIIMatch[]> {
+async function findSeals({ visual, picture, faces, lines, look }: Search): Promise<PIIMatch[]> {
   const { bytes, width, height } = picture;
   const marks = isSealModelActive(visual) ? await look() : undefined;
   if (!marks || marks.modelDegraded) {
     const page = { pageNumber: 1, buffer: bytes, width, height };
     return (await visual.sealDetector.detectHoughSeals(page, SEAL_DPI)).map(inPixels);
   }
+  const textBoxes = lines.flatMap(({ text, box }) => (text.trim() ? box : []));
+  const seals = withoutUprightLabels(marks.seals, lines);
   const doubtful = filterSealReview(marks.sealsReview ?? [], { faces, textBoxes, width });
   return [
-    ...visual.signatureDetector.sealBoxesToMatches(marks.seals, 1, SEAL_DPI),
-    ...visual.signatureDetector.sealBoxesToMatches(doubtful, 1, SEAL_DPI, { review: true }),
+    ...visual.signatureDetector.sealBoxesToMatches(seals, 1, SEAL_DPI),
+    ...visual.signatureDetector.sealBoxesToMatches(withoutUprightLabels(doubtful, lines), 1, SEAL_DPI, {
+      review: true,
+    }),
   ].map(inPixels);
 }
 
@@ -140,8 +147,10 @@ async function findSignatures(search: Search, seals: readonly PIIMatch[]): Promi
     sealRects: seals.flatMap(({ meta }) => meta.bbox ?? []),
     pageNumbers: search.pageNumbers,
   };
-  const sure = suppressSignatureFalsePositives(marks.signatures, around).kept;
-  const candidates = suppressSignatureFalsePositives(marks.signaturesReview ?? [], around).kept;
+  const unlikeWords = (boxes: SignatureBox[]) =>
+    withoutAwards(suppressSignatureFalsePositives(boxes, around).kept, search.lines);
+  const sure = unlikeWords(marks.signatures);
+  const candidates = unlikeWords(marks.signaturesReview ?? []);
   const doubtful = filterSealReviewByFaceOverlap(candidates, search.faces).kept;
   return [
     ...signatureDetector.toMatches(sure, 1, width, height),

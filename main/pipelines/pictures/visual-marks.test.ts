@@ -13,6 +13,7 @@ import {
   restoreCompletedSealPages,
   suppressSealMatchesInsideQrCodes,
   withoutCertificateEmblems,
+  withoutEmblemCodes,
   withoutEmblems,
 } from './visual-marks.ts';
 
@@ -77,12 +78,21 @@ describe('seals', () => {
   test.each<[string, Box, Box]>([
     ['营 业 执 照', [450, 150, 100, 100], [350, 280, 300, 70]],
     ['营业执照', [5, 5, 990, 700], [350, 280, 300, 70]],
+    ['业热照', [450, 150, 100, 100], [425, 280, 225, 70]],
+    ['食品经营许可证', [450, 150, 100, 100], [350, 280, 300, 70]],
     ['居民身份证', [60, 60, 120, 120], [220, 110, 500, 60]],
   ])('stay on a certificate (%s), but its ornaments are none', (text, ornament, [x, y, width, height]) => {
     const seals = [mark('seal', [620, 400, 200, 200]), mark('seal', [100, 700, 250, 250])];
     const lines = [{ text, bbox: { x, y, width, height } }];
     expect(withoutCertificateEmblems([mark('seal', ornament), ...seals], lines)).toEqual(seals);
   });
+});
+
+test('the emblem above a licence is no bar code', () => {
+  const lines = [{ text: '食品经营许可证', bbox: { x: 350, y: 280, width: 300, height: 70 } }];
+  const codeAt = (y: number, format: string) => ({ x: 450, y, width: 100, height: 100, format });
+  const codes = [codeAt(150, 'QRCode'), codeAt(600, 'Barcode')];
+  expect(withoutEmblemCodes([codeAt(150, 'Barcode'), ...codes], lines)).toEqual(codes);
 });
 
 test('a name inside a signature goes with it', () => {

@@ -104,8 +104,11 @@ export function dedupTextMatchesInsideSignature(matches: PIIMatch[]): PIIMatch[]
   });
 }
 
-/** The licence's emblem stands above its title, and an ornamental frame around it. */
-const LICENCE_TITLE = /^营业执照/;
+/**
+ * The licence's emblem stands above its title, and an ornamental frame around it. Of large characters set wide apart
+ * recognition may lose one and misread another.
+ */
+const LICENCE_TITLE = /^营业执照|^营?业.照$|^(?:食品|药品|医疗器械)?(?:生产|经营|流通|卫生|执业)许可证$/;
 /** The identity card's emblem stands to the left of its two lines. */
 const ID_CARD_TITLE = /^(?:中华人民共和国|居民身份证|中华人民共和国居民身份证)$/;
 /** 建筑业企业资质证书, 食品经营许可证 */
@@ -129,6 +132,16 @@ export function withoutEmblems<Face extends Rect>(
         Math.abs(centreXOf(title) - centreXOf(face)) > title.height,
     ),
   );
+}
+
+/** Its lines are as close as those of a bar code, which never stands there. */
+export function withoutEmblemCodes<Code extends Rect & { format: string }>(
+  codes: Code[],
+  lines: readonly { text: string; bbox: Rect }[],
+): Code[] {
+  const bars = codes.filter(({ format }) => format === 'Barcode');
+  const kept = new Set(withoutEmblems(bars, lines));
+  return codes.filter((code) => code.format !== 'Barcode' || kept.has(code));
 }
 
 /**

@@ -22,6 +22,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 import { findChatSenders } from '../chat-senders.ts';
+import { withoutJumbledCells } from './jumbled-cells.ts';
 import { countImageParts, LongImageProgress } from './long-image-progress.ts';
 import { mapMatchesToBBox } from './match-boxes.ts';
 import { asItLies, ocrTextOf, readPictureText } from './picture-text.ts';
@@ -97,7 +98,7 @@ export class ImageProcessor {
     const matches = await withTableMatches(await detectOnPage(page, detect), page);
     throwIfOcrAborted(cancelSignal);
     send({ type: 'page', stage: 'mask', percent: 78, message: '实体识别完成，正在生成标注…' });
-    const placed = mapMatchesToBBox(matches, text.upright);
+    const placed = withoutJumbledCells(mapMatchesToBBox(matches, text.upright), page.lines);
     return { ...about, matches: placed.map((match) => turnMatchBack(match, text.turn)) };
   }
 

@@ -1,6 +1,11 @@
 // Faces, QR codes and signatures on the picture of a page.
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
-import { withoutEmblems, withPagePicture } from '#main/pipelines/pictures/visual-marks.ts';
+import {
+  withoutEmblemCodes,
+  withoutEmblems,
+  withPagePicture,
+} from '#main/pipelines/pictures/visual-marks.ts';
+import { withoutAwards, withoutHeadings } from '#main/visual/printed-words.ts';
 import {
   filterSealReviewByFaceOverlap,
   filterSealReviewByPrintCover,
@@ -18,6 +23,9 @@ import { boxesOf, imageScaleOf, type VisualStage } from './visual-stage.ts';
 interface BoxDetector<Box> {
   toMatches(boxes: Box[], pageNumber: number, imageWidth: number, imageHeight: number): PIIMatch[];
 }
+
+const asReadLines = (lines: readonly { text: string; bbox: Rect }[]) =>
+  lines.map(({ text, bbox }) => ({ text, box: bbox }));
 
 export class MarkChecks {
   readonly matches: PIIMatch[] = [];
@@ -43,7 +51,11 @@ export class MarkChecks {
     }
     if (switches.qrCodeDetectionEnabled) {
       const { qrCodeDetector } = visual;
-      const detect = ({ buffer }: PdfPageImage) => qrCodeDetector.detect(buffer);
+      const detect = async (image: PdfPageImage) => {
+        const lines = this.#linesOn(image);
+        const codes = withoutHeadings(await qrCodeDetector.detect(image.buffer), asReadLines(lines));
+        return withoutEmblemCodes(codes, lines);
+      };
       checks.push(this.#boxCheck('二维码', 'qr', detect, qrCodeDetector));
     }
     if (switches.signatureDetectionEnabled) {
@@ -80,17 +92,17 @@ export class MarkChecks {
     const marks = await this.#seals.lookWithModel(image);
     // Nothing else finds signatures: without the model the page is unchecked, not clean.
     if (marks.modelDegraded || !signatureDetector.isAvailable()) throw new Error('签名检测不可用');
-    const { isScan, ...around } = this.#surroundingsOf(image);
+    const { isScan, lines, ...around } = this.#surroundingsOf(image);
     const faces = this.#faces.get(pageNumber) ?? [];
     // On a scan handwriting is read as text too, so there text says nothing against a mark.
     const textBoxes = isScan ? [] : around.textRects;
 
-    const sure = suppressSignatureFalsePositives(marks.signatures, around).kept;
+    const sure = withoutAwards(suppressSignatureFalsePositives(marks.signatures, around).kept, lines);
     const doubtful = suppressSignatureFalsePositives(
       marks.signaturesReview ?? [],
       isScan ? { sealRects: around.sealRects, pageNumbers: around.pageNumbers } : around,
     ).kept;
-    const besideFaces = filterSealReviewByFaceOverlap(doubtful, faces).kept;
+    const besideFaces = filterSealReviewByFaceOverlap(withoutAwards(doubtful, lines), faces).kept;
     const toReview = filterSealReviewByPrintCover(besideFaces, textBoxes, width).kept;
     const signatures = [
       ...signatureDetector.toMatches(sure, pageNumber, width, height),
@@ -116,9 +128,10 @@ export class MarkChecks {
     const toPixels = (rects: readonly Rect[]) => rects.map((rect) => scaleRect(rect, scale.x, scale.y));
     const plan = this.#stage.plans.get(pageNumber);
     const isScan = plan?.mode === 'full-page';
-    const lines = this.#linesOn(image).map(({ text, bbox }) => ({ text, box: bbox }));
+    const lines = asReadLines(this.#linesOn(image));
     return {
       isScan,
+      lines,
       textRects: lines.flatMap(({ text, box }) => (text.trim() === '' ? [] : box)),
       pageNumbers: pageNumberBoxes(lines, image),
       sealRects: toPixels(boxesOf(this.#seals.embedded.get(pageNumber) ?? [])),

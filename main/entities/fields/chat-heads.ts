@@ -1,0 +1,80 @@
+// Who wrote a message, as its head line says in the copy of a group chat: 【K100】山外听雨的人(12345678) 2021/3/4 10:20:30.
+// A nickname may be any phrase, so that only the form of these lines tells that somebody is meant.
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { findPatternMatches } from '../literal-finder.ts';
+
+const OPEN = '[(（<＜]';
+const CLOSE = '[)）>＞]';
+/** 【群主】, [K100]: a role or a level that the group gives. Recognition takes one bracket for another. */
+const TAG = '[【\\[［][^\\s【】\\[\\]［］]{1,12}[】\\]］]\\s?';
+const NICK = '(?<nick>[^\\s【】\\[\\]［］()（）<>＜＞|，。；;]{1,30}?)';
+const ACCOUNT = '(?<account>\\d{5,11}|[\\w.+-]{1,40}@[\\w.-]{3,40})';
+/** 2021-03-04 10:20:30, 2021/3/4/周四10:20:30 */
+const MOMENT =
+  '\\d{4}[-/年.]\\d{1,2}[-/月.]\\d{1,2}日?(?:\\s?/?(?:周|星期)[一二三四五六日天])?\\s{0,2}\\d{1,2}[:：]\\d{2}[:：]\\d{2}';
+
+const HEADS = [
+  // 山外听雨的人(12345678) 2021/3/4 10:20:30
+  `(?<=^|\\s|[】\\]］])${NICK}${OPEN}${ACCOUNT}${CLOSE}\\s{0,4}${MOMENT}`,
+  // 2021-03-04 10:20:30 山外听雨的人(12345678)
+  `(?<=${MOMENT}\\s{1,4}(?:${TAG})?)${NICK}${OPEN}${ACCOUNT}${CLOSE}`,
+  // 【K100】山外听雨的人（ 2021/3/4 10:20:30: its number is blurred, or nobody shows it
+  `(?<=${TAG})${NICK}\\s?(?:${OPEN}[^\\n()（）]{0,20}${CLOSE}?)?\\s{0,3}${CLOSE}?\\s?${MOMENT}`,
+].map((pattern) => new RegExp(pattern, 'dg'));
+/** In a chat the tag is enough: recognition may put the message between a name and its time, or misread its bracket. */
+const TAGGED = new RegExp(`(?<=${TAG})${NICK}(?=\\s?[(（<＜[【]|\\s{0,3}${MOMENT})`, 'dg');
+/** The name of an account in a line of its own, and below it 删除|回复 2021-03-04 10:20 */
+const POST =
+  /(?<=^|\n)[ \t|]*(?<nick>[^\s|，。；;！？!?：:]{2,20})[ \t]*\n[^\n]{0,12}回[复復覆應应][^\n]{0,6}\d{4}-\d{1,2}-\d{1,2}/dg;
+
+/** One line of this form may be anything. */
+const LEAST_HEADS = 2;
+/** 系统消息(10000), +(12345678) */
+const NOBODY = /^(?:系统(?:消息|提示)|[\d\p{P}\p{S}]+)$/u;
+
+export interface ChatHeads {
+  nicknames: TextSpan[];
+  /** The numbers behind them; what is an e-mail address is found as one. */
+  accounts: TextSpan[];
+}
+
+const HAS_MOMENT = /\d{4}[-/年.]\d{1,2}[-/月.]\d{1,2}.{0,8}\d[:：]\d{2}/;
+
+const spanOf = (match: RegExpMatchArray, group: string): TextSpan | undefined => {
+  const found = match.indices?.groups?.[group];
+  return found && { start: found[0], end: found[1] };
+};
+
+/** With the places where others speak to them: @山外听雨的人 */
+export function findChatHeads(text: string): ChatHeads {
+  if (!HAS_MOMENT.test(text)) return { nicknames: [], accounts: [] };
+  const heads = HEADS.flatMap((pattern) => [...text.matchAll(pattern)]);
+  const isChat = heads.length >= LEAST_HEADS;
+  const posts = [...text.matchAll(POST)];
+  const postsOf = groupBy(posts, ({ groups }) => groups!.nick);
+  const found = [
+    ...(isChat ? [...heads, ...text.matchAll(TAGGED)] : []),
+    ...posts.filter(({ groups }) => postsOf.get(groups!.nick)!.length >= LEAST_HEADS),
+  ];
+  const nicknames = new Map<number, TextSpan>();
+  const accounts = new Map<number, TextSpan>();
+  for (const match of found) {
+    const [nick, account] = [spanOf(match, 'nick')!, spanOf(match, 'account')];
+    if (!NOBODY.test(match.groups!.nick)) nicknames.set(nick.start, nick);
+    if (account && /^\d+$/.test(match.groups!.account)) accounts.set(account.start, account);
+  }
+  const nameOf = ({ start, end }: TextSpan) => text.slice(start, end);
+  const byName = groupBy(nicknames.values(), nameOf);
+  for (const span of nicknames.values()) {
+    // Recognition may put the beginning of the message between a name and its time.
+    const name = nameOf(span);
+    const lengths = Array.from(name, (_, index) => name.length - index);
+    const known = lengths.find((length) => (byName.get(name.slice(0, length))?.length ?? 0) > 1);
+    if (known) span.end = span.start + known;
+  }
+  const mentions = [...new Set([...nicknames.values()].map((span) => `@${nameOf(span)}`))];
+  for (const { start, end } of [...findPatternMatches(text, mentions).values()].flat())
+    nicknames.set(start + 1, { start: start + 1, end });
+  return { nicknames: [...nicknames.values()], accounts: [...accounts.values()] };
+}

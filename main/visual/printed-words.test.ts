@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { withoutAwards, withoutHeadings, withoutUprightLabels } from './printed-words.ts';
+
+const MARK = { x: 100, y: 100, width: 200, height: 50, format: 'Barcode' };
+const UPRIGHT = { x: 100, y: 100, width: 30, height: 90 };
+
+test.each([
+  { text: '第九届大学生桥梁设计挑战赛', isCode: false, isSignature: true },
+  { text: '二 等 奖', isCode: true, isSignature: false },
+  { text: '王二海', isCode: true, isSignature: true },
+  // What recognition makes of a signature
+  { text: '美满江', isCode: true, isSignature: true },
+  { text: '6901234567892', isCode: true, isSignature: true },
+])('under $text may lie a code: $isCode, a signature: $isSignature', ({ text, isCode, isSignature }) => {
+  const lines = [{ text, box: { x: 90, y: 95, width: 220, height: 60 } }];
+  expect([withoutHeadings([MARK], lines).length, withoutAwards([MARK], lines).length]).toEqual([
+    Number(isCode),
+    Number(isSignature),
+  ]);
+});
+
+test('an upright label of a form is no seal, a stamp and a name seal are', () => {
+  const sealsUnder = (text: string, mark = UPRIGHT) => {
+    const lines = [...text].map((character, at) => ({
+      text: character,
+      box: { x: 105, y: 105 + 15 * at, width: 15, height: 15 },
+    }));
+    return withoutUprightLabels([mark], lines).length;
+  };
+  expect([sealsUnder('销售方'), sealsUnder('现金付讫', MARK), sealsUnder('王二海')]).toEqual([0, 1, 1]);
+});

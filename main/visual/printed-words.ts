@@ -1,0 +1,65 @@
+// Large or ornate print looks like a bar code, a signature or a small seal to the detectors, and its mask would hide what
+// people are meant to read. What was read there tells: a heading, the name of a prize, the label of a form.
+import { wordsOf } from '#main/entities/dictionary.ts';
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import { areaOf, holdsCentre, intersectionArea } from '#shared/geometry/box-math.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+
+export interface ReadLine {
+  text: string;
+  box: Rect;
+}
+
+/** Recognition makes no such line of bars. */
+const HEADING = /[\u4e00-\u9fff]{4}/;
+/** 二等奖, 荣誉证书: nobody signs so. Any other word may be what recognition makes of a signature. */
+const AWARD = /^[\u4e00-\u9fff]{1,5}(?:奖|奖状|证书|聘书)$/;
+const LABEL = /^[\u4e00-\u9fff]{2,5}$/;
+/** The boxes of detectors are wider than the print. */
+const COVERED = 0.35;
+/** Seals are round or square, or lie as a flat stamp; a label of a form may stand upright in a narrow cell. */
+const NARROW = 2;
+
+function isCoveredBy(lines: readonly ReadLine[], mark: Rect): boolean {
+  return lines.some(({ box }) => intersectionArea(box, mark) >= COVERED * areaOf(mark));
+}
+
+/** 课程, 销售方: a word of the language and at most one character more, and nobody's name. */
+function isPlainWord(text: string): boolean {
+  if (!LABEL.test(text) || isPlausibleShortName(text)) return false;
+  const [first, ...others] = wordsOf(text).map(({ word }) => word);
+  return first.length > 1 && others.length <= 1 && !others.some(isPlausibleShortName);
+}
+
+export function withoutHeadings<Code extends Rect & { format: string }>(
+  codes: readonly Code[],
+  lines: readonly ReadLine[],
+): Code[] {
+  const headings = lines.filter(({ text }) => HEADING.test(withoutSpace(text)));
+  return codes.filter((code) => code.format !== 'Barcode' || !isCoveredBy(headings, code));
+}
+
+export function withoutAwards<Mark extends Rect>(
+  signatures: readonly Mark[],
+  lines: readonly ReadLine[],
+): Mark[] {
+  const awards = lines.filter(({ text }) => AWARD.test(withoutSpace(text)));
+  return signatures.filter((signature) => !isCoveredBy(awards, signature));
+}
+
+export function withoutUprightLabels<Mark extends Rect>(
+  seals: readonly Mark[],
+  lines: readonly ReadLine[],
+): Mark[] {
+  // Each of its characters may have been read as a line.
+  const textIn = (seal: Rect) =>
+    lines
+      .filter(({ box }) => holdsCentre(seal, box))
+      .sort((a, b) => a.box.y - b.box.y)
+      .map(({ text }) => text)
+      .join('');
+  return seals.filter(
+    (seal) => seal.height < NARROW * seal.width || !isPlainWord(withoutSpace(textIn(seal))),
+  );
+}
