@@ -56,7 +56,7 @@ describe('detectStructuredPiiMatches', () => {
       'cert_no 20230437',
       'cert_no 773212345678902',
     ]);
-    for (const phone of ['00 82 11-847-2415', '603-8052 3258'])
+    for (const phone of ['00 82 11-234-5678', '603-8123 4567'])
       expect(found(phone)).toEqual([`landline ${phone}`]);
     for (const figures of [
       '45150355 1111',

@@ -3,7 +3,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { textAround } from '../text/text-windows.ts';
 
-/** Neither a date nor a sum, nor 付捷星QH19010096 with its order; telephones and identity cards have rules of their own. */
+/** Neither a date nor a sum, nor 付云舟QH10203040 with its order; telephones and identity cards have rules of their own. */
 const NUMBER =
   /(?!(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01])(?!\d))\d{8,14}(?![\dA-Za-z年元万]|[.,，]\d)/y;
 

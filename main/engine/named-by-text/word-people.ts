@@ -80,7 +80,7 @@ const DOUBLED = new RegExp(
   `(?:${ROLE}|${KIN})(?<name>(?<one>[\\u4e00-\\u9fa5])\\k<one>)(?![\\u4e00-\\u9fa5]?[爸妈]|(?<next>[\\u4e00-\\u9fa5])\\k<next>)`,
   'dg',
 );
-/** 严格、白露、卢海燕 */
+/** 严格、白露、卢海鸥 */
 const LIST = /^[\u4e00-\u9fa5]{2,4}(?:[、，,][\u4e00-\u9fa5]{2,4})+(?![\u4e00-\u9fa5])/;
 const LONGEST_LIST = 200;
 /** What stands above the date of a letter, too */
@@ -161,7 +161,7 @@ function mayBeShown(word: string): boolean {
   return isDictionaryWord(word) && !GROUP.test(word) && !INSTITUTION.test(word) && !CLOSES.has(word);
 }
 
-/** 成员：严格、白露、卢海燕: among people, lists of words that are no names don't count. */
+/** 成员：严格、白露、卢海鸥: among people, lists of words that are no names don't count. */
 function listedWords(text: string, from: number): TextSpan[] {
   const list = LIST.exec(text.slice(from, from + LONGEST_LIST))?.[0] ?? '';
   const items = [...list.matchAll(/[^、，,]+/g)].map(({ index, 0: item }) => ({ start: from + index, item }));

@@ -78,7 +78,7 @@ export function joinsOtherNumbers(written: string): boolean {
 }
 
 /**
- * (212) 555-0123, 020 7946 0958, 00 886 932-627-120, 1-212-555-0123, 852 2868 3917, 603-8052 3258: without a label or a
+ * (212) 555-0123, 020 7946 0958, 00 886 912-345-678, 1-212-555-0123, 852 2868 3917, 603-8123 4567: without a label or a
  * plus sign any other groups may be neighbouring figures of a table, such as 45150355 1111 or 14-15 12-13.
  */
 const PHONE_GROUPS =

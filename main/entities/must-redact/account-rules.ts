@@ -44,7 +44,7 @@ const HYPHENATED_ACCOUNT =
   /(?:[账帐]号|[账帐]户|卡号|户口|\b(?:Account|A\/C)(?: ?(?:No\.?|Number))?)(?:号码?)?[:：为是\s]{0,4}(?<value>\d{1,4}(?:-\d{1,20}){1,4})(?![\d-])/gi;
 /** What it finds may also be the upper half of a longer account. */
 export const SHORT_ACCOUNT_RULE = 'bank_account_short';
-// 回单卡账号：6280440, shorter than any card: only right behind its label
+// 回单卡账号：6123456, shorter than any card: only right behind its label
 const SHORT_ACCOUNT = /(?<=(?:[账帐]号|卡号)\s?[:：]\s{0,4})\d{6,11}(?![\dA-Za-z*]|[.,，-]\d|\s?[元万])/g;
 // DE89 3704 0044 0532 0130 00
 const IBAN = /(?<![A-Za-z\d])[A-Z]{2}\d{2}(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?(?![A-Za-z\d])/g;

@@ -133,9 +133,9 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
     type: 'cert_no',
     confidence: 0.94,
     pattern: new RegExp(
-      `(?<!${LATIN})(?:(?:JY|SC)\\d{14}|[JLZ]\\d{13})(?!${LATIN})|` + // JY13302120417752, for trade in food; J6410040396301, of a bank account
-        `(?<!${LATIN})(?=[A-E][1-6]\\d{8}(?!${LATIN}))(?<=(?:证书|资质)[\\s\\S]{0,20})[A-E]\\d{9}|` + // 资质证书编号：D341160599
-        '(?<=编号[:：]\\s?)\\d{9}(?=\\s{0,4}营业执照)', // 编号：103027524, of the printed form
+      `(?<!${LATIN})(?:(?:JY|SC)\\d{14}|[JLZ]\\d{13})(?!${LATIN})|` + // JY13302120417752, for trade in food; J1234567890123, of a bank account
+        `(?<!${LATIN})(?=[A-E][1-6]\\d{8}(?!${LATIN}))(?<=(?:证书|资质)[\\s\\S]{0,20})[A-E]\\d{9}|` + // 资质证书编号：D312345678
+        '(?<=编号[:：]\\s?)\\d{9}(?=\\s{0,4}营业执照)', // 编号：102030405, of the printed form
       'g',
     ),
     masked: '证号：****',

@@ -852,7 +852,7 @@ test('an identity number that fills its cell needs no engine, and one with a nam
 test('a name that the engine has seen in one row only is masked in the others, where it stands by itself', async () => {
   const texts = [
     '付云舟运费',
-    '收云舟QH1901',
+    '收云舟QH1020',
     '货款120\n付云舟10月份',
     '（云舟）',
     '云舟升旗',

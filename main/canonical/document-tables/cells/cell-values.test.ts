@@ -71,7 +71,7 @@ test('pairs inside one cell are taken apart', () => {
     { type: 'phone', value: '13800138000' },
   ]);
   expect(extractInlineLabelValues('姓名 张三')).toEqual([]);
-  const receipt = '交款人：王小明交款人统一社会信用代码：****0413票据代码：32060121';
+  const receipt = '交款人：王小明交款人统一社会信用代码：****0413票据代码：32012345';
   expect(extractInlineLabelValues(receipt)).toContainEqual({ type: 'name_cn', value: '王小明' });
 });
 
