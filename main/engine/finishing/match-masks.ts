@@ -18,7 +18,7 @@ const PARTLY_SHOWN: ReadonlySet<string> = new Set([
 ]);
 /** Whatever rule has found one, and in whatever kind of document: it looks as its type says. */
 const LIKE_ITS_TYPE: ReadonlySet<string> = new Set([
-  ...['phone', 'mobile', 'landline', 'email', 'wechat_id'],
+  ...['phone', 'mobile', 'landline', 'hotline_400_800', 'email', 'wechat_id'],
   ...['id_card', 'bank_card', 'securities_account', 'uscc', 'plate_cn'],
 ]);
 
