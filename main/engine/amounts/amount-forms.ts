@@ -12,8 +12,8 @@ export const FIGURE = '\\d+(?:[,.]\\d+|，\\d{3}(?!\\d))*';
 export const COMPOUND_UNIT =
   '(?:[余多]?(?:[千百]?[万亿]|[千百])[余多]?(?:\\d{1,4}(?:\\.\\d{1,4})?[万千百]?[余多]?)?|[余多])';
 
-/** 元旦, 元素, 圆形 and 圆通快递 are no money. */
-export const YUAN = '(?:元圆|元(?![旦素件音宵])|[圆圓](?![形桌周满心柱环弧通]))';
+/** 元旦, 元素, 圆形 and 圆通快递 are no money, but 伍仟圆通过银行 is. */
+export const YUAN = '(?:元圆|元(?![旦素件音宵])|[圆圓](?![形桌周满心柱环弧]|通(?![过過知])))';
 export const CURRENCY = '(?:人民币|港币|美元|[¥￥$€£]|(?<![A-Za-z])(?:RMB|CNY|USD|HKD|EUR|GBP|JPY))';
 const CENT = '分(?![之钟别局公行])';
 /** 3角5分 */
@@ -36,11 +36,12 @@ export const ENGLISH_SUM = new RegExp(
 );
 
 const CAPITAL_NUMERAL = new RegExp(`[${CAPITAL}]`);
+const ANY_DIGIT = new RegExp(`[${CAPITAL}${PLAIN}\\d]`);
 const PLAIN_SUM = new RegExp(`[${PLAIN}十拾][${NUMERALS}两]*[十百千万亿佰仟萬億]|元.*[角分]`);
 
 /** 拾 万 仟 佰 拾 元 on a delivery note, between which nobody has written anything */
 export const isBlankSum = (text: string): boolean =>
-  /万\s*[仟千]\s*[佰百]|[仟千]\s*[佰百]\s*拾/.test(text) && !CAPITAL_NUMERAL.test(text);
+  /万\s*[仟千]\s*[佰百]|[仟千]\s*[佰百]\s*拾/.test(text) && !ANY_DIGIT.test(text);
 
 /** 三元 is no amount, 三百元 and 拾万元 are; 叁元 counts too. */
 export function isWrittenAmount(text: string): boolean {

@@ -102,8 +102,8 @@ function withWholeLogIn(match: PIIMatch, text: string): PIIMatch {
   return { ...match, original: lead + original + rest, masked: '****', position: span };
 }
 
-/** 年 月 日 below 签字 */
-const BLANK_DATE = /^[年月日时分\s]+$/;
+/** 年 月 日 below 签字. 时年 is somebody. */
+const BLANK_DATE = /^(?!时[年月日])[年月日时分\s]+$/;
 
 /** Drops persons and organisations that are none, and the one address that every licence holds. */
 function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
@@ -140,9 +140,9 @@ const GENERAL_WORDS: ReadonlySet<string> = new Set(
 /** 属地派出所, 普通高等院校, 医保统筹基金支付 on a receipt, 国家/地区 over a column */
 const GENERAL_BODY =
   /^(?:中国共产党|中华人民共和国|国家[/／]地区|(?:属|居住|户籍|户口所在|所在|当|原?户籍所在)?地派出所|(?:全国|国内|国外|[\u4e00-\u9fa5]国)?(?:普通|正规|重点|全日制){1,2}(?:高等)?(?:院校|学校|高校)|[\u4e00-\u9fa5]{2,6}(?:基金|账户|保险|救助)支付)$/;
-/** 如贵公司, 自觉遵守公司: words of the sentence, and a company without a name */
+/** 如贵公司, 自觉遵守公司: words of the sentence, and a company without a name. 富贵公司 has one. */
 const UNNAMED_COMPANY =
-  /^(?:.?[贵我本该]|如果?|若是?|要是|但是?|因为?|由于|.{0,2}遵守|违反|服从|按照|根据|只有|除了|以及|所有|任何)公司$/;
+  /^(?:[如若与及对向由因为在经按据将让于从被但而或是则即当就]?[贵我本该]|如果?|若是?|要是|但是?|因为?|由于|.{0,2}遵守|违反|服从|按照|根据|只有|除了|以及|所有|任何)公司$/;
 
 /** TestTool App, but not Nordhaven App, which gives its maker away */
 const NAMED_PROGRAM = /^(?:(?:Test|Demo|Sample|Tool|Web|Mobile|Admin|User|Data|My) ?){1,4}(?:App|APP)$/;

@@ -36,5 +36,6 @@ test('what was found stays, unless it is only a part of the value', () => {
 test('no name stands where the label says so', () => {
   expect(settle('款式：连帽', [['name_cn', '连帽']])).toEqual([]);
   expect(settle('会议地点：宿舍', [['name_cn', '宿舍']])).toEqual([]);
+  expect(settle('收货地址：黎明', [['name_cn', '黎明']])).toEqual(['name_cn 黎明']);
   expect(settle('岗位：王建国', [['name_cn', '王建国']])).toEqual(['name_cn 王建国']);
 });

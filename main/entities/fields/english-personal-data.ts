@@ -104,8 +104,12 @@ function isPhone(number: string, isLabeled: boolean): boolean {
 const BILL_AND_DATE = /^\d{5,10}[ \u00a0\u3000](?:19|20)\d\d(?:$|(?=[01]\d[0-3]\d$))/;
 const NUMBER_BEFORE = /(?:\bNo\.?|№|编号|票号|单号)[:： ]*$/i;
 
-/** 地块 0571-2019001, 发票代码：033012000211: it has the digits of a phone, and a label that says otherwise. */
-export const NO_PHONE_BEFORE = /(?:地块|宗地|地籍|丘地|发票)(?:编?号码?|代码)?[:：\s为是]{0,4}$/;
+/**
+ * 地块 0571-2019001, 发票代码：033012000211: it has the digits of a phone, and a label that says otherwise. 开具发票
+ * 0571-88886666 tells whom to call.
+ */
+export const NO_PHONE_BEFORE =
+  /(?:(?:地块|宗地|地籍|丘地)(?:编?号码?|代码)?|发票(?:编?号码?|代码))[:：\s为是]{0,4}$/;
 
 function findPhones(text: string): Candidate[] {
   return [...text.matchAll(PHONE)].flatMap((match) => {

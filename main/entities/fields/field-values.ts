@@ -132,6 +132,9 @@ const isPlace: ValueTest = (text) =>
   !PLACE_OF_NOTHING.test(text) &&
   !IS_MESSAGE.test(text);
 
+/** 会议地点：宿舍, but 收货地址：黎明 */
+const KIND_OF_PLACE = /[舍堂场室边楼口间下中里外内园库厅房店厂院]$/;
+
 interface FieldForm {
   type: TextEntityType;
   isValue: ValueTest;
@@ -191,8 +194,8 @@ export function isWrongInField(
   field: Field | undefined,
   { type, original }: { type: string; original: string },
 ): boolean {
-  // 会议地点：宿舍
-  if (field === '联系地址') return type === 'name_cn' && isDictionaryWord(original);
+  if (field === '联系地址')
+    return type === 'name_cn' && KIND_OF_PLACE.test(original) && isDictionaryWord(original);
   if ((field !== '无' && field !== '产品名称') || !NAMES_AND_SUMS.has(type)) return false;
   if (type === 'contract_amount') return !/[元圆¥￥$€£]/.test(original);
   if (type === 'org_name') return !hasOrgSuffix(original) || original.length < SHORTEST_REGISTERED;

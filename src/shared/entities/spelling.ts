@@ -16,15 +16,21 @@ const LANDLINE_ABROAD = /^(?:\+|00)860?(?=[1-9]\d{8,10}$)/;
 export const NAME_DOTS = '·•・‧∙⋅･';
 const DOTS_IN_NAME = new RegExp(`[${NAME_DOTS}.]`, 'g');
 
-/** 江苏省苏州市中级人民法院, but not 江苏省高级人民法院 */
+/**
+ * 江苏省苏州市中级人民法院, but not 江苏省高级人民法院. Every province has a 中山医院 and a 智慧城市科技有限公司, so only what is named
+ * as a city is one: 诸城市, 宜都市.
+ */
 const PROVINCE_OF_CITY = new RegExp(
-  `^(?:${PROVINCE_NAMES.join('|')})省(?=(?:${CITY_NAMES.join('|')})|[\\u4e00-\\u9fa5]{1,4}?[市县])`,
+  `^(?:${PROVINCE_NAMES.join('|')})省(?=(?:${CITY_NAMES.join('|')})市|[\\u4e00-\\u9fa5]{1,4}?(?:(?<![城都超门上集股夜菜楼])市|县)|[^新老古大名小][城都门]市)`,
 );
 const withoutProvince = (text: string) => text.replace(PROVINCE_OF_CITY, '');
 
+/** 王昇 and 王升, 於明 and 于明 are different people where the text is simplified, too. */
+const simplifiedName = (text: string) => text.replace(/[^昇於]+/g, toSimplified);
+
 const SPELLINGS: Readonly<Record<string, (text: string) => string>> = {
   // Passports and visas write JOHN SMITH, and papers from Hong Kong or Taiwan 歐陽建國.
-  name_cn: (text) => toSimplified(text.replace(DOTS_IN_NAME, '').toLowerCase()),
+  name_cn: (text) => simplifiedName(text.replace(DOTS_IN_NAME, '').toLowerCase()),
   org_name: withoutProvince,
   address: withoutProvince,
   id_card: (text) => text.toUpperCase(),

@@ -18,6 +18,8 @@ export interface Backdrop extends Rect {
   operator: number;
   /** Of the whole picture: the page may show only a part of it, and the next page another one. */
   matrix: Readonly<PdfMatrix>;
+  /** How much of it the page lets through, and where: one page may hide what the next one shows. */
+  shownAs: string;
 }
 
 /** Of the page. What is smaller takes no time. */
@@ -42,10 +44,45 @@ export function backdropsOf(
     if (name !== 'paintImageXObject') return backdrops;
     const box = clipRect(transformedExtent(matrix, 1, 1), width, height);
     const isLarge = box.width * box.height >= LEAST_SHARE * width * height;
-    if (isLarge) backdrops.push({ name: String(args[0]), operator: index, matrix, ...box });
+    if (!isLarge) continue;
+    const shownAs = clipAndOpacityAt(index, operatorList, ops);
+    backdrops.push({ name: String(args[0]), operator: index, matrix, shownAs, ...box });
   }
   // A scan, on which nothing is written.
   return [];
+}
+
+const OF_PICTURES = new Set<unknown>(['ca', 'BM', 'SMask']);
+
+function clipAndOpacityAt(
+  end: number,
+  { fnArray, argsArray }: PdfOperatorList,
+  ops: PdfOperatorCodes,
+): string {
+  let current: string[] = [];
+  const saved: string[][] = [];
+  for (let index = 0; index < end; index++) {
+    const code = fnArray[index];
+    const args = Array.from((argsArray[index] ?? []) as ArrayLike<unknown>);
+    if (code === ops.save || code === ops.paintFormXObjectBegin) saved.push(current);
+    if (code === ops.restore || code === ops.paintFormXObjectEnd) current = saved.pop() ?? current;
+    else if (code === ops.setGState) {
+      const entries = (args[0] as [key: string, value: unknown][]).filter(([key]) => OF_PICTURES.has(key));
+      // The last word on each counts.
+      const isOutdated = (state: string) => entries.some(([key]) => state.startsWith(`${key} `));
+      current = [
+        ...current.filter((state) => !isOutdated(state)),
+        ...entries.map((entry) => entry.join(' ')),
+      ];
+    } else if (
+      code === ops.paintFormXObjectBegin ||
+      (code === ops.constructPath && args[0] === ops.endPath)
+    ) {
+      const corners = Array.from((args[code === ops.constructPath ? 2 : 1] ?? []) as ArrayLike<number>);
+      current = [...current, corners.map(Math.round).join(' ')];
+    }
+  }
+  return current.join();
 }
 
 /** The places in the operator list of all that is painted besides one operator. */

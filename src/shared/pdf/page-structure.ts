@@ -163,7 +163,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
   const lines = hasVectors ? items.map((item) => boxOfItem(item, toViewport)) : [];
   const backdrops = backdropsOf(pageOperators, ops, viewport).map((backdrop) => {
     const pixels = input.backdropKeys?.get(backdrop.name);
-    return { ...backdrop, key: pixels && `${pixels} ${backdrop.matrix.map(Math.round)}` };
+    return { ...backdrop, key: pixels && `${pixels} ${backdrop.matrix.map(Math.round)} ${backdrop.shownAs}` };
   });
   const emptyBackdrops = backdrops.filter(({ key }) => key !== undefined && emptyTiles?.has(key));
   const imagePlan = withAnnotationRegions(

@@ -11,15 +11,17 @@ const SENTENCE = '本院立案后依法适用普通程序，公开开庭进行�
 const PAGES = [1, 2, 3];
 
 /** A patch in the middle, and text above it. `height` is of the whole picture, of which each page shows its own part. */
-async function extract(colour: string, said: string, height = SIZE.height) {
+async function extract(colour: string, said: string, height = SIZE.height, opacityOfFirst?: number) {
   const patch = { create: { width: 200, height: 200, channels: 3 as const, background: colour } };
   const paper = await sharp({ create: { ...SIZE, channels: 3, background: 'white' } })
     .composite([{ input: patch }])
     .png()
     .toBuffer();
   const draw = async (tools: PdfTools) => {
-    const y = (tools.document.getPageCount() - 1) * SIZE.height + SIZE.height - height;
-    tools.page.drawImage(await tools.document.embedPng(paper), { ...SIZE, height, y: Math.min(0, y) });
+    const before = tools.document.getPageCount() - 1;
+    const y = Math.min(0, (before + 1) * SIZE.height - height);
+    const opacity = before === 0 ? opacityOfFirst : undefined;
+    tools.page.drawImage(await tools.document.embedPng(paper), { ...SIZE, height, y, opacity });
     for (const y of [750, 730, 710]) drawChinese(tools, SENTENCE, { x: 50, y });
   };
   const lines = said.split(' ').map((text) => ({ text, bbox: { x: 0, y: 0, width: 80, height: 40 } }));
@@ -64,4 +66,9 @@ test.each([
 test('each part of a picture that goes on over the pages is read', async () => {
   const { recognizeSample, repeatingPages } = await extract('#d7def0', '', 3 * SIZE.height);
   expect([recognizeSample.mock.calls.length, repeatingPages.size]).toEqual([3, 0]);
+});
+
+test('what the first page hardly shows is read where it can be seen', async () => {
+  const { recognizeSample, repeatingPages } = await extract('#d7def0', 'O', SIZE.height, 0.01);
+  expect([recognizeSample.mock.calls.length, [...repeatingPages]]).toEqual([2, [[3, 2]]]);
 });
