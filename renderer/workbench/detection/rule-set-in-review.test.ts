@@ -129,7 +129,7 @@ test('a list that is picked in a review counts at once in all its documents, and
     entities: expect.arrayContaining([expect.objectContaining({ text: '青藤-橙禾', userAdded: false })]),
   });
 
-  await useRuleSetInReview().use(null);
+  expect(await useRuleSetInReview().use(null)).toBe('新增脱敏 1 处，7 处不再按黑名单脱敏');
   expect(live(word)).toEqual(before);
   expect(findings(word, true)).toEqual(['name_cn 李四', 'name_cn 王五']);
   expect([table, markdown].flatMap(live)).toEqual([]);

@@ -64,7 +64,7 @@ export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', ()
   /** Answers nothing when another list was picked meanwhile, or the review has ended. */
   async function imposeOn(items: readonly BatchItem[]): Promise<string | null> {
     const { signal } = running;
-    const total = { masked: 0, regained: 0, left: 0, readAgain: 0 };
+    const total = { masked: 0, regained: 0, left: 0, released: 0, readAgain: 0 };
     const unplaced: string[] = [];
     review.syncActiveReviewIntoItem();
     for (const [index, item] of items.entries()) {
@@ -84,6 +84,7 @@ export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', ()
       total.masked += effect.masked;
       total.regained += effect.regained;
       total.left += effect.left;
+      total.released += effect.released;
       if (effect.unplaced.length > 0) unplaced.push(`${item.file.name}：${effect.unplaced.join('、')}`);
       if (signal.aborted) return null;
       const released = releasedIn(item);
@@ -110,6 +111,7 @@ export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', ()
       total.masked > 0 && `新增脱敏 ${total.masked} 处`,
       total.regained > 0 && `其中 ${total.regained} 处此前被删除`,
       total.left > 0 && `按白名单保留 ${total.left} 处`,
+      total.released > 0 && `${total.released} 处不再按黑名单脱敏`,
       total.readAgain > 0 && `${total.readAgain} 份表格正在重新识别`,
     ]
       .filter(Boolean)

@@ -9,11 +9,12 @@ import { watermarkOperatorFilter } from '#shared/geometry/mask-geometry.ts';
 import { addRotations } from '#shared/geometry/rotation.ts';
 import { withOperatorsAsListed } from '#shared/pdf/listed-operators.ts';
 import type { PdfOperatorCodes } from '#shared/pdf/operator-list.ts';
+import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import { readPdfPageStructure, sampleWatermarks } from '#shared/pdf/read-page-structure.ts';
 import type { PageWatermarkFingerprint } from '#shared/pdf/source-page.ts';
 import { buildPageWatermarkFingerprint } from '#shared/pdf/watermark-fingerprint.ts';
 import { withoutWatermarkTextItems } from '#shared/pdf/watermark-record.ts';
-import { nativePageText, type PageText } from './text/page-text.ts';
+import { nativePageText, needsMeasuring, type PageText } from './text/page-text.ts';
 import { measureText } from './text/text-layer.ts';
 
 const LOAD_LIMIT_MS = 45_000;
@@ -81,6 +82,9 @@ function metricsOf(page: PDFPageProxy): PageMetrics {
   return { width, height, transform };
 }
 
+const placeKey = ({ str, transform }: { str: string; transform: readonly number[] }): string =>
+  `${transform.join()} ${str}`;
+
 export class PdfFile {
   readonly #document: PDFDocumentProxy;
   readonly #operators: PdfOperatorCodes;
@@ -107,7 +111,18 @@ export class PdfFile {
       items.filter((item) => 'str' in item),
       watermark,
     );
-    return nativePageText(pageNumber, metricsOf(page), { items: own, styles }, measureText);
+    const advances = own.some(({ str }) => needsMeasuring(str))
+      ? await this.#advances(pageNumber).catch(() => undefined)
+      : undefined;
+    const measured = own.map((item) => ({ ...item, advances: advances?.get(placeKey(item)) }));
+    return nativePageText(pageNumber, metricsOf(page), { items: measured, styles }, measureText);
+  }
+
+  /** How far each character of a text moves on, as the page draws it. To learn that takes as long as to draw it. */
+  async #advances(pageNumber: number): Promise<Map<string, readonly number[]>> {
+    const { items } = await this.#analyze(pageNumber);
+    this.release(pageNumber);
+    return new Map(items.flatMap((item) => (item.advances ? [[placeKey(item), item.advances]] : [])));
   }
 
   async draw(
@@ -158,16 +173,10 @@ export class PdfFile {
 
   /** For a page that detection hasn't reached yet. */
   async findWatermark(pageNumber: number): Promise<PageWatermarkFingerprint> {
-    const analyze = async (number: number, watermarkHints?: string[]) =>
-      withTimeLimit(
-        readPdfPageStructure(await this.#page(number), this.#operators, { watermarkHints }),
-        PAGE_LIMIT_MS,
-        PAGE_TIMED_OUT,
-      );
-    this.#hints ??= sampleWatermarks(analyze, this.pageCount);
+    this.#hints ??= sampleWatermarks((number) => this.#analyze(number), this.pageCount);
     let found = this.#watermarks.get(pageNumber);
     if (!found) {
-      found = buildPageWatermarkFingerprint(await analyze(pageNumber, await this.#hints));
+      found = buildPageWatermarkFingerprint(await this.#analyze(pageNumber, await this.#hints));
       this.#watermarks.set(pageNumber, found);
       this.release(pageNumber);
     }
@@ -188,6 +197,12 @@ export class PdfFile {
       else if (showing.includes(operator)) lead += isInvisible ? -1 : 1;
     });
     return list !== null && lead >= 0;
+  }
+
+  async #analyze(pageNumber: number, watermarkHints?: string[]): Promise<PdfPageStructure> {
+    const page = await this.#page(pageNumber);
+    const reading = readPdfPageStructure(page, this.#operators, { watermarkHints });
+    return withTimeLimit(reading, PAGE_LIMIT_MS, PAGE_TIMED_OUT);
   }
 
   #page(pageNumber: number): Promise<PDFPageProxy> {

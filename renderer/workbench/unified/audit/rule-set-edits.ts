@@ -27,6 +27,8 @@ export interface RuleSetEffect {
   /** Of those, the places that the user had left readable before. */
   regained: number;
   left: number;
+  /** Only an earlier black list had them masked. */
+  released: number;
   /** Stands in the document, but could not be found there. */
   unplaced: string[];
 }
@@ -37,6 +39,8 @@ interface OwnChanges {
   documentText: string;
   added: Set<string>;
   removed: Finding[];
+  /** Of those, what its white list left readable. The others gave way to longer ones. */
+  left: ReadonlySet<Finding>;
 }
 const ownChanges = new WeakMap<BatchItem, OwnChanges>();
 
@@ -161,21 +165,30 @@ function placeOf(finding: Finding): string {
   return [finding.pageNumber, box ? [box.x, box.y].map(Math.round) : finding.startOffset, text].join();
 }
 
-/** Takes back what an earlier list did, and takes out what this one leaves readable. Answers how many that are. */
-function revise(item: BatchItem, listed: readonly ListedText[], ruleSet: RuleSetV1 | null): number {
+/** Takes back what an earlier list did, and takes out what this one leaves readable. */
+function revise(
+  item: BatchItem,
+  listed: readonly ListedText[],
+  ruleSet: RuleSetV1 | null,
+): Pick<RuleSetEffect, 'masked' | 'left' | 'released'> {
   const { documentText } = item;
   const changes = ownChanges.get(item);
   const earlier = changes?.documentText === documentText ? changes : undefined;
-  const masked = new Set(listed.map(({ form }) => form));
+  const wanted = new Set(listed.map(({ form }) => form));
   const skipped = new Set(
     entriesOf(ruleSet, 'forceSkip')
-      .filter(({ pattern }) => !masked.has(normalizeRuleMatchText(pattern)))
+      .filter(({ pattern }) => !wanted.has(normalizeRuleMatchText(pattern)))
       .map(({ entityType, pattern }) => keyOf(entityType, pattern)),
   );
   const removed: Finding[] = [];
+  let masked = 0;
+  let released = 0;
   const stays = (finding: Finding) => {
     if (isDecided(finding)) return true;
-    if (earlier?.added.has(finding.id)) return false;
+    if (earlier?.added.has(finding.id)) {
+      if (!wanted.has(normalizeRuleMatchText(finding.text))) released++;
+      return false;
+    }
     const isSkipped = skipped.has(keyOf(finding.type, finding.text));
     if (isSkipped) removed.push(finding);
     return !isSkipped;
@@ -185,12 +198,15 @@ function revise(item: BatchItem, listed: readonly ListedText[], ruleSet: RuleSet
     const isListed = ({ id }: Finding) => earlier?.added.has(id) === true;
     const known = new Set(before.flatMap((finding) => (isListed(finding) ? [] : placeOf(finding))));
     const restored = (earlier?.removed ?? []).filter((finding) => !known.has(placeOf(finding)));
-    const after = [...before, ...restored].filter(stays).map((finding) => traced(finding, listed, ruleSet));
+    const staying = [...before, ...restored].filter(stays);
+    const returned = new Set(restored.filter((finding) => earlier?.left.has(finding)));
+    masked = staying.filter((finding) => returned.has(finding) && isMasking(finding)).length;
+    const after = staying.map((finding) => traced(finding, listed, ruleSet));
     const isSame = after.length === before.length && after.every((finding, at) => finding === before[at]);
     return isSame ? draft : withFindings(item, draft, after);
   });
-  ownChanges.set(item, { documentText, added: new Set(), removed });
-  return removed.filter(isMasking).length;
+  ownChanges.set(item, { documentText, added: new Set(), removed, left: new Set(removed) });
+  return { masked, left: removed.filter(isMasking).length, released };
 }
 
 /** To search a document takes far longer than to see that detection has found the text at each of its places. */
@@ -271,7 +287,7 @@ export async function imposeRuleSet(
   signal: AbortSignal,
 ): Promise<RuleSetEffect> {
   const listed = await listedTextsOf(item, ruleSet);
-  const effect: RuleSetEffect = { masked: 0, regained: 0, left: revise(item, listed, ruleSet), unplaced: [] };
+  const effect: RuleSetEffect = { ...revise(item, listed, ruleSet), regained: 0, unplaced: [] };
   if (!ruleSet || !isReviewed(item)) return effect;
   const findings: readonly Finding[] = item.reviewDraft.entities;
   const deleted = new Set(findings.flatMap((one) => (one.deleted ? normalizeRuleMatchText(one.text) : [])));

@@ -58,6 +58,15 @@ test('what stands behind digits narrower than usual is still covered whole', () 
   expect(placesOnPage(page, '张三')[0].boxes).toMatchObject([near(164, 91, 20)]);
 });
 
+test('what stands beside a dot of unknown width is covered where the page draws it', () => {
+  const str = '约翰·史密斯与张三于2024年到庭';
+  const advances = [...str].map((character) => ({ '·': 3 })[character] ?? (character < '\x80' ? 5 : 10));
+  const width = advances.reduce((sum, advance) => sum + advance, 0);
+  const content = { str, transform: [10, 0, 0, 10, 100, 700], width, advances };
+  const page = nativePageText(1, PAGE, { items: [content], styles: {} }, () => 0.6);
+  expect(placesOnPage(page, '张三')[0].boxes).toMatchObject([near(163, 91, 20)]);
+});
+
 test('a number at the foot is a page number unless a word stands beside it', () => {
   const isPassedOver = (...items: Item[]) => {
     const page = pageOf(items);

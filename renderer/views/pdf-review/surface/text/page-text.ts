@@ -3,6 +3,7 @@
 import { searchFormOf } from '#renderer/review/pages/search/find-hits.ts';
 import type { TextInBox } from '#renderer/review/pages/surface-contract.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { NAME_DOTS } from '#shared/entities/spelling.ts';
 import {
   boundingBoxOfBoxes,
   boundsOfPoints,
@@ -31,6 +32,8 @@ import type { PdfTextContentItem } from '#shared/pdf/text-item-roles.ts';
 const GARBLE = /[~`^|{}\\<>§¥\ufffd\x00-\x08\x0b\x0c\x0e-\x1f]/g;
 /** Quotation marks, dashes and dots that are as wide as a character in Chinese text. */
 const WIDE_IN_CHINESE = /[‘’“”—…·×]/;
+/** In one font a third as wide as a character, in the next as wide: nothing else in 约翰·史密斯 tells which. */
+const OF_ANY_WIDTH = new RegExp(`\\p{L}[${NAME_DOTS}]\\p{L}`, 'u');
 const FIXED_PITCH = 'monospace';
 const STANDARD_DESCENT = -0.1;
 const LEAST_SHARE = 0.4;
@@ -60,6 +63,9 @@ type FontStyles = Record<
   string,
   { ascent?: number; descent?: number; fontFamily?: string; vertical?: boolean }
 >;
+
+/** Whether the width of a whole text leaves in doubt where its characters stand. */
+export const needsMeasuring = (text: string): boolean => OF_ANY_WIDTH.test(text);
 
 export function looksGarbled(text: string): boolean {
   const compact = text.replace(/\s/g, '');
@@ -97,6 +103,18 @@ function spacingOf(text: string, ems: number, family: string, measure: MeasureTe
   return { edges: edges.map((edge) => edge / (passed || 1)), fontFamily };
 }
 
+function edgesOf(text: string, advances: readonly number[]): number[] | undefined {
+  const characters = [...text];
+  const total = advances.reduce((sum, advance) => sum + advance, 0);
+  if (characters.length !== advances.length || total <= 0) return undefined;
+  let passed = 0;
+  const ends = characters.flatMap((character, index) => {
+    passed += advances[index];
+    return Array<number>(character.length).fill(passed / total);
+  });
+  return [0, ...ends];
+}
+
 function joined(pieces: Omit<TextPiece, 'start'>[]): Pick<PageText, 'text' | 'pieces'> {
   let text = '';
   const placed = pieces.map((piece) => {
@@ -110,11 +128,12 @@ function joined(pieces: Omit<TextPiece, 'start'>[]): Pick<PageText, 'text' | 'pi
 export function nativePageText(
   pageNumber: number,
   page: Size & { transform?: readonly number[] },
-  content: { items: PdfTextContentItem[]; styles: FontStyles },
+  content: { items: (PdfTextContentItem & { advances?: readonly number[] })[]; styles: FontStyles },
   measure: MeasureText,
 ): PageText {
   const toPage = readTransform6(page.transform);
-  const pieces = content.items.flatMap(({ str, transform, width = 0, height = 0, fontName = '' }) => {
+  const pieces = content.items.flatMap((item) => {
+    const { str, transform, width = 0, height = 0, fontName = '' } = item;
     const text = str && withoutRadicals(str);
     const own = readTransform6(transform);
     if (!text || !own || !toPage) return [];
@@ -128,7 +147,8 @@ export function nativePageText(
       ? [-c * ems, -d * ems, -a, -b, e + a / 2, f + b / 2]
       : [a * ems, b * ems, -c, -d, e + c * ascent, f + d * ascent];
     if (!matrix.every(Number.isFinite)) return [];
-    return { text, matrix, ...spacingOf(text, ems, style.fontFamily ?? 'sans-serif', measure) };
+    const { edges, fontFamily } = spacingOf(text, ems, style.fontFamily ?? 'sans-serif', measure);
+    return { text, matrix, edges: (item.advances && edgesOf(text, item.advances)) ?? edges, fontFamily };
   });
   return { pageNumber, size: { width: page.width, height: page.height }, source: 'text', ...joined(pieces) };
 }
