@@ -4,6 +4,7 @@ import { typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { fieldOfLabel, labelledFields } from '#main/entities/fields/labelled-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { TextEntityType } from '#shared/entities/entity-type.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -32,7 +33,7 @@ export const TYPE_OF_FIELD: Readonly<Partial<Record<Field, TextEntityType>>> = {
  */
 const SURE_LABELS: Readonly<Record<Field, RegExp | true>> = {
   姓名: /(?:(?<![本他个工])人|姓名|户名|代表|签[字名])$/,
-  当事人: /(?:(?<![本他个工])人|(?<![东西南北远地])(?<=[\u4e00-\u9fa5])方|户名|账户名|名称|抬头)$/,
+  当事人: /(?:(?<![本他个工])人|(?<![东西南北远地小老阿])(?<=[\u4e00-\u9fa5])方|户名|账户名|名称|抬头)$/,
   机构名称:
     /(?:名称|全称|单位|机构|抬头|开户(?:银?行|支行)|(?:供应|服务|经销|代理|承包|开发)商|机关|院校|厂名)$|^(?:公司|企业|学校|医院)$/,
   金额: /(?:金额|价[款格]|[总单]价|合计|[总小]计|费用|余额|款额|总额|税额|收入|支出|发生额|[本资]金|工资|薪[资酬])$/,
@@ -66,13 +67,9 @@ export const TABLE_ORG_HEADER_WORDS: ReadonlySet<string> = new Set(
   `),
 );
 
-export const TABLE_PERSON_HEADER_WORDS: ReadonlySet<string> = new Set(
-  words(`
-    姓名 甲方姓名 乙方姓名 联系人 甲方联系人 乙方联系人 付款人 支付人 收款人 持卡人 法人 法定代表人 法人代表 负责人 电子邮箱 微信号码
-    甲方签字 乙方签字 签字日期 对接人 联络人 联系方 代理人 经手人 签署人 收件人 见证人 保证人 担保人 委托人 借款人 贷款人 出借人
-    承租人 出租人 合伙人 股东 户名 客户姓名 员工姓名 汇款人 受益人 投保人 被保人 车主 驾驶员 产权人 房东 房主 法定代表 国籍 曾用名
-    监事 董事 职务 性别 民族 籍贯 学历 住所 通讯地址 身份证号 营业执照 成立日期 注册资本 经营范围 持股比例 出资比例 出资方式
-  `),
+/** Heads of columns that begin like names or aren't sure to be labels elsewhere. */
+const LIKE_PEOPLE: ReadonlySet<string> = new Set(
+  words('付款人 法人 经手人 股东 房主 国籍 曾用名 监事 董事 籍贯 营业执照'),
 );
 
 function withoutRemarks(text: string): string {
@@ -131,8 +128,9 @@ export function labelReader(): LabelReader {
 export function isTableHeaderWord(type: string, value: string): boolean {
   const word = withoutSpace(normalizeForMatch(value).replace(/[：:]/g, ''));
   if (!word) return true;
-  if (type === 'name_cn') return TABLE_PERSON_HEADER_WORDS.has(word);
-  return type === 'org_name' && TABLE_ORG_HEADER_WORDS.has(word);
+  if (type !== 'name_cn') return type === 'org_name' && TABLE_ORG_HEADER_WORDS.has(word);
+  if (LIKE_PEOPLE.has(word) || TABLE_ORG_HEADER_WORDS.has(word)) return true;
+  return readLabel(word).isLabel && !isPlausibleShortName(word);
 }
 
 export interface InlineValue {

@@ -93,14 +93,12 @@ const holdsOther = (a: PIIMatch, b: PIIMatch) =>
 
 /** 单位(盖章)刘波2002年3月2日: the foot of a form */
 const SIGNED = /盖章|签[字名章]|\d{4}年/;
-const SAYS_AS_ABOVE = /^同[上前左]$/;
 
 function isNameBehindLabel({ type, original, confidence }: PIIMatch, isAmongNames = false): boolean {
   if (type === 'name_cn' && isPrintedWord(original)) return false;
   if (type === 'org_name') return isValidOrgName(original, confidence) && !SIGNED.test(original);
   if (type === 'address') return isPlausibleCellValueForType(type, original) && !isAddressNoise(original);
   if (isForeignName(original)) return true;
-  if (SAYS_AS_ABOVE.test(original)) return false;
   // 和平 is a person where the others of the column are.
   const isWord = !isAmongNames && isDictionaryWord(original) && SENTENCE_SURNAMES.includes(original[0]);
   // 排早扎: surnames of small peoples are in no list. 待定 and 同上 are no names.

@@ -21,12 +21,19 @@ const SUM = new RegExp(
 );
 const SUM_IN_WORDS =
   /^(?:人民币)?[零一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟萬億]{2,20}[元圆]?[零一二三四五六七八九壹贰叁肆伍陆柒捌玖角分]{0,6}[整正]?$/;
-const DATE = /^(?:19|20)\d{2}[-/.年]?(?:0?[1-9]|1[0-2])[-/.月]?(?:0?[1-9]|[12]\d|3[01])日?$/;
+/** 2024年3月5日, 20240305, but not 2024.35 */
+const DATE =
+  /^(?:19|20)\d{2}(?:[-/.年](?:0?[1-9]|1[0-2])[-/.月](?:0?[1-9]|[12]\d|3[01])日?|-?(?:0[1-9]|1[0-2])-?(?:0[1-9]|[12]\d|3[01]))$/;
+export const isDate: ValueTest = (text) => DATE.test(text);
 /** 86712345-801, (0755)86543210, 021-6512 3456 */
 const PHONE = /^\+?(?=(?:\D*\d){7})[\d()（） -]{7,22}(?:(?:转|ext\.?|#)\s?\d{1,6})?$/i;
-const ACCOUNT = /^[A-Z]{0,4}\d(?:[ -]?\d){7,29}$/i;
-const SECURITIES_ACCOUNT = /^[A-Z]?\d(?:[ -]?\d){5,19}$/i;
-const DOCUMENT = /^(?=(?:[A-Z]*\d){5})[A-Z\d]{6,18}(?:[（(][A-Z\d]{1,2}[)）])?$/i;
+/** Of a bank, a member or a meter: 3701928345, GJJ07530022, 8733010581220AC, but not the moment 20240305151005 */
+const ACCOUNT = /^(?!20\d\d[01]\d[0-3]\d[0-2]\d(?:[0-5]\d){1,2}$)[A-Z]{0,4}\d(?:[\s-]?\d){7,29}[A-Z]{0,3}$/i;
+/** A384716205, 3095 1872 46 */
+const SECURITIES_ACCOUNT = /^[A-Z]?\d(?:[\s-]?\d){5,19}$/i;
+/** E12345678, 军字第1234567号, 01234567(B) */
+const DOCUMENT =
+  /^(?:\p{Script=Han}{1,6}第)?(?=(?:[A-Z]*\d){5})[A-Z\d]{6,18}(?:[（(][A-Z\d]{1,2}[)）])?号?$/iu;
 const CERTIFICATE = /^(?=(?:[A-Z-]*\d){5})[A-Z\d-]{5,30}$/i;
 const REGISTER = /^(?=(?:[A-Z]*\d){6})[A-Z\d]{13,20}$/i;
 /** xiaolu722, miaoyt_9454, 180327078 */
@@ -36,9 +43,15 @@ const CASE_CODE = /^[A-Z]{0,3}\d{10,30}$/;
 
 const NO_VALUE: ReadonlySet<string> = new Set(
   words(`
-    无 暂无 没有 未知 不详 不明 不限 不适用 待定 待补 待填 未定 未填 空白 略 同上 同左 同前 如上 见附件 详见附件 见附表 详见附表 见下 见后 见合同 本人 本单位 本公司 我司 自己 其他 其它 是 否 有 个人 单位 公司 企业 全体 全部 所有 面议 已签 已签字 签字 盖章 签章 签名 已确认 已审核 同意 不同意 通过 正常 合格 法定 授权 委托 代理 经办 开票 收款 付款 联系 负责 审核 复核 中文 英文 外文 拼音 汉语拼音
+    无 暂无 没有 未知 不详 不明 不限 不适用 未定 未填 未填写 未提供 未登记 空 空白 空缺 暂缺 略 同上 同左 同前 如上 以上空白 以下空白 见附件 详见附件 见附表 详见附表 见下 见后 见合同 本人 本单位 本公司 我司 自己 其他 其它 是 否 有 个人 单位 公司 企业 全体 全部 所有 面议 已签 已签字 签字 盖章 签章 签名 已确认 已审核 同意 不同意 通过 正常 合格 法定 授权 委托 代理 经办 开票 收款 付款 联系 负责 审核 复核 中文 英文 外文 拼音 汉语拼音
+    待业 无业 失业 自由职业 退休 务农 N/A NA NONE NULL NIL NAN TBD
   `),
 );
+/** 待定中, 本页合计, 系统自动生成, but not 自动化研究所 */
+const NO_VALUE_FORM =
+  /^(?:待[定补填]\p{Script=Han}?|[本总]?[页月年]?(?:合计|小计|总计|共计|累计)|(?:自动|系统){1,2}\p{Script=Han}{0,3})$/u;
+/** What people write where they have nothing to say, in a cell as behind a label. */
+export const isNoValue: ValueTest = (text) => NO_VALUE.has(text.toUpperCase()) || NO_VALUE_FORM.test(text);
 /** 线上, 三楼会议室, 阅览室 B201, and what a form says itself: 活动内容, 甲方地址 */
 const PLACE_OF_NOTHING =
   /^(?:线[上下]|网[上络]|腾讯|钉钉|视频|电话|微信)|会议室$|^(?:[\d一二三四五六七八九十]+[楼层])?\p{Script=Han}{1,4}[室厅]\s?[A-Z]?\d{0,4}$|^\p{Script=Han}{2}(?:内容|安排|事项|要求|任务|地址|地点)$/u;
@@ -48,9 +61,7 @@ const isSum: ValueTest = (text) =>
 
 /** 南围炉ya, by which somebody is known in a group */
 const isNickname: ValueTest = (text) =>
-  /^(?!同)(?=.*\p{Script=Han})[\p{L}\d·_~-]{2,12}$/u.test(text) &&
-  !NO_VALUE.has(text) &&
-  !holdsSentence(text);
+  /^(?!同)(?=.*\p{Script=Han})[\p{L}\d·_~-]{2,12}$/u.test(text) && !isNoValue(text) && !holdsSentence(text);
 
 /** Grace, under 英文名 */
 const FIRST_NAME = /^[A-Z][a-z]{2,14}$/;
@@ -63,7 +74,7 @@ const isPerson: ValueTest = (text) =>
   (FIRST_NAME.test(text) && !ENGLISH_LABEL.test(text)) ||
   (/[A-Za-z]/.test(text) && isNickname(text)) ||
   (/^\p{Script=Han}(?:\s{0,4}\p{Script=Han}){1,3}$/u.test(text) &&
-    !NO_VALUE.has(text) &&
+    !isNoValue(text) &&
     !NON_PERSON_NAME_WORDS.has(text) &&
     !holdsSentence(text) &&
     !IS_GROUP.test(text) &&
@@ -74,7 +85,7 @@ const isPerson: ValueTest = (text) =>
 const BLANK_DATE = /^[年月日时分\s]+$/;
 /** 年月日 behind 签名, 角色 beside 成员: what a form says itself where nobody has filled it in */
 export const isPrintedWord: ValueTest = (text) =>
-  NO_VALUE.has(text) ||
+  isNoValue(text) ||
   BLANK_DATE.test(text) ||
   (matchSurname(text) === undefined && wordsOf(text)[0]?.word.length > 1 && fieldNamed(text) === '无');
 
@@ -108,7 +119,7 @@ function isShortFirm(text: string): boolean {
 }
 
 const isFirm: ValueTest = (text) =>
-  !NO_VALUE.has(text) &&
+  !isNoValue(text) &&
   !NON_PERSON_NAME_WORDS.has(text) &&
   !isDepartment(text) &&
   !SENTENCE_IN_FIRM.test(text) &&
@@ -175,31 +186,32 @@ export function typeInField(field: Field, text: string): TextEntityType | undefi
   return FORMS[field].find(({ isValue }) => isValue(text))?.type;
 }
 
-/** 某某有限公司 */
-const SHORTEST_REGISTERED = 8;
 /** For a value among others that are known to be people: 时代 is one as well, and 待定 is none. */
 export const mayBeAmongPeople: ValueTest = (text) =>
-  /^\p{Script=Han}{2,4}$/u.test(text) &&
-  !NO_VALUE.has(text) &&
-  !IS_GROUP.test(text) &&
-  !BLANK_DATE.test(text);
+  /^\p{Script=Han}{2,4}$/u.test(text) && !isNoValue(text) && !IS_GROUP.test(text) && !BLANK_DATE.test(text);
 
-const NAMES_AND_SUMS: ReadonlySet<string> = new Set(['name_cn', 'org_name', 'contract_amount']);
+/** 深圳市云帆智联科技有限公司, but not 工商银行, by which somebody has paid */
+const SHORTEST_REGISTERED = 7;
+/** What a value may be wherever it stands: somebody may have written it into the wrong field. */
+const IS_SURELY: Readonly<Record<string, ValueTest>> = {
+  name_cn: (text) => isForeignName(text) || isNameAlone(text),
+  org_name: (text) => text.length >= SHORTEST_REGISTERED && hasOrgSuffix(text),
+  // 500元/月
+  contract_amount: (text) => /[元圆¥￥$€£]/.test(text),
+};
 
-/**
- * Whether a finding that is the whole value of a field can't be what it was taken for: 连帽 as a 款式, 2023 as a 年份. A full
- * name with a common surname and a registered company stay what they are.
- */
+/** 张伟 and 仇兆庆; 连 and 祖 begin more words than names, and 管理部 is no Mr 管. */
+function isNameAlone(text: string): boolean {
+  const isLikely = text.length > 2 ? !/[部组室处]$/.test(text) : matchSurname(text) !== undefined;
+  return isLikely && isPlausibleShortName(text) && !isDictionaryWord(text);
+}
+
+/** Whether a finding that is the whole value of a field can't be what it was taken for: 连帽 as a 款式, 2023 as a 年份. */
 export function isWrongInField(
-  field: Field | undefined,
+  field: string | undefined,
   { type, original }: { type: string; original: string },
 ): boolean {
   if (field === '联系地址')
     return type === 'name_cn' && KIND_OF_PLACE.test(original) && isDictionaryWord(original);
-  if ((field !== '无' && field !== '产品名称') || !NAMES_AND_SUMS.has(type)) return false;
-  if (type === 'contract_amount') return !/[元圆¥￥$€£]/.test(original);
-  if (type === 'org_name') return !hasOrgSuffix(original) || original.length < SHORTEST_REGISTERED;
-  return (
-    matchSurname(original) === undefined || !isPlausibleShortName(original) || isDictionaryWord(original)
-  );
+  return (field === '无' || field === '产品名称') && IS_SURELY[type]?.(original) === false;
 }

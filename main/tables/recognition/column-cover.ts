@@ -1,6 +1,7 @@
 // 山小厨, Smith or 粮站后面二楼 alone looks like nothing. Where most cells under a header are found to be names or
 // addresses, so are the others.
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
+import { isNoValue } from '#main/entities/fields/field-values.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -43,8 +44,6 @@ const REGIONS: ReadonlySet<string> = new Set(REGION_NAMES);
 /** 苏州 among people is somebody, and among firms or addresses it tells of nobody. */
 const isMerePlace = (type: string, text: string) =>
   type !== 'name_cn' && REGIONS.has(text.replace(/[省市]$/, ''));
-const NO_VALUE =
-  /^(?:无|没有|空缺?|暂无|暂缺|不详|不明|不适用|未知|未填写?|未提供|未登记|待[定补填]\p{Script=Han}?|略|同[上前左]|以[上下]空白|是|否|其[他它]|[本总]?(?:页|月|年)?(?:合计|小计|总计|共计|累计)|(?:自动|系统)\p{Script=Han}{0,4}|待业|无业|失业|自由职业|退休|务农|n\/?a|none|null|nil|nan|tbd)$/iu;
 /** "注：以上均为含税价", "制表：王建国", =WEBSERVICE(A2) */
 const REMARK = /^=|[：:。，；;！？]|^(?:注|备注|说明)/;
 
@@ -156,7 +155,7 @@ function partsOf({ target, field, isUnderHeader, value }: RecognitionSpan): Part
 const isData = (text: string): boolean =>
   LETTERS.test(text) &&
   !REMARK.test(text) &&
-  !NO_VALUE.test(removeEntityTextSpaces(text)) &&
+  !isNoValue(removeEntityTextSpaces(text)) &&
   classifyHeaderField(text) === undefined;
 
 /** 郑（福清） keeps it: nobody is called 郑 alone. */

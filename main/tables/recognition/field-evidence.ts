@@ -1,9 +1,9 @@
 // What a table proves by itself, whatever the engine has made of it: valid credit codes, labelled accounts and identity numbers.
 
-import { isDocumentNumber } from '#main/canonical/document-tables/cells/identity-documents.ts';
 import { isFamiliarName } from '#main/engine/named-by-text/given-names.ts';
 import { TITLES } from '#main/engine/named-by-text/person-roles.ts';
-import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
+import { isDate, typeInField } from '#main/entities/fields/field-values.ts';
+import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
@@ -22,15 +22,14 @@ const CREDIT_CODE_DIGITS = '0123456789ABCDEFGHJKLMNPQRTUWXY';
 const LABELLED_ACCOUNT = /((?:工资卡号?|收付账号)[：:]\s*)(?=([^；;，,\r\n]{0,200}))/g;
 const ACCOUNT_LABEL = '银行账号：';
 /** 110105491231002, 440304199001011000: of the old length too, and with the last digits lost to a numeric cell. */
-const IDENTITY_NUMBER = /^\s*[1-8]\d{5}(?:(?:19|20)\d\d[01]\d[0-3]\d{4}[\dX]|\d\d[01]\d[0-3]\d{4})\s*$/i;
+const IDENTITY_NUMBER = /^[1-8]\d{5}(?:(?:19|20)\d\d[01]\d[0-3]\d{4}[\dX]|\d\d[01]\d[0-3]\d{4})$/i;
 /** Also 350503-19850921-7660, and 440,304,199,003,071,234 from a column that was formatted as sums */
 const isIdentity = (text: string) =>
-  IDENTITY_NUMBER.test(text.replace(/[\s,-]/g, '')) || isDocumentNumber(text);
+  IDENTITY_NUMBER.test(text.replace(/[\s,-]/g, '')) ||
+  (typeInField('证件号码', text) !== undefined && !isValidUsccCheckCode(text));
 /** The end of 1.3812345678E10 */
 const EXPONENT = /\dE\+?\d{1,3}\s*$/i;
 const MOBILE = /^1[3-9]\d{9}$/;
-/** 1012345678, but no mobile number */
-const QQ_NUMBER = /^\s*(?!1[3-9]\d{9}\s*$)[1-9]\d{4,10}\s*$/;
 /** 500 and 1,200.5. Beside a label a smaller number may count something; under a header only one without cents may. */
 function isSum(text: string, { isUnderHeader, financialFormat }: RecognitionSpan): boolean {
   if (!TABLE_NUMERIC_TEXT_PATTERN.test(text)) return false;
@@ -38,30 +37,20 @@ function isSum(text: string, { isUnderHeader, financialFormat }: RecognitionSpan
   if (size >= 100 || !isUnderHeader) return size >= 100;
   return size >= 10 || (size > 0 && (financialFormat || !Number.isInteger(size)));
 }
-/** A384716205, 3095 1872 46 */
-const SECURITIES_ACCOUNT = /^\s*[A-Z]?\d(?:[\s-]?\d){5,19}\s*$/i;
 /** 86712345, 86712345-801, (02)2345-6789: without an area code, or with one of Taiwan, only the header tells. */
-const LOCAL_PHONE = /^\s*(?:[（(]0\d[)）]\s?)?[2-9]\d{2,3}[\s-]?\d{4}(?:(?:-|转|#)\d{1,5})?\s*$/;
+const LOCAL_PHONE = /^(?:[（(]0\d[)）]\s?)?[2-9]\d{2,3}[\s-]?\d{4}(?:(?:-|转|#)\d{1,5})?$/;
 /** 13812345678/86712345: a number without its area code beside others */
 const NUMBERS_OF_CELL = /[^/／、,，;；\s]+/g;
-/** Of a bank, a member or a meter, 8 digits and more: 3701928345, GJJ07530022, 8733010581220AC */
-const ACCOUNT = /^\s*[A-Z]{0,4}\d(?:[\s-]?\d){7,29}[A-Z]{0,3}\s*$/i;
-/** 440301103821957 */
-const CERTIFICATE = /^\s*(?=(?:[A-Z-]*\d){6})[A-Z\d-]{7,20}\s*$/i;
-/** xiaoman_490 */
-const LOGIN = /^\s*(?=[A-Za-z_-]*\d)[A-Za-z][\w-]{5,19}\s*$/;
-/** Of 15 digits until 2015, with the number of a person's identity card up to 20: 330194477046459 */
-const TAX_NUMBER = /^\s*(?=(?:[A-Z]*\d){9})[\dA-Z]{15,20}\s*$/i;
-/** 20240305, 20240305151005 */
-const DATE = /^\s*(?:19|20)\d\d-?[01]\d-?[0-3]\d(?:[0-2]\d(?:[0-5]\d){1,2})?\s*$/;
 /** 建行关上支行, 曹溪信用社 */
-const BANK = /^\s*[\p{Script=Han}（）()\s]{2,40}(?:银行|[支分]行|[总分]?营业部|储蓄所|信用社|分理处)\s*$/u;
+const BANK = /^[\p{Script=Han}（）()\s]{2,40}(?:银行|[支分]行|[总分]?营业部|储蓄所|信用社|分理处)$/u;
 /** Tina, Oscar Lin */
-const LATIN_NAME = /^\s*[A-Z][a-z]{1,14}(?:[ .][A-Z][a-z]{1,14})?\s*$/;
+const LATIN_NAME = /^[A-Z][a-z]{1,14}(?:[ .][A-Z][a-z]{1,14})?$/;
 /** 钱（副部长） */
 const SURNAME_WITH_POST = /^\s*(\p{Script=Han}{1,2})\s*[（(](\p{Script=Han}{2,8})[）)]\s*$/u;
-/** What the header alone decides, by the field. */
-const PROVEN_BY_FIELD: Record<
+/** The fields that say as much over a cell as before a value in a text. */
+const AS_IN_TEXTS: ReadonlySet<string> = new Set<Field>(['证券账号', '银行账号', '房号', '统一社会信用代码']);
+/** Where a cell, which holds nothing else, tells more than a text, or the engine has to be left the rest. */
+const FORMS_IN_CELLS: Record<
   string,
   { type: string; isValue(text: string, span: RecognitionSpan): boolean }
 > = {
@@ -69,22 +58,31 @@ const PROVEN_BY_FIELD: Record<
   证件号码: { type: 'id_card', isValue: isIdentity },
   金额: { type: 'contract_amount', isValue: isSum },
   合同金额: { type: 'contract_amount', isValue: isSum },
-  证券账号: { type: 'securities_account', isValue: (text) => SECURITIES_ACCOUNT.test(text) },
-  银行账号: { type: 'bank_card', isValue: (text) => ACCOUNT.test(text) && !DATE.test(text) },
-  证照编号: { type: 'cert_no', isValue: (text) => CERTIFICATE.test(text) && !DATE.test(text) },
   联系电话: { type: 'phone', isValue: (text) => LOCAL_PHONE.test(text) },
+  // A header that ends in 号 may stand over the numbers of things and files too, which are shorter or longer.
+  证照编号: {
+    type: 'cert_no',
+    isValue: (text) => /^.{7,20}$/.test(text) && typeInField('证照编号', text) !== undefined,
+  },
+  微信号: {
+    type: 'wechat_id',
+    isValue: (text) => !MOBILE.test(text) && typeInField('微信号', text) === 'wechat_id',
+  },
   姓名: {
     type: 'name_cn',
     isValue: (text, { isUnderHeader }) =>
-      isFamiliarName(text.trim(), 'full') ||
-      LATIN_NAME.test(text) ||
-      (isUnderHeader && isLoneSurname(text.trim())),
+      isFamiliarName(text, 'full') || LATIN_NAME.test(text) || (isUnderHeader && isLoneSurname(text)),
   },
   开户行: { type: 'org_name', isValue: (text) => BANK.test(text) },
-  房号: { type: 'address', isValue: isRoomNumber },
-  微信号: { type: 'wechat_id', isValue: (text) => QQ_NUMBER.test(text) || LOGIN.test(text) },
-  统一社会信用代码: { type: 'uscc', isValue: (text) => TAX_NUMBER.test(text) },
 };
+
+/** What the header alone decides. */
+function provenType(span: RecognitionSpan, text = span.value.trim()): string | undefined {
+  const { field = '' } = span;
+  if (AS_IN_TEXTS.has(field)) return typeInField(field as Field, text);
+  const form = FORMS_IN_CELLS[field];
+  return form?.isValue(text, span) ? form.type : undefined;
+}
 
 /** The check character of GB 32100-2015: the weights are the powers of three. */
 export function isValidUsccCheckCode(text: string): boolean {
@@ -126,9 +124,8 @@ export function numberWithExponent(span: RecognitionSpan): PIIMatch[] {
   if (field === '金额' || !EXPONENT.test(value)) return [];
   const digits = withAllDigits(value.trim());
   if (digits === value.trim()) return [];
-  const proven = PROVEN_BY_FIELD[field];
   const type =
-    (proven?.isValue(digits, span) && proven.type) ||
+    provenType(span, digits) ||
     (MOBILE.test(digits) && 'phone') ||
     (IDENTITY_NUMBER.test(digits) && 'id_card');
   if (!type) return [];
@@ -136,7 +133,7 @@ export function numberWithExponent(span: RecognitionSpan): PIIMatch[] {
   return [asFieldEvidence(match)];
 }
 
-export const isIdentityField = (field = ''): boolean => PROVEN_BY_FIELD[field]?.type === 'id_card';
+export const isIdentityField = (field = ''): boolean => FORMS_IN_CELLS[field]?.type === 'id_card';
 
 /** What is proven in a part of a cell. */
 function partsProven({ field, value, start, target }: RecognitionSpan): PIIMatch[] {
@@ -164,7 +161,7 @@ function localPhonesBeside(value: string, field: string | undefined): RegExpExec
   return parts.filter(
     ([part], index) =>
       LOCAL_PHONE.test(part) &&
-      !DATE.test(part) &&
+      !isDate(part) &&
       (field === '联系电话' ? parts.length > 1 : value.includes('/') && isBesideMobile(index)),
   );
 }
@@ -181,18 +178,11 @@ export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
   const accounts = chunk.spans
     .filter(({ field, value }) => field === '银行账号' || value.search(LABELLED_ACCOUNT) >= 0)
     .flatMap((span) => findLabelledBankAccounts(chunk, span));
-  const identities = chunk.spans
-    .filter((span) => PROVEN_BY_FIELD[span.field ?? '']?.isValue(span.value, span))
-    .map(
-      ({ field = '', value, start, end }): PIIMatch => ({
-        type: PROVEN_BY_FIELD[field].type,
-        original: value,
-        masked: '',
-        position: { start, end },
-        confidence: 1,
-        meta: {},
-      }),
-    );
+  const identities = chunk.spans.flatMap((span): PIIMatch[] => {
+    const { value: original, start, end } = span;
+    const type = provenType(span);
+    return type ? [{ type, original, masked: '', position: { start, end }, confidence: 1, meta: {} }] : [];
+  });
   const exponents = chunk.spans.flatMap(numberWithExponent);
   return [
     ...codes.map(asFieldEvidence),

@@ -18,8 +18,10 @@ const SHORTEST_REGISTERED = 7;
 /** 青柚1箱, which heads a column of an order list */
 const PORTION = /\d\s?(?:[箱盒包袋瓶罐颗斤磅克]|kg|ml)/i;
 export const isPortion = (text: string): boolean => PORTION.test(text);
-/** 青禾水果店, but not 便利店 */
-const SHOP = /..(?:[店馆铺厂社]|超市|商[行场城]|餐厅|食堂|工作室)$/;
+/** They make a name of what stands before them, wherever it stands. */
+export const SHOP_KINDS = '门店|分店|便利店|专卖店|专营店|旗舰店|超市|餐厅|饭店|面馆|酒楼|药店|药房';
+/** 青禾水果店, but not 便利店: enough for what the engine has taken for a firm */
+const SHOP = new RegExp(`..(?:${SHOP_KINDS}|[店馆铺厂社]|商[行场城]|食堂|工作室)$`);
 export const isShopName = (text: string): boolean => SHOP.test(text) && !isDictionaryWord(text);
 
 export function goodsColumns({ headers }: SheetRegion): ReadonlySet<number> {

@@ -3,14 +3,14 @@
 import { wordsOf } from '#main/entities/dictionary.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { CITY_NAMES, PROVINCE_NAMES } from '#shared/entities/region-names.ts';
+import { SHOP_KINDS } from './goods-columns.ts';
 import { GOODS, NOTHING } from './header-fields.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
 /** 广兴花园二期 */
 const RESIDENCE =
   /^\s*(\p{Script=Han}{2,10}?)(?:花园|家园|小区|公寓|大厦|山庄|新村|豪庭|华庭|雅苑|[苑邸])(?=\s*(?:$|[（(\d一二三四五六七八九十]))/u;
-const SHOP =
-  /^\s*(\p{Script=Han}{2,12}?)(?:门店|分店|便利店|专卖店|专营店|旗舰店|超市|餐厅|饭店|面馆|酒楼|药店|药房)(?:\d{1,3}号店?)?\s*$/u;
+const SHOP = new RegExp(`^\\s*(\\p{Script=Han}{2,12}?)(?:${SHOP_KINDS})(?:\\d{1,3}号店?)?\\s*$`, 'u');
 const REGIONS = [...PROVINCE_NAMES, ...CITY_NAMES];
 /** 三楼餐厅, 各大超市, 线下门店 */
 const GENERAL = /^(?:[一二三四五六七八九十各每某本该自]|第.方|线[上下])/;

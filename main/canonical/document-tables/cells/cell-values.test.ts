@@ -28,7 +28,9 @@ test.each([
 });
 
 test('some words only head tables', () => {
-  expect(isTableHeaderWord('name_cn', '股 东：')).toBe(true);
+  for (const word of ['股 东：', '联系电话', '房东'])
+    expect(isTableHeaderWord('name_cn', word), word).toBe(true);
+  for (const name of ['小方', '谷立人']) expect(isTableHeaderWord('name_cn', name), name).toBe(false);
   expect(isTableHeaderWord('org_name', '股东')).toBe(false);
   expect(isTableHeaderWord('phone', ' ')).toBe(true);
 });

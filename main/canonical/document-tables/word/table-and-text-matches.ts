@@ -11,7 +11,7 @@ import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.t
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { isTableHeaderWord, TABLE_ORG_HEADER_WORDS, TABLE_PERSON_HEADER_WORDS } from '../table-labels.ts';
+import { isTableHeaderWord, TABLE_ORG_HEADER_WORDS } from '../table-labels.ts';
 
 const positionOf = ({ position }: PIIMatch): TextSpan => position;
 
@@ -185,7 +185,7 @@ export function filterMatchesAgainstTableMatches(
       case 'contract_amount':
         return overlapping(type, match).length === 0;
       case 'name_cn':
-        return !TABLE_PERSON_HEADER_WORDS.has(text);
+        return !isTableHeaderWord(type, text);
       case 'org_name': {
         const isTail = overlapping(type, match).some(
           (other) => other.original !== original && original.endsWith(other.original),
