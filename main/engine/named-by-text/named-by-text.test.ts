@@ -214,7 +214,10 @@ test.each([
 
 test.each([
   ['任远2030011999、', ['任远', '2030011999']],
+  ['任远（2030011999）、', ['任远', '2030011999']],
   // A date and a sum
+  ['任远（20230507）', ['任远']],
+  ['任远（12000000元）', ['任远']],
   ['任远20230507到场', ['任远']],
   ['任远12000000元', ['任远']],
 ])('the number of a student or an employee right behind a name is hidden with it: %s', (text, expected) => {

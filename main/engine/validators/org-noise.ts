@@ -32,7 +32,7 @@ export function isProgram(word: string): boolean {
 
 const NOISE_ENDINGS = words(`
   准备期末余 减值损失 减值准备 坏账准备 累计折旧 递延所得税 应付职工薪酬 未分配利润
-  垫资款 管理系统 操作系统 支付系统 结算系统 交易系统 信息平台
+  垫资款 支出 管理系统 操作系统 支付系统 结算系统 交易系统 信息平台
   公示系统 公开网 资讯网 信息网 查询网 信用中国
   股东 实际控制人 一致行动人 最终受益人 党员 团员
 `);
@@ -43,6 +43,9 @@ const SHORT_ORG_ENDINGS = words('公司 银行 法院 集团 中心');
 // 深圳市, 已将砂石
 const BARE_REGION = /^[\u4e00-\u9fa5]{2,3}[省市县区]$/;
 const SENTENCE_START = /^(?:已|将|未|并|且|故|遂|仍|均|那?[我你他她])[\u4e00-\u9fa5]{1,5}$/;
+
+/** 事假（青禾）0.5天, of which the model takes in the bracket; but 云帆度假 */
+const LEAVE = /^[\u4e00-\u9fa5]{1,3}(?<!度)假[（(]?$/;
 
 const PERIOD = /^\d{4}年(?:度|第[一二三四]季度|\d{1,2}月|\d{1,2}-\d{1,2}月?)$/; // 2023年第一季度
 const YEARS = /^\d{4}(?:-\d{4})?年?$/; // 2022-2023
@@ -74,6 +77,7 @@ export function isOrgNameNoise(text: string): boolean {
     (YEARS.test(text) && text.length <= 9) ||
     ORG_NOISE_TEXTS.has(text) ||
     BARE_REGION.test(text) ||
+    LEAVE.test(text) ||
     (SENTENCE_START.test(text) && !endsWithAny(text, SHORT_ORG_ENDINGS)) ||
     endsWithAny(text, NOISE_ENDINGS) ||
     text.startsWith('理合伙企业') ||

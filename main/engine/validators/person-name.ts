@@ -73,6 +73,9 @@ const NUMBER = /^[一二两三四五六七八九十][十百千万]/; // 四百�
 const OTHER_PRONOUN = /^(?:那[里些个么时边]|这[里些个么时边]|今天|明天|昨天)/; // 那里拿走
 const SECTOR_WITH_REST = /^(?:金融|科技|信息|数据|资产|资本|证券|保险|信托|互联网|电子商务)[\u4e00-\u9fa5]$/; // 金融部
 
+/** 路费, 车费: surnames begin them, but 老费 is somebody. */
+const EXPENSE = /^[^老小阿]费$/;
+
 /** Words for roles, forms of address and products that the model reports as people. */
 export const NAME_NOISE: ReadonlySet<string> = new Set(
   words(`
@@ -135,8 +138,8 @@ export function maskNameAfterFirst(name: string): string {
 
 export function isPersonNameNoise(text: string): boolean {
   const name = text.trim();
-  if (NAME_NOISE.has(name) || SECTOR_WITH_REST.test(name) || OTHER_PRONOUN.test(name) || NUMBER.test(name))
-    return true;
+  if (NAME_NOISE.has(name) || EXPENSE.test(name) || SECTOR_WITH_REST.test(name)) return true;
+  if (OTHER_PRONOUN.test(name) || NUMBER.test(name)) return true;
   return /^[\x20-\x7e]*$/.test(name) && /[a-z]/i.test(name);
 }
 

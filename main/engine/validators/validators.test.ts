@@ -31,7 +31,11 @@ test('name masks keep the first character, unless it is the whole name', () => {
 });
 
 test.each([
-  [isPersonNameNoise, ['金融部', '经办', '微信', 'John Smith'], ['金融张三', '王经办', '张三']],
+  [
+    isPersonNameNoise,
+    ['金融部', '经办', '微信', 'John Smith', '路费'],
+    ['金融张三', '王经办', '张三', '老费'],
+  ],
   [
     isOrgNameNoise,
     [
@@ -44,8 +48,17 @@ test.each([
       '中国',
       '乙方',
       '中共党员',
+      '事假（',
+      '二姐支出',
     ],
-    ['ABC Holdings', 'Acme Trading Co., Ltd.', '某某有限公司', '华为公司', '上海市第一中级人民法院'],
+    [
+      '云帆度假',
+      'ABC Holdings',
+      'Acme Trading Co., Ltd.',
+      '某某有限公司',
+      '华为公司',
+      '上海市第一中级人民法院',
+    ],
   ],
   [
     isAddressNoise,

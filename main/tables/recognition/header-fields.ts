@@ -120,7 +120,7 @@ const ANY_FIELD_RULE = new RegExp(FIELD_RULES.map(([{ source }]) => source).join
 
 export function classifyHeaderField(text: string): string | undefined {
   const header = headerOf(text);
-  return header ? fieldUnder(header) : undefined;
+  return header && !isCountedTotal(text) ? fieldUnder(header) : undefined;
 }
 
 /**
@@ -129,12 +129,19 @@ export function classifyHeaderField(text: string): string | undefined {
  */
 export const NOTHING = '无';
 export const GOODS = '商品';
+/** The field of the short names of listed firms. */
+export const SHARE_NAME = '证券简称';
+const LISTED_FIRM = /^(?:证券|股票)(?:名称|简称)$/;
 export const isSilent = (field: string | undefined): boolean => field === NOTHING || field === GOODS;
 
 /** 送货号, 重量（kg）: no money, whatever the numbers under it add up to. */
 const COUNT_HEADER =
-  /(?:号码?|[数重]量|[毛净皮]重|[件箱票页份个套]数|[面体容]积|尺寸)(?:[（(][^（）()]*[）)])?$/;
-export const isCountHeader = (header = ''): boolean => COUNT_HEADER.test(header.replace(/\s/g, ''));
+  /(?:号码?|[数重]量|[毛净皮]重|[件箱票页份个套人次天]数|[面体容]积|尺寸)(?:[（(][^（）()]*[）)])?$/;
+/** 异常合计(次), 加班合计（小时）; but 单价（件） is a sum. */
+const COUNTED_TOTAL = /[合总小共]\s?计\s?[（(](?:人?次|[人天日个件]|小时|分钟?)[）)]\s*$/;
+const isCountedTotal = (text: string): boolean => COUNTED_TOTAL.test(text);
+export const isCountHeader = (header = ''): boolean =>
+  COUNT_HEADER.test(header.replace(/\s/g, '')) || isCountedTotal(header);
 
 /** 布控号, 设备识别码: a number that no list knows. */
 const NUMBER_HEADER = /^[\p{Script=Han}A-Z]{1,12}(?:号码?|编码|代码|识别码|ID|IMEI)$/iu;
@@ -146,6 +153,8 @@ const NUMBER_HEADER = /^[\p{Script=Han}A-Z]{1,12}(?:号码?|编码|代码|识别
 export function fieldOfColumn(text: string): string | undefined {
   const header = headerOf(text);
   if (!header) return undefined;
+  if (LISTED_FIRM.test(header)) return SHARE_NAME;
+  if (isCountedTotal(text)) return NOTHING;
   const label = fieldUnder(header);
   const field = fieldNamed(header.replace(TRAILING_COUNT, ''));
   if (field === '产品名称' && (!label || header === '产品')) return GOODS;

@@ -704,6 +704,95 @@ test.each([
   expect(entities.map(({ cellRef, text }) => `${cellRef} ${text}`)).toEqual(found);
 });
 
+test.each([
+  {
+    name: 'log-ins are masked where their column holds nothing else',
+    rows: [
+      ['姓名', '账号', '开户行', '账户'],
+      ['甲', 'LiuYunZhou', '乙', 'Alipay'],
+      ['甲', 'HeQing_1', '乙', 'Alipay'],
+      ['甲', 'LinYiFan', '乙', 'Alipay'],
+      ['甲', '--', '乙', 'Visa'],
+    ],
+    found: ['B2 LiuYunZhou', 'B3 HeQing_1', 'B4 LinYiFan'],
+  },
+  {
+    name: 'a short code is masked beside longer ones that are written like it',
+    rows: [
+      ['店铺代码', '姓名', '手机'],
+      ...['15K003', '5K003', '16K002', '17K002', '8.5'].map((code) => [code, '甲', '乙']),
+    ],
+    seen: { '15K003': 'cert_no', '16K002': 'cert_no', '17K002': 'cert_no' },
+    found: ['A2 15K003', 'A3 5K003', 'A4 16K002', 'A5 17K002'],
+  },
+  {
+    name: 'the codes of shares show the names of firms, but funds are nobody',
+    rows: [
+      ['代码', '名称', '数量', '证券代码', '证券简称'],
+      ['600123.SH', '青禾股份', '1', '600124', '云帆三维'],
+      ['110101', '东城', '1', '510124', '沪深ETF'],
+    ],
+    found: ['A2 600123.SH', 'B2 青禾股份', 'D2 600124', 'E2 云帆三维'],
+  },
+  {
+    name: 'an address goes on behind the number of the house, unless somebody stands there',
+    rows: [
+      ['收货人', '地址'],
+      ['甲', '苕溪西路218号翠湖人家'],
+      ['乙', '鸣凰路77号王建国'],
+      ['丙', '鸣凰路77号 电话没打通'],
+    ],
+    seen: { 苕溪西路218号: 'address', 鸣凰路77号: 'address', 王建国: 'name_cn' },
+    found: ['B2 苕溪西路218号翠湖人家', 'B3 鸣凰路77号', 'B3 王建国', 'B4 鸣凰路77号'],
+  },
+  {
+    name: 'provinces are no people, but somebody may be called like one',
+    rows: [
+      ['片区', '负责人', '联系人'],
+      ['甲', '江西', '宁夏'],
+      ['乙', '广东', '王建国'],
+    ],
+    seen: { 江西: 'name_cn', 广东: 'name_cn', 宁夏: 'name_cn', 王建国: 'name_cn' },
+    found: ['C2 宁夏', 'C3 王建国'],
+  },
+  {
+    name: 'the number of an order is no bank card, though its check digit fits',
+    rows: [
+      ['订单号', '交易号', '备注', '姓名', '手机'],
+      ['408315926471', '6222021234567890128', '408315926583', '甲', '乙'],
+    ],
+    seen: { 408315926471: 'bank_card', '6222021234567890128': 'bank_card', 408315926583: 'bank_card' },
+    found: ['B2 6222021234567890128', 'C2 408315926583'],
+  },
+  {
+    name: 'goods in a colour are no firm',
+    rows: [['云逸玫瑰金，16A'], ['悦尚玫瑰金'], ['青禾白金'], ['云帆玫瑰金融']],
+    seen: { 云逸玫瑰: 'org_name', 悦尚玫瑰金: 'org_name', 青禾白金: 'org_name', 云帆玫瑰: 'org_name' },
+    found: ['A3 青禾白金', 'A4 云帆玫瑰'],
+  },
+  {
+    name: 'how often something has happened is no sum',
+    rows: [
+      ['姓名', '异常合计(次)', '缺卡次数(次)', '扣款合计(元)'],
+      ['甲', '34', '34', '120'],
+      ['乙', '28', '28', '150'],
+      ['丙', '16', '16', '180'],
+    ],
+    found: ['D2 120', 'D3 150', 'D4 180'],
+  },
+])('$name', async ({ rows, seen = {}, found }) => {
+  const types = [...TYPES, 'address', 'wechat_id', 'cert_no', 'contract_amount'];
+  const entities = await detectExcelEntities(bookOf(rows), types, async (text) => ({
+    matches: Object.entries(seen).flatMap(([name, type]) =>
+      [...text.matchAll(new RegExp(name, 'g'))].map(({ index }) => ({
+        ...matchIn(text, name, type),
+        position: { start: index, end: index + name.length },
+      })),
+    ),
+  }));
+  expect(entities.map(({ cellRef, text }) => `${cellRef} ${text}`)).toEqual(found);
+});
+
 test('the name of a client is masked in that of its product too', async () => {
   const book = bookOf([
     ['客户名称', '产品名称', '日期'],

@@ -11,13 +11,17 @@ import { isOneOf } from '#shared/unknown-values.ts';
 import { CORRECTION_SOURCE, RULE_SET_SOURCE } from '#shared/user-rules/forced-finding.ts';
 import { recognitionLimit } from '../table-limits.ts';
 import { AccountTails } from './account-tails.ts';
+import { withAddressEnds } from './address-ends.ts';
+import { ColumnCodes } from './column-codes.ts';
 import { ColumnCover } from './column-cover.ts';
 import { ColumnSums } from './column-sums.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
 import { withoutImpossible } from './impossible-findings.ts';
 import { withoutVerbs } from './journal-verbs.ts';
+import { listedSharesIn } from './listed-shares.ts';
 import { memberNumbersBeside } from './member-numbers.ts';
+import { withoutMisread } from './misread-cells.ts';
 import { namedPlaceIn } from './named-places.ts';
 import { shortFormsInRows } from './names-in-row.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
@@ -38,6 +42,7 @@ export class RunFindings {
   readonly #names = new RepeatedNames();
   readonly #columns = new ColumnCover();
   readonly #sums = new ColumnSums();
+  readonly #codes = new ColumnCodes();
   readonly #shortNames = new ShortNames();
   readonly #organisations = new OrganisationIndex();
   readonly #ids = new Map<string, string>();
@@ -57,7 +62,10 @@ export class RunFindings {
   settle(chunk: RecognitionChunk, found: readonly PIIMatch[]): PIIMatch[] {
     const reconciled = reconcileChunkMatches(
       chunk,
-      [...withoutImpossible(chunk, withoutVerbs(chunk, found)), ...collectTableFieldEvidence(chunk)],
+      [
+        ...withoutMisread(chunk, withoutImpossible(chunk, withoutVerbs(chunk, found))),
+        ...collectTableFieldEvidence(chunk),
+      ],
       this.#types,
     );
     this.memo.learn(chunk, reconciled);
@@ -93,11 +101,14 @@ export class RunFindings {
       ...this.#shortNames.placesIn(chunk, completed),
       ...memberNumbersBeside(chunk, completed),
       ...chunk.spans.flatMap(namedPlaceIn),
+      ...listedSharesIn(chunk),
+      ...this.#codes.missedIn(chunk, completed),
     ];
     const entities = new Map<string, TableEntity>();
     let masked = 0;
     // A part of a name that was found elsewhere, 餐饮 or 圆通, may be a plain word here.
-    const all = withoutImpossible(chunk, [...completed, ...codes, ...names, ...missed]);
+    const possible = withoutImpossible(chunk, [...completed, ...names, ...missed]);
+    const all = [...codes, ...withAddressEnds(chunk, withoutMisread(chunk, possible))];
     for (const { type, original: text, position } of this.#underUserRules(chunk, [...all, ...sure])) {
       const selected = position.end > masked;
       masked = Math.max(masked, position.end);

@@ -1,0 +1,89 @@
+// LiuYunZhou under 账号 and 5K003 under 店铺代码 look like nothing alone. What else stands in their column tells.
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+
+/** So many different values show what a column holds. */
+const SAMPLE = 500;
+const FEWEST = 3;
+/** LiuYunZhou_1 */
+const LOGIN = /^\s*[A-Za-z][\w.-]{2,31}\s*$/;
+const LOGIN_FIELDS: readonly (string | undefined)[] = ['银行账号', '微信号'];
+/** A column of accounts may hold a few numbers of members among its log-ins, but no cards. */
+const SHARE_OF_LOGINS = 0.9;
+const CODE_FIELD = '证照编号';
+
+/** 15K003 and 5K003 are written alike, 2024-03-05 is not. */
+const formOf = (code: string) => code.trim().replace(/\d+/g, '0');
+
+interface Column {
+  seen: Set<string>;
+  /** Alipay and ICBC say again and again where the money went, a log-in is that of one person. */
+  logins: Set<string>;
+  loginCells: number;
+  masked: Set<string>;
+  readable: Set<string>;
+  forms: Set<string>;
+}
+
+export class ColumnCodes {
+  readonly #columns = new Map<string, Column>();
+
+  /** What the findings leave readable, as far as the chunks until here show. */
+  missedIn({ sheetId, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+    const types = new Map(findings.map(({ type, position }) => [spanAround(spans, position), type]));
+    const cells = spans.filter(mayBeCode).map((span) => {
+      const key = `${sheetId}:${span.cellRef.replace(/\d+$/, '')}`;
+      const column = this.#columns.get(key) ?? newColumn();
+      this.#columns.set(key, column);
+      if (column.seen.size < SAMPLE) learn(column, span, types.get(span));
+      return { span, column };
+    });
+    return cells.flatMap(({ span, column }) => {
+      const type = types.has(span) ? undefined : typeIn(column, span);
+      const { value, start, end } = span;
+      return type
+        ? [{ type, original: value, masked: '', position: { start, end }, confidence: 1, meta: {} }]
+        : [];
+    });
+  }
+}
+
+const newColumn = (): Column => ({
+  seen: new Set(),
+  logins: new Set(),
+  loginCells: 0,
+  masked: new Set(),
+  readable: new Set(),
+  forms: new Set(),
+});
+
+const mayBeCode = ({ target, field, isUnderHeader, value }: RecognitionSpan): boolean =>
+  isUnderHeader &&
+  target === 'value' &&
+  (field === CODE_FIELD || LOGIN_FIELDS.includes(field)) &&
+  /[\p{L}\p{N}]/u.test(value);
+
+function learn(column: Column, { cellRef, value }: RecognitionSpan, type: string | undefined): void {
+  if (type === 'cert_no') {
+    column.masked.add(value);
+    column.forms.add(formOf(value));
+  } else column.readable.add(value);
+  // The run comes by twice.
+  if (column.seen.has(cellRef)) return;
+  column.seen.add(cellRef);
+  if (!LOGIN.test(value)) return;
+  column.logins.add(value);
+  column.loginCells += 1;
+}
+
+function typeIn(column: Column, { field, value }: RecognitionSpan): string | undefined {
+  const { seen, logins, loginCells, masked, readable, forms } = column;
+  if (field === CODE_FIELD) {
+    const areMasked = masked.size >= FEWEST && masked.size >= readable.size;
+    return areMasked && forms.has(formOf(value)) ? 'cert_no' : undefined;
+  }
+  const areLogins =
+    logins.size >= FEWEST && loginCells >= SHARE_OF_LOGINS * seen.size && 2 * logins.size > loginCells;
+  return areLogins && LOGIN.test(value) ? 'wechat_id' : undefined;
+}

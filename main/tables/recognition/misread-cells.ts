@@ -1,0 +1,62 @@
+// The engine reads a cell alone. Its column shows that 江西 is no person and the number of an order no bank card, and 云逸玫瑰金
+// is a series of goods in one of its colours.
+
+import { wordsOf } from '#main/entities/dictionary.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { PROVINCE_NAMES } from '#shared/entities/region-names.ts';
+import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
+import { NOTHING } from './header-fields.ts';
+import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+
+const PROVINCES: ReadonlySet<string> = new Set(PROVINCE_NAMES);
+/** 北方, 华东 */
+const DIRECTION = /^(?:[东南西北]方|[东西][南北]|华[东南西北中])$/;
+const isRegion = (text: string) => PROVINCES.has(text) || DIRECTION.test(text);
+/** Somebody may be called 江苏 or 宁夏, but hardly two in one column. */
+const FEWEST_REGIONS = 2;
+/** As Chinese banks begin them, today and before; the check digit alone fits every tenth number by chance. */
+const BANK_CARD = /^(?:62\d{14,17}|(?:4033|4367|4563|6013|9558|9559)\d{15})$/;
+const HAN = /\p{Script=Han}/u;
+
+/** Of 云逸玫瑰金 the model may leave out the last character. */
+const IN_COLOUR = /^\p{Script=Han}{3,7}[金银灰白黑红蓝绿](?!\p{Script=Han})/u;
+
+/** Colours are called after things: 玫瑰金, 星空灰. But 白金 is a word of its own. */
+function isInColour(text: string, { start, end }: PIIMatch['position']): boolean {
+  const found = IN_COLOUR.exec(text.slice(start, end + 2))?.[0] ?? '';
+  if (found.length < end - start) return false;
+  const [thing, colour] = wordsOf(found).slice(-2);
+  return thing?.word.length > 1 && colour?.word.length === 1;
+}
+
+const columnOf = ({ cellRef }: RecognitionSpan) => cellRef.replace(/\d+$/, '');
+
+export function withoutMisread({ text, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+  const regions = new Map<string, Set<string>>();
+  for (const span of spans) {
+    const value = span.value.trim();
+    if (!isRegion(value)) continue;
+    const column = columnOf(span);
+    regions.set(column, (regions.get(column) ?? new Set<string>()).add(value));
+  }
+  const isOrderNumber = ({ original, meta }: PIIMatch, { isUnderHeader, field, value }: RecognitionSpan) =>
+    isUnderHeader &&
+    field === NOTHING &&
+    !HAN.test(value) &&
+    !meta?.occurrenceCompletion &&
+    !BANK_CARD.test(original.replace(/[\s-]/g, ''));
+  const isPlace = (name: string, span: RecognitionSpan) =>
+    isRegion(name) &&
+    (!matchSurname(name, 'full') || (regions.get(columnOf(span))?.size ?? 0) >= FEWEST_REGIONS);
+  const isMisread = (match: PIIMatch, span: RecognitionSpan): boolean => {
+    if (match.type === 'bank_card') return isOrderNumber(match, span);
+    if (match.type === 'org_name') return isInColour(text, match.position);
+    return match.type === 'name_cn' && isPlace(match.original.trim(), span);
+  };
+  return findings.filter((match) => {
+    const span = match.position && spanAround(spans, match.position);
+    return !span || isWantedByUser(match) || !isMisread(match, span);
+  });
+}
