@@ -20,6 +20,8 @@ export interface XmlDocument {
   root: XmlElement;
   /** Processing instructions before the root; some Office parts are recognised by them. */
   instructions: string;
+  /** Those of all elements that the file had when it was read. */
+  tags: ReadonlySet<string>;
 }
 
 /** Each namespace in the form of today's files and in that of the strict format. */
@@ -41,6 +43,8 @@ const USUAL_PREFIX: Record<string, string> = {
 interface Scope {
   prefixes: Record<string, string>;
   tags: Map<string, string>;
+  /** All tags of the document so far. */
+  seen: Set<string>;
 }
 
 function tagOf(name: string, scope: Scope): string {
@@ -50,6 +54,7 @@ function tagOf(name: string, scope: Scope): string {
     const usual = USUAL_PREFIX[scope.prefixes[name.slice(0, Math.max(0, colon))] ?? ''];
     tag = usual ? `${usual}:${name.slice(colon + 1)}` : name.slice(colon + 1);
     scope.tags.set(name, tag);
+    scope.seen.add(tag);
   }
   return tag;
 }
@@ -61,7 +66,7 @@ function scopeWithin(scope: Scope, attributes: Record<string, string>): Scope {
     prefixes ??= { ...scope.prefixes };
     prefixes[name === 'xmlns' ? '' : name.slice('xmlns:'.length)] = attributes[name];
   }
-  return prefixes ? { prefixes, tags: new Map() } : scope;
+  return prefixes ? { prefixes, tags: new Map(), seen: scope.seen } : scope;
 }
 
 export interface XmlTreeOptions extends XmlOptions {
@@ -80,13 +85,14 @@ export function parseXml(xml: string, options: XmlTreeOptions = {}): XmlDocument
 export function treeListener({ closed }: Pick<XmlTreeOptions, 'closed'> = {}): Required<XmlListener> & {
   document(): XmlDocument;
 } {
-  const scopes: Scope[] = [{ prefixes: {}, tags: new Map() }];
+  const seen = new Set<string>();
+  const scopes: Scope[] = [{ prefixes: {}, tags: new Map(), seen }];
   let root: XmlElement | undefined;
   let current: XmlElement | null = null;
   let instructions = '';
   return {
     // The reader has refused a file without a root.
-    document: () => ({ root: root as XmlElement, instructions }),
+    document: () => ({ root: root as XmlElement, instructions, tags: seen }),
     instruction(target, body) {
       if (!root) instructions += `<?${target} ${body}?>`;
     },
@@ -131,7 +137,7 @@ const ATTRIBUTE_ESCAPES: Record<string, string> = {
   '\t': '&#9;',
 };
 
-export function serializeXml({ root, instructions }: XmlDocument): Buffer {
+export function serializeXml({ root, instructions }: Pick<XmlDocument, 'root' | 'instructions'>): Buffer {
   let out = `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${instructions}`;
   const write = (element: XmlElement): void => {
     out += `<${element.name}`;
@@ -187,6 +193,20 @@ export function childNamed(parent: XmlElement | undefined, name: string): XmlEle
 export function visitElements(element: XmlElement, visit: (element: XmlElement) => void): void {
   visit(element);
   for (const child of element.children) if (typeof child !== 'string') visitElements(child, visit);
+}
+
+/**
+ * The elements with a tag that passes, in document order. Most documents have none of the rare ones, and then nothing is
+ * searched. Not for tags that are new to the document.
+ */
+export function elementsTagged({ root, tags }: XmlDocument, isMeant: (tag: string) => boolean): XmlElement[] {
+  const meant = new Set([...tags].filter(isMeant));
+  const found: XmlElement[] = [];
+  if (meant.size > 0)
+    visitElements(root, (element) => {
+      if (meant.has(element.tag)) found.push(element);
+    });
+  return found;
 }
 
 /** Puts the given nodes (none: it is removed) in the place of an element. */

@@ -5,16 +5,38 @@ import { groupBy } from '#shared/group-by.ts';
 import { excelAddress } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { analyzeExcelSheetStructure } from '../recognition/sheet-structure.ts';
+import { analyzeExcelSheetStructure, hasLabel } from '../recognition/sheet-structure.ts';
 import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
+import type { StoredCell } from '../table-source.ts';
 
 const rowsOf = (cells: readonly SheetCell[]) =>
   [...new Set(cells.map(({ row }) => row))].sort((a, b) => a - b);
+
+const [UNKNOWN, LABEL, VALUE] = [0, 1, 2];
+
+/** A list names the same clients and places all over, and to read each as a label takes longer than to find its text. */
+class SharedLabels {
+  /** By shared string, of which there may be millions. */
+  #answers = new Uint8Array(1024);
+
+  readonly has = (cell: StoredCell): boolean => {
+    const { sharedIndex } = cell;
+    if (sharedIndex === undefined) return hasLabel(cell);
+    if (sharedIndex >= this.#answers.length) {
+      const answers = new Uint8Array(2 * sharedIndex);
+      answers.set(this.#answers);
+      this.#answers = answers;
+    }
+    if (this.#answers[sharedIndex] === UNKNOWN) this.#answers[sharedIndex] = hasLabel(cell) ? LABEL : VALUE;
+    return this.#answers[sharedIndex] === LABEL;
+  };
+}
 
 export class BlockStructure {
   readonly regions: SheetRegion[] = [];
   readonly #sheetId: string;
   readonly #mergesByRow: Map<number, CellRange[]>;
+  readonly #labels = new SharedLabels();
   #carried: SheetCell[] = [];
   #lastRow = -2;
   /** The first of the rows that reach the last one without a gap. */
@@ -68,7 +90,11 @@ export class BlockStructure {
         .map((merge) => ({ ...merge, r1: moved(merge.r1), r2: moved(merge.r1) + merge.r2 - merge.r1 }))
         .concat(this.#mergesByRow.size > 0 ? rowsOf(cells).flatMap(mergesOn) : []),
     };
-    return analyzeExcelSheetStructure(sheet, { knownHeaders: carriedRows.map(moved), began: this.#began });
+    return analyzeExcelSheetStructure(sheet, {
+      knownHeaders: carriedRows.map(moved),
+      began: this.#began,
+      isLabel: this.#labels.has,
+    });
   }
 
   #enter(region: SheetRegion, hasOwnHeader: boolean): void {

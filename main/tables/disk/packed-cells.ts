@@ -30,7 +30,7 @@ export function packCells(cells: readonly StoredCell[]): PackedCells {
   const numbers = new Int32Array(NUMBERS * cells.length);
   const places = cells[0].sourceStart === undefined ? undefined : new Float64Array(2 * cells.length);
   const rare: PackedCells['rare'] = [];
-  const texts: string[] = [];
+  let texts = '';
   let at = 0;
   let lastRow = 0;
   for (const [index, cell] of cells.entries()) {
@@ -46,14 +46,14 @@ export function packCells(cells: readonly StoredCell[]): PackedCells {
       places[2 * index] = cell.sourceStart ?? 0;
       places[2 * index + 1] = cell.sourceEnd ?? 0;
     }
-    texts.push(ref, text);
-    if (display !== text) texts.push(display);
+    texts += ref + text;
+    if (display !== text) texts += display;
     lastRow = row;
     const { richXml, formula, formulaKind, formulaGroup, formulaRange } = cell;
     if (formula !== undefined || richXml)
       rare.push([index, richXml, formula, formulaKind, formulaGroup, formulaRange]);
   }
-  return { kinds, numbers, places, texts: texts.join(''), rare };
+  return { kinds, numbers, places, texts, rare };
 }
 
 export function unpackCells({ kinds, numbers, places, texts, rare }: PackedCells): StoredCell[] {

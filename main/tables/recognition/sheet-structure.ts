@@ -3,7 +3,7 @@ import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
-import { groupBy } from '#shared/group-by.ts';
+import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import { classifyHeaderField, commonWordKind, fieldOfColumn, namesUnder } from './header-fields.ts';
@@ -35,22 +35,22 @@ function mergeIndex(merges: readonly CellRange[]): MergesAt {
   return ({ row, col }) => (merges.length > 0 && byCorner.get(`${row}:${col}`)) || [];
 }
 
-const hasLabel = ({ text }: SheetCell) => classifyHeaderField(text) !== undefined;
+export const hasLabel = ({ text }: SheetCell): boolean => classifyHeaderField(text) !== undefined;
 
 /** Once its place has shown that it may head a column. */
 export const isColumnWord = ({ text }: SheetCell): boolean =>
   GENERIC_HEADER.test(text.trim()) || fieldOfColumn(text) !== undefined;
 
 /** `cells` are those of one row that are not blank. */
-function isHeaderRow(cells: readonly SheetCell[], mergesAt: MergesAt): boolean {
-  if (cells.length === 1) return mergesAt(cells[0]).some(({ c1, c2 }) => c2 > c1) && hasLabel(cells[0]);
+function isHeaderRow(cells: readonly SheetCell[], mergesAt: MergesAt, isLabel = hasLabel): boolean {
+  if (cells.length === 1) return mergesAt(cells[0]).some(({ c1, c2 }) => c2 > c1) && isLabel(cells[0]);
   if (cells.some(({ formula, text }) => formula !== undefined || NUMBER.test(text))) return false;
   const generic = cells.filter(({ text }) => GENERIC_HEADER.test(text.trim()));
   const labels: SheetCell[] = [];
   for (const [index, cell] of cells.entries()) {
     // Nearly every row is one of data, and to read each of its cells as a label would take most of an opening.
     if (generic.length + labels.length + cells.length - index < HEADER_WORDS) return false;
-    if (hasLabel(cell)) labels.push(cell);
+    if (isLabel(cell)) labels.push(cell);
   }
   // Of the words that are values as well, several of a kind prove no more than one.
   const common = labels.flatMap(({ text }) => commonWordKind(text) ?? []);
@@ -171,11 +171,13 @@ interface RowsBefore {
   began?: number;
   /** The table above an empty row with which these go on. */
   continued?: SheetRegion;
+  /** `hasLabel`, of whoever knows its answer for texts that come again. */
+  isLabel?: typeof hasLabel;
 }
 
 export function analyzeExcelSheetStructure(
   sheet: AnalysedSheet,
-  { knownHeaders, began }: RowsBefore = { knownHeaders: [] },
+  { knownHeaders, began, isLabel }: RowsBefore = { knownHeaders: [] },
 ): SheetRegion[] {
   const mergesAt = mergeIndex(sheet.merges);
   const filled = sheet.cells.filter(({ text }) => text.trim());
@@ -192,27 +194,16 @@ export function analyzeExcelSheetStructure(
     const columns = new Set<number>();
     for (const cells of wide.length > 0 ? wide : block) for (const { col } of cells) columns.add(col);
     const sample = tablesAbove.length > 0 ? block.slice(0, SAMPLE_ROWS) : [];
-    const nextHeader = sample.findIndex((cells) => isHeaderRow(cells, mergesAt));
+    const nextHeader = sample.findIndex((cells) => isHeaderRow(cells, mergesAt, isLabel));
     const ownRows = sample.slice(0, nextHeader < 0 ? undefined : nextHeader).flat();
     const continued = tablesAbove.filter((table) => isContinued(table, ownRows));
     for (const { range } of continued) for (let col = range.c1; col <= range.c2; col++) columns.add(col);
     const runs = runsOf(columns);
-    const rowsOfRun = new Map(runs.map(([c1]) => [c1, new Map<number, SheetCell[]>()]));
-    const runOfColumn = new Map<number, Map<number, SheetCell[]>>();
-    for (const [c1, c2] of runs)
-      for (let col = c1; col <= c2; col++)
-        runOfColumn.set(col, rowsOfRun.get(c1) as Map<number, SheetCell[]>);
-    for (const cells of block) {
-      for (const cell of cells) {
-        const own = runOfColumn.get(cell.col);
-        const inRow = own?.get(cell.row);
-        if (inRow) inRow.push(cell);
-        else own?.set(cell.row, [cell]);
-      }
-    }
-    const regions = runs.flatMap(([c1, c2]) =>
-      regionsIn(sheet.id, { r1, r2, c1, c2 }, rowsOfRun.get(c1) as Map<number, SheetCell[]>, mergesAt, {
+    const rowsOfRun = rowsByRun(block, runs);
+    const regions = runs.flatMap(([c1, c2], run) =>
+      regionsIn(sheet.id, { r1, r2, c1, c2 }, rowsOfRun[run], mergesAt, {
         knownHeaders,
+        isLabel,
         began: index === 0 ? began : undefined,
         continued: continued.find(({ range }) => range.c1 === c1 && c2 === range.c2),
       }),
@@ -222,13 +213,35 @@ export function analyzeExcelSheetStructure(
   });
 }
 
+/** For each run of columns its cells by row. */
+function rowsByRun(
+  block: readonly SheetCell[][],
+  runs: readonly [number, number][],
+): Map<number, SheetCell[]>[] {
+  const rowsOfRun = runs.map(() => new Map<number, SheetCell[]>());
+  const isWithin = ({ col }: SheetCell) => runs[0][0] <= col && col <= runs[0][1];
+  // Most lists are one table, whose rows are whole already. Only a cell alone in its row may stand beside all runs.
+  if (runs.length === 1 && block.every((cells) => cells.length !== 1 || isWithin(cells[0]))) {
+    for (const cells of block) if (cells.length > 0) rowsOfRun[0].set(cells[0].row, cells);
+    return rowsOfRun;
+  }
+  const runOfColumn = new Map<number, Map<number, SheetCell[]>>();
+  for (const [run, [c1, c2]] of runs.entries())
+    for (let col = c1; col <= c2; col++) runOfColumn.set(col, rowsOfRun[run]);
+  for (const cell of block.flat()) {
+    const own = runOfColumn.get(cell.col);
+    if (own) pushToMultimap(own, cell.row, cell);
+  }
+  return rowsOfRun;
+}
+
 /** A header that follows rows of data begins a new region. */
 function regionsIn(
   sheetId: string,
   area: CellRange,
   rows: ReadonlyMap<number, SheetCell[]>,
   mergesAt: MergesAt,
-  { knownHeaders, began = area.r1, continued }: RowsBefore,
+  { knownHeaders, began = area.r1, continued, isLabel }: RowsBefore,
 ): SheetRegion[] {
   const regions: SheetRegion[] = [];
   let r1 = area.r1;
@@ -260,7 +273,7 @@ function regionsIn(
   for (const [row, cells] of rows) {
     const isHeader =
       knownHeaders.includes(row) ||
-      isHeaderRow(cells, mergesAt) ||
+      isHeaderRow(cells, mergesAt, isLabel) ||
       (row === began && headsNumbers(cells, rows.get(row + 1))) ||
       (!above &&
         headerRows.size === 0 &&

@@ -63,7 +63,7 @@ export async function redactDocxPreserveFormat(
   if (options.stripImages) stripAllPackageImages(parts);
 
   const fields = [...storyParts(parts), ...commentParts(parts)].flatMap((part) => {
-    const removed = settleFields(treeOf(part).root);
+    const removed = settleFields(treeOf(part));
     if (removed.length > 0) part.isTreeChanged = true;
     return removed;
   });

@@ -52,10 +52,8 @@ export function commentParts(parts: PackageParts): PackagePart[] {
 
 const TRACKED_TEXT = new Set(['w:ins', 'w:del', 'w:moveFrom', 'w:moveTo']);
 
-function hasTrackedText({ tag, children }: XmlElement): boolean {
-  return (
-    TRACKED_TEXT.has(tag) || children.some((child) => typeof child !== 'string' && hasTrackedText(child))
-  );
+function hasTrackedText(part: PackagePart): boolean {
+  return [...treeOf(part).tags].some((tag) => TRACKED_TEXT.has(tag));
 }
 
 /** Brings the package into the state that the text passes work on. Answers whether its text had tracked changes. */
@@ -68,14 +66,17 @@ export function prepareDocxAcceptRevisions(parts: PackageParts, mode: CommentHan
   // The list of reviewers outlives their comments.
   if (mode !== 'keep') anonymizeReviewers(parts);
   const stories = new Set([...storyParts(parts), ...commentParts(parts)]);
-  const hadRevisions = [...stories].some((part) => hasTrackedText(treeOf(part).root));
+  const hadRevisions = [...stories].some(hasTrackedText);
   let changed = 0;
   for (const part of parts.values()) {
     const isStory = stories.has(part);
     if (!isStory && !hasRevisions(part)) continue;
-    const { root } = treeOf(part);
+    const { root, tags } = treeOf(part);
+    const options = { isStory, withoutComments: mode === 'remove' };
+    // Most documents have nothing of the kind.
+    if (![...tags].some((tag) => isUnsettled(tag, options))) continue;
     const isJoined = isStory && joinParagraphs(root);
-    if (!settleContent(root, { isStory, withoutComments: mode === 'remove' }) && !isJoined) continue;
+    if (!settleContent(root, options) && !isJoined) continue;
     part.isTreeChanged = true;
     changed += 1;
   }
@@ -106,6 +107,21 @@ const LEFTOVER = new RegExp(
 );
 
 const COMMENT_ANCHORS = new Set(['w:commentRangeStart', 'w:commentRangeEnd', 'w:commentReference']);
+
+interface SettlingOptions {
+  isStory: boolean;
+  withoutComments: boolean;
+}
+
+/** Elements that go or give way to their content. Deleted rows and paragraph breaks have one of these in them. */
+function isUnsettled(tag: string, { isStory, withoutComments }: SettlingOptions): boolean {
+  return (
+    LEFTOVER.test(tag) ||
+    WRAPPERS.has(tag) ||
+    (withoutComments && COMMENT_ANCHORS.has(tag)) ||
+    (isStory && (tag === 'w:sdt' || tag === 'AlternateContent'))
+  );
+}
 
 function childOf(element: XmlElement | undefined, tag: string): XmlElement | undefined {
   return element?.children.find(
@@ -155,11 +171,7 @@ function isDeletedTable({ tag, children }: XmlElement): boolean {
 }
 
 /** Accepts the tracked changes below an element, and in a story dissolves the content controls. */
-function settleContent(
-  element: XmlElement,
-  options: { isStory: boolean; withoutComments: boolean },
-): boolean {
-  const { isStory, withoutComments } = options;
+function settleContent(element: XmlElement, options: SettlingOptions): boolean {
   let isChanged = false;
   let settled: XmlNode[] | undefined;
   element.children.forEach((child, index) => {
@@ -167,17 +179,13 @@ function settleContent(
       settled?.push(child);
       return;
     }
+    const isMeant = isUnsettled(child.tag, options);
     const isRemoved =
-      LEFTOVER.test(child.tag) ||
-      isDeletedTable(child) ||
-      (withoutComments && COMMENT_ANCHORS.has(child.tag));
+      (isMeant && (LEFTOVER.test(child.tag) || COMMENT_ANCHORS.has(child.tag))) || isDeletedTable(child);
     if (!isRemoved && settleContent(child, options)) isChanged = true;
     let replacement: XmlNode[] | undefined;
     if (isRemoved) replacement = [];
-    else if (WRAPPERS.has(child.tag))
-      replacement = child.children.filter((node) => !isElement(node) || !MARKS_OF_WRAPPERS.has(node.tag));
-    else if (isStory && child.tag === 'w:sdt') replacement = controlContent(child);
-    else if (isStory && child.tag === 'AlternateContent') replacement = textAlternative(child);
+    else if (isMeant) replacement = contentInPlaceOf(child);
     if (!replacement) {
       settled?.push(child);
       return;
@@ -191,6 +199,12 @@ function settleContent(
   if (!settled) return isChanged;
   element.children = settled;
   return true;
+}
+
+function contentInPlaceOf(element: XmlElement): XmlNode[] | undefined {
+  if (element.tag === 'w:sdt') return controlContent(element);
+  if (element.tag === 'AlternateContent') return textAlternative(element);
+  return element.children.filter((node) => !isElement(node) || !MARKS_OF_WRAPPERS.has(node.tag));
 }
 
 /** Text that a paragraph holds in two forms becomes plain text: the first form with text, as detection reads it. */

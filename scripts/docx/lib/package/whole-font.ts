@@ -5,7 +5,7 @@ const range = (first: number, last: number) =>
   Array.from({ length: last - first + 1 }, (_, index) => first + index);
 const PRINTABLE = range(0x21, 0x7e);
 /** With the rare ones, some of which stand only in names. */
-const CHINESE = [...range(0x3400, 0x9fff), ...range(0x20000, 0x323af)];
+const allChinese = () => [...range(0x3400, 0x9fff), ...range(0x20000, 0x323af)];
 
 /** The 3755 of the first level of GB 2312, 啊 to 座. The places behind them are free. */
 function commonChinese(): number[] {
@@ -21,9 +21,10 @@ function commonChinese(): number[] {
 export function isWholeFont(data: Buffer, key: string): boolean {
   try {
     const font = unlock(data, key);
-    const drawn = drawnCharacters(font, [...PRINTABLE, ...CHINESE]);
+    const chinese = allChinese();
+    const drawn = drawnCharacters(font, [...PRINTABLE, ...chinese]);
     const isDrawn = (character: number) => drawn.has(character);
-    return PRINTABLE.every(isDrawn) && (!CHINESE.some(isDrawn) || commonChinese().every(isDrawn));
+    return PRINTABLE.every(isDrawn) && (!chinese.some(isDrawn) || commonChinese().every(isDrawn));
   } catch {
     return false;
   }

@@ -8,6 +8,7 @@ import {
   newChild,
   replaceElement,
   visitElements,
+  type XmlDocument,
   type XmlElement,
 } from '#main/base/xml/xml-tree.ts';
 import { chosenEntry, labelInCode } from '#shared/docx/field-texts.ts';
@@ -141,8 +142,11 @@ interface Field {
   own: XmlElement[];
 }
 
+const FIELD_TAGS = ['w:fldChar', 'w:instrText', 'w:fldSimple'];
+
 /** Answers the kinds of what was taken out. */
-export function settleFields(root: XmlElement): HiddenDataKind[] {
+export function settleFields({ root, tags }: XmlDocument): HiddenDataKind[] {
+  if (!FIELD_TAGS.some((tag) => tags.has(tag))) return [];
   const pass = new FieldPass(true);
   pass.read(root);
   return pass.settle();

@@ -5,9 +5,11 @@ import { decodeXml } from '#main/base/xml/xml-reader.ts';
 import {
   attribute,
   attributeName,
+  elementsTagged,
   isElement,
-  removeElements,
+  replaceElement,
   visitElements,
+  type XmlDocument,
   type XmlElement,
 } from '#main/base/xml/xml-tree.ts';
 import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
@@ -103,13 +105,16 @@ export function replaceGivenNames(parts: PackageParts): boolean {
   const wordParts = [...parts.values()].filter(isOfWord);
   const names = new GivenNames();
   // Further names of a style, to which nothing refers.
-  const named = wordParts.filter((part) =>
-    removeElements(treeOf(part).root, ({ tag }) => tag === 'w:aliases'),
-  );
-  for (const part of named) part.isTreeChanged = true;
-  for (const part of wordParts) noteNames(treeOf(part).root, names);
-  if (names.isEmpty) return named.length > 0;
-  for (const part of wordParts) if (renameIn(treeOf(part).root, names)) part.isTreeChanged = true;
+  let hadAliases = false;
+  for (const part of wordParts) {
+    for (const aliases of elementsTagged(treeOf(part), (tag) => tag === 'w:aliases')) {
+      replaceElement(aliases);
+      part.isTreeChanged = hadAliases = true;
+    }
+  }
+  for (const part of wordParts) noteNames(treeOf(part), names);
+  if (names.isEmpty) return hadAliases;
+  for (const part of wordParts) if (renameIn(treeOf(part), names)) part.isTreeChanged = true;
   for (const part of parts.values()) if (isRelationshipPart(part.name)) renameInTargets(part, names);
   return true;
 }
@@ -152,13 +157,13 @@ function noteInCode(code: string, { styles, bookmarks, captions }: GivenNames): 
     bookmarks.note(place.toLowerCase(), !/[^\0-\x7f]/.test(place) || USUAL_BOOKMARK.test(place));
 }
 
-function noteNames(root: XmlElement, names: GivenNames): void {
+function noteNames(tree: XmlDocument, names: GivenNames): void {
   const { styles, styleIds, lists, bookmarks, shapes } = names;
-  rewriteFieldCodes(root, (code) => {
+  rewriteFieldCodes(tree, (code) => {
     noteInCode(code, names);
     return code;
   });
-  visitElements(root, (element) => {
+  visitElements(tree.root, (element) => {
     const { tag, attributes } = element;
     if (tag === 'w:bookmarkStart' || tag === 'w:hyperlink') {
       const name = attribute(element, tag === 'w:hyperlink' ? 'anchor' : 'name')?.toLowerCase() ?? '';
@@ -185,7 +190,7 @@ function noteNames(root: XmlElement, names: GivenNames): void {
   });
 }
 
-function renameIn(root: XmlElement, names: GivenNames): boolean {
+function renameIn(tree: XmlDocument, names: GivenNames): boolean {
   let isChanged = false;
   const rename = (element: XmlElement, local: string, list: NameList, beginning = '') => {
     const name = attributeName(element, local);
@@ -195,7 +200,7 @@ function renameIn(root: XmlElement, names: GivenNames): boolean {
     element.attributes[name] = beginning + neutral;
     isChanged = true;
   };
-  visitElements(root, (element) => {
+  visitElements(tree.root, (element) => {
     const { tag, parent, attributes } = element;
     if (tag === 'w:bookmarkStart') rename(element, 'name', names.bookmarks);
     else if (tag === 'w:hyperlink') rename(element, 'anchor', names.bookmarks);
@@ -212,7 +217,7 @@ function renameIn(root: XmlElement, names: GivenNames): boolean {
     else if (parent?.tag === 'w:abstractNum') rename(element, 'val', names.lists);
     else if (parent?.tag === 'w:ffData') rename(element, 'val', names.bookmarks);
   });
-  return rewriteFieldCodes(root, (code) => renameInCode(code, names)) || isChanged;
+  return rewriteFieldCodes(tree, (code) => renameInCode(code, names)) || isChanged;
 }
 
 /** TOC \t "张三标题,1"; STYLEREF 张三标题; =甲方金额*2 */

@@ -6,11 +6,12 @@ import { localName } from '#main/base/xml/xml-reader.ts';
 import {
   attribute,
   attributeName,
-  isElement,
+  elementsTagged,
   relationshipId,
   removeElements,
   replaceElement,
   visitElements,
+  type XmlDocument,
   type XmlElement,
 } from '#main/base/xml/xml-tree.ts';
 import type { HiddenDataKind } from '#shared/docx/masking-run.ts';
@@ -193,14 +194,14 @@ function cleanerOf({ name }: PackagePart, type = '', isStory: boolean): Cleaner 
 }
 
 function cleanStory(part: PackagePart): HiddenDataKind[] {
-  const { root } = treeOf(part);
-  if (dropPackedShapes(root)) part.isTreeChanged = true;
+  const tree = treeOf(part);
+  if (dropPackedShapes(tree)) part.isTreeChanged = true;
   return [
-    ...settleFields(root),
-    ...emptySeparators(root),
-    ...removeMachineData(root),
-    ...cleanLinkFields(root),
-    ...cleanAttributes(root),
+    ...settleFields(tree),
+    ...emptySeparators(tree.root),
+    ...removeMachineData(tree),
+    ...cleanLinkFields(tree),
+    ...cleanAttributes(tree),
   ];
 }
 
@@ -218,15 +219,16 @@ function elementsOf({ children }: XmlElement): XmlElement[] {
 }
 
 function cleanDrawing(part: PackagePart): HiddenDataKind[] {
-  return cleanAttributes(treeOf(part).root);
+  return cleanAttributes(treeOf(part));
 }
 
 /** '[张三案.xlsx]张三'!$A$1 */
 const PLACE_OF_VALUES = /(?:'(?:[^']|'')*'|[^'!(),]+)(?=!)/g;
 
 function cleanChart(part: PackagePart): HiddenDataKind[] {
-  const { root } = treeOf(part);
-  const removed = cleanAttributes(root);
+  const tree = treeOf(part);
+  const { root } = tree;
+  const removed = cleanAttributes(tree);
   // With a workbook behind it, the diagram has to name its sheets.
   const hasBook = elementsOf(root).some(({ tag }) => tag === 'c:externalData' || tag === 'chartData');
   visitElements(root, (element) => {
@@ -337,35 +339,40 @@ function emptySeparators(root: XmlElement): HiddenDataKind[] {
   return separators.filter((note) => removeElements(note, isText)).map(() => 'unshown-texts');
 }
 
-function removeMachineData(root: XmlElement): HiddenDataKind[] {
+function removeMachineData(tree: XmlDocument): HiddenDataKind[] {
   const removed: HiddenDataKind[] = [];
-  if (removeElements(root, ({ tag }) => MACHINE_DATA.has(tag))) removed.push('custom-data');
-  const isFormText = ({ tag, parent }: XmlElement) =>
-    FORM_TEXTS.has(tag) &&
-    (parent?.tag === 'w:textInput' || (parent?.tag === 'w:ffData' && tag !== 'w:default'));
-  if (removeElements(root, isFormText)) removed.push('unshown-texts');
+  const remove = (elements: readonly XmlElement[], kind: HiddenDataKind): void => {
+    for (const element of elements) replaceElement(element);
+    if (elements.length > 0) removed.push(kind);
+  };
+  remove(
+    elementsTagged(tree, (tag) => MACHINE_DATA.has(tag)),
+    'custom-data',
+  );
+  const isInForm = ({ tag, parent }: XmlElement) =>
+    parent?.tag === 'w:textInput' || (parent?.tag === 'w:ffData' && tag !== 'w:default');
+  remove(elementsTagged(tree, (tag) => FORM_TEXTS.has(tag)).filter(isInForm), 'unshown-texts');
   // The page of a film, which plays in the place of the picture.
-  const isFilm = ({ children }: XmlElement) =>
-    children.some((child) => isElement(child) && child.tag === 'webVideoPr');
-  if (removeElements(root, isFilm)) removed.push('live-content');
+  const films = elementsTagged(tree, (tag) => tag === 'webVideoPr').flatMap(({ parent }) => parent ?? []);
+  remove(films, 'live-content');
   return removed;
 }
 
 /** Word packs a second form of an old shape into one of its attributes. */
-function dropPackedShapes(root: XmlElement): boolean {
+function dropPackedShapes(tree: XmlDocument): boolean {
   let hasDropped = false;
-  visitElements(root, (element) => {
-    const name = element.tag.startsWith('v:') && attributeName(element, 'gfxdata');
-    if (!name) return;
+  for (const element of elementsTagged(tree, (tag) => tag.startsWith('v:'))) {
+    const name = attributeName(element, 'gfxdata');
+    if (!name) continue;
     delete element.attributes[name];
     hasDropped = true;
-  });
+  }
   return hasDropped;
 }
 
-function cleanLinkFields(root: XmlElement): HiddenDataKind[] {
+function cleanLinkFields(tree: XmlDocument): HiddenDataKind[] {
   const removed: HiddenDataKind[] = [];
-  rewriteFieldCodes(root, (code) => {
+  rewriteFieldCodes(tree, (code) => {
     const keyword = LINK_CODE.exec(code)?.[0];
     if (!keyword) return code;
     const names = code.slice(keyword.length).replace(LINK_ARGUMENT, (whole, option = '', quoted, bare) => {
@@ -382,16 +389,17 @@ function cleanLinkFields(root: XmlElement): HiddenDataKind[] {
 }
 
 /** Empty, a description says that there is nothing to say. */
-function cleanAttributes(root: XmlElement): HiddenDataKind[] {
+function cleanAttributes(tree: XmlDocument): HiddenDataKind[] {
   const removed: HiddenDataKind[] = [];
   const clear = (element: XmlElement, name: string, kind: HiddenDataKind): void => {
     element.attributes[name] = '';
     removed.push(kind);
   };
-  visitElements(root, (element) => {
+  const isTelling = (tag: string) =>
+    TABLE_DESCRIPTIONS.has(tag) || DRAWING.test(tag) || Object.hasOwn(ACCOUNTS, tag);
+  for (const element of elementsTagged(tree, isTelling)) {
     const { tag, attributes } = element;
     const isOfTable = TABLE_DESCRIPTIONS.has(tag);
-    if (!isOfTable && !DRAWING.test(tag) && !ACCOUNTS[tag]) return;
     for (const [name, text] of Object.entries(attributes)) {
       if (!text) continue;
       const local = localName(name);
@@ -406,6 +414,6 @@ function cleanAttributes(root: XmlElement): HiddenDataKind[] {
         removed.push('live-content');
       } else if (local === 'href') removed.push(...cleanTarget(element, name, text));
     }
-  });
+  }
   return removed;
 }

@@ -1,4 +1,4 @@
-import { removeElements, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import { elementsTagged, removeElements, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { type PackageParts, treeOf } from '../package/package-parts.ts';
 import { storyParts } from '../package/package-preparation.ts';
 
@@ -8,11 +8,9 @@ export class ReadingAids {
   readonly #words = new Map<XmlElement, string>();
 
   constructor(parts: PackageParts) {
-    for (const part of storyParts(parts)) {
-      visitElements(treeOf(part).root, (element) => {
-        if (element.tag === 'w:ruby') this.#words.set(element, textOf(element, 'w:rubyBase'));
-      });
-    }
+    for (const part of storyParts(parts))
+      for (const element of elementsTagged(treeOf(part), (tag) => tag === 'w:ruby'))
+        this.#words.set(element, textOf(element, 'w:rubyBase'));
   }
 
   /** Also what is no pronunciation, but a text of its own. */

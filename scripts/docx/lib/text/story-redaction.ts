@@ -1,4 +1,4 @@
-import { visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import type { XmlElement } from '#main/base/xml/xml-tree.ts';
 import type {
   DocxMaskEntity,
   DocxMaskStats,
@@ -100,7 +100,7 @@ export class StoryRedaction {
   }
 
   redactMainText(): void {
-    const { text, part } = this.#main;
+    const { text } = this.#main;
     const paragraphs = text.paragraphs.filter(({ table, isInTextBox }) => !table && !isInTextBox);
     const tables = text.tables.filter(({ isInTextBox }) => !isInTextBox);
     const topLevel = tables.filter(({ isTopLevel }) => isTopLevel);
@@ -109,7 +109,7 @@ export class StoryRedaction {
       paragraphCount: paragraphs.length,
       tableCount: topLevel.length,
     });
-    this.#redactBody(paragraphs, paragraphs.length + estimateWork(treeOf(part).root, topLevel));
+    this.#redactBody(paragraphs, paragraphs.length + estimateWork(text, topLevel));
     this.#redactTables(tables, topLevel.length);
   }
 
@@ -223,11 +223,7 @@ function openStory(part: PackagePart): StoryPart {
 }
 
 /** What the main text takes beyond its paragraphs: the cells of its tables, and each section's headers. */
-function estimateWork(root: XmlElement, tables: readonly StoryTable[]): number {
-  let sections = 0;
-  visitElements(root, ({ tag }) => {
-    if (tag === 'w:sectPr') sections += 1;
-  });
+function estimateWork({ sections }: StoryText, tables: readonly StoryTable[]): number {
   const childrenOf = (element: XmlElement, tag: string): number =>
     element.children.filter((child) => typeof child !== 'string' && child.tag === tag).length;
   const cells = tables.map(({ element }) => {

@@ -38,6 +38,8 @@ export interface StoryText {
   /** In document order. */
   paragraphs: StoryParagraph[];
   tables: StoryTable[];
+  /** How many there are. */
+  sections: number;
 }
 
 interface Surroundings {
@@ -48,7 +50,7 @@ interface Surroundings {
 
 /** Gathers the paragraphs of a story with one walk, whatever wrappers stand around them. */
 export function readStory(root: XmlElement): StoryText {
-  const story: StoryText = { paragraphs: [], tables: [] };
+  const story: StoryText = { paragraphs: [], tables: [], sections: 0 };
   const walk = (element: XmlElement, around: Surroundings): void => {
     let within = around;
     const { isInTextBox, table } = around;
@@ -72,6 +74,9 @@ export function readStory(root: XmlElement): StoryText {
       case 'w:r':
       case 'm:r':
         around.paragraph?.runs.push(element);
+        break;
+      case 'w:sectPr':
+        story.sections += 1;
         break;
       case 'w:rt':
         // How the characters below it are read aloud is no part of the sentence.

@@ -7,6 +7,7 @@ import {
   isElement,
   relationshipId,
   replaceElement,
+  type XmlDocument,
   type XmlElement,
 } from '#main/base/xml/xml-tree.ts';
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
@@ -61,7 +62,7 @@ export class TellingLinks {
   constructor(parts: PackageParts) {
     this.#parts = parts;
     for (const part of [...storyParts(parts), ...commentParts(parts)]) {
-      const links = readLinks(treeOf(part).root);
+      const links = readLinks(treeOf(part));
       if (links.length === 0) continue;
       this.#labels.set(part, new Map(links.map(({ markup, label }) => [markup[0], label])));
     }
@@ -102,7 +103,7 @@ export class TellingLinks {
   #readTargets(part: PackagePart, labels: ReadonlyMap<XmlElement, string>): OutwardLink[] {
     const relationships = readRelationships(this.#parts.get(relationshipPartName(part.name)));
     const targets = new Map(relationships.filter((r) => r.isExternal).map((r) => [r.id, r.target]));
-    return readLinks(treeOf(part).root).flatMap((link) => {
+    return readLinks(treeOf(part)).flatMap((link) => {
       const id = relationshipId(link.markup[0]);
       const inField = FIELD_TARGET.exec(link.code);
       const target = id ? targets.get(id) : (inField?.[1] ?? inField?.[2]);
@@ -145,7 +146,9 @@ function hostOf(address: string): string | undefined {
 const addressOfShape = (element: XmlElement) =>
   element.tag.startsWith('v:') ? attributeName(element, 'href') : undefined;
 
-function readLinks(root: XmlElement): Link[] {
+function readLinks({ root, tags }: XmlDocument): Link[] {
+  const mayLink = (tag: string) => tag === 'w:fldChar' || tag.startsWith('v:') || LINK_ELEMENTS.has(tag);
+  if (![...tags].some(mayLink)) return [];
   const links: Link[] = [];
   const around: Link[] = [];
   /** The fields that have begun. One in the code of another is a part of that code. */

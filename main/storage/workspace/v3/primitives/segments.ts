@@ -9,6 +9,7 @@ import { isWithin } from './records.ts';
 import { demand, QavV3SegmentError } from './segment-error.ts';
 
 const { maxLineBytes, maxSegmentBytes, maxSegmentItems } = V3_LIMITS;
+const MOST_BYTES_PER_CHARACTER = 3;
 
 export interface SegmentDescriptor {
   entry: string;
@@ -49,14 +50,26 @@ export async function planArraySegments(
 
   function* linesOfSegment(): Generator<string> {
     const start = next;
-    for (let bytes = 0; next < records.length; next++) {
-      const text = recordText(records[next], recordLabel);
-      const lineBytes = Buffer.byteLength(text) + 1;
-      if (lineBytes > maxLineBytes)
-        throw new QavV3SegmentError('QAV_V3_ITEM_TOO_LARGE', `${recordLabel()} 单条记录超过 8 MiB 安全上限`);
-      bytes += lineBytes;
+    // Few segments come near their limit, and to count each short line would take longer than to hash it.
+    let counted = 0;
+    let uncounted = '';
+    for (; next < records.length; next++) {
+      const line = `${recordText(records[next], recordLabel)}\n`;
+      let bytes = counted + MOST_BYTES_PER_CHARACTER * (uncounted.length + line.length);
+      if (bytes > maxSegmentBytes) {
+        const lineBytes = Buffer.byteLength(line);
+        if (lineBytes > maxLineBytes)
+          throw new QavV3SegmentError(
+            'QAV_V3_ITEM_TOO_LARGE',
+            `${recordLabel()} 单条记录超过 8 MiB 安全上限`,
+          );
+        counted += Buffer.byteLength(uncounted);
+        uncounted = '';
+        bytes = counted + lineBytes;
+      }
       if (isFull(next - start, bytes)) return;
-      yield `${text}\n`;
+      uncounted += line;
+      yield line;
     }
   }
 
