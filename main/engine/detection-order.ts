@@ -15,6 +15,7 @@ import { findFirmShortNames } from './consistency/firm-short-names.ts';
 import { withWholeBeginnings } from './consistency/name-beginnings.ts';
 import { withoutRunOns } from './consistency/name-endings.ts';
 import { propagateOrgConsistency } from './consistency/org-consistency.ts';
+import { findTaskSurnames } from './consistency/task-surnames.ts';
 import { findWatermarkDigits } from './consistency/watermark-digits.ts';
 import type { DetectionMode } from './detection-mode.ts';
 import { applyAddressLabelAnchors } from './finishing/address-anchors.ts';
@@ -85,7 +86,7 @@ const widenNames: Stage = (matches, { text, isTable }) => {
 };
 
 const addShortNames: Stage = (matches, { text, isTable }) =>
-  isTable ? matches : [...matches, ...findFirmShortNames(text, matches)];
+  isTable ? matches : [...matches, ...findFirmShortNames(text, matches), ...findTaskSurnames(text, matches)];
 
 export const readOfficialLetter: Stage = (matches, { text, fileName, documentType }) =>
   documentType === 'official_letter' && shouldApplyOfficialLetterPatterns(text, fileName)

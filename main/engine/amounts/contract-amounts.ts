@@ -205,6 +205,19 @@ function* signedSums(text: string): Iterable<Found> {
   }
 }
 
+/** 申请人律师任远：7150, 我方主张7230，, 就15300的一半, but not 申请人工号：7150 */
+const BARE_IN_TALK =
+  /(?<=^(?=[^\n：:]{0,16}(?:律师|代理人|申请人|[原被]告|第三人|仲裁|审判|法官|书记|证人))[^\n：:]{2,20}(?<![号码数话编龄次])[：:] ?)\d{3,7}(?:\.\d{1,2})?(?=[，。；！？ ]|$)|(?<=(?:主张|强调|认可)[的还也就都是]{0,5})\d{3,7}(?:\.\d{1,2})?(?=[，。；！？]|构成|$)|(?<!\d[.,，]?|-)\d{3,7}(?:\.\d{1,2})?(?=的一半|构成自认)/gm;
+const TALKS_OF_MONEY = /工资|补偿金|赔偿金|[货借欠房价]款|租金|押金|\d元/;
+const NEAR_MONEY = 300;
+
+function* spokenSums(text: string): Iterable<Found> {
+  for (const { index, 0: sum } of text.matchAll(BARE_IN_TALK)) {
+    const around = text.slice(Math.max(0, index - NEAR_MONEY), index + NEAR_MONEY);
+    if (TALKS_OF_MONEY.test(around)) yield { text: sum, start: index, whole: sum };
+  }
+}
+
 const FOREIGN_CURRENCY = '(?:[美欧日港澳韩加]元|美金|港币|英镑)';
 const FOREIGN_SUM = '\\d{1,12}(?:\\.\\d{1,4})?[万亿]?';
 
@@ -500,6 +513,12 @@ const PASSES: readonly AmountPass[] = [
     source: 'conversation_payment',
     confidence: 0.82,
     find: sumsWithin(PAYMENTS_BY_DAY, PAYMENT_OF_DAY),
+  },
+  {
+    // 申请人律师任远：7150, and 就15300的一半 in the same record
+    source: 'conversation_payment',
+    confidence: 0.82,
+    find: spokenSums,
   },
   {
     // 单位：元 above 王建国 1468.97

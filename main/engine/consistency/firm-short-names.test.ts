@@ -19,6 +19,11 @@ test.each([
   // A word of the language counts only where a firm is meant.
   ['青州星河贸易有限公司', '向星河借款三次，星河的货款。星河灿烂，仰望星河', ['星河借款', '星河的货']],
   ['宁夏星河百货有限公司', '宁夏星河外墙清洗，“星河里”入口', ['星河外墙', '星河里”']],
+  [
+    '青豆科技有限公司',
+    '欢迎来到青豆！来青豆不是为了吃饭。邀请您加入青豆，成为一名青豆人。青豆为您提供早餐：青豆、玉米',
+    ['青豆！来', '青豆不是', '青豆，成', '青豆人。', '青豆为您'],
+  ],
 ])('%s is also called by it: %s', (name, text, places) => {
   const whole = `${name}\n${text}`;
   const position = { start: 0, end: name.length };

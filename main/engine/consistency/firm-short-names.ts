@@ -3,6 +3,7 @@
 
 import { isDictionaryWord, wordStarts, wordsOf } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
 import { orgPropagationContext } from '#main/entities/organisations/org-surface-tiers.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
@@ -28,6 +29,7 @@ const SAYS_NOTHING =
 const COMPOUND = /^..[人机器店车网品业员学化性]$/;
 const CONFIDENCE = 0.88;
 const REACH = 6;
+const HOST_REACH = 10;
 
 /** 青州 of 青州星河贸易有限公司, a place that no list holds */
 const TOWN = /^.[州阳安江城川宁山海河泉源林昌平兴南北东西]$/;
@@ -54,8 +56,30 @@ export function brandOf(name: string): string | undefined {
     !BEGINS_WITH_REGION.test(brand) &&
     !SAYS_NOTHING.test(brand) &&
     !NEVER_SHORT_FORMS.has(brand) &&
-    !BlacklistManager.getInstance().isBlacklisted(brand);
+    // The list of words that are no people holds brands as well.
+    (WELL_KNOWN_ORG_NAMES.has(brand) || !BlacklistManager.getInstance().isBlacklisted(brand));
   return isName ? brand : undefined;
+}
+
+/** 欢迎来到星河, 邀请您加入星河, 成为一名星河人, 星河为您提供, 来星河工作: how an employer or a host speaks of itself */
+const HOST_BEFORE =
+  /(?:欢迎(?:您|你|大家)?(?:来到|加入|光临)|(?:邀请|期待|感谢|祝贺)[您你](?:们)?(?:能|选择)?(?:加入|来到|选择))$/;
+const MEMBER_BEFORE = /(?:[成作]为|[一每]名|一个|全体|我们)$/;
+const HOST_BEHIND =
+  /^(?:(?:将|会|愿)?[为给][您你]们?(?:提供|准备|带来)|(?:大家庭|同[仁事]|伙伴|官[网方]|公众号|订阅号|客服|门店)(?![\u4e00-\u9fa5]?费))/;
+const MEMBER_BEHIND = /^人(?=[^\u4e00-\u9fa5]|[的都也应要会在]|$)/;
+const WORKS_THERE = /^(?:不?是|工作|上班|面试|实习|任职|入职|报到|发展)/;
+
+/** Places where the word can mean nothing but whoever bears it as a name. */
+function showsHost(text: string, { start, end }: TextSpan): boolean {
+  const before = text.slice(Math.max(0, start - HOST_REACH), start);
+  const behind = text.slice(end, end + HOST_REACH);
+  return (
+    HOST_BEFORE.test(before) ||
+    HOST_BEHIND.test(behind) ||
+    (MEMBER_BEFORE.test(before) && MEMBER_BEHIND.test(behind)) ||
+    (/[来在]$/.test(before) && WORKS_THERE.test(behind))
+  );
 }
 
 /** 大成 in 最大成本 */
@@ -81,11 +105,16 @@ export function findFirmShortNames(text: string, matches: readonly PIIMatch[]): 
       (place) => !taken.overlaps(place) && isMeantHere(place.start, place.end) && isWhole(text, place),
     );
     // 星河 is a word as well, so that only a place which speaks of a firm means this one, unless the text says 青州市星河 too.
-    const isWord = isDictionaryWord(brand) || isFunctionWord(brand, 0) || COMPOUND.test(brand);
+    const isWord =
+      isDictionaryWord(brand) ||
+      isFunctionWord(brand, 0) ||
+      COMPOUND.test(brand) ||
+      // 支付宝转账
+      WELL_KNOWN_ORG_NAMES.has(brand);
     const isName =
       !isWord || free.some(({ start }) => BEHIND_REGION.test(text.slice(Math.max(0, start - REACH), start)));
     return free
-      .filter((place) => isName || showsOrganisation(text, place))
+      .filter((place) => isName || showsOrganisation(text, place) || showsHost(text, place))
       .map((place) => orgMatch(text, place, CONFIDENCE, shortFormOf(firmOf.get(brand)!)));
   });
 }

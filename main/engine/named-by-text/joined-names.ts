@@ -13,7 +13,7 @@ import { nameMatch } from './named-people.ts';
 const HAN_RUN = /[\u4e00-\u9fa5]{5,300}/g;
 const CONFIDENCE = 0.87;
 /** What speaks against a name: a rare surname begins many a given name, and most people have three characters. */
-const COST = { rare: 2, short: 1, word: 3 };
+const COST = { rare: 2, short: 1, word: 3, cut: 4 };
 /** The model has read the name so. */
 const SEEN = -3;
 const ROLE = /[员长师工人者方部]$/;
@@ -24,7 +24,9 @@ function costOf(name: string): number | undefined {
   return (
     (matchSurname(name) === undefined ? COST.rare : 0) +
     (name.length === 2 ? COST.short : 0) +
-    (isDictionaryWord(name) ? COST.word : 0)
+    (isDictionaryWord(name) ? COST.word : 0) +
+    // 沈从 of 沈从文
+    (isFunctionWord(name, name.length - 1) ? COST.cut : 0)
   );
 }
 
@@ -53,6 +55,68 @@ function namesOf(text: string, seen: readonly SeenName[]): TextSpan[] | undefine
 
 const isLink = (text: string, at: number) => '和跟同或'.includes(text[at]) || isFunctionWord(text, at);
 
+const isWithinLength = (name: string) => name.length < 4 || matchSurname(name, 'full')?.length !== 1;
+
+/** A function word inside a name needs so many people around it. */
+const LONG_LIST = 4;
+
+/** 任远和文辉, 任远欠文辉货款; but 从 of 沈从文 stands inside a name. */
+const isLinked = (text: string, names: readonly TextSpan[], gaps: readonly TextSpan[]) =>
+  gaps.some(({ start }) => {
+    const isInside = names.some((name) => name.start < start && start < name.end - 1);
+    return isLink(text, start) && !(isInside && names.length >= LONG_LIST);
+  });
+
+/** The people before the first one that was found, as in 第二组：褚时年卫东蒋文丽; but not 任务分工 or 成员 */
+function isLead(names: readonly string[]): boolean {
+  return (
+    names.every((name) => matchSurname(name) !== undefined) && names.some((name) => !isDictionaryWord(name))
+  );
+}
+
+function peopleFrom(
+  text: string,
+  { start, end }: TextSpan,
+  found: readonly PIIMatch[],
+  keepsSure = true,
+): TextSpan[] | undefined {
+  const seen = found.map((match) => ({
+    start: match.position.start - start,
+    end: match.position.end - start,
+    // 蒋文丽沈: no name, however sure the model is of it
+    isSure: keepsSure && isSureFinding(match) && isWithinLength(match.original),
+  }));
+  const names = namesOf(text.slice(start, end), seen);
+  return names?.map((name) => ({ start: name.start + start, end: name.end + start }));
+}
+
+/** The people of a run, if it is made of nothing but names, at least from the first on that was found. */
+function namesInRun(
+  text: string,
+  run: TextSpan,
+  found: readonly PIIMatch[],
+  missed: readonly TextSpan[],
+): TextSpan[] | undefined {
+  const first = found[0].position.start;
+  const fromFirst = { start: first, end: run.end };
+  if (first > run.start) {
+    const all = peopleFrom(text, run, found);
+    const lead = all?.filter(({ end }) => end <= first) ?? [];
+    const isWhole = lead.length > 0 && isLead(lead.map(({ start, end }) => text.slice(start, end)));
+    if (all && isWhole && !isLinked(text, all, missed)) return all;
+  }
+  if (missed.length === 0) return undefined;
+  const names = peopleFrom(text, fromFirst, found);
+  if (names && !isLinked(text, names, missed)) return names;
+  // 沈从文韩雪, where the model is sure of 文韩雪: a long list tells more.
+  const whole = peopleFrom(text, run, found, false);
+  const isList =
+    whole !== undefined &&
+    whole.length > LONG_LIST &&
+    whole.every(({ start, end }) => matchSurname(text.slice(start, end)) !== undefined);
+  return isList && !isLinked(text, whole, missed) ? whole : undefined;
+}
+
 /** With the people of such lists each by his own name. */
 export function withJoinedNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const inOrder = matches.toSorted((a, b) => a.position.start - b.position.start);
@@ -68,27 +132,20 @@ export function withJoinedNames(text: string, matches: readonly PIIMatch[]): PII
       return type === 'name_cn' && start >= index && end <= runEnd;
     });
     if (inRun.length < 2 || !areAllPeople || inRun.some(isForcedFinding)) continue;
-    const from = inRun[0].position.start;
     const gaps = inRun.map(({ position: { end } }, at) => ({
       start: end,
       end: inRun[at + 1]?.position.start ?? runEnd,
     }));
     const missed = gaps.filter(({ start, end }) => end > start);
-    // 任远和文辉, 任远欠文辉货款
-    if (missed.length === 0 || missed.some(({ start }) => isLink(text, start))) continue;
-    const seen = inRun.map((match) => ({
-      start: match.position.start - from,
-      end: match.position.end - from,
-      isSure: isSureFinding(match),
-    }));
-    const names = namesOf(text.slice(from, runEnd), seen);
+    const names = namesInRun(text, { start: index, end: runEnd }, inRun, missed);
     if (!names) continue;
+    const seen = inRun.map(({ position }) => position);
     const isAmong = (spans: readonly TextSpan[]) => (span: TextSpan) =>
       spans.some(({ start, end }) => start === span.start && end === span.end);
     for (const [at, match] of inRun.entries()) if (!isAmong(names)(seen[at])) dropped.add(match);
     for (const { start, end } of names) {
       if (isAmong(seen)({ start, end })) continue;
-      added.push(nameMatch(text, { start: from + start, end: from + end }, CONFIDENCE, 'nickname'));
+      added.push(nameMatch(text, { start, end }, CONFIDENCE, 'nickname'));
     }
   }
   return added.length === 0 ? [...matches] : [...matches.filter((match) => !dropped.has(match)), ...added];

@@ -123,6 +123,7 @@ const NAME_ROW =
 
 /** So many names in a row need none that is found. */
 const LONG_ROW = 4;
+const FEWEST_IN_ROW = 5;
 
 /** 莫远山 汪青禾 李知秋: where one of them is found and all are names, the others are people, too. */
 export function findPeopleInRows(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
@@ -135,6 +136,12 @@ export function findPeopleInRows(text: string, matches: readonly PIIMatch[]): PI
       end: index + at + name.length,
     }));
     const others = spans.filter((span) => !people.overlaps(span));
+    // 灼明程 between 莫文澜 and 辛桐: among so many people no surname is needed.
+    if (spans.length >= FEWEST_IN_ROW && others.length * 3 <= spans.length) {
+      return others
+        .filter((span) => !taken.overlaps(span) && mayStandInRow(text.slice(span.start, span.end)))
+        .map((span) => nameMatch(text, span, CONFIDENCE, 'nickname'));
+    }
     const areNames = others.every(({ start, end }) => {
       const name = text.slice(start, end);
       return matchSurname(name) !== undefined && mayBeCalled(name, false) && !isDictionaryWord(name);
@@ -155,6 +162,8 @@ function isWord(text: string): boolean {
 }
 
 const isGroup = (text: string): boolean => GROUP.test(text) || INSTITUTION.test(text);
+
+const mayStandInRow = (text: string): boolean => mayBeCalled(text, true) && !isDictionaryWord(text);
 
 function mayBeCalled(text: string, isBetween: boolean): boolean {
   if (!/^[\u4e00-\u9fa5]{2,3}$/.test(text) || ROLES.includes(text) || TITLES.includes(text)) return false;

@@ -88,6 +88,8 @@ test.each([
     ['佘定邦', '水明玉', '佘母', '佘、水', '佘介绍', '水家'],
   ],
   ['由泰山、佘定邦、水明玉签收', ['泰山', '佘定邦', '水明玉']],
+  ['佘定邦 水明玉 高晓翠 灼川 任远 来美娟', ['佘定邦', '水明玉', '高晓翠', '灼川', '任远', '来美娟']],
+  ['任远诉蓝莓小镇劳动争议一案。蓝莓小镇的编辑', ['任远', '+蓝莓小镇', '+蓝莓小镇']],
   ['佘定邦、保安招牌、三叔存款、水明玉到场', ['佘定邦', '招牌', '存款', '水明玉']],
   ['涉及佘定邦、水明玉、本金、利息', ['佘定邦', '水明玉']],
   ['佘定邦、水明玉、运营、测量参加，佘定邦、水明玉、车辆、钢筋均已到场', ['佘定邦', '水明玉']],
@@ -253,6 +255,8 @@ test.each([
     ['+武汉小石榴儿童用品有限公司', '+小石榴公司'],
   ],
   ['Orchid Bay Capital Limited与甲方签约', ['+Orchid Bay Capital Limited']],
+  ['L12345 Orchid Testing & Research Co., Ltd.', ['+Orchid Testing & Research Co., Ltd.']],
+  ['申报单位(91350211M0001234XA)青州嘉禾贸易有限公司', ['+青州嘉禾贸易有限公司']],
   [
     'Ms. FANG, Mingyu works at Lanfeng (Hangzhou)\nTrading Co., Ltd. Mr. LI, Manager',
     ['FANG, Mingyu', '+Lanfeng (Hangzhou)\nTrading Co., Ltd.', 'LI'],
@@ -284,6 +288,12 @@ function bySureModel(text: string, name: string): PIIMatch {
   const match = byModel(text, 'name_cn', name, 0.99);
   return { ...match, meta: { ...match.meta, ner: { supported: true, type: 'name_cn', score: 0.99 } } };
 }
+
+test('the model cuts names of a list, and each is completed', () => {
+  const text = '信息学部：\n任雨泽\n高思远\n钱乐来\n辛桐男';
+  const matches = ['雨泽', '高思远', '钱乐', '辛桐'].map((name) => bySureModel(text, name));
+  expect(found(text, matches)).toEqual(['任雨泽', '高思远', '钱乐来', '辛桐']);
+});
 
 test('what the model is sure of is completed, and found again where the model missed it', () => {
   const text = '茂森同意由费孝先仲裁。公茂森到场，菜园归茂森。\n仲裁员 费孝先';

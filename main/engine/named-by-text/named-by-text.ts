@@ -5,6 +5,7 @@ import { pageStartTest } from '#main/entities/must-redact/page-starts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { settleAddresses } from './address-boundaries.ts';
+import { withWholeItems } from './cut-names.ts';
 import { findGivenNames } from './given-names.ts';
 import { withJoinedNames } from './joined-names.ts';
 import { settleLabelledValues } from './labelled-values.ts';
@@ -71,7 +72,7 @@ export function* namedByTextWork(
   yield;
   const joined = withJoinedNames(text, titled);
   const inLists = [...joined, ...(yield* findListedPeople(text, joined))];
-  const listed = [...inLists, ...findPeopleInRows(text, inLists)];
+  const listed = withWholeItems(text, [...inLists, ...findPeopleInRows(text, inLists)]);
   yield;
   const people = yield* settleWordPeople(text, listed);
   yield;

@@ -50,9 +50,10 @@ const BANK_NAME = new RegExp(
 /** “青州市水质检测服务中心”: marks show both ends of a body whose name is made of common words. */
 const QUOTED_BODY =
   /(?<=[“"「])[\u4e00-\u9fa5]{2,4}[省市县区][\u4e00-\u9fa5]{4,24}(?:中心|研究院|研究所|实验室|协会|学会|商会|联合会|基金会|合作社|医院|学校)(?=[”"」])/g;
-// Orchid Bay Capital Limited, Lanfeng (Hangzhou) Trading Co., Ltd., and ZHEJIANG HAINACHUAN LAW FIRM in the head of a letter
+// Orchid Bay Capital Limited, Orchid Testing & Research Co., Ltd., Lanfeng (Hangzhou) Trading Co., Ltd., and
+// ZHEJIANG HAINACHUAN LAW FIRM in the head of a letter
 const LATIN_COMPANY =
-  /(?<![A-Za-z])(?:[A-Z][A-Za-z&'-]{0,30}[ ,]{1,2}(?:[（(][A-Z][A-Za-z]{1,20}[）)](?:[ ,]{1,2}|\n))?){1,7}(?:Limited|LIMITED|(?:P(?:te|TE)\.? )?L(?:td|TD)\.?|LLC|LLP|GmbH|Inc\.?|INC\.?|Corporation|CORPORATION|Corp\.?|C[oO]\.?,? ?L(?:td|TD)\.?|PLC|S\.A\.|B\.V\.|Law (?:Firm|Offices?)|LAW (?:FIRM|OFFICES?))(?![A-Za-z])/g;
+  /(?<![A-Za-z])(?:[A-Z][A-Za-z&'-]{0,30}[ ,]{1,2}(?:& )?(?:[（(][A-Z][A-Za-z]{1,20}[）)](?:[ ,]{1,2}|\n))?){1,7}(?:Limited|LIMITED|(?:P(?:te|TE)\.? )?L(?:td|TD)\.?|LLC|LLP|GmbH|Inc\.?|INC\.?|Corporation|CORPORATION|Corp\.?|C[oO]\.?,? ?L(?:td|TD)\.?|PLC|S\.A\.|B\.V\.|Law (?:Firm|Offices?)|LAW (?:FIRM|OFFICES?))(?![A-Za-z])/g;
 
 export const NO_NAME =
   /^(?:类?型|本|该|贵|我|其|某|各|两|原审|当地|上述|涉案|案涉|用人|关联|物业|保险|担保|建筑|施工|股份|集团|责任|售后|客户|技术|市场|销售|维修|下属)?(?:有限(?:责任)?公司(?:分公司)?|银行|经营部|服务部|工作室|公证处|(?:律师|会计师)事务所)$|^(?:国有|股份制|城市|农村|其他|[中外]资|[该各某])?商业银行$|^(?:农民专业|村)合作社$|^(?:[路街河]边|附近|楼下|隔壁|对面|门口)/;
@@ -165,8 +166,8 @@ function besideSureFindings(text: string, shown: PIIMatch, sure: SpanIndex<PIIMa
   // 湘江早晨尚欠炎陵黄桃合作社: two names with words between them
   if (sure.firstOverlapping(position, (other) => other.position.start > end)) return undefined;
   const isPlace = BEGINS_WITH_REGION.test(shown.original) && !BEGINS_WITH_REGION.test(inner.original);
-  // Trading Co., Ltd., behind Lanfeng (Hangzhou)
-  const isRest = /[）)]\s?$/.test(text.slice(position.start, start));
+  // Trading Co., Ltd., behind Lanfeng (Hangzhou), Research Co., Ltd. behind Orchid Testing &
+  const isRest = /[）)&]\s?$/.test(text.slice(position.start, start));
   const span = { start: isPlace || isRest ? position.start : start, end: position.end };
   return orgMatch(text, span, inner.confidence, { ...shown.meta, ner: inner.meta.ner });
 }

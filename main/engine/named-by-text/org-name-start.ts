@@ -30,6 +30,9 @@ export const TRADES_ONLY =
 const ACCOUNT_LABEL =
   /(?:(?<=\n)类型|开户名称?|开户行|开户银行|账户名称?|户名|收款单位|付款单位|收款行)[为是]?/g;
 
+/** 申报单位(91350211M0001234XA)青州嘉禾贸易有限公司 */
+const CODE_BEFORE = /^.*[（(][\dA-Z]{15,20}[）)]/s;
+
 function lastLabelEnd(text: string): number {
   let end = 0;
   for (const { index, 0: label } of text.matchAll(ACCOUNT_LABEL)) end = index + label.length;
@@ -38,7 +41,7 @@ function lastLabelEnd(text: string): number {
 
 /** Where in the text before a legal form the name begins: behind the last word that no name holds. */
 export function nameStart(stem: string): number {
-  const party = Math.max(lastPartyEnd(stem), lastLabelEnd(stem));
+  const party = Math.max(lastPartyEnd(stem), lastLabelEnd(stem), CODE_BEFORE.exec(stem)?.[0].length ?? 0);
   let start = party;
   for (const { index, word } of wordsOf(stem.slice(party))) {
     const after = party + index + word.length;

@@ -194,6 +194,19 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
     masked: '****',
   },
   {
+    rule: 'cert_no_accreditation',
+    ruleId: 'cert_no',
+    type: 'cert_no',
+    confidence: 0.92,
+    pattern: new RegExp(
+      // CNAS L12345 in the sign of a laboratory, of which recognition makes CKAS, and 231500200099 of the sign beside it
+      `(?<=C[A-Z]AS\\s{1,3})(?:L|IB)\\d{4,5}(?!${LATIN})|` +
+        `(?<!${LATIN})[0-2]\\d{11}(?!${LATIN})(?=[^\\n\\d]{1,24}C[A-Z]AS\\s{1,3}(?:L|IB)\\d{4,5}(?!${LATIN}))`,
+      'g',
+    ),
+    masked: '证号：****',
+  },
+  {
     rule: 'cert_no_realty_unit',
     ruleId: 'cert_no',
     type: 'cert_no',
@@ -481,6 +494,8 @@ const RECORD_LABEL = [
   '(?:[师员]|护士|登记|学位|毕业|行驶|营运|运输|作业|操作|准生|子女|居住|暂住|林权)证书?(?:编号|编码|号码|号)|证书(?:编号|号码)|户口[簿本](?:编号|户号|号)',
   '(?:社会保险|个人社保|社保|医保)(?:登记证|卡)?(?:编号|号码|号)|罪犯编号|[警囚]号|宗地号|丘地号|(?:提单|报关单|货柜|集装箱|(?<![保货])柜|存[单折]|借据|保函|[汇支]票)(?:编号|号码|号)|(?<=[\u4e00-\u9fa5][（(])注册编号|商标(?:注册|申请)证?号|著作权登记号|核准号',
   '(?:公积金(?:个人)?(?:账户|账号|帐户|帐号|编号|号码|号)?|(?:个人|单位)编号|户号)(?=[:：\\s为是]{0,4}(?!20\\d{6}(?!\\d))\\d{8})',
+  // 报到证序号 ABCD 0123456, and 原产地证书<18>AB2031000001, where a customs form has the kind of the paper between
+  '报到证(?:序号|编号|号码?)|(?<=证书?)<\\d{1,3}>(?=[A-Z\\d]{0,4}\\d{6})',
   // 就业证533102024118, but neither 保证10000000元 nor 验证20240511
   '(?<![保凭公论质举认印查验见求])证(?=[:：\\s]{0,2}(?!20\\d{6}(?!\\d))\\d{8,20}(?![\\d元万]|[.,，]\\d))',
 ].join('|');

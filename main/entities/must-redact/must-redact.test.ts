@@ -146,6 +146,13 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['车架号/VIN LSVNL41Z3E2098117', 'cert_no cert_no_label LSVNL41Z3E2098117'],
     ['个人编号 2301990034471，门牌编号 12', 'cert_no cert_no_label 2301990034471'],
     ['户号3400812277', 'cert_no cert_no_label 3400812277'],
+    ['原产地证书<18>AB2031000001随附单证2', 'cert_no cert_no_label AB2031000001'],
+    ['原报到证序号\n\nABCD 0123456', 'cert_no cert_no_label ABCD 0123456'],
+    [
+      '231500200099 TESTING CNAS L12345，型号 L12345',
+      'cert_no cert_no_accreditation 231500200099',
+      'cert_no cert_no_accreditation L12345',
+    ],
     ['水卡户号310-22871', 'cert_no cert_no_label 310-22871'],
     [
       '学号分别为2021110437、2021110452，10000元',

@@ -1,0 +1,43 @@
+// – 赵：, 架构设计（钱）：, 编码规范（孙负责）: a small group divides its work, and one character says who does what. The list is what
+// shows them, since 黄： and （金） alone may be a colour or a metal.
+
+import { matchSurname } from '#main/entities/people/surnames.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { nameMatch } from '../named-by-text/named-people.ts';
+import { surnameOf } from '../named-by-text/titled-names.ts';
+import { SpanIndex } from '../text/span-index.ts';
+
+/** With the mark beside them, since a single character is looked for nowhere. */
+const PLACES =
+  /(?<=^[^\u4e00-\u9fa5A-Za-z\d\n]{0,12})[\u4e00-\u9fa5][：:]|(?<=[\u4e00-\u9fa5A-Za-z])[（(][\u4e00-\u9fa5](?=(?:负责)?[）)])/gm;
+const IN_CHARGE = /^\s?负责/;
+/** 长：, 高：, 周：, 时： stand in lists of measures and dates, 原：, 代：, 申： in the records of courts. */
+const ALSO_LABELS = '长高宽周时年方和单从于同全有空原双是支付审代申仲';
+const FEWEST_PEOPLE = 2;
+const CONFIDENCE = 0.86;
+
+const surnameIn = (place: string): string => place.replace(/[（(：:]/, '');
+
+/** In the whole document: a page of a PDF may hold but the last item of the list. */
+export function findTaskSurnames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const known = new Set(matches.flatMap((match) => surnameOf(match) ?? []));
+  const places = [...text.matchAll(PLACES)].filter(({ 0: place }) => {
+    const surname = surnameIn(place);
+    return !ALSO_LABELS.includes(surname) && matchSurname(surname, 'full') === surname;
+  });
+  const surnames = places.map(({ 0: place }) => surnameIn(place));
+  const people = new Set(surnames.filter((surname) => known.has(surname) || matchSurname(surname)));
+  if (people.size < FEWEST_PEOPLE) return [];
+  const isInCharge = places.some(({ index, 0: place }) => {
+    const end = index + place.length;
+    return IN_CHARGE.test(text.slice(end, end + 3));
+  });
+  const areKnown = [...people].filter((surname) => known.has(surname)).length >= FEWEST_PEOPLE;
+  if (!isInCharge && !areKnown) return [];
+  const taken = new SpanIndex();
+  for (const { position } of matches) taken.add(position, position);
+  return places
+    .map(({ index, 0: place }) => ({ start: index, end: index + place.length }))
+    .filter((span) => !taken.overlaps(span))
+    .map((span) => nameMatch(text, span, CONFIDENCE, 'nickname'));
+}

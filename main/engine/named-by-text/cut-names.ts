@@ -1,0 +1,51 @@
+// 钱乐⟦来⟧ and ⟦任⟧雨泽 in a list of winners: the name model takes the first or last character of some names for a word of a sentence,
+// though a list has none.
+
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
+import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { SpanIndex } from '../text/span-index.ts';
+import { asIntroduced, nameMatch } from './named-people.ts';
+
+/** What stands alone on a line or between blanks. */
+const ITEM = /(?<![^\s、])[\u4e00-\u9fa5]{3}(?![^\s、])/g;
+/** 钱乐男, 钱乐等, 钱乐代 */
+const NO_NAME_END = /[男女等代签章印]$/;
+/** From one name of a list to the next, with the heading of another department between them. */
+const REACH = 24;
+
+/** 莫文澜 ⟦灼⟧明程 辛桐 钱乐来 李知秋: no list holds every surname. */
+const ROW = /^\s*[\u4e00-\u9fa5]{2,3}(?:[ \u3000]{1,8}[\u4e00-\u9fa5]{2,3}){4,60}\s*$/;
+const LONGEST_ROW = 300;
+
+function isInRow(text: string, start: number): boolean {
+  const before = text.slice(Math.max(0, start - LONGEST_ROW), start);
+  const behind = text.slice(start, start + LONGEST_ROW);
+  return ROW.test(/[^\n]*$/.exec(before)![0] + /^[^\n]*/.exec(behind)![0]);
+}
+
+export function withWholeItems(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const taken = new SpanIndex<PIIMatch>();
+  for (const match of matches) taken.add(match.position, match);
+  const whole = new Map<PIIMatch, PIIMatch>();
+  for (const { index: start, 0: name } of text.matchAll(ITEM)) {
+    const end = start + name.length;
+    const part = taken.firstOverlapping({ start, end });
+    if (part?.type !== 'name_cn' || isForcedFinding(part)) continue;
+    const { position } = part;
+    if (position.start < start || position.end > end || position.end - position.start !== 2) continue;
+    if (taken.firstOverlapping({ start, end }, (other) => other !== part)) continue;
+    const hasSurname = matchSurname(name, 'full')?.length === 1;
+    const isPerson = hasSurname ? !NO_NAME_END.test(name) && !isDictionaryWord(name) : isInRow(text, start);
+    const isBeside = (other: PIIMatch) => other !== part && other.type === 'name_cn';
+    const isInList = taken.firstOverlapping(
+      { start: Math.max(0, start - REACH), end: end + REACH },
+      isBeside,
+    );
+    if (!isPerson || !isInList) continue;
+    const found = nameMatch(text, { start, end }, part.confidence, 'nickname');
+    whole.set(part, asIntroduced({ ...found, meta: part.meta }));
+  }
+  return matches.map((match) => whole.get(match) ?? match);
+}
