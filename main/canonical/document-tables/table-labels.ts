@@ -1,6 +1,6 @@
 // How table detection reads a cell as a label: which kind of value it announces, and which words only head a table.
 
-import { typeInField } from '#main/entities/fields/field-values.ts';
+import { isNoNameOrPlace, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { fieldOfLabel, labelledFields } from '#main/entities/fields/labelled-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
@@ -133,6 +133,10 @@ export function isTableHeaderWord(type: string, value: string): boolean {
   return readLabel(word).isLabel && !isPlausibleShortName(word);
 }
 
+/** [青禾公司][李四]日期:2021-03-04 */
+const DATE_BEHIND_BRACKET = /(?<=\])\s*日期:\s?\d.*$/;
+const IN_BRACKETS = /^(?:\[[^[\]]+\]\s*){2,}$/;
+
 export interface InlineValue {
   type: TextEntityType;
   value: string;
@@ -150,9 +154,16 @@ export function extractInlineLabelValues(text: string): InlineValue[] {
     const found = plain.slice(start, end);
     const isCode = plain.startsWith('社会信用代码', end);
     // What parts it from the next pair.
-    const value = (isCode ? found.replace(START_OF_CODE_LABEL, '') : found).replace(/[\s,，;；、。]+$/, '');
+    const value = (isCode ? found.replace(START_OF_CODE_LABEL, '') : found)
+      .replace(DATE_BEHIND_BRACKET, '')
+      .replace(/[\s,，;；、。]+$/, '');
+    if (IN_BRACKETS.test(value))
+      return value.split(/[[\]\s]+/).flatMap((piece) => {
+        const type = typeInField('当事人', piece);
+        return type ? [{ type, value: piece }] : [];
+      });
     const type = typeInField(field, value) ?? TYPE_OF_FIELD[field];
     // A cell has no sign between its paragraphs: 甲方（盖章）：青禾公司授权代表：李明
-    return value && type && !/[：:](?!\d)/.test(value) ? [{ type, value }] : [];
+    return value && type && !/[：:](?!\d)/.test(value) && !isNoNameOrPlace(value) ? [{ type, value }] : [];
   });
 }

@@ -124,6 +124,9 @@ function isRate({ amount, beforeOnLine, afterOnLine }: Surroundings): boolean {
   );
 }
 
+/** 12,500g */
+const UNIT_AFTER = /^(?:[kmμ]?g|[mck]m|m?l|r|rpm)(?![A-Za-z])/;
+
 function isGroupedNumberOfSomethingElse(around: Surroundings): boolean {
   if (around.source !== 'contract_amount:thousand_sep' || around.hasCurrency) return false;
   if (LABEL_BEFORE.test(around.beforeTight) || CURRENCY_AFTER.test(around.afterTight)) return false;
@@ -132,6 +135,7 @@ function isGroupedNumberOfSomethingElse(around: Surroundings): boolean {
   return (
     AREA_BEFORE.test(around.beforeTight) ||
     AREA_AFTER.test(around.afterTight) ||
+    UNIT_AFTER.test(around.afterTight) ||
     MONTH_BEFORE.test(around.before) ||
     DATE_LANGUAGE.test(sentence) ||
     (isEnglish && !ANY_CURRENCY.test(sentence))

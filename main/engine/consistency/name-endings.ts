@@ -8,6 +8,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isKindOfFirm } from '../finishing/no-firms.ts';
 import { ENDS_LIKE_ORGANISATION } from '../named-by-text/doubtful-organisations.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
+import { withoutNeighbours } from '../validators/org-neighbours.ts';
 
 /** 读大学, 大一学生, but not 学生会 */
 const BEHIND_SCHOOL =
@@ -55,6 +56,9 @@ export function withoutRunOns(text: string, matches: readonly PIIMatch[]): PIIMa
     // Its box in a picture would stay as it is.
     if (type !== 'org_name' || isForcedFinding(match) || meta?.visualTable) return match;
     if (!text.startsWith(original, position.start)) return match;
+    const alone = withoutNeighbours(text, position);
+    if (alone.start > position.start || alone.end < position.end)
+      return orgMatch(text, alone, match.confidence, meta);
     const tail = BEHIND_SCHOOL.exec(original)?.[0].length ?? 0;
     const isGuess =
       tail === 0 && original.length <= 8 && !isSureFinding(match) && !ENDS_LIKE_ORGANISATION.test(original);

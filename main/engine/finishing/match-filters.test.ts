@@ -54,6 +54,10 @@ test.each([
   ['以“同舟奔远方、逐梦行”为主题', '同舟奔远方'],
   ['围绕青岗创造、青岗设计等创新方向', '青岗设计'],
   ['组建12支山乡支教团', '山乡支教团'],
+  ['“追光远行”暑期社会实践团', '追光远行'],
+  ['获得校园之星的荣誉称号', '校园之星'],
+  ['4202210000冷冻鸡翅 18000千克', '冷冻鸡翅'],
+  ['组织趣味协会活动', '趣味协会'],
 ])('in %s stands no firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toEqual([]);
   const beside = `乙方：青禾${original}有限公司`;
@@ -122,7 +126,7 @@ test.each([
 test('general words name no organisation', () => {
   const general = [
     ...['火锅店', '网上支付', 'Supplier', '有限责任公司', '有限责任公司（自然人独资）', '奖金 网上银行'],
-    ...['Kubernetes', 'WebSocket', 'TestTool App', 'Step3', 'Task8'],
+    ...['REPORT', 'Kubernetes', 'WebSocket', 'TestTool App', 'Step3', 'Task8'],
   ];
   const names = ['老边火锅店', '招商银行 网上银行', 'Nordhaven', '青禾有限责任公司', 'OPPO'];
   const kept = [...general, ...names].filter(

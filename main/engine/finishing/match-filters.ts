@@ -12,7 +12,7 @@ import { isModelMatch } from '../named-by-text/model-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { isNameInText } from '../validators/name-span.ts';
 import { isProgram } from '../validators/org-noise.ts';
-import { NAME_NOISE, NameDetector } from '../validators/person-name.ts';
+import { isSchoolClass, NAME_NOISE, NameDetector } from '../validators/person-name.ts';
 import { dropContractNoise } from './contract-noise.ts';
 import { isNoFirm } from './no-firms.ts';
 import { resolveOverlappingNameMatches } from './overlapping-names.ts';
@@ -139,7 +139,7 @@ const GENERAL_WORDS: ReadonlySet<string> = new Set(
 );
 /** 属地派出所, 普通高等院校, 医保统筹基金支付 on a receipt, 国家/地区 over a column */
 const GENERAL_BODY =
-  /^(?:中国共产党|中华人民共和国|国家[/／]地区|(?:属|居住|户籍|户口所在|所在|当|原?户籍所在)?地派出所|(?:全国|国内|国外|[\u4e00-\u9fa5]国)?(?:普通|正规|重点|全日制){1,2}(?:高等)?(?:院校|学校|高校)|[\u4e00-\u9fa5]{2,6}(?:基金|账户|保险|救助)支付)$/;
+  /^(?:中国共产党|中华人民共和国|国家[/／]地区|(?:属|居住|户籍|户口所在|所在|当|原?户籍所在)?地派出所|(?:全国|国内|国外|[\u4e00-\u9fa5]国|[\u4e00-\u9fa5]{2,3}[省市])?(?:普通|正规|重点|全日制){1,2}(?:高等)?(?:院校|学校|高校)|[\u4e00-\u9fa5]{2,6}(?:基金|账户|保险|救助)支付)$/;
 /** 如贵公司, 自觉遵守公司: words of the sentence, and a company without a name. 富贵公司 has one. */
 const UNNAMED_COMPANY =
   /^(?:[如若与及对向由因为在经按据将让于从被但而或是则即当就]?[贵我本该]|如果?|若是?|要是|但是?|因为?|由于|.{0,2}遵守|违反|服从|按照|根据|只有|除了|以及|所有|任何)公司$/;
@@ -195,7 +195,7 @@ function isPersonName(match: PIIMatch, text: string): boolean {
   } = match;
   if (isIntroducedPerson(match)) return true;
   const name = original.replace(INVISIBLE, '').trim();
-  if (TERM_FRAGMENT.test(name) || NOT_NAMES.has(name)) return false;
+  if (TERM_FRAGMENT.test(name) || NOT_NAMES.has(name) || isSchoolClass(name)) return false;
   if (isSureFinding(match) || NUMBERED_NAME.test(name)) return true;
   if (TERM_ENDING.test(name) && TERM_NEARBY.test(text.slice(Math.max(0, start - 4), end + 6))) return false;
   if (NameDetector.isValidPersonName(withoutSpace(name), undefined, true)) return true;

@@ -10,6 +10,9 @@ const KINDS: readonly RegExp[] = [
   /^共享\p{Script=Han}{2,3}(?:公司|企业|平台)?$/u, // 共享雨伞公司
   /^(?:[A-Z]{2,4}|软科)?(?:世界|全球|全国)大学$/, // QS世界大学 of QS世界大学排名
   /^.{0,10}(?:工程师|经理|主管|专员|助理|总监|会计|实习生)\p{Script=Han}{2,4}[部科处]$/u, // 软件工程师信息部: two columns
+  /^(?:兴趣|趣味|爱好者?)(?:协会|社团|小组)$/, // 趣味协会
+  /^\p{Script=Han}{1,6}(?:信|函|书|表|单|合同|协议|通知)中$/u, // 感谢信中 of 感谢信中附有
+  /^[A-Z]?赛[项道]$/, // B赛项
   /^(?:[A-Z][a-z]+ ){1,3}(?:Training|Workshop|Seminar|Course|Lecture)s?$/, // Voice Training
 ];
 
@@ -22,6 +25,15 @@ const LISTED_BEFORE = /、$|围绕$/;
 const LIST_OF_THEMES = /^[^。；\n]{0,30}等[\u4e00-\u9fa5]{0,4}(?:方向|主题|理念|口号|环节)/;
 /** 12支山乡支教团 */
 const COUNTED = /[一二两三四五六七八九十\d]支$/;
+
+/** “追光远行”暑期社会实践团 */
+const NAMES_TRIP =
+  /^(?![^”"」]*(?:赞助|支持|组织|主办|承办|开展|举办))[^，。；\n的与和]{0,10}[”"」]?[^，。；\n的与和]{0,4}(?:暑期|暑假|寒假)(?:社会)?实践/;
+/** 获得校园之星的荣誉称号 */
+const IS_PRIZE = /^[”"」]?的?(?:荣誉)?称号/;
+/** 4202210000冷冻鸡翅 18000千克: the number of a customs tariff */
+const TARIFF_NUMBER = /(?<!\d)\d{8}(?:\d{2})?$/;
+const QUANTITY = /^\s*\d[\d.,]*\s?(?:千克|公斤|吨|[件个台套只双米升箱])/;
 
 /** 青岗创造、青岗设计 */
 function sharesHead(before: string, name: string): boolean {
@@ -41,6 +53,9 @@ export function isNoFirm(match: PIIMatch, text: string): boolean {
   if (isSureFinding(match)) return false;
   return (
     COUNTED.test(before) ||
+    IS_PRIZE.test(behind) ||
+    (NAMES_TRIP.test(behind) && !/[部院系校]$|大学|学院/.test(original)) ||
+    (TARIFF_NUMBER.test(before) && QUANTITY.test(behind)) ||
     (OPENS_THEME.test(before) && CLOSES_THEME.test(behind)) ||
     (LISTED_BEFORE.test(before) && LIST_OF_THEMES.test(behind))
   );

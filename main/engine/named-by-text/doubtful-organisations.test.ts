@@ -27,6 +27,7 @@ test.each([
     ['沐春', '青州沐春水泥有限公司'],
   ],
   ['the end of a name', '途经青禾养老院、青禾餐饮', ['青禾养老院', '青禾餐饮'], ['青禾养老院', '青禾餐饮']],
+  ['a piece of another word', 'NORD 图样，NORDEN LTD公司', ['NORD', 'NORDEN LTD公司'], ['NORDEN LTD公司']],
   [
     'a person or a place',
     '乘风破浪 易沐禾 二等奖，青州市 西坪',

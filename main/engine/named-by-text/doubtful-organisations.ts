@@ -141,10 +141,14 @@ export function* withoutDoubtfulOrganisations(
   const knownNames = [...new Set(known.map(({ original }) => withoutSpace(original)))];
   const guesses = [...new Set([...doubtful].map(({ original }) => withoutSpace(original)))];
   yield;
+  // NORD is no part of NORDEN LTD.
+  const latin = new Set(
+    known.flatMap(({ original }) => [withoutSpace(original), ...original.split(/[^A-Za-z]+/)]),
+  );
   // 沐春, beside 青州沐春水泥有限公司
   const shown = new Set(
     [...findPatternMatches(knownNames.join('\n'), guesses)].flatMap(([guess, places]) =>
-      places.length > 0 ? guess : [],
+      places.length > 0 && (!/^[A-Za-z]+$/.test(guess) || latin.has(guess)) ? guess : [],
     ),
   );
   yield;

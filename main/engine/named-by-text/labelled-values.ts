@@ -90,7 +90,11 @@ function isOutdone(
   return (type === 'address' ? /\p{Script=Han}/u : /[\p{L}\p{N}]/u).test(rest);
 }
 
-export function* settleLabelledValues(text: string, matches: PIIMatch[]): LongWork<PIIMatch[]> {
+export function* settleLabelledValues(
+  text: string,
+  matches: PIIMatch[],
+  isSpoken: (span: TextSpan) => boolean = () => false,
+): LongWork<PIIMatch[]> {
   const fields = [...labelledFields(text)];
   if (fields.length === 0) return matches;
   yield;
@@ -103,6 +107,7 @@ export function* settleLabelledValues(text: string, matches: PIIMatch[]): LongWo
     const { field, label } = labelled;
     if (PEOPLE.has(field) && speakers.has(label)) continue;
     for (const span of valuesOf(text, labelled)) {
+      if (PEOPLE.has(field) && isSpoken(span)) continue;
       const original = text.slice(span.start, span.end);
       const found = overlapping(span);
       const announced = typeInField(field, original);

@@ -21,6 +21,7 @@ import { findNamesInBothScripts } from './names-in-both-scripts.ts';
 import { findNumbersBehindNames } from './numbers-behind-names.ts';
 import { findDefinedShortForms, withShortForms } from './org-short-forms.ts';
 import { findSigningBodies } from './signing-bodies.ts';
+import { spokenWordTest, withoutSpokenWords } from './spoken-answers.ts';
 import { findTitledNames } from './titled-names.ts';
 import { findWordPeople, settleWordPeople } from './word-people.ts';
 
@@ -55,9 +56,14 @@ export function* namedByTextWork(
   yield;
   const withOrganisations = settleOrganisations(text, matches, organisations);
   yield;
+  const isSpoken = spokenWordTest(text);
   const introduced = [...(yield* find.people(text)), ...(yield* findWordPeople(text))];
   yield;
-  const named = yield* settleNameBoundaries(text, withOrganisations, introduced);
+  const named = yield* settleNameBoundaries(
+    text,
+    withoutSpokenWords(withOrganisations, isSpoken),
+    withoutSpokenWords(introduced, isSpoken),
+  );
   yield;
   const defined = withShortForms(named, findDefinedShortForms(text, named));
   yield;
@@ -80,5 +86,5 @@ export function* namedByTextWork(
   const all = [...everybody, ...findNumbersBehindNames(text, everybody)];
   yield;
   const settled = settleAddresses(text, [...all, ...(find.places?.(text, all) ?? [])]);
-  return yield* settleLabelledValues(text, settled);
+  return yield* settleLabelledValues(text, settled, isSpoken);
 }

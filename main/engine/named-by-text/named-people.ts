@@ -323,8 +323,13 @@ function nameEndAt(text: string, start: number, isField: boolean): number | unde
   const isGroup =
     run !== undefined &&
     (ROLES.some((role) => run.endsWith(role)) || TITLES.includes(run) || INSTITUTION.test(run));
-  return run && !isGroup && isName(run) && !isMadeOfWords(run) ? start + run.length : undefined;
+  return run && !isGroup && !DENIAL.test(run) && isName(run) && !isMadeOfWords(run)
+    ? start + run.length
+    : undefined;
 }
+
+/** 配偶：李四，不迁移 */
+const DENIAL = /^[不未没无]/;
 
 /** 设计院, 物业: who else attends beside people that are named */
 export const INSTITUTION = /(?:[院所部局处司厂校]|物业|社区|单位|政府|银行)$/;
@@ -343,10 +348,13 @@ export function isMadeOfWords(text: string): boolean {
 const PURCHASE = /^买.{0,2}[房车票药菜货酒烟单]$/;
 
 // 牧仁，蒙古族，台胞证号06123456; 姓名 覃玉梅 性别女 民族壮
-const PERSONAL_DATA = /..[族号]$|^(?:性别|民族|年龄|籍贯|国籍|学历|职业|婚姻|出生|住址)/;
+const PERSONAL_DATA = /..[族号]$|用名$|^(?:性别|民族|年龄|籍贯|国籍|学历|职业|婚姻|出生|住址)/;
+
+/** 被告同意吗 */
+const ASKS = /[吗呢吧啊嘛]$/;
 
 export function isName(text: string): boolean {
-  if (PURCHASE.test(text) || PERSONAL_DATA.test(text)) return false;
+  if (PURCHASE.test(text) || PERSONAL_DATA.test(text) || ASKS.test(text)) return false;
   // 被告向法官陈述
   if (SENTENCE_SURNAMES.includes(text[0]) && TITLES.includes(text.slice(1))) return false;
   if (isTransliteratedName(text) && !isDictionaryWord(text)) return true;

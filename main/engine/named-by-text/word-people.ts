@@ -3,7 +3,7 @@
 
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
-import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
+import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import {
   isPetName,
   MANNERS,
@@ -180,6 +180,9 @@ function mayBeCalled(word: string): boolean {
 /** Below this the model is wrong about as often as it is right. */
 const LEAST_CONFIRMED = 0.6;
 
+/** 优秀班, 优秀人才培养计划 */
+const SCHEME_BEHIND = /^(?:班(?![上长里组主])|人才)/;
+
 /** The places at which the model takes an everyday word for a name, read again by the words around them. */
 export function* settleWordPeople(text: string, matches: readonly PIIMatch[]): LongWork<PIIMatch[]> {
   const people = matches.filter(({ type }) => type === 'name_cn');
@@ -187,6 +190,12 @@ export function* settleWordPeople(text: string, matches: readonly PIIMatch[]): L
   const wordNames = new Set([...names].filter(isDictionaryWord));
   yield;
   const called = people.filter((match) => wordNames.has(match.original) && !isForcedFinding(match));
+  const inScheme = new Set(
+    called.filter(
+      (match) =>
+        !isSureFinding(match) && SCHEME_BEHIND.test(text.slice(match.position.end, match.position.end + 2)),
+    ),
+  );
   const plain = new Set(called.filter(({ position }) => isPlainWord(text, position)));
   const meant = new Set(people.filter((match) => !plain.has(match)).map(({ original }) => original));
   yield;
@@ -205,6 +214,8 @@ export function* settleWordPeople(text: string, matches: readonly PIIMatch[]): L
     ),
   );
   // 大家很高兴, where 高兴 has signed: the word, not the person
-  const kept = matches.filter((match) => !plain.has(match) || !meant.has(match.original));
+  const kept = matches.filter(
+    (match) => !inScheme.has(match) && (!plain.has(match) || !meant.has(match.original)),
+  );
   return kept.map((match) => (confirmed.has(match) ? asIntroduced(match) : match));
 }

@@ -2,6 +2,7 @@
 // answer, so the pass fails instead of returning an empty list: an export would let every name through.
 
 import { turnTaker } from '#main/base/long-work.ts';
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureScore } from '#main/entities/matches/sure-finding.ts';
 import { isNobodysName } from '#main/entities/people/non-person-name-words.ts';
@@ -18,6 +19,7 @@ import { withoutSpace } from '#shared/without-space.ts';
 import { ROLES, SIGNING_DUTIES } from '../named-by-text/person-roles.ts';
 import { isAddressNoise } from '../validators/address-span.ts';
 import { isListedAsNoName } from '../validators/listed-words.ts';
+import { withoutNeighbours } from '../validators/org-neighbours.ts';
 import { isOrgNameNoise, isProgram, SOFTWARE, stripTitleBrackets } from '../validators/org-noise.ts';
 import { isPersonNameNoise, NAME_NOISE } from '../validators/person-name.ts';
 import { getSharedNerService } from './ner-service.ts';
@@ -288,7 +290,13 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
   const cleaned = cleanSpan(text, { start: found.start, end: endBeforeLabel(text, type, found) });
   const position =
     type === 'org_name'
-      ? withLatinStart(text, withWholeWords(text, withoutPossession(text, withoutLabelEnd(text, cleaned))))
+      ? withLatinStart(
+          text,
+          withWholeWords(
+            text,
+            withoutPossession(text, withoutNeighbours(text, withoutLabelEnd(text, cleaned))),
+          ),
+        )
       : completeName(text, entity, cleaned);
   const original = text.slice(position.start, position.end);
   const isSure = isSureScore(entity.score);
@@ -311,7 +319,9 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
     !NAME_NOISE.has(original) &&
     !SOFTWARE.has(original);
   const isNoise = () =>
-    (!isLikelyForeigner && !isLikelyFirm && hasShapeOfNoise(type, original)) || cutsLatinWord(text, position);
+    (!isLikelyForeigner && !isLikelyFirm && hasShapeOfNoise(type, original)) ||
+    cutsLatinWord(text, position) ||
+    (type === 'name_cn' && isOfParty(text, position));
   if ((!isSure && isNoise()) || isOfDateInTaiwan(text, position)) return undefined;
   return {
     type,
@@ -396,6 +406,10 @@ function withoutLabelEnd(text: string, { start, end }: TextSpan): TextSpan {
   return { start: start + (isLabel ? 1 : sex), end };
 }
 
+/** 对党负责 */
+const isOfParty = (text: string, { start, end }: TextSpan): boolean =>
+  text.startsWith('对党', start - 1) && isDictionaryWord(text.slice(start + 1, end));
+
 // 湘江早晨股权, but 高测股份 is the company
 const POSSESSION = /(?<=..)(?:股权|债[权务]|[货欠]款|合同|公章|账户)$/;
 
@@ -444,5 +458,5 @@ export function namesSomething(text: string): boolean {
 function hasShapeOfNoise(type: NerSpan['type'], text: string): boolean {
   if (type === 'name_cn')
     return isPersonNameNoise(text) || (text.includes('\n') && !matchSurname(withoutSpace(text), 'full'));
-  return type === 'org_name' ? isOrgNameNoise(text) : isAddressNoise(text);
+  return type === 'org_name' ? isOrgNameNoise(text) : isAddressNoise(text) || isProgram(text);
 }

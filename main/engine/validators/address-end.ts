@@ -2,12 +2,17 @@
 
 import { wordsOf } from '#main/entities/dictionary.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { isFunctionWord } from './name-span.ts';
 
 const SHORTEST = 5;
 
 // 8号的房屋, 四川省眉山市，公民身份号码
 const TAIL = /(?:的[\u4e00-\u9fa5]{0,3}|[，,、；;。][^路街巷弄号室楼层栋座村组]{0,4})$/;
+
+// 青州市云岭县暑期, 青州市云岭县支教暑期社会: what somebody did there in the holidays
+const HOLIDAY =
+  /(?<=[省市区县旗镇乡村])(?:(?!村(?!官)|[省市区县旗镇乡])[\u4e00-\u9fa5]){0,10}(?:暑[期假]?|寒假?)(?:社会|实践|团队?)*$/;
 
 // 二期 + 7F, 3层 + 305-07
 const DOOR =
@@ -32,7 +37,8 @@ const REACH = 24;
 const LONGEST_WORD = 6;
 
 export function settleAddressEnd(text: string, { start, end }: TextSpan): number {
-  const tail = TAIL.exec(text.slice(start, end))?.[0].length ?? 0;
+  const found = text.slice(start, end);
+  const tail = (TAIL.exec(found) ?? HOLIDAY.exec(found))?.[0].length ?? 0;
   if (tail > 0) return end - start - tail < SHORTEST ? end : end - tail;
   const cut = districtBehind(text, end) || lastCharacter(text, end) || cutWordRest(text, end);
   const rest = text.slice(end + cut, end + cut + REACH);
@@ -63,6 +69,15 @@ function lastCharacter(text: string, end: number): number {
     : 0;
 }
 
+/** How much of a region's name stands behind the place that cuts it. */
+function restOf(region: string, text: string, end: number): number {
+  const reach = region.length - 1;
+  const at = text.slice(Math.max(0, end - reach), end + reach).indexOf(region);
+  if (at < 0) return 0;
+  const last = Math.max(0, end - reach) + at + region.length;
+  return last - end + (text[last] === '市' ? 1 : 0);
+}
+
 /** 果品市 + 场: the rest of the word that the end cuts in two. */
 function cutWordRest(text: string, end: number): number {
   if (!/[\u4e00-\u9fa5]{2}/.test(text.slice(end - 1, end + 1))) return 0;
@@ -70,5 +85,7 @@ function cutWordRest(text: string, end: number): number {
   const cut = wordsOf(text.slice(from, end + LONGEST_WORD)).find(
     ({ word, index }) => from + index < end && from + index + word.length > end,
   );
-  return cut ? from + cut.index + cut.word.length - end : 0;
+  const rest = cut ? from + cut.index + cut.word.length - end : 0;
+  // 河南省三 + 门峡
+  return Math.max(rest, ...REGION_NAMES.map((name) => restOf(name, text, end)));
 }

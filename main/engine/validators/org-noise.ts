@@ -1,4 +1,5 @@
 // Texts that the model reports as organisations and that name none: periods, roles, balance-sheet items, systems.
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { isChineseOrgSentenceNoise } from '#main/entities/organisations/org-name-validation.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -9,9 +10,9 @@ export const ORG_NOISE_TEXTS: ReadonlySet<string> = new Set(
     存续公司 新设公司 甲方 乙方 丙方 丁方
     本期 上期 报告期 本报告期 上年同期 去年同期
     款项的性质 评估/估值对象 评估/估值结果 差异 差異 账面价值 公允价值 评估值
-    中华人民共和国 中华民国 中国 美国 日本 韩国 英国 法国 德国 俄罗斯
+    中华人民共和国 中华人民共和 中华民国 中国 美国 日本 韩国 英国 法国 德国 俄罗斯
     国务院 全国人大 全国人民代表大会 全国政协 中央政治局 国家监委
-    货款代理 印花税公司 动火 利随本清
+    货款代理 印花税公司 动火 利随本清 大写 小写 ta Ta ta们
   `),
 );
 
@@ -39,6 +40,12 @@ const NOISE_ENDINGS = words(`
 
 const ORGAN_ENDINGS = words('董事会 股东会 监事会 理事会 管理委员会 委员会');
 const SHORT_ORG_ENDINGS = words('公司 银行 法院 集团 中心');
+
+/** 热情地, but not 新天地 */
+const isManner = (text: string): boolean =>
+  /^[\u4e00-\u9fa5]{2}地$/.test(text) &&
+  isDictionaryWord(text.slice(0, 2)) &&
+  !isDictionaryWord(text.slice(1));
 
 // 深圳市, 已将砂石
 const BARE_REGION = /^[\u4e00-\u9fa5]{2,3}[省市县区]$/;
@@ -78,6 +85,7 @@ export function isOrgNameNoise(text: string): boolean {
     ORG_NOISE_TEXTS.has(text) ||
     BARE_REGION.test(text) ||
     LEAVE.test(text) ||
+    isManner(text) ||
     (SENTENCE_START.test(text) && !endsWithAny(text, SHORT_ORG_ENDINGS)) ||
     endsWithAny(text, NOISE_ENDINGS) ||
     text.startsWith('理合伙企业') ||

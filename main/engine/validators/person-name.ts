@@ -1,5 +1,6 @@
 // Whether a short Chinese text can be a person's name. Models and rules propose many texts that only look like one:
 // role words, pieces of sentences, streets.
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { literalPattern, words } from '#main/entities/word-matching.ts';
 
 const NAME_STOP_FRAGMENTS: readonly string[] = words(`
@@ -82,8 +83,10 @@ export const NAME_NOISE: ReadonlySet<string> = new Set(
     身份 法定 联系 经办 经手 代办 委托 代理 收款 付款 发货 收货 签收 承保 投保 开户 出纳 财务 会计
     暨原 座机 时长 工号 东主 居间方 Email E-mail Tel Fax Address
     Buyer Seller Supplier Purchaser Party Title Borrower Lender Landlord Tenant Licensor Licensee
+    Test Report Invoice Contract Agreement Certificate Statement Resume Catalogue Contents
     Shipper Consignee Carrier Forwarder Contractor Employer Employee Client Customer Vendor Guarantor Trustee Agent
     文档 安卓 思政 全组 全员 候选人 侯选人 查体 主诉 同上 同前 同左 如上 不详 待定 暂无 代为 公公 婆婆 爷爷 奶奶 外公 外婆 姑姑 舅舅 叔叔 伯伯 阿姨
+    学长 学姐 学弟 学妹 师兄 师姐 师弟 师妹
     大智慧 东方财 同花顺 支付宝 微信 钉钉 红包
     先生 女士 同志 老板 经理 主任 科长 部长 处长 局长 校长 院长 教授 医生 律师 法官
   `),
@@ -136,10 +139,15 @@ export function maskNameAfterFirst(name: string): string {
   return characters[0] + '*'.repeat(characters.length - 1);
 }
 
+/** 优秀班 */
+export const isSchoolClass = (name: string): boolean =>
+  /^[\u4e00-\u9fa5]{2}班$/.test(name) && isDictionaryWord(name.slice(0, 2));
+
 export function isPersonNameNoise(text: string): boolean {
   const name = text.trim();
   if (NAME_NOISE.has(name) || EXPENSE.test(name) || SECTOR_WITH_REST.test(name)) return true;
   if (OTHER_PRONOUN.test(name) || NUMBER.test(name)) return true;
+  if (/[你您妳]/.test(name) || isSchoolClass(name)) return true;
   return /^[\x20-\x7e]*$/.test(name) && /[a-z]/i.test(name);
 }
 

@@ -33,8 +33,8 @@ test('name masks keep the first character, unless it is the whole name', () => {
 test.each([
   [
     isPersonNameNoise,
-    ['金融部', '经办', '微信', 'John Smith', '路费'],
-    ['金融张三', '王经办', '张三', '老费'],
+    ['金融部', '经办', '微信', 'John Smith', '路费', '优秀班', '学弟'],
+    ['金融张三', '王经办', '张三', '老费', '鲁班'],
   ],
   [
     isOrgNameNoise,
@@ -48,6 +48,9 @@ test.each([
       '中国',
       '乙方',
       '中共党员',
+      '小写',
+      'ta',
+      '热情地',
       '事假（',
       '二姐支出',
     ],
@@ -58,6 +61,7 @@ test.each([
       '某某有限公司',
       '华为公司',
       '上海市第一中级人民法院',
+      '新天地',
     ],
   ],
   [
@@ -80,6 +84,15 @@ test.each([
 test('title brackets are cut from both ends', () => {
   expect(stripTitleBrackets('《【张三】')).toEqual({ text: '张三', leadCut: 2, trailCut: 1 });
   expect(stripTitleBrackets('《》')).toEqual({ text: '', leadCut: 1, trailCut: 1 });
+});
+
+test.each([
+  ['青州市云岭县暑期', '社会实践团', '青州市云岭县'],
+  ['青州市云岭县松村支教暑', '期社会实践团', '青州市云岭县松村'],
+  ['河南省三', '门峡市暑期', '河南省三门峡市'],
+])('a region ends with its name: %s + %s', (found, rest, whole) => {
+  const text = found + rest;
+  expect(text.slice(0, settleAddressEnd(text, { start: 0, end: found.length }))).toBe(whole);
 });
 
 test('the address behind a label ends where the next field begins', () => {

@@ -52,9 +52,9 @@ const NO_VALUE_FORM =
   /^(?:待[定补填]\p{Script=Han}?|[本总]?[页月年]?(?:合计|小计|总计|共计|累计)|(?:自动|系统){1,2}\p{Script=Han}{0,3})$/u;
 /** What people write where they have nothing to say, in a cell as behind a label. */
 export const isNoValue: ValueTest = (text) => NO_VALUE.has(text.toUpperCase()) || NO_VALUE_FORM.test(text);
-/** 线上, 三楼会议室, 阅览室 B201, and what a form says itself: 活动内容, 甲方地址 */
+/** 线上, 三楼会议室, 阅览室 B201, 实际居住地集体户, 甲方指定地点, and what a form says itself: 活动内容, 甲方地址 */
 const PLACE_OF_NOTHING =
-  /^(?:线[上下]|网[上络]|腾讯|钉钉|视频|电话|微信)|会议室$|^(?:[\d一二三四五六七八九十]+[楼层])?\p{Script=Han}{1,4}[室厅]\s?[A-Z]?\d{0,4}$|^\p{Script=Han}{2}(?:内容|安排|事项|要求|任务|地址|地点)$/u;
+  /^(?:线[上下]|网[上络]|腾讯|钉钉|视频|电话|微信)|会议室$|^(?:实际|原|现)(?:居住|户籍|所在)地\p{Script=Han}{0,5}户$|^(?:中国(?:大陆)?|[甲乙买卖供需]方)?(?:主要|任[一何]|指定)\p{Script=Han}{0,2}(?:港口?|口岸|地点)$|^(?:[\d一二三四五六七八九十]+[楼层])?\p{Script=Han}{1,4}[室厅]\s?[A-Z]?\d{0,4}$|^\p{Script=Han}{2}(?:内容|安排|事项|要求|任务|地址|地点)$/u;
 
 const isSum: ValueTest = (text) =>
   ((SUM.test(text) && /\d{2}|\d\s?[元万千百]/.test(text)) || SUM_IN_WORDS.test(text)) && !DATE.test(text);
@@ -68,11 +68,14 @@ const FIRST_NAME = /^[A-Z][a-z]{2,14}$/;
 const ENGLISH_LABEL =
   /^(?:Name|Tel|Telephone|Phone|Mobile|E?mail|Fax|Date|Address|Title|Position|Company|Department|Signature|Male|Female|None|Null|True|False|Yes|Test|Admin|User|Total)$/;
 
+/** C++开发, MySQL数据库工程师 */
+const IS_JOB = /(?:开发|工程师|管理员|程序员|架构师|设计师?|运维|测试|专家)$/;
+
 /** Two to four characters: in its field 江河 is somebody, and 同上 is nobody. */
 const isPerson: ValueTest = (text) =>
   isForeignName(text) ||
   (FIRST_NAME.test(text) && !ENGLISH_LABEL.test(text)) ||
-  (/[A-Za-z]/.test(text) && isNickname(text)) ||
+  (/[A-Za-z]/.test(text) && isNickname(text) && !IS_JOB.test(text)) ||
   (/^\p{Script=Han}(?:\s{0,4}\p{Script=Han}){1,3}$/u.test(text) &&
     !isNoValue(text) &&
     !NON_PERSON_NAME_WORDS.has(text) &&
@@ -88,6 +91,11 @@ export const isPrintedWord: ValueTest = (text) =>
   isNoValue(text) ||
   BLANK_DATE.test(text) ||
   (matchSurname(text) === undefined && wordsOf(text)[0]?.word.length > 1 && fieldNamed(text) === '无');
+
+const IS_PAPER = /(?:身份证|户口[本簿]|护照|复印件|证明)$/;
+/** What no field of a table means by a person, a firm or an address, though its form may be that of one. */
+export const isNoNameOrPlace: ValueTest = (text) =>
+  PLACE_OF_NOTHING.test(text) || IS_PAPER.test(text) || (/[A-Za-z]/.test(text) && IS_JOB.test(text));
 
 /** 设计院, 质检部, 全体人员: who is meant without being named */
 const IS_GROUP = /(?:[院所部局处司厂校科室组店队行们]|物业|社区|单位|政府|人员|双方|[甲乙丙丁]方)$/;

@@ -1,6 +1,7 @@
 // Where a text says "label：value", at the start of a line or behind the last value, as forms and the heads of letters do.
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { wordStarts } from '../dictionary.ts';
+import { isDictionaryWord, wordStarts } from '../dictionary.ts';
+import { matchSurname } from '../people/surnames.ts';
 import { typeInField } from './field-values.ts';
 import { type Field, fieldNamed } from './field-vocabulary.ts';
 import { headerInPlainWords } from './header-words.ts';
@@ -30,6 +31,8 @@ const IN_MONEY = /\((?:单位[：:])?(?:人民币)?(?:[百千万亿]?元|[美港
 /** What the word before a colon or over a column announces. Of 姓名/工号 the first word counts. */
 export function fieldOfLabel(label: string): Field | undefined {
   const written = label.normalize('NFKC').replace(/\s/g, '');
+  // 是否为单位编制内人员
+  if (written.startsWith('是否')) return undefined;
   const plain = headerInPlainWords(written.replace(/\([^()]*\)|[：:]$/g, ''));
   for (const word of [...plain.split(/[/、]/), plain]) {
     const field = fieldNamed(word) ?? fieldNamed(word.replace(COUNT, ''));
@@ -43,7 +46,7 @@ export function* labelledFields(text: string): Generator<LabelledField> {
   for (const { index, 0: announcement, groups } of text.matchAll(LABEL)) {
     const run = groups!.label!;
     const isRunOn = last?.value.start === index && /[：:]/.test(text.charAt(index - 1));
-    const valueLength = last && isRunOn ? lengthOfValue(run, last.field) : 0;
+    const valueLength = last && isRunOn ? lengthOfValue(run, last) : 0;
     if (last) {
       last.value.end = Math.min(last.value.end, index + valueLength);
       yield last;
@@ -59,9 +62,16 @@ export function* labelledFields(text: string): Generator<LabelledField> {
 }
 
 /** Of 叶子公司名称 behind 反馈人： the first word is the value, and the others are the next label: a Word file has lost the gap. */
-function lengthOfValue(run: string, field: Field): number {
+function lengthOfValue(run: string, { field, label }: LabelledField): number {
   const starts = [...wordStarts(run)].filter((start) => start > 0 && fieldOfLabel(run.slice(start)));
-  return starts.findLast((start) => typeInField(field, run.slice(0, start))) ?? starts[0] ?? 0;
+  const length = starts.findLast((start) => typeInField(field, run.slice(0, start))) ?? starts[0] ?? 0;
+  const value = run.slice(0, length);
+  // 提交人：提交时间：, 报送人：校验人：, where nobody has filled in the first
+  const isLabel =
+    (label.includes(value) || /^人员?$/.test(run.slice(length))) &&
+    isDictionaryWord(value) &&
+    !matchSurname(value);
+  return isLabel ? 0 : length;
 }
 
 /** A longer one is a paragraph; and a text of one line would be read to its end for each label. */

@@ -93,6 +93,9 @@ function isTimestamp(digits: string): boolean {
   return digits.length === 13 && digits[0] === '1' && Number(digits) > 1e12;
 }
 
+/** 20250108 20250110: two dates side by side */
+const TWO_DATES = /^(?:20\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])){2}$/;
+
 /** 6901234567892 of goods and 9787509312346 of books: their check digit is another one than that of a card. */
 function isBarcode(digits: string): boolean {
   if (!/^(?:69|978)\d+$/.test(digits) || digits.length !== 13) return false;
@@ -171,6 +174,7 @@ export const findBankCards: MustRedactRule = (text, findings) => {
       LABEL_DIRECTLY_BEFORE.test(before) ||
       LABEL_DIRECTLY_BEHIND.test(text.slice(end, end + 8)) ||
       ACCOUNT_CONTEXT.test(before + text.slice(end, end + CONTEXT_AFTER));
+    if (TWO_DATES.test(digits) && !LABEL_DIRECTLY_BEFORE.test(before)) continue;
     const hasCheckDigit = passesLuhn(digits);
     const isCard = hasCheckDigit || CARD_SHAPE.test(digits) || isWrittenAsCard(text, start);
     if (!hasContext && (isBarcode(digits) || !isCard)) continue;

@@ -46,6 +46,9 @@ const DONE_BEHIND = /^了(?=[^\u4e00-\u9fa5]|吗|吧)/;
 /** 很高兴, 非常成功 */
 const DEGREE =
   /(?:[很更最挺颇极蛮]|(?<!太)太|[要么]多|非常|十分|特别|比较|相当|过于|更加|有[点些]|不[太够大]|难以|无法|各个?|哪个|任何|某种|[这那]种|一[个种条])$/;
+/** 简单说一下, 简单来说, 简单陈述。 */
+const SAID_BEHIND =
+  /^(?:来[说讲]|[说讲谈念读看问聊提](?:一|几|下)|(?:陈述|介绍|概括|描述|回答|补充|说明|解释|总结)(?:一下)?(?![\u4e00-\u9fa5]))/;
 const RUSH_HOUR = /^[早晚]高峰$/;
 /** 身体康健, 发展方向, 应当公正 */
 const DESCRIBED =
@@ -81,6 +84,7 @@ export function isPlainWord(text: string, { start, end }: TextSpan): boolean {
   const behind = text.slice(end, end + 8);
   if (DEGREE.test(before) || WORD_BEHIND.test(behind) || RUSH_HOUR.test(text.slice(start - 1, end)))
     return true;
+  if (SAID_BEHIND.test(behind) && MANNERS.has(text.slice(start, end))) return true;
   if (DONE_BEHIND.test(behind) && !/[给找问叫是到]$/.test(before) && !TAKES_PERSON.test(before)) return true;
   if (OWNS.test(behind)) return false;
   return NEGATION.test(before) ? !/^[签盖在到]/.test(behind) : DESCRIBED.test(before) && !DOES.test(behind);

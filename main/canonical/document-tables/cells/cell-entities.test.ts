@@ -160,6 +160,7 @@ test('what a form says itself is no value', async () => {
     ['院长意见：同意推荐。签名：年月日'],
   ];
   expect(await detect(rows)).toEqual([]);
+  expect(await detect([['迁入地址', '实际居住地集体户', '是否为编制内人员', '黎明']])).toEqual([]);
 });
 
 test('a name is found beside what else its cell holds, and without a known surname among others', async () => {
@@ -173,6 +174,11 @@ test('a name is found beside what else its cell holds, and without a known surna
     ['5', '同上', '无'],
   ]);
   expect(matches.map(({ original }) => original)).toEqual(['郝建民', '排早扎', '貌敏', 'Aung Min Htet']);
+});
+
+test('each pair of brackets in a signature holds a value', async () => {
+  const matches = await detect([['签署人：[青禾商贸有限公司][郝建民]日期：2021-03-04']]);
+  expect(matches.map(({ original }) => original)).toEqual(['青禾商贸有限公司', '郝建民']);
 });
 
 test('a sum with its currency is one in any column', async () => {

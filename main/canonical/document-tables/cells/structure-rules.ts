@@ -1,7 +1,7 @@
 // What the structure of a table says about its cells. Each rule looks at a whole table and hands on what it finds;
 // they run in the order of the list, and a value belongs to the rule that reaches it first.
 
-import { typeInField } from '#main/entities/fields/field-values.ts';
+import { isNoNameOrPlace, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { findFinancialAmounts } from '../numbers/numeric-cells.ts';
 import { isSequenceNumberCell, type NumericTable } from '../numbers/table-numbers.ts';
@@ -101,7 +101,7 @@ function readFields(table: NumericTable, findings: TableFindings): void {
     const { cell, text } = value;
     const type = TYPE_OF_FIELD[field] && (typeInField(field, text) ?? TYPE_OF_FIELD[field]);
     // 单位：青禾商贸有限公司 复查人：孙涛 has labels of its own.
-    if (!type || (/[：:]/.test(text) && NAMES.has(type))) continue;
+    if (!type || (NAMES.has(type) && (/[：:]/.test(text) || isNoNameOrPlace(text)))) continue;
     const matchMode = isUnderHeader ? 'label_vertical' : isFurther ? 'label_row_values' : 'label_value';
     if (PEOPLE.has(field) && IS_LIST.test(text)) findings.emitPersonListMatches(label.cell, cell, matchMode);
     findings.emitLabelValueMatch(label.cell, cell, type, matchMode, { field });
