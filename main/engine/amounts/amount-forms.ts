@@ -68,8 +68,11 @@ export function isOneFigure(text: string): boolean {
 
 const GRADE = /^\d{1,3}[ \u00a0\u3000]+(?=\d)/;
 
-/** So many characters of 30 299元 belong to the C30 before it: a kind of concrete, steel or paper, and no thousands. */
+/**
+ * So many characters of 30 299元 belong to the C30 before it: a kind of concrete, steel or paper, and no thousands. The Y
+ * of Y15 000元 is how recognition or a hasty hand writes ¥.
+ */
 export function gradeBefore(text: string, { start, end }: TextSpan): number {
-  const isBehindLetter = /(?:^|[^A-Za-z])[A-Z]$/.test(text.slice(Math.max(0, start - 2), start));
+  const isBehindLetter = /(?:^|[^A-Za-z])[A-XZ]$/.test(text.slice(Math.max(0, start - 2), start));
   return isBehindLetter ? (GRADE.exec(text.slice(start, end))?.[0].length ?? 0) : 0;
 }

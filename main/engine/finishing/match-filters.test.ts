@@ -64,6 +64,14 @@ test.each([
   expect(finalize(beside, 'org_name', beside.slice(3))).toHaveLength(1);
 });
 
+test.each([
+  ['向共享传媒付款', '共享传媒'],
+  ['河北省投未付款', '河北省投'],
+  ['原告与Green Field Workshop签订合同', 'Green Field Workshop'],
+])('in %s stands a firm', (text, original) => {
+  expect(finalize(text, 'org_name', original)).toHaveLength(1);
+});
+
 test('a word in the name of a school is nobody', () => {
   const text = '文学与设计学院，文学到场';
   const matches = [matchIn(text, 'org_name', '文学与设计学院'), matchIn(text, 'name_cn', '文学')];

@@ -4,17 +4,20 @@
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { showsOrganisation } from '../named-by-text/doubtful-organisations.ts';
 
 const KINDS: readonly RegExp[] = [
-  /^\p{Script=Han}{2,3}[省市]\p{Script=Han}$/u, // 海州省世 of 海州省世界公园
-  /^共享\p{Script=Han}{2,3}(?:公司|企业|平台)?$/u, // 共享雨伞公司
+  /^\p{Script=Han}{2,3}[省市](?![建投交农煤旅])\p{Script=Han}$/u, // 海州省世 of 海州省世界公园, but not 海州省投
+  /^共享(?!集团|科技|装备|实业|传媒|资本)\p{Script=Han}{2,3}(?:公司|企业|平台)?$/u, // 共享雨伞公司, but not 共享科技
   /^(?:[A-Z]{2,4}|软科)?(?:世界|全球|全国)大学$/, // QS世界大学 of QS世界大学排名
   /^.{0,10}(?:工程师|经理|主管|专员|助理|总监|会计|实习生)\p{Script=Han}{2,4}[部科处]$/u, // 软件工程师信息部: two columns
   /^(?:兴趣|趣味|爱好者?)(?:协会|社团|小组)$/, // 趣味协会
   /^\p{Script=Han}{1,6}(?:信|函|书|表|单|合同|协议|通知)中$/u, // 感谢信中 of 感谢信中附有
   /^[A-Z]?赛[项道]$/, // B赛项
-  /^(?:[A-Z][a-z]+ ){1,3}(?:Training|Workshop|Seminar|Course|Lecture)s?$/, // Voice Training
 ];
+
+/** Voice Training, unless the text says what it has signed or sold */
+const COURSE = /^(?:[A-Z][a-z]+ ){1,3}(?:Training|Workshop|Seminar|Course|Lecture)s?$/;
 
 const REACH = 40;
 /** “同舟奔远方、逐梦行”为主题 */
@@ -46,6 +49,7 @@ export const isKindOfFirm = (name: string): boolean => KINDS.some((kind) => kind
 export function isNoFirm(match: PIIMatch, text: string): boolean {
   const { original, position } = match;
   if (isKindOfFirm(original)) return true;
+  if (COURSE.test(original)) return !showsOrganisation(text, position);
   if (hasOrgSuffix(original)) return false;
   const before = text.slice(Math.max(0, position.start - REACH), position.start);
   const behind = text.slice(position.end, position.end + REACH);

@@ -12,7 +12,9 @@ const SPEAKER_LINE =
   /^[ \t\u3000]{0,8}[^：:，。；？！?!\n]{1,24}[：:][ \t\u3000]{0,4}(?<said>[^\s][^\n]*)/dgm;
 const IS_QUESTION = /[？?][”"）)]?\s*$/;
 const IS_SENTENCE = /[。！？!?…][”"）)]?\s*$/;
-const ASKS_FOR_NAME = /姓名|名字|叫(?:什么|啥)|谁|哪[几一]?[位个]|称呼|贵姓/;
+/** 交给何人？, 你的丈夫？ */
+const ASKS_FOR_NAME =
+  /姓名|名字|叫(?:什么|啥)|谁|[何哪]人|什么人|哪[几一]?[位个]|称呼|贵姓|(?:(?<![本有])人|丈夫|妻子)[呢是]?[？?]/;
 /** A form may ask once. */
 const LEAST_QUESTIONS = 2;
 

@@ -56,8 +56,13 @@ test('of two findings in one place the first stays, unless the same type is foun
 test.each([
   ['罚款 1,200 370211197211083019', ['contract_amount 1,200', 'id_card 370211197211083019']],
   [
-    '金额：C15 242，C30 299元，EUR12 500元',
-    ['contract_amount 242', 'contract_amount 299元', 'contract_amount EUR12 500元'],
+    '金额：C15 242，C30 299元，EUR12 500元，Y15 000元',
+    [
+      'contract_amount 242',
+      'contract_amount 299元',
+      'contract_amount EUR12 500元',
+      'contract_amount 15 000元',
+    ],
   ],
   [
     '姓名 账号 身份证号码 工资\n李四 6217857300012345676 452226195510013015 3,200',

@@ -52,9 +52,12 @@ const NO_VALUE_FORM =
   /^(?:待[定补填]\p{Script=Han}?|[本总]?[页月年]?(?:合计|小计|总计|共计|累计)|(?:自动|系统){1,2}\p{Script=Han}{0,3})$/u;
 /** What people write where they have nothing to say, in a cell as behind a label. */
 export const isNoValue: ValueTest = (text) => NO_VALUE.has(text.toUpperCase()) || NO_VALUE_FORM.test(text);
-/** 线上, 三楼会议室, 阅览室 B201, 实际居住地集体户, 甲方指定地点, and what a form says itself: 活动内容, 甲方地址 */
+/** 线上, 腾讯会议 */
+const ONLINE = /^(?:线[上下]|网[上络]|腾讯|钉钉|视频|电话|微信)/;
+const IS_MEETING = /(?:会[议面谈]|沟通|开庭|直播)$/;
+/** 三楼会议室, 阅览室 B201, 实际居住地集体户, 甲方指定地点, and what a form says itself: 活动内容, 甲方地址 */
 const PLACE_OF_NOTHING =
-  /^(?:线[上下]|网[上络]|腾讯|钉钉|视频|电话|微信)|会议室$|^(?:实际|原|现)(?:居住|户籍|所在)地\p{Script=Han}{0,5}户$|^(?:中国(?:大陆)?|[甲乙买卖供需]方)?(?:主要|任[一何]|指定)\p{Script=Han}{0,2}(?:港口?|口岸|地点)$|^(?:[\d一二三四五六七八九十]+[楼层])?\p{Script=Han}{1,4}[室厅]\s?[A-Z]?\d{0,4}$|^\p{Script=Han}{2}(?:内容|安排|事项|要求|任务|地址|地点)$/u;
+  /会议室$|^(?:实际|原|现)(?:居住|户籍|所在)地\p{Script=Han}{0,5}户$|^(?:中国(?:大陆)?|[甲乙买卖供需]方)?(?:主要|任[一何]|指定)\p{Script=Han}{0,2}(?:港口?|口岸|地点)$|^(?:[\d一二三四五六七八九十]+[楼层])?\p{Script=Han}{1,4}[室厅]\s?[A-Z]?\d{0,4}$|^\p{Script=Han}{2}(?:内容|安排|事项|要求|任务|地址|地点)$/u;
 
 const isSum: ValueTest = (text) =>
   ((SUM.test(text) && /\d{2}|\d\s?[元万千百]/.test(text)) || SUM_IN_WORDS.test(text)) && !DATE.test(text);
@@ -95,7 +98,11 @@ export const isPrintedWord: ValueTest = (text) =>
 const IS_PAPER = /(?:身份证|户口[本簿]|护照|复印件|证明)$/;
 /** What no field of a table means by a person, a firm or an address, though its form may be that of one. */
 export const isNoNameOrPlace: ValueTest = (text) =>
-  PLACE_OF_NOTHING.test(text) || IS_PAPER.test(text) || (/[A-Za-z]/.test(text) && IS_JOB.test(text));
+  PLACE_OF_NOTHING.test(text) ||
+  // 腾讯会议, but not 网络通
+  (ONLINE.test(text) && (IS_MEETING.test(text) || !isFirm(text))) ||
+  IS_PAPER.test(text) ||
+  (/[A-Za-z]/.test(text) && IS_JOB.test(text));
 
 /** 设计院, 质检部, 全体人员: who is meant without being named */
 const IS_GROUP = /(?:[院所部局处司厂校科室组店队行们]|物业|社区|单位|政府|人员|双方|[甲乙丙丁]方)$/;
@@ -148,6 +155,7 @@ const isPlace: ValueTest = (text) =>
   /\p{Script=Han}{2}/u.test(text) &&
   !/^(?:[请应须需可不未已将按由详见以同])|[。；！？：:]/.test(text) &&
   !NEXT_LABEL.test(text) &&
+  !ONLINE.test(text) &&
   !PLACE_OF_NOTHING.test(text) &&
   !IS_MESSAGE.test(text);
 

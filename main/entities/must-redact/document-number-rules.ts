@@ -264,8 +264,8 @@ export const findPlates: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(PLATE)) {
     const [original] = match;
     const head = match.groups?.head ?? '';
-    // 编号：苏HT 2021 年 3 月
-    if (/20\d\d$/.test(original) && /^\s?年\s?\d/.test(text.slice(match.index + original.length))) continue;
+    // 编号：苏HT 2021 年 3 月, but 车牌苏AB2021年3月购入
+    if (/\s20\d\d$/.test(original) && /^\s?年\s?\d/.test(text.slice(match.index + original.length))) continue;
     findings.add({
       rule: 'plate_cn',
       ruleId: 'plate_cn',

@@ -11,8 +11,11 @@ import { isFamiliarName } from './sheet-structure.ts';
 /** Not 项目名称, under which the sites of builders stand. */
 const GOODS_HEADER =
   /^(?:名称|品[名种]|.{0,4}(?:商品|产品|货[物品]|物[料品]|材料|存货|食材|菜[名品])(?:名称|汇总|明细|信息)?)$/;
-/** Of a statement of payments nobody has counted or sent the things: there 商品 names the shop. */
-const COUNTED = /数量|单价|规格|[件箱包]数|^(?:[收送发提]货|快递)/;
+/**
+ * Of a statement of payments nobody has counted or sent the things: there 商品 names the shop. Beside 持股数量 stands who
+ * holds the shares.
+ */
+const COUNTED = /(?<!持[股有仓]|认购|股份)数量|单价|规格|[件箱包]数|^(?:[收送发提]货|快递)/;
 /** 深圳市云帆智联科技有限公司 */
 const SHORTEST_REGISTERED = 7;
 /** 青柚1箱, which heads a column of an order list */
@@ -23,6 +26,9 @@ export const SHOP_KINDS = '门店|分店|便利店|专卖店|专营店|旗舰店
 /** 青禾水果店, but not 便利店: enough for what the engine has taken for a firm */
 const SHOP = new RegExp(`..(?:${SHOP_KINDS}|[店馆铺厂社]|商[行场城]|食堂|工作室)$`);
 export const isShopName = (text: string): boolean => SHOP.test(text) && !isDictionaryWord(text);
+
+/** 青禾物流: what it does for others is no goods, and may stand among them in a bill. */
+const SERVICE = /..(?:物流|运输|快[递运]|装[修饰]|搬家|保洁|资本|投资)$/;
 
 export function goodsColumns({ headers }: SheetRegion): ReadonlySet<number> {
   const last = Object.entries(headers).map(([col, texts]) => ({
@@ -43,7 +49,8 @@ const isMadeOfWords = (text: string) =>
 /** Asked of what the name model alone has seen in such a column. What other cells have shown to be a name is one here too. */
 export function mayBeNameAmongGoods({ type, original }: PIIMatch): boolean {
   const text = original.trim();
-  if (type === 'org_name') return isShopName(text) || (hasOrgSuffix(text) && !isMadeOfWords(text));
+  if (type === 'org_name')
+    return isShopName(text) || ((hasOrgSuffix(text) || SERVICE.test(text)) && !isMadeOfWords(text));
   if (type !== 'name_cn') return true;
   return (
     isForeignName(text) || isFamiliarName(text) || (isPlausibleShortName(text) && !isDictionaryWord(text))

@@ -18,10 +18,16 @@ const isRegion = (text: string) => PROVINCES.has(text) || DIRECTION.test(text);
 const FEWEST_REGIONS = 2;
 /** As Chinese banks begin them, today and before; the check digit alone fits every tenth number by chance. */
 const BANK_CARD = /^(?:62\d{14,17}|(?:4033|4367|4563|6013|9558|9559)\d{15})$/;
+/** Orders may be numbered so too, but then the check digit fits few of their column. */
+const CREDIT_CARD = /^(?:4\d|5[1-5]|35)\d{14}$/;
+const LONG_NUMBER = /^\s*\d{12,}\s*$/;
 const HAN = /\p{Script=Han}/u;
 
 /** Of 云逸玫瑰金 the model may leave out the last character. */
 const IN_COLOUR = /^\p{Script=Han}{3,7}[金银灰白黑红蓝绿](?!\p{Script=Han})/u;
+
+/** 海州天山红 under 供应商 is a firm. */
+const PARTIES: readonly (string | undefined)[] = ['姓名', '当事人', '机构名称'];
 
 /** Colours are called after things: 玫瑰金, 星空灰. But 白金 is a word of its own. */
 function isInColour(text: string, { start, end }: PIIMatch['position']): boolean {
@@ -35,24 +41,41 @@ const columnOf = ({ cellRef }: RecognitionSpan) => cellRef.replace(/\d+$/, '');
 
 export function withoutMisread({ text, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
   const regions = new Map<string, Set<string>>();
+  const others = new Map<string, number>();
   for (const span of spans) {
     const value = span.value.trim();
-    if (!isRegion(value)) continue;
     const column = columnOf(span);
+    if (!isRegion(value)) {
+      if (span.isUnderHeader && value) others.set(column, (others.get(column) ?? 0) + 1);
+      continue;
+    }
     regions.set(column, (regions.get(column) ?? new Set<string>()).add(value));
   }
-  const isOrderNumber = ({ original, meta }: PIIMatch, { isUnderHeader, field, value }: RecognitionSpan) =>
-    isUnderHeader &&
-    field === NOTHING &&
-    !HAN.test(value) &&
+  const cards = new Set(
+    findings.flatMap(({ type, position }) => (type === 'bank_card' ? spanAround(spans, position) : [])),
+  );
+  const holdsCards = (column: string) => {
+    const numbers = spans.filter((span) => columnOf(span) === column && LONG_NUMBER.test(span.value));
+    return 2 * numbers.filter((span) => cards.has(span)).length > numbers.length;
+  };
+  const isCard = (digits: string, span: RecognitionSpan) =>
+    BANK_CARD.test(digits) || (CREDIT_CARD.test(digits) && holdsCards(columnOf(span)));
+  const isOrderNumber = ({ original, meta }: PIIMatch, span: RecognitionSpan) =>
+    span.isUnderHeader &&
+    span.field === NOTHING &&
+    !HAN.test(span.value) &&
     !meta?.occurrenceCompletion &&
-    !BANK_CARD.test(original.replace(/[\s-]/g, ''));
+    !isCard(original.replace(/[\s-]/g, ''), span);
+  const holdsRegions = (span: RecognitionSpan) => {
+    const found = regions.get(columnOf(span))?.size ?? 0;
+    // A long list of people may hold two of them.
+    return found >= FEWEST_REGIONS && (span.field !== '姓名' || found > (others.get(columnOf(span)) ?? 0));
+  };
   const isPlace = (name: string, span: RecognitionSpan) =>
-    isRegion(name) &&
-    (!matchSurname(name, 'full') || (regions.get(columnOf(span))?.size ?? 0) >= FEWEST_REGIONS);
+    isRegion(name) && (!matchSurname(name, 'full') || holdsRegions(span));
   const isMisread = (match: PIIMatch, span: RecognitionSpan): boolean => {
     if (match.type === 'bank_card') return isOrderNumber(match, span);
-    if (match.type === 'org_name') return isInColour(text, match.position);
+    if (match.type === 'org_name') return !PARTIES.includes(span.field) && isInColour(text, match.position);
     return match.type === 'name_cn' && isPlace(match.original.trim(), span);
   };
   return findings.filter((match) => {

@@ -161,6 +161,8 @@ test('what a form says itself is no value', async () => {
   ];
   expect(await detect(rows)).toEqual([]);
   expect(await detect([['迁入地址', '实际居住地集体户', '是否为编制内人员', '黎明']])).toEqual([]);
+  const firms = await detect([['供应商', '网络通', '主办方', '腾讯会议']]);
+  expect(firms.map(({ original }) => original)).toEqual(['网络通']);
 });
 
 test('a name is found beside what else its cell holds, and without a known surname among others', async () => {

@@ -37,4 +37,7 @@ it('a name put together from several fields goes, one that wraps in its cell sta
   const wrapped = linesOf(['名称：青禾商贸', box(0, 0, 200, 20)], ['有限公司', box(0, 30, 80, 20)]);
   const both = [named('青禾商贸有限公司', box(0, 0, 200, 50), true), named('青禾', box(60, 0, 40, 20))];
   expect(withoutJumbledCells(both, wrapped)).toEqual(both);
+  const withPhone = linesOf(['青禾', box(0, 0, 40, 20)], ['13812345678', box(0, 30, 110, 20)]);
+  const beside = [named('青禾', box(0, 0, 120, 50), true), named('13812345678', box(0, 30, 110, 20))];
+  expect(withoutJumbledCells(beside, withPhone)).toEqual(beside);
 });

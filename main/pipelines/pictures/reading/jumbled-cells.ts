@@ -22,8 +22,13 @@ export function withoutJumbledCells(matches: readonly PIIMatch[], lines: readonl
       const value = withoutSpace(text).replace(LABEL, '');
       return value !== '' && !name.includes(value) && !value.includes(name);
     };
+    const inBox = lines.filter((line) => holdsCentre(box, line.bbox));
+    const isInOneLine = inBox.some(({ text }) => withoutSpace(text).includes(name));
+    const isFoundAgain = matches.some((other) => other !== match && withoutSpace(other.original) === name);
+    // 青禾 above its telephone: only the cell has shown that it is a name.
+    if (isInOneLine && !isFoundAgain) return false;
     return (
-      lines.some((line) => holdsCentre(box, line.bbox) && isForeign(line)) &&
+      inBox.some(isForeign) &&
       matches.some(
         (other) =>
           other !== match &&
