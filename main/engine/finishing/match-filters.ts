@@ -1,4 +1,5 @@
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
+import { BLANK_DATE } from '#main/entities/fields/field-values.ts';
 import { isForcedFinding, isIntroducedPerson, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isDepartment } from '#main/entities/organisations/departments.ts';
 import { isTickList } from '#main/entities/organisations/tick-list.ts';
@@ -101,9 +102,6 @@ function withWholeLogIn(match: PIIMatch, text: string): PIIMatch {
   const span = { start: position.start - lead.length, end: position.end + rest.length };
   return { ...match, original: lead + original + rest, masked: '****', position: span };
 }
-
-/** 年 月 日 below 签字. 时年 is somebody. */
-const BLANK_DATE = /^(?!时[年月日])[年月日时分\s]+$/;
 
 /** Drops persons and organisations that are none, and the one address that every licence holds. */
 function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
