@@ -1,6 +1,6 @@
 // LiuYunZhou under 账号 and 5K003 under 店铺代码 look like nothing alone. What else stands in their column tells.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
 /** So many different values show what a column holds. */
@@ -33,7 +33,7 @@ export class ColumnCodes {
   missedIn({ sheetId, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
     const types = new Map(findings.map(({ type, position }) => [spanAround(spans, position), type]));
     const cells = spans.filter(mayBeCode).map((span) => {
-      const key = `${sheetId}:${span.cellRef.replace(/\d+$/, '')}`;
+      const key = `${sheetId}:${columnOf(span.cellRef)}`;
       const column = this.#columns.get(key) ?? newColumn();
       this.#columns.set(key, column);
       if (column.seen.size < SAMPLE) learn(column, span, types.get(span));

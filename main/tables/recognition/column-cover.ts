@@ -8,7 +8,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { classifyHeaderField } from './header-fields.ts';
-import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isPersonsName } from './sheet-structure.ts';
 
@@ -84,7 +84,7 @@ export class ColumnCover {
     const cells = chunk.spans.flatMap((span) => {
       const parts = partsOf(span);
       if (parts.length === 0) return [];
-      const key = columnOf(chunk, span);
+      const key = keyOf(chunk, span);
       const column = this.#columns.get(key) ?? new ColumnValues();
       this.#columns.set(key, column);
       for (const part of parts) column.add(part.text, typeFound(part, span, bySpan.get(span)));
@@ -133,9 +133,9 @@ function inCells({ spans }: RecognitionChunk, findings: readonly PIIMatch[]) {
 }
 
 /** Names of people and firms stand under one header, and each cell of it has a field of its own. */
-function columnOf({ sheetId }: RecognitionChunk, { cellRef, field = '' }: RecognitionSpan): string {
+function keyOf({ sheetId }: RecognitionChunk, { cellRef, field = '' }: RecognitionSpan): string {
   const type = TYPE_BY_FIELD[field];
-  return [sheetId, cellRef.replace(/\d+$/, ''), type === 'address' ? type : type && 'name'].join(':');
+  return [sheetId, columnOf(cellRef), type === 'address' ? type : type && 'name'].join(':');
 }
 
 /** Of a cell under a header that speaks of names or addresses, or that no list knows. */

@@ -1,7 +1,7 @@
 // Under a header of sums a 3 may count something. Where most other numbers of its column are found to be sums, it is one.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
-import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
 const SUM_TYPE = 'contract_amount';
@@ -24,7 +24,7 @@ export class ColumnSums {
   missedIn({ sheetId, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
     const found = new Set(findings.map(({ position }) => spanAround(spans, position)));
     const cells = spans.filter(mayBeSum).map((span) => {
-      const key = `${sheetId}:${span.cellRef.replace(/\d+$/, '')}`;
+      const key = `${sheetId}:${columnOf(span.cellRef)}`;
       const column = this.#columns.get(key) ?? { sums: new Set<string>(), others: new Set<string>() };
       this.#columns.set(key, column);
       const values = found.has(span) ? column.sums : column.others;

@@ -1,7 +1,7 @@
 // In the journal of a cashier 付青帆运费 stands below 收云舟运费, and 郑重收 beside 转郑重. The engine takes the verb for a part
 // of the name, which so gets a pseudonym of its own.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 
 const VERBS = ['付', '收'];
 /** So many cells begin with each of the verbs: fewer may be people called 付. */
@@ -25,8 +25,6 @@ export function withoutVerbs(chunk: RecognitionChunk, findings: readonly PIIMatc
     return { ...match, original: chunk.text.slice(start, end), position: { start, end } };
   });
 }
-
-const columnOf = (cellRef: string) => cellRef.replace(/\d+$/, '');
 
 /** The columns of which many cells begin with either verb. */
 function journalsIn({ spans }: RecognitionChunk): ReadonlySet<string> {

@@ -2,7 +2,7 @@
 // tells, and would give the masked name away.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { SHARE_NAME } from './header-fields.ts';
-import type { RecognitionChunk } from './recognition-chunks.ts';
+import { type RecognitionChunk, rowOf } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
 /** 600123.SH, 830123.OC */
@@ -16,7 +16,7 @@ const FUND = /ETF|LOF|REIT|基金|国债|回购|指数/;
 export function listedSharesIn({ spans }: RecognitionChunk): PIIMatch[] {
   return spans.flatMap((span, index) => {
     const code = spans[index - 1];
-    if (!code || !isValue(code) || !isValue(span) || rowOf(code) !== rowOf(span)) return [];
+    if (!code || !isValue(code) || !isValue(span) || rowOf(code.cellRef) !== rowOf(span.cellRef)) return [];
     const isListed = WITH_EXCHANGE.test(code.value) || (span.field === SHARE_NAME && PLAIN.test(code.value));
     if (!isListed || !SHORT_NAME.test(span.value) || FUND.test(span.value)) return [];
     return [whole(code, 'cert_no'), whole(span, 'org_name')];
@@ -24,7 +24,6 @@ export function listedSharesIn({ spans }: RecognitionChunk): PIIMatch[] {
 }
 
 const isValue = ({ target }: RecognitionSpan) => target === 'value';
-const rowOf = ({ cellRef }: RecognitionSpan) => cellRef.replace(/^[A-Z]+/, '');
 
 const whole = ({ value, start, end }: RecognitionSpan, type: string): PIIMatch => ({
   type,

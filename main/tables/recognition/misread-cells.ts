@@ -5,9 +5,10 @@ import { wordsOf } from '#main/entities/dictionary.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { PROVINCE_NAMES } from '#shared/entities/region-names.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { NOTHING } from './header-fields.ts';
-import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
 const PROVINCES: ReadonlySet<string> = new Set(PROVINCE_NAMES);
@@ -37,14 +38,12 @@ function isInColour(text: string, { start, end }: PIIMatch['position']): boolean
   return thing?.word.length > 1 && colour?.word.length === 1;
 }
 
-const columnOf = ({ cellRef }: RecognitionSpan) => cellRef.replace(/\d+$/, '');
-
 export function withoutMisread({ text, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
   const regions = new Map<string, Set<string>>();
   const others = new Map<string, number>();
   for (const span of spans) {
     const value = span.value.trim();
-    const column = columnOf(span);
+    const column = columnOf(span.cellRef);
     if (!isRegion(value)) {
       if (span.isUnderHeader && value) others.set(column, (others.get(column) ?? 0) + 1);
       continue;
@@ -54,12 +53,15 @@ export function withoutMisread({ text, spans }: RecognitionChunk, findings: read
   const cards = new Set(
     findings.flatMap(({ type, position }) => (type === 'bank_card' ? spanAround(spans, position) : [])),
   );
-  const holdsCards = (column: string) => {
-    const numbers = spans.filter((span) => columnOf(span) === column && LONG_NUMBER.test(span.value));
-    return 2 * numbers.filter((span) => cards.has(span)).length > numbers.length;
-  };
+  const numbers = groupBy(
+    spans.filter(({ value }) => LONG_NUMBER.test(value)),
+    ({ cellRef }) => columnOf(cellRef),
+  );
+  const ofCards = new Set<string>();
+  for (const [column, inColumn] of numbers)
+    if (2 * inColumn.filter((span) => cards.has(span)).length > inColumn.length) ofCards.add(column);
   const isCard = (digits: string, span: RecognitionSpan) =>
-    BANK_CARD.test(digits) || (CREDIT_CARD.test(digits) && holdsCards(columnOf(span)));
+    BANK_CARD.test(digits) || (CREDIT_CARD.test(digits) && ofCards.has(columnOf(span.cellRef)));
   const isOrderNumber = ({ original, meta }: PIIMatch, span: RecognitionSpan) =>
     span.isUnderHeader &&
     span.field === NOTHING &&
@@ -67,9 +69,11 @@ export function withoutMisread({ text, spans }: RecognitionChunk, findings: read
     !meta?.occurrenceCompletion &&
     !isCard(original.replace(/[\s-]/g, ''), span);
   const holdsRegions = (span: RecognitionSpan) => {
-    const found = regions.get(columnOf(span))?.size ?? 0;
+    const found = regions.get(columnOf(span.cellRef))?.size ?? 0;
     // A long list of people may hold two of them.
-    return found >= FEWEST_REGIONS && (span.field !== '姓名' || found > (others.get(columnOf(span)) ?? 0));
+    return (
+      found >= FEWEST_REGIONS && (span.field !== '姓名' || found > (others.get(columnOf(span.cellRef)) ?? 0))
+    );
   };
   const isPlace = (name: string, span: RecognitionSpan) =>
     isRegion(name) && (!matchSurname(name, 'full') || holdsRegions(span));

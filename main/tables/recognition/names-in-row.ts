@@ -4,7 +4,7 @@ import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 
 const LEGAL_FORM = /(?:股份|有限|责任|公司|集团|[（()）])+/g;
 const SHORTEST_FIRM = 4;
@@ -27,7 +27,7 @@ function isShortFormOf(short: string, firm: string): boolean {
 /** What `findings` leave readable of the short forms of a firm that stands in the same row. */
 export function shortFormsInRows({ spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
   const bySpan = groupBy(findings, ({ position }) => spanAround(spans, position));
-  const rows = groupBy(spans, ({ cellRef }) => cellRef.replace(/^[A-Z]+/, ''));
+  const rows = groupBy(spans, ({ cellRef }) => rowOf(cellRef));
   return [...rows.values()].flatMap((row) => {
     const firms = row
       .flatMap((span) => bySpan.get(span) ?? [])
