@@ -1,4 +1,5 @@
-import { Ajv, type ErrorObject, type ValidateFunction } from 'ajv';
+import type { Ajv, ErrorObject, ValidateFunction } from 'ajv';
+import { loadAjv } from '#main/base/late-packages.ts';
 
 export type JsonSchema = Record<string, unknown>;
 
@@ -21,13 +22,14 @@ export interface RecordSchema<T> {
   safeParse(value: unknown): ParseResult<T>;
 }
 
-const validator = new Ajv({ allErrors: true, strictTypes: false });
+let validator: Ajv | undefined;
 
 export function createRecordSchema<T>(schema: JsonSchema, rule?: RecordRule<T>): RecordSchema<T> {
   // Compiled on first use: most processes that load the contracts never validate.
   let validate: ValidateFunction<T> | undefined;
   return {
     safeParse(value) {
+      validator ??= new (loadAjv().Ajv)({ allErrors: true, strictTypes: false });
       validate ??= validator.compile<T>(schema);
       if (!validate(value)) return { success: false, issues: (validate.errors ?? []).map(toIssue) };
       if (rule?.fails(value)) {

@@ -1,4 +1,4 @@
-import { DesensitizationEngine } from './desensitization-engine.ts';
+import type { DesensitizationEngine } from './desensitization-engine.ts';
 import type { EngineServices } from './engine-services.ts';
 
 /** Every task gets an engine of its own; engines share only the services, the caches and the NER client. */
@@ -11,6 +11,8 @@ export class EngineFactory {
   }
 
   async forTask(): Promise<DesensitizationEngine> {
+    // The pipelines are a sixth of the application's code, which the first window would wait for.
+    const { DesensitizationEngine } = await import('./desensitization-engine.ts');
     const engine = new DesensitizationEngine(this.#services);
     await engine.whenReady();
     return engine;

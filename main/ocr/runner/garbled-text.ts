@@ -1,5 +1,5 @@
 // Repairs text that a script wrote or read in the wrong code page.
-import iconv from 'iconv-lite';
+import { loadIconv } from '#main/base/late-packages.ts';
 import { type OcrImageResult, ocrMetaOf } from '../ocr-result.ts';
 
 /** What common Chinese words become when their UTF-8 is read as GBK. */
@@ -34,10 +34,10 @@ function looksLikeLatin1(text: string): boolean {
 
 export function repairGarbledOcrText(text: string): string {
   const candidates: string[] = [];
-  if (looksLikeLatin1(text)) candidates.push(iconv.decode(Buffer.from(text, 'latin1'), 'gbk'));
+  if (looksLikeLatin1(text)) candidates.push(loadIconv().decode(Buffer.from(text, 'latin1'), 'gbk'));
   const fragments = count(text, FRAGMENT);
   if (fragments >= 2) {
-    const candidate = iconv.encode(text, 'gbk').toString('utf8');
+    const candidate = loadIconv().encode(text, 'gbk').toString('utf8');
     const gone = fragments - count(candidate, FRAGMENT);
     if (gone >= 2 && count(candidate, REPLACEMENT) <= count(text, REPLACEMENT) + gone + 1) return candidate;
     candidates.push(candidate);
@@ -67,5 +67,5 @@ export function repairGarbledOcrResult(result: OcrImageResult): OcrImageResult {
 /** A console program on a Chinese Windows may answer in code page 936 whatever it is told. */
 export function decodeOcrOutput(bytes: Buffer, platform = process.platform): string {
   const text = bytes.toString('utf8');
-  return platform === 'win32' && text.includes('\uFFFD') ? iconv.decode(bytes, 'gbk') : text;
+  return platform === 'win32' && text.includes('\uFFFD') ? loadIconv().decode(bytes, 'gbk') : text;
 }

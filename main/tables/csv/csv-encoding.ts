@@ -1,5 +1,5 @@
 import { TextDecoder } from 'node:util';
-import iconv from 'iconv-lite';
+import { loadIconv } from '#main/base/late-packages.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 import type { CsvEncoding, SourceBytes } from '../table-source.ts';
 
@@ -72,11 +72,11 @@ function unmarkedUtf16(head: Buffer): CsvEncoding | undefined {
 
 export function decodeCsv(bytes: Buffer, encoding: CsvEncoding, start = 0, end = bytes.length): string {
   if (encoding === 'utf8' || encoding === 'utf16le') return bytes.toString(encoding, start, end);
-  return iconv.decode(bytes.subarray(start, end), encoding, KEEP_MARK);
+  return loadIconv().decode(bytes.subarray(start, end), encoding, KEEP_MARK);
 }
 
 export function encodeCsv(text: string, encoding: CsvEncoding): Buffer {
-  const bytes = encoding === 'utf8' ? Buffer.from(text) : iconv.encode(text, encoding);
+  const bytes = encoding === 'utf8' ? Buffer.from(text) : loadIconv().encode(text, encoding);
   if (decodeCsv(bytes, encoding) === text) return bytes;
   // What can be done differs between an export and a restore; both say it by the code.
   throw codedError('CSV_ENCODING_UNREPRESENTABLE', '替换内容中有原 CSV 编码写不出的字');
@@ -97,7 +97,9 @@ async function decodesStrictly(chunks: AsyncIterable<Uint8Array>, label: string)
 /** Only bytes that come back the same were written in the encoding. 0 when all do. */
 async function firstDamagedLine(chunks: AsyncIterable<Uint8Array>, encoding: CsvEncoding): Promise<number> {
   const isDamaged = (bytes: Buffer) =>
-    !iconv.encode(iconv.decode(bytes, encoding, KEEP_MARK), encoding).equals(bytes);
+    !loadIconv()
+      .encode(loadIconv().decode(bytes, encoding, KEEP_MARK), encoding)
+      .equals(bytes);
   let rest = Buffer.alloc(0);
   let lines = 0;
   for await (const chunk of chunks) {

@@ -1,4 +1,4 @@
-import iconv from 'iconv-lite';
+import { loadIconv } from '#main/base/late-packages.ts';
 import { liveFormulaTest } from '../formulas/live-formulas.ts';
 import type { TableMasks } from '../output/table-masks.ts';
 import type { TableSource } from '../table-source.ts';
@@ -37,7 +37,8 @@ export async function* csvChunks(
 ): AsyncGenerator<Uint8Array> {
   if (masks.live.some(({ target }) => target !== 'value')) throw new Error('CSV 仅支持单元格文本标记');
   const { csvEncoding = 'utf8', csvBom = 0, book } = source;
-  const decoder = asUtf8 && csvEncoding !== 'utf8' ? iconv.getDecoder(csvEncoding, KEEP_MARK) : undefined;
+  const decoder =
+    asUtf8 && csvEncoding !== 'utf8' ? loadIconv().getDecoder(csvEncoding, KEEP_MARK) : undefined;
   const bytes = forwardReader(source, asUtf8 ? csvBom : 0);
   const textOf = (masked: string, before: string): string => {
     if (keepsFormulas) return isProtectedLive(masked) ? masked.slice(1) : masked;

@@ -1,4 +1,4 @@
-import { decodeXML } from 'entities';
+import { decodeXML } from 'entities/decode';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { elementPattern } from './element-stream.ts';
 import { textElement } from './xml-escape.ts';

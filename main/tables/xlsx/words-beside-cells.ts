@@ -1,7 +1,7 @@
 // People write names beside the cells too: on the tabs of the sheets, among the choices for a cell and in what is said of
 // them, in rules that colour cells, in comments, headers, text boxes and charts. What is masked in the cells is replaced
 // there as well, and put back by a restore.
-import { decodeXML } from 'entities';
+import { decodeXML } from 'entities/decode';
 import { localName } from '#main/base/xml/xml-reader.ts';
 import { isElement, replaceElement, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import type { TableBook } from '#shared/tables/workbook.ts';

@@ -1,8 +1,8 @@
 // Reads the snapshot of an old file piece by piece: its text may be longer than a string can be.
 
 import { pipeline } from 'node:stream';
-import { Assembler } from 'stream-json/assembler.js';
-import { parser, type Token } from 'stream-json/parser.js';
+import type { Token } from 'stream-json/parser.js';
+import { loadJsonStreams } from '#main/base/late-packages.ts';
 import type { Fields } from '#shared/unknown-values.ts';
 import { demand } from './migration-error.ts';
 
@@ -67,6 +67,7 @@ async function* valuesAt(
   isWanted: (key: string) => boolean,
 ): AsyncGenerator<[string, unknown]> {
   const depthAfter = createJsonDepthGuard();
+  const { Assembler, parser } = await loadJsonStreams();
   const assembler = new Assembler();
   const seen = new Set<string>();
   let key: string | undefined;

@@ -1,6 +1,5 @@
 import { pipeline } from 'node:stream/promises';
-import { Assembler } from 'stream-json/assembler.js';
-import { parser } from 'stream-json/parser.js';
+import { loadJsonStreams } from '#main/base/late-packages.ts';
 import { turnTaker } from '#main/base/long-work.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import { codeOf } from '#shared/errors.ts';
@@ -43,6 +42,7 @@ async function parseChunks(file: EntryAccess, chunks: PayloadChunk[]): Promise<u
       }
     }
   }
+  const { Assembler, parser } = await loadJsonStreams();
   const assembler = new Assembler();
   try {
     await pipeline(pieces(), parser.asStream({ streamValues: false }), async (tokens) => {
