@@ -22,6 +22,9 @@ import { type TableCell, tableCellKey } from './word/docx-tables.ts';
 
 const STRUCTURE_CONFIDENCE = 0.96;
 const GLOSSARY_CONFIDENCE = 0.97;
+/** 2600元(按去年的数据估算), but not 2600元(两千六百元) */
+const WORDS_BEHIND_SUM =
+  /(?<=.)\((?![^()]*[\d元圆])(?=[^()]*[^()零一二两三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟整])[^()]*\)$/;
 const SHORT_LATIN_ALIAS = /^[A-Za-z\d][A-Za-z\d .&-]{1,15}$/; // ABC Co.
 
 /** Emits the findings of one table. */
@@ -56,7 +59,8 @@ export class TableFindings {
     // 任 重: a narrow cell or a signature sets the characters of a name apart.
     const isSpread = type === 'name_cn' && !/[A-Za-z]/.test(text);
     const name = type === 'name_cn' ? personNameIn(text) : undefined;
-    const value = name ?? (isAmount || isSpread ? withoutSpace(text) : (account ?? phone ?? text));
+    const sum = isAmount ? withoutSpace(text).replace(WORDS_BEHIND_SUM, '') : undefined;
+    const value = name ?? sum ?? (isSpread ? withoutSpace(text) : (account ?? phone ?? text));
     const isSignature = extra.source?.startsWith('table_signature_');
     const isPlausible =
       isPlausibleCellValueForType(type, value) ||

@@ -20,7 +20,8 @@ const COUNTED_THINGS = [
 ];
 const ENDS_WITH_UNIT = /[元圆圓万亿角分][整正]?$/;
 /** On the next line or behind a blank 万 may begin a name. */
-const UNIT_BEHIND = /^(?:[万亿]|\s*(?:[万亿]元|元(?!旦)[整正]?)|[ \t]+[万亿](?![\u4e00-\u9fff]))/;
+const UNIT_BEHIND =
+  /^(?:[万亿]|[kKwW](?![A-Za-z\d])|\s*(?:[万亿]元|元(?!旦)[整正]?)|[ \t]+[万亿](?![\u4e00-\u9fff]))/;
 const CURRENCY_BEFORE =
   /(?:人民币|美元|港币|港元|欧元|日元|(?<![a-z])(?:RMB|CNY|USD|HKD|EUR|JPY)|[¥￥$€£])[ \t]*$/i;
 
@@ -92,7 +93,7 @@ function describe(text: string, { text: found, start }: AmountCandidate, source:
   };
 }
 
-const LABEL_BEFORE = /(?:[款金费价额息酬薪]|费用|工资|对价)[：:为]?$/;
+const LABEL_BEFORE = /(?:[款金费价额息酬薪]|费用|工资|对价|绩效|[补津]贴|收入|成本|预算)[：:为]?$/;
 const CURRENCY_AFTER = /^(?:[元圆¥￥]|人民币|RMB|CNY)/i;
 const AREA_BEFORE =
   /(?:房屋建筑|房屋|建筑物|建筑|宗地|土地|占地|用地|使用|套内|产权|规划|计容|实测|预测|租赁|出租|总)?面积(?:合计|总计)?[：:为]?$/;
@@ -110,8 +111,8 @@ const DATE_LANGUAGE = new RegExp(
 const ANY_CURRENCY = /[$€£¥￥]|人民币|美元|港币|港元|欧元|日元|RMB|CNY|USD|HKD|EUR|JPY|GBP|yuan/i;
 /** 借款期限 12, 年利率为 4.35, 税率 6, but not 借款期限12个月，利息 */
 const NO_MONEY_BEFORE = /(?:期限|期间|利率|LPR|税率|费率|比例|本合同所称|系指)[^，,。；;、\d\n]{0,8}$/;
-/** 12个月, 3项; what goes on with 及 or 整 says nothing. */
-const COUNTED_BEHIND = /^(?:天|[年月日号期条款项份名人次章页]|个|小时|分钟|课时)/;
+/** 12个月, 3项, 14薪; what goes on with 及 or 整 says nothing. */
+const COUNTED_BEHIND = /^(?:天|[年月日号期条款项份名人次章页]|个|小时|分钟|课时|薪(?![资水酬]))/;
 /** 3.2 or 第3.2条, not 12345.67 */
 const CLAUSE_NUMBER = /^第?\d{1,2}(?:\.\d{1,2})+[条款]?$/;
 const LABELLED_SOURCE = /:(?:label|labeled_bare_number|post_yuan_bare_number|table_summary)$/;
@@ -146,9 +147,14 @@ function isVersionNumber({ amount, hasCurrency }: Surroundings): boolean {
   return !hasCurrency && /^\d+(?:\.\d+){2,}$/.test(amount);
 }
 
-/** 回单编号：20240206143308001 below a fee, 发票号码12345678, 0012 */
-function isSerialNumber({ amount, hasCurrency, beforeTight }: Surroundings): boolean {
-  return !hasCurrency && (/^(?:\d{13,}|0\d+)$/.test(amount) || /(?:第|号码?|编号)[：:]?$/.test(beforeTight));
+/** 回单编号：20240206143308001 below a fee, 发票号码12345678, 0012, QS2021847, but not AUD500 */
+function isSerialNumber({ amount, hasCurrency, before, beforeTight }: Surroundings): boolean {
+  return (
+    !hasCurrency &&
+    (/^(?:\d{13,}|0\d+)$/.test(amount) ||
+      /(?:第|号码?|编号)[：:]?$/.test(beforeTight) ||
+      (/^\d/.test(amount) && /(?:^|[^A-Z])(?:[A-Z]{2}|[A-Z]{4,})$/.test(before)))
+  );
 }
 
 function isPeriodOrClause(around: Surroundings): boolean {
@@ -158,13 +164,15 @@ function isPeriodOrClause(around: Surroundings): boolean {
   return CLAUSE_NUMBER.test(amount) && !LABEL_BEFORE.test(beforeTight);
 }
 
-/** 2023-05-07, 2023/5, 2023年, 20230507 */
+/** 2023-05-07, 2023/5, 2023年, 20230507, 202305 */
 function isDate({ amount, hasCurrency, beforeTight, afterOnLine }: Surroundings): boolean {
   if (hasCurrency) return false;
   if (/^(?:19|20)\d{2}$/.test(amount)) return /^(?:年|[-/.]\d{1,2}(?!\d))/.test(afterOnLine);
   if (/^(?:19|20)\d{2}\.\d{1,2}$/.test(amount))
     return /^[.\d]/.test(afterOnLine) || !LABEL_BEFORE.test(beforeTight);
-  return /^(?:19|20)\d{2}(?:0\d|1[0-2])(?:[0-2]\d|3[01])$/.test(amount) && !LABEL_BEFORE.test(beforeTight);
+  return (
+    /^(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01])?$/.test(amount) && !LABEL_BEFORE.test(beforeTight)
+  );
 }
 
 /** 见2021版指引, 2024 Q1; 租金2000 is money. */
@@ -178,6 +186,16 @@ function isYear({ source, amount, hasCurrency, beforeTight, afterTight }: Surrou
 function isTermOfLoan({ source, hasCurrency, beforeOnLine, afterOnLine }: Surroundings): boolean {
   if (hasCurrency || !LABELLED_SOURCE.test(source)) return false;
   return NO_MONEY_BEFORE.test(beforeOnLine) || /^个?月/.test(afterOnLine);
+}
+
+const OF_MARKET = '(?:市场|[行产]业|全国)(?:整体|总)?(?:规模|[总产]值|容量|总量)';
+const MARKET_BEFORE = new RegExp(`${OF_MARKET}[^\\d，,。；;]{0,8}$`);
+const MARKET_BEHIND = new RegExp(`^的?${OF_MARKET}`);
+
+/** 市场规模达到350亿元: what everybody has read says nothing about the parties. */
+function isMarketFigure({ amount, beforeTight, afterTight }: Surroundings): boolean {
+  if (!/[亿億]/.test(amount) || /公司|集团|[甲乙我本]/.test(beforeTight)) return false;
+  return MARKET_BEFORE.test(beforeTight) || MARKET_BEHIND.test(afterTight);
 }
 
 type Refusal = (around: Surroundings) => boolean;
@@ -197,4 +215,5 @@ const REFUSALS: readonly Refusal[] = [
   unlessListed(isDate),
   unlessListed(isYear),
   isTermOfLoan,
+  isMarketFigure,
 ];

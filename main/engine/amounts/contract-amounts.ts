@@ -18,6 +18,9 @@ import {
 } from './amount-forms.ts';
 import { type AmountCandidate, isMoney } from './amount-vetting.ts';
 import { listedAmounts } from './listed-amounts.ts';
+import { isPageOfContents } from './page-of-contents.ts';
+import { sumsInColumns } from './sums-in-columns.ts';
+import { otherLimits, sumsInSentences } from './sums-in-sentences.ts';
 import { wrappedAmounts } from './wrapped-amounts.ts';
 
 const AMOUNT_LABEL =
@@ -130,9 +133,21 @@ function isBelowItsLabel(found: Found, text: string): boolean {
 }
 
 function isLabelledAmount(found: Found, text: string): boolean {
-  if (digitsIn(found.text) < 2 || !isBelowItsLabel(found, text)) return false;
+  if (digitsIn(found.text) < 2 || !isBelowItsLabel(found, text) || isPageOfContents(text, found))
+    return false;
   const label = found.whole.slice(0, found.whole.length - found.text.length);
+  // 工资以外没有津贴，246上课
+  if (/^\d{1,3}$/.test(found.text) && /[，,]/.test(label)) return false;
   return !LOOSE_LABEL.test(label) || MONEY_WORD.test(found.whole);
+}
+
+/** 总计⏎412060⏎412080: recognition reads the numbers of the goods below the last word of the column before. */
+function isCodeAboveCodes({ text: number, start, whole }: Found, text: string): boolean {
+  if (!whole.includes('\n') || !/^\d{5,}$/.test(number)) return false;
+  const next = /^\s*\n(\d+)\s*(?:\n|$)/.exec(
+    text.slice(start + number.length, start + 3 * number.length),
+  )?.[1];
+  return next?.length === number.length && next.startsWith(number.slice(0, 3));
 }
 
 const MONEY_CUE =
@@ -149,7 +164,7 @@ const TENS_OF_THOUSANDS =
   '(?:\\d{1,5}(?:\\.\\d{1,4})?|[一二两三四五六七八九十][零一二两三四五六七八九十百千]{0,6})[来多余]?万(?:\\d千?|[零一二两三四五六七八九十百千]{0,6}多?)';
 /** 120万，, 20万+30万, 5万/年, 3000万流贷, 520万卖给, but not 20万人 */
 const NOTHING_COUNTED =
-  '(?=[，。；、！？）)\\s+＋=]|$|[/／][年月天日次件]|左右|的?(?![平立吨米公亩人次股])[\\u4e00-\\u9fa5]{0,3}[款钱金费债贷]|用(?!户)|[给于为是由已未归向蚊]|来自|卖|买|人民币)';
+  '(?=[，。；、！？）)\\s+＋=]|$|[/／][年月天日次件]|左右|的?(?![平立吨米公亩人次股])[\\u4e00-\\u9fa5]{0,3}[款钱金费债贷]|用(?!户)|[给于为是由已未归向蚊]|来自|卖|买|购|收购|受让|转让|成交|人民币)';
 const ASKS_FOR_SUM = /(?:[了给概要只打转拿收交差剩花赚亏挣汇凑垫补扣罚]|(?<![产输])出)$/;
 const SPEAKS_OF_MONEY = /[钱款欠付赔价费贷账帐租卖买]|补偿|借(?![阅书鉴])|\d元|存折|押金|投资|利息|工资|收入/;
 const SENTENCE_REACH = 20;
@@ -364,6 +379,7 @@ const PASSES: readonly AmountPass[] = [
     confidence: 0.84,
     find: matching(
       /(?:合计|小计|总计)[：: \t|｜]*(?:\n\s*)?((?:\d{1,3}(?:[,，]\d{3})+|\d{3,})(?:\.\d{1,6})?)(?![\d,，.])/g,
+      (found, text) => !isCodeAboveCodes(found, text),
     ),
   },
   {
@@ -499,7 +515,7 @@ const PASSES: readonly AmountPass[] = [
     confidence: 0.82,
     find: matching(
       new RegExp(
-        `(?:${MONEY_CUE}(?<![\\d■机线-] ?转)|[还只]剩)[了过掉走的我你他她]{0,3}(\\d{3,8}(?:\\.\\d{1,2})?)(?=[，。；！？）)\\n]|[也没不]|$)`,
+        `(?:${MONEY_CUE}(?<![\\d■机线-] ?转)|[还只]剩)[了过掉走的我你他她交付还]{0,3}(\\d{3,8}(?:\\.\\d{1,2})?)(?=[，。；！？）)\\n]|[也没不就吧]|多(?![个人名位户天次])|左右|$)`,
         'g',
       ),
     ),
@@ -519,6 +535,18 @@ const PASSES: readonly AmountPass[] = [
     source: 'conversation_payment',
     confidence: 0.82,
     find: spokenSums,
+  },
+  {
+    // 保额3万, 每月300补贴
+    source: 'listed',
+    confidence: 0.82,
+    find: sumsInSentences,
+  },
+  {
+    // 38.20 below 金额12.50
+    source: 'listed',
+    confidence: 0.82,
+    find: sumsInColumns,
   },
   {
     // 单位：元 above 王建国 1468.97
@@ -574,6 +602,10 @@ export function* amountWork(text: string): LongWork<PIIMatch[]> {
       amounts.addAmountCandidate(found.text, found.start, `contract_amount:${source}`, confidence);
     }
     yield;
+  }
+  const found = amounts.matches.map(({ position }) => position);
+  for (const limit of otherLimits(text, found)) {
+    amounts.addAmountCandidate(limit.text, limit.start, 'contract_amount:listed', 0.82);
   }
   return amounts.matches;
 }

@@ -120,7 +120,8 @@ function* sumsOfCells(lines: readonly Token[], first: number, end: number): Iter
   for (const [index, start] of [...starts, behindLast].entries()) {
     const row = cells.slice(start, starts[index + 1] ?? (start < behindLast ? behindLast : undefined));
     // An empty cell has no line, so that nobody knows which column a number stands in.
-    yield* row.length === labels.length ? sumsBelow(labels, row) : row.flatMap(sureSum);
+    // 1, 2 and 3 alone are what recognition has read of the first column.
+    yield* row.length === labels.length && row.length > 1 ? sumsBelow(labels, row) : row.flatMap(sureSum);
   }
 }
 

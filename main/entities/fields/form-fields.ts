@@ -137,9 +137,9 @@ const ID_NUMBER = /(?<!\d)(?:\d{6}[ -]?\d{4}[ -]?\d{4}[ -]?\d{3}[\dXx×]|\d{15})
 const ACCOUNT_NUMBER = /\d(?:-?\d){7,24}(?!-?\d)|\d{3,5}(?:[ -]\d{3,5}(?!\d)){1,6}/;
 /** Credit codes and the older numbers of registers */
 const REGISTER_NUMBER = /(?<![\dA-Za-z])(?=[A-Za-z]{0,4}\d)[\dA-Za-z]{8,18}(?![\dA-Za-z])/;
-/** ¥1,200.50元, 伍万元整; neither a date or month nor a number of 13 digits */
+/** ¥1,200.50元, 伍万元整; neither a date, a time or a month nor a number of 13 digits */
 const AMOUNT =
-  /(?:[¥￥]\s*)?(?<![\d０-９])(?!(?:19|20)\d{2}[-/.年])(?=[\d０-９]{1,12}(?![\d０-９]))[\d０-９]+(?:[,，.．][\d０-９]+)*(?!\d|\s*[%％月])(?:\s*[百千万亿]{0,2}元[整正]?|[百千万亿]{1,2})?|(?:人民币)?[零一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟萬億]{1,20}[元圆](?:[零一二三四五六七八九壹贰叁肆伍陆柒捌玖]{1,2}[角分]){0,2}[整正]?/;
+  /(?:[¥￥]\s*)?(?<![\d０-９])(?!(?:19|20)\d{2}[-/.年])(?=[\d０-９]{1,12}(?![\d０-９]))[\d０-９]+(?:[,，.．][\d０-９]+)*(?!\d|\s*[%％月薪]|[:：]\d)(?:\s*[百千万亿]{0,2}元[整正]?|[百千万亿]{1,2})?|(?:人民币)?[零一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟萬億]{1,20}[元圆](?:[零一二三四五六七八九壹贰叁肆伍陆柒捌玖]{1,2}[角分]){0,2}[整正]?/;
 
 /** Forms and tables share the account rules' reading of misread digits. */
 export const normalizeDigitConfusables = normalizeOcrDigits;

@@ -26,6 +26,16 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
     /^(?:basic|gross|net|total|monthly|annual|transaction|contract|loan)?(?:amount|salary|wages?|pay|payment|rent|balance|principal|interest|price|fee)$/,
     '金额',
   ],
+  // Plan_Investment, Sales_Amount_Q1, BaoZhangJinE
+  [
+    /^[a-z\d_]{0,24}(?:amount|investment|price|cost|revenue|expenses?|profit|commission|subtotal|jine|danjia|zongjia|jiage|gongzi|feiyong|chengben|shouru|zujin|yajin)(?:_?(?:[qm]?\d{1,2}|total|rmb|cny|usd))?$/,
+    '金额',
+  ],
+  // Price_Base, but neither Price_Unit nor Cost_Center
+  [
+    /^(?:amount|price|cost)_(?!.*(?:type|date|time|id|no|unit|currency|status|level|code|name|desc|cent(?:er|re)|method|list|rate|ratio|count|index|note|remark)[a-z]{0,7}$)[a-z\d_]{1,24}$/,
+    '金额',
+  ],
 ];
 
 /** 身分證字號, 身分證統一編號 */

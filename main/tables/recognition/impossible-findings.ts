@@ -13,6 +13,7 @@ import type { RecognitionSpan } from './recognition-text.ts';
 const MOSTLY = 0.7;
 
 const NAMES: readonly string[] = ['name_cn', 'org_name', 'address'];
+const NOTHING_PAID = /^-?0+(?:\.0+)?$/;
 
 /** Without what takes a cell for something that its column can't hold. */
 export function withoutImpossible(chunk: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
@@ -27,6 +28,7 @@ function mayStandIn(span: RecognitionSpan, match: PIIMatch): boolean {
   if (span.isHeading && NAMES.includes(type)) return !takesInHeading(span.value, position.end - span.start);
   if (span.isGoods && meta?.ner && !mayBeNameAmongGoods(match)) return false;
   const original = match.original.trim();
+  if (type === 'contract_amount' && NOTHING_PAID.test(original)) return false;
   if (!span.isUnderHeader || original.length < MOSTLY * span.value.trim().length) return true;
   // A bill may name the shop under 商品, and 青禾水果店 is one anywhere.
   if (type === 'org_name' && (span.field !== NOTHING || isShopName(original))) return true;

@@ -498,6 +498,11 @@ test.each([
   ['Room No.', '301', 'address'],
   ['房号', '待定', undefined],
   ['Net Pay', '5200.5', 'contract_amount'],
+  ['Plan_Investment', '7200.5', 'contract_amount'],
+  ['Amount_Bid_Q2', '30', 'contract_amount'],
+  ['BaoZhangJinE', '810.2', 'contract_amount'],
+  ['Price_Unit', '12.5', undefined],
+  ['扣佣', '318.4', 'contract_amount'],
   ['备注', '1.3812345678E10', 'phone'],
   ['身份证号', '4.403041990030712e+17', 'id_card'],
   ['身份证号', '440,304,199,003,071,234', 'id_card'],
@@ -526,6 +531,22 @@ test.each([
     }),
   );
   expect(found).toMatchObject(type ? [{ text, type }] : []);
+});
+
+test('a cell of 0.0 tells of no sum, whatever the engine makes of it', async () => {
+  const book = bookOf([
+    ['当事人', '佣金'],
+    ['甲', '0.0'],
+    ['乙', '318.4'],
+  ]);
+  const found = await detectExcelEntities(book, ['contract_amount'], async (text) => ({
+    matches: ['0.0', '318.4'].map((original) => {
+      const start = text.indexOf(original);
+      const position = { start, end: start + original.length };
+      return { type: 'contract_amount', original, masked: '', position, confidence: 1, meta: {} };
+    }),
+  }));
+  expect(found.map(({ text }) => text)).toEqual(['318.4']);
 });
 
 const LISTED = [

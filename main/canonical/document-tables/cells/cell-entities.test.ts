@@ -81,7 +81,7 @@ test('amounts are found by their table, and never where numbers are no money', a
   const matches = await detect([
     ['股东名称', '出资额', '持股比例'],
     ['某某有限公司', '600,000', '60'],
-    ['某某集团', '400,000', '40'],
+    ['某某集团', '400,000（以验资报告为准）', '40'],
   ]);
   const amounts = matches.filter(({ type }) => type === 'contract_amount');
   expect(amounts.map(({ original }) => original)).toEqual(['600,000', '400,000']);

@@ -88,7 +88,7 @@ test('a column takes its type from most of its values', () => {
   expect(profileOf('联系电话 13800138000 无 0755-12345678')).toBe('phone');
   expect(profileOf('13800138000 无 无 无')).toBeUndefined();
   expect(profileOf('张三 李四 王五')).toBeUndefined();
-  expect(profileOf('2019春节 2020.6 2021.11')).toBeUndefined();
+  expect(profileOf('2019春节 2020.6 2021.11 202109 2022/03')).toBeUndefined();
 });
 
 test('a glossary defines organisations, and generic words stand for none', () => {

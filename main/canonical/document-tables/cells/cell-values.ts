@@ -136,8 +136,8 @@ const CLASSIFIED_BY_SHAPE: readonly TextEntityType[] = [
   'address',
 ];
 
-/** 2021.11 */
-const YEAR_AND_MONTH = /^(?:19|20)\d\d\.(?:0?[1-9]|1[0-2])$/;
+/** 2021.11, 2021 / 11, 202111 */
+const YEAR_AND_MONTH = /^(?:19|20)\d\d(?:\s?[./-]\s?(?:0?[1-9]|1[0-2])|0[1-9]|1[0-2])$/;
 
 export function classifyCellValueType(text: string): TextEntityType | undefined {
   const value = normalizeForMatch(text).trim();

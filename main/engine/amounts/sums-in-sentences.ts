@@ -1,0 +1,56 @@
+// Sums without a currency that the words, the calculation or the column around them tell: 保额3万, 每月300补贴
+
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+
+interface Sum {
+  text: string;
+  start: number;
+  whole: string;
+}
+
+const OF_MONEY =
+  '保额|绩效|收入|[月年底时日周]薪|薪[资水酬]|工资|流水|营业额|交易额|销售额|预算|经费|投入|成本|利润|资金|花[费销]|开[支销]|支出|融资|估值|房贷|[补津]贴|生活费|学费|奖金|[房月年]租|租金|月供|报价|[押定订]金|首付|尾款';
+/** 不超过, 可以调整到, 大约 */
+const AS_MUCH_AS =
+  '(?:[：: \\t\\u00a0]|不?超过|不[低少]于|不[足到]|最[多高少低]|至少|高?达到?|将?近|大?约|大概|为|是|共|[总合]计|可以?|调整?[到至为]|[涨降升加提]高?[到至]|[有仅只就了被扣除掉])';
+const COUNTED_BEHIND =
+  '(?![\\dA-Za-z%％.,]|\\s?[*×÷]|\\s?(?:[个人名位户天日月年小次件套台辆吨米斤份股平亩分条张页号篇字单倍折家]|[wWkK]))';
+/** 2万5, 4千, 8W, 15k */
+const WITH_MAGNITUDE = `\\d{1,5}(?:\\.\\d{1,2})?(?:[万千]\\d?|[wWkK])多?${COUNTED_BEHIND}`;
+/** 700多, 3000, 2000, but not the year 2023 */
+const PLAIN = `(?!(?:19|20)\\d\\d(?!\\d)(?<!000))\\d{3,7}(?:\\.\\d{1,2})?(?=[多余来]?${COUNTED_BEHIND})`;
+
+const BEHIND_WORD = new RegExp(`(?<=(?:${OF_MONEY})${AS_MUCH_AS}{0,4})(?:${WITH_MAGNITUDE}|${PLAIN})`, 'gm');
+/** 每月300补贴 */
+const BEFORE_WORD =
+  /(?<![\dA-Za-z.,，年第号-]|\d月)(?!(?:19|20)(?:[1-9]\d|0[1-9])(?!\d))\d{3,6}(?=[多余]?\s?的?(?:[餐房车交话饭]?[费通]?[补津]贴|[餐房车饭]补|补助|底薪|工资|奖金|[房月]租|[租押定订]金|罚款|运费|学费|生活费|彩礼|现金|保证金)(?![表单卡条]))/g;
+/** …*50%=4410000 (441万) */
+const RESULT = /(?<=[=＝]\s?)\d[\d,]{2,12}(?:\.\d{1,2})?(?=\s?[（(]\s?约?\d[\d.]{0,8}[万亿千])/g;
+/** __2600___元, 【80】万元: what somebody has written into a form */
+const FILLED_IN = /(?<=[_【])\d[\d,]{0,12}(?:\.\d{1,2})?(?=[_】][_】 ]{0,20}[万亿]?元)/g;
+
+const PATTERNS = [BEHIND_WORD, BEFORE_WORD, RESULT, FILLED_IN];
+
+export function* sumsInSentences(text: string): Iterable<Sum> {
+  for (const pattern of PATTERNS)
+    for (const { 0: sum, index } of text.matchAll(pattern)) yield { text: sum, start: index, whole: sum };
+}
+
+const LIMIT = '\\d{1,9}(?:,\\d{3}){0,3}(?:\\.\\d{1,2})?[万千百]?';
+const UP_TO = '\\s?(?:到|至|[-~～—–])\\s?';
+const LOWER = new RegExp(`(?<![\\d.,A-Za-z年月第号/-])(?!(?:19|20)\\d\\d\\D)${LIMIT}(?=${UP_TO}$)`);
+const UPPER = new RegExp(
+  `(?<=^${UP_TO})(?!(?:19|20)\\d\\d(?!\\d))(?=\\d{3}|[\\d.]{1,6}[万千])${LIMIT}\\d?${COUNTED_BEHIND}(?![-年月日])`,
+);
+const REACH = 24;
+
+/** Of 1万到1万5 and 500-1000元 the limit that no other rule has found. */
+export function* otherLimits(text: string, sums: readonly TextSpan[]): Iterable<Sum> {
+  for (const { start, end } of sums) {
+    const from = Math.max(0, start - REACH);
+    const lower = LOWER.exec(text.slice(from, start));
+    if (lower) yield { text: lower[0], start: from + lower.index, whole: lower[0] };
+    const upper = UPPER.exec(text.slice(end, end + REACH));
+    if (upper) yield { text: upper[0], start: end + upper.index, whole: upper[0] };
+  }
+}
