@@ -12,8 +12,10 @@ import { withoutRepeatedLabel } from '#shared/entities/masked-text.ts';
 import { partsOfNames, withoutNamePart } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findFirmShortNames } from './consistency/firm-short-names.ts';
+import { findFirmsByStaff } from './consistency/firm-staff.ts';
 import { withWholeBeginnings } from './consistency/name-beginnings.ts';
 import { withoutRunOns } from './consistency/name-endings.ts';
+import { withoutLeads } from './consistency/name-leads.ts';
 import { propagateOrgConsistency } from './consistency/org-consistency.ts';
 import { findTaskSurnames } from './consistency/task-surnames.ts';
 import { findWatermarkDigits } from './consistency/watermark-digits.ts';
@@ -81,12 +83,19 @@ const dropGuesses: Stage = (matches, { text, isTable }) =>
 
 const widenNames: Stage = (matches, { text, isTable }) => {
   if (isTable) return matches;
-  const whole = withWholeBeginnings(text, withoutRunOns(text, matches));
+  const whole = withWholeBeginnings(text, withoutRunOns(text, withoutLeads(text, matches)));
   return [...whole, ...findWatermarkDigits(text, whole)];
 };
 
 const addShortNames: Stage = (matches, { text, isTable }) =>
-  isTable ? matches : [...matches, ...findFirmShortNames(text, matches), ...findTaskSurnames(text, matches)];
+  isTable
+    ? matches
+    : [
+        ...matches,
+        ...findFirmShortNames(text, matches),
+        ...findFirmsByStaff(text, matches),
+        ...findTaskSurnames(text, matches),
+      ];
 
 export const readOfficialLetter: Stage = (matches, { text, fileName, documentType }) =>
   documentType === 'official_letter' && shouldApplyOfficialLetterPatterns(text, fileName)

@@ -25,8 +25,9 @@ const LONGEST = 4;
 /** 七只 of 七只白鹭, 人民 of 人民财产保险, 公交 of 公交集团 */
 const SAYS_NOTHING =
   /[一二三四五六七八九十百千两\d]|^(?:人民|中[国华外]|国家|全国|世界|环球|国际|联合|中心|第.|自来水|供[水电热]|公交|环境|电力|燃气|热力|石油|铁路|交通|城市|农村|粮食|烟草|邮政|新闻|出版|广播|电视|殡葬|水务|社会|公共|未来)/;
-/** 机器人, which the dictionary takes apart */
+/** 机器人, which the dictionary takes apart, but not 禾购车 */
 const COMPOUND = /^..[人机器店车网品业员学化性]$/;
+const isCompound = (brand: string): boolean => COMPOUND.test(brand) && isDictionaryWord(brand.slice(0, 2));
 const CONFIDENCE = 0.88;
 const REACH = 6;
 const HOST_REACH = 10;
@@ -83,7 +84,7 @@ function showsHost(text: string, { start, end }: TextSpan): boolean {
 }
 
 /** 大成 in 最大成本 */
-function isWhole(text: string, { start, end }: TextSpan): boolean {
+export function isWholeWord(text: string, { start, end }: TextSpan): boolean {
   const from = Math.max(0, start - REACH);
   const starts = wordStarts(text.slice(from, end + REACH));
   return starts.has(start - from) && starts.has(end - from);
@@ -102,13 +103,13 @@ export function findFirmShortNames(text: string, matches: readonly PIIMatch[]): 
   const isMeantHere = orgPropagationContext(text);
   return [...findPatternMatches(text, [...firmOf.keys()])].flatMap(([brand, places]) => {
     const free = places.filter(
-      (place) => !taken.overlaps(place) && isMeantHere(place.start, place.end) && isWhole(text, place),
+      (place) => !taken.overlaps(place) && isMeantHere(place.start, place.end) && isWholeWord(text, place),
     );
     // 星河 is a word as well, so that only a place which speaks of a firm means this one, unless the text says 青州市星河 too.
     const isWord =
       isDictionaryWord(brand) ||
       isFunctionWord(brand, 0) ||
-      COMPOUND.test(brand) ||
+      isCompound(brand) ||
       // 支付宝转账
       WELL_KNOWN_ORG_NAMES.has(brand);
     const isName =

@@ -58,6 +58,17 @@ test.each([
   ['获得校园之星的荣誉称号', '校园之星'],
   ['4202210000冷冻鸡翅 18000千克', '冷冻鸡翅'],
   ['组织趣味协会活动', '趣味协会'],
+  ['由全体业主代表大会选举', '全体业主代表大会'],
+  ['（以下简称“筹备工作小组”）', '筹备工作小组'],
+  ['工作量（单位：人天）', '人天'],
+  ['送至甲方指定修理厂', '甲方指定修理厂'],
+  ['1.兰岛项目进展', '兰岛'],
+  ['投保个人终身寿险', '个人终身寿险'],
+  ['星芒——一种面向浅水的探测器', '星芒'],
+  ['破浪逐光 青州大学 一等奖', '破浪逐光'],
+  ['逐光小队 获奖名单', '逐光小队'],
+  ['//OrderTotalInfo//Decimal', 'OrderTotalInfo'],
+  ['"PageSize": 10', 'PageSize'],
 ])('in %s stands no firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toEqual([]);
   const beside = `乙方：青禾${original}有限公司`;
@@ -68,6 +79,11 @@ test.each([
   ['向共享传媒付款', '共享传媒'],
   ['河北省投未付款', '河北省投'],
   ['原告与Green Field Workshop签订合同', 'Green Field Workshop'],
+  ['乙方：逐光战队', '逐光战队'],
+  ['青禾商贸 沈岚 二等奖', '青禾商贸'],
+  ['青禾小学 青州大学 一等奖', '青禾小学'],
+  ['与NordHaven签订合同', 'NordHaven'],
+  ['与NordHavenTradingLtd签订合同', 'NordHavenTradingLtd'],
 ])('in %s stands a firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toHaveLength(1);
 });

@@ -12,7 +12,7 @@ import { withoutSpace } from '#shared/without-space.ts';
 import { isModelMatch } from '../named-by-text/model-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { isNameInText } from '../validators/name-span.ts';
-import { isProgram } from '../validators/org-noise.ts';
+import { isProgram, TECHNICAL_TERMS } from '../validators/org-noise.ts';
 import { isSchoolClass, NAME_NOISE, NameDetector } from '../validators/person-name.ts';
 import { dropContractNoise } from './contract-noise.ts';
 import { isNoFirm } from './no-firms.ts';
@@ -155,7 +155,7 @@ function isGeneralTerm(name: string): boolean {
     return true;
   if (/^[A-Za-z]+$/.test(name)) {
     const word = name.charAt(0) + name.slice(1).toLowerCase();
-    return NAME_NOISE.has(word) || isProgram(name);
+    return NAME_NOISE.has(word) || isProgram(name) || TECHNICAL_TERMS.has(name);
   }
   const pieces = name.split(/\s+/);
   return (

@@ -110,7 +110,7 @@ function isBank(name: string): boolean {
 }
 
 /** 尚欠银行贷款, 开证银行, 两家银行 */
-const NO_LOCAL_BANK = /^[各每几两同]|[欠还证兑卡单贷付款收存汇转]银行$/;
+const NO_LOCAL_BANK = /^[各每几两同]|[欠还证兑卡单贷付款收存汇转具]银行$/;
 
 /** 在青禾银行的贷款: characters that make no word name the bank, unless it is somebody's account there. */
 function isLocalBank(text: string, name: string, end: number): boolean {

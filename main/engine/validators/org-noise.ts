@@ -23,7 +23,17 @@ export const SOFTWARE: ReadonlySet<string> = new Set(
     Hadoop Github Gitlab Postman Matlab Simulink Tableau Python Java Zoom Skype Modbus Profinet Profibus Ethernet
     Javascript Typescript Jquery Nodejs Html Css Sql Json Xml Php Mysql Mariadb Sqlserver Sqlite Postgres Postgresql Mongodb Elasticsearch
     Angular Angularjs Webpack Hibernate Mybatis Springmvc Springboot Springcloud Zookeeper Dubbo Websocket Ssh Svn Git Token
+    Haproxy Keepalived Lvs Mycat Zabbix Ansible Grafana Logstash Kibana Rabbitmq Rocketmq Activemq Memcached Nacos Freemarker Thymeleaf
+    Lombok Jsp Servlet Ajax Bootstrap Echarts Vuex Uniapp Flask Django Scrapy Pandas Numpy Tensorflow Pytorch Opencv Maven Gradle Junit
+    Jmeter Selenium Loadrunner Wireshark Hbase Flink Sqoop Vmware Webkit Powerpoint Golang Elementplus Webstorm Pycharm Vscode Xcode Axure Xmind Navicat
   `),
+);
+
+/** What plans and reports abbreviate, and the types of data. */
+export const TECHNICAL_TERMS: ReadonlySet<string> = new Set(
+  words(
+    'DAU MAU GMV ROI KPI OKR ERP CRM API SDK VLAN VPN DNS HTTP HTTPS FTP CAD PGC UGC PUGC MCN ELK Decimal Integer Boolean',
+  ),
 );
 
 /** MySQL, MYSQL and mysql are written as people like. */

@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest';
+import { matchIn, places } from '#tests/helpers/placed-match.ts';
+import { findFirmsByStaff } from './firm-staff.ts';
+
+test.each([
+  ['从航芯那边借用。航芯到场，联系航芯的同事。航芯新设备', ['航芯@8', '航芯@15', '航芯@21']],
+  ['从航芯借用两台。航芯人员到场，航芯工程师签字。航芯的同事', []],
+])('a guess is a firm throughout %s where the text speaks of its people', (text, found) => {
+  const guess = matchIn(text, '航芯', { source: 'ner_direct' }, 'org_name');
+  expect(places(findFirmsByStaff(text, [guess]))).toEqual(found);
+});

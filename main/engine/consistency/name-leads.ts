@@ -1,0 +1,31 @@
+// 同⟦航远⟧沟通, 带⟦航远⟧的人: the name model takes the verb or the preposition in front of a firm's short name for its first character,
+// and then finds the longer text everywhere. Where the text calls the firm without that word as well, the word is none of the name.
+
+import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { orgMatch } from '../named-by-text/named-organisations.ts';
+
+const LEAD =
+  /^(?:[和与跟同向从由对给被让请带接去到找帮催叫陪把将]|联系|通知|协助|配合|帮助|协调|催促|感谢|插上|等待|貌似|[我你您妳他她]们)(?=[\u4e00-\u9fa5]{2})/;
+/** 航远侧, 航远那边: who of two sides is meant */
+const SIDE = /(?<=[\u4e00-\u9fa5]{2})(?:侧|[这那]边)$/;
+
+/** Short names without the words that lead to them. */
+export function withoutLeads(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const places = new Map<string, number>();
+  for (const { type, original } of matches)
+    if (type === 'org_name') places.set(original, (places.get(original) ?? 0) + 1);
+  return matches.map((match) => {
+    const { type, original, position, confidence, meta } = match;
+    // Its box in a picture would stay as it is.
+    if (type !== 'org_name' || isForcedFinding(match) || meta?.visualTable) return match;
+    const lead = LEAD.exec(original)?.[0].length ?? 0;
+    const side = SIDE.exec(original)?.[0].length ?? 0;
+    if (lead + side === 0 || !text.startsWith(original, position.start)) return match;
+    // 和信 is a name as well, and 同方: the shorter text has to be the usual one.
+    const isUsual = (name: string) => (places.get(name) ?? 0) >= 2 * (places.get(original) ?? 0);
+    const [start, end] = [position.start + lead, position.end - side];
+    const isFound = [original.slice(lead), original.slice(lead, original.length - side)].some(isUsual);
+    return isFound ? orgMatch(text, { start, end }, confidence, meta) : match;
+  });
+}

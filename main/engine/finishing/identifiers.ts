@@ -1,0 +1,26 @@
+// OrderTotalInfo, "PageSize": 10: what a description of programs calls its data looks like the name of a foreign firm.
+
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+
+const LATIN_WORD = /^[A-Za-z][A-Za-z\d]+$/;
+/** Of OrderTotalInfo three; a firm may be called NordHaven, and a scan may join NordHavenTradingLtd. */
+const WORD = /[A-Z]?[a-z\d]+|[A-Z]+(?![a-z])/g;
+const FEWEST_WORDS = 3;
+const KIND_OF_DATA =
+  /(?:I[Dd]|Info|Name|Code|Count|Rate|List|Type|Amount|Points?|Config|Order|Controller|Date|Str|Url|URL|Number|Status|Time|Flag|Stats|Key|Value|Index|Item)$/;
+const TYPE =
+  '(?:String|[Ii]nt(?:eger)?|Decimal|Bool(?:ean)?|Date(?:Time)?|Double|Float|Long|List|Array|Object)(?![A-Za-z])';
+/** "PageSize": 10, PageSize⏎String */
+const DATA_BEHIND = new RegExp(`^(?:[”"]\\s*:|\\[\\]|&gt;|>|\\s+${TYPE})`);
+/** List<PageInfo, Action.PageInfo */
+const DATA_BEFORE = /(?:&lt;|<|[A-Za-z]\.)$/;
+
+export function isIdentifier(text: string, { start, end }: TextSpan): boolean {
+  const name = text.slice(start, end);
+  if (!LATIN_WORD.test(name)) return false;
+  return (
+    (KIND_OF_DATA.test(name) && name.match(WORD)!.length >= FEWEST_WORDS) ||
+    DATA_BEHIND.test(text.slice(end, end + 16)) ||
+    DATA_BEFORE.test(text.slice(Math.max(0, start - 4), start))
+  );
+}
