@@ -27,8 +27,16 @@ export function literalPattern(text: string): string {
   return text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 }
 
+/** byRobert Hastings: recognition often loses the blank behind a small word. */
+const GLUED = /(?<![A-Za-z\d])(?:by|to|of|and|from|with)[A-Z]$/;
+const LONGEST_GLUED = 6;
+
 /** Ann in Annex */
 export function cutsLatinWord(text: string, { start, end }: TextSpan): boolean {
   const isLatin = (index: number) => /[A-Za-z0-9]/.test(text.charAt(index));
-  return (isLatin(start) && isLatin(start - 1)) || (isLatin(end - 1) && isLatin(end));
+  const beginsInside =
+    isLatin(start) &&
+    isLatin(start - 1) &&
+    !GLUED.test(text.slice(Math.max(0, start - LONGEST_GLUED), start + 1));
+  return beginsInside || (isLatin(end - 1) && isLatin(end));
 }

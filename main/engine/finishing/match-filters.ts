@@ -16,6 +16,7 @@ import { isProgram, TECHNICAL_TERMS } from '../validators/org-noise.ts';
 import { isSchoolClass, NAME_NOISE, NameDetector } from '../validators/person-name.ts';
 import { dropContractNoise } from './contract-noise.ts';
 import { isNoFirm } from './no-firms.ts';
+import { isNobody } from './no-people.ts';
 import { resolveOverlappingNameMatches } from './overlapping-names.ts';
 
 /** Mostly cut fragments of construction, staff and meeting vocabulary. */
@@ -191,6 +192,7 @@ function isPersonName(match: PIIMatch, text: string): boolean {
     position: { start, end },
     meta,
   } = match;
+  if (isNobody(match, text)) return false;
   if (isIntroducedPerson(match)) return true;
   const name = original.replace(INVISIBLE, '').trim();
   if (TERM_FRAGMENT.test(name) || NOT_NAMES.has(name) || isSchoolClass(name)) return false;

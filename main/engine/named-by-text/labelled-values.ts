@@ -24,6 +24,7 @@ const LIST_MARK = /^、/;
 const OTHER_VALUE = /^[^|｜/／\d]{2,20}[|｜/／]\s*(?=\d)/;
 const TWO_VALUES = /[及和与/／、]/;
 const SENTENCE = /[。！？?]./;
+const LONGEST_NAME = 4;
 const PEOPLE: ReadonlySet<Field> = new Set<Field>(['姓名', '当事人']);
 
 /** 审判长：现在开庭。: who speaks has a label before each sentence, which names nobody. */
@@ -118,6 +119,8 @@ export function* settleLabelledValues(
         for (const match of found)
           if (match.original === original && isWrongInField(field, match) && !isForcedFinding(match))
             dropped.add(match);
+        // 分析师：负责数据挖掘、建模 says what he does.
+        if (field === '姓名' && found.length === 0 && original.length > LONGEST_NAME) break;
         continue;
       }
       if (!found.every((match) => isOutdone(text, match, type, span, labelled))) continue;

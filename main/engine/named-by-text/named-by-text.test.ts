@@ -44,6 +44,18 @@ test.each([
 });
 
 test.each([
+  ['姓名林晓舟\n联系人方式\n申请人时声明 特此\n签署本人姓名章等。', ['林晓舟']],
+  ['分析师：负责数据整理、建模、分析\n经办人：高兴、安然', ['高兴', '安然']],
+  ['204815937 兜兜\n204815937 常常\n十大名校之一，专业优秀', ['兜兜']],
+  [
+    'This is to certify that Yu Lan, male, registered byLinXiao Zhou. Issued by Xia Men, by Data Base\nSincerely yours,\n_.\nMo Lan',
+    ['Yu Lan', 'LinXiao Zhou', 'Mo Lan'],
+  ],
+])('people whom the model may miss: %s', (text, names) => {
+  expect(found(text)).toEqual(names);
+});
+
+test.each([
   ['分公司副总番国庆在场，番总无权辞退', ['番国庆', '番总']],
   ['陪审员来美娟，审：来陪审员有无发问？', ['来美娟', '来陪审员']],
   [

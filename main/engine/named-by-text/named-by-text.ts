@@ -20,6 +20,7 @@ import { findShops } from './named-shops.ts';
 import { findNamesInBothScripts } from './names-in-both-scripts.ts';
 import { findNumbersBehindNames } from './numbers-behind-names.ts';
 import { findDefinedShortForms, withShortForms } from './org-short-forms.ts';
+import { findPinyinNames } from './pinyin-names.ts';
 import { findSigningBodies } from './signing-bodies.ts';
 import { spokenWordTest, withoutSpokenWords } from './spoken-answers.ts';
 import { findTitledNames } from './titled-names.ts';
@@ -57,7 +58,11 @@ export function* namedByTextWork(
   const withOrganisations = settleOrganisations(text, matches, organisations);
   yield;
   const isSpoken = spokenWordTest(text);
-  const introduced = [...(yield* find.people(text)), ...(yield* findWordPeople(text))];
+  const introduced = [
+    ...(yield* find.people(text)),
+    ...(yield* findWordPeople(text)),
+    ...findPinyinNames(text),
+  ];
   yield;
   const named = yield* settleNameBoundaries(
     text,

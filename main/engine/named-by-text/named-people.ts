@@ -3,6 +3,7 @@
 // something is a name, however rare it is and whatever else the word may mean.
 
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
+import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { MANNERS, WORDS_FOR_PEOPLE } from '#main/entities/people/non-person-name-words.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
@@ -38,7 +39,7 @@ export const FIELD =
 
 // 绰号“税老幺”, 外号叫大炮的
 const NICKNAME =
-  /(?:绰号|外号|别名|又名|曾用名|化名|网名|昵称|微信名|备注名|乳名|小名|人称|本名|原名|真名|大名)(?!称)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>(?![为叫是同]|什么|不详)(?:(?!的)[\u4e00-\u9fa5·]){2,6}(?:[”"'’]?、[“"'‘]?(?:(?!的)[\u4e00-\u9fa5·]){2,6}){0,3})(?=[”"'’）)，,。；;、的\s]|$)/dg;
+  /(?:绰号|外号|别名|又名|曾用名|化名|网名|昵称|微信名|备注名|乳名|小名|人称|本名|原名|真名|(?<![一二三四五六七八九十几\d])大名)(?!称)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>(?![为叫是同]|什么|不详)(?:(?!的)[\u4e00-\u9fa5·]){2,6}(?:[”"'’]?、[“"'‘]?(?:(?!的)[\u4e00-\u9fa5·]){2,6}){0,3})(?=[”"'’）)，,。；;、的\s]|$)/dg;
 
 // 昵称“风中的承诺”, 微信名：A建材老郑, 转给了“云淡风轻”: marks say where it ends, whatever it is made of
 const MARKED_NICKNAME =
@@ -167,7 +168,8 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
       const isManner =
         MANNERS.has(text.slice(start, end)) &&
         /^(?!诉|[辩供]?称)[\u4e00-\u9fa5]/.test(text.slice(end, end + 2));
-      if (isField || (!isManner && (guesses || SPEAKS.test(text.slice(end, end + 3)))))
+      const isGlued = start === index + label.length && isNameAlone(text, start, end);
+      if (isField || isGlued || (!isManner && (guesses || SPEAKS.test(text.slice(end, end + 3)))))
         add(start, end, 'role_line');
     }
     yield;
@@ -223,6 +225,20 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
   const speaks = ({ position: { end } }: PIIMatch) => SPEAKS.test(text.slice(end, end + 3));
   return [...found.values()].filter(
     (match) => guesses || isBounded(match) || speaks(match) || match.meta.source !== 'role_line',
+  );
+}
+
+/** 姓名林晓舟 on a line, where a PDF or a narrow cell has lost the gap; but neither 联系人方式 nor 负责人安排表 */
+function isNameAlone(text: string, start: number, end: number): boolean {
+  const name = text.slice(start, end);
+  return (
+    !HAN.test(text.charAt(end)) &&
+    !name.endsWith('等') &&
+    !SENTENCE_SURNAMES.includes(name[0]) &&
+    fieldNamed(name) === undefined &&
+    !isDictionaryWord(name) &&
+    !isDictionaryWord(name.slice(0, 2)) &&
+    !isDictionaryWord(name.slice(1))
   );
 }
 

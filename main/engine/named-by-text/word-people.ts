@@ -75,9 +75,9 @@ const MAY_NAME = new RegExp(
   `(?:${ROLE}|(?<![\\u4e00-\\u9fa5]))(?<name>[\\u4e00-\\u9fa5]{2})(?=[\\u4e00-\\u9fa5])`,
   'dg',
 );
-/** 孙子当当, 前台兜兜, but not 证人清清楚楚 */
+/** 孙子当当, 前台兜兜, but not 证人清清楚楚; 204815937 当当: whom a list of accounts names behind his number */
 const DOUBLED = new RegExp(
-  `(?:${ROLE}|${KIN})(?<name>(?<one>[\\u4e00-\\u9fa5])\\k<one>)(?![\\u4e00-\\u9fa5]?[爸妈]|(?<next>[\\u4e00-\\u9fa5])\\k<next>)`,
+  `(?:${ROLE}|${KIN}|(?<=(?<!\\d)\\d{6,12}[ \\t\\u3000]{1,4})(?![\\u4e00-\\u9fa5]{3}))(?<name>(?<one>[\\u4e00-\\u9fa5])\\k<one>)(?![\\u4e00-\\u9fa5]?[爸妈]|(?<next>[\\u4e00-\\u9fa5])\\k<next>)`,
   'dg',
 );
 /** 严格、白露、卢海鸥 */

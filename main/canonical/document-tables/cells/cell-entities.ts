@@ -1,5 +1,6 @@
 // Finds sensitive values in table cells, from the structure of the tables and from the name model.
 
+import { isNobodyByWording } from '#main/engine/finishing/no-people.ts';
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
@@ -45,12 +46,12 @@ export async function detectTableCellEntities(
     const table = numericTable(grid);
     const findings = new TableFindings(table, sourceKind);
     for (const rule of rules) rule(table, findings, labels);
-    return [...findings.matches];
+    return [...findings.matches].filter((match) => !isNobodyByWording(match));
   });
   structural.push(...scanCellFormats(cells, structural, sourceKind));
   const denied = new Set(deniedNames(cells).map((value) => valueKey(value.valueCell, value)));
   const read = await detectNerTableCellEntities(cells, sourceKind, labels, nerOptions);
-  const ner = read.filter((match) => !denied.has(valueKey(match.meta, match)));
+  const ner = read.filter((match) => !denied.has(valueKey(match.meta, match)) && !isNobodyByWording(match));
   const place = (matches: readonly PIIMatch[]) => anchorTableMatchesToBody(bodyText, matches, cells);
   return finishTableMatches(structural, ner, anchorToBodyText ? place : undefined);
 }

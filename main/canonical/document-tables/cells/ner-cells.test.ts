@@ -43,6 +43,12 @@ test('a row is read as a sentence, and what the model finds goes back to its cel
   ]);
 });
 
+test('no name in Latin letters ends inside a word', async () => {
+  useNameModel({ name_cn: ['Robert L'] });
+  const [match] = await detect(tableOf([['姓名', '张三', '英文名', 'Robert Lin']]));
+  expect(match.original).toBe('Robert Lin');
+});
+
 test('only rows that can hold a name are read, in pieces that the model can hold', async () => {
   const readings = useNameModel({});
   const header = ['姓名', '联系电话', '地址'];

@@ -6,6 +6,7 @@ import type { NerClient, NerPrediction, NerSpan } from '#main/engine/ner/protoco
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isSureScore } from '#main/entities/matches/sure-finding.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { latinNameEnd } from '#main/entities/people/transliterated-names.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
 import { tableGrids } from '../table-grid.ts';
@@ -108,7 +109,8 @@ function matchInRow(
   const { cellText, contextStart } = span;
   const seen = { start: entity.start - contextStart, end: entity.end - contextStart };
   const own = type === 'org_name' && ownNameIn(cellText.slice(seen.start, seen.end));
-  const raw = own ? { start: seen.start + own.start, end: seen.start + own.end } : seen;
+  const whole = type === 'name_cn' ? { ...seen, end: latinNameEnd(cellText, seen) } : seen;
+  const raw = own ? { start: seen.start + own.start, end: seen.start + own.end } : whole;
   const found = trimmedSpan(cellText, raw);
   const isSure = isSureScore(entity.score) && found.text.length > 1;
   const fixed = type === 'org_name' ? fixNerOrgSpanInCell(cellText, raw.start, raw.end) : found;

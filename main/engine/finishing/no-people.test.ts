@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import type { PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { finalizeDetectedTextMatches } from './match-filters.ts';
+
+/** The text with what stays of the finding between ⟦ and ⟧. */
+function isKept(marked: string, meta: PIIMatchMeta): boolean {
+  const [before, original, behind] = marked.split(/[⟦⟧]/);
+  const position = { start: before.length, end: before.length + original.length };
+  const match = { type: 'name_cn', original, masked: '', position, confidence: 0.9, meta };
+  return finalizeDetectedTextMatches([match], before + original + behind, 'other').length > 0;
+}
+
+test.each([
+  ['发明人姓名 ⟦设计人⟧1', false],
+  ['⟦设\n计\n人⟧\n(1)', false],
+  ['姓名 林晓舟 ⟦学号⟧ S20481', false],
+  ['收款人 ⟦全称⟧ 青禾公司', false],
+  ['家庭成员：父、母、⟦姐妹⟧', false],
+  ['审核员：⟦大专⟧(含)以上学历', false],
+  ['规模(个人或⟦群体⟧)', false],
+  ['1011小⟦计总⟧计798', false],
+  ['进\n入\n阶\n⟦段\n通⟧\n知\n书', false],
+  ['准确性、⟦时效性⟧、多样性', false],
+  ['法官⟦通常会⟧要求', false],
+  ['21:53\n⟦周一⟧\n青州市', false],
+  ['先生：⟦您好⟧！', false],
+  ['记录人、⟦监标⟧人等人员', false],
+  ['所有者 ⟦Registrant⟧', false],
+  ['项目的⟦Dashboard⟧', false],
+  ['微信名：⟦群体⟧', true],
+  ['“⟦姐妹⟧”', true],
+  ['证人（⟦建国⟧）出庭', true],
+  ['联系人：⟦方可人⟧', true],
+  ['负责人 ⟦矶远量⟧ 电话', true],
+  ['张⟦计总⟧来过', true],
+  ['队长⟦江海⟧关门', true],
+  ['联系人：⟦王国会⟧', true],
+  ['申请人：⟦周一⟧，男', true],
+])('whether %s names somebody: %s', (marked, isName) => {
+  expect(isKept(marked, { source: 'role_line', ner: { introduced: true } })).toBe(isName);
+});
+
+test('a word of which the name model is sure stays', () => {
+  const ner = { type: 'name_cn', score: 0.99 };
+  expect(isKept('和⟦战友⟧去了', { source: 'ner_direct', ner })).toBe(true);
+});

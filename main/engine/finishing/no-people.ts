@@ -1,0 +1,109 @@
+// 设计人, 学号, 群体, 小⟦计总⟧计: what a form says itself, and words of the language that stand where somebody's name could. No list holds
+// all of them; the dictionary, the labels that the application knows and the missing surname tell.
+
+import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
+import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
+import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { isPetName, MANNERS, WORDS_FOR_PEOPLE } from '#main/entities/people/non-person-name-words.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import { mayBeginName } from '../named-by-text/person-roles.ts';
+
+/** 昵称：春天, 微信名 over a column: people call themselves by any word. */
+const CALLS_HIMSELF =
+  /[昵网外花小艺笔化别绰群号户][名号称主]|微信|QQ|粉丝|称呼|会员|买家|客户|用户|[叫“"‘「]$/i;
+const REACH = 12;
+/** Rules that look for such names */
+const OF_NICKNAMES: ReadonlySet<string> = new Set(['nickname', 'transcript_strong_name']);
+/** 小红, 阿花, 老大 */
+const FAMILIAR = /^[小阿老大]/;
+
+/** 发明人, 标注员: what somebody does, and not who he is */
+const isDuty = (name: string): boolean =>
+  /^[\u4e00-\u9fa5]{2,5}[人员者]$/.test(name) && isDictionaryWord(name.slice(0, -1));
+
+/** 群体, 叔侄, 战友, 长辈; 建国 is a word as well, and somebody without his surname. */
+const OF_MANY = /[体侄友妹弟属辈户众民]$/;
+
+/** 全称, and what recognition makes of it; 段号 */
+const LABEL_ENDING = /^[\u4e00-\u9fa5][称号]$/;
+/** 时效性, 通常会: a word and what makes another one of it; but 王国会 is somebody. */
+const isWordWithEnding = (name: string): boolean =>
+  /^[\u4e00-\u9fa5]{3}$/.test(name) &&
+  (name.endsWith('性')
+    ? isDictionaryWord(name.slice(0, 2))
+    : /[会能要就都才]$/.test(name) && MANNERS.has(name.slice(0, 2)));
+/** Who is spoken to, and offices and groups that look like 沈局 and 小王 */
+const NEVER_NAMED = /[您你妳]|^(?:税局|小队)$/;
+
+/** 学号, 群体, 姐妹 */
+function isWordOfForms(name: string): boolean {
+  if (NEVER_NAMED.test(name)) return true;
+  if (WORDS_FOR_PEOPLE.has(name) && matchSurname(name, 'full') === undefined) return true;
+  if (!/^(?!.*某)[\u4e00-\u9fa5]{2,6}$/.test(name) || FAMILIAR.test(name) || isPetName(name)) return false;
+  if (isDuty(name) || LABEL_ENDING.test(name)) return true;
+  if (matchSurname(name, 'full') !== undefined) return false;
+  // 学号 is no word of the dictionary.
+  const isWord =
+    name.length > 2 ? wordsOf(name)[0].word.length > 1 : isDictionaryWord(name) || name.endsWith('别');
+  return isWord && (OF_MANY.test(name) || fieldNamed(name) !== undefined);
+}
+
+const isWordOrSum = (text: string): boolean =>
+  /^[\u4e00-\u9fa5]{2}$/.test(text) && (isDictionaryWord(text) || fieldNamed(text) === '金额');
+
+/** 小⟦计总⟧计, 阶⟦段通⟧知: the end of one word and the beginning of the next */
+function isBetweenWords(text: string, { original, position: { start, end } }: PIIMatch): boolean {
+  const name = withoutSpace(original);
+  if (name.length !== 2) return false;
+  // A narrow column sets one character on each line.
+  const read = name === original ? (piece: string) => piece : withoutSpace;
+  const before = read(text.slice(Math.max(0, start - REACH), start));
+  const behind = read(text.slice(end, end + REACH));
+  // 队长江海 has come.
+  if (mayBeginName(before, before.length)) return false;
+  return isWordOrSum(before.slice(-1) + name[0]) && isWordOrSum(name[1] + behind.charAt(0));
+}
+
+/** 21:53 above 周一, in a list of calls or journeys */
+const WEEKDAY = /^(?:周|星期)[一二三四五六日天]$/;
+const CLOCK_BEFORE = /\d{1,2}[:：]\d{2}\s*$/;
+const CLOCK_BEHIND = /^\s*\d{1,2}[:：]\d{2}/;
+
+const isWeekday = (text: string, { original, position: { start, end } }: PIIMatch): boolean =>
+  WEEKDAY.test(original) &&
+  (CLOCK_BEFORE.test(text.slice(Math.max(0, start - REACH), start)) ||
+    CLOCK_BEHIND.test(text.slice(end, end + REACH)));
+
+/** Visualization, Dashboard */
+const ENGLISH_NOUN = /^[A-Za-z]{3,}(?:[ts]ion|board|ware)s?$/i;
+const ENGLISH_LABEL =
+  /^(?:(?:Registrant|Registrar|Applicant|Inventor|Assignee|Payee|Payer|Drawer|Remitter|Beneficiary|Insured|Policy|Holder|Sales|Channel|Person|Name|Serial|Number|Date|Thank|You|Dear|Sir|Madam|To|Whom|It|May|Concern)(?: |$)){1,6}$/i;
+
+/** By its wording alone, for a cell of a table; `before` is what announces it. */
+export function isNobodyByWording(match: PIIMatch, before = ''): boolean {
+  if (match.type !== 'name_cn' || isForcedFinding(match)) return false;
+  const { original, meta } = match;
+  if (ENGLISH_NOUN.test(original) || ENGLISH_LABEL.test(original)) return true;
+  if (isSureFinding(match)) return false;
+  if (meta?.source !== 'nickname' && isWordWithEnding(withoutSpace(original))) return true;
+  if (OF_NICKNAMES.has(meta?.source ?? '')) return false;
+  const label = `${meta?.label ?? ''} ${meta?.colHeaderText ?? ''} ${before}`;
+  return isWordOfForms(withoutSpace(original)) && !CALLS_HIMSELF.test(label);
+}
+
+/** 记录人、⟦监标⟧人等: the piece of a duty */
+const isCutDuty = (text: string, { original, position: { end } }: PIIMatch): boolean =>
+  /^[\u4e00-\u9fa5]{2}$/.test(original) &&
+  matchSurname(original, 'full') === undefined &&
+  /^[人员](?:[、，,：:（(]|等)/.test(text.slice(end, end + 2));
+
+export function isNobody(match: PIIMatch, text: string): boolean {
+  const { position } = match;
+  if (isForcedFinding(match)) return false;
+  if (isWeekday(text, match)) return true;
+  if (!isSureFinding(match) && (isBetweenWords(text, match) || isCutDuty(text, match))) return true;
+  const before = text.slice(Math.max(0, position.start - REACH), position.start);
+  return isNobodyByWording(match, before);
+}
