@@ -50,6 +50,7 @@ describe('detectStructuredPiiMatches', () => {
     expect(found('养老 201207-201512 42 2,874.00\n1 9405119000 灯具')).toEqual([]);
     expect(found('证件110101     20000307123X')).toEqual([]);
     expect(found('机主138001 38000')).toEqual(['mobile 138001 38000']);
+    expect(found('江河 2030011999 20304050\nan.na@example.com')).toEqual(['email an.na@example.com']);
     expect(found('开具发票 0571-88886666')).toEqual(['landline 0571-88886666']);
     expect(found('发票代码:033012000211，地块0571-2019001\nNo. 0038271 2019年3月5日')).toEqual([]);
     expect(found('QQ号：[ 1030405060 ]，学号：__20230437__，申通运单：773212345678902')).toEqual([

@@ -124,8 +124,9 @@ const BEHIND_INTERNET_ADDRESS = /[，；！（].*$|(?<=[./]\w{1,40})[.,;]? [A-Za
 // 2021/3/8 www.example.com/a, www.example.com/a 1/1: the date and the page number at the edge of a printed web page
 const BEFORE_WEB_ADDRESS = /^[\d+(][\d()/.:-]{0,20} (?=https?:|www\.)/i;
 const BEHIND_WEB_ADDRESS = /(?<=\w)(?: \d{1,4}|\s{1,4}\d{1,3}\/\d{1,3})$/;
-// write to anna@example.com
-const BEFORE_EMAIL = /^(?:[A-Za-z]{2,20}[.,]? ){1,30}(?=[\w.%+-]{2,64}@)/;
+// write to anna@example.com, 20231234 12345678 anna@example.com in a row of a table
+const BEFORE_EMAIL =
+  /^(?:(?:[A-Za-z]{2,20}[.,]? ){1,30}(?=[\w.%+-]{2,64}@)|(?:\d{7,20}\s{1,4}){1,4}(?=[\w.%+-]{5,64}@))/;
 
 /** The scan has no blanks and only narrow marks, so that an internet address runs into the sentence around it. */
 function withoutSentence(text: string, type: string, span: TextSpan): TextSpan {
@@ -150,7 +151,12 @@ const SMALL_FIGURES = /^(?=.*\d\d)\d{1,2}(?:\D+\d{1,2}){4,}$/s;
 function joinsFigures(text: string, { type, meta }: PIIMatch, original: string, start: number): boolean {
   if (type === 'bank_card') return SMALL_FIGURES.test(original);
   // 12450H 16G 512G MX550: a credit code has six digits for its region.
-  if (meta?.ruleId === 'uscc') return / /.test(original) && !/^..\d{6}/.test(original.replaceAll(' ', ''));
+  if (meta?.ruleId === 'uscc') {
+    // 2030011999 20304050: the numbers of a student in two columns
+    const isRow = /^\d{7,11} \d{7,11}$/.test(original);
+    if (isRow) return !/[码号][:：\s]{0,3}$/.test(text.slice(Math.max(0, start - 4), start));
+    return / /.test(original) && !/^..\d{6}/.test(original.replaceAll(' ', ''));
+  }
   return type === 'mobile' && original.startsWith('1') && !isWrittenAsMobile(text, original, start);
 }
 

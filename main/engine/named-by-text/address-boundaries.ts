@@ -2,30 +2,41 @@
 // last word, or read the name of a company as a place.
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { settleAddressEnd } from '../validators/address-end.ts';
 import { isEnglishAddress, settleEnglishAddress } from './english-addresses.ts';
+import { endBeforeLabel } from './next-labels.ts';
 
 // 窜至东坡区湖滨路: a place follows the word, which is no part of it
 const LEAD =
   /^[\u4e00-\u9fa5]{0,6}?(?:位于|坐落于?|地处|来到|前往|赶到|窜至|家住|住在|[至到往于在住])(?=[\u4e00-\u9fa5]{2,8}?[省市区县旗镇乡盟州])/;
 // 公安交通警察支队作出第1309031202号道路
 const SENTENCE = /作出|认定|判决|裁定|受理|第\d{7,}号/;
+/** 百里山路, 十字路口: there are many of them. */
+const ANY_ROAD =
+  /^(?:[一二三四五六七八九十百千万两几]+[里条])?(?:[山水土小弯泥]路|[道马公铁]路|小巷|大街小巷|街头|(?:十字)?路口|[村巷]口)$/;
 const SHORTEST = 5;
+/** on March 5, 2001 */
+const ENGLISH_DATE =
+  /^(?:on |in )?(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec)[a-z]*\.? \d{1,2}(?:st|nd|rd|th)?,? \d{4}$/;
 
 export function settleAddresses(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const organisations = new SpanIndex<TextSpan>();
   for (const { type, position } of matches) if (type === 'org_name') organisations.add(position, position);
   return matches.flatMap((match) => {
     if (match.type !== 'address') return [match];
-    const { start, end } = match.position;
+    const start = startOfRegion(text, match.position.start);
+    const end = endBeforeLabel(text, match.position);
     if (isEnglishAddress(match.original))
-      return [withSpan(text, match, settleEnglishAddress(text, match.position))];
+      return ENGLISH_DATE.test(match.original)
+        ? []
+        : [withSpan(text, match, settleEnglishAddress(text, { start, end }))];
     if (isSureFinding(match)) {
-      return [withSpan(text, match, { start, end: Math.max(end, settleAddressEnd(text, match.position)) })];
+      return [withSpan(text, match, { start, end: Math.max(end, settleAddressEnd(text, { start, end })) })];
     }
-    if (SENTENCE.test(match.original)) return [];
+    if (SENTENCE.test(match.original) || ANY_ROAD.test(match.original)) return [];
     const organisation = organisations.firstOverlapping({ start: end - 1, end });
     if (organisation && organisation.end > end && organisation.start > start) {
       // 办理杭州鹿鸣山居酒店管理有限公司 holds no place of its own.
@@ -36,6 +47,17 @@ export function settleAddresses(text: string, matches: readonly PIIMatch[]): PII
     const from = match.original.length - lead < SHORTEST ? start : start + lead;
     return [withSpan(text, match, { start: from, end: settleAddressEnd(text, { start: from, end }) })];
   });
+}
+
+/** 寄给广 + 州市天河区: the model may begin in the middle of a region's name. */
+function startOfRegion(text: string, start: number): number {
+  for (const name of REGION_NAMES) {
+    for (let cut = 1; cut < name.length && cut <= start; cut++) {
+      const from = start - cut;
+      if (text.startsWith(name, from) && /[省市州盟]/.test(text.charAt(from + name.length))) return from;
+    }
+  }
+  return start;
 }
 
 function withSpan(text: string, match: PIIMatch, { start, end }: TextSpan): PIIMatch {

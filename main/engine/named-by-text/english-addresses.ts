@@ -9,6 +9,8 @@ const BEGINNING = new RegExp(
   `(?<![\\w/])(?:${FLOOR}[, ]{1,2}(?:[A-Z\\d][\\w'&./-]{0,20}[, ]{1,2}){0,8}(?:No\\. ?)?|No\\. ?)$`,
 );
 const LONGEST_BEGINNING = 90;
+/** Nanjing + ,\nChina 210008 */
+const COUNTRY = /^,\s{0,3}(?:P\. ?R\. ?|PR )?China(?:[, ]{1,2}\d{6}(?!\d))?(?![A-Za-z])/;
 const NEXT_LABEL =
   /\s*\n\s*(?:Zip|Post(?:al|code)?|Tel|Phone|Telephone|Mobile|Fax|E-?mail|Contact|Attn|Website)\b[^\n]*$/i;
 
@@ -18,5 +20,6 @@ export const isEnglishAddress = (text: string): boolean =>
 export function settleEnglishAddress(text: string, { start, end }: TextSpan): TextSpan {
   const before = text.slice(Math.max(0, start - LONGEST_BEGINNING), start);
   const label = NEXT_LABEL.exec(text.slice(start, end))?.[0].length ?? 0;
-  return { start: start - (BEGINNING.exec(before)?.[0].length ?? 0), end: end - label };
+  const country = label > 0 ? 0 : (COUNTRY.exec(text.slice(end, end + 30))?.[0].length ?? 0);
+  return { start: start - (BEGINNING.exec(before)?.[0].length ?? 0), end: end - label + country };
 }

@@ -14,9 +14,9 @@ import { textAround } from '../text/text-windows.ts';
 import { isModelMatch } from './model-match.ts';
 
 const CONFIDENCE = 0.9;
-/** Behind it comes the next value or a remark; 25,224 is one. */
+/** Behind it comes the next value or a remark; 25,224 is one. Of 8号甲、乙双方根据 the next paragraph was read on. */
 const VALUE_END =
-  /[，；;。！？（）)《|｜]|[ \t\u3000]?邮(?:编|政编码)|,(?!\d{3}(?!\d))|\((?!\d)|[ \t\u00a0\u3000]{2}|__|(?<=\p{Script=Han})[ \u3000](?=\p{Script=Han}{4})/u;
+  /[，；;。！？（）)《|｜]|(?<=[号室楼层])甲[、方]?乙双?方|[ \t\u3000]?邮(?:编|政编码)|,(?!\d{3}(?!\d))|\((?!\d)|[ \t\u00a0\u3000]{2}|__|(?<=\p{Script=Han})[ \u3000](?=\p{Script=Han}{4})/u;
 /** 岩瑞镇厂区内 1.3 建设规模： */
 const NEXT_NUMBER = /\s+[\d一二三四五六七八九十]{1,2}(?:[.．、]\d{0,2}){0,3}\s*$/;
 const LIST_MARK = /^、/;

@@ -19,6 +19,7 @@ import { findLabelledPeople } from './named-people.ts';
 import { findShops } from './named-shops.ts';
 import { findNamesInBothScripts } from './names-in-both-scripts.ts';
 import { findNumbersBehindNames } from './numbers-behind-names.ts';
+import { findNumbersBelow } from './numbers-below.ts';
 import { findDefinedShortForms, withShortForms } from './org-short-forms.ts';
 import { findPinyinNames } from './pinyin-names.ts';
 import { findSigningBodies } from './signing-bodies.ts';
@@ -88,7 +89,8 @@ export function* namedByTextWork(
   const people = yield* settleWordPeople(text, listed);
   yield;
   const everybody = [...people, ...findLoneSurnames(text, people)];
-  const all = [...everybody, ...findNumbersBehindNames(text, everybody)];
+  const numbered = [...everybody, ...findNumbersBehindNames(text, everybody)];
+  const all = [...numbered, ...findNumbersBelow(text, numbered)];
   yield;
   const settled = settleAddresses(text, [...all, ...(find.places?.(text, all) ?? [])]);
   return yield* settleLabelledValues(text, settled, isSpoken);

@@ -27,6 +27,8 @@ const PLACE_AT_DOOR =
   /^(?:交汇处|交叉口|交界处|路口|居委会|村委会|村民委员会|对面|附近|旁边?|门口|院内|项目部|工地|营业厅|门店)+/;
 // 中山路181号\n16栋2单元402室: a wrapped line
 const NEXT_LINE = /^\r?\n(?:\d{1,5}(?:号楼|号院|栋|幢|单元|室|号|层)){1,5}/;
+/** 12楼1201-1203 + 、1207-1209房 */
+const MORE_ROOMS = /^(?:[、,，]\d{3,4}(?:[-－]\d{3,4})?){1,6}[室房]/;
 // 鲁迅中路237号老台门三进院
 const NAMED_HOUSE =
   /^(?![开经从用租作内里购出转过])[\u4e00-\u9fa5]{1,7}(?:院|楼|厅|馆|店|铺|室|场|城|园|门|大厦|中心)(?=[，。；、\s）)]|$)/;
@@ -44,6 +46,8 @@ export function settleAddressEnd(text: string, { start, end }: TextSpan): number
   const rest = text.slice(end + cut, end + cut + REACH);
   const wrapped = NEXT_LINE.exec(rest);
   if (wrapped) return end + cut + wrapped[0].length;
+  const rooms = /\d{3}$/.test(found) ? MORE_ROOMS.exec(rest) : null;
+  if (rooms) return end + cut + rooms[0].length;
   const glued = /[\d号室层楼栋幢座元]/.test(text.charAt(end - 1)) ? GLUED_NUMBER.exec(rest) : null;
   if (glued) return end + cut + glued[0].length;
   const door = /[\u4e00-\u9fa5\d]/.test(text.charAt(end - 1)) ? (DOOR.exec(rest)?.[0].length ?? 0) : 0;
@@ -61,9 +65,11 @@ function districtBehind(text: string, end: number): number {
   return DISTRICT.exec(text.slice(end, end + REACH))?.[0].length ?? 0;
 }
 
-/** 巴彦胡舒嘎 + 查: the model likes to stop one character before the end. */
+/** 巴彦胡舒嘎 + 查: the model likes to stop one character before the end, but not behind a door. */
 function lastCharacter(text: string, end: number): number {
-  return /^(?![时后前第])[\u4e00-\u9fa5](?![\u4e00-\u9fa5])/.test(text.slice(end, end + 2)) &&
+  if (/\d[号室层楼栋幢座]$/.test(text.slice(end - 2, end)) && !/[院房室楼栋幢座铺]/.test(text.charAt(end)))
+    return 0;
+  return /^(?![时后前第]|甲[、，]乙)[\u4e00-\u9fa5](?![\u4e00-\u9fa5])/.test(text.slice(end, end + 2)) &&
     !isFunctionWord(text, end)
     ? 1
     : 0;

@@ -25,6 +25,8 @@ describe('findWebsiteUrls', () => {
     ['http：／／example.com/a', 'protocol', 'http：／／example.com/a'],
     ['（www.example.com:8080/a?b=1）', 'www', 'www.example.com:8080/a?b=1'],
     ['https://example.comTel:010-60606666', 'protocol', 'https://example.com'],
+    ['https://example.com/a)(', 'protocol', 'https://example.com/a'],
+    ['见 example.cnhas been', 'bare-domain', 'example.cn'],
     ['官网：某某.中国', 'labeled-domain', '某某.中国'],
     ['Web Address is example.dev', 'bare-domain', 'example.dev'],
     ['mail.example.com', 'bare-domain', 'mail.example.com'],
@@ -34,12 +36,16 @@ describe('findWebsiteUrls', () => {
     expect(text.slice(found[0].start, found[0].end)).toBe(value);
   });
 
-  it.each(['zhang@example.com', 'setup.exe', '网址：abc某.com', 'www.example.com:99999/', '第1.2.3条'])(
-    'finds none in %s',
-    (text) => {
-      expect(findWebsiteUrls(text)).toEqual([]);
-    },
-  );
+  it.each([
+    'zhang@example.com',
+    'setup.exe',
+    '网址：abc某.com',
+    'www.example.com:99999/',
+    '第1.2.3条',
+    '2.Cloud server',
+  ])('finds none in %s', (text) => {
+    expect(findWebsiteUrls(text)).toEqual([]);
+  });
 });
 
 describe('findLabeledLawyerLicenses', () => {

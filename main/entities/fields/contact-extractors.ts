@@ -89,7 +89,7 @@ const BARE_TOP_LEVELS = new Set(
   ).split(' '),
 );
 
-const URL_TAIL_MARKS = new Set('，。；、！？,.;!?：:/');
+const URL_TAIL_MARKS = new Set('，。；、！？,.;!?：:/([{（【');
 const URL_BRACKETS: readonly (readonly [open: string, close: string])[] = [
   ['(', ')'],
   ['[', ']'],
@@ -102,13 +102,19 @@ const URL_BRACKETS: readonly (readonly [open: string, close: string])[] = [
 const GLUED_LABEL =
   /(?<=^https?:\/\/[\w.-]{1,60}\.(?:com|cn|net|org))(?:Tel|Fax|E-?mail|Phone|Mobile|Add)(?![a-z]).*$/i;
 
+/** example.cnhas, example.comTel: recognition has lost the gap before the next word. */
+const GLUED_WORD = /^((?:https?:\/\/)?(?:[\w-]{1,63}\.){1,5}(?:cn|(?:com|net|org)(?=[A-Z][a-z])))[A-Za-z]+$/;
+/** 2.Cloud server */
+const NUMBERED_WORD = /^\d{1,2}\.(?!com|cn|net|org)[a-z]+$/i;
+
 /** Drops the punctuation of the sentence around an address: marks at its end and brackets that it never opened. */
 function cleanUrlTail(run: string): string {
-  const value = run.replace(GLUED_LABEL, '');
+  const value = run.replace(GLUED_LABEL, '').replace(GLUED_WORD, '$1');
   let end = value.length;
   while (end > 0 && URL_TAIL_MARKS.has(value[end - 1])) end--;
+  const kept = value.slice(0, end);
   const surplus = new Map<string, number>();
-  for (const [open, close] of URL_BRACKETS) surplus.set(close, countOf(value, close) - countOf(value, open));
+  for (const [open, close] of URL_BRACKETS) surplus.set(close, countOf(kept, close) - countOf(kept, open));
   while (end > 0) {
     const last = value[end - 1];
     const count = surplus.get(last) ?? 0;
@@ -177,7 +183,9 @@ export function findWebsiteUrls(text: string): WebUrl[] {
     pushUrlCandidate(found, text, domain, start, 'labeled-domain', 0.97);
   }
   for (const match of text.matchAll(BARE_DOMAIN)) {
-    if (!BARE_TOP_LEVELS.has(match.groups?.top.toLowerCase() ?? '')) continue;
+    const isGlued = GLUED_WORD.test(match[0]);
+    if (!isGlued && !BARE_TOP_LEVELS.has(match.groups?.top.toLowerCase() ?? '')) continue;
+    if (NUMBERED_WORD.test(match[0])) continue;
     pushUrlCandidate(found, text, match[0], match.index, 'bare-domain', 0.9);
   }
   found.sort((a, b) => a.start - b.start || b.end - a.end || b.confidence - a.confidence);

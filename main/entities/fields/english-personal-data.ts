@@ -109,7 +109,7 @@ const NUMBER_BEFORE = /(?:\bNo\.?|№|编号|票号|单号)[:： ]*$/i;
  * 0571-88886666 tells whom to call.
  */
 export const NO_PHONE_BEFORE =
-  /(?:(?:地块|宗地|地籍|丘地)(?:编?号码?|代码)?|发票(?:编?号码?|代码))[:：\s为是]{0,4}$/;
+  /(?:(?:地块|宗地|地籍|丘地)(?:编?号码?|代码)?|发票(?:编?号码?|代码)|校\s?验\s?码)[:：\s为是]{0,4}$/;
 
 function findPhones(text: string): Candidate[] {
   return [...text.matchAll(PHONE)].flatMap((match) => {

@@ -57,7 +57,7 @@ const ONLINE = /^(?:线[上下]|网[上络]|腾讯|钉钉|视频|电话|微信)/
 const IS_MEETING = /(?:会[议面谈]|沟通|开庭|直播)$/;
 /** 三楼会议室, 阅览室 B201, 实际居住地集体户, 甲方指定地点, and what a form says itself: 活动内容, 甲方地址 */
 const PLACE_OF_NOTHING =
-  /会议室$|^(?:实际|原|现)(?:居住|户籍|所在)地\p{Script=Han}{0,5}户$|^(?:中国(?:大陆)?|[甲乙买卖供需]方)?(?:主要|任[一何]|指定)\p{Script=Han}{0,2}(?:港口?|口岸|地点)$|^(?:[\d一二三四五六七八九十]+[楼层])?\p{Script=Han}{1,4}[室厅]\s?[A-Z]?\d{0,4}$|^\p{Script=Han}{2}(?:内容|安排|事项|要求|任务|地址|地点)$/u;
+  /会议室$|^(?:实际|原|现)(?:居住|户籍|所在)地\p{Script=Han}{0,5}户$|^(?:中国(?:大陆)?|[甲乙买卖供需]方)?(?:主要|任[一何]|指定)\p{Script=Han}{0,2}(?:港口?|口岸|地点)$|^(?:[\d一二三四五六七八九十]+[楼层])?\p{Script=Han}{1,4}[室厅]\s?[A-Z]?\d{0,4}$|^\p{Script=Han}{2}(?:内容|安排|事项|要求|任务|地址|地点|规模|周期|性质|概况|进度)$|^申请人\d$/u;
 
 const isSum: ValueTest = (text) =>
   ((SUM.test(text) && /\d{2}|\d\s?[元万千百]/.test(text)) || SUM_IN_WORDS.test(text)) && !DATE.test(text);
@@ -148,6 +148,9 @@ const NEXT_LABEL =
 /** 赵总您好, 订字帖第三册120本: what somebody has written into the field of an address */
 const IS_MESSAGE = /(?:[您你们年]好|\d\s?[本件套份箱]|[补订]单)$/;
 
+/** 生效后3个月, behind 时间及地点 */
+const IS_TIME = /\d\s?个?(?:工作日|月|日|天|周|年)(?:[内前后])?$/;
+
 /** 菜市口对面二楼 */
 const isPlace: ValueTest = (text) =>
   text.length >= 4 &&
@@ -155,6 +158,7 @@ const isPlace: ValueTest = (text) =>
   /\p{Script=Han}{2}/u.test(text) &&
   !/^(?:[请应须需可不未已将按由详见以同])|[。；！？：:]/.test(text) &&
   !NEXT_LABEL.test(text) &&
+  !IS_TIME.test(text) &&
   !ONLINE.test(text) &&
   !PLACE_OF_NOTHING.test(text) &&
   !IS_MESSAGE.test(text);

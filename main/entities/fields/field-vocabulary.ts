@@ -119,7 +119,7 @@ const VOCABULARY: Readonly<Record<Field, string>> = {
   微信号: `
     微信 微信号 微信账号 微信号码 QQ QQ号 QQ号码 旺旺 旺旺号 登录名 登录账号 登录号 登陆账号 用户名 用户账号 系统账号 平台账号 微博账号 微博 抖音号 抖音账号 快手号
     快手账号 小红书号 游戏账号 支付宝 支付宝账号 支付宝账户 淘宝账号 淘宝号 买家账号 飞书账号 钉钉号 钉钉账号 钉钉 微信ID 网名
-    用户号 平台号 账号名 小红书账号 QQ账号 京东账号 平台ID 游戏ID 会员账号 直播账号 支付宝号 陌陌号 Q号 淘宝昵称
+    QQ信息 微信信息 QQ微信 用户号 平台号 账号名 小红书账号 QQ账号 京东账号 平台ID 游戏ID 会员账号 直播账号 支付宝号 陌陌号 Q号 淘宝昵称
   `,
   电子邮箱: '邮箱 邮箱地址 电邮 邮箱账号 电子邮件 邮件地址 电子邮箱',
   车牌号: '车牌 车牌号 车牌号码 车号 号牌号码 号牌 车牌照号 牌照号 牌照',
@@ -171,6 +171,9 @@ export function fieldNamed(written: string): Field | undefined {
   const label = written.toUpperCase();
   return wholeLabels.get(label) ?? fieldByEnding(label) ?? fieldByEnding(label.replace(OF_NAME, ''));
 }
+
+/** Whether a label as a whole is in the list, so that no value can be the first part of it. */
+export const isListedLabel = (label: string): boolean => wholeLabels.has(label) || endings.has(label);
 
 function fieldByEnding(label: string): Field | undefined {
   const numbered = label.replace(OF_NUMBER, '号');

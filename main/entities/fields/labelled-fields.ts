@@ -3,7 +3,7 @@ import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { isDictionaryWord, wordStarts } from '../dictionary.ts';
 import { matchSurname } from '../people/surnames.ts';
 import { typeInField } from './field-values.ts';
-import { type Field, fieldNamed } from './field-vocabulary.ts';
+import { type Field, fieldNamed, isListedLabel } from './field-vocabulary.ts';
 import { headerInPlainWords } from './header-words.ts';
 
 export interface LabelledField {
@@ -63,6 +63,7 @@ export function* labelledFields(text: string): Generator<LabelledField> {
 
 /** Of 叶子公司名称 behind 反馈人： the first word is the value, and the others are the next label: a Word file has lost the gap. */
 function lengthOfValue(run: string, { field, label }: LabelledField): number {
+  if (isListedLabel(run)) return 0;
   const starts = [...wordStarts(run)].filter((start) => start > 0 && fieldOfLabel(run.slice(start)));
   const length = starts.findLast((start) => typeInField(field, run.slice(0, start))) ?? starts[0] ?? 0;
   const value = run.slice(0, length);

@@ -510,9 +510,9 @@ export const findServiceNumbers: MustRedactRule = (text, findings) => {
   }
 };
 
-// 电话：87654321, 电话：87654321-801
+// 电话：87654321, 电话：87654321-801, 短号：665231
 const LABELED_LOCAL_NUMBER =
-  /(?:联系电话|电话号码|固定电话|电话)(?:号码)?[:：\s]*([2-9]\d{6,7}(?:(?:[-－—]|转)\d{1,5})?)(?!\d)/g;
+  /(?:联系电话|电话号码|固定电话|电话|短号)(?:号码)?[:：\s]*([2-9]\d{6,7}(?:(?:[-－—]|转)\d{1,5})?|(?<=短号(?:码)?[:：\s]{0,3})\d{5,6})(?![\d元万])/g;
 
 export const findLabeledLocalNumbers: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(LABELED_LOCAL_NUMBER)) {

@@ -122,8 +122,8 @@ const NEW_LINE = new RegExp(
 );
 /** Not even a value whose form tells its end goes on with these: 2023年, 2023-05-07 */
 const DATE_LINE = /^(?:19|20)\d{2}(?:年|([-./])\d{1,2}\1\d{1,2}(?!\d))/;
-/** Tel: 0571, QQ：12345678, A公司, EPC总承包, 12345号文件 */
-const WORD_LINE = new RegExp(`^(?:[A-Za-z][\\w-]{0,20}\\s?(?:：|:[\\s\\d])|(?:[A-Z]{1,8}|\\d{1,20})${HAN})`);
+/** Tel: 0571, Tel:+86, QQ：12345678, A公司, EPC总承包, 12345号文件 */
+const WORD_LINE = new RegExp(`^(?:[A-Za-z][\\w-]{0,20}\\s?(?:：|:[+\\s\\d])|(?:[A-Z]{1,8}|\\d{1,20})${HAN})`);
 const LINE_START = 30;
 const NUMBER_LABEL =
   /(?:号码?|代码|手机|电话|传真|热线|[账帐]户|tel|fax|phone|account(?: no)?)[.：:为是\s]*$/i;
@@ -137,7 +137,7 @@ const CARD = /^62(?:\d{14}|\d{17})$/;
 /** 浙0502民初4187号之一, 浙ICP备19037482号-2A */
 const CLOSED_BY_MARK = new RegExp(`${HAN}.*号(?:之.{1,2}|\\d+[A-Z]?)?$`);
 const LEADS_TO_EMAIL = new RegExp(`(?:${HAN}|[:：<(（])\\s?$`);
-const KNOWN_TOP_LEVEL = /\.(?:com|net|org|cn|hk|tw|edu|gov|io|co|info|me)$/i;
+const KNOWN_TOP_LEVEL = /\.(?:com|net|org|cn|hk|tw|edu|gov|io|co|info|me|biz)$/i;
 
 /** JY24201020176394, and the licence of a lawyer */
 const FIXED_CERTIFICATE = /^(?:(?:JY|SC)\d{14}|1[1-6]\d{15})$/;
@@ -159,6 +159,9 @@ function beginsAnew(text: string, match: PIIMatch, start: number, end: number): 
   const line = text.slice(start, start + LINE_START);
   // 2.html and 2023/05/07/a.html go on with an address, 2. and 2023 don't.
   if (isInternetAddress(match)) return NEW_LINE.test(line) && !/[A-Za-z/]/.test(text.slice(start, end));
+  // 20230417⏎20230418⏎QQ群：
+  if (/^[A-Za-z]{2,8}$/.test(text.slice(start, end)) && /[\u4e00-\u9fff：:]/.test(text.charAt(end)))
+    return true;
   return DATE_LINE.test(line) || (!fixesItsEnd(match) && NEW_LINE.test(line));
 }
 

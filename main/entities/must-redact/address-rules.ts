@@ -89,7 +89,7 @@ export const findUnitRanges = propertyRule([UNIT_RANGE]);
 
 // ---- Addresses after a word of place
 
-const PLACE_WORD = anyOf('住、在、位于、坐落于、坐落、地址、地点、租用、租赁、办公地点、工作地址');
+const PLACE_WORD = anyOf('住在、住、在、位于、坐落于、坐落、地址、地点、租用、租赁、办公地点、工作地址');
 const UNIT_SUFFIX = [
   '[A-Z]座\\d+[室层]', // A座501室
   '\\d+层',
@@ -132,6 +132,8 @@ const NOT_AN_ADDRESS: readonly RegExp[] = [
   /^房保障/,
   /^(?:那里|这里|市区|路上|车上).*(?:下车|转了|进酒店|打电话|很久)/,
   /(?:下车进|转了很久|进去|进酒店|打电话)$/,
+  // 服务器备份以保护中心, 总部机房与中心: words that join clauses or bodies stand in no name of a place.
+  /^(?!.*[路街道巷\d]).*(?:[且或与了]|(?:中心|广场|大厦)和|设有|线城市|之城$|以(?![东南西北内外上下]))/,
 ];
 
 export const findContextualAddresses: MustRedactRule = function* (text, findings) {

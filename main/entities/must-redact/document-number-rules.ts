@@ -135,7 +135,9 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
     pattern: new RegExp(
       `(?<!${LATIN})(?:(?:JY|SC)\\d{14}|[JLZ]\\d{13})(?!${LATIN})|` + // JY13302120417752, for trade in food; J1234567890123, of a bank account
         `(?<!${LATIN})(?=[A-E][1-6]\\d{8}(?!${LATIN}))(?<=(?:证书|资质)[\\s\\S]{0,20})[A-E]\\d{9}|` + // 资质证书编号：D312345678
-        '(?<=编号[:：]\\s?)\\d{9}(?=\\s{0,4}营业执照)', // 编号：102030405, of the printed form
+        '(?<=编号[:：]\\s?)\\d{9}(?=\\s{0,4}营业执照)|' + // 编号：102030405, of the printed form
+        '(?<=证照编号[:：]?\\s{0,3})\\d\\s?\\d{15,19}(?!\\d)|' + // 证照编号2 0000000202003040005, in which recognition sees a gap
+        '\\d{8}(?!\\d)(?<=著作权[\\s\\S]{0,800}\\bNo[.．]?\\s?0?\\s{0,2}\\d{8})', // No.0\n05123456, at the foot of a certificate
       'g',
     ),
     masked: '证号：****',

@@ -246,11 +246,13 @@ const LABELED_QQ = new RegExp(
     `(?:${ANSWER}|[:：为是（(\\[_\\s]{0,12})([1-9]\\d{4,9})(?!\\d|@|[.,]\\d|\\s?[元万块])`,
   'gi',
 );
-// 抖音号：lanfeng888, LINE（ID：yawen_0715）, 用户ID：38472910. Goods and devices have an ID too.
+// 抖音号：lanfeng888, LINE（ID：yawen_0715）, 用户ID：38472910, 用户名lanfeng888. Goods and devices have an ID too.
 const OTHER_ID =
-  /(?:(?:抖音|快手|小红书|微博|钉钉|陌陌|Line|Skype|Telegram)\s?(?:账号|[（(]?ID|号)[:：]?|(?:用户|会员|玩家|主播|账号|昵称|[A-Z]站)\s?[（(]?U?ID[:：\s])\s?((?=[a-z_.]{0,19}[\d_-])[a-z\d_.-]{3,23}[a-z\d_-])/gi;
+  /(?:(?:用户名(?!称)|登[录陆](?:名|账[号户]))[:：为是]{0,2}|(?:抖音|快手|小红书|微博|钉钉|陌陌|Line|Skype|Telegram)\s?(?:账号|[（(]?ID|号)[:：]?|(?:用户|会员|玩家|主播|账号|昵称|[A-Z]站)\s?[（(]?U?ID[:：\s])\s?((?=[a-z_.]{0,19}[\d_-])[a-z\d_.-]{3,23}[a-z\d_-])/gi;
 const WXID = /(?<![a-z\d_-])wxid_[a-z\d_-]{2,15}(?![a-z\d_-])/gi; // wxid_a1b2c3d4
 const HAS_LETTER_OR_DIGIT = /[a-z\d]/i;
+/** QQ：12345678或23456789 */
+const MORE_QQ = /(?:\s?(?:[、，,/／]|或者?|和)\s?[1-9]\d{6,9}(?![\d@元万]|[.,]\d)){1,20}/y;
 
 export const findLabeledWechatIds: MustRedactRule = (text, findings) => {
   for (const match of [LABELED_WECHAT_ID, SPOKEN_WECHAT_ID, BARE_WECHAT_ID, LABELED_QQ, OTHER_ID].flatMap(
@@ -260,15 +262,16 @@ export const findLabeledWechatIds: MustRedactRule = (text, findings) => {
     const end = match.index + match[0].length;
     const start = end - original.length;
     if (!HAS_LETTER_OR_DIGIT.test(original) || findings.hasSpan({ start, end }, 'wechat_id')) continue;
-    findings.add({
-      rule: 'labeled_wechat_id',
-      ruleId: 'wechat_id',
-      type: 'wechat_id',
-      original,
-      masked: original.length > 6 ? keepTwoAtEachEnd(original) : '*'.repeat(original.length),
-      start,
-      confidence: 0.97,
-    });
+    const finding = { rule: 'labeled_wechat_id', ruleId: 'wechat_id', type: 'wechat_id', confidence: 0.97 };
+    const masked = original.length > 6 ? keepTwoAtEachEnd(original) : '*'.repeat(original.length);
+    findings.add({ ...finding, original, masked, start });
+    MORE_QQ.lastIndex = end;
+    const more = /^\d+$/.test(original) ? (MORE_QQ.exec(text)?.[0] ?? '') : '';
+    for (const { 0: other, index } of more.matchAll(/\d+/g)) {
+      const span = { start: end + index, end: end + index + other.length };
+      if (findings.overlapping(span).length > 0) continue;
+      findings.add({ ...finding, original: other, masked: keepTwoAtEachEnd(other), start: span.start });
+    }
   }
 };
 

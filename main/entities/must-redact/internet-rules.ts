@@ -6,7 +6,9 @@ import { debugData } from './debug-data.ts';
 import type { MustRedactRule } from './findings.ts';
 
 const EMAIL_LOCAL_CHARACTER = /[a-z0-9._%+-]/i;
-const EMAIL_DOMAIN = /[a-z0-9.-]+\.[a-z]{2,}/iy; // mail.example.com
+/** mail.example.com, and example,com, where a comma was typed for the dot */
+const EMAIL_DOMAIN =
+  /[a-z0-9-]+(?:\.[a-z0-9-]+)*[,，。](?:com|cn|net|org|edu)(?:\.cn)?(?![\w.@-])|[a-z0-9.-]+\.[a-z]{2,}/iy;
 const UP_TO_NEXT = /[a-z0-9._%+-]+(?=@)/iy;
 // example.comwang@example.com: nothing stands between two addresses
 const END_BEFORE_NEXT =

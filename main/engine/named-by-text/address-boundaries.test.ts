@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { matchAt, textsOf } from '#tests/helpers/placed-match.ts';
+import { settleAddresses } from './address-boundaries.ts';
+
+test.each([
+  // It ends before the label of the next field, whole or half read.
+  ['青州市云岭县\n\n民族\n\n汉', '青州市云岭县\n\n民族', '青州市云岭县'],
+  ['南京市鼓楼区 政治面貌 团员', '南京市鼓楼区 政治面貌', '南京市鼓楼区'],
+  [
+    '12 Harbour Street, Singapore\nEmail:a@b.com',
+    '12 Harbour Street, Singapore\nEmai',
+    '12 Harbour Street, Singapore',
+  ],
+  ['南京市鼓楼区东山路8号甲、乙双方', '南京市鼓楼区东山路8号甲', '南京市鼓楼区东山路8号'],
+  // It goes on in the next line, and to the last room.
+  ['广州市天河区\n翠湖小区', '广州市天河区\n翠湖小区', '广州市天河区\n翠湖小区'],
+  ['12 East Road, Nanjing,\nChina 210008.', '12 East Road, Nanjing', '12 East Road, Nanjing,\nChina 210008'],
+  ['东山路8号12楼1201-1203、1207-1209房', '东山路8号12楼1201-1203', '东山路8号12楼1201-1203、1207-1209房'],
+  // It begins with the whole name of its region.
+  ['寄给广州市天河区东山路', '州市天河区东山路', '广州市天河区东山路'],
+])('of an address in %j the model read %j', (text, read, settled) => {
+  expect(textsOf(settleAddresses(text, [matchAt('address', read, text.indexOf(read))]))).toEqual([settled]);
+});
+
+test('neither a date nor any road is an address', () => {
+  const text = 'born on March 5, 2001, 百里山路不换肩';
+  const matches = ['on March 5, 2001', '百里山路'].map((read) =>
+    matchAt('address', read, text.indexOf(read)),
+  );
+  expect(settleAddresses(text, matches)).toEqual([]);
+});
