@@ -26,6 +26,10 @@ it.each<[string, OcrTextItem[], string]>([
   ['a line far below', [line('前', 0, 0), line('后', 0, 40)], '前\n后'],
   ['a field label', [line('甲方', 0, 0), line('地址：北京', 0, 24)], '甲方\n地址：北京'],
   ['a numbered heading', [line('正文', 0, 0), line('3 违约责任', 0, 24)], '正文\n3 违约责任'],
+  ['a label printed wide apart', [line('类', 0, 0), line('型个体工商户', 130, 0)], '类型个体工商户'],
+  ['a licence field', [line('青禾商行', 0, 0), line('类型个体工商户', 0, 24)], '青禾商行\n类型个体工商户'],
+  ['a line under another column', [line('右栏', 400, 0), line('正文', 0, 24)], '右栏\n正文'],
+  ['a row read in pieces', [line('前', 0, 0), line('半', 110, 0), line('后半', 0, 24)], '前\n半 后半'],
   ['an item without a box', [{ text: '无框', confidence: 1, bbox: [] }, line('有框', 0, 0)], '有框\n无框'],
 ])('joins %s as a reader would', (_case, items, expected) => {
   expect(read(...items).pages[0].fullText).toBe(expected);

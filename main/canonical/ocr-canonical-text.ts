@@ -9,6 +9,7 @@ import type { Point, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { type SpeltText, uprightColumns } from '#shared/geometry/upright-text.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { VectorTableCell } from '#shared/pdf/source-page.ts';
+import { canGoOn, isSplitLabel, opensLicenceField, runUpTo } from './line-joints.ts';
 import { normalizeOcrDetectionText, shouldDropOcrWhitespace } from './ocr-whitespace.ts';
 import { arrangeTextRows } from './pdf/text-rows.ts';
 
@@ -185,15 +186,17 @@ function lineBox(points: Point[] | undefined): OcrLineBox {
 
 type PlacedText = Pick<OcrTextItem, 'text' | 'cell'> & { rect: Rect; separator?: string };
 
-function separatorAfter(line: PlacedText, next: PlacedText | undefined): string {
+/** @param run What stands in the row of `line` up to its end. */
+function separatorAfter(line: PlacedText, next: PlacedText | undefined, run: Rect): string {
   if (next?.separator !== undefined) return next.separator;
   const box = line.rect;
   if (!next || line.cell || !isValidRect(box) || !isValidRect(next.rect)) return '\n';
-  if (isWrappedEmail(line, next)) return '';
+  if (isWrappedEmail(line, next) || isSplitLabel(line, next)) return '';
   const gap = next.rect.y - (box.y + box.height);
   const height = Math.max(box.height, next.rect.height, 1);
   if (gap >= MAX_CONTINUED_GAP * height || gap < MIN_CONTINUED_GAP * height) return '\n';
   const opening = next.text.trim();
+  if (opensLicenceField(opening) || !canGoOn(run, next.rect)) return '\n';
   return FIELD_LABEL.test(opening) || NUMBERED_HEADING.test(opening) ? '\n' : ' ';
 }
 
@@ -207,9 +210,11 @@ function buildPage(pageIndex: number, items: OcrTextItem[]): OcrTextPage {
   const starts: number[] = [];
   const cellEnds = new Set<number>();
   let cursor = 0;
+  let run: Rect | undefined;
   for (const [index, line] of read.entries()) {
     starts.push(cursor);
-    const separator = separatorAfter(line, read[index + 1]);
+    run = runUpTo(run, line.rect);
+    const separator = separatorAfter(line, read[index + 1], run);
     pieces.push(line.text, separator);
     // 1204房 13862745698: joined, the address would take in a part of the number.
     if (line.cell && line.cell !== read[index + 1]?.cell) cellEnds.add(cursor + line.text.length);

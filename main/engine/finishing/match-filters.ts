@@ -18,6 +18,7 @@ import { dropContractNoise } from './contract-noise.ts';
 import { isNoFirm } from './no-firms.ts';
 import { isNobody } from './no-people.ts';
 import { resolveOverlappingNameMatches } from './overlapping-names.ts';
+import { isPrintedForm } from './printed-forms.ts';
 
 /** Mostly cut fragments of construction, staff and meeting vocabulary. */
 const NOT_NAMES: ReadonlySet<string> = new Set(
@@ -109,6 +110,7 @@ function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
   return matches.filter((match) => {
     const isName = NAMES.has(match.type) && !isForcedFinding(match);
     if (isName && (BLANK_DATE.test(match.original) || isPieceOfLabel(match, text))) return false;
+    if (isName && isPrintedForm(match, text)) return false;
     if (match.type === 'name_cn') return isPersonName(match, text);
     if (match.type === 'website_url')
       return isForcedFinding(match) || !NATIONAL_REGISTER.test(match.original);

@@ -10,6 +10,7 @@ import type { TextRecognitionCore } from '#main/engine/recognition-core.ts';
 import type { DocumentTypeDetection } from '#main/engine/routing/document-type-router.ts';
 import { searchAgain } from '#main/engine/rule-mode/rule-mode.ts';
 import { runStages, type StageEngine, type StageRun } from '#main/engine/stages.ts';
+import { behindLabel, withPrintedFields } from '#main/entities/fields/printed-fields.ts';
 import { addScreenshotFields } from '#main/entities/fields/screenshot-fields.ts';
 import { applyLawyerLetterPatterns } from '#main/entities/lawyer-letter/lawyer-letter-patterns.ts';
 import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
@@ -49,10 +50,10 @@ export async function detectPictureText(
 ): Promise<PictureTextFindings> {
   const request = { text, fileName, overrideDocType, cancelSignal };
   const { detection, matches: recognized } = await engine.textRecognitionCore.recognize(request);
-  const fields = addScreenshotFields(text, recognized, senders);
+  const fields = withPrintedFields(text, addScreenshotFields(text, recognized, senders));
   const { matches, hinted } = applyEvidenceScreenshotPatterns(text, fields, detection, { hint });
   const run = { engine, text, fileName, documentType: detection.type };
   const work = runStages(STAGES[engine.detectionMode], matches, run);
   const found = await doInTurns(work, () => throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT));
-  return { matches: found, detection, isScreenshot: hinted };
+  return { matches: found.map((match) => behindLabel(text, match)), detection, isScreenshot: hinted };
 }

@@ -8,6 +8,7 @@ import { mergeVisualTableMatches } from '#main/canonical/document-tables/visual/
 import { detectVisualTableEntities } from '#main/canonical/document-tables/visual/visual-table-entities.ts';
 import type { OcrTextDocument, OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
 import { mapNormalizedMatchesToRawText } from '#main/engine/finishing/match-finalisation.ts';
+import { isPrintedForm } from '#main/engine/finishing/printed-forms.ts';
 import type { OcrImageResult, OcrLine, OcrProgress } from '#main/ocr/ocr-result.ts';
 import { ocrLinesToLayoutTokens } from '#main/ocr/pages/layout-tokens.ts';
 import { prepareOcrInputImage } from '#main/ocr/pages/page-recognition.ts';
@@ -22,10 +23,13 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 import { findChatSenders } from '../chat-senders.ts';
+import { withoutJoinedCells } from './joined-cells.ts';
 import { withoutJumbledCells } from './jumbled-cells.ts';
 import { countImageParts, LongImageProgress } from './long-image-progress.ts';
 import { mapMatchesToBBox } from './match-boxes.ts';
+import { withoutNextLabels } from './next-labels.ts';
 import { asItLies, ocrTextOf, readPictureText } from './picture-text.ts';
+import { withRestOfAddresses } from './wrapped-addresses.ts';
 
 const FULL = { name: 'ocr.png', maxLongEdge: 2200, maxPixels: 4_000_000, charBoxes: true };
 /** Asks less, for pictures that were too much for the engine. */
@@ -95,7 +99,13 @@ export class ImageProcessor {
       isPoorlyRead: isPoorlyRead(read.texts),
     };
     if (!page.fullText) return { ...about, matches: [] };
-    const matches = await withTableMatches(await detectOnPage(page, detect), page);
+    const found = withRestOfAddresses(
+      withoutNextLabels(await detectOnPage(page, detect), page.lines),
+      page.lines,
+    );
+    const inTables = await withTableMatches(found, page);
+    const printed = (match: PIIMatch) => isPrintedForm(match, page.fullText);
+    const matches = withoutJoinedCells(inTables, page.lines).filter((match) => !printed(match));
     throwIfOcrAborted(cancelSignal);
     send({ type: 'page', stage: 'mask', percent: 78, message: '实体识别完成，正在生成标注…' });
     const placed = withoutJumbledCells(mapMatchesToBBox(matches, text.upright), page.lines);

@@ -1,0 +1,73 @@
+// What the form of a licence, a list or a receipt says on every copy, and the name model takes for a firm. Recognition
+// misreads small print, so that it is known by most of its characters.
+import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+
+/** The public register, whose name and address stand at the foot of every licence. */
+const REGISTER = '国家企业信用信息公示系统';
+const READ_OF_REGISTER = 7;
+const READ_OF_FINDING = 0.6;
+
+/** 类型一人有限责任公司: what kind of company it is, with the label or its second half */
+const KIND_OF_COMPANY =
+  /^(?:名?(?:类.{0,4})?型[:：]?)?(?:其他|一人|私营|内资|外资|国有独资|[\u4e00-\u9fa5]{0,2}法人独资)?(?:有限责任公司|(?:股份)?有限公司|个人独资企业|个体工商户|个体户|(?:有限|普通|特殊普通)合伙(?:企业)?)(?:分公司)?(?:[（(][^（）()]{2,30}[）)]?)?$/;
+
+/** What a licence says below the field of its business */
+const TERMS = '依法须经批准的项目经相关部门批准后方可开展经营活动凭营业执照依法自主开展经营活动';
+const SHORTEST_TERMS = 8;
+const READ_OF_TERMS = 0.85;
+/** 2015-01-06至2035-01-05 */
+const PERIOD = /^\d{4}[-年./]\d{1,2}[-月./]\d{1,2}日?至/;
+/** 微信扫码支付 over a payment, 其他支付 on the receipt of a hospital */
+const KIND_OF_PAYMENT = /^(?:微信|支付宝|其他|个人|现金|订单|扫码|刷卡)[\u4e00-\u9fa5]{0,4}支付$/;
+
+/** 青禾客运祝您旅途愉快 on a ticket */
+const GREETING = /祝您|旅途愉快|欢迎(?:您|光临|乘坐)|谢谢惠顾/;
+/** What a receipt says of the hospital beside its name */
+const KIND_OF_HOSPITAL = /^(?:(?:综合|专科|公立|民营|[一二三]级[甲乙丙]?等?)(?:综合|专科)?医院)$/;
+
+/** 小计 and 总计, read in one line and cut in the middle */
+const TOTAL = /^[小总合共计]{1,4}$/;
+/** 全称 over the payer, whose first half may be misread */
+const HALF_OF_LABEL = /^\p{Script=Han}称$/u;
+const FORM_OF_BANK = /开户行|开户银行/;
+
+/** PC PC PC: the column of the units */
+const REPEATED_WORD = /^(.{1,4}?)\1{3,}$/;
+
+const FORMS = [KIND_OF_COMPANY, KIND_OF_HOSPITAL, KIND_OF_PAYMENT, PERIOD, REPEATED_WORD, GREETING];
+
+/** How many characters of `text` follow one another in `print`, whatever stands between them. */
+function commonCharacters(text: string, print: string): number {
+  let row = new Array<number>(print.length + 1).fill(0);
+  for (const character of text) {
+    const next = [0];
+    for (let at = 0; at < print.length; at++)
+      next.push(character === print[at] ? row[at] + 1 : Math.max(row[at + 1], next[at]));
+    row = next;
+  }
+  return row[print.length];
+}
+
+function isRegister(name: string, behind: string): boolean {
+  if (name.length > REGISTER.length + 2) return false;
+  const read = (name + behind).slice(0, REGISTER.length + 1);
+  return (
+    commonCharacters(name, REGISTER) >= READ_OF_FINDING * name.length &&
+    commonCharacters(read, REGISTER) >= READ_OF_REGISTER
+  );
+}
+
+export function isPrintedForm(match: PIIMatch, text: string): boolean {
+  const { type, original, position } = match;
+  if (isForcedFinding(match)) return false;
+  const name = withoutSpace(original);
+  if (type === 'name_cn') return TOTAL.test(name) || (HALF_OF_LABEL.test(name) && FORM_OF_BANK.test(text));
+  if (type !== 'org_name') return false;
+  return (
+    FORMS.some((form) => form.test(name)) ||
+    (name.length >= SHORTEST_TERMS && commonCharacters(name, TERMS) >= READ_OF_TERMS * name.length) ||
+    isRegister(name, withoutSpace(text.slice(position.end, position.end + 2 * REGISTER.length)))
+  );
+}

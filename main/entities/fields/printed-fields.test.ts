@@ -1,0 +1,73 @@
+import { expect, it } from 'vitest';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { behindLabel, withPrintedFields } from './printed-fields.ts';
+
+/** Written as type|text, each found at its first place. */
+function matchesIn(text: string, found: readonly string[]): PIIMatch[] {
+  return found.map((entry) => {
+    const [type, original] = entry.split('|');
+    const start = text.indexOf(original);
+    return {
+      type,
+      original,
+      masked: '*',
+      confidence: 0.9,
+      position: { start, end: start + original.length },
+      meta: {},
+    };
+  });
+}
+
+it.each<[string, string, string[], string[]]>([
+  [
+    'a number that is read in pieces, and no telephone in it',
+    '营业执照\n证照编号1 0000000202101020003\n名称青禾商行',
+    ['landline|2021010200'],
+    ['cert_no|1 0000000202101020003'],
+  ],
+  ['the number of a certificate', '登记证书\nNo.0\n7654321 过', [], ['cert_no|0\n7654321']],
+  ['no number of an invoice', '普通发票\nNo 07654321', [], []],
+  [
+    'whoever holds a licence, also by what is left of his name',
+    '营业执照\n法定代表人李\n经营者\n王青禾\n投资人 无',
+    [],
+    ['name_cn|李', 'name_cn|王青禾'],
+  ],
+  [
+    'the sums of a column, the price before them and the same sum elsewhere',
+    '452.75\n418.60\n61. 4\n1.00\n数量\n418.60\n23.70',
+    ['contract_amount|418.60'],
+    [
+      'contract_amount|418.60',
+      'contract_amount|452.75',
+      'contract_amount|61. 4',
+      'contract_amount|1.00',
+      'contract_amount|418.60',
+      'contract_amount|23.70',
+    ],
+  ],
+  ['no serial numbers', '1\n2\n3\n金额', ['contract_amount|1', 'contract_amount|2', 'contract_amount|3'], []],
+  [
+    'the digits of a sum in the boxes of a voucher',
+    '1\n2\n3\n0\n0',
+    ['contract_amount|1', 'contract_amount|2'],
+    ['contract_amount|1', 'contract_amount|2'],
+  ],
+  [
+    'the telephone that an address has run into',
+    '地址、电话：青禾路12号A座6030755-81234567',
+    ['address|青禾路12号A座603'],
+    ['address|青禾路12号A座603', 'landline|0755-81234567'],
+  ],
+])('finds %s', (_case, text, found, expected) => {
+  const matches = withPrintedFields(text, matchesIn(text, found));
+  expect(matches.map(({ type, original }) => `${type}|${original}`)).toEqual(expected);
+  for (const { original, position } of matches)
+    expect(text.slice(position.start, position.end)).toBe(original);
+});
+
+it('ends a label before the name that has run into it', () => {
+  const text = '营业执照\n名称青禾商行';
+  const [match] = matchesIn(text, ['org_name|名称青禾商行']);
+  expect(behindLabel(text, match)).toMatchObject({ original: '青禾商行', position: { start: 7, end: 11 } });
+});

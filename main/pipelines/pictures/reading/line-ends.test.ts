@@ -1,0 +1,52 @@
+// Where recognised lines stand tells whether a finding goes on in another one.
+import { expect, it } from 'vitest';
+import { OcrTextDocument, type OcrTextItem } from '#main/canonical/ocr-canonical-text.ts';
+import { lastMatch, speltLine } from '#tests/helpers/ocr-lines.ts';
+import { withoutJoinedCells } from './joined-cells.ts';
+import { withoutNextLabels } from './next-labels.ts';
+import { withRestOfAddresses } from './wrapped-addresses.ts';
+
+const read = (texts: OcrTextItem[]) => OcrTextDocument.fromOCR([{ success: true, texts }], 'file').pages[0];
+
+it.each([
+  ['楼305室', 700, ['青禾路12号4', '楼305室']],
+  // The value of the next field has its label before it.
+  ['李青禾', 700, ['青禾路12号4']],
+  ['楼305室', 900, ['青禾路12号4']],
+])('finds the second line of an address, %s at %i, beside another column', (below, x, expected) => {
+  const page = read([
+    speltLine('经营范围一般项目：图书销售；', 0, 100),
+    speltLine('住所', 600, 100),
+    speltLine('青禾路12号4', 700, 100),
+    speltLine('纸张销售；文具销售；', 0, 126),
+    ...(below === '李青禾' ? [speltLine('姓名', 620, 126)] : []),
+    speltLine(below, x, 126),
+  ]);
+  const address = lastMatch(page.fullText, '青禾路12号4', 'address');
+  const found = withRestOfAddresses([address], page.lines);
+  expect(found.map(({ original }) => original)).toEqual(expected);
+});
+
+it.each([
+  ['账号', '李青禾\n账', '李青禾'],
+  ['共2页第1页', '李青禾\n共2页第1页', '李青禾'],
+  // The rest of a name, though it looks like a label.
+  ['管理局', '李青禾\n管理局', '李青禾\n管理局'],
+])('ends a name before the label %s', (label, taken, name) => {
+  const page = read([speltLine('李青禾', 0, 100), speltLine(label, 0, 200)]);
+  const [match] = withoutNextLabels([lastMatch(page.fullText, taken, 'org_name')], page.lines);
+  expect(match.original).toBe(name);
+});
+
+it.each([
+  ['李青禾项目单价', false],
+  // The end of a firm's name, and of a person's.
+  ['李青禾有限公司', true],
+  ['李青禾强', true],
+])('keeps what a table has joined, %s: %s', (joined, isKept) => {
+  const page = read([speltLine('李青禾', 0, 100), speltLine(joined.slice(3), 0, 200)]);
+  const name = lastMatch(page.fullText, '李青禾');
+  const type = joined.length > 4 ? 'org_name' : 'name_cn';
+  const cell = { ...name, type, original: joined, meta: { visualTable: true } };
+  expect(withoutJoinedCells([name, cell], page.lines).includes(cell)).toBe(isKept);
+});
