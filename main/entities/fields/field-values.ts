@@ -216,6 +216,8 @@ const SHORTEST_REGISTERED = 7;
 const IS_SURELY: Readonly<Record<string, ValueTest>> = {
   name_cn: (text) => isForeignName(text) || isNameAlone(text),
   org_name: (text) => text.length >= SHORTEST_REGISTERED && hasOrgSuffix(text),
+  // 2方案评审 under 阶段
+  address: (text) => /[省市县区镇乡村路街道巷弄号栋幢座楼室苑园厦城庄里湾]|[A-Za-z]{3}/.test(text),
   // 500元/月
   contract_amount: (text) => /[元圆¥￥$€£]/.test(text),
 };
@@ -226,6 +228,9 @@ function isNameAlone(text: string): boolean {
   return isLikely && isPlausibleShortName(text) && !isDictionaryWord(text);
 }
 
+/** OLMERA WALNUT HM: how goods are called, and hardly ever people */
+const CAPITALS = /^[A-Z][A-Z\d\s.-]+$/;
+
 /** Whether a finding that is the whole value of a field can't be what it was taken for: 连帽 as a 款式, 2023 as a 年份. */
 export function isWrongInField(
   field: string | undefined,
@@ -233,5 +238,6 @@ export function isWrongInField(
 ): boolean {
   if (field === '联系地址')
     return type === 'name_cn' && KIND_OF_PLACE.test(original) && isDictionaryWord(original);
+  if (field === '无' && type === 'name_cn' && CAPITALS.test(original)) return true;
   return (field === '无' || field === '产品名称') && IS_SURELY[type]?.(original) === false;
 }

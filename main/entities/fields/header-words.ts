@@ -2,7 +2,7 @@
 import { toSimplified } from '#shared/entities/traditional-script.ts';
 
 const NUMBER = '(?:id|no|number)';
-/** Spelt without blanks and dots: "Room No." */
+/** Spelt without blanks, dots and underscores: "Room No." */
 const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
   [
     new RegExp(`^(?:(?:room|unit|flat|apartment|suite)${NUMBER}|(?:dorm(?:itory)?|parking)${NUMBER}?)$`),
@@ -21,7 +21,13 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
   [/^(?:bank)?(?:account|card)(?:no|number)$/, '银行账号'],
   [/^e-?mail(?:address)?$/, '电子邮箱'],
   [/^(?:wechat|qq)(?:id|no|number)?$/, '微信号'],
-  [/^address$/, '联系地址'],
+  [/^addr(?:ess)?$/, '联系地址'],
+  [/(?:company|supplier|vendor|org(?:ani[sz]ation)?name)$/, '机构名称'],
+  // dataVersion, Order_Status
+  [
+    /(?:version|status|stage|level|type|category|region|province|city|country|currency|colou?r|quantity|qty)$/,
+    '类型',
+  ],
   [
     /^(?:basic|gross|net|total|monthly|annual|transaction|contract|loan)?(?:amount|salary|wages?|pay|payment|rent|balance|principal|interest|price|fee)$/,
     '金额',
@@ -45,6 +51,6 @@ const TAIWAN_NUMBER = /证(?:字|统一编)号/;
 export function headerInPlainWords(header: string): string {
   if (/\p{Script=Han}/u.test(header))
     return toSimplified(header).replace('身分', '身份').replace(TAIWAN_NUMBER, '证号');
-  const spelt = header.replace(/[\s.]/g, '').toLowerCase();
+  const spelt = header.replace(/[\s._]/g, '').toLowerCase();
   return ENGLISH_HEADERS.find(([pattern]) => pattern.test(spelt))?.[1] ?? header;
 }

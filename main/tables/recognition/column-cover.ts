@@ -40,6 +40,8 @@ const NOTE = /[（(]/;
 /** 赵敏 李娜、王芳; but not "江 河" */
 const NAME_IN_LIST = /[^、/\s]+(?:\s+(?!\p{Script=Han})[^、/\s]+)*/gu;
 const LETTERS = /\p{L}{2}/u;
+/** 露 and 王0 under 交易对方, 骏 under 名字; 李** is masked already, 男 and 有 name nobody. */
+const ONE_CHARACTER = /^(?![男女有同通全成])\p{Script=Han}[^\p{L}*×]*$/u;
 const REGIONS: ReadonlySet<string> = new Set(REGION_NAMES);
 /** 苏州 among people is somebody, and among firms or addresses it tells of nobody. */
 const isMerePlace = (type: string, text: string) =>
@@ -94,11 +96,13 @@ export class ColumnCover {
       const type = typeHeld(column, span);
       if (!type) return [];
       const mayBePerson = span.field === '姓名' || column.count('name_cn') > column.count('org_name');
+      const holdsPeople = mayBePerson || column.count('name_cn') >= FEWEST_FOUND;
       // Under a header that no list knows, 盘点 among names is what somebody did.
       const isAct = (text: string) => !span.field && isListedAsNoName('name_cn', text);
       const missed = parts.filter(
         (part) =>
           !isMerePlace(type, part.text) &&
+          (holdsPeople || !ONE_CHARACTER.test(part.text)) &&
           !isAct(part.text) &&
           !typeFound(part, span, bySpan.get(span), mayBePerson),
       );
@@ -107,7 +111,8 @@ export class ColumnCover {
         const original = type === 'name_cn' ? withoutNote(text) : text;
         const position = { start: span.start + at, end: span.start + at + original.length };
         // It hides what a finding within it would leave readable.
-        return { type, original, masked: '', position, confidence: 1, meta: {} };
+        const meant = ONE_CHARACTER.test(text) ? 'name_cn' : type;
+        return { type: meant, original, masked: '', position, confidence: 1, meta: {} };
       });
     });
   }
@@ -146,10 +151,16 @@ function partsOf({ target, field, isUnderHeader, value }: RecognitionSpan): Part
   if (!isAsked || (field && !TYPE_BY_FIELD[field])) return [];
   const names = isAddress || NOTE.test(value) ? [] : [...value.matchAll(NAME_IN_LIST)];
   const isList = names.length > 1 && names.every(([name]) => LETTERS.test(name));
+  const mayBeShort = field === '姓名' || field === '机构名称';
   const parts = isList
     ? names.map(({ 0: text, index }) => ({ text, at: index }))
     : [{ text: value.trim(), at: value.length - value.trimStart().length }];
-  return parts.filter((part) => isData(part.text) || (isAddress && isRoomNumber(part.text)));
+  return parts.filter(
+    ({ text }) =>
+      isData(text) ||
+      (isAddress && isRoomNumber(text)) ||
+      (mayBeShort && ONE_CHARACTER.test(text) && !isNoValue(text)),
+  );
 }
 
 const isData = (text: string): boolean =>

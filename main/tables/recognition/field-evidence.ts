@@ -11,6 +11,7 @@ import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withAllDigits } from '#shared/tables/all-digits.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import { isLogIn, isMerchantCode } from './log-ins.ts';
 import type { RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isLoneSurname } from './sheet-structure.ts';
@@ -45,6 +46,8 @@ const NUMBERS_OF_CELL = /[^/／、,，;；\s]+/g;
 const BANK = /^[\p{Script=Han}（）()\s]{2,40}(?:银行|[支分]行|[总分]?营业部|储蓄所|信用社|分理处)$/u;
 /** Tina, Oscar Lin */
 const LATIN_NAME = /^[A-Z][a-z]{1,14}(?:[ .][A-Z][a-z]{1,14})?$/;
+/** 52718@qq,com, mzheng@orlaworksorg */
+const MISTYPED_EMAIL = /^[\w.+-]+@[\w-]+(?:[.,，。、]\s?[\w-]+)*$/;
 /** 钱（副部长） */
 const SURNAME_WITH_POST = /^\s*(\p{Script=Han}{1,2})\s*[（(](\p{Script=Han}{2,8})[）)]\s*$/u;
 /** The fields that say as much over a cell as before a value in a text. */
@@ -71,8 +74,12 @@ const FORMS_IN_CELLS: Record<
   姓名: {
     type: 'name_cn',
     isValue: (text, { isUnderHeader }) =>
-      isFamiliarName(text, 'full') || LATIN_NAME.test(text) || (isUnderHeader && isLoneSurname(text)),
+      isFamiliarName(text, 'full') ||
+      LATIN_NAME.test(text) ||
+      (isUnderHeader && (isLoneSurname(text) || isLogIn(text))),
   },
+  电子邮箱: { type: 'email', isValue: (text) => MISTYPED_EMAIL.test(text) },
+  机构名称: { type: 'org_name', isValue: (text, { isUnderHeader }) => isUnderHeader && isMerchantCode(text) },
   开户行: { type: 'org_name', isValue: (text) => BANK.test(text) },
 };
 

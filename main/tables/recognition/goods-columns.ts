@@ -11,6 +11,11 @@ import { isFamiliarName } from './sheet-structure.ts';
 /** Not 项目名称, under which the sites of builders stand. */
 const GOODS_HEADER =
   /^(?:名称|品[名种]|.{0,4}(?:商品|产品|货[物品]|物[料品]|材料|存货|食材|菜[名品])(?:名称|汇总|明细|信息)?)$/;
+/** Of the goods, where nobody stands beside them: 货号 | 英文名 | 数量 */
+const NAME_IN_LANGUAGE = /^[中英外]文(?:名称?|品名)$/;
+const OF_PERSON = /姓名|^(?:英文|中文)姓|员工|[客会学]员/;
+/** OLMERA WALNUT */
+const CAPITALS = /^[A-Z\d\s.-]+$/;
 /**
  * Of a statement of payments nobody has counted or sent the things: there 商品 names the shop. Beside 持股数量 stands who
  * holds the shares.
@@ -36,9 +41,11 @@ export function goodsColumns({ headers }: SheetRegion): ReadonlySet<number> {
     header: texts.at(-1)?.replace(/\s/g, '') ?? '',
   }));
   const isCounted = last.some(({ header }) => COUNTED.test(header));
-  return new Set(
-    isCounted ? last.filter(({ header }) => GOODS_HEADER.test(header)).map(({ col }) => col) : [],
-  );
+  if (!isCounted) return new Set();
+  const hasPeople = last.some(({ header }) => OF_PERSON.test(header));
+  const isGoods = (header: string) =>
+    GOODS_HEADER.test(header) || (!hasPeople && NAME_IN_LANGUAGE.test(header));
+  return new Set(last.filter(({ header }) => isGoods(header)).map(({ col }) => col));
 }
 
 /** The 新式学校 of 16K大号学校统一练习本, but not 青禾医院 */
@@ -53,6 +60,8 @@ export function mayBeNameAmongGoods({ type, original }: PIIMatch): boolean {
     return isShopName(text) || ((hasOrgSuffix(text) || SERVICE.test(text)) && !isMadeOfWords(text));
   if (type !== 'name_cn') return true;
   return (
-    isForeignName(text) || isFamiliarName(text) || (isPlausibleShortName(text) && !isDictionaryWord(text))
+    (isForeignName(text) && !CAPITALS.test(text)) ||
+    isFamiliarName(text) ||
+    (isPlausibleShortName(text) && !isDictionaryWord(text))
   );
 }

@@ -12,6 +12,11 @@ import type { RecognitionSpan } from './recognition-text.ts';
 /** 微信红 of 微信红包 is as wrong as the whole. */
 const MOSTLY = 0.7;
 
+/** Of 青科173班 under 班级 the engine makes somebody called 青科. */
+const REST_OF_CODE = /^\d{2,4}班?\s*$/;
+/** 2024318802, the number of a class beside that of a student */
+const SHORT_NUMBER = /^\s*\d{1,10}\s*$/;
+
 const NAMES: readonly string[] = ['name_cn', 'org_name', 'address'];
 const NOTHING_PAID = /^-?0+(?:\.0+)?$/;
 
@@ -27,6 +32,10 @@ function mayStandIn(span: RecognitionSpan, match: PIIMatch): boolean {
   const { type, position, meta } = match;
   if (span.isHeading && NAMES.includes(type)) return !takesInHeading(span.value, position.end - span.start);
   if (span.isGoods && meta?.ner && !mayBeNameAmongGoods(match)) return false;
+  if (span.field === NOTHING && span.isUnderHeader && !meta?.occurrenceCompletion) {
+    if (type === 'name_cn' && REST_OF_CODE.test(span.value.slice(position.end - span.start))) return false;
+    if (type === 'cert_no' && SHORT_NUMBER.test(span.value)) return false;
+  }
   const original = match.original.trim();
   if (type === 'contract_amount' && NOTHING_PAID.test(original)) return false;
   if (!span.isUnderHeader || original.length < MOSTLY * span.value.trim().length) return true;

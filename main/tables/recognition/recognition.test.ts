@@ -695,6 +695,15 @@ test.each([
     found: ['A2 青柚', 'B4 青柚', 'B5 郑重明', 'B6 小满水果店', 'B7 云帆物流'],
   },
   {
+    name: 'goods in capitals are nobody, whatever the language of their names',
+    rows: [
+      ['货号', '英文名', '数量', '客户'],
+      ['OLMERA HM', 'OLMERA WALNUT', '1', 'ORSOLA BENK'],
+    ],
+    seen: ['OLMERA HM', 'OLMERA WALNUT', 'ORSOLA BENK'],
+    found: ['D2 ORSOLA BENK'],
+  },
+  {
     name: 'who holds shares is no goods, though the shares are counted',
     rows: [
       ['名称', '持股数量', '持股比例'],
@@ -748,6 +757,56 @@ test.each([
     found: ['B2 LiuYunZhou', 'B3 HeQing_1', 'B4 LinYiFan'],
   },
   {
+    name: 'the parts of a name are masked where they have columns of their own, also those of one character',
+    rows: [
+      ['姓氏', '名字', '姓名', '性别'],
+      ['王', '骏', '王骏', '男'],
+      ['寺泽', '明', '寺泽明', '男'],
+      ['Ortega', 'Ines', 'Ines Ortega', '女'],
+    ],
+    seen: { 王骏: 'name_cn', 寺泽明: 'name_cn', 'Ines Ortega': 'name_cn' },
+    found: [
+      ...['A2 王', 'B2 骏', 'C2 王骏', 'A3 寺泽', 'B3 明', 'C3 寺泽明'],
+      ...['A4 Ortega', 'B4 Ines', 'C4 Ines Ortega'],
+    ],
+  },
+  {
+    name: 'whoever is called by one character is masked among people, but a unit and an answer are not',
+    rows: [
+      ['交易对方', '单位', '金额'],
+      ['王建国', '件', '甲'],
+      ['李秀英', '套', '甲'],
+      ['露', '箱', '甲'],
+      ['无', '箱', '甲'],
+    ],
+    seen: { 王建国: 'name_cn', 李秀英: 'name_cn' },
+    found: ['A2 王建国', 'A3 李秀英', 'A4 露'],
+  },
+  {
+    name: 'who has entered a row is masked by the log-in too, and a merchant by the code',
+    rows: [
+      ['创建人', '商家', '审核人', '姓名'],
+      ['CQL_NORTH_KD', 'CQL_NORTH_KD', 'PASS', '甲'],
+      ['mzheng', 'CQL_NORTH_KD', 'PASS', '甲'],
+      ['Orla', '自营', 'PASS', '甲'],
+    ],
+    found: ['A2 CQL_NORTH_KD', 'B2 CQL_NORTH_KD', 'A3 mzheng', 'B3 CQL_NORTH_KD', 'A4 Orla'],
+  },
+  {
+    name: "a firm's other name in brackets is masked, but no place and no remark",
+    rows: [
+      ['公司名称', '邮箱'],
+      ['Kelvora（科沃岚）', '52718@qq,com'],
+      ['青禾贸易公司（苏州）', 'mzheng@orlaworksorg'],
+      ['云帆贸易公司（中介）', '无'],
+    ],
+    seen: { Kelvora: 'org_name', 青禾贸易公司: 'org_name', 云帆贸易公司: 'org_name' },
+    found: [
+      ...['A2 Kelvora', 'A2 科沃岚', 'B2 52718@qq,com', 'A3 青禾贸易公司'],
+      ...['B3 mzheng@orlaworksorg', 'A4 云帆贸易公司'],
+    ],
+  },
+  {
     name: 'a short code is masked beside longer ones that are written like it',
     rows: [
       ['店铺代码', '姓名', '手机'],
@@ -789,6 +848,15 @@ test.each([
     found: ['C2 宁夏', 'D2 宁夏', 'C3 王建国', 'D3 江苏', 'D4 王建国', 'D5 王建国'],
   },
   {
+    name: 'a class is nobody and no certificate, but whoever stands before a sum is somebody',
+    rows: [
+      ['姓名', '班级', '届次', '来源'],
+      ['甲', '青科173班', '2024318802', '仇兆庆7000元'],
+    ],
+    seen: { 青科: 'name_cn', 2024318802: 'cert_no', 仇兆庆: 'name_cn' },
+    found: ['D2 仇兆庆'],
+  },
+  {
     name: 'the number of an order is no bank card, though its check digit fits',
     rows: [
       ['订单号', '交易号', '备注', '姓名', '手机', '付款方式'],
@@ -802,6 +870,24 @@ test.each([
       ...{ '5187180012345678': 'bank_card', '4392250012345673': 'bank_card' },
     },
     found: ['B2 6222021234567890128', 'C2 408315926583', 'F2 5187180012345678'],
+  },
+  {
+    name: 'the names that a database gives its columns head them',
+    rows: [
+      ['PK_ORG', 'ORG_LEVEL', 'SYS_ID', 'CO_NAME', 'Mobile_Phone'],
+      ['7300518264', '2方案评审', '6222021234567890128', '青禾', '86712345'],
+    ],
+    seen: { '2方案评审': 'address', 青禾: 'org_name' },
+    found: ['D2 青禾', 'E2 86712345'],
+  },
+  {
+    name: 'a time of day is no account, whatever stands over it',
+    rows: [
+      ['姓名', '联系电话'],
+      ['甲', '0.694444444444444'],
+    ],
+    seen: { 694444444444444: 'bank_card' },
+    found: [],
   },
   {
     name: 'a supplier may be called like a colour',
@@ -829,7 +915,7 @@ test.each([
     found: ['D2 120', 'D3 150', 'D4 180'],
   },
 ])('$name', async ({ rows, seen = {}, found }) => {
-  const types = [...TYPES, 'address', 'wechat_id', 'cert_no', 'contract_amount'];
+  const types = [...TYPES, 'address', 'email', 'wechat_id', 'cert_no', 'contract_amount'];
   const entities = await detectExcelEntities(bookOf(rows), types, async (text) => ({
     matches: Object.entries(seen).flatMap(([name, type]) =>
       [...text.matchAll(new RegExp(name, 'g'))].map(({ index }) => ({

@@ -47,6 +47,8 @@ const LONGEST_SUM = 14;
 const REST_OF_SUM = /^(?:\.(?!0(?!\d))\d|\s*(?:[%％元]|[亿万美港]元))/;
 /** Before the number in 0.37361111111111112, and in the list "1.13712345678 2.13612345678" */
 const WHOLE_PART = /\d\.$/;
+/** 0.694444444444444: how a time of day is stored, whatever its column is called */
+const FRACTION = /^\s*0?\.\d+\s*$/;
 /** Of a currency or a kind of account: CNY6222021234567890123, NRA44050158010000000123 */
 const ACCOUNT_PREFIX = /(?:^|[^A-Z\d])(?:CNY|RMB|USD|HKD|EUR|JPY|GBP|NRA|OSA|FT[EINU])$/i;
 const LATIN_WORDS = /^[A-Za-z.\s]+$/;
@@ -129,6 +131,7 @@ const CELL_TESTS: readonly ((placed: Placed) => boolean)[] = [
 
 function isNoLongQuantity({ match: { original }, span, before, after }: Placed): boolean {
   const { field, financialFormat } = span;
+  if (FRACTION.test(span.value)) return false;
   const digits = original.replace(/[\s-]/g, '').toUpperCase();
   const isIdentity = isIdNumberLayout(digits) && hasIdCheckDigit(digits);
   if (isIdentity || isPhoneOrAccount(field) || isIdentityField(field)) return true;

@@ -22,12 +22,14 @@ import { withoutVerbs } from './journal-verbs.ts';
 import { listedSharesIn } from './listed-shares.ts';
 import { memberNumbersBeside } from './member-numbers.ts';
 import { withoutMisread } from './misread-cells.ts';
+import { namePartsInRows } from './name-parts.ts';
 import { namedPlaceIn } from './named-places.ts';
 import { shortFormsInRows } from './names-in-row.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from './reconcile.ts';
 import { RepeatedNames } from './repeated-names.ts';
+import { secondNamesOfFirms } from './second-names.ts';
 import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
 import { ShortNames } from './short-names.ts';
 
@@ -91,7 +93,11 @@ export class RunFindings {
     const codes = this.#accounts.codesIn(chunk, completed);
     const shortForms = shortFormsInRows(chunk, completed);
     this.#names.learn([...found, ...shortForms]);
-    const names = [...shortForms, ...this.#names.placesIn(chunk, [...completed, ...shortForms])];
+    const names = [
+      ...shortForms,
+      ...namePartsInRows(chunk, completed),
+      ...this.#names.placesIn(chunk, [...completed, ...shortForms]),
+    ];
     const missed = [
       ...this.#columns.missedIn(chunk, [...completed, ...names]),
       ...this.#sums.missedIn(chunk, completed),
@@ -100,6 +106,7 @@ export class RunFindings {
     const sure = [
       ...this.#shortNames.placesIn(chunk, completed),
       ...memberNumbersBeside(chunk, completed),
+      ...secondNamesOfFirms(chunk, completed),
       ...chunk.spans.flatMap(namedPlaceIn),
       ...listedSharesIn(chunk),
       ...this.#codes.missedIn(chunk, completed),

@@ -7,6 +7,7 @@ import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import { classifyHeaderField, commonWordKind, fieldOfColumn, namesUnder } from './header-fields.ts';
+import { areLogIns } from './log-ins.ts';
 import { addRelatedSums, ROWS_TO_TRY } from './related-sums.ts';
 
 const TALLEST_HEADER = 17;
@@ -122,6 +123,22 @@ function headsKnownColumns(cells: readonly SheetCell[], below: readonly SheetCel
       ? 2 * known >= others.length
       : known > 1 && known === cells.length && cells.some(hasLabel);
   return areKnown && below.length > 0 && 2 * below.filter(mayHead).length < known;
+}
+
+/** PK_ORG, legalRep: so databases call their columns. */
+const COLUMN_NAME = /^_?[A-Za-z][A-Za-z\d]*(?:_[A-Za-z\d]+)*$/;
+const FEWEST_COLUMN_NAMES = 4;
+
+/** The top row of what a database has given out, though no list knows its words. */
+function headsColumnsOfDatabase(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
+  const names = new Set(cells.map(({ text }) => text.trim()));
+  return (
+    cells.length >= FEWEST_COLUMN_NAMES &&
+    names.size === cells.length &&
+    [...names].every((name) => COLUMN_NAME.test(name)) &&
+    [...names].some((name) => /_|[a-z][A-Z]/.test(name)) &&
+    2 * below.filter(({ text }) => !COLUMN_NAME.test(text.trim())).length > below.length
+  );
 }
 
 /** Somebody's name with a number under it. */
@@ -275,6 +292,7 @@ function regionsIn(
       knownHeaders.includes(row) ||
       isHeaderRow(cells, mergesAt, isLabel) ||
       (row === began && headsNumbers(cells, rows.get(row + 1))) ||
+      (row === began && headsColumnsOfDatabase(cells, rows.get(row + 1))) ||
       (!above &&
         headerRows.size === 0 &&
         ((row <= began + MAX_PREFACE && headsNames(cells, () => sampleUnder(row))) ||
@@ -339,6 +357,7 @@ function addPeople(
       !isContinuation &&
       !classifyHeaderField(header) &&
       !values.some(isName) &&
+      !areLogIns(header, values) &&
       !(people.length > 0 && values.some(({ text }) => FIRST_NAME.test(text.trim())))
     ) {
       delete fields[col];

@@ -1,0 +1,30 @@
+// Kelvora（科沃岚）: a firm's other name in brackets tells as much as the first, while （已注销） and （苏州） tell nothing.
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
+import { typeInField } from '#main/entities/fields/field-values.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
+import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+
+const IN_BRACKETS = /^(.*[^\s（(])\s*[（(]([^（）()]{2,20})[）)]\s*$/;
+const REGIONS: ReadonlySet<string> = new Set(REGION_NAMES);
+
+const isFirm = (text: string) =>
+  typeInField('机构名称', text) === 'org_name' &&
+  !isDictionaryWord(text) &&
+  !REGIONS.has(text.replace(/[省市区县]$/, ''));
+
+/** Of the cells under a header of firms whose first name was found. */
+export function secondNamesOfFirms({ spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+  const firms = new Set(
+    findings.flatMap(({ type, position }) =>
+      type === 'org_name' ? (spanAround(spans, position) ?? []) : [],
+    ),
+  );
+  return [...firms].flatMap(({ field, isUnderHeader, value, start }): PIIMatch[] => {
+    const original = (isUnderHeader && field === '机构名称' && IN_BRACKETS.exec(value)?.[2]) || '';
+    if (!isFirm(original)) return [];
+    const from = start + value.lastIndexOf(original);
+    const position = { start: from, end: from + original.length };
+    return [{ type: 'org_name', original, masked: '', position, confidence: 1, meta: {} }];
+  });
+}
