@@ -43,10 +43,13 @@ const UPPER = new RegExp(
   `(?<=^${UP_TO})(?!(?:19|20)\\d\\d(?!\\d))(?=\\d{3}|[\\d.]{1,6}[万千])${LIMIT}\\d?${COUNTED_BEHIND}(?![-年月日])`,
 );
 const REACH = 24;
+const SAYS_MONEY = /\d{3}|[^\d.]/;
 
 /** Of 1万到1万5 and 500-1000元 the limit that no other rule has found. */
 export function* otherLimits(text: string, sums: readonly TextSpan[]): Iterable<Sum> {
   for (const { start, end } of sums) {
+    // 85-112 are pages.
+    if (!SAYS_MONEY.test(text.slice(start, end))) continue;
     const from = Math.max(0, start - REACH);
     const lower = LOWER.exec(text.slice(from, start));
     if (lower) yield { text: lower[0], start: from + lower.index, whole: lower[0] };

@@ -27,7 +27,7 @@ const GREETING = /祝您|旅途愉快|欢迎(?:您|光临|乘坐)|谢谢惠顾/;
 /** What a receipt says of the hospital beside its name */
 const KIND_OF_HOSPITAL = /^(?:(?:综合|专科|公立|民营|[一二三]级[甲乙丙]?等?)(?:综合|专科)?医院)$/;
 
-/** 小计 and 总计, read in one line and cut in the middle */
+/** 小⟦计总⟧计: 小计 and 总计, read in one line and cut in the middle */
 const TOTAL = /^[小总合共计]{1,4}$/;
 /** 全称 over the payer, whose first half may be misread */
 const HALF_OF_LABEL = /^\p{Script=Han}称$/u;
@@ -63,7 +63,10 @@ export function isPrintedForm(match: PIIMatch, text: string): boolean {
   const { type, original, position } = match;
   if (isForcedFinding(match)) return false;
   const name = withoutSpace(original);
-  if (type === 'name_cn') return TOTAL.test(name) || (HALF_OF_LABEL.test(name) && FORM_OF_BANK.test(text));
+  if (type === 'name_cn') {
+    const isCut = TOTAL.test(text.charAt(position.start - 1)) || TOTAL.test(text.charAt(position.end));
+    return (isCut && TOTAL.test(name)) || (HALF_OF_LABEL.test(name) && FORM_OF_BANK.test(text));
+  }
   if (type !== 'org_name') return false;
   return (
     FORMS.some((form) => form.test(name)) ||

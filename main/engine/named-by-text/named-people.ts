@@ -228,10 +228,14 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
   );
 }
 
+/** 欧阳晓舟; in a longer one, the rest of the sentence may stand. */
+const LONGEST_GLUED = 4;
+
 /** 姓名林晓舟 on a line, where a PDF or a narrow cell has lost the gap; but neither 联系人方式 nor 负责人安排表 */
 function isNameAlone(text: string, start: number, end: number): boolean {
   const name = text.slice(start, end);
   return (
+    name.length <= LONGEST_GLUED &&
     !HAN.test(text.charAt(end)) &&
     !name.endsWith('等') &&
     !SENTENCE_SURNAMES.includes(name[0]) &&

@@ -2,7 +2,7 @@
 import { toSimplified } from '#shared/entities/traditional-script.ts';
 
 const NUMBER = '(?:id|no|number)';
-/** Spelt without blanks, dots and underscores: "Room No." */
+/** Spelt without blanks and dots, and tried without underscores, too: "Room No." */
 const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
   [
     new RegExp(`^(?:(?:room|unit|flat|apartment|suite)${NUMBER}|(?:dorm(?:itory)?|parking)${NUMBER}?)$`),
@@ -51,6 +51,7 @@ const TAIWAN_NUMBER = /证(?:字|统一编)号/;
 export function headerInPlainWords(header: string): string {
   if (/\p{Script=Han}/u.test(header))
     return toSimplified(header).replace('身分', '身份').replace(TAIWAN_NUMBER, '证号');
-  const spelt = header.replace(/[\s._]/g, '').toLowerCase();
-  return ENGLISH_HEADERS.find(([pattern]) => pattern.test(spelt))?.[1] ?? header;
+  const spelt = header.replace(/[\s.]/g, '').toLowerCase();
+  const joined = spelt.replaceAll('_', '');
+  return ENGLISH_HEADERS.find(([pattern]) => pattern.test(joined) || pattern.test(spelt))?.[1] ?? header;
 }
