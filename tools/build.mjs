@@ -23,7 +23,6 @@ const BUNDLED = new Set([
   'saxes',
   'semver',
   'ws',
-  'yaml',
 ]);
 
 /** @param {string} id @param {string | undefined} importer */

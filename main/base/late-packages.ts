@@ -6,6 +6,7 @@ const load = createRequire(import.meta.url);
 
 export const loadIconv = () => load('iconv-lite') as typeof import('iconv-lite');
 export const loadAjv = () => load('ajv') as typeof import('ajv');
+export const loadYaml = () => load('yaml') as typeof import('yaml');
 
 export async function loadJsonStreams() {
   const [{ Assembler }, { parser }] = await Promise.all([

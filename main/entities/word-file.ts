@@ -1,5 +1,5 @@
 // The packaged lists of words, mostly written as `category: [甲, 乙]`.
-import { parse } from 'yaml';
+import { loadYaml } from '#main/base/late-packages.ts';
 
 /** Some are patterns: ^第.+条$ */
 const WORD = /[\p{Script=Han}^.+$]+/gu;
@@ -15,5 +15,5 @@ export function parseWordFile(text: string): unknown {
     lists[name] = items.match(WORD) ?? [];
     return '';
   });
-  return rest.trim() === '' ? lists : parse(text);
+  return rest.trim() === '' ? lists : loadYaml().parse(text);
 }

@@ -1,4 +1,4 @@
-import { CST, isScalar, Lexer, parseDocument, visit } from 'yaml';
+import { loadYaml } from '#main/base/late-packages.ts';
 import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import type { Label } from './labels.ts';
 import { type LocatedText, locateSourceValue, type SourceRange, wholeText } from './value-location.ts';
@@ -30,6 +30,7 @@ export function readFrontMatter(
   range: SourceRange,
   shownOnly = false,
 ): FrontMatter {
+  const { isScalar, parseDocument, visit } = loadYaml();
   const whole = locateSourceValue(source, yaml, range);
   // The position that the parser adds to its messages would quote the document.
   const document = parseDocument(yaml, { strict: false, prettyErrors: false });
@@ -63,6 +64,7 @@ export function readFrontMatter(
 
 /** What stands beside the keys and values: comments, tags such as "!name", and the names of values. */
 function readMarks(yaml: string, sourceStart: number): { comments: LocatedText[]; labels: Label[] } {
+  const { CST, Lexer } = loadYaml();
   const comments: LocatedText[] = [];
   const labels: Label[] = [];
   let offset = 0;

@@ -1,5 +1,5 @@
 import type { Nodes, Yaml } from 'mdast';
-import { CST, Lexer } from 'yaml';
+import { loadYaml } from '#main/base/late-packages.ts';
 import type { MarkdownParseResult } from './markdown-input-adapter.ts';
 import { sourceRangeOf } from './syntax-tree.ts';
 
@@ -28,6 +28,7 @@ export function collectUnscannedText(parsed: MarkdownParseResult): string {
 
 /** Also those inside the stretch of a scalar, behind the sign that opens it: "甲: | # 乙". */
 function commentsOf({ value }: Yaml): string[] {
+  const { CST, Lexer } = loadYaml();
   return [...new Lexer().lex(value)].filter((token) => CST.tokenType(token) === 'comment');
 }
 

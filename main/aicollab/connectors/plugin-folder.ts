@@ -1,8 +1,8 @@
 // DeepSeek Harness takes no configuration but a plug-in, which is a folder that the user names to it.
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { stringify } from 'yaml';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
+import { loadYaml } from '#main/base/late-packages.ts';
 import type { ComponentPaths, Installation } from './component-paths.ts';
 import { isJpeg } from './setup-text.ts';
 
@@ -58,5 +58,5 @@ function patchText(
     name: '@morvek/zuv-plugin',
     config: { userDataPath, appPath, devInstance: !isInstalled, installedClientVersion },
   };
-  return stringify([{ insert: [plugin] }], { lineWidth: 0 });
+  return loadYaml().stringify([{ insert: [plugin] }], { lineWidth: 0 });
 }

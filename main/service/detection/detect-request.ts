@@ -30,19 +30,16 @@ import { newRequest, prepareEngine, routeKeyOf, TaskEvents, whileRegistered } fr
 import { findingForPage, structureForPage } from './for-page.ts';
 import { integrityDocumentKind } from './integrity-kind.ts';
 import type { DetectionRunResult, DetectionRuns, DetectionTask } from './runs/detection-run.ts';
-import { detectDocx } from './runs/docx.ts';
-import { detectImage } from './runs/image.ts';
-import { detectMarkdown } from './runs/markdown.ts';
-import { detectMissingSeals, detectPdf } from './runs/pdf.ts';
 
 type DetectOnlyAnswer = DetectOnlyResult | SealCheckResult | DetectionFailure;
 
+/** Each is loaded with its first document: the window shows sooner. */
 export const DETECTION_RUNS: DetectionRuns = {
-  docx: detectDocx,
-  markdown: detectMarkdown,
-  pdf: (task) => detectPdf(task, task.engine),
-  missingSeals: (task) => detectMissingSeals(task, task.engine),
-  image: (task) => detectImage(task, task.engine),
+  docx: async (task) => (await import('./runs/docx.ts')).detectDocx(task),
+  markdown: async (task) => (await import('./runs/markdown.ts')).detectMarkdown(task),
+  pdf: async (task) => (await import('./runs/pdf.ts')).detectPdf(task, task.engine),
+  missingSeals: async (task) => (await import('./runs/pdf.ts')).detectMissingSeals(task, task.engine),
+  image: async (task) => (await import('./runs/image.ts')).detectImage(task, task.engine),
 };
 
 const UNSUPPORTED =

@@ -45,7 +45,7 @@ import {
   appendMarkdownExportOutcome,
   appendMarkdownSourceApplyRecord,
 } from './export-logs.ts';
-import type { ExportKind, ExportRoads } from './export-roads.ts';
+import type { ExportRoads } from './export-roads.ts';
 import { applyFailureCode } from './failure-code.ts';
 import { readMarkdownExportStats } from './markdown-export-stats.ts';
 import { assertFolderStays } from './output/output-file.ts';
@@ -55,7 +55,7 @@ import {
   exportModeUsesPseudonyms,
   requestsPseudonyms,
 } from './pseudonym-plan.ts';
-import type { ApplyTask, ExportWriter, PreparedOutput, WrittenOutput } from './writers/task.ts';
+import type { ApplyTask, ExportKind, ExportWriter, PreparedOutput, WrittenOutput } from './writers/task.ts';
 
 const HEARTBEAT_MS = 5000;
 const DEBUG_FIELDS = ['debug', 'DEBUG_MASK', '__IS_DEBUG_MODE__', 'enableDebug'];
@@ -161,7 +161,7 @@ class ApplyRun {
         '不支持导出该文件格式；请选择 Word/WPS 文档、PDF、图片或 Markdown',
       );
     }
-    this.#writer = this.#roads.writers[exportKindOf(kind, task)];
+    this.#writer = (await this.#roads.writers())[exportKindOf(kind, task)];
     const folder = request.outputPath?.trim() ? dirname(request.outputPath) : request.outputDir;
     await assertFolderStays(request.existingFolder);
     await inTargetFolder(folder, async () => this.#writer?.check?.(task));

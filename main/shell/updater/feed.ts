@@ -3,7 +3,7 @@
 import { createPublicKey, type KeyObject } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { parse } from 'yaml';
+import { loadYaml } from '#main/base/late-packages.ts';
 import { environment } from '#platform/environment.ts';
 
 const CONFIG_FILE = 'app-update.yml';
@@ -38,7 +38,7 @@ export function readUpdateFeed(resourcesPath: string | undefined): UpdateFeed | 
     return checkFeed({ url: url?.trim(), publicKey }, { allowsLocalHost: true });
   }
   try {
-    const config: unknown = parse(readFileSync(join(resourcesPath, CONFIG_FILE), 'utf8'));
+    const config: unknown = loadYaml().parse(readFileSync(join(resourcesPath, CONFIG_FILE), 'utf8'));
     return checkFeed(Object(config), { allowsLocalHost: false });
   } catch {
     return undefined;

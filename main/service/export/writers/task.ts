@@ -50,6 +50,17 @@ export interface ApplyTask {
   addCleanupPath(path: string): void;
 }
 
+export type ExportKind =
+  | 'docx'
+  | 'markdown'
+  | 'pdf'
+  | 'image'
+  | 'legacy-office'
+  | 'pdf-as-docx'
+  | 'docx-as-markdown'
+  | 'pdf-as-markdown'
+  | 'image-as-markdown';
+
 export interface ExportWriter {
   /** Sees the request as the page sent it. */
   check?(task: ApplyTask): Promise<void>;
