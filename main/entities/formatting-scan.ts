@@ -154,7 +154,7 @@ function joinsFigures(text: string, { type, meta }: PIIMatch, original: string, 
   if (meta?.ruleId === 'uscc') {
     // 2030011999 20304050: the numbers of a student in two columns
     const isRow = /^\d{7,11} \d{7,11}$/.test(original);
-    if (isRow) return !/[码号][:：\s]{0,3}$/.test(text.slice(Math.max(0, start - 4), start));
+    if (isRow) return !/[码号][:：为是\s]{0,3}$/.test(text.slice(Math.max(0, start - 4), start));
     return / /.test(original) && !/^..\d{6}/.test(original.replaceAll(' ', ''));
   }
   return type === 'mobile' && original.startsWith('1') && !isWrittenAsMobile(text, original, start);

@@ -147,13 +147,17 @@ function isVersionNumber({ amount, hasCurrency }: Surroundings): boolean {
   return !hasCurrency && /^\d+(?:\.\d+){2,}$/.test(amount);
 }
 
+/** QS in QS2021847, but neither US in US500 nor TOTAL */
+const CODE_BEFORE =
+  /(?:^|[^A-Z])(?!(?:US|HK|NT|RM|AU|CA|SG|TOTAL|AMOUNT|PRICE|BALANCE|COST)$)(?:[A-Z]{2}|[A-Z]{4,})$/;
+
 /** 回单编号：20240206143308001 below a fee, 发票号码12345678, 0012, QS2021847, but not AUD500 */
 function isSerialNumber({ amount, hasCurrency, before, beforeTight }: Surroundings): boolean {
   return (
     !hasCurrency &&
     (/^(?:\d{13,}|0\d+)$/.test(amount) ||
       /(?:第|号码?|编号)[：:]?$/.test(beforeTight) ||
-      (/^\d/.test(amount) && /(?:^|[^A-Z])(?:[A-Z]{2}|[A-Z]{4,})$/.test(before)))
+      (/^\d+$/.test(amount) && CODE_BEFORE.test(before)))
   );
 }
 
@@ -164,15 +168,18 @@ function isPeriodOrClause(around: Surroundings): boolean {
   return CLAUSE_NUMBER.test(amount) && !LABEL_BEFORE.test(beforeTight);
 }
 
+/** 共欠201012, 转账201012 */
+const OWED_OR_PAID = /(?:[欠付还转账帐汇借贷赔罚]|[总合共小]计)了?[：:]?$/;
+
 /** 2023-05-07, 2023/5, 2023年, 20230507, 202305 */
 function isDate({ amount, hasCurrency, beforeTight, afterOnLine }: Surroundings): boolean {
   if (hasCurrency) return false;
   if (/^(?:19|20)\d{2}$/.test(amount)) return /^(?:年|[-/.]\d{1,2}(?!\d))/.test(afterOnLine);
   if (/^(?:19|20)\d{2}\.\d{1,2}$/.test(amount))
     return /^[.\d]/.test(afterOnLine) || !LABEL_BEFORE.test(beforeTight);
-  return (
-    /^(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01])?$/.test(amount) && !LABEL_BEFORE.test(beforeTight)
-  );
+  if (LABEL_BEFORE.test(beforeTight)) return false;
+  if (/^(?:19|20)\d{2}(?:0[1-9]|1[0-2])$/.test(amount)) return !OWED_OR_PAID.test(beforeTight);
+  return /^(?:19|20)\d{2}(?:0\d|1[0-2])(?:[0-2]\d|3[01])$/.test(amount);
 }
 
 /** 见2021版指引, 2024 Q1; 租金2000 is money. */

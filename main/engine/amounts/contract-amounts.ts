@@ -132,22 +132,30 @@ function isBelowItsLabel(found: Found, text: string): boolean {
   return (isAlone || /[：:][ \t]*\n/.test(label)) && VALUE_BELOW.test(label);
 }
 
+/** 上课, but neither 未付 nor 左右 */
+const GOES_ON = /^(?![元多左未已没给到整])[\u4e00-\u9fa5]/;
+const textBehind = ({ text: found, start }: Found, text: string) => text.charAt(start + found.length);
+
 function isLabelledAmount(found: Found, text: string): boolean {
   if (digitsIn(found.text) < 2 || !isBelowItsLabel(found, text) || isPageOfContents(text, found))
     return false;
   const label = found.whole.slice(0, found.whole.length - found.text.length);
   // 工资以外没有津贴，246上课
-  if (/^\d{1,3}$/.test(found.text) && /[，,]/.test(label)) return false;
+  if (/^\d{1,3}$/.test(found.text) && /[，,]/.test(label) && GOES_ON.test(textBehind(found, text)))
+    return false;
   return !LOOSE_LABEL.test(label) || MONEY_WORD.test(found.whole);
 }
 
-/** 总计⏎412060⏎412080: recognition reads the numbers of the goods below the last word of the column before. */
+/**
+ * 总计⏎412061⏎412083: recognition reads the numbers of the goods below the last word of the column before. What was agreed
+ * and what was paid are as alike, but round or the same.
+ */
 function isCodeAboveCodes({ text: number, start, whole }: Found, text: string): boolean {
-  if (!whole.includes('\n') || !/^\d{5,}$/.test(number)) return false;
+  if (!whole.includes('\n') || !/^\d{5,}$/.test(number) || number.endsWith('00')) return false;
   const next = /^\s*\n(\d+)\s*(?:\n|$)/.exec(
     text.slice(start + number.length, start + 3 * number.length),
   )?.[1];
-  return next?.length === number.length && next.startsWith(number.slice(0, 3));
+  return next !== number && next?.length === number.length && next.startsWith(number.slice(0, 3));
 }
 
 const MONEY_CUE =

@@ -11,7 +11,8 @@ const PAGE_AT_END = /[\t.…· ](\d{1,3})\s*$/;
 export function isPageOfContents(text: string, { text: number, start }: AmountCandidate): boolean {
   const end = start + number.length;
   const behind = text.slice(end, end + LONGEST_LINE);
-  if (!/^\d{1,3}$/.test(number) || !/^\s*(?:\n|$)/.test(behind)) return false;
+  // 500 is a sum rather than a page.
+  if (!/^\d{1,3}$/.test(number) || number.endsWith('00') || !/^\s*(?:\n|$)/.test(behind)) return false;
   const lines = text.slice(Math.max(0, start - LONGEST_LINE), end).split(/\n\s*/);
   if (!LINE.test(lines.at(-1)!)) return false;
   const next = behind.trimStart().split('\n', 1)[0];

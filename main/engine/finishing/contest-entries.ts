@@ -2,11 +2,15 @@
 
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 
-/** 破浪战队, 星火支教团: who takes part together, and no firm unless the text says what it has signed */
+/**
+ * 破浪战队, 星火支教团: who takes part together, and no firm unless the text says what it has signed. 青禾劳务服务队 lives by it.
+ */
 const TEAM =
-  /(?:小分队|小队|战队|参赛队|代表队|先锋队|突击队|护卫队|(?:实践|支教|宣讲|调研|服务)(?:支?队|团队?))$/;
+  /(?:小分队|小队|战队|参赛队|代表队|先锋队|突击队|护卫队|(?:实践|支教|宣讲|调研|(?:志愿|公益|党员|青年|学生)服务)(?:支?队|团队?)|服务团)$/;
 /** 星芒——一种面向浅水的探测器: an invention, behind whose name stands what it is */
 const TELLS_INVENTION = /^[”"」]?(?:——?|--?|––?)(?:基于|一种|面向|新型|新一代)/;
+/** 青禾智能——新一代财务软件 praises a firm. */
+const KIND_OF_FIRM = /(?:科技|智能|软件|网络|信息|数据|商贸|物流|[店厂馆行堂铺坊])$/;
 /** 破浪 青州大学 一等奖: a work or a team that won a prize, with the school where it comes from */
 const WON_PRIZE =
   /^[^\n]{0,40}?\s+[\u4e00-\u9fa5]{2,14}(?:大学|[学书]院|学校|[中小]学)(?:[（(][^（）()]{1,6}[）)])?\s+(?:特|[一二三]|优秀|[金银铜])(?:等?奖|\s|$)/;
@@ -22,7 +26,7 @@ export function isContestEntry(text: string, { start, end }: TextSpan): boolean 
   const behind = text.slice(end, end + REACH);
   if (/[学校院]$/.test(name)) return false;
   return (
-    TELLS_INVENTION.test(behind) ||
+    (TELLS_INVENTION.test(behind) && !KIND_OF_FIRM.test(name)) ||
     WON_PRIZE.test(behind) ||
     (/[队组团号]$/.test(name) && TEAM_OF_WINNER.test(behind))
   );

@@ -6,21 +6,26 @@ const LATIN_WORD = /^[A-Za-z][A-Za-z\d]+$/;
 /** Of OrderTotalInfo three; a firm may be called NordHaven, and a scan may join NordHavenTradingLtd. */
 const WORD = /[A-Z]?[a-z\d]+|[A-Z]+(?![a-z])/g;
 const FEWEST_WORDS = 3;
+/** PageSize, beside which its type or its value has to stand; Kelvora⏎Date: is a firm above the next label. */
+const FEWEST_AS_DATA = 2;
 const KIND_OF_DATA =
   /(?:I[Dd]|Info|Name|Code|Count|Rate|List|Type|Amount|Points?|Config|Order|Controller|Date|Str|Url|URL|Number|Status|Time|Flag|Stats|Key|Value|Index|Item)$/;
 const TYPE =
-  '(?:String|[Ii]nt(?:eger)?|Decimal|Bool(?:ean)?|Date(?:Time)?|Double|Float|Long|List|Array|Object)(?![A-Za-z])';
+  '(?:String|[Ii]nt(?:eger)?|Decimal|Bool(?:ean)?|Date(?:Time)?|Double|Float|Long|List|Array|Object)(?![A-Za-z]|\\s?[:：\\d])';
 /** "PageSize": 10, PageSize⏎String */
-const DATA_BEHIND = new RegExp(`^(?:[”"]\\s*:|\\[\\]|&gt;|>|\\s+${TYPE})`);
-/** List<PageInfo, Action.PageInfo */
-const DATA_BEFORE = /(?:&lt;|<|[A-Za-z]\.)$/;
+const DATA_BEHIND = new RegExp(`^(?:[”"]\\s*:(?!\\s*[\\u4e00-\\u9fa5])|\\[\\]|\\s+${TYPE})`);
+/** List<PageInfo, Action.PageInfo, but not Corp.NordHaven */
+const DATA_BEFORE = /[A-Za-z](?:&lt;|<)$|(?!Corp|Dept)[A-Za-z]{4}\.$/;
+const REACH = 5;
 
 export function isIdentifier(text: string, { start, end }: TextSpan): boolean {
   const name = text.slice(start, end);
   if (!LATIN_WORD.test(name)) return false;
+  const count = name.match(WORD)!.length;
+  if (count < FEWEST_AS_DATA) return false;
   return (
-    (KIND_OF_DATA.test(name) && name.match(WORD)!.length >= FEWEST_WORDS) ||
+    (KIND_OF_DATA.test(name) && count >= FEWEST_WORDS) ||
     DATA_BEHIND.test(text.slice(end, end + 16)) ||
-    DATA_BEFORE.test(text.slice(Math.max(0, start - 4), start))
+    DATA_BEFORE.test(text.slice(Math.max(0, start - REACH), start))
   );
 }

@@ -84,6 +84,14 @@ test.each([
   ['青禾小学 青州大学 一等奖', '青禾小学'],
   ['与NordHaven签订合同', 'NordHaven'],
   ['与NordHavenTradingLtd签订合同', 'NordHavenTradingLtd'],
+  ['Supplier: NordHaven\nDate: 2024-01-02', 'NordHaven'],
+  ['由Spring Valley Trading Ltd.供货', 'Spring Valley Trading Ltd.'],
+  ['当事人：①青禾商贸有限公司②', '①青禾商贸有限公司'],
+  ['青禾智能——新一代财务软件', '青禾智能'],
+  ['签约方：海川、先进科技', '先进科技'],
+  ['多次向新兴催要，新兴公司拒付', '新兴'],
+  ['蓝岛停业，蓝岛的老板已离开', '蓝岛'],
+  ['青禾劳务服务队的发票', '青禾劳务服务队'],
 ])('in %s stands a firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toHaveLength(1);
 });

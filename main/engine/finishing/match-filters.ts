@@ -19,6 +19,7 @@ import { isNoFirm } from './no-firms.ts';
 import { isNobody } from './no-people.ts';
 import { resolveOverlappingNameMatches } from './overlapping-names.ts';
 import { isPrintedForm } from './printed-forms.ts';
+import { shownFirms } from './shown-firms.ts';
 
 /** Mostly cut fragments of construction, staff and meeting vocabulary. */
 const NOT_NAMES: ReadonlySet<string> = new Set(
@@ -107,6 +108,7 @@ function withWholeLogIn(match: PIIMatch, text: string): PIIMatch {
 
 /** Drops persons and organisations that are none, and the one address that every licence holds. */
 function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
+  const isFirm = shownFirms(text, matches);
   return matches.filter((match) => {
     const isName = NAMES.has(match.type) && !isForcedFinding(match);
     if (isName && (BLANK_DATE.test(match.original) || isPieceOfLabel(match, text))) return false;
@@ -115,7 +117,7 @@ function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
     if (match.type === 'website_url')
       return isForcedFinding(match) || !NATIONAL_REGISTER.test(match.original);
     if (match.type !== 'org_name' || isForcedFinding(match)) return true;
-    return !isNoOrganisation(match, text) && !isNoFirm(match, text);
+    return !isNoOrganisation(match, text) && !isNoFirm(match, text, isFirm);
   });
 }
 

@@ -20,16 +20,17 @@ const KINDS: readonly RegExp[] = [
   /^[A-Z]?赛[项道]$/, // B赛项
   /^(?!.*(?:公司|事务所|银行)).*(?:当地|(?:^|项目|户籍|户口|单位|住所|注册)所在地|(?:^|[方人])指定|^全体|或其他)/, // 甲方指定维修厂, 安装当地供电所
   /^(?:姓名或名称|(?:单位|公司|企业|申请人)名称|培养层次?)$/, // the label of an empty field
-  /^[○〇①-⑳]/, // ○7附加 of a numbered form
+  /^[○〇](?:\d|.?$)/, // ○7附加 of a numbered form, but not ①青禾商贸有限公司
   /^预计|(?:增长|销售|下载|访问|点击|用户|工作|使用)量$/, // 预计下载量
-  /^(?:一流|新兴|前沿|先进|高新|尖端|高端)(?:科技|技术|产业|企业|设备)?$/,
-  /[干学]一行|^[A-Z] ?[和与是]/, // 干一行爱一行, A 和 B
+  /^(?!.*公司)(?:.*[干学]一行|[A-Z] ?[和与是])/, // 干一行爱一行, A 和 B
   /^.{2,6}(?:经济|法|哲|社会|政治|语言|统计|会计)学$/, // 微观经济学
-  /^(?:Spring|Apache|Docker|Visual Studio) ?[A-Z]/, // Spring Cloud Gateway
+  /^(?!.*(?:Ltd|Limited|Inc|LLC|Co\b))(?:Spring ?(?:Boot|Cloud|Data|MVC|Security|Framework)|(?:Apache|Docker|Visual Studio) ?[A-Z])/, // Spring Cloud Gateway, but not Spring Valley Ltd
   /^(?:iOS|Android|Java|Web|PHP|Python|UI|IT|HR)? ?(?:高级|资深|开发|测试|[前后]端|运维|产品|项目|软件|技术|算法|市场|销售|运营|人事){1,4}(?:工程师|主管|专员|总监|架构师|经理|实习生)$/, // iOS 开发主管
   /^(?:团体|个人|定期|终身|两全|分红|意外|普通|养老|健康|补充){1,4}(?:寿险|人寿|财险|产险)$/, // 个人终身寿险
 ];
 
+/** 新兴产业, 一流的设备 */
+const PRAISE = /^(?:一流|新兴|前沿|先进|高新|尖端|高端)(?:科技|技术|产业|企业|设备)?$/;
 /** 兰岛 of 兰岛项目, but not 青岛 */
 const ISLAND = /^\p{Script=Han}{1,2}(?<!青|秦皇)岛$/u;
 /** 收货人联系 of 收货人联系电话 */
@@ -66,15 +67,23 @@ function sharesHead(before: string, name: string): boolean {
 export const isKindOfFirm = (name: string): boolean =>
   KINDS.some((kind) => kind.test(name)) || isCommonBody(withoutSpace(name));
 
-export function isNoFirm(match: PIIMatch, text: string): boolean {
+/** `isFirm` tells whether the text shows elsewhere that a firm is called so. */
+export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) => boolean): boolean {
   const { original, position } = match;
   if (isKindOfFirm(original)) return true;
   if (COURSE.test(original) || isTeam(original)) return !showsOrganisation(text, position);
-  if (ISLAND.test(original)) return !match.meta?.glossaryEvidence && !showsOrganisation(text, position);
-  if (hasOrgSuffix(original)) return false;
   const before = text.slice(Math.max(0, position.start - REACH), position.start);
   const behind = text.slice(position.end, position.end + REACH);
-  if (isContestEntry(text, position) || isIdentifier(text, position)) return true;
+  const [followsWord, leadsToWord] = [/[\u4e00-\u9fa5]$/.test(before), /^[\u4e00-\u9fa5]/.test(behind)];
+  if (ISLAND.test(original))
+    return (followsWord || leadsToWord) && !isFirm(original) && !showsOrganisation(text, position);
+  if (hasOrgSuffix(original)) return false;
+  // 与新兴产业融合, but 供应商：先进科技
+  const isOfSentence = !original.endsWith('科技') || (followsWord && leadsToWord);
+  if (PRAISE.test(original) && !isFirm(original) && isOfSentence)
+    return /[与和]$/.test(before) || !showsOrganisation(text, position);
+  if (isContestEntry(text, position) && !isFirm(original)) return true;
+  if (isIdentifier(text, position) && !showsOrganisation(text, position)) return true;
   if (original.endsWith('联系') && CUT_LABEL.test(behind)) return true;
   if (LISTED_BEFORE.test(before) && LIST_OF_THEMES.test(behind) && sharesHead(before, original)) return true;
   if (isSureFinding(match)) return false;

@@ -36,6 +36,12 @@ test.each([
   ['队长⟦江海⟧关门', true],
   ['联系人：⟦王国会⟧', true],
   ['申请人：⟦周一⟧，男', true],
+  ['联系人：⟦May⟧', true],
+  ['To ⟦Whom It May Concern⟧', false],
+  ['参会：⟦石立人⟧', true],
+  ['跟⟦三妹⟧一起', true],
+  ['⟦新民⟧说已付款', true],
+  ['原告⟦张称⟧诉称。开户行：', true],
 ])('whether %s names somebody: %s', (marked, isName) => {
   expect(isKept(marked, { source: 'role_line', ner: { introduced: true } })).toBe(isName);
 });

@@ -16,18 +16,29 @@ const CALLS_HIMSELF =
 const REACH = 12;
 /** Rules that look for such names */
 const OF_NICKNAMES: ReadonlySet<string> = new Set(['nickname', 'transcript_strong_name']);
-/** 小红, 阿花, 老大 */
-const FAMILIAR = /^[小阿老大]/;
+/** 小红, 阿花, 老大, 三妹 */
+const FAMILIAR = /^[小阿老大幺二三四五六]/;
+
+/** 石立人, whose given name begins with the second half of a word */
+const endsInGivenName = (name: string): boolean =>
+  /^[^成][树立达济哲伟惠佳丽可玉]人$/.test(name) && matchSurname(name, 'full') !== undefined;
 
 /** 发明人, 标注员: what somebody does, and not who he is */
 const isDuty = (name: string): boolean =>
-  /^[\u4e00-\u9fa5]{2,5}[人员者]$/.test(name) && isDictionaryWord(name.slice(0, -1));
+  /^[\u4e00-\u9fa5]{2,5}[人员者]$/.test(name) &&
+  isDictionaryWord(name.slice(0, -1)) &&
+  !endsInGivenName(name);
 
-/** 群体, 叔侄, 战友, 长辈; 建国 is a word as well, and somebody without his surname. */
-const OF_MANY = /[体侄友妹弟属辈户众民]$/;
+/** 群体, 叔侄, 战友, 长辈; 建国 and 新民 are words as well, and somebody without his surname. */
+const OF_MANY = /(?:[体侄友妹弟属辈户众]|(?<![爱为利惠新卫安育济益佑])民)$/;
 
 /** 全称, and what recognition makes of it; 段号 */
 const LABEL_ENDING = /^[\u4e00-\u9fa5][称号]$/;
+/** 简 and 车 are surnames as well. */
+const HEAD_OF_LABEL = /^[全简单房段项席车班管连通符信金]/;
+/** But 陈号 is somebody. */
+const isHalfLabel = (name: string): boolean =>
+  LABEL_ENDING.test(name) && (HEAD_OF_LABEL.test(name) || matchSurname(name, 'full') === undefined);
 /** 时效性, 通常会: a word and what makes another one of it; but 王国会 is somebody. */
 const isWordWithEnding = (name: string): boolean =>
   /^[\u4e00-\u9fa5]{3}$/.test(name) &&
@@ -42,7 +53,7 @@ function isWordOfForms(name: string): boolean {
   if (NEVER_NAMED.test(name)) return true;
   if (WORDS_FOR_PEOPLE.has(name) && matchSurname(name, 'full') === undefined) return true;
   if (!/^(?!.*某)[\u4e00-\u9fa5]{2,6}$/.test(name) || FAMILIAR.test(name) || isPetName(name)) return false;
-  if (isDuty(name) || LABEL_ENDING.test(name)) return true;
+  if (isDuty(name) || isHalfLabel(name)) return true;
   if (matchSurname(name, 'full') !== undefined) return false;
   // 学号 is no word of the dictionary.
   const isWord =
@@ -79,13 +90,15 @@ const isWeekday = (text: string, { original, position: { start, end } }: PIIMatc
 /** Visualization, Dashboard */
 const ENGLISH_NOUN = /^[A-Za-z]{3,}(?:[ts]ion|board|ware)s?$/i;
 const ENGLISH_LABEL =
-  /^(?:(?:Registrant|Registrar|Applicant|Inventor|Assignee|Payee|Payer|Drawer|Remitter|Beneficiary|Insured|Policy|Holder|Sales|Channel|Person|Name|Serial|Number|Date|Thank|You|Dear|Sir|Madam|To|Whom|It|May|Concern)(?: |$)){1,6}$/i;
+  /^(?:(?:Registrant|Registrar|Applicant|Inventor|Assignee|Payee|Payer|Drawer|Remitter|Beneficiary|Insured|Policy|Holder|Sales|Channel|Person|Name|Serial|Number|Date|Thank|You|Dear|Sir|Madam)(?: |$)){1,6}$/i;
+/** May alone is somebody. */
+const ENGLISH_ADDRESS = /^(?=.*(?:Whom|Concern))(?:(?:To|Whom|It|May|Concern)(?: |$)){1,5}$/i;
 
 /** By its wording alone, for a cell of a table; `before` is what announces it. */
 export function isNobodyByWording(match: PIIMatch, before = ''): boolean {
   if (match.type !== 'name_cn' || isForcedFinding(match)) return false;
   const { original, meta } = match;
-  if (ENGLISH_NOUN.test(original) || ENGLISH_LABEL.test(original)) return true;
+  if ([ENGLISH_NOUN, ENGLISH_LABEL, ENGLISH_ADDRESS].some((words) => words.test(original))) return true;
   if (isSureFinding(match)) return false;
   if (meta?.source !== 'nickname' && isWordWithEnding(withoutSpace(original))) return true;
   if (OF_NICKNAMES.has(meta?.source ?? '')) return false;

@@ -21,14 +21,20 @@ it.each([
   ['2015-01-06至2035-01-05', ''],
   ['PC\nPC\nPC\nPC', ''],
   ['微信扫码支付', ''],
-  ['青禾客运祝您旅途愉快', ''],
+  ['中国铁路祝您旅途愉快', ''],
+  ['谢谢惠顾', ''],
 ])('knows %j as print of the form', (name, behind) => {
   expect(isPrinted(name, behind)).toBe(true);
 });
 
-it.each(['青禾信用信息有限公司', '国家青禾集团', '青禾支付', '类型数码有限公司', '晶晶商行', '企业信息公司'])(
-  'leaves the firm %s',
-  (name) => {
-    expect(isPrinted(name, '公示')).toBe(false);
-  },
-);
+it.each([
+  '青禾客运祝您旅途愉快',
+  '青禾信用信息有限公司',
+  '国家青禾集团',
+  '青禾支付',
+  '类型数码有限公司',
+  '晶晶商行',
+  '企业信息公司',
+])('leaves the firm %s', (name) => {
+  expect(isPrinted(name, '公示')).toBe(false);
+});

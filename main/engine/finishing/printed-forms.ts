@@ -22,15 +22,15 @@ const PERIOD = /^\d{4}[-年./]\d{1,2}[-月./]\d{1,2}日?至/;
 /** 微信扫码支付 over a payment, 其他支付 on the receipt of a hospital */
 const KIND_OF_PAYMENT = /^(?:微信|支付宝|其他|个人|现金|订单|扫码|刷卡)[\u4e00-\u9fa5]{0,4}支付$/;
 
-/** 青禾客运祝您旅途愉快 on a ticket */
-const GREETING = /祝您|旅途愉快|欢迎(?:您|光临|乘坐)|谢谢惠顾/;
+/** 中国铁路祝您旅途愉快 on every ticket; 青禾客运 in front of it is a firm. */
+const GREETING = /^(?:中国铁路)?.{0,2}(?:祝您|旅途愉快|欢迎(?:您|光临|乘坐)|谢谢惠顾)/;
 /** What a receipt says of the hospital beside its name */
 const KIND_OF_HOSPITAL = /^(?:(?:综合|专科|公立|民营|[一二三]级[甲乙丙]?等?)(?:综合|专科)?医院)$/;
 
 /** 小⟦计总⟧计: 小计 and 总计, read in one line and cut in the middle */
 const TOTAL = /^[小总合共计]{1,4}$/;
-/** 全称 over the payer, whose first half may be misread */
-const HALF_OF_LABEL = /^\p{Script=Han}称$/u;
+/** 全称 over the payer, whose first half may be misread; 张称 is somebody. */
+const HALF_OF_LABEL = /^[全金仝企今令余会合仓]称$/;
 const FORM_OF_BANK = /开户行|开户银行/;
 
 /** PC PC PC: the column of the units */
@@ -51,7 +51,8 @@ function commonCharacters(text: string, print: string): number {
 }
 
 function isRegister(name: string, behind: string): boolean {
-  if (name.length > REGISTER.length + 2) return false;
+  // 国信 above the register is a firm.
+  if (name.length > REGISTER.length + 2 || /^.家企/.test(behind)) return false;
   const read = (name + behind).slice(0, REGISTER.length + 1);
   return (
     commonCharacters(name, REGISTER) >= READ_OF_FINDING * name.length &&

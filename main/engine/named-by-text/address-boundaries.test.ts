@@ -12,6 +12,7 @@ test.each([
     '12 Harbour Street, Singapore',
   ],
   ['南京市鼓楼区东山路8号甲、乙双方', '南京市鼓楼区东山路8号甲', '南京市鼓楼区东山路8号'],
+  ['广州市天河区东山路 学校 3号楼', '广州市天河区东山路 学校 3号楼', '广州市天河区东山路 学校 3号楼'],
   // It goes on in the next line, and to the last room.
   ['广州市天河区\n翠湖小区', '广州市天河区\n翠湖小区', '广州市天河区\n翠湖小区'],
   ['12 East Road, Nanjing,\nChina 210008.', '12 East Road, Nanjing', '12 East Road, Nanjing,\nChina 210008'],

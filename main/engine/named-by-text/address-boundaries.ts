@@ -49,13 +49,15 @@ export function settleAddresses(text: string, matches: readonly PIIMatch[]): PII
   });
 }
 
+const REGIONS: ReadonlySet<string> = new Set(REGION_NAMES);
+const LONGEST_REGION = Math.max(...REGION_NAMES.map((name) => name.length));
+
 /** 寄给广 + 州市天河区: the model may begin in the middle of a region's name. */
 function startOfRegion(text: string, start: number): number {
-  for (const name of REGION_NAMES) {
-    for (let cut = 1; cut < name.length && cut <= start; cut++) {
-      const from = start - cut;
-      if (text.startsWith(name, from) && /[省市州盟]/.test(text.charAt(from + name.length))) return from;
-    }
+  for (let end = start + 1; end < start + LONGEST_REGION; end++) {
+    if (!/[省市州盟]/.test(text.charAt(end))) continue;
+    for (let from = start - 1; from >= Math.max(0, end - LONGEST_REGION); from--)
+      if (REGIONS.has(text.slice(from, end))) return from;
   }
   return start;
 }

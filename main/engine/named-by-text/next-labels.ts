@@ -6,6 +6,8 @@ const GAP = /\s+/g;
 /** Email:, Branch Address:, 联系电话： */
 const LABEL_LINE = /^(?:[A-Za-z][A-Za-z .-]{1,24}|\p{Script=Han}{2,8})[ \t]?[：:]/u;
 const LONE_WORD = /^(\p{Script=Han}{2,8})(?=[\s：:]|$)/u;
+/** 解放路 学校 3号楼 goes on behind the word. */
+const GOES_ON = /[路村弄号栋幢楼室]/;
 /** 单元 and 小区 may be the end of a wrapped address. */
 const PART_OF_ADDRESS = /[省市区县镇乡村楼栋层室号房园院城厦场店厅]$|单元/;
 const SHORTEST = 3;
@@ -25,7 +27,10 @@ export function endBeforeLabel(text: string, { start, end }: TextSpan): number {
     const word = LONE_WORD.exec(line)?.[1];
     const isLabel =
       (gap.includes('\n') && LABEL_LINE.test(line)) ||
-      (word && isListedLabel(word) && !PART_OF_ADDRESS.test(word));
+      (word &&
+        isListedLabel(word) &&
+        !PART_OF_ADDRESS.test(word) &&
+        !GOES_ON.test(text.slice(next + word.length, end)));
     if (isLabel) return start + index;
   }
   return end;

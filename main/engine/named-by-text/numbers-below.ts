@@ -10,6 +10,7 @@ const REMARK = /^[ \t\u3000]*(?:[（(]?\p{Script=Han}{1,6}[）)]?)?[ \t\u3000]*(
 const NUMBER_LINE =
   /[ \t\u3000]*\n{1,2}[ \t\u3000]*(?<number>(?!(?:19|20)\d\d(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01])(?!\d))\d{6,19})(?<remark>[ \t\u3000]*(?:[（(]?\p{Script=Han}{1,6}[）)]?)?)[ \t\u3000]*(?=\n|$)/uy;
 const MOST_DIFFERENCE = 2;
+const LONGEST_LABEL = 40;
 
 export function findNumbersBelow(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const taken = new SpanIndex<TextSpan>();
@@ -17,8 +18,8 @@ export function findNumbersBelow(text: string, matches: readonly PIIMatch[]): PI
   return matches.flatMap((match) => {
     const { type, original, position } = match;
     if (!TYPES.has(type) || !/^\d{6,19}$/.test(original)) return [];
-    const lineStart = text.lastIndexOf('\n', position.start - 1) + 1;
-    if (!LABELLED.test(text.slice(lineStart, position.start))) return [];
+    const before = text.slice(Math.max(0, position.start - LONGEST_LABEL), position.start);
+    if (!LABELLED.test(before.slice(before.lastIndexOf('\n') + 1))) return [];
     const remark = REMARK.exec(text.slice(position.end, position.end + 24))?.[0];
     if (remark === undefined) return [];
     const found: PIIMatch[] = [];

@@ -4,6 +4,7 @@ import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import { isDictionaryWord, wordsOf } from '../dictionary.ts';
 import { isDepartment } from '../organisations/departments.ts';
 import { NON_PERSON_NAME_WORDS } from '../people/non-person-name-words.ts';
+import { isPinyinName } from '../people/pinyin.ts';
 import { isPlausibleShortName, matchSurname } from '../people/surnames.ts';
 import { isForeignName } from '../people/transliterated-names.ts';
 import { words } from '../word-matching.ts';
@@ -43,13 +44,13 @@ const CASE_CODE = /^[A-Z]{0,3}\d{10,30}$/;
 
 const NO_VALUE: ReadonlySet<string> = new Set(
   words(`
-    无 暂无 没有 未知 不详 不明 不限 不适用 未定 未填 未填写 未提供 未登记 空 空白 空缺 暂缺 略 同上 同左 同前 如上 以上空白 以下空白 见附件 详见附件 见附表 详见附表 见下 见后 见合同 本人 本单位 本公司 我司 自己 其他 其它 是 否 有 个人 单位 公司 企业 全体 全部 所有 面议 已签 已签字 签字 盖章 签章 签名 已确认 已审核 同意 不同意 通过 正常 合格 法定 授权 委托 代理 经办 开票 收款 付款 联系 负责 审核 复核 中文 英文 外文 拼音 汉语拼音
+    无 暂无 没有 未知 不详 不明 不限 不适用 不涉及 不需要 无需 未定 未填 未填写 未提供 未登记 空 空白 空缺 暂缺 略 同上 同左 同前 如上 以上空白 以下空白 见附件 详见附件 见附表 详见附表 见下 见后 见合同 本人 本单位 本公司 我司 自己 其他 其它 是 否 有 个人 单位 公司 企业 全体 全部 所有 面议 已签 已签字 签字 盖章 签章 签名 已确认 已审核 同意 不同意 通过 正常 合格 法定 授权 委托 代理 经办 开票 收款 付款 联系 负责 审核 复核 中文 英文 外文 拼音 汉语拼音
     待业 无业 失业 自由职业 退休 务农 N/A NA NONE NULL NIL NAN TBD
   `),
 );
-/** 待定中, 本页合计, 系统自动生成, but not 自动化研究所 */
+/** 待定中, 无需支付, 本页合计, 系统自动生成, but not 自动化研究所 */
 const NO_VALUE_FORM =
-  /^(?:待[定补填]\p{Script=Han}?|[本总]?[页月年]?(?:合计|小计|总计|共计|累计)|(?:自动|系统){1,2}\p{Script=Han}{0,3})$/u;
+  /^(?:待[定补填]\p{Script=Han}?|(?:不涉及|不需要?|无[需须])\p{Script=Han}{2,5}|[本总]?[页月年]?(?:合计|小计|总计|共计|累计)|(?:自动|系统){1,2}\p{Script=Han}{0,3})$/u;
 /** What people write where they have nothing to say, in a cell as behind a label. */
 export const isNoValue: ValueTest = (text) => NO_VALUE.has(text.toUpperCase()) || NO_VALUE_FORM.test(text);
 /** 线上, 腾讯会议 */
@@ -216,8 +217,11 @@ const SHORTEST_REGISTERED = 7;
 const IS_SURELY: Readonly<Record<string, ValueTest>> = {
   name_cn: (text) => isForeignName(text) || isNameAlone(text),
   org_name: (text) => text.length >= SHORTEST_REGISTERED && hasOrgSuffix(text),
-  // 2方案评审 under 阶段
-  address: (text) => /[省市县区镇乡村路街道巷弄号栋幢座楼室苑园厦城庄里湾]|[A-Za-z]{3}/.test(text),
+  // 北屯三组, but not 2方案评审 under 阶段
+  address: (text) =>
+    /[省市县区镇乡村路街道巷弄号栋幢座楼室苑园厦城庄里湾]|[A-Za-z]{3}|[\d一二三四五六七八九十]组$|[屯寨堡坳坪埠坊]$/.test(
+      text,
+    ),
   // 500元/月
   contract_amount: (text) => /[元圆¥￥$€£]/.test(text),
 };
@@ -228,8 +232,9 @@ function isNameAlone(text: string): boolean {
   return isLikely && isPlausibleShortName(text) && !isDictionaryWord(text);
 }
 
-/** OLMERA WALNUT HM: how goods are called, and hardly ever people */
+/** OLMERA WALNUT HM: how goods are called, and people only as LIN XIAOZHOU */
 const CAPITALS = /^[A-Z][A-Z\d\s.-]+$/;
+export const isInCapitals: ValueTest = (text) => CAPITALS.test(text) && !isPinyinName(text);
 
 /** Whether a finding that is the whole value of a field can't be what it was taken for: 连帽 as a 款式, 2023 as a 年份. */
 export function isWrongInField(
@@ -238,6 +243,6 @@ export function isWrongInField(
 ): boolean {
   if (field === '联系地址')
     return type === 'name_cn' && KIND_OF_PLACE.test(original) && isDictionaryWord(original);
-  if (field === '无' && type === 'name_cn' && CAPITALS.test(original)) return true;
+  if (field === '无' && type === 'name_cn' && isInCapitals(original)) return true;
   return (field === '无' || field === '产品名称') && IS_SURELY[type]?.(original) === false;
 }

@@ -23,11 +23,8 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
   [/^(?:wechat|qq)(?:id|no|number)?$/, '微信号'],
   [/^addr(?:ess)?$/, '联系地址'],
   [/(?:company|supplier|vendor|org(?:ani[sz]ation)?name)$/, '机构名称'],
-  // dataVersion, Order_Status
-  [
-    /(?:version|status|stage|level|type|category|region|province|city|country|currency|colou?r|quantity|qty)$/,
-    '类型',
-  ],
+  // dataVersion, Order_Status; under Category and Customer_Type stand names as well
+  [/(?:version|status|stage|level|region|province|country|currency|colou?r|quantity|qty)$/, '类型'],
   [
     /^(?:basic|gross|net|total|monthly|annual|transaction|contract|loan)?(?:amount|salary|wages?|pay|payment|rent|balance|principal|interest|price|fee)$/,
     '金额',

@@ -243,6 +243,7 @@ const PLATE = new RegExp(
   `(?<![${PLATE_PROVINCES.replace('台', '')}A-Za-z0-9])(?:${[
     `(?<head>[${PLATE_PROVINCES}][A-HJ-NP-Z])${DOT}(?:[A-HJ-NP-Z0-9]{5,6}(?!${LATIN})|[A-HJ-NP-Z0-9]{3,5}${PLATE_END})`, // 粤B·12345, 冀B·8K52挂
     `[${PLATE_PROVINCES}][A-HJ-NP-Z][A-K][·•]\\d{5}(?!${LATIN})`, // 辽AF·58817
+    `[${PLATE_PROVINCES}]-[A-HJ-NP-Z](?=(?:[A-Z]?\\d){3})[A-HJ-NP-Z0-9]{5,6}(?!${LATIN})`, // 苏-B5093K, on the bill of a car park
     `WJ${DOT}[${PLATE_PROVINCES}]?${DOT}(?:\\d{4}[警消边通森金电霍水交]|\\d{2}[-·•]?\\d{4,5}(?!${LATIN})|\\d{4,5}[A-Z]?(?!${LATIN}))`, // WJ闽·0123警
     `(?:军[A-Z]${DOT}|[海空北沈兰济南广成][A-Z][·•])\\d{5}(?!${LATIN})`, // 军K·12345
     `[${PLATE_PROVINCES}]\\d{2}[·•]\\d{5}(?!${LATIN})`, // 苏04·12345, of a tractor

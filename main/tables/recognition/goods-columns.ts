@@ -1,6 +1,7 @@
 // The engine takes many a fruit for somebody and many a brand for a firm. Where a list counts and prices its things, only
 // what is surely a name is one among them.
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
+import { isInCapitals } from '#main/entities/fields/field-values.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
@@ -14,8 +15,6 @@ const GOODS_HEADER =
 /** Of the goods, where nobody stands beside them: 货号 | 英文名 | 数量 */
 const NAME_IN_LANGUAGE = /^[中英外]文(?:名称?|品名)$/;
 const OF_PERSON = /姓名|^(?:英文|中文)姓|员工|[客会学]员/;
-/** OLMERA WALNUT */
-const CAPITALS = /^[A-Z\d\s.-]+$/;
 /**
  * Of a statement of payments nobody has counted or sent the things: there 商品 names the shop. Beside 持股数量 stands who
  * holds the shares.
@@ -60,7 +59,7 @@ export function mayBeNameAmongGoods({ type, original }: PIIMatch): boolean {
     return isShopName(text) || ((hasOrgSuffix(text) || SERVICE.test(text)) && !isMadeOfWords(text));
   if (type !== 'name_cn') return true;
   return (
-    (isForeignName(text) && !CAPITALS.test(text)) ||
+    (isForeignName(text) && !isInCapitals(text)) ||
     isFamiliarName(text) ||
     (isPlausibleShortName(text) && !isDictionaryWord(text))
   );

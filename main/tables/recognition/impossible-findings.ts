@@ -12,7 +12,7 @@ import type { RecognitionSpan } from './recognition-text.ts';
 /** 微信红 of 微信红包 is as wrong as the whole. */
 const MOSTLY = 0.7;
 
-/** Of 青科173班 under 班级 the engine makes somebody called 青科. */
+/** Of 青科173班 under 班级 the engine makes somebody called 青科; 林晓舟0312 under 用途 is somebody. */
 const REST_OF_CODE = /^\d{2,4}班?\s*$/;
 /** 2024318802, the number of a class beside that of a student */
 const SHORT_NUMBER = /^\s*\d{1,10}\s*$/;
@@ -33,7 +33,8 @@ function mayStandIn(span: RecognitionSpan, match: PIIMatch): boolean {
   if (span.isHeading && NAMES.includes(type)) return !takesInHeading(span.value, position.end - span.start);
   if (span.isGoods && meta?.ner && !mayBeNameAmongGoods(match)) return false;
   if (span.field === NOTHING && span.isUnderHeader && !meta?.occurrenceCompletion) {
-    if (type === 'name_cn' && REST_OF_CODE.test(span.value.slice(position.end - span.start))) return false;
+    const isCode = type === 'name_cn' && REST_OF_CODE.test(span.value.slice(position.end - span.start));
+    if (isCode && isWrongInField(span.field, match)) return false;
     if (type === 'cert_no' && SHORT_NUMBER.test(span.value)) return false;
   }
   const original = match.original.trim();

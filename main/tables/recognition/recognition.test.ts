@@ -656,6 +656,8 @@ test.each([
   ['部门', '深圳市云帆智联科技有限公司', 'org_name', true],
   ['商品', '杭州福满家', 'org_name', true],
   ['备注', '全职', 'name_cn', true],
+  ['部门', 'LIN XIAOZHOU', 'name_cn', true],
+  ['Category', '青禾商贸', 'org_name', true],
 ])('under %s, %s as %s stays: %s', async (header, value, type, stays) => {
   const book = bookOf([
     ['序号', '日期', header],
@@ -850,11 +852,11 @@ test.each([
   {
     name: 'a class is nobody and no certificate, but whoever stands before a sum is somebody',
     rows: [
-      ['姓名', '班级', '届次', '来源'],
-      ['甲', '青科173班', '2024318802', '仇兆庆7000元'],
+      ['姓名', '班级', '届次', '来源', '用途'],
+      ['甲', '青科173班', '2024318802', '仇兆庆7000元', '林晓舟0312'],
     ],
-    seen: { 青科: 'name_cn', 2024318802: 'cert_no', 仇兆庆: 'name_cn' },
-    found: ['D2 仇兆庆'],
+    seen: { 青科: 'name_cn', 2024318802: 'cert_no', 仇兆庆: 'name_cn', 林晓舟: 'name_cn' },
+    found: ['D2 仇兆庆', 'E2 林晓舟'],
   },
   {
     name: 'the number of an order is no bank card, though its check digit fits',

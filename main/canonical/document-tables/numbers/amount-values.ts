@@ -61,7 +61,7 @@ const FINANCIAL_LABEL_CATEGORIES: readonly LabelCategory[] = [
 const NON_AMOUNT_LABEL_WORDS = anyWord(`
   比例 比率 占比 增幅 增减 变动率 同比 环比 增长率 收益率 利率 税率 毛利率 持股 换股 折股 数量 股数 股份数 股价 股票价格 收盘价 开盘价
   最高价 最低价 指数 点位 涨跌幅 人数 户数 家数 件数 次数 序号 代码 编号 日期 期限 年龄 账龄 附注 行次 行号
-  页码 页数 工号 期数 期次 天数 月数 批次 得分 评分 分数 绩点 学分 成绩 名次 排名 等级 Quantity Qty
+  页码 页数 工号 期数 期次 天数 月数 批次 得分 评分 分数 绩点 学分(?!学?费) (?:成绩|名次|排名)(?!奖) 等级 Quantity Qty
 `);
 /** Two words of which the second stands somewhere behind the first: 发行在外的普通股 */
 const NON_AMOUNT_LABEL_PAIRS = [

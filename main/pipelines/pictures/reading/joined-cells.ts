@@ -8,7 +8,8 @@ import { withoutSpace } from '#shared/without-space.ts';
 const NAMES: readonly string[] = ['name_cn', 'org_name'];
 const LONGEST_LABEL = 4;
 /** The rest of a firm's name rather than a label */
-const REST_OF_NAME = /有限|公司|集团|中心|学院|大学|医院|[分支]行|[局厂店部所]$/;
+const REST_OF_NAME =
+  /有限|公司|集团|中心|学院|大学|医院|[分支商]行|(?:商贸|贸易|科技|实业|食品|餐饮|超市|工作室|[局厂店部所])$/;
 
 export function withoutJoinedCells(matches: readonly PIIMatch[], lines: readonly OcrTextLine[]): PIIMatch[] {
   const names = [...new Set(matches.filter(({ type }) => NAMES.includes(type)).map(nameOf))].filter(
