@@ -48,9 +48,9 @@ const NO_VALUE: ReadonlySet<string> = new Set(
     待业 无业 失业 自由职业 退休 务农 N/A NA NONE NULL NIL NAN TBD
   `),
 );
-/** 待定中, 无需支付, 本页合计, 系统自动生成, but not 自动化研究所 */
+/** 待定中, 无需支付, 本页合计, 系统自动生成, 核心管理层, but not 自动化研究所 */
 const NO_VALUE_FORM =
-  /^(?:待[定补填]\p{Script=Han}?|(?:不涉及|不需要?|无[需须])\p{Script=Han}{2,5}|[本总]?[页月年]?(?:合计|小计|总计|共计|累计)|(?:自动|系统){1,2}\p{Script=Han}{0,3})$/u;
+  /^(?:待[定补填]\p{Script=Han}?|(?:不涉及|不需要?|无[需须])\p{Script=Han}{2,5}|(?:核心)?(?:管理|领导|决策)层|[本总]?[页月年]?(?:合计|小计|总计|共计|累计)|(?:自动|系统){1,2}\p{Script=Han}{0,3})$/u;
 /** What people write where they have nothing to say, in a cell as behind a label. */
 export const isNoValue: ValueTest = (text) => NO_VALUE.has(text.toUpperCase()) || NO_VALUE_FORM.test(text);
 /** 线上, 腾讯会议 */

@@ -70,7 +70,7 @@ const VOCABULARY: Readonly<Record<Field, string>> = {
     小计 共计 累计 总额 差额 期初 期末 期初数 期末数 本期数 上期数 结存 本年累计 本年数 上年数 实发 应发 代扣 扣税 扣社保 扣个税 代缴 补缴 已缴 应缴 欠缴 彩礼 嫁妆 随礼
     份子 找零 首付 尾款 已开票 未开票 标的 执行标的 诉讼标的 单位部分 个人部分 扣除 抵扣 减免 优惠 立减 返利 返现 抽成 打赏 补差 基数 缴费基数 计税基数 应退 实退 未退 已退 进项 销项 结转 投入 开支 花费 花销 开销 单位缴纳 个人缴纳 公司承担 个人承担 税前 税后 含税 不含税 底薪 元 (人工) (材料) (大写) (小写)
     (借) (贷) (收) (支) (付) (存) (取) (薪) (成交) (收支) (退)
-    货值 面值 增值 坏账 坏账准备 减值准备 跌价准备 计提 现金流 现金流量 月租 年租 日租 地租 房租 月供 车损 物损 货损 定损 亏损 折损 股利 福利 让利 获利 盈利 年利 月利 奖励 维修基金 在建工程
+    业绩 货值 面值 增值 坏账 坏账准备 减值准备 跌价准备 计提 现金流 现金流量 月租 年租 日租 地租 房租 月供 车损 物损 货损 定损 亏损 折损 股利 福利 让利 获利 盈利 年利 月利 奖励 维修基金 在建工程
     (养老) (医疗) (工伤) (生育) (失业) (补充医疗) (大病) (住房) (转账) (打款)
     (人民币) (美金) (英镑) (里拉) (卢布) (泰铢) (港币) (澳币) (台币) (新台币) (外币) (本币) (RMB) (CNY) (USD) (HKD) (EUR) (JPY) (GBP) (AUD) (CAD) (SGD) (TWD)
   `,
@@ -106,6 +106,7 @@ const VOCABULARY: Readonly<Record<Field, string>> = {
     学位证号 学位证编号 毕业证号 单位编号 备案号 备案编号
     人ID 者ID 员ID 户ID 生ID 工ID 客ID USERID USER_ID IMEI 快递号 物流号 客户编号 客户编码 客户代码 客户ID 单元号 宗地号 考生号 影像号 检查号 病理号 就诊卡 诊疗卡 诊疗卡号 封条号 封号 汇票号 支票号 票据号 机身号 电机号 SN码 VIN码
     执业证 资格证 从业证 上岗证 许可证 管理编号 证照编号 设备号 条形码 保函号 信用证号 提货号 职工号 教师号 警员号
+    单位编码 商编号 商编码 商代码
   `,
   联系地址: `
     地址 住址 住所 住所地 居所 居住地 现居地 居住地址 现居住地 经常居住地 户籍地 户籍所在地 户口所在地 所在地址 坐落 座落 坐落位置 具体位置 详细位置 房产位置 房屋位置
@@ -146,6 +147,7 @@ const VOCABULARY: Readonly<Record<Field, string>> = {
     机房号 药房号 票房号 教室号 会议室号 诊室号 实验室号 检验室号 手术室号 病史 既往史 过敏史 家族史 婚育史 个人史
     ID 任务ID 记录ID 事件ID 消息ID (ID) 参考号 交易号 业务号 业务编号 传票号 日志号 柜员号 终端号 网点号 机构号 顺序号
     全长 边长 车长 总长 延长 成长 开户 过户 落户 智商 协商 电商 工商 磋商 招商 住院 出院 入院 在校 离校 是否到校 计划号 货号 SKU 料号 款号 图号 桩号 色号 楼号 栋号 期号 件号 版号 桌号 台号 组号 项号 实例号 流程号 任务号
+    上午 下午 克重 唯一标识号 主键 施工内容 供料内容 工作内容 条码 商品条形码 产品条形码 处室 (团队) (小组) 卸货港 装货港 大小 主营 主营业务 主营产品 经营范围 业务范围 服务区域 机位 航线
     情况 仓位 口味 口感 面料 布料 花色 曲目 剧目 星座 属相 生肖 方言 气候 树种 品种 机型 套餐 优惠券 模块 权限 工序 产线 菜系 主题
   `,
 };
@@ -159,24 +161,41 @@ for (const [field, list] of Object.entries(VOCABULARY) as [Field, string][]) {
     else endings.set(word, field);
   }
 }
-const longestEnding = Math.max(...[...endings.keys()].map((word) => word.length));
 
 /** 护照编号 and 抖音ID say what 护照号 and 抖音号 do. */
 const OF_NUMBER = /(?:编号|号码|编码|代码|ID)$/;
+const asNumber = (label: string) => label.replace(OF_NUMBER, '号');
+/** 人员编码 says what 人员编号 does. */
+for (const [word, field] of [...endings]) {
+  const ofSomebody = field === '证照编号' || field === '证件号码';
+  if (ofSomebody && !endings.has(asNumber(word))) endings.set(asNumber(word), field);
+}
+const longestEnding = Math.max(...[...endings.keys()].map((word) => word.length));
+
+/** Those of banks, courts and schools are public. */
+const PARTYS_NUMBER = /^(.+[^行院校局])(?:编号|编码|代码)$/;
 /** 供应商全称 says what 供应商 does. */
 const OF_NAME = /(?<=.{2})(?:名称|全称|简称|名字|姓名|名)$/;
 
 /** Takes a label without blanks, colon and remarks, in simplified characters. Only its place tells that a text is one. */
 export function fieldNamed(written: string): Field | undefined {
   const label = written.toUpperCase();
-  return wholeLabels.get(label) ?? fieldByEnding(label) ?? fieldByEnding(label.replace(OF_NAME, ''));
+  const field = wholeLabels.get(label) ?? fieldByEnding(label) ?? fieldByEnding(label.replace(OF_NAME, ''));
+  return field === '无' && isPartysNumber(label) ? '证照编号' : field;
+}
+
+/** 客户经理编号 and 门店编码, but not 部门编号 */
+function isPartysNumber(label: string): boolean {
+  const owner = PARTYS_NUMBER.exec(label)?.[1];
+  const field = owner && fieldByEnding(owner);
+  return field === '姓名' || field === '当事人' || field === '机构名称';
 }
 
 /** Whether a label as a whole is in the list, so that no value can be the first part of it. */
 export const isListedLabel = (label: string): boolean => wholeLabels.has(label) || endings.has(label);
 
 function fieldByEnding(label: string): Field | undefined {
-  const numbered = label.replace(OF_NUMBER, '号');
+  const numbered = asNumber(label);
   for (let from = Math.max(0, label.length - longestEnding); from < label.length; from++) {
     const field = endings.get(label.slice(from)) ?? endings.get(numbered.slice(from));
     if (field) return field;

@@ -10,6 +10,13 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
   ],
   [new RegExp(`^(?:staff|employee)${NUMBER}$`), '工号'],
   [new RegExp(`^student${NUMBER}$`), '学号'],
+  // company_number, customer_id
+  [
+    new RegExp(
+      `^(?:company|corp|customer|client|member|supplier|vendor|merchant|seller|buyer|emp|driver|teacher|agent)(?:${NUMBER}|code)$`,
+    ),
+    '客户编号',
+  ],
   [new RegExp(`^(?:admission|inpatient|patient|medicalrecord)${NUMBER}$`), '住院号'],
   [new RegExp(`^(?:socialsecurity|(?:social|medical|health)?insurance)${NUMBER}$`), '社保号'],
   [new RegExp(`^policy${NUMBER}$`), '保险单号'],

@@ -101,6 +101,18 @@ test.each([
   expect(buffer).toEqual(iconv.encode(mark + textWith('张三', '"0012"'), encoding));
 });
 
+test('a file whose lines end twice keeps each value in its field, masked and restored', async () => {
+  const textWith = (name: string) => `姓名,号码\r\r\n${name},1\r\r\n李四,2\r\r\n`;
+  const table = await open(textWith('张三'));
+  const target = join(await temporaryFolder(), 'masked');
+  // As spreadsheet programs show it, with an empty row below each.
+  await writeTableOutput(table, target, [markOn(table.book, 'A3', '张三', '【甲】')], 'csv', false);
+  const masked = await readFile(target);
+  expect(masked.toString()).toBe(textWith('【甲】'));
+  const { buffer } = await (await open(masked)).restore({ '【甲】': '张三' });
+  expect(buffer.toString()).toBe(textWith('张三'));
+});
+
 test('restores each cell from its own queue, and from the mapping where the queue no longer fits', async () => {
   const { buffer, ...counts } = await (await open('甲1甲1,甲1甲12,*')).restore(
     { 甲1: '全称', 甲12: '长', '*': '星' },

@@ -48,7 +48,9 @@ export class BlockStructure {
   }
 
   add(cells: readonly SheetCell[]): void {
-    const [first, last] = [cells[0].row, cells[cells.length - 1].row];
+    const first = cells[0].row;
+    // Files with an empty row below each other one have them in their blocks as well.
+    const last = (cells.findLast(({ text }) => text.trim()) ?? cells[cells.length - 1]).row;
     const goesOn = first <= this.#lastRow + 1;
     const carried = this.#carried;
     if (!goesOn) this.#began = first;

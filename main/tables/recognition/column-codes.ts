@@ -12,6 +12,8 @@ const LOGIN_FIELDS: readonly (string | undefined)[] = ['银行账号', '微信�
 /** A column of accounts may hold a few numbers of members among its log-ins, but no cards. */
 const SHARE_OF_LOGINS = 0.9;
 const CODE_FIELD = '证照编号';
+const SHARE_OF_CODES = 0.8;
+const LONG_CODE = /^\s*(?=.*\d{5})[A-Z\d-]{7,40}\s*$/i;
 
 /** 15K003 and 5K003 are written alike, 2024-03-05 is not. */
 const formOf = (code: string) => code.trim().replace(/\d+/g, '0');
@@ -81,7 +83,10 @@ function typeIn(column: Column, { field, value }: RecognitionSpan): string | und
   const { seen, logins, loginCells, masked, readable, forms } = column;
   if (field === CODE_FIELD) {
     const areMasked = masked.size >= FEWEST && masked.size >= readable.size;
-    return areMasked && forms.has(formOf(value)) ? 'cert_no' : undefined;
+    // KS204815360D00218036427 is too long for a number of its own, but stands among shorter ones.
+    const areNearlyAll = masked.size >= SHARE_OF_CODES * (masked.size + readable.size);
+    const isCode = forms.has(formOf(value)) || (areNearlyAll && LONG_CODE.test(value));
+    return areMasked && isCode ? 'cert_no' : undefined;
   }
   const areLogins =
     logins.size >= FEWEST && loginCells >= SHARE_OF_LOGINS * seen.size && 2 * logins.size > loginCells;

@@ -10,7 +10,7 @@ import { groupBy } from '#shared/group-by.ts';
 import { classifyHeaderField } from './header-fields.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
-import { isPersonsName } from './sheet-structure.ts';
+import { isLoneSurname, isPersonsName } from './sheet-structure.ts';
 
 const TYPE_BY_FIELD: Readonly<Record<string, string>> = {
   姓名: 'name_cn',
@@ -39,7 +39,8 @@ const NOTE_BEHIND = /\s*[（(][^（）()]*[）)]$/;
 const NOTE = /[（(]/;
 /** 赵敏 李娜、王芳; but not "江 河" */
 const NAME_IN_LIST = /[^、/\s]+(?:\s+(?!\p{Script=Han})[^、/\s]+)*/gu;
-const LETTERS = /\p{L}{2}/u;
+/** Old systems write rare characters of names outside the alphabets. */
+const LETTERS = /[\p{L}\p{Co}]{2}/u;
 /** 露 and 王0 under 交易对方, 骏 under 名字; 李** is masked already, 男 and 有 name nobody. */
 const ONE_CHARACTER = /^(?![男女有同通全成])\p{Script=Han}[^\p{L}*×]*$/u;
 const REGIONS: ReadonlySet<string> = new Set(REGION_NAMES);
@@ -159,7 +160,8 @@ function partsOf({ target, field, isUnderHeader, value }: RecognitionSpan): Part
     ({ text }) =>
       isData(text) ||
       (isAddress && isRoomNumber(text)) ||
-      (mayBeShort && ONE_CHARACTER.test(text) && !isNoValue(text)),
+      (mayBeShort && ONE_CHARACTER.test(text) && !isNoValue(text)) ||
+      (!field && isLoneSurname(text)),
   );
 }
 

@@ -11,10 +11,10 @@ import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withAllDigits } from '#shared/tables/all-digits.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
-import { isLogIn, isMerchantCode } from './log-ins.ts';
+import { isLogIn, isMerchantCode, logInWithName } from './log-ins.ts';
 import type { RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
-import { isLoneSurname } from './sheet-structure.ts';
+import { isLoneSurname, isPersonsName } from './sheet-structure.ts';
 
 /** 91110108MA01ABCD2X */
 const CREDIT_CODE = /^[159Y][1239][0-9A-HJ-NP-RTUWXY]{16}$/i;
@@ -48,6 +48,11 @@ const BANK = /^[\p{Script=Han}（）()\s]{2,40}(?:银行|[支分]行|[总分]?�
 const LATIN_NAME = /^[A-Z][a-z]{1,14}(?:[ .][A-Z][a-z]{1,14})?$/;
 /** 52718@qq,com, mzheng@orlaworksorg */
 const MISTYPED_EMAIL = /^[\w.+-]+@[\w-]+(?:[.,，。、]\s?[\w-]+)*$/;
+/** mzheng_86 and Zheng2023 under 联系方式: with letters and digits, since Tom may be anybody and QQ a way */
+const CHAT_NAME = /^(?=.*\d)(?=(?:.*[A-Za-z]){3})[A-Za-z_][\w-]{5,19}$/;
+/** 传真：86712345 */
+const LABELLED_LOCAL_PHONE =
+  /(?:电\s*话|传\s*真|座机|TEL|FAX)\s*[：:]\s*([2-9]\d{2,3}[\s-]?\d{4})(?![\d-])/gi;
 /** 钱（副部长） */
 const SURNAME_WITH_POST = /^\s*(\p{Script=Han}{1,2})\s*[（(](\p{Script=Han}{2,8})[）)]\s*$/u;
 /** The fields that say as much over a cell as before a value in a text. */
@@ -87,6 +92,7 @@ const FORMS_IN_CELLS: Record<
 function provenType(span: RecognitionSpan, text = span.value.trim()): string | undefined {
   const { field = '' } = span;
   if (AS_IN_TEXTS.has(field)) return typeInField(field as Field, text);
+  if (field === '联系电话' && span.isUnderHeader && CHAT_NAME.test(text)) return 'wechat_id';
   const form = FORMS_IN_CELLS[field];
   return form?.isValue(text, span) ? form.type : undefined;
 }
@@ -143,7 +149,7 @@ export function numberWithExponent(span: RecognitionSpan): PIIMatch[] {
 export const isIdentityField = (field = ''): boolean => FORMS_IN_CELLS[field]?.type === 'id_card';
 
 /** What is proven in a part of a cell. */
-function partsProven({ field, value, start, target }: RecognitionSpan): PIIMatch[] {
+function partsProven({ field, isUnderHeader, value, start, target }: RecognitionSpan): PIIMatch[] {
   if (target !== 'value') return [];
   const evidence = (type: string, original: string, at: number): PIIMatch => ({
     type,
@@ -156,7 +162,21 @@ function partsProven({ field, value, start, target }: RecognitionSpan): PIIMatch
   const [, surname, post] = SURNAME_WITH_POST.exec(value) ?? [];
   if (surname && TITLES.some((title) => post.endsWith(title)) && matchSurname(surname, 'full') === surname)
     return [evidence('name_cn', surname, value.indexOf(surname))];
-  return localPhonesBeside(value, field).map(({ 0: number, index }) => evidence('phone', number, index));
+  const { logIn, name } = logInWithName(value) ?? {};
+  // Elsewhere VIP(王建国) tells what he is.
+  const isOfPeople = field === '姓名' && isUnderHeader;
+  if (logIn && name && (isOfPeople || (/^[a-z]{4}/.test(logIn) && isPersonsName(name))))
+    return [
+      evidence('name_cn', logIn, value.indexOf(logIn)),
+      evidence('name_cn', name, value.lastIndexOf(name)),
+    ];
+  const labelled = [...value.matchAll(LABELLED_LOCAL_PHONE)].map(({ 0: all, 1: number, index }) =>
+    evidence('phone', number, index + all.length - number.length),
+  );
+  const besides = localPhonesBeside(value, field).map(({ 0: number, index }) =>
+    evidence('phone', number, index),
+  );
+  return [...labelled, ...besides];
 }
 
 /** Elsewhere than under 电话 only the mobile number on the other side of the stroke tells. */

@@ -83,6 +83,9 @@ const ACTION =
 /** 手机2 */
 const TRAILING_COUNT = /(?<=\p{Script=Han})[\d一二三]$/u;
 
+/** 销售额第1天, 回款5月 */
+const PERIOD_BEHIND = /(?<=\p{Script=Han}{2})第?[\d一二三四五六七八九十]{1,3}(?:个?[天日周月年期次]|季度?)$/u;
+
 /** "手机号码（本人）" */
 const TRAILING_NOTE = /[（(][^）)]*[）)]$/;
 /** "卡（账）号", "身份证（护照）号码". It looks behind the bracket only once there is one. */
@@ -155,6 +158,8 @@ export function fieldOfColumn(text: string): string | undefined {
   if (!header) return undefined;
   if (LISTED_FIRM.test(header)) return SHARE_NAME;
   if (isCountedTotal(text)) return NOTHING;
+  const matter = header.replace(PERIOD_BEHIND, '');
+  if (matter !== header && fieldNamed(matter) === '金额') return '金额';
   const label = fieldUnder(header);
   const field = fieldNamed(header.replace(TRAILING_COUNT, ''));
   if (field === '产品名称' && (!label || header === '产品')) return GOODS;

@@ -1,5 +1,6 @@
 // What stands in the top row of a list is a word for its column, though the engine makes somebody of 合同号 beside 客户名称.
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
+import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
@@ -37,7 +38,8 @@ export function headingTest(
   for (const { row, col, text } of cells)
     if (headerRows.has(row - 1) && TABLE_NUMERIC_TEXT_PATTERN.test(text))
       aboveNumbers.add(`${row - 1}:${col}`);
-  return ({ row, col, text }) => (rows.has(row) || aboveNumbers.has(`${row}:${col}`)) && namesColumn(text);
+  return ({ row, col, text }) =>
+    isListedLabel(text.trim()) || ((rows.has(row) || aboveNumbers.has(`${row}:${col}`)) && namesColumn(text));
 }
 
 function namesColumn(text: string): boolean {

@@ -1,4 +1,5 @@
 // 中共党员 under 政治面貌 is no organisation and 全职 under 员工类型 nobody, whatever the engine makes of a cell alone.
+import { wordsOf } from '#main/entities/dictionary.ts';
 import { isWrongInField } from '#main/entities/fields/field-values.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -16,6 +17,15 @@ const MOSTLY = 0.7;
 const REST_OF_CODE = /^\d{2,4}班?\s*$/;
 /** 2024318802, the number of a class beside that of a student */
 const SHORT_NUMBER = /^\s*\d{1,10}\s*$/;
+
+const UNIT = /(?:中心|[部组处科室])\s*$/;
+const isMadeOfWords = (text: string) => wordsOf(text).every(({ word }) => word.length > 1);
+
+/** 国际业务中心 under 团队 is a part of the firm, as is the 国际业务 of 公司及国际业务中心; but not 云舟, nor what stands first. */
+function isUnit({ value, start }: RecognitionSpan, { original, position }: PIIMatch): boolean {
+  const isWhole = UNIT.test(original);
+  return UNIT.test(value) && (isWhole || position.start > start) && isMadeOfWords(original.trim());
+}
 
 const NAMES: readonly string[] = ['name_cn', 'org_name', 'address'];
 const NOTHING_PAID = /^-?0+(?:\.0+)?$/;
@@ -37,6 +47,8 @@ function mayStandIn(span: RecognitionSpan, match: PIIMatch): boolean {
     if (isCode && isWrongInField(span.field, match)) return false;
     if (type === 'cert_no' && SHORT_NUMBER.test(span.value)) return false;
   }
+  if (type === 'org_name' && span.field === NOTHING && span.isUnderHeader && isUnit(span, match))
+    return false;
   const original = match.original.trim();
   if (type === 'contract_amount' && NOTHING_PAID.test(original)) return false;
   if (!span.isUnderHeader || original.length < MOSTLY * span.value.trim().length) return true;

@@ -4,7 +4,7 @@ import type { SheetCell } from '#shared/tables/workbook.ts';
 
 /** In which a cell only answers, or names the machine. */
 const NOBODY =
-  /^(?:x+|admin(?:istrator)?|system|root|guest|test|user|auto|api|null|none|nan|n\.a|yes|pass|fail|true|false|done)$/i;
+  /^(?:x+|admin(?:istrator)?|system|root|guest|test|user|auto|api|null|none|nan|n\.a|yes|pass|fail|true|false|done|name|phone|mobile|email)$/i;
 const LOG_IN = /^[A-Za-z][A-Za-z\d]*(?:[_.-][A-Za-z\d]+)*$/;
 const SHORTEST = 3;
 /** CQL_NORTH_KD */
@@ -15,9 +15,26 @@ export const isLogIn = (text: string): boolean =>
 
 export const isMerchantCode = (text: string): boolean => MERCHANT_CODE.test(text);
 
-/** 创建人, 操作员; but not 英文名, under which the names of goods stand as well */
+/** mzheng(郑敏): the log-in is made from the name behind it. */
+const WITH_NAME = /^\s*([A-Za-z][A-Za-z\d._-]{2,31})\s?[（(]\s*([\p{L}·. -]{2,40}?)\s*[）)]+\s*$/u;
+
+/** The log-in and the name of a cell that holds both. */
+export function logInWithName(text: string): { logIn: string; name: string } | undefined {
+  const [, logIn, name] = WITH_NAME.exec(text) ?? [];
+  return logIn && isLogIn(logIn) ? { logIn, name } : undefined;
+}
+
+/** 创建人, 人员名称 */
 const ENTERS_ROWS = /(?:人|员|者)(?:姓名|名称|账号)?$/;
+/** Under 英文名 stand the names of goods as well, but never all of them so: mzheng, annabell */
+const LATIN_NAME = /^(?:英文|外文|登录)名$/;
+const IN_LOWER_CASE = /^[a-z]{4,}\d*$/;
 
 /** Whether a column of people gives their log-ins in place of their names. */
-export const areLogIns = (header: string, values: readonly SheetCell[]): boolean =>
-  ENTERS_ROWS.test(header) && values.length > 0 && values.every(({ text }) => isLogIn(text.trim()));
+export function areLogIns(header: string, values: readonly SheetCell[]): boolean {
+  const texts = values.map(({ text }) => text.trim());
+  const isOne = (text: string) => logInWithName(text) !== undefined;
+  if (texts.length === 0) return false;
+  if (ENTERS_ROWS.test(header)) return texts.every((text) => isLogIn(text) || isOne(text));
+  return LATIN_NAME.test(header) && texts.every((text) => IN_LOWER_CASE.test(text) || isOne(text));
+}

@@ -4,8 +4,8 @@
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { PROVINCE_NAMES } from '#shared/entities/region-names.ts';
-import { groupBy } from '#shared/group-by.ts';
+import { PROVINCE_NAMES, REGION_NAMES } from '#shared/entities/region-names.ts';
+import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { NOTHING } from './header-fields.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
@@ -17,16 +17,23 @@ const DIRECTION = /^(?:[东南西北]方|[东西][南北]|华[东南西北中])$
 const isRegion = (text: string) => PROVINCES.has(text) || DIRECTION.test(text);
 /** Somebody may be called 江苏 or 宁夏, but hardly two in one column. */
 const FEWEST_REGIONS = 2;
+const PLACES: ReadonlySet<string> = new Set(REGION_NAMES);
+/** 丽江, 青岛胶东: where flights, goods and staff go to */
+const isPlaceName = (text: string) =>
+  text.length <= 6 && [2, 3, 4].some((length) => PLACES.has(text.slice(0, length)));
+const FEWEST_PLACES = 3;
 /** As Chinese banks begin them, today and before; the check digit alone fits every tenth number by chance. */
 const BANK_CARD = /^(?:62\d{14,17}|(?:4033|4367|4563|6013|9558|9559)\d{15})$/;
 /** Orders may be numbered so too, but then the check digit fits few of their column. */
 const CREDIT_CARD = /^(?:4\d|5[1-5]|35)\d{14}$/;
 const LONG_NUMBER = /^\s*\d{12,}\s*$/;
+const NUMBER_BEHIND = /\p{Script=Han}\d{12,}\s*$/u;
 const HAN = /\p{Script=Han}/u;
 
 /** Of 云逸玫瑰金 the model may leave out the last character. */
 const IN_COLOUR = /^\p{Script=Han}{3,7}[金银灰白黑红蓝绿](?!\p{Script=Han})/u;
 
+const NAMES = ['name_cn', 'org_name'];
 /** 海州天山红 under 供应商 is a firm. */
 const PARTIES: readonly (string | undefined)[] = ['姓名', '当事人', '机构名称'];
 
@@ -40,16 +47,25 @@ function isInColour(text: string, { start, end }: PIIMatch['position']): boolean
 
 export function withoutMisread({ text, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
   const regions = new Map<string, Set<string>>();
-  const others = new Map<string, number>();
+  const others = new Map<string, string[]>();
   for (const span of spans) {
     const value = span.value.trim();
     const column = columnOf(span.cellRef);
-    if (!isRegion(value)) {
-      if (span.isUnderHeader && value) others.set(column, (others.get(column) ?? 0) + 1);
-      continue;
-    }
-    regions.set(column, (regions.get(column) ?? new Set<string>()).add(value));
+    if (isRegion(value)) regions.set(column, (regions.get(column) ?? new Set<string>()).add(value));
+    else if (span.isUnderHeader && HAN.test(value)) pushToMultimap(others, column, value);
   }
+  const holdsPlaces = (column: string) => {
+    const texts = [...new Set([...(others.get(column) ?? []), ...(regions.get(column) ?? [])])];
+    const places = texts.filter(isPlaceName).length;
+    return places >= FEWEST_PLACES && 2 * places > texts.length;
+  };
+  const ofPlaces = new Map<string, boolean>();
+  const isAmongPlaces = ({ original }: PIIMatch, { cellRef, field, value }: RecognitionSpan) => {
+    if (PARTIES.includes(field) || original.trim() !== value.trim() || !isPlaceName(original)) return false;
+    const column = columnOf(cellRef);
+    if (!ofPlaces.has(column)) ofPlaces.set(column, holdsPlaces(column));
+    return ofPlaces.get(column) === true;
+  };
   const cards = new Set(
     findings.flatMap(({ type, position }) => (type === 'bank_card' ? spanAround(spans, position) : [])),
   );
@@ -62,25 +78,40 @@ export function withoutMisread({ text, spans }: RecognitionChunk, findings: read
     if (2 * inColumn.filter((span) => cards.has(span)).length > inColumn.length) ofCards.add(column);
   const isCard = (digits: string, span: RecognitionSpan) =>
     BANK_CARD.test(digits) || (CREDIT_CARD.test(digits) && ofCards.has(columnOf(span.cellRef)));
+  // 云舟0700301815204006 stands among other numbers of contracts, of which the check digit fits a few.
+  const inTexts = groupBy(
+    spans.filter(({ value }) => NUMBER_BEHIND.test(value)),
+    ({ cellRef }) => columnOf(cellRef),
+  );
+  const areCardsInTexts = (column: string) => {
+    const inColumn = inTexts.get(column) ?? [];
+    return 2 * inColumn.filter((span) => cards.has(span)).length > inColumn.length || inColumn.length < 3;
+  };
   const isOrderNumber = ({ original, meta }: PIIMatch, span: RecognitionSpan) =>
     span.isUnderHeader &&
     span.field === NOTHING &&
-    !HAN.test(span.value) &&
+    !(HAN.test(span.value) && areCardsInTexts(columnOf(span.cellRef))) &&
     !meta?.occurrenceCompletion &&
     !isCard(original.replace(/[\s-]/g, ''), span);
   const holdsRegions = (span: RecognitionSpan) => {
     const found = regions.get(columnOf(span.cellRef))?.size ?? 0;
     // A long list of people may hold two of them.
     return (
-      found >= FEWEST_REGIONS && (span.field !== '姓名' || found > (others.get(columnOf(span.cellRef)) ?? 0))
+      found >= FEWEST_REGIONS &&
+      (span.field !== '姓名' || found > (others.get(columnOf(span.cellRef))?.length ?? 0))
     );
   };
-  const isPlace = (name: string, span: RecognitionSpan) =>
-    isRegion(name) && (!matchSurname(name, 'full') || holdsRegions(span));
+  // 江苏南京专卖店
+  const goesOn = ({ end }: PIIMatch['position'], span: RecognitionSpan) =>
+    span.field !== '姓名' && end < span.end && HAN.test(text[end]);
+  const isPlace = ({ original, position }: PIIMatch, span: RecognitionSpan) =>
+    isRegion(original.trim()) &&
+    (!matchSurname(original.trim(), 'full') || goesOn(position, span) || holdsRegions(span));
   const isMisread = (match: PIIMatch, span: RecognitionSpan): boolean => {
     if (match.type === 'bank_card') return isOrderNumber(match, span);
+    if (NAMES.includes(match.type) && isAmongPlaces(match, span)) return true;
     if (match.type === 'org_name') return !PARTIES.includes(span.field) && isInColour(text, match.position);
-    return match.type === 'name_cn' && isPlace(match.original.trim(), span);
+    return match.type === 'name_cn' && isPlace(match, span);
   };
   return findings.filter((match) => {
     const span = match.position && spanAround(spans, match.position);

@@ -13,7 +13,12 @@ import {
 } from './header-fields.ts';
 import { headingTest } from './heading-cells.ts';
 import { isDate } from './related-sums.ts';
-import { type AnalysedSheet, analyzeExcelSheetStructure, namesSomebody } from './sheet-structure.ts';
+import {
+  type AnalysedSheet,
+  analyzeExcelSheetStructure,
+  isPersonsName,
+  namesSomebody,
+} from './sheet-structure.ts';
 
 export const SPAN_SEPARATOR = '\n；\n';
 
@@ -152,7 +157,8 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const announced = classifyHeaderField(cell.text);
     const label = announced && WAY_OF_PAYING.test(header ?? '') ? undefined : announced;
     const isLabel = label !== undefined && cell.formula === undefined;
-    const isHeading = isHeader && isHeadingOf(cell);
+    const headsPeople = region?.people.includes(cell.col) === true && !isPersonsName(cell.text);
+    const isHeading = isHeader && (headsPeople || isHeadingOf(cell));
     const column = isData ? columnField(region, cell) : undefined;
     const beside = (speaker?: Speaker) => {
       if (speaker?.label !== '金额') return speaker?.label;
@@ -170,12 +176,16 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     // The 员工 under 职务 says nothing about the 管理部 under 部门.
     const isOfOtherColumn = commonWord === 'party' && column === NOTHING;
     const left = isBesideHeader || isOfOtherColumn ? undefined : beside(neighbour?.speaker);
-    const isColumnSurer = isPhoneOrAccount(column) || (left && commonWord !== undefined);
+    // The 产品 under 性质 is the kind of a contract, and what stands beside it the sum.
+    const isKind = left === '产品名称' && column !== undefined && !isSilent(column);
+    const isColumnSurer = isPhoneOrAccount(column) || isKind || (left && commonWord !== undefined);
     const ofNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) ? beside(ofNumbers) : undefined;
     const said = isSilent(column) ? undefined : column;
     const field = (isColumnSurer ? said : undefined) ?? left ?? said ?? ofNumber ?? column;
     // In a list without headers the other cells of a column tell. Its first row may be a header that no list knows.
-    const isInList = isData && (region.headerRows.length > 0 || (!field && cell.row > region.range.r1));
+    const isInList =
+      isData &&
+      (region.headerRows.length > 0 || column !== undefined || (!field && cell.row > region.range.r1));
     const isUnderHeader = isInList && field === column;
     const isGoods = isData ? goods.get(region)?.has(cell.col) === true : isHeader && isPortion(cell.text);
     yield { cell, isLabel, field, isUnderHeader, isHeading, isGoods };

@@ -292,7 +292,46 @@ test.each([
       ['1', '甲'],
     ],
     merges: ['A1:A3'],
-    labelled: ['姓名：日期', '联系电话：1', '姓名：甲'],
+    labelled: ['联系电话：1', '姓名：甲'],
+  },
+  {
+    name: 'a list with an empty row below each other row is one table',
+    rows: [['姓名', '工资'], [], ['高山', '1'], [], ['同上', '面议'], [], ['江河', '2']],
+    labelled: ['姓名：高山', '金额：1', '姓名：同上', '金额：面议', '姓名：江河', '金额：2'],
+  },
+  {
+    name: 'a word over a whole list heads none of its columns',
+    rows: [['员工'], ['员工编码', '员工姓名', '员工处室', '级别'], ['A1', '高山', '甲', '乙']],
+    merges: ['A1:D1'],
+    labelled: ['证照编号：A1', '姓名：高山'],
+  },
+  {
+    name: 'what is written like the sums beside it is one, and so is what was paid each way',
+    rows: [
+      ['合同金额', '已完成工作量', '数量', '微信'],
+      ...['1', '2', '3'].map((digit) => [digit, `${digit},260.50`, `${digit},100.00`, `${digit}.8`]),
+    ],
+    labelled: ['1', '2', '3'].flatMap((digit) => [
+      ...[`合同金额：${digit}`, `金额：${digit},260.50`, `金额：${digit}.8`],
+    ]),
+  },
+  {
+    name: 'headings within a form take over from those above them',
+    rows: [
+      ['部件', '尺寸', '金额'],
+      ['甲', '乙', '1'],
+      ['克重', '吨价', '尺寸'],
+      ['2', '3', '4'],
+    ],
+    labelled: ['金额：1', '金额：3'],
+  },
+  {
+    name: 'the kind of a contract says nothing of its sum',
+    rows: [
+      ['性质', '合同金额', '签字人'],
+      ['产品', '1', '高山'],
+    ],
+    labelled: ['合同金额：1', '姓名：高山'],
   },
 ])('$name', ({ rows, merges, labelled }) => {
   const [{ text }] = buildExcelRecognitionChunks(bookOf(rows, merges));
@@ -371,6 +410,18 @@ test('a table goes on below an empty row, also where a block begins', () => {
   expect(structure.regions).toMatchObject([
     { range: { r1: 0, r2: 1 }, fields },
     { range: { r1: 3, r2: 4 }, fields },
+  ]);
+});
+
+test('the header of a list with an empty row below each other one reaches all its blocks', () => {
+  const structure = new BlockStructure('1', []);
+  const filled = ['姓名,班次,工资', ...Array.from({ length: 9 }, () => '同上,甲,面议')];
+  const { cells } = bookOf(filled.flatMap((row) => [row.split(','), ['']])).sheets[0];
+  for (const from of [0, 10]) structure.add(cells.filter(({ row }) => from <= row && row < from + 10));
+  const fields = { 0: '姓名', 2: '金额' };
+  expect(structure.regions).toMatchObject([
+    { range: { r1: 0, r2: 8 }, fields },
+    { range: { r1: 10, r2: 18 }, fields },
   ]);
 });
 
@@ -563,6 +614,7 @@ const LISTED = [
 test.each([
   ['客户', ['王建国', '李秀英', '青禾贸易有限公司', '麦记', 'Smith', '合计', '暂无'], ['麦记', 'Smith']],
   ['姓名', ['王建国 李秀英 宁波', '张晓明4月离职', '注：夜班'], ['宁波']],
+  ['姓名', ['王建国', '李秀英', '张\ue863波'], ['张\ue863波']],
   ['发货地点', ['苕溪西路218号', '鸣凰路77号', '粮站后面二楼', '同上'], ['粮站后面二楼']],
   ['去向', ['王建国', '李秀英', '张晓明', '陈志强', '赵文博', '宁波'], ['宁波']],
   ['去向', ['王建国', '李秀英', '仓库', '宁波', '食堂'], []],
@@ -916,6 +968,52 @@ test.each([
     ],
     found: ['D2 120', 'D3 150', 'D4 180'],
   },
+  {
+    name: 'a log-in is somebody, with the name from which it is made or without it',
+    rows: [
+      ['序号', '人员名称', '英文名'],
+      ['甲', 'mzheng(郑敏)', 'mzheng'],
+      ['乙', 'annab(ANNA BELL)', 'annabell'],
+    ],
+    found: ['B2 mzheng', 'B2 郑敏', 'C2 mzheng', 'B3 annab', 'B3 ANNA BELL', 'C3 annabell'],
+  },
+  {
+    name: 'a number among telephones is one, and so is a short one behind 传真',
+    rows: [
+      ['13812345678'],
+      ['13812345679'],
+      ['13812345670'],
+      ['13812345671'],
+      ['59187654321'],
+      ['传真：58001234'],
+    ],
+    seen: Object.fromEntries(['78', '79', '70', '71'].map((end) => [`138123456${end}`, 'phone'])),
+    found: [
+      ...['A1 13812345678', 'A2 13812345679', 'A3 13812345670', 'A4 13812345671'],
+      ...['A5 59187654321', 'A6 58001234'],
+    ],
+  },
+  {
+    name: 'where most are places nobody is called like one',
+    rows: [['序号', '起飞机场'], ...['丽江', '桂林', '青岛胶东', '江河'].map((place) => ['甲', place])],
+    seen: { 丽江: 'name_cn', 青岛胶东: 'org_name', 江河: 'name_cn' },
+    found: ['B5 江河'],
+  },
+  {
+    name: 'whoever is named before several goods has made them',
+    rows: [
+      ['品名', '数量', '单价'],
+      ...['慕云白水笔', '慕云白橡皮', '慕云白尺子'].map((goods) => [goods, '1', '甲']),
+    ],
+    seen: { 慕云白: 'name_cn' },
+    found: [],
+  },
+  {
+    name: 'a word in each row is no name, and a name in each row is one',
+    rows: [['条件', '跟单'], ...Array.from({ length: 12 }, () => ['常温', '郑重明'])],
+    seen: { 常温: 'name_cn', 郑重明: 'name_cn' },
+    found: Array.from({ length: 12 }, (_, row) => `B${row + 2} 郑重明`),
+  },
 ])('$name', async ({ rows, seen = {}, found }) => {
   const types = [...TYPES, 'address', 'email', 'wechat_id', 'cert_no', 'contract_amount'];
   const entities = await detectExcelEntities(bookOf(rows), types, async (text) => ({
@@ -927,6 +1025,28 @@ test.each([
     ),
   }));
   expect(entities.map(({ cellRef, text }) => `${cellRef} ${text}`)).toEqual(found);
+});
+
+test.each([
+  ['云河业务中心二部', ['云河', '云河业', '云河业务'], 'org_name', 0],
+  ['青禾记订货', ['青禾记', '青禾记', '青禾', '青禾记', '青禾记'], 'org_name', 6],
+  ['问过郑重明', ['郑重明', '郑重明'], 'name_cn', 6],
+])('six equal cells %s, of which the engine sees %j, hold the same', async (value, seen, type, masked) => {
+  const book = bookOf([['说明甲', '说明乙'], ...Array.from({ length: 6 }, () => [value, '乙'])]);
+  const found = await detectExcelEntities(book, TYPES, async (text) => {
+    const cells = [...text.matchAll(new RegExp(value, 'g'))];
+    return {
+      matches: seen.map((name, row) => {
+        const start = cells[row].index + value.indexOf(name);
+        return {
+          ...matchIn(text, name, type),
+          position: { start, end: start + name.length },
+          confidence: 0.6,
+        };
+      }),
+    };
+  });
+  expect(found.map(({ text }) => text)).toEqual(Array(masked).fill(seen[0]));
 });
 
 test('the name of a client is masked in that of its product too', async () => {

@@ -14,7 +14,9 @@ import { AccountTails } from './account-tails.ts';
 import { withAddressEnds } from './address-ends.ts';
 import { ColumnCodes } from './column-codes.ts';
 import { ColumnCover } from './column-cover.ts';
+import { ColumnPhones } from './column-phones.ts';
 import { ColumnSums } from './column-sums.ts';
+import { EqualCells } from './equal-cells.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
 import { withoutImpossible } from './impossible-findings.ts';
@@ -44,7 +46,9 @@ export class RunFindings {
   readonly #names = new RepeatedNames();
   readonly #columns = new ColumnCover();
   readonly #sums = new ColumnSums();
+  readonly #phones = new ColumnPhones();
   readonly #codes = new ColumnCodes();
+  readonly #equalCells = new EqualCells();
   readonly #shortNames = new ShortNames();
   readonly #organisations = new OrganisationIndex();
   readonly #ids = new Map<string, string>();
@@ -110,13 +114,15 @@ export class RunFindings {
       ...chunk.spans.flatMap(namedPlaceIn),
       ...listedSharesIn(chunk),
       ...this.#codes.missedIn(chunk, completed),
+      ...this.#phones.missedIn(chunk, completed),
     ];
     const entities = new Map<string, TableEntity>();
     let masked = 0;
     // A part of a name that was found elsewhere, 餐饮 or 圆通, may be a plain word here.
     const possible = withoutImpossible(chunk, [...completed, ...names, ...missed]);
     const all = [...codes, ...withAddressEnds(chunk, withoutMisread(chunk, possible))];
-    for (const { type, original: text, position } of this.#underUserRules(chunk, [...all, ...sure])) {
+    const settled = this.#equalCells.settled(chunk, [...all, ...sure]);
+    for (const { type, original: text, position } of this.#underUserRules(chunk, settled)) {
       const selected = position.end > masked;
       masked = Math.max(masked, position.end);
       const { cellRef, target, start: offset } = spanAround(chunk.spans, position) as RecognitionSpan;

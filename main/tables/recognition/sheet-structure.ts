@@ -1,5 +1,6 @@
 // Finds the tables within a sheet: their header rows, and the field that each column holds.
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
+import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
@@ -9,8 +10,11 @@ import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook
 import { classifyHeaderField, commonWordKind, fieldOfColumn, namesUnder } from './header-fields.ts';
 import { areLogIns } from './log-ins.ts';
 import { addRelatedSums, ROWS_TO_TRY } from './related-sums.ts';
+import { closedUp } from './spaced-rows.ts';
+import { addWrittenSums } from './written-sums.ts';
 
 const TALLEST_HEADER = 17;
+const DEEPEST_DIVISION = 4;
 /** So many rows of titles and remarks may stand above a list. */
 const MAX_PREFACE = 20;
 /** So many rows under a header show what its columns hold. */
@@ -125,6 +129,34 @@ function headsKnownColumns(cells: readonly SheetCell[], below: readonly SheetCel
   return areKnown && below.length > 0 && 2 * below.filter(mayHead).length < known;
 }
 
+const FEWEST_WORDS = 5;
+
+/** 机号 | 航班号 | 机型 | 登机 | 起飞: the top row of a list of numbers, of whose words the lists know a few only. */
+function headsFigures(cells: readonly SheetCell[], sampleBelow: () => readonly SheetCell[]): boolean {
+  const areWords = cells.every(
+    ({ text, formula }) => formula === undefined && text.length <= LONGEST_HEADER && !/\d/.test(text),
+  );
+  if (cells.length < FEWEST_WORDS || !areWords || cells.filter(mayHead).length < KNOWN_HEADERS) return false;
+  const below = sampleBelow();
+  return (
+    below.length >= cells.length && 2 * below.filter(({ text }) => NUMBER.test(text)).length >= below.length
+  );
+}
+
+/** 克重 | 吨价 | 尺寸 within a form, right above their numbers */
+function headsNextRow(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
+  const words = cells.filter(({ text }) => text.length <= LONGEST_HEADER && !/\d/.test(text));
+  const areMostly = (some: readonly SheetCell[]) =>
+    some.length >= KNOWN_HEADERS && 3 * some.length >= 2 * cells.length;
+  const numbers = new Set(below.filter(({ text }) => NUMBER.test(text)).map(({ col }) => col));
+  // Nearly every row is one of data, and ends here.
+  if (numbers.size < HEADER_WORDS || !areMostly(words)) return false;
+  const known = words.filter(mayHead);
+  const filled = known.filter(({ col }) => below.some((cell) => cell.col === col));
+  const aboveNumbers = known.filter(({ col }) => numbers.has(col)).length;
+  return areMostly(known) && aboveNumbers >= HEADER_WORDS && 3 * aboveNumbers >= 2 * filled.length;
+}
+
 /** PK_ORG, legalRep: so databases call their columns. */
 const COLUMN_NAME = /^_?[A-Za-z][A-Za-z\d]*(?:_[A-Za-z\d]+)*$/;
 const FEWEST_COLUMN_NAMES = 4;
@@ -149,8 +181,8 @@ function mayHead(cell: SheetCell): boolean {
   const { text, formula } = cell;
   if (formula !== undefined || text.length > LONGEST_HEADER || /\d/.test(text)) return false;
   const field = fieldOfColumn(text);
-  // 李会计
-  return field !== undefined && !(field === '姓名' && isName(cell));
+  // 李会计, but not 英文名
+  return field !== undefined && !(field === '姓名' && isName(cell) && !isListedLabel(text.trim()));
 }
 
 /** First and last of each stretch without a gap. */
@@ -198,6 +230,12 @@ export function analyzeExcelSheetStructure(
 ): SheetRegion[] {
   const mergesAt = mergeIndex(sheet.merges);
   const filled = sheet.cells.filter(({ text }) => text.trim());
+  const close = closedUp(sheet, filled);
+  if (close)
+    return analyzeExcelSheetStructure(close.sheet, {
+      knownHeaders: knownHeaders.map(close.rowOf),
+      isLabel,
+    }).map(close.spaced);
   const rows = groupBy(filled, ({ row }) => row);
   // The empty rows under a tall header keep it together with its table.
   for (const { r1, r2 } of sheet.merges.length > 0 ? filled.flatMap(mergesAt) : []) {
@@ -268,6 +306,8 @@ function regionsIn(
   const rowsUnder = (row: number, count: number) =>
     Array.from({ length: count }, (_, index) => rows.get(row + 1 + index) ?? []);
   const sampleUnder = (row: number) => rowsUnder(row, SAMPLE_ROWS).flat();
+  /** 人员信息 over all columns heads none of them. */
+  const isBanner = (row: number) => rows.get(row)?.length === 1;
   const close = (r2: number) => {
     const region: SheetRegion = {
       id: `${sheetId}:${r1}:${area.c1}`,
@@ -280,10 +320,16 @@ function regionsIn(
     for (const cell of region.headerRows.flatMap((row) => rows.get(row) ?? [])) {
       addHeader(region, cell, Math.min(area.c2, mergesAt(cell).at(0)?.c2 ?? cell.col));
     }
+    // 单价 | 数量 within a form leave the column of their sums as it is.
+    const before = region.headerRows.length > 0 ? regions.at(-1) : undefined;
+    for (const [col, field] of Object.entries(before?.fields ?? {}))
+      if (field.endsWith('金额') && !region.headers[Number(col)]) region.fields[Number(col)] = field;
     const header = above ? r1 - 1 : (region.headerRows.at(-1) ?? r2);
     addPeople(region, sampleUnder(header), above !== undefined);
     addShares(region, sampleUnder(header));
     addRelatedSums(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)));
+    const own = region.headerRows.length > 0 || above ? header : r1 - 1;
+    addWrittenSums(region, rowsUnder(own, Math.min(ROWS_TO_TRY, r2 - own)));
     regions.push(region);
   };
 
@@ -294,9 +340,12 @@ function regionsIn(
       (row === began && headsNumbers(cells, rows.get(row + 1))) ||
       (row === began && headsColumnsOfDatabase(cells, rows.get(row + 1))) ||
       (!above &&
-        headerRows.size === 0 &&
+        !hasData &&
+        [...headerRows].every(isBanner) &&
         ((row <= began + MAX_PREFACE && headsNames(cells, () => sampleUnder(row))) ||
-          (row <= began + TITLE_ROWS && headsKnownColumns(cells, rows.get(row + 1)))));
+          (row <= began + TITLE_ROWS && headsKnownColumns(cells, rows.get(row + 1))) ||
+          (row === began && headsFigures(cells, () => sampleUnder(row))))) ||
+      headsNextRow(cells, rows.get(row + 1));
     if (!isHeader) {
       hasData ||= headerRows.size > 0 && !headerRows.has(row);
       continue;
@@ -309,9 +358,15 @@ function regionsIn(
     }
     above = undefined;
     headerRows.add(row);
-    const lowest = Math.min(area.r2, Math.max(row, ...cells.flatMap(mergesAt).map(({ r2 }) => r2)));
+    const ends = cells.map((cell) => Math.max(row, ...mergesAt(cell).map(({ r2 }) => r2)));
+    const lowest = Math.min(area.r2, Math.max(...ends));
     for (let lower = row + 1; lower <= lowest; lower++) {
-      if ((rows.get(lower) ?? []).every(hasLabel)) headerRows.add(lower);
+      // Where most headings reach down to it, the others are divided there.
+      const isDivided =
+        cells.length >= HEADER_WORDS &&
+        lower - row < DEEPEST_DIVISION &&
+        2 * ends.filter((end) => end >= lower).length > ends.length;
+      if (isDivided || (rows.get(lower) ?? []).every(hasLabel)) headerRows.add(lower);
     }
   }
   close(area.r2);
@@ -329,8 +384,10 @@ function addHeader({ headers, fields }: SheetRegion, cell: SheetCell, lastColumn
     headers[col] ??= [];
     const above = headers[col].at(-1);
     if (above !== text) headers[col].push(text);
-    const isDetail =
-      !isSure && !OTHER_MATTER.test(text) && NUMBER_FIELDS.test((above && fieldOfColumn(above)) ?? '');
+    const fieldAbove = (above && fieldOfColumn(above)) ?? '';
+    // 秘书 | 办公地点 | 电话 below 联系方式 are its parts.
+    const isPart = fieldAbove === '联系电话' && isListedLabel(text);
+    const isDetail = !isSure && !isPart && !OTHER_MATTER.test(text) && NUMBER_FIELDS.test(fieldAbove);
     if (label && !isDetail) fields[col] = label;
   }
 }
@@ -374,6 +431,7 @@ function addShares({ headers, fields }: SheetRegion, sample: readonly SheetCell[
   const unknown = Object.keys(headers)
     .map(Number)
     .filter((col) => !fields[col] && sample.some((cell) => cell.col === col && NUMBER.test(cell.text)));
-  const areShares = unknown.length > 1 && unknown.every((col) => isPersonsName(headers[col].at(-1) ?? ''));
+  const isPerson = (text = '') => isPersonsName(text) || isLoneSurname(text);
+  const areShares = unknown.length > 1 && unknown.every((col) => isPerson(headers[col].at(-1)));
   if (areShares) for (const col of unknown) fields[col] = '金额';
 }

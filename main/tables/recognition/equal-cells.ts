@@ -1,0 +1,191 @@
+// The name model reads each cell beside others. Of 国际业务中心 in a column of departments it sees a firm in one row, half of
+// one in the next, and none in most. Equal cells of a column hold the same, and all of them together say what.
+import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
+import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+
+const NAMES = ['name_cn', 'org_name'];
+/** Under these headers a name is one, in however few rows it was seen. */
+const NAME_FIELDS: readonly (string | undefined)[] = ['姓名', '当事人', '机构名称', '开户行'];
+const FEWEST_CELLS = 3;
+/** What fewer cells show is a mistake, and what more show holds for all. */
+const FEW = 1 / 3;
+const MOST = 2 / 3;
+/** 常温 in each row of a stock list: so many cells for each different text make a column one of kinds. */
+const CELLS_PER_KIND = 6;
+const FEWEST_OF_KINDS = 12;
+const FEWEST_GOODS = 3;
+const LONGEST_CELL = 200;
+/** So many different texts are held against each other. */
+const MAX_TEXTS = 50_000;
+const LETTERS = /\p{L}{2}/u;
+const HAN = /\p{Script=Han}/u;
+
+/** At its offsets in the text of a cell. */
+interface Name extends TextSpan {
+  type: string;
+  cells: number;
+}
+
+interface CellText {
+  cells: number;
+  names: Map<string, Name>;
+}
+
+interface Column {
+  cells: number;
+  texts: Map<string, CellText>;
+  /** It names somebody who is called like no word. */
+  hasNames: boolean;
+  /** The texts that go on behind a name. */
+  beginnings: Map<string, Set<string>>;
+}
+
+export class EqualCells {
+  readonly #columns = new Map<string, Column>();
+  readonly #learnt = new Set<string>();
+  #texts = 0;
+
+  /** What stands in equal cells becomes alike, as far as the chunks until here show. */
+  settled(chunk: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+    const bySpan = groupBy(findings, ({ position }) => spanAround(chunk.spans, position));
+    const asked = new Set(chunk.spans.filter(isText));
+    const first = `${chunk.sheetId}:${chunk.spans[0]?.cellRef}:${chunk.spans[0]?.target}`;
+    // The run comes by twice.
+    if (!this.#learnt.has(first)) {
+      this.#learnt.add(first);
+      for (const span of asked) this.#learn(chunk, span, bySpan.get(span) ?? []);
+    }
+    return [...new Set([...bySpan.keys(), ...asked])].flatMap((span) => {
+      const own = bySpan.get(span) ?? [];
+      if (!span || !asked.has(span)) return own;
+      const column = this.#columns.get(columnKey(chunk, span));
+      const equal = column?.texts.get(span.value);
+      if (!column || !equal || equal.names.size === 0) return own;
+      const names = span.isGoods ? own.filter((match) => !isBrand(column, match)) : own;
+      if (equal.cells < FEWEST_CELLS) return names;
+      return isKind(column, span) ? names.filter((match) => !isName(match)) : asInMost(span, names, equal);
+    });
+  }
+
+  #learn(chunk: RecognitionChunk, span: RecognitionSpan, findings: readonly PIIMatch[]): void {
+    const key = columnKey(chunk, span);
+    const column = this.#columns.get(key) ?? {
+      cells: 0,
+      texts: new Map(),
+      hasNames: false,
+      beginnings: new Map(),
+    };
+    this.#columns.set(key, column);
+    column.cells += 1;
+    let equal = column.texts.get(span.value);
+    if (!equal) {
+      if (this.#texts >= MAX_TEXTS) return;
+      this.#texts += 1;
+      equal = { cells: 0, names: new Map() };
+      column.texts.set(span.value, equal);
+    }
+    equal.cells += 1;
+    for (const { type, original, position } of findings.filter(isName)) {
+      column.hasNames ||= !isWord(original);
+      const [start, end] = [position.start - span.start, position.end - span.start];
+      const place = `${type}:${start}:${end}`;
+      const name = equal.names.get(place) ?? { type, start, end, cells: 0 };
+      name.cells += 1;
+      equal.names.set(place, name);
+      if (!span.isGoods || start > 0 || end >= span.value.trimEnd().length) continue;
+      const longer = column.beginnings.get(original) ?? new Set();
+      if (longer.size < FEWEST_GOODS) longer.add(span.value);
+      column.beginnings.set(original, longer);
+    }
+  }
+}
+
+/** The dictionary takes any Latin letters for a word. */
+const isWord = (text: string): boolean => HAN.test(text) && isDictionaryWord(text);
+
+const isText = ({ target, value }: RecognitionSpan): boolean =>
+  target === 'value' && value.length <= LONGEST_CELL && LETTERS.test(value);
+
+const isName = (match: PIIMatch): boolean => NAMES.includes(match.type) && !isWantedByUser(match);
+
+const columnKey = ({ sheetId }: RecognitionChunk, { cellRef, field }: RecognitionSpan): string =>
+  `${sheetId}:${columnOf(cellRef)}:${field}`;
+
+/** Whether it is one of the few words of a column that names nobody. */
+function isKind({ cells, texts, hasNames }: Column, { field, value }: RecognitionSpan): boolean {
+  return (
+    !hasNames &&
+    !NAME_FIELDS.includes(field) &&
+    cells >= Math.max(FEWEST_OF_KINDS, CELLS_PER_KIND * texts.size) &&
+    isWord(value.trim())
+  );
+}
+
+/** 慕云白 of 慕云白水笔 and 慕云白橡皮 has made them. */
+const isBrand = ({ beginnings }: Column, match: PIIMatch): boolean =>
+  match.type === 'name_cn' && isName(match) && (beginnings.get(match.original)?.size ?? 0) >= FEWEST_GOODS;
+
+const meets = (a: TextSpan, b: TextSpan) => a.start < b.end && b.start < a.end;
+const lengthOf = ({ start, end }: TextSpan) => end - start;
+
+/** Names that share characters are cuts of one. */
+function groupsOfCuts(names: Iterable<Name>): Name[][] {
+  const groups: Name[][] = [];
+  let end = -1;
+  for (const name of [...names].sort((a, b) => a.start - b.start)) {
+    if (name.start < end) groups[groups.length - 1].push(name);
+    else groups.push([name]);
+    end = Math.max(end, name.end);
+  }
+  return groups;
+}
+
+function asInMost(span: RecognitionSpan, findings: readonly PIIMatch[], equal: CellText): PIIMatch[] {
+  let own = [...findings];
+  for (const cuts of groupsOfCuts(equal.names.values())) {
+    const cells = Math.min(
+      equal.cells,
+      cuts.reduce((sum, cut) => sum + cut.cells, 0),
+    );
+    const best = cuts.reduce((a, b) => (b.cells > a.cells ? b : a));
+    const agree = 2 * best.cells >= cells;
+    const isCut = (match: PIIMatch) => {
+      const place = { start: match.position.start - span.start, end: match.position.end - span.start };
+      return isName(match) && cuts.some((cut) => meets(cut, place));
+    };
+    if (cells < FEW * equal.cells || (!agree && cells < MOST * equal.cells)) {
+      if (!NAME_FIELDS.includes(span.field) && cuts.every((cut) => mayBeMistaken(span.value, cut)))
+        own = own.filter((match) => !isCut(match));
+      continue;
+    }
+    const isPerson = cuts.every((cut) => cut.type === 'name_cn' && !mayBeMistaken(span.value, cut));
+    if (cells < (isPerson ? FEW : MOST) * equal.cells) continue;
+    // Half a name would stay readable.
+    const { start, end } = cuts.reduce((a, b) => (lengthOf(b) > lengthOf(a) ? b : a));
+    const { type } = best;
+    const position = { start: span.start + start, end: span.start + end };
+    // What later chunks have shown may reach further.
+    const isThere = (match: PIIMatch) =>
+      isName(match) &&
+      match.position.start <= position.start &&
+      position.end <= match.position.end &&
+      (match.type === type || lengthOf(match.position) > lengthOf(position));
+    if (own.some(isThere)) continue;
+    const original = span.value.slice(start, end);
+    own = own.filter((match) => !isCut(match));
+    own.push({ type, original, masked: '', position, confidence: 1, meta: {} });
+  }
+  return own;
+}
+
+/** On doubt, a whole cell is the name of a firm that the model mostly overlooks, and a likely name somebody's. */
+function mayBeMistaken(text: string, { type, start, end }: Name): boolean {
+  const name = text.slice(start, end);
+  if (type === 'name_cn') return HAN.test(name) && (isDictionaryWord(name) || !isPlausibleShortName(name));
+  return name !== text.trim() || (HAN.test(name) && wordsOf(name).every(({ word }) => word.length > 1));
+}

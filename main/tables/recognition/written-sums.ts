@@ -1,0 +1,65 @@
+// 1,260,500.00 under 已完成工作量 and 35.80 under 支付宝 are sums, though no word over them says so: the way they are written does,
+// and what stands beside them.
+import { isDate as isDateText } from '#main/entities/fields/field-values.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
+import { isSilent, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import { isDate } from './related-sums.ts';
+
+const FEWEST = 3;
+const SHARE = 0.8;
+/** 1,260,500.00 */
+const WITH_COMMAS_AND_CENTS = /^\s*-?\d{1,3}(?:,\d{3})+\.\d\d\s*$/;
+const WITH_CENTS = /^\s*-?[\d,]+\.\d\d\s*$/;
+/** -20815.37, and 7.8000000000000007 as workbooks store 7.8 */
+const FRACTION_OR_DEBIT = /^-|\.\d/;
+/** These are written like sums too. */
+const MEASURE =
+  /(?:数量|件数|[体重容产销用水电气方程]量|重|积|[率比度长宽高厚]|比例|吨位?|公里|里程|库存|汇率|面积|折扣)(?:[（(][^（）()]*[）)])?$/;
+/** 微信 | 支付宝 | 现金: how much was paid each way, unless accounts stand below */
+const WAY_OF_PAYING = /^(?:微信|支付宝|银行卡|信用卡|储蓄卡|花呗|零钱)(?:支付|付款|收款)?$/;
+const LARGEST_UNSIGNED = 10_000;
+const LARGE = 200;
+
+const isNumber = (cell: SheetCell) => TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) && !isDate(cell);
+const isDay = (cell: SheetCell) => isDate(cell) || isDateText(cell.text.trim());
+
+const areMost = (cells: readonly SheetCell[], test: (cell: SheetCell) => boolean): boolean =>
+  cells.length >= FEWEST && cells.filter(test).length >= SHARE * cells.length;
+
+/** Gives the columns whose numbers are written as sums that field. `rows` lie below the header, if there is one. */
+export function addWrittenSums(
+  { headers, fields, headerRows }: SheetRegion,
+  rows: readonly (readonly SheetCell[])[],
+): void {
+  const columns = groupBy(rows.flat(), ({ col }) => col);
+  const hasSums = Object.values(fields).some((field) => field.endsWith('金额'));
+  const isJournal = headerRows.length === 0 && [...columns.values()].some((cells) => areMost(cells, isDay));
+  for (const [col, cells] of columns) {
+    const header = headers[col]?.at(-1)?.replace(/\s/g, '') ?? '';
+    const filled = cells.filter(({ text }) => !/^\s*-?0*(?:\.0+)?\s*$/.test(text));
+    if (hasSums && WAY_OF_PAYING.test(header) && areWaysOfPaying(filled)) fields[col] = '金额';
+    if (fields[col] && !isSilent(fields[col])) continue;
+    const areSums = areWritten(filled) || (!fields[col] && areLarge(filled));
+    const isSums = hasSums ? !MEASURE.test(header) && areSums : isJournal && areMoved(filled);
+    if (isSums) fields[col] = '金额';
+  }
+}
+
+const areWaysOfPaying = (cells: readonly SheetCell[]): boolean =>
+  cells.length > 0 && cells.every((cell) => isNumber(cell) && Math.abs(Number(cell.text)) < LARGEST_UNSIGNED);
+
+const areWritten = (cells: readonly SheetCell[]): boolean =>
+  areMost(cells, ({ display }) => WITH_CENTS.test(display)) &&
+  2 * cells.filter(({ display }) => WITH_COMMAS_AND_CENTS.test(display)).length >= cells.length;
+
+/** 10318.4, 262.75 and 31907.62 beside prices: no count has such fractions, and hardly any measure is so large. */
+const areLarge = (cells: readonly SheetCell[]): boolean =>
+  areMost(cells, (cell) => isNumber(cell) && !isDay(cell)) &&
+  2 * cells.filter(({ text }) => Math.abs(Number(text)) >= LARGE).length >= cells.length &&
+  2 * cells.filter(({ text }) => /\.\d+\s*$/.test(text)).length >= cells.length;
+
+/** What came and went on each day of a list without a header. */
+const areMoved = (cells: readonly SheetCell[]): boolean =>
+  areMost(cells, (cell) => isNumber(cell) && !isDay(cell)) &&
+  2 * cells.filter(({ text }) => FRACTION_OR_DEBIT.test(text.trim())).length >= cells.length;
