@@ -29,6 +29,11 @@ test('the boxes of a form name no organisation, a company beside a box does', ()
   expect(names.map(found)).toEqual([1, 1, 1, 1]);
 });
 
+test.each(['name_cn', 'org_name', 'address'])('what a form asks for is no %s', (type) => {
+  const found = (value: string) => finalize(`法定代表人：${value}`, type, value).length;
+  expect(['[待补充]', '（请填写姓名）', '待定'].map(found)).toEqual([0, 0, 0]);
+});
+
 test('no label of an amount and no piece of a longer word is an organisation', () => {
   const found = (text: string, original: string) => finalize(text, 'org_name', original).length;
   expect(['价税合计（大写）', '合同总额(元)：'].map((label) => found(label, label))).toEqual([0, 0]);

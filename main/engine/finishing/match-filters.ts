@@ -30,7 +30,7 @@ const NOT_NAMES: ReadonlySet<string> = new Set(
     监理工程师 施工图纸 施工方案 混凝土 钢筋混凝土 竣工验收 施工进度 安全文明 施工质量 工程造价 工程进度
     工程质量 工程量 建筑材料 消防设施 加班费 出勤 节假日 全过程 严禁 公平 梁类 国家 冷弯 于次月 范围
     程中涉 交底人 于次 时召开 归档管 安全锁 须经 会议管 程师主 兼总经 兼副总 保证本 万辆 付责任 安排
-    当时那 有口 无口 是口 否口 男口 女口 甘特图 性别 全组 页号 页码
+    当时那 有口 无口 是口 否口 男口 女口 甘特图 性别 全组 页号 页码 全勤 满勤 满减 包邮
   `),
 );
 
@@ -50,6 +50,11 @@ const NAMES: ReadonlySet<string> = new Set(['name_cn', 'org_name']);
 const NAMELIKE_LABELS = words('统一社会信用代码 居民身份证 开户银行');
 /** Reaches over the rest of a label, with the blanks of a line end. */
 const LABEL_WINDOW = 24;
+
+/** [待补充], （请填写）, 待定: what a form asks for */
+const PLACEHOLDER =
+  /^[[【（(<《]?\s?(?:待(?:补充|补|填写?|定|确[认定]|提供|完善|更新)|请(?:填写?|输入|补充|选择)[\u4e00-\u9fa5]{0,8}|未填写?|此处填写?[\u4e00-\u9fa5]{0,8})\s?[\]】）)>》]?$/;
+const MAY_BE_ASKED_FOR: ReadonlySet<string> = new Set([...NAMES, 'address']);
 
 const LIKELY = 0.9;
 const INVISIBLE = /[\u00ad\u200b-\u200d\u2060\ufeff]/g;
@@ -110,6 +115,8 @@ function withWholeLogIn(match: PIIMatch, text: string): PIIMatch {
 function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
   const isFirm = shownFirms(text, matches);
   return matches.filter((match) => {
+    if (MAY_BE_ASKED_FOR.has(match.type) && PLACEHOLDER.test(match.original) && !isForcedFinding(match))
+      return false;
     const isName = NAMES.has(match.type) && !isForcedFinding(match);
     if (isName && (BLANK_DATE.test(match.original) || isPieceOfLabel(match, text))) return false;
     if (isName && isPrintedForm(match, text)) return false;

@@ -27,6 +27,8 @@ test.each([
   ['记录人、⟦监标⟧人等人员', false],
   ['所有者 ⟦Registrant⟧', false],
   ['项目的⟦Dashboard⟧', false],
+  ['林晓舟\n\n⟦作品题目⟧\n\n智能灌溉', false],
+  ['司机配送导航 ⟦高家屯⟧ 王先生', false],
   ['微信名：⟦群体⟧', true],
   ['“⟦姐妹⟧”', true],
   ['证人（⟦建国⟧）出庭', true],
@@ -44,6 +46,15 @@ test.each([
   ['原告⟦张称⟧诉称。开户行：', true],
 ])('whether %s names somebody: %s', (marked, isName) => {
   expect(isKept(marked, { source: 'role_line', ner: { introduced: true } })).toBe(isName);
+});
+
+test.each([
+  ['⟦吉林⟧的玉米多在春节前售出', false],
+  ['采用⟦Java Server⟧作为界面', false],
+  ['联系了⟦Tom Jenkins⟧', true],
+])('whether %s names somebody when only the model says so: %s', (marked, isName) => {
+  const ner = { type: 'name_cn', score: 0.98 };
+  expect(isKept(marked, { source: 'ner_direct', ner })).toBe(isName);
 });
 
 test('a word of which the name model is sure stays', () => {

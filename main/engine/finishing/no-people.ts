@@ -3,12 +3,15 @@
 
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
-import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { isForcedFinding, isIntroducedPerson, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isPetName, MANNERS, WORDS_FOR_PEOPLE } from '#main/entities/people/non-person-name-words.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
+import { isTransliteratedName } from '#main/entities/people/transliterated-names.ts';
+import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { mayBeginName } from '../named-by-text/person-roles.ts';
+import { isProgram } from '../validators/org-noise.ts';
 
 /** 昵称：春天, 微信名 over a column: people call themselves by any word. */
 const CALLS_HIMSELF =
@@ -48,6 +51,9 @@ const isWordWithEnding = (name: string): boolean =>
 /** Who is spoken to, and offices and groups that look like 沈局 and 小王 */
 const NEVER_NAMED = /[您你妳]|^(?:税局|小队)$/;
 
+const FORM_NOUN =
+  /(?:题目|名称|简介|内容|说明|编号|类[别型]|情况|方向|时间|地点|单位|意见|成果|经历|备注|信息)$/;
+
 /** 学号, 群体, 姐妹 */
 function isWordOfForms(name: string): boolean {
   if (NEVER_NAMED.test(name)) return true;
@@ -55,6 +61,9 @@ function isWordOfForms(name: string): boolean {
   if (!/^(?!.*某)[\u4e00-\u9fa5]{2,6}$/.test(name) || FAMILIAR.test(name) || isPetName(name)) return false;
   if (isDuty(name) || isHalfLabel(name)) return true;
   if (matchSurname(name, 'full') !== undefined) return false;
+  // 作品题目 below the names of a column
+  const isHeading = FORM_NOUN.test(name) || wordsOf(name).every(({ word }) => word.length === 2);
+  if (name.length === 4 && isHeading && !isTransliteratedName(name)) return true;
   // 学号 is no word of the dictionary.
   const isWord =
     name.length > 2 ? wordsOf(name)[0].word.length > 1 : isDictionaryWord(name) || name.endsWith('别');
@@ -87,6 +96,20 @@ const isWeekday = (text: string, { original, position: { start, end } }: PIIMatc
   (CLOCK_BEFORE.test(text.slice(Math.max(0, start - REACH), start)) ||
     CLOCK_BEHIND.test(text.slice(end, end + REACH)));
 
+/** 吉林仍以玉米为主 */
+const PROVINCES: ReadonlySet<string> = new Set(
+  words(
+    '北京 天津 上海 重庆 河北 河南 山东 山西 陕西 辽宁 吉林 江苏 浙江 安徽 福建 江西 湖北 湖南 广东 广西 海南 四川 贵州 云南 甘肃 青海 宁夏 新疆 西藏 内蒙古 黑龙江 沈阳 南京 武汉 广州 深圳 成都 杭州 济南 郑州 长沙 合肥 南昌 昆明 贵阳 哈尔滨',
+  ),
+);
+
+/** 高家屯, 曲区: a locality in a list of journeys or shops */
+const LOCALITY = /^[\u4e00-\u9fa5](?:家[塘湾屯沟寨堡洼冲坝铺]|区)$/;
+
+/** Java Server, but not Tom Jenkins */
+const isProgramName = (name: string): boolean =>
+  /^[A-Za-z]+(?: [A-Za-z]+)*$/.test(name) && isProgram(name.split(' ')[0]);
+
 /** Visualization, Dashboard */
 const ENGLISH_NOUN = /^[A-Za-z]{3,}(?:[ts]ion|board|ware)s?$/i;
 const ENGLISH_LABEL =
@@ -99,6 +122,7 @@ export function isNobodyByWording(match: PIIMatch, before = ''): boolean {
   if (match.type !== 'name_cn' || isForcedFinding(match)) return false;
   const { original, meta } = match;
   if ([ENGLISH_NOUN, ENGLISH_LABEL, ENGLISH_ADDRESS].some((words) => words.test(original))) return true;
+  if (LOCALITY.test(original) || (isProgramName(original) && !isIntroducedPerson(match))) return true;
   if (isSureFinding(match)) return false;
   if (meta?.source !== 'nickname' && isWordWithEnding(withoutSpace(original))) return true;
   if (OF_NICKNAMES.has(meta?.source ?? '')) return false;
@@ -116,6 +140,7 @@ export function isNobody(match: PIIMatch, text: string): boolean {
   const { position } = match;
   if (isForcedFinding(match)) return false;
   if (isWeekday(text, match)) return true;
+  if (match.type === 'name_cn' && PROVINCES.has(match.original) && !isIntroducedPerson(match)) return true;
   if (!isSureFinding(match) && (isBetweenWords(text, match) || isCutDuty(text, match))) return true;
   const before = text.slice(Math.max(0, position.start - REACH), position.start);
   return isNobodyByWording(match, before);

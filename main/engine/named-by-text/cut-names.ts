@@ -49,3 +49,24 @@ export function withWholeItems(text: string, matches: readonly PIIMatch[]): PIIM
   }
   return matches.map((match) => whole.get(match) ?? match);
 }
+
+const SEVERAL = /^[\u4e00-\u9fa5]{2,4}(?:[\s、]{1,8}[\u4e00-\u9fa5]{2,4})+$/;
+
+/** 汪青禾 莫远山 李知秋, of which the model makes one name: no test of its shape would let it pass. */
+export function withSingleNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  return matches.flatMap((match) => {
+    const { type, original, position, confidence, meta } = match;
+    if (type !== 'name_cn' || isForcedFinding(match) || !SEVERAL.test(original)) return match;
+    const names = [...original.matchAll(/[\u4e00-\u9fa5]+/g)];
+    // 欧阳 晓舟 is one.
+    const areNames = names.every(([name]) => {
+      const surname = matchSurname(name, 'full');
+      return surname !== undefined && surname !== name;
+    });
+    if (!areNames) return match;
+    return names.map(({ index, 0: name }) => {
+      const start = position.start + index;
+      return { ...nameMatch(text, { start, end: start + name.length }, confidence, 'nickname'), meta };
+    });
+  });
+}

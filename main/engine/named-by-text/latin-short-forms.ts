@@ -55,6 +55,10 @@ function isAmongEnglishWords(text: string, { start, end }: TextSpan): boolean {
   );
 }
 
+/** 和molly讨论, though the text also says molly will come */
+const isAmongChineseWords = (text: string, { start, end }: TextSpan): boolean =>
+  /\p{Script=Han}/u.test(text.charAt(start - 1)) && /\p{Script=Han}/u.test(text.charAt(end));
+
 /** Each short form that nothing else can mean at its place: what also stands in small letters is mostly a word. */
 export function findLatinShortForms(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const companies = new Set<string>();
@@ -112,16 +116,14 @@ export function findLatinShortForms(text: string, matches: readonly PIIMatch[]):
       return [match];
     }),
   );
-  const typedInHaste = forms
-    .filter((form) => isNameAlone(form) && !asWords.has(form))
-    .flatMap((form) =>
-      smallPlaces(form).flatMap((place) => {
-        if (taken.overlaps(place)) return [];
-        const match = asIntroduced(nameMatch(text, place, CONFIDENCE.person, 'given_name'));
-        taken.add(place, match);
-        return [match];
-      }),
-    );
+  const typedInHaste = forms.filter(isNameAlone).flatMap((form) =>
+    smallPlaces(form).flatMap((place) => {
+      if (taken.overlaps(place) || (asWords.has(form) && !isAmongChineseWords(text, place))) return [];
+      const match = asIntroduced(nameMatch(text, place, CONFIDENCE.person, 'given_name'));
+      taken.add(place, match);
+      return [match];
+    }),
+  );
   return [...found, ...typedInHaste];
 }
 

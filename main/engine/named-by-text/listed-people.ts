@@ -1,6 +1,7 @@
 // 我、眼镜、阿珍、蒲波: who stands in a list between people is one of them, whatever else the word may mean.
 
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
+import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import {
   DEPARTMENTS,
   NON_PERSON_NAME_WORDS,
@@ -15,6 +16,7 @@ import type { LongWork } from '#shared/long-work.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { isPersonNameNoise } from '../validators/person-name.ts';
 import { isFamiliarName } from './given-names.ts';
+import { isModelMatch } from './model-match.ts';
 import { asIntroduced, INSTITUTION, nameMatch } from './named-people.ts';
 import { KIN, ROLES, TITLES } from './person-roles.ts';
 
@@ -26,6 +28,8 @@ const LISTS = [
     `(?<=^[ \\t\\u3000]{0,40})${ITEM}(?:[ \\u3000]{2,40}${ITEM}){2,60}(?=[ \\t\\u3000]{0,40}$)`,
     'gm',
   ),
+  // 莫文澜，江河，辛桐
+  /(?<![^：:\n])[\u4e00-\u9fa5]{2,4}(?:[，,][\u4e00-\u9fa5]{2,4}){2,60}(?=[。；;\s]|$)/g,
 ];
 const NOTE = /[（(][^（）()]{1,16}[）)]$/;
 const MYSELF = /^(?:我|本人|[你他她])$/;
@@ -73,7 +77,8 @@ export function* findListedPeople(text: string, matches: readonly PIIMatch[]): L
   const found: PIIMatch[] = [];
   for (const { index, 0: list } of LISTS.flatMap((pattern) => [...text.matchAll(pattern)])) {
     yield;
-    const parts = [...list.matchAll(/[^、\s]+/g)];
+    const hasCommas = /[，,]/.test(list);
+    const parts = [...list.matchAll(hasCommas ? /[^，,]+/g : /[^、\s]+/g)];
     const items = parts.map(({ index: at, 0: item }, place) =>
       nameIn(text, item, index + at, place === parts.length - 1),
     );
@@ -104,8 +109,10 @@ export function* findListedPeople(text: string, matches: readonly PIIMatch[]): L
       const isShown = areShown || beside.every((other) => isSomebody(items[other], other));
       if (taken.overlaps(span) || !isShown) continue;
       // Words of the sentence may stand before the first and behind the last, and other columns between names in a row.
-      const isBetween = (beside.length > 1 || areShown) && list.includes('、');
+      const isBetween = (beside.length > 1 || areShown) && /[、，,]/.test(list);
       const name = text.slice(span.start, span.end);
+      // 莫文澜，自愿，辛桐
+      if (hasCommas && matchSurname(name, 'full') === undefined) continue;
       if (isBetween && (areShown || span.isPerson) && !WORDS_FOR_PEOPLE.has(name) && isWord(name)) {
         found.push(asIntroduced(nameMatch(text, span, CONFIDENCE, 'nickname')));
         continue;
@@ -118,6 +125,24 @@ export function* findListedPeople(text: string, matches: readonly PIIMatch[]): L
   return found;
 }
 
+/** 江河, or 江河 莫远山, of which an unsure model makes a company among people */
+export const isGuessedFirm = (match: PIIMatch): boolean =>
+  match.type === 'org_name' &&
+  /^[\u4e00-\u9fa5]{2,3}(?:\s{1,4}[\u4e00-\u9fa5]{2,3})*$/.test(match.original) &&
+  isModelMatch(match) &&
+  !isSureFinding(match);
+
+/** Where people were found, and where something else was. */
+export function placesOf(matches: readonly PIIMatch[]) {
+  const people = new SpanIndex();
+  const taken = new SpanIndex();
+  for (const match of matches) {
+    if (match.type === 'name_cn') people.add(match.position, match.position);
+    else if (!isGuessedFirm(match)) taken.add(match.position, match.position);
+  }
+  return { people, taken };
+}
+
 const NAME_ROW =
   /(?<![\u4e00-\u9fa5])[\u4e00-\u9fa5]{2,3}(?:[ \u3000]{1,8}[\u4e00-\u9fa5]{2,3}){2,60}(?![\u4e00-\u9fa5])/g;
 
@@ -127,9 +152,7 @@ const FEWEST_IN_ROW = 5;
 
 /** 莫远山 汪青禾 李知秋: where one of them is found and all are names, the others are people, too. */
 export function findPeopleInRows(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const people = new SpanIndex();
-  const taken = new SpanIndex();
-  for (const { type, position } of matches) (type === 'name_cn' ? people : taken).add(position, position);
+  const { people, taken } = placesOf(matches);
   return [...text.matchAll(NAME_ROW)].flatMap(({ index, 0: row }) => {
     const spans = [...row.matchAll(/[\u4e00-\u9fa5]+/g)].map(({ index: at, 0: name }) => ({
       start: index + at,
@@ -137,10 +160,11 @@ export function findPeopleInRows(text: string, matches: readonly PIIMatch[]): PI
     }));
     const others = spans.filter((span) => !people.overlaps(span));
     // 灼明程 between 莫文澜 and 辛桐: among so many people no surname is needed.
-    if (spans.length >= FEWEST_IN_ROW && others.length * 3 <= spans.length) {
+    const haveSurnames = others.every(({ start, end }) => matchSurname(text.slice(start, end), 'full'));
+    if (spans.length >= FEWEST_IN_ROW && others.length * (haveSurnames ? 2 : 3) <= spans.length) {
       return others
         .filter((span) => !taken.overlaps(span) && mayStandInRow(text.slice(span.start, span.end)))
-        .map((span) => nameMatch(text, span, CONFIDENCE, 'nickname'));
+        .map((span) => asIntroduced(nameMatch(text, span, CONFIDENCE, 'nickname')));
     }
     const areNames = others.every(({ start, end }) => {
       const name = text.slice(start, end);
@@ -163,7 +187,9 @@ function isWord(text: string): boolean {
 
 const isGroup = (text: string): boolean => GROUP.test(text) || INSTITUTION.test(text);
 
-const mayStandInRow = (text: string): boolean => mayBeCalled(text, true) && !isDictionaryWord(text);
+/** 江河 between 莫文澜 and 辛桐, but no word without a surname */
+export const mayStandInRow = (text: string): boolean =>
+  mayBeCalled(text, true) && (!isDictionaryWord(text) || matchSurname(text, 'full') !== undefined);
 
 function mayBeCalled(text: string, isBetween: boolean): boolean {
   if (!/^[\u4e00-\u9fa5]{2,3}$/.test(text) || ROLES.includes(text) || TITLES.includes(text)) return false;

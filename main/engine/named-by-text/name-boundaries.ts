@@ -368,7 +368,11 @@ function settle(
     isPlausibleShortName(original) &&
     !SENTENCE_SURNAMES.includes(original[0]);
   if (isWithSurname) return match;
-  if (known) return asName(text, match, known, known.confidence);
+  if (known) {
+    const name = asName(text, match, known, known.confidence);
+    // 客户naseri, typed in haste: no test of its shape would take it for a name.
+    return /^[a-z]+$/.test(name.original) ? asIntroduced(name) : name;
+  }
   if (type === 'name_cn' && match.confidence >= SURE && givenNames.has(original)) return match;
   if (isShown) return asIntroduced(asName(text, match, position, CONFIRMED));
   return isNoName(match) || isCommonWord(match, believed) ? undefined : match;

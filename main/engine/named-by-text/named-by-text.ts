@@ -5,10 +5,12 @@ import { pageStartTest } from '#main/entities/must-redact/page-starts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { settleAddresses } from './address-boundaries.ts';
-import { withWholeItems } from './cut-names.ts';
+import { findBrokenNames } from './broken-names.ts';
+import { withSingleNames, withWholeItems } from './cut-names.ts';
 import { findGivenNames } from './given-names.ts';
 import { withJoinedNames } from './joined-names.ts';
 import { settleLabelledValues } from './labelled-values.ts';
+import { findLatinPeople, withoutFirmsAround } from './latin-people.ts';
 import { findLatinShortForms } from './latin-short-forms.ts';
 import { findListedFirms } from './listed-firms.ts';
 import { findListedPeople, findPeopleInRows } from './listed-people.ts';
@@ -21,7 +23,9 @@ import { findNamesInBothScripts } from './names-in-both-scripts.ts';
 import { findNumbersBehindNames } from './numbers-behind-names.ts';
 import { findNumbersBelow } from './numbers-below.ts';
 import { findDefinedShortForms, withShortForms } from './org-short-forms.ts';
+import { findPeopleAmongPeople } from './people-among-people.ts';
 import { findPinyinNames } from './pinyin-names.ts';
+import { findReachedPeople } from './reached-people.ts';
 import { findSigningBodies } from './signing-bodies.ts';
 import { spokenWordTest, withoutSpokenWords } from './spoken-answers.ts';
 import { findTitledNames } from './titled-names.ts';
@@ -56,18 +60,21 @@ export function* namedByTextWork(
     (!crossesPage(start, end) && options.canJoinStructuredValue?.(start, end) !== false);
   const organisations = find.organisations(text).filter(isInOnePlace);
   yield;
-  const withOrganisations = settleOrganisations(text, matches, organisations);
+  const withOrganisations = settleOrganisations(text, withSingleNames(text, matches), organisations);
   yield;
   const isSpoken = spokenWordTest(text);
+  const placed = [...findLatinPeople(text), ...findReachedPeople(text)];
   const introduced = [
     ...(yield* find.people(text)),
     ...(yield* findWordPeople(text)),
     ...findPinyinNames(text),
+    ...placed,
+    ...findBrokenNames(text),
   ];
   yield;
   const named = yield* settleNameBoundaries(
     text,
-    withoutSpokenWords(withOrganisations, isSpoken),
+    withoutSpokenWords(withoutFirmsAround(withOrganisations, placed), isSpoken),
     withoutSpokenWords(introduced, isSpoken),
   );
   yield;
@@ -84,7 +91,8 @@ export function* namedByTextWork(
   yield;
   const joined = withJoinedNames(text, titled);
   const inLists = [...joined, ...(yield* findListedPeople(text, joined))];
-  const listed = withWholeItems(text, [...inLists, ...findPeopleInRows(text, inLists)]);
+  const inRows = [...inLists, ...findPeopleInRows(text, inLists)];
+  const listed = withWholeItems(text, [...inRows, ...findPeopleAmongPeople(text, inRows, isSpoken)]);
   yield;
   const people = yield* settleWordPeople(text, listed);
   yield;

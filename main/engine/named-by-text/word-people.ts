@@ -171,7 +171,8 @@ function listedWords(text: string, from: number): TextSpan[] {
     .map(({ start }) => ({ start, end: start + 2 }));
 }
 
-function mayBeCalled(word: string): boolean {
+/** Whether a word of the language is somebody's name as well. */
+export function mayBeCalled(word: string): boolean {
   if (!matchSurname(word, 'full') || !isDictionaryWord(word)) return false;
   if (NON_PERSON_NAME_WORDS.has(word) || ROLES.includes(word) || TITLES.includes(word)) return false;
   return !GROUP.test(word) && !INSTITUTION.test(word) && !isPersonNameNoise(word) && !CLOSES.has(word);

@@ -1,6 +1,9 @@
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { wordsOf } from '../dictionary.ts';
+import { NON_PERSON_NAME_WORDS } from '../people/non-person-name-words.ts';
+import { matchSurname } from '../people/surnames.ts';
+import { isTransliteratedName } from '../people/transliterated-names.ts';
 import { words } from '../word-matching.ts';
 
 const MERCHANT_SUFFIXES = words(`
@@ -41,6 +44,12 @@ const SAME_NAME_DISTANCE = 5;
 /** 参保人姓名：张明, but not 姓名 性别, which heads a table */
 const INSURED_PERSON =
   /(?:参保人姓名|姓\s*名)[：:\s]+(?!性别|民族|年龄|出生|身份|证件|单位|部门|职[务位]|电话|手机|金额|账号|卡号|银行|日期|备注)([一-龥]{2,4})(?=\s|$)/g;
+/** 团长姓名 搜索, 姓名 商品: without a colon, the next heading or button may stand there. */
+function mayBeInsured(before: string, value: string): boolean {
+  if (/[：:]\s*$/.test(before)) return true;
+  const isWord = wordsOf(value)[0].word.length > 1 && !isTransliteratedName(value);
+  return !NON_PERSON_NAME_WORDS.has(value) && !(isWord && matchSurname(value, 'full') === undefined);
+}
 /** 社保电脑号：612345678 */
 const INSURANCE_NUMBER = /(?:社保电脑号|社保号|电脑号)[：:\s]+(\d{9})(?=\s|$)/g;
 /** 30112233 / 青禾星河科技有限公司 */
@@ -145,6 +154,8 @@ export function findSocialInsuranceFields(text: string): PIIMatch[] {
   return [
     ...fields(INSURED_PERSON, 'name_cn', 0.92, 'insured_name', (name) =>
       '*'.repeat(Math.min(name.length, 2)),
+    ).filter(({ original, position }) =>
+      mayBeInsured(text.slice(Math.max(0, position.start - 8), position.start), original),
     ),
     ...fields(
       INSURANCE_NUMBER,

@@ -8,6 +8,7 @@ import { isValidOrgName } from '../organisations/org-name-validation.ts';
 import { BlacklistManager } from '../word-lists.ts';
 import { cutsLatinWord, words } from '../word-matching.ts';
 import { findChatHeads } from './chat-heads.ts';
+import { findChatsInList } from './chat-lists.ts';
 import { beginBehindLabels } from './licence-addresses.ts';
 import { enhanceWithTransferReceiptRules } from './transfer-receipts.ts';
 
@@ -218,7 +219,7 @@ export function addScreenshotFields(
   const { nicknames: writers } = findChatHeads(text);
   const fields = [
     ...findScreenshotFields(text),
-    ...findSenders(text, writers.length > 0 ? writers : senders),
+    ...findSenders(text, writers.length > 0 ? writers : [...senders, ...findChatsInList(text)]),
   ];
   const nicknamed = nicknamePlaces(text, fields);
   const nicknames = new MatchList(text.length);

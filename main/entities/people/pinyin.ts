@@ -3,7 +3,7 @@
 const INITIAL = '(?:[zcs]h|[bpmfdtnlgkhjqxrzcsyw])?';
 const FINAL = '(?:[iu]ang|iong|ueng|[aeio]ng|ia[no]|uai|uan|a[ino]|e[inr]|i[aenu]|ou|u[aeino]|ve|[aeiouv])';
 const SYLLABLES = new RegExp(`^(?:${INITIAL}${FINAL}){1,3}$`, 'i');
-const SURNAME =
+export const PINYIN_SURNAME =
   /^(?:Zhao|Qian|Sun|Li|Zhou|Wu|Zheng|Wang|Feng|Chen|Wei|Jiang|Shen|Han|Yang|Zhu|Qin|Xu|He|Lu|Lyu|Lv|Shi|Zhang|Kong|Cao|Yan|Hua|Jin|Tao|Xie|Zou|Yu|Su|Pan|Ge|Fan|Peng|Ma|Miao|Fang|Ren|Yuan|Liu|Tang|Lei|Luo|Hao|Chang|Fu|Kang|Gu|Meng|Huang|Mu|Xiao|Yin|Yao|Shao|Mao|Dai|Song|Pang|Xiong|Ji|Shu|Qu|Xiang|Dong|Liang|Du|Ruan|Lan|Jia|Guo|Mei|Lin|Zhong|Qiu|Gao|Xia|Cai|Tian|Hu|Ling|Wan|Guan|Mo|Deng|Hong|Zuo|Cui|Gong|Cheng|Xing|Pei|Hou|Ning|Gan|Bai|Ye|Long|Wen|Zeng|Qi|Ding|Duan|Bian)$/i;
 /** Hong Kong and Xi An have the form of a name, too. */
 const PLACE =
@@ -14,6 +14,6 @@ export function isPinyinName(name: string): boolean {
   return (
     !PLACE.test(name) &&
     parts.every((part) => SYLLABLES.test(part)) &&
-    (SURNAME.test(parts[0]) || SURNAME.test(parts.at(-1)!))
+    (PINYIN_SURNAME.test(parts[0]) || PINYIN_SURNAME.test(parts.at(-1)!))
   );
 }

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { findLatinPeople } from './latin-people.ts';
+
+test.each([
+  ['买方 Buyer: Mr rahman\nAddress: 5 High Street, MRS DUVAL, Ms office 2019', ['DUVAL', 'rahman']],
+  ['Recipient\nKenny Zhou\nInstant Messaging\nCC: Wendy lin', ['Kenny Zhou', 'Wendy lin']],
+  [
+    '请联系Wendy确认，和Naseri沟通接口，和客户orlova确认，和Redis沟通，向server了解',
+    ['Naseri', 'Wendy', 'orlova'],
+  ],
+  ['Naseri 13900001111，Phone 13900002222，Orlova <o@aster.com>', ['Naseri', 'Orlova']],
+  ['Dear Customer, Dear Naseri, thanks.\nBest regards\nOrlova\nSales Team', ['Naseri', 'Orlova']],
+  ['Kenny Sales Manager, kenny.zhou@aster.com, /home/Kenny/, St. Helen Hospital, Gordon Road', ['Kenny']],
+  ['使用Spring Boot和Jenkins，Buyer: Aster Trading Limited', []],
+])('the people in %s', (text, names) => {
+  expect(
+    findLatinPeople(text)
+      .map(({ original }) => original)
+      .sort(),
+  ).toEqual(names);
+});

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { nameMatch } from './named-people.ts';
+import { findPeopleAmongPeople } from './people-among-people.ts';
+
+/** Those between ⟦ and ⟧ are known. */
+function othersIn(marked: string): string[] {
+  const text = marked.replace(/[⟦⟧]/g, '');
+  const known = [...marked.matchAll(/⟦(.+?)⟧/gs)].map(({ index, 1: name }, at) => {
+    const start = index - 2 * at;
+    return nameMatch(text, { start, end: start + name.length }, 0.95, 'ner_direct');
+  });
+  return findPeopleAmongPeople(text, known, () => false).map(({ original }) => original);
+}
+
+test.each([
+  ['⟦莫文澜⟧\n江河\n⟦辛桐⟧\n⟦汪青禾⟧', ['江河']],
+  ['⟦莫文澜⟧⟦辛桐⟧ 汪青禾  李知秋 ⟦莫远山⟧', ['汪青禾', '李知秋']],
+  ['发明人：⟦莫文澜⟧；成功；⟦辛桐⟧；高峰\n申请日', ['成功', '高峰']],
+  ['成员：⟦莫文澜⟧ ⟦辛桐⟧江河\n组别', ['江河']],
+  ['需求评估：⟦莫文澜⟧\n组织规划：⟦辛桐⟧\n三维建模：江河', ['江河']],
+  ['土木学院：\n⟦莫文澜⟧\n软件学院：\n江河\n能源学院：\n⟦辛桐⟧\n法学院：\n⟦汪青禾⟧', ['江河']],
+  ['⟦莫文澜⟧\n高铁票\n⟦辛桐⟧\n高铁票\n⟦汪青禾⟧\n高铁票', []],
+  ['子女：⟦莫文澜⟧，随行；⟦辛桐⟧，随行。', []],
+  ['⟦莫文澜⟧、⟦辛桐⟧商定以九万元成交，⟦汪青禾⟧ 经理 ⟦莫远山⟧，曾用名⟦辛桐⟧', []],
+])('who else is named in %s', (marked, names) => {
+  expect(othersIn(marked)).toEqual(names);
+});

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { findChatsInList } from './chat-lists.ts';
+
+const namesIn = (text: string) => findChatsInList(text).map(({ start, end }) => text.slice(start, end));
+
+test('the list of chats names whom the last messages are from', () => {
+  const list = [
+    ['禾', '3月7日19:45', '保养多少钱?'],
+    ['哈哈哈', '3月6日17:32', '发来一张图片'],
+    ['请问这附近有分店吗？', '昨天 09:37', '好的'],
+    ['青禾', '星期三', '收到'],
+  ];
+  expect(namesIn(list.flat().join('\n'))).toEqual(['禾', '哈哈哈', '青禾']);
+  // Above the clock of a single message stands what was written before.
+  expect(namesIn('我怎么不知道\n07:33\n很好笑\n07:45\n行吧\n07:46\n好\n07:49')).toEqual([]);
+});

@@ -1,0 +1,21 @@
+// The list of chats on the first screen of a messenger: a nickname, the day and time of the last message below it, and how
+// that message begins. 哈哈哈 or a single character is somebody there.
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+
+const DAY = '(?:\\d{1,2}月\\d{1,2}日|[昨前]天|星期[一二三四五六日天]|\\d{2,4}[/-]\\d{1,2}(?:[/-]\\d{1,2})?)';
+const MOMENT = `[ \\t]*${DAY}[ \\t]?(?:[上下]午)?[ \\t]?(?:\\d{1,2}[:：]\\d{2}(?:[:：]\\d{2})?)?[ \\t]*$`;
+const MOMENTS = new RegExp(`^${MOMENT}`, 'gm');
+/** Longer lines are the messages of others, whose names recognition has put elsewhere. */
+const ENTRY = new RegExp(
+  `^[ \\t]*(?<nick>[^\\s\\d，,。；;！!？?：:…“”"'《》/]{1,6})[ \\t]*\\r?\\n${MOMENT}`,
+  'dgm',
+);
+const FEWEST_CHATS = 4;
+
+export function findChatsInList(text: string): TextSpan[] {
+  if ((text.match(MOMENTS)?.length ?? 0) < FEWEST_CHATS) return [];
+  return [...text.matchAll(ENTRY)].map(({ indices }) => {
+    const [start, end] = indices!.groups!.nick!;
+    return { start, end };
+  });
+}
