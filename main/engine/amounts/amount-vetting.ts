@@ -21,7 +21,7 @@ const COUNTED_THINGS = [
 const ENDS_WITH_UNIT = /[元圆圓万亿角分][整正]?$/;
 /** On the next line or behind a blank 万 may begin a name. */
 const UNIT_BEHIND =
-  /^(?:[万亿]|[kKwW](?![A-Za-z\d])|\s*(?:[万亿]元|元(?!旦)[整正]?)|[ \t]+[万亿](?![\u4e00-\u9fff]))/;
+  /^(?:[余多来]?[万亿]|[kKwW](?![A-Za-z\d])|\s*(?:[万亿]元|元(?!旦)[整正]?)|[ \t]+[万亿](?![\u4e00-\u9fff]))/;
 const CURRENCY_BEFORE =
   /(?:人民币|美元|港币|港元|欧元|日元|(?<![a-z])(?:RMB|CNY|USD|HKD|EUR|JPY)|[¥￥$€£])[ \t]*$/i;
 
@@ -156,7 +156,7 @@ function isSerialNumber({ amount, hasCurrency, before, beforeTight }: Surroundin
   return (
     !hasCurrency &&
     (/^(?:\d{13,}|0\d+)$/.test(amount) ||
-      /(?:第|号码?|编号)[：:]?$/.test(beforeTight) ||
+      /(?:第|号码?|编[号码]|代码|科目)[：:]?$/.test(beforeTight) ||
       (/^\d+$/.test(amount) && CODE_BEFORE.test(before)))
   );
 }

@@ -21,6 +21,7 @@ import { listedAmounts } from './listed-amounts.ts';
 import { isPageOfContents } from './page-of-contents.ts';
 import { sumsInColumns } from './sums-in-columns.ts';
 import { otherLimits, sumsInSentences } from './sums-in-sentences.ts';
+import { sumsOfYears } from './sums-of-years.ts';
 import { wrappedAmounts } from './wrapped-amounts.ts';
 
 const AMOUNT_LABEL =
@@ -31,7 +32,7 @@ const AMOUNT_LABEL =
   '借款金额|借款本金|投资(?:金额|总额)|(?:作价|估价|估值|折价|入股价格?|转让作价|认购价格?|增资价格?|对价)(?:金额|款)?|' +
   '总(?:价款|价格|金额|费用)|(?:合同)?总?费用(?:金额)?|(?:报酬|薪酬|工资|劳务费|咨询费|代理费|手续费|管理费|维护费)(?:金额)?|' +
   '(?:案件)?(?:受理费|诉讼费|保全费|执行费|公告费|鉴定费|评估费|拍卖费|罚金|罚款|退赔款|违法所得|追缴款)(?:金额)?|' +
-  '(?:利息|逾期利息|罚息|本金|欠款|货款|借款本金|损失)(?:金额)?)';
+  '(?:利息|逾期利息|罚息|本金|欠款|货款|借款本金|损失(?!率))(?:金额)?)';
 // The look-ahead takes colons, blanks and line ends as one piece that is never given back: a long run of blanks
 // behind a label would otherwise be tried in every division.
 const LABEL_SEPARATOR =
@@ -159,7 +160,7 @@ function isCodeAboveCodes({ text: number, start, whole }: Found, text: string): 
 }
 
 const MONEY_CUE =
-  '(?:[给借欠还付赔花赚亏垫凑汇转退罚刷骗缴扣费]|[收交分拿]了|[转到入]账|[还尚]差|[收退罚汇付还赔]款|取现|[货借欠存贷尾余房]款|[本定押租现奖]金|彩礼|工资|利息|首付|[要报出开造估]价|钱|第[一二三四五六七八九十\\d]{1,2}[笔期次]|[首末每]笔|[两三]笔|[一总]共|(?:一个|每)(?:[月人]|疗程))';
+  '(?:[给借欠还付赔花赚亏垫凑汇转退罚刷骗缴扣费]|[收交分拿]了|[转到入]账|[还尚]差|[收退罚汇付还赔]款|取现|[货借欠存贷尾余房]款|[本定押租现奖]金|彩礼|工资|利息|首付|[要报出开造估]价|钱|第[一二三四五六七八九十\\d]{1,2}[笔期次]|[首末每]笔|[两三]笔|[一总]共|[共合总]计|(?:一个|每)(?:[月人]|疗程))';
 /** 借给老王, 欠了钟大海 */
 const MONEY_FOR_SOMEBODY = '(?:[借赔还付转交]给|[欠借赔给付]了)[\\u4e00-\\u9fa5]{2,4}?\\n?';
 /** 3.5万, 二十多万, 两万三, 一万二我先不付, but not 二十万人 */
@@ -169,12 +170,13 @@ const SPOKEN_SUM =
 
 /** 三百来万, 七万八, 4万8 */
 const TENS_OF_THOUSANDS =
-  '(?:\\d{1,5}(?:\\.\\d{1,4})?|[一二两三四五六七八九十][零一二两三四五六七八九十百千]{0,6})[来多余]?万(?:\\d千?|[零一二两三四五六七八九十百千]{0,6}多?)';
+  '(?:\\d{1,5}(?:\\.\\d{1,4})?|[一二两三四五六七八九十][零一二两三四五六七八九十百千]{0,6})[来多余]?[万亿](?:\\d千?|[零一二两三四五六七八九十百千]{0,6}多?)';
 /** 120万，, 20万+30万, 5万/年, 3000万流贷, 520万卖给, but not 20万人 */
 const NOTHING_COUNTED =
   '(?=[，。；、！？）)\\s+＋=]|$|[/／][年月天日次件]|左右|的?(?![平立吨米公亩人次股])[\\u4e00-\\u9fa5]{0,3}[款钱金费债贷]|用(?!户)|[给于为是由已未归向蚊]|来自|卖|买|购|收购|受让|转让|成交|人民币)';
 const ASKS_FOR_SUM = /(?:[了给概要只打转拿收交差剩花赚亏挣汇凑垫补扣罚]|(?<![产输])出)$/;
-const SPEAKS_OF_MONEY = /[钱款欠付赔价费贷账帐租卖买]|补偿|借(?![阅书鉴])|\d元|存折|押金|投资|利息|工资|收入/;
+const SPEAKS_OF_MONEY =
+  /[钱款欠付赔价费贷账帐租卖买]|补偿|额度|借(?![阅书鉴])|\d元|存折|押金|投资|利息|工资|收入|[者责寿损]险/;
 const SENTENCE_REACH = 20;
 
 /** 员工2万, 寿命100万: behind a noun a number counts that, unless the sentence speaks of money. */
@@ -242,7 +244,7 @@ function* spokenSums(text: string): Iterable<Found> {
 }
 
 const FOREIGN_CURRENCY = '(?:[美欧日港澳韩加]元|美金|港币|英镑)';
-const FOREIGN_SUM = '\\d{1,12}(?:\\.\\d{1,4})?[万亿]?';
+const FOREIGN_SUM = '\\d{1,12}(?:\\.\\d{1,4})?(?:[多余]?[万亿])?';
 
 /** 1,200元5角, 3万5千元整, 50万 */
 const SUM = `${FIGURE}(?:${COMPOUND_UNIT}?${YUAN}${DIGIT_CENTS}|[万千百])?[整正]?`;
@@ -288,7 +290,10 @@ const PASSES: readonly AmountPass[] = [
     // ￥5000元
     source: 'currency',
     confidence: 0.92,
-    find: matching(new RegExp(`[¥￥]\\s*${SUM}`, 'g'), ({ text }) => digitsIn(text) >= 2),
+    find: matching(
+      new RegExp(`[¥￥]\\s*${SUM}`, 'g'),
+      ({ text }) => digitsIn(text) >= 2 && !/^[¥￥]\s*0\d/.test(text),
+    ),
   },
   {
     // Y1,470.00, ?35.00, and 至29.43 on a line of its own: what a scan makes of ¥
@@ -523,7 +528,7 @@ const PASSES: readonly AmountPass[] = [
     confidence: 0.82,
     find: matching(
       new RegExp(
-        `(?:${MONEY_CUE}(?<![\\d■机线-] ?转)|[还只]剩)[了过掉走的我你他她交付还]{0,3}(\\d{3,8}(?:\\.\\d{1,2})?)(?=[，。；！？）)\\n]|[也没不就吧]|多(?![个人名位户天次])|左右|$)`,
+        `(?:${MONEY_CUE}(?<![\\d■机线-] ?转)|[还只]剩)[了过掉走的我你他她交付还才只就]{0,3}(\\d{3,8}(?:\\.\\d{1,2})?)(?=[，。；！？）)\\n]|[也没不就吧]|的[，。]|[今明昨]天|多(?![个人名位户天次])|左右|$)`,
         'g',
       ),
     ),
@@ -549,6 +554,12 @@ const PASSES: readonly AmountPass[] = [
     source: 'listed',
     confidence: 0.82,
     find: sumsInSentences,
+  },
+  {
+    // 2024年：300 below 营收(万元)
+    source: 'listed',
+    confidence: 0.85,
+    find: sumsOfYears,
   },
   {
     // 38.20 below 金额12.50

@@ -9,10 +9,10 @@ interface Sum {
 }
 
 const OF_MONEY =
-  '保额|绩效|收入|[月年底时日周]薪|薪[资水酬]|工资|流水|营业额|交易额|销售额|预算|经费|投入|成本|利润|资金|花[费销]|开[支销]|支出|融资|估值|房贷|[补津]贴|生活费|学费|奖金|[房月年]租|租金|月供|报价|[押定订]金|首付|尾款';
+  '保额|绩效|收入|[月年底时日周]薪|薪[资水酬]|工资|流水|营业额|交易额|销售额|预算|经费|投入|成本|利润|资金|花[费销]|开[支销]|支出|融资|估值|房贷|[补津]贴|生活费|学费|奖金|[房月年]租|租金|月供|报价|[押定订]金|首付|尾款|到手|[实应]发|[日周]结|扣款|(?:公积金|社保|缴费|缴存)基数|成交价|机票|含税价?|年包|捐款';
 /** 不超过, 可以调整到, 大约 */
 const AS_MUCH_AS =
-  '(?:[：: \\t\\u00a0]|不?超过|不[低少]于|不[足到]|最[多高少低]|至少|高?达到?|将?近|大?约|大概|为|是|共|[总合]计|可以?|调整?[到至为]|[涨降升加提]高?[到至]|[有仅只就了被扣除掉])';
+  '(?:[：: \\t\\u00a0]|税[前后]|[高低]?[（(]|不?超过|不[低少]于|不[足到]|最[多高少低]|至少|高?达到?|将?近|大?约|大概|为|是|共|[总合]计|可以?|调整?[到至为]|[涨降升加提]高?[到至]|[有仅只就了被扣除掉])';
 const COUNTED_BEHIND =
   '(?![\\dA-Za-z%％.,]|\\s?[*×÷]|\\s?(?:[个人名位户天日月年小次件套台辆吨米斤份股平亩分条张页号篇字单倍折家笔室栋幢克升度℃°项]|[wWkK]))';
 /** 2万5, 4千, 8W, 15k */
@@ -23,21 +23,39 @@ const PLAIN = `(?!(?:19|20)\\d\\d(?!\\d)(?<!000))\\d{3,7}(?:\\.\\d{1,2})?(?=[多
 const BEHIND_WORD = new RegExp(`(?<=(?:${OF_MONEY})${AS_MUCH_AS}{0,4})(?:${WITH_MAGNITUDE}|${PLAIN})`, 'gm');
 /** 每月300补贴 */
 const BEFORE_WORD =
-  /(?<![\dA-Za-z.,，年第号-]|\d月)(?!(?:19|20)(?:[1-9]\d|0[1-9])(?!\d))\d{3,6}(?=[多余]?\s?的?(?:[餐房车交话饭]?[费通]?[补津]贴|[餐房车饭]补|补助|底薪|工资|奖金|[房月]租|[租押定订]金|罚款|运费|学费|生活费|彩礼|现金|保证金)(?![表单卡条]))/g;
+  /(?<![\dA-Za-z.,，年第号-]|\d月)(?!(?:19|20)(?:[1-9]\d|0[1-9])(?!\d))\d{3,6}(?=[多余]?\s?的?(?:[餐房车交话饭]?[费通]?[补津]贴|[餐房车饭]补|补助|底薪|工资|奖金|[房月]租|[租押定订]金|份子钱|礼金|罚款|运费|学费|生活费|彩礼|现金|保证金)(?![表单卡条]))/g;
 /** …*50%=4410000 (441万) */
 const RESULT = /(?<=[=＝]\s?)\d[\d,]{2,12}(?:\.\d{1,2})?(?=\s?[（(]\s?约?\d[\d.]{0,8}[万亿千])/g;
 /** __2600___元, 【80】万元: what somebody has written into a form */
 const FILLED_IN = /(?<=[_【])\d[\d,]{0,12}(?:\.\d{1,2})?(?=[_】][_】 ]{0,20}[万亿]?元)/g;
 
-const PATTERNS = [BEHIND_WORD, BEFORE_WORD, RESULT, FILLED_IN];
+/** 壹万元整（10000） */
+const IN_FIGURES =
+  /(?<=[壹贰叁肆伍陆柒捌玖拾佰仟万零][元圆][整正]?\s?[)）]?\s?[（(]\s?(?:小写)?[：:]?\s?)\d[\d,]{1,12}(?:\.\d{1,2})?(?=\s?[)）])/g;
+/** 试用期3.8k转正4.6k, 4-6K, where the text speaks of work, but not 4K视频 */
+const IN_THOUSANDS =
+  /(?<![\dA-Za-z.:：/-])(?:\d{1,2}(?:\.\d)?[kK]?[-~～—至到])?\d{1,2}(?:\.\d{1,2})?[kK](?![A-Za-z\d]|\s?(?:视频|[大显]?屏|[高超]清|电视|画质|分辨率))/g;
+const OF_WORK = /工资|薪|转正|试用期|待遇|offer|面试|招聘|岗位|提成/i;
+const WORK_REACH = 60;
+/** 餐补35, 车补15 */
+const ALLOWANCE =
+  /(?<=(?:[餐饭车房]|话费|交通|加班)补贴?[：: 每天是为]{0,3})\d{2,3}(?![\d.,%％]|\s?[个人次天月年])/g;
+/** 元角分￥：320, at the foot of a delivery note */
+const BEHIND_SIGN = /(?<=(?:元 ?角 ?分|[¥￥]) ?[：:] ?)\d[\d,]{1,12}(?:\.\d{1,2})?(?![\d%％])/g;
+
+const PATTERNS = [BEHIND_WORD, BEFORE_WORD, RESULT, FILLED_IN, IN_FIGURES, ALLOWANCE, BEHIND_SIGN];
 
 export function* sumsInSentences(text: string): Iterable<Sum> {
   for (const pattern of PATTERNS)
     for (const { 0: sum, index } of text.matchAll(pattern)) yield { text: sum, start: index, whole: sum };
+  for (const { 0: sum, index } of text.matchAll(IN_THOUSANDS)) {
+    const around = text.slice(Math.max(0, index - WORK_REACH), index + WORK_REACH);
+    if (OF_WORK.test(around)) yield { text: sum, start: index, whole: sum };
+  }
 }
 
 const LIMIT = '\\d{1,9}(?:,\\d{3}){0,3}(?:\\.\\d{1,2})?[万千百]?';
-const UP_TO = '\\s?(?:到|至|[-~～—–])\\s?';
+const UP_TO = '\\s?(?:[涨升降加提调]?高?[到至为]|[-~～—–])\\s?';
 const LOWER = new RegExp(`(?<![\\d.,A-Za-z年月第号/-])(?!(?:19|20)\\d\\d\\D)${LIMIT}(?=${UP_TO}$)`);
 const UPPER = new RegExp(
   `(?<=^${UP_TO})(?!(?:19|20)\\d\\d(?!\\d))(?=\\d{3}|[\\d.]{1,6}[万千])${LIMIT}\\d?${COUNTED_BEHIND}(?![-年月日])`,

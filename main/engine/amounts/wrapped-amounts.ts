@@ -71,7 +71,9 @@ function isOneSum(head: string, tail: string, sum: string, before: string, behin
   // 一共112⏎万: without 元 it may be as many of anything.
   if (/[万亿]$/.test(sum)) return isAnnounced;
   const halves = [head, tail].map((half) => foldFullWidth(half).match(/[\d,.]+/)?.[0] ?? '');
-  if (areHalvesOfFigure(halves)) return true;
+  // 3,5⏎00, but not 1⏎05, the numbers of two headings
+  if (areHalvesOfFigure(halves) && (isAnnounced || /[,.]/.test(halves.join('')) || YUAN_END.test(sum)))
+    return true;
   // In running text a line ends where it is full, in a column every number has its own.
   return YUAN_END.test(sum)
     ? isAnnounced || /[^\s\d第共]$/.test(lead)

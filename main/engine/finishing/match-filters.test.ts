@@ -172,6 +172,18 @@ test('general words name no organisation', () => {
   expect(kept).toEqual(names);
 });
 
+test.each([
+  ['费用由乙方承担；\n4)战争', '4)', false],
+  ['占比 0 % ，', '0', false],
+  ['GB/T 1234-2010', '1234', false],
+  ['保险条款 168号 11\n健康保险', '11', false],
+  ['工资 03:07:35', '07', false],
+  ['税额 300\n13%', '300', true],
+  ['占 5000元 %', '5000元', true],
+])('%j: whether %s is a sum: %s', (text, original, isSum) => {
+  expect(finalize(text, 'contract_amount', original)).toHaveLength(isSum ? 1 : 0);
+});
+
 describe('in a contract', () => {
   test.each<[string, string, string[], PIIMatchMeta?]>([
     ['共计120件', '120', []],

@@ -17,6 +17,7 @@ import { isSchoolClass, NAME_NOISE, NameDetector } from '../validators/person-na
 import { dropContractNoise } from './contract-noise.ts';
 import { isNoFirm } from './no-firms.ts';
 import { isNobody } from './no-people.ts';
+import { isNoSum } from './no-sums.ts';
 import { resolveOverlappingNameMatches } from './overlapping-names.ts';
 import { isPrintedForm } from './printed-forms.ts';
 import { shownFirms } from './shown-firms.ts';
@@ -111,6 +112,10 @@ function withWholeLogIn(match: PIIMatch, text: string): PIIMatch {
   return { ...match, original: lead + original + rest, masked: '****', position: span };
 }
 
+/** 请输入小区名称 in a field of an app, 云帆招标交易平台 */
+const NO_ADDRESS =
+  /^(?:请(?:输入|填写|选择)|切换)|(?:交易|服务|招标|采购|信息|电商|网络)[\u4e00-\u9fa5]{0,2}\s?平台$/;
+
 /** Drops persons and organisations that are none, and the one address that every licence holds. */
 function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
   const isFirm = shownFirms(text, matches);
@@ -121,6 +126,8 @@ function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
     if (isName && (BLANK_DATE.test(match.original) || isPieceOfLabel(match, text))) return false;
     if (isName && isPrintedForm(match, text)) return false;
     if (match.type === 'name_cn') return isPersonName(match, text);
+    if (match.type === 'address') return isForcedFinding(match) || !NO_ADDRESS.test(match.original.trim());
+    if (match.type === 'contract_amount') return isForcedFinding(match) || !isNoSum(match, text);
     if (match.type === 'website_url')
       return isForcedFinding(match) || !NATIONAL_REGISTER.test(match.original);
     if (match.type !== 'org_name' || isForcedFinding(match)) return true;

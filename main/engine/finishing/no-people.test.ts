@@ -29,6 +29,7 @@ test.each([
   ['项目的⟦Dashboard⟧', false],
   ['林晓舟\n\n⟦作品题目⟧\n\n智能灌溉', false],
   ['司机配送导航 ⟦高家屯⟧ 王先生', false],
+  ['⟦KQV★ABKQV★ABKQV★ABKQV⟧', false],
   ['微信名：⟦群体⟧', true],
   ['“⟦姐妹⟧”', true],
   ['证人（⟦建国⟧）出庭', true],

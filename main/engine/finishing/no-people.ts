@@ -117,11 +117,15 @@ const ENGLISH_LABEL =
 /** May alone is somebody. */
 const ENGLISH_ADDRESS = /^(?=.*(?:Whom|Concern))(?:(?:To|Whom|It|May|Concern)(?: |$)){1,5}$/i;
 
+/** ABCD★ABCD★ABCD: the border of a certificate */
+const ORNAMENT = /([A-Z]{3,})[^\p{L}\d]{0,3}\1[^\p{L}\d]{0,3}\1/u;
+
 /** By its wording alone, for a cell of a table; `before` is what announces it. */
 export function isNobodyByWording(match: PIIMatch, before = ''): boolean {
   if (match.type !== 'name_cn' || isForcedFinding(match)) return false;
   const { original, meta } = match;
-  if ([ENGLISH_NOUN, ENGLISH_LABEL, ENGLISH_ADDRESS].some((words) => words.test(original))) return true;
+  if ([ENGLISH_NOUN, ENGLISH_LABEL, ENGLISH_ADDRESS, ORNAMENT].some((words) => words.test(original)))
+    return true;
   if (LOCALITY.test(original) || (isProgramName(original) && !isIntroducedPerson(match))) return true;
   if (isSureFinding(match)) return false;
   if (meta?.source !== 'nickname' && isWordWithEnding(withoutSpace(original))) return true;

@@ -6,7 +6,7 @@ const FLOOR =
   '(?:\\d{1,3}/F|\\d{1,3}(?:st|nd|rd|th) Floor|(?:Room|Rm\\.?|Unit|Suite|Flat|Floor|Level|Building|Block|Tower) ?[A-Z\\d][\\w-]{0,8})';
 /** Up to the place where it was found to begin: 9/F STAR PLAZA No. */
 const BEGINNING = new RegExp(
-  `(?<![\\w/])(?:${FLOOR}[, ]{1,2}(?:[A-Z\\d][\\w'&./-]{0,20}[, ]{1,2}){0,8}(?:No\\. ?)?|No\\. ?)$`,
+  `(?:(?<![\\w/])|(?<=\\d)(?=[A-Z][a-z]))(?:${FLOOR}[, ]{1,2}(?:[A-Z\\d][\\w'&./-]{0,20}[, ]{1,2}){0,8}(?:No\\. ?)?|No\\. ?)$`,
 );
 const LONGEST_BEGINNING = 90;
 /** Nanjing + ,\nChina 210008 */

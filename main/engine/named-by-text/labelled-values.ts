@@ -17,6 +17,16 @@ const CONFIDENCE = 0.9;
 /** Behind it comes the next value or a remark; 25,224 is one. Of 8号甲、乙双方根据 the next paragraph was read on. */
 const VALUE_END =
   /[，；;。！？（）)《|｜]|(?<=[号室楼层])甲[、方]?乙双?方|[ \t\u3000]?邮(?:编|政编码)|,(?!\d{3}(?!\d))|\((?!\d)|[ \t\u00a0\u3000]{2}|__|(?<=\p{Script=Han})[ \u3000](?=\p{Script=Han}{4})/u;
+/** 体检号:31-20180412-077 体检中心: what is written in digits ends before the next word. */
+const NUMBER_END = /(?<=\d[A-Z]?)[ \u3000](?=\p{Script=Han}{2})/u;
+const IN_DIGITS: ReadonlySet<Field> = new Set<Field>([
+  '证照编号',
+  '证件号码',
+  '统一社会信用代码',
+  '银行账号',
+  '证券账号',
+  '联系电话',
+]);
 /** 岩瑞镇厂区内 1.3 建设规模： */
 const NEXT_NUMBER = /\s+[\d一二三四五六七八九十]{1,2}(?:[.．、]\d{0,2}){0,3}\s*$/;
 const LIST_MARK = /^、/;
@@ -49,7 +59,10 @@ function* valuesOf(
   let from = start + (other?.[0].length ?? 0);
   while (from < end) {
     const rest = text.slice(from, end);
-    const stop = VALUE_END.exec(rest)?.index ?? rest.length;
+    const stop = Math.min(
+      VALUE_END.exec(rest)?.index ?? rest.length,
+      (IN_DIGITS.has(field) ? NUMBER_END.exec(rest)?.index : undefined) ?? rest.length,
+    );
     // Only people are listed like this: 乙方：土建、设备、电气 says what is to be done.
     const mark = field === '姓名' ? rest.indexOf('、') : -1;
     const length = mark >= 0 && mark < stop ? mark : stop;

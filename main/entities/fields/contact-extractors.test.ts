@@ -43,6 +43,8 @@ describe('findWebsiteUrls', () => {
     'www.example.com:99999/',
     '第1.2.3条',
     '2.Cloud server',
+    'Tele.No.',
+    'ASP.NET开发',
   ])('finds none in %s', (text) => {
     expect(findWebsiteUrls(text)).toEqual([]);
   });

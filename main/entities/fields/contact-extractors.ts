@@ -107,6 +107,9 @@ const GLUED_WORD = /^((?:https?:\/\/)?(?:[\w-]{1,63}\.){1,5}(?:cn|(?:com|net|org
 /** 2.Cloud server */
 const NUMBERED_WORD = /^\d{1,2}\.(?!com|cn|net|org)[a-z]+$/i;
 
+/** Tele.No and P.O.No head a number; ASP.NET is a program. */
+const NO_DOMAIN = /\.N[oO]$|^(?:[Aa][Ss][Pp]|ADO|VB)\.(?:NET|[Nn]et)$/;
+
 /** Drops the punctuation of the sentence around an address: marks at its end and brackets that it never opened. */
 function cleanUrlTail(run: string): string {
   const value = run.replace(GLUED_LABEL, '').replace(GLUED_WORD, '$1');
@@ -185,7 +188,7 @@ export function findWebsiteUrls(text: string): WebUrl[] {
   for (const match of text.matchAll(BARE_DOMAIN)) {
     const isGlued = GLUED_WORD.test(match[0]);
     if (!isGlued && !BARE_TOP_LEVELS.has(match.groups?.top.toLowerCase() ?? '')) continue;
-    if (NUMBERED_WORD.test(match[0])) continue;
+    if (NUMBERED_WORD.test(match[0]) || NO_DOMAIN.test(match[0])) continue;
     pushUrlCandidate(found, text, match[0], match.index, 'bare-domain', 0.9);
   }
   found.sort((a, b) => a.start - b.start || b.end - a.end || b.confidence - a.confidence);

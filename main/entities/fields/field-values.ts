@@ -51,8 +51,13 @@ const NO_VALUE: ReadonlySet<string> = new Set(
 /** 待定中, 无需支付, 本页合计, 系统自动生成, 核心管理层, but not 自动化研究所 */
 const NO_VALUE_FORM =
   /^(?:待[定补填]\p{Script=Han}?|(?:不涉及|不需要?|无[需须])\p{Script=Han}{2,5}|(?:核心)?(?:管理|领导|决策)层|[本总]?[页月年]?(?:合计|小计|总计|共计|累计)|(?:自动|系统){1,2}\p{Script=Han}{0,3})$/u;
+/** [待补充] in a draft */
+const IN_BRACKETS = /^[[【（(].+[\]】）)]$/;
 /** What people write where they have nothing to say, in a cell as behind a label. */
-export const isNoValue: ValueTest = (text) => NO_VALUE.has(text.toUpperCase()) || NO_VALUE_FORM.test(text);
+export const isNoValue: ValueTest = (text) =>
+  NO_VALUE.has(text.toUpperCase()) ||
+  NO_VALUE_FORM.test(text) ||
+  (IN_BRACKETS.test(text) && isNoValue(text.slice(1, -1)));
 /** 线上, 腾讯会议 */
 const ONLINE = /^(?:线[上下]|网[上络]|腾讯|钉钉|视频|电话|微信)/;
 const IS_MEETING = /(?:会[议面谈]|沟通|开庭|直播)$/;
@@ -162,6 +167,7 @@ const isPlace: ValueTest = (text) =>
   !IS_TIME.test(text) &&
   !ONLINE.test(text) &&
   !PLACE_OF_NOTHING.test(text) &&
+  !isNoValue(text) &&
   !IS_MESSAGE.test(text);
 
 /** 会议地点：宿舍, but 收货地址：黎明 */

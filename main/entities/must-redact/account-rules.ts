@@ -19,7 +19,7 @@ const ACCOUNT_CONTEXT = new RegExp(
 // 账号1102020409000312867, 转这张卡 6228…, 招商银行 6214…: nothing but its place says that the word before the number is
 // its label.
 const LABEL_DIRECTLY_BEFORE =
-  /(?:账号|账户|帐号|帐户|卡号|\b[Aa]ccount(?: [Nn]o\.?| [Nn]umber)?|[张的行我]卡上?|(?:[支分农工建中交招邮商]|银)行|信用社|存[折单]|(?:[汇转打付存]|[转汇打]款|转账)[至到入])[\s，,：:（(]{0,4}$/;
+  /(?:账号|账户|帐号|帐户|卡号|\b(?:[Aa]ccount|A\/C)(?: [Nn][Oo]\.?| [Nn]umber)?|[张的行我]卡上?|(?:[支分农工建中交招邮商]|银)行|信用社|存[折单]|(?:[汇转打付存]|[转汇打]款|转账)[至到入])[\s，,：:（(]{0,4}$/;
 // 其6217 2900 1234 8876账户
 const LABEL_DIRECTLY_BEHIND = /^\s?[）)]?\s?的?(?:银行|储蓄|工资|信用)?(?:[账帐][户号]|卡(?![车通片]))/;
 const CONTEXT_BEFORE = 50;
@@ -157,11 +157,15 @@ function accountTables(text: string): TextSpan[] {
 
 /** 发票代码：144032209110, 机器编号, 校验码: of the paper, though the seller's account stands beside it */
 const INVOICE_LABEL = /(?:发票(?:代码|号码)|机器编号|校\s?验\s?码)[\s：:]{0,4}$/;
+/** The same number stands once more in the corner of the paper, without a label. */
+const INVOICE_CODE = /(?<=发票代码[\s：:]{0,4})\d{10,12}(?!\d)/g;
 
 export const findBankCards: MustRedactRule = (text, findings) => {
   const tables = accountTables(text);
+  const invoiceCodes = new Set(text.match(INVOICE_CODE));
   let table = 0;
   for (const { 0: candidate, index: start } of text.matchAll(CARD_CANDIDATE)) {
+    if (invoiceCodes.has(candidate)) continue;
     const original = trimTails(text, candidate, start);
     const digits = original.replace(/\D/g, '');
     const end = start + candidate.length;
@@ -357,7 +361,7 @@ export const findCreditCodes: MustRedactRule = (text, findings) => {
 const TAX_ID_LABEL = new RegExp(
   `(?:${anyOf('纳税人登记号、纳税人识别号、纳税人号、纳税人登记证号、税务登记号、税务登记证号、税号、统一社会信用代码、社会信用代码、组织机构代码证号、组织机构代码')}|` +
     '(?<![标品械件际备证书])注册号)' + // Trade marks and goods are registered too.
-    '[:： \\t]*(?:\\r?\\n[ \\t]*){0,3}', // 纳税人识别号：
+    '(?:[（(][^\\n）)]{2,12}[)）])?[:： \\t]*(?:\\r?\\n[ \\t]*){0,3}', // 纳税人识别号：, 统一社会信用代码（组织机构代码）：
   'g',
 );
 // 110108012345678; a misprinted code may hold any letter, and half a code in the open gives the whole away
@@ -431,7 +435,7 @@ const LANDLINE_FORMS = [
   `0${AREA}\\.\\d{3,4}\\.\\d{4}`, // 0760.2235.8877
   `(?:\\+|00)?86[ -]${AREA}${GAP}\\d{7,8}`, // +86 10-12345678
   `\\+86[ -]?${AREA}[ -]\\d{4}[ -]\\d{4}`, // +8610 1234 5678
-  `[(（]${BLANK}*86${AREA}${BLANK}*[)）]${GAP}?\\d{7,8}`, // (8610)12345678
+  `[(（]${BLANK}*86${AREA}${BLANK}*[)）]${GAP}?(?:\\d{7,8}|\\d{4}[ -]\\d{4})`, // (8610)12345678, (8610) 1234-5678
   `[(（]${BLANK}*86${GAP}${AREA}${BLANK}*[)）]${GAP}?\\d{3,4}${GAP}\\d{4}`, // (86-10) 1234-5678
 ];
 const LANDLINE = new RegExp(`(?<!\\d)(?:${LANDLINE_FORMS.join('|')})${EXTENSION}(?!\\d)`, 'gi');
@@ -468,9 +472,9 @@ export const findLandlines: MustRedactRule = (text, findings) => {
   }
 };
 
-// 400-820-8820, 800-810-1234, 4008-208-820
+// 400-820-8820, 800-810-1234, 4008-208-820, and 客服电话：95123, by which one knows the bank or the insurer
 const SERVICE_NUMBER =
-  /(?<![\dA-Za-z.-])[48]00(?:[ －–-]?(?:\d{3}[ －–-]?\d{4}|\d{4}[ －–-]?\d{3})|\d[ －–-]\d{3}[ －–-]\d{3})(?![\dA-Za-z]|[.,，]\d|元|万)/g;
+  /(?<![\dA-Za-z.-])[48]00(?:[ －–-]?(?:\d{3}[ －–-]?\d{4}|\d{4}[ －–-]?\d{3})|\d[ －–-]\d{3}[ －–-]\d{3})(?![\dA-Za-z]|[.,，]\d|元|万)|(?<=(?:电话|热线)[:：（(\s]{1,3})95\d{3}(?!\d)/g;
 
 /** 地址电话：某某路1068号228室 33608855, 某某路8号，85123456 */
 const LOCAL_NUMBER =
@@ -478,7 +482,30 @@ const LOCAL_NUMBER =
 const ADDRESS_AND_PHONE = /地\s{0,4}址\s?[、,，/及和]?\s?(?:联系)?电\s{0,4}话[^\n]{4,80}$/;
 const BEHIND_ADDRESS = /[ \t\u3000，,、;；]{1,12}$/;
 
+/** 地址、电话：某某创业基地7556543210, where an invoice leaves no gap, and its number lacks the first digit or the hyphen */
+const ADDRESS_RUN = /地\s{0,4}址\s?[、,，/及和]\s?电\s{0,4}话[:：][ \t]*(?<run>[^\n]{6,90})/dg;
+const GLUED_NUMBER = /(?<=[\u4e00-\u9fa5])\d{7,11}(?=\s*$)/;
+
+function addGluedNumbers(text: string, findings: Findings): void {
+  for (const { groups, indices } of text.matchAll(ADDRESS_RUN)) {
+    const number = GLUED_NUMBER.exec(groups!.run!);
+    if (!number) continue;
+    const start = indices!.groups!.run![0] + number.index;
+    const original = number[0];
+    if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
+    findings.add({
+      rule: 'landline_glued',
+      ruleId: 'landline',
+      type: 'landline',
+      original,
+      start,
+      confidence: 0.9,
+    });
+  }
+}
+
 export const findLocalNumbersBehindAddresses: MustRedactRule = (text, findings) => {
+  addGluedNumbers(text, findings);
   for (const { 0: original, index: start } of text.matchAll(LOCAL_NUMBER)) {
     const before = text.slice(Math.max(0, start - 100), start);
     const gap = BEHIND_ADDRESS.exec(before)?.[0].length;
@@ -510,9 +537,9 @@ export const findServiceNumbers: MustRedactRule = (text, findings) => {
   }
 };
 
-// 电话：87654321, 电话：87654321-801, 短号：665231
+// 电话：87654321, 电话：87654321-801, 电话（办）87654321 （宅）76543210, 短号：665231
 const LABELED_LOCAL_NUMBER =
-  /(?:联系电话|电话号码|固定电话|电话|短号)(?:号码)?[:：\s]*([2-9]\d{6,7}(?:(?:[-－—]|转)\d{1,5})?|(?<=短号(?:码)?[:：\s]{0,3})\d{5,6})(?![\d元万])/g;
+  /(?:(?:联系电话|电话号码|固定电话|电话|短号)(?:号码)?(?:[（(][\u4e00-\u9fa5]{1,4}[)）])?|[（(][办宅][)）])[:：\s]*([2-9]\d{6,7}(?:(?:[-－—]|转)\d{1,5})?|(?<=短号(?:码)?[:：\s]{0,3})\d{5,6})(?![\d元万])/g;
 
 export const findLabeledLocalNumbers: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(LABELED_LOCAL_NUMBER)) {

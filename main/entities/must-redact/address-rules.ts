@@ -125,7 +125,7 @@ const NOT_AN_ADDRESS: readonly RegExp[] = [
   /婚姻存续期间/,
   /^案证据/,
   new RegExp(`^日${HAN}`),
-  /^(?:所地|为空港|地址更改为)/,
+  /^(?:所地|为空港|地址更改为|我[司们])/,
   /涉案房屋从事/,
   /住房和城$/,
   /(?:房地产管理局|住房和城乡建设局|资金管理中心)$/,
@@ -217,4 +217,18 @@ const NAMED_BUILDING = new RegExp(
   'g',
 );
 
-export const findNamedBuildings = regionalRule('address_named_building', NAMED_BUILDING);
+/** 智慧小区, 老旧小区, 现代产业园 */
+const KIND_OF_BUILDING =
+  '(?:智慧|平安|和谐|美丽|美好|幸福|文明|绿色|老旧|示范|生态|现代|大型|国家级?|省级)+(?:小区|家园|公寓|[\\u4e00-\\u9fa5]{2}园)';
+// Alone in a bracket, a cell or a line: 翠湖花园, (云帆软件园)
+const LONE_BUILDING = new RegExp(
+  `(?<=^|[\\s|｜(（])${NO_NAME_OF_BUILDING}(?!${KIND_OF_BUILDING})` +
+    `(?:${OF_BUILDING}){2,7}?(?:(?:软件|科技|产业|工业|创业|创意|物流)园|大厦|花园|小区|公寓|家园|新村|写字楼|[名雅嘉]苑|华庭|豪庭|云谷)` +
+    '(?: ?[A-Z\\d][A-Z\\d-]{0,8}(?:[号室房户层楼栋幢座]|单元)){0,3}(?: ?[A-Z]?\\d[\\d-]{0,7}(?<!\\d{6}))?(?=$|[\\s|｜(（)）])',
+  'gm',
+);
+
+export const findNamedBuildings: MustRedactRule = (text, findings) => {
+  for (const pattern of [NAMED_BUILDING, LONE_BUILDING])
+    regionalRule('address_named_building', pattern)(text, findings, {});
+};

@@ -27,7 +27,7 @@ export const findNumbersWithNote: MustRedactRule = (text, findings) => {
 
 // 护照号码：E12345678, 港澳通行证H12345678, 台胞证号06123456, 护照号E1234567N, 法国护照19FV28714, 持E12345678号护照
 const TRAVEL_DOCUMENT = new RegExp(
-  `(?<=(?:护照|通行证|台胞证|回乡证)\\s?[（(]?(?:号码|编号|号)?(?:${ANSWER}|\\s{0,8}(?:[:：为是]\\s{0,8})?))` +
+  `(?<=(?:护照|通行证|台胞证|回乡证|签证)\\s?[（(]?(?:号码|编号|号)?(?:${ANSWER}|\\s{0,8}(?:[:：为是]\\s{0,8})?))` +
     '(?:[A-Z]{1,2}\\d{6,10}[A-Z]?|(?=[A-Z]{0,8}\\d[A-Z]{0,8}\\d)[A-Z\\d]{8,9})(?![A-Za-z\\d])|' +
     '(?<![A-Za-z\\d])[A-Z]{1,2}\\d{6,9}(?=\\s?号?(?:[\\u4e00-\\u9fa5]{0,3}护照|[\\u4e00-\\u9fa5]{0,8}通行证))',
   'gi',
@@ -71,6 +71,17 @@ export const findHongKongIdentities: MustRedactRule = (text, findings) => {
       start,
       confidence: 0.95,
     });
+  }
+};
+
+/** 1101011990****1234 on a ticket: the printer hides the day alone, and leaves what tells the person. */
+const STARRED_IDENTITY =
+  /(?<![A-Za-z\d*])[1-9]\d{5}(?:19|20)\d{2}(?=[\d*]{8}(?![A-Za-z\d*])|[\d*]{7}[Xx])(?=\d{0,7}\*{2})[\d*]{7}[\dXx*]/g;
+
+export const findStarredIdentities: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(STARRED_IDENTITY)) {
+    const finding = { rule: 'id_card_starred', ruleId: 'id_card', type: 'id_card', confidence: 0.93 };
+    findings.add({ ...finding, original, masked: '*'.repeat(original.length), start });
   }
 };
 
@@ -252,7 +263,8 @@ const OTHER_ID =
 const WXID = /(?<![a-z\d_-])wxid_[a-z\d_-]{2,15}(?![a-z\d_-])/gi; // wxid_a1b2c3d4
 const HAS_LETTER_OR_DIGIT = /[a-z\d]/i;
 /** QQ：12345678或23456789 */
-const MORE_QQ = /(?:\s?(?:[、，,/／]|或者?|和)\s?[1-9]\d{6,9}(?![\d@元万]|[.,]\d)){1,20}/y;
+const MORE_QQ =
+  /(?:(?:[（(][\u4e00-\u9fa5]{1,6}[)）])?\s?(?:[、，,/／]|或者?|和)\s?[1-9]\d{6,9}(?![\d@元万]|[.,]\d)){1,20}/y;
 
 export const findLabeledWechatIds: MustRedactRule = (text, findings) => {
   for (const match of [LABELED_WECHAT_ID, SPOKEN_WECHAT_ID, BARE_WECHAT_ID, LABELED_QQ, OTHER_ID].flatMap(

@@ -216,10 +216,13 @@ const ONLINE =
 /** 参会人员, below a place that nobody has filled in */
 const NEXT_VENUE_LABEL =
   /^(?:参[会加与]|出席|列席|与会|缺席|主持|记录|会议|活动|主办|承办)(?:人员?|单位|者|时间|主题|议题|内容|纪要)/;
+/** 三楼会议室 主持人 of two fields on one line */
+const NEXT_FIELD =
+  /\s+(?:(?:主持|记录)人?|(?:参会|与会|出席|列席|会议)(?:人员?|时间))(?![\u4e00-\u9fa5]).*$/s;
 const SHORTEST_VENUE = 3;
 
 function readVenue(value: string): string | undefined {
-  let venue = dropTrailingMarks(value.trim());
+  let venue = dropTrailingMarks(value.trim().replace(NEXT_FIELD, ''));
   if (venue.length < SHORTEST_VENUE) return undefined;
   const next = venue.search(NEXT_ITEM);
   if (next >= 4) venue = dropTrailingMarks(venue.slice(0, next));

@@ -115,6 +115,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ],
     // The numbers of an invoice stand beside the seller's account.
     ['发票代码：144032209110 校验码 61234543211234554321 开户行及账号：工行'],
+    ['A/C NO.: 33001616127050012345', 'bank_card bank_card 33001616127050012345'],
     ['户口：012-875-1-039284-6', 'bank_card bank_account_hyphenated 012-875-1-039284-6'],
     ['Account No. 003-928417-6', 'bank_card bank_account_hyphenated 003-928417-6 -> ****4176'],
     ['账号：36050110486400000038217', 'bank_card bank_card 36050110486400000038217'],
@@ -129,6 +130,23 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['税号：91520103-MAC48HR50-H', 'uscc tax_id_ctx 91520103-MAC48HR50-H'],
     ['卡号：6230.5810.2847.3916.205', 'bank_card bank_card 6230.5810.2847.3916.205'],
     ['QQ群：12345678', 'wechat_id labeled_wechat_id 12345678'],
+    [
+      'QQ群：12345678（已满）、23456789',
+      'wechat_id labeled_wechat_id 12345678',
+      'wechat_id labeled_wechat_id 23456789',
+    ],
+    ['统一社会信用代码（组织机构代码）：74862951-3', 'uscc tax_id_ctx 74862951-3'],
+    ['地址、电话：工业村C栋创业基地7556543210', 'landline landline_glued 7556543210'],
+    ['客服电话（95123）或拨打 95123', 'hotline_400_800 hotline_400_800 95123'],
+    [
+      '周一加群\n晨光 123456789(东校)\n飞鱼23456789（西校）\n周二：星火 3456789(南校)',
+      'wechat_id wechat_id_listed 123456789',
+      'wechat_id wechat_id_listed 23456789',
+      'wechat_id wechat_id_listed 3456789',
+    ],
+    // As long as each other, as the numbers of goods are
+    ['加群订货\n水泥 1234567(袋)\n石灰 2345678(吨)\n黄沙 3456789(吨)'],
+    ['发票代码：144032209110\n开户行及账号：工行\n144032209110'],
     ['微信同号 heng-tai', 'wechat_id labeled_wechat_id heng-tai'],
     ['微信公众号：hengtai_law', 'wechat_id labeled_wechat_id hengtai_law'],
     ['账号：1102020409000312\n2023年', 'bank_card bank_card 1102020409000312 -> 1102********0312'],
@@ -226,7 +244,9 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'address address_named_building 翠湖花园 -> ****',
       'address address_named_building 金茂大厦 -> ****',
     ],
+    ['云帆软件园（近南门）\n智慧小区\n单身公寓\n现代产业园', 'address address_named_building 云帆软件园'],
     ['会议地点：\n参会人员：'],
+    ['会议地点：线上 主持人\n会议地点：三楼阅览室 记录人', 'address address_venue_label 三楼阅览室 ->'],
     [
       '坐落在__上海市__市__晨景\n园__小区__20__栋__501__号的整房，户型为__2__室__1__厅，位于____市____区____号',
       'address address_filled_blanks 上海市__市__晨景\n园__小区__20__栋__501__号 -> ****',
@@ -337,7 +357,23 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'cert_no cert_no_licence J1234567890123',
       'cert_no cert_no_licence D312345678',
     ],
-    ['编号：102030405\n营业执照', 'cert_no cert_no_licence 102030405'],
+    ['编号：102030405\n营业执照', 'cert_no cert_no_of_paper 102030405'],
+    ['编号：HX20210007\n荣誉证书', 'cert_no cert_no_of_paper HX20210007'],
+    [
+      '组织机构代码证\n代\n码：\nABC\n74862951-1\n登记号：\n组代管110100-123456-1\nNO.20101234567',
+      'uscc organisation_code 74862951-1',
+      'cert_no cert_no_of_paper 组代管110100-123456-1',
+      'cert_no cert_no_of_paper 20101234567',
+    ],
+    [
+      'Certificate No.: C213301012345678, Invoice No. 20210512',
+      'cert_no cert_no_english_label C213301012345678',
+    ],
+    // Of something else than a certificate
+    ['编号：HX20210007\n会议通知，12345678-9'],
+    ['保单号 Policy No.: 208-4-716-0012345-00', 'cert_no cert_no_label 208-4-716-0012345-00'],
+    ['执业注册证：ABCDE2019012345', 'cert_no cert_no_label ABCDE2019012345'],
+    ['车辆粤-B12345', 'plate_cn plate_cn 粤-B12345'],
     ['作品登记 国作登字-2022-F-10012345', 'cert_no cert_no_copyright 国作登字-2022-F-10012345'],
     ['证书号第8812345号', 'cert_no cert_no_numbered 8812345'],
     ['安然，苏132171806645', 'cert_no cert_no_builder 苏132171806645'],
@@ -408,6 +444,7 @@ describe('applyMustRedact', () => {
     '账号：11020204090003\n20230507',
     'si.tu@example.com\nThe parties',
     '依照\n国税函〔2020〕15号',
+    '账号与卡号 成绩：A 88\n3301234567890良好',
   ])('%j: keeps two lines apart', (text) => {
     for (const { original } of applyMustRedact(text)) expect(original).not.toContain('\n');
   });

@@ -42,6 +42,7 @@ import {
   findRealtyCertificatesAndPatents,
 } from './document-number-rules.ts';
 import { Findings, type MustRedactRule } from './findings.ts';
+import { findGroupNumbers } from './group-numbers.ts';
 import {
   findHongKongIdentities,
   findIdCards,
@@ -49,6 +50,7 @@ import {
   findMisreadNumbers,
   findMobiles,
   findNumbersWithNote,
+  findStarredIdentities,
   findTravelDocuments,
   findWxids,
 } from './identity-rules.ts';
@@ -60,6 +62,7 @@ import {
   findLabeledVenues,
 } from './labeled-address-rules.ts';
 import type { MustRedactOptions } from './options.ts';
+import { findEnglishRecords, findNumbersOfPapers, findOrganisationCodes } from './paper-numbers.ts';
 import { findRooms } from './room-rules.ts';
 import { findStudentNumbers } from './student-number-rule.ts';
 import { findUnlabeledAddresses } from './unlabeled-address-rule.ts';
@@ -84,6 +87,7 @@ const ADDRESS_RULES: readonly MustRedactRule[] = [
 const RULES: readonly MustRedactRule[] = [
   findIdCards,
   findHongKongIdentities,
+  findStarredIdentities,
   findTravelDocuments,
   findMobiles,
   findLabeledWechatIds,
@@ -119,6 +123,10 @@ const RULES: readonly MustRedactRule[] = [
   findLawyerLicenses,
   findLabeledLicenses,
   findStudentNumbers,
+  findOrganisationCodes,
+  findNumbersOfPapers,
+  findEnglishRecords,
+  findGroupNumbers,
   findChatWriters,
 ];
 

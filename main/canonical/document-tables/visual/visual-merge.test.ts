@@ -87,6 +87,16 @@ describe('merging text and table matches', () => {
     expect(merge([text], [table]).matches).toHaveLength(count);
   });
 
+  it.each([
+    ['website_url', 'www.example.com', 'ionwww.example.com'],
+    ['email', 'a@example.com', 'a@example.com\nNHK'],
+    ['cert_no', '01234567', '01234567 2020'],
+  ])('a %s %s that runs on in the table is none', (type, value, read) => {
+    const text = found(type, value, box(50));
+    expect(merge([text], [inTable(type, read, box(50))]).matches).toEqual([text]);
+    expect(merge([], [inTable(type, read, box(50))]).matches).toHaveLength(1);
+  });
+
   const defined = { glossaryEvidence: { confirmedByDefinition: true } };
   const address = { matchMode: 'explicit_address_field' };
   const registration = {

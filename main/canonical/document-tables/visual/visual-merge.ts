@@ -9,6 +9,7 @@ import type { PageBox } from '#shared/geometry/boxes.ts';
 import { outranks } from '../evidence-precedence.ts';
 import { PageIndex } from '../layout/page-index.ts';
 import { collectValidMatchBoxes, coverageOf } from './match-boxes.ts';
+import { withoutRunOnValues } from './run-on-values.ts';
 import type { VisualTableResult } from './visual-table-entities.ts';
 
 const COVERED = 0.5;
@@ -28,7 +29,7 @@ export function mergeVisualTableMatches(
   const kept = textMatches.filter((match) => !isSuppressed(match));
   const matches: PIIMatch[] = [];
   const places = new PageIndex<number>();
-  for (const match of [...kept, ...visualResult.matches]) {
+  for (const match of [...kept, ...withoutRunOnValues(visualResult.matches, kept)]) {
     const key = entityKey(match);
     const known = places.find(key, match.pageNumber, (index) => isSameEntity(matches[index], match));
     if (known === undefined) places.add(key, match.pageNumber, matches.push(match) - 1);

@@ -27,6 +27,17 @@ it.each([
   expect(found.map(({ original }) => original)).toEqual(expected);
 });
 
+it('takes the cut word at the end of the first line along', () => {
+  const page = read([
+    speltLine('住所', 600, 100),
+    speltLine('青禾路12号1单', 700, 100),
+    speltLine('元2层02号', 700, 126),
+  ]);
+  const address = lastMatch(page.fullText, '青禾路12号1', 'address');
+  const found = withRestOfAddresses([address], page.lines);
+  expect(found.map(({ original }) => original)).toEqual(['青禾路12号1单', '元2层02号']);
+});
+
 it.each([
   ['账号', '李青禾\n账', '李青禾'],
   ['共2页第1页', '李青禾\n共2页第1页', '李青禾'],

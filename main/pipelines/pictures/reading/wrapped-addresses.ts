@@ -27,6 +27,19 @@ const areInOneRow = (one: Rect, other: Rect): boolean =>
   Math.abs(one.y + one.height / 2 - other.y - other.height / 2) <
   SAME_ROW * Math.min(one.height, other.height);
 
+/** 青禾路12号1单, of which 单 alone is no part of an address yet: its line goes on below. */
+const CUT_WORD = /^\p{Script=Han}{0,2}\s*$/u;
+
+function toLineEnd(address: PIIMatch, lines: readonly OcrTextLine[]): PIIMatch {
+  const { start, end } = address.position;
+  const last = lines.find(({ charOffsets: [from, to] }) => from < end && end < to);
+  const tail = last?.text.slice(end - last.charOffsets[0]).trimEnd();
+  if (!tail || !CUT_WORD.test(tail)) return address;
+  const original = address.original + tail;
+  const masked = generateMaskedText('address', original);
+  return { ...address, original, masked, position: { start, end: end + tail.length } };
+}
+
 /** Where the value of a labelled address begins, and where its label does. */
 function fieldEdges(
   address: PIIMatch,
@@ -78,13 +91,16 @@ function restBelow(above: OcrTextLine, value: number, label: number, lines: read
 /** The positions of the matches are in the text of the lines. */
 export function withRestOfAddresses(matches: readonly PIIMatch[], lines: readonly OcrTextLine[]): PIIMatch[] {
   const rests: PIIMatch[] = [];
-  for (const address of matches) {
-    const edges = address.type === 'address' ? fieldEdges(address, lines) : undefined;
+  const whole = matches.map((match) => {
+    const address = match.type === 'address' ? toLineEnd(match, lines) : match;
+    const edges = match.type === 'address' ? fieldEdges(address, lines) : undefined;
     let above = edges?.last;
+    let isContinued = false;
     while (edges && above) {
       const rest: OcrTextLine | undefined = restBelow(above, edges.value, edges.label, lines);
       above = rest;
       if (!rest) break;
+      isContinued = true;
       const [start, end] = rest.charOffsets;
       const isKnown = [...matches, ...rests].some(
         ({ position }) => position.start < end && position.end > start,
@@ -101,6 +117,7 @@ export function withRestOfAddresses(matches: readonly PIIMatch[], lines: readonl
         meta: { source: 'address_label_anchor' },
       });
     }
-  }
-  return [...matches, ...rests];
+    return isContinued ? address : match;
+  });
+  return [...whole, ...rests];
 }

@@ -1,0 +1,22 @@
+// Numbers that a form, a table or a list of clauses makes look like sums.
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+
+const SAYS_MONEY = /[元圆圓块角分万萬亿億¥￥$€£]|[A-Z]{3}/;
+/** 4), before a clause */
+const LIST_MARK = /^\s*\d{1,3}\s*[)）]\s*$/;
+/** 0 %, 100℃, and the hour of 03:07:35 */
+const OTHER_BEHIND = /^(?:\s{0,2}(?:[%％‰℃°]|(?:[mckμ]?m|[mk]?g|MPa|kW|Hz)(?![A-Za-z]))|:\d\d(?!\d))/;
+/** GB/T 1234, ≤20, the second of 09:07:35 */
+const OTHER_BEFORE = /(?:[≤≥＜＞]|(?<![A-Z])[A-Z]{2,3}[/／][TZ]\s?|\d:\d\d:)\s?$/;
+/** 保险条款 168号 11: the page, in a table of contents */
+const PAGE = /^\d{1,3}$/;
+const ENTRY_BEFORE = /\d号\s{1,3}$/;
+
+export function isNoSum({ original, position: { start, end } }: PIIMatch, text: string): boolean {
+  if (SAYS_MONEY.test(original)) return false;
+  if (LIST_MARK.test(original)) return true;
+  const before = text.slice(Math.max(0, start - 8), start);
+  const behind = text.slice(end, end + 6);
+  if (PAGE.test(original) && ENTRY_BEFORE.test(before) && /^\s*(?:\n|$)/.test(behind)) return true;
+  return OTHER_BEHIND.test(behind) || OTHER_BEFORE.test(before);
+}

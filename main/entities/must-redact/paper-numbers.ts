@@ -1,0 +1,77 @@
+// What identifies a certificate or a licence, printed on it behind a word that says nothing: 编号：01234567
+import { HAN } from './characters.ts';
+import type { MustRedactRule } from './findings.ts';
+
+/** 荣誉证书, 营业执照 （副本）, 中华人民共和国组织机构代码证, 存款证明: the heading of the paper, on a line of its own or at its start */
+const HEADING = new RegExp(
+  `^[^\\p{L}\\n]{0,4}[A-Z]?[^\\p{L}\\n]{0,4}(?:${HAN}[ \\u3000]?){0,24}(?:(?:证\\s?书|执\\s?照|奖\\s?状|聘\\s?书|(?<![保验认论举质凭查印公求份])证)(?=\\s|[(（]|$)|证\\s?明书?\\s*$)|^本证书?[由经表是]`,
+  'mu',
+);
+const BEFORE = 900;
+const AFTER = 200;
+
+/** 杭公特旅字第01234号, 浙环辐证[A0123] */
+const OF_AUTHORITY = `${HAN}{2,14}[字证]\\s?第?\\s?(?:[[(（〔【]?[A-Z\\d]{4,8}(?:[\\])）〕】]|(?=第)))?\\s?第?\\s?[A-Z]{0,4}\\d{0,16}(?:\\s?号)?`;
+/**
+ * HX20200123, 组代管110100-123456-1, 3 1 0105000 202001020304, but neither a date nor a copyright's number, which has a rule
+ * of its own
+ */
+const NUMBER =
+  `(?=${HAN}{3,15}\\s?第?\\s?[[(（〔【]?[A-Z]{0,4}\\d{4})${OF_AUTHORITY}|` +
+  `\\d(?: ?\\d){10,18}\\d{4}(?!\\d)|(?!(?:19|20)\\d\\d(?:[-/.]|[01]\\d[0-3]\\d(?!\\d))|[\\dA-Z]*SR\\d)(?:${HAN}{1,5}(?=\\d))?` +
+  '(?=(?:[A-Z-]{0,8}\\d){6})[A-Z\\d](?:[A-Z\\d]|-(?=[A-Z\\d])){5,30}';
+/** 编号：…, 登记号：⏎…, NO.…, 号码No.:…, but neither 合同编号 nor NO.1 */
+const PLAIN_LABEL = new RegExp(
+  '(?<![\\p{L}\\p{N}])(?:(?:登记|证照|证件|证书|许可证|执照)?编\\s?号|登记号|管理号|(?:许可|登记)?证书?\\s?号|(?:编号|号码)?\\s?N[oO0])[.．:：\\s]{0,4}' +
+    `(?<value>${NUMBER})(?![A-Za-z\\d.%年月日]|\\s?[元万])`,
+  'dgu',
+);
+
+export const findNumbersOfPapers: MustRedactRule = (text, findings) => {
+  for (const { index, groups, indices } of text.matchAll(PLAIN_LABEL)) {
+    const [start, end] = indices!.groups!.value!;
+    if (findings.overlapping({ start, end }).some(({ type }) => type !== 'bank_card')) continue;
+    if (!HEADING.test(text.slice(Math.max(0, index - BEFORE), end + AFTER))) continue;
+    for (const part of findings.inside({ start, end })) findings.remove(part);
+    const finding = { rule: 'cert_no_of_paper', ruleId: 'cert_no', type: 'cert_no', masked: '****' };
+    findings.add({ ...finding, original: groups!.value!, start, confidence: 0.9 });
+  }
+};
+
+/** Certificate No.: C213301012345678, Student ID 2020123456, but neither Invoice No. nor Order No. */
+const ENGLISH_LABEL =
+  /\b(?:Certificate|Cert\.?|Registration|Licen[cs]e|Policy|Student|Employee|Staff|Diploma|Member(?:ship)?|Patient|Candidate|Chassis|Engine|Container|B\/L)\s?(?:ID|N(?:o|umber)\b\.?|#)(?:\s?[:：#])?\s{0,3}(?<value>(?!(?:19|20)\d\d-)(?=(?:[A-Z-]{0,8}\d){5})[A-Z\d][A-Z\d-]{4,28}[A-Z\d])(?![A-Z\d])/dgi;
+
+export const findEnglishRecords: MustRedactRule = (text, findings) => {
+  for (const { groups, indices } of text.matchAll(ENGLISH_LABEL)) {
+    const [start, end] = indices!.groups!.value!;
+    if (findings.overlapping({ start, end }).length > 0) continue;
+    const finding = { rule: 'cert_no_english_label', ruleId: 'cert_no', type: 'cert_no', masked: '****' };
+    findings.add({ ...finding, original: groups!.value!, start, confidence: 0.88 });
+  }
+};
+
+/** 12345678-X: its label may stand in pieces between the ornaments of the paper. */
+const ORGANISATION_CODE = /(?<![A-Za-z\d<>*+/-])\d{8}-[\dX](?![A-Za-z\d<>*+/-])/g;
+const WEIGHTS = [3, 7, 9, 10, 5, 8, 4, 2];
+
+function hasCheckCharacter(code: string): boolean {
+  const sum = WEIGHTS.reduce((total, weight, index) => total + weight * Number(code[index]), 0);
+  return code.at(-1) === '0123456789X'[(11 - (sum % 11)) % 11];
+}
+
+export const findOrganisationCodes: MustRedactRule = (text, findings) => {
+  if (!text.includes('机构代码')) return;
+  for (const { 0: original, index: start } of text.matchAll(ORGANISATION_CODE)) {
+    if (!hasCheckCharacter(original)) continue;
+    if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
+    findings.add({
+      rule: 'organisation_code',
+      ruleId: 'uscc',
+      type: 'uscc',
+      original,
+      start,
+      confidence: 0.92,
+    });
+  }
+};
