@@ -12,11 +12,13 @@ import { withoutRepeatedLabel } from '#shared/entities/masked-text.ts';
 import { partsOfNames, withoutNamePart } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findFirmShortNames } from './consistency/firm-short-names.ts';
-import { findFirmsByStaff } from './consistency/firm-staff.ts';
+import { findFirmsByStaff, findLargeFirms } from './consistency/firm-staff.ts';
+import { withHeadedFirms } from './consistency/headed-firms.ts';
 import { withWholeBeginnings } from './consistency/name-beginnings.ts';
 import { withoutRunOns } from './consistency/name-endings.ts';
 import { withoutLeads } from './consistency/name-leads.ts';
 import { propagateOrgConsistency } from './consistency/org-consistency.ts';
+import { findRepeatedFirms } from './consistency/repeated-firms.ts';
 import { findTaskSurnames } from './consistency/task-surnames.ts';
 import { findWatermarkDigits } from './consistency/watermark-digits.ts';
 import type { DetectionMode } from './detection-mode.ts';
@@ -56,6 +58,7 @@ export function inOrder<Run extends StageRun>(picks: StagePicks<Run>): readonly 
       widenNames,
       addShortNames,
       cleanUp,
+      addHeadedFirms,
     ]),
     keepingCovered([occurrences]),
     dropSkipped,
@@ -94,8 +97,14 @@ const addShortNames: Stage = (matches, { text, isTable }) =>
         ...matches,
         ...findFirmShortNames(text, matches),
         ...findFirmsByStaff(text, matches),
+        ...findLargeFirms(text, matches),
+        ...findRepeatedFirms(text, matches),
         ...findTaskSurnames(text, matches),
       ];
+
+/** Behind the clean-up, so that no guess which that drops stands in their way. */
+const addHeadedFirms: Stage = (matches, { text, isTable }) =>
+  isTable ? matches : withHeadedFirms(text, matches);
 
 export const readOfficialLetter: Stage = (matches, { text, fileName, documentType }) =>
   documentType === 'official_letter' && shouldApplyOfficialLetterPatterns(text, fileName)

@@ -10,7 +10,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { showsOrganisation } from '../named-by-text/doubtful-organisations.ts';
-import { orgMatch } from '../named-by-text/named-organisations.ts';
+import { isProperName, orgMatch } from '../named-by-text/named-organisations.ts';
 import { BEGINS_WITH_REGION, TRADES_ONLY } from '../named-by-text/org-name-start.ts';
 import { shortFormOf } from '../named-by-text/org-short-forms.ts';
 import { SpanIndex } from '../text/span-index.ts';
@@ -62,6 +62,20 @@ export function brandOf(name: string): string | undefined {
   return isName ? brand : undefined;
 }
 
+const LONGEST_BEHIND_PLACE = 6;
+
+/** 禾之源 of 广西南宁禾之源, which a list of customers calls so and no register */
+function brandBehindPlace(name: string): string | undefined {
+  const brand = name.replace(PLACE, '').replace(REGION, '').replace(REGION, '');
+  const isName =
+    brand !== name &&
+    brand.length <= LONGEST_BEHIND_PLACE &&
+    /^[\u4e00-\u9fa5]+$/.test(brand) &&
+    isProperName(brand) &&
+    !NEVER_SHORT_FORMS.has(brand);
+  return isName ? brand : undefined;
+}
+
 /** 欢迎来到星河, 邀请您加入星河, 成为一名星河人, 星河为您提供, 来星河工作: how an employer or a host speaks of itself */
 const HOST_BEFORE =
   /(?:欢迎(?:您|你|大家)?(?:来到|加入|光临)|(?:邀请|期待|感谢|祝贺)[您你](?:们)?(?:能|选择)?(?:加入|来到|选择))$/;
@@ -94,7 +108,7 @@ export function isWholeWord(text: string, { start, end }: TextSpan): boolean {
 export function findFirmShortNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const firmOf = new Map<string, string>();
   for (const { type, original } of matches) {
-    const brand = type === 'org_name' ? brandOf(original) : undefined;
+    const brand = type === 'org_name' ? (brandOf(original) ?? brandBehindPlace(original)) : undefined;
     if (brand) firmOf.set(brand, original);
   }
   if (firmOf.size === 0) return [];

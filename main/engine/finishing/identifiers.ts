@@ -1,4 +1,4 @@
-// OrderTotalInfo, "PageSize": 10: what a description of programs calls its data looks like the name of a foreign firm.
+// OrderTotalInfo, "PageSize": 10, LarchDB: what a description of programs calls its data looks like the name of a foreign firm.
 
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 
@@ -18,9 +18,20 @@ const DATA_BEHIND = new RegExp(`^(?:[”"]\\s*:(?!\\s*[\\u4e00-\\u9fa5])|\\[\\]|
 const DATA_BEFORE = /[A-Za-z](?:&lt;|<)$|(?!Corp|Dept)[A-Za-z]{4}\.$/;
 const REACH = 5;
 
+/** LarchDB, LarchMQ */
+const PROGRAM = /[a-z](?:DB|SQL|MQ|JS)$/;
+/** 图形数据库Larch, Larch框架, but not 与Larch签订, Larch框架协议 */
+const PROGRAM_BEFORE = /(?:数据库|编程语言|中间件|插件|控件)[:：]? ?$/;
+const PROGRAM_BEHIND = /^ ?(?:数据库|编程|语言|框架(?!协议|合同|合作)|中间件|插件|控件)/;
+
 export function isIdentifier(text: string, { start, end }: TextSpan): boolean {
   const name = text.slice(start, end);
   if (!LATIN_WORD.test(name)) return false;
+  const isProgram =
+    PROGRAM.test(name) ||
+    PROGRAM_BEFORE.test(text.slice(Math.max(0, start - 8), start)) ||
+    PROGRAM_BEHIND.test(text.slice(end, end + 8));
+  if (isProgram) return true;
   const count = name.match(WORD)!.length;
   if (count < FEWEST_AS_DATA) return false;
   return (

@@ -74,6 +74,14 @@ test.each([
   ['逐光小队 获奖名单', '逐光小队'],
   ['//OrderTotalInfo//Decimal', 'OrderTotalInfo'],
   ['"PageSize": 10', 'PageSize'],
+  ['存入图形数据库Larch中', 'Larch'],
+  ['熟悉LarchDB', 'LarchDB'],
+  ['在夫妻公司上班', '夫妻公司'],
+  ['设有国际医疗中心', '国际医疗中心'],
+  ['招募城市加盟商', '加盟商'],
+  ['海州市高校邀请赛', '海州市高校'],
+  ['来源：海州省', '海州省'],
+  ['Supplier Name：', 'Supplier Name'],
 ])('in %s stands no firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toEqual([]);
   const beside = `乙方：青禾${original}有限公司`;
@@ -88,6 +96,9 @@ test.each([
   ['青禾商贸 沈岚 二等奖', '青禾商贸'],
   ['青禾小学 青州大学 一等奖', '青禾小学'],
   ['与NordHaven签订合同', 'NordHaven'],
+  ['NordHaven框架协议', 'NordHaven'],
+  ['在青禾超市购物', '青禾超市'],
+  ['青州国际医疗中心', '青州国际医疗中心'],
   ['与NordHavenTradingLtd签订合同', 'NordHavenTradingLtd'],
   ['Supplier: NordHaven\nDate: 2024-01-02', 'NordHaven'],
   ['由Spring Valley Trading Ltd.供货', 'Spring Valley Trading Ltd.'],

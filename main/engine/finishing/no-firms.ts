@@ -8,6 +8,7 @@ import { withoutSpace } from '#shared/without-space.ts';
 import { showsOrganisation } from '../named-by-text/doubtful-organisations.ts';
 import { isCommonBody } from './common-bodies.ts';
 import { isContestEntry, isTeam } from './contest-entries.ts';
+import { isDescribedFirm } from './described-firms.ts';
 import { isIdentifier } from './identifiers.ts';
 
 const KINDS: readonly RegExp[] = [
@@ -26,6 +27,9 @@ const KINDS: readonly RegExp[] = [
   /^.{2,6}(?:经济|法|哲|社会|政治|语言|统计|会计)学$/, // 微观经济学
   /^(?!.*(?:Ltd|Limited|Inc|LLC|Co\b))(?:Spring ?(?:Boot|Cloud|Data|MVC|Security|Framework)|(?:Apache|Docker|Visual Studio) ?[A-Z])/, // Spring Cloud Gateway, but not Spring Valley Ltd
   /^(?:iOS|Android|Java|Web|PHP|Python|UI|IT|HR)? ?(?:高级|资深|开发|测试|[前后]端|运维|产品|项目|软件|技术|算法|市场|销售|运营|人事){1,4}(?:工程师|主管|专员|总监|架构师|经理|实习生)$/, // iOS 开发主管
+  /^(?!.{2}(?:[超夜早花菜门书城]市))\p{Script=Han}{2,3}[省市]$/u, // 海州省, but not 青禾超市
+  /^\d+个?.{0,4}(?:以内|以上|以下|左右)$/, // 20个字以内
+  /^[A-Za-z][A-Za-z ]+ (?:Community|Professional|Enterprise|Ultimate|Standard) Edition$/,
   /^(?:团体|个人|定期|终身|两全|分红|意外|普通|养老|健康|补充){1,4}(?:寿险|人寿|财险|产险)$/, // 个人终身寿险
 ];
 
@@ -65,7 +69,7 @@ function sharesHead(before: string, name: string): boolean {
 }
 
 export const isKindOfFirm = (name: string): boolean =>
-  KINDS.some((kind) => kind.test(name)) || isCommonBody(withoutSpace(name));
+  KINDS.some((kind) => kind.test(name)) || isCommonBody(withoutSpace(name)) || isDescribedFirm(name);
 
 /** `isFirm` tells whether the text shows elsewhere that a firm is called so. */
 export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) => boolean): boolean {

@@ -1,0 +1,31 @@
+// 夫妻公司, 大型服装加工厂, 国际医疗中心: what kind of firm is meant. A name has at least one word that doesn't tell a kind.
+
+import { words } from '#main/entities/word-matching.ts';
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+
+const QUALITIES = words(`
+  所有 任何 某些 某家 某个 不同 哪些 哪家 各类 各家 多家 几家 其[他它] 其余 同类 同行 默认 自定义 个性化
+  [大中小]型 大中型 中小型? 微型 小微 知名 著名 正规 优秀 优质 龙头 头部 无良 黑心 皮包 骗子 垃圾 靠谱 奇葩 白嫖 新创 初创 创业 上市 夫妻 家族
+  国有 国营 民营 私营 私人 外资 合资 独资 外贸 传统 新兴 实体 线上 线下 互联网 电商 连锁 直营 加盟 自营 合作 外地 本地 当地 海外 境外 境内 国外 国内 国际 普通 重点
+  社区 小区 团购 会员 医疗 体检 美容 食品 服装 加工 生产 制造 外包 派遣 劳务 短信 装修 家装 快递 物流 搬家 保洁 中介 猎头 培训 贷款 催收 定点 指定 就诊 住院
+`);
+const BODIES = words(`
+  公司 企业 单位 机构 工厂 厂家 加工厂 店铺? 门店 商店 实体店 商城 平台 医院 诊所 中心 酒店 学校 院校
+`);
+const DESCRIBED = new RegExp(`^(?:${QUALITIES.join('|')}){0,4}(?:${BODIES.join('|')})$`);
+/** 加盟商 */
+const DEALER =
+  /^(?:(?:城市|区域|全国|一级|二级)?(?:加盟|供应|经销|代理|分销|零售|批发|运营|服务|渠道))商(?:列表|名称|大会|合作)?$/;
+/** 青州市高校, 海州区所有医院 */
+const OF_PLACE = new RegExp(
+  `^(?:(?:${REGION_NAMES.join('|')})[省市]?|[\\u4e00-\\u9fa5]{2,3}[省市区县])(?:高校|高等(?:学校|院校)|中小学校?|(?:所有|各大?|其他)(?:医院|学校|高校|企业|公司|单位|机构))$`,
+);
+/** Supplier Name over a column, Senior Sales Manager below a signature */
+const LABEL =
+  /^(?:(?:Authorized|Supplier|Buyer|Seller|Vendor|Customer|Client|Company|Tenderer|Bidder|Bank|Item|Contact|Consignee|Shipper)(?: (?:Name|Location|Address|Signature|Signatory|Code|No\.?|Stamp|Date|Person))*|(?:(?:Senior|Junior|Chief|General|Assistant) )*(?:HR|Sales|Project|Product|Marketing|Finance|Operations?) (?:Manager|Director|Officer|Specialist|Assistant))$/;
+
+export function isDescribedFirm(name: string): boolean {
+  const whole = withoutSpace(name);
+  return LABEL.test(name) || DESCRIBED.test(whole) || DEALER.test(whole) || OF_PLACE.test(whole);
+}
