@@ -1,11 +1,12 @@
 // 钱乐⟦来⟧ and ⟦任⟧雨泽 in a list of winners: the name model takes the first or last character of some names for a word of a sentence,
-// though a list has none.
+// though a list has none. Of others it knows the surname alone.
 
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
+import { isFunctionWord } from '../validators/name-span.ts';
 import { asIntroduced, nameMatch } from './named-people.ts';
 
 /** What stands alone on a line or between blanks. */
@@ -68,5 +69,27 @@ export function withSingleNames(text: string, matches: readonly PIIMatch[]): PII
       const start = position.start + index;
       return { ...nameMatch(text, { start, end: start + name.length }, confidence, 'nickname'), meta };
     });
+  });
+}
+
+const HAN = /[\u4e00-\u9fa5]/;
+
+/** Nothing but a name: 既明 before a comma or 的, but neither 后来 nor 是我 */
+function isGivenNameAt(text: string, start: number): boolean {
+  const given = text.slice(start, start + 2);
+  const isRead = [0, 1].every((at) => HAN.test(given.charAt(at)) && !isFunctionWord(text, start + at));
+  const endsThere = !HAN.test(text.charAt(start + 2)) || isFunctionWord(text, start + 2);
+  return isRead && endsThere && !isDictionaryWord(given);
+}
+
+/** 他妹妹东方⟦既明⟧, where friends call 东方既白 by his surname */
+export function withGivenNamesBehind(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  return matches.map((match) => {
+    const { type, original, position, confidence, meta } = match;
+    const isSurname = original.length === 2 && matchSurname(original, 'full') === original;
+    if (type !== 'name_cn' || !isSurname || isForcedFinding(match)) return match;
+    if (!isGivenNameAt(text, position.end)) return match;
+    const whole = nameMatch(text, { ...position, end: position.end + 2 }, confidence, 'nickname');
+    return asIntroduced({ ...whole, meta });
   });
 }

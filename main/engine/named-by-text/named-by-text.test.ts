@@ -192,6 +192,13 @@ test.each([
   expect(found(text)).toEqual(names);
 });
 
+test('behind a surname of two characters the rest of the name goes with it, and a sentence does not', () => {
+  const text = '东方是我同事，东方后来借了钱，卡主是他妹妹东方既明。';
+  const places = [...text.matchAll(/东方/g)].map(({ index: start }) => ({ start, end: start + 2 }));
+  const matches = places.map((position) => ({ ...bySureModel(text, '东方'), position }));
+  expect(found(text, matches)).toEqual(['东方', '东方', '东方既明']);
+});
+
 test('where the text shows somebody of that name, the word itself stays readable', () => {
   const text = '高兴签字后，大家都很高兴。会议成功结束。';
   const start = text.lastIndexOf('高兴');

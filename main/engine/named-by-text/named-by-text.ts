@@ -6,7 +6,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { settleAddresses } from './address-boundaries.ts';
 import { findBrokenNames } from './broken-names.ts';
-import { withSingleNames, withWholeItems } from './cut-names.ts';
+import { withGivenNamesBehind, withSingleNames, withWholeItems } from './cut-names.ts';
 import { findGivenNames } from './given-names.ts';
 import { withJoinedNames } from './joined-names.ts';
 import { settleLabelledValues } from './labelled-values.ts';
@@ -89,7 +89,7 @@ export function* namedByTextWork(
   yield;
   const titled = [...called, ...(yield* findTitledNames(text, called))];
   yield;
-  const joined = withJoinedNames(text, titled);
+  const joined = withGivenNamesBehind(text, withJoinedNames(text, titled));
   const inLists = [...joined, ...(yield* findListedPeople(text, joined))];
   const inRows = [...inLists, ...findPeopleInRows(text, inLists)];
   const listed = withWholeItems(text, [...inRows, ...findPeopleAmongPeople(text, inRows, isSpoken)]);

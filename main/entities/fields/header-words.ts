@@ -23,7 +23,10 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
   [new RegExp(`^(?:vin|chassis${NUMBER})$`), '车架号'],
   [new RegExp(`^engine${NUMBER}$`), '发动机号'],
   [/^(?:tel|(?:mobile|tele|cell)?phone|mobile|fax)(?:id|no|number)?$/, '联系电话'],
-  [/^(?:full|first|last|family|given|nick|english|chinese|client|customer|employee|staff)?name$/, '姓名'],
+  [
+    /^(?:full|first|middle|last|sur|fore|family|given|nick|english|chinese|client|customer|employee|staff)?name$/,
+    '姓名',
+  ],
   [/^(?:id(?:card)?|passport)(?:no|number)$/, '证件号码'],
   [/^(?:bank)?(?:account|card)(?:no|number)$/, '银行账号'],
   [/^e-?mail(?:address)?$/, '电子邮箱'],

@@ -64,7 +64,10 @@ export function* labelledFields(text: string): Generator<LabelledField> {
 /** Of 叶子公司名称 behind 反馈人： the first word is the value, and the others are the next label: a Word file has lost the gap. */
 function lengthOfValue(run: string, { field, label }: LabelledField): number {
   if (isListedLabel(run)) return 0;
-  const starts = [...wordStarts(run)].filter((start) => start > 0 && fieldOfLabel(run.slice(start)));
+  // Of 记录人 the last character alone is no label.
+  const starts = [...wordStarts(run)].filter(
+    (start) => start > 0 && start < run.length - 1 && fieldOfLabel(run.slice(start)),
+  );
   const length = starts.findLast((start) => typeInField(field, run.slice(0, start))) ?? starts[0] ?? 0;
   const value = run.slice(0, length);
   // 提交人：提交时间：, 报送人：校验人：, where nobody has filled in the first

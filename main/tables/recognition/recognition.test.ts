@@ -547,6 +547,7 @@ test.each([
   ['经手', '有', undefined],
   ['單元房號', '3-1102', 'address'],
   ['Room No.', '301', 'address'],
+  ['Surname', '甘', 'name_cn'],
   ['房号', '待定', undefined],
   ['Net Pay', '5200.5', 'contract_amount'],
   ['Plan_Investment', '7200.5', 'contract_amount'],
