@@ -59,9 +59,10 @@ export function withSingleNames(text: string, matches: readonly PIIMatch[]): PII
     const { type, original, position, confidence, meta } = match;
     if (type !== 'name_cn' || isForcedFinding(match) || !SEVERAL.test(original)) return match;
     const names = [...original.matchAll(/[\u4e00-\u9fa5]+/g)];
-    // 欧阳 晓舟 is one.
+    // 欧阳 晓舟 is one, and 沙马 阿依 of the Yi.
+    const mode = names.length > 2 ? 'full' : 'conservative';
     const areNames = names.every(([name]) => {
-      const surname = matchSurname(name, 'full');
+      const surname = matchSurname(name, mode);
       return surname !== undefined && surname !== name;
     });
     if (!areNames) return match;
