@@ -9,6 +9,6 @@ export async function buildProgram(source: string): Promise<string> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-program-'));
   afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
   const file = join(folder, 'program.mjs');
-  await build({ input: source, platform: 'node', output: { file, format: 'esm' } });
+  await build({ input: source, platform: 'node', output: { file, codeSplitting: false, format: 'esm' } });
   return file;
 }
