@@ -3,6 +3,7 @@
 
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { PINYIN_SURNAME } from '#main/entities/people/pinyin.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
@@ -87,6 +88,12 @@ const isNobody = (name: string): boolean =>
   LEGAL_ENDING.test(` ${name}`) ||
   name.split(' ').some((word) => isProgram(word) || TECHNICAL_TERMS.has(word));
 
+/** Amy⟦刘⟧, Sandy ⟦ 郭⟧ */
+function surnameBehind(text: string, end: number): number {
+  const behind = /^ {0,2}([\u4e00-\u9fa5])(?![\u4e00-\u9fa5])/.exec(text.slice(end, end + 4));
+  return behind && matchSurname(behind[1], 'full') ? behind[0].length : 0;
+}
+
 function* givenNamesIn(text: string): Generator<TextSpan> {
   for (const { index: start, 0: name, groups } of text.matchAll(PERHAPS_GIVEN)) {
     const { given, rest = '' } = groups!;
@@ -95,7 +102,9 @@ function* givenNamesIn(text: string): Generator<TextSpan> {
       NOBODY_BEHIND.test(text.slice(start + given!.length, start + name.length + 40)) ||
       SAINT.test(text.slice(Math.max(0, start - 7), start));
     const isSurname = /^ [a-z]/.test(rest) ? PINYIN_SURNAME.test(rest.trim()) : !BESIDE_NAME.test(rest);
-    if (!isOther) yield { start, end: start + (isSurname ? name.length : given!.length) };
+    if (isOther) continue;
+    const end = start + (isSurname ? name.length : given!.length);
+    yield { start, end: end + surnameBehind(text, end) };
   }
 }
 
