@@ -221,6 +221,8 @@ export function userOf({ page, dialogs }: TestApp) {
   const seesMarks = (text: string, count: number) => expect.poll(() => countsMarks(text)).toBe(count);
 
   async function deletesMark(text: string, nth = 0): Promise<void> {
+    // The text stands before its marks do.
+    await expect.poll(() => countsMarks(text)).toBeGreaterThan(nth);
     const before = await countsMarks(text);
     await clicksText(text, nth, 'right');
     await presses('删除此处');
