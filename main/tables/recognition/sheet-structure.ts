@@ -145,6 +145,10 @@ function headsFigures(cells: readonly SheetCell[], sampleBelow: () => readonly S
 
 /** 克重 | 吨价 | 尺寸 within a form, right above their numbers */
 function headsNextRow(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
+  // Asked of every row, and nearly all are rows of data: the first cells tell.
+  let others = 0;
+  for (const { text } of cells)
+    if ((text.length > LONGEST_HEADER || /\d/.test(text)) && 3 * ++others > cells.length) return false;
   const words = cells.filter(({ text }) => text.length <= LONGEST_HEADER && !/\d/.test(text));
   const areMostly = (some: readonly SheetCell[]) =>
     some.length >= KNOWN_HEADERS && 3 * some.length >= 2 * cells.length;

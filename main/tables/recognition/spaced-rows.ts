@@ -14,8 +14,24 @@ interface ClosedUp {
   spaced(region: SheetRegion): SheetRegion;
 }
 
+const ROWS_TO_LOOK_AT = 20;
+
+/** Other sheets, which may be long, are told by their first rows. */
+function beginsSpaced(filled: readonly SheetCell[]): boolean {
+  let [rows, apart, last] = [0, 0, filled[0]?.row ?? 0];
+  for (const { row } of filled) {
+    if (row === last) continue;
+    rows++;
+    if (row - last === 2) apart++;
+    last = row;
+    if (rows === ROWS_TO_LOOK_AT) break;
+  }
+  return 2 * apart >= rows;
+}
+
 /** The same list without the empty rows, if it is one. `filled` are its cells that are not blank. */
 export function closedUp(sheet: Sheet, filled: readonly SheetCell[]): ClosedUp | undefined {
+  if (!beginsSpaced(filled)) return undefined;
   const rows = [...new Set(filled.map(({ row }) => row))].sort((a, b) => a - b);
   const apart = rows.filter((row, index) => row - rows[index - 1] === 2).length;
   if (rows.length < FEWEST_ROWS || apart < SHARE_SPACED * (rows.length - 1)) return undefined;
