@@ -9,6 +9,7 @@ import { matchSurname } from '#main/entities/people/surnames.ts';
 import { isTransliteratedName } from '#main/entities/people/transliterated-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { PROVINCE_NAMES } from '#shared/entities/region-names.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { mayBeginName } from '../named-by-text/person-roles.ts';
 import { isProgram } from '../validators/org-noise.ts';
@@ -97,11 +98,11 @@ const isWeekday = (text: string, { original, position: { start, end } }: PIIMatc
     CLOCK_BEHIND.test(text.slice(end, end + REACH)));
 
 /** 吉林仍以玉米为主 */
-const PROVINCES: ReadonlySet<string> = new Set(
-  words(
-    '北京 天津 上海 重庆 河北 河南 山东 山西 陕西 辽宁 吉林 江苏 浙江 安徽 福建 江西 湖北 湖南 广东 广西 海南 四川 贵州 云南 甘肃 青海 宁夏 新疆 西藏 内蒙古 黑龙江 沈阳 南京 武汉 广州 深圳 成都 杭州 济南 郑州 长沙 合肥 南昌 昆明 贵阳 哈尔滨',
-  ),
-);
+const REGIONS: ReadonlySet<string> = new Set([
+  ...PROVINCE_NAMES,
+  // Of the other cities, some are names as well: 海东, 安康
+  ...words('沈阳 南京 武汉 广州 深圳 成都 杭州 济南 郑州 长沙 合肥 南昌 昆明 贵阳 哈尔滨'),
+]);
 
 /** 高家屯, 曲区: a locality in a list of journeys or shops */
 const LOCALITY = /^[\u4e00-\u9fa5](?:家[塘湾屯沟寨堡洼冲坝铺]|区)$/;
@@ -144,7 +145,7 @@ export function isNobody(match: PIIMatch, text: string): boolean {
   const { position } = match;
   if (isForcedFinding(match)) return false;
   if (isWeekday(text, match)) return true;
-  if (match.type === 'name_cn' && PROVINCES.has(match.original) && !isIntroducedPerson(match)) return true;
+  if (match.type === 'name_cn' && REGIONS.has(match.original) && !isIntroducedPerson(match)) return true;
   if (!isSureFinding(match) && (isBetweenWords(text, match) || isCutDuty(text, match))) return true;
   const before = text.slice(Math.max(0, position.start - REACH), position.start);
   return isNobodyByWording(match, before);
