@@ -85,6 +85,8 @@ export async function startTestApp(options: TestAppOptions = {}): Promise<TestAp
     WAYLAND_DISPLAY: '',
     MORVEK_DEV_USER_DATA_PATH: userData,
     MORVEK_TEST_CONTROL: control,
+    // Where a machine sets it, Node.js reads hundreds of certificates before the application's first line runs.
+    NODE_EXTRA_CA_CERTS: '',
     ...options.env,
   };
   const start = (args: string[]) =>
