@@ -9,8 +9,12 @@ import { analyzeExcelSheetStructure, hasLabel } from '../recognition/sheet-struc
 import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import type { StoredCell } from '../table-source.ts';
 
-const rowsOf = (cells: readonly SheetCell[]) =>
-  [...new Set(cells.map(({ row }) => row))].sort((a, b) => a - b);
+/** Of cells in order. */
+function rowsOf(cells: readonly SheetCell[]): number[] {
+  const rows: number[] = [];
+  for (const { row } of cells) if (row !== rows.at(-1)) rows.push(row);
+  return rows;
+}
 
 const [UNKNOWN, LABEL, VALUE] = [0, 1, 2];
 

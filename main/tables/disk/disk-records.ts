@@ -28,11 +28,16 @@ export class DiskRecords<Value> {
     this.#cacheRoom = cacheBytes;
   }
 
-  /** Answers the record's number. */
+  /** Answers the record's number. The value must not be changed afterwards: as long as there is room, the cache holds it. */
   append(value: Value): number {
     const number = this.#offsets.length - 1;
-    const record = this.#cipher.seal(serialize(value));
+    const plain = serialize(value);
+    const record = this.#cipher.seal(plain);
     writeFileSync(this.#file, record);
+    if (plain.length <= this.#cacheRoom) {
+      this.#cacheRoom -= plain.length;
+      this.#cache.set(number, { value, bytes: plain.length, wasUsed: false });
+    }
     this.#offsets.push(this.#offsets[number] + record.length);
     return number;
   }

@@ -33,7 +33,8 @@ export function packCells(cells: readonly StoredCell[]): PackedCells {
   let texts = '';
   let at = 0;
   let lastRow = 0;
-  for (const [index, cell] of cells.entries()) {
+  for (let index = 0; index < cells.length; index++) {
+    const cell = cells[index];
     const { row, ref, text, display } = cell;
     numbers[at++] = kindOf(cell, kinds);
     numbers[at++] = row - lastRow;
@@ -108,12 +109,16 @@ function kindOf(
   { type, styleId, numberFormat, hasCachedResult, css, quoted }: StoredCell,
   kinds: Kind[],
 ): number {
-  const known = kinds.findIndex(
-    (kind) =>
+  // Runs once for every cell, so it calls no function for each kind.
+  for (let known = 0; known < kinds.length; known++) {
+    const kind = kinds[known];
+    if (
       kind.styleId === styleId &&
       kind.type === type &&
       kind.hasCachedResult === hasCachedResult &&
-      kind.quoted === quoted,
-  );
-  return known >= 0 ? known : kinds.push({ type, styleId, numberFormat, hasCachedResult, css, quoted }) - 1;
+      kind.quoted === quoted
+    )
+      return known;
+  }
+  return kinds.push({ type, styleId, numberFormat, hasCachedResult, css, quoted }) - 1;
 }

@@ -189,12 +189,26 @@ function mayHead(cell: SheetCell): boolean {
   return field !== undefined && !(field === '姓名' && isName(cell) && !isListedLabel(text.trim()));
 }
 
+/** Neighbours mostly stand in one row, and every cell of a long list comes by. */
+function cellsByRow(cells: readonly SheetCell[]): Map<number, SheetCell[]> {
+  const rows = new Map<number, SheetCell[]>();
+  let last: SheetCell[] = [];
+  for (const cell of cells) {
+    if (cell.row !== last[0]?.row) {
+      last = rows.get(cell.row) ?? [];
+      rows.set(cell.row, last);
+    }
+    last.push(cell);
+  }
+  return rows;
+}
+
 /** First and last of each stretch without a gap. */
 function runsOf(numbers: Iterable<number>): [number, number][] {
   const runs: [number, number][] = [];
-  for (const number of [...new Set(numbers)].sort((a, b) => a - b)) {
+  for (const number of [...numbers].sort((a, b) => a - b)) {
     const last = runs.at(-1);
-    if (last?.[1] === number - 1) last[1] = number;
+    if (last && number <= last[1] + 1) last[1] = number;
     else runs.push([number, number]);
   }
   return runs;
@@ -240,7 +254,7 @@ export function analyzeExcelSheetStructure(
       knownHeaders: knownHeaders.map(close.rowOf),
       isLabel,
     }).map(close.spaced);
-  const rows = groupBy(filled, ({ row }) => row);
+  const rows = cellsByRow(filled);
   // The empty rows under a tall header keep it together with its table.
   for (const { r1, r2 } of sheet.merges.length > 0 ? filled.flatMap(mergesAt) : []) {
     if (r2 - r1 >= TALLEST_HEADER) continue;
@@ -248,7 +262,8 @@ export function analyzeExcelSheetStructure(
   }
   let tablesAbove: SheetRegion[] = [];
   return runsOf(rows.keys()).flatMap(([r1, r2], index) => {
-    const block = Array.from({ length: r2 - r1 + 1 }, (_, offset) => rows.get(r1 + offset) ?? []);
+    const block: SheetCell[][] = [];
+    for (let row = r1; row <= r2; row++) block.push(rows.get(row) ?? []);
     const wide = block.filter((cells) => cells.length > 1);
     const columns = new Set<number>();
     for (const cells of wide.length > 0 ? wide : block) for (const { col } of cells) columns.add(col);
@@ -307,8 +322,11 @@ function regionsIn(
   let headerRows = new Set<number>();
   let hasData = false;
   let above = continued;
-  const rowsUnder = (row: number, count: number) =>
-    Array.from({ length: count }, (_, index) => rows.get(row + 1 + index) ?? []);
+  const rowsUnder = (row: number, count: number) => {
+    const under: SheetCell[][] = [];
+    for (let index = 1; index <= count; index++) under.push(rows.get(row + index) ?? []);
+    return under;
+  };
   const sampleUnder = (row: number) => rowsUnder(row, SAMPLE_ROWS).flat();
   /** 人员信息 over all columns heads none of them. */
   const isBanner = (row: number) => rows.get(row)?.length === 1;

@@ -1,7 +1,7 @@
 // 1,260,500.00 under 已完成工作量 and 35.80 under 支付宝 are sums, though no word over them says so: the way they are written does,
 // and what stands beside them.
 import { isDate as isDateText } from '#main/entities/fields/field-values.ts';
-import { groupBy } from '#shared/group-by.ts';
+import { pushToMultimap } from '#shared/group-by.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
 import { isSilent, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import { isDate } from './related-sums.ts';
@@ -24,25 +24,35 @@ const LARGE = 200;
 const isNumber = (cell: SheetCell) => TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) && !isDate(cell);
 const isDay = (cell: SheetCell) => isDate(cell) || isDateText(cell.text.trim());
 
-const areMost = (cells: readonly SheetCell[], test: (cell: SheetCell) => boolean): boolean =>
-  cells.length >= FEWEST && cells.filter(test).length >= SHARE * cells.length;
+/** The first cells tell nearly every column that holds something else. */
+function areMost(cells: readonly SheetCell[], test: (cell: SheetCell) => boolean): boolean {
+  let fitting = cells.length;
+  return cells.length >= FEWEST && cells.every((cell) => test(cell) || --fitting >= SHARE * cells.length);
+}
 
 /** Gives the columns whose numbers are written as sums that field. `rows` lie below the header, if there is one. */
 export function addWrittenSums(
   { headers, fields, headerRows }: SheetRegion,
   rows: readonly (readonly SheetCell[])[],
 ): void {
-  const columns = groupBy(rows.flat(), ({ col }) => col);
   const hasSums = Object.values(fields).some((field) => field.endsWith('金额'));
-  const isJournal = headerRows.length === 0 && [...columns.values()].some((cells) => areMost(cells, isDay));
+  // Asked of every piece of a long list, and most lists have a header and no sums.
+  if (!hasSums && headerRows.length > 0) return;
+  const columns = new Map<number, SheetCell[]>();
+  for (const cells of rows) for (const cell of cells) pushToMultimap(columns, cell.col, cell);
+  const isJournal = !hasSums && [...columns.values()].some((cells) => areMost(cells, isDay));
+  if (!hasSums && !isJournal) return;
   for (const [col, cells] of columns) {
     const header = headers[col]?.at(-1)?.replace(/\s/g, '') ?? '';
+    const isWay = hasSums && WAY_OF_PAYING.test(header);
+    const isOpen = !fields[col] || isSilent(fields[col]);
+    if (!isWay && !isOpen) continue;
     const filled = cells.filter(({ text }) => !/^\s*-?0*(?:\.0+)?\s*$/.test(text));
-    if (hasSums && WAY_OF_PAYING.test(header) && areWaysOfPaying(filled)) fields[col] = '金额';
-    if (fields[col] && !isSilent(fields[col])) continue;
-    const areSums = areWritten(filled) || (!fields[col] && areLarge(filled));
-    const isSums = hasSums ? !MEASURE.test(header) && areSums : isJournal && areMoved(filled);
-    if (isSums) fields[col] = '金额';
+    const isSums = () =>
+      isJournal
+        ? areMoved(filled)
+        : !MEASURE.test(header) && (areWritten(filled) || (!fields[col] && areLarge(filled)));
+    if ((isWay && areWaysOfPaying(filled)) || (isOpen && isSums())) fields[col] = '金额';
   }
 }
 

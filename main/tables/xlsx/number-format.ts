@@ -111,7 +111,7 @@ function formatterFor(section: string): Formatter {
     const day = hasDay ? writtenDay((date1904 ? EPOCH_1904 : EPOCH_1900) + days) : '';
     if (day === undefined || (isElapsed && value < 0)) return asNumber(text, value, date1904);
     const time = hasTime ? clockTime(isElapsed ? seconds : seconds - days * DAY_SECONDS, hasSeconds) : '';
-    return [day, time].filter(Boolean).join(' ');
+    return day && time ? `${day} ${time}` : day || time;
   };
 }
 
