@@ -14,6 +14,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findFirmShortNames } from './consistency/firm-short-names.ts';
 import { findFirmsByStaff, findLargeFirms } from './consistency/firm-staff.ts';
 import { withHeadedFirms } from './consistency/headed-firms.ts';
+import { withoutHouseholds } from './consistency/households.ts';
 import { withWholeBeginnings } from './consistency/name-beginnings.ts';
 import { withoutRunOns } from './consistency/name-endings.ts';
 import { withoutLeads } from './consistency/name-leads.ts';
@@ -86,7 +87,10 @@ const dropGuesses: Stage = (matches, { text, isTable }) =>
 
 const widenNames: Stage = (matches, { text, isTable }) => {
   if (isTable) return matches;
-  const whole = withWholeBeginnings(text, withoutRunOns(text, withoutLeads(text, matches)));
+  const whole = withWholeBeginnings(
+    text,
+    withoutRunOns(text, withoutLeads(text, withoutHouseholds(text, matches))),
+  );
   return [...whole, ...findWatermarkDigits(text, whole)];
 };
 

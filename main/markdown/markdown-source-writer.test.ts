@@ -70,6 +70,11 @@ describe('masked source', () => {
       '见 ` www.张*.cn/张* ` 或 ` a138****8000@b.cn `',
     ],
     [
+      'an address that runs into the sentence',
+      '见 https://a.cn/b?c=1查询，由张三签署；又见 https://a.cn。张三',
+      '见 ` https://a.cn/b?c=1 `查询，由张\\*签署；又见 ` https://a.cn `。张\\*',
+    ],
+    [
       'what a tag or a picture split',
       '甲张<span>三</span>，138![](a.png)0013**8000**',
       '甲张\\*，138\\*\\*\\*\\*8000',

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { matchIn } from '#tests/helpers/placed-match.ts';
 import { brandOf, findFirmShortNames } from './firm-short-names.ts';
 
 test.each([
@@ -32,4 +33,13 @@ test.each([
   const firm: PIIMatch = { type: 'org_name', original: name, masked: '', position, confidence: 1, meta: {} };
   const found = findFirmShortNames(whole, [firm]);
   expect(found.map(({ position: { start } }) => whole.slice(start, start + 4))).toEqual(places);
+});
+
+test('software bears the name of its firm, also the shorter one that was seen once', () => {
+  const text = '星河软件合同，青州星河数链软件有限公司，星河电商 ERP 系统，星河 OMS 系统，星河灿烂';
+  const firms = ['星河', '青州星河数链软件有限公司'].map((name) => matchIn(text, name, {}, 'org_name'));
+  const found = findFirmShortNames(text, firms).map(({ position: { start } }) =>
+    text.slice(start, start + 4),
+  );
+  expect(found).toEqual(['星河电商', '星河 O']);
 });

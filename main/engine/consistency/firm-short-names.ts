@@ -31,6 +31,7 @@ const isCompound = (brand: string): boolean => COMPOUND.test(brand) && isDiction
 const CONFIDENCE = 0.88;
 const REACH = 6;
 const HOST_REACH = 10;
+const PRODUCT_REACH = 20;
 
 /** 青州 of 青州星河贸易有限公司, a place that no list holds */
 const TOWN = /^.[州阳安江城川宁山海河泉源林昌平兴南北东西]$/;
@@ -83,6 +84,8 @@ const MEMBER_BEFORE = /(?:[成作]为|[一每]名|一个|全体|我们)$/;
 const HOST_BEHIND =
   /^(?:(?:将|会|愿)?[为给][您你]们?(?:提供|准备|带来)|(?:大家庭|同[仁事]|伙伴|官[网方]|公众号|订阅号|客服|门店)(?![\u4e00-\u9fa5]?费))/;
 const MEMBER_BEHIND = /^人(?=[^\u4e00-\u9fa5]|[的都也应要会在]|$)/;
+/** 星河电商 ERP 系统: what a firm makes bears its name. */
+const PRODUCT_BEHIND = /^\s?(?:[\u4e00-\u9fa5]{2}\s?)?[A-Z][A-Za-z]{1,9}\s?(?:系统|软件|平台)/;
 const WORKS_THERE = /^(?:不?是|工作|上班|面试|实习|任职|入职|报到|发展)/;
 
 /** Places where the word can mean nothing but whoever bears it as a name. */
@@ -92,6 +95,7 @@ function showsHost(text: string, { start, end }: TextSpan): boolean {
   return (
     HOST_BEFORE.test(before) ||
     HOST_BEHIND.test(behind) ||
+    PRODUCT_BEHIND.test(text.slice(end, end + PRODUCT_REACH)) ||
     (MEMBER_BEFORE.test(before) && MEMBER_BEHIND.test(behind)) ||
     (/[来在]$/.test(before) && WORKS_THERE.test(behind))
   );
@@ -112,6 +116,13 @@ export function findFirmShortNames(text: string, matches: readonly PIIMatch[]): 
     if (brand) firmOf.set(brand, original);
   }
   if (firmOf.size === 0) return [];
+  // 星河 of 星河云舟软件有限公司, where the model has seen the shorter name at one place
+  const brands = [...firmOf];
+  for (const { type, original } of matches) {
+    if (type !== 'org_name' || original.length < 2 || SAYS_NOTHING.test(original)) continue;
+    const firm = brands.find(([brand]) => brand !== original && brand.startsWith(original))?.[1];
+    if (firm && !firmOf.has(original)) firmOf.set(original, firm);
+  }
   const taken = new SpanIndex();
   for (const { position } of matches) taken.add(position, position);
   const isMeantHere = orgPropagationContext(text);

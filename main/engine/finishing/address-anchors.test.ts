@@ -22,3 +22,18 @@ test('the exact address of a cell outlives a longer one around it, and nothing i
     '某某路1号',
   ]);
 });
+
+test.each([
+  ['青州市海州区云岭社区|有两间民房', '，现已动迁'],
+  ['青州市海州区云岭路8号3单元201室|房屋', '归原告'],
+  ['青州市海州区云岭路8号大厦6层|(详细地址)', '报名'],
+  ['青州市海州区平房乡云岭村|', '居住'],
+  ['青州市海州区云岭路8号3幢|住宅', '归原告'],
+])('the address %s says no more than where it is', (marked, behind) => {
+  const [address, house] = marked.split('|');
+  const found = applyAddressLabelAnchors(
+    [matchAt('address', address + house, 1)],
+    `在${address}${house}${behind}`,
+  );
+  expect(textsOf(found)).toEqual([address]);
+});

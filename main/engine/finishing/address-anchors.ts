@@ -8,6 +8,7 @@ import {
   extendAddressSpan,
   isPlausibleAddress,
 } from '../validators/address-span.ts';
+import { withoutHouse } from './address-tails.ts';
 
 const positionOf = ({ position }: PIIMatch): TextSpan => position;
 
@@ -32,7 +33,10 @@ export function applyAddressLabelAnchors(matches: PIIMatch[], text: string): PII
   const widened = matches.map((match) =>
     ADDRESS_MATCH_TYPES.has(match.type) ? widenAddress(match, text) : match,
   );
-  return dropContainedAddresses([...widened, ...findLabelledAddresses(widened, text)]);
+  const all = [...widened, ...findLabelledAddresses(widened, text)];
+  return dropContainedAddresses(
+    all.map((match) => (hasCellCoordinates(match) ? match : withoutHouse(match, text))),
+  );
 }
 
 function widenAddress(match: PIIMatch, text: string): PIIMatch {

@@ -43,8 +43,8 @@ const TERM_FRAGMENT = new RegExp(
 const TERM_NEARBY = new RegExp(`高级管理|具体事实|基本事实|事实理由|法人人格|${NUMBERED_RULE}定`);
 const TERM_ENDING = /(?:事实|理由|人格|条规|高级管|管理)$/;
 
-// 李某12
-const NUMBERED_NAME = /^[\u4e00-\u9fa5]{1,2}某\d{1,2}$/;
+// 李某12, 李某某(甲)
+const NUMBERED_NAME = /^[\u4e00-\u9fa5]{1,2}某(?:\d{1,2}|某?\s?[(（][\u4e00-\u9fa5\d]{1,2}[)）])$/;
 
 const NAMES: ReadonlySet<string> = new Set(['name_cn', 'org_name']);
 /** Labels that begin like a name. Where a narrow line breaks one, its piece is taken for somebody: 统一社⏎会信用代码 */
@@ -112,9 +112,13 @@ function withWholeLogIn(match: PIIMatch, text: string): PIIMatch {
   return { ...match, original: lead + original + rest, masked: '****', position: span };
 }
 
-/** 请输入小区名称 in a field of an app, 云帆招标交易平台 */
+/** 请输入小区名称 in a field of an app, 业主指定地点, 云帆招标交易平台 */
 const NO_ADDRESS =
-  /^(?:请(?:输入|填写|选择)|切换)|(?:交易|服务|招标|采购|信息|电商|网络)[\u4e00-\u9fa5]{0,2}\s?平台$/;
+  /^(?:请(?:输入|填写|选择)|切换)|^(?:[\u4e00-\u9fa5]{1,3}[人方]|用户|业主|单位)?指定的?(?:地[点址]|位置|场所)$|(?:交易|服务|招标|采购|信息|电商|网络)[\u4e00-\u9fa5]{0,2}\s?平台$/;
+
+/** 一楼厨房东侧: every house has one. */
+const PART_OF_HOUSE =
+  /^(?:[一二三四五六七八九十\d]{1,2}[楼层])?(?:客厅|[主次]卧|卧室|厨房|阳台|走廊|楼道|楼梯|过道|卫生间|厕所|院子|[东南西北左右][边侧面间]|[的内里]){1,6}$/;
 
 /** Drops persons and organisations that are none, and the one address that every licence holds. */
 function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
@@ -126,7 +130,11 @@ function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
     if (isName && (BLANK_DATE.test(match.original) || isPieceOfLabel(match, text))) return false;
     if (isName && isPrintedForm(match, text)) return false;
     if (match.type === 'name_cn') return isPersonName(match, text);
-    if (match.type === 'address') return isForcedFinding(match) || !NO_ADDRESS.test(match.original.trim());
+    if (match.type === 'address')
+      return (
+        isForcedFinding(match) ||
+        ![NO_ADDRESS, PART_OF_HOUSE].some((other) => other.test(match.original.trim()))
+      );
     if (match.type === 'contract_amount') return isForcedFinding(match) || !isNoSum(match, text);
     if (match.type === 'website_url')
       return isForcedFinding(match) || !NATIONAL_REGISTER.test(match.original);
@@ -142,6 +150,8 @@ const AMOUNT_LABEL =
 /** 国家市场监督管理总局监制, on every licence: who has issued the form */
 const NATIONAL_BODY = /^(?:中华人民共和国|国家)/;
 const ISSUES_FORM = /^[\u4e00-\u9fa5]{0,8}(?:监制|印制)/;
+/** 中华人民共和国商业银行法 */
+const GOES_ON_AS_LAW = /^法(?=[^\u4e00-\u9fa5]|[第的和及]|$)/;
 /** The register that every licence names. The pages of its provinces would tell where a company is. */
 const NATIONAL_REGISTER = /^(?:https?[:：]\/{1,2})?(?:w{2,3}\.)?gsxt\.gov\.cn\/?$/i;
 
@@ -185,8 +195,8 @@ function isGeneralTerm(name: string): boolean {
 
 function isNoOrganisation({ original, position }: PIIMatch, text: string): boolean {
   if (isGeneralTerm(original.trim())) return true;
-  if (NATIONAL_BODY.test(original) && ISSUES_FORM.test(text.slice(position.end, position.end + 10)))
-    return true;
+  const behind = text.slice(position.end, position.end + 10);
+  if (NATIONAL_BODY.test(original) && (ISSUES_FORM.test(behind) || GOES_ON_AS_LAW.test(behind))) return true;
   // 同级财政部门, where 财政部 or a company's 管理部 is known
   const isCutFromWord =
     original.endsWith('部') && /^门(?![口前外卫])/.test(text.slice(position.end, position.end + 2));

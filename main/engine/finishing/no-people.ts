@@ -4,14 +4,19 @@
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
 import { isForcedFinding, isIntroducedPerson, isSureFinding } from '#main/entities/matches/sure-finding.ts';
-import { isPetName, MANNERS, WORDS_FOR_PEOPLE } from '#main/entities/people/non-person-name-words.ts';
+import {
+  isNobodysName,
+  isPetName,
+  MANNERS,
+  WORDS_FOR_PEOPLE,
+} from '#main/entities/people/non-person-name-words.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { isTransliteratedName } from '#main/entities/people/transliterated-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { PROVINCE_NAMES } from '#shared/entities/region-names.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { mayBeginName } from '../named-by-text/person-roles.ts';
+import { mayBeginName, ROLES } from '../named-by-text/person-roles.ts';
 import { isProgram } from '../validators/org-noise.ts';
 
 /** 昵称：春天, 微信名 over a column: people call themselves by any word. */
@@ -27,11 +32,15 @@ const FAMILIAR = /^[小阿老大幺二三四五六]/;
 const endsInGivenName = (name: string): boolean =>
   /^[^成][树立达济哲伟惠佳丽可玉]人$/.test(name) && matchSurname(name, 'full') !== undefined;
 
+/** 代书记员, 副审判长 */
+const isDeputy = (name: string): boolean => /^[代副]/.test(name) && ROLES.includes(name.slice(1));
+
 /** 发明人, 标注员: what somebody does, and not who he is */
 const isDuty = (name: string): boolean =>
-  /^[\u4e00-\u9fa5]{2,5}[人员者]$/.test(name) &&
-  isDictionaryWord(name.slice(0, -1)) &&
-  !endsInGivenName(name);
+  isDeputy(name) ||
+  (/^[\u4e00-\u9fa5]{2,5}[人员者]$/.test(name) &&
+    isDictionaryWord(name.slice(0, -1)) &&
+    !endsInGivenName(name));
 
 /** 群体, 叔侄, 战友, 长辈; 建国 and 新民 are words as well, and somebody without his surname. */
 const OF_MANY = /(?:[体侄友妹弟属辈户众]|(?<![爱为利惠新卫安育济益佑])民)$/;
@@ -128,10 +137,11 @@ export function isNobodyByWording(match: PIIMatch, before = ''): boolean {
   if ([ENGLISH_NOUN, ENGLISH_LABEL, ENGLISH_ADDRESS, ORNAMENT].some((words) => words.test(original)))
     return true;
   if (LOCALITY.test(original) || (isProgramName(original) && !isIntroducedPerson(match))) return true;
+  const label = `${meta?.label ?? ''} ${meta?.colHeaderText ?? ''} ${before}`;
+  if (isNobodysName(withoutSpace(original)) && !CALLS_HIMSELF.test(label)) return true;
   if (isSureFinding(match)) return false;
   if (meta?.source !== 'nickname' && isWordWithEnding(withoutSpace(original))) return true;
   if (OF_NICKNAMES.has(meta?.source ?? '')) return false;
-  const label = `${meta?.label ?? ''} ${meta?.colHeaderText ?? ''} ${before}`;
   return isWordOfForms(withoutSpace(original)) && !CALLS_HIMSELF.test(label);
 }
 

@@ -5,7 +5,8 @@ const SAYS_MONEY = /[元圆圓块角分万萬亿億¥￥$€£]|[A-Z]{3}/;
 /** 4), before a clause */
 const LIST_MARK = /^\s*\d{1,3}\s*[)）]\s*$/;
 /** 0 %, 100℃, and the hour of 03:07:35 */
-const OTHER_BEHIND = /^(?:\s{0,2}(?:[%％‰℃°]|(?:[mckμ]?m|[mk]?g|MPa|kW|Hz)(?![A-Za-z]))|:\d\d(?!\d))/;
+const OTHER_BEHIND =
+  /^(?:\s{0,2}(?:[%％‰℃°]|(?:[mckμ]?m|[mk]?g|MPa|kW|Hz)(?![A-Za-z])|[千兆]?瓦)|:\d\d(?!\d))/;
 /** GB/T 1234, ≤20, the second of 09:07:35 */
 const OTHER_BEFORE = /(?:[≤≥＜＞]|(?<![A-Z])[A-Z]{2,3}[/／][TZ]\s?|\d:\d\d:)\s?$/;
 /** 保险条款 168号 11: the page, in a table of contents */

@@ -16,6 +16,7 @@ test.each([
   // It goes on in the next line, and to the last room.
   ['广州市天河区\n翠湖小区', '广州市天河区\n翠湖小区', '广州市天河区\n翠湖小区'],
   ['12 East Road, Nanjing,\nChina 210008.', '12 East Road, Nanjing', '12 East Road, Nanjing,\nChina 210008'],
+  ['东山路8号12层01、02、08单元', '东山路8号12层01、02', '东山路8号12层01、02、08单元'],
   ['东山路8号12楼1201-1203、1207-1209房', '东山路8号12楼1201-1203', '东山路8号12楼1201-1203、1207-1209房'],
   // It begins with the whole name of its region.
   ['寄给广州市天河区东山路', '州市天河区东山路', '广州市天河区东山路'],

@@ -19,6 +19,9 @@ const BROKEN_NAMES = [
   ),
   new RegExp(`(?:专业|[班校系院有明]|大学|(?<![\\u4e00-\\u9fa5]))${PIECES}(?=${ADDRESSED})`, 'dg'),
 ];
+/** 辛桐⏎电　话：, 辛桐⏎地 址: the first character of the next label */
+const REST_OF_LABEL =
+  /^[ \t\u3000]+([\u4e00-\u9fa5])[ \t\u3000]*(?:[：:]|[ \t\u3000](?![\u4e00-\u9fa5]{0,2}[\s，。]))/;
 /** 辛桐⏎男, 辛桐⏎二〇二三年, 辛桐 章 */
 const NO_GIVEN_NAME = /^[男女汉满回章等人员号住签字元年月日是否有无证专代一二三四五六七八九十〇零]$/;
 
@@ -39,7 +42,8 @@ export function findBrokenNames(text: string): PIIMatch[] {
     const [start, end] = indices!.groups!.name!;
     // 姓名：辛桐⏎试，取得: the sentence beside the name goes on.
     const isSentence = text.slice(start, end).includes('\n') && /[，,、]/.test(text.charAt(end));
-    return !isSentence && isOneName(groups!.first!, groups!.second!)
+    const isLabel = groups!.second!.length === 1 && REST_OF_LABEL.test(text.slice(end, end + 16));
+    return !isSentence && !isLabel && isOneName(groups!.first!, groups!.second!)
       ? asIntroduced(nameMatch(text, { start, end }, CONFIDENCE.bounded, 'nickname'))
       : [];
   });

@@ -15,6 +15,7 @@ import { findLatinShortForms } from './latin-short-forms.ts';
 import { findListedFirms } from './listed-firms.ts';
 import { findListedPeople, findPeopleInRows } from './listed-people.ts';
 import { findLoneSurnames } from './lone-surnames.ts';
+import { findMarkedNames } from './marked-names.ts';
 import { settleNameBoundaries } from './name-boundaries.ts';
 import { findLegalForms, settleOrganisations } from './named-organisations.ts';
 import { findLabelledPeople } from './named-people.ts';
@@ -70,6 +71,7 @@ export function* namedByTextWork(
     ...findPinyinNames(text),
     ...placed,
     ...findBrokenNames(text),
+    ...findMarkedNames(text),
   ];
   yield;
   const named = yield* settleNameBoundaries(

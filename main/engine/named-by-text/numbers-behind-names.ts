@@ -1,5 +1,5 @@
 // 王小明2030011999 and 王小明(2030011999): a school's or an employer's list names its people with their numbers, which give them away as well.
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { textAround } from '../text/text-windows.ts';
 
@@ -7,19 +7,41 @@ import { textAround } from '../text/text-windows.ts';
 const NUMBER =
   /(?:\s?[（(]\s?(?=\d+\s?[）)]))?((?!(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01])(?!\d))\d{8,14})(?![\dA-Za-z年元万]|[.,，]\d)/y;
 
+/** 联系方式：王小明,85123407 and 联系人：王小明（办公室）85123407: behind a person's name the number lacks its label, and often the area code. */
+const TELEPHONE =
+  /(?:先生|女士|老师|同志)?(?:\s?[（(][^（）()\n\d]{1,10}[）)])?[ \t\u3000]{0,8}[，,、;；:：/／（( \t\u3000]?[ \t\u3000]{0,8}((?!(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01])(?!\d))(?!(?:19|20)\d{2}-)[2-9]\d{2,3}-?\d{4}(?:[-－转]\d{1,5})?)(?![\dA-Za-z年元万股%]|[.,]\d|，\d{3}(?!\d))/y;
+const CONTACT = /(?:联\s?系|联络|咨询|报名|经办)(?:人|方式|电话)|电\s{0,4}话|手机|座机/;
+const LONGEST_LINE = 60;
+
+/** The number behind the name that ends at a place, with its type. */
+function numberBehind(
+  text: string,
+  { start, end }: TextSpan,
+): { original: string; last: number; type: string } | undefined {
+  NUMBER.lastIndex = end;
+  const number = NUMBER.exec(text)?.[1];
+  if (number) return { original: number, last: NUMBER.lastIndex, type: 'cert_no' };
+  TELEPHONE.lastIndex = end;
+  const telephone = TELEPHONE.exec(text)?.[1];
+  const before = text.slice(Math.max(0, start - LONGEST_LINE), start);
+  const isContact = CONTACT.test(before.slice(before.lastIndexOf('\n') + 1));
+  return telephone && isContact
+    ? { original: telephone, last: TELEPHONE.lastIndex, type: 'landline' }
+    : undefined;
+}
+
 export function findNumbersBehindNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const taken = new SpanIndex();
   for (const { position } of matches) taken.add(position, position);
-  return matches.flatMap(({ type, position: { end } }) => {
-    if (type !== 'name_cn') return [];
-    NUMBER.lastIndex = end;
-    const original = NUMBER.exec(text)?.[1];
-    if (!original) return [];
-    const position = { start: NUMBER.lastIndex - original.length, end: NUMBER.lastIndex };
+  return matches.flatMap(({ type: named, position: name }) => {
+    const found = named === 'name_cn' ? numberBehind(text, name) : undefined;
+    if (!found) return [];
+    const { original, last, type } = found;
+    const position = { start: last - original.length, end: last };
     if (taken.overlaps(position)) return [];
     taken.add(position, position);
     return {
-      type: 'cert_no',
+      type,
       original,
       masked: '****',
       position,

@@ -37,7 +37,7 @@ const NAMED_SHOP =
   /(?:[\u4e00-\u9fa5]店|店[名铺]|铺[子面]|摊[子位]|[作工]坊|工作室|饭馆|厂子|公司)(?:名字?|店名)?(?:叫做?|名叫|名为(?![^。\n]{0,20}实[为系是])|取名)(?![我你他她它什谁人外车做停价])(?<named>[\u4e00-\u9fa5A-Za-z\d]{3,12})(?=[，。；,;\n])/g;
 // 任远诉蓝莓小镇劳动争议一案: a firm is sued under the brand by which everybody knows it, whatever its full name is.
 const SUED =
-  /(?<![上起反应公申撤胜败投控告自])诉(?![讼请求称状至争由])(?<brand>[\u4e00-\u9fa5A-Za-z]{3,12}?)(?=(?:劳[动务]|人事|聘用|追索|买卖|借款|民间|金融|租赁|房屋|合同|服务|网络|侵[权害]|名誉|肖像|产品|建设|承[揽包]|运输|保险|物业|股[权东]|不[正当]当|商标|专利|著作权|确认|财产|教育|医疗|旅游|委托|中介|加盟|特许)[\u4e00-\u9fa5、]{0,16}(?:纠纷|争议))/g;
+  /(?<![上起反应公申撤胜败投控告自])诉(?![讼请求称状至争由你您我他她其])(?:被告人?)?(?<brand>(?:(?!侵[权害])[\u4e00-\u9fa5A-Za-z]){3,12}?)(?=(?:劳[动务]|供用|人事|聘用|追索|买卖|借款|民间|金融|租赁|房屋|合同|服务|网络|侵[权害]|名誉|肖像|产品|建设|承[揽包]|运输|保险|物业|股[权东]|不[正当]当|商标|专利|著作权|确认|财产|教育|医疗|旅游|委托|中介|加盟|特许)[\u4e00-\u9fa5、]{0,16}(?:纠纷|争议))/g;
 // “直营”门店, “七天无理由”店铺: what kind of shop it is, or what it offers
 const NO_SIGN =
   /^(?:\d+|直营|加盟|连锁|旗舰|专[营卖]|便[民利]|社区|快闪|体验|示范|样板|智慧|绿色|未来|无人|网红|夫妻|百年|4S|刷单|带货|会员日|诚信|文明|最美|满减|放心消费)$|老字号|买.[送赠]|星级|双十[一二]|无理由|不打烊|零距离|一站式|以.代.|[低特本]价/;
@@ -72,9 +72,10 @@ export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]
       defined.set(original, { type: 'org_name', original });
   }
   const starts = new Set(matches.map(({ position }) => placeIn(position.start)));
-  for (const { index, groups } of joined.matchAll(SUED)) {
+  for (const { index, 0: sued, groups } of joined.matchAll(SUED)) {
     const original = groups!.brand!;
-    const isOther = !ends.has(index) || starts.has(index + 1) || isPlausibleShortName(original);
+    const start = index + sued.length - original.length;
+    const isOther = !ends.has(index) || starts.has(start) || isPlausibleShortName(original);
     if (!isOther && !isGeneric(original)) defined.set(original, { type: 'org_name', original });
   }
   const bare = [...joined.matchAll(BARE_DEFINITION)].filter(

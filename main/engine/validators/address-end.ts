@@ -8,7 +8,8 @@ import { isFunctionWord } from './name-span.ts';
 const SHORTEST = 5;
 
 // 8号的房屋, 四川省眉山市，公民身份号码
-const TAIL = /(?:的[\u4e00-\u9fa5]{0,3}|[，,、；;。][^路街巷弄号室楼层栋座村组]{0,4})$/;
+const TAIL =
+  /(?:的[\u4e00-\u9fa5]{0,3}|[，,、；;。](?!\d{1,4}(?:单元|[房幢户])$)[^路街巷弄号室楼层栋座村组]{0,4})$/;
 
 // 青州市云岭县暑期, 青州市云岭县支教暑期社会: what somebody did there in the holidays
 const HOLIDAY =
@@ -27,8 +28,8 @@ const PLACE_AT_DOOR =
   /^(?:交汇处|交叉口|交界处|路口|居委会|村委会|村民委员会|对面|附近|旁边?|门口|院内|项目部|工地|营业厅|门店)+/;
 // 中山路181号\n16栋2单元402室: a wrapped line
 const NEXT_LINE = /^\r?\n(?:\d{1,5}(?:号楼|号院|栋|幢|单元|室|号|层)){1,5}/;
-/** 12楼1201-1203 + 、1207-1209房 */
-const MORE_ROOMS = /^(?:[、,，]\d{3,4}(?:[-－]\d{3,4})?){1,6}[室房]/;
+/** 12楼1201-1203 + 、1207-1209房, 17层01、02 + 、08单元 */
+const MORE_ROOMS = /^(?:[、,，]\d{2,4}(?:[-－]\d{2,4})?){1,12}(?:[室房]|单元)/;
 // 鲁迅中路237号老台门三进院
 const NAMED_HOUSE =
   /^(?![开经从用租作内里购出转过])[\u4e00-\u9fa5]{1,7}(?:院|楼|厅|馆|店|铺|室|场|城|园|门|大厦|中心)(?=[，。；、\s）)]|$)/;
@@ -40,14 +41,14 @@ const LONGEST_WORD = 6;
 
 export function settleAddressEnd(text: string, { start, end }: TextSpan): number {
   const found = text.slice(start, end);
+  const rooms = /\d{2}$/.test(found) ? MORE_ROOMS.exec(text.slice(end, end + REACH)) : null;
+  if (rooms) return end + rooms[0].length;
   const tail = (TAIL.exec(found) ?? HOLIDAY.exec(found))?.[0].length ?? 0;
   if (tail > 0) return end - start - tail < SHORTEST ? end : end - tail;
   const cut = districtBehind(text, end) || lastCharacter(text, end) || cutWordRest(text, end);
   const rest = text.slice(end + cut, end + cut + REACH);
   const wrapped = NEXT_LINE.exec(rest);
   if (wrapped) return end + cut + wrapped[0].length;
-  const rooms = /\d{3}$/.test(found) ? MORE_ROOMS.exec(rest) : null;
-  if (rooms) return end + cut + rooms[0].length;
   const glued = /[\d号室层楼栋幢座元]/.test(text.charAt(end - 1)) ? GLUED_NUMBER.exec(rest) : null;
   if (glued) return end + cut + glued[0].length;
   const door = /[\u4e00-\u9fa5\d]/.test(text.charAt(end - 1)) ? (DOOR.exec(rest)?.[0].length ?? 0) : 0;

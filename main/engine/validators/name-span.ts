@@ -21,6 +21,10 @@ const VERBS: ReadonlySet<string> = new Set(
     自愿 自行 应当 应与 应于 应向 应在 应按 应付 曾于 曾在 曾向 曾经 曾任
   `),
 );
+/** 被告沈某自2015年起 */
+const SINCE = /^自\s?(?:\d|[一二]〇|二[零O])/;
+const leadsOn = (text: string, start: number): boolean =>
+  VERBS.has(text.slice(start, start + 2)) || SINCE.test(text.slice(start, start + 3));
 /** Given names that hold such a character all the same. */
 const GIVEN_NAMES: ReadonlySet<string> = new Set(
   words('向前 向东 向阳 向荣 向红 向军 向明 向党 向群 向南 向华 向辉 与时 在天'),
@@ -34,7 +38,7 @@ const DOTTED_NAME =
 
 /** Whether a word that no name holds begins at a place. */
 export function isFunctionWord(text: string, start: number): boolean {
-  return FUNCTION_CHARACTERS.includes(text.charAt(start)) || VERBS.has(text.slice(start, start + 2));
+  return FUNCTION_CHARACTERS.includes(text.charAt(start)) || leadsOn(text, start);
 }
 
 /** The end of a name with several parts that begins at `start`. */
@@ -74,15 +78,15 @@ export function personNameEnd(text: string, start: number): number | undefined {
   const starts = wordStarts(window);
   const isFollowed = (length: number) => {
     const next = window.charAt(length);
-    if (!HAN.test(next) || VERBS.has(window.slice(length, length + 2))) return true;
-    if (VERBS.has(window.slice(length - 1, length + 1))) return false;
+    if (!HAN.test(next) && !leadsOn(window, length - 1)) return true;
+    if (leadsOn(window, length)) return true;
+    if (leadsOn(window, length - 1)) return false;
     if (next === '的' || KINSHIP.test(window.slice(length, length + 2))) return true;
     return starts.has(length) && (FUNCTION_CHARACTERS.includes(next) || !starts.has(length + 1));
   };
   const [long, short] = lengths;
   const length =
-    lengths.find(isFollowed) ??
-    lengths.find((other) => starts.has(other) && !VERBS.has(window.slice(other - 1, other + 1)));
+    lengths.find(isFollowed) ?? lengths.find((other) => starts.has(other) && !leadsOn(window, other - 1));
   if (length === undefined) return undefined;
   // 苏州澜川公司: the surname is only the beginning of a longer word.
   const isCutFromWord = !starts.has(surname.length) && [...starts].some((at) => at > 0 && at < length);

@@ -4,7 +4,7 @@ import type { TextSpan } from '#shared/entities/pii-match.ts';
 
 /** 登录市财政局, 中华人民共和国 青禾贸易有限公司 of two columns, 2015-2016学年青禾书院, 姓名或名称青禾贸易有限公司 of a form, 精通Photoshop */
 const WORDS_IN_FRONT =
-  /^(?:中华人民共和国\s*(?=.{4,}(?:公司|[）)])$)|学年(?=.{4})|(?:姓名或|单位|公司|企业|申请人)名称\s*(?=.{4})|(?:精通|熟[悉练]|掌握|使用)(?=[A-Za-z])|(?:登[录陆]|珍惜|感谢)(?=[省市区县]|学[院校]|公司|单位))/s;
+  /^(?:中华人民共和国\s*(?=.{4,}(?:公司|[）)])$)|学年(?=.{4})|(?:姓名或|单位|公司|企业|申请人)名称\s*(?=.{4})|(?:精通|熟[悉练]|掌握|使用)(?=[A-Za-z])|(?:登[录陆]|珍惜|感谢)(?=[省市区县]|学[院校]|公司|单位)|(?:[按依参遵]照|以下简称)(?=.{4}))/s;
 /** 请拨打青禾财险, 扫码关注青禾科技, 选择青禾商城 */
 const INVITES =
   /^(?:请(?:扫码|及时|立即|您|先)?(?:拨打|致电|关注|联系|参考|咨询|登[录陆]|下载|选择|输入|查看|访问|前往)(?=..)|(?:扫码|长按)?(?:拨打|致电|关注)(?=.{4})|(?:选择|查找|切换|使用|已经)(?=[\u4e00-\u9fa5]{4}))/;
@@ -17,10 +17,22 @@ const NEXT_COLUMN =
   /(?<=^[\x20-\x7e]{4,80}(?:LTD|LIMITED|INC|LLC|GMBH)\.?)[\u4e00-\u9fa5]{2,4}$|(?<=有限(?:责任)?公司|大学)[ \t\u3000]+[\u4e00-\u9fa5]{2,4}$|(?<=..银行)[工借储账帐]$|(?<=^[\u4e00-\u9fa5]{3,16})(?:祝您|欢迎(?:您|光临|乘坐)|谢谢惠顾)[\u4e00-\u9fa5]{0,8}$/i;
 const PART_OF_FIRM = /(?:公司|[部院系处所店厂室行队会]|中心|集团)$/;
 
+/** 青禾重工证券 before 代码, 青禾贸易有限公司木材 before 买卖合同: the sentence says whose word the last one is. */
+const OF_NEXT_WORD: readonly (readonly [RegExp, RegExp])[] = [
+  [/(?<=..)\s*证券$/, /^\s*(?:代码|简称)/],
+  [/(?<=^[\u4e00-\u9fa5]{2,4})(?:技术|业务|售后)(?:咨询|支持)?$/, /^(?:咨询|支持|服务)?(?:电话|热线)?[：:]/],
+  [/(?<=有限(?:责任)?公司)[\u4e00-\u9fa5]{1,4}$/, /^(?:买卖|购销|供[应货用]|采购|加工|运输|租赁|承揽)?合同/],
+];
+
+const lengthOfNextWord = (found: string, behind: string): number =>
+  OF_NEXT_WORD.find(([word, next]) => next.test(behind) && word.test(found))?.[0].exec(found)?.[0].length ??
+  0;
+
 export function withoutNeighbours(text: string, { start, end }: TextSpan): TextSpan {
   const found = text.slice(start, end);
   const lead = [WORDS_IN_FRONT, INVITES, LIST_NUMBER].map((words) => words.exec(found)?.[0].length ?? 0);
   const branches = BRANCHES.exec(found)?.[0].length ?? 0;
   const next = PART_OF_FIRM.test(found) ? 0 : (NEXT_COLUMN.exec(found)?.[0].length ?? 0);
-  return { start: start + Math.max(...lead), end: end - Math.max(branches, next) };
+  const shared = lengthOfNextWord(found, text.slice(end, end + 8));
+  return { start: start + Math.max(...lead), end: end - Math.max(branches, next, shared) };
 }

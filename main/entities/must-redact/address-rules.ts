@@ -124,6 +124,7 @@ const NOT_AN_ADDRESS: readonly RegExp[] = [
   new RegExp(`^入驻${NAME_CHARACTER}{3,20}(?:园|区|楼|中心)$`),
   /婚姻存续期间/,
   /^案证据/,
+  /^\d{1,3}(?:个月|[日天])[内起后]/, // 3个月内向某某区起诉
   new RegExp(`^日${HAN}`),
   /^(?:所地|为空港|地址更改为|我[司们])/,
   /涉案房屋从事/,
@@ -136,19 +137,24 @@ const NOT_AN_ADDRESS: readonly RegExp[] = [
   /^(?!.*[路街道巷\d]).*(?:[且或与了]|(?:中心|广场|大厦)和|设有|线城市|之城$|以(?![东南西北内外上下]))/,
 ];
 
+/** 在被告云岭幼儿园就读, 地点为云岭族自治县 */
+const LEAD = new RegExp(`^(?:(?:被告|原告|第三人)(?=${HAN}{3})|为(?=${HAN}{2,8}(?:自治[州县旗]|[省市县])))`);
+
 export const findContextualAddresses: MustRedactRule = function* (text, findings) {
   for (const match of yield* CONTEXTUAL_ADDRESS.matchWork(text)) {
     const { head = '', value = '' } = match.groups;
     const refined = refineAddressCandidate(value);
     if (!refined || refined.text.length < 7) continue;
     if (NOT_AN_ADDRESS.some((pattern) => pattern.test(refined.text))) continue;
+    const lead = LEAD.exec(refined.text)?.[0].length ?? 0;
+    const address = refined.text.slice(lead);
     findings.add({
       rule: 'address_contextual',
       ruleId: 'address',
       type: 'address',
-      original: refined.text,
-      masked: `${keptRegion(refined.text)}****`,
-      ...locateAddress(text, match.start + head.length + refined.offset, refined.text),
+      original: address,
+      masked: `${keptRegion(address)}****`,
+      ...locateAddress(text, match.start + head.length + refined.offset + lead, address),
       confidence: 0.97,
     });
   }
@@ -228,7 +234,22 @@ const LONE_BUILDING = new RegExp(
   'gm',
 );
 
+/** 开发“翠湖名苑”、“翠湖佳苑”两项目, 分得翠湖花园一套住房: an estate that is built, sold or shared out */
+const DEALT_BUILDING = new RegExp(
+  `(?<=(?:开发(?:建设)?|承建|预售|出售|销售|购[买得置入]|认购|买受|分[得到]|抵押|[动回拆]迁[至到]|名下[还另]?有)了?的?[“"「]?|[”"」][、和及与][“"「])${NO_NAME_OF_BUILDING}(?!${KIND_OF_BUILDING}|商[住品业]|经济适用|多层|房地产)` +
+    `(?:${OF_BUILDING}){2,7}?(?:花园|家园|小区|公寓|华庭|豪庭|新村|大厦|[名雅嘉佳丽馨怡景]苑|雅居|公馆)` +
+    '(?=$|[^\\u4e00-\\u9fa5]|的|项目|小区|楼盘|[一二三四五两]|[房住商]|工程)',
+  'g',
+);
+
+/** 分得一户住宅楼，翠湖花园小区，存款若干: an item of a list */
+const LISTED_BUILDING = new RegExp(
+  `(?<=[，,；;、])${NO_NAME_OF_BUILDING}(?!${KIND_OF_BUILDING}|涉案|案涉|争议|诉争|所[在住]|居住|相邻|[开封]|商[住品业])` +
+    `(?:${OF_BUILDING}){2,7}?(?:花园|小区|公寓|华庭|豪庭|[名雅嘉佳丽]苑)(?=[，,；;、。)）])`,
+  'g',
+);
+
 export const findNamedBuildings: MustRedactRule = (text, findings) => {
-  for (const pattern of [NAMED_BUILDING, LONE_BUILDING])
+  for (const pattern of [NAMED_BUILDING, LONE_BUILDING, DEALT_BUILDING, LISTED_BUILDING])
     regionalRule('address_named_building', pattern)(text, findings, {});
 };

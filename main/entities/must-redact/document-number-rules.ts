@@ -345,10 +345,14 @@ export const findBareSecuritiesAccounts: MustRedactRule = (text, findings) => {
 // 4738, 4738、4739, 4738号、4739
 const NUMBERS_OF_CASES =
   '\\d{1,9}(?:\\s?(?:号?[、及和至]|[-－—])\\s?\\d{1,9}(?=\\s?(?:号(?![楼幢栋院])|[、及和至－—-]))){0,40}';
+const PART_OF_CASE = '(?:之[一二三四五六七八九十]{1,2})?';
 const CASE_NUMBER = new RegExp(
   [
-    `${YEAR}\\s*[${CJK}\\d\\s]{2,15}${HAN}{1,4}\\s*${NUMBERS_OF_CASES}\\s*号(?:之[一二三四五六七八九十]{1,2})?`, // （2023）京0105民初12345号之一
+    `${YEAR}\\s*(?:(?!\\d\\s?号)[${CJK}\\d\\s]){2,15}${HAN}{1,4}\\s*${NUMBERS_OF_CASES}\\s*号${PART_OF_CASE}`, // （2023）京0105民初12345号之一
     `(?:(?<!\\d)[(（〔\\[【]?(?:19|20|2[Oo])\\d{2}[)）〕\\]】]?\\s?)?[${CERTIFICATE_PROVINCES}]\\d{2,4}[民刑行执商知赔破财法认清]${HAN}{0,3}${NUMBERS_OF_CASES}(?:\\s?号)?`, // 2021苏1302民初4738, 苏1302民初4738号
+    `${YEAR}\\s*${HAN}[${CJK}\\d]{0,7}(?:[(（]${HAN}{1,4}[)）][${CJK}\\d]{0,6}?){1,2}[A-Z]?${NUMBERS_OF_CASES}\\s*号${PART_OF_CASE}`, // （2014）青民（商）初字第12号
+    `(?:[(（〔\\[【](?:19|20)\\d{2}|(?<!\\d)(?:19|20)\\d{2}[)）〕\\]】])\\s?(?![年月])${HAN}{1,8}字第\\s?${NUMBERS_OF_CASES}\\s*号${PART_OF_CASE}`, // （2016青民初字第56号, where a bracket is missing
+    `(?<![\\d年])(?:19|20)\\d{2}(?![年月度])${HAN}{1,6}[民刑行执商知赔破]${HAN}{0,3}字第\\s?${NUMBERS_OF_CASES}\\s*号`, // 2016青民初字第56号
     `(?<!\\d)\\d{2,3}年度?(?!第)${HAN}{1,8}字第\\s?\\d{1,7}\\s?号`, // 113年度诉字第2294号, from Taiwan
     '(?:19|20)\\d{2}年第\\s?\\d{1,6}\\s?宗(?!地|[土用])', // 2023年第1187宗, from Hong Kong
     '(?<![A-Za-z])(?:HC[A-Z]|(?:HC|DC|CA|FA|FC|LD)[A-Z]{2})\\s?\\d{1,6}/(?:19|20)\\d{2}(?!\\d)', // HCA 1187/2023
@@ -379,12 +383,12 @@ export const findCaseNumbers: MustRedactRule = (text, findings) => {
   }
 };
 
-// 第130903120230000817号 of a traffic accident, A4201115500002022030012 of a case with the police
-const LONG_SERIAL = /(?<=第\s?)\d{10,20}(?=\s?号)|(?<![A-Za-z\d])[AJ]\d{22}(?!\d)/g;
+// 第130903120230000817号 of a traffic accident, A4201115500002022030012 of a case with the police, K… of the traces at its scene
+const LONG_SERIAL = /(?<=第\s?)\d{10,20}(?=\s?号)|(?<![A-Za-z\d])[AJK]\d{22}(?!\d)/g;
 
 /** 人民检察院以眉东检刑诉〔2023〕98号: the number begins behind the word that leads to it. */
 const LEAD_TO_DOCUMENT_NUMBER =
-  /^[\u4e00-\u9fff（）()]*(?:[以按凭据的了]|[文编案字]号[为是]?|作出|出具|下发|印发|制作|送达|院|局|委)(?=[\u4e00-\u9fff]{2,}[(（〔【[])/;
+  /^[\u4e00-\u9fff（）()]*(?:(?:公证处|[依根]据|[按依]照|本院)(?=[(（〔【[])|(?:[以按凭据的了]|[文编案字]号[为是]?|作出|出具|下发|印发|制作|送达|院|局|委)(?=[\u4e00-\u9fff]{2,}[(（〔【[]))/;
 /** 法释〔2020〕17号 is a law, and a judgment without its laws can't be read. */
 const JUDICIAL_INTERPRETATION = /法[释发][(（〔[【]/;
 /** （2012）西民四初字第438号: to the number of a court nothing in front of its year belongs. */
@@ -405,8 +409,10 @@ export const findAdminDocumentNumbers: MustRedactRule = (text, findings) => {
     const span = { start, end: index + found.length };
     if (JUDICIAL_INTERPRETATION.test(original) || findings.overlapping(span, 'filing_no').length > 0)
       continue;
+    // （2012）西民四初字第438号、439号 reaches further than this rule.
+    if (findings.overlapping(span, 'case_number').some((other) => COURT_NUMBER.test(other.original)))
+      continue;
     const [known] = findings.inside(span, 'case_number');
-    if (known && COURT_NUMBER.test(known.original)) continue;
     if (known) findings.remove(known);
     findings.add({
       rule: 'admin_doc_number',

@@ -199,7 +199,16 @@ const DISTRICT_HOME = new RegExp(
   'g',
 );
 
-export const findDistrictHomes = regionalRule('address_district', DISTRICT_HOME);
+/** 女，住云岭镇。: the people of one town know who is meant. */
+const TOWN_HOME = new RegExp(
+  `(?<=[，,；;、\\s][现家原]?住(?:所地?|址)?[:：]?\\s?在?)(?![同本该原某此附当])(?:(?![的市区县省])${HAN}){2,5}(?:街道|[镇乡村屯旗县])(?=[，,。；;]|$)`,
+  'gm',
+);
+
+export const findDistrictHomes: MustRedactRule = (text, findings) => {
+  for (const pattern of [DISTRICT_HOME, TOWN_HOME])
+    regionalRule('address_district', pattern)(text, findings, {});
+};
 
 // ---- Venues
 

@@ -124,7 +124,27 @@ const ADVERBS: ReadonlySet<string> = new Set(
   ),
 );
 
-const NOBODYS_NAMES: ReadonlySet<string> = new Set([...ADVERBS, ...DEPARTMENTS, ...UNNAMED]);
+/** 原告花去医疗费, 受被告蒙骗: verbs that begin with a surname, and stand behind a party as a name would */
+const ACTS: ReadonlySet<string> = new Set(
+  words(`
+    花去 花掉 花费 花光 花销 花完 花钱 蒙骗 蒙蔽 蒙受 蒙混 蒙冤 宣称 宣读 宣判 支出 支取 支走 支开 支使 安装 安置 安抚 安葬 施压 施救 施暴 查收 查找 查处 查出 申领 申辩
+    解约 解雇 解聘 管控 管教 强迫 强占 强拆 强加 强奸 强卖 强抢 谈妥 谈判 计付 计收 关闭 关押 关停 关掉 包庇 包养 包揽 包装 包吃 封存 封堵 封锁 封门 连累 连带
+    应付 应聘 付清 付出 付给 付讫 尚欠 占用 占领 占地 冒领 冒用 冒名 越权 越界 越过 任由 利诱 居间 路过 路经 易手 暴打 暴露 相撞 相识 相恋 经营 危害 危及 盖章 盖房
+    费尽 养病 养殖 殴斗 饶恕 充当 充值 充抵 容忍 容留 终结 勾结 勾兑 冷落 冷冻 空置 涂改 涂抹 牟取 牟利 滑倒 滑落 束缚 怀孕 怀恨 索要 索赔 索取 赖账 赖掉 屠宰 屠杀
+    闻讯 扶养 扶起 堵塞 宰杀 言称 边打 边骂 边走 干活 干扰 干涉 麻醉 麻痹
+  `),
+);
+
+/** 证人证言: what somebody says, and not who he is */
+const STATEMENTS = words('证言 证词');
+
+const NOBODYS_NAMES: ReadonlySet<string> = new Set([
+  ...ADVERBS,
+  ...DEPARTMENTS,
+  ...UNNAMED,
+  ...ACTS,
+  ...STATEMENTS,
+]);
 /** 平台, 采购, 经常: however much the place looks like a person's, the word is no name. */
 export const isNobodysName = (word: string): boolean => NOBODYS_NAMES.has(word);
 

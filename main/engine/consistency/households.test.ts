@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { matchAt, textsOf } from '#tests/helpers/placed-match.ts';
+import { withoutHouseholds } from './households.ts';
+
+test.each([
+  ['将林昌家放在一楼的酒盗走', ['林昌']],
+  ['林昌家房屋后的窗户被剪断，来到林昌家，', ['林昌', '林昌']],
+  ['林昌家称，林昌家房屋被拆', ['林昌家', '林昌家']],
+  ['林昌家放在一楼的酒', ['林昌家']],
+  ['联系人：林昌家\n林昌家房屋', ['林昌家', '林昌家']],
+])('whose house it is in %s', (text, names) => {
+  const matches = [...text.matchAll(/林昌家/g)].map(({ index }) => matchAt('name_cn', '林昌家', index));
+  expect(textsOf(withoutHouseholds(text, matches))).toEqual(names);
+});

@@ -1,0 +1,39 @@
+// 将⟦李明家⟧放在一楼的酒盗走: the name model takes the family's home for the end of a name. Where the text speaks of the house, the
+// last character is none of the name.
+
+import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { maskNameAfterFirst } from '../validators/person-name.ts';
+
+const HAN = /[\u4e00-\u9fa5]/;
+const HOUSEHOLD = /^[\u4e00-\u9fa5]{2,3}家$/;
+const HOUSE_BEHIND =
+  /^的?(?:房[屋子顶产]|院[子内墙里]|屋[子内里后前]|大?门[口前外]|[东南西北前后]?墙|窗|楼[上下顶]|客厅|卧室|厨房|猪圈|菜地|隔壁)/;
+/** 将李明家放在一楼的酒: nobody can be put there. */
+const TAKES = /[将把]$/;
+const KEPT_THERE = /^(?:放|存放|停放|摆放|晾晒|种植|饲养|养)(?:[在于的]|[^\u4e00-\u9fa5])/;
+const SPEAKS = /^(?:[辩诉陈供]?[称述]|说|认为|表示|报警|到庭|出庭|签[字名]|[，,（(][男女])/;
+
+export function withoutHouseholds(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const homes = new Set<string>();
+  const people = new Set<string>();
+  for (const { type, original, position } of matches) {
+    if (type !== 'name_cn' || !HOUSEHOLD.test(original)) continue;
+    const behind = text.slice(position.end, position.end + 6);
+    const isKept = TAKES.test(text.charAt(position.start - 1)) && KEPT_THERE.test(behind);
+    if (isKept || HOUSE_BEHIND.test(behind)) homes.add(original);
+    // 联系人：李明家
+    const isAlone = !HAN.test(text.charAt(position.start - 1)) && !HAN.test(behind.charAt(0));
+    if (isAlone || SPEAKS.test(behind)) people.add(original);
+  }
+  return matches.map((match) => {
+    const { type, original, position, meta } = match;
+    if (type !== 'name_cn' || !homes.has(original) || people.has(original)) return match;
+    // Its box in a picture would stay as it is.
+    if (isForcedFinding(match) || meta?.visualTable || !text.startsWith(original, position.start))
+      return match;
+    const name = original.slice(0, -1);
+    const span = { ...position, end: position.end - 1 };
+    return { ...match, original: name, masked: maskNameAfterFirst(name), position: span };
+  });
+}
