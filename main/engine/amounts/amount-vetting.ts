@@ -179,7 +179,7 @@ function isDate({ amount, hasCurrency, beforeTight, afterOnLine }: Surroundings)
     return /^[.\d]/.test(afterOnLine) || !LABEL_BEFORE.test(beforeTight);
   if (LABEL_BEFORE.test(beforeTight)) return false;
   if (/^(?:19|20)\d{2}(?:0[1-9]|1[0-2])$/.test(amount)) return !OWED_OR_PAID.test(beforeTight);
-  return /^(?:19|20)\d{2}(?:0\d|1[0-2])(?:[0-2]\d|3[01])$/.test(amount);
+  return /^(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])$/.test(amount);
 }
 
 /** 见2021版指引, 2024 Q1; 租金2000 is money. */

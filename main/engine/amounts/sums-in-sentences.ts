@@ -18,7 +18,7 @@ const COUNTED_BEHIND =
 /** 2万5, 4千, 8W, 15k */
 const WITH_MAGNITUDE = `\\d{1,5}(?:\\.\\d{1,2})?(?:[万千]\\d?|[wWkK])多?${COUNTED_BEHIND}`;
 /** 700多, 3000, 2000, but not the year 2023 */
-const PLAIN = `(?!(?:19|20)\\d\\d(?!\\d)(?<!000))\\d{3,7}(?:\\.\\d{1,2})?(?=[多余来]?${COUNTED_BEHIND})`;
+const PLAIN = `(?!(?:19|20)\\d\\d(?!\\d)(?<!000))\\d{3,9}(?:\\.\\d{1,2})?(?=[多余来]?${COUNTED_BEHIND})`;
 
 const BEHIND_WORD = new RegExp(`(?<=(?:${OF_MONEY})${AS_MUCH_AS}{0,4})(?:${WITH_MAGNITUDE}|${PLAIN})`, 'gm');
 /** 每月300补贴 */

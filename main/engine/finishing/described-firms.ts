@@ -14,6 +14,8 @@ const BODIES = words(`
   公司 企业 单位 机构 工厂 厂家 加工厂 店铺? 门店 商店 实体店 商城 平台 医院 诊所 中心 酒店 学校 院校
 `);
 const DESCRIBED = new RegExp(`^(?:${QUALITIES.join('|')}){0,4}(?:${BODIES.join('|')})$`);
+/** 新兴公司 and 国际酒店 are called so; 新兴企业 and 国际医疗中心 are only described. */
+const MAY_BE_NAME = /^(?:新兴|国际|龙头|优质)(?:公司|工厂|加工厂|门店|商店|店铺?|商城|医院|诊所|酒店)$/;
 /** 加盟商 */
 const DEALER =
   /^(?:(?:城市|区域|全国|一级|二级)?(?:加盟|供应|经销|代理|分销|零售|批发|运营|服务|渠道))商(?:列表|名称|大会|合作)?$/;
@@ -27,5 +29,6 @@ const LABEL =
 
 export function isDescribedFirm(name: string): boolean {
   const whole = withoutSpace(name);
-  return LABEL.test(name) || DESCRIBED.test(whole) || DEALER.test(whole) || OF_PLACE.test(whole);
+  const isDescribed = DESCRIBED.test(whole) && !MAY_BE_NAME.test(whole);
+  return LABEL.test(name) || isDescribed || DEALER.test(whole) || OF_PLACE.test(whole);
 }

@@ -108,6 +108,10 @@ test.each([
   ['多次向新兴催要，新兴公司拒付', '新兴'],
   ['蓝岛停业，蓝岛的老板已离开', '蓝岛'],
   ['青禾劳务服务队的发票', '青禾劳务服务队'],
+  ['在新兴酒店打工', '新兴酒店'],
+  ['青禾公司（以下简称“装修公司”）', '装修公司'],
+  ['被告：服装加工厂', '服装加工厂'],
+  ['惠民集市的摊位', '惠民集市'],
 ])('in %s stands a firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toHaveLength(1);
 });
@@ -163,6 +167,13 @@ test('a piece of a label that a line end breaks names nobody', () => {
 });
 
 test.each([
+  ['海宁路8号农产品交易平台', 1],
+  ['云帆招标交易平台', 0],
+])('whether %s is an address: %i', (place, count) => {
+  expect(finalize(`地址：${place}`, 'address', place)).toHaveLength(count);
+});
+
+test.each([
   ['账号【shop_13900001111xK7b】', 'shop_13900001111xK7b'],
   ['登录名：lan_feng_13900001111_2。', 'lan_feng_13900001111_2'],
   ['电话____13900001111____', '13900001111'],
@@ -190,6 +201,7 @@ test.each([
   ['保险条款 168号 11\n健康保险', '11', false],
   ['工资 03:07:35', '07', false],
   ['税额 300\n13%', '300', true],
+  ['罚款＞5000的', '5000', true],
   ['占 5000元 %', '5000元', true],
 ])('%j: whether %s is a sum: %s', (text, original, isSum) => {
   expect(finalize(text, 'contract_amount', original)).toHaveLength(isSum ? 1 : 0);

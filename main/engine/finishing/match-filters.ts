@@ -31,9 +31,13 @@ const NOT_NAMES: ReadonlySet<string> = new Set(
     监理工程师 施工图纸 施工方案 混凝土 钢筋混凝土 竣工验收 施工进度 安全文明 施工质量 工程造价 工程进度
     工程质量 工程量 建筑材料 消防设施 加班费 出勤 节假日 全过程 严禁 公平 梁类 国家 冷弯 于次月 范围
     程中涉 交底人 于次 时召开 归档管 安全锁 须经 会议管 程师主 兼总经 兼副总 保证本 万辆 付责任 安排
-    当时那 有口 无口 是口 否口 男口 女口 甘特图 性别 全组 页号 页码 全勤 满勤 满减 包邮
+    当时那 有口 无口 是口 否口 男口 女口 甘特图 性别 全组 页号 页码
   `),
 );
+
+/** Of wages and of shops, and somebody's name as well: 全勤向法庭提交 */
+const MAYBE_NAMES: ReadonlySet<string> = new Set(words('全勤 满勤 满减 包邮'));
+const LEAST_SCORE = 0.6;
 
 // 具体事实, 第四条规: legal terms and the pieces that a detector cuts out of them
 const NUMBERED_RULE = '第[一二三四五六七八九百十零〇0-9]{1,3}条规';
@@ -112,9 +116,9 @@ function withWholeLogIn(match: PIIMatch, text: string): PIIMatch {
   return { ...match, original: lead + original + rest, masked: '****', position: span };
 }
 
-/** 请输入小区名称 in a field of an app, 业主指定地点, 云帆招标交易平台 */
+/** 请输入小区名称 in a field of an app, 业主指定地点, 云帆招标交易平台, but not 海宁路8号农产品交易平台 */
 const NO_ADDRESS =
-  /^(?:请(?:输入|填写|选择)|切换)|^(?:[\u4e00-\u9fa5]{1,3}[人方]|用户|业主|单位)?指定的?(?:地[点址]|位置|场所)$|(?:交易|服务|招标|采购|信息|电商|网络)[\u4e00-\u9fa5]{0,2}\s?平台$/;
+  /^(?:请(?:输入|填写|选择)|切换)|^(?:[\u4e00-\u9fa5]{1,3}[人方]|用户|业主|单位)?指定的?(?:地[点址]|位置|场所)$|^(?![\s\S]*[\d路街巷村镇])[\s\S]*(?:交易|服务|招标|采购|信息|电商|网络)[\u4e00-\u9fa5]{0,2}\s?平台$/;
 
 /** 一楼厨房东侧: every house has one. */
 const PART_OF_HOUSE =
@@ -225,6 +229,8 @@ function isPersonName(match: PIIMatch, text: string): boolean {
   const name = original.replace(INVISIBLE, '').trim();
   if (TERM_FRAGMENT.test(name) || NOT_NAMES.has(name) || isSchoolClass(name)) return false;
   if (isSureFinding(match) || NUMBERED_NAME.test(name)) return true;
+  if (MAYBE_NAMES.has(name))
+    return (meta?.ner?.score ?? 0) >= LEAST_SCORE && /[\u4e00-\u9fa5]/.test(text.charAt(end));
   if (TERM_ENDING.test(name) && TERM_NEARBY.test(text.slice(Math.max(0, start - 4), end + 6))) return false;
   if (NameDetector.isValidPersonName(withoutSpace(name), undefined, true)) return true;
   // 昵称“勐海老茶客”

@@ -23,11 +23,11 @@ const KINDS: readonly RegExp[] = [
   /^(?:姓名或名称|(?:单位|公司|企业|申请人)名称|培养层次?)$/, // the label of an empty field
   /^[○〇](?:\d|.?$)/, // ○7附加 of a numbered form, but not ①青禾商贸有限公司
   /^预计|(?:增长|销售|下载|访问|点击|用户|工作|使用)量$/, // 预计下载量
-  /^(?!.*公司)(?:.*[干学]一行|[A-Z] ?[和与是])/, // 干一行爱一行, A 和 B
+  /^(?!.*公司)(?:.*[干学]一行|[A-Z] ?(?:[和与] ?(?:[A-Z]|$)|是))/, // 干一行爱一行, A 和 B, but not K和记奶茶
   /^.{2,6}(?:经济|法|哲|社会|政治|语言|统计|会计)学$/, // 微观经济学
   /^(?!.*(?:Ltd|Limited|Inc|LLC|Co\b))(?:Spring ?(?:Boot|Cloud|Data|MVC|Security|Framework)|(?:Apache|Docker|Visual Studio) ?[A-Z])/, // Spring Cloud Gateway, but not Spring Valley Ltd
   /^(?:iOS|Android|Java|Web|PHP|Python|UI|IT|HR)? ?(?:高级|资深|开发|测试|[前后]端|运维|产品|项目|软件|技术|算法|市场|销售|运营|人事){1,4}(?:工程师|主管|专员|总监|架构师|经理|实习生)$/, // iOS 开发主管
-  /^(?!.{2}(?:[超夜早花菜门书城]市))\p{Script=Han}{2,3}[省市]$/u, // 海州省, but not 青禾超市
+  /^(?!.{2}(?:[超夜早花菜门书城集鱼]市))\p{Script=Han}{2,3}[省市]$/u, // 海州省, but not 青禾超市
   /^\d+个?.{0,4}(?:以内|以上|以下|左右)$/, // 20个字以内
   /^[A-Za-z][A-Za-z ]+ (?:Community|Professional|Enterprise|Ultimate|Standard) Edition$/,
   /^(?:POS|ATM|CT)\s?机$/i,
@@ -74,9 +74,19 @@ export const isKindOfFirm = (name: string): boolean =>
   KINDS.some((kind) => kind.test(name)) || isCommonBody(withoutSpace(name)) || isDescribedFirm(name);
 
 /** `isFirm` tells whether the text shows elsewhere that a firm is called so. */
+const PARTY_BEFORE = /(?:[甲乙丙丁]方|[原被]告|第三人|[请诉]人)(?:[（(][^（）()]{1,6}[）)])?[：:]\s*$/;
+
+/** 国际酒店 of 青州国际酒店有限公司, 以下简称“装修公司”, 被告：服装加工厂 */
+function isCalledSo(text: string, { original, position }: PIIMatch, isFirm: (name: string) => boolean) {
+  if (!/^[\u4e00-\u9fa5]{4,8}(?<=公司|[店厂院所心])$/.test(original)) return false;
+  return (
+    isFirm(original) || PARTY_BEFORE.test(text.slice(Math.max(0, position.start - REACH), position.start))
+  );
+}
+
 export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) => boolean): boolean {
   const { original, position } = match;
-  if (isKindOfFirm(original)) return true;
+  if (isKindOfFirm(original)) return !(isDescribedFirm(original) && isCalledSo(text, match, isFirm));
   if (COURSE.test(original) || isTeam(original)) return !showsOrganisation(text, position);
   const before = text.slice(Math.max(0, position.start - REACH), position.start);
   const behind = text.slice(position.end, position.end + REACH);

@@ -63,6 +63,20 @@ test.each([
   expect(isKept(marked, { source: 'ner_direct', ner })).toBe(isName);
 });
 
+test.each([
+  ['由⟦成都⟧承担责任', true],
+  ['出庭的有⟦安徽⟧、莫文澜', true],
+  ['⟦沈阳⟧的妻子', true],
+  ['去⟦沈阳⟧工作', false],
+  ['原告⟦清水健太⟧诉称', true],
+  ['附件：⟦农村建设⟧', false],
+  ['⟦全勤⟧向法庭提交收条', true],
+  ['本月⟦全勤⟧\n奖金', false],
+])('whether %s names somebody when the model is not sure: %s', (marked, isName) => {
+  const ner = { type: 'name_cn', score: 0.88 };
+  expect(isKept(marked, { source: 'ner_direct', ner })).toBe(isName);
+});
+
 test('a word of which the name model is sure stays', () => {
   const ner = { type: 'name_cn', score: 0.99 };
   expect(isKept('和⟦战友⟧去了', { source: 'ner_direct', ner })).toBe(true);

@@ -10,6 +10,7 @@ import {
   MANNERS,
   WORDS_FOR_PEOPLE,
 } from '#main/entities/people/non-person-name-words.ts';
+import { meaningAt } from '#main/entities/people/person-places.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { isTransliteratedName } from '#main/entities/people/transliterated-names.ts';
 import { words } from '#main/entities/word-matching.ts';
@@ -61,6 +62,10 @@ const isWordWithEnding = (name: string): boolean =>
 /** Who is spoken to, and offices and groups that look like 沈局 and 小王 */
 const NEVER_NAMED = /[您你妳]|^(?:税局|小队)$/;
 
+/** 清水健太, 中川翔子: the names of Japanese look like two words; but neither 基本概念 nor 农村建设 */
+const JAPANESE =
+  /^(?!(?:[基成样版文资课剧]本|[出进窗人接路缺]口|[农乡]村|[用供排薪防污废]水|[国室校市场境]内|土木|登山))[\u4e00-\u9fa5][田村川山本野木井藤岛原崎口桥谷水泽垣内边上森]/;
+
 const FORM_NOUN =
   /(?:题目|名称|简介|内容|说明|编号|类[别型]|情况|方向|时间|地点|单位|意见|成果|经历|备注|信息)$/;
 
@@ -72,7 +77,8 @@ function isWordOfForms(name: string): boolean {
   if (isDuty(name) || isHalfLabel(name)) return true;
   if (matchSurname(name, 'full') !== undefined) return false;
   // 作品题目 below the names of a column
-  const isHeading = FORM_NOUN.test(name) || wordsOf(name).every(({ word }) => word.length === 2);
+  const isHeading =
+    FORM_NOUN.test(name) || (!JAPANESE.test(name) && wordsOf(name).every(({ word }) => word.length === 2));
   if (name.length === 4 && isHeading && !isTransliteratedName(name)) return true;
   // 学号 is no word of the dictionary.
   const isWord =
@@ -112,6 +118,24 @@ const REGIONS: ReadonlySet<string> = new Set([
   // Of the other cities, some are names as well: 海东, 安康
   ...words('沈阳 南京 武汉 广州 深圳 成都 杭州 济南 郑州 长沙 合肥 南昌 昆明 贵阳 哈尔滨'),
 ]);
+/** Somebody may be called so, too. */
+const REGION_OR_PERSON: ReadonlySet<string> = new Set(
+  words('沈阳 宁夏 安徽 江西 江苏 云南 成都 武汉 吉林 海南 甘肃 郑州 济南'),
+);
+const LIKELY = 0.7;
+const LEADS_TO_REGION = /(?:[在到去往从至赴回离抵]|位于|来自)$/;
+const BEHIND_REGION = /^(?:的|[省市至话站]|地区|等地|一带)/;
+
+/** 吉林的玉米, but neither 吉林的妻子 nor 和沈阳是邻居 */
+function isRegion(text: string, match: PIIMatch): boolean {
+  const { original, position, meta } = match;
+  if (!REGIONS.has(original) || isIntroducedPerson(match)) return false;
+  if (!REGION_OR_PERSON.has(original)) return true;
+  if (meaningAt(text, position) === 'person') return false;
+  const before = text.slice(Math.max(0, position.start - REACH), position.start);
+  const behind = text.slice(position.end, position.end + REACH);
+  return (meta?.ner?.score ?? 0) < LIKELY || LEADS_TO_REGION.test(before) || BEHIND_REGION.test(behind);
+}
 
 /** 高家屯, 曲区: a locality in a list of journeys or shops */
 const LOCALITY = /^[\u4e00-\u9fa5](?:家[塘湾屯沟寨堡洼冲坝铺]|区)$/;
@@ -123,7 +147,7 @@ const isProgramName = (name: string): boolean =>
 /** Visualization, Dashboard */
 const ENGLISH_NOUN = /^[A-Za-z]{3,}(?:[ts]ion|board|ware)s?$/i;
 const ENGLISH_LABEL =
-  /^(?:(?:Registrant|Registrar|Applicant|Inventor|Assignee|Payee|Payer|Drawer|Remitter|Beneficiary|Insured|Policy|Holder|Sales|Channel|Person|Name|Serial|Number|Date|Thank|You|Dear|Sir|Madam)(?: |$)){1,6}$/i;
+  /^(?:(?:Registrant|Registrar|Applicant|Inventor|Assignee|Payee|Payer|Drawer|Remitter|Beneficiary|Insured|Policy|Holder|Sales|Channel|Person|Name|Order|Invoice|Contract|Serial|Number|No|Date|Thank|You|Dear|Sir|Madam)(?: |$)){1,6}$/i;
 /** May alone is somebody. */
 const ENGLISH_ADDRESS = /^(?=.*(?:Whom|Concern))(?:(?:To|Whom|It|May|Concern)(?: |$)){1,5}$/i;
 
@@ -136,10 +160,11 @@ export function isNobodyByWording(match: PIIMatch, before = ''): boolean {
   const { original, meta } = match;
   if ([ENGLISH_NOUN, ENGLISH_LABEL, ENGLISH_ADDRESS, ORNAMENT].some((words) => words.test(original)))
     return true;
-  if (LOCALITY.test(original) || (isProgramName(original) && !isIntroducedPerson(match))) return true;
+  if (isProgramName(original) && !isIntroducedPerson(match)) return true;
   const label = `${meta?.label ?? ''} ${meta?.colHeaderText ?? ''} ${before}`;
   if (isNobodysName(withoutSpace(original)) && !CALLS_HIMSELF.test(label)) return true;
   if (isSureFinding(match)) return false;
+  if (LOCALITY.test(original)) return true;
   if (meta?.source !== 'nickname' && isWordWithEnding(withoutSpace(original))) return true;
   if (OF_NICKNAMES.has(meta?.source ?? '')) return false;
   return isWordOfForms(withoutSpace(original)) && !CALLS_HIMSELF.test(label);
@@ -155,7 +180,7 @@ export function isNobody(match: PIIMatch, text: string): boolean {
   const { position } = match;
   if (isForcedFinding(match)) return false;
   if (isWeekday(text, match)) return true;
-  if (match.type === 'name_cn' && REGIONS.has(match.original) && !isIntroducedPerson(match)) return true;
+  if (match.type === 'name_cn' && isRegion(text, match)) return true;
   if (!isSureFinding(match) && (isBetweenWords(text, match) || isCutDuty(text, match))) return true;
   const before = text.slice(Math.max(0, position.start - REACH), position.start);
   return isNobodyByWording(match, before);

@@ -10,7 +10,7 @@ import { asIntroduced, CONFIDENCE, nameMatch } from './named-people.ts';
 import { ROLES, TITLES } from './person-roles.ts';
 
 const PIECES =
-  '(?<name>(?<first>[\\u4e00-\\u9fa5]{1,2})[ \\t\\u3000]{0,2}(?:[ \\t\\u3000]|\\r?\\n)[ \\t\\u3000]{0,2}(?<second>[\\u4e00-\\u9fa5]{1,2}))';
+  '(?<name>(?<first>[\\u4e00-\\u9fa5]{1,3})[ \\t\\u3000]{0,2}(?:[ \\t\\u3000]|\\r?\\n)[ \\t\\u3000]{0,2}(?<second>[\\u4e00-\\u9fa5]{1,2}))';
 const ADDRESSED = '同[学志]|先生|女士|老师';
 const BROKEN_NAMES = [
   new RegExp(

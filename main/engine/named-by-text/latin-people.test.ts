@@ -3,6 +3,7 @@ import { findLatinPeople } from './latin-people.ts';
 
 test.each([
   ['Amy刘，\nSandy  郭\n经纪Linda Lu吕13912345678，Kelly说', ['Amy刘', 'Kelly', 'Linda Lu吕', 'Sandy  郭']],
+  ['Kelly张和Tony王在场', ['Kelly张', 'Tony王']],
   ['买方 Buyer: Mr rahman\nAddress: 5 High Street, MRS DUVAL, Ms office 2019', ['DUVAL', 'rahman']],
   ['Recipient\nKenny Zhou\nInstant Messaging\nCC: Wendy lin', ['Kenny Zhou', 'Wendy lin']],
   [

@@ -8,6 +8,7 @@ import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
 import { isProgram, TECHNICAL_TERMS } from '../validators/org-noise.ts';
+import { ENDS_LIKE_ORGANISATION } from './doubtful-organisations.ts';
 import { LEGAL_ENDING } from './latin-short-forms.ts';
 import { isModelMatch } from './model-match.ts';
 import { asIntroduced, CONFIDENCE, nameMatch } from './named-people.ts';
@@ -28,7 +29,7 @@ const GIVEN_NAMES: ReadonlySet<string> = new Set(
     Nigel Nora Norman Olivia Oliver Owen Pamela Patricia Patrick Paula Pauline Peggy Peter Philip Phillip Phoebe Phyllis Rachel Ralph Raymond Rebecca Renee Rhonda Richard
     Ricky Rita Robert Roger Roland Ronald Rosemary Roy Russell Ruth Ryan Sally Samantha Samuel Sandra Sandy Sarah Scott Sean Selina Serena Sharon Shawn Sheila Sherry Shirley
     Sidney Simon Sophia Sophie Stephanie Stephen Steve Steven Stuart Susan Suzanne Sylvia Teresa Terry Theodore Theresa Thomas Tiffany Timothy Tina Todd Tommy Tony Tracy
-    Tom Tim Sam Jim Joe Ben Ian Leo Ken Dan Trevor Valerie Vanessa Veronica Vicky Vincent Vivian Vivien Warren Wendy Wesley Wilfred William Winnie Yvonne Zoe
+    Alex Chris Greg Josh Lily Matt Nick Nina Tom Tim Sam Jim Joe Ben Ian Leo Ken Dan Trevor Valerie Vanessa Veronica Vicky Vincent Vivian Vivien Warren Wendy Wesley Wilfred William Winnie Yvonne Zoe
   `),
 );
 const WORD = '[A-Z][a-z]{1,15}';
@@ -81,16 +82,18 @@ const INTRODUCED = [
 ];
 /** Dear Customer, Regards, ⏎ Sales Team, Tel 13912345678, 和Server沟通 */
 const NO_NAME =
-  /\b(?:Mr|Mrs|Ms|Miss|Dr|Sirs?|Madam|All|Everyone|Team|Customers?|Clients?|Colleagues?|Friends?|Partners?|Suppliers?|Guests?|Users?|Members?|Students?|Parents?|Applicants?|Candidates?|Editors?|Professors?|Reviewers?|Authors?|Valued|Leaders?|Managers?|Director|Engineer|Buyer|Seller|Party|Company|Name|Address|Signature|Stamp|Seal|Date|Tel|Telephone|Phone|Mobile|Cell|Call|Hotline|Wechat|Whatsapp|Email|Mail|Fax|Bank|Department|Office|Sales|Service|Support|Trading|Group|Limited|Factory|Store|Shop|University|School|Person|Contact|Information|Number|No|Title|Signed|Prepared|China|Shanghai|Beijing|Hong|Boss|Administrator|Server|Web|App|Data|Master|Slave|Host|Vend[eo]r|Agent|System|Google|Apple|Amazon|Facebook|Microsoft|Intel|Tesla|Gateway|Controller|the|and|or|of|is|in|on|to|you|who|has|was|for|with|will|shall|may|by|name|office|word|excel|sql|access|project|visio|dos|teams|windows|server|paint)\b/i;
+  /\b(?:Mr|Mrs|Ms|Miss|Dr|Sirs?|Madam|All|Everyone|Team|Customers?|Clients?|Colleagues?|Friends?|Partners?|Suppliers?|Guests?|Users?|Members?|Students?|Parents?|Applicants?|Candidates?|Editors?|Professors?|Reviewers?|Authors?|Valued|Leaders?|Managers?|Director|Engineer|Buyer|Seller|Party|Company|Name|Address|Signature|Stamp|Seal|Date|Tel|Telephone|Phone|Mobile|Cell|Call|Hotline|Wechat|Whatsapp|Email|Mail|Fax|Bank|Department|Office|Sales|Service|Support|Trading|Group|Limited|Factory|Store|Shop|University|School|Person|Contact|Information|Number|No|Title|Signed|Prepared|China|Shanghai|Beijing|Hong|Boss|Administrator|Server|Web|App|Data|Master|Slave|Host|Vend[eo]r|Agent|System|Google|Apple|Amazon|Facebook|Microsoft|Intel|Tesla|Gateway|Controller|the|and|or|of|is|in|on|to|you|world|unknown|anonymous|imaging|chest|pacs|who|has|was|for|with|will|shall|may|by|name|office|word|excel|sql|access|project|visio|dos|teams|windows|server|paint)\b/i;
 
 const isNobody = (name: string): boolean =>
   NO_NAME.test(name) ||
   LEGAL_ENDING.test(` ${name}`) ||
   name.split(' ').some((word) => isProgram(word) || TECHNICAL_TERMS.has(word));
 
-/** Amy⟦刘⟧, Sandy ⟦ 郭⟧ */
+/** Amy⟦刘⟧, Sandy ⟦ 郭⟧, Amy⟦刘⟧和 */
 function surnameBehind(text: string, end: number): number {
-  const behind = /^ {0,2}([\u4e00-\u9fa5])(?![\u4e00-\u9fa5])/.exec(text.slice(end, end + 4));
+  const behind = /^ {0,2}([\u4e00-\u9fa5])(?![\u4e00-\u9fa5](?<![和与跟说的在也到给把是没不]))/.exec(
+    text.slice(end, end + 4),
+  );
   return behind && matchSurname(behind[1], 'full') ? behind[0].length : 0;
 }
 
@@ -125,6 +128,14 @@ export function findLatinPeople(text: string): PIIMatch[] {
     });
 }
 
+/** Amy咖啡店, Kelly Zhou Studio: a firm that is called by somebody's name */
+const isNamedAfter = (name: string): boolean =>
+  !name.includes('\n') &&
+  (ENDS_LIKE_ORGANISATION.test(name) ||
+    /[a-z] (?:Studios?|Design|Trading|Shop|Store|Salon|Café|Cafe|Bakery|Bar|Clinic|Consulting|Logistics|Foods?)$/.test(
+      name,
+    ));
+
 /**
  * Kelly Zhou⏎Instant Messaging, 高峰-计算机学院: the model takes what stands behind somebody for the rest of a company's
  * name.
@@ -138,7 +149,8 @@ export function withoutFirmsAround(matches: readonly PIIMatch[], people: readonl
       (type === 'org_name' || (type === 'name_cn' && /[\u4e00-\u9fa5][A-Z]/.test(original))) &&
       isModelMatch(match) &&
       !isSureFinding(match) &&
-      !LEGAL_ENDING.test(original);
+      !LEGAL_ENDING.test(original) &&
+      !isNamedAfter(original);
     const isHeld = ({ original: name, position: own }: PIIMatch) =>
       // 来⟦美娟微信⟧
       own.start < position.start ||

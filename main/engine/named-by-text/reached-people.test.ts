@@ -22,13 +22,15 @@ test.each([
   '编制：\n⟦和平⟧\n青禾公司',
   '法定代表人：⟦莫文\n澜⟧\n经营方式',
   '软件专业⟦辛 桐桐⟧同学于去年入学',
+  '负责人：⟦欧阳晓\n舟⟧\n电话',
+  '当事人（签名）⟦高峰⟧\n2021年',
 ])('somebody stands in %s', (marked) => {
   const [before, name, behind] = marked.split(/[⟦⟧]/);
   expect(shown(before + name + behind).map(({ original }) => original)).toContain(name);
 });
 
 test('no label, role or word of a sentence is somebody', () => {
-  const text = `联系方式等，联系人即视为送达，联系航远侧，请加客服微信，加管理员微信，请当事人到场，同意安排，今收到货款5000元，
+  const text = `联系方式等，联系人即视为送达，联系航远侧，请加客服微信，加管理员微信，请当事人到场，同意安排，今收到货款5000元，（签字）时间
 第六条 项目验收
 尊敬的客户：
 常州：0519-81234567

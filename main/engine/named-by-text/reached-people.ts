@@ -39,6 +39,8 @@ const SURE_PLACES = [
 const PLACES = [
   // 报名请联系高峰。
   new RegExp(`(?:联系(?!人)|咨询|抄送|致电)${NAME}${END}`, 'dg'),
+  // (签名)高峰
+  new RegExp(`[（(]签[名字章][)）][ ]?${NAME}(?=\\s|$)`, 'dg'),
   // 我是高峰，
   new RegExp(`${START}(?:我是|本人|我叫)${NAME}(?=[，,。\\r\\n]|$)`, 'dg'),
   // 已通知高峰参加

@@ -8,8 +8,9 @@ const WORDS_IN_FRONT =
 /** 请拨打青禾财险, 扫码关注青禾科技, 选择青禾商城 */
 const INVITES =
   /^(?:请(?:扫码|及时|立即|您|先)?(?:拨打|致电|关注|联系|参考|咨询|登[录陆]|下载|选择|输入|查看|访问|前往)(?=..)|(?:扫码|长按)?(?:拨打|致电|关注)(?=.{4})|(?:选择|查找|切换|使用|已经)(?=[\u4e00-\u9fa5]{4}))/;
-/** 4 青禾贸易有限公司 of a list, or of the date in front of it; but 58 and 360 have put a number into their names. */
-const LIST_NUMBER = /^(?!(?:51|58|360)\s)\d{1,3}[ \t]+(?=[\u4e00-\u9fa5].{3,}(?:公司|[）)])$)/;
+/** 4 青禾贸易有限公司 of a list, or of the date in front of it; but 58 and 360 have put a number into their names, and 3 只猫食品 counts. */
+const LIST_NUMBER =
+  /^(?!(?:51|58|360)\s)\d{1,3}[ \t]+(?![天只号度世家个元米克里点分味宫维])(?=[\u4e00-\u9fa5].{3,}(?:公司|[）)])$)/;
 /** 青禾贸易有限公司三个分公司, 青禾（及其子公司 */
 const BRANCHES = /(?<=公司)[一二两三四五六七八九十\d]{1,3}[个家][分子]公司$|(?<=..)[（(]及其?[^（）()]*$/;
 /** NORDHAVEN PTY LTD海州, 青禾贸易有限公司 海州关, 青州大学 计算机: a place or a subject in the next column; 青州银行工 of 青州银行工资卡, 青禾客运祝您旅途愉快 */

@@ -17,5 +17,7 @@ test.each([
   ['部门编码', '无'],
   ['对方账号', '银行账号'],
   ['网络地址', '无'],
+  // Who is on duty
+  ['上午', undefined],
   ['备注', undefined],
 ])('the label %s says %s', (label, field) => expect(fieldNamed(label)).toBe(field));

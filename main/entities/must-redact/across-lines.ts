@@ -250,7 +250,8 @@ function isOneValue(
   if (above && /^[A-Za-z]+$/.test(lower) && /[\x21-\x7f ]/.test(text.charAt(end))) return false;
   const isLabelled = NUMBER_LABEL.test(text.slice(Math.max(0, start - LABEL_DISTANCE), start));
   // 成绩：88⏎3301234567890: hardly two digits of a number stand alone at the end of a line.
-  if (!isLabelled && /^\d{1,2}$/.test(upper) && /^\d{10}/.test(lower)) return false;
+  if (!isLabelled && match.type !== 'mobile' && /^\d{1,2}$/.test(upper) && /^\d{10}/.test(lower))
+    return false;
   // Half an account may look like a phone.
   const isOther = (part: PIIMatch | undefined) => part !== undefined && part.type !== match.type;
   if (isLabelled ? above && below : isOther(above) || isOther(below)) return false;
