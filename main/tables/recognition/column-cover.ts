@@ -1,13 +1,15 @@
 // 山小厨, Smith or 粮站后面二楼 alone looks like nothing. Where most cells under a header are found to be names or
 // addresses, so are the others.
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { isNoValue } from '#main/entities/fields/field-values.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
+import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { classifyHeaderField } from './header-fields.ts';
+import { classifyHeaderField, GOODS } from './header-fields.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isLoneSurname, isPersonsName } from './sheet-structure.ts';
@@ -18,6 +20,8 @@ const TYPE_BY_FIELD: Readonly<Record<string, string>> = {
   开户行: 'org_name',
   联系地址: 'address',
 };
+/** Under 项目名称 may stand the clients, and under 网站名称 the firms. */
+const OPEN_FIELDS: readonly string[] = [GOODS, '网址'];
 const FINDABLE = [...new Set(Object.values(TYPE_BY_FIELD))];
 /** What is longer is a remark. */
 const LONGEST_CELL = 60;
@@ -31,6 +35,9 @@ const SHARE_FOUND = 0.5;
 /** Under a header that no list knows the values alone have to tell. */
 const FEWEST_UNDER_UNKNOWN = 5;
 const SHARE_UNDER_UNKNOWN = 0.75;
+/** The more of them, the less can the found ones be chance. */
+const MANY_VALUES = 12;
+const SHARE_OF_MANY = 0.6;
 /** All but 南山 of 南山雀 */
 const MOST_OF_PART = 0.75;
 
@@ -49,6 +56,20 @@ const isMerePlace = (type: string, text: string) =>
   type !== 'name_cn' && REGIONS.has(text.replace(/[省市]$/, ''));
 /** "注：以上均为含税价", "制表：王建国", =WEBSERVICE(A2) */
 const REMARK = /^=|[：:。，；;！？]|^(?:注|备注|说明)/;
+
+/** 12、青禾 */
+const SERIAL_NUMBER = /^\s*\d{1,4}\s*(?:、\s*(?=[\p{L}\d])|[.．]\s*(?=\p{L}))/u;
+/** The list of what is nobody's name holds firms, too. */
+const isWordAmongFirms = (text: string) =>
+  isListedAsNoName('org_name', text) ||
+  (isListedAsNoName('name_cn', text) &&
+    isDictionaryWord(text) &&
+    !WELL_KNOWN_ORG_NAMES.has(withoutNote(text)));
+
+/** 青禾湾二期（东区） says little alone, but much of its column. */
+const HOME =
+  /^.{2,}(?:花园|花苑|家园|小区|公寓|公馆|大厦|山庄|新[村邨]|[豪华]庭|[苑邸湾轩])(?:[一二三四五六七八九十\d]{1,2}期)?\s*(?:[（(]|$)/u;
+const typeOfHome = (text: string) => (HOME.test(text) ? 'address' : undefined);
 
 /** One of the names of a cell, or its whole text, at its offset in the cell. */
 interface Part {
@@ -90,7 +111,8 @@ export class ColumnCover {
       const key = keyOf(chunk, span);
       const column = this.#columns.get(key) ?? new ColumnValues();
       this.#columns.set(key, column);
-      for (const part of parts) column.add(part.text, typeFound(part, span, bySpan.get(span)));
+      for (const part of parts)
+        column.add(part.text, typeFound(part, span, bySpan.get(span)) ?? typeOfHome(part.text));
       return [{ span, parts, column }];
     });
     return cells.flatMap(({ span, parts, column }) => {
@@ -99,7 +121,9 @@ export class ColumnCover {
       const mayBePerson = span.field === '姓名' || column.count('name_cn') > column.count('org_name');
       const holdsPeople = mayBePerson || column.count('name_cn') >= FEWEST_FOUND;
       // Under a header that no list knows, 盘点 among names is what somebody did.
-      const isAct = (text: string) => !span.field && isListedAsNoName('name_cn', text);
+      const isAct = (text: string) =>
+        !TYPE_BY_FIELD[span.field ?? ''] &&
+        (type === 'org_name' ? isWordAmongFirms(text) : isListedAsNoName('name_cn', text));
       const missed = parts.filter(
         (part) =>
           !isMerePlace(type, part.text) &&
@@ -126,11 +150,10 @@ function typeHeld(column: ColumnValues, { field = '' }: RecognitionSpan): string
     const found = column.count(...FINDABLE);
     return found >= FEWEST_FOUND && found >= SHARE_FOUND * column.size ? known : undefined;
   }
-  const isHeld = (...types: string[]) =>
-    column.count(...types) >= Math.max(FEWEST_UNDER_UNKNOWN, SHARE_UNDER_UNKNOWN * column.size);
-  if (isHeld('address')) return 'address';
-  if (!isHeld('name_cn', 'org_name')) return undefined;
-  return column.count('name_cn') > column.count('org_name') ? 'name_cn' : 'org_name';
+  const share = column.size >= MANY_VALUES ? SHARE_OF_MANY : SHARE_UNDER_UNKNOWN;
+  // 青禾大厦 and 云舟宾馆 stand among firms.
+  if (column.count(...FINDABLE) < Math.max(FEWEST_UNDER_UNKNOWN, share * column.size)) return undefined;
+  return FINDABLE.reduce((most, type) => (column.count(type) > column.count(most) ? type : most));
 }
 
 function inCells({ spans }: RecognitionChunk, findings: readonly PIIMatch[]) {
@@ -145,17 +168,22 @@ function keyOf({ sheetId }: RecognitionChunk, { cellRef, field = '' }: Recogniti
 }
 
 /** Of a cell under a header that speaks of names or addresses, or that no list knows. */
-function partsOf({ target, field, isUnderHeader, value }: RecognitionSpan): Part[] {
+function partsOf({ target, field, isUnderHeader, isGoods, value }: RecognitionSpan): Part[] {
   const isAddress = field === '联系地址';
   const isAsked =
     isUnderHeader && target === 'value' && value.length <= (isAddress ? LONGEST_ADDRESS : LONGEST_CELL);
-  if (!isAsked || (field && !TYPE_BY_FIELD[field])) return [];
-  const names = isAddress || NOTE.test(value) ? [] : [...value.matchAll(NAME_IN_LIST)];
-  const isList = names.length > 1 && names.every(([name]) => LETTERS.test(name));
+  const isOpen = !field || (OPEN_FIELDS.includes(field) && !isGoods);
+  if (!isAsked || !(isOpen || TYPE_BY_FIELD[field])) return [];
+  const from = SERIAL_NUMBER.exec(value)?.[0].length ?? 0;
+  const rest = value.slice(from);
+  const names = isAddress || NOTE.test(rest) ? [] : [...rest.matchAll(NAME_IN_LIST)];
+  // 1、本表作为对账、付款的凭据。
+  const isRemark = from > 0 && REMARK.test(rest);
+  const isList = !isRemark && names.length > 1 && names.every(([name]) => LETTERS.test(name));
   const mayBeShort = field === '姓名' || field === '机构名称';
   const parts = isList
-    ? names.map(({ 0: text, index }) => ({ text, at: index }))
-    : [{ text: value.trim(), at: value.length - value.trimStart().length }];
+    ? names.map(({ 0: text, index }) => ({ text, at: from + index }))
+    : [{ text: rest.trim(), at: value.length - rest.trimStart().length }];
   return parts.filter(
     ({ text }) =>
       isData(text) ||

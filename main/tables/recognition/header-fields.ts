@@ -96,6 +96,8 @@ const TRANSLATION =
 const ENGLISH_END = /[a-z.]$/i;
 /** 储蓄卡(6212): with which card somebody has paid */
 const NAMED_CARD = /卡[（(]\d{4}[）)]$/;
+/** 公司名字 heads no people. */
+const NAME_OF_FIRM = /(?<=公司|企业|单位|机构|[厂商]家|店铺?)名字$/;
 /** No header is that long, and the search for a note would take quadratic time in a cell full of brackets. */
 const MAX_HEADER = 500;
 
@@ -217,5 +219,5 @@ function headerOf(text: string): string | undefined {
   // Asked first, since the search tries every character, and hardly any cell ends so.
   const header = ENGLISH_END.test(bilingual) ? bilingual.replace(TRANSLATION, '') : bilingual;
   if (header.length > MAX_AMOUNT_HEADER) return undefined;
-  return headerInPlainWords(header);
+  return headerInPlainWords(header).replace(NAME_OF_FIRM, '名称');
 }

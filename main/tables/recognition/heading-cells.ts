@@ -15,6 +15,8 @@ const FEWEST_HEADINGS = 3;
 const SHARE_OF_HEADINGS = 2 / 3;
 /** 13:00 and 3月 say nothing about the others. */
 const HOUR_OR_DAY = /^\d{1,2}(?::\d\d|[年月日时点号周])/;
+/** 官方链接 */
+const OF_LINKS = /^\s*\p{Script=Han}{0,4}(?:链接|网页)\s*$/u;
 const PARTIES: ReadonlySet<string> = new Set(['姓名', '当事人', '机构名称', '开户行']);
 /** 青禾公司 may head what was paid to it, but 来源方 names nobody. */
 const FIRM_END = /(?:公司|集团|[行店院校厂所局馆社])$/;
@@ -39,7 +41,9 @@ export function headingTest(
     if (headerRows.has(row - 1) && TABLE_NUMERIC_TEXT_PATTERN.test(text))
       aboveNumbers.add(`${row - 1}:${col}`);
   return ({ row, col, text }) =>
-    isListedLabel(text.trim()) || ((rows.has(row) || aboveNumbers.has(`${row}:${col}`)) && namesColumn(text));
+    isListedLabel(text.trim()) ||
+    OF_LINKS.test(text) ||
+    ((rows.has(row) || aboveNumbers.has(`${row}:${col}`)) && namesColumn(text));
 }
 
 function namesColumn(text: string): boolean {

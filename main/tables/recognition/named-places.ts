@@ -9,7 +9,7 @@ import type { RecognitionSpan } from './recognition-text.ts';
 
 /** 广兴花园二期 */
 const RESIDENCE =
-  /^\s*(\p{Script=Han}{2,10}?)(?:花园|家园|小区|公寓|大厦|山庄|新村|豪庭|华庭|雅苑|[苑邸])(?=\s*(?:$|[（(\d一二三四五六七八九十]))/u;
+  /^\s*(\p{Script=Han}{2,10}?)(?:花园|家园|小区|公寓|公馆|新邨|大厦|山庄|新村|豪庭|华庭|雅苑|[苑邸])(?=\s*(?:$|[（(\d一二三四五六七八九十]))/u;
 const SHOP = new RegExp(`^\\s*(\\p{Script=Han}{2,12}?)(?:${SHOP_KINDS})(?:\\d{1,3}号店?)?\\s*$`, 'u');
 const REGIONS = [...PROVINCE_NAMES, ...CITY_NAMES];
 /** 三楼餐厅, 各大超市, 线下门店 */
@@ -27,7 +27,9 @@ export function namedPlaceIn({ field, value, start, target, isUnderHeader }: Rec
   if (target !== 'value' || !isUnderHeader) return [];
   const isAddress = field === '联系地址';
   const [pattern, type] =
-    isAddress || field === GOODS ? ([RESIDENCE, 'address'] as const) : ([SHOP, 'org_name'] as const);
+    isAddress || field === GOODS || !field
+      ? ([RESIDENCE, 'address'] as const)
+      : ([SHOP, 'org_name'] as const);
   if (type === 'org_name' && field !== NOTHING && field !== '机构名称') return [];
   const found = pattern.exec(value);
   if (!found || !(isAddress || isNamed(found[1]))) return [];

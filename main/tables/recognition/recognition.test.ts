@@ -799,6 +799,18 @@ test.each([
   expect(entities.map(({ cellRef, text }) => `${cellRef} ${text}`)).toEqual(found);
 });
 
+const ESTATES = [
+  '青禾湾二期',
+  '云河苑',
+  '隆兴公馆',
+  '海山花园',
+  '天禾湾',
+  '云舟苑',
+  '青帆欧风',
+  '云舟国际汇',
+];
+const LOGISTICS = ['青帆', '云舟', '隆兴', '青禾', '云河', '海山', '天禾'].map((name) => `${name}物流`);
+
 test.each([
   {
     name: 'log-ins are masked where their column holds nothing else',
@@ -995,6 +1007,93 @@ test.each([
     ],
   },
   {
+    name: 'among firms, those without a word for one are masked too, behind the numbers of their list',
+    rows: [...LOGISTICS, '拼多多', '360海慕 (海慕)'].map((firm, row) => [`${row + 1}、${firm}`]),
+    seen: Object.fromEntries(LOGISTICS.map((firm) => [firm, 'org_name'])),
+    found: [...LOGISTICS, '拼多多', '360海慕 (海慕)'].map((firm, row) => `A${row + 1} ${firm}`),
+  },
+  {
+    name: 'among housing estates, those that are called like anything are masked too',
+    rows: ['天禾苑', ...ESTATES].map((estate) => ['甲', `${estate} (云州)`]),
+    seen: { 海山花园: 'address' },
+    found: ESTATES.map((estate, row) => `B${row + 2} ${estate}${estate === '海山花园' ? '' : ' (云州)'}`),
+  },
+  {
+    name: 'projects that are mostly called after clients all are, and goods that are counted are not',
+    rows: [
+      ['项目名称', '业务员'],
+      ...['青帆物流', '云舟物流', '隆兴宾馆', '青禾大厦', '云河物流', '海慕来压缩机'].map((name) => [
+        name,
+        '甲',
+      ]),
+    ],
+    seen: {
+      青帆物流: 'org_name',
+      云舟物流: 'org_name',
+      隆兴宾馆: 'org_name',
+      青禾大厦: 'address',
+      云河物流: 'org_name',
+    },
+    found: ['A2 青帆物流', 'A3 云舟物流', 'A4 隆兴宾馆', 'A5 青禾大厦', 'A6 云河物流', 'A7 海慕来压缩机'],
+  },
+  {
+    name: 'a firm is masked in the other cells of its row, also as its web address spells it',
+    rows: [
+      ['公司', '说明', '产品', '主页'],
+      ['海慕来', '在海慕来工作', 'Kelvora T1', 'https://www.kelvora-robotics.cn'],
+      ['青帆来', '在海慕工作', 'Kelvora', 'https://www.orsola.cn'],
+    ],
+    seen: {
+      ...{ 海慕来: 'org_name', 青帆来: 'org_name' },
+      ...{ 'https://www.kelvora-robotics.cn': 'website_url', 'https://www.orsola.cn': 'website_url' },
+    },
+    found: [
+      ...['A2 海慕来', 'B2 海慕来', 'C2 Kelvora', 'D2 https://www.kelvora-robotics.cn'],
+      ...['A3 青帆来', 'D3 https://www.orsola.cn'],
+    ],
+  },
+  {
+    name: 'a name is masked to its last character, and an address to its last house',
+    rows: [
+      ['姓名', '地址'],
+      ['贡嘎扎西', '云州市苕溪路12号101室；16号102室'],
+      ['格桑扎西', '云州市苕溪路12号、14号楼（近云河）'],
+    ],
+    seen: {
+      贡嘎扎: 'name_cn',
+      格桑扎西: 'name_cn',
+      云州市苕溪路12号101室: 'address',
+      云州市苕溪路12号: 'address',
+    },
+    found: [
+      ...['A2 贡嘎扎西', 'B2 云州市苕溪路12号101室；16号102室'],
+      ...['A3 格桑扎西', 'B3 云州市苕溪路12号、14号楼'],
+    ],
+  },
+  {
+    name: 'the number of a licence is masked with its letters, whatever stands over it',
+    rows: [
+      ['厂商', '资质证明', '联系'],
+      ['甲', '苏云械备20200012号', '86(0)21-55550123'],
+      ['乙', '国药准字H20200012、浙卫消证字（2020）第0012号', '(0)2155550123'],
+      ['丙', '国产20200012', '丁'],
+    ],
+    seen: { 苏云械备: 'org_name' },
+    found: [
+      ...['B2 苏云械备20200012号', 'C2 86(0)21-55550123'],
+      ...['B3 国药准字H20200012', 'B3 浙卫消证字（2020）第0012号'],
+    ],
+  },
+  {
+    name: 'the heading over web addresses is no firm',
+    rows: [
+      ['姓名', '电话', '链接'],
+      ['', '', 'https://www.kelvora.cn'],
+    ],
+    seen: { 链接: 'org_name' },
+    found: [],
+  },
+  {
     name: 'where most are places nobody is called like one',
     rows: [['序号', '起飞机场'], ...['丽江', '桂林', '青岛胶东', '江河'].map((place) => ['甲', place])],
     seen: { 丽江: 'name_cn', 青岛胶东: 'org_name', 江河: 'name_cn' },
@@ -1016,7 +1115,7 @@ test.each([
     found: Array.from({ length: 12 }, (_, row) => `B${row + 2} 郑重明`),
   },
 ])('$name', async ({ rows, seen = {}, found }) => {
-  const types = [...TYPES, 'address', 'email', 'wechat_id', 'cert_no', 'contract_amount'];
+  const types = [...TYPES, 'address', 'email', 'wechat_id', 'website_url', 'cert_no', 'contract_amount'];
   const entities = await detectExcelEntities(bookOf(rows), types, async (text) => ({
     matches: Object.entries(seen).flatMap(([name, type]) =>
       [...text.matchAll(new RegExp(name, 'g'))].map(({ index }) => ({

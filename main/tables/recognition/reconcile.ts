@@ -192,7 +192,9 @@ function withRestOfName(match: PIIMatch, { field, value, start }: RecognitionSpa
   const rest =
     (field === '姓名' && REST_OF_NAME.exec(value.slice(end))?.[0]) ||
     (mayGoOn && LAST_OF_NAME.exec(value.slice(end))?.[0]);
-  if (!rest || !isPlausibleShortName(removeEntityTextSpaces(value))) return match;
+  // Under 姓名 stand names that begin with no Chinese surname, too: 贡嘎扎西
+  const isLast = field === '姓名' && rest && rest.trim() === rest;
+  if (!rest || !(isLast || isPlausibleShortName(removeEntityTextSpaces(value)))) return match;
   const position = { ...match.position, end: match.position.end + rest.length };
   return { ...match, original: match.original + rest, position };
 }

@@ -19,6 +19,7 @@ import { ColumnSums } from './column-sums.ts';
 import { EqualCells } from './equal-cells.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
+import { firmsNamedInRow } from './firms-in-row.ts';
 import { withoutImpossible } from './impossible-findings.ts';
 import { withoutVerbs } from './journal-verbs.ts';
 import { listedSharesIn } from './listed-shares.ts';
@@ -27,6 +28,7 @@ import { withoutMisread } from './misread-cells.ts';
 import { namePartsInRows } from './name-parts.ts';
 import { namedPlaceIn } from './named-places.ts';
 import { shortFormsInRows } from './names-in-row.ts';
+import { numbersByForm } from './numbers-by-form.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from './reconcile.ts';
@@ -112,6 +114,8 @@ export class RunFindings {
       ...memberNumbersBeside(chunk, completed),
       ...secondNamesOfFirms(chunk, completed),
       ...chunk.spans.flatMap(namedPlaceIn),
+      ...numbersByForm(chunk),
+      ...firmsNamedInRow(chunk, [...completed, ...names, ...missed]),
       ...listedSharesIn(chunk),
       ...this.#codes.missedIn(chunk, completed),
       ...this.#phones.missedIn(chunk, completed),
