@@ -31,13 +31,13 @@ function cellAndTypeKey({ type, meta }: PIIMatch): string {
   return `${tableCellKey(meta)}:${type}`;
 }
 
-const isRoomMatch = ({ meta }: PIIMatch) => meta.source?.endsWith(':room_number');
+/** 3-1102 and 甘, of which the model makes nothing */
+const isProvenAlone = ({ meta }: PIIMatch) => /:(?:room_number|given_name)$/.test(meta.source ?? '');
 
 function mergeStructuralAndNerMatches(structural: readonly PIIMatch[], ner: readonly PIIMatch[]): PIIMatch[] {
   return [
-    ...structural.filter(
-      (match) => !NER_CELL_TYPES.has(match.type) || isSignatureMatch(match) || isRoomMatch(match),
-    ),
+    ...structural.filter((match) => !NER_CELL_TYPES.has(match.type) || isSignatureMatch(match)),
+    ...structural.filter(isProvenAlone).map(asIntroduced),
     ...withStructuralEvidence(ner, structural),
     ...namedByLabel(structural, ner),
     ...structural.filter(isDefined).map(confirmByDefinition),

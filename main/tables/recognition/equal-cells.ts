@@ -1,6 +1,7 @@
 // The name model reads each cell beside others. Of 国际业务中心 in a column of departments it sees a firm in one row, half of
 // one in the next, and none in most. Equal cells of a column hold the same, and all of them together say what.
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
+import { isInCapitals } from '#main/entities/fields/field-values.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -18,6 +19,8 @@ const MOST = 2 / 3;
 /** 常温 in each row of a stock list: so many cells for each different text make a column one of kinds. */
 const CELLS_PER_KIND = 6;
 const FEWEST_OF_KINDS = 12;
+/** 高峰 and 常青 in turn are two people, though each is a word. */
+const MOST_IN_TURN = 12;
 const FEWEST_GOODS = 3;
 const LONGEST_CELL = 200;
 /** So many different texts are held against each other. */
@@ -48,6 +51,8 @@ interface Column {
 export class EqualCells {
   readonly #columns = new Map<string, Column>();
   readonly #learnt = new Set<string>();
+  /** Who stands in a column of names: 高峰 beside them is the same person. */
+  readonly #named = new Set<string>();
   #texts = 0;
 
   /** What stands in equal cells becomes alike, as far as the chunks until here show. */
@@ -68,7 +73,9 @@ export class EqualCells {
       if (!column || !equal || equal.names.size === 0) return own;
       const names = span.isGoods ? own.filter((match) => !isBrand(column, match)) : own;
       if (equal.cells < FEWEST_CELLS) return names;
-      return isKind(column, span) ? names.filter((match) => !isName(match)) : asInMost(span, names, equal);
+      return isKind(column, span) && !this.#named.has(span.value.trim())
+        ? names.filter((match) => !isName(match))
+        : asInMost(span, names, equal);
     });
   }
 
@@ -91,6 +98,7 @@ export class EqualCells {
     }
     equal.cells += 1;
     for (const { type, original, position } of findings.filter(isName)) {
+      if (NAME_FIELDS.includes(span.field)) this.#named.add(original);
       column.hasNames ||= !isWord(original);
       const [start, end] = [position.start - span.start, position.end - span.start];
       const place = `${type}:${start}:${end}`;
@@ -116,19 +124,28 @@ const isName = (match: PIIMatch): boolean => NAMES.includes(match.type) && !isWa
 const columnKey = ({ sheetId }: RecognitionChunk, { cellRef, field }: RecognitionSpan): string =>
   `${sheetId}:${columnOf(cellRef)}:${field}`;
 
+const areInTurn = (texts: Column['texts']): boolean =>
+  texts.size > 1 &&
+  texts.size <= MOST_IN_TURN &&
+  [...texts.keys()].every((text) => isPlausibleShortName(text.trim()));
+
 /** Whether it is one of the few words of a column that names nobody. */
 function isKind({ cells, texts, hasNames }: Column, { field, value }: RecognitionSpan): boolean {
   return (
     !hasNames &&
     !NAME_FIELDS.includes(field) &&
     cells >= Math.max(FEWEST_OF_KINDS, CELLS_PER_KIND * texts.size) &&
-    isWord(value.trim())
+    isWord(value.trim()) &&
+    !areInTurn(texts)
   );
 }
 
-/** 慕云白 of 慕云白水笔 and 慕云白橡皮 has made them. */
+/** ORLAVIN of ORLAVIN水笔 and ORLAVIN橡皮 has made them; but 慕云白 of 慕云白误工费 and 慕云白护理费 has lost them. */
 const isBrand = ({ beginnings }: Column, match: PIIMatch): boolean =>
-  match.type === 'name_cn' && isName(match) && (beginnings.get(match.original)?.size ?? 0) >= FEWEST_GOODS;
+  match.type === 'name_cn' &&
+  isName(match) &&
+  isInCapitals(match.original) &&
+  (beginnings.get(match.original)?.size ?? 0) >= FEWEST_GOODS;
 
 const meets = (a: TextSpan, b: TextSpan) => a.start < b.end && b.start < a.end;
 const lengthOf = ({ start, end }: TextSpan) => end - start;

@@ -14,7 +14,7 @@ const AMOUNT_ENDINGS = words(`
 const MAX_AMOUNT_HEADER = 30;
 /** Of claims, loans and payrolls. Unlike those above, they often end the text of a cell: 第3笔货款 */
 const CLAIM_ENDINGS = words(`
-  本金 利息 罚息 复利 违约金 滞纳金 保证金 赔偿金 补偿金 公积金 押金 定金 订金 租金 佣金 税额 标的 标的额 债权 债务 价款 总价 单价 货款
+  本金 利息 罚息 复利 违约金 滞纳金 保证金 赔偿金 补偿金 公积金 押金 定金 订金 租金 佣金 税额 标的 标的额 债权 债务 价款 总价 单价 造价 货款
   工程款 借款 贷款 欠款 尾款 扣款 退款 律师费 诉讼费 保全费 执行费 鉴定费 加班费 服务费 管理费 医疗费 应发 实发 津贴 补贴 提成 个税 所得税 社保 合计 总计 小计
 `);
 /** Without a number, which a cell that tells of a payment mostly has. */
@@ -29,6 +29,7 @@ const PARTIES: ReadonlySet<string> = new Set(
     投资人 出资人 收款人 付款人 收件人 寄件人 签收人 户名 账户名 账户名称 开户名 股东 董事 监事 实际控制人 当事人 对方当事人 客户 法定代表人 法人 法人代表
     代理人 委托代理人 诉讼代理人 律师 代理律师 承办律师 主办律师 经办律师 协办律师 法官 承办法官 主审法官 审判长 审判员 书记员 承办人 配偶
     家属 户主 业务员 员工 机主 车主 业主 持卡人 发送人 接收人 发件人 患者 学员 会员
+    甲方 乙方 丙方 丁方 买方 卖方 出租方 承租方 出借方 借款方 转让方 受让方
   `),
 );
 /** 经手人, 值班人员, 项目经理. They head other things too, so that the names under them have to agree. */

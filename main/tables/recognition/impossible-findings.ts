@@ -1,4 +1,5 @@
 // 中共党员 under 政治面貌 is no organisation and 全职 under 员工类型 nobody, whatever the engine makes of a cell alone.
+import { BEGINS_WITH_REGION, TRADES_ONLY } from '#main/engine/named-by-text/org-name-start.ts';
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { isWrongInField } from '#main/entities/fields/field-values.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
@@ -18,13 +19,17 @@ const REST_OF_CODE = /^\d{2,4}班?\s*$/;
 /** 2024318802, the number of a class beside that of a student */
 const SHORT_NUMBER = /^\s*\d{1,10}\s*$/;
 
-const UNIT = /(?:中心|[部组处科室])\s*$/;
-const isMadeOfWords = (text: string) => wordsOf(text).every(({ word }) => word.length > 1);
+const ONE_CHARACTER = /^\p{Script=Han}$/u;
+/** These say what a firm does as 贸易 and 科技 do. */
+const TRADE = /(?:建材|五金|电器|百货|经营部|门市部)$/;
 
-/** 国际业务中心 under 团队 is a part of the firm, as is the 国际业务 of 公司及国际业务中心; but not 云舟, nor what stands first. */
-function isUnit({ value, start }: RecognitionSpan, { original, position }: PIIMatch): boolean {
-  const isWhole = UNIT.test(original);
-  return UNIT.test(value) && (isWhole || position.start > start) && isMadeOfWords(original.trim());
+/** 上海云舟 and 青禾商贸, since neither 云舟 nor 青禾 is a word; but not 工商银行, by which somebody has paid */
+function isShortFirm(name: string): boolean {
+  const parts = wordsOf(name).map(({ word }) => word);
+  const isCoined = parts.some(
+    (part, index) => ONE_CHARACTER.test(part) && ONE_CHARACTER.test(parts[index + 1]),
+  );
+  return isCoined && (BEGINS_WITH_REGION.test(name) || TRADE.test(name) || TRADES_ONLY.test(name.slice(-2)));
 }
 
 const NAMES: readonly string[] = ['name_cn', 'org_name', 'address'];
@@ -32,9 +37,21 @@ const NOTHING_PAID = /^-?0+(?:\.0+)?$/;
 
 /** Without what takes a cell for something that its column can't hold. */
 export function withoutImpossible(chunk: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+  let named: ReadonlySet<string> | undefined;
+  // 高峰, whom a column of names holds, may have brought the client of another row.
+  const isNamed = ({ type, original }: PIIMatch) => {
+    named ??= new Set(
+      chunk.spans
+        .filter(({ field, isUnderHeader }) => field === '姓名' && isUnderHeader)
+        .map(({ value }) => value.trim()),
+    );
+    return type === 'name_cn' && named.has(original.trim());
+  };
   return findings.filter((match) => {
     const span = match.position && spanAround(chunk.spans, match.position);
-    return !span || mayStandIn(span, match) || isWantedByUser(match) || isForcedFinding(match);
+    return (
+      !span || mayStandIn(span, match) || isNamed(match) || isWantedByUser(match) || isForcedFinding(match)
+    );
   });
 }
 
@@ -47,12 +64,11 @@ function mayStandIn(span: RecognitionSpan, match: PIIMatch): boolean {
     if (isCode && isWrongInField(span.field, match)) return false;
     if (type === 'cert_no' && SHORT_NUMBER.test(span.value)) return false;
   }
-  if (type === 'org_name' && span.field === NOTHING && span.isUnderHeader && isUnit(span, match))
-    return false;
   const original = match.original.trim();
   if (type === 'contract_amount' && NOTHING_PAID.test(original)) return false;
   if (!span.isUnderHeader || original.length < MOSTLY * span.value.trim().length) return true;
   // A bill may name the shop under 商品, and 青禾水果店 is one anywhere.
-  if (type === 'org_name' && (span.field !== NOTHING || isShopName(original))) return true;
+  if (type === 'org_name' && (span.field !== NOTHING || isShopName(original) || isShortFirm(original)))
+    return true;
   return !isWrongInField(span.field === GOODS ? '产品名称' : span.field, { type, original });
 }

@@ -18,9 +18,9 @@ const isRegion = (text: string) => PROVINCES.has(text) || DIRECTION.test(text);
 /** Somebody may be called 江苏 or 宁夏, but hardly two in one column. */
 const FEWEST_REGIONS = 2;
 const PLACES: ReadonlySet<string> = new Set(REGION_NAMES);
-/** 丽江, 青岛胶东: where flights, goods and staff go to */
+/** 丽江, 青州机场, 三亚办: where flights, goods and staff go to; but firms are called 青岛云舟. */
 const isPlaceName = (text: string) =>
-  text.length <= 6 && [2, 3, 4].some((length) => PLACES.has(text.slice(0, length)));
+  PLACES.has(text.trim().replace(/(?:[省市城]|机场|办(?:事处)?|[一二三四五六七八九]?部)$/, ''));
 const FEWEST_PLACES = 3;
 /** As Chinese banks begin them, today and before; the check digit alone fits every tenth number by chance. */
 const BANK_CARD = /^(?:62\d{14,17}|(?:4033|4367|4563|6013|9558|9559)\d{15})$/;
@@ -28,6 +28,9 @@ const BANK_CARD = /^(?:62\d{14,17}|(?:4033|4367|4563|6013|9558|9559)\d{15})$/;
 const CREDIT_CARD = /^(?:4\d|5[1-5]|35)\d{14}$/;
 const LONG_NUMBER = /^\s*\d{12,}\s*$/;
 const NUMBER_BEHIND = /\p{Script=Han}\d{12,}\s*$/u;
+/** 账号4405…, 转建行6222…, 退至1100… */
+const ACCOUNT_BEFORE =
+  /(?:[账帐卡][号户]?|户|[银支分建工农中交商]行|信用社|[转付退汇存][入出到至]|至)[：:\s]*$/;
 const HAN = /\p{Script=Han}/u;
 
 /** Of 云逸玫瑰金 the model may leave out the last character. */
@@ -87,9 +90,10 @@ export function withoutMisread({ text, spans }: RecognitionChunk, findings: read
     const inColumn = inTexts.get(column) ?? [];
     return 2 * inColumn.filter((span) => cards.has(span)).length > inColumn.length || inColumn.length < 3;
   };
-  const isOrderNumber = ({ original, meta }: PIIMatch, span: RecognitionSpan) =>
+  const isOrderNumber = ({ original, position, meta }: PIIMatch, span: RecognitionSpan) =>
     span.isUnderHeader &&
     span.field === NOTHING &&
+    !ACCOUNT_BEFORE.test(text.slice(span.start, position.start)) &&
     !(HAN.test(span.value) && areCardsInTexts(columnOf(span.cellRef))) &&
     !meta?.occurrenceCompletion &&
     !isCard(original.replace(/[\s-]/g, ''), span);

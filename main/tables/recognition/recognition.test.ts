@@ -1094,19 +1094,88 @@ test.each([
     found: [],
   },
   {
-    name: 'where most are places nobody is called like one',
-    rows: [['序号', '起飞机场'], ...['丽江', '桂林', '青岛胶东', '江河'].map((place) => ['甲', place])],
-    seen: { 丽江: 'name_cn', 青岛胶东: 'org_name', 江河: 'name_cn' },
-    found: ['B5 江河'],
+    name: 'where most are places nobody is called like one, but firms are called after them',
+    rows: [
+      ['序号', '到达'],
+      ...['丽江', '桂林机场', '三亚办', '青岛云舟', '江河'].map((place) => ['甲', place]),
+    ],
+    seen: { 丽江: 'name_cn', 桂林机场: 'org_name', 三亚办: 'name_cn', 青岛云舟: 'org_name', 江河: 'name_cn' },
+    found: ['B5 青岛云舟', 'B6 江河'],
   },
   {
-    name: 'whoever is named before several goods has made them',
+    name: 'a brand before several goods has made them, and somebody before several expenses has had them',
     rows: [
       ['品名', '数量', '单价'],
-      ...['慕云白水笔', '慕云白橡皮', '慕云白尺子'].map((goods) => [goods, '1', '甲']),
+      ...['ORLAVIN水笔', 'ORLAVIN橡皮', 'ORLAVIN尺子', '慕云白误工费', '慕云白护理费', '慕云白交通费'].map(
+        (goods) => [goods, '1', '甲'],
+      ),
     ],
-    seen: { 慕云白: 'name_cn' },
-    found: [],
+    seen: { ORLAVIN: 'name_cn', 慕云白: 'name_cn' },
+    found: ['A5 慕云白', 'A6 慕云白', 'A7 慕云白'],
+  },
+  {
+    name: 'under 来源 stands who has given something, but no bank',
+    rows: [
+      ['序号', '来源', '用途'],
+      ...['青禾商贸', '上海云舟', '工商银行'].map((giver) => ['甲', giver, '乙']),
+    ],
+    seen: { 青禾商贸: 'org_name', 上海云舟: 'org_name', 工商银行: 'org_name' },
+    found: ['B2 青禾商贸', 'B3 上海云舟'],
+  },
+  {
+    name: 'whom a column of names holds is meant beside it too, however often',
+    rows: [['姓名', '来源', '跟单'], ...Array.from({ length: 12 }, () => ['高峰', '高峰', '高峰'])],
+    seen: { 高峰: 'name_cn' },
+    found: Array.from({ length: 12 }, (_, row) =>
+      ['A', 'B', 'C'].map((col) => `${col}${row + 2} 高峰`),
+    ).flat(),
+  },
+  {
+    name: 'what is measured beside prices is no sum',
+    rows: [
+      ['材料', '重量kg', '面积㎡', '工程', '金额'],
+      ['甲', '1200.55', '320.25', '2210.35', '500'],
+      ['乙', '2200.35', '420.15', '3120.45', '600'],
+      ['丙', '3200.25', '520.45', '4130.55', '700'],
+    ],
+    found: ['D2 2210.35', 'E2 500', 'D3 3120.45', 'E3 600', 'D4 4130.55', 'E4 700'],
+  },
+  {
+    name: 'people in turn are no kinds, though all are called like words',
+    rows: [['条件', '跟单'], ...Array.from({ length: 12 }, (_, row) => ['常温', row % 2 ? '高峰' : '常青'])],
+    seen: { 常温: 'name_cn', 高峰: 'name_cn', 常青: 'name_cn' },
+    found: Array.from({ length: 12 }, (_, row) => `B${row + 2} ${row % 2 ? '高峰' : '常青'}`),
+  },
+  {
+    name: 'under the hours of a roster stands who is on duty',
+    rows: [
+      ['日期', '上午', '下午', '地点'],
+      ['甲', '高峰', '江河', '乙'],
+    ],
+    seen: { 高峰: 'name_cn', 江河: 'name_cn' },
+    found: ['B2 高峰', 'C2 江河'],
+  },
+  {
+    name: 'the parties of a form stand beside 甲方 and 乙方',
+    rows: [
+      ['甲方', '小陆'],
+      ['乙方', '老仇'],
+    ],
+    found: ['B1 小陆', 'B2 老仇'],
+  },
+  {
+    name: 'an account among the numbers of contracts is told by the words before it',
+    rows: [
+      ['订单编号', '用途', '状态'],
+      ...[
+        '转入账户11001234500053012345',
+        '合同20240302731846152039',
+        '合同20240303418273650917',
+        '合同20240304591827364508',
+      ].map((use) => ['甲', use, '乙']),
+    ],
+    seen: { '11001234500053012345': 'bank_card', '20240302731846152039': 'bank_card' },
+    found: ['B2 11001234500053012345'],
   },
   {
     name: 'a word in each row is no name, and a name in each row is one',

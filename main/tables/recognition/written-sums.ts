@@ -15,7 +15,7 @@ const WITH_CENTS = /^\s*-?[\d,]+\.\d\d\s*$/;
 const FRACTION_OR_DEBIT = /^-|\.\d/;
 /** These are written like sums too. */
 const MEASURE =
-  /(?:数量|件数|[体重容产销用水电气方程]量|重|积|[率比度长宽高厚]|比例|吨位?|公里|里程|库存|汇率|面积|折扣)(?:[（(][^（）()]*[）)])?$/;
+  /(?:数量|件数|[体重容产销用水电气方程]量|重|积|[率比度长宽高厚]|比例|[高里]程|吨位?|公里|库存|坐标|读数|折扣)(?:[（(][^（）()]*[）)]|[A-Za-z㎡㎥][A-Za-z²³\d]*)?$/;
 /** 微信 | 支付宝 | 现金: how much was paid each way, unless accounts stand below */
 const WAY_OF_PAYING = /^(?:微信|支付宝|银行卡|信用卡|储蓄卡|花呗|零钱)(?:支付|付款|收款)?$/;
 const LARGEST_UNSIGNED = 10_000;

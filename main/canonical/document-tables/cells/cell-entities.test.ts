@@ -268,3 +268,15 @@ test.each([
   expect(wider?.text).toBe(expected);
   if (wider) expect(text.slice(wider.start, wider.end)).toBe(wider.text);
 });
+
+test('some lists of people have no more than surnames', async () => {
+  const list = [
+    ['姓名', '签名', '部门'],
+    ['仇', '甘', '甘'],
+    ['无', '有', '全'],
+  ];
+  expect((await detect(list)).map(({ type, original }) => `${type} ${original}`)).toEqual([
+    'name_cn 仇',
+    'name_cn 甘',
+  ]);
+});

@@ -5,7 +5,9 @@ import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { FindingSource } from '#shared/entities/finding-source.ts';
 import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { numericTable } from '../numbers/table-numbers.ts';
@@ -15,7 +17,7 @@ import { type GridCell, nearestLeft, type TableGrid, tableGrids } from '../table
 import { labelReader, toLabelKey } from '../table-labels.ts';
 import { finishTableMatches } from '../table-match-merge.ts';
 import { type TableCell, tableCellKey } from '../word/docx-tables.ts';
-import { deniedNames } from './cell-fields.ts';
+import { type CellField, cellFields, deniedNames } from './cell-fields.ts';
 import { detectNerTableCellEntities, type NerCellOptions } from './ner-cells.ts';
 import { readColumnProfiles, STRUCTURE_RULES } from './structure-rules.ts';
 
@@ -70,17 +72,15 @@ function scanCellFormats(
   const known = new Set(found.map(({ type, original, meta }) => `${tableCellKey(meta)}:${type}:${original}`));
   const matches: PIIMatch[] = [];
   for (const grid of tableGrids(cells)) {
+    const fields = cellFields(grid);
     for (const gridCell of grid.cells) {
       const { cell, text } = gridCell;
-      if (
-        cell.isMergedContinuation ||
-        text.length < SHORTEST_IDENTIFIER ||
-        text.length > LONGEST_SCANNED_CELL
-      ) {
-        continue;
-      }
+      if (cell.isMergedContinuation || text.length > LONGEST_SCANNED_CELL) continue;
       const { tableId, rowIndex, colIndex } = cell;
-      for (const { type, original, position, meta } of findIdentifiers(grid, gridCell)) {
+      const ownFindings = isSurnameAlone(fields.get(cell))
+        ? [matchOf(text, 'name_cn', 'given_name')]
+        : findIdentifiers(grid, gridCell);
+      for (const { type, original, position, meta } of ownFindings) {
         const key = `${tableCellKey(cell)}:${type}:${original.trim()}`;
         if (!original.trim() || known.has(key)) continue;
         known.add(key);
@@ -112,7 +112,18 @@ const LONGEST_LABEL = 20;
 /** A title and the name of a group may stand above the header of a column. */
 const HEADER_ROWS = 3;
 
+/** 是 and 有 answer whether somebody has signed. */
+const ANSWER = /^[是有同通全成]$/;
+
+/** Some lists of people have no more than 甘. */
+const isSurnameAlone = (found: CellField | undefined): boolean =>
+  found?.isUnderHeader === true &&
+  (found.field === '姓名' || found.field === '当事人') &&
+  matchSurname(found.cell.compact, 'full') === found.cell.compact &&
+  !ANSWER.test(found.cell.compact);
+
 function findIdentifiers(grid: TableGrid, { cell, text }: GridCell): PIIMatch[] {
+  if (text.length < SHORTEST_IDENTIFIER) return [];
   const find = (label: string) =>
     detectStructuredPiiMatches(label + text)
       .filter((match) => isIdentifier(match) && match.position.start >= label.length)
@@ -123,7 +134,8 @@ function findIdentifiers(grid: TableGrid, { cell, text }: GridCell): PIIMatch[] 
   const found = find('');
   if (found.length > 0 || !/[\d０-９]/.test(text)) return found;
   const labels = labelsOf(grid, cell);
-  if (isRoomNumber(text) && labels.some((label) => fieldOfLabel(label) === '房号')) return [roomMatch(text)];
+  if (isRoomNumber(text) && labels.some((label) => fieldOfLabel(label) === '房号'))
+    return [matchOf(text, 'address', 'room_number')];
   if (!BARE_NUMBER.test(text)) return [];
   for (const label of labels) {
     const announced = find(`${label}：`);
@@ -145,7 +157,7 @@ function labelsOf(grid: TableGrid, cell: TableCell): string[] {
   );
 }
 
-function roomMatch(original: string): PIIMatch {
+function matchOf(original: string, type: string, source: FindingSource): PIIMatch {
   const position = { start: 0, end: original.length };
-  return { type: 'address', original, masked: '', position, confidence: 1, meta: { source: 'room_number' } };
+  return { type, original, masked: '', position, confidence: 1, meta: { source } };
 }
