@@ -102,6 +102,13 @@ function inNewProcess<Task extends keyof Tasks>(task: Task, path: string): Await
   return JSON.parse(String(execFileSync(process.execPath, [process.argv[1], task, path])));
 }
 
+/** A single run says little: when garbage is collected changes its time and its peak. */
+function openAndExportRounds(path: string) {
+  const runs = Array.from({ length: ROUNDS }, () => inNewProcess('openAndExport', path));
+  const medianOf = (key: keyof (typeof runs)[number]) => median(runs.map((run) => run[key]));
+  return { opening: medianOf('opening'), exporting: medianOf('exporting'), peak: medianOf('peak') };
+}
+
 function reportOpening(name: string, path: string, aim: number): void {
   const ratios = Array.from(
     { length: ROUNDS },
@@ -116,9 +123,9 @@ async function compare(folder: string): Promise<void> {
     await writeFile(path, ledger(rows));
     return path;
   };
-  const short = inNewProcess('openAndExport', await ledgerOf(ROWS / 10));
+  const short = openAndExportRounds(await ledgerOf(ROWS / 10));
   const longPath = await ledgerOf(ROWS);
-  const long = inNewProcess('openAndExport', longPath);
+  const long = openAndExportRounds(longPath);
   const clientPath = join(folder, 'clients.xlsx');
   await writeFile(clientPath, clientList());
   const profile = `-env:UserInstallation=${pathToFileURL(join(folder, 'profile'))}`;
