@@ -40,13 +40,13 @@ export function backdropsOf(
   if (!toViewport) return [];
   const backdrops: Backdrop[] = [];
   const wanted = ['paintImageXObject', ...TEXT];
+  const shownAt = clipsAndOpacities(operatorList, ops);
   for (const { index, name, args, matrix } of placedOperators(operatorList, ops, wanted, toViewport)) {
     if (name !== 'paintImageXObject') return backdrops;
     const box = clipRect(transformedExtent(matrix, 1, 1), width, height);
     const isLarge = box.width * box.height >= LEAST_SHARE * width * height;
     if (!isLarge) continue;
-    const shownAs = clipAndOpacityAt(index, operatorList, ops);
-    backdrops.push({ name: String(args[0]), operator: index, matrix, shownAs, ...box });
+    backdrops.push({ name: String(args[0]), operator: index, matrix, shownAs: shownAt(index), ...box });
   }
   // A scan, on which nothing is written.
   return [];
@@ -54,14 +54,14 @@ export function backdropsOf(
 
 const OF_PICTURES = new Set<unknown>(['ca', 'BM', 'SMask']);
 
-function clipAndOpacityAt(
-  end: number,
+/** Answers the clip and the opacity at operators. They are asked about in their order, so the list is walked once. */
+function clipsAndOpacities(
   { fnArray, argsArray }: PdfOperatorList,
   ops: PdfOperatorCodes,
-): string {
+): (end: number) => string {
   let current: string[] = [];
   const saved: string[][] = [];
-  for (let index = 0; index < end; index++) {
+  const step = (index: number) => {
     const code = fnArray[index];
     const args = Array.from((argsArray[index] ?? []) as ArrayLike<unknown>);
     if (code === ops.save || code === ops.paintFormXObjectBegin) saved.push(current);
@@ -81,8 +81,12 @@ function clipAndOpacityAt(
       const corners = Array.from((args[code === ops.constructPath ? 2 : 1] ?? []) as ArrayLike<number>);
       current = [...current, corners.map(Math.round).join(' ')];
     }
-  }
-  return current.join();
+  };
+  let next = 0;
+  return (end) => {
+    while (next < end) step(next++);
+    return current.join();
+  };
 }
 
 /** The places in the operator list of all that is painted besides one operator. */
