@@ -9,7 +9,7 @@ interface Sum {
 }
 
 const OF_MONEY =
-  '保额|绩效|收入|[月年底时日周]薪|薪[资水酬]|工资|流水|营业额|交易额|销售额|预算|经费|投入|成本|利润|资金|花[费销]|开[支销]|支出|融资|估值|房贷|[补津]贴|生活费|学费|奖金|[房月年]租|租金|月供|报价|[押定订]金|首付|尾款|到手|[实应]发|[日周]结|扣款|(?:公积金|社保|缴费|缴存)基数|成交价|机票|含税价?|年包|捐款';
+  '保额|绩效|收入|[月年底时日周]薪|薪[资水酬]|工资|流水|营业额|交易额|销售额|预算|经费|投入|成本|利润|资金|花[费销]|开[支销]|支出|[融筹]资到?|估值|房贷|[补津]贴|生活费|学费|奖金|[房月年]租|租金|月供|报价|[押定订]金|首付|尾款|到手|[实应]发|[日周]结|扣款|(?:公积金|社保|缴费|缴存)基数|成交价|机票|含税价?|年包|捐款';
 /** 不超过, 可以调整到, 大约 */
 const AS_MUCH_AS =
   '(?:[：: \\t\\u00a0]|税[前后]|[高低]?[（(]|不?超过|不[低少]于|不[足到]|最[多高少低]|至少|高?达到?|将?近|大?约|大概|为|是|共|[总合]计|可以?|调整?[到至为]|[涨降升加提]高?[到至]|[有仅只就了被扣除掉])';
@@ -43,15 +43,48 @@ const ALLOWANCE =
 /** 元角分￥：320, at the foot of a delivery note */
 const BEHIND_SIGN = /(?<=(?:元 ?角 ?分|[¥￥]) ?[：:] ?)\d[\d,]{1,12}(?:\.\d{1,2})?(?![\d%％])/g;
 
-const PATTERNS = [BEHIND_WORD, BEFORE_WORD, RESULT, FILLED_IN, IN_FIGURES, ALLOWANCE, BEHIND_SIGN];
+/** 三者险50万(含不计免赔) */
+const INSURED = new RegExp(
+  `(?<=(?:[者责寿损伤疗]|座位|意外)险(?:责任)?(?:[保限]额)?[：:为是各]?)\\d{1,5}(?:\\.\\d{1,2})?[万千]${COUNTED_BEHIND}(?![用客保]户)`,
+  'g',
+);
+/** 案件受理费十元，减半收取五元 */
+const SMALL_FEE =
+  /(?<=(?:受理|诉讼|保全|执行|公告|申请|手续|工本)费用?[^，。；\n\d元]{0,8}|减半(?:[收交缴]取?)?(?:[计为]|人民币)?)(?<![零一二两三四五六七八九十百千])[一二两三四五六七八九十]元(?=[^\u4e00-\u9fa5]|[由已整]|$)/g;
+
+const PATTERNS = [
+  BEHIND_WORD,
+  BEFORE_WORD,
+  RESULT,
+  FILLED_IN,
+  IN_FIGURES,
+  ALLOWANCE,
+  BEHIND_SIGN,
+  INSURED,
+  SMALL_FEE,
+];
+
+/** 第一个月4000第二个月4500, 你每月12800+社保 */
+const OF_MONTH = new RegExp(
+  `(?<=(?:第[一二两三四五六七八九十\\d]{1,2}个?|每个?|[首头次上下]个?)[月年](?:[：:]|[给发付]你?|是|为)?\\s?)${PLAIN}|(?<![\\d.,-])\\d{3,6}(?=\\s?[+＋加]\\s?(?:社保|五险|公积金|提成|奖金|绩效|[房餐车全]))`,
+  'g',
+);
+const OF_PAY = /工资|薪|[补津]贴|生活费|提成|社保|奖金|[房租]租|租金|[还借]款/;
+
+/** Numbers that are money only where the text around them speaks of it. */
+const NEAR_WORDS: readonly (readonly [RegExp, RegExp])[] = [
+  [IN_THOUSANDS, OF_WORK],
+  [OF_MONTH, OF_PAY],
+];
 
 export function* sumsInSentences(text: string): Iterable<Sum> {
   for (const pattern of PATTERNS)
     for (const { 0: sum, index } of text.matchAll(pattern)) yield { text: sum, start: index, whole: sum };
-  for (const { 0: sum, index } of text.matchAll(IN_THOUSANDS)) {
-    const around = text.slice(Math.max(0, index - WORK_REACH), index + WORK_REACH);
-    if (OF_WORK.test(around)) yield { text: sum, start: index, whole: sum };
-  }
+  for (const [pattern, words] of NEAR_WORDS)
+    for (const { 0: sum, index } of text.matchAll(pattern)) {
+      const around = text.slice(Math.max(0, index - WORK_REACH), index + WORK_REACH);
+      if (words.test(around)) yield { text: sum, start: index, whole: sum };
+    }
 }
 
 const LIMIT = '\\d{1,9}(?:,\\d{3}){0,3}(?:\\.\\d{1,2})?[万千百]?';

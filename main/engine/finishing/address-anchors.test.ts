@@ -29,6 +29,9 @@ test.each([
   ['青州市海州区云岭路8号大厦6层|(详细地址)', '报名'],
   ['青州市海州区平房乡云岭村|', '居住'],
   ['青州市海州区云岭路8号3幢|住宅', '归原告'],
+  ['青州市海州区云岭镇|人', '，农民'],
+  ['青州市海州区(云岭路8号)|6', '.3开标'],
+  ['青州市海州区云岭路8号301室|7.2开标', '。'],
 ])('the address %s says no more than where it is', (marked, behind) => {
   const [address, house] = marked.split('|');
   const found = applyAddressLabelAnchors(

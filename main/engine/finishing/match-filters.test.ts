@@ -82,6 +82,10 @@ test.each([
   ['海州市高校邀请赛', '海州市高校'],
   ['来源：海州省', '海州省'],
   ['Supplier Name：', 'Supplier Name'],
+  ['刊登在《中国证券报》上', '中国证券'],
+  ['由质量和计量监督管理机关处理', '质量和计量'],
+  ['方便公司股东表决', '方便公司'],
+  ['青禾蛋糕店\n西式糕点师', '西式糕点师'],
 ])('in %s stands no firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toEqual([]);
   const beside = `乙方：青禾${original}有限公司`;
@@ -112,6 +116,8 @@ test.each([
   ['青禾公司（以下简称“装修公司”）', '装修公司'],
   ['被告：服装加工厂', '服装加工厂'],
   ['惠民集市的摊位', '惠民集市'],
+  ['方便公司拒付货款', '方便公司'],
+  ['青州新兴企业有限公司，新兴企业欠款', '新兴企业'],
 ])('in %s stands a firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toHaveLength(1);
 });
@@ -168,6 +174,7 @@ test('a piece of a label that a line end breaks names nobody', () => {
 
 test.each([
   ['海宁路8号农产品交易平台', 1],
+  ['海宁大道农产品交易平台', 1],
   ['云帆招标交易平台', 0],
 ])('whether %s is an address: %i', (place, count) => {
   expect(finalize(`地址：${place}`, 'address', place)).toHaveLength(count);

@@ -118,7 +118,7 @@ function withWholeLogIn(match: PIIMatch, text: string): PIIMatch {
 
 /** 请输入小区名称 in a field of an app, 业主指定地点, 云帆招标交易平台, but not 海宁路8号农产品交易平台 */
 const NO_ADDRESS =
-  /^(?:请(?:输入|填写|选择)|切换)|^(?:[\u4e00-\u9fa5]{1,3}[人方]|用户|业主|单位)?指定的?(?:地[点址]|位置|场所)$|^(?![\s\S]*[\d路街巷村镇])[\s\S]*(?:交易|服务|招标|采购|信息|电商|网络)[\u4e00-\u9fa5]{0,2}\s?平台$/;
+  /^(?:请(?:输入|填写|选择)|切换)|^(?:[\u4e00-\u9fa5]{1,3}[人方]|用户|业主|单位)?指定的?(?:地[点址]|位置|场所)$|^(?![\s\S]*(?:[\d路街巷村镇]|大[道厦]|广场))[\s\S]*(?:交易|服务|招标|采购|信息|电商|网络)[\u4e00-\u9fa5]{0,2}\s?平台$/;
 
 /** 一楼厨房东侧: every house has one. */
 const PART_OF_HOUSE =
@@ -156,6 +156,11 @@ const NATIONAL_BODY = /^(?:中华人民共和国|国家)/;
 const ISSUES_FORM = /^[\u4e00-\u9fa5]{0,8}(?:监制|印制)/;
 /** 中华人民共和国商业银行法 */
 const GOES_ON_AS_LAW = /^法(?=[^\u4e00-\u9fa5]|[第的和及]|$)/;
+/** 《中国证券报》, of which the model leaves the last character */
+const GOES_ON_AS_PAPER = /^(?:日|晚|早)?报[》”"]/;
+/** 质量和计量监督管理机关 */
+const TWO_TASKS = /^([\u4e00-\u9fa5]{2})[和与及]([\u4e00-\u9fa5]{2})$/;
+const SUPERVISES = /^(?:监督|监管|管理|检验|检测|行政)/;
 /** The register that every licence names. The pages of its provinces would tell where a company is. */
 const NATIONAL_REGISTER = /^(?:https?[:：]\/{1,2})?(?:w{2,3}\.)?gsxt\.gov\.cn\/?$/i;
 
@@ -201,6 +206,11 @@ function isNoOrganisation({ original, position }: PIIMatch, text: string): boole
   if (isGeneralTerm(original.trim())) return true;
   const behind = text.slice(position.end, position.end + 10);
   if (NATIONAL_BODY.test(original) && (ISSUES_FORM.test(behind) || GOES_ON_AS_LAW.test(behind))) return true;
+  if (GOES_ON_AS_PAPER.test(behind) && /[《“"]/.test(text.charAt(position.start - 1))) return true;
+  if (/^(?:方便|便于|督促|促使)公司$/.test(original) && /^(?:股东|员工|职工|各|内部|管理|经营)/.test(behind))
+    return true;
+  const tasks = SUPERVISES.test(behind) ? TWO_TASKS.exec(original)?.slice(1) : undefined;
+  if (tasks?.every(isDictionaryWord)) return true;
   // 同级财政部门, where 财政部 or a company's 管理部 is known
   const isCutFromWord =
     original.endsWith('部') && /^门(?![口前外卫])/.test(text.slice(position.end, position.end + 2));

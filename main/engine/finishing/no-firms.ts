@@ -27,6 +27,7 @@ const KINDS: readonly RegExp[] = [
   /^.{2,6}(?:经济|法|哲|社会|政治|语言|统计|会计)学$/, // 微观经济学
   /^(?!.*(?:Ltd|Limited|Inc|LLC|Co\b))(?:Spring ?(?:Boot|Cloud|Data|MVC|Security|Framework)|(?:Apache|Docker|Visual Studio) ?[A-Z])/, // Spring Cloud Gateway, but not Spring Valley Ltd
   /^(?:iOS|Android|Java|Web|PHP|Python|UI|IT|HR)? ?(?:高级|资深|开发|测试|[前后]端|运维|产品|项目|软件|技术|算法|市场|销售|运营|人事){1,4}(?:工程师|主管|专员|总监|架构师|经理|实习生)$/, // iOS 开发主管
+  /^(?:影视|电视|电影|话剧|舞台|特约|群众|专业|专职|兼职|高级|中级|初级|首席|助理|实习|西点|中点|[中西法]式){0,2}(?:演员|歌手|导演|编剧|记者|主播|主持人|营业员|收银员|服务员|(?:裱花|面点|糕点|烘焙|咖啡|调酒|美容|美发|理发|美甲|化妆|造型|按摩|推拿|摄影|设计|营养|茶艺|药剂|厨)师)$/, // 电视演员, 西式糕点师
   /^(?!.{2}(?:[超夜早花菜门书城集鱼]市))\p{Script=Han}{2,3}[省市]$/u, // 海州省, but not 青禾超市
   /^\d+个?.{0,4}(?:以内|以上|以下|左右)$/, // 20个字以内
   /^[A-Za-z][A-Za-z ]+ (?:Community|Professional|Enterprise|Ultimate|Standard) Edition$/,
@@ -78,7 +79,7 @@ const PARTY_BEFORE = /(?:[甲乙丙丁]方|[原被]告|第三人|[请诉]人)(?:
 
 /** 国际酒店 of 青州国际酒店有限公司, 以下简称“装修公司”, 被告：服装加工厂 */
 function isCalledSo(text: string, { original, position }: PIIMatch, isFirm: (name: string) => boolean) {
-  if (!/^[\u4e00-\u9fa5]{4,8}(?<=公司|[店厂院所心])$/.test(original)) return false;
+  if (!/^[\u4e00-\u9fa5]{4,8}(?<=公司|企业|学校|商城|[店厂院所心])$/.test(original)) return false;
   return (
     isFirm(original) || PARTY_BEFORE.test(text.slice(Math.max(0, position.start - REACH), position.start))
   );

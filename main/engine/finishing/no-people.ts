@@ -154,15 +154,19 @@ const ENGLISH_ADDRESS = /^(?=.*(?:Whom|Concern))(?:(?:To|Whom|It|May|Concern)(?:
 /** ABCD★ABCD★ABCD: the border of a certificate */
 const ORNAMENT = /([A-Z]{3,})[^\p{L}\d]{0,3}\1[^\p{L}\d]{0,3}\1/u;
 
+/** 被告饶恕，男，: verbs like that begin with a surname, and now and then somebody is called so. */
+const SEX_BEHIND = /^\s?[，,、（(]?\s?[男女](?:[，,、。；;）)\s]|$)/;
+
 /** By its wording alone, for a cell of a table; `before` is what announces it. */
-export function isNobodyByWording(match: PIIMatch, before = ''): boolean {
+export function isNobodyByWording(match: PIIMatch, before = '', behind = ''): boolean {
   if (match.type !== 'name_cn' || isForcedFinding(match)) return false;
   const { original, meta } = match;
   if ([ENGLISH_NOUN, ENGLISH_LABEL, ENGLISH_ADDRESS, ORNAMENT].some((words) => words.test(original)))
     return true;
   if (isProgramName(original) && !isIntroducedPerson(match)) return true;
   const label = `${meta?.label ?? ''} ${meta?.colHeaderText ?? ''} ${before}`;
-  if (isNobodysName(withoutSpace(original)) && !CALLS_HIMSELF.test(label)) return true;
+  if (isNobodysName(withoutSpace(original)) && !CALLS_HIMSELF.test(label) && !SEX_BEHIND.test(behind))
+    return true;
   if (isSureFinding(match)) return false;
   if (LOCALITY.test(original)) return true;
   if (meta?.source !== 'nickname' && isWordWithEnding(withoutSpace(original))) return true;
@@ -176,12 +180,28 @@ const isCutDuty = (text: string, { original, position: { end } }: PIIMatch): boo
   matchSurname(original, 'full') === undefined &&
   /^[人员](?:[、，,：:（(]|等)/.test(text.slice(end, end + 2));
 
+/** 决定钢筋折价: goods that no list holds; whoever has a surname stays. */
+const SOLD_BEHIND = /^(?:[折作单]价|价[格款]|数量|每[吨斤根棵株米箱])/;
+/** 收购春燕等6个品牌 */
+const BRAND_BEHIND = /^等[\d一二两三四五六七八九十]{1,3}[个种款]?(?:品[牌种]|规格|型号|货物|商品)/;
+const isGoods = (text: string, { original, position: { end } }: PIIMatch): boolean => {
+  const behind = text.slice(end, end + REACH);
+  if (!/^[\u4e00-\u9fa5]{2}$/.test(original)) return false;
+  return (
+    BRAND_BEHIND.test(behind) || (SOLD_BEHIND.test(behind) && matchSurname(original, 'full') === undefined)
+  );
+};
+
 export function isNobody(match: PIIMatch, text: string): boolean {
   const { position } = match;
   if (isForcedFinding(match)) return false;
   if (isWeekday(text, match)) return true;
   if (match.type === 'name_cn' && isRegion(text, match)) return true;
-  if (!isSureFinding(match) && (isBetweenWords(text, match) || isCutDuty(text, match))) return true;
+  if (
+    !isSureFinding(match) &&
+    (isBetweenWords(text, match) || isCutDuty(text, match) || isGoods(text, match))
+  )
+    return true;
   const before = text.slice(Math.max(0, position.start - REACH), position.start);
-  return isNobodyByWording(match, before);
+  return isNobodyByWording(match, before, text.slice(position.end, position.end + REACH));
 }

@@ -8,7 +8,8 @@ const LIST_MARK = /^\s*\d{1,3}\s*[)）]\s*$/;
 const OTHER_BEHIND =
   /^(?:\s{0,2}(?:[%％‰℃°]|(?:[mckμ]?m|[mk]?g|MPa|kW|Hz)(?![A-Za-z])|[千兆]?瓦)|:\d\d(?!\d))/;
 /** GB/T 1234, ≤20, but not 罚款＞5000, the second of 09:07:35 */
-const OTHER_BEFORE = /(?:(?<![款金费价额资薪付]\s?)[≤≥＜＞]|(?<![A-Z])[A-Z]{2,3}[/／][TZ]\s?|\d:\d\d:)\s?$/;
+const OTHER_BEFORE =
+  /(?:(?<![款金费价额资薪付租算入润本]\s?)[≤≥＜＞]|(?<![A-Z])[A-Z]{2,3}[/／][TZ]\s?|\d:\d\d:)\s?$/;
 /** 保险条款 168号 11: the page, in a table of contents */
 const PAGE = /^\d{1,3}$/;
 const ENTRY_BEFORE = /\d号\s{1,3}$/;

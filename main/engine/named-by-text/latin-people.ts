@@ -89,11 +89,12 @@ const isNobody = (name: string): boolean =>
   LEGAL_ENDING.test(` ${name}`) ||
   name.split(' ').some((word) => isProgram(word) || TECHNICAL_TERMS.has(word));
 
-/** Amy⟦刘⟧, Sandy ⟦ 郭⟧, Amy⟦刘⟧和 */
+/** Amy⟦刘⟧, Sandy ⟦ 郭⟧, Amy⟦刘⟧和, but not Amy和Tony */
 function surnameBehind(text: string, end: number): number {
-  const behind = /^ {0,2}([\u4e00-\u9fa5])(?![\u4e00-\u9fa5](?<![和与跟说的在也到给把是没不]))/.exec(
-    text.slice(end, end + 4),
-  );
+  const behind =
+    /^ {0,2}([\u4e00-\u9fa5])(?![\u4e00-\u9fa5](?<![和与跟说的在也到给把是没不])|(?<=和) ?[A-Z])/.exec(
+      text.slice(end, end + 4),
+    );
   return behind && matchSurname(behind[1], 'full') ? behind[0].length : 0;
 }
 

@@ -12,7 +12,7 @@ import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
-import { isFunctionWord, personNameEnd } from '../validators/name-span.ts';
+import { beginsDate, isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
 import { isFamiliarName } from './given-names.ts';
 import { isModelMatch } from './model-match.ts';
@@ -194,6 +194,8 @@ const LATIN_NAME = /^[A-Z][A-Za-z.'’-]+(?: [A-Z][A-Za-z.'’-]*)*(?= ?[\u4e00-
 /** Michael of "Michael 明天飞", but Amy 陈 and Jason 王小明 as they are. */
 function withoutSentenceBehind(text: string, match: PIIMatch): PIIMatch {
   const { type, original, position } = match;
+  if (type === 'name_cn' && original.length > 2 && beginsDate(text, position.end - 1))
+    return asName(text, match, { start: position.start, end: position.end - 1 });
   const name = type === 'name_cn' && isModelMatch(match) ? LATIN_NAME.exec(original)?.[0] : undefined;
   if (!name) return match;
   const end = position.start + name.length;

@@ -27,6 +27,7 @@ import { findDefinedShortForms, withShortForms } from './org-short-forms.ts';
 import { findPeopleAmongPeople } from './people-among-people.ts';
 import { findPinyinNames } from './pinyin-names.ts';
 import { findReachedPeople } from './reached-people.ts';
+import { withSecuritiesNames } from './securities-names.ts';
 import { findSigningBodies } from './signing-bodies.ts';
 import { spokenWordTest, withoutSpokenWords } from './spoken-answers.ts';
 import { findTitledNames } from './titled-names.ts';
@@ -82,7 +83,7 @@ export function* namedByTextWork(
   yield;
   const defined = withShortForms(named, findDefinedShortForms(text, named));
   yield;
-  const listedFirms = [...defined, ...findListedFirms(text, defined)];
+  const listedFirms = withSecuritiesNames(text, [...defined, ...findListedFirms(text, defined)]);
   const inBothScripts = [...listedFirms, ...findNamesInBothScripts(text, listedFirms)];
   const whole = find.withShortForms ? yield* find.withShortForms(text, inBothScripts) : inBothScripts;
   const latin = [...whole, ...findLatinShortForms(text, whole)];

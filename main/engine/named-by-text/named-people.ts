@@ -13,7 +13,7 @@ import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { textAround } from '../text/text-windows.ts';
-import { dottedNameEnd, isFunctionWord, personNameEnd } from '../validators/name-span.ts';
+import { beginsDate, dottedNameEnd, isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import {
   holdsWordOfNoName,
   isPersonNameNoise,
@@ -330,7 +330,8 @@ function nameEndAt(text: string, start: number, isField: boolean): number | unde
   if (isFamiliar && (!HAN.test(text.charAt(start + 2)) || isFunctionWord(text, start + 2))) return start + 2;
   const end = personNameEnd(text, start);
   if (end !== undefined && isName(text.slice(start, end))) {
-    const isWhole = !HAN.test(text.charAt(end)) || TITLE.test(text.slice(end, end + 2));
+    const isWhole =
+      !HAN.test(text.charAt(end)) || TITLE.test(text.slice(end, end + 2)) || beginsDate(text, end);
     const isSpeaking = SPEAKS.test(text.slice(end, end + 3));
     // 员工佟话、管用应与: the list says that its last member is a person too.
     const endsList = text[start - 1] === '、' && isFunctionWord(text, end);

@@ -21,10 +21,13 @@ const VERBS: ReadonlySet<string> = new Set(
     自愿 自行 应当 应与 应于 应向 应在 应按 应付 曾于 曾在 曾向 曾经 曾任
   `),
 );
-/** 被告沈某自2015年起 */
-const SINCE = /^自\s?(?:\d|[一二]〇|二[零O])/;
+/** 被告沈某自2015年起, 书记员沈某二〇一四年 */
+const DATE = /^(?:自\s?\d|自?(?:[一二][〇○]|二[零O]|一九[三四五六七八九]))/;
 const leadsOn = (text: string, start: number): boolean =>
-  VERBS.has(text.slice(start, start + 2)) || SINCE.test(text.slice(start, start + 3));
+  VERBS.has(text.slice(start, start + 2)) || DATE.test(text.slice(start, start + 4));
+
+/** 审判员 ⟦沈方舟二⟧〇一四年: the name model takes the first character of the date along. */
+export const beginsDate = (text: string, start: number): boolean => DATE.test(text.slice(start, start + 4));
 /** Given names that hold such a character all the same. */
 const GIVEN_NAMES: ReadonlySet<string> = new Set(
   words('向前 向东 向阳 向荣 向红 向军 向明 向党 向群 向南 向华 向辉 与时 在天'),

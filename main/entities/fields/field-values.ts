@@ -93,8 +93,8 @@ const isPerson: ValueTest = (text) =>
     !BLANK_DATE.test(text) &&
     (text.length < 4 || isFullName(text)));
 
-/** 年 月 日 behind 签字： or below it; 时年 is somebody. */
-export const BLANK_DATE = /^(?!时[年月日])[年月日时分\s]+$/;
+/** 年 月 日 behind 签字： or below it, 于 月 曰 as recognition reads it; 时年 and 于 月 are somebody. */
+export const BLANK_DATE = /^(?!时[年月日])(?:于\s+[年月]\s+)?[年月日曰时分\s]+$/;
 /** 年月日 behind 签名, 角色 beside 成员: what a form says itself where nobody has filled it in */
 export const isPrintedWord: ValueTest = (text) =>
   isNoValue(text) ||

@@ -360,7 +360,7 @@ export const findCreditCodes: MustRedactRule = (text, findings) => {
 
 const TAX_ID_LABEL = new RegExp(
   `(?:${anyOf('纳税人登记号、纳税人识别号、纳税人号、纳税人登记证号、税务登记号、税务登记证号、税号、统一社会信用代码、社会信用代码、组织机构代码证号、组织机构代码')}|` +
-    '(?<![标品械件际备证书])注册号)' + // Trade marks and goods are registered too.
+    '(?<![标品械件际备证书])注册号|营业执照(?=(?:[（(][^\\n）)]{2,6}[)）])?[:： \\t]{0,3}\\d{15}(?!\\d)))' + // Trade marks and goods are registered too.
     '(?:[（(][^\\n）)]{2,12}[)）])?[:： \\t]*(?:\\r?\\n[ \\t]*){0,3}', // 纳税人识别号：, 统一社会信用代码（组织机构代码）：
   'g',
 );
@@ -440,6 +440,13 @@ const LANDLINE_FORMS = [
 ];
 const LANDLINE = new RegExp(`(?<!\\d)(?:${LANDLINE_FORMS.join('|')})${EXTENSION}(?!\\d)`, 'gi');
 
+// 0531-871234510531-87123452: two lines of a list that a converter has joined
+const JOINED_PHONES = new RegExp(
+  `(?<!\\d)(?=\\d{3,26}[-－—])(?:0${AREA}[-－—]\\d{7,8}|1[3-9]\\d{9}){2,6}(?!\\d)`,
+  'g',
+);
+const PHONE_IN_ROW = new RegExp(`0${AREA}[-－—]\\d{7,8}(?=0${AREA}[-－—]|1[3-9]\\d{9}|$)|1[3-9]\\d{9}`, 'g');
+
 /** 0755-86543210/86543211, 电话：86543210、86543211: the numbers behind the first one */
 const MORE_LOCAL_NUMBERS =
   /(?:\s?(?:[/／、,，;；]|或)\s?(?!(?:19|20)\d{2}[01]\d[0-3]\d)[2-9]\d{6,7}(?!\d|[.,]\d|\s?[元万]))+/y;
@@ -469,6 +476,17 @@ export const findLandlines: MustRedactRule = (text, findings) => {
       confidence: 0.93,
     });
     addMoreLocalNumbers(text, span.end, findings);
+  }
+  for (const { 0: row, index } of text.matchAll(JOINED_PHONES)) {
+    // 8123456 and 13900001111 look like one credit code.
+    for (const other of findings.inside({ start: index, end: index + row.length }, 'uscc', 'bank_card'))
+      findings.remove(other);
+    for (const { 0: original, index: offset } of row.matchAll(PHONE_IN_ROW)) {
+      const start = index + offset;
+      if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
+      const type = original.startsWith('0') ? 'landline' : 'mobile';
+      findings.add({ rule: 'phone_joined', ruleId: type, type, original, start, confidence: 0.9 });
+    }
   }
 };
 

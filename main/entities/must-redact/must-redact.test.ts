@@ -43,6 +43,12 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['021-55556666转8036', 'landline landline 021-55556666转8036'],
     ['0536-1234501 0536-1234511', 'landline landline 0536-1234501 ', 'landline landline 0536-1234511 '],
     ['0755-86543210/86543211', 'landline landline 0755-86543210 ', 'landline landline_listed 86543211 '],
+    [
+      '0536-812345670536-812345613900001111',
+      'landline phone_joined 0536-81234567',
+      'landline phone_joined 0536-8123456',
+      'mobile phone_joined 13900001111',
+    ],
     ['型号B13800138000'],
     ['成员：王小明/20991234，合同/20991234，王芳/20230615', 'cert_no cert_no_behind_name 20991234 -> ****'],
     ['证书边框222222222222222222'],
@@ -129,6 +135,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['纳税人识别号:914403005891868120\n开户行及账号', 'uscc tax_id_ctx 914403005891868120'],
     ['组织机构代码：74862951-3', 'uscc tax_id_ctx 74862951-3'],
     ['税号：91520103-MAC48HR50-H', 'uscc tax_id_ctx 91520103-MAC48HR50-H'],
+    ['号码:营业执照130206600123457\n', 'uscc tax_id_ctx 130206600123457'],
     ['卡号：6230.5810.2847.3916.205', 'bank_card bank_card 6230.5810.2847.3916.205'],
     ['QQ群：12345678', 'wechat_id labeled_wechat_id 12345678'],
     [
@@ -168,6 +175,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['车架号/VIN LSVNL41Z3E2098117', 'cert_no cert_no_label LSVNL41Z3E2098117'],
     ['个人编号 2301990034471，门牌编号 12', 'cert_no cert_no_label 2301990034471'],
     ['户号3400812277', 'cert_no cert_no_label 3400812277'],
+    ['向被告邮寄XB20115478823《申请书》', 'cert_no cert_no_label XB20115478823'],
     ['原产地证书<18>AB2031000001随附单证2', 'cert_no cert_no_label AB2031000001'],
     ['原报到证序号\n\nABCD 0123456', 'cert_no cert_no_label ABCD 0123456'],
     [
@@ -350,6 +358,17 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'case_number admin_doc_number (2012)青证内字第8号',
     ],
     ['即2021苏1302民初4738案', 'case_number case_number 2021苏1302民初4738'],
+    [
+      '裁定书\n青刑执字第2307号，（2014）青法民初字第06518原告',
+      'case_number case_number 青刑执字第2307号',
+      'case_number case_number （2014）青法民初字第06518',
+    ],
+    [
+      '做出青云卫医罚【2019】027号、办法参照青交基建【2014】215号文和青价格【2012】618号',
+      'case_number admin_doc_number 青云卫医罚【2019】027号',
+      'case_number admin_doc_number 青交基建【2014】215号',
+      'case_number admin_doc_number 青价格【2012】618号',
+    ],
     ['京海检刑诉【2021〕Z123号', 'case_number admin_doc_number 京海检刑诉【2021〕Z123号'],
     ['5日作出（2012）西民四初字第438号', 'case_number case_number （2012）西民四初字第438号'],
     [
