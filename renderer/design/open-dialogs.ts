@@ -11,3 +11,9 @@ export function useOpenDialog(): void {
   // Also called for one that went before it was mounted.
   onBeforeUnmount(() => open.delete(dialog));
 }
+
+/** They lie in the order of the document, so that one may open below another. */
+export function isInFront(element: Element | null | undefined): boolean {
+  const last = [...document.querySelectorAll('.ui-dialog-overlay')].at(-1);
+  return !last || last.contains(element ?? null);
+}

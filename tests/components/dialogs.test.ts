@@ -38,6 +38,9 @@ test('a dialog keeps the focus inside, closes on Escape and gives the focus back
   await page.evaluate((html) => document.body.insertAdjacentHTML('beforeend', html), other);
   await hide();
   expect(await focusedText(page)).toBe('另一个');
+  // Opened below it, the dialog is covered.
+  await show();
+  expect(await focusedText(page)).toBe('另一个');
 });
 
 test('the second half of a double click presses nothing in the dialog that the first half opened', async () => {

@@ -27,6 +27,8 @@ export const useDocuments = defineStore('workbench-documents', () => {
   const leftItem = shallowRef<BatchItem | null>(null);
   /** Grows with every change that a review file has to keep. */
   const revision = ref(0);
+  /** Grows only with what the user has done. */
+  const ownRevision = ref(0);
   let isUnasked = false;
 
   const itemsById = computed(() => new Map(batchItems.value.map((item) => [item.id, item])));
@@ -60,6 +62,7 @@ export const useDocuments = defineStore('workbench-documents', () => {
     if (item) item.revision++;
     revision.value++;
     if (isUnasked) return;
+    ownRevision.value++;
     workspace.isTouched = true;
     hasNewWork.value = true;
   }
@@ -106,6 +109,7 @@ export const useDocuments = defineStore('workbench-documents', () => {
     isLeftOver,
     hasNewWork,
     revision,
+    ownRevision,
     findItemById,
     markChanged,
     unasked,

@@ -121,6 +121,18 @@ test('what the user changes while an untouched review is being left is not lost'
   expect([await left, items[0].reviewDraft?.entities]).toEqual([false, []]);
 });
 
+test('what is found while an untouched review is being left does not keep the user in it', async () => {
+  const { items } = start('docx', 'a.docx');
+  const names = ['李明', '王芳'];
+  vi.spyOn(useWorkspaceStore(), 'discardCurrentRecovery').mockImplementation(async () => {
+    const name = names.shift();
+    if (name) useDocuments().unasked(() => useActiveReview().takeFindings(items[0], [found(name)]));
+    return true;
+  });
+  expect(await useLeaving().exitReview()).toBe(true);
+  expect(names).toEqual(['王芳']);
+});
+
 test('what an opened file gets by itself needs no saving, and hides no change of the user', async () => {
   const [item] = await reopen(start('docx', 'a.docx').page, '/a.qav');
   const { keepSaved, buildActiveWorkspaceSnapshot } = useSnapshot();

@@ -137,14 +137,15 @@ export const useLeaving = defineStore('workbench-leaving', () => {
       let revision: number;
       do {
         await saving.takeTypedText();
-        revision = documents.revision;
+        revision = documents.ownRevision;
         question = await questionBeforeExit();
         if (question && !(await isAgreed(question))) return false;
         successShown = saveOverlayState.value === 'success' ? sleep(SUCCESS_SHOWN_MS) : null;
         isDiscarded = await saving.discardRecoveryForExit();
         await saving.takeTypedText();
-        // The user has not been asked and may be at work: the exit need not be his own doing.
-      } while (!question && revision !== documents.revision);
+        // The user has not been asked and may be at work: the exit need not be his own doing. What detection goes on
+        // finding in a long document doesn't count, or he could not leave before its end.
+      } while (!question && revision !== documents.ownRevision);
       if (!isDiscarded && documents.isBatch) {
         showToast(`${workspaceErrorMessage('discard')}尚未退出批量审查。`, 'error');
         return false;
