@@ -90,6 +90,15 @@ it('keeps the key of a front matter apart from the name behind it', () => {
   expect(found.map(({ original }) => original)).toEqual(['驼铃汽车租赁站', '张三', '李四']);
 });
 
+it('keeps the text of a link apart from its address', () => {
+  const parsed = parse('见 https://shop.example.cn/12/\n');
+  const address = 'https://shop.example.cn/12';
+  const across = finding(`${address}/\n${address}`, 2);
+  expect(parsed.scanText).toContain(across.original);
+  const found = partMatchesAtCells(parsed, [across]);
+  expect(found.map(({ original }) => original)).toEqual([`${address}/`, address]);
+});
+
 describe('anchorMatchesToMarkdownSource', () => {
   it.each([
     ['a name in a strong span', '甲**张三**乙', finding('张三', 1), '张三', true],

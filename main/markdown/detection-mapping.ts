@@ -126,20 +126,27 @@ function findOnly(text: string, wanted: string): number {
   return text.indexOf(wanted, found + 1) < 0 ? found : -1;
 }
 
-/** Asked for with every batch of findings that a long document streams. */
-const knownTableParts = new WeakMap<MarkdownSourceSidecar, ScanSpan[]>();
+interface Parts {
+  inTables: ScanSpan[];
+  addresses: ScanSpan[];
+}
 
-function tablePartsOf(sidecar: MarkdownSourceSidecar): ScanSpan[] {
-  const known = knownTableParts.get(sidecar);
+/** Asked for with every batch of findings that a long document streams. */
+const knownParts = new WeakMap<MarkdownSourceSidecar, Parts>();
+
+function partsOfDocument(sidecar: MarkdownSourceSidecar): Parts {
+  const known = knownParts.get(sidecar);
   if (known) return known;
   const cells = sidecar.tables.flatMap(({ caption, cells }): ScanSpan[] => [
     ...(caption ? [caption] : []),
     ...cells,
   ]);
-  const parts = [...sidecar.regions.filter(isInFrontMatter), ...cells].filter(
-    ({ scanStart, scanEnd }) => scanStart >= 0 && scanEnd > scanStart,
-  );
-  knownTableParts.set(sidecar, parts);
+  const hasText = ({ scanStart, scanEnd }: ScanSpan) => scanStart >= 0 && scanEnd > scanStart;
+  const parts = {
+    inTables: [...sidecar.regions.filter(isInFrontMatter), ...cells].filter(hasText),
+    addresses: sidecar.regions.filter((region) => region.kind === 'link_destination' && hasText(region)),
+  };
+  knownParts.set(sidecar, parts);
   return parts;
 }
 
@@ -149,20 +156,21 @@ const isInFrontMatter = ({ kind }: MarkdownRegion) => kind === 'frontmatter';
 const FIELD_NAME = /^[a-z][\w -]*$/i;
 
 /**
- * A finding that runs from one table cell into another, or from its text into code, can't be replaced in the source. What
- * it holds of each is a finding of its own, unless another one stands there.
+ * A finding that runs from one table cell into another, or from its text into code, can't be replaced in the source, and
+ * one that runs from a link into its address would come back twice in its place. What it holds of each is a finding of
+ * its own, unless another one stands there.
  */
 export function partMatchesAtCells(
   { scanText, sidecar }: MarkdownDocument,
   matches: readonly PIIMatch[],
 ): PIIMatch[] {
-  const cells = tablePartsOf(sidecar);
+  const { inTables, addresses } = partsOfDocument(sidecar);
   const kept: PIIMatch[] = [];
   const parts: PIIMatch[] = [];
   for (const match of matches) {
     const span = { scanStart: match.position.start, scanEnd: match.position.end };
-    const touched = hasSpan(match) ? findOverlappingSpans(cells, span) : [];
-    const borders = touched
+    const touched = hasSpan(match) ? findOverlappingSpans(inTables, span) : [];
+    const borders = [...touched, ...(hasSpan(match) ? findOverlappingSpans(addresses, span) : [])]
       .flatMap(({ scanStart, scanEnd }) => [scanStart, scanEnd])
       .filter((border) => border > span.scanStart && border < span.scanEnd);
     const regions = touched.length > 0 ? findOverlappingSpans(sidecar.regions, span) : [];

@@ -141,9 +141,12 @@ function isSpace(character: string): boolean {
   return !character || SPACE.test(character);
 }
 
+export function isLetter(character = ''): boolean {
+  return !isSpace(character) && !PUNCTUATION.test(character);
+}
+
 /** What a run of marks can do between two characters. */
 function rolesOf(marker: string, { before, after }: Surroundings): { opens: boolean; closes: boolean } {
-  const isLetter = (character: string) => !isSpace(character) && !PUNCTUATION.test(character);
   const leans = (inner: string, outer: string) =>
     (inner === '~' && marker !== '~') || (!isSpace(inner) && (isLetter(inner) || !isLetter(outer)));
   const opens = leans(after, before);

@@ -46,6 +46,12 @@ function mask(source: string | Uint8Array, options: { fullStar?: boolean } = {})
 }
 
 describe('masked source', () => {
+  it('names what no restore will bring back', () => {
+    const removedIn = (source: string) => mask(source).report.removedParts;
+    expect(removedIn('甲![乙](a.png)，[丙](b.md)<!-- 丁 -->')).toEqual(['image', 'html', 'address']);
+    expect(removedIn('**张三** https://a.cn <b@c.cn><br>甲')).toBeUndefined();
+  });
+
   it.each([
     [
       'all but the findings',
@@ -53,6 +59,11 @@ describe('masked source', () => {
       '\t# 合同 _a_\r\n\r\n* 张\\*\r\n+ 乙\r\n',
     ],
     ['emphasis around and inside a name', '甲**张三**乙，张**三**丙', '甲张\\*乙，张\\*丙'],
+    [
+      'emphasis that a mask can bear',
+      '甲：**张三**，*李四*\n\n甲**张三**\n',
+      '甲：**张\\***，*李\\**\n\n甲**张\\***\n',
+    ],
     ['escapes and references', '甲\\*张&#19977;&amp;乙', '甲\\*张\\*&amp;乙'],
     ['a quote that goes on', '> 甲张三\n> 乙张三', '> 甲张\\*\n> 乙张\\*'],
     ['a name across table lines', '|甲|\n|-|\n|李四<br>张三|', '|甲|\n|-|\n|李\\*<br>张\\*|'],

@@ -3,7 +3,12 @@
 
 import { extname } from 'node:path';
 import { sha256 } from '#main/base/sha256.ts';
-import type { MarkdownSourceWriteReport, MarkdownWriteIssue } from '#shared/markdown/write-report.ts';
+import type { MarkdownRegion } from '#shared/markdown/source-sidecar.ts';
+import type {
+  MarkdownRemovedPart,
+  MarkdownSourceWriteReport,
+  MarkdownWriteIssue,
+} from '#shared/markdown/write-report.ts';
 import { withDistinctKeys } from './distinct-keys.ts';
 import { collectInlineLinks } from './link-labels.ts';
 import { commitMarkdownBuffer, type MarkdownCommitOptions } from './markdown-commit.ts';
@@ -65,6 +70,7 @@ export class MarkdownSourceWriter {
     const runs = Array.from({ length: RUNS }, () => runWriter(input, readAgain));
     const [{ text, issues, appliedCount, format, plainCount }] = runs;
     const buffer = encode(text, sidecar.hasBom);
+    const removedParts = removedPartsOf(input);
     const hashes = runs.map((run) => sha256(run.text === text ? buffer : encode(run.text, sidecar.hasBom)));
     if (new Set(hashes).size > 1) {
       issues.push({ code: 'nondeterministic-output', message: '同一 Markdown 审查状态的三次输出哈希不一致' });
@@ -79,6 +85,7 @@ export class MarkdownSourceWriter {
       format,
       ...(plainCount > 0 && { plainBlockCount: plainCount }),
       removedAssetCount: sidecar.blockers.length,
+      ...(removedParts.length > 0 && { removedParts }),
     };
     return report.passed ? { success: true, source: text, buffer, report } : { success: false, report };
   }
@@ -101,6 +108,15 @@ export class MarkdownSourceWriter {
     });
     return { ...result, outputPath };
   }
+}
+
+/** "[甲](a.md)" becomes "甲", but "https://a.cn" stays readable. */
+function removedPartsOf({ source, sidecar }: MarkdownDocument): MarkdownRemovedPart[] {
+  const kinds = new Set<MarkdownRemovedPart>(sidecar.blockers.map(({ kind }) => kind));
+  const isHidden = ({ kind, containerSourceStart: start }: MarkdownRegion) =>
+    kind === 'link_destination' && start !== undefined && source[start] === '[';
+  if (sidecar.regions.some(isHidden)) kinds.add('address');
+  return [...kinds];
 }
 
 /** A text reads the same each time, so the runs share the reading of their outputs. */

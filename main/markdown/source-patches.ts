@@ -4,10 +4,11 @@ import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import type {
   MarkdownRegion,
   MarkdownSourceSegment,
+  MarkdownSyntaxContainer,
   MarkdownTable,
 } from '#shared/markdown/source-sidecar.ts';
 import type { MarkdownWriteIssue } from '#shared/markdown/write-report.ts';
-import { guardMarks } from './emphasis-marks.ts';
+import { guardMarks, isLetter } from './emphasis-marks.ts';
 import { writeHtmlTable } from './html-table-output.ts';
 import { breakInCell, collectHtmlTexts, hardBreak, writeHtmlText } from './html-text-output.ts';
 import { collectReferences, containerOf, type FlattenedLink, labelText } from './link-labels.ts';
@@ -210,7 +211,7 @@ function replaceTexts(plan: PatchPlan): void {
     }
     // The marks of a span whose whole text goes would be left around nothing.
     for (const container of findOverlappingSpans(sidecar.syntaxContainers, replacement)) {
-      if (!isInside(container, replacement)) continue;
+      if (!isInside(container, replacement) || keepsItsMarks(document, container, replacement)) continue;
       pieces.push({ start: container.sourceStart, end: container.sourceEnd });
     }
     const range = joinPieces(document, pieces);
@@ -223,6 +224,19 @@ function replaceTexts(plan: PatchPlan): void {
     addPatch(plan, range, (quote?.mark ?? '') + text, [replacement]);
     if (quote) addPatch(plan, { start: quote.end, end: quote.end }, quote.mark, []);
   }
+}
+
+/** Whether a span whose whole text is replaced still marks the new one: "**张三**，" does, "**【甲方】**诉" would not. */
+function keepsItsMarks(
+  { source }: ReviewedDocument,
+  { scanStart, scanEnd, sourceStart, sourceEnd }: MarkdownSyntaxContainer,
+  replacement: Replacement,
+): boolean {
+  const { text } = replacement;
+  const isWhole = scanStart === replacement.scanStart && scanEnd === replacement.scanEnd;
+  if (!isWhole || !text || text !== text.trim()) return false;
+  const outside = [source[sourceStart - 1], source[sourceEnd]];
+  return [text[0], text.at(-1)].every((inner, side) => isLetter(inner) || !isLetter(outside[side]));
 }
 
 /** In a front matter, "client: ***" would be a reference to something else. */

@@ -293,6 +293,12 @@ test.each<
     '合计*元、*元，*同意；电话021-****7*1，2017年1,700.7元，APP，第1.7条',
   ],
   [
+    'the ends of two other words are no name, but one that is written apart is',
+    ['Holland omits landom and l andom.'],
+    [{ text: 'landom', masked: '甲' }],
+    'Holland omits 甲 and 甲.',
+  ],
+  [
     'without pseudonym and mask the type decides',
     ['电话021-87654321，欧阳娜娜，证件110101199001011234'],
     [

@@ -9,6 +9,7 @@ const MAPPINGS = {
   '【原告覃某】': '覃建国',
   '【被告甲】': '钱进',
   '【某某1】': '张某1',
+  '【上诉人吴某某】': '吴某某',
 };
 
 test.each([
@@ -37,6 +38,7 @@ test.each([
   ['【Annex 1】【Amount】【Party A】[Note 12]【附件001】【重要提示】【ISO 9001】', []],
   // What the document itself says: headings, enclosures, case numbers, and names that the court had masked.
   ['【重要提示】见【附件1】，【2023】沪01民初1号，案号2023，账号6222021234567890123。张某1', []],
+  ['上诉人吴某某称，吴某某未到庭；另见【上诉人吴某某】', ['【上诉人吴某某】']],
 ])('still to be seen in %j', (text, tokens) => {
   expect(unrestoredTokensIn(text, MAPPINGS)).toEqual(tokens);
 });

@@ -39,9 +39,12 @@ export function unrestoredTokensIn(text: string, mappings: Readonly<Record<strin
   // A court may have written 张某1 itself.
   const written = pseudonymSpelling(Object.values(mappings).join('\n'));
   const telling = [...inner].filter((name) => TELLS_ITSELF.test(name));
-  const short = telling.flatMap((name) => WITHOUT_ROLE.exec(name)?.[0] ?? []);
+  const shortOf = (name: string) => WITHOUT_ROLE.exec(name)?.[0];
+  const short = telling.flatMap((name) => shortOf(name) ?? []);
   const restored = findPatternMatches(written, [...inner, ...short]);
-  const isFree = (name: string) => !restored.get(name)?.length;
+  // 【原告张某某】 stands for its 张某某, before which it has 原告 anyway.
+  const isFree = (name: string) =>
+    ![name, shortOf(name)].some((form) => form !== undefined && restored.get(form)?.length);
   // 秦某１
   const folded = foldFullWidth(read);
   const bare = findPatternMatches(folded, [...telling, ...short].filter(isFree));

@@ -134,7 +134,8 @@ test('no text of a workbook becomes a link, a picture or formatting in Markdown'
 });
 
 test('says where a masked text stays outside the cells, by the names that the export shows', async () => {
-  const names = '<definedName name="张三的">名单!$A$1</definedName>';
+  const names =
+    '<definedName name="张三的">名单!$A$1</definedName><definedName name="n">COUNTA(张三的)</definedName>';
   const workbook = unzip(workbookOf({ ...PEOPLE, names })).text('xl/workbook.xml');
   const table = await open(
     workbookOf({
@@ -161,6 +162,27 @@ test('says where a masked text stays outside the cells, by the names that the ex
   expect(
     leftovers.map(({ sheetName = '', place, texts }) => `${sheetName} ${place} ${texts}`.trim()).sort(),
   ).toEqual(['【姓名1】名单 保留的公式 张三', '定义名称', '定义名称 张三', `文档属性 ${ID}`]);
+});
+
+test('names of cells that hold a masked text go, unless a formula uses them', async () => {
+  const named = (name: string) => `<definedName name="${name}">名单!$A$1</definedName>`;
+  const table = await open(
+    workbookOf({
+      ...PEOPLE,
+      rows: `${PEOPLE.rows}<row r="3"><c r="A3"><f>ROW(张三B)</f><v>1</v></c></row>`,
+      names: ['张三', '甲', '张三A', '张三B'].map(named).join(''),
+      after:
+        '<dataValidations><dataValidation type="list" sqref="C3"><formula1>张三a</formula1></dataValidation></dataValidations>',
+    }),
+  );
+  const { bytes, removed } = await exported(table, marksOn(table), 'xlsx');
+  // The formula reads a masked cell, and leaves as its value.
+  expect(
+    unzip(bytes)
+      .text('xl/workbook.xml')
+      .match(/(?<=<definedName name=")[^"]+/g),
+  ).toEqual(['甲', '张三A']);
+  expect(removed).toContain('含已脱敏内容、没有公式使用的定义名称');
 });
 
 test('a masked workbook keeps nothing that no sheet shows', async () => {

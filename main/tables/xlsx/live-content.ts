@@ -19,6 +19,7 @@ export const REMOVED = {
   view: '个人视图',
   scenario: '方案管理器中的方案',
   filter: '筛选条件中已不再显示的内容（隐藏的行仍然隐藏）',
+  name: '含已脱敏内容、没有公式使用的定义名称',
   choices: '含已脱敏内容且过长的单元格下拉选项',
   endOfTab: '替换后过长的工作表名称的末尾',
   endOfHeader: '替换后过长的页眉页脚的末尾',

@@ -47,6 +47,7 @@ import { type CellEdit, rewriteSheet, type SheetEdits, sharedIndexOf } from './r
 import { replaceRichRuns } from './rich-text.ts';
 import { MAX_PICTURE_COLUMNS, MAX_PICTURE_ROWS } from './sheet-pictures.ts';
 import { renameTableColumns } from './table-headers.ts';
+import { removeUnusedNames } from './unused-names.ts';
 import { UsedStrings } from './used-strings.ts';
 import {
   COMMENTS,
@@ -203,6 +204,9 @@ export async function* xlsxChunks(
     // While their texts are those that were reviewed: the names of authors leave them next.
     if (!masks.isEmpty) await replaceWordsInParts(edit, (name) => COMMENTS.test(name), words);
     const gone = await removeHiddenData(edit, new Set([...sheets.keys(), ...listed]), removal);
+    const isTelling = (name: string) => masks.maskedTextsIn(name).length > 0;
+    if (!masks.isEmpty && (await removeUnusedNames(source, edit, { isTelling, isFrozen, signal })))
+      removed.add(REMOVED.name);
     for (const [path, edits] of sheets) {
       const id = source.book.sheets.find((sheet) => sheet.path === path)?.id;
       const own = { isLive: isLiveBeside, removed, ...(id !== undefined && { findShown: findShown(id) }) };

@@ -64,3 +64,14 @@ export function standsAlone(text: string, { start, end }: TextSpan): boolean {
   if (WORD_BEFORE.test(before) || WORD_AFTER.test(after)) return false;
   return !FIGURE.test(before + own.charAt(0)) && !FIGURE.test(own.slice(-1) + after);
 }
+
+const LETTERS = /[a-z]{2}/i;
+const PARTED_LETTERS = /[a-z]\s+[a-z]/i;
+
+/** Texts are sought without their blanks, and so Landom stands in "Holland omits". But these are the ends of other words. */
+export function joinsOtherWords(text: string, { start, end }: TextSpan, original: string): boolean {
+  if (!PARTED_LETTERS.test(text.slice(start, end)) || PARTED_LETTERS.test(original)) return false;
+  return (
+    LETTERS.test(text.slice(Math.max(0, start - 1), start + 1)) || LETTERS.test(text.slice(end - 1, end + 1))
+  );
+}

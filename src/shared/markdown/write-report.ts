@@ -4,6 +4,8 @@ export interface MarkdownWriteIssue {
   operationId?: string;
 }
 
+export type MarkdownRemovedPart = 'image' | 'html' | 'address';
+
 export interface MarkdownSourceWriteReport {
   passed: boolean;
   operationCount: number;
@@ -15,4 +17,6 @@ export interface MarkdownSourceWriteReport {
   /** Paragraphs, tables and pieces of code that lost their own format. */
   plainBlockCount?: number;
   removedAssetCount: number;
+  /** What the output has no longer, and what no restore brings back. */
+  removedParts?: MarkdownRemovedPart[];
 }

@@ -45,6 +45,7 @@ it.each<[string, string, ReviewEntity[], number[], number[]]>([
     [],
     [6],
   ],
+  ['the ends of two other words are no name', 'landom, Holland omits', [at(0, 'landom')], [], []],
   [
     'an amount leaves other figures alone',
     '100\n第100条',

@@ -6,7 +6,7 @@ import { isValidTypedOccurrenceContext } from '#renderer/review/model/entities/t
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { MAIN_TEXT_REGIONS } from '#shared/docx/masking-run.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
-import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
+import { isShortCode, joinsOtherWords, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { freeParts } from '#shared/free-parts.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -56,6 +56,7 @@ export function unmarkedPlacesOf(
     for (const { start, end } of find(folded)) {
       if (freeParts(taken, { start, end }).length === 0) continue;
       if (isShortCode(folded) && !standsAlone(text, { start, end })) continue;
+      if (group.every((entity) => joinsOtherWords(text, { start, end }, entity.text))) continue;
       const region = regionAt(text, start);
       const source = group.find((entity) => reaches(entity, region));
       if (!source) continue;

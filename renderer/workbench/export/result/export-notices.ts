@@ -4,6 +4,7 @@ import type { ApplyResult } from '#bridge/contract/export.ts';
 import { incompletePagesNotice, pageListLabel } from '#renderer/review/policy/recognition-progress.ts';
 import type { HiddenDataKind } from '#shared/docx/masking-run.ts';
 import { countUnmasked, UNMASKED_PLACE_NAMES } from '#shared/docx/unmasked.ts';
+import type { MarkdownRemovedPart } from '#shared/markdown/write-report.ts';
 
 export interface ExportNotice {
   /** "error": the file must not go out as it is. "warning": somebody has to look. "info": nothing to do. */
@@ -25,6 +26,12 @@ const HIDDEN_DATA_NAMES: Record<Exclude<HiddenDataKind, 'linked-pictures'>, stri
     '打开文件时会自动联网、读取其他文件或启动程序的内容（链接的对象和模板、域代码等，已显示的文字保留）',
   'unshown-texts': '不显示的文字（下拉选项、索引项、域代码、样式和书签的名称等）',
   fonts: '嵌入的字体（未安装该字体的电脑会以其他字体显示）',
+};
+
+const REMOVED_PART_NAMES: Record<MarkdownRemovedPart, string> = {
+  image: '图片',
+  html: 'HTML 标签和注释',
+  address: '链接的地址',
 };
 
 // 未能读取文档
@@ -120,6 +127,12 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
   if (unseen.length > 0) {
     const names = unseen.map((kind) => HIDDEN_DATA_NAMES[kind]).join('、');
     notices.push({ tone: 'info', title: '已清除页面上看不到的信息', text: `${names}。` });
+  }
+  const removedParts = result.markdownSourceWriteReport?.removedParts ?? [];
+  if (removedParts.length > 0) {
+    const names = removedParts.map((part) => REMOVED_PART_NAMES[part]).join('、');
+    const text = `${names}可能透露当事人，不写入导出文件，回填时也不会恢复。`;
+    notices.push({ tone: 'info', title: '已移除 Markdown 中的部分内容', text });
   }
   return notices;
 }

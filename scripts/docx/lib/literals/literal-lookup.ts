@@ -1,6 +1,6 @@
 import { foldedCodeAt, foldedText } from '#main/office/reading/folded-text.ts';
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
-import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
+import { isShortCode, joinsOtherWords, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { freeParts } from '#shared/free-parts.ts';
 import { overlappingRuns, withoutHidden } from '#shared/masked-parts.ts';
@@ -155,6 +155,8 @@ export function findHits(
       const isUnderOne = parts.length === 0 && !begins?.subarray(start + 1, end).includes(1);
       if (isUnderOne) return;
       if (isShort && !marked.includes(occurrence) && !standsAlone(text, occurrence)) return;
+      const isOther = ({ search }: Literal) => joinsOtherWords(text, occurrence, search);
+      if (!marked.includes(occurrence) && literals.every(isOther)) return;
       const usable = literals.filter((literal) => accepts(literal, start, end, nth));
       if (usable.length === 0) return;
       const source = text.slice(start, end);
