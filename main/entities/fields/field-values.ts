@@ -1,6 +1,7 @@
 // Which values a field can hold, told by their form: behind a label and under a header nothing else says what they are.
 import type { TextEntityType } from '#shared/entities/entity-type.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
+import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { isDictionaryWord, wordsOf } from '../dictionary.ts';
 import { isDepartment } from '../organisations/departments.ts';
 import { NON_PERSON_NAME_WORDS } from '../people/non-person-name-words.ts';
@@ -37,6 +38,8 @@ const DOCUMENT =
   /^(?:\p{Script=Han}{1,6}第)?(?=(?:[A-Z]*\d){5})[A-Z\d]{6,18}(?:[（(][A-Z\d]{1,2}[)）])?号?$/iu;
 const CERTIFICATE = /^(?=(?:[A-Z-]*\d){5})[A-Z\d-]{5,30}$/i;
 const REGISTER = /^(?=(?:[A-Z]*\d){6})[A-Z\d]{13,20}$/i;
+/** 30285174, 30285174-000-03-24-7 */
+const ISLAND_REGISTER = /^\d{7,9}(?:-\d{3}(?:-\d\d){2}-[A-Z\d])?$/i;
 /** xiaolu722, miaoyt_9454, 180327078 */
 const LOGIN = /^(?:[A-Z_][\w.-]{4,29}|[1-9]\d{4,11})$/i;
 const PLATE = /^\p{Script=Han}?[A-Z]{1,2}[A-Z\d]{4,6}$/u;
@@ -45,19 +48,31 @@ const CASE_CODE = /^[A-Z]{0,3}\d{10,30}$/;
 const NO_VALUE: ReadonlySet<string> = new Set(
   words(`
     无 暂无 没有 未知 不详 不明 不限 不适用 不涉及 不需要 无需 未定 未填 未填写 未提供 未登记 空 空白 空缺 暂缺 略 同上 同左 同前 如上 以上空白 以下空白 见附件 详见附件 见附表 详见附表 见下 见后 见合同 本人 本单位 本公司 我司 自己 其他 其它 是 否 有 个人 单位 公司 企业 全体 全部 所有 面议 已签 已签字 签字 盖章 签章 签名 已确认 已审核 同意 不同意 通过 正常 合格 法定 授权 委托 代理 经办 开票 收款 付款 联系 负责 审核 复核 中文 英文 外文 拼音 汉语拼音
-    待业 无业 失业 自由职业 退休 务农 N/A NA NONE NULL NIL NAN TBD
+    待业 无业 失业 自由职业 退休 务农 化名 匿名 佚名 某某 N/A NA NONE NULL NIL NAN TBD
   `),
 );
 /** 待定中, 无需支付, 本页合计, 系统自动生成, 核心管理层, but not 自动化研究所 */
 const NO_VALUE_FORM =
   /^(?:待[定补填]\p{Script=Han}?|(?:不涉及|不需要?|无[需须])\p{Script=Han}{2,5}|(?:核心)?(?:管理|领导|决策)层|[本总]?[页月年]?(?:合计|小计|总计|共计|累计)|(?:自动|系统){1,2}\p{Script=Han}{0,3})$/u;
+/** 暂没有说明, 未留电话 */
+const NOTHING_SAID =
+  /^(?:暂?无|没有|未[填写留])(?:备注|说明|描述|简介|内容|信息|数据|记录|评[论价]|要求|地址|电话|姓名|名称|联系人|联系方式)$/;
+/** 小女孩, 3岁男童, 男婴: a patient whom nobody has named */
+const UNNAMED_CHILD =
+  /^(?:[\d一二两三四五六七八九十]{1,3}(?:个月|[岁月])大?的?)?(?:小?[男女]?孩[子童]?|[男女]?婴儿?|[男女儿]童|幼[儿童])$/;
 /** [待补充] in a draft */
 const IN_BRACKETS = /^[[【（(].+[\]】）)]$/;
 /** What people write where they have nothing to say, in a cell as behind a label. */
-export const isNoValue: ValueTest = (text) =>
-  NO_VALUE.has(text.toUpperCase()) ||
-  NO_VALUE_FORM.test(text) ||
-  (IN_BRACKETS.test(text) && isNoValue(text.slice(1, -1)));
+export const isNoValue: ValueTest = (written) => {
+  const text = toSimplified(written);
+  return (
+    NO_VALUE.has(text.toUpperCase()) ||
+    NO_VALUE_FORM.test(text) ||
+    NOTHING_SAID.test(text) ||
+    UNNAMED_CHILD.test(text) ||
+    (IN_BRACKETS.test(text) && isNoValue(text.slice(1, -1)))
+  );
+};
 /** 线上, 腾讯会议 */
 const ONLINE = /^(?:线[上下]|网[上络]|腾讯|钉钉|视频|电话|微信)/;
 const IS_MEETING = /(?:会[议面谈]|沟通|开庭|直播)$/;
@@ -192,6 +207,7 @@ const FORMS: Readonly<Record<Field, readonly FieldForm[]>> = {
   联系电话: [{ type: 'phone', isValue: (text) => PHONE.test(text) && !DATE.test(text) }],
   证件号码: [{ type: 'id_card', isValue: (text) => DOCUMENT.test(text) && !DATE.test(text) }],
   统一社会信用代码: [{ type: 'uscc', isValue: (text) => REGISTER.test(text) }],
+  统一编号: [{ type: 'uscc', isValue: (text) => ISLAND_REGISTER.test(text) || REGISTER.test(text) }],
   证照编号: [{ type: 'cert_no', isValue: (text) => CERTIFICATE.test(text) && !DATE.test(text) }],
   联系地址: [{ type: 'address', isValue: isPlace }],
   房号: [{ type: 'address', isValue: isRoomNumber }],

@@ -27,6 +27,8 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
     /^(?:full|first|middle|last|sur|fore|family|given|nick|english|chinese|client|customer|employee|staff)?name$/,
     '姓名',
   ],
+  [/^(?:author|creator|sender|receiver|recipient|consignee|applicant|payee|payer)(?:name)?$/, '客户'],
+  [/^(?:user|login)name$/, '用户名'],
   [/^(?:id(?:card)?|passport)(?:no|number)$/, '证件号码'],
   [/^(?:bank)?(?:account|card)(?:no|number)$/, '银行账号'],
   [/^e-?mail(?:address)?$/, '电子邮箱'],
@@ -51,13 +53,29 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
   ],
 ];
 
-/** 身分證字號, 身分證統一編號 */
-const TAIWAN_NUMBER = /证(?:字|统一编)号/;
+/** 身分證字號, 身分證統一編號, 證書字號, 立案字號 */
+const TAIWAN_NUMBER = /(?:证书?|立案|核准|执照|许可)(?:字|统一编)号/;
+/** What is called otherwise on the mainland, or means something else there. */
+const TAIWAN_WORDS: Readonly<Record<string, string>> = {
+  实领: '实发',
+  应领: '应发',
+  加给: '津贴',
+  劳保: '社保',
+  劳退: '公积金',
+  大厦: '小区',
+  大厦名称: '小区',
+  楼宇: '小区',
+};
 
 /** 房號 and "Room No." say 房号. */
 export function headerInPlainWords(header: string): string {
-  if (/\p{Script=Han}/u.test(header))
-    return toSimplified(header).replace('身分', '身份').replace(TAIWAN_NUMBER, '证号');
+  if (/\p{Script=Han}/u.test(header)) {
+    const simplified = toSimplified(header)
+      .replace('身分', '身份')
+      .replace(TAIWAN_NUMBER, '证号')
+      .replace('帐号', '账号');
+    return (simplified !== header && TAIWAN_WORDS[simplified]) || simplified;
+  }
   const spelt = header.replace(/[\s.]/g, '').toLowerCase();
   const joined = spelt.replaceAll('_', '');
   return ENGLISH_HEADERS.find(([pattern]) => pattern.test(joined) || pattern.test(spelt))?.[1] ?? header;

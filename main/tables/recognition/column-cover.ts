@@ -5,6 +5,7 @@ import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { isNoValue } from '#main/entities/fields/field-values.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
@@ -35,11 +36,16 @@ const SHARE_FOUND = 0.5;
 /** Under a header that no list knows the values alone have to tell. */
 const FEWEST_UNDER_UNKNOWN = 5;
 const SHARE_UNDER_UNKNOWN = 0.75;
+/** 王建国 | 李秀英 | 陈志强 | 高峰: fewer do where the others may be people by their form. */
+const FEWEST_PEOPLE = 3;
 /** The more of them, the less can the found ones be chance. */
 const MANY_VALUES = 12;
 const SHARE_OF_MANY = 0.6;
 /** All but 南山 of 南山雀 */
 const MOST_OF_PART = 0.75;
+/** 长宁路 of 长宁路老灶台 shows as well that a column names its shops, once so many of the others were found whole. */
+const SHARE_WHOLE = 0.4;
+const LONGEST_HALF_FOUND = 20;
 
 /** 张三（已离职） */
 const NOTE_BEHIND = /\s*[（(][^（）()]*[）)]$/;
@@ -56,6 +62,9 @@ const isMerePlace = (type: string, text: string) =>
   type !== 'name_cn' && REGIONS.has(text.replace(/[省市]$/, ''));
 /** "注：以上均为含税价", "制表：王建国", =WEBSERVICE(A2) */
 const REMARK = /^=|[：:。，；;！？]|^(?:注|备注|说明)/;
+
+/** 押金1000未退 among the addresses of a column of remarks */
+const WHAT_WAS_DONE = /(?:已|未(?![央来名])|不)\p{Script=Han}{1,3}$/u;
 
 /** 12、青禾 */
 const SERIAL_NUMBER = /^\s*\d{1,4}\s*(?:、\s*(?=[\p{L}\d])|[.．]\s*(?=\p{L}))/u;
@@ -81,13 +90,24 @@ interface Part {
 class ColumnValues {
   readonly #types = new Map<string, string | undefined>();
   readonly #counts = new Map<string, number>();
+  readonly #halfFound = new Set<string>();
 
   /** One that is found in a single place counts as found. */
   add(text: string, type: string | undefined): void {
     const isNew = !this.#types.has(text);
     if (isNew ? this.#types.size >= SAMPLE_VALUES : this.#types.get(text) || !type) return;
     this.#types.set(text, type);
+    if (type) this.#halfFound.delete(text);
     if (type) this.#counts.set(type, this.count(type) + 1);
+  }
+
+  addHalfFound(text: string): void {
+    if (this.#types.has(text) && !this.#types.get(text)) this.#halfFound.add(text);
+  }
+
+  /** Of which a part was found, and nowhere the whole. */
+  get halfFound(): number {
+    return this.#halfFound.size;
   }
 
   count(...types: string[]): number {
@@ -111,25 +131,32 @@ export class ColumnCover {
       const key = keyOf(chunk, span);
       const column = this.#columns.get(key) ?? new ColumnValues();
       this.#columns.set(key, column);
-      for (const part of parts)
-        column.add(part.text, typeFound(part, span, bySpan.get(span)) ?? typeOfHome(part.text));
+      const inCell = bySpan.get(span) ?? [];
+      for (const part of parts) {
+        column.add(part.text, typeFound(part, span, inCell) ?? typeOfHome(part.text));
+        if (!span.field && isHalfFound(part, span, inCell)) column.addHalfFound(part.text);
+      }
       return [{ span, parts, column }];
     });
     return cells.flatMap(({ span, parts, column }) => {
       const type = typeHeld(column, span);
       if (!type) return [];
       const mayBePerson = span.field === '姓名' || column.count('name_cn') > column.count('org_name');
-      const holdsPeople = mayBePerson || column.count('name_cn') >= FEWEST_FOUND;
+      const holdsPeople = mayBePerson || column.count('name_cn') > 0;
       // Under a header that no list knows, 盘点 among names is what somebody did.
       const isAct = (text: string) =>
         !TYPE_BY_FIELD[span.field ?? ''] &&
-        (type === 'org_name' ? isWordAmongFirms(text) : isListedAsNoName('name_cn', text));
+        (type === 'org_name'
+          ? isWordAmongFirms(text)
+          : isListedAsNoName('name_cn', text) || (type === 'address' && WHAT_WAS_DONE.test(text)));
+      // Of 青禾小助手 under 昵称 the last character tells as well.
+      const isNameField = span.field === '姓名' || span.field === '机构名称';
       const missed = parts.filter(
         (part) =>
           !isMerePlace(type, part.text) &&
           (holdsPeople || !ONE_CHARACTER.test(part.text)) &&
           !isAct(part.text) &&
-          !typeFound(part, span, bySpan.get(span), mayBePerson),
+          !typeFound(part, span, bySpan.get(span), mayBePerson, !isNameField),
       );
       return missed.map(({ text, at }) => {
         // 芋圆（宝龙店） is the whole name of a shop.
@@ -144,7 +171,7 @@ export class ColumnCover {
 }
 
 /** What the other cells of its column show a cell to hold. */
-function typeHeld(column: ColumnValues, { field = '' }: RecognitionSpan): string | undefined {
+function typeHeld(column: ColumnValues, { field = '', value }: RecognitionSpan): string | undefined {
   const known = TYPE_BY_FIELD[field];
   if (known) {
     const found = column.count(...FINDABLE);
@@ -152,7 +179,11 @@ function typeHeld(column: ColumnValues, { field = '' }: RecognitionSpan): string
   }
   const share = column.size >= MANY_VALUES ? SHARE_OF_MANY : SHARE_UNDER_UNKNOWN;
   // 青禾大厦 and 云舟宾馆 stand among firms.
-  if (column.count(...FINDABLE) < Math.max(FEWEST_UNDER_UNKNOWN, share * column.size)) return undefined;
+  const found = column.count(...FINDABLE);
+  const halfFound = found >= SHARE_WHOLE * column.size ? column.halfFound : 0;
+  const holdsPeople = column.count('name_cn') >= FEWEST_PEOPLE && found >= share * column.size;
+  if (holdsPeople && isPlausibleShortName(value.trim())) return 'name_cn';
+  if (found + halfFound < Math.max(FEWEST_UNDER_UNKNOWN, share * column.size)) return undefined;
   return FINDABLE.reduce((most, type) => (column.count(type) > column.count(most) ? type : most));
 }
 
@@ -206,6 +237,14 @@ function withoutNote(text: string): string {
 }
 
 const lettersIn = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, '').length;
+const charactersIn = (text: string) => text.replace(/\P{Script=Han}/gu, '').length;
+
+const isHalfFound = ({ text, at }: Part, { start }: RecognitionSpan, inCell: readonly PIIMatch[]) =>
+  text.length <= LONGEST_HALF_FOUND &&
+  inCell.some(
+    ({ type, position }) =>
+      FINDABLE.includes(type) && position.start < start + at + text.length && start + at < position.end,
+  );
 
 /** Under which type hardly anything of it stays readable, or its person is named: 王军 in 王军4月1日离职 */
 function typeFound(
@@ -213,17 +252,21 @@ function typeFound(
   span: RecognitionSpan,
   inCell: readonly PIIMatch[] = [],
   mayBePerson = !span.field || span.field === '姓名',
+  mayLeaveCharacter = true,
 ): string | undefined {
   const bare = withoutNote(text);
   const [start, end] = [span.start + at, span.start + at + bare.length];
   let [until, letters] = [start, 0];
+  let left = mayLeaveCharacter ? 0 : charactersIn(bare);
   for (const { type, original, position } of inCell) {
     if (position.start >= end || position.end <= until) continue;
     if (mayBePerson && type === 'name_cn' && isPersonsName(original)) return type;
     const from = Math.max(until, position.start) - span.start;
     until = Math.min(end, position.end);
-    letters += lettersIn(span.value.slice(from, until - span.start));
-    if (letters >= MOST_OF_PART * lettersIn(bare)) return type;
+    const found = span.value.slice(from, until - span.start);
+    letters += lettersIn(found);
+    if (!mayLeaveCharacter) left -= charactersIn(found);
+    if (left <= 0 && letters >= MOST_OF_PART * lettersIn(bare)) return type;
   }
   return undefined;
 }

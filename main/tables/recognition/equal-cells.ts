@@ -2,11 +2,15 @@
 // one in the next, and none in most. Equal cells of a column hold the same, and all of them together say what.
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isInCapitals } from '#main/entities/fields/field-values.ts';
+import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
-import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { isShopName } from './goods-columns.ts';
+import { isCoined } from './impossible-findings.ts';
+import { columnOf, type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
 const NAMES = ['name_cn', 'org_name'];
@@ -21,6 +25,9 @@ const CELLS_PER_KIND = 6;
 const FEWEST_OF_KINDS = 12;
 /** 高峰 and 常青 in turn are two people, though each is a word. */
 const MOST_IN_TURN = 12;
+/** 免费停车 beside the names of so many hotels is no firm's own, where so many cells come on each different text. */
+const FEWEST_BESIDE = 4;
+const CELLS_PER_LABEL = 2;
 const FEWEST_GOODS = 3;
 const LONGEST_CELL = 200;
 /** So many different texts are held against each other. */
@@ -36,6 +43,8 @@ interface Name extends TextSpan {
 
 interface CellText {
   cells: number;
+  /** Some of the people and firms in its rows. */
+  beside: Set<string>;
   names: Map<string, Name>;
 }
 
@@ -44,6 +53,8 @@ interface Column {
   texts: Map<string, CellText>;
   /** It names somebody who is called like no word. */
   hasNames: boolean;
+  /** It names a firm that is called like no words. */
+  hasCoined: boolean;
   /** The texts that go on behind a name. */
   beginnings: Map<string, Set<string>>;
 }
@@ -63,7 +74,11 @@ export class EqualCells {
     // The run comes by twice.
     if (!this.#learnt.has(first)) {
       this.#learnt.add(first);
-      for (const span of asked) this.#learn(chunk, span, bySpan.get(span) ?? []);
+      const ofRows = new Map<string, string>();
+      for (const { field, isUnderHeader, cellRef, value } of asked)
+        if (isUnderHeader && NAME_FIELDS.includes(field)) ofRows.set(rowOf(cellRef), value);
+      for (const span of asked)
+        this.#learn(chunk, span, bySpan.get(span) ?? [], ofRows.get(rowOf(span.cellRef)));
     }
     return [...new Set([...bySpan.keys(), ...asked])].flatMap((span) => {
       const own = bySpan.get(span) ?? [];
@@ -73,18 +88,25 @@ export class EqualCells {
       if (!column || !equal || equal.names.size === 0) return own;
       const names = span.isGoods ? own.filter((match) => !isBrand(column, match)) : own;
       if (equal.cells < FEWEST_CELLS) return names;
-      return isKind(column, span) && !this.#named.has(span.value.trim())
+      return (isKind(column, span) || isLabelOfMany(column, span, equal)) &&
+        !this.#named.has(span.value.trim())
         ? names.filter((match) => !isName(match))
         : asInMost(span, names, equal);
     });
   }
 
-  #learn(chunk: RecognitionChunk, span: RecognitionSpan, findings: readonly PIIMatch[]): void {
+  #learn(
+    chunk: RecognitionChunk,
+    span: RecognitionSpan,
+    findings: readonly PIIMatch[],
+    beside: string | undefined,
+  ): void {
     const key = columnKey(chunk, span);
     const column = this.#columns.get(key) ?? {
       cells: 0,
       texts: new Map(),
       hasNames: false,
+      hasCoined: false,
       beginnings: new Map(),
     };
     this.#columns.set(key, column);
@@ -93,13 +115,15 @@ export class EqualCells {
     if (!equal) {
       if (this.#texts >= MAX_TEXTS) return;
       this.#texts += 1;
-      equal = { cells: 0, names: new Map() };
+      equal = { cells: 0, beside: new Set(), names: new Map() };
       column.texts.set(span.value, equal);
     }
     equal.cells += 1;
+    if (beside && equal.beside.size < FEWEST_BESIDE) equal.beside.add(beside);
     for (const { type, original, position } of findings.filter(isName)) {
       if (NAME_FIELDS.includes(span.field)) this.#named.add(original);
       column.hasNames ||= !isWord(original);
+      column.hasCoined ||= isCoined(wordsOf(original).map(({ word }) => word));
       const [start, end] = [position.start - span.start, position.end - span.start];
       const place = `${type}:${start}:${end}`;
       const name = equal.names.get(place) ?? { type, start, end, cells: 0 };
@@ -137,6 +161,27 @@ function isKind({ cells, texts, hasNames }: Column, { field, value }: Recognitio
     cells >= Math.max(FEWEST_OF_KINDS, CELLS_PER_KIND * texts.size) &&
     isWord(value.trim()) &&
     !areInTurn(texts)
+  );
+}
+
+/** Whether words that say something stand beside many names, in a column that holds nobody's own. */
+function isLabelOfMany(
+  { cells, texts, hasCoined }: Column,
+  { field, value }: RecognitionSpan,
+  { beside }: CellText,
+): boolean {
+  const text = value.trim();
+  return (
+    !hasCoined &&
+    !NAME_FIELDS.includes(field) &&
+    beside.size >= FEWEST_BESIDE &&
+    cells >= CELLS_PER_LABEL * texts.size &&
+    HAN.test(text) &&
+    !hasOrgSuffix(text) &&
+    !isShopName(text) &&
+    !WELL_KNOWN_ORG_NAMES.has(text) &&
+    !isPlausibleShortName(text) &&
+    wordsOf(text).every(({ word }) => word.length > 1)
   );
 }
 

@@ -56,7 +56,13 @@ const LABELLED_LOCAL_PHONE =
 /** 钱（副部长） */
 const SURNAME_WITH_POST = /^\s*(\p{Script=Han}{1,2})\s*[（(](\p{Script=Han}{2,8})[）)]\s*$/u;
 /** The fields that say as much over a cell as before a value in a text. */
-const AS_IN_TEXTS: ReadonlySet<string> = new Set<Field>(['证券账号', '银行账号', '房号', '统一社会信用代码']);
+const AS_IN_TEXTS: ReadonlySet<string> = new Set<Field>([
+  '证券账号',
+  '银行账号',
+  '房号',
+  '统一社会信用代码',
+  '统一编号',
+]);
 /** Where a cell, which holds nothing else, tells more than a text, or the engine has to be left the rest. */
 const FORMS_IN_CELLS: Record<
   string,

@@ -12,6 +12,13 @@ import { isFamiliarName } from './sheet-structure.ts';
 /** Not 项目名称, under which the sites of builders stand. */
 const GOODS_HEADER =
   /^(?:名称|品[名种]|.{0,4}(?:商品|产品|货[物品]|物[料品]|材料|存货|食材|菜[名品])(?:名称|汇总|明细|信息)?)$/;
+/** Titles name heroes and makers, and tell of nobody here. */
+const TITLE_HEADER = /^(?:(?:图?书|游戏|[影剧唱]片|电影|电视剧|歌曲?|曲|专辑)名称?|片名)$/;
+/** name | price of a web shop, but not of hotels, beside which stands where they are */
+const GOODS_IN_ENGLISH = /^(?:(?:goods|item|product|sku)?_?(?:name|title)|goods|item|product)$/i;
+const PRICED_IN_ENGLISH = /^(?:(?:unit|sale|sell|shop)?_?price|qty|quantity|stock|sku)$/i;
+const PARTY_IN_ENGLISH =
+  /phone|mobile|^tel|addr|contact|city|^lat|^lng|^lon|location|gender|^sex|^age|mail|salary|rating|customer|client|staff|employee/i;
 /** Of the goods, where nobody stands beside them: 货号 | 英文名 | 数量 */
 const NAME_IN_LANGUAGE = /^[中英外]文(?:名称?|品名)$/;
 const OF_PERSON = /姓名|^(?:英文|中文)姓|员工|[客会学]员/;
@@ -39,12 +46,18 @@ export function goodsColumns({ headers }: SheetRegion): ReadonlySet<number> {
     col: Number(col),
     header: texts.at(-1)?.replace(/\s/g, '') ?? '',
   }));
+  const titles = last.filter(({ header }) => TITLE_HEADER.test(header)).map(({ col }) => col);
+  const isShop =
+    last.some(({ header }) => PRICED_IN_ENGLISH.test(header)) &&
+    !last.some(({ header }) => PARTY_IN_ENGLISH.test(header));
+  if (isShop)
+    return new Set(last.filter(({ header }) => GOODS_IN_ENGLISH.test(header)).map(({ col }) => col));
   const isCounted = last.some(({ header }) => COUNTED.test(header));
-  if (!isCounted) return new Set();
+  if (!isCounted) return new Set(titles);
   const hasPeople = last.some(({ header }) => OF_PERSON.test(header));
   const isGoods = (header: string) =>
     GOODS_HEADER.test(header) || (!hasPeople && NAME_IN_LANGUAGE.test(header));
-  return new Set(last.filter(({ header }) => isGoods(header)).map(({ col }) => col));
+  return new Set([...titles, ...last.filter(({ header }) => isGoods(header)).map(({ col }) => col)]);
 }
 
 /** The 新式学校 of 16K大号学校统一练习本, but not 青禾医院 */

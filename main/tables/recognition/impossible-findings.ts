@@ -1,8 +1,9 @@
 // 中共党员 under 政治面貌 is no organisation and 全职 under 员工类型 nobody, whatever the engine makes of a cell alone.
 import { BEGINS_WITH_REGION, TRADES_ONLY } from '#main/engine/named-by-text/org-name-start.ts';
 import { wordsOf } from '#main/entities/dictionary.ts';
-import { isWrongInField } from '#main/entities/fields/field-values.ts';
+import { isNoValue, isWrongInField } from '#main/entities/fields/field-values.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
+import { isDepartment } from '#main/entities/organisations/departments.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { isShopName, mayBeNameAmongGoods } from './goods-columns.ts';
@@ -20,17 +21,50 @@ const REST_OF_CODE = /^\d{2,4}班?\s*$/;
 const SHORT_NUMBER = /^\s*\d{1,10}\s*$/;
 
 const ONE_CHARACTER = /^\p{Script=Han}$/u;
+const HAN_AROUND = /\p{Script=Han}{2}/u;
+const REACH = 4;
 /** These say what a firm does as 贸易 and 科技 do. */
-const TRADE = /(?:建材|五金|电器|百货|经营部|门市部)$/;
+const TRADE = /(?:建材|五金|电器|百货|经营部|门市部|事业部)$/;
 
 /** 上海云舟 and 青禾商贸, since neither 云舟 nor 青禾 is a word; but not 工商银行, by which somebody has paid */
 function isShortFirm(name: string): boolean {
   const parts = wordsOf(name).map(({ word }) => word);
-  const isCoined = parts.some(
-    (part, index) => ONE_CHARACTER.test(part) && ONE_CHARACTER.test(parts[index + 1]),
+  return (
+    isCoined(parts) && (BEGINS_WITH_REGION.test(name) || TRADE.test(name) || TRADES_ONLY.test(name.slice(-2)))
   );
-  return isCoined && (BEGINS_WITH_REGION.test(name) || TRADE.test(name) || TRADES_ONLY.test(name.slice(-2)));
 }
+
+/** 云舟 and 青禾: the dictionary takes apart what somebody has made up. */
+export const isCoined = (parts: readonly string[]) =>
+  parts.some((part, index) => ONE_CHARACTER.test(part) && ONE_CHARACTER.test(parts[index + 1]));
+
+/** Of 幸福水泥 half is better masked than nothing. */
+const IS_UNIT_OR_DEGREE = /(?:[部科组室处系班]|学[位历]|专业)$/;
+
+/** 务部 of 业务部, 国际贸易双学 of 国际贸易双学位; but 青禾商行 is a firm in 青禾商行业务费, too. */
+function cutsWord({ value, start }: RecognitionSpan, { position }: PIIMatch): boolean {
+  const [from, end] = [position.start - start, position.end - start];
+  const mayCut = (at: number) => at > 0 && HAN_AROUND.test(value.slice(at - 1, at + 1));
+  if (!mayCut(from) && !mayCut(end)) return false;
+  const before = Math.max(0, from - REACH);
+  const parts = wordsOf(value.slice(before, end + REACH)).map(({ word, index }) => ({
+    word,
+    start: before + index,
+    end: before + index + word.length,
+  }));
+  const isCut = parts.some(
+    (part) => (part.start < from && from < part.end) || (part.start < end && end < part.end),
+  );
+  const within = parts.filter((part) => from <= part.start && part.end <= end);
+  const met = parts.filter((part) => part.start < end && from < part.end);
+  return isCut && IS_UNIT_OR_DEGREE.test(met.at(-1)?.word ?? '') && !isCoined(within.map(({ word }) => word));
+}
+
+/** Of 3.2万+条评价, 300次播放 */
+const COUNTED_BEHIND =
+  /^\s*\+?\s*(?:条(?![件款约])|人次|次(?![年月日])|粉丝|播放|浏览|点赞|评[论价]|下载|阅读|件|个(?![人体税])|册|辆|票(?![据款]))/;
+const COUNT = /^\d[\d.,]*[万千kKwW]?\+?[条次件]/;
+const CURRENCY = /[元圆¥￥$€£]/;
 
 const NAMES: readonly string[] = ['name_cn', 'org_name', 'address'];
 const NOTHING_PAID = /^-?0+(?:\.0+)?$/;
@@ -49,9 +83,27 @@ export function withoutImpossible(chunk: RecognitionChunk, findings: readonly PI
   };
   return findings.filter((match) => {
     const span = match.position && spanAround(chunk.spans, match.position);
-    return (
-      !span || mayStandIn(span, match) || isNamed(match) || isWantedByUser(match) || isForcedFinding(match)
-    );
+    if (!span || isWantedByUser(match) || isForcedFinding(match)) return true;
+    return !saysNothing(span, match) && (mayStandIn(span, match) || isNamed(match));
+  });
+}
+
+/** What is no name in any column: 待定, a part of 业务部, 3.2万 of 3.2万条评价 */
+function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
+  const { type, position } = match;
+  const original = match.original.trim();
+  if (type === 'contract_amount')
+    return !CURRENCY.test(original) && COUNTED_BEHIND.test(span.value.slice(position.end - span.start));
+  if (!NAMES.includes(type)) return false;
+  if (isNoValue(original)) return true;
+  return type === 'org_name' && (COUNT.test(original) || isDepartment(span.value.trim()));
+}
+
+/** What equal cells have left of them, since those tell more of where a name ends. */
+export function withoutHalfWords({ spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+  return findings.filter((match) => {
+    const span = match.type === 'org_name' && spanAround(spans, match.position);
+    return !span || isWantedByUser(match) || isForcedFinding(match) || !cutsWord(span, match);
   });
 }
 

@@ -31,6 +31,8 @@ const NUMBER_BEHIND = /\p{Script=Han}\d{12,}\s*$/u;
 /** 账号4405…, 转建行6222…, 退至1100… */
 const ACCOUNT_BEFORE =
   /(?:[账帐卡][号户]?|户|[银支分建工农中交商]行|信用社|[转付退汇存][入出到至]|至)[：:\s]*$/;
+/** XK60518291350268, the number of a device; but CNY6222…, NRA4405… */
+const SERIAL = /^\s*(?!CNY|RMB|USD|HKD|EUR|NRA|OSA|FT[EINU])[A-Z]{1,3}\d{10,}\s*$/;
 const HAN = /\p{Script=Han}/u;
 
 /** Of 云逸玫瑰金 the model may leave out the last character. */
@@ -97,6 +99,17 @@ export function withoutMisread({ text, spans }: RecognitionChunk, findings: read
     !(HAN.test(span.value) && areCardsInTexts(columnOf(span.cellRef))) &&
     !meta?.occurrenceCompletion &&
     !isCard(original.replace(/[\s-]/g, ''), span);
+  let serials: ReadonlyMap<string, RecognitionSpan[]> | undefined;
+  // Of a column of them the check digit fits a few.
+  const isSerial = ({ value, field, cellRef }: RecognitionSpan) => {
+    if (field || !SERIAL.test(value)) return false;
+    serials ??= groupBy(
+      spans.filter((span) => SERIAL.test(span.value)),
+      (span) => columnOf(span.cellRef),
+    );
+    const inColumn = serials.get(columnOf(cellRef)) ?? [];
+    return 2 * inColumn.filter((span) => cards.has(span)).length < inColumn.length;
+  };
   const holdsRegions = (span: RecognitionSpan) => {
     const found = regions.get(columnOf(span.cellRef))?.size ?? 0;
     // A long list of people may hold two of them.
@@ -112,7 +125,7 @@ export function withoutMisread({ text, spans }: RecognitionChunk, findings: read
     isRegion(original.trim()) &&
     (!matchSurname(original.trim(), 'full') || goesOn(position, span) || holdsRegions(span));
   const isMisread = (match: PIIMatch, span: RecognitionSpan): boolean => {
-    if (match.type === 'bank_card') return isOrderNumber(match, span);
+    if (match.type === 'bank_card') return isOrderNumber(match, span) || isSerial(span);
     if (NAMES.includes(match.type) && isAmongPlaces(match, span)) return true;
     if (match.type === 'org_name') return !PARTIES.includes(span.field) && isInColour(text, match.position);
     return match.type === 'name_cn' && isPlace(match, span);

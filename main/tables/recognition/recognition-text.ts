@@ -5,6 +5,7 @@ import { goodsColumns, isPortion } from './goods-columns.ts';
 import {
   classifyHeaderField,
   commonWordKind,
+  GOODS,
   isCountHeader,
   isPhoneOrAccount,
   isSilent,
@@ -159,7 +160,10 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const isLabel = label !== undefined && cell.formula === undefined;
     const headsPeople = region?.people.includes(cell.col) === true && !isPersonsName(cell.text);
     const isHeading = isHeader && (headsPeople || isHeadingOf(cell));
-    const column = isData ? columnField(region, cell) : undefined;
+    const isGoodsColumn = isData && goods.get(region)?.has(cell.col) === true;
+    const ofColumn = isData ? columnField(region, cell) : undefined;
+    // The name of a book that a web shop sells is nobody's.
+    const column = isGoodsColumn && ofColumn === '姓名' ? GOODS : ofColumn;
     const beside = (speaker?: Speaker) => {
       if (speaker?.label !== '金额') return speaker?.label;
       // The 工资 or 货款 beside an account says what was paid for, and the 盈利 of a trade says nothing of its time.
@@ -187,7 +191,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
       isData &&
       (region.headerRows.length > 0 || column !== undefined || (!field && cell.row > region.range.r1));
     const isUnderHeader = isInList && field === column;
-    const isGoods = isData ? goods.get(region)?.has(cell.col) === true : isHeader && isPortion(cell.text);
+    const isGoods = isGoodsColumn || (!isData && isHeader && isPortion(cell.text));
     yield { cell, isLabel, field, isUnderHeader, isHeading, isGoods };
     const speaker =
       label === undefined ? undefined : { label, namesRow: !hasName, isTotal: TOTAL.test(cell.text) };

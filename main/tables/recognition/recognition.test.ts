@@ -88,6 +88,8 @@ test.each([
   ['工商银行储蓄卡(6212)', undefined],
   ['聯絡電話', '联系电话'],
   ['身分證字號', '身份证号'],
+  ['商業登記號碼', '统一编号'],
+  ['LINE帳號', '微信号'],
 ])('the header %s means %s', (text, label) => expect(classifyHeaderField(text)).toBe(label));
 
 test.each([
@@ -1067,8 +1069,81 @@ test.each([
     },
     found: [
       ...['A2 贡嘎扎西', 'B2 云州市苕溪路12号101室；16号102室'],
-      ...['A3 格桑扎西', 'B3 云州市苕溪路12号、14号楼'],
+      ...['A3 格桑扎西', 'B3 云州市苕溪路12号、14号楼（近云河）'],
     ],
+  },
+  {
+    name: 'a firm is known by the middle of its name, and a sum in a remark by what was paid',
+    rows: [
+      ['供应商', '说明'],
+      ['杭州岚舟贸易有限公司', '收过800预付金，定金3月5日退'],
+      ['顺岚速运', '催岚舟开票，其中通过顺岚寄出，押金2000未退'],
+    ],
+    seen: { 杭州岚舟贸易有限公司: 'org_name', 顺岚速运: 'org_name' },
+    found: [...['A2 杭州岚舟贸易有限公司', 'B2 800'], ...['A3 顺岚速运', 'B3 岚舟', 'B3 顺岚', 'B3 2000']],
+  },
+  {
+    name: 'an address or a branch in brackets belongs to what stands before it, and a firm may follow an address',
+    rows: [
+      ['店名', '说明'],
+      ['凤岚酒店(澄江大道)', '苕岚路205号(青帆大学对面)'],
+      ['云岚宾馆（已注销）', '苕岚路12号2层青帆出版社'],
+    ],
+    seen: {
+      ...{ 凤岚酒店: 'org_name', 云岚宾馆: 'org_name' },
+      ...{ 苕岚路205号: 'address', 苕岚路12号2层: 'address' },
+    },
+    found: [
+      ...['A2 凤岚酒店(澄江大道)', 'B2 苕岚路205号(青帆大学对面)'],
+      ...['A3 云岚宾馆', 'B3 苕岚路12号2层', 'B3 青帆出版社'],
+    ],
+  },
+  {
+    name: 'where most cells name a shop, of which the engine sees half or nothing, all do',
+    rows: [
+      ['devName', '数量'],
+      ...['岚记面馆', '青帆饭店', '云岚烧烤店', '长宁路大碗厨', '羊杂汤', '澄江小吃店'].map((name) => [
+        name,
+        '1',
+      ]),
+    ],
+    seen: {
+      ...{ 岚记面馆: 'org_name', 青帆饭店: 'org_name', 云岚烧烤店: 'org_name', 澄江小吃店: 'org_name' },
+      长宁路: 'address',
+    },
+    found: ['A2 岚记面馆', 'A3 青帆饭店', 'A4 云岚烧烤店', 'A5 长宁路大碗厨', 'A6 羊杂汤', 'A7 澄江小吃店'],
+  },
+  {
+    name: 'words that stand beside many names, half a word, a count and a child without a name are none',
+    rows: [
+      ['患者', 'tag', '组别', '热度'],
+      ...['王建国', '李秀英', '小女孩', '陈志强', '赵文博', '化名'].map((name) => [
+        ...[name, '免费停车', '英语与国际贸易双学位', '3.2万+条评价'],
+      ]),
+    ],
+    seen: {
+      ...{ 王建国: 'name_cn', 李秀英: 'name_cn', 小女孩: 'name_cn', 陈志强: 'name_cn', 赵文博: 'name_cn' },
+      ...{ 化名: 'name_cn', 免费停车: 'org_name', 国际贸易双学: 'org_name', '3.2万': 'contract_amount' },
+    },
+    found: ['A2 王建国', 'A3 李秀英', 'A5 陈志强', 'A6 赵文博'],
+  },
+  {
+    name: 'who is masked in one column is masked in the next, also by a name that is a word',
+    rows: [
+      ['早班', '晚班', '姓名', '爱好'],
+      ['王建国', '高峰', 'Yunlan', 'Yunlan'],
+      ['高峰', '王建国', '李秀英', '绘画'],
+    ],
+    seen: { 王建国: 'name_cn', Yunlan: 'name_cn', 李秀英: 'name_cn' },
+    found: ['A2 王建国', 'C2 Yunlan', 'D2 Yunlan', 'B3 王建国', 'C3 李秀英'],
+  },
+  {
+    name: 'the number of a firm in Taiwan is masked, and the code of goods is none',
+    rows: [
+      ['營利事業統一編號', '税号'],
+      ['30285174', '39241000'],
+    ],
+    found: ['A2 30285174'],
   },
   {
     name: 'the number of a licence is masked with its letters, whatever stands over it',

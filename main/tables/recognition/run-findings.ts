@@ -16,11 +16,13 @@ import { ColumnCodes } from './column-codes.ts';
 import { ColumnCover } from './column-cover.ts';
 import { ColumnPhones } from './column-phones.ts';
 import { ColumnSums } from './column-sums.ts';
+import { withEndsInBrackets } from './ends-in-brackets.ts';
 import { EqualCells } from './equal-cells.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
+import { FirmCores } from './firm-cores.ts';
 import { firmsNamedInRow } from './firms-in-row.ts';
-import { withoutImpossible } from './impossible-findings.ts';
+import { withoutHalfWords, withoutImpossible } from './impossible-findings.ts';
 import { withoutVerbs } from './journal-verbs.ts';
 import { listedSharesIn } from './listed-shares.ts';
 import { memberNumbersBeside } from './member-numbers.ts';
@@ -33,9 +35,11 @@ import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from './reconcile.ts';
 import { RepeatedNames } from './repeated-names.ts';
+import { SameNames } from './same-names.ts';
 import { secondNamesOfFirms } from './second-names.ts';
 import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
 import { ShortNames } from './short-names.ts';
+import { sumsInRemarks } from './sums-in-remarks.ts';
 
 const TOO_MANY_MARKS = `敏感标记超过 ${inTenThousands(TABLE_LIMITS.marks)}处，请按文件拆分审查；已完成范围和人工修改可保存`;
 
@@ -52,6 +56,8 @@ export class RunFindings {
   readonly #codes = new ColumnCodes();
   readonly #equalCells = new EqualCells();
   readonly #shortNames = new ShortNames();
+  readonly #firmCores = new FirmCores();
+  readonly #sameNames = new SameNames();
   readonly #organisations = new OrganisationIndex();
   readonly #ids = new Map<string, string>();
   readonly #types: ReadonlySet<string>;
@@ -108,24 +114,29 @@ export class RunFindings {
       ...this.#columns.missedIn(chunk, [...completed, ...names]),
       ...this.#sums.missedIn(chunk, completed),
     ];
+    // A part of a name that was found elsewhere, 餐饮 or 圆通, may be a plain word here.
+    const possible = withoutImpossible(chunk, [...completed, ...names, ...missed]);
+    const ended = withEndsInBrackets(chunk, withAddressEnds(chunk, withoutMisread(chunk, possible)));
+    const all = [...codes, ...ended];
     this.#shortNames.learn(chunk, completed);
+    this.#firmCores.learn(all);
     const sure = [
       ...this.#shortNames.placesIn(chunk, completed),
       ...memberNumbersBeside(chunk, completed),
       ...secondNamesOfFirms(chunk, completed),
       ...chunk.spans.flatMap(namedPlaceIn),
+      ...this.#firmCores.placesIn(chunk, all),
       ...numbersByForm(chunk),
-      ...firmsNamedInRow(chunk, [...completed, ...names, ...missed]),
+      ...sumsInRemarks(chunk),
+      ...firmsNamedInRow(chunk, all),
+      ...this.#sameNames.missedIn(chunk, all),
       ...listedSharesIn(chunk),
       ...this.#codes.missedIn(chunk, completed),
       ...this.#phones.missedIn(chunk, completed),
     ];
     const entities = new Map<string, TableEntity>();
     let masked = 0;
-    // A part of a name that was found elsewhere, 餐饮 or 圆通, may be a plain word here.
-    const possible = withoutImpossible(chunk, [...completed, ...names, ...missed]);
-    const all = [...codes, ...withAddressEnds(chunk, withoutMisread(chunk, possible))];
-    const settled = this.#equalCells.settled(chunk, [...all, ...sure]);
+    const settled = withoutHalfWords(chunk, this.#equalCells.settled(chunk, [...all, ...sure]));
     for (const { type, original: text, position } of this.#underUserRules(chunk, settled)) {
       const selected = position.end > masked;
       masked = Math.max(masked, position.end);
