@@ -13,6 +13,9 @@ const LOGIN_FIELDS: readonly (string | undefined)[] = ['银行账号', '微信�
 const SHARE_OF_LOGINS = 0.9;
 const CODE_FIELD = '证照编号';
 const SHARE_OF_CODES = 0.8;
+/** 512 under 员工工号 is somebody's, as short as it is. */
+const PERSONS_NUMBER = /(?:[工学警]号|(?:员工|职工|教工|学生|会员)(?:编[号码]|号码?|ID))$/i;
+const SHORT_NUMBER = /^\s*[A-Z]{0,3}\d{3,}\s*$/i;
 const LONG_CODE = /^\s*(?=.*\d{5})[A-Z\d-]{7,40}\s*$/i;
 
 /** 15K003 and 5K003 are written alike, 2024-03-05 is not. */
@@ -26,6 +29,8 @@ interface Column {
   masked: Set<string>;
   readable: Set<string>;
   forms: Set<string>;
+  /** Its heading says so. */
+  isOfPeople: boolean;
 }
 
 export class ColumnCodes {
@@ -34,10 +39,16 @@ export class ColumnCodes {
   /** What the findings leave readable, as far as the chunks until here show. */
   missedIn({ sheetId, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
     const types = new Map(findings.map(({ type, position }) => [spanAround(spans, position), type]));
-    const cells = spans.filter(mayBeCode).map((span) => {
-      const key = `${sheetId}:${columnOf(span.cellRef)}`;
+    const columnAt = ({ cellRef }: RecognitionSpan) => {
+      const key = `${sheetId}:${columnOf(cellRef)}`;
       const column = this.#columns.get(key) ?? newColumn();
       this.#columns.set(key, column);
+      return column;
+    };
+    for (const span of spans)
+      if (span.isHeading && PERSONS_NUMBER.test(span.value.trim())) columnAt(span).isOfPeople = true;
+    const cells = spans.filter(mayBeCode).map((span) => {
+      const column = columnAt(span);
       if (column.seen.size < SAMPLE) learn(column, span, types.get(span));
       return { span, column };
     });
@@ -58,6 +69,7 @@ const newColumn = (): Column => ({
   masked: new Set(),
   readable: new Set(),
   forms: new Set(),
+  isOfPeople: false,
 });
 
 const mayBeCode = ({ target, field, isUnderHeader, value }: RecognitionSpan): boolean =>
@@ -80,11 +92,15 @@ function learn(column: Column, { cellRef, value }: RecognitionSpan, type: string
 }
 
 function typeIn(column: Column, { field, value }: RecognitionSpan): string | undefined {
-  const { seen, logins, loginCells, masked, readable, forms } = column;
+  const { seen, logins, loginCells, masked, readable, forms, isOfPeople } = column;
   if (field === CODE_FIELD) {
+    const different = masked.size + readable.size;
+    // A class or a group would come again and again.
+    const isOwn = isOfPeople && different >= FEWEST && different >= SHARE_OF_CODES * seen.size;
+    if (isOwn && SHORT_NUMBER.test(value)) return 'cert_no';
     const areMasked = masked.size >= FEWEST && masked.size >= readable.size;
     // KS204815360D00218036427 is too long for a number of its own, but stands among shorter ones.
-    const areNearlyAll = masked.size >= SHARE_OF_CODES * (masked.size + readable.size);
+    const areNearlyAll = masked.size >= SHARE_OF_CODES * different;
     const isCode = forms.has(formOf(value)) || (areNearlyAll && LONG_CODE.test(value));
     return areMasked && isCode ? 'cert_no' : undefined;
   }

@@ -885,6 +885,11 @@ test.each([
     found: ['A2 15K003', 'A3 5K003', 'A4 16K002', 'A5 17K002'],
   },
   {
+    name: 'a number of staff is masked, as short as it is',
+    rows: [['姓名', '员工工号', '班组号'], ...['512', '347', '1406'].map((number) => ['甲', number, '512'])],
+    found: ['B2 512', 'B3 347', 'B4 1406'],
+  },
+  {
     name: 'the codes of shares show the names of firms, but funds are nobody',
     rows: [
       ['代码', '名称', '数量', '证券代码', '证券简称'],

@@ -521,6 +521,18 @@ test('whom one document names is known by the given name in another, where mere 
   expect(await asked()).toEqual([]);
 });
 
+test('a bare number of one document is only offered in another, where it may count anything', async () => {
+  startPage();
+  useDocuments().reviewing = true;
+  const numbers = ['512', '52718'].map((text, index) => ({ ...found(text, 6 * index), type: 'cert_no' }));
+  add('花名册.docx', 'docx', { documentText: '工号 512 52718' }, numbers);
+  const minutes = add('纪要.docx', 'docx', { documentText: '共 512 份，见 52718' });
+  expect((await findReadableTexts([minutes])).map(({ text, isDoubtful }) => [text, isDoubtful])).toEqual([
+    ['52718', undefined],
+    ['512', true],
+  ]);
+});
+
 test('a mere word stays readable beside a person of that name, except in a Word file, which is masked by text', async () => {
   startPage();
   useDocuments().reviewing = true;
