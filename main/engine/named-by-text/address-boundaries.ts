@@ -6,8 +6,8 @@ import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { settleAddressEnd } from '../validators/address-end.ts';
+import { endBeforeLabel } from './address-label-ends.ts';
 import { isEnglishAddress, settleEnglishAddress } from './english-addresses.ts';
-import { endBeforeLabel } from './next-labels.ts';
 
 // 窜至东坡区湖滨路: a place follows the word, which is no part of it
 const LEAD =

@@ -1,6 +1,6 @@
 // Which values a field can hold, told by their form: behind a label and under a header nothing else says what they are.
 import type { TextEntityType } from '#shared/entities/entity-type.ts';
-import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
+import { hasOrgSuffix, SHORTEST_REGISTERED } from '#shared/entities/org-suffix.ts';
 import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { isDictionaryWord, wordsOf } from '../dictionary.ts';
 import { isDepartment } from '../organisations/departments.ts';
@@ -233,8 +233,6 @@ export function typeInField(field: Field, text: string): TextEntityType | undefi
 export const mayBeAmongPeople: ValueTest = (text) =>
   /^\p{Script=Han}{2,4}$/u.test(text) && !isNoValue(text) && !IS_GROUP.test(text) && !BLANK_DATE.test(text);
 
-/** 深圳市云帆智联科技有限公司, but not 工商银行, by which somebody has paid */
-const SHORTEST_REGISTERED = 7;
 /** What a value may be wherever it stands: somebody may have written it into the wrong field. */
 const IS_SURELY: Readonly<Record<string, ValueTest>> = {
   name_cn: (text) => isForeignName(text) || isNameAlone(text),

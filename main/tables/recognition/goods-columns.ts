@@ -4,7 +4,7 @@ import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isInCapitals } from '#main/entities/fields/field-values.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
-import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
+import { hasOrgSuffix, SHORTEST_REGISTERED } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { SheetRegion } from '#shared/tables/workbook.ts';
 import { isFamiliarName } from './sheet-structure.ts';
@@ -27,8 +27,6 @@ const OF_PERSON = /姓名|^(?:英文|中文)姓|员工|[客会学]员/;
  * holds the shares.
  */
 const COUNTED = /(?<!持[股有仓]|认购|股份)数量|单价|规格|[件箱包]数|^(?:[收送发提]货|快递)/;
-/** 深圳市云帆智联科技有限公司 */
-const SHORTEST_REGISTERED = 7;
 /** 青柚1箱, which heads a column of an order list */
 const PORTION = /\d\s?(?:[箱盒包袋瓶罐颗斤磅克]|kg|ml)/i;
 export const isPortion = (text: string): boolean => PORTION.test(text);

@@ -9,7 +9,7 @@ import { applyUserRulePrecedenceToFinalMatches } from '#main/entities/user-rules
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
-import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
+import { hasOrgSuffix, SHORTEST_REGISTERED } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import {
@@ -60,8 +60,6 @@ const REST_OF_NAME = /^\s+(?![男女等])\p{Script=Han}(?=\s*$)/u;
 const LAST_OF_NAME = /^(?![男女等])\p{Script=Han}(?=\s*$)/u;
 const MAY_NAME: readonly (string | undefined)[] = ['姓名', '机构名称', undefined];
 const SHORT_LANDLINE = /^\d{7,8}$/;
-/** 深圳市云帆智联科技有限公司, but neither 平安银行 nor 建设银行 in the name of a card. */
-const SHORTEST_REGISTERED = 7;
 const ORGANISATION_LABEL = /(?:公司|机构|单位|权利人|申请人|运营主体|服务商)(?:名称)?[：:]\s*$/;
 
 export interface UserRuleContext {

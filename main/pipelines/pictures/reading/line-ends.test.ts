@@ -27,6 +27,17 @@ it.each([
   expect(found.map(({ original }) => original)).toEqual(expected);
 });
 
+it('takes what stands before an estate that was found by itself', () => {
+  const page = read([
+    speltLine('住所', 600, 100),
+    speltLine('青禾路12', 700, 100),
+    speltLine('号3幢（远山小区）', 700, 126),
+  ]);
+  const matches = ['青禾路12', '远山小区'].map((text) => lastMatch(page.fullText, text, 'address'));
+  const found = withRestOfAddresses(matches, page.lines);
+  expect(found.map(({ original }) => original)).toEqual(['青禾路12', '远山小区', '号3幢']);
+});
+
 it('takes the cut word at the end of the first line along', () => {
   const page = read([
     speltLine('住所', 600, 100),

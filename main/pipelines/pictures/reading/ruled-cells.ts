@@ -3,6 +3,7 @@ import { imageLibrary } from '#main/base/image-library.ts';
 import type { OcrTextItem } from '#main/canonical/ocr-canonical-text.ts';
 import { type CellFinder, placeInCells } from '#main/canonical/pdf/table-cells.ts';
 import type { OcrLine } from '#main/ocr/ocr-result.ts';
+import { withoutFalseTables } from '#main/ocr/pages/text-in-cells.ts';
 import { areUpright, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
 import { boundsOfPoints, cornersOf, isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
@@ -35,7 +36,7 @@ export async function placeLinesInCells(
     return [...lines];
   }
   const scale = median(boxed.map(({ height }) => height)) / LINE_HEIGHT;
-  const cellOf = await findCells(picture, rotation, scale);
+  const cellOf = withoutFalseTables(lines, await findCells(picture, rotation, scale));
   return [
     ...placeInCells(boxed, cellOf).map(({ line, text, sourceCharBoxes, vectorTableCell, ...box }) => ({
       ...line,

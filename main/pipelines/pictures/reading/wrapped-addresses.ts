@@ -102,17 +102,20 @@ export function withRestOfAddresses(matches: readonly PIIMatch[], lines: readonl
       if (!rest) break;
       isContinued = true;
       const [start, end] = rest.charOffsets;
-      const isKnown = [...matches, ...rests].some(
+      const known = [...matches, ...rests].filter(
         ({ position }) => position.start < end && position.end > start,
       );
-      if (isKnown) continue;
-      const masked = generateMaskedText('address', rest.text);
+      // 号3幢（青禾小区）, of which the estate was found by itself
+      const until = Math.min(end, ...known.map(({ position }) => position.start)) - start;
+      const original = rest.text.slice(0, Math.max(0, until)).replace(/[（(\s]+$/, '');
+      if (!original) continue;
+      const masked = generateMaskedText('address', original);
       const { confidence } = address;
       rests.push({
         type: 'address',
-        original: rest.text,
+        original,
         masked,
-        position: { start, end },
+        position: { start, end: start + original.length },
         confidence,
         meta: { source: 'address_label_anchor' },
       });

@@ -4,7 +4,6 @@ import { openUprightImage } from '#main/ocr/runner/open-image.ts';
 import { codeOf } from '#shared/errors.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
 import { transformPointFromRotatedToOriginal } from '#shared/geometry/rotation.ts';
-import { worthOf } from './line-decoding.ts';
 import { readLine, type TurnedLine } from './line-reading.ts';
 import { loadOcrModels, type OcrModels, positiveSetting } from './models.ts';
 import {
@@ -32,8 +31,6 @@ const DEFAULT_DETECTION_LIMIT = 1280;
 /** The longest lines tell how a page lies. */
 const SAMPLED_LINES = 3;
 const SURE_LINE = 0.9;
-/** Where one writing crosses another, what is worth less is a scrap of either. */
-const LEGIBLE = 0.8;
 /** In radians. A page that lies askew by less, as in most photos, is read whole as it is. */
 const MAX_SKEW = 0.25;
 const DETECTION_STEP = 32;
@@ -113,9 +110,7 @@ export class OnnxOcrEngine {
       again.push(...(await readAll(image)).map((line) => moved(line, inPage)));
     }
     if (found.isOverlaid) again.push(...(await readAll(darkInk(upright))));
-    const isLegible = ({ confidence, text }: TurnedLine) =>
-      !found.isOverlaid || worthOf(confidence, text.length) >= LEGIBLE;
-    const joined = again.length > 0 ? joinReadings([...lines, ...again].filter(isLegible)) : lines;
+    const joined = again.length > 0 ? joinReadings([...lines, ...again]) : lines;
     return joined.map((line) => turnedBack(line, quarters, tile, top));
   }
 

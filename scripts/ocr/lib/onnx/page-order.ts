@@ -18,6 +18,10 @@ const OVERLAP = 80;
 const SAME_ANGLE = 0.15;
 /** The box of a character or two doesn't tell how they lie. */
 const MIN_CHARACTERS = 3;
+/** Where one writing crosses another, what is worth less and touches a line is a scrap of either. */
+const LEGIBLE = 0.8;
+/** Of a confidence below it, seals and ornaments leave many such readings, and dotted or pale print hardly any. */
+const LEAST_CONFIDENCE = 0.5;
 const LONG_RATIO = 4;
 /** Of the height of a line's box. */
 const CHARACTER_SHARE = 0.7;
@@ -108,20 +112,18 @@ function angleOfSide(box: readonly Point[], side: number): number {
 export function joinReadings(readings: readonly TurnedLine[]): TurnedLine[] {
   const worth = ({ confidence, text }: OcrLine) => worthOf(confidence, text.length);
   const kept: TurnedLine[] = [];
-  for (const line of readings.toSorted((a, b) => worth(b) - worth(a))) {
+  const read = readings.filter(({ confidence }) => confidence >= LEAST_CONFIDENCE);
+  for (const line of read.sort((a, b) => worth(b) - worth(a))) {
     const isPart = kept.some((longer) => {
       const angle = angleOfSide(longer.bbox, longer.quarters);
       const [whole, part] = [extentOf(longer, angle), extentOf(line, angle)];
       const middle = (part.left + part.right) / 2;
+      if (Math.abs(part.centre - whole.centre) >= whole.height / 2) return false;
+      if (worth(line) < LEGIBLE) return part.left < whole.right && part.right > whole.left;
       const isAlike =
         Math.abs(Math.sin(angleOfSide(line.bbox, line.quarters) - angle)) < SAME_ANGLE ||
         (line.text.length < MIN_CHARACTERS && longer.text.includes(line.text));
-      return (
-        isAlike &&
-        Math.abs(part.centre - whole.centre) < whole.height / 2 &&
-        middle > whole.left &&
-        middle < whole.right
-      );
+      return isAlike && middle > whole.left && middle < whole.right;
     });
     if (!isPart) kept.push(line);
   }

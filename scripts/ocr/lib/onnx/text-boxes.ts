@@ -9,6 +9,10 @@ const UNCLIP_RATIO = 1.9;
 const MIN_SIDE = 3;
 /** In thicknesses: shorter is the cut through a stroke that rises by more than some 20 degrees. */
 const ROW_RATIO = 3;
+/** A line on curved paper, or a label in large type and its value below in small, lies in a rectangle thicker than itself. */
+const BENT_RATIO = { length: 6, thickness: 2.2 };
+/** Of the length of such a line. */
+const MOST_PARTED = 0.5;
 
 export interface ProbabilityMap extends Size {
   data: Float32Array;
@@ -30,11 +34,16 @@ export interface TextBoxes {
 }
 
 export function findTextBoxes(map: ProbabilityMap, tile: Size): TextBoxes {
-  const { rects, tangles } = rectsIn(map);
+  const { rects, tangles, bent } = rectsIn(map);
   const parted = untangled(map, tangles).flatMap((part) => rectsIn(part).rects);
+  // Straight parts are read better than the whole, but they may be few.
+  const whole = bent.filter((rect) => {
+    const parts = parted.filter((part) => holdsMiddle(rect, part));
+    return parts.reduce((sum, part) => sum + lengthOf(part), 0) < MOST_PARTED * lengthOf(rect);
+  });
   const scale = (value: number, from: number, to: number) =>
     Math.min(to, Math.max(0, Math.round((value / from) * to)));
-  const boxes = [...rects, ...parted].map((rect) => {
+  const boxes = [...rects, ...parted, ...whole].map((rect) => {
     const length = rect.along[1] - rect.along[0];
     const thickness = rect.across[1] - rect.across[0];
     // The smallest rectangle around a rectangle with a round offset is that rectangle, grown on every side.
@@ -47,10 +56,11 @@ export function findTextBoxes(map: ProbabilityMap, tile: Size): TextBoxes {
   return { boxes, isOverlaid: parted.length > 0 };
 }
 
-/** A tangle is a patch that doesn't fill its rectangle. */
-function rectsIn(map: ProbabilityMap): { rects: TurnedRect[]; tangles: Point[][] } {
+/** A tangle is a patch that doesn't fill its rectangle. Some of them look like one line that bends. */
+function rectsIn(map: ProbabilityMap): { rects: TurnedRect[]; tangles: Point[][]; bent: TurnedRect[] } {
   const rects: TurnedRect[] = [];
   const tangles: Point[][] = [];
+  const bent: TurnedRect[] = [];
   for (const outline of outlinesOf(map)) {
     const hull = convexHull([...outline]);
     if (hull.length < 3) continue;
@@ -59,10 +69,30 @@ function rectsIn(map: ProbabilityMap): { rects: TurnedRect[]; tangles: Point[][]
     if (Math.min(...sides) < MIN_SIDE) continue;
     // A character and the mark at its foot don't fill a rectangle, but are too short for a tangle.
     const isShort = Math.max(...sides) < ROW_RATIO * Math.min(...sides);
-    if ((isShort ? meanOf(map, outline) : meanInside(map, rect)) >= BOX_THRESHOLD) rects.push(rect);
+    const isFilled = (isShort ? meanOf(map, outline) : meanInside(map, rect)) >= BOX_THRESHOLD;
+    if (isFilled) rects.push(rect);
     else tangles.push(outline);
+    if (!isFilled && isBentLine(map, outline, sides)) bent.push(rect);
   }
-  return { rects, tangles };
+  return { rects, tangles, bent };
+}
+
+const lengthOf = ({ along, across }: TurnedRect) => Math.max(along[1] - along[0], across[1] - across[0]);
+
+function holdsMiddle({ cos, sin, along, across }: TurnedRect, part: TurnedRect): boolean {
+  const [u, v] = [part.along, part.across].map(([from, to]) => (from + to) / 2);
+  const [x, y] = [u * part.cos - v * part.sin, u * part.sin + v * part.cos];
+  const isIn = ([from, to]: [number, number], at: number) => from <= at && at <= to;
+  return isIn(along, x * cos + y * sin) && isIn(across, y * cos - x * sin);
+}
+
+function isBentLine(map: ProbabilityMap, outline: readonly Point[], sides: readonly number[]): boolean {
+  const [thickness, length] = [Math.min(...sides), Math.max(...sides)];
+  return (
+    length >= BENT_RATIO.length * thickness &&
+    thickness <= BENT_RATIO.thickness * thicknessOf(runsOf(outline, map.width), map) &&
+    meanOf(map, outline) >= BOX_THRESHOLD
+  );
 }
 
 /**
@@ -73,10 +103,8 @@ function untangled({ data, width, height }: ProbabilityMap, tangles: readonly Po
   if (tangles.length === 0) return [];
   const [lines, rest] = [new Float32Array(data.length), new Float32Array(data.length)];
   for (const ends of tangles) {
-    const runs = ends.flatMap(([left, y], index) =>
-      index % 2 === 0 ? { start: y * width + left, end: y * width + ends[index + 1][0] + 1 } : [],
-    );
-    const minLength = ROW_RATIO * thicknessOf(runs, data, width);
+    const runs = runsOf(ends, width);
+    const minLength = ROW_RATIO * thicknessOf(runs, { data, width, height });
     for (const { start, end } of runs) {
       (end - start < minLength ? rest : lines).set(data.subarray(start, end), start);
     }
@@ -84,12 +112,19 @@ function untangled({ data, width, height }: ProbabilityMap, tangles: readonly Po
   return [lines, rest].map((part) => ({ data: part, width, height }));
 }
 
+interface Run {
+  start: number;
+  end: number;
+}
+
+function runsOf(ends: readonly Point[], width: number): Run[] {
+  return ends.flatMap(([left, y], index) =>
+    index % 2 === 0 ? { start: y * width + left, end: y * width + ends[index + 1][0] + 1 } : [],
+  );
+}
+
 /** How far most columns of a patch reach down. */
-function thicknessOf(
-  runs: readonly { start: number; end: number }[],
-  data: Float32Array,
-  width: number,
-): number {
+function thicknessOf(runs: readonly Run[], { data, width }: ProbabilityMap): number {
   const heights: number[] = [];
   for (const { start, end } of runs) {
     for (let top = start; top < end; top++) {

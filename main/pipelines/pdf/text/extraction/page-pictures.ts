@@ -8,6 +8,7 @@ import type { PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
 import type { CellFinder } from '#main/canonical/pdf/table-cells.ts';
 import { buildOcrPageForManualRotation } from '#main/ocr/pages/page-records.ts';
 import { isPoorlyRead } from '#main/ocr/pages/poor-reading.ts';
+import { withoutFalseTables } from '#main/ocr/pages/text-in-cells.ts';
 import { isTooSmallToRead } from '#main/pdf/render/page-images.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
@@ -161,7 +162,7 @@ export class PagePictures {
     const { buffer, width, height } = await buildOcrPageForManualRotation(image, rotation);
     const scale = width / structure.width;
     const { greys } = await greyRegionOf(buffer, { left: 0, top: 0, width, height }, scale);
-    return pictureCellFinder(greys, { width, height }, scale);
+    return withoutFalseTables(lines, pictureCellFinder(greys, { width, height }, scale));
   }
 
   /** In the picture. */
