@@ -76,6 +76,7 @@ async function openAndExport(path: string) {
   }));
   const exporting = await processorTime(() => table.writeOutput(`${path}.masked`, marks, 'xlsx', true));
   await table.dispose();
+  await rm(`${path}.masked`);
   return { opening, exporting };
 }
 

@@ -34,6 +34,8 @@ function splitLink(link: Link, source: string): (Link | Text)[] {
   const address = label.value.slice(0, Math.max(0, behind)).replace(MARKS_AT_END, '');
   if (!NAMES_HOST.test(address)) return [link];
   const rest = label.value.slice(address.length);
+  // Beside a masked address it would be read as markup of its own.
+  if (/https?:\/\/|www\.|[*_~`[\]&\\]/i.test(rest)) return [link];
   const end = () => ({
     line: position.start.line,
     column: position.start.column + address.length,

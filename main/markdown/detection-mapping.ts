@@ -172,7 +172,8 @@ export function partMatchesAtCells(
     const touched = hasSpan(match) ? findOverlappingSpans(inTables, span) : [];
     const borders = [...touched, ...(hasSpan(match) ? findOverlappingSpans(addresses, span) : [])]
       .flatMap(({ scanStart, scanEnd }) => [scanStart, scanEnd])
-      .filter((border) => border > span.scanStart && border < span.scanEnd);
+      .filter((border) => border > span.scanStart && border < span.scanEnd)
+      .sort((a, b) => a - b);
     const regions = touched.length > 0 ? findOverlappingSpans(sidecar.regions, span) : [];
     const changes = regions.slice(1).filter(({ kind }, index) => kind !== regions[index].kind);
     const isFieldName = ({ original, position }: PIIMatch) =>

@@ -180,6 +180,10 @@ describe('parseForScanHash', () => {
     for (const text of older) {
       expect(adapter.parseForScanHash('a.md', Buffer.from(source), sha256(text)).scanText).toBe(text);
     }
+    const runOn = Buffer.from('见 https://a.cn/b查询，由张三签署');
+    const asBefore = adapter.parse('a.md', runOn, { longAddresses: true }).scanText;
+    expect(asBefore).toContain('\nhttps://a.cn/b查询，由张三签署');
+    expect(adapter.parseForScanHash('a.md', runOn, sha256(asBefore)).scanText).toBe(asBefore);
     expect(() => adapter.parseForScanHash('a.md', Buffer.from('王五'), sha256(older[0]))).toThrow(
       expect.objectContaining({ code: 'MARKDOWN_REVIEW_CHANGED' }),
     );

@@ -5,6 +5,7 @@ import type { Root } from 'mdast';
 import { sha256 } from '#main/base/sha256.ts';
 import { CodedError, messageOf } from '#shared/errors.ts';
 import type { MarkdownBlocker, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
+import { endBareAddresses } from './bare-addresses.ts';
 import { numberLabels } from './labels.ts';
 import { completeTables } from './markdown-tables.ts';
 import { type CollectOptions, collectMarkdown } from './region-collector.ts';
@@ -100,6 +101,7 @@ export class MarkdownInputAdapter {
     if (!expectedHash || current.sidecar.scanTextSha256 === expectedHash) return current;
     const options: CollectOptions = {};
     for (const option of [
+      'longAddresses',
       'shownOnly',
       'legacyHtml',
       'joinsLines',
@@ -141,7 +143,8 @@ function decodeSource(bytes: Uint8Array, hasBom: boolean): string {
 
 function readSource(source: string, options: CollectOptions) {
   try {
-    const tree = parseSyntaxTree(source);
+    const parsed = parseSyntaxTree(source);
+    const tree = options.longAddresses ? parsed : endBareAddresses(parsed, source);
     return { tree, collected: collectMarkdown(tree, source, options) };
   } catch (error) {
     // Thousands of quotes or lists inside one another exhaust the stack.

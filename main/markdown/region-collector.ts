@@ -52,6 +52,8 @@ export interface CollectedMarkdown {
 
 /** Reviews of old were made on texts in which these left nothing, so that a number ran into the next one. */
 export interface CollectOptions {
+  /** Bare addresses, which ran on to the next blank. */
+  longAddresses?: boolean;
   legacyHardBreaks?: boolean;
   /** Tags that begin a line or a block. */
   legacyJoints?: boolean;

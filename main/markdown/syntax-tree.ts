@@ -4,7 +4,6 @@ import { frontmatterFromMarkdown } from 'mdast-util-frontmatter';
 import { gfmFromMarkdown } from 'mdast-util-gfm';
 import { frontmatter } from 'micromark-extension-frontmatter';
 import { gfm } from 'micromark-extension-gfm';
-import { endBareAddresses } from './bare-addresses.ts';
 import { readSimpleBlock } from './simple-blocks.ts';
 import type { SourceRange } from './value-location.ts';
 
@@ -53,7 +52,7 @@ export function parseWhole(text: string, offset = 0): Root {
   const options = offset === 0 && FRONT_MATTER.test(text) ? WITH_FRONT_MATTER : MARKDOWN;
   // The parser drops one leading mark and counts its offsets without it. The file's own is gone by now: a further
   // one is text.
-  return endBareAddresses(fromMarkdown(BYTE_ORDER_MARK + text, options), text);
+  return fromMarkdown(BYTE_ORDER_MARK + text, options);
 }
 
 function readSections(source: string, sectionLength: number): Section[] {

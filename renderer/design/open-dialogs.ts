@@ -12,8 +12,13 @@ export function useOpenDialog(): void {
   onBeforeUnmount(() => open.delete(dialog));
 }
 
-/** They lie in the order of the document, so that one may open below another. */
+/** As `covers` names them, the lowest first. */
+const LAYERS = ['screen', 'window', 'top'];
+const layerOf = ({ dataset }: HTMLElement) => Math.max(0, LAYERS.indexOf(dataset.covers ?? ''));
+
+/** In a layer they lie in the order of the document, so that one may open below another. */
 export function isInFront(element: Element | null | undefined): boolean {
-  const last = [...document.querySelectorAll('.ui-dialog-overlay')].at(-1);
+  const overlays = [...document.querySelectorAll<HTMLElement>('.ui-dialog-overlay')];
+  const last = overlays.sort((a, b) => layerOf(a) - layerOf(b)).at(-1);
   return !last || last.contains(element ?? null);
 }

@@ -38,9 +38,18 @@ test('a dialog keeps the focus inside, closes on Escape and gives the focus back
   await page.evaluate((html) => document.body.insertAdjacentHTML('beforeend', html), other);
   await hide();
   expect(await focusedText(page)).toBe('另一个');
-  // Opened below it, the dialog is covered.
+  // Opened below it, the dialog is covered, unless its layer is a higher one.
   await show();
   expect(await focusedText(page)).toBe('另一个');
+  await hide();
+  await page.evaluate(() => {
+    const overlay = document.querySelector<HTMLElement>('.ui-dialog-overlay')!;
+    document.body.prepend(overlay);
+    overlay.dataset.covers = 'top';
+    document.querySelector<HTMLElement>('#opener')!.focus();
+  });
+  await show();
+  expect(await focusedText(page)).toBe('打开');
 });
 
 test('the second half of a double click presses nothing in the dialog that the first half opened', async () => {

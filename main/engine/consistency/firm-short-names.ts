@@ -117,11 +117,12 @@ export function findFirmShortNames(text: string, matches: readonly PIIMatch[]): 
   }
   if (firmOf.size === 0) return [];
   // 星河 of 星河云舟软件有限公司, where the model has seen the shorter name at one place
-  const brands = [...firmOf];
+  const firmByBeginning = new Map<string, string>();
+  for (const [brand, firm] of firmOf)
+    for (let length = 2; length < brand.length; length++) firmByBeginning.set(brand.slice(0, length), firm);
   for (const { type, original } of matches) {
-    if (type !== 'org_name' || original.length < 2 || SAYS_NOTHING.test(original)) continue;
-    const firm = brands.find(([brand]) => brand !== original && brand.startsWith(original))?.[1];
-    if (firm && !firmOf.has(original)) firmOf.set(original, firm);
+    const firm = type === 'org_name' ? firmByBeginning.get(original) : undefined;
+    if (firm && !firmOf.has(original) && !SAYS_NOTHING.test(original)) firmOf.set(original, firm);
   }
   const taken = new SpanIndex();
   for (const { position } of matches) taken.add(position, position);

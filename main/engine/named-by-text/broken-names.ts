@@ -2,7 +2,7 @@
 // best, and the other would stay readable.
 
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
-import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
+import { fieldNamed, isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -42,7 +42,10 @@ export function findBrokenNames(text: string): PIIMatch[] {
     const [start, end] = indices!.groups!.name!;
     // 姓名：辛桐⏎试，取得: the sentence beside the name goes on.
     const isSentence = text.slice(start, end).includes('\n') && /[，,、]/.test(text.charAt(end));
-    const isLabel = groups!.second!.length === 1 && REST_OF_LABEL.test(text.slice(end, end + 16));
+    // 王 明 性 别：男, where 别 ends no label that begins with 明
+    const rest = REST_OF_LABEL.exec(text.slice(end, end + 16))?.[1];
+    const isLabel =
+      rest !== undefined && groups!.second!.length === 1 && isListedLabel(groups!.second! + rest);
     return !isSentence && !isLabel && isOneName(groups!.first!, groups!.second!)
       ? asIntroduced(nameMatch(text, { start, end }, CONFIDENCE.bounded, 'nickname'))
       : [];

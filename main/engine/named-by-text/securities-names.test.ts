@@ -11,6 +11,7 @@ test.each([
     ['云帆股份', '石岭音响', '海宁生活'],
   ],
   ['云帆股份，石岭大学（610000）', ['云帆股份']],
+  ['云帆股份（600999）买入石和股份（600998）', ['云帆股份']],
 ])('the companies in %s', (text, names) => {
   const known = text.includes('云帆') ? [matchIn(text, '云帆股份', {}, 'org_name')] : [];
   expect(textsOf(withSecuritiesNames(text, known))).toEqual(names);

@@ -18,7 +18,7 @@ const LABELLED = new RegExp(
 const CODE =
   '[（(](?:00[0-3]|30[01]|60[0135]|68[89]|[48][3-7]\\d|92\\d|[29]00)\\d{3}(?:\\.(?:SH|SZ|BJ))?[)）]';
 const WITH_CODE = new RegExp(
-  `(?<=^|[、，,；;：:和及与\\s])${NAME}(?<![省市区县镇乡村路街号厦园址])(?=${CODE})`,
+  `(?<=^|[、，,；;：:\\s]|[)）][和及与])${NAME}(?<![省市区县镇乡村路街号厦园址])(?=${CODE})`,
   'gm',
 );
 const CODE_BEHIND = new RegExp(`^${CODE}`);

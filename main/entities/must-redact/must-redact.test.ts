@@ -372,6 +372,11 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['京海检刑诉【2021〕Z123号', 'case_number admin_doc_number 京海检刑诉【2021〕Z123号'],
     ['5日作出（2012）西民四初字第438号', 'case_number case_number （2012）西民四初字第438号'],
     [
+      '，（2014）青民初字第12号和青价格〔2012〕618号',
+      'case_number case_number （2014）青民初字第12号',
+      'case_number admin_doc_number 青价格〔2012〕618号',
+    ],
+    [
       '渝（2018）渝北区不动产证明第000123456号',
       'cert_no realty_right_number 渝（2018）渝北区不动产证明第000123456号',
     ],

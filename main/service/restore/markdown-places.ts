@@ -1,5 +1,6 @@
 // What a place of a returned Markdown file means to its viewer.
 import type { Nodes } from 'mdast';
+import { endBareAddresses } from '#main/markdown/bare-addresses.ts';
 import { parseSyntaxTree, sourceRangeOf } from '#main/markdown/syntax-tree.ts';
 import { firstPassing } from '#shared/first-passing.ts';
 
@@ -43,7 +44,7 @@ export function readMarkdownPlaces(source: string): MarkdownPlaces {
   };
   let isRead = source.length <= MOST_CHARACTERS;
   try {
-    if (isRead) visit(parseSyntaxTree(source));
+    if (isRead) visit(endBareAddresses(parseSyntaxTree(source), source));
   } catch (error) {
     // Thousands of quotes or lists inside one another exhaust the stack.
     if (!(error instanceof RangeError)) throw error;

@@ -164,6 +164,9 @@ function isKind({ cells, texts, hasNames }: Column, { field, value }: Recognitio
   );
 }
 
+/** 阳光教育, 光明乳业 */
+const NAMES_TRADE = /(?:教育|科技|贸易|商贸|实业|[\p{Script=Han}]业)$/u;
+
 /** Whether words that say something stand beside many names, in a column that holds nobody's own. */
 function isLabelOfMany(
   { cells, texts, hasCoined }: Column,
@@ -181,6 +184,7 @@ function isLabelOfMany(
     !isShopName(text) &&
     !WELL_KNOWN_ORG_NAMES.has(text) &&
     !isPlausibleShortName(text) &&
+    !NAMES_TRADE.test(text) &&
     wordsOf(text).every(({ word }) => word.length > 1)
   );
 }

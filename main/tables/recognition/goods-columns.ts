@@ -48,8 +48,12 @@ export function goodsColumns({ headers }: SheetRegion): ReadonlySet<number> {
   const isShop =
     last.some(({ header }) => PRICED_IN_ENGLISH.test(header)) &&
     !last.some(({ header }) => PARTY_IN_ENGLISH.test(header));
-  if (isShop)
-    return new Set(last.filter(({ header }) => GOODS_IN_ENGLISH.test(header)).map(({ col }) => col));
+  if (isShop) {
+    const named = last.filter(({ header }) => GOODS_IN_ENGLISH.test(header));
+    // Beside an item the name is its buyer's.
+    const items = named.filter(({ header }) => !/^name$/i.test(header));
+    return new Set((items.length > 0 ? items : named).map(({ col }) => col));
+  }
   const isCounted = last.some(({ header }) => COUNTED.test(header));
   if (!isCounted) return new Set(titles);
   const hasPeople = last.some(({ header }) => OF_PERSON.test(header));

@@ -162,8 +162,9 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const isHeading = isHeader && (headsPeople || isHeadingOf(cell));
     const isGoodsColumn = isData && goods.get(region)?.has(cell.col) === true;
     const ofColumn = isData ? columnField(region, cell) : undefined;
-    // The name of a book that a web shop sells is nobody's.
-    const column = isGoodsColumn && ofColumn === '姓名' ? GOODS : ofColumn;
+    // The name of a book that a web shop sells is nobody's; but under 中文名 and 英文名 stands whoever gets the parcel.
+    const isOfGoods = isGoodsColumn && ofColumn === '姓名' && !/\p{Script=Han}/u.test(header ?? '');
+    const column = isOfGoods ? GOODS : ofColumn;
     const beside = (speaker?: Speaker) => {
       if (speaker?.label !== '金额') return speaker?.label;
       // The 工资 or 货款 beside an account says what was paid for, and the 盈利 of a trade says nothing of its time.

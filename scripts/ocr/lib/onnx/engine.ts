@@ -110,7 +110,7 @@ export class OnnxOcrEngine {
       again.push(...(await readAll(image)).map((line) => moved(line, inPage)));
     }
     if (found.isOverlaid) again.push(...(await readAll(darkInk(upright))));
-    const joined = again.length > 0 ? joinReadings([...lines, ...again]) : lines;
+    const joined = again.length > 0 ? joinReadings([...lines, ...again], found.isOverlaid) : lines;
     return joined.map((line) => turnedBack(line, quarters, tile, top));
   }
 

@@ -108,18 +108,21 @@ function angleOfSide(box: readonly Point[], side: number): number {
   return Math.atan2(to[1] - from[1], to[0] - from[0]);
 }
 
-/** A line that was read twice is kept as it was read best. Another may cross it: a watermark runs over names. */
-export function joinReadings(readings: readonly TurnedLine[]): TurnedLine[] {
+/**
+ * A line that was read twice is kept as it was read best. Another may cross it: a watermark runs over names.
+ * @param isOverlaid Only then are there scraps of one writing in the other.
+ */
+export function joinReadings(readings: readonly TurnedLine[], isOverlaid = true): TurnedLine[] {
   const worth = ({ confidence, text }: OcrLine) => worthOf(confidence, text.length);
   const kept: TurnedLine[] = [];
-  const read = readings.filter(({ confidence }) => confidence >= LEAST_CONFIDENCE);
+  const read = readings.filter(({ confidence }) => !isOverlaid || confidence >= LEAST_CONFIDENCE);
   for (const line of read.sort((a, b) => worth(b) - worth(a))) {
     const isPart = kept.some((longer) => {
       const angle = angleOfSide(longer.bbox, longer.quarters);
       const [whole, part] = [extentOf(longer, angle), extentOf(line, angle)];
       const middle = (part.left + part.right) / 2;
       if (Math.abs(part.centre - whole.centre) >= whole.height / 2) return false;
-      if (worth(line) < LEGIBLE) return part.left < whole.right && part.right > whole.left;
+      if (isOverlaid && worth(line) < LEGIBLE) return part.left < whole.right && part.right > whole.left;
       const isAlike =
         Math.abs(Math.sin(angleOfSide(line.bbox, line.quarters) - angle)) < SAME_ANGLE ||
         (line.text.length < MIN_CHARACTERS && longer.text.includes(line.text));
