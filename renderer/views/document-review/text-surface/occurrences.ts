@@ -34,8 +34,8 @@ export interface TextOccurrence extends TextSpan {
 }
 
 /**
- * Blanks and the width of punctuation don't count. The text is read once for all needles: what is noted is where the
- * first two characters of any of them stand.
+ * Blanks and the width of punctuation don't count. The text is read once for all needles: where the first two characters
+ * of any of them stand, their lengths tell which texts may begin there. Hundreds of telephones begin alike.
  */
 export function occurrenceFinder(
   text: string,
@@ -44,20 +44,27 @@ export function occurrenceFinder(
   const { normalized, normalizedToSource } = buildCompactTextIndex(text);
   const folded = foldPunctuation(normalized);
   const keyAt = (within: string, at: number) => (within.charCodeAt(at) << 15) ^ within.charCodeAt(at + 1);
-  const startsOfKey = new Map(
-    needles.map((needle): [number, number[]] => [keyAt(foldAnchorText(needle), 0), []]),
-  );
+  const startsOf = new Map<string, number[]>(needles.map((needle) => [foldAnchorText(needle), []]));
+  const lengthsOfKey = new Map<number, Set<number>>();
+  for (const wanted of startsOf.keys()) {
+    const key = keyAt(wanted, 0);
+    lengthsOfKey.set(key, (lengthsOfKey.get(key) ?? new Set<number>()).add(wanted.length));
+  }
+  const note = (key: number, at: number) => {
+    const lengths = lengthsOfKey.get(key);
+    if (lengths) for (const length of lengths) startsOf.get(folded.slice(at, at + length))?.push(at);
+  };
   for (let at = 0; at < folded.length; at++) {
-    startsOfKey.get(keyAt(folded, at))?.push(at);
-    if (at + 1 < folded.length) startsOfKey.get(folded.charCodeAt(at) << 15)?.push(at);
+    note(keyAt(folded, at), at);
+    if (at + 1 < folded.length) note(folded.charCodeAt(at) << 15, at);
   }
   return (needle) => {
     const wanted = foldAnchorText(needle);
     if (!wanted) return [];
     const found: TextOccurrence[] = [];
     let free = 0;
-    for (const at of startsOfKey.get(keyAt(wanted, 0)) ?? []) {
-      if (at < free || !folded.startsWith(wanted, at)) continue;
+    for (const at of startsOf.get(wanted) ?? []) {
+      if (at < free) continue;
       free = at + wanted.length;
       const start = normalizedToSource[at];
       const end = normalizedToSource[free - 1] + 1;
