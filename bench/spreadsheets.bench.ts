@@ -141,7 +141,7 @@ async function compare(folder: string): Promise<void> {
   };
   // Its first start builds the profile.
   resave(ROWS / 10);
-  const office = resave(ROWS);
+  const office = median(Array.from({ length: ROUNDS }, () => resave(ROWS)));
   reportOpening(`${ROWS} rows`, longPath, 3);
   reportOpening(`${ROWS} rows of recurring clients`, clientPath, 5.5);
   reportRatio(
