@@ -95,6 +95,13 @@ export function matchSurname(text: string, mode: SurnameMode = 'conservative'): 
   return singles.has(text.charAt(0)) ? text.charAt(0) : undefined;
 }
 
+/** 是 and 有 answer whether somebody has signed. */
+const ANSWER = /^[是有同通全成]$/;
+
+/** Some lists of people have no more than 甘. */
+export const isLoneSurname = (text: string): boolean =>
+  matchSurname(text, 'full') === text && !ANSWER.test(text);
+
 /** Whether a text of two to four ideographs looks like a person's full name. */
 export function isPlausibleShortName(text: string): boolean {
   if (!/^[一-龥]{2,4}$/.test(text)) return false;

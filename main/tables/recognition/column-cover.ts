@@ -5,7 +5,7 @@ import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { isNoValue } from '#main/entities/fields/field-values.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
-import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import { isLoneSurname, isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
@@ -13,7 +13,7 @@ import { groupBy } from '#shared/group-by.ts';
 import { classifyHeaderField, GOODS } from './header-fields.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
-import { isLoneSurname, isPersonsName } from './sheet-structure.ts';
+import { isPersonsName } from './sheet-structure.ts';
 
 const TYPE_BY_FIELD: Readonly<Record<string, string>> = {
   姓名: 'name_cn',

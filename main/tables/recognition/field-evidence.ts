@@ -6,7 +6,7 @@ import { isDate, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
-import { matchSurname } from '#main/entities/people/surnames.ts';
+import { isLoneSurname, matchSurname } from '#main/entities/people/surnames.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withAllDigits } from '#shared/tables/all-digits.ts';
@@ -14,7 +14,7 @@ import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import { isLogIn, isMerchantCode, logInWithName } from './log-ins.ts';
 import type { RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
-import { isLoneSurname, isPersonsName } from './sheet-structure.ts';
+import { isPersonsName } from './sheet-structure.ts';
 
 /** 91110108MA01ABCD2X */
 const CREDIT_CODE = /^[159Y][1239][0-9A-HJ-NP-RTUWXY]{16}$/i;

@@ -1,7 +1,7 @@
 // Finds the tables within a sheet: their header rows, and the field that each column holds.
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
-import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
+import { isLoneSurname, isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
@@ -85,13 +85,6 @@ export function isPersonsName(text: string): boolean {
   // 盘点 and 查询 begin like names.
   return (isPlausibleShortName(name) && !isListedAsNoName('name_cn', name)) || isFamiliarName(name);
 }
-
-/** 是 and 有 answer whether somebody has signed. */
-const ANSWER = /^[是有同通全成]$/;
-
-/** Some lists of people have no more than 甘. */
-export const isLoneSurname = (text: string): boolean =>
-  matchSurname(text, 'full') === text && !ANSWER.test(text);
 
 /** Of several the first tells: 张三、李四 */
 export function namesSomebody(text: string): boolean {

@@ -5,7 +5,7 @@ import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
-import { matchSurname } from '#main/entities/people/surnames.ts';
+import { isLoneSurname } from '#main/entities/people/surnames.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
 import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
@@ -112,15 +112,10 @@ const LONGEST_LABEL = 20;
 /** A title and the name of a group may stand above the header of a column. */
 const HEADER_ROWS = 3;
 
-/** 是 and 有 answer whether somebody has signed. */
-const ANSWER = /^[是有同通全成]$/;
-
-/** Some lists of people have no more than 甘. */
 const isSurnameAlone = (found: CellField | undefined): boolean =>
   found?.isUnderHeader === true &&
   (found.field === '姓名' || found.field === '当事人') &&
-  matchSurname(found.cell.compact, 'full') === found.cell.compact &&
-  !ANSWER.test(found.cell.compact);
+  isLoneSurname(found.cell.compact);
 
 function findIdentifiers(grid: TableGrid, { cell, text }: GridCell): PIIMatch[] {
   if (text.length < SHORTEST_IDENTIFIER) return [];
