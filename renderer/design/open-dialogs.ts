@@ -17,8 +17,15 @@ const LAYERS = ['screen', 'window', 'top'];
 const layerOf = ({ dataset }: HTMLElement) => Math.max(0, LAYERS.indexOf(dataset.covers ?? ''));
 
 /** In a layer they lie in the order of the document, so that one may open below another. */
-export function isInFront(element: Element | null | undefined): boolean {
+export function overlayInFront(except?: Element | null): HTMLElement | undefined {
   const overlays = [...document.querySelectorAll<HTMLElement>('.ui-dialog-overlay')];
-  const last = overlays.sort((a, b) => layerOf(a) - layerOf(b)).at(-1);
+  return overlays
+    .filter((overlay) => overlay !== except)
+    .sort((a, b) => layerOf(a) - layerOf(b))
+    .at(-1);
+}
+
+export function isInFront(element: Element | null | undefined): boolean {
+  const last = overlayInFront();
   return !last || last.contains(element ?? null);
 }
