@@ -22,5 +22,9 @@ it('keeps an unsure reading of dotted or pale print, unless it is a scrap of a w
     lineOf('73.8', 0.6, 400, 100),
     lineOf('图', 0.2, 600, 400),
   ];
-  expect(joinReadings(readings).map(({ text }) => text)).toEqual(['仅供办理银行贷款使用', '金额', '73.8']);
+  expect(joinReadings(readings, true).map(({ text }) => text)).toEqual([
+    '仅供办理银行贷款使用',
+    '金额',
+    '73.8',
+  ]);
 });

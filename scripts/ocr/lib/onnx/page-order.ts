@@ -112,7 +112,7 @@ function angleOfSide(box: readonly Point[], side: number): number {
  * A line that was read twice is kept as it was read best. Another may cross it: a watermark runs over names.
  * @param isOverlaid Only then are there scraps of one writing in the other.
  */
-export function joinReadings(readings: readonly TurnedLine[], isOverlaid = true): TurnedLine[] {
+export function joinReadings(readings: readonly TurnedLine[], isOverlaid: boolean): TurnedLine[] {
   const worth = ({ confidence, text }: OcrLine) => worthOf(confidence, text.length);
   const kept: TurnedLine[] = [];
   const read = readings.filter(({ confidence }) => !isOverlaid || confidence >= LEAST_CONFIDENCE);
