@@ -2,7 +2,7 @@
 // last word, or read the name of a company as a place.
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { REGION_NAMES } from '#shared/entities/region-names.ts';
+import { REGION_NAMES, REGIONS } from '#shared/entities/region-names.ts';
 import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { settleAddressEnd } from '../validators/address-end.ts';
@@ -49,7 +49,6 @@ export function settleAddresses(text: string, matches: readonly PIIMatch[]): PII
   });
 }
 
-const REGIONS: ReadonlySet<string> = new Set(REGION_NAMES);
 const LONGEST_REGION = Math.max(...REGION_NAMES.map((name) => name.length));
 
 /** 寄给广 + 州市天河区: the model may begin in the middle of a region's name. */

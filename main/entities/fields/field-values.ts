@@ -1,6 +1,6 @@
 // Which values a field can hold, told by their form: behind a label and under a header nothing else says what they are.
 import type { TextEntityType } from '#shared/entities/entity-type.ts';
-import { hasOrgSuffix, SHORTEST_REGISTERED } from '#shared/entities/org-suffix.ts';
+import { hasOrgSuffix, isRegisteredName } from '#shared/entities/org-suffix.ts';
 import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { isDictionaryWord, wordsOf } from '../dictionary.ts';
 import { isDepartment } from '../organisations/departments.ts';
@@ -236,7 +236,7 @@ export const mayBeAmongPeople: ValueTest = (text) =>
 /** What a value may be wherever it stands: somebody may have written it into the wrong field. */
 const IS_SURELY: Readonly<Record<string, ValueTest>> = {
   name_cn: (text) => isForeignName(text) || isNameAlone(text),
-  org_name: (text) => text.length >= SHORTEST_REGISTERED && hasOrgSuffix(text),
+  org_name: isRegisteredName,
   // 北屯三组, but not 2方案评审 under 阶段
   address: (text) =>
     /[省市县区镇乡村路街道巷弄号栋幢座楼室苑园厦城庄里湾]|[A-Za-z]{3}|[\d一二三四五六七八九十]组$|[屯寨堡坳坪埠坊]$/.test(

@@ -5,8 +5,8 @@ import { debugData } from './debug-data.ts';
 import type { Findings, MustRedactRule } from './findings.ts';
 
 const PLATE_PROVINCES = '京沪津渝冀晋辽吉黑苏浙皖闽赣鲁豫鄂湘粤琼川贵云陕甘青台蒙桂藏宁新港澳';
-const CERTIFICATE_PROVINCES =
-  '京津冀晋蒙辽吉黑沪苏浙皖闽赣鲁豫鄂湘粤桂琼渝川蜀贵黔云滇藏陕秦甘陇青宁新台港澳';
+export const MAINLAND_PROVINCES = '京津冀晋蒙辽吉黑沪苏浙皖闽赣鲁豫鄂湘粤桂琼渝川蜀贵黔云滇藏陕秦甘陇青宁新';
+const CERTIFICATE_PROVINCES = `${MAINLAND_PROVINCES}台港澳`;
 const LATIN = '[A-Za-z0-9]';
 /** Recognition takes one bracket for another: 〔2019】 */
 const YEAR = '[(（〔\\[【]\\d{4}[)）〕\\]】]';

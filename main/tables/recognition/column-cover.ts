@@ -8,7 +8,7 @@ import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts'
 import { isLoneSurname, isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { REGION_NAMES } from '#shared/entities/region-names.ts';
+import { REGIONS } from '#shared/entities/region-names.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { classifyHeaderField, GOODS } from './header-fields.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
@@ -56,7 +56,6 @@ const NAME_IN_LIST = /[^、/\s]+(?:\s+(?!\p{Script=Han})[^、/\s]+)*/gu;
 const LETTERS = /[\p{L}\p{Co}]{2}/u;
 /** 露 and 王0 under 交易对方, 骏 under 名字; 李** is masked already, 男 and 有 name nobody. */
 const ONE_CHARACTER = /^(?![男女有同通全成])\p{Script=Han}[^\p{L}*×]*$/u;
-const REGIONS: ReadonlySet<string> = new Set(REGION_NAMES);
 /** 苏州 among people is somebody, and among firms or addresses it tells of nobody. */
 const isMerePlace = (type: string, text: string) =>
   type !== 'name_cn' && REGIONS.has(text.replace(/[省市]$/, ''));

@@ -1,5 +1,6 @@
 // The name model reads each cell beside others. Of 国际业务中心 in a column of departments it sees a firm in one row, half of
 // one in the next, and none in most. Equal cells of a column hold the same, and all of them together say what.
+import { spansOverlap } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isInCapitals } from '#main/entities/fields/field-values.ts';
 import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
@@ -196,7 +197,6 @@ const isBrand = ({ beginnings }: Column, match: PIIMatch): boolean =>
   isInCapitals(match.original) &&
   (beginnings.get(match.original)?.size ?? 0) >= FEWEST_GOODS;
 
-const meets = (a: TextSpan, b: TextSpan) => a.start < b.end && b.start < a.end;
 const lengthOf = ({ start, end }: TextSpan) => end - start;
 
 /** Names that share characters are cuts of one. */
@@ -222,7 +222,7 @@ function asInMost(span: RecognitionSpan, findings: readonly PIIMatch[], equal: C
     const agree = 2 * best.cells >= cells;
     const isCut = (match: PIIMatch) => {
       const place = { start: match.position.start - span.start, end: match.position.end - span.start };
-      return isName(match) && cuts.some((cut) => meets(cut, place));
+      return isName(match) && cuts.some((cut) => spansOverlap(cut, place));
     };
     if (cells < FEW * equal.cells || (!agree && cells < MOST * equal.cells)) {
       if (!NAME_FIELDS.includes(span.field) && cuts.every((cut) => mayBeMistaken(span.value, cut)))

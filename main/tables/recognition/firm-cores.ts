@@ -1,7 +1,7 @@
 // 杭州岚舟贸易有限公司 stands under 供应商, and in a remark "岚舟还没开票": the middle of a firm's name is enough to know it by.
 import { wordsOf } from '#main/entities/dictionary.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { REGION_NAMES } from '#shared/entities/region-names.ts';
+import { REGION_NAMES, REGIONS } from '#shared/entities/region-names.ts';
 import { GOODS } from './header-fields.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -11,7 +11,6 @@ const FIRM = /(?:公司|集团|企业|商行|速运|快[递运]|速递|物流|�
 const NO_PART_OF_CORE =
   /[（(][^（）()]*[）)]|(?:股份|有限|责任|公司|集团|企业|商行|速运|快[递运]|速递|物流|货运)+$/g;
 const REGION_BEFORE = new RegExp(`^(?:(?:${REGION_NAMES.join('|')})[省市区县]?)+`);
-const REGIONS: ReadonlySet<string> = new Set(REGION_NAMES);
 const PLACE = /[省市区县乡镇村路街]$/;
 const PLACE_BEHIND = /^[省市区县乡镇村路街]/;
 const ONE_CHARACTER = /^\p{Script=Han}$/u;
@@ -35,7 +34,6 @@ const isAsked = ({ target, isGoods, field }: RecognitionSpan) =>
 
 export class FirmCores {
   readonly #known = new Set<string>();
-  #hasCores = false;
   readonly #keys = new KeysByText();
 
   learn(findings: readonly PIIMatch[]): void {
@@ -46,13 +44,12 @@ export class FirmCores {
       if (!core || this.#known.has(core)) continue;
       this.#known.add(core);
       this.#keys.add(core, core);
-      this.#hasCores = true;
     }
   }
 
   /** Those that `findings` leave readable. */
   placesIn({ text, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
-    const present = this.#hasCores ? this.#keys.presentIn(text) : [];
+    const present = this.#keys.presentIn(text);
     if (present.length === 0) return [];
     const taken = new Uint8Array(text.length);
     for (const { position } of findings) taken.fill(1, position.start, position.end);

@@ -1,15 +1,15 @@
 // Under 公司 stands 青禾, and beside it "在青禾工作是怎样的体验". Or it has the address www.kelvora.cn, and makes the "Kelvora T1".
 // Elsewhere such a word may be any, but in this row it is the firm's name.
+import { spansOverlap } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { REGION_NAMES } from '#shared/entities/region-names.ts';
+import { REGIONS } from '#shared/entities/region-names.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
 const SHORT_NAME = /^\p{Script=Han}{2,6}$/u;
-const REGIONS: ReadonlySet<string> = new Set(REGION_NAMES);
 /** kelvora of https://www.kelvora.com.cn/about and of info@kelvora.tech */
 const DOMAIN = /(?:^|\/\/|@|\.)([a-z][a-z\d-]{3,30})\.(?:com|cn|net|org|tech|ai|io|co|cc|top|hk|tw)\b/i;
 /** kelvora-ai, kelvorarobotics */
@@ -51,9 +51,7 @@ export function firmsNamedInRow({ spans }: RecognitionChunk, findings: readonly 
     const taken = bySpan.get(span) ?? [];
     return placesOf([...inRow], span.value).flatMap(({ text: original, at }): PIIMatch[] => {
       const position = { start: span.start + at, end: span.start + at + original.length };
-      const isFree = taken.every(
-        (match) => match.position.end <= position.start || position.end <= match.position.start,
-      );
+      const isFree = !taken.some((match) => spansOverlap(match.position, position));
       // What the row shows to be a firm is none of its products.
       const meta = { occurrenceCompletion: true };
       return isFree ? [{ type: 'org_name', original, masked: '', position, confidence: 1, meta }] : [];

@@ -4,7 +4,7 @@
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { PROVINCE_NAMES, REGION_NAMES } from '#shared/entities/region-names.ts';
+import { PROVINCE_NAMES, REGIONS } from '#shared/entities/region-names.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { NOTHING } from './header-fields.ts';
@@ -17,10 +17,9 @@ const DIRECTION = /^(?:[东南西北]方|[东西][南北]|华[东南西北中])$
 const isRegion = (text: string) => PROVINCES.has(text) || DIRECTION.test(text);
 /** Somebody may be called 江苏 or 宁夏, but hardly two in one column. */
 const FEWEST_REGIONS = 2;
-const PLACES: ReadonlySet<string> = new Set(REGION_NAMES);
 /** 丽江, 青州机场, 三亚办: where flights, goods and staff go to; but firms are called 青岛云舟. */
 const isPlaceName = (text: string) =>
-  PLACES.has(text.trim().replace(/(?:[省市城]|机场|办(?:事处)?|[一二三四五六七八九]?部)$/, ''));
+  REGIONS.has(text.trim().replace(/(?:[省市城]|机场|办(?:事处)?|[一二三四五六七八九]?部)$/, ''));
 const FEWEST_PLACES = 3;
 /** As Chinese banks begin them, today and before; the check digit alone fits every tenth number by chance. */
 const BANK_CARD = /^(?:62\d{14,17}|(?:4033|4367|4563|6013|9558|9559)\d{15})$/;

@@ -1,8 +1,9 @@
 // 晋煤二期 beside 山西晋城无烟煤矿业集团: a project named by a short form of the client in its row tells who the client is.
+import { spansOverlap } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { REGION_NAMES } from '#shared/entities/region-names.ts';
+import { REGIONS } from '#shared/entities/region-names.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 
@@ -12,7 +13,6 @@ const SHORTEST_FIRM = 4;
 const SHORT_FORM =
   /(?<!\p{Script=Han})(\p{Script=Han}{2,4}?)(?=(?:第?[一二三四五六七八九十\d]{1,3}[期标]|项目|工程)?(?:$|[（()）]))/gu;
 const LONGEST_CELL = 20;
-const REGIONS: ReadonlySet<string> = new Set(REGION_NAMES);
 
 /** Some of its characters in their order */
 function isShortFormOf(short: string, firm: string): boolean {
@@ -40,9 +40,7 @@ export function shortFormsInRows({ spans }: RecognitionChunk, findings: readonly
       const taken = bySpan.get(span) ?? [];
       return [...span.value.matchAll(SHORT_FORM)].flatMap(({ 1: original, index }): PIIMatch[] => {
         const position = { start: span.start + index, end: span.start + index + original.length };
-        const isFree = taken.every(
-          (match) => match.position.end <= position.start || position.end <= match.position.start,
-        );
+        const isFree = !taken.some((match) => spansOverlap(match.position, position));
         const isShortForm =
           isFree &&
           !isDictionaryWord(original) &&

@@ -1,9 +1,10 @@
 // 国械注准20200000012 and 86(0)21-55550123 tell by their form what they are, whatever their column is called. The engine
 // knows neither: it takes the letters before the first for a firm, and leaves the number.
+import { MAINLAND_PROVINCES } from '#main/entities/must-redact/document-number-rules.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 
-const ISSUERS = '国京津冀晋蒙辽吉黑沪苏浙皖闽赣鲁豫鄂湘粤桂琼渝川蜀贵黔云滇藏陕秦甘陇青宁新';
+const ISSUERS = `国${MAINLAND_PROVINCES}`;
 
 const FORMS: readonly [type: string, form: RegExp][] = [
   [

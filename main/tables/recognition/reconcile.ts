@@ -9,7 +9,7 @@ import { applyUserRulePrecedenceToFinalMatches } from '#main/entities/user-rules
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
-import { hasOrgSuffix, SHORTEST_REGISTERED } from '#shared/entities/org-suffix.ts';
+import { isRegisteredName } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import {
@@ -114,8 +114,7 @@ const CELL_TESTS: readonly ((placed: Placed) => boolean)[] = [
   function isNoProduct({ match, span, before }) {
     if (match.type !== 'org_name' || span.field !== '产品名称' || match.meta?.occurrenceCompletion)
       return true;
-    const isRegistered = match.original.length >= SHORTEST_REGISTERED && hasOrgSuffix(match.original);
-    return isRegistered || ORGANISATION_LABEL.test(before);
+    return isRegisteredName(match.original) || ORGANISATION_LABEL.test(before);
   },
   // The label that the engine has seen near it may be that of another cell.
   function hasItsOwnAccountLabel({ match, span, chunk }) {

@@ -2,11 +2,10 @@
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { typeInField } from '#main/entities/fields/field-values.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { REGION_NAMES } from '#shared/entities/region-names.ts';
+import { REGIONS } from '#shared/entities/region-names.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 
 const IN_BRACKETS = /^(.*[^\s（(])\s*[（(]([^（）()]{2,20})[）)]\s*$/;
-const REGIONS: ReadonlySet<string> = new Set(REGION_NAMES);
 
 const isFirm = (text: string) =>
   typeInField('机构名称', text) === 'org_name' &&

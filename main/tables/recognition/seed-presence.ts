@@ -28,6 +28,7 @@ export class KeysByText {
 
   /** In the order in which they were added. */
   presentIn(written: string): string[] {
+    if (this.#count === 0) return [];
     const text = removeEntityTextSpaces(written);
     const found = new Set<{ key: string; order: number }>();
     for (let at = 0; at < text.length; at++) {

@@ -18,3 +18,7 @@ export function hasOrgSuffix(text: string): boolean {
   const name = unquotedName(text);
   return name.length >= SHORTEST_NAME && ORG_SUFFIX.test(name);
 }
+
+export function isRegisteredName(text: string): boolean {
+  return text.length >= SHORTEST_REGISTERED && hasOrgSuffix(text);
+}

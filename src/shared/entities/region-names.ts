@@ -20,3 +20,4 @@ export const CITY_NAMES: readonly string[] = split(`
 
 /** Where companies come from: most of their names begin with one of these. */
 export const REGION_NAMES: readonly string[] = [...PROVINCE_NAMES, ...CITY_NAMES];
+export const REGIONS: ReadonlySet<string> = new Set(REGION_NAMES);
