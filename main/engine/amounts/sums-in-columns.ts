@@ -1,10 +1,6 @@
 // Recognition reads a printed table column by column: below 单价 stand the prices of all goods, each on its own line.
 
-interface Sum {
-  text: string;
-  start: number;
-  whole: string;
-}
+import type { Sum } from './sums-in-sentences.ts';
 
 /** 38.20000, and 163. 5, which recognition has torn */
 const NUMBER = '[+-]?\\d[\\d,]{0,12}(?:\\. ?\\d{1,14})?';

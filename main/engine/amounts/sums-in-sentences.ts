@@ -2,7 +2,7 @@
 
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 
-interface Sum {
+export interface Sum {
   text: string;
   start: number;
   whole: string;

@@ -1,10 +1,6 @@
 // 营收(万元)⏎2024年：300⏎2023年：260: a form says once that it asks for money, and then names the years.
 
-interface Sum {
-  text: string;
-  start: number;
-  whole: string;
-}
+import type { Sum } from './sums-in-sentences.ts';
 
 const LABEL =
   /(?:收入?|利润?|支出?|成本|费用?|投入|投资|产值|[总金税]额|薪酬|资产|负债)[\u4e00-\u9fa5]{0,6}[（(](?:单位[：:])?(?:[百千万亿]?元|万)[^（）()\n]{0,16}[)）]/g;

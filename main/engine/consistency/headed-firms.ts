@@ -1,7 +1,7 @@
 // 远山同行, and below it 远山同行专注于培训: many a firm is called by common words, which the name model passes over. A heading with
 // which the text below it begins as well shows that they are a name, if that text speaks as one speaks of firms.
 
-import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { orgPropagationContext } from '#main/entities/organisations/org-surface-tiers.ts';
@@ -11,6 +11,7 @@ import { isCommonBody } from '../finishing/common-bodies.ts';
 import { ENDS_LIKE_ORGANISATION } from '../named-by-text/doubtful-organisations.ts';
 import { isModelMatch } from '../named-by-text/model-match.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
+import { isMadeOfWords } from '../named-by-text/named-people.ts';
 import { shortFormOf } from '../named-by-text/org-short-forms.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
 import { isWholeWord } from './firm-short-names.ts';
@@ -55,8 +56,6 @@ function headingsOf(text: string): Heading[] {
     };
   });
 }
-
-const isMadeOfWords = (name: string): boolean => wordsOf(name).every(({ word }) => word.length > 1);
 
 function firmsAmong(headings: readonly Heading[], known: ReadonlySet<string>): Heading[] {
   const isFirm = ({ name, goesOn }: Heading) =>

@@ -1,7 +1,7 @@
 // 由⟦砺岚⟧发货, 砺岚检验员签字: the name model finds the short name of a firm at some places and passes over it where a word follows that
 // makes a compound of it. What it has seen often enough is the name of a firm everywhere.
 
-import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { orgPropagationContext } from '#main/entities/organisations/org-surface-tiers.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
@@ -9,6 +9,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isKindOfFirm } from '../finishing/no-firms.ts';
 import { isModelMatch } from '../named-by-text/model-match.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
+import { isMadeOfWords } from '../named-by-text/named-people.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { isProgram, TECHNICAL_TERMS } from '../validators/org-noise.ts';
 import { NAME_NOISE } from '../validators/person-name.ts';
@@ -24,7 +25,7 @@ const CONFIDENCE = 0.88;
 
 function isWord(name: string): boolean {
   if (/^[A-Z]/.test(name)) return isProgram(name) || TECHNICAL_TERMS.has(name) || NAME_NOISE.has(name);
-  return isDictionaryWord(name) || wordsOf(name).every(({ word }) => word.length > 1);
+  return isDictionaryWord(name) || isMadeOfWords(name);
 }
 
 export function findRepeatedFirms(text: string, matches: readonly PIIMatch[]): PIIMatch[] {

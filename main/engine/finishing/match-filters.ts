@@ -134,15 +134,12 @@ function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
     if (isName && (BLANK_DATE.test(match.original) || isPieceOfLabel(match, text))) return false;
     if (isName && isPrintedForm(match, text)) return false;
     if (match.type === 'name_cn') return isPersonName(match, text);
+    if (isForcedFinding(match)) return true;
     if (match.type === 'address')
-      return (
-        isForcedFinding(match) ||
-        ![NO_ADDRESS, PART_OF_HOUSE].some((other) => other.test(match.original.trim()))
-      );
-    if (match.type === 'contract_amount') return isForcedFinding(match) || !isNoSum(match, text);
-    if (match.type === 'website_url')
-      return isForcedFinding(match) || !NATIONAL_REGISTER.test(match.original);
-    if (match.type !== 'org_name' || isForcedFinding(match)) return true;
+      return ![NO_ADDRESS, PART_OF_HOUSE].some((other) => other.test(match.original.trim()));
+    if (match.type === 'contract_amount') return !isNoSum(match, text);
+    if (match.type === 'website_url') return !NATIONAL_REGISTER.test(match.original);
+    if (match.type !== 'org_name') return true;
     return !isNoOrganisation(match, text) && !isNoFirm(match, text, isFirm);
   });
 }

@@ -74,7 +74,6 @@ function sharesHead(before: string, name: string): boolean {
 export const isKindOfFirm = (name: string): boolean =>
   KINDS.some((kind) => kind.test(name)) || isCommonBody(withoutSpace(name)) || isDescribedFirm(name);
 
-/** `isFirm` tells whether the text shows elsewhere that a firm is called so. */
 const PARTY_BEFORE = /(?:[甲乙丙丁]方|[原被]告|第三人|[请诉]人)(?:[（(][^（）()]{1,6}[）)])?[：:]\s*$/;
 
 /** 国际酒店 of 青州国际酒店有限公司, 以下简称“装修公司”, 被告：服装加工厂 */
@@ -85,6 +84,7 @@ function isCalledSo(text: string, { original, position }: PIIMatch, isFirm: (nam
   );
 }
 
+/** `isFirm` tells whether the text shows elsewhere that a firm is called so. */
 export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) => boolean): boolean {
   const { original, position } = match;
   if (isKindOfFirm(original)) return !(isDescribedFirm(original) && isCalledSo(text, match, isFirm));

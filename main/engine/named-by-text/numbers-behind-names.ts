@@ -23,11 +23,10 @@ function numberBehind(
   if (number) return { original: number, last: NUMBER.lastIndex, type: 'cert_no' };
   TELEPHONE.lastIndex = end;
   const telephone = TELEPHONE.exec(text)?.[1];
+  if (!telephone) return undefined;
   const before = text.slice(Math.max(0, start - LONGEST_LINE), start);
   const isContact = CONTACT.test(before.slice(before.lastIndexOf('\n') + 1));
-  return telephone && isContact
-    ? { original: telephone, last: TELEPHONE.lastIndex, type: 'landline' }
-    : undefined;
+  return isContact ? { original: telephone, last: TELEPHONE.lastIndex, type: 'landline' } : undefined;
 }
 
 export function findNumbersBehindNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {

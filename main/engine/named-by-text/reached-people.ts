@@ -5,6 +5,7 @@ import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
 import { NON_PERSON_NAME_WORDS, WORDS_FOR_PEOPLE } from '#main/entities/people/non-person-name-words.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
+import { endsWithAny } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { isFunctionWord } from '../validators/name-span.ts';
@@ -138,7 +139,7 @@ export const mayBeginSentence = (name: string): boolean =>
 /** 联系有关部门, 请当事人到场 */
 function isSomebody(name: string, isSure: boolean): boolean {
   if (mayBeginSentence(name) || isPersonNameNoise(name) || REGION_NAMES.includes(name)) return false;
-  if ([...ROLES, ...TITLES].some((role) => name.endsWith(role))) return false;
+  if (endsWithAny(name, ROLES) || endsWithAny(name, TITLES)) return false;
   // 联系方式等, 项目验收
   if (WORDS_FOR_PEOPLE.has(name) || NON_PERSON_NAME_WORDS.has(name.slice(0, 2))) return false;
   const surname = matchSurname(name, 'full');

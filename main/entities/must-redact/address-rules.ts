@@ -197,13 +197,14 @@ const REGIONAL_ADDRESS = new RegExp(
 );
 
 /** For addresses that begin with their region, of which the mask keeps that much. */
-export function regionalRule(rule: string, pattern: RegExp): MustRedactRule {
+export function regionalRule(rule: string, ...patterns: readonly RegExp[]): MustRedactRule {
   return (text, findings) => {
-    for (const { 0: original, index: start } of text.matchAll(pattern)) {
-      if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
-      const masked = `${keptRegion(original)}****`;
-      findings.add({ rule, ruleId: 'address', type: 'address', original, masked, start, confidence: 0.9 });
-    }
+    for (const pattern of patterns)
+      for (const { 0: original, index: start } of text.matchAll(pattern)) {
+        if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
+        const masked = `${keptRegion(original)}****`;
+        findings.add({ rule, ruleId: 'address', type: 'address', original, masked, start, confidence: 0.9 });
+      }
   };
 }
 
@@ -249,7 +250,10 @@ const LISTED_BUILDING = new RegExp(
   'g',
 );
 
-export const findNamedBuildings: MustRedactRule = (text, findings) => {
-  for (const pattern of [NAMED_BUILDING, LONE_BUILDING, DEALT_BUILDING, LISTED_BUILDING])
-    regionalRule('address_named_building', pattern)(text, findings, {});
-};
+export const findNamedBuildings = regionalRule(
+  'address_named_building',
+  NAMED_BUILDING,
+  LONE_BUILDING,
+  DEALT_BUILDING,
+  LISTED_BUILDING,
+);

@@ -205,10 +205,7 @@ const TOWN_HOME = new RegExp(
   'gm',
 );
 
-export const findDistrictHomes: MustRedactRule = (text, findings) => {
-  for (const pattern of [DISTRICT_HOME, TOWN_HOME])
-    regionalRule('address_district', pattern)(text, findings, {});
-};
+export const findDistrictHomes = regionalRule('address_district', DISTRICT_HOME, TOWN_HOME);
 
 // ---- Venues
 
