@@ -73,41 +73,40 @@ export function withoutMisread({ text, spans }: RecognitionChunk, findings: read
   const cards = new Set(
     findings.flatMap(({ type, position }) => (type === 'bank_card' ? spanAround(spans, position) : [])),
   );
-  const numbers = groupBy(
-    spans.filter(({ value }) => LONG_NUMBER.test(value)),
-    ({ cellRef }) => columnOf(cellRef),
-  );
-  const ofCards = new Set<string>();
-  for (const [column, inColumn] of numbers)
-    if (2 * inColumn.filter((span) => cards.has(span)).length > inColumn.length) ofCards.add(column);
-  const isCard = (digits: string, span: RecognitionSpan) =>
-    BANK_CARD.test(digits) || (CREDIT_CARD.test(digits) && ofCards.has(columnOf(span.cellRef)));
+  /** Of the cells of a column that are written so: how many there are, and how many were found to be cards. */
+  const countsOf = (form: RegExp) => {
+    const written = cards.size > 0 ? spans.filter(({ value }) => form.test(value)) : [];
+    const counts = new Map<string, { cells: number; found: number }>();
+    for (const [column, inColumn] of groupBy(written, ({ cellRef }) => columnOf(cellRef)))
+      counts.set(column, {
+        cells: inColumn.length,
+        found: inColumn.filter((span) => cards.has(span)).length,
+      });
+    return ({ cellRef }: RecognitionSpan) => counts.get(columnOf(cellRef)) ?? { cells: 0, found: 0 };
+  };
+  const inNumbers = countsOf(LONG_NUMBER);
+  const inTexts = countsOf(NUMBER_BEHIND);
+  const inSerials = countsOf(SERIAL);
+  const isCard = (digits: string, span: RecognitionSpan) => {
+    const { cells, found } = inNumbers(span);
+    return BANK_CARD.test(digits) || (CREDIT_CARD.test(digits) && 2 * found > cells);
+  };
   // 云舟0700301815204006 stands among other numbers of contracts, of which the check digit fits a few.
-  const inTexts = groupBy(
-    spans.filter(({ value }) => NUMBER_BEHIND.test(value)),
-    ({ cellRef }) => columnOf(cellRef),
-  );
-  const areCardsInTexts = (column: string) => {
-    const inColumn = inTexts.get(column) ?? [];
-    return 2 * inColumn.filter((span) => cards.has(span)).length > inColumn.length || inColumn.length < 3;
+  const areCardsInTexts = (span: RecognitionSpan) => {
+    const { cells, found } = inTexts(span);
+    return 2 * found > cells || cells < 3;
   };
   const isOrderNumber = ({ original, position, meta }: PIIMatch, span: RecognitionSpan) =>
     span.isUnderHeader &&
     span.field === NOTHING &&
     !ACCOUNT_BEFORE.test(text.slice(span.start, position.start)) &&
-    !(HAN.test(span.value) && areCardsInTexts(columnOf(span.cellRef))) &&
+    !(HAN.test(span.value) && areCardsInTexts(span)) &&
     !meta?.occurrenceCompletion &&
     !isCard(original.replace(/[\s-]/g, ''), span);
-  let serials: ReadonlyMap<string, RecognitionSpan[]> | undefined;
   // Of a column of them the check digit fits a few.
-  const isSerial = ({ value, field, cellRef }: RecognitionSpan) => {
-    if (field || !SERIAL.test(value)) return false;
-    serials ??= groupBy(
-      spans.filter((span) => SERIAL.test(span.value)),
-      (span) => columnOf(span.cellRef),
-    );
-    const inColumn = serials.get(columnOf(cellRef)) ?? [];
-    return 2 * inColumn.filter((span) => cards.has(span)).length < inColumn.length;
+  const isSerial = (span: RecognitionSpan) => {
+    const { cells, found } = inSerials(span);
+    return !span.field && SERIAL.test(span.value) && 2 * found < cells;
   };
   const holdsRegions = (span: RecognitionSpan) => {
     const found = regions.get(columnOf(span.cellRef))?.size ?? 0;
