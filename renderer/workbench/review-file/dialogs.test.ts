@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { RecentWorkspaceItem, RecoveryItem } from '#bridge/contract/workspace.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
@@ -62,6 +63,24 @@ test('a file that is opened from the system says so until its review, or the rea
   answer({ success: false, error: { code: 'QAV_FORMAT_INVALID', message: '文件已经损坏' } });
   await done;
   expect([dialogs.isOpeningUnseen, dialogs.shown, dialogs.error]).toEqual([false, 'recent', '文件已经损坏']);
+});
+
+test('a file that was opened from the system is not dropped without a word when another review is recovered', async () => {
+  const item = { projectId: 'p', updatedAt: '2026-01-02T00:00:00Z' } as RecoveryItem;
+  startPage({
+    'app:consume-open-path': () => 'C:\\cases\\b.qav',
+    'workspace:list-recovery-prompts': () => ({ success: true, data: [item] }),
+  });
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  const dialogs = useReviewFileDialogs();
+  const done = dialogs.openPathFromSystem();
+  await expect.poll(() => dialogs.isRecoveryOffered).toBe(true);
+  useDocuments().reviewing = true;
+  dialogs.shown = null;
+  await done;
+  expect(useToastStore().items.map(({ title }) => title)).toEqual([
+    expect.stringContaining('“b.qav”没有另外打开'),
+  ]);
 });
 
 test.each([

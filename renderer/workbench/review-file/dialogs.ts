@@ -171,7 +171,11 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
     if (!path) return;
     if (isRecoveryOffered.value) {
       await until(() => isRecoveryOffered.value || busy.value).toBe(false);
-      if (documents.reviewing) return;
+      if (documents.reviewing) {
+        const name = path.split(/[\\/]/).at(-1);
+        showToast(`已恢复自动暂存的审查，“${name}”没有另外打开。离开本次审查后可再次打开它。`, 'info');
+        return;
+      }
     }
     await openRecentReviewFile(path);
   }
