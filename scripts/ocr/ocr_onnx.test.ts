@@ -51,6 +51,22 @@ test('every character box covers the ink of its character and little else', asyn
 });
 
 test.each([
+  ['开票人：禤芳', '芳', '禤'],
+  ['姓名：王赟 性别：女', '王', '赟'],
+])(
+  'the mark on a name reaches over a rare character that the model leaves out: %s',
+  async (text, read, rare) => {
+    const { png, characters } = drawTextPicture({ width: 720, height: 120 }, [{ text, x: 30, y: 60 }]);
+    const { texts } = await engine.recognizeImage(saved(png), { charBoxes: true });
+    expect(texts[0].text).not.toContain(rare);
+    const { x, width } = boundsOfPoints(texts[0].charBoxes!.find(({ char }) => char === read)!.bbox);
+    const ink = characters[0].find(({ char }) => char === rare)!;
+    expect(x).toBeLessThan(ink.x + 1);
+    expect(x + width).toBeGreaterThan(ink.x + ink.width - 1);
+  },
+);
+
+test.each([
   ['电话139７θ８46215', '电话139７0８46215'],
   ['夹角θ为2θ', '夹角θ为2θ'],
 ])('a zero in a number is no letter: %s', (read, text) => {

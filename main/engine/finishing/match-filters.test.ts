@@ -72,6 +72,8 @@ test.each([
   ['星芒——一种面向浅水的探测器', '星芒'],
   ['破浪逐光 青州大学 一等奖', '破浪逐光'],
   ['逐光小队 获奖名单', '逐光小队'],
+  ['青禾大数据竞赛组委会', '青禾大'],
+  ['Design License of Pressure Vessels', 'Pressure Vessels'],
   ['//OrderTotalInfo//Decimal', 'OrderTotalInfo'],
   ['"PageSize": 10', 'PageSize'],
   ['存入图形数据库Larch中', 'Larch'],

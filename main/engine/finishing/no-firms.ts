@@ -65,6 +65,9 @@ const IS_PRIZE = /^[”"」]?的?(?:荣誉)?称号/;
 const TARIFF_NUMBER = /(?<!\d)\d{8}(?:\d{2})?$/;
 const QUANTITY = /^\s*\d[\d.,]*\s?(?:千克|公斤|吨|[件个台套只双米升箱])/;
 
+/** 青禾大⟧数据竞赛, 青禾大数据⟧竞赛, 青禾大⟧赛: not the short form of a university */
+const CUT_IN_GREAT = /^(?:数据|创新|竞赛|挑战赛|赛(?!区)|模型|奖赛|厦|讲堂|舞台|礼堂)/;
+
 /** 青岗创造、青岗设计 */
 function sharesHead(before: string, name: string): boolean {
   const item = /([^、，。；\n]{3,8})、$/.exec(before)?.[1];
@@ -94,6 +97,7 @@ export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) =
   const [followsWord, leadsToWord] = [/[\u4e00-\u9fa5]$/.test(before), /^[\u4e00-\u9fa5]/.test(behind)];
   if (ISLAND.test(original))
     return (followsWord || leadsToWord) && !isFirm(original) && !showsOrganisation(text, position);
+  if (/大(?:数据)?$/.test(original) && CUT_IN_GREAT.test(behind)) return true;
   if (hasOrgSuffix(original)) return false;
   // 与新兴产业融合, but 供应商：先进科技
   const isOfSentence = !original.endsWith('科技') || (followsWord && leadsToWord);

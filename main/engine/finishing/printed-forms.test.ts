@@ -23,6 +23,8 @@ it.each([
   ['微信扫码支付', ''],
   ['中国铁路祝您旅途愉快', ''],
   ['谢谢惠顾', ''],
+  ['青州市出租汽车专用发票国家税务总局', ''],
+  ['华女 营业', '执\n丸照'],
 ])('knows %j as print of the form', (name, behind) => {
   expect(isPrinted(name, behind)).toBe(true);
 });
@@ -34,6 +36,8 @@ it.each([
   '青禾支付',
   '类型数码有限公司',
   '晶晶商行',
+  '青禾发票服务部',
+  '青禾营业部',
   '企业信息公司',
 ])('leaves the firm %s', (name) => {
   expect(isPrinted(name, '公示')).toBe(false);

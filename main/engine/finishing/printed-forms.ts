@@ -33,10 +33,31 @@ const TOTAL = /^[小总合共计]{1,4}$/;
 const HALF_OF_LABEL = /^[全金仝企今令余会合仓]称$/;
 const FORM_OF_BANK = /开户行|开户银行/;
 
+/** 青州市出租汽车专用发票, also with the authority in the seal below: the title of a receipt. 青禾发票服务 is a firm. */
+const TITLE_OF_RECEIPT =
+  /^.{0,16}(?:专用|普通|通用|定额|电子|机打|统一)(?:发票|收据|票据|车票)(?:国家税务.{0,4}|.{2,4}税务局)?$/;
+
 /** PC PC PC: the column of the units */
 const REPEATED_WORD = /^(.{1,4}?)\1{3,}$/;
 
-const FORMS = [KIND_OF_COMPANY, KIND_OF_HOSPITAL, KIND_OF_PAYMENT, PERIOD, REPEATED_WORD, GREETING];
+const FORMS = [
+  KIND_OF_COMPANY,
+  KIND_OF_HOSPITAL,
+  KIND_OF_PAYMENT,
+  PERIOD,
+  REPEATED_WORD,
+  GREETING,
+  TITLE_OF_RECEIPT,
+];
+
+/** The golden heading of a licence, which recognition reads in pieces: 华女 营业⟧执, ⟦宫业执照 */
+const HEADING = '营业执照';
+const READ_OF_HEADING = 3;
+const LONGEST_HEADING = 6;
+/** Design License of ⟦Pressure Vessels⟧ */
+const NAMES_LICENCE = /\b(?:Licen[cs]e|Permit) (?:of|for) $/i;
+const LICENSED =
+  /(?:Equipment|Vessels?|Piping|Pipelines?|Boilers?|Elevators?|Production|Operation|Services)$/i;
 
 /** How many characters of `text` follow one another in `print`, whatever stands between them. */
 function commonCharacters(text: string, print: string): number {
@@ -48,6 +69,13 @@ function commonCharacters(text: string, print: string): number {
     row = next;
   }
   return row[print.length];
+}
+
+function isHeading(name: string, behind: string): boolean {
+  if (name.length > LONGEST_HEADING || /[店厂行司]$/.test(name)) return false;
+  // The rest of the heading follows the finding at once.
+  const read = name + behind.slice(0, Math.max(0, HEADING.length - commonCharacters(name, HEADING)));
+  return commonCharacters(name, HEADING) > 1 && commonCharacters(read, HEADING) >= READ_OF_HEADING;
 }
 
 function isRegister(name: string, behind: string): boolean {
@@ -69,9 +97,12 @@ export function isPrintedForm(match: PIIMatch, text: string): boolean {
     return (isCut && TOTAL.test(name)) || (HALF_OF_LABEL.test(name) && FORM_OF_BANK.test(text));
   }
   if (type !== 'org_name') return false;
+  const { start, end } = position;
   return (
     FORMS.some((form) => form.test(name)) ||
+    isHeading(name, withoutSpace(text.slice(end, end + HEADING.length))) ||
+    (NAMES_LICENCE.test(text.slice(Math.max(0, start - 12), start)) && LICENSED.test(name)) ||
     (name.length >= SHORTEST_TERMS && commonCharacters(name, TERMS) >= READ_OF_TERMS * name.length) ||
-    isRegister(name, withoutSpace(text.slice(position.end, position.end + 2 * REGISTER.length)))
+    isRegister(name, withoutSpace(text.slice(end, end + 2 * REGISTER.length)))
   );
 }

@@ -5,6 +5,7 @@ import { findPatternMatches } from '../literal-finder.ts';
 import { contains, MatchList } from '../matches/match-list.ts';
 import { isForcedFinding, isSureFinding } from '../matches/sure-finding.ts';
 import { isValidOrgName } from '../organisations/org-name-validation.ts';
+import { isPinyinName } from '../people/pinyin.ts';
 import { BlacklistManager } from '../word-lists.ts';
 import { cutsLatinWord, words } from '../word-matching.ts';
 import { findChatHeads } from './chat-heads.ts';
@@ -66,6 +67,8 @@ const NICKNAME_RULES: readonly FieldRule[] = [
   nick(`(?:邀请|拍了拍)\\s?${QUOTE}${NICK}${QUOTE}(?=加入了?群聊|\\s|$)`),
   // 你领取了阿杰的红包, but not 婚礼当天收到的红包
   nick(`(?:^|\\s)(?:\\S{1,20}?领取了)?${NICK}(?<!给付|发放|收[取到]|发[送出]|赠[送与]|支付)的红包(?=\\s|$)`),
+  // By青禾广告No:20301230, the mark of whoever has put up a picture
+  nick(`(?:^|\\s)[Bb]y\\s?[:：]?\\s?(?=\\S{0,12}${HAN})${NICK}\\s?(?=N[Oo][:：.])`),
   nick(`(?:昵称|网名|会员名)\\s{0,4}[:：]?\\s{0,4}${NICK}(?=\\s|$)`),
   // 静待花开（*建军）: the app adds what it tells of the real name
   nick(`(?:^|\\s)(?:\\S{1,12}?(?:[转发付-]给|来自))?${NICK}\\s?(?=${HIDDEN_NAME})`),
@@ -73,11 +76,23 @@ const NICKNAME_RULES: readonly FieldRule[] = [
   nick(`(?<=^|\\s)${NICK}\\s{1,4}(?=\\d{1,6}\\.\\d\\d元\\s{0,4}\\d{1,2}:\\d\\d(?!\\d))`),
 ];
 
+/** 开票人：芳, where recognition has dropped the rare character in front: of another field it says 男 or 无. */
+const REST_OF_NAME = new RegExp(
+  `(?<=(?:开票人|收款人|付款人|复\\s?核人?|审核人?|制单人?|经办人|出纳|会计|负责人|法定代表人|姓\\s?名)\\s?[:：]\\s{0,3})(?![男女无是否有略同见章])${HAN}(?=\\s|$|性别|民族|出生|身份证|电话|复核|开票人|销售方)`,
+  'g',
+);
+/** xiaozhou lin alone on its line. 'long line' has the letters of a name as well, but no Chinese name ends so. */
+const NAME_IN_SMALL_LETTERS = /(?<=^|\n)[ \t]*(?<value>[a-z]{2,12} [a-z]{2,12})(?=[ \t]*(?:\n|$))/dg;
+const isNameInSmallLetters = (value: string) =>
+  value.length > 7 && isPinyinName(value) && !/[^iuy]e(?: |$)/.test(value);
+
 // 2023-05-06-12.30.45 beside 流水号 is a time, and 20230506 a day.
 const DATE = /^(?:19|20)\d\d(?:-\d\d-\d\d|[01]\d[0-3]\d$)/;
 
 const FIELD_RULES: readonly FieldRule[] = [
   ...NICKNAME_RULES,
+  { type: 'name_cn', pattern: REST_OF_NAME },
+  { type: 'name_cn', pattern: NAME_IN_SMALL_LETTERS, accepts: isNameInSmallLetters },
   // 张三丰(**丰), 李晓燕（*晓燕）
   { type: 'name_cn', pattern: new RegExp(HIDDEN_NAME, 'g') },
   // 收款方 *晓燕, 户名：张**; beside any other word *必填 would be one

@@ -415,8 +415,33 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'Certificate No.: C213301012345678, Invoice No. 20210512',
       'cert_no cert_no_english_label C213301012345678',
     ],
+    [
+      '青禾市特种设备 设计许可证Design License\n编号：TS1234567-2031\n批准号：2030112233\n合同编号：2030112234\n机器编号：661234574722',
+      'cert_no cert_no_of_paper TS1234567-2031',
+      'cert_no cert_no_of_paper 2030112233',
+    ],
+    // Alone on its line, but neither a date, nor what another label says, nor the ornament at the edge
+    [
+      '创新大赛·获奖证书\n李青禾同学\n80301122\n20301122\n邮政编码\n3101234\n22222222',
+      'cert_no cert_no_of_paper 80301122',
+    ],
     // Of something else than a certificate
     ['编号：HX20210007\n会议通知，12345678-9'],
+    ['车号：\n证号：\n9001234567\n凭证号：9001234568', 'cert_no cert_no_label 9001234567'],
+    ['证号 123456\n凭证号 123457', 'cert_no cert_no_label 123456'],
+    ['申请方案卷号：ABC300123', 'cert_no cert_no_label ABC300123'],
+    ['许可证编号：京DA0101234', 'cert_no cert_no_label 京DA0101234'],
+    ['设备使用登记证\n编号：梯11浙A01234（30）', 'cert_no cert_no_of_paper 梯11浙A01234（30）'],
+    [
+      'Certificate ID: aB3dE5fGhIjKlMn, Certificate Number: CN20/12345',
+      'cert_no cert_no_english_label aB3dE5fGhIjKlMn',
+      'cert_no cert_no_english_label CN20/12345',
+    ],
+    [
+      'CO., LTD.\nNO. 18, YUANSHAN ROAD, XIHU DISTRICT,\nHANGZHOU, CHINA Tel: none. No.5 valves of the High Street',
+      'address address_english NO. 18, YUANSHAN ROAD, XIHU DISTRICT,\nHANGZHOU, CHINA',
+    ],
+    ['备案编号：京海药监械经营备20301234号', 'filing_no filing_no_label 京海药监械经营备20301234号'],
     ['保单号 Policy No.: 208-4-716-0012345-00', 'cert_no cert_no_label 208-4-716-0012345-00'],
     ['执业注册证：ABCDE2019012345', 'cert_no cert_no_label ABCDE2019012345'],
     ['车辆粤-B12345', 'plate_cn plate_cn 粤-B12345'],

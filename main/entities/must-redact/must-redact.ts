@@ -41,6 +41,7 @@ import {
   findPlates,
   findRealtyCertificatesAndPatents,
 } from './document-number-rules.ts';
+import { findEnglishAddresses } from './english-address-rule.ts';
 import { Findings, type MustRedactRule } from './findings.ts';
 import { findGroupNumbers } from './group-numbers.ts';
 import {
@@ -62,7 +63,12 @@ import {
   findLabeledVenues,
 } from './labeled-address-rules.ts';
 import type { MustRedactOptions } from './options.ts';
-import { findEnglishRecords, findNumbersOfPapers, findOrganisationCodes } from './paper-numbers.ts';
+import {
+  findEnglishRecords,
+  findLoneNumbersOfPapers,
+  findNumbersOfPapers,
+  findOrganisationCodes,
+} from './paper-numbers.ts';
 import { findRooms } from './room-rules.ts';
 import { findStudentNumbers } from './student-number-rule.ts';
 import { findUnlabeledAddresses } from './unlabeled-address-rule.ts';
@@ -81,6 +87,7 @@ const ADDRESS_RULES: readonly MustRedactRule[] = [
   findDistrictHomes,
   findFilledBlanks,
   findRooms,
+  findEnglishAddresses,
 ];
 
 /** The order counts: a later rule looks at what the earlier ones found, and may take it away. */
@@ -125,6 +132,7 @@ const RULES: readonly MustRedactRule[] = [
   findStudentNumbers,
   findOrganisationCodes,
   findNumbersOfPapers,
+  findLoneNumbersOfPapers,
   findEnglishRecords,
   findGroupNumbers,
   findChatWriters,

@@ -2,9 +2,12 @@
 import { HAN } from './characters.ts';
 import type { MustRedactRule } from './findings.ts';
 
-/** 荣誉证书, 营业执照 （副本）, 中华人民共和国组织机构代码证, 存款证明: the heading of the paper, on a line of its own or at its start */
+/**
+ * 荣誉证书, 营业执照 （副本）, 青禾大赛 ·获奖证书, 设计许可证 Design License, 存款证明: the heading of the paper, on a line of its
+ * own or at its start
+ */
 const HEADING = new RegExp(
-  `^[^\\p{L}\\n]{0,4}[A-Z]?[^\\p{L}\\n]{0,4}(?:${HAN}[ \\u3000]?){0,24}(?:(?:证\\s?书|执\\s?照|奖\\s?状|聘\\s?书|(?<![保验认论举质凭查印公求份])证)(?=\\s|[(（]|$)|证\\s?明书?\\s*$)|^本证书?[由经表是]`,
+  `^[^\\p{L}\\n]{0,4}[A-Z]?[^\\p{L}\\n]{0,4}(?:${HAN}[ \\u3000]?[·•]?){0,24}(?:(?:证\\s?书|执\\s?照|奖\\s?状|聘\\s?书)(?=[\\s\\dA-Z(（]|$)|(?<![保验认论举质凭查印公求份])证(?=[\\sA-Z(（]|$)|证\\s?明书?\\s*$)|^本证书?[由经表是]`,
   'mu',
 );
 const BEFORE = 900;
@@ -18,11 +21,16 @@ const OF_AUTHORITY = `${HAN}{2,14}[字证]\\s?第?\\s?(?:[[(（〔【]?[A-Z\\d]{
  */
 const NUMBER =
   `(?=${HAN}{3,15}\\s?第?\\s?[[(（〔【]?[A-Z]{0,4}\\d{4})${OF_AUTHORITY}|` +
+  `${HAN}\\d{2}${HAN}[A-Z]\\d{4,6}(?:[（(]\\d{2}[）)])?|[A-Z] \\d{8,12}(?!\\d)|` + // 梯11浙A01234（30）, D 33001234567
   `\\d(?: ?\\d){10,18}\\d{4}(?!\\d)|(?!(?:19|20)\\d\\d(?:[-/.]|[01]\\d[0-3]\\d(?!\\d))|[\\dA-Z]*SR\\d)(?:${HAN}{1,5}(?=\\d))?` +
   '(?=(?:[A-Z-]{0,8}\\d){6})[A-Z\\d](?:[A-Z\\d]|-(?=[A-Z\\d])){5,30}';
-/** 编号：…, 登记号：⏎…, NO.…, 号码No.:…, but neither 合同编号 nor NO.1 */
+/** These say of a contract, of goods or of a machine which one it is, and of neither a person nor a firm. */
+const OF_THINGS =
+  '合同|协议|[订定]单|单据|票|票据|凭证|流水|交易|序|项目|工程|课题|任务|批|版|货|[产商样物]品|规格|型|图|标准|机器|设备|仪器|出厂|机身|[书刊]|[楼房]|门牌|车位|座位|文|公告|招标|标段|标';
+/** 编号：…, 登记号：⏎…, NO.…, 号码No.:…, 评定等级编号：…, but neither 合同编号 nor NO.1 */
 const PLAIN_LABEL = new RegExp(
-  '(?<![\\p{L}\\p{N}])(?:(?:登记|证照|证件|证书|许可证|执照)?编\\s?号|登记号|管理号|(?:许可|登记)?证书?\\s?号|(?:编号|号码)?\\s?N[oO0])[.．:：\\s]{0,4}' +
+  '(?<![\\p{L}\\p{N}])(?:(?:登记|证照|证件|证书|许可证|执照)?编\\s?号|登记号|管理号|(?:许可|登记)?证书?\\s?号|(?:编号|号码)?\\s?N[oO0]|' +
+    `${HAN}{1,12}(?<!(?:${OF_THINGS})编?)号码?(?=\\s?[:： ]))[.．:：\\s]{0,4}` +
     `(?<value>${NUMBER})(?![A-Za-z\\d.%年月日]|\\s?[元万])`,
   'dgu',
 );
@@ -38,9 +46,29 @@ export const findNumbersOfPapers: MustRedactRule = (text, findings) => {
   }
 };
 
-/** Certificate No.: C213301012345678, Student ID 2020123456, but neither Invoice No. nor Order No. */
+/** 80301122 alone at the edge of a certificate, whose label is an ornament or has been cut off */
+const LONE_NUMBER = /^[ \t]*(?<value>(?:[A-Z]{1,3} ?)?(?!(?:19|20)\d\d[01]\d[0-3]\d\b)\d{7,12})[ \t]*$/dgm;
+/** The line above says what else it is. */
+const OTHER_LABEL = /(?:[码号机话真编额量价本期]|[:：])\s*$/;
+/** A longer text lists something, and so does an invoice: their numbers are many. */
+const LONGEST_CERTIFICATE = 1200;
+
+export const findLoneNumbersOfPapers: MustRedactRule = (text, findings) => {
+  if (text.length > LONGEST_CERTIFICATE || text.includes('发票') || !HEADING.test(text)) return;
+  for (const { index, groups, indices } of text.matchAll(LONE_NUMBER)) {
+    const [start, end] = indices!.groups!.value!;
+    if (findings.overlapping({ start, end }).length > 0) continue;
+    // 22222222: the ornament at the edge itself
+    if (new Set(groups!.value).size < 4) continue;
+    if (OTHER_LABEL.test(text.slice(Math.max(0, index - 12), index))) continue;
+    const finding = { rule: 'cert_no_of_paper', ruleId: 'cert_no', type: 'cert_no', masked: '****' };
+    findings.add({ ...finding, original: groups!.value!, start, confidence: 0.85 });
+  }
+};
+
+/** Certificate No.: C213301012345678, Certificate ID: aB3dE5fGhIjKlMn, Student ID 2020123456, but neither Invoice No. nor Order No. */
 const ENGLISH_LABEL =
-  /\b(?:Certificate|Cert\.?|Registration|Licen[cs]e|Policy|Student|Employee|Staff|Diploma|Member(?:ship)?|Patient|Candidate|Chassis|Engine|Container|B\/L)\s?(?:ID|N(?:o|umber)\b\.?|#)(?:\s?[:：#])?\s{0,3}(?<value>(?!(?:19|20)\d\d-)(?=(?:[A-Z-]{0,8}\d){5})[A-Z\d][A-Z\d-]{4,28}[A-Z\d])(?![A-Z\d])/dgi;
+  /\b(?:Certificate|Cert\.?|Registration|Licen[cs]e|Policy|Student|Employee|Staff|Diploma|Member(?:ship)?|Patient|Candidate|Chassis|Engine|Container|B\/L)\s?(?:ID|N(?:o|umber)\b\.?|#)(?:\s?[:：#])?\s{0,3}(?<value>(?!(?:19|20)\d\d-)(?=(?:[A-Z/-]{0,8}\d){5})[A-Z\d][A-Z\d/-]{4,28}[A-Z\d]|(?=[A-Z]{0,12}\d)[A-Z\d]{12,40})(?![A-Z\d])/dgi;
 
 export const findEnglishRecords: MustRedactRule = (text, findings) => {
   for (const { groups, indices } of text.matchAll(ENGLISH_LABEL)) {

@@ -12,6 +12,7 @@ import { searchAgain } from '#main/engine/rule-mode/rule-mode.ts';
 import { runStages, type StageEngine, type StageRun } from '#main/engine/stages.ts';
 import { behindLabel, withPrintedFields } from '#main/entities/fields/printed-fields.ts';
 import { addScreenshotFields } from '#main/entities/fields/screenshot-fields.ts';
+import { withWholeSum } from '#main/entities/fields/whole-sums.ts';
 import { applyLawyerLetterPatterns } from '#main/entities/lawyer-letter/lawyer-letter-patterns.ts';
 import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
@@ -55,5 +56,6 @@ export async function detectPictureText(
   const run = { engine, text, fileName, documentType: detection.type };
   const work = runStages(STAGES[engine.detectionMode], matches, run);
   const found = await doInTurns(work, () => throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT));
-  return { matches: found.map((match) => behindLabel(text, match)), detection, isScreenshot: hinted };
+  const whole = found.map((match) => withWholeSum(text, behindLabel(text, match)));
+  return { matches: whole, detection, isScreenshot: hinted };
 }

@@ -51,6 +51,7 @@ it('takes the cut word at the end of the first line along', () => {
 
 it.each([
   ['账号', '李青禾\n账', '李青禾'],
+  ['社会信用代码（身份证号码）：', '李青禾\n社会', '李青禾'],
   ['共2页第1页', '李青禾\n共2页第1页', '李青禾'],
   // The rest of a name, though it looks like a label.
   ['管理局', '李青禾\n管理局', '李青禾\n管理局'],

@@ -8,8 +8,8 @@ import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 const NAMES_AND_PLACES: readonly string[] = ['name_cn', 'org_name', 'address'];
-/** 账号, 开票人： */
-const LABEL = /^\s*(?<label>\p{Script=Han}{2,8})\s*(?:[:：]|$)/u;
+/** 账号, 开票人：, 社会信用代码（身份证号码）： */
+const LABEL = /^\s*(?<label>\p{Script=Han}{2,8})\s*(?:[（(][^（）()]{2,12}[）)])?(?:[:：]|$)/u;
 
 /** 共2页第1页 at the edge of a list */
 const PAGE_COUNT = /^\s*[共第]\s?\d{1,3}\s?页.{0,8}$/;

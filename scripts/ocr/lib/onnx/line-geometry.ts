@@ -26,6 +26,18 @@ const MARK_BLANK = 0.4;
 /** How far, in line heights, the model may see a character from the middle of its share of the line. */
 const MAX_DRIFT = 0.2;
 
+/** In line heights: a character, and what may be one that was left out. */
+const CHARACTER = 0.7;
+const MIN_UNREAD = 0.5;
+const MAX_UNREAD = 0.9;
+/** Of the darkest column. The line below the field of a form has less. */
+const UNREAD_INK = 0.2;
+
+interface Reach {
+  before?: number;
+  behind?: number;
+}
+
 /** What is known of a line's image, in its own pixels. */
 export interface LineInk {
   /** Pixels of the characters in each column, smoothed. */
@@ -133,7 +145,8 @@ export function inkRunsOf(spans: readonly Span[], ink: LineInk): InkRun[] {
 
 /** `quad` begins at the corner where the text does, however the line is turned in the image. */
 export function characterBoxes(quad: readonly Point[], spans: readonly Span[], ink: LineInk): OcrCharBox[] {
-  const bounds = characterBounds(spans, ink).map((column) => column / ink.profile.length);
+  const columns = characterBounds(spans, ink);
+  const unread = unreadInk(spans, ink);
   const between = (a: Point, b: Point, share: number): Point => [
     Math.round((a[0] + (b[0] - a[0]) * share) * 100) / 100,
     Math.round((a[1] + (b[1] - a[1]) * share) * 100) / 100,
@@ -141,10 +154,34 @@ export function characterBoxes(quad: readonly Point[], spans: readonly Span[], i
   const top = (share: number) => between(quad[0], quad[1], share);
   const bottom = (share: number) => between(quad[3], quad[2], share);
   return spans.map(({ char }, index) => {
-    const start = bounds[index];
-    const end = Math.max(bounds[index + 1], start + 0.001);
+    const start = Math.min(columns[index], unread[index]?.before ?? columns[index]) / ink.profile.length;
+    const last = Math.max(columns[index + 1], unread[index]?.behind ?? 0) / ink.profile.length;
+    const end = Math.max(last, start + 0.001);
     return { char, bbox: [top(start), top(end), bottom(end), bottom(start)] };
   });
+}
+
+/**
+ * How far, in columns, the box of a character reaches over a rare one beside it that the model doesn't know and leaves out. The
+ * mask on a name has to cover all of it, whichever of its characters were read.
+ */
+function unreadInk(spans: readonly Span[], { profile, height, frameWidth }: LineInk): Reach[] {
+  const reaches: Reach[] = spans.map(() => ({}));
+  const visible = spans.flatMap(({ char, first, last }, index) => {
+    const half = ((WIDE.test(char) && !LEFT_HUNG.test(char) ? 1 : 0.5) * CHARACTER * height) / 2;
+    return char.trim() ? { index, half, centre: ((first + last + 1) / 2) * frameWidth } : [];
+  });
+  const peak = profile.reduce((a, b) => Math.max(a, b), 0);
+  for (let at = 1; at < visible.length; at++) {
+    const [left, right] = [visible[at - 1], visible[at]];
+    const [from, to] = [Math.round(left.centre + left.half), Math.round(right.centre - right.half)];
+    if (to - from < MIN_UNREAD * height) continue;
+    const inked = profile.subarray(from, to).filter((ink) => ink > UNREAD_INK * peak).length;
+    if (inked < (to - from) / 2) continue;
+    reaches[left.index].behind = Math.min(to, from + MAX_UNREAD * height);
+    reaches[right.index].before = Math.max(from, to - MAX_UNREAD * height);
+  }
+  return reaches;
 }
 
 function characterBounds(spans: readonly Span[], { profile, height, frameWidth }: LineInk): number[] {

@@ -1,6 +1,7 @@
 // Searches each page as soon as it is read, so that review can begin before the last one is.
 import { withCovered } from '#main/engine/detection-order.ts';
 import { addScreenshotFields } from '#main/entities/fields/screenshot-fields.ts';
+import { withWholeSum } from '#main/entities/fields/whole-sums.ts';
 import { findChatSenders, type PlacedLine } from '#main/pipelines/pictures/chat-senders.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { SourceCharBox } from '#shared/geometry/boxes.ts';
@@ -42,11 +43,14 @@ async function detectStructuredPdfPage(
     }
   }
   const lines = recognizedLinesOf(page);
-  const found =
-    lines.length === 0
-      ? matches
-      : addScreenshotFields(recognizedTextOf(page, lines), matches, findChatSenders(lines));
-  return run.engine.applyWorkspaceForceSkip(found);
+  return run.engine.applyWorkspaceForceSkip(
+    lines.length === 0 ? matches : inRecognized(page, lines, matches),
+  );
+}
+
+function inRecognized(page: PdfSourcePage, lines: readonly PlacedLine[], matches: PIIMatch[]): PIIMatch[] {
+  const text = recognizedTextOf(page, lines);
+  return addScreenshotFields(text, matches, findChatSenders(lines)).map((match) => withWholeSum(text, match));
 }
 
 function recognizedLinesOf({ textBlocks }: PdfSourcePage): PlacedLine[] {
