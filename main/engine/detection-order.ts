@@ -11,6 +11,7 @@ import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { withoutRepeatedLabel } from '#shared/entities/masked-text.ts';
 import { partsOfNames, withoutNamePart } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { findBareSums } from './consistency/bare-sums.ts';
 import { findFirmShortNames } from './consistency/firm-short-names.ts';
 import { findFirmsByStaff, findLargeFirms } from './consistency/firm-staff.ts';
 import { withHeadedFirms } from './consistency/headed-firms.ts';
@@ -22,6 +23,7 @@ import { propagateOrgConsistency } from './consistency/org-consistency.ts';
 import { findRepeatedFirms } from './consistency/repeated-firms.ts';
 import { findTaskSurnames } from './consistency/task-surnames.ts';
 import { findWatermarkDigits } from './consistency/watermark-digits.ts';
+import { withWholePeople } from './consistency/whole-people.ts';
 import type { DetectionMode } from './detection-mode.ts';
 import { applyAddressLabelAnchors } from './finishing/address-anchors.ts';
 import { finalizeDetectedTextMatches } from './finishing/match-filters.ts';
@@ -85,12 +87,10 @@ const dropGuesses: Stage = (matches, { text, isTable }) =>
   // A ledger calls its customers 泰盛 and 恒运达, and no sentence says what they are.
   isTable ? matches : withoutDoubtfulOrganisations(text, matches);
 
-const widenNames: Stage = (matches, { text, isTable }) => {
+const widenNames: Stage = (matches, { text, isTable, canPropagateSpan }) => {
   if (isTable) return matches;
-  const whole = withWholeBeginnings(
-    text,
-    withoutRunOns(text, withoutLeads(text, withoutHouseholds(text, matches))),
-  );
+  const people = withWholePeople(text, withoutHouseholds(text, matches), canPropagateSpan);
+  const whole = withWholeBeginnings(text, withoutRunOns(text, withoutLeads(text, people)));
   return [...whole, ...findWatermarkDigits(text, whole)];
 };
 
@@ -104,6 +104,7 @@ const addShortNames: Stage = (matches, { text, isTable }) =>
         ...findLargeFirms(text, matches),
         ...findRepeatedFirms(text, matches),
         ...findTaskSurnames(text, matches),
+        ...findBareSums(text, matches),
       ];
 
 /** Behind the clean-up, so that no guess which that drops stands in their way. */

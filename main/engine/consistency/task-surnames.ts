@@ -1,4 +1,4 @@
-// – 赵：, 架构设计（钱）：, 编码规范（孙负责）: a small group divides its work, and one character says who does what. The list is what
+// – 赵：, 架构设计（钱）：, 编码规范（孙负责）, Z：周，W：吴: a small group divides its work, and one character says who does what. The list is what
 // shows them, since 黄： and （金） alone may be a colour or a metal.
 
 import { matchSurname } from '#main/entities/people/surnames.ts';
@@ -9,7 +9,7 @@ import { SpanIndex } from '../text/span-index.ts';
 
 /** With the mark beside them, since a single character is looked for nowhere. */
 const PLACES =
-  /(?<=^[^\u4e00-\u9fa5A-Za-z\d\n]{0,12})[\u4e00-\u9fa5][：:]|(?<=[\u4e00-\u9fa5A-Za-z])[（(][\u4e00-\u9fa5](?=(?:负责)?[）)])/gm;
+  /(?<=^[^\u4e00-\u9fa5A-Za-z\d\n]{0,12})[\u4e00-\u9fa5][：:]|(?<=[\u4e00-\u9fa5A-Za-z])[（(][\u4e00-\u9fa5](?=(?:负责)?[）)])|(?<=(?<![A-Za-z])[A-Za-z])[：:][\u4e00-\u9fa5](?=[，,、；;。\s]|$)/gm;
 const IN_CHARGE = /^\s?负责/;
 /** 长：, 高：, 周：, 时： stand in lists of measures and dates, 原：, 代：, 申： in the records of courts. */
 const ALSO_LABELS = '长高宽周时年方和单从于同全有空原双是支付审代申仲';
@@ -23,7 +23,8 @@ export function findTaskSurnames(text: string, matches: readonly PIIMatch[]): PI
   const known = new Set(matches.flatMap((match) => surnameOf(match) ?? []));
   const places = [...text.matchAll(PLACES)].filter(({ 0: place }) => {
     const surname = surnameIn(place);
-    return !ALSO_LABELS.includes(surname) && matchSurname(surname, 'full') === surname;
+    const isLabel = !/^[：:]/.test(place) && ALSO_LABELS.includes(surname);
+    return !isLabel && matchSurname(surname, 'full') === surname;
   });
   const surnames = places.map(({ 0: place }) => surnameIn(place));
   const people = new Set(surnames.filter((surname) => known.has(surname) || matchSurname(surname)));
@@ -35,7 +36,8 @@ export function findTaskSurnames(text: string, matches: readonly PIIMatch[]): PI
   const areKnown = [...people].filter((surname) => known.has(surname)).length >= FEWEST_PEOPLE;
   if (!isInCharge && !areKnown) return [];
   const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  // 吴，s, of which the name model makes somebody, goes in the end.
+  for (const { original, position } of matches) if (!/[，,]/.test(original)) taken.add(position, position);
   return places
     .map(({ index, 0: place }) => ({ start: index, end: index + place.length }))
     .filter((span) => !taken.overlaps(span))

@@ -18,14 +18,23 @@ const DATA_BEHIND = new RegExp(`^(?:[”"]\\s*:(?!\\s*[\\u4e00-\\u9fa5])|\\[\\]|
 const DATA_BEFORE = /[A-Za-z](?:&lt;|<)$|(?!Corp|Dept)[A-Za-z]{4}\.$/;
 const REACH = 5;
 
-/** LarchDB, LarchMQ */
-const PROGRAM = /[a-z](?:DB|SQL|MQ|JS)$/;
+/** LarchDB, LarchMQ, LarchFramework, LarchTool */
+const PROGRAM = /[a-z](?:DB|SQL|MQ|JS|SDK|API|GUI|App|APP|[Tt]ool|[Ff]rame[Ww]ork|Server|Plugin)$/;
+/** LarchTool装置, LarchApp开发小组: what a program is, and who makes it */
+const KIND_BEHIND =
+  /(?:装置|设备|工具|程序|软件|系统|平台|模块|插件|控件|框架|(?:开发|测试|研发|设计|运维|项目){0,2}小?组){1,2}$/;
+/** Java Server Pages, also with its last word broken by a line end: what begins with a language of programmers */
+const OF_LANGUAGE =
+  /^(?:Java|JavaScript|Python|PHP|HTML|Windows|Android|Linux)(?:\s+[A-Z]\w*){1,3}(?:\s*\n\s*[a-z]{1,9})?$/;
+const FIRM_ENDING = /(?:Ltd|Limited|Inc|LLC|Corp(?:oration)?|Co|Company|Group|Foundation)$/;
 /** 图形数据库Larch, Larch框架, but not 与Larch签订, Larch框架协议 */
 const PROGRAM_BEFORE = /(?:数据库|编程语言|中间件|插件|控件)[:：]? ?$/;
-const PROGRAM_BEHIND = /^ ?(?:数据库|编程|语言|框架(?!协议|合同|合作)|中间件|插件|控件)/;
+const PROGRAM_BEHIND = /^ ?(?:数据库|编程|语言|框架(?!协议|合同|合作)|中间件|插件|控件|装置|节点|组件|类库)/;
 
 export function isIdentifier(text: string, { start, end }: TextSpan): boolean {
-  const name = text.slice(start, end);
+  const found = text.slice(start, end);
+  if (OF_LANGUAGE.test(found)) return !FIRM_ENDING.test(found);
+  const name = found.replace(KIND_BEHIND, '');
   if (!LATIN_WORD.test(name)) return false;
   const isProgram =
     PROGRAM.test(name) ||

@@ -13,6 +13,7 @@ test.each([
   ['Naseri 13900001111，Phone 13900002222，Orlova <o@aster.com>', ['Naseri', 'Orlova']],
   ['Dear Customer, Dear Naseri, thanks.\nBest regards\nOrlova\nSales Team', ['Naseri', 'Orlova']],
   ['Kenny Sales Manager, kenny.zhou@aster.com, /home/Kenny/, St. Helen Hospital, Gordon Road', ['Kenny']],
+  ['申请者：Happy_Garden，表名：user_name，联系人：li_na@aster.com', ['Happy_Garden']],
   ['使用Spring Boot和Jenkins，Buyer: Aster Trading Limited', []],
 ])('the people in %s', (text, names) => {
   expect(

@@ -80,6 +80,10 @@ const INTRODUCED = [
   /(?:[和与跟同向找]|联系)[\u4e00-\u9fa5]{0,4}?(?<name>[A-Za-z][a-z]{3,11}) ?(?=讨论|沟通|商[讨量]|确认|见面|会面|开会|交流|了解|汇报|请教)/dg,
   new RegExp(`${ALONE}${NAME} ?(?=回复(?!率)|告诉|承诺|答应|签字|来电|说(?![明法])|反馈[他她说，,])`, 'dg'),
 ];
+/** 申请者：Happy_Garden: by its underscore nothing but the name of an account */
+const ACCOUNT_NAME =
+  /(?<=(?:申请[者人]|姓名|昵称|网名|作者|投稿人|参赛者|报名人|联系人|[队组]长)[ \t]?[：:][ \t]{0,4})(?=[A-Za-z\d.-]{1,20}_)[A-Za-z][\w.-]{2,30}(?![\w@])/g;
+
 /** Dear Customer, Regards, ⏎ Sales Team, Tel 13912345678, 和Server沟通 */
 const NO_NAME =
   /\b(?:Mr|Mrs|Ms|Miss|Dr|Sirs?|Madam|All|Everyone|Team|Customers?|Clients?|Colleagues?|Friends?|Partners?|Suppliers?|Guests?|Users?|Members?|Students?|Parents?|Applicants?|Candidates?|Editors?|Professors?|Reviewers?|Authors?|Valued|Leaders?|Managers?|Director|Engineer|Buyer|Seller|Party|Company|Name|Address|Signature|Stamp|Seal|Date|Tel|Telephone|Phone|Mobile|Cell|Call|Hotline|Wechat|Whatsapp|Email|Mail|Fax|Bank|Department|Office|Sales|Service|Support|Trading|Group|Limited|Factory|Store|Shop|University|School|Person|Contact|Information|Number|No|Title|Signed|Prepared|China|Shanghai|Beijing|Hong|Boss|Administrator|Server|Web|App|Data|Master|Slave|Host|Vend[eo]r|Agent|System|Google|Apple|Amazon|Facebook|Microsoft|Intel|Tesla|Gateway|Controller|the|and|or|of|is|in|on|to|you|world|unknown|anonymous|imaging|chest|pacs|who|has|was|for|with|will|shall|may|by|name|office|word|excel|sql|access|project|visio|dos|teams|windows|server|paint)\b/i;
@@ -119,6 +123,8 @@ export function findLatinPeople(text: string): PIIMatch[] {
       const [start, end] = indices!.groups!.name!;
       if (!isNobody(groups!.name!)) spans.push({ start, end });
     }
+  for (const { 0: name, index: start } of text.matchAll(ACCOUNT_NAME))
+    spans.push({ start, end: start + name.length });
   const taken = new SpanIndex();
   return spans
     .sort((a, b) => b.end - b.start - (a.end - a.start))

@@ -256,7 +256,19 @@ const PLATE = new RegExp(
 const LABELED_PLATE =
   /(?:车牌|车号|牌照|号牌)(?:号码?|(?:尾号|后面|后[三四五]位)(?=[为是:：\s]{0,3}(?=[A-Z]*\d)[A-Z\d]{3,5}(?![A-Z\d]))|为|是|[:：\s]){0,4}(?<value>(?<=(?:尾号|后面|位)[为是:：\s]{0,3})[A-Z\d]{3,5}|[A-Z]{2,3}[ -]?\d{1,4}|(?![\u4e00-\u9fa5]{1,2}[号期费量数额价])[\u4e00-\u9fa5]{2,3} ?[A-Z]?\d{5,7})(?![A-Za-z\d])/g;
 
+/** 粤B12×××, 京A***88: half hidden; of 粤B××××× nothing is left to hide. */
+const STARRED_PLATE = new RegExp(
+  `[${PLATE_PROVINCES}][A-HJ-NP-Z]${DOT}(?![A-Z\\d]{5})(?=[A-Z\\d*＊×]{5,6}(?![A-Za-z\\d*＊×]))(?=[A-Z*＊×]{0,5}\\d[A-Z*＊×]{0,5}\\d)[A-Z\\d]{0,4}[*＊×X]{1,4}[A-Z\\d]{0,4}`,
+  'g',
+);
+/** 鲁QXXXXX */
+const HIDDEN_PLATE = /X{4,6}$/;
+
 export const findPlates: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(STARRED_PLATE)) {
+    const finding = { rule: 'plate_starred', ruleId: 'plate_cn', type: 'plate_cn', confidence: 0.9 };
+    findings.add({ ...finding, original, masked: '*'.repeat(original.length), start });
+  }
   for (const match of text.matchAll(LABELED_PLATE)) {
     const original = match.groups!.value!;
     const start = match.index + match[0].length - original.length;
@@ -266,6 +278,7 @@ export const findPlates: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(PLATE)) {
     const [original] = match;
     const head = match.groups?.head ?? '';
+    if (HIDDEN_PLATE.test(original)) continue;
     // 编号：苏HT 2021 年 3 月, but 车牌苏AB2021年3月购入
     if (/\s20\d\d$/.test(original) && /^\s?年\s?\d/.test(text.slice(match.index + original.length))) continue;
     findings.add({

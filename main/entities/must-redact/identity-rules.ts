@@ -85,6 +85,17 @@ export const findStarredIdentities: MustRedactRule = (text, findings) => {
   }
 };
 
+/** 1390000****, 139****1234, 139xxxx1234: with its owner's name beside it, seven digits lead to him. */
+const STARRED_MOBILE =
+  /(?<![A-Za-z\d*＊×.-])1[3-9]\d(?=[\d*＊×xX]{8}(?![A-Za-z\d*＊×]|[.-]\d))\d{0,5}(?:[*＊]{3,5}|×{3,5}|[xX]{3,5})\d{0,5}(?![A-Za-z\d*＊×])/g;
+
+export const findStarredMobiles: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(STARRED_MOBILE)) {
+    const finding = { rule: 'mobile_starred', ruleId: 'mobile', type: 'phone', confidence: 0.9 };
+    findings.add({ ...finding, original, masked: '*'.repeat(original.length), start });
+  }
+};
+
 const MOBILE = '1[3-9]\\d{9}';
 // 110101199003071233 and 43 behind it: kind and degree, in the number of a disabled person's certificate
 const ID_OR_MOBILE = `(?:${ID_NUMBER}(?:[1-7][1-4](?:B\\d)?(?!\\d))?|${MOBILE})`;

@@ -52,6 +52,7 @@ import {
   findMobiles,
   findNumbersWithNote,
   findStarredIdentities,
+  findStarredMobiles,
   findTravelDocuments,
   findWxids,
 } from './identity-rules.ts';
@@ -97,6 +98,7 @@ const RULES: readonly MustRedactRule[] = [
   findStarredIdentities,
   findTravelDocuments,
   findMobiles,
+  findStarredMobiles,
   findLabeledWechatIds,
   findWxids,
   findBankCards,

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { matchAt, textsOf } from '#tests/helpers/placed-match.ts';
+import { withWholePeople } from './whole-people.ts';
+
+/** The people of a text in which ⟦ ⟧ stand around what the model has found, with the whole name that a rule has cut there. */
+function people(marked: string, cutFrom: string): string[] {
+  const meta = cutFrom ? { boundaryNormalizedFrom: cutFrom } : {};
+  const text = marked.replace(/[⟦⟧]/g, '');
+  const found = [...marked.matchAll(/⟦([^⟧]+)⟧/g)].map(({ 1: name, index }, at) =>
+    matchAt('name_cn', name, index - 2 * at, meta),
+  );
+  return textsOf(withWholePeople(text, found));
+}
+
+test.each([
+  ['搭载⟦赵文⟧均由东门驶入，⟦赵文⟧均受伤', '赵文均', ['赵文均', '赵文均']],
+  ['申请人⟦欧阳文⟧均由其父陪同', '欧阳文均', ['欧阳文均']],
+  // A mark shows where the name ends, whoever else has the shorter one.
+  ['⟦赵文⟧均受伤，证人⟦赵文均⟧，⟦赵文⟧离开', '', ['赵文均', '赵文均', '赵文']],
+  ['搭载⟦赵文⟧\n均由东门驶入，⟦赵文均⟧，男', '', ['赵文\n均', '赵文均']],
+  // 负 has been left out.
+  ['⟦赵文⟧均责测试工作，⟦钱康⟧全责', '', ['赵文均', '钱康']],
+  // What belongs to the sentence stays outside.
+  ['⟦赵文⟧应于三日内付款，⟦赵文⟧应当赔偿', '赵文应', ['赵文', '赵文']],
+  ['⟦赵文⟧均受伤，⟦赵文⟧离开', '赵文均', ['赵文', '赵文']],
+])('%s names each person as the whole text does', (marked, cutFrom, names) => {
+  expect(people(marked, cutFrom)).toEqual(names);
+});

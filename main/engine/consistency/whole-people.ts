@@ -1,0 +1,112 @@
+// 搭载⟦赵文⟧均由东门驶入: the last character of some names is a word of the language as well, and the name model leaves it to the
+// sentence at one place and not at another. What the whole document writes behind the shorter name tells which of the two is right.
+
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import { SpanIndex } from '../text/span-index.ts';
+import { maskNameAfterFirst } from '../validators/person-name.ts';
+
+/** At most one line end between two characters of a name */
+const NEXT = /^[ \t\u3000]{0,4}(?:\r?\n[ \t\u3000]{0,4})?([\u4e00-\u9fa5])/;
+/** 赵文称，, 赵文女，: a comma stands behind these words too. */
+const MAY_FOLLOW_NAME = /[称说诉辩述问答等男女代签章印]$/;
+/** Not the end of a line alone, behind which the sentence may go on */
+const MARK = /^(?!\r?\n\S)[^\u4e00-\u9fa5]|^$/;
+const REACH = 12;
+/** 赵文均责测试工作, where 负 has been left out; but not 赵文全责 */
+const IN_CHARGE =
+  /^(?![负职追问指归权免全专尽主次无同有担受谴罚自斥重])[\u4e00-\u9fa5]责(?![任备令怪骂问罚])/;
+
+interface CutName {
+  match: PIIMatch;
+  name: string;
+  whole: string;
+  end: number;
+}
+
+/** 赵文均, 欧阳文均 */
+const mayBeWhole = (name: string): boolean => name.length === (matchSurname(name, 'full')?.length ?? 0) + 2;
+
+const isPerson = (match: PIIMatch): boolean => match.type === 'name_cn' && !isForcedFinding(match);
+
+/** Names of people that were cut before their last character, whole. */
+export function withWholePeople(
+  text: string,
+  matches: readonly PIIMatch[],
+  canJoin: (start: number, end: number) => boolean = () => true,
+): PIIMatch[] {
+  const known = wholeNames(text, matches);
+  const cut = matches.flatMap((match): CutName[] => {
+    const { original, position, meta } = match;
+    // Its box in a picture would stay as it is.
+    if (!isPerson(match) || meta?.visualTable || !text.startsWith(original, position.start)) return [];
+    const behind = text.slice(position.end, position.end + REACH);
+    const next = NEXT.exec(behind);
+    if (!next) return [];
+    const name = withoutSpace(original);
+    const whole = name + next[1];
+    const end = position.end + next[0].length;
+    const isKnown = known.has(whole) || (IN_CHARGE.test(behind) && mayBeWhole(whole));
+    return isKnown && canJoin(position.start, end) ? [{ match, name, whole, end }] : [];
+  });
+  if (cut.length === 0) return [...matches];
+
+  const followed = alwaysFollowed(text, cut);
+  const taken = new SpanIndex<PIIMatch>();
+  for (const match of matches) taken.add(match.position, match);
+  const widened = new Map<PIIMatch, PIIMatch>();
+  for (const { match, whole, end } of cut) {
+    if (!known.get(whole) && !followed.has(whole)) continue;
+    const rest = { start: match.position.end, end };
+    if (!taken.firstOverlapping(rest, (other) => other !== match))
+      widened.set(match, withEnd(text, match, end));
+  }
+  return matches.map((match) => widened.get(match) ?? match);
+}
+
+/**
+ * What the model has called a person anywhere, also where a later rule has taken a character off again, and whether a
+ * mark behind it shows that the name goes so far: 赵文均，男
+ */
+function wholeNames(text: string, matches: readonly PIIMatch[]): Map<string, boolean> {
+  const found = new Map<string, boolean>();
+  for (const { type, original, position, meta } of matches) {
+    if (type !== 'name_cn') continue;
+    for (const written of [original, meta?.boundaryNormalizedFrom ?? '']) {
+      const name = withoutSpace(written);
+      if (!mayBeWhole(name)) continue;
+      const isBounded =
+        written === original &&
+        !MAY_FOLLOW_NAME.test(name) &&
+        MARK.test(text.slice(position.end, position.end + 3));
+      found.set(name, isBounded || (found.get(name) ?? false));
+    }
+  }
+  return found;
+}
+
+/**
+ * The names of which each place is followed by the same character, and never by a word that begins with it: 赵文均由,
+ * 赵文均受伤, 赵文均无责任, but not 赵文应于, 赵文应当
+ */
+function alwaysFollowed(text: string, cut: readonly CutName[]): ReadonlySet<string> {
+  const compact = withoutSpace(text);
+  const places = findPatternMatches(compact, [...new Set(cut.map(({ name }) => name))]);
+  const isFollowed = ({ name, whole }: CutName) =>
+    (places.get(name) ?? []).every(
+      ({ start, end }) => compact.startsWith(whole, start) && !isDictionaryWord(compact.slice(end, end + 2)),
+    );
+  const each = new Map(cut.map((one) => [one.whole, one]));
+  return new Set([...each.values()].filter(isFollowed).map(({ whole }) => whole));
+}
+
+function withEnd(text: string, match: PIIMatch, end: number): PIIMatch {
+  const position: TextSpan = { start: match.position.start, end };
+  const original = text.slice(position.start, end);
+  const meta = { ...match.meta, boundaryNormalizedFrom: match.original };
+  return { ...match, original, masked: maskNameAfterFirst(original), position, meta };
+}
