@@ -7,6 +7,8 @@ const DUTIES = words(`
   维修 机电 电气 土建 监察 纪检 组织 档案 业务 信贷 资产 投资 战略 发展 培训 党群 党政 外联 公关 品牌 电商 招商 环保 消防 测量 试验 调度 运输 门诊 护理 医务
   药剂 检验 事务 控制 保障 支持 开发 施工 质管 工艺 包装 品质 品管 共享 政务 客房 常见
 `);
-const DEPARTMENT = new RegExp(`^[各本该总]?(?:${DUTIES.join('|')}){1,4}(?:部门?|科|室|处|组|股|办公室)$`);
+const DEPARTMENT = new RegExp(
+  `^[各本该总]?(?:${DUTIES.join('|')}){1,4}(?:部门?|科|室|处|组|股|办(?:公室)?)$`,
+);
 
 export const isDepartment = (text: string): boolean => DEPARTMENT.test(text);

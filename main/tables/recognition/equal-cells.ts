@@ -1,10 +1,12 @@
 // The name model reads each cell beside others. Of 国际业务中心 in a column of departments it sees a firm in one row, half of
 // one in the next, and none in most. Equal cells of a column hold the same, and all of them together say what.
+import { isEnglishGivenName } from '#main/engine/named-by-text/latin-people.ts';
 import { spansOverlap } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isInCapitals } from '#main/entities/fields/field-values.ts';
 import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
-import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import { isPinyinName } from '#main/entities/people/pinyin.ts';
+import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -87,10 +89,10 @@ export class EqualCells {
       const column = this.#columns.get(columnKey(chunk, span));
       const equal = column?.texts.get(span.value);
       if (!column || !equal || equal.names.size === 0) return own;
-      const names = span.isGoods ? own.filter((match) => !isBrand(column, match)) : own;
+      const names = span.isGoods ? own.filter((match) => !isBrand(column, span, match)) : own;
       if (equal.cells < FEWEST_CELLS) return names;
-      return (isKind(column, span) || isLabelOfMany(column, span, equal)) &&
-        !this.#named.has(span.value.trim())
+      if (this.#named.has(span.value.trim())) return asInMost(span, names, equal);
+      return isKind(column, span) || isOutcome(span, equal) || isLabelOfMany(column, span, equal)
         ? names.filter((match) => !isName(match))
         : asInMost(span, names, equal);
     });
@@ -131,9 +133,10 @@ export class EqualCells {
       name.cells += 1;
       equal.names.set(place, name);
       if (!span.isGoods || start > 0 || end >= span.value.trimEnd().length) continue;
-      const longer = column.beginnings.get(original) ?? new Set();
+      const beginning = makeIn(original) ?? original;
+      const longer = column.beginnings.get(beginning) ?? new Set();
       if (longer.size < FEWEST_GOODS) longer.add(span.value);
-      column.beginnings.set(original, longer);
+      column.beginnings.set(beginning, longer);
     }
   }
 }
@@ -165,6 +168,15 @@ function isKind({ cells, texts, hasNames }: Column, { field, value }: Recognitio
   );
 }
 
+/** 初选, 路演; 晏修 may be somebody. */
+const OUTCOME = /^.[选评审检聘签训演仓]$/u;
+/** Whether it says of many people what has become of them. 王选 may be who looks after them all. */
+const isOutcome = ({ field, value }: RecognitionSpan, { beside }: CellText): boolean =>
+  !NAME_FIELDS.includes(field) &&
+  beside.size >= FEWEST_BESIDE &&
+  OUTCOME.test(value.trim()) &&
+  matchSurname(value.trim()) === undefined;
+
 /** 阳光教育, 光明乳业 */
 const NAMES_TRADE = /(?:教育|科技|贸易|商贸|实业|[\p{Script=Han}]业)$/u;
 
@@ -190,12 +202,22 @@ function isLabelOfMany(
   );
 }
 
+/** Broken Falcon整车, but not Kelly Zhou手机壳 */
+const LATIN_WORDS = /^[A-Z][a-z]+(?: [A-Z][A-Za-z]*)*/;
+function makeIn(text: string): string | undefined {
+  const [words] = LATIN_WORDS.exec(text) ?? [];
+  const [first] = words?.split(' ') ?? [];
+  return words && !isEnglishGivenName(first) && !isPinyinName(words) ? first : undefined;
+}
+
 /** ORLAVIN of ORLAVIN水笔 and ORLAVIN橡皮 has made them; but 慕云白 of 慕云白误工费 and 慕云白护理费 has lost them. */
-const isBrand = ({ beginnings }: Column, match: PIIMatch): boolean =>
-  match.type === 'name_cn' &&
-  isName(match) &&
-  isInCapitals(match.original) &&
-  (beginnings.get(match.original)?.size ?? 0) >= FEWEST_GOODS;
+function isBrand({ beginnings }: Column, { value, start }: RecognitionSpan, match: PIIMatch): boolean {
+  if (match.type !== 'name_cn' || !isName(match)) return false;
+  const isFew = (beginning: string) => (beginnings.get(beginning)?.size ?? 0) < FEWEST_GOODS;
+  if (isInCapitals(match.original)) return !isFew(match.original);
+  const make = makeIn(value);
+  return make !== undefined && !isFew(make) && !HAN.test(value.slice(0, match.position.end - start));
+}
 
 const lengthOf = ({ start, end }: TextSpan) => end - start;
 

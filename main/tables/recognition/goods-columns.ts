@@ -26,7 +26,8 @@ const OF_PERSON = /姓名|^(?:英文|中文)姓|员工|[客会学]员/;
  * Of a statement of payments nobody has counted or sent the things: there 商品 names the shop. Beside 持股数量 stands who
  * holds the shares.
  */
-const COUNTED = /(?<!持[股有仓]|认购|股份)数量|单价|规格|[件箱包]数|^(?:[收送发提]货|快递)/;
+const COUNTED =
+  /(?<!持[股有仓]|认购|股份)数量|(?:单|批发|零售|[进售])价|规格|[件箱包]数|^(?:[收送发提]货|快递)/;
 /** 青柚1箱, which heads a column of an order list */
 const PORTION = /\d\s?(?:[箱盒包袋瓶罐颗斤磅克]|kg|ml)/i;
 export const isPortion = (text: string): boolean => PORTION.test(text);

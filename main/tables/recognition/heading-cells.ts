@@ -17,6 +17,10 @@ const SHARE_OF_HEADINGS = 2 / 3;
 const HOUR_OR_DAY = /^\d{1,2}(?::\d\d|[年月日时点号周])/;
 /** 官方链接 */
 const OF_LINKS = /^\s*\p{Script=Han}{0,4}(?:链接|网页)\s*$/u;
+/** 备注二 */
+const OF_REMARKS = /^\s*备注[一二三四五\d]\s*$/;
+/** 考勤组, 评审组 */
+const OF_GROUPS = /^\p{Script=Han}{2}组$/u;
 const PARTIES: ReadonlySet<string> = new Set(['姓名', '当事人', '机构名称', '开户行']);
 /** 青禾公司 may head what was paid to it, but 来源方 names nobody. */
 const FIRM_END = /(?:公司|集团|[行店院校厂所局馆社])$/;
@@ -43,13 +47,15 @@ export function headingTest(
   return ({ row, col, text }) =>
     isListedLabel(text.trim()) ||
     OF_LINKS.test(text) ||
+    OF_REMARKS.test(text) ||
     ((rows.has(row) || aboveNumbers.has(`${row}:${col}`)) && namesColumn(text));
 }
 
 function namesColumn(text: string): boolean {
   const heading = text.trim();
   const field = fieldOfColumn(heading);
-  if (!field || isDictionaryWord(heading)) return field !== undefined;
+  if (!field) return OF_GROUPS.test(heading);
+  if (isDictionaryWord(heading)) return true;
   if (PLACES.has(field)) return false;
   if (PARTIES.has(field)) return !isPersonsName(heading) && !FIRM_END.test(heading);
   // 张元 ends like a price, and heads what he has paid.

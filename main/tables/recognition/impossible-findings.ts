@@ -4,6 +4,8 @@ import { wordsOf } from '#main/entities/dictionary.ts';
 import { isNoValue, isWrongInField } from '#main/entities/fields/field-values.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { isDepartment } from '#main/entities/organisations/departments.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { isShopName, mayBeNameAmongGoods } from './goods-columns.ts';
@@ -11,6 +13,7 @@ import { GOODS, NOTHING } from './header-fields.ts';
 import { takesInHeading } from './heading-cells.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { isWrongUnderHeading } from './under-heading.ts';
 
 /** 微信红 of 微信红包 is as wrong as the whole. */
 const MOSTLY = 0.7;
@@ -66,6 +69,19 @@ const COUNTED_BEHIND =
 const COUNT = /^\d[\d.,]*[万千kKwW]?\+?[条次件]/;
 const CURRENCY = /[元圆¥￥$€£]/;
 
+/** What somebody does, not who. 阳光设计 may be a firm. */
+const KIND_OF_DESIGN =
+  /^(?:U[IX]|logo|平面|景观|室内|网页|美[术工]|产品|工业|服装|交互|视觉|建筑|结构|外观|包装|封面|动画|游戏)设计$/i;
+/** 晋级, 易碎, 包臀裙, 原单价: no given name ends so. 佟明退 may be who has sent something back. */
+const ENDS_LIKE_THING = /^.[考缴退购租赔贷缺课碎]$|^..?[裙裤衫鞋袜帽瓶罐桶钉漆价税率级]$/u;
+const HAN_BEHIND = /^\p{Script=Han}/u;
+const PEOPLE: readonly (string | undefined)[] = ['姓名', '当事人'];
+/** 强军计划, but not 青禾科技计划采购 */
+const PLAN_BEHIND = /^(?:计划|行动|专项)(?!\p{Script=Han})/u;
+/** hongse12-90: goods in their colour and size */
+const CODE_OF_GOODS = /^[A-Za-z]+\d*(?:-\d+)+$/;
+const PLACES: readonly (string | undefined)[] = ['联系地址', '房号'];
+
 const NAMES: readonly string[] = ['name_cn', 'org_name', 'address'];
 const NOTHING_PAID = /^-?0+(?:\.0+)?$/;
 
@@ -96,7 +112,21 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
     return !CURRENCY.test(original) && COUNTED_BEHIND.test(span.value.slice(position.end - span.start));
   if (!NAMES.includes(type)) return false;
   if (isNoValue(original)) return true;
-  return type === 'org_name' && (COUNT.test(original) || isDepartment(span.value.trim()));
+  if (type === 'address') return CODE_OF_GOODS.test(original) && !PLACES.includes(span.field);
+  const behind = span.value.slice(position.end - span.start);
+  if (type === 'name_cn')
+    return (
+      ENDS_LIKE_THING.test(original) &&
+      matchSurname(original) === undefined &&
+      !PEOPLE.includes(span.field) &&
+      !HAN_BEHIND.test(behind)
+    );
+  return (
+    COUNT.test(original) ||
+    KIND_OF_DESIGN.test(original) ||
+    isDepartment(span.value.trim()) ||
+    (PLAN_BEHIND.test(behind) && !hasOrgSuffix(original))
+  );
 }
 
 /** What equal cells have left of them, since those tell more of where a name ends. */
@@ -109,6 +139,7 @@ export function withoutHalfWords({ spans }: RecognitionChunk, findings: readonly
 
 function mayStandIn(span: RecognitionSpan, match: PIIMatch): boolean {
   const { type, position, meta } = match;
+  if (isWrongUnderHeading(span, match)) return false;
   if (span.isHeading && NAMES.includes(type)) return !takesInHeading(span.value, position.end - span.start);
   if (span.isGoods && meta?.ner && !mayBeNameAmongGoods(match)) return false;
   if (span.field === NOTHING && span.isUnderHeader && !meta?.occurrenceCompletion) {

@@ -51,6 +51,8 @@ export interface RecognitionSpan {
   field?: string;
   /** What it is, if anything tells, its column does, and no label beside it. */
   isUnderHeader: boolean;
+  /** What stands over its column, where the field leaves open what that holds. */
+  heading?: string;
   /** It says itself what its column holds. */
   isHeading: boolean;
   /** It names something that was counted and priced. */
@@ -130,6 +132,8 @@ function speaksForItself(region: SheetRegion | undefined, { row, col }: SheetCel
   return header !== undefined && row > lastHeaderRow && !PERIOD.test(header);
 }
 
+const LEAVE_OPEN: readonly (string | undefined)[] = [NOTHING, '证照编号'];
+
 function* cellsWithFields(sheet: RecognisedSheet) {
   const regions = sheet.structure ?? analyzeExcelSheetStructure(sheet);
   const regionOf = regionFinder(regions);
@@ -193,7 +197,8 @@ function* cellsWithFields(sheet: RecognisedSheet) {
       (region.headerRows.length > 0 || column !== undefined || (!field && cell.row > region.range.r1));
     const isUnderHeader = isInList && field === column;
     const isGoods = isGoodsColumn || (!isData && isHeader && isPortion(cell.text));
-    yield { cell, isLabel, field, isUnderHeader, isHeading, isGoods };
+    const heading = isUnderHeader && LEAVE_OPEN.includes(column) ? header : undefined;
+    yield { cell, isLabel, field, isUnderHeader, heading, isHeading, isGoods };
     const speaker =
       label === undefined ? undefined : { label, namesRow: !hasName, isTotal: TOTAL.test(cell.text) };
     if (isLabel) ofNumbers = label === '金额' || isPhoneOrAccount(label) ? speaker : undefined;
@@ -206,7 +211,8 @@ function* cellsWithFields(sheet: RecognisedSheet) {
 export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionText {
   let text = '';
   const spans: RecognitionSpan[] = [];
-  for (const { cell, isLabel, field, isUnderHeader, isHeading, isGoods } of cellsWithFields(sheet)) {
+  for (const { cell, isLabel, ...ofCell } of cellsWithFields(sheet)) {
+    const { field } = ofCell;
     if (PICTURE_FORMULA.test(cell.formula ?? '')) continue;
     const add = (target: RecognitionSpan['target'], value: string, prefix = '') => {
       if (!value.trim()) return;
@@ -218,10 +224,7 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
         start,
         end: start + value.length,
         value,
-        field,
-        isUnderHeader,
-        isHeading,
-        isGoods,
+        ...ofCell,
         financialFormat: target === 'value' && hasFinancialFormat(cell),
       });
       text += prefix + value + SPAN_SEPARATOR;

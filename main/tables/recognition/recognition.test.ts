@@ -1194,6 +1194,87 @@ test.each([
     found: ['A5 慕云白', 'A6 慕云白', 'A7 慕云白'],
   },
   {
+    name: 'the first word of several goods has made them, but Kelly and Lin Xiaozhou have theirs made',
+    rows: [
+      ['名称', '单价', '规格'],
+      ...['Broken Falcon整车', 'Broken Harrier车架', 'Broken Sparrow把套'].map((goods) => [
+        goods,
+        '甲',
+        '乙',
+      ]),
+      ...['Kelly Zhou水杯', 'Kelly Zhou杯垫', 'Kelly Zhou抱枕'].map((goods) => [goods, '甲', '乙']),
+      ...['Lin Xiaozhou水杯', 'Lin Xiaozhou杯垫', 'Lin Xiaozhou抱枕'].map((goods) => [goods, '甲', '乙']),
+    ],
+    seen: Object.fromEntries(
+      ['Broken Falcon', 'Broken Harrier', 'Broken Sparrow', 'Kelly Zhou', 'Lin Xiaozhou'].map((name) => [
+        name,
+        'name_cn',
+      ]),
+    ),
+    found: [...Array(3).fill('Kelly Zhou'), ...Array(3).fill('Lin Xiaozhou')].map(
+      (name, index) => `A${index + 5} ${name}`,
+    ),
+  },
+  {
+    name: 'the heading tells a class, a shift and a box from somebody, a firm and a certificate',
+    rows: [
+      ['姓名', '专业', '行政班级', '班次', '箱号'],
+      ['高云', '池塘养殖技术', '喻理2031-1', '晨光计划 07:00-08:30', '17-0815'],
+      ['江河', '农学', '钮静班', '青禾公司白班', 'TEMU1234567'],
+      ['缺考', '郑重明转入', '云逸班', '晨光计划', '7'],
+    ],
+    seen: {
+      池塘: 'name_cn',
+      喻理: 'name_cn',
+      钮静: 'name_cn',
+      郑重明: 'name_cn',
+      缺考: 'name_cn',
+      晨光计划: 'org_name',
+      青禾公司: 'org_name',
+      '17-0815': 'cert_no',
+      高云: 'name_cn',
+      江河: 'name_cn',
+    },
+    found: ['A2 高云', 'A3 江河', 'C3 钮静', 'D3 青禾公司', 'E3 TEMU1234567', 'B4 郑重明'],
+  },
+  {
+    name: 'what has become of many people is nobody, but who looks after them is',
+    rows: [
+      ['姓名', '环节', '对接'],
+      ...['赵敏', '钱守义', '孙立新', '李秀英', '周文博'].map((name) => [name, '晋级', '初静']),
+    ],
+    seen: { 晋级: 'name_cn', 初静: 'name_cn' },
+    found: [2, 3, 4, 5, 6].map((row) => `C${row} 初静`),
+  },
+  {
+    name: 'headings and labels are nobody, nor are days, kinds of work and codes of goods',
+    rows: [
+      ['姓名', '考评组', '数量', '单价', '备注二'],
+      ['甲', '代课教师：郑重明', '1', '乙', 'hongse12-90'],
+      ['星期一', 'UI设计', '1', '乙', '云舟科技中心保险研发平台'],
+      ['史地生', '强军计划', '1', '乙', '易碎'],
+      ['甲', '云舟科技计划采购', '1', '乙', '佟明退'],
+      ['甲', '包臀裙', '1', '乙', ''],
+    ],
+    seen: {
+      史地生: 'name_cn',
+      强军: 'org_name',
+      云舟科技: 'org_name',
+      易碎: 'name_cn',
+      包臀裙: 'name_cn',
+      佟明: 'name_cn',
+      考评组: 'name_cn',
+      备注二: 'org_name',
+      代课: 'org_name',
+      郑重明: 'name_cn',
+      星期一: 'name_cn',
+      UI设计: 'org_name',
+      'hongse12-90': 'address',
+      云舟科技中心保险: 'org_name',
+    },
+    found: ['B2 郑重明', 'E3 云舟科技中心', 'B5 云舟科技', 'E5 佟明退'],
+  },
+  {
     name: 'under 来源 stands who has given something, but no bank',
     rows: [
       ['序号', '来源', '用途'],

@@ -196,6 +196,20 @@ function withRestOfName(match: PIIMatch, { field, value, start }: RecognitionSpa
   return { ...match, original: match.original + rest, position };
 }
 
+/** 云舟科技中心保险 in 云舟科技中心保险研发平台: the first word of a unit, which the model has taken along */
+const WITH_UNIT = /^(..+(?:公司|集团|中心))(?:银行|保险|证券|基金|财富)$/u;
+
+function withoutUnit(match: PIIMatch, { value, start }: RecognitionSpan): PIIMatch {
+  const end = match.position.end - start;
+  const [, firm] = (match.type === 'org_name' && WITH_UNIT.exec(match.original)) || [];
+  if (!firm || !/^\p{Script=Han}{2}/u.test(value.slice(end)) || isWantedByUser(match)) return match;
+  return {
+    ...match,
+    original: firm,
+    position: { ...match.position, end: match.position.start + firm.length },
+  };
+}
+
 /**
  * The answer is ordered by start, the longer one first. Of two findings that share characters one holds the other: that
  * one is masked, and what lies under it counts again once the user takes it back.
@@ -211,7 +225,7 @@ export function reconcileChunkMatches(
   const placedFindings = findings.flatMap((finding) => {
     const match = tidied(chunk.text, finding, enabledTypes);
     const parts = match ? partsInSpans(match, chunk.text, chunk.spans) : [];
-    return parts.map(({ match, span }) => ({ match: withRestOfName(match, span), span }));
+    return parts.map(({ match, span }) => ({ match: withoutUnit(withRestOfName(match, span), span), span }));
   });
   const fitting = placedFindings.flatMap(({ match, span }) => {
     const before = chunk.text.slice(span.start, match.position.start);

@@ -77,6 +77,19 @@ test('a title and the name of a group stand above the header of a column', async
   expect(found.map(({ original }) => original)).toEqual(['2021769865']);
 });
 
+test('where each column is about somebody, the row says what of him', async () => {
+  const found = await detect([
+    ['小组情况', '组长', '组员', '组员'],
+    ['姓名', '莫晓舟', '高云帆', '林思远'],
+    ['学号', 'K205100471', 'K205100472', 'K205100538'],
+    ['院系', '计算机', '计算机', '计算机'],
+  ]);
+  expect([...new Set(found.map(({ original }) => original))]).toEqual([
+    ...['莫晓舟', '高云帆', '林思远'],
+    ...['K205100471', 'K205100472', 'K205100538'],
+  ]);
+});
+
 test('amounts are found by their table, and never where numbers are no money', async () => {
   const matches = await detect([
     ['股东名称', '出资额', '持股比例'],

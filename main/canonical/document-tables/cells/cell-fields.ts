@@ -87,12 +87,22 @@ function headsForm(
   return header.some(isLabelColumn);
 }
 
+/** 队长 | 队员 above 姓名 | 林晓舟 | 高云: each column is about somebody, and what it says of him stands before the row. */
+const namesEach = (row: readonly GridCell[]): boolean => row.length > 2 && row[0].compact === '姓名';
+
+/** 学号, and 院系 too, which no list knows */
+function saysWhat([first]: readonly GridCell[]): boolean {
+  const field = first && fieldIfLabel(first);
+  return !!first?.compact && field !== '姓名' && field !== '当事人';
+}
+
 /** Each cell with what announces it, if anything does. */
 export const cellFields = oncePer(({ rowIndexes, rows }: TableGrid): ReadonlyMap<TableCell, CellField> => {
   const labels = labelReader();
   const found = new Map<TableCell, CellField>();
   const own = rowIndexes.map((index) => rows.get(index)!.filter(({ cell }) => !cell.isMergedContinuation));
   let headers: GridCell[] = [];
+  let areOfPeople = false;
   let isBelowHeader = false;
   for (const [index, row] of own.entries()) {
     const isFirst = headers.length === 0 && index <= LAST_FIRST_HEADER;
@@ -100,11 +110,13 @@ export const cellFields = oncePer(({ rowIndexes, rows }: TableGrid): ReadonlyMap
       (isFirst || isBelowHeader || row.length >= FEWEST_LATER_HEADERS) && index < own.length - 1;
     if (mayHead && isHeader(row) && !headsForm(row, own.slice(index + 1, index + 1 + ROWS_ASKED), labels)) {
       headers = isBelowHeader ? [...row, ...headers] : [...row];
+      areOfPeople = own.slice(index + 1, index + 1 + ROWS_ASKED).some(namesEach);
       isBelowHeader = true;
       continue;
     }
     isBelowHeader = false;
-    readRow(row, headers.length > 0 ? headers : inheritedHeaders(row), labels, found);
+    const above = areOfPeople && saysWhat(row) ? [] : headers;
+    readRow(row, headers.length > 0 ? above : inheritedHeaders(row), labels, found);
   }
   return found;
 });

@@ -1,0 +1,30 @@
+// 池塘2031-1 under 班级, 晨光计划 07:00-08:30 under 班次 and 7-0815 under 箱号 look like a person, a firm and a certificate.
+// What stands over their column says what they are.
+import { isWrongInField } from '#main/entities/fields/field-values.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { NOTHING } from './header-fields.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+
+/** 行政班级, 专业年级; but not 早班, under which stands who works then */
+const OF_STUDIES = /(?:专业|班级|行政班|教学班|年级|学科|方向)(?:名称)?$/;
+/** Of 喻理2031-1 and 喻理203班; but 钮静班 may be called after its teacher. */
+const YEAR_AND_CLASS = /^\s*\d{2,4}(?:-\d{1,2}|[（(]\d{1,2}[）)])?级?班?\s*$/;
+const CLASS = /^班\s*$/;
+const OF_SHIFTS = /(?:班[次制]|排班|时段)(?:名称)?$/;
+const OF_BOXES = /箱号$/;
+/** 7, 7-0815: the number of a box and the day on which it was packed; but not TEMU1234567 */
+const NUMBER_OF_BOX = /^\s*\d{1,4}(?:-\d{1,4})?\s*$/;
+
+export function isWrongUnderHeading({ heading, value, start }: RecognitionSpan, match: PIIMatch): boolean {
+  if (!heading) return false;
+  const { type, position } = match;
+  const original = match.original.trim();
+  if (type === 'cert_no') return OF_BOXES.test(heading) && NUMBER_OF_BOX.test(value);
+  if (type === 'org_name')
+    return (OF_STUDIES.test(heading) || OF_SHIFTS.test(heading)) && !hasOrgSuffix(original);
+  if (type !== 'name_cn' || !OF_STUDIES.test(heading)) return false;
+  const rest = value.slice(position.end - start);
+  if (original.length === 2 && YEAR_AND_CLASS.test(rest)) return true;
+  return !CLASS.test(rest) && isWrongInField(NOTHING, { type, original });
+}
