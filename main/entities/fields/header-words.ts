@@ -38,7 +38,7 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
   // dataVersion, Order_Status; under Category and Customer_Type stand names as well
   [/(?:version|status|stage|level|region|province|country|currency|colou?r|quantity|qty)$/, '类型'],
   [
-    /^(?:basic|gross|net|total|monthly|annual|transaction|contract|loan)?(?:amount|salary|wages?|pay|payment|rent|balance|principal|interest|price|fee)$/,
+    /^(?:basic|gross|net|total|monthly|annual|transaction|contract|loan)?(?:amount|amt|salary|wages?|bonus|pay|payment|rent|balance|principal|interest|price|fee)$/,
     '金额',
   ],
   // Plan_Investment, Sales_Amount_Q1, BaoZhangJinE

@@ -36,9 +36,13 @@ class SharedLabels {
   };
 }
 
+const isSameTable = (one: SheetRegion, { range, headerRows }: SheetRegion): boolean =>
+  one.headerRows[0] === headerRows[0] && one.range.c1 <= range.c1 && range.c1 <= one.range.c2;
+
 export class BlockStructure {
   readonly regions: SheetRegion[] = [];
   readonly #sheetId: string;
+  readonly #name: string | undefined;
   readonly #mergesByRow: Map<number, CellRange[]>;
   readonly #labels = new SharedLabels();
   #carried: SheetCell[] = [];
@@ -46,8 +50,9 @@ export class BlockStructure {
   /** The first of the rows that reach the last one without a gap. */
   #began = 0;
 
-  constructor(sheetId: string, merges: readonly CellRange[]) {
+  constructor(sheetId: string, merges: readonly CellRange[], name?: string) {
     this.#sheetId = sheetId;
+    this.#name = name;
     this.#mergesByRow = groupBy(merges, ({ r1 }) => r1);
   }
 
@@ -59,21 +64,23 @@ export class BlockStructure {
     const carried = this.#carried;
     if (!goesOn) this.#began = first;
     const carryOn = new Set<SheetCell>();
-    for (const region of this.#analyse(carried, cells, goesOn ? 0 : 1)) {
+    for (const region of this.#analyse(carried, cells, last, goesOn ? 0 : 1)) {
       const { r2, c1, c2 } = region.range;
       if (r2 < first) continue;
       const ownHeaders = region.headerRows.filter((row) => row >= first);
       const hasOwnHeader = ownHeaders.length > 0;
+      // A header may begin at the end of a block and go on in the next one.
+      const above = region.headerRows.length > ownHeaders.length ? carried : [];
       if (r2 === last && region.headerRows.length > 0) {
-        const headers = hasOwnHeader ? cells.filter(({ row }) => ownHeaders.includes(row)) : carried;
-        for (const cell of headers) if (c1 <= cell.col && cell.col <= c2) carryOn.add(cell);
+        const own = cells.filter(({ row }) => ownHeaders.includes(row));
+        for (const cell of [...above, ...own]) if (c1 <= cell.col && cell.col <= c2) carryOn.add(cell);
       }
-      if (!hasOwnHeader && region.headerRows.length > 0) region.headerRows = rowsOf(carried);
+      if (above.length > 0) region.headerRows = [...rowsOf(carried), ...ownHeaders];
       region.range.r1 = Math.max(region.range.r1, first);
       this.#enter(region, hasOwnHeader);
     }
     this.#carried = [...carryOn].sort((a, b) => a.row - b.row || a.col - b.col);
-    this.#lastRow = last;
+    this.#lastRow = Math.max(last, ...this.#mergesOf(cells).map(({ r2 }) => r2));
     const rows = rowsOf(cells);
     const afterGap = rows.findLast((row, index) => index > 0 && rows[index - 1] < row - 1);
     this.#began = afterGap ?? this.#began;
@@ -81,20 +88,35 @@ export class BlockStructure {
     if (this.regions.length > regions) tableLimit(`工作表区域超过 ${regions} 个，请分拆文件`);
   }
 
+  #mergesOf(cells: readonly SheetCell[]): CellRange[] {
+    return this.#mergesByRow.size > 0 ? rowsOf(cells).flatMap((row) => this.#mergesByRow.get(row) ?? []) : [];
+  }
+
   /** `gap`: the empty rows between them. */
-  #analyse(carried: readonly SheetCell[], cells: readonly SheetCell[], gap: number): SheetRegion[] {
+  #analyse(
+    carried: readonly SheetCell[],
+    cells: readonly SheetCell[],
+    last: number,
+    gap: number,
+  ): SheetRegion[] {
     const carriedRows = rowsOf(carried);
-    const moved = (row: number) => cells[0].row - gap - carriedRows.length + carriedRows.indexOf(row);
-    const mergesOn = (row: number) => this.#mergesByRow.get(row) ?? [];
+    const first = cells[0].row;
+    const moved = (row: number) => first - gap - carriedRows.length + carriedRows.indexOf(row);
+    const lastOf = ({ r1, r2 }: CellRange) => carriedRows.findLast((row) => row <= r2) ?? r1;
     const sheet = {
       id: this.#sheetId,
+      name: this.#name,
       cells: carried
         .map((cell) => ({ ...cell, row: moved(cell.row), ref: excelAddress(moved(cell.row), cell.col) }))
         .concat(cells),
-      merges: carriedRows
-        .flatMap(mergesOn)
-        .map((merge) => ({ ...merge, r1: moved(merge.r1), r2: moved(merge.r1) + merge.r2 - merge.r1 }))
-        .concat(this.#mergesByRow.size > 0 ? rowsOf(cells).flatMap(mergesOn) : []),
+      merges: this.#mergesOf(carried)
+        .map((merge) => ({
+          ...merge,
+          r1: moved(merge.r1),
+          r2: merge.r2 < first ? moved(lastOf(merge)) : Math.min(merge.r2, last),
+        }))
+        // What begins here and ends in the next block would make a table longer than its block.
+        .concat(this.#mergesOf(cells).map((merge) => ({ ...merge, r2: Math.min(merge.r2, last) }))),
     };
     return analyzeExcelSheetStructure(sheet, {
       knownHeaders: carriedRows.map(moved),
@@ -106,6 +128,11 @@ export class BlockStructure {
   #enter(region: SheetRegion, hasOwnHeader: boolean): void {
     const { r1, r2, c1, c2 } = region.range;
     const above = this.regions.findLast(({ range }) => range.c1 === c1 && range.c2 === c2);
+    const isContinued = !hasOwnHeader && region.headerRows.length > 0;
+    const table = isContinued ? this.regions.findLast((one) => isSameTable(one, region)) : undefined;
+    // The title that tells whose numbers stand under 编号 is far above. Sums show in each block by themselves.
+    for (const [col, field] of Object.entries(table?.fields ?? {}))
+      if (field === '证照编号') region.fields[Number(col)] = field;
     if (above?.range.r2 === r1 - 1 && !hasOwnHeader && isDeepStrictEqual(above.headers, region.headers)) {
       above.range.r2 = r2;
       // What the last block was too short to show.

@@ -88,7 +88,7 @@ export async function openDiskTable(
   const store: CellStore = new CellStore(join(root, 'cells'), ({ sheetId, cells }) => {
     throwIfAborted(signal, TABLE_CANCELLED_TEXT);
     report(store.cellCount);
-    structure ??= new BlockStructure(sheetId, []);
+    structure ??= new BlockStructure(sheetId, [], book.sheets.find(({ id }) => id === sheetId)?.name);
     structure.add(cells);
   });
   const iterate: TableSource['iterate'] = (sheetId, stop) =>
@@ -98,7 +98,7 @@ export async function openDiskTable(
     store.flush(sheet.id);
     // Merges stand behind the rows in the file. Only a sheet that has some must be read a second time.
     if (sheet.merges.length > 0) {
-      structure = new BlockStructure(sheet.id, sheet.merges);
+      structure = new BlockStructure(sheet.id, sheet.merges, sheet.name);
       for await (const { cells } of iterate(sheet.id, signal)) structure.add(cells);
     }
     sheet.structure = structure?.regions ?? [];

@@ -50,6 +50,9 @@ const LATIN_NAME = /^[A-Z][a-z]{1,14}(?:[ .][A-Z][a-z]{1,14})?$/;
 const MISTYPED_EMAIL = /^[\w.+-]+@[\w-]+(?:[.,，。、]\s?[\w-]+)*$/;
 /** mzheng_86 and Zheng2023 under 联系方式: with letters and digits, since Tom may be anybody and QQ a way */
 const CHAT_NAME = /^(?=.*\d)(?=(?:.*[A-Za-z]){3})[A-Za-z_][\w-]{5,19}$/;
+/** 教HMDS-2016004-011, 豫培字(2021)第00312号: with the short name of who has issued it */
+const ISSUED_NUMBER =
+  /^(?=(?:\D*\d){5})\p{Script=Han}{1,3}(?:字第?|(?=[A-Z（(〔[]))[A-Z\d第号()（）〔〕[\]-]{6,30}$/iu;
 /** 传真：86712345 */
 const LABELLED_LOCAL_PHONE =
   /(?:电\s*话|传\s*真|座机|TEL|FAX)\s*[：:]\s*([2-9]\d{2,3}[\s-]?\d{4})(?![\d-])/gi;
@@ -76,7 +79,8 @@ const FORMS_IN_CELLS: Record<
   // A header that ends in 号 may stand over the numbers of things and files too, which are shorter or longer.
   证照编号: {
     type: 'cert_no',
-    isValue: (text) => /^.{7,20}$/.test(text) && typeInField('证照编号', text) !== undefined,
+    isValue: (text) =>
+      (/^.{7,20}$/.test(text) && typeInField('证照编号', text) !== undefined) || ISSUED_NUMBER.test(text),
   },
   微信号: {
     type: 'wechat_id',

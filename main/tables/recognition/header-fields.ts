@@ -6,6 +6,7 @@ import { type Field, fieldNamed } from '#main/entities/fields/field-vocabulary.t
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 import { isRoomLabel } from '#main/entities/fields/room-numbers.ts';
 import { words } from '#main/entities/word-matching.ts';
+import { headsSumsOfPeriod, isUnitOfSums } from './sums-by-heading.ts';
 
 const AMOUNT_ENDINGS = words(`
   金额 余额 收入 支出 发生额 借方 贷方 期初数 期末数 本期数 上期数 本年累计 成本 费用 薪酬 工资 奖金 利润 盈利 毛利 现金流 资本开支 资产 负债 权益
@@ -157,12 +158,14 @@ const NUMBER_HEADER = /^[\p{Script=Han}A-Z]{1,12}(?:号码?|编码|代码|识别
  * tell: 快递费, 领用人. Over 部门 or 楼层 stands "无": those hold neither names nor sums.
  */
 export function fieldOfColumn(text: string): string | undefined {
+  if (isUnitOfSums(text)) return '金额';
   const header = headerOf(text);
   if (!header) return undefined;
   if (LISTED_FIRM.test(header)) return SHARE_NAME;
   if (isCountedTotal(text)) return NOTHING;
   const matter = header.replace(PERIOD_BEHIND, '');
   if (matter !== header && fieldNamed(matter) === '金额') return '金额';
+  if (headsSumsOfPeriod(header)) return '金额';
   const label = fieldUnder(header);
   const field = fieldNamed(header.replace(TRAILING_COUNT, ''));
   if (field === '产品名称' && (!label || header === '产品')) return GOODS;

@@ -67,6 +67,7 @@ function cutsWord({ value, start }: RecognitionSpan, { position }: PIIMatch): bo
 const COUNTED_BEHIND =
   /^\s*\+?\s*(?:条(?![件款约])|人次|次(?![年月日])|粉丝|播放|浏览|点赞|评[论价]|下载|阅读|件|个(?![人体税])|册|辆|票(?![据款未已没后到开]))/;
 const COUNT = /^\d[\d.,]*[万千kKwW]?\+?[条次件]/;
+const YEAR = /^(?:19|20)\d\d年?$/;
 const CURRENCY = /[元圆¥￥$€£]/;
 
 /** What somebody does, not who. 阳光设计 may be a firm. */
@@ -108,6 +109,8 @@ export function withoutImpossible(chunk: RecognitionChunk, findings: readonly PI
 function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
   const { type, position } = match;
   const original = match.original.trim();
+  // 欠款2022 over a column says when.
+  if (type === 'contract_amount' && span.isHeading && YEAR.test(original)) return true;
   if (type === 'contract_amount')
     return !CURRENCY.test(original) && COUNTED_BEHIND.test(span.value.slice(position.end - span.start));
   if (!NAMES.includes(type)) return false;

@@ -1,10 +1,13 @@
 // A cell alone rarely says what it holds, so the engine reads each value behind its field: "联系电话：138…".
+import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import { textsInLiterals } from '../formulas/formula-text.ts';
+import { CodesInRow } from './codes-in-row.ts';
 import { goodsColumns, isPortion } from './goods-columns.ts';
 import {
   classifyHeaderField,
   commonWordKind,
+  fieldOfColumn,
   GOODS,
   isCountHeader,
   isPhoneOrAccount,
@@ -134,6 +137,13 @@ function speaksForItself(region: SheetRegion | undefined, { row, col }: SheetCel
 
 const LEAVE_OPEN: readonly (string | undefined)[] = [NOTHING, '证照编号'];
 
+/** 职工人数 | 35 in a statement whose columns say nothing themselves */
+const countsSomething = (word: string): boolean =>
+  !PERIOD.test(word) && (isCountHeader(word) || fieldOfColumn(word) === NOTHING);
+
+/** 回款 | 51000 | 50000 among counts of visits */
+const namesSum = (word: string): boolean => isListedLabel(word.trim()) && fieldOfColumn(word) === '金额';
+
 function* cellsWithFields(sheet: RecognisedSheet) {
   const regions = sheet.structure ?? analyzeExcelSheetStructure(sheet);
   const regionOf = regionFinder(regions);
@@ -145,12 +155,15 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     if (text.trim()) filledInRow.set(row, (filledInRow.get(row) ?? 0) + 1);
   // A label speaks for all numbers to its right: "金额 | 100 | 200".
   let ofNumbers: Speaker | undefined;
+  const codes = new CodesInRow();
   let hasName = false;
+  let firstOfRow = '';
   for (const cell of sheet.cells.toSorted((a, b) => a.row - b.row || a.col - b.col)) {
     const region = regionOf(cell);
     const inRow = previous?.cell.row === cell.row ? previous : undefined;
     if (!inRow || inRow.region !== region) {
       ofNumbers = undefined;
+      codes.reset();
       hasName = false;
     }
     const isLong = LONG_NUMBER.test(cell.text);
@@ -165,7 +178,16 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const headsPeople = region?.people.includes(cell.col) === true && !isPersonsName(cell.text);
     const isHeading = isHeader && (headsPeople || isHeadingOf(cell));
     const isGoodsColumn = isData && goods.get(region)?.has(cell.col) === true;
-    const ofColumn = isData ? columnField(region, cell) : undefined;
+    if (!inRow) firstOfRow = cell.text;
+    const ofItsColumn = isData ? columnField(region, cell) : undefined;
+    const isCount = ofItsColumn === '金额' && !speaksForItself(region, cell) && countsSomething(firstOfRow);
+    // 专业 | 会计 | 法学 below the members of a team
+    const isOfPerson =
+      ofItsColumn === '姓名' &&
+      isListedLabel(firstOfRow) &&
+      countsSomething(firstOfRow) &&
+      !namesSomebody(cell.text);
+    const ofColumn = isCount || isOfPerson ? undefined : ofItsColumn;
     // The name of a book that a web shop sells is nobody's; but under 中文名 and 英文名 stands whoever gets the parcel.
     const isOfGoods = isGoodsColumn && ofColumn === '姓名' && !/\p{Script=Han}/u.test(header ?? '');
     const column = isOfGoods ? GOODS : ofColumn;
@@ -187,10 +209,23 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const left = isBesideHeader || isOfOtherColumn ? undefined : beside(neighbour?.speaker);
     // The 产品 under 性质 is the kind of a contract, and what stands beside it the sum.
     const isKind = left === '产品名称' && column !== undefined && !isSilent(column);
-    const isColumnSurer = isPhoneOrAccount(column) || isKind || (left && commonWord !== undefined);
+    // The 手机 under 物品 has a price.
+    const isPrice = column === '金额' && isPhoneOrAccount(left) && !/\d{5}/.test(cell.text);
+    const isColumnSurer = isPhoneOrAccount(column) || isKind || isPrice || (left && commonWord !== undefined);
     const ofNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) ? beside(ofNumbers) : undefined;
     const said = isSilent(column) ? undefined : column;
-    const field = (isColumnSurer ? said : undefined) ?? left ?? said ?? ofNumber ?? column;
+    const isOfRow =
+      column === undefined &&
+      inRow &&
+      TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) &&
+      !isLong &&
+      !isDate(cell) &&
+      !speaksForItself(region, cell) &&
+      namesSum(firstOfRow);
+    const ofCode = left ? undefined : codes.labelOf(cell, column);
+    const field =
+      (isColumnSurer ? said : undefined) ?? left ?? ofCode ?? said ?? ofNumber ?? (isOfRow ? '金额' : column);
+    if (left && field === left) codes.learn(cell, left);
     // In a list without headers the other cells of a column tell. Its first row may be a header that no list knows.
     const isInList =
       isData &&

@@ -398,6 +398,32 @@ test('a header speaks for the next block too, whatever the names there look like
   ]);
 });
 
+test('merged cells that run over the end of a block keep its header for the next one', () => {
+  const filled = ['类别,用途,金额', '甲,茶,500', ',伞,600', ',书,700', '乙,笔,800', ',纸,900'];
+  const rows = filled.map((row) => row.split(','));
+  const merges = ['A2:A4', 'A5:A6'];
+  const structure = new BlockStructure('1', bookOf(rows, merges).sheets[0].merges);
+  const { cells } = bookOf(rows).sheets[0];
+  for (const of of [[0, 1], [2, 4], [5]])
+    structure.add(cells.filter(({ row }) => of[0] <= row && row <= (of[1] ?? of[0])));
+  expect(structure.regions).toMatchObject([
+    { range: { r1: 0, r2: 5 }, headerRows: [0], fields: { 2: '金额' } },
+  ]);
+});
+
+test('a header that the end of a block divides heads the blocks below with both its rows', () => {
+  const rows = ['姓名,工资,', ',税前,税后', '高山,1,2', '江河,3,4'].map((row) => row.split(','));
+  const structure = new BlockStructure('1', bookOf(rows, ['A1:A2', 'B1:C1']).sheets[0].merges);
+  const { cells } = bookOf(rows).sheets[0];
+  for (const of of [0, 1, 2, 3]) structure.add(cells.filter(({ row }) => row === of));
+  for (const row of [2, 3])
+    expect(structure.regions.findLast(({ range }) => range.r1 <= row)?.fields).toMatchObject({
+      0: '姓名',
+      1: '金额',
+      2: '金额',
+    });
+});
+
 test('a table goes on below an empty row, also where a block begins', () => {
   const structure = new BlockStructure('1', []);
   const { cells } = bookOf([
@@ -1241,7 +1267,7 @@ test.each([
     name: 'what has become of many people is nobody, but who looks after them is',
     rows: [
       ['姓名', '环节', '对接'],
-      ...['赵敏', '钱守义', '孙立新', '李秀英', '周文博'].map((name) => [name, '晋级', '初静']),
+      ...['赵敏', '钱守义', '孙立新', '李秀英', '周闻柏'].map((name) => [name, '晋级', '初静']),
     ],
     seen: { 晋级: 'name_cn', 初静: 'name_cn' },
     found: [2, 3, 4, 5, 6].map((row) => `C${row} 初静`),
@@ -1300,6 +1326,69 @@ test.each([
       ['丙', '3200.25', '520.45', '4130.55', '700'],
     ],
     found: ['D2 2210.35', 'E2 500', 'D3 3120.45', 'E3 600', 'D4 4130.55', 'E4 700'],
+  },
+  {
+    name: 'a heading of sums may say when, in another language, or be a unit only',
+    rows: [
+      ['项', '2021price', 'cost今年', '欠款2022', '单位：万/年'],
+      ['甲', '900', '250', '300', '0.8'],
+      ['乙', '800', '260', '310', '1.2'],
+    ],
+    seen: { 2022: 'contract_amount' },
+    found: ['B2 900', 'C2 250', 'D2 300', 'E2 0.8', 'B3 800', 'C3 260', 'D3 310', 'E3 1.2'],
+  },
+  {
+    name: 'what friends have paid are sums, their marks are none',
+    rows: [
+      ['项目', '王建国', '李娜'],
+      ['房租', '1200', '1300'],
+      ['打车', '35', '42'],
+      ['午饭', '28', '31'],
+      [],
+      ['科目', '王建国', '李娜'],
+      ['语文', '91', '85'],
+      ['数学', '96', '77'],
+      ['英语', '88', '92'],
+    ],
+    found: ['B2 1200', 'C2 1300', 'B3 35', 'C3 42', 'B4 28', 'C4 31'],
+  },
+  {
+    name: 'the rows of a statement tell its sums, however small, but not its counts',
+    rows: [
+      ['营业收入', '3200.5'],
+      ['税金及附加', '31'],
+      ['投资收益（损失以“-”号填列）', '20'],
+      ['三、营业利润', '-8.02'],
+      ['职工人数', '35'],
+    ],
+    found: ['B1 3200.5', 'B2 31', 'B3 20', 'B4 -8.02'],
+  },
+  {
+    name: 'the title tells whose numbers stand under 编号',
+    rows: [
+      ['航模大赛证书编号'],
+      ['编号', '名称'],
+      ['教HMDS-2016004-011', '甲'],
+      ['教HMDS-2016004-012', '乙'],
+      [],
+      ['采购订单'],
+      ['编号', '数量'],
+      ['CG20213307', '5'],
+    ],
+    found: ['A3 教HMDS-2016004-011', 'A4 教HMDS-2016004-012'],
+  },
+  {
+    name: 'the label of a row speaks for all numbers that are written like the first',
+    rows: [
+      ['准考证号', 'A201234501', 'A201234502', 'A201234503'],
+      ['班级', '一班', '一班', '二班'],
+    ],
+    found: ['B1 A201234501', 'C1 A201234502', 'D1 A201234503'],
+  },
+  {
+    name: 'losses in remarks are sums, what else was lost is not',
+    rows: [['备注'], ['丢失两千'], ['损失800，没报'], ['损失50人'], ['丢失两千米的线']],
+    found: ['A2 两千', 'A3 800'],
   },
   {
     name: 'people in turn are no kinds, though all are called like words',

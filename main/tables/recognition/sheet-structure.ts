@@ -7,10 +7,19 @@ import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
-import { classifyHeaderField, commonWordKind, fieldOfColumn, namesUnder } from './header-fields.ts';
+import {
+  classifyHeaderField,
+  commonWordKind,
+  fieldOfColumn,
+  isCountHeader,
+  namesUnder,
+} from './header-fields.ts';
 import { areLogIns } from './log-ins.ts';
-import { addRelatedSums, ROWS_TO_TRY } from './related-sums.ts';
+import { addNumbersByTitle } from './numbers-by-title.ts';
+import { addRelatedSums, isDate, ROWS_TO_TRY } from './related-sums.ts';
 import { closedUp } from './spaced-rows.ts';
+import { headsSumsOfPeriod, isUnitOfSums } from './sums-by-heading.ts';
+import { addSumsOfRows, areRowsOfSums } from './sums-by-rows.ts';
 import { addWrittenSums } from './written-sums.ts';
 
 const TALLEST_HEADER = 17;
@@ -30,7 +39,7 @@ const NUMBER = /^\s*[+-]?\d[\d,.]*[%％]?\s*$/;
 const GENERIC_HEADER =
   /^(?:编号|序号|项目|指标|科目|日期|交易日期|摘要|用途|备注[一二三四五\d]?|单位|币种|名称|案由|诉讼地位|性别|民族|年龄|出生日期|职务|职位|职称|部门|岗位|工龄|学历|籍贯|关系|签名|签字|时间|内容|状态|类[型别]|数量|(?:受理|审理|管辖|执行)法院|(?:立案|开庭|签订|入职|到期)日期|(?:基本|联系|账户|财务)信息|\d{4}年?|(?:第?[一二三四1-4])?季度)$/;
 
-export type AnalysedSheet = Pick<TableSheet, 'id' | 'cells' | 'merges'>;
+export type AnalysedSheet = Pick<TableSheet, 'id' | 'cells' | 'merges'> & Partial<Pick<TableSheet, 'name'>>;
 
 /** The merged areas that start at a cell. */
 type MergesAt = (cell: SheetCell) => readonly CellRange[];
@@ -136,6 +145,23 @@ function headsFigures(cells: readonly SheetCell[], sampleBelow: () => readonly S
   );
 }
 
+/** 成本2021, or 单位：万/年 as the only heading: no value is written so, and numbers stand below. Of 预算 they all have to be. */
+function headsSums(cells: readonly SheetCell[], rowsBelow: () => readonly SheetCell[][]): boolean {
+  if (cells.some(({ formula, text }) => formula !== undefined || NUMBER.test(text))) return false;
+  const sums = cells.filter(({ text }) => fieldOfColumn(text) === '金额');
+  if (sums.length === 0) return false;
+  const below = rowsBelow();
+  return sums.some(({ col, text }) => {
+    const values = below.map((row) => row.find((cell) => cell.col === col)?.text ?? '');
+    if (isUnitOfSums(text) || headsSumsOfPeriod(text.trim())) return NUMBER.test(values[0]);
+    return (
+      values.filter((value) => NUMBER.test(value)).length >= FEWEST_SUMS &&
+      !values.some((value) => value && !NUMBER.test(value))
+    );
+  });
+}
+const FEWEST_SUMS = 3;
+
 /** 克重 | 吨价 | 尺寸 within a form, right above their numbers */
 function headsNextRow(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
   // Asked of every row, and nearly all are rows of data: the first cells tell.
@@ -173,6 +199,21 @@ function headsColumnsOfDatabase(cells: readonly SheetCell[], below: readonly She
 /** Somebody's name with a number under it. */
 const headsShares = (cell: SheetCell, below: readonly SheetCell[]): boolean =>
   isName(cell) && below.some(({ col, text }) => col === cell.col && NUMBER.test(text));
+
+const FEWEST_SHARES = 2;
+
+/** 项目 | 王建国 | 李娜 above what each has paid for the rent and the food. Above marks nothing is to be found. */
+function headsSharedCosts(cells: readonly SheetCell[], rowsBelow: () => readonly SheetCell[][]): boolean {
+  if (cells.filter(isName).length < FEWEST_SHARES) return false;
+  const below = rowsBelow();
+  const shares = cells.filter((cell) => headsShares(cell, below.flat())).length;
+  // 高峰 may be a word.
+  return (
+    shares >= FEWEST_SHARES &&
+    3 * shares >= 2 * (cells.length - 1) &&
+    (fieldOfColumn(cells[0].text) === '金额' || areRowsOfSums(below))
+  );
+}
 
 function mayHead(cell: SheetCell): boolean {
   const { text, formula } = cell;
@@ -216,13 +257,25 @@ function isContinued({ range, fields }: SheetRegion, sample: readonly SheetCell[
   for (const cell of sample) {
     const field = range.c1 <= cell.col && cell.col <= range.c2 ? (fields[cell.col] ?? '') : '';
     const isNumber = NUMBER_FIELDS.test(field);
+    // 数量 or somebody's name in the column of sums heads another table.
+    if (field.endsWith('金额') && (isCountHeader(cell.text) || (isName(cell) && !isColumnWord(cell))))
+      return false;
     // Firms under 客户 look like anything, people don't.
     if (!isNumber && field !== '姓名' && !(field === '当事人' && isName(cell))) continue;
     telling += 1;
-    if (isNumber ? /\d/.test(cell.text) && !hasLabel(cell) : isName(cell)) fitting += 1;
+    const fits = isNumber
+      ? /\d/.test(cell.text) && !hasLabel(cell) && !(field.endsWith('金额') && isDate(cell))
+      : isName(cell);
+    if (fits) fitting += 1;
   }
   return fitting > 0 && 2 * fitting >= telling;
 }
+
+/** A remark beside the rows makes them wider than their table. */
+const widened = (tables: readonly SheetRegion[], c1: number, c2: number): SheetRegion | undefined =>
+  tables.find(
+    ({ range }) => c1 <= range.c1 && range.c2 <= c2 && range.c2 - range.c1 > c2 - range.c2 + range.c1 - c1,
+  );
 
 /** What the cells before these have shown. */
 interface RowsBefore {
@@ -231,6 +284,8 @@ interface RowsBefore {
   began?: number;
   /** The table above an empty row with which these go on. */
   continued?: SheetRegion;
+  /** What stands over all of the table. */
+  titles?: readonly string[];
   /** `hasLabel`, of whoever knows its answer for texts that come again. */
   isLabel?: typeof hasLabel;
 }
@@ -254,6 +309,7 @@ export function analyzeExcelSheetStructure(
     for (let row = r1 + 1; row <= r2; row++) if (!rows.has(row)) rows.set(row, []);
   }
   let tablesAbove: SheetRegion[] = [];
+  const titles = sheet.name ? [sheet.name] : [];
   return runsOf(rows.keys()).flatMap(([r1, r2], index) => {
     const block: SheetCell[][] = [];
     for (let row = r1; row <= r2; row++) block.push(rows.get(row) ?? []);
@@ -271,10 +327,14 @@ export function analyzeExcelSheetStructure(
       regionsIn(sheet.id, { r1, r2, c1, c2 }, rowsOfRun[run], mergesAt, {
         knownHeaders,
         isLabel,
+        titles,
         began: index === 0 ? began : undefined,
-        continued: continued.find(({ range }) => range.c1 === c1 && c2 === range.c2),
+        continued:
+          continued.find(({ range }) => range.c1 === c1 && c2 === range.c2) ??
+          (headsKnownColumns(block[0], block[1]) ? undefined : widened(continued, c1, c2)),
       }),
     );
+    if (wide.length === 0) titles.push(...block.slice(0, SAMPLE_ROWS).flatMap(([cell]) => cell?.text ?? []));
     tablesAbove = regions.filter(({ range, headerRows }) => range.r2 === r2 && headerRows.length > 0);
     return regions;
   });
@@ -308,7 +368,7 @@ function regionsIn(
   area: CellRange,
   rows: ReadonlyMap<number, SheetCell[]>,
   mergesAt: MergesAt,
-  { knownHeaders, began = area.r1, continued, isLabel }: RowsBefore,
+  { knownHeaders, began = area.r1, continued, titles = [], isLabel }: RowsBefore,
 ): SheetRegion[] {
   const regions: SheetRegion[] = [];
   let r1 = area.r1;
@@ -341,10 +401,14 @@ function regionsIn(
       if (field.endsWith('金额') && !region.headers[Number(col)]) region.fields[Number(col)] = field;
     const header = above ? r1 - 1 : (region.headerRows.at(-1) ?? r2);
     addPeople(region, sampleUnder(header), above !== undefined);
+    const ownTitles = rowsUnder(header - SAMPLE_ROWS - 1, SAMPLE_ROWS).filter(({ length }) => length === 1);
+    addNumbersByTitle(region, [...titles, ...ownTitles.map(([{ text }]) => text)], sampleUnder(header));
     addShares(region, sampleUnder(header));
     addRelatedSums(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)));
     const own = region.headerRows.length > 0 || above ? header : r1 - 1;
-    addWrittenSums(region, rowsUnder(own, Math.min(ROWS_TO_TRY, r2 - own)));
+    const ownRows = rowsUnder(own, Math.min(ROWS_TO_TRY, r2 - own));
+    addWrittenSums(region, ownRows);
+    addSumsOfRows(region, ownRows);
     regions.push(region);
   };
 
@@ -358,6 +422,8 @@ function regionsIn(
         !hasData &&
         [...headerRows].every(isBanner) &&
         ((row <= began + MAX_PREFACE && headsNames(cells, () => sampleUnder(row))) ||
+          (row <= began + MAX_PREFACE && headsSums(cells, () => rowsUnder(row, SAMPLE_ROWS))) ||
+          (row <= began + TITLE_ROWS && headsSharedCosts(cells, () => rowsUnder(row, SAMPLE_ROWS))) ||
           (row <= began + TITLE_ROWS && headsKnownColumns(cells, rows.get(row + 1))) ||
           (row === began && headsFigures(cells, () => sampleUnder(row))))) ||
       headsNextRow(cells, rows.get(row + 1));

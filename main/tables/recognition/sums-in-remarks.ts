@@ -11,13 +11,25 @@ const SUMS = new RegExp(
   'gu',
 );
 const SMALLEST = 10;
+const IN_WORDS = '[一二两俩三四五六七八九][百千万][零一二两三四五六七八九十百千]{0,6}';
+/** 丢失两千, 损失800, 被骗三万五, but not 损失50人 */
+const LOSSES = new RegExp(
+  `(?:丢[失了]?|损失|亏损?|[骗偷抢赔罚]|被扣|花费?|充值?|[多少][发给付收交])(?:了|掉|大?约|近|共){0,2}(${SUM}|${IN_WORDS})(?=[元块，。；、！？没未还已\\s]|$)`,
+  'gu',
+);
 
 /** They are sought in the whole text at once, since few cells have them. */
 export function sumsInRemarks({ text, spans }: RecognitionChunk): PIIMatch[] {
-  return [...text.matchAll(SUMS)].flatMap(({ 0: original, index }) => {
-    const position = { start: index, end: index + original.length };
+  const payments = [...text.matchAll(SUMS)].map(({ 0: sum, index }) => ({ sum, start: index }));
+  const losses = [...text.matchAll(LOSSES)].map(({ 0: whole, 1: sum, index }) => ({
+    sum,
+    start: index + whole.length - sum.length,
+  }));
+  return [...payments, ...losses].flatMap(({ sum: original, start }) => {
+    const position = { start, end: start + original.length };
     const isSum = /\D$/.test(original) || Number(original.replaceAll(',', '')) >= SMALLEST;
-    return isSum && spanAround(spans, position)?.target === 'value'
+    const span = spanAround(spans, position);
+    return isSum && span?.target === 'value' && !span.isHeading
       ? [{ type: 'contract_amount', original, masked: '', position, confidence: 1, meta: {} }]
       : [];
   });

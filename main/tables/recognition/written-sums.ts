@@ -14,7 +14,7 @@ const WITH_CENTS = /^\s*-?[\d,]+\.\d\d\s*$/;
 /** -20815.37, and 7.8000000000000007 as workbooks store 7.8 */
 const FRACTION_OR_DEBIT = /^-|\.\d/;
 /** These are written like sums too. */
-const MEASURE =
+export const MEASURE =
   /(?:数量|件数|[体重容产销用水电气方程]量|重|积|[率比度长宽高厚]|比例|[高里]程|吨位?|公里|库存|坐标|读数|折扣)(?:[（(][^（）()]*[）)]|[A-Za-z㎡㎥][A-Za-z²³\d]*)?$/;
 /** 微信 | 支付宝 | 现金: how much was paid each way, unless accounts stand below */
 const WAY_OF_PAYING = /^(?:微信|支付宝|银行卡|信用卡|储蓄卡|花呗|零钱)(?:支付|付款|收款)?$/;

@@ -22,6 +22,19 @@ test('in a form the label stands in front of its value', () => {
   expect(fieldsIn(rows)).toEqual(['江河: 姓名', '经理: 无', '田野: 姓名', '86712345: 联系电话']);
 });
 
+test('the members of a team above a form are no headers of its rows', () => {
+  const rows = [
+    ['队员信息', '队长', '成员', '成员'],
+    ['姓名', '江河', '田野', '高山'],
+    ['学号', 'A201234501', 'A201234502', 'A201234503'],
+  ];
+  expect(fieldsIn(rows).slice(-3)).toEqual([
+    'A201234501: 证照编号',
+    'A201234502: 证照编号',
+    'A201234503: 证照编号',
+  ]);
+});
+
 test('what a period is called says nothing about its figures', () => {
   const rows = [
     ['项目', '本年度', '2023年度'],

@@ -1,0 +1,29 @@
+// 2021price, cost今年 and 单位：万/月: private lists say what was paid in no word of their own, but with a year or as a unit.
+import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
+import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
+
+const YEAR = '(?:(?:19|20)\\d\\d)';
+/** 2021 in 2021price, and the 0 with which somebody has sorted his columns */
+const BEFORE = new RegExp(`^(?:${YEAR}|\\d)[年度_-]{0,2}(?=\\p{L}{2})`, 'u');
+/** 欠款2022, 工资22年, cost今年, pricenow */
+const BEHIND = new RegExp(
+  `(?<=\\p{L}{2})[_-]?(?:${YEAR}年?度?|\\d\\d年度?|当[时年月初]|现在|目前|最初|[今去前明本上下][年月期]|now|today|prior|before|after|old|new|last|this)$`,
+  'iu',
+);
+/** 单位：万元, （元）, 元/月; but 元/吨 is the price of goods, and 万 alone may count people. */
+const UNIT_OF_SUMS =
+  /^(?:(?:金额|计量)?单位[：:]?(?:人民币)?(?=[十百千万亿元￥¥])|人民币)?[(（]?(?:[十百千万亿]{0,2}(?:元|美元|港[元币])|(?<=[：:])[十百千万亿]{1,2}|[￥¥]|RMB|CNY)(?:[/／每](?:[年月日天周人次]|小时|季度)){0,2}[)）]?$/i;
+
+const LONGEST_UNIT = 20;
+
+/** The heading without the period or the number that tells it from its neighbours. */
+const withoutPeriod = (header: string): string => header.replace(BEFORE, '').replace(BEHIND, '');
+
+export const isUnitOfSums = (text: string): boolean =>
+  text.length <= LONGEST_UNIT && UNIT_OF_SUMS.test(text.replace(/\s/g, ''));
+
+/** Asked of what no list knows as a whole. */
+export function headsSumsOfPeriod(header: string): boolean {
+  const matter = withoutPeriod(header);
+  return matter !== header && fieldNamed(headerInPlainWords(matter)) === '金额';
+}

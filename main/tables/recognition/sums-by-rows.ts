@@ -1,0 +1,77 @@
+// 税金及附加 | 253.62: in a statement, and where friends share their costs, the first word of each row tells what its numbers are,
+// whatever stands over them.
+import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
+import { fieldOfColumn, isCountHeader, isSilent, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import { isDate } from './related-sums.ts';
+import { MEASURE } from './written-sums.ts';
+
+const FEWEST_ROWS = 3;
+const SHARE_DIFFERENT = 0.8;
+/** 三、营业利润, 其中：房租, 减：折旧, 1.工资 */
+const NUMBERING =
+  /^\s*(?:[（(]?[一二三四五六七八九十\d]{1,3}[、.．）)]\s*)?(?:(?:其中|[加减][项去]?|[扣抵]减)[：:、]\s*)?/;
+/** What everybody pays for, though its word says nothing of money: 机票, 打车, 午饭 */
+const EVERYDAY_COST =
+  /^(?:(?:往返|来回)?(?:[机车船门]票|高铁|火车|打车|停车|加油|过路|过桥|租车|地铁|公交)|交通|出行|酒店|住宿|宾馆|民宿|餐饮|吃饭|伙食|[早中午晚]饭|[早中午晚]餐|聚餐|买菜|零食|水果|水电煤?|[水电]表|燃气|煤气|宽带|话费|差旅|招待|办公(?:用品)?|场地|通讯|培训|物业|家政|装修|快递|礼物|红包|房贷|车贷|学费|保险)$/;
+/** 存货 and 现金: what a balance sheet lists */
+const BALANCE =
+  /^(?:库存)?现金$|^存货$|[应预][收付](?:账款|票据|款项)$|(?:固定|无形|流动)资产(?:净[值额])?$|附加$|影响$|商誉$/;
+
+/** What a row says of its numbers; nothing if its word may say anything. */
+export function rowKind(word: string): 'sums' | 'other' | undefined {
+  const label = word.replace(NUMBERING, '').trim();
+  if (isCountHeader(label)) return 'other';
+  if (EVERYDAY_COST.test(label) || BALANCE.test(label)) return 'sums';
+  const field = fieldOfColumn(label);
+  if (field === '金额') return 'sums';
+  return field && !isSilent(field) ? 'other' : undefined;
+}
+
+const isNumber = (cell: SheetCell) => TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) && !isDate(cell);
+
+/** Whether the first words of these rows say so, as far as they have numbers behind them. */
+export function areRowsOfSums(rows: readonly (readonly SheetCell[])[]): boolean {
+  const withNumbers = rows.filter(([first, ...others]) => first && !isNumber(first) && others.some(isNumber));
+  if (withNumbers.length < FEWEST_ROWS) return false;
+  // 到岸价 beside the day's price of each row is a value.
+  if (new Set(withNumbers.map(([first]) => first.text.trim())).size < SHARE_DIFFERENT * withNumbers.length)
+    return false;
+  const kinds = withNumbers.map(([first]) => rowKind(first.text));
+  const sums = kinds.filter((kind) => kind === 'sums').length;
+  return 2 * sums >= kinds.length && sums > 2 * kinds.filter((kind) => kind === 'other').length;
+}
+
+/** 花销 above 订房, 烧烤 and 包车 */
+const COSTS = /^\s*(?:花[销费]|开[销支]|支出|费用)(?:项目|明细|名称)?\s*$/;
+
+/** 1, 2, 3 count the rows, 2019 and 2020 are years. */
+function areSerialOrYears(numbers: readonly number[]): boolean {
+  const steps = numbers.filter((number, index) => index > 0 && number - numbers[index - 1] === 1).length;
+  return (
+    2 * steps >= numbers.length ||
+    numbers.every((number) => Number.isInteger(number) && number > 1990 && number < 2050)
+  );
+}
+
+const isMeasured = (header = '') => isCountHeader(header) || MEASURE.test(header.replace(/\s/g, ''));
+
+/** Gives the columns of numbers that no heading explains that field. `rows` lie below the header, if there is one. */
+export function addSumsOfRows(
+  { headers, fields }: SheetRegion,
+  rows: readonly (readonly SheetCell[])[],
+): void {
+  const columns = new Map<number, number[]>();
+  const counts = new Set<number>();
+  for (const cell of rows.flatMap((cells) => cells.slice(1))) {
+    const { col, text } = cell;
+    if (fields[col]) continue;
+    if (isNumber(cell)) columns.set(col, [...(columns.get(col) ?? []), Number(text.replace(/[,%％]/g, ''))]);
+    else if (isCountHeader(text)) counts.add(col);
+  }
+  const [ofFirstColumn = []] = Object.values(headers);
+  const isListOfCosts = COSTS.test(ofFirstColumn.at(-1) ?? '');
+  if (columns.size === 0 || !(isListOfCosts || areRowsOfSums(rows))) return;
+  for (const [col, numbers] of columns)
+    if (!counts.has(col) && !isMeasured(headers[col]?.at(-1)) && !areSerialOrYears(numbers))
+      fields[col] = '金额';
+}
