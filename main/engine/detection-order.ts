@@ -132,8 +132,10 @@ export function cleanUp(matches: PIIMatch[], { engine, text, documentType }: Sta
  * masked when the user takes such a text back.
  */
 export function withCovered(matches: PIIMatch[], found: readonly PIIMatch[], run: StageRun): PIIMatch[] {
+  const longer = matches.filter(isForcedFinding);
+  if (longer.length === 0) return matches;
   const forced = new MatchList(run.text.length);
-  for (const match of matches) if (isForcedFinding(match)) forced.addMatch(match);
+  for (const match of longer) forced.addMatch(match);
   const isCovered = ({ position }: PIIMatch) =>
     forced
       .overlapping(position)

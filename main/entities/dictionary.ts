@@ -8,7 +8,23 @@ export interface Word {
   index: number;
 }
 
-export function wordsOf(text: string): Word[] {
+/** One rule after the other asks about the same names. */
+const known = new Map<string, readonly Word[]>();
+const MOST_KNOWN = 5000;
+/** A longer piece of a text would keep the whole text in memory. */
+const LONGEST_KNOWN = 12;
+
+export function wordsOf(text: string): readonly Word[] {
+  if (text.length > LONGEST_KNOWN) return readWords(text);
+  let words = known.get(text);
+  if (!words) {
+    if (known.size === MOST_KNOWN) known.clear();
+    known.set(text, (words = readWords(text)));
+  }
+  return words;
+}
+
+function readWords(text: string): readonly Word[] {
   return [...WORDS.segment(text)].map(({ segment, index }) => ({ word: segment, index }));
 }
 
@@ -19,5 +35,5 @@ export function wordStarts(text: string): Set<number> {
 
 /** Whether the text is a word of the language. Most names are none. */
 export function isDictionaryWord(text: string): boolean {
-  return wordStarts(text).size === 2;
+  return wordsOf(text).length === 1;
 }

@@ -32,11 +32,10 @@ export interface DocumentOccurrenceOptions {
   keepsCrossing?: boolean;
 }
 
-const INVISIBLE = /[\s\u200b-\u200d\ufeff]/;
-const ALL_INVISIBLE = /[\s\u200b-\u200d\ufeff]+/g;
+const INVISIBLE = /[\s\u200b-\u200d\ufeff]+/g;
 
 function compact(text: string | undefined): string {
-  return (text ?? '').replace(ALL_INVISIBLE, '');
+  return (text ?? '').replace(INVISIBLE, '');
 }
 
 // ---- Seeds
@@ -53,7 +52,7 @@ function isUserMatch({ meta }: PIIMatch): boolean {
   if (!meta) return false;
   const isMarked =
     meta.isUserAdded || meta.manual || meta.userAdjusted || meta.rangeAdjusted || meta.syntheticOccurrence;
-  return Boolean(isMarked) || [meta.source, meta.operationSource].some(isUserSource);
+  return Boolean(isMarked) || isUserSource(meta.source) || isUserSource(meta.operationSource);
 }
 
 /** 太子奶: no ending tells that it is a company, but the name model is nearly sure. */
@@ -112,12 +111,11 @@ const LAYOUT_GAP = /^[ \t\u00a0\u3000\u200b-\u200d\ufeff]{0,4}(?:\r?\n[ \t\u00a0
 
 /** For each seed text, its places in a text, found in one pass whatever their number. */
 function findSeedPlaces(text: string, seedTexts: string[]): Map<string, TextSpan[]> {
+  const visible = compact(text);
   const places: number[] = [];
-  const units: string[] = [];
+  // Nothing but what is invisible lies between two characters of the other text.
   for (let index = 0; index < text.length; index++) {
-    if (INVISIBLE.test(text[index])) continue;
-    units.push(text[index]);
-    places.push(index);
+    if (text.charCodeAt(index) === visible.charCodeAt(places.length)) places.push(index);
   }
   const isJoined = (first: number, end: number): boolean => {
     for (let at = first + 1; at < end; at++) {
@@ -127,7 +125,7 @@ function findSeedPlaces(text: string, seedTexts: string[]): Map<string, TextSpan
     return true;
   };
   const found = new Map<string, TextSpan[]>();
-  for (const [seedText, occurrences] of findPatternMatches(units.join(''), seedTexts)) {
+  for (const [seedText, occurrences] of findPatternMatches(visible, seedTexts)) {
     found.set(
       seedText,
       occurrences

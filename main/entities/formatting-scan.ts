@@ -494,12 +494,13 @@ export function* formattingSubjectWork(
   text: string,
   matches: PIIMatch[],
   options: MustRedactOptions,
+  scan = buildFormattingScan(text, options),
 ): LongWork<PIIMatch[]> {
   const subjects = collectSubjects(text, withoutLoneGuesses(matches));
   if (subjects.size === 0) return matches;
-  const scan = buildFormattingScan(text, options);
   const project = projection(text, scan, options);
-  const known = new Set(matches.map(({ position }) => `${position.start}-${position.end}`));
+  const keyOf = ({ start, end }: TextSpan) => `${start}-${end}`;
+  const known = new Set(matches.map(({ position }) => keyOf(position)));
   const variants: PIIMatch[] = [];
   yield;
   for (const [identity, occurrences] of findPatternMatches(scan.text, [...subjects.keys()])) {
@@ -507,9 +508,12 @@ export function* formattingSubjectWork(
     const meansPerson = repeatedNameTest(identity, scan.text, occurrences);
     for (const { start, end } of occurrences) {
       if (cutsWord(scan.text, { start, end })) continue;
+      const place = inputSpan(scan, { start, end });
       for (const { match } of subjects.get(identity) ?? []) {
+        // Nearly all places are.
+        if (known.has(keyOf(withoutSentence(text, match.type, place)))) continue;
         const projected = project({ ...match, original: identity, position: { start, end } });
-        if (!projected || known.has(`${projected.position.start}-${projected.position.end}`)) continue;
+        if (!projected) continue;
         if (match.type === 'name_cn' && !meansPerson(text, projected.position)) continue;
         // 2023 may be a sum in one place and a year in all others.
         if (match.type === 'contract_amount' && !isAmountOccurrence(text, projected.position, identity))

@@ -67,9 +67,12 @@ export function findPatternMatches(
   if (found.size === 0 || !text) return found;
   const nodes = buildTrie(found.keys());
   linkFailures(nodes);
+  const beginnings = nodes[0].next;
   let state = 0;
   for (let index = 0; index < text.length; index++) {
-    state = step(nodes, state, text.charCodeAt(index));
+    const unit = text.charCodeAt(index);
+    if (state === 0 && !beginnings.has(unit)) continue;
+    state = step(nodes, state, unit);
     for (const pattern of nodes[state].ends) {
       const occurrences = found.get(pattern)!;
       const start = index + 1 - pattern.length;

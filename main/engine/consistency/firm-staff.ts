@@ -40,10 +40,10 @@ export function findFirmsByStaff(text: string, matches: readonly PIIMatch[]): PI
   for (const { position } of matches) taken.add(position, position);
   return [...findPatternMatches(text, [...names])].flatMap(([name, places]) => {
     if (isDictionaryWord(name) || isPlausibleShortName(name)) return [];
-    const whole = places.filter((place) => isWholeWord(text, place));
-    if (whole.filter(speaksOfStaff).length < FEWEST_PLACES) return [];
-    return whole
-      .filter((place) => !taken.overlaps(place))
+    const isWhole = (place: TextSpan) => isWholeWord(text, place);
+    if (places.filter(speaksOfStaff).filter(isWhole).length < FEWEST_PLACES) return [];
+    return places
+      .filter((place) => !taken.overlaps(place) && isWhole(place))
       .map((place) => orgMatch(text, place, CONFIDENCE, { source: 'org_short_form' }));
   });
 }

@@ -5,7 +5,7 @@ import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { orgPropagationContext } from '#main/entities/organisations/org-surface-tiers.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isKindOfFirm } from '../finishing/no-firms.ts';
 import { isModelMatch } from '../named-by-text/model-match.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
@@ -44,10 +44,12 @@ export function findRepeatedFirms(text: string, matches: readonly PIIMatch[]): P
   for (const { position } of matches) taken.add(position, position);
   const isMeantHere = orgPropagationContext(text);
   return [...findPatternMatches(text, names)].flatMap(([name, places]) => {
-    const whole = places.filter((place) => !cutsLatinWord(text, place) && isWholeWord(text, place));
-    if (seenAt.get(name)!.size < whole.length * LEAST_SHARE) return [];
-    return whole
-      .filter((place) => !taken.overlaps(place) && isMeantHere(place.start, place.end))
-      .map((place) => orgMatch(text, place, CONFIDENCE, { source: 'org_short_form' }));
+    const isWhole = (place: TextSpan) => !cutsLatinWord(text, place) && isWholeWord(text, place);
+    const missed = places.filter(
+      (place) => !taken.overlaps(place) && isMeantHere(place.start, place.end) && isWhole(place),
+    );
+    if (missed.length === 0 || seenAt.get(name)!.size < places.filter(isWhole).length * LEAST_SHARE)
+      return [];
+    return missed.map((place) => orgMatch(text, place, CONFIDENCE, { source: 'org_short_form' }));
   });
 }

@@ -63,6 +63,7 @@ const LICENSED =
 function commonCharacters(text: string, print: string): number {
   let row = new Array<number>(print.length + 1).fill(0);
   for (const character of text) {
+    if (!print.includes(character)) continue;
     const next = [0];
     for (let at = 0; at < print.length; at++)
       next.push(character === print[at] ? row[at] + 1 : Math.max(row[at + 1], next[at]));

@@ -2,7 +2,7 @@
 
 import type { MustRedactOptions } from '#main/entities/must-redact/options.ts';
 import { pageStartTest } from '#main/entities/must-redact/page-starts.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { settleAddresses } from './address-boundaries.ts';
 import { findBrokenNames } from './broken-names.ts';
@@ -48,21 +48,28 @@ const BESIDE_MODEL: NameFinders = {
   people: findLabelledPeople,
 };
 
-/** Adds what the text itself says to be a name, whatever the model made of it. */
-export function* namedByTextWork(
+/** What the text shows before anybody has seen another finding. */
+export interface NamesInText {
+  organisations: readonly PIIMatch[];
+  /** People whose place in the text tells of them. */
+  placed: readonly PIIMatch[];
+  introduced: readonly PIIMatch[];
+  /** Whether somebody says the word at a place instead of being called so. */
+  isSpoken: (span: TextSpan) => boolean;
+}
+
+/** The part of `namedByTextWork` that can be done while the model still reads. */
+export function* namesInTextWork(
   text: string,
-  matches: PIIMatch[],
   options: MustRedactOptions,
   find = BESIDE_MODEL,
-): LongWork<PIIMatch[]> {
+): LongWork<NamesInText> {
   const crossesPage = pageStartTest(options.pageStarts);
   // No name runs from one page, paragraph or table cell into the next.
   const isInOnePlace = ({ original, position: { start, end } }: PIIMatch) =>
     !original.includes('\n') ||
     (!crossesPage(start, end) && options.canJoinStructuredValue?.(start, end) !== false);
   const organisations = find.organisations(text).filter(isInOnePlace);
-  yield;
-  const withOrganisations = settleOrganisations(text, withSingleNames(text, matches), organisations);
   yield;
   const isSpoken = spokenWordTest(text);
   const placed = [...findLatinPeople(text), ...findReachedPeople(text)];
@@ -74,11 +81,26 @@ export function* namedByTextWork(
     ...findBrokenNames(text),
     ...findMarkedNames(text),
   ];
+  return { organisations, placed, introduced: withoutSpokenWords(introduced, isSpoken), isSpoken };
+}
+
+/** Adds what the text itself says to be a name, whatever the model made of it. */
+export function* namedByTextWork(
+  text: string,
+  matches: PIIMatch[],
+  options: MustRedactOptions,
+  find = BESIDE_MODEL,
+  known?: NamesInText,
+): LongWork<PIIMatch[]> {
+  const { organisations, placed, introduced, isSpoken } =
+    known ?? (yield* namesInTextWork(text, options, find));
+  yield;
+  const withOrganisations = settleOrganisations(text, withSingleNames(text, matches), organisations);
   yield;
   const named = yield* settleNameBoundaries(
     text,
     withoutSpokenWords(withoutFirmsAround(withOrganisations, placed), isSpoken),
-    withoutSpokenWords(introduced, isSpoken),
+    introduced,
   );
   yield;
   const defined = withShortForms(named, findDefinedShortForms(text, named));

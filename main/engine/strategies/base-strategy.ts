@@ -24,7 +24,7 @@ import { inScriptOf, toSimplified } from '#shared/entities/traditional-script.ts
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { gradeBefore, isOneFigure } from '../amounts/amount-forms.ts';
 import { amountWork, maskAmount } from '../amounts/contract-amounts.ts';
-import { namedByTextWork } from '../named-by-text/named-by-text.ts';
+import { type NamesInText, namedByTextWork, namesInTextWork } from '../named-by-text/named-by-text.ts';
 import {
   endBeforeLabel,
   NER_WINDOW,
@@ -92,11 +92,13 @@ export class BaseStrategy implements DetectionStrategy {
     const scanReading = await startNerReading(scan.text, windowsWorthReading(text, scan), cancelSignal);
     const wrappedNames = await startReadingWrappedNames(text, cancelSignal);
     const ruleMatches = await inTurns(findByRules(text, context), context);
+    const namesInText = await inTurns(namesInTextWork(text, context), context);
     const seen = await readWithProgress(text, reading, ruleMatches, context.onNerProgress);
     const nerMatches = await completeWrappedNames(text, seen, wrappedNames);
     const scanMatches = await readScan(text, scan, scanReading, context);
     const found = joinCrossingAddresses(text, this.deduplicateMatches([...ruleMatches, ...nerMatches]));
-    const matches = await inTurns(completeFindings(text, found, scanMatches, context), context);
+    const known = { scan, namesInText };
+    const matches = await inTurns(completeFindings(text, found, scanMatches, known, context), context);
     const end = { processedTextEnd: text.length, totalTextLength: text.length };
     await report(context.onNerProgress, { matches, ...end });
     return matches;
@@ -264,6 +266,7 @@ function* completeFindings(
   text: string,
   found: PIIMatch[],
   scanMatches: readonly PIIMatch[],
+  known: { scan: FormattingScan; namesInText: NamesInText },
   context: StrategyContext,
 ): LongWork<PIIMatch[]> {
   yield;
@@ -271,9 +274,9 @@ function* completeFindings(
   yield;
   const bounded = repairLabeledOrganizationBounds(text, merged);
   yield;
-  const named = yield* namedByTextWork(text, bounded, context);
+  const named = yield* namedByTextWork(text, bounded, context, undefined, known.namesInText);
   yield;
-  return yield* formattingSubjectWork(text, named, context);
+  return yield* formattingSubjectWork(text, named, context, known.scan);
 }
 
 /** Rule matches reach the listener together with the stretch of text that the model has just finished. */

@@ -71,6 +71,7 @@ function scanCellFormats(
 ): PIIMatch[] {
   const known = new Set(found.map(({ type, original, meta }) => `${tableCellKey(meta)}:${type}:${original}`));
   const matches: PIIMatch[] = [];
+  const read = identifierReader();
   for (const grid of tableGrids(cells)) {
     const fields = cellFields(grid);
     for (const gridCell of grid.cells) {
@@ -79,7 +80,7 @@ function scanCellFormats(
       const { tableId, rowIndex, colIndex } = cell;
       const ownFindings = isSurnameAlone(fields.get(cell))
         ? [matchOf(text, 'name_cn', 'given_name')]
-        : findIdentifiers(grid, gridCell);
+        : findIdentifiers(grid, gridCell, read);
       for (const { type, original, position, meta } of ownFindings) {
         const key = `${tableCellKey(cell)}:${type}:${original.trim()}`;
         if (!original.trim() || known.has(key)) continue;
@@ -117,26 +118,41 @@ const isSurnameAlone = (found: CellField | undefined): boolean =>
   (found.field === '姓名' || found.field === '当事人') &&
   isLoneSurname(found.cell.compact);
 
-function findIdentifiers(grid: TableGrid, { cell, text }: GridCell): PIIMatch[] {
+type IdentifierReader = (text: string) => readonly PIIMatch[];
+
+/** A table says the same in row after row. */
+function identifierReader(): IdentifierReader {
+  const known = new Map<string, readonly PIIMatch[]>();
+  return (text) => {
+    let found = known.get(text);
+    if (!found) known.set(text, (found = detectStructuredPiiMatches(text).filter(isIdentifier)));
+    return found;
+  };
+}
+
+function findIdentifiers(
+  grid: TableGrid,
+  { cell, text }: GridCell,
+  read: IdentifierReader,
+): readonly PIIMatch[] {
   if (text.length < SHORTEST_IDENTIFIER) return [];
-  const find = (label: string) =>
-    detectStructuredPiiMatches(label + text)
-      .filter((match) => isIdentifier(match) && match.position.start >= label.length)
-      .map((match) => {
-        const { start, end } = match.position;
-        return { ...match, position: { start: start - label.length, end: end - label.length } };
-      });
-  const found = find('');
+  const found = read(text);
   if (found.length > 0 || !/[\d０-９]/.test(text)) return found;
   const labels = labelsOf(grid, cell);
   if (isRoomNumber(text) && labels.some((label) => fieldOfLabel(label) === '房号'))
     return [matchOf(text, 'address', 'room_number')];
   if (!BARE_NUMBER.test(text)) return [];
   for (const label of labels) {
-    const announced = find(`${label}：`);
-    if (announced.length > 0) return announced;
+    const lead = `${label}：`;
+    const announced = read(lead + text).filter(({ position }) => position.start >= lead.length);
+    if (announced.length > 0) return announced.map((match) => movedBack(match, lead.length));
   }
   return [];
+}
+
+function movedBack(match: PIIMatch, length: number): PIIMatch {
+  const { start, end } = match.position;
+  return { ...match, position: { start: start - length, end: end - length } };
 }
 
 /** What stands beside a cell and, from the lowest on, above its column. */

@@ -35,6 +35,8 @@ export function indexTextPlaces(text: string): TextPlaces {
   return {
     first(needle, from = 0) {
       if (needle.length < SHORT_PIECE) return needle ? text.indexOf(needle, from) : -1;
+      // Most cells begin where the one before them has ended.
+      if (from >= 0 && text.startsWith(needle, from)) return from;
       const { places, offset } = candidates(needle);
       for (let at = countPlacesBefore(places, from + offset); at < places.length; at++) {
         if (text.startsWith(needle, places[at] - offset)) return places[at] - offset;
