@@ -29,6 +29,13 @@ export interface CellBlock {
   cells: StoredCell[];
 }
 
+/** What a pass needs when it changes only some rows: to make the other cells takes most of its time. */
+export interface RowChoice {
+  has(row: number): boolean;
+  /** Hears of the shared strings in the cells that are left out. */
+  onLeftOut?(sharedIndex: number): void;
+}
+
 export interface FormulaName {
   name: string;
   formula: string;
@@ -69,8 +76,11 @@ export interface TableSource extends SourceBytes, PackageParts {
   csvBom?: number;
   /** XLSX: the runs of a formatted shared string. */
   runsOfShared?(index: number): string | undefined;
-  /** Sheets in book order. Throws before the next block once the signal has fired. */
-  iterate(sheetId?: string, signal?: AbortSignal): AsyncIterable<CellBlock>;
+  /**
+   * Sheets in book order. Throws before the next block once the signal has fired. A cell without a formula may be left out
+   * when its row isn't chosen.
+   */
+  iterate(sheetId?: string, signal?: AbortSignal, rows?: RowChoice): AsyncIterable<CellBlock>;
 }
 
 const fileSheets = new WeakMap<TableSource, TableSource>();
@@ -84,9 +94,9 @@ export function withoutTextSheet(source: TableSource): TableSource {
   const own: TableSource = {
     ...source,
     book: { ...source.book, sheets },
-    async *iterate(sheetId, signal) {
+    async *iterate(sheetId, signal, rows) {
       for (const { id } of sheets)
-        if (sheetId === undefined || sheetId === id) yield* source.iterate(id, signal);
+        if (sheetId === undefined || sheetId === id) yield* source.iterate(id, signal, rows);
     },
   };
   fileSheets.set(source, own);

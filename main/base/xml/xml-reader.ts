@@ -2,6 +2,7 @@
 import { TextDecoder } from 'node:util';
 import { SaxesParser } from 'saxes';
 import { CodedError } from '#shared/errors.ts';
+import { TextStream } from '../text-stream.ts';
 
 /** Deeper than any document, and shallow enough for recursive walks. */
 const MAX_DEPTH = 1500;
@@ -48,18 +49,18 @@ export async function readXmlStream(
 ): Promise<void> {
   const reader = createReader(listener, options);
   let head = Buffer.alloc(0);
-  let decoder: TextDecoder | undefined;
+  let decoder: TextStream | undefined;
   for await (const chunk of chunks) {
     if (decoder) {
-      reader.write(decoder.decode(chunk, { stream: true }));
+      reader.write(decoder.decode(chunk));
       continue;
     }
     head = Buffer.concat([head, chunk]);
     if (head.length < HEAD_BYTES) continue;
-    decoder = decoderFor(head);
-    reader.write(decoder.decode(head, { stream: true }));
+    decoder = new TextStream(decoderFor(head));
+    reader.write(decoder.decode(head));
   }
-  reader.write(decoder ? decoder.decode() : decodeXml(head));
+  reader.write(decoder ? decoder.end() : decodeXml(head));
   reader.end();
 }
 

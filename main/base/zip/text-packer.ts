@@ -37,7 +37,7 @@ export class TextPacker {
   /** Each comes back when its bytes are packed. */
   readonly #buffers: Promise<Buffer>[] = [];
 
-  /** `see` gets the bytes in UTF-8, for as long as it runs. */
+  /** `see` gets the bytes of all parts that were taken, in UTF-8 and for as long as it runs, before the next is asked for. */
   async pack(parts: Iterable<string>, see?: (bytes: Uint8Array) => void): Promise<DeflatedData> {
     const blocks: Promise<Uint8Array>[] = [];
     let [length, crc] = [0, 0];
@@ -46,7 +46,6 @@ export class TextPacker {
     const packBuffer = (): void => {
       if (filled === 0) return;
       const bytes = buffer.subarray(0, filled);
-      see?.(bytes);
       length += filled;
       crc = crc32(bytes, crc);
       blocks.push(this.#deflate(bytes, buffer));
@@ -58,7 +57,9 @@ export class TextPacker {
         packBuffer();
         buffer = await this.#bufferFor(needed);
       }
-      filled += buffer.write(text, filled);
+      const written = buffer.write(text, filled);
+      see?.(buffer.subarray(filled, filled + written));
+      filled += written;
       await this.#letOthersIn();
     }
     packBuffer();

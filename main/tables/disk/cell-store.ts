@@ -3,7 +3,7 @@ import { turnTaker } from '#main/base/long-work.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { inTenThousands } from '#shared/tables/table-limits.ts';
 import { rowLimit, TABLE_CANCELLED_TEXT, TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
-import type { CellBlock, StoredCell, StoredRow } from '../table-source.ts';
+import type { CellBlock, RowChoice, StoredCell, StoredRow } from '../table-source.ts';
 import { DiskRecords } from './disk-records.ts';
 import { type PackedCells, packCells, unpackCells } from './packed-cells.ts';
 
@@ -61,13 +61,16 @@ export class CellStore {
   async *iterate(
     isWanted: (entry: CellBlockEntry) => boolean,
     signal?: AbortSignal,
+    rows?: RowChoice,
   ): AsyncGenerator<CellBlock & CellBlockEntry> {
     const letOthersIn = turnTaker();
     for (const entry of this.blocks) {
       if (!isWanted(entry)) continue;
       await letOthersIn();
       throwIfAborted(signal, TABLE_CANCELLED_TEXT);
-      yield { ...entry, cells: unpackCells(this.#records.get(entry.id)) };
+      // Who chooses rows goes through the whole sheet.
+      const packed = rows ? this.#records.getOnce(entry.id) : this.#records.get(entry.id);
+      yield { ...entry, cells: unpackCells(packed, rows) };
     }
   }
 

@@ -20,6 +20,8 @@ export class DiskRecords<Value> {
   readonly #offsets = [0];
   readonly #cache = new Map<number, Decoded<Value>>();
   #cacheRoom: number;
+  /** Each record is read into it: millions of bytes that nobody needs would wait for the garbage collector. */
+  #sealed = Buffer.alloc(0);
   #isClosed = false;
 
   /** Never replaces a file. The cache is measured in bytes as they are stored. */
@@ -53,6 +55,11 @@ export class DiskRecords<Value> {
     return entry.value as Value;
   }
 
+  /** For a pass over all records. None comes back before the others have filled the cache, so that it keeps no more of them. */
+  getOnce(number: number): Value {
+    return (this.#cache.get(number) ?? this.#read(number)).value as Value;
+  }
+
   /** Empties the cache. */
   forget(): void {
     for (const entry of this.#cache.values()) {
@@ -73,7 +80,8 @@ export class DiskRecords<Value> {
   #read(number: number): Decoded<Value> {
     const length = this.#offsets[number + 1] - this.#offsets[number];
     if (this.#isClosed || Number.isNaN(length)) throw new Error(INVALID_INDEX_TEXT);
-    const record = Buffer.allocUnsafe(length);
+    if (this.#sealed.length < length) this.#sealed = Buffer.allocUnsafeSlow(length);
+    const record = this.#sealed.subarray(0, length);
     for (let done = 0; done < length; ) {
       const read = readSync(this.#file, record, done, length - done, this.#offsets[number] + done);
       if (read === 0) throw new Error(FILE_CUT_TEXT);

@@ -91,8 +91,8 @@ export async function openDiskTable(
     structure ??= new BlockStructure(sheetId, [], book.sheets.find(({ id }) => id === sheetId)?.name);
     structure.add(cells);
   });
-  const iterate: TableSource['iterate'] = (sheetId, stop) =>
-    store.iterate((block) => sheetId === undefined || block.sheetId === sheetId, stop);
+  const iterate: TableSource['iterate'] = (sheetId, stop, rows) =>
+    store.iterate((block) => sheetId === undefined || block.sheetId === sheetId, stop, rows);
   const onRows: RowSink = (sheet, rows) => store.addRows(sheet.id, rows);
   const onSheetRead = async (sheet: TableSheet) => {
     store.flush(sheet.id);

@@ -1,7 +1,7 @@
 // A block of cells as it is stored: one list of numbers and one text. Stored one by one, nine tenths of the cells would be
 // the same names and styles again, and reading their many short strings would take most of an export's time.
 import { formulaLiterals } from '../formulas/formula-text.ts';
-import type { StoredCell } from '../table-source.ts';
+import type { RowChoice, StoredCell } from '../table-source.ts';
 
 const NONE = -1;
 /** For each cell: its kind, row (from the last cell's), column, lengths of its texts, and shared string. */
@@ -57,8 +57,14 @@ export function packCells(cells: readonly StoredCell[]): PackedCells {
   return { kinds, numbers, places, texts, rare };
 }
 
-export function unpackCells({ kinds, numbers, places, texts, rare }: PackedCells): StoredCell[] {
+/** For `rows`, see `TableSource.iterate`. */
+export function unpackCells(
+  { kinds, numbers, places, texts, rare }: PackedCells,
+  rows?: RowChoice,
+): StoredCell[] {
   const cells: StoredCell[] = [];
+  // What is rare names its cell by its place among all.
+  const chosen = rare.length > 0 || places ? undefined : rows;
   let textEnd = 0;
   const nextText = (length: number) => {
     textEnd += length;
@@ -67,6 +73,12 @@ export function unpackCells({ kinds, numbers, places, texts, rare }: PackedCells
   for (let at = 0, row = 0; at < numbers.length; ) {
     const { type, styleId, numberFormat, hasCachedResult, css, quoted } = kinds[numbers[at++]];
     row += numbers[at++];
+    if (chosen && !chosen.has(row)) {
+      textEnd += numbers[at + 1] + numbers[at + 2] + Math.max(numbers[at + 3], 0);
+      if (numbers[at + 4] !== NONE) chosen.onLeftOut?.(numbers[at + 4]);
+      at += NUMBERS - 2;
+      continue;
+    }
     const col = numbers[at++];
     const ref = nextText(numbers[at++]);
     const text = nextText(numbers[at++]);

@@ -222,6 +222,12 @@ export class TableMasks {
     return spans && applyCellReplacements(cell.text, spans);
   }
 
+  /** Whether something may change in it, apart from the cells that hold a formula. */
+  isOnRow(sheetId: string, row: number): boolean {
+    const isMarked = this.#markedRows.get(sheetId)?.has(row) ?? false;
+    return isMarked || (this.#coversByRow.get(sheetId)?.has(row) ?? false);
+  }
+
   /** Of a cell under a masked picture: the replacement in the first cell, the empty text in the others. */
   coverText(sheetId: string, row: number, col: number): string | undefined {
     const cover = this.#coversByRow

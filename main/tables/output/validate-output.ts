@@ -79,7 +79,7 @@ async function markedCells(source: TableSource, live: TableEntity[], signal?: Ab
     const rows = markedRows(entities);
     const byRef = groupBy(entities, ({ cellRef }) => cellRef);
     marked.set(sheetId, new Map());
-    for await (const { cells } of source.iterate(sheetId, signal)) {
+    for await (const { cells } of source.iterate(sheetId, signal, rows)) {
       for (const cell of cells) {
         const own = rows.has(cell.row) ? byRef.get(cell.ref) : undefined;
         // The text of a cell itself would keep that of its whole block in memory.

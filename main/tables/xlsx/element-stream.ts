@@ -1,5 +1,6 @@
 // Rewrites a part of any size as text: what isn't changed passes as it was written.
 import { TextDecoder } from 'node:util';
+import { TextStream } from '#main/base/text-stream.ts';
 import { TABLE_STREAM_LIMITS, tableFormatError, tableLimit } from '../table-limits.ts';
 
 /** The attributes of a start tag, whose values may hold a ">". */
@@ -9,6 +10,9 @@ const ANY_PREFIX = String.raw`(?:[\w.-]+:)?`;
 
 /** In characters: links, rules and merged ranges for a hundred thousand cells take a tenth of it. */
 const MAX_REST = 128 * 1024 ** 2;
+
+/** Beyond 64 K characters each text gets memory of its own, which takes longer than to write it. */
+const PIECE_CHARACTERS = 32 * 1024;
 
 export interface ElementRewrite {
   /** Such as "sheetData". */
@@ -49,12 +53,23 @@ const [COMMENT, VERBATIM] = [
   { start: '<![CDATA[', end: ']]>' },
 ];
 
+/** Where a "<!" starts. Of its two characters only the second is rare. */
+function declarationIn(bytes: Buffer): number {
+  let mark = bytes.indexOf(0x21);
+  while (mark >= 0 && bytes[mark - 1] !== 0x3c) mark = bytes.indexOf(0x21, mark + 1);
+  return mark < 0 ? mark : mark - 1;
+}
+
 /** What somebody noted between the elements is in no cell. For all encodings that write a "<" as one byte. */
 export async function* withoutComments(chunks: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
-  let held = Buffer.alloc(0);
+  let held: Buffer = Buffer.alloc(0);
   let open: typeof COMMENT | undefined;
   for await (const chunk of chunks) {
-    held = Buffer.concat([held, chunk]);
+    // Without the copies: there is a comment in hardly any sheet, and each piece would be made three times.
+    held =
+      held.length > 0
+        ? Buffer.concat([held, chunk])
+        : Buffer.from(chunk.buffer, chunk.byteOffset, chunk.length);
     const kept: Buffer[] = [];
     const take = (length: number, isKept = true): void => {
       if (isKept) kept.push(held.subarray(0, length));
@@ -67,7 +82,7 @@ export async function* withoutComments(chunks: AsyncIterable<Uint8Array>): Async
         if (end < 0) break;
         open = undefined;
       }
-      const start = held.indexOf('<!');
+      const start = declarationIn(held);
       if (start < 0) {
         take(held.at(-1) === 0x3c ? held.length - 1 : held.length);
         break;
@@ -79,7 +94,7 @@ export async function* withoutComments(chunks: AsyncIterable<Uint8Array>): Async
       else if ([COMMENT, VERBATIM].some((one) => one.start.startsWith(head))) break;
       else take(2);
     }
-    yield Buffer.concat(kept);
+    yield kept.length === 1 ? kept[0] : Buffer.concat(kept);
   }
   if (open !== COMMENT) yield held;
 }
@@ -91,7 +106,7 @@ export async function* rewriteElements(
   const containerStart = new RegExp(`<(${ANY_PREFIX})${job.container}(${ATTRIBUTES})(/?)>`);
   const containerEnd = new RegExp(String.raw`</${ANY_PREFIX}${job.container}\s*>`);
   const elements = elementPattern(job.element);
-  const decoder = new TextDecoder('utf-8', { fatal: true });
+  const decoder = new TextStream(new TextDecoder('utf-8', { fatal: true }));
   let place: 'before' | 'inside' | 'after' = 'before';
   let prefix = '';
   let held = '';
@@ -102,7 +117,7 @@ export async function* rewriteElements(
   };
 
   for await (const chunk of withoutComments(chunks)) {
-    held += decoder.decode(chunk, { stream: true });
+    held += decoder.decode(chunk);
     let out = '';
     const start = place === 'before' && containerStart.exec(held);
     if (start) {
@@ -120,6 +135,9 @@ export async function* rewriteElements(
       for (const { 0: whole, 1: own, 2: attributes, 3: content = '', index } of open.matchAll(elements)) {
         out += open.slice(done, index) + job.rewrite(attributes, content, own);
         done = index + whole.length;
+        if (out.length < PIECE_CHARACTERS) continue;
+        yield out;
+        out = '';
       }
       take(done);
       if (end >= 0) {

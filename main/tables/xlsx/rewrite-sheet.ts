@@ -9,6 +9,15 @@ const CELLS = elementPattern('c');
 const VALUES = elementPattern('v');
 const FORMULAS = elementPattern('f');
 const [REF, TYPE, GROUP, STYLE] = ['r', 't', 'si', 's'].map((name) => attributePattern(name));
+/**
+ * <c r="A2" t="s"><v>7</v></c><c r="B2"/>: cells as nearly all programs write them. No value holds a quotation mark, so that
+ * one stands in start tags only.
+ */
+const PLAIN_CELLS = /^(?:<c(?: [a-z]+="[^"<>]*")*(?:\/>|><v>[^<"]*<\/v><\/c>))*$/;
+const SHARED = ' t="s"';
+const VALUE = '<v>';
+/** To test a longer row at once would take much memory. */
+const MAX_PLAIN_ROW = 32 * 1024;
 const LINK_LISTS = elementPattern('hyperlinks');
 const LINKS = elementPattern('hyperlink');
 const LINK_RANGE = attributePattern('ref');
@@ -97,6 +106,13 @@ export function rewriteSheet(
     return changed === content ? whole : writeElement(prefix, 'c', attributes, changed);
   };
 
+  const isOnlyRenumbered = dissolved.size === 0 && !renameSheets && !outdated;
+  const keptCells = (content: string): string => {
+    if (!isOnlyRenumbered || content.length > MAX_PLAIN_ROW || !PLAIN_CELLS.test(content))
+      return content.replace(CELLS, keptCell);
+    return renumber ? renumberedPlainCells(content, renumber) : content;
+  };
+
   const editedCells = (
     row: number,
     edits: Map<number, CellEdit>,
@@ -148,7 +164,7 @@ export function rewriteSheet(
           prefix,
           'row',
           attributes,
-          own ? editedCells(...own, content, prefix) : content.replace(CELLS, keptCell),
+          own ? editedCells(...own, content, prefix) : keptCells(content),
         )
       );
     },
@@ -161,6 +177,21 @@ export function rewriteSheet(
       },
     }),
   });
+}
+
+/** Of `PLAIN_CELLS`. A pattern would take twice as long as to search for each piece. */
+function renumberedPlainCells(cells: string, renumber: (sharedIndex: number) => number): string {
+  let written = '';
+  let done = 0;
+  for (let type = cells.indexOf(SHARED); type >= 0; type = cells.indexOf(SHARED, done)) {
+    const tagEnd = cells.indexOf('>', type) + 1;
+    const isEmpty = cells[tagEnd - 2] === '/';
+    const start = isEmpty ? tagEnd : tagEnd + VALUE.length;
+    written += cells.slice(done, start);
+    done = isEmpty ? start : cells.indexOf('<', start);
+    if (!isEmpty) written += renumber(Number(cells.slice(start, done)));
+  }
+  return written + cells.slice(done);
 }
 
 /** mailto:zhang@example.com under a masked address. */

@@ -344,7 +344,11 @@ async function sheetEdits(sheetId: string, masking: Masking): Promise<SheetEdits
   }
 
   const dissolved: SheetEdits['dissolved'] = new Map();
-  for await (const { cells } of source.iterate(sheetId, signal)) {
+  const changed = {
+    has: (row: number) => masks.isOnRow(sheetId, row),
+    onLeftOut: (sharedIndex: number) => used.add(sharedIndex),
+  };
+  for await (const { cells } of source.iterate(sheetId, signal, changed)) {
     for (const cell of cells) {
       const edit = coverOf(cell.row, cell.col, cell.styleId) ?? valueEdit(sheetId, cell, masking);
       if (!edit) {

@@ -46,16 +46,17 @@ export async function planArraySegments(
   const records: unknown[] = Array.isArray(list) ? list : [];
   const segments: PlannedSegment[] = [];
   let next = 0;
+  /** Of the segment in the making. */
+  let packedBytes = 0;
+  let unpacked = '';
   const recordLabel = () => `${label} 第 ${next + 1} 条`;
 
   function* linesOfSegment(): Generator<string> {
     const start = next;
-    // Few segments come near their limit, and to count each short line would take longer than to hash it.
-    let counted = 0;
-    let uncounted = '';
     for (; next < records.length; next++) {
       const line = `${recordText(records[next], recordLabel)}\n`;
-      let bytes = counted + MOST_BYTES_PER_CHARACTER * (uncounted.length + line.length);
+      // Few segments come near their limit, and to count each short line would take longer than to hash it.
+      let bytes = packedBytes + MOST_BYTES_PER_CHARACTER * (unpacked.length + line.length);
       if (bytes > maxSegmentBytes) {
         const lineBytes = Buffer.byteLength(line);
         if (lineBytes > maxLineBytes)
@@ -63,12 +64,10 @@ export async function planArraySegments(
             'QAV_V3_ITEM_TOO_LARGE',
             `${recordLabel()} 单条记录超过 8 MiB 安全上限`,
           );
-        counted += Buffer.byteLength(uncounted);
-        uncounted = '';
-        bytes = counted + lineBytes;
+        bytes = packedBytes + Buffer.byteLength(unpacked) + lineBytes;
       }
       if (isFull(next - start, bytes)) return;
-      uncounted += line;
+      unpacked += line;
       yield line;
     }
   }
@@ -76,7 +75,12 @@ export async function planArraySegments(
   while (next < records.length) {
     const start = next;
     const hash = createHash('sha256');
-    const data = await packer.pack(linesOfSegment(), (bytes) => hash.update(bytes));
+    packedBytes = 0;
+    const data = await packer.pack(linesOfSegment(), (bytes) => {
+      hash.update(bytes);
+      packedBytes += bytes.length;
+      unpacked = '';
+    });
     segments.push({
       entry: segmentEntry(entryPrefix, segments.length + 1),
       itemCount: next - start,
