@@ -4,7 +4,7 @@ import { findBareSums } from './bare-sums.ts';
 
 test('a sum that the text names elsewhere is one in a calculation too', () => {
   const text =
-    '收入23456.7元，价款1,234,500元，每天100元。(23456.7×20×40%)，（1234500－200000）×3%，100×21天，订单1234500，1234500×2台，23456.7㎡';
+    '收入23456.7元，价款1,234,500元，每天100元。(23456.7×20×40%)，（1234500－200000）×3%，100×21天，订单1234500，编号1234500-1，1234500×2台，23456.7㎡';
   const known = ['23456.7元', '1,234,500元', '100元'].map((sum) => matchIn(text, sum, {}, 'contract_amount'));
   expect(textsOf(findBareSums(text, known))).toEqual(['23456.7', '1234500', '1234500']);
 });

@@ -10,6 +10,8 @@ const NUMBER =
   /(?<![\dA-Za-z./]|\d[,:]|[A-Za-z]-)\d{1,9}(?:,\d{3}){0,4}(?:\.\d{1,2})?(?![\dA-Za-z]|[.,:]\d)/g;
 const CALCULATES_BEFORE = /[×*÷+＋=＝－−]\s?$/;
 const CALCULATES_BEHIND = /^\s?(?:[)）\]]?\s?[×*÷+＋=＝－−]|[-/]\s?[\d(（])/;
+/** 编号12000-1 */
+const NUMBERS_OTHER = /(?:[号码第期]|规格)[:：为是]?\s?$/;
 /** 20.35亩 counts land, whatever sum has the same figures. */
 const COUNTS_OTHER = /^\s?(?:[%％‰㎡°]|平方?米|[公千]?[米里克斤吨亩升人个件套台天年月日号])/;
 
@@ -33,7 +35,12 @@ export function findBareSums(text: string, matches: readonly PIIMatch[]): PIIMat
     const behind = text.slice(position.end, position.end + 4);
     const isCalculated =
       CALCULATES_BEHIND.test(behind) || CALCULATES_BEFORE.test(text.slice(Math.max(0, start - 2), start));
-    if (!isCalculated || COUNTS_OTHER.test(behind)) return [];
+    if (
+      !isCalculated ||
+      COUNTS_OTHER.test(behind) ||
+      NUMBERS_OTHER.test(text.slice(Math.max(0, start - 4), start))
+    )
+      return [];
     const { confidence, type, meta } = sum;
     return {
       type,

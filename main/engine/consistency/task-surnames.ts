@@ -15,16 +15,25 @@ const IN_CHARGE = /^\s?负责/;
 const ALSO_LABELS = '长高宽周时年方和单从于同全有空原双是支付审代申仲';
 const FEWEST_PEOPLE = 2;
 const CONFIDENCE = 0.86;
+/** Y：黄，W：白: beside 白, which is nobody's surname here, the other letters stand for colours as well. */
+const OF_LETTER = /(?<![A-Za-z])[A-Za-z][：:]([\u4e00-\u9fa5])(?=[，,、；;。\s]|$)/g;
+const LEGEND = 30;
 
 const surnameIn = (place: string): string => place.replace(/[（(：:]/, '');
+const isSurname = (word: string): boolean => matchSurname(word, 'full') === word;
+
+const isInLegend = (text: string, at: number): boolean =>
+  [...text.slice(Math.max(0, at - LEGEND), at + LEGEND).matchAll(OF_LETTER)].some(
+    ({ 1: word }) => !isSurname(word),
+  );
 
 /** In the whole document: a page of a PDF may hold but the last item of the list. */
 export function findTaskSurnames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const known = new Set(matches.flatMap((match) => surnameOf(match) ?? []));
-  const places = [...text.matchAll(PLACES)].filter(({ 0: place }) => {
+  const places = [...text.matchAll(PLACES)].filter(({ index, 0: place }) => {
     const surname = surnameIn(place);
-    const isLabel = !/^[：:]/.test(place) && ALSO_LABELS.includes(surname);
-    return !isLabel && matchSurname(surname, 'full') === surname;
+    if (!isSurname(surname)) return false;
+    return /^[：:]/.test(place) ? !isInLegend(text, index) : !ALSO_LABELS.includes(surname);
   });
   const surnames = places.map(({ 0: place }) => surnameIn(place));
   const people = new Set(surnames.filter((surname) => known.has(surname) || matchSurname(surname)));

@@ -23,6 +23,9 @@ test.each([
   // What belongs to the sentence stays outside.
   ['⟦赵文⟧应于三日内付款，⟦赵文⟧应当赔偿', '赵文应', ['赵文', '赵文']],
   ['⟦赵文⟧均受伤，⟦赵文⟧离开', '赵文均', ['赵文', '赵文']],
+  ['⟦赵文⟧应付货款，⟦赵文⟧应担运费', '赵文应', ['赵文', '赵文']],
+  ['钱康与⟦赵文⟧均到庭', '赵文均', ['赵文']],
+  ['造成钱康、⟦赵文⟧均受伤，⟦赵文⟧均无责任', '赵文均', ['赵文均', '赵文均']],
 ])('%s names each person as the whole text does', (marked, cutFrom, names) => {
   expect(people(marked, cutFrom)).toEqual(names);
 });

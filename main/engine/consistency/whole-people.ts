@@ -21,6 +21,12 @@ const REACH = 12;
 const IN_CHARGE =
   /^(?![负职追问指归权免全专尽主次无同有担受谴罚自斥重])[\u4e00-\u9fa5]责(?![任备令怪骂问罚])/;
 
+/** 赵文应支付货款，赵文应承担运费: they say how or with whom somebody acts, and hardly end a name. */
+const OF_SENTENCE = '应仍已将须需未不也又还与及曾向和系是';
+
+/** 钱康与赵文均到庭: it may speak of both. */
+const OF_SEVERAL = /^[与和及、].*[均皆都]$/;
+
 interface CutName {
   match: PIIMatch;
   name: string;
@@ -96,10 +102,18 @@ function wholeNames(text: string, matches: readonly PIIMatch[]): Map<string, boo
 function alwaysFollowed(text: string, cut: readonly CutName[]): ReadonlySet<string> {
   const compact = withoutSpace(text);
   const places = findPatternMatches(compact, [...new Set(cut.map(({ name }) => name))]);
-  const isFollowed = ({ name, whole }: CutName) =>
-    (places.get(name) ?? []).every(
-      ({ start, end }) => compact.startsWith(whole, start) && !isDictionaryWord(compact.slice(end, end + 2)),
+  const speaksOfSeveral = ({ start, end }: TextSpan) =>
+    OF_SEVERAL.test(compact.slice(Math.max(0, start - 1), end + 1));
+  const isFollowed = ({ name, whole }: CutName) => {
+    if (OF_SENTENCE.includes(whole.slice(-1))) return false;
+    const found = places.get(name) ?? [];
+    return (
+      found.every(
+        ({ start, end }) =>
+          compact.startsWith(whole, start) && !isDictionaryWord(compact.slice(end, end + 2)),
+      ) && !found.every(speaksOfSeveral)
     );
+  };
   const each = new Map(cut.map((one) => [one.whole, one]));
   return new Set([...each.values()].filter(isFollowed).map(({ whole }) => whole));
 }

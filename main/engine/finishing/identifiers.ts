@@ -26,10 +26,11 @@ const KIND_BEHIND =
 /** Java Server Pages, also with its last word broken by a line end: what begins with a language of programmers */
 const OF_LANGUAGE =
   /^(?:Java|JavaScript|Python|PHP|HTML|Windows|Android|Linux)(?:\s+[A-Z]\w*){1,3}(?:\s*\n\s*[a-z]{1,9})?$/;
-const FIRM_ENDING = /(?:Ltd|Limited|Inc|LLC|Corp(?:oration)?|Co|Company|Group|Foundation)$/;
+const FIRM_ENDING =
+  /(?:Ltd|Limited|Inc|LLC|Corp(?:oration)?|Co|Company|Group|Foundation|Trading|Technolog(?:y|ies)|Bank|Hotel|University|Factory|Shop|Store|House)$/;
 /** 图形数据库Larch, Larch框架, but not 与Larch签订, Larch框架协议 */
 const PROGRAM_BEFORE = /(?:数据库|编程语言|中间件|插件|控件)[:：]? ?$/;
-const PROGRAM_BEHIND = /^ ?(?:数据库|编程|语言|框架(?!协议|合同|合作)|中间件|插件|控件|装置|节点|组件|类库)/;
+const PROGRAM_BEHIND = /^ ?(?:数据库|编程|语言|框架(?!协议|合同|合作)|中间件|插件|控件|节点|类库)/;
 
 export function isIdentifier(text: string, { start, end }: TextSpan): boolean {
   const found = text.slice(start, end);

@@ -66,8 +66,9 @@ const IS_PRIZE = /^[”"」]?的?(?:荣誉)?称号/;
 const TARIFF_NUMBER = /(?<!\d)\d{8}(?:\d{2})?$/;
 const QUANTITY = /^\s*\d[\d.,]*\s?(?:千克|公斤|吨|[件个台套只双米升箱])/;
 
-/** 青禾大⟧数据竞赛, 青禾大数据⟧竞赛, 青禾大⟧赛: not the short form of a university */
-const CUT_IN_GREAT = /^(?:数据|创新|竞赛|挑战赛|赛(?!区)|模型|奖赛|厦|讲堂|舞台|礼堂)/;
+/** 青禾大⟧数据竞赛, 青禾大⟧赛: not the short form of a university, but 向海川大⟧数据付款 and 青州交大⟧创新大赛 speak of firms and schools. */
+const CUT_IN_GREAT =
+  /^..+(?<![交师科财工农林医民政理矿电])大⟧(?:数据.{0,6}赛|赛(?!区)|模型|奖赛|厦(?!门)|讲堂|舞台|礼堂|(?:创新|挑战|竞).{0,2}赛)|大数据⟧.{0,4}赛/;
 
 /** 青岗创造、青岗设计 */
 function sharesHead(before: string, name: string): boolean {
@@ -98,7 +99,7 @@ export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) =
   const [followsWord, leadsToWord] = [/[\u4e00-\u9fa5]$/.test(before), /^[\u4e00-\u9fa5]/.test(behind)];
   if (ISLAND.test(original))
     return (followsWord || leadsToWord) && !isFirm(original) && !showsOrganisation(text, position);
-  if (/大(?:数据)?$/.test(original) && CUT_IN_GREAT.test(behind)) return true;
+  if (CUT_IN_GREAT.test(`${original}⟧${behind}`)) return true;
   if (hasOrgSuffix(original)) return false;
   // 与新兴产业融合, but 供应商：先进科技
   const isOfSentence = !original.endsWith('科技') || (followsWord && leadsToWord);

@@ -54,10 +54,15 @@ const FORMS = [
 const HEADING = '营业执照';
 const READ_OF_HEADING = 3;
 const LONGEST_HEADING = 6;
+/** But not 营口华业⟧执照 */
+const PART_OF_HEADING = /营业|业执|执照/;
+/** But not 中行营业⟧按照约定 */
+const REST_OF_HEADING = /^(?:执.?|[^按依参遵对])?照/;
 /** Design License of ⟦Pressure Vessels⟧ */
 const NAMES_LICENCE = /\b(?:Licen[cs]e|Permit) (?:of|for) $/i;
+/** But a firm in Business License of Nordhaven Services */
 const LICENSED =
-  /(?:Equipment|Vessels?|Piping|Pipelines?|Boilers?|Elevators?|Production|Operation|Services)$/i;
+  /^(?:(?:Special|Pressure|Equipment|Vessels?|Piping|Pipelines?|Boilers?|Elevators?|Production|Operation|Services)\s?)+$/i;
 
 /** How many characters of `text` follow one another in `print`, whatever stands between them. */
 function commonCharacters(text: string, print: string): number {
@@ -73,10 +78,17 @@ function commonCharacters(text: string, print: string): number {
 }
 
 function isHeading(name: string, behind: string): boolean {
-  if (name.length > LONGEST_HEADING || /[店厂行司]$/.test(name)) return false;
+  // 青禾营业部⟧按照约定 is a firm.
+  if (name.length > LONGEST_HEADING || /[店厂行司部厅所处点室馆]$/.test(name)) return false;
+  const read = commonCharacters(name, HEADING);
+  if (read >= READ_OF_HEADING) return true;
   // The rest of the heading follows the finding at once.
-  const read = name + behind.slice(0, Math.max(0, HEADING.length - commonCharacters(name, HEADING)));
-  return commonCharacters(name, HEADING) > 1 && commonCharacters(read, HEADING) >= READ_OF_HEADING;
+  const whole = name + behind.slice(0, HEADING.length - read);
+  return (
+    PART_OF_HEADING.test(name) &&
+    REST_OF_HEADING.test(behind) &&
+    commonCharacters(whole, HEADING) >= READ_OF_HEADING
+  );
 }
 
 function isRegister(name: string, behind: string): boolean {

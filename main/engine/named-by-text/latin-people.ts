@@ -85,7 +85,7 @@ const INTRODUCED = [
 ];
 /** 申请者：Happy_Garden: by its underscore nothing but the name of an account */
 const ACCOUNT_NAME =
-  /(?<=(?:申请[者人]|姓名|昵称|网名|作者|投稿人|参赛者|报名人|联系人|[队组]长)[ \t]?[：:][ \t]{0,4})(?=[A-Za-z\d.-]{1,20}_)[A-Za-z][\w.-]{2,30}(?![\w@])/g;
+  /(?<=(?:申请[者人]|姓名|昵称|网名|作者|投稿人|参赛者|报名人|联系人|[队组]长)[ \t]?[：:][ \t]{0,4})(?=[A-Za-z\d.-]{1,20}_[A-Za-z\d])[A-Za-z][\w.-]{2,30}(?![\w@])/g;
 
 /** Dear Customer, Regards, ⏎ Sales Team, Tel 13912345678, 和Server沟通 */
 const NO_NAME =

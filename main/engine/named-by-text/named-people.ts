@@ -97,9 +97,9 @@ function isRoleOfSpeaker(text: string): boolean {
     matchSurname(text) !== undefined && wordsOf(text).every(({ word }) => word.length === 1);
   return /[人员者层]$/.test(text) && !isMadeUp();
 }
-// 丛林（采购部）：, but not 计重（KG）：
+// 丛林（采购部）：, 丛林（HR）：, but not 计重（KG）：
 const DIRECTORY_LINE =
-  /^[ \t\u3000]{0,8}(?<name>[\u4e00-\u9fa5]{2,4})[（(](?!(?:[A-Za-z]{1,3}[23²³]?|[万千百]?[元克米斤吨件个人]|千克|公斤|毫米|厘米|平方米|立方米|%)[）)])[^（）()\n]{1,16}[）)][：:]/dgm;
+  /^[ \t\u3000]{0,8}(?<name>[\u4e00-\u9fa5]{2,4})[（(](?!(?:[A-Za-z][23²³]?|[KkCcMm][GgMmWw][23²³]?|[Mm][Ll]|PCS|USD|RMB|CNY|[万千百]?[元克米斤吨件个人]|千克|公斤|毫米|厘米|平方米|立方米|%)[）)])[^（）()\n]{1,16}[）)][：:]/dgm;
 
 /** 项目负责人磨练认为: only people do this. */
 const SPEAKS =

@@ -31,7 +31,7 @@ it.each([
   '付款方 转账\n2023-05-06 12:30:45消费\n2023-05-06 12:30:46现金存入\n2023-05-06 12:30:47{{name_cn:张三}}\n2023-05-06 12:30:48{{name_cn:静待花开}}',
   '转账-来自{{org_name:浙江青禾商贸有限公司}} 5月2日',
   // A rare character is not read, and what is left is somebody all the same.
-  '收款人：张晓\n开票人：{{name_cn:芳}}\n姓名：{{name_cn:王}}性别：女\n复核：无',
+  '收款人：张晓\n开票人：{{name_cn:芳}}\n姓名：{{name_cn:王}}性别：女\n复核：无\n审核：已',
   '账单信息\n {{name_cn:xiaozhou lin}}\nlong line\nBy{{name_cn:青州青禾广告}}No:20301230\napproved by section No: 5',
 ])('exactly what is marked is found in the picture that says %j', (marked) => {
   const { text, expected } = readMarked('picture', marked);

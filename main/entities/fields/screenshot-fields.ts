@@ -78,7 +78,7 @@ const NICKNAME_RULES: readonly FieldRule[] = [
 
 /** 开票人：芳, where recognition has dropped the rare character in front: of another field it says 男 or 无. */
 const REST_OF_NAME = new RegExp(
-  `(?<=(?:开票人|收款人|付款人|复\\s?核人?|审核人?|制单人?|经办人|出纳|会计|负责人|法定代表人|姓\\s?名)\\s?[:：]\\s{0,3})(?![男女无是否有略同见章])${HAN}(?=\\s|$|性别|民族|出生|身份证|电话|复核|开票人|销售方)`,
+  `(?<=(?:开票人|收款人|付款人|复\\s?核人?|审核人?|制单人?|经办人|出纳|会计|负责人|法定代表人|姓\\s?名)\\s?[:：]\\s{0,3})(?![男女无是否有略同见章签印已未空阅审核批收付借贷对])${HAN}(?=\\s|$|性别|民族|出生|身份证|电话|复核|开票人|销售方)`,
   'g',
 );
 /** xiaozhou lin alone on its line. 'long line' has the letters of a name as well, but no Chinese name ends so. */

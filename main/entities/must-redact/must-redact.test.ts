@@ -431,6 +431,10 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       '创新大赛·获奖证书\n李青禾同学\n80301122\n20301122\n邮政编码\n3101234\n22222222',
       'cert_no cert_no_of_paper 80301122',
     ],
+    // A column of sums, and the account that the paper names
+    ['产品合格证\n钢材\n1234567\n水泥\n2345678\n砂石\n3456789\n合计\n7037034'],
+    ['营业执照\n注册资本（元）\n12345678'],
+    ['开户许可证\n账号：33001616135053001234', 'bank_card bank_card 33001616135053001234'],
     // Of something else than a certificate
     ['编号：HX20210007\n会议通知，12345678-9'],
     ['车号：\n证号：\n9001234567\n凭证号：9001234568', 'cert_no cert_no_label 9001234567'],
@@ -444,12 +448,13 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'cert_no cert_no_english_label CN20/12345',
     ],
     [
-      'CO., LTD.\nNO. 18, YUANSHAN ROAD, XIHU DISTRICT,\nHANGZHOU, CHINA Tel: none. No.5 valves of the High Street',
-      'address address_english NO. 18, YUANSHAN ROAD, XIHU DISTRICT,\nHANGZHOU, CHINA',
+      'CO., LTD.\nROOM 301, 3/F, NO. 18, YUANSHAN ROAD, XIHU DISTRICT,\nHANGZHOU, CHINA, PARTY A. No.5 valves of the High Street, Item No. 3 Lane Lamp, No. 1 Middle School, Xihu District',
+      'address address_english ROOM 301, 3/F, NO. 18, YUANSHAN ROAD, XIHU DISTRICT,\nHANGZHOU, CHINA',
     ],
     ['备案编号：京海药监械经营备20301234号', 'filing_no filing_no_label 京海药监械经营备20301234号'],
     ['保单号 Policy No.: 208-4-716-0012345-00', 'cert_no cert_no_label 208-4-716-0012345-00'],
     ['执业注册证：ABCDE2019012345', 'cert_no cert_no_label ABCDE2019012345'],
+    ['车牌京A***88，钢材鲁B12×30', 'plate_cn plate_starred 京A***88'],
     ['车辆粤-B12345', 'plate_cn plate_cn 粤-B12345'],
     ['作品登记 国作登字-2022-F-10012345', 'cert_no cert_no_copyright 国作登字-2022-F-10012345'],
     ['证书号第8812345号', 'cert_no cert_no_numbered 8812345'],

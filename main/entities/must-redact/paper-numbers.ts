@@ -24,9 +24,9 @@ const NUMBER =
   `${HAN}\\d{2}${HAN}[A-Z]\\d{4,6}(?:[（(]\\d{2}[）)])?|[A-Z] \\d{8,12}(?!\\d)|` + // 梯11浙A01234（30）, D 33001234567
   `\\d(?: ?\\d){10,18}\\d{4}(?!\\d)|(?!(?:19|20)\\d\\d(?:[-/.]|[01]\\d[0-3]\\d(?!\\d))|[\\dA-Z]*SR\\d)(?:${HAN}{1,5}(?=\\d))?` +
   '(?=(?:[A-Z-]{0,8}\\d){6})[A-Z\\d](?:[A-Z\\d]|-(?=[A-Z\\d])){5,30}';
-/** These say of a contract, of goods or of a machine which one it is, and of neither a person nor a firm. */
+/** These say of a contract, of goods or of a machine which one it is, and of neither a person nor a firm. 账号 and 卡号 are a bank's. */
 const OF_THINGS =
-  '合同|协议|[订定]单|单据|票|票据|凭证|流水|交易|序|项目|工程|课题|任务|批|版|货|[产商样物]品|规格|型|图|标准|机器|设备|仪器|出厂|机身|[书刊]|[楼房]|门牌|车位|座位|文|公告|招标|标段|标';
+  '合同|协议|[订定]单|单据|票|票据|凭证|流水|交易|序|项目|工程|课题|任务|批|版|货|[产商样物]品|规格|型|图|标准|机器|设备|仪器|出厂|机身|[书刊]|[楼房]|门牌|车位|座位|文|公告|招标|标段|标|[账帐户卡单码场口店]|资产|图纸|文件|版本|参考|终端|案件|采购|[询报]价|仓库|条款|附件|[信符代区]|邮政';
 /** 编号：…, 登记号：⏎…, NO.…, 号码No.:…, 评定等级编号：…, but neither 合同编号 nor NO.1 */
 const PLAIN_LABEL = new RegExp(
   '(?<![\\p{L}\\p{N}])(?:(?:登记|证照|证件|证书|许可证|执照)?编\\s?号|登记号|管理号|(?:许可|登记)?证书?\\s?号|(?:编号|号码)?\\s?N[oO0]|' +
@@ -49,13 +49,17 @@ export const findNumbersOfPapers: MustRedactRule = (text, findings) => {
 /** 80301122 alone at the edge of a certificate, whose label is an ornament or has been cut off */
 const LONE_NUMBER = /^[ \t]*(?<value>(?:[A-Z]{1,3} ?)?(?!(?:19|20)\d\d[01]\d[0-3]\d\b)\d{7,12})[ \t]*$/dgm;
 /** The line above says what else it is. */
-const OTHER_LABEL = /(?:[码号机话真编额量价本期]|[:：])\s*$/;
+const OTHER_LABEL = /(?:[码号机话真编额量价本期计款金值](?:[（(][^（）()]{1,4}[）)])?|[:：])\s*$/;
 /** A longer text lists something, and so does an invoice: their numbers are many. */
 const LONGEST_CERTIFICATE = 1200;
+/** More of them are a column of sums. */
+const MOST_ALONE = 3;
 
 export const findLoneNumbersOfPapers: MustRedactRule = (text, findings) => {
   if (text.length > LONGEST_CERTIFICATE || text.includes('发票') || !HEADING.test(text)) return;
-  for (const { index, groups, indices } of text.matchAll(LONE_NUMBER)) {
+  const alone = [...text.matchAll(LONE_NUMBER)];
+  if (alone.length > MOST_ALONE) return;
+  for (const { index, groups, indices } of alone) {
     const [start, end] = indices!.groups!.value!;
     if (findings.overlapping({ start, end }).length > 0) continue;
     // 22222222: the ornament at the edge itself
