@@ -246,10 +246,11 @@ const IS_SURELY: Readonly<Record<string, ValueTest>> = {
   contract_amount: (text) => /[元圆¥￥$€£]/.test(text),
 };
 
-/** 张伟 and 仇兆庆; 连 and 祖 begin more words than names, and 管理部 is no Mr 管. */
+/** 张伟 and 仇兆庆; 连 and 祖 begin more words than names, and 管理部 is no Mr 管. But 苏静班 is called after its teacher. */
 function isNameAlone(text: string): boolean {
-  const isLikely = text.length > 2 ? !/[部组室处班]$/.test(text) : matchSurname(text) !== undefined;
-  return isLikely && isPlausibleShortName(text) && !isDictionaryWord(text);
+  const name = text.replace(/(?<=^..+)班$/u, '');
+  const isLikely = name.length > 2 ? !/[部组室处]$/.test(name) : matchSurname(name) !== undefined;
+  return isLikely && isPlausibleShortName(name) && !isDictionaryWord(name);
 }
 
 /** OLMERA WALNUT HM: how goods are called, and people only as LIN XIAOZHOU */

@@ -46,6 +46,8 @@ export class BlockStructure {
   readonly #mergesByRow: Map<number, CellRange[]>;
   readonly #labels = new SharedLabels();
   #carried: SheetCell[] = [];
+  /** Nothing has shown yet that they head anything. */
+  #mayHead = false;
   #lastRow = -2;
   /** The first of the rows that reach the last one without a gap. */
   #began = 0;
@@ -64,6 +66,7 @@ export class BlockStructure {
     const carried = this.#carried;
     if (!goesOn) this.#began = first;
     const carryOn = new Set<SheetCell>();
+    let lone: SheetCell[] = [];
     for (const region of this.#analyse(carried, cells, last, goesOn ? 0 : 1)) {
       const { r2, c1, c2 } = region.range;
       if (r2 < first) continue;
@@ -75,11 +78,15 @@ export class BlockStructure {
         const own = cells.filter(({ row }) => ownHeaders.includes(row));
         for (const cell of [...above, ...own]) if (c1 <= cell.col && cell.col <= c2) carryOn.add(cell);
       }
+      // All that this block holds of its table: only the rows below will tell whether it is the header.
+      if (region.range.r1 === last && last > first && region.headerRows.length === 0)
+        lone = cells.filter(({ row, col }) => row === last && c1 <= col && col <= c2);
       if (above.length > 0) region.headerRows = [...rowsOf(carried), ...ownHeaders];
       region.range.r1 = Math.max(region.range.r1, first);
       this.#enter(region, hasOwnHeader);
     }
-    this.#carried = [...carryOn].sort((a, b) => a.row - b.row || a.col - b.col);
+    this.#mayHead = carryOn.size === 0 && lone.length > 1;
+    this.#carried = this.#mayHead ? lone : [...carryOn].sort((a, b) => a.row - b.row || a.col - b.col);
     this.#lastRow = Math.max(last, ...this.#mergesOf(cells).map(({ r2 }) => r2));
     const rows = rowsOf(cells);
     const afterGap = rows.findLast((row, index) => index > 0 && rows[index - 1] < row - 1);
@@ -119,7 +126,7 @@ export class BlockStructure {
         .concat(this.#mergesOf(cells).map((merge) => ({ ...merge, r2: Math.min(merge.r2, last) }))),
     };
     return analyzeExcelSheetStructure(sheet, {
-      knownHeaders: carriedRows.map(moved),
+      knownHeaders: this.#mayHead ? [] : carriedRows.map(moved),
       began: this.#began,
       isLabel: this.#labels.has,
     });

@@ -13,6 +13,7 @@ import { groupBy } from '#shared/group-by.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { isShopName } from './goods-columns.ts';
 import { isCoined } from './impossible-findings.ts';
+import { hasOtherSurname } from './other-surnames.ts';
 import { columnOf, type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
@@ -175,7 +176,8 @@ const isOutcome = ({ field, value }: RecognitionSpan, { beside }: CellText): boo
   !NAME_FIELDS.includes(field) &&
   beside.size >= FEWEST_BESIDE &&
   OUTCOME.test(value.trim()) &&
-  matchSurname(value.trim()) === undefined;
+  matchSurname(value.trim()) === undefined &&
+  !hasOtherSurname(value.trim());
 
 /** 阳光教育, 光明乳业 */
 const NAMES_TRADE = /(?:教育|科技|贸易|商贸|实业|[\p{Script=Han}]业)$/u;

@@ -19,7 +19,7 @@ const HOUR_OR_DAY = /^\d{1,2}(?::\d\d|[年月日时点号周])/;
 const OF_LINKS = /^\s*\p{Script=Han}{0,4}(?:链接|网页)\s*$/u;
 /** 备注二 */
 const OF_REMARKS = /^\s*备注[一二三四五\d]\s*$/;
-/** 考勤组, 评审组 */
+/** 考勤组, 评审组; 王静组 is somebody's. */
 const OF_GROUPS = /^\p{Script=Han}{2}组$/u;
 const PARTIES: ReadonlySet<string> = new Set(['姓名', '当事人', '机构名称', '开户行']);
 /** 青禾公司 may head what was paid to it, but 来源方 names nobody. */
@@ -54,7 +54,7 @@ export function headingTest(
 function namesColumn(text: string): boolean {
   const heading = text.trim();
   const field = fieldOfColumn(heading);
-  if (!field) return OF_GROUPS.test(heading);
+  if (!field) return OF_GROUPS.test(heading) && !isPersonsName(heading.slice(0, -1));
   if (isDictionaryWord(heading)) return true;
   if (PLACES.has(field)) return false;
   if (PARTIES.has(field)) return !isPersonsName(heading) && !FIRM_END.test(heading);

@@ -11,6 +11,7 @@ import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { isShopName, mayBeNameAmongGoods } from './goods-columns.ts';
 import { GOODS, NOTHING } from './header-fields.ts';
 import { takesInHeading } from './heading-cells.ts';
+import { hasOtherSurname } from './other-surnames.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isWrongUnderHeading } from './under-heading.ts';
@@ -79,8 +80,8 @@ const HAN_BEHIND = /^\p{Script=Han}/u;
 const PEOPLE: readonly (string | undefined)[] = ['姓名', '当事人'];
 /** 强军计划, but not 青禾科技计划采购 */
 const PLAN_BEHIND = /^(?:计划|行动|专项)(?!\p{Script=Han})/u;
-/** hongse12-90: goods in their colour and size */
-const CODE_OF_GOODS = /^[A-Za-z]+\d*(?:-\d+)+$/;
+/** hongse12-90: goods in their colour and size; but in Jinxiu12-3-401 somebody lives */
+const CODE_OF_GOODS = /^[A-Za-z]{3,}\d*-\d+$/;
 const PLACES: readonly (string | undefined)[] = ['联系地址', '房号'];
 
 const NAMES: readonly string[] = ['name_cn', 'org_name', 'address'];
@@ -116,19 +117,25 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
   if (!NAMES.includes(type)) return false;
   if (isNoValue(original)) return true;
   if (type === 'address') return CODE_OF_GOODS.test(original) && !PLACES.includes(span.field);
+  if (type === 'name_cn') return false;
   const behind = span.value.slice(position.end - span.start);
-  if (type === 'name_cn')
-    return (
-      ENDS_LIKE_THING.test(original) &&
-      matchSurname(original) === undefined &&
-      !PEOPLE.includes(span.field) &&
-      !HAN_BEHIND.test(behind)
-    );
   return (
     COUNT.test(original) ||
     KIND_OF_DESIGN.test(original) ||
     isDepartment(span.value.trim()) ||
-    (PLAN_BEHIND.test(behind) && !hasOrgSuffix(original))
+    (PLAN_BEHIND.test(behind) && !hasOrgSuffix(original) && !isShortFirm(original))
+  );
+}
+
+function isThing({ field, value, start }: RecognitionSpan, { type, original, position }: PIIMatch): boolean {
+  const word = original.trim();
+  return (
+    type === 'name_cn' &&
+    ENDS_LIKE_THING.test(word) &&
+    matchSurname(word) === undefined &&
+    !hasOtherSurname(word) &&
+    !PEOPLE.includes(field) &&
+    !HAN_BEHIND.test(value.slice(position.end - start))
   );
 }
 
@@ -142,7 +149,9 @@ export function withoutHalfWords({ spans }: RecognitionChunk, findings: readonly
 
 function mayStandIn(span: RecognitionSpan, match: PIIMatch): boolean {
   const { type, position, meta } = match;
-  if (isWrongUnderHeading(span, match)) return false;
+  if (isThing(span, match)) return false;
+  if (isWrongUnderHeading(span, match) && !(type === 'org_name' && isShortFirm(match.original.trim())))
+    return false;
   if (span.isHeading && NAMES.includes(type)) return !takesInHeading(span.value, position.end - span.start);
   if (span.isGoods && meta?.ner && !mayBeNameAmongGoods(match)) return false;
   if (span.field === NOTHING && span.isUnderHeader && !meta?.occurrenceCompletion) {

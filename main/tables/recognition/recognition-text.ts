@@ -23,6 +23,7 @@ import {
   isPersonsName,
   namesSomebody,
 } from './sheet-structure.ts';
+import { mayBeCount } from './sums-by-rows.ts';
 
 export const SPAN_SEPARATOR = '\n；\n';
 
@@ -221,6 +222,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
       !isLong &&
       !isDate(cell) &&
       !speaksForItself(region, cell) &&
+      !mayBeCount(cell) &&
       namesSum(firstOfRow);
     const ofCode = left ? undefined : codes.labelOf(cell, column);
     const field =

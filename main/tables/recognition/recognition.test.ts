@@ -424,6 +424,18 @@ test('a header that the end of a block divides heads the blocks below with both 
     });
 });
 
+test('a header that is all a block holds of its table heads the next one', () => {
+  const structure = new BlockStructure('1', []);
+  const rows = ['品名,数量', '灯,1', '', '客户,地址', '高山,长安路5号', '江河,长安路6号'];
+  const { cells } = bookOf(rows.map((row) => (row ? row.split(',') : []))).sheets[0];
+  for (const [from, to] of [
+    [0, 3],
+    [4, 5],
+  ])
+    structure.add(cells.filter(({ row }) => from <= row && row <= to));
+  expect(structure.regions.at(-1)).toMatchObject({ range: { r1: 3, r2: 5 }, fields: { 1: '联系地址' } });
+});
+
 test('a table goes on below an empty row, also where a block begins', () => {
   const structure = new BlockStructure('1', []);
   const { cells } = bookOf([
@@ -1244,10 +1256,11 @@ test.each([
   {
     name: 'the heading tells a class, a shift and a box from somebody, a firm and a certificate',
     rows: [
-      ['姓名', '专业', '行政班级', '班次', '箱号'],
-      ['高云', '池塘养殖技术', '喻理2031-1', '晨光计划 07:00-08:30', '17-0815'],
-      ['江河', '农学', '钮静班', '青禾公司白班', 'TEMU1234567'],
-      ['缺考', '郑重明转入', '云逸班', '晨光计划', '7'],
+      ['姓名', '专业', '行政班级', '班次', '箱号', '就业方向'],
+      ['高云', '池塘养殖技术', '喻理2031-1', '晨光计划 07:00-08:30', '17-0815', '启明贸易'],
+      ['江河', '农学', '钮静班', '青禾公司白班', 'TEMU1234567', ''],
+      ['缺考', '郑重明转入', '云逸班', '晨光计划', '7', ''],
+      ['高云', '林磊转入', '苏静班', '青禾贸易', '7', ''],
     ],
     seen: {
       池塘: 'name_cn',
@@ -1260,17 +1273,26 @@ test.each([
       '17-0815': 'cert_no',
       高云: 'name_cn',
       江河: 'name_cn',
+      林磊: 'name_cn',
+      苏静班: 'name_cn',
+      启明贸易: 'org_name',
+      青禾贸易: 'org_name',
     },
-    found: ['A2 高云', 'A3 江河', 'C3 钮静', 'D3 青禾公司', 'E3 TEMU1234567', 'B4 郑重明'],
+    found: [
+      ...['A2 高云', 'F2 启明贸易', 'A3 江河', 'C3 钮静', 'D3 青禾公司', 'E3 TEMU1234567', 'B4 郑重明'],
+      ...['A5 高云', 'B5 林磊', 'C5 苏静班', 'D5 青禾贸易'],
+    ],
   },
   {
     name: 'what has become of many people is nobody, but who looks after them is',
     rows: [
-      ['姓名', '环节', '对接'],
-      ...['赵敏', '钱守义', '孙立新', '李秀英', '周闻柏'].map((name) => [name, '晋级', '初静']),
+      ['姓名', '环节', '对接', '推荐', '跟踪'],
+      ...['赵敏', '钱守义', '孙立新', '李秀英', '周闻柏'].map((name) => [
+        ...[name, '晋级', '初静', '林聘', '阿税'],
+      ]),
     ],
-    seen: { 晋级: 'name_cn', 初静: 'name_cn' },
-    found: [2, 3, 4, 5, 6].map((row) => `C${row} 初静`),
+    seen: { 晋级: 'name_cn', 初静: 'name_cn', 林聘: 'name_cn', 阿税: 'name_cn' },
+    found: [2, 3, 4, 5, 6].flatMap((row) => [`C${row} 初静`, `D${row} 林聘`, `E${row} 阿税`]),
   },
   {
     name: 'headings and labels are nobody, nor are days, kinds of work and codes of goods',
@@ -1280,7 +1302,8 @@ test.each([
       ['星期一', 'UI设计', '1', '乙', '云舟科技中心保险研发平台'],
       ['史地生', '强军计划', '1', '乙', '易碎'],
       ['甲', '云舟科技计划采购', '1', '乙', '佟明退'],
-      ['甲', '包臀裙', '1', '乙', ''],
+      ['甲', '包臀裙', '1', '乙', 'Jinxiu12-3-401'],
+      ['牛率', '云舟贸易专项', '1', '乙', '已发给牛率'],
     ],
     seen: {
       史地生: 'name_cn',
@@ -1296,9 +1319,15 @@ test.each([
       星期一: 'name_cn',
       UI设计: 'org_name',
       'hongse12-90': 'address',
+      'Jinxiu12-3-401': 'address',
+      云舟贸易: 'org_name',
+      牛率: 'name_cn',
       云舟科技中心保险: 'org_name',
     },
-    found: ['B2 郑重明', 'E3 云舟科技中心', 'B5 云舟科技', 'E5 佟明退'],
+    found: [
+      ...['B2 郑重明', 'E3 云舟科技中心', 'B5 云舟科技', 'E5 佟明退', 'E6 Jinxiu12-3-401'],
+      ...['A7 牛率', 'B7 云舟贸易', 'E7 牛率'],
+    ],
   },
   {
     name: 'under 来源 stands who has given something, but no bank',
@@ -1338,7 +1367,7 @@ test.each([
     found: ['B2 900', 'C2 250', 'D2 300', 'E2 0.8', 'B3 800', 'C3 260', 'D3 310', 'E3 1.2'],
   },
   {
-    name: 'what friends have paid are sums, their marks are none',
+    name: 'what friends have paid are sums, their marks are none, nor are answers to a survey',
     rows: [
       ['项目', '王建国', '李娜'],
       ['房租', '1200', '1300'],
@@ -1349,8 +1378,17 @@ test.each([
       ['语文', '91', '85'],
       ['数学', '96', '77'],
       ['英语', '88', '92'],
+      [],
+      ['选项', '小计'],
+      ['交通', '23'],
+      ['酒店', '54'],
+      ['餐饮', '17'],
+      [],
+      ['午饭', '19'],
+      ['零食', '18'],
+      ['水果', '13'],
     ],
-    found: ['B2 1200', 'C2 1300', 'B3 35', 'C3 42', 'B4 28', 'C4 31'],
+    found: ['B2 1200', 'C2 1300', 'B3 35', 'C3 42', 'B4 28', 'C4 31', 'B16 19', 'B17 18', 'B18 13'],
   },
   {
     name: 'the rows of a statement tell its sums, however small, but not its counts',

@@ -148,7 +148,7 @@ function headsFigures(cells: readonly SheetCell[], sampleBelow: () => readonly S
 /** 成本2021, or 单位：万/年 as the only heading: no value is written so, and numbers stand below. Of 预算 they all have to be. */
 function headsSums(cells: readonly SheetCell[], rowsBelow: () => readonly SheetCell[][]): boolean {
   if (cells.some(({ formula, text }) => formula !== undefined || NUMBER.test(text))) return false;
-  const sums = cells.filter(({ text }) => fieldOfColumn(text) === '金额');
+  const sums = cells.filter(({ text }) => fieldOfColumn(text) === '金额' && !TOTAL_OF_ANYTHING.test(text));
   if (sums.length === 0) return false;
   const below = rowsBelow();
   return sums.some(({ col, text }) => {
@@ -161,6 +161,8 @@ function headsSums(cells: readonly SheetCell[], rowsBelow: () => readonly SheetC
   });
 }
 const FEWEST_SUMS = 3;
+/** 选项 | 小计: how many have answered so */
+const TOTAL_OF_ANYTHING = /^\s*(?:[小合总共]计|总[和数])\s*$/;
 
 /** 克重 | 吨价 | 尺寸 within a form, right above their numbers */
 function headsNextRow(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
@@ -211,7 +213,7 @@ function headsSharedCosts(cells: readonly SheetCell[], rowsBelow: () => readonly
   return (
     shares >= FEWEST_SHARES &&
     3 * shares >= 2 * (cells.length - 1) &&
-    (fieldOfColumn(cells[0].text) === '金额' || areRowsOfSums(below))
+    (fieldOfColumn(cells[0].text) === '金额' || areRowsOfSums(below, true))
   );
 }
 
@@ -271,11 +273,22 @@ function isContinued({ range, fields }: SheetRegion, sample: readonly SheetCell[
   return fitting > 0 && 2 * fitting >= telling;
 }
 
-/** A remark beside the rows makes them wider than their table. */
-const widened = (tables: readonly SheetRegion[], c1: number, c2: number): SheetRegion | undefined =>
-  tables.find(
-    ({ range }) => c1 <= range.c1 && range.c2 <= c2 && range.c2 - range.c1 > c2 - range.c2 + range.c1 - c1,
-  );
+/** A remark beside the rows makes them wider than their table. But where lamps stand below people, another one begins. */
+const widened = (
+  tables: readonly SheetRegion[],
+  c1: number,
+  c2: number,
+  sample: readonly SheetCell[],
+): SheetRegion | undefined =>
+  tables.find(({ range, fields }) => {
+    const people = sample.filter(({ col }) => fields[col] === '姓名');
+    return (
+      c1 <= range.c1 &&
+      range.c2 <= c2 &&
+      range.c2 - range.c1 > c2 - range.c2 + range.c1 - c1 &&
+      (people.length === 0 || people.some(({ text }) => namesSomebody(text)))
+    );
+  });
 
 /** What the cells before these have shown. */
 interface RowsBefore {
@@ -331,7 +344,7 @@ export function analyzeExcelSheetStructure(
         began: index === 0 ? began : undefined,
         continued:
           continued.find(({ range }) => range.c1 === c1 && c2 === range.c2) ??
-          (headsKnownColumns(block[0], block[1]) ? undefined : widened(continued, c1, c2)),
+          (headsKnownColumns(block[0], block[1]) ? undefined : widened(continued, c1, c2, ownRows)),
       }),
     );
     if (wide.length === 0) titles.push(...block.slice(0, SAMPLE_ROWS).flatMap(([cell]) => cell?.text ?? []));

@@ -28,14 +28,22 @@ export function rowKind(word: string): 'sums' | 'other' | undefined {
 }
 
 const isNumber = (cell: SheetCell) => TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) && !isDate(cell);
+/** 7, 65: of 交通 and 餐饮 in a survey they count answers. Whoever shares costs has paid a hundred for one of them. */
+export const mayBeCount = ({ text }: SheetCell): boolean => /^\s*\d{1,2}\s*$/.test(text);
 
-/** Whether the first words of these rows say so, as far as they have numbers behind them. */
-export function areRowsOfSums(rows: readonly (readonly SheetCell[])[]): boolean {
+/**
+ * Whether the first words of these rows say so, as far as they have numbers behind them. Without a header they are somebody's own
+ * notes, where 水果 | 13 is what he has paid.
+ */
+export function areRowsOfSums(rows: readonly (readonly SheetCell[])[], hasHeader: boolean): boolean {
   const withNumbers = rows.filter(([first, ...others]) => first && !isNumber(first) && others.some(isNumber));
   if (withNumbers.length < FEWEST_ROWS) return false;
   // 到岸价 beside the day's price of each row is a value.
   if (new Set(withNumbers.map(([first]) => first.text.trim())).size < SHARE_DIFFERENT * withNumbers.length)
     return false;
+  const mayCount =
+    hasHeader && withNumbers.every(([, ...others]) => others.filter(isNumber).every(mayBeCount));
+  if (mayCount && withNumbers.some(([{ text }]) => EVERYDAY_COST.test(text.trim()))) return false;
   const kinds = withNumbers.map(([first]) => rowKind(first.text));
   const sums = kinds.filter((kind) => kind === 'sums').length;
   return 2 * sums >= kinds.length && sums > 2 * kinds.filter((kind) => kind === 'other').length;
@@ -53,7 +61,13 @@ function areSerialOrYears(numbers: readonly number[]): boolean {
   );
 }
 
-const isMeasured = (header = '') => isCountHeader(header) || MEASURE.test(header.replace(/\s/g, ''));
+/** Of a survey or a timetable */
+const OF_ANSWERS = /满意|[选票]数|人次|[学课]时|学分|[得评]分/;
+const isMeasured = (header = '') =>
+  isCountHeader(header) || OF_ANSWERS.test(header) || MEASURE.test(header.replace(/\s/g, ''));
+
+/** 选项 | 小计, which no list knows as a header */
+const areWords = (row: readonly SheetCell[] = []): boolean => row.length > 1 && !row.some(isNumber);
 
 /** Gives the columns of numbers that no heading explains that field. `rows` lie below the header, if there is one. */
 export function addSumsOfRows(
@@ -70,7 +84,11 @@ export function addSumsOfRows(
   }
   const [ofFirstColumn = []] = Object.values(headers);
   const isListOfCosts = COSTS.test(ofFirstColumn.at(-1) ?? '');
-  if (columns.size === 0 || !(isListOfCosts || areRowsOfSums(rows))) return;
+  if (
+    columns.size === 0 ||
+    !(isListOfCosts || areRowsOfSums(rows, ofFirstColumn.length > 0 || areWords(rows[0])))
+  )
+    return;
   for (const [col, numbers] of columns)
     if (!counts.has(col) && !isMeasured(headers[col]?.at(-1)) && !areSerialOrYears(numbers))
       fields[col] = '金额';

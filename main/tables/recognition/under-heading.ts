@@ -4,10 +4,11 @@ import { isWrongInField } from '#main/entities/fields/field-values.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { NOTHING } from './header-fields.ts';
+import { hasOtherSurname } from './other-surnames.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
-/** 行政班级, 专业年级; but not 早班, under which stands who works then */
-const OF_STUDIES = /(?:专业|班级|行政班|教学班|年级|学科|方向)(?:名称)?$/;
+/** 行政班级, 专业年级; but not 早班, under which stands who works then, nor 就业方向 */
+const OF_STUDIES = /(?:专业|班级|行政班|教学班|年级|学科|(?:^|专业|研究|培养|学习)方向)(?:名称)?$/;
 /** Of 喻理2031-1 and 喻理203班; but 钮静班 may be called after its teacher. */
 const YEAR_AND_CLASS = /^\s*\d{2,4}(?:-\d{1,2}|[（(]\d{1,2}[）)])?级?班?\s*$/;
 const CLASS = /^班\s*$/;
@@ -26,5 +27,5 @@ export function isWrongUnderHeading({ heading, value, start }: RecognitionSpan, 
   if (type !== 'name_cn' || !OF_STUDIES.test(heading)) return false;
   const rest = value.slice(position.end - start);
   if (original.length === 2 && YEAR_AND_CLASS.test(rest)) return true;
-  return !CLASS.test(rest) && isWrongInField(NOTHING, { type, original });
+  return !CLASS.test(rest) && !hasOtherSurname(original) && isWrongInField(NOTHING, { type, original });
 }
