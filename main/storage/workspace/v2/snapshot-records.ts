@@ -48,20 +48,18 @@ export function snapshotNeedsV3(snapshot: WorkspaceSnapshot): boolean {
   return records.some((record) => exceedsJsonEntryLimit(record));
 }
 
-/** Below this, writing the text takes no time worth saving. */
-const QUICKLY_WRITTEN_BYTES = 8 * 1024 ** 2;
+/** Of each list, to tell roughly how long its text is. */
+const SAMPLE_ITEMS = 20;
 
 /** Counts the bytes of the compact JSON text without ever holding more than a few elements of a list. */
 export function exceedsJsonEntryLimit(value: unknown, limit: number = QAV_V2_LIMITS.maxJsonBytes): boolean {
+  // Most values beyond the limit are told by their least length, in a sixth of the time.
+  if (leastJsonBytes(value, SAMPLE_ITEMS) > limit && leastJsonBytes(value) > limit) return true;
   let total = 0;
-  let isLarge = false;
   try {
     for (const piece of jsonPieces(value)) {
       total += Buffer.byteLength(piece);
       if (total > limit) return true;
-      if (isLarge || total < QUICKLY_WRITTEN_BYTES) continue;
-      isLarge = true;
-      if (leastJsonBytes(value) > limit) return true;
     }
     return false;
   } catch (error) {
@@ -71,14 +69,19 @@ export function exceedsJsonEntryLimit(value: unknown, limit: number = QAV_V2_LIM
   }
 }
 
-/** The text has as many bytes or a few more. Most large values are told by it, in a sixth of the time. */
-function leastJsonBytes(value: unknown): number {
+/** The text has as many bytes or a few more. With `mostItems`, an estimate from so many elements of each list. */
+function leastJsonBytes(value: unknown, mostItems = Number.POSITIVE_INFINITY): number {
   if (typeof value === 'string') return value.length + 2;
   if (!isObject(value)) return 1;
+  if (Array.isArray(value)) {
+    const step = Math.max(1, Math.ceil(value.length / mostItems));
+    let bytes = 0;
+    for (let index = 0; index < value.length; index += step)
+      bytes += leastJsonBytes(value[index], mostItems) + 1;
+    return 1 + step * bytes;
+  }
   let bytes = 1;
-  if (Array.isArray(value)) for (const member of value) bytes += leastJsonBytes(member) + 1;
-  else
-    for (const name in value)
-      if (value[name] !== undefined) bytes += name.length + 4 + leastJsonBytes(value[name]);
+  for (const name in value)
+    if (value[name] !== undefined) bytes += name.length + 4 + leastJsonBytes(value[name], mostItems);
   return bytes;
 }

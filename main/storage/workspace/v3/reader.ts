@@ -1,5 +1,6 @@
 import type { Readable } from 'node:stream';
 import { finished } from 'node:stream/promises';
+import { bufferSweeper } from '#main/base/forced-gc.ts';
 import type { RangedZip } from '#main/base/zip/ranged-zip.ts';
 import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
 import { ZipError } from '#main/base/zip/zip-error.ts';
@@ -167,7 +168,8 @@ export class QavV3SecureReader {
     for (const chunk of allPayloads(this.manifest).flatMap(({ chunks }) => chunks ?? [])) {
       checks.set(chunk.entry, () => readVerifiedPayloadChunk(this, chunk));
     }
-    for (const name of this.#zip.entries.keys()) {
+    const sweep = bufferSweeper();
+    for (const [name, { size }] of this.#zip.entries) {
       try {
         await (checks.get(name)?.() ?? finished((await this.openEntryStream(name)).resume()));
       } catch (cause) {
@@ -175,6 +177,7 @@ export class QavV3SecureReader {
           ? new QavV3ArchiveError('QAV_V3_VERIFY_FAILED', `条目写后校验失败：${name}`, { cause })
           : cause;
       }
+      sweep(size);
     }
   }
 
