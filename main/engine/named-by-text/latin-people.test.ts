@@ -14,6 +14,10 @@ test.each([
   ['Dear Customer, Dear Naseri, thanks.\nBest regards\nOrlova\nSales Team', ['Naseri', 'Orlova']],
   ['Kenny Sales Manager, kenny.zhou@aster.com, /home/Kenny/, St. Helen Hospital, Gordon Road', ['Kenny']],
   ['申请者：Happy_Garden，表名：user_name，联系人：li_na@aster.com', ['Happy_Garden']],
+  [
+    'CBO: Lyra Caldwell；负责人Ravi Menonath（原Nordhaven）\nLindon Garrow 与 Mira Vostok 联合创办，Orla Motors创立于1992年',
+    ['Lindon Garrow', 'Lyra Caldwell', 'Mira Vostok', 'Ravi Menonath'],
+  ],
   ['使用Spring Boot和Jenkins，Buyer: Aster Trading Limited', []],
 ])('the people in %s', (text, names) => {
   expect(

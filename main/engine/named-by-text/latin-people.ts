@@ -55,6 +55,7 @@ const SAINT = /\b(?:St|Saint|San|Santa)\.? $/;
 const LABEL = 'Buyer|Seller|Recipient|Consignee|Author|Signature|Attn|Attention|Contact(?: [Pp]erson)?';
 const BY = '(?:Prepared|Signed|Approved|Checked|Reviewed|Written|Drafted) by';
 const NAME = `(?<name>[A-Z][a-z]{1,15}(?: [A-Za-z][a-z]{1,15}){0,2})`;
+const FULL_NAME = '[A-Z][a-z]{1,15}(?: [A-Z]\\.)?(?: [A-Z][a-z]{1,15}){1,2}';
 const LINE_END = '[ \\t]*(?:\\r?\\n|$)';
 const NEXT_LINE = '[ \\t]*(?:\\r?\\n[ \\t]*){1,2}';
 const INTRODUCED = [
@@ -81,6 +82,16 @@ const INTRODUCED = [
   ),
   // 和客户naseri沟通, typed in haste
   /(?:[和与跟同向找]|联系)[\u4e00-\u9fa5]{0,4}?(?<name>[A-Za-z][a-z]{3,11}) ?(?=讨论|沟通|商[讨量]|确认|见面|会面|开会|交流|了解|汇报|请教)/dg,
+  // CBO: Lyra Caldwell；, 负责人Ravi Menonath（
+  new RegExp(
+    `(?:(?<![A-Za-z])C[A-Z]O|[始办责]人|董事长|总经理|科学家)[：: ]{0,2}(?<name>${FULL_NAME})(?![A-Za-z\\d@_.-]| [A-Za-z])`,
+    'dg',
+  ),
+  // Ivo Brandt创立, Lindon Garrow 与 Mira Vostok 联合创办; a firm 创立于 its year
+  new RegExp(
+    `${ALONE}(?<name>${FULL_NAME}) ?(?=(?:[与和、&] ?${FULL_NAME} ?)?(?:联合|共同)?创[立办建](?![于以时之后初]))`,
+    'dg',
+  ),
   new RegExp(`${ALONE}${NAME} ?(?=回复(?!率)|告诉|承诺|答应|签字|来电|说(?![明法])|反馈[他她说，,])`, 'dg'),
 ];
 /** 申请者：Happy_Garden: by its underscore nothing but the name of an account */
@@ -93,6 +104,7 @@ const NO_NAME =
 
 const isNobody = (name: string): boolean =>
   NO_NAME.test(name) ||
+  ENDS_LIKE_ORGANISATION.test(name) ||
   LEGAL_ENDING.test(` ${name}`) ||
   name.split(' ').some((word) => isProgram(word) || TECHNICAL_TERMS.has(word));
 

@@ -12,6 +12,10 @@ const LOGIN_FIELDS: readonly (string | undefined)[] = ['银行账号', '微信�
 /** A column of accounts may hold a few numbers of members among its log-ins, but no cards. */
 const SHARE_OF_LOGINS = 0.9;
 const CODE_FIELD = '证照编号';
+/** The heading leaves no doubt: 7 and 203 under 工号 are two people. */
+const STAFF_FIELDS: readonly (string | undefined)[] = ['工号', '员工编号'];
+const STAFFS_NUMBER = /(?:工号|(?:员工|职工|教工)(?:编[号码]|号码?|ID))$/i;
+const ANY_NUMBER = /^\s*[A-Z]{0,3}\d+\s*$/i;
 const SHARE_OF_CODES = 0.8;
 /** 512 under 员工工号 is somebody's, as short as it is. */
 const PERSONS_NUMBER = /(?:[工学警]号|(?:员工|职工|教工|学生|会员)(?:编[号码]|号码?|ID))$/i;
@@ -31,6 +35,7 @@ interface Column {
   forms: Set<string>;
   /** Its heading says so. */
   isOfPeople: boolean;
+  isOfStaff: boolean;
 }
 
 export class ColumnCodes {
@@ -46,7 +51,11 @@ export class ColumnCodes {
       return column;
     };
     for (const span of spans)
-      if (span.isHeading && PERSONS_NUMBER.test(span.value.trim())) columnAt(span).isOfPeople = true;
+      if (span.isHeading && PERSONS_NUMBER.test(span.value.trim())) {
+        const column = columnAt(span);
+        column.isOfPeople = true;
+        column.isOfStaff = STAFFS_NUMBER.test(span.value.trim());
+      }
     const cells = spans.filter(mayBeCode).map((span) => {
       const column = columnAt(span);
       if (column.seen.size < SAMPLE) learn(column, span, types.get(span));
@@ -70,12 +79,13 @@ const newColumn = (): Column => ({
   readable: new Set(),
   forms: new Set(),
   isOfPeople: false,
+  isOfStaff: false,
 });
 
 const mayBeCode = ({ target, field, isUnderHeader, value }: RecognitionSpan): boolean =>
   isUnderHeader &&
   target === 'value' &&
-  (field === CODE_FIELD || LOGIN_FIELDS.includes(field)) &&
+  (field === CODE_FIELD || STAFF_FIELDS.includes(field) || LOGIN_FIELDS.includes(field)) &&
   /[\p{L}\p{N}]/u.test(value);
 
 function learn(column: Column, { cellRef, value }: RecognitionSpan, type: string | undefined): void {
@@ -92,12 +102,13 @@ function learn(column: Column, { cellRef, value }: RecognitionSpan, type: string
 }
 
 function typeIn(column: Column, { field, value }: RecognitionSpan): string | undefined {
-  const { seen, logins, loginCells, masked, readable, forms, isOfPeople } = column;
+  if (STAFF_FIELDS.includes(field)) return ANY_NUMBER.test(value) ? 'cert_no' : undefined;
+  const { seen, logins, loginCells, masked, readable, forms, isOfPeople, isOfStaff } = column;
   if (field === CODE_FIELD) {
     const different = masked.size + readable.size;
     // A class or a group would come again and again.
     const isOwn = isOfPeople && different >= FEWEST && different >= SHARE_OF_CODES * seen.size;
-    if (isOwn && SHORT_NUMBER.test(value)) return 'cert_no';
+    if (isOwn && (isOfStaff ? ANY_NUMBER : SHORT_NUMBER).test(value)) return 'cert_no';
     const areMasked = masked.size >= FEWEST && masked.size >= readable.size;
     // KS204815360D00218036427 is too long for a number of its own, but stands among shorter ones.
     const areNearlyAll = masked.size >= SHARE_OF_CODES * different;

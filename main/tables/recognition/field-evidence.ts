@@ -11,7 +11,7 @@ import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withAllDigits } from '#shared/tables/all-digits.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
-import { isLogIn, isMerchantCode, logInWithName } from './log-ins.ts';
+import { isDomainLogIn, isLogIn, isMerchantCode, isNameBehindGroup, logInWithName } from './log-ins.ts';
 import type { RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isPersonsName } from './sheet-structure.ts';
@@ -58,6 +58,11 @@ const LABELLED_LOCAL_PHONE =
   /(?:电\s*话|传\s*真|座机|TEL|FAX)\s*[：:]\s*([2-9]\d{2,3}[\s-]?\d{4})(?![\d-])/gi;
 /** 钱（副部长） */
 const SURNAME_WITH_POST = /^\s*(\p{Script=Han}{1,2})\s*[（(](\p{Script=Han}{2,8})[）)]\s*$/u;
+/** 眼科丁, 内科 孟, 口腔吴，宋: a doctor by his department */
+const BEHIND_DEPARTMENT =
+  /^\s*(?:\p{Script=Han}{1,5}科|急诊|门诊|口腔|皮肤|五官|放射|检验|麻醉|中医|普外|肛肠|烧伤|泌尿|耳鼻喉|内分泌)\s?(?=\p{Script=Han}(?:[，,、\s]+\p{Script=Han}){0,4}\s*$)/u;
+/** Elsewhere they are mostly words. */
+const MORE_SURNAMES = '高夏林龙武毛';
 /** The fields that say as much over a cell as before a value in a text. */
 const AS_IN_TEXTS: ReadonlySet<string> = new Set<Field>([
   '证券账号',
@@ -91,16 +96,26 @@ const FORMS_IN_CELLS: Record<
     isValue: (text, { isUnderHeader }) =>
       isFamiliarName(text, 'full') ||
       LATIN_NAME.test(text) ||
-      (isUnderHeader && (isLoneSurname(text) || isLogIn(text))),
+      (isUnderHeader && (isLoneSurname(text) || isLogIn(text) || isNameBehindGroup(text))),
   },
   电子邮箱: { type: 'email', isValue: (text) => MISTYPED_EMAIL.test(text) },
   机构名称: { type: 'org_name', isValue: (text, { isUnderHeader }) => isUnderHeader && isMerchantCode(text) },
   开户行: { type: 'org_name', isValue: (text) => BANK.test(text) },
 };
 
+/** 321****8765432****: which digits are hidden is up to whoever has given the list out, and those that are left tell. */
+const HALF_STARRED = /^(?=(?:\D*\d){4})(?=.*[*＊×]{2})[\d*＊×\s-]{7,23}[\dX*＊×]$/i;
+const HALF_STARRED_FIELDS: Readonly<Record<string, string>> = {
+  身份证号: 'id_card',
+  证件号码: 'id_card',
+  银行账号: 'bank_card',
+};
+
 /** What the header alone decides. */
 function provenType(span: RecognitionSpan, text = span.value.trim()): string | undefined {
   const { field = '' } = span;
+  if (isDomainLogIn(text)) return 'wechat_id';
+  if (field in HALF_STARRED_FIELDS && HALF_STARRED.test(text)) return HALF_STARRED_FIELDS[field];
   if (AS_IN_TEXTS.has(field)) return typeInField(field as Field, text);
   if (field === '联系电话' && span.isUnderHeader && CHAT_NAME.test(text)) return 'wechat_id';
   const form = FORMS_IN_CELLS[field];
@@ -172,6 +187,12 @@ function partsProven({ field, isUnderHeader, value, start, target }: Recognition
   const [, surname, post] = SURNAME_WITH_POST.exec(value) ?? [];
   if (surname && TITLES.some((title) => post.endsWith(title)) && matchSurname(surname, 'full') === surname)
     return [evidence('name_cn', surname, value.indexOf(surname))];
+  const [department] = BEHIND_DEPARTMENT.exec(value) ?? [];
+  if (department) {
+    const doctors = [...value.slice(department.length).matchAll(/\p{Script=Han}/gu)];
+    if (doctors.every(([doctor]) => matchSurname(doctor) === doctor || MORE_SURNAMES.includes(doctor)))
+      return doctors.map(({ 0: doctor, index }) => evidence('name_cn', doctor, department.length + index));
+  }
   const { logIn, name } = logInWithName(value) ?? {};
   // Elsewhere VIP(王建国) tells what he is.
   const isOfPeople = field === '姓名' && isUnderHeader;

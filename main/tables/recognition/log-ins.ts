@@ -7,11 +7,15 @@ const NOBODY =
   /^(?:x+|admin(?:istrator)?|system|root|guest|test|user|auto|api|null|none|nan|n\.a|yes|pass|fail|true|false|done|name|phone|mobile|email)$/i;
 const LOG_IN = /^[A-Za-z][A-Za-z\d]*(?:[_.-][A-Za-z\d]+)*$/;
 const SHORTEST = 3;
+/** HUAXING\p01234, but not DATA\list.csv */
+const IN_DOMAIN = /^[A-Z][A-Z\d-]{1,14}\\[A-Z][\w-]{1,19}(?:\.[A-Z]{4,19})?$/i;
 /** CQL_NORTH_KD */
 const MERCHANT_CODE = /^[A-Z]{2,}(?:_[A-Z\d]{2,})+$/;
 
 export const isLogIn = (text: string): boolean =>
   text.length >= SHORTEST && LOG_IN.test(text) && !NOBODY.test(text);
+
+export const isDomainLogIn = (text: string): boolean => text.includes('\\') && IN_DOMAIN.test(text);
 
 export const isMerchantCode = (text: string): boolean => MERCHANT_CODE.test(text);
 
@@ -29,12 +33,18 @@ const ENTERS_ROWS = /(?:人|员|者)(?:姓名|名称|账号)?$/;
 /** Under 英文名 stand the names of goods as well, but never all of them so: mzheng, annabell */
 const LATIN_NAME = /^(?:英文|外文|登录)名$/;
 const IN_LOWER_CASE = /^[a-z]{4,}\d*$/;
+/** b2-Gao Pearl, b3-Wu, Nancy, b1-wangxiaoming: the name behind somebody's group */
+const BEHIND_GROUP =
+  /^[A-Z]{0,3}\d{1,3}\s?[-_.]\s?(?:[A-Z][a-z]{1,14}(?:,?\s{1,2}[A-Z][a-z]{1,14}){0,2}|[a-z]{4,24})$/i;
+
+export const isNameBehindGroup = (text: string): boolean => BEHIND_GROUP.test(text);
 
 /** Whether a column of people gives their log-ins in place of their names. */
 export function areLogIns(header: string, values: readonly SheetCell[]): boolean {
   const texts = values.map(({ text }) => text.trim());
   const isOne = (text: string) => logInWithName(text) !== undefined;
   if (texts.length === 0) return false;
-  if (ENTERS_ROWS.test(header)) return texts.every((text) => isLogIn(text) || isOne(text));
+  if (ENTERS_ROWS.test(header))
+    return texts.every((text) => isLogIn(text) || isOne(text) || isNameBehindGroup(text));
   return LATIN_NAME.test(header) && texts.every((text) => IN_LOWER_CASE.test(text) || isOne(text));
 }

@@ -610,6 +610,14 @@ test.each([
   ['报修电话', '86712345.0', 'phone', '86712345'],
   ['证照编号', '440301103821957.0', 'cert_no', '440301103821957'],
   ['违约金', '500.0', 'contract_amount'],
+  ['工号', '7', 'cert_no'],
+  ['备注', 'NORDHAVEN\\p01234', 'wechat_id'],
+  ['备注', 'DATA\\list.csv', undefined],
+  ['姓名', 'b2-Gao, Pearl', 'name_cn'],
+  ['身份证号', '321****8765432****', 'id_card'],
+  ['银行卡号', '623****45678901****', 'bank_card'],
+  ['银行卡号', '*******************', undefined],
+  ['备注', '内科 孟', 'name_cn', '孟'],
 ])('under %s, the table alone decides on %s', async (header, value, type, text = value) => {
   const book = bookOf([
     ['当事人', header],
@@ -680,6 +688,66 @@ test('in a list without headings the other cells of a column tell, but its top m
     async (text) => ({ matches: firms.map((firm) => matchIn(text, firm, 'org_name')) }),
   );
   expect(found.map(({ text }) => text)).toEqual([...firms, '麦记']);
+});
+
+const PEOPLE = ['王建国', '李秀英', '张晓明', '陈志强', '赵文博', '孙立新'];
+const NICKNAMES = ['蓝天小橘子', 'Morvik', '雯', '云朵上的猫', 'そら', '460号选手', 'N7'];
+
+test.each([
+  {
+    name: 'a code that always comes with the same name is somebody’s',
+    rows: [['登记号码', '姓名'], ...[0, 1, 2, 1, 0, 2].map((who) => [`${1003 + who}`, PEOPLE[who]])],
+    found: ['1003', '1004', '1005', '1004', '1003', '1005'],
+  },
+  {
+    name: 'the machine that counts attendance may have begun with 1',
+    rows: [['考勤号码', '姓名', '状态'], ...PEOPLE.map((person, row) => [`${row + 1}`, person, '甲'])],
+    found: ['1', '2', '3', '4', '5', '6'],
+  },
+  {
+    name: 'what several people share, or one has several of, is nobody’s',
+    rows: [
+      ['考勤号', '登记号', '姓名'],
+      ...[0, 1, 2, 1, 0, 2].map((who, row) => [`${301 + (who >> 1)}`, `${4021 + 7 * row}`, PEOPLE[who]]),
+    ],
+    found: [],
+  },
+  {
+    name: 'without a heading, a code is written with zeros before it and counts nothing',
+    rows: PEOPLE.map((person, row) => [`00${row + 1}`, person, `0${(row * 3719 + 4512) % 10_000}`]),
+    found: ['04512', '08231', '01950', '05669', '09388', '03107'],
+  },
+  {
+    name: 'under a heading of numbers stand nicknames, if most of them are words',
+    rows: [['ID', '日期'], ...NICKNAMES.map((nickname) => [nickname, '甲'])],
+    found: NICKNAMES,
+  },
+  {
+    name: 'neither what users may do nor the keys of a program are nicknames',
+    rows: [
+      ['用户', '日期'],
+      ...['管理员', '普通用户', '访客', '审核员', '操作员', '主管'].map((role) => [role, '甲']),
+      [],
+      ['ID', '日期'],
+      ...['MenuOpen', 'MenuClose', 'Quit', 'Retry', 'Undo', 'Redo'].map((key) => [key, '甲']),
+    ],
+    found: [],
+  },
+  {
+    name: 'surnames by themselves are people where a column holds nothing else',
+    rows: [
+      ['日期', 'mark', '颜色'],
+      ...['孙', '吴', '孙', '吴', '周'].map((who, row) => ['甲', who, '黄白红黄白'[row]]),
+    ],
+    found: ['孙', '吴', '孙', '吴', '周'],
+  },
+])('$name', async ({ rows, found }) => {
+  const entities = await detectExcelEntities(bookOf(rows), [...TYPES, 'cert_no'], async (text) => ({
+    matches: PEOPLE.filter((person) => text.includes(person)).map((person) =>
+      matchIn(text, person, 'name_cn'),
+    ),
+  }));
+  expect(entities.map(({ text }) => text).filter((text) => !PEOPLE.includes(text))).toEqual(found);
 });
 
 test('a small number is a sum where most others of its column are', async () => {

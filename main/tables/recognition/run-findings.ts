@@ -30,6 +30,8 @@ import { withoutMisread } from './misread-cells.ts';
 import { namePartsInRows } from './name-parts.ts';
 import { namedPlaceIn } from './named-places.ts';
 import { shortFormsInRows } from './names-in-row.ts';
+import { NicknameColumns } from './nickname-columns.ts';
+import { NumbersBesideNames } from './numbers-beside-names.ts';
 import { numbersByForm } from './numbers-by-form.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -40,6 +42,7 @@ import { secondNamesOfFirms } from './second-names.ts';
 import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
 import { ShortNames } from './short-names.ts';
 import { sumsInRemarks } from './sums-in-remarks.ts';
+import { SurnameColumns } from './surname-columns.ts';
 
 const TOO_MANY_MARKS = `敏感标记超过 ${inTenThousands(TABLE_LIMITS.marks)}处，请按文件拆分审查；已完成范围和人工修改可保存`;
 
@@ -54,6 +57,9 @@ export class RunFindings {
   readonly #sums = new ColumnSums();
   readonly #phones = new ColumnPhones();
   readonly #codes = new ColumnCodes();
+  readonly #numbers = new NumbersBesideNames();
+  readonly #nicknames = new NicknameColumns();
+  readonly #surnames = new SurnameColumns();
   readonly #equalCells = new EqualCells();
   readonly #shortNames = new ShortNames();
   readonly #firmCores = new FirmCores();
@@ -132,11 +138,15 @@ export class RunFindings {
       ...this.#sameNames.missedIn(chunk, all),
       ...listedSharesIn(chunk),
       ...this.#codes.missedIn(chunk, completed),
+      ...this.#numbers.missedIn(chunk, all),
+      ...this.#surnames.missedIn(chunk, all),
       ...this.#phones.missedIn(chunk, completed),
     ];
+    // Of two findings in one place the first stays: 橘子汽水 is no firm here.
+    const nicknames = this.#nicknames.missedIn(chunk);
     const entities = new Map<string, TableEntity>();
     let masked = 0;
-    const settled = withoutHalfWords(chunk, this.#equalCells.settled(chunk, [...all, ...sure]));
+    const settled = withoutHalfWords(chunk, this.#equalCells.settled(chunk, [...nicknames, ...all, ...sure]));
     for (const { type, original: text, position } of this.#underUserRules(chunk, settled)) {
       const selected = position.end > masked;
       masked = Math.max(masked, position.end);

@@ -82,7 +82,7 @@ function knownTextsOf(item: ReviewedItem): Map<string, KnownText> {
 const mindsCase = ({ text, type }: MaskedText) =>
   LATIN.test(text) && NAME_TYPES.includes(normalizeEntityType(type));
 
-/** 500 of one document may be anything in another. */
+/** 500 of one document may be anything in another, and 48 anything in the next column. */
 const BARE_NUMBER = /^\d{1,4}$/;
 
 type UsesOfNames = ReadonlyMap<string, NameInText>;
@@ -245,7 +245,8 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
       if (use === 'word' || (use !== 'short' && !masked.has(form))) continue;
       const state = known.get(form);
       if (state === 'hidden') continue;
-      const isDoubtful = use === 'doubtful' || (!state && !wanted.isByHand && BARE_NUMBER.test(form));
+      const isDoubtful =
+        use === 'doubtful' || (state !== 'touched' && !wanted.isByHand && BARE_NUMBER.test(form));
       const one = { item, form, wanted, state, isDoubtful, asWord };
       const isFound = state === 'found' && !wanted.isByHand;
       if (isFound && !mindsCase(wanted)) found.push(one);

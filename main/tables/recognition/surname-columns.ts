@@ -1,0 +1,63 @@
+// 孙 and 吴 in turn beside what was paid say by whom. Alone either may be a unit, a colour or a mark: the column tells.
+import { isLoneSurname } from '#main/entities/people/surnames.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+import { isPersonsName } from './sheet-structure.ts';
+
+/** Neither a word nor a unit by themselves, unlike 高, 黄, 米 and 张. One of them tells what the others are. */
+const ONLY_SURNAME =
+  /^[王李刘陈杨赵吴徐孙胡朱郭罗郑梁谢宋唐韩冯邓曹彭肖蒋蔡贾魏薛潘袁卢姜崔谭廖邹陆吕孟丁]$/u;
+const FEWEST_CELLS = 5;
+const FEWEST_SURNAMES = 2;
+const SHARE = 0.9;
+const SAMPLE = 500;
+const FIELDS: readonly (string | undefined)[] = [undefined, '无'];
+
+interface Column {
+  cells: Set<string>;
+  ofPeople: number;
+  surnames: Set<string>;
+  hasSureOne: boolean;
+}
+
+export class SurnameColumns {
+  readonly #columns = new Map<string, Column>();
+
+  missedIn({ sheetId, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+    const alone: { span: RecognitionSpan; column: Column }[] = [];
+    for (const span of spans) {
+      const { target, field, isHeading, cellRef, value } = span;
+      if (target !== 'value' || isHeading || !FIELDS.includes(field)) continue;
+      const text = value.trim();
+      const isSurname = text.length < 3 && isLoneSurname(text);
+      if (!isSurname && this.#columns.size === 0) continue;
+      const key = `${sheetId}:${columnOf(cellRef)}`;
+      let column = this.#columns.get(key);
+      if (!column && !isSurname) continue;
+      column ??= { cells: new Set(), ofPeople: 0, surnames: new Set(), hasSureOne: false };
+      this.#columns.set(key, column);
+      if (isSurname) alone.push({ span, column });
+      if (column.cells.size >= SAMPLE || column.cells.has(cellRef)) continue;
+      column.cells.add(cellRef);
+      if (isSurname || isPersonsName(text)) column.ofPeople += 1;
+      if (isSurname) column.surnames.add(text);
+      column.hasSureOne ||= ONLY_SURNAME.test(text);
+    }
+    const missed = alone.filter(
+      ({ column: { cells, ofPeople, surnames, hasSureOne } }) =>
+        hasSureOne &&
+        surnames.size >= FEWEST_SURNAMES &&
+        cells.size >= FEWEST_CELLS &&
+        // One of them may be the heading.
+        ofPeople >= SHARE * (cells.size - 1),
+    );
+    if (missed.length === 0) return [];
+    const found = new Set(findings.map(({ position }) => spanAround(spans, position)));
+    return missed.flatMap(({ span }) => {
+      const { value: original, start, end } = span;
+      if (found.has(span)) return [];
+      return [{ type: 'name_cn', original, masked: '', position: { start, end }, confidence: 1, meta: {} }];
+    });
+  }
+}
