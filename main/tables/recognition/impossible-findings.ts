@@ -1,6 +1,6 @@
 // 中共党员 under 政治面貌 is no organisation and 全职 under 员工类型 nobody, whatever the engine makes of a cell alone.
 import { BEGINS_WITH_REGION, TRADES_ONLY } from '#main/engine/named-by-text/org-name-start.ts';
-import { wordsOf } from '#main/entities/dictionary.ts';
+import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isNoValue, isWrongInField } from '#main/entities/fields/field-values.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { isDepartment } from '#main/entities/organisations/departments.ts';
@@ -11,6 +11,7 @@ import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { isShopName, mayBeNameAmongGoods } from './goods-columns.ts';
 import { GOODS, NOTHING } from './header-fields.ts';
 import { takesInHeading } from './heading-cells.ts';
+import { joinedCellTest } from './joined-cells.ts';
 import { hasOtherSurname } from './other-surnames.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -64,9 +65,9 @@ function cutsWord({ value, start }: RecognitionSpan, { position }: PIIMatch): bo
   return isCut && IS_UNIT_OR_DEGREE.test(met.at(-1)?.word ?? '') && !isCoined(within.map(({ word }) => word));
 }
 
-/** Of 3.2万+条评价, 300次播放 */
+/** Of 3.2万+条评价, 300次播放, 150本练习册, 135加班 */
 const COUNTED_BEHIND =
-  /^\s*\+?\s*(?:条(?![件款约])|人次|次(?![年月日])|粉丝|播放|浏览|点赞|评[论价]|下载|阅读|件|个(?![人体税])|册|辆|票(?![据款未已没后到开]))/;
+  /^\s*\+?\s*(?:条(?![件款约])|人次|次(?![年月日])|粉丝|播放|浏览|点赞|评[论价]|下载|阅读|件|个(?![人体税])|册|辆|票(?![据款未已没后到开])|本(?![金息月年周期次人公单院校店地市])|支(?![付出票援行撑])|[桶箱盒袋瓶](?![装子])|[上加]班(?![费补餐工津]))/;
 const COUNT = /^\d[\d.,]*[万千kKwW]?\+?[条次件]/;
 const YEAR = /^(?:19|20)\d\d年?$/;
 const CURRENCY = /[元圆¥￥$€£]/;
@@ -84,6 +85,22 @@ const PLAN_BEHIND = /^(?:计划|行动|专项)(?!\p{Script=Han})/u;
 const CODE_OF_GOODS = /^[A-Za-z]{3,}\d*-\d+$/;
 const PLACES: readonly (string | undefined)[] = ['联系地址', '房号'];
 
+/** 3-14号 迟到5分钟, 9号10号 请假 */
+const DAYS = /^(?:(?:(?:0?[1-9]|1[0-2])[-.月])?(?:[12]\d|3[01]|0?[1-9])[号日][、，和至到-]?)+$/;
+const OF_ATTENDANCE = /迟到|早退|[请事病年休调产婚丧]假|调?休(?!闲)|旷工|[缺全出]勤|加班|打卡|值[班日]|出差/;
+/** Ali Reed 创办, 创始人 杨立远: in a column of founders the words between their names look like others of them. */
+const OF_FOUNDERS = /^(?:联合)?(?:创[始立办建]人?|发起人?|参与|主导)$/;
+/** 购买毛衣 */
+const BUYS = /(?<!采)(?:购买?|买了?)$/;
+
+const FIRMS: readonly (string | undefined)[] = ['机构名称', '当事人', '姓名', '开户行'];
+/** AI, IT相关职位, AI工具: what somebody works with; AI云舟 may be a firm. */
+const TECHNOLOGY = /^(?:AI|IT|VR|AR|IoT|APP|SaaS|UI|UX|ERP|CRM|OA)(\p{Script=Han}{2,6})?$/iu;
+const isTechnology = (text: string): boolean => {
+  const found = TECHNOLOGY.exec(text);
+  return found !== null && !hasOrgSuffix(text) && (!found[1] || wordsOf(found[1])[0].word.length > 1);
+};
+
 const NAMES: readonly string[] = ['name_cn', 'org_name', 'address'];
 const NOTHING_PAID = /^-?0+(?:\.0+)?$/;
 
@@ -99,9 +116,11 @@ export function withoutImpossible(chunk: RecognitionChunk, findings: readonly PI
     );
     return type === 'name_cn' && named.has(original.trim());
   };
+  const joinsOthers = joinedCellTest(chunk.spans);
   return findings.filter((match) => {
     const span = match.position && spanAround(chunk.spans, match.position);
     if (!span || isWantedByUser(match) || isForcedFinding(match)) return true;
+    if (match.type === 'org_name' && match.original === span.value.trim() && joinsOthers(span)) return false;
     return !saysNothing(span, match) && (mayStandIn(span, match) || isNamed(match));
   });
 }
@@ -116,11 +135,20 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
     return !CURRENCY.test(original) && COUNTED_BEHIND.test(span.value.slice(position.end - span.start));
   if (!NAMES.includes(type)) return false;
   if (isNoValue(original)) return true;
-  if (type === 'address') return CODE_OF_GOODS.test(original) && !PLACES.includes(span.field);
-  if (type === 'name_cn') return false;
+  if (type === 'address')
+    return (
+      !PLACES.includes(span.field) &&
+      (CODE_OF_GOODS.test(original) || (DAYS.test(original) && OF_ATTENDANCE.test(span.value)))
+    );
   const behind = span.value.slice(position.end - span.start);
+  if (type === 'name_cn') {
+    if (OF_FOUNDERS.test(original)) return true;
+    const isBought = BUYS.test(span.value.slice(0, position.start - span.start)) && !HAN_BEHIND.test(behind);
+    return isBought && isDictionaryWord(original);
+  }
   return (
     COUNT.test(original) ||
+    (isTechnology(original) && !FIRMS.includes(span.field)) ||
     KIND_OF_DESIGN.test(original) ||
     isDepartment(span.value.trim()) ||
     (PLAN_BEHIND.test(behind) && !hasOrgSuffix(original) && !isShortFirm(original))

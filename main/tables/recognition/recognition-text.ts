@@ -3,6 +3,7 @@ import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import { textsInLiterals } from '../formulas/formula-text.ts';
 import { CodesInRow } from './codes-in-row.ts';
+import { daysInRows } from './days-in-row.ts';
 import { goodsColumns, isPortion } from './goods-columns.ts';
 import {
   classifyHeaderField,
@@ -102,11 +103,14 @@ function regionFinder(regions: readonly SheetRegion[]): (cell: SheetCell) => She
 /** 25% is no sum, though the column of 利润 begins with sums. */
 const PERCENTAGE = /[%％]\s*$/;
 
+/** 上课看微信, 开会玩手机: what those below it pay for is no number of theirs. */
+const PASTIME = /[看玩刷聊](?:微信|QQ|手机|微博|抖音|电话)\s*$/i;
+
 function columnField(region: SheetRegion | undefined, { col, text, display }: SheetCell): string | undefined {
   const field = region?.fields[col];
   if (field === '当事人') return namesSomebody(text) ? '姓名' : '机构名称';
-  if (field !== '金额') return field;
   const header = region?.headers[col]?.at(-1) ?? '';
+  if (field !== '金额') return field && PASTIME.test(header) ? undefined : field;
   // Under 公积金 may stand amounts or the numbers of accounts.
   const mayBeAccount = commonWordKind(header) === 'claim' || classifyHeaderField(header) === undefined;
   return PERCENTAGE.test(display) || (mayBeAccount && LONG_NUMBER.test(text)) ? undefined : field;
@@ -136,7 +140,7 @@ function speaksForItself(region: SheetRegion | undefined, { row, col }: SheetCel
   return header !== undefined && row > lastHeaderRow && !PERIOD.test(header);
 }
 
-const LEAVE_OPEN: readonly (string | undefined)[] = [NOTHING, '证照编号'];
+const LEAVE_OPEN: readonly (string | undefined)[] = [undefined, NOTHING, GOODS, '证照编号'];
 
 /** 职工人数 | 35 in a statement whose columns say nothing themselves */
 const countsSomething = (word: string): boolean =>
@@ -159,7 +163,9 @@ function* cellsWithFields(sheet: RecognisedSheet) {
   const codes = new CodesInRow();
   let hasName = false;
   let firstOfRow = '';
-  for (const cell of sheet.cells.toSorted((a, b) => a.row - b.row || a.col - b.col)) {
+  const cells = sheet.cells.toSorted((a, b) => a.row - b.row || a.col - b.col);
+  const days = daysInRows(cells);
+  for (const cell of cells) {
     const region = regionOf(cell);
     const inRow = previous?.cell.row === cell.row ? previous : undefined;
     if (!inRow || inRow.region !== region) {
@@ -225,8 +231,9 @@ function* cellsWithFields(sheet: RecognisedSheet) {
       !mayBeCount(cell) &&
       namesSum(firstOfRow);
     const ofCode = left ? undefined : codes.labelOf(cell, column);
-    const field =
+    const told =
       (isColumnSurer ? said : undefined) ?? left ?? ofCode ?? said ?? ofNumber ?? (isOfRow ? '金额' : column);
+    const field = days.has(cell) ? undefined : told;
     if (left && field === left) codes.learn(cell, left);
     // In a list without headers the other cells of a column tell. Its first row may be a header that no list knows.
     const isInList =

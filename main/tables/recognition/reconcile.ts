@@ -28,6 +28,7 @@ import {
 import { classifyHeaderField, isPhoneOrAccount } from './header-fields.ts';
 import { partsInSpans, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { withoutWordsBeside } from './words-beside-names.ts';
 
 export const TABLE_ROUTE = 'general';
 
@@ -225,7 +226,10 @@ export function reconcileChunkMatches(
   const placedFindings = findings.flatMap((finding) => {
     const match = tidied(chunk.text, finding, enabledTypes);
     const parts = match ? partsInSpans(match, chunk.text, chunk.spans) : [];
-    return parts.map(({ match, span }) => ({ match: withoutUnit(withRestOfName(match, span), span), span }));
+    return parts.map(({ match, span }) => ({
+      match: withoutWordsBeside(withoutUnit(withRestOfName(match, span), span), span),
+      span,
+    }));
   });
   const fitting = placedFindings.flatMap(({ match, span }) => {
     const before = chunk.text.slice(span.start, match.position.start);

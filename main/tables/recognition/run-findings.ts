@@ -22,6 +22,7 @@ import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
 import { FirmCores } from './firm-cores.ts';
 import { firmsNamedInRow } from './firms-in-row.ts';
+import { formerEmployersIn } from './former-employers.ts';
 import { withoutHalfWords, withoutImpossible } from './impossible-findings.ts';
 import { withoutVerbs } from './journal-verbs.ts';
 import { listedSharesIn } from './listed-shares.ts';
@@ -33,6 +34,7 @@ import { shortFormsInRows } from './names-in-row.ts';
 import { NicknameColumns } from './nickname-columns.ts';
 import { NumbersBesideNames } from './numbers-beside-names.ts';
 import { numbersByForm } from './numbers-by-form.ts';
+import { partnersOfPeople } from './partners.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from './reconcile.ts';
@@ -135,6 +137,8 @@ export class RunFindings {
       ...numbersByForm(chunk),
       ...sumsInRemarks(chunk),
       ...firmsNamedInRow(chunk, all),
+      ...formerEmployersIn(chunk, all),
+      ...partnersOfPeople(chunk, all),
       ...this.#sameNames.missedIn(chunk, all),
       ...listedSharesIn(chunk),
       ...this.#codes.missedIn(chunk, completed),

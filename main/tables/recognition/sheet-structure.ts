@@ -18,6 +18,7 @@ import { areLogIns } from './log-ins.ts';
 import { addNumbersByTitle } from './numbers-by-title.ts';
 import { addRelatedSums, isDate, ROWS_TO_TRY } from './related-sums.ts';
 import { closedUp } from './spaced-rows.ts';
+import { addSumsBesideTexts } from './sums-beside-texts.ts';
 import { headsSumsOfPeriod, isUnitOfSums } from './sums-by-heading.ts';
 import { addSumsOfRows, areRowsOfSums } from './sums-by-rows.ts';
 import { addWrittenSums } from './written-sums.ts';
@@ -420,6 +421,7 @@ function regionsIn(
     addRelatedSums(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)));
     const own = region.headerRows.length > 0 || above ? header : r1 - 1;
     const ownRows = rowsUnder(own, Math.min(ROWS_TO_TRY, r2 - own));
+    addSumsBesideTexts(region, ownRows);
     addWrittenSums(region, ownRows);
     addSumsOfRows(region, ownRows);
     regions.push(region);

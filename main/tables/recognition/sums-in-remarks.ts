@@ -18,9 +18,15 @@ const LOSSES = new RegExp(
   'gu',
 );
 
+/** 每年多30块钱 */
+const IN_EVERYDAY_WORDS = new RegExp(`(?<![\\d.,:/-])${SUM}\\s?块钱`, 'gu');
+
 /** They are sought in the whole text at once, since few cells have them. */
 export function sumsInRemarks({ text, spans }: RecognitionChunk): PIIMatch[] {
-  const payments = [...text.matchAll(SUMS)].map(({ 0: sum, index }) => ({ sum, start: index }));
+  const payments = [...text.matchAll(SUMS), ...text.matchAll(IN_EVERYDAY_WORDS)].map(({ 0: sum, index }) => ({
+    sum,
+    start: index,
+  }));
   const losses = [...text.matchAll(LOSSES)].map(({ 0: whole, 1: sum, index }) => ({
     sum,
     start: index + whole.length - sum.length,

@@ -1,0 +1,46 @@
+// 44620 | 44631 | 44637 below the lists of several days: whoever copies a date without its format leaves the number of the day.
+import type { SheetCell } from '#shared/tables/workbook.ts';
+import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+
+/** Of 2010 and 2035 */
+const [FIRST, LAST] = [40_179, 49_674];
+const FEWEST = 3;
+/** No sums of a row lie so close together. */
+const LONGEST_TIME = 366;
+const DAY = /^\s*[34]\d{4}\s*$/;
+
+function areDays(row: readonly SheetCell[]): boolean {
+  const numbers = row.map(({ text }) => Number(text));
+  return (
+    row.length >= FEWEST &&
+    row.every(({ text }) => DAY.test(text)) &&
+    new Set(numbers).size === row.length &&
+    Math.min(...numbers) >= FIRST &&
+    Math.max(...numbers) <= LAST &&
+    Math.max(...numbers) - Math.min(...numbers) <= LONGEST_TIME
+  );
+}
+
+/** The cells of rows that hold nothing but such days. `cells` come row by row. */
+export function daysInRows(cells: readonly SheetCell[]): ReadonlySet<SheetCell> {
+  const found: SheetCell[][] = [];
+  /** The rows with nothing but numbers: one below the other they are a list of sums. */
+  const ofNumbers = new Set<number>();
+  let row: SheetCell[] = [];
+  const close = () => {
+    if (row.length === 0 || !row.every(({ text }) => TABLE_NUMERIC_TEXT_PATTERN.test(text))) return;
+    ofNumbers.add(row[0].row);
+    if (areDays(row)) found.push(row);
+  };
+  for (const cell of cells) {
+    if (!cell.text.trim()) continue;
+    if (row[0]?.row !== cell.row) {
+      close();
+      row = [];
+    }
+    row.push(cell);
+  }
+  close();
+  const isAlone = ([{ row }]: SheetCell[]) => !ofNumbers.has(row - 1) && !ofNumbers.has(row + 1);
+  return new Set(found.filter(isAlone).flat());
+}

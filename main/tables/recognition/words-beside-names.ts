@@ -1,0 +1,37 @@
+// 与 Tom Reed, 远川汽车合作, Kelmar机器人研究员: the model takes along what a sentence says of a name.
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+
+/** Before a name in Latin letters, where no Chinese name can begin */
+const BEFORE_LATIN = /^(?:[与和及由跟同]|以及)\s*(?=[A-Z][a-z])/;
+/** Tom Reed & Theo Grant 创立 */
+const BEHIND_LATIN = /(?<=[a-z])\s*(?:联合)?(?:创[始立办建]人?|参与|主导)$/;
+/** 青禾投资 is a firm, 青禾合作 is none. */
+const VERB_BEHIND = /(?<=..)(?:联合|战略)?(?:合作|孵化|创办|创立|收购|入股)$/;
+/** Of Kelmar机器人研究员, and of Kelmar机 where the model stops earlier */
+const POST_BEHIND =
+  /^([A-Z][\w.&'-]*(?: [A-Z][\w.&'-]*){0,3})\s*(?:机器人|人工智能|软件|硬件|算法|产品|技术|市场|销售|高级|资深|首席|联合|前)*(?:研究员|工程师|科学家|负责人|创始人|经理|总监|总裁|主管|顾问)$/u;
+
+/** Kelmar机 of Kelmar机器人 */
+const CUT_BEHIND = /(?<=^[A-Z][\w.&' -]+)(?![厂店社行院所])\p{Script=Han}$/u;
+
+const LONGEST_NAME = 4;
+
+/** The finding without them. What fills its cell is the name as somebody has written it. */
+export function withoutWordsBeside(match: PIIMatch, { value, start: from }: RecognitionSpan): PIIMatch {
+  const { type, original, position } = match;
+  if ((type !== 'name_cn' && type !== 'org_name') || isWantedByUser(match)) return match;
+  const isWhole = original === value.trim();
+  const before = BEFORE_LATIN.exec(original)?.[0].length ?? 0;
+  const rest = original.slice(before).replace(BEHIND_LATIN, '');
+  const goesOn = /^\p{Script=Han}/u.test(value.slice(position.end - from));
+  const ofFirm = () => POST_BEHIND.exec(rest)?.[1] ?? (goesOn ? rest.replace(CUT_BEHIND, '') : rest);
+  const bare = type === 'org_name' && !isWhole ? ofFirm() : rest;
+  // In a column of names 远川汽车合作 beside others passes for somebody.
+  const mayBeFirm = type === 'org_name' || rest.length > LONGEST_NAME;
+  const name = mayBeFirm && !isWhole ? bare.replace(VERB_BEHIND, '') : bare;
+  if (name === original) return match;
+  const start = position.start + before;
+  return { ...match, original: name, position: { ...position, start, end: start + name.length } };
+}
