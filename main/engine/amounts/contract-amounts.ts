@@ -333,6 +333,12 @@ const PASSES: readonly AmountPass[] = [
     ),
   },
   {
+    // 给其6、7千元
+    source: 'standalone',
+    confidence: 0.82,
+    find: matching(/(?<![\d.,、年月第])[1-9]、[1-9][百千万]{1,2}元/g),
+  },
+  {
     // 1 200万元, 2300余万元, 4万多元, 800余元, 3万5千元
     source: 'standalone',
     confidence: 0.82,
@@ -465,7 +471,7 @@ const PASSES: readonly AmountPass[] = [
     confidence: 0.82,
     find: matching(
       new RegExp(
-        `(?<![${NUMERALS}第])(?:[一二两三四五六七八九壹贰叁肆伍陆柒捌玖][十百千万亿拾佰仟萬億]|[十拾][余多]?[万萬])(?:[两余多${NUMERALS}]){0,12}${WRITTEN_YUAN}(?!年)`,
+        `(?<![${NUMERALS}第])(?:两?[一二两三四五六七八九壹贰叁肆伍陆柒捌玖][十百千万亿拾佰仟萬億]|[十拾][余多]?[万萬])(?:[两余多${NUMERALS}]){0,12}${WRITTEN_YUAN}(?!年)`,
         'g',
       ),
       ({ text }) => !isBlankSum(text),

@@ -26,6 +26,8 @@ test.each([
   ['⟦赵文⟧应付货款，⟦赵文⟧应担运费', '赵文应', ['赵文', '赵文']],
   ['钱康与⟦赵文⟧均到庭', '赵文均', ['赵文']],
   ['造成钱康、⟦赵文⟧均受伤，⟦赵文⟧均无责任', '赵文均', ['赵文均', '赵文均']],
+  ['书记员 ⟦赵文⟧附：本案适用的法律', '赵文附', ['赵文']],
+  ['随后⟦沈某⟧便离开', '沈某便', ['沈某']],
 ])('%s names each person as the whole text does', (marked, cutFrom, names) => {
   expect(people(marked, cutFrom)).toEqual(names);
 });

@@ -3,7 +3,7 @@
 
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
-import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isPetName } from '#main/entities/people/non-person-name-words.ts';
 import { meaningAt } from '#main/entities/people/person-places.ts';
 import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
@@ -12,7 +12,12 @@ import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
-import { beginsDate, isFunctionWord, personNameEnd } from '../validators/name-span.ts';
+import {
+  beginsNextLine,
+  isFunctionWord,
+  personNameEnd,
+  runsOnBehindHiddenName,
+} from '../validators/name-span.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
 import { isFamiliarName } from './given-names.ts';
 import { isModelMatch } from './model-match.ts';
@@ -194,7 +199,9 @@ const LATIN_NAME = /^[A-Z][A-Za-z.'’-]+(?: [A-Z][A-Za-z.'’-]*)*(?= ?[\u4e00-
 /** Michael of "Michael 明天飞", but Amy 陈 and Jason 王小明 as they are. */
 function withoutSentenceBehind(text: string, match: PIIMatch): PIIMatch {
   const { type, original, position } = match;
-  if (type === 'name_cn' && original.length > 2 && beginsDate(text, position.end - 1))
+  const runsOn =
+    beginsNextLine(text, position.end - 1) || runsOnBehindHiddenName(text, position.start, position.end);
+  if (type === 'name_cn' && original.length > 2 && runsOn && !isForcedFinding(match))
     return asName(text, match, { start: position.start, end: position.end - 1 });
   const name = type === 'name_cn' && isModelMatch(match) ? LATIN_NAME.exec(original)?.[0] : undefined;
   if (!name) return match;

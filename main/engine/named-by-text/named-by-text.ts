@@ -6,6 +6,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { settleAddresses } from './address-boundaries.ts';
 import { findBrokenNames } from './broken-names.ts';
+import { withCodedNames } from './coded-names.ts';
 import { withGivenNamesBehind, withSingleNames, withWholeItems } from './cut-names.ts';
 import { findGivenNames } from './given-names.ts';
 import { withJoinedNames } from './joined-names.ts';
@@ -28,6 +29,7 @@ import { findPeopleAmongPeople } from './people-among-people.ts';
 import { findPinyinNames } from './pinyin-names.ts';
 import { findReachedPeople } from './reached-people.ts';
 import { withSecuritiesNames } from './securities-names.ts';
+import { withoutSeldomNames } from './seldom-names.ts';
 import { findSigningBodies } from './signing-bodies.ts';
 import { spokenWordTest, withoutSpokenWords } from './spoken-answers.ts';
 import { findTitledNames } from './titled-names.ts';
@@ -95,7 +97,11 @@ export function* namedByTextWork(
   const { organisations, placed, introduced, isSpoken } =
     known ?? (yield* namesInTextWork(text, options, find));
   yield;
-  const withOrganisations = settleOrganisations(text, withSingleNames(text, matches), organisations);
+  const withOrganisations = settleOrganisations(
+    text,
+    withSingleNames(text, withoutSeldomNames(text, matches, introduced)),
+    organisations,
+  );
   yield;
   const named = yield* settleNameBoundaries(
     text,
@@ -123,7 +129,7 @@ export function* namedByTextWork(
   yield;
   const everybody = [...people, ...findLoneSurnames(text, people)];
   const numbered = [...everybody, ...findNumbersBehindNames(text, everybody)];
-  const all = [...numbered, ...findNumbersBelow(text, numbered)];
+  const all = withCodedNames(text, [...numbered, ...findNumbersBelow(text, numbered)]);
   yield;
   const settled = settleAddresses(text, [...all, ...(find.places?.(text, all) ?? [])]);
   return yield* settleLabelledValues(text, settled, isSpoken);

@@ -13,7 +13,7 @@ import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { textAround } from '../text/text-windows.ts';
-import { beginsDate, dottedNameEnd, isFunctionWord, personNameEnd } from '../validators/name-span.ts';
+import { beginsNextLine, dottedNameEnd, isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import {
   holdsWordOfNoName,
   isPersonNameNoise,
@@ -332,7 +332,7 @@ function nameEndAt(text: string, start: number, isField: boolean): number | unde
   const end = personNameEnd(text, start);
   if (end !== undefined && isName(text.slice(start, end))) {
     const isWhole =
-      !HAN.test(text.charAt(end)) || TITLE.test(text.slice(end, end + 2)) || beginsDate(text, end);
+      !HAN.test(text.charAt(end)) || TITLE.test(text.slice(end, end + 2)) || beginsNextLine(text, end);
     const isSpeaking = SPEAKS.test(text.slice(end, end + 3));
     // 员工佟话、管用应与: the list says that its last member is a person too.
     const endsList = text[start - 1] === '、' && isFunctionWord(text, end);

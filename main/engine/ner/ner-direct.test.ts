@@ -47,6 +47,16 @@ test('no name takes the next field of a form along', async () => {
   useModel({ org_name: ['称青禾商贸有限公司', '岚峰集团研究院\n类型有限责任'] });
   const licences = await runNerDirectPass('名\n称青禾商贸有限公司\n名称岚峰集团研究院\n类型有限责任公司');
   expect(licences.map(({ original }) => original)).toEqual(['青禾商贸有限公司', '岚峰集团研究院']);
+  useModel({ org_name: ['NIL\n学院', '云雀社\n\n学校', '青州大学\n\n海州大学', '青禾商贸有限\n\n公司'] });
+  const lines = await runNerDirectPass(
+    '级别：NIL\n学院信息\n云雀社\n\n学校\n\n青州大学\n\n海州大学\n\n青禾商贸有限\n\n公司',
+  );
+  expect(lines.map(({ original }) => original)).toEqual([
+    '云雀社',
+    '青州大学',
+    '海州大学',
+    '青禾商贸有限\n\n公司',
+  ]);
 });
 
 test('spans are cleaned, widened and freed of noise', async () => {

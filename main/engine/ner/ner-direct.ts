@@ -3,6 +3,7 @@
 
 import { turnTaker } from '#main/base/long-work.ts';
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
+import { isNoValue } from '#main/entities/fields/field-values.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureScore } from '#main/entities/matches/sure-finding.ts';
 import { isNobodysName } from '#main/entities/people/non-person-name-words.ts';
@@ -13,6 +14,7 @@ import { tellsOfPerson } from '#main/entities/people/word-names.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { codedError, messageOf } from '#shared/errors.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -117,9 +119,10 @@ export async function runNerDirectPass(
   // The model may have read the whole text already.
   const letOthersIn = turnTaker();
   for (const [window, start] of windowStarts.entries()) {
-    const seen = (await answerOf(answer, window, start)).flatMap((entity) =>
-      introductions.admit(matchOf(text, entity, start)).flatMap(admitShort),
-    );
+    const entities = await answerOf(answer, window, start);
+    const seen = entities
+      .flatMap((one) => withoutGaps(text, one, start))
+      .flatMap((entity) => introductions.admit(matchOf(text, entity, start)).flatMap(admitShort));
     const found = window < windowStarts.length - 1 ? seen : [...seen, ...introductions.rest()];
     result.push(...found);
     const fresh = found.filter(({ type, position, original }) => {
@@ -169,11 +172,34 @@ const NEXT_FIELD = new RegExp(
 const NEXT_ENTRY =
   /\s*\n\s*(?:类\s*型|住\s*所|法定代表人|负责人|注册资本|成立日期|营业期限|营业场所|经营范围|登记机关|权利取得|权利范围|登记号|首次发表)/;
 
+const EMPTY_LINE = /\s*\n[ \t]*\r?\n\s*/;
+const BARE_WORD = /^(?:[学法医]院|公司|银行|学校|单位|部门|企业|机构)/;
+
+/** 云雀队⏎⏎学校, 青州大学⏎⏎海州大学: a name goes on behind an empty line only where a page ends within it. */
+function endBeforeGap(text: string, { start, end }: TextSpan): number {
+  const found = text.slice(start, end);
+  const gap = EMPTY_LINE.exec(found);
+  if (!gap) return end;
+  const first = found.slice(0, gap.index);
+  const isWhole = hasOrgSuffix(first) || BARE_WORD.test(found.slice(gap.index + gap[0].length));
+  return isWhole && !/(?:有限|责任|股份)$/.test(first) ? start + gap.index : end;
+}
+
+/** 级别：⟦NIL⏎学院⟧信息, 省份：⟦青州⏎法院⟧地市：: a value and the first word of the next line, which heads or labels it */
+const NEXT_HEADING = /\s*\n\s*(?:[学法医]院|公司|银行|学校|单位|部门|企业|机构)$/;
+const OF_HEADING =
+  /^(?:信息|ID|名称|编[号码]|代码|类[型别]|[地城]市|省份|区县|[级层等]级?别|情况|简介|地址|电话|负责人|联系|性质|规模)/;
+
 /** Ouyang Nana\nBank: HSBC and 郝   校对：, of which the model makes one name: a label follows. */
 export function endBeforeLabel(text: string, type: string, { start, end }: TextSpan): number {
   const found = text.slice(start, end);
+  const gap = type === 'org_name' ? endBeforeGap(text, { start, end }) : end;
+  if (gap < end) return gap;
   const entry = type === 'org_name' ? NEXT_ENTRY.exec(found)?.index : undefined;
   if (entry) return start + entry;
+  const heading =
+    type === 'org_name' && OF_HEADING.test(text.slice(end, end + 4)) && NEXT_HEADING.exec(found);
+  if (heading) return start + heading.index;
   if (type === 'address' || !/[:：]/.test(found.slice(-1) + text.charAt(end))) return end;
   const next = (NEXT_LINE.exec(found) ?? NEXT_FIELD.exec(found))?.index;
   return next ? start + next : end;
@@ -188,7 +214,7 @@ const LONGEST_LABEL = 48;
 /** 毕业先生, 章程，男 */
 const PERSON_BEHIND = /^(?:先生|女士|小姐|同志|[，,（(][男女](?![\u4e00-\u9fa5]))/;
 
-function isIntroducedAsPerson(text: string, { start, end }: TextSpan): boolean {
+export function isIntroducedAsPerson(text: string, { start, end }: TextSpan): boolean {
   return (
     PERSON_LABEL.test(text.slice(Math.max(0, start - LONGEST_LABEL), start)) ||
     PERSON_BEHIND.test(text.slice(end, end + 3))
@@ -283,6 +309,17 @@ class Introductions {
 
 const FOREIGN_FIRM = /^[A-Z][A-Za-z&'’-]{3,24}(?: [A-Z&][A-Za-z&'’-]{0,24}){0,4}$/;
 
+/** Of 云雀队⏎⏎学校 each piece may be an organisation of its own. */
+function withoutGaps(text: string, entity: NerSpan, shift: number): NerSpan[] {
+  const end = entity.type === 'org_name' ? entity.end + shift : 0;
+  const gap = endBeforeGap(text, { start: entity.start + shift, end });
+  if (end === 0 || gap === end) return [entity];
+  const next = gap + /^\s*/.exec(text.slice(gap, end))![0].length - shift;
+  const first = { ...entity, end: gap - shift };
+  const isBareWord = BARE_WORD.exec(text.slice(next + shift, end))?.[0].length === end - shift - next;
+  return isBareWord ? [first] : [first, ...withoutGaps(text, { ...entity, start: next }, shift)];
+}
+
 function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undefined {
   const { type } = entity;
   if (type !== 'name_cn' && type !== 'org_name' && type !== 'address') return undefined;
@@ -300,7 +337,7 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
       : completeName(text, entity, cleaned);
   const original = text.slice(position.start, position.end);
   const isSure = isSureScore(entity.score);
-  if (!namesSomething(original)) return undefined;
+  if (!namesSomething(original) || (type === 'org_name' && isNoValue(original))) return undefined;
   // 发给财务左右。: nothing goes on behind the name that could make it another word.
   const least = /^[，,。；;、：:）)\s]/.test(text.slice(position.end)) ? LEAST_BOUNDED : LEAST_INTRODUCED;
   const introduced = type === 'name_cn' && entity.score >= least && isIntroducedAsPerson(text, position);

@@ -23,11 +23,24 @@ const VERBS: ReadonlySet<string> = new Set(
 );
 /** 被告沈某自2015年起, 书记员沈某二〇一四年 */
 const DATE = /^(?:自\s?\d|自?(?:[一二][〇○]|二[零O]|一九[三四五六七八九]))/;
+/** 书记员李四附：本案适用的法律条文 */
+const APPENDIX = /^附(?:[：:]|本[案判]|[相有]关|法律|适用|裁判|判决)/;
 const leadsOn = (text: string, start: number): boolean =>
-  VERBS.has(text.slice(start, start + 2)) || DATE.test(text.slice(start, start + 4));
+  VERBS.has(text.slice(start, start + 2)) || beginsNextLine(text, start);
 
-/** 审判员 ⟦沈方舟二⟧〇一四年: the name model takes the first character of the date along. */
-export const beginsDate = (text: string, start: number): boolean => DATE.test(text.slice(start, start + 4));
+/** 审判员 ⟦沈方舟二⟧〇一四年: the name model takes the first character of the date or of the appendix along. */
+export function beginsNextLine(text: string, start: number): boolean {
+  const next = text.slice(start, start + 4);
+  return DATE.test(next) || APPENDIX.test(next);
+}
+
+/** What somebody whose name is hidden does next; 某 ends most such names, but 沈某舟 is one as well. */
+const BEHIND_HIDDEN_NAME = /^(?:[便又还共再仍遂将]|[以约](?![，,。、；）)])|附近|[拉扣吞](?![，,。、；）)]))/;
+const HIDDEN_NAME = /^[\u4e00-\u9fa5]{1,2}某{1,2}[\u4e00-\u9fa5]$/;
+
+/** ⟦沈某便⟧离开, ⟦沈某某拉⟧的人 */
+export const runsOnBehindHiddenName = (text: string, start: number, end: number): boolean =>
+  HIDDEN_NAME.test(text.slice(start, end)) && BEHIND_HIDDEN_NAME.test(text.slice(end - 1, end + 1));
 /** Given names that hold such a character all the same. */
 const GIVEN_NAMES: ReadonlySet<string> = new Set(
   words('向前 向东 向阳 向荣 向红 向军 向明 向党 向群 向南 向华 向辉 与时 在天'),

@@ -256,9 +256,9 @@ const PLATE = new RegExp(
 const LABELED_PLATE =
   /(?:车牌|车号|牌照|号牌)(?:号码?|(?:尾号|后面|后[三四五]位)(?=[为是:：\s]{0,3}(?=[A-Z]*\d)[A-Z\d]{3,5}(?![A-Z\d]))|为|是|[:：\s]){0,4}(?<value>(?<=(?:尾号|后面|位)[为是:：\s]{0,3})[A-Z\d]{3,5}|[A-Z]{2,3}[ -]?\d{1,4}|(?![\u4e00-\u9fa5]{1,2}[号期费量数额价])[\u4e00-\u9fa5]{2,3} ?[A-Z]?\d{5,7})(?![A-Za-z\d])/g;
 
-/** 粤B12×××, 京A***88: half hidden; of 粤B××××× nothing is left to hide, and 鲁B12×30 measures something. */
+/** 粤B12×××, 京A***88, 粤BDK5**: half hidden; of 粤B××××× nothing is left to hide, and 鲁B12×30 measures something. */
 const STARRED_PLATE = new RegExp(
-  `[${PLATE_PROVINCES}][A-HJ-NP-Z]${DOT}(?![A-Z\\d]{5}|\\d+[*＊×]\\d+(?!\\d))(?=[A-Z\\d*＊×]{5,6}(?![A-Za-z\\d*＊×]))(?=[A-Z*＊×]{0,5}\\d[A-Z*＊×]{0,5}\\d)[A-Z\\d]{0,4}[*＊×X]{1,4}[A-Z\\d]{0,4}`,
+  `[${PLATE_PROVINCES}][A-HJ-NP-Z]${DOT}(?![A-Z\\d]{5}|\\d+[*＊×]\\d+(?!\\d))(?=[A-Z\\d*＊×]{5,6}(?![A-Za-z\\d*＊×]))(?=(?:[X*＊×]{0,5}[A-WYZ\\d]){2})[A-Z\\d]{0,4}[*＊×X]{1,4}[A-Z\\d]{0,4}`,
   'g',
 );
 /** 鲁QXXXXX */

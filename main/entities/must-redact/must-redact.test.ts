@@ -199,6 +199,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ],
     ['他开一台湘A·2F3K7，挂靠冀D/F5093', 'plate_cn plate_cn 湘A·2F3K7', 'plate_cn plate_cn 冀D/F5093'],
     ['停车费-苏-B5093K-P1906', 'plate_cn plate_cn 苏-B5093K'],
+    ['扣押的鲁ABC5**轿车，鲁AXXXXX与鲁A*****', 'plate_cn plate_starred 鲁ABC5**'],
     ['QQ：12345678，', 'wechat_id labeled_wechat_id 12345678 -> 12****78'],
     ['我的QQ号是12345678，充QQ会员', 'wechat_id labeled_wechat_id 12345678'],
     [

@@ -40,6 +40,18 @@ test.each(['建築面積', 'Floor Area', '數量', 'Qty'])('a number under %s is
   expect(findNonAmountNumericCells(cells).map(({ original }) => original)).toEqual(['1,285.50']);
 });
 
+test('the prices of a budget within a form are sums, whatever stands over their column at its top', () => {
+  const cells = tableOf([
+    ['项目名称', '校园植物图鉴', '团队情况', '团队人数', '备注'],
+    ['负责人', '江河', '院系', '园林学院', '无'],
+    ['执行时间', '一年', '申请理由', '见附件', '无'],
+    ['仪器、材料', '单位', '数量', '单价', '总价'],
+    ['图书', '本', '15', '60', '900'],
+    ['打印', '份', '2', '200', '400'],
+  ]);
+  expect(findNonAmountNumericCells(cells).map(({ original }) => original)).toEqual(['15', '2']);
+});
+
 test('a balance sheet gives its amounts with their evidence', () => {
   const cells = tableOf(
     [

@@ -59,6 +59,15 @@ export interface NonAmountNumber {
   reason: 'area_measurement' | 'non_amount_column';
 }
 
+/** The first rows of a form may speak of 团队人数; a budget further down has headers of its own. */
+const LAST_OF_FIRST_HEADERS = 2;
+
+function ownColumnLabel(table: NumericTable, cell: TableCell): string {
+  const own = cellFields(table.grid).get(cell);
+  const isBelowForm = own?.isUnderHeader && own.label.cell.rowIndex > LAST_OF_FIRST_HEADERS;
+  return isBelowForm && own.field === '金额' ? own.label.compact : columnLabelOf(table, cell);
+}
+
 export function findFinancialAmounts(table: NumericTable): FinancialAmount[] {
   if (!isFinancialTable(table)) return [];
   return table.grid.cells.flatMap((cell) => readFinancialAmount(table, cell) ?? []);
@@ -67,7 +76,7 @@ export function findFinancialAmounts(table: NumericTable): FinancialAmount[] {
 function readFinancialAmount(table: NumericTable, valueCell: GridCell): FinancialAmount | undefined {
   const { cell, compact } = valueCell;
   if (cell.isMergedContinuation || !isAmountLikeValue(compact)) return undefined;
-  const columnLabel = columnLabelOf(table, cell);
+  const columnLabel = ownColumnLabel(table, cell);
   const rowLabel = rowLabelOf(table, cell);
   const isMoney = hasCurrencyToken(compact);
   const isOtherColumn =
@@ -120,7 +129,7 @@ function readNonAmountNumbers(table: NumericTable, valueCell: GridCell): NonAmou
   const values = isWholeNumber ? [compact] : findAreaNumbers(compact);
   // ￥1,975.50 is money under 票据张数 too.
   if (values.length === 0 || (isWholeNumber && hasCurrencyToken(compact))) return [];
-  const columnLabel = columnLabelOf(table, cell);
+  const columnLabel = ownColumnLabel(table, cell);
   const rowLabel = rowLabelOf(table, cell);
   const isArea = !isWholeNumber || isAreaLabel(`${columnLabel}|${rowLabel}`);
   const isNoAmount =
@@ -159,7 +168,7 @@ function isNoSum({ grid }: NumericTable, cell: TableCell): boolean {
 /** The same question for a value that a label has announced as an amount. */
 export function isInNonAmountPlace(table: NumericTable, cell: TableCell): boolean {
   if (hasCurrencyToken(compactCellText(cell.text))) return false;
-  const columnLabel = columnLabelOf(table, cell);
+  const columnLabel = ownColumnLabel(table, cell);
   const rowLabel = rowLabelOf(table, cell);
   return (
     standsWhereNoAmountIs(table, cell, columnLabel, rowLabel) || isAreaLabel(`${columnLabel}|${rowLabel}`)
