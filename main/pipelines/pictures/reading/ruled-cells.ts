@@ -1,9 +1,9 @@
 // A form is read cell by cell: read across its columns, an address that wraps in a narrow cell would lie in pieces.
-import { imageLibrary } from '#main/base/image-library.ts';
 import type { OcrTextItem } from '#main/canonical/ocr-canonical-text.ts';
 import { type CellFinder, placeInCells } from '#main/canonical/pdf/table-cells.ts';
 import type { OcrLine } from '#main/ocr/ocr-result.ts';
 import { withoutFalseTables } from '#main/ocr/pages/text-in-cells.ts';
+import { openStoredImage } from '#main/ocr/runner/open-image.ts';
 import { areUpright, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
 import { boundsOfPoints, cornersOf, isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
@@ -58,7 +58,8 @@ async function findCells(
     width: Math.max(1, Math.round(width * shrunk)),
     height: Math.max(1, Math.round(height * shrunk)),
   };
-  const picture = imageLibrary(bytes).flatten({ background: '#ffffff' }).rotate(rotation);
+  const stored = await openStoredImage(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength));
+  const picture = stored.flatten({ background: '#ffffff' }).rotate(rotation);
   const greys = await (shrunk < 1 ? picture.resize({ ...read, fit: 'fill' }) : picture)
     .greyscale()
     .raw()
