@@ -130,11 +130,12 @@ const UNIT_AFTER = /^(?:[kmμ]?g|[mck]m|m?l|r|rpm)(?![A-Za-z])/;
 
 /** 2,345家企业, 3,456.78亿印张, but neither 2,345本金 nor 2,345名下 */
 const COUNTED_IN_THOUSANDS =
-  /^(?:家(?![庭具电属])|种(?!植)|户(?!名|主)|名(?![下义称])|人(?!民币)|[个位所间座栋幢辆艘架头匹项例](?!目|得税)|本(?![金息人次期月年院案])|印张|字(?!据))/;
+  /^(?:家(?![庭具电属用])|种(?![植子])|户(?![名主外])|名(?![下义称])|人(?![民工员身寿])|个(?![人体])|所(?![产欠有得])|间(?!接)|[位座栋幢辆艘架头匹项例](?!目)|本(?![金息人次期月年院案])|印张|字(?!据))/;
 
 function isGroupedNumberOfSomethingElse(around: Surroundings): boolean {
   if (around.source !== 'contract_amount:thousand_sep') return false;
-  if (!/[¥￥元圆]|人民币|RMB|CNY/i.test(around.amount) && COUNTED_IN_THOUSANDS.test(around.afterTight))
+  // Behind a blank or a line end stands the next column.
+  if (!/[¥￥元圆]|人民币|RMB|CNY|\.\d\d$/i.test(around.amount) && COUNTED_IN_THOUSANDS.test(around.after))
     return true;
   if (around.hasCurrency) return false;
   if (LABEL_BEFORE.test(around.beforeTight) || CURRENCY_AFTER.test(around.afterTight)) return false;

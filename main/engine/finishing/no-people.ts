@@ -194,26 +194,28 @@ const isGoods = (text: string, { original, position: { end } }: PIIMatch): boole
 
 /** 经酒精, 将钱花光, 边说边走, 审理记录段全文： a piece of a sentence or of a label that begins with a surname */
 function isCutSentence(text: string, { original, position: { start } }: PIIMatch): boolean {
-  const isSentence = /^经/.test(original) || (/^钱/.test(original) && /[将把]/.test(text.charAt(start - 1)));
+  const isSentence =
+    /^经/.test(original) || (/^钱[花存取转汇借还交]/.test(original) && /[将把]/.test(text.charAt(start - 1)));
   if (/^边[\u4e00-\u9fa5]边$|^段(?:全文|原文|正文|内容)$/.test(original)) return true;
   return isSentence && original.length === 3 && isDictionaryWord(original.slice(1));
 }
 
-/** ⟦文职干⟧部, ⟦陆续还⟧款: such a word with the first half of the next one */
+/** ⟦文职干⟧部, ⟦陆续还⟧款: such a word with the first half of the next one; but 付清明 may know something. */
 const endsInNextWord = (text: string, { type, original, position: { end } }: PIIMatch): boolean =>
   type === 'name_cn' &&
   original.length === 3 &&
+  !original.startsWith('付') &&
   isNobodysName(original.slice(0, 2)) &&
   isDictionaryWord(original[2] + text.charAt(end));
 
 export function isNobody(match: PIIMatch, text: string): boolean {
   const { position } = match;
   if (isForcedFinding(match)) return false;
-  if (isWeekday(text, match) || endsInNextWord(text, match)) return true;
+  if (isWeekday(text, match)) return true;
   if (match.type === 'name_cn' && isRegion(text, match)) return true;
   if (
     !isSureFinding(match) &&
-    [isBetweenWords, isCutDuty, isGoods, isCutSentence].some((test) => test(text, match))
+    [isBetweenWords, isCutDuty, isGoods, isCutSentence, endsInNextWord].some((test) => test(text, match))
   )
     return true;
   const before = text.slice(Math.max(0, position.start - REACH), position.start);

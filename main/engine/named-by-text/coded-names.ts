@@ -31,7 +31,10 @@ export function withCodedNames(text: string, matches: PIIMatch[]): PIIMatch[] {
     if (code === 0 && !unit) continue;
     const position = { start, end: start + whole.length };
     const found = overlapping(position);
-    if (!found.every((match) => REPLACED.has(match.type) && !isForcedFinding(match))) continue;
+    // 欧阳X5 begins before 阳X5000元.
+    const isWithin = (match: PIIMatch) => match.position.start >= start && match.position.end <= position.end;
+    if (!found.every((match) => REPLACED.has(match.type) && !isForcedFinding(match) && isWithin(match)))
+      continue;
     for (const match of found) replaced.add(match);
     const end = start + name.length + code;
     const original = text.slice(end, position.end);

@@ -5,7 +5,7 @@ import { groupBy } from '#shared/group-by.ts';
 import { excelAddress } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { analyzeExcelSheetStructure, hasLabel } from '../recognition/sheet-structure.ts';
+import { analyzeExcelSheetStructure, hasLabel, TALLEST_HEADER } from '../recognition/sheet-structure.ts';
 import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import type { StoredCell } from '../table-source.ts';
 
@@ -72,8 +72,11 @@ export class BlockStructure {
       if (r2 < first) continue;
       const ownHeaders = region.headerRows.filter((row) => row >= first);
       const hasOwnHeader = ownHeaders.length > 0;
-      // A header may begin at the end of a block and go on in the next one.
-      const above = region.headerRows.length > ownHeaders.length ? carried : [];
+      // A header may begin at the end of a block and go on in the next one. Where every row looks like one, they would pile up.
+      const goesOnAbove =
+        region.headerRows.length > ownHeaders.length &&
+        (!hasOwnHeader || rowsOf(carried).length + ownHeaders.length <= TALLEST_HEADER);
+      const above = goesOnAbove ? carried : [];
       if (r2 === last && region.headerRows.length > 0) {
         const own = cells.filter(({ row }) => ownHeaders.includes(row));
         for (const cell of [...above, ...own]) if (c1 <= cell.col && cell.col <= c2) carryOn.add(cell);
@@ -81,7 +84,7 @@ export class BlockStructure {
       // All that this block holds of its table: only the rows below will tell whether it is the header.
       if (region.range.r1 === last && last > first && region.headerRows.length === 0)
         lone = cells.filter(({ row, col }) => row === last && c1 <= col && col <= c2);
-      if (above.length > 0) region.headerRows = [...rowsOf(carried), ...ownHeaders];
+      region.headerRows = [...rowsOf(above), ...ownHeaders];
       region.range.r1 = Math.max(region.range.r1, first);
       this.#enter(region, hasOwnHeader);
     }

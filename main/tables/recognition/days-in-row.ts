@@ -17,7 +17,9 @@ function areDays(row: readonly SheetCell[]): boolean {
     new Set(numbers).size === row.length &&
     Math.min(...numbers) >= FIRST &&
     Math.max(...numbers) <= LAST &&
-    Math.max(...numbers) - Math.min(...numbers) <= LONGEST_TIME
+    Math.max(...numbers) - Math.min(...numbers) <= LONGEST_TIME &&
+    // 45000 | 45200 | 45100 are instalments.
+    numbers.some((number) => number % 10 > 0)
   );
 }
 

@@ -50,7 +50,7 @@ const LATIN_NAME = /^[A-Z][a-z]{1,14}(?:[ .][A-Z][a-z]{1,14})?$/;
 const MISTYPED_EMAIL = /^[\w.+-]+@[\w-]+(?:[.,，。、]\s?[\w-]+)*$/;
 /** mzheng_86 and Zheng2023 under 联系方式: with letters and digits, since Tom may be anybody and QQ a way */
 const CHAT_NAME = /^(?=.*\d)(?=(?:.*[A-Za-z]){3})[A-Za-z_][\w-]{5,19}$/;
-/** 教HMDS-2016004-011, 豫培字(2021)第00312号: with the short name of who has issued it */
+/** 青KJLP-2031007-018, 青培字(2031)第00718号: with the short name of who has issued it */
 const ISSUED_NUMBER =
   /^(?=(?:\D*\d){5})\p{Script=Han}{1,3}(?:字第?|(?=[A-Z（(〔[]))[A-Z\d第号()（）〔〕[\]-]{6,30}$/iu;
 /** 传真：86712345 */

@@ -7,7 +7,7 @@ const NOBODY =
   /^(?:x+|admin(?:istrator)?|system|root|guest|test|user|auto|api|null|none|nan|n\.a|yes|pass|fail|true|false|done|name|phone|mobile|email)$/i;
 const LOG_IN = /^[A-Za-z][A-Za-z\d]*(?:[_.-][A-Za-z\d]+)*$/;
 const SHORTEST = 3;
-/** HUAXING\p01234, but not DATA\list.csv */
+/** NORDHAVEN\p01234, but not DATA\list.csv */
 const IN_DOMAIN = /^[A-Z][A-Z\d-]{1,14}\\[A-Z][\w-]{1,19}(?:\.[A-Z]{4,19})?$/i;
 /** CQL_NORTH_KD */
 const MERCHANT_CODE = /^[A-Z]{2,}(?:_[A-Z\d]{2,})+$/;

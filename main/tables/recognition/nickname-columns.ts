@@ -31,28 +31,34 @@ interface Column {
 }
 
 export class NicknameColumns {
+  /** By their headings, since the run comes by twice. */
   readonly #columns = new Map<string, Column>();
+  /** By the letter of the column: that below whose heading the run stands. */
+  readonly #current = new Map<string, Column>();
 
   missedIn({ sheetId, spans }: RecognitionChunk): PIIMatch[] {
     const inColumns: { span: RecognitionSpan; column: Column }[] = [];
     for (const span of spans) {
       const heads = !span.isUnderHeader && HEADING.test(span.value.trim());
-      if (!heads && this.#columns.size === 0) continue;
+      if (!heads && this.#current.size === 0) continue;
       const key = `${sheetId}:${columnOf(span.cellRef)}`;
       if (span.isHeading || heads) {
-        // The run comes by twice.
-        if (!heads) this.#columns.delete(key);
-        else if (!this.#columns.has(key)) this.#columns.set(key, { cells: new Set(), values: new Set() });
+        this.#current.delete(key);
+        if (!heads) continue;
+        const heading = `${sheetId}:${span.cellRef}`;
+        const column = this.#columns.get(heading) ?? { cells: new Set(), values: new Set() };
+        this.#columns.set(heading, column);
+        this.#current.set(key, column);
         continue;
       }
-      const column = this.#columns.get(key);
+      const column = this.#current.get(key);
       if (!column || span.target !== 'value' || !span.isUnderHeader) continue;
       inColumns.push({ span, column });
-      if (column.cells.size >= SAMPLE) continue;
+      if (column.cells.size >= SAMPLE || column.cells.has(span.cellRef)) continue;
+      column.holdsNicknames = undefined;
       column.cells.add(span.cellRef);
       column.values.add(span.value.trim());
     }
-    for (const { column } of inColumns) column.holdsNicknames = undefined;
     return inColumns.flatMap(({ span: { value, start, end }, column }) => {
       column.holdsNicknames ??= areNicknames(column);
       if (!column.holdsNicknames || value.length > LONGEST || isNoValue(value.trim())) return [];

@@ -24,7 +24,7 @@ import {
   isPersonsName,
   namesSomebody,
 } from './sheet-structure.ts';
-import { mayBeCount } from './sums-by-rows.ts';
+import { mayBeCount, rowKind } from './sums-by-rows.ts';
 
 export const SPAN_SEPARATOR = '\n；\n';
 
@@ -144,7 +144,10 @@ const LEAVE_OPEN: readonly (string | undefined)[] = [undefined, NOTHING, GOODS, 
 
 /** 职工人数 | 35 in a statement whose columns say nothing themselves */
 const countsSomething = (word: string): boolean =>
-  !PERIOD.test(word) && (isCountHeader(word) || fieldOfColumn(word) === NOTHING);
+  !PERIOD.test(word) &&
+  (isCountHeader(word) ||
+    // Under 地区 and 姓名 stand 浙江省 and 张鹤龄, which only end like such a word.
+    (isListedLabel(word.trim()) && rowKind(word) !== 'sums' && fieldOfColumn(word) === NOTHING));
 
 /** 回款 | 51000 | 50000 among counts of visits */
 const namesSum = (word: string): boolean => isListedLabel(word.trim()) && fieldOfColumn(word) === '金额';

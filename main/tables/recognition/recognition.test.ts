@@ -1474,14 +1474,14 @@ test.each([
     rows: [
       ['航模大赛证书编号'],
       ['编号', '名称'],
-      ['教HMDS-2016004-011', '甲'],
-      ['教HMDS-2016004-012', '乙'],
+      ['青KJLP-2031007-011', '甲'],
+      ['青KJLP-2031007-012', '乙'],
       [],
       ['采购订单'],
       ['编号', '数量'],
       ['CG20213307', '5'],
     ],
-    found: ['A3 教HMDS-2016004-011', 'A4 教HMDS-2016004-012'],
+    found: ['A3 青KJLP-2031007-011', 'A4 青KJLP-2031007-012'],
   },
   {
     name: 'the label of a row speaks for all numbers that are written like the first',

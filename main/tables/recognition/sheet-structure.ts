@@ -23,7 +23,7 @@ import { headsSumsOfPeriod, isUnitOfSums } from './sums-by-heading.ts';
 import { addSumsOfRows, areRowsOfSums } from './sums-by-rows.ts';
 import { addWrittenSums } from './written-sums.ts';
 
-const TALLEST_HEADER = 17;
+export const TALLEST_HEADER = 17;
 const DEEPEST_DIVISION = 4;
 /** So many rows of titles and remarks may stand above a list. */
 const MAX_PREFACE = 20;
@@ -341,7 +341,7 @@ export function analyzeExcelSheetStructure(
       regionsIn(sheet.id, { r1, r2, c1, c2 }, rowsOfRun[run], mergesAt, {
         knownHeaders,
         isLabel,
-        titles,
+        titles: [...titles.slice(0, 1), ...titles.slice(-SAMPLE_ROWS)],
         began: index === 0 ? began : undefined,
         continued:
           continued.find(({ range }) => range.c1 === c1 && c2 === range.c2) ??

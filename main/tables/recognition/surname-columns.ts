@@ -27,12 +27,12 @@ export class SurnameColumns {
   missedIn({ sheetId, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
     const alone: { span: RecognitionSpan; column: Column }[] = [];
     for (const span of spans) {
-      const { target, field, isHeading, cellRef, value } = span;
+      const { target, field, isHeading, heading = '', cellRef, value } = span;
       if (target !== 'value' || isHeading || !FIELDS.includes(field)) continue;
       const text = value.trim();
       const isSurname = text.length < 3 && isLoneSurname(text);
       if (!isSurname && this.#columns.size === 0) continue;
-      const key = `${sheetId}:${columnOf(cellRef)}`;
+      const key = `${sheetId}:${columnOf(cellRef)}:${heading}`;
       let column = this.#columns.get(key);
       if (!column && !isSurname) continue;
       column ??= { cells: new Set(), ofPeople: 0, surnames: new Set(), hasSureOne: false };

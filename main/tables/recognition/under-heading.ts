@@ -19,7 +19,7 @@ const OF_SHIFTS = /(?:班[次制]|排班|时段)(?:名称)?$/;
 const OF_TITLES = /(?:[选课论]题|题目|论文)(?:名称)?$/;
 const LATIN = /^[A-Za-z][A-Za-z' -]*$/;
 /** The Impact of Silent Memory on Time */
-const IN_ENGLISH = /(?:[A-Za-z'-]+[ ,:]+){3}[A-Za-z]/;
+const IN_ENGLISH = /(?<![A-Za-z'-])(?:[A-Za-z'-]+[ ,:]+){3}[A-Za-z]/;
 const OF_FIRM_IN_ENGLISH =
   /\b(?:Inc|Ltd|Limited|Co|Corp|Company|Group|Bank|LLC|Holdings?|Technologies|Motors?|Airlines?)\b/i;
 const OF_BOXES = /箱号$/;

@@ -35,6 +35,13 @@ test('the members of a team above a form are no headers of its rows', () => {
   ]);
 });
 
+test('the header of a second list takes nothing from the first', () => {
+  const header = ['姓名', '联系电话', '住址'];
+  const rows = [header, ['东方', '13812345678', '甲'], header, ['田野', '13912345678', '乙']];
+  const people = fieldsIn(rows).filter((text) => text.endsWith('姓名'));
+  expect(people).toEqual(['东方: 姓名', '田野: 姓名']);
+});
+
 test('what a period is called says nothing about its figures', () => {
   const rows = [
     ['项目', '本年度', '2023年度'],

@@ -87,8 +87,12 @@ function headsForm(
   return header.some(isLabelColumn);
 }
 
-/** 队长 | 队员 above 姓名 | 林晓舟 | 高云: each column is about somebody, and what it says of him stands before the row. */
-const namesEach = (row: readonly GridCell[]): boolean => row.length > 2 && row[0].compact === '姓名';
+/**
+ * 队长 | 队员 above 姓名 | 林晓舟 | 高云: each column is about somebody, and what it says of him stands before the row. But 姓名 | 电话
+ * heads another list.
+ */
+const namesEach = ([first, ...others]: readonly GridCell[]): boolean =>
+  others.length > 1 && first.compact === '姓名' && !others.some((cell) => fieldIfLabel(cell));
 
 /** 学号, and 院系 too, which no list knows */
 function saysWhat([first]: readonly GridCell[]): boolean {
