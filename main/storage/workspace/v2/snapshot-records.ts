@@ -53,10 +53,10 @@ const SAMPLE_ITEMS = 20;
 
 /** Counts the bytes of the compact JSON text without ever holding more than a few elements of a list. */
 export function exceedsJsonEntryLimit(value: unknown, limit: number = QAV_V2_LIMITS.maxJsonBytes): boolean {
-  // Most values beyond the limit are told by their least length, in a sixth of the time.
-  if (leastJsonBytes(value, SAMPLE_ITEMS) > limit && leastJsonBytes(value) > limit) return true;
   let total = 0;
   try {
+    // Most values beyond the limit are told by their least length, in a sixth of the time.
+    if (leastJsonBytes(value, SAMPLE_ITEMS) > limit && leastJsonBytes(value) > limit) return true;
     for (const piece of jsonPieces(value)) {
       total += Buffer.byteLength(piece);
       if (total > limit) return true;
