@@ -12,14 +12,13 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { isShopName } from './goods-columns.ts';
+import { NAME_FIELDS } from './header-fields.ts';
 import { isCoined } from './impossible-findings.ts';
 import { hasOtherSurname } from './other-surnames.ts';
 import { columnOf, type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
 const NAMES = ['name_cn', 'org_name'];
-/** Under these headers a name is one, in however few rows it was seen. */
-const NAME_FIELDS: readonly (string | undefined)[] = ['姓名', '当事人', '机构名称', '开户行'];
 const FEWEST_CELLS = 3;
 /** What fewer cells show is a mistake, and what more show holds for all. */
 const FEW = 1 / 3;

@@ -136,6 +136,8 @@ export function classifyHeaderField(text: string): string | undefined {
  */
 export const NOTHING = '无';
 export const GOODS = '商品';
+/** Under these stands who somebody is. */
+export const NAME_FIELDS: readonly (string | undefined)[] = ['姓名', '当事人', '机构名称', '开户行'];
 /** The field of the short names of listed firms. */
 export const SHARE_NAME = '证券简称';
 const LISTED_FIRM = /^(?:证券|股票)(?:名称|简称)$/;

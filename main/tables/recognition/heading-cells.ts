@@ -4,7 +4,7 @@ import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { fieldOfColumn, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import { fieldOfColumn, NAME_FIELDS, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import { isColumnWord, isPersonsName } from './sheet-structure.ts';
 
 const FEWEST_HEADINGS = 3;
@@ -21,7 +21,6 @@ const OF_LINKS = /^\s*\p{Script=Han}{0,4}(?:链接|网页)\s*$/u;
 const OF_REMARKS = /^\s*备注[一二三四五\d]\s*$/;
 /** 考勤组, 评审组; 王静组 is somebody's. */
 const OF_GROUPS = /^\p{Script=Han}{2}组$/u;
-const PARTIES: ReadonlySet<string> = new Set(['姓名', '当事人', '机构名称', '开户行']);
 /** 青禾公司 may head what was paid to it, but 来源方 names nobody. */
 const FIRM_END = /(?:公司|集团|[行店院校厂所局馆社])$/;
 /** 幸福小区 may head its flats. */
@@ -57,7 +56,7 @@ function namesColumn(text: string): boolean {
   if (!field) return OF_GROUPS.test(heading) && !isPersonsName(heading.slice(0, -1));
   if (isDictionaryWord(heading)) return true;
   if (PLACES.has(field)) return false;
-  if (PARTIES.has(field)) return !isPersonsName(heading) && !FIRM_END.test(heading);
+  if (NAME_FIELDS.includes(field)) return !isPersonsName(heading) && !FIRM_END.test(heading);
   // 张元 ends like a price, and heads what he has paid.
   return !isPersonsName(heading) || !matchSurname(heading);
 }

@@ -9,7 +9,7 @@ import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { isShopName, mayBeNameAmongGoods } from './goods-columns.ts';
-import { GOODS, NOTHING } from './header-fields.ts';
+import { GOODS, NAME_FIELDS, NOTHING } from './header-fields.ts';
 import { takesInHeading } from './heading-cells.ts';
 import { joinedCellTest } from './joined-cells.ts';
 import { hasOtherSurname } from './other-surnames.ts';
@@ -93,7 +93,6 @@ const OF_FOUNDERS = /^(?:联合)?(?:创[始立办建]人?|发起人?|参与|主�
 /** 购买毛衣 */
 const BUYS = /(?<!采)(?:购买?|买了?)$/;
 
-const FIRMS: readonly (string | undefined)[] = ['机构名称', '当事人', '姓名', '开户行'];
 /** AI, IT相关职位, AI工具: what somebody works with; AI云舟 may be a firm. */
 const TECHNOLOGY = /^(?:AI|IT|VR|AR|IoT|APP|SaaS|UI|UX|ERP|CRM|OA)(\p{Script=Han}{2,6})?$/iu;
 const isTechnology = (text: string): boolean => {
@@ -148,7 +147,7 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
   }
   return (
     COUNT.test(original) ||
-    (isTechnology(original) && !FIRMS.includes(span.field)) ||
+    (isTechnology(original) && !NAME_FIELDS.includes(span.field)) ||
     KIND_OF_DESIGN.test(original) ||
     isDepartment(span.value.trim()) ||
     (PLAN_BEHIND.test(behind) && !hasOrgSuffix(original) && !isShortFirm(original))

@@ -1,10 +1,10 @@
 // 湖南长沙初级java beside 湖南 | 长沙 | 初级 | Java: by such a column people look up the others. It only joins their words.
 import { groupBy } from '#shared/group-by.ts';
+import { NAME_FIELDS } from './header-fields.ts';
 import { rowOf } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
 const FEWEST_PARTS = 2;
-const NAMES: readonly (string | undefined)[] = ['姓名', '当事人', '机构名称', '开户行'];
 const BETWEEN = /[\s_/|·.-]+/g;
 
 const bare = (text: string): string => text.replace(BETWEEN, '').toLowerCase();
@@ -25,13 +25,13 @@ function isJoined(text: string, words: readonly string[]): boolean {
 export function joinedCellTest(spans: readonly RecognitionSpan[]): (span: RecognitionSpan) => boolean {
   let rows: Map<string, RecognitionSpan[]> | undefined;
   return (span) => {
-    if (!span.isUnderHeader || NAMES.includes(span.field)) return false;
+    if (!span.isUnderHeader || NAME_FIELDS.includes(span.field)) return false;
     rows ??= groupBy(
       spans.filter(({ target, isUnderHeader }) => target === 'value' && isUnderHeader),
       ({ cellRef }) => rowOf(cellRef),
     );
     const others = (rows.get(rowOf(span.cellRef)) ?? []).filter(
-      (other) => other !== span && !NAMES.includes(other.field),
+      (other) => other !== span && !NAME_FIELDS.includes(other.field),
     );
     const words = others.map(({ value }) => bare(value)).filter(Boolean);
     return isJoined(

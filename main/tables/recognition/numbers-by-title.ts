@@ -9,8 +9,6 @@ const OF_PEOPLE = /会员|学员|考生|学生|员工|职工|教工|教师|医�
 /** HY2021-0377, but no 1, 2, 3 */
 const LONG_CODE = /^(?=.*\d{3})\S{5,}$/;
 
-export const isBareNumber = (header = ''): boolean => BARE_NUMBER.test(header);
-
 /** `sample` lies below the header. */
 export function addNumbersByTitle(
   { headers, fields }: SheetRegion,
@@ -19,7 +17,7 @@ export function addNumbersByTitle(
 ): void {
   const bare = Object.keys(headers)
     .map(Number)
-    .filter((col) => isBareNumber(headers[col].at(-1)));
+    .filter((col) => BARE_NUMBER.test(headers[col].at(-1) ?? ''));
   const isAnnounced = () => {
     const title = titles.join(' ');
     return OF_DOCUMENTS.test(title) || (OF_PEOPLE.test(title) && Object.values(fields).includes('姓名'));
