@@ -14,6 +14,9 @@ const DATE_DISPLAY = /^\d{4}-\d\d-\d\d|^\d+:\d\d/;
 export const isDate = ({ text, display }: SheetCell): boolean =>
   display !== text && DATE_DISPLAY.test(display);
 
+export const isNumber = (cell: SheetCell): boolean =>
+  TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) && !isDate(cell);
+
 type Amounts = ReadonlyMap<number, number>;
 
 /** Three pieces of an order meet one of the sums by chance, as does the difference between 101 and 102. */
@@ -24,8 +27,7 @@ function amountsIn(cells: readonly SheetCell[]): Amounts {
   const amounts = new Map<number, number>();
   for (const cell of cells) {
     const text = cell.text.replaceAll(',', '');
-    if (TABLE_NUMERIC_TEXT_PATTERN.test(text) && !isDate(cell))
-      amounts.set(cell.col, Math.round(Number(text) * 100));
+    if (isNumber(cell)) amounts.set(cell.col, Math.round(Number(text) * 100));
   }
   return amounts;
 }

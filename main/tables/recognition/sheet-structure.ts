@@ -146,6 +146,10 @@ function headsFigures(cells: readonly SheetCell[], sampleBelow: () => readonly S
   );
 }
 
+const FEWEST_SUMS = 3;
+/** 选项 | 小计: how many have answered so */
+const TOTAL_OF_ANYTHING = /^\s*(?:[小合总共]计|总[和数])\s*$/;
+
 /** 成本2021, or 单位：万/年 as the only heading: no value is written so, and numbers stand below. Of 预算 they all have to be. */
 function headsSums(cells: readonly SheetCell[], rowsBelow: () => readonly SheetCell[][]): boolean {
   if (cells.some(({ formula, text }) => formula !== undefined || NUMBER.test(text))) return false;
@@ -161,9 +165,6 @@ function headsSums(cells: readonly SheetCell[], rowsBelow: () => readonly SheetC
     );
   });
 }
-const FEWEST_SUMS = 3;
-/** 选项 | 小计: how many have answered so */
-const TOTAL_OF_ANYTHING = /^\s*(?:[小合总共]计|总[和数])\s*$/;
 
 /** 克重 | 吨价 | 尺寸 within a form, right above their numbers */
 function headsNextRow(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {

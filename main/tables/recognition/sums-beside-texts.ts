@@ -1,15 +1,13 @@
 // 支出 often stands over what was bought, and the sums in the next column have no heading of their own. Nor does a list know 发票2,
 // but it holds what 发票1 does.
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
-import { isDate } from './related-sums.ts';
+import { isNumber } from './related-sums.ts';
 
 const FEWEST = 3;
 const SHARE = 0.8;
 /** 发票1, 报销二 */
 const NUMBERED = /^(.*\p{Script=Han})\s*[（(]?[\d一二三四五六七八九十]{1,2}[）)]?$/u;
 
-const isNumber = (cell: SheetCell) => TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) && !isDate(cell);
 const isPercentage = ({ text, display }: SheetCell) => /[%％]\s*$/.test(display) || /[%％]/.test(text);
 
 /** 1, 2, 3 count the rows. */

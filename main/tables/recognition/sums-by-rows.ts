@@ -1,8 +1,8 @@
 // 税金及附加 | 253.62: in a statement, and where friends share their costs, the first word of each row tells what its numbers are,
 // whatever stands over them.
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { fieldOfColumn, isCountHeader, isSilent, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
-import { isDate } from './related-sums.ts';
+import { fieldOfColumn, isCountHeader, isSilent } from './header-fields.ts';
+import { isNumber } from './related-sums.ts';
 import { MEASURE } from './written-sums.ts';
 
 const FEWEST_ROWS = 3;
@@ -27,7 +27,6 @@ export function rowKind(word: string): 'sums' | 'other' | undefined {
   return field && !isSilent(field) ? 'other' : undefined;
 }
 
-const isNumber = (cell: SheetCell) => TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) && !isDate(cell);
 /** 7, 65: of 交通 and 餐饮 in a survey they count answers. Whoever shares costs has paid a hundred for one of them. */
 export const mayBeCount = ({ text }: SheetCell): boolean => /^\s*\d{1,2}\s*$/.test(text);
 

@@ -3,8 +3,8 @@
 import { isDate as isDateText } from '#main/entities/fields/field-values.ts';
 import { pushToMultimap } from '#shared/group-by.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { isSilent, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
-import { isDate } from './related-sums.ts';
+import { isSilent } from './header-fields.ts';
+import { isDate, isNumber } from './related-sums.ts';
 
 const FEWEST = 3;
 const SHARE = 0.8;
@@ -21,7 +21,6 @@ const WAY_OF_PAYING = /^(?:微信|支付宝|银行卡|信用卡|储蓄卡|花呗
 const LARGEST_UNSIGNED = 10_000;
 const LARGE = 200;
 
-const isNumber = (cell: SheetCell) => TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) && !isDate(cell);
 const isDay = (cell: SheetCell) => isDate(cell) || isDateText(cell.text.trim());
 
 /** The first cells tell nearly every column that holds something else. */
