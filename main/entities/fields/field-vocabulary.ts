@@ -177,6 +177,8 @@ for (const [word, field] of [...endings]) {
   if (ofSomebody && !endings.has(asNumber(word))) endings.set(asNumber(word), field);
 }
 const longestEnding = Math.max(...[...endings.keys()].map((word) => word.length));
+/** Every cell of a list is asked, and most end in no word of it. */
+const lastCharacters = new Set([...endings.keys()].map((word) => word.at(-1)));
 
 /** Those of banks, courts and schools are public. */
 const PARTYS_NUMBER = /^(.+[^行院校局])(?:编号|编码|代码)$/;
@@ -202,8 +204,10 @@ export const isListedLabel = (label: string): boolean => wholeLabels.has(label) 
 
 function fieldByEnding(label: string): Field | undefined {
   const numbered = asNumber(label);
+  if (!lastCharacters.has(label.at(-1)) && numbered === label) return undefined;
   for (let from = Math.max(0, label.length - longestEnding); from < label.length; from++) {
-    const field = endings.get(label.slice(from)) ?? endings.get(numbered.slice(from));
+    const field =
+      endings.get(label.slice(from)) ?? (numbered === label ? undefined : endings.get(numbered.slice(from)));
     if (field) return field;
   }
   return undefined;

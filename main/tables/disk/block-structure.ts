@@ -36,6 +36,10 @@ class SharedLabels {
   };
 }
 
+/** The values in so many blocks of a table tell what its columns hold. Behind them each fourth block is enough to find what comes late. */
+const BLOCKS_TO_JUDGE = 16;
+const THEN_EACH = 4;
+
 const isSameTable = (one: SheetRegion, { range, headerRows }: SheetRegion): boolean =>
   one.headerRows[0] === headerRows[0] && one.range.c1 <= range.c1 && range.c1 <= one.range.c2;
 
@@ -51,6 +55,8 @@ export class BlockStructure {
   #lastRow = -2;
   /** The first of the rows that reach the last one without a gap. */
   #began = 0;
+  /** So many blocks have gone on with the last region. */
+  #joined = 0;
 
   constructor(sheetId: string, merges: readonly CellRange[], name?: string) {
     this.#sheetId = sheetId;
@@ -67,7 +73,7 @@ export class BlockStructure {
     if (!goesOn) this.#began = first;
     const carryOn = new Set<SheetCell>();
     let lone: SheetCell[] = [];
-    for (const region of this.#analyse(carried, cells, last, goesOn ? 0 : 1)) {
+    for (const region of this.#regionsOf(carried, cells, last, goesOn ? 0 : 1)) {
       const { r2, c1, c2 } = region.range;
       if (r2 < first) continue;
       const ownHeaders = region.headerRows.filter((row) => row >= first);
@@ -103,11 +109,30 @@ export class BlockStructure {
   }
 
   /** `gap`: the empty rows between them. */
+  #regionsOf(
+    carried: readonly SheetCell[],
+    cells: readonly SheetCell[],
+    last: number,
+    gap: number,
+  ): SheetRegion[] {
+    if (this.#joined >= BLOCKS_TO_JUDGE && this.#joined % THEN_EACH > 0) {
+      const first = cells[0].row;
+      const regions = this.#analyse(carried, cells, last, gap, true);
+      const [region] = regions;
+      const goesOn = regions.length === 1 && region.headerRows.every((row) => row < first);
+      if (goesOn && this.#regionAbove({ ...region.range, r1: first }, region.headers))
+        // Its values may have refuted before what a heading says.
+        return [{ ...region, fields: {} }];
+    }
+    return this.#analyse(carried, cells, last, gap, false);
+  }
+
   #analyse(
     carried: readonly SheetCell[],
     cells: readonly SheetCell[],
     last: number,
     gap: number,
+    byHeadings: boolean,
   ): SheetRegion[] {
     const carriedRows = rowsOf(carried);
     const first = cells[0].row;
@@ -132,18 +157,26 @@ export class BlockStructure {
       knownHeaders: this.#mayHead ? [] : carriedRows.map(moved),
       began: this.#began,
       isLabel: this.#labels.has,
+      byHeadings,
     });
   }
 
-  #enter(region: SheetRegion, hasOwnHeader: boolean): void {
-    const { r1, r2, c1, c2 } = region.range;
+  /** The one that goes on with these rows. */
+  #regionAbove({ r1, c1, c2 }: CellRange, headers: SheetRegion['headers']): SheetRegion | undefined {
     const above = this.regions.findLast(({ range }) => range.c1 === c1 && range.c2 === c2);
+    return above?.range.r2 === r1 - 1 && isDeepStrictEqual(above.headers, headers) ? above : undefined;
+  }
+
+  #enter(region: SheetRegion, hasOwnHeader: boolean): void {
+    const { r1, r2, c1 } = region.range;
     const isContinued = !hasOwnHeader && region.headerRows.length > 0;
     const table = isContinued ? this.regions.findLast((one) => isSameTable(one, region)) : undefined;
     // The title that tells whose numbers stand under 编号 is far above. Sums show in each block by themselves.
     for (const [col, field] of Object.entries(table?.fields ?? {}))
       if (field === '证照编号') region.fields[Number(col)] = field;
-    if (above?.range.r2 === r1 - 1 && !hasOwnHeader && isDeepStrictEqual(above.headers, region.headers)) {
+    const above = hasOwnHeader ? undefined : this.#regionAbove(region.range, region.headers);
+    this.#joined = above ? this.#joined + 1 : 0;
+    if (above) {
       above.range.r2 = r2;
       // What the last block was too short to show.
       above.fields = { ...region.fields, ...above.fields };

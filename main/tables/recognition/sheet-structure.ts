@@ -303,11 +303,13 @@ interface RowsBefore {
   titles?: readonly string[];
   /** `hasLabel`, of whoever knows its answer for texts that come again. */
   isLabel?: typeof hasLabel;
+  /** The columns are judged by their headings alone. */
+  byHeadings?: boolean;
 }
 
 export function analyzeExcelSheetStructure(
   sheet: AnalysedSheet,
-  { knownHeaders, began, isLabel }: RowsBefore = { knownHeaders: [] },
+  { knownHeaders, began, isLabel, byHeadings }: RowsBefore = { knownHeaders: [] },
 ): SheetRegion[] {
   const mergesAt = mergeIndex(sheet.merges);
   const filled = sheet.cells.filter(({ text }) => text.trim());
@@ -316,6 +318,7 @@ export function analyzeExcelSheetStructure(
     return analyzeExcelSheetStructure(close.sheet, {
       knownHeaders: knownHeaders.map(close.rowOf),
       isLabel,
+      byHeadings,
     }).map(close.spaced);
   const rows = cellsByRow(filled);
   // The empty rows under a tall header keep it together with its table.
@@ -342,6 +345,7 @@ export function analyzeExcelSheetStructure(
       regionsIn(sheet.id, { r1, r2, c1, c2 }, rowsOfRun[run], mergesAt, {
         knownHeaders,
         isLabel,
+        byHeadings,
         titles: [...titles.slice(0, 1), ...titles.slice(-SAMPLE_ROWS)],
         began: index === 0 ? began : undefined,
         continued:
@@ -383,7 +387,7 @@ function regionsIn(
   area: CellRange,
   rows: ReadonlyMap<number, SheetCell[]>,
   mergesAt: MergesAt,
-  { knownHeaders, began = area.r1, continued, titles = [], isLabel }: RowsBefore,
+  { knownHeaders, began = area.r1, continued, titles = [], isLabel, byHeadings }: RowsBefore,
 ): SheetRegion[] {
   const regions: SheetRegion[] = [];
   let r1 = area.r1;
@@ -414,6 +418,8 @@ function regionsIn(
     const before = region.headerRows.length > 0 ? regions.at(-1) : undefined;
     for (const [col, field] of Object.entries(before?.fields ?? {}))
       if (field.endsWith('金额') && !region.headers[Number(col)]) region.fields[Number(col)] = field;
+    regions.push(region);
+    if (byHeadings) return;
     const header = above ? r1 - 1 : (region.headerRows.at(-1) ?? r2);
     addPeople(region, sampleUnder(header), above !== undefined);
     const ownTitles = rowsUnder(header - SAMPLE_ROWS - 1, SAMPLE_ROWS).filter(({ length }) => length === 1);
@@ -425,7 +431,6 @@ function regionsIn(
     addSumsBesideTexts(region, ownRows);
     addWrittenSums(region, ownRows);
     addSumsOfRows(region, ownRows);
-    regions.push(region);
   };
 
   for (const [row, cells] of rows) {

@@ -16,8 +16,14 @@ const UNIT_OF_SUMS =
 
 const LONGEST_UNIT = 20;
 
+/** Asked first, since the search tries every character, and hardly any cell ends so. */
+const MAY_END_IN_PERIOD = /[\d年度时月初在前期wyredts]$/i;
+
 /** The heading without the period or the number that tells it from its neighbours. */
-const withoutPeriod = (header: string): string => header.replace(BEFORE, '').replace(BEHIND, '');
+function withoutPeriod(header: string): string {
+  const matter = header.replace(BEFORE, '');
+  return MAY_END_IN_PERIOD.test(matter) ? matter.replace(BEHIND, '') : matter;
+}
 
 export const isUnitOfSums = (text: string): boolean =>
   text.length <= LONGEST_UNIT && UNIT_OF_SUMS.test(text.replace(/\s/g, ''));

@@ -43,9 +43,15 @@ export function areRowsOfSums(rows: readonly (readonly SheetCell[])[], hasHeader
   const mayCount =
     hasHeader && withNumbers.every(([, ...others]) => others.filter(isNumber).every(mayBeCount));
   if (mayCount && withNumbers.some(([{ text }]) => EVERYDAY_COST.test(text.trim()))) return false;
-  const kinds = withNumbers.map(([first]) => rowKind(first.text));
-  const sums = kinds.filter((kind) => kind === 'sums').length;
-  return 2 * sums >= kinds.length && sums > 2 * kinds.filter((kind) => kind === 'other').length;
+  let [sums, others] = [0, 0];
+  for (const [index, [first]] of withNumbers.entries()) {
+    const kind = rowKind(first.text);
+    if (kind === 'sums') sums += 1;
+    else if (kind === 'other') others += 1;
+    // Asked of every piece of a long list, where the first rows tell.
+    if (2 * (index + 1 - sums) > withNumbers.length) return false;
+  }
+  return sums > 2 * others;
 }
 
 /** 花销 above 订房, 烧烤 and 包车 */

@@ -28,7 +28,7 @@ import type { SourceRange, TableCalls } from './table-calls.ts';
 
 const WORKER_EXIT = 'TABLE_WORKER_EXIT';
 /** Cells live for one block only. In a small nursery many would outlive a collection, and be copied for nothing. */
-const THREAD = { resourceLimits: { maxYoungGenerationSizeMb: 48 } };
+const THREAD = { resourceLimits: { maxYoungGenerationSizeMb: 24 } };
 
 type Entities = readonly TableEntity[];
 
