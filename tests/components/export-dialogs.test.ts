@@ -42,7 +42,10 @@ test('the batch dialog: a blocked mode says so, Escape closes the menu alone, an
 
 test('a result shows what stayed readable as text, and stays until the review file is decided', async () => {
   const findings = [{ text: '<b>张建国</b>', place: '图表', count: 2 }];
-  const notices = [{ tone: 'error', title: '仍有 2 处', text: '', findings }];
+  const notices = [
+    { tone: 'warning', title: '部分页面未完成自动识别', text: '' },
+    { tone: 'error', title: '仍有 2 处', text: '', findings },
+  ];
   const item = {
     id: 'a',
     fileName: 'a.docx',
@@ -52,7 +55,7 @@ test('a result shows what stayed readable as text, and stays until the review fi
     notices,
     markdownReport: { status: 'success', sourcePages: { message: '已保留 2 页原文页码' } },
   };
-  const result = { exportTime: '', outputDir: '/', items: [item], failedItems: [] };
+  const result = { exportTime: '', outputDir: '/案件_已脱敏_2', items: [item], failedItems: [] };
   const props = { result, reviewFileActionRequired: true, saving: null };
   const single = await mount('workbench/export/dialogs/ExportSuccessDialog.vue', { props });
   expect(await single.page.$eval('[role="alert"]', (banner) => banner.textContent)).toContain(
@@ -62,6 +65,8 @@ test('a result shows what stayed readable as text, and stays until the review fi
   const batch = await mount('workbench/export/dialogs/BatchExportSuccessDialog.vue', { props });
   for (const { page } of [single, batch])
     expect(await page.$eval('body', ({ textContent }) => textContent)).toContain('已保留 2 页原文页码');
+  expect(await batch.page.$eval('[role="alert"]', ({ textContent }) => textContent)).toContain('图表，2 处');
+  expect(await batch.page.$eval('.folder', ({ textContent }) => textContent)).toContain('案件_已脱敏_2');
 
   const dialog = await mount('workbench/export/dialogs/ResultFrame.vue', {
     props: { ...props, headline: { tone: 'error', title: '仍有内容未脱敏' }, width: 600, reviewFileText: '' },
@@ -77,11 +82,12 @@ test('a result shows what stayed readable as text, and stays until the review fi
   expect([await dialog.emitted('close'), await dialog.emitted('return-to-review')]).toEqual([[], [[]]]);
 });
 
-test('what stays readable in dozens of documents takes a few lines, and mere words come last', async () => {
+test('what stays readable in dozens of documents takes a few lines, and what may stay comes last', async () => {
   const placesIn = (count: number) =>
     Array.from({ length: count }, (_, at) => ({ id: `${at}`, fileId: `${at}`, fileName: `${at + 1}.docx` }));
   const texts = [
     { text: '安宁', type: 'name_cn', places: placesIn(1), isDoubtful: true },
+    { text: '6800元', type: 'contract_amount', places: placesIn(1), isTableSum: true },
     { text: '知礼', type: 'name_cn', places: placesIn(50) },
   ];
   const { page, emitted } = await mount('workbench/export/dialogs/ReadableTextsDialog.vue', {
@@ -89,9 +95,9 @@ test('what stays readable in dozens of documents takes a few lines, and mere wor
   });
   const rows = () =>
     page.$$eval('tbody tr', (all) => all.map((row) => row.querySelectorAll('button').length));
-  expect(await rows()).toEqual([4, 1]);
+  expect(await rows()).toEqual([4, 1, 1]);
   await press(page, '显示其余 47 份文档');
-  expect(await rows()).toEqual([50, 1]);
+  expect(await rows()).toEqual([50, 1, 1]);
   await press(page, '脱敏这 1 项并继续');
   expect(await emitted('answer')).toMatchObject([[[{ text: '知礼' }]]]);
 });

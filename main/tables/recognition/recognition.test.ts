@@ -1763,6 +1763,23 @@ test('what a longer text covers is found with it, and tells of its other places'
   expect((await run(progress)).shown).toEqual(shown);
 });
 
+test('names that other documents have taught go on telling whose column they stand in', async () => {
+  const book = bookOf([
+    ['姓名', '备注'],
+    ...['欧阳文博', '沈玉兰', '陆晓峰', '蒋红琪'].map((name) => [name, '无']),
+  ]);
+  // All but the last one.
+  const recognize = async (text: string) => ({
+    matches: ['欧阳文博', '沈玉兰', '陆晓峰'].map((name) => matchIn(text, name, 'name_cn')),
+  });
+  const workspaceCorrections = ['沈玉兰', '陆晓峰'].map((pattern) => ({
+    ...{ kind: 'forceDetect' as const, matchMode: 'exact', enabled: true },
+    ...{ entityType: 'name_cn', pattern },
+  }));
+  const found = await detectExcelEntities(book, TYPES, recognize, undefined, { workspaceCorrections });
+  expect(found.map(({ text }) => text)).toEqual(['欧阳文博', '沈玉兰', '陆晓峰', '蒋红琪']);
+});
+
 test('an identity number that fills its cell needs no engine, and one with a name beside it does', async () => {
   const [alone, beside] = ['440304199001011233', '王建国 440304199001011233'];
   const book = bookOf([

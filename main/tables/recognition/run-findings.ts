@@ -50,6 +50,19 @@ const TOO_MANY_MARKS = `敏感标记超过 ${inTenThousands(TABLE_LIMITS.marks)}
 
 const RULE_SOURCES = [RULE_SET_SOURCE, CORRECTION_SOURCE];
 
+const placeOf = ({ type, position }: PIIMatch) => `${type}:${position.start}:${position.end}`;
+
+/**
+ * What a rule only confirms stays a finding of the engine: the other documents of a batch teach the name of half a
+ * column, and without it nothing would tell what the rest of the column holds.
+ */
+function withOwnRecords(ruled: PIIMatch[], found: readonly PIIMatch[]): PIIMatch[] {
+  const isByRule = ({ meta }: PIIMatch) => isOneOf(meta?.source, RULE_SOURCES);
+  if (!ruled.some(isByRule)) return ruled;
+  const own = new Map(found.map((match) => [placeOf(match), match]));
+  return ruled.map((match) => (isByRule(match) && own.get(placeOf(match))) || match);
+}
+
 export class RunFindings {
   readonly memo = new TableFieldMemo();
   readonly #seeds = new SeedPresenceIndex();
@@ -91,7 +104,7 @@ export class RunFindings {
       this.#types,
     );
     this.memo.learn(chunk, reconciled);
-    return this.#underUserRules(chunk, reconciled);
+    return withOwnRecords(this.#underUserRules(chunk, reconciled), reconciled);
   }
 
   /** Also teaches the run the chunk's organisations. */

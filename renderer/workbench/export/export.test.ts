@@ -109,6 +109,14 @@ test('who ends a review without saving it is asked once, by the result itself', 
   expect([useExportResult().result, useDocuments().batchItems]).toEqual([null, []]);
 });
 
+test('the result tells of a file that kept its contents, though the user chose to replace it', async () => {
+  const { items } = start(['a.docx'], { [APPLY]: () => written({}, '/out/a_已脱敏 (2).docx') });
+  await exportSingle(items[0]);
+  await expect
+    .poll(() => useExportResult().result?.items[0].notices)
+    .toMatchObject([{ tone: 'warning', title: '脱敏结果已另存为“a_已脱敏 (2).docx”' }]);
+});
+
 test('a single export asks before two people share a pseudonym', async () => {
   const { page, items } = start(['a.docx']);
   setItemExportMode(items[0], 'custom_pseudonym');

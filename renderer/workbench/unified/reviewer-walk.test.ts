@@ -92,7 +92,7 @@ function previewed(item: BatchItem, draft: FindingsDraft) {
     exportMaskingMode: ref('partial'),
     exportSettings: () => null,
     confirmStore: { open: async () => true },
-    toast: { info: () => {}, warning: () => {} },
+    toast: { info: () => '', warning: () => '', remove: () => {} },
     setPreviewMode: () => {},
     emit: () => {},
     session: new InheritedPseudonymRegistry(),

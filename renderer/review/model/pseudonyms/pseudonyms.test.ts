@@ -48,7 +48,7 @@ function reviewOf(marked: string, changes: Partial<PseudonymScreen> = {}) {
   const { entities: found, documentText } = documentOf(marked);
   const entities = shallowRef(found);
   const open = vi.fn(async () => true);
-  const toast = { info: vi.fn(), warning: vi.fn() };
+  const toast = { info: vi.fn(() => 'notice'), warning: vi.fn(() => ''), remove: vi.fn() };
   const model = usePseudonymEntries({
     entities,
     visibleEntities: () => entities.value,
@@ -368,6 +368,7 @@ describe('the entries of a review', () => {
     const review = reviewOf(PHONES);
     const approvals = () => [review.ensurePseudonymReviewApproval(), review.ensurePseudonymReviewApproval()];
     expect(approvals()).toEqual([false, true]);
+    expect(review.toast.remove).toHaveBeenCalledWith('notice');
     review.recomputePseudonymEntries();
     expect(approvals()).toEqual([true, true]);
     review.setDeleted(1, true);

@@ -65,7 +65,9 @@ export interface PseudonymScreen {
   /** What else changes the export of this kind of document; a change of it asks for a new look at the preview. */
   exportSettings(): unknown;
   confirmStore: { open(request: ConfirmRequest): Promise<ConfirmAnswer> };
-  toast: Record<'info' | 'warning', (text: string, options?: { timeoutMs: number }) => unknown>;
+  toast: Record<'info' | 'warning', (text: string, options?: { timeoutMs: number }) => string> & {
+    remove(id: string): void;
+  };
   setPreviewMode(on: boolean): unknown;
   emit(
     ...event: { [Name in keyof PseudonymEvents]: [Name, ...PseudonymEvents[Name]] }[keyof PseudonymEvents]
@@ -89,6 +91,8 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
   const pseudonymTypeActions = shallowRef<TypeActions>({});
   const pseudonymEntries = shallowRef<PseudonymEntryMap>(new Map());
   const reviewedPseudonymPreview = new PreviewSignature();
+  /** What asks for a look at the preview. Over the dialogs of the export it would ask for what has just been done. */
+  let noticeId = '';
 
   const isSelective = computed(() => pseudonymStyle.value === 'selective');
   const amountDisplay = computed(() => screen.amountDisplay?.() ?? amountDisplayOf());
@@ -307,10 +311,15 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     );
     try {
       assertNoPseudonymMigrationNeeded(written);
-      if (isPseudonymPreviewCurrent()) return true;
+      if (isPseudonymPreviewCurrent()) {
+        screen.toast.remove(noticeId);
+        return true;
+      }
       showPreview();
       // Whoever misses it takes the preview for the end of the export.
-      screen.toast.info('假名或审查内容已更新，请核对当前预览后再次点击导出', { timeoutMs: NOTICE_MS });
+      noticeId = screen.toast.info('假名或审查内容已更新，请核对当前预览后再次点击导出', {
+        timeoutMs: NOTICE_MS,
+      });
     } catch (error) {
       screen.toast.warning(messageOf(error, '请先核对假名设置'));
     }

@@ -5,6 +5,7 @@ import { incompletePagesNotice, pageListLabel } from '#renderer/review/policy/re
 import type { HiddenDataKind } from '#shared/docx/masking-run.ts';
 import { countUnmasked, UNMASKED_PLACE_NAMES } from '#shared/docx/unmasked.ts';
 import type { MarkdownRemovedPart } from '#shared/markdown/write-report.ts';
+import { splitOutputPath } from '../write/output-names.ts';
 
 export interface ExportNotice {
   /** "error": the file must not go out as it is. "warning": somebody has to look. "info": nothing to do. */
@@ -135,6 +136,22 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
     notices.push({ tone: 'info', title: '已移除 Markdown 中的部分内容', text });
   }
   return notices;
+}
+
+/**
+ * The original is never replaced, nor can a file be that another program has open. Whoever chose its name would else
+ * send what still lies under it.
+ */
+export function otherNameNoticesOf(chosenPath: string, outputPath: string): ExportNotice[] {
+  const [chosen, written] = [chosenPath, outputPath].map(splitOutputPath);
+  if (written.extension !== chosen.extension || !written.base.startsWith(`${chosen.base} (`)) return [];
+  return [
+    {
+      tone: 'warning',
+      title: `脱敏结果已另存为“${written.name}”`,
+      text: `所选的“${chosen.name}”是原文档，或正被其他程序使用，未能替换，其中仍是原来的内容。请勿误发。`,
+    },
+  ];
 }
 
 /** What the user chose to export in spite of. */

@@ -9,15 +9,10 @@ import { useSession } from '#renderer/workbench/documents/session.ts';
 import { addReadableTexts, type ReadableText } from '#renderer/workbench/unified/audit/add-matches.ts';
 import { findReadableTexts } from '#renderer/workbench/unified/audit/readable-texts.ts';
 import { useEntityPanel } from '#renderer/workbench/unified/entity-panel.ts';
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { Stage } from '../write/preparation.ts';
 
 /** The texts to mask; null: back to the review. */
 type Answer = readonly ReadableText[] | null;
-
-/** The sums of a table stay readable unless the user wants it otherwise: whoever gets it works with them. */
-const isSumOfTable = ({ type, places }: ReadableText) =>
-  normalizeEntityType(type) === 'contract_amount' && places.every((place) => 'excelMatch' in place);
 
 const placeKeys = ({ text, places }: ReadableText) =>
   places.map(({ fileId, id }) => `${fileId} ${id} ${text}`);
@@ -55,8 +50,8 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
   }
 
   /**
-   * False when the user goes back to the review. Where nobody is there to answer, everything is masked: a word too many
-   * comes back with the restore, and a name too few never does.
+   * False when the user goes back to the review. Where nobody is there to answer, everything is masked but the sums that
+   * tables keep: a word too many comes back with the restore, and a name too few never does.
    */
   async function settleReadableTexts(
     stage: Stage,
@@ -67,7 +62,7 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
     if (open.length === 0) return true;
     const chosen = isAttended
       ? await stage('等待遗漏确认', 'user', () => ask(open))
-      : open.filter((text) => !isSumOfTable(text));
+      : open.filter(({ isTableSum }) => !isTableSum);
     if (!chosen) return false;
     const kept = open.filter((text) => !chosen.includes(text));
     for (const key of kept.flatMap(placeKeys)) consented.add(key);

@@ -23,7 +23,12 @@ import {
 import type { TablePlan } from '#renderer/workbench/kinds/tables/table-plan.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 import { isObject } from '#shared/unknown-values.ts';
-import { copyNoticesOf, exportNoticesOf, pageNoticesOf } from '../result/export-notices.ts';
+import {
+  copyNoticesOf,
+  exportNoticesOf,
+  otherNameNoticesOf,
+  pageNoticesOf,
+} from '../result/export-notices.ts';
 import { type BatchExportFailure, type ExportedDocument, withCopy } from '../result/export-result.ts';
 import type { Version } from '../settings/versions.ts';
 import { classifyExportFailure, failedPlaceOf } from './export-failure.ts';
@@ -136,6 +141,8 @@ export async function writeDocuments(
         noteIssuedPseudonyms(item, plan.matches);
         if (answer.pseudonymMappingPath) savedTokens.set(item, [...known, ...tokens]);
         const row = exportedRowOf(item, plan, answer, Date.now() - startedAt, uncheckedMarks, copy);
+        if (place.outputPath && place.replaceExisting)
+          row.notices.unshift(...otherNameNoticesOf(place.outputPath, answer.outputPath));
         addRow(outcomes.items, row, copy !== undefined);
       } else if (answer.canceled && copy && !progress.cancelRequested)
         outcomes.failedItems.push(declinedRowOf(item, copy));

@@ -481,6 +481,18 @@ test('a table is held against its own marks, and against sums that other documen
     '1:A2:value:2:5',
     '1:A3:value:0:5',
   ]);
+
+  const kept = async () =>
+    (await findReadableTexts([items.sheet])).map(({ isTableSum = false }) => isTableSum);
+  const searchSums = (isOn: boolean) =>
+    useActiveReview().editSheet(items.sheet, (draft) => ({
+      ...draft,
+      enabledTypes: isOn ? ['name_cn', 'contract_amount'] : ['name_cn'],
+    }));
+  searchSums(false);
+  expect(await kept()).toEqual([false, true]);
+  searchSums(true);
+  expect(await kept()).toEqual([false, false]);
 });
 
 test('a Latin name that detection has missed in capitals is asked about where it was found in other letters', async () => {

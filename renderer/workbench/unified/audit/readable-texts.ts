@@ -134,6 +134,13 @@ function isPartOfLonger(item: ReviewedItem, place: AuditedPlace): boolean {
 const readFrom = ({ fileKind, documentText }: ReviewedItem): number =>
   fileKind === 'markdown' ? documentText.length + 1 : 0;
 
+const isSum = (type: string) => normalizeEntityType(type) === 'contract_amount';
+
+function leavesSumsReadable(item: ReviewedItem): boolean {
+  const searched = sheetDraftOf(item)?.enabledTypes;
+  return searched !== undefined && !searched.some(isSum);
+}
+
 const NOWHERE: ReadonlySet<number> = new Set();
 
 function textMaskFinder(): (item: ReviewedItem) => ReadonlySet<number> {
@@ -256,11 +263,13 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
   for (const one of found) {
     if (sure.get(one.form)?.length || doubtful.get(one.form)?.length) await search(one);
   }
+  const keepsSums = new Set(items.flatMap((item) => (leavesSumsReadable(item) ? item.id : [])));
   return texts.flatMap(([form, { text, type }]): ReadableText[] => {
     const places = sure.get(form) ?? [];
     const perhaps = doubtful.get(form) ?? [];
+    const isTableSum = isSum(type) && places.every(({ fileId }) => keepsSums.has(fileId));
     return [
-      ...(places.length > 0 ? [{ text, type, places }] : []),
+      ...(places.length > 0 ? [{ text, type, places, ...(isTableSum && { isTableSum }) }] : []),
       ...(perhaps.length > 0 ? [{ text, type, places: perhaps, isDoubtful: true as const }] : []),
     ];
   });
