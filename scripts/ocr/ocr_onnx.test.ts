@@ -165,6 +165,18 @@ test.each(['askew', 'under a watermark'])('a page %s loses no line', async (how)
   expect(compact(texts.map(({ text }) => text))).toContain(compact(lines));
 });
 
+test.each([0, 45])('a firm is read through the words of a seal over its name', async (shift) => {
+  const firm = '广西云岭新禾物流有限公司';
+  const page = drawTextPicture({ width: 760, height: 420 }, [{ text: firm, x: 150, y: 220, size: 34 }]);
+  const seal = drawTextPicture({ width: 760, height: 420 }, [
+    { text: '财务专', x: 300 + shift, y: 235, size: 64 },
+  ]);
+  const red = await sharp(seal.png).linear([0.15, 0.85, 0.85], [216, 40, 47]).removeAlpha().toBuffer();
+  const picture = sharp(page.png).composite([{ input: red, blend: 'multiply' }]);
+  const { texts } = await engine.recognizeImage(saved(await picture.png().toBuffer()));
+  expect(texts.map(({ text }) => text)).toContain(firm);
+});
+
 test.each([0.7, 1, 1.4])('columns %d characters apart are read one after the other', async (gutter) => {
   const size = 26;
   const left = [

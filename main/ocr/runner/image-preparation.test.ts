@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, expect, test } from 'vitest';
 import { readImageHeaderSize } from './image-header-size.ts';
 import { prepareImageForOcr } from './image-preparation.ts';
+import { decodeViews } from './red-glass.ts';
 import { inStoredPixels } from './stored-pixels.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'ocr-preparation-'));
@@ -45,6 +46,25 @@ test('transparency becomes white, and a top-down BMP is read', async () => {
     bitmap.writeInt32LE(value, at);
   }
   expect(await prepare(bitmap)).toMatchObject({ width: 4, height: 2 });
+});
+
+test('other programs see a page in greys, and ours also what lies under a seal', async () => {
+  const [paper, print, seal] = [
+    [255, 255, 255],
+    [20, 20, 20],
+    [214, 42, 48],
+  ];
+  const pixels = [paper, print, seal].flatMap((colour) => Array(900).fill(colour).flat());
+  const page = sharp(Buffer.from(pixels), { raw: { width: 30, height: 90, channels: 3 } });
+  const { path } = await prepare(await page.png().toBuffer());
+  const seen = await sharp(path).raw().toBuffer();
+  expect(seen).toEqual(
+    await sharp(await page.greyscale().sharpen().png().toBuffer())
+      .raw()
+      .toBuffer(),
+  );
+  const { data } = (await decodeViews(readFileSync(path)))!;
+  expect([15, 45, 75].map((row) => data[3 * (row * 30 + 15)])).toEqual([255, 20, 214]);
 });
 
 test.each([2, 3, 4, 5, 6, 7, 8])('a point goes back through EXIF orientation %i', async (orientation) => {

@@ -1,9 +1,10 @@
 // Makes a clean grey image of bounded size for recognition, and takes the boxes found there back to its source.
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import type { Sharp } from 'sharp';
 import type { Size } from '#shared/geometry/boxes.ts';
 import type { OcrImageResult, OcrQuad } from '../ocr-result.ts';
 import { openUprightImage } from './open-image.ts';
+import { encodeViews, viewsOf } from './red-glass.ts';
 
 const MIN_GREY_SPAN = 200;
 const LONG_IMAGE_HEIGHT = 2200;
@@ -51,9 +52,10 @@ export async function writeOcrInput(
   const target = sizeFor(source);
   // By default a hundredth of the pixels is cut off, and few pages have more ink than that: nothing would change.
   if (await isLowContrastImage(image)) image.normalise({ lower: 0, upper: 100 });
-  image.greyscale().sharpen();
+  image.sharpen();
   if (target) image.resize(target.width, target.height, { fit: 'inside' });
-  const written = await image.png({ compressionLevel: 6 }).toFile(outputPath);
+  const written = await viewsOf(image);
+  await writeFile(outputPath, await encodeViews(written));
   return {
     path: outputPath,
     width: written.width,

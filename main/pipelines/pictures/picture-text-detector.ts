@@ -9,7 +9,7 @@ import {
 import type { TextRecognitionCore } from '#main/engine/recognition-core.ts';
 import type { DocumentTypeDetection } from '#main/engine/routing/document-type-router.ts';
 import { searchAgain } from '#main/engine/rule-mode/rule-mode.ts';
-import { runStages, type StageEngine, type StageRun } from '#main/engine/stages.ts';
+import { runStages, type Stage, type StageEngine, type StageRun } from '#main/engine/stages.ts';
 import { behindLabel, withPrintedFields } from '#main/entities/fields/printed-fields.ts';
 import { addScreenshotFields } from '#main/entities/fields/screenshot-fields.ts';
 import { withWholeSum } from '#main/entities/fields/whole-sums.ts';
@@ -18,6 +18,7 @@ import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { DocumentOptions } from '../document-options.ts';
 import { applyEvidenceScreenshotPatterns } from '../pdf/text/detection/evidence-patterns.ts';
+import { withMisreadNames } from './misread-names.ts';
 
 export interface PictureTextEngine extends StageEngine {
   readonly textRecognitionCore: TextRecognitionCore;
@@ -29,11 +30,13 @@ export interface PictureTextFindings {
   isScreenshot: boolean;
 }
 
+const addMisreadNames: Stage = (matches, { text }) => withMisreadNames(matches, text);
+
 const STAGES: StagesOfModes = {
-  model: inOrder({ agreement: [spreadOrganisations] }),
+  model: inOrder({ agreement: [spreadOrganisations, addMisreadNames] }),
   rules: inOrder({
     sources: [readAnyOfficialLetter],
-    agreement: [searchAgain, anchorAddresses, spreadOrganisations],
+    agreement: [searchAgain, anchorAddresses, spreadOrganisations, addMisreadNames],
   }),
 };
 

@@ -18,7 +18,7 @@ import { rethrowCancellation, throwIfOcrAborted } from '#main/ocr/runner/ocr-abo
 import type { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
 import { computeOcrTimeoutMs } from '#main/ocr/runner/ocr-timeout.ts';
 import type { PipelineProgress, PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
-import { turnMatchBack } from '#main/pipelines/turned-back.ts';
+import { turnMatchBack, turnSize } from '#main/pipelines/turned-back.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
@@ -29,6 +29,7 @@ import { countImageParts, LongImageProgress } from './long-image-progress.ts';
 import { mapMatchesToBBox } from './match-boxes.ts';
 import { withoutNextLabels } from './next-labels.ts';
 import { asItLies, ocrTextOf, readPictureText } from './picture-text.ts';
+import { withRepeatedMarks } from './repeated-marks.ts';
 import { withRestOfAddresses } from './wrapped-addresses.ts';
 
 const FULL = { name: 'ocr.png', maxLongEdge: 2200, maxPixels: 4_000_000, charBoxes: true };
@@ -109,7 +110,8 @@ export class ImageProcessor {
     throwIfOcrAborted(cancelSignal);
     send({ type: 'page', stage: 'mask', percent: 78, message: '实体识别完成，正在生成标注…' });
     const placed = withoutJumbledCells(mapMatchesToBBox(matches, text.upright), page.lines);
-    return { ...about, matches: placed.map((match) => turnMatchBack(match, text.turn)) };
+    const marked = withRepeatedMarks(placed, page.lines, turnSize(picture, text.turn.rotation));
+    return { ...about, matches: marked.map((match) => turnMatchBack(match, text.turn)) };
   }
 
   /** The engines read files. */

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { failedOcrResult, type OcrImageResult, ocrMetaOf } from '#main/ocr/ocr-result.ts';
 import { openUprightImage } from '#main/ocr/runner/open-image.ts';
+import { decodeViews, viewsOf } from '#main/ocr/runner/red-glass.ts';
 import { codeOf } from '#shared/errors.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
 import { transformPointFromRotatedToOriginal } from '#shared/geometry/rotation.ts';
@@ -17,6 +18,7 @@ import {
 } from './page-order.ts';
 import {
   darkInk,
+  inGreys,
   type Raster,
   rowsOf,
   sizeOfQuad,
@@ -109,12 +111,14 @@ export class OnnxOcrEngine {
       const { image, inPage } = straightened(upright, skew);
       again.push(...(await readAll(image)).map((line) => moved(line, inPage)));
     }
-    if (found.isOverlaid) again.push(...(await readAll(darkInk(upright))));
+    if (found.isOverlaid) again.push(...(await readAll(darkInk(inGreys(upright)))));
     const joined = again.length > 0 ? joinReadings([...lines, ...again], found.isOverlaid) : lines;
     return joined.map((line) => turnedBack(line, quarters, tile, top));
   }
 
-  async #findLines(tile: Raster): Promise<TextBoxes> {
+  async #findLines(image: Raster): Promise<TextBoxes> {
+    // In colour the model finds every word of a seal, and loses lines below it.
+    const tile = inGreys(image);
     const limit = positiveSetting('MORVEK_OCR_ONNX_DET_LIMIT', DEFAULT_DETECTION_LIMIT);
     const scale = Math.min(1, limit / Math.max(tile.width, tile.height));
     const found = await this.#detect(tile, scale);
@@ -153,11 +157,5 @@ function turnedBack(line: TurnedLine, quarters: number, { width, height }: Raste
 }
 
 async function decodeImage(bytes: Buffer): Promise<Raster> {
-  const image = await openUprightImage(bytes);
-  const { data, info } = await image
-    .toColourspace('srgb')
-    .removeAlpha()
-    .raw()
-    .toBuffer({ resolveWithObject: true });
-  return { data, width: info.width, height: info.height };
+  return (await decodeViews(bytes)) ?? viewsOf(await openUprightImage(bytes));
 }

@@ -4,7 +4,16 @@ import type { Point } from '#shared/geometry/boxes.ts';
 import { type DecodedLine, decodeLine, withZerosOfNumbers, worthOf } from './line-decoding.ts';
 import { characterBoxes, type InkRun, inkProfile, inkRunsOf, insertDroppedSpaces } from './line-geometry.ts';
 import type { OcrModels } from './models.ts';
-import { cropQuad, type Raster, sizeOfQuad, toModelInput, withMargin } from './raster.ts';
+import {
+  cropQuad,
+  inGreys,
+  type Raster,
+  redShare,
+  sizeOfQuad,
+  toModelInput,
+  withMargin,
+  withoutRed,
+} from './raster.ts';
 
 const LINE_HEIGHT = 48;
 const MIN_WIDTH = 320;
@@ -20,6 +29,9 @@ const SHORT_RATIO = 2.5;
 const MARGIN = 0.2;
 /** A reading this sure needs no second one the other way up. */
 const SURE = 0.9;
+/** With a seal across it, a line is read less surely than this, and more of its box is red. */
+const CLEAR = 0.99;
+const STAMPED_SHARE = 0.02;
 
 /** Fewer characters may read as well on their head: 8。 as °8, and 69 as itself. */
 const MIN_CHARACTERS = 6;
@@ -50,7 +62,8 @@ export async function readLine(
   const readings: Reading[] = [];
   if (height < width * SINGLE_CHARACTER_RATIO) readings.push(await readEitherWayUp(models, tile, box));
   if (height >= width * SIDEWAYS_RATIO) readings.push(await readEitherWayUp(models, tile, turned(box, 1)));
-  const { spans: read, confidence, quad, image, frameWidth } = readings.reduce(better);
+  const best = await withoutStamp(models, tile, readings.reduce(better));
+  const { spans: read, confidence, quad, image, frameWidth } = best;
   const ink = { profile: inkProfile(image), height: image.height, frameWidth };
   const spans = insertDroppedSpaces(withZerosOfNumbers(read), ink);
   const text = spans.map(({ char }) => char).join('');
@@ -71,9 +84,12 @@ function turned(quad: Point[], quarters: number): Point[] {
 
 /** The first reading wins a close race, and any in which the second is too short to tell how it stands. */
 function better(first: Reading, second: Reading): Reading {
-  const worth = ({ confidence, spans }: Reading) => worthOf(confidence, spans.length);
   if (first.spans.length > 0 && !tellsHowItStands(second)) return first;
   return worth(second) > worth(first) * 1.05 ? second : first;
+}
+
+function worth({ confidence, spans }: Reading): number {
+  return worthOf(confidence, spans.length);
 }
 
 function tellsHowItStands({ spans }: Reading): boolean {
@@ -81,14 +97,23 @@ function tellsHowItStands({ spans }: Reading): boolean {
   return spans.length >= MIN_CHARACTERS || ideographs.length >= MIN_IDEOGRAPHS;
 }
 
+/** In greys, the stamp over a firm's name is as dark as the name. */
+async function withoutStamp(models: OcrModels, tile: Raster, reading: Reading): Promise<Reading> {
+  if (reading.confidence >= CLEAR) return reading;
+  const crop = cropQuad(tile, reading.quad);
+  if (redShare(crop) < STAMPED_SHARE) return reading;
+  const unstamped = await recognize(models, withoutRed(crop), reading.quad);
+  return worth(unstamped) > worth(reading) ? unstamped : reading;
+}
+
 /** The orientation model errs both ways and a line read on its head is lost, so it only says what to doubt. */
 async function readEitherWayUp(models: OcrModels, tile: Raster, quad: Point[]): Promise<Reading> {
-  const image = cropQuad(tile, quad);
+  const image = inGreys(cropQuad(tile, quad));
   const upright = await recognize(models, image, quad);
   const fillsLine = upright.spans.length * 2 >= image.width / image.height;
   if (upright.confidence >= SURE && fillsLine && !(await looksUpsideDown(models, image))) return upright;
   const other = turned(quad, 2);
-  return better(upright, await recognize(models, cropQuad(tile, other), other));
+  return better(upright, await recognize(models, inGreys(cropQuad(tile, other)), other));
 }
 
 async function looksUpsideDown({ classify }: OcrModels, image: Raster): Promise<boolean> {

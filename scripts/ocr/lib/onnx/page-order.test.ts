@@ -28,3 +28,20 @@ it('keeps an unsure reading of dotted or pale print, unless it is a scrap of a w
     '73.8',
   ]);
 });
+
+it('keeps the fuller of two readings, though a blurred name makes it the less sure one', () => {
+  const readings = [
+    lineOf('法定代表人', 1, 100, 100),
+    lineOf('法定代表人王小明', 0.8, 100, 100),
+    lineOf('注册资本m', 0.96, 100, 200),
+    lineOf('注册资本50万元', 0.84, 100, 200),
+    lineOf('营业期限', 1, 100, 300),
+    lineOf('2019年10月21日', 0.99, 240, 300),
+    lineOf('营业期限2019年10月21日', 0.7, 100, 300),
+  ];
+  expect(
+    joinReadings(readings, true)
+      .map(({ text }) => text)
+      .sort(),
+  ).toEqual(['2019年10月21日', '法定代表人王小明', '注册资本50万元', '营业期限']);
+});

@@ -22,6 +22,8 @@ const MIN_CHARACTERS = 3;
 const LEGIBLE = 0.8;
 /** Of a confidence below it, seals and ornaments leave many such readings, and dotted or pale print hardly any. */
 const LEAST_CONFIDENCE = 0.5;
+/** Characters that a surer reading lacks: a name has two. */
+const FEWEST_LOST = 2;
 const LONG_RATIO = 4;
 /** Of the height of a line's box. */
 const CHARACTER_SHARE = 0.7;
@@ -115,22 +117,45 @@ function angleOfSide(box: readonly Point[], side: number): number {
 export function joinReadings(readings: readonly TurnedLine[], isOverlaid: boolean): TurnedLine[] {
   const worth = ({ confidence, text }: OcrLine) => worthOf(confidence, text.length);
   const kept: TurnedLine[] = [];
+  const dropped: TurnedLine[] = [];
   const read = readings.filter(({ confidence }) => !isOverlaid || confidence >= LEAST_CONFIDENCE);
   for (const line of read.sort((a, b) => worth(b) - worth(a))) {
-    const isPart = kept.some((longer) => {
-      const angle = angleOfSide(longer.bbox, longer.quarters);
-      const [whole, part] = [extentOf(longer, angle), extentOf(line, angle)];
-      const middle = (part.left + part.right) / 2;
-      if (Math.abs(part.centre - whole.centre) >= whole.height / 2) return false;
-      if (isOverlaid && worth(line) < LEGIBLE) return part.left < whole.right && part.right > whole.left;
-      const isAlike =
-        Math.abs(Math.sin(angleOfSide(line.bbox, line.quarters) - angle)) < SAME_ANGLE ||
-        (line.text.length < MIN_CHARACTERS && longer.text.includes(line.text));
-      return isAlike && middle > whole.left && middle < whole.right;
-    });
-    if (!isPart) kept.push(line);
+    const isScrap = isOverlaid && worth(line) < LEGIBLE;
+    const isPart = kept.some((longer) => (isScrap ? reaches(line, longer, 1) : isPartOf(line, longer)));
+    (isPart ? dropped : kept).push(line);
   }
-  return kept;
+  return dropped.reduce(withFuller, kept);
+}
+
+/** 法定代表人 alone is read more surely than 法定代表人王小明 where the name is blurred, and the name would be lost. */
+function withFuller(kept: TurnedLine[], line: TurnedLine): TurnedLine[] {
+  const parts = kept.filter((part) => isPartOf(part, line));
+  const length = parts.reduce((sum, { text }) => sum + text.length, 0);
+  // Of a blurred value may be left a single wrong character. One character alone is found in a line by chance.
+  const begins = ({ text }: OcrLine) =>
+    text.length > 1 && line.text.includes(text.length > MIN_CHARACTERS ? text.slice(0, -1) : text);
+  const isFuller = parts.length > 0 && line.text.length >= length + FEWEST_LOST && parts.every(begins);
+  return isFuller ? [...kept.filter((part) => !parts.includes(part)), line] : kept;
+}
+
+function isPartOf(line: TurnedLine, longer: TurnedLine): boolean {
+  const isAlike =
+    Math.abs(Math.sin(angleOfSide(line.bbox, line.quarters) - angleOfSide(longer.bbox, longer.quarters))) <
+      SAME_ANGLE ||
+    (line.text.length < MIN_CHARACTERS && longer.text.includes(line.text));
+  return isAlike && reaches(line, longer, 0);
+}
+
+/** @param share Of the line, around its middle: whether that stands in the row of the longer one, and meets it. */
+function reaches(line: TurnedLine, longer: TurnedLine, share: number): boolean {
+  const angle = angleOfSide(longer.bbox, longer.quarters);
+  const [whole, part] = [extentOf(longer, angle), extentOf(line, angle)];
+  const [middle, half] = [(part.left + part.right) / 2, (share * (part.right - part.left)) / 2];
+  return (
+    Math.abs(part.centre - whole.centre) < whole.height / 2 &&
+    middle - half < whole.right &&
+    middle + half > whole.left
+  );
 }
 
 /** Rows are those of the page as it was written, so that a name which wraps stays in one piece. */

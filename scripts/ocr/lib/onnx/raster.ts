@@ -1,9 +1,10 @@
 // Pixels in memory, and the two things done to them: cutting a line out, and turning them into a model's input.
+import { isRed } from '#main/ocr/runner/red-glass.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
 import type { Point, Size } from '#shared/geometry/boxes.ts';
 import { clamp } from '#shared/numbers.ts';
 
-/** Red, green and blue bytes, row by row. */
+/** Three bytes a pixel, row by row: red, green and blue, or the two views of a page. */
 export interface Raster extends Size {
   data: Uint8Array;
 }
@@ -69,6 +70,27 @@ export function greysOf({ data, width, height }: Raster): Uint8Array {
   for (let at = 0; at < greys.length; at++)
     greys[at] = 0.299 * data[3 * at] + 0.587 * data[3 * at + 1] + 0.114 * data[3 * at + 2];
   return greys;
+}
+
+export function inGreys(image: Raster): Raster {
+  return ofChannel(image, 1);
+}
+
+export function withoutRed(image: Raster): Raster {
+  return ofChannel(image, 0);
+}
+
+/** Of its pixels. */
+export function redShare(image: Raster): number {
+  let red = 0;
+  for (let from = 0; from < image.data.length; from += 3) if (isRed(image, from)) red++;
+  return (3 * red) / image.data.length;
+}
+
+function ofChannel({ data, width, height }: Raster, channel: number): Raster {
+  const out = new Uint8Array(data.length);
+  for (let at = 0; at < out.length; at += 3) out[at] = out[at + 1] = out[at + 2] = data[at + channel];
+  return { data: out, width, height };
 }
 
 /** Answers the grey that a share of the pixels is darker than. */

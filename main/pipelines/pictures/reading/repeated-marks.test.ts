@@ -1,0 +1,102 @@
+import { expect, it } from 'vitest';
+import { OcrTextDocument, type OcrTextItem } from '#main/canonical/ocr-canonical-text.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { mapMatchesToBBox } from './match-boxes.ts';
+import { withRepeatedMarks } from './repeated-marks.ts';
+
+const PICTURE = { width: 900, height: 600 };
+/** As it is read here and there. */
+const NAMES = ['云禾人力', '云禾人力', '去禾人力'];
+
+/** Falls by one pixel in two. */
+function slanting(text: string, x: number, y: number): OcrTextItem {
+  const charBoxes = [...text].map((char, at) => {
+    const [left, top] = [x + 20 * at, y + 10 * at];
+    return {
+      char,
+      bbox: [
+        [left, top],
+        [left + 20, top],
+        [left + 20, top + 20],
+        [left, top + 20],
+      ] satisfies [number, number][],
+    };
+  });
+  const [right, low] = [x + 80, y + 40];
+  const bbox: [number, number][] = [
+    [x, y],
+    [right, low],
+    [right - 9, low + 18],
+    [x - 9, y + 18],
+  ];
+  return { text, confidence: 1, bbox, charBoxes };
+}
+
+function level(text: string, y: number): OcrTextItem {
+  const bbox: [number, number][] = [
+    [50, y],
+    [850, y],
+    [850, y + 20],
+    [50, y + 20],
+  ];
+  return { text, confidence: 1, bbox };
+}
+
+function marksIn(places: readonly (readonly [x: number, y: number])[], names = NAMES): PIIMatch[] {
+  const texts = [
+    ...[100, 300, 500].map((y) => level('本证书由发证机关监制，任何单位和个人不得涂改、转让', y)),
+    ...places.map(([x, y], index) => slanting(names[index % names.length], x, y)),
+  ];
+  const text = OcrTextDocument.fromOCR([{ success: true, texts }], 'id');
+  const [page] = text.pages;
+  page.bbox = PICTURE;
+  const found = page.lines
+    .filter((line) => names.includes(line.text))
+    .map(
+      ({ text: original, charOffsets: [start, end] }): PIIMatch => ({
+        type: 'org_name',
+        original,
+        masked: '****',
+        position: { start, end },
+        confidence: 1,
+        meta: {},
+      }),
+    );
+  const placed = mapMatchesToBBox(found, text);
+  return withRepeatedMarks(placed, page.lines, PICTURE).slice(placed.length);
+}
+
+/** Rows are shifted, as on most such pictures. */
+const grid = [0, 1, 2, 3, 4].flatMap((row) =>
+  [0, 1, 2, 3, 4].map((column) => [20 + 160 * column + 30 * row, 20 + 110 * row] as const),
+);
+
+it('covers the marks of a watermark that were not read', () => {
+  const unread = [1, 2, 6, 9, 12, 13, 16, 19, 23].map((index) => grid[index]);
+  const added = marksIn(grid.filter((place) => !unread.includes(place)));
+  const isCovered = ([x, y]: readonly [number, number]) =>
+    added.some(({ meta }) => {
+      const box = meta.bboxes?.[0] ?? meta.bbox!;
+      return Math.abs(box.x - x) < 8 && Math.abs(box.y - y) < 8;
+    });
+  expect(unread.filter((place) => !isCovered(place))).toEqual([]);
+  expect(added.every(({ meta }) => meta.no_text_replace)).toBe(true);
+});
+
+it('adds nothing to names that slant but lie anyhow or differ, or to a few', () => {
+  const anyhow = [
+    [20, 20],
+    [310, 45],
+    [620, 12],
+    [150, 210],
+    [480, 170],
+    [700, 330],
+    [60, 430],
+    [390, 480],
+  ] as const;
+  expect(marksIn(anyhow)).toEqual([]);
+  expect(marksIn(grid.slice(0, 4))).toEqual([]);
+  const surnames = [...'赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许何吕施张孔'];
+  const people = surnames.map((surname, at) => surname + surnames.at(at - 7) + surnames.at(at - 13));
+  expect(marksIn(grid, people)).toEqual([]);
+});

@@ -1,0 +1,187 @@
+// A watermark repeats a name all over a picture, at even distances. Much of it is too pale or too crossed to be read, but where
+// it stands follows from the places that were.
+import type { OcrTextLine } from '#main/canonical/ocr-canonical-text.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import {
+  boundingBoxOfBoxes,
+  centreXOf,
+  centreYOf,
+  clipRect,
+  isValidRect,
+} from '#shared/geometry/box-math.ts';
+import type { Point, Rect, Size } from '#shared/geometry/boxes.ts';
+import { partCrossing } from '#shared/geometry/crossing-text.ts';
+import { matchBoxes } from '#shared/geometry/mask-geometry.ts';
+import { groupBy } from '#shared/group-by.ts';
+
+const NAMES = ['name_cn', 'org_name'];
+/** Fewer may lie evenly by chance. */
+const FEWEST_MARKS = 6;
+/** They are compared with each other, all with all. */
+const MOST_COMPARED = 60;
+/** For each mark, those to the nearest others. */
+const SHORT_WAYS = 3;
+const MOST_STEPS = 30;
+/** Of these ways. */
+const EVEN_SHARE = 0.85;
+/** In squares of the tolerance: between smaller steps anything would fit. */
+const LEAST_CELL = 25;
+
+interface Mark {
+  match: PIIMatch;
+  boxes: readonly Rect[];
+  centre: Point;
+}
+
+const plus = ([x, y]: Point, [dx, dy]: Point): Point => [x + dx, y + dy];
+const minus = ([x, y]: Point, [dx, dy]: Point): Point => [x - dx, y - dy];
+const lengthOf = ([x, y]: Point): number => Math.hypot(x, y);
+
+/** With the places of a watermark's names that weren't read. Boxes are in pixels of the picture. */
+export function withRepeatedMarks(
+  matches: readonly PIIMatch[],
+  lines: readonly OcrTextLine[],
+  picture: Size,
+): PIIMatch[] {
+  const marks = slantingNames(matches, lines);
+  if (marks.length < FEWEST_MARKS) return [...matches];
+  const steps = stepsBetween(marks);
+  if (!steps) return [...matches];
+  // A box for each character covers less of the page than one around all.
+  const pattern = marks.reduce((best, mark) => (mark.boxes.length > best.boxes.length ? mark : best));
+  const unread = unreadPlaces(marks, steps, picture).flatMap((place) => {
+    const [dx, dy] = minus(place, pattern.centre);
+    const boxes = pattern.boxes
+      .map((box) => ({
+        ...clipRect({ ...box, x: box.x + dx, y: box.y + dy }, picture.width, picture.height),
+      }))
+      .filter(isValidRect);
+    return boxes.length > 0 ? markAt(pattern.match, boxes) : [];
+  });
+  return [...matches, ...unread];
+}
+
+/** Of the names that run across the lines of the page, those that read most often so, or nearly so. */
+function slantingNames(matches: readonly PIIMatch[], lines: readonly OcrTextLine[]): Mark[] {
+  const [, crossing] = partCrossing(lines, ({ bbox: { polygon } }) =>
+    polygon?.length === 4
+      ? Math.atan2(polygon[1][1] - polygon[0][1], polygon[1][0] - polygon[0][0])
+      : undefined,
+  );
+  const isAcross = ({ position: { start, end } }: PIIMatch) =>
+    crossing.some(({ charOffsets: [from, to] }) => from <= start && end <= to);
+  const marks = matches.flatMap((match): Mark[] => {
+    const boxes = matchBoxes(match);
+    if (!NAMES.includes(match.type) || boxes.length === 0 || !isAcross(match)) return [];
+    const whole = boundingBoxOfBoxes(boxes);
+    return [{ match, boxes, centre: [centreXOf(whole), centreYOf(whole)] }];
+  });
+  const byText = [...groupBy(marks, ({ match }) => match.original)];
+  const [usual = ''] = byText.sort(([, a], [, b]) => b.length - a.length)[0] ?? [];
+  return marks.filter(({ match }) => isReadAs(match.original, usual));
+}
+
+/** Of a pale name some characters are misread, now these and now those. */
+function isReadAs(text: string, usual: string): boolean {
+  const same = [...text].filter((character, at) => character === usual[at]);
+  return text.length === usual.length && 2 * same.length >= text.length;
+}
+
+/**
+ * The two steps by which all marks can be reached, if there are any. Many marks are missing, so that neighbours are rare; but
+ * of all steps that fit, the longest leave the fewest places between the marks.
+ */
+function stepsBetween(marks: readonly Mark[]): [Point, Point] | undefined {
+  const centres = marks.slice(0, MOST_COMPARED).map(({ centre }) => centre);
+  const near = toleranceOf(marks);
+  const ways = centres
+    .flatMap((from, index) => centres.slice(index + 1).map((to) => minus(to, from)))
+    .map((way) => (way[1] < 0 ? minus([0, 0], way) : way))
+    .sort((a, b) => lengthOf(a) - lengthOf(b));
+  // Over a long way small errors add up.
+  const short = ways.slice(0, SHORT_WAYS * centres.length);
+  const steps: Point[] = [];
+  for (const way of short) {
+    if (steps.length === MOST_STEPS) break;
+    if (steps.some((step) => lengthOf(minus(step, way)) < 2 * near)) continue;
+    const alike = short.filter((other) => lengthOf(minus(other, way)) < near);
+    const [x, y] = alike.reduce(plus, [0, 0]);
+    if (alike.length > 1) steps.push([x / alike.length, y / alike.length]);
+  }
+  let best: [Point, Point] | undefined;
+  let most = LEAST_CELL * near * near;
+  for (const [index, first] of steps.entries()) {
+    for (const second of steps.slice(index + 1)) {
+      const cell = Math.abs(crossOf(first, second));
+      if (cell <= most) continue;
+      const fitting = short.filter((way) => lengthOf(restOf(way, first, second)) < near);
+      if (fitting.length < EVEN_SHARE * short.length) continue;
+      best = [first, second];
+      most = cell;
+    }
+  }
+  return best && shortest(best);
+}
+
+/** Other steps to the same places. Long ones would pass over the corners of the picture. */
+function shortest([first, second]: [Point, Point]): [Point, Point] {
+  if (lengthOf(second) < lengthOf(first)) return shortest([second, first]);
+  const times = Math.round((first[0] * second[0] + first[1] * second[1]) / lengthOf(first) ** 2);
+  if (times === 0) return [first, second];
+  return shortest([first, minus(second, [times * first[0], times * first[1]])]);
+}
+
+function crossOf([ax, ay]: Point, [bx, by]: Point): number {
+  return ax * by - ay * bx;
+}
+
+/** What is left of a way after whole steps. */
+function restOf(way: Point, first: Point, second: Point): Point {
+  const cell = crossOf(first, second);
+  const [along, aside] = [crossOf(way, second) / cell, crossOf(first, way) / cell].map(Math.round);
+  return minus(way, [along * first[0] + aside * second[0], along * first[1] + aside * second[1]]);
+}
+
+/** A misread character shifts the middle of a name a little. */
+function toleranceOf([{ match, boxes }]: readonly Mark[]): number {
+  const { width, height } = boundingBoxOfBoxes(boxes);
+  return Math.hypot(width, height) / match.original.length / 2;
+}
+
+function neighboursOf(centre: Point, steps: readonly Point[]): Point[] {
+  return steps.flatMap((step) => [plus(centre, step), minus(centre, step)]);
+}
+
+function unreadPlaces(marks: readonly Mark[], steps: [Point, Point], { width, height }: Size): Point[] {
+  const apart = Math.min(...steps.map(lengthOf)) / 2;
+  const half = boundingBoxOfBoxes(marks[0].boxes);
+  const reaches = ([x, y]: Point) =>
+    x > -half.width / 2 && y > -half.height / 2 && x < width + half.width / 2 && y < height + half.height / 2;
+  const places = marks.map(({ centre }) => centre);
+  // The list grows while it is walked: each new place has neighbours of its own.
+  for (const place of places) {
+    for (const next of neighboursOf(place, steps)) {
+      if (reaches(next) && !places.some((other) => lengthOf(minus(other, next)) < apart)) places.push(next);
+    }
+  }
+  return places.slice(marks.length);
+}
+
+/** Nothing of the text belongs to it. */
+function markAt({ type, original, masked, confidence }: PIIMatch, boxes: readonly Rect[]): PIIMatch {
+  const placed = boxes.map((box) => ({ ...box, coordinateSpace: 'image' }));
+  return {
+    type,
+    original,
+    masked,
+    position: { start: 0, end: 0 },
+    confidence,
+    meta: {
+      source: 'document_entity_consistency',
+      anchorStatus: 'ok',
+      no_text_replace: true,
+      bbox: placed[0],
+      ...(placed.length > 1 && { bboxes: placed }),
+    },
+  };
+}
