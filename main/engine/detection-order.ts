@@ -12,10 +12,13 @@ import { withoutRepeatedLabel } from '#shared/entities/masked-text.ts';
 import { partsOfNames, withoutNamePart } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findBareSums } from './consistency/bare-sums.ts';
+import { findEmployers } from './consistency/employers.ts';
+import { withPlants } from './consistency/firm-plants.ts';
 import { findFirmShortNames } from './consistency/firm-short-names.ts';
 import { findFirmsByStaff, findLargeFirms } from './consistency/firm-staff.ts';
 import { withHeadedFirms } from './consistency/headed-firms.ts';
 import { withoutHouseholds } from './consistency/households.ts';
+import { withoutJoinedCells } from './consistency/joined-cells.ts';
 import { withWholeBeginnings } from './consistency/name-beginnings.ts';
 import { withoutRunOns } from './consistency/name-endings.ts';
 import { withoutLeads } from './consistency/name-leads.ts';
@@ -89,8 +92,9 @@ const dropGuesses: Stage = (matches, { text, isTable }) =>
 
 const widenNames: Stage = (matches, { text, isTable, canPropagateSpan }) => {
   if (isTable) return matches;
-  const people = withWholePeople(text, withoutHouseholds(text, matches), canPropagateSpan);
-  const whole = withWholeBeginnings(text, withoutRunOns(text, withoutLeads(text, people)));
+  const apart = withoutJoinedCells(text, matches);
+  const people = withWholePeople(text, withoutHouseholds(text, apart), canPropagateSpan);
+  const whole = withPlants(text, withWholeBeginnings(text, withoutRunOns(text, withoutLeads(text, people))));
   return [...whole, ...findWatermarkDigits(text, whole)];
 };
 
@@ -109,7 +113,7 @@ const addShortNames: Stage = (matches, { text, isTable }) =>
 
 /** Behind the clean-up, so that no guess which that drops stands in their way. */
 const addHeadedFirms: Stage = (matches, { text, isTable }) =>
-  isTable ? matches : withHeadedFirms(text, matches);
+  isTable ? matches : withHeadedFirms(text, [...matches, ...findEmployers(text, matches)]);
 
 export const readOfficialLetter: Stage = (matches, { text, fileName, documentType }) =>
   documentType === 'official_letter' && shouldApplyOfficialLetterPatterns(text, fileName)

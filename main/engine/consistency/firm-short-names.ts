@@ -33,12 +33,15 @@ const REACH = 6;
 const HOST_REACH = 10;
 const PRODUCT_REACH = 20;
 
+const SAYS_WHICH = /[新大小老中高好美全多首旧前后本各金东西南北上下内外]/;
+
 /** 青州 of 青州星河贸易有限公司, a place that no list holds */
 const TOWN = /^.[州阳安江城川宁山海河泉源林昌平兴南北东西]$/;
 
 /** 星河 of 青州星河贸易有限公司, 国禾 of 国禾百货有限公司 */
 export function brandOf(name: string): string | undefined {
-  const whole = withoutSpace(name);
+  // 银桥集团（北京海时代软件有限公司, of which the name model has lost the end
+  const whole = withoutSpace(name).replace(/^[^（(]*[（(](?=[^（()）]+$)/, '');
   if (!REGISTERED.test(whole)) return undefined;
   const core = whole
     .replace(REGISTERED, '')
@@ -50,7 +53,11 @@ export function brandOf(name: string): string | undefined {
   const hasTown = TOWN.test(parts[0]) && parts.length > 2 && !TRADES_ONLY.test(core.slice(2));
   const [first, ...others] = hasTown ? parts.slice(1) : parts;
   const next = others.findIndex((word) => word.length > 1);
-  const brand = first + others.slice(0, next < 0 ? undefined : next).join('');
+  const own = first + others.slice(0, next < 0 ? undefined : next).join('');
+  // 海时代 of 海时代软件有限公司; but 新世纪 is said of everything.
+  const isHalf =
+    own.length === 1 && others.length > 1 && !SAYS_WHICH.test(own) && !TRADES_ONLY.test(others[0]);
+  const brand = isHalf ? own + others[0] : own;
   const isName =
     brand.length > 1 &&
     brand.length <= LONGEST &&

@@ -12,7 +12,9 @@ import { withoutNeighbours } from '../validators/org-neighbours.ts';
 
 /** 读大学, 大一学生, but not 学生会 */
 const BEHIND_SCHOOL =
-  /(?<=..(?:大学|学院|中学|学校|[院系]))(?:就?读.{0,4}|(?:大[一二三四]|研[一二三]|本科|硕士|博士|在读|毕业){0,2}(?:学生|新生|同学|毕业生|研究生))$/;
+  /(?<=..(?:大学|学院|中学|学校|[院系]))(?:就?读.{0,4}|(?:大[一二三四]|研[一二三]|本科|硕士|博士|在读|毕业){0,2}(?:学生|新生|同学|毕业生|研究生)|副?教授|讲师|[\u4e00-\u9fa5]{0,8}(?:硕士|博士|学士))$/;
+/** 青禾官网: its page isn't the firm. Earlier than here, the short name alone might count as a guess. */
+const PAGE = /(?<=[\u4e00-\u9fa5]{2})(?:官方网站|官网|网站|公众号)$/;
 const SHORTEST = 2;
 const LONGEST = 4;
 const REACH = 6;
@@ -49,9 +51,22 @@ function ownEnd(text: string, { start, end }: TextSpan, own: ReadonlySet<string>
   return end;
 }
 
+/** 云帆酒店(海宁路店⟧) and 云帆集团（⟧融家事业部） */
+function withWholeBracket(text: string, match: PIIMatch): PIIMatch {
+  const { type, original, position, confidence, meta } = match;
+  if (type !== 'org_name' || isForcedFinding(match) || meta?.visualTable) return match;
+  const opened = original.search(/[（(][^（()）]*$/);
+  if (opened < 0 || !text.startsWith(original, position.start)) return match;
+  const isBare = opened === original.length - 1;
+  const end = isBare ? position.end - 1 : position.end + 1;
+  if (!isBare && !/[）)]/.test(text.charAt(position.end))) return match;
+  return end > position.start ? orgMatch(text, { start: position.start, end }, confidence, meta) : match;
+}
+
 export function withoutRunOns(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const own = ownWordsOf(matches);
-  return matches.map((match) => {
+  return matches.map((found) => {
+    const match = withWholeBracket(text, found);
     const { type, original, position, meta } = match;
     // Its box in a picture would stay as it is.
     if (type !== 'org_name' || isForcedFinding(match) || meta?.visualTable) return match;
@@ -59,7 +74,7 @@ export function withoutRunOns(text: string, matches: readonly PIIMatch[]): PIIMa
     const alone = withoutNeighbours(text, position);
     if (alone.start > position.start || alone.end < position.end)
       return orgMatch(text, alone, match.confidence, meta);
-    const tail = BEHIND_SCHOOL.exec(original)?.[0].length ?? 0;
+    const tail = (BEHIND_SCHOOL.exec(original) ?? PAGE.exec(original))?.[0].length ?? 0;
     const isGuess =
       tail === 0 && original.length <= 8 && !isSureFinding(match) && !ENDS_LIKE_ORGANISATION.test(original);
     const end = isGuess ? ownEnd(text, position, own) : position.end - tail;

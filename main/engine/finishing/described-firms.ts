@@ -23,6 +23,12 @@ const DEALER =
 const OF_PLACE = new RegExp(
   `^(?:(?:${REGION_NAMES.join('|')})[省市]?|[\\u4e00-\\u9fa5]{2,3}[省市区县])(?:高校|高等(?:学校|院校)|中小学校?|(?:所有|各大?|其他)(?:医院|学校|高校|企业|公司|单位|机构))$`,
 );
+/** 青州省中等职业学校 in general; that of a town is called so. */
+const OF_PROVINCE =
+  /^(?:全国|[\u4e00-\u9fa5]{2,3}省|[\u4e00-\u9fa5]{2,6}自治区|[\u4e00-\u9fa5]{2,3}市(?=第))(?:第[一二三四五六七八九十\d]{1,3}届)?(?:普通|中等|高等|中高等|[高中]职|高专|本科|职业|专科|技工){1,3}(?:院校|学校|高校)$/;
+/** Date of Issue, Person in Charge on a certificate */
+const PRINTED =
+  /^(?:(?:Date|Place|Term|Scope|Type|Name|Number|No\.?|Title|Signature|Seal|Stamp|Authority|Person|Issue|Issued|Issuing|Valid|Validity|Expiry|Birth|Charge|Certificate|Registration|Level|Grade|Score|Result|ID|of|in|and|the|until|from)(?: |$)){2,6}$/i;
 /** Supplier Name over a column, Senior Sales Manager below a signature */
 const LABEL =
   /^(?:(?:Authorized|Supplier|Buyer|Seller|Vendor|Customer|Client|Company|Tenderer|Bidder|Bank|Item|Contact|Consignee|Shipper)(?: (?:Name|Location|Address|Signature|Signatory|Code|No\.?|Stamp|Date|Person))*|(?:(?:Senior|Junior|Chief|General|Assistant) )*(?:HR|Sales|Project|Product|Marketing|Finance|Operations?) (?:Manager|Director|Officer|Specialist|Assistant))$/;
@@ -30,5 +36,12 @@ const LABEL =
 export function isDescribedFirm(name: string): boolean {
   const whole = withoutSpace(name);
   const isDescribed = DESCRIBED.test(whole) && !MAY_BE_NAME.test(whole);
-  return LABEL.test(name) || isDescribed || DEALER.test(whole) || OF_PLACE.test(whole);
+  return (
+    LABEL.test(name) ||
+    PRINTED.test(name) ||
+    OF_PROVINCE.test(whole) ||
+    isDescribed ||
+    DEALER.test(whole) ||
+    OF_PLACE.test(whole)
+  );
 }

@@ -35,6 +35,12 @@ const KINDS: readonly RegExp[] = [
   /^(?:POS|ATM|CT)\s?机$/i,
   /^(?:.{2,8}[省市区县])?(?:本级)?(?:财政|自筹|专项|配套){1,3}性?资金$/, // 青州市财政资金
   /^(?:团体|个人|定期|终身|两全|分红|意外|普通|养老|健康|补充){1,4}(?:寿险|人寿|财险|产险)$/, // 个人终身寿险
+  /^(?:[全中]国[大共]|全[国省市校])$/, // 全国大 of 全国大学英语考试
+  /^(?:校园|学生|网络?|小额|信用|抵押|房|车){1,2}贷$|^[酒醉]驾$/, // 校园贷
+  /^(?:查找)?(?:零售|专卖|体验|直营)店$|订单号$|^北京时间|^一封信/, // 零售店, 青禾订单号
+  /^(?:发证|颁证|登记|审批|签发|颁发|核发|批准|主管|办证)(?:机关|机构|部门|单位)$|^.证机.$/, // a heading on certificates, also misread
+  /^[奏齐高演合唱升]{1,2}唱?(?:国歌|国旗|校歌|队歌|团歌|会歌|军歌)$/, // 奏唱国歌
+  /^上[述迷诉]$/, // 上述, also as recognition reads it
 ];
 
 /** 新兴产业, 一流的设备 */
@@ -70,6 +76,10 @@ const QUANTITY = /^\s*\d[\d.,]*\s?(?:千克|公斤|吨|[件个台套只双米升
 const CUT_IN_GREAT =
   /^..+(?<![交师科财工农林医民政理矿电])大⟧(?:数据.{0,6}赛|赛(?!区)|模型|奖赛|厦(?!门)|讲堂|舞台|礼堂|(?:创新|挑战|竞).{0,2}赛)|大数据⟧.{0,4}赛/;
 
+/** C++程序设计大学⟧B组: whom a contest is for; but 青州大学⟧B组 */
+const GROUP_OF_CONTEST =
+  /(?:设计|开发|测试|编程|建模|技能|创新|竞赛|英语|数学|物理)大学⟧\s?[A-Z研本高]?[组类]/;
+
 /** 青岗创造、青岗设计 */
 function sharesHead(before: string, name: string): boolean {
   const item = /([^、，。；\n]{3,8})、$/.exec(before)?.[1];
@@ -99,7 +109,7 @@ export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) =
   const [followsWord, leadsToWord] = [/[\u4e00-\u9fa5]$/.test(before), /^[\u4e00-\u9fa5]/.test(behind)];
   if (ISLAND.test(original))
     return (followsWord || leadsToWord) && !isFirm(original) && !showsOrganisation(text, position);
-  if (CUT_IN_GREAT.test(`${original}⟧${behind}`)) return true;
+  if ([CUT_IN_GREAT, GROUP_OF_CONTEST].some((cut) => cut.test(`${original}⟧${behind}`))) return true;
   if (hasOrgSuffix(original)) return false;
   // 与新兴产业融合, but 供应商：先进科技
   const isOfSentence = !original.endsWith('科技') || (followsWord && leadsToWord);

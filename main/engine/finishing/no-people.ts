@@ -19,6 +19,7 @@ import { PROVINCE_NAMES } from '#shared/entities/region-names.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { mayBeginName, ROLES } from '../named-by-text/person-roles.ts';
 import { isProgram } from '../validators/org-noise.ts';
+import { isNamesake } from './namesakes.ts';
 
 /** 昵称：春天, 微信名 over a column: people call themselves by any word. */
 const CALLS_HIMSELF =
@@ -39,6 +40,7 @@ const isDeputy = (name: string): boolean => /^[代副诸]/.test(name) && ROLES.i
 /** 发明人, 标注员: what somebody does, and not who he is */
 const isDuty = (name: string): boolean =>
   isDeputy(name) ||
+  /^(?:参赛|带队|领队|指导|评审|获奖)(?:队员|选手|老师|教师|学生|学校|高校)$/.test(name) ||
   (/^[\u4e00-\u9fa5]{2,5}[人员者]$/.test(name) &&
     isDictionaryWord(name.slice(0, -1)) &&
     !endsInGivenName(name));
@@ -67,7 +69,7 @@ const JAPANESE =
   /^(?!(?:[基成样版文资课剧]本|[出进窗人接路缺]口|[农乡]村|[用供排薪防污废]水|[国室校市场境]内|土木|登山))[\u4e00-\u9fa5][田村川山本野木井藤岛原崎口桥谷水泽垣内边上森]/;
 
 const FORM_NOUN =
-  /(?:题目|名称|简介|内容|说明|编号|类[别型]|情况|方向|时间|地点|单位|意见|成果|经历|备注|信息)$/;
+  /(?:题目|名称|简介|内容|说明|编号|类[别型]|情况|方向|时间|地点|单位|日期|期限|意见|成果|经历|备注|信息)$/;
 
 /** 学号, 群体, 姐妹 */
 function isWordOfForms(name: string): boolean {
@@ -123,6 +125,8 @@ const REGION_OR_PERSON: ReadonlySet<string> = new Set(
   words('沈阳 宁夏 安徽 江西 江苏 云南 成都 武汉 吉林 海南 甘肃 郑州 济南'),
 );
 const LIKELY = 0.7;
+/** 沈阳-青州, the journey on a receipt */
+const JOURNEY_BEHIND = new RegExp(`^ ?[-—–~] ?(?:${[...REGIONS].join('|')})`);
 const LEADS_TO_REGION = /(?:[在到去往从至赴回离抵]|位于|来自)$/;
 const BEHIND_REGION = /^(?:的|[省市至话站]|地区|等地|一带)/;
 
@@ -134,7 +138,12 @@ function isRegion(text: string, match: PIIMatch): boolean {
   if (meaningAt(text, position) === 'person') return false;
   const before = text.slice(Math.max(0, position.start - REACH), position.start);
   const behind = text.slice(position.end, position.end + REACH);
-  return (meta?.ner?.score ?? 0) < LIKELY || LEADS_TO_REGION.test(before) || BEHIND_REGION.test(behind);
+  return (
+    (meta?.ner?.score ?? 0) < LIKELY ||
+    LEADS_TO_REGION.test(before) ||
+    BEHIND_REGION.test(behind) ||
+    JOURNEY_BEHIND.test(behind)
+  );
 }
 
 /** 高家屯, 曲区: a locality in a list of journeys or shops */
@@ -196,7 +205,8 @@ const isGoods = (text: string, { original, position: { end } }: PIIMatch): boole
 function isCutSentence(text: string, { original, position: { start } }: PIIMatch): boolean {
   const isSentence =
     /^经/.test(original) || (/^钱[花存取转汇借还交]/.test(original) && /[将把]/.test(text.charAt(start - 1)));
-  if (/^边[\u4e00-\u9fa5]边$|^段(?:全文|原文|正文|内容)$/.test(original)) return true;
+  if (/^边[\u4e00-\u9fa5]边$|^能(?:如实|坦白|主动|自愿|积极|认罪)|^段(?:全文|原文|正文|内容)$/.test(original))
+    return true;
   return isSentence && original.length === 3 && isDictionaryWord(original.slice(1));
 }
 
@@ -211,6 +221,7 @@ const endsInNextWord = (text: string, { type, original, position: { end } }: PII
 export function isNobody(match: PIIMatch, text: string): boolean {
   const { position } = match;
   if (isForcedFinding(match)) return false;
+  if (match.type === 'name_cn' && isNamesake(text, match)) return true;
   if (isWeekday(text, match)) return true;
   if (match.type === 'name_cn' && isRegion(text, match)) return true;
   if (

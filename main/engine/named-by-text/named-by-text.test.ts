@@ -421,8 +421,8 @@ test.each([
   ['与美岳、Kirmo、恒斐系统对接，恒斐供货，支持美岳、Java', ['+美岳', '+Kirmo', '+恒斐', '+恒斐', '+美岳']],
   ['包括美岳、禾优购、恒斐等企业，美岳、质量、恒斐', ['+美岳', '+禾优购', '+恒斐', '+美岳', '+恒斐']],
   [
-    '松果巧克力工厂\n\nPinecone Cocoa\n\n松果巧克力工厂\nSales Contract',
-    ['+松果巧克力工厂', '+Pinecone Cocoa', '+松果巧克力工厂'],
+    '松果巧克力工厂\n\nPinecone Cocoa\n\n松果巧克力工厂\nSales Contract\n松果巧克力工厂-订货单\nPINECONE COCOA - ORDER FORM',
+    ['+松果巧克力工厂', '+Pinecone Cocoa', '+松果巧克力工厂', '+松果巧克力工厂', '+PINECONE COCOA'],
   ],
   ['张志明Solstice\n张志明Tel：', ['张志明', 'Solstice', '张志明']],
   ['Contact Person: xiaofang Li\nName: see above', ['xiaofang Li']],

@@ -31,6 +31,7 @@ import { findReachedPeople } from './reached-people.ts';
 import { withSecuritiesNames } from './securities-names.ts';
 import { withoutSeldomNames } from './seldom-names.ts';
 import { findSigningBodies } from './signing-bodies.ts';
+import { findSpelledNames } from './spelled-names.ts';
 import { spokenWordTest, withoutSpokenWords } from './spoken-answers.ts';
 import { findTitledNames } from './titled-names.ts';
 import { findWordPeople, settleWordPeople } from './word-people.ts';
@@ -131,6 +132,10 @@ export function* namedByTextWork(
   const numbered = [...everybody, ...findNumbersBehindNames(text, everybody)];
   const all = withCodedNames(text, [...numbered, ...findNumbersBelow(text, numbered)]);
   yield;
-  const settled = settleAddresses(text, [...all, ...(find.places?.(text, all) ?? [])]);
+  const settled = settleAddresses(text, [
+    ...all,
+    ...findSpelledNames(text, all),
+    ...(find.places?.(text, all) ?? []),
+  ]);
   return yield* settleLabelledValues(text, settled, isSpoken);
 }

@@ -14,6 +14,10 @@ const WORD = "[A-Z][A-Za-z'&-]{0,20}";
 const LATIN_LINE = new RegExp(
   `^([ \\t]*(?:\\r?\\n[ \\t]*){1,2})(${WORD}(?: (?:${WORD}|of|and|the|de)){1,5})[ \\t]*(?:\\r?\\n|$)`,
 );
+/** 云帆物流-托运单⏎YUNFAN LOGISTICS - WAY BILL: both lines say first who, and then what. */
+const TITLED_LINE = new RegExp(
+  `^([\\u4e00-\\u9fa5]{0,4}[ \\t]*[-－–—][ \\t]*[\\u4e00-\\u9fa5]{2,8}[ \\t]*(?:\\r?\\n[ \\t]*){1,2})(${WORD}(?: ${WORD}){0,3})(?=[ \\t]+[-－–—][ \\t]+[A-Z])`,
+);
 /** Sales Contract below the name of the seller says what the text is. */
 const TITLE =
   /\b(?:Invoice|Contract|Agreement|Order|List|Certificate|Report|Letter|Notice|Note|Receipt|Statement|Quotation|Offer|Resume|Vitae|Form|Minutes|Application|Proof|Address|Date|Number|Page|Name|Signature|Dear|Sir|Re)\b/i;
@@ -28,7 +32,8 @@ export function findNamesInBothScripts(text: string, matches: readonly PIIMatch[
   return matches.flatMap(({ type, original, position: { start, end } }) => {
     if (!HAN.test(original)) return [];
     if (type === 'org_name' && LINE_BEFORE.test(text.slice(Math.max(0, start - 8), start))) {
-      const [, gap, name] = LATIN_LINE.exec(text.slice(end, end + 100)) ?? [];
+      const behind = text.slice(end, end + 100);
+      const [, gap, name] = LATIN_LINE.exec(behind) ?? TITLED_LINE.exec(behind) ?? [];
       if (!name || TITLE.test(name)) return [];
       const span = { start: end + gap!.length, end: end + gap!.length + name.length };
       return taken.overlaps(span) ? [] : orgMatch(text, span, CONFIDENCE, { source: 'org_short_form' });

@@ -4,7 +4,9 @@ import type { TextSpan } from '#shared/entities/pii-match.ts';
 
 /** 登录市财政局, 中华人民共和国 青禾贸易有限公司 of two columns, 2015-2016学年青禾书院, 姓名或名称青禾贸易有限公司 of a form, 精通Photoshop */
 const WORDS_IN_FRONT =
-  /^(?:中华人民共和国\s*(?=.{4,}(?:公司|[）)])$)|学年(?=.{4})|(?:姓名或|单位|公司|企业|申请人)名称\s*(?=.{4})|(?:精通|熟[悉练]|掌握|使用)(?=[A-Za-z])|(?:登[录陆]|珍惜|感谢)(?=[省市区县]|学[院校]|公司|单位)|(?:[按依参遵]照|以下简称)(?=.{4}))/s;
+  /^(?:中华人民共和国\s*(?=.{4,}(?:公司|[）)])$)|学年(?=.{4})|(?:姓名或|单位|公司|企业|申请人)名称\s*(?=.{4})|(?:精通|熟[悉练]|掌握|使用)(?=[A-Za-z])|(?:登[录陆]|珍惜|感谢)(?=[省市区县]|学[院校]|公司|单位)|(?:[按依参遵]照|以下简称)(?=.{4})|兹(?:许可|授权|委托|聘请|介绍|证明|同意|批准|[有因派将])?(?=.{4}))/s;
+/** 致青禾贸易有限公司： above a letter; but 致远科技 is called so. */
+const ADDRESSED = /^致(?![远同诚力尚真信和达胜知用富雅美])(?=[\u4e00-\u9fa5]{4})/;
 /** 请拨打青禾财险, 扫码关注青禾科技, 选择青禾商城 */
 const INVITES =
   /^(?:请(?:扫码|及时|立即|您|先)?(?:拨打|致电|关注|联系|参考|咨询|登[录陆]|下载|选择|输入|查看|访问|前往)(?=..)|(?:扫码|长按)?(?:拨打|致电|关注)(?=.{4})|(?:选择|查找|切换|使用|已经)(?=[\u4e00-\u9fa5]{4}))/;
@@ -23,7 +25,11 @@ const OF_NEXT_WORD: readonly (readonly [RegExp, RegExp])[] = [
   // 青禾低配主机, 《青禾未来大学生奖学金》, 全国共出版
   [/(?<=..)[高低中顶]$/, /^[配端档]/],
   [/(?<=..)大$/, /^学生/],
-  [/(?<=..国)共$/, /^(?:[出发][版表行售]|[有计完签])/],
+  // 青州××学院学生, 青禾科院团学组织
+  [/(?<=(?:高校|院校|学校))大学$/, /^生/],
+  [/(?<=(?:学院|大学|学校|中学))学$/, /^[生员]/],
+  [/(?<=..)团$/, /^学(?:组织|干部)/],
+  [/(?<=.国)共$/, /^(?:[出发][版表行售]|[有计完签])/],
   [/(?<=..)\s*证券$/, /^\s*(?:代码|简称)/],
   [/(?<=..)公告$/, /^编号/],
   [/(?<=^[\u4e00-\u9fa5]{2,4})(?:技术|业务|售后)(?:咨询|支持)?$/, /^(?:咨询|支持|服务)?(?:电话|热线)?[：:]/],
@@ -40,6 +46,10 @@ const lengthOfNextWord = (found: string, behind: string): number =>
 export function withoutNeighbours(text: string, { start, end }: TextSpan): TextSpan {
   const found = text.slice(start, end);
   const lead = [WORDS_IN_FRONT, INVITES, LIST_NUMBER].map((words) => words.exec(found)?.[0].length ?? 0);
+  const isAddressee =
+    /(?:^|\n)[ \t\u3000]*$/.test(text.slice(Math.max(0, start - 4), start)) &&
+    /^[ \t\u3000]*(?:[：:]|\r?\n|$)/.test(text.slice(end, end + 4));
+  if (isAddressee) lead.push(ADDRESSED.exec(found)?.[0].length ?? 0);
   const branches = BRANCHES.exec(found)?.[0].length ?? 0;
   const next = PART_OF_FIRM.test(found) ? 0 : (NEXT_COLUMN.exec(found)?.[0].length ?? 0);
   const shared = lengthOfNextWord(found, text.slice(end, end + 8));

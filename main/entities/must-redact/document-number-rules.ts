@@ -403,7 +403,7 @@ const LONG_SERIAL = /(?<=第\s?)\d{10,20}(?=\s?号)|(?<![A-Za-z\d])[AJK]\d{22}(?
 
 /** 人民检察院以眉东检刑诉〔2023〕98号, 1980号文和青价格【2012】618号: the number begins behind the word that leads to it. */
 const LEAD_TO_DOCUMENT_NUMBER =
-  /^(?:文件?|号)[和及与](?=[\u4e00-\u9fff])|^[\u4e00-\u9fff（）()]*(?:(?:公证处|[依根]据|[按依]照|本院)(?=[(（〔【[])|(?:[以按凭据的了]|[文编案字]号[为是]?|[按依参遵]照|[作做]出|出具|下发|印发|制作|送达|院|局|委)(?=[\u4e00-\u9fff]{2,}[(（〔【[]))/;
+  /^(?:文件?|号)[和及与](?=[\u4e00-\u9fff])|^[\u4e00-\u9fff（）()]*(?:(?:公证处|[依根]据|[按依]照|本院)(?=[(（〔【[])|(?:[以按凭据的了]|日起(?:解除|撤销|废止|执行)?|[文编案字]号[为是]?|[按依参遵]照|[作做]出|出具|下发|印发|制作|送达|院|局|委)(?=[\u4e00-\u9fff]{2,}[(（〔【[]))/;
 /** 法释〔2020〕17号 is a law, and a judgment without its laws can't be read. */
 const JUDICIAL_INTERPRETATION = /法[释发][(（〔[【]/;
 /** （2012）西民四初字第438号: to the number of a court nothing in front of its year belongs. */

@@ -269,6 +269,11 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'address address_named_building 翠湖花园 -> ****',
       'address address_named_building 金茂大厦 -> ****',
     ],
+    [
+      '翠湖花园B2、B5商铺装修，项目位于桂香苑西南侧，住宅小区商铺',
+      'address address_named_building 翠湖花园B2、B5商铺',
+      'address address_named_building 桂香苑西南侧',
+    ],
     ['云帆软件园（近南门）\n智慧小区\n单身公寓\n现代产业园', 'address address_named_building 云帆软件园'],
     ['会议地点：\n参会人员：'],
     ['会议地点：线上 主持人\n会议地点：三楼阅览室 记录人', 'address address_venue_label 三楼阅览室 ->'],

@@ -9,10 +9,23 @@ export const PINYIN_SURNAME =
 const PLACE =
   /^(?:Hong ?Kong|Xi ?An|Shang ?Hai|Bei ?Jing|Nan ?Jing|He ?Nan|He ?Bei|Hu ?Nan|Hu ?Bei|Yun ?Nan|Hai ?Nan|Jiang ?Su|Jiang ?Xi|Fu ?Jian|Guang ?(?:Dong|Xi|Zhou)|Shan ?(?:Dong|Xi)|Zhe ?Jiang|Si ?Chuan|Gui ?Zhou|Hang ?Zhou|Su ?Zhou|Zheng ?Zhou|Lan ?Zhou|Fu ?Zhou|Xia ?Men|Da ?Lian|Wu ?Han|Cheng ?Du|Shen ?Zhen|Tian ?Jin|Chong ?Qing|Ji ?Nan)$/i;
 
+const SYLLABLE = new RegExp(INITIAL + FINAL, 'gi');
+
+/** qh of qinghe; undefined for what no syllables make up */
+export const initialsOfSyllables = (text: string): string | undefined =>
+  SYLLABLES.test(text)
+    ? text
+        .match(SYLLABLE)
+        ?.map(([first]) => first)
+        .join('')
+    : undefined;
+
+export const isPinyinPlace = (text: string): boolean => PLACE.test(text);
+
 export function isPinyinName(name: string): boolean {
   const parts = name.split(/[ ,]+|(?<=[a-z])(?=[A-Z])/);
   return (
-    !PLACE.test(name) &&
+    !isPinyinPlace(name) &&
     parts.every((part) => SYLLABLES.test(part)) &&
     (PINYIN_SURNAME.test(parts[0]) || PINYIN_SURNAME.test(parts.at(-1)!))
   );

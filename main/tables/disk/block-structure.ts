@@ -5,6 +5,7 @@ import { groupBy } from '#shared/group-by.ts';
 import { excelAddress } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
+import { AgreedSums } from '../recognition/agreed-sums.ts';
 import { analyzeExcelSheetStructure, hasLabel, TALLEST_HEADER } from '../recognition/sheet-structure.ts';
 import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import type { StoredCell } from '../table-source.ts';
@@ -44,7 +45,8 @@ const isSameTable = (one: SheetRegion, { range, headerRows }: SheetRegion): bool
   one.headerRows[0] === headerRows[0] && one.range.c1 <= range.c1 && range.c1 <= one.range.c2;
 
 export class BlockStructure {
-  readonly regions: SheetRegion[] = [];
+  readonly #regions: SheetRegion[] = [];
+  readonly #sums = new AgreedSums(true);
   readonly #sheetId: string;
   readonly #name: string | undefined;
   readonly #mergesByRow: Map<number, CellRange[]>;
@@ -62,6 +64,11 @@ export class BlockStructure {
     this.#sheetId = sheetId;
     this.#name = name;
     this.#mergesByRow = groupBy(merges, ({ r1 }) => r1);
+  }
+
+  get regions(): SheetRegion[] {
+    this.#sums.settle(this.#regions);
+    return this.#regions;
   }
 
   add(cells: readonly SheetCell[]): void {
@@ -101,7 +108,7 @@ export class BlockStructure {
     const afterGap = rows.findLast((row, index) => index > 0 && rows[index - 1] < row - 1);
     this.#began = afterGap ?? this.#began;
     const { regions } = TABLE_STREAM_LIMITS;
-    if (this.regions.length > regions) tableLimit(`工作表区域超过 ${regions} 个，请分拆文件`);
+    if (this.#regions.length > regions) tableLimit(`工作表区域超过 ${regions} 个，请分拆文件`);
   }
 
   #mergesOf(cells: readonly SheetCell[]): CellRange[] {
@@ -124,7 +131,10 @@ export class BlockStructure {
         // Its values may have refuted before what a heading says.
         return [{ ...region, fields: {} }];
     }
-    return this.#analyse(carried, cells, last, gap, false);
+    const regions = this.#analyse(carried, cells, last, gap, false);
+    const rows = groupBy(cells, ({ row }) => row);
+    for (const region of regions) if (region.range.r2 >= cells[0].row) this.#sums.learn(region, rows);
+    return regions;
   }
 
   #analyse(
@@ -163,15 +173,15 @@ export class BlockStructure {
 
   /** The one that goes on with these rows. */
   #regionAbove({ r1, c1, c2 }: CellRange, headers: SheetRegion['headers']): SheetRegion | undefined {
-    const above = this.regions.findLast(({ range }) => range.c1 === c1 && range.c2 === c2);
+    const above = this.#regions.findLast(({ range }) => range.c1 === c1 && range.c2 === c2);
     return above?.range.r2 === r1 - 1 && isDeepStrictEqual(above.headers, headers) ? above : undefined;
   }
 
   #enter(region: SheetRegion, hasOwnHeader: boolean): void {
     const { r1, r2, c1 } = region.range;
     const isContinued = !hasOwnHeader && region.headerRows.length > 0;
-    const table = isContinued ? this.regions.findLast((one) => isSameTable(one, region)) : undefined;
-    // The title that tells whose numbers stand under 编号 is far above. Sums show in each block by themselves.
+    const table = isContinued ? this.#regions.findLast((one) => isSameTable(one, region)) : undefined;
+    // The title that tells whose numbers stand under 编号 is far above. Sums show in the blocks themselves.
     for (const [col, field] of Object.entries(table?.fields ?? {}))
       if (field === '证照编号') region.fields[Number(col)] = field;
     const above = hasOwnHeader ? undefined : this.#regionAbove(region.range, region.headers);
@@ -180,6 +190,6 @@ export class BlockStructure {
       above.range.r2 = r2;
       // What the last block was too short to show.
       above.fields = { ...region.fields, ...above.fields };
-    } else this.regions.push({ ...region, id: `${this.#sheetId}:${r1}:${c1}` });
+    } else this.#regions.push({ ...region, id: `${this.#sheetId}:${r1}:${c1}` });
   }
 }

@@ -5,12 +5,15 @@ import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { isNoValue } from '#main/entities/fields/field-values.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
+import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
 import { isLoneSurname, isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGIONS } from '#shared/entities/region-names.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { classifyHeaderField, GOODS } from './header-fields.ts';
+import { kindBefore } from './common-phrases.ts';
+import { classifyHeaderField, fieldOfColumn, GOODS } from './header-fields.ts';
+import { isStatus } from './impossible-findings.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isPersonsName } from './sheet-structure.ts';
@@ -33,6 +36,8 @@ const LONGEST_ADDRESS = 120;
 const SAMPLE_VALUES = 2000;
 const FEWEST_FOUND = 2;
 const SHARE_FOUND = 0.5;
+/** 供应商 and 客户 say more, and the model knows few firms that are called 星空 or 三公里. */
+const SHARE_OF_FIRMS = 1 / 3;
 /** Under a header that no list knows the values alone have to tell. */
 const FEWEST_UNDER_UNKNOWN = 5;
 const SHARE_UNDER_UNKNOWN = 0.75;
@@ -56,9 +61,18 @@ const NAME_IN_LIST = /[^、/\s]+(?:\s+(?!\p{Script=Han})[^、/\s]+)*/gu;
 const LETTERS = /[\p{L}\p{Co}]{2}/u;
 /** 露 and 王0 under 交易对方, 骏 under 名字; 李** is masked already, 男 and 有 name nobody. */
 const ONE_CHARACTER = /^(?![男女有同通全成])\p{Script=Han}[^\p{L}*×]*$/u;
+/** 456 among firms is one that calls itself so. Longer numbers are those of a register. */
+const NUMBER_AS_NAME = /^\d{3,4}$/;
 /** 苏州 among people is somebody, and among firms or addresses it tells of nobody. */
 const isMerePlace = (type: string, text: string) =>
   type !== 'name_cn' && REGIONS.has(text.replace(/[省市]$/, ''));
+/** Oscar, Theo Grant */
+const LATIN_NAME = /^[A-Z][a-z]{2,14}(?: [A-Z][a-z]{1,14})?$/;
+/** 入住人员 and 夜班 above people, in a row that no list knows for a header */
+const isRole = (text: string): boolean =>
+  NON_PERSON_NAME_WORDS.has(text) ||
+  (!isPersonsName(text) && ['姓名', '当事人'].includes(fieldOfColumn(text) ?? ''));
+
 /** "注：以上均为含税价", "制表：王建国", =WEBSERVICE(A2) */
 const REMARK = /^=|[：:。，；;！？]|^(?:注|备注|说明)/;
 
@@ -132,6 +146,7 @@ export class ColumnCover {
       this.#columns.set(key, column);
       const inCell = bySpan.get(span) ?? [];
       for (const part of parts) {
+        if (span.field === '机构名称' && NUMBER_AS_NAME.test(part.text)) continue;
         column.add(part.text, typeFound(part, span, inCell) ?? typeOfHome(part.text));
         if (!span.field && isHalfFound(part, span, inCell)) column.addHalfFound(part.text);
       }
@@ -147,7 +162,9 @@ export class ColumnCover {
         !TYPE_BY_FIELD[span.field ?? ''] &&
         (type === 'org_name'
           ? isWordAmongFirms(text)
-          : isListedAsNoName('name_cn', text) || (type === 'address' && WHAT_WAS_DONE.test(text)));
+          : isListedAsNoName('name_cn', text) ||
+            isRole(text) ||
+            (type === 'address' && WHAT_WAS_DONE.test(text)));
       // Of 青禾小助手 under 昵称 the last character tells as well.
       const isNameField = span.field === '姓名' || span.field === '机构名称';
       const missed = parts.filter(
@@ -174,14 +191,15 @@ function typeHeld(column: ColumnValues, { field = '', value }: RecognitionSpan):
   const known = TYPE_BY_FIELD[field];
   if (known) {
     const found = column.count(...FINDABLE);
-    return found >= FEWEST_FOUND && found >= SHARE_FOUND * column.size ? known : undefined;
+    const share = field === '机构名称' ? SHARE_OF_FIRMS : SHARE_FOUND;
+    return found >= FEWEST_FOUND && found >= share * column.size ? known : undefined;
   }
   const share = column.size >= MANY_VALUES ? SHARE_OF_MANY : SHARE_UNDER_UNKNOWN;
   // 青禾大厦 and 云舟宾馆 stand among firms.
   const found = column.count(...FINDABLE);
   const halfFound = found >= SHARE_WHOLE * column.size ? column.halfFound : 0;
   const holdsPeople = column.count('name_cn') >= FEWEST_PEOPLE && found >= share * column.size;
-  if (holdsPeople && isPlausibleShortName(value.trim())) return 'name_cn';
+  if (holdsPeople && (isPlausibleShortName(value.trim()) || LATIN_NAME.test(value.trim()))) return 'name_cn';
   if (found + halfFound < Math.max(FEWEST_UNDER_UNKNOWN, share * column.size)) return undefined;
   return FINDABLE.reduce((most, type) => (column.count(type) > column.count(most) ? type : most));
 }
@@ -204,7 +222,7 @@ function partsOf({ target, field, isUnderHeader, isGoods, value }: RecognitionSp
     isUnderHeader && target === 'value' && value.length <= (isAddress ? LONGEST_ADDRESS : LONGEST_CELL);
   const isOpen = !field || (OPEN_FIELDS.includes(field) && !isGoods);
   if (!isAsked || !(isOpen || TYPE_BY_FIELD[field])) return [];
-  const from = SERIAL_NUMBER.exec(value)?.[0].length ?? 0;
+  const from = SERIAL_NUMBER.exec(value)?.[0].length ?? kindBefore(value);
   const rest = value.slice(from);
   const names = isAddress || NOTE.test(rest) ? [] : [...rest.matchAll(NAME_IN_LIST)];
   // 1、本表作为对账、付款的凭据。
@@ -219,6 +237,7 @@ function partsOf({ target, field, isUnderHeader, isGoods, value }: RecognitionSp
       isData(text) ||
       (isAddress && isRoomNumber(text)) ||
       (mayBeShort && ONE_CHARACTER.test(text) && !isNoValue(text)) ||
+      (field === '机构名称' && NUMBER_AS_NAME.test(text)) ||
       (!field && isLoneSurname(text)),
   );
 }
@@ -227,6 +246,7 @@ const isData = (text: string): boolean =>
   LETTERS.test(text) &&
   !REMARK.test(text) &&
   !isNoValue(removeEntityTextSpaces(text)) &&
+  !isStatus(text) &&
   classifyHeaderField(text) === undefined;
 
 /** 郑（福清） keeps it: nobody is called 郑 alone. */

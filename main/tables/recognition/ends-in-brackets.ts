@@ -1,17 +1,24 @@
-// 凤仪酒店(澄江大道店) and 苕岚路205号(青禾大学对面): the engine stops before the bracket, which tells the place as well. Behind
+// 凤仪酒店(澄江大道店) and 苕岚路205号(青禾大学对面): the engine stops before the bracket, which tells the place as well, and
+// before the branch in 凤仪酒店-东门店. Behind
 // 学院路3号楼6层青禾出版社 it no longer sees where the firm begins.
+import { plantBehind } from '#main/engine/consistency/firm-plants.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 
 /** (西桥店), (澄江大道), but not (已注销) */
 const BRANCH = /^\s*[（(][^（）()]{1,24}(?:[店路街巷道站城口园院楼区港]|大厦|中心|广场|[商市]场)[）)]/u;
+/** 凤仪酒店-东门店, 三公里-直营店 */
+const BRANCH_BEHIND_DASH = /^\s*[-－–—_]\s*[\p{Script=Han}\d]{1,10}店(?=\s*$|[\s，。,；;、（(])/u;
 /** (近青禾广场), (青禾大学南门对面), (青禾小区旁,云舟饭店旁) */
 const NEARBY =
   /^\s*[（(](?:[近靠临邻][^（）()]{2,40}|[^（）()]{2,40}(?:[旁侧内后前]边?|对面|隔壁|附近|楼[上下]|[店厦场城园苑村路街巷口站院校门楼心]))[）)]/u;
 const FIRM_BEHIND =
   /^\p{Script=Han}{2,20}(?:公司|集团|中心|事务所|出版社|工作室|商[行场店]|[店厂社馆])(?=$|[\s，。,；;、])/u;
 
-const BRACKETS: Readonly<Record<string, RegExp>> = { org_name: BRANCH, address: NEARBY };
+const BEHIND: Readonly<Record<string, readonly RegExp[]>> = {
+  org_name: [BRANCH, BRANCH_BEHIND_DASH],
+  address: [NEARBY],
+};
 
 export function withEndsInBrackets(
   { text, spans }: RecognitionChunk,
@@ -19,10 +26,13 @@ export function withEndsInBrackets(
 ): PIIMatch[] {
   return findings.flatMap((match) => {
     const { start, end } = match.position;
-    const behind = match.type in BRACKETS ? spanAround(spans, match.position) : undefined;
+    const behind = match.type in BEHIND ? spanAround(spans, match.position) : undefined;
     if (behind?.target !== 'value' || end >= behind.end) return match;
     const rest = text.slice(end, behind.end);
-    const more = BRACKETS[match.type].exec(rest)?.[0].length ?? 0;
+    const more = Math.max(
+      ...BEHIND[match.type].map((pattern) => pattern.exec(rest)?.[0].length ?? 0),
+      match.type === 'org_name' ? plantBehind(rest, match.original, 0) : 0,
+    );
     if (more > 0)
       return { ...match, original: text.slice(start, end + more), position: { start, end: end + more } };
     const original = match.type === 'address' && FIRM_BEHIND.exec(rest)?.[0];

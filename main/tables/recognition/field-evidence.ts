@@ -11,7 +11,14 @@ import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withAllDigits } from '#shared/tables/all-digits.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
-import { isDomainLogIn, isLogIn, isMerchantCode, isNameBehindGroup, logInWithName } from './log-ins.ts';
+import {
+  isDomainLogIn,
+  isLogIn,
+  isMerchantCode,
+  isNameBehindGroup,
+  isStaffNumber,
+  logInWithName,
+} from './log-ins.ts';
 import type { RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isPersonsName } from './sheet-structure.ts';
@@ -96,7 +103,8 @@ const FORMS_IN_CELLS: Record<
     isValue: (text, { isUnderHeader }) =>
       isFamiliarName(text, 'full') ||
       LATIN_NAME.test(text) ||
-      (isUnderHeader && (isLoneSurname(text) || isLogIn(text) || isNameBehindGroup(text))),
+      (isUnderHeader &&
+        (isLoneSurname(text) || isLogIn(text) || isNameBehindGroup(text) || isStaffNumber(text))),
   },
   电子邮箱: { type: 'email', isValue: (text) => MISTYPED_EMAIL.test(text) },
   机构名称: { type: 'org_name', isValue: (text, { isUnderHeader }) => isUnderHeader && isMerchantCode(text) },

@@ -7,9 +7,11 @@ import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { KeysByText } from './seed-presence.ts';
 
-const FIRM = /(?:公司|集团|企业|商行|速运|快[递运]|速递|物流|货运)$/;
-const NO_PART_OF_CORE =
-  /[（(][^（）()]*[）)]|(?:股份|有限|责任|公司|集团|企业|商行|速运|快[递运]|速递|物流|货运)+$/g;
+const ENDS = '公司|集团|企业|商行|速运|快[递运]|速递|物流|货运|大?(?:酒[店楼家]|饭店|餐厅|宾馆|食府)';
+const FIRM = new RegExp(`(?:${ENDS})$`);
+const NO_PART_OF_CORE = new RegExp(`[（(][^（）()]*[）)]|(?:股份|有限|责任|${ENDS})+$`, 'g');
+/** 凤仪酒店-东门店 */
+const BRANCH = /[-－–—].{1,10}店$/;
 const REGION_BEFORE = new RegExp(`^(?:(?:${REGION_NAMES.join('|')})[省市区县]?)+`);
 const PLACE = /[省市区县乡镇村路街]$/;
 const PLACE_BEHIND = /^[省市区县乡镇村路街]/;
@@ -18,7 +20,8 @@ const [SHORTEST, LONGEST] = [2, 3];
 const REACH = 4;
 
 /** 岚舟 of 杭州岚舟贸易有限公司: the dictionary takes only what somebody has coined apart into single characters. */
-function coreOf(firm: string): string | undefined {
+function coreOf(name: string): string | undefined {
+  const firm = name.replace(BRANCH, '');
   if (!FIRM.test(firm)) return undefined;
   const stem = firm.replace(NO_PART_OF_CORE, '').replace(REGION_BEFORE, '');
   const parts = wordsOf(stem);

@@ -19,6 +19,13 @@ const LATIN_WORD = /(?<![A-Za-z\d])[A-Z][A-Za-z]{3,30}(?![A-Za-z])/g;
 /** An address in more rows is that of a mail service or a market. */
 const MOST_ROWS = 2;
 
+const NUMERALS = '零一二三四五六七八九';
+/** 3公里 for the firm 三公里, 2平米 for 两平米 */
+function withDigit(name: string): string[] {
+  const digit = name.startsWith('两') ? 2 : NUMERALS.indexOf(name.charAt(0));
+  return digit > 0 && name.length > 2 ? [name, digit + name.slice(1)] : [name];
+}
+
 const isWhole = ({ original }: PIIMatch, { value }: RecognitionSpan) => original.trim() === value.trim();
 
 const isNameOnly = (text: string) =>
@@ -39,7 +46,7 @@ export function firmsNamedInRow({ spans }: RecognitionChunk, findings: readonly 
     const domain = ['website_url', 'email'].includes(match.type) && DOMAIN.exec(match.original)?.[1];
     if (domain) add(rowsOfDomain, domain.toLowerCase(), row);
     else if (match.type === 'org_name' && isWhole(match, span) && isNameOnly(match.original.trim()))
-      add(names, row, match.original.trim());
+      for (const name of withDigit(match.original.trim())) add(names, row, name);
   }
   for (const [domain, rows] of rowsOfDomain)
     if (rows.size <= MOST_ROWS) for (const row of rows) add(names, row, domain);

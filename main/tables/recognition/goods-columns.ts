@@ -11,7 +11,7 @@ import { isFamiliarName } from './sheet-structure.ts';
 
 /** Not 项目名称, under which the sites of builders stand. */
 const GOODS_HEADER =
-  /^(?:名称|品[名种]|.{0,4}(?:商品|产品|货[物品]|物[料品]|材料|存货|食材|菜[名品])(?:名称|汇总|明细|信息)?)$/;
+  /^(?:名称|品[名种]|.{0,4}(?:商品|产品|货[物品]|物[料品]|材料|存货|资产|设备|食材|菜[名品])(?:名称|汇总|明细|信息)?)$/;
 /** Titles name heroes and makers, and tell of nobody here. */
 const TITLE_HEADER = /^(?:(?:图?书|游戏|[影剧唱]片|电影|电视剧|歌曲?|曲|专辑)名称?|片名)$/;
 /** name | price of a web shop, but not of hotels, beside which stands where they are */

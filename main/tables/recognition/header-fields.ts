@@ -88,8 +88,10 @@ const TRAILING_COUNT = /(?<=\p{Script=Han})[\d一二三]$/u;
 /** 销售额第1天, 回款5月 */
 const PERIOD_BEHIND = /(?<=\p{Script=Han}{2})第?[\d一二三四五六七八九十]{1,3}(?:个?[天日周月年期次]|季度?)$/u;
 
-/** "手机号码（本人）" */
-const TRAILING_NOTE = /[（(][^）)]*[）)]$/;
+/** "手机号码（本人）", "项目地址（必填）（省，市，详细地址）" */
+const TRAILING_NOTE = /(?:[（(][^）)]*[）)])+$/;
+/** What a form to be filled in explains behind it may have brackets of its own. */
+const REQUIRED = /(?<=..)[（(](?:必填|选填|非必填|必选)[）)].*$/;
 /** "卡（账）号", "身份证（护照）号码". It looks behind the bracket only once there is one. */
 const OTHER_WORD = /[（(](?<=\p{Script=Han}[（(])\p{Script=Han}{1,4}[）)](?=\p{Script=Han}{1,4}$)/u;
 /** "姓名 Name", "护照号/Passport No."; but "客户ID" is no client's name. */
@@ -155,6 +157,13 @@ export const isCountHeader = (header = ''): boolean =>
 /** 布控号, 设备识别码: a number that no list knows. */
 const NUMBER_HEADER = /^[\p{Script=Han}A-Z]{1,12}(?:号码?|编码|代码|识别码|ID|IMEI)$/iu;
 
+/** 归属组织名称: so large programs call the firms of a group. */
+const OF_ORGANISATIONS = /^(?!.*党)\p{Script=Han}{2,8}组织(?:名称|简称)?$/u;
+
+/** 存放位置 may head shelves. */
+const OF_SITES =
+  /^(?:项目|工程|工地|楼盘|门店|店铺|房[屋源]|小区|地块|场地|公司|经营)(?:所在|具体|详细)?(?:位置|地)$/;
+
 /**
  * What a text says of the values under it once its place has shown that it heads a column, so that the last character may
  * tell: 快递费, 领用人. Over 部门 or 楼层 stands "无": those hold neither names nor sums.
@@ -173,6 +182,8 @@ export function fieldOfColumn(text: string): string | undefined {
   if (field === '产品名称' && (!label || header === '产品')) return GOODS;
   // 车架号 and 开户行 say more than 证照编号 and 机构名称.
   if (field && !(label && fieldNamed(label) === field)) return field;
+  if (!label && OF_SITES.test(header)) return '联系地址';
+  if (!label && OF_ORGANISATIONS.test(header)) return '机构名称';
   return label ?? (NUMBER_HEADER.test(header) ? '证照编号' : undefined);
 }
 
@@ -216,7 +227,7 @@ const isClaim = (header: string) =>
 
 function headerOf(text: string): string | undefined {
   if (text.length > MAX_HEADER || TABLE_NUMERIC_TEXT_PATTERN.test(text)) return undefined;
-  const written = text.replace(/\s/g, '');
+  const written = text.replace(/\s/g, '').replace(REQUIRED, '');
   if (NAMED_CARD.test(written)) return undefined;
   const bilingual = written
     .replace(TRAILING_NOTE, '')

@@ -8,6 +8,8 @@ import { matchSurname } from '#main/entities/people/surnames.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
+import { commonPhraseTest } from './common-phrases.ts';
+import { withoutCopies } from './copies-of-words.ts';
 import { isShopName, mayBeNameAmongGoods } from './goods-columns.ts';
 import { GOODS, NAME_FIELDS, NOTHING } from './header-fields.ts';
 import { takesInHeading } from './heading-cells.ts';
@@ -100,6 +102,12 @@ const isTechnology = (text: string): boolean => {
   return found !== null && !hasOrgSuffix(text) && (!found[1] || wordsOf(found[1])[0].word.length > 1);
 };
 
+/** 自购, 已停用, 退货: what stands among suppliers and couriers where there is none, or what has become of the goods. */
+const STATUS =
+  /^(?:已\p{Script=Han}{1,3}|未[付结开收发到定知清审]\p{Script=Han}{0,2}|自[购提取备]|退[货回款]|报废|赠送|送货|散客|零售|调拨|库存|现金)$/u;
+
+export const isStatus = (text: string): boolean => STATUS.test(text);
+
 const NAMES: readonly string[] = ['name_cn', 'org_name', 'address'];
 const NOTHING_PAID = /^-?0+(?:\.0+)?$/;
 
@@ -116,12 +124,15 @@ export function withoutImpossible(chunk: RecognitionChunk, findings: readonly PI
     return type === 'name_cn' && named.has(original.trim());
   };
   const joinsOthers = joinedCellTest(chunk.spans);
-  return findings.filter((match) => {
+  const isCommonPhrase = commonPhraseTest(chunk);
+  const possible = findings.filter((match) => {
     const span = match.position && spanAround(chunk.spans, match.position);
     if (!span || isWantedByUser(match) || isForcedFinding(match)) return true;
     if (match.type === 'org_name' && match.original === span.value.trim() && joinsOthers(span)) return false;
+    if (isCommonPhrase(span, match)) return false;
     return !saysNothing(span, match) && (mayStandIn(span, match) || isNamed(match));
   });
+  return withoutCopies(chunk, findings, possible);
 }
 
 /** What is no name in any column: 待定, a part of 业务部, 3.2万 of 3.2万条评价 */
@@ -147,6 +158,7 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
   }
   return (
     COUNT.test(original) ||
+    isStatus(original) ||
     (isTechnology(original) && !NAME_FIELDS.includes(span.field)) ||
     KIND_OF_DESIGN.test(original) ||
     isDepartment(span.value.trim()) ||

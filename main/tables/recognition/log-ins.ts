@@ -1,5 +1,6 @@
 // CQL_NORTH_KD under 创建人, mzheng under 录入人: systems name whoever has entered a row by the log-in, and a merchant by a
 // code. Neither looks like a name, and both lead to somebody.
+import { isDate } from '#main/entities/fields/field-values.ts';
 import type { SheetCell } from '#shared/tables/workbook.ts';
 
 /** In which a cell only answers, or names the machine. */
@@ -28,8 +29,13 @@ export function logInWithName(text: string): { logIn: string; name: string } | u
   return logIn && isLogIn(logIn) ? { logIn, name } : undefined;
 }
 
+/** 0042 and 120417 under 最后操作人 */
+const STAFF_NUMBER = /^(?:0\d{2,7}|[1-9]\d{4,7})$/;
+
+export const isStaffNumber = (text: string): boolean => STAFF_NUMBER.test(text) && !isDate(text);
+
 /** 创建人, 人员名称 */
-const ENTERS_ROWS = /(?:人|员|者)(?:姓名|名称|账号)?$/;
+const ENTERS_ROWS = /(?:人|员|者|谁|给)(?:姓名|名称|账号)?$/;
 /** Under 英文名 stand the names of goods as well, but never all of them so: mzheng, annabell */
 const LATIN_NAME = /^(?:英文|外文|登录)名$/;
 const IN_LOWER_CASE = /^[a-z]{4,}\d*$/;
@@ -45,6 +51,8 @@ export function areLogIns(header: string, values: readonly SheetCell[]): boolean
   const isOne = (text: string) => logInWithName(text) !== undefined;
   if (texts.length === 0) return false;
   if (ENTERS_ROWS.test(header))
-    return texts.every((text) => isLogIn(text) || isOne(text) || isNameBehindGroup(text));
+    return texts.every(
+      (text) => isLogIn(text) || isOne(text) || isNameBehindGroup(text) || isStaffNumber(text),
+    );
   return LATIN_NAME.test(header) && texts.every((text) => IN_LOWER_CASE.test(text) || isOne(text));
 }

@@ -16,7 +16,7 @@ import {
   NOTHING,
   TABLE_NUMERIC_TEXT_PATTERN,
 } from './header-fields.ts';
-import { headingTest } from './heading-cells.ts';
+import { headingTests } from './heading-cells.ts';
 import { isDate } from './related-sums.ts';
 import {
   type AnalysedSheet,
@@ -44,6 +44,20 @@ const FINANCIAL_FORMAT = /[%￥¥$€£]|[0#?],[0#?]|\.[0#?]/;
 /** 1,200 */
 const FINANCIAL_DISPLAY = /[%￥¥$€£]|\d[,.]\d/;
 
+/** [$-804] says in which language a date is written. */
+const FORMAT_LOCALE = /\[\$-[^\]]*\]/g;
+/** "¥"#,##0.00, [$$]#,##0, 0"元", but not 0"单元" */
+const CURRENCY_FORMAT = /[$￥¥€£]|(?<!单)元|RMB/;
+
+/** Shown as $640, though its text is 640. */
+const isShownAsSum = ({ text, numberFormat = '' }: SheetCell): boolean =>
+  CURRENCY_FORMAT.test(numberFormat) &&
+  CURRENCY_FORMAT.test(numberFormat.replace(FORMAT_LOCALE, '')) &&
+  TABLE_NUMERIC_TEXT_PATTERN.test(text);
+
+/** 单价, 进价(元/件): under it a 9 counts nothing. */
+const PRICE = /价格?(?:[（(][^（）()]*[）)])?\s*$/;
+
 /** One value of a cell, or one string of its formula. */
 export interface RecognitionSpan {
   cellRef: string;
@@ -62,6 +76,7 @@ export interface RecognitionSpan {
   isHeading: boolean;
   /** It names something that was counted and priced. */
   isGoods: boolean;
+  /** Or stands under 单价. */
   financialFormat: boolean;
 }
 
@@ -106,10 +121,12 @@ const PERCENTAGE = /[%％]\s*$/;
 /** 上课看微信, 开会玩手机: what those below it pay for is no number of theirs. */
 const PASTIME = /[看玩刷聊](?:微信|QQ|手机|微博|抖音|电话)\s*$/i;
 
-function columnField(region: SheetRegion | undefined, { col, text, display }: SheetCell): string | undefined {
+function columnField(region: SheetRegion | undefined, cell: SheetCell): string | undefined {
+  const { col, text, display } = cell;
   const field = region?.fields[col];
   if (field === '当事人') return namesSomebody(text) ? '姓名' : '机构名称';
   const header = region?.headers[col]?.at(-1) ?? '';
+  if ((!field || isSilent(field)) && isShownAsSum(cell) && !isCountHeader(header)) return '金额';
   if (field !== '金额') return field && PASTIME.test(header) ? undefined : field;
   // Under 公积金 may stand amounts or the numbers of accounts.
   const mayBeAccount = commonWordKind(header) === 'claim' || classifyHeaderField(header) === undefined;
@@ -155,7 +172,7 @@ const namesSum = (word: string): boolean => isListedLabel(word.trim()) && fieldO
 function* cellsWithFields(sheet: RecognisedSheet) {
   const regions = sheet.structure ?? analyzeExcelSheetStructure(sheet);
   const regionOf = regionFinder(regions);
-  const isHeadingOf = headingTest(sheet.cells, regions);
+  const headings = headingTests(sheet.cells, regions);
   const goods = new Map(regions.map((region) => [region, goodsColumns(region)]));
   let previous: { cell: SheetCell; region?: SheetRegion; speaker?: Speaker } | undefined;
   const filledInRow = new Map<number, number>();
@@ -186,7 +203,8 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const label = announced && WAY_OF_PAYING.test(header ?? '') ? undefined : announced;
     const isLabel = label !== undefined && cell.formula === undefined;
     const headsPeople = region?.people.includes(cell.col) === true && !isPersonsName(cell.text);
-    const isHeading = isHeader && (headsPeople || isHeadingOf(cell));
+    const isNamed = isHeader && (headsPeople || headings.isHeading(cell));
+    const isHeading = isNamed || (isHeader && headings.headsMatter(cell));
     const isGoodsColumn = isData && goods.get(region)?.has(cell.col) === true;
     if (!inRow) firstOfRow = cell.text;
     const ofItsColumn = isData ? columnField(region, cell) : undefined;
@@ -212,7 +230,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
       return isOther ? undefined : speaker.label;
     };
     const neighbour = inRow?.cell.col === cell.col - 1 ? inRow : undefined;
-    const isBesideHeader = isHeading || (isHeader && region?.people.includes(cell.col - 1));
+    const isBesideHeader = isNamed || (isHeader && region?.people.includes(cell.col - 1));
     const commonWord = neighbour?.speaker && commonWordKind(neighbour.cell.text);
     // The 员工 under 职务 says nothing about the 管理部 under 部门.
     const isOfOtherColumn = commonWord === 'party' && column === NOTHING;
@@ -245,7 +263,8 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const isUnderHeader = isInList && field === column;
     const isGoods = isGoodsColumn || (!isData && isHeader && isPortion(cell.text));
     const heading = isUnderHeader && LEAVE_OPEN.includes(column) ? header : undefined;
-    yield { cell, isLabel, field, isUnderHeader, heading, isHeading, isGoods };
+    const isPriced = isUnderHeader && field === '金额' && header !== undefined && PRICE.test(header);
+    yield { cell, isLabel, isPriced, field, isUnderHeader, heading, isHeading, isGoods };
     const speaker =
       label === undefined ? undefined : { label, namesRow: !hasName, isTotal: TOTAL.test(cell.text) };
     if (isLabel) ofNumbers = label === '金额' || isPhoneOrAccount(label) ? speaker : undefined;
@@ -258,7 +277,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
 export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionText {
   let text = '';
   const spans: RecognitionSpan[] = [];
-  for (const { cell, isLabel, ...ofCell } of cellsWithFields(sheet)) {
+  for (const { cell, isLabel, isPriced, ...ofCell } of cellsWithFields(sheet)) {
     const { field } = ofCell;
     if (PICTURE_FORMULA.test(cell.formula ?? '')) continue;
     const add = (target: RecognitionSpan['target'], value: string, prefix = '') => {
@@ -272,7 +291,7 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
         end: start + value.length,
         value,
         ...ofCell,
-        financialFormat: target === 'value' && hasFinancialFormat(cell),
+        financialFormat: target === 'value' && (isPriced || hasFinancialFormat(cell)),
       });
       text += prefix + value + SPAN_SEPARATOR;
     };

@@ -741,6 +741,38 @@ test.each([
     ],
     found: ['孙', '吴', '孙', '吴', '周'],
   },
+  {
+    name: 'surnames over what each has paid are people, unlike the quarters of heaven',
+    rows: [
+      ['项目', '王', '李', '高'],
+      ['晚饭', '80', '80', '80'],
+      ['东', '南', '西', '北'],
+    ],
+    found: ['王', '李', '高'],
+  },
+  {
+    name: 'initials are those of people in the list, and then of others in their column',
+    rows: [
+      ['姓名', '分组', '尺码', '备注'],
+      ['王建国', '李XY', '黄XL', '由陈ZQ负责'],
+      ['李秀英', 'JG王', '白M', '李CPU'],
+      ['陈志强', '欧YQH', '黄L', 'zhaowenbo'],
+      ['赵文博', '李XY', '黄XL', 'male'],
+      ['马丽', '', '白M', 'male'],
+    ],
+    found: ['李XY', '陈ZQ', 'JG王', '欧YQH', 'zhaowenbo', '李XY', '马丽'],
+  },
+  {
+    name: 'log-ins that spell names tell what their column holds, but cities and pieces are spelled, too',
+    rows: [
+      ['办理', '城市', '单位'],
+      ['linqinghe', 'suzhou', 'pcs'],
+      ['wangxm', 'wuhan', 'kg'],
+      ['zhaoliying', 'lanzhou', 'box'],
+      ['chengy02', 'hangzhou', 'bag'],
+    ],
+    found: ['linqinghe', 'wangxm', 'zhaoliying', 'chengy02'],
+  },
 ])('$name', async ({ rows, found }) => {
   const entities = await detectExcelEntities(bookOf(rows), [...TYPES, 'cert_no'], async (text) => ({
     matches: PEOPLE.filter((person) => text.includes(person)).map((person) =>
@@ -1589,6 +1621,56 @@ test.each([
     ],
   },
   {
+    name: 'what makes up a masked total is masked, also in the weeks that show less of it',
+    rows: [
+      ['星期', '拿铁', '午餐', '支出'],
+      ['甲', '', '21.5', '21.5'],
+      ['乙', '11.25', '', '11.25'],
+      [],
+      ['甲', '12.35', '31', '43.35'],
+      ['乙', '14.15', '22', '36.15'],
+      ['丙', '15.05', '23', '38.05'],
+    ],
+    found: [
+      ...['C2 21.5', 'D2 21.5', 'B3 11.25', 'D3 11.25'],
+      ...['B5 12.35', 'C5 31', 'D5 43.35', 'B6 14.15', 'C6 22', 'D6 36.15', 'B7 15.05', 'C7 23', 'D7 38.05'],
+    ],
+  },
+  {
+    name: 'days off have a total too',
+    rows: [
+      ['姓名', '事假', '病假', '合计'],
+      ['高山', '11', '12', '23'],
+      ['江河', '13', '12', '25'],
+      ['方山', '14', '15', '29'],
+    ],
+    found: ['D2 23', 'D3 25', 'D4 29'],
+  },
+  {
+    name: 'a price beside its heading is one, below a remark too, and so is the 9 under 单价',
+    rows: [
+      ['货品', '数量', '单位', '单价'],
+      ['茶', '2', '415', '830'],
+      ['笔', '3', '275', '825'],
+      ['灯', '4', '235', '940'],
+      ['伞', '1', '9', '9'],
+      [],
+      ['本年已结清'],
+      [],
+      ['茶', '1', '365', '365'],
+    ],
+    found: ['C2 415', 'D2 830', 'C3 275', 'D3 825', 'C4 235', 'D4 940', 'C5 9', 'D5 9', 'C9 365', 'D9 365'],
+  },
+  {
+    name: 'the numbers of a list are sums if each row joins what was paid for',
+    rows: [
+      ['车票+住宿', '312.5'],
+      ['门票+茶水', '85'],
+      ['早餐+打车', '57'],
+    ],
+    found: ['B1 312.5', 'B2 85', 'B3 57'],
+  },
+  {
     name: 'days, weekdays and pieces are neither sums nor addresses',
     rows: [
       ['班费', '餐费', '上课看微信', '备注', '福利'],
@@ -1598,6 +1680,89 @@ test.each([
     ],
     seen: { 150: 'contract_amount', 135: 'contract_amount', '3-14号': 'address', '4-9号': 'address' },
     found: ['A2 20', 'B2 30', 'D2 30块钱', 'B4 300', 'E4 4-9号'],
+  },
+  {
+    name: 'what says of what kind something is names nobody, though firms are called like it',
+    rows: [
+      ['日期', '事项'],
+      ...[
+        ...['两部手机，替您一次办好', '海州到云港车票', '海州住宿两晚', '海州门票', '大楼管委会代收'],
+        ...['杏子+西瓜', '事假', '三只青蛙奶茶', '青禾餐饮', '英子+海燕'],
+      ].map((text) => ['甲', text]),
+    ],
+    seen: {
+      ...{ 两部手机: 'org_name', 替您一次: 'org_name', 海州到云港: 'org_name', 海州: 'org_name' },
+      ...{ 大楼管委会: 'org_name', 杏子: 'name_cn', 事假: 'name_cn' },
+      ...{ 三只青蛙: 'org_name', 青禾餐饮: 'org_name', 英子: 'name_cn' },
+    },
+    found: ['B9 三只青蛙', 'B10 青禾餐饮', 'B11 英子'],
+  },
+  {
+    name: 'a department under 存放地点 is no place, and what heads a column no value of the heading beside it',
+    rows: [
+      ['客户姓名', '联系电话', '存放地点', '订户备注', '数量', '1-6月销售收入（单位：元）'],
+      ['先生', '86712345', '销售部', '甲', '1', '0'],
+      ['王建国', '86712346', '青禾大厦3号楼', '乙', '1', '0'],
+    ],
+    seen: {
+      ...{ 先生: 'name_cn', 王建国: 'name_cn', 销售部: 'address', 青禾大厦3号楼: 'address' },
+      ...{ 订户备注: 'address', '1-6月销售收入': 'address' },
+    },
+    found: ['B2 86712345', 'A3 王建国', 'B3 86712346', 'C3 青禾大厦3号楼'],
+  },
+  {
+    name: 'a colour is nobody and an article number no certificate',
+    rows: [
+      ['品号', '规格', '经手'],
+      ['2204AB01-C', '(V2)_芥末黄_B', '王建国'],
+    ],
+    seen: { 芥末黄: 'name_cn', 王建国: 'name_cn' },
+    found: ['C2 王建国'],
+  },
+  {
+    name: 'the kind that stands in brackets before each firm is no part of its name',
+    rows: [
+      ['商户名称', '状态'],
+      ...['青禾人家', '云岚小馆', '苕溪老灶', '鸣凰渔村'].map((name) => [`(西餐厅) - ${name}`, '甲']),
+    ],
+    seen: { 西餐厅: 'org_name', 青禾人家: 'org_name', 云岚小馆: 'org_name', 鸣凰渔村: 'org_name' },
+    found: ['A2 青禾人家', 'A3 云岚小馆', 'A4 苕溪老灶', 'A5 鸣凰渔村'],
+  },
+  {
+    name: 'among suppliers a word and a number are firms too, also below an empty row, but what was done is none',
+    rows: [
+      ['序号', '名称', '供应商'],
+      ['1', '路由器', '砺岚科技'],
+      ['2', '路由器', '云舟商贸'],
+      ['3', '交换机', '星空'],
+      [],
+      ['4', '交换机', '恒生'],
+      ['5', '交换机', '456'],
+      ['6', '交换机', '自购'],
+      ['7', '交换机', '已停用'],
+    ],
+    seen: { 砺岚科技: 'org_name', 云舟商贸: 'org_name', 自购: 'org_name' },
+    found: ['C2 砺岚科技', 'C3 云舟商贸', 'C4 星空', 'C6 恒生', 'C7 456'],
+  },
+  {
+    name: 'a firm is found with its branch, in its other spelling, in another list, and as a courier under any header',
+    rows: [
+      ['归属组织名称', '渠道', '运输方式', '说明'],
+      ['三公里', '三公里-直营店', '青云速运', '线上-3公里智慧灯'],
+      ['恒生', '微店', '普通快递', '恒生'],
+    ],
+    seen: { 三公里: 'org_name', 恒生: 'org_name' },
+    found: ['A2 三公里', 'B2 三公里-直营店', 'C2 青云速运', 'D2 3公里', 'A3 恒生', 'D3 恒生'],
+  },
+  {
+    name: 'a site is called by its estate, where its address stands beside it',
+    rows: [
+      ['项目名称（必填）（以合同为准）', '项目地址（必填）(省，市，详细地址)', '概况'],
+      ['恒远云顶五期项目', '青州市砺山路5号', '恒远云顶地下三层'],
+      ['厂房及配套设施项目', '青州市砺山路7号', '两栋'],
+    ],
+    seen: { 青州市砺山路5号: 'address', 青州市砺山路7号: 'address' },
+    found: ['A2 恒远云顶', 'B2 青州市砺山路5号', 'C2 恒远云顶', 'B3 青州市砺山路7号'],
   },
   {
     name: 'a word in each row is no name, and a name in each row is one',
@@ -1638,6 +1803,44 @@ test.each([
     };
   });
   expect(found.map(({ text }) => text)).toEqual(Array(masked).fill(seen[0]));
+});
+
+test('a list without headings holds sums if its title, their format or another sheet says so', async () => {
+  const sums = ['5120', '31847.6', '18226.35', '11470.5', '7315.5', '4918.2'];
+  const titled = bookOf([
+    ['帐篷', '57'],
+    ['睡垫', '83.6'],
+    ['炭火', '140'],
+  ]).sheets[0];
+  const shown = bookOf([['甲', '640', '30']]).sheets[0];
+  shown.cells[1].numberFormat = '[$$]#,##0';
+  shown.cells[2].numberFormat = '[$-804]d"日"';
+  const sheets = [
+    bookOf(sums.map((sum, row) => [sum, `${8 * Number(sum)}`, `${row * row + 501}`])).sheets[0],
+    bookOf([['客户', '总金额'], ...sums.map((sum) => ['甲', sum])]).sheets[0],
+    { ...titled, name: '露营花费' },
+    shown,
+  ].map((sheet, index) => ({ ...sheet, id: `${index}` }));
+  const found = await detectExcelEntities({ ...bookOf([]), sheets }, ['contract_amount'], async () => ({
+    matches: [],
+  }));
+  const columns = new Set(found.map(({ sheetId, cellRef }) => `${sheetId}:${cellRef[0]}`));
+  expect([...columns]).toEqual(['0:A', '0:B', '1:B', '2:B', '3:B']);
+});
+
+test('a column that most blocks of a table show to hold sums does so in all of them', () => {
+  const structure = new BlockStructure('1', []);
+  const rowOf = (balance: number, paid: number, remark = '') => ['甲', `${paid}`, `${balance}`, remark];
+  const blocks = [
+    [['客户', '付款', '情况'], rowOf(1210, 105), rowOf(1325, 115), rowOf(1450, 125)],
+    // Nothing adds up here, and a remark makes its rows wider.
+    [rowOf(900, 135, '急'), rowOf(901, 145), rowOf(777, 155)],
+    [rowOf(1315, 105), rowOf(1430, 115), rowOf(1555, 125)],
+  ];
+  const { cells } = bookOf(blocks.flat()).sheets[0];
+  for (const from of [0, 4, 7])
+    structure.add(cells.filter(({ row }) => from <= row && row < (from || 1) + 3));
+  expect(structure.regions.map(({ fields }) => fields[2])).toEqual(structure.regions.map(() => '金额'));
 });
 
 test('the name of a client is masked in that of its product too', async () => {

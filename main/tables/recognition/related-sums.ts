@@ -1,13 +1,16 @@
 // Whoever reads the balance beside masked payments works the payments out again. Arithmetic shows which columns do that,
 // whatever stands over them.
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { isCountHeader, isSilent, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import { isSilent, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import { isMeasured } from './measured-columns.ts';
 
 /** So many rows are tried, and so many sums in each. */
 export const ROWS_TO_TRY = 40;
 const MAX_SUMS = 12;
 /** A single one may be chance. */
 const FEWEST_HITS = 2;
+/** 215,382.00 twice in a row is none. */
+const isSurelySame = (amount: number): boolean => Math.abs(amount) >= 1_000_000 && amount % 10_000 !== 0;
 /** 2025-11-03, 08:58 */
 const DATE_DISPLAY = /^\d{4}-\d\d-\d\d|^\d+:\d\d/;
 
@@ -17,13 +20,13 @@ export const isDate = ({ text, display }: SheetCell): boolean =>
 export const isNumber = (cell: SheetCell): boolean =>
   TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) && !isDate(cell);
 
-type Amounts = ReadonlyMap<number, number>;
+/** In cents, by the column. */
+export type Amounts = ReadonlyMap<number, number>;
 
 /** Three pieces of an order meet one of the sums by chance, as does the difference between 101 and 102. */
 const mayBeChance = (amount: number): boolean => amount % 100 === 0 && Math.abs(amount) < 1000;
 
-/** In cents, by the column. */
-function amountsIn(cells: readonly SheetCell[]): Amounts {
+export function amountsIn(cells: readonly SheetCell[]): Amounts {
   const amounts = new Map<number, number>();
   for (const cell of cells) {
     const text = cell.text.replaceAll(',', '');
@@ -42,16 +45,12 @@ function isMadeOf(amount: number, sums: readonly number[]): boolean {
   );
 }
 
-/** Gives the columns that repeat, add up or carry on the sums of a table the same field. `rows` lie below its header. */
-export function addRelatedSums(
-  { headers, fields }: SheetRegion,
-  rows: readonly (readonly SheetCell[])[],
-): void {
+/** Gives the columns that repeat, add up or carry on the sums of a table the same field. `table` lies below its header. */
+export function addRelatedSums({ headers, fields }: SheetRegion, table: readonly Amounts[]): void {
   const sumColumns = Object.keys(fields)
     .filter((col) => fields[Number(col)].endsWith('金额'))
     .map(Number);
   if (sumColumns.length === 0) return;
-  const table = rows.map(amountsIn);
   const sumsOf = table.map((amounts) =>
     sumColumns
       .map((col) => amounts.get(col) ?? 0)
@@ -60,15 +59,17 @@ export function addRelatedSums(
   );
   // Of the numbers of orders, 101, 102 and 103, each differs from the last by what some sum is.
   const mayHoldSums = (col: number) =>
-    (!fields[col] || isSilent(fields[col])) && !isCountHeader(headers[col]?.at(-1));
+    (!fields[col] || isSilent(fields[col])) && !isMeasured(headers[col]?.at(-1));
   const others = new Set(table.flatMap((amounts) => [...amounts.keys()]).filter(mayHoldSums));
   for (const col of others) {
     let [tried, carriedOn, repeated] = [0, 0, 0];
     let above: number | undefined;
+    let isRepeated = false;
     for (const [row, amounts] of table.entries()) {
       const amount = amounts.get(col);
       if (!amount || mayBeChance(amount)) continue;
       tried += 1;
+      isRepeated ||= isSurelySame(amount) && sumsOf[row].includes(amount);
       if (isMadeOf(amount, sumsOf[row])) repeated += 1;
       const change = above === undefined ? 0 : amount - (table[above].get(col) ?? 0);
       // The latest payment stands at the top of some statements.
@@ -77,6 +78,6 @@ export function addRelatedSums(
       above = row;
     }
     const hits = Math.max(carriedOn, repeated);
-    if (hits >= FEWEST_HITS && 2 * hits >= tried - 1) fields[col] = '金额';
+    if ((hits >= FEWEST_HITS && 2 * hits >= tried - 1) || (isRepeated && tried === 1)) fields[col] = '金额';
   }
 }

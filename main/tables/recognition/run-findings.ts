@@ -24,6 +24,7 @@ import { FirmCores } from './firm-cores.ts';
 import { firmsNamedInRow } from './firms-in-row.ts';
 import { formerEmployersIn } from './former-employers.ts';
 import { withoutHalfWords, withoutImpossible } from './impossible-findings.ts';
+import { InitialsOfPeople } from './initials-of-people.ts';
 import { withoutVerbs } from './journal-verbs.ts';
 import { listedSharesIn } from './listed-shares.ts';
 import { memberNumbersBeside } from './member-numbers.ts';
@@ -35,10 +36,12 @@ import { NicknameColumns } from './nickname-columns.ts';
 import { NumbersBesideNames } from './numbers-beside-names.ts';
 import { numbersByForm } from './numbers-by-form.ts';
 import { partnersOfPeople } from './partners.ts';
+import { sitesInRows } from './project-sites.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from './reconcile.ts';
 import { RepeatedNames } from './repeated-names.ts';
+import { RepeatedSums } from './repeated-sums.ts';
 import { SameNames } from './same-names.ts';
 import { secondNamesOfFirms } from './second-names.ts';
 import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
@@ -70,11 +73,13 @@ export class RunFindings {
   readonly #names = new RepeatedNames();
   readonly #columns = new ColumnCover();
   readonly #sums = new ColumnSums();
+  readonly #repeatedSums = new RepeatedSums();
   readonly #phones = new ColumnPhones();
   readonly #codes = new ColumnCodes();
   readonly #numbers = new NumbersBesideNames();
   readonly #nicknames = new NicknameColumns();
   readonly #surnames = new SurnameColumns();
+  readonly #initials = new InitialsOfPeople();
   readonly #equalCells = new EqualCells();
   readonly #shortNames = new ShortNames();
   readonly #firmCores = new FirmCores();
@@ -134,6 +139,7 @@ export class RunFindings {
     const missed = [
       ...this.#columns.missedIn(chunk, [...completed, ...names]),
       ...this.#sums.missedIn(chunk, completed),
+      ...this.#repeatedSums.missedIn(chunk, completed),
     ];
     // A part of a name that was found elsewhere, 餐饮 or 圆通, may be a plain word here.
     const possible = withoutImpossible(chunk, [...completed, ...names, ...missed]);
@@ -141,6 +147,7 @@ export class RunFindings {
     const all = [...codes, ...ended];
     this.#shortNames.learn(chunk, completed);
     this.#firmCores.learn(all);
+    this.#initials.learn(all);
     const sure = [
       ...this.#shortNames.placesIn(chunk, completed),
       ...memberNumbersBeside(chunk, completed),
@@ -150,6 +157,7 @@ export class RunFindings {
       ...numbersByForm(chunk),
       ...sumsInRemarks(chunk),
       ...firmsNamedInRow(chunk, all),
+      ...sitesInRows(chunk, all),
       ...formerEmployersIn(chunk, all),
       ...partnersOfPeople(chunk, all),
       ...this.#sameNames.missedIn(chunk, all),
@@ -157,6 +165,7 @@ export class RunFindings {
       ...this.#codes.missedIn(chunk, completed),
       ...this.#numbers.missedIn(chunk, all),
       ...this.#surnames.missedIn(chunk, all),
+      ...this.#initials.missedIn(chunk, all),
       ...this.#phones.missedIn(chunk, completed),
     ];
     // Of two findings in one place the first stays: 橘子汽水 is no firm here.

@@ -7,6 +7,8 @@ import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
+import { addAddedUpSums } from './added-up-sums.ts';
+import { AgreedSums } from './agreed-sums.ts';
 import {
   classifyHeaderField,
   commonWordKind,
@@ -16,7 +18,8 @@ import {
 } from './header-fields.ts';
 import { areLogIns } from './log-ins.ts';
 import { addNumbersByTitle } from './numbers-by-title.ts';
-import { addRelatedSums, isDate, ROWS_TO_TRY } from './related-sums.ts';
+import { addPricedCounts } from './priced-counts.ts';
+import { addRelatedSums, amountsIn, isDate, ROWS_TO_TRY } from './related-sums.ts';
 import { closedUp } from './spaced-rows.ts';
 import { addSumsBesideTexts } from './sums-beside-texts.ts';
 import { headsSumsOfPeriod, isUnitOfSums } from './sums-by-heading.ts';
@@ -29,6 +32,9 @@ const DEEPEST_DIVISION = 4;
 const MAX_PREFACE = 20;
 /** So many rows under a header show what its columns hold. */
 const SAMPLE_ROWS = 5;
+/** So many rows may stand alone between two parts of a table. */
+const TALLEST_REMARK = 3;
+const MAX_ABOVE = 10;
 /** So many words that head columns make a row a header. */
 const HEADER_WORDS = 2;
 /** Where nothing but the place speaks for a header, it takes more of them, at the top, and short ones. */
@@ -275,6 +281,13 @@ function isContinued({ range, fields }: SheetRegion, sample: readonly SheetCell[
   return fitting > 0 && 2 * fitting >= telling;
 }
 
+const SERIAL_NUMBER = /^\s*\d{1,5}\s*$/;
+/** 18 above an empty row and 19 below it: nothing else could tell where all columns hold words. */
+function countsOn({ range }: SheetRegion, above: readonly SheetCell[], below: readonly SheetCell[]): boolean {
+  const [last, next] = [above, below].map((cells) => cells.find(({ col }) => col === range.c1)?.text ?? '');
+  return SERIAL_NUMBER.test(last) && SERIAL_NUMBER.test(next) && Number(next) === Number(last) + 1;
+}
+
 /** A remark beside the rows makes them wider than their table. But where lamps stand below people, another one begins. */
 const widened = (
   tables: readonly SheetRegion[],
@@ -328,7 +341,7 @@ export function analyzeExcelSheetStructure(
   }
   let tablesAbove: SheetRegion[] = [];
   const titles = sheet.name ? [sheet.name] : [];
-  return runsOf(rows.keys()).flatMap(([r1, r2], index) => {
+  const found = runsOf(rows.keys()).flatMap(([r1, r2], index) => {
     const block: SheetCell[][] = [];
     for (let row = r1; row <= r2; row++) block.push(rows.get(row) ?? []);
     const wide = block.filter((cells) => cells.length > 1);
@@ -337,7 +350,11 @@ export function analyzeExcelSheetStructure(
     const sample = tablesAbove.length > 0 ? block.slice(0, SAMPLE_ROWS) : [];
     const nextHeader = sample.findIndex((cells) => isHeaderRow(cells, mergesAt, isLabel));
     const ownRows = sample.slice(0, nextHeader < 0 ? undefined : nextHeader).flat();
-    const continued = tablesAbove.filter((table) => isContinued(table, ownRows));
+    const continued = tablesAbove.filter(
+      (table) =>
+        isContinued(table, ownRows) ||
+        (nextHeader !== 0 && countsOn(table, rows.get(table.range.r2) ?? [], block[0])),
+    );
     for (const { range } of continued) for (let col = range.c1; col <= range.c2; col++) columns.add(col);
     const runs = runsOf(columns);
     const rowsOfRun = rowsByRun(block, runs);
@@ -354,9 +371,20 @@ export function analyzeExcelSheetStructure(
       }),
     );
     if (wide.length === 0) titles.push(...block.slice(0, SAMPLE_ROWS).flatMap(([cell]) => cell?.text ?? []));
-    tablesAbove = regions.filter(({ range, headerRows }) => range.r2 === r2 && headerRows.length > 0);
+    const ending = regions.filter(({ range, headerRows }) => range.r2 === r2 && headerRows.length > 0);
+    // 本月已结清 or 3月合计 | 4800 between two parts of a list ends nothing.
+    const isRemark =
+      block.length <= TALLEST_REMARK &&
+      ending.every(({ range, headerRows }) => headerRows.includes(range.r2));
+    tablesAbove = isRemark ? [...tablesAbove.slice(-MAX_ABOVE), ...ending] : ending;
     return regions;
   });
+  if (found.length > 1 && !byHeadings) {
+    const sums = new AgreedSums(false);
+    for (const region of found) sums.learn(region, rows);
+    sums.settle(found);
+  }
+  return found;
 }
 
 /** For each run of columns its cells by row. */
@@ -425,12 +453,17 @@ function regionsIn(
     const ownTitles = rowsUnder(header - SAMPLE_ROWS - 1, SAMPLE_ROWS).filter(({ length }) => length === 1);
     addNumbersByTitle(region, [...titles, ...ownTitles.map(([{ text }]) => text)], sampleUnder(header));
     addShares(region, sampleUnder(header));
-    addRelatedSums(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)));
+    if (Object.values(region.fields).some((field) => field.endsWith('金额'))) {
+      const amounts = rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)).map(amountsIn);
+      addPricedCounts(region, amounts);
+      addAddedUpSums(region, amounts);
+      addRelatedSums(region, amounts);
+    }
     const own = region.headerRows.length > 0 || above ? header : r1 - 1;
     const ownRows = rowsUnder(own, Math.min(ROWS_TO_TRY, r2 - own));
     addSumsBesideTexts(region, ownRows);
     addWrittenSums(region, ownRows);
-    addSumsOfRows(region, ownRows);
+    addSumsOfRows(region, ownRows, titles);
   };
 
   for (const [row, cells] of rows) {

@@ -2,8 +2,8 @@
 // whatever stands over them.
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
 import { fieldOfColumn, isCountHeader, isSilent } from './header-fields.ts';
+import { isMeasured } from './measured-columns.ts';
 import { isNumber } from './related-sums.ts';
-import { MEASURE } from './written-sums.ts';
 
 const FEWEST_ROWS = 3;
 const SHARE_DIFFERENT = 0.8;
@@ -17,11 +17,16 @@ const EVERYDAY_COST =
 const BALANCE =
   /^(?:库存)?现金$|^存货$|[应预][收付](?:账款|票据|款项)$|(?:固定|无形|流动)资产(?:净[值额])?$|附加$|影响$|商誉$/;
 
+/** 车票+住宿 */
+const JOINED = /[+＋]/;
+
 /** What a row says of its numbers; nothing if its word may say anything. */
 export function rowKind(word: string): 'sums' | 'other' | undefined {
   const label = word.replace(NUMBERING, '').trim();
   if (isCountHeader(label)) return 'other';
   if (EVERYDAY_COST.test(label) || BALANCE.test(label)) return 'sums';
+  if (JOINED.test(label))
+    return label.split(JOINED).some((part) => rowKind(part) === 'sums') ? 'sums' : undefined;
   const field = fieldOfColumn(label);
   if (field === '金额') return 'sums';
   return field && !isSilent(field) ? 'other' : undefined;
@@ -57,6 +62,22 @@ export function areRowsOfSums(rows: readonly (readonly SheetCell[])[], hasHeader
 /** 花销 above 订房, 烧烤 and 包车 */
 const COSTS = /^\s*(?:花[销费]|开[销支]|支出|费用)(?:项目|明细|名称)?\s*$/;
 
+/** 露营花费, over a list that has no headings of its own */
+const TITLE_OF_COSTS =
+  /支出|收支|开[支销]|花[费销]|费用|消费|账单|[记对]账|报销|工资|薪[资酬]|奖金|[收付还欠借货]款|[租押]金|房租/;
+
+/** 车票+住宿 | 312.5, but not 12 | 茶 | 3 */
+function areTextsWithSums(rows: readonly (readonly SheetCell[])[]): boolean {
+  const filled = rows.filter(({ length }) => length > 1);
+  const fitting = filled.filter(([first, ...others]) => !isNumber(first) && others.some(isNumber));
+  return (
+    fitting.length >= FEWEST_ROWS &&
+    fitting.length >= SHARE_DIFFERENT * filled.length &&
+    2 * fitting.filter((cells) => cells.some((cell) => isNumber(cell) && !mayBeCount(cell))).length >
+      fitting.length
+  );
+}
+
 /** 1, 2, 3 count the rows, 2019 and 2020 are years. */
 function areSerialOrYears(numbers: readonly number[]): boolean {
   const steps = numbers.filter((number, index) => index > 0 && number - numbers[index - 1] === 1).length;
@@ -68,16 +89,19 @@ function areSerialOrYears(numbers: readonly number[]): boolean {
 
 /** Of a survey or a timetable */
 const OF_ANSWERS = /满意|[选票]数|人次|[学课]时|学分|[得评]分/;
-const isMeasured = (header = '') =>
-  isCountHeader(header) || OF_ANSWERS.test(header) || MEASURE.test(header.replace(/\s/g, ''));
+const countsOrMeasures = (header = '') => OF_ANSWERS.test(header) || isMeasured(header);
 
 /** 选项 | 小计, which no list knows as a header */
 const areWords = (row: readonly SheetCell[] = []): boolean => row.length > 1 && !row.some(isNumber);
 
-/** Gives the columns of numbers that no heading explains that field. `rows` lie below the header, if there is one. */
+/**
+ * Gives the columns of numbers that no heading explains that field. `rows` lie below the header, if there is one, and `titles`
+ * somewhere above.
+ */
 export function addSumsOfRows(
   { headers, fields }: SheetRegion,
   rows: readonly (readonly SheetCell[])[],
+  titles: readonly string[],
 ): void {
   const columns = new Map<number, number[]>();
   const counts = new Set<number>();
@@ -88,13 +112,17 @@ export function addSumsOfRows(
     else if (isCountHeader(text)) counts.add(col);
   }
   const [ofFirstColumn = []] = Object.values(headers);
-  const isListOfCosts = COSTS.test(ofFirstColumn.at(-1) ?? '');
+  const isListOfCosts =
+    COSTS.test(ofFirstColumn.at(-1) ?? '') ||
+    (Object.keys(headers).length === 0 &&
+      titles.some((title) => TITLE_OF_COSTS.test(title)) &&
+      areTextsWithSums(rows));
   if (
     columns.size === 0 ||
     !(isListOfCosts || areRowsOfSums(rows, ofFirstColumn.length > 0 || areWords(rows[0])))
   )
     return;
   for (const [col, numbers] of columns)
-    if (!counts.has(col) && !isMeasured(headers[col]?.at(-1)) && !areSerialOrYears(numbers))
+    if (!counts.has(col) && !countsOrMeasures(headers[col]?.at(-1)) && !areSerialOrYears(numbers))
       fields[col] = '金额';
 }

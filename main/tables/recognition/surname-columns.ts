@@ -1,18 +1,21 @@
 // 孙 and 吴 in turn beside what was paid say by whom. Alone either may be a unit, a colour or a mark: the column tells.
 import { isLoneSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { columnOf, type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isPersonsName } from './sheet-structure.ts';
 
 /** Neither a word nor a unit by themselves, unlike 高, 黄, 米 and 张. One of them tells what the others are. */
 const ONLY_SURNAME =
   /^[王李刘陈杨赵吴徐孙胡朱郭罗郑梁谢宋唐韩冯邓曹彭肖蒋蔡贾魏薛潘袁卢姜崔谭廖邹陆吕孟丁]$/u;
+const ONE_CHARACTER = /^\s*\p{Script=Han}\s*$/u;
 const FEWEST_CELLS = 5;
 const FEWEST_SURNAMES = 2;
 const SHARE = 0.9;
 const SAMPLE = 500;
-const FIELDS: readonly (string | undefined)[] = [undefined, '无'];
+/** 垫付 heads sums and whoever has paid them. */
+const FIELDS: readonly (string | undefined)[] = [undefined, '无', '金额'];
 
 interface Column {
   cells: Set<string>;
@@ -52,12 +55,29 @@ export class SurnameColumns {
         // One of them may be the heading.
         ofPeople >= SHARE * (cells.size - 1),
     );
-    if (missed.length === 0) return [];
+    const inRows = surnamesInRows(spans);
+    if (missed.length + inRows.length === 0) return [];
     const found = new Set(findings.map(({ position }) => spanAround(spans, position)));
-    return missed.flatMap(({ span }) => {
+    return [...missed.map(({ span }) => span), ...inRows].flatMap((span) => {
       const { value: original, start, end } = span;
       if (found.has(span)) return [];
       return [{ type: 'name_cn', original, masked: '', position: { start, end }, confidence: 1, meta: {} }];
     });
   }
+}
+
+/** 项目 | 王 | 李 | 高 above what each has paid; 东 | 南 | 西 | 北 and 金 | 木 | 水 have others among them, or none that is sure. */
+function surnamesInRows(spans: readonly RecognitionSpan[]): RecognitionSpan[] {
+  const alone = spans.filter(({ target, value }) => target === 'value' && ONE_CHARACTER.test(value));
+  if (alone.length < FEWEST_SURNAMES) return [];
+  return [...groupBy(alone, ({ cellRef }) => rowOf(cellRef)).values()]
+    .filter((row) => {
+      const texts = new Set(row.map(({ value }) => value.trim()));
+      return (
+        texts.size >= FEWEST_SURNAMES &&
+        [...texts].every(isLoneSurname) &&
+        [...texts].some((text) => ONLY_SURNAME.test(text))
+      );
+    })
+    .flat();
 }

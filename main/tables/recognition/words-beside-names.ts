@@ -16,11 +16,25 @@ const POST_BEHIND =
 /** Kelmar机 of Kelmar机器人 */
 const CUT_BEHIND = /(?<=^[A-Z][\w.&' -]+)(?![厂店社行院所])\p{Script=Han}$/u;
 
+/** 知行楼B307 星期一 6-8节, 知行楼四层 高二04班: when a room is used, and by whom */
+const USE_OF_ROOM =
+  /(?<=[\dA-Z楼层室栋座])\s+(?:(?:星期|周|礼拜)[一二三四五六日天]|[高初大][一二三四]\d)[^，,；;、\n]*$/u;
+/** The 城市 of 苕溪工业区城市更新 */
+const CITY_BEHIND = /(?<=..)城市$/;
+const PLAN_OF_CITY = /^(?:更新|改造|规划|管理|建设)/;
+
 const LONGEST_NAME = 4;
 
 /** The finding without them. What fills its cell is the name as somebody has written it. */
 export function withoutWordsBeside(match: PIIMatch, { value, start: from }: RecognitionSpan): PIIMatch {
   const { type, original, position } = match;
+  if (type === 'address' && !isWantedByUser(match)) {
+    const isPlanned = PLAN_OF_CITY.test(value.slice(position.end - from));
+    const place = original.replace(isPlanned ? CITY_BEHIND : USE_OF_ROOM, '');
+    return place === original
+      ? match
+      : { ...match, original: place, position: { ...position, end: position.start + place.length } };
+  }
   if ((type !== 'name_cn' && type !== 'org_name') || isWantedByUser(match)) return match;
   const isWhole = original === value.trim();
   const before = BEFORE_LATIN.exec(original)?.[0].length ?? 0;

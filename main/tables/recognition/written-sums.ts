@@ -4,6 +4,7 @@ import { isDate as isDateText } from '#main/entities/fields/field-values.ts';
 import { pushToMultimap } from '#shared/group-by.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
 import { isSilent } from './header-fields.ts';
+import { isMeasure } from './measured-columns.ts';
 import { isDate, isNumber } from './related-sums.ts';
 
 const FEWEST = 3;
@@ -13,9 +14,6 @@ const WITH_COMMAS_AND_CENTS = /^\s*-?\d{1,3}(?:,\d{3})+\.\d\d\s*$/;
 const WITH_CENTS = /^\s*-?[\d,]+\.\d\d\s*$/;
 /** -20815.37, and 7.8000000000000007 as workbooks store 7.8 */
 const FRACTION_OR_DEBIT = /^-|\.\d/;
-/** These are written like sums too. */
-export const MEASURE =
-  /(?:数量|件数|[体重容产销用水电气方程]量|重|积|[率比度长宽高厚]|比例|[高里]程|吨位?|公里|库存|坐标|读数|折扣)(?:[（(][^（）()]*[）)]|[A-Za-z㎡㎥][A-Za-z²³\d]*)?$/;
 /** 微信 | 支付宝 | 现金: how much was paid each way, unless accounts stand below */
 const WAY_OF_PAYING = /^(?:微信|支付宝|银行卡|信用卡|储蓄卡|花呗|零钱)(?:支付|付款|收款)?$/;
 const LARGEST_UNSIGNED = 10_000;
@@ -50,7 +48,7 @@ export function addWrittenSums(
     const isSums = () =>
       isJournal
         ? areMoved(filled)
-        : !MEASURE.test(header) && (areWritten(filled) || (!fields[col] && areLarge(filled)));
+        : !isMeasure(header) && (areWritten(filled) || (!fields[col] && areLarge(filled)));
     if ((isWay && areWaysOfPaying(filled)) || (isOpen && isSums())) fields[col] = '金额';
   }
 }

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { matchIn } from '#tests/helpers/placed-match.ts';
+import { findEmployers } from './employers.ts';
+import { withPlants } from './firm-plants.ts';
+
+test.each([
+  ['自入职以来，我在智能星空工作已经快两年了', ['智能星空']],
+  ['本人在蓝色港湾工作期间', ['蓝色港湾']],
+  ['我在贵公司工作已有三年，我在外贸行业工作了两年，我在生产线上工作了一年，我在青岛工作了五年', []],
+])('%s names as employer %j', (text, names) => {
+  expect(findEmployers(text, []).map(({ original }) => original)).toEqual(names);
+});
+
+test.each([
+  ['青州砺岚机床有限公司配件制造厂 31.5', '青州砺岚机床有限公司配件制造厂'],
+  ['青州砺岚机械有限公司铸造分厂的车间', '青州砺岚机械有限公司铸造分厂'],
+  ['青州砺岚机械有限公司出厂', '青州砺岚机械有限公司'],
+  ['青州砺岚机械有限公司的砖厂', '青州砺岚机械有限公司'],
+])('of %s the name is %s', (text, name) => {
+  const [firm] = /^.*公司/.exec(text)!;
+  expect(withPlants(text, [matchIn(text, firm, {}, 'org_name')])[0].original).toBe(name);
+});

@@ -1,0 +1,30 @@
+// 我在智能星空工作已经三年了: who resigns or applies names his employer in passing, and many a firm is called by common words.
+
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { orgMatch } from '../named-by-text/named-organisations.ts';
+import { BEGINS_WITH_REGION } from '../named-by-text/org-name-start.ts';
+import { shortFormOf } from '../named-by-text/org-short-forms.ts';
+import { SpanIndex } from '../text/span-index.ts';
+
+const WORKS_AT =
+  /(?<=(?:我|本人)[^，。；\n]{0,4}在)(?<name>[\u4e00-\u9fa5A-Za-z]{3,8}?)(?=(?:工作|任职|上班|实习)(?:了|已|将?近|快|满|的?[这那两三四五六七八九十几\d]|期间|至今|以来))/g;
+/** 贵公司, 一家外企, 不同岗位 */
+const POINTS_TO =
+  /^(?:[贵本该我你他她这那此其某各每几两一同]|不同|多[个家]|原|新|外[地面国]|国[内外]|[农乡]村|现在|目前|职)/;
+/** 销售一线, 财务部, 外贸行业, 人力资源: where or in what one works; 家里 */
+const NO_EMPLOYER =
+  /(?:公司|单位|部门?|岗位?|行业|领域|系统|一线|基层|机关|政府|车间|工地|方面|管理|研发|营销|销售|设计|开发|资源|学校|医院|工厂|企业|城市|地方|老家|环境|团队|职位|期间|[里中上下内外边面旁处科室组班队线省市区县镇乡村])$/;
+const CONFIDENCE = 0.88;
+
+export function findEmployers(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const named = [...text.matchAll(WORKS_AT)].filter(
+    ({ 0: name }) => !POINTS_TO.test(name) && !NO_EMPLOYER.test(name) && !BEGINS_WITH_REGION.test(name),
+  );
+  if (named.length === 0) return [];
+  const taken = new SpanIndex();
+  for (const { position } of matches) taken.add(position, position);
+  return named.flatMap(({ 0: name, index }) => {
+    const place = { start: index, end: index + name.length };
+    return taken.overlaps(place) ? [] : orgMatch(text, place, CONFIDENCE, shortFormOf(name));
+  });
+}

@@ -1,0 +1,53 @@
+// 恒远云顶项目 under 项目名称, with its address beside it: a site is called by its estate, which tells as much as the address does. Other
+// cells of its row speak of it, too.
+import { spansOverlap } from '#main/engine/text/span-index.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { isNamed } from './named-places.ts';
+import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+
+const OF_PROJECTS = /^(?:项目|工程|工地|楼盘|标段)(?:名称?)?(?!\p{Script=Han})/u;
+/** 五期 in 恒远江南五期项目, 主体工程, （一标段） */
+const WHAT_IS_BUILT =
+  /(?:\s|[（(][^（）()]*[）)]|第?[一二三四五六七八九十\d]+[期区]|(?:[一二三四五六七八九十\d]+、?)+(?:号?地块|标段?)|项目部?|主体|工程|施工|总承包|总图|(?:商[住业]|住宅|安置|建设|改扩?建|新建|迁建|扩建|开发|更新|地块|室外|安装)(?=项目|工程|$))+$/u;
+const SITE = /^\p{Script=Han}{2,5}[·•.．・]?\p{Script=Han}{1,6}$/u;
+/** 厂房及宿舍, 无人机, 农贸市场: what is built there has no name of its own. */
+const COMMON = /[及与和的等某]|配套|设施|用房|厂房|基地|系统|平台|机场|道路|管网|市场$|[学医]院$|学校$/u;
+
+function siteIn({ value }: RecognitionSpan): string | undefined {
+  const site = value.trim().replace(WHAT_IS_BUILT, '');
+  return SITE.test(site) && !COMMON.test(site) && isNamed(site) ? site : undefined;
+}
+
+/** What `findings` leave readable, at least in part. */
+export function sitesInRows({ spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+  const projects = spans.filter(
+    ({ target, isUnderHeader, heading }) =>
+      target === 'value' && isUnderHeader && heading && OF_PROJECTS.test(heading.trim()),
+  );
+  if (projects.length === 0) return [];
+  const withAddress = new Set(
+    spans.flatMap(({ field, cellRef }) => (field === '联系地址' ? rowOf(cellRef) : [])),
+  );
+  const siteOfRow = new Map<string, string>();
+  for (const span of projects) {
+    const site = withAddress.has(rowOf(span.cellRef)) && siteIn(span);
+    if (site) siteOfRow.set(rowOf(span.cellRef), site);
+  }
+  if (siteOfRow.size === 0) return [];
+  const bySpan = groupBy(findings, ({ position }) => spanAround(spans, position));
+  return spans.flatMap((span): PIIMatch[] => {
+    const original = span.target === 'value' ? siteOfRow.get(rowOf(span.cellRef)) : undefined;
+    const at = original ? span.value.indexOf(original) : -1;
+    if (!original || at < 0) return [];
+    const position = { start: span.start + at, end: span.start + at + original.length };
+    const isCovered = (bySpan.get(span) ?? []).some(
+      (match) =>
+        spansOverlap(match.position, position) &&
+        match.position.start <= position.start &&
+        position.end <= match.position.end,
+    );
+    return isCovered ? [] : [{ type: 'address', original, masked: '', position, confidence: 1, meta: {} }];
+  });
+}
