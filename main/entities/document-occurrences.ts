@@ -82,7 +82,8 @@ function isDocumentEntitySeed(match: PIIMatch): boolean {
     case 'cert_no':
       return text.length >= 5;
     case 'other':
-      return text.length >= 4 && match.confidence >= 0.9;
+      // The password 123456 counts something elsewhere.
+      return text.length >= 4 && match.confidence >= 0.9 && !/^(?:\d+|[a-z]+)$/i.test(text);
     default:
       return true;
   }
@@ -164,8 +165,8 @@ function occurrenceFinder(
   const mayStandAt = (type: string, span: TextSpan, seedText: string): boolean => {
     if (options.canPropagateSpan && !options.canPropagateSpan(span.start, span.end)) return false;
     // 3-1102 is no part of 13-11025
-    const isRoomNumber = type === 'address' && !/\p{Script=Han}/u.test(seedText);
-    if (isRoomNumber || CODE_LIKE_ENTITY_TYPES.has(type)) return isWholeCode(text, span, type);
+    const isCode = (type === 'address' || type === 'other') && !/\p{Script=Han}/u.test(seedText);
+    if (isCode || CODE_LIKE_ENTITY_TYPES.has(type)) return isWholeCode(text, span, type);
     if (cutsLatinWord(text, span) && NAME_TYPES.has(type)) return false;
     if (type === 'contract_amount') return isAmountOccurrence(text, span, seedText);
     return type !== 'org_name' || namesParty(span.start, span.end);

@@ -147,9 +147,17 @@ function withoutSentence(text: string, type: string, span: TextSpan): TextSpan {
 /** 13⏎82⏎15⏎67 10 11 12, in a drawing; but a form may have a gap behind each digit. */
 const SMALL_FIGURES = /^(?=.*\d\d)\d{1,2}(?:\D+\d{1,2}){4,}$/s;
 
+/** 21 2180300456: a row of a list and the number of its student, too short for a card */
+const SERIAL_AND_NUMBER = /^\d{1,3}[ \t\u3000]{1,8}\d{8,11}$/;
+const ACCOUNT_BEFORE = /(?:[账帐][号户]|卡号?)[:：为是\s]{0,4}$/;
+
 /** Whether neighbouring figures make up a number only because the scan left out what stands between them. */
 function joinsFigures(text: string, { type, meta }: PIIMatch, original: string, start: number): boolean {
-  if (type === 'bank_card') return SMALL_FIGURES.test(original);
+  if (type === 'bank_card')
+    return (
+      SMALL_FIGURES.test(original) ||
+      (SERIAL_AND_NUMBER.test(original) && !ACCOUNT_BEFORE.test(text.slice(Math.max(0, start - 6), start)))
+    );
   // 12450H 16G 512G MX550: a credit code has six digits for its region.
   if (meta?.ruleId === 'uscc') {
     // 2030011999 20304050: the numbers of a student in two columns

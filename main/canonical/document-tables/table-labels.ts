@@ -28,6 +28,9 @@ export const TYPE_OF_FIELD: Readonly<Partial<Record<Field, TextEntityType>>> = {
   案号: 'case_number',
 };
 
+/** What stands there may also be a word on them: 已重置 beside 密码 */
+export const BY_FORM_ALONE: ReadonlySet<Field> = new Set<Field>(['密码', '坐标']);
+
 /**
  * The ends of words that are labels wherever they stand. Others may be values too, as 会计 under 岗位, 工程款 under 用途 and
  * 杭州市 under 城市: only their place shows what they are.
@@ -52,6 +55,8 @@ const SURE_LABELS: Readonly<Record<Field, RegExp | true>> = {
   车牌号: true,
   案号: true,
   网址: true,
+  密码: true,
+  坐标: true,
   产品名称: /(?:名称|品名|型号)$/,
   无: /(?:日期|时间|比例|方式|形式|类型|性质|[税利]率|期限|数量|性别|民族|职[务称位]|年龄|学历|籍贯|国籍|部门|岗位|序号|规格|单号|状态)$/,
 };

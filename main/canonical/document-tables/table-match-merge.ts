@@ -5,6 +5,7 @@ import { SENTENCE_SURNAMES } from '#main/engine/named-by-text/named-people.ts';
 import { isAddressNoise } from '#main/engine/validators/address-span.ts';
 import { isPersonNameNoise } from '#main/engine/validators/person-name.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
+import { areCoordinates } from '#main/entities/fields/coordinates.ts';
 import { isPrintedWord, mayBeAmongPeople, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
@@ -97,7 +98,10 @@ const SIGNED = /盖章|签[字名章]|\d{4}年/;
 function isNameBehindLabel({ type, original, confidence }: PIIMatch, isAmongNames = false): boolean {
   if (type === 'name_cn' && isPrintedWord(original)) return false;
   if (type === 'org_name') return isValidOrgName(original, confidence) && !SIGNED.test(original);
-  if (type === 'address') return isPlausibleCellValueForType(type, original) && !isAddressNoise(original);
+  if (type === 'address')
+    return (
+      areCoordinates(original) || (isPlausibleCellValueForType(type, original) && !isAddressNoise(original))
+    );
   if (isForeignName(original)) return true;
   // 和平 is a person where the others of the column are.
   const isWord = !isAmongNames && isDictionaryWord(original) && SENTENCE_SURNAMES.includes(original[0]);

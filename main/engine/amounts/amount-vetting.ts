@@ -118,7 +118,7 @@ const CLAUSE_NUMBER = /^第?\d{1,2}(?:\.\d{1,2})+[条款]?$/;
 const LABELLED_SOURCE = /:(?:label|labeled_bare_number|post_yuan_bare_number|table_summary)$/;
 
 function isRate({ amount, beforeOnLine, afterOnLine }: Surroundings): boolean {
-  if (/[¥￥元圆]|人民币|RMB|CNY/i.test(amount)) return false;
+  if (/[¥￥$€£元圆]|人民币|RMB|CNY/i.test(amount)) return false;
   return (
     /[百千万十]分之$|\d[：:/／比]$/.test(beforeOnLine) ||
     /^(?:[%％‰‱]|个百分点|百分点|千分点|万分点|基点|bps?\b|成|折|倍|[：:/／比]\d)/i.test(afterOnLine)

@@ -312,11 +312,14 @@ const PASSES: readonly AmountPass[] = [
     ),
   },
   {
-    // RMB 5,000, USD7300
+    // RMB 5,000, USD7300, NT$ 1250, HK$480
     source: 'currency',
     confidence: 0.92,
     find: matching(
-      new RegExp(`(?<![A-Za-z])(?:(?:RMB|CNY|USD|HKD|EUR|GBP|JPY)|[$€£])[ \\t]*${SUM}`, 'gi'),
+      new RegExp(
+        `(?<![A-Za-z])(?:(?:RMB|CNY|USD|HKD|TWD|EUR|GBP|JPY)|(?:NT|HK|US|MOP|AU?|CA?|SG?)?[$]|[€£])[ \\t]*${SUM}`,
+        'gi',
+      ),
       ({ text }) => digitsIn(text) >= 2,
     ),
   },

@@ -52,7 +52,12 @@ const INSURED = new RegExp(
 const SMALL_FEE =
   /(?<=(?:受理|诉讼|保全|执行|公告|申请|手续|工本)费用?[^，。；\n\d元]{0,8}|减半(?:[收交缴]取?)?(?:[计为]|人民币)?)(?<![零一二两三四五六七八九十百千])[一二两三四五六七八九十]元(?=[^\u4e00-\u9fa5]|[由已整]|$)/g;
 
+/** 248*1 $248 on a receipt: of one piece the price is the sum itself, and of more it leads there. */
+const PRICE_OF_ONE =
+  /(?<![\d.,*×xX-])\d{1,6}(?:\.\d{1,2})?(?=\s?[*×xX]\s?\d{1,3}\s{0,3}[/=＝]?\s{0,3}(?:NT)?[$¥￥]\s?\d)/g;
+
 const PATTERNS = [
+  PRICE_OF_ONE,
   BEHIND_WORD,
   BEFORE_WORD,
   RESULT,

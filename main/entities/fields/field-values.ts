@@ -9,7 +9,9 @@ import { isPinyinName } from '../people/pinyin.ts';
 import { isPlausibleShortName, matchSurname } from '../people/surnames.ts';
 import { isForeignName } from '../people/transliterated-names.ts';
 import { words } from '../word-matching.ts';
+import { areCoordinates } from './coordinates.ts';
 import { type Field, fieldNamed } from './field-vocabulary.ts';
+import { isPassword } from './passwords.ts';
 import { isRoomNumber } from './room-numbers.ts';
 
 /** Whether a stretch of text is a value as a whole; blanks at its ends are gone. */
@@ -218,6 +220,8 @@ const FORMS: Readonly<Record<Field, readonly FieldForm[]>> = {
   // Their own form tells them everywhere.
   电子邮箱: [],
   网址: [],
+  密码: [{ type: 'other', isValue: isPassword }],
+  坐标: [{ type: 'address', isValue: areCoordinates }],
   车牌号: [{ type: 'plate_cn', isValue: (text) => PLATE.test(text) }],
   案号: [{ type: 'case_number', isValue: (text) => CASE_CODE.test(text) }],
   产品名称: [],

@@ -178,6 +178,8 @@ export const findBankCards: MustRedactRule = (text, findings) => {
       LABEL_DIRECTLY_BEFORE.test(before) ||
       LABEL_DIRECTLY_BEHIND.test(text.slice(end, end + 8)) ||
       ACCOUNT_CONTEXT.test(before + text.slice(end, end + CONTEXT_AFTER));
+    // 7412-5000-0202-03 of 7412-5000-0202-03B1-3827-6
+    if (original.includes('-') && /^[A-Z]\d/.test(text.slice(end, end + 2))) continue;
     if (TWO_DATES.test(digits) && !LABEL_DIRECTLY_BEFORE.test(before)) continue;
     const hasCheckDigit = passesLuhn(digits);
     const isCard = hasCheckDigit || CARD_SHAPE.test(digits) || isWrittenAsCard(text, start);

@@ -162,7 +162,8 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
       `${HAN}?(?:房权证|房他证|他项权证|房地证|房地权证|房地产权证|房屋所有权证)${HAN}{0,4}字?第\\s*[A-Za-z0-9－-]{4,15}\\s*号|` + // 京房权证朝字第123456号
         '[地建]字第\\s*[A-Za-z0-9－-]{4,20}\\s*号|' + // 地字第110105202000012号
         `(?<=[可证]书?(?:编号|号码|字号|号)?[:：为是\\s]{0,4})[${CERTIFICATE_PROVINCES}](?:(?!有效|期至)${HAN}){0,12}第?\\s?\\d{6,16}(?:\\s?号)?|` + // 许可证号：鄂交运管许可武字420100123456号
-        `(?:[(（]${HAN}[)）]\\s?)?JZ安许证字${YEAR}\\s?\\d{4,8}(?:-\\d)?`, // （浙）JZ安许证字〔2019〕012345
+        `(?:[(（]${HAN}[)）]\\s?)?JZ安${HAN}证[字学]${YEAR}\\s?\\d{4,8}(?:-\\d)?|` + // （浙）JZ安许证字〔2019〕012345, also misread
+        `[(（][${CERTIFICATE_PROVINCES}][)）]\\s?[A-Z]{1,4}\\s?${HAN}{1,8}[字学]\\s?${YEAR}\\s?\\d{4,8}(?:-\\d)?`, // （浙）WH安许证字〔2019〕012345
       'g',
     ),
     masked: '证号：****',
@@ -554,6 +555,9 @@ export const findMilitaryNumbers: MustRedactRule = (text, findings) => {
   }
 };
 
+/** 证书编号：2233445566Certificate Number, where a form in two languages has lost its gap */
+const NEXT_LABEL = /(?<=\d{5})[A-Z][a-z]{3,}[A-Za-z]*$/;
+
 /** 学号2021110437、2021110452: the numbers behind the first one */
 const MORE_NUMBERS = /(?:\s?[、，,和及]\s?[A-Z]{0,4}\d{5,20}(?![\dA-Za-z元万%]|[.．]\d)){0,40}/y;
 
@@ -570,7 +574,8 @@ export const findLabeledCertificates: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(LABELED_CERTIFICATE)) {
     const { label, value = '' } = match.groups ?? {};
     const end = match.index + match[0].length;
-    add(value.replace(/[)）\]]+$/, ''), end - value.length, label ? `${label}：****` : '****');
+    const number = value.replace(NEXT_LABEL, '').replace(/[)）\]]+$/, '');
+    add(number, end - value.length, label ? `${label}：****` : '****');
     MORE_NUMBERS.lastIndex = end;
     const more = MORE_NUMBERS.exec(text)![0];
     for (const { 0: original, index } of more.matchAll(/[A-Z]*\d+/g)) add(original, end + index, '****');

@@ -162,15 +162,28 @@ const MOBILE_LABEL = /(?:电话|手机|联系方式|号码?|\bTel|phone|mobile)[
 const FIGURE_BEFORE = /\d[\d.,%]{0,12}[ \t\u3000]{1,8}$/;
 const FIGURE_BEHIND = /^[ \t\u3000]{1,8}[\d-]/;
 
+const ROWS_AROUND = 200;
+
+/** 17 190200345 of a list whose neighbouring rows begin with 16 and 18 */
+function isBehindSerial(text: string, serial: number, start: number): boolean {
+  if (!/(?:^|\n)[^\p{L}\d\n]{0,4}$/u.test(text.slice(Math.max(0, start - 5), start))) return false;
+  const around = text.slice(Math.max(0, start - ROWS_AROUND), start + ROWS_AROUND);
+  return new RegExp(`^[^\\p{L}\\d\\n]{0,4}(?:${serial - 1}|${serial + 1})[ \\t]`, 'mu').test(around);
+}
+
 /** Recognition breaks a number anywhere, but neighbouring figures of a table have as many digits now and then. */
 export function isWrittenAsMobile(text: string, written: string, start: number): boolean {
   const groups = written.replace(/^(?:\+|00)?86[-\s()]{0,3}(?=1)/, '').match(/\d+/g)!;
   if (MOBILE_GROUPS.test(groups.map(({ length }) => length).join('-'))) return true;
+  if (groups.length === 2 && isBehindSerial(text, Number(groups[0]), start)) return false;
   const before = text.slice(Math.max(0, start - 20), start);
   if (MOBILE_LABEL.test(before)) return true;
   const end = start + written.length;
   return groups.length <= 3 && !FIGURE_BEFORE.test(before) && !FIGURE_BEHIND.test(text.slice(end, end + 9));
 }
+/** 0912-345-678, 0912 345 678, and 0922333444 behind another one: of Taiwan */
+const ISLAND_MOBILE =
+  /(?<![\d.,-])09\d{2}([ -])\d{3}\1\d{3}(?![\d-]|[.,]\d)|(?=09)(?<=09\d{8}\s?[、，,;；/／]\s?)09\d{8}(?!\d)/g;
 const WRITTEN_DIGIT = '[〇零一二三四五六七八九幺]';
 // 一三八零五七九一二三四
 const WRITTEN_MOBILE = new RegExp(
@@ -218,6 +231,8 @@ export const findMobiles: MustRedactRule = (text, findings) => {
       continue;
     addMobile(findings, original, digits, start);
   }
+  for (const { 0: original, index: start } of text.matchAll(ISLAND_MOBILE))
+    findings.add({ rule: 'mobile', ruleId: 'mobile', type: 'phone', original, start, confidence: 0.9 });
   for (const { 0: original, index: start } of text.matchAll(WRITTEN_MOBILE))
     findings.add({
       rule: 'phone_written',

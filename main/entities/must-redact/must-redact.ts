@@ -24,6 +24,7 @@ import {
 } from './address-rules.ts';
 import { findChatWriters } from './chat-rule.ts';
 import { cleanAddresses, dedupeMustRedactMatches, findFileNameCompanies } from './closing-steps.ts';
+import { findCoordinates } from './coordinate-rule.ts';
 import {
   findAdminDocumentNumbers,
   findBareSecuritiesAccounts,
@@ -63,6 +64,7 @@ import {
   findLabeledResidences,
   findLabeledVenues,
 } from './labeled-address-rules.ts';
+import { findMisreadBrackets } from './misread-bracket-rule.ts';
 import type { MustRedactOptions } from './options.ts';
 import {
   findEnglishRecords,
@@ -70,8 +72,11 @@ import {
   findNumbersOfPapers,
   findOrganisationCodes,
 } from './paper-numbers.ts';
+import { findPasswords } from './password-rule.ts';
 import { findRooms } from './room-rules.ts';
+import { findStaffNumbers } from './staff-number-rule.ts';
 import { findStudentNumbers } from './student-number-rule.ts';
+import { findTradeMarks } from './trade-mark-rule.ts';
 import { findUnlabeledAddresses } from './unlabeled-address-rule.ts';
 
 /** These read over line ends by themselves: an address fills a field or a sentence. */
@@ -138,6 +143,11 @@ const RULES: readonly MustRedactRule[] = [
   findEnglishRecords,
   findGroupNumbers,
   findChatWriters,
+  findMisreadBrackets,
+  findTradeMarks,
+  findStaffNumbers,
+  findCoordinates,
+  findPasswords,
 ];
 
 /** Finds what is hidden in every kind of document, whatever its type. */

@@ -4,6 +4,7 @@ import { isFamiliarName } from '#main/engine/named-by-text/given-names.ts';
 import { TITLES } from '#main/engine/named-by-text/person-roles.ts';
 import { isDate, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
+import { holdsPasswords } from '#main/entities/fields/passwords.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
 import { isLoneSurname, matchSurname } from '#main/entities/people/surnames.ts';
@@ -12,6 +13,8 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withAllDigits } from '#shared/tables/all-digits.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import {
+  entersRows,
+  holdsLogIns,
   isDomainLogIn,
   isLogIn,
   isMerchantCode,
@@ -19,6 +22,7 @@ import {
   isStaffNumber,
   logInWithName,
 } from './log-ins.ts';
+import { logInsBesidePasswords } from './log-ins-beside-passwords.ts';
 import type { RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isPersonsName } from './sheet-structure.ts';
@@ -77,6 +81,7 @@ const AS_IN_TEXTS: ReadonlySet<string> = new Set<Field>([
   '房号',
   '统一社会信用代码',
   '统一编号',
+  '坐标',
 ]);
 /** Where a cell, which holds nothing else, tells more than a text, or the engine has to be left the rest. */
 const FORMS_IN_CELLS: Record<
@@ -96,15 +101,16 @@ const FORMS_IN_CELLS: Record<
   },
   微信号: {
     type: 'wechat_id',
-    isValue: (text) => !MOBILE.test(text) && typeInField('微信号', text) === 'wechat_id',
+    isValue: (text) =>
+      !MOBILE.test(text) && (typeInField('微信号', text) === 'wechat_id' || holdsLogIns(text)),
   },
+  密码: { type: 'other', isValue: holdsPasswords },
   姓名: {
     type: 'name_cn',
     isValue: (text, { isUnderHeader }) =>
       isFamiliarName(text, 'full') ||
       LATIN_NAME.test(text) ||
-      (isUnderHeader &&
-        (isLoneSurname(text) || isLogIn(text) || isNameBehindGroup(text) || isStaffNumber(text))),
+      (isUnderHeader && (isLoneSurname(text) || isLogIn(text) || isNameBehindGroup(text))),
   },
   电子邮箱: { type: 'email', isValue: (text) => MISTYPED_EMAIL.test(text) },
   机构名称: { type: 'org_name', isValue: (text, { isUnderHeader }) => isUnderHeader && isMerchantCode(text) },
@@ -125,6 +131,9 @@ function provenType(span: RecognitionSpan, text = span.value.trim()): string | u
   if (isDomainLogIn(text)) return 'wechat_id';
   if (field in HALF_STARRED_FIELDS && HALF_STARRED.test(text)) return HALF_STARRED_FIELDS[field];
   if (AS_IN_TEXTS.has(field)) return typeInField(field as Field, text);
+  // Without a field, 12000 may count people.
+  const isOfStaff = field === '姓名' || (!field && !/^[1-9]/.test(text) && entersRows(span.heading));
+  if (span.isUnderHeader && isOfStaff && isStaffNumber(text)) return 'cert_no';
   if (field === '联系电话' && span.isUnderHeader && CHAT_NAME.test(text)) return 'wechat_id';
   const form = FORMS_IN_CELLS[field];
   return form?.isValue(text, span) ? form.type : undefined;
@@ -255,6 +264,7 @@ export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
     ...accounts,
     ...identities,
     ...exponents,
+    ...logInsBesidePasswords(chunk),
     ...chunk.spans.flatMap(partsProven),
   ];
 }

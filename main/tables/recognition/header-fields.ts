@@ -58,6 +58,8 @@ const FIELD_RULES: readonly [header: RegExp, label?: string][] = [
   ],
   [/^\p{Script=Han}{0,8}身份(?:证(?:号码?)?|号码)(?:[/／或、]\p{Script=Han}{1,10}[证照号码])?$/u, '身份证号'],
   [/执业证(?:书)?(?:编?号码?)$/, '律师执业证号'],
+  [/^(?!修改|重置|忘记|找回|设置|更[改换]|是否)[\p{Script=Han}A-Z]{0,6}(?:密码|口令)$/u, '密码'],
+  [/^(?:\p{Script=Han}{0,4}(?:经纬度|坐标)|[经纬]度)$/u, '坐标'],
   [/^(?:专利(?:申请)?号|备案编?号|(?:合同)?金额)$/],
   // The rules of texts know these labels themselves.
   [

@@ -29,13 +29,15 @@ export function logInWithName(text: string): { logIn: string; name: string } | u
   return logIn && isLogIn(logIn) ? { logIn, name } : undefined;
 }
 
-/** 0042 and 120417 under 最后操作人 */
-const STAFF_NUMBER = /^(?:0\d{2,7}|[1-9]\d{4,7})$/;
+/** 0042, 120417 and CQ0057 under 最后操作人 */
+const STAFF_NUMBER = /^(?:0\d{2,7}|[1-9]\d{4,7}|[A-Z]{1,3}\d{3,8})$/;
 
 export const isStaffNumber = (text: string): boolean => STAFF_NUMBER.test(text) && !isDate(text);
 
 /** 创建人, 人员名称 */
 const ENTERS_ROWS = /(?:人|员|者|谁|给)(?:姓名|名称|账号)?$/;
+export const entersRows = (heading = ''): boolean => ENTERS_ROWS.test(heading);
+
 /** Under 英文名 stand the names of goods as well, but never all of them so: mzheng, annabell */
 const LATIN_NAME = /^(?:英文|外文|登录)名$/;
 const IN_LOWER_CASE = /^[a-z]{4,}\d*$/;
@@ -47,7 +49,8 @@ export const isNameBehindGroup = (text: string): boolean => BEHIND_GROUP.test(te
 
 /** Whether a column of people gives their log-ins in place of their names. */
 export function areLogIns(header: string, values: readonly SheetCell[]): boolean {
-  const texts = values.map(({ text }) => text.trim());
+  // The machine itself has entered some of the rows.
+  const texts = values.map(({ text }) => text.trim()).filter((text) => !NOBODY.test(text));
   const isOne = (text: string) => logInWithName(text) !== undefined;
   if (texts.length === 0) return false;
   if (ENTERS_ROWS.test(header))
@@ -56,3 +59,8 @@ export function areLogIns(header: string, values: readonly SheetCell[]): boolean
     );
   return LATIN_NAME.test(header) && texts.every((text) => IN_LOWER_CASE.test(text) || isOne(text));
 }
+
+/** abc2233、abc2234, 一标段:abc2233;二标段:abc2234 */
+const SEVERAL =
+  /^\s*(?:(?:[\p{Script=Han}\d]{1,10}[：:]\s?)?[A-Za-z][\w.-]{3,29}(?:[\s,，;；、/]{1,4}|$)){1,8}$/u;
+export const holdsLogIns = (text: string): boolean => /\d/.test(text) && SEVERAL.test(text);

@@ -57,6 +57,8 @@ const isShownAsSum = ({ text, numberFormat = '' }: SheetCell): boolean =>
 
 /** 单价, 进价(元/件): under it a 9 counts nothing. */
 const PRICE = /价格?(?:[（(][^（）()]*[）)])?\s*$/;
+/** The engine has nothing to find there, and reads the cells around it better without their labels. */
+const KNOWN_ALONE: readonly string[] = ['密码', '坐标'];
 
 /** One value of a cell, or one string of its formula. */
 export interface RecognitionSpan {
@@ -299,7 +301,7 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
     add(
       'value',
       isCode ? cell.text.replace(ZERO_FRACTION, '') : cell.text,
-      field && !isSilent(field) && !isLabel ? `${field}：` : '',
+      field && !isSilent(field) && !isLabel && !KNOWN_ALONE.includes(field) ? `${field}：` : '',
     );
     if (cell.formula !== undefined)
       for (const literal of textsInLiterals(cell.formula, cell.literals)) add('formula', literal);

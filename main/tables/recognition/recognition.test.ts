@@ -1529,6 +1529,29 @@ test.each([
     found: ['A2 两千', 'A3 800'],
   },
   {
+    name: 'prices in remarks are sums, what is counted beside them is not',
+    rows: [
+      ['备注'],
+      ['8斤含運720，5斤含運300'],
+      ['内部价2500减去900+150，卖了30箱'],
+      ['2张卡最高3万/额度7000/年龄20-60'],
+      ['浏览最高3万'],
+    ],
+    found: ['A2 720', 'A2 300', 'A3 2500', 'A3 900', 'A3 150', 'A4 3万', 'A4 7000'],
+  },
+  {
+    name: 'what opens an account is masked under its heading, and so is where a site lies',
+    rows: [
+      ['系统账号', '系统密码', '经纬度', '最后操作人', '是否设密码'],
+      ['linyi77', 'Xy123456', '110.123456,30.654321', 'admin', '是'],
+      ['甲:abc2233;乙:abc2234', '246810', '110.123457,30.654322', '0057', '否'],
+    ],
+    found: [
+      ...['A2 linyi77', 'B2 Xy123456', 'C2 110.123456,30.654321'],
+      ...['A3 甲:abc2233;乙:abc2234', 'B3 246810', 'C3 110.123457,30.654322', 'D3 0057'],
+    ],
+  },
+  {
     name: 'people in turn are no kinds, though all are called like words',
     rows: [['条件', '跟单'], ...Array.from({ length: 12 }, (_, row) => ['常温', row % 2 ? '高峰' : '常青'])],
     seen: { 常温: 'name_cn', 高峰: 'name_cn', 常青: 'name_cn' },
@@ -1771,7 +1794,10 @@ test.each([
     found: Array.from({ length: 12 }, (_, row) => `B${row + 2} 郑重明`),
   },
 ])('$name', async ({ rows, seen = {}, found }) => {
-  const types = [...TYPES, 'address', 'email', 'wechat_id', 'website_url', 'cert_no', 'contract_amount'];
+  const types = [
+    ...TYPES,
+    ...['address', 'email', 'wechat_id', 'website_url', 'cert_no', 'contract_amount', 'other'],
+  ];
   const entities = await detectExcelEntities(bookOf(rows), types, async (text) => ({
     matches: Object.entries(seen).flatMap(([name, type]) =>
       [...text.matchAll(new RegExp(name, 'g'))].map(({ index }) => ({

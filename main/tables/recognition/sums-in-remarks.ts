@@ -2,10 +2,10 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 
-const PAYMENT = '(?:[定订押租佣]金|预付[款金]?|保证金|首付款?|尾款|余款|欠款|货款|借款)';
-const SUM = '\\d[\\d,]*(?:\\.\\d{1,2})?(?:万|[kKwW](?![A-Za-z]))?';
+const PAYMENT = '(?:[定订押租佣]金|额度|预付[款金]?|保证金|首付款?|尾款|余款|欠款|货款|借款)';
+const SUM = '\\d+(?:,\\d{3})*(?:\\.\\d{1,2})?(?:[万千]|[kKwW](?![A-Za-z]))?';
 /** No date, share or count: 定金3月15日付, 押金30%, 尾款2次付清 */
-const NO_OTHER = '(?![\\d.,]|\\s*(?:[年月日号天周个次期份%％:：/-]))';
+const NO_OTHER = '(?!\\d|[.,]\\d|\\s*(?:[年月日号天周个次期份%％]|[:：/-]\\d))';
 const SUMS = new RegExp(
   `(?=\\d)(?:(?<=${PAYMENT}(?:已|共|约|为|是|[收付交退欠]了?|[：:\\s]){0,4})${SUM}${NO_OTHER}|(?<![\\d.,:/-])${SUM}(?=元?的?${PAYMENT}))`,
   'gu',
@@ -21,6 +21,49 @@ const LOSSES = new RegExp(
 /** 每年多30块钱 */
 const IN_EVERYDAY_WORDS = new RegExp(`(?<![\\d.,:/-])${SUM}\\s?块钱`, 'gu');
 
+/** 卖3箱, 原价2次 */
+const NOTHING_COUNTED =
+  '(?!\\d|[.,]\\d|\\s*(?:[年月日号天周个次期份%％箱斤件台套盒瓶本人名度米克吨升位张户家条只支双层级折倍页分A-Za-z]|包(?!邮)|[:：/-]\\d))';
+/** 含运720, 印象賣550, 出厂价2500, 补差价35, 现价159, 每箱85, 微信收300 */
+const PRICES = new RegExp(
+  `(?<![\\d.])(?=\\d)(?<=(?:含[运運税稅]费?|包[邮郵]|(?<![评評代])[价價]格?|[卖賣]|[实實]付|[补補退]差|差[价價额]?[补補退]|优惠后|到手|便宜|红包|找零|每[箱斤件盒袋包瓶只套份]|(?:微信|支付宝|代|[实實]|[应應])收)(?:[：:为為是约約共了]|\\s){0,3})${SUM}${NOTHING_COUNTED}`,
+  'gu',
+);
+/** Behind 2500: 减去900+150 */
+const CALCULATED = new RegExp(`\\s?(?:[减減加扣][去掉上]?|[+＋－-])\\s?(${SUM})(?!\\d|[.,:：/-]\\d)`, 'uy');
+const THOUSANDS =
+  '(?:\\d+(?:\\.\\d{1,2})?\\s?[万千wWkK]|[一二两三四五六七八九十]{1,3}[万千])多?(?=以[上下内]|左右|[，。；;、！!？?/／|)）（(\\s]|$)';
+/** 多卡最高3万, 最大一张卡一万多, but not 最高3万转 */
+const HIGHEST = new RegExp(
+  `(?<![\\d.])(?=[\\d一二两三四五六七八九十])(?<=最[高大多低少](?:[一单]张?卡?|可[贷借]|能?[贷借批下]|额度|为|是|到){0,2}\\s?)${THOUSANDS}`,
+  'gu',
+);
+/** 1张5千以上 */
+const AT_LEAST = new RegExp(
+  `(?=[\\d一二两三四五六七八九十])(?<![\\d.,一二两三四五六七八九十])${THOUSANDS}(?=以[上下内]|左右)`,
+  'gu',
+);
+const COUNTS_OTHER = /播放|浏览|阅读|粉丝|转速|人[数口次]|[产销]量|库存|里程|面积|像素/;
+/** 3箱*120=360 */
+const OF_GOODS = '[箱斤件盒袋包瓶只套份]\\s?[*×xX]\\s?';
+const TOTALS = new RegExp(
+  `(?<![\\d.])(?=\\d)(?:(?<=${OF_GOODS})${SUM}(?=\\s?[=＝]\\s?\\d)|(?<=${OF_GOODS}\\d{1,7}\\s?[=＝]\\s?)${SUM})`,
+  'gu',
+);
+interface Found {
+  sum: string;
+  start: number;
+}
+
+function* pricesIn(text: string): Generator<Found> {
+  for (const { 0: sum, index: start } of text.matchAll(PRICES)) {
+    yield { sum, start };
+    CALCULATED.lastIndex = start + sum.length;
+    for (let next = CALCULATED.exec(text); next; next = CALCULATED.exec(text))
+      yield { sum: next[1], start: next.index + next[0].length - next[1].length };
+  }
+}
+
 /** They are sought in the whole text at once, since few cells have them. */
 export function sumsInRemarks({ text, spans }: RecognitionChunk): PIIMatch[] {
   const payments = [...text.matchAll(SUMS), ...text.matchAll(IN_EVERYDAY_WORDS)].map(({ 0: sum, index }) => ({
@@ -31,7 +74,15 @@ export function sumsInRemarks({ text, spans }: RecognitionChunk): PIIMatch[] {
     sum,
     start: index + whole.length - sum.length,
   }));
-  return [...payments, ...losses].flatMap(({ sum: original, start }) => {
+  const limits = [...text.matchAll(HIGHEST), ...text.matchAll(AT_LEAST)].flatMap(
+    ({ 0: sum, index: start }) => {
+      const cell = spanAround(spans, { start, end: start + sum.length });
+      return cell && !COUNTS_OTHER.test(cell.value) ? [{ sum, start }] : [];
+    },
+  );
+  const totals = [...text.matchAll(TOTALS)].map(({ 0: sum, index: start }) => ({ sum, start }));
+  const found = [...payments, ...losses, ...pricesIn(text), ...limits, ...totals];
+  return found.flatMap(({ sum: original, start }) => {
     const position = { start, end: start + original.length };
     const isSum = /\D$/.test(original) || Number(original.replaceAll(',', '')) >= SMALLEST;
     const span = spanAround(spans, position);

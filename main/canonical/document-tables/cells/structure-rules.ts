@@ -7,7 +7,13 @@ import { findFinancialAmounts } from '../numbers/numeric-cells.ts';
 import { isSequenceNumberCell, type NumericTable } from '../numbers/table-numbers.ts';
 import type { TableFindings } from '../table-findings.ts';
 import type { GridCell } from '../table-grid.ts';
-import { extractInlineLabelValues, type LabelReader, TYPE_OF_FIELD, toLabelKey } from '../table-labels.ts';
+import {
+  BY_FORM_ALONE,
+  extractInlineLabelValues,
+  type LabelReader,
+  TYPE_OF_FIELD,
+  toLabelKey,
+} from '../table-labels.ts';
 import { cellFields } from './cell-fields.ts';
 import { classifyCellValueType, isSignatureName, profileColumnType } from './cell-values.ts';
 import {
@@ -97,9 +103,15 @@ const PEOPLE: ReadonlySet<Field> = new Set<Field>(['姓名', '当事人']);
 const IS_LIST = /[、，,；;/／\n]|(?<=[\u4e00-\u9fa5]{2})[和与及](?=[\u4e00-\u9fa5]{2})/;
 
 function readFields(table: NumericTable, findings: TableFindings): void {
-  for (const { cell: value, field, label, isUnderHeader, isFurther } of cellFields(table.grid).values()) {
+  const fields = [...cellFields(table.grid).values()];
+  // Beside passwords 账号 is no bank's, but what somebody logs in with.
+  const hasPasswords = fields.some(({ field }) => field === '密码');
+  for (const { cell: value, field: named, label, isUnderHeader, isFurther } of fields) {
     const { cell, text } = value;
-    const type = TYPE_OF_FIELD[field] && (typeInField(field, text) ?? TYPE_OF_FIELD[field]);
+    const isLogIn = hasPasswords && named === '银行账号' && !typeInField(named, text);
+    const field = isLogIn ? '微信号' : named;
+    const byForm = TYPE_OF_FIELD[field] || BY_FORM_ALONE.has(field) ? typeInField(field, text) : undefined;
+    const type = byForm ?? TYPE_OF_FIELD[field];
     // 单位：青禾商贸有限公司 复查人：孙涛 has labels of its own.
     if (!type || (NAMES.has(type) && (/[：:]/.test(text) || isNoNameOrPlace(text)))) continue;
     const matchMode = isUnderHeader ? 'label_vertical' : isFurther ? 'label_row_values' : 'label_value';
