@@ -61,8 +61,8 @@ const NAME_IN_LIST = /[^、/\s]+(?:\s+(?!\p{Script=Han})[^、/\s]+)*/gu;
 const LETTERS = /[\p{L}\p{Co}]{2}/u;
 /** 露 and 王0 under 交易对方, 骏 under 名字; 李** is masked already, 男 and 有 name nobody. */
 const ONE_CHARACTER = /^(?![男女有同通全成])\p{Script=Han}[^\p{L}*×]*$/u;
-/** 456 among firms is one that calls itself so. Longer numbers are those of a register. */
-const NUMBER_AS_NAME = /^\d{3,4}$/;
+/** 456 among firms is one that calls itself so. Longer numbers are those of a register, and 3000 is what the firm was paid. */
+const NUMBER_AS_NAME = /^(?!\d+00$)\d{3,4}$/;
 /** 苏州 among people is somebody, and among firms or addresses it tells of nobody. */
 const isMerePlace = (type: string, text: string) =>
   type !== 'name_cn' && REGIONS.has(text.replace(/[省市]$/, ''));

@@ -54,7 +54,7 @@ export class RepeatedSums {
       repeated.some(([, sums]) => sums === cells || areConverted(cells, sums)),
     );
     return missed
-      .flatMap(([, cells]) => cells)
+      .flatMap(([, cells]) => this.#sumsAmong(cells))
       .filter(({ value }) => amountOf(value) !== 0)
       .map(({ value, start, end }) => ({
         type: SUM_TYPE,
@@ -64,6 +64,14 @@ export class RepeatedSums {
         confidence: 1,
         meta: {},
       }));
+  }
+
+  /** Above an average that comes again may stand the numbers of the rows: 1, 2, 3. */
+  #sumsAmong(cells: readonly RecognitionSpan[]): readonly RecognitionSpan[] {
+    const telling = cells.filter(({ value }) => isTelling(amountOf(value)));
+    return 2 * telling.length >= cells.length
+      ? cells
+      : telling.filter(({ value }) => this.#sums.has(amountOf(value)));
   }
 
   #isRepeated(key: string, cells: readonly RecognitionSpan[]): boolean {
