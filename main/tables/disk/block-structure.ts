@@ -133,7 +133,12 @@ export class BlockStructure {
     }
     const regions = this.#analyse(carried, cells, last, gap, false);
     const rows = groupBy(cells, ({ row }) => row);
-    for (const region of regions) if (region.range.r2 >= cells[0].row) this.#sums.learn(region, rows);
+    const first = cells[0].row;
+    for (const region of regions) {
+      const { range } = region;
+      const own = { ...region, range: { ...range, r1: Math.max(range.r1, first) } };
+      if (range.r2 >= first) this.#sums.learn(own, rows, range.r1 <= first ? this.#began : range.r1);
+    }
     return regions;
   }
 

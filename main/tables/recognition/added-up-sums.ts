@@ -1,9 +1,8 @@
 // 午饭 | 零食 | 交通 | 合计: whoever reads what a masked total is made of adds it up again, whatever the words over those columns say.
 import type { SheetRegion } from '#shared/tables/workbook.ts';
 import { isSilent } from './header-fields.ts';
-import { isMeasured } from './measured-columns.ts';
 import type { Amounts } from './related-sums.ts';
-import { rowKind } from './sums-by-rows.ts';
+import { countsOrMeasures, rowKind } from './sums-by-rows.ts';
 
 const FEWEST_ROWS = 3;
 const ROWS_TO_FAIL = 8;
@@ -64,7 +63,9 @@ export function addAddedUpSums({ headers, fields, range }: SheetRegion, table: r
       const parts = Array.from({ length: Math.abs(last - total) }, (_, index) => total + step * (index + 1));
       const filled = table.filter((amounts) => parts.filter((col) => amounts.get(col)).length > 1);
       const different = new Set(filled.flatMap((amounts) => amounts.get(total) || []));
-      if (most < SHARE * different.size || parts.some((col) => isMeasured(headerOf(col)))) continue;
+      // 课时费 is paid, 课时 are not.
+      const isOther = (col: number) => fields[col] !== '金额' && countsOrMeasures(headerOf(col));
+      if (most < SHARE * different.size || parts.some(isOther)) continue;
       const isMoney =
         !TOTAL_OF_ANYTHING.test(headerOf(total)) ||
         parts.some((col) => fields[col] === '金额' || rowKind(headerOf(col)) === 'sums') ||

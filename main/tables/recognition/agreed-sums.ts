@@ -19,14 +19,17 @@ const isOpen = (field: string | undefined): boolean => !field || isSilent(field)
 export class AgreedSums {
   readonly #tables = new Map<string, Map<number, Pieces>>();
   readonly #areBlocks: boolean;
+  /** By the first row of each block that goes on with the one above: where its list began. */
+  readonly #began = new Map<number, number>();
 
   /** `areBlocks`: a long list was cut anywhere, and goes on without headings too. */
   constructor(areBlocks: boolean) {
     this.#areBlocks = areBlocks;
   }
 
-  /** `rows` are those of the sheet, or of a block of it. */
-  learn(region: SheetRegion, rows: ReadonlyMap<number, readonly SheetCell[]>): void {
+  /** `rows` are those of the sheet, or of a block of it, whose first ones may go on with those from `began` on. */
+  learn(region: SheetRegion, rows: ReadonlyMap<number, readonly SheetCell[]>, began = region.range.r1): void {
+    if (began < region.range.r1) this.#began.set(region.range.r1, began);
     const key = this.#tableOf(region);
     if (key === undefined) return;
     const { r1, r2, c1, c2 } = region.range;
@@ -64,6 +67,7 @@ export class AgreedSums {
   /** Equal headings make one table of what empty rows, titles or blocks have cut. */
   #tableOf({ headers, range }: SheetRegion): string | undefined {
     if (Object.keys(headers).length > 0) return JSON.stringify(headers);
-    return this.#areBlocks ? `${range.c1}` : undefined;
+    // Payments above an empty row say nothing of the pieces below it.
+    return this.#areBlocks ? `${this.#began.get(range.r1) ?? range.r1}:${range.c1}` : undefined;
   }
 }

@@ -10,6 +10,7 @@ import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { NAME_FIELDS, NOTHING } from './header-fields.ts';
 import type { RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { WEEKDAY } from './words-beside-names.ts';
 
 /** Of 两部手机 and 替您一次; but 三只青蛙 and 一条龙 are called so. */
 const COUNTED_OR_ADDRESSED =
@@ -38,7 +39,7 @@ const KIND_OF_ESTATE =
   /^(?:普查|调查|登记|统计|抽样|所[在属]|居住|管理|试点|示范|封闭式?|老旧|本|该|各|新建|周边|附近)小区$/;
 const ANY_TOWN = /^(?:市区|郊区|城区|县城|市内|市郊|农村|乡下|本[市地]|外[市地省])$/;
 /** 2-9 星期二(5-6): in which weeks and when a lecture is held */
-const LESSONS = /^[\d\s,，-]+周?\s*(?:星期|周)[一二三四五六日天]/;
+const LESSONS = new RegExp(`^[\\d\\s,，-]+周?\\s*${WEEKDAY}`, 'u');
 /** 销售部 and 销售部样品库 */
 const DEPARTMENT_AND_ROOM = /^(.{2,6}?部)(\p{Script=Han}{0,3}[房室库])?$/u;
 
@@ -92,7 +93,8 @@ export function commonPhraseTest({ text }: RecognitionChunk) {
     if (LEAVE.test(name) || FORM_OF_ADDRESS.test(name)) return true;
     if (NAME_FIELDS.includes(span.field) || HAN_BEHIND.test(behind)) return false;
     if (name === span.value.trim() && name.match(SOLAR_TERMS)?.[0] === name && isInCalendar()) return true;
-    if (!isDictionaryWord(name)) return span.field === NOTHING && isColour(name);
+    if (!isDictionaryWord(name))
+      return span.field === NOTHING && matchSurname(name, 'full') === undefined && isColour(name);
     return THING.test(name) && matchSurname(name, 'full') === undefined;
   };
 
@@ -124,7 +126,7 @@ export function kindBefore(value: string): number {
   return before && wordsOf(kind).some(({ word }) => word.length > 1) ? before.length : 0;
 }
 
-/** 芥末黄 under 规格 */
+/** 芥末黄 under 规格; but 李玉红 is somebody. */
 function isColour(name: string): boolean {
   const [thing, colour] = COLOUR.test(name) ? wordsOf(name) : [];
   return (

@@ -21,6 +21,8 @@ const SHORT_FORM =
   /^(?:\p{Script=Han}{1,2}[A-Z]{1,3}|[A-Z]{1,3}\p{Script=Han}{1,2}|[a-z]{2,20}\d{0,4}|[A-Z]{2,4})$/u;
 /** Lin Qinghe, Qinghe Lin */
 const SPELLED_NAME = /^[A-Z][a-z]{1,11} [A-Z][a-z]{1,11}$/;
+/** 城市, 目的地, 起运港: changsha and Wen Zhou are spelled like people. */
+const OF_PLACES = /(?:[市地港站省国区]|国家)$/;
 const LETTERS = /[A-Z]+/i;
 const MERE_LETTERS = /^[A-Z]{2,4}$/i;
 const LONGEST = 24;
@@ -46,6 +48,7 @@ type Kind = 'withSurname' | 'logIn' | 'letters';
 interface Column {
   cells: Set<string>;
   people: number;
+  isOfPlaces: boolean;
   forms: Record<Kind, Set<string>>;
   known: Record<Kind, Set<string>>;
 }
@@ -148,7 +151,13 @@ export class InitialsOfPeople {
       const key = `${sheetId}:${columnOf(cellRef)}:${heading}`;
       let column = this.#columns.get(key);
       if (!column && !kind) continue;
-      column ??= { cells: new Set(), people: 0, forms: none(), known: none() };
+      column ??= {
+        cells: new Set(),
+        people: 0,
+        isOfPlaces: OF_PLACES.test(heading.trim()),
+        forms: none(),
+        known: none(),
+      };
       this.#columns.set(key, column);
       if (kind) {
         const from = start + value.indexOf(text);
@@ -177,12 +186,14 @@ const tellsAlone = (text: string, kind: Kind): boolean =>
   (kind === 'logIn' && text.length >= SHORTEST_LOG_IN) ||
   (kind === 'withSurname' && (LETTERS.exec(text)?.[0].length ?? 0) > 1);
 
-function holds({ cells, people, forms, known }: Column, kind: Kind): boolean {
+function holds({ cells, people, isOfPlaces, forms, known }: Column, kind: Kind): boolean {
   const areAlike = people >= SHARE * cells.size;
   if (kind === 'letters')
     return known.letters.size >= FEWEST_FORMS && known.letters.size >= SHARE * forms.letters.size && areAlike;
   if (kind === 'logIn')
-    return areAlike && (known.logIn.size >= FEWEST_KNOWN || forms.logIn.size >= FEWEST_LOG_INS);
+    return (
+      !isOfPlaces && areAlike && (known.logIn.size >= FEWEST_KNOWN || forms.logIn.size >= FEWEST_LOG_INS)
+    );
   if (known.withSurname.size >= FEWEST_KNOWN) return true;
   const surnames = new Set([...forms.withSurname].map((text) => text.replace(LETTERS, '')));
   return forms.withSurname.size >= FEWEST_FORMS && surnames.size >= FEWEST_KNOWN && areAlike;

@@ -14,9 +14,9 @@ const SHOP = new RegExp(`^\\s*(\\p{Script=Han}{2,12}?)(?:${SHOP_KINDS})(?:\\d{1,
 /** Under 运输方式 as well: it tells as much as under 快递公司. */
 const COURIER = /^\s*(\p{Script=Han}{2,4})(?:速运|快[递运]|速递)\s*$/u;
 const REGIONS = [...PROVINCE_NAMES, ...CITY_NAMES];
-/** 三楼餐厅, 各大超市, 线下门店 */
 const ANY_COURIER =
   /^(?:普通|一般|其他|国[内际]|同城|上门|自[寄取提]|顾客|客户|买家|卖家|商家|公司|市内|航空|铁路|[空陆海][运派]|经济|标准|加急|[收发寄取送拿退拆签]|到付|未知|平台|指定)/;
+/** 三楼餐厅, 各大超市, 线下门店 */
 const GENERAL = /^(?:[一二三四五六七八九十各每某本该自]|第.方|线[上下])/;
 
 export function isNamed(front: string): boolean {

@@ -1660,6 +1660,26 @@ test.each([
     ],
   },
   {
+    name: 'a year has sums between others, and a heading alone heads what follows it',
+    rows: [
+      ['客户', '期初余额', '本年度', '期末余额'],
+      ['甲', '1210', '105', '1315'],
+      ['乙', '2325', '115', '2440'],
+      ['丙', '1450', '125', '1575'],
+      [],
+      ['户名', '电话'],
+      ['甲', '86712345'],
+      [],
+      ['单位', '账号'],
+      [],
+      ['乙', '6222021234567890128'],
+    ],
+    found: [
+      ...['B2 1210', 'C2 105', 'D2 1315', 'B3 2325', 'C3 115', 'D3 2440', 'B4 1450', 'C4 125', 'D4 1575'],
+      ...['B7 86712345', 'B11 6222021234567890128'],
+    ],
+  },
+  {
     name: 'days off have a total too',
     rows: [
       ['姓名', '事假', '病假', '合计'],
@@ -1734,13 +1754,21 @@ test.each([
     found: ['B2 86712345', 'A3 王建国', 'B3 86712346', 'C3 青禾大厦3号楼'],
   },
   {
-    name: 'a colour is nobody and an article number no certificate',
+    name: 'a colour is nobody and an article number no certificate, but 李玉红 is called after one and 周一鸣 like a day',
     rows: [
-      ['品号', '规格', '经手'],
-      ['2204AB01-C', '(V2)_芥末黄_B', '王建国'],
+      ['品号', '规格', '经手', '说明'],
+      ['2204AB01-C', '(V2)_芥末黄_B', '王建国', '海宁路8号3栋 周一鸣'],
+      ['2204AB02-C', '李玉红', '王建国', '知行楼B307 周一上午'],
+      ['2204AB03-C', '甲', '王建国', '3-502 周天砺'],
     ],
-    seen: { 芥末黄: 'name_cn', 王建国: 'name_cn' },
-    found: ['C2 王建国'],
+    seen: {
+      ...{ 芥末黄: 'name_cn', 李玉红: 'name_cn', 王建国: 'name_cn', '海宁路8号3栋 周一鸣': 'address' },
+      ...{ '知行楼B307 周一上午': 'address', '3-502 周天砺': 'address' },
+    },
+    found: [
+      ...['C2 王建国', 'D2 海宁路8号3栋 周一鸣', 'B3 李玉红', 'C3 王建国', 'D3 知行楼B307'],
+      ...['C4 王建国', 'D4 3-502 周天砺'],
+    ],
   },
   {
     name: 'the kind that stands in brackets before each firm is no part of its name',

@@ -295,7 +295,7 @@ const widened = (
   c2: number,
   sample: readonly SheetCell[],
 ): SheetRegion | undefined =>
-  tables.find(({ range, fields }) => {
+  tables.findLast(({ range, fields }) => {
     const people = sample.filter(({ col }) => fields[col] === '姓名');
     return (
       c1 <= range.c1 &&
@@ -366,7 +366,7 @@ export function analyzeExcelSheetStructure(
         titles: [...titles.slice(0, 1), ...titles.slice(-SAMPLE_ROWS)],
         began: index === 0 ? began : undefined,
         continued:
-          continued.find(({ range }) => range.c1 === c1 && c2 === range.c2) ??
+          continued.findLast(({ range }) => range.c1 === c1 && c2 === range.c2) ??
           (headsKnownColumns(block[0], block[1]) ? undefined : widened(continued, c1, c2, ownRows)),
       }),
     );

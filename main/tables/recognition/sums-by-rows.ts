@@ -89,7 +89,7 @@ function areSerialOrYears(numbers: readonly number[]): boolean {
 
 /** Of a survey or a timetable */
 const OF_ANSWERS = /满意|[选票]数|人次|[学课]时|学分|[得评]分/;
-const countsOrMeasures = (header = '') => OF_ANSWERS.test(header) || isMeasured(header);
+export const countsOrMeasures = (header = '') => OF_ANSWERS.test(header) || isMeasured(header);
 
 /** 选项 | 小计, which no list knows as a header */
 const areWords = (row: readonly SheetCell[] = []): boolean => row.length > 1 && !row.some(isNumber);

@@ -16,9 +16,14 @@ const POST_BEHIND =
 /** Kelmar机 of Kelmar机器人 */
 const CUT_BEHIND = /(?<=^[A-Z][\w.&' -]+)(?![厂店社行院所])\p{Script=Han}$/u;
 
+/** 周一 and 周一上午, but 周一鸣 is somebody. */
+export const WEEKDAY =
+  '(?:(?:星期|礼拜)[一二三四五六日天]|周[一二三四五六日天](?!(?!第|[至到]周|[上下]午|晚上)\\p{Script=Han}))';
 /** 知行楼B307 星期一 6-8节, 知行楼四层 高二04班: when a room is used, and by whom */
-const USE_OF_ROOM =
-  /(?<=[\dA-Z楼层室栋座])\s+(?:(?:星期|周|礼拜)[一二三四五六日天]|[高初大][一二三四]\d)[^，,；;、\n]*$/u;
+const USE_OF_ROOM = new RegExp(
+  `(?<=[\\dA-Z楼层室栋座])\\s+(?:${WEEKDAY}|[高初大][一二三四]\\d)[^，,；;、\\n]*$`,
+  'u',
+);
 /** The 城市 of 苕溪工业区城市更新 */
 const CITY_BEHIND = /(?<=..)城市$/;
 const PLAN_OF_CITY = /^(?:更新|改造|规划|管理|建设)/;

@@ -27,6 +27,11 @@ test('labels beside, above and inside a cell announce its value', async () => {
     ['张三', '6222 0212 3456 7890', '无'],
   ]);
   expect(summary(columns)).toContain('bank_card 6222 0212 3456 7890 label_vertical');
+  const besidePassword = await detect([
+    ['开户行及账号', '网银密码'],
+    ['青州农商行40102233', 'Xy123456'],
+  ]);
+  expect(summary(besidePassword)).toContain('bank_card 40102233 label_vertical');
   expect(summary(await detect([['备注', '金额：1,000元 税号：91440300MA5ABCDE1X']]))).toContain(
     'contract_amount 1,000元 inline_label_value',
   );

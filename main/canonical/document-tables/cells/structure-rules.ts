@@ -3,6 +3,7 @@
 
 import { isNoNameOrPlace, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
+import { accountNumberIn } from '#main/entities/fields/form-fields.ts';
 import { findFinancialAmounts } from '../numbers/numeric-cells.ts';
 import { isSequenceNumberCell, type NumericTable } from '../numbers/table-numbers.ts';
 import type { TableFindings } from '../table-findings.ts';
@@ -104,11 +105,12 @@ const IS_LIST = /[、，,；;/／\n]|(?<=[\u4e00-\u9fa5]{2})[和与及](?=[\u4e0
 
 function readFields(table: NumericTable, findings: TableFindings): void {
   const fields = [...cellFields(table.grid).values()];
-  // Beside passwords 账号 is no bank's, but what somebody logs in with.
+  // Beside passwords 账号 is no bank's, but what somebody logs in with. Only 青州农商行40102233 stays an account.
   const hasPasswords = fields.some(({ field }) => field === '密码');
   for (const { cell: value, field: named, label, isUnderHeader, isFurther } of fields) {
     const { cell, text } = value;
-    const isLogIn = hasPasswords && named === '银行账号' && !typeInField(named, text);
+    const isLogIn =
+      hasPasswords && named === '银行账号' && !typeInField(named, text) && !accountNumberIn(text);
     const field = isLogIn ? '微信号' : named;
     const byForm = TYPE_OF_FIELD[field] || BY_FORM_ALONE.has(field) ? typeInField(field, text) : undefined;
     const type = byForm ?? TYPE_OF_FIELD[field];
