@@ -10,6 +10,7 @@ import { findPatternMatches } from './literal-finder.ts';
 import { contains } from './matches/match-list.ts';
 import { isIdentifier } from './matches/part-of-other.ts';
 import { withoutLoneGuesses } from './matches/sure-finding.ts';
+import { LABEL_DIRECTLY_BEFORE } from './must-redact/account-rules.ts';
 import { runsIntoNewLine } from './must-redact/across-lines.ts';
 import { normalizeOcrDigits } from './must-redact/characters.ts';
 import { isWrittenAsMobile } from './must-redact/identity-rules.ts';
@@ -149,14 +150,14 @@ const SMALL_FIGURES = /^(?=.*\d\d)\d{1,2}(?:\D+\d{1,2}){4,}$/s;
 
 /** 21 2180300456: a row of a list and the number of its student, too short for a card */
 const SERIAL_AND_NUMBER = /^\d{1,3}[ \t\u3000]{1,8}\d{8,11}$/;
-const ACCOUNT_BEFORE = /(?:[账帐][号户]|卡号?)[:：为是\s]{0,4}$/;
 
 /** Whether neighbouring figures make up a number only because the scan left out what stands between them. */
 function joinsFigures(text: string, { type, meta }: PIIMatch, original: string, start: number): boolean {
   if (type === 'bank_card')
     return (
       SMALL_FIGURES.test(original) ||
-      (SERIAL_AND_NUMBER.test(original) && !ACCOUNT_BEFORE.test(text.slice(Math.max(0, start - 6), start)))
+      (SERIAL_AND_NUMBER.test(original) &&
+        !LABEL_DIRECTLY_BEFORE.test(text.slice(Math.max(0, start - CONTEXT_LENGTH), start)))
     );
   // 12450H 16G 512G MX550: a credit code has six digits for its region.
   if (meta?.ruleId === 'uscc') {

@@ -177,6 +177,17 @@ test.each([0, 45])('a firm is read through the words of a seal over its name', a
   expect(texts.map(({ text }) => text)).toContain(firm);
 });
 
+test('a name that is itself a pale red stamp is read behind its black label', async () => {
+  const size = { width: 560, height: 160 };
+  const label = drawTextPicture(size, [{ text: '法定代表人：', x: 50, y: 90 }]);
+  const name = drawTextPicture(size, [{ text: '王建国', x: 242, y: 92 + 2 / 3, size: 40 }]);
+  const pale = await sharp(name.png).removeAlpha().blur(3.5).png().toBuffer();
+  const red = await sharp(pale).linear([0.05, 1, 1], [242, 0, 0]).png().toBuffer();
+  const picture = sharp(label.png).composite([{ input: red, blend: 'multiply' }]);
+  const { texts } = await engine.recognizeImage(saved(await picture.png().toBuffer()));
+  expect(texts.map(({ text }) => text)).toEqual(['法定代表人：王建国']);
+});
+
 test.each([0.7, 1, 1.4])('columns %d characters apart are read one after the other', async (gutter) => {
   const size = 26;
   const left = [

@@ -33,6 +33,8 @@ const REACH = 6;
 const HOST_REACH = 10;
 const PRODUCT_REACH = 20;
 
+/** 铝合金 and 锂电池 are what a firm makes. */
+const GOODS = /^(?:合金|电池|纤维|制品|产品|材料|结构|配件|饮料|处理)$/;
 const SAYS_WHICH = /[新大小老中高好美全多首旧前后本各金东西南北上下内外]/;
 
 /** 青州 of 青州星河贸易有限公司, a place that no list holds */
@@ -40,7 +42,7 @@ const TOWN = /^.[州阳安江城川宁山海河泉源林昌平兴南北东西]$/
 
 /** 星河 of 青州星河贸易有限公司, 国禾 of 国禾百货有限公司 */
 export function brandOf(name: string): string | undefined {
-  // 银桥集团（北京海时代软件有限公司, of which the name model has lost the end
+  // 银桥集团（青州海时代软件有限公司, of which the name model has lost the end
   const whole = withoutSpace(name).replace(/^[^（(]*[（(](?=[^（()）]+$)/, '');
   if (!REGISTERED.test(whole)) return undefined;
   const core = whole
@@ -56,7 +58,11 @@ export function brandOf(name: string): string | undefined {
   const own = first + others.slice(0, next < 0 ? undefined : next).join('');
   // 海时代 of 海时代软件有限公司; but 新世纪 is said of everything.
   const isHalf =
-    own.length === 1 && others.length > 1 && !SAYS_WHICH.test(own) && !TRADES_ONLY.test(others[0]);
+    own.length === 1 &&
+    others.length > 1 &&
+    !SAYS_WHICH.test(own) &&
+    !GOODS.test(others[0]) &&
+    !TRADES_ONLY.test(others[0]);
   const brand = isHalf ? own + others[0] : own;
   const isName =
     brand.length > 1 &&

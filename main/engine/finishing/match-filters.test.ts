@@ -121,6 +121,8 @@ test.each([
   ['Java Coffee Trading has paid', 'Java Coffee Trading'],
   ['Business License of Nordhaven Services', 'Nordhaven Services'],
   ['在远大数据中心工作', '远大'],
+  ['向北京时间线文化传媒有限公司付款', '北京时间线文化传媒有限公司'],
+  ['青州艺术设计大学组织招聘会', '青州艺术设计大学'],
   ['青州交大创新大赛', '青州交大'],
   ['向海川大数据付款', '海川大'],
   ['青禾营业部按照约定付款', '青禾营业部'],

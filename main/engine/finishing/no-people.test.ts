@@ -45,8 +45,6 @@ test.each([
   ['学习⟦毛泽东⟧思想和理论', false],
   ['⟦严禁⟧将手机带入考场', false],
   ['参加贵院的⟦夏令营⟧。', false],
-  ['荣获第八届⟦蓝舟⟧杯大赛', false],
-  ['学习⟦黎曼⟧几何', false],
   ['打碎⟦沈岚⟧杯子', true],
   ['⟦機台虎⟧：A00123', false],
   ['⟦沈大虎⟧：13900001111', true],
@@ -74,6 +72,10 @@ test.each([
   ['⟦吉林⟧的玉米多在春节前售出', false],
   ['采用⟦Java Server⟧作为界面', false],
   ['联系了⟦Tom Jenkins⟧', true],
+  ['荣获第八届⟦蓝舟⟧杯大赛', false],
+  ['学习⟦黎曼⟧几何', false],
+  ['⟦沈岚⟧\n几何 96', true],
+  ['⟦沈岚⟧猜想是邻居所为', true],
 ])('whether %s names somebody when only the model says so: %s', (marked, isName) => {
   const ner = { type: 'name_cn', score: 0.98 };
   expect(isKept(marked, { source: 'ner_direct', ner })).toBe(isName);

@@ -7,6 +7,7 @@ test.each([
   ['林晓舟(Lin Xiaozhou)', '林晓舟', ['Lin Xiaozhou']],
   ['证书\nzengwei\n', '曾伟', ['zengwei']],
   ['证书\nlinxiaozhou\n', '郑晓舟', []],
+  ['出生地\nHenan\n', '何宁', []],
   ['证书\nlikeable\n', '李克', []],
   ['邮箱 linxiaozhou@aster.com', '林晓舟', []],
 ])('in %j, %s is spelled %j', (text, name, expected) => {

@@ -18,8 +18,8 @@ const ACCOUNT_CONTEXT = new RegExp(
 );
 // 账号1102020409000312867, 转这张卡 6228…, 招商银行 6214…: nothing but its place says that the word before the number is
 // its label.
-const LABEL_DIRECTLY_BEFORE =
-  /(?:账号|账户|帐号|帐户|卡号|\b(?:[Aa]ccount|A\/C)(?: [Nn][Oo]\.?| [Nn]umber)?|[张的行我]卡上?|(?:[支分农工建中交招邮商]|银)行|信用社|存[折单]|(?:[汇转打付存]|[转汇打]款|转账)[至到入])[\s，,：:（(]{0,4}$/;
+export const LABEL_DIRECTLY_BEFORE =
+  /(?:账号|账户|帐号|帐户|卡号|\b(?:[Aa]ccount|A\/C)(?: [Nn][Oo]\.?| [Nn]umber)?|[张的行我]卡上?|(?:[支分农工建中交招邮商]|银)行|信用社|存[折单]|(?:[汇转打付存]|[转汇打]款|转账)[至到入])[\s，,：:（(为是]{0,4}$/;
 // 其6217 2900 1234 8876账户
 const LABEL_DIRECTLY_BEHIND = /^\s?[）)]?\s?的?(?:银行|储蓄|工资|信用)?(?:[账帐][户号]|卡(?![车通片]))/;
 const CONTEXT_BEFORE = 50;

@@ -1,6 +1,6 @@
 // By which letters colleagues call somebody: 林青禾 is 林QH, lqh and linqh.
 import { comparePinyin } from '#shared/pinyin-order.ts';
-import { initialsOfSyllables } from './pinyin.ts';
+import { initialsOfSyllables, PINYIN_SURNAME } from './pinyin.ts';
 
 /** Behind each letter the first character that a Chinese dictionary lists under it */
 const FIRST_OF_LETTERS =
@@ -20,6 +20,30 @@ function initialOf(character: string): string {
 
 /** qh of 青禾 */
 export const initialsOf = (text: string): string => Array.from(text, initialOf).join('');
+
+/** As surnames these are read in another way. */
+const SURNAMES: Readonly<Record<string, string>> = {
+  单: 's',
+  翟: 'z',
+  曾: 'z',
+  查: 'z',
+  区: 'o',
+  仇: 'q',
+  解: 'x',
+};
+
+/** zqh of 曾青禾 */
+export const initialsOfName = ([surname, ...given]: string): string =>
+  (SURNAMES[surname] ?? initialOf(surname)) + given.map(initialOf).join('');
+
+/** lqh of linqinghe, for each way to take it apart */
+export function initialsOfSpelledName(text: string): string[] {
+  const found: string[] = [];
+  for (let length = SHORTEST; length <= LONGEST && length < text.length; length++)
+    if (PINYIN_SURNAME.test(text.slice(0, length)))
+      for (const given of initialsOfSyllables(text.slice(length))) found.push(text[0] + given);
+  return found;
+}
 
 /** 吕 is spelled in more than one way. */
 const SPELLINGS = `
@@ -61,8 +85,8 @@ export function shortLogIns(text: string): string[] {
   const letters = text.replace(NUMBER_BEHIND, '');
   return surnamesBefore(letters).flatMap((surname) => {
     const given = letters.slice(surname.length);
-    const initials = INITIALS.test(given) ? given : initialsOfSyllables(given);
-    return initials ? surname + initials : [];
+    const initials = INITIALS.test(given) ? [given] : initialsOfSyllables(given);
+    return initials.map((letters) => surname + letters);
   });
 }
 
@@ -71,7 +95,7 @@ export function isSpelledName(text: string): boolean {
   const parts = text.toLowerCase().split(' ');
   return (
     parts.length === 2 &&
-    parts.every((part) => initialsOfSyllables(part) !== undefined) &&
+    parts.every((part) => initialsOfSyllables(part).length > 0) &&
     parts.some((part) => SURNAMES_IN_LETTERS.has(part))
   );
 }

@@ -9,16 +9,19 @@ export const PINYIN_SURNAME =
 const PLACE =
   /^(?:Hong ?Kong|Xi ?An|Shang ?Hai|Bei ?Jing|Nan ?Jing|He ?Nan|He ?Bei|Hu ?Nan|Hu ?Bei|Yun ?Nan|Hai ?Nan|Jiang ?Su|Jiang ?Xi|Fu ?Jian|Guang ?(?:Dong|Xi|Zhou)|Shan ?(?:Dong|Xi)|Zhe ?Jiang|Si ?Chuan|Gui ?Zhou|Hang ?Zhou|Su ?Zhou|Zheng ?Zhou|Lan ?Zhou|Fu ?Zhou|Xia ?Men|Da ?Lian|Wu ?Han|Cheng ?Du|Shen ?Zhen|Tian ?Jin|Chong ?Qing|Ji ?Nan)$/i;
 
-const SYLLABLE = new RegExp(INITIAL + FINAL, 'gi');
+const SYLLABLE = new RegExp(`^${INITIAL}${FINAL}$`, 'i');
+const [LONGEST_SYLLABLE, MOST_SYLLABLES] = [6, 3];
 
-/** qh of qinghe; undefined for what no syllables make up */
-export const initialsOfSyllables = (text: string): string | undefined =>
-  SYLLABLES.test(text)
-    ? text
-        .match(SYLLABLE)
-        ?.map(([first]) => first)
-        .join('')
-    : undefined;
+/** qh of qinghe, and both la and ln of lina; none of what no syllables make up */
+export function initialsOfSyllables(text: string, most = MOST_SYLLABLES): string[] {
+  if (text === '') return [''];
+  const found: string[] = [];
+  for (let length = 1; most > 0 && length <= Math.min(LONGEST_SYLLABLE, text.length); length++) {
+    if (!SYLLABLE.test(text.slice(0, length))) continue;
+    for (const rest of initialsOfSyllables(text.slice(length), most - 1)) found.push(text[0] + rest);
+  }
+  return found;
+}
 
 export const isPinyinPlace = (text: string): boolean => PLACE.test(text);
 

@@ -9,7 +9,7 @@ it.each([
   ['name_cn', '钟客服', '找客服\n', []],
   // Inside other words, and words of the language
   ['org_name', '云禾人力', '关于云木人力的通知', []],
-  ['org_name', '建设银行', '建设项目\n建设银河', []],
+  ['org_name', '星河银行', '星河项目\n星河银河', []],
 ])('of %s %s finds in %j %j', (type, original, rest, added) => {
   const position = { start: 0, end: original.length };
   const known: PIIMatch = { type, original, masked: '*', position, confidence: 1, meta: {} };

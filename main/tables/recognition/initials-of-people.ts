@@ -4,6 +4,7 @@
 import { isPinyinPlace } from '#main/entities/people/pinyin.ts';
 import {
   initialsOf,
+  initialsOfName,
   isSpelledName,
   shortLogIns,
   spellingsOf,
@@ -95,7 +96,7 @@ export class InitialsOfPeople {
       const spellings = spellingsOf(surname);
       for (const spelling of spellings) this.#forms.add(spelling + given);
       if (this.#learnt.size > MOST_PEOPLE) continue;
-      for (const letters of spellings.length > 0 ? spellings : [initialsOf(surname)])
+      for (const letters of spellings.length > 0 ? spellings : [initialsOfName(surname)])
         this.#forms.add((surname.length > 1 ? letters : letters[0]) + given);
     }
   }

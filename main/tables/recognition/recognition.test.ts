@@ -690,7 +690,7 @@ test('in a list without headings the other cells of a column tell, but its top m
   expect(found.map(({ text }) => text)).toEqual([...firms, '麦记']);
 });
 
-const PEOPLE = ['王建国', '李秀英', '张晓明', '陈志强', '赵文博', '孙立新'];
+const PEOPLE = ['王建国', '李秀英', '张晓明', '陈志强', '赵文博', '孙立新', '郑黎娜'];
 const NICKNAMES = ['蓝天小橘子', 'Morvik', '雯', '云朵上的猫', 'そら', '460号选手', 'N7'];
 
 test.each([
@@ -759,8 +759,9 @@ test.each([
       ['陈志强', '欧YQH', '黄L', 'zhaowenbo'],
       ['赵文博', '李XY', '黄XL', 'male'],
       ['马丽', '', '白M', 'male'],
+      ['郑黎娜', '', '白M', 'zhenglina'],
     ],
-    found: ['李XY', '陈ZQ', 'JG王', '欧YQH', 'zhaowenbo', '李XY', '马丽'],
+    found: ['李XY', '陈ZQ', 'JG王', '欧YQH', 'zhaowenbo', '李XY', '马丽', 'zhenglina'],
   },
   {
     name: 'log-ins that spell names tell what their column holds, but cities and pieces are spelled, too',

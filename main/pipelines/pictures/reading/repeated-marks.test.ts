@@ -42,14 +42,18 @@ function level(text: string, y: number): OcrTextItem {
   return { text, confidence: 1, bbox };
 }
 
-function marksIn(places: readonly (readonly [x: number, y: number])[], names = NAMES): PIIMatch[] {
+function marksIn(
+  places: readonly (readonly [x: number, y: number])[],
+  names = NAMES,
+  picture = PICTURE,
+): PIIMatch[] {
   const texts = [
     ...[100, 300, 500].map((y) => level('本证书由发证机关监制，任何单位和个人不得涂改、转让', y)),
     ...places.map(([x, y], index) => slanting(names[index % names.length], x, y)),
   ];
   const text = OcrTextDocument.fromOCR([{ success: true, texts }], 'id');
   const [page] = text.pages;
-  page.bbox = PICTURE;
+  page.bbox = picture;
   const found = page.lines
     .filter((line) => names.includes(line.text))
     .map(
@@ -63,7 +67,7 @@ function marksIn(places: readonly (readonly [x: number, y: number])[], names = N
       }),
     );
   const placed = mapMatchesToBBox(found, text);
-  return withRepeatedMarks(placed, page.lines, PICTURE).slice(placed.length);
+  return withRepeatedMarks(placed, page.lines, picture).slice(placed.length);
 }
 
 /** Rows are shifted, as on most such pictures. */
@@ -81,6 +85,13 @@ it('covers the marks of a watermark that were not read', () => {
     });
   expect(unread.filter((place) => !isCovered(place))).toEqual([]);
   expect(added.every(({ meta }) => meta.no_text_replace)).toBe(true);
+  // As the grid goes on, twelve more stand at the edges.
+  expect(added).toHaveLength(unread.length + 12);
+});
+
+it('leaves the messages around a photo with a watermark readable', () => {
+  const added = marksIn(grid, NAMES, { width: 900, height: 6000 });
+  expect(Math.max(...added.map(({ meta }) => meta.bbox!.y))).toBeLessThan(700);
 });
 
 it('adds nothing to names that slant but lie anyhow or differ, or to a few', () => {

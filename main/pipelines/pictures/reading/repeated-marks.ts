@@ -24,6 +24,8 @@ const SHORT_WAYS = 3;
 const MOST_STEPS = 30;
 /** Of these ways. */
 const EVEN_SHARE = 0.85;
+/** Of the picture. A photo in a long screenshot has a watermark of its own, which ends soon after the last mark that was read. */
+const ALL_OVER = 0.5;
 /** In squares of the tolerance: between smaller steps anything would fit. */
 const LEAST_CELL = 25;
 
@@ -155,9 +157,19 @@ function neighboursOf(centre: Point, steps: readonly Point[]): Point[] {
 function unreadPlaces(marks: readonly Mark[], steps: [Point, Point], { width, height }: Size): Point[] {
   const apart = Math.min(...steps.map(lengthOf)) / 2;
   const half = boundingBoxOfBoxes(marks[0].boxes);
-  const reaches = ([x, y]: Point) =>
-    x > -half.width / 2 && y > -half.height / 2 && x < width + half.width / 2 && y < height + half.height / 2;
   const places = marks.map(({ centre }) => centre);
+  const [isInWidth, isInHeight] = [
+    { axis: 0, length: width, margin: half.width / 2 },
+    { axis: 1, length: height, margin: half.height / 2 },
+  ].map(({ axis, length, margin }) => {
+    const seen = places.map((place) => place[axis]);
+    const [first, last] = [Math.min(...seen), Math.max(...seen)];
+    const step = 1.5 * Math.max(...steps.map((way) => Math.abs(way[axis])));
+    const isAllOver = last - first >= ALL_OVER * length;
+    const [from, to] = isAllOver ? [-margin, length + margin] : [first - step, last + step];
+    return (at: number) => at > Math.max(from, -margin) && at < Math.min(to, length + margin);
+  });
+  const reaches = ([x, y]: Point) => isInWidth(x) && isInHeight(y);
   // The list grows while it is walked: each new place has neighbours of its own.
   for (const place of places) {
     for (const next of neighboursOf(place, steps)) {

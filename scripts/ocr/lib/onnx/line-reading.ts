@@ -32,6 +32,8 @@ const SURE = 0.9;
 /** With a seal across it, a line is read less surely than this, and more of its box is red. */
 const CLEAR = 0.99;
 const STAMPED_SHARE = 0.02;
+/** A single character more may be a speck of the seal. */
+const FEWEST_LOST = 2;
 
 /** Fewer characters may read as well on their head: 8。 as °8, and 69 as itself. */
 const MIN_CHARACTERS = 6;
@@ -103,6 +105,9 @@ async function withoutStamp(models: OcrModels, tile: Raster, reading: Reading): 
   const crop = cropQuad(tile, reading.quad);
   if (redShare(crop) < STAMPED_SHARE) return reading;
   const unstamped = await recognize(models, withoutRed(crop), reading.quad);
+  const [whole, rest] = [reading, unstamped].map(({ spans }) => spans.map(({ char }) => char).join(''));
+  // 法定代表人：王建国, of which the name itself is a red stamp
+  if (whole.includes(rest) && whole.length >= rest.length + FEWEST_LOST) return reading;
   return worth(unstamped) > worth(reading) ? unstamped : reading;
 }
 
