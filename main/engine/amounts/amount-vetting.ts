@@ -213,6 +213,11 @@ function isMarketFigure({ amount, beforeTight, afterTight }: Surroundings): bool
   return MARKET_BEFORE.test(beforeTight) || MARKET_BEHIND.test(afterTight);
 }
 
+/** 3200万像素, 6GB+64G: what a telephone or a computer can do */
+const FIGURE_OF_GOODS = /^(?:万?像素| ?[KMGT]B(?![A-Za-z])|G(?![A-Za-z\d]))/;
+const isFigureOfGoods = ({ amount, after }: Surroundings): boolean =>
+  FIGURE_OF_GOODS.test(after) && !/[¥￥元圆]|人民币|RMB|CNY/i.test(amount);
+
 type Refusal = (around: Surroundings) => boolean;
 
 /** In a list under the heading of money, 15.00 is no clause and 2073 no year. */
@@ -231,4 +236,5 @@ const REFUSALS: readonly Refusal[] = [
   unlessListed(isYear),
   isTermOfLoan,
   isMarketFigure,
+  isFigureOfGoods,
 ];

@@ -43,7 +43,7 @@ const PHONE = new RegExp(
     `\\+?\\d{1,3}${GAP}?\\(?\\d{1,4}\\)?${GAP}?\\d{3,4}${GAP}?\\d{3,4}(?:${GAP}?\\d{1,4}(?![\\d-]))?`, // +44 20 7946 0958
     `\\(\\d{3}\\)${BLANK}*\\d{3,4}${GAP}?\\d{4}`, // (212) 555-0123
     `\\d{3}${GAP}\\d{3}${GAP}\\d{4}`, // 212-555-0123
-  ].join('|')})(?!\\d)(?:${BLANK}*(?:extension|ext\\.?|x)${BLANK}*\\d{1,6})?`,
+  ].join('|')})(?!\\d)(#\\d{1,6}(?!\\d))?(?:${BLANK}*(?:extension|ext\\.?|x)${BLANK}*\\d{1,6})?`,
   'g',
 );
 // Tel.:, 座机是, 电话：85123456、
@@ -121,7 +121,8 @@ function findPhones(text: string): Candidate[] {
     if (isPartOfAmounts(text, match.index, match.index + match[1].length)) return [];
     if (/-(?:19|20)\d\d$/.test(match[1]) && STANDARD_BEFORE.test(before)) return [];
     if (/ISBN[\s:：]*$/i.test(before)) return [];
-    return candidate(match[1], match.index, match[1].startsWith('+') ? 'mobile' : 'landline', 0.85);
+    const number = match[1] + (match[2] ?? '');
+    return candidate(number, match.index, number.startsWith('+') ? 'mobile' : 'landline', 0.85);
   });
 }
 

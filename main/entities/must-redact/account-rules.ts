@@ -157,6 +157,10 @@ function accountTables(text: string): TextSpan[] {
 
 /** 发票代码：144032209110, 机器编号, 校验码: of the paper, though the seller's account stands beside it */
 const INVOICE_LABEL = /(?:发票(?:代码|号码)|机器编号|校\s?验\s?码)[\s：:]{0,4}$/;
+/** 订单编号：231234567890123456: as long as an account or a credit code. Cards begin with 62. */
+const ORDER_LABEL = /(?:订单|流水|交易单)(?:编?号码?)[\s：:]{0,4}$/;
+const isOrderNumber = (before: string, digits: string): boolean =>
+  ORDER_LABEL.test(before) && /^(?!62)\d+$/.test(digits);
 /** The same number stands once more in the corner of the paper, without a label. */
 const INVOICE_CODE = /(?<=发票代码[\s：:]{0,4})\d{10,12}(?!\d)/g;
 
@@ -170,6 +174,7 @@ export const findBankCards: MustRedactRule = (text, findings) => {
     const digits = original.replace(/\D/g, '');
     const end = start + candidate.length;
     const before = text.slice(Math.max(0, start - CONTEXT_BEFORE), start);
+    if (isOrderNumber(before, digits)) continue;
     if (INVOICE_LABEL.test(before) || !isAccountLength(digits, LABEL_DIRECTLY_BEFORE.test(before))) continue;
     while (table < tables.length && tables[table].end < end) table += 1;
     const isInTable = digits.length >= SHORTEST_IN_COLUMN && start > (tables[table]?.start ?? end);
@@ -345,6 +350,7 @@ export const findCreditCodes: MustRedactRule = (text, findings) => {
   }
   for (const { 0: original, index: start } of text.matchAll(CREDIT_CODE_CANDIDATE)) {
     if (!isCreditCodeShape(original.toUpperCase())) continue;
+    if (isOrderNumber(text.slice(Math.max(0, start - CONTEXT_BEFORE), start), original)) continue;
     // Eighteen digits that the text calls an account are one.
     const span = { start, end: start + original.length };
     const isAccount = findings.overlapping(span, 'bank_card').some(({ meta }) => meta?.accountType);
@@ -426,10 +432,10 @@ export const findLabeledTaxIds: MustRedactRule = (text, findings) => {
 
 const AREA = '(?:10|2[0-57-9]|[3-9]\\d{2})';
 const BLANK = '[ \\t\\u3000]';
-// 021-55556666-801, 021-55556666*801, 021-55556666转801, 021-55556666 801; the amount or the date of the next cell is none, nor is the
-// area code of the next number
+// 021-55556666-801, 021-55556666*801, 021-55556666#801, 021-55556666转801, 021-55556666 801; the amount or the date of
+// the next cell is none, nor is the area code of the next number
 const EXTENSION =
-  `(?:${GAP}?(?:转|分机|ext\\.?)[:：]?${BLANK}?\\d{1,6}|[-－—*＊]\\d{1,4}(?![-－—]\\d)|` +
+  `(?:${GAP}?(?:转|分机|ext\\.?)[:：]?${BLANK}?\\d{1,6}|[-－—*＊#]\\d{1,4}(?![-－—]\\d)|` +
   `${BLANK}\\d{1,4}(?!\\d|[.,，－—-]\\d|[、年月日元万%人]))?`;
 const LANDLINE_FORMS = [
   // (010) 12345678, 010/12345678; in （010-12345678） the brackets are the sentence's

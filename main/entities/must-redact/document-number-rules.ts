@@ -264,6 +264,8 @@ const STARRED_PLATE = new RegExp(
 );
 /** 鲁QXXXXX */
 const HIDDEN_PLATE = /X{4,6}$/;
+/** 新MALVA5 is a new model of that brand: no plate holds so few. */
+const DIGITS_OF_PLATE = /\d.*\d/s;
 
 export const findPlates: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(STARRED_PLATE)) {
@@ -279,7 +281,7 @@ export const findPlates: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(PLATE)) {
     const [original] = match;
     const head = match.groups?.head ?? '';
-    if (HIDDEN_PLATE.test(original)) continue;
+    if (HIDDEN_PLATE.test(original) || !DIGITS_OF_PLATE.test(original)) continue;
     // 编号：苏HT 2021 年 3 月, but 车牌苏AB2021年3月购入
     if (/\s20\d\d$/.test(original) && /^\s?年\s?\d/.test(text.slice(match.index + original.length))) continue;
     findings.add({

@@ -156,6 +156,8 @@ export const findIdCards: MustRedactRule = (text, findings) => {
 const MOBILE_CANDIDATE =
   /(?<!\d)(?!(?<=\d\.)\d\d[ \t\u3000])(?:(?:\+|00)?86[-\s()]{0,3})?(?:1[3-9]\d(?:\.\d{4}\.|·\d{4}·)\d{4}|1[3-9](?:[ \t\u3000\-‐-―−]{0,4}\d){9})(?!\d)/g;
 const MOBILE_NUMBER = /1[3-9]\d{9}/;
+/** 45000.15763888889, a date with its time; but 12.13800138000 stands twelfth in a list. */
+const DECIMAL_POINT = /(?:\d{4}|(?<![\d.])0)\.$/;
 /** 138 0013 8000, 1380 013 8000, 138 00 13 80 00, 1 3 8 0 0 1 3 8 0 0 0 */
 const MOBILE_GROUPS = /^(?:11|3-8|7-4|3-4-4|4-3-4|3-3-5|3-4-2-2|3-2-2-2-2|1(?:-1){10})$/;
 const MOBILE_LABEL = /(?:电话|手机|联系方式|号码?|\bTel|phone|mobile)[^\d\n]{0,6}$/i;
@@ -222,6 +224,7 @@ export const findMobiles: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(MOBILE_CANDIDATE)) {
     const digits = MOBILE_NUMBER.exec(original.replace(/\D/g, ''))?.[0];
     if (!digits || LATIN_LETTER.test(text.charAt(start - 1))) continue;
+    if (DECIMAL_POINT.test(text.slice(Math.max(0, start - 5), start))) continue;
     if (!isWrittenAsMobile(text, original, start)) continue;
     const span = { start, end: start + original.length };
     if (

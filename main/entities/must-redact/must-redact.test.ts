@@ -54,6 +54,9 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['（0513-80112233）', 'landline landline 0513-80112233'],
     ['021-55556666*8036', 'landline landline 021-55556666*8036'],
     ['021-55556666转8036', 'landline landline 021-55556666转8036'],
+    ['021-55556666#8036', 'landline landline 021-55556666#8036'],
+    ['45000.15763888889，0.15763888889'],
+    ['12.13800138000', 'mobile mobile 13800138000'],
     ['0536-1234501 0536-1234511', 'landline landline 0536-1234501 ', 'landline landline 0536-1234511 '],
     ['0755-86543210/86543211', 'landline landline 0755-86543210 ', 'landline landline_listed 86543211 '],
     [
@@ -349,6 +352,8 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
   'registrations and documents': [
     ['车牌粤B·D12345', 'plate_cn plate_cn 粤B·D12345 -> 粤B*****'],
     ['京粤B12345'],
+    ['开户行：青禾支行，订单号：203107180718，订单编号：231234567890123456'],
+    ['新MALVA XT，新MALVA5，柜台 HALVE DZ'],
     ['冀B·8K52挂', 'plate_cn plate_cn 冀B·8K52挂 -> 冀B*****'],
     ['粤ZH123澳', 'plate_cn plate_cn 粤ZH123澳'],
     ['WJ闽·0123警', 'plate_cn plate_cn WJ闽·0123警'],
@@ -477,6 +482,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       '创新大赛·获奖证书\n李青禾同学\n80301122\n20301122\n邮政编码\n3101234\n22222222',
       'cert_no cert_no_of_paper 80301122',
     ],
+    ['创新大赛·获奖证书\n李青禾同学\nOLMC2031-00718', 'cert_no cert_no_of_paper OLMC2031-00718'],
     // A column of sums, and the account that the paper names
     ['产品合格证\n钢材\n1234567\n水泥\n2345678\n砂石\n3456789\n合计\n7037034'],
     ['营业执照\n注册资本（元）\n12345678'],

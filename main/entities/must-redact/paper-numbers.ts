@@ -46,8 +46,9 @@ export const findNumbersOfPapers: MustRedactRule = (text, findings) => {
   }
 };
 
-/** 80301122 alone at the edge of a certificate, whose label is an ornament or has been cut off */
-const LONE_NUMBER = /^[ \t]*(?<value>(?:[A-Z]{1,3} ?)?(?!(?:19|20)\d\d[01]\d[0-3]\d\b)\d{7,12})[ \t]*$/dgm;
+/** 80301122 or OLMC2031-00718 alone at the edge of a certificate, whose label is an ornament or has been cut off */
+const LONE_NUMBER =
+  /^[ \t]*(?<value>(?:[A-Z]{1,3} ?)?(?!(?:19|20)\d\d[01]\d[0-3]\d\b)\d{7,12}|[A-Z]{2,8}(?:19|20)\d\d-\d{5,10})[ \t]*$/dgm;
 /** The line above says what else it is. */
 const OTHER_LABEL = /(?:[码号机话真编额量价本期计款金值](?:[（(][^（）()]{1,4}[）)])?|[:：])\s*$/;
 /** A longer text lists something, and so does an invoice: their numbers are many. */

@@ -157,7 +157,17 @@ export const isCountHeader = (header = ''): boolean =>
   COUNT_HEADER.test(header.replace(/\s/g, '')) || isCountedTotal(header);
 
 /** 布控号, 设备识别码: a number that no list knows. */
-const NUMBER_HEADER = /^[\p{Script=Han}A-Z]{1,12}(?:号码?|编码|代码|识别码|ID|IMEI)$/iu;
+const NUMBER_HEADER = /^([\p{Script=Han}A-Z]{1,12}?)(?:代?号码?|编[号码]|代码|识别码|ID|IMEI)$/iu;
+/** Somebody has them, though 资质 and 学位 alone only say of which kind. */
+const HELD_BY_SOMEBODY = /(?:资质|身份|学[历位]|户口|处方|诊断|[入出住]院)$/;
+
+/** 产品代号, 行业代码 and 渠道号 tell a thing or a kind from others, and nobody. */
+function fieldOfNumbers(header: string): string | undefined {
+  const owner = NUMBER_HEADER.exec(header)?.[1];
+  if (!owner) return undefined;
+  const field = HELD_BY_SOMEBODY.test(owner) ? undefined : fieldNamed(owner);
+  return field === '产品名称' || field === '无' ? NOTHING : '证照编号';
+}
 
 /** 归属组织名称: so large programs call the firms of a group. */
 const OF_ORGANISATIONS = /^(?!.*党)\p{Script=Han}{2,8}组织(?:名称|简称)?$/u;
@@ -186,7 +196,7 @@ export function fieldOfColumn(text: string): string | undefined {
   if (field && !(label && fieldNamed(label) === field)) return field;
   if (!label && OF_SITES.test(header)) return '联系地址';
   if (!label && OF_ORGANISATIONS.test(header)) return '机构名称';
-  return label ?? (NUMBER_HEADER.test(header) ? '证照编号' : undefined);
+  return label ?? fieldOfNumbers(header);
 }
 
 function fieldUnder(header: string): string | undefined {

@@ -73,6 +73,13 @@ const COUNTED_BEHIND =
 const COUNT = /^\d[\d.,]*[万千kKwW]?\+?[条次件]/;
 const YEAR = /^(?:19|20)\d\d年?$/;
 const CURRENCY = /[元圆¥￥$€£]/;
+/** 202403工资 */
+const MONTH = /^(?:19|20)\d\d(?:0[1-9]|1[0-2])$/;
+const PAID_EACH_MONTH =
+  /^\s*(?:月份?)?的?(?:工资|薪|奖金|绩效|提成|社保|公积金|[房月]租|租金|水电|电费|物业)/;
+/** 2025/3/14 17:05:11 */
+const DATE_AND_TIME =
+  /^\s*(?:19|20)\d\d[-/.年]\d{1,2}[-/.月]\d{1,2}日?\s+\d{1,2}:\d\d(?::\d\d(?:\.\d+)?)?\s*$/;
 
 /** What somebody does, not who. 阳光设计 may be a firm. */
 const KIND_OF_DESIGN =
@@ -139,10 +146,14 @@ export function withoutImpossible(chunk: RecognitionChunk, findings: readonly PI
 function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
   const { type, position } = match;
   const original = match.original.trim();
+  if (DATE_AND_TIME.test(span.value)) return true;
   // 欠款2022 over a column says when.
   if (type === 'contract_amount' && span.isHeading && YEAR.test(original)) return true;
-  if (type === 'contract_amount')
-    return !CURRENCY.test(original) && COUNTED_BEHIND.test(span.value.slice(position.end - span.start));
+  if (type === 'contract_amount') {
+    const rest = span.value.slice(position.end - span.start);
+    if (MONTH.test(original) && PAID_EACH_MONTH.test(rest)) return true;
+    return !CURRENCY.test(original) && COUNTED_BEHIND.test(rest);
+  }
   if (!NAMES.includes(type)) return false;
   if (isNoValue(original)) return true;
   if (type === 'address')

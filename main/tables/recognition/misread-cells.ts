@@ -7,6 +7,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { PROVINCE_NAMES, REGIONS } from '#shared/entities/region-names.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
+import { isValidUsccCheckCode } from './field-evidence.ts';
 import { NOTHING } from './header-fields.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -36,6 +37,14 @@ const HAN = /\p{Script=Han}/u;
 
 /** Of 云逸玫瑰金 the model may leave out the last character. */
 const IN_COLOUR = /^\p{Script=Han}{3,7}[金银灰白黑红蓝绿](?!\p{Script=Han})/u;
+
+const NUMBERS_LIKE_ORDERS = ['uscc', 'case_number'];
+/** 212345678901234567 under 订单号, which no check character proves to be a firm's. */
+const isOrderLikeCode = ({ original }: PIIMatch, { field, isUnderHeader }: RecognitionSpan): boolean =>
+  isUnderHeader &&
+  field === NOTHING &&
+  /^\d+$/.test(original.trim()) &&
+  !isValidUsccCheckCode(original.trim());
 
 const NAMES = ['name_cn', 'org_name'];
 /** 海州天山红 under 供应商 is a firm. */
@@ -123,6 +132,7 @@ export function withoutMisread({ text, spans }: RecognitionChunk, findings: read
     isRegion(original.trim()) &&
     (!matchSurname(original.trim(), 'full') || goesOn(position, span) || holdsRegions(span));
   const isMisread = (match: PIIMatch, span: RecognitionSpan): boolean => {
+    if (NUMBERS_LIKE_ORDERS.includes(match.type)) return isOrderLikeCode(match, span);
     if (match.type === 'bank_card') return isOrderNumber(match, span) || isSerial(span);
     if (NAMES.includes(match.type) && isAmongPlaces(match, span)) return true;
     if (match.type === 'org_name') return !PARTIES.includes(span.field) && isInColour(text, match.position);

@@ -318,6 +318,16 @@ test.each([
     ]),
   },
   {
+    name: 'a list of numbers has its header below that of the groups',
+    rows: [
+      ['考勤', '', '作业', '', ''],
+      ['第一周', '第二周', '甲', '乙', '学号'],
+      ['1', '1', '2', '2', '2031071801'],
+    ],
+    merges: ['A1:B1', 'C1:D1'],
+    labelled: ['学号：2031071801'],
+  },
+  {
     name: 'headings within a form take over from those above them',
     rows: [
       ['部件', '尺寸', '金额'],
@@ -574,6 +584,10 @@ test.each([
   ['纳税人识别号', '330194477046459', 'uscc'],
   ['客户微信', 'xiaoman_490', 'wechat_id'],
   ['布控号', 'A3749416', 'cert_no'],
+  ['会员代号', 'HY203107', 'cert_no'],
+  ['产品代号', 'QK-L2031-26E', undefined],
+  ['关联单据号', 'QTASK203107', undefined],
+  ['行业代码', 'C2031071', undefined],
   ['证券账户号', 'B384716205', 'securities_account'],
   ['报修电话', '86712345', 'phone'],
   ['電話', '(02)2345-6789', 'phone'],

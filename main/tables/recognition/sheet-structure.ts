@@ -78,9 +78,10 @@ function isHeaderRow(cells: readonly SheetCell[], mergesAt: MergesAt, isLabel = 
   return labels.length - common.length + new Set(common).size + generic.length >= HEADER_WORDS;
 }
 
-/** A list of one kind of number, perhaps beside things that no rule knows: its only label has such a number under it. */
+/** A list of one kind of number, perhaps beside days or things that no rule knows: its only label has such a number under it. */
 function headsNumbers(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
-  if (cells.some(({ formula, text }) => formula !== undefined || NUMBER.test(text))) return false;
+  if (cells.some((cell) => cell.formula !== undefined || (NUMBER.test(cell.text) && !isDate(cell))))
+    return false;
   const numbers = new Set(
     below.filter((cell) => /\d/.test(cell.text) && !hasLabel(cell)).map(({ col }) => col),
   );
@@ -430,6 +431,11 @@ function regionsIn(
   const sampleUnder = (row: number) => rowsUnder(row, SAMPLE_ROWS).flat();
   /** 人员信息 over all columns heads none of them. */
   const isBanner = (row: number) => rows.get(row)?.length === 1;
+  /** 考勤 | 作业, each over several columns */
+  const isOfGroups = (cells: readonly SheetCell[] = []) =>
+    cells.some((cell) => mergesAt(cell).some(({ c1, c2 }) => c2 > c1)) &&
+    !cells.some(({ text }) => NUMBER.test(text));
+  const isTop = (row: number) => row === began || (row === began + 1 && isOfGroups(rows.get(began)));
   const close = (r2: number) => {
     const region: SheetRegion = {
       id: `${sheetId}:${r1}:${area.c1}`,
@@ -470,7 +476,7 @@ function regionsIn(
     const isHeader =
       knownHeaders.includes(row) ||
       isHeaderRow(cells, mergesAt, isLabel) ||
-      (row === began && headsNumbers(cells, rows.get(row + 1))) ||
+      (isTop(row) && headsNumbers(cells, rows.get(row + 1))) ||
       (row === began && headsColumnsOfDatabase(cells, rows.get(row + 1))) ||
       (!above &&
         !hasData &&
