@@ -3,7 +3,10 @@
 // 学院路3号楼6层青禾出版社 it no longer sees where the firm begins.
 import { plantBehind } from '#main/engine/consistency/firm-plants.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { GOODS } from './header-fields.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+import { isPersonsName } from './sheet-structure.ts';
 
 /** (西桥店), (澄江大道), but not (已注销) */
 const BRANCH = /^\s*[（(][^（）()]{1,24}(?:[店路街巷道站城口园院楼区港]|大厦|中心|广场|[商市]场)[）)]/u;
@@ -12,12 +15,16 @@ const BRANCH_BEHIND_DASH = /^\s*[-－–—_]\s*[\p{Script=Han}\d]{1,10}店(?=\s
 /** (近青禾广场), (青禾大学南门对面), (青禾小区旁,云舟饭店旁) */
 const NEARBY =
   /^\s*[（(](?:[近靠临邻][^（）()]{2,40}|[^（）()]{2,40}(?:[旁侧内后前]边?|对面|隔壁|附近|楼[上下]|[店厦场城园苑村路街巷口站院校门楼心]))[）)]/u;
+/** 悦居512: a house by its number; 青禾2024 says when. */
+const NUMBER_OF_HOUSE = /^(?!(?:19|20)\d\d)\d{2,4}\s*$/;
+const IN_HAN = /^\p{Script=Han}{2,6}$/u;
 const FIRM_BEHIND =
   /^\p{Script=Han}{2,20}(?:公司|集团|中心|事务所|出版社|工作室|商[行场店]|[店厂社馆])(?=$|[\s，。,；;、])/u;
 
 const BEHIND: Readonly<Record<string, readonly RegExp[]>> = {
   org_name: [BRANCH, BRANCH_BEHIND_DASH],
   address: [NEARBY],
+  name_cn: [],
 };
 
 export function withEndsInBrackets(
@@ -32,6 +39,7 @@ export function withEndsInBrackets(
     const more = Math.max(
       ...BEHIND[match.type].map((pattern) => pattern.exec(rest)?.[0].length ?? 0),
       match.type === 'org_name' ? plantBehind(rest, match.original, 0) : 0,
+      isHouse(behind, match) ? (NUMBER_OF_HOUSE.exec(rest)?.[0].trimEnd().length ?? 0) : 0,
     );
     if (more > 0)
       return { ...match, original: text.slice(start, end + more), position: { start, end: end + more } };
@@ -41,3 +49,13 @@ export function withEndsInBrackets(
     return [match, { type: 'org_name', original, masked: '', position, confidence: 1, meta: {} }];
   });
 }
+
+/** Where nothing else stands in the cell, and neither a series of goods nor somebody is meant */
+const isHouse = (span: RecognitionSpan, { type, original, position }: PIIMatch): boolean =>
+  (type === 'org_name' || (type === 'name_cn' && !isPersonsName(original))) &&
+  span.isUnderHeader &&
+  !span.isGoods &&
+  span.field !== GOODS &&
+  span.field !== '产品名称' &&
+  position.start === span.start &&
+  IN_HAN.test(original);

@@ -19,6 +19,7 @@ import {
   isLogIn,
   isMerchantCode,
   isNameBehindGroup,
+  isShopLogIn,
   isStaffNumber,
   logInWithName,
 } from './log-ins.ts';
@@ -26,6 +27,7 @@ import { logInsBesidePasswords } from './log-ins-beside-passwords.ts';
 import type { RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isPersonsName } from './sheet-structure.ts';
+import { wholeNamesIn } from './whole-names.ts';
 
 /** 91110108MA01ABCD2X */
 const CREDIT_CODE = /^[159Y][1239][0-9A-HJ-NP-RTUWXY]{16}$/i;
@@ -113,7 +115,10 @@ const FORMS_IN_CELLS: Record<
       (isUnderHeader && (isLoneSurname(text) || isLogIn(text) || isNameBehindGroup(text))),
   },
   电子邮箱: { type: 'email', isValue: (text) => MISTYPED_EMAIL.test(text) },
-  机构名称: { type: 'org_name', isValue: (text, { isUnderHeader }) => isUnderHeader && isMerchantCode(text) },
+  机构名称: {
+    type: 'org_name',
+    isValue: (text, { isUnderHeader }) => isUnderHeader && (isMerchantCode(text) || isShopLogIn(text)),
+  },
   开户行: { type: 'org_name', isValue: (text) => BANK.test(text) },
 };
 
@@ -266,5 +271,6 @@ export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
     ...exponents,
     ...logInsBesidePasswords(chunk),
     ...chunk.spans.flatMap(partsProven),
+    ...chunk.spans.flatMap(wholeNamesIn),
   ];
 }

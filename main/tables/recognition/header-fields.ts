@@ -176,6 +176,9 @@ const OF_ORGANISATIONS = /^(?!.*党)\p{Script=Han}{2,8}组织(?:名称|简称)?$
 const OF_SITES =
   /^(?:项目|工程|工地|楼盘|门店|店铺|房[屋源]|小区|地块|场地|公司|经营)(?:所在|具体|详细)?(?:位置|地)$/;
 
+/** 股票/基金, 姓名/日期: below the first word names may stand, whatever the second says. */
+const OF_TWO_WORDS = /^(\p{Script=Han}{2,6})[/／\\]\p{Script=Han}{2,6}$/u;
+
 /**
  * What a text says of the values under it once its place has shown that it heads a column, so that the last character may
  * tell: 快递费, 领用人. Over 部门 or 楼层 stands "无": those hold neither names nor sums.
@@ -192,6 +195,11 @@ export function fieldOfColumn(text: string): string | undefined {
   const label = fieldUnder(header);
   const field = fieldNamed(header.replace(TRAILING_COUNT, ''));
   if (field === '产品名称' && (!label || header === '产品')) return GOODS;
+  if (field === NOTHING && !label) {
+    const first = OF_TWO_WORDS.exec(header)?.[1];
+    const ofFirst = first && fieldNamed(first);
+    if (first && (!ofFirst || ofFirst === '姓名' || ofFirst === '当事人')) return ofFirst;
+  }
   // 车架号 and 开户行 say more than 证照编号 and 机构名称.
   if (field && !(label && fieldNamed(label) === field)) return field;
   if (!label && OF_SITES.test(header)) return '联系地址';

@@ -18,6 +18,7 @@ import { hasOtherSurname } from './other-surnames.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isWrongUnderHeading } from './under-heading.ts';
+import { isWordOfList } from './words-of-lists.ts';
 
 /** 微信红 of 微信红包 is as wrong as the whole. */
 const MOSTLY = 0.7;
@@ -84,8 +85,8 @@ const DATE_AND_TIME =
 /** What somebody does, not who. 阳光设计 may be a firm. */
 const KIND_OF_DESIGN =
   /^(?:U[IX]|logo|平面|景观|室内|网页|美[术工]|产品|工业|服装|交互|视觉|建筑|结构|外观|包装|封面|动画|游戏)设计$/i;
-/** 晋级, 易碎, 包臀裙, 原单价: no given name ends so. 佟明退 may be who has sent something back. */
-const ENDS_LIKE_THING = /^.[考缴退购租赔贷缺课碎]$|^..?[裙裤衫鞋袜帽瓶罐桶钉漆价税率级]$/u;
+/** 晋级, 易碎, 派工, 包臀裙, 原单价: no given name ends so. 佟明退 may be who has sent something back. */
+const ENDS_LIKE_THING = /^.[考缴退购租赔贷缺课碎工]$|^..?[裙裤衫鞋袜帽瓶罐桶钉漆价税率级]$/u;
 const HAN_BEHIND = /^\p{Script=Han}/u;
 const PEOPLE: readonly (string | undefined)[] = ['姓名', '当事人'];
 /** 强军计划, but not 青禾科技计划采购 */
@@ -136,7 +137,7 @@ export function withoutImpossible(chunk: RecognitionChunk, findings: readonly PI
     const span = match.position && spanAround(chunk.spans, match.position);
     if (!span || isWantedByUser(match) || isForcedFinding(match)) return true;
     if (match.type === 'org_name' && match.original === span.value.trim() && joinsOthers(span)) return false;
-    if (isCommonPhrase(span, match)) return false;
+    if (isCommonPhrase(span, match) || isWordOfList(span, match)) return false;
     return !saysNothing(span, match) && (mayStandIn(span, match) || isNamed(match));
   });
   return withoutCopies(chunk, findings, possible);
@@ -177,7 +178,10 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
   );
 }
 
-function isThing({ field, value, start }: RecognitionSpan, { type, original, position }: PIIMatch): boolean {
+function isThing(
+  { field, value, start, isHeading }: RecognitionSpan,
+  { type, original, position }: PIIMatch,
+): boolean {
   const word = original.trim();
   return (
     type === 'name_cn' &&
@@ -185,7 +189,7 @@ function isThing({ field, value, start }: RecognitionSpan, { type, original, pos
     matchSurname(word) === undefined &&
     !hasOtherSurname(word) &&
     !PEOPLE.includes(field) &&
-    !HAN_BEHIND.test(value.slice(position.end - start))
+    (isHeading || !HAN_BEHIND.test(value.slice(position.end - start)))
   );
 }
 

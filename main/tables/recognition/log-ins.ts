@@ -20,6 +20,11 @@ export const isDomainLogIn = (text: string): boolean => text.includes('\\') && I
 
 export const isMerchantCode = (text: string): boolean => MERCHANT_CODE.test(text);
 
+/** lixiaomeimei under 客户名称: who has ordered, by the name that a shop knows */
+const SHOP_LOG_IN =
+  /^(?!others?$|online$|offline$|unknown$|private$|public$|personal$|default$)[a-z]{5,24}[\d_]{0,8}$/;
+export const isShopLogIn = (text: string): boolean => SHOP_LOG_IN.test(text) && !NOBODY.test(text);
+
 /** mzheng(郑敏): the log-in is made from the name behind it. */
 const WITH_NAME = /^\s*([A-Za-z][A-Za-z\d._-]{2,31})\s?[（(]\s*([\p{L}·. -]{2,40}?)\s*[）)]+\s*$/u;
 

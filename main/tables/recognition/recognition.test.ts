@@ -1831,6 +1831,61 @@ test.each([
     found: ['A2 恒远云顶', 'B2 青州市砺山路5号', 'C2 恒远云顶', 'B3 青州市砺山路7号'],
   },
   {
+    name: 'who is called by more than the engine sees is masked whole',
+    rows: [
+      ['客户名称', '发件人姓名', '公寓', '联络', '发件人电话'],
+      ['lixiaomeimei', '手工皮具定制（吴先生）', '悦居512', 'amy_lin<amy_lin@nordhaven.com>', '--'],
+      ['online', '三楼住户（吴先生）', '悦居2024', 'hangzhou yun lan ge technology Co.,LTD', '--'],
+    ],
+    seen: { 吴先生: 'name_cn', 悦居: 'name_cn', 'amy_lin@nordhaven.com': 'email' },
+    found: [
+      ...[
+        'A2 lixiaomeimei',
+        'B2 手工皮具定制',
+        'B2 吴先生',
+        'C2 悦居512',
+        'D2 amy_lin',
+        'D2 amy_lin@nordhaven.com',
+      ],
+      ...['B3 吴先生', 'C3 悦居', 'D3 hangzhou yun lan ge technology Co.,LTD'],
+    ],
+  },
+  {
+    name: 'a word for people beside 地址 is no place, and an estate is one',
+    rows: [
+      ['地址', '录入用户'],
+      ['地址', '世纪东方'],
+    ],
+    seen: { 录入用户: 'address', 世纪东方: 'address' },
+    found: ['B2 世纪东方'],
+  },
+  {
+    name: 'the words by which a list speaks of itself are no names, and names beside such words are',
+    rows: [
+      ['姓名/日期', '门店', '存放地点', '持仓', '目的地'],
+      ['林晓舟', '自己安装', '淮安', '基金总值', '广西壮族自治区'],
+      ['郑敏', '自行车行', '淮安展厅', '中国青禾市值', '银川'],
+      ['郑敏', '自己家烤肉', '淮安', '林晓舟-银行卡', '银川'],
+    ],
+    seen: {
+      '姓名/日期': 'name_cn',
+      自己安装: 'org_name',
+      自行车行: 'org_name',
+      自己家烤肉: 'org_name',
+      淮安: 'name_cn',
+      基金总值: 'org_name',
+      中国青禾市值: 'org_name',
+      '林晓舟-银行卡': 'org_name',
+      广西壮族: 'org_name',
+      林晓舟: 'name_cn',
+      郑敏: 'name_cn',
+    },
+    found: [
+      ...['A2 林晓舟', 'A3 郑敏', 'B3 自行车行', 'D3 中国青禾市值'],
+      ...['A4 郑敏', 'B4 自己家烤肉', 'D4 林晓舟'],
+    ],
+  },
+  {
     name: 'a word in each row is no name, and a name in each row is one',
     rows: [['条件', '跟单'], ...Array.from({ length: 12 }, () => ['常温', '郑重明'])],
     seen: { 常温: 'name_cn', 郑重明: 'name_cn' },

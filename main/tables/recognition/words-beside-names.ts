@@ -2,6 +2,7 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { isPersonsName } from './sheet-structure.ts';
 
 /** Before a name in Latin letters, where no Chinese name can begin */
 const BEFORE_LATIN = /^(?:[与和及由跟同]|以及)\s*(?=[A-Z][a-z])/;
@@ -28,6 +29,10 @@ const USE_OF_ROOM = new RegExp(
 const CITY_BEHIND = /(?<=..)城市$/;
 const PLAN_OF_CITY = /^(?:更新|改造|规划|管理|建设)/;
 
+/** 林晓舟-银行卡: where somebody keeps the money */
+const BEFORE_ACCOUNT =
+  /^(\p{Script=Han}{2,4})\s*[-－–—_]\s*(?:\p{Script=Han}{0,4}(?:卡|账户)|存款|现金|零钱|余额宝?|微信|支付宝|工资|理财)$/u;
+
 const LONGEST_NAME = 4;
 
 /** The finding without them. What fills its cell is the name as somebody has written it. */
@@ -41,6 +46,14 @@ export function withoutWordsBeside(match: PIIMatch, { value, start: from }: Reco
       : { ...match, original: place, position: { ...position, end: position.start + place.length } };
   }
   if ((type !== 'name_cn' && type !== 'org_name') || isWantedByUser(match)) return match;
+  const owner = type === 'org_name' ? BEFORE_ACCOUNT.exec(original)?.[1] : undefined;
+  if (owner && isPersonsName(owner))
+    return {
+      ...match,
+      type: 'name_cn',
+      original: owner,
+      position: { ...position, end: position.start + owner.length },
+    };
   const isWhole = original === value.trim();
   const before = BEFORE_LATIN.exec(original)?.[0].length ?? 0;
   const rest = original.slice(before).replace(BEHIND_LATIN, '');

@@ -1,0 +1,32 @@
+// Of 手工皮具定制（吴先生）, amy_lin<amy_lin@nordhaven.com> and hangzhou yun lan technology Co.,LTD the engine sees a part only, and the
+// rest tells as much.
+import { isNoValue } from '#main/entities/fields/field-values.ts';
+import { isDepartment } from '#main/entities/organisations/departments.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { NAME_FIELDS } from './header-fields.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+
+/** A shop by whoever answers for it; but 三楼住户（吴先生） says what he is. */
+const SHOP_OF_PERSON =
+  /^\s*([\p{L}\d·&-]{3,20}[^\s人方户长员者属友])\s*[（(]\p{Script=Han}{1,3}(?:先生|女士|小姐|太太|老板)[）)]\s*$/u;
+const SHOWN_BEFORE_MAIL = /([A-Za-z][\w.-]{2,30})["”]?\s*[<＜]\s*\1@/gi;
+const LATIN_FIRM =
+  /^\s*([A-Za-z][A-Za-z&'.,()（）\s-]{2,80}[\s.,](?:Co\.?\s?[,，]?\s?Ltd|Pte\.? Ltd|LLC|GmbH)\.?)\s*$/i;
+
+export function wholeNamesIn({ target, field, isUnderHeader, value, start }: RecognitionSpan): PIIMatch[] {
+  if (target !== 'value') return [];
+  const found = (type: string, original: string, at: number): PIIMatch => ({
+    type,
+    original,
+    masked: '',
+    position: { start: start + at, end: start + at + original.length },
+    confidence: 1,
+    meta: {},
+  });
+  const shop = isUnderHeader && NAME_FIELDS.includes(field) && SHOP_OF_PERSON.exec(value)?.[1];
+  if (shop && !isNoValue(shop) && !isDepartment(shop)) return [found('org_name', shop, value.indexOf(shop))];
+  const firm = LATIN_FIRM.exec(value)?.[1];
+  if (firm) return [found('org_name', firm, value.indexOf(firm))];
+  if (!value.includes('@')) return [];
+  return [...value.matchAll(SHOWN_BEFORE_MAIL)].map(({ 1: name, index }) => found('name_cn', name, index));
+}
