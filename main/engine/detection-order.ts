@@ -33,7 +33,9 @@ import { finalizeDetectedTextMatches } from './finishing/match-filters.ts';
 import { withFinalMask } from './finishing/match-masks.ts';
 import { splitMatchToGranular } from './granular-split/granular-split.ts';
 import { detectDocumentType } from './granular-split/split-document-type.ts';
+import { withoutLabelsBehind } from './named-by-text/address-label-ends.ts';
 import { withoutDoubtfulOrganisations } from './named-by-text/doubtful-organisations.ts';
+import { findLatinMarks } from './named-by-text/latin-marks.ts';
 import { shouldApplyOfficialLetterPatterns } from './routing/official-letter-gate.ts';
 import { withoutSentences } from './rule-mode/rule-mode.ts';
 import { runStages, type Stage, type StageRun } from './stages.ts';
@@ -92,7 +94,7 @@ const dropGuesses: Stage = (matches, { text, isTable }) =>
 
 const widenNames: Stage = (matches, { text, isTable, canPropagateSpan }) => {
   if (isTable) return matches;
-  const apart = withoutJoinedCells(text, matches);
+  const apart = withoutJoinedCells(text, withoutLabelsBehind(text, matches));
   const people = withWholePeople(text, withoutHouseholds(text, apart), canPropagateSpan);
   const whole = withPlants(text, withWholeBeginnings(text, withoutRunOns(text, withoutLeads(text, people))));
   return [...whole, ...findWatermarkDigits(text, whole)];
@@ -112,8 +114,11 @@ const addShortNames: Stage = (matches, { text, isTable }) =>
       ];
 
 /** Behind the clean-up, so that no guess which that drops stands in their way. */
-const addHeadedFirms: Stage = (matches, { text, isTable }) =>
-  isTable ? matches : withHeadedFirms(text, [...matches, ...findEmployers(text, matches)]);
+const addHeadedFirms: Stage = (matches, { text, isTable }) => {
+  if (isTable) return matches;
+  const firms = withHeadedFirms(text, [...matches, ...findEmployers(text, matches)]);
+  return [...firms, ...findLatinMarks(text, firms)];
+};
 
 export const readOfficialLetter: Stage = (matches, { text, fileName, documentType }) =>
   documentType === 'official_letter' && shouldApplyOfficialLetterPatterns(text, fileName)

@@ -50,6 +50,7 @@ describe('detectStructuredPiiMatches', () => {
     expect(found('养老 201207-201512 42 2,874.00\n1 9405119000 灯具')).toEqual([]);
     expect(found('证件110101     20000307123X')).toEqual([]);
     expect(found('汇入青禾银行 024 788123456')).toEqual(['bank_card 024 788123456']);
+    expect(found('21 2180300456 沈岚，转入12 3456789012')).toEqual(['bank_card 12 3456789012']);
     expect(found('机主138001 38000')).toEqual(['mobile 138001 38000']);
     expect(found('江河 2030011999 20304050\nan.na@example.com')).toEqual(['email an.na@example.com']);
     expect(found('开具发票 0571-88886666')).toEqual(['landline 0571-88886666']);

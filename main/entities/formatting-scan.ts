@@ -150,14 +150,17 @@ const SMALL_FIGURES = /^(?=.*\d\d)\d{1,2}(?:\D+\d{1,2}){4,}$/s;
 
 /** 21 2180300456: a row of a list and the number of its student, too short for a card */
 const SERIAL_AND_NUMBER = /^\d{1,3}[ \t\u3000]{1,8}\d{8,11}$/;
+/** Elsewhere it is an account: 转入 12 3456789012 */
+const BEGINS_ROW = /(?:^|[\n|｜])[ \t\u3000]*$/;
+
+const beginsRow = (before: string): boolean => BEGINS_ROW.test(before) && !LABEL_DIRECTLY_BEFORE.test(before);
 
 /** Whether neighbouring figures make up a number only because the scan left out what stands between them. */
 function joinsFigures(text: string, { type, meta }: PIIMatch, original: string, start: number): boolean {
   if (type === 'bank_card')
     return (
       SMALL_FIGURES.test(original) ||
-      (SERIAL_AND_NUMBER.test(original) &&
-        !LABEL_DIRECTLY_BEFORE.test(text.slice(Math.max(0, start - CONTEXT_LENGTH), start)))
+      (SERIAL_AND_NUMBER.test(original) && beginsRow(text.slice(Math.max(0, start - CONTEXT_LENGTH), start)))
     );
   // 12450H 16G 512G MX550: a credit code has six digits for its region.
   if (meta?.ruleId === 'uscc') {

@@ -192,9 +192,10 @@ function isDate({ amount, hasCurrency, beforeTight, afterOnLine }: Surroundings)
 
 /** 见2021版指引, 2024 Q1; 租金2000 is money. */
 function isYear({ source, amount, hasCurrency, beforeTight, afterTight }: Surroundings): boolean {
-  // 他欠你2000
+  // 他欠你2000, 2000（贰仟元）
   if (hasCurrency || !/^(?:19|20)\d{2}$/.test(amount) || source.endsWith(':conversation_payment'))
     return false;
+  if (/^[（(](?:人民币)?[壹贰叁肆伍陆柒捌玖]/.test(afterTight)) return false;
   return /^[HQfq]/.test(afterTight) || !LABEL_BEFORE.test(beforeTight);
 }
 

@@ -441,6 +441,14 @@ const PASSES: readonly AmountPass[] = [
     ),
   },
   {
+    // 2000（贰仟元）: the words in brackets say that it is no year
+    source: 'before_words',
+    confidence: 0.85,
+    find: matching(
+      /(?<![\d.,，A-Za-z-])\d{1,9}(?:\.\d{1,2})?(?=\s?[（(](?:人民币)?[壹贰叁肆伍陆柒捌玖][零壹贰叁肆伍陆柒捌玖拾佰仟万亿]{0,16}[元圆])/g,
+    ),
+  },
+  {
     // 5元/股
     source: 'per_share_price',
     confidence: 0.92,

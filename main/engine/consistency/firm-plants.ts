@@ -5,7 +5,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 /** But not 公司办厂 nor 公司的砖厂 */
 const PLANT =
-  /^(?![的与和及向在由为将已诉欠承租收])[\u4e00-\u9fa5]{1,7}(?<![建租办开进出入到离工])厂(?=$|[^\u4e00-\u9fa5]|[的位在等和与及])/;
+  /^(?![的与和及向在由为将已诉欠租]|承[租包]|收[购取到])[\u4e00-\u9fa5]{1,7}(?<![建租办开进出入到离工])厂(?=$|[^\u4e00-\u9fa5]|[的位在等和与及])/;
 const REACH = 10;
 
 /** How far the name of a plant reaches behind the firm that ends at `end`. */

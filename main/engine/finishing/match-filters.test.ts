@@ -46,7 +46,7 @@ test('words that any firm or form has name no organisation', () => {
   const found = (name: string) => finalize(`${name}：`, 'org_name', name).length;
   const general = ['项目部', '工程管理部', '综合科', '属地派出所', '如贵公司', '自觉遵守公司', '年 月 日'];
   expect(general.filter(found)).toEqual([]);
-  const names = ['西坪项目部', '南湖派出所', '青禾公司', '富贵公司'];
+  const names = ['西坪项目部', '南湖派出所', '青禾公司', '富贵公司', '北京时间科技有限公司', '一封信书店'];
   expect(names.filter(found)).toEqual(names);
   expect(finalize('签字：时年', 'name_cn', '时年')).toHaveLength(1);
 });

@@ -124,11 +124,14 @@ const NO_ADDRESS =
 const PART_OF_HOUSE =
   /^(?:[一二三四五六七八九十\d]{1,2}[楼层])?(?:客厅|[主次]卧|卧室|厨房|阳台|走廊|楼道|楼梯|过道|卫生间|厕所|院子|[东南西北左右][边侧面间]|[的内里]){1,6}$/;
 
+/** 青州市行政审批局 2024年05月: who has issued a certificate, and when */
+const AUTHORITY_AND_DATE = /^[\u4e00-\u9fa5]{2,16}(?:局|委员会|人民政府)\s*(?:19|20)\d\d\s?年[\d\s月日]*$/;
+
 /** 京Ｂ×××××号, of which the model makes an address: the text has hidden it already. */
 const HIDDEN_PLATE = /^\p{Script=Han}[A-ZＡ-Ｚ][·•]?[*＊×xX]{1,6}号?$/u;
 
 /** Drops persons and organisations that are none, and the one address that every licence holds. */
-function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
+export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
   const isFirm = shownFirms(text, matches);
   return matches.filter((match) => {
     if (MAY_BE_ASKED_FOR.has(match.type) && PLACEHOLDER.test(match.original) && !isForcedFinding(match))
@@ -139,7 +142,9 @@ function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
     if (match.type === 'name_cn') return isPersonName(match, text);
     if (isForcedFinding(match)) return true;
     if (match.type === 'address')
-      return ![NO_ADDRESS, PART_OF_HOUSE, HIDDEN_PLATE].some((other) => other.test(match.original.trim()));
+      return ![NO_ADDRESS, PART_OF_HOUSE, HIDDEN_PLATE, AUTHORITY_AND_DATE].some((other) =>
+        other.test(match.original.trim()),
+      );
     if (match.type === 'contract_amount') return !isNoSum(match, text);
     if (match.type === 'website_url') return !NATIONAL_REGISTER.test(match.original);
     if (match.type !== 'org_name') return true;

@@ -13,7 +13,10 @@ const THEORY = /^.?(?:思想|理论|主义|新时代|总书记|主席|同志)/;
 /** 青桥杯大赛, but not 沈岚杯子 */
 const CONTEST = /^杯(?![子中里盖垫具酒水])/;
 /** 施密特正交化, 黎曼几何, 费马小⟧定理, but not 沈岚定理赔方案 */
-const TERM = /^(?:定理(?![赔发解顺财疗])|定律(?!师)|几何|正交化|方程[组式]|级数|不等式|效应|矩阵|滤波)/;
+const TERM =
+  /^(?:定理(?![赔发解顺财疗由])|定律(?![师所])|几何(?!时)|正交化|方程[组式]|级数|不等式|效应|矩阵|滤波)/;
+/** 沈岚几何老师, 沈岚架构师: what somebody teaches or builds */
+const OCCUPATION = /^[\u4e00-\u9fa5]{2,8}?(?:老师|[师员])/;
 /** Below this the model takes any two characters for a name. */
 const LIKELY = 0.7;
 const TECHNIQUE = /^(?:协同式|一体化|融合|耦合|(?:架构|算法|模型)(?!.{0,2}师))/;
@@ -26,6 +29,7 @@ export function isNamesake(text: string, match: PIIMatch): boolean {
   const directlyBehind = text.slice(position.end, position.end + REACH);
   const behind = withoutSpace(directlyBehind);
   if (STATESMEN.has(original)) return THEORY.test(behind);
+  if (OCCUPATION.test(directlyBehind)) return false;
   if (CONTEST.test(directlyBehind) || TERM.test(directlyBehind)) return !isIntroducedPerson(match);
   if (/^\S{2,3}[虎號]$/.test(original) && matchSurname(original, 'full') === undefined)
     return NUMBER_BEHIND.test(behind);

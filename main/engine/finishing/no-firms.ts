@@ -18,7 +18,11 @@ const KINDS: readonly RegExp[] = [
   /^.{0,10}(?:工程师|经理|主管|专员|助理|总监|会计|实习生)\p{Script=Han}{2,4}[部科处]$/u, // 软件工程师信息部: two columns
   /^(?:兴趣|趣味|爱好者?)(?:协会|社团|小组)$/, // 趣味协会
   /^\p{Script=Han}{1,6}(?:信|函|书|表|单|合同|协议|通知)中$/u, // 感谢信中 of 感谢信中附有
-  /^[A-Z]?赛[项道]$/, // B赛项
+  /^[A-Z]?赛[项道]$|^[\u4e00-\u9fa5]{0,4}赛区$/, // B赛项, 华中赛区
+  /^(?:弱?阳性|阴性|未检出)(?:[^\u4e00-\u9fa5]|$)/, // 阴性（-） FQ-PCR of a medical report
+  /^.{0,4}开户银?行$/, // 购方开户银行
+  /^法规规定/, // 法律⏎法规规定 on a licence
+  /^[听唱点]歌$/,
   /^[A-Z]{0,3}-?\d{1,3}小组$/, // K07小组 of a course
   /^(?!.*(?:公司|事务所|银行)).*(?:当地|(?:^|项目|户籍|户口|单位|住所|注册)所在地|(?:^|[方人])指定|^全体|或其他)/, // 甲方指定维修厂, 安装当地供电所
   /^(?:姓名或名称|(?:单位|公司|企业|申请人)名称|培养层次?)$/, // the label of an empty field
@@ -80,6 +84,9 @@ const CUT_IN_GREAT =
 const GROUP_OF_CONTEST =
   /(?:设计|开发|测试|编程|建模|技能|创新|竞赛|英语|数学|物理)大学⟧\s?[A-Z研本高]?(?:组(?![织成建委])|类(?!似))/;
 
+/** *小家电*青禾剃须刀: the goods on an invoice, with their category between stars. A brand is neither seller nor buyer. */
+const GOODS = /(?:^|\n)[ \t|]*\*(?![^*]{0,12}(?:方|人|单位|商|客户)\*)[\u4e00-\u9fa5、]{2,16}\*$/;
+
 /** 青岗创造、青岗设计 */
 function sharesHead(before: string, name: string): boolean {
   const item = /([^、，。；\n]{3,8})、$/.exec(before)?.[1];
@@ -115,6 +122,7 @@ export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) =
   const isOfSentence = !original.endsWith('科技') || (followsWord && leadsToWord);
   if (PRAISE.test(original) && !isFirm(original) && isOfSentence)
     return /[与和]$/.test(before) || !showsOrganisation(text, position);
+  if (GOODS.test(before) && !isFirm(original)) return true;
   if (isContestEntry(text, position) && !isFirm(original)) return true;
   if (isIdentifier(text, position) && !showsOrganisation(text, position)) return true;
   if (original.endsWith('联系') && CUT_LABEL.test(behind)) return true;

@@ -210,6 +210,16 @@ function isCutSentence(text: string, { original, position: { start } }: PIIMatch
   return isSentence && original.length === 3 && isDictionaryWord(original.slice(1));
 }
 
+/** 经营⟦范国⟧ and 史⟦纲要⟧: words that no given name holds, also as recognition reads them, behind half a word that is a surname, too */
+const isMisreadWord = (text: string, { original, position: { start } }: PIIMatch): boolean =>
+  /^[\u4e00-\u9fa5](?:真伪|纲要|概论|概述|简介|须知|附则|总则|摘要)$/.test(original) ||
+  (/^范[国固园圈图]$/.test(original) &&
+    /(?:经营|业务|许可|服务|适用|参考|职责)\s?$/.test(text.slice(Math.max(0, start - 3), start)));
+
+/** 看看他的手 */
+const isRepeatedVerb = (text: string, { original, position: { end } }: PIIMatch): boolean =>
+  /^([摸看听想说问试尝闻抱拍])\1$/.test(original) && /^[我你他她它]的/.test(text.slice(end, end + 2));
+
 /** ⟦文职干⟧部, ⟦陆续还⟧款: such a word with the first half of the next one; but 付清明 may know something. */
 const endsInNextWord = (text: string, { type, original, position: { end } }: PIIMatch): boolean =>
   type === 'name_cn' &&
@@ -223,6 +233,7 @@ export function isNobody(match: PIIMatch, text: string): boolean {
   if (isForcedFinding(match)) return false;
   if (match.type === 'name_cn' && isNamesake(text, match)) return true;
   if (isWeekday(text, match)) return true;
+  if (match.type === 'name_cn' && (isMisreadWord(text, match) || isRepeatedVerb(text, match))) return true;
   if (match.type === 'name_cn' && isRegion(text, match)) return true;
   if (
     !isSureFinding(match) &&

@@ -6,7 +6,7 @@ const SAYS_MONEY = /[元圆圓块角分万萬亿億¥￥$€£]|[A-Z]{3}/;
 const LIST_MARK = /^\s*\d{1,3}\s*[)）]\s*$/;
 /** 0 %, 100℃, and the hour of 03:07:35 */
 const OTHER_BEHIND =
-  /^(?:\s{0,2}(?:[%％‰℃°]|(?:[mckμ]?m|[mk]?g|MPa|kW|Hz)(?![A-Za-z])|[千兆]?瓦)|:\d\d(?!\d))/;
+  /^(?:\s{0,2}(?:[%％‰℃°]|(?:[mckμ]?m|[mk]?g|MPa|kW|Hz|mAh|[GMT]B)(?![A-Za-z])|[千兆]?瓦)|:\d\d(?!\d))/;
 /** GB/T 1234, ≤20, but not 罚款＞5000, the second of 09:07:35 */
 const OTHER_BEFORE =
   /(?:(?<![款金费价额资薪付租算入润本]\s?)[≤≥＜＞]|(?<![A-Z])[A-Z]{2,3}[/／][TZ]\s?|\d:\d\d:)\s?$/;
@@ -15,6 +15,8 @@ const PAGE = /^\d{1,3}$/;
 const ENTRY_BEFORE = /\d号\s{1,3}$/;
 
 export function isNoSum({ original, position: { start, end } }: PIIMatch, text: string): boolean {
+  // 4800万像素
+  if (text.startsWith('像素', end)) return true;
   if (SAYS_MONEY.test(original)) return false;
   if (LIST_MARK.test(original)) return true;
   const before = text.slice(Math.max(0, start - 8), start);

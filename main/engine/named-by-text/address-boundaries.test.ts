@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { matchAt, textsOf } from '#tests/helpers/placed-match.ts';
 import { settleAddresses } from './address-boundaries.ts';
+import { withoutLabelsBehind } from './address-label-ends.ts';
 
 test.each([
   // It ends before the label of the next field, whole or half read.
@@ -30,4 +31,12 @@ test('neither a date nor any road is an address', () => {
     matchAt('address', read, text.indexOf(read)),
   );
   expect(settleAddresses(text, matches)).toEqual([]);
+});
+
+test.each([
+  ['东山路8号联系方式：', '东山路8号联系', '东山路8号'],
+  ['东山路8号 食\n品类别：水产', '东山路8号 食', '东山路8号'],
+  ['东山路8号 翠湖\n花园3栋', '东山路8号 翠湖', '东山路8号 翠湖'],
+])('in %j a form was read as far as %j', (text, read, address) => {
+  expect(textsOf(withoutLabelsBehind(text, [matchAt('address', read, 0)]))).toEqual([address]);
 });

@@ -1,6 +1,8 @@
 // 青州市云岭县\n\n民族 and Harbour Street, Singapore\nEmail: the name model reads an address on into the label of the next field.
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
-import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 
 const GAP = /\s+/g;
 /** Email:, Branch Address:, 联系电话： */
@@ -16,6 +18,13 @@ const LONGEST_REST = 10;
 
 /** 8号甲 + 、乙双方根据 */
 const PARTIES = /^[、，]?乙/;
+
+/** 海宁路9号联系 + 方式 */
+const HALF_OF_LABEL = /(?:联系(?=⟧\s?(?:方式|人|电话))|电(?=⟧\s?话[：:\d])|邮(?=⟧\s?编))/;
+/** 海宁路8号 食 + ⏎品类别： */
+const BEGINS_LABEL = /\s+\p{Script=Han}{1,2}$/u;
+const REST_OF_LABEL = /^\s*\n\s*(\p{Script=Han}{2,7})[：:]/u;
+const LONGEST_HALF = 2;
 
 /** Where an address ends that may hold the next label. */
 export function endBeforeLabel(text: string, { start, end }: TextSpan): number {
@@ -34,4 +43,24 @@ export function endBeforeLabel(text: string, { start, end }: TextSpan): number {
     if (isLabel) return start + index;
   }
   return end;
+}
+
+/** Addresses without the half of a label at their end, whoever has found them: a form is read up to its next colon. */
+export function withoutLabelsBehind(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  return matches.map((match) => {
+    const { type, original, position, meta } = match;
+    const { start, end } = position;
+    // Its box in a picture would stay as it is.
+    if (type !== 'address' || isForcedFinding(match) || meta?.visualTable) return match;
+    const behind = text.slice(end, end + 16);
+    const rest = REST_OF_LABEL.exec(behind)?.[1];
+    const half =
+      HALF_OF_LABEL.exec(`${original.slice(-LONGEST_HALF)}⟧${behind}`) ??
+      (rest && !isListedLabel(rest) ? BEGINS_LABEL.exec(original) : null);
+    if (!half || !text.startsWith(original, start) || original.length - half[0].length < SHORTEST)
+      return match;
+    const alone = original.slice(0, -half[0].length);
+    const masked = maskAddressByRegion(alone);
+    return { ...match, original: alone, masked, position: { start, end: start + alone.length } };
+  });
 }

@@ -11,6 +11,7 @@ import { withGivenNamesBehind, withSingleNames, withWholeItems } from './cut-nam
 import { findGivenNames } from './given-names.ts';
 import { withJoinedNames } from './joined-names.ts';
 import { settleLabelledValues } from './labelled-values.ts';
+import { withSpacedPinyin } from './latin-marks.ts';
 import { findLatinPeople, withoutFirmsAround } from './latin-people.ts';
 import { findLatinShortForms } from './latin-short-forms.ts';
 import { findListedFirms } from './listed-firms.ts';
@@ -113,7 +114,10 @@ export function* namedByTextWork(
   const defined = withShortForms(named, findDefinedShortForms(text, named));
   yield;
   const listedFirms = withSecuritiesNames(text, [...defined, ...findListedFirms(text, defined)]);
-  const inBothScripts = [...listedFirms, ...findNamesInBothScripts(text, listedFirms)];
+  const inBothScripts = withSpacedPinyin(text, [
+    ...listedFirms,
+    ...findNamesInBothScripts(text, listedFirms),
+  ]);
   const whole = find.withShortForms ? yield* find.withShortForms(text, inBothScripts) : inBothScripts;
   const latin = [...whole, ...findLatinShortForms(text, whole)];
   yield;

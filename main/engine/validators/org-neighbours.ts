@@ -4,9 +4,16 @@ import type { TextSpan } from '#shared/entities/pii-match.ts';
 
 /** 登录市财政局, 中华人民共和国 青禾贸易有限公司 of two columns, 2015-2016学年青禾书院, 姓名或名称青禾贸易有限公司 of a form, 精通Photoshop */
 const WORDS_IN_FRONT =
-  /^(?:中华人民共和国\s*(?=.{4,}(?:公司|[）)])$)|学年(?=.{4})|(?:姓名或|单位|公司|企业|申请人)名称\s*(?=.{4})|(?:精通|熟[悉练]|掌握|使用)(?=[A-Za-z])|(?:登[录陆]|珍惜|感谢)(?=[省市区县]|学[院校]|公司|单位)|(?:[按依参遵]照|以下简称)(?=.{4})|兹(?:许可|授权|委托|聘请|介绍|证明|同意|批准|[有因派将])?(?=.{4}))/s;
+  /^(?:中华人民共和国\s*(?=.{4,}(?:公司|[）)])$)|学年(?=.{4})|(?:姓名或|单位|公司|企业|申请人)名称\s*(?=.{4})|(?:精通|熟[悉练]|掌握|使用)(?=[A-Za-z])|(?:登[录陆]|珍惜|感谢)(?=[省市区县]|学[院校]|公司|单位)|(?:[按依参遵]照|以下简称)(?=.{4})|入驻(?=.{4})|兹(?:许可|授权|委托|聘请|介绍|证明|同意|批准|[有因派将])?(?=.{4}))/s;
+/** 华中赛区-青禾大学 and 青禾大学 华东赛区 of a list: where a school competes */
+const REGION_OF_CONTEST = [
+  /^[\u4e00-\u9fa5]{0,4}赛区[\s－—–-]+(?=..)/,
+  /(?<=..)\s+[\u4e00-\u9fa5]{0,4}赛区$/,
+] as const;
+/** 青州市卫生局 2024年05月, the line below it on a certificate */
+const DATE_BEHIND = /(?<=..(?:公司|[局院会]))\s*(?:19|20)\d\d\s?年[\d\s年月日]*$/;
 /** 致青禾贸易有限公司： above a letter; but 致远科技 is called so. */
-const ADDRESSED = /^致(?![远同诚力尚真信和达胜知用富雅美])(?=[\u4e00-\u9fa5]{4})/;
+const ADDRESSED = /^致(?![远同诚力尚真信和达胜知用富雅美欧盛景极])(?=[\u4e00-\u9fa5]{4})/;
 /** 请拨打青禾财险, 扫码关注青禾科技, 选择青禾商城 */
 const INVITES =
   /^(?:请(?:扫码|及时|立即|您|先)?(?:拨打|致电|关注|联系|参考|咨询|登[录陆]|下载|选择|输入|查看|访问|前往)(?=..)|(?:扫码|长按)?(?:拨打|致电|关注)(?=.{4})|(?:选择|查找|切换|使用|已经)(?=[\u4e00-\u9fa5]{4}))/;
@@ -45,7 +52,9 @@ const lengthOfNextWord = (found: string, behind: string): number =>
 
 export function withoutNeighbours(text: string, { start, end }: TextSpan): TextSpan {
   const found = text.slice(start, end);
-  const lead = [WORDS_IN_FRONT, INVITES, LIST_NUMBER].map((words) => words.exec(found)?.[0].length ?? 0);
+  const lead = [WORDS_IN_FRONT, INVITES, LIST_NUMBER, REGION_OF_CONTEST[0]].map(
+    (words) => words.exec(found)?.[0].length ?? 0,
+  );
   const isAddressee =
     /(?:^|\n)[ \t\u3000]*$/.test(text.slice(Math.max(0, start - 4), start)) &&
     /^[ \t\u3000]*(?:[：:]|\r?\n|$)/.test(text.slice(end, end + 4));
@@ -53,5 +62,6 @@ export function withoutNeighbours(text: string, { start, end }: TextSpan): TextS
   const branches = BRANCHES.exec(found)?.[0].length ?? 0;
   const next = PART_OF_FIRM.test(found) ? 0 : (NEXT_COLUMN.exec(found)?.[0].length ?? 0);
   const shared = lengthOfNextWord(found, text.slice(end, end + 8));
-  return { start: start + Math.max(...lead), end: end - Math.max(branches, next, shared) };
+  const tails = [REGION_OF_CONTEST[1], DATE_BEHIND].map((words) => words.exec(found)?.[0].length ?? 0);
+  return { start: start + Math.max(...lead), end: end - Math.max(branches, next, shared, ...tails) };
 }

@@ -252,7 +252,8 @@ const LISTED_BUILDING = new RegExp(
 
 /** 翠湖花园B2、B5商铺, 翠湖花园商业街, 桂香苑西南侧: a part of an estate, or what lies beside it */
 const PART_OF_ESTATE = new RegExp(
-  `(?<=^|[^\\u4e00-\\u9fa5]|位于|坐落[于在]|地处|靠近|[路街道区镇乡村])${NO_NAME_OF_BUILDING}(?!${KIND_OF_BUILDING})` +
+  // First of all it begins with a character: what rules out other words would count through a long number at each digit.
+  `(?=[\\u4e00-\\u9fff]{2})(?<=^|[^\\u4e00-\\u9fa5]|位于|坐落[于在]|地处|靠近|[路街道区镇乡村])${NO_NAME_OF_BUILDING}(?!${KIND_OF_BUILDING})` +
     `(?:${OF_BUILDING}){2,7}?(?:花[园城]|家园|小区|公寓|华庭|豪庭|新村|大厦|苑|名[城都])` +
     '(?:(?:[A-Z\\d一二三四五六七八九十]{1,3}[区期座栋幢])?(?:[A-Z]\\d{0,3}(?:、[A-Z]?\\d{1,3}){0,9})?(?:商[铺业](?:街|裙楼)?|裙楼|底商|会所|售楼[部处])|[东西南北]{1,2}[侧门])',
   'gm',

@@ -74,9 +74,12 @@ export const findHongKongIdentities: MustRedactRule = (text, findings) => {
   }
 };
 
-/** 1101011990****1234 on a ticket: the printer hides the day alone, and leaves what tells the person. */
+/**
+ * 1101011990****1234 on a ticket, 110101********1234 on an invoice: the printer hides the day of birth, and leaves what tells the
+ * person.
+ */
 const STARRED_IDENTITY =
-  /(?<![A-Za-z\d*])[1-9]\d{5}(?:19|20)\d{2}(?=[\d*]{8}(?![A-Za-z\d*])|[\d*]{7}[Xx])(?=\d{0,7}\*{2})[\d*]{7}[\dXx*]/g;
+  /(?<![A-Za-z\d*])[1-9]\d{5}(?:(?:19|20)\d{2}(?=[\d*]{8}(?![A-Za-z\d*])|[\d*]{7}[Xx])(?=\d{0,7}\*{2})[\d*]{7}[\dXx*]|(?<!62\d{4})\*{8}\d{3}[\dXx](?![A-Za-z\d*]))/g;
 
 export const findStarredIdentities: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(STARRED_IDENTITY)) {
@@ -157,7 +160,7 @@ const MOBILE_CANDIDATE =
   /(?<!\d)(?!(?<=\d\.)\d\d[ \t\u3000])(?:(?:\+|00)?86[-\s()]{0,3})?(?:1[3-9]\d(?:\.\d{4}\.|·\d{4}·)\d{4}|1[3-9](?:[ \t\u3000\-‐-―−]{0,4}\d){9})(?!\d)/g;
 const MOBILE_NUMBER = /1[3-9]\d{9}/;
 /** 45000.15763888889, a date with its time; but 12.13800138000 stands twelfth in a list. */
-const DECIMAL_POINT = /(?:\d{4}|(?<![\d.])0)\.$/;
+const DECIMAL_POINT = /(?:\d{5}|(?<![\d.])0)\.$/;
 /** 138 0013 8000, 1380 013 8000, 138 00 13 80 00, 1 3 8 0 0 1 3 8 0 0 0 */
 const MOBILE_GROUPS = /^(?:11|3-8|7-4|3-4-4|4-3-4|3-3-5|3-4-2-2|3-2-2-2-2|1(?:-1){10})$/;
 const MOBILE_LABEL = /(?:电话|手机|联系方式|号码?|\bTel|phone|mobile)[^\d\n]{0,6}$/i;
@@ -177,7 +180,9 @@ function isBehindSerial(text: string, serial: number, start: number): boolean {
 export function isWrittenAsMobile(text: string, written: string, start: number): boolean {
   const groups = written.replace(/^(?:\+|00)?86[-\s()]{0,3}(?=1)/, '').match(/\d+/g)!;
   if (MOBILE_GROUPS.test(groups.map(({ length }) => length).join('-'))) return true;
-  if (groups.length === 2 && isBehindSerial(text, Number(groups[0]), start)) return false;
+  // 1391 2345678 above 1392 2345679 is a list of phones.
+  if (groups.length === 2 && groups[0].length < 4 && isBehindSerial(text, Number(groups[0]), start))
+    return false;
   const before = text.slice(Math.max(0, start - 20), start);
   if (MOBILE_LABEL.test(before)) return true;
   const end = start + written.length;
@@ -224,7 +229,7 @@ export const findMobiles: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(MOBILE_CANDIDATE)) {
     const digits = MOBILE_NUMBER.exec(original.replace(/\D/g, ''))?.[0];
     if (!digits || LATIN_LETTER.test(text.charAt(start - 1))) continue;
-    if (DECIMAL_POINT.test(text.slice(Math.max(0, start - 5), start))) continue;
+    if (DECIMAL_POINT.test(text.slice(Math.max(0, start - 6), start))) continue;
     if (!isWrittenAsMobile(text, original, start)) continue;
     const span = { start, end: start + original.length };
     if (

@@ -30,8 +30,14 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'phone mobile 0912-345-678',
       'phone mobile 0922333444',
     ],
+    [
+      '证件110101********1234，卡号110101********12345',
+      'id_card id_card_starred 110101********1234 -> ******************',
+    ],
+    ['检验者31007\n审核人2024-05-06，复核员20240506', 'cert_no cert_no_of_staff 31007 -> ****'],
     // A row of a list and the number of its student
     ['16 190200341 王芳\n17 190200345 李娜\n18 190200349 张伟'],
+    ['1391 2345678\n1392 2345679', 'mobile mobile 1391 2345678', 'mobile mobile 1392 2345679'],
     ['票号7412-5000-0202-03B1-3827-6'],
     ['热线400-820-8820，限额400-820元', 'hotline_400_800 hotline_400_800 400-820-8820 -> ****'],
     ['330502\n198807\n134310', 'id_card id_card 330502\n198807\n134310'],
@@ -254,6 +260,14 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['见www.example.com/a。', 'website_url website_url:www www.example.com/a -> ****'],
   ],
   addresses: [
+    [
+      '上车时间 城市 起点 终点 备注\n1快车02-05 08:41周二 青州市 砺岚商务楼-东门 桂香里(南门) 5.7 18.40\n2快车02-09 19:27周六 青州市 云湖湾-西门 砺岚驿站 12.6 46.15',
+      'address address_of_ride 砺岚商务楼-东门',
+      'address address_of_ride 桂香里(南门)',
+      'address address_of_ride 云湖湾-西门',
+      'address address_of_ride 砺岚驿站',
+    ],
+    ['下午08:41 青州市 砺岚商务楼-东门 桂香里(南门) 5.7 18.40'],
     [
       '住所：北京市朝阳区建国路8号801-805、809室，面积',
       'address address_labeled 北京市朝阳区建国路8号801-805、809室 -> 北京市朝阳区****',

@@ -73,6 +73,7 @@ import {
   findOrganisationCodes,
 } from './paper-numbers.ts';
 import { findPasswords } from './password-rule.ts';
+import { findPlacesOfRides } from './ride-rule.ts';
 import { findRooms } from './room-rules.ts';
 import { findStaffNumbers } from './staff-number-rule.ts';
 import { findStudentNumbers } from './student-number-rule.ts';
@@ -93,6 +94,7 @@ const ADDRESS_RULES: readonly MustRedactRule[] = [
   findDistrictHomes,
   findFilledBlanks,
   findRooms,
+  findPlacesOfRides,
   findEnglishAddresses,
 ];
 

@@ -40,7 +40,7 @@ export const initialsOfName = ([surname, ...given]: string): string =>
 export function initialsOfSpelledName(text: string): string[] {
   const found: string[] = [];
   for (let length = SHORTEST; length <= LONGEST && length < text.length; length++)
-    if (PINYIN_SURNAME.test(text.slice(0, length)))
+    if (PINYIN_SURNAME.test(text.slice(0, length)) || SURNAMES_IN_LETTERS.has(text.slice(0, length)))
       for (const given of initialsOfSyllables(text.slice(length))) found.push(text[0] + given);
   return found;
 }

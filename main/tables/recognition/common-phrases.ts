@@ -33,6 +33,8 @@ const OF_JOURNEY = ['餐饮', '住宿', '旅游', '门票', '车票', '机票', 
 const ENDS_WITH_JOURNEY = new RegExp(`^(\\p{Script=Han}{2,4})(?:${OF_JOURNEY.join('|')})$`, 'u');
 const JOURNEY_BEHIND = new RegExp(`^(?:${OF_JOURNEY.join('|')}|到(?![家店位货付府户]))`);
 const FEWEST_OF_JOURNEY = 2;
+/** 青禾餐饮 and 青禾旅游 may be two firms of one group. */
+const OF_FIRMS = ['餐饮', '住宿', '旅游'];
 
 /** 登记小区: what a form asks for; 幸福小区 is called so. */
 const KIND_OF_ESTATE =
@@ -47,12 +49,15 @@ const LEAVE = /^(?:[公事病年休调产婚丧孕护]|陪产|探亲|哺乳|育�
 const FORM_OF_ADDRESS = /^(?:先生|女士|小姐|太太|夫人)$/;
 /** 桃子, 杏子; but 英子 and 虎子 are how friends call somebody. */
 const THING = /^(?![英虎妮玲娟强军丽霞芳兰柱狗])\p{Script=Han}子$/u;
+/** 王小满 and 陈惊蛰 make no calendar. */
 const SOLAR_TERMS =
-  /立春|雨水|惊蛰|春分|清明|谷雨|立夏|小满|芒种|夏至|小暑|大暑|立秋|处暑|白露|秋分|寒露|霜降|立冬|小雪|大雪|冬至|小寒|大寒/g;
+  /(?<!\p{Script=Han})(?:立春|雨水|惊蛰|春分|清明|谷雨|立夏|小满|芒种|夏至|小暑|大暑|立秋|处暑|白露|秋分|寒露|霜降|立冬|小雪|大雪|冬至|小寒|大寒)(?!\p{Script=Han})/gu;
 /** Somebody may be called 谷雨, but no calendar has it alone. */
 const FEWEST_TERMS = 4;
 const COLOUR = /^\p{Script=Han}{3,5}$/u;
 const COLOURS = '金银灰白黑红蓝绿黄橙紫粉青棕褐';
+/** 张力红 is somebody, 芥末黄 is none. */
+const COLOUR_OF_NAMES = /[金银红青蓝紫]$/;
 
 const HAN_BEHIND = /^\p{Script=Han}/u;
 
@@ -63,8 +68,9 @@ export function commonPhraseTest({ text }: RecognitionChunk) {
   const isJourneyTo = (place: string): boolean => {
     let known = places.get(place);
     if (known === undefined) {
-      const told = OF_JOURNEY.filter((word) => text.includes(place + word)).length;
-      known = REGIONS.has(place) || /..岛$/.test(place) || told >= FEWEST_OF_JOURNEY;
+      const told = OF_JOURNEY.filter((word) => text.includes(place + word));
+      const isVisited = told.length >= FEWEST_OF_JOURNEY && told.some((word) => !OF_FIRMS.includes(word));
+      known = REGIONS.has(place) || /..岛$/.test(place) || isVisited;
       places.set(place, known);
     }
     return known;
@@ -128,6 +134,7 @@ export function kindBefore(value: string): number {
 
 /** 芥末黄 under 规格; but 李玉红 is somebody. */
 function isColour(name: string): boolean {
+  if (COLOUR_OF_NAMES.test(name) && matchSurname(name, 'full') !== undefined) return false;
   const [thing, colour] = COLOUR.test(name) ? wordsOf(name) : [];
   return (
     thing?.word.length > 1 &&

@@ -87,8 +87,9 @@ const ACTION =
 /** 手机2 */
 const TRAILING_COUNT = /(?<=\p{Script=Han})[\d一二三]$/u;
 
-/** 销售额第1天, 回款5月 */
-const PERIOD_BEHIND = /(?<=\p{Script=Han}{2})第?[\d一二三四五六七八九十]{1,3}(?:个?[天日周月年期次]|季度?)$/u;
+/** 销售额第1天, 回款5月, 房费/晚 */
+const PERIOD_BEHIND =
+  /(?<=\p{Script=Han}{2})(?:第?[\d一二三四五六七八九十]{1,3}(?:个?[天日周月年期次]|季度?)|[/／每](?:[天日晚周月年次人节]|小时))$/u;
 
 /** "手机号码（本人）", "项目地址（必填）（省，市，详细地址）" */
 const TRAILING_NOTE = /(?:[（(][^）)]*[）)])+$/;
@@ -154,12 +155,12 @@ const COUNT_HEADER =
 const COUNTED_TOTAL = /[合总小共]\s?计\s?[（(](?:人?次|[人天日个件]|小时|分钟?)[）)]\s*$/;
 const isCountedTotal = (text: string): boolean => COUNTED_TOTAL.test(text);
 export const isCountHeader = (header = ''): boolean =>
-  COUNT_HEADER.test(header.replace(/\s/g, '')) || isCountedTotal(header);
+  COUNT_HEADER.test(header.replace(/\s|[：:]\s*$/g, '')) || isCountedTotal(header);
 
 /** 布控号, 设备识别码: a number that no list knows. */
 const NUMBER_HEADER = /^([\p{Script=Han}A-Z]{1,12}?)(?:代?号码?|编[号码]|代码|识别码|ID|IMEI)$/iu;
 /** Somebody has them, though 资质 and 学位 alone only say of which kind. */
-const HELD_BY_SOMEBODY = /(?:资质|身份|学[历位]|户口|处方|诊断|[入出住]院)$/;
+const HELD_BY_SOMEBODY = /(?:资质|身份|学[历位]|户口|处方|诊断|[入出住]院|标识|信息|考勤|商标)$/;
 
 /** 产品代号, 行业代码 and 渠道号 tell a thing or a kind from others, and nobody. */
 function fieldOfNumbers(header: string): string | undefined {
@@ -190,7 +191,7 @@ export function fieldOfColumn(text: string): string | undefined {
   if (LISTED_FIRM.test(header)) return SHARE_NAME;
   if (isCountedTotal(text)) return NOTHING;
   const matter = header.replace(PERIOD_BEHIND, '');
-  if (matter !== header && fieldNamed(matter) === '金额') return '金额';
+  if (matter !== header && !TOTAL.test(matter) && fieldNamed(matter) === '金额') return '金额';
   if (headsSumsOfPeriod(header)) return '金额';
   const label = fieldUnder(header);
   const field = fieldNamed(header.replace(TRAILING_COUNT, ''));

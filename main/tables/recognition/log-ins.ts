@@ -1,6 +1,7 @@
 // CQL_NORTH_KD under 创建人, mzheng under 录入人: systems name whoever has entered a row by the log-in, and a merchant by a
 // code. Neither looks like a name, and both lead to somebody.
 import { isDate } from '#main/entities/fields/field-values.ts';
+import { initialsOfSyllables } from '#main/entities/people/pinyin.ts';
 import type { SheetCell } from '#shared/tables/workbook.ts';
 
 /** In which a cell only answers, or names the machine. */
@@ -23,7 +24,12 @@ export const isMerchantCode = (text: string): boolean => MERCHANT_CODE.test(text
 /** lixiaomeimei under 客户名称: who has ordered, by the name that a shop knows */
 const SHOP_LOG_IN =
   /^(?!others?$|online$|offline$|unknown$|private$|public$|personal$|default$)[a-z]{5,24}[\d_]{0,8}$/;
-export const isShopLogIn = (text: string): boolean => SHOP_LOG_IN.test(text) && !NOBODY.test(text);
+const MOST_SYLLABLES = 8;
+/** Chinese syllables, since 单位 may stand over carton and mmol as well */
+export const isShopLogIn = (text: string): boolean =>
+  SHOP_LOG_IN.test(text) &&
+  !NOBODY.test(text) &&
+  initialsOfSyllables(text.replace(/[\d_]+$/, ''), MOST_SYLLABLES).length > 0;
 
 /** mzheng(郑敏): the log-in is made from the name behind it. */
 const WITH_NAME = /^\s*([A-Za-z][A-Za-z\d._-]{2,31})\s?[（(]\s*([\p{L}·. -]{2,40}?)\s*[）)]+\s*$/u;

@@ -12,6 +12,7 @@ import { detectExcelEntities, type RecognitionTiming } from './detect-table.ts';
 import { classifyHeaderField } from './header-fields.ts';
 import { buildExcelRecognitionChunks } from './recognition-chunks.ts';
 import { reconcileChunkMatches } from './reconcile.ts';
+import { analyzeExcelSheetStructure } from './sheet-structure.ts';
 
 const TYPES = ['name_cn', 'org_name', 'phone', 'bank_card', 'uscc'];
 const PHONE = '13812345678';
@@ -348,6 +349,63 @@ test.each([
 ])('$name', ({ rows, merges, labelled }) => {
   const [{ text }] = buildExcelRecognitionChunks(bookOf(rows, merges));
   expect(text.split('\n').filter((line) => line.includes('：'))).toEqual(labelled);
+});
+
+test.each([
+  {
+    name: 'the second column under one heading holds the prices of the first',
+    rows: ['日期,材料明细,,总花费', '一,滤芯,62.5,62.5', '二,机油,320,320', '三,雨刮,45,45'],
+    merges: ['B1:C1'],
+    sums: [2, 3],
+  },
+  {
+    name: 'pieces stand there as well',
+    rows: ['日期,领用物品,,经手人', '一,拖把,3,甲', '二,电池,12,乙', '三,灯泡,45,丙'],
+    merges: ['B1:C1'],
+    sums: [],
+  },
+  {
+    name: 'below an account stands what each has in it',
+    rows: [
+      '序号,证券户,,,银行卡,',
+      ',张三,李四,小计,张三,李四',
+      '1,506.5,320,826.5,21,190',
+      '2,516.5,330,846.5,22.4,187',
+    ],
+    merges: ['B1:D1', 'E1:F1'],
+    sums: [1, 2, 3, 4, 5],
+  },
+  {
+    name: 'hours of people and readings of meters are none',
+    rows: [
+      '房号,工时,,水,,',
+      ',张三,李四,上月,本月,水费',
+      '101,150,130,220,228,32',
+      '102,151,133,320,326,24.5',
+    ],
+    merges: ['B1:C1', 'D1:F1'],
+    sums: [5],
+  },
+  {
+    name: 'the words below merged headings only are a second row of headings',
+    rows: [
+      '部门,一季度,,二季度,',
+      ',预算,实际,预算,实际',
+      '甲,50000,48200,52000,53100',
+      '乙,80000,91200,82000,73100',
+    ],
+    merges: ['B1:C1', 'D1:E1'],
+    sums: [1, 2, 3, 4],
+  },
+])('$name', ({ rows, merges, sums }) => {
+  const [sheet] = bookOf(
+    rows.map((row) => row.split(',')),
+    merges,
+  ).sheets;
+  const { fields } = analyzeExcelSheetStructure(sheet).at(-1) ?? { fields: {} };
+  expect(Object.entries(fields).flatMap(([col, field]) => (field === '金额' ? [Number(col)] : []))).toEqual(
+    sums,
+  );
 });
 
 test.each([
@@ -716,7 +774,7 @@ test.each([
   {
     name: 'the machine that counts attendance may have begun with 1',
     rows: [['考勤号码', '姓名', '状态'], ...PEOPLE.map((person, row) => [`${row + 1}`, person, '甲'])],
-    found: ['1', '2', '3', '4', '5', '6'],
+    found: ['1', '2', '3', '4', '5', '6', '7'],
   },
   {
     name: 'what several people share, or one has several of, is nobody’s',
@@ -729,7 +787,7 @@ test.each([
   {
     name: 'without a heading, a code is written with zeros before it and counts nothing',
     rows: PEOPLE.map((person, row) => [`00${row + 1}`, person, `0${(row * 3719 + 4512) % 10_000}`]),
-    found: ['04512', '08231', '01950', '05669', '09388', '03107'],
+    found: ['04512', '08231', '01950', '05669', '09388', '03107', '06826'],
   },
   {
     name: 'under a heading of numbers stand nicknames, if most of them are words',
@@ -1695,6 +1753,39 @@ test.each([
     ],
   },
   {
+    name: 'a calculation in a remark is one of sums where the row has one of them, and never one of pieces or measures',
+    rows: [
+      ['事项', '金额', '备注'],
+      ['甲', '290', '150+170-30=290'],
+      ['乙', '271', '优惠 139+159-27'],
+      ['丙', '85', '3+2=5个，高210-5=205，4*25+1*16'],
+      ['丁', '88', '2023-01-05，300运费，基数81000'],
+    ],
+    found: [
+      ...['B2 290', 'C2 150', 'C2 170', 'C2 30', 'C2 290', 'B3 271', 'C3 139', 'C3 159', 'C3 27'],
+      ...['B4 85', 'B5 88', 'C5 300', 'C5 81000'],
+    ],
+  },
+  {
+    name: 'what is left tells that what came and went are sums, but not of goods',
+    rows: [
+      ['日期', '摘要', '进', '出', '结存'],
+      ['周一', '甲', '2000', '', '2000'],
+      ['周二', '乙', '', '190', '1810'],
+      ['周三', '丙', '', '23', '1787'],
+      ['周四', '丁', '', '95', '1692'],
+    ],
+    found: ['C2 2000', 'E2 2000', 'D3 190', 'E3 1810', 'D4 23', 'E4 1787', 'D5 95', 'E5 1692'],
+  },
+  {
+    name: 'totals beside a table are told by their own words',
+    rows: [
+      ['办公汇总：', '64.4'],
+      ['差旅费', '1450.5'],
+    ],
+    found: ['B1 64.4', 'B2 1450.5'],
+  },
+  {
     name: 'days off have a total too',
     rows: [
       ['姓名', '事假', '病假', '合计'],
@@ -1727,6 +1818,15 @@ test.each([
       ['早餐+打车', '57'],
     ],
     found: ['B1 312.5', 'B2 85', 'B3 57'],
+  },
+  {
+    name: 'a year heads sums, unlike a degree',
+    rows: [
+      ['科目', '本年度', '金额', '湿度'],
+      ['办公', '2615.32', '2615.32', '2615.32'],
+      ['印刷', '6991.58', '6991.58', '6991.58'],
+    ],
+    found: ['B2 2615.32', 'C2 2615.32', 'B3 6991.58', 'C3 6991.58'],
   },
   {
     name: 'days, weekdays and pieces are neither sums nor addresses',

@@ -69,9 +69,10 @@ export class RepeatedSums {
   /** Above an average that comes again may stand the numbers of the rows: 1, 2, 3. */
   #sumsAmong(cells: readonly RecognitionSpan[]): readonly RecognitionSpan[] {
     const telling = cells.filter(({ value }) => isTelling(amountOf(value)));
-    return 2 * telling.length >= cells.length
-      ? cells
-      : telling.filter(({ value }) => this.#sums.has(amountOf(value)));
+    if (2 * telling.length >= cells.length) return cells;
+    const countsOn = ({ value }: RecognitionSpan, index: number) =>
+      [index - 1, index + 1].some((at) => Math.abs(Number(cells[at]?.value) - Number(value)) === 1);
+    return cells.filter((cell, index) => !countsOn(cell, index));
   }
 
   #isRepeated(key: string, cells: readonly RecognitionSpan[]): boolean {

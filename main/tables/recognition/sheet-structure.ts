@@ -22,8 +22,10 @@ import { addPricedCounts } from './priced-counts.ts';
 import { addRelatedSums, amountsIn, isDate, ROWS_TO_TRY } from './related-sums.ts';
 import { closedUp } from './spaced-rows.ts';
 import { addSumsBesideTexts } from './sums-beside-texts.ts';
+import { addSumsByDifferences } from './sums-by-differences.ts';
 import { headsSumsOfPeriod, isUnitOfSums } from './sums-by-heading.ts';
 import { addSumsOfRows, areRowsOfSums } from './sums-by-rows.ts';
+import { addSumsUnderGroups } from './sums-under-groups.ts';
 import { addWrittenSums } from './written-sums.ts';
 
 export const TALLEST_HEADER = 17;
@@ -223,6 +225,31 @@ function headsSharedCosts(cells: readonly SheetCell[], rowsBelow: () => readonly
     shares >= FEWEST_SHARES &&
     3 * shares >= 2 * (cells.length - 1) &&
     (fieldOfColumn(cells[0].text) === '金额' || areRowsOfSums(below, true))
+  );
+}
+
+/** 部门 | 一季度 above 预算 | 实际: the words of the next row only stand below merged headings, and numbers below them. */
+function isDividedBelow(
+  cells: readonly SheetCell[],
+  mergesAt: MergesAt,
+  rowsBelow: () => readonly SheetCell[][],
+): boolean {
+  const groups = cells.flatMap(mergesAt).filter(({ r1, r2, c1, c2 }) => r1 === r2 && c1 < c2);
+  // Nearly every row ends here.
+  if (groups.length === 0 || cells.length < HEADER_WORDS || cells.some(({ text }) => NUMBER.test(text)))
+    return false;
+  const [parts, values] = rowsBelow();
+  const numbers = new Set(values.filter(({ text }) => NUMBER.test(text)).map(({ col }) => col));
+  return (
+    parts.length >= HEADER_WORDS &&
+    parts.every(
+      ({ col, text, formula }) =>
+        formula === undefined &&
+        text.length <= LONGEST_HEADER &&
+        !/\d/.test(text) &&
+        groups.some(({ c1, c2 }) => c1 <= col && col <= c2),
+    ) &&
+    2 * parts.filter(({ col }) => numbers.has(col)).length >= parts.length
   );
 }
 
@@ -457,12 +484,15 @@ function regionsIn(
     const header = above ? r1 - 1 : (region.headerRows.at(-1) ?? r2);
     addPeople(region, sampleUnder(header), above !== undefined);
     const ownTitles = rowsUnder(header - SAMPLE_ROWS - 1, SAMPLE_ROWS).filter(({ length }) => length === 1);
-    addNumbersByTitle(region, [...titles, ...ownTitles.map(([{ text }]) => text)], sampleUnder(header));
+    const allTitles = [...titles, ...ownTitles.map(([{ text }]) => text)];
+    addNumbersByTitle(region, allTitles, sampleUnder(header));
     addShares(region, sampleUnder(header));
+    addSumsUnderGroups(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)));
     if (Object.values(region.fields).some((field) => field.endsWith('金额'))) {
       const amounts = rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)).map(amountsIn);
       addPricedCounts(region, amounts);
-      addAddedUpSums(region, amounts);
+      addAddedUpSums(region, amounts, allTitles);
+      addSumsByDifferences(region, amounts);
       addRelatedSums(region, amounts);
     }
     const own = region.headerRows.length > 0 || above ? header : r1 - 1;
@@ -473,7 +503,13 @@ function regionsIn(
   };
 
   for (const [row, cells] of rows) {
+    const isDividedHeader =
+      !hasData &&
+      !headerRows.has(row) &&
+      row <= began + MAX_PREFACE &&
+      isDividedBelow(cells, mergesAt, () => rowsUnder(row, HEADER_WORDS));
     const isHeader =
+      isDividedHeader ||
       knownHeaders.includes(row) ||
       isHeaderRow(cells, mergesAt, isLabel) ||
       (isTop(row) && headsNumbers(cells, rows.get(row + 1))) ||
@@ -499,6 +535,7 @@ function regionsIn(
     }
     above = undefined;
     headerRows.add(row);
+    if (isDividedHeader) headerRows.add(row + 1);
     const ends = cells.map((cell) => Math.max(row, ...mergesAt(cell).map(({ r2 }) => r2)));
     const lowest = Math.min(area.r2, Math.max(...ends));
     for (let lower = row + 1; lower <= lowest; lower++) {

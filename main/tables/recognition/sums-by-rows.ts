@@ -20,6 +20,9 @@ const BALANCE =
 /** 车票+住宿 */
 const JOINED = /[+＋]/;
 
+/** 市内交通汇总：, 张伟合计 */
+const SUMMED_UP = /(?:汇总|[合总小共]计|总[共额])\s*[：:]?$/;
+
 /** What a row says of its numbers; nothing if its word may say anything. */
 export function rowKind(word: string): 'sums' | 'other' | undefined {
   const label = word.replace(NUMBERING, '').trim();
@@ -28,7 +31,11 @@ export function rowKind(word: string): 'sums' | 'other' | undefined {
   if (JOINED.test(label))
     return label.split(JOINED).some((part) => rowKind(part) === 'sums') ? 'sums' : undefined;
   const field = fieldOfColumn(label);
+  const matter = label.replace(SUMMED_UP, '');
+  if (matter && matter !== label && countsOrMeasures(matter)) return 'other';
   if (field === '金额') return 'sums';
+  if (matter !== label)
+    return matter && (countsOrMeasures(matter) || isSilent(fieldOfColumn(matter))) ? 'other' : 'sums';
   return field && !isSilent(field) ? 'other' : undefined;
 }
 
@@ -41,7 +48,25 @@ export const mayBeCount = ({ text }: SheetCell): boolean => /^\s*\d{1,2}\s*$/.te
  */
 export function areRowsOfSums(rows: readonly (readonly SheetCell[])[], hasHeader: boolean): boolean {
   const withNumbers = rows.filter(([first, ...others]) => first && !isNumber(first) && others.some(isNumber));
-  if (withNumbers.length < FEWEST_ROWS) return false;
+  // 差旅费 | 1450.5 beside a table
+  if (withNumbers.length < FEWEST_ROWS)
+    return (
+      !hasHeader &&
+      withNumbers.length > 0 &&
+      withNumbers.every(
+        ([first, ...others]) => rowKind(first.text) === 'sums' && !others.filter(isNumber).every(mayBeCount),
+      )
+    );
+  const behindFirst = ([, ...behind]: readonly SheetCell[]) => behind.filter(isNumber);
+  // 共计 | 12 below a list of days
+  const speaksOfMoney = ([{ text }]: readonly SheetCell[]) =>
+    !SUMMED_UP.test(text) && rowKind(text) === 'sums';
+  if (
+    !hasHeader &&
+    withNumbers.every((cells) => behindFirst(cells).every(mayBeCount)) &&
+    !withNumbers.some(speaksOfMoney)
+  )
+    return false;
   // 到岸价 beside the day's price of each row is a value.
   if (new Set(withNumbers.map(([first]) => first.text.trim())).size < SHARE_DIFFERENT * withNumbers.length)
     return false;
@@ -66,6 +91,8 @@ const COSTS = /^\s*(?:花[销费]|开[销支]|支出|费用)(?:项目|明细|名
 const TITLE_OF_COSTS =
   /支出|收支|开[支销]|花[费销]|费用|消费|账单|[记对]账|报销|工资|薪[资酬]|奖金|[收付还欠借货]款|[租押]金|房租/;
 
+export const isTitleOfCosts = (title: string): boolean => TITLE_OF_COSTS.test(title);
+
 /** 车票+住宿 | 312.5, but not 12 | 茶 | 3 */
 function areTextsWithSums(rows: readonly (readonly SheetCell[])[]): boolean {
   const filled = rows.filter(({ length }) => length > 1);
@@ -88,7 +115,7 @@ function areSerialOrYears(numbers: readonly number[]): boolean {
 }
 
 /** Of a survey or a timetable */
-const OF_ANSWERS = /满意|[选票]数|人次|[学课]时|学分|[得评]分/;
+const OF_ANSWERS = /满意|[选票步]数|投票|得票|人次|[学课]时|学分|[得评]分/;
 export const countsOrMeasures = (header = '') => OF_ANSWERS.test(header) || isMeasured(header);
 
 /** 选项 | 小计, which no list knows as a header */
@@ -114,9 +141,7 @@ export function addSumsOfRows(
   const [ofFirstColumn = []] = Object.values(headers);
   const isListOfCosts =
     COSTS.test(ofFirstColumn.at(-1) ?? '') ||
-    (Object.keys(headers).length === 0 &&
-      titles.some((title) => TITLE_OF_COSTS.test(title)) &&
-      areTextsWithSums(rows));
+    (Object.keys(headers).length === 0 && titles.some(isTitleOfCosts) && areTextsWithSums(rows));
   if (
     columns.size === 0 ||
     !(isListOfCosts || areRowsOfSums(rows, ofFirstColumn.length > 0 || areWords(rows[0])))

@@ -1,9 +1,10 @@
 // "收过800预付金", "定金2000已付": in a remark nobody writes the currency, and the kind of the payment tells.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { calculatedSumsIn } from './calculated-sums.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 
 const PAYMENT = '(?:[定订押租佣]金|额度|预付[款金]?|保证金|首付款?|尾款|余款|欠款|货款|借款)';
-const SUM = '\\d+(?:,\\d{3})*(?:\\.\\d{1,2})?(?:[万千]|[kKwW](?![A-Za-z]))?';
+const SUM = '\\d+(?:,\\d{3})*(?:\\.\\d{1,2})?(?:[百千]?万|千|[kKwW](?![A-Za-z]))?';
 /** No date, share or count: 定金3月15日付, 押金30%, 尾款2次付清 */
 const NO_OTHER = '(?!\\d|[.,]\\d|\\s*(?:[年月日号天周个次期份%％]|[:：/-]\\d))';
 const SUMS = new RegExp(
@@ -24,9 +25,12 @@ const IN_EVERYDAY_WORDS = new RegExp(`(?<![\\d.,:/-])${SUM}\\s?块钱`, 'gu');
 /** 卖3箱, 原价2次, 每箱24听; but 现价159桶装 and 收300抽成 */
 const NOTHING_COUNTED =
   '(?!\\d|[.,]\\d|\\s*(?:[年月日号天周个次期份%％箱斤件台套盒瓶本人名度米克吨升位张户家条只支双层级折倍页分片粒枚颗卷千万A-Za-z]|[罐桶袋](?!装)|[听抽提根](?!\\p{Script=Han})|包(?!邮)|[:：/-]\\d))';
+/** 500购物卡, 300运费 */
+const PAID_WITH_OR_FOR =
+  '(?:[购礼充加][物品值油]卡|代金券|优惠券|红包|(?:运|工|材料|人工|手续|服务|安装|搬运|配送|[水电油车餐网]|打车)费)';
 /** 含运720, 印象賣550, 出厂价2500, 补差价35, 现价159, 每箱85, 微信收300 */
 const PRICES = new RegExp(
-  `(?<![\\d.])(?=\\d)(?<=(?:含[运運税稅]费?|包[邮郵]|(?<![评評代])[价價]格?|[卖賣]|[实實]付|[补補退]差|差[价價额]?[补補退]|优惠后|到手|便宜|红包|找零|每[箱斤件盒袋包瓶只套份]|(?:微信|支付宝|代|[实實]|[应應])收)(?:[：:为為是约約共了]|\\s){0,3})${SUM}${NOTHING_COUNTED}`,
+  `(?<![\\d.])(?=\\d)(?<=(?:含[运運税稅]费?|包[邮郵]|(?<![评評代])[价價]格?|[卖賣]|[实實]付|[补補退]差|差[价價额]?[补補退]|优惠后|到手|便宜|红包|找零|每[箱斤件盒袋包瓶只套份]|(?:微信|支付宝|代|[实實]|[应應]|多|少)收|基数|折现|结余|余额|优惠|(?:[涨降]价|价格?[涨降]|砍)[到至价]?|[欠退]|(?:运|工|材料|人工|手续|服务|安装|搬运|配送|[水电油车餐网]|打车)费|险[：:]|[价價][+＋－-])(?:[：:为為是约約共了]|\\s){0,3})${SUM}${NOTHING_COUNTED}|(?<![\\d.,:/-])(?!(?:19|20)\\d\\d(?:0[1-9]|1[0-2])?(?!\\d))${SUM}(?=元?的?${PAID_WITH_OR_FOR})`,
   'gu',
 );
 /** Behind 2500: 减去900+150 */
@@ -65,7 +69,8 @@ function* pricesIn(text: string): Generator<Found> {
 }
 
 /** They are sought in the whole text at once, since few cells have them. */
-export function sumsInRemarks({ text, spans }: RecognitionChunk): PIIMatch[] {
+export function sumsInRemarks(chunk: RecognitionChunk): PIIMatch[] {
+  const { text, spans } = chunk;
   const payments = [...text.matchAll(SUMS), ...text.matchAll(IN_EVERYDAY_WORDS)].map(({ 0: sum, index }) => ({
     sum,
     start: index,
@@ -81,7 +86,7 @@ export function sumsInRemarks({ text, spans }: RecognitionChunk): PIIMatch[] {
     },
   );
   const totals = [...text.matchAll(TOTALS)].map(({ 0: sum, index: start }) => ({ sum, start }));
-  const found = [...payments, ...losses, ...pricesIn(text), ...limits, ...totals];
+  const found = [...payments, ...losses, ...pricesIn(text), ...limits, ...totals, ...calculatedSumsIn(chunk)];
   return found.flatMap(({ sum: original, start }) => {
     const position = { start, end: start + original.length };
     const isSum = /\D$/.test(original) || Number(original.replaceAll(',', '')) >= SMALLEST;

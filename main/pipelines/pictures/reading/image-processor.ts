@@ -30,6 +30,7 @@ import { mapMatchesToBBox } from './match-boxes.ts';
 import { withoutNextLabels } from './next-labels.ts';
 import { asItLies, ocrTextOf, readPictureText } from './picture-text.ts';
 import { withRepeatedMarks } from './repeated-marks.ts';
+import { withSettledTables } from './table-findings.ts';
 import { withRestOfAddresses } from './wrapped-addresses.ts';
 
 const FULL = { name: 'ocr.png', maxLongEdge: 2200, maxPixels: 4_000_000, charBoxes: true };
@@ -104,7 +105,7 @@ export class ImageProcessor {
       withoutNextLabels(await detectOnPage(page, detect), page.lines),
       page.lines,
     );
-    const inTables = await withTableMatches(found, page);
+    const inTables = withSettledTables(page.fullText, await withTableMatches(found, page));
     const printed = (match: PIIMatch) => isPrintedForm(match, page.fullText);
     const matches = withoutJoinedCells(inTables, page.lines).filter((match) => !printed(match));
     throwIfOcrAborted(cancelSignal);

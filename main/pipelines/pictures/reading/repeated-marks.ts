@@ -26,6 +26,8 @@ const MOST_STEPS = 30;
 const EVEN_SHARE = 0.85;
 /** Of the picture. A photo in a long screenshot has a watermark of its own, which ends soon after the last mark that was read. */
 const ALL_OVER = 0.5;
+/** So many times as long as wide is a screenshot. */
+const LONG = 2;
 /** In squares of the tolerance: between smaller steps anything would fit. */
 const LEAST_CELL = 25;
 
@@ -165,7 +167,7 @@ function unreadPlaces(marks: readonly Mark[], steps: [Point, Point], { width, he
     const seen = places.map((place) => place[axis]);
     const [first, last] = [Math.min(...seen), Math.max(...seen)];
     const step = 1.5 * Math.max(...steps.map((way) => Math.abs(way[axis])));
-    const isAllOver = last - first >= ALL_OVER * length;
+    const isAllOver = last - first >= ALL_OVER * length || length < LONG * Math.min(width, height);
     const [from, to] = isAllOver ? [-margin, length + margin] : [first - step, last + step];
     return (at: number) => at > Math.max(from, -margin) && at < Math.min(to, length + margin);
   });

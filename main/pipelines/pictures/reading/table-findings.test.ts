@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { matchIn, textsOf } from '#tests/helpers/placed-match.ts';
+import { withSettledTables } from './table-findings.ts';
+
+const TEXT = '华中赛区-青禾大学 东湖学院 西部赛区\nDate of Issue\n阴性（-) FQ-PCR\n委托单位 明德检测有限公司';
+
+const IN_TABLE = { visualTable: true, visualTableBBox: { x: 0, y: 0, width: 9, height: 9 } };
+
+test.each([
+  [['华中赛区-青禾大学', '东湖学院 西部赛区'], [], ['青禾大学', '东湖学院']],
+  [['华中赛区-青禾大学'], ['青禾大学'], ['青禾大学']],
+  [['Date of Issue', '阴性（-) FQ-PCR', '明德检测有限公司'], [], ['明德检测有限公司']],
+])('of %j in tables and %j in the text stays %j', (inTables, inText, names) => {
+  const matches = [
+    ...inText.map((name) => matchIn(TEXT, name, {}, 'org_name')),
+    ...inTables.map((name) => matchIn(TEXT, name, IN_TABLE, 'org_name')),
+  ];
+  const settled = withSettledTables(TEXT, matches);
+  expect(textsOf(settled)).toEqual(names);
+  // A name that was cut gets its box from the text.
+  const isCut = ({ original }: PIIMatch) => !inTables.includes(original);
+  expect(settled.filter(isCut).some(({ meta }) => meta.visualTableBBox)).toBe(false);
+});

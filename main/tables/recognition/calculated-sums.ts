@@ -1,0 +1,72 @@
+// 150+170-30=290 and 139+159-27 in a remark: whoever writes how a price came about names no currency. That it is one shows in the sums
+// of the row, of which the calculation holds or makes one.
+import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+
+const NUMBER = '\\d+(?:\\.\\d+)?';
+const CALCULATION = new RegExp(
+  `(?<![\\dA-Za-z.,:：/*×#-])${NUMBER}(?:[ \\t]?[+＋－*×xX/÷=＝-][ \\t]?${NUMBER}){1,12}(?![\\d:：]|[.,/*×-]\\d)`,
+  'gu',
+);
+/** 3+2=5个, 95+98=193分, 12.5*3.2=40平 */
+const OF_OTHERS =
+  /^\s*(?:[个件箱斤台套盒瓶本人名度米升吨张户条只支双层倍页分秒天月年日号平㎡]|厘米|毫米|公[斤里分]|[cmk]?[mgL])/u;
+/** 高210-5=205 */
+const MEASURED = /[长宽高厚深重量积数]\s*[：:]?\s*$/u;
+const SMALLEST = 10;
+/** From here on, a calculation among sums is hardly one of pieces. */
+const LARGE = 100;
+
+const amountOf = (value: string): number => Math.round(Number(value.replaceAll(',', '')) * 100);
+
+/** The sums of each row, in cents. */
+function sumsByRow(spans: readonly RecognitionSpan[]): Map<string, Set<number>> {
+  const rows = new Map<string, Set<number>>();
+  for (const { cellRef, field, value, isHeading } of spans) {
+    const amount = field === '金额' && !isHeading ? Math.abs(amountOf(value)) : 0;
+    if (!amount) continue;
+    const row = rowOf(cellRef);
+    rows.set(row, (rows.get(row) ?? new Set()).add(amount));
+  }
+  return rows;
+}
+
+/** What the terms before the first equals sign make, from left to right if they are only added and taken away. */
+function resultOf(calculation: string): number | undefined {
+  const [terms] = calculation
+    .replace(/\s/g, '')
+    .replaceAll('＋', '+')
+    .replaceAll('－', '-')
+    .split(/[=＝]/, 1);
+  if (!/^[\d.+-]+$/.test(terms)) return undefined;
+  return (terms.match(/[+-]?[\d.]+/g) ?? []).reduce((sum, term) => sum + amountOf(term), 0);
+}
+
+export function* calculatedSumsIn({
+  text,
+  spans,
+}: RecognitionChunk): Generator<{ sum: string; start: number }> {
+  if (!/\d[ \t]?[+＋=＝]/.test(text)) return;
+  let rows: Map<string, Set<number>> | undefined;
+  for (const { 0: calculation, index } of text.matchAll(CALCULATION)) {
+    // 2023-01-05, 400-820-8820 and 8/12 are none.
+    if (!/[+＋=＝]/.test(calculation)) continue;
+    const end = index + calculation.length;
+    if (OF_OTHERS.test(text.slice(end, end + 4)) || MEASURED.test(text.slice(Math.max(0, index - 4), index)))
+      continue;
+    const cell = spanAround(spans, { start: index, end });
+    if (!cell) continue;
+    rows ??= sumsByRow(spans);
+    if (rows.size === 0) return;
+    const numbers = [...calculation.matchAll(/\d+(?:\.\d+)?/g)];
+    const result = resultOf(calculation);
+    const ofRow = rows.get(rowOf(cell.cellRef));
+    const isOfRow = [...numbers.map(([number]) => amountOf(number)), result ?? 0].some(
+      (amount) => amount >= 100 * SMALLEST && ofRow?.has(amount),
+    );
+    const isRight = result !== undefined && result === amountOf(numbers[numbers.length - 1][0]);
+    const isLarge = numbers.some(([number]) => Number(number) >= LARGE);
+    if (isOfRow || (/[=＝]/.test(calculation) && isRight && isLarge))
+      for (const { 0: sum, index: at } of numbers) yield { sum, start: index + at };
+  }
+}
