@@ -22,7 +22,15 @@ export function isRed({ data }: TwoViews, from: number): boolean {
 }
 
 export async function viewsOf(image: Sharp): Promise<TwoViews> {
-  return joined(await image.clone().greyscale().raw().toBuffer(), await pixelsOf(image));
+  const pixels = await pixelsOf(image);
+  return isGrey(pixels) ? pixels : joined(await image.clone().greyscale().raw().toBuffer(), pixels);
+}
+
+/** Most pages are, and need no second view. */
+export function isGrey({ data }: TwoViews): boolean {
+  for (let at = 0; at < data.length; at += 3)
+    if (data[at] !== data[at + 1] || data[at] !== data[at + 2]) return false;
+  return true;
 }
 
 /** A PNG of the greys. What the glass shows is in a chunk of its own, which other programs pass over. */
@@ -30,8 +38,7 @@ export async function encodeViews(views: TwoViews): Promise<Buffer> {
   const { data, width, height } = views;
   const image = imageLibrary(data, { raw: { width, height, channels: 3 } });
   const encode = (view: Sharp) => view.png({ compressionLevel: 6 }).toBuffer();
-  const second: [number, number, number] = [0, 1, 0];
-  const greys = await encode(image.clone().recomb([second, second, second]));
+  const greys = await encode(image.clone().extractChannel('green'));
   for (let from = 0; from < data.length; from += 3) {
     if (!isRed(views, from)) continue;
     const end = greys.length - HEAD_BYTES - TAIL_BYTES;

@@ -101,7 +101,7 @@ function tellsHowItStands({ spans }: Reading): boolean {
 
 /** In greys, the stamp over a firm's name is as dark as the name. */
 async function withoutStamp(models: OcrModels, tile: Raster, reading: Reading): Promise<Reading> {
-  if (reading.confidence >= CLEAR) return reading;
+  if (tile.isGrey || reading.confidence >= CLEAR) return reading;
   const crop = cropQuad(tile, reading.quad);
   if (redShare(crop) < STAMPED_SHARE) return reading;
   const unstamped = await recognize(models, withoutRed(crop), reading.quad);

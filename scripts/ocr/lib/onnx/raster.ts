@@ -7,6 +7,8 @@ import { clamp } from '#shared/numbers.ts';
 /** Three bytes a pixel, row by row: red, green and blue, or the two views of a page. */
 export interface Raster extends Size {
   data: Uint8Array;
+  /** The three bytes of each pixel are alike, as on most pages: there is one view only. */
+  isGrey?: boolean;
 }
 
 /** Per channel in the models' order: blue, green, red. */
@@ -23,8 +25,8 @@ function distance(a: Point, b: Point): number {
   return Math.hypot(a[0] - b[0], a[1] - b[1]);
 }
 
-export function rowsOf({ data, width }: Raster, top: number, bottom: number): Raster {
-  return { data: data.subarray(top * width * 3, bottom * width * 3), width, height: bottom - top };
+export function rowsOf({ data, width, isGrey }: Raster, top: number, bottom: number): Raster {
+  return { data: data.subarray(top * width * 3, bottom * width * 3), width, height: bottom - top, isGrey };
 }
 
 /** With a border in the colour of the paper. */
@@ -39,7 +41,7 @@ export function withMargin(image: Raster, margin: number): Raster {
 }
 
 /** Turned clockwise by a quarter. */
-export function turnedRaster({ data, width, height }: Raster): Raster {
+export function turnedRaster({ data, width, height, isGrey }: Raster): Raster {
   const out = new Uint8Array(data.length);
   for (let y = 0, from = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
@@ -47,7 +49,7 @@ export function turnedRaster({ data, width, height }: Raster): Raster {
       for (let channel = 0; channel < 3; channel++) out[to + channel] = data[from++];
     }
   }
-  return { data: out, width: height, height: width };
+  return { data: out, width: height, height: width, isGrey };
 }
 
 /** A page that lies askew by an angle in radians, as if it lay straight, and the way back for a point. */
@@ -73,7 +75,7 @@ export function greysOf({ data, width, height }: Raster): Uint8Array {
 }
 
 export function inGreys(image: Raster): Raster {
-  return ofChannel(image, 1);
+  return image.isGrey ? image : ofChannel(image, 1);
 }
 
 export function withoutRed(image: Raster): Raster {
@@ -82,6 +84,7 @@ export function withoutRed(image: Raster): Raster {
 
 /** Of its pixels. */
 export function redShare(image: Raster): number {
+  if (image.isGrey) return 0;
   let red = 0;
   for (let from = 0; from < image.data.length; from += 3) if (isRed(image, from)) red++;
   return (3 * red) / image.data.length;
@@ -90,7 +93,7 @@ export function redShare(image: Raster): number {
 function ofChannel({ data, width, height }: Raster, channel: number): Raster {
   const out = new Uint8Array(data.length);
   for (let at = 0; at < out.length; at += 3) out[at] = out[at + 1] = out[at + 2] = data[at + channel];
-  return { data: out, width, height };
+  return { data: out, width, height, isGrey: true };
 }
 
 /** Answers the grey that a share of the pixels is darker than. */
@@ -131,7 +134,7 @@ export function sizeOfQuad([a, b, c, d]: readonly Point[]): Size {
 
 /** The content of a quadrilateral as an upright image whose top left corner is the first point. */
 export function cropQuad(
-  { data, width: sourceWidth, height: sourceHeight }: Raster,
+  { data, width: sourceWidth, height: sourceHeight, isGrey }: Raster,
   quad: readonly Point[],
 ): Raster {
   const { width, height } = sizeOfQuad(quad);
@@ -159,7 +162,7 @@ export function cropQuad(
       }
     }
   }
-  return { data: out, width, height };
+  return { data: out, width, height, isGrey };
 }
 
 /** Resized, normalised and channel first; the columns from `size.width` to `paddedWidth` stay zero. */
