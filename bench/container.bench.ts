@@ -1,7 +1,7 @@
 // A container against the bare cipher. Writing includes reading back the first and the last chunk.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtemp, open, rm } from 'node:fs/promises';
+import { mkdtemp, open, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { writeSecureContainer } from '#main/storage/container/secure-container.ts';
@@ -17,14 +17,19 @@ const folder = await mkdtemp(join(tmpdir(), 'tavrin-bench-'));
 const [barePath, outputPath] = [join(folder, 'bare'), join(folder, 'container')];
 let tag = Buffer.alloc(0);
 
+/**
+ * Into a new file too, which then takes the place of the old one: to write over it costs half the system's time, since the
+ * pages that it had in memory are used again.
+ */
 async function writeBare(): Promise<void> {
-  const file = await open(barePath, 'w');
+  const file = await open(`${barePath}.new`, 'w');
   const cipher = createCipheriv('aes-256-gcm', dek, nonce);
   for (const block of blocks) await file.write(cipher.update(block));
   cipher.final();
   tag = Buffer.from(cipher.getAuthTag());
   await file.sync();
   await file.close();
+  await rename(`${barePath}.new`, barePath);
 }
 
 async function readBare(): Promise<void> {
