@@ -57,7 +57,7 @@ const FEWEST_TERMS = 4;
 const COLOUR = /^\p{Script=Han}{3,5}$/u;
 const COLOURS = '金银灰白黑红蓝绿黄橙紫粉青棕褐';
 /** 张力红 is somebody, 芥末黄 is none. */
-const COLOUR_OF_NAMES = /[金银红青蓝紫]$/;
+const COLOUR_OF_NAMES = /[金银白红青蓝紫]$/;
 
 const HAN_BEHIND = /^\p{Script=Han}/u;
 
@@ -99,8 +99,7 @@ export function commonPhraseTest({ text }: RecognitionChunk) {
     if (LEAVE.test(name) || FORM_OF_ADDRESS.test(name)) return true;
     if (NAME_FIELDS.includes(span.field) || HAN_BEHIND.test(behind)) return false;
     if (name === span.value.trim() && name.match(SOLAR_TERMS)?.[0] === name && isInCalendar()) return true;
-    if (!isDictionaryWord(name))
-      return span.field === NOTHING && matchSurname(name, 'full') === undefined && isColour(name);
+    if (!isDictionaryWord(name)) return span.field === NOTHING && isColour(name);
     return THING.test(name) && matchSurname(name, 'full') === undefined;
   };
 
