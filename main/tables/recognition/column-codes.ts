@@ -2,6 +2,7 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 /** So many different values show what a column holds. */
 const SAMPLE = 500;
@@ -64,9 +65,7 @@ export class ColumnCodes {
     return cells.flatMap(({ span, column }) => {
       const type = types.has(span) ? undefined : typeIn(column, span);
       const { value, start, end } = span;
-      return type
-        ? [{ type, original: value, masked: '', position: { start, end }, confidence: 1, meta: {} }]
-        : [];
+      return type ? [tableMatch(type, value, { start, end })] : [];
     });
   }
 }

@@ -17,6 +17,7 @@ import { isStatus } from './impossible-findings.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isPersonsName } from './sheet-structure.ts';
+import { tableMatch } from './table-match.ts';
 
 const TYPE_BY_FIELD: Readonly<Record<string, string>> = {
   姓名: 'name_cn',
@@ -180,7 +181,7 @@ export class ColumnCover {
         const position = { start: span.start + at, end: span.start + at + original.length };
         // It hides what a finding within it would leave readable.
         const meant = ONE_CHARACTER.test(text) ? 'name_cn' : type;
-        return { type: meant, original, masked: '', position, confidence: 1, meta: {} };
+        return tableMatch(meant, original, position);
       });
     });
   }

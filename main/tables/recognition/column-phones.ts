@@ -3,6 +3,7 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 const NUMBER = /^\s*\+?(?=(?:\D*\d){7,15}\D*$)[\d()（） -]{7,22}\s*$/;
 const FEWEST_PHONES = 4;
@@ -32,13 +33,6 @@ export class ColumnPhones {
         const arePhones = phones.size >= FEWEST_PHONES && phones.size >= PHONES_PER_OTHER * others.size;
         return arePhones && !types.has(span);
       })
-      .map(({ span: { value, start, end } }) => ({
-        type: 'phone',
-        original: value,
-        masked: '',
-        position: { start, end },
-        confidence: 1,
-        meta: {},
-      }));
+      .map(({ span: { value, start, end } }) => tableMatch('phone', value, { start, end }));
   }
 }

@@ -3,6 +3,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 const SUM_TYPE = 'contract_amount';
 const FEWEST_SUMS = 2;
@@ -35,13 +36,6 @@ export class ColumnSums {
       .filter(({ span, column: { sums, others } }) => {
         return !found.has(span) && sums.size >= FEWEST_SUMS && sums.size >= others.size;
       })
-      .map(({ span: { value, start, end } }) => ({
-        type: SUM_TYPE,
-        original: value,
-        masked: '',
-        position: { start, end },
-        confidence: 1,
-        meta: {},
-      }));
+      .map(({ span: { value, start, end } }) => tableMatch(SUM_TYPE, value, { start, end }));
   }
 }

@@ -7,6 +7,7 @@ import { GOODS } from './header-fields.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isPersonsName } from './sheet-structure.ts';
+import { tableMatch } from './table-match.ts';
 
 /** (西桥店), (澄江大道), but not (已注销) */
 const BRANCH = /^\s*[（(][^（）()]{1,24}(?:[店路街巷道站城口园院楼区港]|大厦|中心|广场|[商市]场)[）)]/u;
@@ -46,7 +47,7 @@ export function withEndsInBrackets(
     const original = match.type === 'address' && FIRM_BEHIND.exec(rest)?.[0];
     if (!original) return match;
     const position = { start: end, end: end + original.length };
-    return [match, { type: 'org_name', original, masked: '', position, confidence: 1, meta: {} }];
+    return [match, tableMatch('org_name', original, position)];
   });
 }
 

@@ -17,6 +17,7 @@ import { isCoined } from './impossible-findings.ts';
 import { hasOtherSurname } from './other-surnames.ts';
 import { columnOf, type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 const NAMES = ['name_cn', 'org_name'];
 const FEWEST_CELLS = 3;
@@ -267,7 +268,7 @@ function asInMost(span: RecognitionSpan, findings: readonly PIIMatch[], equal: C
     if (own.some(isThere)) continue;
     const original = span.value.slice(start, end);
     own = own.filter((match) => !isCut(match));
-    own.push({ type, original, masked: '', position, confidence: 1, meta: {} });
+    own.push(tableMatch(type, original, position));
   }
   return own;
 }

@@ -27,6 +27,7 @@ import { logInsBesidePasswords } from './log-ins-beside-passwords.ts';
 import type { RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isPersonsName } from './sheet-structure.ts';
+import { tableMatch } from './table-match.ts';
 import { wholeNamesIn } from './whole-names.ts';
 
 /** 91110108MA01ABCD2X */
@@ -189,7 +190,7 @@ export function numberWithExponent(span: RecognitionSpan): PIIMatch[] {
     (MOBILE.test(digits) && 'phone') ||
     (IDENTITY_NUMBER.test(digits) && 'id_card');
   if (!type) return [];
-  const match = { type, original: value, masked: '', position: { start, end }, confidence: 1, meta: {} };
+  const match = tableMatch(type, value, { start, end });
   return [asFieldEvidence(match)];
 }
 
@@ -198,14 +199,8 @@ export const isIdentityField = (field = ''): boolean => FORMS_IN_CELLS[field]?.t
 /** What is proven in a part of a cell. */
 function partsProven({ field, isUnderHeader, value, start, target }: RecognitionSpan): PIIMatch[] {
   if (target !== 'value') return [];
-  const evidence = (type: string, original: string, at: number): PIIMatch => ({
-    type,
-    original,
-    masked: '',
-    position: { start: start + at, end: start + at + original.length },
-    confidence: 1,
-    meta: {},
-  });
+  const evidence = (type: string, original: string, at: number): PIIMatch =>
+    tableMatch(type, original, { start: start + at, end: start + at + original.length });
   const [, surname, post] = SURNAME_WITH_POST.exec(value) ?? [];
   if (surname && TITLES.some((title) => post.endsWith(title)) && matchSurname(surname, 'full') === surname)
     return [evidence('name_cn', surname, value.indexOf(surname))];
@@ -261,7 +256,7 @@ export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
   const identities = chunk.spans.flatMap((span): PIIMatch[] => {
     const { value: original, start, end } = span;
     const type = provenType(span);
-    return type ? [{ type, original, masked: '', position: { start, end }, confidence: 1, meta: {} }] : [];
+    return type ? [tableMatch(type, original, { start, end })] : [];
   });
   const exponents = chunk.spans.flatMap(numberWithExponent);
   return [

@@ -6,6 +6,7 @@ import { GOODS } from './header-fields.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { KeysByText } from './seed-presence.ts';
+import { tableMatch } from './table-match.ts';
 
 const ENDS = '公司|集团|企业|商行|速运|快[递运]|速递|物流|货运|大?(?:酒[店楼家]|饭店|餐厅|宾馆|食府)';
 const FIRM = new RegExp(`(?:${ENDS})$`);
@@ -65,7 +66,7 @@ export class FirmCores {
         if (!span || !isAsked(span) || PLACE_BEHIND.test(text.slice(position.end, span.end))) continue;
         if (isOfWords(text.slice(Math.max(span.start, start - REACH), position.end + REACH), original))
           continue;
-        places.push({ type: 'org_name', original, masked: '', position, confidence: 1, meta: {} });
+        places.push(tableMatch('org_name', original, position));
       }
       return places;
     });

@@ -8,6 +8,7 @@ import { REGIONS } from '#shared/entities/region-names.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 const SHORT_NAME = /^\p{Script=Han}{2,6}$/u;
 /** kelvora of https://www.kelvora.com.cn/about and of info@kelvora.tech */
@@ -61,7 +62,7 @@ export function firmsNamedInRow({ spans }: RecognitionChunk, findings: readonly 
       const isFree = !taken.some((match) => spansOverlap(match.position, position));
       // What the row shows to be a firm is none of its products.
       const meta = { occurrenceCompletion: true };
-      return isFree ? [{ type: 'org_name', original, masked: '', position, confidence: 1, meta }] : [];
+      return isFree ? [tableMatch('org_name', original, position, meta)] : [];
     });
   });
 }

@@ -6,6 +6,7 @@ import { isProgram, TECHNICAL_TERMS } from '#main/engine/validators/org-noise.ts
 import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { tableMatch } from './table-match.ts';
 
 const LATIN =
   "[A-Za-z][A-Za-z\\d.&'-]{2,}(?: [A-Z][A-Za-z\\d.&'-]*){0,3}(?![A-Za-z\\d]|项目|系统|平台|版本?|款|型)";
@@ -28,6 +29,6 @@ export function formerEmployersIn({ text, spans }: RecognitionChunk, found: read
     const isKnown = !isFirm || isListedAsNoName('org_name', original);
     if (isKnown || spanAround(spans, position)?.target !== 'value') return [];
     if (found.some((match) => spansOverlap(match.position, position))) return [];
-    return [{ type: 'org_name', original, masked: '', position, confidence: 1, meta: {} }];
+    return [tableMatch('org_name', original, position)];
   });
 }

@@ -14,6 +14,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { TEXT_SHEET } from '#shared/tables/workbook.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 /** 林QH in 由林QH负责 */
 const IN_TEXT = /(\p{Script=Han})[A-Z]{2,3}(?![A-Za-z\d])/gu;
@@ -118,7 +119,7 @@ export class InitialsOfPeople {
       );
       if (isFound || !spanAround(spans, position)) return [];
       const original = text.slice(position.start, position.end);
-      return [{ type: 'name_cn', original, masked: '', position, confidence: 1, meta: {} }];
+      return [tableMatch('name_cn', original, position)];
     });
   }
 

@@ -4,6 +4,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { SHARE_NAME } from './header-fields.ts';
 import { type RecognitionChunk, rowOf } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 /** 600123.SH, 830123.OC */
 const WITH_EXCHANGE = /^\s*\d{6}\.(?:SH|SZ|SS|BJ|OC|NQ)\s*$/i;
@@ -25,11 +26,5 @@ export function listedSharesIn({ spans }: RecognitionChunk): PIIMatch[] {
 
 const isValue = ({ target }: RecognitionSpan) => target === 'value';
 
-const whole = ({ value, start, end }: RecognitionSpan, type: string): PIIMatch => ({
-  type,
-  original: value,
-  masked: '',
-  position: { start, end },
-  confidence: 1,
-  meta: {},
-});
+const whole = ({ value, start, end }: RecognitionSpan, type: string): PIIMatch =>
+  tableMatch(type, value, { start, end });

@@ -2,6 +2,7 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { holdsLogIns, isLogIn } from './log-ins.ts';
 import { type RecognitionChunk, rowOf } from './recognition-chunks.ts';
+import { tableMatch } from './table-match.ts';
 
 export function logInsBesidePasswords({ spans }: RecognitionChunk): PIIMatch[] {
   return spans.flatMap(({ field, cellRef }, index) => {
@@ -10,6 +11,6 @@ export function logInsBesidePasswords({ spans }: RecognitionChunk): PIIMatch[] {
     const { value: original, start, end } = before;
     if (!isLogIn(original.trim()) && !holdsLogIns(original)) return [];
     const position = { start, end };
-    return [{ type: 'wechat_id', original, masked: '', position, confidence: 1, meta: {} }];
+    return [tableMatch('wechat_id', original, position)];
   });
 }

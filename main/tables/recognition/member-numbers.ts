@@ -2,6 +2,7 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { GOODS } from './header-fields.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { tableMatch } from './table-match.ts';
 
 const NUMBER_BEFORE = /^\s*(\d{5,10})\s*[-–—_|]\s*$/;
 /** There the number is that of a thing. */
@@ -20,6 +21,6 @@ export function memberNumbersBeside(
     if (!original || text.slice(position.end, span.end).trim()) return [];
     const start = span.start + before.indexOf(original);
     const number = { start, end: start + original.length };
-    return [{ type: 'cert_no', original, masked: '', position: number, confidence: 1, meta: {} }];
+    return [tableMatch('cert_no', original, number)];
   });
 }

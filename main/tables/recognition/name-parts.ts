@@ -3,6 +3,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 const withoutBlanks = (text: string) => text.replace(/\s/g, '');
 
@@ -31,13 +32,6 @@ export function namePartsInRows({ spans }: RecognitionChunk, findings: readonly 
       names.some((name) => isPartOf(text, name) && (field === '姓名' || completes(text, name)));
     return row
       .filter((span, index) => whole.includes(texts[index]) || isPart(span, texts[index]))
-      .map(({ value, start, end }) => ({
-        type: 'name_cn',
-        original: value,
-        masked: '',
-        position: { start, end },
-        confidence: 1,
-        meta: {},
-      }));
+      .map(({ value, start, end }) => tableMatch('name_cn', value, { start, end }));
   });
 }

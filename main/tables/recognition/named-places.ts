@@ -6,6 +6,7 @@ import { CITY_NAMES, PROVINCE_NAMES } from '#shared/entities/region-names.ts';
 import { SHOP_KINDS } from './goods-columns.ts';
 import { GOODS, NOTHING } from './header-fields.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 /** 广兴花园二期 */
 const RESIDENCE =
@@ -46,5 +47,5 @@ function placeIn(value: string, start: number, found: string, type: string): PII
   const original = found.trim();
   const from = start + value.indexOf(original);
   const position = { start: from, end: from + original.length };
-  return { type, original, masked: '', position, confidence: 1, meta: {} };
+  return tableMatch(type, original, position);
 }

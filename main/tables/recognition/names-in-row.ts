@@ -6,6 +6,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGIONS } from '#shared/entities/region-names.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
+import { tableMatch } from './table-match.ts';
 
 const LEGAL_FORM = /(?:股份|有限|责任|公司|集团|[（()）])+/g;
 const SHORTEST_FIRM = 4;
@@ -48,7 +49,7 @@ export function shortFormsInRows({ spans }: RecognitionChunk, findings: readonly
           firms.some((firm) => isShortFormOf(original, firm));
         // What the row shows to be a firm is none of its products.
         const meta = { occurrenceCompletion: true };
-        return isShortForm ? [{ type: 'org_name', original, masked: '', position, confidence: 1, meta }] : [];
+        return isShortForm ? [tableMatch('org_name', original, position, meta)] : [];
       });
     });
   });

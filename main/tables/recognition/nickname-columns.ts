@@ -7,6 +7,7 @@ import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { columnOf, type RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 const HEADING =
   /^(?:(?:游戏|论坛|微信|微博|抖音|B站|QQ|平台|用户|玩家|会员|捐[赠款]者?|赞助者?|打赏)?(?:ID|账号|帐号|昵称|网名|用户名)|用户|玩家|粉丝|网友|微信名|(?:捐[赠款]|赞助|打赏|投喂|支持|贡献)[人者])$/i;
@@ -63,7 +64,7 @@ export class NicknameColumns {
       column.holdsNicknames ??= areNicknames(column);
       if (!column.holdsNicknames || value.length > LONGEST || isNoValue(value.trim())) return [];
       const position = { start, end };
-      return [{ type: 'name_cn', original: value, masked: '', position, confidence: 1, meta: {} }];
+      return [tableMatch('name_cn', value, position)];
     });
   }
 }

@@ -4,6 +4,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { columnOf, type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 /** So many rows show what a column holds. */
 const SAMPLE_ROWS = 500;
@@ -103,7 +104,7 @@ export class NumbersBesideNames {
     return spans.flatMap((span) => {
       if (!mayBeCode(span) || found.has(span) || !columns.has(columnOf(span.cellRef))) return [];
       const { value: original, start, end } = span;
-      return [{ type: 'cert_no', original, masked: '', position: { start, end }, confidence: 1, meta: {} }];
+      return [tableMatch('cert_no', original, { start, end })];
     });
   }
 }

@@ -3,6 +3,7 @@
 import { MAINLAND_PROVINCES } from '#main/entities/must-redact/document-number-rules.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { tableMatch } from './table-match.ts';
 
 const ISSUERS = `国${MAINLAND_PROVINCES}`;
 
@@ -26,7 +27,7 @@ export function numbersByForm({ text, spans }: RecognitionChunk): PIIMatch[] {
     [...text.matchAll(form)].flatMap(({ 0: original, index }) => {
       const position = { start: index, end: index + original.length };
       const isValue = spanAround(spans, position)?.target === 'value';
-      return isValue ? [{ type, original, masked: '', position, confidence: 1, meta: {} }] : [];
+      return isValue ? [tableMatch(type, original, position)] : [];
     }),
   );
 }

@@ -7,6 +7,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 const NAME = '[A-Z][a-z]{1,15} [A-Z][a-z]{1,15}';
 const FULL_NAME = new RegExp(`^${NAME}$`);
@@ -28,9 +29,7 @@ function wordsBesidePeople({ value, start }: RecognitionSpan, found: readonly PI
   return [...value.trimEnd().matchAll(SINGLE)].flatMap(({ 0: original, index }): PIIMatch[] => {
     const position = { start: start + index, end: start + index + original.length };
     const isFree = !found.some((match) => spansOverlap(match.position, position));
-    return isFree && isPlausibleShortName(original)
-      ? [{ type: 'name_cn', original, masked: '', position, confidence: 1, meta: {} }]
-      : [];
+    return isFree && isPlausibleShortName(original) ? [tableMatch('name_cn', original, position)] : [];
   });
 }
 
@@ -59,9 +58,7 @@ export function partnersOfPeople(
       const position = { start, end };
       const isFree = !(bySpan.get(span) ?? []).some((match) => spansOverlap(match.position, position));
       const original = text.slice(start, end);
-      return span?.target === 'value' && isFree
-        ? [{ type: 'name_cn', original, masked: '', position, confidence: 1, meta: {} }]
-        : [];
+      return span?.target === 'value' && isFree ? [tableMatch('name_cn', original, position)] : [];
     });
   });
   return [...inChinese, ...inLatin];

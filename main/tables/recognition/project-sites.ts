@@ -1,11 +1,11 @@
 // 恒远云顶项目 under 项目名称, with its address beside it: a site is called by its estate, which tells as much as the address does. Other
 // cells of its row speak of it, too.
-import { spansOverlap } from '#main/engine/text/span-index.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isNamed } from './named-places.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 const OF_PROJECTS = /^(?:项目|工程|工地|楼盘|标段)(?:名称?)?(?!\p{Script=Han})/u;
 /** 五期 in 恒远江南五期项目, 主体工程, （一标段） */
@@ -43,11 +43,8 @@ export function sitesInRows({ spans }: RecognitionChunk, findings: readonly PIIM
     if (!original || at < 0) return [];
     const position = { start: span.start + at, end: span.start + at + original.length };
     const isCovered = (bySpan.get(span) ?? []).some(
-      (match) =>
-        spansOverlap(match.position, position) &&
-        match.position.start <= position.start &&
-        position.end <= match.position.end,
+      (match) => match.position.start <= position.start && position.end <= match.position.end,
     );
-    return isCovered ? [] : [{ type: 'address', original, masked: '', position, confidence: 1, meta: {} }];
+    return isCovered ? [] : [tableMatch('address', original, position)];
   });
 }

@@ -5,6 +5,7 @@ import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import { isMeasured } from './measured-columns.ts';
 import { columnOf, type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import { LONG_NUMBER, type RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 const SUM_TYPE = 'contract_amount';
 const FEWEST_REPEATED = 4;
@@ -56,14 +57,7 @@ export class RepeatedSums {
     return missed
       .flatMap(([, cells]) => this.#sumsAmong(cells))
       .filter(({ value }) => amountOf(value) !== 0)
-      .map(({ value, start, end }) => ({
-        type: SUM_TYPE,
-        original: value,
-        masked: '',
-        position: { start, end },
-        confidence: 1,
-        meta: {},
-      }));
+      .map(({ value, start, end }) => tableMatch(SUM_TYPE, value, { start, end }));
   }
 
   /** Above an average that comes again may stand the numbers of the rows: 1, 2, 3. */

@@ -2,6 +2,7 @@
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
+import { tableMatch } from './table-match.ts';
 
 const NAME_TYPES = ['name_cn', 'org_name'];
 /** A longer text is a remark, and AI no name. */
@@ -35,7 +36,7 @@ export class SameNames {
       if (!type) return [];
       const start = span.start + span.value.indexOf(original);
       const position = { start, end: start + original.length };
-      return [{ type, original, masked: '', position, confidence: 1, meta: {} }];
+      return [tableMatch(type, original, position)];
     });
   }
 }

@@ -4,6 +4,7 @@ import { typeInField } from '#main/entities/fields/field-values.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGIONS } from '#shared/entities/region-names.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { tableMatch } from './table-match.ts';
 
 const IN_BRACKETS = /^(.*[^\s（(])\s*[（(]([^（）()]{2,20})[）)]\s*$/;
 
@@ -24,6 +25,6 @@ export function secondNamesOfFirms({ spans }: RecognitionChunk, findings: readon
     if (!isFirm(original)) return [];
     const from = start + value.lastIndexOf(original);
     const position = { start: from, end: from + original.length };
-    return [{ type: 'org_name', original, masked: '', position, confidence: 1, meta: {} }];
+    return [tableMatch('org_name', original, position)];
   });
 }

@@ -3,6 +3,7 @@ import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 const NAME_TYPES = ['name_cn', 'org_name'];
 /** Before the name that it stands for */
@@ -45,7 +46,7 @@ export class ShortNames {
     return [...explanations, ...alone].map((position) => {
       const original = text.slice(position.start, position.end);
       const { type } = this.#names.get(original) as PIIMatch;
-      return { type, original, masked: '', position, confidence: 1, meta: {} };
+      return tableMatch(type, original, position);
     });
   }
 }

@@ -2,6 +2,7 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { calculatedSumsIn } from './calculated-sums.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { tableMatch } from './table-match.ts';
 
 const PAYMENT = '(?:[定订押租佣]金|额度|预付[款金]?|保证金|首付款?|尾款|余款|欠款|货款|借款)';
 const SUM = '\\d+(?:,\\d{3})*(?:\\.\\d{1,2})?(?:[百千]?万|千|[kKwW](?![A-Za-z]))?';
@@ -92,7 +93,7 @@ export function sumsInRemarks(chunk: RecognitionChunk): PIIMatch[] {
     const isSum = /\D$/.test(original) || Number(original.replaceAll(',', '')) >= SMALLEST;
     const span = spanAround(spans, position);
     return isSum && span?.target === 'value' && !span.isHeading
-      ? [{ type: 'contract_amount', original, masked: '', position, confidence: 1, meta: {} }]
+      ? [tableMatch('contract_amount', original, position)]
       : [];
   });
 }

@@ -5,6 +5,7 @@ import { groupBy } from '#shared/group-by.ts';
 import { columnOf, type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isPersonsName } from './sheet-structure.ts';
+import { tableMatch } from './table-match.ts';
 
 /** Neither a word nor a unit by themselves, unlike 高, 黄, 米 and 张. One of them tells what the others are. */
 const ONLY_SURNAME =
@@ -61,7 +62,7 @@ export class SurnameColumns {
     return [...missed.map(({ span }) => span), ...inRows].flatMap((span) => {
       const { value: original, start, end } = span;
       if (found.has(span)) return [];
-      return [{ type: 'name_cn', original, masked: '', position: { start, end }, confidence: 1, meta: {} }];
+      return [tableMatch('name_cn', original, { start, end })];
     });
   }
 }

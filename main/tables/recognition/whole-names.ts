@@ -5,6 +5,7 @@ import { isDepartment } from '#main/entities/organisations/departments.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { NAME_FIELDS } from './header-fields.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 /** A shop by whoever answers for it; but 三楼住户（吴先生） says what he is. */
 const SHOP_OF_PERSON =
@@ -15,14 +16,8 @@ const LATIN_FIRM =
 
 export function wholeNamesIn({ target, field, isUnderHeader, value, start }: RecognitionSpan): PIIMatch[] {
   if (target !== 'value') return [];
-  const found = (type: string, original: string, at: number): PIIMatch => ({
-    type,
-    original,
-    masked: '',
-    position: { start: start + at, end: start + at + original.length },
-    confidence: 1,
-    meta: {},
-  });
+  const found = (type: string, original: string, at: number): PIIMatch =>
+    tableMatch(type, original, { start: start + at, end: start + at + original.length });
   const shop = isUnderHeader && NAME_FIELDS.includes(field) && SHOP_OF_PERSON.exec(value)?.[1];
   if (shop && !isNoValue(shop) && !isDepartment(shop)) return [found('org_name', shop, value.indexOf(shop))];
   const firm = LATIN_FIRM.exec(value)?.[1];

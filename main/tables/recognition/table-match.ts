@@ -1,0 +1,9 @@
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+
+/** A finding that the table itself proves. */
+export const tableMatch = (
+  type: string,
+  original: string,
+  { start, end }: TextSpan,
+  meta: PIIMatch['meta'] = {},
+): PIIMatch => ({ type, original, masked: '', position: { start, end }, confidence: 1, meta });
