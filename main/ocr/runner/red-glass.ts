@@ -15,6 +15,8 @@ const [HEAD_BYTES, TAIL_BYTES] = [8, 4];
 /** Three bytes a pixel: what the glass shows, and its grey twice. */
 export interface TwoViews extends Size {
   data: Uint8Array;
+  /** As most pages are: the three bytes of each pixel are alike. */
+  isGrey?: boolean;
 }
 
 export function isRed({ data }: TwoViews, from: number): boolean {
@@ -23,11 +25,12 @@ export function isRed({ data }: TwoViews, from: number): boolean {
 
 export async function viewsOf(image: Sharp): Promise<TwoViews> {
   const pixels = await pixelsOf(image);
-  return isGrey(pixels) ? pixels : joined(await image.clone().greyscale().raw().toBuffer(), pixels);
+  return isGrey(pixels)
+    ? { ...pixels, isGrey: true }
+    : joined(await image.clone().greyscale().raw().toBuffer(), pixels);
 }
 
-/** Most pages are, and need no second view. */
-export function isGrey({ data }: TwoViews): boolean {
+function isGrey({ data }: TwoViews): boolean {
   for (let at = 0; at < data.length; at += 3)
     if (data[at] !== data[at + 1] || data[at] !== data[at + 2]) return false;
   return true;
@@ -39,7 +42,7 @@ export async function encodeViews(views: TwoViews): Promise<Buffer> {
   const image = imageLibrary(data, { raw: { width, height, channels: 3 } });
   const encode = (view: Sharp) => view.png({ compressionLevel: 6 }).toBuffer();
   const greys = await encode(image.clone().extractChannel('green'));
-  for (let from = 0; from < data.length; from += 3) {
+  for (let from = 0; from < data.length && !views.isGrey; from += 3) {
     if (!isRed(views, from)) continue;
     const end = greys.length - HEAD_BYTES - TAIL_BYTES;
     const chunk = glassChunk(await encode(image.extractChannel('red')));

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { failedOcrResult, type OcrImageResult, ocrMetaOf } from '#main/ocr/ocr-result.ts';
 import { openUprightImage } from '#main/ocr/runner/open-image.ts';
-import { decodeViews, isGrey, viewsOf } from '#main/ocr/runner/red-glass.ts';
+import { decodeViews, viewsOf } from '#main/ocr/runner/red-glass.ts';
 import { codeOf } from '#shared/errors.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
 import { transformPointFromRotatedToOriginal } from '#shared/geometry/rotation.ts';
@@ -157,6 +157,5 @@ function turnedBack(line: TurnedLine, quarters: number, { width, height }: Raste
 }
 
 async function decodeImage(bytes: Buffer): Promise<Raster> {
-  const views = (await decodeViews(bytes)) ?? (await viewsOf(await openUprightImage(bytes)));
-  return { ...views, isGrey: isGrey(views) };
+  return (await decodeViews(bytes)) ?? viewsOf(await openUprightImage(bytes));
 }

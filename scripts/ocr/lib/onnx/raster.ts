@@ -1,15 +1,11 @@
 // Pixels in memory, and the two things done to them: cutting a line out, and turning them into a model's input.
-import { isRed } from '#main/ocr/runner/red-glass.ts';
+import { isRed, type TwoViews } from '#main/ocr/runner/red-glass.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
 import type { Point, Size } from '#shared/geometry/boxes.ts';
 import { clamp } from '#shared/numbers.ts';
 
-/** Three bytes a pixel, row by row: red, green and blue, or the two views of a page. */
-export interface Raster extends Size {
-  data: Uint8Array;
-  /** The three bytes of each pixel are alike, as on most pages: there is one view only. */
-  isGrey?: boolean;
-}
+/** Three bytes a pixel, row by row. */
+export type Raster = TwoViews;
 
 /** Per channel in the models' order: blue, green, red. */
 export interface Normalisation {
