@@ -65,7 +65,7 @@ export class TileReader {
     for (const backdrop of structure.imagePlan ? structure.backdrops.filter(isNew) : []) {
       if (lengthOfTextOn(structure, backdrop) < LEAST_TEXT) continue;
       const page = await this.#pageImageOf(structure, backdrop.operator);
-      await this.#judge(backdrop.key!, await faintPicture(page, page.width / structure.width));
+      await this.#judge(backdrop.key!, await faintPicture(page));
     }
     return this.empty.size > before;
   }
@@ -87,13 +87,15 @@ function lengthOfTextOn({ items, viewportTransform }: PdfPageStructure, area: Re
 }
 
 /** Nothing when it is too dark, or may show a seal. */
-async function faintPicture(page: PdfPageImage, scale: number): Promise<Picture | undefined> {
-  const size = { width: page.width, height: page.height };
-  const { greys } = await greyRegionOf(page.buffer, { left: 0, top: 0, ...size }, scale);
-  const dark = greys.reduce((count, grey) => count + (grey < FAINT.darkest ? 1 : 0), 0);
-  if (page.lacksPicture || dark > FAINT.share * greys.length) return undefined;
-  const reddish = shareOfPixels(await decodeRgb(page.buffer), { x: 0, y: 0, ...size }, isReddish);
-  if (reddish > FAINT.share) return undefined;
+async function faintPicture(page: PdfPageImage): Promise<Picture | undefined> {
+  if (page.lacksPicture) return undefined;
+  const { data, ...size } = await decodeRgb(page.buffer);
+  const raw = { ...size, channels: 3 } as const;
+  const greys = await imageLibrary(data, { raw }).greyscale().raw().toBuffer();
+  let dark = 0;
+  for (const grey of greys) if (grey < FAINT.darkest) dark++;
+  if (dark > FAINT.share * greys.length) return undefined;
+  if (shareOfPixels({ data, ...size }, { x: 0, y: 0, ...size }, isReddish) > FAINT.share) return undefined;
   const { top, bottom } = rowsWithContent(greys, size);
   const part = { width: size.width, height: bottom - top };
   return { ...part, png: await sharpened(greys.subarray(top * size.width, bottom * size.width), part) };
@@ -110,12 +112,28 @@ function rowsWithContent(greys: Uint8Array, { width, height }: Size): { top: num
   return { top: Math.max(0, top - MARGIN), bottom: Math.min(height, bottom + MARGIN) };
 }
 
-/** A watermark is faint on purpose. */
-const sharpened = (greys: Uint8Array, size: Size): Promise<Uint8Array> =>
-  imageLibrary(greys, { raw: { ...size, channels: 1 } })
-    .normalise()
+/**
+ * A watermark is faint on purpose. The darkest and the palest hundredth become black and white, as the library's own way does,
+ * which takes ten times as long.
+ */
+function sharpened(greys: Uint8Array, size: Size): Promise<Uint8Array> {
+  const counts = new Uint32Array(256);
+  for (const grey of greys) counts[grey]++;
+  const hundredth = greys.length / 100;
+  const black = outermost(counts, hundredth);
+  const white = 255 - outermost(counts.toReversed(), hundredth);
+  const shades = Uint8ClampedArray.from(counts, (_, grey) => ((grey - black) * 255) / (white - black));
+  const written = white > black ? greys.map((grey) => shades[grey]) : greys;
+  return imageLibrary(written, { raw: { ...size, channels: 1 } })
     .png()
     .toBuffer();
+}
+
+/** The first shade at which more pixels have been passed than are left out. */
+function outermost(counts: Uint32Array, leftOut: number): number {
+  let passed = 0;
+  return counts.findIndex((count) => (passed += count) > leftOut);
+}
 
 /** Twice as wide and as high as the tile: wherever that begins, each word of it is whole in one place. */
 async function tilePicture(page: PdfPageImage, tile: RepeatedTile, scale: number): Promise<Picture> {
