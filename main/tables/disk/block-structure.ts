@@ -37,9 +37,10 @@ class SharedLabels {
   };
 }
 
-/** The values in so many blocks of a table tell what its columns hold. Behind them each fourth block is enough to find what comes late. */
+/** The values in so many blocks of a table tell what its columns hold. Behind them a few are enough to find what comes late. */
 const BLOCKS_TO_JUDGE = 16;
-const THEN_EACH = 4;
+const isJudged = (block: number): boolean =>
+  block < BLOCKS_TO_JUDGE || block % (block < 8 * BLOCKS_TO_JUDGE ? 4 : 16) === 0;
 
 const isSameTable = (one: SheetRegion, { range, headerRows }: SheetRegion): boolean =>
   one.headerRows[0] === headerRows[0] && one.range.c1 <= range.c1 && range.c1 <= one.range.c2;
@@ -122,7 +123,7 @@ export class BlockStructure {
     last: number,
     gap: number,
   ): SheetRegion[] {
-    if (this.#joined >= BLOCKS_TO_JUDGE && this.#joined % THEN_EACH > 0) {
+    if (!isJudged(this.#joined)) {
       const first = cells[0].row;
       const regions = this.#analyse(carried, cells, last, gap, true);
       const [region] = regions;
