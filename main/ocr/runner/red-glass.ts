@@ -1,16 +1,13 @@
 // In greys, a seal is as dark as the name below it; seen through a red glass, it is as pale as the paper.
-import { crc32 } from 'node:zlib';
 import type { Sharp } from 'sharp';
 import { imageLibrary } from '#main/base/image-library.ts';
+import { CHUNK_HEAD_BYTES, CHUNK_TAIL_BYTES, PNG_SIGNATURE, pngChunk } from '#main/base/png.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 
 /** How much brighter through the glass. Yellowed paper and the fringes of a photo come to less. */
 const LEAST_RED = 45;
-const PNG_SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex');
 /** By its small and capital letters: not needed to show the picture, private, and void once the picture is changed. */
 const GLASS_CHUNK = 'reDV';
-/** Of a chunk's length and name, and of its checksum. */
-const [HEAD_BYTES, TAIL_BYTES] = [8, 4];
 
 /** Three bytes a pixel: what the glass shows, and its grey twice. */
 export interface TwoViews extends Size {
@@ -44,8 +41,8 @@ export async function encodeViews(views: TwoViews): Promise<Buffer> {
   const greys = await encode(image.clone().extractChannel('green'));
   for (let from = 0; from < data.length && !views.isGrey; from += 3) {
     if (!isRed(views, from)) continue;
-    const end = greys.length - HEAD_BYTES - TAIL_BYTES;
-    const chunk = glassChunk(await encode(image.extractChannel('red')));
+    const end = greys.length - CHUNK_HEAD_BYTES - CHUNK_TAIL_BYTES;
+    const chunk = pngChunk(GLASS_CHUNK, await encode(image.extractChannel('red')));
     return Buffer.concat([greys.subarray(0, end), chunk, greys.subarray(end)]);
   }
   return greys;
@@ -60,22 +57,13 @@ export async function decodeViews(bytes: Buffer): Promise<TwoViews | undefined> 
   return greys.length === views.width * views.height ? joined(greys, views) : undefined;
 }
 
-function glassChunk(content: Buffer): Buffer {
-  const chunk = Buffer.alloc(HEAD_BYTES + content.length + TAIL_BYTES);
-  chunk.writeUInt32BE(content.length);
-  chunk.write(GLASS_CHUNK, 4, 'latin1');
-  content.copy(chunk, HEAD_BYTES);
-  chunk.writeUInt32BE(crc32(chunk.subarray(4, -TAIL_BYTES)), chunk.length - TAIL_BYTES);
-  return chunk;
-}
-
 function glassIn(bytes: Buffer): Buffer | undefined {
   if (!bytes.subarray(0, PNG_SIGNATURE.length).equals(PNG_SIGNATURE)) return undefined;
-  for (let at = PNG_SIGNATURE.length; at + HEAD_BYTES <= bytes.length; ) {
-    const end = at + HEAD_BYTES + bytes.readUInt32BE(at);
-    if (bytes.toString('latin1', at + 4, at + HEAD_BYTES) === GLASS_CHUNK)
-      return bytes.subarray(at + HEAD_BYTES, end);
-    at = end + TAIL_BYTES;
+  for (let at = PNG_SIGNATURE.length; at + CHUNK_HEAD_BYTES <= bytes.length; ) {
+    const end = at + CHUNK_HEAD_BYTES + bytes.readUInt32BE(at);
+    if (bytes.toString('latin1', at + 4, at + CHUNK_HEAD_BYTES) === GLASS_CHUNK)
+      return bytes.subarray(at + CHUNK_HEAD_BYTES, end);
+    at = end + CHUNK_TAIL_BYTES;
   }
   return undefined;
 }

@@ -1,5 +1,6 @@
 // Inside a render process: one document, of which one page at a time is analysed or drawn.
 import { getCanvasModule, isCanvasAvailable } from '#main/base/native-canvas.ts';
+import { quickPng } from '#main/base/png.ts';
 import { operatorsBeside } from '#shared/pdf/backdrops.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type { PageReadingHints } from '#shared/pdf/read-page-structure.ts';
@@ -112,7 +113,7 @@ class RenderedDocument {
       const [left, bottom, right, top] = page.view;
       return {
         pageNumber,
-        buffer: await sheet.canvas.encode('png'),
+        buffer: await quickPng(sheet.canvas.data(), { width, height }),
         width,
         height,
         cropBoxX: left,

@@ -93,7 +93,7 @@ async function faintPicture(page: PdfPageImage): Promise<Picture | undefined> {
   const raw = { ...size, channels: 3 } as const;
   const greys = await imageLibrary(data, { raw }).greyscale().raw().toBuffer();
   let dark = 0;
-  for (const grey of greys) if (grey < FAINT.darkest) dark++;
+  for (let at = 0; at < greys.length; at++) if (greys[at] < FAINT.darkest) dark++;
   if (dark > FAINT.share * greys.length) return undefined;
   if (shareOfPixels({ data, ...size }, { x: 0, y: 0, ...size }, isReddish) > FAINT.share) return undefined;
   const { top, bottom } = rowsWithContent(greys, size);
@@ -118,7 +118,7 @@ function rowsWithContent(greys: Uint8Array, { width, height }: Size): { top: num
  */
 function sharpened(greys: Uint8Array, size: Size): Promise<Uint8Array> {
   const counts = new Uint32Array(256);
-  for (const grey of greys) counts[grey]++;
+  for (let at = 0; at < greys.length; at++) counts[greys[at]]++;
   const hundredth = greys.length / 100;
   const black = outermost(counts, hundredth);
   const white = 255 - outermost(counts.toReversed(), hundredth);
