@@ -19,6 +19,8 @@ test.each([
   ['成员：⟦莫文澜⟧ ⟦辛桐⟧江河\n组别', ['江河']],
   ['需求评估：⟦莫文澜⟧\n组织规划：⟦辛桐⟧\n三维建模：江河', ['江河']],
   ['土木学院：\n⟦莫文澜⟧\n软件学院：\n江河\n能源学院：\n⟦辛桐⟧\n法学院：\n⟦汪青禾⟧', ['江河']],
+  ['⟦Mo Wenlan⟧, Xin Tong, Ravi K. Naseri and ⟦Li Zhiqiu⟧, "A Survey"', ['Xin Tong', 'Ravi K. Naseri']],
+  ['⟦Mo Wenlan⟧, ⟦Li Zhiqiu⟧, Machine Learning, Zhao Tong, Data Mining', ['Zhao Tong']],
   ['⟦莫文澜⟧\n高铁票\n⟦辛桐⟧\n高铁票\n⟦汪青禾⟧\n高铁票', []],
   ['子女：⟦莫文澜⟧，随行；⟦辛桐⟧，随行。', []],
   ['⟦莫文澜⟧、⟦辛桐⟧商定以九万元成交，⟦汪青禾⟧ 经理 ⟦莫远山⟧，曾用名⟦辛桐⟧', []],

@@ -4,6 +4,7 @@
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
 import { WORDS_FOR_PEOPLE } from '#main/entities/people/non-person-name-words.ts';
+import { isPinyinName } from '#main/entities/people/pinyin.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
@@ -235,6 +236,33 @@ function* gluedToOthers({ text }: Places, matches: readonly PIIMatch[]): Generat
   }
 }
 
+const LATIN_NAME =
+  "[A-Z][a-z]{1,15}(?:[-'][A-Za-z][a-z]*)?(?: [A-Z]\\.)?(?: [A-Z][a-z]{1,15}(?:-[A-Za-z][a-z]*)?){1,2}";
+const LATIN_LIST = new RegExp(
+  `(?<![A-Za-z])${LATIN_NAME}\\*?(?:(?:, ?(?:and )?|、| and )${LATIN_NAME}\\*?){2,60}(?![A-Za-z])`,
+  'g',
+);
+const FEWEST_IN_LATIN_LIST = 2;
+
+/** Lin Qinghe, Kevin Baker, Zhao Yunzhou and Ravi Patel: the authors of a paper, of whom the model knows some */
+function* inLatinLists({ text, people }: Places): Generator<TextSpan> {
+  for (const { index: from, 0: list } of text.matchAll(LATIN_LIST)) {
+    const spans = [...list.matchAll(new RegExp(LATIN_NAME, 'g'))].map(({ index, 0: name }) => ({
+      start: from + index,
+      end: from + index + name.length,
+    }));
+    const others = spans.filter((span) => !people.overlaps(span));
+    const known = spans.length - others.length;
+    if (known < FEWEST_IN_LATIN_LIST || known * 3 < spans.length) continue;
+    const spelled = others.filter(({ start, end }) =>
+      isPinyinName(text.slice(start, end).replaceAll('-', '')),
+    );
+    // Machine Learning may stand among them in a list of somebody's work.
+    const areMost = known * 2 >= spans.length || (known + spelled.length) * 3 >= spans.length * 2;
+    yield* areMost ? others : spelled;
+  }
+}
+
 export function findPeopleAmongPeople(
   text: string,
   matches: readonly PIIMatch[],
@@ -244,7 +272,16 @@ export function findPeopleAmongPeople(
   const places = { text, ...placesOf(matches) };
   const found = new SpanIndex<PIIMatch>();
   const added: PIIMatch[] = [];
-  for (const rule of [between, inColumns, behindSameLine, inLabelledLists, inForms, atEnds, gluedToOthers])
+  for (const rule of [
+    between,
+    inColumns,
+    behindSameLine,
+    inLabelledLists,
+    inForms,
+    atEnds,
+    gluedToOthers,
+    inLatinLists,
+  ])
     for (const span of rule(places, [...matches, ...added])) {
       const isKnown = [places.people, places.taken, found].some((index) => index.overlaps(span));
       if (isKnown || isSpoken(span)) continue;

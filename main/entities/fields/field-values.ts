@@ -42,20 +42,20 @@ const CERTIFICATE = /^(?=(?:[A-Z-]*\d){5})[A-Z\d-]{5,30}$/i;
 const REGISTER = /^(?=(?:[A-Z]*\d){6})[A-Z\d]{13,20}$/i;
 /** 30285174, 30285174-000-03-24-7 */
 const ISLAND_REGISTER = /^\d{7,9}(?:-\d{3}(?:-\d\d){2}-[A-Z\d])?$/i;
-/** xiaolu722, miaoyt_9454, 180327078 */
-const LOGIN = /^(?:[A-Z_][\w.-]{4,29}|[1-9]\d{4,11})$/i;
+/** xiaolu722, miaoyt_9454, 180327078, 203311874450961 */
+const LOGIN = /^(?:[A-Z_][\w.-]{4,29}|[1-9]\d{4,15})$/i;
 const PLATE = /^\p{Script=Han}?[A-Z]{1,2}[A-Z\d]{4,6}$/u;
 const CASE_CODE = /^[A-Z]{0,3}\d{10,30}$/;
 
 const NO_VALUE: ReadonlySet<string> = new Set(
   words(`
-    无 暂无 没有 未知 不详 不明 不限 不适用 不涉及 不需要 无需 未定 未填 未填写 未提供 未登记 空 空白 空缺 暂缺 略 同上 同左 同前 如上 以上空白 以下空白 见附件 详见附件 见附表 详见附表 见下 见后 见合同 本人 本单位 本公司 我司 自己 其他 其它 是 否 有 个人 单位 公司 企业 全体 全部 所有 面议 已签 已签字 签字 盖章 签章 签名 已确认 已审核 同意 不同意 通过 正常 合格 法定 授权 委托 代理 任课 代课 授课 开课 经办 开票 收款 付款 联系 负责 审核 复核 中文 英文 外文 拼音 汉语拼音
+    无 暂无 没有 未知 不详 不明 不限 不适用 不涉及 不需要 无需 未定 未填 未填写 未提供 未登记 空 空白 空缺 暂缺 略 同上 同左 同前 如上 以上空白 以下空白 见附件 详见附件 见附表 详见附表 见下 见后 见合同 本人 本单位 本公司 我司 自己 其他 其它 是 否 有 个人 单位 公司 企业 全体 全部 所有 面议 已签 已签字 签字 盖章 签章 签名 已确认 已审核 同意 不同意 通过 正常 合格 法定 授权 委托 代理 全班 全校 任课 代课 授课 开课 经办 开票 收款 付款 联系 负责 审核 复核 中文 英文 外文 拼音 汉语拼音
     待业 无业 失业 自由职业 退休 务农 化名 匿名 佚名 某某 N/A NA NONE NULL NIL NAN TBD
   `),
 );
-/** 待定中, 无需支付, 本页合计, 系统自动生成, 核心管理层, 星期一, 缺考, 史地生, but not 自动化研究所 */
+/** 待定中, 无需支付, 爱心人士, 本页合计, 系统自动生成, 核心管理层, 星期一, 缺考, 史地生, but not 自动化研究所 */
 const NO_VALUE_FORM =
-  /^(?:(?:星期|礼拜)[一二三四五六日天]|[缺缓免补重旷弃]考|[物化生政史地]{3}|待[定补填]\p{Script=Han}?|(?:不涉及|不需要?|无[需须])\p{Script=Han}{2,5}|(?:核心)?(?:管理|领导|决策)层|[本总]?[页月年]?(?:合计|小计|总计|共计|累计)|(?:自动|系统){1,2}\p{Script=Han}{0,3})$/u;
+  /^(?:(?:星期|礼拜)[一二三四五六日天]|[缺缓免补重旷弃]考|[物化生政史地]{3}|待[定补填]\p{Script=Han}?|(?:不涉及|不需要?|无[需须])\p{Script=Han}{2,5}|(?:核心)?(?:管理|领导|决策)层|[本总]?[页月年]?(?:合计|小计|总计|共计|累计)|(?:自动|系统){1,2}\p{Script=Han}{0,3}|(?:爱心|热心|好心|善心|社会|匿名|不知名)(?:人士?|市民|群众|网友|居民|村民|个人|企业|单位|商家)|无名氏)$/u;
 /** 暂没有说明, 未留电话 */
 const NOTHING_SAID =
   /^(?:暂?无|没有|未[填写留])(?:备注|说明|描述|简介|内容|信息|数据|记录|评[论价]|要求|地址|电话|姓名|名称|联系人|联系方式)$/;
@@ -92,7 +92,10 @@ const isNickname: ValueTest = (text) =>
 /** Grace, under 英文名 */
 const FIRST_NAME = /^[A-Z][a-z]{2,14}$/;
 const ENGLISH_LABEL =
-  /^(?:Name|Tel|Telephone|Phone|Mobile|E?mail|Fax|Date|Address|Title|Position|Company|Department|Signature|Male|Female|None|Null|True|False|Yes|Test|Admin|User|Total)$/;
+  /^(?:Name|Tel|Telephone|Phone|Mobile|E?mail|Fax|Date|Address|Title|Position|Company|Department|Signature|Male|Female|None|Null|True|False|Yes|Test|Admin|User|Total|Notes?|Units?|Price|Count|Quantity|Amount|Remarks?|Status|Type|Items?|Order|Category|Comments?|Description)$/;
+
+/** Unit and Note beside Name head columns. */
+export const isEnglishLabel: ValueTest = (text) => ENGLISH_LABEL.test(text);
 
 /** C++开发, MySQL数据库工程师 */
 const IS_JOB = /(?:开发|工程师|管理员|程序员|架构师|设计师?|运维|测试|专家)$/;
@@ -100,7 +103,7 @@ const IS_JOB = /(?:开发|工程师|管理员|程序员|架构师|设计师?|运
 /** Two to four characters: in its field 江河 is somebody, and 同上 is nobody. */
 const isPerson: ValueTest = (text) =>
   isForeignName(text) ||
-  (FIRST_NAME.test(text) && !ENGLISH_LABEL.test(text)) ||
+  (FIRST_NAME.test(text) && !isEnglishLabel(text)) ||
   (/[A-Za-z]/.test(text) && isNickname(text) && !IS_JOB.test(text)) ||
   (/^\p{Script=Han}(?:\s{0,4}\p{Script=Han}){1,3}$/u.test(text) &&
     !isNoValue(text) &&

@@ -79,6 +79,38 @@ export const findSpacedEmails: MustRedactRule = (text, findings) => {
   }
 };
 
+/** (at), [at] and AT stand for the sign in an address that robots shall not read. */
+const AT_IN_WORDS = /\s?[(（[【<{]\s?(?:at|@)\s?[)）\]】>}]\s?|\sat\s/gi;
+const NAME_BEFORE = /(?<![\w.+-])[a-z][\w.+-]{1,30}$/i;
+const DOT = '(?:\\s?[(（[【<{]\\s?(?:dot|点|\\.)\\s?[)）\\]】>}]\\s?|\\sdot\\s|\\.)';
+const HOST_BEHIND = new RegExp(
+  `^[a-z\\d-]{1,30}(?:${DOT}[a-z\\d-]{1,30}){0,3}${DOT}[a-z]{2,10}(?![a-z\\d])`,
+  'i',
+);
+/** "look at example.com" is a sentence: brackets, a dot in words, a name like song_yu or a label show an address. */
+const IS_PLAIN = /^[A-Za-z]+ at [A-Za-z\d.-]+$/;
+const MAIL_LABEL = /(?:mail|邮[箱件址]|信箱)[：:\s]*$/i;
+
+export const findSpelledEmails: MustRedactRule = (text, findings) => {
+  for (const { 0: sign, index } of text.matchAll(AT_IN_WORDS)) {
+    const [name] = NAME_BEFORE.exec(text.slice(Math.max(0, index - 32), index)) ?? [];
+    const end = index + sign.length;
+    const [host] = HOST_BEHIND.exec(text.slice(end, end + 100)) ?? [];
+    if (!name || !host) continue;
+    const original = name + sign + host;
+    const start = index - name.length;
+    if (IS_PLAIN.test(original) && !MAIL_LABEL.test(text.slice(Math.max(0, start - 8), start))) continue;
+    findings.add({
+      rule: 'email_in_words',
+      ruleId: 'email',
+      type: 'email',
+      original,
+      start,
+      confidence: 0.9,
+    });
+  }
+};
+
 export const findWebAddresses: MustRedactRule = (text, findings) => {
   for (const { value, start, source, confidence } of findWebsiteUrls(text)) {
     // 邮箱：zhangsan#example.com

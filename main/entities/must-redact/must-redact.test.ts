@@ -58,6 +58,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['021-55556666 1,500,000元', 'landline landline 021-55556666'],
     ['021-55556666 801', 'landline landline 021-55556666 801'],
     ['（0513-80112233）', 'landline landline 0513-80112233'],
+    ['+86513-80112233', 'landline landline +86513-80112233'],
     ['021-55556666*8036', 'landline landline 021-55556666*8036'],
     ['021-55556666转8036', 'landline landline 021-55556666转8036'],
     ['021-55556666#8036', 'landline landline 021-55556666#8036'],
@@ -249,6 +250,13 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['邮箱：zhang san @ example . com', 'email email_ocr_spaced zhang san @ example . com -> zh***@e***.com'],
     ['li@example,com.cn，hu@example。com', 'email email li@example,com.cn', 'email email hu@example。com'],
     ['si.tu@example.biz\nTel:+86', 'email email si.tu@example.biz -> si***@e***.biz'],
+    [
+      '邮箱lin at example.cn，lin (at) example [dot] com，song_yu AT a DOT example DOT cn',
+      'email email_in_words lin at example.cn',
+      'email email_in_words lin (at) example [dot] com',
+      'email email_in_words song_yu AT a DOT example DOT cn',
+    ],
+    ['Look at example.com, room_2 at 10.30', 'website_url website_url:bare-domain example.com'],
     ['邮箱：song_yu#example.com', 'email email_ocr_spaced song_yu#example.com -> so***@e***.com'],
     ['mail si.tu@example.com.\nThen', 'email email si.tu@example.com -> si***@e***.com'],
     [

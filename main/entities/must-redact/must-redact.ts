@@ -57,7 +57,7 @@ import {
   findTravelDocuments,
   findWxids,
 } from './identity-rules.ts';
-import { findEmails, findSpacedEmails, findWebAddresses } from './internet-rules.ts';
+import { findEmails, findSpacedEmails, findSpelledEmails, findWebAddresses } from './internet-rules.ts';
 import {
   findDistrictHomes,
   findLabeledAddresses,
@@ -114,6 +114,7 @@ const RULES: readonly MustRedactRule[] = [
   findNumbersWithNote,
   findEmails,
   findSpacedEmails,
+  findSpelledEmails,
   findWebAddresses,
   findCreditCodes,
   findLabeledTaxIds,

@@ -58,15 +58,16 @@ const NOTE_BEHIND = /\s*[（(][^（）()]*[）)]$/;
 const NOTE = /[（(]/;
 /** 赵敏 李娜、王芳; but not "江 河" */
 const NAME_IN_LIST = /[^、/\s]+(?:\s+(?!\p{Script=Han})[^、/\s]+)*/gu;
-/** Old systems write rare characters of names outside the alphabets. */
-const LETTERS = /[\p{L}\p{Co}]{2}/u;
-/** 露 and 王0 under 交易对方, 骏 under 名字; 李** is masked already, 男 and 有 name nobody. */
-const ONE_CHARACTER = /^(?![男女有同通全成])\p{Script=Han}[^\p{L}*×]*$/u;
+/** Old systems write rare characters of names outside the alphabets, or lose them: 郑?明 */
+const LETTERS = /[\p{L}\p{Co}][?？\uFFFD]?[\p{L}\p{Co}]/u;
+/** 露, 王0 and J under 交易对方, 骏 under 名字; 李** is masked already, 男 and 有 name nobody. */
+const ONE_CHARACTER = /^(?:(?![男女有同通全成])\p{Script=Han}[^\p{L}*×]*|[A-Z])$/u;
 /** 456 among firms is one that calls itself so. Longer numbers are those of a register, and 3000 is what the firm was paid. */
 const NUMBER_AS_NAME = /^(?!\d+00$)\d{3,4}$/;
 /** 苏州 among people is somebody, and among firms or addresses it tells of nobody. */
 const isMerePlace = (type: string, text: string) =>
   type !== 'name_cn' && REGIONS.has(text.replace(/[省市]$/, ''));
+const CHINESE_NAME = /^\p{Script=Han}{3,12}$/u;
 /** Oscar, Theo Grant */
 const LATIN_NAME = /^[A-Z][a-z]{2,14}(?: [A-Z][a-z]{1,14})?$/;
 /** 入住人员 and 夜班 above people, in a row that no list knows for a header */
@@ -168,12 +169,13 @@ export class ColumnCover {
             (type === 'address' && WHAT_WAS_DONE.test(text)));
       // Of 青禾小助手 under 昵称 the last character tells as well.
       const isNameField = span.field === '姓名' || span.field === '机构名称';
+      const inCell = bySpan.get(span);
       const missed = parts.filter(
         (part) =>
           !isMerePlace(type, part.text) &&
           (holdsPeople || !ONE_CHARACTER.test(part.text)) &&
           !isAct(part.text) &&
-          !typeFound(part, span, bySpan.get(span), mayBePerson, !isNameField),
+          (!typeFound(part, span, inCell, mayBePerson, !isNameField) || isCutShort(part, span, inCell)),
       );
       return missed.map(({ text, at }) => {
         // 芋圆（宝龙店） is the whole name of a shop.
@@ -246,7 +248,7 @@ function partsOf({ target, field, isUnderHeader, isGoods, value }: RecognitionSp
 const isData = (text: string): boolean =>
   LETTERS.test(text) &&
   !REMARK.test(text) &&
-  !isNoValue(removeEntityTextSpaces(text)) &&
+  !isNoValue(removeEntityTextSpaces(withoutNote(text))) &&
   !isStatus(text) &&
   classifyHeaderField(text) === undefined;
 
@@ -265,6 +267,16 @@ const isHalfFound = ({ text, at }: Part, { start }: RecognitionSpan, inCell: rea
     ({ type, position }) =>
       FINDABLE.includes(type) && position.start < start + at + text.length && start + at < position.end,
   );
+
+/** Whether 舟 of 林晓舟 stays readable, or 小 of 小林青禾. The 离职 of 郑敏离职 tells nothing. */
+function isCutShort({ text, at }: Part, span: RecognitionSpan, inCell: readonly PIIMatch[] = []): boolean {
+  const name = withoutNote(text);
+  if (!CHINESE_NAME.test(name)) return false;
+  const isReadable = (place: number) =>
+    !inCell.some(({ position }) => position.start <= place && place < position.end);
+  const rest = name.split('').filter((_, index) => isReadable(span.start + at + index));
+  return rest.length === 1 || (rest.length === 2 && !isDictionaryWord(rest.join('')));
+}
 
 /** Under which type hardly anything of it stays readable, or its person is named: 王军 in 王军4月1日离职 */
 function typeFound(

@@ -2,7 +2,7 @@
 
 import { isFamiliarName } from '#main/engine/named-by-text/given-names.ts';
 import { TITLES } from '#main/engine/named-by-text/person-roles.ts';
-import { isDate, typeInField } from '#main/entities/fields/field-values.ts';
+import { isDate, isEnglishLabel, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { holdsPasswords } from '#main/entities/fields/passwords.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
@@ -112,7 +112,7 @@ const FORMS_IN_CELLS: Record<
     type: 'name_cn',
     isValue: (text, { isUnderHeader }) =>
       isFamiliarName(text, 'full') ||
-      LATIN_NAME.test(text) ||
+      (LATIN_NAME.test(text) && !isEnglishLabel(text)) ||
       (isUnderHeader && (isLoneSurname(text) || isLogIn(text) || isNameBehindGroup(text))),
   },
   电子邮箱: { type: 'email', isValue: (text) => MISTYPED_EMAIL.test(text) },

@@ -11,9 +11,10 @@ import { isFamiliarName } from './sheet-structure.ts';
 
 /** Not 项目名称, under which the sites of builders stand. */
 const GOODS_HEADER =
-  /^(?:名称|品[名种]|.{0,4}(?:商品|产品|货[物品]|物[料品]|材料|存货|资产|设备|食材|菜[名品])(?:名称|汇总|明细|信息)?)$/;
+  /^(?:名称|品[名种]|.{0,4}(?:商品|产品|货[物品]|物[料品资]|材料|存货|资产|设备|食材|菜[名品])(?:名称|汇总|明细|信息)?)$/;
 /** Titles name heroes and makers, and tell of nobody here. */
-const TITLE_HEADER = /^(?:(?:图?书|游戏|[影剧唱]片|电影|电视剧|歌曲?|曲|专辑)名称?|片名)$/;
+const TITLE_HEADER =
+  /^(?:(?:图?书|游戏|[影剧唱]片|电影|电视剧|歌曲?|曲|专辑)名称?|片名|(?:order|item|product)_?(?:details?|list))$/i;
 /** name | price of a web shop, but not of hotels, beside which stands where they are */
 const GOODS_IN_ENGLISH = /^(?:(?:goods|item|product|sku)?_?(?:name|title)|goods|item|product)$/i;
 const PRICED_IN_ENGLISH = /^(?:(?:unit|sale|sell|shop)?_?price|qty|quantity|stock|sku)$/i;
@@ -31,6 +32,9 @@ const COUNTED =
 /** 青柚1箱, which heads a column of an order list */
 const PORTION = /\d\s?(?:[箱盒包袋瓶罐颗斤磅克]|kg|ml)/i;
 export const isPortion = (text: string): boolean => PORTION.test(text);
+/** Behind 金针菇 in 金针菇3包, and behind 豆包 in 豆包4-5片 */
+const AMOUNT_BEHIND =
+  /^\s?约?\d+(?:\.\d+)?(?:[-~～]\d+(?:\.\d+)?)?\s?(?:[包磅份片颗粒盒斤克把箱袋瓶罐只条个枚]|kg|g|ml|lb|oz)/i;
 /** They make a name of what stands before them, wherever it stands. */
 export const SHOP_KINDS = '门店|分店|便利店|专卖店|专营店|旗舰店|超市|餐厅|饭店|面馆|酒楼|药店|药房';
 /** 青禾水果店, but not 便利店: enough for what the engine has taken for a firm */
@@ -40,10 +44,13 @@ export const isShopName = (text: string): boolean => SHOP.test(text) && !isDicti
 /** 青禾物流: what it does for others is no goods, and may stand among them in a bill. */
 const SERVICE = /..(?:物流|运输|快[递运]|装[修饰]|搬家|保洁|资本|投资)$/;
 
+/** Price ($), but 名称（捐赠人） heads people. */
+const UNIT_OR_BLANK = /\s|[（(][^（）()\p{Script=Han}]*[）)]\s*$/gu;
+
 export function goodsColumns({ headers }: SheetRegion): ReadonlySet<number> {
   const last = Object.entries(headers).map(([col, texts]) => ({
     col: Number(col),
-    header: texts.at(-1)?.replace(/\s/g, '') ?? '',
+    header: texts.at(-1)?.replace(UNIT_OR_BLANK, '') ?? '',
   }));
   const titles = last.filter(({ header }) => TITLE_HEADER.test(header)).map(({ col }) => col);
   const isShop =
@@ -68,12 +75,16 @@ const isMadeOfWords = (text: string) =>
   text.length < SHORTEST_REGISTERED &&
   wordsOf(text.replace(/^[\dA-Z]+/i, '')).every(({ word }) => word.length > 1);
 
-/** Asked of what the name model alone has seen in such a column. What other cells have shown to be a name is one here too. */
-export function mayBeNameAmongGoods({ type, original }: PIIMatch): boolean {
+/**
+ * Asked of what the name model alone has seen in such a column, with the rest of its cell. What other cells have shown to be a
+ * name is one here too.
+ */
+export function mayBeNameAmongGoods({ type, original }: PIIMatch, behind = ''): boolean {
   const text = original.trim();
   if (type === 'org_name')
     return isShopName(text) || ((hasOrgSuffix(text) || SERVICE.test(text)) && !isMadeOfWords(text));
   if (type !== 'name_cn') return true;
+  if (AMOUNT_BEHIND.test(behind)) return false;
   return (
     (isForeignName(text) && !isInCapitals(text)) ||
     isFamiliarName(text) ||

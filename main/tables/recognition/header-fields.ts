@@ -170,6 +170,10 @@ function fieldOfNumbers(header: string): string | undefined {
   return field === '产品名称' || field === '无' ? NOTHING : '证照编号';
 }
 
+/** 捐赠（单位/姓名）: who has given something, not how much */
+const NAMES_IN_NOTE =
+  /[（(](?:(?:单位|公司|企业|机构|个人)(?:名称)?[/／、或及和])?(?:个人)?姓名(?:[/／、或及和](?:单位|公司|企业|机构)(?:名称)?)?[）)]\s*$/;
+
 /** 归属组织名称: so large programs call the firms of a group. */
 const OF_ORGANISATIONS = /^(?!.*党)\p{Script=Han}{2,8}组织(?:名称|简称)?$/u;
 
@@ -190,6 +194,7 @@ export function fieldOfColumn(text: string): string | undefined {
   if (!header) return undefined;
   if (LISTED_FIRM.test(header)) return SHARE_NAME;
   if (isCountedTotal(text)) return NOTHING;
+  if (NAMES_IN_NOTE.test(text) && fieldNamed(header) === '金额') return '当事人';
   const matter = header.replace(PERIOD_BEHIND, '');
   if (matter !== header && !TOTAL.test(matter) && fieldNamed(matter) === '金额') return '金额';
   if (headsSumsOfPeriod(header)) return '金额';

@@ -26,6 +26,8 @@ const OF_MATTERS =
   /(?:备注|留言|说明|情况|概况|进度|单号|编[号码]|收入|支出|状态|等级|级别|原因|结果|方式|日期|时间|类型|性质|来源|特征|特点|要求|标准|内容)$/;
 /** 考勤组, 评审组; 王静组 is somebody's. */
 const OF_GROUPS = /^\p{Script=Han}{2}组$/u;
+/** SAP Code, Part_No.: a word of the trade with what is counted or told by it */
+const IN_ENGLISH = /[A-Z\d][\s_-](?:code|no\.?|number|id|type|status|date|time|qty|version|remarks?)$/i;
 /** 青禾公司 may head what was paid to it, but 来源方 names nobody. */
 const FIRM_END = /(?:公司|集团|[行店院校厂所局馆社])$/;
 /** 幸福小区 may head its flats. */
@@ -72,6 +74,7 @@ const sideBySide = (inRow: readonly SheetCell[]): number =>
 
 function namesColumn(text: string): boolean {
   const heading = text.trim();
+  if (IN_ENGLISH.test(heading)) return true;
   const field = fieldOfColumn(heading);
   if (!field) return OF_GROUPS.test(heading) && !isPersonsName(heading.slice(0, -1));
   if (isDictionaryWord(heading)) return true;

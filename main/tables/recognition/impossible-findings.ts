@@ -143,6 +143,9 @@ export function withoutImpossible(chunk: RecognitionChunk, findings: readonly PI
   return withoutCopies(chunk, findings, possible);
 }
 
+/** 员工资料/云舟.docx, but 郑敏资料 is somebody's */
+const FOLDER = /(?:简历|资料|名单|文[件档]|档案|合同|附件|照片|图片|材料|报告)$/;
+
 /** What is no name in any column: 待定, a part of 业务部, 3.2万 of 3.2万条评价 */
 function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
   const { type, position } = match;
@@ -165,6 +168,8 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
   const behind = span.value.slice(position.end - span.start);
   if (type === 'name_cn') {
     if (OF_FOUNDERS.test(original)) return true;
+    const isThingsName = isStatus(original) || (FOLDER.test(original) && /^[/\\]/.test(behind));
+    if (isThingsName && matchSurname(original) === undefined) return true;
     const isBought = BUYS.test(span.value.slice(0, position.start - span.start)) && !HAN_BEHIND.test(behind);
     return isBought && isDictionaryWord(original);
   }
@@ -207,7 +212,8 @@ function mayStandIn(span: RecognitionSpan, match: PIIMatch): boolean {
   if (isWrongUnderHeading(span, match) && !(type === 'org_name' && isShortFirm(match.original.trim())))
     return false;
   if (span.isHeading && NAMES.includes(type)) return !takesInHeading(span.value, position.end - span.start);
-  if (span.isGoods && meta?.ner && !mayBeNameAmongGoods(match)) return false;
+  if (span.isGoods && meta?.ner && !mayBeNameAmongGoods(match, span.value.slice(position.end - span.start)))
+    return false;
   if (span.field === NOTHING && span.isUnderHeader && !meta?.occurrenceCompletion) {
     const isCode = type === 'name_cn' && REST_OF_CODE.test(span.value.slice(position.end - span.start));
     if (isCode && isWrongInField(span.field, match)) return false;

@@ -18,9 +18,9 @@ import { tableMatch } from './table-match.ts';
 
 /** 林QH in 由林QH负责 */
 const IN_TEXT = /(\p{Script=Han})[A-Z]{2,3}(?![A-Za-z\d])/gu;
-/** 林QH, QH林, linqh, lqh */
+/** 林QH, QH林, linqh, lqh, lin.qh */
 const SHORT_FORM =
-  /^(?:\p{Script=Han}{1,2}[A-Z]{1,3}|[A-Z]{1,3}\p{Script=Han}{1,2}|[a-z]{2,20}\d{0,4}|[A-Z]{2,4})$/u;
+  /^(?:\p{Script=Han}{1,2}[A-Z]{1,3}|[A-Z]{1,3}\p{Script=Han}{1,2}|[a-z]{2,20}(?:[._][a-z]{1,12})?\d{0,4}|[A-Z]{2,4})$/u;
 /** Lin Qinghe, Qinghe Lin */
 const SPELLED_NAME = /^[A-Z][a-z]{1,11} [A-Z][a-z]{1,11}$/;
 /** 城市, 目的地, 起运港: changsha and Wen Zhou are spelled like people. */
@@ -76,7 +76,13 @@ function kindOf(text: string): Kind | undefined {
     return isName ? 'withSurname' : undefined;
   }
   if (MERE_LETTERS.test(text)) return 'letters';
-  return shortLogIns(text).length > 0 && !isPinyinPlace(text) ? 'logIn' : undefined;
+  return logInsOf(text).length > 0 && !isPinyinPlace(text) ? 'logIn' : undefined;
+}
+
+/** linqh of linqh, lin.qh and qh.lin */
+function logInsOf(text: string): string[] {
+  const parts = text.split(/[._]/);
+  return [parts, parts.toReversed()].slice(0, parts.length).flatMap((order) => shortLogIns(order.join('')));
 }
 
 export class InitialsOfPeople {
@@ -133,7 +139,7 @@ export class InitialsOfPeople {
 
   #isKnown(text: string, kind: Kind): boolean {
     if (kind === 'withSurname') return this.#forms.has(withSurnameFirst(text));
-    if (kind === 'logIn') return shortLogIns(text).some((logIn) => this.#forms.has(logIn));
+    if (kind === 'logIn') return logInsOf(text).some((logIn) => this.#forms.has(logIn));
     return this.#forms.has(text.toLowerCase()) && this.#learnt.size <= MOST_PEOPLE;
   }
 

@@ -45,8 +45,9 @@ const STAFF_NUMBER = /^(?:0\d{2,7}|[1-9]\d{4,7}|[A-Z]{1,3}\d{3,8})$/;
 
 export const isStaffNumber = (text: string): boolean => STAFF_NUMBER.test(text) && !isDate(text);
 
-/** 创建人, 人员名称 */
-const ENTERS_ROWS = /(?:人|员|者|谁|给)(?:姓名|名称|账号)?$/;
+/** 创建人, 人员名称, Assignee, Created by */
+const ENTERS_ROWS =
+  /(?:人|员|者|谁|给)(?:姓名|名称|账号)?$|^(?:PIC|owner|assignee|reporter|handler|[a-z]+ed[ _]?by)$/i;
 export const entersRows = (heading = ''): boolean => ENTERS_ROWS.test(heading);
 
 /** Under 英文名 stand the names of goods as well, but never all of them so: mzheng, annabell */

@@ -972,6 +972,15 @@ test.each([
     found: ['D2 ORSOLA BENK'],
   },
   {
+    name: 'what is measured out among priced goods is nobody, though called like somebody',
+    rows: [
+      ['Name', 'Unit', 'Price($)'],
+      ['郑云菇3包每包150g', '1份', '9'],
+    ],
+    seen: ['郑云菇'],
+    found: [],
+  },
+  {
     name: 'who holds shares is no goods, though the shares are counted',
     rows: [
       ['名称', '持股数量', '持股比例'],
@@ -1035,6 +1044,74 @@ test.each([
       ['甲', '--', '乙', 'Visa'],
     ],
     found: ['B2 LiuYunZhou', 'B3 HeQing_1', 'B4 LinYiFan'],
+  },
+  {
+    name: 'what repeats a part of a mail address is masked beside it, but no office and no public host',
+    rows: [
+      ['编码', '工位', '邮箱', '后缀', '分机'],
+      ['30112233', '2031', 'hx30112233@yunzhou.example', '@yunzhou.example', 'sales'],
+      ['linqh', '2035', 'lin.qh@qq.com', '@qq.com', 'sales'],
+      ['', '2036', 'sales@yunzhou.example', '', 'sales'],
+    ],
+    seen: {
+      'hx30112233@yunzhou.example': 'email',
+      'lin.qh@qq.com': 'email',
+      'sales@yunzhou.example': 'email',
+    },
+    found: [
+      ...['A2 30112233', 'C2 hx30112233@yunzhou.example', 'D2 @yunzhou.example'],
+      ...['A3 linqh', 'C3 lin.qh@qq.com', 'C4 sales@yunzhou.example'],
+    ],
+  },
+  {
+    name: 'under a heading for people stand their log-ins, but a tool is nobody',
+    rows: [
+      ['任务', 'PIC', '工具', 'Created by'],
+      ['甲', 'lin.qh', 'maven', 'wangyue'],
+      ['乙', 'zhaomin', 'docker', 'lin.qh'],
+    ],
+    found: ['B2 lin.qh', 'D2 wangyue', 'B3 zhaomin', 'D3 lin.qh'],
+  },
+  {
+    name: 'in the journal of a cashier the name before the number of a job has paid, whatever word it is',
+    rows: [
+      ['收云舟QH20310041运费'],
+      ['收春风QH20310042运费'],
+      ['收KELVORAQH20310043运费'],
+      ['付隆云达QH20310044运费\n+付云舟QH20310045运费'],
+      ['付保险费QH20310046，收合同HT20310047'],
+      ['付电费一月'],
+    ],
+    seen: { 收云舟: 'org_name', 付隆云: 'name_cn' },
+    found: ['A1 云舟', 'A2 春风', 'A3 KELVORA', 'A4 隆云达', 'A4 云舟'],
+  },
+  {
+    name: 'a telephone is found without its country code beside the whole one, and whose group it is, but a folder is nobody',
+    rows: [
+      ['称呼', '手机', '文件'],
+      ['云舟6047182053', '+16047182053', '员工资料/郑敏.docx'],
+      ['云舟大学郑敏明课题组，材料研究所新材料课题组', '', ''],
+    ],
+    seen: { '16047182053': 'phone', 员工资料: 'name_cn', 郑敏: 'name_cn' },
+    found: ['A2 6047182053', 'B2 +16047182053', 'C2 郑敏', 'A3 郑敏明'],
+  },
+  {
+    name: 'a cell of a timetable names who teaches, and neither the course nor the class',
+    rows: [['周一'], ['形势与任务\n付云舟\n知行楼301\n视觉传达20306[25人]\n[1-9周][3-4节]']],
+    seen: { 形势与任务: 'name_cn', 视觉传达: 'org_name' },
+    found: ['A2 付云舟'],
+  },
+  {
+    name: 'in a column of names the finding reaches the end of the name, and takes in rare ones',
+    rows: [
+      ['捐赠（单位/姓名）', '金额'],
+      ...['何青利', '郑重明', '慕远', '青禾商贸有限公司', '郑敏离职', '郑?明'].map((name) => [name, '100']),
+    ],
+    seen: { 何青: 'name_cn', 郑重明: 'name_cn', 青禾商贸有限公司: 'org_name', 郑敏: 'name_cn' },
+    found: [
+      ...['A2 何青利', 'B2 100', 'A3 郑重明', 'B3 100', 'A4 慕远', 'B4 100', 'A5 青禾商贸有限公司', 'B5 100'],
+      ...['A6 郑敏', 'B6 100', 'A7 郑?明', 'B7 100'],
+    ],
   },
   {
     name: 'the parts of a name are masked where they have columns of their own, also those of one character',

@@ -14,7 +14,7 @@ import { AccountTails } from './account-tails.ts';
 import { withAddressEnds } from './address-ends.ts';
 import { ColumnCodes } from './column-codes.ts';
 import { ColumnCover } from './column-cover.ts';
-import { ColumnPhones } from './column-phones.ts';
+import { ColumnPhones, phonesWithoutCode } from './column-phones.ts';
 import { ColumnSums } from './column-sums.ts';
 import { withEndsInBrackets } from './ends-in-brackets.ts';
 import { EqualCells } from './equal-cells.ts';
@@ -25,7 +25,8 @@ import { firmsNamedInRow } from './firms-in-row.ts';
 import { formerEmployersIn } from './former-employers.ts';
 import { withoutHalfWords, withoutImpossible } from './impossible-findings.ts';
 import { InitialsOfPeople } from './initials-of-people.ts';
-import { withoutVerbs } from './journal-verbs.ts';
+import { partiesInJournals, withoutVerbs } from './journal-verbs.ts';
+import { inLessons } from './lesson-cells.ts';
 import { listedSharesIn } from './listed-shares.ts';
 import { memberNumbersBeside } from './member-numbers.ts';
 import { withoutMisread } from './misread-cells.ts';
@@ -36,6 +37,7 @@ import { NicknameColumns } from './nickname-columns.ts';
 import { NumbersBesideNames } from './numbers-beside-names.ts';
 import { numbersByForm } from './numbers-by-form.ts';
 import { partnersOfPeople } from './partners.ts';
+import { partsOfMailsIn } from './parts-of-mails.ts';
 import { sitesInRows } from './project-sites.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -157,6 +159,7 @@ export class RunFindings {
       ...numbersByForm(chunk),
       ...sumsInRemarks(chunk),
       ...firmsNamedInRow(chunk, all),
+      ...partiesInJournals(chunk),
       ...sitesInRows(chunk, all),
       ...formerEmployersIn(chunk, all),
       ...partnersOfPeople(chunk, all),
@@ -167,12 +170,15 @@ export class RunFindings {
       ...this.#surnames.missedIn(chunk, all),
       ...this.#initials.missedIn(chunk, all),
       ...this.#phones.missedIn(chunk, completed),
+      ...phonesWithoutCode(chunk, all),
+      ...partsOfMailsIn(chunk, all),
     ];
     // Of two findings in one place the first stays: 橘子汽水 is no firm here.
     const nicknames = this.#nicknames.missedIn(chunk);
     const entities = new Map<string, TableEntity>();
     let masked = 0;
-    const settled = withoutHalfWords(chunk, this.#equalCells.settled(chunk, [...nicknames, ...all, ...sure]));
+    const alike = this.#equalCells.settled(chunk, [...nicknames, ...all, ...sure]);
+    const settled = withoutHalfWords(chunk, inLessons(chunk, alike));
     for (const { type, original: text, position } of this.#underUserRules(chunk, settled)) {
       const selected = position.end > masked;
       masked = Math.max(masked, position.end);
