@@ -24,6 +24,7 @@ import { withoutRunOns } from './consistency/name-endings.ts';
 import { withoutLeads } from './consistency/name-leads.ts';
 import { propagateOrgConsistency } from './consistency/org-consistency.ts';
 import { findRepeatedFirms } from './consistency/repeated-firms.ts';
+import { findSumsBehindPeople } from './consistency/sums-behind-people.ts';
 import { findTaskSurnames } from './consistency/task-surnames.ts';
 import { findWatermarkDigits } from './consistency/watermark-digits.ts';
 import { withWholePeople } from './consistency/whole-people.ts';
@@ -111,6 +112,7 @@ const addShortNames: Stage = (matches, { text, isTable }) =>
         ...findRepeatedFirms(text, matches),
         ...findTaskSurnames(text, matches),
         ...findBareSums(text, matches),
+        ...findSumsBehindPeople(text, matches),
       ];
 
 /** Behind the clean-up, so that no guess which that drops stands in their way. */

@@ -76,7 +76,7 @@ export const TABLE_ORG_HEADER_WORDS: ReadonlySet<string> = new Set(
 
 /** Heads of columns that begin like names or aren't sure to be labels elsewhere. */
 const LIKE_PEOPLE: ReadonlySet<string> = new Set(
-  words('付款人 法人 经手人 股东 房主 国籍 曾用名 监事 董事 籍贯 营业执照'),
+  words('班级 付款人 法人 经手人 股东 房主 国籍 曾用名 监事 董事 籍贯 营业执照'),
 );
 
 function withoutRemarks(text: string): string {

@@ -13,9 +13,10 @@ const UNIT_REACH = 12;
 
 const AREA_UNIT =
   '(?:平方米|平方公尺|平方英尺|平方呎|平米|㎡|亩|公顷|m²|m2|m|ft²|ft2|ft|sq\\.m|sqm|sq\\.ft|sqft)';
+/** On the same line: below a sum may stand 张三. */
 const COUNTED_THINGS = [
   /^\s*(?:[千万亿]?股|份)/, // 1,000股
-  /^\s*[万亿]?(?:立方|m³|吨|公斤|千克|毫克|克|斤|公里|千米|米|英?[寸尺]|千瓦|毫升|人次|[件台辆箱株棵根只片套条张册袋桶瓶盒])/, // 12,460立方米
+  /^[^\S\n]*[万亿]?(?:立方|m³|吨|公斤|千克|毫克|克|斤|公里|千米|米|英?[寸尺]|千瓦|毫升|人次|[件台辆箱株棵根只片套条张册袋桶瓶盒])/, // 12,460立方米
   new RegExp(`^\\s*[万亿]?${AREA_UNIT}`, 'i'), // 3,500平方米
 ];
 const ENDS_WITH_UNIT = /[元圆圓万亿角分][整正]?$/;
@@ -25,12 +26,18 @@ const UNIT_BEHIND =
 const CURRENCY_BEFORE =
   /(?:人民币|美元|港币|港元|欧元|日元|(?<![a-z])(?:RMB|CNY|USD|HKD|EUR|JPY)|[¥￥$€£])[ \t]*$/i;
 
+/** 利润￥⏎12 3月5日: the sign ends the heading of the last column, and below it stands the number of the first row. */
+const isSignOfHeading = (text: string, { text: sum, start }: AmountCandidate): boolean =>
+  /^[¥￥]\s*\n\s*\d{1,3}$/.test(sum) &&
+  /^[ \t]*\S/.test(text.slice(start + sum.length, start + sum.length + UNIT_REACH));
+
 /** The amount with its unit and currency, or nothing when it isn't money. */
 export function isMoney(
   text: string,
   candidate: AmountCandidate,
   source: string,
 ): AmountCandidate | undefined {
+  if (isSignOfHeading(text, candidate)) return undefined;
   // 12345.67， in a sentence
   let amount = candidate.text.trim().replace(/[,，.]{1,80}$/, '');
   let start = candidate.start + candidate.text.length - candidate.text.trimStart().length;

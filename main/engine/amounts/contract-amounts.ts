@@ -22,6 +22,7 @@ import { isPageOfContents } from './page-of-contents.ts';
 import { sumsInColumns } from './sums-in-columns.ts';
 import { otherLimits, sumsInSentences } from './sums-in-sentences.ts';
 import { sumsOfYears } from './sums-of-years.ts';
+import { sumsOnBills } from './sums-on-bills.ts';
 import { wrappedAmounts } from './wrapped-amounts.ts';
 
 const AMOUNT_LABEL =
@@ -577,6 +578,12 @@ const PASSES: readonly AmountPass[] = [
     source: 'listed',
     confidence: 0.85,
     find: sumsOfYears,
+  },
+  {
+    // 24 1360.25 32646.00 on a bill
+    source: 'listed',
+    confidence: 0.85,
+    find: sumsOnBills,
   },
   {
     // 38.20 below 金额12.50

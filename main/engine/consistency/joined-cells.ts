@@ -100,10 +100,12 @@ function peopleIn(text: string, span: TextSpan): TextSpan[] {
   if (!isFullName(first) && !isNation) return [span];
   const label =
     last + (/^[\u4e00-\u9fa5]{0,4}(?=\s*[：:\n])/.exec(text.slice(span.end, span.end + REACH))?.[0] ?? '');
+  // 沈岚 ⟦海⟧运费
+  const isOfNextColumn = last.length === 1 && isDictionaryWord(last + text.charAt(span.end));
   // In 沈岚 郑远律师 the second is no label.
   const isLabel =
     isListedLabel(label) || (!isFullName(last) && label !== last && fieldNamed(label) !== undefined);
-  if (/^[男女]$/.test(last) || isLabel) return isFullName(first) ? [pieces[0]] : [];
+  if (/^[男女]$/.test(last) || isLabel || isOfNextColumn) return isFullName(first) ? [pieces[0]] : [];
   return isFullName(last) && isInList(text, span) ? pieces : [span];
 }
 

@@ -26,6 +26,9 @@ test.each([
   ['⟦赵文⟧应付货款，⟦赵文⟧应担运费', '赵文应', ['赵文', '赵文']],
   ['钱康与⟦赵文⟧均到庭', '赵文均', ['赵文']],
   ['造成钱康、⟦赵文⟧均受伤，⟦赵文⟧均无责任', '赵文均', ['赵文均', '赵文均']],
+  // A cell holds nothing but the name, and neither does the place between two numbers.
+  ['⟦钱康⟧\n\n⟦赵文⟧均\n\n男', '', ['钱康', '赵文均']],
+  ['12⟦赵文⟧均100元13⟦钱康⟧付200元', '', ['赵文均', '钱康']],
   ['书记员 ⟦赵文⟧附：本案适用的法律', '赵文附', ['赵文']],
   ['随后⟦沈某⟧便离开', '沈某便', ['沈某']],
 ])('%s names each person as the whole text does', (marked, cutFrom, names) => {

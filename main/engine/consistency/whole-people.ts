@@ -28,6 +28,14 @@ const OF_SENTENCE = '应仍已将须需未不也又还与及曾向和系是';
 /** 钱康与赵文均到庭: it may speak of both. */
 const OF_SEVERAL = /^[与和及、].*[均皆都]$/;
 
+/** 赵文均 in a cell of its own, and in 138赵文均100元139钱康, where nothing but the name stands between two numbers */
+const CELLS = [
+  { before: /(?:^|\n)[ \t\u3000]*$/, behind: /^[ \t\u3000]*(?:\r?\n|$)/ },
+  { before: /\d$/, behind: /^\d/ },
+];
+/** 赵文收, 3赵文付500元 */
+const DONE_BY_HIM = /[收付交捐欠还借给得补退共各领买]$/;
+
 interface CutName {
   match: PIIMatch;
   name: string;
@@ -37,6 +45,14 @@ interface CutName {
 
 /** 赵文均, 欧阳文均 */
 const mayBeWhole = (name: string): boolean => name.length === (matchSurname(name, 'full')?.length ?? 0) + 2;
+
+function fillsCell(text: string, name: string, { start, end }: TextSpan): boolean {
+  if (!mayBeWhole(name) || MAY_FOLLOW_NAME.test(name) || DONE_BY_HIM.test(name)) return false;
+  const before = text.slice(Math.max(0, start - REACH), start);
+  const behind = text.slice(end, end + REACH);
+  const isAlone = CELLS.some((cell) => cell.before.test(before) && cell.behind.test(behind));
+  return isAlone && !isDictionaryWord(name);
+}
 
 const isPerson = (match: PIIMatch): boolean => match.type === 'name_cn' && !isForcedFinding(match);
 
@@ -60,7 +76,9 @@ export function withWholePeople(
     // 李四附：, 沈某便离开
     if (beginsNextLine(text, end - 1) || runsOnBehindHiddenName(text, position.start, end)) return [];
     const isKnown = known.has(whole) || (IN_CHARGE.test(behind) && mayBeWhole(whole));
-    return isKnown && canJoin(position.start, end) ? [{ match, name, whole, end }] : [];
+    const isCell = next[0].length === 1 && fillsCell(text, whole, { start: position.start, end });
+    if (isCell) known.set(whole, true);
+    return (isKnown || isCell) && canJoin(position.start, end) ? [{ match, name, whole, end }] : [];
   });
   if (cut.length === 0) return [...matches];
 
@@ -71,8 +89,9 @@ export function withWholePeople(
   for (const { match, whole, end } of cut) {
     if (!known.get(whole) && !followed.has(whole)) continue;
     const rest = { start: match.position.end, end };
-    if (!taken.firstOverlapping(rest, (other) => other !== match))
-      widened.set(match, withEnd(text, match, end));
+    // Another finding may have the whole name at this place already.
+    const isOther = (other: PIIMatch) => other !== match && other.original !== whole;
+    if (!taken.firstOverlapping(rest, isOther)) widened.set(match, withEnd(text, match, end));
   }
   return matches.map((match) => widened.get(match) ?? match);
 }

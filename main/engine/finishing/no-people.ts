@@ -61,8 +61,8 @@ const isWordWithEnding = (name: string): boolean =>
   (name.endsWith('性')
     ? isDictionaryWord(name.slice(0, 2))
     : /[会能要就都才]$/.test(name) && MANNERS.has(name.slice(0, 2)));
-/** Who is spoken to, and offices and groups that look like 沈局 and 小王 */
-const NEVER_NAMED = /[您你妳]|^(?:税局|小队)$/;
+/** Who is spoken to, 解决与否, and offices and groups that look like 沈局 and 小王 */
+const NEVER_NAMED = /[您你妳]|与否$|^(?:税局|小队)$/;
 
 /** 清水健太, 中川翔子: the names of Japanese look like two words; but neither 基本概念 nor 农村建设 */
 const JAPANESE =
@@ -157,6 +157,9 @@ const isProgramName = (name: string): boolean =>
 const ENGLISH_NOUN = /^[A-Za-z]{3,}(?:[ts]ion|board|ware)s?$/i;
 const ENGLISH_LABEL =
   /^(?:(?:Registrant|Registrar|Applicant|Inventor|Assignee|Payee|Payer|Drawer|Remitter|Beneficiary|Insured|Policy|Holder|Sales|Channel|Person|Name|Order|Invoice|Contract|Serial|Number|No|Date|Thank|You|Dear|Sir|Madam)(?: |$)){1,6}$/i;
+/** IEEE Fellow, behind the name of a speaker */
+const ENGLISH_TITLE =
+  /^(?:(?:IEEE|ACM|IET|IAPR|AAAI|Fellow|Member|Professor|Lecturer|Scientist|Senior|Life|Distinguished|Associate|Assistant|Visiting|Adjunct|of)(?: |$)){1,5}$/;
 /** May alone is somebody. */
 const ENGLISH_ADDRESS = /^(?=.*(?:Whom|Concern))(?:(?:To|Whom|It|May|Concern)(?: |$)){1,5}$/i;
 
@@ -170,7 +173,11 @@ const SEX_BEHIND = /^\s?[，,、（(]?\s?[男女](?:[，,、。；;）)\s]|$)/;
 export function isNobodyByWording(match: PIIMatch, before = '', behind = ''): boolean {
   if (match.type !== 'name_cn' || isForcedFinding(match)) return false;
   const { original, meta } = match;
-  if ([ENGLISH_NOUN, ENGLISH_LABEL, ENGLISH_ADDRESS, ORNAMENT].some((words) => words.test(original)))
+  if (
+    [ENGLISH_NOUN, ENGLISH_LABEL, ENGLISH_TITLE, ENGLISH_ADDRESS, ORNAMENT].some((words) =>
+      words.test(original),
+    )
+  )
     return true;
   if (isProgramName(original) && !isIntroducedPerson(match)) return true;
   const label = `${meta?.label ?? ''} ${meta?.colHeaderText ?? ''} ${before}`;
@@ -216,6 +223,25 @@ const isMisreadWord = (text: string, { original, position: { start } }: PIIMatch
   (/^范[国固园圈图]$/.test(original) &&
     /(?:经营|业务|许可|服务|适用|参考|职责)\s?$/.test(text.slice(Math.max(0, start - 3), start)));
 
+/** 简单的介绍, 简单介绍 */
+const IN_SHORT =
+  /^的?(?:介绍|说明|讲解|解释|回顾|总结|分析|描述|概括|概述|了解|交流|沟通|[说讲谈聊]一?[说讲谈聊下些])/;
+
+/** 队长⟦严肃地⟧批评, 医生⟦温柔⟧地问, 书记⟦严肃⟧认真地传达: how somebody acts, but not 学生方圆地理成绩优秀 */
+function isManner(text: string, { original, position: { end } }: PIIMatch): boolean {
+  if (original === '简单') return IN_SHORT.test(text.slice(end, end + 5));
+  const manner = /^([\u4e00-\u9fa5]{2})(地?)$/.exec(original);
+  if (!manner) return false;
+  const behind = (manner[2] ?? '') + text.slice(end, end + 5);
+  const rest = /^([\u4e00-\u9fa5]{2})?(地[\u4e00-\u9fa5])/.exec(behind);
+  if (!rest || isDictionaryWord(rest[2]!)) return false;
+  return MANNERS.has(manner[1]!) && (!rest[1] || isDictionaryWord(rest[1]));
+}
+
+/** Charles抓包工具, Kelly 插件 */
+const isNamedProgram = (text: string, { original, position: { end } }: PIIMatch): boolean =>
+  /^[A-Za-z]+$/.test(original) && /^ ?(?:抓包|工具(?!人)|软件|插件|脚本)/.test(text.slice(end, end + 5));
+
 /** 看看他的手 */
 const isRepeatedVerb = (text: string, { original, position: { end } }: PIIMatch): boolean =>
   /^([摸看听想说问试尝闻抱拍])\1$/.test(original) && /^[我你他她它]的/.test(text.slice(end, end + 2));
@@ -233,7 +259,11 @@ export function isNobody(match: PIIMatch, text: string): boolean {
   if (isForcedFinding(match)) return false;
   if (match.type === 'name_cn' && isNamesake(text, match)) return true;
   if (isWeekday(text, match)) return true;
-  if (match.type === 'name_cn' && (isMisreadWord(text, match) || isRepeatedVerb(text, match))) return true;
+  if (
+    match.type === 'name_cn' &&
+    [isMisreadWord, isRepeatedVerb, isManner, isNamedProgram].some((test) => test(text, match))
+  )
+    return true;
   if (match.type === 'name_cn' && isRegion(text, match)) return true;
   if (
     !isSureFinding(match) &&

@@ -37,6 +37,24 @@ const REACH = 6;
 const NO_SURNAME = '同全有空原双单是';
 const CONFIDENCE = 0.86;
 
+/** 参加：陈、李、吴总 */
+const ATTENDANCE =
+  /(?:参[加会与]|出席|与会|到[会场]|列席|缺席|请假|值班|加班|成员|组员)(?:人员|人|者|名单)?[：:](?<people>[^\n。；;：:]{3,80})/dg;
+const ALONE_IN_LIST = /(?<=^|[、，,\s])[\u4e00-\u9fa5](?=[、，,\s]|$)/g;
+
+/** With the mark before them, as the other surnames have a word */
+function* surnamesInLists(text: string): Iterable<{ 0: string; index: number }> {
+  for (const { groups, indices } of text.matchAll(ATTENDANCE)) {
+    const start = indices!.groups!.people![0];
+    const alone = [...groups!.people!.matchAll(ALONE_IN_LIST)];
+    const isList =
+      /[、，,]/.test(groups!.people!) && alone.every(({ 0: one }) => matchSurname(one, 'full') === one);
+    if (isList)
+      for (const { index } of alone)
+        yield { 0: text.slice(start + index - 1, start + index + 1), index: start + index - 1 };
+  }
+}
+
 export function findLoneSurnames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const taken = new SpanIndex();
   for (const { position } of matches) taken.add(position, position);
@@ -44,16 +62,18 @@ export function findLoneSurnames(text: string, matches: readonly PIIMatch[]): PI
     const surname = groups!.surname;
     return !NO_SURNAME.includes(surname) && matchSurname(surname, 'full') === surname;
   });
-  return [...shown, ...findKnownSurnames(text, matches)].flatMap(({ 0: found, index: start }) => {
-    // 张、 where the model has made a name of 李二
-    const ends = [start + found.length, start + found.indexOf('、') + 1];
-    const span = ends
-      .map((end) => ({ start, end }))
-      .find(({ end }) => end > start && !taken.overlaps({ start, end }));
-    if (!span) return [];
-    taken.add(span, span);
-    return [nameMatch(text, span, CONFIDENCE, 'nickname')];
-  });
+  return [...shown, ...surnamesInLists(text), ...findKnownSurnames(text, matches)].flatMap(
+    ({ 0: found, index: start }) => {
+      // 张、 where the model has made a name of 李二
+      const ends = [start + found.length, start + found.indexOf('、') + 1];
+      const span = ends
+        .map((end) => ({ start, end }))
+        .find(({ end }) => end > start && !taken.overlaps({ start, end }));
+      if (!span) return [];
+      taken.add(span, span);
+      return [nameMatch(text, span, CONFIDENCE, 'nickname')];
+    },
+  );
 }
 
 function findKnownSurnames(text: string, matches: readonly PIIMatch[]): RegExpExecArray[] {

@@ -46,7 +46,15 @@ test.each([
 test.each([
   ['姓名林晓舟\n联系人方式\n申请人时声明 特此\n签署本人姓名章等。', ['林晓舟']],
   ['分析师：负责数据整理、建模、分析\n经办人：高兴、安然', ['高兴', '安然']],
-  ['204815937 兜兜\n204815937 常常\n十大名校之一，专业优秀', ['兜兜']],
+  [
+    '申请人：林晓舟 R30112233\n组员：沈方舟-2030011999\n参加：陈、李、吴总',
+    ['林晓舟', 'R30112233', '沈方舟', '2030011999', '：陈', '、李', '吴总'],
+  ],
+  [
+    '参考文献\n[3]林晓舟,沈方.云上的账本[J].青禾学报,2031(2):1-9.\n[4]青禾年鉴.云舟[M]\n[5] L. Tam, R. Moss, and Okoro. On Ledgers.',
+    ['林晓舟', '沈方', 'L. Tam', 'R. Moss', 'Okoro'],
+  ],
+  ['204815937 兜兜\n204815937 常常\n十大名校之一，专业优秀', ['204815937', '兜兜']],
   [
     'This is to certify that Yu Lan, male, registered byLinXiao Zhou. Issued by Xia Men, by Data Base\nSincerely yours,\n_.\nMo Lan',
     ['Yu Lan', 'LinXiao Zhou', 'Mo Lan'],

@@ -6,6 +6,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { settleAddresses } from './address-boundaries.ts';
 import { findBrokenNames } from './broken-names.ts';
+import { findCitedAuthors } from './cited-authors.ts';
 import { withCodedNames } from './coded-names.ts';
 import { withGivenNamesBehind, withSingleNames, withWholeItems } from './cut-names.ts';
 import { findGivenNames } from './given-names.ts';
@@ -84,6 +85,7 @@ export function* namesInTextWork(
     ...placed,
     ...findBrokenNames(text),
     ...findMarkedNames(text),
+    ...findCitedAuthors(text),
   ];
   return { organisations, placed, introduced: withoutSpokenWords(introduced, isSpoken), isSpoken };
 }

@@ -3,15 +3,26 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { textAround } from '../text/text-windows.ts';
 
-/** Neither a date nor a sum, nor 付云舟QH10203040 with its order; telephones and identity cards have rules of their own. */
+/**
+ * 王小明-2030011999 as well. Neither a date nor a sum, nor 付云舟QH10203040 with its order; telephones and identity cards have rules of
+ * their own.
+ */
 const NUMBER =
-  /(?:\s?[（(]\s?(?=\d+\s?[）)]))?((?!(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01])(?!\d))\d{8,14})(?![\dA-Za-z年元万]|[.,，]\d)/y;
+  /(?:\s?[（(]\s?(?=\d+\s?[）)])| ?[-－–—_+] ?)?((?!(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01])(?!\d))\d{8,14})(?![\dA-Za-z年元万]|[.,，]\d)/y;
+
+/** 2030011999-王小明 and 2030011999 王小明 at the start of a line or of an item */
+const NUMBER_BEFORE =
+  /[\n、，,；;（(]\s{0,4}(?!(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01]))(?:(\d{8,13})(?: ?[-－–—_+] ?)?|((?:19|20)\d{7,11})[ \t]{1,2})$/;
+/** 王小明 2030011999, 王小明 R09623026: behind a blank only what begins with the year of enrolment or a letter */
+const YEAR_NUMBER =
+  /[ \t]{1,2}((?:(?:19|20)\d{2}(?!(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01]))\d|[A-Z]\d{4})\d{4,8})(?=[\s、，,；;。）)]|$)/y;
 
 /** 联系方式：王小明,85123407 and 联系人：王小明（办公室）85123407: behind a person's name the number lacks its label, and often the area code. */
 const TELEPHONE =
   /(?:先生|女士|老师|同志)?(?:\s?[（(][^（）()\n\d]{1,10}[）)])?[ \t\u3000]{0,8}[，,、;；:：/／（( \t\u3000]?[ \t\u3000]{0,8}((?!(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01])(?!\d))(?!(?:19|20)\d{2}-)[2-9]\d{2,3}-?\d{4}(?:[-－转]\d{1,5})?)(?![\dA-Za-z年元万股%]|[.,]\d|，\d{3}(?!\d))/y;
 const CONTACT = /(?:联\s?系|联络|咨询|报名|经办)(?:人|方式|电话)|电\s{0,4}话|手机|座机/;
 const LONGEST_LINE = 60;
+const LONGEST_LEAD = 24;
 
 /** The number behind the name that ends at a place, with its type. */
 function numberBehind(
@@ -21,11 +32,23 @@ function numberBehind(
   NUMBER.lastIndex = end;
   const number = NUMBER.exec(text)?.[1];
   if (number) return { original: number, last: NUMBER.lastIndex, type: 'cert_no' };
+  YEAR_NUMBER.lastIndex = end;
+  const ofYear = YEAR_NUMBER.exec(text)?.[1];
+  if (ofYear) return { original: ofYear, last: YEAR_NUMBER.lastIndex, type: 'cert_no' };
+  const lead = text.slice(Math.max(0, start - LONGEST_LEAD), start);
+  const [, joined, apart] = NUMBER_BEFORE.exec(start > LONGEST_LEAD ? lead : `\n${lead}`) ?? [];
+  const before = joined ?? apart;
+  if (before)
+    return {
+      original: before,
+      last: start - lead.length + lead.lastIndexOf(before) + before.length,
+      type: 'cert_no',
+    };
   TELEPHONE.lastIndex = end;
   const telephone = TELEPHONE.exec(text)?.[1];
   if (!telephone) return undefined;
-  const before = text.slice(Math.max(0, start - LONGEST_LINE), start);
-  const isContact = CONTACT.test(before.slice(before.lastIndexOf('\n') + 1));
+  const line = text.slice(Math.max(0, start - LONGEST_LINE), start);
+  const isContact = CONTACT.test(line.slice(line.lastIndexOf('\n') + 1));
   return isContact ? { original: telephone, last: TELEPHONE.lastIndex, type: 'landline' } : undefined;
 }
 

@@ -15,6 +15,8 @@ const INTRODUCED = [
   ),
   // Yours sincerely, Yu Lan
   new RegExp(`(?:[Ss]incerely|[Ff]aithfully|[Tt]ruly|[Rr]egards)(?: yours)?,?[\\s_.]{1,12}${NAME}`, 'dg'),
+  // LIN XIAOZHOU at the head of a resume or a letter, above a telephone or an address
+  /^\s{0,20}(?:(?:RESUME|Resume|CURRICULUM VITAE|Curriculum Vitae|CV)\s{1,20})?(?<name>[A-Z]{2,7} [A-Z]{2,14}|[A-Z][a-z]{1,13} [A-Z][a-z]{1,13})[ \t]*\r?\n(?=(?:[^\n]{0,80}\n){0,4}[^\n]{0,80}(?:@|\d{7}|\d{3}[ -]\d{3,4}[ -]\d{4}))/dg,
   // Yu Lan, male, born on
   new RegExp(
     `(?<![A-Za-z])${NAME}(?=[ \\t]?[,(（，][ \\t]?(?:(?:[Ff]e)?[Mm]ale|born|gender|ID|passport)\\b)`,

@@ -15,7 +15,10 @@ const SHORTEST = 5;
 export function findSpelledNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const words = [...text.matchAll(ALONE)].flatMap(({ index: start, 0: word }) => {
     if (word.length < SHORTEST || isPinyinPlace(word)) return [];
-    const initials = initialsOfSpelledName(word.replace(' ', '').toLowerCase());
+    const parts = word.toLowerCase().split(' ');
+    // Xiaozhou Lin as well as Lin Xiaozhou
+    const orders = parts.length > 1 ? [parts.join(''), parts.toReversed().join('')] : parts;
+    const initials = orders.flatMap(initialsOfSpelledName);
     return initials.length > 0 ? { start, end: start + word.length, initials } : [];
   });
   if (words.length === 0) return [];

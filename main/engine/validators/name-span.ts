@@ -28,10 +28,13 @@ const APPENDIX = /^附(?:[：:]|本[案判]|[相有]关|法律|适用|裁判|判
 const leadsOn = (text: string, start: number): boolean =>
   VERBS.has(text.slice(start, start + 2)) || beginsNextLine(text, start);
 
+/** 学生⟦吴明于⟧ 2031 年 */
+const AT_DATE = /^于[ \u3000]{0,2}(?:(?:19|20)\d\d|\d{1,2} ?月)/;
+
 /** 审判员 ⟦沈方舟二⟧〇一四年: the name model takes the first character of the date or of the appendix along. */
 export function beginsNextLine(text: string, start: number): boolean {
   const next = text.slice(start, start + 4);
-  return DATE.test(next) || APPENDIX.test(next);
+  return DATE.test(next) || APPENDIX.test(next) || AT_DATE.test(text.slice(start, start + 8));
 }
 
 /** What somebody whose name is hidden does next; 某 ends most such names, but 沈某舟 is one as well. */

@@ -88,6 +88,8 @@ function isPhone(number: string, isLabeled: boolean): boolean {
   const digits = number.replace(/\D/g, '');
   if (digits.length < 7 || digits.length > 15 || /^\d{2}-\d{7,8}$/.test(number)) return false;
   if (digits.length === 8 && DATE.test(digits)) return false;
+  // 0222 222 222 2222: the ornament at the edge of a certificate
+  if (!isLabeled && new Set(digits.replace(/^0/, '')).size === 1) return false;
   if (number.includes('+')) return true;
   if (joinsOtherNumbers(number)) return false;
   if (number.includes('.') && !(isLabeled && DOTTED_PHONE.test(number))) return false;

@@ -197,6 +197,8 @@ function isOneInternetAddress(
   if (upper.endsWith('.') && /^[A-Z][a-z]/.test(lower)) return false;
   const beginsWithWord = WORD_LINE.test(text.slice(joint.end, joint.end + LINE_START));
   if (beginsWithWord && isWholeAddress(upper, lower)) return false;
+  // https://example.com/shop/⏎Java开发: the next row of a table
+  if (upper.endsWith('/') && /^[A-Z][a-z]+$/.test(lower) && CHINESE.test(text.charAt(end))) return false;
   if (/[@./_:%=&?+-]$/.test(upper) || /^[@.]/.test(lower)) return true;
   if (/^(?:https?:|www\.)/i.test(lower)) return false;
   const isWhole = above !== undefined && isWholeAddress(upper, lower);
@@ -216,6 +218,9 @@ function isWholeAddress(upper: string, lower: string): boolean {
   if (/[^/:]\/[^/]/.test(upper)) return true;
   return KNOWN_TOP_LEVEL.test(upper) && !(/\.co$/i.test(upper) && /^m(?![a-z])/i.test(lower));
 }
+
+const labelBefore = (text: string, start: number): string =>
+  text.slice(Math.max(0, start - LABEL_DISTANCE), start);
 
 function isOneValue(
   text: string,
@@ -241,6 +246,13 @@ function isOneValue(
   if (below && !/[\dA-Za-z]/.test(upper)) return lower.startsWith('字');
   const digits = (upper + lower).replace(/[\s-]/g, '');
   if (match.type === 'bank_card' && CARD.test(digits)) return !above || !below;
+  // 成绩 179⏎330123456789012: eighteen digits, but no credit code begins so.
+  if (
+    match.type === 'uscc' &&
+    /^(?!9[1-3])\d{18}$/.test(digits) &&
+    !NUMBER_LABEL.test(labelBefore(text, start))
+  )
+    return false;
   if (fixesItsEnd(match)) return true;
   // 06675738⏎2017 10 06
   if (above && /^(?:19|20)\d\d(?!\d)/.test(lower)) return false;
@@ -248,7 +260,7 @@ function isOneValue(
   if (above && /^[-*+•]/.test(lower)) return false;
   // 微信号：zhang_san88⏎and the other
   if (above && /^[A-Za-z]+$/.test(lower) && /[\x21-\x7f ]/.test(text.charAt(end))) return false;
-  const isLabelled = NUMBER_LABEL.test(text.slice(Math.max(0, start - LABEL_DISTANCE), start));
+  const isLabelled = NUMBER_LABEL.test(labelBefore(text, start));
   // 成绩：88⏎3301234567890: hardly two digits of a number stand alone at the end of a line.
   if (!isLabelled && match.type !== 'mobile' && /^\d{1,2}$/.test(upper) && /^\d{10}/.test(lower))
     return false;

@@ -482,6 +482,11 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'cert_no cert_no_licence J1234567890123',
       'cert_no cert_no_licence D312345678',
     ],
+    [
+      '验证码：330123，查询码：AB3D EF5G 7HJK L9MN，root / Xy123456!，root Python3.8',
+      'cert_no cert_no_check_code AB3D EF5G 7HJK L9MN',
+      'other password Xy123456!',
+    ],
     ['编号：102030405\n营业执照', 'cert_no cert_no_of_paper 102030405'],
     ['编号：HX20210007\n荣誉证书', 'cert_no cert_no_of_paper HX20210007'],
     [
@@ -512,6 +517,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     // Of something else than a certificate
     ['编号：HX20210007\n会议通知，12345678-9'],
     ['车号：\n证号：\n9001234567\n凭证号：9001234568', 'cert_no cert_no_label 9001234567'],
+    ['原产地证书：310817，获得证书：203105', 'cert_no cert_no_label 310817'],
     ['证号 123456\n凭证号 123457', 'cert_no cert_no_label 123456'],
     ['申请方案卷号：ABC300123', 'cert_no cert_no_label ABC300123'],
     ['许可证编号：京DA0101234', 'cert_no cert_no_label 京DA0101234'],

@@ -67,6 +67,7 @@ import {
 import { findMisreadBrackets } from './misread-bracket-rule.ts';
 import type { MustRedactOptions } from './options.ts';
 import {
+  findCheckCodes,
   findEnglishRecords,
   findLoneNumbersOfPapers,
   findNumbersOfPapers,
@@ -144,6 +145,7 @@ const RULES: readonly MustRedactRule[] = [
   findNumbersOfPapers,
   findLoneNumbersOfPapers,
   findEnglishRecords,
+  findCheckCodes,
   findGroupNumbers,
   findChatWriters,
   findMisreadBrackets,

@@ -84,6 +84,23 @@ export const findEnglishRecords: MustRedactRule = (text, findings) => {
   }
 };
 
+/**
+ * 校验码：AB3D EF5G 7HJK L9MN and 验证码：3 3 0 1 2 3 4 5 6 7 8 9 open the results of an exam or a record to everybody. 校验码 of an invoice
+ * has digits alone, and the code that somebody gets on his telephone is short.
+ */
+const CHECK_CODE =
+  /验[证真]码[ \t]?[：:]\s{0,3}(?<digits>\d(?: ?\d){9,23})(?![A-Za-z\d])|(?:[校查核]验|验证|查询|防伪|认证)码(?:[ \t]?[：:]\s{0,3}|[ \t]{1,3}(?=[A-Z\d-]{12}))(?<value>(?=[A-Z -]{0,40}\d)(?=[\d -]{0,40}[A-Z])[A-Z\d]{4}(?:[ -]?[A-Z\d]{4}){1,5})(?![A-Za-z\d])/dg;
+
+export const findCheckCodes: MustRedactRule = (text, findings) => {
+  for (const { indices } of text.matchAll(CHECK_CODE)) {
+    const [start, end] = indices!.groups!.value ?? indices!.groups!.digits!;
+    for (const part of findings.inside({ start, end })) findings.remove(part);
+    if (findings.overlapping({ start, end }).length > 0) continue;
+    const finding = { rule: 'cert_no_check_code', ruleId: 'cert_no', type: 'cert_no', masked: '****' };
+    findings.add({ ...finding, original: text.slice(start, end), start, confidence: 0.9 });
+  }
+};
+
 /** 12345678-X: its label may stand in pieces between the ornaments of the paper. */
 const ORGANISATION_CODE = /(?<![A-Za-z\d<>*+/-])\d{8}-[\dX](?![A-Za-z\d<>*+/-])/g;
 const WEIGHTS = [3, 7, 9, 10, 5, 8, 4, 2];

@@ -16,6 +16,10 @@ const LOG_IN = new RegExp(
   'dg',
 );
 
+/** 账号：linyi77 Xy123456!, root / Xy123456!: the password has no label of its own, but a sign among its letters and digits. */
+const BEHIND_LOG_IN =
+  /(?:(?:[账帐賬帳][号號户]|用户名?|登[录陆]名|(?<![A-Za-z])(?:[Uu]ser(?:name)?|[Ll]ogin|[Aa]ccount))(?:[：:=为是]|[ \t]){1,3}(?<name>[A-Za-z\d][\w.@-]{2,39})|(?<![\w@./-])(?:root|admin|administrator))[ \t]?(?:[ \t]|[/／,，|｜])[ \t]?(?<value>(?=\S{0,20}\d)(?=\S{0,20}[A-Za-z])(?=[A-Za-z\d]{0,20}[!#$%&*+=?@^~！＠＃])[A-Za-z\d!#$%&*+=?@^_~！＠＃.-]{6,24})(?=[\s,，;；。）)]|$)/dg;
+
 export const findPasswords: MustRedactRule = (text, findings) => {
   for (const { groups, indices } of text.matchAll(LABELED)) {
     const { sign = '', value: original = '' } = groups!;
@@ -29,6 +33,18 @@ export const findPasswords: MustRedactRule = (text, findings) => {
     if (findings.overlapping({ start, end }).length > 0) continue;
     const finding = { rule: 'password', ruleId: 'password', type: 'other', masked: '****' };
     findings.add({ ...finding, original, start, confidence: 0.95 });
+  }
+  for (const { groups, indices } of text.matchAll(BEHIND_LOG_IN)) {
+    const { name, value } = indices!.groups!;
+    if (!isPassword(groups!.value!) || /@[\w-]+\.[a-z]/i.test(groups!.value!)) continue;
+    for (const [part, rule, type] of [
+      [value!, 'password', 'other'],
+      [name, 'log_in', 'wechat_id'],
+    ] as const) {
+      if (!part || findings.overlapping({ start: part[0], end: part[1] }).length > 0) continue;
+      const finding = { rule, ruleId: type === 'other' ? rule : type, type, masked: '****' };
+      findings.add({ ...finding, original: text.slice(...part), start: part[0], confidence: 0.9 });
+    }
   }
   for (const { groups, indices } of text.matchAll(LOG_IN)) {
     const [start, end] = indices!.groups!.value!;

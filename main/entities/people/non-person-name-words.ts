@@ -10,7 +10,8 @@ export const DEPARTMENTS: ReadonlySet<string> = new Set(
 /** Relatives, trades, bodies and papers that act without being named. Nobody is called so, as somebody may be called 司令 or 木匠. */
 const UNNAMED = words(`
   舍友 富二代 文职 车祸 平台 家属 养父 养母 伯父 伯母 母舅 舅母 公婆 双亲 家父 家母 曾祖 曾孙 高管 高层 法警 空姐 劳工 农工 木工 瓦工 常委 常务 通知 公告 广告 违纪 违规 违法
-  夏令营 冬令营 训练营 高尔夫 马拉松 惠顾 宣讲
+  博士生 硕士生 本科生 研究生 博士后 博导 硕导 杰青 优青 青千 长江学者 院士 万人 班主任 辅导员
+  班级 星期 夏令营 冬令营 训练营 高尔夫 马拉松 惠顾 宣讲
 `);
 
 /** What people are or do, and who acts without being named: such a word stands where a person does, and names nobody. */
@@ -121,7 +122,8 @@ export const MANNERS: ReadonlySet<string> = new Set(
 /** 承租人经常拖欠, 被告迟迟不还: unlike 成功 or 安全, nobody's name either */
 const ADVERBS: ReadonlySet<string> = new Set(
   words(
-    '大概 陆续 经常 时常 常常 往往 迟迟 屡屡 频频 随时 全程 同时 随即 随后 当场 当即 尚未 从未 从来 通常 何时 何地 何人',
+    `大概 陆续 经常 时常 常常 往往 迟迟 屡屡 频频 随时 全程 同时 随即 随后 当场 当即 尚未 从未 从来 通常 何时 何地 何人
+    平均 相互 相继 充分 充满 强烈 全面 曾经 终于 连续 连夜 能够 广泛 从小 从头 有力 有效 有意 舒服 幸好 幸亏 尤其 危急 焦急 焦虑 忙碌 暴躁 戴着 向来 简要 简直`,
   ),
 );
 
@@ -132,7 +134,7 @@ const ACTS: ReadonlySet<string> = new Set(
     解约 解雇 解聘 管控 管教 强迫 强占 强拆 强加 强奸 强卖 强抢 谈妥 谈判 计付 计收 关闭 关押 关停 关掉 包庇 包养 包揽 包装 包吃 封存 封堵 封锁 封门 连累 连带
     应付 应聘 付清 付出 付给 付讫 尚欠 占用 占领 占地 冒领 冒用 冒名 越权 越界 越过 任由 利诱 居间 路过 路经 易手 暴打 暴露 相撞 相识 相恋 经营 危害 危及 盖章 盖房
     要约 冒充 严惩 阅卷 费尽 养病 养殖 殴斗 饶恕 充当 充值 充抵 容忍 容留 终结 勾结 勾兑 冷落 冷冻 空置 涂改 涂抹 牟取 牟利 滑倒 滑落 束缚 怀孕 怀恨 索要 索赔 索取 赖账 赖掉 屠宰 屠杀
-    严禁 严防 严查 严控 严打 谢绝 闻讯 扶养 扶起 堵塞 宰杀 言称 边打 边骂 边走 干活 干扰 干涉 麻醉 麻痹
+    严禁 严防 严查 严控 严打 谢绝 闻讯 扶养 扶起 堵塞 宰杀 言称 边打 边骂 边走 干活 干扰 干涉 麻醉 麻痹 谈心 谈论 矫正 刁难 甄选 安顿
   `),
 );
 

@@ -32,6 +32,8 @@ import {
 
 const STRONG_SCORE = 2;
 const WEAKEST_EVIDENCE = 3;
+/** 青禾公司（捐款总人数120人，明细：…） beside a sum says who paid, and counts nothing. */
+const LONGEST_LABEL = 60;
 const SHORT_CODE = /^\d{4,6}$/;
 
 export interface FinancialAmount {
@@ -153,7 +155,7 @@ function standsWhereNoAmountIs(
   rowLabel: string,
 ): boolean {
   return (
-    isNonAmountColumnLabel(`${columnLabel}|${rowLabel}`) ||
+    isNonAmountColumnLabel(`${columnLabel}|${rowLabel.length > LONGEST_LABEL ? '' : rowLabel}`) ||
     isRankColumnCell(table, cell) ||
     isNoSum(table, cell)
   );

@@ -1,0 +1,68 @@
+// 王小明50李燕30张文100: who lists what everybody has given soon leaves 元 away. Marks are listed so, too, and therefore the list itself, or
+// the rest of the document, has to put sums behind its people.
+
+import { maskAmount } from '#main/engine/amounts/contract-amounts.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+
+/** 50, 17.45, and 100 before the running number 22 of the next one, but neither 35岁 nor 2031年 */
+const NUMBER =
+  /[）)]?[：: \t]{0,2}(?<sum>\d{1,3}(?:,\d{3})+(?:\.\d{2})?|\d{1,6}(?:\.\d{1,2})?)(?![\d.,]|[A-Za-z%％]|\s?[年月日岁号人名天个分票次件只台小斤米楼室班级组])/dy;
+/** What may stand between a sum and the next name: 、, 22, ）22. */
+const LONGEST_GAP = 6;
+const FEWEST_IN_LIST = 3;
+const FEWEST_IN_DOCUMENT = 5;
+const CONFIDENCE = 0.85;
+
+interface Item {
+  end: number;
+  /** None where a finding stands there already. */
+  bare?: TextSpan;
+}
+
+export function findSumsBehindPeople(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const sums = new Map(
+    matches.flatMap(({ type, position }) =>
+      type === 'contract_amount' ? [[position.start, position.end] as const] : [],
+    ),
+  );
+  const people = matches
+    .filter(({ type }) => type === 'name_cn')
+    .map(({ position }) => position)
+    .sort((a, b) => a.start - b.start);
+  const starts = new Set(matches.map(({ position }) => position.start));
+
+  const itemBehind = (end: number): Item | undefined => {
+    const sum = sums.get(end) ?? sums.get(end + 1);
+    if (sum) return { end: sum };
+    NUMBER.lastIndex = end;
+    const place = NUMBER.exec(text)?.indices?.groups?.sum;
+    if (!place || starts.has(place[0])) return undefined;
+    return { end: place[1], bare: { start: place[0], end: place[1] } };
+  };
+
+  const lists: Item[][] = [];
+  let last = -Infinity;
+  for (const { start, end } of people) {
+    const item = itemBehind(end);
+    if (!item) continue;
+    if (start - last <= LONGEST_GAP) lists.at(-1)!.push(item);
+    else lists.push([item]);
+    last = item.end;
+  }
+  const isPaid = ({ bare }: Item) => !bare;
+  const paid = lists.flat().filter(isPaid).length;
+  return lists
+    .filter((list) => list.length >= FEWEST_IN_LIST && (list.some(isPaid) || paid >= FEWEST_IN_DOCUMENT))
+    .flatMap((list) => list.flatMap(({ bare }) => bare ?? []))
+    .map((position) => {
+      const original = text.slice(position.start, position.end);
+      return {
+        type: 'contract_amount',
+        original,
+        masked: maskAmount(original),
+        position,
+        confidence: CONFIDENCE,
+        meta: { source: 'contract_amount:listed' },
+      };
+    });
+}
