@@ -23,7 +23,9 @@ import { withWholeBeginnings } from './consistency/name-beginnings.ts';
 import { withoutRunOns } from './consistency/name-endings.ts';
 import { withoutLeads } from './consistency/name-leads.ts';
 import { propagateOrgConsistency } from './consistency/org-consistency.ts';
+import { findRearrangedNames } from './consistency/rearranged-names.ts';
 import { findRepeatedFirms } from './consistency/repeated-firms.ts';
+import { findSchoolShortNames } from './consistency/school-short-names.ts';
 import { findSumsBehindPeople } from './consistency/sums-behind-people.ts';
 import { findTaskSurnames } from './consistency/task-surnames.ts';
 import { findWatermarkDigits } from './consistency/watermark-digits.ts';
@@ -110,6 +112,8 @@ const addShortNames: Stage = (matches, { text, isTable }) =>
         ...findFirmsByStaff(text, matches),
         ...findLargeFirms(text, matches),
         ...findRepeatedFirms(text, matches),
+        ...findSchoolShortNames(text, matches),
+        ...findRearrangedNames(text, matches),
         ...findTaskSurnames(text, matches),
         ...findBareSums(text, matches),
         ...findSumsBehindPeople(text, matches),

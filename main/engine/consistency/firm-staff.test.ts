@@ -14,3 +14,9 @@ test('a large firm is meant where the text speaks of its people, not of its prod
   const text = '催海尔客服回电，曾任格力华东大区经理，用格力空调，清洗海尔冰箱';
   expect(places(findLargeFirms(text, []))).toEqual(['海尔@1', '格力@10']);
 });
+
+test('a large firm that the text names in full is meant wherever its goods are not', () => {
+  const text = '被告：青州海信贸易有限公司。后海信拒绝付款，海信电视已退';
+  const firm = matchIn(text, '青州海信贸易有限公司', {}, 'org_name');
+  expect(places(findLargeFirms(text, [firm]))).toEqual(['海信@15']);
+});

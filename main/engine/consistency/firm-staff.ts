@@ -10,7 +10,7 @@ import { isModelMatch } from '../named-by-text/model-match.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
 import { shortFormOf } from '../named-by-text/org-short-forms.ts';
 import { SpanIndex } from '../text/span-index.ts';
-import { isWholeWord } from './firm-short-names.ts';
+import { brandOf, isWholeWord } from './firm-short-names.ts';
 
 const SHORT_NAME = /^[\u4e00-\u9fa5]{2,4}$/;
 /** Not 质检人员 nor 测试工程师, whose work is meant. */
@@ -23,10 +23,15 @@ const LARGE_FIRM = new RegExp(
   `).join('|')})`,
   'g',
 );
+const ALSO_WORDS: ReadonlySet<string> = new Set(words('联想 苹果 小米 平安 三星 滴滴 美的 吉利 长虹'));
 /** 催促海尔客服, 长虹人员到场, 海信企业BU, 格力华东大区经理 */
 const OF_LARGE_FIRM =
   /^(?:的?(?:客服|同事|工程师|售[前后]|人员|员工|销售(?:经理|代表)|负责人|商务(?:部|经理))|[\u4e00-\u9fa5]{0,4}(?:地区|大区|区域|片区)(?:负责人|经理|总监|总裁)|(?:消费者|运营商|企业|终端|[A-Z]{1,2})?B[GU](?![A-Za-z])|事业[部群])/;
+/** 海信电视, 海信M4500: what a party makes says nothing of it. */
+const GOODS_BEHIND =
+  /^(?:\s?[A-Za-z-]*\d|牌|手机|电脑|笔记本|平板|电视|空调|冰箱|洗衣机|相机|显示器|打印机|服务器|路由器|交换机|汽车|轿车|地图|商店|应用|一下|搜索|百科|网盘|文库|云)/;
 const EMPLOYED_BY = /(?:曾任|任职于?|就职于?|供职于?|入职|受雇于)$/;
+const REACH = 12;
 const FEWEST_PLACES = 2;
 const CONFIDENCE = 0.88;
 
@@ -48,14 +53,21 @@ export function findFirmsByStaff(text: string, matches: readonly PIIMatch[]): PI
   });
 }
 
-/** The places at which a text speaks of the people or the divisions of a large firm. */
+/** The places at which a text speaks of the people or the divisions of a large firm, or of one that it also names in full. */
 export function findLargeFirms(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const inFull = new Set<string>();
+  for (const { type, original, position } of matches) {
+    taken.add(position, position);
+    const brand = type === 'org_name' ? brandOf(original) : undefined;
+    if (brand && !ALSO_WORDS.has(brand)) inFull.add(brand);
+  }
   return [...text.matchAll(LARGE_FIRM)].flatMap(({ index, 0: name }) => {
     const place = { start: index, end: index + name.length };
+    const behind = text.slice(place.end, place.end + REACH);
     const isMeant =
-      OF_LARGE_FIRM.test(text.slice(place.end, place.end + 12)) ||
+      (inFull.has(name) && !GOODS_BEHIND.test(behind)) ||
+      OF_LARGE_FIRM.test(behind) ||
       EMPLOYED_BY.test(text.slice(Math.max(0, index - 4), index));
     if (!isMeant || taken.overlaps(place) || !isWholeWord(text, place)) return [];
     return [orgMatch(text, place, CONFIDENCE, shortFormOf(name))];

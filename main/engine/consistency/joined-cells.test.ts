@@ -17,6 +17,8 @@ test.each([
   ['云帆科技学院 web', ['云帆科技学院'], '前端开发'],
   ['云帆有限公司 Yunfan', ['云帆有限公司 Yunfan'], '签章'],
   ['云帆银行股份有限公司 青州支行', ['云帆银行股份有限公司 青州支行']],
+  ['破浪一号 海宁大学 二', ['破浪一号', '海宁大学']],
+  ['青州 科技大学', ['青州 科技大学']],
   ['云帆集团\n物业管理有限公司', ['云帆集团\n物业管理有限公司']],
   ['云帆律师事务所\n(普通合伙)', ['云帆律师事务所\n(普通合伙)']],
   ['云帆信息服务\n（中国）有限公司', ['云帆信息服务\n（中国）有限公司']],
@@ -36,6 +38,10 @@ test.each([
   ['审判员沈 岚', '沈 岚', ['沈 岚']],
 ])('in %s, %s are the people %j', (text, name, expected) => {
   expect(found(text, 'name_cn', name)).toEqual(expected);
+});
+
+test('the last word of a longer text is no part of the school beside it', () => {
+  expect(found('项目：浅水机器人的优化研究 海宁大学', 'org_name', '究 海宁大学')).toEqual(['海宁大学']);
 });
 
 test('the city of a journey has a column of its own, and a date is no part of a place', () => {

@@ -18,7 +18,9 @@ const EDGE = /\s*[|｜]\s*|\s+\d{3,4}年\d{1,2}月(?:\d{1,2}[日号]?)?(?=\s|$)\
 const GAP = /\s+/g;
 /** What is left of a name where an edge has cut it, and the district in the column beside it */
 const NO_NAME = /^(?:公司|集团|银行|学校|单位|[\u4e00-\u9fa5]{2,3}[省市区县])?$/;
-const DISTRICT_BEHIND = /(?<=[）)店司院校厂])\s+[\u4e00-\u9fa5]{1,3}[市区县]$/;
+/** Also 二, the prize that a school has won */
+const DISTRICT_BEHIND =
+  /(?<=[）)店司院校厂])\s+[\u4e00-\u9fa5]{1,3}[市区县]$|(?<=(?:大学|学院|学校)(?:[（(][^（()）]{1,6}[）)])?)\s+[特一二三]$/;
 
 const IS_CUT = /(?:有限|责任|股份)$/;
 const BRANCH = /(?:支行|分行|[分支]公司|分局|分院|分店|分校|分社|营业[部室]|大队|支队|派出所|分中心)$/;
@@ -35,6 +37,20 @@ const isWhole = (name: string): boolean => hasOrgSuffix(name) && !IS_CUT.test(na
 const goesOn = (name: string): boolean => BRANCH.test(name) || TRADES_ONLY.test(name.replace(ENDING, ''));
 const beginsName = (name: string): boolean =>
   !goesOn(name) && (NAMES_ITSELF.test(name) || (BEGINS_WITH_REGION.test(name) && isWhole(name)));
+
+/** 青州大学, 海宁科技大学（滨江）, but not 科技大学 behind 青州, and 软件学院 behind 青州大学 */
+const SCHOOL = /^(?<own>[\u4e00-\u9fa5]{2,12})(?:大学|学院)(?:[（(][^（()）]{1,6}[）)])?$/;
+const KIND_OF_SCHOOL =
+  /^(?:人民|中文|开放|广播电视|外国?语|外贸|外经贸|对外|经济|经贸|财经|贸易|工商|政法|师范|理工|科学|科技|技术|职业|工业|工程|农业|林业|海洋|医科|医药|中医药|药科|交通|邮电|电子|信息|石油|矿业|地质|建筑|民族|体育|艺术|美术|音乐|传媒|电影|戏剧|航空|航天|第.){1,5}$/;
+const SHORT_OF_PLACE = /^(?:中国|中华|国立|私立|省立|市立|公立|首都|.*[省市区县])$/;
+
+/** 破浪 海宁大学, 究 海宁大学 behind 研: the column beside a school */
+function isBesideSchool(first: string, rest: string): boolean {
+  const own = SCHOOL.exec(rest)?.groups?.own;
+  if (!own || KIND_OF_SCHOOL.test(own) || SHORT_OF_PLACE.test(first)) return false;
+  if (BEGINS_WITH_REGION.exec(first)?.[0] === first) return false;
+  return BEGINS_WITH_REGION.test(own) || rest.includes('大学');
+}
 
 /** 青禾会⏎科学技术协会, two entries of a list; but 青州大学⏎软件学院 */
 const areLines = (first: string, last: string): boolean =>
@@ -54,13 +70,21 @@ function piecesBetween(text: string, { start, end }: TextSpan, edge: RegExp): Te
   return [...pieces, { start: from, end }];
 }
 
-/** 云帆有限公司 web before 前端, 青州大学 院 before the next line 系: the last word belongs to what stands behind it. */
+/** 云帆有限公司 web before 前端, 青州大学 院 before the next line 系 or （系）: the last word belongs to what stands behind it. */
 function isOfNextWord(first: string, last: string, behind: string): boolean {
   if (!ENDS_AS_WHOLE.test(first)) return false;
   if (LATIN_WORD.test(last))
     return /^[\u4e00-\u9fa5]/.test(behind) && (/^[a-z]/.test(last) || isProgram(last));
-  return /^[\u4e00-\u9fa5]$/.test(last) && isDictionaryWord(last + withoutSpace(behind).charAt(0));
+  const next = withoutSpace(behind)
+    .replace(/^[（(]/, '')
+    .charAt(0);
+  return /^[\u4e00-\u9fa5]$/.test(last) && isDictionaryWord(last + next);
 }
+
+/** 究 of 研究, 先锋 of 破晓先锋: the end of the cell beside it */
+const isRestOfWords = (text: string, { start, end }: TextSpan): boolean =>
+  /[\u4e00-\u9fa5]/.test(text.charAt(start - 1)) &&
+  (end - start === 1 || isDictionaryWord(text.slice(start, end)));
 
 function firmsIn(text: string, span: TextSpan): TextSpan[] {
   const pieces = piecesBetween(text, span, GAP);
@@ -71,7 +95,9 @@ function firmsIn(text: string, span: TextSpan): TextSpan[] {
     const rest = text.slice(piece.start, span.end);
     const first = text.slice(last.start, last.end);
     const isNextLine = text.slice(last.end, piece.start).includes('\n');
-    if ((isWhole(first) && beginsName(rest)) || (isNextLine && areLines(first, rest)))
+    const isSchool = !isNextLine && isBesideSchool(first, rest);
+    if (isSchool && isRestOfWords(text, last)) names.pop();
+    if (isSchool || (isWhole(first) && beginsName(rest)) || (isNextLine && areLines(first, rest)))
       names.push({ ...piece });
     else if (at < pieces.length - 1 || !isOfNextWord(first, rest, text.slice(span.end, span.end + REACH)))
       last.end = piece.end;

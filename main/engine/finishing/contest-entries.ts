@@ -24,7 +24,7 @@ export const isTeam = (name: string): boolean => TEAM.test(name);
 export function isContestEntry(text: string, { start, end }: TextSpan): boolean {
   const name = text.slice(start, end);
   const behind = text.slice(end, end + REACH);
-  if (/[学校院]$/.test(name)) return false;
+  if (/[学校院]$|大学|学院/.test(name)) return false;
   return (
     (TELLS_INVENTION.test(behind) && !KIND_OF_FIRM.test(name)) ||
     WON_PRIZE.test(behind) ||

@@ -100,6 +100,10 @@ test.each([
   ['荣获海西省中等职业学校学生技能大赛', '海西省中等职业学校'],
   ['经济性质有限责任公司（独资）', '经济性质有限责任公司'],
   ['Date of Issue\n2024', 'Date of Issue'],
+  ['捷禾 拖车费 780.00', '拖车费'],
+  ['团体 一等奖', '一等奖'],
+  ['晚宴（专家楼）', '晚宴'],
+  ['功能：增加网关支付方式', '增加网关支付'],
 ])('in %s stands no firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toEqual([]);
   const beside = `乙方：青禾${original}有限公司`;

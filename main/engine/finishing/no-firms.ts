@@ -9,6 +9,7 @@ import { showsOrganisation } from '../named-by-text/doubtful-organisations.ts';
 import { isCommonBody } from './common-bodies.ts';
 import { isContestEntry, isTeam } from './contest-entries.ts';
 import { isDescribedFirm } from './described-firms.ts';
+import { isEntryOfList } from './entries-of-lists.ts';
 import { isIdentifier } from './identifiers.ts';
 
 const KINDS: readonly RegExp[] = [
@@ -47,6 +48,8 @@ const KINDS: readonly RegExp[] = [
   /^(?:国家级?|省级?)?(?:杰出青年|青年人才|杰青|优青|长江学者|(?:博士|硕士|研究)生导师)$/, // 博士生导师 behind a speaker
   /^(?:IEEE|ACM|IET)(?:高级|终身|学生|杰出)(?:会员|会士)?$/, // IEEE高级 of IEEE高级会员
   /^上[述迷诉]$/, // 上述, also as recognition reads it
+  /^(?:安卓|鸿蒙|塞班)(?:系统|平台|应用|手机|端|版)?$/, // 安卓开发
+  /^(?:AWARD|HONOU?R|CERTIFICATE|DIPLOMA|WINNER|CHAMPION|CONGRATULATIONS)S?$/i,
 ];
 
 /** 新兴产业, 一流的设备 */
@@ -89,6 +92,9 @@ const GROUP_OF_CONTEST =
 /** *小家电*青禾剃须刀: the goods on an invoice, with their category between stars. A brand is neither seller nor buyer. */
 const GOODS = /(?:^|\n)[ \t|]*\*(?![^*]{0,12}(?:方|人|单位|商|客户)\*)[\u4e00-\u9fa5、]{2,16}\*$/;
 
+/** Pieces of 共产党, 卓越工程师 and 大赛组委会 */
+const CUT_FROM_WORD = /^共产⟧(?:党|主义)|^卓越⟧(?:工程师|计划|绩效)|赛组⟧委/;
+
 /** 青岗创造、青岗设计 */
 function sharesHead(before: string, name: string): boolean {
   const item = /([^、，。；\n]{3,8})、$/.exec(before)?.[1];
@@ -96,7 +102,10 @@ function sharesHead(before: string, name: string): boolean {
 }
 
 export const isKindOfFirm = (name: string): boolean =>
-  KINDS.some((kind) => kind.test(name)) || isCommonBody(withoutSpace(name)) || isDescribedFirm(name);
+  KINDS.some((kind) => kind.test(name)) ||
+  isCommonBody(withoutSpace(name)) ||
+  isDescribedFirm(name) ||
+  isEntryOfList(name);
 
 const PARTY_BEFORE = /(?:[甲乙丙丁]方|[原被]告|第三人|[请诉]人)(?:[（(][^（）()]{1,6}[）)])?[：:]\s*$/;
 
@@ -118,14 +127,17 @@ export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) =
   const [followsWord, leadsToWord] = [/[\u4e00-\u9fa5]$/.test(before), /^[\u4e00-\u9fa5]/.test(behind)];
   if (ISLAND.test(original))
     return (followsWord || leadsToWord) && !isFirm(original) && !showsOrganisation(text, position);
-  if ([CUT_IN_GREAT, GROUP_OF_CONTEST].some((cut) => cut.test(`${original}⟧${behind}`))) return true;
+  if ([CUT_IN_GREAT, GROUP_OF_CONTEST, CUT_FROM_WORD].some((cut) => cut.test(`${original}⟧${behind}`)))
+    return true;
   if (hasOrgSuffix(original)) return false;
   // 与新兴产业融合, but 供应商：先进科技
   const isOfSentence = !original.endsWith('科技') || (followsWord && leadsToWord);
   if (PRAISE.test(original) && !isFirm(original) && isOfSentence)
     return /[与和]$/.test(before) || !showsOrganisation(text, position);
   if (GOODS.test(before) && !isFirm(original)) return true;
-  if (isContestEntry(text, position) && !isFirm(original)) return true;
+  // 青师大破浪号 青州师范大学 一等奖
+  const isShortForm = match.meta?.source === 'org_short_form';
+  if (!isShortForm && isContestEntry(text, position) && !isFirm(original)) return true;
   if (isIdentifier(text, position) && !showsOrganisation(text, position)) return true;
   if (original.endsWith('联系') && CUT_LABEL.test(behind)) return true;
   if (LISTED_BEFORE.test(before) && LIST_OF_THEMES.test(behind) && sharesHead(before, original)) return true;

@@ -23,7 +23,7 @@ const LIKELY_WORDS = 0.87;
 export const ENDS_LIKE_ORGANISATION = new RegExp(
   `(?:${words(`
     公司 集团 企业 银行 [支分]行 法院 检察院 事务所 律所 委员会 [仲编纪党监工]委 中心 协会 学会 商会 大学 中学 小学 学校 学院 医院 基金会? 联盟
-    [厂局厅院所社店行馆站场矿队校园坊] 部 部门 科技 商贸 实业 证券 保险 信托 物流 传媒 餐饮 酒店 广场 大厦 超市 食品 药业 酒业 物业 地产 置业 钢铁 建材 石化 石油 电力 通信 移动 联通 电信
+    [厂局厅院所社店行馆站场矿队校园坊] 部 部门 科技 商贸 实业 证券 保险 信托 物流 传媒 餐饮 酒店 广场 大厦 超市 食品 药业 酒业 物业 地产 置业 钢铁 建材 石化 石油 电力 通[信讯] 移动 联通 电信
     合伙 资本 国际 配送 出行 小组 [)）]
   `).join('|')})(?=\\s|$)`,
 );
@@ -43,9 +43,12 @@ const BEHIND =
 /** LANFENG on a line of its own: the head of a letter. */
 const LETTERHEAD = /^[A-Z]{5,24}$/;
 
-// ---- Programs
+// ---- Programs and terms
 
-const LATIN_NAME = /^[A-Za-z][\w.+#-]*(?: [\w.+#-]+){0,2}$/;
+const LATIN_NAME = /^[A-Za-z][\p{Script=Latin}\d_.+#'’-]*(?:\s[\p{Script=Latin}\d_.+#-]+){0,2}$/u;
+/** Larch theory, Larch-Elm⏎conjecture: science calls its terms after people. */
+const TERM_OF_SCIENCE =
+  /^[A-Z]\p{Script=Latin}+(?:['’]s)?(?:\s?[-–]\s?[A-Z]\p{Script=Latin}+)?\s+(?:theor(?:y|ies|ems?)|conjectures?|lemmas?|correspon[a-z-]+|variet(?:y|ies)|manifolds?|bundles?|geometry|decompositions?|cohomology|loc(?:us|i)|polynomials?|equations?|algebras?|inequalit(?:y|ies)|transforms?)(?!\p{Script=Latin})/iu;
 /** 熟悉 Kafka、Postgres; 基于Grafana */
 const LEADS_TO_PROGRAM =
   /(?:熟[悉练]|掌握|精通|了解|[会使]用过?|基于|采用|集成) ?(?:[A-Za-z][\w.#()（）+/、 和与及-]*)?$/;
@@ -56,10 +59,11 @@ const LIST_REACH = 80;
 const OF_FIRM =
   /^ ?(?:提供|供应|供货|生产|制造|交付|出品|所|的(?:货|产品|设备|服务|材料|仓库|场地|商标|名义|报价))/;
 
-/** Whether somebody knows or uses here what is called so, or it stands in a list of programs. */
+/** Whether somebody knows or uses here what is called so, or it stands in a list of programs or names a term. */
 function isProgramAt(text: string, { start, end }: TextSpan): boolean {
   const before = text.slice(Math.max(0, start - LIST_REACH), start);
   const behind = text.slice(end, end + LIST_REACH);
+  if (TERM_OF_SCIENCE.test(text.slice(start, end) + behind)) return true;
   if (OF_FIRM.test(behind) || BEHIND.test(behind.trimStart())) return false;
   if (LEADS_TO_PROGRAM.test(before)) return true;
   // An English sentence may hold such a word as well: only a whole item of a list counts.

@@ -55,6 +55,10 @@ const QUOTED_BODY =
 const LATIN_COMPANY =
   /(?<![A-Za-z])(?:[A-Z][A-Za-z&'-]{0,30}[ ,]{1,2}(?:& )?(?:[（(][A-Z][A-Za-z]{1,20}[）)](?:[ ,]{1,2}|\n))?){1,7}(?:Limited|LIMITED|(?:P(?:te|TE)\.? )?L(?:td|TD)\.?|LLC|LLP|GmbH|Inc\.?|INC\.?|Corporation|CORPORATION|Corp\.?|C[oO]\.?,? ?L(?:td|TD)\.?|PLC|S\.A\.|B\.V\.|Law (?:Firm|Offices?)|LAW (?:FIRM|OFFICES?))(?![A-Za-z])/g;
 
+/** University of Norva, University of Science and Technology of Norva */
+const LATIN_SCHOOL =
+  /(?<![A-Za-z])Universit(?:y of|é de) (?:the )?[A-Z][a-zé]+(?:(?:,| and| of| at| de)? [A-Z][a-zé]+|-[A-Z][a-z]+){0,4}(?![A-Za-z])/g;
+
 export const NO_NAME =
   /^(?:类?型|本|该|贵|我|其|某|各|两|原审|当地|上述|涉案|案涉|用人|关联|物业|保险|担保|建筑|施工|股份|集团|责任|售后|客户|技术|市场|销售|维修|下属)?(?:有限(?:责任)?公司(?:分公司)?|银行|经营部|服务部|工作室|公证处|(?:律师|会计师)事务所)$|^(?:国有|股份制|城市|农村|其他|[中外]资|[该各某])?商业银行$|^(?:农民专业|村)合作社$|^(?:[路街河]边|附近|楼下|隔壁|对面|门口)/;
 
@@ -87,7 +91,9 @@ export function findLegalForms(text: string): PIIMatch[] {
     found.push(orgMatch(text, { start, end }, 0.9, { source: 'role_line_org' }));
     reached = end;
   }
-  for (const { index, 0: name } of [...text.matchAll(QUOTED_BODY), ...text.matchAll(LATIN_COMPANY)]) {
+  for (const { index, 0: name } of [QUOTED_BODY, LATIN_COMPANY, LATIN_SCHOOL].flatMap((pattern) => [
+    ...text.matchAll(pattern),
+  ])) {
     found.push(orgMatch(text, { start: index, end: index + name.length }, 0.9, { source: 'role_line_org' }));
   }
   return found;

@@ -20,10 +20,13 @@ const DOOR =
   /^(?:[A-Za-z]?\d{1,5}(?:[-－][A-Za-z\d]{1,6}){0,3}[A-Za-z]?(?!\d|[-－]\d)|[A-Za-z](?=[\s，,。；;、）)]|$))(?:号|室|房|层|楼|栋|幢|座|单元|铺)?/;
 /**
  * 1203室 + 62345678: nothing else hides a telephone without its area code that is written right behind the door. Of
- * 0536-62345678 the model may have taken the beginning along.
+ * 0536-62345678 the model may have taken the beginning along. In 9层 + 9050536-62345678 nobody knows where the door ends.
  */
 const GLUED_NUMBER =
-  /^(?:[-－]\d{7,8}|(?!1[3-9]\d{9}(?!\d)|0\d{9,11}(?!\d)|\d{17}[\dXx])\d{6,20})(?![\dA-Za-z])/;
+  /^(?:[-－]\d{7,8}|\d{1,4}0\d{2,3}[-－]\d{7,8}|(?!1[3-9]\d{9}(?!\d)|0\d{9,11}(?!\d)|\d{17}[\dXx])\d{6,20})(?![\dA-Za-z])/;
+/** 8号院 + （云帆广场-东区）2号楼B座5层 */
+const NOTE_AND_ROOMS =
+  /^[（(][^（()）\n]{2,20}[）)](?:[A-Za-z\d]{1,5}(?:号楼|单元|[栋幢座层楼号室])){1,6}(?:\d{3,6}(?!\d))?/;
 const PLACE_AT_DOOR =
   /^(?:交汇处|交叉口|交界处|路口|居委会|村委会|村民委员会|对面|附近|旁边?|门口|院内|项目部|工地|营业厅|门店)+/;
 // 中山路181号\n16栋2单元402室: a wrapped line
@@ -45,6 +48,8 @@ export function settleAddressEnd(text: string, { start, end }: TextSpan): number
   if (rooms) return end + rooms[0].length;
   const tail = (TAIL.exec(found) ?? HOLIDAY.exec(found))?.[0].length ?? 0;
   if (tail > 0) return end - start - tail < SHORTEST ? end : end - tail;
+  const noted = /[\d号院路]$/.test(found) ? NOTE_AND_ROOMS.exec(text.slice(end, end + 2 * REACH)) : null;
+  if (noted) return end + noted[0].length;
   const cut = districtBehind(text, end) || lastCharacter(text, end) || cutWordRest(text, end);
   const rest = text.slice(end + cut, end + cut + REACH);
   const wrapped = NEXT_LINE.exec(rest);

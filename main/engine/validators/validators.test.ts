@@ -115,6 +115,14 @@ test.each([
   ['海岱路88号', '13800138000', '', '海岱路88号'],
   ['海岱路88号', '0536-62345678', '', '海岱路88号'],
   ['海岱路88号3层', '305-07', '，', '海岱路88号3层305-07'],
+  ['海岱路88号9层9', '050536-62345678', '', '海岱路88号9层9050536-62345678'],
+  [
+    '海岱路6号院',
+    '（云帆广场-东区）2号楼B座5层200100',
+    '，',
+    '海岱路6号院（云帆广场-东区）2号楼B座5层200100',
+  ],
+  ['海岱路6号', '（甲方2号楼的承租人）', '，', '海岱路6号'],
 ])('no part of a number behind an address stays readable: %s + %s', (address, number, rest, whole) => {
   const text = address + number + rest;
   expect(text.slice(0, settleAddressEnd(text, { start: 0, end: address.length }))).toBe(whole);

@@ -13,9 +13,9 @@ const MERCHANT_SUFFIXES = words(`
 `);
 /** 今收到青禾便利店货款 */
 const RECEIPT_LEAD = '(?:[今现兹已][收借欠]到?|(?:本人)?[收借]到)';
-/** 青禾（滨江）便利店; behind 在 or 向 a clause begins, not a name. */
+/** 青禾（滨江）便利店, also right behind 2023年9月; behind 在 or 向 a clause begins, not a name. */
 const MERCHANT = new RegExp(
-  `(?<![向因被由经对给为从至到在于与和及同跟本该某])${RECEIPT_LEAD}?([一-龥（）()]{2,30}(?:${MERCHANT_SUFFIXES.join('|')}))`,
+  `(?<![向因被由经对给为从至到在于与和及同跟本该某])(?:(?<=\\d\\s?)[年月日号]|${RECEIPT_LEAD})?([一-龥（）()]{2,30}(?:${MERCHANT_SUFFIXES.join('|')}))`,
   'g',
 );
 const NOT_A_MERCHANT: readonly RegExp[] = [

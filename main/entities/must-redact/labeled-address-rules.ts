@@ -210,7 +210,9 @@ export const findDistrictHomes = regionalRule('address_district', DISTRICT_HOME,
 // ---- Venues
 
 const VENUE = new RegExp(
-  `${anyOf('活动地点、会议地点、举办地点、集合地点、举行地点、开庭地点、比赛地点、活动场地、活动地址、场地地址、活动场所')}[:：,，\\s]+([^\\n]{3,80})`, // 会议地点：某某酒店三楼
+  `(?:${anyOf('活动地点、会议地点、举办地点、集合地点、举行地点、开庭地点、比赛地点、活动场地、活动地址、场地地址、活动场所')}[:：,，\\s]+|` +
+    // Without a colon, these head columns; before the next label, they are left open.
+    `${anyOf('工程地点、项目地点、施工地点、参赛地点、报到地点、面试地点、考试地点')}[:：](?![ \\t]*${HAN}{2,8}[ \\t]*[:：])[ \\t]*)([^\\n]{3,80})`, // 会议地点：某某酒店三楼
   'g',
 );
 const NEXT_ITEM = /[;；]|(?<![零一二三四五六七八九十百])[一二三四五六七八九十百]+[、。]/; // 二、
@@ -219,6 +221,8 @@ const HEAD_COUNT = /^\d+[人名位个]$/; // 30人
 /** 线上会议, 网络会议, 腾讯会议: nowhere on a map */
 const ONLINE =
   /^(?:线上|网络|网上|在线|视频|远程|电话|云|腾讯|钉钉|飞书|(?:企业)?微信)(?:视频|电话|语音)?(?:会[议面谈]|开庭|直播|平台|方式|讨论|沟通|交流|进行|召开)?$/;
+/** 工程地点：甲方指定地点, 面试地点：另行通知 */
+const NOT_SAID = /^(?:详?见(?:附|合同|图)|同上|另行|待[定通]|以.{0,12}为准|由?[甲乙丙丁]方(?:指定|通知)|_+$)/;
 /** 参会人员, below a place that nobody has filled in */
 const NEXT_VENUE_LABEL =
   /^(?:参[会加与]|出席|列席|与会|缺席|主持|记录|会议|活动|主办|承办)(?:人员?|单位|者|时间|主题|议题|内容|纪要)/;
@@ -234,7 +238,7 @@ function readVenue(value: string): string | undefined {
   if (next >= 4) venue = dropTrailingMarks(venue.slice(0, next));
   if (
     venue.length < SHORTEST_VENUE ||
-    [TIME_ONLY, HEAD_COUNT, ONLINE, NEXT_VENUE_LABEL].some((other) => other.test(venue))
+    [TIME_ONLY, HEAD_COUNT, ONLINE, NOT_SAID, NEXT_VENUE_LABEL].some((other) => other.test(venue))
   )
     return undefined;
   return venue;

@@ -13,8 +13,9 @@ const BETWEEN_NAMES = /[，,；;：:“”"《》]/;
 // 某某市发展和改革委员会
 const INSTITUTION =
   /^[\u4e00-\u9fff]{4,60}(?:委员会|办公室|管理局|事务所|研究院|研究所|交易所|协会|银行|大学|学院|部)$/;
-/** 甲方将款项汇入乙方在中国工商银行, 住南宁市西乡塘区大学: the line goes on in the next one. */
-const HALF_SENTENCE = /^住(?![房建])|[甲乙丙丁]方|[汇转存打][入至到]/;
+/** 甲方将款项汇入乙方在中国工商银行, 住南宁市西乡塘区大学: the line goes on in the next one. 指导老师周远青州大学: lines without their ends */
+const HALF_SENTENCE =
+  /^住(?![房建])|[甲乙丙丁]方|[汇转存打][入至到]|(?:参赛|获奖|指导|带队)(?:学生|队员|选手|老师|教师)/;
 const NOT_IN_NAMES = /[^\u4e00-\u9fffA-Za-z0-9()·&.-]+/;
 const PARTNERSHIP = '(?:\\(有限合伙\\))?';
 const ORG_ENDING = new RegExp(

@@ -341,18 +341,18 @@ test.each<[string, number, { read?: object; engine?: string; width?: number }]>(
   expect(second.matches).toEqual(first.matches);
 });
 
+const tableOfPeople =
+  (top: number, ...rows: string[][][]) =>
+  (tools: PdfTools) => {
+    drawChinese(tools, '案件材料', { x: 250, y: 770, size: 10 });
+    drawTable(tools, [50, 70, 94, 178, 300], top, [[['序'], ['姓名'], ['证件号码'], ['经办']], ...rows]);
+  };
+
 test('a row that a page end cuts goes on below the headings that its table repeats', async () => {
   useModelOfPersons(/欧阳建国|欧阳|张三|李四/g);
-  const headings = [['序'], ['姓名'], ['证件号码'], ['经办']];
-  const table =
-    (top: number, ...rows: string[][][]) =>
-    (tools: PdfTools) => {
-      drawChinese(tools, '案件材料', { x: 250, y: 770, size: 10 });
-      drawTable(tools, [50, 70, 94, 178, 300], top, [headings, ...rows]);
-    };
   const pdf = await makePdf(
-    table(120, [['1'], ['欧阳'], ['11010519'], ['张三']]),
-    table(740, [[], ['建国'], ['49123100', '2X'], ['李四']], [['2'], ['某甲'], ['无'], ['无']]),
+    tableOfPeople(120, [['1'], ['欧阳'], ['11010519'], ['张三']]),
+    tableOfPeople(740, [[], ['建国'], ['49123100', '2X'], ['李四']], [['2'], ['某甲'], ['无'], ['无']]),
   );
   const { matches, desensitizedText } = await run(pdf, {});
   expect(desensitizedText).not.toMatch(/欧阳|建国|11010519|49123100/);
@@ -373,3 +373,16 @@ test('a row that a page end cuts goes on below the headings that its table repea
     '欧阳建国',
   ]);
 });
+
+test.each([['1'], []])(
+  'a numbered row is none that the page before has begun, below %s',
+  async (...above) => {
+    useModelOfPersons(/张三李四|张三|李四/g);
+    const pdf = await makePdf(
+      tableOfPeople(120, [above, ['张三'], ['无'], ['无']]),
+      tableOfPeople(740, [['2'], ['李四'], ['无'], ['无']]),
+    );
+    const { matches } = await run(pdf, {});
+    expect(matches.map(({ original }) => original).sort()).toEqual(['张三', '李四']);
+  },
+);

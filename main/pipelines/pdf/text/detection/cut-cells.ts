@@ -13,6 +13,7 @@ interface PlacedLine {
 }
 
 const SAME_EDGE = 3;
+const ROW_NUMBER = /^\d{1,5}$/;
 
 /** A cell that goes on over a page end has the same edges on both pages. */
 export const cellKey = ({ colIndex, bbox }: VectorTableCell): string =>
@@ -30,7 +31,9 @@ export function cutCells(
   const known = new Set(rows.map(textOf));
   const cells = groupBy(rows.at(-1) ?? [], keyOf);
   // A table may repeat its headings on each page.
-  const below = groupBy(rowsAround(first).find((row) => !known.has(textOf(row))) ?? [], keyOf);
+  const next = rowsAround(first).find((row) => !known.has(textOf(row))) ?? [];
+  const below = groupBy(next, keyOf);
+  if (hasOwnNumber(next, cells)) return [];
   return [...cells].flatMap(([key, upper]) => {
     const lower = below.get(key);
     return lower && goesOn(upper, lower) ? [{ upper, lower }] : [];
@@ -47,6 +50,15 @@ function rowsAround(place: PlacedLine): PdfTextBlock[][] {
   const blocks = place.page.textBlocks.filter(({ vectorTableCell: cell }) => cell?.tableId === tableId);
   const rows = groupBy(blocks, ({ vectorTableCell }) => vectorTableCell!.rowIndex);
   return [...rows].sort(([a], [b]) => a - b).map(([, row]) => row);
+}
+
+/** 39 in its first cell, behind 38 or below a cell that several rows share: the table goes on with another row. */
+function hasOwnNumber(row: readonly PdfTextBlock[], above: ReadonlyMap<string, PdfTextBlock[]>): boolean {
+  if (row.length === 0) return false;
+  const first = row.filter((block) => keyOf(block) === keyOf(row.reduce((a, b) => (b.x < a.x ? b : a))));
+  if (!ROW_NUMBER.test(textOf(first))) return false;
+  const upper = above.get(keyOf(first[0]));
+  return !upper || !goesOn(upper, first) || Number(textOf(first)) === Number(textOf(upper)) + 1;
 }
 
 /** A text that goes on below has filled its last line above. In the next row begins another one. */

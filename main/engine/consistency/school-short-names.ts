@@ -1,0 +1,114 @@
+// 青师大, 农大附中, XMU: a text that names a school in full goes on with a short form that everybody knows. The name model sees few of
+// them, since they are made of the first characters of common words.
+
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { orgPropagationContext } from '#main/entities/organisations/org-surface-tiers.ts';
+import { cutsLatinWord, words } from '#main/entities/word-matching.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { isContestEntry } from '../finishing/contest-entries.ts';
+import { orgMatch } from '../named-by-text/named-organisations.ts';
+import { shortFormOf } from '../named-by-text/org-short-forms.ts';
+import { SpanIndex } from '../text/span-index.ts';
+import { isWholeWord } from './firm-short-names.ts';
+
+/** What a school teaches, and the character that stands for it */
+const KINDS: Readonly<Record<string, string>> = Object.fromEntries(
+  words(`
+    师范:师 农业:农 农林:农林 林业:林 工业:工 工程:工 理工:理工 科技:科 科学技术:科 财经:财 医科:医 交通:交 民族:民 海洋:海 海事:海事
+    外国语:外 政法:政法 职业技术:职 美术:美 音乐:音 石油:石油 邮电:邮 中医药:中医 电子科技:电子科
+  `).map((entry) => entry.split(':')),
+);
+const SCHOOL = new RegExp(
+  `^(?:中国人民解放军)?(?<place>[\\u4e00-\\u9fa5]{2,4}?)(?<kind>${Object.keys(KINDS).join('|')})?(?:大学|学院)(?![\\u4e00-\\u9fa5]*(?:公司|医院))`,
+);
+/** Of those that are called by no rule */
+const KNOWN_AS: ReadonlyMap<string, readonly string[]> = new Map(
+  `
+    北京 北大 PKU;清华 清华;复旦 复旦 FDU;同济 同济;南开 南开;浙江 浙大 ZJU;武汉 武大 WHU;四川 川大 SCU;厦门 厦大 XMU;南京 南大 NJU
+    山东 山大 SDU;吉林 吉大 JLU;苏州 苏大;郑州 郑大 ZZU;兰州 兰大 LZU;中山 SYSU;中国人民 RUC;集美 集大 JMU;上海交通 SJTU;西安交通 XJTU
+    中国科学技术 USTC;中国科技 USTC;华中科技 HUST;华南理工 SCUT;武汉理工 WUT WHUT;大连理工 DUT DLUT;西北工业 西工大 NPU NWPU
+    哈尔滨工业 HIT;哈尔滨工程 哈工程 HEU HRBEU;北京航空航天 北航 BUAA;北京师范 BNU;华东师范 ECNU;电子科技 UESTC;国防科技 NUDT
+  `
+    .trim()
+    .split(/[;\n]/)
+    .map(words)
+    .map(([name, ...forms]) => [name, forms]),
+);
+
+/** 农大附中, 农大职院 */
+const PART_BEHIND = /^(?:职院|附属?[中小]学?)/;
+/** 青师1队, 青师附中: two characters alone may be anybody's, unless the school stands on the same line. */
+const TELLS_SCHOOL = /^(?:\d{1,2}队|附属?[中小]|校友|校区|毕业|本科|研究生)/;
+/** 海大学, 民大会, 医大夫 */
+const OTHER_WORD = /^[学会夫幅型小气众量楼家户部赛道街姐哥妈爸爷叔]|^讯飞/;
+const CONFIDENCE = 0.88;
+const REACH = 8;
+const LINE_REACH = 40;
+
+interface ShortName {
+  school: string;
+  /** Only where the words around it speak of the school. */
+  isVague: boolean;
+}
+
+function shortNamesOf(school: string): [form: string, isVague: boolean][] {
+  const { place, kind } = SCHOOL.exec(school)?.groups ?? {};
+  if (!place) return [];
+  const known = (KNOWN_AS.get(place + (kind ?? '')) ?? []).map((form): [string, boolean] => [form, false]);
+  if (!kind) return known;
+  const short = KINDS[kind];
+  const first = place.charAt(0);
+  const whole = [`${place}${short}大`, `${first}${short}大`, ...(short.length === 1 ? [`${short}大`] : [])];
+  return [
+    ...known,
+    ...whole.map((form): [string, boolean] => [form, false]),
+    [first + short, short.length === 1],
+  ];
+}
+
+/** 农大 in 农大三人组 behind a blank as well, where the dictionary knows 大三 */
+function isWhole(text: string, place: TextSpan): boolean {
+  if (cutsLatinWord(text, place)) return false;
+  const startsRun = !/[\u4e00-\u9fa5]/.test(text.charAt(place.start - 1));
+  return (
+    !OTHER_WORD.test(text.slice(place.end, place.end + REACH)) && (startsRun || isWholeWord(text, place))
+  );
+}
+
+function lineAround(text: string, { start, end }: TextSpan): string {
+  const before = text
+    .slice(Math.max(0, start - LINE_REACH), start)
+    .split('\n')
+    .at(-1)!;
+  return before + text.slice(start, end + LINE_REACH).split('\n', 1)[0];
+}
+
+/** The places at which the text calls a school that it names in full by its short form. */
+export function findSchoolShortNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const known = new Map<string, ShortName>();
+  const schools = new Set(matches.flatMap(({ type, original }) => (type === 'org_name' ? original : [])));
+  for (const school of schools)
+    for (const [form, isVague] of shortNamesOf(school)) known.set(form, { school, isVague });
+  if (known.size === 0) return [];
+  const taken = new SpanIndex();
+  // 青师破浪号 青州师范大学 一等奖: the name of the team will fall, that of its school must not.
+  for (const { type, original, position } of matches) {
+    const mayFall = type === 'org_name' && !hasOrgSuffix(original) && isContestEntry(text, position);
+    if (!mayFall) taken.add(position, position);
+  }
+  const isMeantHere = orgPropagationContext(text);
+  const longestFirst = [...known.keys()].sort((a, b) => b.length - a.length);
+  const places = findPatternMatches(text, longestFirst);
+  return longestFirst.flatMap((form) => {
+    const { school, isVague } = known.get(form)!;
+    return places.get(form)!.flatMap((place) => {
+      const behind = text.slice(place.end, place.end + REACH);
+      if (taken.overlaps(place) || !isMeantHere(place.start, place.end) || !isWhole(text, place)) return [];
+      if (isVague && !TELLS_SCHOOL.test(behind) && !lineAround(text, place).includes(school)) return [];
+      const span = { start: place.start, end: place.end + (PART_BEHIND.exec(behind)?.[0].length ?? 0) };
+      taken.add(span, span);
+      return orgMatch(text, span, CONFIDENCE, shortFormOf(school));
+    });
+  });
+}
