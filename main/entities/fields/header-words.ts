@@ -40,9 +40,16 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
   [/^addr(?:ess)?$/, '联系地址'],
   [/(?:company|supplier|vendor|org(?:ani[sz]ation)?name)$/, '机构名称'],
   // dataVersion, Order_Status; under Category and Customer_Type stand names as well
-  [/(?:version|status|stage|level|region|province|country|currency|colou?r|quantity|qty)$/, '类型'],
+  [
+    /(?:version|status|stage|level|region|province|country|currency|colou?r|quantity|qty|(?<!dis|ac)count)$/,
+    '类型',
+  ],
   [
     /^(?:basic|gross|net|total|monthly|annual|transaction|contract|loan)?(?:amount|amt|salary|wages?|bonus|pay|payment|rent|balance|principal|interest|price|fee)$/,
+    '金额',
+  ],
+  [
+    /^(?:(?:driver|delivery|courier)tips?|debit|credit|withdrawals?|deposits?|(?:money|paid)(?:in|out))$/,
     '金额',
   ],
   // Plan_Investment, Sales_Amount_Q1, BaoZhangJinE

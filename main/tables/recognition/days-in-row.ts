@@ -23,13 +23,28 @@ function areDays(row: readonly SheetCell[]): boolean {
   );
 }
 
-/** The cells of rows that hold nothing but such days. `cells` come row by row. */
+const YEAR = /^\s*(?:19|20)\d\d\s*$/;
+
+/** 科目 | 2021 | 2020 | 2019, whatever the first word says */
+function yearsIn(row: readonly SheetCell[]): readonly SheetCell[] {
+  // Nearly every row ends here.
+  if (row.length < 2 || !YEAR.test(row[row.length - 1].text)) return [];
+  const numbers = row.filter(({ text }) => TABLE_NUMERIC_TEXT_PATTERN.test(text));
+  const [first, second] = numbers.map(({ text }) => Number(text));
+  const step = second - first;
+  const goOn = numbers.every(({ text }, index) => YEAR.test(text) && Number(text) === first + index * step);
+  return goOn && Math.abs(step) === 1 ? numbers : [];
+}
+
+/** The cells of rows that hold nothing but such days, or years one after the other. `cells` come row by row. */
 export function daysInRows(cells: readonly SheetCell[]): ReadonlySet<SheetCell> {
   const found: SheetCell[][] = [];
   /** The rows with nothing but numbers: one below the other they are a list of sums. */
   const ofNumbers = new Set<number>();
   let row: SheetCell[] = [];
+  const years: SheetCell[] = [];
   const close = () => {
+    years.push(...yearsIn(row));
     if (row.length === 0 || !row.every(({ text }) => TABLE_NUMERIC_TEXT_PATTERN.test(text))) return;
     ofNumbers.add(row[0].row);
     if (areDays(row)) found.push(row);
@@ -44,5 +59,5 @@ export function daysInRows(cells: readonly SheetCell[]): ReadonlySet<SheetCell> 
   }
   close();
   const isAlone = ([{ row }]: SheetCell[]) => !ofNumbers.has(row - 1) && !ofNumbers.has(row + 1);
-  return new Set(found.filter(isAlone).flat());
+  return new Set([...found.filter(isAlone).flat(), ...years]);
 }

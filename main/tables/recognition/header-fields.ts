@@ -6,7 +6,7 @@ import { type Field, fieldNamed } from '#main/entities/fields/field-vocabulary.t
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 import { isRoomLabel } from '#main/entities/fields/room-numbers.ts';
 import { words } from '#main/entities/word-matching.ts';
-import { headsSumsOfPeriod, isUnitOfSums } from './sums-by-heading.ts';
+import { headsSumsOfPeriod, isUnitOfSums, namesCurrency } from './sums-by-heading.ts';
 
 const AMOUNT_ENDINGS = words(`
   金额 余额 收入 支出 发生额 借方 贷方 期初数 期末数 本期数 上期数 本年累计 成本 费用 薪酬 工资 奖金 利润 盈利 毛利 现金流 资本开支 资产 负债 权益
@@ -150,12 +150,21 @@ export const isSilent = (field: string | undefined): boolean => field === NOTHIN
 
 /** 送货号, 重量（kg）: no money, whatever the numbers under it add up to. */
 const COUNT_HEADER =
-  /(?:号码?|[数重]量|[毛净皮]重|[件箱票页份个套人次天]数|[面体容]积|尺寸)(?:[（(][^（）()]*[）)])?$/;
-/** 异常合计(次), 加班合计（小时）; but 单价（件） is a sum. */
-const COUNTED_TOTAL = /[合总小共]\s?计\s?[（(](?:人?次|[人天日个件]|小时|分钟?)[）)]\s*$/;
+  /(?:号码?|[数重]量|[毛净皮]重|[件箱票页份个套人次天]数|工时|[面体容]积|尺寸)(?:[（(][^（）()]*[）)])?$/;
+/** Item count, but neither Discount nor Account */
+const ENGLISH_COUNT = /(?:^|[\s_])(?:count|qty|quantity)\s*$/i;
+/** 异常合计(次), 加班合计（小时）, 数量总计; but 单价（件） is a sum. */
+const COUNTED_TOTAL =
+  /(?:[合总小共]\s?计\s?[（(](?:人?次|[人天日个件㎡]|[人工]天|[小工课]时|分钟?|hr?s?|k?g|平方米?|公?[斤里]|吨)[）)]|(?:[数重销产用]量|[面体容]积|[件箱票页份个套户台人次天]数|[工课学]时|时长|得票|出勤|[缺请][勤假])[合总小共]计)\s*$/;
+/** 扣水电, 代扣党费, but not 扣分 */
+const TAKEN_OFF = /^[代应实另]?扣(?![分件子板率点除])\p{Script=Han}{2,4}$/u;
+/** In front of a row it may count anything. */
+const ENGLISH_TOTAL = /^\s*(?:sub|grand)?\s?total\s*$/i;
 const isCountedTotal = (text: string): boolean => COUNTED_TOTAL.test(text);
 export const isCountHeader = (header = ''): boolean =>
-  COUNT_HEADER.test(header.replace(/\s|[：:]\s*$/g, '')) || isCountedTotal(header);
+  COUNT_HEADER.test(header.replace(/\s|[：:]\s*$/g, '')) ||
+  isCountedTotal(header) ||
+  ENGLISH_COUNT.test(header);
 
 /** 布控号, 设备识别码: a number that no list knows. */
 const NUMBER_HEADER = /^([\p{Script=Han}A-Z]{1,12}?)(?:代?号码?|编[号码]|代码|识别码|ID|IMEI)$/iu;
@@ -189,7 +198,7 @@ const OF_TWO_WORDS = /^(\p{Script=Han}{2,6})[/／\\]\p{Script=Han}{2,6}$/u;
  * tell: 快递费, 领用人. Over 部门 or 楼层 stands "无": those hold neither names nor sums.
  */
 export function fieldOfColumn(text: string): string | undefined {
-  if (isUnitOfSums(text)) return '金额';
+  if (isUnitOfSums(text) || namesCurrency(text) || ENGLISH_TOTAL.test(text)) return '金额';
   const header = headerOf(text);
   if (!header) return undefined;
   if (LISTED_FIRM.test(header)) return SHARE_NAME;
@@ -197,7 +206,7 @@ export function fieldOfColumn(text: string): string | undefined {
   if (NAMES_IN_NOTE.test(text) && fieldNamed(header) === '金额') return '当事人';
   const matter = header.replace(PERIOD_BEHIND, '');
   if (matter !== header && !TOTAL.test(matter) && fieldNamed(matter) === '金额') return '金额';
-  if (headsSumsOfPeriod(header)) return '金额';
+  if (headsSumsOfPeriod(header) || TAKEN_OFF.test(header)) return '金额';
   const label = fieldUnder(header);
   const field = fieldNamed(header.replace(TRAILING_COUNT, ''));
   if (field === '产品名称' && (!label || header === '产品')) return GOODS;

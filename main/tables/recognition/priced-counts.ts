@@ -12,7 +12,7 @@ const SHARE = 0.7;
 const MAX_SUMS = 8;
 
 /** In cents, of which the price may have lost half of one. */
-const isProduct = (price: number, count: number, sum: number): boolean =>
+export const isProduct = (price: number, count: number, sum: number): boolean =>
   Math.abs(sum) >= 100 &&
   Math.abs(price * count - sum) <= Math.min(1 + Math.abs(count) / 2, Math.abs(sum) / 200);
 

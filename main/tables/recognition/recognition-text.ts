@@ -13,10 +13,13 @@ import {
   isCountHeader,
   isPhoneOrAccount,
   isSilent,
+  NAME_FIELDS,
   NOTHING,
   TABLE_NUMERIC_TEXT_PATTERN,
 } from './header-fields.ts';
 import { headingTests } from './heading-cells.ts';
+import { longSumTest } from './long-sums.ts';
+import { isMeasured } from './measured-columns.ts';
 import { isDate } from './related-sums.ts';
 import {
   type AnalysedSheet,
@@ -24,7 +27,9 @@ import {
   isPersonsName,
   namesSomebody,
 } from './sheet-structure.ts';
+import { namesCurrency } from './sums-by-heading.ts';
 import { mayBeCount, rowKind } from './sums-by-rows.ts';
+import { sumsWithUnits } from './sums-with-units.ts';
 
 export const SPAN_SEPARATOR = '\n；\n';
 
@@ -57,6 +62,8 @@ const isShownAsSum = ({ text, numberFormat = '' }: SheetCell): boolean =>
 
 /** 单价, 进价(元/件): under it a 9 counts nothing. */
 const PRICE = /价格?(?:[（(][^（）()]*[）)])?\s*$/;
+/** Nor a 5 under 金额, 运费 or 欠款, whereas 合计 and 基数 may stand over anything. */
+const SURE_SUM = /(?:金额|余额|[费款薪钱]|费用|工资|奖金|租金)(?:[（(][^（）()]*[）)])?\s*$/;
 /** The engine has nothing to find there, and reads the cells around it better without their labels. */
 const KNOWN_ALONE: readonly string[] = ['密码', '坐标'];
 
@@ -80,6 +87,8 @@ export interface RecognitionSpan {
   isGoods: boolean;
   /** Or stands under 单价. */
   financialFormat: boolean;
+  /** Of a number that the workbook calculates. */
+  formula?: string;
 }
 
 export interface RecognitionText {
@@ -123,7 +132,11 @@ const PERCENTAGE = /[%％]\s*$/;
 /** 上课看微信, 开会玩手机: what those below it pay for is no number of theirs. */
 const PASTIME = /[看玩刷聊](?:微信|QQ|手机|微博|抖音|电话)\s*$/i;
 
-function columnField(region: SheetRegion | undefined, cell: SheetCell): string | undefined {
+function columnField(
+  region: SheetRegion | undefined,
+  cell: SheetCell,
+  isLongSum: ReturnType<typeof longSumTest>,
+): string | undefined {
   const { col, text, display } = cell;
   const field = region?.fields[col];
   if (field === '当事人') return namesSomebody(text) ? '姓名' : '机构名称';
@@ -132,7 +145,8 @@ function columnField(region: SheetRegion | undefined, cell: SheetCell): string |
   if (field !== '金额') return field && PASTIME.test(header) ? undefined : field;
   // Under 公积金 may stand amounts or the numbers of accounts.
   const mayBeAccount = commonWordKind(header) === 'claim' || classifyHeaderField(header) === undefined;
-  return PERCENTAGE.test(display) || (mayBeAccount && LONG_NUMBER.test(text)) ? undefined : field;
+  const isAccount = () => mayBeAccount && LONG_NUMBER.test(text) && !(region && isLongSum(cell, region));
+  return PERCENTAGE.test(display) || isAccount() ? undefined : field;
 }
 
 /** A label among the values. */
@@ -150,7 +164,8 @@ const TOTAL = /^\s*[合总小共]\s*计/;
 const PERIOD = /\d|季度|[本上][年月期季]|^[一二三四五六七八九十]+月/;
 
 /** How somebody has paid: the 微信 and 支付宝 under it announce no account. */
-const WAY_OF_PAYING = /^(?:[收支]?[付还]?款|支付|结算|交易|转账|充值|消费)(?:方式|渠道|途径|平台|工具)$/;
+const WAY_OF_PAYING =
+  /^(?:[收支]?[付还]?款|支付|结算|交易|转账|充值|消费|[入出到]账|[收支]出?入?|[付缴]费)(?:方式|渠道|途径|平台|工具)$/;
 
 /** Below the header of a column that is no period. */
 function speaksForItself(region: SheetRegion | undefined, { row, col }: SheetCell): boolean {
@@ -158,6 +173,9 @@ function speaksForItself(region: SheetRegion | undefined, { row, col }: SheetCel
   const lastHeaderRow = region?.headerRows.at(-1) ?? row;
   return header !== undefined && row > lastHeaderRow && !PERIOD.test(header);
 }
+
+/** What an account or a telephone may have, but not 10206.13, -31500 or 4800 */
+const WHOLE_NUMBER = /^\s*\d{5,}\s*$/;
 
 const LEAVE_OPEN: readonly (string | undefined)[] = [undefined, NOTHING, GOODS, '证照编号'];
 
@@ -187,6 +205,8 @@ function* cellsWithFields(sheet: RecognisedSheet) {
   let firstOfRow = '';
   const cells = sheet.cells.toSorted((a, b) => a.row - b.row || a.col - b.col);
   const days = daysInRows(cells);
+  const withUnits = sumsWithUnits(cells);
+  const isLongSum = longSumTest(cells, () => regionFinder(regions));
   for (const cell of cells) {
     const region = regionOf(cell);
     const inRow = previous?.cell.row === cell.row ? previous : undefined;
@@ -209,7 +229,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const isHeading = isNamed || (isHeader && headings.headsMatter(cell));
     const isGoodsColumn = isData && goods.get(region)?.has(cell.col) === true;
     if (!inRow) firstOfRow = cell.text;
-    const ofItsColumn = isData ? columnField(region, cell) : undefined;
+    const ofItsColumn = isData ? columnField(region, cell, isLongSum) : undefined;
     const isCount = ofItsColumn === '金额' && !speaksForItself(region, cell) && countsSomething(firstOfRow);
     // 专业 | 会计 | 法学 below the members of a team
     const isOfPerson =
@@ -239,8 +259,13 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const left = isBesideHeader || isOfOtherColumn ? undefined : beside(neighbour?.speaker);
     // The 产品 under 性质 is the kind of a contract, and what stands beside it the sum.
     const isKind = left === '产品名称' && column !== undefined && !isSilent(column);
-    // The 手机 under 物品 has a price.
-    const isPrice = column === '金额' && isPhoneOrAccount(left) && !/\d{5}/.test(cell.text);
+    // The 手机 under 物品 has a price, and so has what was paid to a 公司 or with a 信用卡.
+    const isPrice =
+      column === '金额' &&
+      TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) &&
+      (isPhoneOrAccount(left) || left === '微信号'
+        ? !WHOLE_NUMBER.test(cell.text)
+        : NAME_FIELDS.includes(left) && neighbour !== undefined && speaksForItself(region, neighbour.cell));
     const isColumnSurer = isPhoneOrAccount(column) || isKind || isPrice || (left && commonWord !== undefined);
     const ofNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) ? beside(ofNumbers) : undefined;
     const said = isSilent(column) ? undefined : column;
@@ -256,16 +281,23 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const ofCode = left ? undefined : codes.labelOf(cell, column);
     const told =
       (isColumnSurer ? said : undefined) ?? left ?? ofCode ?? said ?? ofNumber ?? (isOfRow ? '金额' : column);
-    const field = days.has(cell) ? undefined : told;
+    const hasUnit =
+      withUnits.has(cell) && !isLong && (isSilent(told ?? NOTHING) || told === '金额') && !isMeasured(header);
+    const field = days.has(cell) ? undefined : hasUnit ? '金额' : told;
     if (left && field === left) codes.learn(cell, left);
     // In a list without headers the other cells of a column tell. Its first row may be a header that no list knows.
     const isInList =
       isData &&
       (region.headerRows.length > 0 || column !== undefined || (!field && cell.row > region.range.r1));
-    const isUnderHeader = isInList && field === column;
+    const isUnderHeader = hasUnit || (isInList && field === column);
     const isGoods = isGoodsColumn || (!isData && isHeader && isPortion(cell.text));
     const heading = isUnderHeader && LEAVE_OPEN.includes(column) ? header : undefined;
-    const isPriced = isUnderHeader && field === '金额' && header !== undefined && PRICE.test(header);
+    const isSurelySum = () =>
+      (header !== undefined && (PRICE.test(header) || namesCurrency(header))) ||
+      (header !== undefined && mayBeCount(cell) && SURE_SUM.test(header)) ||
+      withUnits.get(cell) === true ||
+      (isLong && region !== undefined && isLongSum(cell, region));
+    const isPriced = isUnderHeader && field === '金额' && isSurelySum();
     yield { cell, isLabel, isPriced, field, isUnderHeader, heading, isHeading, isGoods };
     const speaker =
       label === undefined ? undefined : { label, namesRow: !hasName, isTotal: TOTAL.test(cell.text) };
@@ -294,6 +326,7 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
         value,
         ...ofCell,
         financialFormat: target === 'value' && (isPriced || hasFinancialFormat(cell)),
+        ...(target === 'value' && cell.formula !== undefined && { formula: cell.formula }),
       });
       text += prefix + value + SPAN_SEPARATOR;
     };

@@ -1690,6 +1690,142 @@ test.each([
     found: ['A2 720', 'A2 300', 'A3 2500', 'A3 900', 'A3 150', 'A4 3万', 'A4 7000'],
   },
   {
+    name: 'what one piece costs is made up of sums, and so is a total, in several ways',
+    rows: [
+      ['工程', '工程量', '主材', '辅材', '人工', '客户价'],
+      ['甲', '3', '57', '21', '40', '354'],
+      ['乙', '2', '63', '17', '35', '230'],
+      ['丙', '5', '12', '9', '30', '255'],
+      [],
+      ['日期', '总计', '8:00', '12:00', '18:00', '房租', '零食', '打车'],
+      ['甲', '1843.05', '243.05', '600', '1000', '1500', '311.5', '31.55'],
+    ],
+    found: [
+      ...['C2 57', 'D2 21', 'E2 40', 'F2 354', 'C3 63', 'D3 17', 'E3 35', 'F3 230'],
+      ...['C4 12', 'D4 9', 'E4 30', 'F4 255'],
+      ...['B7 1843.05', 'C7 243.05', 'D7 600', 'E7 1000', 'F7 1500', 'G7 311.5', 'H7 31.55'],
+    ],
+  },
+  {
+    name: 'a small number is a sum where it makes one up together with others',
+    rows: [
+      ['日期', '早餐', '午餐', '晚餐', '合计'],
+      ['甲', '6', '18.2', '25', '49.2'],
+      ['乙', '5.5', '22', '31.8', '59.3'],
+      ['丙', '0', '15', '60.9', '75.9'],
+    ],
+    found: [
+      ...['B2 6', 'C2 18.2', 'D2 25', 'E2 49.2', 'B3 5.5', 'C3 22', 'D3 31.8', 'E3 59.3'],
+      ...['C4 15', 'D4 60.9', 'E4 75.9'],
+    ],
+  },
+  {
+    name: 'a currency in a heading makes sums of small numbers too, whatever else it says',
+    rows: [
+      ['Name', 'Count', 'Total($)', '损耗（元）'],
+      ['甲', '12', '8', '3'],
+      ['乙', '10', '7', '4'],
+    ],
+    found: ['C2 8', 'D2 3', 'C3 7', 'D3 4'],
+  },
+  {
+    name: 'the total of pieces, days or goods in store is no sum',
+    rows: [
+      ['品名', '数量总计'],
+      ['甲', '2000'],
+      [],
+      ['姓名', '出勤', '请假', '合计'],
+      ['甲', '22', '11', '33'],
+      [],
+      ['品名', '期初', '入库', '出库', '结存'],
+      ['甲', '1200', '500', '800', '900'],
+    ],
+    found: [],
+  },
+  {
+    name: 'a shopping list without headings has prices, a list of rooms has none',
+    rows: [
+      ['苹果', '3', '6.5', '19.5'],
+      ['牛奶', '2', '58', '116'],
+      ['纸巾', '4', '12.9', '51.6'],
+      [],
+      ['客厅', '4.2', '5.1', '21.42'],
+      ['主卧', '3.6', '4.2', '15.12'],
+      ['厨房', '20.1', '30.2', '607.02'],
+    ],
+    found: ['C1 6.5', 'D1 19.5', 'C2 58', 'D2 116', 'C3 12.9', 'D3 51.6'],
+  },
+  {
+    name: 'on a payroll 岗位 and 加班 head parts of the pay, but 工龄 does not',
+    rows: [
+      ['姓名', '岗位', '工龄', '加班', '实发'],
+      ['甲', '800', '12', '350', '5600'],
+      ['乙', '600', '3', '0', '4800'],
+    ],
+    found: ['B2 800', 'D2 350', 'E2 5600', 'B3 600', 'E3 4800'],
+  },
+  {
+    name: 'sums of a large firm have as many digits as an account, and the years above them are none',
+    rows: [
+      ['项目', '2023年度', '2022年度'],
+      ['营业收入', '137432496000', '98655200000'],
+      ['营业成本', '98321450000', '70123400000'],
+      ['净利润', '4319661000', '2876540000'],
+      [],
+      ['科目', '2023', '2022', '2021'],
+      ['净利润', '431.9', '398.7', '287.6'],
+    ],
+    found: [
+      ...['B2 137432496000', 'C2 98655200000', 'B3 98321450000', 'C3 70123400000'],
+      ...['B4 4319661000', 'C4 2876540000', 'B7 431.9', 'C7 398.7', 'D7 287.6'],
+    ],
+  },
+  {
+    name: 'a unit in the next cell, or the title over months, tells of sums',
+    rows: [
+      ['场地', '4800', '元/月'],
+      ['认购', '万元', '12.5', '8'],
+      ['线缆', '350', '米'],
+      [],
+      ['2023年代缴社保'],
+      ['姓名', '1月', '2月'],
+      ['甲', '520', '540'],
+      [],
+      ['2023年到访人次'],
+      ['门店', '1月', '2月'],
+      ['甲', '620', '640'],
+    ],
+    found: ['B1 4800', 'C2 12.5', 'D2 8', 'B7 520', 'C7 540'],
+  },
+  {
+    name: 'what was paid with a card or to a firm is neither its number nor its name',
+    rows: [
+      ['日期', '对象', '金额'],
+      ['甲', '微信', '-31.5'],
+      ['乙', '信用卡', '4800'],
+      ['丙', '公司', '260'],
+    ],
+    found: ['C2 -31.5', 'C3 4800', 'C4 260'],
+  },
+  {
+    name: 'what is added to a sum in a remark or comes out of it is one too',
+    rows: [
+      ['备注'],
+      ['USD1800.5+2400.3=4200.8存入'],
+      ['中行41000+建行26700.95，付货款'],
+      ['运费(减260)，手续费USD9'],
+      ['每人85，车位300/月，共60人/组'],
+      ['建行6222，建行95533'],
+      ['青禾医院48万，苕溪医院各12万，粉丝3万'],
+    ],
+    seen: { 青禾医院: 'org_name', 苕溪医院: 'org_name' },
+    found: [
+      ...['A2 USD1800.5', 'A2 2400.3', 'A2 4200.8', 'A3 41000', 'A3 26700.95'],
+      ...['A4 260', 'A4 USD9', 'A5 85', 'A5 300'],
+      ...['A7 青禾医院', 'A7 48万', 'A7 苕溪医院', 'A7 12万'],
+    ],
+  },
+  {
     name: 'what opens an account is masked under its heading, and so is where a site lies',
     rows: [
       ['系统账号', '系统密码', '经纬度', '最后操作人', '是否设密码'],
@@ -1863,14 +1999,14 @@ test.each([
     found: ['B1 64.4', 'B2 1450.5'],
   },
   {
-    name: 'days off have a total too',
+    name: 'days off have a total too, which is no sum',
     rows: [
       ['姓名', '事假', '病假', '合计'],
       ['高山', '11', '12', '23'],
       ['江河', '13', '12', '25'],
       ['方山', '14', '15', '29'],
     ],
-    found: ['D2 23', 'D3 25', 'D4 29'],
+    found: [],
   },
   {
     name: 'a price beside its heading is one, below a remark too, and so is the 9 under 单价',
@@ -2127,6 +2263,32 @@ test('a list without headings holds sums if its title, their format or another s
   }));
   const columns = new Set(found.map(({ sheetId, cellRef }) => `${sheetId}:${cellRef[0]}`));
   expect([...columns]).toEqual(['0:A', '0:B', '1:B', '2:B', '3:B']);
+});
+
+test('what a formula adds up with sums is one too, and so is a share of a sum, but no count', async () => {
+  const book = bookOf([
+    ['项目', '合同金额', '易耗', '机组'],
+    ['甲', '40000', '1000', '300'],
+    ['乙', '52000', '1300', '700'],
+    ['', '92000', '2300', '1000'],
+  ]);
+  const formulas = { B4: 'SUM(B2:B3)', C2: 'B2*0.025', C3: 'B3*0.025', C4: 'SUM(C2:C3)', D4: 'SUM(D2:D3)' };
+  for (const cell of book.sheets[0].cells) cell.formula = formulas[cell.ref as keyof typeof formulas];
+  const found = await detectExcelEntities(book, ['contract_amount'], async () => ({ matches: [] }));
+  expect(found.map(({ cellRef }) => cellRef)).toEqual(['B2', 'C2', 'B3', 'C3', 'B4', 'C4']);
+});
+
+test('the second column of a merged cell keeps a table together', () => {
+  const rows = [
+    ['名称', '单价', '', '合价'],
+    ['甲', '38.6', '', '92640'],
+  ];
+  const [{ cells }] = bookOf(rows).sheets;
+  const merges = ['B1:C1', 'B2:C2'].map(excelRange);
+  const filled = cells.filter(({ text }) => text);
+  expect(analyzeExcelSheetStructure({ id: '1', cells: filled, merges })).toMatchObject([
+    { fields: { 1: '金额', 3: '金额' } },
+  ]);
 });
 
 test('a column that most blocks of a table show to hold sums does so in all of them', () => {

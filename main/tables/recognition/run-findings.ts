@@ -25,6 +25,7 @@ import { firmsNamedInRow } from './firms-in-row.ts';
 import { formerEmployersIn } from './former-employers.ts';
 import { withoutHalfWords, withoutImpossible } from './impossible-findings.ts';
 import { InitialsOfPeople } from './initials-of-people.ts';
+import { joinedSums } from './joined-sums.ts';
 import { partiesInJournals, withoutVerbs } from './journal-verbs.ts';
 import { inLessons } from './lesson-cells.ts';
 import { listedSharesIn } from './listed-shares.ts';
@@ -48,6 +49,8 @@ import { SameNames } from './same-names.ts';
 import { secondNamesOfFirms } from './second-names.ts';
 import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
 import { ShortNames } from './short-names.ts';
+import { smallSums } from './small-sums.ts';
+import { FormulaSums } from './sums-by-formulas.ts';
 import { sumsInRemarks } from './sums-in-remarks.ts';
 import { SurnameColumns } from './surname-columns.ts';
 
@@ -76,6 +79,7 @@ export class RunFindings {
   readonly #columns = new ColumnCover();
   readonly #sums = new ColumnSums();
   readonly #repeatedSums = new RepeatedSums();
+  readonly #formulaSums = new FormulaSums();
   readonly #phones = new ColumnPhones();
   readonly #codes = new ColumnCodes();
   readonly #numbers = new NumbersBesideNames();
@@ -150,6 +154,7 @@ export class RunFindings {
     this.#shortNames.learn(chunk, completed);
     this.#firmCores.learn(all);
     this.#initials.learn(all);
+    const inRemarks = sumsInRemarks(chunk);
     const sure = [
       ...this.#shortNames.placesIn(chunk, completed),
       ...memberNumbersBeside(chunk, completed),
@@ -157,7 +162,10 @@ export class RunFindings {
       ...chunk.spans.flatMap(namedPlaceIn),
       ...this.#firmCores.placesIn(chunk, all),
       ...numbersByForm(chunk),
-      ...sumsInRemarks(chunk),
+      ...inRemarks,
+      ...joinedSums(chunk, [...all, ...inRemarks]),
+      ...this.#formulaSums.missedIn(chunk, all),
+      ...smallSums(chunk, all),
       ...firmsNamedInRow(chunk, all),
       ...partiesInJournals(chunk),
       ...sitesInRows(chunk, all),

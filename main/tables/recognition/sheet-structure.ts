@@ -18,14 +18,18 @@ import {
 } from './header-fields.ts';
 import { areLogIns } from './log-ins.ts';
 import { addNumbersByTitle } from './numbers-by-title.ts';
+import { addPartsOfCosts } from './parts-of-costs.ts';
 import { addPricedCounts } from './priced-counts.ts';
+import { addPricedRows } from './priced-rows.ts';
 import { addRelatedSums, amountsIn, isDate, ROWS_TO_TRY } from './related-sums.ts';
 import { closedUp } from './spaced-rows.ts';
 import { addSumsBesideTexts } from './sums-beside-texts.ts';
 import { addSumsByDifferences } from './sums-by-differences.ts';
 import { headsSumsOfPeriod, isUnitOfSums } from './sums-by-heading.ts';
+import { addSumsOfPeriods } from './sums-by-period.ts';
 import { addSumsOfRows, areRowsOfSums } from './sums-by-rows.ts';
 import { addSumsUnderGroups } from './sums-under-groups.ts';
+import { dropTotalsOfCounts } from './totals-of-counts.ts';
 import { addWrittenSums } from './written-sums.ts';
 
 export const TALLEST_HEADER = 17;
@@ -156,8 +160,11 @@ function headsFigures(cells: readonly SheetCell[], sampleBelow: () => readonly S
 }
 
 const FEWEST_SUMS = 3;
+/** Nobody writes them above a number that is none. */
+const SURELY_SUMS =
+  /^\s*\p{Script=Han}{0,4}(?:[单售总]价|价格|金额|费用?|[租押佣]金|工资)(?:[/／]\p{Script=Han})?\s*$/u;
 /** 选项 | 小计: how many have answered so */
-const TOTAL_OF_ANYTHING = /^\s*(?:[小合总共]计|总[和数])\s*$/;
+const TOTAL_OF_ANYTHING = /^\s*(?:[小合总共]计|总[和数]|(?:sub|grand)?\s?total)\s*$/i;
 
 /** 成本2021, or 单位：万/年 as the only heading: no value is written so, and numbers stand below. Of 预算 they all have to be. */
 function headsSums(cells: readonly SheetCell[], rowsBelow: () => readonly SheetCell[][]): boolean {
@@ -168,10 +175,9 @@ function headsSums(cells: readonly SheetCell[], rowsBelow: () => readonly SheetC
   return sums.some(({ col, text }) => {
     const values = below.map((row) => row.find((cell) => cell.col === col)?.text ?? '');
     if (isUnitOfSums(text) || headsSumsOfPeriod(text.trim())) return NUMBER.test(values[0]);
-    return (
-      values.filter((value) => NUMBER.test(value)).length >= FEWEST_SUMS &&
-      !values.some((value) => value && !NUMBER.test(value))
-    );
+    const numbers = values.filter((value) => NUMBER.test(value)).length;
+    const areEnough = numbers >= FEWEST_SUMS || (SURELY_SUMS.test(text) && NUMBER.test(values[0]));
+    return areEnough && !values.some((value) => value && !NUMBER.test(value));
   });
 }
 
@@ -290,11 +296,12 @@ function runsOf(numbers: Iterable<number>): [number, number][] {
 const NUMBER_FIELDS = /金额|电话|账[号户]|证号|证件号码|信用代码/;
 
 /** Whether rows below an empty one go on with a table. That they leave some of its columns blank says nothing against it. */
-function isContinued({ range, fields }: SheetRegion, sample: readonly SheetCell[]): boolean {
+function isContinued({ range, headers, fields }: SheetRegion, sample: readonly SheetCell[]): boolean {
   let [fitting, telling] = [0, 0];
   for (const cell of sample) {
     const field = range.c1 <= cell.col && cell.col <= range.c2 ? (fields[cell.col] ?? '') : '';
-    const isNumber = NUMBER_FIELDS.test(field);
+    // 数量总计 says as much of its column as 金额.
+    const isNumber = NUMBER_FIELDS.test(field) || (field !== '' && isCountHeader(headers[cell.col]?.at(-1)));
     // 数量 or somebody's name in the column of sums heads another table.
     if (field.endsWith('金额') && (isCountHeader(cell.text) || (isName(cell) && !isColumnWord(cell))))
       return false;
@@ -367,6 +374,10 @@ export function analyzeExcelSheetStructure(
     if (r2 - r1 >= TALLEST_HEADER) continue;
     for (let row = r1 + 1; row <= r2; row++) if (!rows.has(row)) rows.set(row, []);
   }
+  const broadMerges = groupBy(
+    sheet.merges.filter(({ c1, c2 }) => c1 < c2),
+    ({ r1 }) => r1,
+  );
   let tablesAbove: SheetRegion[] = [];
   const titles = sheet.name ? [sheet.name] : [];
   const found = runsOf(rows.keys()).flatMap(([r1, r2], index) => {
@@ -375,6 +386,11 @@ export function analyzeExcelSheetStructure(
     const wide = block.filter((cells) => cells.length > 1);
     const columns = new Set<number>();
     for (const cells of wide.length > 0 ? wide : block) for (const { col } of cells) columns.add(col);
+    // 单价 | 合价 in a form, where each number takes up two columns and leaves the second one empty.
+    const lastColumn = broadMerges.size > 0 ? Math.max(...columns) : 0;
+    for (const [{ row }] of broadMerges.size > 0 ? wide : [])
+      for (const { c1, c2 } of broadMerges.get(row) ?? [])
+        for (let col = c1 + 1; col <= Math.min(c2, lastColumn); col++) columns.add(col);
     const sample = tablesAbove.length > 0 ? block.slice(0, SAMPLE_ROWS) : [];
     const nextHeader = sample.findIndex((cells) => isHeaderRow(cells, mergesAt, isLabel));
     const ownRows = sample.slice(0, nextHeader < 0 ? undefined : nextHeader).flat();
@@ -485,6 +501,7 @@ function regionsIn(
     addPeople(region, sampleUnder(header), above !== undefined);
     const ownTitles = rowsUnder(header - SAMPLE_ROWS - 1, SAMPLE_ROWS).filter(({ length }) => length === 1);
     const allTitles = [...titles, ...ownTitles.map(([{ text }]) => text)];
+    dropTotalsOfCounts(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)), allTitles);
     addNumbersByTitle(region, allTitles, sampleUnder(header));
     addShares(region, sampleUnder(header));
     addSumsUnderGroups(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)));
@@ -497,9 +514,12 @@ function regionsIn(
     }
     const own = region.headerRows.length > 0 || above ? header : r1 - 1;
     const ownRows = rowsUnder(own, Math.min(ROWS_TO_TRY, r2 - own));
+    if (region.headerRows.length === 0) addPricedRows(region, ownRows);
+    addPartsOfCosts(region, ownRows);
     addSumsBesideTexts(region, ownRows);
     addWrittenSums(region, ownRows);
     addSumsOfRows(region, ownRows, titles);
+    addSumsOfPeriods(region, ownRows, allTitles);
   };
 
   for (const [row, cells] of rows) {
@@ -565,7 +585,8 @@ function addHeader({ headers, fields }: SheetRegion, cell: SheetCell, lastColumn
     const fieldAbove = (above && fieldOfColumn(above)) ?? '';
     // 秘书 | 办公地点 | 电话 below 联系方式 are its parts.
     const isPart = fieldAbove === '联系电话' && isListedLabel(text);
-    const isDetail = !isSure && !isPart && !OTHER_MATTER.test(text) && NUMBER_FIELDS.test(fieldAbove);
+    const isOther = OTHER_MATTER.test(text) || isCountHeader(text);
+    const isDetail = !isSure && !isPart && !isOther && NUMBER_FIELDS.test(fieldAbove);
     if (label && !isDetail) fields[col] = label;
   }
 }

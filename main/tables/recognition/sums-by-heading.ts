@@ -28,6 +28,21 @@ function withoutPeriod(header: string): string {
 export const isUnitOfSums = (text: string): boolean =>
   text.length <= LONGEST_UNIT && UNIT_OF_SUMS.test(text.replace(/\s/g, ''));
 
+/** Total($), 损耗（元）, 客单价(元/人), but neither 报价单（元） nor 销量（万） */
+const IN_CURRENCY =
+  /(?<![表单册])[（(](?:单位[：:]?)?(?:人民币)?(?:[十百千万亿]{0,2}(?:元|美元|欧元|港[元币])|[￥¥$€£]|RMB|CNY|USD|EUR|HKD)(?:[/／每][^（）()]{1,5})?[）)]$/i;
+const LONGEST_HEADING = 24;
+
+/** 原价$, ¥运费 */
+const WITH_SIGN = /^[￥¥$€£]\D+$|^\D+[￥¥$€£]$/;
+
+/** Whatever else it says, sums stand below it. */
+export function namesCurrency(heading: string): boolean {
+  if (heading.length > LONGEST_HEADING || !/[）)￥¥$€£]/.test(heading)) return false;
+  const text = heading.replace(/\s/g, '');
+  return WITH_SIGN.test(text) || IN_CURRENCY.test(text);
+}
+
 /** Asked of what no list knows as a whole. */
 export function headsSumsOfPeriod(header: string): boolean {
   const matter = withoutPeriod(header);

@@ -3,7 +3,7 @@
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
 import { fieldOfColumn, isCountHeader, isSilent } from './header-fields.ts';
 import { isMeasured } from './measured-columns.ts';
-import { isNumber } from './related-sums.ts';
+import { isDate, isNumber } from './related-sums.ts';
 
 const FEWEST_ROWS = 3;
 const SHARE_DIFFERENT = 0.8;
@@ -12,7 +12,7 @@ const NUMBERING =
   /^\s*(?:[（(]?[一二三四五六七八九十\d]{1,3}[、.．）)]\s*)?(?:(?:其中|[加减][项去]?|[扣抵]减)[：:、]\s*)?/;
 /** What everybody pays for, though its word says nothing of money: 机票, 打车, 午饭 */
 const EVERYDAY_COST =
-  /^(?:(?:往返|来回)?(?:[机车船门]票|高铁|火车|打车|停车|加油|过路|过桥|租车|地铁|公交)|交通|出行|酒店|住宿|宾馆|民宿|餐饮|吃饭|伙食|[早中午晚]饭|[早中午晚]餐|聚餐|买菜|零食|水果|水电煤?|[水电]表|燃气|煤气|宽带|话费|差旅|招待|办公(?:用品)?|场地|通讯|培训|物业|家政|装修|快递|礼物|红包|房贷|车贷|学费|保险)$/;
+  /^(?:(?:往返|来回)?(?:[机车船门]票|高铁|火车|打车|停车|加油|过路|过桥|租车|洗车|保养|违章|维修|外卖|门票|地铁|公交)|交通|出行|酒店|住宿|宾馆|民宿|餐饮|吃饭|伙食|[早中午晚]饭|[早中午晚]餐|聚餐|买菜|零食|水果|水电煤?|[水电]表|燃气|煤气|宽带|话费|差旅|招待|办公(?:用品)?|场地|通讯|培训|物业|家政|装修|快递|礼物|红包|房贷|车贷|学费|保险)$/;
 /** 存货 and 现金: what a balance sheet lists */
 const BALANCE =
   /^(?:库存)?现金$|^存货$|[应预][收付](?:账款|票据|款项)$|(?:固定|无形|流动)资产(?:净[值额])?$|附加$|影响$|商誉$/;
@@ -22,6 +22,13 @@ const JOINED = /[+＋]/;
 
 /** 市内交通汇总：, 张伟合计 */
 const SUMMED_UP = /(?:汇总|[合总小共]计|总[共额])\s*[：:]?$/;
+
+/** 2023.1.5, 3月8日 */
+const DAY = /^\s*(?:(?:19|20)?\d\d[-./年])?\d{1,2}[-./月]\d{1,2}日?\s*$/;
+
+/** 2023.1.5 | 买菜 | 56.8: a day says nothing of what was paid for. */
+const behindDay = (cells: readonly SheetCell[]): readonly SheetCell[] =>
+  cells.length > 2 && (isDate(cells[0]) || DAY.test(cells[0].text)) ? cells.slice(1) : cells;
 
 /** What a row says of its numbers; nothing if its word may say anything. */
 export function rowKind(word: string): 'sums' | 'other' | undefined {
@@ -127,9 +134,10 @@ const areWords = (row: readonly SheetCell[] = []): boolean => row.length > 1 && 
  */
 export function addSumsOfRows(
   { headers, fields }: SheetRegion,
-  rows: readonly (readonly SheetCell[])[],
+  ownRows: readonly (readonly SheetCell[])[],
   titles: readonly string[],
 ): void {
+  const rows = ownRows.map(behindDay);
   const columns = new Map<number, number[]>();
   const counts = new Set<number>();
   for (const cell of rows.flatMap((cells) => cells.slice(1))) {

@@ -1,0 +1,95 @@
+// USD1800.5+2400.3 and 中行41000+建行26700.95: of a calculation in a remark the engine finds what has a currency, and what is
+// added to it or comes out of it is a sum as well.
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
+
+const SUM_TYPE = 'contract_amount';
+const NUMBER = '\\d+(?:,\\d{3})*(?:\\.\\d+)?';
+const NO_OTHER = '(?![\\d.]*\\d|\\s*[%％年月日号天周个次期份人箱斤件台套盒瓶张本条米度折倍A-Za-z])';
+const ACCOUNT = '(?:[工农中建交招]行|银行|微信|支付宝|现金)';
+/** +2400.3, *6.7=12063.35, +建行26700.95, +手续费8 */
+const BEHIND = new RegExp(
+  `\\s?(?:[*×xX]\\s?${NUMBER}\\s?)?[+＋=＝]\\s?\\p{Script=Han}{0,5}(${NUMBER})${NO_OTHER}`,
+  'uy',
+);
+/** 2400.3+ */
+const BEFORE = new RegExp(`(?<![\\dA-Za-z.,:：/-])(${NUMBER})\\s?[+＋]\\s?${ACCOUNT}?$`);
+const MAY_STAND_BEFORE = /[+＋行信宝金]\s?$/;
+const REACH = 24;
+/** 建行26700.95, 中行8200+, 建行126000转, but neither 建行95533 nor the end of a card: 建行6222 */
+const OF_BANK =
+  /(?<=(?:[工农中建交招]行|银行))(?:[1-9]\d{2,8}\.\d\d?|[1-9]\d{2,8}(?=\s?[+＋])|(?!955)[1-9]\d{4,5}(?=[转付存]))(?!\d)/g;
+/** $9.75, USD9, but not $A$1 */
+const WITH_CURRENCY = new RegExp(
+  `(?<![A-Za-z\\d$])(?:[￥¥$€£]|(?:USD|RMB|CNY|HKD|EUR)\\s?)${NUMBER}(?![\\d.]*\\d|\\s*[%％])`,
+  'g',
+);
+
+/** 柜门620；玻璃380, but neither 房号1203 nor 面积120 */
+const THING_WITH_PRICE =
+  /(?<=\p{Script=Han}{2}(?<![号码数龄积量高宽长厚度重级编楼室栋月第座约共差尾排]|电话|手机|微信|订单|合同|发票|工单|班|届))(?!(?:19|20)\d\d(?!\d))\d{2,5}(?:\.\d{1,2})?(?=\s*(?:[，；。、,;\n）)]|$))/gu;
+
+/** 青禾医院48万，云舟医院、苕溪医院各12万 */
+const GIVEN = /\s?(\d{1,5}(?:\.\d{1,2})?万)(?=\s*(?:[，；。、,;\n）)]|$))/y;
+const GIVEN_EACH = /(?<=各)\d{1,5}(?:\.\d{1,2})?万(?=\s*(?:[，；。、,;\n）)]|$))/g;
+
+interface Found {
+  sum: string;
+  start: number;
+}
+
+function* sumsByForm(text: string, findings: readonly PIIMatch[]): Generator<Found> {
+  for (const form of [OF_BANK, WITH_CURRENCY, GIVEN_EACH])
+    for (const { 0: sum, index: start } of text.matchAll(form)) yield { sum, start };
+  for (const { type, position } of findings) {
+    if (type !== 'org_name') continue;
+    GIVEN.lastIndex = position.end;
+    const sum = GIVEN.exec(text)?.[1];
+    if (sum) yield { sum, start: GIVEN.lastIndex - sum.length };
+  }
+}
+
+/** Of cells that tell of a sum among other things. */
+function* pricesOfThings(spans: readonly RecognitionSpan[], findings: readonly PIIMatch[]): Generator<Found> {
+  const cells = new Set<RecognitionSpan>();
+  for (const { type, original, position } of findings) {
+    const span = type === SUM_TYPE ? spanAround(spans, position) : undefined;
+    if (span && original.length < span.value.trim().length) cells.add(span);
+  }
+  for (const { value, start } of cells)
+    for (const { 0: sum, index } of value.matchAll(THING_WITH_PRICE)) yield { sum, start: start + index };
+}
+
+/** The terms beside a sum, if it is one of several. */
+function* termsBeside(text: string, { start, end }: PIIMatch['position']): Generator<Found> {
+  BEHIND.lastIndex = end;
+  const behind = BEHIND.exec(text)?.[1];
+  if (behind) yield { sum: behind, start: BEHIND.lastIndex - behind.length };
+  if (!MAY_STAND_BEFORE.test(text.slice(Math.max(0, start - 2), start))) return;
+  const from = Math.max(0, start - REACH);
+  const before = BEFORE.exec(text.slice(from, start));
+  if (before) yield { sum: before[1], start: from + before.index };
+}
+
+/** What `findings` leave readable. */
+export function joinedSums({ text, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+  const added: PIIMatch[] = [];
+  const known = new Set(findings.map(({ position }) => position.end));
+  const open = findings.filter(({ type }) => type === SUM_TYPE);
+  const add = ({ sum, start }: Found) => {
+    const position = { start, end: start + sum.length };
+    const span = known.has(position.end) ? undefined : spanAround(spans, position);
+    if (span?.target !== 'value' || span.isHeading) return;
+    known.add(position.end);
+    const match = tableMatch(SUM_TYPE, sum, position);
+    added.push(match);
+    open.push(match);
+  };
+  for (const found of sumsByForm(text, findings)) add(found);
+  for (const found of pricesOfThings(spans, findings)) add(found);
+  for (let match = open.pop(); match; match = open.pop())
+    for (const term of termsBeside(text, match.position)) add(term);
+  return added;
+}

@@ -1,0 +1,54 @@
+// 1月 | 2月 | 合计 on a sheet called 代缴社保: such headings only say when, and the title what.
+import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
+import { fieldOfColumn, isSilent } from './header-fields.ts';
+import { isNumber } from './related-sums.ts';
+import { countsOrMeasures, isTitleOfCosts, mayBeCount } from './sums-by-rows.ts';
+
+const PERIOD =
+  /^(?:(?:(?:19|20)?\d\d[年./-]?)?(?:(?:1[0-2]|0?[1-9]|[一二三四五六七八九十]{1,2})月份?|第?[一二三四1-4]季度|Q[1-4]|[上下]半年)|(?:19|20)\d\d年?度?)$/i;
+const TOTAL = /^(?:[合总小共]计|总[和额])$/;
+const FEWEST_PERIODS = 2;
+/** 2023年度社保缴费统计表: what kind of list it is */
+const KIND_OF_LIST =
+  /^(?:(?:19|20)\d\d)?年?度?(?:\d{1,2}月份?)?|(?:(?:统计|明细|汇总|一览|登记|情况|记录|台账|清单)?表?)$/gu;
+const OF_SUMS = /预算|营[收业]|销售额|业绩|流水|社保|公积金|保险费?/;
+const OF_DAYS = /考勤|排班|人[数员次]|[天次件]数/;
+
+function isTitleOfSums(title: string): boolean {
+  const matter = title.replace(/\s/g, '').replace(KIND_OF_LIST, '');
+  return (
+    !OF_DAYS.test(matter) &&
+    !countsOrMeasures(matter) &&
+    (isTitleOfCosts(matter) || OF_SUMS.test(matter) || fieldOfColumn(matter) === '金额')
+  );
+}
+
+/** Gives the columns of numbers below periods, and of their total, that field. `rows` lie below the header, if there is one. */
+export function addSumsOfPeriods(
+  { headers, fields }: SheetRegion,
+  rows: readonly (readonly SheetCell[])[],
+  titles: readonly string[],
+): void {
+  const heads = Object.entries(headers).map(([col, texts]) => ({
+    col: Number(col),
+    text: texts.at(-1) ?? '',
+  }));
+  // A list of which no word is known has no header, and its first row heads it all the same.
+  const first = Math.max(
+    0,
+    rows.findIndex(({ length }) => length > 1),
+  );
+  const top = heads.length > 0 ? heads : (rows[first] ?? []);
+  const words = top.map(({ col, text }) => ({ col, text: text.replace(/\s/g, '') }));
+  const periods = words.filter(({ text }) => PERIOD.test(text));
+  if (periods.length < FEWEST_PERIODS) return;
+  const above = heads.length > 0 ? [] : rows.slice(0, first).flat();
+  if (![...titles, ...above.map(({ text }) => text)].some(isTitleOfSums)) return;
+  const totals = words.filter(({ text }) => TOTAL.test(text));
+  for (const { col } of [...periods, ...totals]) {
+    if (fields[col] && !isSilent(fields[col])) continue;
+    const below = rows.flatMap((cells) => cells.find((cell) => cell.col === col) ?? []);
+    const numbers = below.filter((cell) => isNumber(cell) && !PERIOD.test(cell.text.trim()));
+    if (numbers.some((cell) => !mayBeCount(cell))) fields[col] = '金额';
+  }
+}

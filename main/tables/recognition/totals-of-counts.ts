@@ -1,0 +1,43 @@
+// 期初 | 入库 | 出库 | 结存 of a store, and 出勤 | 请假 | 合计 of its staff: what may head sums elsewhere counts pieces and days here.
+import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
+import { NOTHING } from './header-fields.ts';
+
+const TOTAL = /^(?:[合总小共]计|总[和数]|累计)$/;
+const BALANCE = /^(?:[本上]?[年月期]?[初末]?(?:结存|结余|库存)|[年月期][初末])数?$/;
+/** 入库, 本月出库, 领用, 出勤, 病假, 得票, 男 | 女, 业绩分 */
+const COUNTED =
+  /^(?:[本当累]?[年月日期计]?(?:[入出]库|领[用料]|[发收退]料)|(?:[应实]际?)?(?:出勤|到岗)|缺勤|迟到|早退|旷工|[事病年婚产调请]休?假|得票|[男女][生性]?|\p{Script=Han}{2,4}(?<!部)分)(?:数量?|人数|次数|天数)?$/u;
+const FEWEST = 2;
+/** 12.5 may be days or kilograms, 1280.36 is a sum. */
+const WITH_CENTS = /\.\d*[1-9]\d*[1-9]|\.0[1-9]/;
+const IN_MONEY = /金额|元/;
+/** 迟到 50 | 事假 200 is what was taken off somebody's pay. */
+const OF_DAYS = /勤|到岗|迟到|早退|旷工|假/;
+const MOST_DAYS = 100;
+
+/** Takes the field of sums from them. `rows` lie below the header. */
+export function dropTotalsOfCounts(
+  { headers, fields }: SheetRegion,
+  rows: readonly (readonly SheetCell[])[],
+  titles: readonly string[],
+): void {
+  const heads = Object.entries(headers).map(([col, texts]) => ({
+    col: Number(col),
+    header: texts.at(-1)?.replace(/\s/g, '') ?? '',
+    isPart: texts.length > 1,
+  }));
+  const counted = heads.filter(({ header }) => COUNTED.test(header));
+  if (counted.length < FEWEST) return;
+  const areDays = counted.every(({ header }) => OF_DAYS.test(header));
+  const isSum = ({ text }: SheetCell) => WITH_CENTS.test(text) || (areDays && Number(text) >= MOST_DAYS);
+  const vague = heads.filter(
+    ({ col, header, isPart }) =>
+      fields[col] === '金额' && !isPart && (TOTAL.test(header) || BALANCE.test(header)),
+  );
+  if (vague.length === 0 || titles.some((title) => IN_MONEY.test(title))) return;
+  const hasSums = Object.values(fields).filter((field) => field === '金额').length > vague.length;
+  for (const { col, header } of vague) {
+    if (hasSums && TOTAL.test(header)) continue;
+    if (!rows.some((cells) => cells.some((cell) => cell.col === col && isSum(cell)))) fields[col] = NOTHING;
+  }
+}
