@@ -20,6 +20,10 @@ const MAY_BE_NAME = /^(?:新兴|国际|龙头|优质)(?:公司|工厂|加工厂|
 /** 加盟商 */
 const DEALER =
   /^(?:(?:城市|区域|全国|一级|二级)?(?:加盟|供应|经销|代理|分销|零售|批发|运营|服务|渠道))商(?:列表|名称|大会|合作)?$/;
+/** 以前是花炮厂 */
+const FACTORY = new RegExp(
+  `^(?:${words('服装 家具 食品 水泥 纺织 印刷 印染 塑料 玩具 电子 机械 化工 制?鞋 木材 玻璃 陶瓷 面粉 饲料 农药 化肥 造纸 五金 模具 家电 烟花 花炮 鞭炮 砖瓦?').join('|')})厂$`,
+);
 /** 青州市高校, 海州区所有医院 */
 const OF_PLACE = new RegExp(
   `^(?:(?:${REGION_NAMES.join('|')})[省市]?|[\\u4e00-\\u9fa5]{2,3}[省市区县])(?:高校|高等(?:学校|院校)|中小学校?|(?:所有|各大?|其他)(?:医院|学校|高校|企业|公司|单位|机构))$`,
@@ -30,9 +34,9 @@ const OF_PROVINCE =
 /** Date of Issue, Person in Charge on a certificate */
 const PRINTED =
   /^(?:(?:Date|Place|Term|Scope|Type|Name|Number|No\.?|Title|Signature|Seal|Stamp|Authority|Person|Issue|Issued|Issuing|Valid|Validity|Expiry|Birth|Charge|Certificate|Registration|Level|Grade|Score|Result|ID|of|in|and|the|until|from)(?: |$)){2,6}$/i;
-/** Supplier Name over a column, Senior Sales Manager below a signature */
+/** Supplier Name and SKU Code over a column, Senior Sales Manager below a signature */
 const LABEL =
-  /^(?:(?:Authorized|Supplier|Buyer|Seller|Vendor|Customer|Client|Company|Tenderer|Bidder|Bank|Item|Contact|Consignee|Shipper)(?: (?:Name|Location|Address|Signature|Signatory|Code|No\.?|Stamp|Date|Person))*|(?:(?:Senior|Junior|Chief|General|Assistant) )*(?:HR|Sales|Project|Product|Marketing|Finance|Operations?) (?:Manager|Director|Officer|Specialist|Assistant))$/;
+  /^(?:[A-Z]{2,5} (?:Code|ID|No\.?|Number|Name|Type|Date|Status)|(?:Authorized|Supplier|Buyer|Seller|Vendor|Customer|Client|Company|Tenderer|Bidder|Bank|Item|Contact|Consignee|Shipper)(?: (?:Name|Location|Address|Signature|Signatory|Code|No\.?|Stamp|Date|Person))*|(?:(?:Senior|Junior|Chief|General|Assistant) )*(?:HR|Sales|Project|Product|Marketing|Finance|Operations?) (?:Manager|Director|Officer|Specialist|Assistant))$/;
 
 export function isDescribedFirm(name: string): boolean {
   const whole = withoutSpace(name);
@@ -42,6 +46,7 @@ export function isDescribedFirm(name: string): boolean {
     PRINTED.test(name) ||
     OF_PROVINCE.test(whole) ||
     isDescribed ||
+    FACTORY.test(whole) ||
     DEALER.test(whole) ||
     OF_PLACE.test(whole)
   );

@@ -32,7 +32,10 @@ export const SOFTWARE: ReadonlySet<string> = new Set(
 /** What plans and reports abbreviate, and the types of data. */
 export const TECHNICAL_TERMS: ReadonlySet<string> = new Set(
   words(
-    'DAU MAU GMV ROI KPI OKR ERP CRM API SDK VLAN VPN DNS HTTP HTTPS FTP CAD PGC UGC PUGC MCN ELK Decimal Integer Boolean',
+    `
+    DAU MAU GMV ROI KPI OKR ERP CRM API SDK VLAN VPN DNS HTTP HTTPS FTP CAD PGC UGC PUGC MCN ELK Decimal Integer Boolean
+    PLC DCS SCADA HMI CNC AGV RGV MES WMS WCS TMS PLM BIM GIS RFID FPGA MCU CPU GPU LED LCD OLED AMOLED UAT
+  `,
   ),
 );
 

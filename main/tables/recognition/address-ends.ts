@@ -14,6 +14,17 @@ const MORE_HOUSES = new RegExp(
   'u',
 );
 
+/** Of 青州省云州市苕溪区 the engine may leave the last characters, and of a self-governed region its last one. */
+const CUT_REGION = /[省市州]\p{Script=Han}{1,3}(?<![省市州区县旗盟镇乡])$/u;
+const REST_OF_REGION =
+  /^\p{Script=Han}{0,2}(?:(?<![超夜早菜门花])市|(?<![社小园景校市])区|县|自治[区州县旗])(?![域场属直])/u;
+const SELF_GOVERNED = /自治$/;
+
+function regionBehind(address: string, rest: string): number {
+  if (SELF_GOVERNED.test(address)) return /^[区州县旗]/.test(rest) ? 1 : 0;
+  return CUT_REGION.test(address) ? (REST_OF_REGION.exec(rest)?.[0].length ?? 0) : 0;
+}
+
 export function withAddressEnds(
   { text, spans }: RecognitionChunk,
   findings: readonly PIIMatch[],
@@ -23,7 +34,8 @@ export function withAddressEnds(
     if (match.type !== 'address') return match;
     const { start, end } = match.position;
     const span = spanAround(spans, match.position);
-    const more = MORE_HOUSES.exec(text.slice(end, span?.end ?? end))?.[0].length ?? 0;
+    const rest = text.slice(end, span?.end ?? end);
+    const more = MORE_HOUSES.exec(rest)?.[0].length ?? regionBehind(match.original, rest);
     if (more > 0)
       return { ...match, original: text.slice(start, end + more), position: { start, end: end + more } };
     if (span?.field !== '联系地址' || !span.isUnderHeader || !REST.test(text.slice(end, span.end)))

@@ -28,6 +28,10 @@ const UNIT = /^(?:kwh|kva|kw|kg|km|ml|pcs)$/i;
 const CHARGE = /^\p{Script=Han}{2}费$/u;
 /** 海州到云港, but not 青禾到家 */
 const ROUTE = /^\p{Script=Han}{2,4}到(?![家店位货付府户])\p{Script=Han}{2,4}$/u;
+const OF_WIRING = /^[明暗][水电线管]$/;
+/** 海州至云岭, 海州-云岭往返; but 海州-青禾 may be a firm there. */
+const JOURNEY =
+  /^\s*(\p{Script=Han}{2,4}?)市?(?:至|[—–~-]+(?=.+(?:往返|来回|单程)))(\p{Script=Han}{2,4}?)市?(?:往返|来回|单程)?\s*$/u;
 
 const OF_JOURNEY = ['餐饮', '住宿', '旅游', '门票', '车票', '机票', '打车', '车费'];
 const ENDS_WITH_JOURNEY = new RegExp(`^(\\p{Script=Han}{2,4})(?:${OF_JOURNEY.join('|')})$`, 'u');
@@ -39,6 +43,8 @@ const OF_FIRMS = ['餐饮', '住宿', '旅游'];
 /** 登记小区: what a form asks for; 幸福小区 is called so. */
 const KIND_OF_ESTATE =
   /^(?:普查|调查|登记|统计|抽样|所[在属]|居住|管理|试点|示范|封闭式?|老旧|本|该|各|新建|周边|附近)小区$/;
+/** 西高速路口旁800 of 西高速路口旁800米 */
+const ANY_EXIT = /^\p{Script=Han}{0,2}高速(?:公路)?(?:路?口|出入?口|收费站)?(?:旁边?|附近|边|约)?\d*$/u;
 const ANY_TOWN = /^(?:市区|郊区|城区|县城|市内|市郊|农村|乡下|本[市地]|外[市地省])$/;
 /** 2-9 星期二(5-6): in which weeks and when a lecture is held */
 const LESSONS = new RegExp(`^[\\d\\s,，-]+周?\\s*${WEEKDAY}`, 'u');
@@ -90,10 +96,16 @@ export function commonPhraseTest({ text }: RecognitionChunk) {
       isPhrase(name) ||
       (CHARGE.test(name) && isDictionaryWord(name.slice(0, -1))) ||
       ROUTE.test(name) ||
+      isOfWiring(name) ||
+      isEndOfJourney(name, span.value) ||
       (place !== undefined && isJourneyTo(place)) ||
       (JOURNEY_BEHIND.test(behind) && isJourneyTo(name))
     );
   };
+
+  /** 明电 beside 暗电: how a wire is laid */
+  const isOfWiring = (name: string): boolean =>
+    OF_WIRING.test(name) && ['明', '暗'].every((way) => text.includes(way + name.slice(1)));
 
   const isNobody = (name: string, span: RecognitionSpan, behind: string): boolean => {
     if (LEAVE.test(name) || FORM_OF_ADDRESS.test(name)) return true;
@@ -104,7 +116,8 @@ export function commonPhraseTest({ text }: RecognitionChunk) {
   };
 
   const isNowhere = (name: string): boolean => {
-    if (KIND_OF_ESTATE.test(name) || ANY_TOWN.test(name) || LESSONS.test(name)) return true;
+    if (KIND_OF_ESTATE.test(name) || ANY_TOWN.test(name) || LESSONS.test(name) || ANY_EXIT.test(name))
+      return true;
     const [, department] = DEPARTMENT_AND_ROOM.exec(name) ?? [];
     return isDepartment(department ?? `${name}部`);
   };
@@ -118,6 +131,9 @@ export function commonPhraseTest({ text }: RecognitionChunk) {
     return type === 'address' && isNowhere(name);
   };
 }
+
+const isEndOfJourney = (name: string, cell: string): boolean =>
+  JOURNEY.exec(cell)?.slice(1).includes(name) === true;
 
 /** 两部手机; but in 两台青禾电脑 somebody is named. */
 function isPhrase(name: string): boolean {

@@ -12,6 +12,7 @@ import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withAllDigits } from '#shared/tables/all-digits.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import { labelledPartsIn } from './labelled-parts.ts';
 import {
   entersRows,
   holdsLogIns,
@@ -77,6 +78,9 @@ const BEHIND_DEPARTMENT =
   /^\s*(?:\p{Script=Han}{1,5}科|急诊|门诊|口腔|皮肤|五官|放射|检验|麻醉|中医|普外|肛肠|烧伤|泌尿|耳鼻喉|内分泌)\s?(?=\p{Script=Han}(?:[，,、\s]+\p{Script=Han}){0,4}\s*$)/u;
 /** Elsewhere they are mostly words. */
 const MORE_SURNAMES = '高夏林龙武毛';
+/** 5 Rue des Tilleuls⏎69003 Lyon, of which the engine knows a part at most; but not the address of a page */
+const ADDRESS_ABROAD =
+  /^(?!.*(?:\/\/|@|www\.))(?=.*(?<![\d.])\d{1,5}(?![\d.]))(?=.*[A-Za-zÀ-ÿ]{3,}[^A-Za-zÀ-ÿ].*[A-Za-zÀ-ÿ]{3}).{10,}$/s;
 /** The fields that say as much over a cell as before a value in a text. */
 const AS_IN_TEXTS: ReadonlySet<string> = new Set<Field>([
   '证券账号',
@@ -119,6 +123,10 @@ const FORMS_IN_CELLS: Record<
   机构名称: {
     type: 'org_name',
     isValue: (text, { isUnderHeader }) => isUnderHeader && (isMerchantCode(text) || isShopLogIn(text)),
+  },
+  联系地址: {
+    type: 'address',
+    isValue: (text, { isUnderHeader }) => isUnderHeader && ADDRESS_ABROAD.test(text),
   },
   开户行: { type: 'org_name', isValue: (text) => BANK.test(text) },
 };
@@ -267,5 +275,6 @@ export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
     ...logInsBesidePasswords(chunk),
     ...chunk.spans.flatMap(partsProven),
     ...chunk.spans.flatMap(wholeNamesIn),
+    ...chunk.spans.flatMap(labelledPartsIn),
   ];
 }

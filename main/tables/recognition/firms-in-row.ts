@@ -1,7 +1,7 @@
 // Under 公司 stands 青禾, and beside it "在青禾工作是怎样的体验". Or it has the address www.kelvora.cn, and makes the "Kelvora T1".
 // Elsewhere such a word may be any, but in this row it is the firm's name.
 import { spansOverlap } from '#main/engine/text/span-index.ts';
-import { isDictionaryWord } from '#main/entities/dictionary.ts';
+import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGIONS } from '#shared/entities/region-names.ts';
@@ -10,6 +10,7 @@ import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.t
 import type { RecognitionSpan } from './recognition-text.ts';
 import { tableMatch } from './table-match.ts';
 
+const REACH = 4;
 const SHORT_NAME = /^\p{Script=Han}{2,6}$/u;
 /** kelvora of https://www.kelvora.com.cn/about and of info@kelvora.tech */
 const DOMAIN = /(?:^|\/\/|@|\.)([a-z][a-z\d-]{3,30})\.(?:com|cn|net|org|tech|ai|io|co|cc|top|hk|tw)\b/i;
@@ -34,10 +35,19 @@ const isNameOnly = (text: string) =>
   (WELL_KNOWN_ORG_NAMES.has(text) || !isDictionaryWord(text)) &&
   !REGIONS.has(text.replace(/[省市区县]$/, ''));
 
+/** 皇冠双面胶 and 皇冠7972G beside the supplier 皇冠, which is a word as well; but not 光明正大 beside 光明 */
+const beginsWithMaker = (text: string, name: string): boolean =>
+  SHORT_NAME.test(name) &&
+  isDictionaryWord(name) &&
+  text.length > name.length &&
+  text.startsWith(name) &&
+  wordsOf(text.slice(0, name.length + REACH))[0].word === name;
+
 /** What `findings` leave readable. */
 export function firmsNamedInRow({ spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
   const names = new Map<string, Set<string>>();
   const rowsOfDomain = new Map<string, Set<string>>();
+  const makers = new Map<string, Set<string>>();
   const add = (to: Map<string, Set<string>>, key: string, value: string) =>
     to.set(key, (to.get(key) ?? new Set<string>()).add(value));
   for (const match of findings) {
@@ -48,16 +58,22 @@ export function firmsNamedInRow({ spans }: RecognitionChunk, findings: readonly 
     if (domain) add(rowsOfDomain, domain.toLowerCase(), row);
     else if (match.type === 'org_name' && isWhole(match, span) && isNameOnly(match.original.trim()))
       for (const name of withDigit(match.original.trim())) add(names, row, name);
+    else if (match.type === 'org_name' && isWhole(match, span) && span.field === '机构名称')
+      add(makers, row, match.original.trim());
   }
   for (const [domain, rows] of rowsOfDomain)
     if (rows.size <= MOST_ROWS) for (const row of rows) add(names, row, domain);
-  if (names.size === 0) return [];
+  if (names.size === 0 && makers.size === 0) return [];
   const bySpan = groupBy(findings, ({ position }) => spanAround(spans, position));
   return spans.flatMap((span) => {
-    const inRow = span.target === 'value' && names.get(rowOf(span.cellRef));
-    if (!inRow) return [];
+    const row = rowOf(span.cellRef);
+    const [inRow, ofMakers] = [names.get(row), makers.get(row)];
+    if (span.target !== 'value' || !(inRow || ofMakers)) return [];
+    const places = placesOf([...(inRow ?? [])], span.value);
+    const maker = [...(ofMakers ?? [])].find((name) => beginsWithMaker(span.value, name));
+    if (maker) places.push({ text: maker, at: 0 });
     const taken = bySpan.get(span) ?? [];
-    return placesOf([...inRow], span.value).flatMap(({ text: original, at }): PIIMatch[] => {
+    return places.flatMap(({ text: original, at }): PIIMatch[] => {
       const position = { start: span.start + at, end: span.start + at + original.length };
       const isFree = !taken.some((match) => spansOverlap(match.position, position));
       // What the row shows to be a firm is none of its products.

@@ -14,6 +14,7 @@ import { isShopName, mayBeNameAmongGoods } from './goods-columns.ts';
 import { GOODS, NAME_FIELDS, NOTHING } from './header-fields.ts';
 import { takesInHeading } from './heading-cells.ts';
 import { joinedCellTest } from './joined-cells.ts';
+import { kindOfWorkTest } from './kinds-of-work.ts';
 import { hasOtherSurname } from './other-surnames.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -29,6 +30,9 @@ const REST_OF_CODE = /^\d{2,4}班?\s*$/;
 const SHORT_NUMBER = /^\s*\d{1,10}\s*$/;
 
 const ONE_CHARACTER = /^\p{Script=Han}$/u;
+const LONG_COINED = 4;
+/** But not that of 翠湖小区 */
+export const ENDS_LIKE_REGION = /(?<!小)[省市区縣县區镇鎮乡鄉]$/;
 const HAN_AROUND = /\p{Script=Han}{2}/u;
 const REACH = 4;
 /** These say what a firm does as 贸易 and 科技 do. */
@@ -45,6 +49,12 @@ function isShortFirm(name: string): boolean {
 /** 云舟 and 青禾: the dictionary takes apart what somebody has made up. */
 export const isCoined = (parts: readonly string[]) =>
   parts.some((part, index) => ONE_CHARACTER.test(part) && ONE_CHARACTER.test(parts[index + 1]));
+
+/** 味岚云舟: a short word may be taken apart so, too. */
+export const isCoinedThroughout = (name: string): boolean =>
+  name.length >= LONG_COINED &&
+  !ENDS_LIKE_REGION.test(name) &&
+  wordsOf(name).every(({ word }) => ONE_CHARACTER.test(word));
 
 /** Of 幸福水泥 half is better masked than nothing. */
 const IS_UNIT_OR_DEGREE = /(?:[部科组室处系班]|学[位历]|专业)$/;
@@ -93,6 +103,9 @@ const PEOPLE: readonly (string | undefined)[] = ['姓名', '当事人'];
 const PLAN_BEHIND = /^(?:计划|行动|专项)(?!\p{Script=Han})/u;
 /** hongse12-90: goods in their colour and size; but in Jinxiu12-3-401 somebody lives */
 const CODE_OF_GOODS = /^[A-Za-z]{3,}\d*-\d+$/;
+/** 3磅青菜包 */
+const PORTION =
+  /^\d+(?:\.\d+)?\s?(?:磅|[公市]?斤|千?克|(?:k?g|ml)(?![a-z])|毫?升|[包袋盒瓶颗粒支罐桶]|片(?!区))/i;
 const PLACES: readonly (string | undefined)[] = ['联系地址', '房号'];
 
 /** 3-14号 迟到5分钟, 9号10号 请假 */
@@ -112,7 +125,7 @@ const isTechnology = (text: string): boolean => {
 
 /** 自购, 已停用, 退货: what stands among suppliers and couriers where there is none, or what has become of the goods. */
 const STATUS =
-  /^(?:已\p{Script=Han}{1,3}|未[付结开收发到定知清审]\p{Script=Han}{0,2}|自[购提取备]|退[货回款]|报废|赠送|送货|散客|零售|调拨|库存|现金)$/u;
+  /^(?:已\p{Script=Han}{1,3}|未[付结开收发到定知清审]\p{Script=Han}{0,2}|自[购提取备]|退[货回款]|报废|赠送|送货|散客|零售|调拨|库存|现金|(?:爱心|善心|热心)(?:企业|人士|市民|网友|群众|商家|单位|团队)(?:[（(]个人[）)])?|不知名)$/u;
 
 export const isStatus = (text: string): boolean => STATUS.test(text);
 
@@ -133,11 +146,12 @@ export function withoutImpossible(chunk: RecognitionChunk, findings: readonly PI
   };
   const joinsOthers = joinedCellTest(chunk.spans);
   const isCommonPhrase = commonPhraseTest(chunk);
+  const isKindOfWork = kindOfWorkTest(chunk);
   const possible = findings.filter((match) => {
     const span = match.position && spanAround(chunk.spans, match.position);
     if (!span || isWantedByUser(match) || isForcedFinding(match)) return true;
     if (match.type === 'org_name' && match.original === span.value.trim() && joinsOthers(span)) return false;
-    if (isCommonPhrase(span, match) || isWordOfList(span, match)) return false;
+    if (isCommonPhrase(span, match) || isWordOfList(span, match) || isKindOfWork(span, match)) return false;
     return !saysNothing(span, match) && (mayStandIn(span, match) || isNamed(match));
   });
   return withoutCopies(chunk, findings, possible);
@@ -163,7 +177,9 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
   if (type === 'address')
     return (
       !PLACES.includes(span.field) &&
-      (CODE_OF_GOODS.test(original) || (DAYS.test(original) && OF_ATTENDANCE.test(span.value)))
+      (CODE_OF_GOODS.test(original) ||
+        PORTION.test(original) ||
+        (DAYS.test(original) && OF_ATTENDANCE.test(span.value)))
     );
   const behind = span.value.slice(position.end - span.start);
   if (type === 'name_cn') {
@@ -225,5 +241,6 @@ function mayStandIn(span: RecognitionSpan, match: PIIMatch): boolean {
   // A bill may name the shop under 商品, and 青禾水果店 is one anywhere.
   if (type === 'org_name' && (span.field !== NOTHING || isShopName(original) || isShortFirm(original)))
     return true;
+  if (type === 'org_name' && isCoinedThroughout(original)) return true;
   return !isWrongInField(span.field === GOODS ? '产品名称' : span.field, { type, original });
 }

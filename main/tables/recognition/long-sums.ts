@@ -1,9 +1,9 @@
-// 4319661000 and 137432496000 in one column: whose figures reach from nine digits to twelve, it holds no numbers of accounts or telephones.
+// 4203550000 and 135810240000 in one column: whose figures reach from nine digits to twelve, it holds no numbers of accounts or telephones.
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
 
-/** 137432496000 */
+/** 135810240000 */
 const LONG = /^\s*\d{11,14}\s*$/;
-/** 4319661000, but also -137432496000 and 137432496000.5, since no number of an account is written so */
+/** 4203550000, but also -135810240000 and 135810240000.5, since no number of an account is written so */
 const NEARLY_AS_LONG = /^\s*(?:-?[1-9]\d{8,9}(?:\.\d+)?|-\d{11,14}(?:\.\d+)?|\d{11,14}\.\d*[1-9]\d*)\s*$/;
 /** Under these stand accounts too, some of ten digits and some of twelve. */
 const HAS_ACCOUNTS = /公积金|社保|医保|[养医失工生]\p{Script=Han}{0,2}险/u;

@@ -11,7 +11,12 @@ import { tableMatch } from './table-match.ts';
 /** 广兴花园二期 */
 const RESIDENCE =
   /^\s*(\p{Script=Han}{2,10}?)(?:花园|家园|小区|公寓|公馆|新邨|大厦|广场|山庄|新村|豪庭|华庭|雅苑|[苑邸])(?=\s*(?:$|[（(\d一二三四五六七八九十]))/u;
-const SHOP = new RegExp(`^\\s*(\\p{Script=Han}{2,12}?)(?:${SHOP_KINDS})(?:\\d{1,3}号店?)?\\s*$`, 'u');
+/** 青禾健身房柳桥店 */
+const BRANCH = '(?:[房馆院吧]|中心|会所|超市|餐厅|酒楼)';
+const SHOP = new RegExp(
+  `^\\s*(\\p{Script=Han}{2,12}?)(?:(?:${SHOP_KINDS})(?:\\d{1,3}号店?)?|(?<=..${BRANCH}.{1,4})店)\\s*$`,
+  'u',
+);
 /** Under 运输方式 as well: it tells as much as under 快递公司. */
 const COURIER = /^\s*(\p{Script=Han}{2,4})(?:速运|快[递运]|速递)\s*$/u;
 const REGIONS = [...PROVINCE_NAMES, ...CITY_NAMES];

@@ -1768,16 +1768,16 @@ test.each([
     name: 'sums of a large firm have as many digits as an account, and the years above them are none',
     rows: [
       ['项目', '2023年度', '2022年度'],
-      ['营业收入', '137432496000', '98655200000'],
+      ['营业收入', '135810240000', '98655200000'],
       ['营业成本', '98321450000', '70123400000'],
-      ['净利润', '4319661000', '2876540000'],
+      ['净利润', '4203550000', '2876540000'],
       [],
       ['科目', '2023', '2022', '2021'],
       ['净利润', '431.9', '398.7', '287.6'],
     ],
     found: [
-      ...['B2 137432496000', 'C2 98655200000', 'B3 98321450000', 'C3 70123400000'],
-      ...['B4 4319661000', 'C4 2876540000', 'B7 431.9', 'C7 398.7', 'D7 287.6'],
+      ...['B2 135810240000', 'C2 98655200000', 'B3 98321450000', 'C3 70123400000'],
+      ...['B4 4203550000', 'C4 2876540000', 'B7 431.9', 'C7 398.7', 'D7 287.6'],
     ],
   },
   {
@@ -2203,6 +2203,99 @@ test.each([
     rows: [['条件', '跟单'], ...Array.from({ length: 12 }, () => ['常温', '郑重明'])],
     seen: { 常温: 'name_cn', 郑重明: 'name_cn' },
     found: Array.from({ length: 12 }, (_, row) => `B${row + 2} 郑重明`),
+  },
+  {
+    name: 'an estate of its own column is masked in what its row says of it, also by its short form, and without its rooms',
+    rows: [
+      ['标题', '小区'],
+      ['云杉新城首付30万', '云杉新城东苑'],
+      ['出售砺岚花园，拎包入住', '砺岚皇家花园'],
+      ['现代风格，近柳林街三室一厅', '现代名城'],
+      ['江南风格，汽车站对面', '汽车站家属楼'],
+    ],
+    seen: {
+      ...{ 云杉新城东苑: 'address', 砺岚皇家花园: 'address', 现代名城: 'address' },
+      ...{ 柳林街三室一厅: 'address', 汽车站家属楼: 'address' },
+    },
+    found: [
+      ...['A2 云杉新城', 'A2 30万', 'B2 云杉新城东苑', 'A3 砺岚花园', 'B3 砺岚皇家花园'],
+      ...['A4 柳林街', 'B4 现代名城', 'B5 汽车站家属楼'],
+    ],
+  },
+  {
+    name: 'a place without a door is found by its form, with its second name',
+    rows: [
+      ['描述', '地址'],
+      ['厂房在柳沟工业区，现代工业园区的配套', '青州市云河路(白河大堤)'],
+      ['312国道旁，位于青岚大道与白河交叉口南侧', '青州市云山路3号(原青石村部)'],
+      ['走312国道，西高速出口旁500米', '青州市云山路5号(已搬迁)'],
+      ['出租棉纺厂家属楼，本单位家属楼不限', ''],
+    ],
+    seen: {
+      ...{ 青州市云河路: 'address', 青州市云山路3号: 'address', 青州市云山路5号: 'address' },
+      西高速出口旁500: 'address',
+    },
+    found: [
+      ...['A2 柳沟工业区', 'B2 青州市云河路(白河大堤)', 'A3 312国道旁', 'A3 青岚大道与白河交叉口'],
+      ...['B3 青州市云山路3号(原青石村部)', 'B4 青州市云山路5号', 'A5 棉纺厂家属楼'],
+    ],
+  },
+  {
+    name: 'a maker is masked where goods begin with its name, and a journey has no firms',
+    rows: [
+      ['材料', '供应商', '摘要'],
+      ['皇冠胶带', '皇冠', '海州至云岭'],
+      ['高山茶', '岚舟', '海州-青禾'],
+    ],
+    seen: { 皇冠: 'org_name', 岚舟: 'org_name', 云岭: 'org_name', 青禾: 'org_name' },
+    found: ['A2 皇冠', 'B2 皇冠', 'B3 岚舟', 'C3 青禾'],
+  },
+  {
+    name: 'whoever stands between a payment and the number of its job is masked whole, and what was paid for is not',
+    rows: [
+      ['摘要'],
+      ['付云舟YZ24010017运费'],
+      ['收大云河（林晓舟）YZ24010020/21运费'],
+      ['收KELVOR MARINE YZ24010022运费'],
+      ['付刚青达YZ24010024运费'],
+      ['付海运费YZ24010025'],
+      ['收订单DD24010025'],
+    ],
+    seen: { 付刚: 'name_cn' },
+    found: ['A2 云舟', 'A3 大云河', 'A4 KELVOR MARINE', 'A5 刚青达'],
+  },
+  {
+    name: 'in a text without line breaks an address and a firm end at the next label',
+    rows: [
+      ['简介'],
+      ['职称教授单位青禾研究院电话无地址云杉楼305研究方向信号处理'],
+      ['收货地址写到楼号并注明电话，手机和邮箱也请写明'],
+    ],
+    seen: { 云杉楼305研究方向信号: 'address' },
+    found: ['A2 青禾研究院', 'A2 云杉楼305'],
+  },
+  {
+    name: 'an address abroad fills its cell, as a shop does with its branch and a name with its last character',
+    rows: [
+      ['名称', '地址', 'lat'],
+      ['禾云禾（东门店）', '5 Rue des Tilleuls\n69003 Lyon', '30.1234567'],
+      ['岚新云管', '待定', ''],
+    ],
+    seen: { 禾云禾: 'name_cn', 岚新云: 'org_name' },
+    found: [...['A2 禾云禾（东门店）', 'B2 5 Rue des Tilleuls\n69003 Lyon', 'C2 30.1234567'], 'A3 岚新云管'],
+  },
+  {
+    name: 'the works of a plan are no firms, and one of many firms that install something is',
+    rows: [
+      ['作业', '分包'],
+      ['钢结构安装', '青禾安装'],
+      ['设备安装', '云舟安装'],
+      ['电气安装', '岚舟安装'],
+      ['桥架安装', ''],
+      ['非标安装', ''],
+    ],
+    seen: { 非标安装: 'org_name', 青禾安装: 'org_name', 云舟安装: 'org_name', 岚舟安装: 'org_name' },
+    found: ['B2 青禾安装', 'B3 云舟安装', 'B4 岚舟安装'],
   },
 ])('$name', async ({ rows, seen = {}, found }) => {
   const types = [

@@ -1,5 +1,6 @@
 // The engine reads a chunk as prose. Here its findings are fitted back into cells, and judged by what the column means.
 
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { addedDocumentEntityOccurrences } from '#main/entities/document-occurrences.ts';
 import { isPartOfOther } from '#main/entities/matches/part-of-other.ts';
 import { hasIdCheckDigit, isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
@@ -9,7 +10,7 @@ import { applyUserRulePrecedenceToFinalMatches } from '#main/entities/user-rules
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
-import { isRegisteredName } from '#shared/entities/org-suffix.ts';
+import { hasOrgSuffix, isRegisteredName } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import {
@@ -182,10 +183,25 @@ function tidied(text: string, match: PIIMatch, enabledTypes: ReadonlySet<string>
   return { ...match, type, original, position: { start: from, end: from + original.length } };
 }
 
+/** 岚新云 of 岚新云管; but in 青禾付 and 青禾等 the name is whole. */
+const LAST_OF_FIRM = /^(?![付收款费等类的卡欠退转还借存入内外])\p{Script=Han}$/u;
+
 /** The model often takes only the first piece of a name that is written in two, or all but its last character. */
-function withRestOfName(match: PIIMatch, { field, value, start }: RecognitionSpan): PIIMatch {
-  if (match.type !== 'name_cn') return match;
+function withRestOfName(match: PIIMatch, { field, value, start, isUnderHeader }: RecognitionSpan): PIIMatch {
   const end = match.position.end - start;
+  if (match.type === 'org_name') {
+    const isCut =
+      isUnderHeader &&
+      match.position.start === start &&
+      LAST_OF_FIRM.test(value.slice(end).trimEnd()) &&
+      !hasOrgSuffix(match.original) &&
+      !isDictionaryWord(match.original) &&
+      !isWantedByUser(match);
+    if (!isCut) return match;
+    const position = { ...match.position, end: match.position.end + 1 };
+    return { ...match, original: value.slice(0, end + 1), position };
+  }
+  if (match.type !== 'name_cn') return match;
   const mayGoOn = MAY_NAME.includes(field) && !value.slice(0, match.position.start - start).trim();
   const rest =
     (field === '姓名' && REST_OF_NAME.exec(value.slice(end))?.[0]) ||

@@ -2,6 +2,7 @@
 // the same "付云舟运费" readable. Where such a name stands by itself, it is the same name.
 import { isAlsoWord } from '#main/entities/people/word-names.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { isCoinedThroughout } from './impossible-findings.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import { KeysByText } from './seed-presence.ts';
 
@@ -12,8 +13,11 @@ const READABLE_PER_FOUND = 4;
 /** What a journal says of a payment, 付云舟, shows that somebody is meant. */
 const PAYS = /(?<!\p{Script=Han})[付收给转还]$/u;
 const BEGINS = /(?:^|[^\p{L}\p{N}])$/u;
-/** 付云舟运费 */
-const ENDS = /^(?:$|[^\p{L}\p{N}]|运费|货款|[工薪]资|[借还退尾欠]款|报销|[定押租]金|[款费])/u;
+/** 付云舟运费, 云舟附近 */
+const ENDS =
+  /^(?:$|[^\p{L}\p{N}]|运费|货款|[工薪]资|[借还退尾欠]款|报销|[定押租]金|[款费]|等(?![级候待于])|附近|对面|隔壁|旁边)/u;
+/** So often was 味岚云舟 found that it is no mistake in 味岚云舟点餐 either. */
+const FEWEST_WITHIN = 2;
 const HAN = /\p{Script=Han}/u;
 const LATIN = /[a-z\d]/i;
 const changesScript = (before: string, after: string) =>
@@ -31,6 +35,8 @@ function placeOf(text: string, { start, end }: TextSpan): 'paid' | 'alone' | und
 interface KnownName {
   match: PIIMatch;
   isWord: boolean;
+  /** No other text has it by chance. */
+  isCoined: boolean;
   found: number;
   readable: number;
 }
@@ -46,7 +52,8 @@ export class RepeatedNames {
       const known = this.#names.get(original);
       if (known) known.found += 1;
       else {
-        this.#names.set(original, { match, isWord: isAlsoWord(original), found: 1, readable: 0 });
+        const isCoined = type === 'org_name' && isCoinedThroughout(original);
+        this.#names.set(original, { match, isWord: isAlsoWord(original), isCoined, found: 1, readable: 0 });
         this.#keys.add(original, original);
       }
     }
@@ -65,7 +72,10 @@ export class RepeatedNames {
       for (let start = text.indexOf(name); start >= 0; start = text.indexOf(name, start + name.length)) {
         const place = { start, end: start + name.length };
         const isFree = !taken.subarray(place.start, place.end).includes(1);
-        const kind = isFree && spanAround(spans, place) && placeOf(text, place);
+        const span = isFree ? spanAround(spans, place) : undefined;
+        // A brand stands in the names of many goods.
+        const isSure = known.isCoined && known.found >= FEWEST_WITHIN && !span?.isGoods;
+        const kind = span && (isSure ? 'paid' : placeOf(text, place));
         if (kind) places[kind].push(place);
       }
       known.readable += places.alone.length;

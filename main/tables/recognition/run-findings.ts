@@ -18,6 +18,7 @@ import { ColumnPhones, phonesWithoutCode } from './column-phones.ts';
 import { ColumnSums } from './column-sums.ts';
 import { withEndsInBrackets } from './ends-in-brackets.ts';
 import { EqualCells } from './equal-cells.ts';
+import { estatesInRows } from './estates-in-rows.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
 import { FirmCores } from './firm-cores.ts';
@@ -39,6 +40,7 @@ import { NumbersBesideNames } from './numbers-beside-names.ts';
 import { numbersByForm } from './numbers-by-form.ts';
 import { partnersOfPeople } from './partners.ts';
 import { partsOfMailsIn } from './parts-of-mails.ts';
+import { placesByForm } from './places-by-form.ts';
 import { sitesInRows } from './project-sites.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -50,6 +52,7 @@ import { secondNamesOfFirms } from './second-names.ts';
 import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
 import { ShortNames } from './short-names.ts';
 import { smallSums } from './small-sums.ts';
+import { withoutGaps } from './split-firms.ts';
 import { FormulaSums } from './sums-by-formulas.ts';
 import { sumsInRemarks } from './sums-in-remarks.ts';
 import { SurnameColumns } from './surname-columns.ts';
@@ -149,7 +152,8 @@ export class RunFindings {
     ];
     // A part of a name that was found elsewhere, 餐饮 or 圆通, may be a plain word here.
     const possible = withoutImpossible(chunk, [...completed, ...names, ...missed]);
-    const ended = withEndsInBrackets(chunk, withAddressEnds(chunk, withoutMisread(chunk, possible)));
+    const atEnds = withAddressEnds(chunk, withoutMisread(chunk, possible));
+    const ended = withoutGaps(chunk, withEndsInBrackets(chunk, atEnds));
     const all = [...codes, ...ended];
     this.#shortNames.learn(chunk, completed);
     this.#firmCores.learn(all);
@@ -169,6 +173,8 @@ export class RunFindings {
       ...firmsNamedInRow(chunk, all),
       ...partiesInJournals(chunk),
       ...sitesInRows(chunk, all),
+      ...estatesInRows(chunk, all),
+      ...placesByForm(chunk, all),
       ...formerEmployersIn(chunk, all),
       ...partnersOfPeople(chunk, all),
       ...this.#sameNames.missedIn(chunk, all),

@@ -8,6 +8,8 @@ import { isPersonsName } from './sheet-structure.ts';
 const BEFORE_LATIN = /^(?:[与和及由跟同]|以及)\s*(?=[A-Z][a-z])/;
 /** Tom Reed & Theo Grant 创立 */
 const BEHIND_LATIN = /(?<=[a-z])\s*(?:联合)?(?:创[始立办建]人?|参与|主导)$/;
+/** 存中行, 结汇转建行 */
+const BEFORE_BANK = /^(?:[结购]汇|提现)?[存转][入到]?(?=(?:中国)?[工农中建交招]商?银?行)/;
 /** 青禾投资 is a firm, 青禾合作 is none. */
 const VERB_BEHIND = /(?<=..)(?:联合|战略)?(?:合作|孵化|创办|创立|收购|入股)$/;
 /** Of Kelmar机器人研究员, and of Kelmar机 where the model stops earlier */
@@ -25,6 +27,9 @@ const USE_OF_ROOM = new RegExp(
   `(?<=[\\dA-Z楼层室栋座])\\s+(?:${WEEKDAY}|[高初大][一二三四]\\d)[^，,；;、\\n]*$`,
   'u',
 );
+/** 急售云杉苑三室一厅: what is offered, and how large it is; but 3室101 is a door. */
+const OFFERS = /^(?:急|低价|个人)?(?:出[租售]|转让|求[租购]|[急整合][租售])(?=..)/;
+const ROOMS = /(?<=..)\s?[一二两三四五六\d]\s?[室房]\s?[零一二两三\d]\s?厅.*$/;
 /** The 城市 of 苕溪工业区城市更新 */
 const CITY_BEHIND = /(?<=..)城市$/;
 const PLAN_OF_CITY = /^(?:更新|改造|规划|管理|建设)/;
@@ -40,10 +45,15 @@ export function withoutWordsBeside(match: PIIMatch, { value, start: from }: Reco
   const { type, original, position } = match;
   if (type === 'address' && !isWantedByUser(match)) {
     const isPlanned = PLAN_OF_CITY.test(value.slice(position.end - from));
-    const place = original.replace(isPlanned ? CITY_BEHIND : USE_OF_ROOM, '');
+    const offered = OFFERS.exec(original)?.[0].length ?? 0;
+    const place = original
+      .slice(offered)
+      .replace(isPlanned ? CITY_BEHIND : USE_OF_ROOM, '')
+      .replace(ROOMS, '');
+    const start = position.start + offered;
     return place === original
       ? match
-      : { ...match, original: place, position: { ...position, end: position.start + place.length } };
+      : { ...match, original: place, position: { ...position, start, end: start + place.length } };
   }
   if ((type !== 'name_cn' && type !== 'org_name') || isWantedByUser(match)) return match;
   const owner = type === 'org_name' ? BEFORE_ACCOUNT.exec(original)?.[1] : undefined;
@@ -55,7 +65,7 @@ export function withoutWordsBeside(match: PIIMatch, { value, start: from }: Reco
       position: { ...position, end: position.start + owner.length },
     };
   const isWhole = original === value.trim();
-  const before = BEFORE_LATIN.exec(original)?.[0].length ?? 0;
+  const before = (BEFORE_LATIN.exec(original) ?? BEFORE_BANK.exec(original))?.[0].length ?? 0;
   const rest = original.slice(before).replace(BEHIND_LATIN, '');
   const goesOn = /^\p{Script=Han}/u.test(value.slice(position.end - from));
   const ofFirm = () => POST_BEHIND.exec(rest)?.[1] ?? (goesOn ? rest.replace(CUT_BEHIND, '') : rest);
