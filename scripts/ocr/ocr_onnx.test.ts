@@ -95,6 +95,27 @@ test('boxes painted over lines leave no trace of their strokes', async () => {
   expect(channels[0].min).toBeGreaterThan(200);
 });
 
+test('small print in narrow cells is read without the rules around it', async () => {
+  const cell = { width: 65, height: 20 };
+  const values = ['必修', '限选', '良好', '合格', '优秀', '2018-03'];
+  const lines = Array.from({ length: 36 }, (_, at) => ({
+    text: values[(at + Math.floor(at / 6)) % 6],
+    x: 23 + cell.width * (at % 6),
+    y: 34 + cell.height * Math.floor(at / 6),
+    size: 12,
+  }));
+  const { png } = drawTextPicture({ width: 600, height: 200 }, lines);
+  const canvas = createCanvas(600, 200);
+  const context = canvas.getContext('2d');
+  context.drawImage(await loadImage(png), 0, 0);
+  for (let at = 0; at <= 6; at++) {
+    context.fillRect(20, 20 + cell.height * at, 6 * cell.width, 1);
+    context.fillRect(20 + cell.width * at, 20, 1, 6 * cell.height);
+  }
+  const { texts } = await engine.recognizeImage(saved(canvas.toBuffer('image/png')));
+  expect(texts.map(({ text }) => text)).toEqual(lines.map(({ text }) => text));
+});
+
 test('a digit or a character alone with its mark is read upright, and its own box covers it', async () => {
   const size = 44;
   const ends = ['8。', '6。', '强。', '78。'];

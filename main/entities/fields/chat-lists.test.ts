@@ -13,4 +13,6 @@ test('the list of chats names whom the last messages are from', () => {
   expect(namesIn(list.flat().join('\n'))).toEqual(['禾', '哈哈哈', '青禾']);
   // Above the clock of a single message stands what was written before.
   expect(namesIn('我怎么不知道\n07:33\n很好笑\n07:45\n行吧\n07:46\n好\n07:49')).toEqual([]);
+  // The columns of a school report
+  expect(namesIn('合格\n2016-12\n良好\n2017-01\n必修\n2017-06\n合格\n2017-12')).toEqual([]);
 });

@@ -17,13 +17,14 @@ export function skewOf(direction: number): number {
 export function partCrossing<T extends { text: string }>(
   items: readonly T[],
   directionOf: (item: T) => number | undefined,
+  sameSkew = SAME_SKEW,
 ): [level: T[], crossing: T[]] {
   const known = items.flatMap((item) => {
     const direction = directionOf(item);
     return direction === undefined ? [] : { item, skew: skewOf(direction), weight: item.text.length };
   });
   const isNear = (skew: number) => (other: { skew: number }) =>
-    Math.abs(skewOf(other.skew - skew)) < SAME_SKEW;
+    Math.abs(skewOf(other.skew - skew)) < sameSkew;
   if (known.length === 0 || known.every(isNear(known[0].skew))) return [[...items], []];
   const weightOf = (part: typeof known) => part.reduce((sum, { weight }) => sum + weight, 0);
   const least = MIN_SHARE * weightOf(known);

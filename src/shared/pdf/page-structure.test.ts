@@ -203,6 +203,8 @@ it('reports annotations apart and has their appearance recognised', async () => 
       T: pdfText('signature'),
       Rect: [100, 400, 200, 420],
     });
+    const sealData = pdfText('{"type":"INVOICE","sigvalue":"6Z2S56a+5ZWG6LS4"}');
+    addAnnotation(tools, { Subtype: 'FreeText', Rect: [0, 0, 1, 1], Contents: sealData });
     for (const Subtype of ['Link', 'Highlight'])
       addAnnotation(tools, {
         Subtype,
@@ -214,7 +216,7 @@ it('reports annotations apart and has their appearance recognised', async () => 
   });
   expect(rolesOf(structure)).toEqual([['body', 'body']]);
   expect(structure).toMatchObject({
-    annotationCount: 4,
+    annotationCount: 5,
     signatureCount: 1,
     warnings: ['notes_left_out'],
   });

@@ -278,6 +278,9 @@ function rectOnPage(rect: ArrayLike<number>, toViewport: Readonly<PdfMatrix>): R
   ]);
 }
 
+/** In points. An electronic seal keeps its data, which names the firm in code, as the text of a spot on the page. */
+const LEAST_SEEN = 2;
+
 /** What no page shows is left out: the note on a highlight, what a screen reader is told of a link, a field under a bar. */
 function annotationTexts(
   annotations: readonly PdfPageAnnotation[],
@@ -290,14 +293,9 @@ function annotationTexts(
     const whole = subtype === 'FreeText' ? contentsObj?.str : fieldType !== 'Sig' && fieldValue;
     const text = whole && (partlySeen.get(id) ?? whole);
     if (typeof text !== 'string' || text === '' || !annotation.rect?.length) return [];
-    const box = rectOnPage(annotation.rect, toViewport);
-    return [
-      {
-        text,
-        sourceId: `p${pageNumber}:annotation${index}`,
-        bbox: { ...box, width: Math.max(1, box.width), height: Math.max(1, box.height) },
-      },
-    ];
+    const bbox = rectOnPage(annotation.rect, toViewport);
+    if (Math.min(bbox.width, bbox.height) < LEAST_SEEN) return [];
+    return [{ text, sourceId: `p${pageNumber}:annotation${index}`, bbox }];
   });
 }
 

@@ -31,6 +31,7 @@ import { withoutNextLabels } from './next-labels.ts';
 import { asItLies, ocrTextOf, readPictureText } from './picture-text.ts';
 import { withRepeatedMarks } from './repeated-marks.ts';
 import { withSettledTables } from './table-findings.ts';
+import { findMarksByInk } from './watermark-ink.ts';
 import { withRestOfAddresses } from './wrapped-addresses.ts';
 
 const FULL = { name: 'ocr.png', maxLongEdge: 2200, maxPixels: 4_000_000, charBoxes: true };
@@ -111,7 +112,11 @@ export class ImageProcessor {
     throwIfOcrAborted(cancelSignal);
     send({ type: 'page', stage: 'mask', percent: 78, message: '实体识别完成，正在生成标注…' });
     const placed = withoutJumbledCells(mapMatchesToBBox(matches, text.upright), page.lines);
-    const marked = withRepeatedMarks(placed, page.lines, turnSize(picture, text.turn.rotation));
+    const { rotation } = text.turn;
+    const size = turnSize(picture, rotation);
+    const marked = await withRepeatedMarks(placed, page.lines, size, (marks) =>
+      findMarksByInk(marks, { ...size, bytes: picture.bytes }, rotation),
+    );
     return { ...about, matches: marked.map((match) => turnMatchBack(match, text.turn)) };
   }
 

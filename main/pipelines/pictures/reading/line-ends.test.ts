@@ -53,6 +53,7 @@ it.each([
   ['账号', '李青禾\n账', '李青禾'],
   ['社会信用代码（身份证号码）：', '李青禾\n社会', '李青禾'],
   ['共2页第1页', '李青禾\n共2页第1页', '李青禾'],
+  ['院（系）：', '李青禾\n院', '李青禾'],
   // The rest of a name, though it looks like a label.
   ['管理局', '李青禾\n管理局', '李青禾\n管理局'],
 ])('ends a name before the label %s', (label, taken, name) => {

@@ -11,12 +11,17 @@ const NAMES_AND_PLACES: readonly string[] = ['name_cn', 'org_name', 'address'];
 /** 账号, 开票人：, 社会信用代码（身份证号码）： */
 const LABEL = /^\s*(?<label>\p{Script=Han}{2,8})\s*(?:[（(][^（）()]{2,12}[）)])?(?:[:：]|$)/u;
 
+/** 院（系）： */
+const DEPARTMENT = /^\s*院\s?[（(]系[）)]\s?[:：]/;
+
 /** 共2页第1页 at the edge of a list */
 const PAGE_COUNT = /^\s*[共第]\s?\d{1,3}\s?页.{0,8}$/;
 
 /** How many characters of the line belong to its label. */
 function labelLength(text: string): number {
   if (PAGE_COUNT.test(text)) return text.length;
+  const department = DEPARTMENT.exec(text);
+  if (department) return department[0].length;
   const label = LABEL.exec(text)?.groups?.label;
   if (!label) return 0;
   const field = fieldOfLabel(label);

@@ -22,7 +22,7 @@ function slanting(text: string, x: number, y: number): OcrTextItem {
       ] satisfies [number, number][],
     };
   });
-  const [right, low] = [x + 80, y + 40];
+  const [right, low] = [x + 20 * text.length, y + 10 * text.length];
   const bbox: [number, number][] = [
     [x, y],
     [right, low],
@@ -46,28 +46,33 @@ function marksIn(
   places: readonly (readonly [x: number, y: number])[],
   names = NAMES,
   picture = PICTURE,
-): PIIMatch[] {
+): Promise<PIIMatch[]> {
+  const read = places.map(([x, y], index) => slanting(names[index % names.length], x, y));
+  return marksBeside(read, names, picture);
+}
+
+async function marksBeside(
+  read: OcrTextItem[],
+  names: readonly string[],
+  picture = PICTURE,
+): Promise<PIIMatch[]> {
   const texts = [
     ...[100, 300, 500].map((y) => level('本证书由发证机关监制，任何单位和个人不得涂改、转让', y)),
-    ...places.map(([x, y], index) => slanting(names[index % names.length], x, y)),
+    ...read,
   ];
   const text = OcrTextDocument.fromOCR([{ success: true, texts }], 'id');
   const [page] = text.pages;
   page.bbox = picture;
-  const found = page.lines
-    .filter((line) => names.includes(line.text))
-    .map(
-      ({ text: original, charOffsets: [start, end] }): PIIMatch => ({
-        type: 'org_name',
-        original,
-        masked: '****',
-        position: { start, end },
-        confidence: 1,
-        meta: {},
-      }),
-    );
+  const found = page.lines.flatMap(({ text: line, charOffsets: [offset] }): PIIMatch[] => {
+    const original = names.find((name) => line.includes(name));
+    if (!original) return [];
+    const start = offset + line.indexOf(original);
+    const position = { start, end: start + original.length };
+    return [{ type: 'org_name', original, masked: '****', position, confidence: 1, meta: {} }];
+  });
   const placed = mapMatchesToBBox(found, text);
-  return withRepeatedMarks(placed, page.lines, picture).slice(placed.length);
+  const marked = await withRepeatedMarks(placed, page.lines, picture, async () => []);
+  return marked.slice(placed.length);
 }
 
 /** Rows are shifted, as on most such pictures. */
@@ -75,9 +80,9 @@ const grid = [0, 1, 2, 3, 4].flatMap((row) =>
   [0, 1, 2, 3, 4].map((column) => [20 + 160 * column + 30 * row, 20 + 110 * row] as const),
 );
 
-it('covers the marks of a watermark that were not read', () => {
+it('covers the marks of a watermark that were not read', async () => {
   const unread = [1, 2, 6, 9, 12, 13, 16, 19, 23].map((index) => grid[index]);
-  const added = marksIn(grid.filter((place) => !unread.includes(place)));
+  const added = await marksIn(grid.filter((place) => !unread.includes(place)));
   const isCovered = ([x, y]: readonly [number, number]) =>
     added.some(({ meta }) => {
       const box = meta.bboxes?.[0] ?? meta.bbox!;
@@ -89,12 +94,31 @@ it('covers the marks of a watermark that were not read', () => {
   expect(added).toHaveLength(unread.length + 12);
 });
 
-it('leaves the messages around a photo with a watermark readable', () => {
-  const added = marksIn(grid, NAMES, { width: 900, height: 6000 });
+it('covers a name where only other words of its watermark were read, however the marks lie', async () => {
+  const sentence = '仅供云禾网站展示使用';
+  const marks = [
+    { x: 20, y: 20, read: [0, 10] },
+    { x: 310, y: 45, read: [0, 6] },
+    { x: 620, y: 12, read: [2, 8] },
+    { x: 150, y: 210, read: [6, 10] },
+    { x: 480, y: 170, read: [5, 9] },
+    { x: 660, y: 330, read: [4, 8] },
+  ];
+  const lines = marks.map(({ x, y, read: [from, to] }) =>
+    slanting(sentence.slice(from, to), x + 20 * from, y + 10 * from),
+  );
+  const added = await marksBeside(lines, ['云禾']);
+  const corners = added.map(({ meta }) => [meta.bbox!.x + 2, meta.bbox!.y + 2]);
+  const hidden = marks.slice(3).map(({ x, y }) => [x + 40, y + 20]);
+  expect(corners.sort()).toEqual(hidden.sort());
+});
+
+it('leaves the messages around a photo with a watermark readable', async () => {
+  const added = await marksIn(grid, NAMES, { width: 900, height: 6000 });
   expect(Math.max(...added.map(({ meta }) => meta.bbox!.y))).toBeLessThan(700);
 });
 
-it('adds nothing to names that slant but lie anyhow or differ, or to a few', () => {
+it('adds nothing to names that slant but lie anyhow or differ, or to a few', async () => {
   const anyhow = [
     [20, 20],
     [310, 45],
@@ -105,9 +129,9 @@ it('adds nothing to names that slant but lie anyhow or differ, or to a few', () 
     [60, 430],
     [390, 480],
   ] as const;
-  expect(marksIn(anyhow)).toEqual([]);
-  expect(marksIn(grid.slice(0, 4))).toEqual([]);
+  expect(await marksIn(anyhow)).toEqual([]);
+  expect(await marksIn(grid.slice(0, 4))).toEqual([]);
   const surnames = [...'赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许何吕施张孔'];
   const people = surnames.map((surname, at) => surname + surnames.at(at - 7) + surnames.at(at - 13));
-  expect(marksIn(grid, people)).toEqual([]);
+  expect(await marksIn(grid, people)).toEqual([]);
 });

@@ -2,23 +2,13 @@
 // it stands follows from the places that were.
 import type { OcrTextLine } from '#main/canonical/ocr-canonical-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import {
-  boundingBoxOfBoxes,
-  centreXOf,
-  centreYOf,
-  clipRect,
-  isValidRect,
-} from '#shared/geometry/box-math.ts';
+import { boundingBoxOfBoxes, clipRect, isValidRect, shareWithin } from '#shared/geometry/box-math.ts';
 import type { Point, Rect, Size } from '#shared/geometry/boxes.ts';
-import { partCrossing } from '#shared/geometry/crossing-text.ts';
 import { matchBoxes } from '#shared/geometry/mask-geometry.ts';
-import { groupBy } from '#shared/group-by.ts';
+import { findWatermarkNames, type ReadMark, type WatermarkNames } from './watermark-names.ts';
 
-const NAMES = ['name_cn', 'org_name'];
 /** Fewer may lie evenly by chance. */
 const FEWEST_MARKS = 6;
-/** They are compared with each other, all with all. */
-const MOST_COMPARED = 60;
 /** For each mark, those to the nearest others. */
 const SHORT_WAYS = 3;
 const MOST_STEPS = 30;
@@ -28,76 +18,47 @@ const EVEN_SHARE = 0.85;
 const ALL_OVER = 0.5;
 /** So many times as long as wide is a screenshot. */
 const LONG = 2;
+/** Of a box. */
+const COVERED = 0.6;
 /** In squares of the tolerance: between smaller steps anything would fit. */
 const LEAST_CELL = 25;
-
-interface Mark {
-  match: PIIMatch;
-  boxes: readonly Rect[];
-  centre: Point;
-}
 
 const plus = ([x, y]: Point, [dx, dy]: Point): Point => [x + dx, y + dy];
 const minus = ([x, y]: Point, [dx, dy]: Point): Point => [x - dx, y - dy];
 const lengthOf = ([x, y]: Point): number => Math.hypot(x, y);
 
 /** With the places of a watermark's names that weren't read. Boxes are in pixels of the picture. */
-export function withRepeatedMarks(
+export async function withRepeatedMarks(
   matches: readonly PIIMatch[],
   lines: readonly OcrTextLine[],
   picture: Size,
-): PIIMatch[] {
-  const marks = slantingNames(matches, lines);
-  if (marks.length < FEWEST_MARKS) return [...matches];
-  const steps = stepsBetween(marks);
-  if (!steps) return [...matches];
-  // A box for each character covers less of the page than one around all.
-  const pattern = marks.reduce((best, mark) => (mark.boxes.length > best.boxes.length ? mark : best));
-  const unread = unreadPlaces(marks, steps, picture).flatMap((place) => {
-    const [dx, dy] = minus(place, pattern.centre);
-    const boxes = pattern.boxes
-      .map((box) => ({
-        ...clipRect({ ...box, x: box.x + dx, y: box.y + dy }, picture.width, picture.height),
-      }))
-      .filter(isValidRect);
-    return boxes.length > 0 ? markAt(pattern.match, boxes) : [];
+  /** Only marks that lie unevenly are worth to look at the picture once more. */
+  findByInk: (marks: readonly ReadMark[]) => Promise<Point[]>,
+): Promise<PIIMatch[]> {
+  const names = findWatermarkNames(matches, lines);
+  if (!names || names.marks.length < FEWEST_MARKS) return [...matches];
+  const read = names.marks.map(({ centre }) => centre);
+  const steps = stepsBetween(read, toleranceOf(names));
+  const unread = steps ? unreadPlaces(read, steps, names.boxes, picture) : await findByInk(names.marks);
+  const covered = matches.flatMap((match) => matchBoxes(match));
+  const added = [...unread, ...read].flatMap((place) => {
+    const [dx, dy] = minus(place, names.centre);
+    const boxes = names.boxes
+      .map((box) => clipRect({ ...box, x: box.x + dx, y: box.y + dy }, picture.width, picture.height))
+      .filter(isValidRect)
+      // What was found in a mark covers its name, or a part of it.
+      .filter((box) => !covered.some((other) => shareWithin(box, other) >= COVERED));
+    covered.push(...boxes);
+    return boxes.length > 0 ? markAt(names.match, boxes) : [];
   });
-  return [...matches, ...unread];
-}
-
-/** Of the names that run across the lines of the page, those that read most often so, or nearly so. */
-function slantingNames(matches: readonly PIIMatch[], lines: readonly OcrTextLine[]): Mark[] {
-  const [, crossing] = partCrossing(lines, ({ bbox: { polygon } }) =>
-    polygon?.length === 4
-      ? Math.atan2(polygon[1][1] - polygon[0][1], polygon[1][0] - polygon[0][0])
-      : undefined,
-  );
-  const isAcross = ({ position: { start, end } }: PIIMatch) =>
-    crossing.some(({ charOffsets: [from, to] }) => from <= start && end <= to);
-  const marks = matches.flatMap((match): Mark[] => {
-    const boxes = matchBoxes(match);
-    if (!NAMES.includes(match.type) || boxes.length === 0 || !isAcross(match)) return [];
-    const whole = boundingBoxOfBoxes(boxes);
-    return [{ match, boxes, centre: [centreXOf(whole), centreYOf(whole)] }];
-  });
-  const byText = [...groupBy(marks, ({ match }) => match.original)];
-  const [usual = ''] = byText.sort(([, a], [, b]) => b.length - a.length)[0] ?? [];
-  return marks.filter(({ match }) => isReadAs(match.original, usual));
-}
-
-/** Of a pale name some characters are misread, now these and now those. */
-function isReadAs(text: string, usual: string): boolean {
-  const same = [...text].filter((character, at) => character === usual[at]);
-  return text.length === usual.length && 2 * same.length >= text.length;
+  return [...matches, ...added];
 }
 
 /**
  * The two steps by which all marks can be reached, if there are any. Many marks are missing, so that neighbours are rare; but
  * of all steps that fit, the longest leave the fewest places between the marks.
  */
-function stepsBetween(marks: readonly Mark[]): [Point, Point] | undefined {
-  const centres = marks.slice(0, MOST_COMPARED).map(({ centre }) => centre);
-  const near = toleranceOf(marks);
+function stepsBetween(centres: readonly Point[], near: number): [Point, Point] | undefined {
   const ways = centres
     .flatMap((from, index) => centres.slice(index + 1).map((to) => minus(to, from)))
     .map((way) => (way[1] < 0 ? minus([0, 0], way) : way))
@@ -147,19 +108,24 @@ function restOf(way: Point, first: Point, second: Point): Point {
 }
 
 /** A misread character shifts the middle of a name a little. */
-function toleranceOf([{ match, boxes }]: readonly Mark[]): number {
+function toleranceOf({ boxes, length }: WatermarkNames): number {
   const { width, height } = boundingBoxOfBoxes(boxes);
-  return Math.hypot(width, height) / match.original.length / 2;
+  return Math.hypot(width, height) / length / 2;
 }
 
 function neighboursOf(centre: Point, steps: readonly Point[]): Point[] {
   return steps.flatMap((step) => [plus(centre, step), minus(centre, step)]);
 }
 
-function unreadPlaces(marks: readonly Mark[], steps: [Point, Point], { width, height }: Size): Point[] {
+function unreadPlaces(
+  centres: readonly Point[],
+  steps: [Point, Point],
+  boxes: readonly Rect[],
+  { width, height }: Size,
+): Point[] {
   const apart = Math.min(...steps.map(lengthOf)) / 2;
-  const half = boundingBoxOfBoxes(marks[0].boxes);
-  const places = marks.map(({ centre }) => centre);
+  const half = boundingBoxOfBoxes(boxes);
+  const places = [...centres];
   const [isInWidth, isInHeight] = [
     { axis: 0, length: width, margin: half.width / 2 },
     { axis: 1, length: height, margin: half.height / 2 },
@@ -178,7 +144,7 @@ function unreadPlaces(marks: readonly Mark[], steps: [Point, Point], { width, he
       if (reaches(next) && !places.some((other) => lengthOf(minus(other, next)) < apart)) places.push(next);
     }
   }
-  return places.slice(marks.length);
+  return places.slice(centres.length);
 }
 
 /** Nothing of the text belongs to it. */

@@ -3,12 +3,12 @@ import type { OcrTextItem } from '#main/canonical/ocr-canonical-text.ts';
 import { type CellFinder, placeInCells } from '#main/canonical/pdf/table-cells.ts';
 import type { OcrLine } from '#main/ocr/ocr-result.ts';
 import { withoutFalseTables } from '#main/ocr/pages/text-in-cells.ts';
-import { openStoredImage } from '#main/ocr/runner/open-image.ts';
 import { areUpright, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
 import { boundsOfPoints, cornersOf, isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 import { median } from '#shared/numbers.ts';
 import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
+import { greysOfPicture } from './picture-greys.ts';
 
 /** In points: a recognised line of common type. A picture doesn't say how large its paper was. */
 const LINE_HEIGHT = 14;
@@ -48,23 +48,13 @@ export async function placeLinesInCells(
 }
 
 async function findCells(
-  { bytes, width, height }: Size & { bytes: Uint8Array },
+  { bytes, ...size }: Size & { bytes: Uint8Array },
   rotation: number,
   scale: number,
 ): Promise<CellFinder> {
-  const size = { width, height };
   const shrunk = Math.min(1, MAX_SCALE / scale);
-  const read = {
-    width: Math.max(1, Math.round(width * shrunk)),
-    height: Math.max(1, Math.round(height * shrunk)),
-  };
-  const stored = await openStoredImage(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength));
-  const picture = stored.flatten({ background: '#ffffff' }).rotate(rotation);
-  const greys = await (shrunk < 1 ? picture.resize({ ...read, fit: 'fill' }) : picture)
-    .greyscale()
-    .raw()
-    .toBuffer();
-  const cellOf = pictureCellFinder(greys, shrunk < 1 ? read : size, scale * shrunk);
+  const { greys, ...read } = await greysOfPicture(bytes, size, rotation, shrunk);
+  const cellOf = pictureCellFinder(greys, read, scale * shrunk);
   // Whoever parts a line at a border asks whether two of its characters stand in the same cell.
   const inPixels = new Map<VectorTableCell, VectorTableCell>();
   return (block) => {

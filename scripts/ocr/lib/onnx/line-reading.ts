@@ -14,6 +14,7 @@ import {
   withMargin,
   withoutRed,
 } from './raster.ts';
+import { withoutRules } from './without-rules.ts';
 
 const LINE_HEIGHT = 48;
 const MIN_WIDTH = 320;
@@ -133,7 +134,8 @@ async function looksUpsideDown({ classify }: OcrModels, image: Raster): Promise<
   }
 }
 
-async function recognize(models: OcrModels, image: Raster, quad: Point[]): Promise<Reading> {
+async function recognize(models: OcrModels, crop: Raster, quad: Point[]): Promise<Reading> {
+  const image = withoutRules(crop);
   const margin = image.width < SHORT_RATIO * image.height ? Math.round(MARGIN * image.height) : 0;
   const seen = margin > 0 ? withMargin(image, margin) : image;
   const width = Math.min(MAX_WIDTH, Math.ceil((LINE_HEIGHT * seen.width) / seen.height));

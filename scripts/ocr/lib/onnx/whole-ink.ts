@@ -35,7 +35,7 @@ function sideOf(box: readonly Point[], side: number, distance: number): Point[] 
   return [from, to].map((corner) => [corner[0] + x * share, corner[1] + y * share]);
 }
 
-function inkTest(greys: Uint8Array): (grey: number) => number {
+export function inkTest(greys: Uint8Array): (grey: number) => number {
   const [dark, paper, light] = [0.01, 0.5, 0.99].map(greyLevels(greys));
   // White on a dark ground, as on a dark screen or in the head of a table.
   const ink = paper - dark > light - paper ? dark : light;

@@ -5,7 +5,7 @@ import { throwIfOcrAborted } from '#main/ocr/runner/ocr-abort.ts';
 import type { RegionRecognizer } from './page-pictures.ts';
 
 /** Names how a region is prepared for recognition; lines of another preparation are not reused. */
-const PREPROCESSING = 'robust-2200-4mp-v1';
+const PREPROCESSING = 'robust-2200-4mp-v2';
 
 export function createRegionRecognizer(
   { runner, engine }: OcrServices,
