@@ -38,14 +38,19 @@ export class CellStore {
       // A short row of XML can name a long shared string thousands of times.
       if (weight > 2 * rowBytes) rowLimit();
       if (this.#pending.length + cells.length > blockCells || this.#pendingWeight + weight > blockBytes)
-        this.flush(sheetId);
+        this.#flush(sheetId);
       for (const cell of cells) this.#pending.push(cell);
       this.#pendingWeight += weight;
     }
   }
 
   /** Due at the end of each sheet. */
-  flush(sheetId: string): void {
+  endSheet(sheetId: string): void {
+    this.#flush(sheetId);
+    this.#records.write();
+  }
+
+  #flush(sheetId: string): void {
     const cells = this.#pending;
     if (cells.length === 0) return;
     this.#pending = [];

@@ -4,6 +4,9 @@ import { closeSync, openSync, readSync, writeFileSync } from 'node:fs';
 import { deserialize, serialize } from 'node:v8';
 import { FILE_CUT_TEXT, PieceCipher } from './piece-cipher.ts';
 
+/** A record is small, and to write each by itself takes longer than to encrypt it. */
+const WRITTEN_AT_ONCE = 256 * 1024;
+
 export const INVALID_INDEX_TEXT = '表格磁盘索引无效，请重新导入';
 
 interface Decoded<Value> {
@@ -18,6 +21,9 @@ export class DiskRecords<Value> {
   readonly #file: number;
   /** Record n lies between offsets n and n + 1. */
   readonly #offsets = [0];
+  /** The last ones, which the file doesn't hold yet. */
+  #waiting: Buffer[] = [];
+  #writtenBytes = 0;
   readonly #cache = new Map<number, Decoded<Value>>();
   #cacheRoom: number;
   /** Each record is read into it: millions of bytes that nobody needs would wait for the garbage collector. */
@@ -35,13 +41,23 @@ export class DiskRecords<Value> {
     const number = this.#offsets.length - 1;
     const plain = serialize(value);
     const record = this.#cipher.seal(plain);
-    writeFileSync(this.#file, record);
+    this.#waiting.push(record);
     if (plain.length <= this.#cacheRoom) {
       this.#cacheRoom -= plain.length;
       this.#cache.set(number, { value, bytes: plain.length, wasUsed: false });
     }
-    this.#offsets.push(this.#offsets[number] + record.length);
+    const end = this.#offsets[number] + record.length;
+    this.#offsets.push(end);
+    if (end - this.#writtenBytes >= WRITTEN_AT_ONCE) this.write();
     return number;
+  }
+
+  /** Due when all have been added, so that a full disk shows at once. */
+  write(): void {
+    const records = Buffer.concat(this.#waiting);
+    this.#waiting = [];
+    writeFileSync(this.#file, records);
+    this.#writtenBytes += records.length;
   }
 
   /** Callers share the value, and must not change it. */
@@ -80,6 +96,7 @@ export class DiskRecords<Value> {
   #read(number: number): Decoded<Value> {
     const length = this.#offsets[number + 1] - this.#offsets[number];
     if (this.#isClosed || Number.isNaN(length)) throw new Error(INVALID_INDEX_TEXT);
+    if (this.#offsets[number + 1] > this.#writtenBytes) this.write();
     if (this.#sealed.length < length) this.#sealed = Buffer.allocUnsafeSlow(length);
     const record = this.#sealed.subarray(0, length);
     for (let done = 0; done < length; ) {

@@ -59,6 +59,8 @@ export class DiskStrings implements SharedStringStore {
 
   /** Leaves the memory to what follows the opening. */
   rest(): void {
+    this.#pages.write();
+    this.#runs.write();
     this.#pages.forget();
   }
 

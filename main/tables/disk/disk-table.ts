@@ -95,7 +95,7 @@ export async function openDiskTable(
     store.iterate((block) => sheetId === undefined || block.sheetId === sheetId, stop, rows);
   const onRows: RowSink = (sheet, rows) => store.addRows(sheet.id, rows);
   const onSheetRead = async (sheet: TableSheet) => {
-    store.flush(sheet.id);
+    store.endSheet(sheet.id);
     // Merges stand behind the rows in the file. Only a sheet that has some must be read a second time.
     if (sheet.merges.length > 0) {
       structure = new BlockStructure(sheet.id, sheet.merges, sheet.name);

@@ -7,7 +7,7 @@ const LARGEST_EXPONENT = 19;
  * would know a phone or an account in that, and a spreadsheet program shows the plain digits.
  */
 export function withAllDigits(text: string): string {
-  const found = /[.E]/i.test(text) && FLOATING.exec(text);
+  const found = /E|\.0*$/i.test(text) && FLOATING.exec(text);
   if (!found) return text;
   const [, sign, whole, fraction = '', exponent = '0'] = found;
   const decimals = fraction.replace(/0+$/, '');

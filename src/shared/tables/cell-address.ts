@@ -6,7 +6,8 @@ const ADDRESS = /^\$?[A-Za-z]{1,3}\$?[1-9]\d*$/;
 /** 5:7 and B:D, as LibreOffice writes merged rows and columns */
 const [WHOLE_ROWS, WHOLE_COLUMNS] = [/^(\d+):(\d+)$/, /^([A-Z]+):([A-Z]+)$/];
 const DOLLAR = 36;
-const LETTER_A = 65;
+const [DIGIT_0, DIGIT_9] = [48, 57];
+const [LETTER_A, LETTER_Z] = [65, 90];
 
 export function excelColumn(index: number): string {
   let letters = '';
@@ -21,15 +22,21 @@ export function excelAddress(row: number, col: number): string {
 }
 
 export function excelPosition(ref: string): { row: number; col: number } {
-  if (!ADDRESS.test(ref)) throw new Error('单元格地址无效');
   let row = 0;
   let col = 0;
-  // Runs once for every cell of a file, so it builds no strings.
+  let isPlain = true;
+  // Runs once for every cell of a file, so it builds no strings, and leaves the pattern to what isn't written like B12.
   for (let index = 0; index < ref.length; index++) {
     const code = ref.charCodeAt(index);
-    if (code >= LETTER_A) col = col * 26 + (code & 31);
-    else if (code !== DOLLAR) row = row * 10 + (code & 15);
+    if (code >= LETTER_A) {
+      isPlain &&= code <= LETTER_Z && row === 0;
+      col = col * 26 + (code & 31);
+    } else if (code !== DOLLAR) {
+      isPlain &&= code >= DIGIT_0 && code <= DIGIT_9 && col > 0 && (row > 0 || code > DIGIT_0);
+      row = row * 10 + (code & 15);
+    } else isPlain = false;
   }
+  if (!(isPlain && row > 0) && !ADDRESS.test(ref)) throw new Error('单元格地址无效');
   if (col > MAX_SHEET_COLUMNS || row > MAX_SHEET_ROWS) throw new Error('单元格地址超出 XLSX 范围');
   return { row: row - 1, col: col - 1 };
 }
