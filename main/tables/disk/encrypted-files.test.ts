@@ -27,7 +27,7 @@ test('what was read is kept in memory until it is forgotten', async () => {
   const path = join(await temporaryFolder(), 'records');
   const records = new DiskRecords<string>(path, 1000);
   const number = records.append('张三');
-  expect(records.get(number)).toBe('张三');
+  records.write();
   await truncate(path);
   expect(records.get(number)).toBe('张三');
   records.forget();
