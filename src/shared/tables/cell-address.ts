@@ -36,7 +36,8 @@ export function excelPosition(ref: string): { row: number; col: number } {
       row = row * 10 + (code & 15);
     } else isPlain = false;
   }
-  if (!(isPlain && row > 0 && col <= MAX_SHEET_COLUMNS) && !ADDRESS.test(ref)) throw new Error('单元格地址无效');
+  if (!(isPlain && row > 0 && col <= MAX_SHEET_COLUMNS) && !ADDRESS.test(ref))
+    throw new Error('单元格地址无效');
   if (col > MAX_SHEET_COLUMNS || row > MAX_SHEET_ROWS) throw new Error('单元格地址超出 XLSX 范围');
   return { row: row - 1, col: col - 1 };
 }
