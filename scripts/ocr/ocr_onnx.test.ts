@@ -10,7 +10,7 @@ import { findOcrModelFolder } from '#main/base/ocr-models.ts';
 import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
 import { OnnxOcrEngine } from './lib/onnx/engine.ts';
-import { withZerosOfNumbers } from './lib/onnx/line-decoding.ts';
+import { withPlainNumbers } from './lib/onnx/line-decoding.ts';
 import { insertDroppedSpaces } from './lib/onnx/line-geometry.ts';
 
 const MODELS = findOcrModelFolder()!;
@@ -69,10 +69,12 @@ test.each([
 test.each([
   ['电话139７θ８46215', '电话139７0８46215'],
   ['夹角θ为2θ', '夹角θ为2θ'],
-])('a zero in a number is no letter: %s', (read, text) => {
+  ['[21.50', '|21.50'],
+  ['[21]', '[21]'],
+])('a number is read without what its form adds: %s', (read, text) => {
   const spans = [...read].map((char, at) => ({ char, first: at, last: at }));
   expect(
-    withZerosOfNumbers(spans)
+    withPlainNumbers(spans)
       .map(({ char }) => char)
       .join(''),
   ).toBe(text);

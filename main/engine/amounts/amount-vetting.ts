@@ -29,7 +29,7 @@ const CURRENCY_BEFORE =
 /** 利润￥⏎12 3月5日: the sign ends the heading of the last column, and below it stands the number of the first row. */
 const isSignOfHeading = (text: string, { text: sum, start }: AmountCandidate): boolean =>
   /^[¥￥]\s*\n\s*\d{1,3}$/.test(sum) &&
-  /^[ \t]*\S/.test(text.slice(start + sum.length, start + sum.length + UNIT_REACH));
+  /^[ \t]+\d{1,2}(?:月|[-/.]\d)/.test(text.slice(start + sum.length, start + sum.length + UNIT_REACH));
 
 /** The amount with its unit and currency, or nothing when it isn't money. */
 export function isMoney(

@@ -3,6 +3,7 @@
 import type { Sum } from './sums-in-sentences.ts';
 
 const SPEAKS_OF_PRICE = /单价|金额|[小合总]计|总价/;
+const SPEAKS_OF_MONEY = /单价|金额|总价/;
 
 /** 24 1360.25 32646.00: so many, what one costs, and both together */
 const PRODUCT =
@@ -29,7 +30,8 @@ const sumAt = (text: string, [start, end]: readonly [number, number]): Sum => {
 
 export function* sumsOnBills(text: string): Iterable<Sum> {
   if (!SPEAKS_OF_PRICE.test(text)) return;
-  for (const { groups, indices } of text.matchAll(PRODUCT)) {
+  // 长 宽 面积 calculate, too.
+  for (const { groups, indices } of SPEAKS_OF_MONEY.test(text) ? text.matchAll(PRODUCT) : []) {
     const { count, price, sum } = groups!;
     if (Math.abs(Number(count) * Number(price) - Number(sum)) > HALF_CENT) continue;
     yield sumAt(text, indices!.groups!.price!);
@@ -38,9 +40,13 @@ export function* sumsOnBills(text: string): Iterable<Sum> {
   if (text.includes('税率'))
     for (const pattern of [PRICE_WITHOUT_TAX, BESIDE_RATE])
       for (const { 0: sum, index } of text.matchAll(pattern)) yield sumAt(text, [index, index + sum.length]);
-  for (const { 0: heading, index } of text.matchAll(RECEIPT)) {
+  const receipts = [...text.matchAll(RECEIPT)];
+  for (const [at, { 0: heading, index }] of receipts.entries()) {
     const start = index + heading.length;
-    const lines = text.slice(start, start + LONGEST_RECEIPT);
+    const lines = text.slice(
+      start,
+      Math.min(start + LONGEST_RECEIPT, receipts[at + 1]?.index ?? text.length),
+    );
     for (const pattern of [ALONE, BELOW_COUNT])
       for (const { indices } of lines.matchAll(pattern)) {
         const [from, to] = indices!.groups!.sum!;

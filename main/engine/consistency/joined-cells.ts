@@ -42,13 +42,15 @@ const beginsName = (name: string): boolean =>
 const SCHOOL = /^(?<own>[\u4e00-\u9fa5]{2,12})(?:大学|学院)(?:[（(][^（()）]{1,6}[）)])?$/;
 const KIND_OF_SCHOOL =
   /^(?:人民|中文|开放|广播电视|外国?语|外贸|外经贸|对外|经济|经贸|财经|贸易|工商|政法|师范|理工|科学|科技|技术|职业|工业|工程|农业|林业|海洋|医科|医药|中医药|药科|交通|邮电|电子|信息|石油|矿业|地质|建筑|民族|体育|艺术|美术|音乐|传媒|电影|戏剧|航空|航天|第.){1,5}$/;
-const SHORT_OF_PLACE = /^(?:中国|中华|国立|私立|省立|市立|公立|首都|.*[省市区县])$/;
+const SHORT_OF_PLACE =
+  /^(?:中国|中华|国立|私立|省立|市立|公立|首都|[东西][北南]|华[东南西北中]|中南|.*[省市区县])$/;
 
 /** 破浪 海宁大学, 究 海宁大学 behind 研: the column beside a school */
 function isBesideSchool(first: string, rest: string): boolean {
   const own = SCHOOL.exec(rest)?.groups?.own;
   if (!own || KIND_OF_SCHOOL.test(own) || SHORT_OF_PLACE.test(first)) return false;
-  if (BEGINS_WITH_REGION.exec(first)?.[0] === first) return false;
+  // 西 安电子科技大学
+  if ((BEGINS_WITH_REGION.exec(first + rest)?.[0].length ?? 0) >= first.length) return false;
   return BEGINS_WITH_REGION.test(own) || rest.includes('大学');
 }
 
@@ -96,7 +98,7 @@ function firmsIn(text: string, span: TextSpan): TextSpan[] {
     const first = text.slice(last.start, last.end);
     const isNextLine = text.slice(last.end, piece.start).includes('\n');
     const isSchool = !isNextLine && isBesideSchool(first, rest);
-    if (isSchool && isRestOfWords(text, last)) names.pop();
+    if (isSchool && first.length === 1 && isRestOfWords(text, last)) names.pop();
     if (isSchool || (isWhole(first) && beginsName(rest)) || (isNextLine && areLines(first, rest)))
       names.push({ ...piece });
     else if (at < pieces.length - 1 || !isOfNextWord(first, rest, text.slice(span.end, span.end + REACH)))
@@ -126,8 +128,10 @@ function peopleIn(text: string, span: TextSpan): TextSpan[] {
   if (!isFullName(first) && !isNation) return [span];
   const label =
     last + (/^[\u4e00-\u9fa5]{0,4}(?=\s*[：:\n])/.exec(text.slice(span.end, span.end + REACH))?.[0] ?? '');
-  // 沈岚 ⟦海⟧运费
-  const isOfNextColumn = last.length === 1 && isDictionaryWord(last + text.charAt(span.end));
+  // 沈岚 ⟦海⟧运费, but a line's end parts 沈岚⏎明 as well, and 确认 may follow.
+  const isBesideColumn = !text.slice(pieces[0].end, pieces[1].start).includes('\n');
+  const isOfNextColumn =
+    isBesideColumn && last.length === 1 && isDictionaryWord(last + text.charAt(span.end));
   // In 沈岚 郑远律师 the second is no label.
   const isLabel =
     isListedLabel(label) || (!isFullName(last) && label !== last && fieldNamed(label) !== undefined);

@@ -1,11 +1,13 @@
 // 青师大, 农大附中, XMU: a text that names a school in full goes on with a short form that everybody knows. The name model sees few of
 // them, since they are made of the first characters of common words.
 
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { orgPropagationContext } from '#main/entities/organisations/org-surface-tiers.ts';
 import { cutsLatinWord, words } from '#main/entities/word-matching.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { REGIONS } from '#shared/entities/region-names.ts';
 import { isContestEntry } from '../finishing/contest-entries.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
 import { shortFormOf } from '../named-by-text/org-short-forms.ts';
@@ -41,7 +43,7 @@ const PART_BEHIND = /^(?:职院|附属?[中小]学?)/;
 /** 青师1队, 青师附中: two characters alone may be anybody's, unless the school stands on the same line. */
 const TELLS_SCHOOL = /^(?:\d{1,2}队|附属?[中小]|校友|校区|毕业|本科|研究生)/;
 /** 海大学, 民大会, 医大夫 */
-const OTHER_WORD = /^[学会夫幅型小气众量楼家户部赛道街姐哥妈爸爷叔]|^讯飞/;
+const OTHER_WORD = /^[学会夫幅型小气众量楼家户部赛道街姐哥妈爸爷叔额约]|^讯飞/;
 const CONFIDENCE = 0.88;
 const REACH = 8;
 const LINE_REACH = 40;
@@ -89,7 +91,9 @@ export function findSchoolShortNames(text: string, matches: readonly PIIMatch[])
   const known = new Map<string, ShortName>();
   const schools = new Set(matches.flatMap(({ type, original }) => (type === 'org_name' ? original : [])));
   for (const school of schools)
-    for (const [form, isVague] of shortNamesOf(school)) known.set(form, { school, isVague });
+    // 上海 of 上海海洋大学, 中医 of 中国医科大学
+    for (const [form, isVague] of shortNamesOf(school))
+      if (!isVague || !(REGIONS.has(form) || isDictionaryWord(form))) known.set(form, { school, isVague });
   if (known.size === 0) return [];
   const taken = new SpanIndex();
   // 青师破浪号 青州师范大学 一等奖: the name of the team will fall, that of its school must not.

@@ -50,9 +50,15 @@ export function findSumsBehindPeople(text: string, matches: readonly PIIMatch[])
     last = item.end;
   }
   const isPaid = ({ bare }: Item) => !bare;
+  // 林晓舟12、沈方13 may be seats.
+  const isLarge = ({ bare }: Item) => !bare || bare.end - bare.start > 2;
   const paid = lists.flat().filter(isPaid).length;
   return lists
-    .filter((list) => list.length >= FEWEST_IN_LIST && (list.some(isPaid) || paid >= FEWEST_IN_DOCUMENT))
+    .filter(
+      (list) =>
+        list.length >= FEWEST_IN_LIST &&
+        (list.some(isPaid) || (paid >= FEWEST_IN_DOCUMENT && list.every(isLarge))),
+    )
     .flatMap((list) => list.flatMap(({ bare }) => bare ?? []))
     .map((position) => {
       const original = text.slice(position.start, position.end);

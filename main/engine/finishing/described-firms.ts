@@ -20,10 +20,6 @@ const MAY_BE_NAME = /^(?:新兴|国际|龙头|优质)(?:公司|工厂|加工厂|
 /** 加盟商 */
 const DEALER =
   /^(?:(?:城市|区域|全国|一级|二级)?(?:加盟|供应|经销|代理|分销|零售|批发|运营|服务|渠道))商(?:列表|名称|大会|合作)?$/;
-/** 以前是花炮厂 */
-const FACTORY = new RegExp(
-  `^(?:${words('服装 家具 食品 水泥 纺织 印刷 印染 塑料 玩具 电子 机械 化工 制?鞋 木材 玻璃 陶瓷 面粉 饲料 农药 化肥 造纸 五金 模具 家电 烟花 花炮 鞭炮 砖瓦?').join('|')})厂$`,
-);
 /** 青州市高校, 海州区所有医院 */
 const OF_PLACE = new RegExp(
   `^(?:(?:${REGION_NAMES.join('|')})[省市]?|[\\u4e00-\\u9fa5]{2,3}[省市区县])(?:高校|高等(?:学校|院校)|中小学校?|(?:所有|各大?|其他)(?:医院|学校|高校|企业|公司|单位|机构))$`,
@@ -46,7 +42,6 @@ export function isDescribedFirm(name: string): boolean {
     PRINTED.test(name) ||
     OF_PROVINCE.test(whole) ||
     isDescribed ||
-    FACTORY.test(whole) ||
     DEALER.test(whole) ||
     OF_PLACE.test(whole)
   );

@@ -107,7 +107,6 @@ test.each([
   ['SKU Code\n青禾商贸', 'SKU Code'],
   ['两室一厅，豪华装修，南北通透', '豪华装修'],
   ['市场营销与外联实务', '外联实务'],
-  ['以前是花炮厂，现在空着', '花炮厂'],
 ])('in %s stands no firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toEqual([]);
   const beside = `乙方：青禾${original}有限公司`;

@@ -49,7 +49,7 @@ const KINDS: readonly RegExp[] = [
   /^(?:IEEE|ACM|IET)(?:高级|终身|学生|杰出)(?:会员|会士)?$/, // IEEE高级 of IEEE高级会员
   /^上[述迷诉]$/, // 上述, also as recognition reads it
   /^(?:安卓|鸿蒙|塞班)(?:系统|平台|应用|手机|端|版)?$/, // 安卓开发
-  /^(?:AWARD|HONOU?R|CERTIFICATE|DIPLOMA|WINNER|CHAMPION|CONGRATULATIONS)S?$/i,
+  /^(?:AWARD|HONOU?R|CERTIFICATE|DIPLOMA|WINNER|CHAMPION|CONGRATULATIONS)S?$/,
   /^(?:(?:豪华|精美|精致|精心|中等|中高档|简单|简易|普通|高档|全套|全屋|婚房|自住){1,2}|[精简豪硬软])装[修潢]?$/, // 豪华装修 of a flat
   /^(?:南北(?:通透|朝向)|坐[东南西北]朝[东南西北]|拎包入住)$/, // 南北通透
   /^(?:中?央企业?|国企|民企|外企|私企)$/, // 央企 under 企业性质
@@ -116,7 +116,7 @@ const PARTY_BEFORE = /(?:[甲乙丙丁]方|[原被]告|第三人|[请诉]人)(?:
 
 /** 国际酒店 of 青州国际酒店有限公司, 以下简称“装修公司”, 被告：服装加工厂 */
 function isCalledSo(text: string, { original, position }: PIIMatch, isFirm: (name: string) => boolean) {
-  if (!/^(?:[\u4e00-\u9fa5]{4,8}(?<=公司|企业|学校|商城|[店厂院所心])|..厂)$/.test(original)) return false;
+  if (!/^[\u4e00-\u9fa5]{4,8}(?<=公司|企业|学校|商城|[店厂院所心])$/.test(original)) return false;
   return (
     isFirm(original) || PARTY_BEFORE.test(text.slice(Math.max(0, position.start - REACH), position.start))
   );

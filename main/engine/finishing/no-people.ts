@@ -89,7 +89,8 @@ function isWordOfForms(name: string): boolean {
 }
 
 const isWordOrSum = (text: string): boolean =>
-  /^[\u4e00-\u9fa5]{2}$/.test(text) && (isDictionaryWord(text) || fieldNamed(text) === '金额');
+  /^[\u4e00-\u9fa5]{2}$/.test(text) &&
+  (isDictionaryWord(text) || (!text.endsWith('欠') && fieldNamed(text) === '金额'));
 
 /** 小⟦计总⟧计, 阶⟦段通⟧知: the end of one word and the beginning of the next */
 function isBetweenWords(text: string, { original, position: { start, end } }: PIIMatch): boolean {
@@ -238,9 +239,9 @@ function isManner(text: string, { original, position: { end } }: PIIMatch): bool
   return MANNERS.has(manner[1]!) && (!rest[1] || isDictionaryWord(rest[1]));
 }
 
-/** Charles抓包工具, Kelly 插件 */
+/** Charles抓包工具, but Kelly 软件工程师 is somebody. */
 const isNamedProgram = (text: string, { original, position: { end } }: PIIMatch): boolean =>
-  /^[A-Za-z]+$/.test(original) && /^ ?(?:抓包|工具(?!人)|软件|插件|脚本)/.test(text.slice(end, end + 5));
+  /^[A-Za-z]+$/.test(original) && /^ ?(?:抓包|工具(?!人))/.test(text.slice(end, end + 5));
 
 /** 看看他的手 */
 const isRepeatedVerb = (text: string, { original, position: { end } }: PIIMatch): boolean =>

@@ -48,7 +48,7 @@ const LETTERHEAD = /^[A-Z]{5,24}$/;
 const LATIN_NAME = /^[A-Za-z][\p{Script=Latin}\d_.+#'’-]*(?:\s[\p{Script=Latin}\d_.+#-]+){0,2}$/u;
 /** Larch theory, Larch-Elm⏎conjecture: science calls its terms after people. */
 const TERM_OF_SCIENCE =
-  /^[A-Z]\p{Script=Latin}+(?:['’]s)?(?:\s?[-–]\s?[A-Z]\p{Script=Latin}+)?\s+(?:theor(?:y|ies|ems?)|conjectures?|lemmas?|correspon[a-z-]+|variet(?:y|ies)|manifolds?|bundles?|geometry|decompositions?|cohomology|loc(?:us|i)|polynomials?|equations?|algebras?|inequalit(?:y|ies)|transforms?)(?!\p{Script=Latin})/iu;
+  /^[A-Z]\p{Script=Latin}+(?:['’]s)?(?:\s?[-–]\s?[A-Z]\p{Script=Latin}+)?\s+(?:theor(?:y|ies|ems?)|conjectures?|lemmas?|correspon[a-z-]+|variet(?:y|ies)|manifolds?|decompositions?|cohomology|loc(?:us|i)|polynomials?|equations?|algebras?|inequalit(?:y|ies))(?!\p{Script=Latin})/iu;
 /** 熟悉 Kafka、Postgres; 基于Grafana */
 const LEADS_TO_PROGRAM =
   /(?:熟[悉练]|掌握|精通|了解|[会使]用过?|基于|采用|集成) ?(?:[A-Za-z][\w.#()（）+/、 和与及-]*)?$/;

@@ -24,11 +24,11 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
   [new RegExp(`^engine${NUMBER}$`), '发动机号'],
   [/^(?:tel|(?:mobile|tele|cell)?phone|mobile|fax)(?:id|no|number)?$/, '联系电话'],
   [
-    /^(?:full|first|middle|last|sur|fore|family|given|nick|english|chinese|client|customer|employee|staff|wechat|display|contact|buyer|guest|student|teacher|patient|owner)?name$/,
+    /^(?:full|first|middle|last|sur|fore|family|given|nick|english|chinese|client|customer|employee|staff|wechat|contact|buyer|guest|student|teacher|patient|owner)?name$/,
     '姓名',
   ],
   [
-    /^(?:pic|owner|assignee|assignedto|reporter|handler|personincharge|(?:cre|upd)atedby|(?:modifi|review|approv|handl|submitt|sign)edby)$/,
+    /^(?:owner|assignee|assignedto|reporter|handler|personincharge|(?:cre|upd)atedby|(?:modifi|review|approv|handl|submitt|sign)edby)$/,
     '姓名',
   ],
   [/^(?:author|creator|sender|receiver|recipient|consignee|applicant|payee|payer)(?:name)?$/, '客户'],

@@ -198,7 +198,12 @@ function isOneInternetAddress(
   const beginsWithWord = WORD_LINE.test(text.slice(joint.end, joint.end + LINE_START));
   if (beginsWithWord && isWholeAddress(upper, lower)) return false;
   // https://example.com/shop/⏎Java开发: the next row of a table
-  if (upper.endsWith('/') && /^[A-Z][a-z]+$/.test(lower) && CHINESE.test(text.charAt(end))) return false;
+  if (
+    /(?<!\/(?:people|users?|u|authors?|home))\/$/.test(upper) &&
+    /^[A-Z][a-z]+$/.test(lower) &&
+    CHINESE.test(text.charAt(end))
+  )
+    return false;
   if (/[@./_:%=&?+-]$/.test(upper) || /^[@.]/.test(lower)) return true;
   if (/^(?:https?:|www\.)/i.test(lower)) return false;
   const isWhole = above !== undefined && isWholeAddress(upper, lower);
@@ -249,7 +254,7 @@ function isOneValue(
   // 成绩 179⏎330123456789012: eighteen digits, but no credit code begins so.
   if (
     match.type === 'uscc' &&
-    /^(?!9[1-3])\d{18}$/.test(digits) &&
+    /^(?!1[1239]|2[19]|3[1-59]|4[19]|5[1239]|6[129]|7[129]|8[19]|9[1-3])\d{18}$/.test(digits) &&
     !NUMBER_LABEL.test(labelBefore(text, start))
   )
     return false;

@@ -1,12 +1,12 @@
 // 山小厨, Smith or 粮站后面二楼 alone looks like nothing. Where most cells under a header are found to be names or
 // addresses, so are the others.
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
-import { isDictionaryWord } from '#main/entities/dictionary.ts';
+import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isNoValue } from '#main/entities/fields/field-values.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
 import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
-import { isLoneSurname, isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import { isLoneSurname, isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGIONS } from '#shared/entities/region-names.ts';
@@ -80,6 +80,13 @@ const REMARK = /^=|[：:。，；;！？]|^(?:注|备注|说明)/;
 
 /** 押金1000未退 among the addresses of a column of remarks */
 const WHAT_WAS_DONE = /(?:已|未(?![央来名])|不)\p{Script=Han}{1,3}$/u;
+
+/** 付运费, 采购垫片 and 现金存入银行 among 付林晓舟货款: words, of which none begins like a name as 江河 does */
+const isTransaction = (text: string): boolean =>
+  CHINESE_NAME.test(text) &&
+  wordsOf(text.replace(/^[付收]/, '')).every(
+    ({ word }) => (word.length > 1 && !matchSurname(word)) || /^[费款税金]$/.test(word),
+  );
 
 /** 12、青禾 */
 const SERIAL_NUMBER = /^\s*\d{1,4}\s*(?:、\s*(?=[\p{L}\d])|[.．]\s*(?=\p{L}))/u;
@@ -166,6 +173,7 @@ export class ColumnCover {
           ? isWordAmongFirms(text)
           : isListedAsNoName('name_cn', text) ||
             isRole(text) ||
+            (type === 'name_cn' && isTransaction(text)) ||
             (type === 'address' && WHAT_WAS_DONE.test(text)));
       // Of 青禾小助手 under 昵称 the last character tells as well.
       const isNameField = span.field === '姓名' || span.field === '机构名称';

@@ -71,14 +71,15 @@ export function findWatermarkNames(
   const compared = crossing.slice(0, MOST_COMPARED);
   const found = matches.flatMap((match) => foundIn(match, compared));
   if (found.length < FEWEST_FOUND) return undefined;
-  const marksLike = ({ line }: Found) =>
-    compared.flatMap((other) => {
+  const marksLike = ({ line }: Found, among: readonly OcrTextLine[]) =>
+    among.flatMap((other) => {
       const likeness = likenessOf(line.text, other.text);
       return likeness ? { other, ...likeness } : [];
     });
-  const [{ best, marks }] = found
-    .map((one) => ({ best: one, marks: marksLike(one) }))
-    .sort((a, b) => alikeIn(b.marks) - alikeIn(a.marks));
+  const [{ best }] = found
+    .map((one) => ({ best: one, alike: alikeIn(marksLike(one, compared)) }))
+    .sort((a, b) => b.alike - a.alike);
+  const marks = marksLike(best, crossing);
 
   // Of a list that lies askew, the rows are alike, but not the names.
   const spans = found.flatMap(({ line, span }) => {

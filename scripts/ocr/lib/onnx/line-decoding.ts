@@ -46,9 +46,13 @@ export function decodeLine(
 const DIGIT = /[0-9０-９]/;
 const MISREAD_NUMBER = /[0-9０-９θ]{6,}/g;
 
+/** The line of a table before its number is read as a bracket or as |, and only behind the latter a number is known. */
+const BEHIND_RULE = /^\[\d[\d.,]*$/;
+
 /** Digits that stand apart, as in the boxes of a form, are read as 139７θ８46215, which no rule knows as a number. */
-export function withZerosOfNumbers(spans: readonly Span[]): Span[] {
+export function withPlainNumbers(spans: readonly Span[]): Span[] {
   const read = spans.map(({ char }) => (char.length === 1 ? char : ' ')).join('');
+  if (BEHIND_RULE.test(read)) return spans.map((span, at) => (at === 0 ? { ...span, char: '|' } : span));
   const mended = read.replace(MISREAD_NUMBER, (run) => (DIGIT.test(run) ? run.replaceAll('θ', '0') : run));
   return spans.map((span, at) => (span.char === 'θ' ? { ...span, char: mended[at] } : span));
 }
