@@ -36,7 +36,7 @@ import { finalizeDetectedTextMatches } from './finishing/match-filters.ts';
 import { withFinalMask } from './finishing/match-masks.ts';
 import { splitMatchToGranular } from './granular-split/granular-split.ts';
 import { detectDocumentType } from './granular-split/split-document-type.ts';
-import { withoutLabelsBehind } from './named-by-text/address-label-ends.ts';
+import { withoutLabelsBehind, withWholeCells } from './named-by-text/address-label-ends.ts';
 import { withoutDoubtfulOrganisations } from './named-by-text/doubtful-organisations.ts';
 import { findLatinMarks } from './named-by-text/latin-marks.ts';
 import { shouldApplyOfficialLetterPatterns } from './routing/official-letter-gate.ts';
@@ -97,7 +97,7 @@ const dropGuesses: Stage = (matches, { text, isTable }) =>
 
 const widenNames: Stage = (matches, { text, isTable, canPropagateSpan }) => {
   if (isTable) return matches;
-  const apart = withoutJoinedCells(text, withoutLabelsBehind(text, matches));
+  const apart = withoutJoinedCells(text, withoutLabelsBehind(text, withWholeCells(text, matches)));
   const people = withWholePeople(text, withoutHouseholds(text, apart), canPropagateSpan);
   const whole = withPlants(text, withWholeBeginnings(text, withoutRunOns(text, withoutLeads(text, people))));
   return [...whole, ...findWatermarkDigits(text, whole)];

@@ -33,6 +33,7 @@ describe('completeDocumentEntityOccurrences', () => {
     const cases: [type: string, seed: string, text: string, ...added: string[]][] = [
       ['org_name', '某某有限公司', '某某有限公司，某某有\n  限公司，某某有     限公司', '某某有\n  限公司'],
       ['phone', '87654321', '87654321，187654321，876543210，87654321', '87654321'],
+      ['uscc', '91420100MA4K1XYZ0A', '91420100MA4K1XYZ0A，91420100MA4K1XYZ0A11', '91420100MA4K1XYZ0A'],
       ['bank_card', '(2023)', '储蓄卡(2023)，(2023)京0105民初1号，申请执行(2023)，借记卡 (2023)', '(2023)'],
       ['website_url', 'example.com', 'example.com，example.com/a，a.example.com'],
       ['contract_amount', '5000', '5000。5000。合计：5000。5000万元。15000。5000.5元', '5000', '5000'],

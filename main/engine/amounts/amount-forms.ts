@@ -2,7 +2,7 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 
 /** Of invoices and cheques, where nobody can turn one into another. */
-const CAPITAL = '壹贰叁肆伍陆柒捌玖';
+export const CAPITAL = '壹贰叁肆伍陆柒捌玖';
 const PLAIN = '一二两三四五六七八九';
 export const NUMERALS = '零一二三四五六七八九十壹贰叁肆伍陆柒捌玖拾百佰千仟万萬亿億';
 

@@ -176,10 +176,16 @@ function isSerialNumber({ amount, hasCurrency, before, beforeTight }: Surroundin
   );
 }
 
+/** 合计：8214.36 月基薪, 金额 1500.00 日期: the next label; but 120.50 小时 and 350.00 个 are no sums */
+const isBesideNext = ({ amount, after }: Surroundings): boolean =>
+  /\d{3}\.\d{2}$/.test(amount) &&
+  /^(?:\s+(?!小时|分钟|课时|个)[\u4e00-\u9fa5]{2}|月[基底薪工租供])/.test(after);
+
 function isPeriodOrClause(around: Surroundings): boolean {
   const { amount, hasCurrency, beforeTight, afterTight } = around;
   if (hasCurrency || !/^(?:\d+\.\d+|\d{1,3})$/.test(amount)) return false;
-  if (NO_MONEY_BEFORE.test(around.beforeOnLine) || COUNTED_BEHIND.test(afterTight)) return true;
+  if (NO_MONEY_BEFORE.test(around.beforeOnLine) || (COUNTED_BEHIND.test(afterTight) && !isBesideNext(around)))
+    return true;
   return CLAUSE_NUMBER.test(amount) && !LABEL_BEFORE.test(beforeTight);
 }
 
@@ -206,9 +212,10 @@ function isYear({ source, amount, hasCurrency, beforeTight, afterTight }: Surrou
   return /^[HQfq]/.test(afterTight) || !LABEL_BEFORE.test(beforeTight);
 }
 
-function isTermOfLoan({ source, hasCurrency, beforeOnLine, afterOnLine }: Surroundings): boolean {
+function isTermOfLoan(around: Surroundings): boolean {
+  const { source, hasCurrency, beforeOnLine, afterOnLine } = around;
   if (hasCurrency || !LABELLED_SOURCE.test(source)) return false;
-  return NO_MONEY_BEFORE.test(beforeOnLine) || /^个?月/.test(afterOnLine);
+  return NO_MONEY_BEFORE.test(beforeOnLine) || (/^个?月/.test(afterOnLine) && !isBesideNext(around));
 }
 
 const OF_MARKET = '(?:市场|[行产]业|全国)(?:整体|总)?(?:规模|[总产]值|容量|总量)';

@@ -4,6 +4,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import {
+  CAPITAL,
   CAPITAL_CENTS,
   COMPOUND_UNIT,
   DIGIT_CENTS,
@@ -497,6 +498,14 @@ const PASSES: readonly AmountPass[] = [
       new RegExp(`(?<![${NUMERALS}])(?:${WRITTEN_AMOUNT}|${CAPITAL_CENTS})`, 'g'),
       // A person may be called 陆元.
       ({ text }) => text.length >= 4 && isWrittenAmount(text),
+    ),
+  },
+  {
+    // 叁佰肆拾贰图整: recognition takes the 圆 of an invoice for what looks like it.
+    source: 'standalone_uppercase',
+    confidence: 0.82,
+    find: matching(
+      new RegExp(`(?<![${NUMERALS}])[${CAPITAL}][${CAPITAL}零拾佰仟万亿]{2,20}[\\u4e00-\\u9fa5][整正]`, 'g'),
     ),
   },
   {

@@ -18,6 +18,8 @@ import { isFunctionWord } from '../validators/name-span.ts';
 import { NEVER_SHORT_FORMS } from './org-abbreviations.ts';
 
 const REGISTERED = /(?:有限(?:责任)?公司|(?:律师|会计师)事务所|[（(](?:有限|普通)合伙[）)])$/;
+/** 青州分公司 behind the whole name */
+const BRANCH = /(?<=有限(?:责任)?公司)[\u4e00-\u9fa5]{2,12}(?:分公司|营业部|办事处)$/;
 const PLACE = /^(?:[\u4e00-\u9fa5]{2,6}?[省市区县州旗])+(?=..)/;
 const REGION = new RegExp(`^(?:${REGION_NAMES.join('|')})(?=..)`);
 const BEHIND_REGION = new RegExp(`(?:${REGION_NAMES.join('|')})[省市]?$`);
@@ -35,7 +37,7 @@ const PRODUCT_REACH = 20;
 
 /** 铝合金 and 锂电池 are what a firm makes. */
 const GOODS = /^(?:合金|电池|纤维|制品|产品|材料|结构|配件|饮料|处理)$/;
-const SAYS_WHICH = /[新大小老中高好美全多首旧前后本各金东西南北上下内外]/;
+const SAYS_WHICH = /[新大小老中高好全多首旧前后本各金东西南北上下内外]/;
 
 /** 青州 of 青州星河贸易有限公司, a place that no list holds */
 const TOWN = /^.[州阳安江城川宁山海河泉源林昌平兴南北东西]$/;
@@ -43,7 +45,9 @@ const TOWN = /^.[州阳安江城川宁山海河泉源林昌平兴南北东西]$/
 /** 星河 of 青州星河贸易有限公司, 国禾 of 国禾百货有限公司 */
 export function brandOf(name: string): string | undefined {
   // 银桥集团（青州海时代软件有限公司, of which the name model has lost the end
-  const whole = withoutSpace(name).replace(/^[^（(]*[（(](?=[^（()）]+$)/, '');
+  const whole = withoutSpace(name)
+    .replace(/^[^（(]*[（(](?=[^（()）]+$)/, '')
+    .replace(BRANCH, '');
   if (!REGISTERED.test(whole)) return undefined;
   const core = whole
     .replace(REGISTERED, '')

@@ -90,8 +90,8 @@ function lineAround(text: string, { start, end }: TextSpan): string {
 export function findSchoolShortNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const known = new Map<string, ShortName>();
   const schools = new Set(matches.flatMap(({ type, original }) => (type === 'org_name' ? original : [])));
+  // 上海 of 上海海洋大学, 中医 of 中国医科大学
   for (const school of schools)
-    // 上海 of 上海海洋大学, 中医 of 中国医科大学
     for (const [form, isVague] of shortNamesOf(school))
       if (!isVague || !(REGIONS.has(form) || isDictionaryWord(form))) known.set(form, { school, isVague });
   if (known.size === 0) return [];

@@ -11,6 +11,7 @@ const NUMBER =
 const LONGEST_GAP = 6;
 const FEWEST_IN_LIST = 3;
 const FEWEST_IN_DOCUMENT = 5;
+const SHARE_ROUND = 0.8;
 const CONFIDENCE = 0.85;
 
 interface Item {
@@ -50,14 +51,15 @@ export function findSumsBehindPeople(text: string, matches: readonly PIIMatch[])
     last = item.end;
   }
   const isPaid = ({ bare }: Item) => !bare;
-  // 林晓舟12、沈方13 may be seats.
-  const isLarge = ({ bare }: Item) => !bare || bare.end - bare.start > 2;
+  // 林晓舟12、沈方13 may be seats, but people give 20 or 50.
+  const isRound = ({ bare }: Item) => !bare || bare.end - bare.start > 2 || /[05]/.test(text[bare.end - 1]);
+  const areRound = (list: readonly Item[]) => list.filter(isRound).length >= SHARE_ROUND * list.length;
   const paid = lists.flat().filter(isPaid).length;
   return lists
     .filter(
       (list) =>
         list.length >= FEWEST_IN_LIST &&
-        (list.some(isPaid) || (paid >= FEWEST_IN_DOCUMENT && list.every(isLarge))),
+        (list.some(isPaid) || (paid >= FEWEST_IN_DOCUMENT && areRound(list))),
     )
     .flatMap((list) => list.flatMap(({ bare }) => bare ?? []))
     .map((position) => {

@@ -20,6 +20,9 @@ const MAY_BE_NAME = /^(?:新兴|国际|龙头|优质)(?:公司|工厂|加工厂|
 /** 加盟商 */
 const DEALER =
   /^(?:(?:城市|区域|全国|一级|二级)?(?:加盟|供应|经销|代理|分销|零售|批发|运营|服务|渠道))商(?:列表|名称|大会|合作)?$/;
+/** 因有关部门和银行, 业主贷款银行: what a letter says of banks; who is named there has other words, too. */
+const ANY_BANK =
+  /^(?:[因由在对向与和及或各该贵本]|[一二三四五六七八九十百千万多余几两\d]+[家户名个]|我们|他们|全体|所有|业主|购房者|开发商|[相有]关|单位|部门|政府|监管|[现目][在前]|暂停|停止|要求|贷款|放[贷款]|按揭|信贷|涉事|违规)+银行$/;
 /** 青州市高校, 海州区所有医院 */
 const OF_PLACE = new RegExp(
   `^(?:(?:${REGION_NAMES.join('|')})[省市]?|[\\u4e00-\\u9fa5]{2,3}[省市区县])(?:高校|高等(?:学校|院校)|中小学校?|(?:所有|各大?|其他)(?:医院|学校|高校|企业|公司|单位|机构))$`,
@@ -29,7 +32,7 @@ const OF_PROVINCE =
   /^(?:全国|[\u4e00-\u9fa5]{2,3}省|[\u4e00-\u9fa5]{2,6}自治区|[\u4e00-\u9fa5]{2,3}市(?=第))(?:第[一二三四五六七八九十\d]{1,3}届)?(?:普通|中等|高等|中高等|[高中]职|高专|本科|职业|专科|技工){1,3}(?:院校|学校|高校)$/;
 /** Date of Issue, Person in Charge on a certificate */
 const PRINTED =
-  /^(?:(?:Date|Place|Term|Scope|Type|Name|Number|No\.?|Title|Signature|Seal|Stamp|Authority|Person|Issue|Issued|Issuing|Valid|Validity|Expiry|Birth|Charge|Certificate|Registration|Level|Grade|Score|Result|ID|of|in|and|the|until|from)(?: |$)){2,6}$/i;
+  /^(?:(?:Date|Place|Term|Scope|Type|Name|Number|No\.?|Title|Signature|Seal|Stamp|Authority|Person|Issue|Issued|Issuing|Valid|Validity|Expiry|Birth|Charge|Certificate|Registration|Level|Grade|Score|Result|Payment|Total|ID|of|in|and|the|until|from)(?: |$)){2,6}$/i;
 /** Supplier Name and SKU Code over a column, Senior Sales Manager below a signature */
 const LABEL =
   /^(?:[A-Z]{2,5} (?:Code|ID|No\.?|Number|Name|Type|Date|Status)|(?:Authorized|Supplier|Buyer|Seller|Vendor|Customer|Client|Company|Tenderer|Bidder|Bank|Item|Contact|Consignee|Shipper)(?: (?:Name|Location|Address|Signature|Signatory|Code|No\.?|Stamp|Date|Person))*|(?:(?:Senior|Junior|Chief|General|Assistant) )*(?:HR|Sales|Project|Product|Marketing|Finance|Operations?) (?:Manager|Director|Officer|Specialist|Assistant))$/;
@@ -42,6 +45,7 @@ export function isDescribedFirm(name: string): boolean {
     PRINTED.test(name) ||
     OF_PROVINCE.test(whole) ||
     isDescribed ||
+    ANY_BANK.test(whole) ||
     DEALER.test(whole) ||
     OF_PLACE.test(whole)
   );

@@ -1,6 +1,7 @@
 // 拖车费, 小计￥, 一等奖, 晚宴: the entries and headings of lists. They stand beside names, in cells of their own, so that the name model takes
 // them for firms.
 
+import { wordsOf } from '#main/entities/dictionary.ts';
 import { words } from '#main/entities/word-matching.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 
@@ -11,6 +12,11 @@ const TOTAL =
   /^(?:[本全]?[页日月年期])?(?:小计|合计|总计|共计|累计|毛利润?|纯利润?|结余)(?:[（(]?[￥¥＄$元][）)]?)?$/;
 const PRIZE =
   /^(?:团体|个人|获得?|最佳|优秀|单项)?(?:奖项|奖次|奖级|(?:[特一二三四五]等|[金银铜]|优秀|优胜|鼓励|入围|组织)奖)(?:名单)?$/;
+/** 青|帆|运费 names whom it was paid to: no word has two characters in a row that stand alone. */
+function namesSomebody(text: string): boolean {
+  const parts = wordsOf(text).map(({ word }) => word.length);
+  return parts.some((length, index) => length === 1 && parts[index + 1] === 1);
+}
 /** Of programmes and notices, also what the state calls its policies by: “三变”改革 */
 const WORDS: ReadonlySet<string> = new Set(
   words('晚宴 午宴 茶歇 合影 开幕式 闭幕式 颁奖典礼 自由讨论 团建 年会 众筹 三变 三农 三权 双减 两会 五险'),
@@ -26,6 +32,7 @@ export function isEntryOfList(name: string): boolean {
   const whole = withoutSpace(name);
   return (
     WORDS.has(whole) ||
-    [CHARGE, TOTAL, PRIZE, ADDS_PAYMENT, OTHERS, LONE_LETTERS].some((entry) => entry.test(whole))
+    (CHARGE.test(whole) && !namesSomebody(whole)) ||
+    [TOTAL, PRIZE, ADDS_PAYMENT, OTHERS, LONE_LETTERS].some((entry) => entry.test(whole))
   );
 }

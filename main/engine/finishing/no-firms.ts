@@ -15,7 +15,7 @@ import { isIdentifier } from './identifiers.ts';
 const KINDS: readonly RegExp[] = [
   /^\p{Script=Han}{2,3}[省市](?![建投交农煤旅])\p{Script=Han}$/u, // 海州省世 of 海州省世界公园, but not 海州省投
   /^共享(?!集团|科技|装备|实业|传媒|资本)\p{Script=Han}{2,3}(?:公司|企业|平台)?$/u, // 共享雨伞公司, but not 共享科技
-  /^(?:[A-Z]{2,4}|软科)?(?:世界|全球|全国)大学$/, // QS世界大学 of QS世界大学排名
+  /^(?:[A-Z]{2,4}|软科)?(?:世界|全球|全国|[英法德]国|海外|国外)大学$/, // QS世界大学 of QS世界大学排名, 英国大学
   /^.{0,10}(?:工程师|经理|主管|专员|助理|总监|会计|实习生)\p{Script=Han}{2,4}[部科处]$/u, // 软件工程师信息部: two columns
   /^(?:兴趣|趣味|爱好者?)(?:协会|社团|小组)$/, // 趣味协会
   /^\p{Script=Han}{1,6}(?:信|函|书|表|单|合同|协议|通知)中$/u, // 感谢信中 of 感谢信中附有
@@ -30,6 +30,7 @@ const KINDS: readonly RegExp[] = [
   /^[○〇](?:\d|.?$)/, // ○7附加 of a numbered form, but not ①青禾商贸有限公司
   /^预计|(?:增长|销售|下载|访问|点击|用户|工作|使用)量$/, // 预计下载量
   /^(?!.*公司)(?:.*[干学]一行|[A-Z] ?(?:[和与] ?(?:[A-Z]|$)|是))/, // 干一行爱一行, A 和 B, but not K和记奶茶
+  /^(?:计算机|电子|光电|信息|材料|环境|食品|生物|能源|纺织|海洋|空间|智能|软件|数据|交通|安全)科学与(?:技术|工程)$/, // on a transcript
   /^.{2,6}(?:经济|法|哲|社会|政治|语言|统计|会计)学$/, // 微观经济学
   /^(?!.*(?:Ltd|Limited|Inc|LLC|Co\b))(?:Spring ?(?:Boot|Cloud|Data|MVC|Security|Framework)|(?:Apache|Docker|Visual Studio) ?[A-Z])/, // Spring Cloud Gateway, but not Spring Valley Ltd
   /^(?:iOS|Android|Java|Web|PHP|Python|UI|IT|HR)? ?(?:高级|资深|开发|测试|[前后]端|运维|产品|项目|软件|技术|算法|市场|销售|运营|人事){1,4}(?:工程师|主管|专员|总监|架构师|经理|实习生)$/, // iOS 开发主管
@@ -52,6 +53,7 @@ const KINDS: readonly RegExp[] = [
   /^(?:AWARD|HONOU?R|CERTIFICATE|DIPLOMA|WINNER|CHAMPION|CONGRATULATIONS)S?$/,
   /^(?:(?:豪华|精美|精致|精心|中等|中高档|简单|简易|普通|高档|全套|全屋|婚房|自住){1,2}|[精简豪硬软])装[修潢]?$/, // 豪华装修 of a flat
   /^(?:南北(?:通透|朝向)|坐[东南西北]朝[东南西北]|拎包入住)$/, // 南北通透
+  /^[如若]?(?:公租|廉租|保障性住|周转)房$|^(?:步进|伺服|异步|三相|直流|交流){1,2}电机$/, // 如公租房, 步进电机
   /^(?:中?央企业?|国企|民企|外企|私企)$/, // 央企 under 企业性质
   /欢迎[您你]|欢迎光临/, // English欢迎您 of a page
   /^(?!.*(?:公司|集团)).{2,}(?:实务|概论|导论|通论|概要|赏析)$/, // 外联实务 of a course
@@ -97,6 +99,15 @@ const GROUP_OF_CONTEST =
 /** *小家电*青禾剃须刀: the goods on an invoice, with their category between stars. A brand is neither seller nor buyer. */
 const GOODS = /(?:^|\n)[ \t|]*\*(?![^*]{0,12}(?:方|人|单位|商|客户)\*)[\u4e00-\u9fa5、]{2,16}\*$/;
 
+/** 为培养大学⟧生创新思维: students, and no school; but 青州大学⟧生物系 */
+const CUT_IN_STUDENT =
+  /^(?:为了?|全面|积极|之前){0,2}(?:培养|推进|提[高升]|激发|引导|鼓励|登录|服务|面向|增强)?(?:自?治区)?(?:第[一二三四五六七八九十\d]{1,3}届)?(?:当代|全国|中国|广大|在校|优秀|贫困){0,2}大学⟧\s?生(?![物命态])/;
+
+/** 第七届全国结晶与⟦晶态测量大会⟧, 晶态测量研⟧讨会: half the name of an event */
+const NATIONAL_EVENT = /第[一二三四五六七八九十\d]{1,3}届全国[\u4e00-\u9fa5\s]{0,12}$/;
+const END_OF_EVENT =
+  /^(?!.*(?:杯|公司|集团|大学|学[院校]|[学协商]会|中心|医院|研究[院所]).*⟧).{2,14}(?:(?:大会|研讨会|年会)⟧|研⟧讨会)/;
+
 /** Pieces of 共产党, 卓越工程师 and 大赛组委会 */
 const CUT_FROM_WORD = /^共产⟧(?:党|主义)|^卓越⟧(?:工程师|计划|绩效)|赛组⟧委/;
 
@@ -132,8 +143,13 @@ export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) =
   const [followsWord, leadsToWord] = [/[\u4e00-\u9fa5]$/.test(before), /^[\u4e00-\u9fa5]/.test(behind)];
   if (ISLAND.test(original))
     return (followsWord || leadsToWord) && !isFirm(original) && !showsOrganisation(text, position);
-  if ([CUT_IN_GREAT, GROUP_OF_CONTEST, CUT_FROM_WORD].some((cut) => cut.test(`${original}⟧${behind}`)))
+  if (
+    [CUT_IN_GREAT, CUT_IN_STUDENT, GROUP_OF_CONTEST, CUT_FROM_WORD].some((cut) =>
+      cut.test(`${original}⟧${behind}`),
+    )
+  )
     return true;
+  if (NATIONAL_EVENT.test(before) && END_OF_EVENT.test(`${original}⟧${behind}`)) return true;
   if (hasOrgSuffix(original)) return false;
   // 与新兴产业融合, but 供应商：先进科技
   const isOfSentence = !original.endsWith('科技') || (followsWord && leadsToWord);

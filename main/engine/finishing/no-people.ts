@@ -110,10 +110,22 @@ const WEEKDAY = /^(?:周|星期)[一二三四五六日天]$/;
 const CLOCK_BEFORE = /\d{1,2}[:：]\d{2}\s*$/;
 const CLOCK_BEHIND = /^\s*\d{1,2}[:：]\d{2}/;
 
-const isWeekday = (text: string, { original, position: { start, end } }: PIIMatch): boolean =>
-  WEEKDAY.test(original) &&
-  (CLOCK_BEFORE.test(text.slice(Math.max(0, start - REACH), start)) ||
-    CLOCK_BEHIND.test(text.slice(end, end + REACH)));
+/** 3月5号/星六, of which a narrow cell has put 期 on another line */
+const CUT_WEEKDAY = /^星[一二三四五六日天]$/;
+const DAY_BEFORE = /\d\s?[日号]\s?[/／]?\s*$/;
+
+function isWeekday(text: string, { original, position: { start, end } }: PIIMatch): boolean {
+  const before = text.slice(Math.max(0, start - REACH), start);
+  if (CUT_WEEKDAY.test(original)) return DAY_BEFORE.test(before);
+  return (
+    WEEKDAY.test(original) && (CLOCK_BEFORE.test(before) || CLOCK_BEHIND.test(text.slice(end, end + REACH)))
+  );
+}
+
+/** 致以真诚的祝福 */
+const isWish = (text: string, { original, position: { start } }: PIIMatch): boolean =>
+  /^祝[福愿贺]$/.test(original) &&
+  /(?:[诚心好挚切]|节日|新[年春])\s?的\s?$/.test(text.slice(Math.max(0, start - 6), start));
 
 /** 吉林仍以玉米为主 */
 const REGIONS: ReadonlySet<string> = new Set([
@@ -218,8 +230,9 @@ function isCutSentence(text: string, { original, position: { start } }: PIIMatch
   return isSentence && original.length === 3 && isDictionaryWord(original.slice(1));
 }
 
-/** 经营⟦范国⟧ and 史⟦纲要⟧: words that no given name holds, also as recognition reads them, behind half a word that is a surname, too */
-const isMisreadWord = (text: string, { original, position: { start } }: PIIMatch): boolean =>
+/** ⟦陆家⟧嘴, 经营⟦范国⟧ and 史⟦纲要⟧: words that no given name holds, also as recognition reads them, behind half a word that is a surname, too */
+const isMisreadWord = (text: string, { original, position: { start, end } }: PIIMatch): boolean =>
+  (original === '陆家' && text.charAt(end) === '嘴') ||
   /^[\u4e00-\u9fa5](?:真伪|纲要|概论|概述|简介|须知|附则|总则|摘要)$/.test(original) ||
   (/^范[国固园圈图]$/.test(original) &&
     /(?:经营|业务|许可|服务|适用|参考|职责)\s?$/.test(text.slice(Math.max(0, start - 3), start)));
@@ -262,7 +275,7 @@ export function isNobody(match: PIIMatch, text: string): boolean {
   if (isWeekday(text, match)) return true;
   if (
     match.type === 'name_cn' &&
-    [isMisreadWord, isRepeatedVerb, isManner, isNamedProgram].some((test) => test(text, match))
+    [isMisreadWord, isWish, isRepeatedVerb, isManner, isNamedProgram].some((test) => test(text, match))
   )
     return true;
   if (match.type === 'name_cn' && isRegion(text, match)) return true;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { matchAt, textsOf } from '#tests/helpers/placed-match.ts';
 import { settleAddresses } from './address-boundaries.ts';
-import { withoutLabelsBehind } from './address-label-ends.ts';
+import { withoutLabelsBehind, withWholeCells } from './address-label-ends.ts';
 
 test.each([
   // It ends before the label of the next field, whole or half read.
@@ -39,4 +39,12 @@ test.each([
   ['东山路8号 翠湖\n花园3栋', '东山路8号 翠湖', '东山路8号 翠湖'],
 ])('in %j a form was read as far as %j', (text, read, address) => {
   expect(textsOf(withoutLabelsBehind(text, [matchAt('address', read, 0)]))).toEqual([address]);
+});
+
+test.each([
+  ['出生地\n\n青州市云岭县4社竹塆\n\n配偶', '青州市云岭县4社', '青州市云岭县4社竹塆'],
+  ['住址：青州市云岭县4社联系电话', '青州市云岭县4社', '青州市云岭县4社'],
+  ['他来自青州市云岭县4社竹塆', '青州市云岭县4社', '青州市云岭县4社'],
+])('the home in %j goes on behind %s', (text, read, address) => {
+  expect(textsOf(withWholeCells(text, [matchAt('address', read, text.indexOf(read))]))).toEqual([address]);
 });

@@ -1,8 +1,9 @@
 // 青州市云岭县\n\n民族 and Harbour Street, Singapore\nEmail: the name model reads an address on into the label of the next field.
-import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
+import { fieldNamed, isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
+import { SpanIndex } from '../text/span-index.ts';
 
 const GAP = /\s+/g;
 /** Email:, Branch Address:, 联系电话： */
@@ -62,5 +63,32 @@ export function withoutLabelsBehind(text: string, matches: readonly PIIMatch[]):
     const alone = original.slice(0, -half[0].length);
     const masked = maskAddressByRegion(alone);
     return { ...match, original: alone, masked, position: { start, end: start + alone.length } };
+  });
+}
+
+const HOME_LABEL =
+  /(?:^|\n)[ \t]*(?:出生地|籍贯|(?:家庭|现)?住址|(?:现|经常)?居住地|户籍(?:地|所在地|地址)?|(?:通讯|联系)?地址)[ \t]*[：:]?\s*$/;
+/** 云岭县安居镇4社⟧竹塆: a hamlet that no rule knows, up to the end of the cell */
+const REST_OF_CELL = /^[\u4e00-\u9fa5]{1,8}(?=[ \t]*(?:\r?\n|$))/;
+
+/** Homes up to the end of their cell, unless something else stands there. */
+export function withWholeCells(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const taken = new SpanIndex();
+  for (const { position } of matches) taken.add(position, position);
+  return matches.map((match) => {
+    const { type, original, position, meta } = match;
+    const { start, end } = position;
+    if (type !== 'address' || isForcedFinding(match) || meta?.visualTable) return match;
+    const rest = REST_OF_CELL.exec(text.slice(end, end + 16))?.[0] ?? '';
+    const span = { start: end, end: end + rest.length };
+    if (!rest || !HOME_LABEL.test(text.slice(Math.max(0, start - 24), start))) return match;
+    if (fieldNamed(rest) || taken.overlaps(span) || !text.startsWith(original, start)) return match;
+    const whole = original + rest;
+    return {
+      ...match,
+      original: whole,
+      masked: maskAddressByRegion(whole),
+      position: { start, end: span.end },
+    };
   });
 }

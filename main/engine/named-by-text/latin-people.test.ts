@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { findLatinColleagues } from './latin-colleagues.ts';
 import { findLatinPeople } from './latin-people.ts';
 
 test.each([
@@ -25,4 +26,14 @@ test.each([
       .map(({ original }) => original)
       .sort(),
   ).toEqual(names);
+});
+
+test.each([
+  ['直属上级mirek入会，mirek未回复。Mirek问题已记录，mirek_2.log，admirek', ['mirek', 'mirek', 'Mirek']],
+  ['邀请orla加入群聊，orla表示 她再想想，与molly沟通', ['orla', 'orla', 'molly']],
+  ['Dear tovi and all：\n见附件。tovi已确认', ['tovi', 'tovi']],
+  ['nordhaven表示付款，nordhaven拒绝退货；nginx拒绝连接，redis说明，Dear all：', []],
+  ['mentor说可以，mentor觉得好，由mark说过，test说了，test觉得', []],
+])('colleagues who are called by a first name in %s', (text, names) => {
+  expect(findLatinColleagues(text).map(({ original }) => original)).toEqual(names);
 });

@@ -102,7 +102,7 @@ const ACCOUNT_NAME =
 const NO_NAME =
   /\b(?:Mr|Mrs|Ms|Miss|Dr|Sirs?|Madam|All|Everyone|Team|Customers?|Clients?|Colleagues?|Friends?|Partners?|Suppliers?|Guests?|Users?|Members?|Students?|Parents?|Applicants?|Candidates?|Editors?|Professors?|Reviewers?|Authors?|Valued|Leaders?|Managers?|Director|Engineer|Buyer|Seller|Party|Company|Name|Address|Signature|Stamp|Seal|Date|Tel|Telephone|Phone|Mobile|Cell|Call|Hotline|Wechat|Whatsapp|Email|Mail|Fax|Bank|Department|Office|Sales|Service|Support|Trading|Group|Limited|Factory|Store|Shop|University|School|Person|Contact|Information|Number|No|Title|Signed|Prepared|China|Shanghai|Beijing|Hong|Boss|Administrator|Server|Web|App|Data|Master|Slave|Host|Vend[eo]r|Agent|System|Google|Apple|Amazon|Facebook|Microsoft|Intel|Tesla|Gateway|Controller|the|and|or|of|is|in|on|to|you|world|unknown|anonymous|imaging|chest|pacs|who|has|was|for|with|will|shall|may|by|name|office|word|excel|sql|access|project|visio|dos|teams|windows|server|paint)\b/i;
 
-const isNobody = (name: string): boolean =>
+export const isNoLatinName = (name: string): boolean =>
   NO_NAME.test(name) ||
   ENDS_LIKE_ORGANISATION.test(name) ||
   LEGAL_ENDING.test(` ${name}`) ||
@@ -136,7 +136,7 @@ export function findLatinPeople(text: string): PIIMatch[] {
   for (const pattern of INTRODUCED)
     for (const { groups, indices } of text.matchAll(pattern)) {
       const [start, end] = indices!.groups!.name!;
-      if (!isNobody(groups!.name!)) spans.push({ start, end });
+      if (!isNoLatinName(groups!.name!)) spans.push({ start, end });
     }
   for (const { 0: name, index: start } of text.matchAll(ACCOUNT_NAME))
     spans.push({ start, end: start + name.length });

@@ -12,6 +12,7 @@ import { withGivenNamesBehind, withSingleNames, withWholeItems } from './cut-nam
 import { findGivenNames } from './given-names.ts';
 import { withJoinedNames } from './joined-names.ts';
 import { settleLabelledValues } from './labelled-values.ts';
+import { findLatinColleagues } from './latin-colleagues.ts';
 import { withSpacedPinyin } from './latin-marks.ts';
 import { findLatinPeople, withoutFirmsAround } from './latin-people.ts';
 import { findLatinShortForms } from './latin-short-forms.ts';
@@ -77,7 +78,7 @@ export function* namesInTextWork(
   const organisations = find.organisations(text).filter(isInOnePlace);
   yield;
   const isSpoken = spokenWordTest(text);
-  const placed = [...findLatinPeople(text), ...findReachedPeople(text)];
+  const placed = [...findLatinPeople(text), ...findLatinColleagues(text), ...findReachedPeople(text)];
   const introduced = [
     ...(yield* find.people(text)),
     ...(yield* findWordPeople(text)),

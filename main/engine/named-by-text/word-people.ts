@@ -197,7 +197,10 @@ export function* settleWordPeople(text: string, matches: readonly PIIMatch[]): L
         !isSureFinding(match) && SCHEME_BEHIND.test(text.slice(match.position.end, match.position.end + 2)),
     ),
   );
-  const plain = new Set(called.filter(({ position }) => isPlainWord(text, position)));
+  // Kelly问题 is no word of the language, though the dictionary takes any Latin letters for one.
+  const plain = new Set(
+    called.filter(({ original, position }) => !/^[A-Za-z]/.test(original) && isPlainWord(text, position)),
+  );
   const meant = new Set(people.filter((match) => !plain.has(match)).map(({ original }) => original));
   yield;
   const starts = new Set(people.map(({ position }) => position.start));

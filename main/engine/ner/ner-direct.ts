@@ -419,6 +419,10 @@ function completeName(text: string, { type, score }: NerSpan, { start, end }: Te
     const rest = REST_BEHIND_SURNAME.exec(text.slice(end, end + 12))?.[0].length ?? 0;
     if (rest > 0) return { start, end: end + rest };
   }
+  // j⟦eff⟧回复: no name begins in small letters within a word.
+  const isCut = isSureScore(score) && /[a-z]/.test(text[start]);
+  const head = isCut ? LATIN_END.exec(text.slice(Math.max(0, start - 24), start))?.[0] : undefined;
+  if (head) return { start: start - head.length, end };
   const latinEnd = latinNameEnd(text, { start, end });
   if (latinEnd > end) return { start, end: latinEnd };
   if (text[end] === '@')

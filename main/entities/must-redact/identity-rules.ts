@@ -1,3 +1,4 @@
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import {
   ANSWER,
   DIGIT_LIKE,
@@ -225,6 +226,16 @@ function addMobile(findings: Findings, original: string, digits: string, start: 
   });
 }
 
+const CIPHER_REACH = 28;
+
+/** 471>2+36>8<15>9/13800138000: what an invoice is checked by */
+function isOfCipher(text: string, { start, end }: TextSpan): boolean {
+  const before = /[\d<>*+/-]*$/.exec(text.slice(Math.max(0, start - CIPHER_REACH), start))![0];
+  const behind = /^[\d<>*+/-]*/.exec(text.slice(end, end + CIPHER_REACH))![0];
+  const around = `${before} ${behind}`;
+  return /[<>]/.test(around) && (around.match(/(?<!\d)\d{1,7}(?=[<>*+/-])/g)?.length ?? 0) > 2;
+}
+
 export const findMobiles: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(MOBILE_CANDIDATE)) {
     const digits = MOBILE_NUMBER.exec(original.replace(/\D/g, ''))?.[0];
@@ -234,6 +245,7 @@ export const findMobiles: MustRedactRule = (text, findings) => {
     const span = { start, end: start + original.length };
     if (
       isPartOfDocumentNumber(text, span.start, span.end) ||
+      isOfCipher(text, span) ||
       findings.overlapping(span, 'id_card').length > 0
     )
       continue;

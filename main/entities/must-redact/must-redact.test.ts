@@ -20,6 +20,17 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['机主139·1766·5433。', 'mobile mobile 139·1766·5433 -> 139****5433'],
     ['机主139.1766.5433。', 'mobile mobile 139.1766.5433 -> 139****5433'],
     ['合同编号：13800138000号'],
+    ['密码区 471>2+36>8<15>9/13800138000'],
+    [
+      '电话 <13800138000>/<13900139000>',
+      'mobile mobile 13800138000 -> 138****8000',
+      'mobile mobile 13900139000 -> 139****9000',
+    ],
+    [
+      '收件人：312345678 <312345678@example.com>，流水312345679',
+      'email email 312345678@example.com',
+      'wechat_id wechat_id_of_mail 312345678',
+    ],
     [
       '王芳 1390000****，139****1234，13800****，*139****1234',
       'phone mobile_starred 1390000**** -> ***********',
@@ -235,6 +246,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'wechat_id log_in linyi77 -> ****',
     ],
     ['账号/密码：linyi77/Xy123456', 'other password linyi77/Xy123456 -> ****'],
+    ['Gate code #2468, barcode 246810', 'other password #2468 -> ****'],
     ['密码长度为8-20位，密码123456位，密码2031年更换，密码由甲方保管，忘记密码请联系管理员'],
     ['B站UID 123456789', 'wechat_id labeled_wechat_id 123456789'],
     ['LINE（ID：yawen_0715）', 'wechat_id labeled_wechat_id yawen_0715'],

@@ -64,6 +64,7 @@ import {
   findLabeledResidences,
   findLabeledVenues,
 } from './labeled-address-rules.ts';
+import { findAccountsOfMails } from './mail-account-rule.ts';
 import { findMisreadBrackets } from './misread-bracket-rule.ts';
 import type { MustRedactOptions } from './options.ts';
 import {
@@ -147,6 +148,7 @@ const RULES: readonly MustRedactRule[] = [
   findEnglishRecords,
   findCheckCodes,
   findGroupNumbers,
+  findAccountsOfMails,
   findChatWriters,
   findMisreadBrackets,
   findTradeMarks,

@@ -1,8 +1,9 @@
 import { isPassword, PASSWORD } from '../fields/passwords.ts';
 import type { MustRedactRule } from './findings.ts';
 
-const WORD = '(?:密\\s?[码碼]|口令|提取[码碼]|(?<![A-Za-z])(?:[Pp]ass(?:word|code|wd)|PASSWORD|[Pp]wd|PWD))';
-/** 密码：Xy123456, 初始密码为246810, WiFi密码Tea8899, 账号/密码：linyi77/Xy123456, but neither 密码8-20位 nor 密码2031年更换 */
+const WORD =
+  '(?:密\\s?[码碼]|口令|提取[码碼]|(?<![A-Za-z])(?:[Pp]ass(?:word|code|wd)|PASSWORD|[Pp]wd|PWD|(?:[Gg]ate|[Dd]oor) [Cc]ode))';
+/** 密码：Xy123456, 初始密码为246810, WiFi密码Tea8899, 账号/密码：linyi77/Xy123456, Gate code #2468, but neither 密码8-20位 nor 密码2031年更换 */
 const LABELED = new RegExp(
   `${WORD}(?<sign>\\s?(?:[:：=]|[为是](?:[:：])?)\\s{0,3}|[ \\t]{0,2})(?=(?<value>(?:[\\w.@-]{2,39}\\s?[/／]\\s?)?${PASSWORD}))\\k<value>(?!\\s?[位个次元年月日条种项天]|[:：]|//)`,
   'dg',

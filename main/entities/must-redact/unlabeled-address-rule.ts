@@ -128,7 +128,7 @@ const NOT_AN_ADDRESS: readonly RegExp[] = [
   new RegExp(`^${HAN}{2,4}系本小区`),
   /从事(?:酒店|经营|办公)$/,
   /^(?:包括本小区|司将原|地址更改为)/,
-  /小区(?:网络|间|切换|重选|基站|覆盖|边缘|半径)/, // the cell of a radio network
+  /小区(?:网络|间|切换|重选|基站|覆盖|边缘|半径)(?!.*\d)/, // the cell of a radio network
   /第\d{7,}号/, // 公安局作出第130903120230000817号道路…
   new RegExp(`^日${HAN}`),
 ];

@@ -11,7 +11,7 @@ export const DEPARTMENTS: ReadonlySet<string> = new Set(
 const UNNAMED = words(`
   舍友 富二代 文职 车祸 平台 家属 养父 养母 伯父 伯母 母舅 舅母 公婆 双亲 家父 家母 曾祖 曾孙 高管 高层 法警 空姐 劳工 农工 木工 瓦工 常委 常务 通知 公告 广告 违纪 违规 违法
   博士生 硕士生 本科生 研究生 博士后 博导 硕导 青千 长江学者 院士 班主任 辅导员
-  班级 星期 夏令营 冬令营 训练营 高尔夫 马拉松 惠顾 宣讲
+  班级 星期 夏令营 冬令营 训练营 高尔夫 马拉松 惠顾 宣讲 满意度 荣获
 `);
 
 /** What people are or do, and who acts without being named: such a word stands where a person does, and names nobody. */
@@ -123,7 +123,7 @@ export const MANNERS: ReadonlySet<string> = new Set(
 const ADVERBS: ReadonlySet<string> = new Set(
   words(
     `大概 陆续 经常 时常 常常 往往 迟迟 屡屡 频频 随时 全程 同时 随即 随后 当场 当即 尚未 从未 从来 通常 何时 何地 何人
-    平均 相互 相继 充分 充满 强烈 全面 终于 连续 连夜 能够 广泛 从小 从头 有力 有效 有意 舒服 幸好 幸亏 尤其 危急 焦急 焦虑 忙碌 暴躁 戴着 向来 简要 简直`,
+    平均 相互 相继 充分 充满 强烈 全面 连夜 能够 广泛 从小 从头 有力 有效 有意 舒服 幸好 幸亏 尤其 危急 焦急 焦虑 忙碌 暴躁 戴着 向来 简要 简直`,
   ),
 );
 

@@ -44,7 +44,7 @@ const OF_FIRMS = ['餐饮', '住宿', '旅游'];
 const KIND_OF_ESTATE =
   /^(?:普查|调查|登记|统计|抽样|所[在属]|居住|管理|试点|示范|封闭式?|老旧|本|该|各|新建|周边|附近)小区$/;
 /** 西高速路口旁800 of 西高速路口旁800米 */
-const ANY_EXIT = /^\p{Script=Han}{0,2}高速(?:公路)?(?:路?口|出入?口|收费站)?(?:旁边?|附近|边|约)?\d*$/u;
+const ANY_EXIT = /^[东南西北]{0,2}高速(?:公路)?(?:路?口|出入?口|收费站)?(?:旁边?|附近|边|约)?\d*$/u;
 const ANY_TOWN = /^(?:市区|郊区|城区|县城|市内|市郊|农村|乡下|本[市地]|外[市地省])$/;
 /** 2-9 星期二(5-6): in which weeks and when a lecture is held */
 const LESSONS = new RegExp(`^[\\d\\s,，-]+周?\\s*${WEEKDAY}`, 'u');
@@ -64,6 +64,16 @@ const COLOUR = /^\p{Script=Han}{3,5}$/u;
 const COLOURS = '金银灰白黑红蓝绿黄橙紫粉青棕褐';
 /** 张力红 is somebody, 芥末黄 is none. */
 const COLOUR_OF_NAMES = /[金银白红青蓝紫]$/;
+
+/** 八核, 八核 2.4GHz, 双摄: what a telephone has. */
+const FEATURE = /^(?:英?寸\s?)?[单双四六八十][核摄](?:$|\s|处理器|智能)|^(?:官网|全网通|搭载)$/u;
+/** Of 20th Central Committee and Alternate Members of … */
+const WORD_OF_OFFICES =
+  /^(?:of|the|and|for|Central|General|National|Provincial|Municipal|Standing|Leading|Alternate|Overall|Members?|Committees?|Commissions?|Bureaus?|Offices?|Departments?|Supervision|Inspection|Review|Reform|Affairs)(?:\s&)?$/i;
+
+/** 拉砖 of 拉砖3车 */
+const LOADS = /^[拉运装卸]/;
+const LOADS_BEHIND = /^\s?\d+\s?[车趟]/;
 
 const HAN_BEHIND = /^\p{Script=Han}/u;
 
@@ -94,6 +104,8 @@ export function commonPhraseTest({ text }: RecognitionChunk) {
     const [, place] = ENDS_WITH_JOURNEY.exec(name) ?? [];
     return (
       isPhrase(name) ||
+      FEATURE.test(name) ||
+      WORD_OF_OFFICES.test(name) ||
       (CHARGE.test(name) && isDictionaryWord(name.slice(0, -1))) ||
       ROUTE.test(name) ||
       isOfWiring(name) ||
@@ -109,6 +121,7 @@ export function commonPhraseTest({ text }: RecognitionChunk) {
 
   const isNobody = (name: string, span: RecognitionSpan, behind: string): boolean => {
     if (LEAVE.test(name) || FORM_OF_ADDRESS.test(name)) return true;
+    if (LOADS.test(name) && LOADS_BEHIND.test(behind)) return true;
     if (NAME_FIELDS.includes(span.field) || HAN_BEHIND.test(behind)) return false;
     if (name === span.value.trim() && name.match(SOLAR_TERMS)?.[0] === name && isInCalendar()) return true;
     if (!isDictionaryWord(name)) return span.field === NOTHING && isColour(name);
@@ -132,8 +145,10 @@ export function commonPhraseTest({ text }: RecognitionChunk) {
   };
 }
 
-const isEndOfJourney = (name: string, cell: string): boolean =>
-  JOURNEY.exec(cell)?.slice(1).includes(name) === true;
+function isEndOfJourney(name: string, cell: string): boolean {
+  const ends = JOURNEY.exec(cell)?.slice(1) ?? [];
+  return name.length < 4 && ends.includes(name) && ends.some((end) => REGIONS.has(end));
+}
 
 /** 两部手机; but in 两台青禾电脑 somebody is named. */
 function isPhrase(name: string): boolean {

@@ -54,7 +54,8 @@ export function withEndsInBrackets(
       return { ...match, original: text.slice(start, from + more), position: { start, end: from + more } };
     if (isShop(behind, match, rest)) {
       const whole = { start, end: end + rest.trimEnd().length };
-      return tableMatch('org_name', text.slice(whole.start, whole.end), whole);
+      // Whoever looks for people alone still finds 林晓舟 in it.
+      return [tableMatch('org_name', text.slice(whole.start, whole.end), whole), match];
     }
     const original = match.type === 'address' && FIRM_BEHIND.exec(rest)?.[0];
     if (!original) return match;

@@ -35,6 +35,8 @@ export const isPortion = (text: string): boolean => PORTION.test(text);
 /** Behind 金针菇 in 金针菇3包, and behind 豆包 in 豆包4-5片 */
 const AMOUNT_BEHIND =
   /^\s?约?\d+(?:\.\d+)?(?:[-~～]\d+(?:\.\d+)?)?\s?(?:[包磅份片颗粒盒斤克把箱袋瓶罐只条个枚]|kg|g|ml|lb|oz)/i;
+/** But 何立远 5箱 says who has ordered. */
+const FOOD = /[菇菜瓜豆肉鱼虾蟹面粉油椒葱蒜笋菌包饼糕糖奶蛋]$/;
 /** They make a name of what stands before them, wherever it stands. */
 export const SHOP_KINDS = '门店|分店|便利店|专卖店|专营店|旗舰店|超市|餐厅|饭店|面馆|酒楼|药店|药房';
 /** 青禾水果店, but not 便利店: enough for what the engine has taken for a firm */
@@ -84,7 +86,7 @@ export function mayBeNameAmongGoods({ type, original }: PIIMatch, behind = ''): 
   if (type === 'org_name')
     return isShopName(text) || ((hasOrgSuffix(text) || SERVICE.test(text)) && !isMadeOfWords(text));
   if (type !== 'name_cn') return true;
-  if (AMOUNT_BEHIND.test(behind)) return false;
+  if (AMOUNT_BEHIND.test(behind) && FOOD.test(text)) return false;
   return (
     (isForeignName(text) && !isInCapitals(text)) ||
     isFamiliarName(text) ||

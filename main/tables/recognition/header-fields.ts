@@ -105,6 +105,8 @@ const ENGLISH_END = /[a-z.]$/i;
 const NAMED_CARD = /卡[（(]\d{4}[）)]$/;
 /** 公司名字 heads no people. */
 const NAME_OF_FIRM = /(?<=公司|企业|单位|机构|[厂商]家|店铺?)名字$/;
+/** 平均工资计算 | 8350 */
+const WORKED_OUT = /(?<=\p{Script=Han}{2})计算$/u;
 /** No header is that long, and the search for a note would take quadratic time in a cell full of brackets. */
 const MAX_HEADER = 500;
 
@@ -157,7 +159,8 @@ const ENGLISH_COUNT = /(?:^|[\s_])(?:count|qty|quantity)\s*$/i;
 const COUNTED_TOTAL =
   /(?:[合总小共]\s?计\s?[（(](?:人?次|[人天日个件㎡]|[人工]天|[小工课]时|分钟?|hr?s?|k?g|平方米?|公?[斤里]|吨)[）)]|(?:[数重销产用]量|[面体容]积|[件箱票页份个套户台人次天]数|[工课学]时|时长|得票|出勤|[缺请][勤假])[合总小共]计)\s*$/;
 /** 扣水电, 代扣党费, but not 扣分 */
-const TAKEN_OFF = /^[代应实另]?扣(?![分件子板率点除])\p{Script=Han}{2,4}$/u;
+const TAKEN_OFF =
+  /^[代应实另]?扣(?![分件子板率点除押])\p{Script=Han}{2,4}(?<!原因|备注|说明|理由|机关|情况)$/u;
 /** In front of a row it may count anything. */
 const ENGLISH_TOTAL = /^\s*(?:sub|grand)?\s?total\s*$/i;
 const isCountedTotal = (text: string): boolean => COUNTED_TOTAL.test(text);
@@ -206,7 +209,7 @@ export function fieldOfColumn(text: string): string | undefined {
   if (NAMES_IN_NOTE.test(text) && fieldNamed(header) === '金额') return '当事人';
   const matter = header.replace(PERIOD_BEHIND, '');
   if (matter !== header && !TOTAL.test(matter) && fieldNamed(matter) === '金额') return '金额';
-  if (headsSumsOfPeriod(header) || TAKEN_OFF.test(header)) return '金额';
+  if (headsSumsOfPeriod(header)) return '金额';
   const label = fieldUnder(header);
   const field = fieldNamed(header.replace(TRAILING_COUNT, ''));
   if (field === '产品名称' && (!label || header === '产品')) return GOODS;
@@ -219,7 +222,7 @@ export function fieldOfColumn(text: string): string | undefined {
   if (field && !(label && fieldNamed(label) === field)) return field;
   if (!label && OF_SITES.test(header)) return '联系地址';
   if (!label && OF_ORGANISATIONS.test(header)) return '机构名称';
-  return label ?? fieldOfNumbers(header);
+  return label ?? fieldOfNumbers(header) ?? (TAKEN_OFF.test(header) ? '金额' : undefined);
 }
 
 function fieldUnder(header: string): string | undefined {
@@ -271,5 +274,5 @@ function headerOf(text: string): string | undefined {
   // Asked first, since the search tries every character, and hardly any cell ends so.
   const header = ENGLISH_END.test(bilingual) ? bilingual.replace(TRANSLATION, '') : bilingual;
   if (header.length > MAX_AMOUNT_HEADER) return undefined;
-  return headerInPlainWords(header).replace(NAME_OF_FIRM, '名称');
+  return headerInPlainWords(header).replace(NAME_OF_FIRM, '名称').replace(WORKED_OUT, '');
 }

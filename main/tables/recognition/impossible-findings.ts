@@ -80,12 +80,14 @@ function cutsWord({ value, start }: RecognitionSpan, { position }: PIIMatch): bo
 
 /** Of 3.2万+条评价, 300次播放, 150本练习册, 135加班 */
 const COUNTED_BEHIND =
-  /^\s*\+?\s*(?:条(?![件款约])|人次|次(?![年月日])|粉丝|播放|浏览|点赞|评[论价]|下载|阅读|件|个(?![人体税])|册|辆|笔(?![记画试])|户(?!型)|票(?![据款未已没后到开])|本(?![金息月年周期次人公单院校店地市])|支(?![付出票援行撑])|[桶箱盒袋瓶](?![装子])|[上加]班(?![费补餐工津]))/;
+  /^\s*\+?\s*(?:条(?![件款约])|人次|次(?![年月日])|粉丝|播放|浏览|点赞|评[论价]|下载|阅读|件|个(?![人体税])|册|辆|笔(?![记画试误迹])|户(?![型名主头口外])|票(?![据款未已没后到开])|本(?![金息月年周期次人公单院校店地市])|支(?![付出票援行撑])|[桶箱盒袋瓶](?![装子])|[上加]班(?![费补餐工津]))/;
 const COUNT = /^\d[\d.,]*[万千kKwW]?\+?[条次件]/;
 const YEAR = /^(?:19|20)\d\d年?$/;
 const CURRENCY = /[元圆¥￥$€£]/;
 /** 202403工资 */
 const MONTH = /^(?:19|20)\d\d(?:0[1-9]|1[0-2])$/;
+/** The 12 of 12月, though 12 stands elsewhere for a sum */
+const MONTH_OF_YEAR = /^\s*(?:1[0-2]|0?[1-9])月份?\s*$/;
 const PAID_EACH_MONTH =
   /^\s*(?:月份?)?的?(?:工资|薪|奖金|绩效|提成|社保|公积金|[房月]租|租金|水电|电费|物业)/;
 /** 2025/3/14 17:05:11 */
@@ -105,7 +107,7 @@ const PLAN_BEHIND = /^(?:计划|行动|专项)(?!\p{Script=Han})/u;
 const CODE_OF_GOODS = /^[A-Za-z]{3,}\d*-\d+$/;
 /** 3磅青菜包 */
 const PORTION =
-  /^\d+(?:\.\d+)?\s?(?:磅|[公市]?斤|千?克|(?:k?g|ml)(?![a-z])|毫?升|[包袋盒瓶颗粒支罐桶]|片(?!区))/i;
+  /^\d+(?:\.\d+)?\s?(?:磅|[公市]?斤|千?克|(?:k?g|ml)(?![a-z])|毫?升|[袋盒瓶颗粒罐]|包(?!河)|桶(?!井)|支(?![路弄渠巷里街])|片(?!区))/i;
 const PLACES: readonly (string | undefined)[] = ['联系地址', '房号'];
 
 /** 3-14号 迟到5分钟, 9号10号 请假 */
@@ -170,6 +172,7 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
   if (type === 'contract_amount') {
     const rest = span.value.slice(position.end - span.start);
     if (MONTH.test(original) && PAID_EACH_MONTH.test(rest)) return true;
+    if (MONTH_OF_YEAR.test(span.value)) return true;
     return !CURRENCY.test(original) && COUNTED_BEHIND.test(rest);
   }
   if (!NAMES.includes(type)) return false;

@@ -18,7 +18,7 @@ const BEFORE_VERB = '(?<=^|[^\\p{L}]|[元的记])';
 const ENDS_BEFORE_VERB = new RegExp(`${BEFORE_VERB}$`, 'u');
 /** 付云河达QH20310042运费, 收KELVORA QH20310042, 收谢云（顺云）QH20310042: whoever stands before the number of a job has paid. */
 const PARTY_OF_JOB = new RegExp(
-  `${BEFORE_VERB}[付收](?![入回])([^\\d（）()，,。；;：:\\n]{2,30}?)\\s*(?:[（(][^（）()\\d]{2,12}[）)]\\s*)?(?:(?<![A-Z])[A-Z]{3}|[A-Z]{2})\\d{6,}`,
+  `${BEFORE_VERB}[付收]到?(?![入回])([^\\d（）()，,。；;：:\\n]{2,30}?)\\s*(?:[（(][^（）()\\d]{2,12}[）)]\\s*)?(?:(?<![A-Z])[A-Z]{3}|[A-Z]{2})\\d{6,}`,
   'gu',
 );
 /** 付押金, 收合同 */
@@ -60,7 +60,7 @@ function partiesOfJobs({ spans }: RecognitionChunk, journals: ReadonlySet<string
     if (!journals.has(columnOf(span.cellRef))) continue;
     for (const { 1: party, index } of span.value.matchAll(PARTY_OF_JOB)) {
       if (WHAT_FOR.test(party)) continue;
-      const start = span.start + index + 1;
+      const start = span.start + span.value.indexOf(party, index + 1);
       pushToMultimap(parties, span, tableMatch('org_name', party, { start, end: start + party.length }));
     }
   }

@@ -27,6 +27,7 @@ export function kindOfWorkTest({ spans }: RecognitionChunk) {
     type === 'org_name' &&
     !NAME_FIELDS.includes(field) &&
     WORK.test(original) &&
+    (saysWhatIsDone(original.trim()) || original.trim().length < 5) &&
     value.trim().endsWith(original.trim()) &&
     worksOf(columnOf(cellRef)) >= FEWEST_WORKS;
 }

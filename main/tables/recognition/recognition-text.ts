@@ -4,6 +4,7 @@ import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook
 import { textsInLiterals } from '../formulas/formula-text.ts';
 import { CodesInRow } from './codes-in-row.ts';
 import { daysInRows } from './days-in-row.ts';
+import { isFactor } from './factors-in-rows.ts';
 import { goodsColumns, isPortion } from './goods-columns.ts';
 import {
   classifyHeaderField,
@@ -201,7 +202,8 @@ function* cellsWithFields(sheet: RecognisedSheet) {
   // A label speaks for all numbers to its right: "金额 | 100 | 200".
   let ofNumbers: Speaker | undefined;
   const codes = new CodesInRow();
-  let hasName = false;
+  /** The last text before the cell that is no number. */
+  let word: SheetCell | undefined;
   let firstOfRow = '';
   const cells = sheet.cells.toSorted((a, b) => a.row - b.row || a.col - b.col);
   const days = daysInRows(cells);
@@ -213,7 +215,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     if (!inRow || inRow.region !== region) {
       ofNumbers = undefined;
       codes.reset();
-      hasName = false;
+      word = undefined;
     }
     const isLong = LONG_NUMBER.test(cell.text);
     const isHeader = region?.headerRows.includes(cell.row) ?? false;
@@ -247,7 +249,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
       const isOther =
         isLong ||
         isDate(cell) ||
-        (speaker.isTotal && isCountHeader(header)) ||
+        (speaker.isTotal && isMeasured(header)) ||
         (!speaker.namesRow && speaksForItself(region, cell));
       return isOther ? undefined : speaker.label;
     };
@@ -283,7 +285,9 @@ function* cellsWithFields(sheet: RecognisedSheet) {
       (isColumnSurer ? said : undefined) ?? left ?? ofCode ?? said ?? ofNumber ?? (isOfRow ? '金额' : column);
     const hasUnit =
       withUnits.has(cell) && !isLong && (isSilent(told ?? NOTHING) || told === '金额') && !isMeasured(header);
-    const field = days.has(cell) ? undefined : hasUnit ? '金额' : told;
+    const isNoSum =
+      days.has(cell) || (told === '金额' && !speaksForItself(region, cell) && isFactor(cell, word));
+    const field = isNoSum ? undefined : hasUnit ? '金额' : told;
     if (left && field === left) codes.learn(cell, left);
     // In a list without headers the other cells of a column tell. Its first row may be a header that no list knows.
     const isInList =
@@ -300,9 +304,9 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const isPriced = isUnderHeader && field === '金额' && isSurelySum();
     yield { cell, isLabel, isPriced, field, isUnderHeader, heading, isHeading, isGoods };
     const speaker =
-      label === undefined ? undefined : { label, namesRow: !hasName, isTotal: TOTAL.test(cell.text) };
+      label === undefined ? undefined : { label, namesRow: !word, isTotal: TOTAL.test(cell.text) };
     if (isLabel) ofNumbers = label === '金额' || isPhoneOrAccount(label) ? speaker : undefined;
-    hasName ||= cell.text.trim() !== '' && !TABLE_NUMERIC_TEXT_PATTERN.test(cell.text);
+    if (cell.text.trim() !== '' && !TABLE_NUMERIC_TEXT_PATTERN.test(cell.text)) word = cell;
     previous = { cell, region, speaker };
   }
 }

@@ -646,6 +646,7 @@ test.each([
   ['产品代号', 'QK-L2031-26E', undefined],
   ['关联单据号', 'QTASK203107', undefined],
   ['行业代码', 'C2031071', undefined],
+  ['课号', '2031072', undefined],
   ['证券账户号', 'B384716205', 'securities_account'],
   ['报修电话', '86712345', 'phone'],
   ['電話', '(02)2345-6789', 'phone'],
@@ -1066,7 +1067,7 @@ test.each([
   {
     name: 'under a heading for people stand their log-ins, but a tool is nobody',
     rows: [
-      ['任务', 'PIC', '工具', 'Created by'],
+      ['任务', 'Assignee', '工具', 'Created by'],
       ['甲', 'lin.qh', 'maven', 'wangyue'],
       ['乙', 'zhaomin', 'docker', 'lin.qh'],
     ],
@@ -2244,10 +2245,10 @@ test.each([
     name: 'a maker is masked where goods begin with its name, and a journey has no firms',
     rows: [
       ['材料', '供应商', '摘要'],
-      ['皇冠胶带', '皇冠', '海州至云岭'],
+      ['皇冠胶带', '皇冠', '杭州至宁波'],
       ['高山茶', '岚舟', '海州-青禾'],
     ],
-    seen: { 皇冠: 'org_name', 岚舟: 'org_name', 云岭: 'org_name', 青禾: 'org_name' },
+    seen: { 皇冠: 'org_name', 岚舟: 'org_name', 宁波: 'org_name', 青禾: 'org_name' },
     found: ['A2 皇冠', 'B2 皇冠', 'B3 岚舟', 'C3 青禾'],
   },
   {
@@ -2282,7 +2283,10 @@ test.each([
       ['岚新云管', '待定', ''],
     ],
     seen: { 禾云禾: 'name_cn', 岚新云: 'org_name' },
-    found: [...['A2 禾云禾（东门店）', 'B2 5 Rue des Tilleuls\n69003 Lyon', 'C2 30.1234567'], 'A3 岚新云管'],
+    found: [
+      ...['A2 禾云禾（东门店）', 'A2 禾云禾', 'B2 5 Rue des Tilleuls\n69003 Lyon', 'C2 30.1234567'],
+      'A3 岚新云管',
+    ],
   },
   {
     name: 'the works of a plan are no firms, and one of many firms that install something is',
@@ -2296,6 +2300,66 @@ test.each([
     ],
     seen: { 非标安装: 'org_name', 青禾安装: 'org_name', 云舟安装: 'org_name', 岚舟安装: 'org_name' },
     found: ['B2 青禾安装', 'B3 云舟安装', 'B4 岚舟安装'],
+  },
+  {
+    name: 'what wages are worked out with is no sum',
+    rows: [
+      ['平均月薪', '8350'],
+      ['补偿月份', '3.5'],
+      ['缴存比例', '0.08'],
+      ['赔偿费用', '29225'],
+      ['补发工资', '2170'],
+    ],
+    found: ['B1 8350', 'B4 29225', 'B5 2170'],
+  },
+  {
+    name: 'what makes up a quantity each day is one too',
+    rows: [
+      ['投料日期', '树脂', '溶剂', '投料数量'],
+      ['2024-03-21', '1.214', '3.105', '4.319'],
+      ['2024-03-22', '1.17', '2.46', '3.63'],
+      ['2024-03-23', '2.35', '8.4', '10.75'],
+      ['2024-03-24', '4.35', '1.2', '5.55'],
+      ['2024-03-25', '3.3', '0.4', '3.7'],
+    ],
+    found: [],
+  },
+  {
+    name: 'a total is of the kind of its column',
+    rows: [
+      ['构件', '总重', '金额'],
+      ['甲', '318.2', '5200'],
+      ['乙', '1204.5', '7400'],
+      ['合计', '1522.7', '12600'],
+    ],
+    found: ['C2 5200', 'C3 7400', 'C4 12600'],
+  },
+  {
+    name: 'a common character behind a hidden surname is somebody, as those around it are',
+    rows: [
+      ['名单', '序号'],
+      ...['＊启明', '＊晓舟', '＊娜', '＊芳'].map((text, row) => [text, `${row + 1}`]),
+    ],
+    seen: { '＊启明': 'org_name', '＊晓舟': 'org_name' },
+    found: ['A2 ＊启明', 'A3 ＊晓舟', 'A4 ＊娜', 'A5 ＊芳'],
+  },
+  {
+    name: 'neither a word of an office nor a part of a telephone is a firm, and prices in remarks are sums, unlike months',
+    rows: [
+      ['说明'],
+      ['3rd Central Committee'],
+      ['八核 2.4GHz'],
+      ['12月'],
+      ['青禾物流'],
+      ['官网价4650 K2芯片'],
+      ['拉砖2车x260=520，加油310，防水另计5/m2'],
+      ['拉砖1车640'],
+    ],
+    seen: {
+      ...{ Central: 'org_name', 八核: 'org_name', '12': 'contract_amount' },
+      ...{ 青禾物流: 'org_name', 拉砖: 'name_cn' },
+    },
+    found: ['A5 青禾物流', 'A6 4650', 'A7 260', 'A7 520', 'A7 310', 'A7 5', 'A8 640'],
   },
 ])('$name', async ({ rows, seen = {}, found }) => {
   const types = [

@@ -53,6 +53,7 @@ import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
 import { ShortNames } from './short-names.ts';
 import { smallSums } from './small-sums.ts';
 import { withoutGaps } from './split-firms.ts';
+import { starredNames } from './starred-names.ts';
 import { FormulaSums } from './sums-by-formulas.ts';
 import { sumsInRemarks } from './sums-in-remarks.ts';
 import { SurnameColumns } from './surname-columns.ts';
@@ -191,7 +192,8 @@ export class RunFindings {
     const nicknames = this.#nicknames.missedIn(chunk);
     const entities = new Map<string, TableEntity>();
     let masked = 0;
-    const alike = this.#equalCells.settled(chunk, [...nicknames, ...all, ...sure]);
+    const people = [...nicknames, ...starredNames(chunk, all)];
+    const alike = this.#equalCells.settled(chunk, [...people, ...all, ...sure]);
     const settled = withoutHalfWords(chunk, inLessons(chunk, alike));
     for (const { type, original: text, position } of this.#underUserRules(chunk, settled)) {
       const selected = position.end > masked;

@@ -23,15 +23,15 @@ const LOSSES = new RegExp(
 /** 每年多30块钱 */
 const IN_EVERYDAY_WORDS = new RegExp(`(?<![\\d.,:/-])${SUM}\\s?块钱`, 'gu');
 
-/** 卖3箱, 原价2次, 每箱24听; but 现价159桶装 and 收300抽成 */
+/** 卖3箱, 原价2次, 每箱24听, 价格5 KG; but 现价159桶装, 收300抽成, 官网价4650 K2芯片 and 售价3499 支持5G */
 const NOTHING_COUNTED =
-  '(?!\\d|[.,]\\d|\\s*(?:[年月日号天周个次期份%％箱斤件台套盒瓶本人名度米克吨升位张户家条只支双层级折倍页分片粒枚颗卷笔成轮千万A-Za-z]|[罐桶袋](?!装)|[听抽提根](?!\\p{Script=Han})|包(?!邮)|[:：/-]\\d))';
+  '(?!\\d|\\.\\d|,\\d{3}|[A-Za-z]|\\s+(?:[a-z]|(?:KG|ML|[KGML])(?![A-Za-z\\d]))|\\s*(?:[年月日号天周个次期份%％箱斤件台套盒瓶本人名度米克吨升位张户家条只双层级折倍页分片粒枚颗卷千万]|笔(?!记)|成(?![交功本])|轮(?!胎)|支(?![持付])|[罐桶袋](?!装)|[听抽提根](?!\\p{Script=Han})|包(?!邮)|[:：/-]\\d))';
 /** 500购物卡, 300运费 */
 const PAID_WITH_OR_FOR =
   '(?:[购礼充加][物品值油]卡|代金券|优惠券|红包|(?:运|工|材料|人工|手续|服务|安装|搬运|配送|[水电油车餐网]|打车)费)';
 /** 含运720, 印象賣550, 出厂价2500, 补差价35, 现价159, 每箱85, 微信收300, 运费(减260) */
 const PRICES = new RegExp(
-  `(?<![\\d.])(?=\\d)(?!\\d{10}|20\\d\\d[01]\\d[0-3]\\d(?!\\d))(?<=(?:含[运運税稅]费?|包[邮郵]|(?<![评評代])[价價]格?|[卖賣]|[仅只]售|(?<![分交首])付|(?<![加递缩增])减|(?:^|[，,；;\\s])差|[补補退]差|差[价價额]?[补補退]|优惠后|到手|便宜|红包|找零|每[箱斤件盒袋包瓶只套份]|(?:微信|支付宝|代|[实實]|[应應]|多|少)收|[收付]多|基数|折现|结余|余额|优惠|(?:[涨降]价|价格?[涨降]|砍)[到至价]?|[欠退]|(?:运|工|材料|人工|手续|服务|安装|搬运|配送|[水电油车餐网]|打车)费|险[：:]|[价價][+＋－-])(?:[：:为為是约約共了在]|\\s){0,3})${SUM}${NOTHING_COUNTED}|(?<![A-Za-z\\d.,:/-])(?!(?:19|20)\\d\\d(?:0[1-9]|1[0-2])?(?!\\d))${SUM}(?=元?的?${PAID_WITH_OR_FOR})`,
+  `(?<![\\d.])(?=\\d)(?!\\d{10}|20\\d\\d(?:0[1-9]|1[0-2])(?:[0-3]\\d)?(?!\\d))(?<=(?:含[运運税稅]费?|包[邮郵]|(?<![评評代])[价價]格?|[卖賣]|[仅只]售|[实實]付|(?<![分交首])付(?!(?:19|20)\\d\\d(?!\\d))|(?<![加递缩增])减|(?:^|[，,；;\\s])差|[补補退]差|差[价價额]?[补補退]|优惠后|到手|便宜|红包|找零|每[箱斤件盒袋包瓶只套份]|(?:微信|支付宝|代|[实實]|[应應]|多|少)收|[收付]多|基数|折现|结余|余额|优惠|(?:[涨降]价|价格?[涨降]|砍)[到至价]?|[欠退]|(?:运|工|材料|人工|手续|服务|安装|搬运|配送|[水电油车餐网]|打车)费|加油|修车|险[：:]|[价價][+＋－-])(?:[：:为為是约約共了在]|\\s){0,3})${SUM}${NOTHING_COUNTED}|(?<![A-Za-z\\d.,:/-])(?!(?:19|20)\\d\\d(?:0[1-9]|1[0-2])?(?!\\d))${SUM}(?=元?的?${PAID_WITH_OR_FOR})`,
   'gu',
 );
 /** Behind 2500: 减去900+150 */
@@ -54,9 +54,12 @@ const EACH =
 /** 6100一平方, 6块/平, 3500一吨, 1200一天, but neither 2023一年 nor 2个一组 */
 const BY_MEASURE =
   /(?<![\d.,A-Za-z:：/~～-])(?:\d{1,6}(?:\.\d{1,2})?(?:块|(?=[一每]))|\d{2,6}(?=[/／]))(?=\s?[一每/／]\s?(?:平(?:方米?|米)?(?![\p{Script=Han}])|㎡|m²|亩|公?斤|吨))|(?<![\d.,A-Za-z:：/~～-])(?!(?:19|20)\d\d\D)\d{3,6}(?=\s?(?:[一每]\s?(?:天|晚|个月)|[/／](?:[月年天晚人]|学期))(?!\p{Script=Han}))/gu;
+/** 防水另计5/m2, 费用8/平米, 拉砖3车660 */
+const SURCHARGES =
+  /(?<=(?:费用?|另[计加收]|加[收价])\s?)\d{1,5}(?:\.\d{1,2})?(?=\s?[/／](?:m[2²]|㎡|平|米))|(?<=\d[车趟]\s?)\d{3,5}(?=[\s，。；、,;]|$)/gu;
 const COUNTS_OTHER = /播放|浏览|阅读|粉丝|转速|人[数口次]|[产销]量|库存|里程|面积|像素/;
-/** 3箱*120=360 */
-const OF_GOODS = '[箱斤件盒袋包瓶只套份]\\s?[*×xX]\\s?';
+/** 3箱*120=360, 2车x260=520 */
+const OF_GOODS = '[箱斤件盒袋包瓶只套份车趟]\\s?[*×xX]\\s?';
 const TOTALS = new RegExp(
   `(?<![\\d.])(?=\\d)(?:(?<=${OF_GOODS})${SUM}(?=\\s?[=＝]\\s?\\d)|(?<=${OF_GOODS}\\d{1,7}\\s?[=＝]\\s?)${SUM})`,
   'gu',
@@ -83,6 +86,7 @@ export function sumsInRemarks(chunk: RecognitionChunk): PIIMatch[] {
     ...text.matchAll(IN_EVERYDAY_WORDS),
     ...text.matchAll(BY_MEASURE),
     ...text.matchAll(EACH),
+    ...text.matchAll(SURCHARGES),
   ].map(({ 0: sum, index }) => ({
     sum,
     start: index,
@@ -101,7 +105,10 @@ export function sumsInRemarks(chunk: RecognitionChunk): PIIMatch[] {
   const found = [...payments, ...losses, ...pricesIn(text), ...limits, ...totals, ...calculatedSumsIn(chunk)];
   return found.flatMap(({ sum: original, start }) => {
     const position = { start, end: start + original.length };
-    const isSum = /\D$/.test(original) || Number(original.replaceAll(',', '')) >= SMALLEST;
+    const isSum =
+      /\D$/.test(original) ||
+      Number(original.replaceAll(',', '')) >= SMALLEST ||
+      /^\s?[/／]/.test(text.slice(position.end, position.end + 2));
     const span = spanAround(spans, position);
     return isSum && span?.target === 'value' && !span.isHeading
       ? [tableMatch('contract_amount', original, position)]

@@ -14,6 +14,9 @@ const IN_MONEY = /金额|元/;
 /** 迟到 50 | 事假 200 is what was taken off somebody's pay. */
 const OF_DAYS = /勤|到岗|迟到|早退|旷工|假/;
 const MOST_DAYS = 100;
+/** 出勤 | 绩效分 | 合计 4860 */
+const OF_SCORES = /分$/;
+const MOST_SCORES = 1000;
 
 /** Takes the field of sums from them. `rows` lie below the header. */
 export function dropTotalsOfCounts(
@@ -29,7 +32,9 @@ export function dropTotalsOfCounts(
   const counted = heads.filter(({ header }) => COUNTED.test(header));
   if (counted.length < FEWEST) return;
   const areDays = counted.every(({ header }) => OF_DAYS.test(header));
-  const isSum = ({ text }: SheetCell) => WITH_CENTS.test(text) || (areDays && Number(text) >= MOST_DAYS);
+  const areScores = counted.every(({ header }) => OF_DAYS.test(header) || OF_SCORES.test(header));
+  const most = areDays ? MOST_DAYS : areScores ? MOST_SCORES : Number.POSITIVE_INFINITY;
+  const isSum = ({ text }: SheetCell) => WITH_CENTS.test(text) || Number(text) >= most;
   const vague = heads.filter(
     ({ col, header, isPart }) =>
       fields[col] === '金额' && !isPart && (TOTAL.test(header) || BALANCE.test(header)),

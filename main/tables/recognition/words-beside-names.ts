@@ -28,8 +28,8 @@ const USE_OF_ROOM = new RegExp(
   'u',
 );
 /** 急售云杉苑三室一厅: what is offered, and how large it is; but 3室101 is a door. */
-const OFFERS = /^(?:急|低价|个人)?(?:出[租售]|转让|求[租购]|[急整合][租售])(?=..)/;
-const ROOMS = /(?<=..)\s?[一二两三四五六\d]\s?[室房]\s?[零一二两三\d]\s?厅.*$/;
+const OFFERS = /^(?:急|低价|个人)?(?:出[租售]|转让|求[租购]|[急整合][租售])(?![屋房车]|大厦)(?=..)/;
+const ROOMS = /(?<=..)\s?[一二两三四五六\d]\s?[室房]\s?[零一二两三\d]\s?厅(?!.*\d.*[\d号室楼栋幢座]).*$/;
 /** The 城市 of 苕溪工业区城市更新 */
 const CITY_BEHIND = /(?<=..)城市$/;
 const PLAN_OF_CITY = /^(?:更新|改造|规划|管理|建设)/;

@@ -4,7 +4,7 @@ import { isDate as isDateText } from '#main/entities/fields/field-values.ts';
 import { pushToMultimap } from '#shared/group-by.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
 import { isSilent } from './header-fields.ts';
-import { isMeasure } from './measured-columns.ts';
+import { isMeasure, isMeasured } from './measured-columns.ts';
 import { isDate, isNumber } from './related-sums.ts';
 
 const FEWEST = 3;
@@ -18,6 +18,7 @@ const FRACTION_OR_DEBIT = /^-|\.\d/;
 const WAY_OF_PAYING = /^(?:微信|支付宝|银行卡|信用卡|储蓄卡|花呗|零钱)(?:支付|付款|收款)?$/;
 const LARGEST_UNSIGNED = 10_000;
 const LARGE = 200;
+const ROUNDED = 0.001;
 
 const isDay = (cell: SheetCell) => isDate(cell) || isDateText(cell.text.trim());
 
@@ -38,7 +39,7 @@ export function addWrittenSums(
   const columns = new Map<number, SheetCell[]>();
   for (const cells of rows) for (const cell of cells) pushToMultimap(columns, cell.col, cell);
   const isJournal = !hasSums && [...columns.values()].some((cells) => areMost(cells, isDay));
-  if (!hasSums && !isJournal) return;
+  if ((!hasSums && !isJournal) || (isJournal && areQuantities(rows, columns))) return;
   for (const [col, cells] of columns) {
     const header = headers[col]?.at(-1)?.replace(/\s/g, '') ?? '';
     const isWay = hasSums && WAY_OF_PAYING.test(header);
@@ -65,6 +66,23 @@ const areLarge = (cells: readonly SheetCell[]): boolean =>
   areMost(cells, (cell) => isNumber(cell) && !isDay(cell)) &&
   2 * cells.filter(({ text }) => Math.abs(Number(text)) >= LARGE).length >= cells.length &&
   2 * cells.filter(({ text }) => /\.\d+\s*$/.test(text)).length >= cells.length;
+
+/** 树脂 | 溶剂 | 投料数量 over a list without a header that is known: what makes up a quantity each day are quantities too. */
+function areQuantities(
+  rows: readonly (readonly SheetCell[])[],
+  columns: ReadonlyMap<number, readonly SheetCell[]>,
+): boolean {
+  const isMadeUp = (total: SheetCell): boolean => {
+    let [sum, parts] = [0, 0];
+    const before = rows.find((cells) => cells.includes(total))?.filter(({ col }) => col < total.col) ?? [];
+    return before.toReversed().some(({ text }) => {
+      sum += Number(text);
+      return ++parts > 1 && Math.abs(sum - Number(total.text)) < ROUNDED;
+    });
+  };
+  const heads = rows[0]?.filter(({ text }) => isMeasured(text)) ?? [];
+  return heads.some(({ col }) => areMost(columns.get(col)?.slice(1) ?? [], isMadeUp));
+}
 
 /** What came and went on each day of a list without a header. */
 const areMoved = (cells: readonly SheetCell[]): boolean =>

@@ -10,6 +10,8 @@ export const CODE_LIKE_ENTITY_TYPES: ReadonlySet<string> = new Set(
 );
 
 const CODE_CHARACTER = /[\w@-]/;
+/** So many characters never follow each other by chance, whatever is glued to their end. */
+const UNMISTAKABLE = /^[A-Z\d]{15,}$/i;
 /** "/page", ".cn": the address goes on. */
 const ADDRESS_GOES_ON = /[./?=#%+]/;
 const ADDRESS_BEGAN = /[./]/;
@@ -32,10 +34,11 @@ const CARD_BEFORE = /(?:卡|(?<!执)行)\s?$/;
 export function isWholeCode(text: string, { start, end }: TextSpan, type: string): boolean {
   if (type === 'bank_card' && CARD_LIKE_YEAR.test(text.slice(start, end)))
     return CARD_BEFORE.test(text.slice(Math.max(0, start - 3), start));
+  const isAddress = type === 'email' || type === 'website_url';
   const before = text.charAt(start - 1);
   const after = text.charAt(end);
-  if (CODE_CHARACTER.test(before + after)) return false;
-  const isAddress = type === 'email' || type === 'website_url';
+  const isUnmistakable = !isAddress && UNMISTAKABLE.test(text.slice(start, end));
+  if (CODE_CHARACTER.test(isUnmistakable ? before : before + after)) return false;
   return !isAddress || !(ADDRESS_GOES_ON.test(after) || ADDRESS_BEGAN.test(before));
 }
 

@@ -1,6 +1,7 @@
 // What looks like a table in a picture is searched beside its text, and what was found there has not been through the steps that
 // settle the findings of a text: 华中赛区-青禾大学, Date of Issue and 阴性 would come back by this road.
 
+import { findBareSums } from '#main/engine/consistency/bare-sums.ts';
 import { applyFinalEntityFpGate } from '#main/engine/finishing/match-filters.ts';
 import { orgMatch } from '#main/engine/named-by-text/named-organisations.ts';
 import { SpanIndex } from '#main/engine/text/span-index.ts';
@@ -27,8 +28,10 @@ export function withSettledTables(text: string, matches: readonly PIIMatch[]): P
   for (const match of matches) if (!match.meta.visualTable) inText.add(match.position, match);
   const isKnown = ({ type, position }: PIIMatch) =>
     inText.firstContaining(position, (other) => other.type === type) !== undefined;
-  return cut.filter((match, at) => {
+  const settled = cut.filter((match, at) => {
     if (!matches[at].meta.visualTable || match.type !== 'org_name') return true;
     return sound.has(match) && (match === matches[at] || !isKnown(match));
   });
+  // A column may give only some of its sums.
+  return [...settled, ...findBareSums(text, settled)];
 }
