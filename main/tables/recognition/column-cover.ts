@@ -81,9 +81,11 @@ const REMARK = /^=|[：:。，；;！？]|^(?:注|备注|说明)/;
 /** 押金1000未退 among the addresses of a column of remarks */
 const WHAT_WAS_DONE = /(?:已|未(?![央来名])|不)\p{Script=Han}{1,3}$/u;
 
-/** 付运费, 采购垫片 and 现金存入银行 among 付林晓舟货款: words, of which none begins like a name as 江河 does */
+/** 付运费, 采购螺栓 and 现金存入银行 among 付林晓舟货款: words, of which none begins like a name as 江河 does */
+const WHAT_WAS_PAID = /^(?:[付收]|采购|销售|支付|购买|现金|报销|缴纳|存入|转账)/;
 const isTransaction = (text: string): boolean =>
   CHINESE_NAME.test(text) &&
+  WHAT_WAS_PAID.test(text) &&
   wordsOf(text.replace(/^[付收]/, '')).every(
     ({ word }) => (word.length > 1 && !matchSurname(word)) || /^[费款税金]$/.test(word),
   );
