@@ -5,6 +5,7 @@ import type { Size } from '#shared/geometry/boxes.ts';
 export const PNG_SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex');
 /** Of a chunk's length and name, and of its checksum. */
 export const [CHUNK_HEAD_BYTES, CHUNK_TAIL_BYTES] = [8, 4];
+const press = promisify(deflate);
 /** Eight bits each of red, green, blue and alpha */
 const RGBA = [8, 6, 0, 0, 0];
 
@@ -35,7 +36,7 @@ export async function quickPng(pixels: Uint8Array, { width, height }: Size): Pro
   return Buffer.concat([
     PNG_SIGNATURE,
     pngChunk('IHDR', header),
-    pngChunk('IDAT', await promisify(deflate)(rows, { level: 1 })),
+    pngChunk('IDAT', await press(rows, { level: 1 })),
     pngChunk('IEND', Buffer.alloc(0)),
   ]);
 }

@@ -24,6 +24,8 @@ const POINTS_PER_INCH = 72;
 const MAX_DPI = 600;
 /** A4 at 600 dpi fits, A3 doesn't. */
 const MAX_PIXELS = 64_000_000;
+/** In pixels. To press a page quickly takes copies of them, which for a drawing as large as a wall would fill the memory. */
+const MOST_COPIED = 16_000_000;
 /** In points: A0. On a larger one, the models no longer see a seal of the usual size. */
 const LARGEST_SHEET = 2400 * 3400;
 
@@ -113,7 +115,9 @@ class RenderedDocument {
       const [left, bottom, right, top] = page.view;
       return {
         pageNumber,
-        buffer: await quickPng(sheet.canvas.data(), { width, height }),
+        buffer: await (width * height <= MOST_COPIED
+          ? quickPng(sheet.canvas.data(), { width, height })
+          : sheet.canvas.encode('png')),
         width,
         height,
         cropBoxX: left,
