@@ -7,6 +7,7 @@ import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { hasOrgSuffix, SHORTEST_REGISTERED } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { SheetRegion } from '#shared/tables/workbook.ts';
+import { headsOfColumns } from './header-fields.ts';
 import { isFamiliarName } from './sheet-structure.ts';
 
 /** Not 项目名称, under which the sites of builders stand. */
@@ -47,13 +48,10 @@ export const isShopName = (text: string): boolean => SHOP.test(text) && !isDicti
 const SERVICE = /..(?:物流|运输|快[递运]|装[修饰]|搬家|保洁|资本|投资)$/;
 
 /** Price ($), but 名称（捐赠人） heads people. */
-const UNIT_OR_BLANK = /\s|[（(][^（）()\p{Script=Han}]*[）)]\s*$/gu;
+const UNIT = /[（(][^（）()\p{Script=Han}]*[）)]$/u;
 
-export function goodsColumns({ headers }: SheetRegion): ReadonlySet<number> {
-  const last = Object.entries(headers).map(([col, texts]) => ({
-    col: Number(col),
-    header: texts.at(-1)?.replace(UNIT_OR_BLANK, '') ?? '',
-  }));
+export function goodsColumns(region: SheetRegion): ReadonlySet<number> {
+  const last = headsOfColumns(region).map(({ col, header }) => ({ col, header: header.replace(UNIT, '') }));
   const titles = last.filter(({ header }) => TITLE_HEADER.test(header)).map(({ col }) => col);
   const isShop =
     last.some(({ header }) => PRICED_IN_ENGLISH.test(header)) &&

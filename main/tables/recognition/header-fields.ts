@@ -6,6 +6,7 @@ import { type Field, fieldNamed } from '#main/entities/fields/field-vocabulary.t
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 import { isRoomLabel } from '#main/entities/fields/room-numbers.ts';
 import { words } from '#main/entities/word-matching.ts';
+import type { SheetRegion } from '#shared/tables/workbook.ts';
 import { headsSumsOfPeriod, isUnitOfSums, namesCurrency } from './sums-by-heading.ts';
 
 const AMOUNT_ENDINGS = words(`
@@ -276,3 +277,13 @@ function headerOf(text: string): string | undefined {
   if (header.length > MAX_AMOUNT_HEADER) return undefined;
   return headerInPlainWords(header).replace(NAME_OF_FIRM, '名称').replace(WORKED_OUT, '');
 }
+
+/** What stands right above the values of each column, without its blanks. `isPart`: below a heading over several columns. */
+export const headsOfColumns = ({
+  headers,
+}: Pick<SheetRegion, 'headers'>): { col: number; header: string; isPart: boolean }[] =>
+  Object.entries(headers).map(([col, texts]) => ({
+    col: Number(col),
+    header: texts.at(-1)?.replace(/\s/g, '') ?? '',
+    isPart: texts.length > 1,
+  }));

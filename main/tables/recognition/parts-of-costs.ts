@@ -1,6 +1,6 @@
 // 岗位 800 | 加班 350 | 实发 5600 and 油费 650 | 停车 300: beside pay and costs, words that elsewhere name a post or a way to go head sums.
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { isSilent } from './header-fields.ts';
+import { headsOfColumns, isSilent } from './header-fields.ts';
 import { isNumber } from './related-sums.ts';
 import { countsOrMeasures, rowKind } from './sums-by-rows.ts';
 
@@ -11,15 +11,10 @@ const OTHER =
 const SMALLEST = 100;
 
 /** Gives them the field of sums. `rows` lie below the header. */
-export function addPartsOfCosts(
-  { headers, fields }: SheetRegion,
-  rows: readonly (readonly SheetCell[])[],
-): void {
+export function addPartsOfCosts(region: SheetRegion, rows: readonly (readonly SheetCell[])[]): void {
+  const { fields } = region;
   if (!Object.values(fields).includes('金额')) return;
-  const heads = Object.entries(headers).map(([col, texts]) => ({
-    col: Number(col),
-    header: texts.at(-1)?.replace(/\s/g, '') ?? '',
-  }));
+  const heads = headsOfColumns(region);
   const isPayroll = heads.some(({ header }) => PAID.test(header));
   for (const { col, header } of heads) {
     if ((fields[col] && !isSilent(fields[col])) || OTHER.test(header) || countsOrMeasures(header)) continue;

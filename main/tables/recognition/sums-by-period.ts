@@ -1,6 +1,6 @@
 // 1月 | 2月 | 合计 on a sheet called 代缴社保: such headings only say when, and the title what.
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { fieldOfColumn, isSilent } from './header-fields.ts';
+import { fieldOfColumn, headsOfColumns, isSilent } from './header-fields.ts';
 import { isNumber } from './related-sums.ts';
 import { countsOrMeasures, isTitleOfCosts, mayBeCount } from './sums-by-rows.ts';
 
@@ -25,26 +25,24 @@ function isTitleOfSums(title: string): boolean {
 
 /** Gives the columns of numbers below periods, and of their total, that field. `rows` lie below the header, if there is one. */
 export function addSumsOfPeriods(
-  { headers, fields }: SheetRegion,
+  region: SheetRegion,
   rows: readonly (readonly SheetCell[])[],
   titles: readonly string[],
 ): void {
-  const heads = Object.entries(headers).map(([col, texts]) => ({
-    col: Number(col),
-    text: texts.at(-1) ?? '',
-  }));
+  const { fields } = region;
+  const heads = headsOfColumns(region);
   // A list of which no word is known has no header, and its first row heads it all the same.
   const first = Math.max(
     0,
     rows.findIndex(({ length }) => length > 1),
   );
-  const top = heads.length > 0 ? heads : (rows[first] ?? []);
-  const words = top.map(({ col, text }) => ({ col, text: text.replace(/\s/g, '') }));
-  const periods = words.filter(({ text }) => PERIOD.test(text));
+  const firstRow = (rows[first] ?? []).map(({ col, text }) => ({ col, header: text.replace(/\s/g, '') }));
+  const top = heads.length > 0 ? heads : firstRow;
+  const periods = top.filter(({ header }) => PERIOD.test(header));
   if (periods.length < FEWEST_PERIODS) return;
   const above = heads.length > 0 ? [] : rows.slice(0, first).flat();
   if (![...titles, ...above.map(({ text }) => text)].some(isTitleOfSums)) return;
-  const totals = words.filter(({ text }) => TOTAL.test(text));
+  const totals = top.filter(({ header }) => TOTAL.test(header));
   for (const { col } of [...periods, ...totals]) {
     if (fields[col] && !isSilent(fields[col])) continue;
     const below = rows.flatMap((cells) => cells.find((cell) => cell.col === col) ?? []);

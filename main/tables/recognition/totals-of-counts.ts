@@ -1,6 +1,6 @@
 // 期初 | 入库 | 出库 | 结存 of a store, and 出勤 | 请假 | 合计 of its staff: what may head sums elsewhere counts pieces and days here.
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { NOTHING } from './header-fields.ts';
+import { headsOfColumns, NOTHING } from './header-fields.ts';
 
 const TOTAL = /^(?:[合总小共]计|总[和数]|累计)$/;
 const BALANCE = /^(?:[本上]?[年月期]?[初末]?(?:结存|结余|库存)|[年月期][初末])数?$/;
@@ -20,15 +20,12 @@ const MOST_SCORES = 1000;
 
 /** Takes the field of sums from them. `rows` lie below the header. */
 export function dropTotalsOfCounts(
-  { headers, fields }: SheetRegion,
+  region: SheetRegion,
   rows: readonly (readonly SheetCell[])[],
   titles: readonly string[],
 ): void {
-  const heads = Object.entries(headers).map(([col, texts]) => ({
-    col: Number(col),
-    header: texts.at(-1)?.replace(/\s/g, '') ?? '',
-    isPart: texts.length > 1,
-  }));
+  const { fields } = region;
+  const heads = headsOfColumns(region);
   const counted = heads.filter(({ header }) => COUNTED.test(header));
   if (counted.length < FEWEST) return;
   const areDays = counted.every(({ header }) => OF_DAYS.test(header));
