@@ -242,12 +242,13 @@ const LATIN_LIST = new RegExp(
   `(?<![A-Za-z])${LATIN_NAME}\\*?(?:(?:, ?(?:and )?|、| and )${LATIN_NAME}\\*?){2,60}(?![A-Za-z])`,
   'g',
 );
+const LATIN_NAMES = new RegExp(LATIN_NAME, 'g');
 const FEWEST_IN_LATIN_LIST = 2;
 
 /** Lin Qinghe, Kevin Baker, Zhao Yunzhou and Ravi Patel: the authors of a paper, of whom the model knows some */
 function* inLatinLists({ text, people }: Places): Generator<TextSpan> {
   for (const { index: from, 0: list } of text.matchAll(LATIN_LIST)) {
-    const spans = [...list.matchAll(new RegExp(LATIN_NAME, 'g'))].map(({ index, 0: name }) => ({
+    const spans = [...list.matchAll(LATIN_NAMES)].map(({ index, 0: name }) => ({
       start: from + index,
       end: from + index + name.length,
     }));
