@@ -45,6 +45,7 @@ export function inMebibytes(bytes: number): string {
 export const MAX_ARCHIVE_ENTRIES = 30_000;
 
 export const TABLE_CANCELLED_TEXT = '已取消本次操作';
+export const RECOGNITION_CANCELLED_TEXT = '表格识别已取消';
 
 const MEMORY_LIMIT = 'TABLE_MEMORY_LIMIT';
 const RECOGNITION_LIMITS = ['TABLE_RECOGNITION_TEXT_LIMIT', 'TABLE_MARK_LIMIT'] as const;

@@ -37,10 +37,11 @@ class SharedLabels {
   };
 }
 
-/** The values in so many blocks of a table tell what its columns hold. Behind them a few are enough to find what comes late. */
+/** The values in so many blocks of a table tell what its columns hold. */
 const BLOCKS_TO_JUDGE = 16;
+/** Eight more each time that the table has doubled find what comes late. */
 const isJudged = (block: number): boolean =>
-  block < BLOCKS_TO_JUDGE || block % (block < 8 * BLOCKS_TO_JUDGE ? 4 : 16) === 0;
+  block < BLOCKS_TO_JUDGE || block % 2 ** (Math.floor(Math.log2(block)) - 3) === 0;
 
 const isSameTable = (one: SheetRegion, { range, headerRows }: SheetRegion): boolean =>
   one.headerRows[0] === headerRows[0] && one.range.c1 <= range.c1 && range.c1 <= one.range.c2;

@@ -2,7 +2,7 @@
 // for the thread pool would cost more than reading it.
 import { closeSync, openSync, readSync, writeFileSync } from 'node:fs';
 import { deserialize, serialize } from 'node:v8';
-import { FILE_CUT_TEXT, PieceCipher } from './piece-cipher.ts';
+import { FILE_CUT_TEXT, PieceCipher, TAG_BYTES } from './piece-cipher.ts';
 
 /** A record is small, and to write each by itself takes longer than to encrypt it. */
 const WRITTEN_AT_ONCE = 256 * 1024;
@@ -40,13 +40,12 @@ export class DiskRecords<Value> {
   append(value: Value): number {
     const number = this.#offsets.length - 1;
     const plain = serialize(value);
-    const record = this.#cipher.seal(plain);
-    this.#waiting.push(record);
+    this.#waiting.push(...this.#cipher.seal(plain));
     if (plain.length <= this.#cacheRoom) {
       this.#cacheRoom -= plain.length;
       this.#cache.set(number, { value, bytes: plain.length, wasUsed: false });
     }
-    const end = this.#offsets[number] + record.length;
+    const end = this.#offsets[number] + plain.length + TAG_BYTES;
     this.#offsets.push(end);
     if (end - this.#writtenBytes >= WRITTEN_AT_ONCE) this.write();
     return number;

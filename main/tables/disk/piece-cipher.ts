@@ -19,10 +19,10 @@ export class PieceCipher {
   readonly #key = randomBytes(32);
   #sealed = 0;
 
-  /** The pieces are numbered in the order in which they come, from 0. */
-  seal(plain: Uint8Array): Buffer {
+  /** The pieces are numbered in the order in which they come, from 0. Answers the parts that the file is to hold. */
+  seal(plain: Uint8Array): Buffer[] {
     const cipher = createCipheriv('aes-256-gcm', this.#key, nonceOf(this.#sealed++));
-    return Buffer.concat([cipher.update(plain), cipher.final(), cipher.getAuthTag()]);
+    return [cipher.update(plain), cipher.final(), cipher.getAuthTag()];
   }
 
   unseal(number: number, sealed: Buffer): Buffer {

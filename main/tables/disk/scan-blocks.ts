@@ -6,16 +6,14 @@ import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { inTenThousands } from '#shared/tables/table-limits.ts';
 import type { TableScope } from '#shared/tables/table-queries.ts';
 import type { TableSheet } from '#shared/tables/workbook.ts';
-import {
-  detectExcelChunkSource,
-  RECOGNITION_CANCELLED_TEXT,
-  type RecognitionContext,
-  type RecognitionHooks,
-  type Recognize,
-  recognitionTiming,
-} from '../recognition/detect-table.ts';
+import type { RecognitionContext, RecognitionHooks, Recognize } from '../recognition/detect-table.ts';
 import { buildExcelRecognitionChunks, recognitionRangeOf } from '../recognition/recognition-chunks.ts';
-import { recognitionLimit, TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
+import {
+  RECOGNITION_CANCELLED_TEXT,
+  recognitionLimit,
+  TABLE_STREAM_LIMITS,
+  tableLimit,
+} from '../table-limits.ts';
 import { progressReporter, type TableOperationTask } from '../table-task.ts';
 import type { DiskTableSession } from './disk-table.ts';
 import { isBlockInScope } from './read-cells.ts';
@@ -56,6 +54,8 @@ export async function detectOnDisk(
   hooks: RecognitionHooks,
 ): Promise<TableEntity[]> {
   const startedAt = performance.now();
+  // Most of this thread's code, which nobody needs who only opens a table
+  const { detectExcelChunkSource, recognitionTiming } = await import('../recognition/detect-table.ts');
   async function* chunks() {
     for await (const sheet of blocksAsSheets(table)) {
       throwIfAborted(signal, RECOGNITION_CANCELLED_TEXT);

@@ -82,7 +82,7 @@ export class EncryptedSourceSpool {
     let carried = Buffer.alloc(0);
     let received = 0;
     const writePage = async () => {
-      await this.#file.writeFile(this.#cipher.seal(carried.subarray(0, PAGE_BYTES)));
+      await this.#file.writeFile(Buffer.concat(this.#cipher.seal(carried.subarray(0, PAGE_BYTES))));
       carried = carried.subarray(PAGE_BYTES);
     };
     for await (const chunk of chunks) {

@@ -16,7 +16,12 @@ import type {
 import { RecognitionPublisher } from '#shared/tables/recognition-updates.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableBook } from '#shared/tables/workbook.ts';
-import { inMebibytes, recognitionLimit, TABLE_STREAM_LIMITS } from '../table-limits.ts';
+import {
+  inMebibytes,
+  RECOGNITION_CANCELLED_TEXT,
+  recognitionLimit,
+  TABLE_STREAM_LIMITS,
+} from '../table-limits.ts';
 import { offeredMatches, packFindings, reusableFindings, unpackFindings } from './checkpoint.ts';
 import { ModelResultCache } from './model-cache.ts';
 import {
@@ -26,8 +31,6 @@ import {
 } from './recognition-chunks.ts';
 import type { UserRuleContext } from './reconcile.ts';
 import { RunFindings } from './run-findings.ts';
-
-export const RECOGNITION_CANCELLED_TEXT = '表格识别已取消';
 
 const { rangeText, checkpointBytes } = TABLE_STREAM_LIMITS;
 const ROW_TOO_LONG = '单行文本超过自动识别上限，请人工审查并补录敏感内容';

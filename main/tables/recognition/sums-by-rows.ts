@@ -1,5 +1,6 @@
 // 税金及附加 | 253.62: in a statement, and where friends share their costs, the first word of each row tells what its numbers are,
 // whatever stands over them.
+import { pushToMultimap } from '#shared/group-by.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
 import { fieldOfColumn, isCountHeader, isSilent } from './header-fields.ts';
 import { isMeasured } from './measured-columns.ts';
@@ -138,23 +139,19 @@ export function addSumsOfRows(
   titles: readonly string[],
 ): void {
   const rows = ownRows.map(behindDay);
-  const columns = new Map<number, number[]>();
-  const counts = new Set<number>();
-  for (const cell of rows.flatMap((cells) => cells.slice(1))) {
-    const { col, text } = cell;
-    if (fields[col]) continue;
-    if (isNumber(cell)) columns.set(col, [...(columns.get(col) ?? []), Number(text.replace(/[,%％]/g, ''))]);
-    else if (isCountHeader(text)) counts.add(col);
-  }
+  const isUnexplained = (cell: SheetCell) => !fields[cell.col] && isNumber(cell);
+  if (!rows.some(([, ...others]) => others.some(isUnexplained))) return;
   const [ofFirstColumn = []] = Object.values(headers);
   const isListOfCosts =
     COSTS.test(ofFirstColumn.at(-1) ?? '') ||
     (Object.keys(headers).length === 0 && titles.some(isTitleOfCosts) && areTextsWithSums(rows));
-  if (
-    columns.size === 0 ||
-    !(isListOfCosts || areRowsOfSums(rows, ofFirstColumn.length > 0 || areWords(rows[0])))
-  )
-    return;
+  if (!(isListOfCosts || areRowsOfSums(rows, ofFirstColumn.length > 0 || areWords(rows[0])))) return;
+  const columns = new Map<number, number[]>();
+  const counts = new Set<number>();
+  for (const cell of rows.flatMap((cells) => cells.slice(1))) {
+    if (isUnexplained(cell)) pushToMultimap(columns, cell.col, Number(cell.text.replace(/[,%％]/g, '')));
+    else if (isCountHeader(cell.text)) counts.add(cell.col);
+  }
   for (const [col, numbers] of columns)
     if (!counts.has(col) && !countsOrMeasures(headers[col]?.at(-1)) && !areSerialOrYears(numbers))
       fields[col] = '金额';

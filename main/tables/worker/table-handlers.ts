@@ -12,7 +12,8 @@ import { formulaPlan } from '../formulas/formula-plan.ts';
 import { countTableTokens } from '../output/count-tokens.ts';
 import { validateTableOutput } from '../output/validate-output.ts';
 import { writeRestoredTable, writeTableOutput } from '../output/write-output.ts';
-import { RECOGNITION_CANCELLED_TEXT, type Recognize } from '../recognition/detect-table.ts';
+import type { Recognize } from '../recognition/detect-table.ts';
+import { RECOGNITION_CANCELLED_TEXT } from '../table-limits.ts';
 import { askingPort } from './port-calls.ts';
 import type { SourceRange, TableCalls } from './table-calls.ts';
 

@@ -15,13 +15,8 @@ import type { TableReadQuery, TableScope } from '#shared/tables/table-queries.ts
 import type { SheetNameMarks, TableBook, TableOutputFormat } from '#shared/tables/workbook.ts';
 import { EncryptedSourceSpool, sourcePieces } from '../disk/source-spool.ts';
 import type { RestoreMappings, TableRestoreOptions } from '../output/restore.ts';
-import {
-  RECOGNITION_CANCELLED_TEXT,
-  type RecognitionContext,
-  type RecognitionHooks,
-  type Recognize,
-} from '../recognition/detect-table.ts';
-import { TABLE_CANCELLED_TEXT } from '../table-limits.ts';
+import type { RecognitionContext, RecognitionHooks, Recognize } from '../recognition/detect-table.ts';
+import { RECOGNITION_CANCELLED_TEXT, TABLE_CANCELLED_TEXT } from '../table-limits.ts';
 import type { TableOperationTask } from '../table-task.ts';
 import { answeringPort } from './port-calls.ts';
 import type { SourceRange, TableCalls } from './table-calls.ts';

@@ -7,7 +7,8 @@ const LARGEST_EXPONENT = 19;
  * would know a phone or an account in that, and a spreadsheet program shows the plain digits.
  */
 export function withAllDigits(text: string): string {
-  const found = /E|\.0*$/i.test(text) && FLOATING.exec(text);
+  // Most numbers are plain, and a sheet has millions of them.
+  const found = /[.E]/i.test(text) && /E|\.0*$/i.test(text) && FLOATING.exec(text);
   if (!found) return text;
   const [, sign, whole, fraction = '', exponent = '0'] = found;
   const decimals = fraction.replace(/0+$/, '');
