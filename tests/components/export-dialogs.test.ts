@@ -61,6 +61,10 @@ test('a result shows what stayed readable as text, and stays until the review fi
   expect(await single.page.$eval('[role="alert"]', (banner) => banner.textContent)).toContain(
     '<b>张建国</b>（图表，2 处）',
   );
+  const masked = { ...item, mode: 'selective_pseudonym', modeLabel: '混合脱敏', maskStyle: 'black' };
+  await single.setProps({ result: { ...result, items: [masked] } });
+  expect(await single.page.$eval('dl', ({ textContent }) => textContent)).toContain('混合脱敏黑色遮盖');
+  await single.setProps({ result });
   // Whoever cites pages from the copy has to know whether it has them.
   const batch = await mount('workbench/export/dialogs/BatchExportSuccessDialog.vue', { props });
   for (const { page } of [single, batch])

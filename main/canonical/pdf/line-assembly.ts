@@ -118,6 +118,7 @@ class OpenLine {
     return {
       ...common,
       ...this.box,
+      ...(common.descent && { descent: Math.max(...this.#parts.map(({ descent = 0 }) => descent)) }),
       text: joinedText(this.#parts),
       assembledItemCount: this.#parts.reduce((count, part) => count + (part.assembledItemCount ?? 1), 0),
       assembledMembers: this.#parts.flatMap(membersOf),

@@ -177,6 +177,7 @@ it('places a text item by its font, whichever way it runs', () => {
   expect(pdfTextItemToBlock({ ...item, fontName: 'high' }, structure).y).toBeCloseTo(142 - 12 * 0.98);
   const tailed = pdfTextItemToBlock({ ...item, str: 'gypsy' }, structure);
   expect(tailed.y + tailed.height).toBeGreaterThan(142 + 12 * 0.22);
+  for (const { y, height, descent } of [flat, tailed]) expect(y + height - descent!).toBeCloseTo(142);
   const upwards = pdfTextItemToBlock({ ...item, transform: [0, 12, -12, 0, 100, 700] }, structure);
   expect(upwards).toMatchObject({ y: 94, width: 12, height: 48, sourceDirection: [0, -1] });
   expect(upwards.x).toBeCloseTo(89.2);

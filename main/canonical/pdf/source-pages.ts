@@ -79,10 +79,11 @@ export function pdfTextItemToBlock(
   const style = structure.styles[item.fontName];
   const line = lineOfItem(item, structure.viewportTransform as PdfMatrix);
   const ascent = clamp(Number(style?.ascent) || ASCENT.standard, ASCENT.min, ASCENT.max);
-  const descent = TAILED.test(item.str) ? DESCENT.tailed : DESCENT.standard;
+  const descent = Math.max(1 - ascent, TAILED.test(item.str) ? DESCENT.tailed : DESCENT.standard);
   return {
     text: withoutRadicals(item.str),
-    ...boxOfLine(line, ascent, Math.max(1 - ascent, descent)),
+    ...boxOfLine(line, ascent, descent),
+    descent: descent * line.fontHeight,
     pageNumber: structure.pageNumber,
     fontHeight: line.fontHeight,
     fontName: item.fontName,

@@ -106,6 +106,16 @@ test('a match of a table in a picture keeps its cell', () => {
   expect(offText!.meta.region).toBeUndefined();
 });
 
+test('a mask covers what its text draws outside the places of its characters, in a table too', () => {
+  const sum = 'j2,34f';
+  const pages = [page(1, [sum], { sourceVersion: 'pdf-sources-v1' })];
+  Object.assign(pages[0].textBlocks[0], { fontHeight: 10, descent: 1 });
+  const inTable = match(0, sum, { visualTableBBox: box(10, 0, 60, 12), pageNumber: 1 });
+  const placed = mapMatchesToPdfPages([match(0, sum), inTable, match(3, '34')], sum, pages);
+  const whole = { x: 8.9, y: 0, width: expect.closeTo(61.9), height: expect.closeTo(13.8) };
+  expect(placed.map(({ bbox }) => bbox)).toEqual([whole, whole, box(40, 0, 20, 12)]);
+});
+
 test('a span stays in its cell, its role and its page', () => {
   const pages = [page(1, ['甲乙', '丙丁', '戊己', '庚辛']), page(2, ['壬癸'])];
   const cell = (colIndex: number) => ({ vectorTableCell: { tableId: 0, rowIndex: 0, colIndex } });

@@ -6,10 +6,11 @@ import { buildPdfPageMappingIndex, findPdfPageIndexForOffset } from '#main/canon
 import { findBboxForMatchInPage } from '#main/pdf/location/find-bbox-in-page.ts';
 import { APPROXIMATE_BOX_NOTES } from '#main/pdf/location/reanchor-approximate-boxes.ts';
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
-import { isValidRect } from '#shared/geometry/box-math.ts';
+import { boundingBoxOfBoxes, isValidRect } from '#shared/geometry/box-math.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import { generateDefaultBboxForPage } from '#shared/geometry/default-box.ts';
 import { joinBoxesByLine } from '#shared/geometry/joined-boxes.ts';
+import { inkReachOf } from '#shared/pdf/ink-reach.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
 import { type LocatedSpan, locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
@@ -24,6 +25,9 @@ const MAX_SIZE = 1.5;
 const LETTERHEAD = '人民检察院';
 const LETTERHEAD_MIN_HEIGHT = 24;
 const LETTERHEAD_RISE = 8;
+
+/** Most names, and telephone and identity numbers. */
+const KEEPS_TO_ITS_PLACES = /^[\p{Script=Han}\d]+$/u;
 
 const REASONS = {
   locatedParts: 'PDF 来源定位已按实体偏移拆分为多个框',
@@ -95,8 +99,8 @@ function placeTableMatch(
   box: PageBox,
   place: PagePlace | undefined,
 ): PIIMatch {
-  const boxes = match.meta.visualTableBboxes ?? [box];
-  const boxFields = { bbox: box, ...(boxes.length > 1 && { bboxes: boxes }) };
+  const boxes = withAllInk(match.meta.visualTableBboxes ?? [box], match, place);
+  const boxFields = { bbox: boxes[0], ...(boxes.length > 1 && { bboxes: boxes }) };
   const source =
     place?.page.sourceVersion === PDF_SOURCE_PIPELINE_VERSION
       ? {
@@ -135,7 +139,7 @@ function ocrPlace({ page, span }: PagePlace): Partial<PIIMatchMeta> {
 function placeTextMatch(match: PIIMatch, place: PagePlace): PIIMatch {
   const { page, located } = place;
   const { boxes, anchorReason } = boxesOnPage(match, place);
-  const raised = raiseLetterhead(match.original, boxes);
+  const raised = raiseLetterhead(match.original, withAllInk(boxes, match, place));
   const boxFields = raised.length > 1 ? { bboxes: raised } : { bbox: raised[0] };
   const { pageNumber } = page;
   const { bbox: _box, bboxes: _boxes, ...fields } = match;
@@ -199,6 +203,28 @@ function clampRange(start: number, size: number, limit: number): [start: number,
   const from = Math.max(0, Math.min(start, limit - 1));
   const to = Math.max(from + 1, Math.min(start + size, limit));
   return [from, to - from];
+}
+
+/** Whatever found the boxes, they end with the places of the characters. */
+function withAllInk(boxes: PageBox[], { original }: PIIMatch, place?: PagePlace): PageBox[] {
+  if (!place || KEEPS_TO_ITS_PLACES.test(original)) return boxes;
+  const { start, end } = place.span;
+  const block = place.page.textBlocks.find(
+    ({ textStart = 0, textEnd = 0, descent }) => descent && textStart < end && textEnd > start,
+  );
+  if (!block?.descent) return boxes;
+  const { descent, fontHeight = 0, sourceDirection: [across, down] = [1, 0] } = block;
+  const { before, behind, below } = inkReachOf(original);
+  const tail = Math.max(0, below * fontHeight - descent);
+  return boxes.map((box) => {
+    const moved = (along: number, under: number) => ({
+      ...box,
+      x: box.x + along * across - under * down,
+      y: box.y + along * down + under * across,
+    });
+    const reached = [moved(-before * fontHeight, 0), moved(behind * fontHeight, tail)];
+    return { ...box, ...boundingBoxOfBoxes([box, ...reached]) };
+  });
 }
 
 function raiseLetterhead(original: string, boxes: PageBox[]): PageBox[] {

@@ -1,6 +1,7 @@
 // What a run keeps of each chunk, and when a later run may take it over.
 
 import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { valueKey } from '#main/entities/user-rules/match-values.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { fnv1aBase36 } from '#shared/fnv-hash.ts';
@@ -11,7 +12,7 @@ import {
   type PackedMatches,
   type RecognitionCheckpointChunk,
 } from '#shared/tables/recognition-progress.ts';
-import { RULE_SET_SOURCE } from '#shared/user-rules/forced-finding.ts';
+import { CORRECTION_SOURCE, RULE_SET_SOURCE } from '#shared/user-rules/forced-finding.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 
 type StoredMatches = RecognitionCheckpointChunk['matches'];
@@ -83,17 +84,22 @@ export function offeredMatches(
   return new Map(checkpoint.chunks.map(({ index, matches }) => [index, matches]));
 }
 
-/** Undefined when the chunk has to be read again. */
+/**
+ * Undefined when the chunk has to be read again.
+ * @param learned The keys of the texts that other documents teach. One that has gone may have hidden a finding.
+ */
 export function reusableFindings(
   chunk: RecognitionChunk,
   offered: StoredMatches | undefined,
   enabledTypes: ReadonlySet<string>,
+  learned: ReadonlySet<string>,
 ): PIIMatch[] | undefined {
   const isPacked = offered !== undefined && !Array.isArray(offered);
   if (!offered || (isPacked && offered.textHash !== fnv1aBase36(chunk.text))) return undefined;
   const findings = isPacked ? unpackFindings(chunk, offered) : offered.map(findingOf);
   const isUsable = ({ type, original, position, meta }: PIIMatch) =>
     (enabledTypes.has(type) || meta?.source === RULE_SET_SOURCE) &&
+    (meta?.source !== CORRECTION_SOURCE || learned.has(valueKey(type, original))) &&
     original !== '' &&
     chunk.text.slice(position.start, position.end) === original &&
     spanAround(chunk.spans, position) !== undefined;

@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { sha256 } from '#main/base/sha256.ts';
+import { valueKey } from '#main/entities/user-rules/match-values.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { isTextType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -135,7 +136,8 @@ export async function detectExcelChunkSource(
   const { ruleSetSnapshot = null, workspaceCorrections = [], engineRules = [] } = context;
   const rules = {
     rules: ruleSetSnapshot,
-    corrections: workspaceCorrections,
+    // The other documents of a batch teach new texts to mask all the time, and those are searched for in every chunk.
+    corrections: workspaceCorrections.filter(({ kind }) => kind !== 'forceDetect'),
     ...(engineRules.length > 0 && { engineRules }),
   };
   const fingerprint = sha256(
@@ -170,6 +172,7 @@ class RecognitionRun {
   readonly #publisher: RecognitionPublisher<TableEntity>;
   readonly #findings: RunFindings;
   readonly #offered: ReturnType<typeof offeredMatches>;
+  readonly #learned: ReadonlySet<string>;
   readonly #stored: { index: number; matches: PackedMatches }[] = [];
   readonly #cache = new ModelResultCache();
   #storedBytes = 0;
@@ -194,6 +197,11 @@ class RecognitionRun {
     });
     this.#findings = new RunFindings(input.types, context);
     this.#offered = offeredMatches(context.resumeProgress, fingerprint, ranges.length);
+    this.#learned = new Set(
+      (context.workspaceCorrections ?? []).flatMap(({ kind, enabled, entityType, pattern }) =>
+        kind === 'forceDetect' && enabled ? valueKey(entityType, pattern) : [],
+      ),
+    );
   }
 
   async run(chunks: ChunkSource): Promise<TableEntity[]> {
@@ -296,7 +304,7 @@ class RecognitionRun {
   ): Promise<{ found: PIIMatch[] } & Partial<RecognitionTiming>> {
     const { types, recognize } = this.#input;
     if (chunk.text.length > rangeText) recognitionLimit('TABLE_RECOGNITION_TEXT_LIMIT', ROW_TOO_LONG);
-    const offered = reusableFindings(chunk, this.#offered.get(index), types);
+    const offered = reusableFindings(chunk, this.#offered.get(index), types, this.#learned);
     if (offered)
       return { found: offered, cache: 'checkpoint', modelCharacters: 0, reusedCells: 0, ruleCells: 0 };
     const { text, map, ...counts } = this.#findings.memo.prepare(chunk, types);

@@ -5,7 +5,7 @@ import type { ExcelRecognitionProgress, PackedMatches } from '#shared/tables/rec
 import { mergeRecognitionProgress } from '#shared/tables/recognition-updates.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet, type TableBook } from '#shared/tables/workbook.ts';
-import type { RuleSetV1 } from '#shared/user-rules/rule-set.ts';
+import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import { BlockStructure } from '../disk/block-structure.ts';
 import { unpackFindings } from './checkpoint.ts';
 import { detectExcelEntities, type RecognitionTiming } from './detect-table.ts';
@@ -2669,7 +2669,12 @@ test('a stopped run resumes to the same findings, and a late name reaches the ea
   rows[1][0] = `转交${name}`;
   rows[300][0] = `证人${name}`;
   const book = bookOf(rows);
-  const run = async (resumeProgress?: ExcelRecognitionProgress, stopAt?: number, types = TYPES) => {
+  const run = async (
+    resumeProgress?: ExcelRecognitionProgress,
+    stopAt?: number,
+    types = TYPES,
+    workspaceCorrections: WorkspaceCorrection[] = [],
+  ) => {
     const controller = new AbortController();
     const texts: string[] = [];
     const caches: RecognitionTiming['cache'][] = [];
@@ -2684,7 +2689,7 @@ test('a stopped run resumes to the same findings, and a late name reaches the ea
       types,
       recognize,
       controller.signal,
-      { resumeProgress, incrementalProgress: true },
+      { resumeProgress, workspaceCorrections, incrementalProgress: true },
       {
         onProgress(update) {
           progress = mergeRecognitionProgress(progress, update);
@@ -2706,6 +2711,18 @@ test('a stopped run resumes to the same findings, and a late name reaches the ea
   expect(resumed.caches).toEqual(['checkpoint', 'checkpoint', 'none', 'none']);
   expect(resumed.found).toEqual(whole.found);
   expect((await run(progress, undefined, ['phone'])).caches).not.toContain('checkpoint');
+
+  const corrections = (kind: WorkspaceCorrection['kind']) => [
+    { kind, pattern: '第5项', entityType: 'name_cn', matchMode: 'exact', enabled: true },
+  ];
+  const taught = await run(progress, undefined, TYPES, corrections('forceDetect'));
+  expect(taught.caches).toEqual(resumed.caches);
+  expect(taught.found).toContain('A6 第5项');
+  const untaught = await run(taught.progress);
+  expect(untaught.caches).toEqual(['none', 'checkpoint', 'checkpoint', 'checkpoint']);
+  expect(untaught.found).toEqual(whole.found);
+  const spared = await run(progress, undefined, TYPES, corrections('forceSkip'));
+  expect(spared.caches).not.toContain('checkpoint');
 
   // As earlier versions have stored it
   const asRecords = structuredClone(progress!);

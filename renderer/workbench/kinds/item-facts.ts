@@ -7,6 +7,7 @@ import {
   orgExemptionContext,
 } from '#renderer/review/model/org-exemption.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { listedMarks } from '#renderer/views/sheet-review/draft/marks.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { isLiveReviewEntity } from '#shared/workspace/finding-origin.ts';
 import {
@@ -43,7 +44,7 @@ export function countSensitiveEntities(item: BatchItem): number {
   const settings = [useOrgExemptions().run, resolveItemProfile(item)];
   const known = countByList.get(list);
   if (known && settings.every((setting, at) => setting === known.settings[at])) return known.count;
-  const count = table ? selectedExcelEntities(table.entities).length : countListed(item);
+  const count = table ? listedMarks(selectedExcelEntities(table.entities)).length : countListed(item);
   countByList.set(list, { count, settings });
   return count;
 }

@@ -19,9 +19,11 @@ import { useExport } from '../export/export.ts';
 import { headlineOf } from '../export/result/export-result.ts';
 import { useExportResult } from '../export/result/result-step.ts';
 import { useTableRecovery } from '../export/tables/table-recovery.ts';
+import { exportedTableRowOf } from '../export/tables/table-rows.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
-import { batchItemStatusText } from '../kinds/item-facts.ts';
+import { batchItemStatusText, countSensitiveEntities } from '../kinds/item-facts.ts';
 import { restoreExcelDocument, storeExcelDocument } from '../kinds/stored/excel.ts';
+import { buildTablePlan } from '../kinds/tables/table-plan.ts';
 import { useSnapshot } from '../review-file/snapshot.ts';
 import { useTableHosting } from './table-hosting.ts';
 
@@ -180,6 +182,17 @@ test('the answer only names the marks that stand, and what the user decides mean
     entities: [{ text: '王建国' }, { text: '李秀英', deleted: true }],
     recognitionProgress: { status: 'complete' },
   });
+});
+
+test('what a formula holds and shows counts once, beside the document as in the result', async () => {
+  const { page, item, done } = start();
+  const entities = [NAME, { ...NAME, id: 'b', target: 'formula' as const }];
+  (await page.next('excel:detect')).answer({ success: true, entities, automaticDetectionIncomplete: false });
+  await done;
+  const plan = buildTablePlan(item, () => false);
+  expect(plan.tableRequest.entities).toHaveLength(2);
+  const { sensitiveCount, entityStats } = exportedTableRowOf(item, plan, [{ ...WRITTEN, replaced: 2 }]);
+  expect([countSensitiveEntities(item), sensitiveCount, entityStats[0].occurrenceCount]).toEqual([1, 1, 1]);
 });
 
 test('a new pseudonym is a change to save, and the same records anew are none', async () => {

@@ -47,6 +47,8 @@ export interface PdfTextBlock extends Rect {
   sourceRole?: PdfSourceRole;
   /** Unit vector of the baseline. */
   sourceDirection?: [number, number];
+  /** How much of the box lies below the baseline. */
+  descent?: number;
   /** Text group of a watermark piece. */
   sourceGroup?: number;
   sourceCharBoxes?: SourceCharBox[];

@@ -57,6 +57,29 @@ export type MarkChange = Omit<Partial<TableEntity>, 'id' | 'type' | 'text' | 'ta
 
 export const changedMark = (mark: TableEntity, change: MarkChange): TableEntity => ({ ...mark, ...change });
 
+export const textInCell = ({ sheetId, cellRef, type, text }: TableEntity) =>
+  [sheetId, cellRef, type, text].join('\n');
+
+/** Those in the text of a formula whose cell shows the same: ="青禾商贸"&A2. Both are masked, and the user sees one. */
+export function marksBehindOthers(marks: readonly TableEntity[]): ReadonlyMap<string, TableEntity[]> {
+  const inFormulas = marks.filter(({ target }) => target === 'formula');
+  if (inFormulas.length === 0) return new Map();
+  const shown = new Set(marks.flatMap((mark) => (mark.target === 'value' ? textInCell(mark) : [])));
+  return groupBy(
+    inFormulas.filter((mark) => shown.has(textInCell(mark))),
+    textInCell,
+  );
+}
+
+/** Each once, as the user sees them; whatever counts marks in front of him counts these. */
+export function listedMarks(
+  marks: readonly TableEntity[],
+  behindOthers = marksBehindOthers(marks),
+): readonly TableEntity[] {
+  const hidden = new Set([...behindOthers.values()].flat());
+  return hidden.size > 0 ? marks.filter((mark) => !hidden.has(mark)) : marks;
+}
+
 export function excelMarkIdentityKey({
   sheetId,
   cellRef,

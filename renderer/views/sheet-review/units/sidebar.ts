@@ -1,31 +1,13 @@
 // What the sidebar shows beside a spreadsheet: the marks, or in the preview how they are replaced.
 import { computed } from 'vue';
 import type { FindingsList, PreviewRules } from '#renderer/review/screen/sidebar-contract.ts';
-import { groupBy } from '#shared/group-by.ts';
-import type { TableEntity } from '#shared/tables/table-entities.ts';
-import { isPicture } from '../draft/marks.ts';
+import { isPicture, listedMarks, marksBehindOthers, textInCell } from '../draft/marks.ts';
 import type { SheetReview } from '../use-sheet-review.ts';
-
-const textInCell = ({ sheetId, cellRef, type, text }: TableEntity) =>
-  [sheetId, cellRef, type, text].join('\n');
-
-/** Those in the text of a formula whose cell shows the same: ="青禾商贸"&A2. Both are masked, and the user sees one. */
-function marksBehindOthers(marks: readonly TableEntity[]): ReadonlyMap<string, TableEntity[]> {
-  const inFormulas = marks.filter(({ target }) => target === 'formula');
-  if (inFormulas.length === 0) return new Map();
-  const shown = new Set(marks.flatMap((mark) => (mark.target === 'value' ? textInCell(mark) : [])));
-  return groupBy(
-    inFormulas.filter((mark) => shown.has(textInCell(mark))),
-    textInCell,
-  );
-}
 
 export function useSheetSidebar({ state, selecting, marking, search, audit, preview }: SheetReview) {
   const behindOthers = computed(() => marksBehindOthers(state.liveMarks.value));
   const entities = computed(() => {
-    const hidden = new Set([...behindOthers.value.values()].flat());
-    const listed =
-      hidden.size > 0 ? state.liveMarks.value.filter((mark) => !hidden.has(mark)) : state.liveMarks.value;
+    const listed = listedMarks(state.liveMarks.value, behindOthers.value);
     return listed.map((mark) => (isPicture(mark) ? { ...mark, text: mark.replacement || '图片' } : mark));
   });
 

@@ -1,6 +1,7 @@
 // What the result of an export says about a spreadsheet.
 import type { TableExportResult, TableFailure } from '#bridge/contract/excel.ts';
 import { classifyTableOperationFailure } from '#renderer/review/tables/operation-failure.ts';
+import { listedMarks } from '#renderer/views/sheet-review/draft/marks.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { exportModeLabel } from '#renderer/workbench/documents/export-modes.ts';
 import { entityStatsOf } from '#renderer/workbench/kinds/export/export-plan.ts';
@@ -63,7 +64,9 @@ export function exportedTableRowOf(
   written: readonly TableExportResult[],
   processingTime?: number,
 ): ExportedDocument {
-  const [{ outputPath, replaced }, ...copies] = written;
+  const [{ outputPath }, ...copies] = written;
+  const listed = new Set(listedMarks(plan.tableRequest.entities).map(({ id }) => id));
+  const matches = plan.matches.filter(({ id }) => listed.has(id));
   const uncheckedImages = Math.max(...written.map(({ uncheckedImages = 0 }) => uncheckedImages));
   const notices = leftoverNoticesOf(
     written.flatMap(({ leftovers }) => leftovers),
@@ -95,14 +98,14 @@ export function exportedTableRowOf(
     outputPath,
     mode: plan.mode,
     modeLabel: exportModeLabel(plan.mode, false),
-    sensitiveCount: replaced,
-    entityStats: entityStatsOf(plan.matches),
+    sensitiveCount: matches.length,
+    entityStats: entityStatsOf(matches),
     notices,
     report: {
       fileName: item.file.name,
       fileType: item.file.type,
       success: unmaskedCount === 0,
-      matches: plan.matches.map(({ type, masked, confidence }) => ({ type, masked, confidence })),
+      matches: matches.map(({ type, masked, confidence }) => ({ type, masked, confidence })),
       processingTime,
       uncheckedImages,
       unmaskedCount,

@@ -41,6 +41,12 @@ test('a hit stands on its characters among digits, and has a box for each line',
   expect(placesOnPage(page, '张三 丰')[0].boxes).toMatchObject([near(170, 100, 40), near(100, 120, 10)]);
 });
 
+test('a mask reaches below the tails of what it covers', () => {
+  const page = pageOf([['共计12,345元', 100, 100]]);
+  const heightOf = (text: string) => placesOnPage(page, text)[0].boxes[0].height;
+  expect([heightOf('共计'), heightOf('12,345')]).toEqual([expect.closeTo(10), expect.closeTo(11.8)]);
+});
+
 test('a box around a word reads that word, whatever stands before it', () => {
   const page = pageOf([
     ['第三条　自2023年1月起，覃玉梅到庭', 100, 100],

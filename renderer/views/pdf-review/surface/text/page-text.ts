@@ -20,6 +20,7 @@ import type { PlacedBox, Rect, Size } from '#shared/geometry/boxes.ts';
 import { isWideChar } from '#shared/geometry/char-ranges.ts';
 import { clamp } from '#shared/numbers.ts';
 import { type OcrPage, readingDirectionOf } from '#shared/ocr-page.ts';
+import { inkReachOf } from '#shared/pdf/ink-reach.ts';
 import {
   applyTransform,
   multiplyPdfMatrices,
@@ -47,6 +48,8 @@ export interface TextPiece {
   /** Where each code unit starts and the last one ends, from 0 to 1. */
   edges: number[];
   fontFamily: string;
+  /** Of a text that was drawn: how much of the unit square lies below its baseline. */
+  descent?: number;
 }
 
 export interface PageText {
@@ -148,7 +151,11 @@ export function nativePageText(
       : [a * ems, b * ems, -c, -d, e + c * ascent, f + d * ascent];
     if (!matrix.every(Number.isFinite)) return [];
     const { edges, fontFamily } = spacingOf(text, ems, style.fontFamily ?? 'sans-serif', measure);
-    return { text, matrix, edges: (item.advances && edgesOf(text, item.advances)) ?? edges, fontFamily };
+    return {
+      ...{ text, matrix, fontFamily },
+      edges: (item.advances && edgesOf(text, item.advances)) ?? edges,
+      ...(!style.vertical && { descent: 1 - ascent }),
+    };
   });
   return { pageNumber, size: { width: page.width, height: page.height }, source: 'text', ...joined(pieces) };
 }
@@ -171,8 +178,15 @@ export function ocrPageText(read: OcrPage, size: Size, measure: MeasureText): Pa
   return { pageNumber: read.pageNumber, size, source: 'ocr', ...joined(pieces) };
 }
 
-export function rectOfPiece({ matrix, edges, text }: TextPiece, from = 0, to = text.length): Rect {
+export function rectOfPiece({ matrix, edges, text, descent }: TextPiece, from = 0, to = text.length): Rect {
   const part = { x: edges[from], y: 0, width: edges[to] - edges[from], height: 1 };
+  if (descent !== undefined) {
+    const { before, behind, below } = inkReachOf(text.slice(from, to));
+    const em = Math.hypot(matrix[2], matrix[3]) / Math.hypot(matrix[0], matrix[1]);
+    part.x -= before * em;
+    part.width += (before + behind) * em;
+    part.height += Math.max(0, below - descent);
+  }
   return boundsOfPoints(cornersOf(part).map(([x, y]) => applyTransform(matrix, x, y)));
 }
 
