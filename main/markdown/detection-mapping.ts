@@ -3,6 +3,7 @@
 import { sha256 } from '#main/base/sha256.ts';
 import { detectTableCellEntities } from '#main/canonical/document-tables/cells/cell-entities.ts';
 import { findTextSpanNear } from '#main/canonical/document-tables/cells/cell-match-location.ts';
+import { unitBetween } from '#main/canonical/document-tables/numbers/amount-values.ts';
 import {
   dropAmountsInsideExclusions,
   excludedValues,
@@ -17,6 +18,7 @@ import type {
   MarkdownRegion,
   MarkdownSourceSegment,
   MarkdownSourceSidecar,
+  MarkdownTable,
   MarkdownTableCell,
 } from '#shared/markdown/source-sidecar.ts';
 import { locateIgnoringWhitespace } from '#shared/text-location.ts';
@@ -31,19 +33,33 @@ import {
 
 const SEARCH_MARGIN = 512;
 const CONTEXT_LENGTH = 24;
+const UNIT_REACH = 200;
+const LINES_ABOVE = 2;
 const LINE_END = /[\r\n]/;
 
 function hasSpan({ position: { start, end } }: PIIMatch): boolean {
   return Number.isInteger(start) && Number.isInteger(end) && end > start;
 }
 
-const cellsOf = ({ sidecar }: MarkdownDocument) =>
-  sidecar.tables.flatMap((table) =>
-    table.cells.map(({ tableId, rowIndex, colIndex, text, rowSpan, colSpan }) => {
+const cellsOf = ({ sidecar, scanText }: MarkdownDocument) =>
+  sidecar.tables.flatMap((table) => {
+    const unitOutside = unitAround(table, scanText);
+    return table.cells.map(({ tableId, rowIndex, colIndex, text, rowSpan, colSpan }) => {
       const source = table.format === 'html' ? 'markdown-html' : 'markdown-gfm';
-      return { source, tableId, rowIndex, colIndex, text, rowSpan, colSpan };
-    }),
-  );
+      return { source, tableId, rowIndex, colIndex, text, rowSpan, colSpan, unitOutside };
+    });
+  });
+
+/** 单位：万元, on one of the lines right above the table or on the one below it */
+function unitAround({ cells }: MarkdownTable, scanText: string): string | undefined {
+  const places = cells.filter(({ scanStart }) => scanStart >= 0);
+  if (places.length === 0) return undefined;
+  const [start, end] = [places[0].scanStart, places.at(-1)!.scanEnd];
+  const linesOf = (text: string) => text.split('\n').filter((line) => line.trim());
+  const above = linesOf(scanText.slice(Math.max(0, start - UNIT_REACH), start)).slice(-LINES_ABOVE);
+  const [below = ''] = linesOf(scanText.slice(end, end + UNIT_REACH));
+  return unitBetween(above.join('\n'), below);
+}
 
 const placesOf = ({ sidecar }: MarkdownDocument) =>
   new Map(sidecar.tables.flatMap((table) => table.cells.map((cell) => [tableCellKey(cell), cell] as const)));

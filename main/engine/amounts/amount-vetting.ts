@@ -2,6 +2,7 @@
 // of numbers that are shares, areas, rates, periods and clauses.
 
 import { withoutSpace } from '#shared/without-space.ts';
+import { PLAIN_YUAN, YUAN } from './amount-forms.ts';
 
 export interface AmountCandidate {
   text: string;
@@ -21,8 +22,9 @@ const COUNTED_THINGS = [
 ];
 const ENDS_WITH_UNIT = /[元圆圓万亿角分][整正]?$/;
 /** On the next line or behind a blank 万 may begin a name. */
-const UNIT_BEHIND =
-  /^(?:[余多来]?[万亿]|[kKwW](?![A-Za-z\d])|\s*(?:[万亿]元|元(?!旦)[整正]?)|[ \t]+[万亿](?![\u4e00-\u9fff]))/;
+const UNIT_BEHIND = new RegExp(
+  `^(?:[余多来]?[万亿]|[kKwW](?![A-Za-z\\d])|\\s*(?:[万亿]元|${PLAIN_YUAN}[整正]?)|[ \\t]+[万亿](?![\\u4e00-\\u9fff]))`,
+);
 const CURRENCY_BEFORE =
   /(?:人民币|美元|港币|港元|欧元|日元|(?<![a-z])(?:RMB|CNY|USD|HKD|EUR|JPY)|[¥￥$€£])[ \t]*$/i;
 
@@ -101,7 +103,7 @@ function describe(text: string, { text: found, start }: AmountCandidate, source:
 }
 
 const LABEL_BEFORE = /(?:[款金费价额息酬薪]|费用|工资|对价|绩效|[补津]贴|收入|成本|预算)[：:为]?$/;
-const CURRENCY_AFTER = /^(?:[元圆¥￥]|人民币|RMB|CNY)/i;
+const CURRENCY_AFTER = new RegExp(`^(?:${YUAN}|[¥￥]|人民币|RMB|CNY)`, 'i');
 const AREA_BEFORE =
   /(?:房屋建筑|房屋|建筑物|建筑|宗地|土地|占地|用地|使用|套内|产权|规划|计容|实测|预测|租赁|出租|总)?面积(?:合计|总计)?[：:为]?$/;
 const AREA_AFTER = new RegExp(`^${AREA_UNIT}`, 'i');

@@ -153,7 +153,7 @@ export const isSilent = (field: string | undefined): boolean => field === NOTHIN
 
 /** 送货号, 重量（kg）: no money, whatever the numbers under it add up to. */
 const COUNT_HEADER =
-  /(?:号码?|[数重]量|[毛净皮]重|[件箱票页份个套人次天]数|工时|[面体容]积|尺寸)(?:[（(][^（）()]*[）)])?$/;
+  /(?:号码?|[数重]量|[毛净皮]重|[件箱票页份个套人次天户台栋]数|工时|[面体容]积|尺寸)(?:[（(][^（）()]*[）)])?$/;
 /** Item count, but neither Discount nor Account */
 const ENGLISH_COUNT = /(?:^|[\s_])(?:count|qty|quantity)\s*$/i;
 /** 异常合计(次), 加班合计（小时）, 数量总计; but 单价（件） is a sum. */

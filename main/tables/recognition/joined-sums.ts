@@ -27,6 +27,10 @@ const WITH_CURRENCY = new RegExp(
   'g',
 );
 
+/** 女生23，男生25 beside 每人30元, but not AA：女生30，男生50 */
+const GIRLS_AND_BOYS =
+  /(?<!(?:AA制?|每人|人均|[交付收出缴])[：:\s]?)([男女])生\s?\d{1,2}[人名]?[，,、；;\s和]{0,2}(?!\1)[男女]生\s?\d{1,2}(?![\d.]|\s?[元块])/gu;
+
 /** 柜门620；玻璃380, but neither 房号1203 nor 面积120 */
 const THING_WITH_PRICE =
   /(?<=\p{Script=Han}{2}(?<![号码数龄积量高宽长厚度重级编楼室栋月第座约共差尾排]|电话|手机|微信|订单|合同|发票|工单|班|届))(?!(?:19|20)\d\d(?!\d))\d{2,5}(?:\.\d{1,2})?(?=\s*(?:[，；。、,;\n）)]|$))/gu;
@@ -58,8 +62,10 @@ function* pricesOfThings(spans: readonly RecognitionSpan[], findings: readonly P
     const span = type === SUM_TYPE ? spanAround(spans, position) : undefined;
     if (span && original.length < span.value.trim().length) cells.add(span);
   }
-  for (const { value, start } of cells)
-    for (const { 0: sum, index } of value.matchAll(THING_WITH_PRICE)) yield { sum, start: start + index };
+  for (const { value, start } of cells) {
+    const things = value.replace(GIRLS_AND_BOYS, (people) => ' '.repeat(people.length));
+    for (const { 0: sum, index } of things.matchAll(THING_WITH_PRICE)) yield { sum, start: start + index };
+  }
 }
 
 /** The terms beside a sum, if it is one of several. */

@@ -1,5 +1,6 @@
 // A cell alone rarely says what it holds, so the engine reads each value behind its field: "联系电话：138…".
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
+import { isPrize } from '#main/entities/fields/prizes.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import { textsInLiterals } from '../formulas/formula-text.ts';
 import { CodesInRow } from './codes-in-row.ts';
@@ -31,6 +32,7 @@ import {
 import { namesCurrency } from './sums-by-heading.ts';
 import { mayBeCount, rowKind } from './sums-by-rows.ts';
 import { sumsWithUnits } from './sums-with-units.ts';
+import { topWordsReader } from './top-words.ts';
 
 export const SPAN_SEPARATOR = '\n；\n';
 
@@ -162,7 +164,7 @@ interface Speaker {
 const TOTAL = /^\s*[合总小共]\s*计/;
 
 /** 2024年, 3月, 本期: what stands under it is told by its row. */
-const PERIOD = /\d|季度|[本上][年月期季]|^[一二三四五六七八九十]+月/;
+const PERIOD = /\d|季度|半年|全年|年[初末]|[本上][年月期季]|^[一二三四五六七八九十]+月/;
 
 /** How somebody has paid: the 微信 and 支付宝 under it announce no account. */
 const WAY_OF_PAYING =
@@ -209,6 +211,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
   const days = daysInRows(cells);
   const withUnits = sumsWithUnits(cells);
   const isLongSum = longSumTest(cells, () => regionFinder(regions));
+  const topWordsOf = topWordsReader(cells);
   for (const cell of cells) {
     const region = regionOf(cell);
     const inRow = previous?.cell.row === cell.row ? previous : undefined;
@@ -243,13 +246,17 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     // The name of a book that a web shop sells is nobody's; but under 中文名 and 英文名 stands whoever gets the parcel.
     const isOfGoods = isGoodsColumn && ofColumn === '姓名' && !/\p{Script=Han}/u.test(header ?? '');
     const column = isOfGoods ? GOODS : ofColumn;
+    const isCounted = () => {
+      const heading = header ?? (isData ? topWordsOf(region).get(cell.col) : undefined);
+      return isMeasured(heading) || (column === NOTHING && isPrize(heading ?? ''));
+    };
     const beside = (speaker?: Speaker) => {
       if (speaker?.label !== '金额') return speaker?.label;
       // The 工资 or 货款 beside an account says what was paid for, and the 盈利 of a trade says nothing of its time.
       const isOther =
         isLong ||
         isDate(cell) ||
-        (speaker.isTotal && isMeasured(header)) ||
+        (speaker.isTotal && isCounted()) ||
         (!speaker.namesRow && speaksForItself(region, cell));
       return isOther ? undefined : speaker.label;
     };

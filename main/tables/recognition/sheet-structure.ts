@@ -1,4 +1,5 @@
 // Finds the tables within a sheet: their header rows, and the field that each column holds.
+import { unitBetween } from '#main/canonical/document-tables/numbers/amount-values.ts';
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { isLoneSurname, isPlausibleShortName } from '#main/entities/people/surnames.ts';
@@ -29,7 +30,7 @@ import { headsSumsOfPeriod, isUnitOfSums } from './sums-by-heading.ts';
 import { addSumsOfPeriods } from './sums-by-period.ts';
 import { addSumsOfRows, areRowsOfSums } from './sums-by-rows.ts';
 import { addSumsUnderGroups } from './sums-under-groups.ts';
-import { dropTotalsOfCounts } from './totals-of-counts.ts';
+import { dropTotalsOfCounts, dropWinners } from './totals-of-counts.ts';
 import { addWrittenSums } from './written-sums.ts';
 
 export const TALLEST_HEADER = 17;
@@ -340,8 +341,8 @@ const widened = (
     );
   });
 
-/** What the cells before these have shown. */
-interface RowsBefore {
+/** What the cells around these have shown. */
+interface RowsAround {
   knownHeaders: readonly number[];
   /** The first of the rows with which these go on. */
   began?: number;
@@ -349,6 +350,8 @@ interface RowsBefore {
   continued?: SheetRegion;
   /** What stands over all of the table. */
   titles?: readonly string[];
+  /** What stands alone below the table, behind an empty row. */
+  remark?: readonly SheetCell[];
   /** `hasLabel`, of whoever knows its answer for texts that come again. */
   isLabel?: typeof hasLabel;
   /** The columns are judged by their headings alone. */
@@ -357,7 +360,7 @@ interface RowsBefore {
 
 export function analyzeExcelSheetStructure(
   sheet: AnalysedSheet,
-  { knownHeaders, began, isLabel, byHeadings }: RowsBefore = { knownHeaders: [] },
+  { knownHeaders, began, isLabel, byHeadings }: RowsAround = { knownHeaders: [] },
 ): SheetRegion[] {
   const mergesAt = mergeIndex(sheet.merges);
   const filled = sheet.cells.filter(({ text }) => text.trim());
@@ -380,7 +383,7 @@ export function analyzeExcelSheetStructure(
   );
   let tablesAbove: SheetRegion[] = [];
   const titles = sheet.name ? [sheet.name] : [];
-  const found = runsOf(rows.keys()).flatMap(([r1, r2], index) => {
+  const found = runsOf(rows.keys()).flatMap(([r1, r2], index, blocks) => {
     const block: SheetCell[][] = [];
     for (let row = r1; row <= r2; row++) block.push(rows.get(row) ?? []);
     const wide = block.filter((cells) => cells.length > 1);
@@ -402,12 +405,15 @@ export function analyzeExcelSheetStructure(
     for (const { range } of continued) for (let col = range.c1; col <= range.c2; col++) columns.add(col);
     const runs = runsOf(columns);
     const rowsOfRun = rowsByRun(block, runs);
+    const [below, end] = blocks[index + 1] ?? [0, TALLEST_REMARK];
+    const remark = end - below < TALLEST_REMARK ? (rows.get(below) ?? []) : [];
     const regions = runs.flatMap(([c1, c2], run) =>
       regionsIn(sheet.id, { r1, r2, c1, c2 }, rowsOfRun[run], mergesAt, {
         knownHeaders,
         isLabel,
         byHeadings,
         titles: [...titles.slice(0, 1), ...titles.slice(-SAMPLE_ROWS)],
+        remark,
         began: index === 0 ? began : undefined,
         continued:
           continued.findLast(({ range }) => range.c1 === c1 && c2 === range.c2) ??
@@ -459,7 +465,7 @@ function regionsIn(
   area: CellRange,
   rows: ReadonlyMap<number, SheetCell[]>,
   mergesAt: MergesAt,
-  { knownHeaders, began = area.r1, continued, titles = [], isLabel, byHeadings }: RowsBefore,
+  { knownHeaders, began = area.r1, continued, titles = [], remark = [], isLabel, byHeadings }: RowsAround,
 ): SheetRegion[] {
   const regions: SheetRegion[] = [];
   let r1 = area.r1;
@@ -502,6 +508,10 @@ function regionsIn(
     const ownTitles = rowsUnder(header - SAMPLE_ROWS - 1, SAMPLE_ROWS).filter(({ length }) => length === 1);
     const allTitles = [...titles, ...ownTitles.map(([{ text }]) => text)];
     dropTotalsOfCounts(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)), allTitles);
+    dropWinners(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)), [
+      ...allTitles,
+      ...remark.map(({ text }) => text),
+    ]);
     addNumbersByTitle(region, allTitles, sampleUnder(header));
     addShares(region, sampleUnder(header));
     addSumsUnderGroups(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)));
@@ -519,7 +529,15 @@ function regionsIn(
     addSumsBesideTexts(region, ownRows);
     addWrittenSums(region, ownRows);
     addSumsOfRows(region, ownRows, titles);
-    addSumsOfPeriods(region, ownRows, allTitles);
+    addSumsOfPeriods(region, ownRows, allTitles, (captions) => {
+      const [top = 0] = region.headerRows;
+      const textsOf = (cells: readonly SheetCell[]) => cells.map(({ text }) => text);
+      const above = [...captions, ...rowsUnder(top - SAMPLE_ROWS - 1, SAMPLE_ROWS).flat()];
+      const below = [...rowsUnder(r2 - TALLEST_REMARK, TALLEST_REMARK).flat(), ...remark];
+      return (
+        unitBetween([...allTitles, ...textsOf(above)].join('\n'), textsOf(below).join('\n')) !== undefined
+      );
+    });
   };
 
   for (const [row, cells] of rows) {

@@ -1,11 +1,10 @@
 // 1月 | 2月 | 合计 on a sheet called 代缴社保: such headings only say when, and the title what.
+import { isPeriod } from '#main/entities/fields/periods.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { fieldOfColumn, headsOfColumns, isSilent } from './header-fields.ts';
+import { fieldOfColumn, headsOfColumns, isSilent, NAME_FIELDS } from './header-fields.ts';
 import { isNumber } from './related-sums.ts';
 import { countsOrMeasures, isTitleOfCosts, mayBeCount } from './sums-by-rows.ts';
 
-const PERIOD =
-  /^(?:(?:(?:19|20)?\d\d[年./-]?)?(?:(?:1[0-2]|0?[1-9]|[一二三四五六七八九十]{1,2})月份?|第?[一二三四1-4]季度|Q[1-4]|[上下]半年)|(?:19|20)\d\d年?度?)$/i;
 const TOTAL = /^(?:[合总小共]计|总[和额])$/;
 const FEWEST_PERIODS = 2;
 /** 2023年度社保缴费统计表: what kind of list it is */
@@ -23,11 +22,15 @@ function isTitleOfSums(title: string): boolean {
   );
 }
 
-/** Gives the columns of numbers below periods, and of their total, that field. `rows` lie below the header, if there is one. */
+/**
+ * Gives the columns of numbers below periods, and of their total, that field, and those beside periods: 季度 | 华东 | 华南. `rows` lie
+ * below the header, if there is one. `isInMoney` tells whether a unit above or below the table says so.
+ */
 export function addSumsOfPeriods(
   region: SheetRegion,
   rows: readonly (readonly SheetCell[])[],
   titles: readonly string[],
+  isInMoney: (captions: readonly SheetCell[]) => boolean,
 ): void {
   const { fields } = region;
   const heads = headsOfColumns(region);
@@ -38,15 +41,23 @@ export function addSumsOfPeriods(
   );
   const firstRow = (rows[first] ?? []).map(({ col, text }) => ({ col, header: text.replace(/\s/g, '') }));
   const top = heads.length > 0 ? heads : firstRow;
-  const periods = top.filter(({ header }) => PERIOD.test(header));
-  if (periods.length < FEWEST_PERIODS) return;
+  const isOverColumns = top.filter(({ header }) => isPeriod(header)).length >= FEWEST_PERIODS;
+  if (!isOverColumns && rows.filter(([cell]) => cell && isPeriod(cell.text)).length < FEWEST_PERIODS) return;
   const above = heads.length > 0 ? [] : rows.slice(0, first).flat();
-  if (![...titles, ...above.map(({ text }) => text)].some(isTitleOfSums)) return;
-  const totals = top.filter(({ header }) => TOTAL.test(header));
-  for (const { col } of [...periods, ...totals]) {
-    if (fields[col] && !isSilent(fields[col])) continue;
+  const hasUnit = isInMoney(above);
+  if (!hasUnit && !(isOverColumns && [...titles, ...above.map(({ text }) => text)].some(isTitleOfSums)))
+    return;
+  // 月份 | 入库 | 金额: the unit speaks of what is called so.
+  const areNamed = top.some(({ col, header }) => fields[col] === '金额' && !TOTAL.test(header));
+  if (!isOverColumns && areNamed) return;
+  const open = top.filter(({ col, header }, index) => {
+    const field = fields[col];
+    if (isOverColumns) return (isPeriod(header) || TOTAL.test(header)) && (!field || isSilent(field));
+    return index > 0 && !countsOrMeasures(header) && (!field || NAME_FIELDS.includes(field));
+  });
+  for (const { col } of open) {
     const below = rows.flatMap((cells) => cells.find((cell) => cell.col === col) ?? []);
-    const numbers = below.filter((cell) => isNumber(cell) && !PERIOD.test(cell.text.trim()));
-    if (numbers.some((cell) => !mayBeCount(cell))) fields[col] = '金额';
+    const numbers = below.filter((cell) => isNumber(cell) && !isPeriod(cell.text));
+    if (numbers.some((cell) => hasUnit || !mayBeCount(cell))) fields[col] = '金额';
   }
 }

@@ -1,6 +1,8 @@
 // 期初 | 入库 | 出库 | 结存 of a store, and 出勤 | 请假 | 合计 of its staff: what may head sums elsewhere counts pieces and days here.
+import { areWinners, isPrize } from '#main/entities/fields/prizes.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
 import { headsOfColumns, NOTHING } from './header-fields.ts';
+import { isNumber } from './related-sums.ts';
 
 const TOTAL = /^(?:[合总小共]计|总[和数]|累计)$/;
 const BALANCE = /^(?:[本上]?[年月期]?[初末]?(?:结存|结余|库存)|[年月期][初末])数?$/;
@@ -42,4 +44,22 @@ export function dropTotalsOfCounts(
     if (hasSums && TOTAL.test(header)) continue;
     if (!rows.some((cells) => cells.some((cell) => cell.col === col && isSum(cell)))) fields[col] = NOTHING;
   }
+}
+
+/** Takes it from prizes that were counted. */
+export function dropWinners(
+  region: SheetRegion,
+  rows: readonly (readonly SheetCell[])[],
+  titles: readonly string[],
+): void {
+  const { headers, fields } = region;
+  const prizes = headsOfColumns(region).filter(({ header }) => isPrize(header));
+  if (prizes.length < FEWEST) return;
+  const columns = prizes.map(({ col }) => col);
+  const texts = [...titles, ...Object.values(headers).flat(), ...rows.flat().map(({ text }) => text)];
+  const numbers = rows.map((cells) =>
+    cells.filter((cell) => columns.includes(cell.col) && isNumber(cell)).map(({ text }) => Number(text)),
+  );
+  const words = prizes.map(({ header }) => header);
+  if (areWinners(texts, words, numbers)) for (const col of columns) fields[col] = NOTHING;
 }

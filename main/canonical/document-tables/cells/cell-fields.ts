@@ -29,7 +29,8 @@ const FREE_LABELS: ReadonlySet<string> = new Set(
 /** 杭州市, 余杭区: a value, though 市 heads columns. */
 const REGION = /^..+[省市区县]$/;
 /** 本年度, 第一季度 and 三月 say when, and not what stands below them. */
-const PERIOD = /^(?:[本上去今前当次]|第.|[一二三四五六七八九十]{1,2})(?:半?年度?|季度?|月份?|期)(?:末|初)?$/;
+const PERIOD =
+  /^(?:[本上下去今前当次全]|第.|[一二三四五六七八九十]{1,2})(?:半?年度?|季度?|月份?|期)(?:末|初)?$/;
 
 export interface CellField {
   cell: GridCell;

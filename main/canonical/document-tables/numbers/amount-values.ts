@@ -62,6 +62,7 @@ const NON_AMOUNT_LABEL_WORDS = anyWord(`
   比例 比率 占比 增幅 增减 变动率 同比 环比 增长率 收益率 利率 税率 毛利率 持股 换股 折股 数量 股数 股份数 股价 股票价格 收盘价 开盘价
   最高价 最低价 指数 点位 涨跌幅 人数 户数 家数 件数 次数 序号 代码 编号 日期 期限 年龄 账龄 附注 行次 行号
   页码 页数 工号 期数 期次 天数 月数 批次 得分 评分 分数 绩点 学分(?!学?费) (?:成绩|名次|排名)(?!奖) 等级 Quantity Qty
+  (?<![^|/])名额(?![^|/(])
 `);
 /** Two words of which the second stands somewhere behind the first: 发行在外的普通股 */
 const NON_AMOUNT_LABEL_PAIRS = [
@@ -69,6 +70,8 @@ const NON_AMOUNT_LABEL_PAIRS = [
   ['股', '加权平均数'],
 ] as const;
 const SHARE_COUNT_UNITS = /[万亿千]股/;
+/** 工期(天) right above the numbers; beside them 工期延误 may say what was paid for, and 完成工程量 for how much work was done. */
+const MEASURED_COLUMN = /^(?:[^|]*\/)?(?:(?:清单|合同|设计)?工程量|[^|/]{0,4}工期)(?:\([^()|元]*\))?(?:\||$)/;
 
 function holdsPair(label: string, [first, second]: readonly [string, string]): boolean {
   const start = label.indexOf(first);
@@ -83,7 +86,7 @@ export function isNonAmountLabel(label: string): boolean {
 
 /** The same for the label of a column, which may also count shares: 期末（万股） */
 export function isNonAmountColumnLabel(label: string): boolean {
-  return isNonAmountLabel(label) || SHARE_COUNT_UNITS.test(label);
+  return isNonAmountLabel(label) || SHARE_COUNT_UNITS.test(label) || MEASURED_COLUMN.test(label);
 }
 
 export function financialCategoriesOf(labels: readonly string[]): string[] {
@@ -115,7 +118,12 @@ export function isPerShareLabel(label: string): boolean {
 const CURRENCY = '亿元|万元|千元|百元|元|美元|港元|欧元|英镑|日元';
 const CURRENCY_UNIT = new RegExp(CURRENCY);
 const CURRENCY_TOKEN = /人民币|RMB|CNY|[￥¥]|USD|HKD|EUR|GBP|JPY|元|英镑/i;
-const UNIT_CAPTION = new RegExp(`(?:单位|币种)\\s*[：:]?\\s*(?:人民币)?\\s*(${CURRENCY})`); // 单位：万元
+/** 单位：万元, 单位均为百万元 */
+const UNIT_CAPTION = new RegExp(
+  `(?:单位|币种)\\s*(?:均?[为是])?\\s*[：:]?\\s*[（(]?(?:人民币)?\\s*([百千]万元|${CURRENCY})`,
+);
+const UNIT_OF_COUNTS =
+  /单位\s*[：:]\s*[百千万]?(?:人次?|[名户家件个台套辆吨亩次天]|公斤|千克|平方米|㎡|小时|[%％])(?=$|[\s，,；;、。）)])/m;
 
 export function currencyUnitOf(text: string): string | undefined {
   return CURRENCY_UNIT.exec(text)?.[0];
@@ -130,9 +138,15 @@ export function captionUnitOf(text: string): string | undefined {
   return UNIT_CAPTION.exec(text)?.[1];
 }
 
+/** Of a table between two texts. What stands below it may also head the next one, so that 单位：人 above it says more. */
+export function unitBetween(above: string, below: string): string | undefined {
+  return captionUnitOf(above) ?? (UNIT_OF_COUNTS.test(above) ? undefined : captionUnitOf(below));
+}
+
 // ---- areas ----
 
 const AREA_UNIT = '(?:平方米|平方公尺|平方英尺|平方呎|平米|㎡|亩|公顷|m[²2]?|ft[²2]?|sq\\.?m|sq\\.?ft)';
+const IS_AREA_UNIT = new RegExp(`^${AREA_UNIT}$`, 'i');
 const AREA_WORDS = '面积(?:合计|总计)?';
 const AREA_KIND = `(?:${words(`
   房屋建筑 房屋 建筑 建筑物 宗地 土地 占地 用地 使用 套内 产权 规划 计容 实测 预测 租赁 出租 总
@@ -148,6 +162,8 @@ const ENDS_WITH_MONEY_LABEL =
 const STARTS_WITH_MONEY_UNIT = /^(?:[元圆¥￥]|人民币|RMB|CNY)/i;
 const GROUPED_NUMBER = /\d{1,3}(?:[,，]\d{3})+(?:\.\d{1,6})?/g; // 12,345.67
 const AREA_REACH = 24;
+
+export const isAreaUnit = (text: string): boolean => IS_AREA_UNIT.test(text);
 
 export function isAreaLabel(label: string): boolean {
   return toSimplified(label)

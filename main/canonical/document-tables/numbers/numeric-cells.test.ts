@@ -131,8 +131,35 @@ test('numbers that count rows, ranks, shares or areas are never money', () => {
   ];
   expect(reasonsOf(estates)).toEqual(['1,200 area_measurement', '13 non_amount_column']);
 
+  const prizes = [
+    ['赛区', '一等奖', '二等奖'],
+    ['甲', '12', '350'],
+    ['乙', '10', '410'],
+  ];
+  expect(reasonsOf(prizes)).toHaveLength(4);
+  expect(reasonsOf([...prizes, ['奖金', '5000', '3000']])).toEqual([]);
+
+  const site = [
+    ['部位', '工程量', '工期(天)', '单位', '合价'],
+    ['工期延误', '1200', '45', 'm2', '3000'],
+  ];
+  expect(reasonsOf(site)).toEqual(['1200 non_amount_column', '45 non_amount_column']);
+
   const outline = ['1.1', '1.2', '2.1'].map((number) => ['项', number, '说明']);
   expect(reasonsOf(outline)).toHaveLength(3);
+});
+
+test('the unit of a table tells what stands under periods and beside them', () => {
+  const rows = [
+    ['片区', '一季度', '全年'],
+    ['电器类', '1250', '2012'],
+    ['人数', '1300', '1400'],
+  ];
+  const originals = (cells: readonly TableCell[]) => amountsIn(cells).map(({ original }) => original);
+  expect(originals(tableOf(rows, { unitOutside: '万元' }))).toEqual(['1250', '2012']);
+  const months = [['月份', '东区'], ['1月', '1250'], ['2月', '1310'], ['单位：元']];
+  expect(originals(tableOf(months))).toEqual(['1250', '1310']);
+  expect(originals(tableOf(rows))).toEqual([]);
 });
 
 test('a table without a sign of money has no amounts', () => {

@@ -1,6 +1,7 @@
 // Which numbers of a table are money worth masking, and which must never be taken for money.
 
 import { isWrongInField } from '#main/entities/fields/field-values.ts';
+import { isPeriod } from '#main/entities/fields/periods.ts';
 import { cellFields } from '../cells/cell-fields.ts';
 import { compactCellText, type GridCell, tableGrids } from '../table-grid.ts';
 import type { TableCell } from '../word/docx-tables.ts';
@@ -11,7 +12,9 @@ import {
   findAreaNumbers,
   hasCurrencyToken,
   isAmountLikeValue,
+  isAmountNumber,
   isAreaLabel,
+  isAreaUnit,
   isNonAmountColumnLabel,
   isNonAmountLabel,
   isPerShareLabel,
@@ -34,6 +37,9 @@ const STRONG_SCORE = 2;
 const WEAKEST_EVIDENCE = 3;
 /** 青禾公司（捐款总人数120人，明细：…） beside a sum says who paid, and counts nothing. */
 const LONGEST_LABEL = 60;
+/** 电器类 | 1250: what its sales or costs are, whereas 种类 announces a word. */
+const GROUP = /(?<![种分品大小])类$/;
+const TOTAL = /^[合总小共]计$/;
 const SHORT_CODE = /^\d{4,6}$/;
 
 export interface FinancialAmount {
@@ -64,6 +70,13 @@ export interface NonAmountNumber {
 /** The first rows of a form may speak of 团队人数; a budget further down has headers of its own. */
 const LAST_OF_FIRST_HEADERS = 2;
 
+/** Of 抹灰 | m2 | 28 the unit says how the work was measured, and not what stands under 单价. */
+function ownRowLabel(table: NumericTable, cell: TableCell): string {
+  const label = rowLabelOf(table, cell);
+  const own = isAreaUnit(label) ? cellFields(table.grid).get(cell) : undefined;
+  return own?.isUnderHeader && own.field === '金额' ? '' : label;
+}
+
 function ownColumnLabel(table: NumericTable, cell: TableCell): string {
   const own = cellFields(table.grid).get(cell);
   const isBelowForm = own?.isUnderHeader && own.label.cell.rowIndex > LAST_OF_FIRST_HEADERS;
@@ -77,9 +90,15 @@ export function findFinancialAmounts(table: NumericTable): FinancialAmount[] {
 
 function readFinancialAmount(table: NumericTable, valueCell: GridCell): FinancialAmount | undefined {
   const { cell, compact } = valueCell;
-  if (cell.isMergedContinuation || !isAmountLikeValue(compact)) return undefined;
+  const mayBeYear = !isAmountLikeValue(compact);
+  if (cell.isMergedContinuation || (mayBeYear && !isAmountNumber(compact))) return undefined;
   const columnLabel = ownColumnLabel(table, cell);
-  const rowLabel = rowLabelOf(table, cell);
+  const rowLabel = ownRowLabel(table, cell);
+  // 单位：万元 says what stands under 一季度, also where it is 2012.
+  const hasUnit = tableUnitOf(table) !== undefined;
+  const isUnderPeriod =
+    hasUnit && columnLabel.split('/').some((label) => isPeriod(label) || TOTAL.test(label));
+  if (mayBeYear && !isUnderPeriod) return undefined;
   const isMoney = hasCurrencyToken(compact);
   const isOtherColumn =
     isNonAmountColumnLabel(columnLabel) ||
@@ -97,8 +116,9 @@ function readFinancialAmount(table: NumericTable, valueCell: GridCell): Financia
   const isStrong = Math.max(labelScore, parentScore) >= STRONG_SCORE;
   const evidenceScore =
     (isMoney ? 5 : 0) + labelScore + (parentScore >= STRONG_SCORE ? 2 : 0) + (unit ? 3 : 0);
-  if (!isMoney && !isStrong && (evidenceScore < WEAKEST_EVIDENCE || SHORT_CODE.test(compact)))
-    return undefined;
+  const isWeak = evidenceScore < WEAKEST_EVIDENCE || SHORT_CODE.test(compact);
+  const isOfPeriod = isUnderPeriod || (hasUnit && isPeriod(rowLabel));
+  if (!isMoney && !isStrong && !isOfPeriod && isWeak) return undefined;
 
   const labels = [columnLabel, rowLabel, parentRowLabel];
   return {
@@ -132,7 +152,7 @@ function readNonAmountNumbers(table: NumericTable, valueCell: GridCell): NonAmou
   // ￥1,975.50 is money under 票据张数 too.
   if (values.length === 0 || (isWholeNumber && hasCurrencyToken(compact))) return [];
   const columnLabel = ownColumnLabel(table, cell);
-  const rowLabel = rowLabelOf(table, cell);
+  const rowLabel = ownRowLabel(table, cell);
   const isArea = !isWholeNumber || isAreaLabel(`${columnLabel}|${rowLabel}`);
   const isNoAmount =
     isArea ||
@@ -161,17 +181,21 @@ function standsWhereNoAmountIs(
   );
 }
 
-/** 165 under 身高 */
-function isNoSum({ grid }: NumericTable, cell: TableCell): boolean {
-  const field = cellFields(grid).get(cell)?.field;
-  return isWrongInField(field, { type: 'contract_amount', original: cell.text });
+/** 165 under 身高, 12 under 一等奖 */
+function isNoSum({ grid, winnerColumns }: NumericTable, cell: TableCell): boolean {
+  const own = cellFields(grid).get(cell);
+  const isOfGroup = own?.isUnderHeader === false && GROUP.test(own.label.compact);
+  return (
+    (!isOfGroup && isWrongInField(own?.field, { type: 'contract_amount', original: cell.text })) ||
+    winnerColumns().has(cell.colIndex)
+  );
 }
 
 /** The same question for a value that a label has announced as an amount. */
 export function isInNonAmountPlace(table: NumericTable, cell: TableCell): boolean {
   if (hasCurrencyToken(compactCellText(cell.text))) return false;
   const columnLabel = ownColumnLabel(table, cell);
-  const rowLabel = rowLabelOf(table, cell);
+  const rowLabel = ownRowLabel(table, cell);
   return (
     standsWhereNoAmountIs(table, cell, columnLabel, rowLabel) || isAreaLabel(`${columnLabel}|${rowLabel}`)
   );

@@ -1,6 +1,7 @@
 // What the place of a number in its table says about it: the labels that it stands under and beside, and whether its
 // column counts rows or ranks.
 import { lazily } from '#main/base/lazily.ts';
+import { areWinners, isPrize } from '#main/entities/fields/prizes.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { countBefore } from '#shared/count-before.ts';
 import { type GridCell, nearestAbove, nearestLeft, oncePer, type TableGrid } from '../table-grid.ts';
@@ -25,6 +26,7 @@ const PARENT_ROW_REACH = 12;
 const PARENT_ROW_SCORE = 2;
 const FEWEST_RANKS = 3;
 const FEWEST_OUTLINE_NUMBERS = 3;
+const FEWEST_PRIZES = 2;
 
 const PERIOD_WORD =
   /期末|期初|年末|本期|上期|本年|上年|年度|金额|余额|比例|增减|同比|环比|代码|附注|行次|[%％]/;
@@ -46,6 +48,8 @@ export interface NumericTable {
   isOutlineColumn(colIndex: number): boolean;
   /** Rows whose first cell is a sequence number. */
   sequenceRows(): ReadonlySet<number>;
+  /** Where 一等奖 heads how many have won. */
+  winnerColumns(): ReadonlySet<number>;
   context: string;
   unit(): string | undefined;
 }
@@ -81,6 +85,7 @@ export const numericTable = oncePer((grid: TableGrid): NumericTable => {
       const numbers = (grid.columns.get(0) ?? []).filter(({ compact }) => SEQUENCE_NUMBER.test(compact));
       return new Set(numbers.map(({ cell }) => cell.rowIndex));
     }),
+    winnerColumns: lazily(() => findWinners(grid, context, isAmount)),
     unit: lazily(() => findTableUnit(grid)),
   };
 });
@@ -198,6 +203,24 @@ export function isRankColumnCell(table: NumericTable, { colIndex }: TableCell): 
   return colIndex === Math.max(...table.grid.columns.keys()) && table.hasRankColumn();
 }
 
+function findWinners(
+  grid: TableGrid,
+  context: string,
+  isAmount: (cell: GridCell) => boolean,
+): ReadonlySet<number> {
+  const heads = grid.cells.filter(({ compact }) => isPrize(compact));
+  const columns = new Set(heads.map(({ cell }) => cell.colIndex));
+  if (columns.size < FEWEST_PRIZES) return new Set();
+  const rows = [...grid.rows.values()].map((cells) =>
+    cells
+      .filter((cell) => columns.has(cell.cell.colIndex) && isAmount(cell))
+      .map(({ compact }) => Number(compact)),
+  );
+  const texts = [...grid.cells.map(({ compact }) => compact), context, findTableUnit(grid) ?? ''];
+  const prizes = heads.map(({ compact }) => compact);
+  return areWinners(texts, prizes, rows) ? columns : new Set();
+}
+
 function countsOutline(column: readonly GridCell[]): boolean {
   const numbers = column
     .filter(({ compact }) => OUTLINE_NUMBER.test(compact))
@@ -240,7 +263,8 @@ function findTableUnit({ cells }: TableGrid): string | undefined {
     const unit = cell.isMergedContinuation ? undefined : captionUnitOf(text);
     if (unit) return unit;
   }
-  return captionUnitOf(cells[0]?.cell.tableContextBefore ?? '');
+  const { tableContextBefore = '', unitOutside } = cells[0]?.cell ?? {};
+  return captionUnitOf(tableContextBefore) ?? unitOutside;
 }
 
 export function tableUnitOf(table: NumericTable): string | undefined {

@@ -71,6 +71,22 @@ test('a table knows the last three paragraphs before it, also inside cells and t
   expect(extractDocxTableCells(long)[0].tableContextBefore).toHaveLength(600);
 });
 
+test('the paragraph below a table may give its unit, unless the one above has said what was counted', () => {
+  const body = [
+    '单位：人',
+    table([['甲']]),
+    '单位：万元',
+    '丙',
+    '丁',
+    '戊',
+    table([['乙']]),
+    '',
+    '注：单位均为元',
+  ];
+  const units = extractDocxTableCells(makeDocx({ body })).map(({ unitOutside }) => unitOutside);
+  expect(units).toEqual([undefined, '元']);
+});
+
 test('a package without a document has no tables; a damaged one is an error', () => {
   expect(extractDocxTableCells(packDocx({ 'other.xml': '<a/>' }))).toEqual([]);
   expect(extractDocxTableCells(packDocx({ 'word/document.xml': '<w:document/>' }))).toEqual([]);

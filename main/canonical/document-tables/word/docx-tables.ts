@@ -5,12 +5,14 @@ import { openZip } from '#main/base/zip/memory-zip.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { withFieldTexts } from '#shared/docx/field-texts.ts';
 import { clamp } from '#shared/numbers.ts';
+import { unitBetween } from '../numbers/amount-values.ts';
 
 const MAIN_PART = 'word/document.xml';
 const TABLE = 'w:tbl';
 const PARAGRAPH = 'w:p';
 const CONTEXT_PARAGRAPHS = 3;
 const CONTEXT_LENGTH = 600;
+const LONGEST_NOTE = 200;
 /** Word knows at most 63 columns; a damaged file must not make us count to billions. */
 const MOST_COLUMNS = 1024;
 
@@ -29,6 +31,8 @@ export interface TableCell {
   colSpan: number;
   /** The last paragraphs before the table. */
   tableContextBefore?: string;
+  /** The unit of its numbers, where a text beside the table gives it: 单位：万元 below its last row */
+  unitOutside?: string;
   /** Continues a vertical merge and repeats the text of its first cell. */
   isMergedContinuation?: boolean;
   mergeOwnerRowIndex?: number;
@@ -76,17 +80,29 @@ function collectDocxTables(element: XmlElement, found: XmlElement[] = []): XmlEl
   return found;
 }
 
-/** What stands before each table. A paragraph counts for what follows it in the same element, at any depth. */
-function readTableContexts(body: XmlElement): Map<XmlElement, string> {
-  const contexts = new Map<XmlElement, string>();
+interface TableContext {
+  before: string;
+  unitOutside?: string;
+}
+
+/** What stands around each table. A paragraph counts for what follows it in the same element, at any depth. */
+function readTableContexts(body: XmlElement): Map<XmlElement, TableContext> {
+  const contexts = new Map<XmlElement, TableContext>();
   const visit = (element: XmlElement, before: readonly string[]) => {
     let paragraphs = before;
+    let above: TableContext | undefined;
     for (const child of element.children) {
       if (!isElement(child)) continue;
-      if (child.name === TABLE) contexts.set(child, paragraphs.join('\n').slice(-CONTEXT_LENGTH));
+      if (child.name === TABLE) {
+        above = { before: paragraphs.join('\n').slice(-CONTEXT_LENGTH) };
+        contexts.set(child, above);
+      }
       visit(child, paragraphs);
       const text = child.name === PARAGRAPH && flattenDocxParagraphText(child);
-      if (text) paragraphs = [...paragraphs, text].slice(-CONTEXT_PARAGRAPHS);
+      if (!text) continue;
+      if (above) above.unitOutside = unitBetween(above.before, text.slice(0, LONGEST_NOTE));
+      above = undefined;
+      paragraphs = [...paragraphs, text].slice(-CONTEXT_PARAGRAPHS);
     }
   };
   visit(body, []);
@@ -150,7 +166,11 @@ interface OpenMerge {
   ownerRowIndex?: number;
 }
 
-function readTableCells(table: XmlElement, tableId: number, context: string | undefined): TableCell[] {
+function readTableCells(
+  table: XmlElement,
+  tableId: number,
+  { before, unitOutside }: TableContext = { before: '' },
+): TableCell[] {
   const cells: TableCell[] = [];
   const openMerges = new Map<number, OpenMerge>();
   const rows = table.children.filter(isElement).filter(({ name }) => name === 'w:tr');
@@ -177,7 +197,8 @@ function readTableCells(table: XmlElement, tableId: number, context: string | un
           text,
           rowSpan: merge === 'start' ? 2 : 1,
           colSpan,
-          ...(context && { tableContextBefore: context }),
+          ...(before && { tableContextBefore: before }),
+          ...(unitOutside && { unitOutside }),
           ...(merge === 'continuation' && { isMergedContinuation: true }),
           ...(opened?.ownerRowIndex !== undefined && { mergeOwnerRowIndex: opened.ownerRowIndex }),
         });
