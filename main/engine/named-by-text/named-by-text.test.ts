@@ -259,6 +259,10 @@ test.each([
 test.each([
   ['任远2030011999、', ['任远', '2030011999']],
   ['任远（2030011999）、', ['任远', '2030011999']],
+  ['任远（E0231）、', ['任远', 'E0231']],
+  ['已由E0231任远领取', ['E0231', '任远']],
+  ['合同编号：A0231任远签字', ['任远']],
+  ['任远（G1234次）、', ['任远']],
   // A date and a sum
   ['任远（20230507）', ['任远']],
   ['任远（12000000元）', ['任远']],
@@ -266,6 +270,14 @@ test.each([
   ['任远12000000元', ['任远']],
 ])('the number of a student or an employee right behind a name is hidden with it: %s', (text, expected) => {
   expect(found(text, [byModel(text, 'name_cn', '任远', 0.99)])).toEqual(expected);
+});
+
+test.each([
+  ['孩子在桂花巷小学上学', 'address', '桂花巷', '+桂花巷小学'],
+  ['毕业于青州市云山路第二中学', 'org_name', '青州市云山', '+青州市云山路第二中学'],
+  ['桂花巷小学生很多', 'address', '桂花巷', '桂花巷'],
+])('a school that is called after its road is hidden whole: %s', (text, type, seen, whole) => {
+  expect(found(text, [byModel(text, type, seen, 0.99)])).toEqual([whole]);
 });
 
 test('a surname that begins the next word is none', () => {

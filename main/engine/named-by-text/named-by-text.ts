@@ -37,6 +37,7 @@ import { findSigningBodies } from './signing-bodies.ts';
 import { findSpelledNames } from './spelled-names.ts';
 import { spokenWordTest, withoutSpokenWords } from './spoken-answers.ts';
 import { findTitledNames } from './titled-names.ts';
+import { withWholeSchools } from './whole-schools.ts';
 import { findWordPeople, settleWordPeople } from './word-people.ts';
 
 /** How names are found in the text itself. */
@@ -144,5 +145,5 @@ export function* namedByTextWork(
     ...findSpelledNames(text, all),
     ...(find.places?.(text, all) ?? []),
   ]);
-  return yield* settleLabelledValues(text, settled, isSpoken);
+  return yield* settleLabelledValues(text, withWholeSchools(text, settled), isSpoken);
 }

@@ -17,6 +17,11 @@ const NUMBER_BEFORE =
 const YEAR_NUMBER =
   /[ \t]{1,2}((?:(?:19|20)\d{2}(?!(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01]))\d|[A-Z]\d{4})\d{4,8})(?=[\s、，,；;。）)]|$)/y;
 
+/** 王小明（E0231), by which his employer knows him; G1234次 in brackets is a train. */
+const STAFF_BEHIND = /\s?[（(]\s?([A-Z]\d{3,6})(?=\s?[）)])/y;
+/** E0231王小明, but not 合同编号：A0231王小明签字 */
+const STAFF_BEFORE = /(?:[\s，,。；;、（(由让给向和与及]|工号[:：]?)([A-Z]\d{3,6})$/;
+
 /** 联系方式：王小明,85123407 and 联系人：王小明（办公室）85123407: behind a person's name the number lacks its label, and often the area code. */
 const TELEPHONE =
   /(?:先生|女士|老师|同志)?(?:\s?[（(][^（）()\n\d]{1,10}[）)])?[ \t\u3000]{0,8}[，,、;；:：/／（( \t\u3000]?[ \t\u3000]{0,8}((?!(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01])(?!\d))(?!(?:19|20)\d{2}-)[2-9]\d{2,3}-?\d{4}(?:[-－转]\d{1,5})?)(?![\dA-Za-z年元万股%]|[.,]\d|，\d{3}(?!\d))/y;
@@ -35,9 +40,13 @@ function numberBehind(
   YEAR_NUMBER.lastIndex = end;
   const ofYear = YEAR_NUMBER.exec(text)?.[1];
   if (ofYear) return { original: ofYear, last: YEAR_NUMBER.lastIndex, type: 'cert_no' };
+  STAFF_BEHIND.lastIndex = end;
+  const ofStaff = STAFF_BEHIND.exec(text)?.[1];
+  if (ofStaff) return { original: ofStaff, last: STAFF_BEHIND.lastIndex, type: 'cert_no' };
   const lead = text.slice(Math.max(0, start - LONGEST_LEAD), start);
-  const [, joined, apart] = NUMBER_BEFORE.exec(start > LONGEST_LEAD ? lead : `\n${lead}`) ?? [];
-  const before = joined ?? apart;
+  const leadOnLine = start > LONGEST_LEAD ? lead : `\n${lead}`;
+  const [, joined, apart] = NUMBER_BEFORE.exec(leadOnLine) ?? [];
+  const before = joined ?? apart ?? STAFF_BEFORE.exec(leadOnLine)?.[1];
   if (before)
     return {
       original: before,

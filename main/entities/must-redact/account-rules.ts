@@ -1,7 +1,8 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { NO_PHONE_BEFORE } from '../fields/english-personal-data.ts';
 import { contains } from '../matches/match-list.ts';
-import { anyOf, DIGIT_LIKE, GAP, isIdNumberLayout, normalizeOcrDigits } from './characters.ts';
+import { isPlausibleShortName } from '../people/surnames.ts';
+import { anyOf, DIGIT_LIKE, GAP, HAN, isIdNumberLayout, normalizeOcrDigits } from './characters.ts';
 import { debugData } from './debug-data.ts';
 import type { Findings, MustRedactRule } from './findings.ts';
 
@@ -456,15 +457,24 @@ const JOINED_PHONES = new RegExp(
 );
 const PHONE_IN_ROW = new RegExp(`0${AREA}[-－—]\\d{7,8}(?=0${AREA}[-－—]|1[3-9]\\d{9}|$)|1[3-9]\\d{9}`, 'g');
 
+const NEXT_NUMBER = '(?!(?:19|20)\\d{2}[01]\\d[0-3]\\d)[2-9]\\d{6,7}(?!\\d|[.,]\\d|\\s?[元万])';
 /** 0755-86543210/86543211, 电话：86543210、86543211: the numbers behind the first one */
-const MORE_LOCAL_NUMBERS =
-  /(?:\s?(?:[/／、,，;；]|或)\s?(?!(?:19|20)\d{2}[01]\d[0-3]\d)[2-9]\d{6,7}(?!\d|[.,]\d|\s?[元万]))+/y;
+const MORE_LOCAL_NUMBERS = new RegExp(`(?:\\s?(?:[/／、,，;；]|或)\\s?${NEXT_NUMBER})+`, 'y');
+/** 86543210林晓舟，86543211: also behind whoever has the one before */
+const BEHIND_OWNER = new RegExp(`\\s?(${HAN}{2,4})\\s?[、,，;；]?\\s?${NEXT_NUMBER}`, 'y');
 
 function addMoreLocalNumbers(text: string, end: number, findings: Findings): void {
-  MORE_LOCAL_NUMBERS.lastIndex = end;
-  for (const { 0: original, index } of MORE_LOCAL_NUMBERS.exec(text)?.[0].matchAll(/\d+/g) ?? []) {
-    const finding = { rule: 'landline_listed', ruleId: 'landline', type: 'landline', confidence: 0.9 };
-    findings.add({ ...finding, original, masked: `${original.slice(0, -4)}****`, start: end + index });
+  const finding = { rule: 'landline_listed', ruleId: 'landline', type: 'landline', confidence: 0.9 };
+  for (let from = end, goesOn = true; goesOn; ) {
+    MORE_LOCAL_NUMBERS.lastIndex = from;
+    const listed = MORE_LOCAL_NUMBERS.exec(text)?.[0] ?? '';
+    BEHIND_OWNER.lastIndex = from + listed.length;
+    const [owned = '', owner = ''] = BEHIND_OWNER.exec(text) ?? [];
+    goesOn = isPlausibleShortName(owner);
+    const run = goesOn ? listed + owned : listed;
+    for (const { 0: original, index } of run.matchAll(/\d+/g))
+      findings.add({ ...finding, original, masked: `${original.slice(0, -4)}****`, start: from + index });
+    from += run.length;
   }
 }
 
@@ -564,9 +574,9 @@ export const findServiceNumbers: MustRedactRule = (text, findings) => {
   }
 };
 
-// 电话：87654321, 电话：87654321-801, 电话（办）87654321 （宅）76543210, 短号：665231
+// 电话：87654321, 电话、87654321, 电话：87654321-801, 电话（办）87654321 （宅）76543210, 短号：665231
 const LABELED_LOCAL_NUMBER =
-  /(?:(?:联系电话|电话号码|固定电话|电话|短号)(?:号码)?(?:[（(][\u4e00-\u9fa5]{1,4}[)）])?|[（(][办宅][)）])[:：\s]*([2-9]\d{6,7}(?:(?:[-－—]|转)\d{1,5})?|(?<=短号(?:码)?[:：\s]{0,3})\d{5,6})(?![\d元万])/g;
+  /(?:(?:联系电话|电话号码|固定电话|电话|短号)(?:号码)?(?:[（(][\u4e00-\u9fa5]{1,4}[)）])?|[（(][办宅][)）])(?:[:：\s]*|、(?!20\d{6}))([2-9]\d{6,7}(?:(?:[-－—]|转)\d{1,5})?|(?<=短号(?:码)?[:：\s]{0,3})\d{5,6})(?![\d元万])/g;
 
 export const findLabeledLocalNumbers: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(LABELED_LOCAL_NUMBER)) {

@@ -102,6 +102,13 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['地址、电话：人民路8号228室 33608855，面积12345678平方米', 'landline landline_behind_address 33608855'],
     ['短号：665231，校验码：0571384026 7712340985', 'landline landline_label_local 665231 -> 66****'],
     ['电话 7654321', 'landline landline_label_local 7654321 -> 765****'],
+    [
+      '联系电话、85123401林晓舟，85123407郑敏85123409，85123411元',
+      'landline landline_label_local 85123401',
+      'landline landline_listed 85123407',
+      'landline landline_listed 85123409',
+    ],
+    ['工号E318未打卡，施工号E318', 'cert_no cert_no_of_staff E318'],
     ['电话：010-87654321', 'landline landline 010-87654321 -> 010-****-4321'],
     ['法国护照19FV28714', 'passport passport 19FV28714'],
     [

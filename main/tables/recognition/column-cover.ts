@@ -16,6 +16,7 @@ import { classifyHeaderField, fieldOfColumn, GOODS } from './header-fields.ts';
 import { isStatus } from './impossible-findings.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { remarkTest } from './remarks.ts';
 import { isPersonsName } from './sheet-structure.ts';
 import { tableMatch } from './table-match.ts';
 
@@ -149,6 +150,7 @@ export class ColumnCover {
   /** What the findings leave readable, as far as the chunks until here show. It learns the columns of this one first. */
   missedIn(chunk: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
     const bySpan = inCells(chunk, findings);
+    const isRemark = remarkTest(chunk, findings);
     const cells = chunk.spans.flatMap((span) => {
       const parts = partsOf(span);
       if (parts.length === 0) return [];
@@ -185,7 +187,8 @@ export class ColumnCover {
           !isMerePlace(type, part.text) &&
           (holdsPeople || !ONE_CHARACTER.test(part.text)) &&
           !isAct(part.text) &&
-          (!typeFound(part, span, inCell, mayBePerson, !isNameField) || isCutShort(part, span, inCell)),
+          (!typeFound(part, span, inCell, mayBePerson, !isNameField) || isCutShort(part, span, inCell)) &&
+          !(type !== 'address' && isRemark(span)),
       );
       return missed.map(({ text, at }) => {
         // 芋圆（宝龙店） is the whole name of a shop.

@@ -16,6 +16,8 @@ const SHORTEST = 3;
 /** Here 付 is a verb: in the first place, in +付云舟 and in 980元付云舟 */
 const BEFORE_VERB = '(?<=^|[^\\p{L}]|[元的记])';
 const ENDS_BEFORE_VERB = new RegExp(`${BEFORE_VERB}$`, 'u');
+/** 报销（付伟达） says who has got it. */
+const IN_BRACKETS = /^[（(][^（）()]*[）)]$/;
 /** 付云河达QH20310042运费, 收KELVORA QH20310042, 收谢云（顺云）QH20310042: whoever stands before the number of a job has paid. */
 const PARTY_OF_JOB = new RegExp(
   `${BEFORE_VERB}[付收]到?(?![入回])([^\\d（）()，,。；;：:\\n]{2,30}?)\\s*(?:[（(][^（）()\\d]{2,12}[）)]\\s*)?(?:(?<![A-Z])[A-Z]{3}|[A-Z]{2})\\d{6,}`,
@@ -39,7 +41,8 @@ export function withoutVerbs(chunk: RecognitionChunk, findings: readonly PIIMatc
       VERBS.includes(original[0]) &&
       span !== undefined &&
       journals.has(columnOf(span.cellRef)) &&
-      ENDS_BEFORE_VERB.test(chunk.text.slice(span.start, position.start));
+      ENDS_BEFORE_VERB.test(chunk.text.slice(span.start, position.start)) &&
+      !IN_BRACKETS.test(chunk.text.slice(position.start - 1, position.end + 1));
     const isBeforeVerb = VERBS.includes(original.slice(-1)) && names.has(original.slice(0, -1));
     if (!isBehindVerb && !isBeforeVerb) return match;
     const start = position.start + (isBehindVerb ? 1 : 0);

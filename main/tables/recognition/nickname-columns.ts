@@ -7,6 +7,7 @@ import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { columnOf, type RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
+import { remarkTest } from './remarks.ts';
 import { tableMatch } from './table-match.ts';
 
 const HEADING =
@@ -37,7 +38,9 @@ export class NicknameColumns {
   /** By the letter of the column: that below whose heading the run stands. */
   readonly #current = new Map<string, Column>();
 
-  missedIn({ sheetId, spans }: RecognitionChunk): PIIMatch[] {
+  missedIn(chunk: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+    const { sheetId, spans } = chunk;
+    const isRemark = remarkTest(chunk, findings);
     const inColumns: { span: RecognitionSpan; column: Column }[] = [];
     for (const span of spans) {
       const heads = !span.isUnderHeader && HEADING.test(span.value.trim());
@@ -60,9 +63,11 @@ export class NicknameColumns {
       column.cells.add(span.cellRef);
       column.values.add(span.value.trim());
     }
-    return inColumns.flatMap(({ span: { value, start, end }, column }) => {
+    return inColumns.flatMap(({ span, column }) => {
+      const { value, start, end } = span;
       column.holdsNicknames ??= areNicknames(column);
       if (!column.holdsNicknames || value.length > LONGEST || isNoValue(value.trim())) return [];
+      if (isRemark(span)) return [];
       const position = { start, end };
       return [tableMatch('name_cn', value, position)];
     });

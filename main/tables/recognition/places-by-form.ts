@@ -13,8 +13,9 @@ const MAY_HOLD = /家属[楼院区]|[国省县]道|交[叉汇界会]|工业[园�
 const LEAD =
   /^.*(?:出售|出租|转让|[急求整合][售租购]|位于|坐落于?|地处|对面|附近|隔壁|旁边?|后面|[现还]?有|[在到距离的])(?=..)/u;
 const HOUSING = /(\p{Script=Han}{2,14})家属[楼院区](?:\d{1,3}[号栋幢]楼?)?/gu;
-/** 单位家属院, 教师家属楼: every school has them. */
-const ANY_HOUSING = /^(?:教师|职工|员工|单位|学校|工厂|机关|干部|军人|老旧?|新|本|该|原|各|某|后|前)+$/u;
+/** 单位家属院, 教师家属楼, 我校家属院: every school has them. */
+const ANY_HOUSING =
+  /^(?:[我本该贵各某][校院厂局所矿]|教师|教?职工|员工|单位|学校|工厂|机关|干部|军人|老旧?|新|本|该|原|各|某|后|前)+$/u;
 const NUMBERED_ROAD =
   /(?<![\d.])(?:[GSX]?\d{3}|[一二三四五六七八九〇零]{3})(?:国|省|县)道(?:旁边?|边|沿线|路口|附近|[东南西北]侧)/gu;
 const ROAD = '(?:[路街道巷河江渠]|大[道街堤])';
@@ -25,9 +26,12 @@ const CROSSING = new RegExp(
 const INDUSTRY = /(\p{Script=Han}{2,10})工业(?:园区?|集中区|小?区)/gu;
 const REGION = new RegExp(`^(?:(?:${REGION_NAMES.join('|')})[省市]?)+`);
 
+/** 我市, which the dictionary takes apart */
+const OWN_REGION = /^[我本该贵各某全][省市县区镇乡村]/;
+
 /** 柳沟, but neither 现代 nor 附近 */
 function isCalledSo(front: string): boolean {
-  const words = wordsOf(front.replace(REGION, '')).map(({ word }) => word);
+  const words = wordsOf(front.replace(REGION, '').replace(OWN_REGION, '')).map(({ word }) => word);
   return words.some((word, index) => word.length === 1 && words[index + 1]?.length === 1);
 }
 

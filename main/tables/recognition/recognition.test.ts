@@ -792,7 +792,7 @@ test.each([
   },
   {
     name: 'under a heading of numbers stand nicknames, if most of them are words',
-    rows: [['ID', '日期'], ...NICKNAMES.map((nickname) => [nickname, '甲'])],
+    rows: [['ID', '日期'], ...NICKNAMES.map((nickname) => [nickname, '甲']), ['注：以上人员已签到']],
     found: NICKNAMES,
   },
   {
@@ -1004,10 +1004,10 @@ test.each([
     rows: [
       ['摘要', '备注'],
       ...['付青帆运费', '付云舟运费', '付甲货款', '收乙货款', '收青帆运费', '收丙货款'].map((text) => [text]),
-      ['', '付伟明已离职'],
+      ['报销（付伟明）', '付伟明已离职'],
     ],
     seen: ['付青帆', '付云舟', '收青帆', '付伟明'],
-    found: ['A2 青帆', 'A3 云舟', 'A6 青帆', 'B8 付伟明'],
+    found: ['A2 青帆', 'A3 云舟', 'A6 青帆', 'A8 付伟明', 'B8 付伟明'],
   },
 ])('$name', async ({ rows, seen, found }) => {
   const recognize = async (text: string) => ({
@@ -1113,6 +1113,18 @@ test.each([
       ...['A2 何青利', 'B2 100', 'A3 郑重明', 'B3 100', 'A4 慕远', 'B4 100', 'A5 青禾商贸有限公司', 'B5 100'],
       ...['A6 郑敏', 'B6 100', 'A7 郑?明', 'B7 100'],
     ],
+  },
+  {
+    name: 'a remark below the people of a list is nobody, and whom it names is masked',
+    rows: [
+      ['姓名', '部门'],
+      ...['林晓舟', '郑敏', '郑重明', '慕远'].map((name) => [name, '甲']),
+      ['工资于每月15日发放'],
+      ['奖金由郑敏代为领取'],
+      ['奖金由郝青利代为领取'],
+    ],
+    seen: { 林晓舟: 'name_cn', 郑敏: 'name_cn', 郑重明: 'name_cn' },
+    found: ['A2 林晓舟', 'A3 郑敏', 'A4 郑重明', 'A5 慕远', 'A7 郑敏', 'A8 奖金由郝青利代为领取'],
   },
   {
     name: 'the parts of a name are masked where they have columns of their own, also those of one character',
@@ -2283,7 +2295,7 @@ test.each([
       ['厂房在柳沟工业区，现代工业园区的配套', '青州市云河路(白河大堤)'],
       ['312国道旁，位于青岚大道与白河交叉口南侧', '青州市云山路3号(原青石村部)'],
       ['走312国道，西高速出口旁500米', '青州市云山路5号(已搬迁)'],
-      ['出租棉纺厂家属楼，本单位家属楼不限', ''],
+      ['出租棉纺厂家属楼，本单位家属楼不限', '我市工业园区，教职工家属楼'],
     ],
     seen: {
       ...{ 青州市云河路: 'address', 青州市云山路3号: 'address', 青州市云山路5号: 'address' },

@@ -189,7 +189,7 @@ export class RunFindings {
       ...partsOfMailsIn(chunk, all),
     ];
     // Of two findings in one place the first stays: 橘子汽水 is no firm here.
-    const nicknames = this.#nicknames.missedIn(chunk);
+    const nicknames = this.#nicknames.missedIn(chunk, all);
     const entities = new Map<string, TableEntity>();
     let masked = 0;
     const people = [...nicknames, ...starredNames(chunk, all)];
