@@ -120,6 +120,8 @@ function addPartsBeside(
       table.some((amounts) => hasCents(amounts.get(total) ?? 0));
     if (!isMoney) return from !== total;
     const addsSomething = (col: number) => {
+      const isAll = (amounts: Amounts) => amounts.get(col) && amounts.get(col) === amounts.get(total);
+      if (!NAME_FIELDS.includes(fields[col]) && table.some(isAll)) return true;
       const adding = filled.filter((amounts) => Math.abs(amounts.get(col) ?? 0) > ROUNDED).length;
       // 人数 | 4 at the foot of a column of names makes no sums of them.
       return NAME_FIELDS.includes(fields[col]) ? 2 * adding >= filled.length : adding > 0;

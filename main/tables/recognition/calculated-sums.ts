@@ -20,7 +20,7 @@ const LARGE = 100;
 const amountOf = (value: string): number => Math.round(Number(value.replaceAll(',', '')) * 100);
 
 /** The sums of each row, in cents. */
-function sumsByRow(spans: readonly RecognitionSpan[]): Map<string, Set<number>> {
+export function sumsByRow(spans: readonly RecognitionSpan[]): Map<string, Set<number>> {
   const rows = new Map<string, Set<number>>();
   for (const { cellRef, field, value, isHeading } of spans) {
     const amount = field === '金额' && !isHeading ? Math.abs(amountOf(value)) : 0;

@@ -1,9 +1,15 @@
 // 44620 | 44631 | 44637 below the lists of several days: whoever copies a date without its format leaves the number of the day.
 import type { SheetCell } from '#shared/tables/workbook.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import { isDate } from './related-sums.ts';
 
 /** Of 2010 and 2035 */
 const [FIRST, LAST] = [40_179, 49_674];
+
+/** 46386.04 as 2026-12-30. A price of 8.5 in the wrong format is shown as 1900-01-08. */
+export const isShownAsDay = (cell: SheetCell): boolean =>
+  isDate(cell) && Number(cell.text) >= FIRST && Number(cell.text) <= LAST;
+
 const FEWEST = 3;
 /** No sums of a row lie so close together. */
 const LONGEST_TIME = 366;

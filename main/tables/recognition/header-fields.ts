@@ -270,7 +270,7 @@ function headerOf(text: string): string | undefined {
   if (NAMED_CARD.test(written)) return undefined;
   const bilingual = written
     .replace(TRAILING_NOTE, '')
-    .replace(/[：:]$/, '')
+    .replace(/[：:=＝]$/, '')
     .replace(OTHER_WORD, '');
   // Asked first, since the search tries every character, and hardly any cell ends so.
   const header = ENGLISH_END.test(bilingual) ? bilingual.replace(TRANSLATION, '') : bilingual;

@@ -4,7 +4,7 @@ import { isPrize } from '#main/entities/fields/prizes.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import { textsInLiterals } from '../formulas/formula-text.ts';
 import { CodesInRow } from './codes-in-row.ts';
-import { daysInRows } from './days-in-row.ts';
+import { daysInRows, isShownAsDay } from './days-in-row.ts';
 import { isFactor } from './factors-in-rows.ts';
 import { goodsColumns, isPortion } from './goods-columns.ts';
 import {
@@ -22,7 +22,9 @@ import {
 import { headingTests } from './heading-cells.ts';
 import { longSumTest } from './long-sums.ts';
 import { isMeasured } from './measured-columns.ts';
+import { ReadableTotals } from './readable-totals.ts';
 import { isDate } from './related-sums.ts';
+import { pricesInRows } from './row-prices.ts';
 import {
   type AnalysedSheet,
   analyzeExcelSheetStructure,
@@ -30,8 +32,8 @@ import {
   namesSomebody,
 } from './sheet-structure.ts';
 import { namesCurrency } from './sums-by-heading.ts';
-import { mayBeCount, rowKind } from './sums-by-rows.ts';
-import { sumsWithUnits } from './sums-with-units.ts';
+import { countsOrMeasures, mayBeCount, rowKind } from './sums-by-rows.ts';
+import { percentagesIn, sumsWithUnits } from './sums-with-units.ts';
 import { topWordsReader } from './top-words.ts';
 
 export const SPAN_SEPARATOR = '\n；\n';
@@ -66,7 +68,8 @@ const isShownAsSum = ({ text, numberFormat = '' }: SheetCell): boolean =>
 /** 单价, 进价(元/件): under it a 9 counts nothing. */
 const PRICE = /价格?(?:[（(][^（）()]*[）)])?\s*$/;
 /** Nor a 5 under 金额, 运费 or 欠款, whereas 合计 and 基数 may stand over anything. */
-const SURE_SUM = /(?:金额|余额|[费款薪钱]|费用|工资|奖金|租金)(?:[（(][^（）()]*[）)])?\s*$/;
+const SURE_SUM =
+  /(?:金额|余额|[费款薪钱]|费用|工资|奖金|租金|(?:^|[\s_])(?:tips?|fees?|cost|price|amount))(?:[（(][^（）()]*[）)])?\s*$/i;
 /** The engine has nothing to find there, and reads the cells around it better without their labels. */
 const KNOWN_ALONE: readonly string[] = ['密码', '坐标'];
 
@@ -146,6 +149,8 @@ function columnField(
   const header = region?.headers[col]?.at(-1) ?? '';
   if ((!field || isSilent(field)) && isShownAsSum(cell) && !isCountHeader(header)) return '金额';
   if (field !== '金额') return field && PASTIME.test(header) ? undefined : field;
+  // 打印时间 | 46386.04 at the foot of the list; but a sum may be shown as a day where the heading speaks of money.
+  if (isShownAsDay(cell) && fieldOfColumn(header) !== '金额') return undefined;
   // Under 公积金 may stand amounts or the numbers of accounts.
   const mayBeAccount = commonWordKind(header) === 'claim' || classifyHeaderField(header) === undefined;
   const isAccount = () => mayBeAccount && LONG_NUMBER.test(text) && !(region && isLongSum(cell, region));
@@ -159,6 +164,12 @@ interface Speaker {
   namesRow: boolean;
   isTotal: boolean;
 }
+
+/** 利润= | 600 and 余款： | 300: whatever stands over the number, this tells. */
+const ANNOUNCES = /[=＝：:]\s*$/;
+
+/** 利润= | 600 | 数量= | 173 */
+const QUANTITY = /(?:[数重]量|[件箱台套个人]数|面积)\s*[=＝：:]?\s*$/;
 
 /** 合 计 | 300 kg | 5200 */
 const TOTAL = /^\s*[合总小共]\s*计/;
@@ -210,6 +221,9 @@ function* cellsWithFields(sheet: RecognisedSheet) {
   const cells = sheet.cells.toSorted((a, b) => a.row - b.row || a.col - b.col);
   const days = daysInRows(cells);
   const withUnits = sumsWithUnits(cells);
+  for (const price of pricesInRows(cells)) withUnits.set(price, true);
+  const percentages = percentagesIn(cells);
+  const totals = new ReadableTotals();
   const isLongSum = longSumTest(cells, () => regionFinder(regions));
   const topWordsOf = topWordsReader(cells);
   for (const cell of cells) {
@@ -265,7 +279,15 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const commonWord = neighbour?.speaker && commonWordKind(neighbour.cell.text);
     // The 员工 under 职务 says nothing about the 管理部 under 部门.
     const isOfOtherColumn = commonWord === 'party' && column === NOTHING;
-    const left = isBesideHeader || isOfOtherColumn ? undefined : beside(neighbour?.speaker);
+    const isAnnounced =
+      neighbour?.speaker?.label === '金额' &&
+      !neighbour.speaker.isTotal &&
+      ANNOUNCES.test(neighbour.cell.text) &&
+      TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) &&
+      !isLong &&
+      !isDate(cell);
+    const ofNeighbour = isAnnounced ? '金额' : beside(neighbour?.speaker);
+    const left = isBesideHeader || isOfOtherColumn ? undefined : ofNeighbour;
     // The 产品 under 性质 is the kind of a contract, and what stands beside it the sum.
     const isKind = left === '产品名称' && column !== undefined && !isSilent(column);
     // The 手机 under 物品 has a price, and so has what was paid to a 公司 or with a 信用卡.
@@ -276,7 +298,15 @@ function* cellsWithFields(sheet: RecognisedSheet) {
         ? !WHOLE_NUMBER.test(cell.text)
         : NAME_FIELDS.includes(left) && neighbour !== undefined && speaksForItself(region, neighbour.cell));
     const isColumnSurer = isPhoneOrAccount(column) || isKind || isPrice || (left && commonWord !== undefined);
-    const ofNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) ? beside(ofNumbers) : undefined;
+    // 3月货款 says nothing of how many pieces stand in its row, once the values have shown that a column counts them.
+    const countsPieces = () =>
+      QUANTITY.test(neighbour?.cell.text ?? '') ||
+      (column === NOTHING &&
+        !region?.headers[cell.col]?.some((heading) => fieldOfColumn(heading) === NOTHING));
+    const ofNumber =
+      TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) && ofNumbers && !countsPieces()
+        ? beside(ofNumbers)
+        : undefined;
     const said = isSilent(column) ? undefined : column;
     const isOfRow =
       column === undefined &&
@@ -292,9 +322,15 @@ function* cellsWithFields(sheet: RecognisedSheet) {
       (isColumnSurer ? said : undefined) ?? left ?? ofCode ?? said ?? ofNumber ?? (isOfRow ? '金额' : column);
     const hasUnit =
       withUnits.has(cell) && !isLong && (isSilent(told ?? NOTHING) || told === '金额') && !isMeasured(header);
+    const isNumber = isData && TABLE_NUMERIC_TEXT_PATTERN.test(cell.text);
+    const isOfTotal = isNumber && ofNumbers?.isTotal === true;
     const isNoSum =
-      days.has(cell) || (told === '金额' && !speaksForItself(region, cell) && isFactor(cell, word));
+      days.has(cell) ||
+      percentages.has(cell) ||
+      (isOfTotal && ((!said && countsOrMeasures(header)) || totals.has(cell, region))) ||
+      (told === '金额' && !speaksForItself(region, cell) && isFactor(cell, word));
     const field = isNoSum ? undefined : hasUnit ? '金额' : told;
+    if (isNumber && isSilent(field ?? NOTHING)) totals.add(cell, region, isOfTotal);
     if (left && field === left) codes.learn(cell, left);
     // In a list without headers the other cells of a column tell. Its first row may be a header that no list knows.
     const isInList =

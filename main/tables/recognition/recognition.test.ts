@@ -2378,6 +2378,75 @@ test.each([
     found: ['B1 8350', 'B4 29225', 'B5 2170'],
   },
   {
+    name: 'a row of prices makes no sums of the pieces below it, nor does their total',
+    rows: [
+      ['时间', '货款', '付款', '尾款', '签名', '主机', '支架', '配件', '', '23'],
+      ['', '', '', '8000', '', '600', '45', '1', '←单价'],
+      ['3月货款', '4050', '', '12050', '', '6', '10', '120'],
+      ['4月货款', '6900', '5000', '13950', '', '108', '20', '35'],
+      ['总计：', '10950', '5000', '', '', '114', '30', '', '', '144'],
+    ],
+    found: [
+      ...['D2 8000', 'F2 600', 'G2 45', 'H2 1', 'B3 4050', 'D3 12050', 'H3 120'],
+      ...['B4 6900', 'C4 5000', 'D4 13950', 'H4 35', 'B5 10950', 'C5 5000'],
+    ],
+  },
+  {
+    name: 'what was worked out beside a list of sums is money too, but no count and no year',
+    rows: [
+      ['日期', '付款', '备注', '', '', '', ''],
+      ['3月2日', '450', '', '', '', '', '117066.75'],
+      ['3月3日', '4400', '1678.2', '552.13', '2230', '', ''],
+      ['3月4日', '120', '甲', '', '', '', '-2300'],
+      ['3月5日', '310', '', '', '', '', '2016'],
+      ['3月6日', '310', '', '', '', '', ''],
+      ['3月7日', '760', '1203', '', '', '7', ''],
+    ],
+    found: [
+      ...['B2 450', 'G2 117066.75', 'B3 4400', 'C3 1678.2', 'D3 552.13', 'E3 2230'],
+      ...['B4 120', 'G4 -2300', 'B5 310', 'B6 310', 'B7 760'],
+    ],
+  },
+  {
+    name: 'beside costs stands what each has paid of them, and in a square who owes whom',
+    rows: [
+      ['说明', '金额', '合计', '', '王芳', '李强'],
+      ['域名', '340', '', '', '', ''],
+      ['推广', '600', '940', '', '500', '440'],
+      [],
+      ['应付给'],
+      ['', '小鱼', 'Tom', 'hx'],
+      ['小鱼', '', '22', '250'],
+      ['Tom', '407.5', '', '868.2'],
+      ['hx', '796', '18', ''],
+    ],
+    found: [
+      ...['B2 340', 'B3 600', 'C3 940', 'E3 500', 'F3 440'],
+      ...['C7 22', 'D7 250', 'B8 407.5', 'D8 868.2', 'B9 796', 'C9 18'],
+    ],
+  },
+  {
+    name: 'a label with its sign speaks for the next cell, and a total of pieces or marks is none',
+    rows: [
+      ['项目', '类别', '自评分', '草莓', '费用'],
+      ['甲', '乙', '57', '60', '300'],
+      ['丙', '丁', '43', '74', '260'],
+      ['合计', '', '100', '134', '560'],
+      ['戊', '利润=', '1250', '', '', '数量=', '173'],
+    ],
+    found: ['E2 300', 'E3 260', 'E4 560', 'C5 1250'],
+  },
+  {
+    name: 'a remark that divides a sum gives it away',
+    rows: [
+      ['日期', '消费', '说明'],
+      ['3月1日', '', '粥'],
+      ['3月2日', '480', '面霜：100，唇膏：380'],
+      ['3月3日', '35', '借了200里拉，改签费（20），官网9499，房号1203'],
+    ],
+    found: ['B3 480', 'C3 100', 'C3 380', 'B4 35', 'C4 200', 'C4 20', 'C4 9499'],
+  },
+  {
     name: 'what makes up a quantity each day is one too',
     rows: [
       ['投料日期', '树脂', '溶剂', '投料数量'],
@@ -2485,6 +2554,24 @@ test('a list without headings holds sums if its title, their format or another s
   }));
   const columns = new Set(found.map(({ sheetId, cellRef }) => `${sheetId}:${cellRef[0]}`));
   expect([...columns]).toEqual(['0:A', '0:B', '1:B', '2:B', '3:B']);
+});
+
+test('a day is no sum, but a sum that is shown as one is, and a number is masked with its exponent', async () => {
+  const book = bookOf([
+    ['项目', '付款', '主机', '尾款'],
+    ['1月货款', '300', '415', '6.0000000000000001E-2'],
+    ['2月货款', '450', '46386.0360924684', '8.5'],
+    ['3月货款', '620', '530', '46386'],
+  ]);
+  const shown = { C3: '2026-12-30 00:51', D3: '1900-01-08 12:00', D4: '2026-12-30' };
+  for (const cell of book.sheets[0].cells) cell.display = shown[cell.ref as keyof typeof shown] ?? cell.text;
+  const found = await detectExcelEntities(book, ['contract_amount'], async (text) => ({
+    matches: [matchIn(text, '6.0000000000000001', 'contract_amount')],
+  }));
+  expect(found.map(({ cellRef, text }) => `${cellRef} ${text}`)).toEqual([
+    ...['B2 300', 'C2 415', 'D2 6.0000000000000001E-2', 'B3 450', 'D3 8.5'],
+    ...['B4 620', 'C4 530', 'D4 46386'],
+  ]);
 });
 
 test('what a formula adds up with sums is one too, and so is a share of a sum, but no count', async () => {

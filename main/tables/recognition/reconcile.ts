@@ -213,6 +213,17 @@ function withRestOfName(match: PIIMatch, { field, value, start, isUnderHeader }:
   return { ...match, original: match.original + rest, position };
 }
 
+/** 6.0000000000000001E-3 */
+const WITH_EXPONENT = /^\s*[+-]?\d+(?:\.\d+)?E[+-]?\d+\s*$/i;
+
+/** What the engine knows as a number ends before the letter. The rest beside a pseudonym would still tell the size. */
+function withExponent(match: PIIMatch, { value, start }: RecognitionSpan): PIIMatch {
+  if (match.type !== 'contract_amount' || !WITH_EXPONENT.test(value) || isWantedByUser(match)) return match;
+  const original = value.trim();
+  const from = start + value.indexOf(original);
+  return { ...match, original, position: { start: from, end: from + original.length } };
+}
+
 /** 云舟科技中心保险 in 云舟科技中心保险研发平台: the first word of a unit, which the model has taken along */
 const WITH_UNIT = /^(..+(?:公司|集团|中心))(?:银行|保险|证券|基金|财富)$/u;
 
@@ -243,7 +254,7 @@ export function reconcileChunkMatches(
     const match = tidied(chunk.text, finding, enabledTypes);
     const parts = match ? partsInSpans(match, chunk.text, chunk.spans) : [];
     return parts.map(({ match, span }) => ({
-      match: withoutWordsBeside(withoutUnit(withRestOfName(match, span), span), span),
+      match: withExponent(withoutWordsBeside(withoutUnit(withRestOfName(match, span), span), span), span),
       span,
     }));
   });

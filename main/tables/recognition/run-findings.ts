@@ -54,6 +54,7 @@ import { ShortNames } from './short-names.ts';
 import { smallSums } from './small-sums.ts';
 import { withoutGaps } from './split-firms.ts';
 import { starredNames } from './starred-names.ts';
+import { sumsBesideLists } from './sums-beside-lists.ts';
 import { FormulaSums } from './sums-by-formulas.ts';
 import { sumsInRemarks } from './sums-in-remarks.ts';
 import { SurnameColumns } from './surname-columns.ts';
@@ -171,6 +172,7 @@ export class RunFindings {
       ...joinedSums(chunk, [...all, ...inRemarks]),
       ...this.#formulaSums.missedIn(chunk, all),
       ...smallSums(chunk, all),
+      ...sumsBesideLists(chunk, all),
       ...firmsNamedInRow(chunk, all),
       ...partiesInJournals(chunk),
       ...sitesInRows(chunk, all),

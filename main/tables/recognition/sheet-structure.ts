@@ -23,6 +23,8 @@ import { addPartsOfCosts } from './parts-of-costs.ts';
 import { addPricedCounts } from './priced-counts.ts';
 import { addPricedRows } from './priced-rows.ts';
 import { addRelatedSums, amountsIn, isDate, ROWS_TO_TRY } from './related-sums.ts';
+import { settlePricedColumns } from './row-prices.ts';
+import { headsDebts, headsSharesBeside } from './shares-beside-sums.ts';
 import { closedUp } from './spaced-rows.ts';
 import { addSumsBesideTexts } from './sums-beside-texts.ts';
 import { addSumsByDifferences } from './sums-by-differences.ts';
@@ -146,6 +148,19 @@ function headsKnownColumns(cells: readonly SheetCell[], below: readonly SheetCel
   return areKnown && below.length > 0 && 2 * below.filter(mayHead).length < known;
 }
 
+const FEWEST_SIDE_BY_SIDE = 4;
+
+/** 时间 | 货款 | 付款 | 尾款 | 签名 |  | 16500: somebody has noted a number behind the headings. */
+function headsDespiteNumbers(cells: readonly SheetCell[]): boolean {
+  const end = cells.findIndex(({ text }) => NUMBER.test(text));
+  return (
+    end >= FEWEST_SIDE_BY_SIDE &&
+    cells.slice(end).every(({ text }) => NUMBER.test(text)) &&
+    cells.slice(0, FEWEST_SIDE_BY_SIDE).every(isColumnWord) &&
+    cells.slice(0, end).every(({ formula, text }) => formula === undefined && text.length <= LONGEST_HEADER)
+  );
+}
+
 const FEWEST_WORDS = 5;
 
 /** 机号 | 航班号 | 机型 | 登机 | 起飞: the top row of a list of numbers, of whose words the lists know a few only. */
@@ -163,7 +178,7 @@ function headsFigures(cells: readonly SheetCell[], sampleBelow: () => readonly S
 const FEWEST_SUMS = 3;
 /** Nobody writes them above a number that is none. */
 const SURELY_SUMS =
-  /^\s*\p{Script=Han}{0,4}(?:[单售总]价|价格|金额|费用?|[租押佣]金|工资)(?:[/／]\p{Script=Han})?\s*$/u;
+  /^\s*\p{Script=Han}{0,4}(?:[单售总]价|价格|金额|费用?|花销|开[支销]|[租押佣]金|工资|[货尾余欠]款)(?:[/／]\p{Script=Han})?\s*$/u;
 /** 选项 | 小计: how many have answered so */
 const TOTAL_OF_ANYTHING = /^\s*(?:[小合总共]计|总[和数]|(?:sub|grand)?\s?total)\s*$/i;
 
@@ -177,7 +192,7 @@ function headsSums(cells: readonly SheetCell[], rowsBelow: () => readonly SheetC
     const values = below.map((row) => row.find((cell) => cell.col === col)?.text ?? '');
     if (isUnitOfSums(text) || headsSumsOfPeriod(text.trim())) return NUMBER.test(values[0]);
     const numbers = values.filter((value) => NUMBER.test(value)).length;
-    const areEnough = numbers >= FEWEST_SUMS || (SURELY_SUMS.test(text) && NUMBER.test(values[0]));
+    const areEnough = numbers >= FEWEST_SUMS || (SURELY_SUMS.test(text) && numbers > 0);
     return areEnough && !values.some((value) => value && !NUMBER.test(value));
   });
 }
@@ -356,6 +371,8 @@ interface RowsAround {
   isLabel?: typeof hasLabel;
   /** The columns are judged by their headings alone. */
   byHeadings?: boolean;
+  /** All cells of a row, also those of the tables beside this one. */
+  acrossSheet?(row: number): readonly SheetCell[];
 }
 
 export function analyzeExcelSheetStructure(
@@ -414,6 +431,7 @@ export function analyzeExcelSheetStructure(
         byHeadings,
         titles: [...titles.slice(0, 1), ...titles.slice(-SAMPLE_ROWS)],
         remark,
+        acrossSheet: (row) => rows.get(row) ?? [],
         began: index === 0 ? began : undefined,
         continued:
           continued.findLast(({ range }) => range.c1 === c1 && c2 === range.c2) ??
@@ -465,7 +483,16 @@ function regionsIn(
   area: CellRange,
   rows: ReadonlyMap<number, SheetCell[]>,
   mergesAt: MergesAt,
-  { knownHeaders, began = area.r1, continued, titles = [], remark = [], isLabel, byHeadings }: RowsAround,
+  {
+    knownHeaders,
+    began = area.r1,
+    continued,
+    titles = [],
+    remark = [],
+    isLabel,
+    byHeadings,
+    acrossSheet,
+  }: RowsAround,
 ): SheetRegion[] {
   const regions: SheetRegion[] = [];
   let r1 = area.r1;
@@ -484,6 +511,22 @@ function regionsIn(
   const isOfGroups = (cells: readonly SheetCell[] = []) =>
     cells.some((cell) => mergesAt(cell).some(({ c1, c2 }) => c2 > c1)) &&
     !cells.some(({ text }) => NUMBER.test(text));
+  /** Over people with what each of them has paid or owes. */
+  const headersOfShares = new Set<number>();
+  const headsPeoplesSums = (row: number, cells: readonly SheetCell[]): boolean => {
+    const areHeaded =
+      headsSharesBeside(cells, acrossSheet?.(row) ?? cells, isName, () => sampleUnder(row)) ||
+      headsDebts(
+        cells,
+        () => rowsUnder(row, SAMPLE_ROWS),
+        () => [
+          ...titles,
+          ...rowsUnder(row - TITLE_ROWS - 1, TITLE_ROWS).flatMap((above) => above.map(({ text }) => text)),
+        ],
+      );
+    if (areHeaded) headersOfShares.add(row);
+    return areHeaded;
+  };
   const isTop = (row: number) => row === began || (row === began + 1 && isOfGroups(rows.get(began)));
   const close = (r2: number) => {
     const region: SheetRegion = {
@@ -514,6 +557,8 @@ function regionsIn(
     ]);
     addNumbersByTitle(region, allTitles, sampleUnder(header));
     addShares(region, sampleUnder(header));
+    if (region.headerRows.some((row) => headersOfShares.has(row)))
+      for (const col of Object.keys(region.headers)) region.fields[Number(col)] = '金额';
     addSumsUnderGroups(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)));
     if (Object.values(region.fields).some((field) => field.endsWith('金额'))) {
       const amounts = rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)).map(amountsIn);
@@ -538,6 +583,7 @@ function regionsIn(
         unitBetween([...allTitles, ...textsOf(above)].join('\n'), textsOf(below).join('\n')) !== undefined
       );
     });
+    settlePricedColumns(region, ownRows);
   };
 
   for (const [row, cells] of rows) {
@@ -559,6 +605,8 @@ function regionsIn(
           (row <= began + MAX_PREFACE && headsSums(cells, () => rowsUnder(row, SAMPLE_ROWS))) ||
           (row <= began + TITLE_ROWS && headsSharedCosts(cells, () => rowsUnder(row, SAMPLE_ROWS))) ||
           (row <= began + TITLE_ROWS && headsKnownColumns(cells, rows.get(row + 1))) ||
+          (row <= began + TITLE_ROWS && headsDespiteNumbers(cells)) ||
+          (row <= began + MAX_PREFACE && headsPeoplesSums(row, cells)) ||
           (row === began && headsFigures(cells, () => sampleUnder(row))))) ||
       headsNextRow(cells, rows.get(row + 1));
     if (!isHeader) {

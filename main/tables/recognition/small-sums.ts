@@ -16,18 +16,21 @@ const mayBeSum = ({ target, field, isUnderHeader, value }: RecognitionSpan): boo
 /** In cents. */
 const amountOf = ({ value }: RecognitionSpan): number => Math.round(Number(value.replaceAll(',', '')) * 100);
 
-/** The cells from `at` on that make up its sum. */
+/** The cells from `at` on that make up its sum, perhaps once by the hour and behind that by the way of paying. */
 function partsOf(cells: readonly RecognitionSpan[], at: number, step: 1 | -1): readonly RecognitionSpan[] {
   const total = amountOf(cells[at]);
-  const parts: RecognitionSpan[] = [];
+  const found: RecognitionSpan[] = [];
+  let parts: RecognitionSpan[] = [];
   let sum = 0;
   for (let next = at + step; cells[next] && Math.abs(next - at) <= MAX_PARTS; next += step) {
     const amount = amountOf(cells[next]);
     sum += amount;
     if (amount !== 0) parts.push(cells[next]);
-    if (parts.length >= FEWEST_PARTS && Math.abs(sum - total) <= 1) return parts;
+    if (parts.length < FEWEST_PARTS || Math.abs(sum - total) > 1) continue;
+    found.push(...parts);
+    [parts, sum] = [[], 0];
   }
-  return [];
+  return found;
 }
 
 /** What `findings` leave readable. */

@@ -1,6 +1,7 @@
 // "收过800预付金", "定金2000已付": in a remark nobody writes the currency, and the kind of the payment tells.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { calculatedSumsIn } from './calculated-sums.ts';
+import { pricesInNotes } from './prices-in-notes.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import { tableMatch } from './table-match.ts';
 
@@ -102,7 +103,11 @@ export function sumsInRemarks(chunk: RecognitionChunk): PIIMatch[] {
     },
   );
   const totals = [...text.matchAll(TOTALS)].map(({ 0: sum, index: start }) => ({ sum, start }));
-  const found = [...payments, ...losses, ...pricesIn(text), ...limits, ...totals, ...calculatedSumsIn(chunk)];
+  const found = [
+    ...[...payments, ...losses, ...pricesIn(text), ...limits, ...totals],
+    ...calculatedSumsIn(chunk),
+    ...pricesInNotes(chunk),
+  ];
   return found.flatMap(({ sum: original, start }) => {
     const position = { start, end: start + original.length };
     const isSum =

@@ -22,7 +22,7 @@ const isFigure = (cell: SheetCell | undefined): cell is SheetCell =>
   !isDate(cell);
 
 /** By the cell whether its unit counts thousands, so that a 1 is a sum too. `cells` come row by row. */
-export function sumsWithUnits(cells: readonly SheetCell[]): ReadonlyMap<SheetCell, boolean> {
+export function sumsWithUnits(cells: readonly SheetCell[]): Map<SheetCell, boolean> {
   const found = new Map<SheetCell, boolean>();
   for (const [index, cell] of cells.entries()) {
     if (!isUnit(cell)) continue;
@@ -41,4 +41,16 @@ export function sumsWithUnits(cells: readonly SheetCell[]): ReadonlyMap<SheetCel
         found.set(cells[at], areLarge);
   }
   return found;
+}
+
+/** 13.4 | % */
+export function percentagesIn(cells: readonly SheetCell[]): ReadonlySet<SheetCell> {
+  const signs = cells.flatMap(({ text }, index) => (text.length < 3 && /[%％]/.test(text) ? index : []));
+  const isBefore = (index: number) => {
+    const [number, sign] = [cells[index - 1], cells[index]];
+    return (
+      isFigure(number) && number.row === sign.row && number.col === sign.col - 1 && !/\d/.test(sign.text)
+    );
+  };
+  return new Set(signs.filter(isBefore).map((index) => cells[index - 1]));
 }
