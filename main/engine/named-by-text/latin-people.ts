@@ -17,7 +17,7 @@ import { asIntroduced, CONFIDENCE, nameMatch } from './named-people.ts';
 const GIVEN_NAMES: ReadonlySet<string> = new Set(
   words(`
     Abby Abigail Aaron Adrian Agnes Alan Albert Alexander Alfred Alice Alicia Alison Allan Allen Alvin Amanda Amelia Amy Andrea Andrew Andy Angela Angelina Anita Anna
-    Anne Annie Anthony Arnold Arthur Audrey Barbara Barry Becky Benjamin Benny Bernard Beth Betty Beverly Bobby Brenda Brian Bruce Bryan Calvin Camilla Carl Carla Carmen Carol
+    Anne Annie Anthony Arnold Arthur Audrey Barbara Barry Becky Benjamin Benny Bernard Beth Betty Beverly Bob Bobby Brenda Brian Bruce Bryan Calvin Camilla Carl Carla Carmen Carol
     Caroline Carrie Catherine Cathy Cecilia Charlene Charles Charlie Cheryl Chloe Christina Christine Christopher Cindy Claire Clara Clarence Colin Connie Cynthia Daniel Danny
     Darren David Debbie Deborah Denise Dennis Derek Derrick Diana Diane Dominic Donald Donna Doris Dorothy Douglas Duncan Dylan Edgar Eddie Edith Edmund Edward Edwin Eileen
     Elaine Eleanor Elena Elizabeth Ellen Elsa Emily Emma Eric Erica Erik Ernest Ethan Eugene Evan Evelyn Fiona Frances Francis Frederick Gabriel Gary Gavin Geoffrey George

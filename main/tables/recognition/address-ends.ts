@@ -20,7 +20,12 @@ const REST_OF_REGION =
   /^\p{Script=Han}{0,2}(?:(?<![超夜早菜门花])市|(?<![社小园景校市])区|县|自治[区州县旗])(?![域场属直])/u;
 const SELF_GOVERNED = /自治$/;
 
+/** Of 青州省云州市苕溪区苕南线, a road between villages; but not a 生产线 there */
+const REGION = /[区县旗镇乡]$/;
+const COUNTRY_ROAD = /^(?!生产|流水|高压|输电|地铁)\p{Script=Han}{2,4}线(?=\s*$|\d|[旁边侧])/u;
+
 function regionBehind(address: string, rest: string): number {
+  if (REGION.test(address) && COUNTRY_ROAD.test(rest)) return COUNTRY_ROAD.exec(rest)?.[0].length ?? 0;
   if (SELF_GOVERNED.test(address)) return /^[区州县旗]/.test(rest) ? 1 : 0;
   return CUT_REGION.test(address) ? (REST_OF_REGION.exec(rest)?.[0].length ?? 0) : 0;
 }

@@ -61,8 +61,10 @@ const NOTE = /[（(]/;
 const NAME_IN_LIST = /[^、/\s]+(?:\s+(?!\p{Script=Han})[^、/\s]+)*/gu;
 /** Old systems write rare characters of names outside the alphabets, or lose them: 郑?明 */
 const LETTERS = /[\p{L}\p{Co}][?？\uFFFD]?[\p{L}\p{Co}]/u;
-/** 露, 王0 and J under 交易对方, 骏 under 名字; 李** is masked already, 男 and 有 name nobody. */
-const ONE_CHARACTER = /^(?:(?![男女有同通全成])\p{Script=Han}[^\p{L}*×]*|[A-Z])$/u;
+/** 露, 王0, ☀岚☀ and J under 交易对方, 骏 under 名字; 李** is masked already, 男 and 有 name nobody. */
+const ONE_CHARACTER = /^(?:[\p{S}?？]{0,4}(?![男女有无是否同通全成])\p{Script=Han}[^\p{L}*×]*|[A-Z])$/u;
+/** 时 岚: so many a form sets a short name. */
+const SPACED_NAME = /^\p{Script=Han}\s{1,4}\p{Script=Han}$/u;
 /** 456 among firms is one that calls itself so. Longer numbers are those of a register, and 3000 is what the firm was paid. */
 const NUMBER_AS_NAME = /^(?!\d+00$)\d{3,4}$/;
 /** 苏州 among people is somebody, and among firms or addresses it tells of nobody. */
@@ -253,6 +255,7 @@ function partsOf({ target, field, isUnderHeader, isGoods, value }: RecognitionSp
       isData(text) ||
       (isAddress && isRoomNumber(text)) ||
       (mayBeShort && ONE_CHARACTER.test(text) && !isNoValue(text)) ||
+      (mayBeShort && SPACED_NAME.test(text) && !isNoValue(text.replace(/\s/g, ''))) ||
       (field === '机构名称' && NUMBER_AS_NAME.test(text)) ||
       (!field && isLoneSurname(text)),
   );

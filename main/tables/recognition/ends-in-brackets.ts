@@ -17,6 +17,8 @@ const BRANCH_BEHIND_DASH = /^\s*[-－–—_]\s*[\p{Script=Han}\d]{1,10}店(?=\s
 const NEARBY =
   /^\s*[（(](?:[近靠临邻][^（）()]{2,40}|[^（）()]{2,40}(?:[旁侧内后前]边?|对面|隔壁|附近|楼[上下]|[店厦场城园苑村路街巷口站院校门楼心堤桥]|国道|[省县]道)|原(?![因价])[^（）()]{2,30}[部厂址院楼处所校])[）)]/u;
 const OPENS = /[（(]$/;
+/** 云舟小店（ of 云舟小店（青禾超市） */
+const REST_IN_BRACKETS = /^[^（）()]{1,24}[）)]/;
 const IN_BRACKETS = /[（(][^（）()]+$/;
 const CLOSES = /^[）)]/;
 /** 悦居512: a house by its number; 青禾2024 says when. */
@@ -47,6 +49,9 @@ export function withEndsInBrackets(
     const more = Math.max(
       ...BEHIND[match.type].map((pattern) => pattern.exec(rest)?.[0].length ?? 0),
       match.type === 'org_name' ? plantBehind(rest, match.original, 0) : 0,
+      match.type === 'org_name' && OPENS.test(match.original)
+        ? (REST_IN_BRACKETS.exec(rest)?.[0].length ?? 0)
+        : 0,
       match.type === 'address' && IN_BRACKETS.test(match.original) && CLOSES.test(rest) ? 1 : 0,
       isHouse(behind, match) ? (NUMBER_OF_HOUSE.exec(rest)?.[0].trimEnd().length ?? 0) : 0,
     );

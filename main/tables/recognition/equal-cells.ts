@@ -50,6 +50,8 @@ interface CellText {
   /** Some of the people and firms in its rows. */
   beside: Set<string>;
   names: Map<string, Name>;
+  /** It is a place as a whole: 海州医院 among addresses. */
+  isPlace: boolean;
 }
 
 interface Column {
@@ -119,11 +121,14 @@ export class EqualCells {
     if (!equal) {
       if (this.#texts >= MAX_TEXTS) return;
       this.#texts += 1;
-      equal = { cells: 0, beside: new Set(), names: new Map() };
+      equal = { cells: 0, beside: new Set(), names: new Map(), isPlace: false };
       column.texts.set(span.value, equal);
     }
     equal.cells += 1;
     if (beside && equal.beside.size < FEWEST_BESIDE) equal.beside.add(beside);
+    equal.isPlace ||= findings.some(
+      ({ type, original }) => type === 'address' && original.trim() === span.value.trim(),
+    );
     for (const { type, original, position } of findings.filter(isName)) {
       if (NAME_FIELDS.includes(span.field)) this.#named.add(original);
       column.hasNames ||= !isWord(original);
@@ -249,8 +254,10 @@ function asInMost(span: RecognitionSpan, findings: readonly PIIMatch[], equal: C
       return isName(match) && cuts.some((cut) => spansOverlap(cut, place));
     };
     if (cells < FEW * equal.cells || (!agree && cells < MOST * equal.cells)) {
-      if (!NAME_FIELDS.includes(span.field) && cuts.every((cut) => mayBeMistaken(span.value, cut)))
-        own = own.filter((match) => !isCut(match));
+      if (!NAME_FIELDS.includes(span.field) && cuts.every((cut) => mayBeMistaken(span.value, cut))) {
+        const others = own.filter((match) => !isCut(match));
+        own = equal.isPlace && others.length < own.length ? [...others, asPlace(span)] : others;
+      }
       continue;
     }
     const isPerson = cuts.every((cut) => cut.type === 'name_cn' && !mayBeMistaken(span.value, cut));
@@ -272,6 +279,9 @@ function asInMost(span: RecognitionSpan, findings: readonly PIIMatch[], equal: C
   }
   return own;
 }
+
+const asPlace = ({ value, start, end }: RecognitionSpan): PIIMatch =>
+  tableMatch('address', value, { start, end });
 
 /** On doubt, a whole cell is the name of a firm that the model mostly overlooks, and a likely name somebody's. */
 function mayBeMistaken(text: string, { type, start, end }: Name): boolean {

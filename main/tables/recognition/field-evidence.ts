@@ -11,6 +11,7 @@ import { isLoneSurname, matchSurname } from '#main/entities/people/surnames.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withAllDigits } from '#shared/tables/all-digits.ts';
+import { doctorsIn } from './doctors.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import { labelledPartsIn } from './labelled-parts.ts';
 import {
@@ -73,11 +74,6 @@ const LABELLED_LOCAL_PHONE =
   /(?:电\s*话|传\s*真|座机|TEL|FAX)\s*[：:]\s*([2-9]\d{2,3}[\s-]?\d{4})(?![\d-])/gi;
 /** 钱（副部长） */
 const SURNAME_WITH_POST = /^\s*(\p{Script=Han}{1,2})\s*[（(](\p{Script=Han}{2,8})[）)]\s*$/u;
-/** 眼科丁, 内科 孟, 口腔吴，宋: a doctor by his department */
-const BEHIND_DEPARTMENT =
-  /^\s*(?:\p{Script=Han}{1,5}科|急诊|门诊|口腔|皮肤|五官|放射|检验|麻醉|中医|普外|肛肠|烧伤|泌尿|耳鼻喉|内分泌)\s?(?=\p{Script=Han}(?:[，,、\s]+\p{Script=Han}){0,4}\s*$)/u;
-/** Elsewhere they are mostly words. */
-const MORE_SURNAMES = '高夏林龙武毛';
 /** 5 Rue des Tilleuls⏎69003 Lyon, of which the engine knows a part at most; but not the address of a page */
 const ADDRESS_ABROAD =
   /^(?!.*(?:\/\/|@|www\.))(?=.*(?<![\d.])\d{1,5}(?![\d.]))(?=.*[A-Za-zÀ-ÿ]{3,}[^A-Za-zÀ-ÿ].*[A-Za-zÀ-ÿ]{3}).{10,}$/s;
@@ -212,12 +208,9 @@ function partsProven({ field, isUnderHeader, value, start, target }: Recognition
   const [, surname, post] = SURNAME_WITH_POST.exec(value) ?? [];
   if (surname && TITLES.some((title) => post.endsWith(title)) && matchSurname(surname, 'full') === surname)
     return [evidence('name_cn', surname, value.indexOf(surname))];
-  const [department] = BEHIND_DEPARTMENT.exec(value) ?? [];
-  if (department) {
-    const doctors = [...value.slice(department.length).matchAll(/\p{Script=Han}/gu)];
-    if (doctors.every(([doctor]) => matchSurname(doctor) === doctor || MORE_SURNAMES.includes(doctor)))
-      return doctors.map(({ 0: doctor, index }) => evidence('name_cn', doctor, department.length + index));
-  }
+  const doctors = doctorsIn(value);
+  if (doctors.length > 0)
+    return doctors.map((place) => evidence('name_cn', value.slice(place.start, place.end), place.start));
   const { logIn, name } = logInWithName(value) ?? {};
   // Elsewhere VIP(王建国) tells what he is.
   const isOfPeople = field === '姓名' && isUnderHeader;

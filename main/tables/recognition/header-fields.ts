@@ -192,7 +192,7 @@ const OF_ORGANISATIONS = /^(?!.*党)\p{Script=Han}{2,8}组织(?:名称|简称)?$
 
 /** 存放位置 may head shelves. */
 const OF_SITES =
-  /^(?:项目|工程|工地|楼盘|门店|店铺|房[屋源]|小区|地块|场地|公司|经营)(?:所在|具体|详细)?(?:位置|地)$/;
+  /^(?:项目|工程|工地|楼盘|门店|店铺|房[屋源子产]|小区|地块|场地|公司|经营)(?:所在|具体|详细)?(?:位置|地)$/;
 
 /** 股票/基金, 姓名/日期: below the first word names may stand, whatever the second says. */
 const OF_TWO_WORDS = /^(\p{Script=Han}{2,6})[/／\\]\p{Script=Han}{2,6}$/u;

@@ -115,6 +115,11 @@ const DAYS = /^(?:(?:(?:0?[1-9]|1[0-2])[-.月])?(?:[12]\d|3[01]|0?[1-9])[号日]
 const OF_ATTENDANCE = /迟到|早退|[请事病年休调产婚丧]假|调?休(?!闲)|旷工|[缺全出]勤|加班|打卡|值[班日]|出差/;
 /** Ali Reed 创办, 创始人 杨立远: in a column of founders the words between their names look like others of them. */
 const OF_FOUNDERS = /^(?:联合)?(?:创[始立办建]人?|发起人?|参与|主导)$/;
+/** What a friend has done in Tom 代付 */
+const ERRAND = /^代[买购付点领取收订缴办签]$/;
+/** Of 2室 2厅 1卫 */
+const ROOMS = /^\d室$/;
+const HALLS_BEHIND = /^\s*\d厅/;
 /** 购买毛衣 */
 const BUYS = /(?<!采)(?:购买?|买了?)$/;
 
@@ -177,16 +182,17 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
   }
   if (!NAMES.includes(type)) return false;
   if (isNoValue(original)) return true;
+  const behind = span.value.slice(position.end - span.start);
   if (type === 'address')
     return (
       !PLACES.includes(span.field) &&
-      (CODE_OF_GOODS.test(original) ||
+      ((ROOMS.test(original) && HALLS_BEHIND.test(behind)) ||
+        CODE_OF_GOODS.test(original) ||
         PORTION.test(original) ||
         (DAYS.test(original) && OF_ATTENDANCE.test(span.value)))
     );
-  const behind = span.value.slice(position.end - span.start);
   if (type === 'name_cn') {
-    if (OF_FOUNDERS.test(original)) return true;
+    if (OF_FOUNDERS.test(original) || ERRAND.test(original)) return true;
     const isThingsName = isStatus(original) || (FOLDER.test(original) && /^[/\\]/.test(behind));
     if (isThingsName && matchSurname(original) === undefined) return true;
     const isBought = BUYS.test(span.value.slice(0, position.start - span.start)) && !HAN_BEHIND.test(behind);

@@ -13,13 +13,16 @@ const PLAIN = /^\s*\d{6}\s*$/;
 const SHORT_NAME = /^\s*(?:\*?ST)?\p{Script=Han}{2}[\p{Script=Han}A-Z\d]{0,6}\s*$/u;
 /** Of nobody's firm */
 const FUND = /ETF|LOF|REIT|基金|国债|回购|指数/;
+/** There no funds are traded: 青禾基金 manages some. */
+const FIRMS_ONLY = /\.(?:BJ|OC|NQ)\s*$/i;
 
 export function listedSharesIn({ spans }: RecognitionChunk): PIIMatch[] {
   return spans.flatMap((span, index) => {
     const code = spans[index - 1];
     if (!code || !isValue(code) || !isValue(span) || rowOf(code.cellRef) !== rowOf(span.cellRef)) return [];
     const isListed = WITH_EXCHANGE.test(code.value) || (span.field === SHARE_NAME && PLAIN.test(code.value));
-    if (!isListed || !SHORT_NAME.test(span.value) || FUND.test(span.value)) return [];
+    if (!isListed || !SHORT_NAME.test(span.value)) return [];
+    if (FUND.test(span.value) && !FIRMS_ONLY.test(code.value)) return [];
     return [whole(code, 'cert_no'), whole(span, 'org_name')];
   });
 }

@@ -2495,6 +2495,124 @@ test.each([
     },
     found: ['A5 青禾物流', 'A6 4650', 'A7 260', 'A7 520', 'A7 310', 'A7 5', 'A8 640'],
   },
+  {
+    name: 'what somebody calls himself is masked in brackets behind his name, with other blanks and capitals as well',
+    rows: [
+      ['Name', 'Wechat name'],
+      ['Lin Xiaozhou', '小橘子'],
+      ['Ana Reed', 'anareed'],
+      ['Theo Grant', ''],
+      [],
+      ['序号', 'Name'],
+      ['甲', 'Lin  Xiaozhou( 小橘子)'],
+      ['乙', 'Ana Reed (AnaReed)'],
+      ['丙', 'Theo Grant(已付款)'],
+    ],
+    seen: {
+      'Lin Xiaozhou': 'name_cn',
+      'Lin  Xiaozhou': 'name_cn',
+      'Ana Reed': 'name_cn',
+      'Theo Grant': 'name_cn',
+    },
+    found: [
+      ...['A2 Lin Xiaozhou', 'B2 小橘子', 'A3 Ana Reed', 'B3 anareed', 'A4 Theo Grant'],
+      ...['B7 Lin  Xiaozhou', 'B7 小橘子', 'B8 Ana Reed', 'B8 AnaReed', 'B9 Theo Grant'],
+    ],
+  },
+  {
+    name: 'a doctor is noted behind his department, wherever the visit stands in the note',
+    rows: [
+      ['备注'],
+      ...['夜访肛肠孟', '口腔吴，肛肠宋', '外科曾，林拜访', '二院皮肤科丁家访', '库房 贺'].map((text) => [
+        text,
+      ]),
+      ...['拜访药剂师', '口腔科会', '晨访门诊楼', '拜访皮肤科，送资料'].map((text) => [text]),
+    ],
+    found: ['A2 孟', 'A3 吴', 'A3 宋', 'A4 曾', 'A4 林', 'A5 丁', 'A6 贺'],
+  },
+  {
+    name: 'a heading of makers and models tells of the makers, whatever word one is called by',
+    rows: [
+      ['名称', '厂家/型号', '数量'],
+      ['天平', '青禾/QH-II', '1'],
+      ['摇床', '飞跃/FY20', '1'],
+      ['水浴锅', '国产/HH-4', '1'],
+    ],
+    found: ['B2 青禾', 'B3 飞跃'],
+  },
+  {
+    name: 'under a heading of addresses the best known place is not all, but every hospital has wards',
+    rows: [
+      ['姓名', '签到地址'],
+      ['甲', '海州第二医院·青禾雅居'],
+      ['乙', '海州第二医院(青禾书城南侧)'],
+      ['丙', '海州第二医院苕南新城'],
+      ['甲', '海州第二医院住院部'],
+      ['甲', '海州第二医院底商，云岭水务河东营业处'],
+      ['甲', '海州第二医院，请放一楼药房'],
+    ],
+    seen: { 海州第二医院: 'org_name' },
+    found: [
+      ...['B2 海州第二医院', 'B2 青禾雅居', 'B3 海州第二医院', 'B3 青禾书城南侧'],
+      ...['B4 海州第二医院', 'B4 苕南新城', 'B5 海州第二医院'],
+      ...['B6 海州第二医院', 'B6 云岭水务河东营业处', 'B7 海州第二医院'],
+    ],
+  },
+  {
+    name: 'beside the rent of flats a place says where they are, but beside goods it is a shelf',
+    rows: [
+      ['位置', '户型', '楼层', '租金', '电话'],
+      ...['苕溪路12号', '云岭路8号', '青禾湾', '粮站西侧楼'].map((place) => [
+        place,
+        '两室',
+        '甲',
+        '面议',
+        '乙',
+      ]),
+      [],
+      ['位置', '数量', '备注'],
+      ...['苕溪路15号', '云岭路9号', '靠窗货架', '北门货架'].map((place) => [place, '3', '甲']),
+    ],
+    seen: { 苕溪路12号: 'address', 云岭路8号: 'address', 苕溪路15号: 'address', 云岭路9号: 'address' },
+    found: [
+      ...['A2 苕溪路12号', 'A3 云岭路8号', 'A4 青禾湾', 'A5 粮站西侧楼'],
+      ...['A8 苕溪路15号', 'A9 云岭路9号'],
+    ],
+  },
+  {
+    name: 'what the engine cuts short is masked to its end, and so is a name with blanks between its characters',
+    rows: [
+      ['姓名', '门店', '地址', '代码', '简称'],
+      ['何青利', '云舟小店（青禾超市）', '海州市苕溪区苕南线', '830123.OC', '青禾基金'],
+      ['郑敏', '青禾药房', '', '510123.SH', '云舟基金'],
+      ['海口林晓舟', '云舟药房', '', '', ''],
+      ['时 岚', '', '', '', ''],
+    ],
+    seen: {
+      ...{ 何青利: 'name_cn', 郑敏: 'name_cn', 海口: 'name_cn', '云舟小店（': 'org_name' },
+      ...{ 青禾药房: 'org_name', 云舟药房: 'org_name', 海州市苕溪区: 'address' },
+    },
+    found: [
+      ...['A2 何青利', 'B2 云舟小店（青禾超市）', 'C2 海州市苕溪区苕南线', 'D2 830123.OC', 'E2 青禾基金'],
+      ...['A3 郑敏', 'B3 青禾药房', 'A4 海口', 'A4 林晓舟', 'B4 云舟药房', 'A5 时 岚'],
+    ],
+  },
+  {
+    name: 'friends who settle their expenses stand on two sides of a square, unlike cities and their distances',
+    rows: [
+      ['谁欠谁', 'qz', '橘子', 'Theo Grant'],
+      ['qz', '', '20', '30'],
+      ['橘子', '15', '', '5'],
+      ['Theo Grant', '15', '8', ''],
+      [],
+      ['', '海口', '三亚', '儋州'],
+      ['海口', '', '300', '130'],
+      ['三亚', '300', '', '280'],
+      ['儋州', '130', '280', ''],
+    ],
+    seen: { 'Theo Grant': 'name_cn', 儋州: 'name_cn' },
+    found: ['B1 qz', 'C1 橘子', 'D1 Theo Grant', 'A2 qz', 'A3 橘子', 'A4 Theo Grant', 'D6 儋州', 'A9 儋州'],
+  },
 ])('$name', async ({ rows, seen = {}, found }) => {
   const types = [
     ...TYPES,
@@ -2531,6 +2649,37 @@ test.each([
     };
   });
   expect(found.map(({ text }) => text)).toEqual(Array(masked).fill(seen[0]));
+});
+
+test('whoever a list names is masked on a sheet above it that has slipped under other headings, but no word and no city', async () => {
+  const slipped = [
+    ['编号', '省份', '城市'],
+    ['甲', '甄岚', '高峰'],
+    ['乙', '佛山', '新砺岚'],
+  ];
+  const list = [['姓名', '供应商'], ...['甄岚', '高峰', '佛山'].map((name) => [name, '新砺岚'])];
+  const sheets = [slipped, list].map((rows, index) => ({ ...bookOf(rows).sheets[0], id: `${index}` }));
+  const found = await detectExcelEntities({ ...bookOf([]), sheets }, TYPES, async (text) => ({
+    matches: ['甄岚', '高峰', '佛山', '新砺岚'].flatMap((name) =>
+      text.includes('供应商') || text.includes(`姓名：${name}`) || text.includes(`机构名称：${name}`)
+        ? [matchIn(text, name, name === '新砺岚' ? 'org_name' : 'name_cn')]
+        : [],
+    ),
+  }));
+  expect(
+    found.flatMap(({ sheetId, cellRef, text }) => (sheetId === '0' ? `${cellRef} ${text}` : [])),
+  ).toEqual(['B2 甄岚', 'C3 新砺岚']);
+});
+
+test('a place that the engine takes for a firm in a few of its cells stays masked there', async () => {
+  const rows = [['姓名', '签到地址'], ...Array.from({ length: 8 }, () => ['甲', '海口医院'])];
+  const found = await detectExcelEntities(bookOf(rows), [...TYPES, 'address'], async (text) => ({
+    matches: [...text.matchAll(/海口医院/g)].map(({ 0: name, index }, row) => ({
+      ...matchIn(text, name, row < 2 ? 'org_name' : 'address'),
+      position: { start: index, end: index + name.length },
+    })),
+  }));
+  expect(found.map(({ type }) => type)).toEqual(Array(8).fill('address'));
 });
 
 test('a list without headings holds sums if its title, their format or another sheet says so', async () => {

@@ -22,6 +22,7 @@ import { estatesInRows } from './estates-in-rows.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
 import { FirmCores } from './firm-cores.ts';
+import { makerBeforeModel } from './firms-before-models.ts';
 import { firmsNamedInRow } from './firms-in-row.ts';
 import { formerEmployersIn } from './former-employers.ts';
 import { withoutHalfWords, withoutImpossible } from './impossible-findings.ts';
@@ -40,6 +41,8 @@ import { NumbersBesideNames } from './numbers-beside-names.ts';
 import { numbersByForm } from './numbers-by-form.ts';
 import { partnersOfPeople } from './partners.ts';
 import { partsOfMailsIn } from './parts-of-mails.ts';
+import { peopleBehindCities } from './people-behind-cities.ts';
+import { peopleInSquares } from './people-in-squares.ts';
 import { placesByForm } from './places-by-form.ts';
 import { sitesInRows } from './project-sites.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
@@ -47,6 +50,7 @@ import type { RecognitionSpan } from './recognition-text.ts';
 import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from './reconcile.ts';
 import { RepeatedNames } from './repeated-names.ts';
 import { RepeatedSums } from './repeated-sums.ts';
+import { restsOfPlaces } from './rests-of-places.ts';
 import { SameNames } from './same-names.ts';
 import { secondNamesOfFirms } from './second-names.ts';
 import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
@@ -166,6 +170,8 @@ export class RunFindings {
       ...memberNumbersBeside(chunk, completed),
       ...secondNamesOfFirms(chunk, completed),
       ...chunk.spans.flatMap(namedPlaceIn),
+      ...chunk.spans.flatMap(makerBeforeModel),
+      ...restsOfPlaces(chunk, all),
       ...this.#firmCores.placesIn(chunk, all),
       ...numbersByForm(chunk),
       ...inRemarks,
@@ -180,6 +186,8 @@ export class RunFindings {
       ...placesByForm(chunk, all),
       ...formerEmployersIn(chunk, all),
       ...partnersOfPeople(chunk, all),
+      ...peopleBehindCities(chunk, all),
+      ...peopleInSquares(chunk, all),
       ...this.#sameNames.missedIn(chunk, all),
       ...listedSharesIn(chunk),
       ...this.#codes.missedIn(chunk, completed),

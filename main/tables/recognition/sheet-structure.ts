@@ -20,6 +20,7 @@ import {
 import { areLogIns } from './log-ins.ts';
 import { addNumbersByTitle } from './numbers-by-title.ts';
 import { addPartsOfCosts } from './parts-of-costs.ts';
+import { addPlacesOfHomes } from './places-of-homes.ts';
 import { addPricedCounts } from './priced-counts.ts';
 import { addPricedRows } from './priced-rows.ts';
 import { addRelatedSums, amountsIn, isDate, ROWS_TO_TRY } from './related-sums.ts';
@@ -556,6 +557,7 @@ function regionsIn(
       ...remark.map(({ text }) => text),
     ]);
     addNumbersByTitle(region, allTitles, sampleUnder(header));
+    addPlacesOfHomes(region);
     addShares(region, sampleUnder(header));
     if (region.headerRows.some((row) => headersOfShares.has(row)))
       for (const col of Object.keys(region.headers)) region.fields[Number(col)] = '金额';

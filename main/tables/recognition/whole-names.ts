@@ -15,6 +15,8 @@ const SHOWN_BEFORE_MAIL = /([A-Za-z][\w.-]{2,30})["”]?\s*[<＜]\s*\1@/gi;
 /** 青禾大学林晓舟课题组, but not 新材料课题组 */
 const LEADS_GROUP =
   /(?<=大学|学院|医院|研究[院所]|实验室)(\p{Script=Han}{2,4}?)(?:教授|老师|博士)?(?:课题组|科研团队)/u;
+/** 云舟智能控制重点实验室, but not 省级重点实验室 */
+const LABORATORY = /^\s*((?!国家|[省市校院部]|企业)\p{Script=Han}{4,30}重点实验室)\s*$/u;
 const LATIN_FIRM =
   /^\s*([A-Za-z][A-Za-z&'.,()（）\s-]{2,80}[\s.,](?:Co\.?\s?[,，]?\s?Ltd|Pte\.? Ltd|LLC|GmbH)\.?)\s*$/i;
 
@@ -24,7 +26,7 @@ export function wholeNamesIn({ target, field, isUnderHeader, value, start }: Rec
     tableMatch(type, original, { start: start + at, end: start + at + original.length });
   const shop = isUnderHeader && NAME_FIELDS.includes(field) && SHOP_OF_PERSON.exec(value)?.[1];
   if (shop && !isNoValue(shop) && !isDepartment(shop)) return [found('org_name', shop, value.indexOf(shop))];
-  const firm = LATIN_FIRM.exec(value)?.[1];
+  const firm = (LATIN_FIRM.exec(value) ?? LABORATORY.exec(value))?.[1];
   if (firm) return [found('org_name', firm, value.indexOf(firm))];
   const leader = LEADS_GROUP.exec(value);
   if (leader && isPersonsName(leader[1])) return [found('name_cn', leader[1], leader.index)];
