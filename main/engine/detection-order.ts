@@ -19,15 +19,18 @@ import { findFirmsByStaff, findLargeFirms } from './consistency/firm-staff.ts';
 import { withHeadedFirms } from './consistency/headed-firms.ts';
 import { withoutHouseholds } from './consistency/households.ts';
 import { withoutJoinedCells } from './consistency/joined-cells.ts';
+import { withJournals } from './consistency/journals.ts';
 import { withWholeBeginnings } from './consistency/name-beginnings.ts';
 import { withoutRunOns } from './consistency/name-endings.ts';
 import { withoutLeads } from './consistency/name-leads.ts';
 import { propagateOrgConsistency } from './consistency/org-consistency.ts';
+import { withParties } from './consistency/party-heads.ts';
 import { findRearrangedNames } from './consistency/rearranged-names.ts';
 import { findRepeatedFirms } from './consistency/repeated-firms.ts';
 import { findSchoolShortNames } from './consistency/school-short-names.ts';
 import { findSumsBehindPeople } from './consistency/sums-behind-people.ts';
 import { findTaskSurnames } from './consistency/task-surnames.ts';
+import { withVillages } from './consistency/villages.ts';
 import { findWatermarkDigits } from './consistency/watermark-digits.ts';
 import { withWholePeople } from './consistency/whole-people.ts';
 import type { DetectionMode } from './detection-mode.ts';
@@ -123,7 +126,8 @@ const addShortNames: Stage = (matches, { text, isTable }) =>
 const addHeadedFirms: Stage = (matches, { text, isTable }) => {
   if (isTable) return matches;
   const firms = withHeadedFirms(text, [...matches, ...findEmployers(text, matches)]);
-  return [...firms, ...findLatinMarks(text, firms)];
+  const marked = [...firms, ...findLatinMarks(text, firms)];
+  return withVillages(text, withJournals(text, withParties(text, marked)));
 };
 
 export const readOfficialLetter: Stage = (matches, { text, fileName, documentType }) =>

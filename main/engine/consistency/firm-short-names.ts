@@ -80,6 +80,20 @@ export function brandOf(name: string): string | undefined {
   return isName ? brand : undefined;
 }
 
+/** 禾南制药: what its own people call a firm, and no register */
+const CALLED_BY_TRADE =
+  /^[\u4e00-\u9fa5]{2,4}(?:制药|药业|集团|科技|商贸|实业|传媒|食品|酒业|置业|地产|物流|钢铁|建材|石化)$/;
+
+/** 禾南 of 禾南制药. It may be a region as well, and of 绿色食品 only a word of the language would be left. */
+function brandBeforeTrade(name: string): string | undefined {
+  const brand = CALLED_BY_TRADE.test(name) ? brandOf(`${name}有限公司`) : undefined;
+  return brand && !isDictionaryWord(brand) ? brand : undefined;
+}
+
+/** 海西省院 of 海西省建筑设计研究院 */
+const INSTITUTE =
+  /^(?<place>[\u4e00-\u9fa5]{2,4}[省市])(?!人民|第)[\u4e00-\u9fa5]{2,14}(?:设计|研究|规划|勘[察测]|科学)院/;
+
 const LONGEST_BEHIND_PLACE = 6;
 
 /** 禾之源 of 广西南宁禾之源, which a list of customers calls so and no register */
@@ -97,13 +111,16 @@ function brandBehindPlace(name: string): string | undefined {
 /** 欢迎来到星河, 邀请您加入星河, 成为一名星河人, 星河为您提供, 来星河工作: how an employer or a host speaks of itself */
 const HOST_BEFORE =
   /(?:欢迎(?:您|你|大家)?(?:来到|加入|光临)|(?:邀请|期待|感谢|祝贺)[您你](?:们)?(?:能|选择)?(?:加入|来到|选择))$/;
-const MEMBER_BEFORE = /(?:[成作]为|[一每]名|一个|全体|我们)$/;
+const MEMBER_BEFORE = /(?:[成作]为|[一每]名|一个|全体|我们)(?:[\u4e00-\u9fa5]{1,3}的)?$/;
 const HOST_BEHIND =
   /^(?:(?:将|会|愿)?[为给][您你]们?(?:提供|准备|带来)|(?:大家庭|同[仁事]|伙伴|官[网方]|公众号|订阅号|客服|门店)(?![\u4e00-\u9fa5]?费))/;
 const MEMBER_BEHIND = /^人(?=[^\u4e00-\u9fa5]|[的都也应要会在]|$)/;
 /** 星河电商 ERP 系统: what a firm makes bears its name. */
 const PRODUCT_BEHIND = /^\s?(?:[\u4e00-\u9fa5]{2}\s?)?[A-Z][A-Za-z]{1,9}\s?(?:系统|软件|平台)/;
-const WORKS_THERE = /^(?:不?是|工作|上班|面试|实习|任职|入职|报到|发展)/;
+const WORKS_THERE = /^(?:不?是|工作|上班|面试|实习|任职|入职|报到|发展|这[个一]?大?(?:平台|家庭|集体|舞台))/;
+/** 把青春奉献给禾南, 如愿加入禾南, “禾南服务”: so one speaks of a firm, but of 阳光 and 绿色 as well. */
+const DEVOTED_TO = /(?:奉献给|加入了?)$/;
+const QUOTED_STAFF = /[“"「]⟦(?:人|服务|精神|品质|质量|速度)[”"」]/;
 
 /** Places where the word can mean nothing but whoever bears it as a name. */
 function showsHost(text: string, { start, end }: TextSpan): boolean {
@@ -115,6 +132,13 @@ function showsHost(text: string, { start, end }: TextSpan): boolean {
     PRODUCT_BEHIND.test(text.slice(end, end + PRODUCT_REACH)) ||
     (MEMBER_BEFORE.test(before) && MEMBER_BEHIND.test(behind)) ||
     (/[来在]$/.test(before) && WORKS_THERE.test(behind))
+  );
+}
+
+function showsStaff(text: string, { start, end }: TextSpan): boolean {
+  return (
+    DEVOTED_TO.test(text.slice(Math.max(0, start - REACH), start)) ||
+    QUOTED_STAFF.test(`${text.charAt(start - 1)}⟦${text.slice(end, end + REACH)}`)
   );
 }
 
@@ -132,7 +156,6 @@ export function findFirmShortNames(text: string, matches: readonly PIIMatch[]): 
     const brand = type === 'org_name' ? (brandOf(original) ?? brandBehindPlace(original)) : undefined;
     if (brand) firmOf.set(brand, original);
   }
-  if (firmOf.size === 0) return [];
   // 星河 of 星河云舟软件有限公司, where the model has seen the shorter name at one place
   const firmByBeginning = new Map<string, string>();
   for (const [brand, firm] of firmOf)
@@ -141,6 +164,16 @@ export function findFirmShortNames(text: string, matches: readonly PIIMatch[]): 
     const firm = type === 'org_name' ? firmByBeginning.get(original) : undefined;
     if (firm && !firmOf.has(original) && !SAYS_NOTHING.test(original)) firmOf.set(original, firm);
   }
+  const calledByTrade = new Set<string>();
+  for (const { type, original } of matches) {
+    const institute = type === 'org_name' ? INSTITUTE.exec(original)?.groups?.place : undefined;
+    if (institute) firmOf.set(`${institute}院`, original);
+    const brand = type === 'org_name' ? brandBeforeTrade(original) : undefined;
+    if (!brand || firmOf.has(brand)) continue;
+    calledByTrade.add(brand);
+    firmOf.set(brand, original);
+  }
+  if (firmOf.size === 0) return [];
   const taken = new SpanIndex();
   for (const { position } of matches) taken.add(position, position);
   const isMeantHere = orgPropagationContext(text);
@@ -155,10 +188,19 @@ export function findFirmShortNames(text: string, matches: readonly PIIMatch[]): 
       isCompound(brand) ||
       // 支付宝转账
       WELL_KNOWN_ORG_NAMES.has(brand);
+    const isCalledByTrade = calledByTrade.has(brand);
     const isName =
-      !isWord || free.some(({ start }) => BEHIND_REGION.test(text.slice(Math.max(0, start - REACH), start)));
+      !isCalledByTrade &&
+      (!isWord ||
+        free.some(({ start }) => BEHIND_REGION.test(text.slice(Math.max(0, start - REACH), start))));
     return free
-      .filter((place) => isName || showsOrganisation(text, place) || showsHost(text, place))
+      .filter(
+        (place) =>
+          isName ||
+          showsOrganisation(text, place) ||
+          showsHost(text, place) ||
+          (isCalledByTrade && showsStaff(text, place)),
+      )
       .map((place) => orgMatch(text, place, CONFIDENCE, shortFormOf(firmOf.get(brand)!)));
   });
 }

@@ -7,6 +7,8 @@ import { orgMatch } from '../named-by-text/named-organisations.ts';
 
 const LEAD =
   /^(?:[和与跟同向从由对给被让请带接去到找帮催叫陪把将]|联系|通知|协助|配合|帮助|协调|催促|感谢|插上|等待|貌似|[我你您妳他她]们)(?=[\u4e00-\u9fa5]{2})/;
+/** No name begins so, however seldom the text calls the firm without it. */
+const SURE_LEAD = /^(?:秉[承持]|遵照|依照)(?=[\u4e00-\u9fa5]{4})/;
 /** 航远侧, 航远那边: who of two sides is meant */
 const SIDE = /(?<=[\u4e00-\u9fa5]{2})(?:侧|[这那]边)$/;
 
@@ -19,13 +21,14 @@ export function withoutLeads(text: string, matches: readonly PIIMatch[]): PIIMat
     const { type, original, position, confidence, meta } = match;
     // Its box in a picture would stay as it is.
     if (type !== 'org_name' || isForcedFinding(match) || meta?.visualTable) return match;
-    const lead = LEAD.exec(original)?.[0].length ?? 0;
+    const sureLead = SURE_LEAD.exec(original)?.[0].length ?? 0;
+    const lead = LEAD.exec(original)?.[0].length ?? sureLead;
     const side = SIDE.exec(original)?.[0].length ?? 0;
     if (lead + side === 0 || !text.startsWith(original, position.start)) return match;
     // 和信 is a name as well, and 同方: the shorter text has to be the usual one.
     const isUsual = (name: string) => (places.get(name) ?? 0) >= 2 * (places.get(original) ?? 0);
     const [start, end] = [position.start + lead, position.end - side];
     const isFound = [original.slice(lead), original.slice(lead, original.length - side)].some(isUsual);
-    return isFound ? orgMatch(text, { start, end }, confidence, meta) : match;
+    return isFound || sureLead > 0 ? orgMatch(text, { start, end }, confidence, meta) : match;
   });
 }

@@ -22,7 +22,7 @@ const KINDS: Readonly<Record<string, string>> = Object.fromEntries(
   `).map((entry) => entry.split(':')),
 );
 const SCHOOL = new RegExp(
-  `^(?:中国人民解放军)?(?<place>[\\u4e00-\\u9fa5]{2,4}?)(?<kind>${Object.keys(KINDS).join('|')})?(?:大学|学院)(?![\\u4e00-\\u9fa5]*(?:公司|医院))`,
+  `^(?:中国人民解放军)?(?<place>[\\u4e00-\\u9fa5]{2,4}?)(?<kind>${Object.keys(KINDS).join('|')})?(?<form>大学|学院)(?![\\u4e00-\\u9fa5]*(?:公司|医院))`,
 );
 /** Of those that are called by no rule */
 const KNOWN_AS: ReadonlyMap<string, readonly string[]> = new Map(
@@ -41,7 +41,7 @@ const KNOWN_AS: ReadonlyMap<string, readonly string[]> = new Map(
 /** 农大附中, 农大职院 */
 const PART_BEHIND = /^(?:职院|附属?[中小]学?)/;
 /** 青师1队, 青师附中: two characters alone may be anybody's, unless the school stands on the same line. */
-const TELLS_SCHOOL = /^(?:\d{1,2}队|附属?[中小]|校友|校区|毕业|本科|研究生)/;
+const TELLS_SCHOOL = /^(?:\d{1,2}队|附属?[中小]|校友|校区|校园|课堂|师生|教[授师]|毕业|本科|研究生)/;
 /** 海大学, 民大会, 医大夫 */
 const OTHER_WORD = /^[学会夫幅型小气众量楼家户部赛道街姐哥妈爸爷叔额约]|^讯飞/;
 const CONFIDENCE = 0.88;
@@ -55,10 +55,11 @@ interface ShortName {
 }
 
 function shortNamesOf(school: string): [form: string, isVague: boolean][] {
-  const { place, kind } = SCHOOL.exec(school)?.groups ?? {};
+  const { place, kind, form } = SCHOOL.exec(school)?.groups ?? {};
   if (!place) return [];
   const known = (KNOWN_AS.get(place + (kind ?? '')) ?? []).map((form): [string, boolean] => [form, false]);
-  if (!kind) return known;
+  // 青大 of 青岗大学
+  if (!kind) return known.length > 0 || form === '学院' ? known : [[`${place.charAt(0)}大`, true]];
   const short = KINDS[kind];
   const first = place.charAt(0);
   const whole = [`${place}${short}大`, `${first}${short}大`, ...(short.length === 1 ? [`${short}大`] : [])];

@@ -4,6 +4,7 @@ import { isForcedFinding, isIntroducedPerson, isSureFinding } from '#main/entiti
 import { isDepartment } from '#main/entities/organisations/departments.ts';
 import { isTickList } from '#main/entities/organisations/tick-list.ts';
 import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
@@ -127,6 +128,9 @@ const PART_OF_HOUSE =
 /** 青州市行政审批局 2024年05月: who has issued a certificate, and when */
 const AUTHORITY_AND_DATE = /^[\u4e00-\u9fa5]{2,16}(?:局|委员会|人民政府)\s*(?:19|20)\d\d\s?年[\d\s月日]*$/;
 
+/** Of 会议地点：会议室 only the room's number would tell a place. */
+const ANY_ROOM = /^(?:公司|单位|本部|总部)?[大小]?(?:会议室|办公室|会客室|接待室|培训室|多功能厅)$/;
+
 /** 京Ｂ×××××号, of which the model makes an address: the text has hidden it already. */
 const HIDDEN_PLATE = /^\p{Script=Han}[A-ZＡ-Ｚ][·•]?[*＊×xX]{1,6}号?$/u;
 
@@ -142,7 +146,7 @@ export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMa
     if (match.type === 'name_cn') return isPersonName(match, text);
     if (isForcedFinding(match)) return true;
     if (match.type === 'address')
-      return ![NO_ADDRESS, PART_OF_HOUSE, HIDDEN_PLATE, AUTHORITY_AND_DATE].some((other) =>
+      return ![NO_ADDRESS, PART_OF_HOUSE, ANY_ROOM, HIDDEN_PLATE, AUTHORITY_AND_DATE].some((other) =>
         other.test(match.original.trim()),
       );
     if (match.type === 'contract_amount') return !isNoSum(match, text);
@@ -191,9 +195,14 @@ const NAMED_PROGRAM = /^(?:(?:Test|Demo|Sample|Tool|Web|Mobile|Admin|User|Data|M
 /** Step3 of a guide, Task8 of a course */
 const NUMBERED_STEP = /^(?:Step|Task) ?\d{0,3}$/i;
 
+/** React 所 of React 所制作的 */
+const isProgramAndVerb = (name: string): boolean =>
+  /^[A-Za-z]+ ?所$/.test(name) && isProgram(name.replace(/ ?所$/, ''));
+
 /** 火锅店, Supplier, Kubernetes, and 奖金 网上银行 of two columns */
 function isGeneralTerm(name: string): boolean {
   if (isDepartment(name) || GENERAL_BODY.test(name) || UNNAMED_COMPANY.test(name)) return true;
+  if (isProgramAndVerb(name)) return true;
   if (TYPE_OF_COMPANY.test(withoutSpace(name)) || NAMED_PROGRAM.test(name) || NUMBERED_STEP.test(name))
     return true;
   if (/^[A-Za-z]+$/.test(name)) {
@@ -253,8 +262,17 @@ function isPersonName(match: PIIMatch, text: string): boolean {
   // Mr. Hastings, and Annette for Annette Brandt: the text says that this one word is a name.
   const isLikely = !isModelMatch(match) || match.confidence >= LIKELY;
   if (isLikely && /^\p{Lu}[\p{L}'’-]+$/u.test(name)) return true;
-  return isForeignName(name) || isNameInText(text, start, end) || isIntroducedAsName(text, start, end);
+  return (
+    isForeignName(name) ||
+    isNameInText(text, start, end) ||
+    isIntroducedAsName(text, start, end) ||
+    endsList(text, match)
+  );
 }
+
+/** 沈岚、柯振中等志愿者: the language has the word 中等, too. */
+const endsList = (text: string, { original, position: { start, end } }: PIIMatch): boolean =>
+  text.charAt(start - 1) === '、' && text.charAt(end) === '等' && isPlausibleShortName(original);
 
 // 原告：某甲; 以下简称某甲; 某甲（以下简称…
 function isIntroducedAsName(text: string, start: number, end: number): boolean {

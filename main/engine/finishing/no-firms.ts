@@ -13,9 +13,10 @@ import { isEntryOfList } from './entries-of-lists.ts';
 import { isIdentifier } from './identifiers.ts';
 
 const KINDS: readonly RegExp[] = [
-  /^\p{Script=Han}{2,3}[省市](?![建投交农煤旅])\p{Script=Han}$/u, // 海州省世 of 海州省世界公园, but not 海州省投
+  /^\p{Script=Han}{2,3}[省市](?![建投交农煤旅院])\p{Script=Han}$/u, // 海州省世 of 海州省世界公园, but neither 海州省投 nor 海州省院
   /^共享(?!集团|科技|装备|实业|传媒|资本)\p{Script=Han}{2,3}(?:公司|企业|平台)?$/u, // 共享雨伞公司, but not 共享科技
-  /^(?:[A-Z]{2,4}|软科)?(?:世界|全球|全国|[英法德]国|海外|国外)大学$/, // QS世界大学 of QS世界大学排名, 英国大学
+  /^(?:[A-Z]{2,4}|软科)?(?:世界|全球|全国|国家|[英法德]国|海外|国外)大学$/, // QS世界大学 of QS世界大学排名, 英国大学
+  /^(?:[全中]国|国家级?|[\u4e00-\u9fa5]{2,3}[省市]级?)[\u4e00-\u9fa5]{0,6}(?:设计|美术|技能|烹饪)大师$/, // 海州省工艺美术大师
   /^.{0,10}(?:工程师|经理|主管|专员|助理|总监|会计|实习生)\p{Script=Han}{2,4}[部科处]$/u, // 软件工程师信息部: two columns
   /^(?:兴趣|趣味|爱好者?)(?:协会|社团|小组)$/, // 趣味协会
   /^\p{Script=Han}{1,6}(?:信|函|书|表|单|合同|协议|通知)中$/u, // 感谢信中 of 感谢信中附有
@@ -32,7 +33,7 @@ const KINDS: readonly RegExp[] = [
   /^(?!.*公司)(?:.*[干学]一行|[A-Z] ?(?:[和与] ?(?:[A-Z]|$)|是))/, // 干一行爱一行, A 和 B, but not K和记奶茶
   /^(?:计算机|电子|光电|信息|材料|环境|食品|生物|能源|纺织|海洋|空间|智能|软件|数据|交通|安全)科学与(?:技术|工程)$/, // on a transcript
   /^.{2,6}(?:经济|法|哲|社会|政治|语言|统计|会计)学$/, // 微观经济学
-  /^(?!.*(?:Ltd|Limited|Inc|LLC|Co\b))(?:Spring ?(?:Boot|Cloud|Data|MVC|Security|Framework)|(?:Apache|Docker|Visual Studio) ?[A-Z])/, // Spring Cloud Gateway, but not Spring Valley Ltd
+  /^(?!.*(?:Ltd|Limited|Inc|LLC|Co\b))(?:Spring ?(?:Boot|Cloud|Data|MVC|Security|Framework)|(?:Apache|Docker|Visual Studio|Node(?:JS|\.js)) ?[A-Z])/, // Spring Cloud Gateway, but not Spring Valley Ltd
   /^(?:iOS|Android|Java|Web|PHP|Python|UI|IT|HR)? ?(?:高级|资深|开发|测试|[前后]端|运维|产品|项目|软件|技术|算法|市场|销售|运营|人事){1,4}(?:工程师|主管|专员|总监|架构师|经理|实习生)$/, // iOS 开发主管
   /^(?:影视|电视|电影|话剧|舞台|特约|群众|专业|专职|兼职|高级|中级|初级|首席|助理|实习|西点|中点|[中西法]式){0,2}(?:演员|歌手|导演|编剧|记者|主播|主持人|营业员|收银员|服务员|(?:裱花|面点|糕点|烘焙|咖啡|调酒|美容|美发|理发|美甲|化妆|造型|按摩|推拿|摄影|设计|营养|茶艺|药剂|厨)师)$/, // 电视演员, 西式糕点师
   /^(?!.{2}(?:[超夜早花菜门书城集鱼]市))\p{Script=Han}{2,3}[省市]$/u, // 海州省, but not 青禾超市
@@ -109,7 +110,13 @@ const END_OF_EVENT =
   /^(?!.*(?:杯|公司|集团|大学|学[院校]|[学协商]会|中心|医院|研究[院所]).*⟧).{2,14}(?:(?:大会|研讨会|年会)⟧|研⟧讨会)/;
 
 /** Pieces of 共产党, 卓越工程师 and 大赛组委会 */
-const CUT_FROM_WORD = /^共产⟧(?:党|主义)|^卓越⟧(?:工程师|计划|绩效)|赛组⟧委/;
+const CUT_FROM_WORD = /^共产⟧(?:党|主义)|^卓越⟧(?:工程师|计划|绩效)|赛组⟧委|^国务院办⟧公[厅室]/;
+
+/** 荣获“十佳海西设计院”, “青州市工程研究中心”等称号: a title, and not who gives or gets it */
+const GIVES_TITLE = /(?:荣获|获评|评选的|(?:被|获)(?:评|授|认定)为?)[“"「][\u4e00-\u9fa5]{0,4}$/;
+const OPENS_TITLE = /[“"「][\u4e00-\u9fa5]{0,4}$/;
+const ENDS_TITLE = /^[”"」](?:$|[^\u4e00-\u9fa5“"「]|等?(?:荣誉)?称号)/;
+const IS_TITLE = /^[”"」](?:[、和及][“"「][^“”"「」。；\n]{2,20}[”"」]){0,4}(?:等(?:荣誉)?|荣誉)称号/;
 
 /** 青岗创造、青岗设计 */
 function sharesHead(before: string, name: string): boolean {
@@ -147,6 +154,11 @@ export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) =
     [CUT_IN_GREAT, CUT_IN_STUDENT, GROUP_OF_CONTEST, CUT_FROM_WORD].some((cut) =>
       cut.test(`${original}⟧${behind}`),
     )
+  )
+    return true;
+  if (
+    (GIVES_TITLE.test(before) && ENDS_TITLE.test(behind)) ||
+    (OPENS_TITLE.test(before) && IS_TITLE.test(behind))
   )
     return true;
   if (NATIONAL_EVENT.test(before) && END_OF_EVENT.test(`${original}⟧${behind}`)) return true;

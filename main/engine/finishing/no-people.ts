@@ -209,6 +209,10 @@ const isCutDuty = (text: string, { original, position: { end } }: PIIMatch): boo
   matchSurname(original, 'full') === undefined &&
   /^[人员](?:[、，,：:（(]|等)/.test(text.slice(end, end + 2));
 
+/** 修复⟦沈兰路⟧等三条道路 */
+const isRoad = (text: string, { original, position: { end } }: PIIMatch): boolean =>
+  original.endsWith('路') && /^等[\d一二两三四五六七八九十]{1,3}条/.test(text.slice(end, end + 5));
+
 /** 决定钢筋折价: goods that no list holds; whoever has a surname stays. */
 const SOLD_BEHIND = /^(?:[折作单]价|价[格款]|数量|每[吨斤根棵株米箱])/;
 /** 收购春燕等6个品牌 */
@@ -275,7 +279,9 @@ export function isNobody(match: PIIMatch, text: string): boolean {
   if (isWeekday(text, match)) return true;
   if (
     match.type === 'name_cn' &&
-    [isMisreadWord, isWish, isRepeatedVerb, isManner, isNamedProgram].some((test) => test(text, match))
+    [isRoad, isMisreadWord, isWish, isRepeatedVerb, isManner, isNamedProgram].some((test) =>
+      test(text, match),
+    )
   )
     return true;
   if (match.type === 'name_cn' && isRegion(text, match)) return true;

@@ -37,6 +37,7 @@ test.each([
   ['东山路8号联系方式：', '东山路8号联系', '东山路8号'],
   ['东山路8号 食\n品类别：水产', '东山路8号 食', '东山路8号'],
   ['东山路8号 翠湖\n花园3栋', '东山路8号 翠湖', '东山路8号 翠湖'],
+  ['青溪村三组围绕水塘建房，', '青溪村三组围绕水塘建房', '青溪村三组'],
 ])('in %j a form was read as far as %j', (text, read, address) => {
   expect(textsOf(withoutLabelsBehind(text, [matchAt('address', read, 0)]))).toEqual([address]);
 });

@@ -26,6 +26,8 @@ const HALF_OF_LABEL = /(?:联系(?=⟧\s?(?:方式|人|电话))|电(?=⟧\s?话[
 const BEGINS_LABEL = /\s+\p{Script=Han}{1,2}$/u;
 const REST_OF_LABEL = /^\s*\n\s*(\p{Script=Han}{2,7})[：:]/u;
 const LONGEST_HALF = 2;
+/** 青溪村⟦围绕水塘建房⟧: no place is called by a verb. */
+const CLAUSE = /围绕[\s\S]+$/;
 
 /** Where an address ends that may hold the next label. */
 export function endBeforeLabel(text: string, { start, end }: TextSpan): number {
@@ -46,7 +48,7 @@ export function endBeforeLabel(text: string, { start, end }: TextSpan): number {
   return end;
 }
 
-/** Addresses without the half of a label at their end, whoever has found them: a form is read up to its next colon. */
+/** Addresses without the half of a label or the clause at their end, whoever has found them: a form is read up to its next colon. */
 export function withoutLabelsBehind(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   return matches.map((match) => {
     const { type, original, position, meta } = match;
@@ -57,7 +59,8 @@ export function withoutLabelsBehind(text: string, matches: readonly PIIMatch[]):
     const rest = REST_OF_LABEL.exec(behind)?.[1];
     const half =
       HALF_OF_LABEL.exec(`${original.slice(-LONGEST_HALF)}⟧${behind}`) ??
-      (rest && !isListedLabel(rest) ? BEGINS_LABEL.exec(original) : null);
+      (rest && !isListedLabel(rest) ? BEGINS_LABEL.exec(original) : null) ??
+      CLAUSE.exec(original);
     if (!half || !text.startsWith(original, start) || original.length - half[0].length < SHORTEST)
       return match;
     const alone = original.slice(0, -half[0].length);

@@ -10,7 +10,7 @@ import { nameStart } from './org-name-start.ts';
 
 /** A shop is often called by its owner or by two characters of luck: 小伍修理铺, 金桥沙场. */
 const SHOP =
-  /(?:修[理车](?:铺|店|厂|行|部)|理发[店馆]|发[廊屋]|[沙砂](?:石)?场|采石场|苗圃|[砖石木](?:材)?厂|养[殖猪鸡鸭牛羊鱼蜂]{1,2}场|诊所|药[店房]|超市|便利店|小卖部|杂货[店铺]|五金[店行]?|[饭面粉餐茶]馆|[饭酒茶]庄|[酒茶]楼|[包面粥饺]子?铺|[饭粉面]店|火锅店|烧烤店?|[旅宾]馆|客栈|旅社|网吧|洗车[行场店]|配货站|裁缝[铺店]|美容院|足浴店?|按摩店?|豆腐坊|废品站|(?:干洗|洗衣|文具|早餐|快餐|家具|轮胎|服装|电器|家电|手机|眼镜|蛋糕|奶茶|水果|母婴|宠物|打印|复印|照相|摄影|鞋|花|(?<!图)书|模具)[店行馆厂]|(?:地毯|家具|家居|建材|灯[具饰]|服装|电脑|数码)城|影楼|棋牌室|麻将馆|托管班|车行|KTV)(?![\u4e00-\u9fa5]?(?:业|类))/g;
+  /(?:修[理车](?:铺|店|厂|行|部)|理发[店馆]|发[廊屋]|[沙砂](?:石)?场|采石场|苗圃|[砖石木](?:材)?厂|养[殖猪鸡鸭牛羊鱼蜂]{1,2}场|诊所|药[店房]|超市|便利店|小卖部|杂货[店铺]|五金[店行]?|[饭面粉餐茶]馆|[饭酒茶]庄|[酒茶]楼|[包面粥饺]子?铺|[饭粉面]店|火锅店|烧烤店?|[旅宾]馆|客栈|旅社|网吧|洗车[行场店]|配货站|裁缝[铺店]|美容院|足浴店?|按摩店?|豆腐坊|废品站|(?:干洗|洗衣|文具|早餐|快餐|家具|轮胎|服装|电器|家电|手机|眼镜|蛋糕|奶茶|水果|母婴|宠物|打印|复印|照相|摄影|鞋|花|(?<!图)书|模具)[店行馆厂]|(?:地毯|家具|家居|建材|灯[具饰]|服装|电脑|数码)城|影楼|棋牌室|健身房|(?<!综合|休闲|核心|中心|主题|地下|文化|时尚|开放|配套|临街|成为|作为|打造|建成)商业广场|麻将馆|托管班|车行|KTV)(?![\u4e00-\u9fa5]?(?:业|类))/g;
 const LONGEST_STEM = 6;
 const TRADE =
   '(?:手机|家电|电器|空调|水电|水暖|汽车|电动车|摩托车?|轮胎|五金|门窗|防水|管道|装[修饰]|油漆|快餐|早餐|烧烤|火锅|水果|蔬菜|海鲜|烟酒|副食|百货|服装|家具|家政|二手|旧货|废品|建材|图文|广告|物流|货运|搬家|租车|修[车理表鞋]|维修|快修|回收|开锁|配钥匙|洗车|干洗|理发|补胎|陪护)';
@@ -64,6 +64,7 @@ function shopStart(text: string, end: number): number | undefined {
   const start = Math.max(nameStart(run), visitEnd);
   const stem = run.slice(start);
   if (stem.length > LONGEST_STEM || NO_STEM.test(stem)) return undefined;
-  const isNamed = isProperName(stem) || (start === visitEnd && isWordOfLuck(stem));
-  return isNamed ? end - stem.length : undefined;
+  // 酒店健身房, 拥有健身房: many a house has one.
+  const mayBeWord = start === visitEnd && !text.startsWith('健身房', end);
+  return isProperName(stem) || (mayBeWord && isWordOfLuck(stem)) ? end - stem.length : undefined;
 }

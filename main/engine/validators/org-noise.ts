@@ -24,7 +24,7 @@ export const SOFTWARE: ReadonlySet<string> = new Set(
     Javascript Typescript Jquery Nodejs Html Css Sql Json Xml Php Mysql Mariadb Sqlserver Sqlite Postgres Postgresql Mongodb Elasticsearch
     Angular Angularjs Webpack Hibernate Mybatis Springmvc Springboot Springcloud Zookeeper Dubbo Websocket Ssh Svn Git Token
     Haproxy Keepalived Lvs Mycat Zabbix Ansible Grafana Logstash Kibana Rabbitmq Rocketmq Activemq Memcached Nacos Freemarker Thymeleaf
-    Lombok Jsp Servlet Ajax Bootstrap Echarts Vuex Uniapp Flask Django Scrapy Pandas Numpy Tensorflow Pytorch Opencv Maven Gradle Junit
+    React Vue Lombok Jsp Servlet Ajax Bootstrap Echarts Vuex Uniapp Flask Django Scrapy Pandas Numpy Tensorflow Pytorch Opencv Maven Gradle Junit
     Jmeter Selenium Loadrunner Wireshark Hbase Flink Sqoop Vmware Webkit Powerpoint Golang Elementplus Webstorm Pycharm Vscode Xcode Axure Xmind Navicat Internet Intranet Extranet Hdfs Mapreduce
   `),
 );

@@ -59,12 +59,13 @@ export interface WebUrl {
 
 const URL_CHARACTER = '[A-Za-z0-9@._~!$&()*+,;=:%/?#\\[\\]-]';
 const PORT_AND_PATH = `(?::\\d{1,5})?(?:[/?#]${URL_CHARACTER}*)?`;
-const URL_LEAD_IN = '(?<![A-Za-z0-9_@.-])';
+/** Two dashes part a name from its site: 青禾茶业--example.tv */
+const URL_LEAD_IN = '(?<![A-Za-z0-9_@.]|(?<!-)-)';
 const URL_HAN = '\\u3400-\\u9fff';
 
 const PROTOCOL_URL = new RegExp(`https?[:：][/／]{2}${URL_CHARACTER}+`, 'gi'); // https://example.com/a
 const WWW_URL = new RegExp(
-  `${URL_LEAD_IN}www\\.(?:[a-z0-9-]+\\.)+[a-z]{2,24}${PORT_AND_PATH}`, // www.example.com:8080/a
+  `${URL_LEAD_IN}w{3,4}\\.(?:[a-z0-9-]+\\.)+[a-z]{2,24}${PORT_AND_PATH}`, // www.example.com:8080/a
   'gi',
 );
 /** Any other words behind a full stop are the next sentence: 网络链接有误.请重试 */

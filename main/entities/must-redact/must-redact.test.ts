@@ -285,6 +285,8 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ],
     ['见https://example.com/@lanfeng。', 'website_url website_url:protocol https://example.com/@lanfeng '],
     ['见www.example.com/a。', 'website_url website_url:www www.example.com/a -> ****'],
+    ['青禾茶业--lanfeng.tv 客服', 'website_url website_url:bare-domain lanfeng.tv'],
+    ['(wwww.lanfeng.crab)', 'website_url website_url:www wwww.lanfeng.crab'],
   ],
   addresses: [
     [

@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest';
+import { matchIn } from '#tests/helpers/placed-match.ts';
+import { withJournals } from './journals.ts';
+import { withParties } from './party-heads.ts';
+import { withVillages } from './villages.ts';
+
+type Found = [type: string, original: string];
+const inOrder = (found: ReturnType<typeof withJournals>) =>
+  found.toSorted((a, b) => a.position.start - b.position.start).map(({ original }) => original);
+
+test.each<[string, Found[], string[]]>([
+  [
+    '车队绕行青屯村。青屯村路口积水，青屯村民已报修，以上青屯村已知',
+    [],
+    ['青屯村', '青屯村', '青屯', '青屯村'],
+  ],
+  [
+    '云岭镇东青溪村农田\n东青溪村的水库，在东青溪与西青溪之间\n青溪村签字',
+    [['address', '青溪村']],
+    ['东青溪村', '东青溪村', '东青溪', '西青溪', '青溪村'],
+  ],
+  [
+    '来到附近村，走访贫困村，回到农村，镇政府包村，乡镇扶贫村，位于城中村，前往该村，全镇各村，来到青屯村落',
+    [],
+    [],
+  ],
+])('villages in %s', (text, found, expected) => {
+  const matches = found.map(([type, original]) => matchIn(text, original, {}, type));
+  expect(inOrder(withVillages(text, matches))).toEqual(expected);
+});
+
+test.each<[string, Found[], string[]]>([
+  [
+    '《青禾与学刊》杂志社，见《青禾与学刊》杂志。《青禾与学刊》杂志社编辑部',
+    [['org_name', '与学刊》杂志社']],
+    ['《青禾与学刊》杂志社', '《青禾与学刊》', '《青禾与学刊》杂志社编辑部'],
+  ],
+  ['发表于《青禾学刊》杂志', [], []],
+])('journals in %s', (text, found, expected) => {
+  const matches = found.map(([type, original]) => matchIn(text, original, {}, type));
+  expect(inOrder(withJournals(text, matches))).toEqual(expected);
+});
+
+test.each<[string, Found[], string[]]>([
+  [
+    '验收单\n\n甲方\n\nK7+3\n\n乙方\n\nB_Larchers\n\n验收项',
+    [['org_name', 'Larchers']],
+    ['K7+3', 'B_Larchers'],
+  ],
+  ['甲方：云帆-2队A组\n乙方（承租方）：禾里Bar\n', [], ['云帆-2队A组', '禾里Bar']],
+  [
+    '甲方：青禾商贸有限公司\n乙方：李沐禾\n',
+    [['org_name', '青禾商贸有限公司']],
+    ['青禾商贸有限公司', '李沐禾'],
+  ],
+  ['二楼的承租单位为砺岚健身，租期三年', [], ['砺岚健身']],
+  ['甲方\n\n权利义务\n\n乙方\n\n联系电话\n', [], []],
+  ['甲方：XXX\n乙方：XXX\n甲方：同意\n乙方：收款后三日内\n承租方为本地企业。', [], []],
+])('parties in %s', (text, found, expected) => {
+  const matches = found.map(([type, original]) => matchIn(text, original, {}, type));
+  expect(inOrder(withParties(text, matches))).toEqual(expected);
+});

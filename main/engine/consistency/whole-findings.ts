@@ -1,0 +1,24 @@
+import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { SpanIndex, spanContains } from '../text/span-index.ts';
+
+/** With the `whole` findings: each takes the place of its pieces, and gives way to what reaches as far as it or beyond it. */
+export function withWholeFindings(matches: readonly PIIMatch[], whole: readonly PIIMatch[]): PIIMatch[] {
+  if (whole.length === 0) return [...matches];
+  const taken = new SpanIndex<PIIMatch>();
+  for (const match of matches) taken.add(match.position, match);
+  const isPiece = (match: PIIMatch, span: TextSpan) =>
+    spanContains(span, match.position) &&
+    !spanContains(match.position, span) &&
+    !isForcedFinding(match) &&
+    // Its box in a picture would stay as it is.
+    !match.meta?.visualTable;
+  const added = new SpanIndex();
+  const fitting = whole.filter(({ position }) => {
+    if (added.overlaps(position)) return false;
+    if (taken.firstOverlapping(position, (match) => !isPiece(match, position))) return false;
+    added.add(position, position);
+    return true;
+  });
+  return [...matches.filter(({ position }) => !added.overlaps(position)), ...fitting];
+}
