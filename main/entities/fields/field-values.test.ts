@@ -13,7 +13,7 @@ test.each<[Field, string, string, string]>([
     '姓名',
     'name_cn',
     '江河 谷雨 欧阳振华 古丽娜尔·买买提 南围炉ya Grace',
-    'Email 同上 待定 设计院 本人 已签字 由甲方指定 年月日 C++开发 Oracle数据库工程师',
+    'Email 同上 待定 待招 空岗 月份 设计院 本人 已签字 由甲方指定 年月日 C++开发 Oracle数据库工程师',
   ],
   [
     '机构名称',

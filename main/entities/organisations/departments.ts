@@ -8,7 +8,7 @@ const DUTIES = words(`
   药剂 检验 事务 控制 保障 支持 开发 施工 质管 工艺 包装 品质 品管 共享 政务 客房 常见
 `);
 const DEPARTMENT = new RegExp(
-  `^[各本该总]?(?:${DUTIES.join('|')}){1,4}(?:部门?|科|室|处|组|股|办(?:公室)?)$`,
+  `^(?:[各本该总]|集团|公司)?(?:${DUTIES.join('|')}){1,4}(?:部门?|科|室|处|组|股|办(?:公室)?)$`,
 );
 
 export const isDepartment = (text: string): boolean => DEPARTMENT.test(text);

@@ -23,7 +23,7 @@ const OF_LINKS = /^\s*\p{Script=Han}{0,4}(?:链接|网页)\s*$/u;
 const OF_REMARKS = /^\s*备注[一二三四五\d]\s*$/;
 /** 订户备注, 1-6月销售收入: among headings nobody is called so, and nobody lives there. */
 const OF_MATTERS =
-  /(?:备注|留言|说明|情况|概况|进度|单号|编[号码]|收入|支出|状态|等级|级别|原因|结果|方式|日期|时间|类型|性质|来源|特征|特点|要求|标准|内容)$/;
+  /(?:备注|留言|说明|情况|概况|进度|单号|编[号码]|收入|支出|状态|等级|级别|原因|结果|方式|日期|时间|类型|性质|来源|特征|特点|要求|标准|内容|详情|明细)$/;
 /** 考勤组, 评审组; 王静组 is somebody's. */
 const OF_GROUPS = /^\p{Script=Han}{2}组$/u;
 /** SAP Code, Part_No.: a word of the trade with what is counted or told by it */

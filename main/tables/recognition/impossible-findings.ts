@@ -15,6 +15,7 @@ import { GOODS, NAME_FIELDS, NOTHING } from './header-fields.ts';
 import { takesInHeading } from './heading-cells.ts';
 import { joinedCellTest } from './joined-cells.ts';
 import { kindOfWorkTest } from './kinds-of-work.ts';
+import { isOrdinaryWord } from './ordinary-words.ts';
 import { hasOtherSurname } from './other-surnames.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -159,6 +160,7 @@ export function withoutImpossible(chunk: RecognitionChunk, findings: readonly PI
     if (!span || isWantedByUser(match) || isForcedFinding(match)) return true;
     if (match.type === 'org_name' && match.original === span.value.trim() && joinsOthers(span)) return false;
     if (isCommonPhrase(span, match) || isWordOfList(span, match) || isKindOfWork(span, match)) return false;
+    if (isOrdinaryWord(span, match)) return false;
     return !saysNothing(span, match) && (mayStandIn(span, match) || isNamed(match));
   });
   return withoutCopies(chunk, findings, possible);
@@ -185,7 +187,7 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
   const behind = span.value.slice(position.end - span.start);
   if (type === 'address')
     return (
-      !PLACES.includes(span.field) &&
+      (!PLACES.includes(span.field) || span.isGoods) &&
       ((ROOMS.test(original) && HALLS_BEHIND.test(behind)) ||
         CODE_OF_GOODS.test(original) ||
         PORTION.test(original) ||

@@ -5,6 +5,7 @@ import { isNoValue } from '#main/entities/fields/field-values.ts';
 import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isDay } from './ordinary-words.ts';
 import { columnOf, type RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { remarkTest } from './remarks.ts';
@@ -26,9 +27,13 @@ const WORD = /\p{L}/u;
 const NUMBER = /^[A-Z]{0,4}[-_]?\d{3,}$/i;
 const OTHER_SCRIPT = /[^\p{Script=Latin}\P{L}]/u;
 
+/** Somebody may call himself 5月20, but so many say when those above them have paid. */
+const FEWEST_DAYS = 3;
+
 interface Column {
   cells: Set<string>;
   values: Set<string>;
+  days: Set<string>;
   holdsNicknames?: boolean;
 }
 
@@ -50,14 +55,15 @@ export class NicknameColumns {
         this.#current.delete(key);
         if (!heads) continue;
         const heading = `${sheetId}:${span.cellRef}`;
-        const column = this.#columns.get(heading) ?? { cells: new Set(), values: new Set() };
+        const column = this.#columns.get(heading) ?? { cells: new Set(), values: new Set(), days: new Set() };
         this.#columns.set(heading, column);
         this.#current.set(key, column);
         continue;
       }
       const column = this.#current.get(key);
-      if (!column || span.target !== 'value' || !span.isUnderHeader) continue;
+      if (!column || span.target !== 'value' || !span.isUnderHeader || span.isDate) continue;
       inColumns.push({ span, column });
+      if (isDay(span.value.trim())) column.days.add(span.value.trim());
       if (column.cells.size >= SAMPLE || column.cells.has(span.cellRef)) continue;
       column.holdsNicknames = undefined;
       column.cells.add(span.cellRef);
@@ -68,6 +74,7 @@ export class NicknameColumns {
       column.holdsNicknames ??= areNicknames(column);
       if (!column.holdsNicknames || value.length > LONGEST || isNoValue(value.trim())) return [];
       if (isRemark(span)) return [];
+      if (column.days.size >= FEWEST_DAYS && column.days.has(value.trim())) return [];
       const position = { start, end };
       return [tableMatch('name_cn', value, position)];
     });

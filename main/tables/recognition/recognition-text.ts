@@ -95,6 +95,8 @@ export interface RecognitionSpan {
   financialFormat: boolean;
   /** Of a number that the workbook calculates. */
   formula?: string;
+  /** The value is the number of a day, which the cell shows as a date. */
+  isDate?: true;
 }
 
 export interface RecognitionText {
@@ -374,6 +376,7 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
         ...ofCell,
         financialFormat: target === 'value' && (isPriced || hasFinancialFormat(cell)),
         ...(target === 'value' && cell.formula !== undefined && { formula: cell.formula }),
+        ...(target === 'value' && isDate(cell) && { isDate: true }),
       });
       text += prefix + value + SPAN_SEPARATOR;
     };

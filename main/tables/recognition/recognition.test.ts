@@ -182,6 +182,18 @@ test.each([
     labelled: ['姓名：高山'],
   },
   {
+    name: 'the labels of a form head nothing, since their values stand beside them',
+    rows: [
+      ['姓名：', '江河', '岗位', '前端'],
+      ['考评项', '权重', '任务', '标准'],
+      ['方案考评', '甲', '乙', '丙'],
+      [],
+      ['姓名：', '平时', '口语', '部门'],
+      ['高山', '甲', '乙', '丙'],
+    ],
+    labelled: ['姓名：', '姓名：江河', '姓名：', '姓名：高山'],
+  },
+  {
     name: 'a word of claims heads amounts, but no accounts',
     rows: [
       ['序号', '公积金'],
@@ -793,6 +805,14 @@ test.each([
   {
     name: 'under a heading of numbers stand nicknames, if most of them are words',
     rows: [['ID', '日期'], ...NICKNAMES.map((nickname) => [nickname, '甲']), ['注：以上人员已签到']],
+    found: NICKNAMES,
+  },
+  {
+    name: 'among nicknames the word over them and the days of payments are none',
+    rows: [
+      ['用户', '日期'],
+      ...[...NICKNAMES, '用户', '3月08', '4月7号晚', '7月', '5.20'].map((text) => [text, '甲']),
+    ],
     found: NICKNAMES,
   },
   {
@@ -2476,6 +2496,24 @@ test.each([
     ],
     seen: { '＊启明': 'org_name', '＊晓舟': 'org_name' },
     found: ['A2 ＊启明', 'A3 ＊晓舟', 'A4 ＊娜', 'A5 ＊芳'],
+  },
+  {
+    name: 'kinds of shops, vacancies, groups and counties are nobody where their place says so',
+    rows: [
+      ['姓名', '城市', '门店类型', '门店名称', '车型大类', '汇报'],
+      ['待招-P0318', '徐闻', 'S-自选食杂店', '大型超市', '阿尔兹', '图像小组'],
+      ['仓库', '林晓舟', '大型超市', '青禾大型超市', '郑敏', '青禾小组'],
+      ['徐闻', '徐闻县', '青禾超市', '单店', '', '郑敏小组'],
+    ],
+    seen: {
+      ...{ '待招-P0318': 'name_cn', 仓库: 'name_cn', 徐闻: 'name_cn', 林晓舟: 'name_cn', 郑敏: 'name_cn' },
+      ...{ 自选食杂店: 'org_name', 青禾大型超市: 'org_name', 青禾超市: 'org_name', 大型超市: 'org_name' },
+      ...{ 阿尔兹: 'name_cn', 图像小组: 'org_name', 青禾小组: 'org_name' },
+    },
+    found: [
+      ...['D2 大型超市', 'B3 林晓舟', 'D3 青禾大型超市', 'E3 郑敏', 'F3 青禾小组'],
+      ...['A4 徐闻', 'C4 青禾超市', 'D4 单店', 'F4 郑敏'],
+    ],
   },
   {
     name: 'neither a word of an office nor a part of a telephone is a firm, and prices in remarks are sums, unlike months',

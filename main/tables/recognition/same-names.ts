@@ -6,6 +6,7 @@ import { isNoValue } from '#main/entities/fields/field-values.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGIONS } from '#shared/entities/region-names.ts';
+import { COUNTIES_LIKE_NAMES } from './counties.ts';
 import { NAME_FIELDS, NOTHING } from './header-fields.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -35,7 +36,8 @@ const isLongEnough = (text: string): boolean => HAN.test(text) || keyOf(text).le
 
 /** 喻林舟 and 新砺岚, which no other text has by chance; but neither 高峰 nor 海州 nor 单店 */
 function isOnlyName(type: string, text: string): boolean {
-  if (!HAN.test(text) || REGIONS.has(text.replace(/[省市区县]$/, ''))) return false;
+  if (!HAN.test(text) || REGIONS.has(text.replace(/[省市区县]$/, '')) || COUNTIES_LIKE_NAMES.has(text))
+    return false;
   if (type === 'name_cn') return isPlausibleShortName(text) && !isDictionaryWord(text);
   return text.length > 2 && wordsOf(text).every(({ word }) => word.length === 1);
 }

@@ -47,6 +47,8 @@ const TALLEST_REMARK = 3;
 const MAX_ABOVE = 10;
 /** So many words that head columns make a row a header. */
 const HEADER_WORDS = 2;
+/** So many values beside its labels make a row one of a form, and a single name does. */
+const FEWEST_VALUES = 2;
 /** Where nothing but the place speaks for a header, it takes more of them, at the top, and short ones. */
 const KNOWN_HEADERS = 3;
 const TITLE_ROWS = 3;
@@ -135,6 +137,27 @@ function headsNames(cells: readonly SheetCell[], sampleBelow: () => readonly She
     const isOther = (cell: SheetCell) => hasLabel(cell) || GENERIC_HEADER.test(cell.text.trim());
     return firms && values.length > 0 && !values.some(isOther);
   });
+}
+
+const COLON_BEHIND = /[：:]\s*$/;
+
+/** 姓名： | 林晓舟 | 岗位 | 前端 in a form: the values of such labels stand beside them, and not below. */
+function holdsValues(cells: readonly SheetCell[], sampleBelow: () => readonly SheetCell[]): boolean {
+  const isLabelOfForm = ({ text }: SheetCell) => COLON_BEHIND.test(text);
+  const labels = cells.filter(isLabelOfForm).length;
+  const values = cells.filter(
+    (cell, index) =>
+      index > 0 &&
+      isLabelOfForm(cells[index - 1]) &&
+      !isLabelOfForm(cell) &&
+      (/\d/.test(cell.text) || !isColumnWord(cell)),
+  );
+  if (2 * values.length <= labels || !(values.length >= FEWEST_VALUES || values.some(isName))) return false;
+  // 姓名： | 平时 | 期末 over the marks of a class
+  const below = sampleBelow();
+  return !cells.some(
+    ({ col, text }) => namesUnder(text).people && areMostlyNames(below.filter((cell) => cell.col === col)),
+  );
 }
 
 /** The top of a list, though each of its headers may be a value elsewhere: 品种 | 借支 | 来源方. Rows of data are alike. */
@@ -611,7 +634,7 @@ function regionsIn(
           (row <= began + MAX_PREFACE && headsPeoplesSums(row, cells)) ||
           (row === began && headsFigures(cells, () => sampleUnder(row))))) ||
       headsNextRow(cells, rows.get(row + 1));
-    if (!isHeader) {
+    if (!isHeader || holdsValues(cells, () => sampleUnder(row))) {
       hasData ||= headerRows.size > 0 && !headerRows.has(row);
       continue;
     }
