@@ -13,6 +13,7 @@ import { partsOfNames, withoutNamePart } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findBareSums } from './consistency/bare-sums.ts';
 import { findEmployers } from './consistency/employers.ts';
+import { findFaculties } from './consistency/faculties.ts';
 import { withPlants } from './consistency/firm-plants.ts';
 import { findFirmShortNames } from './consistency/firm-short-names.ts';
 import { findFirmsByStaff, findLargeFirms } from './consistency/firm-staff.ts';
@@ -30,6 +31,7 @@ import { findRepeatedFirms } from './consistency/repeated-firms.ts';
 import { findSchoolShortNames } from './consistency/school-short-names.ts';
 import { findSumsBehindPeople } from './consistency/sums-behind-people.ts';
 import { findTaskSurnames } from './consistency/task-surnames.ts';
+import { findTranslatedNames } from './consistency/translated-names.ts';
 import { withVillages } from './consistency/villages.ts';
 import { findWatermarkDigits } from './consistency/watermark-digits.ts';
 import { withWholePeople } from './consistency/whole-people.ts';
@@ -116,6 +118,7 @@ const addShortNames: Stage = (matches, { text, isTable }) =>
         ...findLargeFirms(text, matches),
         ...findRepeatedFirms(text, matches),
         ...findSchoolShortNames(text, matches),
+        ...findFaculties(text, matches),
         ...findRearrangedNames(text, matches),
         ...findTaskSurnames(text, matches),
         ...findBareSums(text, matches),
@@ -127,7 +130,8 @@ const addHeadedFirms: Stage = (matches, { text, isTable }) => {
   if (isTable) return matches;
   const firms = withHeadedFirms(text, [...matches, ...findEmployers(text, matches)]);
   const marked = [...firms, ...findLatinMarks(text, firms)];
-  return withVillages(text, withJournals(text, withParties(text, marked)));
+  const translated = [...marked, ...findTranslatedNames(text, marked)];
+  return withVillages(text, withJournals(text, withParties(text, translated)));
 };
 
 export const readOfficialLetter: Stage = (matches, { text, fileName, documentType }) =>

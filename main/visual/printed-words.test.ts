@@ -7,6 +7,7 @@ const UPRIGHT = { x: 100, y: 100, width: 30, height: 90 };
 test.each([
   { text: '第九届大学生桥梁设计挑战赛', isCode: false, isSignature: true },
   { text: '二 等 奖', isCode: true, isSignature: false },
+  { text: '聘书', isCode: true, isSignature: false },
   { text: '王二海', isCode: true, isSignature: true },
   // What recognition makes of a signature
   { text: '美满江', isCode: true, isSignature: true },

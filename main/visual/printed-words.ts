@@ -13,8 +13,8 @@ export interface ReadLine {
 
 /** Recognition makes no such line of bars. */
 const HEADING = /[\u4e00-\u9fff]{4}/;
-/** 二等奖, 荣誉证书: nobody signs so. Any other word may be what recognition makes of a signature. */
-const AWARD = /^[\u4e00-\u9fff]{1,5}(?:奖|奖状|证书|聘书)$/;
+/** 二等奖, 荣誉证书, 聘书: nobody signs so. Any other word may be what recognition makes of a signature. */
+const AWARD = /^(?:[\u4e00-\u9fff]{1,5}(?:奖|奖状|证书|聘书)|奖状|证书|聘书)$/;
 const LABEL = /^[\u4e00-\u9fff]{2,5}$/;
 /** The boxes of detectors are wider than the print. */
 const COVERED = 0.35;

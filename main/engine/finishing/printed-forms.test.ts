@@ -25,6 +25,10 @@ it.each([
   ['谢谢惠顾', ''],
   ['青州市出租汽车专用发票国家税务总局', ''],
   ['华女 营业', '执\n丸照'],
+  ['Oeooeoeeooeo', ''],
+  ['University', ')：青州大学'],
+  ['1底单#\n2回单\n）蓝\n（', ''],
+  ['交款人统一社会', '信用代码：'],
 ])('knows %j as print of the form', (name, behind) => {
   expect(isPrinted(name, behind)).toBe(true);
 });
@@ -39,6 +43,8 @@ it.each([
   '青禾发票服务部',
   '青禾营业部',
   '企业信息公司',
+  'Nordhaven University',
+  'Wavelengthlabs',
 ])('leaves the firm %s', (name) => {
   expect(isPrinted(name, '公示')).toBe(false);
 });

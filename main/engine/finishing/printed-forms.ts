@@ -37,10 +37,27 @@ const FORM_OF_BANK = /开户行|开户银行/;
 const TITLE_OF_RECEIPT =
   /^.{0,16}(?:专用|普通|通用|定额|电子|机打|统一)(?:发票|收据|票据|车票)(?:国家税务.{0,4}|.{2,4}税务局)?$/;
 
+/** 交款人统一社会⟧信用代码: who is meant stands behind the label. */
+const HALF_OF_CREDIT_CODE = /^(?:[\u4e00-\u9fa5]{2}[人方]|单位|企业|机构)?统一社会(?:信用)?$/;
+const REST_OF_CREDIT_CODE = /^(?:信用)?代码/;
+
+/** 所在学校（University）, and the National University Students of a contest; but not the one behind Norva */
+const KIND_OF_BODY = /^(?:University|College|School|Hospital|Company)$/i;
+const OF_NOBODY = /(?:^|[^A-Za-z])$/;
+const OF_ALL_STUDENTS = /National⟦⟧Student/i;
+
+/** oeooeoeeooeo: the ornament around a certificate */
+const LETTERS = /^[A-Za-z]{12,}$/;
+const FEWEST_LETTERS = 5;
+
 /** PC PC PC: the column of the units */
 const REPEATED_WORD = /^(.{1,4}?)\1{3,}$/;
 
+/** 2回单）蓝（: who gets which copy of a form, which stands upright in its margin */
+const COPIES = /^\d[^（(]*[）)].*[（(]$/;
+
 const FORMS = [
+  COPIES,
   KIND_OF_COMPANY,
   KIND_OF_HOSPITAL,
   KIND_OF_PAYMENT,
@@ -101,6 +118,17 @@ function isRegister(name: string, behind: string): boolean {
   );
 }
 
+function isOrnament(name: string): boolean {
+  return LETTERS.test(name) && new Set(name.toLowerCase()).size < FEWEST_LETTERS;
+}
+
+function isKindOfBody(name: string, before: string, behind: string): boolean {
+  if (!KIND_OF_BODY.test(name)) return false;
+  return (
+    (OF_NOBODY.test(before) && !/^[A-Za-z]/.test(behind)) || OF_ALL_STUDENTS.test(`${before}⟦⟧${behind}`)
+  );
+}
+
 export function isPrintedForm(match: PIIMatch, text: string): boolean {
   const { type, original, position } = match;
   if (isForcedFinding(match)) return false;
@@ -111,8 +139,12 @@ export function isPrintedForm(match: PIIMatch, text: string): boolean {
   }
   if (type !== 'org_name') return false;
   const { start, end } = position;
+  const around = (from: number, to: number) => withoutSpace(text.slice(Math.max(0, from), to));
   return (
     FORMS.some((form) => form.test(name)) ||
+    isOrnament(name) ||
+    isKindOfBody(name, around(start - 20, start), around(end, end + 20)) ||
+    (HALF_OF_CREDIT_CODE.test(name) && REST_OF_CREDIT_CODE.test(around(end, end + 8))) ||
     isHeading(name, withoutSpace(text.slice(end, end + HEADING.length))) ||
     (NAMES_LICENCE.test(text.slice(Math.max(0, start - 12), start)) && LICENSED.test(name)) ||
     (name.length >= SHORTEST_TERMS && commonCharacters(name, TERMS) >= READ_OF_TERMS * name.length) ||

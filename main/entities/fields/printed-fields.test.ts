@@ -26,6 +26,20 @@ it.each<[string, string, string[], string[]]>([
     ['cert_no|1 0000000202101020003'],
   ],
   ['the number of a certificate', '登记证书\nNo.0\n7654321 过', [], ['cert_no|0\n7654321']],
+  ['the number of a prize', '三等奖\nNO.: 20250317\n07.25.2025', [], ['cert_no|20250317']],
+  [
+    'whoever holds a licence, and its number, behind labels that are misread',
+    '食品经营\n司证编号270081530942 法定代责人（负责人》韭桐正\n发证机构 青州市',
+    [],
+    ['cert_no|270081530942', 'name_cn|韭桐正'],
+  ],
+  [
+    'the sums of a receipt, also apart from their headings, and the one in misread words',
+    '青州市通用机打发票\n单价\n2.60\n元每公里\n1.00\n折扣\n218.00\n合计（大写）：伍百未拾叁\n大写金额必须填写',
+    ['org_name|伍百未拾'],
+    ['contract_amount|伍百未拾叁', 'contract_amount|2.60', 'contract_amount|218.00'],
+  ],
+  ['no number of a page', '合同\n12.10\n付款', [], []],
   ['no number of an invoice', '普通发票\nNo 07654321', [], []],
   [
     'whoever holds a licence, also by what is left of his name',

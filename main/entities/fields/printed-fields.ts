@@ -2,22 +2,27 @@
 // in columns whose heading stands lines away.
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { isDictionaryWord } from '../dictionary.ts';
+import { isDictionaryWord, wordsOf } from '../dictionary.ts';
 import { contains, MatchList } from '../matches/match-list.ts';
 import { isForcedFinding } from '../matches/sure-finding.ts';
 import { matchSurname } from '../people/surnames.ts';
 import { fieldOfLabel } from './labelled-fields.ts';
 
-/** 证照编号 0 5000000202001020003 */
-const LICENCE_NUMBER = /(?<=证照编号\s*[:：]?\s*)\d(?:\s?\d){13,21}(?!\s?\d)/g;
-const CERTIFICATE = /证\s?书/;
-/** No.0⏎7654321 */
-const CERTIFICATE_NUMBER = /(?<=(?<![A-Za-z])N[oO0]\s?[.．:：]\s?)\d(?:\s?\d){6,9}(?![\d.年-]|\s\d)/g;
+/** 证照编号 0 5000000202001020003, and 司证编号270081530942, of whose label recognition has lost the first half */
+const LICENCE_NUMBER =
+  /(?<=证照编号\s*[:：]?\s*)\d(?:\s?\d){13,21}(?!\s?\d)|(?<=证编号\s?[:：]?\s?)\d{10,16}(?!\d)/g;
+const CERTIFICATE = /证\s?书|[特一二三]\s?等\s?奖|获\s?奖/;
+/** No.0⏎7654321, NO.: 20250317 */
+const CERTIFICATE_NUMBER =
+  /(?<=(?<![A-Za-z])N[oO0]\s?[.．:：]{1,2}\s?)(?:\d{7,10}(?=[ \t]*(?:\n|$|\d\d[./]\d\d[./]))|\d(?:\s?\d){6,9}(?![\d.年-]|\s\d))/g;
 
-/** 法定代表人李青禾, which stands without a colon on a licence. Of a blurred name only the surname may be left. */
+/**
+ * 法定代表人李青禾, which stands without a colon on a licence, and 法定代责人（负责人）李青禾. Of a blurred name only the surname may be
+ * left.
+ */
 const HOLDER =
-  /(?<=(?:^|\s)(?:法定代表人|负\s?责\s?人|投\s?资\s?人|经\s?营\s?者|执行事务合伙人)\s{0,3})\p{Script=Han}{1,4}(?=\s|$)/gu;
-const LICENCE = /营业执照|许可证|登记机关/;
+  /(?<=(?:^|\s)(?:法定代.人|负\s?责\s?人|投\s?资\s?人|经\s?营\s?者|执行事务合伙人)(?:[（(]负责人[）)》])?\s{0,3})\p{Script=Han}{1,4}(?=\s|$)/gu;
+const LICENCE = /营业执照|许可证|登记机关|发证机[关构]/;
 
 /** 名称青禾商行, where nothing parts the label from the value */
 const LABEL_IN_FRONT = /^(?:名\s*称|姓\s*名|住\s*所|类\s*型|登记机关)\s*[:：]?\s*(?=\p{Script=Han}{2})/u;
@@ -25,6 +30,16 @@ const NAMES_AND_PLACES: readonly string[] = ['name_cn', 'org_name', 'address'];
 
 /** 45.20, ￥1,300.50 or 812. 5 alone in a line */
 const SUM = /^[ \t|]*(?<sum>[￥¥]?\s?\d{1,3}(?:[,，]?\d{3}){0,4}[.．]\s?\d{1,8})[ \t|]*$/d;
+/** 通用机打发票 as a title. Below it stand sums without a unit, which recognition reads apart from their headings. */
+const RECEIPT =
+  /^[^，。；\n]{0,20}(?:专用|普通|通用|定额|电子|机打|统一|收费)\s?(?:发\s?票|收\s?据|票\s?据)(?:\s|$)/m;
+/** 单价⏎2.60, 停车服务费⏎7.15 */
+const PRICE_ABOVE = /(?:单价|金额|价格|实收|[\u4e00-\u9fa5]{2}费)\s?(?:[（(]元[）)])?\s?[:：]?\s*$/;
+/** 合计（大写）：伍百未拾叁, where recognition has misread a numeral or two */
+const WRITTEN_SUM = /(?<=大\s?写\s?[）)]?\s?[:：]?\s{0,3})[\u4e00-\u9fa5]{3,20}(?![\u4e00-\u9fa5])/g;
+const OF_WRITTEN_SUM = /[壹贰叁肆伍陆柒捌玖零拾佰仟百千万元圆角整]/g;
+const LEAST_OF_WRITTEN_SUM = 3;
+
 const ADDRESS_AND_TELEPHONE = /^\s*地址、电话\s*[:：].*?(?<number>\d[\d-]{6,19})\s*$/;
 const SHORTEST_TELEPHONE = 7;
 const SERIAL_NUMBER = /^[ \t]*(\d{1,3})[ \t]*$/;
@@ -67,9 +82,26 @@ function findHolders(text: string, found: MatchList): PIIMatch[] {
   if (!LICENCE.test(text)) return [];
   return [...text.matchAll(HOLDER)].flatMap(({ 0: name, index: start }) => {
     const position = { start, end: start + name.length };
+    // 韭桐正: of a misread name no character may be left.
+    const isNoWord = name.length === 3 && wordsOf(name).length === 3;
     const isName =
-      matchSurname(name, 'full') && !isDictionaryWord(name.length > 1 ? name : '') && !fieldOfLabel(name);
+      (isNoWord || matchSurname(name, 'full')) &&
+      !isDictionaryWord(name.length > 1 ? name : '') &&
+      !fieldOfLabel(name);
     return isName && found.overlapping(position).length === 0 ? [finding('name_cn', text, position)] : [];
+  });
+}
+
+function findWrittenSums(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  return [...text.matchAll(WRITTEN_SUM)].flatMap(({ 0: sum, index: start }) => {
+    const numerals = sum.match(OF_WRITTEN_SUM) ?? [];
+    const position = { start, end: start + sum.length };
+    const isKnown = matches.some(
+      ({ type, position: known }) =>
+        type === 'contract_amount' && known.start < position.end && known.end > position.start,
+    );
+    const isSum = numerals.length >= LEAST_OF_WRITTEN_SUM && /[壹贰叁肆伍陆柒捌玖]/.test(sum);
+    return isSum && !isKnown ? [finding('contract_amount', text, position)] : [];
   });
 }
 
@@ -84,6 +116,7 @@ function findSumsInColumns(
   const isKnown = ({ start, end }: Line) =>
     found.overlapping({ start, end }, 'contract_amount').some(({ position }) => position.end >= end - 1);
   const known = lines.map(isKnown);
+  const isReceipt = RECEIPT.test(text);
   const sums: PIIMatch[] = [];
   const look = (at: number, above: boolean, below: boolean) => {
     const place = known[at] ? undefined : sumOf(lines[at]);
@@ -91,14 +124,16 @@ function findSumsInColumns(
     const value = plainValue(lines[at].text);
     // 1.00 before a sum may be a quantity.
     const isLarge = /^\d{2}/.test(value);
-    if (!above && !(isLarge && (below || values.has(value)))) return;
+    const isPrinted = isReceipt && /\.\d{2}$/.test(value);
+    if (!above && !(isLarge && (below || isPrinted || values.has(value)))) return;
     const { start } = lines[at];
     const position = { start: start + place[0], end: start + place[1] };
     if (found.overlapping(position).length > 0) return;
     known[at] = true;
     sums.push(finding('contract_amount', text, position));
   };
-  for (let at = 0; at < lines.length; at++) look(at, known[at - 1], known[at + 1]);
+  const isBelowPrice = (at: number) => PRICE_ABOVE.test(lines[at - 1]?.text ?? '');
+  for (let at = 0; at < lines.length; at++) look(at, known[at - 1] || isBelowPrice(at), known[at + 1]);
   return sums;
 }
 
@@ -143,7 +178,7 @@ export function behindLabel(text: string, match: PIIMatch): PIIMatch {
 /** `text` was read in a picture. */
 export function withPrintedFields(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const lines = linesOf(text);
-  const numbers = findNumbers(text);
+  const numbers = [...findNumbers(text), ...findWrittenSums(text, matches)];
   const serials = serialNumbers(lines);
   const isMisread = ({ type, original, position }: PIIMatch) =>
     type === 'contract_amount' && (serials.has(position.start) || MONTH.test(original));

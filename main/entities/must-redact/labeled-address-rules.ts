@@ -36,6 +36,8 @@ const LABELED_ADDRESS = new LinearPattern(
 
 /** 安然, on a line above 上海市…: an address begins with its province, so this is whom it is for. */
 const ADDRESSEE_LINE = new RegExp(`^${HAN}{2,4}[ \\t]*[\\r\\n]\\s*(?=${PROVINCE}${PROVINCE_SUFFIX})`);
+/** 数量, a heading that recognition reads between 送货地址： and the address below it */
+const HEADING_LINES = /^(?:(?:数量|单价|金额|单位|规格|备注|日期|合计)[ \t]*[\r\n]\s*)+/;
 const NEXT_LINE = new RegExp(
   anyOf(
     '联系方式、联系电话、法定代表、代表人、委托代理、负责人、电话、传真、邮编、姓名、男方、女方、甲方、乙方、见证人、以上',
@@ -93,7 +95,8 @@ export const findLabeledAddresses: MustRedactRule = function* (text, findings) {
     const { head = '', value = '' } = match.groups;
     const skipped =
       lengthOfOtherCells(value, match.start + head.length, findings) ||
-      (ADDRESSEE_LINE.exec(value)?.[0].length ?? 0);
+      (ADDRESSEE_LINE.exec(value) ?? HEADING_LINES.exec(value))?.[0].length ||
+      0;
     const joined = cutAt(cutAt(joinLines(value.slice(skipped)), NEXT_WORD), NEXT_AFTER_DOOR);
     const refined = refineAddressCandidate(joined.replace(NEXT_LABEL, '').trim());
     if (!refined) continue;

@@ -99,6 +99,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['护照号码：E12345678，', 'passport passport E12345678 -> *****5678'],
     ['固话（0755）12345678', 'landline landline （0755）12345678 -> 0755-****-5678'],
     ['电话：87654321', 'landline landline_label_local 87654321 -> 8765****'],
+    ['传真：7654321手机：', 'landline landline_label_local 7654321 -> 765****'],
     ['地址、电话：人民路8号228室 33608855，面积12345678平方米', 'landline landline_behind_address 33608855'],
     ['短号：665231，校验码：0571384026 7712340985', 'landline landline_label_local 665231 -> 66****'],
     ['电话 7654321', 'landline landline_label_local 7654321 -> 765****'],
@@ -367,6 +368,8 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'address address_unlabeled 北京市朝阳区建国路88号3号楼501室 -> 北京市朝阳区****',
     ],
     ['地址\n\n安然\n\n上海市浦东新区张江路665号', 'address address_labeled 上海市浦东新区张江路665号'],
+    ['送货地址：\n数量\n青州市云岚路88号2栋', 'address address_labeled 青州市云岚路88号2栋'],
+    ['青州市禾岚有限公司\n送货地址 海宁市云岚路88号2栋', 'address address_labeled 海宁市云岚路88号2栋'],
     [
       '电话 住址\n安然110101199003071233 13800138000\n上海市张江路88号',
       'id_card id_card 110101199003071233',

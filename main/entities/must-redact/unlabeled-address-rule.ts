@@ -55,6 +55,10 @@ const LEADING_VERB = new RegExp(
     '暂住地?|户籍所在地|所在地[:：]?|在?迁址至|法定地址\\s*',
   ].join('|')})`,
 );
+/** 青禾商贸有限公司⏎送货地址⏎数量⏎海宁市…: the head of a form or a letter above the address, which may begin with a town as well */
+const LINES_ABOVE = new RegExp(
+  `^[\\s\\S]*(?:(?:公司|数量|单价|金额|单位|备注)[ \\t:：]*[\\r\\n]|[地住]址[ \\t:：\\r\\n])\\s*(?=${HAN}{2,8}[省市区县旗])`,
+);
 const CERTIFICATE_NOTE = /[(（](?:[^)）\r\n]{0,20}?(?:产权证号|不动产权第)|鲁\()/; // （不动产权证号为…
 const RESIDENCE_LABEL = new RegExp(
   `^(?:户籍所在地|户籍地|住所地|所地|经常居住地|现住址|现住|居住于|居住地|居住|住址|住)\\s*(?:[:：]\\s*)?` +
@@ -63,7 +67,7 @@ const RESIDENCE_LABEL = new RegExp(
 const LEADING_PREPOSITION = new RegExp(`^${HAN}{1,2}在(?=${PROVINCE})`); // 他在广东省
 
 function stripSurroundings(candidate: string): string {
-  return cutLastLineAt(candidate.replace(LEADING_VERB, ''), CERTIFICATE_NOTE)
+  return cutLastLineAt(candidate.replace(LINES_ABOVE, '').replace(LEADING_VERB, ''), CERTIFICATE_NOTE)
     .trim()
     .replace(RESIDENCE_LABEL, '')
     .replace(LEADING_PREPOSITION, '');

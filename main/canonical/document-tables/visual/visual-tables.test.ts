@@ -148,6 +148,15 @@ it('leaves what wraps under the text that it goes on with', () => {
   expect(tablesIn(tokens)[0][0]).toEqual(['性别女住址南宁市西乡塘区大学路100号3栋2单元501房', '民族壮']);
 });
 
+it('reads a cell from its left, though a slanted photo has its end higher up', () => {
+  const tokens = [
+    ...[layoutToken('姓', 20, 103), layoutToken('名：覃玉梅', 60, 101), layoutToken('性别：女', 220, 100)],
+    ...[layoutToken('院系：数理学院', 20, 123), layoutToken('学制：四年', 220, 120)],
+    ...[layoutToken('专业：统计', 20, 143), layoutToken('年级：大三', 220, 140)],
+  ];
+  expect(tablesIn(tokens)[0][0]).toEqual(['姓名：覃玉梅', '性别：女']);
+});
+
 it('joins the lines of a wrapped cell and keeps headings apart', () => {
   const columns = [50, 150, 400];
   const wrapped = tableTokens(

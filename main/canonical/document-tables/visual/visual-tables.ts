@@ -1,12 +1,18 @@
 // Rebuilds tables from text that stands in rows and columns, with or without ruled lines.
 
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
-import { bottomOf, boundingBoxOfBoxes, byTopThenLeft, rightOf } from '#shared/geometry/box-math.ts';
+import { bottomOf, boundingBoxOfBoxes, rightOf } from '#shared/geometry/box-math.ts';
 import { splitIntoPageColumns } from '#shared/geometry/text-columns.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { findColumnAnchors, nearestColumn } from '../layout/column-anchors.ts';
 import { type ColumnGroup, type GroupedLine, groupLine } from '../layout/column-groups.ts';
-import { type LayoutToken, physicalLinesOf, unpackAssemblyMemberTokens } from '../layout/layout-tokens.ts';
+import {
+  collapsedText,
+  type LayoutToken,
+  orderLayoutTokensByPhysicalLine,
+  physicalLinesOf,
+  unpackAssemblyMemberTokens,
+} from '../layout/layout-tokens.ts';
 import { readRuledTables } from '../layout/ruled-tables.ts';
 import { RunningMedian } from '../layout/running-median.ts';
 import { findTableBlocks, isNumberedList, isSignatureOrArticleBlock } from '../layout/table-blocks.ts';
@@ -85,7 +91,8 @@ function regionOfBlock(
           ({ column }) => column,
         ),
       ].map(([colIndex, groups]) => {
-        const ordered = groups.sort(byTopThenLeft);
+        // In a photo taken at a slant the end of a line lies higher than its beginning.
+        const ordered = orderLayoutTokensByPhysicalLine(groups.flatMap(({ tokens }) => tokens));
         return {
           source,
           tableId,
@@ -94,12 +101,9 @@ function regionOfBlock(
           colIndex,
           rowSpan: 1,
           colSpan: 1,
-          text: ordered.map(({ text }) => text).join(''),
+          text: ordered.map(({ text }) => collapsedText(text)).join(''),
           bbox: boundingBoxOfBoxes(ordered.map(({ bbox }) => bbox)),
-          tokenIds: ordered
-            .flatMap(({ tokens }) => tokens)
-            .sort(byTopThenLeft)
-            .map(({ id }) => id),
+          tokenIds: ordered.map(({ id }) => id),
           structureConfidence: confidence,
         };
       }),

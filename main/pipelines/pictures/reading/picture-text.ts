@@ -12,6 +12,7 @@ import {
 } from '#main/pipelines/turned-back.ts';
 import type { Point, Size } from '#shared/geometry/boxes.ts';
 import { readingDirectionOf, uprightTurnOf } from '#shared/ocr-page.ts';
+import { withoutOrnaments } from './ornaments.ts';
 import { placeLinesInCells } from './ruled-cells.ts';
 
 export interface PictureText {
@@ -29,7 +30,8 @@ export async function readPictureText(
   const directed = lines.map((line) => ({ text: line.text, direction: readingDirectionOf(line) }));
   const turn = { rotation: uprightTurnOf(directed), width, height };
   const size = turnSize(picture, turn.rotation);
-  const placed = await placeLinesInCells(turnLines(lines, turn), { bytes, ...size }, turn.rotation);
+  const printed = withoutOrnaments(turnLines(lines, turn), size.width);
+  const placed = await placeLinesInCells(printed, { bytes, ...size }, turn.rotation);
   return { upright: ocrTextOf(placed, fileId, size), turn };
 }
 

@@ -1,5 +1,6 @@
 // Searches each page as soon as it is read, so that review can begin before the last one is.
 import { withCovered } from '#main/engine/detection-order.ts';
+import { withPrintedFields } from '#main/entities/fields/printed-fields.ts';
 import { addScreenshotFields } from '#main/entities/fields/screenshot-fields.ts';
 import { withWholeSum } from '#main/entities/fields/whole-sums.ts';
 import { findChatSenders, type PlacedLine } from '#main/pipelines/pictures/chat-senders.ts';
@@ -50,7 +51,8 @@ async function detectStructuredPdfPage(
 
 function inRecognized(page: PdfSourcePage, lines: readonly PlacedLine[], matches: PIIMatch[]): PIIMatch[] {
   const text = recognizedTextOf(page, lines);
-  return addScreenshotFields(text, matches, findChatSenders(lines)).map((match) => withWholeSum(text, match));
+  const fields = withPrintedFields(text, addScreenshotFields(text, matches, findChatSenders(lines)));
+  return fields.map((match) => withWholeSum(text, match));
 }
 
 function recognizedLinesOf({ textBlocks }: PdfSourcePage): PlacedLine[] {
