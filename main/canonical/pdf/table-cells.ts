@@ -27,15 +27,19 @@ interface Character {
   rect: Rect;
 }
 
+export function charactersOf(block: PdfTextBlock): Character[] {
+  return (block.sourceCharBoxes ?? glyphBoxes(block)).map(({ char, bbox }) => ({
+    char,
+    rect: boundsOfPoints(bbox),
+  }));
+}
+
 function splitAtBorders<Block extends PdfTextBlock>(
   block: Block,
   cellOf: CellFinder,
 ): (Block & PdfTextBlock)[] {
   const { height, sourceCharBoxes } = block;
-  const characters: Character[] = (sourceCharBoxes ?? glyphBoxes(block)).map(({ char, bbox }) => ({
-    char,
-    rect: boundsOfPoints(bbox),
-  }));
+  const characters = charactersOf(block);
   const parts: { cell: VectorTableCell | undefined; from: number; end: number }[] = [];
   let last = characters[0];
   for (const [index, { char, rect }] of characters.entries()) {
@@ -56,20 +60,29 @@ function splitAtBorders<Block extends PdfTextBlock>(
     const vectorTableCell = cellOf({ ...block, width: Math.min(block.width, height) });
     return [vectorTableCell ? { ...block, vectorTableCell } : block];
   }
-  return parts.map(({ cell: vectorTableCell, from, end }) => {
-    const own = characters.slice(from, end);
-    const { x, width } = boundingBoxOfBoxes(own.map(({ rect }) => rect));
-    const text = own.map(({ char }) => char).join('');
-    return {
-      ...block,
-      text,
-      x,
-      width,
-      advances: block.advances?.slice(from, end),
-      ...(sourceCharBoxes && { sourceCharBoxes: sourceCharBoxes.slice(from, end) }),
-      vectorTableCell,
-    };
-  });
+  return parts.map(({ cell, from, end }) => ({
+    ...partOf(block, characters, from, end),
+    vectorTableCell: cell,
+  }));
+}
+
+export function partOf<Block extends PdfTextBlock>(
+  block: Block,
+  characters: readonly Character[],
+  from: number,
+  end: number,
+): Block {
+  const own = characters.slice(from, end);
+  const { x, width } = boundingBoxOfBoxes(own.map(({ rect }) => rect));
+  const { advances, sourceCharBoxes } = block;
+  return {
+    ...block,
+    text: own.map(({ char }) => char).join(''),
+    x,
+    width,
+    advances: advances?.slice(from, end),
+    ...(sourceCharBoxes && { sourceCharBoxes: sourceCharBoxes.slice(from, end) }),
+  };
 }
 
 /** In heights of the text. */

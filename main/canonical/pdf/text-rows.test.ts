@@ -27,14 +27,17 @@ test.each([
   ['telephones of two people', ['13766554433', '18977102836']],
   ['cards, one of them longer than the cell,', ['6222021234567894', '6217001234567890', '123']],
   ['amounts', ['11,110.50', '2,469.00']],
-])('%s that fill a cell are two numbers', (_name, [first, ...second]) => {
+  ['a mail address and an account', ['lin.yue@example.cn', 'lin_yue88']],
+])('%s that fill a cell are two texts', (_name, [first, ...second]) => {
   expect(readCell(0, [first, ...second])).toBe(`${first}\n${second.join('')}`);
 });
 
 test.each([
   ['which begins like a mobile number', 0, ['13010319880', '5061237']],
   ['before a mark that can not begin a line', 12, ['联系电话1376655443', '3，已经核实']],
-])('a number that fills a cell goes on below, %s', (_name, room, lines) => {
+  ['a mail address, cut before a wide letter', 5, ['lin.yue@exa', 'mple.cn']],
+  ['a mail address, cut before its end', 0, ['lin.yue@example.com', '.cn']],
+])('a value that fills a cell goes on below, %s', (_name, room, lines) => {
   expect(readCell(room, lines)).toBe(lines.join(''));
 });
 

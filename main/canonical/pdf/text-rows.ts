@@ -138,6 +138,7 @@ const ROUGHNESS = 1.2;
 
 /** In font heights. */
 const LATIN_WIDTH = 0.6;
+const WIDE = /[@MWXmw\u0100-\uffff]/;
 
 /** Whether a line of a cell has no room for what begins the next one. */
 export function isFull<T extends PageText>(line: readonly Piece<T>[], next: Piece<T>): boolean {
@@ -153,11 +154,12 @@ export function isFull<T extends PageText>(line: readonly Piece<T>[], next: Piec
   let [unbroken] = UNBROKEN.exec(next.text) ?? [''];
   if (/^[!-~]/.test(unbroken) && CODE_END.test(last.text)) {
     // Between two words was a blank.
-    if (!/\d$/.test(last.text) || areStacked(last.text, next.text)) return false;
+    const isNumber = /\d$/.test(last.text) && !areStacked(last.text, next.text);
+    if (!isNumber && !areOneMailAddress(last.text, next.text)) return false;
     [unbroken] = UNBROKEN_IN_NUMBER.exec(next.text) ?? [''];
   }
   let width = 0;
-  for (const character of unbroken) width += character > '\u00FF' ? 1 : LATIN_WIDTH;
+  for (const character of unbroken) width += WIDE.test(character) ? 1 : LATIN_WIDTH;
   // Recognition draws its boxes higher than the text.
   const size = Math.min(next.rect.height, (2 * next.rect.width) / displayWeight(next.text));
   return room < width * size * (characters ? ROUGHNESS : 1);
@@ -172,6 +174,14 @@ const COMPLETE = /(?:\.\d\d|\b\d{17}[\dXx]|\b1[3-9]\d{9}(?!\n\d{6}[\dXx]\b))\n/;
 function areStacked(upper: string, lower: string): boolean {
   const areAlike = upper.length >= MIN_STACKED && upper.length === lower.length && /^[!-~]+$/.test(lower);
   return areAlike || COMPLETE.test(`${upper}\n${lower}`);
+}
+
+const MAIL_ADDRESS = /@(?:[\w-]+\.)+(?:com|net|org|edu|gov|cn|hk|tw)$/i;
+
+/** lin.yue@ex and ample.cn, but not an address and what else is in its cell. */
+function areOneMailAddress(upper: string, lower: string): boolean {
+  const isWhole = MAIL_ADDRESS.test(upper) && !lower.startsWith('.');
+  return !isWhole && /^[\w.%+-]*@[\w.-]*$/.test(upper + lower);
 }
 
 /** Joins blocks into the page text, and writes into each block where it stands in that text. */

@@ -7,9 +7,12 @@ const SIZE = 10;
 const COLUMNS = [0, 40, 90, 190, 280];
 
 /** Each row has its cells, and each cell its lines. */
-function read(rows: string[][], { padding = 0, isCentred = false, columns = COLUMNS } = {}): string {
+function blocksOf(
+  rows: string[][],
+  { padding = 0, isCentred = false, columns = COLUMNS } = {},
+): PdfTextBlock[] {
   let top = 0;
-  const blocks = rows.flatMap((row) => {
+  return rows.flatMap((row) => {
     const cells = row.map((cell) => cell.split('/'));
     const height = 1.5 * SIZE * Math.max(...cells.map((lines) => lines.length));
     const rowTop = top;
@@ -23,8 +26,10 @@ function read(rows: string[][], { padding = 0, isCentred = false, columns = COLU
       }),
     );
   });
-  return groupPdfTextRows(placeInUnruledCells(blocks)).text;
 }
+
+const read = (...table: Parameters<typeof blocksOf>): string =>
+  groupPdfTextRows(placeInUnruledCells(blocksOf(...table))).text;
 
 const WRAPPED = [
   ['1', '欧阳聿/衡', '广西柳州市鱼峰区/柳石路382号', '盐城沐棠建筑/工程有限公司/柳州分公司', '1597721836/4'],
@@ -63,6 +68,28 @@ test.each([
   // Without anything beside them that shows where a row begins.
   const numbers = rows.map((row) => row.slice(2));
   expect(read(numbers, { ...layout, columns: columns.slice(2) })).toBe(textOf(2));
+});
+
+test('cells without padding, which their texts fill', () => {
+  const rows = [
+    ['序号', '姓名', '电话', '邮箱', '金额'],
+    ['1', '邬湛', '1597721836/4', 'lin.yue@ex/ample.cn', '3,703.50'],
+    ['2', '嵇明月', '1897718263/5', 'ji88@examp/le.cn', '4,938.00'],
+    ['3', '欧阳聿', '1377105264/6', 'ouyang@exa/mple.cn', '6,172.50'],
+  ];
+  const layout = { columns: [0, 30, 70, 121, 172] };
+  expect(read(rows, layout)).toBe(
+    '序号 姓名 电话 邮箱 金额\n1 邬湛 15977218364 lin.yue@example.cn 3,703.50\n' +
+      '2 嵇明月 18977182635 ji88@example.cn 4,938.00\n3 欧阳聿 13771052646 ouyang@example.cn 6,172.50',
+  );
+  // The last row goes on on the next page, and the library has read its cells as one text.
+  const blocks = blocksOf([...rows, ['4', '韦江南', '1397718263 wei@exampl']], layout);
+  Object.assign(blocks.at(-1)!, { width: 101, advances: [...Array(10).fill(5), 1, ...Array(10).fill(5)] });
+  const cells = placeInUnruledCells(blocks).slice(-2);
+  expect(cells.map(({ text, vectorTableCell: cell }) => [text, cell?.colIndex])).toEqual([
+    ['1397718263', 2],
+    ['wei@exampl', 3],
+  ]);
 });
 
 test('no text has to stand below another one', () => {

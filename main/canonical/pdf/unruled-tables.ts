@@ -2,13 +2,17 @@
 // between the halves. So the texts of such a table learn their cells, as those of a ruled one do.
 import { isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
 import { boundingBoxOfBoxes, centreYOf, rightOf } from '#shared/geometry/box-math.ts';
+import { groupBy } from '#shared/group-by.ts';
 import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
 import { LEVEL_TEXT } from '#shared/pdf/span-location.ts';
+import { charactersOf, partOf } from './table-cells.ts';
 import { isFull } from './text-rows.ts';
 
 // Lengths are in heights of the text.
 /** Wider than a blank between two words; the cells of an office program stand no further apart. */
 const MIN_GUTTER = 0.34;
+/** Without padding, a text that fills its cell touches the next one. */
+const NO_GUTTER = -0.05;
 const SAME_LEVEL = 0.35;
 const MAX_DISTANCE = 4;
 /** Texts of two fonts on one line differ in height. */
@@ -16,6 +20,8 @@ const LEADING_SLACK = 0.35;
 /** Texts in a narrower column are all about as long, so that each seems to fill it. */
 const MIN_WRAPPED_WIDTH = 5;
 const MIN_COLUMNS = 3;
+/** Fewer may begin at one place by chance. */
+const MIN_LINES = 3;
 /** 1597721836 and 4 */
 const CUT_NUMBER = /[\d,.]{6}$/;
 const NUMBER_END = /^\d{1,4}$/;
@@ -62,7 +68,14 @@ interface Region {
 export function placeInUnruledCells(blocks: readonly PdfTextBlock[]): PdfTextBlock[] {
   const cellOf = new Map<PdfTextBlock, VectorTableCell>();
   let tableId = blocks.reduce((last, { vectorTableCell: cell }) => Math.max(last, cell?.tableId ?? -1), -1);
-  for (const region of regionsOf(levelsOf(blocks.filter(mayStandInTable)))) {
+  const texts = blocks.filter(mayStandInTable);
+  const lineStarts = lineStartsOf(texts);
+  const starts = [...groupBy(lineStarts, ({ x }) => Math.round(x))];
+  const columnStarts = new Set(starts.flatMap(([x, { length }]) => (length >= MIN_LINES ? x : [])));
+  const partsOf = new Map(texts.map((block) => [block, partAtColumns(block, columnStarts)]));
+  const parts = [...partsOf.values()];
+  const begins = new Set([...lineStarts, ...parts.filter(({ length }) => length > 1).flat()]);
+  for (const region of regionsOf(levelsOf(parts.flat(), begins))) {
     const rows = rowsOf(region);
     if (rows.length === region.levels.length) continue;
     const hasCells = (row: readonly Level[]) => row.flatMap(({ lines }) => lines).length > 1;
@@ -71,9 +84,11 @@ export function placeInUnruledCells(blocks: readonly PdfTextBlock[]): PdfTextBlo
     describeCells(region, inTable, ++tableId, cellOf);
   }
   if (cellOf.size === 0) return [...blocks];
-  return blocks.map((block) => {
-    const vectorTableCell = cellOf.get(block);
-    return vectorTableCell ? { ...block, vectorTableCell } : block;
+  return blocks.flatMap((block) => {
+    const parts = partsOf.get(block) ?? [];
+    return parts.some((part) => cellOf.has(part))
+      ? parts.map((part) => ({ ...part, vectorTableCell: cellOf.get(part) }))
+      : [block];
   });
 }
 
@@ -83,7 +98,27 @@ function mayStandInTable({ vectorTableCell, qualitySource, sourceDirection, text
   return !vectorTableCell && qualitySource === 'native_text' && isLevel && text.trim() !== '';
 }
 
-function levelsOf(blocks: readonly PdfTextBlock[]): Level[] {
+/** Running text is drawn from left to right; what is drawn behind another line begins its own one, however close it stands. */
+function lineStartsOf(blocks: readonly PdfTextBlock[]): PdfTextBlock[] {
+  const isOnLine = (block: PdfTextBlock, before: PdfTextBlock) =>
+    Math.abs(centreYOf(before) - centreYOf(block)) <= SAME_LEVEL * Math.max(block.height, before.height);
+  return blocks.filter((block, index) => index > 0 && !isOnLine(block, blocks[index - 1]));
+}
+
+/** 1381253573 u24.yang@ex: the library reads cells that stand close together as one text with blanks. */
+function partAtColumns(block: PdfTextBlock, columnStarts: ReadonlySet<number>): PdfTextBlock[] {
+  if (columnStarts.size < MIN_COLUMNS || !block.text.trim().includes(' ')) return [block];
+  const characters = charactersOf(block);
+  const isWord = (at: number) => characters[at].char !== ' ' && (characters[at - 1]?.char ?? ' ') === ' ';
+  const words = [...characters.keys()].filter(isWord);
+  const isCell = (at: number) => columnStarts.has(Math.round(characters[at].rect.x));
+  if (words.length < 2 || !words.every(isCell)) return [block];
+  // Without the blanks, which would widen the columns.
+  const ends = [...words.slice(1).map((at) => at - 1), characters.length];
+  return words.map((from, index) => partOf(block, characters, from, ends[index]));
+}
+
+function levelsOf(blocks: readonly PdfTextBlock[], begins: ReadonlySet<PdfTextBlock>): Level[] {
   const levels: Level[] = [];
   for (const block of blocks.toSorted((a, b) => centreYOf(a) - centreYOf(b))) {
     const last = levels.at(-1);
@@ -92,7 +127,7 @@ function levelsOf(blocks: readonly PdfTextBlock[]): Level[] {
       last.blocks.push(block);
     } else levels.push({ blocks: [block], centre, height: block.height, lines: [] });
   }
-  for (const level of levels) level.lines = linesOf(level);
+  for (const level of levels) level.lines = linesOf(level, begins);
   return levels;
 }
 
@@ -103,7 +138,10 @@ function regionsOf(levels: readonly Level[]): Region[] {
     const { lines } = level;
     const above = region?.levels.at(-1);
     const isNear = above && level.centre - above.centre <= MAX_DISTANCE * level.height;
-    if (region && isNear && addLines(region.columns, lines)) region.levels.push(level);
+    const isAdded = [MIN_GUTTER, NO_GUTTER].some(
+      (gutter) => isNear && addLines(region!.columns, lines, gutter),
+    );
+    if (region && isAdded) region.levels.push(level);
     else regions.push({ levels: [level], columns: lines.map(columnOf) });
   }
   const tables = regions.filter(({ columns }) => columns.length >= MIN_COLUMNS);
@@ -115,11 +153,12 @@ function regionsOf(levels: readonly Level[]): Region[] {
   return tables;
 }
 
-function linesOf(level: Level): Line[] {
+function linesOf(level: Level, begins: ReadonlySet<PdfTextBlock>): Line[] {
   const lines: Line[] = [];
   let edge = Number.NEGATIVE_INFINITY;
   for (const block of level.blocks.toSorted((a, b) => a.x - b.x)) {
-    if (block.x - edge >= MIN_GUTTER * level.height) lines.push({ level, blocks: [block] });
+    const gutter = begins.has(block) ? NO_GUTTER : MIN_GUTTER;
+    if (block.x - edge >= gutter * level.height) lines.push({ level, blocks: [block] });
     else lines[lines.length - 1].blocks.push(block);
     edge = Math.max(edge, rightOf(block));
   }
@@ -132,8 +171,8 @@ function columnOf(line: Line): Column {
 }
 
 /** Changes nothing where a text reaches over a gutter between two columns. */
-function addLines(columns: Column[], lines: readonly Line[]): boolean {
-  const gutter = MIN_GUTTER * lines[0].level.height;
+function addLines(columns: Column[], lines: readonly Line[], minGutter: number): boolean {
+  const gutter = minGutter * lines[0].level.height;
   const added = lines.map((line) => {
     const own = columnOf(line);
     const touched = columns.filter(
@@ -199,7 +238,9 @@ function findBrokenNumbers(column: Column, isNext: (line: Line) => boolean): voi
   column.breaksNumbers = lines.some(({ endsNumber }) => endsNumber);
 }
 
-const pitchOf = ({ level, above }: Line): number | undefined => above && level.centre - above.level.centre;
+/** Not of their levels: the lines of Latin and of Chinese cells may begin at different heights. */
+const pitchOf = ({ blocks, above }: Line): number | undefined =>
+  above && centreYOf(blocks[0]) - centreYOf(above.blocks[0]);
 
 /** Whether the texts of a level are the next lines of cells above them. */
 function goesOn(
@@ -211,15 +252,20 @@ function goesOn(
   const below = lines.filter(({ above }) => above && row.includes(above.level));
   const isCutNumber = ({ blocks, above }: Line) =>
     CUT_NUMBER.test(above!.blocks.at(-1)!.text) && NUMBER_END.test(blocks[0].text);
-  const mayWrap = ({ colIndex = 0 }: Line) => {
-    const { left, right, breaksNumbers } = columns[colIndex];
-    return breaksNumbers || right - left >= MIN_WRAPPED_WIDTH * height;
-  };
+  // Cells that break numbers break any text.
+  const breaksNumbers = columns.some((column) => column.breaksNumbers);
+  const mayWrap = ({ colIndex = 0 }: Line) =>
+    breaksNumbers || columns[colIndex].right - columns[colIndex].left >= MIN_WRAPPED_WIDTH * height;
   // The first column has its next text where the next row begins.
   const mayGoOn = (line: Line) => line.colIndex !== 0 || line.endsNumber || isCutNumber(line);
+  // Another row would have a number of its own.
+  const hasNoNumber = lines.every(({ colIndex = 0 }) => !columns[colIndex].breaksNumbers);
+  const isInRow =
+    below.some(({ endsNumber }) => endsNumber) ||
+    (breaksNumbers && hasNoNumber && next.length === lines.length);
   return (
     below.length === next.length &&
-    below.every((line) => mayGoOn(line) && isWrapped(line, columns)) &&
+    below.every((line) => mayGoOn(line) && (isInRow || isWrapped(line, columns))) &&
     below.some((line) => mayWrap(line) || isCutNumber(line))
   );
 }
