@@ -23,7 +23,13 @@ import type { SourceRange, TableCalls } from './table-calls.ts';
 
 const WORKER_EXIT = 'TABLE_WORKER_EXIT';
 /** Cells live for one block only. In a small nursery many would outlive a collection, and be copied for nothing. */
-const THREAD = { resourceLimits: { maxYoungGenerationSizeMb: 24 } };
+const THREAD = {
+  resourceLimits: {
+    maxYoungGenerationSizeMb: 24,
+    // A table needs a tenth of it. Under a limit above 2 GB the engine lets the memory grow fourfold before it clears it.
+    maxOldGenerationSizeMb: 2000,
+  },
+};
 
 type Entities = readonly TableEntity[];
 
