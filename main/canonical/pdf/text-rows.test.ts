@@ -28,6 +28,7 @@ test.each([
   ['cards, one of them longer than the cell,', ['6222021234567894', '6217001234567890', '123']],
   ['amounts', ['11,110.50', '2,469.00']],
   ['a mail address and an account', ['lin.yue@example.cn', 'lin_yue88']],
+  ['a mail address with any ending and a telephone', ['lin.yue@example.io', '13766554433']],
 ])('%s that fill a cell are two texts', (_name, [first, ...second]) => {
   expect(readCell(0, [first, ...second])).toBe(`${first}\n${second.join('')}`);
 });

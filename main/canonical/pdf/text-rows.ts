@@ -176,12 +176,17 @@ function areStacked(upper: string, lower: string): boolean {
   return areAlike || COMPLETE.test(`${upper}\n${lower}`);
 }
 
-const MAIL_ADDRESS = /@(?:[\w-]+\.)+(?:com|net|org|edu|gov|cn|hk|tw)$/i;
+const MAIL_ADDRESS = /@(?:[\w-]+\.)+[a-z]{2,}$/i;
+/** .cn, mple.com, and the m of .com */
+const REST_OF_DOMAIN = /^(?:[a-z-]*(?:\.[a-z]{2,})+|[a-z]{1,2})$/i;
+/** A telephone number or a date */
+const NUMBER = /^[\d-]{7,}$/;
 
 /** lin.yue@ex and ample.cn, but not an address and what else is in its cell. */
 function areOneMailAddress(upper: string, lower: string): boolean {
-  const isWhole = MAIL_ADDRESS.test(upper) && !lower.startsWith('.');
-  return !isWhole && /^[\w.%+-]*@[\w.-]*$/.test(upper + lower);
+  if (NUMBER.test(upper) || NUMBER.test(lower)) return false;
+  const mayGoOn = !MAIL_ADDRESS.test(upper) || REST_OF_DOMAIN.test(lower);
+  return mayGoOn && /^[\w.%+-]*@[\w.-]*$/.test(upper + lower);
 }
 
 /** Joins blocks into the page text, and writes into each block where it stands in that text. */

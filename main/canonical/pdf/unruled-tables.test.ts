@@ -92,6 +92,25 @@ test('cells without padding, which their texts fill', () => {
   ]);
 });
 
+test('people without a number of their own keep their rows', () => {
+  const rows = [
+    ['姓名', '证件', '住址'],
+    ['邬湛', '1101011990/03071234', '青州市青溪区/柳石路5号'],
+    ['嵇明', '', '青州市青溪区/柳石路7号'],
+    ['韦江', '', '青州市青溪区/柳石路9号'],
+  ];
+  expect(read(rows, { columns: [0, 40, 95], isCentred: true })).toBe(
+    '姓名 证件 住址\n邬湛 110101199003071234 青州市青溪区柳石路5号\n嵇明 青州市青溪区柳石路7号\n韦江 青州市青溪区柳石路9号',
+  );
+  // A name that wraps in the first column goes on beside the end of a number.
+  const narrow = [
+    ['姓名', '证件', '备注'],
+    ['覃湛/衡', '1101011997/03255141', ''],
+    ['杜飞', '', '担保/签字'],
+  ];
+  expect(read(narrow, { columns: [0, 32, 90] })).toContain('覃湛衡 110101199703255141');
+});
+
 test('no text has to stand below another one', () => {
   expect(
     read([

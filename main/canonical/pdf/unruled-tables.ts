@@ -256,13 +256,11 @@ function goesOn(
   const breaksNumbers = columns.some((column) => column.breaksNumbers);
   const mayWrap = ({ colIndex = 0 }: Line) =>
     breaksNumbers || columns[colIndex].right - columns[colIndex].left >= MIN_WRAPPED_WIDTH * height;
-  // The first column has its next text where the next row begins.
-  const mayGoOn = (line: Line) => line.colIndex !== 0 || line.endsNumber || isCutNumber(line);
-  // Another row would have a number of its own.
-  const hasNoNumber = lines.every(({ colIndex = 0 }) => !columns[colIndex].breaksNumbers);
-  const isInRow =
-    below.some(({ endsNumber }) => endsNumber) ||
-    (breaksNumbers && hasNoNumber && next.length === lines.length);
+  const isInRow = below.some(({ endsNumber }) => endsNumber);
+  // The first column has its next text where the next row begins. But nobody is called 衡: beside the end of a number it ends 覃湛衡.
+  const endsName = ({ blocks }: Line) => isInRow && /^\p{Script=Han}$/u.test(blocks[0].text);
+  const mayGoOn = (line: Line) =>
+    line.colIndex !== 0 || line.endsNumber || isCutNumber(line) || endsName(line);
   return (
     below.length === next.length &&
     below.every((line) => mayGoOn(line) && (isInRow || isWrapped(line, columns))) &&

@@ -12,7 +12,7 @@ const REACH = 16;
 const OF_SCHOOL = /^.*[贵我你本该]校的?/;
 /** 我们学院, 二级学院: any of them */
 const NAMES_NONE =
-  /^(?:[我你他她]们|[一二两三四五]个?级?|[本该各某原]|所在|整个|同一|其[他它]|下属|全体|独立)$/;
+  /^(?:[我你他她]们|[一二两三四五]个?级?|[本该各某原]|[各某]?二级|感谢|现任|来自|所在|整个|同一|其[他它]|下属|全体|独立)$/;
 const CONFIDENCE = 0.88;
 
 export function findFaculties(text: string, matches: readonly PIIMatch[]): PIIMatch[] {

@@ -20,7 +20,7 @@ const HEAD = new RegExp(
 const IN_SENTENCE = /(?:承租|中标)(?:单位|方|商户)[为是](?<name>[\u4e00-\u9fa5]{3,12})(?=[，。；\n])/dg;
 /** 甲方：同意, 乙方：签章, 甲方 over 乙方, 收款后三日内, XXX */
 const NO_NAME =
-  /^(?:[甲乙丙丁双各买卖供需][方、]|Party|[xX×]{2}|同意|负责|提供|支付|有权|[应须需可不在为是将按由请向本我])|[方者后内前]$|签[字名章]|盖章|代表|__|[的了吗呢吧已]/;
+  /^(?:[甲乙丙丁双各买卖供需][方、]|Party|Yes|No|[xX×]{2}|续租|同意|负责|提供|支付|有权|[应须需可不在为是将按由请向本我])|[方者后内前]$|签[字名章]|盖章|代表|__|[的了吗呢吧已]/;
 /** What else was found there is then no more than a piece of the name. */
 const LONGEST_REST = 2;
 const CONFIDENCE = 0.9;

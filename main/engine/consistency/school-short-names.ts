@@ -94,7 +94,8 @@ export function findSchoolShortNames(text: string, matches: readonly PIIMatch[])
   // 上海 of 上海海洋大学, 中医 of 中国医科大学
   for (const school of schools)
     for (const [form, isVague] of shortNamesOf(school))
-      if (!isVague || !(REGIONS.has(form) || isDictionaryWord(form))) known.set(form, { school, isVague });
+      if (!isVague || !(known.has(form) || REGIONS.has(form) || isDictionaryWord(form)))
+        known.set(form, { school, isVague });
   if (known.size === 0) return [];
   const taken = new SpanIndex();
   // 青师破浪号 青州师范大学 一等奖: the name of the team will fall, that of its school must not.

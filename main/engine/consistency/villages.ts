@@ -9,7 +9,7 @@ import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import { withWholeFindings } from './whole-findings.ts';
 
 const VILLAGE =
-  '(?<name>(?:(?![我你他她它们自己这那个该本各每全某另同邻驻包进入到出的了是有在和与及等几所村])[\\u4e00-\\u9fa5]){2,4}村)$';
+  '(?<name>(?:(?![我你他她它们自己这那个该本各每全某另同邻驻包进入到出的了是有在和与及等几所村些余])[\\u4e00-\\u9fa5]){2,4}村)$';
 const ALONE = new RegExp(`^${VILLAGE}`);
 /** 云岭镇青河村, but neither 乡镇扶贫村 nor 镇政府包村 */
 const OF_TOWN = '[\\u4e00-\\u9fa5][镇乡](?<![乡城集古老同家][镇乡])(?![政长党干里亲土])';
@@ -24,8 +24,8 @@ const ANY_VILLAGE = new RegExp(
     当地 先进 落后 富裕 明星 样板 联系 挂点 定点 农 乡 小[山渔]
   `).join('|')})村$`,
 );
-/** 村落, 村官 */
-const OTHER_WORD = /^[官落寨镇]/;
+/** 村落, 村官, 村长家 */
+const OTHER_WORD = /^[官长医容落寨镇]/;
 /** 青河村民, 青河村委会 */
 const NEXT_WORD = /村[民委]/;
 const SIDES = [...'上下东西南北'];

@@ -113,7 +113,9 @@ const END_OF_EVENT =
 const CUT_FROM_WORD = /^共产⟧(?:党|主义)|^卓越⟧(?:工程师|计划|绩效)|赛组⟧委|^国务院办⟧公[厅室]/;
 
 /** 荣获“十佳海西设计院”, “青州市工程研究中心”等称号: a title, and not who gives or gets it */
-const GIVES_TITLE = /(?:荣获|获评|评选的|(?:被|获)(?:评|授|认定)为?)[“"「][\u4e00-\u9fa5]{0,4}$/;
+const GIVES_TITLE = /(?:荣获|获评|评选的|(?:被|获)(?:评|授)为?)[“"「][\u4e00-\u9fa5]{0,4}$/;
+/** 授予“青禾制药有限公司”、“砺岚集团”荣誉称号 names who gets it. */
+const IS_BODY = /(?:公司|集团|医院|学校|大学|学院|[中小]学)$/;
 const OPENS_TITLE = /[“"「][\u4e00-\u9fa5]{0,4}$/;
 const ENDS_TITLE = /^[”"」](?:$|[^\u4e00-\u9fa5“"「]|等?(?:荣誉)?称号)/;
 const IS_TITLE = /^[”"」](?:[、和及][“"「][^“”"「」。；\n]{2,20}[”"」]){0,4}(?:等(?:荣誉)?|荣誉)称号/;
@@ -157,8 +159,9 @@ export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) =
   )
     return true;
   if (
-    (GIVES_TITLE.test(before) && ENDS_TITLE.test(behind)) ||
-    (OPENS_TITLE.test(before) && IS_TITLE.test(behind))
+    !IS_BODY.test(original) &&
+    ((GIVES_TITLE.test(before) && ENDS_TITLE.test(behind)) ||
+      (OPENS_TITLE.test(before) && IS_TITLE.test(behind)))
   )
     return true;
   if (NATIONAL_EVENT.test(before) && END_OF_EVENT.test(`${original}⟧${behind}`)) return true;

@@ -209,9 +209,10 @@ const isCutDuty = (text: string, { original, position: { end } }: PIIMatch): boo
   matchSurname(original, 'full') === undefined &&
   /^[人员](?:[、，,：:（(]|等)/.test(text.slice(end, end + 2));
 
-/** 修复⟦沈兰路⟧等三条道路 */
+/** 修复⟦沈兰路⟧等三条道路, but not 王小路等3条投诉 */
 const isRoad = (text: string, { original, position: { end } }: PIIMatch): boolean =>
-  original.endsWith('路') && /^等[\d一二两三四五六七八九十]{1,3}条/.test(text.slice(end, end + 5));
+  original.endsWith('路') &&
+  /^等[\d一二两三四五六七八九十]{1,3}条(?:道路|公路|路|街)/.test(text.slice(end, end + 7));
 
 /** 决定钢筋折价: goods that no list holds; whoever has a surname stays. */
 const SOLD_BEHIND = /^(?:[折作单]价|价[格款]|数量|每[吨斤根棵株米箱])/;

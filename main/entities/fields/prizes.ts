@@ -29,7 +29,7 @@ export function areWinners(
     numbers.every((number, index) => index === 0 || number >= numbers[index - 1]);
   const filled = rows.filter(({ length }) => length > 1);
   return (
-    texts.some((text) => NAMES_WINNERS.test(text)) ||
+    (texts.some((text) => NAMES_WINNERS.test(text)) && filled.some(([first]) => first < SMALL)) ||
     (isHighestFirst && filled.length >= FEWEST_ROWS && filled.every(areRising))
   );
 }

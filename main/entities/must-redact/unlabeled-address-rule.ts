@@ -57,7 +57,7 @@ const LEADING_VERB = new RegExp(
 );
 /** 青禾商贸有限公司⏎送货地址⏎数量⏎海宁市…: the head of a form or a letter above the address, which may begin with a town as well */
 const LINES_ABOVE = new RegExp(
-  `^[\\s\\S]*(?:(?:公司|数量|单价|金额|单位|备注)[ \\t:：]*[\\r\\n]|[地住]址[ \\t:：\\r\\n])\\s*(?=${HAN}{2,8}[省市区县旗])`,
+  `^[^区县旗镇乡村路街巷号]*(?:(?:公司|数量|单价|金额|单位|备注)[ \\t:：]*[\\r\\n]|[地住]址[ \\t:：\\r\\n])\\s*(?=${HAN}{2,8}[省市区县旗])`,
 );
 const CERTIFICATE_NOTE = /[(（](?:[^)）\r\n]{0,20}?(?:产权证号|不动产权第)|鲁\()/; // （不动产权证号为…
 const RESIDENCE_LABEL = new RegExp(

@@ -5,7 +5,8 @@ import { boundsOfPoints, centreXOf } from '#shared/geometry/box-math.ts';
 
 /** Of the picture's width. */
 const EDGE = 0.08;
-const LONGEST_SCRAP = 2;
+/** 沈岚 in the last column of a ledger stands at the edge again and again, too. */
+const LONGEST_SCRAP = 1;
 const FEWEST_SCRAPS = 6;
 /** Print that stands upright in a margin is read with more, and hardly ever repeats a character. */
 const DOUBTFUL = 0.6;
