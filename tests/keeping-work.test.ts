@@ -197,6 +197,39 @@ test('a crash gives back what is newer than the opened review file', async () =>
   await expect.poll(user.marks).toEqual(marks);
 });
 
+test('a review whose file another program overwrites is exported, and saved under another name', async () => {
+  const folder = await folderWith({ '记录.md': NOTES });
+  const [saved, other, exported] = ['记录.qav', '另存.qav', '脱敏.md'].map((name) => join(folder, name));
+  await user.reviews(join(folder, '记录.md'));
+  await addText('记录');
+  await user.savesAndLeaves(saved, PASSWORD);
+  await app.startAgain(saved);
+  await expect.poll(user.marks).toContain('13712345678');
+  writeFileSync(saved, '同步');
+
+  await deleteMark('13712345678');
+  const marks = await user.marks();
+  await user.presses('保存进度');
+  await user.presses('继续保存');
+  await user.sees('原审查文件已无法读取');
+  await user.presses('脱敏设置并预览');
+  await user.asksForExport();
+  app.dialogs.answer([exported]);
+  await user.presses('确认导出');
+  await user.sees('推荐保存审查文件');
+  expect([readFileSync(exported, 'utf8'), readFileSync(saved, 'utf8')]).toEqual([
+    expect.stringContaining('13712345678'),
+    '同步',
+  ]);
+
+  app.dialogs.answer([other]);
+  await user.presses('保存审查');
+  await user.sees('点击“+”');
+  await app.startAgain(other);
+  await user.presses('返回审查');
+  await expect.poll(user.marks).toEqual(marks);
+});
+
 test('a batch is saved whole though a Markdown file of it was never read', async () => {
   const unreadable = new Uint8Array([0xff, 0xfe, 0xc8]);
   const folder = await folderWith({ '1 记录.md': NOTES, '2 乱码.markdown': unreadable });

@@ -32,23 +32,23 @@ export class SealedCopy {
     this.path = path;
   }
 
-  static async of(filePath: string, parent = getSafeTempDir()): Promise<SealedCopy> {
+  static async of(source: string | Readable, parent = getSafeTempDir()): Promise<SealedCopy> {
     const folder = await inDataFolder(() => makeWorkFolder(parent), parent);
     const copy = new SealedCopy(join(folder, 'source'));
     try {
-      await copy.#fill(filePath);
+      await copy.#fill(typeof source === 'string' ? createReadStream(source, PIECE) : source);
       return copy;
     } catch (error) {
       await copy.close();
       // The document may lie in the same folder, and itself be what can't be read.
-      const isOfDocument = (error as NodeJS.ErrnoException).path === filePath;
+      const isOfDocument = (error as NodeJS.ErrnoException).path === source;
       throw isOfDocument ? error : asDataFolderError(error, parent);
     }
   }
 
-  async #fill(filePath: string): Promise<void> {
+  async #fill(source: Readable): Promise<void> {
     const hash = createHash('sha256');
-    const source = createReadStream(filePath, PIECE).on('data', (piece) => {
+    source.on('data', (piece) => {
       hash.update(piece);
       this.size += piece.length;
     });

@@ -9,6 +9,7 @@ import type {
   SourceBytes,
   SourceRef,
 } from '#bridge/contract/sources.ts';
+import { oneAtATime } from '#main/base/one-at-a-time.ts';
 import { hashFile, sha256 } from '#main/base/sha256.ts';
 import { codedError } from '#shared/errors.ts';
 import { SealedCopy } from './sealed-copy.ts';
@@ -26,7 +27,7 @@ export interface SourceProvider {
 export interface SourceRecord {
   readonly id: string;
   readonly filePath?: string;
-  /** Of the file; bytes and streamed sources have a provider instead. */
+  /** Of the file. Bytes and streamed sources have a provider instead, and those of a review file both. */
   copy?: SealedCopy;
   fileName: string;
   size: number;
@@ -101,6 +102,7 @@ export class SourceRegistry {
   readonly #idFactory: () => string;
   readonly #records = new Map<string, SourceRecord>();
   readonly #idByPath = new Map<string, string>();
+  readonly #copying = oneAtATime();
 
   constructor(options: SourceRegistryOptions = {}) {
     this.#rootPath = options.rootPath;
@@ -166,6 +168,30 @@ export class SourceRegistry {
     return { sourceRef: toSourceRef(record), created: true };
   }
 
+  /**
+   * For a source that is read from a review file, which another program may overwrite, and whose drive may go. When it
+   * takes the place of another one with the same content, that one's copy serves on.
+   */
+  keepCopy(id: string, formerId = ''): void {
+    const record = this.#records.get(id);
+    const former = this.#records.get(formerId);
+    if (record && former?.copy?.isThere()) {
+      record.copy = former.copy;
+      former.copy = undefined;
+      return;
+    }
+    // A full disk keeps nobody from his review: it is read from its file.
+    this.#copying(() => this.#copyProvided(id)).catch(() => undefined);
+  }
+
+  async #copyProvided(id: string): Promise<void> {
+    const record = this.#records.get(id);
+    if (!record?.provider) return;
+    const copy = await SealedCopy.of(await record.provider.openReadStream(), this.#rootPath);
+    if (this.#records.get(id) === record) record.copy = copy;
+    else await copy.close();
+  }
+
   #newRecord(fields: Omit<SourceRecord, 'id' | 'createdAt' | 'lastUsedAt'>): SourceRecord {
     const now = this.#now();
     const record: SourceRecord = {
@@ -181,8 +207,8 @@ export class SourceRegistry {
 
   /** A copy that has gone is made again from the original, if that is still the same. */
   async #contentOf(record: SourceRecord): Promise<SourceProvider> {
-    if (record.provider) return record.provider;
     if (record.copy?.isThere()) return record.copy;
+    if (record.provider) return record.provider;
     if (!record.filePath || !(await isRegularFile(record.filePath))) {
       throw codedError('SOURCE_REF_EXPIRED', '临时源文件已失效，且原始文件已不可用，请重新选择文件');
     }

@@ -31,6 +31,7 @@ export function createWorkspaces({ folder, keys, sources, appVersion }: Workspac
     registerProvider: (input) => registry.registerProvider(input),
     get: (id) => registry.get(id),
     openReadStream: (id) => registry.openReadStream(id),
+    keepCopy: (id, formerId) => registry.keepCopy(id, formerId),
     importedFrom: {
       get: (id) =>
         registry.get(id)?.filePath ?? legacyOfficeBySource.get(id)?.originalSourcePath ?? paths.get(id),

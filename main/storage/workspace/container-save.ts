@@ -5,7 +5,7 @@ import { dirname, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import { finished } from 'node:stream/promises';
 import type { SourceRef } from '#bridge/contract/sources.ts';
-import type { WorkspaceSaveRequest } from '#bridge/contract/workspace.ts';
+import type { DamagedDocument, WorkspaceSaveRequest } from '#bridge/contract/workspace.ts';
 import { codedError } from '#shared/errors.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
 import { normalizeWorkspaceSnapshot } from '#shared/workspace/validate-snapshot.ts';
@@ -80,6 +80,7 @@ export async function saveV2(
     const sourceRefs = await registerOpened(
       new HydratedWorkspace(written, normalizeWorkspaceSnapshot(snapshot)),
       documents,
+      (id) => (sentBytes(request, id) ? undefined : request.sourceRefs?.[id]?.id),
     );
     for (const [documentId, path] of origins) {
       if (path && sourceRefs[documentId]) documents.importedFrom.set(sourceRefs[documentId].id, path);
@@ -97,8 +98,11 @@ export async function saveV2(
 export async function registerOpened(
   opened: HydratedWorkspace,
   documents: OpenDocuments,
+  formerIdOf: (documentId: string) => string | undefined = () => undefined,
 ): Promise<Record<string, SourceRef>> {
   const sourceRefs = await opened.registerSources(documents);
+  for (const [documentId, { id }] of Object.entries(sourceRefs))
+    documents.keepCopy(id, formerIdOf(documentId));
   keepStoredOcrPages(opened.snapshot, sourceRefs, documents);
   return sourceRefs;
 }
@@ -152,18 +156,20 @@ async function withReadableSources<Result>(
   } catch (cause) {
     if (!hasFailed) throw cause;
     const readable: Sources = {};
+    const lost: DamagedDocument[] = [];
     const copied = await copies.copiesOf(request);
     for (const { id, fileName } of request.snapshot.documents) {
       const source = (await canBeRead(sources[id])) ? sources[id] : copied[id];
-      if (!source)
-        throw codedError(
-          'WORKSPACE_SOURCE_UNREADABLE',
-          `无法读取“${fileName}”的原件，请重新连接审查文件所在的磁盘后再保存`,
-          { cause },
-        );
-      readable[id] = source;
+      if (source) readable[id] = source;
+      else lost.push({ id, fileName, size: sources[id].uncompressedBytes, isReviewLost: false });
     }
-    return save(readable);
+    if (lost.length === 0) return save(readable);
+    const names = lost.map(({ fileName }) => `“${fileName}”`).join('、');
+    throw codedError(
+      'WORKSPACE_SOURCE_UNREADABLE',
+      `无法读取${names}的原件，请重新连接审查文件所在的磁盘后再保存`,
+      { cause, details: lost },
+    );
   }
 }
 

@@ -12,6 +12,8 @@ import type { ProviderRegistry } from './hydrated-workspace.ts';
 export interface OpenDocuments extends ProviderRegistry {
   get(sourceId: string): { size: number } | undefined;
   openReadStream(sourceId: string): Promise<Readable>;
+  /** Of what is read from a review file; `formerId` is that of the same content before it was saved there. */
+  keepCopy(sourceId: string, formerId?: string): void;
   /** The file that the document was imported from, wherever its bytes are by now. */
   importedFrom: Pick<Map<string, string>, 'get' | 'set'>;
   /** So that searches in an opened scan need no new recognition. */

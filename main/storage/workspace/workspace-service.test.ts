@@ -3,6 +3,7 @@ import { access, mkdir, readFile, rename, rm, truncate, writeFile } from 'node:f
 import { Readable } from 'node:stream';
 import { expect, test } from 'vitest';
 import type { OpenedProject } from '#bridge/contract/workspace.ts';
+import type { SourceRegistry } from '#main/service/sources/source-registry.ts';
 import {
   MARKDOWN_SOURCE,
   markdownDocument,
@@ -173,18 +174,58 @@ test('a save makes no second review where the folder was renamed or unplugged', 
   expect(await service.save(local)).toMatchObject({ filePath: local.filePath });
 });
 
-test('without a recovery point the user learns which drive is needed', async () => {
-  const { service, pathOf } = await createTestWorkspaces();
+/** What is read from a review file is copied while the user begins to work. */
+const copiesOf = async (registry: SourceRegistry, { sourceRefs }: Pick<OpenedProject, 'sourceRefs'>) => {
+  const copies = () => Object.values(sourceRefs).flatMap(({ id }) => registry.get(id)?.copy?.path ?? []);
+  await expect.poll(() => copies().length).toBe(Object.keys(sourceRefs).length);
+  return copies();
+};
+
+test('without any copy the user learns which originals are needed', async () => {
+  const { service, pathOf, registry } = await createTestWorkspaces();
   const stick = pathOf('stick.qav');
   const project = projectOf([scanDocument('a')]);
   await service.save({ ...contentOf(project), sources: { a: randomBytes(13_000_000) }, filePath: stick });
-  const { sourceRefs } = await service.open(stick);
+  const opened = await service.open(stick);
+  // As a clean-up program does.
+  for (const path of await copiesOf(registry, opened)) await rm(path);
   await truncate(stick, 0);
-  const request = { ...contentOf(project), sources: {}, sourceRefs, filePath: pathOf('local.qav') };
-  await expect(service.save({ ...request, sourceFilePath: stick })).rejects.toMatchObject({
+  const request = { ...contentOf(project), sources: {}, sourceRefs: opened.sourceRefs };
+  await expect(
+    service.save({ ...request, filePath: pathOf('local.qav'), sourceFilePath: stick }),
+  ).rejects.toMatchObject({
     code: 'WORKSPACE_SOURCE_UNREADABLE',
+    details: [{ id: 'a', fileName: 'a.pdf', size: 13_000_000 }],
   });
 });
+
+test.each([
+  ['another review', 'WORKSPACE_FILE_CHANGED', (whole: Buffer) => whole],
+  ['a part of one', 'SECURE_CONTAINER_TRUNCATED', (whole: Buffer) => whole.subarray(0, -1)],
+  ['something else', 'SECURE_CONTAINER_INVALID_MAGIC', () => Buffer.alloc(100)],
+] as const)(
+  'a review whose file another program overwrites with %s keeps its documents, and is saved elsewhere',
+  async (_kind, code, contentFrom) => {
+    const { service, pathOf, bytesOf, registry } = await createTestWorkspaces();
+    const filePath = pathOf('a.qav');
+    await service.save({ ...contentOf(), filePath });
+    await service.save({ ...contentOf(), filePath: pathOf('b.qav') });
+    const overwrite = async (path: string) => writeFile(path, contentFrom(await readFile(pathOf('b.qav'))));
+    const opened = await service.open(filePath);
+    await copiesOf(registry, opened);
+    await overwrite(filePath);
+    const changed = await readFile(filePath);
+
+    const request = { ...contentOf(), sources: {}, sourceRefs: opened.sourceRefs, sourceFilePath: filePath };
+    await expect(service.save({ ...request, filePath })).rejects.toMatchObject({ code });
+    expect((await readFile(filePath)).equals(changed)).toBe(true);
+    const saved = await service.save({ ...request, filePath: pathOf('c.qav') });
+    expect(await bytesOf(await service.open(pathOf('c.qav')))).toEqual(SOURCES);
+    // Before the first change after a save there is no recovery point either.
+    await overwrite(pathOf('c.qav'));
+    expect(await bytesOf(saved)).toEqual(SOURCES);
+  },
+);
 
 test.each(['of another project', 'damaged'])(
   'sources come from their references when the old file is %s',

@@ -13,8 +13,10 @@ import type {
   WorkspaceSaveResult,
 } from '#bridge/contract/workspace.ts';
 import { oneAtATime } from '#main/base/one-at-a-time.ts';
+import { pathExists } from '#main/base/path-exists.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 import type { WorkspaceFormat, WorkspaceSnapshot } from '#shared/workspace/snapshot.ts';
+import { peekSecureContainerHeader } from '../container/secure-container.ts';
 import type { QavContainerManager, QavReader } from './container-manager.ts';
 import { registerOpened, type SourceCopies, saveV2 } from './container-save.ts';
 import {
@@ -48,6 +50,8 @@ export class WorkspaceService {
   readonly #inTurn = oneAtATime();
   /** By the id of a reference that a save has released: a request made before its answer still names that one. */
   readonly #successors = new Map<string, SourceRef>();
+  /** By path, of the file as this run has opened or written it. */
+  readonly #seals = new Map<string, string | undefined>();
 
   constructor(parts: WorkspaceServiceParts) {
     this.#parts = parts;
@@ -55,6 +59,7 @@ export class WorkspaceService {
   }
 
   async open(filePath: string): Promise<OpenedWorkspace> {
+    const seal = await sealOf(filePath).catch(() => undefined);
     const isPlain = (await sniffQavFormat(filePath)) === 'v1';
     const opened = await withAdvice(async () =>
       isPlain ? this.#openPlain(filePath) : this.#adopt(await this.#hydrator.open(filePath)),
@@ -66,6 +71,7 @@ export class WorkspaceService {
       await this.#parts.documents.release(sourceIdsOf(sourceRefs));
       throw error;
     }
+    this.#seals.set(filePath, seal);
     await this.#remember(filePath, (stored) => ({
       ...describe(snapshot, filePath),
       lastOpenedAt: new Date().toISOString(),
@@ -83,7 +89,12 @@ export class WorkspaceService {
     if (!matchesItsSnapshot(request))
       throw codedError('WORKSPACE_REVISION_MISMATCH', '保存请求与 workspace revision 不一致');
     const { projectId, filePath, revision, snapshot } = request;
-    const written = await this.#inTurn(() => this.#write(request));
+    const written = await this.#inTurn(async () => {
+      await this.#checkOwnFile(request);
+      const written = await this.#write(request);
+      this.#seals.set(filePath, await sealOf(filePath).catch(() => undefined));
+      return written;
+    });
     const savedAt = new Date().toISOString();
     try {
       this.#profileOf(snapshot, filePath, written.format);
@@ -179,6 +190,14 @@ export class WorkspaceService {
     return opened;
   }
 
+  /** What a synchronising program has put there may be a colleague's newer review. */
+  async #checkOwnFile({ filePath, sourceFilePath = filePath }: WorkspaceSaveRequest): Promise<void> {
+    const seal = this.#seals.get(filePath);
+    if (!seal || sourceFilePath !== filePath || !(await pathExists(filePath))) return;
+    if ((await sealOf(filePath)) !== seal)
+      throw codedError('WORKSPACE_FILE_CHANGED', '原审查文件已被其他程序更改，未被覆盖；请另存为其他名称');
+  }
+
   async #write(request: WorkspaceSaveRequest): Promise<Pick<WorkspaceSaveResult, 'format' | 'sourceRefs'>> {
     const { archive, manager, documents, recovery, appVersion } = this.#parts;
     const { filePath, snapshot, sources = {}, format } = request;
@@ -216,6 +235,11 @@ export class WorkspaceService {
     });
     return profile;
   }
+}
+
+/** No two files have the same one, since each is written under a key of its own. */
+async function sealOf(filePath: string): Promise<string> {
+  return (await peekSecureContainerHeader(filePath)).headerAuth.tagBase64;
 }
 
 function describe(snapshot: WorkspaceSnapshot, filePath: string) {

@@ -12,7 +12,8 @@ export type SourceRefs = Record<string, SourceRef>;
 export type Project = ReturnType<typeof createProject>;
 
 function toWorkspaceIpcError(error: unknown): ChannelError {
-  return { code: codeOf(error) ?? 'WORKSPACE_IPC_FAILED', message: messageOf(error) };
+  const { details } = Object(error) as Partial<ChannelError>;
+  return { code: codeOf(error) ?? 'WORKSPACE_IPC_FAILED', message: messageOf(error), details };
 }
 
 export function pickDocuments<Value>(byId: Record<string, Value>, keeps: (id: string) => boolean) {

@@ -35,6 +35,7 @@ const ADVICE: readonly [codes: RegExp, text: string][] = [
     /^WORKSPACE_SOURCE_UNREADABLE$/,
     '部分文档的原件无法读取。请重新连接原审查文件所在的磁盘，再保存；请勿关闭当前窗口。',
   ],
+  [/^WORKSPACE_FILE_CHANGED$/, '原审查文件已被其他程序更改，未被覆盖。请另存为其他名称。'],
   [/^ENAMETOOLONG$/, '文件名或路径过长。请缩短文件名后另存。'],
   [
     /^(?:QAV_V[23]|SECURE_CONTAINER)_(?:WRITE|VERIFY)_FAILED$/,

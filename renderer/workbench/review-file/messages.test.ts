@@ -7,6 +7,7 @@ test.each([
   ['ENOENT', '保存失败：保存位置'],
   ['WORKSPACE_LEGACY_SAVE_AS_REQUIRED', '另存为其他名称'],
   ['QAV_V2_SOURCE_MISSING', '原始文件已无法读取'],
+  ['WORKSPACE_FILE_CHANGED', '已被其他程序更改'],
   ['QAV_V3_LIMIT_EXCEEDED', '分成几批'],
   ['WORKSPACE_SAVE_UNCONFIRMED', '尚未确认'],
   ['WORKSPACE_OPERATION_FAILED', '尚未确认'],

@@ -3,6 +3,7 @@
 import { useEventListener, useTimeoutFn } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { nextTick, onScopeDispose, ref, watch } from 'vue';
+import type { DamagedDocument } from '#bridge/contract/workspace.ts';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import type { PrepareCloseDetail } from '#renderer/shell/close-guard.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
@@ -13,6 +14,7 @@ import { useSession } from '../documents/session.ts';
 import { withinTime } from '../documents/within-time.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useMappingSync } from '../unified/mapping-sync.ts';
+import { takeOriginalsOfLost } from './damaged-documents.ts';
 import { workspaceErrorMessage } from './messages.ts';
 import { useSnapshot } from './snapshot.ts';
 
@@ -125,9 +127,17 @@ export const useSaving = defineStore('workbench-saving', () => {
     return kept === listed;
   }
 
+  /** A document whose file was overwritten or has gone: the page may have its bytes, or the user its original. */
+  async function findLostSources(): Promise<boolean> {
+    const { code, details } = workspace.lastError ?? {};
+    if (code !== 'WORKSPACE_SOURCE_UNREADABLE') return false;
+    return (await workspace.saveRecovery()) || takeOriginalsOfLost(details as DamagedDocument[]);
+  }
+
   async function saveReviewFile({ notifySuccess = true, saveAs = false } = {}): Promise<boolean> {
     if (!(await prepareWorkspaceSaveSnapshot())) return false;
-    if (await (saveAs ? workspace.saveAs() : workspace.save())) {
+    const write = () => (saveAs ? workspace.saveAs() : workspace.save());
+    if ((await write()) || ((await findLostSources()) && (await write()))) {
       saveFailureNotice.value = '';
       if (notifySuccess) showFlowNotice('审查进度已保存');
       void workspace.listRecent();

@@ -71,7 +71,7 @@ test('a failed save leaves the last point, and a damaged point stops no save', a
   });
   await expect(
     recovery.save({ ...revision(2), sources: { b: sourceBytesOf('b') }, sourceRefs: { a: sourceRef } }),
-  ).rejects.toThrow();
+  ).rejects.toMatchObject({ code: 'WORKSPACE_SOURCE_MISSING' });
   await expect(recovery.save({ ...revision(2), sources: { a: Buffer.from('new') } })).rejects.toMatchObject({
     code: 'WORKSPACE_SOURCE_MISSING',
   });

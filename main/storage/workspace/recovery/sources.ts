@@ -10,8 +10,9 @@ import { sha256 } from '#main/base/sha256.ts';
 import { readMarkdownDocument } from '#main/markdown/markdown-thread.ts';
 import { peekSecureContainerHeader } from '#main/storage/container/secure-container.ts';
 import type { ProtectedObjectStore } from '#main/storage/protected-object-store.ts';
-import { codeOf } from '#shared/errors.ts';
+import { codedError, codeOf } from '#shared/errors.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
+import type { WorkspaceSource } from '../container-zip.ts';
 import {
   keepStoredOcrPages,
   type OpenDocuments,
@@ -61,10 +62,34 @@ export async function writeSources(
       continue;
     }
     const file = randomUUID();
-    await objects.write({ ...folder.source(file), plaintext: await source.open() });
+    await writeSource(source, folder.source(file), objects);
     notes[id] = { fingerprint, plaintextBytes: source.uncompressedBytes, file };
   }
   return notes;
+}
+
+/** A source that can't be read is as good as none: the page may still have its bytes. */
+async function writeSource(
+  source: WorkspaceSource,
+  target: ReturnType<ProjectFolder['source']>,
+  objects: ProtectedObjectStore,
+): Promise<void> {
+  let unreadable: unknown;
+  async function* plaintext() {
+    try {
+      yield* await source.open();
+    } catch (error) {
+      unreadable = error;
+      throw error;
+    }
+  }
+  try {
+    await objects.write({ ...target, plaintext: plaintext() });
+  } catch (error) {
+    throw unreadable
+      ? codedError('WORKSPACE_SOURCE_MISSING', '文档的原件已无法读取', { cause: unreadable })
+      : error;
+  }
 }
 
 export const sourceFile = (folder: ProjectFolder, documentId: string, note?: Pick<SourceNote, 'file'>) =>
