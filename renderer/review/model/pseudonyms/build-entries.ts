@@ -8,7 +8,7 @@ import type { IssuedPseudonyms, StoredPseudonymEntry } from '#shared/workspace/p
 import { type AmountDisplay, type AmountTier, semanticAmountText } from '../amounts/render-amount.ts';
 import { entityPseudonymKey, normalizeEntityKey, textOfKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
-import { assignPseudonymSubjectIds, mergePseudonymEntries, sharingTest } from './entry-merge.ts';
+import { assignPseudonymSubjectIds, mergePseudonymEntries } from './entry-merge.ts';
 import { groupByEntryKey, takesPseudonym } from './key-groups.ts';
 import { buildOrgAliasResolver } from './org-short-names.ts';
 import { newPseudonymEntry, type PseudonymEntry, pseudonymEntryTypeOf } from './pseudonym-entry.ts';
@@ -109,11 +109,7 @@ export function buildPseudonymEntries(
   const held = [...entries.values()].flatMap((e) => [e.autoValue, e.currentValue]);
   const proposals = proposeTokens(live, options, reserved);
   const tokenFor = createNumbering(new Set([...held, ...reserved]));
-  const entryKeys = sharedKeysOf(
-    live,
-    buildOrgAliasResolver(options.documentText ?? ''),
-    sharingTest(entries, options.issued),
-  );
+  const entryKeys = sharedKeysOf(live, buildOrgAliasResolver(options.documentText ?? ''));
   for (const entity of live) {
     const ownKey = entity.canonicalKey && entityPseudonymKey(entity);
     if (ownKey && !entryKeys.has(ownKey))

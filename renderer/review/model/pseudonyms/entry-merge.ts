@@ -1,11 +1,7 @@
 // One entry per key, and one subject for all keys that stand for the same person or organisation.
 import { codedError } from '#shared/errors.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
-import {
-  type IssuedPseudonyms,
-  PSEUDONYM_IDENTITY_POLICY,
-  type StoredPseudonymEntry,
-} from '#shared/workspace/pseudonyms.ts';
+import { PSEUDONYM_IDENTITY_POLICY, type StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import { normalizeEntityKey, normalizeEntityText } from '../entity-keys.ts';
 import { pseudonymEntryTypeOf } from './pseudonym-entry.ts';
 
@@ -19,16 +15,6 @@ export function subjectKeyOf({
   canonicalKey,
 }: Pick<StoredPseudonymEntry, 'key' | 'canonicalKey'>): string {
   return canonicalKey || key;
-}
-
-/** Whether two keys may share a token by how they look: not once the user has named the first by itself, or a file has left so. */
-export function sharingTest(
-  entries: ReadonlyMap<string, StoredPseudonymEntry>,
-  issued: IssuedPseudonyms = [],
-): (key: string, other: string) => boolean {
-  const left = new Set(issued.map(([key]) => key));
-  const subjectOf = (key: string) => subjectKeyOf(entries.get(key) ?? { key });
-  return (key, other) => subjectOf(key) === subjectOf(other) || !(entries.get(key)?.locked || left.has(key));
 }
 
 /** Keys that shared an entry share its successor. */

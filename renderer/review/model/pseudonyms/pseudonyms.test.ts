@@ -414,10 +414,6 @@ test.each([
   ['{n歐陽建國}、{n欧阳建国}、{n歐陽建業}', 2],
   ['{n王昇}、{n王升}、{n於明}、{n于明}', 4],
   ['{nJohn Smith}、{nSmith}、{nJohn}、{nSmythe}', 2],
-  ['{n沈慕白}、{n沈总}', 1],
-  ['{n沈慕白}、{n沈立}、{n沈总}', 3],
-  ['{n沈慕白}、{n沈总}、{n沈会计}', 3],
-  ['{n沈慕白}、{n白晓东}、{n老白}、{n沈建工}', 4],
   ['{nNathan Zhang}、{nNathan}、{nZhang}', 2],
   ['{n约翰·史密斯}、{n约翰}、{n史密斯}', 2],
   ['{n约翰‧史密斯}、{n约翰}', 1],
@@ -431,22 +427,6 @@ test.each([
     .shown()
     .match(/【.+?】/g);
   expect(new Set(tokens).size).toBe(count);
-});
-
-test('who was called 沈总 under a token of his own keeps it', () => {
-  const issued = [['name_cn:沈总', '【沈某2】']] as const;
-  for (const [locked, left] of [
-    [true, []],
-    [false, issued],
-  ] as const) {
-    const review = reviewOf('{n沈慕白}、{n沈总}', { issued: () => left });
-    review.loadPseudonymEntries([
-      newPseudonymEntry('name_cn:沈慕白', '【沈某1】', 1),
-      { ...newPseudonymEntry('name_cn:沈总', '【沈某2】', 1), locked },
-    ]);
-    review.recomputePseudonymEntries({ restoreSaved: true });
-    expect(review.shown()).toBe('【沈某1】【沈某2】');
-  }
 });
 
 test('a phone number has one token, however it is written', () => {

@@ -15,7 +15,7 @@ import {
   proposeTokens,
   showsNamePart,
 } from './build-entries.ts';
-import { mapEntries, sharingTest, subjectKeyOf } from './entry-merge.ts';
+import { mapEntries, subjectKeyOf } from './entry-merge.ts';
 import { groupByEntryKey, type KeyGroup, takesPseudonym } from './key-groups.ts';
 import type { OrgAliasResolver } from './org-short-names.ts';
 import {
@@ -121,7 +121,7 @@ export function recomputeEntries(
 ): Map<string, PseudonymEntry> {
   const { restoreSaved, typeActions, definedIn, inheritedKeyOf, issued = [] } = options;
   const live = entities.filter(takesPseudonym).sort((a, b) => placeOf(a) - placeOf(b));
-  const sharedKeys = sharedKeysOf(live, definedIn, sharingTest(previous, issued));
+  const sharedKeys = sharedKeysOf(live, definedIn);
   const groups = groupByEntryKey(live, (key) => {
     const inherited = inheritedKeyOf(key);
     return inherited === key ? inheritedKeyOf(sharedKeys.get(key) ?? key) : inherited;

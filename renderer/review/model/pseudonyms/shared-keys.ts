@@ -49,8 +49,8 @@ const FOREIGN_NAME = /^name_cn:[\u4e00-\u9fa5]{5,}$/;
 const HAN = /[\u4e00-\u9fa5]/;
 
 /**
- * Whether somebody may be called so: 老顾 for 顾明远, John Smith or 史密斯 for 约翰·史密斯. `calledKeysOf` finds those
- * that a document tells by itself; of others only who knows the matter can say so.
+ * Whether somebody may be called so: 老顾 for 顾明远, John Smith or 史密斯 for 约翰·史密斯. Only who knows the matter can say
+ * that he is.
  */
 export function mayBeCalled(key: string, wholeNameKey: string): boolean {
   const [, behind, before = behind] = CALLED.exec(spellingOfKey(key)) ?? [];
@@ -104,59 +104,13 @@ function redirect(shared: Map<string, string>, joined: ReadonlyMap<string, strin
   for (const [key, whole] of joined) shared.set(key, whole);
 }
 
-/** 沈 of 沈总 and 老沈, but not 建 of 沈建工 */
-function surnameCalled(key: string): string | undefined {
-  const [, behind, before = behind] = CALLED.exec(spellingOfKey(key)) ?? [];
-  return before !== undefined && surnameOf(`${before}某`) === before ? before : undefined;
-}
-
-/**
- * 沈总 for 沈慕白, where nobody else has a 沈 in his name. 沈总 and 沈会计 may be two people, and 沈某 is whom somebody else
- * has masked.
- */
-function calledKeysOf(
-  entities: readonly IncomingEntity[],
-  spellings: ReadonlyMap<string, string>,
-): [string, string][] {
-  const keys = [...new Set(entities.map(entityPseudonymKey))].filter(
-    (key) => SHORT_NAME.test(key) && !spellings.has(key),
-  );
-  const called = groupBy(keys, surnameCalled);
-  const wholeNames = called.get(undefined) ?? [];
-  called.delete(undefined);
-  if (called.size === 0) return [];
-  const people = new Map<string, string[]>();
-  for (const key of wholeNames) {
-    const name = textOfKey(spellingOfKey(key));
-    for (const part of new Set([...name, name.slice(0, 2)]))
-      if (called.has(part)) pushToMultimap(people, part, key);
-  }
-  return [...called].flatMap(([surname = '', [key, other]]): [string, string][] => {
-    const [whole, another] = people.get(surname) ?? [];
-    if (!whole || another || other) return [];
-    const name = textOfKey(spellingOfKey(whole));
-    return surnameOf(name) === surname && !name.includes('某') ? [[key, whole]] : [];
-  });
-}
-
-/**
- * The keys without an entry of their own, each with the key whose entry they share. With `mayShare`, 沈总 is
- * among them: in one document it tells whom that means, but the 沈总 of another may be somebody else.
- */
+/** The keys without an entry of their own, each with the key whose entry they share. */
 export function sharedKeysOf(
   entities: readonly IncomingEntity[],
   definedIn: OrgAliasResolver,
-  mayShare?: (key: string, wholeNameKey: string) => boolean,
 ): Map<string, string> {
   const spellings = new Map(spellingKeysOf(entities));
-  const called = mayShare
-    ? calledKeysOf(entities, spellings).filter(([key, whole]) => mayShare(key, whole))
-    : [];
-  const shared = new Map([
-    ...called,
-    ...wholeNameKeysOf(entities, spellings),
-    ...fullNameKeysOf(entities, definedIn),
-  ]);
+  const shared = new Map([...wholeNameKeysOf(entities, spellings), ...fullNameKeysOf(entities, definedIn)]);
   redirect(shared, new Map([...spellings].map(([key, main]) => [key, shared.get(main) ?? main])));
   joinTypes(entities, shared);
   return shared;

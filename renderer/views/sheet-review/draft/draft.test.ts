@@ -12,7 +12,6 @@ import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
 import { cellMarksOf } from './cell-marks.ts';
 import { typeOfCells } from './cell-type.ts';
 import { withEntryPatch, withMergedKeys, withoutMarks, withTypeAction } from './entry-edits.ts';
-import { joiningWork } from './joined-parties.ts';
 import { mergeDetectedExcelEntities, mergeExcelMarks, pseudonymKeyOf } from './marks.ts';
 import { addExcelMatchEntities, occurrencePlaces, picturePlaces, textPlace } from './new-marks.ts';
 import { applyExcelExportMode, syncExcelPseudonymEntries, withMarksInMode } from './pseudonym-sync.ts';
@@ -119,26 +118,6 @@ describe('replacements', () => {
     expect(replacements(later)).toEqual(['【姓名001】', '【联系001】', '【联系001】', '【姓名001】']);
     const renamed = sync(withEntryPatch(later, 'name_cn:阿里•木', { currentValue: '【甲】', locked: true }));
     expect(replacements(renamed)).toEqual(['【甲】', '【联系001】', '【联系001】', '【甲】']);
-  });
-
-  it('joins the names of one party once the whole table is known, but not what has left or was typed', () => {
-    const named = (...texts: string[]) =>
-      texts.map((text, row) => mark(`A${row}`, text, { type: text.length > 3 ? 'org_name' : 'name_cn' }));
-    const join = (draft: ExcelReviewDraft, issued: [string, string][] = []) =>
-      doAtOnce(joiningWork(draft, amounts, issued));
-    const draft = draftOf(...named('云栖织造', '沈总', '杭州云栖织造有限公司', '沈慕白', '李四'));
-    const joined = join(draft);
-    const [short, called, firm, person, other] = replacements(joined);
-    expect([short, called]).toEqual([firm, person]);
-    expect(new Set([firm, person, other]).size).toBe(3);
-    expect(sync(structuredClone(joined))).toEqual(joined);
-    const renamed = sync(withEntryPatch(joined, 'name_cn:沈总', { currentValue: '【甲】', locked: true }));
-    expect(replacements(renamed)[3]).toBe('【甲】');
-    const two = draftOf(...named('云栖织造', '沈总', '杭州云栖织造有限公司', '宁波云栖织造有限公司'));
-    expect(join(two)).toBe(two);
-    const typed = sync(withEntryPatch(draft, 'name_cn:沈总', { currentValue: '【乙】', locked: true }));
-    const left: [string, string] = ['org_name:云栖织造', replacements(typed)[0]];
-    expect(replacements(join(typed, [left]))).toEqual(replacements(typed));
   });
 
   it('numbers on from update to update, and leaves the earlier draft as it was', () => {

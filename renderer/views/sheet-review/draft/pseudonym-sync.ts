@@ -81,7 +81,7 @@ function* takeEntryBook(draft: ExcelReviewDraft): LongWork<EntryBook> {
   return book;
 }
 
-/** For changes that leave each entry its key: what is known of them stays known. */
+/** For changes that leave each entry its key and its subject: what is known of them stays known. */
 export function withChangedEntries(
   draft: ExcelReviewDraft,
   change: (entry: StoredPseudonymEntry) => StoredPseudonymEntry,

@@ -162,7 +162,7 @@ function countSubjects(named: readonly PIIMatch[]): number {
   return [...fullKeys].filter((key) => !shortKeys.has(key)).length;
 }
 
-/** 老顾 beside 顾明远, where the document or the user has made one subject of the two. */
+/** 老顾 beside 顾明远. Only a merge of the user's makes one subject of the two. */
 function calledKeysOf(named: readonly PIIMatch[]): Set<string> {
   const called = new Set<string>();
   for (const mentions of groupBy(named, ({ meta, original }) => meta.subjectId ?? original).values()) {

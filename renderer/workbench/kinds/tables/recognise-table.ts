@@ -5,7 +5,6 @@ import { classifyTableOperationFailure } from '#renderer/review/tables/operation
 import { successOf } from '#renderer/review/tables/run-operation.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { doInSlices } from '#renderer/shell/yield-to-page.ts';
-import { joiningWork } from '#renderer/views/sheet-review/draft/joined-parties.ts';
 import { mergeDetectedExcelEntities } from '#renderer/views/sheet-review/draft/marks.ts';
 import { syncingWork } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import {
@@ -74,7 +73,7 @@ export async function recogniseTable(run: TableRun): Promise<unknown> {
     item.missingRulePacks = result.missingRulePacks ?? [];
     const whole = updates.complete(result);
     const isIncomplete = whole.automaticDetectionIncomplete;
-    await editInSlices(run, (draft) => withFindings(draft, whole, run, !isIncomplete));
+    await editInSlices(run, (draft) => withFindings(draft, whole, run.amounts, !isIncomplete));
     signal.throwIfAborted();
     if (isIncomplete) run.edit((draft) => failRecognitionProgress(draft, false));
     return null;
@@ -116,15 +115,16 @@ type RunFields = Pick<
 function* withFindings(
   draft: ExcelReviewDraft,
   { entities: found, progress, automaticDetectionIncomplete }: TableDetectResult,
-  { amounts, item }: Pick<TableRun, 'amounts' | 'item'>,
+  amounts: AmountDisplay,
   isWhole: boolean,
 ): LongWork<RunFields> {
   const merged = yield* mergeDetectedExcelEntities(draft, found, isWhole);
-  // What lay under a mark that is gone has to come back.
-  const synced = yield* syncingWork(merged.draft, amounts, isWhole ? undefined : merged.added);
-  const { entities, pseudonymEntries, nextImageNumber, formulaConsent } = isWhole
-    ? yield* joiningWork(synced, amounts, item.issuedPseudonyms)
-    : synced;
+  const { entities, pseudonymEntries, nextImageNumber, formulaConsent } = yield* syncingWork(
+    merged.draft,
+    amounts,
+    // What lay under a mark that is gone has to come back.
+    isWhole ? undefined : merged.added,
+  );
   return {
     ...{ entities, pseudonymEntries, nextImageNumber, formulaConsent },
     ...{ automaticDetectionIncomplete, recognitionProgress: progress },
@@ -141,7 +141,7 @@ function copyOf({ ranges, checkpoint, ...progress }: ExcelRecognitionProgress): 
 }
 
 function followUpdates(run: TableRun, sessionId: string) {
-  const { item, request, signal, onPercent } = run;
+  const { item, request, amounts, signal, onPercent } = run;
   const { excel } = pelno();
   const receiver = new IncrementalProgressReceiver();
   /** In the order in which they came. */
@@ -186,7 +186,7 @@ function followUpdates(run: TableRun, sessionId: string) {
     [shownCount, isNew] = [found.length, false];
     const startedAt = performance.now();
     const update = { entities: marks, progress, automaticDetectionIncomplete: status !== 'complete' };
-    await editInSlices(run, (draft) => withFindings(draft, update, run, false));
+    await editInSlices(run, (draft) => withFindings(draft, update, amounts, false));
     const shown = sheetDraftOf(item);
     if (signal.aborted || !shown) return;
     item.streamMessage = formatExcelRecognitionProgress(shown);
