@@ -3,7 +3,7 @@
 const PRIZE = /^(?:(?:[特一二三四五]等|[金银铜]|优秀|优胜|鼓励|入围)奖)$/;
 export const isPrize = (heading: string): boolean => PRIZE.test(heading.replace(/\s/g, ''));
 
-const NAMES_MONEY = /元|奖金|金额|[￥¥$费款薪]|RMB|CNY/;
+const NAMES_MONEY = /元|奖金|奖励|支出|单价|金额|[￥¥$费款薪]|RMB|CNY/;
 const NAMES_WINNERS =
   /获奖\p{Script=Han}{0,4}(?:人[数次]|数量|[项个件篇]数)|单位\s*[：:]\s*(?:人次?|[名项个件篇组队])(?=$|[\s，,；;、。)）])/u;
 const FEWEST_ROWS = 2;
@@ -28,6 +28,9 @@ export function areWinners(
     numbers[0] < numbers[numbers.length - 1] &&
     numbers.every((number, index) => index === 0 || number >= numbers[index - 1]);
   const filled = rows.filter(({ length }) => length > 1);
+  const isFalling = (numbers: readonly number[]) =>
+    numbers[0] >= SMALL && numbers[0] > numbers[numbers.length - 1];
+  if (isHighestFirst && filled.some(isFalling)) return false;
   return (
     (texts.some((text) => NAMES_WINNERS.test(text)) && filled.some(([first]) => first < SMALL)) ||
     (isHighestFirst && filled.length >= FEWEST_ROWS && filled.every(areRising))

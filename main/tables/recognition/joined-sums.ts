@@ -63,7 +63,10 @@ function* pricesOfThings(spans: readonly RecognitionSpan[], findings: readonly P
     if (span && original.length < span.value.trim().length) cells.add(span);
   }
   for (const { value, start } of cells) {
-    const things = value.replace(GIRLS_AND_BOYS, (people) => ' '.repeat(people.length));
+    const things = value.replace(GIRLS_AND_BOYS, (people) =>
+      // 男生80，女生50 is what each pays.
+      people.match(/\d+/g)?.every((count) => count.endsWith('0')) ? people : ' '.repeat(people.length),
+    );
     for (const { 0: sum, index } of things.matchAll(THING_WITH_PRICE)) yield { sum, start: start + index };
   }
 }

@@ -63,7 +63,7 @@ function isWorkGroup(name: string): boolean {
 }
 
 export function isOrdinaryWord(
-  { value, start, heading = '', isDate }: RecognitionSpan,
+  { field, value, start, heading = '', isDate }: RecognitionSpan,
   { type, original, position }: PIIMatch,
 ): boolean {
   const name = original.trim();
@@ -84,7 +84,8 @@ export function isOrdinaryWord(
   return (
     YEAR_OF_STUDY.test(name) ||
     ANYWHERE.test(name) ||
-    isNobodysName(name) ||
+    // 付清 may be called so.
+    (isNobodysName(name) && !(field === '姓名' && matchSurname(name, 'full'))) ||
     (OF_VEHICLES.test(column) && matchSurname(name) === undefined && !hasOtherSurname(name))
   );
 }

@@ -7,6 +7,8 @@ interface Numbers {
   sum: number;
 }
 
+/** What nothing explains may be money all the same, and its total says the most of it. */
+const FEWEST_OF_SUMS = 1000;
 /** A cent */
 const ROUNDED = 0.01;
 const isSame = (one: number, other: number): boolean => Math.abs(one - other) < ROUNDED;
@@ -33,6 +35,7 @@ export class ReadableTotals {
   /** Whether a number in the row of a total adds up what stands above it, or the totals before it. */
   has(cell: SheetCell, region: SheetRegion): boolean {
     const amount = amountOf(cell);
+    if (!Number.isInteger(amount) || Math.abs(amount) >= FEWEST_OF_SUMS) return false;
     const above = this.#columns.get(cell.col);
     if (amount && above?.region === region && isSame(above.sum, amount)) return true;
     const before = this.#inRow(cell).filter((total) => total !== 0);

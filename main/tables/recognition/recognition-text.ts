@@ -304,6 +304,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const countsPieces = () =>
       QUANTITY.test(neighbour?.cell.text ?? '') ||
       (column === NOTHING &&
+        Number(cell.text.replaceAll(',', '')) < 1000 &&
         !region?.headers[cell.col]?.some((heading) => fieldOfColumn(heading) === NOTHING));
     const ofNumber =
       TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) && ofNumbers && !countsPieces()
@@ -329,7 +330,8 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const isNoSum =
       days.has(cell) ||
       percentages.has(cell) ||
-      (isOfTotal && ((!said && countsOrMeasures(header)) || totals.has(cell, region))) ||
+      (isOfTotal && !said && countsOrMeasures(header)) ||
+      (isOfTotal && fieldOfColumn(header ?? '') !== '金额' && totals.has(cell, region)) ||
       (told === '金额' && !speaksForItself(region, cell) && isFactor(cell, word));
     const field = isNoSum ? undefined : hasUnit ? '金额' : told;
     if (isNumber && isSilent(field ?? NOTHING)) totals.add(cell, region, isOfTotal);

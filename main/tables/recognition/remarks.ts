@@ -24,6 +24,10 @@ function isSentence(text: string): boolean {
 const isAboutList = (text: string): boolean =>
   ABOUT_LIST.test(text) || fieldNamed(wordsOf(text)[0].word) === '金额';
 
+const NAMES = ['name_cn', 'org_name'];
+/** Behind it stands who has the money: 由高峰代领, 在高峰处 */
+const WHO = /[由归]|[在给交](?=[^，。；]{2,6}[处手])/;
+
 const ONE_CHARACTER = /^\p{Script=Han}$/u;
 
 /** 郝 and 青 of 奖金由郝青利代领, which the dictionary takes apart */
@@ -41,7 +45,6 @@ function mayNameSomebody(text: string): boolean {
 /** People call themselves by whole sentences, too, but then something stands beside them, or it speaks of other things. */
 export function remarkTest({ spans }: RecognitionChunk, findings: readonly PIIMatch[]) {
   let cellsOfRow: Map<string, number> | undefined;
-  let isWide = false;
   return (span: RecognitionSpan): boolean => {
     const text = span.value.trim();
     if (!isSentence(text)) return false;
@@ -49,11 +52,13 @@ export function remarkTest({ spans }: RecognitionChunk, findings: readonly PIIMa
       cellsOfRow = new Map();
       for (const { cellRef } of spans)
         cellsOfRow.set(rowOf(cellRef), (cellsOfRow.get(rowOf(cellRef)) ?? 0) + 1);
-      const wide = [...cellsOfRow.values()].filter((cells) => cells > 1).length;
-      isWide = 2 * wide > cellsOfRow.size;
     }
-    if (cellsOfRow.get(rowOf(span.cellRef)) !== 1 || !(isWide || isAboutList(text))) return false;
+    if (cellsOfRow.get(rowOf(span.cellRef)) !== 1 || !isAboutList(text)) return false;
     // Whom nobody has found there stays hidden with the rest.
+    const who = WHO.exec(span.value);
+    const at = span.start + (who?.index ?? 0) + 1;
+    if (who && !findings.some(({ type, position }) => NAMES.includes(type) && position.start <= at && at < position.end))
+      return false;
     return (
       !mayNameSomebody(text) ||
       findings.some(({ type, position }) => type === 'name_cn' && spanAround(spans, position) === span)

@@ -45,11 +45,15 @@ export function sumsWithUnits(cells: readonly SheetCell[]): Map<SheetCell, boole
 
 /** 13.4 | % */
 export function percentagesIn(cells: readonly SheetCell[]): ReadonlySet<SheetCell> {
-  const signs = cells.flatMap(({ text }, index) => (text.length < 3 && /[%％]/.test(text) ? index : []));
+  const signs = cells.flatMap(({ text }, index) => (/^\s*[%％]\s*$/.test(text) ? index : []));
   const isBefore = (index: number) => {
     const [number, sign] = [cells[index - 1], cells[index]];
     return (
-      isFigure(number) && number.row === sign.row && number.col === sign.col - 1 && !/\d/.test(sign.text)
+      isFigure(number) &&
+      number.row === sign.row &&
+      number.col === sign.col - 1 &&
+      // 出资额 500000 | 出资比例 %, which nobody has filled in
+      Math.abs(Number(number.text.replaceAll(',', ''))) <= 100
     );
   };
   return new Set(signs.filter(isBefore).map((index) => cells[index - 1]));
