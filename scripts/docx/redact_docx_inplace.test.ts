@@ -310,9 +310,9 @@ test.each<
   ],
   [
     'a spread organisation name is kept in the title of a public document, not in that of a contract',
-    ['《某某公司管理办法》《某某公司股权转让协议》'],
+    ['《某某公司管理办法》《某某公司授权委托书》《某某公司'],
     [{ text: '某某公司', pseudonym: '甲', meta: { orgPropagationContextGuard: true } }],
-    '《某某公司管理办法》《甲股权转让协议》',
+    '《某某公司管理办法》《甲授权委托书》《甲',
   ],
   [
     'no context spares a name in the signatures of a court',

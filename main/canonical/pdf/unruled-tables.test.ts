@@ -120,6 +120,23 @@ test('no text has to stand below another one', () => {
   ).toBe('甲 乙 丙\n丁');
 });
 
+test('what a form is filled in with makes no table of its sentences', () => {
+  const rows = [
+    ['自', '三月一日', '，在', '青禾商贸有限公司的海宁路门店担任'],
+    ['', '收银员', '', '兼任店长'],
+  ];
+  expect(read(rows, { columns: [0, 15, 60, 100] }).split('\n')).toHaveLength(2);
+});
+
+test('a line that is spread between Chinese and digits is no row', () => {
+  const rows = [
+    ['2.', '货物存放海宁路', '280', '弄', '316', '号，分', '3'],
+    ['', '批运走。'],
+  ];
+  const columns = [0, 20, 94, 113, 127, 146, 180];
+  expect(read(rows, { columns }).replaceAll(' ', '')).toBe('2.货物存放海宁路280弄316号，分3\n批运走。');
+});
+
 test('the columns of a statement stand close together', () => {
   const rows = [
     ['20230809', '工资', '35,126.30', '代发工资专户', '工资'],

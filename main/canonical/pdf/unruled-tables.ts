@@ -2,6 +2,7 @@
 // between the halves. So the texts of such a table learn their cells, as those of a ruled one do.
 import { isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
 import { boundingBoxOfBoxes, centreYOf, rightOf } from '#shared/geometry/box-math.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
 import { LEVEL_TEXT } from '#shared/pdf/span-location.ts';
@@ -17,6 +18,8 @@ const SAME_LEVEL = 0.35;
 const MAX_DISTANCE = 4;
 /** Texts of two fonts on one line differ in height. */
 const LEADING_SLACK = 0.35;
+/** Between Chinese and digits, where an office program spreads a line. */
+const WIDEST_BLANK = 0.75;
 /** Texts in a narrower column are all about as long, so that each seems to fill it. */
 const MIN_WRAPPED_WIDTH = 5;
 const MIN_COLUMNS = 3;
@@ -77,7 +80,7 @@ export function placeInUnruledCells(blocks: readonly PdfTextBlock[]): PdfTextBlo
   const begins = new Set([...lineStarts, ...parts.filter(({ length }) => length > 1).flat()]);
   for (const region of regionsOf(levelsOf(parts.flat(), begins))) {
     const rows = rowsOf(region);
-    if (rows.length === region.levels.length) continue;
+    if (rows.length === region.levels.length || isRunningText(region)) continue;
     const hasCells = (row: readonly Level[]) => row.flatMap(({ lines }) => lines).length > 1;
     // A short line above or below a table has the place of a column, too.
     const inTable = rows.slice(rows.findIndex(hasCells), rows.findLastIndex(hasCells) + 1);
@@ -151,6 +154,20 @@ function regionsOf(levels: readonly Level[]): Region[] {
     }
   }
   return tables;
+}
+
+/** 住海宁路 28 弄 6 号, 自 三月 起 ，在: what an office program spreads, or a form is filled in with, stands apart as cells do. */
+function isRunningText({ levels, columns }: Region): boolean {
+  const [row, ...others] = levels.filter(({ lines }) => lines.length > 1);
+  if (!row) return false;
+  // A column that breaks its numbers may have a comma anywhere.
+  const mayBeginWithComma = columns.some(({ breaksNumbers }) => breaksNumbers);
+  const goesOn = ({ blocks }: Line) => /^[，。；]/.test(blocks[0].text);
+  if (!mayBeginWithComma && [row, ...others].some(({ lines }) => lines.slice(1).some(goesOn))) return true;
+  const boxes = row.lines.map(({ blocks }) => boundingBoxOfBoxes(blocks));
+  // The first gap may be that behind the number of a clause.
+  const isNear = ({ x }: Rect, index: number) => x - rightOf(boxes[index + 1]) < WIDEST_BLANK * row.height;
+  return others.length === 0 && boxes.slice(2).every(isNear);
 }
 
 function linesOf(level: Level, begins: ReadonlySet<PdfTextBlock>): Line[] {

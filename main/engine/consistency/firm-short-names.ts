@@ -15,6 +15,7 @@ import { BEGINS_WITH_REGION, TRADES_ONLY } from '../named-by-text/org-name-start
 import { shortFormOf } from '../named-by-text/org-short-forms.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { isFunctionWord } from '../validators/name-span.ts';
+import { withoutSureLead } from './name-leads.ts';
 import { NEVER_SHORT_FORMS } from './org-abbreviations.ts';
 
 const REGISTERED = /(?:有限(?:责任)?公司|(?:律师|会计师)事务所|[（(](?:有限|普通)合伙[）)])$/;
@@ -45,7 +46,7 @@ const TOWN = /^.[州阳安江城川宁山海河泉源林昌平兴南北东西]$/
 /** 星河 of 青州星河贸易有限公司, 国禾 of 国禾百货有限公司 */
 export function brandOf(name: string): string | undefined {
   // 银桥集团（青州海时代软件有限公司, of which the name model has lost the end
-  const whole = withoutSpace(name)
+  const whole = withoutSureLead(withoutSpace(name))
     .replace(/^[^（(]*[（(](?=[^（()）]+$)/, '')
     .replace(BRANCH, '');
   if (!REGISTERED.test(whole)) return undefined;

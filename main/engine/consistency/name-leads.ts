@@ -6,11 +6,14 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
 
 const LEAD =
-  /^(?:[和与跟同向从由对给被让请带接去到找帮催叫陪把将]|联系|通知|协助|配合|帮助|协调|催促|感谢|插上|等待|貌似|[我你您妳他她]们)(?=[\u4e00-\u9fa5]{2})/;
-/** No name begins so, however seldom the text calls the firm without it. */
-const SURE_LEAD = /^(?:秉[承持]|遵照|依照)(?=[\u4e00-\u9fa5]{4})/;
+  /^(?:[和与跟同向从由对给被让请带接去到找帮催叫陪把将]|联系|通知|协助|配合|帮助|支持|协调|催促|感谢|插上|等待|貌似|[我你您妳他她]们)(?=[\u4e00-\u9fa5]{2})/;
+/** No name begins so, however seldom the text calls the firm without it: 主要因报告期子公司航远物流有限公司 */
+const SURE_LEAD =
+  /^(?:秉[承持]|遵照|依照|(?:主要(?:因|系(?!统)|由于)|报告期(?:内(?!蒙))?|上年同期|公司下属|子公司)(?:报告期|上年同期|公司|下属|子公司|取得|[联合]营企业)*)(?=[\u4e00-\u9fa5]{4})/;
 /** 航远侧, 航远那边: who of two sides is meant */
 const SIDE = /(?<=[\u4e00-\u9fa5]{2})(?:侧|[这那]边)$/;
+
+export const withoutSureLead = (name: string): string => name.replace(SURE_LEAD, '');
 
 /** Short names without the words that lead to them. */
 export function withoutLeads(text: string, matches: readonly PIIMatch[]): PIIMatch[] {

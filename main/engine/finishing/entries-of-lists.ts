@@ -17,12 +17,17 @@ function namesSomebody(text: string): boolean {
   const parts = wordsOf(text).map(({ word }) => word.length);
   return parts.some((length, index) => length === 1 && parts[index + 1] === 1);
 }
-/** Of programmes and notices, also what the state calls its policies by: “三变”改革 */
+/** Of programmes, notices and lists of marks, also what the state calls its policies by: “三变”改革 */
 const WORDS: ReadonlySet<string> = new Set(
-  words('晚宴 午宴 茶歇 合影 开幕式 闭幕式 颁奖典礼 自由讨论 团建 年会 众筹 三变 三农 三权 双减 两会 五险'),
+  words(
+    '晚宴 午宴 茶歇 合影 开幕式 闭幕式 颁奖典礼 自由讨论 团建 年会 众筹 三变 三农 三权 双减 两会 五险 正考 补考 重修 缓考 免修',
+  ),
 );
 /** 增加网关支付方式: what a program does */
 const ADDS_PAYMENT = /^(?:增加|新增|解决|使用|支持|接入|集成|实现|优化|组件化)[\u4e00-\u9fa5]{0,6}支付$/;
+/** What every cash flow statement says of payments: 接受劳务支付 of 购买商品、接受劳务支付的现金 */
+const CASH_FLOWS =
+  '购买商品、接受劳务支付 支付给职工及为职工支付 支付给职工以及为职工支付 购建固定资产、无形资产和其他长期资产支付 投资支付 取得子公司及其他营业单位支付 偿还债务支付 分配股利、利润或偿付利息支付 子公司支付';
 /** 他公司银行 below 其, 任何公司 */
 const OTHERS = /^(?:其?[他它]|任何|某)(?:公司|单位|企业)(?:银行)?$/;
 /** G / G / G: the ornament of a frame */
@@ -33,6 +38,7 @@ export function isEntryOfList(name: string): boolean {
   return (
     WORDS.has(whole) ||
     (CHARGE.test(whole) && !namesSomebody(whole)) ||
+    (whole.endsWith('支付') && CASH_FLOWS.includes(whole)) ||
     [TOTAL, PRIZE, ADDS_PAYMENT, OTHERS, LONE_LETTERS].some((entry) => entry.test(whole))
   );
 }

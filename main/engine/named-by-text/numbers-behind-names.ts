@@ -13,9 +13,12 @@ const NUMBER =
 /** 2030011999-王小明 and 2030011999 王小明 at the start of a line or of an item */
 const NUMBER_BEFORE =
   /[\n、，,；;（(]\s{0,4}(?!(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01]))(?:(\d{8,13})(?: ?[-－–—_+] ?)?|((?:19|20)\d{7,11})[ \t]{1,2})$/;
-/** 王小明 2030011999, 王小明 R31042017: behind a blank only what begins with the year of enrolment or a letter */
+/**
+ * 王小明 2030011999, 王小明 大二 2030011999, 王小明 R31042017: behind a blank only what begins with the year of enrolment or a
+ * letter
+ */
 const YEAR_NUMBER =
-  /[ \t]{1,2}((?:(?:19|20)\d{2}(?!(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01]))\d|[A-Z]\d{4})\d{4,8})(?=[\s、，,；;。）)]|$)/y;
+  /(?:[ \t]{1,2}(?:[男女]|大[一二三四五]|研[一二三]|博[一二三四]|(?:20)?\d\d级)){0,2}[ \t]{1,2}((?:(?:19|20)\d{2}(?!(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01]))\d|[A-Z]\d{4})\d{4,8})(?=[\s、，,；;。）)]|$)/y;
 
 /** 王小明（E0231), by which his employer knows him; G1234次 in brackets is a train. */
 const STAFF_BEHIND = /\s?[（(]\s?([A-Z]\d{3,6})(?=\s?[）)])/y;

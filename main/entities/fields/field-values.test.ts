@@ -55,4 +55,6 @@ test('some fields hold neither names nor sums, unless the value is a full one', 
   expect([isWrong('name_cn', '王建国'), isWrong('org_name', '杭州青禾贸易有限公司')]).toEqual([false, false]);
   expect([isWrong('contract_amount', '¥200'), isWrong('phone', '13800138000')]).toEqual([false, false]);
   expect(isWrongInField('姓名', { type: 'name_cn', original: '连帽' })).toBe(false);
+  const inStock = (original: string) => isWrongInField('产品名称', { type: 'contract_amount', original });
+  expect([inStock('3,204,118.50'), inStock('1285')]).toEqual([false, true]);
 });

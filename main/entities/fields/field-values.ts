@@ -264,6 +264,9 @@ function isNameAlone(text: string): boolean {
 const CAPITALS = /^[A-Z][A-Z\d\s.-]+$/;
 export const isInCapitals: ValueTest = (text) => CAPITALS.test(text) && !isPinyinName(text);
 
+/** 3,204,118.50 behind 存货 is what the goods are worth, and no goods are called so. */
+const WRITTEN_AS_SUM = /\d,\d{3}\.\d\d\)?$/;
+
 /** Whether a finding that is the whole value of a field can't be what it was taken for: 连帽 as a 款式, 2023 as a 年份. */
 export function isWrongInField(
   field: string | undefined,
@@ -272,5 +275,6 @@ export function isWrongInField(
   if (field === '联系地址')
     return type === 'name_cn' && KIND_OF_PLACE.test(original) && isDictionaryWord(original);
   if (field === '无' && type === 'name_cn' && isInCapitals(original)) return true;
+  if (field === '产品名称' && type === 'contract_amount' && WRITTEN_AS_SUM.test(original)) return false;
   return (field === '无' || field === '产品名称') && IS_SURELY[type]?.(original) === false;
 }

@@ -78,6 +78,7 @@ test('the tiers tell full names, short forms and places apart', () => {
 
 test.each([
   ['《青禾公司买卖合同》', true],
+  ['《青禾公司股东会决议》', true],
   ['《青禾公司管理办法》', false],
   ['《办法》青禾公司', true],
   ['《青禾公司', true],

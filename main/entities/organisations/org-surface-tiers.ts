@@ -1,3 +1,4 @@
+import { NAMES_PARTIES } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { findPatternMatches } from '../literal-finder.ts';
 import { endsWithAny, firstEnding, words } from '../word-matching.ts';
@@ -30,9 +31,6 @@ const SHORTEST_STEM = 4;
 const FULL_CONFIDENCE = 0.8;
 const SHORT_CONFIDENCE = 0.75;
 
-/** The title of an agreement, a bid or a letter names its parties; any other title only quotes an organisation. */
-const AGREEMENT_TITLE =
-  /(?:协议书?|合同书?|契约|备忘录|意向书|章程|约定|任务书|计划书|标书|[招投]标文件|报价[单书表]|授权书|委托书|承诺书|确认[函书单]|催款函|律师函|对账单)$/;
 const LONGEST_TITLE = 500;
 const QUOTING_CONTEXT = /示范文本|使用说明|表格格式|醒目位置|购物活动|服务窗口|邮政编码/;
 const CONTEXT_REACH = 36;
@@ -250,7 +248,7 @@ export function orgPropagationContext(text: string): (start: number, end: number
       const closed = closing.firstFrom(end);
       // A bracket that is never closed opens no title: it would leave every name in the rest of the document readable.
       const isTitle = closed >= 0 && closed - opened <= LONGEST_TITLE;
-      if (isTitle && !AGREEMENT_TITLE.test(text.slice(opened + 1, closed).trim())) return false;
+      if (isTitle && !NAMES_PARTIES.test(text.slice(opened + 1, closed).trim())) return false;
     }
     return !QUOTING_CONTEXT.test(text.slice(Math.max(0, start - CONTEXT_REACH), end + CONTEXT_REACH));
   };

@@ -9,6 +9,13 @@ export const CODE_LIKE_ENTITY_TYPES: ReadonlySet<string> = new Set(
   ENTITY_TYPE_IDS.filter((type) => entityTypeRecord(type).kind === 'code'),
 );
 
+/**
+ * The title of an agreement, a bid, a letter or a resolution names its parties, as 《某某公司股权转让协议》 does. Any other title only
+ * quotes an organisation: 《某某银行法》
+ */
+export const NAMES_PARTIES =
+  /(?:协议书?|合同书?|契约|备忘录|意向书|章程|约定|任务书|计划书|标书|[招投]标文件|报价[单书表]|授权书|委托书|承诺书|确认[函书单]|催款函|律师函|对账单|议案|[东事]大?会决议|(?:年度|季度|审计|验资|评估)报告|(?:招股|募集)说明书)$/;
+
 const CODE_CHARACTER = /[\w@-]/;
 /** So many characters never follow each other by chance, whatever is glued to their end. */
 const UNMISTAKABLE = /^[A-Z\d]{15,}$/i;

@@ -90,6 +90,22 @@ test('a payroll gives its small sums too, and no scores', () => {
   expect(found.map(({ original }) => original)).toEqual(['5,800.00', '980.00', '310.50']);
 });
 
+test('what is left is money below sums, and counts people below people', () => {
+  const sumsIn = (upper: string, lower: string, rest: string) =>
+    amountsIn(
+      tableOf([
+        ['项目', '1月', '2月'],
+        ['月工资', '5100', '5200'],
+        [upper, '4650', '4710'],
+        [lower, '4010', '4010'],
+        [rest, '640', '4700'],
+      ]),
+    ).map(({ original }) => original);
+  expect(sumsIn('应缴金额', '实缴金额', '2021年差额').slice(-2)).toEqual(['640', '4700']);
+  expect(sumsIn('应发工资', '实发工资', '扣除部分').slice(-2)).toEqual(['640', '4700']);
+  expect(sumsIn('编制', '在岗', '差额')).toEqual(['5100', '5200']);
+});
+
 test('numbers that count rows, ranks, shares or areas are never money', () => {
   const reasonsOf = (rows: string[][]) =>
     findNonAmountNumericCells(tableOf(rows)).map(({ original, reason }) => `${original} ${reason}`);

@@ -24,6 +24,7 @@ import {
   columnLabelOf,
   isFinancialTable,
   isRankColumnCell,
+  isRestOfMoney,
   isSequenceNumberCell,
   labelCellOf,
   type NumericTable,
@@ -113,7 +114,8 @@ function readFinancialAmount(table: NumericTable, valueCell: GridCell): Financia
   const unit = currencyUnitOf(columnLabel) ?? currencyUnitOf(rowLabel) ?? tableUnitOf(table);
   const labelScore = Math.max(financialScoreOf(columnLabel), financialScoreOf(rowLabel));
   const parentScore = financialScoreOf(parentRowLabel);
-  const isStrong = Math.max(labelScore, parentScore) >= STRONG_SCORE;
+  const isStrong =
+    Math.max(labelScore, parentScore) >= STRONG_SCORE || isRestOfMoney(table, cell.rowIndex, rowLabel);
   const evidenceScore =
     (isMoney ? 5 : 0) + labelScore + (parentScore >= STRONG_SCORE ? 2 : 0) + (unit ? 3 : 0);
   const isWeak = evidenceScore < WEAKEST_EVIDENCE || SHORT_CODE.test(compact);

@@ -34,6 +34,8 @@ const CAPTION_ENDING = /(?:项目|科目|指标|类别|名称)$/;
 const SEQUENCE_NUMBER = /^(?:\(?\d{1,3}(?:[.．]\d{1,3})+\)?|\(\d{1,3}\)|\d{1,3})$/; // 1.2, (3), 4
 const OUTLINE_NUMBER = /^\d{1,3}(?:[.．]\d{1,3})+$/; // 1.2
 const RANK = /^\d{1,3}$/;
+/** 2021年差额, 扣除部分 */
+const REMAINDER = /差[额价]$|^扣除(?:部分|额)?$/;
 const FINANCIAL_CONTEXT =
   /资产负债表|利润表|损益表|现金流量表|所有者权益变动表|财务数据|财务指标|财务状况|经营成果|财务报表|会计报表|财务附注|应收账款|应付账款|固定资产|无形资产|存货|借款|投资|减值准备/;
 
@@ -167,6 +169,14 @@ export function parentRowLabelOf(table: NumericTable, { rowIndex, colIndex }: Ta
     if (financialScoreOf(label) >= PARENT_ROW_SCORE) return label;
   }
   return '';
+}
+
+/** 差额 is money below 应缴 and 实缴, and counts people below 编制 and 在岗. */
+export function isRestOfMoney({ grid, isAmount }: NumericTable, rowIndex: number, rowLabel: string): boolean {
+  if (!REMAINDER.test(rowLabel)) return false;
+  const above = grid.rows.get(grid.rowIndexes[countBefore(grid.rowIndexes, rowIndex, (index) => index) - 1]);
+  const label = above?.filter((cell) => !isAmount(cell)).map(({ compact }) => compact);
+  return above?.some(isAmount) === true && financialScoreOf(label!.join('/')) >= PARENT_ROW_SCORE;
 }
 
 /** The cell that says what an amount is; without one, the amount itself. */

@@ -1,7 +1,7 @@
 // An organisation name that was found once is masked everywhere, but not in the titles of public documents and
 // in the printed instructions of standard forms, where it names the issuer and no party.
+import { NAMES_PARTIES } from '#shared/entities/occurrence-boundaries.ts';
 
-const CONTRACT_TITLE = /(?:协议|合同|契约|备忘录|意向书|章程|约定)$/;
 const FORM_PHRASES = /示范文本|使用说明|表格格式|醒目位置|购物活动|服务窗口|邮政编码/;
 const LONGEST_TITLE = 500;
 const NEIGHBOURHOOD = 36;
@@ -12,8 +12,9 @@ export function orgPropagationContextPasses(text: string, start: number, end: nu
   if (opened > before.lastIndexOf('》')) {
     const titleStart = Math.max(0, start - LONGEST_TITLE) + opened;
     const titleEnd = text.slice(end, titleStart + LONGEST_TITLE + 1).indexOf('》');
-    if (titleEnd < 0) return false;
-    if (!CONTRACT_TITLE.test(text.slice(titleStart + 1, end + titleEnd).trim())) return false;
+    // A bracket that is never closed opens no title: it would leave every name behind it readable.
+    const title = text.slice(titleStart + 1, end + titleEnd).trim();
+    if (titleEnd >= 0 && !NAMES_PARTIES.test(title)) return false;
   }
   return !FORM_PHRASES.test(text.slice(Math.max(0, start - NEIGHBOURHOOD), end + NEIGHBOURHOOD));
 }

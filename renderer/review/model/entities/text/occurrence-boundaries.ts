@@ -6,10 +6,9 @@ import {
   CODE_LIKE_ENTITY_TYPES,
   isAmountOccurrence,
   isWholeCode,
+  NAMES_PARTIES,
 } from '#shared/entities/occurrence-boundaries.ts';
 
-/** "《某某公司股权转让协议》" names a party; "《某某银行法》" doesn't. */
-const AGREEMENT_TITLE = /(?:协议|合同|契约|备忘录|意向书|章程|约定)$/;
 const TITLE_REACH = 500;
 const BOILERPLATE = /示范文本|使用说明|表格格式|醒目位置|购物活动|服务窗口|邮政编码/;
 const BOILERPLATE_REACH = 36;
@@ -27,7 +26,7 @@ function titleAround(text: string, start: number, end: number): string | undefin
 
 function isOrganisationOccurrence(text: string, start: number, end: number): boolean {
   const title = titleAround(text, start, end);
-  if (title !== undefined && !AGREEMENT_TITLE.test(title)) return false;
+  if (title !== undefined && !NAMES_PARTIES.test(title)) return false;
   return !BOILERPLATE.test(text.slice(Math.max(0, start - BOILERPLATE_REACH), end + BOILERPLATE_REACH));
 }
 
