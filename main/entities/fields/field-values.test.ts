@@ -18,7 +18,7 @@ test.each<[Field, string, string, string]>([
   [
     '机构名称',
     'org_name',
-    '糖灶台 雨麦 Nordhaven 青禾商贸有限公司',
+    '糖灶台 雨麦 Nordhaven 青禾商贸有限公司 自动化学院',
     '无 本页合计 XXX 项目部 环保 投标文件格式 负责供货 人民币元',
   ],
   [

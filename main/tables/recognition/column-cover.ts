@@ -14,7 +14,8 @@ import { groupBy } from '#shared/group-by.ts';
 import { kindBefore } from './common-phrases.ts';
 import { classifyHeaderField, fieldOfColumn, GOODS } from './header-fields.ts';
 import { isStatus } from './impossible-findings.ts';
-import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { headsProjects, isPrivateSite } from './project-sites.ts';
+import { columnOf, type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { remarkTest } from './remarks.ts';
 import { isPersonsName } from './sheet-structure.ts';
@@ -28,6 +29,13 @@ const TYPE_BY_FIELD: Readonly<Record<string, string>> = {
 };
 /** Under 项目名称 may stand the clients, and under 网站名称 the firms. */
 const OPEN_FIELDS: readonly string[] = [GOODS, '网址'];
+/** 青禾QHSH and 云舟0042 under 仓库账号: whose account it is, with its number. */
+const ACCOUNT_FIELDS: readonly (string | undefined)[] = ['银行账号', '微信号'];
+const NAME_WITH_CODE = /^\s*\p{Script=Han}{2,6}(?=.*[A-Z\d]{3})[A-Z\d-]{3,12}\s*$/u;
+/** 工程名称： | 青禾 at the head of each sheet */
+const PROJECT_LABEL = /^\s*(?:工程|项目|工地|楼盘)名称\s*[：:]\s*$/;
+const isNamedAccount = ({ field, value }: RecognitionSpan): boolean =>
+  ACCOUNT_FIELDS.includes(field) && NAME_WITH_CODE.test(value);
 const FINDABLE = [...new Set(Object.values(TYPE_BY_FIELD))];
 /** What is longer is a remark. */
 const LONGEST_CELL = 60;
@@ -45,6 +53,7 @@ const FEWEST_UNDER_UNKNOWN = 5;
 const SHARE_UNDER_UNKNOWN = 0.75;
 /** 王建国 | 李秀英 | 陈志强 | 高峰: fewer do where the others may be people by their form. */
 const FEWEST_PEOPLE = 3;
+const FEWEST_NAMED = 3;
 /** The more of them, the less can the found ones be chance. */
 const MANY_VALUES = 12;
 const SHARE_OF_MANY = 0.6;
@@ -153,22 +162,26 @@ export class ColumnCover {
   missedIn(chunk: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
     const bySpan = inCells(chunk, findings);
     const isRemark = remarkTest(chunk, findings);
-    const cells = chunk.spans.flatMap((span) => {
-      const parts = partsOf(span);
+    const cells = chunk.spans.flatMap((span, index) => {
+      const label = chunk.spans[index - 1];
+      const isProject =
+        label && PROJECT_LABEL.test(label.value) && rowOf(label.cellRef) === rowOf(span.cellRef);
+      const parts = isProject ? [wholeOf(span.value)].filter(({ text }) => isData(text)) : partsOf(span);
       if (parts.length === 0) return [];
-      const key = keyOf(chunk, span);
+      const key = isProject ? '工程' : keyOf(chunk, span);
       const column = this.#columns.get(key) ?? new ColumnValues();
       this.#columns.set(key, column);
       const inCell = bySpan.get(span) ?? [];
       for (const part of parts) {
         if (span.field === '机构名称' && NUMBER_AS_NAME.test(part.text)) continue;
         column.add(part.text, typeFound(part, span, inCell) ?? typeOfHome(part.text));
-        if (!span.field && isHalfFound(part, span, inCell)) column.addHalfFound(part.text);
+        const mayBeHalf = !span.field || isNamedAccount(span) || headsProjects(span.heading);
+        if (mayBeHalf && isHalfFound(part, span, inCell)) column.addHalfFound(part.text);
       }
-      return [{ span, parts, column }];
+      return [{ span, parts, column, isProject }];
     });
-    return cells.flatMap(({ span, parts, column }) => {
-      const type = typeHeld(column, span);
+    return cells.flatMap(({ span, parts, column, isProject }) => {
+      const type = isProject || isNamedAccount(span) ? typeOfMost(column) : typeHeld(column, span);
       if (!type) return [];
       const mayBePerson = span.field === '姓名' || column.count('name_cn') > column.count('org_name');
       const holdsPeople = mayBePerson || column.count('name_cn') > 0;
@@ -205,7 +218,7 @@ export class ColumnCover {
 }
 
 /** What the other cells of its column show a cell to hold. */
-function typeHeld(column: ColumnValues, { field = '', value }: RecognitionSpan): string | undefined {
+function typeHeld(column: ColumnValues, { field = '', value, heading }: RecognitionSpan): string | undefined {
   const known = TYPE_BY_FIELD[field];
   if (known) {
     const found = column.count(...FINDABLE);
@@ -218,8 +231,17 @@ function typeHeld(column: ColumnValues, { field = '', value }: RecognitionSpan):
   const halfFound = found >= SHARE_WHOLE * column.size ? column.halfFound : 0;
   const holdsPeople = column.count('name_cn') >= FEWEST_PEOPLE && found >= share * column.size;
   if (holdsPeople && (isPlausibleShortName(value.trim()) || LATIN_NAME.test(value.trim()))) return 'name_cn';
-  if (found + halfFound < Math.max(FEWEST_UNDER_UNKNOWN, share * column.size)) return undefined;
+  const least = Math.max(FEWEST_UNDER_UNKNOWN, share * column.size);
+  if (found + halfFound < least) return undefined;
+  // Beside 青禾总部 and 云舟幼儿园二期 stand 云岭大桥 and 科技楼, too.
+  if (found < least && headsProjects(heading) && !isPrivateSite(value)) return undefined;
   return FINDABLE.reduce((most, type) => (column.count(type) > column.count(most) ? type : most));
+}
+
+/** Of projects and accounts, where a part of the name tells as much. */
+function typeOfMost(column: ColumnValues): string | undefined {
+  const found = column.count(...FINDABLE) + column.halfFound;
+  return found >= FEWEST_NAMED && found >= SHARE_FOUND * column.size ? 'org_name' : undefined;
 }
 
 function inCells({ spans }: RecognitionChunk, findings: readonly PIIMatch[]) {
@@ -234,11 +256,12 @@ function keyOf({ sheetId }: RecognitionChunk, { cellRef, field = '' }: Recogniti
 }
 
 /** Of a cell under a header that speaks of names or addresses, or that no list knows. */
-function partsOf({ target, field, isUnderHeader, isGoods, value }: RecognitionSpan): Part[] {
+function partsOf(span: RecognitionSpan): Part[] {
+  const { target, field, isUnderHeader, isGoods, value } = span;
   const isAddress = field === '联系地址';
   const isAsked =
     isUnderHeader && target === 'value' && value.length <= (isAddress ? LONGEST_ADDRESS : LONGEST_CELL);
-  const isOpen = !field || (OPEN_FIELDS.includes(field) && !isGoods);
+  const isOpen = !field || (OPEN_FIELDS.includes(field) && !isGoods) || isNamedAccount(span);
   if (!isAsked || !(isOpen || TYPE_BY_FIELD[field])) return [];
   const from = SERIAL_NUMBER.exec(value)?.[0].length ?? kindBefore(value);
   const rest = value.slice(from);
@@ -249,7 +272,7 @@ function partsOf({ target, field, isUnderHeader, isGoods, value }: RecognitionSp
   const mayBeShort = field === '姓名' || field === '机构名称';
   const parts = isList
     ? names.map(({ 0: text, index }) => ({ text, at: from + index }))
-    : [{ text: rest.trim(), at: value.length - rest.trimStart().length }];
+    : [wholeOf(value, from)];
   return parts.filter(
     ({ text }) =>
       isData(text) ||
@@ -260,6 +283,11 @@ function partsOf({ target, field, isUnderHeader, isGoods, value }: RecognitionSp
       (!field && isLoneSurname(text)),
   );
 }
+
+const wholeOf = (value: string, from = 0): Part => {
+  const rest = value.slice(from);
+  return { text: rest.trim(), at: value.length - rest.trimStart().length };
+};
 
 const isData = (text: string): boolean =>
   LETTERS.test(text) &&

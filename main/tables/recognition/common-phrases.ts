@@ -24,6 +24,15 @@ const CARETAKERS =
 /** The "(西餐厅) - " of "(西餐厅) - 青禾人家" */
 const KIND_BEFORE = /^\s*[（(](\p{Script=Han}{1,5}[厅类型级])[）)]\s*[-—–]\s*(?=\S)/u;
 const UNIT = /^(?:kwh|kva|kw|kg|km|ml|pcs)$/i;
+/** How a shipment is let go, and what is paid for its fuel */
+const OF_SHIPMENTS = /^(?:surrendered(?: B\/?L)?|baf(?: ?& ?caf(?: pp)?)?)$/i;
+/** ABAQUS behind 基于 is a program, and 滑模 wherever it stands a way to steer. */
+const TOOL =
+  /^(?:abaqus|ansys|matlab(?: gui)?|simulink|comsol|labview|solidworks|opencv|tensorflow|pytorch|arduino|uwb|foc|lstm|cnn|fpga|stm32|benders)$/i;
+const USES = /(?:基于|采用|利用|结合)[“"]?$/;
+const METHOD = /^(?:滑模|贝叶斯(?:优化)?|钙钛矿|碳达峰|碳中和|[四六八多]旋翼)$/;
+const isTechnique = (name: string, before: string): boolean =>
+  METHOD.test(name) || (TOOL.test(name) && USES.test(before));
 /** 清扫费; but 青禾费 is what was paid to 青禾. */
 const CHARGE = /^\p{Script=Han}{2}费$/u;
 /** 海州到云港, but not 青禾到家 */
@@ -96,7 +105,7 @@ export function commonPhraseTest({ text }: RecognitionChunk) {
 
   const isNoFirm = (name: string, span: RecognitionSpan, before: string, behind: string): boolean => {
     const plain = toSimplified(name);
-    if (ROOM.test(plain) || CARETAKERS.test(plain) || UNIT.test(name)) return true;
+    if (ROOM.test(plain) || CARETAKERS.test(plain) || UNIT.test(name) || OF_SHIPMENTS.test(name)) return true;
     if (before.length + name.length < kindBefore(span.value)) return true;
     // The 浙江台 of 浙江台州
     if (REGIONS.has(name.slice(0, -1)) && REGIONS.has(name.slice(-1) + behind.charAt(0))) return true;
@@ -139,6 +148,7 @@ export function commonPhraseTest({ text }: RecognitionChunk) {
     const name = original.trim();
     const before = span.value.slice(0, position.start - span.start);
     const behind = span.value.slice(position.end - span.start);
+    if (type !== 'address' && isTechnique(name, before)) return true;
     if (type === 'org_name') return isNoFirm(name, span, before, behind);
     if (type === 'name_cn') return isNobody(name, span, behind);
     return type === 'address' && isNowhere(name);

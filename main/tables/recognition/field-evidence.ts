@@ -230,7 +230,7 @@ function partsProven({ field, isUnderHeader, value, start, target }: Recognition
 
 /** Elsewhere than under 电话 only the mobile number on the other side of the stroke tells. */
 function localPhonesBeside(value: string, field: string | undefined): RegExpExecArray[] {
-  if (field === '金额' || !/\d{7}/.test(value)) return [];
+  if (!/\d{7}/.test(value)) return [];
   const parts = [...value.matchAll(NUMBERS_OF_CELL)];
   const isBesideMobile = (index: number) =>
     [parts[index - 1], parts[index + 1]].some((other) => other && MOBILE.test(other[0]));

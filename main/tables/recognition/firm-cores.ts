@@ -1,5 +1,6 @@
 // 杭州岚舟贸易有限公司 stands under 供应商, and in a remark "岚舟还没开票": the middle of a firm's name is enough to know it by.
 import { wordsOf } from '#main/entities/dictionary.ts';
+import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES, REGIONS } from '#shared/entities/region-names.ts';
 import { GOODS } from './header-fields.ts';
@@ -36,8 +37,35 @@ function coreOf(name: string): string | undefined {
 const isAsked = ({ target, isGoods, field }: RecognitionSpan) =>
   target === 'value' && !isGoods && field !== GOODS && field !== '产品名称';
 
+/** Of 雾岚舟 it is a part only, behind a blank mostly what somebody does, and in 岚舟A7 a brand. */
+const INSIDE_LINE = /[^\n，,。；;：:、（(]$/;
+const MODEL_BEHIND = /^[A-Z]{0,3}[- ]?\d/i;
+/** 岚舟, which no other text has by chance */
+const isCoinedName = (name: string): boolean =>
+  name.length >= SHORTEST &&
+  name.length <= LONGEST &&
+  !PLACE.test(name) &&
+  !REGIONS.has(name) &&
+  !WELL_KNOWN_ORG_NAMES.has(name) &&
+  wordsOf(name).every(({ word }) => ONE_CHARACTER.test(word));
+
+function* shortNamesIn({ sheetId, spans }: RecognitionChunk, findings: readonly PIIMatch[]) {
+  for (const { type, original: name, position } of findings) {
+    if (type !== 'org_name' || !isCoinedName(name)) continue;
+    const span = spanAround(spans, position);
+    if (!span) continue;
+    const [start, end] = [position.start - span.start, position.end - span.start];
+    const text = span.value;
+    if (!INSIDE_LINE.test(text.slice(0, start)) && !MODEL_BEHIND.test(text.slice(end)))
+      yield { name, cell: `${sheetId}:${span.cellRef}`, text };
+  }
+}
+
 export class FirmCores {
   readonly #known = new Set<string>();
+  readonly #cores = new Set<string>();
+  /** Short names with the first cell of each. What stands in others as well, in other words, is no mistake. */
+  readonly #seen = new Map<string, { cell: string; text: string; isReadAgain: boolean }>();
   readonly #keys = new KeysByText();
 
   learn(findings: readonly PIIMatch[]): void {
@@ -45,10 +73,27 @@ export class FirmCores {
       if (type !== 'org_name' || this.#known.has(original)) continue;
       this.#known.add(original);
       const core = coreOf(original.trim());
-      if (!core || this.#known.has(core)) continue;
-      this.#known.add(core);
-      this.#keys.add(core, core);
+      if (core) this.#addCore(core);
     }
+  }
+
+  /** From what the engine itself has `read`, and from all that is known of the same cells. */
+  learnShort(chunk: RecognitionChunk, read: readonly PIIMatch[], all: readonly PIIMatch[]): void {
+    for (const { name, cell, text } of shortNamesIn(chunk, read)) {
+      const seen = this.#seen.get(name) ?? { cell, text, isReadAgain: false };
+      this.#seen.set(name, seen);
+      seen.isReadAgain ||= seen.cell !== cell;
+    }
+    for (const { name, text } of shortNamesIn(chunk, all)) {
+      const seen = this.#seen.get(name);
+      if (seen?.isReadAgain && seen.text !== text) this.#addCore(name);
+    }
+  }
+
+  #addCore(core: string): void {
+    if (this.#cores.has(core)) return;
+    this.#cores.add(core);
+    this.#keys.add(core, core);
   }
 
   /** Those that `findings` leave readable. */

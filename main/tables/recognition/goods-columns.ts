@@ -30,6 +30,8 @@ const OF_PERSON = /姓名|^(?:英文|中文)姓|员工|[客会学]员/;
  */
 const COUNTED =
   /(?<!持[股有仓]|认购|股份)数量|(?:单|批发|零售|[进售])价|规格|[件箱包]数|^(?:[收送发提]货|快递)/;
+/** 品名 | 箱号 | 封号: what goes by ship */
+const SHIPPED = /^(?:(?:集装)?箱号|铅?封号)$/;
 /** 青柚1箱, which heads a column of an order list */
 const PORTION = /\d\s?(?:[箱盒包袋瓶罐颗斤磅克]|kg|ml)/i;
 export const isPortion = (text: string): boolean => PORTION.test(text);
@@ -63,7 +65,11 @@ export function goodsColumns(region: SheetRegion): ReadonlySet<number> {
     return new Set((items.length > 0 ? items : named).map(({ col }) => col));
   }
   const isCounted = last.some(({ header }) => COUNTED.test(header));
-  if (!isCounted) return new Set(titles);
+  if (!isCounted) {
+    const isShipped = last.some(({ header }) => SHIPPED.test(header));
+    const shipped = last.filter(({ header }) => isShipped && header === '品名');
+    return new Set([...titles, ...shipped.map(({ col }) => col)]);
+  }
   const hasPeople = last.some(({ header }) => OF_PERSON.test(header));
   const isGoods = (header: string) =>
     GOODS_HEADER.test(header) || (!hasPeople && NAME_IN_LANGUAGE.test(header));

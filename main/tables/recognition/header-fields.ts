@@ -270,12 +270,21 @@ function headerOf(text: string): string | undefined {
   if (NAMED_CARD.test(written)) return undefined;
   const bilingual = written
     .replace(TRAILING_NOTE, '')
-    .replace(/[：:=＝]$/, '')
+    .replace(/(?:[：:=＝]|(?<=[你您].*)[?？])$/, '')
     .replace(OTHER_WORD, '');
   // Asked first, since the search tries every character, and hardly any cell ends so.
   const header = ENGLISH_END.test(bilingual) ? bilingual.replace(TRANSLATION, '') : bilingual;
   if (header.length > MAX_AMOUNT_HEADER) return undefined;
   return headerInPlainWords(header).replace(NAME_OF_FIRM, '名称').replace(WORKED_OUT, '');
+}
+
+const LABEL_BEFORE = /([\p{L}\p{N}][\p{L}\p{N}\s]{0,11})[：:]\s*$/u;
+const LONGEST_LABEL = 20;
+
+/** What "收货人：" within a cell says of the value behind it, whatever column the cell stands in. */
+export function fieldLabelledBy(before: string): string | undefined {
+  const label = LABEL_BEFORE.exec(before.slice(-LONGEST_LABEL))?.[1];
+  return label && fieldOfColumn(label);
 }
 
 /** What stands right above the values of each column, without its blanks. `isPart`: below a heading over several columns. */

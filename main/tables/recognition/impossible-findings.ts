@@ -11,7 +11,7 @@ import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { commonPhraseTest } from './common-phrases.ts';
 import { withoutCopies } from './copies-of-words.ts';
 import { isShopName, mayBeNameAmongGoods } from './goods-columns.ts';
-import { GOODS, NAME_FIELDS, NOTHING } from './header-fields.ts';
+import { fieldLabelledBy, GOODS, NAME_FIELDS, NOTHING } from './header-fields.ts';
 import { takesInHeading } from './heading-cells.ts';
 import { joinedCellTest } from './joined-cells.ts';
 import { kindOfWorkTest } from './kinds-of-work.ts';
@@ -235,6 +235,8 @@ export function withoutHalfWords({ spans }: RecognitionChunk, findings: readonly
 
 function mayStandIn(span: RecognitionSpan, match: PIIMatch): boolean {
   const { type, position, meta } = match;
+  const before = span.value.slice(0, position.start - span.start);
+  if (NAMES.includes(type) && before && NAME_FIELDS.includes(fieldLabelledBy(before))) return true;
   if (isThing(span, match)) return false;
   if (isWrongUnderHeading(span, match) && !(type === 'org_name' && isShortFirm(match.original.trim())))
     return false;

@@ -8,7 +8,7 @@ import { PROVINCE_NAMES, REGIONS } from '#shared/entities/region-names.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { isValidUsccCheckCode } from './field-evidence.ts';
-import { NOTHING } from './header-fields.ts';
+import { fieldLabelledBy, isSilent, NOTHING } from './header-fields.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
@@ -105,6 +105,8 @@ export function withoutMisread({ text, spans }: RecognitionChunk, findings: read
     const { cells, found } = inTexts(span);
     return 2 * found > cells || cells < 3;
   };
+  const isLabelled = ({ position }: PIIMatch, { start }: RecognitionSpan) =>
+    !isSilent(fieldLabelledBy(text.slice(start, position.start)) ?? NOTHING);
   const isOrderNumber = ({ original, position, meta }: PIIMatch, span: RecognitionSpan) =>
     span.isUnderHeader &&
     span.field === NOTHING &&
@@ -132,8 +134,10 @@ export function withoutMisread({ text, spans }: RecognitionChunk, findings: read
     isRegion(original.trim()) &&
     (!matchSurname(original.trim(), 'full') || goesOn(position, span) || holdsRegions(span));
   const isMisread = (match: PIIMatch, span: RecognitionSpan): boolean => {
-    if (NUMBERS_LIKE_ORDERS.includes(match.type)) return isOrderLikeCode(match, span);
-    if (match.type === 'bank_card') return isOrderNumber(match, span) || isSerial(span);
+    if (NUMBERS_LIKE_ORDERS.includes(match.type))
+      return isOrderLikeCode(match, span) && !isLabelled(match, span);
+    if (match.type === 'bank_card')
+      return (isOrderNumber(match, span) && !isLabelled(match, span)) || isSerial(span);
     if (NAMES.includes(match.type) && isAmongPlaces(match, span)) return true;
     if (match.type === 'org_name') return !PARTIES.includes(span.field) && isInColour(text, match.position);
     return match.type === 'name_cn' && isPlace(match, span);

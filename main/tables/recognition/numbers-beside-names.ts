@@ -109,6 +109,25 @@ export class NumbersBesideNames {
   }
 }
 
+/** 47 | 47 under 姓名 and 考勤号码: whom the machine knows by his number only, unless `findings` have him already. */
+export function numbersForNames({ spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+  const unnamed = spans.filter(
+    ({ target, field, isUnderHeader, value }) =>
+      target === 'value' && field === '姓名' && isUnderHeader && CODE.test(value),
+  );
+  if (unnamed.length === 0) return [];
+  const keyOf = ({ cellRef, value }: RecognitionSpan) => `${rowOf(cellRef)}:${value.trim()}`;
+  const masked = new Set(
+    findings.flatMap(({ type, position }) => {
+      const span = type === 'cert_no' && spanAround(spans, position);
+      return span ? keyOf(span) : [];
+    }),
+  );
+  return unnamed.flatMap((span) =>
+    masked.has(keyOf(span)) ? [tableMatch('cert_no', span.value, { start: span.start, end: span.end })] : [],
+  );
+}
+
 const mayBeCode = ({ target, field, value }: RecognitionSpan): boolean =>
   target === 'value' && FIELDS.includes(field) && CODE.test(value);
 

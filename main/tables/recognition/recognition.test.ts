@@ -979,9 +979,20 @@ test.each([
       ['', '借给郑重明', '4'],
       ['', '小满水果店礼券', '5'],
       ['', '云帆物流', '6'],
+      ['', '收货人：高峰', '7'],
     ],
-    seen: ['海岛新鲜', '脆豆', '青柚', '郑重明', '小满水果店', '云帆物流'],
-    found: ['A2 青柚', 'B4 青柚', 'B5 郑重明', 'B6 小满水果店', 'B7 云帆物流'],
+    seen: ['海岛新鲜', '脆豆', '青柚', '郑重明', '小满水果店', '云帆物流', '高峰'],
+    found: ['A2 青柚', 'B4 青柚', 'B5 郑重明', 'B6 小满水果店', 'B7 云帆物流', 'B8 高峰'],
+  },
+  {
+    name: 'goods that go by ship are nobody, and neither is a program by which something was worked out',
+    rows: [
+      ['抬头', '件', '品名', '箱号', '备注'],
+      ['青禾', '3', 'BALL BEARING', '甲', '基于ABAQUS的仿真'],
+      ['云舟', '4', 'TONNEAU COVER', '乙', 'ABAQUS'],
+    ],
+    seen: ['BALL BEARING', 'TONNEAU', 'ABAQUS'],
+    found: ['E3 ABAQUS'],
   },
   {
     name: 'goods in capitals are nobody, whatever the language of their names',
@@ -2636,6 +2647,134 @@ test.each([
     ],
   },
   {
+    name: 'a telephone with its label is masked in every column',
+    rows: [
+      ['客户', '应收货款', '数量', '证书编号', '日期'],
+      ['甲', ...Array(4).fill('电话：0571-86712345 传真：0571-86712346')],
+      ['乙', '12400', '3', '丙', '丁'],
+    ],
+    seen: { '0571-86712345': 'phone', '0571-86712346': 'phone' },
+    found: [
+      ...['B2', 'C2', 'D2', 'E2'].flatMap((cell) => [`${cell} 0571-86712345`, `${cell} 0571-86712346`]),
+      'B3 12400',
+    ],
+  },
+  {
+    name: 'the accounts of firms are masked with their numbers once most of them are found',
+    rows: [
+      ['站点', '仓库账号', '平台'],
+      ...[
+        '青禾QHSH',
+        '云舟YZSH',
+        '岚舟LZHK',
+        '青禾QHCA',
+        '隆兴0054',
+        '隆兴0055',
+        '谷河G1815',
+        '谷河G1763',
+      ].map((account) => ['US', account, '甲']),
+    ],
+    seen: {
+      ...{ 青禾QHSH: 'org_name', 云舟YZSH: 'org_name', 岚舟LZHK: 'org_name', 青禾: 'org_name' },
+      ...{ 隆兴0054: 'org_name', 谷河G1815: 'org_name' },
+    },
+    found: [
+      ...['B2 青禾QHSH', 'B3 云舟YZSH', 'B4 岚舟LZHK', 'B5 青禾QHCA'],
+      ...['B6 隆兴0054', 'B7 隆兴0055', 'B8 谷河G1815', 'B9 谷河G1763'],
+    ],
+  },
+  {
+    name: "among sites that are called after firms the others are too, but a bridge is everybody's",
+    rows: [
+      ['施工单位', '项目名称', '供货期间'],
+      ...['汇川商厦', '启岚总院', '云帆幼儿园', '隆兴仓库', '海禾剧场', '天舟酒店', '新砺书城'].map(
+        (site) => ['甲', site, '乙'],
+      ),
+      ...['岚河医院二期', '宁舟医院三期', '哥川总部', '云岭大桥', '科技楼'].map((site) => ['甲', site, '乙']),
+    ],
+    seen: Object.fromEntries(
+      [
+        '汇川商厦',
+        '启岚总院',
+        '云帆幼儿园',
+        '隆兴仓库',
+        '海禾剧场',
+        '天舟酒店',
+        '新砺书城',
+        '岚河医院',
+        '宁舟医院',
+      ].map((site) => [site, 'org_name']),
+    ),
+    found: [
+      ...['B2 汇川商厦', 'B3 启岚总院', 'B4 云帆幼儿园', 'B5 隆兴仓库', 'B6 海禾剧场', 'B7 天舟酒店'],
+      ...['B8 新砺书城', 'B9 岚河医院', 'B10 宁舟医院', 'B11 哥川总部'],
+    ],
+  },
+  {
+    name: 'the project at the head of each form is masked where most others are',
+    rows: ['汇川', '启岚', '云帆', '大云海'].flatMap((project) => [
+      ['工程名称：', project, '油漆规格：'],
+      ['序号', '构件', '重'],
+      ['1', '甲', '乙'],
+      [],
+    ]),
+    seen: { 汇川: 'org_name', 启岚: 'org_name', 云帆: 'org_name' },
+    found: ['B1 汇川', 'B5 启岚', 'B9 云帆', 'B13 大云海'],
+  },
+  {
+    name: 'whoever stands with a number among people with theirs is somebody, whatever word he is called by',
+    rows: [
+      ['序号', '其他成员信息'],
+      ['1', '何青利(301910206)、方向(301910926)'],
+      ['2', '林晓舟（301910131）、慕远 041830103'],
+      ['3', '方向(301910926)'],
+    ],
+    seen: { 何青利: 'name_cn', 林晓舟: 'name_cn', 慕远: 'name_cn' },
+    found: [
+      ...['B2 何青利', 'B2 301910206', 'B2 方向', 'B2 301910926', 'B3 林晓舟', 'B3 301910131'],
+      ...['B3 慕远', 'B3 041830103', 'B4 方向', 'B4 301910926'],
+    ],
+  },
+  {
+    name: 'the letters of somebody tell in every cell who has got something, and so does a surname with one',
+    rows: [
+      ['日期', '备注', '人员'],
+      ['甲', '早餐', 'E.J'],
+      ['乙', 'EJ工资', 'C.P'],
+      ['丙', 'CP零件', 'E.J'],
+      ['丁', '9.4 EJ', ''],
+      ['', '李J', ''],
+      ['', '黄M', ''],
+    ],
+    found: ['C2 E.J', 'B3 EJ', 'C3 C.P', 'C4 E.J', 'B5 EJ', 'B6 李J'],
+  },
+  {
+    name: 'the questions of a form head the answers, and whoever has none is no firm',
+    rows: [
+      ['序号', '您的大名', '你的学校 / 工作单位 ？', '您用过哪些工具呢？'],
+      ['1', '林晓舟', '青禾大学', '甲'],
+      ['2', '郑敏', '云舟大学', '乙'],
+      ['3', '慕远', '青大', '丙'],
+      ['4', '时岚', 'freelancer', '丁'],
+    ],
+    seen: { 林晓舟: 'name_cn', 郑敏: 'name_cn', 青禾大学: 'org_name', 云舟大学: 'org_name' },
+    found: ['B2 林晓舟', 'C2 青禾大学', 'B3 郑敏', 'C3 云舟大学', 'B4 慕远', 'C4 青大', 'B5 时岚'],
+  },
+  {
+    name: 'a machine that knows somebody by his number only has it in place of his name',
+    rows: [
+      ['姓名', '考勤号码', '机器号'],
+      ...[
+        ['林晓舟', '34'],
+        ['郑敏', '35'],
+        ['47', '47'],
+        ['慕远', '48'],
+      ].map((row) => [...row, '47']),
+    ],
+    seen: { 林晓舟: 'name_cn', 郑敏: 'name_cn', 慕远: 'name_cn' },
+    found: ['A2 林晓舟', 'B2 34', 'A3 郑敏', 'B3 35', 'A4 47', 'B4 47', 'A5 慕远', 'B5 48'],
+  },
+  {
     name: 'friends who settle their expenses stand on two sides of a square, unlike cities and their distances',
     rows: [
       ['谁欠谁', 'qz', '橘子', 'Theo Grant'],
@@ -2985,6 +3124,24 @@ test('a name that the engine has seen in one row only is masked in the others, w
   }));
   expect(found.map(({ cellRef, text }) => `${cellRef} ${text}`)).toEqual([
     ...['A2 云舟', 'B2 激活', 'A3 云舟', 'A4 云舟', 'A5 云舟', 'A7 隆兴'],
+  ]);
+});
+
+test('a short firm that the engine has seen in two cells is masked within longer ones, but not where its characters belong to words', async () => {
+  const book = bookOf([
+    ['事项', '说明'],
+    ['岚舟VGM', '（岚舟单据）'],
+    ['岚舟舱单', '等岚舟放单后再放'],
+    ['山岚舟车', '甲'],
+  ]);
+  const found = await detectExcelEntities(book, TYPES, async (text) => ({
+    matches: ['岚舟VGM', '岚舟单据'].map((cell) => {
+      const start = text.indexOf(cell);
+      return { ...matchIn(text, '岚舟', 'org_name'), position: { start, end: start + 2 } };
+    }),
+  }));
+  expect(found.map(({ cellRef, text }) => `${cellRef} ${text}`)).toEqual([
+    ...['A2 岚舟', 'B2 岚舟', 'A3 岚舟', 'B3 岚舟'],
   ]);
 });
 

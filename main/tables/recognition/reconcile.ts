@@ -26,7 +26,13 @@ import {
   numberWithExponent,
   shifted,
 } from './field-evidence.ts';
-import { classifyHeaderField, isPhoneOrAccount } from './header-fields.ts';
+import {
+  classifyHeaderField,
+  fieldLabelledBy,
+  isPhoneOrAccount,
+  NAME_FIELDS,
+  TABLE_NUMERIC_TEXT_PATTERN,
+} from './header-fields.ts';
 import { partsInSpans, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { withoutWordsBeside } from './words-beside-names.ts';
@@ -55,14 +61,14 @@ const FRACTION = /^\s*0?\.\d+\s*$/;
 const ACCOUNT_PREFIX = /(?:^|[^A-Z\d])(?:CNY|RMB|USD|HKD|EUR|JPY|GBP|NRA|OSA|FT[EINU])$/i;
 const LATIN_WORDS = /^[A-Za-z.\s]+$/;
 const LETTER_OR_DIGIT = /[A-Za-z0-9]/;
-const PHONE_LABEL = /(?:手机(?:号码?)?|座机|电话)[：:]?\s*$/;
+/** 联系电话0571-86712345、86712346 */
+const PHONE_LABEL = /手\s*机|座机|电\s*话|传\s*真|热线|联系|\b(?:tel|fax|phone|mobile)\b/i;
 /** The 军 of a cell that holds 王建, a line break and 军; but not the 男 of "张三 男" */
 const REST_OF_NAME = /^\s+(?![男女等])\p{Script=Han}(?=\s*$)/u;
 /** The 标 of a cell that holds 张大标 */
 const LAST_OF_NAME = /^(?![男女等])\p{Script=Han}(?=\s*$)/u;
 const MAY_NAME: readonly (string | undefined)[] = ['姓名', '机构名称', undefined];
 const SHORT_LANDLINE = /^\d{7,8}$/;
-const ORGANISATION_LABEL = /(?:公司|机构|单位|权利人|申请人|运营主体|服务商)(?:名称)?[：:]\s*$/;
 
 export interface UserRuleContext {
   ruleSetSnapshot?: RuleSetV1 | null;
@@ -107,16 +113,17 @@ const CELL_TESTS: readonly ((placed: Placed) => boolean)[] = [
       field !== '证照编号' && !(meta?.source === 'english_pii:landline' && SHORT_LANDLINE.test(original))
     );
   },
-  // The engine takes the second word of "姓名 Name" for a person.
-  function isNoTranslatedHeader({ match: { type, original }, span: { value } }) {
-    return type !== 'name_cn' || !LATIN_WORDS.test(original) || classifyHeaderField(value) === undefined;
+  // The engine takes the second word of "姓名 Name" for a person. Whose the "EJ工资" is, other cells have shown.
+  function isNoTranslatedHeader({ match: { type, original, meta }, span: { value } }) {
+    if (type !== 'name_cn' || !LATIN_WORDS.test(original) || meta?.excelFieldEvidence) return true;
+    return classifyHeaderField(value) === undefined;
   },
   // The engine takes many a product for a company, but none has a full registered name. What other cells have shown to be a
   // company is one here too: the product of a masked client would name it.
   function isNoProduct({ match, span, before }) {
     if (match.type !== 'org_name' || span.field !== '产品名称' || match.meta?.occurrenceCompletion)
       return true;
-    return isRegisteredName(match.original) || ORGANISATION_LABEL.test(before);
+    return isRegisteredName(match.original) || NAME_FIELDS.includes(fieldLabelledBy(before));
   },
   // The label that the engine has seen near it may be that of another cell.
   function hasItsOwnAccountLabel({ match, span, chunk }) {
@@ -136,7 +143,8 @@ function isNoLongQuantity({ match: { original }, span, before, after }: Placed):
   if (isIdentity || isPhoneOrAccount(field) || isIdentityField(field)) return true;
   const isMobile = MOBILE.test(digits);
   if (digits.length <= LONGEST_SUM && REST_OF_SUM.test(after)) return false;
-  if (field === '金额' && digits.length <= LONGEST_SUM)
+  // But 电话：0571-86712345 is none, wherever it stands.
+  if (field === '金额' && digits.length <= LONGEST_SUM && TABLE_NUMERIC_TEXT_PATTERN.test(span.value))
     return isMobile && !financialFormat && !after.startsWith('.');
   return isMobile || !WHOLE_PART.test(before);
 }

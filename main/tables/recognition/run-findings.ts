@@ -30,6 +30,7 @@ import { InitialsOfPeople } from './initials-of-people.ts';
 import { joinedSums } from './joined-sums.ts';
 import { partiesInJournals, withoutVerbs } from './journal-verbs.ts';
 import { inLessons } from './lesson-cells.ts';
+import { LettersOfPeople } from './letters-of-people.ts';
 import { listedSharesIn } from './listed-shares.ts';
 import { memberNumbersBeside } from './member-numbers.ts';
 import { withoutMisread } from './misread-cells.ts';
@@ -37,7 +38,8 @@ import { namePartsInRows } from './name-parts.ts';
 import { namedPlaceIn } from './named-places.ts';
 import { shortFormsInRows } from './names-in-row.ts';
 import { NicknameColumns } from './nickname-columns.ts';
-import { NumbersBesideNames } from './numbers-beside-names.ts';
+import { numberedMembers } from './numbered-members.ts';
+import { NumbersBesideNames, numbersForNames } from './numbers-beside-names.ts';
 import { numbersByForm } from './numbers-by-form.ts';
 import { partnersOfPeople } from './partners.ts';
 import { partsOfMailsIn } from './parts-of-mails.ts';
@@ -95,6 +97,7 @@ export class RunFindings {
   readonly #nicknames = new NicknameColumns();
   readonly #surnames = new SurnameColumns();
   readonly #initials = new InitialsOfPeople();
+  readonly #letters = new LettersOfPeople();
   readonly #equalCells = new EqualCells();
   readonly #shortNames = new ShortNames();
   readonly #firmCores = new FirmCores();
@@ -163,8 +166,10 @@ export class RunFindings {
     const all = [...codes, ...ended];
     this.#shortNames.learn(chunk, completed);
     this.#firmCores.learn(all);
+    this.#firmCores.learnShort(chunk, found, all);
     this.#initials.learn(all);
     const inRemarks = sumsInRemarks(chunk);
+    const numbers = this.#numbers.missedIn(chunk, all);
     const sure = [
       ...this.#shortNames.placesIn(chunk, completed),
       ...memberNumbersBeside(chunk, completed),
@@ -191,9 +196,12 @@ export class RunFindings {
       ...this.#sameNames.missedIn(chunk, all),
       ...listedSharesIn(chunk),
       ...this.#codes.missedIn(chunk, completed),
-      ...this.#numbers.missedIn(chunk, all),
+      ...numbers,
+      ...numbersForNames(chunk, [...all, ...numbers]),
+      ...numberedMembers(chunk, all),
       ...this.#surnames.missedIn(chunk, all),
       ...this.#initials.missedIn(chunk, all),
+      ...this.#letters.missedIn(chunk, all),
       ...this.#phones.missedIn(chunk, completed),
       ...phonesWithoutCode(chunk, all),
       ...partsOfMailsIn(chunk, all),

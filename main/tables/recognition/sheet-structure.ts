@@ -199,6 +199,15 @@ function headsFigures(cells: readonly SheetCell[], sampleBelow: () => readonly S
   );
 }
 
+/** 您的大名 | 你所在的单位？ | 您用过哪些产品？ */
+const ASKS = /[您你]/;
+
+/** What a form has asked those whose answers stand below. */
+const headsAnswers = (cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean => {
+  const questions = cells.filter(({ text }) => ASKS.test(text)).length;
+  return questions >= KNOWN_HEADERS && 2 * below.filter(({ text }) => ASKS.test(text)).length < questions;
+};
+
 const FEWEST_SUMS = 3;
 /** Nobody writes them above a number that is none. */
 const SURELY_SUMS =
@@ -623,6 +632,7 @@ function regionsIn(
       isHeaderRow(cells, mergesAt, isLabel) ||
       (isTop(row) && headsNumbers(cells, rows.get(row + 1))) ||
       (row === began && headsColumnsOfDatabase(cells, rows.get(row + 1))) ||
+      (row === began && headsAnswers(cells, rows.get(row + 1))) ||
       (!above &&
         !hasData &&
         [...headerRows].every(isBanner) &&

@@ -8,8 +8,13 @@ import { isPersonsName } from './sheet-structure.ts';
 import { tableMatch } from './table-match.ts';
 
 /** Neither a word nor a unit by themselves, unlike 高, 黄, 米 and 张. One of them tells what the others are. */
-const ONLY_SURNAME =
-  /^[王李刘陈杨赵吴徐孙胡朱郭罗郑梁谢宋唐韩冯邓曹彭肖蒋蔡贾魏薛潘袁卢姜崔谭廖邹陆吕孟丁]$/u;
+const SURNAMES =
+  '王李刘陈杨赵吴徐孙胡朱郭罗郑梁谢宋唐韩冯邓曹彭肖蒋蔡贾魏薛潘袁卢姜崔谭廖邹陆吕孟丁董沈姚汪龚郝邵';
+const ONLY_SURNAME = new RegExp(`^[${SURNAMES}]$`, 'u');
+/** 李J, whom somebody doesn't write out */
+const WITH_LETTER = new RegExp(`^\\s*[${SURNAMES}][A-Z]\\s*$`, 'u');
+const hasLetter = ({ target, field, isGoods, value }: RecognitionSpan): boolean =>
+  target === 'value' && (!field || field === '姓名') && !isGoods && WITH_LETTER.test(value);
 const ONE_CHARACTER = /^\s*\p{Script=Han}\s*$/u;
 const FEWEST_CELLS = 5;
 const FEWEST_SURNAMES = 2;
@@ -56,7 +61,7 @@ export class SurnameColumns {
         // One of them may be the heading.
         ofPeople >= SHARE * (cells.size - 1),
     );
-    const inRows = surnamesInRows(spans);
+    const inRows = [...surnamesInRows(spans), ...spans.filter(hasLetter)];
     if (missed.length + inRows.length === 0) return [];
     const found = new Set(findings.map(({ position }) => spanAround(spans, position)));
     return [...missed.map(({ span }) => span), ...inRows].flatMap((span) => {
