@@ -26,6 +26,7 @@ import type {
 import type { PdfStructureItem } from '#shared/pdf/text-item-roles.ts';
 import { buildPageWatermarkFingerprint } from '#shared/pdf/watermark-fingerprint.ts';
 import { assemblePdfTextLines } from './line-assembly.ts';
+import { placeInRowAbove } from './row-above.ts';
 import { type CellFinder, placeInCells } from './table-cells.ts';
 import { groupPdfTextRows } from './text-rows.ts';
 import { placeInUnruledCells } from './unruled-tables.ts';
@@ -241,6 +242,7 @@ export function mergeOcrLinesIntoPdfPage(
   structure: PdfPageStructure,
   ocrLines: readonly PdfOcrLine[],
   cellOf: CellFinder = () => undefined,
+  pageAbove: Pick<PdfSourcePage, 'textBlocks'> = { textBlocks: [] },
 ): PdfSourcePage {
   const { pageNumber } = structure;
   const watermarks = buildPageWatermarkFingerprint(structure);
@@ -249,7 +251,8 @@ export function mergeOcrLinesIntoPdfPage(
     .map((item) => pdfTextItemToBlock(item, structure));
   const { body, conflicts } = fuseOcrLines(native, ocrLines, pageNumber);
 
-  const rows = groupPdfTextRows(assemblePdfTextLines(placeInUnruledCells(placeInCells(body, cellOf))));
+  const placed = placeInRowAbove(placeInUnruledCells(placeInCells(body, cellOf)), pageAbove);
+  const rows = groupPdfTextRows(assemblePdfTextLines(placed));
   const page = new PageText(
     rows.text,
     rows.ranges.map((range) => range.block),

@@ -1,5 +1,5 @@
 // Rows of a page, rebuilt from the positions of its text pieces.
-import { boundingBoxOfBoxes, rightOf } from '#shared/geometry/box-math.ts';
+import { boundingBoxOfBoxes, centreYOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { areTwoNumbers, completesNumber, type PositionedText } from '#shared/geometry/text-columns.ts';
 import { type SpeltText, type UprightText, uprightColumns } from '#shared/geometry/upright-text.ts';
@@ -183,10 +183,24 @@ const REST_OF_DOMAIN = /^(?:[a-z-]*(?:\.[a-z]{2,})+|[a-z]{1,2})$/i;
 const NUMBER = /^[\d-]{7,}$/;
 
 /** lin.yue@ex and ample.cn, but not an address and what else is in its cell. */
-function areOneMailAddress(upper: string, lower: string): boolean {
+export function areOneMailAddress(upper: string, lower: string): boolean {
   if (NUMBER.test(upper) || NUMBER.test(lower)) return false;
   const mayGoOn = !MAIL_ADDRESS.test(upper) || REST_OF_DOMAIN.test(lower);
   return mayGoOn && /^[\w.%+-]*@[\w.-]*$/.test(upper + lower);
+}
+
+/** A text that goes on below, also on the next page, has filled its last line above. In the next row begins another one. */
+export function goesOnBelow(upper: readonly PdfTextBlock[], lower: readonly PdfTextBlock[]): boolean {
+  const lowest = upper.reduce((low, block) => (centreYOf(block) > centreYOf(low) ? block : low));
+  const lastLine = upper.filter((block) => centreYOf(lowest) - centreYOf(block) < lowest.height / 2);
+  const highest = lower.reduce((high, block) => (centreYOf(block) < centreYOf(high) ? block : high));
+  return isFull(lastLine.toSorted((a, b) => a.x - b.x).map(pieceOf), pieceOf(highest));
+}
+
+function pieceOf(block: PdfTextBlock) {
+  const { text, vectorTableCell: cell, sourceCharBoxes } = block;
+  const own = { text, rect: block };
+  return { ...own, item: { ...own, cell, characters: sourceCharBoxes?.map(({ bbox }) => bbox) } };
 }
 
 /** Joins blocks into the page text, and writes into each block where it stands in that text. */

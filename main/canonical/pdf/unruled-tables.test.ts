@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
+import { placeInRowAbove } from './row-above.ts';
 import { groupPdfTextRows } from './text-rows.ts';
 import { placeInUnruledCells } from './unruled-tables.ts';
 
@@ -181,4 +182,24 @@ test.each([
 ])('rows %s are not joined', (_name, rows) => {
   const lines = read(rows).split('\n');
   expect(lines.map((line) => line.replaceAll(' ', ''))).toEqual(rows.map((row) => row.join('')));
+});
+
+test.each([
+  ['the rest of a cut one', ['', '', '5061237', 'ample.cn', ''], [2, 3]],
+  ['another one', ['3', '韦江南', '450103198805061237', 'wei@abc.cn', '无'], []],
+  ['another one without a number', ['', '韦江南', '无', 'wei@abc.cn', '无'], []],
+  ['a line of text', ['以上人员均已核对，电话为5061237。'], []],
+])('one row below a page end is %s', (_name, row, expected) => {
+  const layout = { columns: [0, 40, 90, 160, 240] };
+  const above = [
+    ['1', '邬湛', '11010119900/307231X', 'lin.yue@exa/mple.cn', '无'],
+    ['2', '嵇明月', '45010319880', 'ji.yue88@ex', '无'],
+  ];
+  const [textBlocks, below] = [above, [['案件材料'], row]].map((rows) =>
+    placeInUnruledCells(blocksOf(rows, layout)),
+  );
+  const cells = placeInRowAbove(below, { textBlocks }).map(
+    ({ vectorTableCell }) => vectorTableCell?.colIndex,
+  );
+  expect(cells.filter((column) => column !== undefined)).toEqual(expected);
 });

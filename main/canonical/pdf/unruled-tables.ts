@@ -7,7 +7,7 @@ import { groupBy } from '#shared/group-by.ts';
 import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
 import { LEVEL_TEXT } from '#shared/pdf/span-location.ts';
 import { charactersOf, partOf } from './table-cells.ts';
-import { isFull } from './text-rows.ts';
+import { areOneMailAddress, isFull } from './text-rows.ts';
 
 // Lengths are in heights of the text.
 /** Wider than a blank between two words; the cells of an office program stand no further apart. */
@@ -80,7 +80,8 @@ export function placeInUnruledCells(blocks: readonly PdfTextBlock[]): PdfTextBlo
   const begins = new Set([...lineStarts, ...parts.filter(({ length }) => length > 1).flat()]);
   for (const region of regionsOf(levelsOf(parts.flat(), begins))) {
     const rows = rowsOf(region);
-    if (rows.length === region.levels.length || isRunningText(region)) continue;
+    const isPlain = rows.length === region.levels.length && !isCutAtFoot(region);
+    if (isPlain || isRunningText(region)) continue;
     const hasCells = (row: readonly Level[]) => row.flatMap(({ lines }) => lines).length > 1;
     // A short line above or below a table has the place of a column, too.
     const inTable = rows.slice(rows.findIndex(hasCells), rows.findLastIndex(hasCells) + 1);
@@ -93,6 +94,12 @@ export function placeInUnruledCells(blocks: readonly PdfTextBlock[]): PdfTextBlo
       ? parts.map((part) => ({ ...part, vectorTableCell: cellOf.get(part) }))
       : [block];
   });
+}
+
+/** u12.yang@exam: the last row, below which may stand the number of the page, wraps as well, on the next page. */
+function isCutAtFoot({ levels }: Region): boolean {
+  const texts = levels.slice(-2).flatMap(({ blocks }) => blocks);
+  return texts.some(({ text }) => text.includes('@') && areOneMailAddress(text.trim(), ''));
 }
 
 function mayStandInTable({ vectorTableCell, qualitySource, sourceDirection, text }: PdfTextBlock): boolean {
@@ -121,7 +128,7 @@ function partAtColumns(block: PdfTextBlock, columnStarts: ReadonlySet<number>): 
   return words.map((from, index) => partOf(block, characters, from, ends[index]));
 }
 
-function levelsOf(blocks: readonly PdfTextBlock[], begins: ReadonlySet<PdfTextBlock>): Level[] {
+export function levelsOf(blocks: readonly PdfTextBlock[], begins: ReadonlySet<PdfTextBlock>): Level[] {
   const levels: Level[] = [];
   for (const block of blocks.toSorted((a, b) => centreYOf(a) - centreYOf(b))) {
     const last = levels.at(-1);

@@ -57,7 +57,12 @@ export function remarkTest({ spans }: RecognitionChunk, findings: readonly PIIMa
     // Whom nobody has found there stays hidden with the rest.
     const who = WHO.exec(span.value);
     const at = span.start + (who?.index ?? 0) + 1;
-    if (who && !findings.some(({ type, position }) => NAMES.includes(type) && position.start <= at && at < position.end))
+    if (
+      who &&
+      !findings.some(
+        ({ type, position }) => NAMES.includes(type) && position.start <= at && at < position.end,
+      )
+    )
       return false;
     return (
       !mayNameSomebody(text) ||

@@ -181,6 +181,8 @@ function gutterAt<T>(rows: Run<T>[][], index: number): Gutter | undefined {
   return { left, right: Math.min(...near.map(({ rect }) => rect.x).filter((start) => start > left)) };
 }
 
+export const isWholeNumber = (text: string): boolean => WHOLE_NUMBER.test(text);
+
 /** A narrow cell cuts a number, and its last digits stand below the others. */
 export function completesNumber(upper: PositionedText, lower: PositionedText): boolean {
   const [begun] = CODE_AT_END.exec(upper.text) ?? [''];

@@ -386,3 +386,23 @@ test.each([['1'], []])(
     expect(matches.map(({ original }) => original).sort()).toEqual(['张三', '李四']);
   },
 );
+
+test('so does one whose rest stands alone on the next page, for which there are no other rows', async () => {
+  const columns = [50, 70, 114, 198, 302];
+  const pdf = await makePdf(
+    (tools) =>
+      drawTable(tools, columns, 140, [
+        [['序'], ['姓名'], ['证件号码'], ['邮箱']],
+        [['1'], ['某甲'], ['11010519'], ['qian.yue@e']],
+      ]),
+    (tools) => drawTable(tools, columns, 740, [[[], [], ['49123100', '2X'], ['xample.cn']]]),
+  );
+  const { matches } = await run(pdf);
+  const masks = matches.map(({ original, bboxes = [] }) => [original, bboxes.map((box) => box.pageNumber)]);
+  expect(masks).toEqual(
+    expect.arrayContaining([
+      ['11010519491231002X', [1, 2, 2]],
+      ['qian.yue@example.cn', [1, 2]],
+    ]),
+  );
+});

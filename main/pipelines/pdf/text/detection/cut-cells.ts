@@ -1,7 +1,7 @@
 // The cells of a table row that begins on one page and goes on on the next.
-import { isFull } from '#main/canonical/pdf/text-rows.ts';
+import { goesOnBelow } from '#main/canonical/pdf/text-rows.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { centreYOf, rightOf } from '#shared/geometry/box-math.ts';
+import { rightOf } from '#shared/geometry/box-math.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { PdfSourcePage, PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -36,7 +36,7 @@ export function cutCells(
   if (hasOwnNumber(next, cells)) return [];
   return [...cells].flatMap(([key, upper]) => {
     const lower = below.get(key);
-    return lower && goesOn(upper, lower) ? [{ upper, lower }] : [];
+    return lower && goesOnBelow(upper, lower) ? [{ upper, lower }] : [];
   });
 }
 
@@ -58,19 +58,5 @@ function hasOwnNumber(row: readonly PdfTextBlock[], above: ReadonlyMap<string, P
   const first = row.filter((block) => keyOf(block) === keyOf(row.reduce((a, b) => (b.x < a.x ? b : a))));
   if (!ROW_NUMBER.test(textOf(first))) return false;
   const upper = above.get(keyOf(first[0]));
-  return !upper || !goesOn(upper, first) || Number(textOf(first)) === Number(textOf(upper)) + 1;
-}
-
-/** A text that goes on below has filled its last line above. In the next row begins another one. */
-function goesOn(upper: readonly PdfTextBlock[], lower: readonly PdfTextBlock[]): boolean {
-  const lowest = upper.reduce((low, block) => (centreYOf(block) > centreYOf(low) ? block : low));
-  const lastLine = upper.filter((block) => centreYOf(lowest) - centreYOf(block) < lowest.height / 2);
-  const highest = lower.reduce((high, block) => (centreYOf(block) < centreYOf(high) ? block : high));
-  return isFull(lastLine.toSorted((a, b) => a.x - b.x).map(pieceOf), pieceOf(highest));
-}
-
-function pieceOf(block: PdfTextBlock) {
-  const { text, vectorTableCell: cell, sourceCharBoxes } = block;
-  const own = { text, rect: block };
-  return { ...own, item: { ...own, cell, characters: sourceCharBoxes?.map(({ bbox }) => bbox) } };
+  return !upper || !goesOnBelow(upper, first) || Number(textOf(first)) === Number(textOf(upper)) + 1;
 }

@@ -179,6 +179,7 @@ async function extractPages(
           upright.structure,
           upright.lines,
           ruledTables.length > 0 ? ruledCellFinder(ruledTables) : await pictures.findCells(upright, rotation),
+          fusedPages.at(-1),
         );
         fusedPages.push(fused);
         return assemble(fused, stats);
