@@ -125,9 +125,9 @@ const BEHIND_INTERNET_ADDRESS = /[，；！（].*$|(?<=[./]\w{1,40})[.,;]? [A-Za
 // 2021/3/8 www.example.com/a, www.example.com/a 1/1: the date and the page number at the edge of a printed web page
 const BEFORE_WEB_ADDRESS = /^[\d+(][\d()/.:-]{0,20} (?=https?:|www\.)/i;
 const BEHIND_WEB_ADDRESS = /(?<=\w)(?: \d{1,4}|\s{1,4}\d{1,3}\/\d{1,3})$/;
-// write to anna@example.com, 20231234 12345678 anna@example.com in a row of a table
+// write to anna@example.com; in a row of a table 20231234 12345678 anna@example.com, +86 139 1234 5678 anna@example.com
 const BEFORE_EMAIL =
-  /^(?:(?:[A-Za-z]{2,20}[.,]? ){1,30}(?=[\w.%+-]{2,64}@)|(?:\d{7,20}\s{1,4}){1,4}(?=[\w.%+-]{5,64}@))/;
+  /^(?:(?:[A-Za-z]{2,20}[.,]? ){1,30}(?=[\w.%+-]{2,64}@)|(?:(?:\d{7,20}|0\d{2,3}-\d{7,8}|(?:\+?86[ -]?)?1[3-9]\d[ -]?\d{4}[ -]?\d{4})\s{1,4}){1,4}(?=[\w.%+-]{5,64}@))/;
 
 /** The scan has no blanks and only narrow marks, so that an internet address runs into the sentence around it. */
 function withoutSentence(text: string, type: string, span: TextSpan): TextSpan {

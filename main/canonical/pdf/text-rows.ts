@@ -120,8 +120,10 @@ function textsOfCell<T extends PageText>(cell: readonly T[]): ReadRow<T>[] {
   let above: Piece<T>[] | undefined;
   for (const row of readingRows(cell)) {
     const [first, ...others] = row.members;
-    if (above && isFull(above, first)) texts.at(-1)!.members.push({ ...first, separator: '' }, ...others);
-    else texts.push({ ...row, members: [...row.members] });
+    if (above && isFull(above, first)) {
+      const separator = isTelephoneInGroups(above.at(-1)!.text, first.text) ? ' ' : '';
+      texts.at(-1)!.members.push({ ...first, separator }, ...others);
+    } else texts.push({ ...row, members: [...row.members] });
     above = row.members;
   }
   return texts;
@@ -138,7 +140,15 @@ const ROUGHNESS = 1.2;
 
 /** In font heights. */
 const LATIN_WIDTH = 0.6;
+/** Office programs set 1203 室 with a quarter of a character between them. */
+const GAP_BEHIND_DIGITS = 0.26;
 const WIDE = /[@MWXmw\u0100-\uffff]/;
+
+/** +86 139 1234 and 5678, which are broken at a blank */
+const TELEPHONE_IN_GROUPS = /^(?:\+?86[ -]?)?1[3-9]\d(?: \d{4}\n|\n\d{4} )\d{4}$/;
+
+const isTelephoneInGroups = (upper: string, lower: string): boolean =>
+  TELEPHONE_IN_GROUPS.test(`${upper.trim()}\n${lower.trim()}`);
 
 /** Whether a line of a cell has no room for what begins the next one. */
 export function isFull<T extends PageText>(line: readonly Piece<T>[], next: Piece<T>): boolean {
@@ -151,6 +161,7 @@ export function isFull<T extends PageText>(line: readonly Piece<T>[], next: Piec
   // A wider blank belongs to a centred text.
   const padding = Math.max(MAX_PADDING.points, MAX_PADDING.heights * next.rect.height);
   const room = before + after - 2 * Math.min(padding, before, after);
+  if (isTelephoneInGroups(last.text, next.text)) return true;
   let [unbroken] = UNBROKEN.exec(next.text) ?? [''];
   if (/^[!-~]/.test(unbroken) && CODE_END.test(last.text)) {
     // Between two words was a blank.
@@ -160,6 +171,7 @@ export function isFull<T extends PageText>(line: readonly Piece<T>[], next: Piec
   }
   let width = 0;
   for (const character of unbroken) width += WIDE.test(character) ? 1 : LATIN_WIDTH;
+  if (/\d$/.test(last.text) && /^\p{Script=Han}/u.test(next.text)) width += GAP_BEHIND_DIGITS;
   // Recognition draws its boxes higher than the text.
   const size = Math.min(next.rect.height, (2 * next.rect.width) / displayWeight(next.text));
   return room < width * size * (characters ? ROUGHNESS : 1);

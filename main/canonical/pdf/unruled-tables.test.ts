@@ -112,6 +112,33 @@ test('people without a number of their own keep their rows', () => {
   expect(read(narrow, { columns: [0, 32, 90] })).toContain('覃湛衡 110101199703255141');
 });
 
+test.each([0, 8])(
+  'names and addresses wrap in columns as narrow as they are, with a padding of %i',
+  (padding) => {
+    const rows = [
+      ['姓名', '部门', '电话', '住址', '金额'],
+      ['欧阳/聿', '采购部', '13912345678', '青州市青/溪区柳石/路5号', '286,000'],
+      ['嵇明/月', '法务部', '+86 139 1234/5678', '青州市青/溪区霁川/路17号', '8,600'],
+    ];
+    expect(read(rows, { columns: [0, 28, 65, 130, 180], padding })).toBe(
+      '姓名 部门 电话 住址 金额\n欧阳聿 采购部 13912345678 青州市青溪区柳石路5号 286,000\n' +
+        '嵇明月 法务部 +86 139 1234 5678 青州市青溪区霁川路17号 8,600',
+    );
+    const numbered = [
+      ['1', '嵇明/月', '8,600'],
+      ['2', '邬湛', '500'],
+    ];
+    expect(read(numbered, { columns: [0, 28, 65], padding })).toBe('1 嵇明月 8,600\n2 邬湛 500');
+    // One character is the whole text of a cell, too.
+    const short = [
+      ['性别', '姓名', '备注'],
+      ['男', '邬湛', ''],
+      ['', '嵇月', '台'],
+    ];
+    expect(read(short, { columns: [0, 28, 65], padding }).split('\n')).toHaveLength(3);
+  },
+);
+
 test('no text has to stand below another one', () => {
   expect(
     read([

@@ -32,6 +32,9 @@ const PART_OF_NUMBER = /^\d+[Xx]?$/;
 /** A mobile or a bank card number. */
 const WHOLE_NUMBER = /^(?:1[3-9]\d{9}|62\d{14,17})$/;
 const MAX_DIGITS = 19;
+const WORD = /^\p{Script=Han}{2,}$/u;
+/** Other single characters are the whole text of a cell: numbers of rows, sexes, answers and units. */
+const END_OF_WORD = /^(?![一二三四五六七八九十甲乙丙丁男女是否有无元人次项台件个套只块吨])\p{Script=Han}$/u;
 
 /** What stands at one height. */
 interface Level {
@@ -281,14 +284,20 @@ function goesOn(
   const mayWrap = ({ colIndex = 0 }: Line) =>
     breaksNumbers || columns[colIndex].right - columns[colIndex].left >= MIN_WRAPPED_WIDTH * height;
   const isInRow = below.some(({ endsNumber }) => endsNumber);
-  // The first column has its next text where the next row begins. But nobody is called 衡: beside the end of a number it ends 覃湛衡.
-  const endsName = ({ blocks }: Line) => isInRow && /^\p{Script=Han}$/u.test(blocks[0].text);
+  const lacksCells = lines.length < row[0].lines.length;
+  // The first column has its next text where the next row begins. But nobody is called 衡: it ends 覃湛衡.
+  const endsName = ({ blocks, above }: Line) =>
+    isInRow
+      ? /^\p{Script=Han}$/u.test(blocks[0].text)
+      : lacksCells && END_OF_WORD.test(blocks[0].text) && WORD.test(above!.blocks.at(-1)!.text);
   const mayGoOn = (line: Line) =>
     line.colIndex !== 0 || line.endsNumber || isCutNumber(line) || endsName(line);
+  // 浙江省杭, 州市西湖 and 区文三路: a cell that has wrapped goes on, however narrow it is.
+  const hasWrapped = ({ above }: Line) => above!.above !== undefined && row.includes(above!.above.level);
   return (
     below.length === next.length &&
     below.every((line) => mayGoOn(line) && (isInRow || isWrapped(line, columns))) &&
-    below.some((line) => mayWrap(line) || isCutNumber(line))
+    below.some((line) => mayWrap(line) || isCutNumber(line) || endsName(line) || hasWrapped(line))
   );
 }
 

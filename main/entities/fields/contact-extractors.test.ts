@@ -16,6 +16,8 @@ it('reads an e-mail address through its spaces only after a label', () => {
   expect(found.compact).toBe('zhangsan@mail.example.com');
   expect(text.slice(found.start, found.end)).toBe(found.original);
   expect(findSpacedLabeledEmails('zhang san @ example . com')).toEqual([]);
+  const [{ original }] = findSpacedLabeledEmails('电话 电子邮箱\n13912345678 an.na@example.com');
+  expect(original).toBe('an.na@example.com');
 });
 
 describe('findWebsiteUrls', () => {

@@ -25,8 +25,8 @@ const SPACED_EMAIL = new RegExp(
     '(?:[a-z]{2,10}(?:[ \\t]+[a-z](?![a-z])){0,8}|[a-z](?:[ \\t]+[a-z](?![a-z])){1,9}))(?![a-z])',
   'gi',
 );
-// Anna Berg anna@example.com: several words before an unbroken address are no part of it.
-const WORDS_BEFORE_EMAIL = /^(?:[A-Za-z]{2,20} ){2,}(?=[\w.%+-]{2,}@[\w.-]+$)/;
+// Anna Berg anna@example.com: several words before an unbroken address are no part of it, nor is a mobile number.
+const WORDS_BEFORE_EMAIL = /^(?:(?:[A-Za-z]{2,20} ){2,}|1[3-9]\d{9} )(?=[\w.%+-]{2,}@[\w.-]+$)/;
 const WRITTEN_AT = new RegExp(AT, 'i');
 const PLAIN_EMAIL = /^[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}$/i; // zhangsan@example.com
 
