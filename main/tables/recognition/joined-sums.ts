@@ -1,7 +1,11 @@
 // USD1800.5+2400.3 and 中行41000+建行26700.95: of a calculation in a remark the engine finds what has a currency, and what is
 // added to it or comes out of it is a sum as well.
+import { SpanIndex } from '#main/engine/text/span-index.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { sumsByRow } from './calculated-sums.ts';
+import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import { columnOf, type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { tableMatch } from './table-match.ts';
 
@@ -31,9 +35,35 @@ const WITH_CURRENCY = new RegExp(
 const GIRLS_AND_BOYS =
   /(?<!(?:AA制?|每人|人均|[交付收出缴])[：:\s]?)([男女])生\s?\d{1,2}[人名]?[，,、；;\s和]{0,2}(?!\1)[男女]生\s?\d{1,2}(?![\d.]|\s?[元块])/gu;
 
-/** 柜门620；玻璃380, but neither 房号1203 nor 面积120 */
-const THING_WITH_PRICE =
-  /(?<=\p{Script=Han}{2}(?<![号码数龄积量高宽长厚度重级编楼室栋月第座约共差尾排]|电话|手机|微信|订单|合同|发票|工单|班|届))(?!(?:19|20)\d\d(?!\d))\d{2,5}(?:\.\d{1,2})?(?=\s*(?:[，；。、,;\n）)]|$))/gu;
+/** 柜门620；玻璃380, 烟30, but neither 房号1203 nor 面积120 nor the day on which a 期票 is due */
+const THING =
+  '(?:\\p{Script=Han}{2}(?<![号码数龄积量高宽长厚度重级编楼室栋月第座约共差尾排]|电话|手机|微信|订单|合同|发票|工单|期票|承兑|班|届)|(?<!\\p{Script=Han})[烟酒菜饭面药茶])';
+const PRICE = '(?!(?:19|20)\\d\\d(?!\\d))\\d{2,5}(?:\\.\\d{1,2})?';
+const THING_WITH_PRICE = new RegExp(
+  `(?=\\d)(?<=${THING})${PRICE}(?=\\s*(?:[，；。、,;\\n）)+＋]|$)|\\s{2,}\\p{Script=Han})`,
+  'gu',
+);
+const NOTHING_COUNTED =
+  '(?![\\d.]*\\d|[-/:：]\\d|[A-Za-z²³㎡]|\\s?[%％元万年月日号天周个次期份人箱斤件台套盒瓶张本条米方吨度折倍])';
+/** 砂浆：395 and 抹灰砂浆 283 in a column of prices */
+const LISTED_THING = new RegExp(`(?=\\d)(?<=${THING}[：:;；\\s]{1,3})${PRICE}${NOTHING_COUNTED}`, 'gu');
+/** C30：345, M10砂浆 292 */
+const GRADE = new RegExp(
+  `(?=\\d)(?<=(?<![A-Za-z\\d])[A-Z]{1,2}\\d{1,3}(?:\\.\\d)?(?:\\p{Script=Han}{1,8}[：:;；\\s]{0,3}|[：:;；\\s]{1,3}))${PRICE}${NOTHING_COUNTED}`,
+  'giu',
+);
+const FEWEST_GRADES = 3;
+
+/** （实地）12800 behind 28800 */
+const BEHIND_NOTE =
+  /\s?[（(][^（）()\n]{1,20}[）)]\s?(\d{3,7}(?:\.\d{1,2})?(?:[-~～]\d{3,7})?)(?=\s*(?:[（(，,；;。]|$))/uy;
+
+/** 张伟1000 */
+const BEHIND_NAME = /^\s*\p{Script=Han}{1,6}\s?([1-9]\d{1,6}(?:\.\d{1,2})?)\s*$/u;
+const LONGEST_NAMED = 16;
+const FEWEST_GIFTS = 3;
+/** 301 and 302 may be where they live. */
+const ROUND = 50;
 
 /** 青禾医院48万，云舟医院、苕溪医院各12万 */
 const GIVEN = /\s?(\d{1,5}(?:\.\d{1,2})?万)(?=\s*(?:[，；。、,;\n）)]|$))/y;
@@ -55,19 +85,59 @@ function* sumsByForm(text: string, findings: readonly PIIMatch[]): Generator<Fou
   }
 }
 
-/** Of cells that tell of a sum among other things. */
-function* pricesOfThings(spans: readonly RecognitionSpan[], findings: readonly PIIMatch[]): Generator<Found> {
-  const cells = new Set<RecognitionSpan>();
+const listsPrices = ({ field, target, isHeading, value }: RecognitionSpan): boolean =>
+  field === '金额' && target === 'value' && !isHeading && !TABLE_NUMERIC_TEXT_PATTERN.test(value);
+
+/** Of cells that tell of a sum among other things, or stand in a column of sums. */
+function* pricesOfThings(
+  spans: readonly RecognitionSpan[],
+  findings: readonly PIIMatch[],
+  known: ReadonlySet<number>,
+): Generator<Found> {
+  const cells = new Set(spans.filter(listsPrices));
   for (const { type, original, position } of findings) {
     const span = type === SUM_TYPE ? spanAround(spans, position) : undefined;
     if (span && original.length < span.value.trim().length) cells.add(span);
   }
-  for (const { value, start } of cells) {
+  for (const span of cells) {
+    const { value, start } = span;
     const things = value.replace(GIRLS_AND_BOYS, (people) =>
       // 男生80，女生50 is what each pays.
       people.match(/\d+/g)?.every((count) => count.endsWith('0')) ? people : ' '.repeat(people.length),
     );
     for (const { 0: sum, index } of things.matchAll(THING_WITH_PRICE)) yield { sum, start: start + index };
+    const ofGrades = [...value.matchAll(GRADE)];
+    const isKnown = ({ 0: sum, index }: RegExpExecArray) => known.has(start + index + sum.length);
+    const inList = listsPrices(span)
+      ? [...ofGrades, ...value.matchAll(LISTED_THING)]
+      : ofGrades.length >= FEWEST_GRADES && ofGrades.some(isKnown)
+        ? ofGrades
+        : [];
+    for (const { 0: sum, index } of inList) yield { sum, start: start + index };
+  }
+}
+
+/** 张伟1000 beside 1000, and in a column where each has given something */
+function* sumsBehindNames(
+  spans: readonly RecognitionSpan[],
+  findings: readonly PIIMatch[],
+): Generator<Found> {
+  const named = spans.flatMap((span) => {
+    const sum = span.value.length <= LONGEST_NAMED ? BEHIND_NAME.exec(span.value)?.[1] : undefined;
+    return sum ? [{ span, sum, start: span.start + span.value.lastIndexOf(sum) }] : [];
+  });
+  if (named.length === 0) return;
+  const rows = sumsByRow(spans);
+  const people = new Set(
+    findings.flatMap(({ type, position }) => (type === 'name_cn' ? spanAround(spans, position) : [])),
+  );
+  for (const cells of groupBy(named, ({ span }) => columnOf(span.cellRef)).values()) {
+    const areGifts =
+      cells.length >= FEWEST_GIFTS &&
+      2 * cells.filter(({ span }) => people.has(span)).length > cells.length &&
+      5 * cells.filter(({ sum }) => Number(sum) % ROUND === 0).length >= 4 * cells.length;
+    for (const { span, sum, start } of cells)
+      if (areGifts || rows.get(rowOf(span.cellRef))?.has(Math.round(100 * Number(sum)))) yield { sum, start };
   }
 }
 
@@ -76,6 +146,9 @@ function* termsBeside(text: string, { start, end }: PIIMatch['position']): Gener
   BEHIND.lastIndex = end;
   const behind = BEHIND.exec(text)?.[1];
   if (behind) yield { sum: behind, start: BEHIND.lastIndex - behind.length };
+  BEHIND_NOTE.lastIndex = end;
+  const other = BEHIND_NOTE.exec(text)?.[1];
+  if (other) yield { sum: other, start: BEHIND_NOTE.lastIndex - other.length };
   if (!MAY_STAND_BEFORE.test(text.slice(Math.max(0, start - 2), start))) return;
   const from = Math.max(0, start - REACH);
   const before = BEFORE.exec(text.slice(from, start));
@@ -87,17 +160,27 @@ export function joinedSums({ text, spans }: RecognitionChunk, findings: readonly
   const added: PIIMatch[] = [];
   const known = new Set(findings.map(({ position }) => position.end));
   const open = findings.filter(({ type }) => type === SUM_TYPE);
+  let others: SpanIndex | undefined;
+  /** A sum would take the place of the name that reaches over it. */
+  const isOfOther = (position: PIIMatch['position']) => {
+    if (!others) {
+      others = new SpanIndex();
+      for (const { type, position } of findings) if (type !== SUM_TYPE) others.add(position, position);
+    }
+    return others.overlaps(position);
+  };
   const add = ({ sum, start }: Found) => {
     const position = { start, end: start + sum.length };
     const span = known.has(position.end) ? undefined : spanAround(spans, position);
-    if (span?.target !== 'value' || span.isHeading) return;
+    if (span?.target !== 'value' || span.isHeading || isOfOther(position)) return;
     known.add(position.end);
     const match = tableMatch(SUM_TYPE, sum, position);
     added.push(match);
     open.push(match);
   };
   for (const found of sumsByForm(text, findings)) add(found);
-  for (const found of pricesOfThings(spans, findings)) add(found);
+  for (const found of pricesOfThings(spans, findings, known)) add(found);
+  for (const found of sumsBehindNames(spans, findings)) add(found);
   for (let match = open.pop(); match; match = open.pop())
     for (const term of termsBeside(text, match.position)) add(term);
   return added;

@@ -349,7 +349,8 @@ function* cellsWithFields(sheet: RecognisedSheet) {
       withUnits.get(cell) === true ||
       (isLong && region !== undefined && isLongSum(cell, region));
     const isPriced = isUnderHeader && field === '金额' && isSurelySum();
-    yield { cell, isLabel, isPriced, field, isUnderHeader, heading, isHeading, isGoods };
+    const isAlone = isLabel || (field === '金额' && region?.isNotebook) || KNOWN_ALONE.includes(field ?? '');
+    yield { cell, isAlone, isPriced, field, isUnderHeader, heading, isHeading, isGoods };
     const speaker =
       label === undefined ? undefined : { label, namesRow: !word, isTotal: TOTAL.test(cell.text) };
     if (isLabel) ofNumbers = label === '金额' || isPhoneOrAccount(label) ? speaker : undefined;
@@ -362,7 +363,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
 export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionText {
   let text = '';
   const spans: RecognitionSpan[] = [];
-  for (const { cell, isLabel, isPriced, ...ofCell } of cellsWithFields(sheet)) {
+  for (const { cell, isAlone, isPriced, ...ofCell } of cellsWithFields(sheet)) {
     const { field } = ofCell;
     if (PICTURE_FORMULA.test(cell.formula ?? '')) continue;
     const add = (target: RecognitionSpan['target'], value: string, prefix = '') => {
@@ -386,7 +387,7 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
     add(
       'value',
       isCode ? cell.text.replace(ZERO_FRACTION, '') : cell.text,
-      field && !isSilent(field) && !isLabel && !KNOWN_ALONE.includes(field) ? `${field}：` : '',
+      field && !isSilent(field) && !isAlone ? `${field}：` : '',
     );
     if (cell.formula !== undefined)
       for (const literal of textsInLiterals(cell.formula, cell.literals)) add('formula', literal);

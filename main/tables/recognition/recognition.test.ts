@@ -2478,6 +2478,80 @@ test.each([
     found: ['B3 480', 'C3 100', 'C3 380', 'B4 35', 'C4 200', 'C4 20', 'C4 9499'],
   },
   {
+    name: 'a list of prices in one cell gives them all away, but neither grades nor days nor weights are sums',
+    rows: [
+      ['日期', '客户', 'C30单价（元/m³）', '数量', '备注'],
+      ['甲', '乙', 'C15:216  C20;227 C30 243，砂浆：371，6月1日起C30 256', '120', 'C10 204 C15 218 C20 229'],
+      ['甲', '乙', '28600（实地2-3个月）12700（远程1个月）', '90', '付3200（期票10.15）'],
+      [],
+      ['构件', '数量', '单重', '总重', '合计'],
+      ['甲', '14', '1104.9', '15468.6', '16541.91'],
+    ],
+    seen: { 204: 'contract_amount', 28600: 'contract_amount', 3200: 'contract_amount' },
+    found: [
+      ...['C2 216', 'C2 227', 'C2 243', 'C2 371', 'C2 256', 'E2 204', 'E2 218', 'E2 229'],
+      ...['C3 28600', 'C3 12700', 'E3 3200'],
+    ],
+  },
+  {
+    name: 'a sum is masked behind the name as well, and behind what somebody has paid for',
+    rows: [
+      ['说明', '姓名', '金额'],
+      ['张伟1200', '张伟', '1200'],
+      ['李娜305', '李娜', '800'],
+      ['早饭中饭29.3    晚饭22.9   烟30    换证110', '', ''],
+      ['还款3444，午饭12点，信用卡剩余7000', '', ''],
+      [],
+      ['', '张伟500'],
+      ['', '李娜300'],
+      ['', '王芳1000'],
+    ],
+    seen: { 张伟: 'name_cn', 李娜: 'name_cn', 王芳: 'name_cn' },
+    found: [
+      ...['A2 张伟', 'A2 1200', 'B2 张伟', 'C2 1200', 'A3 李娜', 'B3 李娜', 'C3 800'],
+      ...['A4 29.3', 'A4 22.9', 'A4 30', 'A4 110', 'A5 3444', 'A5 7000'],
+      ...['B7 张伟', 'B7 500', 'B8 李娜', 'B8 300', 'B9 王芳', 'B9 1000'],
+    ],
+  },
+  {
+    name: 'a total of money and a heading over several columns make sums of what belongs to them',
+    rows: [
+      ['', '', '支出'],
+      ['', '收入', '房租', '烟', '网络'],
+      ['七月', '6770', '1000', '4000', '400'],
+      ['八月', '6890', '1000'],
+      ['九月', '7040', '1000'],
+      [],
+      ['', '青禾', '云舟', '个数'],
+      ['单控', '15.8', '17.4', '6'],
+      ['双控', '22.7', '24.4', '4'],
+      ['总价', '185.6', '202', ''],
+    ],
+    found: [
+      ...['B3 6770', 'C3 1000', 'D3 4000', 'E3 400'],
+      ...['B4 6890', 'C4 1000', 'B5 7040', 'C5 1000'],
+      ...['B8 15.8', 'C8 17.4', 'B9 22.7', 'C9 24.4', 'B10 185.6', 'C10 202'],
+    ],
+  },
+  {
+    name: 'a notebook of expenses has sums behind its words, unlike a list of goods',
+    rows: [
+      ['12.4', '租车', '14.32'],
+      ['', '洗衣液', '11.9'],
+      ['', '超市', '182', '已结'],
+      [],
+      ['12.5', '豆干', '12', '车费', '13.5'],
+      ['', '凳子', '14', '午饭', '16'],
+      [],
+      ['12.6', '打印', '64', '打车', '18'],
+      ['', '棉被', '48.05', '橘子', '11'],
+    ],
+    found: [
+      ...['C1 14.32', 'C2 11.9', 'C3 182', 'C5 12', 'E5 13.5', 'C6 14', 'E6 16'],
+      ...['C8 64', 'E8 18', 'C9 48.05', 'E9 11'],
+    ],
+  },
+  {
     name: 'what makes up a quantity each day is one too',
     rows: [
       ['投料日期', '树脂', '溶剂', '投料数量'],
@@ -2902,15 +2976,20 @@ test('a day is no sum, but a sum that is shown as one is, and a number is masked
 
 test('what a formula adds up with sums is one too, and so is a share of a sum, but no count', async () => {
   const book = bookOf([
-    ['项目', '合同金额', '易耗', '机组'],
-    ['甲', '40000', '1000', '300'],
-    ['乙', '52000', '1300', '700'],
-    ['', '92000', '2300', '1000'],
+    ['项目', '合同金额', '易耗', '机组', '杂项', ''],
+    ['甲', '40000', '1000', '300', '310', ''],
+    ['乙', '52000', '1300', '700', '450', ''],
+    ['', '92000', '2300', '1000', '760', '88940'],
   ]);
-  const formulas = { B4: 'SUM(B2:B3)', C2: 'B2*0.025', C3: 'B3*0.025', C4: 'SUM(C2:C3)', D4: 'SUM(D2:D3)' };
+  const formulas = {
+    ...{ B4: 'SUM(B2:B3)', C2: 'B2*0.025', C3: 'B3*0.025', C4: 'SUM(C2:C3)', D4: 'SUM(D2:D3)' },
+    ...{ E4: 'SUM(E2:E3)', F4: 'B4-C4-E4' },
+  };
   for (const cell of book.sheets[0].cells) cell.formula = formulas[cell.ref as keyof typeof formulas];
   const found = await detectExcelEntities(book, ['contract_amount'], async () => ({ matches: [] }));
-  expect(found.map(({ cellRef }) => cellRef)).toEqual(['B2', 'C2', 'B3', 'C3', 'B4', 'C4']);
+  expect(found.map(({ cellRef }) => cellRef)).toEqual([
+    ...['B2', 'C2', 'E2', 'B3', 'C3', 'E3', 'B4', 'C4', 'E4', 'F4'],
+  ]);
 });
 
 test('the second column of a merged cell keeps a table together', () => {

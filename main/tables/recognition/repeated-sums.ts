@@ -37,12 +37,16 @@ export class RepeatedSums {
   /** What the findings leave readable, as far as the chunks until here show. */
   missedIn({ sheetId, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
     const found = new Set<RecognitionSpan | undefined>();
+    const ofRows = new Set<string>();
+    const inRow = ({ cellRef, value }: RecognitionSpan) => `${rowOf(cellRef)}:${amountOf(value)}`;
     for (const { type, position } of findings) {
       const span = spanAround(spans, position);
       found.add(span);
       if (type !== SUM_TYPE || !span || !isNumber(span)) continue;
       const amount = amountOf(span.value);
-      if (isTelling(amount) && this.#sums.size < MAX_SUMS) this.#sums.add(amount);
+      if (!isTelling(amount)) continue;
+      ofRows.add(inRow(span));
+      if (this.#sums.size < MAX_SUMS) this.#sums.add(amount);
     }
     const columns = new Map<string, RecognitionSpan[]>();
     for (const span of spans)
@@ -50,12 +54,13 @@ export class RepeatedSums {
     const repeated = [...columns].filter(([column, cells]) =>
       this.#isRepeated(`${sheetId}:${column}`, cells),
     );
-    if (repeated.length === 0) return [];
-    const missed = [...columns].filter(([, cells]) =>
-      repeated.some(([, sums]) => sums === cells || areConverted(cells, sums)),
+    const missed = [...columns].flatMap(([, cells]) =>
+      repeated.some(([, sums]) => sums === cells || areConverted(cells, sums))
+        ? this.#sumsAmong(cells)
+        : // 18480 | 甲 | 18480: the second one may stand alone in its column.
+          cells.filter((cell) => ofRows.has(inRow(cell))),
     );
     return missed
-      .flatMap(([, cells]) => this.#sumsAmong(cells))
       .filter(({ value }) => amountOf(value) !== 0)
       .map(({ value, start, end }) => tableMatch(SUM_TYPE, value, { start, end }));
   }

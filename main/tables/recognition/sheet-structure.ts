@@ -31,7 +31,13 @@ import { addSumsBesideTexts } from './sums-beside-texts.ts';
 import { addSumsByDifferences } from './sums-by-differences.ts';
 import { headsSumsOfPeriod, isUnitOfSums } from './sums-by-heading.ts';
 import { addSumsOfPeriods } from './sums-by-period.ts';
-import { addSumsOfRows, areRowsOfSums } from './sums-by-rows.ts';
+import {
+  addSumsAboveTotal,
+  addSumsOfNotebook,
+  addSumsOfRows,
+  addSumsUnderCosts,
+  areRowsOfSums,
+} from './sums-by-rows.ts';
 import { addSumsUnderGroups } from './sums-under-groups.ts';
 import { dropTotalsOfCounts, dropWinners } from './totals-of-counts.ts';
 import { addWrittenSums } from './written-sums.ts';
@@ -484,6 +490,7 @@ export function analyzeExcelSheetStructure(
     const sums = new AgreedSums(false);
     for (const region of found) sums.learn(region, rows);
     sums.settle(found);
+    addSumsOfNotebook(found, rows);
   }
   return found;
 }
@@ -608,6 +615,9 @@ function regionsIn(
     addSumsBesideTexts(region, ownRows);
     addWrittenSums(region, ownRows);
     addSumsOfRows(region, ownRows, titles);
+    addSumsAboveTotal(region, ownRows, rows.get(r2) ?? []);
+    if (region.headerRows.length > 0 && !above)
+      addSumsUnderCosts(region, ownRows, rows.get(region.headerRows[0] - 1) ?? []);
     addSumsOfPeriods(region, ownRows, allTitles, (captions) => {
       const [top = 0] = region.headerRows;
       const textsOf = (cells: readonly SheetCell[]) => cells.map(({ text }) => text);

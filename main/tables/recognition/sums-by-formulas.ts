@@ -17,6 +17,8 @@ const NUMBERS = /\d+(?:\.\d+)?%?/g;
 const FUNCTIONS = /(?:SUM|ROUND|ABS|SUBTOTAL(?=\((?:10)?9,))(?=\()/g;
 /** Of R for references and N for numbers: no cell is multiplied with another. */
 const ADDS_UP = /^(?!.*[*/][(R])[RN+\-,()*/]+$/;
+/** B10-C10-D10, but J27-124-G28 may count what is left. */
+const IS_BALANCE = /^(?!.*[+-]\s*\d).*-/;
 const LONGEST_FORMULA = 200;
 /** Of the numbers that a formula reads */
 const SHARE = 1 / 3;
@@ -57,6 +59,7 @@ export class FormulaSums {
       return { span, key };
     });
     let left = CELLS_TO_READ;
+    const inBalance = new Set<number>();
     for (const { span, key } of cells) {
       if (span.formula === undefined || !mayBeSum(span)) continue;
       const read = cellsAddedUp(span.formula, left);
@@ -66,6 +69,14 @@ export class FormulaSums {
       const sums = numbers.filter((cell) => ofSheet.get(cell)).length;
       if (sums === 0 || sums < SHARE * numbers.length) continue;
       for (const cell of [key, ...numbers]) ofSheet.set(cell, true);
+      if (sums > 1 && IS_BALANCE.test(span.formula)) for (const cell of numbers) inBalance.add(cell);
+    }
+    // What =B10-C10-D10 takes away is a sum with all that it is made of. Totals that are only added up may count pieces.
+    for (const { span, key } of cells) {
+      if (span.formula === undefined || !inBalance.has(key) || found.has(span) || !mayBeSum(span)) continue;
+      const read = cellsAddedUp(span.formula, left);
+      left -= read.length;
+      for (const cell of read) if (ofSheet.has(cell)) ofSheet.set(cell, true);
     }
     return cells
       .filter(({ span, key }) => !found.has(span) && ofSheet.get(key) && mayBeSum(span))

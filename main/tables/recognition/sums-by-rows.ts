@@ -156,3 +156,79 @@ export function addSumsOfRows(
     if (!counts.has(col) && !countsOrMeasures(headers[col]?.at(-1)) && !areSerialOrYears(numbers))
       fields[col] = '金额';
 }
+
+/** 总价, 总花费, 费用合计, but neither 合计 nor 总人数 */
+const TOTAL_OF_MONEY =
+  /^\s*(?:总(?![计和数额])\p{Script=Han}{1,4}|\p{Script=Han}{2,6}[合总小共]计)\s*[：:]?\s*$/u;
+
+/** What a total adds up is money all the way up: 总价 | 969 | 1170.15. `rows` lie below the header, and it in the `last` one. */
+export function addSumsAboveTotal(
+  { headers, fields }: SheetRegion,
+  rows: readonly (readonly SheetCell[])[],
+  last: readonly SheetCell[],
+): void {
+  const [label, ...totals] = last;
+  if (!label || !TOTAL_OF_MONEY.test(label.text) || rowKind(label.text) !== 'sums') return;
+  for (const { col } of totals.filter(isNumber)) {
+    if (fields[col] || countsOrMeasures(headers[col]?.at(-1)) || isCountHeader(headers[col]?.at(-1)))
+      continue;
+    const below = rows.flatMap((cells) => cells.find((cell) => cell.col === col) ?? []);
+    if (below.length > 1 && below.slice(1).every(isNumber)) fields[col] = '金额';
+  }
+}
+
+/** 支出 above 烟 | 网络 | 通勤: behind the first column it heads them all. `above` lies over the header. */
+export function addSumsUnderCosts(
+  { headers, fields, range }: SheetRegion,
+  rows: readonly (readonly SheetCell[])[],
+  above: readonly SheetCell[],
+): void {
+  const [first] = above;
+  if (!first || first.col === range.c1 || !above.every(({ text }) => COSTS.test(text))) return;
+  for (const col of Object.keys(headers).map(Number)) {
+    if (col < first.col || fields[col] || countsOrMeasures(headers[col].at(-1))) continue;
+    const below = rows.flatMap((cells) => cells.find((cell) => cell.col === col) ?? []);
+    if (below.some((cell) => !mayBeCount(cell)) && below.every(isNumber)) fields[col] = '金额';
+  }
+}
+
+/** 共计, 已结, 2021年账单: what stands alone among somebody's expenses */
+const OF_NOTEBOOK =
+  /^\s*(?:已[结算付]清?|[共合总小]计|(?:(?:19|20)\d\d年)?(?:\d{1,2}月份?)?(?:账单|[记对]账|开[支销]|花销))\s*$/;
+const FEWEST_EXPENSES = 10;
+const FEWEST_EVERYDAY = 3;
+
+/** 12.4 | 租车 | 14.32 | 午饭 | 9: a notebook without headings, of whose words the lists know a few. Gives the numbers behind them that field. */
+export function addSumsOfNotebook(
+  regions: readonly SheetRegion[],
+  rows: ReadonlyMap<number, readonly SheetCell[]>,
+): void {
+  if (regions.some(({ headerRows }) => headerRows.length > 0)) return;
+  if (![...rows.values()].some((cells) => cells.some(({ text }) => OF_NOTEBOOK.test(text)))) return;
+  const columns = new Map<number, { behindWords: number; others: number }>();
+  const everyday = new Set<string>();
+  let [expenses, withCents] = [0, 0];
+  for (const cells of rows.values())
+    for (const [index, cell] of cells.entries()) {
+      if (!isNumber(cell)) continue;
+      const before = cells[index - 1];
+      const column = columns.get(cell.col) ?? { behindWords: 0, others: 0 };
+      columns.set(cell.col, column);
+      if (before?.col !== cell.col - 1 || isNumber(before) || countsOrMeasures(before.text)) {
+        column.others += 1;
+        continue;
+      }
+      column.behindWords += 1;
+      expenses += 1;
+      if (/\.\d/.test(cell.text)) withCents += 1;
+      if (!SUMMED_UP.test(before.text) && rowKind(before.text) === 'sums') everyday.add(before.text);
+    }
+  if (expenses < FEWEST_EXPENSES || withCents === 0 || everyday.size < FEWEST_EVERYDAY) return;
+  for (const region of regions) {
+    const { fields, range } = region;
+    region.isNotebook = true;
+    for (const [col, { behindWords, others }] of columns)
+      if (range.c1 <= col && col <= range.c2 && !fields[col] && behindWords > 4 * others)
+        fields[col] = '金额';
+  }
+}

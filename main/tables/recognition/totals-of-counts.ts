@@ -19,6 +19,8 @@ const MOST_DAYS = 100;
 /** 出勤 | 绩效分 | 合计 4860 */
 const OF_SCORES = /分$/;
 const MOST_SCORES = 1000;
+/** 单重 | 总重 | 合计 */
+const WEIGHTS = [/^单(?:件|根)?重量?/, /^总重量?/];
 
 /** Takes the field of sums from them. `rows` lie below the header. */
 export function dropTotalsOfCounts(
@@ -29,7 +31,8 @@ export function dropTotalsOfCounts(
   const { fields } = region;
   const heads = headsOfColumns(region);
   const counted = heads.filter(({ header }) => COUNTED.test(header));
-  if (counted.length < FEWEST) return;
+  const areWeights = WEIGHTS.every((weight) => heads.some(({ header }) => weight.test(header)));
+  if (counted.length < FEWEST && !areWeights) return;
   const areDays = counted.every(({ header }) => OF_DAYS.test(header));
   const areScores = counted.every(({ header }) => OF_DAYS.test(header) || OF_SCORES.test(header));
   const most = areDays ? MOST_DAYS : areScores ? MOST_SCORES : Number.POSITIVE_INFINITY;
@@ -42,7 +45,9 @@ export function dropTotalsOfCounts(
   const hasSums = Object.values(fields).filter((field) => field === '金额').length > vague.length;
   for (const { col, header } of vague) {
     if (hasSums && TOTAL.test(header)) continue;
-    if (!rows.some((cells) => cells.some((cell) => cell.col === col && isSum(cell)))) fields[col] = NOTHING;
+    const isOfWeights = areWeights && !hasSums && TOTAL.test(header);
+    if (isOfWeights || !rows.some((cells) => cells.some((cell) => cell.col === col && isSum(cell))))
+      fields[col] = NOTHING;
   }
 }
 
