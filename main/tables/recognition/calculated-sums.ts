@@ -17,13 +17,13 @@ const SMALLEST = 10;
 /** From here on, a calculation among sums is hardly one of pieces. */
 const LARGE = 100;
 
-const amountOf = (value: string): number => Math.round(Number(value.replaceAll(',', '')) * 100);
+export const centsOf = (value: string): number => Math.round(Number(value.replaceAll(',', '')) * 100);
 
 /** The sums of each row, in cents. */
 export function sumsByRow(spans: readonly RecognitionSpan[]): Map<string, Set<number>> {
   const rows = new Map<string, Set<number>>();
   for (const { cellRef, field, value, isHeading } of spans) {
-    const amount = field === '金额' && !isHeading ? Math.abs(amountOf(value)) : 0;
+    const amount = field === '金额' && !isHeading ? Math.abs(centsOf(value)) : 0;
     if (!amount) continue;
     const row = rowOf(cellRef);
     rows.set(row, (rows.get(row) ?? new Set()).add(amount));
@@ -39,7 +39,7 @@ function resultOf(calculation: string): number | undefined {
     .replaceAll('－', '-')
     .split(/[=＝]/, 1);
   if (!/^[\d.+-]+$/.test(terms)) return undefined;
-  return (terms.match(/[+-]?[\d.]+/g) ?? []).reduce((sum, term) => sum + amountOf(term), 0);
+  return (terms.match(/[+-]?[\d.]+/g) ?? []).reduce((sum, term) => sum + centsOf(term), 0);
 }
 
 export function* calculatedSumsIn({
@@ -61,10 +61,10 @@ export function* calculatedSumsIn({
     const numbers = [...calculation.matchAll(/\d+(?:\.\d+)?/g)];
     const result = resultOf(calculation);
     const ofRow = rows.get(rowOf(cell.cellRef));
-    const isOfRow = [...numbers.map(([number]) => amountOf(number)), result ?? 0].some(
+    const isOfRow = [...numbers.map(([number]) => centsOf(number)), result ?? 0].some(
       (amount) => amount >= 100 * SMALLEST && ofRow?.has(amount),
     );
-    const isRight = result !== undefined && result === amountOf(numbers[numbers.length - 1][0]);
+    const isRight = result !== undefined && result === centsOf(numbers[numbers.length - 1][0]);
     const isLarge = numbers.some(([number]) => Number(number) >= LARGE);
     if (isOfRow || (/[=＝]/.test(calculation) && isRight && isLarge))
       for (const { 0: sum, index: at } of numbers) yield { sum, start: index + at };

@@ -3,7 +3,7 @@
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { sumsByRow } from './calculated-sums.ts';
+import { centsOf, sumsByRow } from './calculated-sums.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import { columnOf, type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -137,7 +137,7 @@ function* sumsBehindNames(
       2 * cells.filter(({ span }) => people.has(span)).length > cells.length &&
       5 * cells.filter(({ sum }) => Number(sum) % ROUND === 0).length >= 4 * cells.length;
     for (const { span, sum, start } of cells)
-      if (areGifts || rows.get(rowOf(span.cellRef))?.has(Math.round(100 * Number(sum)))) yield { sum, start };
+      if (areGifts || rows.get(rowOf(span.cellRef))?.has(centsOf(sum))) yield { sum, start };
   }
 }
 

@@ -24,7 +24,7 @@ import { longSumTest } from './long-sums.ts';
 import { isMeasured } from './measured-columns.ts';
 import { ReadableTotals } from './readable-totals.ts';
 import { isDate } from './related-sums.ts';
-import { pricesInRows } from './row-prices.ts';
+import { MOST_PIECES, pricesInRows } from './row-prices.ts';
 import {
   type AnalysedSheet,
   analyzeExcelSheetStructure,
@@ -304,7 +304,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const countsPieces = () =>
       QUANTITY.test(neighbour?.cell.text ?? '') ||
       (column === NOTHING &&
-        Number(cell.text.replaceAll(',', '')) < 1000 &&
+        Number(cell.text.replaceAll(',', '')) < MOST_PIECES &&
         !region?.headers[cell.col]?.some((heading) => fieldOfColumn(heading) === NOTHING));
     const ofNumber =
       TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) && ofNumbers && !countsPieces()

@@ -1,6 +1,7 @@
 // A second sheet without headings repeats what the first one lists, perhaps beside the same in another currency. Its numbers say so.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { pushToMultimap } from '#shared/group-by.ts';
+import { centsOf } from './calculated-sums.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import { isMeasured } from './measured-columns.ts';
 import { columnOf, type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
@@ -14,9 +15,6 @@ const FEWEST_CONVERTED = 4;
 /** So many different sums are remembered, and so many numbers of each column. */
 const MAX_SUMS = 20_000;
 const SAMPLE = 200;
-
-/** In cents. */
-const amountOf = (value: string): number => Math.round(Number(value.replaceAll(',', '')) * 100);
 
 /** 31847.6 and 215382 stand in two places for the same, 140 and 7000 may be anything. */
 const isTelling = (amount: number): boolean => {
@@ -38,12 +36,12 @@ export class RepeatedSums {
   missedIn({ sheetId, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
     const found = new Set<RecognitionSpan | undefined>();
     const ofRows = new Set<string>();
-    const inRow = ({ cellRef, value }: RecognitionSpan) => `${rowOf(cellRef)}:${amountOf(value)}`;
+    const inRow = ({ cellRef, value }: RecognitionSpan) => `${rowOf(cellRef)}:${centsOf(value)}`;
     for (const { type, position } of findings) {
       const span = spanAround(spans, position);
       found.add(span);
       if (type !== SUM_TYPE || !span || !isNumber(span)) continue;
-      const amount = amountOf(span.value);
+      const amount = centsOf(span.value);
       if (!isTelling(amount)) continue;
       ofRows.add(inRow(span));
       if (this.#sums.size < MAX_SUMS) this.#sums.add(amount);
@@ -61,13 +59,13 @@ export class RepeatedSums {
           cells.filter((cell) => ofRows.has(inRow(cell))),
     );
     return missed
-      .filter(({ value }) => amountOf(value) !== 0)
+      .filter(({ value }) => centsOf(value) !== 0)
       .map(({ value, start, end }) => tableMatch(SUM_TYPE, value, { start, end }));
   }
 
   /** Above an average that comes again may stand the numbers of the rows: 1, 2, 3. */
   #sumsAmong(cells: readonly RecognitionSpan[]): readonly RecognitionSpan[] {
-    const telling = cells.filter(({ value }) => isTelling(amountOf(value)));
+    const telling = cells.filter(({ value }) => isTelling(centsOf(value)));
     if (2 * telling.length >= cells.length) return cells;
     const countsOn = ({ value }: RecognitionSpan, index: number) =>
       [index - 1, index + 1].some((at) => Math.abs(Number(cells[at]?.value) - Number(value)) === 1);
@@ -78,7 +76,7 @@ export class RepeatedSums {
     const amounts = this.#columns.get(key) ?? new Set<number>();
     this.#columns.set(key, amounts);
     for (const { value } of cells) {
-      const amount = amountOf(value);
+      const amount = centsOf(value);
       if (isTelling(amount) && amounts.size < SAMPLE) amounts.add(amount);
     }
     if (amounts.size < FEWEST_REPEATED) return false;
@@ -89,10 +87,10 @@ export class RepeatedSums {
 
 /** 5120 | 40960, 7315.5 | 58524: each row at the same rate. */
 function areConverted(cells: readonly RecognitionSpan[], sums: readonly RecognitionSpan[]): boolean {
-  const ofRows = new Map(sums.map(({ cellRef, value }) => [rowOf(cellRef), amountOf(value)]));
+  const ofRows = new Map(sums.map(({ cellRef, value }) => [rowOf(cellRef), centsOf(value)]));
   const pairs = cells.flatMap(({ cellRef, value }) => {
     const sum = ofRows.get(rowOf(cellRef));
-    return sum ? [{ sum, amount: amountOf(value) }] : [];
+    return sum ? [{ sum, amount: centsOf(value) }] : [];
   });
   if (new Set(pairs.map(({ sum }) => sum)).size < FEWEST_CONVERTED) return false;
   const rate =

@@ -8,7 +8,7 @@ const PRICE = /^\s*(?:(←|<[-—]+)\s*)?(?:单|售|进|批发|零售|出厂)价
 /** With an arrow a single one will do. */
 const FEWEST = 2;
 /** More than so many pieces of a thing may be what was paid for it. */
-const MOST_PIECES = 1000;
+export const MOST_PIECES = 1000;
 
 interface RowPrices {
   prices: readonly SheetCell[];

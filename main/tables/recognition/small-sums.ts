@@ -1,6 +1,7 @@
 // 早餐 6 | 午餐 18 | 交通 4 | 合计 28: a small number may count something, but not where it makes up a sum together with others.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { pushToMultimap } from '#shared/group-by.ts';
+import { centsOf } from './calculated-sums.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -13,8 +14,7 @@ const FEWEST_PARTS = 2;
 const mayBeSum = ({ target, field, isUnderHeader, value }: RecognitionSpan): boolean =>
   isUnderHeader && target === 'value' && field === '金额' && TABLE_NUMERIC_TEXT_PATTERN.test(value);
 
-/** In cents. */
-const amountOf = ({ value }: RecognitionSpan): number => Math.round(Number(value.replaceAll(',', '')) * 100);
+const amountOf = ({ value }: RecognitionSpan): number => centsOf(value);
 
 /** The cells from `at` on that make up its sum, perhaps once by the hour and behind that by the way of paying. */
 function partsOf(cells: readonly RecognitionSpan[], at: number, step: 1 | -1): readonly RecognitionSpan[] {
