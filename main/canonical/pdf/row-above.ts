@@ -7,7 +7,7 @@ import type { PdfSourcePage, PdfTextBlock, VectorTableCell } from '#shared/pdf/s
 import { withoutSpace } from '#shared/without-space.ts';
 import { type CellFinder, placeInCells } from './table-cells.ts';
 import { areOneMailAddress, goesOnBelow } from './text-rows.ts';
-import { levelsOf } from './unruled-tables.ts';
+import { levelsOf, PLACE } from './unruled-tables.ts';
 
 /** Above it may stand what the pages carry for themselves. */
 const MAX_TITLES = 4;
@@ -18,6 +18,9 @@ const MAX_LEADING = 2;
 /** Of a text, within its column. */
 const MIN_SHARE = 0.8;
 const VALUE_AT_END = /[\w.%+@-]+$/;
+/** 路5号, 3幢201室 and 单元, but neither the number of the page nor its title */
+const REST_OF_ADDRESS =
+  /^(?!\d+$)[\p{Script=Han}A-Za-z\d()（）#-]*(?:[\d号弄室幢栋楼层座户组村路街巷区院园苑城厦场寓店]|单元)$/u;
 
 /** The texts of a row by their columns. */
 type Row = Map<number, PdfTextBlock[]>;
@@ -28,7 +31,7 @@ type Line = Map<PdfTextBlock, PdfTextBlock[]>;
 const rowOf = (blocks: Iterable<PdfTextBlock>): Row =>
   groupBy(blocks, ({ vectorTableCell }) => vectorTableCell!.colIndex);
 
-/** Only a number or a mail address that the page end cuts is a sure sign that a row goes on. */
+/** Only a number, a mail address or an address that the page end cuts is a sure sign that a row goes on. */
 export function placeInRowAbove(
   blocks: readonly PdfTextBlock[],
   { textBlocks }: Pick<PdfSourcePage, 'textBlocks'>,
@@ -61,12 +64,14 @@ function lowestTable(blocks: readonly PdfTextBlock[]): PdfTextBlock[] {
     .sort((a, b) => a.vectorTableCell!.rowIndex - b.vectorTableCell!.rowIndex);
 }
 
-const valueAtEnd = (blocks: readonly PdfTextBlock[]): string =>
-  VALUE_AT_END.exec(withoutSpace(blocks.map(({ text }) => text).join('')))?.[0] ?? '';
+const textOf = (blocks: readonly PdfTextBlock[]): string =>
+  withoutSpace(blocks.map(({ text }) => text).join(''));
+
+const valueAtEnd = (blocks: readonly PdfTextBlock[]): string => VALUE_AT_END.exec(textOf(blocks))?.[0] ?? '';
 
 function mayBeCut(cell: readonly PdfTextBlock[]): boolean {
   const value = valueAtEnd(cell);
-  return value !== '' && !isWholeNumber(value);
+  return (value !== '' && !isWholeNumber(value)) || PLACE.test(textOf(cell));
 }
 
 /** But for those of a table with several rows, whose cells are known. */
@@ -110,8 +115,10 @@ function restOfRow(lines: readonly PdfTextBlock[][], above: Row, cellOf: CellFin
 
 function endsValue(upper: readonly PdfTextBlock[] | undefined, lower: readonly PdfTextBlock[]): boolean {
   if (!upper || !mayBeCut(upper) || !goesOnBelow(upper, lower)) return false;
+  const rest = textOf(lower);
+  if (PLACE.test(textOf(upper)) && REST_OF_ADDRESS.test(rest)) return true;
   let value = valueAtEnd(upper);
-  if (areOneMailAddress(value, withoutSpace(lower.map(({ text }) => text).join('')))) return true;
+  if (areOneMailAddress(value, rest)) return true;
   return lower.some(({ text }) => {
     value += withoutSpace(text);
     return isWholeNumber(value);

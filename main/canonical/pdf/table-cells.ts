@@ -16,10 +16,27 @@ export function placeInCells<Block extends PdfTextBlock>(
     const vectorTableCell = cellOf(block);
     // Most of it may stand in one cell and its end in the next: "10,000.00 8"
     const isWithin = vectorTableCell?.bbox && rightOf(block) <= rightOf(vectorTableCell.bbox);
-    return isWithin ? [{ ...block, vectorTableCell }] : splitAtBorders(block, cellOf);
+    const parts = isWithin ? [{ ...block, vectorTableCell }] : splitAtBorders(block, cellOf);
+    return parts.map(withoutBorders);
   });
   joinDigitBoxes(placed);
   return placed;
+}
+
+/** Recognised as [3.50, |860 and 1381234567|; but a bracket that is closed again is none. */
+const BORDER_BEFORE = /^[[|丨](?=[\p{L}\d¥￥])(?![^\]]*\])/u;
+const BORDER_BEHIND = /(?<=[\p{L}\d])(?:[[|丨]|(?<!\[.*)\])$/u;
+
+function withoutBorders<Block extends PdfTextBlock>(block: Block): Block {
+  const { text, sourceCharBoxes, vectorTableCell, qualitySource } = block;
+  if (!vectorTableCell || qualitySource === 'native_text') return block;
+  const [before, behind] = [BORDER_BEFORE, BORDER_BEHIND].map((border) => Number(border.test(text)));
+  if (before + behind === 0) return block;
+  return {
+    ...block,
+    text: text.slice(before, text.length - behind),
+    sourceCharBoxes: sourceCharBoxes?.slice(before, sourceCharBoxes.length - behind),
+  };
 }
 
 interface Character {
@@ -33,6 +50,8 @@ export function charactersOf(block: PdfTextBlock): Character[] {
     rect: boundsOfPoints(bbox),
   }));
 }
+
+const BLANK_IN_NUMBER = /(?<=\d) (?=\d)/g;
 
 function splitAtBorders<Block extends PdfTextBlock>(
   block: Block,
@@ -55,7 +74,9 @@ function splitAtBorders<Block extends PdfTextBlock>(
     if (part && part.cell === cell) part.end = index + 1;
     else parts.push({ cell, from: index, end: index + 1 });
   }
-  const isSpelt = characters.map(({ char }) => char).join('') === block.text;
+  const read = characters.map(({ char }) => char).join('');
+  // Where recognition has run the numbers of two cells together, blanks were put between them.
+  const isSpelt = read === block.text || read === block.text.replace(BLANK_IN_NUMBER, '');
   if (parts.length < 2 || !isSpelt) {
     const vectorTableCell = cellOf({ ...block, width: Math.min(block.width, height) });
     return [vectorTableCell ? { ...block, vectorTableCell } : block];

@@ -68,3 +68,15 @@ test('a text that stands mostly in one cell and ends in the next is parted', () 
     ['8', cells[1]],
   ]);
 });
+
+test('so are numbers of which recognition has made one, with blanks between them and a border for a character', () => {
+  const cells = [cellAt(0, 0, 150), cellAt(1, 150, 110)];
+  const cellOf = ({ x, width }: Rect) => cells.find(({ bbox }) => x + width / 2 < bbox!.x + bbox!.width);
+  const sourceCharBoxes = Array.from('110101199003071138123456|', (char, at) => ({
+    char,
+    bbox: cornersOf({ x: 10 * at, y: 0, width: 10, height: 12 }),
+  }));
+  const text = '110101199 003071 138123456|';
+  const line = { text, x: 0, y: 0, width: 250, height: 12, pageNumber: 1, sourceCharBoxes };
+  expect(placeInCells([line], cellOf).map((part) => part.text)).toEqual(['110101199003071', '138123456']);
+});

@@ -129,6 +129,16 @@ test.each([0, 8])(
       ['2', '邬湛', '500'],
     ];
     expect(read(numbered, { columns: [0, 28, 65], padding })).toBe('1 嵇明月 8,600\n2 邬湛 500');
+    const endsWithWord = [
+      ['姓名', '性别', '部门'],
+      ['王亚/男', '女', '采购部'],
+      ['邬湛', '男', '法务部'],
+    ];
+    expect(read(endsWithWord, { columns: [0, 28, 65], padding })).toBe(
+      '姓名 性别 部门\n王亚男 女 采购部\n邬湛 男 法务部',
+    );
+    const sexesBelow = [['沈岚', '采购部', '到庭'], ['男'], ['邬湛', '法务部', '到庭'], ['女']];
+    expect(read(sexesBelow, { columns: [0, 28, 65], padding }).split('\n')).toHaveLength(4);
     // One character is the whole text of a cell, too.
     const short = [
       ['性别', '姓名', '备注'],
@@ -146,6 +156,8 @@ test('no text has to stand below another one', () => {
       ['', '', '丁'],
     ]),
   ).toBe('甲 乙 丙\n丁');
+  const card = [['青禾茶业'], ['', '沈慕白'], ['', '', '@qinghe_tea']];
+  expect(read(card, { columns: [0, 50, 100] })).toBe('青禾茶业\n沈慕白\n@qinghe_tea');
 });
 
 test('what a form is filled in with makes no table of its sentences', () => {
@@ -154,6 +166,28 @@ test('what a form is filled in with makes no table of its sentences', () => {
     ['', '收银员', '', '兼任店长'],
   ];
   expect(read(rows, { columns: [0, 15, 60, 100] }).split('\n')).toHaveLength(2);
+});
+
+test('a mail address that wraps in the last row leaves the numbers beside it whole', () => {
+  const rows = ['862P', '833P'].map((end) => ['1', `91330212MA1XKT/${end}`, 'shenmubai@exam/ple.cn']);
+  expect(read(rows, { columns: [0, 20, 100] })).toContain('91330212MA1XKT833P');
+});
+
+test('the next line of a cell may begin with a comma', () => {
+  const rows = [
+    ['1', '青州星禾贸易有/限公司', '已核对合同原件/，尚未付款'],
+    ['2', '霁川投资', '无'],
+  ];
+  expect(read(rows, { columns: [0, 20, 100] })).toContain('青州星禾贸易有限公司 已核对合同原件，尚未付款');
+});
+
+test('firms below one heading of their group keep their rows', () => {
+  const rows = [
+    ['一标段', '青禾商贸', '合格'],
+    ['', '海宁砺岚', '优'],
+    ['', '星河物流', '良'],
+  ];
+  expect(read(rows, { columns: [0, 60, 120] })).not.toContain('青禾商贸海宁砺岚');
 });
 
 test('a line that is spread between Chinese and digits is no row', () => {
@@ -229,4 +263,19 @@ test.each([
     ({ vectorTableCell }) => vectorTableCell?.colIndex,
   );
   expect(cells.filter((column) => column !== undefined)).toEqual(expected);
+});
+
+test('so is the end of an address, alone below a table in which nothing else wraps', () => {
+  const layout = { columns: [0, 40, 90, 160, 310] };
+  const above = [
+    ['1', '邬湛', '13912345678', '青州市青溪区柳石路5号', '在职'],
+    ['2', '嵇明月', '13812345678', '青州市青溪区霁川路17号翠湖', '在职'],
+  ];
+  const textBlocks = placeInUnruledCells(blocksOf(above, layout));
+  const columnsOf = (...rows: string[][]) =>
+    placeInRowAbove(placeInUnruledCells(blocksOf(rows, layout)), { textBlocks }).map(
+      ({ vectorTableCell }) => vectorTableCell?.colIndex,
+    );
+  expect(columnsOf(['', '', '', '花园3幢201室'])).toEqual([3]);
+  expect(columnsOf(['', '', '', '人员名册'])).toEqual([undefined]);
 });

@@ -1,6 +1,7 @@
 // Tables that are set without lines. Where a cell wraps, a page that is read line by line has the text of its neighbours
 // between the halves. So the texts of such a table learn their cells, as those of a ruled one do.
 import { isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { boundingBoxOfBoxes, centreYOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -35,6 +36,14 @@ const MAX_DIGITS = 19;
 const WORD = /^\p{Script=Han}{2,}$/u;
 /** Other single characters are the whole text of a cell: numbers of rows, sexes, answers and units. */
 const END_OF_WORD = /^(?![一二三四五六七八九十甲乙丙丁男女是否有无元人次项台件个套只块吨])\p{Script=Han}$/u;
+
+/** 青州市 or 柳石路 in an address */
+export const PLACE = /\p{Script=Han}{2}[省市区县旗镇乡村路街道巷弄]/u;
+
+const SEX = /^[男女]$/;
+
+const isNameWith = (upper: string, end: string): boolean =>
+  end.length === 1 && isPlausibleShortName(upper + end);
 
 /** What stands at one height. */
 interface Level {
@@ -99,10 +108,23 @@ export function placeInUnruledCells(blocks: readonly PdfTextBlock[]): PdfTextBlo
   });
 }
 
-/** u12.yang@exam: the last row, below which may stand the number of the page, wraps as well, on the next page. */
-function isCutAtFoot({ levels }: Region): boolean {
-  const texts = levels.slice(-2).flatMap(({ blocks }) => blocks);
-  return texts.some(({ text }) => text.includes('@') && areOneMailAddress(text.trim(), ''));
+/**
+ * u12.yang@exam, or an address as long as its column is wide: the last row, below which may stand the number of the page, wraps
+ * as well, on the next page.
+ */
+function isCutAtFoot({ levels, columns }: Region): boolean {
+  const foot = levels.slice(-2);
+  return columns.some(({ lines, right }) => {
+    const last = lines.at(-1);
+    // What goes on right below is cut by no page end.
+    if (!last || !foot.includes(last.level)) return false;
+    const { level, blocks } = last;
+    const fills = right - rightOf(blocks.at(-1)!) < level.height;
+    const isAddress =
+      fills && level.lines.length >= MIN_COLUMNS && blocks.some(({ text }) => PLACE.test(text));
+    const isMail = ({ text }: PdfTextBlock) => text.includes('@') && areOneMailAddress(text.trim(), '');
+    return isAddress || blocks.some(isMail);
+  });
 }
 
 function mayStandInTable({ vectorTableCell, qualitySource, sourceDirection, text }: PdfTextBlock): boolean {
@@ -169,10 +191,13 @@ function regionsOf(levels: readonly Level[]): Region[] {
 /** 住海宁路 28 弄 6 号, 自 三月 起 ，在: what an office program spreads, or a form is filled in with, stands apart as cells do. */
 function isRunningText({ levels, columns }: Region): boolean {
   const [row, ...others] = levels.filter(({ lines }) => lines.length > 1);
-  if (!row) return false;
+  // On a card, each line may begin behind the one above.
+  if (!row) return true;
   // A column that breaks its numbers may have a comma anywhere.
   const mayBeginWithComma = columns.some(({ breaksNumbers }) => breaksNumbers);
-  const goesOn = ({ blocks }: Line) => /^[，。；]/.test(blocks[0].text);
+  // So may the next line of a cell.
+  const goesOn = (line: Line) =>
+    /^[，。；]/.test(line.blocks[0].text) && !(line.above && isWrapped(line, columns));
   if (!mayBeginWithComma && [row, ...others].some(({ lines }) => lines.slice(1).some(goesOn))) return true;
   const boxes = row.lines.map(({ blocks }) => boundingBoxOfBoxes(blocks));
   // The first gap may be that behind the number of a clause.
@@ -269,6 +294,12 @@ function findBrokenNumbers(column: Column, isNext: (line: Line) => boolean): voi
 const pitchOf = ({ blocks, above }: Line): number | undefined =>
   above && centreYOf(blocks[0]) - centreYOf(above.blocks[0]);
 
+/** Whether a column has several sexes, and no other one has any. */
+function holdsSexes(columns: readonly Column[], colIndex: number): boolean {
+  const counts = columns.map(({ lines }) => lines.filter(({ blocks }) => SEX.test(blocks[0].text)).length);
+  return counts[colIndex] > 1 && counts.every((count, index) => index === colIndex || count === 0);
+}
+
 /** Whether the texts of a level are the next lines of cells above them. */
 function goesOn(
   row: readonly Level[],
@@ -286,18 +317,24 @@ function goesOn(
   const isInRow = below.some(({ endsNumber }) => endsNumber);
   const lacksCells = lines.length < row[0].lines.length;
   // The first column has its next text where the next row begins. But nobody is called 衡: it ends 覃湛衡.
-  const endsName = ({ blocks, above }: Line) =>
-    isInRow
-      ? /^\p{Script=Han}$/u.test(blocks[0].text)
-      : lacksCells && END_OF_WORD.test(blocks[0].text) && WORD.test(above!.blocks.at(-1)!.text);
+  const endsName = ({ blocks: [{ text }], above, colIndex = 0 }: Line) => {
+    if (isInRow) return /^\p{Script=Han}$/u.test(text);
+    const upper = above!.blocks.at(-1)!.text;
+    if (!lacksCells || !WORD.test(upper)) return false;
+    // 男 below 王亚 is no sex, unless each name has its sex below.
+    const isEnd = () => isNameWith(upper, text) && !(SEX.test(text) && holdsSexes(columns, colIndex));
+    return END_OF_WORD.test(text) || isEnd();
+  };
   const mayGoOn = (line: Line) =>
     line.colIndex !== 0 || line.endsNumber || isCutNumber(line) || endsName(line);
+  // 良好 and 优, with other cells beside them, are two rows.
+  const isRest = isInRow || 2 * lines.length <= row[0].lines.length;
   // 浙江省杭, 州市西湖 and 区文三路: a cell that has wrapped goes on, however narrow it is.
   const hasWrapped = ({ above }: Line) => above!.above !== undefined && row.includes(above!.above.level);
   return (
     below.length === next.length &&
     below.every((line) => mayGoOn(line) && (isInRow || isWrapped(line, columns))) &&
-    below.some((line) => mayWrap(line) || isCutNumber(line) || endsName(line) || hasWrapped(line))
+    below.some((line) => mayWrap(line) || isCutNumber(line) || (isRest && endsName(line)) || hasWrapped(line))
   );
 }
 

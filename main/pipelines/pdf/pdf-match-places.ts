@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto';
 import type { PdfPageMappingIndex } from '#main/canonical/pdf/page-offsets.ts';
 import { buildPdfPageMappingIndex, findPdfPageIndexForOffset } from '#main/canonical/pdf/page-offsets.ts';
+import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
 import { findBboxForMatchInPage } from '#main/pdf/location/find-bbox-in-page.ts';
 import { APPROXIMATE_BOX_NOTES } from '#main/pdf/location/reanchor-approximate-boxes.ts';
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
@@ -12,7 +13,7 @@ import { generateDefaultBboxForPage } from '#shared/geometry/default-box.ts';
 import { joinBoxesByLine } from '#shared/geometry/joined-boxes.ts';
 import { inkReachOf } from '#shared/pdf/ink-reach.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
-import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
+import type { PdfSourcePage, PdfTextBlock } from '#shared/pdf/source-page.ts';
 import { type LocatedSpan, locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
 
 /** Nothing that is masked in a text takes more of a page; a larger box comes from a wrong place. */
@@ -40,6 +41,8 @@ interface PagePlace {
   page: PdfSourcePage;
   /** On the page, not in the joined text. */
   span: TextSpan;
+  /** Those that the span touches. */
+  blocks: PdfTextBlock[];
   located: LocatedSpan | undefined;
 }
 
@@ -74,11 +77,21 @@ export function mapMatchesToPdfPages(
   if (pages.length === 0) return [];
   const mapping = index ?? buildPdfPageMappingIndex(pages, text.length);
   const indexOfPage = new Map(pages.map(({ pageNumber }, pageIndex) => [pageNumber, pageIndex]));
+  const finders = new Map<PdfSourcePage, (span: TextSpan) => PdfTextBlock[]>();
+  const blocksAt = (page: PdfSourcePage, span: TextSpan) => {
+    const spanOf = ({ textStart = 0, textEnd = 0 }: PdfTextBlock) => ({ start: textStart, end: textEnd });
+    const find = finders.get(page) ?? overlapFinder(page.textBlocks, spanOf);
+    finders.set(page, find);
+    return find(span);
+  };
   const placeOn = (pageIndex: number, { position }: PIIMatch): PagePlace => {
     const page = pages[pageIndex];
+    const { sourceVersion } = page;
     const offset = mapping.pageOffsets[pageIndex] ?? 0;
     const span = { start: position.start - offset, end: position.end - offset };
-    return { page, span, located: locatePdfSourceSpan(page, span.start, span.end) };
+    const blocks = blocksAt(page, span);
+    const located = locatePdfSourceSpan({ sourceVersion, textBlocks: blocks }, span.start, span.end);
+    return { page, span, blocks, located };
   };
   return matches.map((match) => {
     const pageNumber = match.pageNumber ?? match.meta?.pageNumber ?? 0;
@@ -208,10 +221,7 @@ function clampRange(start: number, size: number, limit: number): [start: number,
 /** Whatever found the boxes, they end with the places of the characters. */
 function withAllInk(boxes: PageBox[], { original }: PIIMatch, place?: PagePlace): PageBox[] {
   if (!place || KEEPS_TO_ITS_PLACES.test(original)) return boxes;
-  const { start, end } = place.span;
-  const block = place.page.textBlocks.find(
-    ({ textStart = 0, textEnd = 0, descent }) => descent && textStart < end && textEnd > start,
-  );
+  const block = place.blocks.find(({ descent }) => descent);
   if (!block?.descent) return boxes;
   const { descent, fontHeight = 0, sourceDirection: [across, down] = [1, 0] } = block;
   const { before, behind, below } = inkReachOf(original);

@@ -388,14 +388,14 @@ test.each([['1'], []])(
 );
 
 test('so does one whose rest stands alone on the next page, for which there are no other rows', async () => {
-  const columns = [50, 70, 114, 198, 302];
+  const columns = [50, 70, 114, 198, 302, 398];
   const pdf = await makePdf(
     (tools) =>
       drawTable(tools, columns, 140, [
-        [['序'], ['姓名'], ['证件号码'], ['邮箱']],
-        [['1'], ['某甲'], ['11010519'], ['qian.yue@e']],
+        [['序'], ['姓名'], ['证件号码'], ['邮箱'], ['住址']],
+        [['1'], ['某甲'], ['11010519'], ['qian.yue@e'], ['柳石路8号翠湖人家']],
       ]),
-    (tools) => drawTable(tools, columns, 740, [[[], [], ['49123100', '2X'], ['xample.cn']]]),
+    (tools) => drawTable(tools, columns, 740, [[[], [], ['49123100', '2X'], ['xample.cn'], ['3幢201室']]]),
   );
   const { matches } = await run(pdf);
   const masks = matches.map(({ original, bboxes = [] }) => [original, bboxes.map((box) => box.pageNumber)]);
@@ -403,6 +403,7 @@ test('so does one whose rest stands alone on the next page, for which there are 
     expect.arrayContaining([
       ['11010519491231002X', [1, 2, 2]],
       ['qian.yue@example.cn', [1, 2]],
+      ['柳石路8号翠湖人家3幢201室', [1, 2]],
     ]),
   );
 });

@@ -12,8 +12,6 @@ import { greysOfPicture } from './picture-greys.ts';
 
 /** In points: a recognised line of common type. A picture doesn't say how large its paper was. */
 const LINE_HEIGHT = 14;
-/** [3.50 and |860: the border of the cell, but no bracket that is closed again */
-const BORDER = /^[[|](?=[\p{L}\d¥￥])(?![^\]]*\])/u;
 /** Pixels for a point, as the pages of a PDF are read. */
 const MAX_SCALE = 150 / 72;
 
@@ -40,21 +38,13 @@ export async function placeLinesInCells(
   const scale = median(boxed.map(({ height }) => height)) / LINE_HEIGHT;
   const cellOf = withoutFalseTables(lines, await findCells(picture, rotation, scale));
   return [
-    ...placeInCells(boxed, cellOf)
-      .map(withoutBorder)
-      .map(({ line, text, sourceCharBoxes, vectorTableCell, ...box }) => ({
-        ...line,
-        ...(text !== line.text && { text, bbox: cornersOf(box), charBoxes: sourceCharBoxes }),
-        ...(vectorTableCell && { cell: vectorTableCell }),
-      })),
+    ...placeInCells(boxed, cellOf).map(({ line, text, sourceCharBoxes, vectorTableCell, ...box }) => ({
+      ...line,
+      ...(text !== line.text && { text, bbox: cornersOf(box), charBoxes: sourceCharBoxes }),
+      ...(vectorTableCell && { cell: vectorTableCell }),
+    })),
     ...blocks.filter((block) => !isValidRect(block)).map(({ line }) => line),
   ];
-}
-
-function withoutBorder<Block extends PdfTextBlock>(block: Block): Block {
-  const { text, sourceCharBoxes, vectorTableCell } = block;
-  if (!vectorTableCell || !BORDER.test(text)) return block;
-  return { ...block, text: text.slice(1), sourceCharBoxes: sourceCharBoxes?.slice(1) };
 }
 
 async function findCells(

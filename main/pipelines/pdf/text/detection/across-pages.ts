@@ -54,6 +54,8 @@ interface PageEnd {
   start: number;
   /** Where the lower lines begin. */
   joint: number;
+  /** Between them in that text: none where a cell goes on. */
+  gap: string;
   /** What the pages carry for themselves between them, in the text of the document. */
   titles: TextSpan;
 }
@@ -86,6 +88,9 @@ export async function completeAcrossPages(
     const isCut = match.position.start < end.joint && match.position.end > end.joint;
     return isCut ? [placeOnBothPages(match, end, pdf)] : [];
   });
+  const done = new Set(cut.map(({ end }) => end));
+  for (const [end, match] of addressesGoingOn(text, ends, found))
+    if (!done.has(end)) cut.push(placeOnBothPages(match, end, pdf));
   const rest = await withoutJoinedTitles(run, pdf, strategy, found, cut);
   // A page alone may have given a part of it, with the page number below.
   const isPart = ({ type, position }: PIIMatch) =>
@@ -98,6 +103,29 @@ export async function completeAcrossPages(
         }),
     );
   return [...rest.filter((match) => !isPart(match)), ...cut.map(({ match }) => match)];
+}
+
+/** 青禾路88号翠湖人家3 and 幢201室: what only its heading shows to be an address goes on with what stands below. */
+function addressesGoingOn(
+  text: string,
+  ends: readonly PageEnd[],
+  found: readonly PIIMatch[],
+): [PageEnd, PIIMatch][] {
+  const foundAt = overlapFinder(found, ({ position }) => position);
+  return ends.flatMap((end): [PageEnd, PIIMatch][] => {
+    const [above, below] = [end.upper.at(-1)!, end.lower[0]];
+    const last = { start: above.end - 1, end: above.end };
+    const address = end.gap === '' && foundAt(last).find(({ type }) => type === 'address');
+    if (!address || foundAt({ start: below.start, end: below.start + 1 }).length > 0) return [];
+    const start = end.joint - Math.min(above.text.length, above.end - address.position.start);
+    const position = { start, end: end.joint + below.text.length };
+    const original = text.slice(position.start, position.end);
+    // Its table has given it a box, which would hold for both parts.
+    const { masked, confidence, meta } = address;
+    return [
+      [end, { type: 'address', original, masked, position, confidence, meta: { source: meta.source } }],
+    ];
+  });
 }
 
 interface CutMatch {
@@ -154,17 +182,14 @@ function joinPageEnds({ pages, index }: PdfText): { text: string; ends: PageEnd[
       text += upper.map((line) => line.text).join('\n') + gap;
       const joint = text.length;
       text += lower.map((line) => line.text).join('\n') + SEPARATOR;
-      ends.push({ upper, lower, start, joint, titles });
+      ends.push({ upper, lower, start, joint, gap, titles });
     }
   }
   return { text, ends };
 }
 
 /** What may go on over a page end: the running text, a cell, or several cells of one row. */
-function cutTexts(
-  above: PageLines,
-  below: PageLines,
-): (Pick<PageEnd, 'upper' | 'lower'> & { gap: string })[] {
+function cutTexts(above: PageLines, below: PageLines): Pick<PageEnd, 'upper' | 'lower' | 'gap'>[] {
   const [last, first] = [above.lines.at(-1), below.lines[0]];
   if (!last || !first) return [];
   const [lastPlace, firstPlace] = [placeOf(last, above), placeOf(first, below)];

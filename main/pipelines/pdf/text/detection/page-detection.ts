@@ -14,6 +14,7 @@ import { withoutSpace } from '#shared/without-space.ts';
 import type { PageReading } from '../extraction/structured-extraction.ts';
 import { joinPdfPages, locateTextPdfMatches, shiftMatch } from '../pdf-text.ts';
 import { elapsedOf, type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
+import { withoutNextCell } from './next-cell.ts';
 import { runStrategy } from './run-strategy.ts';
 
 const MAX_CACHED_WATERMARKS = 64;
@@ -44,9 +45,8 @@ async function detectStructuredPdfPage(
     }
   }
   const lines = recognizedLinesOf(page);
-  return run.engine.applyWorkspaceForceSkip(
-    lines.length === 0 ? matches : inRecognized(page, lines, matches),
-  );
+  const found = withoutNextCell(page, matches);
+  return run.engine.applyWorkspaceForceSkip(lines.length === 0 ? found : inRecognized(page, lines, found));
 }
 
 function inRecognized(page: PdfSourcePage, lines: readonly PlacedLine[], matches: PIIMatch[]): PIIMatch[] {
