@@ -130,6 +130,50 @@ test('an edited document belongs to the only table that knows all its people, th
   expect(await finds(tables, edited)).not.toHaveProperty('matchedPath');
 });
 
+test('an untouched contract belongs to the only table that knows it, by one date and three surnames', async () => {
+  const { tables } = await createTestTables();
+  const text =
+    '甲方代表赵建国，乙方代表钱小明。乙方将设备运至甲方工厂并由孙立安装调试，签订日期：2024年3月5日。';
+  const people = [
+    ['赵建国', '【赵某1】'],
+    ['钱小明', '【钱某1】'],
+    ['孙立', '【孙某1】'],
+  ];
+  const matches = people.map(([name, token]) => pseudonymAt(name, token, text.indexOf(name)));
+  const { filePath } = await savePseudonymMapping(tables, {
+    matches,
+    sourceFile: FILE,
+    texts: { [FILE]: text },
+  });
+  const copy = people.reduce((written, [name, token]) => written.replace(name, token), text);
+  expect(await finds(tables, copy)).toHaveProperty('matchedPath', filePath);
+  for (const other of [copy.replace('3月5日', '4月8日'), copy.replace('安装调试', '调试')])
+    expect(await finds(tables, other)).not.toHaveProperty('matchedPath');
+
+  await savePseudonymMapping(tables, {
+    matches: people.map(([, token], index) => pseudonymAt(`${token[1]}丽`, token, index * 2)),
+    sourceFile: FILE,
+  });
+  expect(await finds(tables, copy)).not.toHaveProperty('matchedPath');
+});
+
+test('the lawyers who sign for every client of a day prove nothing', async () => {
+  const { tables } = await createTestTables();
+  const client = '青州霁川贸易有限公司';
+  const text = `委托人${client}，受托人指派赵建国、钱小明、孙立担任代理人，代理权限为特别授权，签订日期：2024年3月5日。`;
+  const people = ['赵建国', '钱小明', '孙立'].map((name) => [name, `【${name[0]}某1】`]);
+  const matches = [
+    pseudonymAt(client, '【公司001】', text.indexOf(client), {}, 'org_name'),
+    ...people.map(([name, token]) => pseudonymAt(name, token, text.indexOf(name))),
+  ];
+  await savePseudonymMapping(tables, { matches, sourceFile: FILE, texts: { [FILE]: text } });
+  const ofOther = [[client, '【公司001】'], ...people].reduce(
+    (copy, [name, token]) => copy.replace(name, token),
+    text,
+  );
+  expect(await finds(tables, ofOther)).not.toHaveProperty('matchedPath');
+});
+
 test('figures that a document has whoever its client is prove nothing', async () => {
   const { tables } = await createTestTables();
   const form = (name: string, figures: string) =>

@@ -44,6 +44,8 @@ const FOREIGN_PRINTS = 12;
 /** So many figures and surnames of its own a document shares with no other client's copy of the same form. */
 const TELLING_SIGNS = 6;
 const LEAST_FIGURES = 2;
+/** Two may be those who sign for the user's own firm, in a colleague's contract of the same day as well. */
+const LEAST_SURNAMES = 3;
 
 interface Returned {
   /** With its pseudonyms and figures in their usual form. */
@@ -215,7 +217,9 @@ function readEvidence(table: PseudonymMappingTable, document: Returned | undefin
  * Whether the document can be of no other matter, though its own table may be on another computer. Figures that stand in
  * the copies of other clients too come from a template or a letterhead, and prove nothing. The client is whom the document
  * names first: lawyers and courts are the same for many. An edit adds figures or takes some out; then the surnames that
- * the pseudonyms show have to speak for the table as well, and no other may know all pseudonyms.
+ * the pseudonyms show have to speak for the table as well, and no other may know all pseudonyms. Of a contract's figures
+ * often only its date stays readable: while no word has changed, that and three surnames are enough, one of them the client's.
+ * The others may be lawyers who sign for all clients of a day.
  */
 function isProven(document: Returned, best: Evidence, all: readonly Evidence[]): boolean {
   const { tokens, like, ownFigures, names, originals: own } = best;
@@ -233,7 +237,12 @@ function isProven(document: Returned, best: Evidence, all: readonly Evidence[]):
   const isOnlyOne = all.every(
     ({ answers, tokens: { length } }) => answers === best.answers || length < tokens.length,
   );
-  const hasSigns = figures.length >= LEAST_FIGURES && figures.length + countSurnames(people) >= TELLING_SIGNS;
+  const surnames = countSurnames(people);
+  const showsClient = people.some((person) => person[1] === client && showsSurname(person));
+  const isUntouched = ownFigures === 'same' && like.ofReturned === 1 && like.ofNoted === 1;
+  const hasSigns =
+    (figures.length >= LEAST_FIGURES && figures.length + surnames >= TELLING_SIGNS) ||
+    (isUntouched && figures.length > 0 && surnames >= LEAST_SURNAMES && showsClient);
   if (!(ownFigures === 'same' && areTelling(figures)) && !(isOnlyOne && hasSigns)) return false;
   const inPlace = tokens
     .slice(0, MOST_PLACED)
@@ -241,10 +250,12 @@ function isProven(document: Returned, best: Evidence, all: readonly Evidence[]):
   return inPlace.includes(true) && !inPlace.includes(false);
 }
 
+const showsSurname = ([token, name]: [token: string, name: string]): boolean =>
+  token.includes(`${name[0]}某`);
+
 /** Those that the pseudonyms show, as 【原告张某】 does. */
-function countSurnames(people: readonly [token: string, name: string][]): number {
-  const shown = people.filter(([token, name]) => token.includes(`${name[0]}某`));
-  return new Set(shown.map(([, name]) => name[0])).size;
+function countSurnames(people: [token: string, name: string][]): number {
+  return new Set(people.filter(showsSurname).map(([, name]) => name[0])).size;
 }
 
 /** Of all tables here the one of a document, when no other comes near. */

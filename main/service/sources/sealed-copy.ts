@@ -1,7 +1,7 @@
 // A private copy of a document, so that review and export go on when the user moves or changes the original. Its key
 // is nowhere on the disk: what a crash leaves of the copy is noise.
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
-import { createReadStream, createWriteStream, existsSync } from 'node:fs';
+import { createReadStream, createWriteStream, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
@@ -57,9 +57,9 @@ export class SealedCopy {
     this.sha256 = hash.digest('hex');
   }
 
-  /** A clean-up program may have taken it. */
+  /** A clean-up program may have taken it, or a part of it. */
   isThere(): boolean {
-    return existsSync(this.path);
+    return statSync(this.path, { throwIfNoEntry: false })?.size === this.size;
   }
 
   openReadStream(offset = 0, length = this.size - offset): Readable {

@@ -286,8 +286,8 @@ export class SourceRegistry {
       if (record.filePath && this.#idByPath.get(record.filePath) === record.id) {
         this.#idByPath.delete(record.filePath);
       }
-      await record.provider?.close?.();
       await record.copy?.close();
+      await record.provider?.close?.();
       released.push(record);
     }
     return released;

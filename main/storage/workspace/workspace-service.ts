@@ -91,9 +91,12 @@ export class WorkspaceService {
     const { projectId, filePath, revision, snapshot } = request;
     const written = await this.#inTurn(async () => {
       await this.#checkOwnFile(request);
-      const written = await this.#write(request);
-      this.#seals.set(filePath, await sealOf(filePath).catch(() => undefined));
-      return written;
+      try {
+        return await this.#write(request);
+      } finally {
+        // Also when a step behind the replacement has failed: the file is ours.
+        this.#seals.set(filePath, await sealOf(filePath).catch(() => undefined));
+      }
     });
     const savedAt = new Date().toISOString();
     try {

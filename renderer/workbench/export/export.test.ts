@@ -13,7 +13,7 @@ import { useDocuments } from '../documents/documents.ts';
 import { NOTHING_READ } from '../documents/page-reading.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
-import { tokenCollisionsOf } from '../kinds/export/export-plan.ts';
+import { entityStatsOf, tokenCollisionsOf } from '../kinds/export/export-plan.ts';
 import { materializeBatchPseudonyms, setItemExportMode } from '../unified/document-settings.ts';
 import { useExport } from './export.ts';
 import { failureTextOf, headlineOf } from './result/export-result.ts';
@@ -207,6 +207,15 @@ test('neither may two numbers, nor a number and a name', () => {
     ['John Smith', 'Smith', '约翰·史密斯', '史密斯'],
   ])
     expect(collisionsOf(...names.map((name) => match('name_cn', name, 'a')))).toEqual([]);
+});
+
+test('the result counts as the preview does: a name once, though a line ends in it, and each picture', () => {
+  const names = ['欧阳建国', '欧阳\n建国', '李小明'].map((name) => found(name, 'name_cn'));
+  const pictures = [found('', 'image'), found('', 'image')];
+  expect(entityStatsOf([...names, ...pictures])).toMatchObject([
+    { uniqueCount: 2, occurrenceCount: 3 },
+    { uniqueCount: 2, occurrenceCount: 2 },
+  ]);
 });
 
 describe('what is sent', () => {

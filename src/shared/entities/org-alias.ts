@@ -18,6 +18,9 @@ const GENERIC_PARTY_WORDS: ReadonlySet<string> = new Set(
 const PARTY_ROLE_PREFIX =
   /^(?:(?:因与|因被|与|及|被)?(?:原审|一审|二审)?(?:被?上诉人|原告|被告|第三人|被?申请人|被?申诉人|被?执行人)|原审判决)/;
 
+/** 常州市锦川机械厂: many parties are no companies. */
+const SMALL_FIRM = /.{4}(?:厂|店|经营部|合作社|工作室)$/;
+
 /** Whether the first text can be a short form that a document defines for the second. */
 export function isFullNameOfAlias(alias: string, fullName: string): boolean {
   const short = unquotedName(alias);
@@ -29,7 +32,7 @@ export function isFullNameOfAlias(alias: string, fullName: string): boolean {
     !GENERIC_PARTY_WORDS.has(short) &&
     !GENERIC_PARTY_WORDS.has(full) &&
     !PARTY_ROLE_PREFIX.test(full) &&
-    hasOrgSuffix(full)
+    (hasOrgSuffix(full) || SMALL_FIRM.test(full))
   );
 }
 

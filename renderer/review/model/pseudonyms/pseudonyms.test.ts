@@ -100,6 +100,9 @@ describe('proposed tokens', () => {
     ['被告{n张某}、被告{n张某某}', { styleOverride: 'role_token' }, '【被告甲】【被告乙】'],
     ['原告{n张某}与被告{n张某}', {}, '【原告张某】'],
     ['{n阿里巴}', {}, ''],
+    // What stands behind 老 and 小 is the surname, or a given name that another token hides.
+    ['{n老费}、{n小褚}、{n老欧阳}、{n费国梁}', {}, '【费某1】【褚某1】【欧阳某1】【费某2】'],
+    ['{n李红}、{n小红}', {}, '【李某1】【某某1】'],
   ])('%s with %j', (marked, overrides, tokens) => {
     const { entities, documentText } = documentOf(marked);
     const settings = { enabled: true, tokenMode: 'role_pseudonym' as const, ...overrides };
@@ -193,6 +196,7 @@ describe('the entries of a review', () => {
     `{o${LONG}}（以下简称“承运人”或“{o远帆公司}”）`,
     `原告{o${LONG}}，以下简称{o远帆公司}，`,
     '{o成都锦川建材有限公司}（以下简称“{o远帆（成都）公司}”）',
+    '{o成都锦川精密机械厂}（以下简称“{o锦川厂}”）',
     '{o成都锦川建材有限公司}起诉，{o锦川公司}称',
     '{o成都锦川新型建材有限公司}起诉，{o锦川建材}称',
     '{o成都锦川建材有限公司}、{o锦川建材公司}、{o锦川公司}、{o锦川}、{o成都锦川建材有限公司上海分公司}',

@@ -33,9 +33,17 @@ export function roleToken(label: string, number: number, count: number, numberin
   return `【${label}${(numbering === 'heavenly' && HEAVENLY_STEMS[number - 1]) || chineseNumeral(number)}】`;
 }
 
+/** 费 for 老费, 褚 for 小褚 */
+export function surnameOfNickname(name: string): string | null {
+  const rest = /^[小老大]/.test(name) ? toSimplified(name.slice(1)) : '';
+  return rest && surnameOf(`${rest}某`) === rest ? name.slice(1) : null;
+}
+
 /** The name itself when no surname can be told. */
 export function keepSurnameForm(name: string): string {
   if (maskedNameForm(name)) return name;
+  const called = surnameOfNickname(name);
+  if (called) return `${called}某`;
   const { length } = surnameOf(toSimplified(name)) ?? '';
   if (length > 0) return name.length > length ? `${name.slice(0, length)}某` : name;
   return CHINESE_NAME.test(name) && !NICKNAME.test(name) ? `${name[0]}某` : name;

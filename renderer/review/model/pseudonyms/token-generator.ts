@@ -20,6 +20,7 @@ import {
   keepSurnameForm,
   type RoleNumbering,
   roleToken,
+  surnameOfNickname,
 } from './token-forms.ts';
 
 type NameStyle = NonNullable<RoleAliasSettings['styleOverride']>;
@@ -219,6 +220,9 @@ function styleFormOf(name: string, style: NameStyle, isNamePart: NamePartTest): 
   // 【文某】 beside the 【李某】 of 李文华
   if (!isMasked && beginsWithNamePart(name, isNamePart)) return ANONYMOUS_NAME_FORM;
   if (style !== 'keep_surname') return isMasked ? deSurnameForm(name) : ANONYMOUS_NAME_FORM;
+  // 小红 may be called 李红.
+  const called = surnameOfNickname(name);
+  if (called && !name.startsWith('老') && isNamePart(called)) return ANONYMOUS_NAME_FORM;
   const form = keepSurnameForm(name);
   return isMasked || form !== name ? form : null;
 }

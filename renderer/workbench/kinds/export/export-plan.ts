@@ -206,13 +206,16 @@ export interface EntityStat {
   occurrenceCount: number;
 }
 
-/** The most frequent type first. */
+/**
+ * The most frequent type first. What has one row in the preview is one, also where a line ends in it; pictures have no
+ * text, and a row each.
+ */
 export function entityStatsOf(matches: readonly PIIMatch[]): EntityStat[] {
   return [...groupBy(matches, ({ type }) => normalizeEntityType(type))]
     .map(([type, found]) => ({
       type,
       typeLabel: entityTypeLabel(type),
-      uniqueCount: new Set(found.map(({ original }) => original.trim())).size,
+      uniqueCount: new Set(found.map((match) => entityPseudonymKey(match) || match)).size,
       occurrenceCount: found.length,
     }))
     .sort((a, b) => b.occurrenceCount - a.occurrenceCount);
