@@ -546,6 +546,16 @@ test('the report lists the replacements as the document is read', () => {
   );
 });
 
+test('initials go with the masked name of who wrote a comment', () => {
+  const comments = [
+    { author: '张三丰', text: '请核对' },
+    { author: '王五', text: '已核对' },
+  ];
+  const output = masked({ body: [paragraph(commented(0, '张三丰'))], comments }, [NAME], '--keep-comments');
+  const written = output.text('word/comments.xml').match(/(?<=w:initials=")[^"]*/g);
+  expect(written).toEqual(['', '王']);
+});
+
 test('comments are removed with all that belongs to them, or stay under no name', () => {
   const content: DocxContent = {
     body: [paragraph(commented(0, '正文'))],

@@ -242,6 +242,9 @@ class XmlCleaner {
     if (hits.length === 0) return;
     element.attributes[name] = replaceHits(this.#lookup, value, hits, adapt);
     this.count += hits.length;
+    // They would still tell who wrote a comment.
+    const initials = localName(name) === 'author' && attributeName(element, 'initials');
+    if (initials) element.attributes[initials] = '';
   }
 }
 
