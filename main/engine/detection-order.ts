@@ -12,7 +12,9 @@ import { withoutRepeatedLabel } from '#shared/entities/masked-text.ts';
 import { partsOfNames, withoutNamePart } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findBareSums } from './consistency/bare-sums.ts';
+import { findCalculatedShares } from './consistency/calculated-shares.ts';
 import { findEmployers } from './consistency/employers.ts';
+import { withEstates } from './consistency/estates.ts';
 import { findFaculties } from './consistency/faculties.ts';
 import { withPlants } from './consistency/firm-plants.ts';
 import { findFirmShortNames } from './consistency/firm-short-names.ts';
@@ -21,6 +23,8 @@ import { withHeadedFirms } from './consistency/headed-firms.ts';
 import { withoutHouseholds } from './consistency/households.ts';
 import { withoutJoinedCells } from './consistency/joined-cells.ts';
 import { withJournals } from './consistency/journals.ts';
+import { findLatinParts } from './consistency/latin-parts.ts';
+import { withPayers } from './consistency/listed-payers.ts';
 import { withWholeBeginnings } from './consistency/name-beginnings.ts';
 import { withoutRunOns } from './consistency/name-endings.ts';
 import { withoutLeads } from './consistency/name-leads.ts';
@@ -30,6 +34,7 @@ import { findRearrangedNames } from './consistency/rearranged-names.ts';
 import { findRepeatedFirms } from './consistency/repeated-firms.ts';
 import { findSchoolShortNames } from './consistency/school-short-names.ts';
 import { findSumsBehindPeople } from './consistency/sums-behind-people.ts';
+import { withSurnameRows } from './consistency/surname-rows.ts';
 import { findTaskSurnames } from './consistency/task-surnames.ts';
 import { findTranslatedNames } from './consistency/translated-names.ts';
 import { withVillages } from './consistency/villages.ts';
@@ -105,7 +110,8 @@ const widenNames: Stage = (matches, { text, isTable, canPropagateSpan }) => {
   const apart = withoutJoinedCells(text, withoutLabelsBehind(text, withWholeCells(text, matches)));
   const people = withWholePeople(text, withoutHouseholds(text, apart), canPropagateSpan);
   const whole = withPlants(text, withWholeBeginnings(text, withoutRunOns(text, withoutLeads(text, people))));
-  return [...whole, ...findWatermarkDigits(text, whole)];
+  const listed = withPayers(text, withSurnameRows(text, whole));
+  return [...listed, ...findCalculatedShares(text, listed), ...findWatermarkDigits(text, listed)];
 };
 
 const addShortNames: Stage = (matches, { text, isTable }) =>
@@ -119,6 +125,7 @@ const addShortNames: Stage = (matches, { text, isTable }) =>
         ...findRepeatedFirms(text, matches),
         ...findSchoolShortNames(text, matches),
         ...findFaculties(text, matches),
+        ...findLatinParts(text, matches),
         ...findRearrangedNames(text, matches),
         ...findTaskSurnames(text, matches),
         ...findBareSums(text, matches),
@@ -131,7 +138,7 @@ const addHeadedFirms: Stage = (matches, { text, isTable }) => {
   const firms = withHeadedFirms(text, [...matches, ...findEmployers(text, matches)]);
   const marked = [...firms, ...findLatinMarks(text, firms)];
   const translated = [...marked, ...findTranslatedNames(text, marked)];
-  return withVillages(text, withJournals(text, withParties(text, translated)));
+  return withEstates(text, withVillages(text, withJournals(text, withParties(text, translated))));
 };
 
 export const readOfficialLetter: Stage = (matches, { text, fileName, documentType }) =>

@@ -56,6 +56,7 @@ describe('detectStructuredPiiMatches', () => {
     for (const phone of ['+86 139 1234 5678', '0512-61234567'])
       expect(found(`江河 ${phone} an.na@example.com`)).toContain('email an.na@example.com');
     expect(found('开具发票 0571-88886666')).toEqual(['landline 0571-88886666']);
+    expect(found('沈岚 0571-8812345 1,200')).toEqual(['landline 0571-8812345']);
     expect(found('发票代码:033012000211，地块0571-2019001\nNo. 0038271 2019年3月5日')).toEqual([]);
     expect(found('QQ号：[ 1030405060 ]，学号：__20230437__，申通运单：773212345678902')).toEqual([
       'wechat_id 1030405060',

@@ -172,6 +172,10 @@ function joinsFigures(text: string, { type, meta }: PIIMatch, original: string, 
   return type === 'mobile' && original.startsWith('1') && !isWrittenAsMobile(text, original, start);
 }
 
+/** 0571-8812345 1,200: the sum beside a telephone, whose local number may have one digit more */
+const BEGINS_SUM = /\d{7}[ \u00a0\u3000]+\d$/;
+const REST_OF_SUM = /^[,，]\d{3}(?!\d)/;
+
 type Projection = (match: PIIMatch) => PIIMatch | undefined;
 
 function projection(text: string, scan: FormattingScan, options: MustRedactOptions): Projection {
@@ -192,6 +196,8 @@ function projection(text: string, scan: FormattingScan, options: MustRedactOptio
     const mayJoin =
       match.type === 'landline' || (match.type === 'mobile' && /^$|\n/.test(text.charAt(start - 1)));
     if (mayJoin && joinsOtherNumbers(original)) return undefined;
+    if (match.type === 'landline' && BEGINS_SUM.test(original) && REST_OF_SUM.test(text.slice(end, end + 5)))
+      return undefined;
     if (joinsFigures(text, match, original, start)) return undefined;
     if (HARD_BREAK.test(original) || WIDE_GAP.test(original.replace(LINE_END, '')) || crossesPage(start, end))
       return undefined;

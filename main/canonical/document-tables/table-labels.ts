@@ -1,6 +1,6 @@
 // How table detection reads a cell as a label: which kind of value it announces, and which words only head a table.
 
-import { isNoNameOrPlace, typeInField } from '#main/entities/fields/field-values.ts';
+import { isNoNameOrPlace, isNoValue, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { fieldOfLabel, labelledFields } from '#main/entities/fields/labelled-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
@@ -152,6 +152,9 @@ export interface InlineValue {
 /** Of 交款人：王小明交款人统一社会信用代码：, two lines that a picture's cell holds without a gap. */
 const START_OF_CODE_LABEL = /(?:(?:[交付缴收]款|纳税)人|[购买销售付收]{1,2}方|单位)?统一$/;
 
+/** Behind 商户：青禾商行；未入账 a remark may follow, or the next firm. */
+const NAMED: ReadonlySet<TextEntityType | undefined> = new Set<TextEntityType>(['org_name', 'name_cn']);
+
 /** The pairs inside one cell: 姓名：张三 电话：13800138000 */
 export function extractInlineLabelValues(text: string): InlineValue[] {
   if (!/[：:]/.test(text)) return [];
@@ -168,6 +171,13 @@ export function extractInlineLabelValues(text: string): InlineValue[] {
       return value.split(/[[\]\s]+/).flatMap((piece) => {
         const type = typeInField('当事人', piece);
         return type ? [{ type, value: piece }] : [];
+      });
+    const [first, ...others] = NAMED.has(TYPE_OF_FIELD[field]) ? value.split(/\s*;\s*/) : [value];
+    if (others.length > 0)
+      return [first, ...others].flatMap((piece, at) => {
+        const type = typeInField(field, piece) ?? (at === 0 ? TYPE_OF_FIELD[field] : undefined);
+        const isWhole = !/[：:](?!\d)/.test(piece) && !isNoValue(piece) && !isNoNameOrPlace(piece);
+        return type && isWhole ? [{ type, value: piece }] : [];
       });
     const type = typeInField(field, value) ?? TYPE_OF_FIELD[field];
     // A cell has no sign between its paragraphs: 甲方（盖章）：青禾公司授权代表：李明

@@ -137,6 +137,10 @@ function isRate({ amount, beforeOnLine, afterOnLine }: Surroundings): boolean {
 /** 12,500g */
 const UNIT_AFTER = /^(?:[kmμ]?g|[mck]m|m?l|r|rpm)(?![A-Za-z])/;
 
+/** 公交青禾站(101,202,303: the lines that stop there, but 公交首末站：356,000 is what it costs. */
+const BUS_STOP_BEFORE = /公交[^，。；\d\n]{0,10}站台?\s?[（(：:]\s?$/;
+const BUS_LINES = /^\d{3}(?:,\d{3}){2,}(?<!00)$/;
+
 /** 2,345家企业, 3,456.78亿印张, but neither 2,345本金 nor 2,345名下 */
 const COUNTED_IN_THOUSANDS =
   /^(?:家(?![庭具电属用])|种(?![植子])|户(?![名主外])|名(?![下义称])|人(?![民工员身寿])|个(?![人体])|所(?![产欠有得])|间(?!接)|[位座栋幢辆艘架头匹项例](?!目)|本(?![金息人次期月年院案])|印张|字(?!据))/;
@@ -147,6 +151,7 @@ function isGroupedNumberOfSomethingElse(around: Surroundings): boolean {
   if (!/[¥￥元圆]|人民币|RMB|CNY|\.\d\d$/i.test(around.amount) && COUNTED_IN_THOUSANDS.test(around.after))
     return true;
   if (around.hasCurrency) return false;
+  if (BUS_LINES.test(around.amount) && BUS_STOP_BEFORE.test(around.before)) return true;
   if (LABEL_BEFORE.test(around.beforeTight) || CURRENCY_AFTER.test(around.afterTight)) return false;
   const sentence = `${around.before}${around.amount}${around.after}`;
   const isEnglish = /[a-z]{2}/i.test(sentence) && !/[\u4e00-\u9fff]/.test(sentence);

@@ -1,6 +1,6 @@
 // Money amounts. The passes stand in order of priority: a later one never overlaps what an earlier one has taken.
 
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import {
@@ -21,6 +21,7 @@ import { type AmountCandidate, isMoney } from './amount-vetting.ts';
 import { listedAmounts } from './listed-amounts.ts';
 import { isPageOfContents } from './page-of-contents.ts';
 import { sumsInColumns } from './sums-in-columns.ts';
+import { itemsOfLedgers, signedPayments } from './sums-in-ledgers.ts';
 import { otherLimits, sumsInSentences } from './sums-in-sentences.ts';
 import { sumsOfYears } from './sums-of-years.ts';
 import { sumsOnBills } from './sums-on-bills.ts';
@@ -220,7 +221,7 @@ const COUNTED_BEFORE =
 
 /** Only near a word of payments: drawings and reports have +0.50 as well. */
 const SIGNED_SUM =
-  /(?<word>账单|交易|收支|流水|余额|[付收退转汇]款|转账|红包|支付|消费|发票|税额|价税)|(?<=(?:^|[\s|｜：:])[+＋−－-] ?)(?<sum>\d{1,3}(?:,\d{3})+\.\d{2}|\d{1,9}\.\d{2})(?=$|[\s|｜，。；）)元])(?!\s?(?:[度℃°%％A-Za-z]|[毫厘]?米|公?[斤里克]|吨))/gm;
+  /(?<word>账单|交易|收支|流水|余额|[付收退转汇]款|转账|红包|支付|消费|发票|税额|价税)|(?<=(?:^|[\s|｜：:])[+＋−－-] ?)(?<sum>\d{1,3}(?:,\d{3})+\.\d{2}|\d{1,9}\.\d{2})(?=$|[\s|｜，。；）)元])(?!\s?(?:[度℃°%％]|(?!(?:CNY|RMB|USD|HKD|EUR|GBP|JPY)(?![A-Za-z]))[A-Za-z]|[毫厘]?米|公?[斤里克]|吨))/gm;
 const NEAR_PAYMENTS = 600;
 
 function* signedSums(text: string): Iterable<Found> {
@@ -396,6 +397,18 @@ const PASSES: readonly AmountPass[] = [
     source: 'listed',
     confidence: 0.85,
     find: signedSums,
+  },
+  {
+    // 还款 -1300 工资卡 in a list of payments
+    source: 'listed',
+    confidence: 0.85,
+    find: signedPayments,
+  },
+  {
+    // 2、窗帘：650 above 合计：2150
+    source: 'listed',
+    confidence: 0.82,
+    find: itemsOfLedgers,
   },
   {
     // 合计 | 12,500.00
@@ -669,6 +682,13 @@ export function findListedAmounts(text: string, found: readonly PIIMatch[]): PII
     amounts.addAmountCandidate(sum, start, 'contract_amount:listed', 0.85);
   }
   return amounts.matches;
+}
+
+/** What only its place among others shows to be a sum. */
+export function listedSum(text: string, position: TextSpan, confidence: number): PIIMatch {
+  const original = text.slice(position.start, position.end);
+  const meta: PIIMatch['meta'] = { source: 'contract_amount:listed' };
+  return { type: 'contract_amount', original, masked: maskAmount(original), position, confidence, meta };
 }
 
 const UNIT = /万?元[整正]?/;

@@ -129,15 +129,19 @@ export function* sumsInSentences(text: string): Iterable<Sum> {
 }
 
 const LIMIT = '\\d{1,9}(?:,\\d{3}){0,3}(?:\\.\\d{1,2})?[万千百]?';
+/** But 2000 – 4000元 is a sum. */
+const YEAR = '(?:19|20)\\d\\d(?!\\d)(?<!00)';
 const UP_TO = '\\s?(?:[涨升降加提调]?高?[到至为]|[-~～—–])\\s?';
-const LOWER = new RegExp(`(?<![\\d.,A-Za-z年月第号/-])(?!(?:19|20)\\d\\d\\D)${LIMIT}(?=${UP_TO}$)`);
+const LOWER = new RegExp(`(?<![\\d.,A-Za-z年月第号/-])(?!${YEAR})${LIMIT}(?=${UP_TO}$)`);
 const UPPER = new RegExp(
-  `(?<=^${UP_TO})(?!(?:19|20)\\d\\d(?!\\d))(?=\\d{3}|[\\d.]{1,6}[万千])${LIMIT}\\d?${COUNTED_BEHIND}(?![-年月日])`,
+  `(?<=^${UP_TO})(?!${YEAR})(?=\\d{3}|[\\d.]{1,6}[万千])${LIMIT}\\d?${COUNTED_BEHIND}(?![-年月日])`,
 );
+/** ~6k behind 3k */
+const UPPER_THOUSANDS = new RegExp(`(?<=^${UP_TO})\\d{1,3}(?:\\.\\d)?[kKwW]${COUNTED_BEHIND}`);
 const REACH = 24;
 const SAYS_MONEY = /\d{3}|[^\d.]/;
 
-/** Of 1万到1万5 and 500-1000元 the limit that no other rule has found. */
+/** Of 1万到1万5, 500-1000元 and 3k~6k the limit that no other rule has found. */
 export function* otherLimits(text: string, sums: readonly TextSpan[]): Iterable<Sum> {
   for (const { start, end } of sums) {
     // 85-112 are pages.
@@ -145,7 +149,9 @@ export function* otherLimits(text: string, sums: readonly TextSpan[]): Iterable<
     const from = Math.max(0, start - REACH);
     const lower = LOWER.exec(text.slice(from, start));
     if (lower) yield { text: lower[0], start: from + lower.index, whole: lower[0] };
-    const upper = UPPER.exec(text.slice(end, end + REACH));
+    const behind = text.slice(end, end + REACH);
+    // 5k到8000
+    const upper = (/[kKwW]/.test(text.charAt(end - 1)) && UPPER_THOUSANDS.exec(behind)) || UPPER.exec(behind);
     if (upper) yield { text: upper[0], start: end + upper.index, whole: upper[0] };
   }
 }

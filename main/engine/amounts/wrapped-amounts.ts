@@ -33,6 +33,8 @@ const SUM = new RegExp(
 );
 const MONEY_BEFORE =
   /(?:[币¥￥$€£]|金额|[价款费金息资额]|[付还借欠赔花]了?|共计|合计|[一总]共)[为是约：: \t]*$/;
+/** 600*900⏎75元 in the rows of a table: the size of a thing, and behind it the price. A calculation says more on its line. */
+const SIZE_BEFORE = /(?:^|\n)[ \t|]*\d{1,5}(?:\.\d+)?(?:\s?[*×xX]\s?\d{1,5}(?:\.\d+)?)?\s?[*×xX]\s?$/;
 const YUAN_END = new RegExp(`${YUAN}|块`);
 const HAS_CURRENCY = new RegExp(CURRENCY);
 /** 2. and 3月 begin something else. */
@@ -64,9 +66,13 @@ export function* wrappedAmounts(text: string): Iterable<Wrapped> {
   }
 }
 
+/** 2*35⏎000元 and 2*1,2⏎00元 go on, whatever stands before them: no price begins with a nought. */
+const goesOn = (head: string, tail: string): boolean => /^0/.test(tail) || /[,，]/.test(head);
+
 /** Two sums that stand below each other are no one sum. */
 function isOneSum(head: string, tail: string, sum: string, before: string, behind: string): boolean {
   const lead = before.slice(0, -head.length);
+  if (SIZE_BEFORE.test(lead) && !goesOn(head, tail)) return false;
   const isAnnounced = HAS_CURRENCY.test(head) || MONEY_BEFORE.test(lead);
   // 一共112⏎万: without 元 it may be as many of anything.
   if (/[万亿]$/.test(sum)) return isAnnounced;

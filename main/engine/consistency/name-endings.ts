@@ -15,6 +15,8 @@ const BEHIND_SCHOOL =
   /(?<=..(?:大学|学院|中学|学校|[院系]))(?:就?读.{0,4}|(?:大[一二三四]|研[一二三]|本科|硕士|博士|在读|毕业){0,2}(?:学生|新生|同学|毕业生|研究生)|副?教授|讲师|[\u4e00-\u9fa5]{0,8}(?:硕士|博士|学士))$/;
 /** 青禾官网: its page isn't the firm. Earlier than here, the short name alone might count as a guess. */
 const PAGE = /(?<=[\u4e00-\u9fa5]{2})(?:官方网站|官网|网站|公众号)$/;
+/** 青州市劳动保⟧障监察大队, but not 劳动保⟧障和海州市公安局 */
+const CUT_WORD = /^障(?:(?:(?![和与及])[\u4e00-\u9fa5]){0,6}?(?:[局厅站]|中心|[大支]队|机构))?/;
 const SHORTEST = 2;
 const LONGEST = 4;
 const REACH = 6;
@@ -71,6 +73,8 @@ export function withoutRunOns(text: string, matches: readonly PIIMatch[]): PIIMa
     // Its box in a picture would stay as it is.
     if (type !== 'org_name' || isForcedFinding(match) || meta?.visualTable) return match;
     if (!text.startsWith(original, position.start)) return match;
+    const rest = original.endsWith('保') && CUT_WORD.exec(text.slice(position.end, position.end + 9))?.[0];
+    if (rest) return orgMatch(text, { ...position, end: position.end + rest.length }, match.confidence, meta);
     const alone = withoutNeighbours(text, position);
     if (alone.start > position.start || alone.end < position.end)
       return orgMatch(text, alone, match.confidence, meta);

@@ -38,6 +38,13 @@ const KNOWN_AS: ReadonlyMap<string, readonly string[]> = new Map(
     .map(([name, ...forms]) => [name, forms]),
 );
 
+/** 青禾县第一中学, 海西省青州市第三小学, 青州第二高级中学 */
+const NUMBERED =
+  /^(?:[\u4e00-\u9fa5]{2,4}省)?(?:[\u4e00-\u9fa5]{2,3}市(?=.{2,3}[市县区]第))?(?<place>[\u4e00-\u9fa5]{2,3}?)(?<region>[市县区旗])?第(?<number>[一二三四五六七八九十]{1,3})(?<high>高级)?(?<form>[中小])学$/;
+
+/** 市一⟦中午⟧, 县一⟦中年⟧妇女, 青州一⟦小时⟧, but 青禾一中心理老师 */
+const CUT_BY_NUMBERED = /中⟧(?:[午途型]|年(?!级)|队(?!员)|心(?!理))|小⟧(?:[时区伙店型]|队(?!员)|组(?!织))/;
+
 /** 农大附中, 农大职院 */
 const PART_BEHIND = /^(?:职院|附属?[中小]学?)/;
 /** 青师1队, 青师附中: two characters alone may be anybody's, unless the school stands on the same line. */
@@ -54,7 +61,19 @@ interface ShortName {
   isVague: boolean;
 }
 
+/** 青禾一中 and 县一中, 青州二高 */
+function numberedNamesOf(school: string): string[] {
+  const { place, region, number, high, form } = NUMBERED.exec(school)?.groups ?? {};
+  if (!place) return [];
+  return [place, ...(region ? [region] : [])].flatMap((head) => [
+    `${head}${number}${form}`,
+    ...(high ? [`${head}${number}高`] : []),
+  ]);
+}
+
 function shortNamesOf(school: string): [form: string, isVague: boolean][] {
+  const numbered = numberedNamesOf(school);
+  if (numbered.length > 0) return numbered.map((form) => [form, false]);
   const { place, kind, form } = SCHOOL.exec(school)?.groups ?? {};
   if (!place) return [];
   const known = (KNOWN_AS.get(place + (kind ?? '')) ?? []).map((form): [string, boolean] => [form, false]);
@@ -73,6 +92,8 @@ function shortNamesOf(school: string): [form: string, isVague: boolean][] {
 /** 农大 in 农大三人组 behind a blank as well, where the dictionary knows 大三 */
 function isWhole(text: string, place: TextSpan): boolean {
   if (cutsLatinWord(text, place)) return false;
+  if (CUT_BY_NUMBERED.test(`${text.charAt(place.end - 1)}⟧${text.slice(place.end, place.end + 2)}`))
+    return false;
   const startsRun = !/[\u4e00-\u9fa5]/.test(text.charAt(place.start - 1));
   return (
     !OTHER_WORD.test(text.slice(place.end, place.end + REACH)) && (startsRun || isWholeWord(text, place))

@@ -1,7 +1,7 @@
 // 王小明50李燕30张文100: who lists what everybody has given soon leaves 元 away. Marks are listed so, too, and therefore the list itself, or
 // the rest of the document, has to put sums behind its people.
 
-import { maskAmount } from '#main/engine/amounts/contract-amounts.ts';
+import { listedSum } from '#main/engine/amounts/contract-amounts.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 
 /** 50, 17.45, and 100 before the running number 22 of the next one, but neither 35岁 nor 2031年 */
@@ -62,15 +62,5 @@ export function findSumsBehindPeople(text: string, matches: readonly PIIMatch[])
         (list.some(isPaid) || (paid >= FEWEST_IN_DOCUMENT && areRound(list))),
     )
     .flatMap((list) => list.flatMap(({ bare }) => bare ?? []))
-    .map((position) => {
-      const original = text.slice(position.start, position.end);
-      return {
-        type: 'contract_amount',
-        original,
-        masked: maskAmount(original),
-        position,
-        confidence: CONFIDENCE,
-        meta: { source: 'contract_amount:listed' },
-      };
-    });
+    .map((position) => listedSum(text, position, CONFIDENCE));
 }

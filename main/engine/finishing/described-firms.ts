@@ -20,6 +20,9 @@ const MAY_BE_NAME = /^(?:新兴|国际|龙头|优质)(?:公司|工厂|加工厂|
 /** 加盟商 */
 const DEALER =
   /^(?:(?:城市|区域|全国|一级|二级)?(?:加盟|供应|经销|代理|分销|零售|批发|运营|服务|渠道))商(?:列表|名称|大会|合作)?$/;
+/** 逕洽廠商, 得标厂商: how somebody was chosen, or who among others */
+const CONTRACTOR =
+  /^(?:逕洽|[得中投决]標|[得中投决]标|協力|协力|合作|承[包攬揽]|供[應应]|設備|设备|原|各|本|其他|相關|相关|合格|指定)(?:廠商|厂商)(?:名[稱称])?$/;
 /** 因有关部门和银行, 业主贷款银行: what a letter says of banks; who is named there has other words, too. */
 const ANY_BANK =
   /^(?:[因由在对向与和及或各该贵本]|[一二三四五六七八九十百千万多余几两\d]+[家户名个]|我们|他们|全体|所有|业主|购房者|开发商|[相有]关|单位|部门|政府|监管|[现目][在前]|暂停|停止|要求|贷款|放[贷款]|按揭|信贷|涉事|违规)+银行$/;
@@ -47,6 +50,7 @@ export function isDescribedFirm(name: string): boolean {
     isDescribed ||
     ANY_BANK.test(whole) ||
     DEALER.test(whole) ||
+    CONTRACTOR.test(whole) ||
     OF_PLACE.test(whole)
   );
 }

@@ -44,15 +44,36 @@ test('no label of an amount and no piece of a longer word is an organisation', (
 
 test('words that any firm or form has name no organisation', () => {
   const found = (name: string) => finalize(`${name}：`, 'org_name', name).length;
-  const general = ['项目部', '工程管理部', '综合科', '属地派出所', '如贵公司', '自觉遵守公司', '年 月 日'];
+  const general = [
+    '项目部',
+    '工程管理部',
+    '综合科',
+    '属地派出所',
+    '如贵公司',
+    '自觉遵守公司',
+    '年 月 日',
+    '业余无线电',
+  ];
   expect(general.filter(found)).toEqual([]);
-  const names = ['西坪项目部', '南湖派出所', '青禾公司', '富贵公司', '北京时间科技有限公司', '一封信书店'];
+  const names = [
+    '西坪项目部',
+    '南湖派出所',
+    '青禾公司',
+    '富贵公司',
+    '北京时间科技有限公司',
+    '一封信书店',
+    '现代摄影',
+    '初始',
+  ];
   expect(names.filter(found)).toEqual(names);
   expect(finalize('签字：时年', 'name_cn', '时年')).toHaveLength(1);
 });
 
 test.each([
   ['递交给共享雨伞公司', '共享雨伞公司'],
+  ['企业官网的价格', '官网'],
+  ['招標方式：逕洽廠商', '逕洽廠商'],
+  ['初始金额：500', '初始'],
   ['QS世界大学排名', 'QS世界大学'],
   ['沟通 / Voice Training', 'Voice Training'],
   ['软件工程师信息部', '软件工程师信息部'],
@@ -124,6 +145,7 @@ test.each([
   ['拥有“青州市工程研究中心”、“诚信单位”等荣誉称号', '青州市工程研究中心'],
   ['转发国务院办公厅通知', '国务院办'],
   ['改写React 所提供的组件', 'React 所'],
+  ['事务合伙人的合伙企业（有限合伙）“青禾合伙”', '合伙企业（有限合伙）'],
   ['采用NodeJS Koa开发', 'NodeJS Koa'],
 ])('in %s stands no firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toEqual([]);
@@ -274,6 +296,8 @@ test.each([
   ['税额 300\n13%', '300', true],
   ['罚款＞5000的', '5000', true],
   ['占 5000元 %', '5000元', true],
+  ['占有$15\n\\%$的份额', '$15', false],
+  ['总额$3,000 ，税率5%', '$3,000', true],
 ])('%j: whether %s is a sum: %s', (text, original, isSum) => {
   expect(finalize(text, 'contract_amount', original)).toHaveLength(isSum ? 1 : 0);
 });

@@ -4,7 +4,7 @@ import { isForcedFinding, isIntroducedPerson, isSureFinding } from '#main/entiti
 import { isDepartment } from '#main/entities/organisations/departments.ts';
 import { isTickList } from '#main/entities/organisations/tick-list.ts';
 import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
-import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
@@ -50,6 +50,10 @@ const TERM_ENDING = /(?:事实|理由|人格|条规|高级管|管理)$/;
 
 // 李某12, 李某某(甲)
 const NUMBERED_NAME = /^[\u4e00-\u9fa5]{1,2}某(?:\d{1,2}|某?\s?[(（][\u4e00-\u9fa5\d]{1,2}[)）])$/;
+
+/** 佘*, 欧阳**: a notice hides its people by stars. */
+const isStarredName = (name: string): boolean =>
+  /^[\u4e00-\u9fa5]{1,2}[*＊×]{1,3}$/.test(name) && matchSurname(name, 'full') === /^[^*＊×]+/.exec(name)![0];
 
 const NAMES: ReadonlySet<string> = new Set(['name_cn', 'org_name']);
 /** Labels that begin like a name. Where a narrow line breaks one, its piece is taken for somebody: 统一社⏎会信用代码 */
@@ -175,7 +179,7 @@ const NATIONAL_REGISTER = /^(?:https?[:：]\/{1,2})?(?:w{2,3}\.)?gsxt\.gov\.cn\/
 
 /** What a licence says a company is: 有限责任公司（自然人独资） */
 const TYPE_OF_COMPANY =
-  /^(?:其他)?(?:有限责任公司|(?:股份)?有限公司|个人独资企业|个体工商户|(?:有限|普通)合伙企业)(?:分公司)?(?:[（(][^（）()]{2,30}[）)])?$/;
+  /^(?:其他)?(?:有限责任公司|(?:股份)?有限公司|个人独资企业|个体工商户|(?:有限|普通)?合伙企业)(?:分公司)?(?:[（(][^（）()]{2,30}[）)])?$/;
 const GENERAL_WORDS: ReadonlySet<string> = new Set(
   words(`
     网上银行 手机银行 电子银行 电话银行 个人网银 企业网银 网银 网上支付 在线支付 快捷支付 移动支付 扫码支付 第三方支付 跨行转账
@@ -252,7 +256,7 @@ function isPersonName(match: PIIMatch, text: string): boolean {
   if (isIntroducedPerson(match)) return true;
   const name = original.replace(INVISIBLE, '').trim();
   if (TERM_FRAGMENT.test(name) || NOT_NAMES.has(name) || isSchoolClass(name)) return false;
-  if (isSureFinding(match) || NUMBERED_NAME.test(name)) return true;
+  if (isSureFinding(match) || NUMBERED_NAME.test(name) || isStarredName(name)) return true;
   if (MAYBE_NAMES.has(name))
     return (meta?.ner?.score ?? 0) >= LEAST_SCORE && /[\u4e00-\u9fa5]/.test(text.charAt(end));
   if (TERM_ENDING.test(name) && TERM_NEARBY.test(text.slice(Math.max(0, start - 4), end + 6))) return false;

@@ -1,6 +1,7 @@
 // 共享雨伞, “同舟奔远方”为主题, 12支山乡支教团: common words that the name model takes for a firm. Their kind or their place shows that
 // they name none.
 
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -19,6 +20,7 @@ const KINDS: readonly RegExp[] = [
   /^(?:[全中]国|国家级?|[\u4e00-\u9fa5]{2,3}[省市]级?)[\u4e00-\u9fa5]{0,6}(?:设计|美术|技能|烹饪)大师$/, // 海州省工艺美术大师
   /^.{0,10}(?:工程师|经理|主管|专员|助理|总监|会计|实习生)\p{Script=Han}{2,4}[部科处]$/u, // 软件工程师信息部: two columns
   /^(?:兴趣|趣味|爱好者?)(?:协会|社团|小组)$/, // 趣味协会
+  /^(?:业余|大学生)?(?:无线电|摄影|书法|围棋|象棋|桥牌|[篮足排网棒台]球|羽毛球|乒乓球|轮滑|武术|太极拳|跆拳道|瑜伽|街舞|舞蹈|合唱|吉他|话剧|相声|辩论|天文|登山|骑行|游泳|田径|集邮)$/, // 业余无线电 of 青禾大学业余无线电协会, but 现代摄影 is a studio
   /^\p{Script=Han}{1,6}(?:信|函|书|表|单|合同|协议|通知)中$/u, // 感谢信中 of 感谢信中附有
   /^[A-Z]?赛[项道]$|^[\u4e00-\u9fa5]{0,4}赛区$/, // B赛项, 华中赛区
   /^(?:弱?阳性|阴性|未检出)(?:[^\u4e00-\u9fa5]|$)/, // 阴性（-） FQ-PCR of a medical report
@@ -57,6 +59,7 @@ const KINDS: readonly RegExp[] = [
   /^[如若]?(?:公租|廉租|保障性住|周转)房$|^(?:步进|伺服|异步|三相|直流|交流){1,2}电机$/, // 如公租房, 步进电机
   /^(?:中?央企业?|国企|民企|外企|私企)$/, // 央企 under 企业性质
   /欢迎[您你]|欢迎光临/, // English欢迎您 of a page
+  /^(?:企业|公司|品牌)?官网(?:建设|开发|设计|维护|首页)?$/, // 企业官网
   /^(?!.*(?:公司|集团)).{2,}(?:实务|概论|导论|通论|概要|赏析)$/, // 外联实务 of a course
 ];
 
@@ -109,9 +112,9 @@ const NATIONAL_EVENT = /第[一二三四五六七八九十\d]{1,3}届全国[\u4e
 const END_OF_EVENT =
   /^(?!.*(?:杯|公司|集团|大学|学[院校]|[学协商]会|中心|医院|研究[院所]).*⟧).{2,14}(?:(?:大会|研讨会|年会)⟧|研⟧讨会)/;
 
-/** Pieces of 共产党, 卓越工程师, 大赛组委会 and 衍生金融资产 */
+/** Pieces of 共产党, 卓越工程师, 大赛组委会, 衍生金融资产, 初始金额 and 苏建安C20210012345 */
 const CUT_FROM_WORD =
-  /^共产⟧(?:党|主义)|^衍生金融⟧(?:资产|负债|工具)|^卓越⟧(?:工程师|计划|绩效)|赛组⟧委|^国务院办⟧公[厅室]/;
+  /^共产⟧(?:党|主义)|^初始⟧\s?(?:[金余限面]额|资[金本]|投资|密码|状态|化|[数价成值])|^衍生金融⟧(?:资产|负债|工具)|^卓越⟧(?:工程师|计划|绩效)|赛组⟧委|^国务院办⟧公[厅室]|^.[建水交]安⟧[A-C][(（]?\d{4}/;
 
 /** 荣获“十佳海西设计院”, “青州市工程研究中心”等称号: a title, and not who gives or gets it */
 const GIVES_TITLE = /(?:荣获|获评|评选的|(?:被|获)(?:评|授)为?)[“"「][\u4e00-\u9fa5]{0,4}$/;
@@ -179,6 +182,12 @@ export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) =
   if (original.endsWith('联系') && CUT_LABEL.test(behind)) return true;
   if (LISTED_BEFORE.test(before) && LIST_OF_THEMES.test(behind) && sharesHead(before, original)) return true;
   if (isSureFinding(match)) return false;
+  // 洋洋洒洒, 微⟦博热⟧评
+  if (
+    (/^(.)\1(.)\2$/.test(original) && isDictionaryWord(original)) ||
+    (/(?<![小中])微$/.test(before) && /^[博信]/.test(original))
+  )
+    return true;
   return (
     COUNTED.test(before) ||
     IS_PRIZE.test(behind) ||

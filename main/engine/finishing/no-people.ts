@@ -61,8 +61,8 @@ const isWordWithEnding = (name: string): boolean =>
   (name.endsWith('性')
     ? isDictionaryWord(name.slice(0, 2))
     : /[会能要就都才]$/.test(name) && MANNERS.has(name.slice(0, 2)));
-/** Who is spoken to, 解决与否, and offices and groups that look like 沈局 and 小王 */
-const NEVER_NAMED = /[您你妳]|与否$|^(?:税局|小队)$/;
+/** Who is spoken to, 解决与否, and offices and groups that look like 沈局 and 小王, such as those in the committee of an estate */
+const NEVER_NAMED = /[您你妳]|与否$|^(?:税局|小队|[主财监设环安网稽常]委)$/;
 
 /** 清水健太, 中川翔子: the names of Japanese look like two words; but neither 基本概念 nor 农村建设 */
 const JAPANESE =
@@ -169,7 +169,10 @@ const isProgramName = (name: string): boolean =>
 /** Visualization, Dashboard */
 const ENGLISH_NOUN = /^[A-Za-z]{3,}(?:[ts]ion|board|ware)s?$/i;
 const ENGLISH_LABEL =
-  /^(?:(?:Registrant|Registrar|Applicant|Inventor|Assignee|Payee|Payer|Drawer|Remitter|Beneficiary|Insured|Policy|Holder|Sales|Channel|Person|Name|Order|Invoice|Contract|Serial|Number|No|Date|Thank|You|Dear|Sir|Madam)(?: |$)){1,6}$/i;
+  /^(?:(?:Registrant|Registrar|Applicant|Inventor|Assignee|Payee|Payer|Drawer|Remitter|Beneficiary|Insured|Policy|Holder|Sales|Channel|Person|Name|Order|Invoice|Contract|Serial|Number|No|Date|E-?mail|Phone|Fax|Thank|You|Dear|Sir|Madam)(?: |$)){1,6}$/i;
+/** Finance Office, behind Attn:, but neither Kevin Hall Office nor Linden Family Office */
+const ENGLISH_OFFICE =
+  /^(?:(?:Finance|Financial|Accounts?|Accounting|Payable|Receivable|Billing|Legal|Human|Resources?|Personnel|Sales|Marketing|Purchasing|Procurement|Admissions?|Registrar|Admin|Administration|Administrative|General|Head|Main|Regional|Project|Audit|Customer|Service|Technical|Engineering|Research|Development|Public|Relations|International|Student|Academic|Affairs|Organi[sz]ing|Steering|Executive|Compliance|and|of) ){1,4}(?:Office|Department|Division|Committee|Secretariat)$/;
 /** IEEE Fellow, behind the name of a speaker */
 const ENGLISH_TITLE =
   /^(?:(?:IEEE|ACM|IET|IAPR|AAAI|Fellow|Member|Professor|Lecturer|Scientist|Senior|Life|Distinguished|Associate|Assistant|Visiting|Adjunct|of)(?: |$)){1,5}$/;
@@ -187,7 +190,7 @@ export function isNobodyByWording(match: PIIMatch, before = '', behind = ''): bo
   if (match.type !== 'name_cn' || isForcedFinding(match)) return false;
   const { original, meta } = match;
   if (
-    [ENGLISH_NOUN, ENGLISH_LABEL, ENGLISH_TITLE, ENGLISH_ADDRESS, ORNAMENT].some((words) =>
+    [ENGLISH_NOUN, ENGLISH_LABEL, ENGLISH_OFFICE, ENGLISH_TITLE, ENGLISH_ADDRESS, ORNAMENT].some((words) =>
       words.test(original),
     )
   )
@@ -242,6 +245,23 @@ const isMisreadWord = (text: string, { original, position: { start, end } }: PII
   (/^范[国固园圈图]$/.test(original) &&
     /(?:经营|业务|许可|服务|适用|参考|职责)\s?$/.test(text.slice(Math.max(0, start - 3), start)));
 
+/** ⟦丰硕⟧的成果, ⟦慕道⟧朋友 */
+const isPraise = (text: string, { original, position: { end } }: PIIMatch): boolean =>
+  /^丰硕⟧的?.{0,4}(?:成果|成绩|收获|果实)|^慕道⟧(?:朋?友|者|班)/.test(
+    `${original}⟧${text.slice(end, end + REACH)}`,
+  );
+
+/** 很多家长⟦都吐槽⟧过, 学生⟦都兴奋地⟧说, but neither 业主都晓岚 nor 原告都建国; ⟦温良恭⟧俭让 */
+const OF_MANY_BEFORE = /(?:多数|所有|很多|许多|不少|大家|全体)[\u4e00-\u9fa5]{0,4}$/;
+function isAdverbAndVerb(text: string, { original, position: { start } }: PIIMatch): boolean {
+  if (/^温良恭[俭谦]让/.test(text.slice(start, start + 5))) return true;
+  const before = text.slice(Math.max(0, start - REACH), start);
+  if (!/^都[\u4e00-\u9fa5]{2}地?$/.test(original) || !/[\u4e00-\u9fa5]$/.test(before)) return false;
+  // Names are words as well: 建国. But nobody of that name stands before 地说.
+  const isAdverb = /^地(?![址点处块])/.test(text.slice(start + 3, start + 5));
+  return OF_MANY_BEFORE.test(before) || (isAdverb && isDictionaryWord(original.slice(1, 3)));
+}
+
 /** 简单的介绍, 简单介绍 */
 const IN_SHORT =
   /^的?(?:介绍|说明|讲解|解释|回顾|总结|分析|描述|概括|概述|了解|交流|沟通|[说讲谈聊]一?[说讲谈聊下些])/;
@@ -280,8 +300,8 @@ export function isNobody(match: PIIMatch, text: string): boolean {
   if (isWeekday(text, match)) return true;
   if (
     match.type === 'name_cn' &&
-    [isRoad, isMisreadWord, isWish, isRepeatedVerb, isManner, isNamedProgram].some((test) =>
-      test(text, match),
+    [isRoad, isMisreadWord, isPraise, isAdverbAndVerb, isWish, isRepeatedVerb, isManner, isNamedProgram].some(
+      (test) => test(text, match),
     )
   )
     return true;

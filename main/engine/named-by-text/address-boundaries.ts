@@ -61,7 +61,7 @@ function startOfRegion(text: string, start: number): number {
   return start;
 }
 
-function withSpan(text: string, match: PIIMatch, { start, end }: TextSpan): PIIMatch {
+export function withSpan(text: string, match: PIIMatch, { start, end }: TextSpan): PIIMatch {
   if (start === match.position.start && end === match.position.end) return match;
   const original = text.slice(start, end);
   return { ...match, original, masked: maskAddressByRegion(original), position: { start, end } };

@@ -1,7 +1,7 @@
 // 钱X25400元, where 钱X2 is somebody: a judgment that calls its people by a letter and a digit lists what each of them has lost, and
 // leaves nothing between the name and the sum.
 
-import { maskAmount } from '#main/engine/amounts/contract-amounts.ts';
+import { listedSum } from '#main/engine/amounts/contract-amounts.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -37,15 +37,10 @@ export function withCodedNames(text: string, matches: PIIMatch[]): PIIMatch[] {
       continue;
     for (const match of found) replaced.add(match);
     const end = start + name.length + code;
-    const original = text.slice(end, position.end);
-    added.push(asIntroduced(nameMatch(text, { start, end }, CONFIDENCE.bounded, 'role_line')), {
-      type: 'contract_amount',
-      original,
-      masked: maskAmount(original),
-      position: { start: end, end: position.end },
-      confidence: 0.9,
-      meta: { source: 'contract_amount:listed' },
-    });
+    added.push(
+      asIntroduced(nameMatch(text, { start, end }, CONFIDENCE.bounded, 'role_line')),
+      listedSum(text, { start: end, end: position.end }, 0.9),
+    );
   }
   return added.length === 0 ? matches : [...matches.filter((match) => !replaced.has(match)), ...added];
 }

@@ -6,7 +6,7 @@ import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
-import { isFunctionWord } from '../validators/name-span.ts';
+import { beginsNextLine, isFunctionWord } from '../validators/name-span.ts';
 import { asIntroduced, nameMatch } from './named-people.ts';
 
 /** What stands alone on a line or between blanks. */
@@ -39,6 +39,8 @@ export function withWholeItems(text: string, matches: readonly PIIMatch[]): PIIM
     if (taken.firstOverlapping({ start, end }, (other) => other !== part)) continue;
     const hasSurname = matchSurname(name, 'full')?.length === 1;
     const isPerson = hasSurname ? !NO_NAME_END.test(name) && !isDictionaryWord(name) : isInRow(text, start);
+    // 请钱乐、沈岚于 2031 年3月到场
+    if (beginsNextLine(text, end - 1)) continue;
     const isBeside = (other: PIIMatch) => other !== part && other.type === 'name_cn';
     const isInList = taken.firstOverlapping(
       { start: Math.max(0, start - REACH), end: end + REACH },

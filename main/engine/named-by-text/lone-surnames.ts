@@ -2,6 +2,7 @@
 // to be masked or looked for by itself, so the word that shows it to be a surname is part of the finding.
 
 import { isDictionaryWord, wordStarts } from '#main/entities/dictionary.ts';
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
@@ -76,8 +77,27 @@ export function findLoneSurnames(text: string, matches: readonly PIIMatch[]): PI
   );
 }
 
-function findKnownSurnames(text: string, matches: readonly PIIMatch[]): RegExpExecArray[] {
-  const all = new Set(matches.flatMap((match) => surnameOf(match) ?? []));
+/** 逯** */
+const STARRED = /^[\u4e00-\u9fa5](?=[*＊×]{1,2}$)/;
+
+/** ⟦将佘⟧抓获: without the verb nobody could read the sentence. But where 将高于 stands as well, 将高 means nobody. */
+function withLeads(text: string, found: readonly RegExpExecArray[]): { 0: string; index: number }[] {
+  const leadOf = ({ 0: whole, index }: RegExpExecArray) =>
+    whole.endsWith('抓获') && /[\u4e00-\u9fa5]/.test(text.charAt(index - 1))
+      ? text.slice(index - 1, index) + whole.slice(0, -2)
+      : '';
+  const leads = found.map(leadOf);
+  const places = findPatternMatches(text, [...new Set(leads.filter(Boolean))]);
+  return found.map((match, at) => {
+    const isClear = places.get(leads[at])?.every(({ end }) => text.startsWith('抓获', end));
+    return isClear ? { 0: leads[at], index: match.index - 1 } : match;
+  });
+}
+
+function findKnownSurnames(text: string, matches: readonly PIIMatch[]): { 0: string; index: number }[] {
+  const all = new Set(
+    matches.flatMap((match) => surnameOf(match) ?? STARRED.exec(match.original)?.[0] ?? []),
+  );
   const known = [...all].filter(
     (surname) =>
       !(NO_SURNAME + SENTENCE_SURNAMES).includes(surname) && matchSurname(surname, 'full') === surname,
@@ -88,7 +108,7 @@ function findKnownSurnames(text: string, matches: readonly PIIMatch[]): RegExpEx
     `${surname}(?:、${surname}${BOTH}|${OF_KNOWN}|(?<afterLead>${OF_KNOWN_AFTER_LEAD}))`,
     'g',
   );
-  return [...text.matchAll(forms)].filter(({ index: start, 0: found, groups }) => {
+  const called = [...text.matchAll(forms)].filter(({ index: start, 0: found, groups }) => {
     // 水母, 高称
     if (isDictionaryWord(found)) return false;
     // 甲方某部门
@@ -101,4 +121,5 @@ function findKnownSurnames(text: string, matches: readonly PIIMatch[]): RegExpEx
       wordStarts(text.slice(from, start + found.length + REACH)).has(start - from)
     );
   });
+  return withLeads(text, called);
 }

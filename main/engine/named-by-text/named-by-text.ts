@@ -4,6 +4,7 @@ import type { MustRedactOptions } from '#main/entities/must-redact/options.ts';
 import { pageStartTest } from '#main/entities/must-redact/page-starts.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
+import { withBeginnings } from './address-beginnings.ts';
 import { settleAddresses } from './address-boundaries.ts';
 import { findBrokenNames } from './broken-names.ts';
 import { findCitedAuthors } from './cited-authors.ts';
@@ -18,6 +19,7 @@ import { findLatinPeople, withoutFirmsAround } from './latin-people.ts';
 import { findLatinShortForms } from './latin-short-forms.ts';
 import { findListedFirms } from './listed-firms.ts';
 import { findListedPeople, findPeopleInRows } from './listed-people.ts';
+import { findLogIns } from './log-ins.ts';
 import { findLoneSurnames } from './lone-surnames.ts';
 import { findMarkedNames } from './marked-names.ts';
 import { settleNameBoundaries } from './name-boundaries.ts';
@@ -65,18 +67,21 @@ export interface NamesInText {
   isSpoken: (span: TextSpan) => boolean;
 }
 
+/** No name runs from one page, paragraph or table cell into the next. */
+function onePlaceTest(options: MustRedactOptions): (match: PIIMatch) => boolean {
+  const crossesPage = pageStartTest(options.pageStarts);
+  return ({ original, position: { start, end } }) =>
+    !original.includes('\n') ||
+    (!crossesPage(start, end) && options.canJoinStructuredValue?.(start, end) !== false);
+}
+
 /** The part of `namedByTextWork` that can be done while the model still reads. */
 export function* namesInTextWork(
   text: string,
   options: MustRedactOptions,
   find = BESIDE_MODEL,
 ): LongWork<NamesInText> {
-  const crossesPage = pageStartTest(options.pageStarts);
-  // No name runs from one page, paragraph or table cell into the next.
-  const isInOnePlace = ({ original, position: { start, end } }: PIIMatch) =>
-    !original.includes('\n') ||
-    (!crossesPage(start, end) && options.canJoinStructuredValue?.(start, end) !== false);
-  const organisations = find.organisations(text).filter(isInOnePlace);
+  const organisations = find.organisations(text).filter(onePlaceTest(options));
   yield;
   const isSpoken = spokenWordTest(text);
   const placed = [...findLatinPeople(text), ...findLatinColleagues(text), ...findReachedPeople(text)];
@@ -137,7 +142,7 @@ export function* namedByTextWork(
   const people = yield* settleWordPeople(text, listed);
   yield;
   const everybody = [...people, ...findLoneSurnames(text, people)];
-  const numbered = [...everybody, ...findNumbersBehindNames(text, everybody)];
+  const numbered = [...everybody, ...findNumbersBehindNames(text, everybody), ...findLogIns(text, everybody)];
   const all = withCodedNames(text, [...numbered, ...findNumbersBelow(text, numbered)]);
   yield;
   const settled = settleAddresses(text, [
@@ -145,5 +150,6 @@ export function* namedByTextWork(
     ...findSpelledNames(text, all),
     ...(find.places?.(text, all) ?? []),
   ]);
-  return yield* settleLabelledValues(text, withWholeSchools(text, settled), isSpoken);
+  const completed = withWholeSchools(text, withBeginnings(text, settled, onePlaceTest(options)));
+  return yield* settleLabelledValues(text, completed, isSpoken);
 }

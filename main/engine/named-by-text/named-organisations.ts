@@ -69,6 +69,28 @@ function withoutLabel(text: string, run: string, end: number): string {
   return isLabel ? run.slice(1) : run.replace(/^[男女]\n/, '');
 }
 
+const RESEARCH_BODY = '(?:重点(?:学科)?实验室|工程(?:技术)?(?:研究)?中心|研究基地|协同创新中心)';
+const IS_RESEARCH_BODY = new RegExp(`.{4}${RESEARCH_BODY}$`);
+export const isResearchBody = (text: string): boolean => IS_RESEARCH_BODY.test(text);
+/** 兼任云岭省低空飞行与应急通信重点实验室主任: somebody heads it, so that it is one body, however long its name is. */
+const HEADED_BODY = new RegExp(
+  `${RESEARCH_BODY}(?=(?:常务|执行|学术委员会|副)*(?:主任|院长|理事长|负责人)(?!办公|会议|基金))`,
+  'g',
+);
+const LONGEST_BODY = 40;
+const POST_BEFORE = /^.*(?:[兼担现曾历前]任|主任|[院所校处会]长|教授|研究员|工程师|兼)/;
+/** 国家重点实验室, 我校工程研究中心, 建设多个重点实验室 */
+const ANY_BODY = /[多两几各]个|^(?:(?:国家|教育部|科技部|[省市部校院]|[该本我]所?|所在|依托)级?)*$/;
+
+function* headedBodies(text: string): Iterable<TextSpan> {
+  for (const { index, 0: ending } of text.matchAll(HEADED_BODY)) {
+    const run = /[\u4e00-\u9fa5]*$/.exec(text.slice(Math.max(0, index - LONGEST_BODY), index))![0];
+    const stem = run.replace(POST_BEFORE, '').replace(/^[和与及其的]+/, '');
+    if (stem.length > 3 && !ANY_BODY.test(stem))
+      yield { start: index - stem.length, end: index + ending.length };
+  }
+}
+
 export function findLegalForms(text: string): PIIMatch[] {
   const found: PIIMatch[] = [];
   let reached = 0;
@@ -96,6 +118,7 @@ export function findLegalForms(text: string): PIIMatch[] {
   ])) {
     found.push(orgMatch(text, { start: index, end: index + name.length }, 0.9, { source: 'role_line_org' }));
   }
+  for (const place of headedBodies(text)) found.push(orgMatch(text, place, 0.9, { source: 'role_line_org' }));
   return found;
 }
 

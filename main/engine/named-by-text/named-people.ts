@@ -33,9 +33,9 @@ const INTRODUCTION = new RegExp(
   'g',
 );
 
-// 实到董事5人：, 主持人：, 董事签字：
+// 实到董事5人：, 主持人：, 董事签字：, 记录人：`
 export const FIELD =
-  /(?:[甲乙丙丁]方|[供需买卖]方|供货[方商]|经销商|[发承]包方|[委受]托方|[转受]让方|[出承]租方|[\u4e00-\u9fa5]人|[\u4e00-\u9fa5]员|\d人|姓名|户名|签名|签字|签章|签收|抄送|报送|代表|经手|复核|律师|[参到与]会|[出列缺]席|[到在]场|请假|主持|记录|(?<![\u4e00-\u9fa5])[报送抄])(?:[（(][^（）()\n]{1,12}[）)])?[：:]\s{0,8}/g;
+  /(?:[甲乙丙丁]方|[供需买卖]方|供货[方商]|经销商|[发承]包方|[委受]托方|[转受]让方|[出承]租方|[\u4e00-\u9fa5]人|[\u4e00-\u9fa5]员|\d人|姓名|户名|签名|签字|签章|签收|抄送|报送|代表|经手|复核|律师|[参到与]会|[出列缺]席|[到在]场|请假|主持|记录|(?<![\u4e00-\u9fa5])[报送抄])(?:[（(][^（）()\n]{1,12}[）)])?[：:]\s{0,8}(?:`|["“](?=[\u4e00-\u9fa5]{2,4}["”]))?/g;
 
 // 绰号“税老幺”, 外号叫大炮的
 const NICKNAME =
@@ -47,7 +47,7 @@ const MARKED_NICKNAME =
 
 // 昵称发布不实信息: what somebody does under a nickname
 const ACT =
-  /^(?:发[布表送帖]|使用|注册|登[录陆]|[修更]改|变更|上传|评论|回复|侮辱|辱骂|诽谤|谩骂|冒充|散布|传播|公开|进行|实施|加入|添加|联系|购买|应当|可以|[不未均在对向与和被])/;
+  /^(?:发[布表送帖]|使用|注册|登[录陆]|[修更]改|变更|上传|评论|回复|侮辱|辱骂|诽谤|谩骂|冒充|散布|传播|公开|进行|实施|加入|添加|联系|购买|保留|沿用|应当|可以|[不未均在对向与和被])/;
 
 // 以真名注册的账号, 昵称相同的: only these lead to a name that the sentence goes on behind.
 const NICKNAME_IN_SENTENCE =
@@ -176,7 +176,9 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
     yield;
   }
   for (const { index, 0: label } of text.matchAll(FIELD)) {
-    for (const { start, end } of readNames(text, index + label.length, true)) add(start, end, 'role_line');
+    const isQuoted = /["“]$/.test(label);
+    for (const { start, end } of readNames(text, index + label.length, true))
+      if (!isQuoted || !isSpeech(text.slice(start, end))) add(start, end, 'role_line');
     yield;
   }
   for (const { 0: nickname, groups, indices } of text.matchAll(NICKNAME)) {
@@ -360,6 +362,10 @@ export const INSTITUTION = /(?:[院所部局处司厂校]|物业|社区|单位|�
 function mayBeSentence(text: string): boolean {
   return SENTENCE_SURNAMES.includes(text[0]) || isDictionaryWord(text);
 }
+
+/** 证人：“明白”, “全忘了”, “有请嘉宾” */
+const isSpeech = (quoted: string): boolean =>
+  isDictionaryWord(quoted) || isMadeOfWords(quoted) || /^有请|[了点]$/.test(quoted);
 
 /** 申报金额: the heading of the next column. */
 export function isMadeOfWords(text: string): boolean {

@@ -22,7 +22,12 @@ const DEFINITION =
 // 或"萤火虫科技"
 const OTHER_FORM = /^\s?(?:或者?|、|及|和)\s?[“"「『‘'](?<quoted>[^”"」』’'\n]{2,20})[”"」』’']/;
 const GENERIC =
-  /^(?:[甲乙丙丁戊]方|[本该贵我其].*|双方|各方|公司|.*(?:合同|协议|方案|制度|办法|规定|条例|法|解释|项目|工程|房屋|借款|债权|标的|产品|商标|专利|作品|软件|平台|系统|车辆|土地|地块|事故|证据|报告|款项|案件|决定|判决))$/;
+  /^(?:[甲乙丙丁戊]方|[本该贵我其].*|双方|各方|公司|.*(?:合同|协议|方案|制度|办法|规定|条例|法|解释|项目|工程|房屋|借款|债权|标的|产品|商标|专利|作品|软件|平台|系统|车辆|土地|地块|事故|证据|报告|款项|案件|决定|判决|议案|公告|(?:关注|问询|警示|监管|告知|通知|律师|询证|催款|承诺|确认|回复|整改|建议|保)函))$/;
+/** 《关注函》, but 《青州日报》 may be a party. */
+const TITLE_OF_PAPER = /^《(?!.*[报刊志]》).*》$/;
+/** 股份转让方, 业绩承诺人: what somebody does in this contract, but neither 东方 nor 小方 */
+const SIDE =
+  /(?:[转受出]让|出[借租资售卖]|承[租诺包]|发包|分包|借款|贷款|投资|融资|增资|收购|认购|回购|合作|交易|委托|受托|建设|施工|采购|供应|供货|买受|购买|担保|抵押|质押|出质|质权|补偿|许可|付款|收款|违约|守约)[方人]$/;
 // “冬瓜”即冬生, “大仙”为原告任远, but neither “收款人”为任远 nor “收到”系任远书写
 const SAME_PERSON =
   /[“"「『](?<quoted>[\u4e00-\u9fa5]{2,6})(?<![人员方者名主户])[”"」』](?:即为?|就?是|为|系|指的?是?)(?:被告人?|原告|证人|第三人)?/g;
@@ -58,6 +63,8 @@ const DEFINED = 0.93;
 function isGeneric(shortForm: string): boolean {
   return (
     GENERIC.test(shortForm) ||
+    TITLE_OF_PAPER.test(shortForm) ||
+    SIDE.test(shortForm) ||
     ROLES.includes(shortForm) ||
     BlacklistManager.getInstance().isBlacklisted(shortForm) ||
     BlacklistManager.getInstance().isOrgBlacklistedNonLitigationOnly(shortForm)

@@ -19,6 +19,8 @@ test.each([
   ['成员：⟦莫文澜⟧ ⟦辛桐⟧江河\n组别', ['江河']],
   ['需求评估：⟦莫文澜⟧\n组织规划：⟦辛桐⟧\n三维建模：江河', ['江河']],
   ['土木学院：\n⟦莫文澜⟧\n软件学院：\n江河\n能源学院：\n⟦辛桐⟧\n法学院：\n⟦汪青禾⟧', ['江河']],
+  ['- ⟦志远⟧\n看板已发布\n\n- ⟦青松⟧\n\n- 沐林\n提测\n- ⟦莫远山⟧\n- ⟦辛桐⟧\n- ⟦汪青禾⟧\n- 待定', ['沐林']],
+  ['- ⟦莫远山⟧\n- ⟦辛桐⟧\n- ⟦汪青禾⟧\n- 提测', []],
   ['⟦Mo Wenlan⟧, Xin Tong, Ravi K. Naseri and ⟦Li Zhiqiu⟧, "A Survey"', ['Xin Tong', 'Ravi K. Naseri']],
   ['⟦Mo Wenlan⟧, ⟦Li Zhiqiu⟧, Machine Learning, Zhao Tong, Data Mining', ['Zhao Tong']],
   ['⟦莫文澜⟧\n高铁票\n⟦辛桐⟧\n高铁票\n⟦汪青禾⟧\n高铁票', []],

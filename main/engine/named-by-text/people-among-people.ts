@@ -155,6 +155,26 @@ function* inLabelledLists({ text, people }: Places): Generator<TextSpan> {
   }
 }
 
+const BULLET = /^[ \t]*[-*•][ \t]+(?<name>[\u4e00-\u9fa5]{2,4})[ \t]*\r?$/dgm;
+
+/** - 青禾⏎看板已发布⏎- 沐林: whose work a report tells of. Where others go without their surname, he may, too. */
+function* inBullets({ text, people }: Places): Generator<TextSpan> {
+  const spans = [...text.matchAll(BULLET)].map(({ indices }) => {
+    const [start, end] = indices!.groups!.name!;
+    return { start, end };
+  });
+  const others = spans.filter((span) => !people.overlaps(span));
+  if (spans.length < FEWEST_IN_COLUMN || others.length * 3 > spans.length) return;
+  const areCalledByGivenName = spans.some(
+    (span) => people.overlaps(span) && matchSurname(text.slice(span.start, span.end), 'full') === undefined,
+  );
+  for (const span of others) {
+    const name = text.slice(span.start, span.end);
+    const isGivenName = areCalledByGivenName && name.length === 2 && !isDictionaryWord(name);
+    if ((hasSurname(name) || isGivenName) && !mayBeginSentence(name) && mayStandInRow(name)) yield span;
+  }
+}
+
 const HAN_BEFORE = /[\u4e00-\u9fa5]/;
 const FORM_LINE =
   /^[ \t\u3000]*[^：:\n]{2,10}[：:][ \t\u3000]*(?<name>[\u4e00-\u9fa5]{2,3})[ \t\u3000]*\r?$/dgm;
@@ -279,6 +299,7 @@ export function findPeopleAmongPeople(
     behindSameLine,
     inLabelledLists,
     inForms,
+    inBullets,
     atEnds,
     gluedToOthers,
     inLatinLists,

@@ -8,7 +8,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { isFunctionWord, personNameEnd } from '../validators/name-span.ts';
-import { isFamiliarName } from './given-names.ts';
+import { isFamiliarName, isWordOfItsOwn } from './given-names.ts';
 import { isName, nameMatch, SENTENCE_SURNAMES } from './named-people.ts';
 import { ROLES, TITLES } from './person-roles.ts';
 
@@ -19,6 +19,8 @@ const TITLE = new RegExp(
 
 /** 原经理, 任经理, 向法官: before a title these are words of the sentence more often than surnames. */
 const QUALIFIERS = `${SENTENCE_SURNAMES}任原和时方常`;
+/** Unless the text has named somebody so: no sentence goes on with 单会计. */
+const SELDOM_QUALIFIERS = '单常尚';
 /** 时所产生, 应处罚金, 经庭审: before these they never are surnames. */
 const SENTENCE_TITLES = '所处科庭';
 /** 车队长, 区委员, 养老大哥: surnames that make words of their own together with many titles. */
@@ -43,7 +45,7 @@ const CONFIDENCE = 0.84;
 const BESIDE_OTHER = 0.95;
 
 export function* findTitledNames(text: string, matches: readonly PIIMatch[]): LongWork<PIIMatch[]> {
-  const surnames = new Set(matches.flatMap((match) => surnameOf(match) ?? []));
+  const surnames = new Set(matches.flatMap((match) => surnameOf(match) ?? surnameOfNickname(match) ?? []));
   const taken = new SpanIndex();
   for (const { position } of matches) taken.add(position, position);
   const found: PIIMatch[] = [];
@@ -70,7 +72,36 @@ export function* findTitledNames(text: string, matches: readonly PIIMatch[]): Lo
     }
   }
   found.push(...findSecondNames(text, matches), ...findFullNames(text, [...matches, ...found]));
+  found.push(...findFriends(text, [...matches, ...found]));
   return found;
+}
+
+const FRIENDS = [...'哥弟姐妹'];
+/** 大哥, 表姐 and 学妹 may be anybody's. */
+const OF_ANYBODY = '大小老二三四五六七八九幺表堂亲帅美靓的学师徒兄';
+
+/** 岚哥 for 佘晓岚 */
+function findFriends(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const taken = new SpanIndex();
+  for (const { position } of matches) taken.add(position, position);
+  const lastCharacters = matches.flatMap((match) => {
+    const { original } = match;
+    const isWhole = original.length === 3 && surnameOf(match)?.length === 1;
+    return isWhole && !TITLES.includes(original.slice(1)) ? original[2] : [];
+  });
+  const called = [...new Set(lastCharacters)]
+    .filter((last) => !OF_ANYBODY.includes(last))
+    .flatMap((last) => FRIENDS.map((friend) => last + friend))
+    .filter((name) => !isDictionaryWord(name));
+  return [...findPatternMatches(text, called).values()]
+    .flat()
+    .filter(
+      (span) =>
+        !taken.overlaps(span) &&
+        !FRIENDS.includes(text.charAt(span.end)) &&
+        isWordOfItsOwn(text, span.start, span.end),
+    )
+    .map((span) => nameMatch(text, span, CONFIDENCE, 'given_name'));
 }
 
 const CALLED = /^[\u4e00-\u9fa5][工总哥姐叔姨嫂]$/;
@@ -145,6 +176,10 @@ export function surnameOf({ type, original, confidence }: PIIMatch): string | un
   return surname === original ? undefined : surname;
 }
 
+/** 单 for 老单 */
+const surnameOfNickname = ({ type, original }: PIIMatch): string | undefined =>
+  type === 'name_cn' && isFamiliarName(original, 'full') ? original[1] : undefined;
+
 function isCalled(
   text: string,
   start: number,
@@ -164,7 +199,8 @@ function isCalled(
   const isSurname = matchSurname(surname, isAlone ? 'full' : 'conservative') === surname;
   if (!isKnown && (!isSurname || WORD_SURNAMES.includes(surname))) return false;
   if (QUALIFIERS.includes(surname)) {
-    if (!isKnown || !isShort || SENTENCE_TITLES.includes(text[titleStart])) return false;
+    const isClear = isShort || SELDOM_QUALIFIERS.includes(surname);
+    if (!isKnown || !isClear || SENTENCE_TITLES.includes(text[titleStart])) return false;
   } else if (!isKnown && (isWord || (isShort && !isAlone))) return false;
   // 代工收到联系单, but neither 代工生产 nor 车队、车库
   if (isWord && WORD_SURNAMES.includes(surname)) return false;

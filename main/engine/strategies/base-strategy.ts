@@ -20,7 +20,7 @@ import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { inScriptOf, toSimplified } from '#shared/entities/traditional-script.ts';
+import { inScriptOf, isTraditional, toSimplified } from '#shared/entities/traditional-script.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { gradeBefore, isOneFigure } from '../amounts/amount-forms.ts';
 import { amountWork, maskAmount } from '../amounts/contract-amounts.ts';
@@ -77,6 +77,7 @@ export class BaseStrategy implements DetectionStrategy {
     const { onNerProgress } = context;
     const found = await this.#readWithModel(simplified, {
       ...context,
+      isTraditional: isTraditional(text),
       onNerProgress:
         onNerProgress &&
         ((update) => onNerProgress({ ...update, matches: inScriptOf(text, update.matches) })),

@@ -129,6 +129,14 @@ test('a traditional text is read in the characters of rules and model, and answe
   expect(originals(updates[0].matches)).toContain('鄭國權');
 });
 
+test('landlines of Taiwan are known by their script', async () => {
+  useModel([]);
+  const numbers = '(03)512-3456，02-2712-3456，0800-123-456，02-2031-0512，品號 03-4567-890';
+  const found = async (text: string) => originals(await new BaseStrategy().processAsync(text + numbers));
+  expect(await found('這個社區的聯絡電話：')).toEqual(['(03)512-3456', '02-2712-3456', '0800-123-456']);
+  expect(await found('部件：')).toEqual([]);
+});
+
 test('without the model a text fails, unless the rules are to do without it', async () => {
   useModel([], { ready: false });
   const letter = '签发人：李明，电话13812345678';

@@ -51,6 +51,10 @@ const NOISE_ENDINGS = words(`
   股东 实际控制人 一致行动人 最终受益人 党员 团员
 `);
 
+/** 募集资金, but 云舟科技资金 names a firm. */
+const FUNDS =
+  /(?:专项|募集|自有|自筹|财政|流动|补[助贴]|引导|扶持|周转|配套|闲置|救助|奖励|结余|剩余|预算|社会|信贷|流转)资金$/;
+
 const ORGAN_ENDINGS = words('董事会 股东会 监事会 理事会 管理委员会 委员会');
 const SHORT_ORG_ENDINGS = words('公司 银行 法院 集团 中心');
 
@@ -101,6 +105,7 @@ export function isOrgNameNoise(text: string): boolean {
     isManner(text) ||
     (SENTENCE_START.test(text) && !endsWithAny(text, SHORT_ORG_ENDINGS)) ||
     endsWithAny(text, NOISE_ENDINGS) ||
+    FUNDS.test(text) ||
     text.startsWith('理合伙企业') ||
     (text.length <= 8 && endsWithAny(text, ORGAN_ENDINGS)) ||
     isEnglishNoise(text, compactLength) ||

@@ -3,6 +3,7 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { findPatternMatches } from '../literal-finder.ts';
+import { matchSurname } from '../people/surnames.ts';
 
 const OPEN = '[(（<＜]';
 const CLOSE = '[)）>＞]';
@@ -46,15 +47,42 @@ const spanOf = (match: RegExpMatchArray, group: string): TextSpan | undefined =>
   return found && { start: found[0], end: found[1] };
 };
 
+/** 林晓舟： on a line of its own, above what she writes */
+const SENDER = /^[ \t]*([\u4e00-\u9fa5]{2,4})[：:][ \t]*$/gm;
+
+function hasSenders(text: string): boolean {
+  const lines = groupBy(text.matchAll(SENDER), ({ 1: name }) => name);
+  const senders = [...lines].filter(([name, found]) => found.length > 1 && matchSurname(name, 'full'));
+  return senders.length >= LEAST_HEADS;
+}
+
+/** @seabird before Chinese, @山外听雨的人 before a blank or at the end of a line, but no e-mail address */
+const MENTION =
+  /(?<![\w.+-])@(?!所有人|全[体员]|大家|(?:all|everyone)\b)(?<nick>[A-Za-z][\w-]{1,19}(?![\w.-])|[^\s@\d，。！？：:,!?][^\s@，。！？：:,!?]{0,9}(?=\s|$))/dgi;
+
+/** Whom a chat names that way. At the end of a line the message may stand behind the name, unless he is named again. */
+function mentionsIn(text: string): RegExpExecArray[] {
+  const mentions = [...text.matchAll(MENTION)];
+  const places = findPatternMatches(text, [...new Set(mentions.map(({ 0: mention }) => mention))]);
+  return mentions.filter(
+    ({ index, 0: mention }) =>
+      /^@[a-z]/i.test(mention) ||
+      /[ \u2005]/.test(text.charAt(index + mention.length)) ||
+      places.get(mention)!.length > 1,
+  );
+}
+
 /** With the places where others speak to them: @山外听雨的人 */
 export function findChatHeads(text: string): ChatHeads {
-  if (!HAS_MOMENT.test(text)) return { nicknames: [], accounts: [] };
+  const hasMentions = text.includes('@') && hasSenders(text);
+  if (!hasMentions && !HAS_MOMENT.test(text)) return { nicknames: [], accounts: [] };
   const heads = HEADS.flatMap((pattern) => [...text.matchAll(pattern)]);
   const isChat = heads.length >= LEAST_HEADS;
   const posts = [...text.matchAll(POST)];
   const postsOf = groupBy(posts, ({ groups }) => groups!.nick);
   const found = [
     ...(isChat ? [...heads, ...text.matchAll(TAGGED)] : []),
+    ...(hasMentions || isChat ? mentionsIn(text) : []),
     ...posts.filter(({ groups }) => postsOf.get(groups!.nick)!.length >= LEAST_HEADS),
   ];
   const nicknames = new Map<number, TextSpan>();

@@ -38,7 +38,7 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
   [/^e-?mail(?:address)?$/, '电子邮箱'],
   [/^(?:wechat|qq)(?:id|no|number)?$/, '微信号'],
   [/^addr(?:ess)?$/, '联系地址'],
-  [/(?:company|supplier|vendor|org(?:ani[sz]ation)?name)$/, '机构名称'],
+  [/(?:company|supplier|vendor|org(?:ani[sz]ation)?name|organi[sz]ation|publisher|employer)$/, '机构名称'],
   // dataVersion, Order_Status; under Category and Customer_Type stand names as well
   [
     /(?:version|status|stage|level|region|province|country|currency|colou?r|quantity|qty|(?<!dis|ac)count)$/,
@@ -49,12 +49,12 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
     '金额',
   ],
   [
-    /^(?:(?:driver|delivery|courier)tips?|debit|credit|withdrawals?|deposits?|(?:money|paid)(?:in|out))$/,
+    /^(?:(?:driver|delivery|courier)tips?|debit|credit|withdrawals?|deposits?|(?:money|paid)(?:in|out)|paid|tax|fees)$/,
     '金额',
   ],
   // Plan_Investment, Sales_Amount_Q1, BaoZhangJinE
   [
-    /^[a-z\d_]{0,24}(?:amount|investment|price|cost|revenue|expenses?|profit|commission|subtotal|jine|danjia|zongjia|jiage|gongzi|feiyong|chengben|shouru|zujin|yajin)(?:_?(?:[qm]?\d{1,2}|total|rmb|cny|usd))?$/,
+    /^[a-z\d_]{0,24}(?:amount|money|salary|income|investment|price|cost|revenue|expenses?|profit|commission|subtotal|jine|danjia|zongjia|jiage|gongzi|feiyong|chengben|shouru|zujin|yajin)(?:_?(?:[qm]?\d{1,2}|total|rmb|cny|usd))?$/,
     '金额',
   ],
   // Price_Base, but neither Price_Unit nor Cost_Center

@@ -478,7 +478,19 @@ function addMoreLocalNumbers(text: string, end: number, findings: Findings): voi
   }
 }
 
-export const findLandlines: MustRedactRule = (text, findings) => {
+/** (03)512-3456, 02-2712-3456, 049-2123456, 0800-123-456: in Taiwan area codes are short. 02-2031-0512 is a date. */
+const ISLAND_LANDLINE =
+  /(?<![\dA-Za-z.,/-])(?:(?:[(（]0(?:[2-8]|49)[)）][ -]?|0(?:[2-8]|49)[ -])(?!(?:19|20)\d{2}-?(?:0\d|1[0-2]))(?=(?:-?\d){7,8}(?![\d-]))\d{3,4}-?\d{3,4}(?:\s?(?:#|转|分机)\s?\d{1,5})?|0800[ -]?\d{3}[ -]?\d{3})(?![\dA-Za-z-]|[.,]\d|元)/g;
+
+/** 品号 03-4567-890 */
+const NUMBER_OF_GOODS_BEFORE = /(?:[品批料货型编]号|统编|尺寸|规格)[:：\s]{0,3}$/;
+
+export const findLandlines: MustRedactRule = (text, findings, { isTraditional }) => {
+  for (const { 0: original, index: start } of isTraditional ? text.matchAll(ISLAND_LANDLINE) : []) {
+    if (NUMBER_OF_GOODS_BEFORE.test(text.slice(Math.max(0, start - 8), start))) continue;
+    const finding = { rule: 'landline_island', ruleId: 'landline', type: 'landline', confidence: 0.9 };
+    findings.add({ ...finding, original, start });
+  }
   for (const { 0: original, index: start } of text.matchAll(LANDLINE)) {
     if (NO_PHONE_BEFORE.test(text.slice(Math.max(0, start - 12), start))) continue;
     const span = { start, end: start + original.length };
@@ -576,7 +588,7 @@ export const findServiceNumbers: MustRedactRule = (text, findings) => {
 
 // 电话：87654321, 电话、87654321, 传真：87654321手机：, 电话：87654321-801, 电话（办）87654321 （宅）76543210, 短号：665231
 const LABELED_LOCAL_NUMBER =
-  /(?:(?:联系电话|电话号码|固定电话|电话|传真|短号)(?:号码)?(?:[（(][\u4e00-\u9fa5]{1,4}[)）])?|[（(][办宅][)）])(?:[:：\s]*|、(?!20\d{6}))([2-9]\d{6,7}(?:(?:[-－—]|转)\d{1,5})?|(?<=短号(?:码)?[:：\s]{0,3})\d{5,6})(?![\d元万])/g;
+  /(?:(?:联系电话|电话号码|固定电话|电话|传真|短号)(?:号码)?(?:[（(][\u4e00-\u9fa5]{1,4}[)）])?|[（(][办宅][)）])(?:[:：（(\s]*|、(?!20\d{6}))([2-9]\d{6,7}(?:(?:[-－—]|转)\d{1,5})?|(?<=短号(?:码)?[:：\s]{0,3})\d{5,6})(?![\d元万])/g;
 
 export const findLabeledLocalNumbers: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(LABELED_LOCAL_NUMBER)) {

@@ -137,7 +137,10 @@ const CARD = /^62(?:\d{14}|\d{17})$/;
 /** 浙0502民初4187号之一, 浙ICP备19037482号-2A */
 const CLOSED_BY_MARK = new RegExp(`${HAN}.*号(?:之.{1,2}|\\d+[A-Z]?)?$`);
 const LEADS_TO_EMAIL = new RegExp(`(?:${HAN}|[:：<(（])\\s?$`);
-const KNOWN_TOP_LEVEL = /\.(?:com|net|org|cn|hk|tw|edu|gov|io|co|info|me|biz)$/i;
+/** Below https://example.com/a.png the year 2031 begins something else. */
+const FILE_END = /\.(?:png|jpe?g|gif|webp|svg|pdf|docx?|xlsx?|pptx?|zip|html?|aspx?|php|jsp)$/i;
+const KNOWN_TOP_LEVEL =
+  /\.(?:com|net|org|cn|hk|tw|edu|gov|io|co|info|me|biz|tech|top|xyz|site|online|store|shop|vip|club|cloud)$/i;
 
 /** JY24201020176394, and the licence of a lawyer */
 const FIXED_CERTIFICATE = /^(?:(?:JY|SC)\d{14}|1[1-6]\d{15})$/;
@@ -193,6 +196,7 @@ function isOneInternetAddress(
   if (/[)）\]】>]$/.test(upper) || !/[A-Za-z\d]/.test(lower)) return false;
   // US$47,300.50.⏎in cash
   if (type === 'website_url' && /^[\d.,]+$/.test(upper)) return false;
+  if (FILE_END.test(upper) && /^\d+$/.test(lower)) return false;
   // www.example.com.⏎Then
   if (upper.endsWith('.') && /^[A-Z][a-z]/.test(lower)) return false;
   const beginsWithWord = WORD_LINE.test(text.slice(joint.end, joint.end + LINE_START));

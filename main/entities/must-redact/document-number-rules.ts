@@ -114,6 +114,12 @@ const FILING_NUMBERS: readonly NumberPattern[] = [
   },
 ];
 
+/** 苏132171806645 */
+const BUILDER_NUMBER = `[${CERTIFICATE_PROVINCES}][12][1-6]\\d{10,14}`;
+/** 苏建安C20210012345, 苏水安B（2021）0012345 */
+const SAFETY_NUMBER = `[${CERTIFICATE_PROVINCES}]?[建水交]安[ABC][1-3]?\\s?[(（]?\\d{2,4}[)）]?\\s?[A-Z]?\\d{5,10}`;
+const OTHER_NUMBER = '[A-Z]{2,4}\\d{8,14}';
+
 const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
   {
     rule: 'cert_no_copyright',
@@ -173,11 +179,21 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
     ruleId: 'cert_no',
     type: 'cert_no',
     confidence: 0.9,
-    pattern: new RegExp(
-      `(?<![${CERTIFICATE_PROVINCES}A-Za-z0-9])[${CERTIFICATE_PROVINCES}][12][1-6]\\d{10,14}(?![A-Za-z0-9])`,
-      'g',
-    ), // 苏132171806645
+    pattern: new RegExp(`(?<![${CERTIFICATE_PROVINCES}A-Za-z0-9])${BUILDER_NUMBER}(?![A-Za-z0-9])`, 'g'),
     masked: '证号：****',
+  },
+  {
+    rule: 'cert_no_safety',
+    ruleId: 'cert_no',
+    type: 'cert_no',
+    confidence: 0.9,
+    // 苏建安C20210012345、ABC20210012345: also what else the same person holds
+    pattern: new RegExp(
+      `${SAFETY_NUMBER}(?!${LATIN})|(?<!${LATIN})${OTHER_NUMBER}(?!${LATIN})` +
+        `(?:(?<=(?:${SAFETY_NUMBER}|${BUILDER_NUMBER})[、，,；;]\\s?${OTHER_NUMBER})|(?=[、，,；;]\\s?(?:${SAFETY_NUMBER}|${BUILDER_NUMBER})(?!${LATIN})))`,
+      'g',
+    ),
+    masked: '****',
   },
   {
     rule: 'cert_no_numbered',

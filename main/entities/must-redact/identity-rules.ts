@@ -77,10 +77,11 @@ export const findHongKongIdentities: MustRedactRule = (text, findings) => {
 
 /**
  * 1101011990****1234 on a ticket, 110101********1234 on an invoice: the printer hides the day of birth, and leaves what tells the
- * person.
+ * person. On a notice 110101199003** may hide the end, with fewer stars than digits; behind 订单 it is an
+ * order.
  */
 const STARRED_IDENTITY =
-  /(?<![A-Za-z\d*])[1-9]\d{5}(?:(?:19|20)\d{2}(?=[\d*]{8}(?![A-Za-z\d*])|[\d*]{7}[Xx])(?=\d{0,7}\*{2})[\d*]{7}[\dXx*]|(?<!62\d{4})\*{8}\d{3}[\dXx](?![A-Za-z\d*]))/g;
+  /(?<![A-Za-z\d*])[1-9]\d{5}(?:(?:19|20)\d{2}(?=[\d*]{8}(?![A-Za-z\d*])|[\d*]{7}[Xx])(?=\d{0,7}\*{2})[\d*]{7}[\dXx*]|(?<!62\d{4})\*{8}\d{3}[\dXx](?![A-Za-z\d*]))|(?<![A-Za-z\d*]|(?:流水|[订工运]单|批次|交易)(?:编?号)?[:：\s]{0,2})[1-6][1-7]\d{4}(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:[0-3]\d)?\*{2,5}(?![A-Za-z\d*])/g;
 
 export const findStarredIdentities: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(STARRED_IDENTITY)) {

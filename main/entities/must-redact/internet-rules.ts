@@ -14,6 +14,9 @@ const UP_TO_NEXT = /[a-z0-9._%+-]+(?=@)/iy;
 const END_BEFORE_NEXT =
   /(?:\.(?:com|net|org|edu|gov)(?:\.(?:cn|hk|tw))?|\.(?:cn|hk|tw)|\.[a-z]{2})(?=[a-z\d._%+-])/i;
 const GLUED_MOBILE = /^1[3-9]\d{9}(?=[a-z])/i; // 13800138000zhang
+/** The 00 of 2031-05-07T23:15:00@office.example.com: a calendar makes the names of its entries from their time. */
+const TIME_BEFORE = /T\d\d:\d\d:$/;
+const SECONDS = /^\d\d@/;
 const EMAIL_PATTERN = '[a-z0-9._%+-]+@[a-z0-9.-]+\\.[a-z]{2,}';
 
 /** Walks from one at sign to the next, since a search from every letter would read long words over and over. */
@@ -42,6 +45,7 @@ export const findEmails: MustRedactRule = (text, findings) => {
       start += mobile.length;
     }
     const original = text.slice(start, span.end);
+    if (SECONDS.test(original) && TIME_BEFORE.test(text.slice(Math.max(0, start - 7), start))) continue;
     const at = original.indexOf('@');
     findings.add({
       rule: 'email',

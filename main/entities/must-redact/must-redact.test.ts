@@ -45,6 +45,10 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       '证件110101********1234，卡号110101********12345',
       'id_card id_card_starred 110101********1234 -> ******************',
     ],
+    [
+      '安然,其他,110101199003**，流水110101209913**，订单110101203001**',
+      'id_card id_card_starred 110101199003** -> **************',
+    ],
     ['检验者31007\n审核人2024-05-06，复核员20240506', 'cert_no cert_no_of_staff 31007 -> ****'],
     // A row of a list and the number of its student
     ['16 190200341 王芳\n17 190200345 李娜\n18 190200349 张伟'],
@@ -96,6 +100,13 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'wechat_id chat_account 23456789 -> ****',
     ],
     ['山外听雨的人(12345678) 2021/3/4 10:20:30'],
+    [
+      `${'林晓舟:\n好\n沈岚:\n好\n'.repeat(2)}@山外听雨来一下\n问问@山外听雨\n@seabird你在吗\n@所有人 开会\nli@sea 好\n@你好好想一想`,
+      'name_cn nickname 山外听雨 -> 山***',
+      'name_cn nickname seabird -> s******',
+      'name_cn nickname 山外听雨 -> 山***',
+    ],
+    ['备注:\n好\n地址:\n好\n备注:\n好\n地址:\n@Override 好'],
     ['护照号码：E12345678，', 'passport passport E12345678 -> *****5678'],
     ['固话（0755）12345678', 'landline landline （0755）12345678 -> 0755-****-5678'],
     ['电话：87654321', 'landline landline_label_local 87654321 -> 8765****'],
@@ -266,9 +277,11 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
   ],
   'web and mail': [
     ['13800138000zhang@a.example.com', 'mobile', 'email email zhang@a.example.com -> zh***@a***.com'],
+    ['2031-05-07T23:15:00@office.example.com'],
     ['a@b.comc.d@e.com', 'email email a@b.com', 'email email c.d@e.com'],
     ['邮箱：zhang san @ example . com', 'email email_ocr_spaced zhang san @ example . com -> zh***@e***.com'],
     ['li@example,com.cn，hu@example。com', 'email email li@example,com.cn', 'email email hu@example。com'],
+    ['si.tu@example.tech\nGitHub：', 'email email si.tu@example.tech -> si***@e***.tech'],
     ['si.tu@example.biz\nTel:+86', 'email email si.tu@example.biz -> si***@e***.biz'],
     [
       '邮箱lin at example.cn，lin (at) example [dot] com，song_yu AT a DOT example DOT cn',
@@ -501,7 +514,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['发明ZL98118473.6', 'patent_no patent_no ZL98118473.6'],
     ['申请号：201510123456.7', 'patent_no patent_no_label 201510123456.7 -> 专利号：****'],
     ['京ICP备12345678号-1', 'filing_no filing_no_icp 京ICP备12345678号-1 -> 备案号：****'],
-    ['证书编号：皖建安C（2021）0039517', 'cert_no cert_no_label 皖建安C（2021）0039517 -> ****'],
+    ['证书编号：皖建安C（2021）0039517', 'cert_no cert_no_safety 皖建安C（2021）0039517 -> ****'],
     ['土地证号：6222021234567894', 'cert_no cert_no_label 6222021234567894 -> 土地证号：****'],
     [
       '基本存款账户编号：J1234567890123，资质证书编号：D312345678',
@@ -565,6 +578,11 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['作品登记 国作登字-2022-F-10012345', 'cert_no cert_no_copyright 国作登字-2022-F-10012345'],
     ['证书号第8812345号', 'cert_no cert_no_numbered 8812345'],
     ['安然，苏132171806645', 'cert_no cert_no_builder 苏132171806645'],
+    [
+      '安然，苏建安C20210012345、ABC20212345401，项目XYZ0700022024',
+      'cert_no cert_no_safety 苏建安C20210012345',
+      'cert_no cert_no_safety ABC20212345401',
+    ],
     ['位于第12号宗地', 'cert_no cert_no_parcel_ref 第12号宗地 -> ****宗地'],
     // As long as a bank card and with a fitting check digit.
     ['律师，11101201010123459', 'cert_no cert_no_lawyer_license 11101201010123459 -> 律师执业证号：****'],
@@ -625,6 +643,7 @@ describe('applyMustRedact', () => {
     '见https://example.com/about\nfor details',
     '见https://example.com/about\n2023年5月1日起',
     '见https://example.com/about\n2. 交付',
+    '见https://example.com/logo.png\n2031 新春聚会',
     '见https://example.com/about/\nTel: 0571',
     '见https://example.com/about\nA公司应当',
     '见https://example.com/about\n12345号文件',

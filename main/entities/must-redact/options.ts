@@ -6,6 +6,8 @@ export interface StructuredTextOptions {
   pageStarts?: readonly number[];
   /** The caller's veto on a value that spans [start, end) across its layout; false drops the value. */
   canJoinStructuredValue?: (start: number, end: number) => boolean;
+  /** Whether the text was written in traditional characters: numbers have other forms where these are used. */
+  isTraditional?: boolean;
 }
 
 export type MustRedactOptions = StructuredTextOptions;

@@ -57,6 +57,8 @@ const FEWEST_NAMED = 3;
 /** The more of them, the less can the found ones be chance. */
 const MANY_VALUES = 12;
 const SHARE_OF_MANY = 0.6;
+/** Where so many others stand, 何大师 is somebody too, though 大师 says what he is. */
+const SURELY_PEOPLE = 10;
 /** All but 南山 of 南山雀 */
 const MOST_OF_PART = 0.75;
 /** 长宁路 of 长宁路老灶台 shows as well that a column names its shops, once so many of the others were found whole. */
@@ -86,6 +88,12 @@ const LATIN_NAME = /^[A-Z][a-z]{2,14}(?: [A-Z][a-z]{1,14})?$/;
 const isRole = (text: string): boolean =>
   NON_PERSON_NAME_WORDS.has(text) ||
   (!isPersonsName(text) && ['姓名', '当事人'].includes(fieldOfColumn(text) ?? ''));
+
+/** 何大师, but not 施工员 */
+const mayBeCalledSo = (text: string): boolean =>
+  /^\p{Script=Han}{2,4}$/u.test(text) &&
+  !NON_PERSON_NAME_WORDS.has(text) &&
+  wordsOf(text)[0].word.length === 1;
 
 /** "注：以上均为含税价", "制表：王建国", =WEBSERVICE(A2) */
 const REMARK = /^=|[：:。，；;！？]|^(?:注|备注|说明)/;
@@ -164,9 +172,13 @@ export class ColumnCover {
     const isRemark = remarkTest(chunk, findings);
     const cells = chunk.spans.flatMap((span, index) => {
       const label = chunk.spans[index - 1];
+      const own = partsOf(span);
       const isProject =
-        label && PROJECT_LABEL.test(label.value) && rowOf(label.cellRef) === rowOf(span.cellRef);
-      const parts = isProject ? [wholeOf(span.value)].filter(({ text }) => isData(text)) : partsOf(span);
+        own.length === 0 &&
+        label &&
+        PROJECT_LABEL.test(label.value) &&
+        rowOf(label.cellRef) === rowOf(span.cellRef);
+      const parts = isProject ? [wholeOf(span.value)].filter(({ text }) => isData(text)) : own;
       if (parts.length === 0) return [];
       const key = isProject ? '工程' : keyOf(chunk, span);
       const column = this.#columns.get(key) ?? new ColumnValues();
@@ -185,13 +197,15 @@ export class ColumnCover {
       if (!type) return [];
       const mayBePerson = span.field === '姓名' || column.count('name_cn') > column.count('org_name');
       const holdsPeople = mayBePerson || column.count('name_cn') > 0;
+      const people = column.count('name_cn');
+      const isSurelyOfPeople = people >= SURELY_PEOPLE && people >= SHARE_UNDER_UNKNOWN * column.size;
       // Under a header that no list knows, 盘点 among names is what somebody did.
       const isAct = (text: string) =>
         !TYPE_BY_FIELD[span.field ?? ''] &&
         (type === 'org_name'
           ? isWordAmongFirms(text)
           : isListedAsNoName('name_cn', text) ||
-            isRole(text) ||
+            (isRole(text) && !(isSurelyOfPeople && mayBeCalledSo(text))) ||
             (type === 'name_cn' && isTransaction(text)) ||
             (type === 'address' && WHAT_WAS_DONE.test(text)));
       // Of 青禾小助手 under 昵称 the last character tells as well.
@@ -234,7 +248,7 @@ function typeHeld(column: ColumnValues, { field = '', value, heading }: Recognit
   const least = Math.max(FEWEST_UNDER_UNKNOWN, share * column.size);
   if (found + halfFound < least) return undefined;
   // Beside 青禾总部 and 云舟幼儿园二期 stand 云岭大桥 and 科技楼, too.
-  if (found < least && headsProjects(heading) && !isPrivateSite(value)) return undefined;
+  if (found < least && field === GOODS && headsProjects(heading) && !isPrivateSite(value)) return undefined;
   return FINDABLE.reduce((most, type) => (column.count(type) > column.count(most) ? type : most));
 }
 

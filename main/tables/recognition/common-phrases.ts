@@ -1,6 +1,7 @@
 // 一台电脑 in an advertisement, 海州到云港 among expenses and 大楼管委会 beside a parcel: the engine takes for a name what only
 // says what something is. Each of these forms tells that by itself, whatever column it stands in.
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
+import { isInCapitals } from '#main/entities/fields/field-values.ts';
 import { isDepartment } from '#main/entities/organisations/departments.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
@@ -26,6 +27,8 @@ const KIND_BEFORE = /^\s*[（(](\p{Script=Han}{1,5}[厅类型级])[）)]\s*[-—
 const UNIT = /^(?:kwh|kva|kw|kg|km|ml|pcs)$/i;
 /** How a shipment is let go, and what is paid for its fuel */
 const OF_SHIPMENTS = /^(?:surrendered(?: B\/?L)?|baf(?: ?& ?caf(?: pp)?)?)$/i;
+/** What no dictionary has and the engine takes for coined names: steel, and what is paid along the way of a shipment */
+const OF_TRADE = /^(?:[槽角扁圆方带]钢|[圆方焊]管|盘[螺条]|[头尾二]程|[港码]杂|舱单)$/;
 /** ABAQUS behind 基于 is a program, and 滑模 wherever it stands a way to steer. */
 const TOOL =
   /^(?:abaqus|ansys|matlab(?: gui)?|simulink|comsol|labview|solidworks|opencv|tensorflow|pytorch|arduino|uwb|foc|lstm|cnn|fpga|stm32|benders)$/i;
@@ -113,6 +116,7 @@ export function commonPhraseTest({ text }: RecognitionChunk) {
     const [, place] = ENDS_WITH_JOURNEY.exec(name) ?? [];
     return (
       isPhrase(name) ||
+      OF_TRADE.test(name) ||
       FEATURE.test(name) ||
       WORD_OF_OFFICES.test(name) ||
       (CHARGE.test(name) && isDictionaryWord(name.slice(0, -1))) ||
@@ -148,7 +152,9 @@ export function commonPhraseTest({ text }: RecognitionChunk) {
     const name = original.trim();
     const before = span.value.slice(0, position.start - span.start);
     const behind = span.value.slice(position.end - span.start);
-    if (type !== 'address' && isTechnique(name, before)) return true;
+    // BALL BEARING under 品名 goes by ship, but 海禾重工 made the pumps there.
+    if (type !== 'address' && span.heading === '品名' && isInCapitals(name)) return true;
+    if (type !== 'address' && !NAME_FIELDS.includes(span.field) && isTechnique(name, before)) return true;
     if (type === 'org_name') return isNoFirm(name, span, before, behind);
     if (type === 'name_cn') return isNobody(name, span, behind);
     return type === 'address' && isNowhere(name);

@@ -13,6 +13,9 @@ import { isFamiliarName } from './sheet-structure.ts';
 /** Not 项目名称, under which the sites of builders stand. */
 const GOODS_HEADER =
   /^(?:名称|品[名种]|.{0,4}(?:商品|产品|货[物品]|物[料品资]|材料|存货|资产|设备|食材|菜[名品])(?:名称|汇总|明细|信息)?)$/;
+/** Where nobody stands beside it, 发货明细 says as well who gets the goods: 高峰 青柚2箱. */
+const SENT = /^[发配]货(?:内容|明细)$/;
+const RECEIVER = /^收[件货]人|姓名/;
 /** Titles name heroes and makers, and tell of nobody here. */
 const TITLE_HEADER =
   /^(?:(?:图?书|游戏|[影剧唱]片|电影|电视剧|歌曲?|曲|专辑)名称?|片名|(?:order|item|product)_?(?:details?|list))$/i;
@@ -30,8 +33,6 @@ const OF_PERSON = /姓名|^(?:英文|中文)姓|员工|[客会学]员/;
  */
 const COUNTED =
   /(?<!持[股有仓]|认购|股份)数量|(?:单|批发|零售|[进售])价|规格|[件箱包]数|^(?:[收送发提]货|快递)/;
-/** 品名 | 箱号 | 封号: what goes by ship */
-const SHIPPED = /^(?:(?:集装)?箱号|铅?封号)$/;
 /** 青柚1箱, which heads a column of an order list */
 const PORTION = /\d\s?(?:[箱盒包袋瓶罐颗斤磅克]|kg|ml)/i;
 export const isPortion = (text: string): boolean => PORTION.test(text);
@@ -65,14 +66,13 @@ export function goodsColumns(region: SheetRegion): ReadonlySet<number> {
     return new Set((items.length > 0 ? items : named).map(({ col }) => col));
   }
   const isCounted = last.some(({ header }) => COUNTED.test(header));
-  if (!isCounted) {
-    const isShipped = last.some(({ header }) => SHIPPED.test(header));
-    const shipped = last.filter(({ header }) => isShipped && header === '品名');
-    return new Set([...titles, ...shipped.map(({ col }) => col)]);
-  }
+  if (!isCounted) return new Set(titles);
   const hasPeople = last.some(({ header }) => OF_PERSON.test(header));
+  const hasReceiver = last.some(({ header }) => RECEIVER.test(header));
   const isGoods = (header: string) =>
-    GOODS_HEADER.test(header) || (!hasPeople && NAME_IN_LANGUAGE.test(header));
+    GOODS_HEADER.test(header) ||
+    (hasReceiver && SENT.test(header)) ||
+    (!hasPeople && NAME_IN_LANGUAGE.test(header));
   return new Set([...titles, ...last.filter(({ header }) => isGoods(header)).map(({ col }) => col)]);
 }
 

@@ -1,4 +1,5 @@
 // 中共党员 under 政治面貌 is no organisation and 全职 under 员工类型 nobody, whatever the engine makes of a cell alone.
+import { isResearchBody } from '#main/engine/named-by-text/named-organisations.ts';
 import { BEGINS_WITH_REGION, TRADES_ONLY } from '#main/engine/named-by-text/org-name-start.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isNoValue, isWrongInField } from '#main/entities/fields/field-values.ts';
@@ -14,6 +15,7 @@ import { isShopName, mayBeNameAmongGoods } from './goods-columns.ts';
 import { fieldLabelledBy, GOODS, NAME_FIELDS, NOTHING } from './header-fields.ts';
 import { takesInHeading } from './heading-cells.ts';
 import { joinedCellTest } from './joined-cells.ts';
+import { isNumberOfThing } from './joined-sums.ts';
 import { kindOfWorkTest } from './kinds-of-work.ts';
 import { isOrdinaryWord } from './ordinary-words.ts';
 import { hasOtherSurname } from './other-surnames.ts';
@@ -109,6 +111,9 @@ const CODE_OF_GOODS = /^[A-Za-z]{3,}\d*-\d+$/;
 /** 3磅青菜包 */
 const PORTION =
   /^\d+(?:\.\d+)?\s?(?:磅|[公市]?斤|千?克|(?:k?g|ml)(?![a-z])|毫?升|[袋盒瓶颗粒罐]|包(?!河)|桶(?!井)|支(?![路弄渠巷里街])|片(?!区))/i;
+const PRODUCTS: readonly (string | undefined)[] = [GOODS, '产品名称'];
+/** 年享盈, 季添利: after how long a product pays, though 年 and 季 are surnames */
+const PAYS_EACH_TERM = /^(?:[日月季年][日月季年添丰享稳]|周周)[盈利宝]$/;
 const PLACES: readonly (string | undefined)[] = ['联系地址', '房号'];
 
 /** 3-14号 迟到5分钟, 9号10号 请假 */
@@ -116,6 +121,9 @@ const DAYS = /^(?:(?:(?:0?[1-9]|1[0-2])[-.月])?(?:[12]\d|3[01]|0?[1-9])[号日]
 const OF_ATTENDANCE = /迟到|早退|[请事病年休调产婚丧]假|调?休(?!闲)|旷工|[缺全出]勤|加班|打卡|值[班日]|出差/;
 /** Ali Reed 创办, 创始人 杨立远: in a column of founders the words between their names look like others of them. */
 const OF_FOUNDERS = /^(?:联合)?(?:创[始立办建]人?|发起人?|参与|主导)$/;
+/** 郑敏 主编, 云舟 编著: what the authors of a book have done, or who they are together */
+const OF_BOOKS =
+  /^(?:副?主[编译审]|[编合]著|编[写译]|编者|译者|[校译]注|审校|修订|(?:本书|教材)?编[写委审](?:小?组|会|委员会))$/;
 /** What a friend has done in Tom 代付 */
 const ERRAND = /^代[买购付点领取收订缴办签]$/;
 /** Of 2室 2厅 1卫 */
@@ -136,6 +144,9 @@ const STATUS =
   /^(?:已\p{Script=Han}{1,3}|未[付结开收发到定知清审]\p{Script=Han}{0,2}|自[购提取备]|退[货回款]|报废|赠送|送货|散客|零售|调拨|库存|现金|(?:爱心|善心|热心)(?:企业|人士|市民|网友|群众|商家|单位|团队)(?:[（(]个人[）)])?|不知名)$/u;
 
 export const isStatus = (text: string): boolean => STATUS.test(text);
+
+/** 表4 above a list */
+const NUMBERED_TABLE = /^附?[表圖图]\s?\d{1,2}$/;
 
 const NAMES: readonly string[] = ['name_cn', 'org_name', 'address'];
 const NOTHING_PAID = /^-?0+(?:\.0+)?$/;
@@ -177,13 +188,14 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
   // 欠款2022 over a column says when.
   if (type === 'contract_amount' && span.isHeading && YEAR.test(original)) return true;
   if (type === 'contract_amount') {
+    if (isNumberOfThing(span.value.slice(0, position.start - span.start), original)) return true;
     const rest = span.value.slice(position.end - span.start);
     if (MONTH.test(original) && PAID_EACH_MONTH.test(rest)) return true;
     if (MONTH_OF_YEAR.test(span.value)) return true;
     return !CURRENCY.test(original) && COUNTED_BEHIND.test(rest);
   }
   if (!NAMES.includes(type)) return false;
-  if (isNoValue(original)) return true;
+  if (isNoValue(original) || NUMBERED_TABLE.test(original)) return true;
   const behind = span.value.slice(position.end - span.start);
   if (type === 'address')
     return (
@@ -194,7 +206,7 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
         (DAYS.test(original) && OF_ATTENDANCE.test(span.value)))
     );
   if (type === 'name_cn') {
-    if (OF_FOUNDERS.test(original) || ERRAND.test(original)) return true;
+    if ([OF_FOUNDERS, OF_BOOKS, ERRAND].some((words) => words.test(original))) return true;
     const isThingsName = isStatus(original) || (FOLDER.test(original) && /^[/\\]/.test(behind));
     if (isThingsName && matchSurname(original) === undefined) return true;
     const isBought = BUYS.test(span.value.slice(0, position.start - span.start)) && !HAN_BEHIND.test(behind);
@@ -238,6 +250,8 @@ function mayStandIn(span: RecognitionSpan, match: PIIMatch): boolean {
   const before = span.value.slice(0, position.start - span.start);
   if (NAMES.includes(type) && before && NAME_FIELDS.includes(fieldLabelledBy(before))) return true;
   if (isThing(span, match)) return false;
+  if (type === 'name_cn' && PRODUCTS.includes(span.field) && PAYS_EACH_TERM.test(match.original.trim()))
+    return false;
   if (isWrongUnderHeading(span, match) && !(type === 'org_name' && isShortFirm(match.original.trim())))
     return false;
   if (span.isHeading && NAMES.includes(type)) return !takesInHeading(span.value, position.end - span.start);
@@ -254,6 +268,6 @@ function mayStandIn(span: RecognitionSpan, match: PIIMatch): boolean {
   // A bill may name the shop under 商品, and 青禾水果店 is one anywhere.
   if (type === 'org_name' && (span.field !== NOTHING || isShopName(original) || isShortFirm(original)))
     return true;
-  if (type === 'org_name' && isCoinedThroughout(original)) return true;
+  if (type === 'org_name' && (isCoinedThroughout(original) || isResearchBody(original))) return true;
   return !isWrongInField(span.field === GOODS ? '产品名称' : span.field, { type, original });
 }

@@ -34,6 +34,9 @@ const WITH_CURRENCY = new RegExp(
 /** 女生23，男生25 beside 每人30元, but not AA：女生30，男生50 */
 const GIRLS_AND_BOYS =
   /(?<!(?:AA制?|每人|人均|[交付收出缴])[：:\s]?)([男女])生\s?\d{1,2}[人名]?[，,、；;\s和]{0,2}(?!\1)[男女]生\s?\d{1,2}(?![\d.]|\s?[元块])/gu;
+/** 每人50元: then 男生20，女生30 are no sums, though 男生80，女生50 alone are what each pays. */
+const PAID_BY_EACH =
+  /(?<![^，,。；;、：:\s餐饭游动建费票收交付])(?:每人|人均)\s?\d+(?:\.\d+)?\s?元?(?=$|[，,。；;、\s）)])/u;
 
 /** 柜门620；玻璃380, 烟30, but neither 房号1203 nor 面积120 nor the day on which a 期票 is due */
 const THING =
@@ -54,6 +57,14 @@ const GRADE = new RegExp(
 );
 const FEWEST_GRADES = 3;
 
+/** 房间1203 and 凭证1203: which room and which voucher it is. But 房间380 and 无凭证5000 are what was paid. */
+const NUMBERED =
+  /(?:房间[：:\s]*\d\d0[1-9]|(?<!\p{Script=Han})凭证[：:\s]*(?!\d*00$)\d{1,5}|科目[：:\s]*(?!\d\d00)[1-6]\d{3}|见附件\s?\d{1,3})$/u;
+const LONGEST_LABEL = 6;
+/** `before` is what stands before the number in its cell. */
+export const isNumberOfThing = (before: string, number: string): boolean =>
+  NUMBERED.test(before.slice(-LONGEST_LABEL) + number);
+
 /** （实地）12800 behind 28800 */
 const BEHIND_NOTE =
   /\s?[（(][^（）()\n]{1,20}[）)]\s?(\d{3,7}(?:\.\d{1,2})?(?:[-~～]\d{3,7})?)(?=\s*(?:[（(，,；;。]|$))/uy;
@@ -64,6 +75,8 @@ const LONGEST_NAMED = 16;
 const FEWEST_GIFTS = 3;
 /** 301 and 302 may be where they live. */
 const ROUND = 50;
+/** 成绩, 总分: there 张伟100 has done well. */
+const OF_MARKS = /成绩|(?<!部)分数?$/;
 
 /** 青禾医院48万，云舟医院、苕溪医院各12万 */
 const GIVEN = /\s?(\d{1,5}(?:\.\d{1,2})?万)(?=\s*(?:[，；。、,;\n）)]|$))/y;
@@ -101,9 +114,11 @@ function* pricesOfThings(
   }
   for (const span of cells) {
     const { value, start } = span;
+    const isEachTold = PAID_BY_EACH.test(value);
     const things = value.replace(GIRLS_AND_BOYS, (people) =>
-      // 男生80，女生50 is what each pays.
-      people.match(/\d+/g)?.every((count) => count.endsWith('0')) ? people : ' '.repeat(people.length),
+      !isEachTold && people.match(/\d+/g)?.every((count) => count.endsWith('0'))
+        ? people
+        : ' '.repeat(people.length),
     );
     for (const { 0: sum, index } of things.matchAll(THING_WITH_PRICE)) yield { sum, start: start + index };
     const ofGrades = [...value.matchAll(GRADE)];
@@ -134,6 +149,7 @@ function* sumsBehindNames(
   for (const cells of groupBy(named, ({ span }) => columnOf(span.cellRef)).values()) {
     const areGifts =
       cells.length >= FEWEST_GIFTS &&
+      !OF_MARKS.test(cells[0].span.heading ?? '') &&
       2 * cells.filter(({ span }) => people.has(span)).length > cells.length &&
       5 * cells.filter(({ sum }) => Number(sum) % ROUND === 0).length >= 4 * cells.length;
     for (const { span, sum, start } of cells)
@@ -173,6 +189,7 @@ export function joinedSums({ text, spans }: RecognitionChunk, findings: readonly
     const position = { start, end: start + sum.length };
     const span = known.has(position.end) ? undefined : spanAround(spans, position);
     if (span?.target !== 'value' || span.isHeading || isOfOther(position)) return;
+    if (isNumberOfThing(text.slice(span.start, start), sum)) return;
     known.add(position.end);
     const match = tableMatch(SUM_TYPE, sum, position);
     added.push(match);

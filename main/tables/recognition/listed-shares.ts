@@ -9,8 +9,8 @@ import { tableMatch } from './table-match.ts';
 /** 600123.SH, 830123.OC */
 const WITH_EXCHANGE = /^\s*\d{6}\.(?:SH|SZ|SS|BJ|OC|NQ)\s*$/i;
 const PLAIN = /^\s*\d{6}\s*$/;
-/** *ST青禾, 青禾A */
-const SHORT_NAME = /^\s*(?:\*?ST)?\p{Script=Han}{2}[\p{Script=Han}A-Z\d]{0,6}\s*$/u;
+/** *ST青禾, 青禾A, KLM青禾 */
+const SHORT_NAME = /^\s*(?:\*?ST)?[A-Z]{0,4}\p{Script=Han}{2}[\p{Script=Han}A-Z\d]{0,6}\s*$/u;
 /** Of nobody's firm */
 const FUND = /ETF|LOF|REIT|基金|国债|回购|指数/;
 /** There no funds are traded: 青禾基金 manages some. */

@@ -11,6 +11,8 @@ const MAY_HOLD = /[\p{L}]\s?[（(\s]\s?\d{8}/u;
 const MEMBER =
   /(?<![^、，,；;/\s])(\p{L}[\p{L}·]{1,15})(?:\s?[（(]\s?(\d{8,12})\s?[）)]|\s{1,2}(\d{8,12}))(?=\s*(?:[、，,；;/\n]|$))/gu;
 const FEWEST = 3;
+/** 合计 30000000, 押金 20000000; but 王金 is somebody. */
+const SUM = /^(?:[合总小共累]计|[押定订租]金|保证金|余额|[货尾欠]款|运费|工资)$/;
 
 /** Those of a column of which most are found. */
 export function numberedMembers(
@@ -23,7 +25,7 @@ export function numberedMembers(
       ? []
       : [...value.matchAll(MEMBER)].flatMap(({ 0: all, 1: name, 2: inBrackets, 3: apart, index }) => {
           const number = inBrackets ?? apart;
-          if (isDate(number)) return [];
+          if (isDate(number) || SUM.test(name)) return [];
           const from = start + index;
           const at = from + all.lastIndexOf(number);
           return {
@@ -40,14 +42,21 @@ export function numberedMembers(
       const inCell = bySpan.get(spanAround(spans, name)) ?? [];
       return {
         isPerson: inCell.some(({ type, position }) => type === 'name_cn' && spansOverlap(position, name)),
+        isWhole: inCell.some(({ position }) => position.start <= name.start && number.end <= position.end),
         isNumbered: inCell.some(({ position }) => spansOverlap(position, number)),
       };
     });
     const people = met.filter(({ isPerson }) => isPerson).length;
     if (list.length < FEWEST || 2 * people <= list.length) return [];
-    return list.flatMap(({ name, number }, index) => [
-      tableMatch('name_cn', text.slice(name.start, name.end), name),
-      ...(met[index].isNumbered ? [] : [tableMatch('cert_no', text.slice(number.start, number.end), number)]),
-    ]);
+    return list.flatMap(({ name, number }, index) =>
+      met[index].isWhole
+        ? []
+        : [
+            tableMatch('name_cn', text.slice(name.start, name.end), name),
+            ...(met[index].isNumbered
+              ? []
+              : [tableMatch('cert_no', text.slice(number.start, number.end), number)]),
+          ],
+    );
   });
 }

@@ -5,6 +5,7 @@ import { isNobodysName } from '#main/entities/people/non-person-name-words.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGIONS } from '#shared/entities/region-names.ts';
+import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { COUNTIES_LIKE_NAMES } from './counties.ts';
 import { hasOtherSurname } from './other-surnames.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -53,6 +54,14 @@ const WAY_TO_DO = /(?:服务|发展|实现|优化|提升|创新|转型|治理|�
 const ROOM_BEFORE = /[库药病机票厨客]$/;
 const ROOM = /^房(?:老师|主任|经理|医生|师傅|护士)$/;
 
+/** 臺中 of 臺中市和平區, but not 吴忠 of 吴忠市场部 */
+const REGION_GOES_ON = /^(?:[縣县]|市(?![场場]))/;
+/** SLC5a, as a protein is written. Many a log-in looks like that, too. */
+const PROTEIN = /^[A-Z]{2,5}\d{1,2}[a-z]$/;
+const OF_PROTEINS = /蛋白|基因|抗体|受体|细胞|肿瘤|转运|突变|通路/;
+/** Of 豪华装修 */
+const STANDARD = /^(?:豪华|[精简]|[精简中]等?|高档|中档|普通)$/;
+
 const isPlace = (name: string): boolean =>
   REGIONS.has(name) || COUNTIES_LIKE_NAMES.has(name) || COUNTY.test(name);
 
@@ -76,6 +85,10 @@ export function isOrdinaryWord(
   if (OF_KINDS.test(column) && KIND_OF_SHOP.test(cell)) return true;
   if (isWorkGroup(name) || LOOK_OF_CELL.test(name) || KIND_OF_FIRM.test(name)) return true;
   if (ROOM.test(name) && ROOM_BEFORE.test(value.slice(0, position.start - start))) return true;
+  const behind = value.slice(position.end - start);
+  if (STANDARD.test(name) && behind.startsWith('装修')) return true;
+  if (REGION_GOES_ON.test(behind) && REGIONS.has(toSimplified(name))) return true;
+  if (PROTEIN.test(name) && OF_PROTEINS.test(cell)) return true;
   if (OF_PLACES.test(column) && isPlace(name) && cell.replace(REGION_BEHIND, '') === name) return true;
   if (name !== cell) return false;
   // 7月 may be a shop.

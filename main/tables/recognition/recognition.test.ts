@@ -804,7 +804,12 @@ test.each([
   },
   {
     name: 'under a heading of numbers stand nicknames, if most of them are words',
-    rows: [['ID', '日期'], ...NICKNAMES.map((nickname) => [nickname, '甲']), ['注：以上人员已签到']],
+    rows: [
+      ['ID', '日期'],
+      ...NICKNAMES.map((nickname) => [nickname, '甲']),
+      ['注：以上人员已签到'],
+      ['请于周五前将表格交到办公室'],
+    ],
     found: NICKNAMES,
   },
   {
@@ -945,6 +950,12 @@ test.each([
   ['备注', '全职', 'name_cn', true],
   ['部门', 'LIN XIAOZHOU', 'name_cn', true],
   ['Category', '青禾商贸', 'org_name', true],
+  ['Authors', '编著', 'name_cn', false],
+  ['职务', '航标测绘和潮汐观测重点实验室', 'org_name', true],
+  ['公司', '贝叶斯', 'org_name', true],
+  ['备注', '贝叶斯', 'org_name', false],
+  ['备注', '槽钢', 'org_name', false],
+  ['公司', '槽钢', 'org_name', true],
 ])('under %s, %s as %s stays: %s', async (header, value, type, stays) => {
   const book = bookOf([
     ['序号', '日期', header],
@@ -968,6 +979,15 @@ test('the first names of a roster are found under their header, and the headers 
   expect(found.map(({ text }) => text)).toEqual(['Leo', 'Amy']);
 });
 
+const CONTRIBUTORS = [
+  ['shenmuyun', '沈慕云', '甲'],
+  ['linxiao-z', '林晓舟', '乙'],
+  ['zhengmin07', '郑敏', '丙'],
+  ['lu-yuan', '陆远', '丁'],
+  ['qlin208', '星星', '戊'],
+  ['kobolin', 'kobo', '己'],
+];
+
 test.each([
   {
     name: 'a fruit or a brand among goods that are counted is nobody, but a client, a shop and a person are',
@@ -985,14 +1005,15 @@ test.each([
     found: ['A2 青柚', 'B4 青柚', 'B5 郑重明', 'B6 小满水果店', 'B7 云帆物流', 'B8 高峰'],
   },
   {
-    name: 'goods that go by ship are nobody, and neither is a program by which something was worked out',
+    name: 'goods that go by ship are nobody, unlike who has made them, and neither is a program by which something was worked out',
     rows: [
       ['抬头', '件', '品名', '箱号', '备注'],
       ['青禾', '3', 'BALL BEARING', '甲', '基于ABAQUS的仿真'],
       ['云舟', '4', 'TONNEAU COVER', '乙', 'ABAQUS'],
+      ['隆兴', '5', '海禾重工液压泵', '丙', ''],
     ],
-    seen: ['BALL BEARING', 'TONNEAU', 'ABAQUS'],
-    found: ['E3 ABAQUS'],
+    seen: ['BALL BEARING', 'TONNEAU', 'ABAQUS', '海禾重工'],
+    found: ['E3 ABAQUS', 'C4 海禾重工'],
   },
   {
     name: 'goods in capitals are nobody, whatever the language of their names',
@@ -1040,6 +1061,30 @@ test.each([
     seen: ['付青帆', '付云舟', '收青帆', '付伟明'],
     found: ['A2 青帆', 'A3 云舟', 'A6 青帆', 'A8 付伟明', 'B8 付伟明'],
   },
+  {
+    name: 'beside log-ins everybody is called somehow, once some of the names look like any',
+    rows: [['id', 'name', 'label'], ...CONTRIBUTORS],
+    seen: ['沈慕云', '林晓舟', '郑敏', '陆远'],
+    found: CONTRIBUTORS.flatMap(([logIn, name], row) => [`A${row + 2} ${logIn}`, `B${row + 2} ${name}`]),
+  },
+  {
+    name: 'the parts of a program have no log-ins',
+    rows: [
+      ['id', 'name'],
+      ...['保存', '取消', '沈慕云', '全选', '首页', '帮助'].map((name, row) => [`btn-open-${row}`, name]),
+    ],
+    seen: ['沈慕云'],
+    found: ['B4 沈慕云'],
+  },
+  {
+    name: 'a product that pays each year is nobody, but its owner is',
+    rows: [
+      ['用户名', '产品名称', '利润率'],
+      ['季添舟', '年享盈', '甲'],
+    ],
+    seen: ['年享盈', '季添舟'],
+    found: ['A2 季添舟'],
+  },
 ])('$name', async ({ rows, seen, found }) => {
   const recognize = async (text: string) => ({
     matches: seen.flatMap((name) =>
@@ -1064,6 +1109,8 @@ const ESTATES = [
   '云舟国际汇',
 ];
 const LOGISTICS = ['青帆', '云舟', '隆兴', '青禾', '云河', '海山', '天禾'].map((name) => `${name}物流`);
+
+const MANY_PEOPLE = '郑敏 林晓舟 慕远 王建国 李秀英 张晓明 陈志强 赵文博 吴晓东 孙立平'.split(' ');
 
 test.each([
   {
@@ -2810,6 +2857,26 @@ test.each([
     ],
   },
   {
+    name: 'a name and its number that are found as one stay so among members, and a sum is nobody there',
+    rows: [
+      ['序号', '其他成员信息'],
+      ['1', '何青利(301910206)、方向(301910926)'],
+      ['2', '林晓舟（301910131）、慕远 041830103'],
+      ['3', '黎伟 202115465'],
+      ['4', '合计 30000000、押金 20000000'],
+      ['5', '王金 301910208'],
+    ],
+    seen: {
+      ...{ 何青利: 'name_cn', 林晓舟: 'name_cn', 慕远: 'name_cn', 方向: 'name_cn' },
+      '黎伟 202115465': 'cert_no',
+    },
+    found: [
+      ...['B2 何青利', 'B2 301910206', 'B2 方向', 'B2 301910926', 'B3 林晓舟', 'B3 301910131'],
+      ...['B3 慕远', 'B3 041830103', 'B4 黎伟 202115465', 'B5 20000000'],
+      ...['B6 王金', 'B6 301910208'],
+    ],
+  },
+  {
     name: 'the letters of somebody tell in every cell who has got something, and so does a surname with one',
     rows: [
       ['日期', '备注', '人员'],
@@ -2821,6 +2888,150 @@ test.each([
       ['', '黄M', ''],
     ],
     found: ['C2 E.J', 'B3 EJ', 'C3 C.P', 'C4 E.J', 'B5 EJ', 'B6 李J'],
+  },
+  {
+    name: 'within a mail address or a number the letters of somebody leave the whole masked',
+    rows: [
+      ['日期', '邮箱', '工号', '人员'],
+      ['甲', 'E.J@example.com', 'EJ-20231187', 'E.J'],
+    ],
+    seen: { 'E.J@example.com': 'email', 'EJ-20231187': 'cert_no' },
+    found: ['B2 E.J@example.com', 'C2 EJ-20231187', 'D2 E.J'],
+  },
+  {
+    name: 'the parts of a building are nobody, though a beam is written like a surname',
+    rows: [
+      ['构件', '数量', '备注'],
+      ['梁A', '3', '甲'],
+      ['梁B', '4', '李J'],
+    ],
+    found: ['C3 李J'],
+  },
+  {
+    name: 'a site that is called by a number is masked among those of firms, and the project of a row among firms',
+    rows: [
+      ['日期', '工地', '备注'],
+      ...['汇川商厦', '启岚总院', '云帆幼儿园', '隆兴仓库', '海禾剧场', '岚河医院二期', '新砺A2'].map(
+        (site) => ['甲', site, '乙'],
+      ),
+      [],
+      ['日期', '事项', '公司'],
+      ...['青禾', '云舟', '隆兴'].map((firm) => ['甲', '乙', firm]),
+      ['甲', '工程名称：', '青禾总部'],
+    ],
+    seen: Object.fromEntries(
+      [
+        ...['汇川商厦', '启岚总院', '云帆幼儿园', '隆兴仓库', '海禾剧场', '岚河医院'],
+        ...['青禾', '云舟'],
+      ].map((firm) => [firm, 'org_name']),
+    ),
+    found: [
+      ...['B2 汇川商厦', 'B3 启岚总院', 'B4 云帆幼儿园', 'B5 隆兴仓库', 'B6 海禾剧场'],
+      ...['B7 岚河医院二期', 'B8 新砺A2', 'C11 青禾', 'C12 云舟', 'C13 隆兴', 'C14 青禾总部'],
+    ],
+  },
+  {
+    name: 'who is listed below the expenses of a notebook is no sum',
+    rows: [
+      ...['晚饭 26.5', '打车 18', '停车 10', '水果 13.5', '早饭 7', '加油 300', '火车 115.5', '午饭 20'],
+      ...['话费 50', '门票 80', '共计 640.5', '', '', ' 林晓舟', ' 方向', ' 郑敏', ' 慕远', ' 时岚'],
+    ].map((row) => row.split(' ')),
+    seen: { 林晓舟: 'name_cn', 郑敏: 'name_cn', 慕远: 'name_cn', 时岚: 'name_cn' },
+    found: [
+      ...['26.5', '18', '10', '13.5', '7', '300', '115.5', '20', '50', '80', '640.5'],
+      ...['', '', '林晓舟', '方向', '郑敏', '慕远', '时岚'],
+    ].flatMap((text, row) => (text ? `B${row + 1} ${text}` : [])),
+  },
+  {
+    name: 'what is much more than the weight beside it is a price',
+    rows: [
+      ['构件', '数量', '单重', '总重', '合计'],
+      ['钢梁', '14', '110.5', '1547', '10829'],
+      ['钢柱', '8', '85', '680', '4760'],
+    ],
+    found: ['E2 10829', 'E3 4760'],
+  },
+  {
+    name: 'what is left beside weights is a sum, however small',
+    rows: [['构件', '单重', '总重', '结余'], ...['80', '95', '90'].map((left) => ['钢梁', '10', '50', left])],
+    found: ['D2 80', 'D3 95', 'D4 90'],
+  },
+  {
+    name: 'all pupils of a school are no sum, and neither is anybody above them, but all costs are',
+    rows: [
+      ['年级', '东区', '西区'],
+      ['甲', '312', '287'],
+      ['乙', '298', '301'],
+      ['全校合计', '610', '588'],
+      [],
+      ['类别', '东区', '西区'],
+      ['甲', '412', '387'],
+      ['乙', '398', '401'],
+      ['费用合计', '810', '788'],
+    ],
+    found: ['B7 412', 'C7 387', 'B8 398', 'C8 401', 'B9 810', 'C9 788'],
+  },
+  {
+    name: 'winners are counted, though the title speaks of their reward',
+    rows: [
+      ['学生奖励情况统计'],
+      ['班级', '一等奖', '二等奖', '三等奖'],
+      ['甲', '12', '30', '65'],
+      ['乙', '10', '31', '64'],
+    ],
+    found: [],
+  },
+  {
+    name: 'in a row of winners more may have won the first prize than the third',
+    rows: [
+      ['项目', '一等奖', '二等奖', '三等奖'],
+      ['获奖人数', '120', '80', '60'],
+    ],
+    found: [],
+  },
+  {
+    name: 'the title says it of the whole table',
+    rows: [
+      ['各校获奖人数'],
+      ['学校', '一等奖', '二等奖', '三等奖'],
+      ['甲', '120', '80', '60'],
+      ['乙', '20', '30', '60'],
+    ],
+    found: [],
+  },
+  {
+    name: 'below the winners may stand what each of them gets',
+    rows: [
+      ['项目', '一等奖', '二等奖', '三等奖'],
+      ['获奖人数', '120', '80', '60'],
+      ['标准', '5000', '3000', '1000'],
+    ],
+    found: ['B2 120', 'C2 80', 'D2 60', 'B3 5000', 'C3 3000', 'D3 1000'],
+  },
+  {
+    name: 'among sums a room, a voucher, an account and an enclosure have numbers, but a night has a price',
+    rows: [
+      ['日期', '金额'],
+      ...['房间1203', '凭证1203', '科目1002', '见附件12', '房间380，早餐50', '无凭证5000', '500'].map(
+        (text) => ['甲', text],
+      ),
+    ],
+    seen: { 1203: 'contract_amount' },
+    found: ['B6 380', 'B6 50', 'B7 5000', 'B8 500'],
+  },
+  {
+    name: 'boys and girls are counted where each pays the same, and marks are no gifts',
+    rows: [
+      ['日期', '备注', '成绩'],
+      ['甲', '聚餐每人50元，男生20，女生30', '林晓舟100'],
+      ['乙', '男生80，女生50，共650元', '郑敏50'],
+      ['丙', '', '时岚100'],
+    ],
+    seen: {
+      ...{ '50元': 'contract_amount', '650元': 'contract_amount' },
+      ...{ 林晓舟: 'name_cn', 郑敏: 'name_cn', 时岚: 'name_cn' },
+    },
+    found: ['B2 50元', 'C2 林晓舟', 'B3 80', 'B3 50', 'B3 650元', 'C3 郑敏', 'C4 时岚'],
   },
   {
     name: 'the questions of a form head the answers, and whoever has none is no firm',
@@ -2863,6 +3074,68 @@ test.each([
     ],
     seen: { 'Theo Grant': 'name_cn', 儋州: 'name_cn' },
     found: ['B1 qz', 'C1 橘子', 'D1 Theo Grant', 'A2 qz', 'A3 橘子', 'A4 Theo Grant', 'D6 儋州', 'A9 儋州'],
+  },
+  {
+    name: 'a region and a protein may be somebody, and what is sent may name who gets it',
+    rows: [
+      ['联系人', '去向', '发货明细', '件数'],
+      ['LJH88a', '吴忠市场部', '高峰 青柚2箱', '2'],
+      ['ZW01b', '海州', '云舟', '3'],
+    ],
+    seen: { LJH88a: 'name_cn', ZW01b: 'name_cn', 吴忠: 'name_cn', 高峰: 'name_cn', 云舟: 'org_name' },
+    found: ['A2 LJH88a', 'B2 吴忠', 'C2 高峰', 'A3 ZW01b', 'C3 云舟'],
+  },
+  {
+    name: 'above 水电合计 stand sums',
+    rows: [
+      ['日期', '东区', '西区'],
+      ['1日', '1520', '1310'],
+      ['2日', '1480', '1625'],
+      ['水电合计', '3000', '2935'],
+    ],
+    found: ['B2 1520', 'C2 1310', 'B3 1480', 'C3 1625', 'B4 3000', 'C4 2935'],
+  },
+  {
+    name: 'above 采购合计 stand sums',
+    rows: [
+      ['日期', '东区', '西区'],
+      ['1日', '1520', '1310'],
+      ['2日', '1480', '1625'],
+      ['采购合计', '3000', '2935'],
+    ],
+    found: ['B2 1520', 'C2 1310', 'B3 1480', 'C3 1625', 'B4 3000', 'C4 2935'],
+  },
+  {
+    name: 'among many people 江宗师 is one, whatever his last character says, but 施工员 is a trade',
+    rows: [['序号', '去向'], ...[...MANY_PEOPLE, '江宗师', '施工员'].map((name) => ['甲', name])],
+    seen: Object.fromEntries(MANY_PEOPLE.map((name) => [name, 'name_cn'])),
+    found: [...MANY_PEOPLE, '江宗师'].map((name, index) => `B${index + 2} ${name}`),
+  },
+  {
+    name: 'English headings speak of sums and publishers, too',
+    rows: [
+      ['title', 'money', 'tax', 'Publisher'],
+      ['甲', '58.0', '320', '青禾出版社'],
+      ['乙', '60.0', '410', '云舟文艺'],
+      ['丙', '24.0', '150', '星野出版社'],
+      ['丁', '', '', 'Unknown'],
+    ],
+    seen: { 青禾出版社: 'org_name', 星野出版社: 'org_name' },
+    found: [
+      ...['B2 58.0', 'C2 320', 'D2 青禾出版社', 'B3 60.0', 'C3 410', 'D3 云舟文艺'],
+      ...['B4 24.0', 'C4 150', 'D4 星野出版社'],
+    ],
+  },
+  {
+    name: 'what is sent has a brand and a code, and a share may begin with letters',
+    rows: [
+      ['收件人', '手机', '发货信息', '快递号'],
+      ['林晓舟', PHONE, '青柚大果3307', ''],
+      [],
+      ['000417.SZ', 'KLM科技'],
+    ],
+    seen: { 林晓舟: 'name_cn', 青柚大果3307: 'org_name' },
+    found: ['A2 林晓舟', `B2 ${PHONE}`, 'A4 000417.SZ', 'B4 KLM科技'],
   },
 ])('$name', async ({ rows, seen = {}, found }) => {
   const types = [

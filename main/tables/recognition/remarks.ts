@@ -12,7 +12,8 @@ const LINKS = '于由在将按已均应须需请';
 const LINKED = new RegExp(`(?<=..)[${LINKS}]`);
 /** 注：以上人员已签到, 现金77320元在冯倩处 */
 const LABEL_OR_NUMBER = /^(?:注|备注|说明)\s*[：:]|\d{3}/;
-const ABOUT_LIST = /^(?:注|备注|说明|以[上下]|上述|本[表页单])/;
+/** Also 请于周五前交表: nobody calls himself by a day until which something is due. */
+const ABOUT_LIST = /^(?:注|备注|说明|以[上下]|上述|本[表页单]|请\p{Script=Han}{0,4}于.{1,10}前)/u;
 const FEWEST_WORDS = { plain: 3, explained: 2 };
 
 function isSentence(text: string): boolean {

@@ -32,6 +32,7 @@ import { partiesInJournals, withoutVerbs } from './journal-verbs.ts';
 import { inLessons } from './lesson-cells.ts';
 import { LettersOfPeople } from './letters-of-people.ts';
 import { listedSharesIn } from './listed-shares.ts';
+import { LogInLists } from './log-in-lists.ts';
 import { memberNumbersBeside } from './member-numbers.ts';
 import { withoutMisread } from './misread-cells.ts';
 import { namePartsInRows } from './name-parts.ts';
@@ -95,6 +96,7 @@ export class RunFindings {
   readonly #codes = new ColumnCodes();
   readonly #numbers = new NumbersBesideNames();
   readonly #nicknames = new NicknameColumns();
+  readonly #logIns = new LogInLists();
   readonly #surnames = new SurnameColumns();
   readonly #initials = new InitialsOfPeople();
   readonly #letters = new LettersOfPeople();
@@ -210,7 +212,7 @@ export class RunFindings {
     const nicknames = this.#nicknames.missedIn(chunk, all);
     const entities = new Map<string, TableEntity>();
     let masked = 0;
-    const people = [...nicknames, ...starredNames(chunk, all)];
+    const people = [...nicknames, ...this.#logIns.missedIn(chunk, all), ...starredNames(chunk, all)];
     const alike = this.#equalCells.settled(chunk, [...people, ...all, ...sure]);
     const settled = withoutHalfWords(chunk, inLessons(chunk, alike));
     for (const { type, original: text, position } of this.#underUserRules(chunk, settled)) {

@@ -1,6 +1,6 @@
 // 税金及附加 | 253.62: in a statement, and where friends share their costs, the first word of each row tells what its numbers are,
 // whatever stands over them.
-import { pushToMultimap } from '#shared/group-by.ts';
+import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
 import { fieldOfColumn, isCountHeader, isSilent } from './header-fields.ts';
 import { isMeasured } from './measured-columns.ts';
@@ -161,6 +161,9 @@ export function addSumsOfRows(
 const TOTAL_OF_MONEY =
   /^\s*(?:总(?![计和数额])\p{Script=Han}{1,4}|\p{Script=Han}{2,6}[合总小共]计)\s*[：:]?\s*$/u;
 
+/** 采购合计, 理赔合计 */
+const OF_TRADE = /^(?:[采订]购|进货|销售|理赔|[主辅]材)$/;
+
 /** What a total adds up is money all the way up: 总价 | 969 | 1170.15. `rows` lie below the header, and it in the `last` one. */
 export function addSumsAboveTotal(
   { headers, fields }: SheetRegion,
@@ -169,10 +172,14 @@ export function addSumsAboveTotal(
 ): void {
   const [label, ...totals] = last;
   if (!label || !TOTAL_OF_MONEY.test(label.text) || rowKind(label.text) !== 'sums') return;
+  // 全校合计 and 本月合计 add up anything.
+  const matter = label.text.trim().replace(SUMMED_UP, '');
+  if (SUMMED_UP.test(label.text) && rowKind(matter) !== 'sums' && !OF_TRADE.test(matter)) return;
+  const columns = groupBy(rows.flat(), (cell) => cell.col);
   for (const { col } of totals.filter(isNumber)) {
     if (fields[col] || countsOrMeasures(headers[col]?.at(-1)) || isCountHeader(headers[col]?.at(-1)))
       continue;
-    const below = rows.flatMap((cells) => cells.find((cell) => cell.col === col) ?? []);
+    const below = columns.get(col) ?? [];
     if (below.length > 1 && below.slice(1).every(isNumber)) fields[col] = '金额';
   }
 }
@@ -185,9 +192,10 @@ export function addSumsUnderCosts(
 ): void {
   const [first] = above;
   if (!first || first.col === range.c1 || !above.every(({ text }) => COSTS.test(text))) return;
+  const columns = groupBy(rows.flat(), (cell) => cell.col);
   for (const col of Object.keys(headers).map(Number)) {
     if (col < first.col || fields[col] || countsOrMeasures(headers[col].at(-1))) continue;
-    const below = rows.flatMap((cells) => cells.find((cell) => cell.col === col) ?? []);
+    const below = columns.get(col) ?? [];
     if (below.some((cell) => !mayBeCount(cell)) && below.every(isNumber)) fields[col] = '金额';
   }
 }
@@ -227,8 +235,11 @@ export function addSumsOfNotebook(
   for (const region of regions) {
     const { fields, range } = region;
     region.isNotebook = true;
+    const filled = new Set<number>();
+    for (let row = range.r1; row <= range.r2; row++)
+      for (const cell of rows.get(row) ?? []) if (isNumber(cell)) filled.add(cell.col);
     for (const [col, { behindWords, others }] of columns)
-      if (range.c1 <= col && col <= range.c2 && !fields[col] && behindWords > 4 * others)
+      if (range.c1 <= col && col <= range.c2 && filled.has(col) && !fields[col] && behindWords > 4 * others)
         fields[col] = '金额';
   }
 }

@@ -15,6 +15,9 @@ const ONLY_SURNAME = new RegExp(`^[${SURNAMES}]$`, 'u');
 const WITH_LETTER = new RegExp(`^\\s*[${SURNAMES}][A-Z]\\s*$`, 'u');
 const hasLetter = ({ target, field, isGoods, value }: RecognitionSpan): boolean =>
   target === 'value' && (!field || field === '姓名') && !isGoods && WITH_LETTER.test(value);
+/** 梁A | 柱A: parts of a building */
+const BEAM = /^\s*梁[A-Z]\s*$/;
+const PART_OF_BUILDING = /^\s*[梁柱板墙][A-Z]\s*$/;
 const ONE_CHARACTER = /^\s*\p{Script=Han}\s*$/u;
 const FEWEST_CELLS = 5;
 const FEWEST_SURNAMES = 2;
@@ -61,7 +64,7 @@ export class SurnameColumns {
         // One of them may be the heading.
         ofPeople >= SHARE * (cells.size - 1),
     );
-    const inRows = [...surnamesInRows(spans), ...spans.filter(hasLetter)];
+    const inRows = [...surnamesInRows(spans), ...withLetters(spans)];
     if (missed.length + inRows.length === 0) return [];
     const found = new Set(findings.map(({ position }) => spanAround(spans, position)));
     return [...missed.map(({ span }) => span), ...inRows].flatMap((span) => {
@@ -70,6 +73,14 @@ export class SurnameColumns {
       return [tableMatch('name_cn', original, { start, end })];
     });
   }
+}
+
+/** Whoever is called 梁J is the only one. */
+function withLetters(spans: readonly RecognitionSpan[]): readonly RecognitionSpan[] {
+  const found = spans.filter(hasLetter);
+  if (!found.some(({ value }) => BEAM.test(value))) return found;
+  const parts = new Set(spans.flatMap(({ value }) => (PART_OF_BUILDING.test(value) ? value.trim() : [])));
+  return parts.size < 2 ? found : found.filter(({ field, value }) => field === '姓名' || !BEAM.test(value));
 }
 
 /** 项目 | 王 | 李 | 高 above what each has paid; 东 | 南 | 西 | 北 and 金 | 木 | 水 have others among them, or none that is sure. */

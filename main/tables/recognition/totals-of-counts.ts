@@ -1,5 +1,5 @@
 // 期初 | 入库 | 出库 | 结存 of a store, and 出勤 | 请假 | 合计 of its staff: what may head sums elsewhere counts pieces and days here.
-import { areWinners, isPrize } from '#main/entities/fields/prizes.ts';
+import { areWinners, isPrize, isTitleOfWinners } from '#main/entities/fields/prizes.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
 import { headsOfColumns, NOTHING } from './header-fields.ts';
 import { isNumber } from './related-sums.ts';
@@ -42,12 +42,23 @@ export function dropTotalsOfCounts(
       fields[col] === '金额' && !isPart && (TOTAL.test(header) || BALANCE.test(header)),
   );
   if (vague.length === 0 || titles.some((title) => IN_MONEY.test(title))) return;
+  const weight = heads.find(({ header }) => WEIGHTS[1].test(header))?.col;
+  /** 总重 15468.6 | 合计 16541.91, but not 总重 680 | 合计 4760 */
+  const areNearWeights = (col: number): boolean => {
+    const pairs = rows.flatMap((cells) => {
+      const [own, total] = [weight, col].map((at) => Number(cells.find((cell) => cell.col === at)?.text));
+      return own > 0 && total > 0 ? [{ own, total }] : [];
+    });
+    return pairs.length > 0 && pairs.every(({ own, total }) => total <= 2 * own);
+  };
   const hasSums = Object.values(fields).filter((field) => field === '金额').length > vague.length;
   for (const { col, header } of vague) {
     if (hasSums && TOTAL.test(header)) continue;
-    const isOfWeights = areWeights && !hasSums && TOTAL.test(header);
-    if (isOfWeights || !rows.some((cells) => cells.some((cell) => cell.col === col && isSum(cell))))
-      fields[col] = NOTHING;
+    const isOfWeights = areWeights && !hasSums && TOTAL.test(header) && areNearWeights(col);
+    const isCounted =
+      counted.length >= FEWEST &&
+      !rows.some((cells) => cells.some((cell) => cell.col === col && isSum(cell)));
+    if (isOfWeights || isCounted) fields[col] = NOTHING;
   }
 }
 
@@ -62,9 +73,13 @@ export function dropWinners(
   if (prizes.length < FEWEST) return;
   const columns = prizes.map(({ col }) => col);
   const texts = [...titles, ...Object.values(headers).flat(), ...rows.flat().map(({ text }) => text)];
-  const numbers = rows.map((cells) =>
-    cells.filter((cell) => columns.includes(cell.col) && isNumber(cell)).map(({ text }) => Number(text)),
-  );
+  const title = titles.find(isTitleOfWinners);
+  const numbers = rows.map((cells) => ({
+    label: title ?? cells[0]?.text,
+    numbers: cells
+      .filter((cell) => columns.includes(cell.col) && isNumber(cell))
+      .map(({ text }) => Number(text)),
+  }));
   const words = prizes.map(({ header }) => header);
   if (areWinners(texts, words, numbers)) for (const col of columns) fields[col] = NOTHING;
 }

@@ -25,8 +25,8 @@ const ADDRESS_BEGAN = /[./]/;
 
 /** "1," before "200" */
 const FIGURE_BEFORE = /\d[.,，]?$/;
-/** ".5" or " %" after "200" */
-const FIGURE_AFTER = /^(?:[.,，]?\d|\s*[%％])/;
+/** ".5", " %" or the "\%" of a formula after "200" */
+const FIGURE_AFTER = /^(?:[.,，]?\d|\s*\\?[%％])/;
 const CURRENCY_WITHIN = /[元圆圓块角分￥¥$€£]|人民币|港币/;
 /** "金额：" */
 const CURRENCY_BEFORE =

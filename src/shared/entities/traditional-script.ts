@@ -85,6 +85,12 @@ export function toSimplified(text: string): string {
   return done === 0 ? text : simplified + text.slice(done);
 }
 
+const COMMON = /[這們個來時說對會國為電話號區樓員務點]/g;
+const FEWEST = 3;
+
+/** A single character may come from a name, or from the font of a page. */
+export const isTraditional = (text: string): boolean => (text.match(COMMON)?.length ?? 0) >= FEWEST;
+
 const CONTEXT_LENGTH = 20;
 
 /** What was found in the simplified text, as the text itself has it. */

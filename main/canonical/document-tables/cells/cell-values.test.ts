@@ -73,6 +73,11 @@ test('pairs inside one cell are taken apart', () => {
     { type: 'phone', value: '13800138000' },
   ]);
   expect(extractInlineLabelValues('姓名 张三')).toEqual([]);
+  // A remark behind the name, and a second firm
+  const firms = ['SKYHOPPER PHUKET；未入账，预估：-12.40 USD', '青禾商行；云舟商行'].map((value) =>
+    extractInlineLabelValues(`商户：${value}`).map((found) => found.value),
+  );
+  expect(firms).toEqual([['SKYHOPPER PHUKET'], ['青禾商行', '云舟商行']]);
   const receipt = '交款人：王小明交款人统一社会信用代码：****0413票据代码：32012345';
   expect(extractInlineLabelValues(receipt)).toContainEqual({ type: 'name_cn', value: '王小明' });
 });

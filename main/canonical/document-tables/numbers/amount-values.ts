@@ -71,7 +71,12 @@ const NON_AMOUNT_LABEL_PAIRS = [
 ] as const;
 const SHARE_COUNT_UNITS = /[万亿千]股/;
 /** 工期(天) right above the numbers; beside them 工期延误 may say what was paid for, and 完成工程量 for how much work was done. */
-const MEASURED_COLUMN = /^(?:[^|]*\/)?(?:(?:清单|合同|设计)?工程量|[^|/]{0,4}工期)(?:\([^()|元]*\))?(?:\||$)/;
+const MEASURED_COLUMN =
+  /^(?:[^|]*\/)?(?:(?:清单|合同|设计)?工程量|计算公?式|[^|/]{0,4}工期)(?:\([^()|元]*\))?(?:\||$)/;
+
+/** 需要(m), 损耗(kg), but neither 运输(吨) nor Revenue (m), which are sums where the table says 单位：元 */
+const WITH_MEASURE =
+  /(?:^|\/)[^|/(]{0,6}(?:需[要求]|[损消]耗|(?<![最增新])[长宽高厚深]度?|[量重距径]|里程|尺寸|[用下余布面]料|钢[筋材管]|水泥|砂石|电[缆线]|用水|剩余|实测|完成)\((?:[mck]?m|k?g|[毫厘分千]?米|公里|[公千]?[斤克]|吨|升)\)(?:\||$)/i;
 
 function holdsPair(label: string, [first, second]: readonly [string, string]): boolean {
   const start = label.indexOf(first);
@@ -86,7 +91,12 @@ export function isNonAmountLabel(label: string): boolean {
 
 /** The same for the label of a column, which may also count shares: 期末（万股） */
 export function isNonAmountColumnLabel(label: string): boolean {
-  return isNonAmountLabel(label) || SHARE_COUNT_UNITS.test(label) || MEASURED_COLUMN.test(label);
+  return (
+    isNonAmountLabel(label) ||
+    SHARE_COUNT_UNITS.test(label) ||
+    MEASURED_COLUMN.test(label) ||
+    (WITH_MEASURE.test(label) && !hasFinancialWord(label))
+  );
 }
 
 export function financialCategoriesOf(labels: readonly string[]): string[] {
@@ -192,7 +202,10 @@ const YEAR_OR_DATE = /^(?:19|20)\d{2}(?:年?|[-/.年]\d{1,2}[-/.月]?\d{1,2}日?
 const SHARE_VALUE = /^[-(（]?\d[\d,，.]*[%％][)）]?$/; // 33.5%
 const AMOUNT_NUMBER =
   /^(?:人民币|RMB|CNY|[￥¥]|USD|HKD|EUR|GBP|JPY)?\(?[-−—]?(?:\d{1,3}(?:[,，]\d{3})+|\d+)(?:\.\d{1,6})?[亿万千百]?(?:元|美元|港元|欧元|英镑|日元)?[整正]?(?:人民币)?\)?$/i;
-const PER_PERIOD = /(?:[/／]每?|每)(?:月|年|日|天|小时|工时|次|期)$/; // 5,000元/月
+/** 61.30/5=12.26, how a share came about */
+const CALCULATION = /^\d+(?:\.\d+)?(?:[-+*×x/÷]\d+(?:\.\d+)?){1,6}=\d+(?:\.\d+)?$/i;
+const PER_UNIT =
+  /(?:(?:[/／]每?|每)(?:月|年|日|天|小时|工时|次|期)|[/／](?:[张个件只支块片条根桶卷套台箱盒瓶包袋斤吨米]|公斤|平方?米?|㎡|m[²2]?|kg))$/i; // 5,000元/月, 18/张
 const LEADING_QUALIFIER = /^(?:合计|总计|小计|单价|报价|金额|价款|投标报价|超|约|不足|不到|高于|低于)[：:]?/;
 const LEADING_CURRENCY = /^(?:人民币|RMB|CNY|USD|HKD|EUR|GBP|JPY|美元|港元|欧元|英镑|日元|[￥¥])/i;
 const NUMERALS = /^(?:人民币)?[零一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟萬圆元整正角分]+$/;
@@ -230,10 +243,10 @@ export function isNumeralAmount(text: string): boolean {
 /** Also accepts what people write around an amount: 约5,000元/月（含税） */
 export function isAmountLikeValue(compact: string): boolean {
   if (!compact || compact.length > LONGEST_AMOUNT) return false;
-  if (isNumericAmountCell(compact)) return true;
+  if (isNumericAmountCell(compact) || CALCULATION.test(compact)) return true;
   const withoutRemarks = compact.replace(/\([^()]*\)/g, '');
   if (withoutRemarks && withoutRemarks !== compact) return isAmountLikeValue(withoutRemarks);
-  const bare = compact.replace(PER_PERIOD, '').replace(LEADING_QUALIFIER, '').replace(LEADING_CURRENCY, '');
+  const bare = compact.replace(PER_UNIT, '').replace(LEADING_QUALIFIER, '').replace(LEADING_CURRENCY, '');
   if (bare && bare !== compact) return isAmountLikeValue(bare);
   if (isNumeralAmount(compact) && MAGNITUDE.test(compact)) return true;
   const limits = compact.split(RANGE);

@@ -10,7 +10,7 @@ const amountsIn = (cells: readonly TableCell[]) =>
   tableGrids(cells).flatMap((grid) => findFinancialAmounts(numericTable(grid)));
 
 test('an amount is recognised with what people write around it', () => {
-  const amounts = `1,000 (1,234.50) ￥12.5 约3,000元 5,000元/月 壹万元 人民币壹佰元整 1,000-2,000 100元(含税) RMB1,000.00 12万`;
+  const amounts = `1,000 (1,234.50) ￥12.5 约3,000元 5,000元/月 18/张 壹万元 人民币壹佰元整 1,000-2,000 100元(含税) RMB1,000.00 12万 61.30/5=12.26`;
   for (const text of amounts.split(' ')) expect(isAmountLikeValue(text), text).toBe(true);
   const others = `2024年 2024-05-01 2024 35% 1:2 100股 万元 元 一 张三 ${'1'.repeat(61)}`;
   for (const text of others.split(' ')) expect(isAmountLikeValue(text), text).toBe(false);
@@ -31,14 +31,26 @@ test('only numbers that measure an area are area numbers', () => {
   expect(findAreaNumbers('总价款为12,000，共计3,000元')).toEqual([]);
 });
 
-test.each(['建築面積', 'Floor Area', '數量', 'Qty'])('a number under %s is no sum', (header) => {
+test.each(['运输(吨)', 'Revenue (m)'])('a number under %s is a sum where the table says so', (header) => {
   const cells = tableOf([
-    ['項目', header, '金额'],
-    ['甲', '1,285.50', '3,000.00'],
+    ['单位：元', '', ''],
+    ['项目', header, '金额'],
+    ['甲', '1285.50', '3000.00'],
   ]);
-  expect(amountsIn(cells).map(({ original }) => original)).toEqual(['3,000.00']);
-  expect(findNonAmountNumericCells(cells).map(({ original }) => original)).toEqual(['1,285.50']);
+  expect(amountsIn(cells).map(({ original }) => original)).toEqual(['1285.50', '3000.00']);
 });
+
+test.each(['建築面積', 'Floor Area', '數量', 'Qty', '需要(m)', '钢筋(吨)'])(
+  'a number under %s is no sum',
+  (header) => {
+    const cells = tableOf([
+      ['項目', header, '金额'],
+      ['甲', '1,285.50', '3,000.00'],
+    ]);
+    expect(amountsIn(cells).map(({ original }) => original)).toEqual(['3,000.00']);
+    expect(findNonAmountNumericCells(cells).map(({ original }) => original)).toEqual(['1,285.50']);
+  },
+);
 
 test('the prices of a budget within a form are sums, whatever stands over their column at its top', () => {
   const cells = tableOf([

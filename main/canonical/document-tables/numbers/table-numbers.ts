@@ -221,11 +221,12 @@ function findWinners(
   const heads = grid.cells.filter(({ compact }) => isPrize(compact));
   const columns = new Set(heads.map(({ cell }) => cell.colIndex));
   if (columns.size < FEWEST_PRIZES) return new Set();
-  const rows = [...grid.rows.values()].map((cells) =>
-    cells
+  const rows = [...grid.rows.values()].map((cells) => ({
+    label: cells[0]?.compact,
+    numbers: cells
       .filter((cell) => columns.has(cell.cell.colIndex) && isAmount(cell))
       .map(({ compact }) => Number(compact)),
-  );
+  }));
   const texts = [...grid.cells.map(({ compact }) => compact), context, findTableUnit(grid) ?? ''];
   const prizes = heads.map(({ compact }) => compact);
   return areWinners(texts, prizes, rows) ? columns : new Set();

@@ -10,6 +10,8 @@ import { unitBetween } from '../numbers/amount-values.ts';
 const MAIN_PART = 'word/document.xml';
 const TABLE = 'w:tbl';
 const PARAGRAPH = 'w:p';
+const CELL = 'w:tc';
+const CELL_PROPERTIES = 'w:tcPr';
 const CONTEXT_PARAGRAPHS = 3;
 const CONTEXT_LENGTH = 600;
 const LONGEST_NOTE = 200;
@@ -130,10 +132,14 @@ function holdsTable({ children }: XmlElement): boolean {
   return children.some((child) => isElement(child) && (child.name === TABLE || holdsTable(child)));
 }
 
-/** A long table has more runs than memory is quickly found for, and only their text is read. */
+/** A long table has more runs and paragraphs than memory is quickly found for, and only the text of its cells is read. */
 function keepTextOnly(element: XmlElement): void {
-  if (element.name !== PARAGRAPH || !element.children.some(isElement) || holdsTable(element)) return;
-  element.children = [newChild(element, 't', [textBelow(element, UNREAD_IN_PARAGRAPHS)])];
+  const { name, children } = element;
+  if (name !== PARAGRAPH && name !== CELL) return;
+  if (!children.some(isElement) || holdsTable(element)) return;
+  const text = newChild(element, 't', [textBelow(element, UNREAD_IN_PARAGRAPHS)]);
+  const properties = name === CELL ? childNamed(element, CELL_PROPERTIES) : undefined;
+  element.children = properties ? [properties, text] : [text];
 }
 
 function flattenDocxParagraphText(paragraph: XmlElement): string {
@@ -150,7 +156,7 @@ interface CellSpan {
 }
 
 function readDocxCellSpan(cell: XmlElement): CellSpan {
-  const properties = childNamed(cell, 'w:tcPr');
+  const properties = childNamed(cell, CELL_PROPERTIES);
   const columns = Number.parseInt(childNamed(properties, 'w:gridSpan')?.attributes['w:val'] ?? '', 10);
   const merge = childNamed(properties, 'w:vMerge');
   const startsMerge = merge?.attributes['w:val'] === 'restart';
@@ -177,7 +183,7 @@ function readTableCells(
   for (const [rowIndex, row] of rows.entries()) {
     let colIndex = 0;
     for (const element of row.children) {
-      if (!isElement(element) || element.name !== 'w:tc') continue;
+      if (!isElement(element) || element.name !== CELL) continue;
       const { colSpan, merge } = readDocxCellSpan(element);
       const opened = merge === 'continuation' ? openMerges.get(colIndex) : undefined;
       const text = merge === 'continuation' ? (opened?.text ?? '') : flattenDocxCellText(element);

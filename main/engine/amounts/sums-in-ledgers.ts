@@ -1,0 +1,63 @@
+// Who notes his own payments leaves the currency away: 还款 -1300 工资卡, and 窗帘：650 above 合计：2150.
+import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
+import type { Sum } from './sums-in-sentences.ts';
+
+/** The 1300 of 还款 -1300 工资卡 11.3 */
+const SIGNED =
+  /(?<=^[^\n\d]{1,40}[ \t，,：:][+＋−－-] ?)\d{1,9}(?:,\d{3}){0,3}(?:\.\d{1,2})?(?=[ \t，,]|$)/gm;
+const WAY_OF_PAYING =
+  /信用卡|储蓄卡|借记卡|银行卡|工资卡|零钱|余额宝|花呗|支付宝|微信|现金|[还付收退货]款|充值|转账|消费/;
+/** What may part the lines of a list: 11月25日 周二 */
+const LONGEST_GAP = 30;
+const ONLY_DAY = /^[\s\d年月日号./\-周星期一二三四五六]*$/;
+const FEWEST = 3;
+const SHARE = 0.6;
+
+interface Payment extends Sum {
+  isPaid: boolean;
+  lineEnd: number;
+}
+
+export function* signedPayments(text: string): Iterable<Sum> {
+  const lists: Payment[][] = [];
+  for (const { 0: sum, index } of text.matchAll(SIGNED)) {
+    const lineStart = text.lastIndexOf('\n', index) + 1;
+    const nextLine = text.indexOf('\n', index);
+    const lineEnd = nextLine < 0 ? text.length : nextLine;
+    const isPaid = WAY_OF_PAYING.test(text.slice(lineStart, lineEnd));
+    const payment = { text: sum, start: index, whole: sum, isPaid, lineEnd };
+    const last = lists.at(-1);
+    const between = text.slice(last?.at(-1)?.lineEnd ?? 0, lineStart);
+    if (last && between.length <= LONGEST_GAP && ONLY_DAY.test(between)) last.push(payment);
+    else lists.push([payment]);
+  }
+  for (const list of lists) {
+    const paid = list.filter(({ isPaid }) => isPaid).length;
+    if (paid >= FEWEST && paid >= SHARE * list.length) yield* list;
+  }
+}
+
+/** 合计：6950人民币, but not 合计：250人 */
+const TOTAL = /(?:[合总共]计|总支出)[：: \t]{0,3}[¥￥]?\d(?![\d,.]*\s?(?:人(?![民均工])|[名位]))/g;
+const LONGEST_LEDGER = 500;
+const OF_EXPENSES = /支出|开支|开销|花费|花销|账[本单目]/;
+/** 650 of 2、窗帘：650（旧货）, and the 5400 of 房租：1800*3=5400; but neither 面积：120 nor 桌椅：12套 */
+const ITEM =
+  /(?<=[\u4e00-\u9fa5][：:]\s?|[=＝]\s?)\d{2,7}(?:\.\d{1,2})?(?![\d.,]*\d|[-/:：A-Za-z%％㎡]|\s?[年月日号时点分岁人个名位件套台张只条箱斤吨米平度把双对根支瓶盒袋包片桶卷辆栋间棵册本份次天])/g;
+const ITEM_BEFORE = /([\u4e00-\u9fa5]{1,8})[：:]\s?$/;
+
+export function* itemsOfLedgers(text: string): Iterable<Sum> {
+  let reached = 0;
+  for (const { index: total } of text.matchAll(TOTAL)) {
+    const from = Math.max(reached, total - LONGEST_LEDGER);
+    reached = total;
+    const ledger = text.slice(from, total);
+    if (!OF_EXPENSES.test(ledger)) continue;
+    for (const { 0: sum, index } of ledger.matchAll(ITEM)) {
+      const item = ITEM_BEFORE.exec(ledger.slice(Math.max(0, index - 12), index))?.[1];
+      const field = item && fieldNamed(item);
+      if (!field || field === '金额' || field === '产品名称')
+        yield { text: sum, start: from + index, whole: sum };
+    }
+  }
+}

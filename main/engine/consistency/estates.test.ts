@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { matchIn, places } from '#tests/helpers/placed-match.ts';
+import { withEstates } from './estates.ts';
+
+test.each([
+  ['桂岭雅苑漏水。住海桐路27弄桂岭雅苑三期', '海桐路27弄桂岭雅苑三期', ['桂岭雅苑@0']],
+  ['学生公寓很旧，医院在海桐路3号学生公寓1栋', '海桐路3号学生公寓1栋', []],
+  ['桂岭广场停车，公司在青州市青禾区的桂岭广场', '青州市青禾区的桂岭广场', ['桂岭广场@0']],
+  ['人民广场很旧，住青州市青禾区人民广场', '青州市青禾区人民广场', []],
+  ['门诊大厦停电，送至海桐路3号门诊大厦', '海桐路3号门诊大厦', []],
+  ['住宅小区漏水，住海桐路3号住宅小区', '海桐路3号住宅小区', []],
+  ['医院漏水，住海桐路3号人民医院', '海桐路3号人民医院', []],
+])('the estates in %s', (text, address, found) => {
+  const known = matchIn(text, address, {}, 'address');
+  expect(places(withEstates(text, [known]).filter((match) => match !== known))).toEqual(found);
+});

@@ -1,0 +1,35 @@
+// 桂岭雅苑漏水, where 海桐路27弄桂岭雅苑三期 is an address: estates are called by any words, and alone the name model passes over some.
+
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
+import { withWholeFindings } from './whole-findings.ts';
+
+/** Neither 学生公寓 nor 住宅小区 is a name. */
+const BEHIND_NUMBER =
+  /\d[弄号](?<name>(?!(?:学生|教师|职工|员工|人才|青年|单身|老年|家属|安置|居民|住宅|商品房|商住|封闭式?|高层|高[档级]|普通|商务|酒店式?|服务式|联排|独[栋立]|叠[拼加]|双拼|花园式?)(?:公寓|小区|新村|别墅))[\u4e00-\u9fa5]{2,8}?(?:小区|花园|家园|公寓|新村|华庭|豪庭|雅居|[苑邸墅郡轩]))(?![\u4e00-\u9fa5]{0,2}[路街巷]|[内里外旁])/;
+/** 青禾区的桂岭广场, 海桐路3号桂岭大厦, but not 人民广场 */
+const BUILDING =
+  /(?:[市区县镇]的?|\d号)(?<name>(?!(?:人民|市民|中[心央]|城市|生活|美食|门诊|住院|住宅|文化|火?车站|政府|行政|办公|综合|教学|商业|商务|购物|体育|音乐|休闲|科技|时代|新?世纪|国际|创[业新]|金融|财富|电子|信息)(?:广场|大厦))(?:(?![省市区县镇乡村路街道号的])[\u4e00-\u9fa5]){2,6}?(?:广场|大厦|商厦))(?![\u4e00-\u9fa5]{0,2}[路街巷]|[内里外旁舞])/;
+const CONFIDENCE = 0.88;
+
+/** With the estates and buildings of the addresses that were found, wherever the text names them. */
+export function withEstates(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const names = matches.flatMap(({ type, original }) =>
+    type === 'address'
+      ? [BEHIND_NUMBER, BUILDING].flatMap((named) => named.exec(original)?.groups?.name ?? [])
+      : [],
+  );
+  if (names.length === 0) return [...matches];
+  const found = [...findPatternMatches(text, [...new Set(names)]).values()].flat().map(
+    ({ pattern: original, start, end }): PIIMatch => ({
+      type: 'address',
+      original,
+      masked: maskAddressByRegion(original),
+      position: { start, end },
+      confidence: CONFIDENCE,
+      meta: { source: 'unlabeled_place' },
+    }),
+  );
+  return withWholeFindings(matches, found);
+}

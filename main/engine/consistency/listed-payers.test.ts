@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { matchIn, textsOf } from '#tests/helpers/placed-match.ts';
+import { withPayers } from './listed-payers.ts';
+
+const FOREIGN = 'Nora Veldon - $12\nEmil T Harwick - $40\nIda Solva Merano - $7';
+
+test.each([
+  [FOREIGN, ['Ida Solva Merano', '$12', '$7', 'Emil T Harwick', '$40']],
+  // A second list beside such a one, or below a heading that says so
+  [`小石榴：6元\n岑：30元\n蓝鲸：9元\n${FOREIGN}`, ['小石榴', '岑：', '蓝鲸', '6元', '30元', '9元']],
+  [
+    '捐赠名单\n\n小石榴：6元\n岑：30元\nmoondeer：75元',
+    ['小石榴', '岑：', 'moondeer', '6元', '30元', '75元'],
+  ],
+  ['捐赠物资\n口罩：5元\n大米：20元\n青柚：8元', []],
+  ['价目表\n酸菜鱼：48元\n芋圆：5元\n可乐：5元', []],
+  ['Caesar Salad - $9\nIced Latte - $5\nMary Rose Tea - $3', []],
+])('in %j who gave something is found with his sum', (text, expected) => {
+  const known = ['Nora Veldon', 'Emil'].flatMap((name) => (text.includes(name) ? matchIn(text, name) : []));
+  const found = textsOf(withPayers(text, known));
+  expect(found).toEqual(expect.arrayContaining(expected));
+  if (expected.length === 0) expect(found).toEqual([]);
+});
+
+test('beside people, what was paid for, the total and a menu are nobody', () => {
+  const text =
+    '酸菜鱼：48元\n芋圆：5元\n青柠汁：8元\n\n支出\n沈岚：500元\n郑敏：300元\n房租：900元\n合计：1700元\n青小禾：80元\n啤酒：90元\n陆远：20元\n昊：66元';
+  const known = ['沈岚', '郑敏', '陆远'].map((name) => matchIn(text, name));
+  const people = withPayers(text, known).filter(({ type }) => type === 'name_cn');
+  expect(textsOf(people)).toEqual(['沈岚', '郑敏', '陆远', '青小禾', '昊：']);
+});

@@ -1,0 +1,117 @@
+// Nora Veldon - $12⏎Ida Solva Merano - $7, and 小石榴：6元 below 捐赠名单: a list of those who have given something has one to a line.
+// The name model knows some of them only, and menus look alike: the others it knows, the heading or a second such list tells.
+
+import { listedSum } from '#main/engine/amounts/contract-amounts.ts';
+import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
+import { isNoValue } from '#main/entities/fields/field-values.ts';
+import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
+import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { asIntroduced, nameMatch } from '../named-by-text/named-people.ts';
+import { SpanIndex, spanContains } from '../text/span-index.ts';
+
+const LINE =
+  /^[ \t>*+•-]{0,8}(?<name>[\p{L}][\p{L}\d _.'’&-]{0,47}?) ?(?:[-–—] |[：:] ?)(?<sum>[$€£¥￥] ?\d{1,7}(?:\.\d{1,2})?|\d{1,7}(?:\.\d{1,2})? ?元)[ \t]*$/dgmu;
+/** Ida Solva Merano, Emil T Harwick */
+const FOREIGN_NAME = /^\p{Lu}[\p{L}'’-]+(?: (?:\p{Lu}\.?|\p{Lu}[\p{L}'’-]+)){1,3}$/u;
+/** 小石榴, 岑, moondeer */
+const NICKNAME = /^(?:\p{Script=Han}{1,6}|[a-z][\w-]{2,19})$/u;
+/** Grand Total, and total below a list */
+const TOTAL = /\b(?:total|subtotal|sum|tax|fees?|shipping|discount)\b/i;
+const OF_GIFTS = /捐[赠款助]|赞助|打赏|投喂|donat|sponsor/i;
+const HEADING_REACH = 40;
+const LONGEST_GAP = 8;
+const FEWEST_LINES = 3;
+const FEWEST_PEOPLE = 2;
+const CONFIDENCE = 0.9;
+
+interface Payer {
+  /** Between them: two lists may follow one another. */
+  mark: string;
+  name: TextSpan;
+  sum: TextSpan;
+  end: number;
+}
+
+function listsIn(text: string): Payer[][] {
+  const lists: Payer[][] = [];
+  for (const { 0: line, index, indices } of text.matchAll(LINE)) {
+    const [name, sum] = [indices!.groups!.name!, indices!.groups!.sum!];
+    const payer = {
+      mark: text.slice(name[1], sum[0]),
+      name: { start: name[0], end: name[1] },
+      sum: { start: sum[0], end: sum[1] },
+      end: index + line.length,
+    };
+    const last = lists.at(-1)?.at(-1);
+    if (last?.mark === payer.mark && text.slice(last.end, index).trim() === '') lists.at(-1)!.push(payer);
+    else lists.push([payer]);
+  }
+  return lists.filter(({ length }) => length >= FEWEST_LINES);
+}
+
+/** 可乐, 房租: what was paid for */
+const isThing = (name: string): boolean =>
+  fieldNamed(name) !== undefined ||
+  (/^\p{Script=Han}+$/u.test(name) && wordsOf(name).every(({ word }) => word.length > 1));
+
+export function withPayers(text: string, matches: PIIMatch[]): PIIMatch[] {
+  const lists = listsIn(text);
+  if (lists.length === 0) return matches;
+  const found = new SpanIndex<PIIMatch>();
+  for (const match of matches) found.add(match.position, match);
+  const isPerson = ({ name }: Payer) => found.firstOverlapping(name, ({ type }) => type === 'name_cn');
+  const ofPeople = new Set(
+    lists.filter((list) => {
+      const people = list.filter(isPerson).length;
+      return people >= FEWEST_PEOPLE && 3 * people >= list.length;
+    }),
+  );
+  const nameOf = ({ name }: Payer) => text.slice(name.start, name.end);
+  const ofGivers = lists.filter((list, at) => {
+    const { start } = list[0].name;
+    const end = list.at(-1)!.end;
+    // Right beside it, since a menu may stand in the same document; so it can only be the next one or the one before.
+    const isBesidePeople = [lists[at - 1], lists[at + 1]].some((other) => {
+      if (!other || !ofPeople.has(other)) return false;
+      const [from, to] =
+        other[0].name.start < start ? [other.at(-1)!.end, start] : [end, other[0].name.start];
+      return to - from <= LONGEST_GAP && text.slice(from, to).trim() === '';
+    });
+    const isTold = isBesidePeople || OF_GIFTS.test(text.slice(Math.max(0, start - HEADING_REACH), start));
+    return (
+      isTold &&
+      list.every((payer) => NICKNAME.test(nameOf(payer))) &&
+      2 * list.filter((payer) => isThing(nameOf(payer))).length < list.length
+    );
+  });
+  const givers = new Set(ofGivers.flat());
+  const dropped = new Set<PIIMatch>();
+  const added: PIIMatch[] = [];
+  for (const payer of new Set([...ofPeople, ...ofGivers].flat())) {
+    const { name, sum } = payer;
+    const called = nameOf(payer);
+    // 蓝鲸 gives something, but 房租 beside 沈岚 was paid for.
+    const isNickname =
+      NICKNAME.test(called) &&
+      fieldNamed(called) === undefined &&
+      (givers.has(payer) || !(isThing(called) || (called.length > 1 && isDictionaryWord(called))));
+    const mayBeName = !TOTAL.test(called) && !isNoValue(called) && (FOREIGN_NAME.test(called) || isNickname);
+    // Longer ones, and those of firms, stay as they are.
+    const isOther = (match: PIIMatch) =>
+      match.type !== 'name_cn' || isForcedFinding(match) || spanContains(match.position, name);
+    if (mayBeName && !found.firstOverlapping(name, isOther)) {
+      for (
+        let part = isPerson(payer);
+        part;
+        part = found.firstOverlapping(name, (match) => !dropped.has(match))
+      )
+        dropped.add(part);
+      // A single character is looked for nowhere, and so takes the colon with it.
+      const end = name.end - name.start > 1 ? name.end : name.end + 1;
+      added.push(asIntroduced(nameMatch(text, { start: name.start, end }, CONFIDENCE, 'nickname')));
+    }
+    if (!found.overlaps(sum)) added.push(listedSum(text, sum, CONFIDENCE));
+  }
+  return [...matches.filter((match) => !dropped.has(match)), ...added];
+}
