@@ -3,7 +3,7 @@
 
 import { maskAmount } from '#main/engine/amounts/contract-amounts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf } from '../text/span-index.ts';
 
 const FEWEST_DIGITS = 5;
 const HAS_CENTS = /\d{2}\.\d{2}$/;
@@ -28,8 +28,7 @@ export function findBareSums(text: string, matches: readonly PIIMatch[]): PIIMat
     if (isTelling(figures)) known.set(figures, match);
   }
   if (known.size === 0) return [];
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   return [...text.matchAll(NUMBER)].flatMap(({ 0: original, index: start }) => {
     const sum = known.get(figuresOf(original));
     const position = { start, end: start + original.length };

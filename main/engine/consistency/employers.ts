@@ -5,7 +5,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
 import { BEGINS_WITH_REGION } from '../named-by-text/org-name-start.ts';
 import { shortFormOf } from '../named-by-text/org-short-forms.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf } from '../text/span-index.ts';
 
 const WORKS_AT =
   /(?<=(?:我|本人)[^，。；\n]{0,4}在)(?<name>[\u4e00-\u9fa5A-Za-z]{3,8}?)(?=(?:工作|任职|上班|实习)(?:了|已|将?近|快|满|的?[这那两三四五六七八九十几\d]|期间|至今|以来))/g;
@@ -28,8 +28,7 @@ export function findEmployers(text: string, matches: readonly PIIMatch[]): PIIMa
     ...[...text.matchAll(LEARNS_AT)].filter(({ 0: name }) => !NO_SCHOOL.test(name)),
   ].filter(({ 0: name }) => !POINTS_TO.test(name) && !BEGINS_WITH_REGION.test(name));
   if (named.length === 0) return [];
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   return named.flatMap(({ 0: name, index }) => {
     const place = { start: index, end: index + name.length };
     return taken.overlaps(place) ? [] : orgMatch(text, place, CONFIDENCE, shortFormOf(name));

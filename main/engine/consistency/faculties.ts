@@ -4,7 +4,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
 import { nameStart } from '../named-by-text/org-name-start.ts';
 import { shortFormOf } from '../named-by-text/org-short-forms.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf } from '../text/span-index.ts';
 
 const BEFORE = /(?<stem>[\u4e00-\u9fa5]{2,12})学院\s?$/;
 const REACH = 16;
@@ -26,8 +26,7 @@ export function findFaculties(text: string, matches: readonly PIIMatch[]): PIIMa
     return { start: end - own.length - '学院'.length, end };
   });
   if (found.length === 0) return [];
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   return found.flatMap((place) =>
     taken.overlaps(place)
       ? []

@@ -13,7 +13,7 @@ import { showsOrganisation } from '../named-by-text/doubtful-organisations.ts';
 import { isProperName, orgMatch } from '../named-by-text/named-organisations.ts';
 import { BEGINS_WITH_REGION, TRADES_ONLY } from '../named-by-text/org-name-start.ts';
 import { shortFormOf } from '../named-by-text/org-short-forms.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf } from '../text/span-index.ts';
 import { isFunctionWord } from '../validators/name-span.ts';
 import { withoutSureLead } from './name-leads.ts';
 import { NEVER_SHORT_FORMS } from './org-abbreviations.ts';
@@ -175,8 +175,7 @@ export function findFirmShortNames(text: string, matches: readonly PIIMatch[]): 
     firmOf.set(brand, original);
   }
   if (firmOf.size === 0) return [];
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   const isMeantHere = orgPropagationContext(text);
   return [...findPatternMatches(text, [...firmOf.keys()])].flatMap(([brand, places]) => {
     const free = places.filter(

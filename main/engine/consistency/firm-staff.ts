@@ -9,7 +9,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isModelMatch } from '../named-by-text/model-match.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
 import { shortFormOf } from '../named-by-text/org-short-forms.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf, SpanIndex } from '../text/span-index.ts';
 import { brandOf, isWholeWord } from './firm-short-names.ts';
 
 const SHORT_NAME = /^[\u4e00-\u9fa5]{2,4}$/;
@@ -41,8 +41,7 @@ export function findFirmsByStaff(text: string, matches: readonly PIIMatch[]): PI
   );
   const names = new Set(guesses.map(({ original }) => original));
   const speaksOfStaff = ({ end }: TextSpan) => STAFF_BEHIND.test(text.slice(end, end + 6));
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   return [...findPatternMatches(text, [...names])].flatMap(([name, places]) => {
     if (isDictionaryWord(name) || isPlausibleShortName(name)) return [];
     const isWhole = (place: TextSpan) => isWholeWord(text, place);

@@ -13,7 +13,7 @@ import { isModelMatch } from '../named-by-text/model-match.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
 import { isMadeOfWords } from '../named-by-text/named-people.ts';
 import { shortFormOf } from '../named-by-text/org-short-forms.ts';
-import { SpanIndex, spanContains } from '../text/span-index.ts';
+import { placesOf, SpanIndex, spanContains } from '../text/span-index.ts';
 import { isWholeWord } from './firm-short-names.ts';
 
 /** 关于远山同行⏎远山同行专注于… */
@@ -111,7 +111,6 @@ export function withHeadedFirms(text: string, matches: readonly PIIMatch[]): PII
       added.push(orgMatch(text, place, CONFIDENCE, shortFormOf(name)));
     }
   }
-  const addedAt = new SpanIndex();
-  for (const { position } of added) addedAt.add(position, position);
+  const addedAt = placesOf(added);
   return [...matches.filter(({ position }) => !addedAt.overlaps(position)), ...added];
 }

@@ -5,7 +5,7 @@ import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
 import { shortFormOf } from '../named-by-text/org-short-forms.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf } from '../text/span-index.ts';
 import { isProgram, TECHNICAL_TERMS } from '../validators/org-noise.ts';
 
 const CLUB =
@@ -25,8 +25,7 @@ export function findLatinParts(text: string, matches: readonly PIIMatch[]): PIIM
       clubOf.set(letters, original);
   }
   if (clubOf.size === 0) return [];
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   return [...findPatternMatches(text, [...clubOf.keys()])].flatMap(([letters, places]) => {
     const free = places.filter((place) => !taken.overlaps(place) && !cutsLatinWord(text, place));
     if (!free.some(({ end }) => HAS_MEMBERS.test(text.slice(end, end + 4)))) return [];

@@ -11,7 +11,7 @@ import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
 import { TRADES_ONLY } from '../named-by-text/org-name-start.ts';
 import { shortFormOf } from '../named-by-text/org-short-forms.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf } from '../text/span-index.ts';
 import { isFunctionWord } from '../validators/name-span.ts';
 import { isProgram, TECHNICAL_TERMS } from '../validators/org-noise.ts';
 import { NAME_NOISE } from '../validators/person-name.ts';
@@ -95,8 +95,7 @@ export function findRearrangedNames(text: string, matches: readonly PIIMatch[]):
   const places = findPatternMatches(text, [
     ...new Set([...made.flatMap(({ parts }) => parts.all), ...brands]),
   ]);
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   const isMeantHere = orgPropagationContext(text);
   const found: PIIMatch[] = [];
   const add = (span: TextSpan, name: string) => {

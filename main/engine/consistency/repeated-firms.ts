@@ -10,7 +10,7 @@ import { isKindOfFirm } from '../finishing/no-firms.ts';
 import { isModelMatch } from '../named-by-text/model-match.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
 import { isMadeOfWords } from '../named-by-text/named-people.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf } from '../text/span-index.ts';
 import { isProgram, TECHNICAL_TERMS } from '../validators/org-noise.ts';
 import { NAME_NOISE } from '../validators/person-name.ts';
 import { isWholeWord } from './firm-short-names.ts';
@@ -40,8 +40,7 @@ export function findRepeatedFirms(text: string, matches: readonly PIIMatch[]): P
     (name) => seenAt.get(name)!.size >= FEWEST_PLACES && !isWord(name) && !isKindOfFirm(name),
   );
   if (names.length === 0) return [];
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   const isMeantHere = orgPropagationContext(text);
   return [...findPatternMatches(text, names)].flatMap(([name, places]) => {
     const isWhole = (place: TextSpan) => !cutsLatinWord(text, place) && isWholeWord(text, place);

@@ -2,7 +2,7 @@
 // mask over his name.
 
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf } from '../text/span-index.ts';
 import { textAround } from '../text/text-windows.ts';
 
 /** Neither 王小明2024年 nor 王小明5000元 */
@@ -20,8 +20,7 @@ export function findWatermarkDigits(text: string, matches: readonly PIIMatch[]):
   }
   const marks = [...places].flatMap(([mark, { size }]) => (size >= FEWEST_PLACES ? mark : []));
   if (marks.length === 0) return [];
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   return people.flatMap(({ original: name, position: { end } }) => {
     // 小明1234 at the edge of a page, and 王小明12342024年 where a line of the text goes on behind it
     const digits = marks.find(

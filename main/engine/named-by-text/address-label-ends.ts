@@ -3,7 +3,7 @@ import { fieldNamed, isListedLabel } from '#main/entities/fields/field-vocabular
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf } from '../text/span-index.ts';
 
 const GAP = /\s+/g;
 /** Email:, Branch Address:, 联系电话： */
@@ -76,8 +76,7 @@ const REST_OF_CELL = /^[\u4e00-\u9fa5]{1,8}(?=[ \t]*(?:\r?\n|$))/;
 
 /** Homes up to the end of their cell, unless something else stands there. */
 export function withWholeCells(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   return matches.map((match) => {
     const { type, original, position, meta } = match;
     const { start, end } = position;

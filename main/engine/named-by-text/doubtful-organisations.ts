@@ -11,7 +11,7 @@ import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf } from '../text/span-index.ts';
 import { isProgram } from '../validators/org-noise.ts';
 import { LEGAL_ENDING } from './latin-short-forms.ts';
 import { isModelMatch } from './model-match.ts';
@@ -136,8 +136,7 @@ export function* withoutDoubtfulOrganisations(
   if (doubtful.size === 0) return [...matches];
   const names = matches.filter(({ type }) => type === 'org_name' || type === 'name_cn');
   const sure = names.filter((match) => !doubtful.has(match));
-  const sureAt = new SpanIndex();
-  for (const { position } of sure) sureAt.add(position, position);
+  const sureAt = placesOf(sure);
   // 荣昌证券、华砺 and 佘定邦（前端）、QH
   const isListed = ({ start }: TextSpan) =>
     text[start - 1] === '、' && sureAt.overlaps({ start: Math.max(0, start - REACH), end: start });

@@ -3,7 +3,7 @@
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf } from '../text/span-index.ts';
 import { isProgram } from '../validators/org-noise.ts';
 import { NAME_NOISE } from '../validators/person-name.ts';
 import { orgMatch } from './named-organisations.ts';
@@ -22,8 +22,7 @@ const hasOwnWord = (name: string): boolean =>
 
 /** The brands and short names that follow a firm in its list. */
 export function findListedFirms(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   const firms = matches.filter(({ type, confidence }) => type === 'org_name' && confidence >= LIKELY);
   const ends = new Set(firms.map(({ position }) => position.end));
   // 恒斐系统, where 恒斐 is a firm at another place

@@ -3,7 +3,7 @@
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf } from '../text/span-index.ts';
 import { textAround } from '../text/text-windows.ts';
 import { isProgram } from '../validators/org-noise.ts';
 
@@ -26,8 +26,7 @@ const REACH = 4;
 const CONFIDENCE = { everywhere: 0.88, here: 0.78 };
 
 export function findLogIns(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   const found = matches.flatMap(({ type, original, position: { end }, confidence }) => {
     if (type !== 'name_cn' || confidence < LIKELY_PERSON || !/[\u4e00-\u9fa5]$/.test(original)) return [];
     LOG_IN.lastIndex = end;

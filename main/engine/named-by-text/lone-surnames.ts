@@ -5,7 +5,7 @@ import { isDictionaryWord, wordStarts } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf } from '../text/span-index.ts';
 import { nameMatch, SENTENCE_SURNAMES } from './named-people.ts';
 import { SIGNING_DUTIES } from './person-roles.ts';
 import { surnameOf } from './titled-names.ts';
@@ -57,8 +57,7 @@ function* surnamesInLists(text: string): Iterable<{ 0: string; index: number }> 
 }
 
 export function findLoneSurnames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   const shown = LONE_SURNAMES.flatMap((pattern) => [...text.matchAll(pattern)]).filter(({ groups }) => {
     const surname = groups!.surname;
     return !NO_SURNAME.includes(surname) && matchSurname(surname, 'full') === surname;

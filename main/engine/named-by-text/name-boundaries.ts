@@ -11,7 +11,7 @@ import { endsInsideWord, namePlaceTest, tellsOfPerson } from '#main/entities/peo
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
-import { SpanIndex, spanContains } from '../text/span-index.ts';
+import { placesOf, SpanIndex, spanContains } from '../text/span-index.ts';
 import {
   beginsNextLine,
   isFunctionWord,
@@ -134,8 +134,7 @@ export function* settleNameBoundaries(
     if (placed) settled.push(placed);
     yield;
   }
-  const taken = new SpanIndex();
-  for (const { position } of settled) taken.add(position, position);
+  const taken = placesOf(settled);
   // The surest of several findings at one place
   for (const person of people.toSorted((a, b) => b.confidence - a.confidence)) {
     if (taken.overlaps(person.position)) continue;

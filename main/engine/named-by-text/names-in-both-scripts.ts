@@ -2,7 +2,7 @@
 // behind the Chinese name, and gives it away when it stays readable.
 
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf } from '../text/span-index.ts';
 import { isProgram } from '../validators/org-noise.ts';
 import { orgMatch } from './named-organisations.ts';
 import { asIntroduced, nameMatch } from './named-people.ts';
@@ -27,8 +27,7 @@ const LABEL =
   /^(?:Tel|Phone|Mobile|Fax|Email|Mail|Name|Sex|Male|Female|Age|Date|Address|Title|Position|Manager|Director|Sales|Engineer|Designer|Teacher|Doctor|Lawyer|Signature|Page|Web|Vip)$/;
 
 export function findNamesInBothScripts(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   return matches.flatMap(({ type, original, position: { start, end } }) => {
     if (!HAN.test(original)) return [];
     if (type === 'org_name' && LINE_BEFORE.test(text.slice(Math.max(0, start - 8), start))) {

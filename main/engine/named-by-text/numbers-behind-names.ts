@@ -1,6 +1,6 @@
 // 王小明2030011999 and 王小明(2030011999): a school's or an employer's list names its people with their numbers, which give them away as well.
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf } from '../text/span-index.ts';
 import { textAround } from '../text/text-windows.ts';
 
 /**
@@ -65,8 +65,7 @@ function numberBehind(
 }
 
 export function findNumbersBehindNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   return matches.flatMap(({ type: named, position: name }) => {
     const found = named === 'name_cn' ? numberBehind(text, name) : undefined;
     if (!found) return [];

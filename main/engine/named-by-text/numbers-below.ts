@@ -1,6 +1,6 @@
 // QQ：12345678 小田\n23456789 小程: the label stands before the first of several numbers, and each has a line of its own.
-import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { placesOf } from '../text/span-index.ts';
 import { textAround } from '../text/text-windows.ts';
 
 const TYPES: ReadonlySet<string> = new Set(['wechat_id', 'cert_no', 'phone', 'landline', 'bank_card']);
@@ -13,8 +13,7 @@ const MOST_DIFFERENCE = 2;
 const LONGEST_LABEL = 40;
 
 export function findNumbersBelow(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const taken = new SpanIndex<TextSpan>();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   return matches.flatMap((match) => {
     const { type, original, position } = match;
     if (!TYPES.has(type) || !/^\d{6,19}$/.test(original)) return [];

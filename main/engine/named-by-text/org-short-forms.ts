@@ -10,7 +10,7 @@ import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { countBefore } from '#shared/count-before.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { firstPassing } from '#shared/first-passing.ts';
-import { SpanIndex, spanContains } from '../text/span-index.ts';
+import { placesOf, SpanIndex, spanContains } from '../text/span-index.ts';
 import { isModelMatch } from './model-match.ts';
 import { orgMatch } from './named-organisations.ts';
 import { nameMatch } from './named-people.ts';
@@ -200,8 +200,7 @@ function goesOnBehind(match: PIIMatch, shortForm: string): boolean {
 /** Short forms give way to nothing shorter: parts of them that the model found are dropped. */
 export function withShortForms(matches: readonly PIIMatch[], shortForms: readonly PIIMatch[]): PIIMatch[] {
   if (shortForms.length === 0) return [...matches];
-  const sure = new SpanIndex<TextSpan>();
-  for (const { position } of matches.filter(isSureFinding)) sure.add(position, position);
+  const sure = placesOf(matches.filter(isSureFinding));
   // A short form may widen a sure finding, and nothing else.
   const fitting = shortForms.filter(
     ({ position }) =>

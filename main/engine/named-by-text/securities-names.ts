@@ -3,7 +3,7 @@
 
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf, SpanIndex } from '../text/span-index.ts';
 import { isModelMatch } from './model-match.ts';
 import { orgMatch } from './named-organisations.ts';
 import { shortFormOf } from './org-short-forms.ts';
@@ -42,8 +42,7 @@ function codesOf(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
     const code = type === 'org_name' && CODE_BEHIND.exec(text.slice(end, end + CODE_LENGTH))?.[0];
     return code ? { original: code.slice(1, -1), start: end + 1 } : [];
   });
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   return [...labelled, ...behindNames].flatMap(({ original, start }) => {
     const position = { start, end: start + original.length };
     if (taken.overlaps(position)) return [];
@@ -69,8 +68,7 @@ function withNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const isGuess = (match: PIIMatch) =>
     isModelMatch(match) && !isSureFinding(match) && shown.overlaps(match.position);
   const kept = matches.filter((match) => !isGuess(match));
-  const taken = new SpanIndex();
-  for (const { position } of kept) taken.add(position, position);
+  const taken = placesOf(kept);
   const found = places.flatMap(({ 0: name, index }) => {
     const span = { start: index, end: index + name.length };
     if (taken.overlaps(span)) return [];

@@ -6,7 +6,7 @@ import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf, SpanIndex } from '../text/span-index.ts';
 import { isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import { isFamiliarName, isWordOfItsOwn } from './given-names.ts';
 import { isName, nameMatch, SENTENCE_SURNAMES } from './named-people.ts';
@@ -46,8 +46,7 @@ const BESIDE_OTHER = 0.95;
 
 export function* findTitledNames(text: string, matches: readonly PIIMatch[]): LongWork<PIIMatch[]> {
   const surnames = new Set(matches.flatMap((match) => surnameOf(match) ?? surnameOfNickname(match) ?? []));
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   const found: PIIMatch[] = [];
   for (const { index, 0: title } of text.matchAll(TITLE)) {
     yield;
@@ -82,8 +81,7 @@ const OF_ANYBODY = '大小老二三四五六七八九幺表堂亲帅美靓的学
 
 /** 岚哥 for 佘晓岚 */
 function findFriends(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   const lastCharacters = matches.flatMap((match) => {
     const { original } = match;
     const isWhole = original.length === 3 && surnameOf(match)?.length === 1;
@@ -108,8 +106,7 @@ const CALLED = /^[\u4e00-\u9fa5][工总哥姐叔姨嫂]$/;
 
 /** 会上周工提出, where 周工汇报 has shown him: the dictionary reads 上周 here. */
 function findCalledAgain(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   const called = matches.flatMap(({ type, original }) =>
     type === 'name_cn' && CALLED.test(original) && !isDictionaryWord(original) ? original : [],
   );

@@ -64,6 +64,13 @@ export class SpanIndex<T = TextSpan> {
   }
 }
 
+/** Where something was found already. */
+export function placesOf(findings: Iterable<{ position: TextSpan }>): SpanIndex {
+  const places = new SpanIndex();
+  for (const { position } of findings) places.add(position, position);
+  return places;
+}
+
 function* bucketsOf({ start, end }: TextSpan): Generator<number> {
   const last = Math.floor(Math.max(start, end - 1) / BUCKET_SIZE);
   for (let key = Math.floor(start / BUCKET_SIZE); key <= last; key++) yield key;

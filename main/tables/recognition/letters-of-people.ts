@@ -1,5 +1,5 @@
 // E.J under 人员 and EJ工资 in a remark are the same: so the accounts of a household call whoever has got or paid something.
-import { SpanIndex } from '#main/engine/text/span-index.ts';
+import { placesOf } from '#main/engine/text/span-index.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { NAME_FIELDS } from './header-fields.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
@@ -33,8 +33,7 @@ export class LettersOfPeople {
         this.#known.add(lettersOf(original));
     }
     if (this.#known.size === 0) return [];
-    const taken = new SpanIndex();
-    for (const { position } of findings) taken.add(position, position);
+    const taken = placesOf(findings);
     return [...text.matchAll(LETTERS)].flatMap(({ 0: original, index }) => {
       const position = { start: index, end: index + original.length };
       const span = this.#known.has(lettersOf(original)) ? spanAround(spans, position) : undefined;

@@ -11,7 +11,7 @@ import {
 } from '#main/engine/named-by-text/named-organisations.ts';
 import { findShops } from '#main/engine/named-by-text/named-shops.ts';
 import { BEGINS_WITH_REGION, nameStart } from '#main/engine/named-by-text/org-name-start.ts';
-import { SpanIndex } from '#main/engine/text/span-index.ts';
+import { placesOf, type SpanIndex } from '#main/engine/text/span-index.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
@@ -22,8 +22,7 @@ const OTHER_ENDING =
 
 export function findNamedOrganisations(text: string): PIIMatch[] {
   const found = [...findLegalForms(text), ...findShops(text)];
-  const known = new SpanIndex<TextSpan>();
-  for (const { position } of found) known.add(position, position);
+  const known = placesOf(found);
   for (const bank of findBanksOfBranches(text, found)) {
     if (known.overlaps(bank.position)) continue;
     known.add(bank.position, bank.position);

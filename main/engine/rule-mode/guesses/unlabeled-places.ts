@@ -1,5 +1,5 @@
 import { nameStart } from '#main/engine/named-by-text/org-name-start.ts';
-import { SpanIndex } from '#main/engine/text/span-index.ts';
+import { placesOf } from '#main/engine/text/span-index.ts';
 import { textAround } from '#main/engine/text/text-windows.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
@@ -15,8 +15,7 @@ const VILLAGE =
 const SHORTEST_NAME = 2;
 
 export function findUnlabeledPlaces(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const taken = placesOf(matches);
   return [...text.matchAll(STREET_DOOR), ...text.matchAll(VILLAGE)].flatMap(({ index, 0: place, groups }) => {
     const start = index + nameStart(groups!.stem!);
     const span = { start, end: index + place.length };
