@@ -37,6 +37,10 @@ const REASONS = {
 };
 
 /** A match with the page that it starts on. */
+/** Answers which of its blocks a stretch of the page's text touches. */
+export const blockFinder = ({ textBlocks }: Pick<PdfSourcePage, 'textBlocks'>) =>
+  overlapFinder(textBlocks, ({ textStart = 0, textEnd = 0 }) => ({ start: textStart, end: textEnd }));
+
 interface PagePlace {
   page: PdfSourcePage;
   /** On the page, not in the joined text. */
@@ -79,8 +83,7 @@ export function mapMatchesToPdfPages(
   const indexOfPage = new Map(pages.map(({ pageNumber }, pageIndex) => [pageNumber, pageIndex]));
   const finders = new Map<PdfSourcePage, (span: TextSpan) => PdfTextBlock[]>();
   const blocksAt = (page: PdfSourcePage, span: TextSpan) => {
-    const spanOf = ({ textStart = 0, textEnd = 0 }: PdfTextBlock) => ({ start: textStart, end: textEnd });
-    const find = finders.get(page) ?? overlapFinder(page.textBlocks, spanOf);
+    const find = finders.get(page) ?? blockFinder(page);
     finders.set(page, find);
     return find(span);
   };

@@ -1,5 +1,6 @@
 // 0571-88123456 in one cell and 1200 in the next one: with a blank between them, they read like a telephone with its extension.
-import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
+
+import { blockFinder } from '#main/pipelines/pdf/pdf-match-places.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -19,10 +20,7 @@ export function withoutNextCell(
   const mayReachOver = ({ type, original }: PIIMatch) =>
     normalizeEntityType(type) === 'phone' && TWO_NUMBERS.test(original);
   if (!matches.some(mayReachOver) || HAS_EXTENSIONS.test(text)) return matches;
-  const blocksAt = overlapFinder(textBlocks, ({ textStart = 0, textEnd = 0 }) => ({
-    start: textStart,
-    end: textEnd,
-  }));
+  const blocksAt = blockFinder({ textBlocks });
   return matches.map((match) => {
     if (!mayReachOver(match)) return match;
     const { start } = match.position;
