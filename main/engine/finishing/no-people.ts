@@ -246,7 +246,7 @@ const isMisreadWord = (text: string, { original, position: { start, end } }: PII
     /(?:经营|业务|许可|服务|适用|参考|职责)\s?$/.test(text.slice(Math.max(0, start - 3), start)));
 
 /** ⟦丰硕⟧的成果, ⟦慕道⟧朋友 */
-const isPraise = (text: string, { original, position: { end } }: PIIMatch): boolean =>
+const isSetPhrase = (text: string, { original, position: { end } }: PIIMatch): boolean =>
   /^丰硕⟧的?.{0,4}(?:成果|成绩|收获|果实)|^慕道⟧(?:朋?友|者|班)/.test(
     `${original}⟧${text.slice(end, end + REACH)}`,
   );
@@ -300,9 +300,16 @@ export function isNobody(match: PIIMatch, text: string): boolean {
   if (isWeekday(text, match)) return true;
   if (
     match.type === 'name_cn' &&
-    [isRoad, isMisreadWord, isPraise, isAdverbAndVerb, isWish, isRepeatedVerb, isManner, isNamedProgram].some(
-      (test) => test(text, match),
-    )
+    [
+      isRoad,
+      isMisreadWord,
+      isSetPhrase,
+      isAdverbAndVerb,
+      isWish,
+      isRepeatedVerb,
+      isManner,
+      isNamedProgram,
+    ].some((test) => test(text, match))
   )
     return true;
   if (match.type === 'name_cn' && isRegion(text, match)) return true;
