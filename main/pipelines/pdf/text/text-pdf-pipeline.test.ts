@@ -407,3 +407,17 @@ test('so does one whose rest stands alone on the next page, for which there are 
     ]),
   );
 });
+
+test('a single line that a cell leaves on the next page belongs to it, though no table shows there', async () => {
+  const columns = [50, 110, 194, 330];
+  const pdf = await makePdf(
+    (tools) =>
+      drawTable(tools, columns, 120, [
+        [['序'], ['证件号码'], ['说明']],
+        [['1'], ['11010519'], ['无']],
+      ]),
+    (tools) => drawChinese(tools, '491231002X', { x: 114, y: 740, size: 10 }),
+  );
+  const { desensitizedText } = await run(pdf, {});
+  expect(desensitizedText).not.toMatch(/11010519|491231002X/);
+});

@@ -32,12 +32,30 @@ export function cutCells(
   const cells = groupBy(rows.at(-1) ?? [], keyOf);
   // A table may repeat its headings on each page.
   const next = rowsAround(first).find((row) => !known.has(textOf(row))) ?? [];
-  const below = groupBy(next, keyOf);
+  const below = next.length > 0 ? groupBy(next, keyOf) : strayCells(first, cells);
   if (hasOwnNumber(next, cells)) return [];
   return [...cells].flatMap(([key, upper]) => {
     const lower = below.get(key);
     return lower && goesOnBelow(upper, lower) ? [{ upper, lower }] : [];
   });
+}
+
+/** A single line that a last row leaves on the next page shows no table there, only the edge of its text. */
+function strayCells(
+  first: PlacedLine,
+  above: ReadonlyMap<string, PdfTextBlock[]>,
+): Map<string, PdfTextBlock[]> {
+  const line = blocksOf(first);
+  if (line.some(({ vectorTableCell }) => vectorTableCell)) return new Map();
+  const isBelow = (upper: readonly PdfTextBlock[]) =>
+    // Running text may begin where the first column does.
+    upper[0].vectorTableCell!.colIndex > 0 &&
+    Math.abs(Math.min(...upper.map(({ x }) => x)) - line[0].x) <= SAME_EDGE;
+  const inCellOf = ([{ vectorTableCell }]: readonly PdfTextBlock[]) =>
+    line.map((block) => ({ ...block, vectorTableCell }));
+  return new Map(
+    [...above].flatMap(([key, upper]) => (isBelow(upper) ? [[key, inCellOf(upper)] as const] : [])),
+  );
 }
 
 const keyOf = ({ vectorTableCell }: PdfTextBlock): string => cellKey(vectorTableCell!);
