@@ -174,6 +174,48 @@ test('the lawyers who sign for every client of a day prove nothing', async () =>
   expect(await finds(tables, ofOther)).not.toHaveProperty('matchedPath');
 });
 
+test.each<[what: string, isKnown: boolean, ofOne: string, ofOther?: string]>([
+  ['nothing but dates', false, '分别于2026年2月9日、2026年4月13日、2026年7月20日和2026年10月12日交货。'],
+  ['what the client builds and orders', false, '项目编号：XM20257731，型号HX-4520，1220×2440，符合ISO9001。'],
+  ['the contract under which both stand', false, '主合同编号：〔2025〕青借字第0132号。'],
+  ['those who sign for the client', false, '甲方代表陈立行、联系人田禾。'],
+  ['a number', true, '合同编号：CG-2025-015', '合同编号：CG-2025-016'],
+  ['a number with Chinese signs', true, '合同编号：青采〔2025〕第015号', '合同编号：青采〔2025〕第016号'],
+  ['a sum', true, '总价38650元。', '总价12580元。'],
+  [
+    'people of both sides',
+    true,
+    '甲方代表陈立行，乙方代表钱小明、孙立。',
+    '甲方代表陈立行，乙方代表赵丽、周进。',
+  ],
+])('contracts of one client and day are told apart by %s: %s', async (_, isKnown, ofOne, ofOther = ofOne) => {
+  const { tables } = await createTestTables();
+  const [client, supplier] = ['青州霁川食品有限公司', '临沂澄海包装有限公司'];
+  const textWith = (more: string) =>
+    `甲方（采购方）：${client}\n乙方（供应方）：${supplier}\n${more}\n乙方将包装材料运至甲方指定的仓库，甲方验收合格后付款。` +
+    '合同期限自2026年1月5日起至2026年12月31日止，签订日期：2025年12月22日';
+  const tokens = [
+    [client, '【机构001】'],
+    [supplier, '【机构002】'],
+    ...['陈立行', '田禾', '钱小明', '孙立', '赵丽', '周进'].map((name) => [name, `【${name[0]}某1】`]),
+  ];
+  const text = textWith(ofOne);
+  const matches = tokens.flatMap(([name, token]) =>
+    text.includes(name)
+      ? pseudonymAt(name, token, text.indexOf(name), {}, token.includes('机构') ? 'org_name' : 'name_cn')
+      : [],
+  );
+  const { filePath } = await savePseudonymMapping(tables, {
+    ...{ matches, sourceFile: FILE, texts: { [FILE]: text } },
+  });
+  // That of the other supplier was masked on another computer.
+  const [own, foreign] = [ofOne, ofOther].map((more) =>
+    tokens.reduce((copy, [name, token]) => copy.replaceAll(name, token), textWith(more)),
+  );
+  expect((await finds(tables, own)).matchedPath).toBe(isKnown ? filePath : undefined);
+  if (foreign !== own) expect(await finds(tables, foreign)).not.toHaveProperty('matchedPath');
+});
+
 test('figures that a document has whoever its client is prove nothing', async () => {
   const { tables } = await createTestTables();
   const form = (name: string, figures: string) =>

@@ -21,7 +21,7 @@ import {
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import type { PseudonymMappingTable } from '#main/storage/pseudonym-tables/table.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
-import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { surnameOf } from '#shared/entities/surnames.ts';
 import type { ListedPseudonymTable, RestoreCandidate } from '#shared/pseudonym-table.ts';
 import { isRecord, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { readDocumentText } from './document-text.ts';
@@ -46,6 +46,8 @@ const TELLING_SIGNS = 6;
 const LEAST_FIGURES = 2;
 /** Two may be those who sign for the user's own firm, in a colleague's contract of the same day as well. */
 const LEAST_SURNAMES = 3;
+/** They are enough where no other name is in the document. */
+const SURNAMES_OF_PARTIES = 2;
 
 interface Returned {
   /** With its pseudonyms and figures in their usual form. */
@@ -53,7 +55,7 @@ interface Returned {
   bracketed: ReadonlySet<string>;
   prints: Prints;
   figures: Prints;
-  figurePlaces: ReadonlyMap<number, readonly TextSpan[]>;
+  figurePlaces: ReturnType<typeof ownFigurePlaces>;
   /** Whatever looks like one, with or without brackets. */
   pseudonyms: readonly string[];
   /** In simplified characters, which it may have left with. */
@@ -220,6 +222,9 @@ function readEvidence(table: PseudonymMappingTable, document: Returned | undefin
  * the pseudonyms show have to speak for the table as well, and no other may know all pseudonyms. Of a contract's figures
  * often only its date stays readable: while no word has changed, that and three surnames are enough, one of them the client's.
  * The others may be lawyers who sign for all clients of a day.
+ *
+ * Dates alone never do: on one day a client signs the same contract with several suppliers or employees. Something has to
+ * tell who the other party is: a number of this very contract, or surnames.
  */
 function isProven(document: Returned, best: Evidence, all: readonly Evidence[]): boolean {
   const { tokens, like, ownFigures, names, originals: own } = best;
@@ -238,6 +243,11 @@ function isProven(document: Returned, best: Evidence, all: readonly Evidence[]):
     ({ answers, tokens: { length } }) => answers === best.answers || length < tokens.length,
   );
   const surnames = countSurnames(people);
+  const hasNumber = figures.some((figure) =>
+    document.figurePlaces.get(figure)?.some(({ isShared }) => !isShared),
+  );
+  const hidesNobody = surnames >= SURNAMES_OF_PARTIES && [...names].every(showsSurname);
+  if (!hasNumber && !hidesNobody && surnames < LEAST_SURNAMES) return false;
   const showsClient = people.some((person) => person[1] === client && showsSurname(person));
   const isUntouched = ownFigures === 'same' && like.ofReturned === 1 && like.ofNoted === 1;
   const hasSigns =
@@ -251,7 +261,7 @@ function isProven(document: Returned, best: Evidence, all: readonly Evidence[]):
 }
 
 const showsSurname = ([token, name]: [token: string, name: string]): boolean =>
-  token.includes(`${name[0]}某`);
+  token.includes(`${surnameOf(name) ?? name[0]}某`);
 
 /** Those that the pseudonyms show, as 【原告张某】 does. */
 function countSurnames(people: [token: string, name: string][]): number {

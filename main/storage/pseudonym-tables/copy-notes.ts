@@ -32,7 +32,7 @@ const FIGURE_DIGITS = 4;
 const LEAST_FIGURES = 3;
 /** The text beside a figure, where it tells that laws, forms and letterheads have it whoever the client is. */
 const BEFORE_FIXED =
-  /(?:第|版本?号?|表[格单]?编号|GB\/?T?|GF|V|电话|传真|热线|邮编|邮政编码|[账帐]号|许可证号|执业证号|Tel|Fax)[^\p{L}\p{N}]{0,3}$/iu;
+  /(?:第|版本?号?|表[格单]?编号|GBT?|\/T|ISO|IEC|GF|V|电话|传真|热线|邮编|邮政编码|[账帐]号|许可证号|执业证号|Tel|Fax)[^\p{L}\p{N}]{0,3}$/iu;
 const AFTER_FIXED =
   /^[日\s]{0,2}(?:条|款|项|年?版|年?修[正订]|第.{1,4}届|起?[施实]行|起?实施|通过|公布|颁布|发布|印发|制定|启用|起使用|号[令公])/u;
 const BESIDE = 12;
@@ -41,6 +41,20 @@ const YEAR = /^(?:19|20)\d\d$/;
 const ROUND = /^\d{1,2}0*$/;
 /** 45064: a spreadsheet counts the days. */
 const DAY_IN_CELL = /^[34]\d{4}$/;
+/** 38650元, 30250公斤 */
+const UNIT = /[元公千吨斤件个只台套箱米张份]/;
+/** 20240305 */
+const DAY = /^(?:19|20)\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])$/;
+/**
+ * 项目编号：XM20240317, 主合同编号：〔2024〕青借字第0132号, 型号HX-4520, 1220×2440: what a client builds, owes or orders, and has in
+ * his contracts with others as well
+ */
+const SHARED_BY_CONTRACTS =
+  /(?:(?:项目|工程|招标|标段|主合同)(?:编号|代码|号)|规格|型号|(?:总建筑|占地|用地)面积)[^\p{L}\p{N}\n]{0,6}[^\s：:，,。；;、]{3,30}|(?<![\d.])\d[\d.]*(?:\s?[×xX*]\s?\d[\d.]*)+/gu;
+/** 合同编号：CG-2024-017, 协议号：青采〔2024〕第017号, but not that of a model contract: GF-2017-0201 */
+const NUMBER_OF_CONTRACT =
+  /(?:合同|协议|订单)(?:编号|号码?)(?!\P{L}{0,6}GF)[^\p{L}\p{N}\n]{0,6}([^\s：:，,。；;、]{3,30})/gu;
+const LEAST_DIGITS_OF_CONTRACT = 3;
 const WEB_ADDRESS = /(?:(?:https?|ftps?):\/\/|www\.)[^\s<>，。；：、！？（）《》“”]+/giu;
 const BEHIND_ADDRESS = /[^\p{L}\p{N}】/]+$/u;
 /** Beyond these a place is another one. */
@@ -109,15 +123,34 @@ const ownFiguresOf = (text: string): Prints => figuresAt(ownFigurePlaces(text));
 export const figuresAt = (places: ReadonlyMap<number, unknown>): Prints =>
   Uint32Array.from(places.keys()).sort().slice(0, MOST_PRINTS);
 
+interface FigurePlace extends TextSpan {
+  /** The client's other documents of that day or project may have it as well, whoever the other party is. */
+  isShared: boolean;
+}
+
 /** By print. The places are those in a text with joined figures. */
-export function ownFigurePlaces(text: string): Map<number, TextSpan[]> {
-  const places = new Map<string, TextSpan[]>();
-  for (const { written, start, end, isFixed } of figuresIn(readableIn(text))) {
+export function ownFigurePlaces(text: string): Map<number, FigurePlace[]> {
+  const places = new Map<string, FigurePlace[]>();
+  const read = readableIn(text);
+  const own = read.replace(SHARED_BY_CONTRACTS, ({ length }) => ' '.repeat(length));
+  const add = (figure: string, place: FigurePlace) => {
+    const known = places.get(figure);
+    if (known) known.push(place);
+    else places.set(figure, [place]);
+  };
+  for (const { written, start, end, isDate, isFixed } of figuresIn(read)) {
     if (isFixed) continue;
     const figure = written.replace(/\D/g, '');
-    const own = places.get(figure) ?? [];
-    own.push({ start, end });
-    places.set(figure, own);
+    const isDay =
+      isDate || DAY.test(figure) || (DAY_IN_CELL.test(written) && !UNIT.test(read.slice(end, end + 1)));
+    add(figure, { start, end, isShared: isDay || own[start] === ' ' });
+  }
+  // Its digits may be too few, or look like a month.
+  for (const { 0: labelled, 1: number, index } of own.matchAll(NUMBER_OF_CONTRACT)) {
+    const figure = number.replace(/\D/g, '');
+    if (figure.length < LEAST_DIGITS_OF_CONTRACT || YEAR.test(figure)) continue;
+    const end = index + labelled.length;
+    add(figure, { start: end - number.length, end, isShared: false });
   }
   return new Map([...places].map(([figure, own]) => [Number.parseInt(sha256(figure).slice(0, 8), 16), own]));
 }
