@@ -8,7 +8,10 @@ test.each([
   ['林晓舟（larkfield）主讲，场地由larkfield提供', ['larkfield everywhere']],
   ['林晓舟(larkfield)到场，用larkfield', ['larkfield']],
   ['林晓舟(pending)，林晓舟(approved)', []],
-  ['林晓舟(left)，林晓舟(java)，林晓舟(guitar)，林晓舟(keynote)，keynote介绍，林晓舟(see below)，linx88', []],
+  [
+    '林晓舟(left)，林晓舟(java)，林晓舟(guitar)，林晓舟(plaintiff)，林晓舟(keynote)，keynote介绍，林晓舟(see below)，linx88',
+    [],
+  ],
 ])('the log-ins in %s', (text, found) => {
   const matches = findLogIns(text, [matchIn(text, '林晓舟')]);
   expect(

@@ -87,10 +87,12 @@ function withLeads(text: string, found: readonly RegExpExecArray[]): { 0: string
       : '';
   const leads = found.map(leadOf);
   const places = findPatternMatches(text, [...new Set(leads.filter(Boolean))]);
-  return found.map((match, at) => {
-    const isClear = places.get(leads[at])?.every(({ end }) => text.startsWith('抓获', end));
-    return isClear ? { 0: leads[at], index: match.index - 1 } : match;
-  });
+  const clear = new Set(
+    [...places].flatMap(([lead, spans]) =>
+      spans.every(({ end }) => text.startsWith('抓获', end)) ? lead : [],
+    ),
+  );
+  return found.map((match, at) => (clear.has(leads[at]) ? { 0: leads[at], index: match.index - 1 } : match));
 }
 
 function findKnownSurnames(text: string, matches: readonly PIIMatch[]): { 0: string; index: number }[] {

@@ -14,6 +14,7 @@ import { placesOf, SpanIndex, spanContains } from '../text/span-index.ts';
 import { isModelMatch } from './model-match.ts';
 import { orgMatch } from './named-organisations.ts';
 import { nameMatch } from './named-people.ts';
+import { TRADES_ONLY } from './org-name-start.ts';
 import { ROLES } from './person-roles.ts';
 
 // （以下简称“冀东果业”）; 张三，称公司缺钱 quotes him
@@ -59,12 +60,19 @@ const LINE_END = /(?<=[^\s\w。；;：:！？!?])\n(?=\S)|(?<=\w)\n(?=[^\s\w])/g
 const BEFORE_DEFINITION = 48;
 const DEFINED = 0.93;
 
+/** 股份转让方, but not 黄山承包人 for 黄山建设有限公司 */
+function isSide(shortForm: string, fullName: string): boolean {
+  const before = shortForm.slice(0, SIDE.exec(shortForm)?.index ?? shortForm.length);
+  const isNamed = before !== '' && fullName.includes(before) && !TRADES_ONLY.test(before);
+  return SIDE.test(shortForm) && !isNamed;
+}
+
 /** 目标公司, 债务人: what the company is in this contract, and no name. */
-function isGeneric(shortForm: string): boolean {
+function isGeneric(shortForm: string, fullName = ''): boolean {
   return (
     GENERIC.test(shortForm) ||
     TITLE_OF_PAPER.test(shortForm) ||
-    SIDE.test(shortForm) ||
+    isSide(shortForm, fullName) ||
     ROLES.includes(shortForm) ||
     BlacklistManager.getInstance().isBlacklisted(shortForm) ||
     BlacklistManager.getInstance().isOrgBlacklistedNonLitigationOnly(shortForm)
@@ -100,7 +108,7 @@ export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]
     const other = OTHER_FORM.exec(joined.slice(behind, behind + 32))?.groups?.quoted;
     for (const form of [groups!.quoted ?? groups!.plain!, other ?? '']) {
       const shortForm = form.trim();
-      if (subject && shortForm && !isGeneric(shortForm) && shortForm !== subject.original)
+      if (subject && shortForm && !isGeneric(shortForm, subject.original) && shortForm !== subject.original)
         defined.set(shortForm, subject);
     }
   }

@@ -96,7 +96,8 @@ function findFriends(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
     .filter(
       (span) =>
         !taken.overlaps(span) &&
-        !FRIENDS.includes(text.charAt(span.end)) &&
+        // 他和哥们, where 李永和 is somebody
+        !/[哥弟姐妹们]/.test(text.charAt(span.end)) &&
         isWordOfItsOwn(text, span.start, span.end),
     )
     .map((span) => nameMatch(text, span, CONFIDENCE, 'given_name'));

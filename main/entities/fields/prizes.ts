@@ -3,8 +3,8 @@
 const PRIZE = /^(?:(?:[特一二三四五]等|[金银铜]|优秀|优胜|鼓励|入围)奖)$/;
 export const isPrize = (heading: string): boolean => PRIZE.test(heading.replace(/\s/g, ''));
 
-/** 奖励标准 and 奖励 over sums, but not 学生奖励情况统计 */
-const NAMES_MONEY = /元|奖金|奖励(?:金|标准|额|$)|支出|单价|金额|[￥¥$费款薪]|RMB|CNY/;
+/** 奖励标准, 标准 and 奖励 over sums, but not 学生奖励情况统计 */
+const NAMES_MONEY = /^标准$|元|奖金|奖励(?:金|标准|额|$)|支出|单价|金额|[￥¥$费款薪]|RMB|CNY/;
 const NAMES_WINNERS =
   /获奖\p{Script=Han}{0,4}(?:人[数次]|数量|[项个件篇]数)|单位\s*[：:]\s*(?:人次?|[名项个件篇组队])(?=$|[\s，,；;、。)）])/u;
 /** 各校获奖人数 over the whole table */

@@ -89,9 +89,10 @@ const isRole = (text: string): boolean =>
   NON_PERSON_NAME_WORDS.has(text) ||
   (!isPersonsName(text) && ['姓名', '当事人'].includes(fieldOfColumn(text) ?? ''));
 
-/** 何大师, but not 施工员 */
+/** 何大师, but neither 施工员 nor 新员工 */
 const mayBeCalledSo = (text: string): boolean =>
   /^\p{Script=Han}{2,4}$/u.test(text) &&
+  matchSurname(text, 'full') !== undefined &&
   !NON_PERSON_NAME_WORDS.has(text) &&
   wordsOf(text)[0].word.length === 1;
 
@@ -172,12 +173,11 @@ export class ColumnCover {
     const isRemark = remarkTest(chunk, findings);
     const cells = chunk.spans.flatMap((span, index) => {
       const label = chunk.spans[index - 1];
+      const isLabelled =
+        label && PROJECT_LABEL.test(label.value) && rowOf(label.cellRef) === rowOf(span.cellRef);
       const own = partsOf(span);
-      const isProject =
-        own.length === 0 &&
-        label &&
-        PROJECT_LABEL.test(label.value) &&
-        rowOf(label.cellRef) === rowOf(span.cellRef);
+      // In a column of firms it is one of them, and elsewhere one of the projects that head the sheets.
+      const isProject = isLabelled && (own.length === 0 || !TYPE_BY_FIELD[span.field ?? '']);
       const parts = isProject ? [wholeOf(span.value)].filter(({ text }) => isData(text)) : own;
       if (parts.length === 0) return [];
       const key = isProject ? '工程' : keyOf(chunk, span);

@@ -24,6 +24,9 @@ const CARETAKERS =
   /^(?:(?:本|该)?大[楼厦]|小区|社区|楼下|公寓)(?:管委会*|管理(?:处|室|员|中心|委员会)|物业|保安|警卫|门卫|守卫)[室处员亭]?$/;
 /** The "(西餐厅) - " of "(西餐厅) - 青禾人家" */
 const KIND_BEFORE = /^\s*[（(](\p{Script=Han}{1,5}[厅类型级])[）)]\s*[-—–]\s*(?=\S)/u;
+/** KELMORE POWER INC, but not POWER BANK */
+const FIRM_IN_CAPITALS =
+  /[ .,](?:INC|LTD|LIMITED|LLC|CORP|CORPORATION|CO|GMBH|LOGISTICS|TRADING|SHIPPING|INDUSTRIES|HOLDINGS|UNIVERSITY|HOSPITAL)\.?$/;
 const UNIT = /^(?:kwh|kva|kw|kg|km|ml|pcs)$/i;
 /** How a shipment is let go, and what is paid for its fuel */
 const OF_SHIPMENTS = /^(?:surrendered(?: B\/?L)?|baf(?: ?& ?caf(?: pp)?)?)$/i;
@@ -153,7 +156,8 @@ export function commonPhraseTest({ text }: RecognitionChunk) {
     const before = span.value.slice(0, position.start - span.start);
     const behind = span.value.slice(position.end - span.start);
     // BALL BEARING under 品名 goes by ship, but 海禾重工 made the pumps there.
-    if (type !== 'address' && span.heading === '品名' && isInCapitals(name)) return true;
+    if (type !== 'address' && span.heading === '品名' && isInCapitals(name) && !FIRM_IN_CAPITALS.test(name))
+      return true;
     if (type !== 'address' && !NAME_FIELDS.includes(span.field) && isTechnique(name, before)) return true;
     if (type === 'org_name') return isNoFirm(name, span, before, behind);
     if (type === 'name_cn') return isNobody(name, span, behind);

@@ -15,7 +15,7 @@ const GOODS_HEADER =
   /^(?:名称|品[名种]|.{0,4}(?:商品|产品|货[物品]|物[料品资]|材料|存货|资产|设备|食材|菜[名品])(?:名称|汇总|明细|信息)?)$/;
 /** Where nobody stands beside it, 发货明细 says as well who gets the goods: 高峰 青柚2箱. */
 const SENT = /^[发配]货(?:内容|明细)$/;
-const RECEIVER = /^收[件货]人|姓名/;
+const RECEIVER = /^收[件货]人(?:姓名|名称)?$|^(?:客户|买家|顾客|会员)?姓名$/;
 /** Titles name heroes and makers, and tell of nobody here. */
 const TITLE_HEADER =
   /^(?:(?:图?书|游戏|[影剧唱]片|电影|电视剧|歌曲?|曲|专辑)名称?|片名|(?:order|item|product)_?(?:details?|list))$/i;

@@ -34,9 +34,13 @@ const WITH_CURRENCY = new RegExp(
 /** 女生23，男生25 beside 每人30元, but not AA：女生30，男生50 */
 const GIRLS_AND_BOYS =
   /(?<!(?:AA制?|每人|人均|[交付收出缴])[：:\s]?)([男女])生\s?\d{1,2}[人名]?[，,、；;\s和]{0,2}(?!\1)[男女]生\s?\d{1,2}(?![\d.]|\s?[元块])/gu;
-/** 每人50元: then 男生20，女生30 are no sums, though 男生80，女生50 alone are what each pays. */
+/** 每人50元: then 男生20，女生30 are no sums, though 男生80，女生50 are what each pays, alone or behind 人均65元. */
 const PAID_BY_EACH =
-  /(?<![^，,。；;、：:\s餐饭游动建费票收交付])(?:每人|人均)\s?\d+(?:\.\d+)?\s?元?(?=$|[，,。；;、\s）)])/u;
+  /(?<![^，,。；;、：:\s餐饭游动建费票收交付])(?:每人|人均)\s?(\d+(?:\.\d+)?)\s?元?(?=$|[，,。；;、\s）)])/u;
+function arePaid(numbers: readonly number[], [, each]: readonly string[]): boolean {
+  const isAverage = Math.min(...numbers) < Number(each) && Number(each) < Math.max(...numbers);
+  return numbers.every((number) => number % 10 === 0) && (!each || isAverage);
+}
 
 /** 柜门620；玻璃380, 烟30, but neither 房号1203 nor 面积120 nor the day on which a 期票 is due */
 const THING =
@@ -114,11 +118,9 @@ function* pricesOfThings(
   }
   for (const span of cells) {
     const { value, start } = span;
-    const isEachTold = PAID_BY_EACH.test(value);
+    const each = PAID_BY_EACH.exec(value) ?? [];
     const things = value.replace(GIRLS_AND_BOYS, (people) =>
-      !isEachTold && people.match(/\d+/g)?.every((count) => count.endsWith('0'))
-        ? people
-        : ' '.repeat(people.length),
+      arePaid((people.match(/\d+/g) ?? []).map(Number), each) ? people : ' '.repeat(people.length),
     );
     for (const { 0: sum, index } of things.matchAll(THING_WITH_PRICE)) yield { sum, start: start + index };
     const ofGrades = [...value.matchAll(GRADE)];

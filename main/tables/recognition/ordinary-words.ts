@@ -54,8 +54,8 @@ const WAY_TO_DO = /(?:服务|发展|实现|优化|提升|创新|转型|治理|�
 const ROOM_BEFORE = /[库药病机票厨客]$/;
 const ROOM = /^房(?:老师|主任|经理|医生|师傅|护士)$/;
 
-/** 臺中 of 臺中市和平區, but not 吴忠 of 吴忠市场部 */
-const REGION_GOES_ON = /^(?:[縣县]|市(?![场場]))/;
+/** 臺中 of 臺中市和平區, but not 吴忠 of 吴忠市场部 and 吴忠市内打车 */
+const REGION_GOES_ON = /^(?:[縣县]|市(?![场場内]))/;
 /** SLC5a, as a protein is written. Many a log-in looks like that, too. */
 const PROTEIN = /^[A-Z]{2,5}\d{1,2}[a-z]$/;
 const OF_PROTEINS = /蛋白|基因|抗体|受体|细胞|肿瘤|转运|突变|通路/;

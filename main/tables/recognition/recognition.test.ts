@@ -1011,9 +1011,10 @@ test.each([
       ['青禾', '3', 'BALL BEARING', '甲', '基于ABAQUS的仿真'],
       ['云舟', '4', 'TONNEAU COVER', '乙', 'ABAQUS'],
       ['隆兴', '5', '海禾重工液压泵', '丙', ''],
+      ['启岚', '6', 'KELMORE PUMPS INC', '丁', ''],
     ],
-    seen: ['BALL BEARING', 'TONNEAU', 'ABAQUS', '海禾重工'],
-    found: ['E3 ABAQUS', 'C4 海禾重工'],
+    seen: ['BALL BEARING', 'TONNEAU', 'ABAQUS', '海禾重工', 'KELMORE PUMPS INC'],
+    found: ['E3 ABAQUS', 'C4 海禾重工', 'C5 KELMORE PUMPS INC'],
   },
   {
     name: 'goods in capitals are nobody, whatever the language of their names',
@@ -2843,6 +2844,17 @@ test.each([
     found: ['B1 汇川', 'B5 启岚', 'B9 云帆', 'B13 大云海'],
   },
   {
+    name: 'so it is where the row looks like a header, with all that belongs to its name',
+    rows: ['汇川', '启岚', '云帆', '隆兴厂房'].flatMap((project) => [
+      ['工程名称：', project, '编号', '甲'],
+      ['序号', '构件', '数量', '备注'],
+      ['1', '钢梁', '3', '乙'],
+      [],
+    ]),
+    seen: { 汇川: 'org_name', 启岚: 'org_name', 云帆: 'org_name', 隆兴: 'org_name' },
+    found: ['B1 汇川', 'B5 启岚', 'B9 云帆', 'B13 隆兴厂房'],
+  },
+  {
     name: 'whoever stands with a number among people with theirs is somebody, whatever word he is called by',
     rows: [
       ['序号', '其他成员信息'],
@@ -2906,6 +2918,11 @@ test.each([
       ['梁B', '4', '李J'],
     ],
     found: ['C3 李J'],
+  },
+  {
+    name: 'but among others 梁J and 梁K are people',
+    rows: [['桌', '去向', '备注'], ...['李J', '梁J', '梁K'].map((name) => ['甲', name, '乙'])],
+    found: ['B2 李J', 'B3 梁J', 'B4 梁K'],
   },
   {
     name: 'a site that is called by a number is masked among those of firms, and the project of a row among firms',
@@ -3025,13 +3042,16 @@ test.each([
       ['日期', '备注', '成绩'],
       ['甲', '聚餐每人50元，男生20，女生30', '林晓舟100'],
       ['乙', '男生80，女生50，共650元', '郑敏50'],
-      ['丙', '', '时岚100'],
+      ['丙', '人均65元，男生80，女生50', '时岚100'],
     ],
     seen: {
-      ...{ '50元': 'contract_amount', '650元': 'contract_amount' },
+      ...{ '50元': 'contract_amount', '65元': 'contract_amount', '650元': 'contract_amount' },
       ...{ 林晓舟: 'name_cn', 郑敏: 'name_cn', 时岚: 'name_cn' },
     },
-    found: ['B2 50元', 'C2 林晓舟', 'B3 80', 'B3 50', 'B3 650元', 'C3 郑敏', 'C4 时岚'],
+    found: [
+      ...['B2 50元', 'C2 林晓舟', 'B3 80', 'B3 50', 'B3 650元', 'C3 郑敏'],
+      ...['B4 65元', 'B4 80', 'B4 50', 'C4 时岚'],
+    ],
   },
   {
     name: 'the questions of a form head the answers, and whoever has none is no firm',
@@ -3086,6 +3106,15 @@ test.each([
     found: ['A2 LJH88a', 'B2 吴忠', 'C2 高峰', 'A3 ZW01b', 'C3 云舟'],
   },
   {
+    name: 'and so it may where a table names its salesmen or drivers, or tells where somebody of that name has been',
+    rows: [
+      ['业务员姓名', '去向', '发货明细', '件数'],
+      ['郑敏', '吴忠市内打车', '高峰 青柚2箱', '2'],
+    ],
+    seen: { 郑敏: 'name_cn', 吴忠: 'name_cn', 高峰: 'name_cn' },
+    found: ['A2 郑敏', 'B2 吴忠', 'C2 高峰'],
+  },
+  {
     name: 'above 水电合计 stand sums',
     rows: [
       ['日期', '东区', '西区'],
@@ -3096,18 +3125,36 @@ test.each([
     found: ['B2 1520', 'C2 1310', 'B3 1480', 'C3 1625', 'B4 3000', 'C4 2935'],
   },
   {
-    name: 'above 采购合计 stand sums',
+    name: 'above 采购合计 and 工程合计 stand sums',
     rows: [
       ['日期', '东区', '西区'],
       ['1日', '1520', '1310'],
       ['2日', '1480', '1625'],
       ['采购合计', '3000', '2935'],
+      [],
+      ['类别', '东区', '西区'],
+      ['甲', '412', '387'],
+      ['乙', '398', '401'],
+      ['工程合计', '810', '788'],
     ],
-    found: ['B2 1520', 'C2 1310', 'B3 1480', 'C3 1625', 'B4 3000', 'C4 2935'],
+    found: [
+      ...['B2 1520', 'C2 1310', 'B3 1480', 'C3 1625', 'B4 3000', 'C4 2935'],
+      ...['B7 412', 'C7 387', 'B8 398', 'C8 401', 'B9 810', 'C9 788'],
+    ],
   },
   {
-    name: 'among many people 江宗师 is one, whatever his last character says, but 施工员 is a trade',
-    rows: [['序号', '去向'], ...[...MANY_PEOPLE, '江宗师', '施工员'].map((name) => ['甲', name])],
+    name: 'above 本月合计 they do if it has cents',
+    rows: [
+      ['名称', '东区', '西区'],
+      ['甲', '1520', '1310'],
+      ['乙', '1480.35', '1625'],
+      ['本月合计', '3000.35', '2935'],
+    ],
+    found: ['B2 1520', 'C2 1310', 'B3 1480.35', 'C3 1625', 'B4 3000.35', 'C4 2935'],
+  },
+  {
+    name: 'among many people 江宗师 is one, whatever his last character says, but 施工员 is a trade and 新员工 anybody',
+    rows: [['序号', '去向'], ...[...MANY_PEOPLE, '江宗师', '施工员', '新员工'].map((name) => ['甲', name])],
     seen: Object.fromEntries(MANY_PEOPLE.map((name) => [name, 'name_cn'])),
     found: [...MANY_PEOPLE, '江宗师'].map((name, index) => `B${index + 2} ${name}`),
   },

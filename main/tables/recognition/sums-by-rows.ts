@@ -161,8 +161,11 @@ export function addSumsOfRows(
 const TOTAL_OF_MONEY =
   /^\s*(?:总(?![计和数额])\p{Script=Han}{1,4}|\p{Script=Han}{2,6}[合总小共]计)\s*[：:]?\s*$/u;
 
-/** 采购合计, 理赔合计 */
-const OF_TRADE = /^(?:[采订]购|进货|销售|理赔|[主辅]材)$/;
+/** 全校合计, 本月合计 and 学生合计 add up anything; but 工程合计 and 超市合计 are what was paid. */
+const OF_ANYTHING =
+  /^[全本各上当每]|^(?:其[他它中]|产品|[积得]?分数?|得票|票数?|课时|人次|男|女)$|(?<![超过驾住医])[\d年月季周级组校科系院区县市省镇乡村队部]$|[\d一二三四五六七八九十][日天号班栋楼层]$|(?:[学男女考新]生|[人学党队成职会]员)$/;
+/** 12.5 may be hours, 1280.36 is a sum. */
+const WITH_CENTS = /\.\d[1-9]\s*$/;
 
 /** What a total adds up is money all the way up: 总价 | 969 | 1170.15. `rows` lie below the header, and it in the `last` one. */
 export function addSumsAboveTotal(
@@ -172,9 +175,9 @@ export function addSumsAboveTotal(
 ): void {
   const [label, ...totals] = last;
   if (!label || !TOTAL_OF_MONEY.test(label.text) || rowKind(label.text) !== 'sums') return;
-  // 全校合计 and 本月合计 add up anything.
   const matter = label.text.trim().replace(SUMMED_UP, '');
-  if (SUMMED_UP.test(label.text) && rowKind(matter) !== 'sums' && !OF_TRADE.test(matter)) return;
+  const isVague = SUMMED_UP.test(label.text) && rowKind(matter) !== 'sums' && OF_ANYTHING.test(matter);
+  if (isVague && !totals.some(({ text }) => WITH_CENTS.test(text))) return;
   const columns = groupBy(rows.flat(), (cell) => cell.col);
   for (const { col } of totals.filter(isNumber)) {
     if (fields[col] || countsOrMeasures(headers[col]?.at(-1)) || isCountHeader(headers[col]?.at(-1)))

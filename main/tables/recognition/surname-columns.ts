@@ -75,12 +75,15 @@ export class SurnameColumns {
   }
 }
 
-/** Whoever is called 梁J is the only one. */
+/** Whoever is called 梁J is the only one, or stands among others: 李J, 王M. */
 function withLetters(spans: readonly RecognitionSpan[]): readonly RecognitionSpan[] {
   const found = spans.filter(hasLetter);
-  if (!found.some(({ value }) => BEAM.test(value))) return found;
+  const columns = new Set(found.flatMap(({ cellRef, value }) => (BEAM.test(value) ? [] : columnOf(cellRef))));
+  const isBeam = ({ field, value, cellRef }: RecognitionSpan) =>
+    field !== '姓名' && BEAM.test(value) && !columns.has(columnOf(cellRef));
+  if (!found.some(isBeam)) return found;
   const parts = new Set(spans.flatMap(({ value }) => (PART_OF_BUILDING.test(value) ? value.trim() : [])));
-  return parts.size < 2 ? found : found.filter(({ field, value }) => field === '姓名' || !BEAM.test(value));
+  return parts.size < 2 ? found : found.filter((span) => !isBeam(span));
 }
 
 /** 项目 | 王 | 李 | 高 above what each has paid; 东 | 南 | 西 | 北 and 金 | 木 | 水 have others among them, or none that is sure. */

@@ -2,7 +2,7 @@
 
 import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
 import { entityTypeRecord } from '#shared/entities/entity-type.ts';
-import { beginsWithNamePart, type NamePartTest } from '#shared/entities/name-parts.ts';
+import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import { numberedToken, pseudonymLabelOf } from '#shared/entities/pseudonym-token.ts';
 import type { IssuedPseudonyms, StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import { type AmountDisplay, type AmountTier, semanticAmountText } from '../amounts/render-amount.ts';
@@ -14,7 +14,7 @@ import { buildOrgAliasResolver } from './org-short-names.ts';
 import { newPseudonymEntry, type PseudonymEntry, pseudonymEntryTypeOf } from './pseudonym-entry.ts';
 import { reservedTokensOf } from './reserved-tokens.ts';
 import { sharedKeysOf } from './shared-keys.ts';
-import { innerTextOf, keepSurnameForm } from './token-forms.ts';
+import { innerTextOf, keepSurnameForm, showsPartOfName } from './token-forms.ts';
 import {
   createPseudonymBatchState,
   generatePseudonymTokens,
@@ -87,9 +87,7 @@ export function showsNamePart(
     return false;
   const name = textOfKey(key);
   const isShown = innerTextOf(autoValue)?.includes(keepSurnameForm(name));
-  return (
-    !!isShown && beginsWithNamePart(name, isNamePart) && !issued.some(([, token]) => token === autoValue)
-  );
+  return !!isShown && showsPartOfName(name, isNamePart) && !issued.some(([, token]) => token === autoValue);
 }
 
 /** Those for the keys of an entry. A text that was also taken for something else is proposed for that as well. */

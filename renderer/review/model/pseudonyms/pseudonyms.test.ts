@@ -103,6 +103,7 @@ describe('proposed tokens', () => {
     // What stands behind 老 and 小 is the surname, or a given name that another token hides.
     ['{n老费}、{n小褚}、{n老欧阳}、{n费国梁}', {}, '【费某1】【褚某1】【欧阳某1】【费某2】'],
     ['{n李红}、{n小红}', {}, '【李某1】【某某1】'],
+    ['{n李国强}、{n老强}', {}, '【李某1】【某某1】'],
   ])('%s with %j', (marked, overrides, tokens) => {
     const { entities, documentText } = documentOf(marked);
     const settings = { enabled: true, tokenMode: 'role_pseudonym' as const, ...overrides };
@@ -246,6 +247,11 @@ describe('the entries of a review', () => {
     expect(reviewOf('{n李文华}、{n文华}、{n文静}').shown()).toMatch(/^【李某.*】【某某.】【文某.】$/);
     const isNamePart = ref((key: string) => key === '文静');
     expect(reviewOf('{n文静}、{n文达}', { isNamePart }).shown()).toBe('【某某1】【文某1】');
+    // The whole name of 小强 turns up in a later document.
+    const nickname = documentOf('{n小强}').entities;
+    const [first] = buildPseudonymEntries(nickname);
+    const [later] = buildPseudonymEntries(nickname, [first], { isNamePart: (key) => key === '强' });
+    expect([first, later].map(({ currentValue }) => currentValue)).toEqual(['【强某1】', '【某某1】']);
   });
 
   test.each([

@@ -1,6 +1,7 @@
 // The shapes of tokens that a reader can follow: 【被告甲】, 【原告张某】, 【某某1】.
 
 import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
+import { beginsWithNamePart, type NamePartTest } from '#shared/entities/name-parts.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
 import { maskedNameForm, surnameOf } from '#shared/entities/surnames.ts';
 import { toSimplified } from '#shared/entities/traditional-script.ts';
@@ -34,9 +35,15 @@ export function roleToken(label: string, number: number, count: number, numberin
 }
 
 /** 费 for 老费, 褚 for 小褚 */
-export function surnameOfNickname(name: string): string | null {
+function surnameOfNickname(name: string): string | null {
   const rest = /^[小老大]/.test(name) ? toSimplified(name.slice(1)) : '';
   return rest && surnameOf(`${rest}某`) === rest ? name.slice(1) : null;
+}
+
+/** Whether its form would show what the token of somebody's whole name hides: 小红 may be called 李红, and 老强 李国强. */
+export function showsPartOfName(name: string, isNamePart: NamePartTest): boolean {
+  const called = surnameOfNickname(name);
+  return beginsWithNamePart(name, isNamePart) || (called !== null && isNamePart(called));
 }
 
 /** The name itself when no surname can be told. */

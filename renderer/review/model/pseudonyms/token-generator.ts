@@ -3,7 +3,7 @@
 
 import { type RoleAliasSettings, roleAliasSettingsOf } from '#renderer/review/policy/export-policy.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
-import { beginsWithNamePart, type NamePartTest, partsOfNames } from '#shared/entities/name-parts.ts';
+import { type NamePartTest, partsOfNames } from '#shared/entities/name-parts.ts';
 import { numberedToken, PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
 import { maskedNameForm } from '#shared/entities/surnames.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -20,7 +20,7 @@ import {
   keepSurnameForm,
   type RoleNumbering,
   roleToken,
-  surnameOfNickname,
+  showsPartOfName,
 } from './token-forms.ts';
 
 type NameStyle = NonNullable<RoleAliasSettings['styleOverride']>;
@@ -218,11 +218,8 @@ export function rolesOf(
 function styleFormOf(name: string, style: NameStyle, isNamePart: NamePartTest): string | null {
   const isMasked = maskedNameForm(name) !== null;
   // 【文某】 beside the 【李某】 of 李文华
-  if (!isMasked && beginsWithNamePart(name, isNamePart)) return ANONYMOUS_NAME_FORM;
+  if (!isMasked && showsPartOfName(name, isNamePart)) return ANONYMOUS_NAME_FORM;
   if (style !== 'keep_surname') return isMasked ? deSurnameForm(name) : ANONYMOUS_NAME_FORM;
-  // 小红 may be called 李红.
-  const called = surnameOfNickname(name);
-  if (called && !name.startsWith('老') && isNamePart(called)) return ANONYMOUS_NAME_FORM;
   const form = keepSurnameForm(name);
   return isMasked || form !== name ? form : null;
 }
