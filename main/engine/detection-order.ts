@@ -15,7 +15,7 @@ import { findBareSums } from './consistency/bare-sums.ts';
 import { findCalculatedShares } from './consistency/calculated-shares.ts';
 import { findEmployers } from './consistency/employers.ts';
 import { withEstates } from './consistency/estates.ts';
-import { findFaculties } from './consistency/faculties.ts';
+import { findFaculties, withFaculties } from './consistency/faculties.ts';
 import { withPlants } from './consistency/firm-plants.ts';
 import { findFirmShortNames } from './consistency/firm-short-names.ts';
 import { findFirmsByStaff, findLargeFirms } from './consistency/firm-staff.ts';
@@ -33,6 +33,7 @@ import { withParties } from './consistency/party-heads.ts';
 import { findRearrangedNames } from './consistency/rearranged-names.ts';
 import { findRepeatedFirms } from './consistency/repeated-firms.ts';
 import { findSchoolShortNames } from './consistency/school-short-names.ts';
+import { withSpelledPeople } from './consistency/spelled-people.ts';
 import { findSumsBehindPeople } from './consistency/sums-behind-people.ts';
 import { withSurnameRows } from './consistency/surname-rows.ts';
 import { findTaskSurnames } from './consistency/task-surnames.ts';
@@ -110,7 +111,8 @@ const widenNames: Stage = (matches, { text, isTable, canPropagateSpan }) => {
   const apart = withoutJoinedCells(text, withoutLabelsBehind(text, withWholeCells(text, matches)));
   const people = withWholePeople(text, withoutHouseholds(text, apart), canPropagateSpan);
   const whole = withPlants(text, withWholeBeginnings(text, withoutRunOns(text, withoutLeads(text, people))));
-  const listed = withPayers(text, withSurnameRows(text, whole));
+  const spelled = withSpelledPeople(text, whole, canPropagateSpan);
+  const listed = withPayers(text, withSurnameRows(text, spelled));
   return [...listed, ...findCalculatedShares(text, listed), ...findWatermarkDigits(text, listed)];
 };
 
@@ -138,7 +140,10 @@ const addHeadedFirms: Stage = (matches, { text, isTable }) => {
   const firms = withHeadedFirms(text, [...matches, ...findEmployers(text, matches)]);
   const marked = [...firms, ...findLatinMarks(text, firms)];
   const translated = [...marked, ...findTranslatedNames(text, marked)];
-  return withEstates(text, withVillages(text, withJournals(text, withParties(text, translated))));
+  return withEstates(
+    text,
+    withVillages(text, withJournals(text, withParties(text, withFaculties(text, translated)))),
+  );
 };
 
 export const readOfficialLetter: Stage = (matches, { text, fileName, documentType }) =>

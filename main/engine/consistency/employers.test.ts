@@ -27,7 +27,13 @@ test.each([
   ['砺岚代理网络服务', '砺岚'],
   ['青州砺岚机械有限公司出厂', '青州砺岚机械有限公司'],
   ['青州砺岚机械有限公司的砖厂', '青州砺岚机械有限公司'],
+  ['砺岚大学潮汐与泥沙国家重点实验室及课题组', '砺岚大学潮汐与泥沙国家重点实验室'],
+  ['砺岚大学拥有两个国家重点实验室', '砺岚大学'],
+  ['砺岚大学国家重点实验室', '砺岚大学'],
+  ['砺岚校友联络办李青禾老师', '砺岚校友联络办'],
+  ['砺岚校友联络办事', '砺岚校友联络'],
 ])('of %s the name is %s', (text, name) => {
-  const [firm] = /^(?:.*公司|砺岚)/.exec(text)!;
-  expect(withPlants(text, [matchIn(text, firm, {}, 'org_name')])[0].original).toBe(name);
+  const [firm] = /^(?:.*公司|砺岚(?:大学|校友联络)?)/.exec(text)!;
+  const matches = [matchIn(text, firm, {}, 'org_name'), matchIn(`${text}李青禾`, '李青禾')];
+  expect(withPlants(text, matches)[0].original).toBe(name);
 });

@@ -221,6 +221,18 @@ test('what is printed on every licence stays readable', () => {
   expect(found('网址：http://qz.gsxt.gov.cn', 'website_url', 'http://qz.gsxt.gov.cn')).toBe(1);
 });
 
+test('a pattern and where a paper was printed are no address, and a telephone is no sum', () => {
+  const found = (text: string, original: string, type = 'address') => finalize(text, type, original).length;
+  expect(found('具体到×省××市××县', '×省××市×')).toBe(0);
+  expect(found('住青州市××路3号', '青州市××路3号')).toBe(1);
+  expect(found('J. Natl. Sieves, 1956, 56: 89-98.', 'Sieves, 1956')).toBe(0);
+  expect(found('Annals of Sand Energy, 28(3)', 'Sand Energy')).toBe(0);
+  expect(found('Sieves,2009,79(8):773', 'Sieves', 'org_name')).toBe(0);
+  expect(found('12 Harbour Street, Oslo, 1950, Norway', '12 Harbour Street, Oslo, 1950')).toBe(1);
+  expect(finalize('金额 0571-86543210', 'contract_amount', '0571-86543210')[0].type).toBe('landline');
+  expect(finalize('金额 5000-80000', 'contract_amount', '5000-80000')[0].type).toBe('contract_amount');
+});
+
 test('a name has the same mask in a table as in the text', () => {
   const inTable = { ...matchIn('经办人 张建国', 'name_cn', '张建国'), masked: '***' };
   expect(withFinalMask(inTable).masked).toBe('张**');

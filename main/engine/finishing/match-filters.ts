@@ -61,6 +61,9 @@ const NAMELIKE_LABELS = words('统一社会信用代码 居民身份证 开户�
 /** Reaches over the rest of a label, with the blanks of a line end. */
 const LABEL_WINDOW = 24;
 
+/** Moss-Rey, S. E. in a list of literature */
+const CITED_AUTHOR = /^\p{Lu}[\p{L}'’-]+, ?(?:\p{Lu}\.[ -]?){1,3}$/u;
+
 /** [待补充], （请填写）, 待定: what a form asks for */
 const PLACEHOLDER =
   /^[[【（(<《]?\s?(?:待(?:补充|补|填写?|定|确[认定]|提供|完善|更新)|请(?:填写?|输入|补充|选择)[\u4e00-\u9fa5]{0,8}|未填写?|此处填写?[\u4e00-\u9fa5]{0,8})\s?[\]】）)>》]?$/;
@@ -81,7 +84,9 @@ export function finalizeDetectedTextMatches(
   documentType: string,
 ): PIIMatch[] {
   if (!Array.isArray(matches) || matches.length === 0) return matches;
-  const named = applyFinalEntityFpGate(matches, text).map((match) => withWholeLogIn(match, text));
+  const named = applyFinalEntityFpGate(matches, text).map((match) =>
+    withTelephone(withWholeLogIn(match, text)),
+  );
   const distinct = resolveOverlappingNameMatches(withoutWordsOfNames(named));
   return dropContractNoise(distinct, text, documentType);
 }
@@ -138,6 +143,26 @@ const ANY_ROOM = /^(?:公司|单位|本部|总部)?[大小]?(?:会议室|办公�
 /** 京Ｂ×××××号, of which the model makes an address: the text has hidden it already. */
 const HIDDEN_PLATE = /^\p{Script=Han}[A-ZＡ-Ｚ][·•]?[*＊×xX]{1,6}号?$/u;
 
+/** ××省××市××县: a pattern to fill in, or hidden as a whole */
+const HIDDEN_ADDRESS = /^(?=[*＊×○xX])(?:[*＊×○xX]+(?:[省市县区旗乡镇村路号组栋室]|街道))*[*＊×○xX]*$/;
+
+/** Sieves, 1956, 56: 89-98 and Journal of Sand Engineering: where a paper was printed */
+const YEAR_AND_VOLUME = /^[A-Za-z][A-Za-z\s&.,-]*,\s?(?:19|20)\d\d,{1,2}\s?\d{1,4}[,\s]{0,2}[(:]/;
+const JOURNAL_BEFORE =
+  /(?:Journal|Annals|Archives?|Transactions|Proceedings|Bulletin)\s(?:of|on)\s(?:the\s)?$/;
+
+function isJournal({ type, original, position: { start, end } }: PIIMatch, text: string): boolean {
+  const mayBeTitle = type === 'address' ? /^[A-Za-z][\x20-\x7e–\s]*$/ : /^[A-Z][a-z]+$/;
+  if (!(type === 'address' || type === 'org_name') || !mayBeTitle.test(original)) return false;
+  const isAfterKind = JOURNAL_BEFORE.test(text.slice(Math.max(0, start - 20), start));
+  return (isAfterKind && type === 'address') || YEAR_AND_VOLUME.test(original + text.slice(end, end + 20));
+}
+
+/** 0571-86543210 below a heading of sums, where it looks like a range */
+const LANDLINE = /^0\d{2,3}-\d{7,8}$/;
+const withTelephone = (match: PIIMatch): PIIMatch =>
+  match.type === 'contract_amount' && LANDLINE.test(match.original) ? { ...match, type: 'landline' } : match;
+
 /** Drops persons and organisations that are none, and the one address that every licence holds. */
 export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
   const isFirm = shownFirms(text, matches);
@@ -149,9 +174,10 @@ export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMa
     if (isName && isPrintedForm(match, text)) return false;
     if (match.type === 'name_cn') return isPersonName(match, text);
     if (isForcedFinding(match)) return true;
+    if (isJournal(match, text)) return false;
     if (match.type === 'address')
-      return ![NO_ADDRESS, PART_OF_HOUSE, ANY_ROOM, HIDDEN_PLATE, AUTHORITY_AND_DATE].some((other) =>
-        other.test(match.original.trim()),
+      return ![NO_ADDRESS, PART_OF_HOUSE, ANY_ROOM, HIDDEN_PLATE, HIDDEN_ADDRESS, AUTHORITY_AND_DATE].some(
+        (other) => other.test(match.original.trim()),
       );
     if (match.type === 'contract_amount') return !isNoSum(match, text);
     if (match.type === 'website_url') return !NATIONAL_REGISTER.test(match.original);
@@ -268,6 +294,7 @@ function isPersonName(match: PIIMatch, text: string): boolean {
   if (isLikely && /^\p{Lu}[\p{L}'’-]+$/u.test(name)) return true;
   return (
     isForeignName(name) ||
+    CITED_AUTHOR.test(name) ||
     isNameInText(text, start, end) ||
     isIntroducedAsName(text, start, end) ||
     endsList(text, match)

@@ -5,37 +5,51 @@ import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { asIntroduced, CONFIDENCE, isName, nameMatch } from './named-people.ts';
 
-const NUMBER = '^[ \\t\\u3000]*[[［【(（]?\\d{1,3}[\\]］】)）.．、]?[ \\t\\u3000]*';
+/** Word counts the entries itself. */
+const NUMBER = '^[ \\t\\u3000]*(?:[[［【(（]?\\d{1,3}[\\]］】)）.．、]?[ \\t\\u3000]*)?';
 const ENTRY = new RegExp(
   `${NUMBER}(?<authors>[\\u4e00-\\u9fa5][\\u4e00-\\u9fa5,，、;； ]{1,60})[.．](?=[^\\n]{2,200}[[［](?:[JMNDCRPSZ]|EB|DB)(?:\\/OL)?[\\]］])`,
   'dgm',
 );
-const WITH_INITIALS = '(?:[A-Z]\\.[ -]?){1,3}[A-Z][A-Za-z-]{1,20}';
-const LATIN_ENTRY = new RegExp(
-  `^[ \\t]*[[(]\\d{1,3}[\\])][ \\t]*(?<authors>${WITH_INITIALS}(?:(?:, and |, | and | & )(?:${WITH_INITIALS}|[A-Z][a-z]{2,20})){0,12})\\. (?=[A-Z])`,
-  'dgm',
-);
+const SURNAME = "\\p{Lu}[\\p{Script=Latin}\\p{M}'’]+(?:-\\p{Lu}\\p{Script=Latin}+)?";
+const INITIALS = '\\p{Lu}\\.(?:[ -]?\\p{Lu}\\.){0,2}';
+const PLAIN_INITIALS = '\\p{Lu}(?:[ -]?\\p{Lu}){0,2}(?!\\p{Script=Latin})';
+const AND = '(?:[,;] ?(?:and |& )?| and | & )';
+/** How a list writes its authors: L. Tam, Tam, L. or Tam L; but neither U.S. Steel nor Party A. */
+const AUTHORS = [
+  `(?!U\\.[SK]\\.|P\\.O)${INITIALS} ?(?:${SURNAME} )?${SURNAME}`,
+  `${SURNAME}, ?${INITIALS}`,
+  `(?<!\\(\\d{1,3}\\) ?)(?!(?:Party|Plan|Type|Class|Table|Fig|Figure|Annex|Appendix|Schedule|Exhibit|Option|Part|Section|Grade|Group|Phase|Building|Block|Vitamin|Hepatitis|Series|Model|Item|Unit) )${SURNAME} (?:${INITIALS}|${PLAIN_INITIALS})`,
+].map((author) => ({
+  author: new RegExp(`${author}|(?<=(?:and|&) )${SURNAME}`, 'gu'),
+  entries: [
+    `[[(]\\d{1,3}[\\])][ \\t]*(?<authors>${author}(?:${AND}${author}){0,30}(?:,? (?:and|&) ${SURNAME}(?=\\.))?)(?=[.,;等]| et al| \\(|(?<=\\.) \\p{Lu})`,
+    // Without a number several of them and a year tell.
+    `(?<authors>${author}(?:${AND}${author}){1,30})(?=,? et al|等| \\((?:19|20)\\d\\d|\\.? ?\\p{Lu}[^\\n]{10,300}(?:19|20)\\d\\d)`,
+  ].map((entry) => new RegExp(`^[ \\t]*${entry}`, 'dgmu')),
+}));
 
 /** 国家统计局 writes as well. */
 function isAuthor(name: string): boolean {
-  if (/[A-Z]/.test(name)) return true;
   const given = name.length - (matchSurname(name, 'full')?.length ?? 0);
   return given > 0 && given < 3 && isName(name);
 }
 
 export function findCitedAuthors(text: string): PIIMatch[] {
-  return [ENTRY, LATIN_ENTRY].flatMap((entry) =>
-    [...text.matchAll(entry)].flatMap(({ groups, indices }) => {
-      const from = indices!.groups!.authors![0];
-      const authors = groups!.authors!.matchAll(
-        /[\u4e00-\u9fa5]+|(?!and )[A-Z][A-Za-z. -]*?(?=,| and | & |$)/g,
-      );
-      return [...authors].flatMap(({ 0: written, index }) => {
-        const name = written.replace(/(?<=..)等$/, '');
-        if (!isAuthor(name)) return [];
-        const span = { start: from + index, end: from + index + name.length };
-        return asIntroduced(nameMatch(text, span, CONFIDENCE.bounded, 'role_line'));
-      });
-    }),
+  const authorsIn = (entry: RegExp, author: RegExp) =>
+    [...text.matchAll(entry)].flatMap(({ groups, indices }) =>
+      [...groups!.authors!.matchAll(author)].map(({ 0: name, index }) => ({
+        name,
+        start: indices!.groups!.authors![0] + index,
+      })),
+    );
+  const chinese = authorsIn(ENTRY, /[\u4e00-\u9fa5]+/g)
+    .map(({ name, start }) => ({ name: name.replace(/(?<=..)等$/, ''), start }))
+    .filter(({ name }) => isAuthor(name));
+  const latin = AUTHORS.flatMap(({ entries, author }) =>
+    entries.flatMap((entry) => authorsIn(entry, author)),
+  );
+  return [...chinese, ...latin].map(({ name, start }) =>
+    asIntroduced(nameMatch(text, { start, end: start + name.length }, CONFIDENCE.bounded, 'role_line')),
   );
 }

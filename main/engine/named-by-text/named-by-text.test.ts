@@ -55,6 +55,14 @@ test.each([
     ['林晓舟', '沈方', 'L. Tam', 'R. Moss', 'Okoro'],
   ],
   [
+    '[1] Tam, L. K., Moss-Rey, R., On ledgers.\n[2] Tam L, Okoro R J, et al. A ledger.\n[3] Tam, K., Daniel, A. V. A ledger.\n(1) Party A, Company B\n[4] U.S. Survey, Sand',
+    ['Tam, L. K.', 'Moss-Rey, R.', 'Tam L', 'Okoro R J', 'Tam, K.', 'Daniel, A. V.'],
+  ],
+  [
+    'Tam, L., Moss, R., & Okoro, K. (2016). Ledgers.\nTam L, Moss R, et al. A ledger.\nL. Tam, R. Moss. The third ledger. Norva, 2016.\n林晓舟,沈方.云上的账本[J].青禾学报,2031(2)\nPlan A, Plan B. Total of 2016',
+    ['Tam, L.', 'Moss, R.', 'Okoro, K.', 'Tam L', 'Moss R', 'L. Tam', 'R. Moss', '林晓舟', '沈方'],
+  ],
+  [
     '主持人：`林晓舟` 记录人：“沈方舟”\n证人：“明白”\n证人：“全忘了”\n主持人：“有请嘉宾”',
     ['林晓舟', '沈方舟'],
   ],

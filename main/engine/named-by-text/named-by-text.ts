@@ -86,13 +86,14 @@ export function* namesInTextWork(
   const isSpoken = spokenWordTest(text);
   const placed = [...findLatinPeople(text), ...findLatinColleagues(text), ...findReachedPeople(text)];
   const introduced = [
+    // Before whatever finds the Daniel of Daniel, A. V. alone
+    ...findCitedAuthors(text),
     ...(yield* find.people(text)),
     ...(yield* findWordPeople(text)),
     ...findPinyinNames(text),
     ...placed,
     ...findBrokenNames(text),
     ...findMarkedNames(text),
-    ...findCitedAuthors(text),
   ];
   return { organisations, placed, introduced: withoutSpokenWords(introduced, isSpoken), isSpoken };
 }

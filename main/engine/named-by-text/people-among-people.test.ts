@@ -24,6 +24,8 @@ test.each([
   ['⟦Mo Wenlan⟧, Xin Tong, Ravi K. Naseri and ⟦Li Zhiqiu⟧, "A Survey"', ['Xin Tong', 'Ravi K. Naseri']],
   ['⟦Mo Wenlan⟧, ⟦Li Zhiqiu⟧, Machine Learning, Zhao Tong, Data Mining', ['Zhao Tong']],
   ['⟦莫文澜⟧\n高铁票\n⟦辛桐⟧\n高铁票\n⟦汪青禾⟧\n高铁票', []],
+  ['1⟦莫文澜⟧1979-03-27教授\n2江河1961-08-19\n3 ⟦辛桐⟧ 男\n4 ⟦汪青禾⟧ 女 21\n5 安全 2019-03-04', ['江河']],
+  ['1 ⟦莫文澜⟧ 2019-01-02\n2 江河 2019-02-03\n3 江海 2019-03-04', []],
   ['子女：⟦莫文澜⟧，随行；⟦辛桐⟧，随行。', []],
   ['⟦莫文澜⟧、⟦辛桐⟧商定以九万元成交，⟦汪青禾⟧ 经理 ⟦莫远山⟧，曾用名⟦辛桐⟧', []],
 ])('who else is named in %s', (marked, names) => {

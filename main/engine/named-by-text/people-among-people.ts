@@ -200,6 +200,24 @@ function* inForms({ text, people }: Places): Generator<TextSpan> {
   }
 }
 
+/** 2江河1985-03-02 and 3 江河 男: a numbered list of people, between whose columns a PDF may lose the gaps */
+const NUMBERED_LINE =
+  /^[ \t]*\d{1,3}[ \t]*(?<name>[\u4e00-\u9fa5]{2,3})[ \t]*(?=(?:19|20)\d\d[-./年]\d|[男女](?:[ \t\d]|$))/dgm;
+
+function* inNumberedLines({ text, people }: Places): Generator<TextSpan> {
+  const spans = [...text.matchAll(NUMBERED_LINE)].map(({ indices }) => {
+    const [start, end] = indices!.groups!.name!;
+    return { start, end };
+  });
+  const others = spans.filter((span) => !people.overlaps(span));
+  const known = spans.length - others.length;
+  if (known < FEWEST_ALIKE || others.length > known) return;
+  for (const span of others) {
+    const name = text.slice(span.start, span.end);
+    if (hasSurname(name) && mayStandInRow(name)) yield span;
+  }
+}
+
 const LAST_ITEM = /^(?<mark>[ ]?[、；;][ ]?)(?<name>[\u4e00-\u9fa5]{2,3})(?=\s|[。（(]|$)/d;
 const FIRST_ITEM = /(?<![\u4e00-\u9fa5])(?<name>[\u4e00-\u9fa5]{2,3})[ ]?[、；;][ ]?$/d;
 
@@ -300,6 +318,7 @@ export function findPeopleAmongPeople(
     inLabelledLists,
     inForms,
     inBullets,
+    inNumberedLines,
     atEnds,
     gluedToOthers,
     inLatinLists,

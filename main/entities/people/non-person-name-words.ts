@@ -149,8 +149,10 @@ const NOBODYS_NAMES: ReadonlySet<string> = new Set([
   ...ACTS,
   ...STATEMENTS,
 ]);
+/** 简表二, the heading of a form's next page */
+const NUMBERED_FORM = /^简表[一二三四五六七八九十]$/;
 /** 平台, 采购, 经常: however much the place looks like a person's, the word is no name. */
-export const isNobodysName = (word: string): boolean => NOBODYS_NAMES.has(word);
+export const isNobodysName = (word: string): boolean => NOBODYS_NAMES.has(word) || NUMBERED_FORM.test(word);
 
 const DOUBLED_WORDS: ReadonlySet<string> = new Set(
   words(`
