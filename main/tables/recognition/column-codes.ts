@@ -45,6 +45,12 @@ export class ColumnCodes {
   /** What the findings leave readable, as far as the chunks until here show. */
   missedIn({ sheetId, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
     const types = new Map(findings.map(({ type, position }) => [spanAround(spans, position), type]));
+    const whole = new Set(
+      findings.map(({ original, position }) => {
+        const span = spanAround(spans, position);
+        return span?.value.trim() === original.trim() ? span : undefined;
+      }),
+    );
     const columnAt = ({ cellRef }: RecognitionSpan) => {
       const key = `${sheetId}:${columnOf(cellRef)}`;
       const column = this.#columns.get(key) ?? newColumn();
@@ -63,7 +69,9 @@ export class ColumnCodes {
       return { span, column };
     });
     return cells.flatMap(({ span, column }) => {
-      const type = types.has(span) ? undefined : typeIn(column, span);
+      // Of LiuYunZhou_1 the engine may have found the name alone.
+      const isOpen = !types.has(span) || (LOGIN_FIELDS.includes(span.field) && !whole.has(span));
+      const type = isOpen ? typeIn(column, span) : undefined;
       const { value, start, end } = span;
       return type ? [tableMatch(type, value, { start, end })] : [];
     });

@@ -108,6 +108,8 @@ const NAMED_CARD = /卡[（(]\d{4}[）)]$/;
 const NAME_OF_FIRM = /(?<=公司|企业|单位|机构|[厂商]家|店铺?)名字$/;
 /** 平均工资计算 | 8350 */
 const WORKED_OUT = /(?<=\p{Script=Han}{2})计算$/u;
+/** "Tel.(电话）:" and "Name（品名）" say it twice, and the Chinese words are the surer ones. */
+const TRANSLATED = /^[A-Z][A-Z. ]*[（(](\p{Script=Han}{2,8})[）)][：:]?$/iu;
 /** No header is that long, and the search for a note would take quadratic time in a cell full of brackets. */
 const MAX_HEADER = 500;
 
@@ -268,6 +270,8 @@ function headerOf(text: string): string | undefined {
   if (text.length > MAX_HEADER || TABLE_NUMERIC_TEXT_PATTERN.test(text)) return undefined;
   const written = text.replace(/\s/g, '').replace(REQUIRED, '');
   if (NAMED_CARD.test(written)) return undefined;
+  const translated = TRANSLATED.exec(written)?.[1];
+  if (translated && fieldNamed(translated)) return translated;
   const bilingual = written
     .replace(TRAILING_NOTE, '')
     .replace(/(?:[：:=＝]|(?<=[你您].*)[?？])$/, '')

@@ -8,7 +8,7 @@ import { PROVINCE_NAMES, REGIONS } from '#shared/entities/region-names.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { isValidUsccCheckCode } from './field-evidence.ts';
-import { fieldLabelledBy, isSilent, NOTHING } from './header-fields.ts';
+import { fieldLabelledBy, isPhoneOrAccount, isSilent, NOTHING } from './header-fields.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
@@ -37,6 +37,15 @@ const HAN = /\p{Script=Han}/u;
 
 /** Of 云逸玫瑰金 the model may leave out the last character. */
 const IN_COLOUR = /^\p{Script=Han}{3,7}[金银灰白黑红蓝绿](?!\p{Script=Han})/u;
+
+const NUMBERS_LIKE_BARCODES = ['bank_card', 'phone', 'cert_no'];
+const BARCODE = /^\s*\d{12,13}\s*$/;
+/** The last digit fits every tenth number by chance, but not all of a column. */
+const FEWEST_BARCODES = 4;
+function isBarcode(number: string): boolean {
+  const digits = [...number.trim().padStart(13, '0')].map(Number);
+  return digits.reduce((sum, digit, index) => sum + digit * (index % 2 ? 3 : 1), 0) % 10 === 0;
+}
 
 const NUMBERS_LIKE_ORDERS = ['uscc', 'case_number'];
 /** 212345678901234567 under 订单号, which no check character proves to be a firm's. */
@@ -133,7 +142,20 @@ export function withoutMisread({ text, spans }: RecognitionChunk, findings: read
   const isPlace = ({ original, position }: PIIMatch, span: RecognitionSpan) =>
     isRegion(original.trim()) &&
     (!matchSurname(original.trim(), 'full') || goesOn(position, span) || holdsRegions(span));
+  const holdsBarcodes = new Map<string, boolean>();
+  const isOnGoods = ({ type }: PIIMatch, { cellRef, field, value }: RecognitionSpan) => {
+    if (!NUMBERS_LIKE_BARCODES.includes(type) || isPhoneOrAccount(field) || !BARCODE.test(value))
+      return false;
+    const column = columnOf(cellRef);
+    if (!holdsBarcodes.has(column)) {
+      const alike = spans.filter((span) => columnOf(span.cellRef) === column && BARCODE.test(span.value));
+      const numbers = new Set(alike.map((span) => span.value.trim()));
+      holdsBarcodes.set(column, numbers.size >= FEWEST_BARCODES && [...numbers].every(isBarcode));
+    }
+    return holdsBarcodes.get(column) === true;
+  };
   const isMisread = (match: PIIMatch, span: RecognitionSpan): boolean => {
+    if (isOnGoods(match, span)) return true;
     if (NUMBERS_LIKE_ORDERS.includes(match.type))
       return isOrderLikeCode(match, span) && !isLabelled(match, span);
     if (match.type === 'bank_card')

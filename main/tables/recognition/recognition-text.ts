@@ -321,8 +321,15 @@ function* cellsWithFields(sheet: RecognisedSheet) {
       !mayBeCount(cell) &&
       namesSum(firstOfRow);
     const ofCode = left ? undefined : codes.labelOf(cell, column);
+    // 电话： | | 62345678 in the letterhead above a list of goods
+    const isInForm = said === '产品名称' && isPhoneOrAccount(ofNumber) && ANNOUNCES.test(firstOfRow);
     const told =
-      (isColumnSurer ? said : undefined) ?? left ?? ofCode ?? said ?? ofNumber ?? (isOfRow ? '金额' : column);
+      (isColumnSurer ? said : undefined) ??
+      left ??
+      ofCode ??
+      (isInForm ? ofNumber : said) ??
+      ofNumber ??
+      (isOfRow ? '金额' : column);
     const hasUnit =
       withUnits.has(cell) && !isLong && (isSilent(told ?? NOTHING) || told === '金额') && !isMeasured(header);
     const isNumber = isData && TABLE_NUMERIC_TEXT_PATTERN.test(cell.text);

@@ -31,6 +31,7 @@ import { joinedSums } from './joined-sums.ts';
 import { partiesInJournals, withoutVerbs } from './journal-verbs.ts';
 import { inLessons } from './lesson-cells.ts';
 import { LettersOfPeople } from './letters-of-people.ts';
+import { listMembers } from './list-members.ts';
 import { listedSharesIn } from './listed-shares.ts';
 import { LogInLists } from './log-in-lists.ts';
 import { memberNumbersBeside } from './member-numbers.ts';
@@ -58,6 +59,7 @@ import { SameNames } from './same-names.ts';
 import { secondNamesOfFirms } from './second-names.ts';
 import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
 import { ShortNames } from './short-names.ts';
+import { SlippedNumbers } from './slipped-numbers.ts';
 import { smallSums } from './small-sums.ts';
 import { withoutGaps } from './split-firms.ts';
 import { starredNames } from './starred-names.ts';
@@ -104,6 +106,7 @@ export class RunFindings {
   readonly #shortNames = new ShortNames();
   readonly #firmCores = new FirmCores();
   readonly #sameNames = new SameNames();
+  readonly #slipped = new SlippedNumbers();
   readonly #organisations = new OrganisationIndex();
   readonly #ids = new Map<string, string>();
   readonly #types: ReadonlySet<string>;
@@ -197,6 +200,8 @@ export class RunFindings {
       ...peopleInSquares(chunk, all),
       ...this.#sameNames.missedIn(chunk, all),
       ...listedSharesIn(chunk),
+      ...listMembers(chunk, all),
+      ...this.#slipped.missedIn(chunk, all),
       ...this.#codes.missedIn(chunk, completed),
       ...numbers,
       ...numbersForNames(chunk, [...all, ...numbers]),

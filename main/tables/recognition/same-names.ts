@@ -2,7 +2,7 @@
 // Nor on a sheet whose cells have slipped under other headings, or behind the name of an account: "Lin Xiaozhou(小橘子)".
 import { spansOverlap } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
-import { isNoValue } from '#main/entities/fields/field-values.ts';
+import { isEnglishLabel, isNoValue } from '#main/entities/fields/field-values.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGIONS } from '#shared/entities/region-names.ts';
@@ -19,6 +19,9 @@ const HAN = /\p{Script=Han}/u;
 const ONLY_HAN = /^\p{Script=Han}+$/u;
 /** The 小橘子 of "Lin Xiaozhou(小橘子)" */
 const IN_BRACKETS = /[^\s（(]\s*[（(]([^（）()]{2,30})[）)]\s*$/;
+/** The Nina of 林晓舟（Nina）; but 林晓舟（Java） and 林晓舟（Intern） tell what he does. */
+const FIRST_NAME =
+  /^(?!(?:Java|Android|Python|Web|Test|Sales|Design|Product|Market|Intern|Lead|Manage|Boss|Owner|Remote|Backup|Part|Full|New|Left)[a-z]*$)[A-Z][a-z]{2,11}$/;
 const LETTERS = /\p{L}{2}/u;
 const LONGEST = 40;
 const SHORTEST_LATIN = 4;
@@ -92,7 +95,9 @@ export class SameNames {
   #inBrackets({ field, value, start }: RecognitionSpan, findings: readonly PIIMatch[]): PIIMatch[] {
     const inBrackets = NAME_FIELDS.includes(field) ? IN_BRACKETS.exec(value)?.[1] : undefined;
     const original = inBrackets?.trim() ?? '';
-    const type = original && !isNoValue(original) ? this.#listed.get(keyOf(original)) : undefined;
+    const isFirstName = field === '姓名' && FIRST_NAME.test(original) && !isEnglishLabel(original);
+    const listed = original && !isNoValue(original) ? this.#listed.get(keyOf(original)) : undefined;
+    const type = listed ?? (isFirstName ? 'name_cn' : undefined);
     if (!type) return [];
     const from = start + value.lastIndexOf(original);
     const position = { start: from, end: from + original.length };

@@ -1,4 +1,7 @@
 // 与 Tom Reed, 远川汽车合作, Kelmar机器人研究员: the model takes along what a sentence says of a name.
+import { TRADES_ONLY } from '#main/engine/named-by-text/org-name-start.ts';
+import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
+import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -40,6 +43,26 @@ const BEFORE_ACCOUNT =
 
 const LONGEST_NAME = 4;
 
+const REACH = 4;
+/** Of 青州市第二中学寒假社会实践团 */
+const HOLIDAYS = /(?<=..)(?:寒假|[暑寒]期|暑假)(?:特色|专项)?$/u;
+
+const ENDS_LIKE_FIRM =
+  /(?:[厂店行院所局馆园校坊站场队厅部业学]|(?:合作|供销|信用|旅行|出版|通讯|杂志|报|农)社)$/;
+
+/** 青禾地铁 for the 青禾地铁库 of 青禾地铁库存: the model has stopped within the next word. But 青禾传媒体验 tells of 青禾传媒. */
+function withoutHalfWord(name: string, behind: string): string {
+  const last = name.slice(-2);
+  if (!/^\p{Script=Han}/u.test(behind) || ENDS_LIKE_FIRM.test(name)) return name;
+  if (TRADES_ONLY.test(last) || isDictionaryWord(last)) return name;
+  const end = Math.min(REACH, name.length);
+  const cut = wordsOf(name.slice(-end) + behind.slice(0, REACH)).find(
+    ({ word, index }) => index < end && end < index + word.length,
+  );
+  const whole = cut ? name.slice(0, name.length - end + cut.index).replace(HOLIDAYS, '') : name;
+  return whole.length > 1 ? whole : name;
+}
+
 /** The finding without them. What fills its cell is the name as somebody has written it. */
 export function withoutWordsBeside(match: PIIMatch, { value, start: from }: RecognitionSpan): PIIMatch {
   const { type, original, position } = match;
@@ -67,8 +90,11 @@ export function withoutWordsBeside(match: PIIMatch, { value, start: from }: Reco
   const isWhole = original === value.trim();
   const before = (BEFORE_LATIN.exec(original) ?? BEFORE_BANK.exec(original))?.[0].length ?? 0;
   const rest = original.slice(before).replace(BEHIND_LATIN, '');
-  const goesOn = /^\p{Script=Han}/u.test(value.slice(position.end - from));
-  const ofFirm = () => POST_BEHIND.exec(rest)?.[1] ?? (goesOn ? rest.replace(CUT_BEHIND, '') : rest);
+  const behind = value.slice(position.end - from);
+  const goesOn = /^\p{Script=Han}/u.test(behind);
+  const uncut = () => (goesOn ? rest.replace(CUT_BEHIND, '') : rest);
+  const ofFirm = () =>
+    POST_BEHIND.exec(rest)?.[1] ?? (isSureFinding(match) ? uncut() : withoutHalfWord(uncut(), behind));
   const bare = type === 'org_name' && !isWhole ? ofFirm() : rest;
   // In a column of names 远川汽车合作 beside others passes for somebody.
   const mayBeFirm = type === 'org_name' || rest.length > LONGEST_NAME;
