@@ -30,6 +30,7 @@ import { withoutRunOns } from './consistency/name-endings.ts';
 import { withoutLeads } from './consistency/name-leads.ts';
 import { propagateOrgConsistency } from './consistency/org-consistency.ts';
 import { withParties } from './consistency/party-heads.ts';
+import { withProductNames } from './consistency/product-names.ts';
 import { findRearrangedNames } from './consistency/rearranged-names.ts';
 import { findRepeatedFirms } from './consistency/repeated-firms.ts';
 import { findSchoolShortNames } from './consistency/school-short-names.ts';
@@ -139,7 +140,7 @@ const addHeadedFirms: Stage = (matches, { text, isTable }) => {
   if (isTable) return matches;
   const firms = withHeadedFirms(text, [...matches, ...findEmployers(text, matches)]);
   const marked = [...firms, ...findLatinMarks(text, firms)];
-  const translated = [...marked, ...findTranslatedNames(text, marked)];
+  const translated = withProductNames(text, [...marked, ...findTranslatedNames(text, marked)]);
   return withEstates(
     text,
     withVillages(text, withJournals(text, withParties(text, withFaculties(text, translated)))),

@@ -43,7 +43,7 @@ const PLAIN_SUM = new RegExp(`[${PLAIN}十拾][${NUMERALS}两]*[十百千万亿�
 
 /** 拾 万 仟 佰 拾 元 on a delivery note, between which nobody has written anything */
 export const isBlankSum = (text: string): boolean =>
-  /万\s*[仟千]\s*[佰百]|[仟千]\s*[佰百]\s*拾/.test(text) && !ANY_DIGIT.test(text);
+  /万\s*[仟千]|[仟千]\s*[佰百]\s*拾/.test(text) && !ANY_DIGIT.test(text);
 
 /** 三元 is no amount, 三百元 and 拾万元 are; 叁元 counts too. */
 export function isWrittenAmount(text: string): boolean {

@@ -13,6 +13,7 @@ import {
   isBlankSum,
   isWrittenAmount,
   NUMERALS,
+  PLAIN_YUAN,
   WRITTEN_AMOUNT,
   WRITTEN_YUAN,
   YUAN,
@@ -362,6 +363,18 @@ const PASSES: readonly AmountPass[] = [
     ),
   },
   {
+    // 大写_叁千贰百_元, 大写：_贰_万_伍_仟_元整, （大写：零元整）, but not 大写：___万___仟___元
+    source: 'uppercase',
+    confidence: 0.91,
+    find: matching(
+      new RegExp(
+        `大写[）)]*[：:]?[_ \\t]*([两${NUMERALS}](?:[两${NUMERALS}_ ]{0,30}[两${NUMERALS}])?[_ ]{0,20}${WRITTEN_YUAN})`,
+        'g',
+      ),
+      ({ text }) => /^零\s?元/.test(text) || isWrittenAmount(text.replace(/[_ ]/g, '')),
+    ),
+  },
+  {
     // （小写：600000）
     source: 'currency',
     confidence: 0.91,
@@ -520,6 +533,12 @@ const PASSES: readonly AmountPass[] = [
     find: matching(
       new RegExp(`(?<![${NUMERALS}])[${CAPITAL}][${CAPITAL}零拾佰仟万亿]{2,20}[\\u4e00-\\u9fa5][整正]`, 'g'),
     ),
+  },
+  {
+    // 1OO元, 1口元: the zeros as recognition reads them
+    source: 'standalone_yuan',
+    confidence: 0.8,
+    find: matching(new RegExp(`(?<![\\dA-Za-z.,])\\d{1,6}[Oo〇○口]{1,4}(?:\\.\\d{1,2})?${PLAIN_YUAN}`, 'g')),
   },
   {
     // 1500块钱, 5万块, 两万块, 七千来块, but not 三块地

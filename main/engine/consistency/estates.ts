@@ -11,13 +11,22 @@ const BEHIND_NUMBER =
 /** 青禾区的桂岭广场, 海桐路3号桂岭大厦, but not 人民广场 */
 const BUILDING =
   /(?:[市区县镇]的?|\d号)(?<name>(?!(?:人民|市民|中[心央]|城市|生活|美食|门诊|住院|住宅|文化|火?车站|政府|行政|办公|综合|教学|商业|商务|购物|体育|音乐|休闲|科技|时代|新?世纪|国际|创[业新]|金融|财富|电子|信息)(?:广场|大厦))(?:(?![省市区县镇乡村路街道号的])[\u4e00-\u9fa5]){2,6}?(?:广场|大厦|商厦))(?![\u4e00-\u9fa5]{0,2}[路街巷]|[内里外旁舞])/;
+/** 海桐路3号203室 + (桂岭办公楼), but neither (原办公楼) nor (3号楼) */
+const BUILDING_BEHIND =
+  /^\s?[（(](?<name>(?!(?:原|[新老旧主副东南西北中裙]|第?[\dA-Z一二三四五六七八九十]+[号栋幢]?|办公|行政|教学|科研|综合|宿舍|公寓|住宅|居民|商[务业住铺]|写字|厂房|门诊|住院|服务|研发|人民|市民|购物|家属|学生|职工|政府|机关|临街|[高多]层)+(?:[大小]?楼|大厦|广场|小区))[\u4e00-\u9fa5A-Za-z]{2,8}(?:办公楼|写字楼|商务楼|大楼|大厦|广场|小区|花园))[）)]/;
+/** 桂岭110kV变电站 of 桂岭110kV变电站站区, which the name of the project holds as well */
+const PLANT =
+  /^(?<name>(?![新扩改]建|[本该原现]|城[市区镇乡]|县城|乡镇|农村|[工农]业|生活|项目|工程|[甲乙]方|业主)[\u4e00-\u9fa5]{2,10}(?:\d{2,4} ?(?:kV|千伏))?(?:变电站|换流站|开关站|升压站|水电站|光伏电站|风电场|泵站|水厂|污水处理厂|发?电厂|水库))(?:[站厂场库]区|[站厂场库]?内|(?:施工)?现场)$/i;
 const CONFIDENCE = 0.88;
 
 /** With the estates and buildings of the addresses that were found, wherever the text names them. */
 export function withEstates(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const names = matches.flatMap(({ type, original }) =>
+  const names = matches.flatMap(({ type, original, position: { end } }) =>
     type === 'address'
-      ? [BEHIND_NUMBER, BUILDING].flatMap((named) => named.exec(original)?.groups?.name ?? [])
+      ? [
+          ...[BEHIND_NUMBER, BUILDING, PLANT].map((named) => named.exec(original)),
+          /[\d号室层楼栋幢座]$/.test(original) ? BUILDING_BEHIND.exec(text.slice(end, end + 24)) : null,
+        ].flatMap((found) => found?.groups?.name ?? [])
       : [],
   );
   if (names.length === 0) return [...matches];

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { matchIn } from '#tests/helpers/placed-match.ts';
 import { withJournals } from './journals.ts';
 import { withParties } from './party-heads.ts';
+import { withProductNames } from './product-names.ts';
 import { withVillages } from './villages.ts';
 
 type Found = [type: string, original: string];
@@ -39,6 +40,16 @@ test.each<[string, Found[], string[]]>([
 ])('journals in %s', (text, found, expected) => {
   const matches = found.map(([type, original]) => matchIn(text, original, {}, type));
   expect(inOrder(withJournals(text, matches))).toEqual(expected);
+});
+
+test.each<[string, Found[], string[]]>([
+  ['开发《灵禾账务》软件产品，灵禾账务上线后', [['org_name', '灵禾']], ['灵禾账务', '灵禾账务']],
+  ['花木问答网设计合同\n花木问答网软件由乙方维护', [], ['花木问答网', '花木问答网']],
+  ['金属过滤网产品开发协议\n使用《财务管理》软件', [], []],
+  ['校园网设计合同\n校园网软件由乙方提供', [], []],
+])('products in %s', (text, found, expected) => {
+  const matches = found.map(([type, original]) => matchIn(text, original, {}, type));
+  expect(inOrder(withProductNames(text, matches))).toEqual(expected);
 });
 
 test.each<[string, Found[], string[]]>([

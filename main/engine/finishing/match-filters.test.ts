@@ -147,6 +147,8 @@ test.each([
   ['改写React 所提供的组件', 'React 所'],
   ['事务合伙人的合伙企业（有限合伙）“青禾合伙”', '合伙企业（有限合伙）'],
   ['采用NodeJS Koa开发', 'NodeJS Koa'],
+  ['乙方软件出现BUG的', 'BUG'],
+  ['专业：市政中工 2 名', '市政中工'],
 ])('in %s stands no firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toEqual([]);
   const beside = `乙方：青禾${original}有限公司`;
@@ -273,6 +275,7 @@ test.each([
   ['海宁大道农产品交易平台', 1],
   ['云帆招标交易平台', 0],
   ['会议室', 0],
+  ['一楼会议室', 0],
   ['云帆大厦会议室', 1],
 ])('whether %s is an address: %i', (place, count) => {
   expect(finalize(`地址：${place}`, 'address', place)).toHaveLength(count);

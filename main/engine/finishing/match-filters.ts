@@ -137,8 +137,9 @@ const PART_OF_HOUSE =
 /** 青州市行政审批局 2024年05月: who has issued a certificate, and when */
 const AUTHORITY_AND_DATE = /^[\u4e00-\u9fa5]{2,16}(?:局|委员会|人民政府)\s*(?:19|20)\d\d\s?年[\d\s月日]*$/;
 
-/** Of 会议地点：会议室 only the room's number would tell a place. */
-const ANY_ROOM = /^(?:公司|单位|本部|总部)?[大小]?(?:会议室|办公室|会客室|接待室|培训室|多功能厅)$/;
+/** Of 会议地点：会议室 only the room's number would tell a place, and not 一楼. */
+const ANY_ROOM =
+  /^(?:公司|单位|本部|总部)?(?:[一二三四五六七八九十]{1,3}[楼层])?[大小]?(?:会议室|办公室|会客室|接待室|培训室|多功能厅)$/;
 
 /** 京Ｂ×××××号, of which the model makes an address: the text has hidden it already. */
 const HIDDEN_PLATE = /^\p{Script=Han}[A-ZＡ-Ｚ][·•]?[*＊×xX]{1,6}号?$/u;

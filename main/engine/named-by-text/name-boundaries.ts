@@ -53,13 +53,17 @@ interface KnownName extends TextSpan {
 export function* settleNameBoundaries(
   text: string,
   found: readonly PIIMatch[],
-  people: readonly PIIMatch[],
+  introduced: readonly PIIMatch[],
 ): LongWork<PIIMatch[]> {
   const isCutFromWord = (match: PIIMatch) =>
     match.type === 'name_cn' && isModelMatch(match) && endsInsideWord(text, match.position);
+  const withoutOwnSex = withoutSex(text, [...found, ...introduced]);
+  const people = introduced.map(withoutOwnSex);
   const matches = withoutPrepositions(
     text,
-    found.filter((match) => !isCutFromWord(match)).map((match) => withoutSentenceBehind(text, match)),
+    found
+      .filter((match) => !isCutFromWord(match))
+      .map((match) => withoutOwnSex(withoutSentenceBehind(text, match))),
   );
   const certainty = new Map<string, number>();
   const seen = new Map<string, number>();
@@ -131,7 +135,7 @@ export function* settleNameBoundaries(
       shorter === undefined
         ? settle(text, match, places, givenNames, believed)
         : asName(text, match, { start, end: start + shorter.length }, CONFIRMED);
-    if (placed) settled.push(placed);
+    if (placed && !isKnownFirm(placed)) settled.push(placed);
     yield;
   }
   const taken = placesOf(settled);
@@ -152,6 +156,16 @@ function surestModelMatches(matches: readonly PIIMatch[]): Map<string, PIIMatch>
   }
   return surest;
 }
+
+/** 与微软签约: nobody has the names of these firms; but somebody may be called 苏宁 or 高通. */
+const FIRMS: ReadonlySet<string> = new Set(
+  words(
+    '微软 谷歌 亚马逊 甲骨文 惠普 英特尔 腾讯 阿里巴巴 百度 京东 网易 拼多多 字节跳动 索尼 富士康 比亚迪',
+  ),
+);
+
+const isKnownFirm = (match: PIIMatch): boolean =>
+  match.type === 'name_cn' && FIRMS.has(match.original) && isModelMatch(match);
 
 /** 阳光遂诉至法院: a person to the model, which is surer elsewhere that this is a company. */
 function asOrganisation(text: string, match: PIIMatch, surest: ReadonlyMap<string, PIIMatch>): PIIMatch {
@@ -191,6 +205,25 @@ function withoutPrepositions(text: string, matches: readonly PIIMatch[]): PIIMat
       !named.has(original);
     return isPreposition ? asName(text, match, { ...position, start: position.start + 1 }) : match;
   });
+}
+
+/** 林浩男 41岁, 沈立女，汉族 */
+const AGE_OR_PEOPLE =
+  /^[，,、\s]{0,3}(?:\d{1,3}\s?周?岁|(?:19|20)\d\d\s?年[\d\s]{1,4}月[\d\s]{0,4}日?[出生]|[\u4e00-\u9fa5]{1,3}族|\d{17}[\dXx])/;
+
+/** 林浩男 41岁, where 林浩 stands elsewhere: the head of a letter has run his sex together with his name. */
+function withoutSex(text: string, matches: readonly PIIMatch[]): (match: PIIMatch) => PIIMatch {
+  const endsInSex = ({ original, position: { end } }: PIIMatch) =>
+    /^[\u4e00-\u9fa5]{2,3}[男女]$/.test(original) && AGE_OR_PEOPLE.test(text.slice(end, end + 20));
+  const names = new Set<string>();
+  for (const match of matches) if (match.type === 'name_cn' && !endsInSex(match)) names.add(match.original);
+  return (match) => {
+    const { type, original, position } = match;
+    const isRunOn = !names.has(original) && names.has(original.slice(0, -1));
+    return type === 'name_cn' && isRunOn && endsInSex(match)
+      ? asName(text, match, { ...position, end: position.end - 1 })
+      : match;
+  };
 }
 
 const LATIN_NAME = /^[A-Z][A-Za-z.'’-]+(?: [A-Z][A-Za-z.'’-]*)*(?= ?[\u4e00-\u9fa5])/;

@@ -171,6 +171,7 @@ test.each([
     ['张广', '张广', '李响'],
   ],
   ['经营者：有\n不得使用网名辱骂他人，昵称发布不实信息，昵称静待花开，\n经营者：无', ['静待花开']],
+  ['修改昵称\n昵称 保存\n昵称 静待花开', ['静待花开']],
   [
     '原告任远和时某到场。现任董事长、时任经理向法官陈述，原经理和主任提高工资，由总经理任经理，竣工和施工，对方律师、最高法官、安全主任',
     ['任远', '时某'],
@@ -457,6 +458,17 @@ test('an unsure model is believed of an everyday word where the text tells what 
     byModel(text, 'name_cn', '常常', 0.54),
   ];
   expect(found(text, matches)).toEqual(['苹果', '六指', '蛋蛋']);
+});
+
+test.each([
+  ['申请人：林浩男 41岁，《关于林浩的通知》', ['林浩', '林浩']],
+  ['申请人：林浩男 41岁，林浩男称，林浩的', ['林浩男', '林浩男', '林浩']],
+])('a sex that runs on behind a name is none of it: %s', (text, names) => {
+  const matches = [...text.matchAll(/林浩男?/g)].map(({ 0: name, index }) => {
+    const position = { start: index, end: index + name.length };
+    return { ...bySureModel(text, name), position };
+  });
+  expect(found(text, matches)).toEqual(names);
 });
 
 test('English names are known again in their short forms, in capitals or not', () => {

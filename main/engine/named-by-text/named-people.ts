@@ -49,6 +49,9 @@ const MARKED_NICKNAME =
 const ACT =
   /^(?:发[布表送帖]|使用|注册|登[录陆]|[修更]改|变更|上传|评论|回复|侮辱|辱骂|诽谤|谩骂|冒充|散布|传播|公开|进行|实施|加入|添加|联系|购买|保留|沿用|应当|可以|[不未均在对向与和被])/;
 
+// 昵称 保存, in a list of what an app can do
+const OPERATION = /^(?:昵称|头像|密码|保存|修改|编辑|设置|绑定|验证|删除|查[看询]|显示|上传|提交|审核)$/;
+
 // 以真名注册的账号, 昵称相同的: only these lead to a name that the sentence goes on behind.
 const NICKNAME_IN_SENTENCE =
   /^(?:(?:[绰外]号|人称|小名(?!单))(?!使用|相[同似]|含有|不得)|(?:乳名|化名|网名|昵称|微信名)(?:[为叫是]|[：:]?\s?[“"'‘]))/;
@@ -185,6 +188,7 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
     const [from, to] = indices!.groups!.names!;
     const isMarked = /[为叫是：:“"'‘\s]/.test(text[from - 1]);
     if (!isMarked && ACT.test(groups!.names!)) continue;
+    if (!/[为叫是：:“"'‘]/.test(text[from - 1]) && OPERATION.test(groups!.names!)) continue;
     if (text[from] === '或' || (text[to] === '的' && !NICKNAME_IN_SENTENCE.test(nickname))) continue;
     for (const { 0: name, index } of groups!.names!.matchAll(/[\u4e00-\u9fa5·]+/g)) {
       add(from + index, from + index + name.length, 'nickname');

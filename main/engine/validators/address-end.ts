@@ -66,9 +66,14 @@ function hasDoor(text: string, start: number, end: number): boolean {
   return /\d(?:号|弄|巷)$/.test(text.slice(start, end));
 }
 
+/** 安徽省淮南市凤 + 台县: the model may stop within the district's name as well. */
+const BEGUN_DISTRICT = /(?<=[省市州盟])(?:(?![省市州盟区县旗镇乡村路街内外的])[\u4e00-\u9fa5]){0,3}$/;
+
 function districtBehind(text: string, end: number): number {
-  if (!/[省市州盟]/.test(text.charAt(end - 1))) return 0;
-  return DISTRICT.exec(text.slice(end, end + REACH))?.[0].length ?? 0;
+  const begun = BEGUN_DISTRICT.exec(text.slice(Math.max(0, end - 4), end))?.[0].length;
+  if (begun === undefined) return 0;
+  const district = DISTRICT.exec(text.slice(end - begun, end + REACH))?.[0].length ?? 0;
+  return Math.max(0, district - begun);
 }
 
 /** 巴彦胡舒嘎 + 查: the model likes to stop one character before the end, but not behind a door. */

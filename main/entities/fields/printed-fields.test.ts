@@ -25,6 +25,12 @@ it.each<[string, string, string[], string[]]>([
     ['landline|2021010200'],
     ['cert_no|1 0000000202101020003'],
   ],
+  [
+    'a number far behind its label, without a search of its own from each blank',
+    `证照编号${' '.repeat(20_000)}10000000202101020003`,
+    [],
+    ['cert_no|10000000202101020003'],
+  ],
   ['the number of a certificate', '登记证书\nNo.0\n7654321 过', [], ['cert_no|0\n7654321']],
   ['the number of a prize', '三等奖\nNO.: 20250317\n07.25.2025', [], ['cert_no|20250317']],
   [

@@ -8,9 +8,12 @@ import { isForcedFinding } from '../matches/sure-finding.ts';
 import { matchSurname } from '../people/surnames.ts';
 import { fieldOfLabel } from './labelled-fields.ts';
 
-/** 证照编号 0 5000000202001020003, and 司证编号270081530942, of whose label recognition has lost the first half */
+/**
+ * 证照编号 0 5000000202001020003, and 司证编号270081530942, of whose label recognition has lost the first half. Thousands of blanks may
+ * stand in place of what the file says itself: only a digit looks back over them, and only in one way.
+ */
 const LICENCE_NUMBER =
-  /(?<=证照编号\s*[:：]?\s*)\d(?:\s?\d){13,21}(?!\s?\d)|(?<=证编号\s?[:：]?\s?)\d{10,16}(?!\d)/g;
+  /(?=\d)(?:(?<=证照编号\s*(?:[:：]\s*)?)\d(?:\s?\d){13,21}(?!\s?\d)|(?<=证编号\s?[:：]?\s?)\d{10,16}(?!\d))/g;
 const CERTIFICATE = /证\s?书|[特一二三]\s?等\s?奖|获\s?奖/;
 /** No.0⏎7654321, NO.: 20250317 */
 const CERTIFICATE_NUMBER =

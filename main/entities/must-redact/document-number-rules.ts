@@ -298,8 +298,12 @@ export const findPlates: MustRedactRule = (text, findings) => {
     const [original] = match;
     const head = match.groups?.head ?? '';
     if (HIDDEN_PLATE.test(original) || !DIGITS_OF_PLATE.test(original)) continue;
-    // 编号：苏HT 2021 年 3 月, but 车牌苏AB2021年3月购入
-    if (/\s20\d\d$/.test(original) && /^\s?年\s?\d/.test(text.slice(match.index + original.length))) continue;
+    // 编号：苏HT 2021 年 3 月, also without its blanks, but 车牌苏AB2021年3月购入
+    const isYear =
+      /\s20\d\d$/.test(original) ||
+      (/20\d\d$/.test(original) &&
+        /编号[：:]?\s*$/.test(text.slice(Math.max(0, match.index - 6), match.index)));
+    if (isYear && /^\s?年\s?第?\d/.test(text.slice(match.index + original.length))) continue;
     findings.add({
       rule: 'plate_cn',
       ruleId: 'plate_cn',

@@ -223,6 +223,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['证券\n账户A384716205', 'securities_account securities_account A384716205'],
     ['资金账号：A12***4'],
     ['申报 20250108 20250116，编号：苏HT 2021 年 3 月'],
+    ['编号：苏HT2021年3月'],
     ['苏AB2021年3月购入', 'plate_cn plate_cn 苏AB2021'],
     ['（执法证号：25120076018）', 'cert_no cert_no_label 25120076018'],
     ['缅籍，就业证533102024118，保证10000000元，凭证 20240511', 'cert_no cert_no_label 533102024118'],

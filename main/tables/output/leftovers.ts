@@ -1,5 +1,6 @@
 // An export changes little but cells. Whatever else of the workbook still holds a masked text is named to the user.
 import { localName, readXmlStream, type XmlListener } from '#main/base/xml/xml-reader.ts';
+import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
 import type { TableBook, TableLeftover, TableOutputResult } from '#shared/tables/workbook.ts';
@@ -35,9 +36,12 @@ const WORDED =
   /^(?:name|display|displayName|tooltip|location|descr|title|text|prompt|promptTitle|error|errorTitle|author|userName|userId|url|formatCode|connection|command|totalsRowLabel|comment)$/;
 /** No size or id looks like this, whatever attribute holds it: 张三, 13812345678, a@b.cn, but not 0.590551181102362 */
 const WORDS = /[^\x00-\x7f]|(?<!\.\d{0,20})\d{11}|@/;
-/** 803, 0.5: so short, it stands by chance in many a longer number, 20%, $A$803 or &12 (a size of letters in a header). */
+/**
+ * 803, 0.5: so short, it stands by chance in many a longer number, 20%, $A$803, &12 (a size of letters in a header) or 表-08
+ * (as bills of quantities number their sheets).
+ */
 const SHORT_NUMBER = /^[\d.,-]{1,6}$/;
-const GOES_ON_BEFORE = /(?:[\dA-Z$&]|\d\.)$/i;
+const GOES_ON_BEFORE = /(?:[\dA-Z$&]|\d\.|表-)$/i;
 const GOES_ON_BEHIND = /^(?:\.?\d|[%％])/;
 /** The 13812345678 of IF(B2=13812345678,1,0) */
 const LONG_CONSTANT = /\d{7,}/g;
@@ -59,6 +63,8 @@ const LATIN = /[\x00-\x7f]+/g;
 /** What a formula spells out. So long a number is a phone, an account or an identity number. */
 const ADDED_TEXT = /"[^"]+"|\d{11,}/g;
 const QUOTED = /"[^"]*"/g;
+/** Exports of payments name their sheet by the second: '20240305101112'!$A$1:$I$9. Names of sheets are searched as such. */
+const SHEET_REFERENCE = /'[^'[\]]+'!/g;
 /** Of a number format only what it writes out can be seen: "元", \-, 张, but not the codes 0.00 */
 const FORMAT_PIECES = /"([^"]*)"|[\\!](.)|[\x00-\x7f]/gu;
 /** What a number format adds to a value, also as 0\张\三: "万元", "第" and "号", but not "李晓梅 " */
@@ -183,7 +189,8 @@ function wordListener(partPlace: string, isReviewed: boolean, note: Note): WordL
   const unreadIn = (element: string, text: string): string => {
     if (!FORMULA.test(element)) return isReviewed ? '' : text;
     // A formula that only says where the choices stand tells nothing itself.
-    return ((isReviewed ? text.replace(QUOTED, ' ') : text).match(ADDED_TEXT) ?? []).join(' ');
+    const own = text.replace(SHEET_REFERENCE, ' ');
+    return ((isReviewed ? own.replace(QUOTED, ' ') : own).match(ADDED_TEXT) ?? []).join(' ');
   };
   return {
     open(name, attributes) {
@@ -230,7 +237,9 @@ function writtenBy(formatCode: string): string {
 function unreadTextOf(element: string, attribute: string, value: string): string {
   if (attribute === 'formatCode')
     return (value.match(ADDED_BY_FORMAT) ?? []).join('\n').replace(/[\\!]/g, '').replace(UNITS, ' ');
-  return GIVEN_NAMES.has(`${element} ${attribute}`) ? value.replace(LATIN, ' ') : '';
+  // Excel makes names of the headers of columns.
+  const isGiven = GIVEN_NAMES.has(`${element} ${attribute}`) && !isListedLabel(value);
+  return isGiven ? value.replace(LATIN, ' ') : '';
 }
 
 function decodedLink(link: string): string {

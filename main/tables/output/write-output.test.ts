@@ -164,6 +164,14 @@ test('says where a masked text stays outside the cells, by the names that the ex
   ).toEqual(['【姓名1】名单 保留的公式 张三', '定义名称', '定义名称 张三', `文档属性 ${ID}`]);
 });
 
+test('warns of no name that is only a header or a filter of a sheet named by its time', async () => {
+  const names =
+    '<definedName name="订单号">#REF!</definedName>' +
+    `<definedName name="_xlnm._FilterDatabase">'20240305101112'!$A$1:$D$3</definedName>`;
+  const table = await open(workbookOf({ ...PEOPLE, names }));
+  expect((await exported(table, marksOn(table), 'xlsx')).leftovers).toEqual([]);
+});
+
 test('names of cells that hold a masked text go, unless a formula uses them', async () => {
   const named = (name: string) => `<definedName name="${name}">名单!$A$1</definedName>`;
   const table = await open(
@@ -344,7 +352,7 @@ test('a masked number is looked for where people read it, not in sizes, codes an
     return (await exported(table, marks, 'xlsx')).leftovers.map(({ place, texts }) => [place, ...texts]);
   };
   const margins =
-    '<pageMargins left="0.590551181102362" right="0.7"/><headerFooter><oddHeader>&amp;1102&amp;P</oddHeader></headerFooter>';
+    '<pageMargins left="0.590551181102362" right="0.7"/><headerFooter><oddHeader>&amp;1102清单表-1102&amp;P</oddHeader></headerFooter>';
   const choices = (text: string) =>
     `<dataValidations><dataValidation><formula1>${text}</formula1></dataValidation></dataValidations>`;
   expect(await leftoversOf(choices('$A$1102:$A$21102') + margins, '#,##0.00')).toEqual([]);

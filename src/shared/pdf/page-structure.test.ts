@@ -212,6 +212,7 @@ it('reports annotations apart and has their appearance recognised', async () => 
         Rect: [50, 700, 500, 720],
         QuadPoints: [50, 720, 500, 720, 50, 700, 500, 700],
         Contents: pdfText('body 2'),
+        AP: textAppearance(tools, ''),
       });
   });
   expect(rolesOf(structure)).toEqual([['body', 'body']]);
@@ -229,6 +230,8 @@ it('reports annotations apart and has their appearance recognised', async () => 
   ]);
   expect(structure.imagePlan).toMatchObject({ mode: 'regions', detectedImageCount: 0 });
   expect(structure.imagePlan?.regions[0]).toMatchObject({ id: 'p1:annotation0', x: 100, y: 280 });
+  // The link may show words of its own, and the highlight only those of the page.
+  expect(structure.imagePlan?.regions.filter(({ width }) => width === 450)).toHaveLength(1);
 });
 
 it.each<[string, (tools: PdfTools) => void, string | undefined]>([

@@ -299,9 +299,12 @@ function annotationTexts(
   });
 }
 
+/** They colour words that the page itself says. Whoever reads a document may leave hundreds. */
+const MARKS_ON_TEXT: readonly unknown[] = ['Highlight', 'Underline', 'StrikeOut', 'Squiggly'];
+
 /** A form field that brings no appearance gets one from the library, with its value or its whole list of choices. */
-const isDrawn = ({ hasAppearance, fieldType }: PdfPageAnnotation): boolean =>
-  hasAppearance !== false || fieldType === 'Tx' || fieldType === 'Ch';
+const mayShowText = ({ subtype, hasAppearance, fieldType }: PdfPageAnnotation): boolean =>
+  (hasAppearance !== false && !MARKS_ON_TEXT.includes(subtype)) || fieldType === 'Tx' || fieldType === 'Ch';
 
 /** What an annotation shows is drawn by its appearance and can be read by OCR only. */
 function annotationRegions(
@@ -311,7 +314,7 @@ function annotationRegions(
   toViewport: Readonly<PdfMatrix>,
 ): TextPdfImageRegion[] {
   return annotations
-    .filter(isDrawn)
+    .filter(mayShowText)
     .flatMap(({ rect }) => (rect && rect.length >= 4 ? [rect] : []))
     .map((rect, index) => {
       const id = `p${pageNumber}:annotation${index}`;
