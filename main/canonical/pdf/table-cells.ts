@@ -1,11 +1,33 @@
 // Which texts of a page stand in which cell of its ruled tables.
-import { boundingBoxOfBoxes, boundsOfPoints, rightOf } from '#shared/geometry/box-math.ts';
+import { boundingBoxOfBoxes, boundsOfPoints, centreXOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
 import { glyphBoxes } from '#shared/pdf/span-location.ts';
 
 export type CellFinder = (block: Rect) => VectorTableCell | undefined;
+
+/** For texts whose places are given in another picture of the same tables. */
+export function cellsElsewhere(
+  cellOf: CellFinder,
+  there: (box: Rect) => Rect,
+  back: (box: Rect) => Rect,
+): CellFinder {
+  // Whoever parts a line at a border asks whether two of its characters stand in the same cell.
+  const known = new Map<VectorTableCell, VectorTableCell>();
+  return (block) => {
+    const cell = cellOf(there(block));
+    if (!cell) return undefined;
+    const { bbox, tableBBox } = cell;
+    const own = known.get(cell) ?? {
+      ...cell,
+      ...(bbox && { bbox: back(bbox) }),
+      ...(tableBBox && { tableBBox: back(tableBBox) }),
+    };
+    known.set(cell, own);
+    return own;
+  };
+}
 
 /** Gives each text its cell. What the library reads as one, though it stands in neighbouring cells, is parted. */
 export function placeInCells<Block extends PdfTextBlock>(
@@ -53,13 +75,43 @@ export function charactersOf(block: PdfTextBlock): Character[] {
 
 const BLANK_IN_NUMBER = /(?<=\d) (?=\d)/g;
 
+interface CellPart {
+  cell: VectorTableCell | undefined;
+  from: number;
+  end: number;
+}
+
+const IN_NUMBER = /[\d.,]/;
+/** In steps from digit to digit. Between two cells there is more room. */
+const MAX_STEP = 1.4;
+
+/** 39.5 and 0: a digit at the edge of its cell may seem to stand behind the border. A voucher has a cell for each. */
+function keepWholeNumbers(parts: CellPart[], characters: readonly Character[]): void {
+  const lengthOf = ({ from, end }: CellPart) => end - from;
+  const step = (at: number) => centreXOf(characters[at].rect) - centreXOf(characters[at - 1].rect);
+  /** @param start Of the later part. @param inside Where one character of the number follows another in the same cell. */
+  const isTorn = (start: number, inside: number) =>
+    [start - 1, start, inside - 1, inside].every((at) => IN_NUMBER.test(characters[at].char)) &&
+    step(start) <= MAX_STEP * step(inside);
+  const [first, second] = parts;
+  if (second && lengthOf(first) === 1 && lengthOf(second) > 1 && isTorn(second.from, second.from + 1)) {
+    second.from = first.from;
+    parts.shift();
+  }
+  const [before, last] = parts.slice(-2);
+  if (last && lengthOf(last) === 1 && lengthOf(before) > 1 && isTorn(last.from, last.from - 1)) {
+    before.end = last.end;
+    parts.pop();
+  }
+}
+
 function splitAtBorders<Block extends PdfTextBlock>(
   block: Block,
   cellOf: CellFinder,
 ): (Block & PdfTextBlock)[] {
   const { height, sourceCharBoxes } = block;
   const characters = charactersOf(block);
-  const parts: { cell: VectorTableCell | undefined; from: number; end: number }[] = [];
+  const parts: CellPart[] = [];
   let last = characters[0];
   for (const [index, { char, rect }] of characters.entries()) {
     const part = parts.at(-1);
@@ -74,6 +126,7 @@ function splitAtBorders<Block extends PdfTextBlock>(
     if (part && part.cell === cell) part.end = index + 1;
     else parts.push({ cell, from: index, end: index + 1 });
   }
+  if (sourceCharBoxes) keepWholeNumbers(parts, characters);
   const read = characters.map(({ char }) => char).join('');
   // Where recognition has run the numbers of two cells together, blanks were put between them.
   const isSpelt = read === block.text || read === block.text.replace(BLANK_IN_NUMBER, '');

@@ -80,3 +80,18 @@ test('so are numbers of which recognition has made one, with blanks between them
   const line = { text, x: 0, y: 0, width: 250, height: 12, pageNumber: 1, sourceCharBoxes };
   expect(placeInCells([line], cellOf).map((part) => part.text)).toEqual(['110101199003071', '138123456']);
 });
+
+test('a digit at the edge of a cell stays with its number, one of the next cell does not', () => {
+  const cells = [cellAt(0, 0, 44), cellAt(1, 44, 60)];
+  const cellOf = ({ x, width }: Rect) => cells.find(({ bbox }) => x + width / 2 < bbox!.x + bbox!.width);
+  const read = (text: string, lastAt: number) => {
+    const sourceCharBoxes = Array.from(text, (char, at) => ({
+      char,
+      bbox: cornersOf({ x: at === text.length - 1 ? lastAt : 10 * at, y: 0, width: 10, height: 12 }),
+    }));
+    const line = { text, x: 0, y: 0, width: lastAt + 10, height: 12, pageNumber: 1, sourceCharBoxes };
+    return placeInCells([line], cellOf).map((part) => part.text);
+  };
+  expect(read('39.50', 40)).toEqual(['39.50']);
+  expect(read('39.58', 60)).toEqual(['39.5', '8']);
+});

@@ -308,7 +308,7 @@ const PASSES: readonly AmountPass[] = [
     ),
   },
   {
-    // 317.20 13% 41.30: an invoice has the rate between the price and its tax
+    // 286.40 13% 37.23: an invoice has the rate between the price and its tax
     source: 'listed',
     confidence: 0.88,
     find: matching(

@@ -27,7 +27,7 @@ const SURE_MONEY_LABEL = /金额|[单总]价/;
 const MONEY_LABEL = /[款金费价额酬薪息税]|工资|损失|赔偿|收入|支出|[总小合]计|元|[¥￥]/;
 const OTHER_LABEL = /率|比例|[%％]|量|里程|号|面积|日期|时间|[年月]份|年龄|规格|代码|数$/;
 
-/** 1468.97, 1,200, ¥300; also 205.70手表, where the next column stands too close */
+/** 1468.97, 1,200, ¥300; also 163.40手表, where the next column stands too close */
 const NUMBER = /^[¥￥]?-?(?:\d{1,3}(?:,\d{3})+|\d{1,9})(?:\.\d{1,14})?(?=$|(?<=\.\d\d)[\u4e00-\u9fa5])/;
 const HAS_CENTS_OR_GROUPS = /\.\d{2}|,\d{3}/;
 /** 2024, 2024.05 */

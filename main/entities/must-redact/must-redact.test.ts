@@ -111,7 +111,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['固话（0755）12345678', 'landline landline （0755）12345678 -> 0755-****-5678'],
     ['电话：87654321', 'landline landline_label_local 87654321 -> 8765****'],
     ['传真：7654321手机：', 'landline landline_label_local 7654321 -> 765****'],
-    ['地址、电话：人民路8号228室 33608855，面积12345678平方米', 'landline landline_behind_address 33608855'],
+    ['地址、电话：人民路8号505室 56271834，面积12345678平方米', 'landline landline_behind_address 56271834'],
     ['短号：665231，校验码：0571384026 7712340985', 'landline landline_label_local 665231 -> 66****'],
     ['电话 7654321', 'landline landline_label_local 7654321 -> 765****'],
     [

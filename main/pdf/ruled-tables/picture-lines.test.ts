@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { readPictureLines } from './picture-lines.ts';
+import { findPictureLines, levelLines } from './picture-lines.ts';
 
 test('a line is found beside a halftone picture, whose rows of dots are none', () => {
   const [width, height, lineAt] = [200, 100, 90];
@@ -8,5 +8,6 @@ test('a line is found beside a halftone picture, whose rows of dots are none', (
     const isDot = y < lineAt - 10 && y % 12 === 0 && x % 4 < 2;
     return isDot || y === lineAt ? 0 : 255;
   });
-  expect(readPictureLines(greys, { width, height }, 1).lines).toMatchObject([{ fixed: lineAt + 0.5 }]);
+  const found = findPictureLines(greys, { width, height }, 1);
+  expect(levelLines(found, { width, height }, 1).lines).toMatchObject([{ fixed: lineAt + 0.5 }]);
 });

@@ -24,7 +24,7 @@ interface Run {
 }
 
 /** Runs that lie against each other; on a scan that lies askew, a line is made of many. */
-interface Line extends Run {
+export interface Line extends Run {
   runs: number;
   ink: number;
   acrossSum: number;
@@ -32,6 +32,8 @@ interface Line extends Run {
   acrossStart: number;
   acrossEnd: number;
   last: Run & { across: number };
+  /** The middles of its runs. */
+  path: { along: number; across: number }[];
 }
 
 export interface PictureLines {
@@ -52,8 +54,13 @@ export function levelled<Box extends Rect>(box: Box, { slope, centre: [x, y] }: 
   return { ...box, x: box.x + slope * down, y: box.y - slope * across };
 }
 
-/** @param scale Pixels for a point. */
-export function readPictureLines(greys: Uint8Array, { width, height }: Size, scale: number): PictureLines {
+export interface FoundLines {
+  level: Line[];
+  upright: Line[];
+}
+
+/** All but the strokes of common letters. @param scale Pixels for a point. */
+export function findPictureLines(greys: Uint8Array, { width, height }: Size, scale: number): FoundLines {
   const inkBelow = median([...greys.filter((_, at) => at % 97 === 0)]) - INK;
   const [rows, columns] = [
     { count: height, step: width },
@@ -63,9 +70,19 @@ export function readPictureLines(greys: Uint8Array, { width, height }: Size, sca
     linesAlong({ greys, inkBelow, minRun: MIN_RUN * scale }, across, along).filter(
       ({ ink, start, end }) => ink / (end - start) <= MAX_THICKNESS * scale,
     );
-  const [level, upright] = [find(rows, columns), find(columns, rows)];
+  return { level: find(rows, columns), upright: find(columns, rows) };
+}
+
+export const isLong = ({ start, end }: Run, scale: number): boolean =>
+  end - start >= MIN_LENGTH_FOR_TILT * scale;
+
+export function levelLines(
+  { level, upright }: FoundLines,
+  { width, height }: Size,
+  scale: number,
+): PictureLines {
   const slopes = level
-    .filter(({ start, end }) => end - start >= MIN_LENGTH_FOR_TILT * scale)
+    .filter((line) => isLong(line, scale))
     .map(({ start, end, acrossStart, acrossEnd }) => (acrossEnd - acrossStart) / (end - start));
   const tilt: Tilt = {
     slope: slopes.length > 0 ? median(slopes) : 0,
@@ -109,6 +126,7 @@ function linesAlong(picture: Picture, across: Axis, along: Axis): Line[] {
       const { start, end } = run;
       const line = open.find(({ last }) => start <= last.end + GAP && end >= last.start - GAP);
       const last = { ...run, across: row };
+      const middle = { along: (start + end) / 2, across: row };
       if (line) {
         if (start < line.start) Object.assign(line, { start, acrossStart: row });
         if (end > line.end) Object.assign(line, { end, acrossEnd: row });
@@ -116,6 +134,7 @@ function linesAlong(picture: Picture, across: Axis, along: Axis): Line[] {
         line.ink += end - start;
         line.acrossSum += row;
         line.last = last;
+        line.path.push(middle);
       } else {
         const begun = {
           ...run,
@@ -125,6 +144,7 @@ function linesAlong(picture: Picture, across: Axis, along: Axis): Line[] {
           acrossStart: row,
           acrossEnd: row,
           last,
+          path: [middle],
         };
         lines.push(begun);
         open.push(begun);

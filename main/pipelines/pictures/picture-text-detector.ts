@@ -45,6 +45,10 @@ function readAnyOfficialLetter(matches: PIIMatch[], { text, documentType }: Stag
   return documentType === 'official_letter' ? applyLawyerLetterPatterns(text, matches) : matches;
 }
 
+/** 岗位证 below 编号：, where the line for the number was left empty */
+const isWordForNumber = ({ type, original }: PIIMatch): boolean =>
+  type === 'cert_no' && /^\p{Script=Han}+$/u.test(original);
+
 export async function detectPictureText(
   engine: PictureTextEngine,
   text: string,
@@ -60,5 +64,5 @@ export async function detectPictureText(
   const work = runStages(STAGES[engine.detectionMode], matches, run);
   const found = await doInTurns(work, () => throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT));
   const whole = found.map((match) => withWholeSum(text, behindLabel(text, match)));
-  return { matches: whole, detection, isScreenshot: hinted };
+  return { matches: whole.filter((match) => !isWordForNumber(match)), detection, isScreenshot: hinted };
 }

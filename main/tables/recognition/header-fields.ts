@@ -102,8 +102,13 @@ const OTHER_WORD = /[（(](?<=\p{Script=Han}[（(])\p{Script=Han}{1,4}[）)](?=\
 const TRANSLATION =
   /(?:(?<=[号码证])|(?<=\p{Script=Han})(?![/／]?(?:id|no)\.?$))[/／]?(?:(?:full|client|customer|employee|company|bank|id|card|passport|mobile|tel|telephone|cell|phone|contact|e-?mail|account|name|address|number|no|net|gross|total|pay|salary|amount)\.?)+$/iu;
 const ENGLISH_END = /[a-z.]$/i;
+/** 合同额⏎Contract Value, 单价⏎Đơn giá, but not 客户⏎ID */
+const TRANSLATION_BELOW =
+  /(?<=\p{Script=Han})\s*\n[^\p{Script=Han}]*(?:[a-z]{4}|[^\p{Script=Han}\p{ASCII}])[^\p{Script=Han}]*$/iu;
 /** 储蓄卡(6212): with which card somebody has paid */
 const NAMED_CARD = /卡[（(]\d{4}[）)]$/;
+/** 合同额 Contract Value, 单价/Unit Price; but 员工 Monthly Salary heads no names. */
+const TRANSLATION_BEHIND = /(?<=\p{Script=Han}{2})[\s/／]+[a-z][a-z .&'-]{3,}$/iu;
 /** 公司名字 heads no people. */
 const NAME_OF_FIRM = /(?<=公司|企业|单位|机构|[厂商]家|店铺?)名字$/;
 /** 平均工资计算 | 8350 */
@@ -266,9 +271,21 @@ const isParty = (header: string) => PARTIES.has(header) || PARTIES.has(header.re
 const isClaim = (header: string) =>
   CLAIM_HEADER.test(header) && isClaimWord(header.replace(TOTAL, '') || header);
 
+function withoutTranslation(text: string): string {
+  if (text.includes('\n')) return text.replace(TRANSLATION_BELOW, '');
+  const chinese = ENGLISH_END.test(text) ? text.replace(TRANSLATION_BEHIND, '') : text;
+  if (chinese === text) return text;
+  const [own, ofOther] = [chinese, text.slice(chinese.length).replace(/^[\s/／]+/, '')].map((words) =>
+    fieldNamed(headerInPlainWords(words.replace(/\s/g, ''))),
+  );
+  // 产品 Price heads sums.
+  const isSame = ofOther === undefined || ofOther === own;
+  return isSame && (own === '金额' || own === '无' || own === '产品名称') ? chinese : text;
+}
+
 function headerOf(text: string): string | undefined {
   if (text.length > MAX_HEADER || TABLE_NUMERIC_TEXT_PATTERN.test(text)) return undefined;
-  const written = text.replace(/\s/g, '').replace(REQUIRED, '');
+  const written = withoutTranslation(text).replace(/\s/g, '').replace(REQUIRED, '');
   if (NAMED_CARD.test(written)) return undefined;
   const translated = TRANSLATED.exec(written)?.[1];
   if (translated && fieldNamed(translated)) return translated;

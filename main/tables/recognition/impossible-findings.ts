@@ -11,6 +11,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { commonPhraseTest } from './common-phrases.ts';
 import { withoutCopies } from './copies-of-words.ts';
+import { isUnderCodesOfGoods } from './goods-codes.ts';
 import { isShopName, mayBeNameAmongGoods } from './goods-columns.ts';
 import { fieldLabelledBy, GOODS, NAME_FIELDS, NOTHING } from './header-fields.ts';
 import { takesInHeading } from './heading-cells.ts';
@@ -247,6 +248,7 @@ export function withoutHalfWords({ spans }: RecognitionChunk, findings: readonly
 
 function mayStandIn(span: RecognitionSpan, match: PIIMatch): boolean {
   const { type, position, meta } = match;
+  if (isUnderCodesOfGoods(span)) return false;
   const before = span.value.slice(0, position.start - span.start);
   if (NAMES.includes(type) && before && NAME_FIELDS.includes(fieldLabelledBy(before))) return true;
   if (isThing(span, match)) return false;

@@ -8,6 +8,7 @@ import { PROVINCE_NAMES, REGIONS } from '#shared/entities/region-names.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { isValidUsccCheckCode } from './field-evidence.ts';
+import { isCodeOfGoods } from './goods-codes.ts';
 import { fieldLabelledBy, isPhoneOrAccount, isSilent, NOTHING } from './header-fields.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -42,10 +43,6 @@ const NUMBERS_LIKE_BARCODES = ['bank_card', 'phone', 'cert_no'];
 const BARCODE = /^\s*\d{12,13}\s*$/;
 /** The last digit fits every tenth number by chance, but not all of a column. */
 const FEWEST_BARCODES = 4;
-function isBarcode(number: string): boolean {
-  const digits = [...number.trim().padStart(13, '0')].map(Number);
-  return digits.reduce((sum, digit, index) => sum + digit * (index % 2 ? 3 : 1), 0) % 10 === 0;
-}
 
 const NUMBERS_LIKE_ORDERS = ['uscc', 'case_number'];
 /** 212345678901234567 under 订单号, which no check character proves to be a firm's. */
@@ -150,7 +147,7 @@ export function withoutMisread({ text, spans }: RecognitionChunk, findings: read
     if (!holdsBarcodes.has(column)) {
       const alike = spans.filter((span) => columnOf(span.cellRef) === column && BARCODE.test(span.value));
       const numbers = new Set(alike.map((span) => span.value.trim()));
-      holdsBarcodes.set(column, numbers.size >= FEWEST_BARCODES && [...numbers].every(isBarcode));
+      holdsBarcodes.set(column, numbers.size >= FEWEST_BARCODES && [...numbers].every(isCodeOfGoods));
     }
     return holdsBarcodes.get(column) === true;
   };

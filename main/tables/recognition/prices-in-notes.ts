@@ -10,30 +10,66 @@ const PRICES = new RegExp(
 );
 
 const LONGEST = 80;
-const MAY_NAME_PARTS = /\p{Script=Han}[：:\s]?\d+(?:\.\d+)?(?!\d)[^\d]+\d/u;
+const MAY_NAME_PARTS = /\p{Script=Han}[：:\s]?\d[\d,.]*(?:[*×xX]\d+)?(?!\d)[^\d]+\d/u;
+const GROUPED = '\\d{1,3}(?:,\\d{3})+(?:\\.\\d{1,2})?';
+/** 灯30x4 too */
 const NAMED_PART = new RegExp(
-  `(?<=\\p{Script=Han}[：:\\s]?)${FIGURE}(?=\\s*(?:元|块|[，。；、,;+＋\\s）)]|$))`,
+  `(?<=\\p{Script=Han}[：:\\s]?)(?:${GROUPED}|${FIGURE})(?:[*×xX]\\d{1,3})?(?=\\s*(?:元|块|[，。；、,;+＋\\s）)]|$))`,
   'gu',
 );
+const TOTAL_BEFORE = /(?:[合总小共]计|总共|一共)[：:\s]*$/;
 const FEWEST = 2;
 /** In cents: less may be chance. */
 const SMALLEST = 10_000;
+const MAY_MULTIPLY = /\d[^\d,，]{0,3}[*×xX]/;
+/** 150x38人, 4人*85 */
+const PRODUCT =
+  /(?<![\d.A-Za-z*×-])(\d{1,6}(?:\.\d{1,2})?)(\p{Script=Han}?)\s?[*×xX]\s?(\d{1,6}(?:\.\d{1,2})?)(?![\d.]|\s?[*×xX])/u;
 
 interface Found {
   sum: string;
   start: number;
 }
 
+const factorsOf = (part: string): number[] =>
+  part
+    .replaceAll(',', '')
+    .split(/[*×xX]/)
+    .map(Number);
+const centsOfPart = (part: string): number =>
+  Math.round(100 * factorsOf(part).reduce((product, factor) => product * factor));
+
+/** The price in what makes a sum of its row: of 4人*85 the other one counts. */
+function priceOfProduct(value: string, isOfRow: (cents: number) => boolean): Found | undefined {
+  const found = PRODUCT.exec(value);
+  if (!found) return undefined;
+  const [whole, one, unit, other] = found;
+  const cents = Math.round(100 * Number(one) * Number(other));
+  if (cents < SMALLEST || !isOfRow(cents)) return undefined;
+  return unit
+    ? { sum: other, start: found.index + whole.length - other.length }
+    : { sum: one, start: found.index };
+}
+
 export function* pricesInNotes(chunk: RecognitionChunk): Generator<Found> {
   for (const { 0: sum, index: start } of chunk.text.matchAll(PRICES)) yield { sum, start };
   let rows: ReturnType<typeof sumsByRow> | undefined;
   for (const { cellRef, value, start } of chunk.spans) {
-    if (value.length > LONGEST || !MAY_NAME_PARTS.test(value)) continue;
+    if (value.length > LONGEST) continue;
+    const mayNameParts = MAY_NAME_PARTS.test(value);
+    if (!mayNameParts && !MAY_MULTIPLY.test(value)) continue;
     rows ??= sumsByRow(chunk.spans);
-    if (rows.size === 0) return;
-    const parts = [...value.matchAll(NAMED_PART)];
-    const total = parts.reduce((sum, [part]) => sum + Math.round(100 * Number(part)), 0);
-    if (parts.length >= FEWEST && total >= SMALLEST && rows.get(rowOf(cellRef))?.has(total))
-      for (const { 0: sum, index } of parts) yield { sum, start: start + index };
+    const isOfRow = (cents: number) => rows?.get(rowOf(cellRef))?.has(cents) === true;
+    const price = priceOfProduct(value, isOfRow);
+    if (price) yield { sum: price.sum, start: start + price.start };
+    const parts = mayNameParts ? [...value.matchAll(NAMED_PART)] : [];
+    // 硬装：3200，软装：1800，合计：5000 needs no other cell.
+    const own = parts.findIndex(({ index }) => TOTAL_BEFORE.test(value.slice(0, index)));
+    const named = parts.filter((_, at) => at !== own);
+    const total = named.reduce((sum, [part]) => sum + centsOfPart(part), 0);
+    const isTotal = isOfRow(total) || (own >= 0 && centsOfPart(parts[own][0]) === total);
+    if (named.length >= FEWEST && total >= SMALLEST && isTotal)
+      for (const { 0: part, index } of parts)
+        yield { sum: /^[\d.,]+/.exec(part)?.[0] ?? part, start: start + index };
   }
 }

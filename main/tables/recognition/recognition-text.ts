@@ -319,7 +319,8 @@ function* cellsWithFields(sheet: RecognisedSheet) {
       !isDate(cell) &&
       !speaksForItself(region, cell) &&
       !mayBeCount(cell) &&
-      namesSum(firstOfRow);
+      namesSum(firstOfRow) &&
+      !(TOTAL.test(firstOfRow) && isCounted());
     const ofCode = left ? undefined : codes.labelOf(cell, column);
     // 电话： | | 62345678 in the letterhead above a list of goods
     const isInForm = said === '产品名称' && isPhoneOrAccount(ofNumber) && ANNOUNCES.test(firstOfRow);

@@ -10,14 +10,18 @@ import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import { addAddedUpSums } from './added-up-sums.ts';
 import { AgreedSums } from './agreed-sums.ts';
+import { dropCodesOfGoods } from './goods-codes.ts';
 import {
   classifyHeaderField,
   commonWordKind,
   fieldOfColumn,
   isCountHeader,
+  isSilent,
   namesUnder,
 } from './header-fields.ts';
+import { addFieldsFromBeside } from './lists-side-by-side.ts';
 import { areLogIns } from './log-ins.ts';
+import { dropMeasuredNumbers } from './measured-numbers.ts';
 import { addNumbersByTitle } from './numbers-by-title.ts';
 import { addPartsOfCosts } from './parts-of-costs.ts';
 import { addPlacesOfHomes } from './places-of-homes.ts';
@@ -38,6 +42,7 @@ import {
   addSumsUnderCosts,
   areRowsOfSums,
 } from './sums-by-rows.ts';
+import { addSumsByUnit } from './sums-by-unit.ts';
 import { addSumsUnderGroups } from './sums-under-groups.ts';
 import { dropTotalsOfCounts, dropWinners } from './totals-of-counts.ts';
 import { addWrittenSums } from './written-sums.ts';
@@ -59,6 +64,15 @@ const FEWEST_VALUES = 2;
 const KNOWN_HEADERS = 3;
 const TITLE_ROWS = 3;
 const LONGEST_HEADER = 12;
+const LONGEST_IN_TWO_LANGUAGES = 40;
+const FOREIGN = /[^\p{Script=Han}]+/gu;
+/** Of PURCHASING PRICE⏎进价 only one language counts. */
+const isBrief = ({ text }: SheetCell): boolean => {
+  if (text.length <= LONGEST_HEADER || text.length > LONGEST_IN_TWO_LANGUAGES)
+    return text.length <= LONGEST_HEADER;
+  const chinese = text.replace(FOREIGN, '').length;
+  return 1 < chinese && chinese <= LONGEST_HEADER && chinese < text.length / 2;
+};
 /** "1,200.50%" */
 const NUMBER = /^\s*[+-]?\d[\d,.]*[%％]?\s*$/;
 const GENERIC_HEADER =
@@ -187,7 +201,7 @@ function headsDespiteNumbers(cells: readonly SheetCell[]): boolean {
     end >= FEWEST_SIDE_BY_SIDE &&
     cells.slice(end).every(({ text }) => NUMBER.test(text)) &&
     cells.slice(0, FEWEST_SIDE_BY_SIDE).every(isColumnWord) &&
-    cells.slice(0, end).every(({ formula, text }) => formula === undefined && text.length <= LONGEST_HEADER)
+    cells.slice(0, end).every((cell) => cell.formula === undefined && isBrief(cell))
   );
 }
 
@@ -196,7 +210,7 @@ const FEWEST_WORDS = 5;
 /** 机号 | 航班号 | 机型 | 登机 | 起飞: the top row of a list of numbers, of whose words the lists know a few only. */
 function headsFigures(cells: readonly SheetCell[], sampleBelow: () => readonly SheetCell[]): boolean {
   const areWords = cells.every(
-    ({ text, formula }) => formula === undefined && text.length <= LONGEST_HEADER && !/\d/.test(text),
+    (cell) => cell.formula === undefined && isBrief(cell) && !/\d/.test(cell.text),
   );
   if (cells.length < FEWEST_WORDS || !areWords || cells.filter(mayHead).length < KNOWN_HEADERS) return false;
   const below = sampleBelow();
@@ -240,9 +254,9 @@ function headsSums(cells: readonly SheetCell[], rowsBelow: () => readonly SheetC
 function headsNextRow(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
   // Asked of every row, and nearly all are rows of data: the first cells tell.
   let others = 0;
-  for (const { text } of cells)
-    if ((text.length > LONGEST_HEADER || /\d/.test(text)) && 3 * ++others > cells.length) return false;
-  const words = cells.filter(({ text }) => text.length <= LONGEST_HEADER && !/\d/.test(text));
+  const isWord = (cell: SheetCell) => isBrief(cell) && !/\d/.test(cell.text);
+  for (const cell of cells) if (!isWord(cell) && 3 * ++others > cells.length) return false;
+  const words = cells.filter(isWord);
   const areMostly = (some: readonly SheetCell[]) =>
     some.length >= KNOWN_HEADERS && 3 * some.length >= 2 * cells.length;
   const numbers = new Set(below.filter(({ text }) => NUMBER.test(text)).map(({ col }) => col));
@@ -304,11 +318,11 @@ function isDividedBelow(
   return (
     parts.length >= HEADER_WORDS &&
     parts.every(
-      ({ col, text, formula }) =>
-        formula === undefined &&
-        text.length <= LONGEST_HEADER &&
-        !/\d/.test(text) &&
-        groups.some(({ c1, c2 }) => c1 <= col && col <= c2),
+      (cell) =>
+        cell.formula === undefined &&
+        isBrief(cell) &&
+        !/\d/.test(cell.text) &&
+        groups.some(({ c1, c2 }) => c1 <= cell.col && cell.col <= c2),
     ) &&
     2 * parts.filter(({ col }) => numbers.has(col)).length >= parts.length
   );
@@ -316,7 +330,7 @@ function isDividedBelow(
 
 function mayHead(cell: SheetCell): boolean {
   const { text, formula } = cell;
-  if (formula !== undefined || text.length > LONGEST_HEADER || /\d/.test(text)) return false;
+  if (formula !== undefined || !isBrief(cell) || /\d/.test(text)) return false;
   const field = fieldOfColumn(text);
   // 李会计, but not 英文名
   return field !== undefined && !(field === '姓名' && isName(cell) && !isListedLabel(text.trim()));
@@ -395,6 +409,22 @@ const widened = (
     );
   });
 
+const FEWEST_REPEATED = 2;
+
+/** Whoever writes the headings of a table again over its next part leaves some out, and adds others: 日期 |  |  | 签收 | 2031 */
+const headingsRepeatedIn = (cells: readonly SheetCell[], { headers }: SheetRegion): readonly SheetCell[] => {
+  const repeated = cells.filter(({ col, text }) => headers[col]?.at(-1) === text.trim());
+  return repeated.length >= FEWEST_REPEATED ? repeated : [];
+};
+
+/** 姓名 | 李强 | 工资 | 5000 repeats the labels of another form, each with its value behind it. */
+function headsAgain(cells: readonly SheetCell[], table: SheetRegion): boolean {
+  const repeated = headingsRepeatedIn(cells, table).map(({ col }) => col);
+  return (
+    repeated.length > 0 && cells.some(({ col }) => repeated.includes(col) === repeated.includes(col - 1))
+  );
+}
+
 /** What the cells around these have shown. */
 interface RowsAround {
   knownHeaders: readonly number[];
@@ -402,6 +432,7 @@ interface RowsAround {
   began?: number;
   /** The table above an empty row with which these go on. */
   continued?: SheetRegion;
+  tablesAbove?: readonly SheetRegion[];
   /** What stands over all of the table. */
   titles?: readonly string[];
   /** What stands alone below the table, behind an empty row. */
@@ -472,11 +503,13 @@ export function analyzeExcelSheetStructure(
         remark,
         acrossSheet: (row) => rows.get(row) ?? [],
         began: index === 0 ? began : undefined,
+        tablesAbove,
         continued:
           continued.findLast(({ range }) => range.c1 === c1 && c2 === range.c2) ??
           (headsKnownColumns(block[0], block[1]) ? undefined : widened(continued, c1, c2, ownRows)),
       }),
     );
+    if (runs.length > 1 && !byHeadings) addFieldsFromBeside(regions, rows);
     if (wide.length === 0) titles.push(...block.slice(0, SAMPLE_ROWS).flatMap(([cell]) => cell?.text ?? []));
     const ending = regions.filter(({ range, headerRows }) => range.r2 === r2 && headerRows.length > 0);
     // 本月已结清 or 3月合计 | 4800 between two parts of a list ends nothing.
@@ -527,6 +560,7 @@ function regionsIn(
     knownHeaders,
     began = area.r1,
     continued,
+    tablesAbove = [],
     titles = [],
     remark = [],
     isLabel,
@@ -582,8 +616,12 @@ function regionsIn(
     }
     // 单价 | 数量 within a form leave the column of their sums as it is.
     const before = region.headerRows.length > 0 ? regions.at(-1) : undefined;
-    for (const [col, field] of Object.entries(before?.fields ?? {}))
-      if (field.endsWith('金额') && !region.headers[Number(col)]) region.fields[Number(col)] = field;
+    const heads = before || above ? [] : (rows.get(region.headerRows[0]) ?? []);
+    const repeated = tablesAbove.findLast((table) => headingsRepeatedIn(heads, table).length > 0);
+    for (const [col, field] of Object.entries((before ?? repeated)?.fields ?? {})) {
+      const staysAsItIs = repeated ? !isSilent(field) : field.endsWith('金额');
+      if (staysAsItIs && !region.headers[Number(col)]) region.fields[Number(col)] = field;
+    }
     regions.push(region);
     if (byHeadings) return;
     const header = above ? r1 - 1 : (region.headerRows.at(-1) ?? r2);
@@ -610,6 +648,7 @@ function regionsIn(
     }
     const own = region.headerRows.length > 0 || above ? header : r1 - 1;
     const ownRows = rowsUnder(own, Math.min(ROWS_TO_TRY, r2 - own));
+    dropCodesOfGoods(region, ownRows);
     if (region.headerRows.length === 0) addPricedRows(region, ownRows);
     addPartsOfCosts(region, ownRows);
     addSumsBesideTexts(region, ownRows);
@@ -618,7 +657,7 @@ function regionsIn(
     addSumsAboveTotal(region, ownRows, rows.get(r2) ?? []);
     if (region.headerRows.length > 0 && !above)
       addSumsUnderCosts(region, ownRows, rows.get(region.headerRows[0] - 1) ?? []);
-    addSumsOfPeriods(region, ownRows, allTitles, (captions) => {
+    const isInMoney = (captions: readonly SheetCell[]) => {
       const [top = 0] = region.headerRows;
       const textsOf = (cells: readonly SheetCell[]) => cells.map(({ text }) => text);
       const above = [...captions, ...rowsUnder(top - SAMPLE_ROWS - 1, SAMPLE_ROWS).flat()];
@@ -626,8 +665,11 @@ function regionsIn(
       return (
         unitBetween([...allTitles, ...textsOf(above)].join('\n'), textsOf(below).join('\n')) !== undefined
       );
-    });
+    };
+    addSumsOfPeriods(region, ownRows, allTitles, isInMoney);
+    addSumsByUnit(region, ownRows, isInMoney);
     settlePricedColumns(region, ownRows);
+    if (region.headerRows.length === 0) dropMeasuredNumbers(region, ownRows);
   };
 
   for (const [row, cells] of rows) {
@@ -653,7 +695,8 @@ function regionsIn(
           (row <= began + TITLE_ROWS && headsDespiteNumbers(cells)) ||
           (row <= began + MAX_PREFACE && headsPeoplesSums(row, cells)) ||
           (row === began && headsFigures(cells, () => sampleUnder(row))))) ||
-      headsNextRow(cells, rows.get(row + 1));
+      headsNextRow(cells, rows.get(row + 1)) ||
+      tablesAbove.some((table) => headsAgain(cells, table));
     if (!isHeader || holdsValues(cells, () => sampleUnder(row))) {
       hasData ||= headerRows.size > 0 && !headerRows.has(row);
       continue;

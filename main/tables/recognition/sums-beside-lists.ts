@@ -1,4 +1,4 @@
-// 117066.75 to the right of a list of payments, and 1688.2 | 552.13 | 2240 behind one of them: what somebody has worked out beside his
+// 93418.25 to the right of a list of payments, and 1688.2 | 552.13 | 2240 behind one of them: what somebody has worked out beside his
 // sums is money too, though nothing stands over it.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { pushToMultimap } from '#shared/group-by.ts';

@@ -114,7 +114,7 @@ function areTextsWithSums(rows: readonly (readonly SheetCell[])[]): boolean {
 }
 
 /** 1, 2, 3 count the rows, 2019 and 2020 are years. */
-function areSerialOrYears(numbers: readonly number[]): boolean {
+export function areSerialOrYears(numbers: readonly number[]): boolean {
   const steps = numbers.filter((number, index) => index > 0 && number - numbers[index - 1] === 1).length;
   return (
     2 * steps >= numbers.length ||

@@ -43,12 +43,14 @@ export function dropTotalsOfCounts(
   );
   if (vague.length === 0 || titles.some((title) => IN_MONEY.test(title))) return;
   const weight = heads.find(({ header }) => WEIGHTS[1].test(header))?.col;
-  /** 总重 15468.6 | 合计 16541.91, but not 总重 680 | 合计 4760 */
+  /** 总重 15210.5 | 合计 16280.35, but not 总重 680 | 合计 4760. It may stand beside the first of several weights. */
   const areNearWeights = (col: number): boolean => {
-    const pairs = rows.flatMap((cells) => {
+    const pairs: { own: number; total: number }[] = [];
+    for (const cells of rows) {
       const [own, total] = [weight, col].map((at) => Number(cells.find((cell) => cell.col === at)?.text));
-      return own > 0 && total > 0 ? [{ own, total }] : [];
-    });
+      if (total > 0) pairs.push({ own: 0, total });
+      if (own > 0 && pairs.length > 0) pairs[pairs.length - 1].own += own;
+    }
     return pairs.length > 0 && pairs.every(({ own, total }) => total <= 2 * own);
   };
   const hasSums = Object.values(fields).filter((field) => field === '金额').length > vague.length;

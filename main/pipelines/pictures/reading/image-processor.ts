@@ -23,6 +23,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 import { findChatSenders } from '../chat-senders.ts';
+import { withHeadedCells } from './headed-cells.ts';
 import { withoutJoinedCells } from './joined-cells.ts';
 import { withoutJumbledCells } from './jumbled-cells.ts';
 import { countImageParts, LongImageProgress } from './long-image-progress.ts';
@@ -170,8 +171,8 @@ async function withTableMatches(matches: PIIMatch[], { lines, fullText }: OcrTex
   try {
     const ranges = lines.map(({ charOffsets: [start, end] }, itemIndex) => ({ itemIndex, start, end }));
     const tokens = ocrLinesToLayoutTokens(lines, 1, 'image', ranges);
-    return mergeVisualTableMatches(matches, await detectVisualTableEntities(tokens, fullText, 'image'))
-      .matches;
+    const inTables = await detectVisualTableEntities(tokens, fullText, 'image');
+    return withHeadedCells(mergeVisualTableMatches(matches, inTables).matches, inTables.cells, tokens);
   } catch (error) {
     // Tables only add to what the text gave.
     appendCrashLog(`tables not searched format=image code=${crashLogCode(error)}`);

@@ -1,13 +1,13 @@
 // A form is read cell by cell: read across its columns, an address that wraps in a narrow cell would lie in pieces.
 import type { OcrTextItem } from '#main/canonical/ocr-canonical-text.ts';
-import { type CellFinder, placeInCells } from '#main/canonical/pdf/table-cells.ts';
+import { type CellFinder, cellsElsewhere, placeInCells } from '#main/canonical/pdf/table-cells.ts';
 import type { OcrLine } from '#main/ocr/ocr-result.ts';
 import { withoutFalseTables } from '#main/ocr/pages/text-in-cells.ts';
 import { areUpright, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
 import { boundsOfPoints, cornersOf, isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 import { median } from '#shared/numbers.ts';
-import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
+import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
 import { greysOfPicture } from './picture-greys.ts';
 
 /** In points: a recognised line of common type. A picture doesn't say how large its paper was. */
@@ -55,17 +55,9 @@ async function findCells(
   const shrunk = Math.min(1, MAX_SCALE / scale);
   const { greys, ...read } = await greysOfPicture(bytes, size, rotation, shrunk);
   const cellOf = pictureCellFinder(greys, read, scale * shrunk);
-  // Whoever parts a line at a border asks whether two of its characters stand in the same cell.
-  const inPixels = new Map<VectorTableCell, VectorTableCell>();
-  return (block) => {
-    const cell = cellOf(scaleRect(block, 1 / scale, 1 / scale));
-    if (!cell) return undefined;
-    const known = inPixels.get(cell) ?? {
-      ...cell,
-      ...(cell.bbox && { bbox: scaleRect(cell.bbox, scale, scale) }),
-      ...(cell.tableBBox && { tableBBox: scaleRect(cell.tableBBox, scale, scale) }),
-    };
-    inPixels.set(cell, known);
-    return known;
-  };
+  return cellsElsewhere(
+    cellOf,
+    (box) => scaleRect(box, 1 / scale, 1 / scale),
+    (box) => scaleRect(box, scale, scale),
+  );
 }

@@ -22,3 +22,18 @@ test.each([
   const isCut = ({ original }: PIIMatch) => !inTables.includes(original);
   expect(settled.filter(isCut).some(({ meta }) => meta.visualTableBBox)).toBe(false);
 });
+
+test('what the text has with a label in its middle is not found once more without a place', () => {
+  const text = '青禾市东湖区柳林路12号创新住所大厦905室';
+  const whole = matchIn(text, text, {}, 'address');
+  const lost = (original: string): PIIMatch => ({
+    ...matchIn(text, text, IN_TABLE, 'address'),
+    original,
+    position: { start: 0, end: 0 },
+  });
+  const other = lost('青禾市东湖区柳林路18号');
+  expect(withSettledTables(text, [whole, lost('青禾市东湖区柳林路12号创新大厦905室'), other])).toEqual([
+    whole,
+    other,
+  ]);
+});

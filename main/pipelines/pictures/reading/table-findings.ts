@@ -20,8 +20,24 @@ function withoutSurroundings(text: string, match: PIIMatch): PIIMatch {
   return orgMatch(text, alone, confidence, { source: meta.source, ner: meta.ner });
 }
 
-/** `matches` are those of the text together with those of its tables. */
-export function withSettledTables(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+const spelt = (text: string): string => withoutSpace(text.normalize('NFKC'));
+
+/** An address that wraps beside its label was found in the text with 住所 in its middle, so that the table's has no place there. */
+function isSpeltIn(match: PIIMatch, inText: readonly PIIMatch[]): boolean {
+  const { type, original, position } = match;
+  if (!match.meta.visualTable || position.end > position.start) return false;
+  return inText.some((other) => {
+    let at = 0;
+    const value = spelt(original);
+    if (other.type === type) for (const char of spelt(other.original)) if (char === value[at]) at++;
+    return at > 0 && at === value.length;
+  });
+}
+
+/** `found` are those of the text together with those of its tables. */
+export function withSettledTables(text: string, found: readonly PIIMatch[]): PIIMatch[] {
+  const placed = found.filter(({ position }) => position.end > position.start);
+  const matches = found.filter((match) => !isSpeltIn(match, placed));
   const cut = matches.map((match) => withoutSurroundings(text, match));
   const sound = new Set(applyFinalEntityFpGate(cut, text));
   const inText = new SpanIndex<PIIMatch>();

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { pictureCellFinder } from './picture-cells.ts';
+
+const [WIDTH, HEIGHT, LEFT, TOP] = [700, 500, 60, 60];
+const CELL = { width: 110, height: 24 };
+const [COLUMNS, ROWS] = [5, 15];
+
+test.each<[string, (x: number, y: number) => [number, number]]>([
+  ['lies flat', (x, y) => [x, y]],
+  ['bows', (x, y) => [x, y + 14 * Math.sin((Math.PI * x) / WIDTH)]],
+  [
+    'was photographed from the side',
+    (x, y) => [x + 0.0001 * (x - 350) * (y - 250), y + 0.0001 * (x - 350) * (y - 250)],
+  ],
+])('each cell of a table that %s has its row and its column', (_, place) => {
+  const greys = new Uint8Array(WIDTH * HEIGHT).fill(230);
+  const dot = (across: number, down: number) => {
+    const [x, y] = place(LEFT + across, TOP + down).map(Math.round);
+    for (const at of [0, 1, WIDTH, WIDTH + 1]) greys[y * WIDTH + x + at] = 40;
+  };
+  for (let row = 0; row <= ROWS; row++) {
+    for (let across = 0; across <= COLUMNS * CELL.width; across += 0.5) dot(across, row * CELL.height);
+  }
+  for (let column = 0; column <= COLUMNS; column++) {
+    for (let down = 0; down <= ROWS * CELL.height; down += 0.5) dot(column * CELL.width, down);
+  }
+  const cellOf = pictureCellFinder(greys, { width: WIDTH, height: HEIGHT }, 1);
+  const found = Array.from({ length: ROWS * COLUMNS }, (__, at) => {
+    const [row, column] = [Math.floor(at / COLUMNS), at % COLUMNS];
+    const [x, y] = place(LEFT + (column + 0.5) * CELL.width, TOP + (row + 0.5) * CELL.height);
+    const cell = cellOf({ x: x - 30, y: y - 6, width: 60, height: 12 });
+    return [cell?.rowIndex, cell?.colIndex];
+  });
+  expect(found).toEqual(found.map((__, at) => [Math.floor(at / COLUMNS), at % COLUMNS]));
+});
