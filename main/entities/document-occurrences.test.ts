@@ -57,6 +57,17 @@ describe('completeDocumentEntityOccurrences', () => {
     }
   });
 
+  it('hides the whole name of a branch where only its company was found', () => {
+    const text = '由澜川公司木渎店签收。为澜川公司木渎店定制，澜川公司门店数量不变。';
+    const branch = match('org_name', text, '澜川公司木渎店', {
+      confidence: 0.84,
+      meta: { source: 'ner_direct' },
+    });
+    const start = text.lastIndexOf('澜川公司木');
+    const company = { ...match('org_name', text, '澜川公司'), position: { start, end: start + 4 } };
+    expect(added(text, [branch, company])).toContain('澜川公司木渎店');
+  });
+
   it('hides a person whose name is a word of every contract where the text introduces him', () => {
     const text = '甲方：计划，男。项目按计划进行。\n甲方：计划\n乙方：李四';
     const byModel = (introduced: boolean) =>

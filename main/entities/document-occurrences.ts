@@ -44,8 +44,9 @@ const NAME_TYPES = new Set(['name_cn', 'org_name']);
 const SEED_LENGTH = { min: 2, max: 200 };
 const LIKELY_ORGANISATION = 0.9;
 const PERSON_NAME = /^[\u4e00-\u9fff]{2,4}$/;
+/** Also 澜川公司木渎店, whose end would tell where it is */
 const ORGANISATION_END =
-  /(?:公司|集团|企业|银行|支行|分行|法院|检察院|公安局|派出所|学校|大学|医院|事务所|委员会|中心|研究院|研究所|协会|厂|局|厅|院|所)$/;
+  /(?:公司|集团|企业|银行|支行|分行|法院|检察院|公安局|派出所|学校|大学|医院|事务所|委员会|中心|研究院|研究所|协会|厂|局|厅|院|所|公司[\u4e00-\u9fff]{2,6}店)$/;
 const ORGANISATION_SOURCE = /org_consistency|org_short_form/;
 
 function isUserMatch({ meta }: PIIMatch): boolean {

@@ -24,8 +24,8 @@ const CENTS = `(?:零?[${CAPITAL}${PLAIN}]角)?(?:零?[${CAPITAL}${PLAIN}]${CENT
 
 /** 元整, 圆捌角叁分 */
 export const WRITTEN_YUAN = `${YUAN}${CENTS}[整正]?`;
-/** 伍仟元整, 柒仟零壹拾捌圆捌角叁分, 叁元 */
-export const WRITTEN_AMOUNT = `(?:[两${NUMERALS}]{2,}|[${CAPITAL}])${WRITTEN_YUAN}`;
+/** 伍仟元整, 柒仟零壹拾捌圆捌角叁分, 十几万元, 叁元 */
+export const WRITTEN_AMOUNT = `(?:[两几${NUMERALS}]{2,}|[${CAPITAL}])${WRITTEN_YUAN}`;
 /** 陆角肆分, 伍分整 */
 export const CAPITAL_CENTS = `[${CAPITAL}](?:角(?:零?[${CAPITAL}]${CENT})?|分(?=[整正]))[整正]?`;
 
@@ -39,7 +39,7 @@ export const ENGLISH_SUM = new RegExp(
 
 const CAPITAL_NUMERAL = new RegExp(`[${CAPITAL}]`);
 const ANY_DIGIT = new RegExp(`[${CAPITAL}${PLAIN}\\d]`);
-const PLAIN_SUM = new RegExp(`[${PLAIN}十拾][${NUMERALS}两]*[十百千万亿佰仟萬億]|元.*[角分]`);
+const PLAIN_SUM = new RegExp(`[${PLAIN}十拾][${NUMERALS}两几]*[十百千万亿佰仟萬億]|元.*[角分]`);
 
 /** 拾 万 仟 佰 拾 元 on a delivery note, between which nobody has written anything */
 export const isBlankSum = (text: string): boolean =>

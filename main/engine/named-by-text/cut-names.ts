@@ -4,9 +4,9 @@
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
-import { beginsNextLine, isFunctionWord } from '../validators/name-span.ts';
+import { beginsNextLine, isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import { asIntroduced, nameMatch } from './named-people.ts';
 
 /** What stands alone on a line or between blanks. */
@@ -85,14 +85,24 @@ function isGivenNameAt(text: string, start: number): boolean {
   return isRead && endsThere && !isDictionaryWord(given);
 }
 
+/** 东方称，, 东方付。: a mark stands behind these words too. */
+const DONE_BY_HIM = /^[称说诉辩述问答等收付交借还代签家]/;
+
+/** Only where a mark shows that nothing else follows: 监护人东方⟦明⟧， */
+const isOneCharacterName = (text: string, { start, end }: TextSpan): boolean =>
+  !HAN.test(text.charAt(end + 1)) &&
+  !DONE_BY_HIM.test(text.charAt(end)) &&
+  personNameEnd(text, start) === end + 1;
+
 /** 他妹妹东方⟦既明⟧, where friends call 东方既白 by his surname */
 export function withGivenNamesBehind(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   return matches.map((match) => {
     const { type, original, position, confidence, meta } = match;
     const isSurname = original.length === 2 && matchSurname(original, 'full') === original;
     if (type !== 'name_cn' || !isSurname || isForcedFinding(match)) return match;
-    if (!isGivenNameAt(text, position.end)) return match;
-    const whole = nameMatch(text, { ...position, end: position.end + 2 }, confidence, 'nickname');
+    const given = isGivenNameAt(text, position.end) ? 2 : Number(isOneCharacterName(text, position));
+    if (given === 0) return match;
+    const whole = nameMatch(text, { ...position, end: position.end + given }, confidence, 'nickname');
     return asIntroduced({ ...whole, meta });
   });
 }

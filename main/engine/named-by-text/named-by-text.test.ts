@@ -242,10 +242,10 @@ test.each([
 });
 
 test('behind a surname of two characters the rest of the name goes with it, and a sentence does not', () => {
-  const text = '东方是我同事，东方后来借了钱，卡主是他妹妹东方既明。';
+  const text = '东方是我同事，东方后来借了钱，卡主是他妹妹东方既明。监护人东方山，东方称，东方总，东方付。';
   const places = [...text.matchAll(/东方/g)].map(({ index: start }) => ({ start, end: start + 2 }));
   const matches = places.map((position) => ({ ...bySureModel(text, '东方'), position }));
-  expect(found(text, matches)).toEqual(['东方', '东方', '东方既明']);
+  expect(found(text, matches)).toEqual(['东方', '东方', '东方既明', '东方山', '东方', '东方总', '东方']);
 });
 
 test('where the text shows somebody of that name, the word itself stays readable', () => {

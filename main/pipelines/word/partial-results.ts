@@ -12,6 +12,8 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PipelinePageCallback } from '../pipeline-events.ts';
 
 const EMISSION_PAUSE_MS = 200;
+/** The page works through all that it shows whenever more comes, and would answer nobody in between. */
+const PAUSE_PER_FINDING_MS = 0.5;
 
 export interface PartialResultsOptions {
   scanned: ScannedDocxText;
@@ -32,7 +34,7 @@ export class DocxPartialResults {
     this.#options = options;
   }
 
-  /** Collects what the recogniser reports and passes it on a few times a second. */
+  /** Collects what the recogniser reports and passes it on a few times a second, and more seldom the more there is. */
   readonly onRecognized: NerProgressCallback = async ({ matches, processedTextEnd, totalTextLength }) => {
     for (const match of matches) {
       const key = `${match.type}:${match.position.start}:${match.position.end}`;
@@ -41,7 +43,8 @@ export class DocxPartialResults {
       this.#pending.push(match);
     }
     const now = Date.now();
-    const isDue = this.#lastEmission === undefined || now - this.#lastEmission >= EMISSION_PAUSE_MS;
+    const pause = EMISSION_PAUSE_MS + PAUSE_PER_FINDING_MS * this.#known.size;
+    const isDue = this.#lastEmission === undefined || now - this.#lastEmission >= pause;
     if (!isDue && processedTextEnd < totalTextLength) return;
     this.#lastEmission = now;
     const { scanned, applyWorkspaceForceSkip } = this.#options;

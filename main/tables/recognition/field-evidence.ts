@@ -6,6 +6,7 @@ import { isDate, isEnglishLabel, typeInField } from '#main/entities/fields/field
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { holdsPasswords } from '#main/entities/fields/passwords.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
+import { isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
 import { isLoneSurname, matchSurname } from '#main/entities/people/surnames.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
@@ -140,6 +141,8 @@ function provenType(span: RecognitionSpan, text = span.value.trim()): string | u
   const { field = '' } = span;
   if (isDomainLogIn(text)) return 'wechat_id';
   if (field in HALF_STARRED_FIELDS && HALF_STARRED.test(text)) return HALF_STARRED_FIELDS[field];
+  // Under 身份证号/税号 stand people and firms, and other documents call the number of a person by its own name.
+  if (field === '统一社会信用代码' && isIdNumberLayout(text) && !isValidUsccCheckCode(text)) return 'id_card';
   if (AS_IN_TEXTS.has(field)) return typeInField(field as Field, text);
   // Without a field, 12000 may count people.
   const isOfStaff = field === '姓名' || (!field && !/^[1-9]/.test(text) && entersRows(span.heading));

@@ -161,6 +161,18 @@ describe('registration', () => {
     }
   });
 
+  test('a company that has left keeps its token when a later document means another one by its short name', () => {
+    const texts = 'o海州穗安纺织有限公司 o穗安=海州穗安纺织有限公司';
+    register('d1', texts);
+    register('d2', 'o青州穗安纺织有限公司');
+    const [token] = shown('d1', texts);
+    const issued = findings(texts).map((finding) => [entityPseudonymKey(finding), token] as const);
+    register('d3', 'o穗安公司 o穗安');
+    project.registerFileEntities('d1', 'd1.docx', findings(texts), { issued });
+    expect(new Set(shown('d1', texts))).toEqual(new Set([token]));
+    expect(shown('d3', 'o穗安')).not.toEqual([token]);
+  });
+
   test('a number has one token in all documents, however each of them writes it, until the user says otherwise', () => {
     const texts = { d1: 'p138-1234-5678', d2: 'p13812345678', d3: 'p+8613812345678', d4: 'p138-1234-5679' };
     for (const [id, text] of Object.entries(texts)) register(id, text);

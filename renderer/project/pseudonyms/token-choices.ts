@@ -129,10 +129,13 @@ export function keepIssuedApart(
   documentId: string,
   issued: IssuedPseudonyms,
 ): void {
+  // Its short names stand for whom it says, even when they may mean somebody else elsewhere.
+  const fullKeys = project.fileRegistrations.get(documentId)?.fullKeys;
   for (const [key, token] of issued) {
+    const owner = canonicalKeyOf(project, fullKeys?.get(key) ?? key);
     const holders = project.tokenHolders.keysOf(token).map((each) => canonicalKeyOf(project, each));
     for (const holder of new Set(holders)) {
-      if (holder === canonicalKeyOf(project, key)) continue;
+      if (holder === owner) continue;
       const isListed = fileOccurrencesOf(project, holder).some(({ fileId }) => fileId === documentId);
       const shown = project.fileOverrides.get(holder)?.get(documentId) ?? project.sharedMapping.get(holder);
       if (isListed && shown === token) splitDocuments(project, holder, [documentId]);

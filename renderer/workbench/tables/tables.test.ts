@@ -195,6 +195,23 @@ test('what a formula holds and shows counts once, beside the document as in the 
   expect([countSensitiveEntities(item), sensitiveCount, entityStats[0].occurrenceCount]).toEqual([1, 1, 1]);
 });
 
+test('the Markdown copy of a table is listed with its files, so that a cancelled export takes it back too', async () => {
+  const { page, item, done } = start();
+  (await page.next('excel:detect')).answer({
+    success: true,
+    entities: [NAME],
+    automaticDetectionIncomplete: false,
+  });
+  await done;
+  const copy = { ...WRITTEN, outputPath: '/外发/名单.md' };
+  const row = exportedTableRowOf(
+    item,
+    buildTablePlan(item, () => false),
+    [WRITTEN, copy],
+  );
+  expect(row.copyPaths).toEqual(['/外发/名单.md']);
+});
+
 test('a new pseudonym is a change to save, and the same records anew are none', async () => {
   const { page, item, done } = start();
   (await page.next('excel:detect')).answer({

@@ -14,7 +14,6 @@ import type { ExportNotice } from '../result/export-notices.ts';
 import type { ExportedDocument } from '../result/export-result.ts';
 import { failedPlaceOf } from '../write/export-failure.ts';
 import { exportErrorText } from '../write/failure-texts.ts';
-import { splitOutputPath } from '../write/output-names.ts';
 
 /** A customer list with a link on every name would otherwise fill the dialog with thousands of lines. */
 const LISTED_LEFTOVERS = 50;
@@ -89,13 +88,11 @@ export function exportedTableRowOf(
       text: `${[...removed].join('、')}。`,
     });
   }
-  for (const copy of copies) {
-    notices.push({ tone: 'info', title: '已同时导出 Markdown', text: splitOutputPath(copy.outputPath).name });
-  }
   return {
     id: item.id,
     fileName: item.file.relativePath ?? item.file.name,
     outputPath,
+    copyPaths: copies.map((copy) => copy.outputPath),
     mode: plan.mode,
     modeLabel: exportModeLabel(plan.mode, false),
     sensitiveCount: matches.length,
