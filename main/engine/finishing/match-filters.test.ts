@@ -231,6 +231,7 @@ test('a pattern and where a paper was printed are no address, and a telephone is
   expect(found('Annals of Sand Energy, 28(3)', 'Sand Energy')).toBe(0);
   expect(found('Sieves,2009,79(8):773', 'Sieves', 'org_name')).toBe(0);
   expect(found('12 Harbour Street, Oslo, 1950, Norway', '12 Harbour Street, Oslo, 1950')).toBe(1);
+  expect(found('Archives of the Moss Trust, 12 Harbour Street', 'Moss Trust, 12 Harbour Street')).toBe(1);
   expect(finalize('金额 0571-86543210', 'contract_amount', '0571-86543210')[0].type).toBe('landline');
   expect(finalize('金额 5000-80000', 'contract_amount', '5000-80000')[0].type).toBe('contract_amount');
 });

@@ -147,7 +147,7 @@ const HIDDEN_PLATE = /^\p{Script=Han}[A-ZＡ-Ｚ][·•]?[*＊×xX]{1,6}号?$/u;
 /** ××省××市××县: a pattern to fill in, or hidden as a whole */
 const HIDDEN_ADDRESS = /^(?=[*＊×○xX])(?:[*＊×○xX]+(?:[省市县区旗乡镇村路号组栋室]|街道))*[*＊×○xX]*$/;
 
-/** Sieves, 1956, 56: 89-98 and Journal of Sand Engineering: where a paper was printed */
+/** Sieves, 1956, 56: 89-98 and Journal of Sand Engineering, but not Archives of the Moss Trust, 12 Harbour Street: where a paper was printed */
 const YEAR_AND_VOLUME = /^[A-Za-z][A-Za-z\s&.,-]*,\s?(?:19|20)\d\d,{1,2}\s?\d{1,4}[,\s]{0,2}[(:]/;
 const JOURNAL_BEFORE =
   /(?:Journal|Annals|Archives?|Transactions|Proceedings|Bulletin)\s(?:of|on)\s(?:the\s)?$/;
@@ -156,7 +156,10 @@ function isJournal({ type, original, position: { start, end } }: PIIMatch, text:
   const mayBeTitle = type === 'address' ? /^[A-Za-z][\x20-\x7e–\s]*$/ : /^[A-Z][a-z]+$/;
   if (!(type === 'address' || type === 'org_name') || !mayBeTitle.test(original)) return false;
   const isAfterKind = JOURNAL_BEFORE.test(text.slice(Math.max(0, start - 20), start));
-  return (isAfterKind && type === 'address') || YEAR_AND_VOLUME.test(original + text.slice(end, end + 20));
+  return (
+    (isAfterKind && type === 'address' && !/\d [A-Z]/.test(original)) ||
+    YEAR_AND_VOLUME.test(original + text.slice(end, end + 20))
+  );
 }
 
 /** 0571-86543210 below a heading of sums, where it looks like a range */

@@ -229,12 +229,12 @@ const isGoods = (text: string, { original, position: { end } }: PIIMatch): boole
   );
 };
 
-/** ⟦从搬入⟧第一天起, ⟦从签约⟧之日起 */
-const SINCE_BEHIND = /^(?:[之当首]日|第[一1]天)起?/;
+/** ⟦从搬入⟧第一天起, ⟦从签约⟧之日, but not ⟦从玉兰⟧当日签收 */
+const SINCE_BEHIND = /^(?:之日|(?:[当首]日|第[一1]天)(?:起|开始))/;
 
 /** 经酒精, 将钱花光, 边说边走, 审理记录段全文： a piece of a sentence or of a label that begins with a surname */
 function isCutSentence(text: string, { original, position: { start, end } }: PIIMatch): boolean {
-  if (/^从[\u4e00-\u9fa5]{2}$/.test(original) && SINCE_BEHIND.test(text.slice(end, end + 4))) return true;
+  if (/^从[\u4e00-\u9fa5]{2}$/.test(original) && SINCE_BEHIND.test(text.slice(end, end + 5))) return true;
   const isSentence =
     /^经/.test(original) || (/^钱[花存取转汇借还交]/.test(original) && /[将把]/.test(text.charAt(start - 1)));
   if (/^边[\u4e00-\u9fa5]边$|^能(?:如实|坦白|主动|自愿|积极|认罪)|^段(?:全文|原文|正文|内容)$/.test(original))

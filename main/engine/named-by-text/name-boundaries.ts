@@ -135,7 +135,7 @@ export function* settleNameBoundaries(
       shorter === undefined
         ? settle(text, match, places, givenNames, believed)
         : asName(text, match, { start, end: start + shorter.length }, CONFIRMED);
-    if (placed && !isKnownFirm(placed)) settled.push(placed);
+    if (placed) settled.push(placed);
     yield;
   }
   const taken = placesOf(settled);
@@ -157,20 +157,15 @@ function surestModelMatches(matches: readonly PIIMatch[]): Map<string, PIIMatch>
   return surest;
 }
 
-/** 与微软签约: nobody has the names of these firms; but somebody may be called 苏宁 or 高通. */
+/** 由微软承担: nobody has the names of these firms; but somebody may be called 苏宁, 高通, 惠普 or 京东. */
 const FIRMS: ReadonlySet<string> = new Set(
-  words(
-    '微软 谷歌 亚马逊 甲骨文 惠普 英特尔 腾讯 阿里巴巴 百度 京东 网易 拼多多 字节跳动 索尼 富士康 比亚迪',
-  ),
+  words('微软 谷歌 亚马逊 甲骨文 英特尔 腾讯 阿里巴巴 百度 网易 拼多多 字节跳动 富士康 比亚迪'),
 );
-
-const isKnownFirm = (match: PIIMatch): boolean =>
-  match.type === 'name_cn' && FIRMS.has(match.original) && isModelMatch(match);
 
 /** 阳光遂诉至法院: a person to the model, which is surer elsewhere that this is a company. */
 function asOrganisation(text: string, match: PIIMatch, surest: ReadonlyMap<string, PIIMatch>): PIIMatch {
   const { type, original, position, confidence, meta } = match;
-  const isCompany = surest.get(original)?.type === 'org_name';
+  const isCompany = FIRMS.has(original) || surest.get(original)?.type === 'org_name';
   if (type !== 'name_cn' || !isCompany || !isModelMatch(match) || isSureFinding(match)) return match;
   return orgMatch(text, position, confidence, { ...meta, ner: { ...meta.ner, type: 'org_name' } });
 }

@@ -59,6 +59,10 @@ test.each([
     ['Tam, L. K.', 'Moss-Rey, R.', 'Tam L', 'Okoro R J', 'Tam, K.', 'Daniel, A. V.'],
   ],
   [
+    '[1] L. Tam, Moss and Okoro. On ledgers.\n[2] U.K. Quist, R. Vane-rey. On ledgers.\nRoom A, Room B The rooms are let from 2016 on.',
+    ['L. Tam', 'Moss', 'Okoro', 'U.K. Quist', 'R. Vane-rey'],
+  ],
+  [
     'Tam, L., Moss, R., & Okoro, K. (2016). Ledgers.\nTam L, Moss R, et al. A ledger.\nL. Tam, R. Moss. The third ledger. Norva, 2016.\n林晓舟,沈方.云上的账本[J].青禾学报,2031(2)\nPlan A, Plan B. Total of 2016',
     ['Tam, L.', 'Moss, R.', 'Okoro, K.', 'Tam L', 'Moss R', 'L. Tam', 'R. Moss', '林晓舟', '沈方'],
   ],
@@ -469,6 +473,11 @@ test.each([
     return { ...bySureModel(text, name), position };
   });
   expect(found(text, matches)).toEqual(names);
+});
+
+test('a known firm that the model takes for a person stays one of the findings', () => {
+  const text = '由谷歌承担责任';
+  expect(found(text, [byModel(text, 'name_cn', '谷歌', 0.8)])).toEqual(['+谷歌']);
 });
 
 test('English names are known again in their short forms, in capitals or not', () => {

@@ -47,7 +47,6 @@ describe('findWebsiteUrls', () => {
     '2.Cloud server',
     'Tele.No.',
     'ASP.NET开发',
-    'Q.H.Wang',
   ])('finds none in %s', (text) => {
     expect(findWebsiteUrls(text)).toEqual([]);
   });

@@ -108,8 +108,8 @@ const GLUED_WORD = /^((?:https?:\/\/)?(?:[\w-]{1,63}\.){1,5}(?:cn|(?:com|net|org
 /** 2.Cloud server */
 const NUMBERED_WORD = /^\d{1,2}\.(?!com|cn|net|org)[a-z]+$/i;
 
-/** Tele.No and P.O.No head a number; ASP.NET is a program, and Q.H.Wang somebody. */
-const NO_DOMAIN = /\.N[oO]$|^(?:[Aa][Ss][Pp]|ADO|VB)\.(?:NET|[Nn]et)$|^(?:[A-Z]\.){1,3}W(?:ang|ANG)$/;
+/** Tele.No and P.O.No head a number; ASP.NET is a program. */
+const NO_DOMAIN = /\.N[oO]$|^(?:[Aa][Ss][Pp]|ADO|VB)\.(?:NET|[Nn]et)$/;
 
 /** Drops the punctuation of the sentence around an address: marks at its end and brackets that it never opened. */
 function cleanUrlTail(run: string): string {

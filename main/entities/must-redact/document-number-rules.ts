@@ -298,12 +298,13 @@ export const findPlates: MustRedactRule = (text, findings) => {
     const [original] = match;
     const head = match.groups?.head ?? '';
     if (HIDDEN_PLATE.test(original) || !DIGITS_OF_PLATE.test(original)) continue;
-    // 编号：苏HT 2021 年 3 月, also without its blanks, but 车牌苏AB2021年3月购入
-    const isYear =
-      /\s20\d\d$/.test(original) ||
-      (/20\d\d$/.test(original) &&
-        /编号[：:]?\s*$/.test(text.slice(Math.max(0, match.index - 6), match.index)));
-    if (isYear && /^\s?年\s?第?\d/.test(text.slice(match.index + original.length))) continue;
+    const behind = text.slice(match.index + original.length);
+    // 编号：苏HT 2021 年 3 月, also without its blanks, but neither 车牌苏AB2021年3月 nor 编号：苏AB2021年3月购入
+    const isNumbered =
+      /20\d\d$/.test(original) &&
+      /(?<!车[辆牌])编号[：:]?\s*$/.test(text.slice(Math.max(0, match.index - 6), match.index)) &&
+      /^\s?年\s?第?\d{1,4}\s?[月号](?![\u4e00-\u9fa5])/.test(behind);
+    if (isNumbered || (/\s20\d\d$/.test(original) && /^\s?年\s?\d/.test(behind))) continue;
     findings.add({
       rule: 'plate_cn',
       ruleId: 'plate_cn',

@@ -225,6 +225,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['申报 20250108 20250116，编号：苏HT 2021 年 3 月'],
     ['编号：苏HT2021年3月'],
     ['苏AB2021年3月购入', 'plate_cn plate_cn 苏AB2021'],
+    ['编号：苏AB2021年3月报废', 'plate_cn plate_cn 苏AB2021'],
     ['（执法证号：25120076018）', 'cert_no cert_no_label 25120076018'],
     ['缅籍，就业证533102024118，保证10000000元，凭证 20240511', 'cert_no cert_no_label 533102024118'],
     ['车架号/VIN LSVNL41Z3E2098117', 'cert_no cert_no_label LSVNL41Z3E2098117'],

@@ -99,6 +99,13 @@ test('a like document whose own table is on another computer is left to the user
   expect(await finds(tables, form)).not.toHaveProperty('matchedPath');
 });
 
+test('a contract whose number no earlier version noted is known by its other figures', async () => {
+  const { tables } = await createTestTables();
+  const figures = '编号：CG-2025-015，货款38,250元应于2024年3月5日付清，收据编号20230917。';
+  const { filePath, copy } = await leaves(tables, STEEL, WANG, { figures });
+  expect(await finds(tables, copy.replace('编号', '合同编号'))).toHaveProperty('matchedPath', filePath);
+});
+
 test('an edited document belongs to the only table that knows all its people, the most frequent named first', async () => {
   const { tables } = await createTestTables();
   const tokens = { 赵建国: '【原告赵某】', 钱小明: '【被告钱某】', 孙志强: '【孙某1】' };

@@ -55,6 +55,8 @@ interface Returned {
   bracketed: ReadonlySet<string>;
   prints: Prints;
   figures: Prints;
+  /** Those of them that an earlier version noted. */
+  earlierFigures: Prints;
   figurePlaces: ReturnType<typeof ownFigurePlaces>;
   /** Whatever looks like one, with or without brackets. */
   pseudonyms: readonly string[];
@@ -164,6 +166,9 @@ function returnedOf(written: string): Returned {
     bracketed,
     prints: printsOf(text),
     figures: figuresAt(figurePlaces),
+    earlierFigures: figuresAt(
+      new Map([...figurePlaces].filter(([, places]) => places.some(({ isLabelled }) => !isLabelled))),
+    ),
     figurePlaces,
     pseudonyms: unrestoredTokensIn(written, {}),
     ...(converted !== written && { simplified: returnedOf(converted) }),
@@ -211,7 +216,11 @@ function readEvidence(table: PseudonymMappingTable, document: Returned | undefin
   const names = new Map(
     tokens.filter(isName).map((token) => [token, trimmedTextOf(table.mappings[token])] as const),
   );
-  const ownFigures = shared.some(has(Math.max)) ? 'same' : shared.some(has(Math.min)) ? 'edited' : 'other';
+  const isEarlierNote = ({ noted }: (typeof shared)[number]) =>
+    noted.length === document.earlierFigures.length &&
+    noted.every((figure, index) => figure === document.earlierFigures[index]);
+  const isSame = shared.some(has(Math.max)) || shared.some(isEarlierNote);
+  const ownFigures = isSame ? 'same' : shared.some(has(Math.min)) ? 'edited' : 'other';
   return { document, tokens, answers, like, ownFigures, figures, figuresInPlace, originals, names };
 }
 

@@ -126,6 +126,8 @@ export const figuresAt = (places: ReadonlyMap<number, unknown>): Prints =>
 interface FigurePlace extends TextSpan {
   /** The client's other documents of that day or project may have it as well, whoever the other party is. */
   isShared: boolean;
+  /** Only its label makes it one. Notes of earlier versions have none of these. */
+  isLabelled?: boolean;
 }
 
 /** By print. The places are those in a text with joined figures. */
@@ -150,7 +152,7 @@ export function ownFigurePlaces(text: string): Map<number, FigurePlace[]> {
     const figure = number.replace(/\D/g, '');
     if (figure.length < LEAST_DIGITS_OF_CONTRACT || YEAR.test(figure)) continue;
     const end = index + labelled.length;
-    add(figure, { start: end - number.length, end, isShared: false });
+    add(figure, { start: end - number.length, end, isShared: false, isLabelled: true });
   }
   return new Map([...places].map(([figure, own]) => [Number.parseInt(sha256(figure).slice(0, 8), 16), own]));
 }
