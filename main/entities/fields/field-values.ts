@@ -50,7 +50,7 @@ const CASE_CODE = /^[A-Z]{0,3}\d{10,30}$/;
 const NO_VALUE: ReadonlySet<string> = new Set(
   words(`
     无 暂无 没有 未知 不详 不明 不限 不适用 不涉及 不需要 无需 未定 未填 未填写 未提供 未登记 空 空白 空缺 暂缺 略 同上 同左 同前 如上 以上空白 以下空白 见附件 详见附件 见附表 详见附表 见下 见后 见合同 本人 本单位 本公司 我司 自己 其他 其它 是 否 有 个人 单位 公司 企业 全体 全部 所有 面议 已签 已签字 签字 盖章 签章 签名 已确认 已审核 同意 不同意 通过 正常 合格 法定 授权 委托 代理 全班 全校 任课 代课 授课 开课 经办 开票 收款 付款 联系 负责 审核 复核 中文 英文 外文 拼音 汉语拼音
-    用户 客户 月份 日期 年份 序号 上午 下午 中午 晚上 早上 傍晚 半天 夜间 待业 无业 失业 自由职业 FREELANCER FREELANCE SELF SELF-EMPLOYED UNEMPLOYED RETIRED STUDENT 退休 务农 化名 匿名 佚名 某某 N/A NA UNKNOWN NONE NULL NIL NAN TBD
+    用户 客户 月份 日期 年份 序号 上午 下午 中午 晚上 早上 傍晚 半天 夜间 待业 无业 失业 自由职业 FREELANCER FREELANCE SELF SELF-EMPLOYED UNEMPLOYED RETIRED STUDENT 退休 务农 化名 匿名 佚名 某某 N/A NA UNKNOWN NONE NULL NIL NAN TBD 代签 未到 缺席 迟到 早退 旷工 请假 事假 病假 休假 出差
   `),
 );
 /** 待定中, 待招-P0231, 无需支付, 爱心人士, 本页合计, 系统自动生成, 核心管理层, 星期一, 缺考, 史地生, but not 自动化研究所 */

@@ -103,8 +103,8 @@ const TRANSLATION =
   /(?:(?<=[号码证])|(?<=\p{Script=Han})(?![/／]?(?:id|no)\.?$))[/／]?(?:(?:full|client|customer|employee|company|bank|id|card|passport|mobile|tel|telephone|cell|phone|contact|e-?mail|account|name|address|number|no|net|gross|total|pay|salary|amount)\.?)+$/iu;
 const ENGLISH_END = /[a-z.]$/i;
 /** 合同额⏎Contract Value, 单价⏎Đơn giá, but not 客户⏎ID */
-const TRANSLATION_BELOW =
-  /(?<=\p{Script=Han})\s*\n[^\p{Script=Han}]*(?:[a-z]{4}|[^\p{Script=Han}\p{ASCII}])[^\p{Script=Han}]*$/iu;
+const TRANSLATION_BELOW = /[a-z]{4}|[^\p{ASCII}]/iu;
+const UNTIL_LAST_CHINESE = /^.*\p{Script=Han}/su;
 /** 储蓄卡(6212): with which card somebody has paid */
 const NAMED_CARD = /卡[（(]\d{4}[）)]$/;
 /** 合同额 Contract Value, 单价/Unit Price; but 员工 Monthly Salary heads no names. */
@@ -113,8 +113,8 @@ const TRANSLATION_BEHIND = /(?<=\p{Script=Han}{2})[\s/／]+[a-z][a-z .&'-]{3,}$/
 const NAME_OF_FIRM = /(?<=公司|企业|单位|机构|[厂商]家|店铺?)名字$/;
 /** 平均工资计算 | 8350 */
 const WORKED_OUT = /(?<=\p{Script=Han}{2})计算$/u;
-/** "Tel.(电话）:" and "Name（品名）" say it twice, and the Chinese words are the surer ones. */
-const TRANSLATED = /^[A-Z][A-Z. ]*[（(](\p{Script=Han}{2,8})[）)][：:]?$/iu;
+/** "Tel.(电话）:" and "Name（品名）" say it twice, but Phone（公司）, Salary（员工） and Name（班级） tell more. */
+const TRANSLATED = /^([A-Z][A-Z.]*)[（(](\p{Script=Han}{2,8})[）)][：:]?$/iu;
 /** No header is that long, and the search for a note would take quadratic time in a cell full of brackets. */
 const MAX_HEADER = 500;
 
@@ -272,7 +272,11 @@ const isClaim = (header: string) =>
   CLAIM_HEADER.test(header) && isClaimWord(header.replace(TOTAL, '') || header);
 
 function withoutTranslation(text: string): string {
-  if (text.includes('\n')) return text.replace(TRANSLATION_BELOW, '');
+  if (text.includes('\n')) {
+    const [own] = UNTIL_LAST_CHINESE.exec(text) ?? [''];
+    const below = text.slice(own.length);
+    return own && /^\s*\n/.test(below) && TRANSLATION_BELOW.test(below.trim()) ? own : text;
+  }
   const chinese = ENGLISH_END.test(text) ? text.replace(TRANSLATION_BEHIND, '') : text;
   if (chinese === text) return text;
   const [own, ofOther] = [chinese, text.slice(chinese.length).replace(/^[\s/／]+/, '')].map((words) =>
@@ -287,8 +291,14 @@ function headerOf(text: string): string | undefined {
   if (text.length > MAX_HEADER || TABLE_NUMERIC_TEXT_PATTERN.test(text)) return undefined;
   const written = withoutTranslation(text).replace(/\s/g, '').replace(REQUIRED, '');
   if (NAMED_CARD.test(written)) return undefined;
-  const translated = TRANSLATED.exec(written)?.[1];
-  if (translated && fieldNamed(translated)) return translated;
+  const [, english, chinese] = TRANSLATED.exec(written) ?? [];
+  const ofChinese = chinese && fieldNamed(chinese);
+  if (ofChinese) {
+    const own = headerInPlainWords(english);
+    const ofEnglish = fieldUnder(own) ?? fieldNamed(own);
+    const isName = ofEnglish === '姓名' && ofChinese !== NOTHING;
+    if (!ofEnglish || ofEnglish === ofChinese || isName) return chinese;
+  }
   const bilingual = written
     .replace(TRAILING_NOTE, '')
     .replace(/(?:[：:=＝]|(?<=[你您].*)[?？])$/, '')

@@ -12,7 +12,7 @@ import type { RecognitionSpan } from './recognition-text.ts';
 import { tableMatch } from './table-match.ts';
 
 const MAY_LIST = /[、，,；;|/\n].*[、，,；;|/\n]/s;
-const MEMBER = /(?<=^|[、，,；;|/\n])[\s[{(]*(["'“‘「]?)([^、，,；;|/\n"'“”‘’「」[\]{}]+)/g;
+const MEMBER = /(?<=^|[、，,；;|/\n])[ \t\r[{(]*(["'“‘「]?)([^、，,；;|/\n"'“”‘’「」[\]{}]+)/g;
 const FEWEST_PEOPLE = 2;
 const FIRST_NAME = /^[A-Z][a-z]{2,14}$/;
 

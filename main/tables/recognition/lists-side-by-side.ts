@@ -12,6 +12,12 @@ export function addFieldsFromBeside(
   regions: readonly SheetRegion[],
   rows: ReadonlyMap<number, readonly SheetCell[]>,
 ): void {
+  const cellsOf = new Map<number, ReadonlyMap<number, SheetCell>>();
+  const cellAt = (row: number, col: number) => {
+    const cells = cellsOf.get(row) ?? new Map(rows.get(row)?.map((cell) => [cell.col, cell]));
+    cellsOf.set(row, cells);
+    return cells.get(col);
+  };
   for (const [index, right] of regions.entries()) {
     const width = right.range.c2 - right.range.c1;
     const left = regions
@@ -25,21 +31,22 @@ export function addFieldsFromBeside(
     const first = (left.headerRows.at(-1) ?? 0) + 1;
     const kinds = (from: number) =>
       Array.from({ length: width + 1 }, (_, at) => {
-        const cells = Array.from({ length: SAMPLE_ROWS }, (_, row) =>
-          rows.get(first + row)?.find(({ col }) => col === from + at),
-        ).filter((cell) => cell !== undefined);
-        return cells.length > 0 ? cells.every(isNumber) : undefined;
+        const cells = Array.from({ length: SAMPLE_ROWS }, (_, row) => cellAt(first + row, from + at)).filter(
+          (cell) => cell !== undefined,
+        );
+        if (cells.length === 0) return undefined;
+        // 库房 | 12 beside 3月1日 | 540 goes on with nothing.
+        return cells.every(isNumber)
+          ? 'numbers'
+          : cells.every(({ text }) => /\d/.test(text))
+            ? 'dates'
+            : 'words';
       });
     const [own, others] = [kinds(right.range.c1), kinds(left.range.c1)];
-    const above = left.headerRows.flatMap((row) => rows.get(row) ?? []);
+    const above = left.headerRows.flatMap((row) => own.map((_, at) => cellAt(row, right.range.c1 + at)));
     const areAlike =
       own.every((kind, at) => kind === others[at]) &&
-      above.every(
-        ({ col, text }) =>
-          col < right.range.c1 ||
-          right.range.c2 < col ||
-          left.headers[col - shift]?.includes(text.trim()) === true,
-      );
+      above.every((cell) => !cell || left.headers[cell.col - shift]?.includes(cell.text.trim()) === true);
     for (const [key, field] of areAlike ? Object.entries(left.fields) : []) {
       const col = Number(key) + shift;
       if (!right.headers[col] && !right.fields[col] && !isSilent(field)) right.fields[col] = field;

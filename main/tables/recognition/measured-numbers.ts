@@ -24,24 +24,36 @@ function isArea({ text, col }: SheetCell, before: SheetCell | undefined): boolea
   return width !== undefined && Math.abs((+width * +height) / SQUARE_METRE - +text) < ROUNDED;
 }
 
+interface Column {
+  texts: SheetCell[];
+  numbers: number;
+  measured: number;
+  areas: number[];
+  largest: number;
+}
+
 /** Takes the field of sums from their columns. `rows` are those of a table without a header. */
 export function dropMeasuredNumbers({ fields }: SheetRegion, rows: readonly (readonly SheetCell[])[]): void {
-  const columns = new Map<number, { texts: SheetCell[]; numbers: number; measured: number; areas: number }>();
+  const columns = new Map<number, Column>();
   for (const cells of rows)
     for (const [index, cell] of cells.entries()) {
-      const column = columns.get(cell.col) ?? { texts: [], numbers: 0, measured: 0, areas: 0 };
+      const column = columns.get(cell.col) ?? { texts: [], numbers: 0, measured: 0, areas: [], largest: 0 };
       columns.set(cell.col, column);
       if (!isNumber(cell)) column.texts.push(cell);
       else {
         column.numbers += 1;
         if (column.texts.length > 0) column.measured += 1;
-        if (isArea(cell, cells[index - 1])) column.areas += 1;
+        if (isArea(cell, cells[index - 1])) column.areas.push(+cell.text);
+        column.largest = Math.max(column.largest, +cell.text);
       }
     }
-  for (const [col, { texts, numbers, measured, areas }] of columns) {
+  for (const [col, { texts, numbers, measured, areas, largest }] of columns) {
     // 青禾库存 beside the numbers of each day names a client.
     if (numbers < FEWEST * Math.max(1, texts.length)) continue;
     const isUnderMeasure = measured === numbers && texts.every(isMeasure);
-    if (isUnderMeasure || (areas >= FEWEST && 2 * areas >= numbers)) fields[col] = NOTHING;
+    // Below the areas may stand their total, but 定做费 | 5800 is a sum.
+    const total = areas.reduce((sum, area) => sum + area, 0);
+    const areAreas = areas.length >= FEWEST && 2 * areas.length >= numbers && largest < total + ROUNDED;
+    if (isUnderMeasure || areAreas) fields[col] = NOTHING;
   }
 }

@@ -9,7 +9,7 @@ import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 import { isValidUsccCheckCode } from './field-evidence.ts';
 import { isCodeOfGoods } from './goods-codes.ts';
-import { fieldLabelledBy, isPhoneOrAccount, isSilent, NOTHING } from './header-fields.ts';
+import { fieldLabelledBy, isSilent, NOTHING } from './header-fields.ts';
 import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
@@ -141,7 +141,8 @@ export function withoutMisread({ text, spans }: RecognitionChunk, findings: read
     (!matchSurname(original.trim(), 'full') || goesOn(position, span) || holdsRegions(span));
   const holdsBarcodes = new Map<string, boolean>();
   const isOnGoods = ({ type }: PIIMatch, { cellRef, field, value }: RecognitionSpan) => {
-    if (!NUMBERS_LIKE_BARCODES.includes(type) || isPhoneOrAccount(field) || !BARCODE.test(value))
+    // Cards of members and readers have bar codes, too.
+    if (!NUMBERS_LIKE_BARCODES.includes(type) || (field && !isSilent(field)) || !BARCODE.test(value))
       return false;
     const column = columnOf(cellRef);
     if (!holdsBarcodes.has(column)) {

@@ -18,6 +18,8 @@ const NAMED_PART = new RegExp(
   'gu',
 );
 const TOTAL_BEFORE = /(?:[合总小共]计|总共|一共)[：:\s]*$/;
+/** 男700，女500，合计1200 */
+const COUNTS_PEOPLE = /[男女][生性]?[：:\s]?\d/;
 const FEWEST = 2;
 /** In cents: less may be chance. */
 const SMALLEST = 10_000;
@@ -44,6 +46,8 @@ function priceOfProduct(value: string, isOfRow: (cents: number) => boolean): Fou
   const found = PRODUCT.exec(value);
   if (!found) return undefined;
   const [whole, one, unit, other] = found;
+  // The 50元 of 50元x30 is found as it is.
+  if (/[元块]/.test(unit)) return undefined;
   const cents = Math.round(100 * Number(one) * Number(other));
   if (cents < SMALLEST || !isOfRow(cents)) return undefined;
   return unit
@@ -63,11 +67,13 @@ export function* pricesInNotes(chunk: RecognitionChunk): Generator<Found> {
     const price = priceOfProduct(value, isOfRow);
     if (price) yield { sum: price.sum, start: start + price.start };
     const parts = mayNameParts ? [...value.matchAll(NAMED_PART)] : [];
-    // 硬装：3200，软装：1800，合计：5000 needs no other cell.
-    const own = parts.findIndex(({ index }) => TOTAL_BEFORE.test(value.slice(0, index)));
+    const all = parts.reduce((sum, [part]) => sum + centsOfPart(part), 0);
+    // 硬装：3200，软装：1800，合计：5000 needs no other cell, but 灯总计30，挂钩45 may add up to one.
+    const own = isOfRow(all) ? -1 : parts.findIndex(({ index }) => TOTAL_BEFORE.test(value.slice(0, index)));
     const named = parts.filter((_, at) => at !== own);
-    const total = named.reduce((sum, [part]) => sum + centsOfPart(part), 0);
-    const isTotal = isOfRow(total) || (own >= 0 && centsOfPart(parts[own][0]) === total);
+    const ofOwn = own < 0 ? 0 : centsOfPart(parts[own][0]);
+    const total = all - ofOwn;
+    const isTotal = isOfRow(total) || (ofOwn === total && !COUNTS_PEOPLE.test(value));
     if (named.length >= FEWEST && total >= SMALLEST && isTotal)
       for (const { 0: part, index } of parts)
         yield { sum: /^[\d.,]+/.exec(part)?.[0] ?? part, start: start + index };

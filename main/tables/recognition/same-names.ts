@@ -21,7 +21,7 @@ const ONLY_HAN = /^\p{Script=Han}+$/u;
 const IN_BRACKETS = /[^\s（(]\s*[（(]([^（）()]{2,30})[）)]\s*$/;
 /** The Nina of 林晓舟（Nina）; but 林晓舟（Java） and 林晓舟（Intern） tell what he does. */
 const FIRST_NAME =
-  /^(?!(?:Java|Android|Python|Web|Test|Sales|Design|Product|Market|Intern|Lead|Manage|Boss|Owner|Remote|Backup|Part|Full|New|Left)[a-z]*$)[A-Z][a-z]{2,11}$/;
+  /^(?!(?:Java|Android|Python|Web|Test|Sales|Design|Product|Market|Intern|Lead|Manage|Boss|Owner|Remote|Backup|Senior|Junior|Driver|Team|Group|Absent|Paid|Resign|Part|Full|New|Left)[a-z]*$)[A-Z][a-z]{2,11}$/;
 const LETTERS = /\p{L}{2}/u;
 const LONGEST = 40;
 const SHORTEST_LATIN = 4;

@@ -45,13 +45,19 @@ export function dropTotalsOfCounts(
   const weight = heads.find(({ header }) => WEIGHTS[1].test(header))?.col;
   /** 总重 15210.5 | 合计 16280.35, but not 总重 680 | 合计 4760. It may stand beside the first of several weights. */
   const areNearWeights = (col: number): boolean => {
-    const pairs: { own: number; total: number }[] = [];
+    const pairs: { own: number; total: number; weights: number }[] = [];
     for (const cells of rows) {
       const [own, total] = [weight, col].map((at) => Number(cells.find((cell) => cell.col === at)?.text));
-      if (total > 0) pairs.push({ own: 0, total });
-      if (own > 0 && pairs.length > 0) pairs[pairs.length - 1].own += own;
+      if (total > 0) pairs.push({ own: 0, total, weights: 0 });
+      const pair = pairs.at(-1);
+      if (!pair || !(own > 0)) continue;
+      pair.own += own;
+      pair.weights += 1;
     }
-    return pairs.length > 0 && pairs.every(({ own, total }) => total <= 2 * own);
+    // What was paid for several of them may lie close to their weight as well.
+    return (
+      pairs.length > 0 && pairs.every(({ own, total, weights }) => total <= (weights > 1 ? 1.1 : 2) * own)
+    );
   };
   const hasSums = Object.values(fields).filter((field) => field === '金额').length > vague.length;
   for (const { col, header } of vague) {

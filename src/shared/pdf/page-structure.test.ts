@@ -205,19 +205,23 @@ it('reports annotations apart and has their appearance recognised', async () => 
     });
     const sealData = pdfText('{"type":"INVOICE","sigvalue":"6Z2S56a+5ZWG6LS4"}');
     addAnnotation(tools, { Subtype: 'FreeText', Rect: [0, 0, 1, 1], Contents: sealData });
-    for (const Subtype of ['Link', 'Highlight'])
+    for (const [Subtype, ownWords] of [
+      ['Link', ''],
+      ['Highlight', ''],
+      ['Underline', 'Call 13900000000'],
+    ])
       addAnnotation(tools, {
         Subtype,
         C: [1, 1, 0],
         Rect: [50, 700, 500, 720],
         QuadPoints: [50, 720, 500, 720, 50, 700, 500, 700],
         Contents: pdfText('body 2'),
-        AP: textAppearance(tools, ''),
+        AP: textAppearance(tools, ownWords),
       });
   });
   expect(rolesOf(structure)).toEqual([['body', 'body']]);
   expect(structure).toMatchObject({
-    annotationCount: 5,
+    annotationCount: 6,
     signatureCount: 1,
     warnings: ['notes_left_out'],
   });
@@ -230,8 +234,8 @@ it('reports annotations apart and has their appearance recognised', async () => 
   ]);
   expect(structure.imagePlan).toMatchObject({ mode: 'regions', detectedImageCount: 0 });
   expect(structure.imagePlan?.regions[0]).toMatchObject({ id: 'p1:annotation0', x: 100, y: 280 });
-  // The link may show words of its own, and the highlight only those of the page.
-  expect(structure.imagePlan?.regions.filter(({ width }) => width === 450)).toHaveLength(1);
+  // The link may show words of its own, the underline does, and the highlight has only those of the page.
+  expect(structure.imagePlan?.regions.filter(({ width }) => width === 450)).toHaveLength(2);
 });
 
 it.each<[string, (tools: PdfTools) => void, string | undefined]>([

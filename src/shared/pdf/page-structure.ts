@@ -177,7 +177,12 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
       emptyPictures: new Set(emptyBackdrops.map(({ operator }) => operator)),
       drawings: drawings === 'everywhere' ? [] : drawings.map((drawing) => withTextBeside(drawing, lines)),
     }),
-    annotationRegions(annotations, pageNumber, viewport, toViewport),
+    annotationRegions(
+      annotations.filter((annotation) => mayShowText(annotation, content.ownContent)),
+      pageNumber,
+      viewport,
+      toViewport,
+    ),
     input,
   );
   const hasOnlyHiddenText = hiddenItemCount > 0 && !items.some((item) => item.role === 'body');
@@ -299,12 +304,17 @@ function annotationTexts(
   });
 }
 
-/** They colour words that the page itself says. Whoever reads a document may leave hundreds. */
+/** They colour words that the page itself says, and few write beside them. Whoever reads a document may leave hundreds. */
 const MARKS_ON_TEXT: readonly unknown[] = ['Highlight', 'Underline', 'StrikeOut', 'Squiggly'];
 
 /** A form field that brings no appearance gets one from the library, with its value or its whole list of choices. */
-const mayShowText = ({ subtype, hasAppearance, fieldType }: PdfPageAnnotation): boolean =>
-  (hasAppearance !== false && !MARKS_ON_TEXT.includes(subtype)) || fieldType === 'Tx' || fieldType === 'Ch';
+const mayShowText = (
+  { id, subtype, hasAppearance, fieldType }: PdfPageAnnotation,
+  ownContent: ReadonlySet<unknown>,
+): boolean =>
+  (hasAppearance !== false && (!MARKS_ON_TEXT.includes(subtype) || ownContent.has(id))) ||
+  fieldType === 'Tx' ||
+  fieldType === 'Ch';
 
 /** What an annotation shows is drawn by its appearance and can be read by OCR only. */
 function annotationRegions(
@@ -314,7 +324,6 @@ function annotationRegions(
   toViewport: Readonly<PdfMatrix>,
 ): TextPdfImageRegion[] {
   return annotations
-    .filter(mayShowText)
     .flatMap(({ rect }) => (rect && rect.length >= 4 ? [rect] : []))
     .map((rect, index) => {
       const id = `p${pageNumber}:annotation${index}`;

@@ -62,6 +62,8 @@ export interface PageContentRuns {
   closedTextObjects: Set<number>;
   /** What can be read of annotations that are partly or wholly hidden, by their names. */
   partlySeen: Map<unknown, string>;
+  /** Annotations that draw words or pictures, by their names. */
+  ownContent: Set<unknown>;
 }
 
 const INVISIBLE_ALPHA = 0.001;
@@ -136,6 +138,8 @@ export function readPageContent(
   let annotationDepth = 0;
   const annotationRuns = new Map<unknown, TextRun[]>();
   let ofAnnotation: TextRun[] = [];
+  let annotation: unknown;
+  const ownContent = new Set<unknown>();
   let textObjects = 0;
   let textObject = -1;
   const paint = new PagePaint(ops, toViewport, viewport, resources.opaquePictures);
@@ -152,7 +156,8 @@ export function readPageContent(
         saved.push(state);
         annotationDepth++;
         ofAnnotation = [];
-        annotationRuns.set(args[0], ofAnnotation);
+        annotation = args[0];
+        annotationRuns.set(annotation, ofAnnotation);
         state = { ...INITIAL_STATE };
         paint.clipTo(state, args[1]);
         state.matrix = [args[2], args[3]].reduce<Readonly<PdfMatrix>>(
@@ -197,7 +202,7 @@ export function readPageContent(
         if (annotationDepth === 0) {
           const onPage = multiplyPdfMatrices(toViewport, state.matrix);
           imageBoxes.push({ operator: index, ...transformedExtent(onPage, 1, 1) });
-        }
+        } else ownContent.add(annotation);
         break;
       case 'showText':
       case 'showSpacedText':
@@ -215,6 +220,7 @@ export function readPageContent(
         if (run.role !== 'hidden_ocr') run.hidden = paint.onOwnColour(characters, paintedColours(state));
         runs.push(run);
         if (annotationDepth > 0) ofAnnotation.push(run);
+        if (annotationDepth > 0 && run.text !== '') ownContent.add(annotation);
         placed.push(characters);
         // The letters themselves limit what is painted next.
         if (state.renderingMode > INVISIBLE) state.isCutOut = true;
@@ -233,7 +239,7 @@ export function readPageContent(
       .filter(([, own]) => own.some(({ hidden }) => hidden))
       .map(([id, own]) => [id, own.map(seenText).join('')]),
   );
-  return { runs, imageBoxes, closedTextObjects, partlySeen };
+  return { runs, imageBoxes, closedTextObjects, partlySeen, ownContent };
 }
 
 const seenText = ({ text, hidden }: TextRun): string =>

@@ -37,6 +37,19 @@ test('in a picture, the heading of a column tells what its misread cells are', (
   ]);
 });
 
+test('a total below 币种 and 金额 is no code, and 请假 nobody who has signed', () => {
+  const { text, tokens, cells } = read([
+    ['姓名', '币种', '金额', '签名'],
+    ['林晓舟', '1', '12000', '请假'],
+    ['合计', '16480', '', ''],
+  ]);
+  const total = cells.find((cell) => cell.text === '16480')!;
+  total.colSpan = 2;
+  const known = [matchIn(text, '16480', {}, 'contract_amount')];
+  const found = withHeadedCells(known, cells, tokens).map(({ original }) => original);
+  expect(found).toEqual(['16480', '林晓舟', '12000']);
+});
+
 test('the labels of a form head nothing', () => {
   const { tokens, cells } = read([
     ['姓名', '林晓舟', '性别', '女'],

@@ -34,13 +34,13 @@ const HEADING = /^[^\d:：]{1,10}$/;
 const isHeading = ({ compact }: GridCell): boolean =>
   HEADING.test(compact) && fieldOfLabel(compact) !== undefined;
 
-/** Strokes that look like borders count as columns too, so that a cell may begin beside its heading. */
-function headingOf({ cell }: GridCell, headings: readonly GridCell[]): string | undefined {
+/** The nearest first. Strokes that look like borders count as columns too, so that a cell may begin beside its heading. */
+function headingsOf({ cell }: GridCell, headings: readonly GridCell[]): string[] {
   const endOf = ({ colIndex, colSpan }: TableCell) => colIndex + Math.max(1, colSpan);
   const shared = ({ cell: heading }: GridCell) =>
     Math.min(endOf(cell), endOf(heading)) - Math.max(cell.colIndex, heading.colIndex);
-  const [nearest] = headings.filter((heading) => shared(heading) > 0).sort((a, b) => shared(b) - shared(a));
-  return nearest?.compact;
+  const above = headings.filter((heading) => shared(heading) > 0).sort((a, b) => shared(b) - shared(a));
+  return above.map(({ compact }) => compact);
 }
 
 export function withHeadedCells(
@@ -51,18 +51,20 @@ export function withHeadedCells(
   const tokenOf = new Map(tokens.map((token) => [token.id, token]));
   const codes: { position: TextSpan }[] = [];
   const values: PIIMatch[] = [];
-  const readCell = ({ cell }: GridCell, heading?: string) => {
+  const readCell = ({ cell }: GridCell, above: readonly string[]) => {
     const [id, ...others] = (cell as VisualTableCell).tokenIds;
     const token = tokenOf.get(id);
-    if (others.length === 0 && token?.vectorTableCell) read(token, heading);
+    if (others.length === 0 && token?.vectorTableCell) read(token, above);
   };
-  const read = (token: LayoutToken, heading = '') => {
+  const read = (token: LayoutToken, above: readonly string[]) => {
+    const [heading = ''] = above;
     const field = fieldOfLabel(heading);
     if (!field || fieldOfLabel(token.text)) return;
     const original = token.text.trim();
     const start = token.globalTextStart! + token.text.indexOf(original);
     const position = { start, end: start + original.length };
-    if (HEADS_CODES.test(heading) && CODE.test(original)) codes.push({ position });
+    // A total may stand below 币种 and 金额.
+    if (above.every((text) => HEADS_CODES.test(text)) && CODE.test(original)) codes.push({ position });
     const value = VALUES[field];
     if (!value?.form.test(original) || isNoValue(original)) return;
     if (field === '姓名' && !HEADS_NAMES.test(heading)) return;
@@ -75,7 +77,7 @@ export function withHeadedCells(
     let headings: readonly GridCell[] = [];
     for (const row of rowIndexes.map((index) => rows.get(index)!)) {
       if (row.length >= FEWEST_COLUMNS && 2 * row.filter(isHeading).length > row.length) headings = row;
-      else for (const cell of row) readCell(cell, headingOf(cell, headings));
+      else for (const cell of row) readCell(cell, headingsOf(cell, headings));
     }
     // Large handwriting may look like borders, and then stands in no cell.
     const { tableBBox } =
@@ -86,7 +88,10 @@ export function withHeadedCells(
         const { x, y, width } = (cell as VisualTableCell).bbox;
         return holdsCentre({ x, y, width, height: bottomOf(tableBBox!) - y }, token.bbox);
       };
-      read(token, headings.find(isAbove)?.compact);
+      read(
+        token,
+        headings.filter(isAbove).map(({ compact }) => compact),
+      );
     }
   }
   const places = placesOf(codes);

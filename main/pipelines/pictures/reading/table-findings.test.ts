@@ -31,9 +31,20 @@ test('what the text has with a label in its middle is not found once more withou
     original,
     position: { start: 0, end: 0 },
   });
-  const other = lost('青禾市东湖区柳林路18号');
-  expect(withSettledTables(text, [whole, lost('青禾市东湖区柳林路12号创新大厦905室'), other])).toEqual([
+  const others = ['青禾市东湖区柳林路18号', '青禾市东湖区柳林路2号'].map(lost);
+  expect(withSettledTables(text, [whole, lost('青禾市东湖区柳林路12号创新大厦905室'), ...others])).toEqual([
     whole,
-    other,
+    ...others,
   ]);
+});
+
+test('a short name without a place is not taken for a longer one elsewhere', () => {
+  const text = '债权人：王小明';
+  const whole = matchIn(text, '王小明', {}, 'name_cn');
+  const lost = {
+    ...matchIn(text, '王小明', IN_TABLE, 'name_cn'),
+    original: '王明',
+    position: { start: 0, end: 0 },
+  };
+  expect(withSettledTables(text, [whole, lost])).toEqual([whole, lost]);
 });

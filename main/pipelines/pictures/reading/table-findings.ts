@@ -6,6 +6,7 @@ import { applyFinalEntityFpGate } from '#main/engine/finishing/match-filters.ts'
 import { orgMatch } from '#main/engine/named-by-text/named-organisations.ts';
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { withoutNeighbours } from '#main/engine/validators/org-neighbours.ts';
+import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -25,13 +26,19 @@ const spelt = (text: string): string => withoutSpace(text.normalize('NFKC'));
 /** An address that wraps beside its label was found in the text with 住所 in its middle, so that the table's has no place there. */
 function isSpeltIn(match: PIIMatch, inText: readonly PIIMatch[]): boolean {
   const { type, original, position } = match;
-  if (!match.meta.visualTable || position.end > position.start) return false;
-  return inText.some((other) => {
-    let at = 0;
-    const value = spelt(original);
-    if (other.type === type) for (const char of spelt(other.original)) if (char === value[at]) at++;
-    return at > 0 && at === value.length;
-  });
+  if (type !== 'address' || !match.meta.visualTable || position.end > position.start) return false;
+  const value = spelt(original);
+  return inText.some((other) => other.type === type && hasLabelWithin(spelt(other.original), value));
+}
+
+/** 柳林路2号 is another address than 柳林路12号, though each of its characters stands there. */
+function hasLabelWithin(text: string, value: string): boolean {
+  const length = text.length - value.length;
+  if (length < 1) return false;
+  for (let at = 1; at < value.length && text[at - 1] === value[at - 1]; at++) {
+    if (text.endsWith(value.slice(at)) && fieldOfLabel(text.slice(at, at + length))) return true;
+  }
+  return false;
 }
 
 /** `found` are those of the text together with those of its tables. */
