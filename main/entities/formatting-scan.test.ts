@@ -71,6 +71,7 @@ describe('detectStructuredPiiMatches', () => {
       '合计 15123 163422 12',
       '1200-1500元',
       '图1\n13\n82\n15\n67 10 11 12',
+      '5219. 45 31. 28 5250. 73',
       'I5-12450H 16G 512G MX550',
     ])
       expect(found(figures), figures).toEqual([]);

@@ -148,6 +148,9 @@ function withoutSentence(text: string, type: string, span: TextSpan): TextSpan {
 /** 13⏎82⏎15⏎67 10 11 12, in a drawing; but a form may have a gap behind each digit. */
 const SMALL_FIGURES = /^(?=.*\d\d)\d{1,2}(?:\D+\d{1,2}){4,}$/s;
 
+/** 5219. 45 31. 28 5250 of 5219. 45 31. 28 5250. 73: sums side by side, which have two digits behind their points */
+const SUMS = /\d[.．] ?\d\d[ \u00a0\u3000]/;
+
 /** 21 2180300456: a row of a list and the number of its student, too short for a card */
 const SERIAL_AND_NUMBER = /^\d{1,3}[ \t\u3000]{1,8}\d{8,11}$/;
 /** Elsewhere it is an account: 转入 12 3456789012 */
@@ -160,6 +163,7 @@ function joinsFigures(text: string, { type, meta }: PIIMatch, original: string, 
   if (type === 'bank_card')
     return (
       SMALL_FIGURES.test(original) ||
+      SUMS.test(original) ||
       (SERIAL_AND_NUMBER.test(original) && beginsRow(text.slice(Math.max(0, start - CONTEXT_LENGTH), start)))
     );
   // 12450H 16G 512G MX550: a credit code has six digits for its region.

@@ -149,6 +149,16 @@ test.each([
   ['采用NodeJS Koa开发', 'NodeJS Koa'],
   ['乙方软件出现BUG的', 'BUG'],
   ['专业：市政中工 2 名', '市政中工'],
+  ['在Ubuntu Linux 上编译', 'Ubuntu Linux 上'],
+  ['服务器用OpenStack搭建', 'OpenStack'],
+  ['熟悉Socket等协议', 'Socket'],
+  ['用户态文件系统，简称FUSE', 'FUSE'],
+  ['用Kalman Filter算法估计', 'Kalman'],
+  ['企业类型：股份制有限责任公司', '股份制有限责任公司'],
+  ['位居全省百强榜首', '百强榜首'],
+  ['由初始的7.05元/股调整至6.92元/股', '初始'],
+  ['公司为签订设备销售合同而支付的佣金', '公司为签订设备销售合同而支付'],
+  ['理财产品净值不足以支付给投资者', '理财产品净值不足以支付'],
 ])('in %s stands no firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toEqual([]);
   const beside = `乙方：青禾${original}有限公司`;
@@ -204,6 +214,13 @@ test.each([
   ['以“青禾公司”称号经营', '青禾公司'],
   ['加入海西省院', '海西省院'],
   ['改写Nordhaven所提供的组件', 'Nordhaven所'],
+  ['与FUSE签订合同', 'FUSE'],
+  ['由Kalman Filter供货', 'Kalman Filter'],
+  ['供货方Kalman Filter，', 'Kalman Filter'],
+  ['高斯函数科技有限公司', '高斯'],
+  ['为青禾采购而支付的货款', '为青禾采购而支付'],
+  ['向初始的老板付款100元', '初始'],
+  ['购买CameraHouse的设备', 'CameraHouse'],
 ])('in %s stands a firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toHaveLength(1);
 });
@@ -234,6 +251,15 @@ test('a pattern and where a paper was printed are no address, and a telephone is
   expect(found('Archives of the Moss Trust, 12 Harbour Street', 'Moss Trust, 12 Harbour Street')).toBe(1);
   expect(finalize('金额 0571-86543210', 'contract_amount', '0571-86543210')[0].type).toBe('landline');
   expect(finalize('金额 5000-80000', 'contract_amount', '5000-80000')[0].type).toBe('contract_amount');
+});
+
+test('months of a career and shares of a listed company are no sums', () => {
+  const found = (text: string, original: string) => finalize(text, 'contract_amount', original).length;
+  expect(found('2013.02 - 2017.06 测试工程师', '2017.06')).toBe(0);
+  expect(found('2013.02 - 2017.06 测试工程师', '2013.02')).toBe(0);
+  expect(found('单价2013.02 - 2017.06元', '2017.06')).toBe(1);
+  expect(found('沈岚 38,512,300 2.71 0 无 0 未知', '2.71')).toBe(0);
+  expect(found('沈岚 奖金 2.71 0 无 0', '2.71')).toBe(1);
 });
 
 test('a name has the same mask in a table as in the text', () => {

@@ -16,6 +16,7 @@ import { isNameInText } from '../validators/name-span.ts';
 import { isProgram, TECHNICAL_TERMS } from '../validators/org-noise.ts';
 import { isSchoolClass, NAME_NOISE, NameDetector } from '../validators/person-name.ts';
 import { dropContractNoise } from './contract-noise.ts';
+import { isMethod } from './methods.ts';
 import { isNoFirm } from './no-firms.ts';
 import { isNobody } from './no-people.ts';
 import { isNoSum } from './no-sums.ts';
@@ -175,7 +176,7 @@ export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMa
       return false;
     const isName = NAMES.has(match.type) && !isForcedFinding(match);
     if (isName && (BLANK_DATE.test(match.original) || isPieceOfLabel(match, text))) return false;
-    if (isName && isPrintedForm(match, text)) return false;
+    if (isName && (isPrintedForm(match, text) || isMethod(match, text))) return false;
     if (match.type === 'name_cn') return isPersonName(match, text);
     if (isForcedFinding(match)) return true;
     if (isJournal(match, text)) return false;
@@ -229,14 +230,18 @@ const NAMED_PROGRAM = /^(?:(?:Test|Demo|Sample|Tool|Web|Mobile|Admin|User|Data|M
 /** Step3 of a guide, Task8 of a course */
 const NUMBERED_STEP = /^(?:Step|Task) ?\d{0,3}$/i;
 
-/** React 所 of React 所制作的 */
+/** React 所 of React 所制作的, Ubuntu Linux 上 */
 const isProgramAndVerb = (name: string): boolean =>
-  /^[A-Za-z]+ ?所$/.test(name) && isProgram(name.replace(/ ?所$/, ''));
+  /^[A-Za-z]+(?: [A-Za-z]+)* ?[所上]$/.test(name) &&
+  name
+    .replace(/ ?[所上]$/, '')
+    .split(' ')
+    .every(isProgram);
 
 /** 火锅店, Supplier, Kubernetes, and 奖金 网上银行 of two columns */
 function isGeneralTerm(name: string): boolean {
   if (isDepartment(name) || GENERAL_BODY.test(name) || UNNAMED_COMPANY.test(name)) return true;
-  if (isProgramAndVerb(name)) return true;
+  if (isProgramAndVerb(name) || isProgramAndVerb(`${name}上`)) return true;
   if (TYPE_OF_COMPANY.test(withoutSpace(name)) || NAMED_PROGRAM.test(name) || NUMBERED_STEP.test(name))
     return true;
   if (/^[A-Za-z]+$/.test(name)) {

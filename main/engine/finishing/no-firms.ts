@@ -3,6 +3,7 @@
 
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { words } from '#main/entities/word-matching.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -59,6 +60,7 @@ const KINDS: readonly RegExp[] = [
   /^(?:南北(?:通透|朝向)|坐[东南西北]朝[东南西北]|拎包入住)$/, // 南北通透
   /^[如若]?(?:公租|廉租|保障性住|周转)房$|^(?:步进|伺服|异步|三相|直流|交流){1,2}电机$/, // 如公租房, 步进电机
   /^(?:中?央企业?|国企|民企|外企|私企)$/, // 央企 under 企业性质
+  /[\d十百千]强(?:企业|公司)?(?:榜首|榜单|排行榜|名单)$/, // 百强榜首
   /欢迎[您你]|欢迎光临/, // English欢迎您 of a page
   /^(?:企业|公司|品牌)?官网(?:建设|开发|设计|维护|首页)?$/, // 企业官网
   /^(?!.*(?:公司|集团)).{2,}(?:实务|概论|导论|通论|概要|赏析)$/, // 外联实务 of a course
@@ -113,9 +115,9 @@ const NATIONAL_EVENT = /第[一二三四五六七八九十\d]{1,3}届全国[\u4e
 const END_OF_EVENT =
   /^(?!.*(?:杯|公司|集团|大学|学[院校]|[学协商]会|中心|医院|研究[院所]).*⟧).{2,14}(?:(?:大会|研讨会|年会)⟧|研⟧讨会)/;
 
-/** Pieces of 共产党, 卓越工程师, 大赛组委会, 衍生金融资产, 初始金额 and 苏建安C20210012345 */
+/** Pieces of 由初始的7.05元调整至, 共产党, 卓越工程师, 大赛组委会, 衍生金融资产, 初始金额 and 苏建安C20210012345 */
 const CUT_FROM_WORD =
-  /^共产⟧(?:党|主义)|^初始⟧\s?(?:[金余限面]额|资[金本]|投资|密码|状态|化|[数价成值])|^衍生金融⟧(?:资产|负债|工具)|^卓越⟧(?:工程师|计划|绩效)|赛组⟧委|^国务院办⟧公[厅室]|^.[建水交]安⟧[A-C][(（]?\d{4}/;
+  /^初始⟧的?\s?\d[\d.,]*[^。；\n]{0,6}(?:调整|变更|上调|下调|提高|降低|[增减][加少])|^共产⟧(?:党|主义)|^初始⟧\s?(?:[金余限面]额|资[金本]|投资|密码|状态|化|[数价成值])|^衍生金融⟧(?:资产|负债|工具)|^卓越⟧(?:工程师|计划|绩效)|赛组⟧委|^国务院办⟧公[厅室]|^.[建水交]安⟧[A-C][(（]?\d{4}/;
 
 /** 荣获“十佳海西设计院”, “青州市工程研究中心”等称号: a title, and not who gives or gets it */
 const GIVES_TITLE = /(?:荣获|获评|评选的|(?:被|获)(?:评|授)为?)[“"「][\u4e00-\u9fa5]{0,4}$/;
@@ -137,6 +139,10 @@ export const isKindOfFirm = (name: string): boolean =>
   isDescribedFirm(name) ||
   isEntryOfList(name);
 
+/** A firm may be called FUSE as well. */
+const isFileSystem = (name: string, text: string): boolean =>
+  name === 'FUSE' && /Filesystem in Userspace|用户[态空]间?文件系统/i.test(text);
+
 const PARTY_BEFORE = /(?:[甲乙丙丁]方|[原被]告|第三人|[请诉]人)(?:[（(][^（）()]{1,6}[）)])?[：:]\s*$/;
 
 /** 国际酒店 of 青州国际酒店有限公司, 以下简称“装修公司”, 被告：服装加工厂 */
@@ -147,10 +153,19 @@ function isCalledSo(text: string, { original, position }: PIIMatch, isFirm: (nam
   );
 }
 
+/** 为签订销售合同而支付, 为理财产品期末净值不足以支付: a clause of nothing but such words. 为青禾采购而支付 tells of 青禾. */
+const CLAUSE = new RegExp(
+  `^(?:[本贵我]?公司)?(?:为了?|因|由于)?(?:${words(`
+    上述 前述 该等? 相关 理财 资管 产品 期[初末] 净值 份额 本金 收益 签订 履行 取得 购[买建置] 收购 采购 建造 租[入赁] 销售 发行 偿还 获得
+    商品房 房屋 土地 设备 货物 商品 服务 存货 原材料 [固无][定形]资产 长期资产 股[权份票] 债[券务] 子公司 合同 协议 项目 业务 借款 贷款 员工 职工 的
+  `).join('|')})+(?:而|不足以|所)支付$`,
+);
+
 /** `isFirm` tells whether the text shows elsewhere that a firm is called so. */
 export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) => boolean): boolean {
   const { original, position } = match;
   if (isKindOfFirm(original)) return !(isDescribedFirm(original) && isCalledSo(text, match, isFirm));
+  if (CLAUSE.test(original) || isFileSystem(original, text)) return true;
   if (COURSE.test(original) || isTeam(original)) return !showsOrganisation(text, position);
   const before = text.slice(Math.max(0, position.start - REACH), position.start);
   const behind = text.slice(position.end, position.end + REACH);

@@ -166,8 +166,8 @@ const LOCALITY = /^[\u4e00-\u9fa5](?:家[塘湾屯沟寨堡洼冲坝铺]|区)$/;
 const isProgramName = (name: string): boolean =>
   /^[A-Za-z]+(?: [A-Za-z]+)*$/.test(name) && isProgram(name.split(' ')[0]);
 
-/** Visualization, Dashboard */
-const ENGLISH_NOUN = /^[A-Za-z]{3,}(?:[ts]ion|board|ware)s?$/i;
+/** Visualization, Dashboard, Library */
+const ENGLISH_NOUN = /^(?:[A-Za-z]{3,}(?:[ts]ion|board|ware)s?|Library|Camera|Socket)$/i;
 const ENGLISH_LABEL =
   /^(?:(?:Registrant|Registrar|Applicant|Inventor|Assignee|Payee|Payer|Drawer|Remitter|Beneficiary|Insured|Policy|Holder|Sales|Channel|Person|Name|Order|Invoice|Contract|Serial|Number|No|Date|E-?mail|Phone|Fax|Thank|You|Dear|Sir|Madam)(?: |$)){1,6}$/i;
 /** Finance Office, behind Attn:, but neither Kevin Hall Office nor Linden Family Office */
@@ -178,6 +178,9 @@ const ENGLISH_TITLE =
   /^(?:(?:IEEE|ACM|IET|IAPR|AAAI|Fellow|Member|Professor|Lecturer|Scientist|Senior|Life|Distinguished|Associate|Assistant|Visiting|Adjunct|of)(?: |$)){1,5}$/;
 /** May alone is somebody. */
 const ENGLISH_ADDRESS = /^(?=.*(?:Whom|Concern))(?:(?:To|Whom|It|May|Concern)(?: |$)){1,5}$/i;
+
+/** 各类实验班 in a column of names */
+const EVERY_KIND = /^各[类種种项級级]/;
 
 /** ABCD★ABCD★ABCD: the border of a certificate */
 const ORNAMENT = /([A-Z]{3,})[^\p{L}\d]{0,3}\1[^\p{L}\d]{0,3}\1/u;
@@ -190,8 +193,8 @@ export function isNobodyByWording(match: PIIMatch, before = '', behind = ''): bo
   if (match.type !== 'name_cn' || isForcedFinding(match)) return false;
   const { original, meta } = match;
   if (
-    [ENGLISH_NOUN, ENGLISH_LABEL, ENGLISH_OFFICE, ENGLISH_TITLE, ENGLISH_ADDRESS, ORNAMENT].some((words) =>
-      words.test(original),
+    [ENGLISH_NOUN, ENGLISH_LABEL, ENGLISH_OFFICE, ENGLISH_TITLE, ENGLISH_ADDRESS, EVERY_KIND, ORNAMENT].some(
+      (words) => words.test(original),
     )
   )
     return true;
@@ -211,6 +214,11 @@ const isCutDuty = (text: string, { original, position: { end } }: PIIMatch): boo
   /^[\u4e00-\u9fa5]{2}$/.test(original) &&
   matchSurname(original, 'full') === undefined &&
   /^[人员](?:[、，,：:（(]|等)/.test(text.slice(end, end + 2));
+
+/** 甲、乙、丙、⟦丁四方⟧签订本协议: a letter for a party, and how many there are */
+const isParty = (text: string, { original, position: { start } }: PIIMatch): boolean =>
+  /^丁(?:[双两三四五六七八各][方人]|共同)$/.test(original) &&
+  /丙[、，,和及与]?\s?$/.test(text.slice(Math.max(0, start - 3), start));
 
 /** 修复⟦沈兰路⟧等三条道路, but not 王小路等3条投诉 */
 const isRoad = (text: string, { original, position: { end } }: PIIMatch): boolean =>
@@ -306,6 +314,7 @@ export function isNobody(match: PIIMatch, text: string): boolean {
     match.type === 'name_cn' &&
     [
       isRoad,
+      isParty,
       isMisreadWord,
       isSetPhrase,
       isAdverbAndVerb,

@@ -15,6 +15,14 @@ const OTHER_BEFORE =
 /** 保险条款 168号 11: the page, in a table of contents */
 const PAGE = /^\d{1,3}$/;
 const ENTRY_BEFORE = /\d号\s{1,3}$/;
+/** 2013.02 - 2017.06 before what somebody did in these years */
+const MONTH = /^(?:19|20)\d\d\.(?:0[1-9]|1[0-2])$/;
+const MONTH_BEFORE = /(?<![\d.,])(?:19|20)\d\d\.(?:0[1-9]|1[0-2])\s?[-–—~至]\s?$/;
+const MONTH_BEHIND = /^\s?[-–—~至]\s?(?:(?:19|20)\d\d\.(?:0[1-9]|1[0-2])(?![\d.,]|\s?[元万])|至今|今)/;
+/** 2.71 0 无 0 未知: the share of somebody who owns a listed company, and whether his stock is pledged */
+const SHARE = /^\d{1,2}\.\d{1,2}$/;
+const STOCK_BEFORE = /\d,\d{3}[ \t]{1,3}$/;
+const STOCK_BEHIND = /^[ \t]{1,3}\d[\d,]*[ \t]{1,3}(?:无|质押|冻结|标记|未知)[ \t]{1,3}\d/;
 
 export function isNoSum({ original, position: { start, end } }: PIIMatch, text: string): boolean {
   // 4800万像素
@@ -25,5 +33,9 @@ export function isNoSum({ original, position: { start, end } }: PIIMatch, text: 
   if (LIST_MARK.test(original)) return true;
   const before = text.slice(Math.max(0, start - 8), start);
   if (PAGE.test(original) && ENTRY_BEFORE.test(before) && /^\s*(?:\n|$)/.test(behind)) return true;
+  const isRange = MONTH_BEFORE.test(text.slice(Math.max(0, start - 12), start)) && !/^\s?[元万]/.test(behind);
+  if (MONTH.test(original) && (isRange || MONTH_BEHIND.test(text.slice(end, end + 14)))) return true;
+  if (SHARE.test(original) && STOCK_BEFORE.test(before) && STOCK_BEHIND.test(text.slice(end, end + 24)))
+    return true;
   return OTHER_BEHIND.test(behind) || OTHER_BEFORE.test(before);
 }

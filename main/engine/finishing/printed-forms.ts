@@ -1,7 +1,7 @@
 // What the form of a licence, a list or a receipt says on every copy, and the name model takes for a firm. Recognition
 // misreads small print, so that it is known by most of its characters.
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 
 /** The public register, whose name and address stand at the foot of every licence. */
@@ -11,7 +11,7 @@ const READ_OF_FINDING = 0.6;
 
 /** 类型一人有限责任公司: what kind of company it is, with the label or its second half */
 const KIND_OF_COMPANY =
-  /^(?:名?(?:类.{0,4})?型[:：]?|(?:经?济|企?业|公?司|单?位|主?体|组?成)(?:性质|类型|形式)[:：]?)?(?:其他|一人|私营|内资|外资|国有独资|[\u4e00-\u9fa5]{0,2}法人独资)?(?:有限责任公司|(?:股份)?有限公司|个人独资企业|个体工商户|个体户|(?:个人|家庭)经营|(?:有限|普通|特殊普通)合伙(?:企业)?)(?:分公司)?(?:[（(][^（）()]{2,30}[）)]?)?$/;
+  /^(?:名?(?:类.{0,4})?型[:：]?|(?:经?济|企?业|公?司|单?位|主?体|组?成)(?:性质|类型|形式)[:：]?)?(?:其他|一人|私营|内资|外资|国有独资|股份制|股份合作制|中外合资|[\u4e00-\u9fa5]{0,2}法人独资)?(?:有限责任公司|(?:股份)?有限公司|个人独资企业|个体工商户|个体户|(?:个人|家庭)经营|(?:有限|普通|特殊普通)合伙(?:企业)?)(?:分公司)?(?:[（(][^（）()]{2,30}[）)]?)?$/;
 
 /** What a licence says below the field of its business */
 const TERMS = '依法须经批准的项目经相关部门批准后方可开展经营活动凭营业执照依法自主开展经营活动';
@@ -32,6 +32,12 @@ const TOTAL = /^[小总合共计]{1,4}$/;
 /** 全称 over the payer, whose first half may be misread; 张称 is somebody. */
 const HALF_OF_LABEL = /^[全金仝企今令余会合仓]称$/;
 const FORM_OF_BANK = /开户行|开户银行/;
+/** A piece of the stamp of 国家知识产权局, whose characters stand in a circle; elsewhere it may be 权局长. */
+const isPieceOfStamp = (name: string, text: string, { start, end }: TextSpan): boolean =>
+  /^产?权局$/.test(name) &&
+  /\n\s*$/.test(text.slice(Math.max(0, start - 3), start)) &&
+  /^\s*\n/.test(text.slice(end, end + 3)) &&
+  text.includes('国家知识产权局');
 
 /** 青州市出租汽车专用发票, also with the authority in the seal below: the title of a receipt. 青禾发票服务 is a firm. */
 const TITLE_OF_RECEIPT =
@@ -135,6 +141,7 @@ export function isPrintedForm(match: PIIMatch, text: string): boolean {
   const name = withoutSpace(original);
   if (type === 'name_cn') {
     const isCut = TOTAL.test(text.charAt(position.start - 1)) || TOTAL.test(text.charAt(position.end));
+    if (isPieceOfStamp(name, text, position)) return true;
     return (isCut && TOTAL.test(name)) || (HALF_OF_LABEL.test(name) && FORM_OF_BANK.test(text));
   }
   if (type !== 'org_name') return false;

@@ -165,6 +165,9 @@ const MOBILE_NUMBER = /1[3-9]\d{9}/;
 const DECIMAL_POINT = /(?:\d{5}|(?<![\d.])0)\.$/;
 /** 138 0013 8000, 1380 013 8000, 138 00 13 80 00, 1 3 8 0 0 1 3 8 0 0 0 */
 const MOBILE_GROUPS = /^(?:11|3-8|7-4|3-4-4|4-3-4|3-3-5|3-4-2-2|3-2-2-2-2|1(?:-1){10})$/;
+/** 131 2033-05-20, the number of a rate and its date; 139-2033-05-20 may still be a telephone. */
+const COUNTER_AND_DATE =
+  /^1\s{0,2}\d\s{0,2}\d[ \t\u3000]{1,8}(?:19|20)\d\d- ?(?:0[1-9]|1[0-2])- ?(?:0[1-9]|[12]\d|3[01])$/;
 const MOBILE_LABEL = /(?:电话|手机|联系方式|号码?|\bTel|phone|mobile)[^\d\n]{0,6}$/i;
 const FIGURE_BEFORE = /\d[\d.,%]{0,12}[ \t\u3000]{1,8}$/;
 const FIGURE_BEHIND = /^[ \t\u3000]{1,8}[\d-]/;
@@ -181,11 +184,12 @@ function isBehindSerial(text: string, serial: number, start: number): boolean {
 /** Recognition breaks a number anywhere, but neighbouring figures of a table have as many digits now and then. */
 export function isWrittenAsMobile(text: string, written: string, start: number): boolean {
   const groups = written.replace(/^(?:\+|00)?86[-\s()]{0,3}(?=1)/, '').match(/\d+/g)!;
+  const before = text.slice(Math.max(0, start - 20), start);
+  if (COUNTER_AND_DATE.test(written) && !MOBILE_LABEL.test(before)) return false;
   if (MOBILE_GROUPS.test(groups.map(({ length }) => length).join('-'))) return true;
   // 1391 2345678 above 1392 2345679 is a list of phones.
   if (groups.length === 2 && groups[0].length < 4 && isBehindSerial(text, Number(groups[0]), start))
     return false;
-  const before = text.slice(Math.max(0, start - 20), start);
   if (MOBILE_LABEL.test(before)) return true;
   const end = start + written.length;
   return groups.length <= 3 && !FIGURE_BEFORE.test(before) && !FIGURE_BEHIND.test(text.slice(end, end + 9));

@@ -53,6 +53,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     // A row of a list and the number of its student
     ['16 190200341 王芳\n17 190200345 李娜\n18 190200349 张伟'],
     ['1391 2345678\n1392 2345679', 'mobile mobile 1391 2345678', 'mobile mobile 1392 2345679'],
+    ['131 2033- 05- 20 3.15%，联系电话：131 2033-05-20', 'mobile mobile 131 2033-05-20'],
     ['票号7412-5000-0202-03B1-3827-6'],
     ['热线400-820-8820，限额400-820元', 'hotline_400_800 hotline_400_800 400-820-8820 -> ****'],
     ['330502\n198807\n134310', 'id_card id_card 330502\n198807\n134310'],
