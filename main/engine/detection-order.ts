@@ -28,7 +28,9 @@ import { withPayers } from './consistency/listed-payers.ts';
 import { withWholeBeginnings } from './consistency/name-beginnings.ts';
 import { withoutRunOns } from './consistency/name-endings.ts';
 import { withoutLeads } from './consistency/name-leads.ts';
+import { findNumberedProducts } from './consistency/numbered-products.ts';
 import { propagateOrgConsistency } from './consistency/org-consistency.ts';
+import { findAddressNames } from './consistency/own-addresses.ts';
 import { withParties } from './consistency/party-heads.ts';
 import { withProductNames } from './consistency/product-names.ts';
 import { findRearrangedNames } from './consistency/rearranged-names.ts';
@@ -139,7 +141,12 @@ const addShortNames: Stage = (matches, { text, isTable }) =>
 const addHeadedFirms: Stage = (matches, { text, isTable }) => {
   if (isTable) return matches;
   const firms = withHeadedFirms(text, [...matches, ...findEmployers(text, matches)]);
-  const marked = [...firms, ...findLatinMarks(text, firms)];
+  const marked = [
+    ...firms,
+    ...findLatinMarks(text, firms),
+    ...findAddressNames(text, firms),
+    ...findNumberedProducts(text, firms),
+  ];
   const translated = withProductNames(text, [...marked, ...findTranslatedNames(text, marked)]);
   return withEstates(
     text,

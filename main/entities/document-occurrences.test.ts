@@ -43,6 +43,15 @@ describe('completeDocumentEntityOccurrences', () => {
         `某某银行，《某某银行借款合同》，《某某银行史》${'。'.repeat(36)}示范文本某某银行`,
         '某某银行',
       ],
+      // The full name of a firm is never only quoted.
+      [
+        'org_name',
+        '青禾贸易有限公司',
+        '青禾贸易有限公司，《青禾贸易有限公司史》，邮政编码：315000青禾贸易有限公司',
+        '青禾贸易有限公司',
+        '青禾贸易有限公司',
+      ],
+      ['name_cn', 'Moss-Rey, S.', 'Moss-Rey, S.采用此法。\n[1] Moss-Rey, S., On Sieves', 'Moss-Rey, S.'],
       ['name_cn', '张三', '张三，张三', '张三'],
       ['name_cn', '高峰', '高峰，随后高峰到公司，早高峰，高峰期，高峰县', '高峰'],
       ['name_cn', '方可', '方可，签字后方可生效，甲方可续租，经双方同意，方可转让，随后方可离开', '方可'],
@@ -66,6 +75,15 @@ describe('completeDocumentEntityOccurrences', () => {
     const start = text.lastIndexOf('澜川公司木');
     const company = { ...match('org_name', text, '澜川公司'), position: { start, end: start + 4 } };
     expect(added(text, [branch, company])).toContain('澜川公司木渎店');
+  });
+
+  it('hides the full name of a firm also where a sure finding covers its beginning', () => {
+    const text = '青禾贸易有限公司，见南山青禾贸易有限公司';
+    const ner = { type: 'org_name', score: 0.99 };
+    const crossing = match('org_name', text, '南山青禾', { meta: { source: 'ner_direct', ner } });
+    expect(added(text, [match('org_name', text, '青禾贸易有限公司'), crossing])).toEqual([
+      '青禾贸易有限公司',
+    ]);
   });
 
   it('hides a person whose name is a word of every contract where the text introduces him', () => {

@@ -44,9 +44,13 @@ const NAME_TYPES = new Set(['name_cn', 'org_name']);
 const SEED_LENGTH = { min: 2, max: 200 };
 const LIKELY_ORGANISATION = 0.9;
 const PERSON_NAME = /^[\u4e00-\u9fff]{2,4}$/;
+/** Moss-Rey, S. of a list of literature, whom the text quotes */
+const WITH_INITIALS = /^\p{Lu}[\p{L}'’-]{2,30},\s?(?:\p{Lu}\.[\s-]?){1,3}$/u;
 /** Also 澜川公司木渎店, whose end would tell where it is */
 const ORGANISATION_END =
   /(?:公司|集团|企业|银行|支行|分行|法院|检察院|公安局|派出所|学校|大学|医院|事务所|委员会|中心|研究院|研究所|协会|厂|局|厅|院|所|公司[\u4e00-\u9fff]{2,6}店)$/;
+/** 青禾贸易有限公司 is nothing but that firm, whatever stands around it. */
+const REGISTERED_NAME = /^.{4,}(?:有限(?:责任)?公司|律师事务所|会计师事务所|[（(](?:有限|普通)合伙[）)])$/;
 const ORGANISATION_SOURCE = /org_consistency|org_short_form/;
 
 function isUserMatch({ meta }: PIIMatch): boolean {
@@ -70,7 +74,10 @@ function isDocumentEntitySeed(match: PIIMatch): boolean {
   if (isSureFinding(match) && type !== 'address') return true;
   switch (type) {
     case 'name_cn':
-      return (PERSON_NAME.test(text) || isForeignName(match.original.trim())) && match.confidence >= 0.85;
+      return (
+        (PERSON_NAME.test(text) || isForeignName(match.original.trim()) || WITH_INITIALS.test(text)) &&
+        match.confidence >= 0.85
+      );
     case 'org_name':
       if (isLikelyOrganisation(match)) return true;
       return (
@@ -170,7 +177,7 @@ function occurrenceFinder(
     if (isCode || CODE_LIKE_ENTITY_TYPES.has(type)) return isWholeCode(text, span, type);
     if (cutsLatinWord(text, span) && NAME_TYPES.has(type)) return false;
     if (type === 'contract_amount') return isAmountOccurrence(text, span, seedText);
-    return type !== 'org_name' || namesParty(span.start, span.end);
+    return type !== 'org_name' || REGISTERED_NAME.test(seedText) || namesParty(span.start, span.end);
   };
   return (seed) => {
     const key = seedKey(seed);
@@ -298,7 +305,9 @@ export function* documentOccurrenceWork(
   const superseded = new Map<PIIMatch, OriginalSpan>();
   for (const seed of registry.values()) {
     const type = normalizeEntityType(seed.type);
-    const seedLength = compact(seed.original).length;
+    const seedText = compact(seed.original);
+    const seedLength = seedText.length;
+    const hidesCrossing = options.keepsCrossing || (type === 'org_name' && REGISTERED_NAME.test(seedText));
     const givesWay = (match: PIIMatch, span: TextSpan) =>
       !isUserMatch(match) &&
       normalizeEntityType(match.type) === type &&
@@ -308,8 +317,11 @@ export function* documentOccurrenceWork(
       // 逄远帆海鲜店 holds a place of 逄远帆, which counts when companies stay readable.
       const isAround = (match: PIIMatch) =>
         (type !== 'name_cn' || match.type === 'org_name') && isPartOfOther({ type, position: span }, match);
-      const isBeside = ({ position }: PIIMatch) =>
-        options.keepsCrossing && !contains(position, span) && !contains(span, position);
+      const isBeside = (match: PIIMatch) =>
+        hidesCrossing &&
+        !contains(match.position, span) &&
+        !contains(span, match.position) &&
+        (options.keepsCrossing || !isStrayNeighbour(match, seed, span));
       const present = working
         .overlapping(span)
         .filter((match) => !superseded.has(match) && !isAround(match) && !isBeside(match));

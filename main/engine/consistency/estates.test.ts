@@ -18,3 +18,11 @@ test.each([
   const known = matchIn(text, address, {}, 'address');
   expect(places(withEstates(text, [known]).filter((match) => match !== known))).toEqual(found);
 });
+
+test.each([
+  ['桂岭沐岚', '桂岭沐岚业主停贷，沐岚业主将于8月起停贷，寒舍业主', ['沐岚@9']],
+  ['桂岭国际', '桂岭国际全体业主，国际业主', []],
+])('where %s has owners: %s', (estate, text, found) => {
+  const known = matchIn(text, estate, {}, 'org_name');
+  expect(places(withEstates(text, [known]).filter((match) => match !== known))).toEqual(found);
+});

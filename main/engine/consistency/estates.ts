@@ -1,8 +1,11 @@
 // 桂岭雅苑漏水, where 海桐路27弄桂岭雅苑三期 is an address: estates are called by any words, and alone the name model passes over some.
 
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
+import { orgMatch } from '../named-by-text/named-organisations.ts';
+import { shortFormOf } from '../named-by-text/org-short-forms.ts';
 import { withWholeFindings } from './whole-findings.ts';
 
 /** Neither 学生公寓 nor 住宅小区 is a name. */
@@ -17,7 +20,42 @@ const BUILDING_BEHIND =
 /** 桂岭110kV变电站 of 桂岭110kV变电站站区, which the name of the project holds as well */
 const PLANT =
   /^(?<name>(?![新扩改]建|[本该原现]|城[市区镇乡]|县城|乡镇|农村|[工农]业|生活|项目|工程|[甲乙]方|业主)[\u4e00-\u9fa5]{2,10}(?:\d{2,4} ?(?:kV|千伏))?(?:变电站|换流站|开关站|升压站|水电站|光伏电站|风电场|泵站|水厂|污水处理厂|发?电厂|水库))(?:[站厂场库]区|[站厂场库]?内|(?:施工)?现场)$/i;
+/** 桂岭沐岚业主 */
+const HAS_OWNERS = /^(?:的?全体)?(?:业主|购房者)/;
+const ESTATE = /^[\u4e00-\u9fa5]{2,12}(?<short>[\u4e00-\u9fa5]{2})$/;
+const KIND_OF_ESTATE = /[期区栋幢号楼盘苑园城府庭村镇县市省路街]$/;
 const CONFIDENCE = 0.88;
+
+const addressAt = (original: string, start: number): PIIMatch => ({
+  type: 'address',
+  original,
+  masked: maskAddressByRegion(original),
+  position: { start, end: start + original.length },
+  confidence: CONFIDENCE,
+  meta: { source: 'unlabeled_place' },
+});
+
+/** 沐岚业主停贷, where 桂岭沐岚业主 tells of what they are the owners */
+function shortNamesBeforeOwners(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const hasOwners = ({ end }: TextSpan) => HAS_OWNERS.test(text.slice(end, end + 6));
+  const estateOf = new Map<string, PIIMatch>();
+  for (const match of matches) {
+    const isPlace = match.type === 'org_name' || match.type === 'address';
+    const short = isPlace && hasOwners(match.position) && ESTATE.exec(match.original)?.groups?.short;
+    if (short && !KIND_OF_ESTATE.test(short) && !isDictionaryWord(short)) estateOf.set(short, match);
+  }
+  if (estateOf.size === 0) return [];
+  return [...findPatternMatches(text, [...estateOf.keys()])].flatMap(([short, places]) => {
+    const { type, original } = estateOf.get(short)!;
+    return places
+      .filter(hasOwners)
+      .map((place) =>
+        type === 'address'
+          ? addressAt(short, place.start)
+          : orgMatch(text, place, CONFIDENCE, shortFormOf(original)),
+      );
+  });
+}
 
 /** With the estates and buildings of the addresses that were found, wherever the text names them. */
 export function withEstates(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
@@ -29,16 +67,8 @@ export function withEstates(text: string, matches: readonly PIIMatch[]): PIIMatc
         ].flatMap((found) => found?.groups?.name ?? [])
       : [],
   );
-  if (names.length === 0) return [...matches];
-  const found = [...findPatternMatches(text, [...new Set(names)]).values()].flat().map(
-    ({ pattern: original, start, end }): PIIMatch => ({
-      type: 'address',
-      original,
-      masked: maskAddressByRegion(original),
-      position: { start, end },
-      confidence: CONFIDENCE,
-      meta: { source: 'unlabeled_place' },
-    }),
-  );
-  return withWholeFindings(matches, found);
+  const found = [...findPatternMatches(text, [...new Set(names)]).values()]
+    .flat()
+    .map(({ pattern, start }) => addressAt(pattern, start));
+  return withWholeFindings(matches, [...found, ...shortNamesBeforeOwners(text, matches)]);
 }

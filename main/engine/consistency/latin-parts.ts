@@ -11,7 +11,7 @@ import { isProgram, TECHNICAL_TERMS } from '../validators/org-noise.ts';
 const CLUB =
   /^[\u4e00-\u9fa5]{2,}(?<letters>[A-Z][A-Za-z]{2,11})(?:协会|学会|社团?|俱乐部|联盟|团队|工作室|用户组)$/;
 /** What a club is about, and not how it is called */
-const SUBJECT =
+export const SUBJECT =
   /^(?:ACM|ICPC|MBA|EMBA|MPA|CEO|CFO|CTO|CPA|CFA|PMP|IPO|STEM|STEAM|COS|ACG|RPG|ESG|MUN|IEEE|SAP|EDA|AIGC|NGO|DIY|KTV|VIP|Robot|English|Cosplay|Rap|Hiphop|Lego)$/i;
 /** LUMO会长, LUMO群组: only what has members is a club. */
 const HAS_MEMBERS = /^ ?(?:会长|社长|队长|主席|理事|秘书长|干事|成员|会员|社员|群组?|协会|社团)/;

@@ -16,6 +16,9 @@ const OF_TOWN = '[\\u4e00-\\u9fa5][镇乡](?<![乡城集古老同家][镇乡])(?
 const PLACED = new RegExp(
   `(?:位于|坐落于|视察|绕行|途[经径]|路过|前往|来到|回到|住在|搬到|嫁到|到达|走访|${OF_TOWN})${VILLAGE}`,
 );
+/** 该项目为青河村城中村改造项目 */
+const REBUILT = /^(?:城中村|旧村|棚户区|整村)(?:改造|搬迁|拆迁)/;
+const NAMED_PROJECT = new RegExp(`(?:[为系属是对]|(?:[，。；：、（(\\s]|^)(?![为系属是对]))${VILLAGE}`);
 const REACH = 9;
 /** What kind of village is meant */
 const ANY_VILLAGE = new RegExp(
@@ -35,7 +38,8 @@ const CONFIDENCE = 0.88;
 function placedVillages(text: string): string[] {
   return [...text.matchAll(/村/g)].flatMap(({ index }) => {
     if (OTHER_WORD.test(text.charAt(index + 1))) return [];
-    return PLACED.exec(text.slice(Math.max(0, index - REACH), index + 1))?.groups?.name ?? [];
+    const placed = REBUILT.test(text.slice(index + 1, index + REACH)) ? NAMED_PROJECT : PLACED;
+    return placed.exec(text.slice(Math.max(0, index - REACH), index + 1))?.groups?.name ?? [];
   });
 }
 

@@ -18,7 +18,7 @@ const LABELLED = new RegExp(
 const SHARE = '(?:00[0-3]|30[01]|60[0135]|68[89]|[48][3-7]\\d|92\\d|[29]00)\\d{3}(?:\\.(?:SH|SZ|BJ))?';
 const CODE = `[（(]${SHARE}[)）]`;
 const LABELLED_CODE = new RegExp(
-  `(?<=(?:证券|股票|股份)代[码号][：: \\t\\u3000]{1,5}(?:${SHARE}[、，,/]){0,2})${SHARE}(?![A-Za-z\\d])`,
+  `(?<=(?:(?:证券|股票|股份)代[码号]|公司代码)[：: \\t\\u3000]{1,5}(?:${SHARE}[、，,/]){0,2})${SHARE}(?![A-Za-z\\d])`,
   'g',
 );
 const WITH_CODE = new RegExp(

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { matchIn, textsOf } from '#tests/helpers/placed-match.ts';
 import { detectFormPatternMatches, isFormLikeText, isPaymentOrInsuranceText } from './form-fields.ts';
 
 const FORM = '姓名 性别 民族\n';
@@ -97,3 +98,17 @@ test('a clause that ends like a merchant does not take the place of the company 
   expect(namesIn([])).toContain(`欧阳建国与${original}`);
   expect(namesIn([company])).toContain(original);
 });
+
+test.each([
+  ['信托产品系公司第二大股东', '青禾贸易有限公司'],
+  ['公司下属子公司', '青禾贸易有限公司'],
+  ['石岭子公司', '石岭子公司青禾贸易有限公司'],
+  ['青州', '青州青禾贸易有限公司'],
+])(
+  'a merchant that begins with %s gives way to the known name behind it if it only adds words',
+  (lead, name) => {
+    const text = `余额。${lead}青禾贸易有限公司出资`;
+    const known = matchIn(text, '青禾贸易有限公司', { ner: { type: 'org_name', score: 0.99 } }, 'org_name');
+    expect(textsOf(detectFormPatternMatches(text, [known]))).toEqual([name]);
+  },
+);

@@ -1,7 +1,9 @@
 import type { TextEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { wordsOf } from '../dictionary.ts';
 import { isAcceptedOrganisation } from '../matches/match-integrity.ts';
 import { MatchList } from '../matches/match-list.ts';
+import { isSureFinding } from '../matches/sure-finding.ts';
 import { normalizeOcrDigits } from '../must-redact/characters.ts';
 import type { StructuredTextOptions } from '../must-redact/options.ts';
 import { includesAny, words } from '../word-matching.ts';
@@ -247,10 +249,24 @@ function mergeByKind(matches: readonly PIIMatch[]): PIIMatch[] {
 function merchantsBeside(found: readonly PIIMatch[], text: string): PIIMatch[] {
   const organisations = new MatchList(text.length);
   for (const match of found) if (match.type === 'org_name') organisations.addMatch(match);
-  return findMerchantNames(text).filter(
-    (merchant) =>
-      organisations.overlapping(merchant.position).length === 0 || isAcceptedOrganisation(merchant),
-  );
+  return findMerchantNames(text).filter((merchant) => {
+    const others = organisations.overlapping(merchant.position);
+    return others.length === 0 || (isAcceptedOrganisation(merchant) && !addsWordsOnly(merchant, others));
+  });
+}
+
+/** 产品系公司大股东, 下属子公司: a company without a name */
+const UNNAMED_COMPANY = /(?:^|[子母总本该期系为是由经])公司的?[\u4e00-\u9fa5]{0,6}$/;
+
+/** 系公司大股东青禾贸易有限公司, where the model is sure of the name: the longer text would take its place. */
+function addsWordsOnly({ original, position }: PIIMatch, others: readonly PIIMatch[]): boolean {
+  const known = others.find((other) => other.position.end === position.end && isSureFinding(other));
+  if (!known || known.position.start <= position.start) return false;
+  const lead = original.slice(0, known.position.start - position.start);
+  if (!UNNAMED_COMPANY.test(lead) || lead.includes('集团')) return false;
+  // 石岭 of 石岭子公司 may be a firm that the model has missed.
+  const parts = wordsOf(lead);
+  return !parts.some(({ word }, at) => word.length === 1 && parts[at + 1]?.word.length === 1);
 }
 
 /**

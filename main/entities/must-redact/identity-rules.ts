@@ -293,7 +293,7 @@ export const findMisreadNumbers: MustRedactRule = (text, findings) => {
 
 // 微信号：zhang_san88, 公众号：hengtai_law
 const LABELED_WECHAT_ID = new RegExp(
-  `(?:微信号|公众号|微信ID|WeChat(?:\\s*ID)?)(?:ID)?(?:${ANSWER}|[:：为是\\s]*)([a-z_][a-z\\d_-]{5,19})`,
+  `(?:微信号|公众号|服务号|订阅号|微信ID|WeChat(?:\\s*ID)?)(?:ID)?(?:${ANSWER}|[:：为是\\s]*)([a-z_][a-z\\d_-]{5,19})`,
   'gi',
 );
 // 微信号我翻一下，是zhang_san88

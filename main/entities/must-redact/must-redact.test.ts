@@ -212,6 +212,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['发票代码：144032209110\n开户行及账号：工行\n144032209110'],
     ['微信同号 heng-tai', 'wechat_id labeled_wechat_id heng-tai'],
     ['微信公众号：hengtai_law', 'wechat_id labeled_wechat_id hengtai_law'],
+    ['微信服务号:HENGTAIWX', 'wechat_id labeled_wechat_id HENGTAIWX'],
     ['账号：1102020409000312\n2023年', 'bank_card bank_card 1102020409000312 -> 1102********0312'],
     ['账号945006010012345678', 'bank_card bank_card 945006010012345678 -> 9450********5678'],
     ['税号：91330106MA2S1C3O58', 'uscc tax_id_ctx 91330106MA2S1C3O58 -> 9133****3O58'],

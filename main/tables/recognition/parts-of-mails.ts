@@ -1,5 +1,6 @@
 // 30112233 beside 30112233@firma.example leads to the same client, whatever stands over it, and @firma.example to the firm.
 import { isDate } from '#main/entities/fields/field-values.ts';
+import { PUBLIC_HOST } from '#main/entities/fields/public-hosts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
@@ -13,9 +14,6 @@ const SHORTEST_NUMBER = 5;
 /** Whom they belong to changes. */
 const OF_OFFICE =
   /^(?:info|sales|service|support|admin|office|contact|marketing|finance|purchase|hr|it|test|mail|email|post|web|www|no-?reply)$/i;
-/** With which anybody may have an address */
-const PUBLIC_HOST =
-  /^(?:(?:vip\.)?(?:qq|foxmail|163|126|yeah|188|139|189|wo|sina|sohu|tom|21cn|aliyun|gmail|googlemail|hotmail|outlook|live|msn|yahoo|icloud|me|mac|aol|gmx|proton|protonmail|naver)(?:\.[a-z]{2,3}){1,2})$/i;
 
 interface Address {
   name: string;
