@@ -61,8 +61,11 @@ const isWordWithEnding = (name: string): boolean =>
   (name.endsWith('性')
     ? isDictionaryWord(name.slice(0, 2))
     : /[会能要就都才]$/.test(name) && MANNERS.has(name.slice(0, 2)));
-/** Who is spoken to, 解决与否, and offices and groups that look like 沈局 and 小王, such as those in the committee of an estate */
-const NEVER_NAMED = /[您你妳]|与否$|^(?:税局|小队|[主财监设环安网稽常]委)$/;
+/**
+ * Who is spoken to, 解决与否, 明细, what recognition makes of 写私信, and offices and groups that look like 沈局 and 小王, such as those
+ * in the committee of an estate
+ */
+const NEVER_NAMED = /[您你妳]|与否$|^.?私信$|^(?:某某|明细|税局|小队|[主财监设环安网稽常]委)$/;
 
 /** 清水健太, 中川翔子: the names of Japanese look like two words; but neither 基本概念 nor 农村建设 */
 const JAPANESE =

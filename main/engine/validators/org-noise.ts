@@ -7,7 +7,7 @@ import { withoutSpace } from '#shared/without-space.ts';
 export const ORG_NOISE_TEXTS: ReadonlySet<string> = new Set(
   words(`
     吸收合并方 被合并方 被吸收合并方 交易对方 交易标的 发行对象 认购对象 受让方 转让方 收购方 被收购方 标的公司 合并后公司
-    存续公司 新设公司 甲方 乙方 丙方 丁方
+    存续公司 新设公司 甲方 乙方 丙方 丁方 供方 需方
     本期 上期 报告期 本报告期 上年同期 去年同期
     款项的性质 评估/估值对象 评估/估值结果 差异 差異 账面价值 公允价值 评估值
     中华人民共和国 中华人民共和 中华民国 中国 美国 日本 韩国 英国 法国 德国 俄罗斯

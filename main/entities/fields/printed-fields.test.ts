@@ -31,6 +31,19 @@ it.each<[string, string, string[], string[]]>([
     [],
     ['cert_no|10000000202101020003'],
   ],
+  ['the number of a certificate of land', '不动产权第\n2031457\n号', [], ['cert_no|2031457']],
+  [
+    'nothing inside its whole number',
+    '云（2031）青禾区不动产权第\n2031457号',
+    ['cert_no|云（2031）青禾区不动产权第\n2031457号'],
+    ['cert_no|云（2031）青禾区不动产权第\n2031457号'],
+  ],
+  [
+    'the shop of an order, but no other page that a line opens',
+    '青禾小馆（海桐广场）>\n优惠券（未使用）>\n青禾饭（大份）\n已选（三件）\n配送费',
+    [],
+    ['org_name|青禾小馆（海桐广场）'],
+  ],
   ['the number of a certificate', '登记证书\nNo.0\n7654321 过', [], ['cert_no|0\n7654321']],
   ['the number of a prize', '三等奖\nNO.: 20250317\n07.25.2025', [], ['cert_no|20250317']],
   [

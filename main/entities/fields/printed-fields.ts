@@ -19,6 +19,14 @@ const CERTIFICATE = /证\s?书|[特一二三]\s?等\s?奖|获\s?奖/;
 const CERTIFICATE_NUMBER =
   /(?<=(?<![A-Za-z])N[oO0]\s?[.．:：]{1,2}\s?)(?:\d{7,10}(?=[ \t]*(?:\n|$|\d\d[./]\d\d[./]))|\d(?:\s?\d){6,9}(?![\d.年-]|\s\d))/g;
 
+/** 不动产权第⏎2031457⏎号: in the boxes of a certificate its number is read in pieces. */
+const LAND_NUMBER = /(?<=(?:不动产权|权证[^\s\d]{0,4}字)第\s{0,3})\d{5,12}(?=\s{0,3}(?:号|$))/gm;
+
+/** 青禾小馆（海桐广场）> opens the page of the shop. 已售（3件）> and 优惠券（未使用）> open others. */
+const SHOP_OF_ORDER =
+  /(?<=(?:^|\n)[ \t]*)(?!.{0,8}(?:订单|发票|红包|优惠|配送|包装|餐具|会员|评价|展开|查看|全部|更多|地址|支付|服务))[\u4e00-\u9fa5A-Za-z·&]{2,16}[（(][\u4e00-\u9fa5A-Za-z·]{2,14}[）)](?=\s?[>›])/g;
+const ORDER = /再来一单|配送费|打包费|包装费|外卖|骑[手士]/;
+
 /**
  * 法定代表人李青禾, which stands without a colon on a licence, and 法定代责人（负责人）李青禾. Of a blurred name only the surname may be
  * left.
@@ -73,7 +81,7 @@ function finding(type: string, text: string, position: TextSpan): PIIMatch {
 }
 
 function findNumbers(text: string): PIIMatch[] {
-  const patterns = CERTIFICATE.test(text) ? [LICENCE_NUMBER, CERTIFICATE_NUMBER] : [LICENCE_NUMBER];
+  const patterns = [LICENCE_NUMBER, LAND_NUMBER, ...(CERTIFICATE.test(text) ? [CERTIFICATE_NUMBER] : [])];
   return patterns.flatMap((pattern) =>
     [...text.matchAll(pattern)].map(({ 0: number, index }) =>
       finding('cert_no', text, { start: index, end: index + number.length }),
@@ -92,6 +100,14 @@ function findHolders(text: string, found: MatchList): PIIMatch[] {
       !isDictionaryWord(name.length > 1 ? name : '') &&
       !fieldOfLabel(name);
     return isName && found.overlapping(position).length === 0 ? [finding('name_cn', text, position)] : [];
+  });
+}
+
+function findShops(text: string, found: MatchList): PIIMatch[] {
+  if (!ORDER.test(text)) return [];
+  return [...text.matchAll(SHOP_OF_ORDER)].flatMap(({ 0: name, index: start }) => {
+    const position = { start, end: start + name.length };
+    return found.overlapping(position).length === 0 ? [finding('org_name', text, position)] : [];
   });
 }
 
@@ -181,7 +197,9 @@ export function behindLabel(text: string, match: PIIMatch): PIIMatch {
 /** `text` was read in a picture. */
 export function withPrintedFields(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const lines = linesOf(text);
-  const numbers = [...findNumbers(text), ...findWrittenSums(text, matches)];
+  const isWhole = ({ position }: PIIMatch) =>
+    !matches.some((match) => match.type === 'cert_no' && contains(match.position, position));
+  const numbers = [...findNumbers(text).filter(isWhole), ...findWrittenSums(text, matches)];
   const serials = serialNumbers(lines);
   const isMisread = ({ type, original, position }: PIIMatch) =>
     type === 'contract_amount' && (serials.has(position.start) || MONTH.test(original));
@@ -198,6 +216,7 @@ export function withPrintedFields(text: string, matches: readonly PIIMatch[]): P
     ...others,
     ...numbers,
     ...findHolders(text, found),
+    ...findShops(text, found),
     ...findSumsInColumns(text, lines, found, values),
     ...findTelephones(text, lines, found),
   ];

@@ -6,9 +6,9 @@ import { debugData } from './debug-data.ts';
 import type { MustRedactRule } from './findings.ts';
 
 const EMAIL_LOCAL_CHARACTER = /[a-z0-9._%+-]/i;
-/** mail.example.com, and example,com, where a comma was typed for the dot */
+/** mail.example.com, and example,com, where a comma was typed for the dot. Recognition reads EXAMPLE.C0M and 163com. */
 const EMAIL_DOMAIN =
-  /[a-z0-9-]+(?:\.[a-z0-9-]+)*[,，。](?:com|cn|net|org|edu)(?:\.cn)?(?![\w.@-])|[a-z0-9.-]+\.[a-z]{2,}/iy;
+  /(?:[a-z0-9-]+\.)+c0m(?:\.cn)?(?![\w@-])|(?:qq|163|126|139|189|gmail|foxmail|hotmail|outlook|sina|sohu|aliyun)c[o0]m(?![\w.@-])|[a-z0-9-]+(?:\.[a-z0-9-]+)*[,，。](?:com|cn|net|org|edu)(?:\.cn)?(?![\w.@-])|[a-z0-9.-]+\.[a-z]{2,}/iy;
 const UP_TO_NEXT = /[a-z0-9._%+-]+(?=@)/iy;
 // example.comwang@example.com: nothing stands between two addresses
 const END_BEFORE_NEXT =

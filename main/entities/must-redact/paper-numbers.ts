@@ -86,14 +86,15 @@ export const findEnglishRecords: MustRedactRule = (text, findings) => {
 
 /**
  * 校验码：AB3D EF5G 7HJK L9MN and 验证码：3 3 0 1 2 3 4 5 6 7 8 9 open the results of an exam or a record to everybody. 校验码 of an invoice
- * has digits alone, and the code that somebody gets on his telephone is short.
+ * has digits alone, and the code that somebody gets on his telephone is short. 授权码（203145） opens a record however short it is.
  */
 const CHECK_CODE =
-  /验[证真]码[ \t]?[：:]\s{0,3}(?<digits>\d(?: ?\d){9,23})(?![A-Za-z\d])|(?:[校查核]验|验证|查询|防伪|认证)码(?:[ \t]?[：:]\s{0,3}|[ \t]{1,3}(?=[A-Z\d-]{12}))(?<value>(?=[A-Z -]{0,40}\d)(?=[\d -]{0,40}[A-Z])[A-Z\d]{4}(?:[ -]?[A-Z\d]{4}){1,5})(?![A-Za-z\d])/dg;
+  /验[证真]码[ \t]?[：:]\s{0,3}(?<digits>\d(?: ?\d){9,23})(?![A-Za-z\d])|(?:[校查核]验|验证|查询|防伪|认证)码(?:[ \t]?[：:]\s{0,3}|[ \t]{1,3}(?=[A-Z\d-]{12}))(?<value>(?=[A-Z -]{0,40}\d)(?=[\d -]{0,40}[A-Z])[A-Z\d]{4}(?:[ -]?[A-Z\d]{4}){1,5})(?![A-Za-z\d])|(?:授权码[ \t]?[：:为是（(]|(?:查[询验]|核[查验])码[ \t]?[（(])\s{0,3}(?<access>(?=[A-Za-z]{0,15}\d)[A-Za-z\d]{4,20})(?![A-Za-z\d年位个])/dg;
 
 export const findCheckCodes: MustRedactRule = (text, findings) => {
   for (const { indices } of text.matchAll(CHECK_CODE)) {
-    const [start, end] = indices!.groups!.value ?? indices!.groups!.digits!;
+    const { value, digits, access } = indices!.groups!;
+    const [start, end] = value ?? digits ?? access!;
     for (const part of findings.inside({ start, end })) findings.remove(part);
     if (findings.overlapping({ start, end }).length > 0) continue;
     const finding = { rule: 'cert_no_check_code', ruleId: 'cert_no', type: 'cert_no', masked: '****' };

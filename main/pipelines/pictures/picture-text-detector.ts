@@ -18,6 +18,7 @@ import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { DocumentOptions } from '../document-options.ts';
 import { applyEvidenceScreenshotPatterns } from '../pdf/text/detection/evidence-patterns.ts';
+import { withWholeEstates } from './cut-estates.ts';
 import { withMisreadNames } from './misread-names.ts';
 
 export interface PictureTextEngine extends StageEngine {
@@ -30,7 +31,7 @@ export interface PictureTextFindings {
   isScreenshot: boolean;
 }
 
-const addMisreadNames: Stage = (matches, { text }) => withMisreadNames(matches, text);
+const addMisreadNames: Stage = (matches, { text }) => withMisreadNames(withWholeEstates(text, matches), text);
 
 const STAGES: StagesOfModes = {
   model: inOrder({ agreement: [spreadOrganisations, addMisreadNames] }),

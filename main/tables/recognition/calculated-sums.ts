@@ -17,6 +17,12 @@ const SMALLEST = 10;
 /** From here on, a calculation among sums is hardly one of pieces. */
 const LARGE = 100;
 
+const LONGEST_NOTE = 60;
+/** 托架120 and 5200 包安装, but neither 2023-05 nor 5200mAh */
+const IN_NOTE =
+  /(?<![\dA-Za-z.,:：/*×#(（+-])[1-9]\d{2,6}(?:\.\d{1,2})?(?![\d:：A-Za-z%％]|[.,/*×-]\d|\s*[瓦伏安毫万度])/gu;
+const NUMBERED = /(?:[号码型款第房楼栋]|尾号|编号|型号)\s*[：:]?\s*$/u;
+
 export const centsOf = (value: string): number => Math.round(Number(value.replaceAll(',', '')) * 100);
 
 /** The sums of each row, in cents. */
@@ -29,6 +35,28 @@ export function sumsByRow(spans: readonly RecognitionSpan[]): Map<string, Set<nu
     rows.set(row, (rows.get(row) ?? new Set()).add(amount));
   }
   return rows;
+}
+
+/** Of 5200 包安装 beside 5200, and of 托架120 between 2600 and 2720: a remark that tells a sum of its row, or what was added to one. */
+export function* repeatedInNotes(
+  spans: readonly RecognitionSpan[],
+): Generator<{ sum: string; start: number }> {
+  let rows: Map<string, Set<number>> | undefined;
+  for (const { cellRef, field, value, start, isGoods } of spans) {
+    if (field !== undefined || isGoods || value.length > LONGEST_NOTE || !/\p{Script=Han}/u.test(value))
+      continue;
+    for (const { 0: sum, index } of value.matchAll(IN_NOTE)) {
+      const before = value.slice(0, index);
+      if (OF_OTHERS.test(value.slice(index + sum.length)) || MEASURED.test(before) || NUMBERED.test(before))
+        continue;
+      rows ??= sumsByRow(spans);
+      const ofRow = rows.get(rowOf(cellRef));
+      const amount = centsOf(sum);
+      const isAdded = () =>
+        /\p{Script=Han}$/u.test(before) && [...(ofRow ?? [])].some((one) => ofRow?.has(one + amount));
+      if (ofRow?.has(amount) || isAdded()) yield { sum, start: start + index };
+    }
+  }
 }
 
 /** What the terms before the first equals sign make, from left to right if they are only added and taken away. */

@@ -92,6 +92,10 @@ const TRAILING_COUNT = /(?<=\p{Script=Han})[\d一二三]$/u;
 const PERIOD_BEHIND =
   /(?<=\p{Script=Han}{2})(?:第?[\d一二三四五六七八九十]{1,3}(?:个?[天日周月年期次]|季度?)|[/／每](?:[天日晚周月年次人节]|小时))$/u;
 
+/** 投资部份, 工资总和, 已付款数, 投资规模 and 资金缺口 speak of the money itself; but 款数 may count styles, and 退款数 refunds. */
+const WHICH_SUM =
+  /(?:(?<=\p{Script=Han}{2})(?:部[分份]|总和)|(?<=钱|资金|金额|工资|薪资|收入|支出|结[余存]|费用|余额|[奖租押佣税罚]金|[已应未实][付收还]款|[欠到来收借贷拨汇]款)总?数|(?<=投资|资金|资产|[贷存借]款|[融投]资|营收|收入)规模|(?<=投资|资金|预算)(?:估算|计划|安排|需求|缺口|完成|分配|下达))$/u;
+
 /** "手机号码（本人）", "项目地址（必填）（省，市，详细地址）" */
 const TRAILING_NOTE = /(?:[（(][^）)]*[）)])+$/;
 /** What a form to be filled in explains behind it may have brackets of its own. */
@@ -215,7 +219,7 @@ export function fieldOfColumn(text: string): string | undefined {
   if (LISTED_FIRM.test(header)) return SHARE_NAME;
   if (isCountedTotal(text)) return NOTHING;
   if (NAMES_IN_NOTE.test(text) && fieldNamed(header) === '金额') return '当事人';
-  const matter = header.replace(PERIOD_BEHIND, '');
+  const matter = header.replace(PERIOD_BEHIND, '').replace(WHICH_SUM, '');
   if (matter !== header && !TOTAL.test(matter) && fieldNamed(matter) === '金额') return '金额';
   if (headsSumsOfPeriod(header)) return '金额';
   const label = fieldUnder(header);

@@ -140,11 +140,20 @@ const isTechnology = (text: string): boolean => {
   return found !== null && !hasOrgSuffix(text) && (!found[1] || wordsOf(found[1])[0].word.length > 1);
 };
 
+/** 海州市第九中学, which somebody may have written under 班级 */
+const SCHOOL =
+  /^(?=.{5}).*(?:[省市县区州镇乡村]|第[一二三四五六七八九十百\d]{1,3}).*(?:[中小]学|高中|[职技]校|幼儿园)$/u;
+/** 非本校生 under 学院 */
+const FROM_ELSEWHERE = /^(?:非本[校院系班司厂市省区县]\p{Script=Han}{0,3}|校外(?:人[员士]|学生)?)$/u;
+
 /** 自购, 已停用, 退货: what stands among suppliers and couriers where there is none, or what has become of the goods. */
 const STATUS =
   /^(?:已\p{Script=Han}{1,3}|未[付结开收发到定知清审]\p{Script=Han}{0,2}|自[购提取备]|退[货回款]|报废|赠送|送货|散客|零售|调拨|库存|现金|(?:爱心|善心|热心)(?:企业|人士|市民|网友|群众|商家|单位|团队)(?:[（(]个人[）)])?|不知名)$/u;
 
-export const isStatus = (text: string): boolean => STATUS.test(text);
+export const isStatus = (text: string): boolean => STATUS.test(text) || FROM_ELSEWHERE.test(text);
+
+/** 付款原因 and 管理单位 in a form: they begin like a name, and none ends so. */
+const LABEL_OF_FORM = /^..?(?:原因|事由|用途|方式|金额|日期|单位|编号|名称)$/u;
 
 /** 表4 above a list */
 const NUMBERED_TABLE = /^附?[表圖图]\s?\d{1,2}$/;
@@ -208,6 +217,7 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
     );
   if (type === 'name_cn') {
     if ([OF_FOUNDERS, OF_BOOKS, ERRAND].some((words) => words.test(original))) return true;
+    if (LABEL_OF_FORM.test(original) && (original.length > 3 || !PEOPLE.includes(span.field))) return true;
     const isThingsName = isStatus(original) || (FOLDER.test(original) && /^[/\\]/.test(behind));
     if (isThingsName && matchSurname(original) === undefined) return true;
     const isBought = BUYS.test(span.value.slice(0, position.start - span.start)) && !HAN_BEHIND.test(behind);
@@ -251,6 +261,7 @@ function mayStandIn(span: RecognitionSpan, match: PIIMatch): boolean {
   if (isUnderCodesOfGoods(span)) return false;
   const before = span.value.slice(0, position.start - span.start);
   if (NAMES.includes(type) && before && NAME_FIELDS.includes(fieldLabelledBy(before))) return true;
+  if (type === 'org_name' && SCHOOL.test(match.original.trim())) return true;
   if (isThing(span, match)) return false;
   if (type === 'name_cn' && PRODUCTS.includes(span.field) && PAYS_EACH_TERM.test(match.original.trim()))
     return false;

@@ -30,6 +30,11 @@ const WITH_CURRENCY = new RegExp(
   `(?<![A-Za-z\\d$])(?:[￥¥$€£]|(?:USD|RMB|CNY|HKD|EUR)\\s?)${NUMBER}(?![\\d.]*\\d|\\s*[%％])`,
   'g',
 );
+/** 12 euros */
+const IN_ENGLISH = new RegExp(
+  `(?<![A-Za-z\\d.,])${NUMBER}(?=\\s?(?:euros?|dollars?|yuan)(?![A-Za-z]))`,
+  'gi',
+);
 
 /** 女生23，男生25 beside 每人30元, but not AA：女生30，男生50 */
 const GIRLS_AND_BOYS =
@@ -52,11 +57,14 @@ const THING_WITH_PRICE = new RegExp(
 );
 const NOTHING_COUNTED =
   '(?![\\d.]*\\d|[-/:：]\\d|[A-Za-z²³㎡]|\\s?[%％元万年月日号天周个次期份人箱斤件台套盒瓶张本条米方吨度折倍])';
-/** 砂浆：395 and 抹灰砂浆 283 in a column of prices */
-const LISTED_THING = new RegExp(`(?=\\d)(?<=${THING}[：:;；\\s]{1,3})${PRICE}${NOTHING_COUNTED}`, 'gu');
-/** C30：345, M10砂浆 292 */
+/** 砂浆：395, 抹灰砂浆 283, 砂浆385 从3月起 and 砂浆（各种）340 in a column of prices */
+const LISTED_THING = new RegExp(
+  `(?=\\d)(?<=${THING}(?:[（(]\\p{Script=Han}{2,8}[）)])?[：:;；\\s]{0,3})${PRICE}${NOTHING_COUNTED}`,
+  'gu',
+);
+/** C30：345, C35P6 352, M10砂浆 292 */
 const GRADE = new RegExp(
-  `(?=\\d)(?<=(?<![A-Za-z\\d])[A-Z]{1,2}\\d{1,3}(?:\\.\\d)?(?:\\p{Script=Han}{1,8}[：:;；\\s]{0,3}|[：:;；\\s]{1,3}))${PRICE}${NOTHING_COUNTED}`,
+  `(?=\\d)(?<=(?<![A-Za-z\\d])[A-Z]{1,2}\\d{1,3}(?:\\.\\d|P\\d{1,2})?(?:\\p{Script=Han}{1,8}[：:;；\\s]{0,3}|[：:;；\\s]{1,3}))${PRICE}${NOTHING_COUNTED}`,
   'giu',
 );
 const FEWEST_GRADES = 3;
@@ -92,7 +100,7 @@ interface Found {
 }
 
 function* sumsByForm(text: string, findings: readonly PIIMatch[]): Generator<Found> {
-  for (const form of [OF_BANK, WITH_CURRENCY, GIVEN_EACH])
+  for (const form of [OF_BANK, WITH_CURRENCY, IN_ENGLISH, GIVEN_EACH])
     for (const { 0: sum, index: start } of text.matchAll(form)) yield { sum, start };
   for (const { type, position } of findings) {
     if (type !== 'org_name') continue;

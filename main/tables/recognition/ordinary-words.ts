@@ -7,6 +7,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGIONS } from '#shared/entities/region-names.ts';
 import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { COUNTIES_LIKE_NAMES } from './counties.ts';
+import { NAME_FIELDS } from './header-fields.ts';
 import { hasOtherSurname } from './other-surnames.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
@@ -59,6 +60,21 @@ const REGION_GOES_ON = /^(?:[縣县]|市(?![场場内]))/;
 /** SLC5a, as a protein is written. Many a log-in looks like that, too. */
 const PROTEIN = /^[A-Z]{2,5}\d{1,2}[a-z]$/;
 const OF_PROTEINS = /蛋白|基因|抗体|受体|细胞|肿瘤|转运|突变|通路/;
+/** The 海外投资事务 of 机构及海外投资事务中心: a part of a firm, which names nobody */
+const MATTERS =
+  '(?:国际|国内|海外|全球|公司|机构|零售|数字|金融|投资|资本|市场|支付|贸易|商业|法务|法律|事务|业务|服务|管理)';
+const MATTER = new RegExp(`^${MATTERS}+$`);
+const UNIT_BEHIND = new RegExp(`^${MATTERS}*(?:中心|事业部|部门?|处|组|科|室|团队)$`);
+const IS_JOINED = /[及和与]$/;
+
+/** 小米电饭煲 and 苹果充电器 are things that everybody may buy; but 小米电器 may be a shop. */
+const ARTICLE =
+  /^(?:小米|华为|苹果|三星|九阳|美的|苏泊尔|格力|海尔|飞利浦|松下|西门子|方太|奥普|戴森|公牛|联想|罗技)\p{Script=Han}{0,3}(?:(?<!电)机|(?<![电机])器|充电器|[壶锅煲灯扇霸表池]|耳机|手环|手机|电脑|电视|空调|冰箱|键盘|鼠标|插座|开关)$/u;
+/** 厨卫电器 in a budget */
+const KIND_OF_GOODS = /^(?:全屋|厨卫|厨房|卫浴|家用|生活|办公)(?:电器|家电|家具|洁具|用品)$/;
+/** 青柚中果4260 in an order: a fruit, its size and its code */
+const FRUIT = /[特大中小]果\d{3,5}$/;
+
 /** Of 豪华装修 */
 const STANDARD = /^(?:豪华|[精简]|[精简中]等?|高档|中档|普通)$/;
 
@@ -86,6 +102,19 @@ export function isOrdinaryWord(
   if (isWorkGroup(name) || LOOK_OF_CELL.test(name) || KIND_OF_FIRM.test(name)) return true;
   if (ROOM.test(name) && ROOM_BEFORE.test(value.slice(0, position.start - start))) return true;
   const behind = value.slice(position.end - start);
+  if (type === 'org_name') {
+    if (
+      MATTER.test(name) &&
+      IS_JOINED.test(value.slice(0, position.start - start)) &&
+      UNIT_BEHIND.test(behind)
+    )
+      return true;
+    if (
+      !NAME_FIELDS.includes(field) &&
+      (KIND_OF_GOODS.test(name) || ARTICLE.test(name + behind) || FRUIT.test(name + behind))
+    )
+      return true;
+  }
   if (STANDARD.test(name) && behind.startsWith('装修')) return true;
   if (REGION_GOES_ON.test(behind) && REGIONS.has(toSimplified(name))) return true;
   if (PROTEIN.test(name) && OF_PROTEINS.test(cell)) return true;

@@ -176,8 +176,9 @@ const QUANTITY = /(?:[数重]量|[件箱台套个人]数|面积)\s*[=＝：:]?\s
 /** 合 计 | 300 kg | 5200 */
 const TOTAL = /^\s*[合总小共]\s*计/;
 
-/** 2024年, 3月, 本期: what stands under it is told by its row. */
-const PERIOD = /\d|季度|半年|全年|年[初末]|[本上][年月期季]|^[一二三四五六七八九十]+月/;
+/** 2024年, 3月, 本期: what stands under it is told by its row. The 3 of 方量(m3) is no period. */
+const PERIOD =
+  /(?<!(?:^|[^a-z])[cdk]?m(?=[23](?!\d)))\d|季度|半年|全年|年[初末]|[本上][年月期季]|^[一二三四五六七八九十]+月/;
 
 /** How somebody has paid: the 微信 and 支付宝 under it announce no account. */
 const WAY_OF_PAYING =

@@ -12,6 +12,7 @@ import { CORRECTION_SOURCE, RULE_SET_SOURCE } from '#shared/user-rules/forced-fi
 import { recognitionLimit } from '../table-limits.ts';
 import { AccountTails } from './account-tails.ts';
 import { withAddressEnds } from './address-ends.ts';
+import { balancesOfAccounts } from './balances-of-accounts.ts';
 import { ColumnCodes } from './column-codes.ts';
 import { ColumnCover } from './column-cover.ts';
 import { ColumnPhones, phonesWithoutCode } from './column-phones.ts';
@@ -175,6 +176,7 @@ export class RunFindings {
     this.#initials.learn(all);
     const inRemarks = sumsInRemarks(chunk);
     const numbers = this.#numbers.missedIn(chunk, all);
+    const letters = this.#letters.missedIn(chunk, all);
     const sure = [
       ...this.#shortNames.placesIn(chunk, completed),
       ...memberNumbersBeside(chunk, completed),
@@ -189,6 +191,7 @@ export class RunFindings {
       ...this.#formulaSums.missedIn(chunk, all),
       ...smallSums(chunk, all),
       ...sumsBesideLists(chunk, all),
+      ...balancesOfAccounts(chunk, [...all, ...letters]),
       ...firmsNamedInRow(chunk, all),
       ...partiesInJournals(chunk),
       ...sitesInRows(chunk, all),
@@ -208,7 +211,7 @@ export class RunFindings {
       ...numberedMembers(chunk, all),
       ...this.#surnames.missedIn(chunk, all),
       ...this.#initials.missedIn(chunk, all),
-      ...this.#letters.missedIn(chunk, all),
+      ...letters,
       ...this.#phones.missedIn(chunk, completed),
       ...phonesWithoutCode(chunk, all),
       ...partsOfMailsIn(chunk, all),

@@ -17,6 +17,10 @@ const CLASS = /^班\s*$/;
 const OF_SHIFTS = /(?:班[次制]|排班|时段)(?:名称)?$/;
 /** 论文题目, 选题, 课题名称: they speak of Silent Memory and of history, and of a firm by more than a word. */
 const OF_TITLES = /(?:[选课论]题|题目|论文)(?:名称)?$/;
+/** The 安妮 of 论《安妮的花园》中的意象; but a whole title in such marks may speak of somebody. */
+const IN_WORK = /\S《[^》]*$/;
+/** 飞翔 under 团队名称; but a team may be called after 高峰, whom the list names. */
+const OF_TEAMS = /(?:团队|队伍|战队|参赛队|小组)名称?$/;
 const LATIN = /^[A-Za-z][A-Za-z' -]*$/;
 /** The Impact of Silent Memory on Time */
 const IN_ENGLISH = /(?<![A-Za-z'-])(?:[A-Za-z'-]+[ ,:]+){3}[A-Za-z]/;
@@ -30,7 +34,10 @@ export function isWrongUnderHeading({ heading, value, start }: RecognitionSpan, 
   if (!heading) return false;
   const { type, position } = match;
   const original = match.original.trim();
-  if (OF_TITLES.test(heading) && isWordOfTitle(value, type, original)) return true;
+  const isInWork = () => type === 'name_cn' && IN_WORK.test(value.slice(0, position.start - start));
+  if (OF_TITLES.test(heading) && (isWordOfTitle(value, type, original) || isInWork())) return true;
+  if (type === 'name_cn' && OF_TEAMS.test(heading) && !LATIN.test(original) && isDictionaryWord(original))
+    return true;
   if (type === 'cert_no') return OF_BOXES.test(heading) && NUMBER_OF_BOX.test(value);
   if (type === 'org_name')
     return (OF_STUDIES.test(heading) || OF_SHIFTS.test(heading)) && !hasOrgSuffix(original);

@@ -31,6 +31,7 @@ import { mapMatchesToBBox } from './match-boxes.ts';
 import { withoutNextLabels } from './next-labels.ts';
 import { asItLies, ocrTextOf, readPictureText } from './picture-text.ts';
 import { withRepeatedMarks } from './repeated-marks.ts';
+import { withSumsInColumns } from './sums-in-columns.ts';
 import { withSettledTables } from './table-findings.ts';
 import { findMarksByInk } from './watermark-ink.ts';
 import { withRestOfAddresses } from './wrapped-addresses.ts';
@@ -109,7 +110,8 @@ export class ImageProcessor {
     );
     const inTables = withSettledTables(page.fullText, await withTableMatches(found, page));
     const printed = (match: PIIMatch) => isPrintedForm(match, page.fullText);
-    const matches = withoutJoinedCells(inTables, page.lines).filter((match) => !printed(match));
+    const apart = withoutJoinedCells(inTables, page.lines).filter((match) => !printed(match));
+    const matches = withSumsInColumns(apart, page.lines);
     throwIfOcrAborted(cancelSignal);
     send({ type: 'page', stage: 'mask', percent: 78, message: '实体识别完成，正在生成标注…' });
     const placed = withoutJumbledCells(mapMatchesToBBox(matches, text.upright), page.lines);
