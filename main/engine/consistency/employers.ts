@@ -29,6 +29,9 @@ const TAKES_LEAVE = /辞职|离职/;
 const SERVED =
   /(?<=(?:同[事仁]们?|领导|大家|伙伴们?)在|投[入身]到?|为)(?<name>[\u4e00-\u9fa5]{2,4}?)(?=(?:相遇|相识|共事)|的?(?:建设|发展|未来|明天)(?:[和中，。]|添砖|做|作|贡献|出一份力))/g;
 
+/** 为敝司的发展, 投入党和国家的建设 */
+const NOT_SERVED = /^[敝弊咱]|国家$/;
+
 /** A name stands in several such places, and is no word: 为祖国的发展, 投入家乡的建设. */
 function servedFirms(text: string): TextSpan[] {
   if (!TAKES_LEAVE.test(text)) return [];
@@ -37,7 +40,7 @@ function servedFirms(text: string): TextSpan[] {
     names.indexOf(name) !== names.lastIndexOf(name) &&
     !isDictionaryWord(name) &&
     isProperName(name) &&
-    ![NO_EMPLOYER, POINTS_TO, BEGINS_WITH_REGION].some((other) => other.test(name));
+    ![NO_EMPLOYER, POINTS_TO, NOT_SERVED, BEGINS_WITH_REGION].some((other) => other.test(name));
   return [...findPatternMatches(text, [...new Set(names)].filter(isFirm)).values()].flat();
 }
 

@@ -8,6 +8,8 @@ test.each([
   ['email', 'lin@ieee.org', 'IEEE会员', []],
   ['email', 'lin@github.com', '精通GITHUB', []],
   ['email', 'lin@163.com', 'QQ', []],
+  ['email', 'lin@lanho-group.com', 'GROUP', []],
+  ['email', 'lin@china.com', 'MADE IN CHINA', []],
   ['website_url', 'www.lanho.com', 'LANHO', []],
 ])('%s %s beside %s', (type, address, text, found) => {
   const whole = `${address}\n${text}`;

@@ -18,9 +18,12 @@ const POST = new RegExp(
 const NAME =
   /(?<![\w+#.])[A-Z][A-Za-z]{2,20}(?![\w+#.])|(?<![\u4e00-\u9fa5])[\u4e00-\u9fa5]{2,12}(?![\u4e00-\u9fa5])/g;
 const OF_FIRM = /(?:软件|科技|电子|信息|网络|通[信讯]|智能|股份|集团|制造|汽车|医疗|生物|传媒)$/;
-/** 产品经理 Product Manager, 测试工程师 全职 研发部 */
+/** 销售经理 消费电子, 开发工程师 SaaS平台: in what he works; 长城汽车 is a firm. */
+const FIELD =
+  /^(?:(?:车载|消费|工业|汽车|移动|应用|系统|企业|行业|嵌入式|新能源|电动|医疗|数字|智能|无线|卫星|互联网|办公|教育|电力)+(?:软件|科技|电子|信息|网络|通[信讯]|智能|制造|汽车|医疗|传媒)|[SPI]aaS|DevOps|A?IoT|FreeRTOS|PyQt|MyBatisPlus)$/;
+/** 产品经理 Product Manager, 测试工程师 全职 研发部, 项目经理 一级建造师 */
 const OF_POST =
-  /^(?:Senior|Junior|Product|Project|Sales|Software|Hardware|Test|Data|Web|Mobile|Manager|Engineer|Developer|Director|Specialist|Designer|Architect|Intern|Team|Leader?|Full|Part|Time|Remote)$|^(?:[全兼]职|实习|远程|正式|外[包派]|借调|派[驻遣]|[在离]职)|(?:[部组岗室区]|方向|行业|项目)$/i;
+  /^(?:Senior|Junior|Product|Project|Sales|Software|Hardware|Test|Data|Web|Mobile|Manager|Engineer|Developer|Director|Specialist|Designer|Architect|Intern|Team|Leader?|Full|Part|Time|Remote)$|^(?:[全兼]职|实习|远程|正式|外[包派]|借调|派[驻遣]|[在离]职)|(?:[部组岗室区]|方向|行业|项目|[建造]{2}师|工程师|职称)$/i;
 const IS_REGION = new RegExp(`^(?:${REGION_NAMES.join('|')})[省市]?$`);
 
 export function employersInResume(text: string): TextSpan[] {
@@ -42,7 +45,7 @@ export function employersInResume(text: string): TextSpan[] {
 }
 
 function isEmployer(name: string): boolean {
-  if (OF_POST.test(name)) return false;
+  if (OF_POST.test(name) || FIELD.test(name)) return false;
   // NordHaven, ORBI, but neither Backend nor PMP
   if (/^[A-Z]/.test(name)) return /.[A-Z]/.test(name) && !SUBJECT.test(name) && !TECHNICAL_TERMS.has(name);
   return OF_FIRM.test(name) ? name.length > 3 : isProperName(name) && !BEGINS_WITH_REGION.test(name);

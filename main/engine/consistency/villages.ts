@@ -24,7 +24,7 @@ const REACH = 9;
 const ANY_VILLAGE = new RegExp(
   `(?:${words(`
     自然 行政 贫困 示范 文明 附近 周边 隔壁 度假 移民 偏[远僻] 试点 重点 帮扶 扶贫 空心 城郊 城中 民俗 旅游 特色 生态 小康 淘宝 电商 传统 地球 奥运 中心 其他 相邻
-    当地 先进 落后 富裕 明星 样板 联系 挂点 定点 农 乡 小[山渔]
+    当地 部分 多个 先进 落后 富裕 明星 样板 联系 挂点 定点 农 乡 小[山渔]
   `).join('|')})村$`,
 );
 /** 村落, 村官, 村长家 */
@@ -38,8 +38,10 @@ const CONFIDENCE = 0.88;
 function placedVillages(text: string): string[] {
   return [...text.matchAll(/村/g)].flatMap(({ index }) => {
     if (OTHER_WORD.test(text.charAt(index + 1))) return [];
-    const placed = REBUILT.test(text.slice(index + 1, index + REACH)) ? NAMED_PROJECT : PLACED;
-    return placed.exec(text.slice(Math.max(0, index - REACH), index + 1))?.groups?.name ?? [];
+    const before = text.slice(Math.max(0, index - REACH), index + 1);
+    const isRebuilt = REBUILT.test(text.slice(index + 1, index + REACH));
+    const placed = PLACED.exec(before) ?? (isRebuilt ? NAMED_PROJECT.exec(before) : null);
+    return placed?.groups?.name ?? [];
   });
 }
 

@@ -218,6 +218,7 @@ test.each([
   ['由Kalman Filter供货', 'Kalman Filter'],
   ['供货方Kalman Filter，', 'Kalman Filter'],
   ['高斯函数科技有限公司', '高斯'],
+  ['Pearson分布在七十个国家', 'Pearson'],
   ['为青禾采购而支付的货款', '为青禾采购而支付'],
   ['向初始的老板付款100元', '初始'],
   ['购买CameraHouse的设备', 'CameraHouse'],
@@ -258,6 +259,10 @@ test('months of a career and shares of a listed company are no sums', () => {
   expect(found('2013.02 - 2017.06 测试工程师', '2017.06')).toBe(0);
   expect(found('2013.02 - 2017.06 测试工程师', '2013.02')).toBe(0);
   expect(found('单价2013.02 - 2017.06元', '2017.06')).toBe(1);
+  expect(found('应付账款 2011.05 - 2013.02', '2013.02')).toBe(1);
+  expect(found('结余 2011.05 - 2013.02', '2011.05')).toBe(1);
+  expect(found('2013.02 - 2011.05', '2013.02')).toBe(1);
+  expect(found('货款2013.02至今未付', '2013.02')).toBe(1);
   expect(found('沈岚 38,512,300 2.71 0 无 0 未知', '2.71')).toBe(0);
   expect(found('沈岚 奖金 2.71 0 无 0', '2.71')).toBe(1);
 });

@@ -221,7 +221,7 @@ const isCutDuty = (text: string, { original, position: { end } }: PIIMatch): boo
 /** 甲、乙、丙、⟦丁四方⟧签订本协议: a letter for a party, and how many there are */
 const isParty = (text: string, { original, position: { start } }: PIIMatch): boolean =>
   /^丁(?:[双两三四五六七八各][方人]|共同)$/.test(original) &&
-  /丙[、，,和及与]?\s?$/.test(text.slice(Math.max(0, start - 3), start));
+  /乙[、，,]?\s?丙[、，,和及与]?\s?$/.test(text.slice(Math.max(0, start - 6), start));
 
 /** 修复⟦沈兰路⟧等三条道路, but not 王小路等3条投诉 */
 const isRoad = (text: string, { original, position: { end } }: PIIMatch): boolean =>

@@ -15,10 +15,26 @@ const OTHER_BEFORE =
 /** 保险条款 168号 11: the page, in a table of contents */
 const PAGE = /^\d{1,3}$/;
 const ENTRY_BEFORE = /\d号\s{1,3}$/;
-/** 2013.02 - 2017.06 before what somebody did in these years */
+/** 2013.02 - 2017.06 before what somebody did in these years, but neither 应付 2013.02 - 2011.05 nor 货款2013.02至今未付 */
 const MONTH = /^(?:19|20)\d\d\.(?:0[1-9]|1[0-2])$/;
-const MONTH_BEFORE = /(?<![\d.,])(?:19|20)\d\d\.(?:0[1-9]|1[0-2])\s?[-–—~至]\s?$/;
-const MONTH_BEHIND = /^\s?[-–—~至]\s?(?:(?:19|20)\d\d\.(?:0[1-9]|1[0-2])(?![\d.,]|\s?[元万])|至今|今)/;
+const MONTH_BEFORE = /(?<![\d.,])(?<month>(?:19|20)\d\d\.(?:0[1-9]|1[0-2]))\s?[-–—~至]\s?$/;
+const MONTH_BEHIND =
+  /^\s?[-–—~至]\s?(?:(?<month>(?:19|20)\d\d\.(?:0[1-9]|1[0-2]))(?![\d.,]|\s?[元万])|至今|今)/;
+/** Such a range begins its line, or stands behind a post, a school or 时间. */
+const CAREER_BEFORE =
+  /^[\s•·●○◆■*（(-]*$|(?:工程师|[职教科演]员|经理|主[管任]|总监|专家|助理|会计|学[院校]|大学|专业|本科|硕士|博士|时间|期间)[：: \t]*$/;
+
+function isMonthOfCareer(text: string, month: string, start: number, end: number): boolean {
+  if (!MONTH.test(month)) return false;
+  const before = text.slice(Math.max(0, start - 24), start);
+  const first = MONTH_BEFORE.exec(before);
+  const lead = before.slice(0, first?.index).split('\n').at(-1)!;
+  if (!CAREER_BEFORE.test(lead)) return false;
+  if (first) return first.groups!.month < month && !/^\s?[元万]/.test(text.slice(end, end + 2));
+  const last = MONTH_BEHIND.exec(text.slice(end, end + 14));
+  return last !== null && month < (last.groups!.month ?? '9999');
+}
+
 /** 2.71 0 无 0 未知: the share of somebody who owns a listed company, and whether his stock is pledged */
 const SHARE = /^\d{1,2}\.\d{1,2}$/;
 const STOCK_BEFORE = /\d,\d{3}[ \t]{1,3}$/;
@@ -33,8 +49,7 @@ export function isNoSum({ original, position: { start, end } }: PIIMatch, text: 
   if (LIST_MARK.test(original)) return true;
   const before = text.slice(Math.max(0, start - 8), start);
   if (PAGE.test(original) && ENTRY_BEFORE.test(before) && /^\s*(?:\n|$)/.test(behind)) return true;
-  const isRange = MONTH_BEFORE.test(text.slice(Math.max(0, start - 12), start)) && !/^\s?[元万]/.test(behind);
-  if (MONTH.test(original) && (isRange || MONTH_BEHIND.test(text.slice(end, end + 14)))) return true;
+  if (isMonthOfCareer(text, original, start, end)) return true;
   if (SHARE.test(original) && STOCK_BEFORE.test(before) && STOCK_BEHIND.test(text.slice(end, end + 24)))
     return true;
   return OTHER_BEHIND.test(behind) || OTHER_BEFORE.test(before);
