@@ -19,6 +19,8 @@ const MOST_BALANCES = 60;
 const SAYS_WHEN = /^\s*(?:(?:19|20)\d\d|\d{1,2}月)/;
 /** 8.1, 8.2, 8.15; 20250803 */
 const DAY = /^\s*(?:(?:1[0-2]|[1-9])\.(?:[12]\d?|3[01]?|[4-9])|(?:19|20)\d\d(?:0[1-9]|1[0-2])[0-3]\d)\s*$/;
+/** 95588, under which the bank itself answers */
+const HOTLINE = /^\s*95\d{3}\s*$/;
 /** 微信 | 35 may be how many people pay so. */
 const MAY_BE_COUNT = /^\s*\d{1,2}\s*$/;
 
@@ -41,6 +43,7 @@ function balancesIn(column: readonly RecognitionSpan[]): readonly RecognitionSpa
   const isOther =
     cells.length > MOST_BALANCES ||
     cells.every(({ value }) => DAY.test(value)) ||
+    cells.every(({ value }) => HOTLINE.test(value)) ||
     areSerialOrYears(cells.map(({ value }) => Number(value.replaceAll(',', ''))));
   return isOther ? [] : cells;
 }

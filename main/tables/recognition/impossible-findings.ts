@@ -152,8 +152,12 @@ const STATUS =
 
 export const isStatus = (text: string): boolean => STATUS.test(text) || FROM_ELSEWHERE.test(text);
 
-/** 付款原因 and 管理单位 in a form: they begin like a name, and none ends so. */
-const LABEL_OF_FORM = /^..?(?:原因|事由|用途|方式|金额|日期|单位|编号|名称)$/u;
+/** 付款原因 and 管理单位 in a form: they begin like a name, and none ends so. But 李娜方式 holds one. */
+const LABEL_OF_FORM = /^(..?)(?:原因|事由|用途|方式|金额|日期|单位|编号|名称)$/u;
+const isLabelOfForm = (text: string): boolean => {
+  const matter = LABEL_OF_FORM.exec(text)?.[1];
+  return matter !== undefined && isDictionaryWord(matter);
+};
 
 /** 表4 above a list */
 const NUMBERED_TABLE = /^附?[表圖图]\s?\d{1,2}$/;
@@ -217,7 +221,7 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
     );
   if (type === 'name_cn') {
     if ([OF_FOUNDERS, OF_BOOKS, ERRAND].some((words) => words.test(original))) return true;
-    if (LABEL_OF_FORM.test(original) && (original.length > 3 || !PEOPLE.includes(span.field))) return true;
+    if (isLabelOfForm(original) && (original.length > 3 || !PEOPLE.includes(span.field))) return true;
     const isThingsName = isStatus(original) || (FOLDER.test(original) && /^[/\\]/.test(behind));
     if (isThingsName && matchSurname(original) === undefined) return true;
     const isBought = BUYS.test(span.value.slice(0, position.start - span.start)) && !HAN_BEHIND.test(behind);

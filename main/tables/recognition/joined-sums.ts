@@ -3,7 +3,7 @@
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { centsOf, sumsByRow } from './calculated-sums.ts';
+import { centsOf, repeatedInNotes, sumsByRow } from './calculated-sums.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import { columnOf, type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -56,7 +56,7 @@ const THING_WITH_PRICE = new RegExp(
   'gu',
 );
 const NOTHING_COUNTED =
-  '(?![\\d.]*\\d|[-/:：]\\d|[A-Za-z²³㎡]|\\s?[%％元万年月日号天周个次期份人箱斤件台套盒瓶张本条米方吨度折倍])';
+  '(?![\\d.]*\\d|[-/:：]\\d|[A-Za-z²³㎡]|\\s?[%％元万年月日号天周个次期份人箱斤件台套盒瓶张本条米方吨度折倍]|\\s?工作日|平[米方]|亩|[车分](?!\\p{Script=Han}))';
 /** 砂浆：395, 抹灰砂浆 283, 砂浆385 从3月起 and 砂浆（各种）340 in a column of prices */
 const LISTED_THING = new RegExp(
   `(?=\\d)(?<=${THING}(?:[（(]\\p{Script=Han}{2,8}[）)])?[：:;；\\s]{0,3})${PRICE}${NOTHING_COUNTED}`,
@@ -208,6 +208,7 @@ export function joinedSums({ text, spans }: RecognitionChunk, findings: readonly
   for (const found of sumsByForm(text, findings)) add(found);
   for (const found of pricesOfThings(spans, findings, known)) add(found);
   for (const found of sumsBehindNames(spans, findings)) add(found);
+  for (const found of repeatedInNotes(spans)) add(found);
   for (let match = open.pop(); match; match = open.pop())
     for (const term of termsBeside(text, match.position)) add(term);
   return added;

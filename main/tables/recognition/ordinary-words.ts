@@ -67,13 +67,13 @@ const MATTER = new RegExp(`^${MATTERS}+$`);
 const UNIT_BEHIND = new RegExp(`^${MATTERS}*(?:中心|事业部|部门?|处|组|科|室|团队)$`);
 const IS_JOINED = /[及和与]$/;
 
-/** 小米电饭煲 and 苹果充电器 are things that everybody may buy; but 小米电器 may be a shop. */
+/** 小米电饭煲 and 苹果充电器 are things that everybody may buy; but 小米电器 may be a shop, 三星仪表 a firm and 苹果园浴池 a place. */
 const ARTICLE =
-  /^(?:小米|华为|苹果|三星|九阳|美的|苏泊尔|格力|海尔|飞利浦|松下|西门子|方太|奥普|戴森|公牛|联想|罗技)\p{Script=Han}{0,3}(?:(?<!电)机|(?<![电机])器|充电器|[壶锅煲灯扇霸表池]|耳机|手环|手机|电脑|电视|空调|冰箱|键盘|鼠标|插座|开关)$/u;
+  /^(?:小米|华为|苹果|三星|九阳|美的|苏泊尔|格力|海尔|飞利浦|松下|西门子|方太|奥普|戴森|公牛|联想|罗技)\p{Script=Han}{0,2}(?:电饭[煲锅]|(?:充电|显示|路由|热水|净水|吸尘|加湿)器|(?:洗衣|打印|豆浆|油烟|吹风|投影|咖啡|照相|耳|手)机|[水茶]壶|[台吊]灯|吸顶灯|浴霸|风扇|手[表环]|电脑|电视|空调|冰箱|键盘|鼠标|插座|开关)$/u;
 /** 厨卫电器 in a budget */
 const KIND_OF_GOODS = /^(?:全屋|厨卫|厨房|卫浴|家用|生活|办公)(?:电器|家电|家具|洁具|用品)$/;
-/** 青柚中果4260 in an order: a fruit, its size and its code */
-const FRUIT = /[特大中小]果\d{3,5}$/;
+/** 青柚中果4260 in an order: a fruit, its size and its code; but of 青禾果业大果4260 the firm stays one. */
+const FRUIT = /^\p{Script=Han}{0,2}[柚橙橘桔柑梨桃芒杏枣莓][特大中小]果\d{3,5}$/u;
 
 /** Of 豪华装修 */
 const STANDARD = /^(?:豪华|[精简]|[精简中]等?|高档|中档|普通)$/;

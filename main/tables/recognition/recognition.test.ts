@@ -2569,6 +2569,37 @@ test.each([
     found: ['C2 海州市第九中学', 'B3 青禾学院', 'D3 平安银行', 'E3 青禾电器'],
   },
   {
+    name: 'a firm keeps its number though it is a sum of the row, and one before a fruit or called like a brand stays a firm',
+    rows: [
+      ['事项', '合同价', '说明', '实付'],
+      ['甲', '8000', '云舟360科技', '360'],
+      ['乙', '8000', '青禾果业大果4260', '500'],
+      ['丙', '8000', '三星仪表', '600'],
+    ],
+    seen: { 云舟360科技: 'org_name', 青禾果业: 'org_name', 三星仪表: 'org_name' },
+    found: [
+      'B2 8000',
+      'C2 云舟360科技',
+      'D2 360',
+      'B3 8000',
+      'C3 青禾果业',
+      'D3 500',
+      'B4 8000',
+      'C4 三星仪表',
+      'D4 600',
+    ],
+  },
+  {
+    name: 'somebody in the title of a film or a case is one, and terms of payment are no prices',
+    rows: [
+      ['论文题目', '尾款'],
+      ['纪录片《我的外婆陈桂兰》创作阐述', '验收后30工作日付清'],
+      ['论《安妮的花园》中的意象', '第三批35车'],
+    ],
+    seen: { 陈桂兰: 'name_cn' },
+    found: ['A2 陈桂兰'],
+  },
+  {
     name: 'beside costs stands what each has paid of them, and in a square who owes whom',
     rows: [
       ['说明', '金额', '合计', '', '王芳', '李强'],

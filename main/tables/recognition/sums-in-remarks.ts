@@ -1,6 +1,6 @@
 // "收过800预付金", "定金2000已付": in a remark nobody writes the currency, and the kind of the payment tells.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { calculatedSumsIn, repeatedInNotes } from './calculated-sums.ts';
+import { calculatedSumsIn } from './calculated-sums.ts';
 import { pricesInNotes } from './prices-in-notes.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import { tableMatch } from './table-match.ts';
@@ -106,7 +106,6 @@ export function sumsInRemarks(chunk: RecognitionChunk): PIIMatch[] {
   const found = [
     ...[...payments, ...losses, ...pricesIn(text), ...limits, ...totals],
     ...calculatedSumsIn(chunk),
-    ...repeatedInNotes(spans),
     ...pricesInNotes(chunk),
   ];
   return found.flatMap(({ sum: original, start }) => {

@@ -17,8 +17,9 @@ const CLASS = /^班\s*$/;
 const OF_SHIFTS = /(?:班[次制]|排班|时段)(?:名称)?$/;
 /** 论文题目, 选题, 课题名称: they speak of Silent Memory and of history, and of a firm by more than a word. */
 const OF_TITLES = /(?:[选课论]题|题目|论文)(?:名称)?$/;
-/** The 安妮 of 论《安妮的花园》中的意象; but a whole title in such marks may speak of somebody. */
-const IN_WORK = /\S《[^》]*$/;
+/** The 安妮 of 论《安妮的花园》中的意象; but a whole title in such marks, a film 《我的外婆陈桂兰》 and a case speak of somebody. */
+const IN_WORK = /(?:^|[^分])[论析评]《[^》]*$/;
+const OF_CASE = /^[^》]*(?:案|诉)/;
 /** 飞翔 under 团队名称; but a team may be called after 高峰, whom the list names. */
 const OF_TEAMS = /(?:团队|队伍|战队|参赛队|小组)名称?$/;
 const LATIN = /^[A-Za-z][A-Za-z' -]*$/;
@@ -34,7 +35,10 @@ export function isWrongUnderHeading({ heading, value, start }: RecognitionSpan, 
   if (!heading) return false;
   const { type, position } = match;
   const original = match.original.trim();
-  const isInWork = () => type === 'name_cn' && IN_WORK.test(value.slice(0, position.start - start));
+  const isInWork = () =>
+    type === 'name_cn' &&
+    IN_WORK.test(value.slice(0, position.start - start)) &&
+    !OF_CASE.test(value.slice(position.end - start));
   if (OF_TITLES.test(heading) && (isWordOfTitle(value, type, original) || isInWork())) return true;
   if (type === 'name_cn' && OF_TEAMS.test(heading) && !LATIN.test(original) && isDictionaryWord(original))
     return true;
