@@ -155,6 +155,22 @@ const START_OF_CODE_LABEL = /(?:(?:[交付缴收]款|纳税)人|[购买销售付
 /** Behind 商户：青禾商行；未入账 a remark may follow, or the next firm. */
 const NAMED: ReadonlySet<TextEntityType | undefined> = new Set<TextEntityType>(['org_name', 'name_cn']);
 
+/** 青禾贸易有限公司，以下简称“公司” */
+const CALLED_BELOW = /[\s,(]*以下[^,。:]{0,6}称.*$/s;
+
+/**
+ * The value as it stands in the cell, where it has to be found again: 青禾（海州）贸易有限公司, which was read without its
+ * brackets.
+ */
+export function asWritten(text: string, value: string): string {
+  if (text.includes(value)) return value;
+  const signs = Array.from(withoutSpace(value), (sign) => {
+    const wide = /[!-~]/.test(sign) ? `|${String.fromCharCode(sign.charCodeAt(0) + 0xfee0)}` : '';
+    return `(?:${sign.replace(/[^\p{L}\d]/u, '\\$&')}${wide})`;
+  });
+  return new RegExp(signs.join('(?:\\s|[(（][^()（）]*[)）])*')).exec(text)?.[0] ?? value;
+}
+
 /** The pairs inside one cell: 姓名：张三 电话：13800138000 */
 export function extractInlineLabelValues(text: string): InlineValue[] {
   if (!/[：:]/.test(text)) return [];
@@ -166,6 +182,7 @@ export function extractInlineLabelValues(text: string): InlineValue[] {
     // What parts it from the next pair.
     const value = (isCode ? found.replace(START_OF_CODE_LABEL, '') : found)
       .replace(DATE_BEHIND_BRACKET, '')
+      .replace(CALLED_BELOW, '')
       .replace(/[\s,，;；、。]+$/, '');
     if (IN_BRACKETS.test(value))
       return value.split(/[[\]\s]+/).flatMap((piece) => {

@@ -3,6 +3,7 @@
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { withoutSpace } from '#shared/without-space.ts';
+import { overlapFinder } from '../text/overlap-finder.ts';
 import {
   CAPITAL,
   CAPITAL_CENTS,
@@ -219,6 +220,23 @@ function sumsWithin(stretch: RegExp, sum: RegExp) {
 /** 播放量120万 */
 const COUNTED_BEFORE =
   '粉丝|用户|出货|播放|阅读|浏览|点击|点赞|转发|下载|关注|访问|观众|群众|人口|人[次数]|会员|订单|产能|量|里程|面积|库存|股[本数份]|持股|像素';
+
+const ADDEND = '\\d{1,5}(?:\\.\\d{1,4})?[万亿]元?';
+/** 物料费3万+搭建5万+人工2万, but neither 粉丝3万+会员5万 nor 3万+门店 */
+const ADDED_UP = new RegExp(
+  `(?<=[\\u4e00-\\u9fa5])(?<!(?:${COUNTED_BEFORE})[^，。；\\n]{0,6})${ADDEND}(?:[+＋][\\u4e00-\\u9fa5]{1,12}${ADDEND}){1,20}(?![\\u4e00-\\u9fa5\\d])`,
+  'g',
+);
+
+/** Where one addend is a sum, so are the others. */
+function* otherAddends(text: string, sums: readonly TextSpan[]): Iterable<Found> {
+  const sumsAt = overlapFinder(sums, (sum) => sum);
+  for (const { 0: chain, index } of text.matchAll(ADDED_UP)) {
+    if (sumsAt({ start: index, end: index + chain.length }).length === 0) continue;
+    for (const { 0: sum, index: at } of chain.matchAll(new RegExp(ADDEND, 'g')))
+      yield { text: sum, start: index + at, whole: sum };
+  }
+}
 
 /** Only near a word of payments: drawings and reports have +0.50 as well. */
 const SIGNED_SUM =
@@ -688,8 +706,8 @@ export function* amountWork(text: string): LongWork<PIIMatch[]> {
     yield;
   }
   const found = amounts.matches.map(({ position }) => position);
-  for (const limit of otherLimits(text, found)) {
-    amounts.addAmountCandidate(limit.text, limit.start, 'contract_amount:listed', 0.82);
+  for (const other of [...otherLimits(text, found), ...otherAddends(text, found)]) {
+    amounts.addAmountCandidate(other.text, other.start, 'contract_amount:listed', 0.82);
   }
   return amounts.matches;
 }

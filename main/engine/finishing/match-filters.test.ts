@@ -326,8 +326,9 @@ test('general words name no organisation', () => {
   const general = [
     ...['火锅店', '网上支付', 'Supplier', '有限责任公司', '有限责任公司（自然人独资）', '奖金 网上银行'],
     ...['REPORT', 'Kubernetes', 'WebSocket', 'TestTool App', 'Step3', 'Task8'],
+    ...['应用研发部', 'SLA', 'Word Embedding', '卷积神经网络', '负责个人中心'],
   ];
-  const names = ['老边火锅店', '招商银行 网上银行', 'Nordhaven', '青禾有限责任公司', 'OPPO'];
+  const names = ['老边火锅店', '招商银行 网上银行', 'Nordhaven', '青禾有限责任公司', 'OPPO', '张量网络'];
   const kept = [...general, ...names].filter(
     (name) => finalize(`由${name}办理`, 'org_name', name).length > 0,
   );

@@ -30,7 +30,7 @@ const KINDS: readonly RegExp[] = [
   /^[听唱点]歌$/,
   /^[A-Z]{0,3}-?\d{1,3}小组$/, // K07小组 of a course
   /^(?!.*(?:公司|事务所|银行)).*(?:当地|(?:^|项目|户籍|户口|单位|住所|注册)所在地|(?:^|[方人])指定|^全体|或其他)/, // 甲方指定维修厂, 安装当地供电所
-  /^(?:姓名或名称|(?:单位|公司|企业|申请人)名称|培养层次?)$/, // the label of an empty field
+  /^(?:姓名或名称|(?:单位|公司|企业|申请人|公众号)名称|培养层次?)$/, // the label of an empty field
   /^[○〇](?:\d|.?$)/, // ○7附加 of a numbered form, but not ①青禾商贸有限公司
   /^预计|(?:增长|销售|下载|访问|点击|用户|工作|使用)量$/, // 预计下载量
   /^(?!.*公司)(?:.*[干学]一行|[A-Z] ?(?:[和与] ?(?:[A-Z]|$)|是))/, // 干一行爱一行, A 和 B, but not K和记奶茶
@@ -63,6 +63,9 @@ const KINDS: readonly RegExp[] = [
   /[\d十百千]强(?:企业|公司)?(?:榜首|榜单|排行榜|名单)$/, // 百强榜首
   /欢迎[您你]|欢迎光临/, // English欢迎您 of a page
   /^(?:企业|公司|品牌)?官网(?:建设|开发|设计|维护|首页)?$/, // 企业官网
+  /^负责(?:活动|会员|用户|个人|客服|消息|订单|任务|商品|营销|内容|数据|积分|帮助|支付|设置|培训|运营|管理)+中心$/, // 负责个人中心 of a programmer
+  /^(?=.*(?:神经|卷积|残差|生成对抗|前馈|注意力))(?:人工|深度|图|多层|双向|全连接|时空|张量|循环|递归|神经|卷积|残差|生成|对抗|前馈|注意力){1,4}网络$/, // 卷积神经网络, but 张量网络 may be a firm
+  /^(?:(?:Word|Sentence|Average|Token|Text|Graph|Node) Embeddings?|(?:Cluster(?:ing)?|Cross[- ]Entropy|Triplet|Contrastive|Focal|Hinge) Loss|Silhouette (?:Coefficient|Score)|Bloom Filter|Listening|Speaking)$/, // of models, and of a test of English
   /^(?!.*(?:公司|集团)).{2,}(?:实务|概论|导论|通论|概要|赏析)$/, // 外联实务 of a course
 ];
 

@@ -170,7 +170,7 @@ const isProgramName = (name: string): boolean =>
   /^[A-Za-z]+(?: [A-Za-z]+)*$/.test(name) && isProgram(name.split(' ')[0]);
 
 /** Visualization, Dashboard, Library */
-const ENGLISH_NOUN = /^(?:[A-Za-z]{3,}(?:[ts]ion|board|ware)s?|Library|Camera|Socket)$/i;
+const ENGLISH_NOUN = /^(?:[A-Za-z]{3,}(?:[ts]ion|board|ware)s?|Library|Camera|Socket|JWT Token)$/i;
 const ENGLISH_LABEL =
   /^(?:(?:Registrant|Registrar|Applicant|Inventor|Assignee|Payee|Payer|Drawer|Remitter|Beneficiary|Insured|Policy|Holder|Sales|Channel|Person|Name|Order|Invoice|Contract|Serial|Number|No|Date|E-?mail|Phone|Fax|Thank|You|Dear|Sir|Madam)(?: |$)){1,6}$/i;
 /** Finance Office, behind Attn:, but neither Kevin Hall Office nor Linden Family Office */

@@ -26,7 +26,7 @@ export const SOFTWARE: ReadonlySet<string> = new Set(
     Haproxy Keepalived Lvs Mycat Zabbix Ansible Grafana Logstash Kibana Rabbitmq Rocketmq Activemq Memcached Nacos Freemarker Thymeleaf
     React Vue Lombok Jsp Servlet Ajax Bootstrap Echarts Vuex Uniapp Flask Django Scrapy Pandas Numpy Tensorflow Pytorch Opencv Maven Gradle Junit
     Jmeter Selenium Loadrunner Wireshark Hbase Flink Sqoop Vmware Webkit Powerpoint Golang Elementplus Webstorm Pycharm Vscode Xcode Axure Xmind Navicat Internet Intranet Extranet Hdfs Mapreduce
-    Openstack Dokan Ceph Glusterfs Centos Debian Solidworks Autocad Coreldraw Sketchup Labview Multisim Arcgis Spss Eviews Stata Endnote Graphpad Keras Tensorrt Opengl Opencl
+    Openstack Dokan Ceph Glusterfs Centos Debian Solidworks Autocad Coreldraw Sketchup Labview Multisim Arcgis Spss Eviews Stata Endnote Graphpad Keras Tensorrt Opengl Opencl Okhttp
   `),
 );
 
@@ -35,7 +35,7 @@ export const TECHNICAL_TERMS: ReadonlySet<string> = new Set(
   words(
     `
     DAU MAU GMV ROI KPI OKR ERP CRM API SDK VLAN VPN DNS HTTP HTTPS FTP CAD PGC UGC PUGC MCN ELK Decimal Integer Boolean
-    PLC DCS SCADA HMI CNC AGV RGV MES WMS WCS TMS PLM BIM GIS RFID FPGA MCU CPU GPU LED LCD OLED AMOLED UAT BUG DEBUG LOGO MQTT Socket Camera Library Clustering Scenarios
+    PLC DCS SCADA HMI CNC AGV RGV MES WMS WCS TMS PLM BIM GIS RFID FPGA MCU CPU GPU LED LCD OLED AMOLED UAT BUG DEBUG LOGO MQTT SLA OA DBSCAN Socket Camera Library Clustering Scenarios
   `,
   ),
 );

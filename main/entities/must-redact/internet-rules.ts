@@ -1,6 +1,7 @@
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { findSpacedLabeledEmails, findWebsiteUrls } from '../fields/contact-extractors.ts';
+import { PUBLIC_HOST } from '../fields/public-hosts.ts';
 import { contains } from '../matches/match-list.ts';
 import { debugData } from './debug-data.ts';
 import type { MustRedactRule } from './findings.ts';
@@ -112,6 +113,19 @@ export const findSpelledEmails: MustRedactRule = (text, findings) => {
       start,
       confidence: 0.9,
     });
+  }
+};
+
+/** *****@example.com, 姓名全拼@example.com: whom the address of a form belongs to shows its host. */
+const HOST_WITHOUT_USER =
+  /(?<=(?:^|[^\w.%+-])[@＠])(?:[a-z\d][a-z\d-]{0,62}\.){1,4}(?:com|cn|net|org|edu)(?![\w@-]|\.[a-z\d])/gim;
+
+export const findHostsWithoutUsers: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(HOST_WITHOUT_USER)) {
+    const isKnown = findings.overlapping({ start, end: start + original.length }).length > 0;
+    if (isKnown || PUBLIC_HOST.test(original)) continue;
+    const finding = { rule: 'website_url:mail-host', ruleId: 'website_url', type: 'website_url' };
+    findings.add({ ...finding, original, masked: '****', start, confidence: 0.9 });
   }
 };
 

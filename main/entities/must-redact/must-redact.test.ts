@@ -302,6 +302,10 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'email email a.b@example.com -> a.***@e***.com',
       'website_url website_url:www www.example.cn -> ****',
     ],
+    [
+      '邮箱：****@lanfeng.cn，***@qq.com，@Bean.class',
+      'website_url website_url:mail-host lanfeng.cn -> ****',
+    ],
     ['见https://example.com/@lanfeng。', 'website_url website_url:protocol https://example.com/@lanfeng '],
     ['见www.example.com/a。', 'website_url website_url:www www.example.com/a -> ****'],
     ['青禾茶业--lanfeng.tv 客服', 'website_url website_url:bare-domain lanfeng.tv'],
@@ -532,9 +536,10 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'other password Xy123456!',
     ],
     [
-      '凭下列授权码（203145）核查，授权码：a7Kd20，授权码为6位数字，授权码（2031年启用），查验码（2031457）',
+      '凭下列授权码（203145）核查，授权码：a7Kd20，授权码为6位数字，授权码（2031年启用），授权码（2031-05-07启用），授权码：A1b2-4567，查验码（2031457）',
       'cert_no cert_no_check_code 203145',
       'cert_no cert_no_check_code a7Kd20',
+      'cert_no cert_no_check_code A1b2-4567',
       'cert_no cert_no_check_code 2031457',
     ],
     ['编号：102030405\n营业执照', 'cert_no cert_no_of_paper 102030405'],

@@ -57,7 +57,13 @@ import {
   findTravelDocuments,
   findWxids,
 } from './identity-rules.ts';
-import { findEmails, findSpacedEmails, findSpelledEmails, findWebAddresses } from './internet-rules.ts';
+import {
+  findEmails,
+  findHostsWithoutUsers,
+  findSpacedEmails,
+  findSpelledEmails,
+  findWebAddresses,
+} from './internet-rules.ts';
 import {
   findDistrictHomes,
   findLabeledAddresses,
@@ -118,6 +124,7 @@ const RULES: readonly MustRedactRule[] = [
   findSpacedEmails,
   findSpelledEmails,
   findWebAddresses,
+  findHostsWithoutUsers,
   findCreditCodes,
   findLabeledTaxIds,
   findLandlines,

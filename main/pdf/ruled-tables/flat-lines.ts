@@ -9,6 +9,8 @@ import { type FoundLines, findPictureLines, isLong, type Line } from './picture-
 /** In points: a line that strays farther from its row or column could be taken for the next one. */
 const MOST_ASTRAY = 1.5;
 const FEWEST_BENT = 3;
+/** A larger picture, whose letters are tiny, would keep everybody waiting for a second and more. Its lines are read as they lie. */
+const MOST_PIXELS = 6e6;
 /** By how much the straight lines of a bent table grow when it is drawn flat. */
 const LEAST_GAIN = 1.2;
 /** How many bends are told apart in each round: what bends much is found only in part until its slope is known. */
@@ -54,6 +56,7 @@ export function findFlatLines(greys: Uint8Array, size: Size, scale: number): Fla
       return [axis, 1 - axis].map((side) => (point[side] - middle[side]) / unit);
     });
   const asItLies = findPictureLines(greys, size, scale);
+  if (greys.length > MOST_PIXELS) return { found: asItLies };
   const straightBefore = straightLength(asItLies, scale);
   let found = asItLies;
   let lit: Uint8Array | undefined;

@@ -61,7 +61,8 @@ export interface FoundLines {
 
 /** All but the strokes of common letters. @param scale Pixels for a point. */
 export function findPictureLines(greys: Uint8Array, { width, height }: Size, scale: number): FoundLines {
-  const inkBelow = median([...greys.filter((_, at) => at % 97 === 0)]) - INK;
+  const some = Array.from({ length: Math.ceil(greys.length / 97) }, (_, at) => greys[97 * at]);
+  const inkBelow = median(some) - INK;
   const [rows, columns] = [
     { count: height, step: width },
     { count: width, step: 1 },

@@ -11,6 +11,8 @@ it.each([
   ],
   ['a name with different words behind it', '青禾海桐花园业主，青禾海桐停工', '青禾海桐', ['青禾海桐@0']],
   ['an office', '青禾海桐政府答复业主，青禾海桐政府', '青禾海桐', ['青禾海桐@0']],
+  ['a sentence', '青禾海桐开发一期，业主说青禾海桐开发一期', '青禾海桐', ['青禾海桐@0']],
+  ['a longer sentence', '青禾海桐承建的星河国际，业主说青禾海桐承建的星河国际', '青禾海桐', ['青禾海桐@0']],
   ['a text about other things', '青禾海桐花园开会，青禾海桐花园', '青禾海桐', ['青禾海桐@0']],
 ])('%s', (_, text, name, found) => {
   expect(places(withWholeEstates(text, [matchIn(text, name, {}, 'org_name')]))).toEqual(found);

@@ -59,6 +59,12 @@ export function* repeatedInNotes(
   }
 }
 
+/** 9000 and 7940.35 in 4180+(9000-7940.35见下表)=5120.45-310.20=4810.25, but not 2025 in (2025.12.05付) */
+const TERM = new RegExp(
+  `(?<![\\dA-Za-z.,:：/*×#])(?:${NUMBER}(?=[ \\t]?[+＋=＝-][ \\t]?[（(]?\\d)|(?<=[+＋=＝（(-][ \\t]?)${NUMBER})(?![\\d:：%％]|[.,/*×]\\d)`,
+  'gu',
+);
+
 /** What the terms before the first equals sign make, from left to right if they are only added and taken away. */
 function resultOf(calculation: string): number | undefined {
   const [terms] = calculation
@@ -92,9 +98,13 @@ export function* calculatedSumsIn({
     const isOfRow = [...numbers.map(([number]) => centsOf(number)), result ?? 0].some(
       (amount) => amount >= 100 * SMALLEST && ofRow?.has(amount),
     );
-    const isRight = result !== undefined && result === centsOf(numbers[numbers.length - 1][0]);
+    // 150+170=320-20=300 goes on.
+    const first = /(?<=[=＝]\s?)\d[\d.]*/.exec(calculation)?.[0];
+    const isRight = result !== undefined && first !== undefined && Math.abs(result) === centsOf(first);
     const isLarge = numbers.some(([number]) => Number(number) >= LARGE);
-    if (isOfRow || (/[=＝]/.test(calculation) && isRight && isLarge))
+    if (isOfRow || (isRight && isLarge))
       for (const { 0: sum, index: at } of numbers) yield { sum, start: index + at };
+    if (isRight && isLarge && /\.\d\d$/.test(first) && !/[*×xX/÷㎡]/.test(cell.value))
+      for (const { 0: sum, index: at } of cell.value.matchAll(TERM)) yield { sum, start: cell.start + at };
   }
 }

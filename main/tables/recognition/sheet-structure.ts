@@ -19,6 +19,7 @@ import {
   isSilent,
   namesUnder,
 } from './header-fields.ts';
+import { addInstalments, addPricesOfShops } from './instalments.ts';
 import { addFieldsFromBeside } from './lists-side-by-side.ts';
 import { areLogIns } from './log-ins.ts';
 import { dropMeasuredNumbers } from './measured-numbers.ts';
@@ -653,6 +654,8 @@ function regionsIn(
     addPartsOfCosts(region, ownRows);
     addSumsBesideTexts(region, ownRows);
     addWrittenSums(region, ownRows);
+    addInstalments(region, ownRows);
+    addPricesOfShops(region, ownRows);
     addSumsOfRows(region, ownRows, titles);
     addSumsAboveTotal(region, ownRows, rows.get(r2) ?? []);
     if (region.headerRows.length > 0 && !above)

@@ -2,7 +2,7 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { calculatedSumsIn } from './calculated-sums.ts';
 import { pricesInNotes } from './prices-in-notes.ts';
-import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import { tableMatch } from './table-match.ts';
 
 const PAYMENT = '(?:[定订押租佣]金|额度|预付[款金]?|保证金|首付款?|尾款|余款|欠款|货款|借款)';
@@ -65,6 +65,34 @@ const TOTALS = new RegExp(
   `(?<![\\d.])(?=\\d)(?:(?<=${OF_GOODS})${SUM}(?=\\s?[=＝]\\s?\\d)|(?<=${OF_GOODS}\\d{1,7}\\s?[=＝]\\s?)${SUM})`,
   'gu',
 );
+/** 4150   2025/7/30 beside 房贷: what is due, and when */
+const WITH_DAY =
+  /(?<![^\s；])\d{3,7}(?:\.\d{1,2})?(?=[ \t\u3000]+(?:19|20)\d\d[-/.年]\d{1,2}[-/.月]\d{1,2}日?\s*(?:；|$))/gu;
+const OF_DEBT = /贷|信用卡|[花借]呗|按揭|月供|还款|欠款/;
+
+/** Of cells that hold nothing else. */
+function sumsWithDays({ text, spans }: RecognitionChunk): Found[] {
+  const found = [...text.matchAll(WITH_DAY)].flatMap(({ 0: sum, index: start }) => {
+    const cell = spanAround(spans, { start, end: start + sum.length });
+    return cell?.value.trimStart().startsWith(sum) ? [{ sum, start, row: rowOf(cell.cellRef) }] : [];
+  });
+  if (found.length === 0) return [];
+  const debts = new Set(
+    spans.filter(({ value }) => OF_DEBT.test(value)).map(({ cellRef }) => rowOf(cellRef)),
+  );
+  return found.filter(({ row }) => debts.has(row));
+}
+
+/** 725.5 in a line above a remark, 940.5+31 */
+const WITH_MORE = /^\s*(?=\d+\.|\d{3})(?!(?:19|20)\d\d\s)\d+(?:\.\d{1,2})?(?=[ \t]*(?:\n|[+＋]\s?\d))/;
+
+/** Of columns of sums. */
+const sumsWithMore = (spans: RecognitionChunk['spans']): Found[] =>
+  spans.flatMap(({ field, isUnderHeader, value, start }) => {
+    const sum = field === '金额' && isUnderHeader ? WITH_MORE.exec(value)?.[0].trim() : undefined;
+    return sum ? [{ sum, start: start + value.indexOf(sum) }] : [];
+  });
+
 interface Found {
   sum: string;
   start: number;
@@ -106,6 +134,8 @@ export function sumsInRemarks(chunk: RecognitionChunk): PIIMatch[] {
   const found = [
     ...[...payments, ...losses, ...pricesIn(text), ...limits, ...totals],
     ...calculatedSumsIn(chunk),
+    ...sumsWithDays(chunk),
+    ...sumsWithMore(spans),
     ...pricesInNotes(chunk),
   ];
   return found.flatMap(({ sum: original, start }) => {

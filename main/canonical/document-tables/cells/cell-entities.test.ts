@@ -77,6 +77,18 @@ test.each([
   expect([...types]).toEqual(type ? [type] : []);
 });
 
+test('the labels at the top of a form say nothing of the courses below it', async () => {
+  const form = (header: string) =>
+    detect([
+      ['姓名', '王小明'],
+      ['身份证号', '无'],
+      [header, '课程名称'],
+      ['002000731', '高等数学'],
+    ]);
+  expect(summary(await form('课程编号'))).not.toContainEqual(expect.stringContaining('002000731'));
+  expect(summary(await form('证书编号'))).toContainEqual(expect.stringContaining('002000731'));
+});
+
 test('a title and the name of a group stand above the header of a column', async () => {
   const found = await detect([['学生名册'], ['基本信息', '联系电话'], ['学号'], ['2021769865']]);
   expect(found.map(({ original }) => original)).toEqual(['2021769865']);

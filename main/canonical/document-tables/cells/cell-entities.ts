@@ -13,7 +13,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { numericTable } from '../numbers/table-numbers.ts';
 import { anchorTableMatchesToBody } from '../table-anchoring.ts';
 import { TableFindings } from '../table-findings.ts';
-import { type GridCell, nearestLeft, type TableGrid, tableGrids } from '../table-grid.ts';
+import { type GridCell, nearestLeft, oncePer, type TableGrid, tableGrids } from '../table-grid.ts';
 import { labelReader, toLabelKey } from '../table-labels.ts';
 import { finishTableMatches } from '../table-match-merge.ts';
 import { type TableCell, tableCellKey } from '../word/docx-tables.ts';
@@ -155,9 +155,17 @@ function movedBack(match: PIIMatch, length: number): PIIMatch {
   return { ...match, position: { start: start - length, end: end - length } };
 }
 
+/** Below 课程编号 the labels at the top of the form, as 身份证号, say nothing any more. */
+const COURSE_NUMBER = /^(?:课程|课|教学班)(?:编号|编码|代码|序号|号)$/;
+const courseHeaders = oncePer((grid: TableGrid) =>
+  grid.cells.filter(({ compact }) => COURSE_NUMBER.test(compact)),
+);
+const isCourseNumber = (grid: TableGrid, { colIndex, rowIndex }: TableCell): boolean =>
+  courseHeaders(grid).some(({ cell }) => cell.colIndex === colIndex && cell.rowIndex < rowIndex);
+
 /** What stands beside a cell and, from the lowest on, above its column. */
 function labelsOf(grid: TableGrid, cell: TableCell): string[] {
-  const above = (grid.columns.get(cell.colIndex) ?? [])
+  const above = (isCourseNumber(grid, cell) ? [] : (grid.columns.get(cell.colIndex) ?? []))
     .slice(0, HEADER_ROWS)
     .filter((head) => head.cell.rowIndex < cell.rowIndex)
     .reverse();

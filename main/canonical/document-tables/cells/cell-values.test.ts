@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { extractInlineLabelValues, isTableHeaderWord, labelReader } from '../table-labels.ts';
+import { asWritten, extractInlineLabelValues, isTableHeaderWord, labelReader } from '../table-labels.ts';
 import {
   classifyCellValueType,
   isPersonNamePiece,
@@ -80,6 +80,14 @@ test('pairs inside one cell are taken apart', () => {
   expect(firms).toEqual([['SKYHOPPER PHUKET'], ['青禾商行', '云舟商行']]);
   const receipt = '交款人：王小明交款人统一社会信用代码：****0413票据代码：32012345';
   expect(extractInlineLabelValues(receipt)).toContainEqual({ type: 'name_cn', value: '王小明' });
+});
+
+test.each([
+  ['甲方：青禾（海州）贸易有限公司（盖章）', '青禾（海州）贸易有限公司'],
+  ['单位名称：青禾贸易有限公司，以下正文中简称“公司”', '青禾贸易有限公司'],
+  ['地址：海州市青岗路8号，2幢', '海州市青岗路8号，2幢'],
+])('the value of %s is found as it stands', (text, value) => {
+  expect(extractInlineLabelValues(text).map((found) => asWritten(text, found.value))).toEqual([value]);
 });
 
 test('persons are told from organisations and header words', () => {

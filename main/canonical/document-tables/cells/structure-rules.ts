@@ -9,6 +9,7 @@ import { isSequenceNumberCell, type NumericTable } from '../numbers/table-number
 import type { TableFindings } from '../table-findings.ts';
 import type { GridCell } from '../table-grid.ts';
 import {
+  asWritten,
   BY_FORM_ALONE,
   extractInlineLabelValues,
   type LabelReader,
@@ -184,7 +185,8 @@ export function readColumnProfiles(table: NumericTable, findings: TableFindings,
 function readInlinePairs({ grid }: NumericTable, findings: TableFindings): void {
   for (const { cell } of grid.cells) {
     for (const { type, value } of extractInlineLabelValues(cell.text)) {
-      findings.emitLabelValueMatch(cell, { ...cell, text: value }, type, 'inline_label_value');
+      const written = type === 'org_name' || type === 'address' ? asWritten(cell.text, value) : value;
+      findings.emitLabelValueMatch(cell, { ...cell, text: written }, type, 'inline_label_value');
     }
   }
 }

@@ -40,6 +40,23 @@ test.each(['运输(吨)', 'Revenue (m)'])('a number under %s is a sum where the 
   expect(amountsIn(cells).map(({ original }) => original)).toEqual(['1285.50', '3000.00']);
 });
 
+test.each([
+  ['项目(万元)', '36 1250 9 14'],
+  ['项目', ''],
+])('under 2027E beside %s stand the sums %s', (corner, sums) => {
+  const cells = tableOf([
+    [corner, '2027E', '2028E'],
+    ['研发人力', '36', '1250'],
+    ['交付', '9', '14'],
+    ['客户数量', '3', '5'],
+  ]);
+  expect(
+    amountsIn(cells)
+      .map(({ original }) => original)
+      .join(' '),
+  ).toBe(sums);
+});
+
 test.each(['建築面積', 'Floor Area', '數量', 'Qty', '需要(m)', '钢筋(吨)'])(
   'a number under %s is no sum',
   (header) => {

@@ -269,7 +269,14 @@ function hasTextBeside(table: NumericTable, { rowIndex, colIndex }: TableCell): 
 
 // ---- the whole table ----
 
+/** 项目(万元) over the names of the rows, whose numbers stand beside them; 金额(万元) speaks of its own column. */
+const UNIT_OF_ROWS =
+  /^(?:[\u4e00-\u9fa5]{0,4}(?:项目|科目|指标|类别)|年度|年份)\((?:单位[：:]?)?(?:人民币)?[百千]?[万亿]?元\)$/;
+
 function findTableUnit({ cells }: TableGrid): string | undefined {
+  const corner = cells[0];
+  if (corner && corner.cell.colIndex === 0 && UNIT_OF_ROWS.test(corner.compact))
+    return currencyUnitOf(corner.compact);
   for (const { cell, text } of cells) {
     const unit = cell.isMergedContinuation ? undefined : captionUnitOf(text);
     if (unit) return unit;

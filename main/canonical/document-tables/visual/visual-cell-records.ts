@@ -1,5 +1,6 @@
 // The records that table detection makes about cells, with their place in the scanned text and on the page.
 
+import { maskMainChainEntity } from '#main/engine/finishing/match-masks.ts';
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { deniedNames } from '../cells/cell-fields.ts';
@@ -11,7 +12,7 @@ import {
 } from '../cells/cell-match-location.ts';
 import type { VisualSourceLabel } from '../diagrams/equity-diagrams.ts';
 import { compactLayoutText } from '../layout/layout-text.ts';
-import type { LayoutToken } from '../layout/layout-tokens.ts';
+import { type LayoutToken, orderLayoutTokensByPhysicalLine } from '../layout/layout-tokens.ts';
 import { findNonAmountNumericCells } from '../numbers/numeric-cells.ts';
 import type { VisualTableCell } from './visual-table-records.ts';
 
@@ -50,10 +51,23 @@ function placeInCell(
   };
 }
 
+/**
+ * 青禾有限公司 of 青禾有限公司有限公: recognition has read some of a printed text a second time, under a seal or a picture, so that
+ * the whole stands nowhere in the document.
+ */
+function firstReading({ type, original }: PIIMatch, cell: VisualTableCell, scan: ScannedText) {
+  if (!scan.fullText || (type !== 'org_name' && type !== 'name_cn')) return undefined;
+  const tokens = orderLayoutTokensByPhysicalLine(cell.tokenIds.flatMap((id) => scan.tokenById.get(id) ?? []));
+  const [first, second] = tokens.map(({ text }) => compactLayoutText(text));
+  const isReadTwice = second && first!.includes(second) && compactLayoutText(original).startsWith(first!);
+  return isReadTwice ? tokens[0]!.text.trim() : undefined;
+}
+
 /** A match without a place of its own covers its cell. */
 export function placeMatch(match: PIIMatch, cell: VisualTableCell, scan: ScannedText): PIIMatch {
   const found = placeInCell(cell, match.original, scan, match.meta.cellCompactStart);
-  const { position, meta } = found;
+  const original = found.textAnchorStatus === 'bbox-only' ? firstReading(match, cell, scan) : undefined;
+  const { position, meta } = original ? placeInCell(cell, original, scan) : found;
   const isLost = found.textAnchorStatus === 'bbox-only' && found.boxes.length === 0;
   const boxes = isLost ? [cell.bbox] : found.boxes;
   const { structureConfidence, tokenIds, pageNumber } = cell;
@@ -64,6 +78,7 @@ export function placeMatch(match: PIIMatch, cell: VisualTableCell, scan: Scanned
   };
   return {
     ...match,
+    ...(original && { original, masked: maskMainChainEntity(match.type, original) }),
     position,
     pageNumber,
     ...place,

@@ -150,6 +150,17 @@ it('keeps the box of a match without a place in the text', async () => {
   }
 });
 
+it('names a firm as the text does, though recognition has read its end twice', async () => {
+  const firm = '青禾贸易有限公司';
+  const tokens = tableTokens(COLUMNS, [
+    ['申报单位', firm, '联系电话', '13800138000'],
+    ['申请人', '王小明', '联系电话', '13900139000'],
+  ]);
+  const { matches } = await detect([...tokens, layoutToken('易有限公', 230, 102)]);
+  const found = matches.find(({ type }) => type === 'org_name');
+  expect(found).toMatchObject({ original: firm, position: { start: 5, end: 13 } });
+});
+
 it('locates matches in tokens that the text layer had joined', async () => {
   const [first, ...others] = tableTokens(COLUMNS, SHAREHOLDERS.slice(1));
   const joined = layoutToken(first!.text + others[0].text, 50, 100, {

@@ -70,6 +70,15 @@ it.each<[string, [string, string][], string[]]>([
     [],
   ],
   [
+    'neither stars nor a way',
+    [
+      ['评价', '4.8'],
+      ['面', '￥18.70'],
+      ['距离', '1.2'],
+    ],
+    [],
+  ],
+  [
     'nothing behind another word',
     [
       ['面', '￥18.70'],
