@@ -156,7 +156,7 @@ const START_OF_CODE_LABEL = /(?:(?:[交付缴收]款|纳税)人|[购买销售付
 const NAMED: ReadonlySet<TextEntityType | undefined> = new Set<TextEntityType>(['org_name', 'name_cn']);
 
 /** 青禾贸易有限公司，以下简称“公司” */
-const CALLED_BELOW = /[\s,(]*以下[^,。:]{0,6}称.*$/s;
+const CALLED_BELOW = /(?<![\s,(])[\s,(]*以下[^,。:]{0,6}称.*$/s;
 
 /**
  * The value as it stands in the cell, where it has to be found again: 青禾（海州）贸易有限公司, which was read without its

@@ -230,18 +230,17 @@ const NAMED_PROGRAM = /^(?:(?:Test|Demo|Sample|Tool|Web|Mobile|Admin|User|Data|M
 /** Step3 of a guide, Task8 of a course */
 const NUMBERED_STEP = /^(?:Step|Task) ?\d{0,3}$/i;
 
-/** React 所 of React 所制作的, Ubuntu Linux 上 */
-const isProgramAndVerb = (name: string): boolean =>
-  /^[A-Za-z]+(?: [A-Za-z]+)* ?[所上]$/.test(name) &&
-  name
-    .replace(/ ?[所上]$/, '')
-    .split(' ')
-    .every(isProgram);
+/** Ubuntu Linux, also with a piece of the sentence: the React 所 of React 所制作的, Ubuntu Linux 上 */
+const PROGRAMS = /^([A-Za-z]+(?: [A-Za-z]+)*) ?[所上]?$/;
+function arePrograms(name: string): boolean {
+  const parts = PROGRAMS.exec(name)?.[1].split(' ');
+  return parts?.every(isProgram) ?? false;
+}
 
 /** 火锅店, Supplier, Kubernetes, and 奖金 网上银行 of two columns */
 function isGeneralTerm(name: string): boolean {
   if (isDepartment(name) || GENERAL_BODY.test(name) || UNNAMED_COMPANY.test(name)) return true;
-  if (isProgramAndVerb(name) || isProgramAndVerb(`${name}上`)) return true;
+  if (arePrograms(name)) return true;
   if (TYPE_OF_COMPANY.test(withoutSpace(name)) || NAMED_PROGRAM.test(name) || NUMBERED_STEP.test(name))
     return true;
   if (/^[A-Za-z]+$/.test(name)) {

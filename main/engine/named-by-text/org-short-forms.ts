@@ -62,9 +62,10 @@ const DEFINED = 0.93;
 
 /** 股份转让方, but not 黄山承包人 for 黄山建设有限公司 */
 function isSide(shortForm: string, fullName: string): boolean {
-  const before = shortForm.slice(0, SIDE.exec(shortForm)?.index ?? shortForm.length);
-  const isNamed = before !== '' && fullName.includes(before) && !TRADES_ONLY.test(before);
-  return SIDE.test(shortForm) && !isNamed;
+  const side = SIDE.exec(shortForm);
+  if (!side) return false;
+  const before = shortForm.slice(0, side.index);
+  return before === '' || !fullName.includes(before) || TRADES_ONLY.test(before);
 }
 
 /** 目标公司, 债务人: what the company is in this contract, and no name. */

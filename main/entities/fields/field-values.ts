@@ -93,7 +93,6 @@ const isSum: ValueTest = (text) =>
 const isNickname: ValueTest = (text) =>
   /^(?!同)(?=.*\p{Script=Han})[\p{L}\d·_~-]{2,12}$/u.test(text) && !isNoValue(text) && !holdsSentence(text);
 
-/** Grace, under 英文名 */
 const FIRST_NAME = /^[A-Z][a-z]{2,14}$/;
 const ENGLISH_LABEL =
   /^(?:Name|Tel|Telephone|Phone|Mobile|E?mail|Fax|Date|Address|Title|Position|Company|Department|Signature|Male|Female|None|Null|True|False|Yes|Test|Admin|User|Total|Notes?|Units?|Price|Count|Quantity|Amount|Remarks?|Status|Type|Items?|Order|Category|Comments?|Description)$/;
@@ -101,13 +100,16 @@ const ENGLISH_LABEL =
 /** Unit and Note beside Name head columns. */
 export const isEnglishLabel: ValueTest = (text) => ENGLISH_LABEL.test(text);
 
+/** Grace, under 英文名 */
+export const isFirstName: ValueTest = (text) => FIRST_NAME.test(text) && !isEnglishLabel(text);
+
 /** C++开发, MySQL数据库工程师 */
 const IS_JOB = /(?:开发|工程师|管理员|程序员|架构师|设计师?|运维|测试|专家)$/;
 
 /** Two to four characters: in its field 江河 is somebody, and 同上 is nobody. */
 const isPerson: ValueTest = (text) =>
   isForeignName(text) ||
-  (FIRST_NAME.test(text) && !isEnglishLabel(text)) ||
+  isFirstName(text) ||
   (/[A-Za-z]/.test(text) && isNickname(text) && !IS_JOB.test(text)) ||
   (/^\p{Script=Han}(?:\s{0,4}\p{Script=Han}){1,3}$/u.test(text) &&
     !isNoValue(text) &&

@@ -26,7 +26,7 @@ const LIGHT_STEP = 20;
 /** Of the greys in such a part of a page, from the darkest. */
 const PAPER = 0.85;
 
-export interface FlatLines {
+interface FlatLines {
   found: FoundLines;
   /** Where a box of the photo lies on the flat sheet, and the reverse; in points. Nothing where the lines are straight. */
   sheet?: { toFlat(box: Rect): Rect; fromFlat(box: Rect): Rect };

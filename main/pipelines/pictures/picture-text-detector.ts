@@ -31,13 +31,13 @@ export interface PictureTextFindings {
   isScreenshot: boolean;
 }
 
-const addMisreadNames: Stage = (matches, { text }) => withMisreadNames(withWholeEstates(text, matches), text);
+const completeNames: Stage = (matches, { text }) => withMisreadNames(withWholeEstates(text, matches), text);
 
 const STAGES: StagesOfModes = {
-  model: inOrder({ agreement: [spreadOrganisations, addMisreadNames] }),
+  model: inOrder({ agreement: [spreadOrganisations, completeNames] }),
   rules: inOrder({
     sources: [readAnyOfficialLetter],
-    agreement: [searchAgain, anchorAddresses, spreadOrganisations, addMisreadNames],
+    agreement: [searchAgain, anchorAddresses, spreadOrganisations, completeNames],
   }),
 };
 

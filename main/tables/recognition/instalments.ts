@@ -2,6 +2,7 @@
 // below which stands what each shop wants for them: no word over these sums is one for money.
 import { isDate as isDateText } from '#main/entities/fields/field-values.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
+import { headsOfColumns } from './header-fields.ts';
 import { isDate, isNumber } from './related-sums.ts';
 
 const LOAN = /^(?:借[款支贷]|贷款)(?:金额|本金|总额)?$/;
@@ -20,14 +21,9 @@ export function addInstalments(
   { headers, fields }: SheetRegion,
   rows: readonly (readonly SheetCell[])[],
 ): void {
-  const headingOf = (col: number) => headers[col]?.at(-1)?.replace(/\s/g, '') ?? '';
-  if (
-    !Object.keys(headers).some((col) => fields[Number(col)] === '金额' && LOAN.test(headingOf(Number(col))))
-  )
-    return;
-  let days = Object.keys(headers)
-    .map(Number)
-    .filter((col) => isDateText(headingOf(col)));
+  const heads = headsOfColumns({ headers });
+  if (!heads.some(({ col, header }) => fields[col] === '金额' && LOAN.test(header))) return;
+  let days = heads.filter(({ header }) => isDateText(header)).map(({ col }) => col);
   for (const cells of rows) {
     const paid = cells.filter(
       (cell) =>

@@ -2,7 +2,7 @@
 // the surname is. The engine finds those alone whom it knows by their names.
 import { placesOf } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
-import { isEnglishLabel, mayBeAmongPeople } from '#main/entities/fields/field-values.ts';
+import { isFirstName, mayBeAmongPeople } from '#main/entities/fields/field-values.ts';
 import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
 import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
@@ -14,7 +14,6 @@ import { tableMatch } from './table-match.ts';
 const MAY_LIST = /[、，,；;|/\n].*[、，,；;|/\n]/s;
 const MEMBER = /(?<=^|[、，,；;|/\n])[ \t\r[{(]*(["'“‘「]?)([^、，,；;|/\n"'“”‘’「」[\]{}]+)/g;
 const FEWEST_PEOPLE = 2;
-const FIRST_NAME = /^[A-Z][a-z]{2,14}$/;
 
 interface Member extends TextSpan {
   text: string;
@@ -37,7 +36,7 @@ const mayBeMember = ({ text, isQuoted }: Member): boolean =>
         !NON_PERSON_NAME_WORDS.has(text) &&
         !REGIONS.has(text) &&
         (hasSurname(text) || !isDictionaryWord(text))) ||
-      (FIRST_NAME.test(text) && !isEnglishLabel(text))
+      isFirstName(text)
     : isPlausibleShortName(text) && mayBeAmongPeople(text) && !isDictionaryWord(text);
 
 /** What `findings` leave readable, also the 郤 of 郤青禾. */

@@ -73,7 +73,7 @@ const ARTICLE =
 /** 厨卫电器 in a budget */
 const KIND_OF_GOODS = /^(?:全屋|厨卫|厨房|卫浴|家用|生活|办公)(?:电器|家电|家具|洁具|用品)$/;
 /** 青柚中果4260 in an order: a fruit, its size and its code; but of 青禾果业大果4260 the firm stays one. */
-const FRUIT = /^\p{Script=Han}{0,2}[柚橙橘桔柑梨桃芒杏枣莓][特大中小]果\d{3,5}$/u;
+const FRUIT = /^\p{Script=Han}{0,2}(?:[柚橙橘桔柑梨桃芒杏枣莓]|爱媛|百香果)[特大中小]果\d{3,5}$/u;
 
 /** Of 豪华装修 */
 const STANDARD = /^(?:豪华|[精简]|[精简中]等?|高档|中档|普通)$/;

@@ -69,8 +69,8 @@ const LONGEST_IN_TWO_LANGUAGES = 40;
 const FOREIGN = /[^\p{Script=Han}]+/gu;
 /** Of PURCHASING PRICE⏎进价 only one language counts. */
 const isBrief = ({ text }: SheetCell): boolean => {
-  if (text.length <= LONGEST_HEADER || text.length > LONGEST_IN_TWO_LANGUAGES)
-    return text.length <= LONGEST_HEADER;
+  if (text.length <= LONGEST_HEADER) return true;
+  if (text.length > LONGEST_IN_TWO_LANGUAGES) return false;
   const chinese = text.replace(FOREIGN, '').length;
   return 1 < chinese && chinese <= LONGEST_HEADER && chinese < text.length / 2;
 };

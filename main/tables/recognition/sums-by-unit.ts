@@ -1,4 +1,5 @@
 // 单位：元 above 王建国 | 1468.97: where no heading speaks of money, the unit of the whole table does.
+import { groupBy } from '#shared/group-by.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
 import { headsOfColumns } from './header-fields.ts';
 import { isNumber } from './related-sums.ts';
@@ -19,9 +20,8 @@ export function addSumsByUnit(
   if (Object.values(fields).some((field) => field.endsWith('金额'))) return;
   const first = rows.findIndex(({ length }) => length > 1);
   if (first < 0) return;
-  const columns = new Map<number, SheetCell[]>();
-  for (const cell of rows.slice(first).flat())
-    if (!fields[cell.col]) columns.set(cell.col, [...(columns.get(cell.col) ?? []), cell]);
+  const unexplained = rows.slice(first).flatMap((cells) => cells.filter(({ col }) => !fields[col]));
+  const columns = groupBy(unexplained, ({ col }) => col);
   const heads = new Map(headsOfColumns(region).map(({ col, header }) => [col, header]));
   const open = [...columns].filter(([col, [top, ...others]]) => {
     const numbers = isNumber(top) ? [top, ...others] : others;
