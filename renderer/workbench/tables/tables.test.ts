@@ -72,14 +72,16 @@ function start(backEnd: BackEnd = { 'excel:import': () => IMPORTED }) {
   return { page, item, done: useDetectionQueue().enqueue([item]) };
 }
 
-async function exportBoth() {
+/** A list in which the name was found. */
+async function startFound(entities = [NAME]) {
   const { page, item, done } = start();
-  (await page.next('excel:detect')).answer({
-    success: true,
-    entities: [NAME],
-    automaticDetectionIncomplete: false,
-  });
+  (await page.next('excel:detect')).answer({ success: true, entities, automaticDetectionIncomplete: false });
   await done;
+  return { page, item };
+}
+
+async function exportBoth() {
+  const { page, item } = await startFound();
   useExport().onReviewComplete();
   const exported = useExport().confirmExportOptions(
     openingSelection({ mode: 'excel', initialPseudonym: true, initialTableOutput: 'both' }),
@@ -185,10 +187,7 @@ test('the answer only names the marks that stand, and what the user decides mean
 });
 
 test('what a formula holds and shows counts once, beside the document as in the result', async () => {
-  const { page, item, done } = start();
-  const entities = [NAME, { ...NAME, id: 'b', target: 'formula' as const }];
-  (await page.next('excel:detect')).answer({ success: true, entities, automaticDetectionIncomplete: false });
-  await done;
+  const { item } = await startFound([NAME, { ...NAME, id: 'b', target: 'formula' }]);
   const plan = buildTablePlan(item, () => false);
   expect(plan.tableRequest.entities).toHaveLength(2);
   const { sensitiveCount, entityStats } = exportedTableRowOf(item, plan, [{ ...WRITTEN, replaced: 2 }]);
@@ -196,13 +195,7 @@ test('what a formula holds and shows counts once, beside the document as in the 
 });
 
 test('the Markdown copy of a table is listed with its files, so that a cancelled export takes it back too', async () => {
-  const { page, item, done } = start();
-  (await page.next('excel:detect')).answer({
-    success: true,
-    entities: [NAME],
-    automaticDetectionIncomplete: false,
-  });
-  await done;
+  const { item } = await startFound();
   const copy = { ...WRITTEN, outputPath: '/外发/名单.md' };
   const row = exportedTableRowOf(
     item,
@@ -213,13 +206,7 @@ test('the Markdown copy of a table is listed with its files, so that a cancelled
 });
 
 test('a new pseudonym is a change to save, and the same records anew are none', async () => {
-  const { page, item, done } = start();
-  (await page.next('excel:detect')).answer({
-    success: true,
-    entities: [NAME],
-    automaticDetectionIncomplete: false,
-  });
-  await done;
+  const { item } = await startFound();
   useDocuments().reviewing = true;
   const revisionAfter = async (change: (draft: ExcelReviewDraft) => Partial<ExcelReviewDraft>) => {
     useActiveReview().editSheet(item, (draft) => ({ ...draft, ...change(draft) }));
