@@ -142,10 +142,6 @@ export const isKindOfFirm = (name: string): boolean =>
   isDescribedFirm(name) ||
   isEntryOfList(name);
 
-/** A firm may be called FUSE as well. */
-const isFileSystem = (name: string, text: string): boolean =>
-  name === 'FUSE' && /Filesystem in Userspace|用户[态空]间?文件系统/i.test(text);
-
 const PARTY_BEFORE = /(?:[甲乙丙丁]方|[原被]告|第三人|[请诉]人)(?:[（(][^（）()]{1,6}[）)])?[：:]\s*$/;
 
 /** 国际酒店 of 青州国际酒店有限公司, 以下简称“装修公司”, 被告：服装加工厂 */
@@ -168,7 +164,7 @@ const CLAUSE = new RegExp(
 export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) => boolean): boolean {
   const { original, position } = match;
   if (isKindOfFirm(original)) return !(isDescribedFirm(original) && isCalledSo(text, match, isFirm));
-  if (CLAUSE.test(original) || isFileSystem(original, text)) return true;
+  if (CLAUSE.test(original)) return true;
   if (COURSE.test(original) || isTeam(original)) return !showsOrganisation(text, position);
   const before = text.slice(Math.max(0, position.start - REACH), position.start);
   const behind = text.slice(position.end, position.end + REACH);
