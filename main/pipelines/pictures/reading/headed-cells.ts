@@ -26,6 +26,12 @@ const HEADS_CODES = /^(?:地区|序号|行次|币种|网点|柜员|地区号|网
 const NUMBERS: readonly string[] = ['contract_amount', 'bank_card'];
 const CODE = /^\d{1,6}$/;
 const CONFIDENCE = 0.86;
+/** What only its column shows to be one. */
+export const findingInColumn = (type: string, original: string, position: TextSpan): PIIMatch => ({
+  ...{ type, original, position, masked: generateMaskedText(type, original), confidence: CONFIDENCE },
+  meta: { source: 'table_column_profile_image' },
+});
+
 /** A row of a form has as many values as labels. */
 const FEWEST_COLUMNS = 3;
 
@@ -68,10 +74,7 @@ export function withHeadedCells(
     const value = VALUES[field];
     if (!value?.form.test(original) || isNoValue(original)) return;
     if (field === '姓名' && !HEADS_NAMES.test(heading)) return;
-    const { type } = value;
-    const masked = generateMaskedText(type, original);
-    const meta: PIIMatch['meta'] = { source: 'table_column_profile_image' };
-    values.push({ type, original, masked, position, confidence: CONFIDENCE, meta });
+    values.push(findingInColumn(value.type, original, position));
   };
   for (const { rows, rowIndexes } of tableGrids(cells)) {
     let headings: readonly GridCell[] = [];

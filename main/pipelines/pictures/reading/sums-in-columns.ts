@@ -2,10 +2,10 @@
 // still shows what it is, also where no rules make a table of it.
 import type { OcrTextLine } from '#main/canonical/ocr-canonical-text.ts';
 import { placesOf } from '#main/engine/text/span-index.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { centreXOf, centreYOf, holdsCentre, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
+import { findingInColumn } from './headed-cells.ts';
 
 /** 61.5, +84. 0, 51.704.36, 705. and 73 45; but neither 2031.05.07 nor 3.2.1 */
 const TORN =
@@ -16,7 +16,6 @@ const OTHER_QUANTITY = /率|天|量|时|里程|重|面积|分|比例|号|日期|
 /** In heights of the line */
 const SAME_EDGE = 0.6;
 const MOST_DISTANCE = 4;
-const CONFIDENCE = 0.86;
 
 const digitsOf = (text: string): number => text.replace(/\D/g, '').length;
 
@@ -56,10 +55,7 @@ export function withSumsInColumns(matches: readonly PIIMatch[], lines: readonly 
     const before = level.filter((other) => other !== line && holdsCentre(row, other.bbox));
     if (OTHER_QUANTITY.test(before.sort((a, b) => b.bbox.x - a.bbox.x)[0]?.text ?? '')) return;
     sums.add(line);
-    const masked = generateMaskedText('contract_amount', original);
-    const meta: PIIMatch['meta'] = { source: 'table_column_profile_image' };
-    const position = spanOf(line);
-    added.push({ type: 'contract_amount', original, masked, position, confidence: CONFIDENCE, meta });
+    added.push(findingInColumn('contract_amount', original, spanOf(line)));
   };
   for (let at = 0; at < level.length; at++) look(at, -1);
   for (let at = level.length - 1; at >= 0; at--) look(at, 1);
