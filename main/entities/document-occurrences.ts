@@ -13,7 +13,7 @@ import { contains, MatchList } from './matches/match-list.ts';
 import { isPartOfOther } from './matches/part-of-other.ts';
 import { isSureFinding, withoutLoneGuesses } from './matches/sure-finding.ts';
 import { orgPropagationContext } from './organisations/org-surface-tiers.ts';
-import { isForeignName } from './people/transliterated-names.ts';
+import { isCitedAuthor, isForeignName } from './people/transliterated-names.ts';
 import { isBetweenWords, namePlaceTest, type PlaceTest, repeatedNameTest } from './people/word-names.ts';
 import { cutsLatinWord } from './word-matching.ts';
 
@@ -44,8 +44,6 @@ const NAME_TYPES = new Set(['name_cn', 'org_name']);
 const SEED_LENGTH = { min: 2, max: 200 };
 const LIKELY_ORGANISATION = 0.9;
 const PERSON_NAME = /^[\u4e00-\u9fff]{2,4}$/;
-/** Moss-Rey, S. of a list of literature, whom the text quotes */
-const WITH_INITIALS = /^\p{Lu}[\p{L}'’-]{2,30},\s?(?:\p{Lu}\.[\s-]?){1,3}$/u;
 /** Also 澜川公司木渎店, whose end would tell where it is */
 const ORGANISATION_END =
   /(?:公司|集团|企业|银行|支行|分行|法院|检察院|公安局|派出所|学校|大学|医院|事务所|委员会|中心|研究院|研究所|协会|厂|局|厅|院|所|公司[\u4e00-\u9fff]{2,6}店)$/;
@@ -75,7 +73,7 @@ function isDocumentEntitySeed(match: PIIMatch): boolean {
   switch (type) {
     case 'name_cn':
       return (
-        (PERSON_NAME.test(text) || isForeignName(match.original.trim()) || WITH_INITIALS.test(text)) &&
+        (PERSON_NAME.test(text) || isForeignName(match.original.trim()) || isCitedAuthor(text)) &&
         match.confidence >= 0.85
       );
     case 'org_name':

@@ -5,7 +5,7 @@ import { isDepartment } from '#main/entities/organisations/departments.ts';
 import { isTickList } from '#main/entities/organisations/tick-list.ts';
 import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
 import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
-import { isForeignName } from '#main/entities/people/transliterated-names.ts';
+import { isCitedAuthor, isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -61,9 +61,6 @@ const NAMES: ReadonlySet<string> = new Set(['name_cn', 'org_name']);
 const NAMELIKE_LABELS = words('统一社会信用代码 居民身份证 开户银行');
 /** Reaches over the rest of a label, with the blanks of a line end. */
 const LABEL_WINDOW = 24;
-
-/** Moss-Rey, S. E. in a list of literature */
-const CITED_AUTHOR = /^\p{Lu}[\p{L}'’-]+, ?(?:\p{Lu}\.[ -]?){1,3}$/u;
 
 /** [待补充], （请填写）, 待定: what a form asks for */
 const PLACEHOLDER =
@@ -302,7 +299,7 @@ function isPersonName(match: PIIMatch, text: string): boolean {
   if (isLikely && /^\p{Lu}[\p{L}'’-]+$/u.test(name)) return true;
   return (
     isForeignName(name) ||
-    CITED_AUTHOR.test(name) ||
+    isCitedAuthor(name) ||
     isNameInText(text, start, end) ||
     isIntroducedAsName(text, start, end) ||
     endsList(text, match)

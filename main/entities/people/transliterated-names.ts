@@ -19,6 +19,10 @@ const DOTTED =
   /^[\u4e00-\u9fa5]{1,10}(?:\s?(?:[·•‧・･∙]|[．.](?=[\u4e00-\u9fa5]{2}))\s?[\u4e00-\u9fa5]{1,10}){1,4}$/;
 const LATIN = /^\p{Lu}[\p{L}'’-]{1,20}(?: \p{Lu}[\p{L}'’.-]{0,20}){1,3}$/u; // Klaus Müller
 
+const CITED_AUTHOR = /^\p{Lu}[\p{L}'’-]+,\s?(?:\p{Lu}\.[\s-]?){1,3}$/u;
+/** Moss-Rey, S. E., as lists of literature write their authors */
+export const isCitedAuthor = (text: string): boolean => CITED_AUTHOR.test(text);
+
 /** A person's name that doesn't have the shape of a Chinese one. */
 export function isForeignName(text: string): boolean {
   return DOTTED.test(text) || LATIN.test(text) || isTransliteratedName(text);
