@@ -222,9 +222,11 @@ const COUNTED_BEFORE =
   '粉丝|用户|出货|播放|阅读|浏览|点击|点赞|转发|下载|关注|访问|观众|群众|人口|人[次数]|会员|订单|产能|量|里程|面积|库存|股[本数份]|持股|像素';
 
 const ADDEND = '\\d{1,5}(?:\\.\\d{1,4})?[万亿]元?';
+/** 点赞3万 isn't paid, even beside 投入2万元. */
+const PAID_ADDEND = new RegExp(`(?<!\\d|\\d\\.|(?:${COUNTED_BEFORE})[\\u4e00-\\u9fa5]{0,6})${ADDEND}`, 'g');
 /** 物料费3万+搭建5万+人工2万, but neither 粉丝3万+会员5万 nor 3万+门店 */
 const ADDED_UP = new RegExp(
-  `(?<=[\\u4e00-\\u9fa5])(?<!(?:${COUNTED_BEFORE})[^，。；\\n]{0,6})${ADDEND}(?:[+＋][\\u4e00-\\u9fa5]{1,12}${ADDEND}){1,20}(?![\\u4e00-\\u9fa5\\d])`,
+  `(?=\\d)(?<=[\\u4e00-\\u9fa5])(?<!(?:${COUNTED_BEFORE})[^，。；\\n]{0,6})${ADDEND}(?:[+＋][\\u4e00-\\u9fa5]{1,12}${ADDEND}){1,20}(?![\\u4e00-\\u9fa5\\d])`,
   'g',
 );
 
@@ -233,7 +235,7 @@ function* otherAddends(text: string, sums: readonly TextSpan[]): Iterable<Found>
   const sumsAt = overlapFinder(sums, (sum) => sum);
   for (const { 0: chain, index } of text.matchAll(ADDED_UP)) {
     if (sumsAt({ start: index, end: index + chain.length }).length === 0) continue;
-    for (const { 0: sum, index: at } of chain.matchAll(new RegExp(ADDEND, 'g')))
+    for (const { 0: sum, index: at } of chain.matchAll(PAID_ADDEND))
       yield { text: sum, start: index + at, whole: sum };
   }
 }

@@ -9,6 +9,7 @@ test.each([
   ['email', 'lin@github.com', '精通GITHUB', []],
   ['email', 'lin@163.com', 'QQ', []],
   ['email', 'lin@lanho-group.com', 'GROUP', []],
+  ['email', 'lin@hz-lanho.com', 'LANHO', ['LANHO@17']],
   ['email', 'lin@china.com', 'MADE IN CHINA', []],
   ['website_url', 'www.lanho.com', 'LANHO', []],
 ])('%s %s beside %s', (type, address, text, found) => {

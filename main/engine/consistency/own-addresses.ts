@@ -8,9 +8,12 @@ import { placesOf } from '../text/span-index.ts';
 import { isProgram, TECHNICAL_TERMS } from '../validators/org-noise.ts';
 import { SUBJECT } from './latin-parts.ts';
 
-/** Of authorities and societies the letters say nothing about the parties: IEEE, WHO. Nor does the half of lanho-group.com. */
+/**
+ * Of authorities and societies the letters say nothing about the parties: IEEE, WHO. Nor does the half of lanho-group.com, but in
+ * hz-lanho.com only a place stands before the name.
+ */
 const HOST =
-  /(?<![a-z\d-])(?<name>[a-z][a-z\d]{2,14})(?<!gov|mil|org|mail|www)(?:\.(?:com|net|co|edu|ac))?\.(?!org|int|gov)[a-z]{2,7}\/?$/i;
+  /(?<![a-z\d]|[a-z\d]{3}-)(?<name>[a-z][a-z\d]{2,14})(?<!gov|mil|org|mail|www)(?:\.(?:com|net|co|edu|ac))?\.(?!org|int|gov)[a-z]{2,7}\/?$/i;
 /** Other sites are only mentioned. */
 const OWN_SITE = /(?:网\s?[址站]|官网|主页)[：: \t]{0,3}$/;
 const REACH = 8;

@@ -155,6 +155,9 @@ test.each([
   ['用Kalman Filter算法估计', 'Kalman'],
   ['企业类型：股份制有限责任公司', '股份制有限责任公司'],
   ['位居全省百强榜首', '百强榜首'],
+  ['服务等级协议（以下简称“SLA”）', 'SLA'],
+  ['与甲方ERP系统对接', 'ERP'],
+  ['雅思听力Listening 7.5', 'Listening'],
   ['由初始的7.05元/股调整至6.92元/股', '初始'],
   ['公司为签订设备销售合同而支付的佣金', '公司为签订设备销售合同而支付'],
   ['理财产品净值不足以支付给投资者', '理财产品净值不足以支付'],
@@ -220,6 +223,10 @@ test.each([
   ['为青禾采购而支付的货款', '为青禾采购而支付'],
   ['向初始的老板付款100元', '初始'],
   ['购买CameraHouse的设备', 'CameraHouse'],
+  ['星岚航空有限公司（以下简称“SLA”）', 'SLA'],
+  ['Silver Lake Apparel Ltd (SLA)', 'SLA'],
+  ['甲方：Listening，', 'Listening'],
+  ['诉被告SLA买卖合同纠纷', 'SLA'],
 ])('in %s stands a firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toHaveLength(1);
 });
@@ -257,6 +264,8 @@ test('months of a career and shares of a listed company are no sums', () => {
   expect(found('2013.02 - 2017.06 测试工程师', '2017.06')).toBe(0);
   expect(found('2013.02 - 2017.06 测试工程师', '2013.02')).toBe(0);
   expect(found('单价2013.02 - 2017.06元', '2017.06')).toBe(1);
+  expect(found('青禾公司 2013.02 - 2017.06 测试工程师', '2017.06')).toBe(0);
+  expect(found('应付青禾公司 2011.05 - 2013.02', '2013.02')).toBe(1);
   expect(found('应付账款 2011.05 - 2013.02', '2013.02')).toBe(1);
   expect(found('结余 2011.05 - 2013.02', '2011.05')).toBe(1);
   expect(found('2013.02 - 2011.05', '2013.02')).toBe(1);

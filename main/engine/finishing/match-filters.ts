@@ -184,7 +184,7 @@ export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMa
     if (match.type === 'contract_amount') return !isNoSum(match, text);
     if (match.type === 'website_url') return !NATIONAL_REGISTER.test(match.original);
     if (match.type !== 'org_name') return true;
-    return !isNoOrganisation(match, text) && !isNoFirm(match, text, isFirm);
+    return !isNoOrganisation(match, text, isFirm) && !isNoFirm(match, text, isFirm);
   });
 }
 
@@ -251,8 +251,22 @@ function isGeneralTerm(name: string): boolean {
   );
 }
 
-function isNoOrganisation({ original, position }: PIIMatch, text: string): boolean {
-  if (isGeneralTerm(original.trim())) return true;
+/** 供应商：ERP, 被告ERP, ERP签订, and where a firm is called ERP for short; but neither 与ERP对接 nor 甲方ERP系统 */
+const PARTY_BEFORE = /(?:[原被]告|第三人|(?:[甲乙丙丁]方|客户)[：:])\s?$/;
+const isAbbreviatedFirm = (
+  { original, position: { start, end }, meta }: PIIMatch,
+  text: string,
+  isFirm: (name: string) => boolean,
+): boolean =>
+  /^[A-Z]{2,8}$/.test(original) &&
+  (meta?.ner?.introduced === true ||
+    PARTY_BEFORE.test(text.slice(Math.max(0, start - 5), start)) ||
+    /^签[订署约]/.test(text.slice(end, end + 2)) ||
+    isFirm(original));
+
+function isNoOrganisation(match: PIIMatch, text: string, isFirm: (name: string) => boolean): boolean {
+  const { original, position } = match;
+  if (isGeneralTerm(original.trim()) && !isAbbreviatedFirm(match, text, isFirm)) return true;
   const behind = text.slice(position.end, position.end + 10);
   if (NATIONAL_BODY.test(original) && (ISSUES_FORM.test(behind) || GOES_ON_AS_LAW.test(behind))) return true;
   if (GOES_ON_AS_PAPER.test(behind) && /[《“"]/.test(text.charAt(position.start - 1))) return true;

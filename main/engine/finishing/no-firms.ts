@@ -65,7 +65,7 @@ const KINDS: readonly RegExp[] = [
   /^(?:企业|公司|品牌)?官网(?:建设|开发|设计|维护|首页)?$/, // 企业官网
   /^负责(?:活动|会员|用户|个人|客服|消息|订单|任务|商品|营销|内容|数据|积分|帮助|支付|设置|培训|运营|管理)+中心$/, // 负责个人中心 of a programmer
   /^(?=.*(?:神经|卷积|残差|生成对抗|前馈|注意力))(?:人工|深度|图|多层|双向|全连接|时空|张量|循环|递归|神经|卷积|残差|生成|对抗|前馈|注意力){1,4}网络$/, // 卷积神经网络, but 张量网络 may be a firm
-  /^(?:(?:Word|Sentence|Average|Token|Text|Graph|Node) Embeddings?|(?:Cluster(?:ing)?|Cross[- ]Entropy|Triplet|Contrastive|Focal|Hinge) Loss|Silhouette (?:Coefficient|Score)|Bloom Filter|Listening|Speaking)$/, // of models, and of a test of English
+  /^(?:(?:Word|Sentence|Average|Token|Text|Graph|Node) Embeddings?|(?:Cluster(?:ing)?|Cross[- ]Entropy|Triplet|Contrastive|Focal|Hinge) Loss|Silhouette (?:Coefficient|Score)|Bloom Filter)$/, // of models
   /^(?!.*(?:公司|集团)).{2,}(?:实务|概论|导论|通论|概要|赏析)$/, // 外联实务 of a course
 ];
 
@@ -76,8 +76,8 @@ const ISLAND = /^\p{Script=Han}{1,2}(?<!青|秦皇)岛$/u;
 /** 收货人联系 of 收货人联系电话 */
 const CUT_LABEL = /^(?:人|电话|方式|地址)/;
 
-/** Voice Training, unless the text says what it has signed or sold */
-const COURSE = /^(?:[A-Z][a-z]+ ){1,3}(?:Training|Workshop|Seminar|Course|Lecture)s?$/;
+/** Voice Training, and Speaking of a test of English, unless the text says what it has signed or sold */
+const COURSE = /^(?:(?:[A-Z][a-z]+ ){1,3}(?:Training|Workshop|Seminar|Course|Lecture)s?|Listening|Speaking)$/;
 
 const REACH = 40;
 /** “同舟奔远方、逐梦行”为主题 */

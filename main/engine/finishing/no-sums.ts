@@ -20,9 +20,9 @@ const MONTH = /^(?:19|20)\d\d\.(?:0[1-9]|1[0-2])$/;
 const MONTH_BEFORE = /(?<![\d.,])(?<month>(?:19|20)\d\d\.(?:0[1-9]|1[0-2]))\s?[-–—~至]\s?$/;
 const MONTH_BEHIND =
   /^\s?[-–—~至]\s?(?:(?<month>(?:19|20)\d\d\.(?:0[1-9]|1[0-2]))(?![\d.,]|\s?[元万])|至今|今)/;
-/** Such a range begins its line, or stands behind a post, a school or 时间. */
+/** Such a range begins its line, or stands behind a post, an employer, a school or 时间; but 应付青禾公司 owes a sum. */
 const CAREER_BEFORE =
-  /^[\s•·●○◆■*（(-]*$|(?:工程师|[职教科演]员|经理|主[管任]|总监|专家|助理|会计|学[院校]|大学|专业|本科|硕士|博士|时间|期间)[：: \t]*$/;
+  /^[\s•·●○◆■*（(-]*$|^(?!.*[款付欠费价收账]).*(?:公司|集团|工作室|事务所|研究院|[厂店])[ \t]+$|(?:工程师|[职教科演]员|经理|主[管任]|总监|专家|助理|会计|学[院校]|大学|专业|本科|硕士|博士|时间|期间)[：: \t]*$/;
 
 function isMonthOfCareer(text: string, month: string, start: number, end: number): boolean {
   if (!MONTH.test(month)) return false;

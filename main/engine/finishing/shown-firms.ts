@@ -6,6 +6,9 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 const SAYS_FIRM = /公司|集团|的?(?:老板|股东|法定代表人|货款|欠款|尾款)/g;
 /** 以下简称“装修公司” */
 const SHORT_NAME = /(?:简称|下称)[为：:]?\s?[“"「『]?([\u4e00-\u9fa5]{2,8})(?=[”"」』）)，,。])/g;
+/** 星岚航空有限公司（以下简称“SLA”）, Silver Lake Apparel Ltd (SLA), but not 服务等级协议（以下简称“SLA”） */
+const LETTERS =
+  /(?:公司|集团|Ltd\.?|Limited|Inc\.?|LLC|GmbH)\s?[（(][^（）()]{0,12}?[“"「『]?([A-Z]{2,8})(?=[”"」』）)，,])/g;
 /** Not those of schools and associations, which are full of words: 极地研究中心 */
 const FULL_NAME = /(?:公司|集团|事务所|合伙企业|合伙[)）])$/;
 const SHORTEST = 2;
@@ -17,7 +20,8 @@ function partsOfFirms(text: string, matches: readonly PIIMatch[]): ReadonlySet<s
   for (const { index } of text.matchAll(SAYS_FIRM))
     for (let length = SHORTEST; length <= Math.min(LONGEST, index); length++)
       parts.add(text.slice(index - length, index));
-  for (const { 1: name } of text.matchAll(SHORT_NAME)) parts.add(name);
+  for (const naming of [SHORT_NAME, LETTERS])
+    for (const { 1: name } of text.matchAll(naming)) parts.add(name);
   const fullNames = new Set(
     matches.flatMap(({ type, original }) =>
       type === 'org_name' && FULL_NAME.test(original) ? original : [],

@@ -536,10 +536,11 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'other password Xy123456!',
     ],
     [
-      '凭下列授权码（203145）核查，授权码：a7Kd20，授权码为6位数字，授权码（2031年启用），授权码（2031-05-07启用），授权码：A1b2-4567，查验码（2031457）',
+      '凭下列授权码（203145）核查，授权码：a7Kd20，授权码为6位数字，授权码（2031年启用），授权码（2031-05-07启用），授权码：A1b2-4567，授权码：K7D2-9A-请勿外传，查验码（2031457）',
       'cert_no cert_no_check_code 203145',
       'cert_no cert_no_check_code a7Kd20',
       'cert_no cert_no_check_code A1b2-4567',
+      'cert_no cert_no_check_code K7D2-9A',
       'cert_no cert_no_check_code 2031457',
     ],
     ['编号：102030405\n营业执照', 'cert_no cert_no_of_paper 102030405'],

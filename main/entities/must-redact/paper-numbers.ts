@@ -89,7 +89,7 @@ export const findEnglishRecords: MustRedactRule = (text, findings) => {
  * has digits alone, and the code that somebody gets on his telephone is short. 授权码（203145） opens a record however short it is.
  */
 const CHECK_CODE =
-  /验[证真]码[ \t]?[：:]\s{0,3}(?<digits>\d(?: ?\d){9,23})(?![A-Za-z\d])|(?:[校查核]验|验证|查询|防伪|认证)码(?:[ \t]?[：:]\s{0,3}|[ \t]{1,3}(?=[A-Z\d-]{12}))(?<value>(?=[A-Z -]{0,40}\d)(?=[\d -]{0,40}[A-Z])[A-Z\d]{4}(?:[ -]?[A-Z\d]{4}){1,5})(?![A-Za-z\d])|(?:授权码[ \t]?[：:为是（(]|(?:查[询验]|核[查验])码[ \t]?[（(])\s{0,3}(?<access>(?=[A-Za-z]{0,15}\d)[A-Za-z\d]{4,20}(?:-[A-Za-z\d]{4,20}){0,5})(?![A-Za-z\d年位个版-])/dg;
+  /验[证真]码[ \t]?[：:]\s{0,3}(?<digits>\d(?: ?\d){9,23})(?![A-Za-z\d])|(?:[校查核]验|验证|查询|防伪|认证)码(?:[ \t]?[：:]\s{0,3}|[ \t]{1,3}(?=[A-Z\d-]{12}))(?<value>(?=[A-Z -]{0,40}\d)(?=[\d -]{0,40}[A-Z])[A-Z\d]{4}(?:[ -]?[A-Z\d]{4}){1,5})(?![A-Za-z\d])|(?:授权码[ \t]?[：:为是（(]|(?:查[询验]|核[查验])码[ \t]?[（(])\s{0,3}(?<access>(?!(?:19|20)\d\d(?:版|-\d\d?(?:-\d\d?)?(?![A-Za-z\d-])))(?=[A-Za-z]{0,15}\d)[A-Za-z\d]{4,20}(?:-[A-Za-z\d]{1,20}){0,9})(?![A-Za-z\d年位个])/dg;
 
 export const findCheckCodes: MustRedactRule = (text, findings) => {
   for (const { indices } of text.matchAll(CHECK_CODE)) {
