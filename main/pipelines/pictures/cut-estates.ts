@@ -3,15 +3,14 @@
 
 import { propagatedOrg } from '#main/engine/consistency/org-consistency.ts';
 import { withWholeFindings } from '#main/engine/consistency/whole-findings.ts';
-import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 
 const OF_OWNERS = /业主|楼盘|交房|购房|小区/;
 const NAME = /^[\u4e00-\u9fa5]{3,10}$/;
-/** With what an estate's name ends; but neither 青州市政府 nor 青州城管, and not the words of a sentence: 青禾海川的一期 */
+/** With what an estate's name ends; but neither 青州市政府 nor 青州城管, and not the words of a sentence: 青禾海川的一期, 青禾海川开发一期 */
 const REST =
-  /^(?<cut>(?:(?![的在就与和及对向从至到于为已未将把被给由是有无没不建售卖买盖欠停购驻])[\u4e00-\u9fa5]){0,2}?)(?:(?:花园|家园|华庭|豪庭|公寓|新村|雅居|广场|公馆|国际|新城|[苑邸墅郡轩湾]|(?<!政)府|城(?![市管区乡建投镇关中东南西北]))[一二三四五六七八九十]?期?|[一二三四五六七八九十]期)/;
+  /^(?:(?!开发|承建|工程|项目|工地|楼盘|交[付房]|业主|[的在就与及对从到于已把被给是没售卖买盖欠停购])[\u4e00-\u9fa5]){0,5}?(?:(?:花园|家园|华庭|豪庭|公寓|新村|雅居|广场|公馆|国际|新城|[苑邸墅郡轩湾]|(?<!政)府|城(?![市管区乡建投镇关中东南西北]))[一二三四五六七八九十]?期?|[一二三四五六七八九十]期)/;
 const LONGEST_REST = 8;
 const CONFIDENCE = 0.88;
 
@@ -26,9 +25,8 @@ function wholeName(text: string, name: string): string | undefined {
   let shared = 0;
   while (shared < LONGEST_REST && rests.every((rest) => rest[shared] && rest[shared] === rests[0][shared]))
     shared++;
-  const rest = REST.exec(rests[0].slice(0, shared));
-  // 青禾海川⟧开发一期
-  return rest && !isDictionaryWord(rest.groups!.cut) ? name + rest[0] : undefined;
+  const rest = REST.exec(rests[0].slice(0, shared))?.[0];
+  return rest && name + rest;
 }
 
 /** Also without the town before it: 海桐花园一期, where the text speaks of 青禾市 */

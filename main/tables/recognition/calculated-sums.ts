@@ -10,7 +10,7 @@ const CALCULATION = new RegExp(
 );
 /** 3+2=5个, 95+98=193分, 12.5*3.2=40平 */
 const OF_OTHERS =
-  /^\s*(?:[个件箱斤台套盒瓶本人名度米升吨张户条只支双层倍页分秒天月年日号平㎡亩株位]|厘米|毫米|公[斤里分]|[cmk]?[mgL])/u;
+  /^\s*(?:[个件箱斤台套盒瓶本人名度米升吨张户条只支双层倍页分秒天月年日号平㎡亩]|株(?!洲)|位(?![于置移])|厘米|毫米|公[斤里分]|[cmk]?[mgL])/u;
 /** 高210-5=205 */
 const MEASURED = /[长宽高厚深重量积数]\s*[：:]?\s*$/u;
 const SMALLEST = 10;
@@ -64,6 +64,9 @@ const TERM = new RegExp(
   `(?<![\\dA-Za-z.,:：/*×#])(?:${NUMBER}(?=[ \\t]?[+＋=＝-][ \\t]?[（(]?\\d)|(?<=[+＋=＝（(-][ \\t]?)${NUMBER})(?![\\d:：%％]|[.,/*×]\\d)`,
   'gu',
 );
+/** 2025-12-05, 0571-88123456, HT-2025-0312, 13-302室 and 12-18层 hold no terms. */
+const JOINED =
+  /(?<![A-Za-z\d.-])(?:(?:19|20)\d\d-(?:1[0-2]|0?[1-9])(?:-\d{1,2})?(?![\d.])|0\d{2,3}-\d{7,8}(?!\d)|[A-Za-z]+\d*(?:-\d+)+(?![\d.])|\d{1,3}-\d{1,4}(?=[室层楼号天]))/g;
 
 /** What the terms before the first equals sign make, from left to right if they are only added and taken away. */
 function resultOf(calculation: string): number | undefined {
@@ -82,6 +85,7 @@ export function* calculatedSumsIn({
 }: RecognitionChunk): Generator<{ sum: string; start: number }> {
   if (!/\d[ \t]?[+＋=＝]/.test(text)) return;
   let rows: Map<string, Set<number>> | undefined;
+  const rightCells = new Set<RecognitionSpan>();
   for (const { 0: calculation, index } of text.matchAll(CALCULATION)) {
     // 2023-01-05, 400-820-8820 and 8/12 are none.
     if (!/[+＋=＝]/.test(calculation)) continue;
@@ -104,7 +108,14 @@ export function* calculatedSumsIn({
     const isLarge = numbers.some(([number]) => Number(number) >= LARGE);
     if (isOfRow || (isRight && isLarge))
       for (const { 0: sum, index: at } of numbers) yield { sum, start: index + at };
-    if (isRight && isLarge && /\.\d\d$/.test(first) && !/[*×xX/÷㎡]/.test(cell.value))
-      for (const { 0: sum, index: at } of cell.value.matchAll(TERM)) yield { sum, start: cell.start + at };
+    if (isRight && isLarge && /\.\d\d$/.test(first)) rightCells.add(cell);
+  }
+  for (const { value, start } of rightCells) {
+    if (/[*×xX/÷㎡]/.test(value)) continue;
+    const terms = value.replace(JOINED, (found) => ' '.repeat(found.length));
+    for (const { 0: sum, index } of terms.matchAll(TERM)) {
+      const end = index + sum.length;
+      if (!OF_OTHERS.test(terms.slice(end, end + 4))) yield { sum, start: start + index };
+    }
   }
 }

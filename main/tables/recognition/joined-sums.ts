@@ -56,7 +56,7 @@ const THING_WITH_PRICE = new RegExp(
   'gu',
 );
 const NOTHING_COUNTED =
-  '(?![\\d.]*\\d|[-/:：]\\d|[A-Za-z²³㎡]|\\s?[%％元万年月日号天周个次期份人箱斤件台套盒瓶张本条米方吨度折倍]|\\s?工作日|平[米方]|亩|[车分](?!\\p{Script=Han}))';
+  '(?![\\d.]*\\d|[-/:：]\\d|[A-Za-z²³㎡]|\\s?[%％元万年月日号天周个次期份人箱斤件台套盒瓶张本条米方吨度折倍]|\\s?工作日|[车分](?!\\p{Script=Han}))';
 /** 砂浆：395, 抹灰砂浆 283, 砂浆385 从3月起 and 砂浆（各种）340 in a column of prices */
 const LISTED_THING = new RegExp(
   `(?=\\d)(?<=${THING}(?:[（(]\\p{Script=Han}{2,8}[）)])?[：:;；\\s]{0,3})${PRICE}${NOTHING_COUNTED}`,

@@ -7,6 +7,7 @@ import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet, type TableBook } from '#shared/tables/workbook.ts';
 import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import { BlockStructure } from '../disk/block-structure.ts';
+import { calculatedSumsIn } from './calculated-sums.ts';
 import { unpackFindings } from './checkpoint.ts';
 import { detectExcelEntities, type RecognitionTiming } from './detect-table.ts';
 import { classifyHeaderField } from './header-fields.ts';
@@ -2600,6 +2601,15 @@ test.each([
     found: ['A2 陈桂兰'],
   },
   {
+    name: 'a price is told by its measure among prices',
+    rows: [
+      ['工种', '单价'],
+      ['甲', '贴砖38平方'],
+      ['乙', '吊顶 95平米'],
+    ],
+    found: ['B2 38', 'B3 95'],
+  },
+  {
     name: 'beside costs stands what each has paid of them, and in a square who owes whom',
     rows: [
       ['说明', '金额', '合计', '', '王芳', '李强'],
@@ -3528,10 +3538,13 @@ test.each([
       ['事项', '金额', '说明'],
       ['甲', '5', '4180+(9000-7940.35见下表)-119.2(2025.12.05付)=5120.45-310.20=4810.25+1200=6010.25'],
       ['乙', '6', '2.5*3.2+(14-6)=5120.45-310.20=4810.25'],
+      ['丙', '7', '500+300=800株洲店'],
+      ['丁', '8', '1200+300.50=1500.50 HT-2031-0312 2031-12-05（2031年11月，35人）'],
     ],
     found: [
       ...['B2 5', 'C2 4180', 'C2 9000', 'C2 7940.35', 'C2 119.2', 'C2 5120.45', 'C2 310.20', 'C2 4810.25'],
       ...['C2 1200', 'C2 6010.25', 'B3 6', 'C3 5120.45', 'C3 310.20', 'C3 4810.25'],
+      ...['B4 7', 'C4 500', 'C4 300', 'C4 800', 'B5 8', 'C5 1200', 'C5 300.50', 'C5 1500.50'],
     ],
   },
   {
@@ -4042,4 +4055,15 @@ test('the engine gets the next rows before the last ones are marked, and its fai
     ...['complete', 'complete', 'complete', 'failed'],
   ]);
   expect(progress?.checkpoint?.chunks).toHaveLength(3);
+});
+
+test('a cell that calculates in every line names each sum a few times at most', () => {
+  const lines = Array(200).fill('1200.50+300=1500.50').join('\n');
+  const [chunk] = buildExcelRecognitionChunks(
+    bookOf([
+      ['金额', '说明'],
+      ['5', lines],
+    ]),
+  );
+  expect([...calculatedSumsIn(chunk)].length).toBeLessThanOrEqual(2 * 3 * 200);
 });

@@ -87,6 +87,12 @@ test('the labels at the top of a form say nothing of the courses below it', asyn
     ]);
   expect(summary(await form('课程编号'))).not.toContainEqual(expect.stringContaining('002000731'));
   expect(summary(await form('证书编号'))).toContainEqual(expect.stringContaining('002000731'));
+  const students = await detect([
+    ['课程编号', 'B0021'],
+    ['护照号', '姓名'],
+    ['002000731', '王小明'],
+  ]);
+  expect(summary(students)).toContainEqual(expect.stringContaining('passport 002000731'));
 });
 
 test('a title and the name of a group stand above the header of a column', async () => {

@@ -160,14 +160,16 @@ const COURSE_NUMBER = /^(?:课程|课|教学班)(?:编号|编码|代码|序号|�
 const courseHeaders = oncePer((grid: TableGrid) =>
   grid.cells.filter(({ compact }) => COURSE_NUMBER.test(compact)),
 );
-const isCourseNumber = (grid: TableGrid, { colIndex, rowIndex }: TableCell): boolean =>
-  courseHeaders(grid).some(({ cell }) => cell.colIndex === colIndex && cell.rowIndex < rowIndex);
+const lastCourseHeader = (grid: TableGrid, { colIndex, rowIndex }: TableCell): number =>
+  courseHeaders(grid).findLast(({ cell }) => cell.colIndex === colIndex && cell.rowIndex < rowIndex)?.cell
+    .rowIndex ?? -1;
 
 /** What stands beside a cell and, from the lowest on, above its column. */
 function labelsOf(grid: TableGrid, cell: TableCell): string[] {
-  const above = (isCourseNumber(grid, cell) ? [] : (grid.columns.get(cell.colIndex) ?? []))
+  const courseHeader = lastCourseHeader(grid, cell);
+  const above = (grid.columns.get(cell.colIndex) ?? [])
     .slice(0, HEADER_ROWS)
-    .filter((head) => head.cell.rowIndex < cell.rowIndex)
+    .filter((head) => courseHeader < head.cell.rowIndex && head.cell.rowIndex < cell.rowIndex)
     .reverse();
   return [nearestLeft(grid, cell, () => true), ...above].flatMap((label) =>
     label && label.text.length <= LONGEST_LABEL && !/\d/.test(label.text)

@@ -79,6 +79,15 @@ it.each<[string, [string, string][], string[]]>([
     [],
   ],
   [
+    'things that are called like a quantity',
+    [
+      ['面', '￥18.70'],
+      ['温度计', '12.5'],
+      ['典藏版本', '39.9'],
+    ],
+    ['12.5', '39.9'],
+  ],
+  [
     'nothing behind another word',
     [
       ['面', '￥18.70'],

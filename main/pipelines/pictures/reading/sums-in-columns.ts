@@ -12,7 +12,9 @@ const TORN =
   /^[|+±¥￥-]{0,2}\s?(?!(?:19|20)\d\d\s?[.,，\s]\s?[01]?\d(?!\d))(?=.*[1-9])\d{1,3}(?:\s?[.,，]\s?\d{3}|\s\d{3})*(?:\s?[.,，]\s?\d{0,2}|\s\d{2})\|?$/;
 /** A sum whose point is lost has as many digits as one beside it. */
 const WITHOUT_POINT = /^\d{5,12}$/;
-const OTHER_QUANTITY = /率|天|量|时|里程|重|面积|分|比例|号|日期|码|次|人数|折|评价|距离|温度|版本|邮编/;
+/** 温度计, 典藏版本 and 评价返现 have a price. */
+const OTHER_QUANTITY =
+  /率|天|量|时|里程|重|面积|分|比例|号|日期|码|次|人数|折|评价(?!返)|距离|温度(?!计)|(?:^|系统|软件|当前)版本|邮编/;
 /** In heights of the line */
 const SAME_EDGE = 0.6;
 const MOST_DISTANCE = 4;
