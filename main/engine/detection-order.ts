@@ -11,6 +11,7 @@ import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { withoutRepeatedLabel } from '#shared/entities/masked-text.ts';
 import { partsOfNames, withoutNamePart } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withAnnouncedBodies } from './consistency/announced-bodies.ts';
 import { findBareSums } from './consistency/bare-sums.ts';
 import { findCalculatedShares } from './consistency/calculated-shares.ts';
 import { findEmployers } from './consistency/employers.ts';
@@ -140,7 +141,8 @@ const addShortNames: Stage = (matches, { text, isTable }) =>
 /** Behind the clean-up, so that no guess which that drops stands in their way. */
 const addHeadedFirms: Stage = (matches, { text, isTable }) => {
   if (isTable) return matches;
-  const firms = withHeadedFirms(text, [...matches, ...findEmployers(text, matches)]);
+  const announced = withAnnouncedBodies(text, matches);
+  const firms = withHeadedFirms(text, [...announced, ...findEmployers(text, announced)]);
   const marked = [
     ...firms,
     ...findLatinMarks(text, firms),

@@ -17,6 +17,14 @@ const BEHIND_SCHOOL =
 const PAGE = /(?<=[\u4e00-\u9fa5]{2})(?:官方网站|官网|网站|公众号)$/;
 /** 青州市劳动保⟧障监察大队, but not 劳动保⟧障和海州市公安局 */
 const CUT_WORD = /^障(?:(?:(?![和与及])[\u4e00-\u9fa5]){0,6}?(?:[局厅站]|中心|[大支]队|机构))?/;
+/** 云岭彝族回⟧族乡广场, and the model may as well read on to 族乡广⟧场: a township whose people are in its name */
+const TOWNSHIP =
+  /^[\u4e00-\u9fa5]{1,4}(?:[\u4e00-\u9fa5]{1,4}族){1,3}乡(?![村愁亲情音土])(?:(?:人民)?政府|卫生院|(?:中心|民族)?[中小]学)?/;
+const LONGEST_TOWNSHIP = 24;
+/** 青州大学⟧北岭函授站 */
+const OUTPOST =
+  /(?:大学|学[院校部]|本部|中心)⟧(?:学习中心)?(?:(?![与和及或各在的设建开办负承管])[\u4e00-\u9fa5]){2,6}(?:服务站|函授站|教学点|学习中心)(?![\u4e00-\u9fa5])/;
+const OUTPOST_REACH = 16;
 const SHORTEST = 2;
 const LONGEST = 4;
 const REACH = 6;
@@ -73,7 +81,17 @@ export function withoutRunOns(text: string, matches: readonly PIIMatch[]): PIIMa
     // Its box in a picture would stay as it is.
     if (type !== 'org_name' || isForcedFinding(match) || meta?.visualTable) return match;
     if (!text.startsWith(original, position.start)) return match;
-    const rest = original.endsWith('保') && CUT_WORD.exec(text.slice(position.end, position.end + 9))?.[0];
+    const township =
+      original.includes('族') &&
+      TOWNSHIP.exec(text.slice(position.start, position.start + LONGEST_TOWNSHIP))?.[0];
+    if (township && township.length !== original.length && !ENDS_LIKE_ORGANISATION.test(original))
+      return orgMatch(text, { ...position, end: position.start + township.length }, match.confidence, meta);
+    const outpost = OUTPOST.exec(
+      `${original.slice(-2)}⟧${text.slice(position.end, position.end + OUTPOST_REACH)}`,
+    )?.[0];
+    const rest =
+      outpost?.replace(/^.*⟧/, '') ??
+      (original.endsWith('保') && CUT_WORD.exec(text.slice(position.end, position.end + 9))?.[0]);
     if (rest) return orgMatch(text, { ...position, end: position.end + rest.length }, match.confidence, meta);
     const alone = withoutNeighbours(text, position);
     if (alone.start > position.start || alone.end < position.end)

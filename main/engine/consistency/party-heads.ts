@@ -1,5 +1,5 @@
 // 甲方：云帆-2队, and a form with 甲方 in one cell and K7+3 in the next: whatever stands there is the party's name, though nothing in it
-// looks like one. 承租单位为砺岚健身 tells it in a sentence.
+// looks like one. 承租单位为砺岚健身 tells it in a sentence, and 果岭（下称“贵方”） above a letter.
 
 import { isNoValue, typeInField } from '#main/entities/fields/field-values.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
@@ -18,6 +18,9 @@ const HEAD = new RegExp(
   'dgm',
 );
 const IN_SENTENCE = /(?:承租|中标)(?:单位|方|商户)[为是](?<name>[\u4e00-\u9fa5]{3,12})(?=[，。；\n])/dg;
+/** norvatech（下称“贵司”）： above a letter */
+const ADDRESSEE =
+  /^[ \t\u3000]*(?:致[：:]?[ \t]*)?(?<name>[^\s：:，。；、（）()“”《》]{2,20})(?<!先生|女士|小姐|同志|老师)(?=[（(](?:以下|下)[简统]?称(?:为)?[：:]?[“"「]?[贵你][司方公单店位])/dgm;
 /** 甲方：同意, 乙方：签章, 甲方 over 乙方, 收款后三日内, XXX */
 const NO_NAME =
   /^(?:[甲乙丙丁双各买卖供需][方、]|Party|Yes|No|[xX×]{2}|续租|同意|负责|提供|支付|有权|[应须需可不在为是将按由请向本我])|[方者后内前]$|签[字名章]|盖章|代表|__|[的了吗呢吧已]/;
@@ -40,7 +43,7 @@ function* partiesIn(text: string): Generator<TextSpan> {
   const names = first.map((head) => head?.groups?.name ?? '');
   if (names[0] !== names[1] && names.every(mayBeParty))
     for (const head of first) yield toSpan(head!.indices!.groups!.name);
-  for (const { groups, indices } of text.matchAll(IN_SENTENCE))
+  for (const { groups, indices } of [IN_SENTENCE, ADDRESSEE].flatMap((place) => [...text.matchAll(place)]))
     if (mayBeParty(groups!.name!)) yield toSpan(indices!.groups!.name);
 }
 

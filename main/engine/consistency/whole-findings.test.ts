@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { matchIn } from '#tests/helpers/placed-match.ts';
+import { withAnnouncedBodies } from './announced-bodies.ts';
 import { withJournals } from './journals.ts';
 import { withParties } from './party-heads.ts';
 import { withProductNames } from './product-names.ts';
@@ -59,6 +60,20 @@ test.each<[string, Found[], string[]]>([
 
 test.each<[string, Found[], string[]]>([
   [
+    'NGO海口砺行、海口云川中心，海口云汐社创始人，砺行的项目',
+    [['org_name', '海口云川']],
+    ['海口砺行', '海口云川中心', '海口云汐社', '砺行'],
+  ],
+  ['云汐里海口招聘店长，禾里居诚聘厨师', [], ['云汐里', '禾里居']],
+  ['收银员招聘，海州市公开招聘教师，我司现招聘会计，第二届双选招聘会', [], []],
+  ['八极拳创始人，公司、子公司、创始人均应签字，各单位负责人，NGO的项目负责人', [], []],
+])('bodies that hire or that somebody has founded in %s', (text, found, expected) => {
+  const matches = found.map(([type, original]) => matchIn(text, original, {}, type));
+  expect(inOrder(withAnnouncedBodies(text, matches))).toEqual(expected);
+});
+
+test.each<[string, Found[], string[]]>([
+  [
     '验收单\n\n甲方\n\nK7+3\n\n乙方\n\nB_Larchers\n\n验收项',
     [['org_name', 'Larchers']],
     ['K7+3', 'B_Larchers'],
@@ -70,6 +85,8 @@ test.each<[string, Found[], string[]]>([
     ['青禾商贸有限公司', '李沐禾'],
   ],
   ['二楼的承租单位为砺岚健身，租期三年', [], ['砺岚健身']],
+  ['律师函\nnorvatech（下称“贵司”）：\n我司要求贵司停止侵权', [], ['norvatech']],
+  ['沈岚先生（下称“贵方”）：\n用户（以下简称“你方”）应付款', [['name_cn', '沈岚']], ['沈岚']],
   ['甲方\n\n权利义务\n\n乙方\n\n联系电话\n', [], []],
   ['甲方：XXX\n乙方：XXX\n甲方：同意\n乙方：收款后三日内\n承租方为本地企业。', [], []],
 ])('parties in %s', (text, found, expected) => {

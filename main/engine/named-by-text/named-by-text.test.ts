@@ -316,6 +316,15 @@ test.each([
   expect(found(text, [byModel(text, type, seen, 0.99)])).toEqual([whole]);
 });
 
+test.each([
+  ['海州任远志高级中学', ['+海州任远志高级中学']],
+  ['海州任远中学毕业', ['+海州', '任远']],
+  ['海州任远中学高级教师', ['+海州', '任远']],
+])('a school that is called after somebody is hidden whole: %s', (text, names) => {
+  const matches = [byModel(text, 'org_name', '海州', 0.99), byModel(text, 'name_cn', '任远', 0.99)];
+  expect(found(text, matches)).toEqual(names);
+});
+
 test('a surname that begins the next word is none', () => {
   const text = '于某日付款，于总部签约，交付后方可使用。于某日前付清';
   const guesses = [byModel(text, 'name_cn', '于总', 0.95), byModel(text, 'name_cn', '方可', 0.63)];
@@ -344,6 +353,12 @@ test.each([
     '武汉小石榴儿童用品有限公司未答复，要求小石榴公司停止销售',
     ['+武汉小石榴儿童用品有限公司', '+小石榴公司'],
   ],
+  [
+    '杭州冀东果业投资有限公司（冀果投）已付款，冀果投的账户',
+    ['+杭州冀东果业投资有限公司', '+冀果投', '+冀果投'],
+  ],
+  ['杭州冀东果业股份有限公司（股份公司），股份公司的股东', ['+杭州冀东果业股份有限公司']],
+  ['作品：[Kirmo科技](略)，AI科技，Web科技', ['+Kirmo科技']],
   ['Orchid Bay Capital Limited与甲方签约', ['+Orchid Bay Capital Limited']],
   ['L12345 Orchid Testing & Research Co., Ltd.', ['+Orchid Testing & Research Co., Ltd.']],
   ['申报单位(91350211M0001234XA)青州嘉禾贸易有限公司', ['+青州嘉禾贸易有限公司']],

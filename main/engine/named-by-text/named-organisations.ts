@@ -62,6 +62,10 @@ const LATIN_SCHOOL =
 /** 海外中文笔会, but not 迎春书画笔会, which is an event */
 const WRITERS_CLUB = /(?:独立|自由|海外|世界|国际|香港|澳门|台湾|[亚欧美澳非]洲|北美)[中华]文笔会(?:中心)?/g;
 
+/** [Kirmo科技] as the text of a link, but neither AI科技 nor Web科技 */
+const LATIN_BRAND =
+  /(?<![A-Za-z\d.])(?!(?:Web|App|Tech|Data|Smart|Bio|Fin[Tt]ech)[\u4e00-\u9fa5])[A-Z][a-z]{1,11}(?:科技|传媒)(?![\u4e00-\u9fa5])/g;
+
 export const NO_NAME =
   /^(?:类?型|本|该|贵|我|其|某|各|两|原审|当地|上述|涉案|案涉|用人|关联|物业|保险|担保|建筑|施工|股份|集团|责任|售后|客户|技术|市场|销售|维修|下属)?(?:有限(?:责任)?公司(?:分公司)?|银行|经营部|服务部|工作室|公证处|(?:律师|会计师)事务所)$|^(?:国有|股份制|城市|农村|其他|[中外]资|[该各某])?商业银行$|^(?:农民专业|村)合作社$|^(?:[路街河]边|附近|楼下|隔壁|对面|门口)/;
 
@@ -123,6 +127,8 @@ export function findLegalForms(text: string): PIIMatch[] {
   )) {
     found.push(orgMatch(text, { start: index, end: index + name.length }, 0.9, { source: 'role_line_org' }));
   }
+  for (const { index, 0: name } of text.matchAll(LATIN_BRAND))
+    found.push(orgMatch(text, { start: index, end: index + name.length }, 0.95, { source: 'role_line_org' }));
   for (const place of headedBodies(text)) found.push(orgMatch(text, place, 0.9, { source: 'role_line_org' }));
   return found;
 }

@@ -35,6 +35,8 @@ const SAME_PERSON =
 const ENDS_DEFINITION = /^(?:[^\u4e00-\u9fa5]|$|本人|的?(?:[绰外]号|[昵网微]))/;
 // 福州三坊文化传播有限公司（"三坊文化"）
 const BARE_DEFINITION = /[（(][“"「『](?<quoted>[^”"」』\n]{2,12})[”"」』](?=[）)]|或)/dg;
+// 青州师范大学附属中学（青师附中）
+const SHORTENED = /[（(](?<plain>[\u4e00-\u9fa5]{3,8})[）)]/dg;
 // 门店“牦牛大叔”, 经营“强记油泼面”, “一剪没”理发店: a shop is called by its sign, which may be any words
 const SHOP_SIGN =
   /(?:(?:门店|店铺|商铺|店名|门头|招牌|字号|商号|网店|直播间|公众号|订阅号)(?:名称?)?[为叫是：:]{0,2}|经营(?=[“"「][^”"」\n]{2,15}[”"」](?![\u4e00-\u9fa5])))[“"「](?<named>[^”"」\n]{2,15})[”"」]|[“"「](?<shown>[^”"」\n]{2,15})[”"」](?!服务|体验|示范)(?=[\u4e00-\u9fa5]{0,2}(?:店|馆|铺|超市|直播间|公众号|订阅号))/g;
@@ -80,6 +82,20 @@ function isGeneric(shortForm: string, fullName = ''): boolean {
   );
 }
 
+/** 股份公司, 分公司; 住建局 and 证监会 are called so by everybody. */
+const NO_SHORTENED = /^(?:.|股份|有限|集团|控股|上市)(?:公司|大学|医院|学校|企业)$|[局厅委办署部会]$/;
+/** 青师附中 of 青州师范大学附属中学: its characters in their order, but neither a piece of it nor a word */
+function isShortened(shortForm: string, fullName: string): boolean {
+  let at = 0;
+  for (const character of shortForm) at = fullName.indexOf(character, at) + 1 || Infinity;
+  return (
+    at !== Infinity &&
+    !fullName.includes(shortForm) &&
+    !isDictionaryWord(shortForm) &&
+    !NO_SHORTENED.test(shortForm)
+  );
+}
+
 /** Each short form that the text defines for an organisation or person that was found, wherever it stands. */
 export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const { joined, placeIn, spanOf } = withoutLineEnds(text);
@@ -103,7 +119,11 @@ export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]
   const bare = [...joined.matchAll(BARE_DEFINITION)].filter(
     ({ index }) => ends.get(index)?.type === 'org_name',
   );
-  for (const { index, 0: definition, groups } of [...joined.matchAll(DEFINITION), ...bare]) {
+  const shortened = [...joined.matchAll(SHORTENED)].filter(({ index, groups }) => {
+    const subject = ends.get(index);
+    return subject?.type === 'org_name' && isShortened(groups!.plain!, subject.original);
+  });
+  for (const { index, 0: definition, groups } of [...joined.matchAll(DEFINITION), ...bare, ...shortened]) {
     const subject = subjectOf(joined, index, ends);
     const behind = index + definition.length;
     const other = OTHER_FORM.exec(joined.slice(behind, behind + 32))?.groups?.quoted;

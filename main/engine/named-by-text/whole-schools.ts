@@ -1,8 +1,10 @@
 // ⟦桂花巷⟧小学, ⟦杭州市学军⟧路中学: a school that is called after its road. The model and the address rules read the road alone, and the rest
-// tells which school it is.
+// tells which school it is. So it does of one that is called after somebody.
 
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withWholeFindings } from '../consistency/whole-findings.ts';
+import { isFunctionWord } from '../validators/name-span.ts';
 import { orgMatch } from './named-organisations.ts';
 
 const ROAD = '[路街巷弄道]';
@@ -10,10 +12,34 @@ const ROAD = '[路街巷弄道]';
 const SCHOOL =
   '(?:第[一二三四五六七八九十]{1,2}|实验|中心)?(?:[中小]学|初中|高中|幼儿园|(?:高等|中等)?(?:职业|专科)(?:技术)?学[院校])(?!生)';
 const REST = new RegExp(`(?:(?<=..${ROAD})|(?<=[\\u4e00-\\u9fa5]{2})${ROAD})${SCHOOL}`, 'y');
+/** 海州⟦任远⟧志高级中学, but neither 海州⟦任远⟧中学毕业 nor ⟦任远⟧在职业中学 */
+const NAMED_AFTER =
+  /(?<rest>[\u4e00-\u9fa5]?)(?<kind>(?:纪念|希望|实验|高级|(?:中等|高等)?职业|技工|技术|外国语){0,3})(?:[中小]学|学[院校]|高中)(?!毕业|肄业|学历|[一二三高特]级|[生时就读没里的同文派])/y;
 const CONFIDENCE = 0.9;
 
+function schoolsNamedAfterPeople(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const placeBefore = new Map(
+    matches.flatMap(({ type, position: { start, end } }) =>
+      type === 'org_name' || type === 'address' ? [[end, start] as const] : [],
+    ),
+  );
+  return matches.flatMap(({ type, original, position: { start, end }, confidence }) => {
+    if (type !== 'name_cn' || !/^[\u4e00-\u9fa5]{2,3}$/.test(original)) return [];
+    NAMED_AFTER.lastIndex = end;
+    const found = NAMED_AFTER.exec(text);
+    if (!found) return [];
+    const { rest, kind } = found.groups as { rest: string; kind: string };
+    const place = placeBefore.get(start);
+    const isWhole = rest === '' || (original.length === 2 && !isFunctionWord(text, end));
+    const standsAlone = !/[\u4e00-\u9fa5]/.test(text.charAt(start - 1)) && kind !== '';
+    if (!isWhole || (place === undefined && !standsAlone)) return [];
+    const span = { start: place ?? start, end: end + found[0].length };
+    return orgMatch(text, span, Math.max(confidence, CONFIDENCE), { source: 'role_line_org' });
+  });
+}
+
 export function withWholeSchools(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  return matches.map((match) => {
+  const onRoads = matches.map((match) => {
     const { type, position, confidence } = match;
     if ((type !== 'address' && type !== 'org_name') || isForcedFinding(match)) return match;
     REST.lastIndex = position.end;
@@ -22,4 +48,5 @@ export function withWholeSchools(text: string, matches: readonly PIIMatch[]): PI
     const span = { start: position.start, end: position.end + rest.length };
     return orgMatch(text, span, Math.max(confidence, CONFIDENCE), { source: 'role_line_org' });
   });
+  return withWholeFindings(onRoads, schoolsNamedAfterPeople(text, onRoads));
 }
