@@ -46,7 +46,10 @@ describe('detectStructuredPiiMatches', () => {
     ]);
     expect(found('机主1 3 8 0 0 1 3 8 0 0 0。')).toEqual(['mobile 1 3 8 0 0 1 3 8 0 0 0']);
     expect(found('证件110101\t20000307123X')).toEqual([]);
-    expect(found('中山南路717号301 0553-3916628')).toEqual(['landline 0553-3916628']);
+    expect(found('中山南路717号301 0553-3916628')).toEqual([
+      'address 中山南路717号',
+      'landline 0553-3916628',
+    ]);
     expect(found('养老 201207-201512 42 2,874.00\n1 9405119000 灯具')).toEqual([]);
     expect(found('证件110101     20000307123X')).toEqual([]);
     expect(found('汇入青禾银行 024 788123456')).toEqual(['bank_card 024 788123456']);

@@ -43,8 +43,18 @@ const LONGEST_LEDGER = 500;
 const OF_EXPENSES = /支出|开支|开销|花费|花销|账[本单目]/;
 /** 650 of 2、窗帘：650（旧货）, and the 5400 of 房租：1800*3=5400; but neither 面积：120 nor 桌椅：12套 */
 const ITEM =
-  /(?<=[\u4e00-\u9fa5][：:]\s?|[=＝]\s?)\d{2,7}(?:\.\d{1,2})?(?![\d.,]*\d|[-/:：A-Za-z%％㎡]|\s?[年月日号时点分岁人个名位件套台张只条箱斤吨米平度把双对根支瓶盒袋包片桶卷辆栋间棵册本份次天])/g;
-const ITEM_BEFORE = /([\u4e00-\u9fa5]{1,8})[：:]\s?$/;
+  /(?<=[\u4e00-\u9fa5][：:]\s?[（(]?|[=＝]\s?)\d{2,7}(?:\.\d{1,2})?(?![\d.,]*\d|[-/:：A-Za-z%％㎡]|\s?[年月日号时点分岁人个名位件套台张只条箱斤吨米平度把双对根支瓶盒袋包片桶卷辆栋间棵册本份次天])/g;
+const ITEM_BEFORE = /([\u4e00-\u9fa5]{1,8})[：:]\s?[（(]?$/;
+
+/** 买水泥：1800⏎木工工钱：1200⏎吊顶：（3600）: three lines and more of a thing and its number */
+const SHORT_LIST =
+  /(?:^[ \t]*[^\s\d：:，。；][^\n\d：:，。；]{0,11}[：:] ?[（(]?\d{2,7}(?!\d)[^\n]{0,40}(?:\n\s{0,4}|$)){3,}/gm;
+const BOUGHT =
+  /^[ \t]*(?:[^\n：:]{0,6}(?:买|购置|维修)|[^\n：:]{0,8}(?:[工饭车花]钱|[材人油]费|[货工房尾余]款))[^\n：:]{0,8}[：:]/gm;
+/** 买钢材, but neither 买家数 nor 购买数量 */
+const BOUGHT_THING = /买(?![家方者卖]|.*[数量])/;
+/** 买家：200⏎付费用户：300 */
+const COUNTED = /(?:[户人员家者数量号率次级]|年龄)[：:]/;
 
 export function* itemsOfLedgers(text: string): Iterable<Sum> {
   let reached = 0;
@@ -53,11 +63,19 @@ export function* itemsOfLedgers(text: string): Iterable<Sum> {
     reached = total;
     const ledger = text.slice(from, total);
     if (!OF_EXPENSES.test(ledger)) continue;
-    for (const { 0: sum, index } of ledger.matchAll(ITEM)) {
-      const item = ITEM_BEFORE.exec(ledger.slice(Math.max(0, index - 12), index))?.[1];
-      const field = item && fieldNamed(item);
-      if (!field || field === '金额' || field === '产品名称')
-        yield { text: sum, start: from + index, whole: sum };
-    }
+    yield* itemsOf(ledger, from);
+  }
+  for (const { 0: list, index } of text.matchAll(SHORT_LIST)) {
+    const bought = list.match(BOUGHT)?.length ?? 0;
+    if (2 * bought >= list.trimEnd().split('\n').length && !COUNTED.test(list)) yield* itemsOf(list, index);
+  }
+}
+
+function* itemsOf(ledger: string, from: number): Iterable<Sum> {
+  for (const { 0: sum, index } of ledger.matchAll(ITEM)) {
+    const item = ITEM_BEFORE.exec(ledger.slice(Math.max(0, index - 12), index))?.[1];
+    const field = item && fieldNamed(item);
+    if (!field || field === '金额' || field === '产品名称' || BOUGHT_THING.test(item))
+      yield { text: sum, start: from + index, whole: sum };
   }
 }

@@ -1,6 +1,7 @@
 // Sums without a currency that the words, the calculation or the column around them tell: 保额3万, 每月300补贴
 
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { isPageOfContents } from './page-of-contents.ts';
 
 export interface Sum {
   text: string;
@@ -9,6 +10,9 @@ export interface Sum {
 }
 
 const OF_MONEY =
+  '(?:注册|实[缴收]|认缴|投入)资本|资本[额金]|股本|出资额?|投资[额款]|待遇|[总余差限]额|(?:成交|贷款|标的|放款)额|产值|[净总]资产|负债|[礼赏]金|红包|彩礼|聘礼|补助|佣金|提成|分红|' +
+  '股息|[奖助]学金|(?:养老|退休|抚恤|慰问|救助|滞纳|诚意|补偿|赔偿)金|全勤奖?|结余|[概决]算|授信|充值|门票|[实应已未]付|价[格钱]|(?:[进底原现特市均车标定卖买票要工拍]|控制|限)价|' +
+  '(?:[车房善垫拨回赔贷存借付还收]|进度|补偿|拆迁|安置|应[收付])款|[工零花]钱|' +
   '[贷借授信][款用]?额度|提现|保额|绩效|收入|[月年底时日周]薪|薪[资水酬]|工资|流水|营业额|交易额|销售额|预算|经费|投入|成本|利润|资金(?:缺口)?|花[费销]|开[支销]|支出|[融筹]资到?|估值|市值|价值|造价|房贷|[补津]贴|生活费|学费|奖金|[房月年]租|租金|月供|报价|[押定订]金|首付|尾款|到手|[实应]发|[日周]结|扣款|(?:公积金|社保|缴费|缴存)基数|成交价|机票|含税价?|年包|捐款|房价|Room Rate';
 /** 不超过, 可以调整到, 大约 */
 const AS_MUCH_AS =
@@ -20,7 +24,15 @@ const WITH_MAGNITUDE = `\\d{1,5}(?:\\.\\d{1,2})?(?:万?亿|[万千]\\d?|[wWkK])�
 /** 700多, 3000, 2000, but not the year 2023 */
 const PLAIN = `(?!(?:19|20)\\d\\d(?!\\d)(?<!000))\\d{3,9}(?:\\.\\d{1,2})?(?=[多余来]?${COUNTED_BEHIND})`;
 
-const BEHIND_WORD = new RegExp(`(?<=(?:${OF_MONEY})${AS_MUCH_AS}{0,4})(?:${WITH_MAGNITUDE}|${PLAIN})`, 'gm');
+const BEHIND_WORD = new RegExp(
+  `(?=\\d)(?<=(?:${OF_MONEY})${AS_MUCH_AS}{0,4})(?:${WITH_MAGNITUDE}|${PLAIN})`,
+  'gm',
+);
+/** 捐赠5000，, but not 捐赠5000双 */
+const GIVEN = new RegExp(
+  `(?=\\d)(?<=(?:募集|筹集|[筹募]款|捐[赠助]|[赞资]助|报销)${AS_MUCH_AS}{0,4})(?:${WITH_MAGNITUDE}|${PLAIN})(?=[，。；、！？）)\\s]|$)`,
+  'gm',
+);
 /** 每月300补贴, 7300岗位工资 */
 const BEFORE_WORD =
   /(?<![\dA-Za-z.,，年第号-]|\d月)(?!(?:19|20)(?:[1-9]\d|0[1-9])(?!\d))\d{3,6}(?=[多余]?\s?的?(?:岗位|职务|基本|基础|绩效|工龄|加班|计件|固定|浮动|保底)?(?:[餐房车交话饭]?[费通]?[补津]贴|[餐房车饭]补|补助|底薪|工资|奖金|[房月]租|[租押定订]金|份子钱|礼金|罚款|运费|学费|生活费|彩礼|现金|保证金)(?![表单卡条]))/g;
@@ -95,6 +107,7 @@ const PATTERNS = [
   ENGLISH_SUM_OF,
   PRICE_OF_ONE,
   BEHIND_WORD,
+  GIVEN,
   BEFORE_WORD,
   RESULT,
   FILLED_IN,
@@ -128,7 +141,10 @@ const NEAR_WORDS: readonly (readonly [RegExp, RegExp])[] = [
 
 export function* sumsInSentences(text: string): Iterable<Sum> {
   for (const pattern of PATTERNS)
-    for (const { 0: sum, index } of text.matchAll(pattern)) yield { text: sum, start: index, whole: sum };
+    for (const { 0: sum, index } of text.matchAll(pattern)) {
+      const found = { text: sum, start: index, whole: sum };
+      if (!isPageOfContents(text, found)) yield found;
+    }
   for (const [pattern, words] of NEAR_WORDS)
     for (const { 0: sum, index } of text.matchAll(pattern)) {
       const around = text.slice(Math.max(0, index - WORK_REACH), index + WORK_REACH);
@@ -146,8 +162,20 @@ const UPPER = new RegExp(
 );
 /** ~6k behind 3k */
 const UPPER_THOUSANDS = new RegExp(`(?<=^${UP_TO})\\d{1,3}(?:\\.\\d)?[kKwW]${COUNTED_BEHIND}`);
+/** 1200（定金）+3600（尾款）: so does what is added to a sum, before it and behind it. */
+const ADDEND = `(?!${YEAR})\\d{3,7}(?:\\.\\d{1,2})?`;
+const NOTE = '(?:[（(][^（()）\\n]{1,10}[）)])?';
+const ADDED_BEFORE = new RegExp(`(?<![\\dA-Za-z.,:：/-])${ADDEND}(?=${NOTE}\\s?[+＋]\\s?$)`);
+const ADDED_BEHIND = new RegExp(
+  `(?<=^[）)]?${NOTE}\\s?[+＋]\\s?)${ADDEND}(?=\\s?(?:[+＋=＝，。；、（()）\\n]|$))`,
+);
 const REACH = 24;
 const SAYS_MONEY = /\d{3}|[^\d.]/;
+
+function addedBehind(text: string, end: number): Sum | undefined {
+  const added = ADDED_BEHIND.exec(text.slice(end, end + REACH));
+  return added ? { text: added[0], start: end + added.index, whole: added[0] } : undefined;
+}
 
 /** Of 1万到1万5, 500-1000元 and 3k~6k the limit that no other rule has found. */
 export function* otherLimits(text: string, sums: readonly TextSpan[]): Iterable<Sum> {
@@ -161,5 +189,11 @@ export function* otherLimits(text: string, sums: readonly TextSpan[]): Iterable<
     // 5k到8000
     const upper = (/[kKwW]/.test(text.charAt(end - 1)) && UPPER_THOUSANDS.exec(behind)) || UPPER.exec(behind);
     if (upper) yield { text: upper[0], start: end + upper.index, whole: upper[0] };
+    const added = ADDED_BEFORE.exec(text.slice(from, start));
+    if (added) yield { text: added[0], start: from + added.index, whole: added[0] };
+    for (let at = end, next = addedBehind(text, at); next; next = addedBehind(text, at)) {
+      yield next;
+      at = next.start + next.text.length;
+    }
   }
 }

@@ -11,9 +11,14 @@ import { withWholeFindings } from './whole-findings.ts';
 /** Neither 学生公寓 nor 住宅小区 is a name. */
 const BEHIND_NUMBER =
   /\d[弄号](?<name>(?!(?:学生|教师|职工|员工|人才|青年|单身|老年|家属|安置|居民|住宅|商品房|商住|封闭式?|高层|高[档级]|普通|商务|酒店式?|服务式|联排|独[栋立]|叠[拼加]|双拼|花园式?)(?:公寓|小区|新村|别墅))[\u4e00-\u9fa5]{2,8}?(?:小区|花园|家园|公寓|新村|华庭|豪庭|雅居|[苑邸墅郡轩]))(?![\u4e00-\u9fa5]{0,2}[路街巷]|[内里外旁])/;
+const NAMED_BUILDING =
+  '(?<name>(?!(?:人民|市民|中[心央]|城市|生活|美食|门诊|住院|住宅|文化|火?车站|政府|行政|办公|综合|教学|商业|商务|购物|体育|音乐|休闲|科技|时代|新?世纪|国际|创[业新]|金融|财富|电子|信息)(?:广场|大厦))(?:(?![省市区县镇乡村路街道号的])[\\u4e00-\\u9fa5]){2,6}?(?:广场|大厦|商厦))(?![\\u4e00-\\u9fa5]{0,2}[路街巷]|[内里外旁舞])';
 /** 青禾区的桂岭广场, 海桐路3号桂岭大厦, but not 人民广场 */
-const BUILDING =
-  /(?:[市区县镇]的?|\d号)(?<name>(?!(?:人民|市民|中[心央]|城市|生活|美食|门诊|住院|住宅|文化|火?车站|政府|行政|办公|综合|教学|商业|商务|购物|体育|音乐|休闲|科技|时代|新?世纪|国际|创[业新]|金融|财富|电子|信息)(?:广场|大厦))(?:(?![省市区县镇乡村路街道号的])[\u4e00-\u9fa5]){2,6}?(?:广场|大厦|商厦))(?![\u4e00-\u9fa5]{0,2}[路街巷]|[内里外旁舞])/;
+const BUILDING = new RegExp(`(?:[市区县镇]的?|\\d号)${NAMED_BUILDING}`);
+/** The address may end before it: 青禾区 + 的桂岭广场, but not 的大型广场 */
+const BUILDING_OF_PLACE = new RegExp(
+  `^的(?!大型|高[档端层]|[著知]名|标志|地标|新建|[最某各]|[一几][座栋处个家幢])${NAMED_BUILDING}`,
+);
 /** 海桐路3号203室 + (桂岭办公楼), but neither (原办公楼) nor (3号楼) */
 const BUILDING_BEHIND =
   /^\s?[（(](?<name>(?!(?:原|[新老旧主副东南西北中裙]|第?[\dA-Z一二三四五六七八九十]+[号栋幢]?|办公|行政|教学|科研|综合|宿舍|公寓|住宅|居民|商[务业住铺]|写字|厂房|门诊|住院|服务|研发|人民|市民|购物|家属|学生|职工|政府|机关|临街|[高多]层)+(?:[大小]?楼|大厦|广场|小区))[\u4e00-\u9fa5A-Za-z]{2,8}(?:办公楼|写字楼|商务楼|大楼|大厦|广场|小区|花园))[）)]/;
@@ -63,6 +68,7 @@ export function withEstates(text: string, matches: readonly PIIMatch[]): PIIMatc
     type === 'address'
       ? [
           ...[BEHIND_NUMBER, BUILDING, PLANT].map((named) => named.exec(original)),
+          /[市区县镇]$/.test(original) ? BUILDING_OF_PLACE.exec(text.slice(end, end + 16)) : null,
           /[\d号室层楼栋幢座]$/.test(original) ? BUILDING_BEHIND.exec(text.slice(end, end + 24)) : null,
         ].flatMap((found) => found?.groups?.name ?? [])
       : [],

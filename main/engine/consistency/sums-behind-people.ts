@@ -13,8 +13,16 @@ const FEWEST_IN_LIST = 3;
 const FEWEST_IN_DOCUMENT = 5;
 const SHARE_ROUND = 0.8;
 const CONFIDENCE = 0.85;
+/** 姓名 得赞成票 above the list, and the running number before its first name */
+const COUNTS_OTHER =
+  /(?:(?:[得选投]|赞成|反对|弃权|同意)票|票数|[得积评总]分|分数|成绩|名次|排[名序]|[学工座]号|年龄)(?:(?![元款金费钱￥¥额])[^\d\n]){0,12}\s{0,3}(?:\d{1,3}[\s.、]{0,3})?$/;
+const HEADING_REACH = 40;
+/** 捐款名单 between two short lists */
+const HEADING = /[\u4e00-\u9fa5]{3}/;
 
 interface Item {
+  /** Of the name */
+  start: number;
   end: number;
   /** None where a finding stands there already. */
   bare?: TextSpan;
@@ -32,21 +40,22 @@ export function findSumsBehindPeople(text: string, matches: readonly PIIMatch[])
     .sort((a, b) => a.start - b.start);
   const starts = new Set(matches.map(({ position }) => position.start));
 
-  const itemBehind = (end: number): Item | undefined => {
+  const itemOf = ({ start, end }: TextSpan): Item | undefined => {
     const sum = sums.get(end) ?? sums.get(end + 1);
-    if (sum) return { end: sum };
+    if (sum) return { start, end: sum };
     NUMBER.lastIndex = end;
     const place = NUMBER.exec(text)?.indices?.groups?.sum;
     if (!place || starts.has(place[0])) return undefined;
-    return { end: place[1], bare: { start: place[0], end: place[1] } };
+    return { start, end: place[1], bare: { start: place[0], end: place[1] } };
   };
 
   const lists: Item[][] = [];
   let last = -Infinity;
-  for (const { start, end } of people) {
-    const item = itemBehind(end);
+  for (const person of people) {
+    const item = itemOf(person);
     if (!item) continue;
-    if (start - last <= LONGEST_GAP) lists.at(-1)!.push(item);
+    const isNext = item.start - last <= LONGEST_GAP && !HEADING.test(text.slice(last, item.start));
+    if (isNext) lists.at(-1)!.push(item);
     else lists.push([item]);
     last = item.end;
   }
@@ -54,11 +63,16 @@ export function findSumsBehindPeople(text: string, matches: readonly PIIMatch[])
   // 林晓舟12、沈方13 may be seats, but people give 20 or 50.
   const isRound = ({ bare }: Item) => !bare || bare.end - bare.start > 2 || /[05]/.test(text[bare.end - 1]);
   const areRound = (list: readonly Item[]) => list.filter(isRound).length >= SHARE_ROUND * list.length;
+  const countsOther = ([{ start }]: readonly Item[]) => {
+    const heading = text.slice(Math.max(0, start - HEADING_REACH), start);
+    return COUNTS_OTHER.test(heading);
+  };
   const paid = lists.flat().filter(isPaid).length;
   return lists
     .filter(
       (list) =>
         list.length >= FEWEST_IN_LIST &&
+        !countsOther(list) &&
         (list.some(isPaid) || (paid >= FEWEST_IN_DOCUMENT && areRound(list))),
     )
     .flatMap((list) => list.flatMap(({ bare }) => bare ?? []))

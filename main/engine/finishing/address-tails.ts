@@ -10,10 +10,10 @@ const TAIL = new RegExp(
   `(?:[内里]?(?:现?有|的)?(?<!\\d)[一二两三四五六七八九十\\d]{1,3}[间套处][\\u4e00-\\u9fa5]{0,4}?${HOUSE}|` +
     `(?<=[\\d号室层楼栋幢座元户])的?${HOUSE}|\\s?[(（](?:详细|具体)?地[址点][)）])$`,
 );
-/** 云岭县安居镇人，农民, and (云岭路8号)6.3 of which the last digit numbers the next clause */
+/** 云岭县安居镇人，农民, and (云岭路8号)6.3 of which the last digit numbers the next clause; 云岭路8号 31.25 of the next cell */
 const OF_SENTENCE: readonly (readonly [RegExp, RegExp])[] = [
   [/(?<=[省市区县旗乡镇村])人$/, /^(?:[^\u4e00-\u9fa5]|$)/],
-  [/(?<=[)）号室楼层])\d{1,2}$/, /^[.．]\d/],
+  [/(?:(?<=[)）号室楼层])\d{1,2}|\s\d{1,9})$/, /^[.．]\d/],
   [/(?<=[)）号室楼层])\d{1,2}[.．]\d{1,2}[\u4e00-\u9fa5]{2,}$/, /^/],
 ];
 const SHORTEST = 3;

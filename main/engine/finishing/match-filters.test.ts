@@ -324,6 +324,7 @@ test.each([
   ['云帆招标交易平台', 0],
   ['会议室', 0],
   ['一楼会议室', 0],
+  ['小區服務中心辦公室', 0],
   ['云帆大厦会议室', 1],
 ])('whether %s is an address: %i', (place, count) => {
   expect(finalize(`地址：${place}`, 'address', place)).toHaveLength(count);

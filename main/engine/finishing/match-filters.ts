@@ -9,6 +9,7 @@ import { isCitedAuthor, isForeignName } from '#main/entities/people/transliterat
 import { words } from '#main/entities/word-matching.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { isModelMatch } from '../named-by-text/model-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
@@ -135,9 +136,9 @@ const PART_OF_HOUSE =
 /** 青州市行政审批局 2024年05月: who has issued a certificate, and when */
 const AUTHORITY_AND_DATE = /^[\u4e00-\u9fa5]{2,16}(?:局|委员会|人民政府)\s*(?:19|20)\d\d\s?年[\d\s月日]*$/;
 
-/** Of 会议地点：会议室 only the room's number would tell a place, and not 一楼. */
+/** Of 会议地点：会议室 and 小区服务中心办公室 only the room's number would tell a place, and not 一楼. */
 const ANY_ROOM =
-  /^(?:公司|单位|本部|总部)?(?:[一二三四五六七八九十]{1,3}[楼层])?[大小]?(?:会议室|办公室|会客室|接待室|培训室|多功能厅)$/;
+  /^(?:公司|单位|本部|总部|社区|小区|物业|(?:管理|服务|活动|党群服务)(?:中心|处|委员会)|[居村]委会)*(?:[一二三四五六七八九十]{1,3}[楼层])?[大小]?(?:会议室|办公室|会客室|接待室|培训室|多功能厅|活动室)(?:<br ?\/?>)?$/;
 
 /** 京Ｂ×××××号, of which the model makes an address: the text has hidden it already. */
 const HIDDEN_PLATE = /^\p{Script=Han}[A-ZＡ-Ｚ][·•]?[*＊×xX]{1,6}号?$/u;
@@ -179,7 +180,7 @@ export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMa
     if (isJournal(match, text)) return false;
     if (match.type === 'address')
       return ![NO_ADDRESS, PART_OF_HOUSE, ANY_ROOM, HIDDEN_PLATE, HIDDEN_ADDRESS, AUTHORITY_AND_DATE].some(
-        (other) => other.test(match.original.trim()),
+        (other) => other.test(toSimplified(match.original.trim())),
       );
     if (match.type === 'contract_amount') return !isNoSum(match, text);
     if (match.type === 'website_url') return !NATIONAL_REGISTER.test(match.original);

@@ -19,10 +19,18 @@ test.each([
   ['12 East Road, Nanjing,\nChina 210008.', '12 East Road, Nanjing', '12 East Road, Nanjing,\nChina 210008'],
   ['东山路8号12层01、02、08单元', '东山路8号12层01、02', '东山路8号12层01、02、08单元'],
   ['东山路8号12楼1201-1203、1207-1209房', '东山路8号12楼1201-1203', '东山路8号12楼1201-1203、1207-1209房'],
-  // It begins with the whole name of its region.
+  // It begins with the whole name of its region, or the whole number of the house.
+  ['修缮82号5楼漏水', '号5楼', '82号5楼'],
   ['寄给广州市天河区东山路', '州市天河区东山路', '广州市天河区东山路'],
 ])('of an address in %j the model read %j', (text, read, settled) => {
   expect(textsOf(settleAddresses(text, [matchAt('address', read, text.indexOf(read))]))).toEqual([settled]);
+});
+
+test('an address begins behind the firm of the cell before it', () => {
+  const text = '金桂国际有限公司青州市东山路8号';
+  const firm = matchAt('org_name', '金桂国际有限公司', 0);
+  const settled = settleAddresses(text, [firm, matchAt('address', text.slice(4), 4)]);
+  expect(textsOf(settled)).toEqual(['金桂国际有限公司', '青州市东山路8号']);
 });
 
 test('neither a date nor any road is an address', () => {

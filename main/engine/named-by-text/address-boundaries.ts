@@ -27,8 +27,11 @@ export function settleAddresses(text: string, matches: readonly PIIMatch[]): PII
   for (const { type, position } of matches) if (type === 'org_name') organisations.add(position, position);
   return matches.flatMap((match) => {
     if (match.type !== 'address') return [match];
-    const start = startOfRegion(text, match.position.start);
     const end = endBeforeLabel(text, match.position);
+    const first = startOfNumber(text, startOfRegion(text, match.position.start));
+    // 金桂国际 + 有限公司青州市…: a rule may begin within the firm that stands in the cell before.
+    const firm = organisations.firstOverlapping({ start: first, end: first + 1 });
+    const start = firm && firm.start < first && firm.end < end - SHORTEST ? firm.end : first;
     if (isEnglishAddress(match.original))
       return ENGLISH_DATE.test(match.original)
         ? []
@@ -59,6 +62,14 @@ function startOfRegion(text: string, start: number): number {
       if (REGIONS.has(text.slice(from, end))) return from;
   }
   return start;
+}
+
+/** 修缮82 + 号5楼: the model may also leave the number of the house. */
+function startOfNumber(text: string, start: number): number {
+  if (!/[号號弄栋棟幢]/.test(text.charAt(start))) return start;
+  return (
+    start - (/(?<![\dA-Za-z.-])\d{1,4}$/.exec(text.slice(Math.max(0, start - 5), start))?.[0].length ?? 0)
+  );
 }
 
 export function withSpan(text: string, match: PIIMatch, { start, end }: TextSpan): PIIMatch {

@@ -164,13 +164,13 @@ test.each([
 
 test('by rules a general text gives its labelled fields and the certain findings of the model', async () => {
   const text =
-    '联系人：张三先生，工作单位：华信科技有限公司。王小二明和欧阳小明住在平安路1号，另有李四、赵六。';
+    '联系人：张三先生，工作单位：华信科技有限公司。王小二明和欧阳小明住在平安里1号，另有李四、赵六。';
   const words: [NerSpan['type'], string, number?][] = [
     ['name_cn', '张三', 0.99],
     ['name_cn', '王小二明', 0.99],
     ['name_cn', '欧阳小明', 0.88],
     ['name_cn', '李四', 0.87],
-    ['address', '平安路1号', 0.92],
+    ['address', '平安里1号', 0.92],
     ['name_cn', '赵六', Number.NaN],
   ];
   // What the text shows by itself comes on top, with the model or without it.
@@ -184,7 +184,7 @@ test('by rules a general text gives its labelled fields and the certain findings
     ['张三', '张*'],
     ['华信科技有限公司', expect.any(String)],
     ['欧阳小明', '欧***'],
-    ['平安路1号', '****'],
+    ['平安里1号', '****'],
   ]);
   expect(sources(matches)).toEqual([
     'general_explicit_name',

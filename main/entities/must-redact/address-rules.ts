@@ -208,7 +208,14 @@ export function regionalRule(rule: string, ...patterns: readonly RegExp[]): Must
   };
 }
 
-export const findRegionalAddresses = regionalRule('address_regional', REGIONAL_ADDRESS);
+/** 到某家海桐中街12号3楼: a street and its number need no town, but neither 线路3号 nor 海桐路2号线 */
+const STREET_AND_NUMBER = new RegExp(
+  `(?<=^|[^\\u4e00-\\u9fa5]|[家到在至往住])(?![我你他她本该其这那每]|${HAN}{2,4}家${HAN}{2})(?:${OF_PLACE}){2,7}?(?:大道|(?<![铁电线网道管思水气回]|高速公)路|街|巷|弄|胡同)\\d{1,5}号` +
+    '(?![线桥口文标井机]|隧道|公[告路]|高速|台风)(?:[A-Z]?\\d{1,5}(?:-\\d{1,5})?(?:号楼|单元|[栋幢座层楼号室房])){0,4}',
+  'gm',
+);
+
+export const findRegionalAddresses = regionalRule('address_regional', REGIONAL_ADDRESS, STREET_AND_NUMBER);
 
 // ---- Estates and buildings by their bare name
 
@@ -259,8 +266,16 @@ const PART_OF_ESTATE = new RegExp(
   'gm',
 );
 
+/** 翠湖广场办公楼, 金桂大厦门禁卡, but not 办理大厦门禁卡 */
+const BUILDING_OF_OFFICES = new RegExp(
+  `(?<=^|[^\\u4e00-\\u9fa5])${NO_NAME_OF_BUILDING}(?!请?(?:申[请领]|办理|领取|联系|通知|进[入出]|出入|[退归交]还|使用|携?带|凭|刷))` +
+    `(?:${OF_BUILDING}){2,7}?(?:大厦|广场|(?:国际|金融|商务)中心)(?=办公楼|写字楼|门禁)`,
+  'gm',
+);
+
 export const findNamedBuildings = regionalRule(
   'address_named_building',
+  BUILDING_OF_OFFICES,
   PART_OF_ESTATE,
   NAMED_BUILDING,
   LONE_BUILDING,

@@ -112,7 +112,11 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['固话（0755）12345678', 'landline landline （0755）12345678 -> 0755-****-5678'],
     ['电话：87654321', 'landline landline_label_local 87654321 -> 8765****'],
     ['传真：7654321手机：', 'landline landline_label_local 7654321 -> 765****'],
-    ['地址、电话：人民路8号505室 56271834，面积12345678平方米', 'landline landline_behind_address 56271834'],
+    [
+      '地址、电话：人民路8号505室 56271834，面积12345678平方米',
+      'address address_regional 人民路8号505室',
+      'landline landline_behind_address 56271834',
+    ],
     ['短号：665231，校验码：0571384026 7712340985', 'landline landline_label_local 665231 -> 66****'],
     ['电话 7654321', 'landline landline_label_local 7654321 -> 765****'],
     [
@@ -186,6 +190,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'IBAN GB29 NWBK 6016 1331 9268 19',
       'bank_card bank_account_iban GB29 NWBK 6016 1331 9268 19 -> GB29****6819',
     ],
+    ['批号202511060012032025.11.06'],
     ['印章91120222MA05L-ARL74', 'uscc uscc_misread 91120222MA05L-ARL74'],
     ['纳税人识别号:914403005891868120\n开户行及账号', 'uscc tax_id_ctx 914403005891868120'],
     ['组织机构代码：74862951-3', 'uscc tax_id_ctx 74862951-3'],
@@ -326,6 +331,12 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ],
     ['带到呼和浩特市赛罕区昭乌达路巨海宾馆，', 'address address_regional 呼和浩特市赛罕区昭乌达路巨海宾馆'],
     ['由杭州市公安局西湖区分局沿文三路巡逻'],
+    [
+      '到沈某某家海桐中街12号3楼，乘海桐路2号线，见线路3号；修缮82号5楼之一，第3号1楼',
+      'address address_regional 海桐中街12号3楼',
+      'address room_number 82号5楼之一',
+    ],
+    ['金桂广场办公楼停电，办理大厦门禁卡', 'address address_named_building 金桂广场'],
     [
       '住址：建国路\n某某小区8号楼501室\n电话不详',
       'address address_labeled 建国路某某小区8号楼501室 -> ****',

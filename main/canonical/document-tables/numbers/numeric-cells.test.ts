@@ -40,6 +40,24 @@ test.each(['运输(吨)', 'Revenue (m)'])('a number under %s is a sum where the 
   expect(amountsIn(cells).map(({ original }) => original)).toEqual(['1285.50', '3000.00']);
 });
 
+test('neither votes, ranks nor people called 元 make a sum of a small number', () => {
+  const offers = tableOf([
+    ['厂商', '海桐物业', '金桂物业'],
+    ['资本额', '3千万元/2千万元', '5千万元'],
+    ['每月报价', '¥22,500', '¥21,800'],
+    ['面谈', '2', '1'],
+  ]);
+  const votes = tableOf([
+    ['序号', '姓名', '得赞成票'],
+    ['1', '王元朗', '58'],
+    ['2', '沈方', '46'],
+  ]);
+  expect([offers, votes].map((cells) => amountsIn(cells).map(({ original }) => original))).toEqual([
+    ['¥22,500', '¥21,800'],
+    [],
+  ]);
+});
+
 test.each([
   ['项目(万元)', '36 1250 9 14'],
   ['项目', ''],

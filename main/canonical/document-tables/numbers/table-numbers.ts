@@ -39,6 +39,9 @@ const REMAINDER = /差[额价]$|^扣除(?:部分|额)?$/;
 const FINANCIAL_CONTEXT =
   /资产负债表|利润表|损益表|现金流量表|所有者权益变动表|财务数据|财务指标|财务状况|经营成果|财务报表|会计报表|财务附注|应收账款|应付账款|固定资产|无形资产|存货|借款|投资|减值准备/;
 
+/** 资本额 | 3千万元/2千万元 heads neither rows nor columns: it has its own values. 100元以下 and 10元/人 may. */
+const HOLDS_SUM = /^\d[\d,.]*[百千万亿萬億]*[元圓](?![以之起]|[/／]\D)|^[A-Z]{0,3}[$¥￥]\d/;
+
 export interface NumericTable {
   grid: TableGrid;
   isAmount(cell: GridCell): boolean;
@@ -114,7 +117,7 @@ function findHeaderRows(grid: TableGrid, isAmount: (cell: GridCell) => boolean):
 }
 
 function isDataCell({ cell, compact }: GridCell): boolean {
-  return cell.colIndex > 0 && looksLikeValueCell(compact);
+  return cell.colIndex > 0 && (looksLikeValueCell(compact) || HOLDS_SUM.test(compact));
 }
 
 function readsLikeHeader(cells: readonly GridCell[], isAmount: (cell: GridCell) => boolean): boolean {
@@ -161,7 +164,13 @@ export function parentRowLabelOf(table: NumericTable, { rowIndex, colIndex }: Ta
   const above = countBefore(rowIndexes, rowIndex, (index) => index);
   for (let at = above - 1; at >= Math.max(0, above - PARENT_ROW_REACH); at--) {
     const cells = rows.get(rowIndexes[at])!;
-    if (cells.some((other) => !other.cell.isMergedContinuation && table.isAmount(other))) continue;
+    if (
+      cells.some(
+        (other) =>
+          !other.cell.isMergedContinuation && (table.isAmount(other) || HOLDS_SUM.test(other.compact)),
+      )
+    )
+      continue;
     const label = cells
       .filter(({ cell }) => cell.colIndex <= colIndex)
       .map(({ compact }) => compact)
