@@ -11,14 +11,19 @@ import { asIntroduced, nameMatch } from '../named-by-text/named-people.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
 
 const LINE =
-  /^[ \t>*+•-]{0,8}(?<name>[\p{L}][\p{L}\d _.'’&-]{0,47}?) ?(?:[-–—] |[：:] ?)(?<sum>[$€£¥￥] ?\d{1,7}(?:\.\d{1,2})?|\d{1,7}(?:\.\d{1,2})? ?元)[ \t]*$/dgmu;
+  /^[ \t>*+•-]{0,8}(?<name>[\p{L}\d][\p{L}\d _.'’、&-]{0,47}?) ?(?:[-–—] |[：:] ?)(?<sum>[$€£¥￥] ?\d{1,7}(?:\.\d{1,2})?|\d{1,7}(?:\.\d{1,2})? ?元)[ \t]*$/dgmu;
 /** Ida Solva Merano, Emil T Harwick */
 const FOREIGN_NAME = /^\p{Lu}[\p{L}'’-]+(?: (?:\p{Lu}\.?|\p{Lu}[\p{L}'’-]+)){1,3}$/u;
 /** 小石榴, 岑, moondeer */
 const NICKNAME = /^(?:\p{Script=Han}{1,6}|[a-z][\w-]{2,19})$/u;
+/** 醒、千年, IO香蕉 and Evo7you, where the text says that people give something; but neither 1月 nor Gold Level 2 */
+const ANY_NICKNAME =
+  /^(?!\d)(?=.*(?:\p{Script=Han}|[A-Za-z]\d[A-Za-z]))[\p{Script=Han}A-Za-z\d、 _-]{1,24}$/u;
 /** Grand Total, and total below a list */
 const TOTAL = /\b(?:total|subtotal|sum|tax|fees?|shipping|discount)\b/i;
 const OF_GIFTS = /捐[赠款助]|赞助|打赏|投喂|donat|sponsor/i;
+/** 注：…请捐助者告知, below the list; an article may end with 打赏作者. */
+const OF_GIVERS = /捐[赠款助]者|感谢[^。\n]{0,12}(?:捐[赠款助]|赞助|打赏)/;
 const HEADING_REACH = 40;
 const LONGEST_GAP = 8;
 const FEWEST_LINES = 3;
@@ -50,10 +55,16 @@ function listsIn(text: string): Payer[][] {
   return lists.filter(({ length }) => length >= FEWEST_LINES);
 }
 
-/** 可乐, 房租: what was paid for */
-const isThing = (name: string): boolean =>
-  fieldNamed(name) !== undefined ||
-  (/^\p{Script=Han}+$/u.test(name) && wordsOf(name).every(({ word }) => word.length > 1));
+const isNickname = (name: string): boolean => NICKNAME.test(name) || ANY_NICKNAME.test(name);
+
+/** 可乐, 房租, N95口罩: what was paid for */
+function isThing(name: string): boolean {
+  const chinese = name.replace(/^[A-Z\d]+/, '');
+  return (
+    fieldNamed(name) !== undefined ||
+    (/^\p{Script=Han}+$/u.test(chinese) && wordsOf(chinese).every(({ word }) => word.length > 1))
+  );
+}
 
 export function withPayers(text: string, matches: PIIMatch[]): PIIMatch[] {
   const lists = listsIn(text);
@@ -78,11 +89,13 @@ export function withPayers(text: string, matches: PIIMatch[]): PIIMatch[] {
         other[0].name.start < start ? [other.at(-1)!.end, start] : [end, other[0].name.start];
       return to - from <= LONGEST_GAP && text.slice(from, to).trim() === '';
     });
-    const isTold = isBesidePeople || OF_GIFTS.test(text.slice(Math.max(0, start - HEADING_REACH), start));
+    const isTold =
+      OF_GIFTS.test(text.slice(Math.max(0, start - HEADING_REACH), start)) ||
+      OF_GIVERS.test(text.slice(end, end + HEADING_REACH));
+    const others = list.filter((payer) => isThing(nameOf(payer)) || !isNickname(nameOf(payer)));
     return (
-      isTold &&
-      list.every((payer) => NICKNAME.test(nameOf(payer))) &&
-      2 * list.filter((payer) => isThing(nameOf(payer))).length < list.length
+      (isTold || (isBesidePeople && list.every((payer) => NICKNAME.test(nameOf(payer))))) &&
+      2 * others.length < list.length
     );
   });
   const givers = new Set(ofGivers.flat());
@@ -92,11 +105,12 @@ export function withPayers(text: string, matches: PIIMatch[]): PIIMatch[] {
     const { name, sum } = payer;
     const called = nameOf(payer);
     // 蓝鲸 gives something, but 房租 beside 沈岚 was paid for.
-    const isNickname =
-      NICKNAME.test(called) &&
+    const isSomebody =
       fieldNamed(called) === undefined &&
-      (givers.has(payer) || !(isThing(called) || (called.length > 1 && isDictionaryWord(called))));
-    const mayBeName = !TOTAL.test(called) && !isNoValue(called) && (FOREIGN_NAME.test(called) || isNickname);
+      (givers.has(payer)
+        ? isNickname(called)
+        : NICKNAME.test(called) && !(isThing(called) || (called.length > 1 && isDictionaryWord(called))));
+    const mayBeName = !TOTAL.test(called) && !isNoValue(called) && (FOREIGN_NAME.test(called) || isSomebody);
     // Longer ones, and those of firms, stay as they are.
     const isOther = (match: PIIMatch) =>
       match.type !== 'name_cn' || isForcedFinding(match) || spanContains(match.position, name);

@@ -8,7 +8,7 @@ import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { SpanIndex } from '../text/span-index.ts';
-import { beginsNextLine, runsOnBehindHiddenName } from '../validators/name-span.ts';
+import { beginsNextLine, hiddenNameEnd } from '../validators/name-span.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
 
 /** At most one line end between two characters of a name */
@@ -74,7 +74,7 @@ export function withWholePeople(
     const whole = name + next[1];
     const end = position.end + next[0].length;
     // 李四附：, 沈某便离开
-    if (beginsNextLine(text, end - 1) || runsOnBehindHiddenName(text, position.start, end)) return [];
+    if (beginsNextLine(text, end - 1) || hiddenNameEnd(text, position.start, end)) return [];
     const isKnown = known.has(whole) || (IN_CHARGE.test(behind) && mayBeWhole(whole));
     const isCell = next[0].length === 1 && fillsCell(text, whole, { start: position.start, end });
     if (isCell) known.set(whole, true);

@@ -62,10 +62,11 @@ const isWordWithEnding = (name: string): boolean =>
     ? isDictionaryWord(name.slice(0, 2))
     : /[会能要就都才]$/.test(name) && MANNERS.has(name.slice(0, 2)));
 /**
- * Who is spoken to, 解决与否, 明细, what recognition makes of 写私信, and offices and groups that look like 沈局 and 小王, such as those
- * in the committee of an estate
+ * Who is spoken to, 解决与否, 明细, what recognition makes of 写私信, and offices and groups that look like 沈局 and 小王
  */
-const NEVER_NAMED = /[您你妳]|与否$|^.?私信$|^(?:某某|明细|税局|小队|[主财监设环安网稽常]委)$/;
+const NEVER_NAMED = /[您你妳]|与否$|^.?私信$|^(?:某某|明细|税局|小队)$/;
+/** In the committee of an estate, where each stands before a name */
+const OFFICE = /^[主财监设环安网契稽常]委$/;
 
 /** 清水健太, 中川翔子: the names of Japanese look like two words; but neither 基本概念 nor 农村建设 */
 const JAPANESE =
@@ -206,7 +207,7 @@ export function isNobodyByWording(match: PIIMatch, before = '', behind = ''): bo
   if (isNobodysName(withoutSpace(original)) && !CALLS_HIMSELF.test(label) && !SEX_BEHIND.test(behind))
     return true;
   if (isSureFinding(match)) return false;
-  if (LOCALITY.test(original)) return true;
+  if (LOCALITY.test(original) || OFFICE.test(original)) return true;
   if (meta?.source !== 'nickname' && isWordWithEnding(withoutSpace(original))) return true;
   if (OF_NICKNAMES.has(meta?.source ?? '')) return false;
   return isWordOfForms(withoutSpace(original)) && !CALLS_HIMSELF.test(label);
@@ -296,6 +297,20 @@ function isManner(text: string, { original, position: { end } }: PIIMatch): bool
 const isNamedProgram = (text: string, { original, position: { end } }: PIIMatch): boolean =>
   /^[A-Za-z]+$/.test(original) && /^ ?(?:抓包|工具(?!人))/.test(text.slice(end, end + 5));
 
+/** 教授级⟦高工⟧, 表现⟦尚可⟧, and 佳⏎⟦尚可⟧⏎缺席 in a list of marks */
+const RANK_BEFORE = /(?:教授|研究员)级$|职[称务位]\s?[：:]\s?$/;
+const MARK = '(?:[优佳良好差]|优[良秀]|良好|一般|普通|[较很]?[好差]|不?合格|缺席)';
+const MARK_BEFORE = new RegExp(
+  `(?:表现|成绩|效果|情况|状况|质量|外观|能力|态度|水平|关系|身体|味道)$|(?:^|[\\s：:、，,/|])${MARK}[\\s、，,/|]+(?:尚可[\\s、，,/|]+)*$`,
+);
+const MARK_BEHIND = new RegExp(`^(?:[\\s、，,/|]+尚可)*[\\s、，,/|]+${MARK}(?:[\\s、，,/|]|$)`);
+
+function isRankOrMark(text: string, { original, position: { start, end } }: PIIMatch): boolean {
+  const before = text.slice(Math.max(0, start - REACH), start);
+  if (original === '高工') return RANK_BEFORE.test(before);
+  return original === '尚可' && (MARK_BEFORE.test(before) || MARK_BEHIND.test(text.slice(end, end + REACH)));
+}
+
 /** 看看他的手 */
 const isRepeatedVerb = (text: string, { original, position: { end } }: PIIMatch): boolean =>
   /^([摸看听想说问试尝闻抱拍])\1$/.test(original) && /^[我你他她它]的/.test(text.slice(end, end + 2));
@@ -325,6 +340,7 @@ export function isNobody(match: PIIMatch, text: string): boolean {
       isRepeatedVerb,
       isManner,
       isNamedProgram,
+      isRankOrMark,
     ].some((test) => test(text, match))
   )
     return true;

@@ -19,6 +19,10 @@ test.each([
     'CBO: Lyra Caldwell；负责人Ravi Menonath（原Nordhaven）\nLindon Garrow 与 Mira Vostok 联合创办，Orla Motors创立于1992年',
     ['Lindon Garrow', 'Lyra Caldwell', 'Mira Vostok', 'Ravi Menonath'],
   ],
+  [
+    'qiaoyu、wanlin 两位老师：\nheyun同学：\nhello老师：\njava、python 两位同学，Tele: 13900001111',
+    ['heyun', 'qiaoyu', 'wanlin'],
+  ],
   ['使用Spring Boot和Jenkins，Buyer: Aster Trading Limited', []],
 ])('the people in %s', (text, names) => {
   expect(

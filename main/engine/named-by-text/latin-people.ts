@@ -98,9 +98,26 @@ const INTRODUCED = [
 const ACCOUNT_NAME =
   /(?<=(?:申请[者人]|姓名|昵称|网名|作者|投稿人|参赛者|报名人|联系人|[队组]长)[ \t]?[：:][ \t]{0,4})(?=[A-Za-z\d.-]{1,20}_[A-Za-z\d])[A-Za-z][\w.-]{2,30}(?![\w@])/g;
 
+const LOG_IN = '[A-Za-z][a-z\\d_-]{2,15}';
+/** Colleagues whom a text calls by their log-ins */
+const WITH_TITLE = [
+  // luwen、qiaoyu 两位老师
+  new RegExp(
+    `${ALONE}(?<names>${LOG_IN}(?: ?[、，,和与&] ?${LOG_IN}){1,9}) ?(?:[各两二三四五六七八九十几]|\\d{1,2})位(?:老师|同[事学]|领导|伙伴|朋友|先生|女士|师傅|学[长姐])`,
+    'dg',
+  ),
+  // heyun老师：
+  new RegExp(
+    `^[ \\t\\u3000]{0,8}(?:尊敬的|亲爱的)?(?<names>${LOG_IN}) ?(?:老师|同[事学]|先生|女士|师傅|学[长姐])(?:[你您]?好)? ?[：:，,！!]`,
+    'dgm',
+  ),
+];
+const NO_LOG_IN =
+  /^(?:hello|hey|dear|thanks|sorry|english|maths?|physics|chemistry|biology|history|music|art|dance|yoga|piano|guitar)$/i;
+
 /** Dear Customer, Regards, ⏎ Sales Team, Tel 13912345678, 和Server沟通 */
 const NO_NAME =
-  /\b(?:Mr|Mrs|Ms|Miss|Dr|Sirs?|Madam|All|Everyone|Team|Customers?|Clients?|Colleagues?|Friends?|Partners?|Suppliers?|Guests?|Users?|Members?|Students?|Parents?|Applicants?|Candidates?|Editors?|Professors?|Reviewers?|Authors?|Valued|Leaders?|Managers?|Director|Engineer|Buyer|Seller|Party|Company|Name|Address|Signature|Stamp|Seal|Date|Tel|Telephone|Phone|Mobile|Cell|Call|Hotline|Wechat|Whatsapp|Email|Mail|Fax|Bank|Department|Office|Sales|Service|Support|Trading|Group|Limited|Factory|Store|Shop|University|School|Person|Contact|Information|Number|No|Title|Signed|Prepared|China|Shanghai|Beijing|Hong|Boss|Administrator|Server|Web|App|Data|Master|Slave|Host|Vend[eo]r|Agent|System|Google|Apple|Amazon|Facebook|Microsoft|Intel|Tesla|Gateway|Controller|the|and|or|of|is|in|on|to|you|world|unknown|anonymous|imaging|chest|pacs|who|has|was|for|with|will|shall|may|by|name|office|word|excel|sql|access|project|visio|dos|teams|windows|server|paint)\b/i;
+  /\b(?:Mr|Mrs|Ms|Miss|Dr|Sirs?|Madam|All|Everyone|Team|Customers?|Clients?|Colleagues?|Friends?|Partners?|Suppliers?|Guests?|Users?|Members?|Students?|Parents?|Applicants?|Candidates?|Editors?|Professors?|Reviewers?|Authors?|Valued|Leaders?|Managers?|Director|Engineer|Buyer|Seller|Party|Company|Name|Address|Signature|Stamp|Seal|Date|Tele?|Telefon|Telephone|Mob|Handphone|Phone|Mobile|Cell|Call|Hotline|Wechat|Whatsapp|Email|Mail|Fax|Bank|Department|Office|Sales|Service|Support|Trading|Group|Limited|Factory|Store|Shop|University|School|Person|Contact|Information|Number|No|Title|Signed|Prepared|China|Shanghai|Beijing|Hong|Boss|Administrator|Server|Web|App|Data|Master|Slave|Host|Vend[eo]r|Agent|System|Google|Apple|Amazon|Facebook|Microsoft|Intel|Tesla|Gateway|Controller|the|and|or|of|is|in|on|to|you|world|unknown|anonymous|imaging|chest|pacs|who|has|was|for|with|will|shall|may|by|name|office|word|excel|sql|access|project|visio|dos|teams|windows|server|paint)\b/i;
 
 export const isNoLatinName = (name: string): boolean =>
   NO_NAME.test(name) ||
@@ -138,6 +155,11 @@ export function findLatinPeople(text: string): PIIMatch[] {
       const [start, end] = indices!.groups!.name!;
       if (!isNoLatinName(groups!.name!)) spans.push({ start, end });
     }
+  for (const { groups, indices } of WITH_TITLE.flatMap((pattern) => [...text.matchAll(pattern)]))
+    for (const { 0: name, index } of groups!.names!.matchAll(/[\w-]+/g)) {
+      const start = indices!.groups!.names![0] + index;
+      if (!isNoLatinName(name) && !NO_LOG_IN.test(name)) spans.push({ start, end: start + name.length });
+    }
   for (const { 0: name, index: start } of text.matchAll(ACCOUNT_NAME))
     spans.push({ start, end: start + name.length });
   const taken = new SpanIndex();
@@ -159,7 +181,7 @@ const isNamedAfter = (name: string): boolean =>
     ));
 
 /**
- * Kelly Zhou⏎Instant Messaging, 高峰-计算机学院: the model takes what stands behind somebody for the rest of a company's
+ * Kelly Zhou⏎Instant Messaging, 高峰-计算机学院, 青州市沈某涉: the model takes what stands behind somebody for the rest of a company's
  * name.
  */
 export function withoutFirmsAround(matches: readonly PIIMatch[], people: readonly PIIMatch[]): PIIMatch[] {
@@ -177,7 +199,13 @@ export function withoutFirmsAround(matches: readonly PIIMatch[], people: readonl
       // 来⟦美娟微信⟧
       own.start < position.start ||
       (spanContains(position, own) &&
-        (/^[A-Z]/.test(name) || /^[-－—_\nA-Z]/.test(original.slice(own.end - position.start))));
-    return !isGuess || places.firstOverlapping(position, isHeld) === undefined;
+        (/^[A-Z]|某$/.test(name) || /^[-－—_\nA-Z]/.test(original.slice(own.end - position.start))));
+    // ⟦青州市沈⟧某 is no firm and no place, however sure the model is.
+    const isPlaceBefore = ({ original: name, position: own }: PIIMatch) =>
+      name.endsWith('某') && own.start > position.start && own.end >= position.end;
+    return !(
+      (isGuess && places.firstOverlapping(position, isHeld)) ||
+      (isModelMatch(match) && places.firstOverlapping(position, isPlaceBefore))
+    );
   });
 }

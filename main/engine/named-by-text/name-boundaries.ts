@@ -12,12 +12,7 @@ import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { placesOf, SpanIndex, spanContains } from '../text/span-index.ts';
-import {
-  beginsNextLine,
-  isFunctionWord,
-  personNameEnd,
-  runsOnBehindHiddenName,
-} from '../validators/name-span.ts';
+import { beginsNextLine, hiddenNameEnd, isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
 import { isFamiliarName } from './given-names.ts';
 import { isModelMatch } from './model-match.ts';
@@ -226,10 +221,11 @@ const LATIN_NAME = /^[A-Z][A-Za-z.'’-]+(?: [A-Z][A-Za-z.'’-]*)*(?= ?[\u4e00-
 /** Michael of "Michael 明天飞", but Amy 陈 and Jason 王小明 as they are. */
 function withoutSentenceBehind(text: string, match: PIIMatch): PIIMatch {
   const { type, original, position } = match;
-  const runsOn =
-    beginsNextLine(text, position.end - 1) || runsOnBehindHiddenName(text, position.start, position.end);
-  if (type === 'name_cn' && original.length > 2 && runsOn && !isForcedFinding(match))
-    return asName(text, match, { start: position.start, end: position.end - 1 });
+  const nameEnd =
+    hiddenNameEnd(text, position.start, position.end) ??
+    (beginsNextLine(text, position.end - 1) ? position.end - 1 : undefined);
+  if (type === 'name_cn' && original.length > 2 && nameEnd && !isForcedFinding(match))
+    return asName(text, match, { start: position.start, end: nameEnd });
   const name = type === 'name_cn' && isModelMatch(match) ? LATIN_NAME.exec(original)?.[0] : undefined;
   if (!name) return match;
   const end = position.start + name.length;

@@ -84,7 +84,12 @@ export function* namesInTextWork(
   const organisations = find.organisations(text).filter(onePlaceTest(options));
   yield;
   const isSpoken = spokenWordTest(text);
-  const placed = [...findLatinPeople(text), ...findLatinColleagues(text), ...findReachedPeople(text)];
+  const placed = [
+    ...findLatinPeople(text),
+    ...findLatinColleagues(text),
+    ...findReachedPeople(text),
+    ...findMarkedNames(text),
+  ];
   const introduced = [
     // Before whatever finds the Daniel of Daniel, A. V. alone
     ...findCitedAuthors(text),
@@ -93,7 +98,6 @@ export function* namesInTextWork(
     ...findPinyinNames(text),
     ...placed,
     ...findBrokenNames(text),
-    ...findMarkedNames(text),
   ];
   return { organisations, placed, introduced: withoutSpokenWords(introduced, isSpoken), isSpoken };
 }

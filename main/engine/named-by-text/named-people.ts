@@ -13,7 +13,13 @@ import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { textAround } from '../text/text-windows.ts';
-import { beginsNextLine, dottedNameEnd, isFunctionWord, personNameEnd } from '../validators/name-span.ts';
+import {
+  beginsNextLine,
+  dottedNameEnd,
+  hiddenNameEnd,
+  isFunctionWord,
+  personNameEnd,
+} from '../validators/name-span.ts';
 import {
   holdsWordOfNoName,
   isPersonNameNoise,
@@ -351,9 +357,9 @@ function nameEndAt(text: string, start: number, isField: boolean): number | unde
   const isGroup =
     run !== undefined &&
     (ROLES.some((role) => run.endsWith(role)) || TITLES.includes(run) || INSTITUTION.test(run));
-  return run && !isGroup && !DENIAL.test(run) && isName(run) && !isMadeOfWords(run)
-    ? start + run.length
-    : undefined;
+  if (!run || isGroup || DENIAL.test(run) || !isName(run) || isMadeOfWords(run)) return undefined;
+  // 法人：沈某涉及8人
+  return hiddenNameEnd(text, start, start + run.length) ?? start + run.length;
 }
 
 /** 配偶：李四，不迁移 */
@@ -379,8 +385,8 @@ export function isMadeOfWords(text: string): boolean {
 // 给儿子买婚房
 const PURCHASE = /^买.{0,2}[房车票药菜货酒烟单]$/;
 
-// 牧仁，蒙古族，台胞证号06123456; 姓名 覃玉梅 性别女 民族壮
-const PERSONAL_DATA = /..[族号]$|用名$|^(?:性别|民族|年龄|籍贯|国籍|学历|职业|婚姻|出生|住址)/;
+// 牧仁，蒙古族，台胞证号06123456; 姓名 覃玉梅 性别女 民族壮; 候选人姓名 得赞成票
+const PERSONAL_DATA = /..[族号]$|用名$|票数?$|^(?:性别|民族|年龄|籍贯|国籍|学历|职业|婚姻|出生|住址)/;
 
 /** 被告同意吗 */
 const ASKS = /[吗呢吧啊嘛]$/;

@@ -1,7 +1,7 @@
 // 莫文澜⏎江河⏎辛桐: a list of names, a column of them or the cells of a table name people one after the other. The model misses those
 // who are called like a word, and the others beside them show who is meant.
 
-import { isDictionaryWord } from '#main/entities/dictionary.ts';
+import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
 import { WORDS_FOR_PEOPLE } from '#main/entities/people/non-person-name-words.ts';
 import { isPinyinName } from '#main/entities/people/pinyin.ts';
@@ -137,6 +137,29 @@ function* behindSameLine({ text, people }: Places): Generator<TextSpan> {
   }
 }
 
+/** 莫艺澜晨, in which no word stands: among people somebody, too */
+const isLongName = (name: string): boolean =>
+  name.length === 4 && hasSurname(name) && !mayBeginSentence(name) && wordsOf(name).length === 4;
+
+const LIST_LINE = /^[ \t|]*[\u4e00-\u9fa5]{2,4}(?:[ ]?[、，,；;][ ]?[\u4e00-\u9fa5]{2,4}){2,60}[ \t|]*\r?$/gm;
+
+/** 莫文澜 , 辛桐 , 江河: a line or a cell that holds nothing but names */
+function* inListLines({ text, people }: Places): Generator<TextSpan> {
+  for (const { index: from, 0: line } of text.matchAll(LIST_LINE)) {
+    const spans = [...line.matchAll(HAN)].map(({ index, 0: name }) => ({
+      start: from + index,
+      end: from + index + name.length,
+    }));
+    const others = spans.filter((span) => !people.overlaps(span));
+    if (others.length * 3 > spans.length) continue;
+    for (const span of others) {
+      const name = text.slice(span.start, span.end);
+      if (isLongName(name) || (hasSurname(name) && !mayBeginSentence(name) && mayStandInRow(name)))
+        yield span;
+    }
+  }
+}
+
 const LABELLED_LIST =
   /(?:成员|人员|名单|作者|队员|[老教]师|导师|学生|人|参与者)[ ]?[：:][ \t\u3000]{0,4}(?<list>[^\n]{4,200})/dg;
 
@@ -151,7 +174,8 @@ function* inLabelledLists({ text, people }: Places): Generator<TextSpan> {
     const others = spans.filter((span) => !people.overlaps(span));
     if (others.length !== 1 || spans.length < 2) continue;
     const name = text.slice(others[0].start, others[0].end);
-    if (/^[\u4e00-\u9fa5]{2,3}$/.test(name) && hasSurname(name) && mayStandInRow(name)) yield others[0];
+    const isShortName = /^[\u4e00-\u9fa5]{2,3}$/.test(name) && hasSurname(name) && mayStandInRow(name);
+    if (isShortName || isLongName(name)) yield others[0];
   }
 }
 
@@ -315,6 +339,7 @@ export function findPeopleAmongPeople(
     between,
     inColumns,
     behindSameLine,
+    inListLines,
     inLabelledLists,
     inForms,
     inBullets,

@@ -122,8 +122,9 @@ const CELLS = [
   ),
 ];
 
-/** 莫文澜Aurelia⏎139…: the first words of a résumé */
-const HEAD = /^\s{0,8}(?<name>[\u4e00-\u9fa5]{2,3})(?=[ \t]*(?:[A-Z]|\r?\n))/d;
+/** 莫文澜Aurelia⏎139…, 莫文澜的简历: the first words of a résumé */
+const HEAD =
+  /^[\s#*]{0,8}(?<name>[\u4e00-\u9fa5]{2,3}?)(?=[ \t]*(?:[A-Z]|\r?\n)|的?(?:个人)?(?:简历|履历|自我介绍|求职信|自荐信))/d;
 const IN_RESUME = /简历|求职|意向|1[3-9]\d{9}|@/;
 const REACH_OF_HEAD = 200;
 

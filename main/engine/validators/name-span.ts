@@ -38,12 +38,16 @@ export function beginsNextLine(text: string, start: number): boolean {
 }
 
 /** What somebody whose name is hidden does next; 某 ends most such names, but 沈某舟 is one as well. */
-const BEHIND_HIDDEN_NAME = /^(?:[便又还共再仍遂将]|[以约](?![，,。、；）)])|附近|[拉扣吞](?![，,。、；）)]))/;
-const HIDDEN_NAME = /^[\u4e00-\u9fa5]{1,2}某{1,2}[\u4e00-\u9fa5]$/;
+const BEHIND_HIDDEN_NAME =
+  /^(?:[便又还共再仍遂将]|[以约](?![，,。、；）)])|附近|涉[及嫌案]|[拉扣吞](?![，,。、；）)]))/;
+const HIDDEN_NAME = /^(?<name>[\u4e00-\u9fa5]{1,2}某{1,2})[\u4e00-\u9fa5]{1,2}$/;
 
-/** ⟦沈某便⟧离开, ⟦沈某某拉⟧的人 */
-export const runsOnBehindHiddenName = (text: string, start: number, end: number): boolean =>
-  HIDDEN_NAME.test(text.slice(start, end)) && BEHIND_HIDDEN_NAME.test(text.slice(end - 1, end + 1));
+/** Where the name ends in ⟦沈某便⟧离开, ⟦沈某某拉⟧的人 and ⟦沈某涉及⟧八人 */
+export function hiddenNameEnd(text: string, start: number, end: number): number | undefined {
+  const name = HIDDEN_NAME.exec(text.slice(start, end))?.groups?.name;
+  const nameEnd = start + (name?.length ?? 0);
+  return name && BEHIND_HIDDEN_NAME.test(text.slice(nameEnd, nameEnd + 2)) ? nameEnd : undefined;
+}
 /** Given names that hold such a character all the same. */
 const GIVEN_NAMES: ReadonlySet<string> = new Set(
   words('向前 向东 向阳 向荣 向红 向军 向明 向党 向群 向南 向华 向辉 与时 在天'),

@@ -43,6 +43,9 @@ const SPACED_DIGITS = /^[\d\s-]{8,30}$/;
 // 账号0462-979-118302, Account No. 003-928417-6, as outside the mainland; 账号19-048101040017263
 const HYPHENATED_ACCOUNT =
   /(?:[账帐]号|[账帐]户|卡号|户口|\b(?:Account|A\/C)(?: ?(?:No\.?|Number))?)(?:号码?)?[:：为是\s]{0,4}(?<value>\d{1,4}(?:-\d{1,20}){1,4})(?![\d-])/gi;
+// 外币账户：青禾银行⏎NAME: …⏎NO:123-456789-012
+const ACCOUNT_BELOW_BANK =
+  /(?:[账帐]户|户口|开户[行银])[^\n]{0,40}\n{1,2}(?:[^\n]{0,12}(?:户名|收款人|单位|N[Aa][Mm][Ee])[^\n]{0,80}\n{1,2}){0,2}[ \t]*(?:A\/?C(?: ?N[Oo])?|N[Oo])[.:： ]{1,3}(?<value>\d{1,4}(?:-\d{1,20}){1,4})(?![\d-])/g;
 /** What it finds may also be the upper half of a longer account. */
 export const SHORT_ACCOUNT_RULE = 'bank_account_short';
 // 回单卡账号：6123456, shorter than any card: only right behind its label
@@ -224,7 +227,7 @@ function firstCellOf(value: string): { offset: number; content: string } {
 }
 
 export const findLabeledAccounts: MustRedactRule = (text, findings) => {
-  for (const match of text.matchAll(HYPHENATED_ACCOUNT)) {
+  for (const match of [...text.matchAll(HYPHENATED_ACCOUNT), ...text.matchAll(ACCOUNT_BELOW_BANK)]) {
     const original = match.groups!.value!;
     const digits = original.replace(/\D/g, '');
     const start = match.index + match[0].length - original.length;
@@ -442,7 +445,7 @@ const EXTENSION =
   `${BLANK}\\d{1,4}(?!\\d|[.,，－—-]\\d|[、年月日元万%人]))?`;
 const LANDLINE_FORMS = [
   // (010) 12345678, 010/12345678; in （010-12345678） the brackets are the sentence's
-  `(?:\\+86[ -]?)?(?:[(（]${BLANK}*0${AREA}${BLANK}*[)）]|0${AREA}${BLANK}*[)）]?)(?:${GAP}|[./／])?\\d{7,8}`,
+  `(?:\\+86[ -]?)?(?:[(（]${BLANK}*0${AREA}${BLANK}*[)）]|0${AREA}${BLANK}*[)）]?)(?:${GAP}|[-－—]{2}|[./／])?\\d{7,8}`,
   `0${AREA}\\.\\d{3,4}\\.\\d{4}`, // 0760.2235.8877
   `(?:\\+|00)?86[ -]${AREA}${GAP}\\d{7,8}`, // +86 10-12345678
   `\\+86[ -]?${AREA}[ -]\\d{4}[ -]\\d{4}`, // +8610 1234 5678

@@ -317,6 +317,24 @@ const HAS_LETTER_OR_DIGIT = /[a-z\d]/i;
 const MORE_QQ =
   /(?:(?:[（(][\u4e00-\u9fa5]{1,6}[)）])?\s?(?:[、，,/／]|或者?|和)\s?[1-9]\d{6,9}(?![\d@元万]|[.,]\d)){1,20}/y;
 
+/** QQ/微信：12345678/lanfeng, also where the first one is a link: a label of two parts has a value of two. */
+const SEVERAL_ACCOUNTS =
+  /(?=[^：:\n]{0,12}(?:QQ|微信))(?:QQ|微信|手机|电话|邮箱)号?(?:\s?[/／]\s?(?:QQ|微信|手机|电话|邮箱|抖音|微博)号?){1,3}\s?[：:]\s{0,2}(?<values>\[?[\w@.+-]{5,40}(?:\]\([^()\n]{1,160}\))?(?:\s?[/／]\s?[\w@.+-]{5,40}){1,3})/dgi;
+const ACCOUNT = /(?<=^\[?|[/／]\s?)(?!1[3-9]\d{9}(?!\d)|0\d{2,3}-)[a-z\d_][a-z\d_-]{4,19}(?=\s?[/／]|$)/gi;
+
+function addSeveralAccounts(text: string, findings: Findings): void {
+  for (const { groups, indices } of text.matchAll(SEVERAL_ACCOUNTS)) {
+    // The address of a link holds slashes as well.
+    const values = groups!.values!.replace(/\([^()]*\)/, (link) => ' '.repeat(link.length));
+    for (const { 0: original, index } of values.matchAll(ACCOUNT)) {
+      const start = indices!.groups!.values![0] + index;
+      if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
+      const finding = { rule: 'wechat_id_listed', ruleId: 'wechat_id', type: 'wechat_id', confidence: 0.9 };
+      findings.add({ ...finding, original, masked: keepTwoAtEachEnd(original), start });
+    }
+  }
+}
+
 export const findLabeledWechatIds: MustRedactRule = (text, findings) => {
   for (const match of [LABELED_WECHAT_ID, SPOKEN_WECHAT_ID, BARE_WECHAT_ID, LABELED_QQ, OTHER_ID].flatMap(
     (label) => [...text.matchAll(label)],
@@ -336,6 +354,7 @@ export const findLabeledWechatIds: MustRedactRule = (text, findings) => {
       findings.add({ ...finding, original: other, masked: keepTwoAtEachEnd(other), start: span.start });
     }
   }
+  addSeveralAccounts(text, findings);
 };
 
 export const findWxids: MustRedactRule = (text, findings) => {

@@ -84,16 +84,17 @@ export const findSpacedEmails: MustRedactRule = (text, findings) => {
   }
 };
 
-/** (at), [at] and AT stand for the sign in an address that robots shall not read. */
-const AT_IN_WORDS = /\s?[(（[【<{]\s?(?:at|@)\s?[)）\]】>}]\s?|\sat\s/gi;
-const NAME_BEFORE = /(?<![\w.+-])[a-z][\w.+-]{1,30}$/i;
+/** (at), [at], AT and # stand for the sign in an address that robots shall not read. */
+const AT_IN_WORDS =
+  /\s?[(（[【<{]\s?(?:at|@)\s?[)）\]】>}]\s?|\sat\s|[#＃](?=(?:qq|163|126|139|189|gmail|foxmail|hotmail|outlook|sina|sohu|aliyun|yahoo)\.c)/gi;
+const NAME_BEFORE = /(?<![\w.+-])(?:[a-z]|\d(?=\d{4}))[\w.+-]{1,30}$/i;
 const DOT = '(?:\\s?[(（[【<{]\\s?(?:dot|点|\\.)\\s?[)）\\]】>}]\\s?|\\sdot\\s|\\.)';
 const HOST_BEHIND = new RegExp(
   `^[a-z\\d-]{1,30}(?:${DOT}[a-z\\d-]{1,30}){0,3}${DOT}[a-z]{2,10}(?![a-z\\d])`,
   'i',
 );
 /** "look at example.com" is a sentence: brackets, a dot in words, a name like song_yu or a label show an address. */
-const IS_PLAIN = /^[A-Za-z]+ at [A-Za-z\d.-]+$/;
+const IS_PLAIN = /^(?:[A-Za-z]+|\d+) at [A-Za-z\d.-]+$/;
 const MAIL_LABEL = /(?:mail|邮[箱件址]|信箱)[：:\s]*$/i;
 
 export const findSpelledEmails: MustRedactRule = (text, findings) => {
@@ -104,6 +105,8 @@ export const findSpelledEmails: MustRedactRule = (text, findings) => {
     if (!name || !host) continue;
     const original = name + sign + host;
     const start = index - name.length;
+    // https://example.com/page#qq.com
+    if (/[#＃]/.test(sign) && text[start - 1] === '/') continue;
     if (IS_PLAIN.test(original) && !MAIL_LABEL.test(text.slice(Math.max(0, start - 8), start))) continue;
     findings.add({
       rule: 'email_in_words',

@@ -81,6 +81,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['45000.15763888889，0.15763888889'],
     ['12.13800138000', 'mobile mobile 13800138000'],
     ['0536-1234501 0536-1234511', 'landline landline 0536-1234501 ', 'landline landline 0536-1234511 '],
+    ['0755--86543210', 'landline landline 0755--86543210'],
     ['0755-86543210/86543211', 'landline landline 0755-86543210 ', 'landline landline_listed 86543211 '],
     [
       '0536-812345670536-812345613900001111',
@@ -181,6 +182,11 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ],
     // The numbers of an invoice stand beside the seller's account.
     ['发票代码：144032209110 校验码 61234543211234554321 开户行及账号：工行'],
+    [
+      '外币账户：青州银行\nNAME: ASTER LIMITED\nNO:848-123456-789',
+      'bank_card bank_account_hyphenated 848-123456-789',
+    ],
+    ['开户行：青州银行\n工程：青禾楼\nNO:848-123456-789'],
     ['A/C NO.: 33001616127050012345', 'bank_card bank_card 33001616127050012345'],
     ['户口：012-875-1-039284-6', 'bank_card bank_account_hyphenated 012-875-1-039284-6'],
     ['Account No. 003-928417-6', 'bank_card bank_account_hyphenated 003-928417-6 -> ****4176'],
@@ -264,6 +270,14 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'wechat_id labeled_wechat_id 12345678',
       'wechat_id labeled_wechat_id 23456789',
     ],
+    [
+      'QQ/微信：[12345678](mqq://chat?uin=1)/lanfeng，微信/QQ：lanfeng88/23456789',
+      'wechat_id labeled_wechat_id 12345678',
+      'wechat_id wechat_id_listed lanfeng',
+      'wechat_id wechat_id_listed lanfeng88',
+      'wechat_id wechat_id_listed 23456789',
+    ],
+    ['QQ/微信：click，微信/支付宝：50000/30000'],
     ['抖音号：lanfeng888', 'wechat_id labeled_wechat_id lanfeng888'],
     ['登录账号：lanfeng888初始密码', 'wechat_id labeled_wechat_id lanfeng888'],
     [
@@ -300,6 +314,8 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'email email_in_words song_yu AT a DOT example DOT cn',
     ],
     ['Look at example.com, room_2 at 10.30', 'website_url website_url:bare-domain example.com'],
+    ['投至12345678#qq.com注明来源', 'email email_in_words 12345678#qq.com'],
+    ['https://example.com/page#qq.com', 'website_url'],
     ['邮箱：song_yu#example.com', 'email email_ocr_spaced song_yu#example.com -> so***@e***.com'],
     ['mail si.tu@example.com.\nThen', 'email email si.tu@example.com -> si***@e***.com'],
     [
