@@ -26,6 +26,7 @@ import { withoutJoinedCells } from './consistency/joined-cells.ts';
 import { withJournals } from './consistency/journals.ts';
 import { findLatinParts } from './consistency/latin-parts.ts';
 import { withPayers } from './consistency/listed-payers.ts';
+import { withLongNames } from './consistency/long-names.ts';
 import { withWholeBeginnings } from './consistency/name-beginnings.ts';
 import { withoutRunOns } from './consistency/name-endings.ts';
 import { withoutLeads } from './consistency/name-leads.ts';
@@ -114,7 +115,8 @@ const widenNames: Stage = (matches, { text, isTable, canPropagateSpan }) => {
   if (isTable) return matches;
   const apart = withoutJoinedCells(text, withoutLabelsBehind(text, withWholeCells(text, matches)));
   const people = withWholePeople(text, withoutHouseholds(text, apart), canPropagateSpan);
-  const whole = withPlants(text, withWholeBeginnings(text, withoutRunOns(text, withoutLeads(text, people))));
+  const longer = withLongNames(text, people);
+  const whole = withPlants(text, withWholeBeginnings(text, withoutRunOns(text, withoutLeads(text, longer))));
   const spelled = withSpelledPeople(text, whole, canPropagateSpan);
   const listed = withPayers(text, withSurnameRows(text, spelled));
   return [...listed, ...findCalculatedShares(text, listed), ...findWatermarkDigits(text, listed)];

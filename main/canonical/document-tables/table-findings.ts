@@ -1,7 +1,7 @@
 // Collects what the structure of the tables says. Several rules reach the same value; the first one counts.
 
 import { maskMainChainEntity } from '#main/engine/finishing/match-masks.ts';
-import { typeInField } from '#main/entities/fields/field-values.ts';
+import { isLatinNickname, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { accountNumberIn } from '#main/entities/fields/form-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
@@ -66,6 +66,7 @@ export class TableFindings {
       isPlausibleCellValueForType(type, value) ||
       (extra.field !== undefined && typeInField(extra.field as Field, value) === type) ||
       (isSignature && type === 'name_cn' && isDottedPersonName(value)) ||
+      (extra.field === '姓名' && matchMode === 'label_vertical' && isLatinNickname(value)) ||
       (type === 'id_card' && isDocumentNumber(value));
     if (!isPlausible || isTableHeaderWord(type, value)) return;
     if (isAmount && isInNonAmountPlace(this.#table, valueCell)) return;

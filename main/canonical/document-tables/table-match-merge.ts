@@ -6,7 +6,12 @@ import { isAddressNoise } from '#main/engine/validators/address-span.ts';
 import { isPersonNameNoise } from '#main/engine/validators/person-name.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { areCoordinates } from '#main/entities/fields/coordinates.ts';
-import { isPrintedWord, mayBeAmongPeople, typeInField } from '#main/entities/fields/field-values.ts';
+import {
+  isLatinNickname,
+  isPrintedWord,
+  mayBeAmongPeople,
+  typeInField,
+} from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
@@ -67,25 +72,51 @@ function namedByLabel(structural: readonly PIIMatch[], ner: readonly PIIMatch[])
     false;
   const isShown = (match: PIIMatch) => nerByCell.has(tableCellKey(match.meta)) || isNameBehindLabel(match);
   const columns = groupBy(labelled, ({ meta }) => `${meta.tableId}:${meta.label}:${meta.matchMode}`);
+  const ofPeople = new Set(labelled.filter(isUnderNames).map(({ meta }) => meta.tableId));
   return [...columns.values()].flatMap((column) => {
     const shown = column.filter(isShown).length;
     // 糖灶台 is a firm where most of the column are, and 江河 somebody behind a label of its own.
-    const { matchMode, field } = column[0].meta;
-    const isSure = 2 * shown >= column.length || matchMode === 'label_value' || field === '微信号';
+    const { matchMode, field, tableId } = column[0].meta;
+    const isSure =
+      2 * shown >= column.length ||
+      matchMode === 'label_value' ||
+      field === '微信号' ||
+      NAMES_EACH.test(withoutSpace(column[0].meta.label ?? '')) ||
+      // 单位 beside 姓名 is where somebody works; elsewhere it may be 平方米.
+      (field === '机构名称' && shown > 0 && ofPeople.has(tableId));
+    const areFirms =
+      isSure && ofPeople.has(tableId) && column.filter(fitsField).length >= MOST * column.length;
     return column
       .filter(
-        (match) => !isSeen(match) && (isNameBehindLabel(match, shown > 0) || (isSure && fitsField(match))),
+        (match) =>
+          !isSeen(match) &&
+          (isNameBehindLabel(match, shown > 0) ||
+            (isSure && fitsField(match)) ||
+            (areFirms && mayBeAmongFirms(match))),
       )
       .map(asIntroduced);
   });
 }
+
+const isUnderNames = ({ meta }: PIIMatch): boolean =>
+  meta.field === '姓名' && meta.matchMode === 'label_vertical';
+
+/** 供应商名称, 工作单位, 昵称: whatever stands below is called so. */
+const NAMES_EACH =
+  /^(?:.*(?:单位|企业|公司|机构|商|中心|学校|教学点|店铺?|客户)(?:名称|全称)|.*(?:工作|所在|就[职读]|任职|服务|来访|家长)单位|.*球队|昵称|网名|花名)$/;
+const MOST = 0.6;
+
+/** 和风 may be a word as well, and is a firm where the others of the column are firms. */
+const mayBeAmongFirms = ({ type, original, meta }: PIIMatch): boolean =>
+  type === 'org_name' && meta.matchMode === 'label_vertical' && mayBeAmongPeople(original);
 
 function fitsField({ type, original, meta }: PIIMatch): boolean {
   if (meta.field === undefined || (type === 'name_cn' && isPrintedWord(original))) return false;
   const isAmongPeople = meta.field !== '机构名称' && meta.matchMode === 'label_vertical';
   return (
     typeInField(meta.field as Field, original) === type ||
-    (isAmongPeople && type !== 'address' && mayBeAmongPeople(original))
+    (isAmongPeople && type !== 'address' && mayBeAmongPeople(original)) ||
+    (isAmongPeople && meta.field === '姓名' && isLatinNickname(original))
   );
 }
 

@@ -186,6 +186,9 @@ const ENGLISH_ADDRESS = /^(?=.*(?:Whom|Concern))(?:(?:To|Whom|It|May|Concern)(?:
 /** 各类实验班 in a column of names */
 const EVERY_KIND = /^各[类種种项級级]/;
 
+/** Behind 昵称, which heads the column before it */
+const NEXT_LABEL = /^(?:真实|本人|中文|英文)姓名$/;
+
 /** ABCD★ABCD★ABCD: the border of a certificate */
 const ORNAMENT = /([A-Z]{3,})[^\p{L}\d]{0,3}\1[^\p{L}\d]{0,3}\1/u;
 
@@ -197,9 +200,16 @@ export function isNobodyByWording(match: PIIMatch, before = '', behind = ''): bo
   if (match.type !== 'name_cn' || isForcedFinding(match)) return false;
   const { original, meta } = match;
   if (
-    [ENGLISH_NOUN, ENGLISH_LABEL, ENGLISH_OFFICE, ENGLISH_TITLE, ENGLISH_ADDRESS, EVERY_KIND, ORNAMENT].some(
-      (words) => words.test(original),
-    )
+    [
+      ENGLISH_NOUN,
+      ENGLISH_LABEL,
+      ENGLISH_OFFICE,
+      ENGLISH_TITLE,
+      ENGLISH_ADDRESS,
+      EVERY_KIND,
+      ORNAMENT,
+      NEXT_LABEL,
+    ].some((words) => words.test(original))
   )
     return true;
   if (isProgramName(original) && !isIntroducedPerson(match)) return true;

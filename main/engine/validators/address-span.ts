@@ -1,5 +1,6 @@
 // Where an address really begins and ends, and what only looks like one.
 
+import { isSalesRegion } from '#main/entities/fields/field-values.ts';
 import { endsWithAny, includesAny, words } from '#main/entities/word-matching.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { PROVINCE_NAMES } from '#shared/entities/region-names.ts';
@@ -131,6 +132,7 @@ export function isAddressNoise(text: string): boolean {
     (PHONE_CHARACTERS.test(address) && /\d{4}/.test(address.replace(/[-\s]/g, ''))) ||
     ADDRESS_NOISE_TEXTS.has(address) ||
     BARE_REGION.test(address) ||
+    isSalesRegion(address) ||
     isLetterhead(address) ||
     (address.length >= 20 && includesAny(address, REPORT_TITLES) && ADDRESS_IN_TITLE.test(address)) ||
     isEnglishNoise(address)

@@ -50,7 +50,7 @@ const CASE_CODE = /^[A-Z]{0,3}\d{10,30}$/;
 const NO_VALUE: ReadonlySet<string> = new Set(
   words(`
     无 暂无 没有 未知 不详 不明 不限 不适用 不涉及 不需要 无需 未定 未填 未填写 未提供 未登记 空 空白 空缺 暂缺 略 同上 同左 同前 如上 以上空白 以下空白 见附件 详见附件 见附表 详见附表 见下 见后 见合同 本人 本单位 本公司 我司 自己 其他 其它 是 否 有 个人 单位 公司 企业 全体 全部 所有 面议 已签 已签字 签字 盖章 签章 签名 已确认 已审核 同意 不同意 通过 正常 合格 法定 授权 委托 代理 全班 全校 任课 代课 授课 开课 经办 开票 收款 付款 联系 负责 审核 复核 中文 英文 外文 拼音 汉语拼音
-    用户 客户 月份 日期 年份 序号 上午 下午 中午 晚上 早上 傍晚 半天 夜间 待业 无业 失业 自由职业 FREELANCER FREELANCE SELF SELF-EMPLOYED UNEMPLOYED RETIRED STUDENT 退休 务农 化名 匿名 佚名 某某 N/A NA UNKNOWN NONE NULL NIL NAN TBD 代签 未到 缺席 迟到 早退 旷工 请假 事假 病假 休假 出差
+    用户 客户 月份 日期 年份 序号 上午 下午 中午 晚上 早上 傍晚 半天 夜间 待业 无业 失业 自由职业 FREELANCER FREELANCE SELF SELF-EMPLOYED UNEMPLOYED RETIRED STUDENT 退休 务农 务工 打工 个体 全职妈妈 全职太太 家庭主妇 化名 匿名 佚名 某某 N/A NA UNKNOWN NONE NULL NIL NAN TBD 代签 未到 缺席 迟到 早退 旷工 请假 事假 病假 休假 出差
   `),
 );
 /** 待定中, 待招-P0231, 无需支付, 爱心人士, 本页合计, 系统自动生成, 核心管理层, 星期一, 缺考, 史地生, but not 自动化研究所 */
@@ -127,10 +127,14 @@ export const isPrintedWord: ValueTest = (text) =>
   BLANK_DATE.test(text) ||
   (matchSurname(text) === undefined && wordsOf(text)[0]?.word.length > 1 && fieldNamed(text) === '无');
 
+/** 华东大区: how a firm divides the country */
+export const isSalesRegion: ValueTest = (text) => /^(?:[东南西北华中]{1,2}|[南北]方)大区$/.test(text);
+
 const IS_PAPER = /(?:身份证|户口[本簿]|护照|复印件|证明)$/;
 /** What no field of a table means by a person, a firm or an address, though its form may be that of one. */
 export const isNoNameOrPlace: ValueTest = (text) =>
   PLACE_OF_NOTHING.test(text) ||
+  isSalesRegion(text) ||
   // 腾讯会议, but not 网络通
   (ONLINE.test(text) && (IS_MEETING.test(text) || !isFirm(text))) ||
   IS_PAPER.test(text) ||
@@ -154,8 +158,8 @@ const isFullName: ValueTest = (text) => {
 const SENTENCE_IN_FIRM =
   /[，。；！？、：:]|[的了吗呢吧]|^(?:[请应须需可不未已将按由详见为是在对向有]|根据|按照|负责|提供|支付|承担|同意|保证)/;
 const LONGEST_SHORT_NAME = 8;
-/** Nordhaven, 3M */
-const LATIN_FIRM = /^(?!(.)\1*$)[A-Z\d][A-Za-z&'’. -]{1,30}$/;
+/** Nordhaven, 3M, eNord */
+const LATIN_FIRM = /^(?!(.)\1*$)(?:[A-Z\d]|[ei](?=[A-Z][a-z]))[A-Za-z&'’. -]{1,30}$/;
 
 /** 糖灶台 and 雨麦, but not 投标文件格式, 余热发电 or 环保: words that say something are no name. */
 function isShortFirm(text: string): boolean {
@@ -169,6 +173,7 @@ const isFirm: ValueTest = (text) =>
   !isNoValue(text) &&
   !NON_PERSON_NAME_WORDS.has(text) &&
   !isDepartment(text) &&
+  !isSalesRegion(text) &&
   !SENTENCE_IN_FIRM.test(text) &&
   !/元$/.test(text) &&
   ((hasOrgSuffix(text) && text.length <= 40) || isShortFirm(text));
@@ -245,6 +250,10 @@ export function typeInField(field: Field, text: string): TextEntityType | undefi
 /** For a value among others that are known to be people: 时代 is one as well, and 待定 is none. */
 export const mayBeAmongPeople: ValueTest = (text) =>
   /^\p{Script=Han}{2,4}$/u.test(text) && !isNoValue(text) && !IS_GROUP.test(text) && !BLANK_DATE.test(text);
+
+/** ROY and mistral, who call themselves so in a column of names */
+export const isLatinNickname: ValueTest = (text) =>
+  /^[A-Za-z][A-Za-z\d_.-]{1,19}$/.test(text) && !isNoValue(text) && !isEnglishLabel(text);
 
 /** What a value may be wherever it stands: somebody may have written it into the wrong field. */
 const IS_SURELY: Readonly<Record<string, ValueTest>> = {

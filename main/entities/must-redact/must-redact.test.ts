@@ -75,6 +75,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['021-55556666 801', 'landline landline 021-55556666 801'],
     ['（0513-80112233）', 'landline landline 0513-80112233'],
     ['+86513-80112233', 'landline landline +86513-80112233'],
+    ['0513--80112233', 'landline landline 0513--80112233'],
     ['021-55556666*8036', 'landline landline 021-55556666*8036'],
     ['021-55556666转8036', 'landline landline 021-55556666转8036'],
     ['021-55556666#8036', 'landline landline 021-55556666#8036'],

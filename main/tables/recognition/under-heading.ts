@@ -2,6 +2,7 @@
 // What stands over their column says what they are.
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isWrongInField } from '#main/entities/fields/field-values.ts';
+import { isListedWord } from '#main/entities/fields/listed-words.ts';
 import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -35,6 +36,7 @@ export function isWrongUnderHeading({ heading, value, start }: RecognitionSpan, 
   if (!heading) return false;
   const { type, position } = match;
   const original = match.original.trim();
+  if (isListedWord(heading, match)) return true;
   const isInWork = () =>
     type === 'name_cn' &&
     IN_WORK.test(value.slice(0, position.start - start)) &&

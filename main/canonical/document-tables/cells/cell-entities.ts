@@ -3,6 +3,7 @@
 import { isNobodyByWording } from '#main/engine/finishing/no-people.ts';
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
+import { isListedWord } from '#main/entities/fields/listed-words.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { isLoneSurname } from '#main/entities/people/surnames.ts';
@@ -17,7 +18,7 @@ import { type GridCell, nearestLeft, oncePer, type TableGrid, tableGrids } from 
 import { labelReader, toLabelKey } from '../table-labels.ts';
 import { finishTableMatches } from '../table-match-merge.ts';
 import { type TableCell, tableCellKey } from '../word/docx-tables.ts';
-import { type CellField, cellFields, deniedNames } from './cell-fields.ts';
+import { type CellField, cellFields, cellsOfWords, deniedNames } from './cell-fields.ts';
 import { detectNerTableCellEntities, type NerCellOptions } from './ner-cells.ts';
 import { readColumnProfiles, STRUCTURE_RULES } from './structure-rules.ts';
 
@@ -53,7 +54,13 @@ export async function detectTableCellEntities(
   structural.push(...scanCellFormats(cells, structural, sourceKind));
   const denied = new Set(deniedNames(cells).map((value) => valueKey(value.valueCell, value)));
   const read = await detectNerTableCellEntities(cells, sourceKind, labels, nerOptions);
-  const ner = read.filter((match) => !denied.has(valueKey(match.meta, match)) && !isNobodyByWording(match));
+  const headings = new Map(cellsOfWords(cells).map(({ cell, heading }) => [tableCellKey(cell), heading]));
+  const ner = read.filter(
+    (match) =>
+      !denied.has(valueKey(match.meta, match)) &&
+      !isNobodyByWording(match) &&
+      !isListedWord(headings.get(tableCellKey(match.meta)) ?? '', match),
+  );
   const place = (matches: readonly PIIMatch[]) => anchorTableMatchesToBody(bodyText, matches, cells);
   return finishTableMatches(structural, ner, anchorToBodyText ? place : undefined);
 }

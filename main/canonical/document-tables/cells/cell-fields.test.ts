@@ -64,3 +64,12 @@ test('words under a header that announces no names are none', () => {
     'org_name 连帽',
   ]);
 });
+
+test('a column of jobs makes no form of a list', () => {
+  const rows = [
+    ['姓名', '职业', '学历', '电话'],
+    ['沈青', '会计', '本科', '13812345678'],
+    ['高山', '教师', '硕士', '13912345678'],
+  ];
+  expect(fieldsIn(rows)).toContain('高山: 姓名');
+});

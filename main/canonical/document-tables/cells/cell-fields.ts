@@ -4,6 +4,7 @@
 import { isWrongInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
+import { headsWords } from '#main/entities/fields/listed-words.ts';
 import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
 import { words } from '#main/entities/word-matching.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
@@ -23,7 +24,7 @@ const LONGEST_ORG_LABEL = 6;
 /** Columns of which anything can be expected, labels included. */
 const FREE_LABELS: ReadonlySet<string> = new Set(
   words(
-    '备注 摘要 说明 事由 内容 项目 名称 附言 意见 其他 用途 原因 情况 描述 附件 操作 费用类型 款项 款项性质 科目 科目名称 编号',
+    '备注 摘要 说明 留言 语文 数学 英语 课时 学时 教室 事由 内容 项目 名称 附言 意见 其他 用途 原因 情况 描述 附件 操作 费用类型 款项 款项性质 科目 科目名称 编号',
   ),
 );
 /** 杭州市, 余杭区: a value, though 市 heads columns. */
@@ -77,15 +78,20 @@ function headsForm(
   const isAllKnown = header.every(fieldIfLabel);
   const isLabel = (cell: GridCell) =>
     labels.isLabel(cell.cell.text) || (!isAllKnown && fieldIfLabel(cell) !== undefined);
-  const isLabelColumn = (head: GridCell) => {
-    // 证件类型 over 护照
+  // 证件类型 over 护照
+  const holdsWords = (head: GridCell) => {
     const field = fieldIfLabel(head);
-    if (field === 'free' || (header.length > 2 && (field === '无' || field === '产品名称'))) return false;
+    return field === 'free' || (header.length > 2 && (field === '无' || field === '产品名称'));
+  };
+  const isLabelColumn = (head: GridCell) => {
     const { colIndex } = head.cell;
     const column = below.flatMap((row) => row.find(({ cell }) => cell.colIndex === colIndex) ?? []);
     return 2 * column.filter(isLabel).length > column.length;
   };
-  return header.some(isLabelColumn);
+  const ofLabels = header.filter(isLabelColumn);
+  // 父亲 and 母亲 below 称谓 are labels elsewhere, but a form has them in every other column.
+  const isList = header.length > 3 && below.length > 2 && ofLabels.length === 1;
+  return !isList && !ofLabels.every(holdsWords);
 }
 
 /**
@@ -145,6 +151,14 @@ export function deniedNames(cells: readonly TableCell[]): DeniedName[] {
     ),
   );
 }
+
+/** Where words are listed, and no names, each with its heading */
+export const cellsOfWords = (cells: readonly TableCell[]): { cell: TableCell; heading: string }[] =>
+  tableGrids(cells).flatMap((grid) =>
+    [...cellFields(grid).values()].flatMap(({ cell: { cell }, field, label }) =>
+      field === '无' && headsWords(label.compact) ? [{ cell, heading: label.compact }] : [],
+    ),
+  );
 
 /** Of a table that began on an earlier page. What a form begins with there heads no columns. */
 function inheritedHeaders(row: readonly GridCell[]): GridCell[] {

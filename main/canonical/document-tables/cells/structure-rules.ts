@@ -104,6 +104,9 @@ const PEOPLE: ReadonlySet<Field> = new Set<Field>(['姓名', '当事人']);
 /** 张三、李四和王五, each on a line of its own or not */
 const IS_LIST = /[、，,；;/／\n]|(?<=[\u4e00-\u9fa5]{2})[和与及](?=[\u4e00-\u9fa5]{2})/;
 
+/** 青州市锦绣路18号⏎13812345678 李明: the telephone and who is behind it are found for themselves. */
+const BEFORE_PHONE = /^[^\d].*?\S(?=\s+(?:1[3-9]\d{9}|0\d{2,3}-{1,2}\d{7,8})(?!\d))/s;
+
 function readFields(table: NumericTable, findings: TableFindings): void {
   const fields = [...cellFields(table.grid).values()];
   // Beside passwords 账号 is no bank's, but what somebody logs in with. Only 青州农商行40102233 stays an account.
@@ -118,8 +121,10 @@ function readFields(table: NumericTable, findings: TableFindings): void {
     // 单位：青禾商贸有限公司 复查人：孙涛 has labels of its own.
     if (!type || (NAMES.has(type) && (/[：:]/.test(text) || isNoNameOrPlace(text)))) continue;
     const matchMode = isUnderHeader ? 'label_vertical' : isFurther ? 'label_row_values' : 'label_value';
+    const name = type === 'org_name' || type === 'address' ? BEFORE_PHONE.exec(text)?.[0] : undefined;
+    const own = name ? { ...cell, text: name } : cell;
     if (PEOPLE.has(field) && IS_LIST.test(text)) findings.emitPersonListMatches(label.cell, cell, matchMode);
-    findings.emitLabelValueMatch(label.cell, cell, type, matchMode, { field });
+    findings.emitLabelValueMatch(label.cell, own, type, matchMode, { field });
   }
 }
 

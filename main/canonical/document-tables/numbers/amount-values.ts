@@ -1,8 +1,9 @@
 // What the text of a cell or of a label says about money, read from that text alone. Everything here takes the compact
 // form of a text (`compactCellText`), in which parentheses are ASCII and every dash is "-".
 
+import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { words } from '#main/entities/word-matching.ts';
-import { surnameOf } from '#shared/entities/surnames.ts';
 import { toSimplified } from '#shared/entities/traditional-script.ts';
 
 // ---- labels ----
@@ -63,7 +64,8 @@ const NON_AMOUNT_LABEL_WORDS = anyWord(`
   比例 比率 占比 增幅 增减 变动率 同比 环比 增长率 收益率 利率 税率 毛利率 持股 换股 折股 数量 股数 股份数 股价 股票价格 收盘价 开盘价
   最高价 最低价 指数 点位 涨跌幅 人数 户数 家数 件数 次数 序号 代码 编号 日期 期限 年龄 账龄 附注 行次 行号
   页码 页数 工号 期数 期次 天数 月数 批次 得分 评分 分数 绩点 学分(?!学?费) (?:成绩|名次|排名)(?!奖) 等级 Quantity Qty
-  (?<![^|/])名额(?![^|/(]) (?:[得选投]|赞成|反对|弃权|同意)票数?(?![^|/(]) (?<!第)前[二三四五六七八九十\\d]{1,2}名(?![^|/(])
+  (?<![^|/])(?:名额|赞成|反对|弃权)(?![^|/(]) (?:(?<!取)得|赞成|反对|弃权|[有无]效)票(?![款面价据]) (?<![开收付退])票数
+  (?:[选投]|同意)票(?![^|/(]) (?<!第)前[二三四五六七八九十\\d]{1,2}名(?![^|/(])
 `);
 /** Two words of which the second stands somewhere behind the first: 发行在外的普通股 */
 const NON_AMOUNT_LABEL_PAIRS = [
@@ -136,18 +138,19 @@ const UNIT_CAPTION = new RegExp(
 const UNIT_OF_COUNTS =
   /单位\s*[：:]\s*[百千万]?(?:人次?|[名户家件个台套辆吨亩次天]|公斤|千克|平方米|㎡|小时|[%％])(?=$|[\s，,；;、。）)])/m;
 
-/** 王元朗 and 单元, but neither 单价元 nor 欧元贷款 */
-const YUAN_IN_WORD =
-  /^(?!.*[价额费款金资付美港欧日澳加韩百千万亿]元)[\u4e00-\u9fa5]{1,2}元[\u4e00-\u9fa5]{0,2}$/;
-const isNameWithYuan = (text: string): boolean => YUAN_IN_WORD.test(text) && surnameOf(text) !== null;
+/** 李开元 and 沈元礼: what stands beside a person is no sum for his name. But 金额元 and 万元整 are no names. */
+const isPersonsName = (text: string): boolean =>
+  /^(?!.*(?:[百千万亿美港欧日]元|元[整正]))(?=.?.元|元.)[\u4e00-\u9fa5]{2,3}$/.test(text) &&
+  isPlausibleShortName(text) &&
+  fieldNamed(text.replace(/元$/, '')) === undefined;
 
 export function currencyUnitOf(text: string): string | undefined {
   const unit = CURRENCY_UNIT.exec(text)?.[0];
-  return unit === '元' && isNameWithYuan(text) ? undefined : unit;
+  return unit === '元' && isPersonsName(text) ? undefined : unit;
 }
 
 export function hasCurrencyToken(text: string): boolean {
-  return CURRENCY_TOKEN.test(text) && !isNameWithYuan(text);
+  return CURRENCY_TOKEN.test(text) && !isPersonsName(text);
 }
 
 /** The unit that a caption gives for a whole table. */

@@ -233,3 +233,29 @@ test('a table without a sign of money has no amounts', () => {
   ]);
   expect(amountsIn(cells)).toEqual([]);
 });
+
+test('votes and marks are no sums, whoever is called 元', () => {
+  const votes = [
+    ['候选人姓名', '得赞成票', '反对', '金额'],
+    ['李开元', '58', '12', '300'],
+    ['沈元礼', '31', '40', '250'],
+  ];
+  expect(amountsIn(tableOf(votes)).map(({ original }) => original)).toEqual(['300', '250']);
+  const marks = [
+    ['姓名', '阅读', '口语'],
+    ['李开元', '88', '92'],
+    ['沈青', '75', '80'],
+  ];
+  expect(amountsIn(tableOf(marks))).toEqual([]);
+});
+
+test('a sum stays one below the ranks of its firm', () => {
+  const rows = [
+    ['厂商', '青禾', '澄陌', '屹桦'],
+    ['初评名次', '1', '2', '3'],
+    ['复评名次', '2', '1', '3'],
+    ['面试名次', '3', '1', '2'],
+    ['价格', '28000', '31500', '30500'],
+  ];
+  expect(amountsIn(tableOf(rows)).map(({ original }) => original)).toEqual(['28000', '31500', '30500']);
+});

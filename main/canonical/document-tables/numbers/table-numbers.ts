@@ -4,7 +4,14 @@ import { lazily } from '#main/base/lazily.ts';
 import { areWinners, isPrize } from '#main/entities/fields/prizes.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { countBefore } from '#shared/count-before.ts';
-import { type GridCell, nearestAbove, nearestLeft, oncePer, type TableGrid } from '../table-grid.ts';
+import {
+  compactCellText,
+  type GridCell,
+  nearestAbove,
+  nearestLeft,
+  oncePer,
+  type TableGrid,
+} from '../table-grid.ts';
 import type { TableCell } from '../word/docx-tables.ts';
 import {
   captionUnitOf,
@@ -218,8 +225,13 @@ function findRankColumn({ columns }: TableGrid, isAmount: (cell: GridCell) => bo
   return between.filter(isAmount).length >= ranks.length;
 }
 
-export function isRankColumnCell(table: NumericTable, { colIndex }: TableCell): boolean {
-  return colIndex === Math.max(...table.grid.columns.keys()) && table.hasRankColumn();
+/** Where each column is about a firm, 30500 may stand below its ranks. */
+export function isRankColumnCell(table: NumericTable, { colIndex, text }: TableCell): boolean {
+  return (
+    colIndex === Math.max(...table.grid.columns.keys()) &&
+    table.hasRankColumn() &&
+    RANK.test(compactCellText(text))
+  );
 }
 
 function findWinners(

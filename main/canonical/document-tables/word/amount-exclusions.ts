@@ -2,13 +2,16 @@
 // says that there are none.
 
 import { SpanIndex, spanContains } from '#main/engine/text/span-index.ts';
+import { isListedWord } from '#main/entities/fields/listed-words.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { sourceStartsWith } from '#main/entities/matches/table-origin.ts';
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
-import { deniedNames } from '../cells/cell-fields.ts';
+import { cellsOfWords, deniedNames } from '../cells/cell-fields.ts';
 import { findNonAmountNumericCells } from '../numbers/numeric-cells.ts';
 import { placeCells } from './cell-places.ts';
 import { type TableCell, tableCellKey } from './docx-tables.ts';
+
+const LISTED_WORDS = 'listed_words';
 
 /** The places of table values that are not what they seem. They are no findings: what falls on them is dropped. */
 export function detectDocxNonAmountNumericCells(cells: readonly TableCell[], body: string): PIIMatch[] {
@@ -43,6 +46,9 @@ export function excludedValues(
     ...deniedNames(cells).flatMap(({ type, valueCell }) =>
       exclusion(type, valueCell, { exclusionReason: 'field' }),
     ),
+    ...cellsOfWords(cells).flatMap(({ cell, heading }) =>
+      exclusion('other', cell, { exclusionReason: LISTED_WORDS, label: heading }),
+    ),
   ];
 }
 
@@ -56,8 +62,10 @@ export function dropAmountsInsideExclusions(
   return matches.filter((match) => {
     if (isForcedFinding(match) || sourceStartsWith(match, 'table_financial_amount_')) return true;
     // An amount may be a part of such a number; a name is the whole cell.
-    const isHit = ({ type, position }: PIIMatch) =>
-      type === match.type && (type === 'contract_amount' || spanContains(match.position, position));
+    const isHit = ({ type, position, meta }: PIIMatch) =>
+      meta.exclusionReason === LISTED_WORDS
+        ? isListedWord(meta.label ?? '', match) && spanContains(position, match.position)
+        : type === match.type && (type === 'contract_amount' || spanContains(match.position, position));
     return !excluded.firstOverlapping(match.position, isHit);
   });
 }
