@@ -31,17 +31,29 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
     /^(?:owner|assignee|assignedto|reporter|handler|personincharge|(?:cre|upd)atedby|(?:modifi|review|approv|handl|submitt|sign)edby)$/,
     '姓名',
   ],
-  [/^(?:author|creator|sender|receiver|recipient|consignee|applicant|payee|payer)(?:name)?$/, '客户'],
+  [
+    /^(?:author|creator|sender|receiver|recipient|consignee|applicant|payee|payer|buyer|seller|purchaser|customer|client|shipper|tenant|landlord|(?:bill|invoice|sold)to|paidby|kehu(?:mingcheng)?)(?:name)?$/,
+    '客户',
+  ],
+  // Their column has to agree: under driver may stand a program.
+  [
+    /^(?:sales(?:man|person|rep|manager)|accountmanager|cashier|keeper|inspector|driver|courier|rider|contactperson|attn|linkman|(?:project|store|shop)?manager|supervisor|staff|employee|worker|technician|engineer|designer|anchor|streamer|approver|auditor|accountant|createuser|(?:cre|upd)ateby|xingming|yewuyuan|lianxiren|fuzeren|jingshouren|caigouyuan|siji|shoujianren)(?:name)?$/,
+    '操作员',
+  ],
   [/^(?:user|login)name$/, '用户名'],
   [/^(?:id(?:card)?|passport)(?:no|number)$/, '证件号码'],
   [/^(?:bank)?(?:account|card)(?:no|number)$/, '银行账号'],
   [/^e-?mail(?:address)?$/, '电子邮箱'],
   [/^(?:wechat|qq)(?:id|no|number)?$/, '微信号'],
   [/^addr(?:ess)?$/, '联系地址'],
-  [/(?:company|supplier|vendor|org(?:ani[sz]ation)?name|organi[sz]ation|publisher|employer)$/, '机构名称'],
+  [
+    /(?:company|supplier|vendor|org(?:ani[sz]ation)?name|organi[sz]ation|publisher|employer|manufacturer|distributor|agency|contractor|gongyingshang|changjia)(?:name)?$/,
+    '机构名称',
+  ],
+  [/^(?:store|shop|merchant|dealer|mendian|dianpu)(?:name)?$/, '门店'],
   // dataVersion, Order_Status; under Category and Customer_Type stand names as well
   [
-    /(?:version|status|stage|level|region|province|country|currency|colou?r|quantity|qty|(?<!dis|ac)count)$/,
+    /(?:version|status|(?<!po)stage|level|region|province|country|currency|colou?r|quantity|qty|(?<!dis|ac)count)$/,
     '类型',
   ],
   [
@@ -55,6 +67,11 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
   // Plan_Investment, Sales_Amount_Q1, BaoZhangJinE
   [
     /^[a-z\d_]{0,24}(?:amount|money|salary|income|investment|price|cost|revenue|expenses?|profit|commission|subtotal|jine|danjia|zongjia|jiage|gongzi|feiyong|chengben|shouru|zujin|yajin)(?:_?(?:[qm]?\d{1,2}|total|rmb|cny|usd))?$/,
+    '金额',
+  ],
+  // Service Fee, orderTotal and yunfei, but not coffee
+  [
+    /^(?:[a-z\d]{0,24}(?:(?<!f)fee|payment|freight|refund|rebate|postage|(?<!load|white|life)balance|turnover)|(?:order|invoice|line|grand|bill)total|(?:total|actual|real|should)pay|(?:total|price)?yuan|(?:hourly|daily|monthly)rate|payable|receivable|prepaid|unpaid|budget|debt|taxes|vat|msrp|quotation|quote|valuation|(?:ad)?spend|cp[acm]|yunfei|huokuan|dingjin|weikuan|ying(?:shou|fu)|shi(?:shou|fu)|yufu|shoujia|jinjia|lirun|heji)$/,
     '金额',
   ],
   // Price_Base, but neither Price_Unit nor Cost_Center

@@ -1,7 +1,8 @@
 // 苕溪路12号翠湖人家: behind the number of the house the engine no longer knows that it reads an address. Under its heading
 // the rest of the cell belongs to it.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { columnOf, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 
 /** 翠湖人家3栋, but not 联系电话 */
 const REST = /^(?!\s*(?:电话|手机|联系|邮编|收[件货]))[\p{Script=Han}A-Z\d#-]{1,16}\s*$/iu;
@@ -30,10 +31,34 @@ function regionBehind(address: string, rest: string): number {
   return CUT_REGION.test(address) ? (REST_OF_REGION.exec(rest)?.[0].length ?? 0) : 0;
 }
 
-export function withAddressEnds(
-  { text, spans }: RecognitionChunk,
-  findings: readonly PIIMatch[],
-): PIIMatch[] {
+/** " 云舟路39号湖畔小区2-4C", "，市立医院三楼": where the parcel goes, behind the blank or comma at which the engine stops */
+const GOES_ON =
+  /^[\s，,、]{0,2}(?!(?:电话|手机|联系|邮编|收[件货]|[周请勿不送放]))(?=[^，,。；;：:]*(?:[路街道巷弄号栋幢楼室层区园店院厦城场村组苑座馆行厅吧]|单元|\d))[\p{Script=Han}A-Z\d#-]{3,30}\s*$/iu;
+const FEWEST_ADDRESSES = 4;
+const SHARE = 0.8;
+
+/** Without a heading nearly each of their cells begins with an address, if perhaps behind its province. */
+function columnsOfAddresses({ spans }: RecognitionChunk, findings: readonly PIIMatch[]): ReadonlySet<string> {
+  const found = new Set(
+    findings.flatMap(({ type, position }) => (type === 'address' ? (spanAround(spans, position) ?? []) : [])),
+  );
+  const columns = groupBy([...found], ({ cellRef }) => columnOf(cellRef));
+  const sure = [...columns].filter(([, cells]) => cells.length >= FEWEST_ADDRESSES);
+  if (sure.length === 0) return new Set();
+  const filled = groupBy(
+    spans.filter(({ target, isHeading }) => target === 'value' && !isHeading),
+    ({ cellRef }) => columnOf(cellRef),
+  );
+  return new Set(
+    sure.flatMap(([column, cells]) =>
+      cells.length >= SHARE * (filled.get(column)?.length ?? 0) ? column : [],
+    ),
+  );
+}
+
+export function withAddressEnds(chunk: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+  const { text, spans } = chunk;
+  const columns = columnsOfAddresses(chunk, findings);
   const starts = new Set(findings.map(({ position }) => position.start));
   return findings.map((match) => {
     if (match.type !== 'address') return match;
@@ -43,8 +68,10 @@ export function withAddressEnds(
     const more = MORE_HOUSES.exec(rest)?.[0].length ?? regionBehind(match.original, rest);
     if (more > 0)
       return { ...match, original: text.slice(start, end + more), position: { start, end: end + more } };
-    if (span?.field !== '联系地址' || !span.isUnderHeader || !REST.test(text.slice(end, span.end)))
-      return match;
+    const isOfColumn = span !== undefined && columns.has(columnOf(span.cellRef));
+    const isUnderHeading = span?.field === '联系地址' && span.isUnderHeader;
+    const isRest = (isOfColumn && GOES_ON.test(rest)) || ((isOfColumn || isUnderHeading) && REST.test(rest));
+    if (!span || !isRest) return match;
     // 苕溪路12号王小明 names somebody.
     for (let at = end; at < span.end; at++) if (starts.has(at)) return match;
     return { ...match, original: text.slice(start, span.end), position: { start, end: span.end } };

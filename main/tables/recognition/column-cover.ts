@@ -82,6 +82,8 @@ const NUMBER_AS_NAME = /^(?!\d+00$)\d{3,4}$/;
 const isMerePlace = (type: string, text: string) =>
   type !== 'name_cn' && REGIONS.has(text.replace(/[省市]$/, ''));
 const CHINESE_NAME = /^\p{Script=Han}{3,12}$/u;
+/** Wendy晓舟, 晓舟wendy */
+const MIXED_NAME = /^(?:[A-Za-z]{2,12}\p{Script=Han}{2,4}|\p{Script=Han}{2,4}[A-Za-z]{2,12})$/u;
 /** Oscar, Theo Grant */
 const LATIN_NAME = /^[A-Z][a-z]{2,14}(?: [A-Z][a-z]{1,14})?$/;
 /** 入住人员 and 夜班 above people, in a row that no list knows for a header */
@@ -329,7 +331,7 @@ const isHalfFound = ({ text, at }: Part, { start }: RecognitionSpan, inCell: rea
 /** Whether 舟 of 林晓舟 stays readable, or 小 of 小林青禾. The 离职 of 郑敏离职 tells nothing. */
 function isCutShort({ text, at }: Part, span: RecognitionSpan, inCell: readonly PIIMatch[] = []): boolean {
   const name = withoutNote(text);
-  if (!CHINESE_NAME.test(name)) return false;
+  if (!CHINESE_NAME.test(name) && !MIXED_NAME.test(name)) return false;
   const isReadable = (place: number) =>
     !inCell.some(({ position }) => position.start <= place && place < position.end);
   const rest = name.split('').filter((_, index) => isReadable(span.start + at + index));

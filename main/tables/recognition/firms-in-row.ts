@@ -43,6 +43,13 @@ const beginsWithMaker = (text: string, name: string): boolean =>
   text.startsWith(name) &&
   wordsOf(text.slice(0, name.length + REACH))[0].word === name;
 
+/** 橙汁（日日） and 橙汁【日日】 beside the supplier 日日 */
+const inBrackets = (text: string, name: string): { text: string; at: number }[] =>
+  ['（）', '()', '【】', '[]'].flatMap(([open, close]) => {
+    const at = text.indexOf(open + name + close);
+    return at < 0 ? [] : [{ text: name, at: at + 1 }];
+  });
+
 /** What `findings` leave readable. */
 export function firmsNamedInRow({ spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
   const names = new Map<string, Set<string>>();
@@ -72,6 +79,7 @@ export function firmsNamedInRow({ spans }: RecognitionChunk, findings: readonly 
     const places = placesOf([...(inRow ?? [])], span.value);
     const maker = [...(ofMakers ?? [])].find((name) => beginsWithMaker(span.value, name));
     if (maker) places.push({ text: maker, at: 0 });
+    for (const name of ofMakers ?? []) places.push(...inBrackets(span.value, name));
     const taken = bySpan.get(span) ?? [];
     return places.flatMap(({ text: original, at }): PIIMatch[] => {
       const position = { start: span.start + at, end: span.start + at + original.length };

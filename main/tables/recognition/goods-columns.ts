@@ -21,7 +21,8 @@ const TITLE_HEADER =
   /^(?:(?:图?书|游戏|[影剧唱]片|电影|电视剧|歌曲?|曲|专辑)名称?|片名|(?:order|item|product)_?(?:details?|list))$/i;
 /** name | price of a web shop, but not of hotels, beside which stands where they are */
 const GOODS_IN_ENGLISH = /^(?:(?:goods|item|product|sku)?_?(?:name|title)|goods|item|product)$/i;
-const PRICED_IN_ENGLISH = /^(?:(?:unit|sale|sell|shop)?_?price|qty|quantity|stock|sku)$/i;
+const PRICED_IN_ENGLISH =
+  /^(?:(?:unit|sale|sell|shop|list|retail|purchase|cost|market)?_?price|qty|quantity|stock|sku)$/i;
 const PARTY_IN_ENGLISH =
   /phone|mobile|^tel|addr|contact|city|^lat|^lng|^lon|location|gender|^sex|^age|mail|salary|rating|customer|client|staff|employee/i;
 /** Of the goods, where nobody stands beside them: 货号 | 英文名 | 数量 */

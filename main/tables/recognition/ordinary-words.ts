@@ -75,6 +75,10 @@ const KIND_OF_GOODS = /^(?:全屋|厨卫|厨房|卫浴|家用|生活|办公)(?:�
 /** 青柚中果4260 in an order: a fruit, its size and its code; but of 青禾果业大果4260 the firm stays one. */
 const FRUIT = /^\p{Script=Han}{0,2}(?:[柚橙橘桔柑梨桃芒杏枣莓]|爱媛|百香果)[特大中小]果\d{3,5}$/u;
 
+/** The 金芒 of 5斤金芒 */
+const FRUIT_NAME = /[芒橙橘桔柑梨桃杏枣莓柚蕉瓜薯]$/;
+const WEIGHT_BEFORE = /\d\s?(?:[斤箱盒]|[公千]克|kg)装?\s?$/i;
+
 /** Of 豪华装修 */
 const STANDARD = /^(?:豪华|[精简]|[精简中]等?|高档|中档|普通)$/;
 
@@ -102,6 +106,7 @@ export function isOrdinaryWord(
   if (isWorkGroup(name) || LOOK_OF_CELL.test(name) || KIND_OF_FIRM.test(name)) return true;
   if (ROOM.test(name) && ROOM_BEFORE.test(value.slice(0, position.start - start))) return true;
   const behind = value.slice(position.end - start);
+  if (FRUIT_NAME.test(name) && WEIGHT_BEFORE.test(value.slice(0, position.start - start))) return true;
   if (type === 'org_name') {
     if (
       MATTER.test(name) &&

@@ -34,4 +34,36 @@ export function addPricedRows({ fields }: SheetRegion, rows: readonly (readonly 
   }
 }
 
+const MOBILE = /^\s*1[3-9]\d{9}\s*$/;
+const FEWEST_ORDERS = 4;
+/** Few goods have many buyers, whereas everybody's flat has a size of its own. */
+const SHARE_DIFFERENT = 0.75;
+/** Beside people and telephones 36.5 may be how warm somebody is. */
+const isTemperature = (cents: number): boolean => 3500 <= cents && cents <= 4200;
+
+/** 林晓舟 | 13857284160 | 苕溪路12号 | 青柚5斤 | 29.9: a list of orders without a heading. Gives the prices behind the goods that field. */
+export function addPricesOfOrders({ fields }: SheetRegion, rows: readonly (readonly SheetCell[])[]): void {
+  const orders = rows.filter((cells) => cells.some(({ text }) => MOBILE.test(text)));
+  if (orders.length < FEWEST_ORDERS || orders.length < SHARE * rows.length) return;
+  const priced = orders.flatMap((cells) => {
+    const price = cells[cells.length - 1];
+    const goods = cells.findLast((cell) => !isNumber(cell));
+    // How many were ordered may stand between them.
+    return goods && goods.col < price.col && price.col <= goods.col + 2 ? [{ goods, price }] : [];
+  });
+  const col = priced[0]?.price.col ?? -1;
+  const own = priced.filter(({ price }) => price.col === col);
+  if (fields[col] || own.length < SHARE * orders.length) return;
+  const prices = own.map(({ price }) => Math.round(Number(price.text.replaceAll(',', '')) * 100));
+  const different = (values: readonly unknown[]) => new Set(values).size <= SHARE_DIFFERENT * own.length;
+  if (
+    prices.every((cents) => cents > 0) &&
+    !prices.every(isTemperature) &&
+    2 * prices.filter((cents) => cents % 100 !== 0).length >= prices.length &&
+    different(prices) &&
+    different(own.map(({ goods }) => goods.text.trim()))
+  )
+    [fields[own[0].goods.col], fields[col]] = ['产品名称', '金额'];
+}
+
 const at = (amounts: Amounts, col: number): number => amounts.get(col) ?? 0;

@@ -1,7 +1,8 @@
 // 面霜：100，唇膏：380 beside 480: a remark that says what a sum is made of gives it away again. And some words before or behind a number
 // tell of money by themselves: 官网9499, 改签费（20）, 代金券-200, 200里拉
-import { sumsByRow } from './calculated-sums.ts';
-import { type RecognitionChunk, rowOf } from './recognition-chunks.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { centsOf, sumsByRow } from './calculated-sums.ts';
+import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 
 const FIGURE = '\\d{1,7}(?:\\.\\d{1,2})?';
 const PRICES = new RegExp(
@@ -28,9 +29,15 @@ const MAY_MULTIPLY = /\d[^\d,，]{0,3}[*×xX]/;
 const PRODUCT =
   /(?<![\d.A-Za-z*×-])(\d{1,6}(?:\.\d{1,2})?)(\p{Script=Han}?)\s?[*×xX]\s?(\d{1,6}(?:\.\d{1,2})?)(?![\d.]|\s?[*×xX])/u;
 
+/** 202401:12.35, 2024-02：9.5, 3月:120 */
+const OF_MONTH =
+  /(?<!\d)(?:20\d\d[-/.年]?(?:0?[1-9]|1[0-2])月?|(?:0?[1-9]|1[0-2])月份?)\s?[：:]\s?(\d{1,7}(?:\.\d{1,4})?)(?![\d：:%％]|\s?[个件箱斤台套人次吨度天])/gu;
+const SPEAKS_OF_MONEY = /[价费款薪]|[租押佣]金|工资|成本/;
+
 interface Found {
   sum: string;
   start: number;
+  isSure?: true;
 }
 
 const factorsOf = (part: string): number[] =>
@@ -55,8 +62,26 @@ function priceOfProduct(value: string, isOfRow: (cents: number) => boolean): Fou
     : { sum: one, start: found.index };
 }
 
+/** 进价202401:12.35/202402:13.05: how a price has changed, by its word or by the one that stands in the row. */
+function* pricesOfMonths({ text, spans }: RecognitionChunk): Generator<Found> {
+  const found = [...text.matchAll(OF_MONTH)].map(({ 0: whole, 1: sum, index }) => ({
+    sum,
+    start: index + whole.length - sum.length,
+    isSure: true as const,
+  }));
+  if (found.length < FEWEST) return;
+  const rows = sumsByRow(spans);
+  const byCell = groupBy(found, ({ sum, start }) => spanAround(spans, { start, end: start + sum.length }));
+  for (const [cell, prices] of byCell) {
+    if (!cell || prices.length < FEWEST) continue;
+    const ofRow = rows.get(rowOf(cell.cellRef));
+    if (SPEAKS_OF_MONEY.test(cell.value) || prices.some(({ sum }) => ofRow?.has(centsOf(sum)))) yield* prices;
+  }
+}
+
 export function* pricesInNotes(chunk: RecognitionChunk): Generator<Found> {
   for (const { 0: sum, index: start } of chunk.text.matchAll(PRICES)) yield { sum, start };
+  yield* pricesOfMonths(chunk);
   let rows: ReturnType<typeof sumsByRow> | undefined;
   for (const { cellRef, value, start } of chunk.spans) {
     if (value.length > LONGEST) continue;

@@ -77,6 +77,10 @@ test.each([
   ['银行账号/Account No.', '银行账号'],
   ['Passport No.', '证件号码'],
   ['客户ID', undefined],
+  ['Service Fee', '金额'],
+  ['postage', '金额'],
+  ['coffee', undefined],
+  ['manufacturer', '机构名称'],
   ['备注', undefined],
   ['证券账户号', '证券账号'],
   ['客户号', '证券账号'],
@@ -2647,6 +2651,70 @@ test.each([
       ['3月3日', '35', '借了200里拉，改签费（20），官网9499，房号1203'],
     ],
     found: ['B3 480', 'C3 100', 'C3 380', 'B4 35', 'C4 200', 'C4 20', 'C4 9499'],
+  },
+  {
+    name: 'what a price was in each month is a sum, however small, but what was made then is none',
+    rows: [
+      ['名称', '价格', '说明'],
+      ['瓜子', '3.4', '进价多变，202401:2.95/202402:3.4'],
+      ['花生', '12', '旧进价4.75'],
+      ['核桃', '48', '1月:320 2月:310'],
+    ],
+    found: ['B2 3.4', 'C2 2.95', 'C2 3.4', 'B3 12', 'C3 4.75', 'B4 48'],
+  },
+  {
+    name: 'in a list of orders without a heading the price is a sum, and an address goes on behind a blank',
+    rows: [
+      ['林晓舟', '13857284160', '苕溪西路218号 翠湖人家3栋', '青柚5斤', '29.9'],
+      ['郑敏', '13857284161', '鸣凰路77号', '青柚5斤', '29.9'],
+      ['陈桂兰', '13857284162', '云鹿路45号，市立医院三楼', '青柚5斤', '27.5'],
+      ['高立远', '13857284163', '中山路88号 周末送', '红枣2斤', '36'],
+      ['孙立新', '13857284164', '临顿路16号', '红枣2斤', '36'],
+    ],
+    seen: {
+      ...{ 苕溪西路218号: 'address', 鸣凰路77号: 'address', 云鹿路45号: 'address' },
+      ...{ 中山路88号: 'address', 临顿路16号: 'address' },
+    },
+    found: [
+      ...[
+        'C1 苕溪西路218号 翠湖人家3栋',
+        'E1 29.9',
+        'C2 鸣凰路77号',
+        'E2 29.9',
+        'C3 云鹿路45号，市立医院三楼',
+      ],
+      ...['E3 27.5', 'C4 中山路88号', 'E4 36', 'C5 临顿路16号', 'E5 36'],
+    ],
+  },
+  {
+    name: 'whoever has his temperature or his marks beside his telephone has paid nothing',
+    rows: [
+      ['林晓舟', '13857284160', '市场部', '36.5', '88.5'],
+      ['郑敏', '13857284161', '市场部', '36.4', '91'],
+      ['陈桂兰', '13857284162', '市场部', '36.5', '74.5'],
+      ['高立远', '13857284163', '技术部', '36.5', '66'],
+    ],
+    found: [],
+  },
+  {
+    name: 'the supplier in brackets behind its goods is masked, though it is a word elsewhere',
+    rows: [
+      ['商品', '供应商'],
+      ['橙汁（家家）', '家家'],
+    ],
+    seen: { 家家: 'org_name' },
+    found: ['A2 家家', 'B2 家家'],
+  },
+  {
+    name: 'a firm among those who sell before a camera is masked like them, and a name in two scripts whole',
+    rows: [
+      ['主播', '联系人'],
+      ['小橘子', 'Wendy晓舟'],
+      ['大橙子', '林晓舟'],
+      ['海州南风', '郑敏'],
+    ],
+    seen: { 小橘子: 'org_name', 大橙子: 'org_name', Wendy: 'name_cn', 林晓舟: 'name_cn', 郑敏: 'name_cn' },
+    found: ['A2 小橘子', 'B2 Wendy晓舟', 'A3 大橙子', 'B3 林晓舟', 'A4 海州南风', 'B4 郑敏'],
   },
   {
     name: 'a list of prices in one cell gives them all away, but neither grades nor days nor weights are sums',

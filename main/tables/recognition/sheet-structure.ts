@@ -27,7 +27,7 @@ import { addNumbersByTitle } from './numbers-by-title.ts';
 import { addPartsOfCosts } from './parts-of-costs.ts';
 import { addPlacesOfHomes } from './places-of-homes.ts';
 import { addPricedCounts } from './priced-counts.ts';
-import { addPricedRows } from './priced-rows.ts';
+import { addPricedRows, addPricesOfOrders } from './priced-rows.ts';
 import { addRelatedSums, amountsIn, isDate, ROWS_TO_TRY } from './related-sums.ts';
 import { settlePricedColumns } from './row-prices.ts';
 import { headsDebts, headsSharesBeside } from './shares-beside-sums.ts';
@@ -650,7 +650,10 @@ function regionsIn(
     const own = region.headerRows.length > 0 || above ? header : r1 - 1;
     const ownRows = rowsUnder(own, Math.min(ROWS_TO_TRY, r2 - own));
     dropCodesOfGoods(region, ownRows);
-    if (region.headerRows.length === 0) addPricedRows(region, ownRows);
+    if (region.headerRows.length === 0) {
+      addPricedRows(region, ownRows);
+      addPricesOfOrders(region, ownRows);
+    }
     addPartsOfCosts(region, ownRows);
     addSumsBesideTexts(region, ownRows);
     addWrittenSums(region, ownRows);
@@ -751,6 +754,9 @@ function addHeader({ headers, fields }: SheetRegion, cell: SheetCell, lastColumn
 /** Cindy, beside the people whose 英文名 it is */
 const FIRST_NAME = /^[A-Z][a-z]{1,14}$/;
 
+/** 小橘子, 海州云舟: by names of their own choice, or those of their firms */
+const CALLED_OTHERWISE = /(?:[主副助]播|场控|达人|博主|买手|投手|掌柜|老板)(?:名称?|昵称)?$/;
+
 /** Under 经手人 or 司机 mostly stand names, but also firms, shifts and signatures. */
 function addPeople(
   { headers, fields, people }: SheetRegion,
@@ -765,6 +771,8 @@ function addPeople(
     if (areMostlyNames(values)) {
       fields[col] ??= '姓名';
       people.push(col);
+    } else if (fields[col] === '姓名' && CALLED_OTHERWISE.test(header.trim())) {
+      fields[col] = '当事人';
     } else if (
       fields[col] === '姓名' &&
       !isContinuation &&

@@ -14,6 +14,9 @@ const SUMS = new RegExp(
   'gu',
 );
 const SMALLEST = 10;
+/** 进价3.67, 补差价3.2 */
+const SMALL_PRICE = /(?:[进售单批原卖买现底差特供]|零售|批发|出厂|成本|拿货)价[：:]?\s?$/;
+const REACH = 5;
 const IN_WORDS = '[一二两俩三四五六七八九][百千万][零一二两三四五六七八九十百千]{0,6}';
 /** 丢失两千, 损失800, 被骗三万五, but not 损失50人 */
 const LOSSES = new RegExp(
@@ -96,6 +99,8 @@ const sumsWithMore = (spans: RecognitionChunk['spans']): Found[] =>
 interface Found {
   sum: string;
   start: number;
+  /** However small it is. */
+  isSure?: true;
 }
 
 function* pricesIn(text: string): Generator<Found> {
@@ -131,19 +136,21 @@ export function sumsInRemarks(chunk: RecognitionChunk): PIIMatch[] {
     },
   );
   const totals = [...text.matchAll(TOTALS)].map(({ 0: sum, index: start }) => ({ sum, start }));
-  const found = [
+  const found: Found[] = [
     ...[...payments, ...losses, ...pricesIn(text), ...limits, ...totals],
     ...calculatedSumsIn(chunk),
     ...sumsWithDays(chunk),
     ...sumsWithMore(spans),
     ...pricesInNotes(chunk),
   ];
-  return found.flatMap(({ sum: original, start }) => {
+  return found.flatMap(({ sum: original, start, isSure }) => {
     const position = { start, end: start + original.length };
     const isSum =
+      isSure ||
       /\D$/.test(original) ||
       Number(original.replaceAll(',', '')) >= SMALLEST ||
-      /^\s?[/／]/.test(text.slice(position.end, position.end + 2));
+      /^\s?[/／]/.test(text.slice(position.end, position.end + 2)) ||
+      SMALL_PRICE.test(text.slice(Math.max(0, start - REACH), start));
     const span = spanAround(spans, position);
     return isSum && span?.target === 'value' && !span.isHeading
       ? [tableMatch('contract_amount', original, position)]

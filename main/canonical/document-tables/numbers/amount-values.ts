@@ -77,9 +77,9 @@ const SHARE_COUNT_UNITS = /[万亿千]股/;
 const MEASURED_COLUMN =
   /^(?:[^|]*\/)?(?:(?:清单|合同|设计)?工程量|计算公?式|[^|/]{0,4}工期)(?:\([^()|元]*\))?(?:\||$)/;
 
-/** 需要(m), 损耗(kg), but neither 运输(吨) nor Revenue (m), which are sums where the table says 单位：元 */
+/** 需要(m), 需要(扇), 损耗(kg), but neither 运输(吨) nor Revenue (m), which are sums where the table says 单位：元 */
 const WITH_MEASURE =
-  /(?:^|\/)[^|/(]{0,6}(?:需[要求]|[损消]耗|(?<![最增新])[长宽高厚深]度?|[量重距径]|里程|尺寸|[用下余布面]料|钢[筋材管]|水泥|砂石|电[缆线]|用水|剩余|实测|完成)\((?:[mck]?m|k?g|[毫厘分千]?米|公里|[公千]?[斤克]|吨|升)\)(?:\||$)/i;
+  /(?:^|\/)[^|/(]{0,6}(?:需[要求]|[损消]耗|(?<![最增新])[长宽高厚深]度?|[量重距径]|里程|尺寸|[用下余布面]料|钢[筋材管]|水泥|砂石|电[缆线]|用水|剩余|实测|完成)\((?:[mck]?m|k?g|[毫厘分千]?米|公里|[公千]?[斤克]|吨|升|平方米?|平米|㎡|[个件只支块片张条根桶卷套台箱盒瓶包袋扇樘组副把])\)(?:\||$)/i;
 
 function holdsPair(label: string, [first, second]: readonly [string, string]): boolean {
   const start = label.indexOf(first);

@@ -75,7 +75,7 @@ test.each([
   ).toBe(sums);
 });
 
-test.each(['建築面積', 'Floor Area', '數量', 'Qty', '需要(m)', '钢筋(吨)'])(
+test.each(['建築面積', 'Floor Area', '數量', 'Qty', '需要(m)', '需要(扇)', '钢筋(吨)'])(
   'a number under %s is no sum',
   (header) => {
     const cells = tableOf([
