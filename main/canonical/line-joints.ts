@@ -45,6 +45,14 @@ export function isSplitLabel(line: PlacedLine, next: PlacedLine): boolean {
   );
 }
 
+/** 2031年5月2日09:12 in a line of its own */
+const MOMENT = /^\s*\d{4}[-/年.]\d{1,2}[-/月.]\d{1,2}日?\s{0,2}\d{1,2}[:：]\d{2}(?:[:：]\d{2})?\s*$/;
+const LONGEST_SENDER = 24;
+
+/** In the copy of a chat, who writes and when stands above each message, and neither goes on what is above it. */
+export const opensMessage = (text: string, below = ''): boolean =>
+  MOMENT.test(text) || (text.length <= LONGEST_SENDER && MOMENT.test(below));
+
 export const opensLicenceField = (text: string): boolean => LICENCE_LABELS.test(text);
 
 /** The stretch of a row that ends with `line`, where the recognition has read one line in several pieces. */

@@ -28,6 +28,11 @@ it.each<[string, OcrTextItem[], string]>([
   ['a numbered heading', [line('正文', 0, 0), line('3 违约责任', 0, 24)], '正文\n3 违约责任'],
   ['a label printed wide apart', [line('类', 0, 0), line('型个体工商户', 130, 0)], '类型个体工商户'],
   ['a licence field', [line('青禾商行', 0, 0), line('类型个体工商户', 0, 24)], '青禾商行\n类型个体工商户'],
+  [
+    'the head of a message',
+    [line('收到', 0, 0), line('山外听雨', 0, 24), line('2031年5月2日09:12', 0, 48), line('好的', 0, 72)],
+    '收到\n山外听雨\n2031年5月2日09:12\n好的',
+  ],
   ['a line under another column', [line('右栏', 400, 0), line('正文', 0, 24)], '右栏\n正文'],
   ['a row read in pieces', [line('前', 0, 0), line('半', 110, 0), line('后半', 0, 24)], '前\n半 后半'],
   ['an item without a box', [{ text: '无框', confidence: 1, bbox: [] }, line('有框', 0, 0)], '有框\n无框'],

@@ -9,7 +9,7 @@ import type { Point, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { type SpeltText, uprightColumns } from '#shared/geometry/upright-text.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { VectorTableCell } from '#shared/pdf/source-page.ts';
-import { canGoOn, isSplitLabel, opensLicenceField, runUpTo } from './line-joints.ts';
+import { canGoOn, isSplitLabel, opensLicenceField, opensMessage, runUpTo } from './line-joints.ts';
 import { normalizeOcrDetectionText, shouldDropOcrWhitespace } from './ocr-whitespace.ts';
 import { arrangeTextRows } from './pdf/text-rows.ts';
 
@@ -187,7 +187,7 @@ function lineBox(points: Point[] | undefined): OcrLineBox {
 type PlacedText = Pick<OcrTextItem, 'text' | 'cell'> & { rect: Rect; separator?: string };
 
 /** @param run What stands in the row of `line` up to its end. */
-function separatorAfter(line: PlacedText, next: PlacedText | undefined, run: Rect): string {
+function separatorAfter(line: PlacedText, [next, below]: readonly PlacedText[], run: Rect): string {
   if (next?.separator !== undefined) return next.separator;
   const box = line.rect;
   if (!next || line.cell || !isValidRect(box) || !isValidRect(next.rect)) return '\n';
@@ -196,6 +196,7 @@ function separatorAfter(line: PlacedText, next: PlacedText | undefined, run: Rec
   const height = Math.max(box.height, next.rect.height, 1);
   if (gap >= MAX_CONTINUED_GAP * height || gap < MIN_CONTINUED_GAP * height) return '\n';
   const opening = next.text.trim();
+  if (opensMessage(line.text) || opensMessage(opening, below?.text)) return '\n';
   if (opensLicenceField(opening) || !canGoOn(run, next.rect)) return '\n';
   return FIELD_LABEL.test(opening) || NUMBERED_HEADING.test(opening) ? '\n' : ' ';
 }
@@ -214,7 +215,7 @@ function buildPage(pageIndex: number, items: OcrTextItem[]): OcrTextPage {
   for (const [index, line] of read.entries()) {
     starts.push(cursor);
     run = runUpTo(run, line.rect);
-    const separator = separatorAfter(line, read[index + 1], run);
+    const separator = separatorAfter(line, read.slice(index + 1, index + 3), run);
     pieces.push(line.text, separator);
     // 1204房 13862745698: joined, the address would take in a part of the number.
     if (line.cell && line.cell !== read[index + 1]?.cell) cellEnds.add(cursor + line.text.length);

@@ -11,6 +11,12 @@ test('the list of chats names whom the last messages are from', () => {
     ['青禾', '星期三', '收到'],
   ];
   expect(namesIn(list.flat().join('\n'))).toEqual(['禾', '哈哈哈', '青禾']);
+  const copied = ['山外听雨', '沙鸥', '山外听雨', '青禾'].map(
+    (name, at) => `${name}\n2031年5月${at + 1}日 09:12\n收到`,
+  );
+  expect(namesIn(copied.join('\n'))).toEqual(['山外听雨', '沙鸥', '山外听雨', '青禾']);
+  // Who has signed a contract, and when
+  expect(namesIn(copied.join('\n').replaceAll(' 09:12', ''))).toEqual([]);
   // Above the clock of a single message stands what was written before.
   expect(namesIn('我怎么不知道\n07:33\n很好笑\n07:45\n行吧\n07:46\n好\n07:49')).toEqual([]);
   // The columns of a school report

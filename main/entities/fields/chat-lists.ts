@@ -2,9 +2,9 @@
 // that message begins. 哈哈哈 or a single character is somebody there.
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 
-/** But not 2016-12, the month of an examination */
+/** But not 2016-12, the month of an examination, nor the day below a signature */
 const DAY =
-  '(?:\\d{1,2}月\\d{1,2}日|[昨前]天|星期[一二三四五六日天]|(?:\\d{4}[/-])?\\d{1,2}[/-]\\d{1,2}|\\d{2}[/-]\\d{1,2}[/-]\\d{1,2})';
+  '(?:\\d{4}年\\d{1,2}月\\d{1,2}日(?=\\s?\\d{1,2}[:：]\\d{2})|\\d{1,2}月\\d{1,2}日|[昨前]天|星期[一二三四五六日天]|(?:\\d{4}[/-])?\\d{1,2}[/-]\\d{1,2}|\\d{2}[/-]\\d{1,2}[/-]\\d{1,2})';
 const MOMENT = `[ \\t]*${DAY}[ \\t]?(?:[上下]午)?[ \\t]?(?:\\d{1,2}[:：]\\d{2}(?:[:：]\\d{2})?)?[ \\t]*$`;
 const MOMENTS = new RegExp(`^${MOMENT}`, 'gm');
 /** Longer lines are the messages of others, whose names recognition has put elsewhere. */

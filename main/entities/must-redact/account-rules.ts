@@ -336,7 +336,7 @@ function isCreditCodeShape(value: string): boolean {
   // Recognition reads the border of a certificate as one and the same digit.
   if (!CREDIT_CODE.test(value) || isIdNumberLayout(value) || /^(.)\1*$/.test(value)) return false;
   if (!/^\d\d.{4}\d/.test(value) || DATE_START.test(value.slice(6))) return false;
-  // 20251106001203 + 2025: the batch of a product, and the year beside it
+  // 20310413000408 + 2031: the batch of a product, and the year beside it
   if (DATE_START.test(value) && /^\d+$/.test(value)) return false;
   const region = Number(value.slice(0, 2));
   return (region >= 11 && region <= 65) || (region >= 71 && region <= 82) || region >= 91;

@@ -49,11 +49,11 @@ export function findFlatLines(greys: Uint8Array, size: Size, scale: number): Fla
     }
     return guess;
   };
-  /** In the photo, [along, across] from its middle. */
+  /** In the photo, [along, across] from its middle, and how much of the line it stands for. */
   const pathOf = ({ path }: Line, axis: number) =>
-    path.map(({ along, across }) => {
+    path.map(({ along, across, length }) => {
       const point = fromFlat(axis === 0 ? [along, across] : [across, along]);
-      return [axis, 1 - axis].map((side) => (point[side] - middle[side]) / unit);
+      return [...[axis, 1 - axis].map((side) => (point[side] - middle[side]) / unit), length / unit];
     });
   const asItLies = findPictureLines(greys, size, scale);
   if (greys.length > MOST_PIXELS) return { found: asItLies };
@@ -121,11 +121,14 @@ function fitBends(lines: readonly number[][][], count: number): number[] {
   );
   for (const line of lines) {
     const points = line.map(([along, across]) => [...bendsAt(along, across).slice(0, count), across]);
-    const means = points[0].map((_, at) => points.reduce((sum, point) => sum + point[at], 0) / points.length);
-    for (const point of points) {
+    const whole = line.reduce((sum, [, , length]) => sum + length, 0);
+    const means = points[0].map(
+      (_, at) => points.reduce((sum, point, index) => sum + line[index][2] * point[at], 0) / whole,
+    );
+    for (const [index, point] of points.entries()) {
       const own = point.map((value, at) => value - means[at]);
       for (const [at, row] of sums.entries()) {
-        for (const other of row.keys()) row[other] += own[at] * own[other];
+        for (const other of row.keys()) row[other] += line[index][2] * own[at] * own[other];
       }
     }
   }

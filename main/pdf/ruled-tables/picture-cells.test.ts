@@ -24,7 +24,11 @@ test.each<[string, (x: number, y: number) => [number, number]]>([
   for (let column = 0; column <= COLUMNS; column++) {
     for (let down = 0; down <= ROWS * CELL.height; down += 0.5) dot(column * CELL.width, down);
   }
-  const cellOf = pictureCellFinder(greys, { width: WIDTH, height: HEIGHT }, 1);
+  // The strokes of a word that fills its cell run together.
+  for (let across = 5; across <= CELL.width - 5; across += 0.5) dot(across, 5.5 * CELL.height);
+  const [x, y] = place(LEFT, TOP + 5 * CELL.height);
+  const word = { x, y: y + 4, width: CELL.width, height: 16 };
+  const cellOf = pictureCellFinder(greys, { width: WIDTH, height: HEIGHT }, 1, [word]);
   const found = Array.from({ length: ROWS * COLUMNS }, (__, at) => {
     const [row, column] = [Math.floor(at / COLUMNS), at % COLUMNS];
     const [x, y] = place(LEFT + (column + 0.5) * CELL.width, TOP + (row + 0.5) * CELL.height);

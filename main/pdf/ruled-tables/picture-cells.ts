@@ -1,9 +1,10 @@
 // The cells of the ruled tables that a picture shows.
 import { type CellFinder, cellsElsewhere } from '#main/canonical/pdf/table-cells.ts';
-import { boundsOfPoints } from '#shared/geometry/box-math.ts';
+import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
+import { boundsOfPoints, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect, Size, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { findFlatLines } from './flat-lines.ts';
-import { levelLines } from './picture-lines.ts';
+import { type Line, levelLines } from './picture-lines.ts';
 import { ruledCellFinder, tablesOfLines } from './table-hints.ts';
 
 /** The rows of a table that lies on its side would be taken for its columns, and one on its head read backwards. */
@@ -15,10 +16,34 @@ export function areUpright(lines: readonly { bbox: Rect; charBoxes?: readonly So
   return upright.length > lines.length / 2;
 }
 
-/** For texts whose places are given in points. @param scale Pixels for a point. */
-export function pictureCellFinder(greys: Uint8Array, { width, height }: Size, scale: number): CellFinder {
+/** Of a text's height, from above and below: a rule may touch its box there. */
+const EDGE_OF_TEXT = 0.15;
+/** In points: how far a blurred stroke may reach beyond the box. */
+const BLUR = 2;
+
+/** Without the strokes of a word that fills its narrow cell, as 第7节 does: in a blurred picture they run together to a rule. */
+function withoutStrokes(level: readonly Line[], texts: readonly Rect[], scale: number): Line[] {
+  const textsAt = overlapFinder(texts, ({ y, height }) => ({
+    start: y + EDGE_OF_TEXT * height,
+    end: y + (1 - EDGE_OF_TEXT) * height,
+  }));
+  return level.filter(({ start, end, acrossSum, runs }) => {
+    const y = (acrossSum / runs + 0.5) / scale;
+    const isIn = (text: Rect) => text.x - BLUR <= start / scale && rightOf(text) + BLUR >= end / scale;
+    return !textsAt({ start: y, end: y + 0.01 }).some(isIn);
+  });
+}
+
+/** @param texts Of the picture. Like those whose cells are asked for, their places are given in points. @param scale Pixels for a point. */
+export function pictureCellFinder(
+  greys: Uint8Array,
+  { width, height }: Size,
+  scale: number,
+  texts: readonly Rect[],
+): CellFinder {
   const { found, sheet } = findFlatLines(greys, { width, height }, scale);
-  const { lines, tilt } = levelLines(found, { width, height }, scale);
+  const level = withoutStrokes(found.level, sheet ? texts.map(sheet.toFlat) : texts, scale);
+  const { lines, tilt } = levelLines({ ...found, level }, { width, height }, scale);
   const tables = tablesOfLines(lines, { width: width / scale, height: height / scale });
   const cellOf = ruledCellFinder(tables, tilt);
   return sheet ? cellsElsewhere(cellOf, sheet.toFlat, sheet.fromFlat) : cellOf;

@@ -10,6 +10,8 @@ const INK = 30;
 const MIN_RUN = 15;
 const MAX_THICKNESS = 3;
 const MIN_LENGTH_FOR_TILT = 80;
+/** No row or column is as narrow. */
+const THICK_LINE = 3;
 /** Lines may miss the corner of their cell. */
 const SLACK = 4;
 /** In pixels. */
@@ -32,8 +34,8 @@ export interface Line extends Run {
   acrossStart: number;
   acrossEnd: number;
   last: Run & { across: number };
-  /** The middles of its runs. */
-  path: { along: number; across: number }[];
+  /** The ends of its runs, each with their length: of a line that lies straight, the middle of its only one would say nothing. */
+  path: { along: number; across: number; length: number }[];
 }
 
 export interface PictureLines {
@@ -102,9 +104,26 @@ export function levelLines(
     return { horizontal, fixed, start: first - SLACK, end: first + length + SLACK };
   };
   return {
-    lines: [...level.map((line) => toRule(line, true)), ...upright.map((line) => toRule(line, false))],
+    lines: [
+      ...inOnePlace(level.map((line) => toRule(line, true))),
+      ...inOnePlace(upright.map((line) => toRule(line, false))),
+    ],
     tilt,
   };
+}
+
+/** A thick line is found in several pieces, one a little above the other: each would begin a row of its own. */
+function inOnePlace(rules: readonly RuleLine[]): RuleLine[] {
+  const places = new Map<number, number>();
+  return rules
+    .toSorted((a, b) => b.end - b.start - (a.end - a.start))
+    .map((rule) => {
+      const at = Math.floor(rule.fixed / THICK_LINE);
+      const near = [at - 1, at, at + 1].flatMap((index) => places.get(index) ?? []);
+      const place = near.find((fixed) => Math.abs(fixed - rule.fixed) <= THICK_LINE) ?? rule.fixed;
+      places.set(Math.floor(place / THICK_LINE), place);
+      return { ...rule, fixed: place };
+    });
 }
 
 interface Picture {
@@ -127,7 +146,7 @@ function linesAlong(picture: Picture, across: Axis, along: Axis): Line[] {
       const { start, end } = run;
       const line = open.find(({ last }) => start <= last.end + GAP && end >= last.start - GAP);
       const last = { ...run, across: row };
-      const middle = { along: (start + end) / 2, across: row };
+      const ends = [start, end].map((along) => ({ along, across: row, length: end - start }));
       if (line) {
         if (start < line.start) Object.assign(line, { start, acrossStart: row });
         if (end > line.end) Object.assign(line, { end, acrossEnd: row });
@@ -135,7 +154,7 @@ function linesAlong(picture: Picture, across: Axis, along: Axis): Line[] {
         line.ink += end - start;
         line.acrossSum += row;
         line.last = last;
-        line.path.push(middle);
+        line.path.push(...ends);
       } else {
         const begun = {
           ...run,
@@ -145,7 +164,7 @@ function linesAlong(picture: Picture, across: Axis, along: Axis): Line[] {
           acrossStart: row,
           acrossEnd: row,
           last,
-          path: [middle],
+          path: ends,
         };
         lines.push(begun);
         open.push(begun);

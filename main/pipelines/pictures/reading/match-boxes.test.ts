@@ -81,6 +81,13 @@ it.each<[string, OcrTextItem[], PIIMatch, object]>([
   expect(mapMatchesToBBox([match], textOf(...lines)).at(-1)).toMatchObject({ meta });
 });
 
+it('covers the whole text of a cell whose border was found too low', () => {
+  const visualTableBBox = box(100, 62, 40, 8);
+  const inCell = { ...found('张三', 0, 'name_cn'), meta: { visualTable: true, visualTableBBox } };
+  const [{ meta }] = mapMatchesToBBox([inCell], textOf(line('张三', 50)));
+  expect(meta.bbox).toMatchObject(box(96, 47, 48, 26));
+});
+
 it('covers both places of an address that a line holds twice, and no label', () => {
   const matches = [found('地址', 0), found('li@a.cn', 2, 'email'), found('li@a.cn', 10, 'email')];
   const placed = mapMatchesToBBox(matches, textOf(line('地址li@a.cn或li@a.cn', 50)));

@@ -8,6 +8,7 @@ import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.t
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isValidRect } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { estimatedBoxOf, preciseBoxesOf } from './line-boxes.ts';
 
 const DEFAULT_PAGE_WIDTH = 1587;
@@ -57,7 +58,9 @@ export function mapMatchesToBBox(matches: PIIMatch[], ocrText: OcrTextDocument):
 
 function placeMatch(found: PIIMatch, page: OcrTextPage): PIIMatch {
   const { visualTableBBox: cell, visualTableBboxes: cells = [] } = found.meta ?? {};
-  if (cell) {
+  const { start, end } = found.position;
+  // The box of a cell ends at its border, which in a photo may lie across the text.
+  if (cell && withoutSpace(page.fullText.slice(start, end)) !== withoutSpace(found.original)) {
     const boxes = cells.length > 1 ? cells : [cell];
     const padded = boxes.length > 1 ? boxes.map(padder(page, false)) : boxes;
     const match = withPlacement(

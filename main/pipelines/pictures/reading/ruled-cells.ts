@@ -5,7 +5,7 @@ import type { OcrLine } from '#main/ocr/ocr-result.ts';
 import { withoutFalseTables } from '#main/ocr/pages/text-in-cells.ts';
 import { areUpright, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
 import { boundsOfPoints, cornersOf, isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
-import type { Size } from '#shared/geometry/boxes.ts';
+import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import { median } from '#shared/numbers.ts';
 import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
 import { greysOfPicture } from './picture-greys.ts';
@@ -14,6 +14,9 @@ import { greysOfPicture } from './picture-greys.ts';
 const LINE_HEIGHT = 14;
 /** Pixels for a point, as the pages of a PDF are read. */
 const MAX_SCALE = 150 / 72;
+
+/** Read as a text of its own, it would part the cells above and below it. */
+const BORDER = /^\s*[|丨]\s*$/;
 
 /**
  * Gives each line its cell, and parts those that run across a border.
@@ -36,9 +39,12 @@ export async function placeLinesInCells(
     return [...lines];
   }
   const scale = median(boxed.map(({ height }) => height)) / LINE_HEIGHT;
-  const cellOf = withoutFalseTables(lines, await findCells(picture, rotation, scale));
+  const cellOf = withoutFalseTables(lines, await findCells(picture, rotation, scale, boxed));
+  const placed = placeInCells(boxed, cellOf).filter(
+    ({ text, vectorTableCell }) => !vectorTableCell || !BORDER.test(text),
+  );
   return [
-    ...placeInCells(boxed, cellOf).map(({ line, text, sourceCharBoxes, vectorTableCell, ...box }) => ({
+    ...placed.map(({ line, text, sourceCharBoxes, vectorTableCell, ...box }) => ({
       ...line,
       ...(text !== line.text && { text, bbox: cornersOf(box), charBoxes: sourceCharBoxes }),
       ...(vectorTableCell && { cell: vectorTableCell }),
@@ -51,13 +57,11 @@ async function findCells(
   { bytes, ...size }: Size & { bytes: Uint8Array },
   rotation: number,
   scale: number,
+  texts: readonly Rect[],
 ): Promise<CellFinder> {
   const shrunk = Math.min(1, MAX_SCALE / scale);
   const { greys, ...read } = await greysOfPicture(bytes, size, rotation, shrunk);
-  const cellOf = pictureCellFinder(greys, read, scale * shrunk);
-  return cellsElsewhere(
-    cellOf,
-    (box) => scaleRect(box, 1 / scale, 1 / scale),
-    (box) => scaleRect(box, scale, scale),
-  );
+  const inPoints = (box: Rect) => scaleRect(box, 1 / scale, 1 / scale);
+  const cellOf = pictureCellFinder(greys, read, scale * shrunk, texts.map(inPoints));
+  return cellsElsewhere(cellOf, inPoints, (box) => scaleRect(box, scale, scale));
 }

@@ -162,7 +162,8 @@ export class PagePictures {
     const { buffer, width, height } = await buildOcrPageForManualRotation(image, rotation);
     const scale = width / structure.width;
     const { greys } = await greyRegionOf(buffer, { left: 0, top: 0, width, height }, scale);
-    return withoutFalseTables(lines, pictureCellFinder(greys, { width, height }, scale));
+    const texts = lines.map(({ bbox }) => bbox);
+    return withoutFalseTables(lines, pictureCellFinder(greys, { width, height }, scale, texts));
   }
 
   /** In the picture. */
