@@ -3,10 +3,13 @@
 import type { AmountCandidate } from './amount-vetting.ts';
 
 const LONGEST_LINE = 160;
-/** 6.3 违约金⇥27, 第三章 费用……27 */
-const LINE = /^(?:(?:\d{1,2}\.\d|第|[一二三四五六七八九十]{1,3}[、.])[^\n]*\t|[^\n]*[.…·]{3}) *(\d{1,3})$/;
+/** 6.3 违约金⇥27, 第三章 费用……27, but not 第一期 还款⇥350 */
+const LINE =
+  /^(?:(?:\d{1,2}\.\d|第[^\s]{1,4}[章节条编篇部]|[一二三四五六七八九十]{1,3}[、.])[^\n]*\t|[^\n]*[.…·]{3}) *(\d{1,3})$/;
 /** The lines beside it may be written otherwise. */
 const PAGE_AT_END = /[\t.…· ](\d{1,3})\s*$/;
+/** In pages. 一、房租⇥350 above 二、学费⇥860 are sums. */
+const LONGEST_CHAPTER = 60;
 
 export function isPageOfContents(text: string, { text: number, start }: AmountCandidate): boolean {
   const end = start + number.length;
@@ -18,5 +21,12 @@ export function isPageOfContents(text: string, { text: number, start }: AmountCa
   const next = behind.trimStart().split('\n', 1)[0];
   const [last, following] = [lines.at(-2), next].map((line) => PAGE_AT_END.exec(line ?? '')?.[1]);
   const page = Number(number);
-  return !!(last || following) && Number(last ?? 0) <= page && page <= Number(following ?? page);
+  const isNear = (other = number) => Math.abs(Number(other) - page) <= LONGEST_CHAPTER;
+  return (
+    !!(last || following) &&
+    Number(last ?? 0) <= page &&
+    page <= Number(following ?? page) &&
+    isNear(last) &&
+    isNear(following)
+  );
 }

@@ -13,12 +13,12 @@ const FEWEST_IN_LIST = 3;
 const FEWEST_IN_DOCUMENT = 5;
 const SHARE_ROUND = 0.8;
 const CONFIDENCE = 0.85;
-/** 姓名 得赞成票 above the list, and the running number before its first name */
+/** 姓名 得赞成票 above the list, and the running number before its first name, but not 学号 姓名 补助 */
 const COUNTS_OTHER =
-  /(?:(?:[得选投]|赞成|反对|弃权|同意)票|票数|[得积评总]分|分数|成绩|名次|排[名序]|[学工座]号|年龄)(?:(?![元款金费钱￥¥额])[^\d\n]){0,12}\s{0,3}(?:\d{1,3}[\s.、]{0,3})?$/;
+  /(?:(?:[得选投]|赞成|反对|弃权|同意)票|票数|[得积评总]分|分数|成绩|名次|排[名序]|[学工座]号|年龄)(?:(?![元款金费钱￥¥额姓补贴助奖薪资酬红])[^\d\n]){0,12}\s{0,3}(?:\d{1,3}[\s.、]{0,3})?$/;
 const HEADING_REACH = 40;
-/** 捐款名单 between two short lists */
-const HEADING = /[\u4e00-\u9fa5]{3}/;
+/** 捐款名单 below a short list of votes, or the reverse */
+const HEADING = /\n[^\n]*[\u4e00-\u9fa5]{2}[^\n]*\n/;
 
 interface Item {
   /** Of the name */
@@ -49,13 +49,19 @@ export function findSumsBehindPeople(text: string, matches: readonly PIIMatch[])
     return { start, end: place[1], bare: { start: place[0], end: place[1] } };
   };
 
+  const countsOther = ([{ start }]: readonly Item[]) => {
+    const heading = text.slice(Math.max(0, start - HEADING_REACH), start);
+    return COUNTS_OTHER.test(heading);
+  };
   const lists: Item[][] = [];
   let last = -Infinity;
   for (const person of people) {
     const item = itemOf(person);
     if (!item) continue;
-    const isNext = item.start - last <= LONGEST_GAP && !HEADING.test(text.slice(last, item.start));
-    if (isNext) lists.at(-1)!.push(item);
+    const isNear = item.start - last <= LONGEST_GAP;
+    const heading = isNear && HEADING.exec(text.slice(last, item.start))?.[0];
+    const isOther = heading && (COUNTS_OTHER.test(heading) || countsOther(lists.at(-1)!));
+    if (isNear && !isOther) lists.at(-1)!.push(item);
     else lists.push([item]);
     last = item.end;
   }
@@ -63,10 +69,6 @@ export function findSumsBehindPeople(text: string, matches: readonly PIIMatch[])
   // 林晓舟12、沈方13 may be seats, but people give 20 or 50.
   const isRound = ({ bare }: Item) => !bare || bare.end - bare.start > 2 || /[05]/.test(text[bare.end - 1]);
   const areRound = (list: readonly Item[]) => list.filter(isRound).length >= SHARE_ROUND * list.length;
-  const countsOther = ([{ start }]: readonly Item[]) => {
-    const heading = text.slice(Math.max(0, start - HEADING_REACH), start);
-    return COUNTS_OTHER.test(heading);
-  };
   const paid = lists.flat().filter(isPaid).length;
   return lists
     .filter(

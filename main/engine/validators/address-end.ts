@@ -1,6 +1,7 @@
 // What still belongs to an address behind the place where a rule or the model stopped, and what it took along too much.
 
 import { wordsOf } from '#main/entities/dictionary.ts';
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { isFunctionWord } from './name-span.ts';
@@ -58,12 +59,18 @@ export function settleAddressEnd(text: string, { start, end }: TextSpan): number
   if (glued) return end + cut + glued[0].length;
   const door = /[\u4e00-\u9fa5\d]/.test(text.charAt(end - 1)) ? (DOOR.exec(rest)?.[0].length ?? 0) : 0;
   const place =
-    PLACE_AT_DOOR.exec(rest.slice(door)) ?? (hasDoor(text, start, end) && NAMED_HOUSE.exec(rest.slice(door)));
+    PLACE_AT_DOOR.exec(rest.slice(door)) ?? (hasDoor(text, start, end) && namedHouse(rest.slice(door)));
   return end + cut + door + (place ? place[0].length : 0);
 }
 
 function hasDoor(text: string, start: number, end: number): boolean {
   return /\d(?:号|弄|巷)$/.test(text.slice(start, end));
+}
+
+/** 听雨斋, but not 沈雨轩, who gets the parcel there */
+function namedHouse(rest: string): RegExpExecArray | null {
+  const house = NAMED_HOUSE.exec(rest);
+  return house && /[斋阁轩苑堂塔寓]$/.test(house[0]) && isPlausibleShortName(house[0]) ? null : house;
 }
 
 /** 安徽省淮南市凤 + 台县: the model may stop within the district's name as well. */

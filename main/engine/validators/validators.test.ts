@@ -93,7 +93,9 @@ test.each([
   ['青州市云岭县松村支教暑', '期社会实践团', '青州市云岭县松村'],
   ['河南省三', '门峡市暑期', '河南省三门峡市'],
   ['海西省青州市云', '岭县。', '海西省青州市云岭县'],
-])('a region ends with its name: %s + %s', (found, rest, whole) => {
+  ['青州市砺岚路18号', '听雨斋，', '青州市砺岚路18号听雨斋'],
+  ['青州市砺岚路18号', '沈雨轩，', '青州市砺岚路18号'],
+])('an address ends with its name: %s + %s', (found, rest, whole) => {
   const text = found + rest;
   expect(text.slice(0, settleAddressEnd(text, { start: 0, end: found.length }))).toBe(whole);
 });

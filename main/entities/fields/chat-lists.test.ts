@@ -17,6 +17,9 @@ test('the list of chats names whom the last messages are from', () => {
   expect(namesIn(copied.join('\n'))).toEqual(['山外听雨', '沙鸥', '山外听雨', '青禾']);
   // Who has signed a contract, and when
   expect(namesIn(copied.join('\n').replaceAll(' 09:12', ''))).toEqual([]);
+  // How a parcel comes
+  const parcel = ['已签收', '派送中', '已揽收', '已下单'].map((state) => `${state}\n2031年5月3日 10:15`);
+  expect(namesIn(parcel.join('\n'))).toEqual([]);
   // Above the clock of a single message stands what was written before.
   expect(namesIn('我怎么不知道\n07:33\n很好笑\n07:45\n行吧\n07:46\n好\n07:49')).toEqual([]);
   // The columns of a school report

@@ -79,7 +79,7 @@ const LABELED_DOMAIN = new RegExp(
   'gi',
 );
 const BARE_DOMAIN = new RegExp(
-  `${URL_LEAD_IN}(?:[a-z0-9](?:[a-z0-9-]*[a-z0-9])?\\.)+` +
+  `${URL_LEAD_IN}(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\\.)+` +
     `(?<top>[a-z]{2,24})(?![a-z0-9_-])${PORT_AND_PATH}`, // mail.example.com
   'gi',
 );

@@ -26,7 +26,7 @@ const LABEL = anyOf(
 const ESTATE_WORD = anyOf('小区、公寓、花园、苑、城、园、庄、居、里、新村、大厦、中心、广场');
 const CONTACT_WORD = anyOf('邮政编码、邮编、电话、传真、联系方式');
 const LABELED_ADDRESS = new LinearPattern(
-  `(?<head>${LABEL}[:：,，、|｜\\s_]*)(?!\\s*地)` + // 住址：广东省深圳市南山区科技路8号3栋501室
+  `(?<head>${LABEL}[:：,，、|｜\\s_]*)(?!\\s{0,20}地)` + // 住址：广东省深圳市南山区科技路8号3栋501室
     `(?<value>(?:${PROVINCE}${PROVINCE_SUFFIX}?\\s*)?[${CJK}()（）\\d\\s-]{2,120}?(?:` +
     `(?:号|室|房|层|楼|栋|单元|组)(?!\\s*${CONTACT_WORD})` +
     `(?:(?!见证人|不动产|权利人|义务人|身份|身分)[${CJK}\\w. -])*|` +
@@ -137,7 +137,7 @@ export const findLabeledAddresses: MustRedactRule = function* (text, findings) {
 
 const RESIDENCE = new RegExp(
   `${anyOf('住址、住所地、住所、居住地、户籍地址、户籍地、户籍所在地、户籍住址、经常居住地、家住、暂住、现住、系住')}` +
-    '[:：,，、|｜\\s]*(?!\\s*地)([^\\n,，。;；]{6,100})', // 户籍地：湖南省某县某镇某村
+    '[:：,，、|｜\\s]*(?!\\s{0,20}地)([^\\n,，。;；]{6,100})', // 户籍地：湖南省某县某镇某村
   'g',
 );
 const NEXT_PARTY_FIELD = new RegExp(

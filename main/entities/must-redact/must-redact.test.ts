@@ -349,7 +349,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['带到呼和浩特市赛罕区昭乌达路巨海宾馆，', 'address address_regional 呼和浩特市赛罕区昭乌达路巨海宾馆'],
     ['由杭州市公安局西湖区分局沿文三路巡逻'],
     [
-      '到沈某某家海桐中街12号3楼，乘海桐路2号线，见线路3号；修缮82号5楼之一，第3号1楼',
+      '到沈某某家海桐中街12号3楼，乘海桐路2号线，见线路3号；修缮82号5楼之一，第3号1楼，5月12号3楼停水',
       'address address_regional 海桐中街12号3楼',
       'address room_number 82号5楼之一',
     ],
