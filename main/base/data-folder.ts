@@ -13,6 +13,8 @@ export class DataFolderError extends CodedError<'DATA_DISK_FULL' | 'DATA_FOLDER_
 
 /** Also when only this user's share of the disk is used up. */
 export const isFullDisk = (error: unknown): boolean => isOneOf(codeOf(error), FULL);
+/** Also by a disk that can only be read. */
+export const isRefusedWrite = (error: unknown): boolean => isOneOf(codeOf(error), REFUSED);
 
 /** Outlives an error that became the cause of another. */
 export function isDataFolderCode(code: string | undefined): boolean {

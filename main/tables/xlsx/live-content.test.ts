@@ -277,7 +277,8 @@ test('a copy without marks looks up no cell whose address is put together', asyn
   expect(removed).toEqual([REMOVED.formula]);
   expect(sheet).toContain('<c r="B1" t="n"><v>5</v></c>');
   expect(sheet.match(/INDIRECT/g), 'only the list, which nobody opens by accident').toHaveLength(1);
-  await expect(written('')).rejects.toThrow('B1 的公式没有已保存的结果');
+  for (const none of ['', '<v></v>'])
+    await expect(written(none)).rejects.toThrow('B1 的公式没有已保存的结果');
 });
 
 test.each(['masked', 'without marks'])('a copy %s loads nothing, and is a sound workbook', async (kind) => {

@@ -144,7 +144,11 @@ export class SheetParser implements XmlListener {
     } else if (local === 'c' && this.#row) {
       const { cellText } = TABLE_STREAM_LIMITS;
       if (cell.text.length > cellText) tableLimit(`单元格超过 ${cellText} 字符，请整理副本后导入`);
-      if (cell.type === 'n') cell.text = withAllDigits(cell.text);
+      if (cell.type === 'n') {
+        cell.text = withAllDigits(cell.text);
+        // Many a library writes an empty one beside its formulas.
+        if (!cell.text) cell.hasCachedResult = false;
+      }
       this.#row.weight += CELL_WEIGHT + cell.text.length + (cell.formula?.length ?? 0);
       if (this.#row.weight > TABLE_STREAM_LIMITS.rowBytes) rowLimit();
       this.#cell = undefined;

@@ -78,13 +78,18 @@ export function batchItemStatusText(item: BatchItem): string {
   return `正文识别已完成，另有 ${count} 张图片尚未识别；可人工核查`;
 }
 
-export function railDocumentOf(item: BatchItem, isActive: boolean): ReviewRailDocument {
+/** `name`: what tells it from the other documents. */
+export function railDocumentOf(
+  item: BatchItem,
+  isActive: boolean,
+  name = item.file.name,
+): ReviewRailDocument {
   const { id, fileKind, detectStatus } = item;
   const isQueued = detectStatus === 'queued';
   const status = batchItemStatusText(item);
   return {
     id,
-    name: baseNameOf(item.file.name),
+    name: baseNameOf(name),
     kind: fileKind,
     icon: DOCUMENT_KINDS[fileKind].icon,
     ready: detectStatus === 'ready',

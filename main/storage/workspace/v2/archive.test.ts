@@ -7,6 +7,7 @@ import { unzipSync, type Zippable, zipSync } from 'fflate';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { writeSecureContainer } from '#main/storage/container/secure-container.ts';
 import { SecureContainerReader } from '#main/storage/container/secure-container-reader.ts';
+import { codedError } from '#shared/errors.ts';
 import { FIXED_KEY, ocrPage, sourceOf, v2Request } from '#tests/helpers/review-files.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import type { QavV2Manifest } from './layout.ts';
@@ -92,6 +93,12 @@ test.each<[string, string, (request: QavV2WriteRequest) => void]>([
   expect(request.beforeReplace).not.toHaveBeenCalled();
   expect(before.equals(await readFile(path))).toBe(true);
   expect(await readdir(dirname(path))).toEqual(['a.qav']);
+});
+
+test('a folder that refuses the file is named as the reason', async () => {
+  const request = v2Request(await newPath());
+  request.documents[0].source.open = () => Promise.reject(codedError('EROFS', 'read-only'));
+  await expect(writeQavV2(request)).rejects.toMatchObject({ code: 'EROFS' });
 });
 
 test.each<[string, string, Zippable, ((manifest: QavV2Manifest) => void)?]>([

@@ -1,4 +1,4 @@
-import { isFullDisk } from '#main/base/data-folder.ts';
+import { isFullDisk, isRefusedWrite } from '#main/base/data-folder.ts';
 import { jsonPieces } from '#main/base/json-blocks.ts';
 import { type DeflatedData, TextPacker } from '#main/base/zip/text-packer.ts';
 import type { NewZipEntry, StreamedData } from '#main/base/zip/zip-writer.ts';
@@ -55,8 +55,10 @@ export async function writeQavV2(request: QavV2WriteRequest): Promise<QavV2Manif
     });
   } catch (cause) {
     if (cause instanceof QavV2ArchiveError) throw cause;
-    // Of a full disk the system says more than the container, and the page has advice for it.
-    if (cause instanceof SecureContainerError) throw isFullDisk(cause.cause) ? cause.cause : cause;
+    // Of a full disk or a folder without write access the system says more than we do, and the page has advice for it.
+    const reason = cause instanceof SecureContainerError ? cause.cause : cause;
+    if (isFullDisk(reason) || isRefusedWrite(reason)) throw reason;
+    if (cause instanceof SecureContainerError) throw cause;
     throw new QavV2ArchiveError('QAV_V2_WRITE_FAILED', '写入 QAV V2 归档失败', { cause });
   }
   return manifest;

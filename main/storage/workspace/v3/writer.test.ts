@@ -88,6 +88,7 @@ describe('a full save', () => {
       { sources: { a: { uncompressedBytes: 1, open: failingWith('ENOSPC') } } },
     ],
     ['WRITE_PERMISSION_DENIED', [], {}, { beforeReplace: failingWith('EPERM') }],
+    ['WRITE_PERMISSION_DENIED', [], {}, { beforeReplace: failingWith('EROFS') }],
   ])('that fails with %s leaves the old file and nothing else', async (code, documents, changes, more) => {
     const filePath = await newFilePath();
     await saveV3(filePath, projectOf([]));

@@ -1,9 +1,8 @@
 import { statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { moveOver } from '#main/base/atomic-file.ts';
-import { isFullDisk } from '#main/base/data-folder.ts';
+import { isFullDisk, isRefusedWrite } from '#main/base/data-folder.ts';
 import { SecureContainerError } from '#main/storage/container/container-error.ts';
-import { codeOf } from '#shared/errors.ts';
 import { writeContainerZip } from '../container-zip.ts';
 import { hasQavExtension } from '../qav-format.ts';
 import { allPayloads, allSegments, demand, QavV3ArchiveError, type QavV3Manifest } from './layout.ts';
@@ -64,7 +63,6 @@ function explained(cause: unknown, isWriting: boolean): unknown {
   // The container's writer, which is the likeliest to meet a full disk, wraps what the system says.
   const isWrapped = cause instanceof SecureContainerError && cause.code === 'SECURE_CONTAINER_WRITE_FAILED';
   const reason = isWrapped ? cause.cause : cause;
-  const systemCode = codeOf(reason);
   if (isFullDisk(reason)) {
     return new QavV3ArchiveError(
       'QAV_V3_DISK_SPACE_INSUFFICIENT',
@@ -72,7 +70,7 @@ function explained(cause: unknown, isWriting: boolean): unknown {
       { cause },
     );
   }
-  if (systemCode === 'EACCES' || systemCode === 'EPERM') {
+  if (isRefusedWrite(reason)) {
     return new QavV3ArchiveError(
       'QAV_V3_WRITE_PERMISSION_DENIED',
       '目标目录无写入权限或文件正被其他程序占用，未覆盖原审查文件',

@@ -2,6 +2,7 @@
 
 import type { ProjectPanelAudit } from '#renderer/project/panel/panel-contract.ts';
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
+import { sourcePathOf } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import type { AuditedPlace } from '#renderer/workbench/kinds/audit/document-audit.ts';
@@ -62,7 +63,7 @@ export async function auditEntityAcrossProject(
   for (const item of useDocuments().batchItems) {
     await yieldToPage();
     throwIfAborted(signal);
-    const file = { fileId: item.id, fileName: item.file.name };
+    const file = { fileId: item.id, fileName: sourcePathOf(item) };
     if (!isReviewed(item)) {
       skippedFiles.push({ ...file, reason: '文件尚未识别完成' });
       continue;

@@ -7,7 +7,12 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { createSlices } from '#renderer/shell/yield-to-page.ts';
-import { type BatchItem, findingsDraftOf, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
+import {
+  type BatchItem,
+  findingsDraftOf,
+  sheetDraftOf,
+  sourcePathOf,
+} from '#renderer/workbench/documents/batch-item.ts';
 import type { AuditedPlace } from '#renderer/workbench/kinds/audit/document-audit.ts';
 import { splitExempted } from '#renderer/workbench/kinds/audit/masked-or-exempted.ts';
 import { cellTextsOf } from '#renderer/workbench/kinds/audit/sheets.ts';
@@ -224,7 +229,7 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
       .filter((place) => !isPartOfLonger(item, place) && !leavesWithCells(item, place, form))
       // 24,000元 and 贰万肆仟元 are one sum in a table.
       .filter((place) => !isJudged(place) && !listed.has(`${item.id} ${place.id}`))
-      .map((place) => ({ ...place, fileId: item.id, fileName: item.file.name }));
+      .map((place) => ({ ...place, fileId: item.id, fileName: sourcePathOf(item) }));
     for (const { id } of readable) listed.add(`${item.id} ${id}`);
     for (const place of places) {
       if (textStartOf(place) === undefined) continue;
