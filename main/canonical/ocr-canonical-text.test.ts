@@ -26,6 +26,7 @@ it.each<[string, OcrTextItem[], string]>([
   ['a line far below', [line('前', 0, 0), line('后', 0, 40)], '前\n后'],
   ['a field label', [line('甲方', 0, 0), line('地址：北京', 0, 24)], '甲方\n地址：北京'],
   ['a numbered heading', [line('正文', 0, 0), line('3 违约责任', 0, 24)], '正文\n3 违约责任'],
+  ['a clause', [line('甲方名称：', 0, 0), line('第三条 违约责任', 0, 24)], '甲方名称：\n第三条 违约责任'],
   ['a label printed wide apart', [line('类', 0, 0), line('型个体工商户', 130, 0)], '类型个体工商户'],
   ['a licence field', [line('青禾商行', 0, 0), line('类型个体工商户', 0, 24)], '青禾商行\n类型个体工商户'],
   [
@@ -46,6 +47,7 @@ it.each([
   ['John Smith', 'John Smith'],
   [' 甲 乙', ' 甲 乙'],
   ['有\t限\n公 司', '有\t限\n公司'],
+  ['单 价\n联 系 人：李 明 王 芳', '单价\n联系人：李 明 王 芳'],
 ])('reads %j without the spaces that OCR put in', (raw, expected) => {
   const { text, offsetMap } = OcrTextDocument.normalizeOcrDetectionText(raw);
   expect(text).toBe(expected);

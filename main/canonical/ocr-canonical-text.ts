@@ -94,8 +94,8 @@ const MIN_CONTINUED_GAP = -0.3;
 const MAX_CONTINUED_GAP = 0.8;
 // 法定代表人： opens a field of its own.
 const FIELD_LABEL = /^[\u3400-\u9FFFA-Za-z][\u3400-\u9FFFA-Za-z0-9 ()（）_-]{0,31}[：:]/;
-// 3 违约责任
-const NUMBERED_HEADING = /^[0-9]{1,2} *[\u3400-\u9FFF]{2,16}$/;
+// 3 违约责任, 第三条 违约责任
+const NUMBERED_HEADING = /^(?:[0-9]{1,2} *|第[一二三四五六七八九十]{1,3}[条章] )[\u3400-\u9FFF]{2,16}$/;
 
 function isFinitePoint(point: unknown): point is Point {
   return Array.isArray(point) && Number.isFinite(point[0]) && Number.isFinite(point[1]);

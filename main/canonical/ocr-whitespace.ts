@@ -34,7 +34,17 @@ const WORD_PAIRS = new Set([
   '执行',
   '裁定',
   '判决',
+  '单位',
+  '数量',
+  '单价',
+  '金额',
+  '税额',
+  '合计',
+  '小计',
 ]);
+
+/** 联 系 人：, which a form sets as wide as its longest label */
+const WIDE_LABEL = /(?<![\u3400-\u9FFF])[\u3400-\u9FFF](?: [\u3400-\u9FFF]){1,5}(?= ?[:：])/g;
 
 /** A space near one of these words is taken for a reading error too. */
 const CONTEXT_WORDS = [
@@ -83,13 +93,17 @@ export function normalizeOcrDetectionText(
   written?: ReadonlySet<number>,
 ): { text: string; offsetMap: number[] } {
   const dropped: number[] = [];
+  const inLabel = new Set<number>();
+  for (const { 0: label, index } of text.matchAll(WIDE_LABEL))
+    for (let at = 1; at < label.length; at += 2) inLabel.add(index + at);
   for (const { 0: run, index: runStart } of text.matchAll(WHITE_SPACE)) {
     const runEnd = runStart + run.length;
     const previous = text.charAt(runStart - 1);
     const next = text.charAt(runEnd);
     for (let index = runStart; index < runEnd; index++) {
       const isKept = written?.has(index) || KEPT_WHITE_SPACE.test(text[index]);
-      if (!isKept && shouldDropOcrWhitespace(text, index, previous, next)) dropped.push(index);
+      if (isKept) continue;
+      if (inLabel.has(index) || shouldDropOcrWhitespace(text, index, previous, next)) dropped.push(index);
     }
   }
   return withoutOffsets(text, dropped);

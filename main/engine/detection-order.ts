@@ -54,6 +54,7 @@ import { splitMatchToGranular } from './granular-split/granular-split.ts';
 import { detectDocumentType } from './granular-split/split-document-type.ts';
 import { withoutLabelsBehind, withWholeCells } from './named-by-text/address-label-ends.ts';
 import { withoutDoubtfulOrganisations } from './named-by-text/doubtful-organisations.ts';
+import { withJoinedNames } from './named-by-text/joined-names.ts';
 import { findLatinMarks } from './named-by-text/latin-marks.ts';
 import { shouldApplyOfficialLetterPatterns } from './routing/official-letter-gate.ts';
 import { withoutSentences } from './rule-mode/rule-mode.ts';
@@ -143,7 +144,8 @@ const addShortNames: Stage = (matches, { text, isTable }) =>
 /** Behind the clean-up, so that no guess which that drops stands in their way. */
 const addHeadedFirms: Stage = (matches, { text, isTable }) => {
   if (isTable) return matches;
-  const announced = withAnnouncedBodies(text, matches);
+  // Among the names that recognition has joined, a guess that the clean-up drops would hide the list.
+  const announced = withAnnouncedBodies(text, withJoinedNames(text, matches));
   const firms = withHeadedFirms(text, [...announced, ...findEmployers(text, announced)]);
   const marked = [
     ...firms,

@@ -278,6 +278,21 @@ test.each([
   expect(spaced.map(({ char }) => char).join('')).toBe(expected);
 });
 
+test.each([
+  ['于海波 王小明 李 强 陈国华 赵文静'],
+  ['118.320755 1 118.32'],
+  ['2031-05-12 13:10:57'],
+  // Set wide throughout, and narrow characters between others.
+  ['合 同 协 议 书', '合同协议书'],
+  ['出席会议者：王 芳、李 明', '出席会议者：王芳、李明'],
+  ['四月十日日用品目录中的小口径水管'],
+  ['证件110111198111111117'],
+])('gaps on the paper are gaps in the text: %s', async (text, expected = text) => {
+  const { png } = drawTextPicture({ width: 900, height: 120 }, [{ text, x: 30, y: 60 }]);
+  const { texts } = await engine.recognizeImage(saved(png));
+  expect(texts.map((line) => line.text).join('')).toBe(expected);
+});
+
 test('the command answers a list image by image, and refuses what it cannot use', async () => {
   const run = async (...args: string[]) => {
     const { exitCode, stdout } = await runProcess(process.execPath, [

@@ -102,8 +102,9 @@ function describe(text: string, { text: found, start }: AmountCandidate, source:
   };
 }
 
-/** 金额：, and 工资+ before 650补贴 */
-const LABEL_BEFORE = /(?:[款金费价额息酬薪]|费用|工资|对价|绩效|[补津]贴|收入|成本|预算)[：:为+＋]?$/;
+/** 金额：, 金额（万元）：, and 工资+ before 650补贴 */
+const LABEL_BEFORE =
+  /(?:[款金费价额息酬薪]|费用|工资|对价|绩效|[补津]贴|收入|成本|预算)(?:[（(](?:人民币)?[百千万亿]?元[）)](?=[：:]))?[：:为+＋]?$/;
 const CURRENCY_AFTER = new RegExp(`^(?:${YUAN}|[¥￥]|人民币|RMB|CNY)`, 'i');
 const AREA_BEFORE =
   /(?:房屋建筑|房屋|建筑物|建筑|宗地|土地|占地|用地|使用|套内|产权|规划|计容|实测|预测|租赁|出租|总)?面积(?:合计|总计)?[：:为]?$/;

@@ -23,7 +23,7 @@ import { type AmountCandidate, isMoney } from './amount-vetting.ts';
 import { listedAmounts } from './listed-amounts.ts';
 import { isPageOfContents } from './page-of-contents.ts';
 import { sumsInColumns } from './sums-in-columns.ts';
-import { itemsOfLedgers, signedPayments } from './sums-in-ledgers.ts';
+import { datedPurchases, itemsOfLedgers, signedPayments } from './sums-in-ledgers.ts';
 import { otherLimits, sumsInSentences } from './sums-in-sentences.ts';
 import { sumsOfYears } from './sums-of-years.ts';
 import { sumsOnBills } from './sums-on-bills.ts';
@@ -290,12 +290,12 @@ const PASSES: readonly AmountPass[] = [
     ),
   },
   {
-    // 金额：80万, 押金 3500
+    // 金额：80万, 押金 3500, 收⏎费金额（万元）：1.74
     source: 'label',
     confidence: 0.93,
     find: matching(
       new RegExp(
-        `(?<!【)(?:金额|[价货尾余欠]款|[单总售]价|[押订]金|保证金|补偿金|赔偿金|(?<![免消付收自计])费用?)[：: \\t为]{0,4}([¥￥]?${SUM})`,
+        `(?<!【)(?:金额|[价货尾余欠]款|[单总售]价|[押订]金|保证金|补偿金|赔偿金|(?<![免消付收自计])费用?)(?:[（(](?:人民币)?[百千万亿]?元[）)](?=[：:]))?[：: \\t为]{0,4}([¥￥]?${SUM})`,
         'g',
       ),
       ({ text }) => digitsIn(text) >= 2,
@@ -438,6 +438,12 @@ const PASSES: readonly AmountPass[] = [
     find: signedPayments,
   },
   {
+    // 7.26买螺丝100左右已开票
+    source: 'listed',
+    confidence: 0.82,
+    find: datedPurchases,
+  },
+  {
     // 2、窗帘：650 above 合计：2150
     source: 'listed',
     confidence: 0.82,
@@ -561,11 +567,11 @@ const PASSES: readonly AmountPass[] = [
     find: matching(new RegExp(`(?<![\\dA-Za-z.,])\\d{1,6}[Oo〇○口]{1,4}(?:\\.\\d{1,2})?${PLAIN_YUAN}`, 'g')),
   },
   {
-    // 1500块钱, 5万块, 两万块, 七千来块, but not 三块地
+    // 1500块钱, 5万块, 49.73块, 两万块, 七千来块, but not 三块地
     source: 'conversation_payment',
     confidence: 0.85,
     find: matching(
-      /(?:\d{1,9}(?:\.\d{1,2})?[万千百]?块钱|\d{1,9}(?:\.\d{1,2})?[万千]块|\d{3,9}块|[一二两三四五六七八九][十百千万][零一二两三四五六七八九十百千万]{0,7}[来多几]?块(?:钱)?)(?![地田石砖板布])/g,
+      /(?:\d{1,9}(?:\.\d{1,2})?[万千百]?块钱|\d{1,9}(?:\.\d{1,2})?[万千]块|\d{3,9}块|(?<![\d.])\d{1,6}\.\d{1,2}块(?=[已左，。；！\s]|$)|[一二两三四五六七八九][十百千万][零一二两三四五六七八九十百千万]{0,7}[来多几]?块(?:钱)?)(?![地田石砖板布])/g,
     ),
   },
   {

@@ -37,6 +37,23 @@ export function* signedPayments(text: string): Iterable<Sum> {
   }
 }
 
+/** 7.26买螺丝100左右已开票, 8.17元件28.81: the day, what was bought, and its price at the end of the entry */
+const PURCHASE =
+  /(?<![\w.,，第/-])(?:1[0-2]|0?[1-9])\.(?:3[01]|[12]\d|0?[1-9])(?=[\u4e00-\u9fa5])[^\n。]{2,40}?(?<![\dA-Za-z.-])(?<sum>\d{1,6}(?:\.\d{1,2})?)(?:(?=[元块])|(?=左右|[已未](?:开票|提交|报销|付)|\s|$))/dgm;
+const OF_PURCHASES = /报销|开票|发票|(?:^|\s)\d{1,2}\.\d{1,2}(?:购?买|购置)/;
+
+/** 元 stands behind some of them only. */
+export function* datedPurchases(text: string): Iterable<Sum> {
+  if (!OF_PURCHASES.test(text)) return;
+  const entries = [...text.matchAll(PURCHASE)];
+  const hasUnit = ({ indices }: RegExpExecArray) => /[元块]/.test(text.charAt(indices!.groups!.sum![1]));
+  if (entries.length < FEWEST || !entries.some(hasUnit)) return;
+  for (const { groups, indices } of entries) {
+    const sum = groups!.sum!;
+    yield { text: sum, start: indices!.groups!.sum![0], whole: sum };
+  }
+}
+
 /** 合计：6950人民币, but not 合计：250人 */
 const TOTAL = /(?:[合总共]计|总支出)[：: \t]{0,3}[¥￥]?\d(?![\d,.]*\s?(?:人(?![民均工])|[名位]))/g;
 const LONGEST_LEDGER = 500;

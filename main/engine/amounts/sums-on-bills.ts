@@ -14,6 +14,11 @@ const HALF_CENT = 0.006;
 const PRICE_WITHOUT_TAX = /(?<![\d.,-])\d{1,7}\.\d{6,14}(?![\d.%])/g;
 /** 2318.406%: a sum and the rate of its tax, between which recognition has lost the gap */
 const BESIDE_RATE = /(?<![\d.,-])\d{3,9}\.\d{2}(?=(?:1[0-7]|[13569])%)/g;
+/** *住宿服务*房费 -45.13 3% -1.35: on an invoice, the kind of the goods stands between stars */
+const GOODS = /\*[\u3400-\u9fff、]{1,20}\*(?=[^\n*]{0,120}(?:\d%|免税|不征税))[^\n*]{1,120}/g;
+/** 1 45.13 3%, and 145.13262145.133%, where recognition has joined the price, the sum and the rate */
+const BEHIND_GOODS =
+  /-?\d{1,9}\.\d{1,14}?(?=\d{1,9}\.\d{2}(?:1[0-7]|[13569])%)|-?\d{1,9}\.\d{2}(?=(?:1[0-7]|[13569])%)|(?<![A-Za-z\d.,-])-?\d[\d,]{0,12}\.\d{1,14}(?=\s|$|免税|不征税|[合小]计|价税)/g;
 
 /** 名称⏎数量⏎金额 on a receipt, whose lines recognition gives one by one */
 const RECEIPT = /(?:数量|单价)[ \t]*\n(?:[^\n\d]{0,6}\n){0,2}(?:金额|小计|价格)[ \t]*\n/g;
@@ -29,6 +34,9 @@ const sumAt = (text: string, [start, end]: readonly [number, number]): Sum => {
 };
 
 export function* sumsOnBills(text: string): Iterable<Sum> {
+  for (const { 0: goods, index: start } of text.includes('*') ? text.matchAll(GOODS) : [])
+    for (const { 0: sum, index } of goods.matchAll(BEHIND_GOODS))
+      yield sumAt(text, [start + index, start + index + sum.length]);
   if (!SPEAKS_OF_PRICE.test(text)) return;
   // 长 宽 面积 calculate, too.
   for (const { groups, indices } of SPEAKS_OF_MONEY.test(text) ? text.matchAll(PRODUCT) : []) {

@@ -40,6 +40,8 @@ const HAS_CURRENCY = new RegExp(CURRENCY);
 /** 2. and 3月 begin something else. */
 const OTHER_BEHIND = /^(?:日(?!元)|[年月时条项号期、）)%-]|[.．](?!\d))/;
 
+const ENDS_WITH_YUAN = new RegExp(`^${YUAN}`);
+
 interface Wrapped {
   text: string;
   start: number;
@@ -60,6 +62,9 @@ export function* wrappedAmounts(text: string): Iterable<Wrapped> {
     const behind = text.slice(end, end + 2).replace(/\.\d+$/.test(sum) ? /^\./ : '', '');
     if (end <= next || (/\d$/.test(sum) && OTHER_BEHIND.test(behind))) continue;
     const start = index - head.length;
+    // 13：10-16：40⏎圆梦玩具, and 圆桌 behind any number
+    if (/\d[：:]$/.test(text.slice(Math.max(0, start - 2), start))) continue;
+    if (/[元圆圓]$/.test(sum) && !ENDS_WITH_YUAN.test(text.slice(end - 1, end + 2))) continue;
     const wrapped = { text: text.slice(start, end), start, whole: head + tail };
     if (/\d/.test(sum) ? isOneSum(head, tail, sum, before, text.slice(end, end + 1)) : isWrittenAmount(sum))
       yield wrapped;

@@ -38,8 +38,10 @@ function announcedBodies(text: string): TextSpan[] {
     const before = text.slice(Math.max(0, index - REACH), index);
     if (groups!.hires) {
       const run = /[\u4e00-\u9fa5]+$/.exec(before)?.[0] ?? '';
-      const name = run.length > LONGEST_RUN ? '' : run.replace(HIRES_IN, '');
-      const start = index - run.length;
+      const hirer = run.length > LONGEST_RUN ? '' : run.replace(HIRES_IN, '');
+      const lead = nameStart(hirer);
+      const name = hirer.slice(lead);
+      const start = index - run.length + lead;
       return isBody(name) ? { start, end: start + name.length } : [];
     }
     const { all, listed = '' } = FOUNDED.exec(before)?.groups ?? {};

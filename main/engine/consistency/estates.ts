@@ -25,6 +25,23 @@ const BUILDING_BEHIND =
 /** 桂岭110kV变电站 of 桂岭110kV变电站站区, which the name of the project holds as well */
 const PLANT =
   /^(?<name>(?![新扩改]建|[本该原现]|城[市区镇乡]|县城|乡镇|农村|[工农]业|生活|项目|工程|[甲乙]方|业主)[\u4e00-\u9fa5]{2,10}(?:\d{2,4} ?(?:kV|千伏))?(?:变电站|换流站|开关站|升压站|水电站|光伏电站|风电场|泵站|水厂|污水处理厂|发?电厂|水库))(?:[站厂场库]区|[站厂场库]?内|(?:施工)?现场)$/i;
+/** 沙溪河 of 云岭县青河村沙溪河水面 */
+const WATER = /[村镇乡](?<name>(?![东西南北上下内外旁])[\u4e00-\u9fa5]{2}[河湖溪塘])(?=水[面域]|[段约\d]|$)/;
+/** 海桐路 of 云岭区海桐路27号, also in 海桐路校区 */
+const ROAD =
+  /[市区县镇](?<name>(?!步行|商业|美食|[新老]街)(?:(?![省市区县镇乡村号])[\u4e00-\u9fa5]){2,4}(?<![公铁道马])(?:大道|大街|[路街]))\d+[号弄]/;
+/** 海桐路3号(原办公楼) + 或云岭县粮站大院三楼: a second address under the same label */
+const OTHER_ADDRESS =
+  /^(?:\s?[（(][^（）()\n]{2,20})?[）)]?[* ]{0,3}或者?[* ]{0,3}(?<name>(?:(?!指定|约定|其[他它]|附近|[的方])[\u4e00-\u9fa5\dA-Za-z]){4,30}(?:[楼层室号院]|大厦|广场))(?=[\s，。；,;|]|$)/;
+/** 柳溪动漫产业园建 + ⏎设项目一期3.4期C12幢5层6、8号: so a full line goes on, and its 3. begins no clause. */
+const NEXT_LINE =
+  /^\r?\n[\u4e00-\u9fa5]{0,10}(?:[一二三四五六七八九十]|\d{1,2}(?:\.\d{1,2})?)期(?:\d{1,2}(?:\.\d{1,2})?期)?(?:[A-Z]?\d{1,4}(?:号楼|单元|[栋幢座层楼号室])){1,4}(?:\d{1,4}(?:、\d{1,4}){0,6}[号室])?/;
+const FULL_LINE = /[^\n]{24}$/;
+/** 青禾镇沐岚湾、桂岭及青河 of 青州县青禾镇沐岚湾、桂岭及青河, which a title names without its county */
+const VILLAGES =
+  /[市区县](?<name>[\u4e00-\u9fa5]{1,4}[镇乡][\u4e00-\u9fa5]{2,6}(?:[、和及与][\u4e00-\u9fa5]{2,6}){1,8})$/;
+/** 沐岚湾、桂岭及⟧青河, where the model stops before the last of them */
+const LAST_VILLAGE = /^[\u4e00-\u9fa5]{2,5}(?![\u4e00-\u9fa5])/;
 /** 桂岭沐岚业主 */
 const HAS_OWNERS = /^(?:的?全体)?(?:业主|购房者)/;
 const ESTATE = /^[\u4e00-\u9fa5]{2,12}(?<short>[\u4e00-\u9fa5]{2})$/;
@@ -62,19 +79,42 @@ function shortNamesBeforeOwners(text: string, matches: readonly PIIMatch[]): PII
   });
 }
 
+/** Addresses with the phase and the doors that stand on the next line */
+const wrappedAddresses = (text: string, matches: readonly PIIMatch[]): PIIMatch[] =>
+  matches.flatMap(({ type, position: { start, end } }) => {
+    if (type !== 'address' || !/[\r\n]/.test(text.charAt(end))) return [];
+    const rest = FULL_LINE.test(text.slice(Math.max(0, end - 24), end))
+      ? NEXT_LINE.exec(text.slice(end, end + 60))?.[0]
+      : undefined;
+    return rest ? addressAt(text.slice(start, end) + rest, start) : [];
+  });
+/** The whole address, and what a title says of it */
+function villagesOf(text: string, { original, position: { end } }: PIIMatch): string[] {
+  const isCut = /[镇乡].*[、和及与]$/.test(original);
+  const whole = original + ((isCut && LAST_VILLAGE.exec(text.slice(end, end + 6))?.[0]) || '');
+  const name = VILLAGES.exec(whole)?.groups?.name;
+  return name ? [whole, name] : [];
+}
+
 /** With the estates and buildings of the addresses that were found, wherever the text names them. */
 export function withEstates(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const villages = matches.flatMap((match) => (match.type === 'address' ? villagesOf(text, match) : []));
   const names = matches.flatMap(({ type, original, position: { end } }) =>
     type === 'address'
       ? [
-          ...[BEHIND_NUMBER, BUILDING, PLANT].map((named) => named.exec(original)),
+          ...[BEHIND_NUMBER, BUILDING, PLANT, WATER, ROAD].map((named) => named.exec(original)),
+          OTHER_ADDRESS.exec(text.slice(end, end + 64)),
           /[市区县镇]$/.test(original) ? BUILDING_OF_PLACE.exec(text.slice(end, end + 16)) : null,
           /[\d号室层楼栋幢座]$/.test(original) ? BUILDING_BEHIND.exec(text.slice(end, end + 24)) : null,
         ].flatMap((found) => found?.groups?.name ?? [])
       : [],
   );
-  const found = [...findPatternMatches(text, [...new Set(names)]).values()]
+  const found = [...findPatternMatches(text, [...new Set([...villages, ...names])]).values()]
     .flat()
     .map(({ pattern, start }) => addressAt(pattern, start));
-  return withWholeFindings(matches, [...found, ...shortNamesBeforeOwners(text, matches)]);
+  return withWholeFindings(matches, [
+    ...wrappedAddresses(text, matches),
+    ...found,
+    ...shortNamesBeforeOwners(text, matches),
+  ]);
 }

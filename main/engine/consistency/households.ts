@@ -19,6 +19,9 @@ const SPEAKS =
 const PARTY_BEFORE = /(?:[原被]告人?|第三人|[请诉证害]人)$/;
 const AT_HOME = /^[中里内的后前附旁]/;
 
+/** 申请人：⟦沈兰被⟧申请人：, where a text has lost its line ends */
+const PASSIVE = /^[\u4e00-\u9fa5]{2,3}被$/;
+
 export function withoutHouseholds(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const homes = new Set<string>();
   const people = new Set<string>();
@@ -36,7 +39,8 @@ export function withoutHouseholds(text: string, matches: readonly PIIMatch[]): P
   }
   return matches.map((match) => {
     const { type, original, position, meta } = match;
-    if (type !== 'name_cn' || !homes.has(original) || people.has(original)) return match;
+    const isHome = homes.has(original) && !people.has(original);
+    if (type !== 'name_cn' || !(isHome || PASSIVE.test(original))) return match;
     // Its box in a picture would stay as it is.
     if (isForcedFinding(match) || meta?.visualTable || !text.startsWith(original, position.start))
       return match;

@@ -16,6 +16,11 @@ test.each([
     '大个子：6元\n醒、千年：30元\nIO香蕉：9元\n岑：4元\n3333：4元\nmoondeer：75元\nAster - K4n：8元\n注：请捐助者告知姓名',
     ['大个子', '醒、千年', 'IO香蕉', 'Aster - K4n', '6元'],
   ],
+  ['捐赠名单\n\n小石榴：6元\n沈岚、郑敏：30元\nmoondeer：75元', ['小石榴', '沈岚', '郑敏', '30元']],
+  ['欠：\n小石榴：-500-300\n岑：200\n晓萍：-1500', ['小石榴', '500', '300', '岑：', '200', '晓萍', '1500']],
+  ['随礼\n小石榴 500\n晓萍 200\n阿岑 600', ['小石榴', '500', '晓萍', '200', '阿岑', '600']],
+  ['奖金\n一等奖 500\n二等奖 300\n三等奖 200', []],
+  ['欠货\n轴承 500\n螺母 200\n垫圈 600\n\n小石榴 95\n阿岑 80\n大个子 75', []],
   ['捐赠物资\nN95口罩：5元\nA4纸：20元\n可乐：8元', []],
   ['捐款收入\n1月：5元\n2月：20元\n3月：8元', []],
   ['Donation\nTier 1 - $5\nTier 2 - $10\nGold - $20', []],
@@ -23,7 +28,9 @@ test.each([
   ['价目表\n酸菜鱼：48元\n芋圆：5元\n可乐：5元', []],
   ['Caesar Salad - $9\nIced Latte - $5\nMary Rose Tea - $3', []],
 ])('in %j who gave something is found with his sum', (text, expected) => {
-  const known = ['Nora Veldon', 'Emil'].flatMap((name) => (text.includes(name) ? matchIn(text, name) : []));
+  const known = ['Nora Veldon', 'Emil', '沈岚', '郑敏', '晓萍'].flatMap((name) =>
+    text.includes(name) ? matchIn(text, name) : [],
+  );
   const found = textsOf(withPayers(text, known));
   expect(found).toEqual(expect.arrayContaining(expected));
   if (expected.length === 0) expect(found).toEqual([]);

@@ -1,4 +1,4 @@
-// Nora Veldon - $12⏎Ida Solva Merano - $7, and 小石榴：6元 below 捐赠名单: a list of those who have given something has one to a line.
+// Nora Veldon - $12⏎Ida Solva Merano - $7, 小石榴：6元 below 捐赠名单 and 小石榴：-500-300: a list of who gives or owes something has one to a line.
 // The name model knows some of them only, and menus look alike: the others it knows, the heading or a second such list tells.
 
 import { listedSum } from '#main/engine/amounts/contract-amounts.ts';
@@ -10,8 +10,14 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { asIntroduced, nameMatch } from '../named-by-text/named-people.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
 
-const LINE =
+const WITH_CURRENCY =
   /^[ \t>*+•-]{0,8}(?<name>[\p{L}\d][\p{L}\d _.'’、&-]{0,47}?) ?(?:[-–—] |[：:] ?)(?<sum>[$€£¥￥] ?\d{1,7}(?:\.\d{1,2})?|\d{1,7}(?:\.\d{1,2})? ?元)[ \t]*$/dgmu;
+/** 小石榴：-500-300, 小石榴+500, 小石榴 500: who notes for himself what he lent or got leaves the currency away. */
+const NOTE =
+  /^[ \t]*(?<name>\p{Script=Han}{1,6}|[A-Za-z][\w-]{1,19})(?:[：:]? ?)(?<sum>(?!\d{4}-\d{4})[+＋－-]?\d{2,7}(?:[+＋－-]\d{2,7})*)[ \t]*$/dgmu;
+const OF_DEBTS =
+  /(?:欠(?![缺课勤考交作货料件])|借(?:出|给|了|条)|还[款钱]|礼[金钱]|随礼|份子|压岁|凑[钱份]|红包|[工薪]资|奖金|提成|补[贴助])\D*$/;
+const SIGNED = /^[+＋－-]\d{3}|^[+＋－-]?\d+[+＋]\d/;
 /** Ida Solva Merano, Emil T Harwick */
 const FOREIGN_NAME = /^\p{Lu}[\p{L}'’-]+(?: (?:\p{Lu}\.?|\p{Lu}[\p{L}'’-]+)){1,3}$/u;
 /** 小石榴, 岑, moondeer */
@@ -20,7 +26,7 @@ const NICKNAME = /^(?:\p{Script=Han}{1,6}|[a-z][\w-]{2,19})$/u;
 const ANY_NICKNAME =
   /^(?!\d)(?=.*(?:\p{Script=Han}|[A-Za-z]\d[A-Za-z]))[\p{Script=Han}A-Za-z\d、 _-]{1,24}$/u;
 /** Grand Total, and total below a list */
-const TOTAL = /\b(?:total|subtotal|sum|tax|fees?|shipping|discount)\b/i;
+const TOTAL = /\b(?:total|subtotal|sum|tax|fees?|shipping|discount)\b|^[共总合余剩计]/i;
 const OF_GIFTS = /捐[赠款助]|赞助|打赏|投喂|donat|sponsor/i;
 /** 注：…请捐助者告知, below the list; an article may end with 打赏作者. */
 const OF_GIVERS = /捐[赠款助]者|感谢[^。\n]{0,12}(?:捐[赠款助]|赞助|打赏)/;
@@ -35,17 +41,21 @@ interface Payer {
   mark: string;
   name: TextSpan;
   sum: TextSpan;
+  /** Without a currency */
+  isNote: boolean;
   end: number;
 }
 
 function listsIn(text: string): Payer[][] {
   const lists: Payer[][] = [];
-  for (const { 0: line, index, indices } of text.matchAll(LINE)) {
+  const lines = [...text.matchAll(WITH_CURRENCY), ...text.matchAll(NOTE)].sort((a, b) => a.index - b.index);
+  for (const { 0: line, index, indices } of lines) {
     const [name, sum] = [indices!.groups!.name!, indices!.groups!.sum!];
     const payer = {
       mark: text.slice(name[1], sum[0]),
       name: { start: name[0], end: name[1] },
       sum: { start: sum[0], end: sum[1] },
+      isNote: /^[+＋－\d-]+$/.test(text.slice(...sum)),
       end: index + line.length,
     };
     const last = lists.at(-1)?.at(-1);
@@ -72,25 +82,43 @@ export function withPayers(text: string, matches: PIIMatch[]): PIIMatch[] {
   const found = new SpanIndex<PIIMatch>();
   for (const match of matches) found.add(match.position, match);
   const isPerson = ({ name }: Payer) => found.firstOverlapping(name, ({ type }) => type === 'name_cn');
+  const isBelow = (heading: RegExp, [{ name }]: readonly Payer[]) =>
+    heading.test(text.slice(Math.max(0, name.start - HEADING_REACH), name.start));
+  // 林晓舟 95 has a mark, unless the list says otherwise.
+  const speaksOfMoney = (list: readonly Payer[]) =>
+    !list[0].isNote ||
+    isBelow(OF_DEBTS, list) ||
+    2 * list.filter(({ sum }) => SIGNED.test(text.slice(sum.start, sum.end))).length >= list.length;
   const ofPeople = new Set(
     lists.filter((list) => {
       const people = list.filter(isPerson).length;
-      return people >= FEWEST_PEOPLE && 3 * people >= list.length;
+      return people >= FEWEST_PEOPLE && 3 * people >= list.length && speaksOfMoney(list);
     }),
   );
+  /** 沈岚、林晓舟：500元 */
+  const areSeveral = (payer: Payer) => {
+    const first = isPerson(payer);
+    return (
+      /\p{Script=Han}[、 ]\p{Script=Han}/u.test(nameOf(payer)) &&
+      found.firstOverlapping(payer.name, (match) => match.type === 'name_cn' && match !== first) !== undefined
+    );
+  };
   const nameOf = ({ name }: Payer) => text.slice(name.start, name.end);
   const ofGivers = lists.filter((list, at) => {
     const { start } = list[0].name;
     const end = list.at(-1)!.end;
     // Right beside it, since a menu may stand in the same document; so it can only be the next one or the one before.
-    const isBesidePeople = [lists[at - 1], lists[at + 1]].some((other) => {
-      if (!other || !ofPeople.has(other)) return false;
-      const [from, to] =
-        other[0].name.start < start ? [other.at(-1)!.end, start] : [end, other[0].name.start];
-      return to - from <= LONGEST_GAP && text.slice(from, to).trim() === '';
-    });
+    const isBesidePeople =
+      !list[0].isNote &&
+      [lists[at - 1], lists[at + 1]].some((other) => {
+        if (!other || !ofPeople.has(other)) return false;
+        const [from, to] =
+          other[0].name.start < start ? [other.at(-1)!.end, start] : [end, other[0].name.start];
+        return to - from <= LONGEST_GAP && text.slice(from, to).trim() === '';
+      });
     const isTold =
-      OF_GIFTS.test(text.slice(Math.max(0, start - HEADING_REACH), start)) ||
+      isBelow(OF_GIFTS, list) ||
+      (list[0].isNote && list.some(isPerson) && isBelow(OF_DEBTS, list)) ||
       OF_GIVERS.test(text.slice(end, end + HEADING_REACH));
     const others = list.filter((payer) => isThing(nameOf(payer)) || !isNickname(nameOf(payer)));
     return (
@@ -114,7 +142,7 @@ export function withPayers(text: string, matches: PIIMatch[]): PIIMatch[] {
     // Longer ones, and those of firms, stay as they are.
     const isOther = (match: PIIMatch) =>
       match.type !== 'name_cn' || isForcedFinding(match) || spanContains(match.position, name);
-    if (mayBeName && !found.firstOverlapping(name, isOther)) {
+    if (mayBeName && !areSeveral(payer) && !found.firstOverlapping(name, isOther)) {
       for (
         let part = isPerson(payer);
         part;
@@ -125,7 +153,13 @@ export function withPayers(text: string, matches: PIIMatch[]): PIIMatch[] {
       const end = name.end - name.start > 1 ? name.end : name.end + 1;
       added.push(asIntroduced(nameMatch(text, { start: name.start, end }, CONFIDENCE, 'nickname')));
     }
-    if (!found.overlaps(sum)) added.push(listedSum(text, sum, CONFIDENCE));
+    if (found.overlaps(sum)) continue;
+    const written = text.slice(sum.start, sum.end);
+    const sums = payer.isNote ? [...written.matchAll(/\d+/g)] : [{ 0: written, index: 0 }];
+    for (const { 0: one, index } of sums) {
+      const start = sum.start + index;
+      added.push(listedSum(text, { start, end: start + one.length }, CONFIDENCE));
+    }
   }
   return [...matches.filter((match) => !dropped.has(match)), ...added];
 }

@@ -1,12 +1,10 @@
 // 沈青、周沈一禾、李知秋: who has the surnames of both parents has a name of four characters. The model cuts it or misses it, and
 // the people beside it in the list show who is meant.
 
-import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
-import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { asIntroduced, nameMatch } from '../named-by-text/named-people.ts';
-import { ROLES, TITLES } from '../named-by-text/person-roles.ts';
+import { isLongName } from '../named-by-text/people-among-people.ts';
 import { SpanIndex } from '../text/span-index.ts';
 
 const ITEM =
@@ -14,20 +12,7 @@ const ITEM =
 const BEFORE = /[\u4e00-\u9fa5](?=[ \t\u3000]{0,4}[、，,；;/／][ \t\u3000]{0,4}$)/;
 const BEHIND = /(?<=^[ \t\u3000]{0,4}[、，,；;/／][ \t\u3000]{0,4})[\u4e00-\u9fa5]/;
 const REACH = 10;
-/** 李知秋等, 沈青禾组 */
-const NO_NAME = /[等称说男女代组队班共各均也都]$/;
 const CONFIDENCE = 0.87;
-
-function mayBeName(name: string): boolean {
-  const rest = name.slice(2);
-  return (
-    matchSurname(name, 'full')?.length === 1 &&
-    !NO_NAME.test(name) &&
-    wordsOf(name).filter(({ word }) => word.length === 1).length > 1 &&
-    !isDictionaryWord(rest) &&
-    ![...ROLES, ...TITLES].includes(rest)
-  );
-}
 
 export function withLongNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const names = new SpanIndex<PIIMatch>();
@@ -42,7 +27,7 @@ export function withLongNames(text: string, matches: readonly PIIMatch[]): PIIMa
     const before = BEFORE.exec(text.slice(from, start));
     const behind = BEHIND.exec(text.slice(span.end, span.end + REACH));
     const beside = [...(before ? [from + before.index] : []), ...(behind ? [span.end + behind.index] : [])];
-    if (beside.length === 0 || !beside.every(isPerson) || !mayBeName(name) || taken.overlaps(span)) continue;
+    if (beside.length === 0 || !beside.every(isPerson) || !isLongName(name) || taken.overlaps(span)) continue;
     const known = names.firstOverlapping(span);
     if (known && (known.position.start !== start || known.position.end >= span.end || isForcedFinding(known)))
       continue;

@@ -84,7 +84,9 @@ export function withoutRunOns(text: string, matches: readonly PIIMatch[]): PIIMa
     const township =
       original.includes('族') &&
       TOWNSHIP.exec(text.slice(position.start, position.start + LONGEST_TOWNSHIP))?.[0];
-    if (township && township.length !== original.length && !ENDS_LIKE_ORGANISATION.test(original))
+    // 云岭彝族回族乡广, but whole is 云岭彝族回族乡阿朵民宿
+    const isCut = township && (township.length > original.length || township.length === original.length - 1);
+    if (isCut && !ENDS_LIKE_ORGANISATION.test(original))
       return orgMatch(text, { ...position, end: position.start + township.length }, match.confidence, meta);
     const outpost = OUTPOST.exec(
       `${original.slice(-2)}⟧${text.slice(position.end, position.end + OUTPOST_REACH)}`,

@@ -11,6 +11,7 @@ test('a name of which the end was found is widened', () => {
 test.each([
   ['中国岚禾学会\nCHINESE SOCIETY FOR LANHE STUDIES\n三等奖', ['CHINESE SOCIETY FOR LANHE STUDIES']],
   ['中国岚禾学会 Lanhe Society 2025', ['Lanhe Society']],
+  ['中国岚禾学会，LANHE SOCIETY，缩写为LHS。LHS会员，LHSE', ['LANHE SOCIETY', 'LHS', 'LHS']],
   ['青州大学\nNational University Students Contest', []],
   ['青州大学\nBritish Society for Statistics', []],
   [`中国岚禾学会${'，另行通知'.repeat(10)}\nBritish Society for Statistics`, []],

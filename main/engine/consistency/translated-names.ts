@@ -1,6 +1,8 @@
 // 中国青禾学会⏎CHINESE SOCIETY FOR QINGHE STUDIES: beside the Chinese name of a society, a school or a hospital stands the English one,
 // which tells as much.
 
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
@@ -24,6 +26,9 @@ const ANY_KIND = new RegExp(`(?<![A-Za-z])(?:${KINDS.map(([, words]) => words).j
 const kindTests = KINDS.map(
   ([end, words]) => [end, new RegExp(`(?:^| )(?:${words})(?= (?:of|for|and|in) |$)`, 'i')] as const,
 );
+/** QINGHE SOCIETY，缩写为QHS */
+const ABBREVIATION =
+  /^\s?[，,（(]\s?(?:英文)?(?:缩写|简写|简称)[为作是]?[：:]?\s?(?<letters>[A-Z][A-Za-z]{1,11})(?![A-Za-z])/;
 const REACH = 40;
 const CONFIDENCE = 0.88;
 
@@ -33,7 +38,7 @@ export function findTranslatedNames(text: string, matches: readonly PIIMatch[]):
   if (names.length === 0) return [];
   const taken = new SpanIndex<PIIMatch>();
   for (const match of matches) taken.add(match.position, match);
-  return names.flatMap(({ 0: name, index: start }) => {
+  const found = names.flatMap(({ 0: name, index: start }) => {
     const place = { start, end: start + name.length };
     const around = { start: Math.max(0, start - REACH), end: place.end + REACH };
     const isMeant = ({ type, original }: PIIMatch) =>
@@ -44,4 +49,15 @@ export function findTranslatedNames(text: string, matches: readonly PIIMatch[]):
     if (taken.firstOverlapping(place, isOther) || !taken.firstOverlapping(around, isMeant)) return [];
     return orgMatch(text, place, CONFIDENCE, { source: 'org_short_form' });
   });
+  const abbreviations = found.flatMap(
+    ({ position: { end } }) => ABBREVIATION.exec(text.slice(end, end + REACH))?.groups?.letters ?? [],
+  );
+  if (abbreviations.length === 0) return found;
+  const places = [...findPatternMatches(text, abbreviations).values()].flat();
+  return [
+    ...found,
+    ...places
+      .filter((place) => !taken.overlaps(place) && !cutsLatinWord(text, place))
+      .map((place) => orgMatch(text, place, CONFIDENCE, { source: 'org_short_form' })),
+  ];
 }

@@ -14,16 +14,21 @@ const ALONE = new RegExp(`^${VILLAGE}`);
 /** 云岭镇青河村, but neither 乡镇扶贫村 nor 镇政府包村 */
 const OF_TOWN = '[\\u4e00-\\u9fa5][镇乡](?<![乡城集古老同家][镇乡])(?![政长党干里亲土])';
 const PLACED = new RegExp(
-  `(?:位于|坐落于|视察|绕行|途[经径]|路过|前往|来到|回到|住在|搬到|嫁到|到达|走访|${OF_TOWN})${VILLAGE}`,
+  `(?:位于|坐落于|视察|绕行|途[经径]|路过|前往|来到|回到|住在|搬到|嫁到|到达|走访|[东西南北]至|[起止始]于|${OF_TOWN})${VILLAGE}`,
 );
-/** 该项目为青河村城中村改造项目 */
-const REBUILT = /^(?:城中村|旧村|棚户区|整村)(?:改造|搬迁|拆迁)/;
+/** 该项目为青河村城中村改造项目, 项目名称：青河村道路硬化工程 */
+const REBUILT =
+  /^(?:(?:城中村|旧村|棚户区|整村)(?:改造|搬迁|拆迁)|[\u4e00-\u9fa5]{0,12}(?:改造|建设|整治|硬化|修缮|维修|提升|采购|安装)(?:工程|项目))/;
 const NAMED_PROJECT = new RegExp(`(?:[为系属是对]|(?:[，。；：、（(\\s]|^)(?![为系属是对]))${VILLAGE}`);
 const REACH = 9;
+const PROJECT_REACH = 20;
+/** 起于沙溪公路，止于, 东至沙溪路，南至: but no 规划道路, of which every town has one */
+const BOUNDARY =
+  /(?:[东西南北]至|[起止始]于)(?!规划|现状|原有|既有|新建|拟建|在建|市政|城[市区镇]|[乡农]村|高速|环城|沿[江河湖海]|滨[江河湖海]|[国省县乡村]道|[本该原现])(?<name>(?:(?![的和与及至于])[\u4e00-\u9fa5]){2,5}(?<!水泥|柏油|机耕|[公铁道马小])(?:公路|大道|[路街巷]))(?=[，,。；;、（(\s]|$)/g;
 /** What kind of village is meant */
 const ANY_VILLAGE = new RegExp(
   `(?:${words(`
-    自然 行政 贫困 示范 文明 附近 周边 隔壁 度假 移民 偏[远僻] 试点 重点 帮扶 扶贫 空心 城郊 城中 民俗 旅游 特色 生态 小康 淘宝 电商 传统 地球 奥运 中心 其他 相邻
+    自然 行政 贫困 脱贫 宜居 美丽 和美 秀美 传统古 示范 文明 附近 周边 隔壁 度假 移民 偏[远僻] 试点 重点 帮扶 扶贫 空心 城郊 城中 民俗 旅游 特色 生态 小康 淘宝 电商 传统 地球 奥运 中心 其他 相邻 全
     当地 部分 多个 先进 落后 富裕 明星 样板 联系 挂点 定点 农 乡 小[山渔]
   `).join('|')})村$`,
 );
@@ -39,7 +44,7 @@ function placedVillages(text: string): string[] {
   return [...text.matchAll(/村/g)].flatMap(({ index }) => {
     if (OTHER_WORD.test(text.charAt(index + 1))) return [];
     const before = text.slice(Math.max(0, index - REACH), index + 1);
-    const isRebuilt = REBUILT.test(text.slice(index + 1, index + REACH));
+    const isRebuilt = REBUILT.test(text.slice(index + 1, index + PROJECT_REACH));
     const placed = PLACED.exec(before) ?? (isRebuilt ? NAMED_PROJECT.exec(before) : null);
     return placed?.groups?.name ?? [];
   });
@@ -59,7 +64,10 @@ export function withVillages(text: string, matches: readonly PIIMatch[]): PIIMat
   const alone = matches.flatMap(({ type, original }) =>
     type === 'address' && ALONE.test(original) ? original : [],
   );
-  const names = [...new Set([...alone, ...placedVillages(text)])].filter((name) => !ANY_VILLAGE.test(name));
+  const villages = [...alone, ...placedVillages(text)].filter((name) => !ANY_VILLAGE.test(name));
+  const names = [
+    ...new Set([...villages, ...[...text.matchAll(BOUNDARY)].map(({ groups }) => groups!.name!)]),
+  ];
   if (names.length === 0) return [...matches];
   const found = [...findPatternMatches(text, [...names, ...partsOf(names)]).values()]
     .flat()

@@ -31,6 +31,11 @@ test.each<[string, Found[], string[]]>([
     [],
     [],
   ],
+  [
+    '东至青屯村河堤，起于砺岭公路，止于规划道路，东至水泥路，南至高速公路。项目名称：西溪村污水管网建设工程，美丽乡村建设项目',
+    [],
+    ['青屯村', '砺岭公路', '西溪村'],
+  ],
 ])('villages in %s', (text, found, expected) => {
   const matches = found.map(([type, original]) => matchIn(text, original, {}, type));
   expect(inOrder(withVillages(text, matches))).toEqual(expected);
@@ -64,7 +69,7 @@ test.each<[string, Found[], string[]]>([
     [['org_name', '海口云川']],
     ['海口砺行', '海口云川中心', '海口云汐社', '砺行'],
   ],
-  ['云汐里海口招聘店长，禾里居诚聘厨师', [], ['云汐里', '禾里居']],
+  ['云汐里海口招聘店长，被告禾里居诚聘厨师', [], ['云汐里', '禾里居']],
   ['收银员招聘，海州市公开招聘教师，我司现招聘会计，第二届双选招聘会', [], []],
   ['八极拳创始人，公司、子公司、创始人均应签字，各单位负责人，NGO的项目负责人', [], []],
 ])('bodies that hire or that somebody has founded in %s', (text, found, expected) => {

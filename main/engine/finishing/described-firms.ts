@@ -6,7 +6,7 @@ import { withoutSpace } from '#shared/without-space.ts';
 
 const QUALITIES = words(`
   所有 任何 某些 某家 某个 不同 哪些 哪家 各类 各家 多家 几家 其[他它] 其余 同类 同行 默认 自定义 个性化
-  [大中小]型 大中型 中小型? 微型 小微 知名 著名 正规 优秀 优质 龙头 头部 无良 黑心 皮包 骗子 垃圾 靠谱 奇葩 白嫖 新创 初创 创业 上市 夫妻 家族
+  [大中小]型 大中型 中小型? 微型 中?小微 知名 著名 正规 优秀 优质 龙头 头部 无良 黑心 皮包 骗子 垃圾 靠谱 奇葩 白嫖 新创 初创 创业 上市 夫妻 家族
   国有 国营 民营 私营 私人 外资 合资 独资 外贸 传统 新兴 实体 线上 线下 互联网 电商 连锁 直营 加盟 自营 合作 外地 本地 当地 海外 境外 境内 国外 国内 国际 普通 重点
   社区 小区 团购 会员 医疗 体检 美容 食品 服装 加工 生产 制造 外包 派遣 劳务 短信 装修 家装 快递 物流 搬家 保洁 中介 猎头 培训 贷款 催收 定点 指定 就诊 住院
   商品 销售 购物 积分 礼品 预订 秒杀 拼团 掌上(?=医院) 智慧(?=医院)
@@ -26,10 +26,12 @@ const CONTRACTOR =
 /** 因有关部门和银行, 业主贷款银行: what a letter says of banks; who is named there has other words, too. */
 const ANY_BANK =
   /^(?:[因由在对向与和及或各该贵本]|[一二三四五六七八九十百千万多余几两\d]+[家户名个]|我们|他们|全体|所有|业主|购房者|开发商|[相有]关|单位|部门|政府|监管|[现目][在前]|暂停|停止|要求|贷款|放[贷款]|按揭|信贷|涉事|违规)+银行$/;
-/** 青州市高校, 海州区所有医院 */
+/** 青州市高校, 海州区所有医院, 杭州大佬, but not 沈老总 */
 const OF_PLACE = new RegExp(
-  `^(?:(?:${REGION_NAMES.join('|')})[省市]?|[\\u4e00-\\u9fa5]{2,3}[省市区县])(?:高校|高等(?:学校|院校)|中小学校?|(?:所有|各大?|其他)(?:医院|学校|高校|企业|公司|单位|机构))$`,
+  `^(?:(?:${REGION_NAMES.join('|')})[省市]?|[\\u4e00-\\u9fa5]{2,3}[省市区县])(?:大佬|老总|高校|高等(?:学校|院校)|中小学校?|(?:所有|各大?|其他)(?:医院|学校|高校|企业|公司|单位|机构))$`,
 );
+/** 青州市公司, for which somebody works; 青州公司 may be the branch of a firm. */
+const ANY_OF_TOWN = /^[\u4e00-\u9fa5]{2,4}[省市县]公司$/;
 /** 青州省中等职业学校 in general; that of a town is called so. */
 const OF_PROVINCE =
   /^(?:全国|[\u4e00-\u9fa5]{2,3}省|[\u4e00-\u9fa5]{2,6}自治区|[\u4e00-\u9fa5]{2,3}市(?=第))(?:第[一二三四五六七八九十\d]{1,3}届)?(?:普通|中等|高等|中高等|[高中]职|高专|本科|职业|专科|技工){1,3}(?:院校|学校|高校)$/;
@@ -51,6 +53,7 @@ export function isDescribedFirm(name: string): boolean {
     ANY_BANK.test(whole) ||
     DEALER.test(whole) ||
     CONTRACTOR.test(whole) ||
-    OF_PLACE.test(whole)
+    OF_PLACE.test(whole) ||
+    ANY_OF_TOWN.test(whole)
   );
 }

@@ -133,6 +133,10 @@ const NO_ADDRESS =
 const PART_OF_HOUSE =
   /^(?:[一二三四五六七八九十\d]{1,2}[楼层])?(?:客厅|[主次]卧|卧室|厨房|阳台|走廊|楼道|楼梯|过道|卫生间|厕所|院子|[东南西北左右][边侧面间]|[的内里]){1,6}$/;
 
+/** 青州市海桐区2024年老旧小区: which kind of estates a town renews, but not 桂岭小区老旧小区改造 */
+const OLD_ESTATES =
+  /^(?:[\u4e00-\u9fa5]{2,6}?(?:[省市县镇乡]|(?<![小社])区|街道))*(?:\d{4}年度?)?老旧小区(?:改造|整治|加装)?$/;
+
 /** 青州市行政审批局 2024年05月: who has issued a certificate, and when */
 const AUTHORITY_AND_DATE = /^[\u4e00-\u9fa5]{2,16}(?:局|委员会|人民政府)\s*(?:19|20)\d\d\s?年[\d\s月日]*$/;
 
@@ -179,9 +183,15 @@ export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMa
     if (isForcedFinding(match)) return true;
     if (isJournal(match, text)) return false;
     if (match.type === 'address')
-      return ![NO_ADDRESS, PART_OF_HOUSE, ANY_ROOM, HIDDEN_PLATE, HIDDEN_ADDRESS, AUTHORITY_AND_DATE].some(
-        (other) => other.test(toSimplified(match.original.trim())),
-      );
+      return ![
+        NO_ADDRESS,
+        PART_OF_HOUSE,
+        ANY_ROOM,
+        HIDDEN_PLATE,
+        HIDDEN_ADDRESS,
+        AUTHORITY_AND_DATE,
+        OLD_ESTATES,
+      ].some((other) => other.test(toSimplified(match.original.trim())));
     if (match.type === 'contract_amount') return !isNoSum(match, text);
     if (match.type === 'website_url') return !NATIONAL_REGISTER.test(match.original);
     if (match.type !== 'org_name') return true;

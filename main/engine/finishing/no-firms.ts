@@ -65,10 +65,13 @@ const KINDS: readonly RegExp[] = [
   /^(?:中?央企业?|国企|民企|外企|私企)$/, // 央企 under 企业性质
   /[\d十百千]强(?:企业|公司)?(?:榜首|榜单|排行榜|名单)$/, // 百强榜首
   /欢迎[您你]|欢迎光临/, // English欢迎您 of a page
+  /^中小微$|^奔向?小康$/, // 中小微 of 中小微企业, 脱贫奔小康
   /^(?:企业|公司|品牌)?官网(?:建设|开发|设计|维护|首页)?$/, // 企业官网
   /^负责(?:活动|会员|用户|个人|客服|消息|订单|任务|商品|营销|内容|数据|积分|帮助|支付|设置|培训|运营|管理)+中心$/, // 负责个人中心 of a programmer
   /^(?=.*(?:神经|卷积|残差|生成对抗|前馈|注意力))(?:人工|深度|图|多层|双向|全连接|时空|张量|循环|递归|神经|卷积|残差|生成|对抗|前馈|注意力){1,4}网络$/, // 卷积神经网络, but 张量网络 may be a firm
   /^(?:(?:Word|Sentence|Average|Token|Text|Graph|Node) Embeddings?|(?:Cluster(?:ing)?|Cross[- ]Entropy|Triplet|Contrastive|Focal|Hinge) Loss|Silhouette (?:Coefficient|Score)|Bloom Filter)$/, // of models
+  /^交通$|^(?:铁|木|布)艺$|^[国京津冀沪苏浙皖闽赣鲁豫鄂湘粤桂渝川]械(?:注准?)?$/, // 交通 of 交通拥堵, 铁艺 of 铁艺栏杆, 粤械 of 粤械注准20312140123
+  /^\p{Script=Han}{1,4}味(?:汽水|饮料|酸?奶茶?|牛奶|薯片|饼干|瓜子|糖果?|果冻|冰淇淋|雪糕|面包|蛋糕|豆干|巧克力|苏打水|气泡水|果汁)$/u, // 桃味汽水
   /^(?!.*(?:公司|集团)).{2,}(?:实务|概论|导论|通论|概要|赏析)$/, // 外联实务 of a course
 ];
 
@@ -123,7 +126,7 @@ const END_OF_EVENT =
 
 /** Pieces of 由初始的7.05元调整至, 共产党, 海洋声学会议, 卓越工程师, 大赛组委会, 衍生金融资产, 初始金额 and 苏建安C20210012345 */
 const CUT_FROM_WORD =
-  /^初始⟧的?\s?\d[\d.,]*[^。；\n]{0,6}(?:调整|变更|上调|下调|提高|降低|[增减][加少])|^共产⟧(?:党|主义)|^初始⟧\s?(?:[金余限面]额|资[金本]|投资|密码|状态|化|[数价成值])|^衍生金融⟧(?:资产|负债|工具)|^卓越⟧(?:工程师|计划|绩效)|赛组⟧委|^国务院办⟧公[厅室]|^(?!.*(?:大学|学院|公司|[省市区县国])).{2,10}学会⟧议(?![事定决论案])|^.[建水交]安⟧[A-C][(（]?\d{4}/;
+  /^初始⟧的?\s?\d[\d.,]*[^。；\n]{0,6}(?:调整|变更|上调|下调|提高|降低|[增减][加少])|^共产⟧(?:党|主义)|^初始⟧\s?(?:[出放][借贷款]|[借贷]款|日期|时间|[金余限面]额|资[金本]|投资|密码|状态|化|[数价成值])|^衍生金融⟧(?:资产|负债|工具)|^卓越⟧(?:工程师|计划|绩效)|赛组⟧委|^国务院办⟧公[厅室]|^(?!.*(?:大学|学院|公司|[省市区县国])).{2,10}学会⟧议(?![事定决论案程价题员])|^.[建水交]安⟧[A-C][(（]?\d{4}/;
 
 /** 共建⟦文明校园⟧: a slogan */
 const SLOGAN =
@@ -167,9 +170,13 @@ const CLAUSE = new RegExp(
   `).join('|')})+(?:而|不足以|所)支付$`,
 );
 
+/** 帮信 of 帮信罪 and 新冠 of 新冠疫情, which firms are called as well */
+const MAY_BE_FIRM = /^(?:帮信|新冠)$/;
+
 /** `isFirm` tells whether the text shows elsewhere that a firm is called so. */
 export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) => boolean): boolean {
   const { original, position } = match;
+  if (MAY_BE_FIRM.test(original) && isFirm(original)) return false;
   if (isKindOfFirm(original)) return !(isDescribedFirm(original) && isCalledSo(text, match, isFirm));
   if (CLAUSE.test(original)) return true;
   if (COURSE.test(original) || isTeam(original)) return !showsOrganisation(text, position);

@@ -62,9 +62,9 @@ const isWordWithEnding = (name: string): boolean =>
     ? isDictionaryWord(name.slice(0, 2))
     : /[会能要就都才]$/.test(name) && MANNERS.has(name.slice(0, 2)));
 /**
- * Who is spoken to, 解决与否, 明细, what recognition makes of 写私信, and offices and groups that look like 沈局 and 小王
+ * Who is spoken to, 解决与否, 明细, what recognition makes of 写私信 and 吱口令, and offices and groups that look like 沈局 and 小王
  */
-const NEVER_NAMED = /[您你妳]|与否$|^.?私信$|^(?:某某|明细|税局|小队)$/;
+const NEVER_NAMED = /[您你妳]|与否$|^.?私信$|^.口令$|^(?:某某|明细|税局|小队)$/;
 /** In the committee of an estate, where each stands before a name */
 const OFFICE = /^[主财监设环安网契稽常]委$/;
 
@@ -192,6 +192,11 @@ const NEXT_LABEL = /^(?:真实|本人|中文|英文)姓名$/;
 /** ABCD★ABCD★ABCD: the border of a certificate */
 const ORNAMENT = /([A-Z]{3,})[^\p{L}\d]{0,3}\1[^\p{L}\d]{0,3}\1/u;
 
+/** 阿莫西林, 左氧氟沙星; but 欧阳西林 is somebody. */
+const isDrug = (name: string): boolean =>
+  /^[\u4e00-\u9fa5]{2,6}(?:西林|沙星|霉素|他汀|地平|沙坦|拉唑|替丁|硝唑|洛芬)$/.test(name) &&
+  (matchSurname(name, 'full')?.length ?? 0) < 2;
+
 /** 被告饶恕，男，: verbs like that begin with a surname, and now and then somebody is called so. */
 const SEX_BEHIND = /^\s?[，,、（(]?\s?[男女](?:[，,、。；;）)\s]|$)/;
 
@@ -212,7 +217,7 @@ export function isNobodyByWording(match: PIIMatch, before = '', behind = ''): bo
     ].some((words) => words.test(original))
   )
     return true;
-  if (isProgramName(original) && !isIntroducedPerson(match)) return true;
+  if (isDrug(original) || (isProgramName(original) && !isIntroducedPerson(match))) return true;
   const label = `${meta?.label ?? ''} ${meta?.colHeaderText ?? ''} ${before}`;
   if (isNobodysName(withoutSpace(original)) && !CALLS_HIMSELF.test(label) && !SEX_BEHIND.test(behind))
     return true;
@@ -271,9 +276,9 @@ const isMisreadWord = (text: string, { original, position: { start, end } }: PII
   (/^范[国固园圈图]$/.test(original) &&
     /(?:经营|业务|许可|服务|适用|参考|职责)\s?$/.test(text.slice(Math.max(0, start - 3), start)));
 
-/** ⟦丰硕⟧的成果, ⟦慕道⟧朋友 */
+/** ⟦丰硕⟧的成果, ⟦慕道⟧朋友, ⟦由北向⟧ 南左拐 */
 const isSetPhrase = (text: string, { original, position: { end } }: PIIMatch): boolean =>
-  /^丰硕⟧的?.{0,4}(?:成果|成绩|收获|果实)|^慕道⟧(?:朋?友|者|班)/.test(
+  /^丰硕⟧的?.{0,4}(?:成果|成绩|收获|果实)|^慕道⟧(?:朋?友|者|班)|^[由自从][东南西北]{1,2}[向往]⟧/.test(
     `${original}⟧${text.slice(end, end + REACH)}`,
   );
 

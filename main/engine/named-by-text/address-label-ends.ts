@@ -29,6 +29,13 @@ const LONGEST_HALF = 2;
 /** 青溪村⟦围绕水塘建房⟧: no place is called by a verb. */
 const CLAUSE = /围绕[\s\S]+$/;
 
+/** X358线柳桂公路⟦大修工程招标编号⟧： of a text that has lost its line ends */
+const WORKS_AND_LABEL =
+  /(?:(?:提质|升级|改扩?建|扩建|新建|改造|大修|养护|维修){1,3}(?:工程)?(?:施工)?)?(?:项目|工程|招标|采购|合同|标段|公告)(?:编号|名称|类型|概况|规模|内容)(?=⟧[：:])/;
+/** ⟦明天安排一次⟧桂岭城 */
+const PLAN_BEFORE =
+  /^(?:[本这上下]个?(?:周|星期|月)[一二三四五六日末天]?|[今明后昨][天日])(?:[上下]午)?(?:再|会|要|先|将|统一|集中)?(?:组织|安排|举[办行]|召开|准备|打算|计划)(?:一[个次场])?/;
+
 /** Where an address ends that may hold the next label. */
 export function endBeforeLabel(text: string, { start, end }: TextSpan): number {
   if (text[end - 1] === '甲' && PARTIES.test(text.slice(end, end + 2))) return end - 1;
@@ -57,8 +64,15 @@ export function withoutLabelsBehind(text: string, matches: readonly PIIMatch[]):
     if (type !== 'address' || isForcedFinding(match) || meta?.visualTable) return match;
     const behind = text.slice(end, end + 16);
     const rest = REST_OF_LABEL.exec(behind)?.[1];
+    const plan = PLAN_BEFORE.exec(original)?.[0].length ?? 0;
+    if (plan > 0 && text.startsWith(original, start) && original.length > plan + 1) {
+      const place = original.slice(plan);
+      const masked = maskAddressByRegion(place);
+      return { ...match, original: place, masked, position: { start: start + plan, end } };
+    }
     const half =
       HALF_OF_LABEL.exec(`${original.slice(-LONGEST_HALF)}⟧${behind}`) ??
+      WORKS_AND_LABEL.exec(`${original}⟧${behind}`) ??
       (rest && !isListedLabel(rest) ? BEGINS_LABEL.exec(original) : null) ??
       CLAUSE.exec(original);
     if (!half || !text.startsWith(original, start) || original.length - half[0].length < SHORTEST)

@@ -6,6 +6,7 @@ import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-find
 import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
 import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { isFunctionWord } from '../validators/name-span.ts';
 import { isPersonNameNoise } from '../validators/person-name.ts';
 import { nameMatch } from './named-people.ts';
@@ -117,27 +118,76 @@ function namesInRun(
   return isList && !isLinked(text, whole, missed) ? whole : undefined;
 }
 
+const BLANKS = /^[ \t\u3000]{1,8}$/;
+const SPACED_NAME =
+  /[\u4e00-\u9fa5](?:[ \u3000][\u4e00-\u9fa5]{1,2}|[\u4e00-\u9fa5]{1,2})(?![\u4e00-\u9fa5])/g;
+/** Of what may stand between two people: three of them at most */
+const LONGEST_ROOM = 16;
+/** 沈 默 韩 before 文丽 */
+const WITH_NEXT_SURNAME = /^[\u4e00-\u9fa5][ \u3000][\u4e00-\u9fa5][ \u3000](?=[\u4e00-\u9fa5]$)/;
+
+const isSurelyPerson = (name: string): boolean =>
+  matchSurname(name) !== undefined && !isDictionaryWord(name) && costOf(name) !== undefined;
+
+/** 任远 文 辉 沈 默 韩文丽 高晓楠: who stands among people in a row with blanks is one of them. */
+function withPeopleBetween(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const people = matches.toSorted((a, b) => a.position.start - b.position.start);
+  const areNeighbours = (one: PIIMatch, other: PIIMatch) =>
+    one.type === 'name_cn' &&
+    other.type === 'name_cn' &&
+    BLANKS.test(text.slice(one.position.end, other.position.start));
+  const added: PIIMatch[] = [];
+  for (let at = 2; at < people.length - 1; at++) {
+    const [before, behind] = [people[at - 1], people[at]];
+    const { end } = before.position;
+    const room = behind.position.start - end;
+    if (room < 3 || room > LONGEST_ROOM || !areNeighbours(people[at - 2], before)) continue;
+    if (!areNeighbours(behind, people[at + 1]) || isForcedFinding(before)) continue;
+    const own = /\s/.test(text[end]) ? '' : WITH_NEXT_SURNAME.exec(before.original)?.[0];
+    if (own === undefined) continue;
+    const from = own ? end - 1 : end;
+    const between = text.slice(from, behind.position.start);
+    const names = [...between.matchAll(SPACED_NAME)];
+    if (!names.every(([name]) => isSurelyPerson(withoutSpace(name)))) continue;
+    if (between.replace(SPACED_NAME, '').trim() !== '') continue;
+    for (const { 0: name, index } of names) {
+      const span = { start: from + index, end: from + index + name.length };
+      added.push(nameMatch(text, span, CONFIDENCE, 'nickname'));
+    }
+    if (!own) continue;
+    const { start: first } = before.position;
+    const cut = { start: first, end: first + own.length - 1 };
+    people[at - 1] = nameMatch(text, cut, CONFIDENCE, 'nickname');
+  }
+  return added.length === 0 ? [...matches] : [...people, ...added];
+}
+
 /** With the people of such lists each by his own name. */
-export function withJoinedNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+export function withJoinedNames(text: string, found: readonly PIIMatch[]): PIIMatch[] {
+  const matches = withPeopleBetween(text, found);
   const inOrder = matches.toSorted((a, b) => a.position.start - b.position.start);
   const dropped = new Set<PIIMatch>();
   const added: PIIMatch[] = [];
   let next = 0;
   for (const { index, 0: run } of text.matchAll(HAN_RUN)) {
-    const runEnd = index + run.length;
+    const end = index + run.length;
     while (inOrder[next]?.position.end <= index) next += 1;
-    const inRun: PIIMatch[] = [];
-    for (let at = next; inOrder[at]?.position.start < runEnd; at++) inRun.push(inOrder[at]);
-    const areAllPeople = inRun.every(({ type, position: { start, end } }) => {
-      return type === 'name_cn' && start >= index && end <= runEnd;
-    });
-    if (inRun.length < 2 || !areAllPeople || inRun.some(isForcedFinding)) continue;
+    const found: PIIMatch[] = [];
+    for (let at = next; inOrder[at]?.position.start < end; at++) found.push(inOrder[at]);
+    // 沈从⏎文: the list goes on in the next line, and behind a name from the line before.
+    const ofLineBefore = found.filter(({ position }) => position.start < index);
+    const ofNextLine = found.filter(({ position }) => position.end > end);
+    const inRun = found.slice(ofLineBefore.length, found.length - ofNextLine.length);
+    const runStart = ofLineBefore.at(-1)?.position.end ?? index;
+    const runEnd = ofNextLine[0]?.position.start ?? end;
+    const areAllPeople = found.every(({ type }) => type === 'name_cn');
+    if (inRun.length < 2 || !areAllPeople || found.some(isForcedFinding)) continue;
     const gaps = inRun.map(({ position: { end } }, at) => ({
       start: end,
       end: inRun[at + 1]?.position.start ?? runEnd,
     }));
     const missed = gaps.filter(({ start, end }) => end > start);
-    const names = namesInRun(text, { start: index, end: runEnd }, inRun, missed);
+    const names = namesInRun(text, { start: runStart, end: runEnd }, inRun, missed);
     if (!names) continue;
     const seen = inRun.map(({ position }) => position);
     const isAmong = (spans: readonly TextSpan[]) => (span: TextSpan) =>
@@ -148,5 +198,5 @@ export function withJoinedNames(text: string, matches: readonly PIIMatch[]): PII
       added.push(nameMatch(text, { start, end }, CONFIDENCE, 'nickname'));
     }
   }
-  return added.length === 0 ? [...matches] : [...matches.filter((match) => !dropped.has(match)), ...added];
+  return added.length === 0 ? matches : [...matches.filter((match) => !dropped.has(match)), ...added];
 }

@@ -27,6 +27,8 @@ const IN_DIGITS: ReadonlySet<Field> = new Set<Field>([
   '证券账号',
   '联系电话',
 ]);
+/** Buyer: Michael Chen. He pays, but not Aster Corp. Limited */
+const ENGLISH_SENTENCE_END = /(?<=[a-z]{2})(?<!Corp|Inc|Ltd|Bros|Prof|Mrs)\. (?=[A-Z])/;
 /** 岩瑞镇厂区内 1.3 建设规模： */
 const NEXT_NUMBER = /\s+[\d一二三四五六七八九十]{1,2}(?:[.．、]\d{0,2}){0,3}\s*$/;
 const LIST_MARK = /^、/;
@@ -62,6 +64,7 @@ function* valuesOf(
     const stop = Math.min(
       VALUE_END.exec(rest)?.index ?? rest.length,
       (IN_DIGITS.has(field) ? NUMBER_END.exec(rest)?.index : undefined) ?? rest.length,
+      (PEOPLE.has(field) ? ENGLISH_SENTENCE_END.exec(rest)?.index : undefined) ?? rest.length,
     );
     // Only people are listed like this: 乙方：土建、设备、电气 says what is to be done.
     const mark = field === '姓名' ? rest.indexOf('、') : -1;

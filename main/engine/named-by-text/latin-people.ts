@@ -5,6 +5,7 @@ import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { PINYIN_SURNAME } from '#main/entities/people/pinyin.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { words } from '#main/entities/word-matching.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
 import { isProgram, TECHNICAL_TERMS } from '../validators/org-noise.ts';
@@ -80,6 +81,8 @@ const INTRODUCED = [
     `(?:[和与跟同向找]|联系|通知|告知|询问|请教|陪同|会见|拜访|约见|感谢|客户) ?${NAME} ?(?=讨论|沟通|商[讨量定议]|确认|见面|会面|开会|聊|交流|了解|汇报|请教|反馈|约[定好了]|说(?!明)|的(?:支持|帮助|配合|协助))`,
     'dg',
   ),
+  // 待 Naseri 确认; platforms look at things as well, but sign nothing
+  new RegExp(`(?:待|等|由|请|经) ?${NAME} ?(?=确认|批准|签[字名]|过目|拍板)`, 'dg'),
   // 和客户naseri沟通, typed in haste
   /(?:[和与跟同向找]|联系)[\u4e00-\u9fa5]{0,4}?(?<name>[A-Za-z][a-z]{3,11}) ?(?=讨论|沟通|商[讨量]|确认|见面|会面|开会|交流|了解|汇报|请教)/dg,
   // CBO: Lyra Caldwell；, 负责人Ravi Menonath（
@@ -184,10 +187,14 @@ const isNamedAfter = (name: string): boolean =>
  * Kelly Zhou⏎Instant Messaging, 高峰-计算机学院, 青州市沈某涉: the model takes what stands behind somebody for the rest of a company's
  * name.
  */
-export function withoutFirmsAround(matches: readonly PIIMatch[], people: readonly PIIMatch[]): PIIMatch[] {
+export function withoutFirmsAround(
+  text: string,
+  matches: readonly PIIMatch[],
+  people: readonly PIIMatch[],
+): PIIMatch[] {
   const places = new SpanIndex<PIIMatch>();
   for (const person of people) places.add(person.position, person);
-  return matches.filter((match) => {
+  return matches.flatMap((match) => {
     const { type, original, position } = match;
     const isGuess =
       (type === 'org_name' || (type === 'name_cn' && /[\u4e00-\u9fa5][A-Z]/.test(original))) &&
@@ -200,12 +207,20 @@ export function withoutFirmsAround(matches: readonly PIIMatch[], people: readonl
       own.start < position.start ||
       (spanContains(position, own) &&
         (/^[A-Z]|某$/.test(name) || /^[-－—_\nA-Z]/.test(original.slice(own.end - position.start))));
-    // ⟦青州市沈⟧某 is no firm and no place, however sure the model is.
     const isPlaceBefore = ({ original: name, position: own }: PIIMatch) =>
       name.endsWith('某') && own.start > position.start && own.end >= position.end;
-    return !(
-      (isGuess && places.firstOverlapping(position, isHeld)) ||
-      (isModelMatch(match) && places.firstOverlapping(position, isPlaceBefore))
-    );
+    // ⟦海州市桐山县大坪乡周⟧某 is no firm, however sure the model is, but tells where he lives.
+    const hidden = isModelMatch(match) ? places.firstOverlapping(position, isPlaceBefore) : undefined;
+    if (hidden) {
+      const place = text.slice(position.start, hidden.position.start);
+      const end = position.start + place.length;
+      return {
+        ...match,
+        original: place,
+        masked: generateMaskedText(type, place),
+        position: { ...position, end },
+      };
+    }
+    return isGuess && places.firstOverlapping(position, isHeld) ? [] : match;
   });
 }

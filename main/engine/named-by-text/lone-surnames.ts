@@ -22,6 +22,11 @@ const LONE_SURNAMES = [
   // 他姓庞，, 一个姓代一个姓冉, but not 百姓的
   new RegExp(`(?<!百)姓(?<surname>${HAN})(?:(?=的|[一两]个|叫)|${BEHIND})`, 'g'),
 ];
+/** 证人佘的证言, 证人佘证实, but neither 证人应证明 nor 证人方陈述 */
+const IN_COURT = new RegExp(
+  `(?:证人|被害人|被告人|嫌疑人)(?<surname>${HAN})(?=的(?:证[言词]|陈述|供述|辩解)|(?<![应须需能可未已均全又还也都仍不当经曾方])(?:证[实明]|指[认证]|辨认|陈述|供述|供称))`,
+  'g',
+);
 /** 张母, 李家老二, 高胖子, 张称: what a surname is followed by, once the text has named somebody with it */
 const OF_KNOWN =
   '某某?(?![些个种一项天日次])|[父母妻夫兄弟妹爸妈](?!亲|[\\u4e00-\\u9fa5]?[公店])|氏(?!族)|姓(?=[男女])|家(?=[人里的兄父夫]|老[大二三四五六七八幺])|[胖瘦]子|瘸子|寡妇|麻子|哑巴|瞎子|老[大二三四五六七八幺]|太(?=来|说|[^\\u4e00-\\u9fa5])|副(?=[没不说也])|[称说](?=[他她自其没不已当是，,：:])|介绍(?=[，,：:说])';
@@ -58,11 +63,12 @@ function* surnamesInLists(text: string): Iterable<{ 0: string; index: number }> 
 
 export function findLoneSurnames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const taken = placesOf(matches);
-  const shown = LONE_SURNAMES.flatMap((pattern) => [...text.matchAll(pattern)]).filter(({ groups }) => {
-    const surname = groups!.surname;
-    return !NO_SURNAME.includes(surname) && matchSurname(surname, 'full') === surname;
-  });
-  return [...shown, ...surnamesInLists(text), ...findKnownSurnames(text, matches)].flatMap(
+  const isSurname = ({ groups }: RegExpExecArray) =>
+    !NO_SURNAME.includes(groups!.surname) && matchSurname(groups!.surname, 'full') === groups!.surname;
+  const shown = LONE_SURNAMES.flatMap((pattern) => [...text.matchAll(pattern)]).filter(isSurname);
+  const inCourt = [...text.matchAll(IN_COURT)].filter(isSurname);
+  const heard = inCourt.map(({ groups }) => groups!.surname);
+  return [...shown, ...inCourt, ...surnamesInLists(text), ...findKnownSurnames(text, matches, heard)].flatMap(
     ({ 0: found, index: start }) => {
       // 张、 where the model has made a name of 李二
       const ends = [start + found.length, start + found.indexOf('、') + 1];
@@ -95,10 +101,15 @@ function withLeads(text: string, found: readonly RegExpExecArray[]): { 0: string
   return found.map((match, at) => (clear.has(leads[at]) ? { 0: leads[at], index: match.index - 1 } : match));
 }
 
-function findKnownSurnames(text: string, matches: readonly PIIMatch[]): { 0: string; index: number }[] {
-  const all = new Set(
-    matches.flatMap((match) => surnameOf(match) ?? STARRED.exec(match.original)?.[0] ?? []),
-  );
+function findKnownSurnames(
+  text: string,
+  matches: readonly PIIMatch[],
+  heard: readonly string[],
+): { 0: string; index: number }[] {
+  const all = new Set([
+    ...heard,
+    ...matches.flatMap((match) => surnameOf(match) ?? STARRED.exec(match.original)?.[0] ?? []),
+  ]);
   const known = [...all].filter(
     (surname) =>
       !(NO_SURNAME + SENTENCE_SURNAMES).includes(surname) && matchSurname(surname, 'full') === surname,

@@ -6,9 +6,9 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { asIntroduced, CONFIDENCE, nameMatch, SENTENCE_SURNAMES } from './named-people.ts';
 
 const MARKED_NAME = /[\u4e00-\u9fa5]某{1,2}\s?[(（][甲乙丙丁戊己庚辛大小\d]{1,2}[)）]/g;
-/** But neither 青州市沈某路 nor 青州市管某些 */
+/** But neither 青州市沈某路, 青州市管某些 nor 青州市区某酒吧 */
 const BEHIND_PLACE =
-  /(?<=[\u4e00-\u9fa5]{2}[省市县区镇乡村])(?<surname>[\u4e00-\u9fa5])某{1,2}(?![某些个種种一项天日次年月时地处位人家户区县市镇乡村街路巷道号楼栋小大中公商饭酒工农学医银集局院校厂店司所部门机场])/g;
+  /(?<=[\u4e00-\u9fa5]{2}[省市县区镇乡村])(?!(?<=市)区)(?<surname>[\u4e00-\u9fa5])某{1,2}(?![某些个種种一项天日次年月时地处位人家户区县市镇乡村街路巷道号楼栋小大中公商饭酒工农学医银集局院校厂店司所部门机场])/g;
 
 /** 欧 of 欧阳某某（甲） */
 const startOf = (text: string, index: number): number =>

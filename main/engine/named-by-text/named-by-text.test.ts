@@ -45,6 +45,7 @@ test.each([
 
 test.each([
   ['姓名林晓舟\n联系人方式\n申请人时声明 特此\n签署本人姓名章等。', ['林晓舟']],
+  ['证人佘的证言证实，佘和丈夫在家。证人郝证实。证人应证明，证人的证言', ['证人佘', '佘和', '证人郝']],
   ['分析师：负责数据整理、建模、分析\n经办人：高兴、安然', ['高兴', '安然']],
   [
     '申请人：林晓舟 R30112233\n组员：沈方舟-2030011999\n参加：陈、李、吴总',
@@ -154,7 +155,7 @@ test.each([
   ['文辉 汪青禾 李知秋\n经理 电话 地址', ['文辉', '汪青禾', '李知秋']],
   ['联系人：水秋\n电　话：略\n经营者：辛桐\n地 址：略', ['水秋', '辛桐']],
   ['被告时某自2015年起，欧阳某某（甲）和水某(1)到场', ['时某', '欧阳某某（甲）', '水某(1)']],
-  ['法人：时某涉及8人\n青州市水某涉及6人，青州市管某些事，青州市沈某路', ['时某', '水某']],
+  ['法人：时某涉及8人\n青州市水某涉及6人，青州市管某些事，青州市沈某路，青州市区某酒吧', ['时某', '水某']],
   ['候选人姓名 得赞成票\n1 任远 58', ['任远']],
   [
     '联系方式：任远,85123407；联系人：文辉（二楼） 6512-3407，来美娟，20210304前，代小红，8512345元',
@@ -200,6 +201,17 @@ test.each([
       known.map((name) => byModel(text, 'name_cn', name, 0.95)),
     ),
   ).toEqual(names);
+});
+
+test.each([
+  [
+    '林晓舟 3612-4555\n沈岚 3612-8001 (QM)\n佘定邦1913-2435\n郑敏 1913-2004',
+    ['3612-4555', '3612-8001', '1913-2435', '1913-2004'],
+  ],
+  ['林晓舟 1912-1955\n沈岚 1955-1961\n佘定邦 1961-1978\n郑敏 3612-4555', []],
+])('in %j the telephones inside a firm are %j', (text, telephones) => {
+  const people = ['林晓舟', '沈岚', '佘定邦', '郑敏'].map((name) => byModel(text, 'name_cn', name, 0.95));
+  expect(found(text, people).filter((original) => /\d/.test(original))).toEqual(telephones);
 });
 
 test('a name in a list ends before the date', () => {
@@ -327,6 +339,12 @@ test.each([
   expect(found(text, matches)).toEqual(names);
 });
 
+test('a hidden name that the model takes for a piece of its village leaves the village', () => {
+  const text = '死者住海州市大坪乡杨家村水某隔壁';
+  const seen = byModel(text, 'address', '海州市大坪乡杨家村水', 0.99);
+  expect(found(text, [seen])).toEqual(['海州市大坪乡杨家村', '水某']);
+});
+
 test('a surname that begins the next word is none', () => {
   const text = '于某日付款，于总部签约，交付后方可使用。于某日前付清';
   const guesses = [byModel(text, 'name_cn', '于总', 0.95), byModel(text, 'name_cn', '方可', 0.63)];
@@ -347,6 +365,7 @@ test.each([
     '北京冀东果业有限公司（以下简称“冀东果业”）称，冀东果业已付款',
     ['+北京冀东果业有限公司', '+冀东果业', '+冀东果业'],
   ],
+  ['北京冀东果业有限公司，英文缩写为JDGY。', ['+北京冀东果业有限公司', '+JDGY']],
   [
     '北京冀东果业有限公司\n（以下简\n称“冀东\n果业”）到庭，冀东果业已付款',
     ['+北京冀东果业有限公司', '+冀东\n果业', '+冀东果业'],

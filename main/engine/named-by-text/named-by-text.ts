@@ -121,7 +121,7 @@ export function* namedByTextWork(
   yield;
   const named = yield* settleNameBoundaries(
     text,
-    withoutSpokenWords(withoutFirmsAround(withOrganisations, placed), isSpoken),
+    withoutSpokenWords(withoutFirmsAround(text, withOrganisations, placed), isSpoken),
     introduced,
   );
   yield;

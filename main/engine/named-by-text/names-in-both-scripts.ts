@@ -18,6 +18,11 @@ const LATIN_LINE = new RegExp(
 const TITLED_LINE = new RegExp(
   `^([\\u4e00-\\u9fa5]{0,4}[ \\t]*[-－–—][ \\t]*[\\u4e00-\\u9fa5]{2,8}[ \\t]*(?:\\r?\\n[ \\t]*){1,2})(${WORD}(?: ${WORD}){0,3})(?=[ \\t]+[-－–—][ \\t]+[A-Z])`,
 );
+/** 松果巧克力 Pinecone Chocolate · 服务清单; in a career the post stands there. */
+const LATIN_BEHIND = new RegExp(
+  '^([ \\t])(?![^·•]*(?:Engineer|Manag|Direct|Design|Develop|Intern|Assist|Analyst|Consult|Officer|Lead|Head|Sales|Special|Supervis|Archit|Associate|Edit|Team|Depart))' +
+    `(${WORD}(?: ${WORD}){1,3})(?=[ \\t]*[·•])`,
+);
 /** Sales Contract below the name of the seller says what the text is. */
 const TITLE =
   /\b(?:Invoice|Contract|Agreement|Order|List|Certificate|Report|Letter|Notice|Note|Receipt|Statement|Quotation|Offer|Resume|Vitae|Form|Minutes|Application|Proof|Address|Date|Number|Page|Name|Signature|Dear|Sir|Re)\b/i;
@@ -32,7 +37,8 @@ export function findNamesInBothScripts(text: string, matches: readonly PIIMatch[
     if (!HAN.test(original)) return [];
     if (type === 'org_name' && LINE_BEFORE.test(text.slice(Math.max(0, start - 8), start))) {
       const behind = text.slice(end, end + 100);
-      const [, gap, name] = LATIN_LINE.exec(behind) ?? TITLED_LINE.exec(behind) ?? [];
+      const [, gap, name] =
+        LATIN_LINE.exec(behind) ?? TITLED_LINE.exec(behind) ?? LATIN_BEHIND.exec(behind) ?? [];
       if (!name || TITLE.test(name)) return [];
       const span = { start: end + gap!.length, end: end + gap!.length + name.length };
       return taken.overlaps(span) ? [] : orgMatch(text, span, CONFIDENCE, { source: 'org_short_form' });

@@ -32,11 +32,34 @@ const CONTACT = /(?:联\s?系|联络|咨询|报名|经办)(?:人|方式|电话)|
 const LONGEST_LINE = 60;
 const LONGEST_LEAD = 24;
 
+interface NumberBehind {
+  original: string;
+  /** Where it ends */
+  last: number;
+  type: string;
+}
+
+/** 王小明 3612-4555, the telephone inside a firm. One may be the years of a life; several are none. */
+const INSIDE_FIRM = / {0,2}(\d{4})-(\d{4})(?![\d-]|\s?年)/y;
+const FEWEST_INSIDE = 3;
+const isSpanOfYears = (from: string, to: string): boolean =>
+  /^(?:1[5-9]|20)/.test(from) && /^(?:1[5-9]|20)/.test(to) && from <= to;
+
+function numbersInsideFirm(text: string, people: readonly TextSpan[]): NumberBehind[] {
+  const numbers = people.flatMap(({ end }) => {
+    INSIDE_FIRM.lastIndex = end;
+    const found = INSIDE_FIRM.exec(text);
+    if (!found) return [];
+    const [, from, to] = found;
+    const number = { original: `${from}-${to}`, last: INSIDE_FIRM.lastIndex, type: 'landline' };
+    return { number, isSpan: isSpanOfYears(from!, to!) };
+  });
+  const clear = numbers.filter(({ isSpan }) => !isSpan).length;
+  return clear >= FEWEST_INSIDE && 2 * clear > numbers.length ? numbers.map(({ number }) => number) : [];
+}
+
 /** The number behind the name that ends at a place, with its type. */
-function numberBehind(
-  text: string,
-  { start, end }: TextSpan,
-): { original: string; last: number; type: string } | undefined {
+function numberBehind(text: string, { start, end }: TextSpan): NumberBehind | undefined {
   NUMBER.lastIndex = end;
   const number = NUMBER.exec(text)?.[1];
   if (number) return { original: number, last: NUMBER.lastIndex, type: 'cert_no' };
@@ -66,10 +89,12 @@ function numberBehind(
 
 export function findNumbersBehindNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const taken = placesOf(matches);
-  return matches.flatMap(({ type: named, position: name }) => {
-    const found = named === 'name_cn' ? numberBehind(text, name) : undefined;
-    if (!found) return [];
-    const { original, last, type } = found;
+  const people = matches.flatMap(({ type, position }) => (type === 'name_cn' ? position : []));
+  const numbers = [
+    ...people.flatMap((name) => numberBehind(text, name) ?? []),
+    ...numbersInsideFirm(text, people),
+  ];
+  return numbers.flatMap(({ original, last, type }) => {
     const position = { start: last - original.length, end: last };
     if (taken.overlaps(position)) return [];
     taken.add(position, position);

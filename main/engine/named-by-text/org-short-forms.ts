@@ -17,9 +17,9 @@ import { nameMatch } from './named-people.ts';
 import { TRADES_ONLY } from './org-name-start.ts';
 import { ROLES } from './person-roles.ts';
 
-// （以下简称“冀东果业”）; 张三，称公司缺钱 quotes him
+// （以下简称“冀东果业”）, ，英文缩写为LANHO。; 张三，称公司缺钱 quotes him
 const DEFINITION =
-  /(?:[（(，,](?:(?:以下|下文|下)[简统]?|[简统])|[（(])称(?:为|作)?[：:]?\s?(?:[“"「『‘'](?<quoted>[^”"」』’'\n]{2,20})[”"」』’']|(?<plain>[\u4e00-\u9fa5A-Za-z0-9]{2,12})(?=[）)，,。；;]))/dg;
+  /(?:(?:[（(，,](?:(?:以下|下文|下)[简统]?|[简统])|[（(])称|[（(，,](?:中文|英文)?(?:缩写|简写|简称))(?:为|作|是)?[：:]?\s?(?:[“"「『‘'](?<quoted>[^”"」』’'\n]{2,20})[”"」』’']|(?<plain>[\u4e00-\u9fa5A-Za-z0-9]{2,12})(?=[）)，,。；;]))/dg;
 // 或"萤火虫科技"
 const OTHER_FORM = /^\s?(?:或者?|、|及|和)\s?[“"「『‘'](?<quoted>[^”"」』’'\n]{2,20})[”"」』’']/;
 const GENERIC =

@@ -9,6 +9,7 @@ import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { SpanIndex } from '../text/span-index.ts';
+import { isEnglishGivenName, isNoLatinName } from './latin-people.ts';
 import { isGuessedFirm, mayStandInRow, placesOf } from './listed-people.ts';
 import { asIntroduced, nameMatch } from './named-people.ts';
 import { ROLES, TITLES } from './person-roles.ts';
@@ -112,6 +113,9 @@ function* inColumns({ text, people }: Places): Generator<TextSpan> {
 
 const FEWEST_ALIKE = 3;
 
+/** 青禾大学⏎莫文澜⏎海州学院⏎沈林省: the employer of each stands before him. */
+const EMPLOYER = /^[\u4e00-\u9fa5（）()]{2,30}(?:公司|大学|学院|医院|研究[院所]|事务所|银行)$/;
+
 /** 青禾大学⏎莫文澜⏎教授⏎青禾大学⏎江河: where the same cell stands before people at all its other places */
 function* behindSameLine({ text, people }: Places): Generator<TextSpan> {
   const behind = new Map<string, TextSpan[]>();
@@ -121,7 +125,11 @@ function* behindSameLine({ text, people }: Places): Generator<TextSpan> {
     if (content === '') continue;
     if (/^[\u4e00-\u9fa5]{2,4}$/.test(content)) {
       const start = index + line.indexOf(content);
-      behind.set(before, [...(behind.get(before) ?? []), { start, end: start + content.length }]);
+      for (const key of EMPLOYER.test(before) ? [before, 'employer'] : [before]) {
+        const spans = behind.get(key) ?? [];
+        spans.push({ start, end: start + content.length });
+        behind.set(key, spans);
+      }
     }
     // 土木学院：, 软件学院：
     before = /[：:]$/.test(content) ? content.slice(-3) : content.replace(/\d/g, '0');
@@ -137,9 +145,22 @@ function* behindSameLine({ text, people }: Places): Generator<TextSpan> {
   }
 }
 
-/** 莫艺澜晨, in which no word stands: among people somebody, too */
-const isLongName = (name: string): boolean =>
-  name.length === 4 && hasSurname(name) && !mayBeginSentence(name) && wordsOf(name).length === 4;
+/** 李知秋等, 沈青禾组 */
+const NO_LONG_NAME =
+  /[^\u4e00-\u9fa5]|[等称说男女代组队班共各均也都]$|(?:签[收字名章认]|[收付][货款到讫]|到[场庭]|在场|出庭|参[加与]|核对|验收|经办|确认)$/;
+
+/** 莫艺澜晨, which is no sentence: among people somebody, too */
+export function isLongName(name: string): boolean {
+  const rest = name.slice(2);
+  return (
+    name.length === 4 &&
+    matchSurname(name, 'full')?.length === 1 &&
+    !NO_LONG_NAME.test(name) &&
+    wordsOf(name).filter(({ word }) => word.length === 1).length > 1 &&
+    !isDictionaryWord(rest) &&
+    ![...ROLES, ...TITLES].includes(rest)
+  );
+}
 
 const LIST_LINE = /^[ \t|]*[\u4e00-\u9fa5]{2,4}(?:[ ]?[、，,；;][ ]?[\u4e00-\u9fa5]{2,4}){2,60}[ \t|]*\r?$/gm;
 
@@ -326,6 +347,26 @@ function* inLatinLists({ text, people }: Places): Generator<TextSpan> {
   }
 }
 
+const BOTH_NAMES = /^[ \t]*(?<chinese>[\u4e00-\u9fa5]{2,4}) {1,3}(?<latin>[A-Z][a-z]{2,11})[ \t]*\r?$/dgm;
+const FEWEST_WITH_BOTH = 2;
+
+/** 莫文澜 Kelly⏎辛桐 Angel: everybody with the name that he uses abroad, which may be a word */
+function* withForeignNames({ text, people }: Places): Generator<TextSpan> {
+  const pairs = [...text.matchAll(BOTH_NAMES)].map(({ indices }) =>
+    [indices!.groups!.chinese!, indices!.groups!.latin!].map(([start, end]) => ({ start, end })),
+  );
+  const nameOf = ({ start, end }: TextSpan) => text.slice(start, end);
+  // 莫文澜 Manager and 辛桐 Python say something else.
+  const clear = pairs.filter(
+    ([chinese, latin]) => people.overlaps(chinese) && isEnglishGivenName(nameOf(latin)),
+  );
+  if (clear.length < FEWEST_WITH_BOTH || 3 * clear.length < pairs.length) return;
+  for (const [chinese, latin] of pairs) {
+    if (!people.overlaps(chinese) && !hasSurname(nameOf(chinese))) continue;
+    if (!isNoLatinName(nameOf(latin))) yield* [chinese, latin];
+  }
+}
+
 export function findPeopleAmongPeople(
   text: string,
   matches: readonly PIIMatch[],
@@ -347,6 +388,7 @@ export function findPeopleAmongPeople(
     atEnds,
     gluedToOthers,
     inLatinLists,
+    withForeignNames,
   ])
     for (const span of rule(places, [...matches, ...added])) {
       const isKnown = [places.people, places.taken, found].some((index) => index.overlaps(span));

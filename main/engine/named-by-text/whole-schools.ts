@@ -15,6 +15,9 @@ const REST = new RegExp(`(?:(?<=..${ROAD})|(?<=[\\u4e00-\\u9fa5]{2})${ROAD})${SC
 /** 海州⟦任远⟧志高级中学, but neither 海州⟦任远⟧中学毕业 nor ⟦任远⟧在职业中学 */
 const NAMED_AFTER =
   /(?<rest>[\u4e00-\u9fa5]?)(?<kind>(?:纪念|希望|实验|高级|(?:中等|高等)?职业|技工|技术|外国语){0,3})(?:[中小]学|学[院校]|高中)(?!毕业|肄业|学历|[一二三高特]级|[生时就读没里的同文派])/y;
+/** 采购项目名称：安居镇柳溪学校信息化设备采购项目: inside a project's name the model passes over it. */
+const OF_PROJECT =
+  /(?:(?<![\u4e00-\u9fa5])|(?<=名称|[校院司府局]))(?!项目|采购|工程|招标)(?<name>(?:(?![的在与和及各全本该某农])[\u4e00-\u9fa5]){2,12}?(?<![乡城集农村各])[镇乡](?!中小学|所有|各|义务|公办|民办|寄宿|农村)(?:(?![的在与和及等])[\u4e00-\u9fa5]){2,6}?(?:学校|[中小]学|幼儿园|卫生院|敬老院|医院))(?![校生])(?=[\u4e00-\u9fa5\d（()）]{2,24}(?:项目|工程))/g;
 const CONFIDENCE = 0.9;
 
 function schoolsNamedAfterPeople(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
@@ -48,5 +51,8 @@ export function withWholeSchools(text: string, matches: readonly PIIMatch[]): PI
     const span = { start: position.start, end: position.end + rest.length };
     return orgMatch(text, span, Math.max(confidence, CONFIDENCE), { source: 'role_line_org' });
   });
-  return withWholeFindings(onRoads, schoolsNamedAfterPeople(text, onRoads));
+  const ofProjects = [...text.matchAll(OF_PROJECT)].map(({ index: start, 0: name }) =>
+    orgMatch(text, { start, end: start + name.length }, CONFIDENCE, { source: 'role_line_org' }),
+  );
+  return withWholeFindings(onRoads, [...schoolsNamedAfterPeople(text, onRoads), ...ofProjects]);
 }

@@ -42,8 +42,12 @@ const BEHIND_HIDDEN_NAME =
   /^(?:[便又还共再仍遂将]|[以约](?![，,。、；）)])|附近|涉[及嫌案]|[拉扣吞](?![，,。、；）)]))/;
 const HIDDEN_NAME = /^(?<name>[\u4e00-\u9fa5]{1,2}某{1,2})[\u4e00-\u9fa5]{1,2}$/;
 
-/** Where the name ends in ⟦沈某便⟧离开, ⟦沈某某拉⟧的人 and ⟦沈某涉及⟧八人 */
+/** ⟦沈正在⟧出差, ⟦孟急需⟧用钱: without the second half of the word the sentence can still be read. */
+const SURNAME_AND_WORD = /^[\u4e00-\u9fa5](?:[正仍还现却]在|[急只仅亟]需|需要)$/;
+
+/** Where the name ends in ⟦沈某便⟧离开, ⟦沈某某拉⟧的人, ⟦沈某涉及⟧八人 and ⟦沈正在⟧出差 */
 export function hiddenNameEnd(text: string, start: number, end: number): number | undefined {
+  if (SURNAME_AND_WORD.test(text.slice(start, end))) return start + 2;
   const name = HIDDEN_NAME.exec(text.slice(start, end))?.groups?.name;
   const nameEnd = start + (name?.length ?? 0);
   return name && BEHIND_HIDDEN_NAME.test(text.slice(nameEnd, nameEnd + 2)) ? nameEnd : undefined;

@@ -2,6 +2,7 @@
 // A nickname may be any phrase, so that only the form of these lines tells that somebody is meant.
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { isDictionaryWord } from '../dictionary.ts';
 import { findPatternMatches } from '../literal-finder.ts';
 import { matchSurname } from '../people/surnames.ts';
 
@@ -9,15 +10,17 @@ const OPEN = '[(（<＜]';
 const CLOSE = '[)）>＞]';
 /** 【群主】, [K100]: a role or a level that the group gives. Recognition takes one bracket for another. */
 const TAG = '[【\\[［][^\\s【】\\[\\]［］]{1,12}[】\\]］]\\s?';
-const NICK = '(?<nick>[^\\s【】\\[\\]［］()（）<>＜＞|，。；;]{1,30}?)';
+const NOT_IN_NICK = '[^\\s【】\\[\\]［］()（）<>＜＞|，。；;]';
+const NICK = `(?<nick>${NOT_IN_NICK}{1,30}?)`;
 const ACCOUNT = '(?<account>\\d{5,11}|[\\w.+-]{1,40}@[\\w.-]{3,40})';
 /** 2021-03-04 10:20:30, 2021/3/4/周四10:20:30 */
 const MOMENT =
   '\\d{4}[-/年.]\\d{1,2}[-/月.]\\d{1,2}日?(?:\\s?/?(?:周|星期)[一二三四五六日天])?\\s{0,2}\\d{1,2}[:：]\\d{2}[:：]\\d{2}';
+const CLOCK = '\\d{1,2}[:：]\\d{2}[:：]\\d{2}';
 
 const HEADS = [
-  // 山外听雨的人(12345678) 2021/3/4 10:20:30
-  `(?<=^|\\s|[】\\]］])${NICK}${OPEN}${ACCOUNT}${CLOSE}\\s{0,4}${MOMENT}`,
+  // 山外听雨的人(12345678) 2021/3/4 10:20:30, also without the day
+  `(?<=^|\\s|[】\\]］])${NICK}${OPEN}${ACCOUNT}${CLOSE}\\s{0,4}(?:${MOMENT}|${CLOCK}(?!\\d))`,
   // 2021-03-04 10:20:30 山外听雨的人(12345678)
   `(?<=${MOMENT}\\s{1,4}(?:${TAG})?)${NICK}${OPEN}${ACCOUNT}${CLOSE}`,
   // 【K100】山外听雨的人（ 2021/3/4 10:20:30: its number is blurred, or nobody shows it
@@ -28,6 +31,20 @@ const TAGGED = new RegExp(`(?<=${TAG})${NICK}(?=\\s?[(（<＜[【]|\\s{0,3}${MOM
 /** The name of an account in a line of its own, and below it 删除|回复 2021-03-04 10:20 */
 const POST =
   /(?<=^|\n)[ \t|]*(?<nick>[^\s|，。；;！？!?：:]{2,20})[ \t]*\n[^\n]{0,12}回[复復覆應应][^\n]{0,6}\d{4}-\d{1,2}-\d{1,2}/dg;
+
+/** Recognition loses its gaps and now and then a hyphen: 2021-030410:20:30 */
+const PLAIN_MOMENT = '(?<!\\d)20\\d{2}[-/]?\\d{1,2}[-/]?\\d{1,2}\\s{0,2}\\d{1,2}[:：]\\d{2}[:：]\\d{2}';
+const PLAIN_NICK = `(?<nick>(?!\\d)${NOT_IN_NICK}{1,20})`;
+const PLAIN_HEADS = [
+  // 2021-03-04 10:20:30 山外听雨的人, or the number of somebody without a name
+  `${PLAIN_MOMENT}[ \\t]{0,4}(?:(?<account>\\d{5,11})(?!\\d)|${PLAIN_NICK}(?=\\s|$))`,
+  // 山外听雨的人 2021-03-04 10:20:30
+  `^[ \\t]{0,8}${PLAIN_NICK}[ \\t]{1,4}${PLAIN_MOMENT}(?=[ \\t]*$)`,
+].map((pattern) => new RegExp(pattern, 'dgm'));
+/** Logs and parcels have such lines as well, but people speak to each other. */
+const TALK = /[你他她咱吗吧啊呢哦嗯哈呀嘛]|我(?![们国市省院司县区])|了\s*$/;
+const SHARE_OF_TALK = 1 / 4;
+const LONGEST_MESSAGE = 200;
 
 /** One line of this form may be anything. */
 const LEAST_HEADS = 2;
@@ -40,7 +57,8 @@ export interface ChatHeads {
   accounts: TextSpan[];
 }
 
-const HAS_MOMENT = /\d{4}[-/年.]\d{1,2}[-/月.]\d{1,2}.{0,8}\d[:：]\d{2}/;
+const HAS_MOMENT =
+  /\d{4}[-/年.]\d{1,2}[-/月.]\d{1,2}.{0,8}\d[:：]\d{2}|\d[)）>＞]\s{0,4}\d{1,2}[:：]\d{2}[:：]/;
 
 const spanOf = (match: RegExpMatchArray, group: string): TextSpan | undefined => {
   const found = match.indices?.groups?.[group];
@@ -72,6 +90,35 @@ function mentionsIn(text: string): RegExpExecArray[] {
   );
 }
 
+/** The heads of a chat in which nothing but their moment stands beside the names */
+function findPlainHeads(text: string): RegExpExecArray[] {
+  const heads = PLAIN_HEADS.flatMap((pattern) => [...text.matchAll(pattern)]).sort(
+    (a, b) => a.index - b.index,
+  );
+  const named = groupBy(heads, ({ groups }) => groups!.nick ?? '');
+  const writers = [...named].filter(([nick, found]) => nick && found.length > 1).map(([nick]) => nick);
+  // 转账 and 消费 in a list of payments
+  if (writers.length < LEAST_HEADS || writers.every(isDictionaryWord)) return [];
+  const spoken = heads.filter(({ index, 0: head }, at) => {
+    const start = index + head.length;
+    return TALK.test(text.slice(start, Math.min(start + LONGEST_MESSAGE, heads[at + 1]?.index ?? Infinity)));
+  });
+  return spoken.length >= Math.max(LEAST_HEADS, SHARE_OF_TALK * heads.length) ? heads : [];
+}
+
+/** 七月邀请你, and 影子 for 风的影子: how a chat speaks of those who write in it */
+function calledInChat(text: string, names: ReadonlySet<string>): TextSpan[] {
+  const shortForms = [...names].flatMap((name) => /(?<=.的)[^的]{2,4}$/.exec(name)?.[0] ?? []);
+  const places = findPatternMatches(text, [...new Set([...names, ...shortForms])]);
+  return [...places].flatMap(([name, spans]) =>
+    spans.filter(({ start, end }) =>
+      names.has(name)
+        ? /^(?:邀请|撤回|加入|退出)/.test(text.slice(end, end + 2))
+        : text.charAt(start - 1) !== '的',
+    ),
+  );
+}
+
 /** With the places where others speak to them: @山外听雨的人 */
 export function findChatHeads(text: string): ChatHeads {
   const hasMentions = text.includes('@') && hasSenders(text);
@@ -80,7 +127,9 @@ export function findChatHeads(text: string): ChatHeads {
   const isChat = heads.length >= LEAST_HEADS;
   const posts = [...text.matchAll(POST)];
   const postsOf = groupBy(posts, ({ groups }) => groups!.nick);
+  const plain = findPlainHeads(text);
   const found = [
+    ...plain,
     ...(isChat ? [...heads, ...text.matchAll(TAGGED)] : []),
     ...(hasMentions || isChat ? mentionsIn(text) : []),
     ...posts.filter(({ groups }) => postsOf.get(groups!.nick)!.length >= LEAST_HEADS),
@@ -88,8 +137,8 @@ export function findChatHeads(text: string): ChatHeads {
   const nicknames = new Map<number, TextSpan>();
   const accounts = new Map<number, TextSpan>();
   for (const match of found) {
-    const [nick, account] = [spanOf(match, 'nick')!, spanOf(match, 'account')];
-    if (!NOBODY.test(match.groups!.nick)) nicknames.set(nick.start, nick);
+    const [nick, account] = [spanOf(match, 'nick'), spanOf(match, 'account')];
+    if (nick && !NOBODY.test(match.groups!.nick)) nicknames.set(nick.start, nick);
     if (account && /^\d+$/.test(match.groups!.account)) accounts.set(account.start, account);
   }
   const nameOf = ({ start, end }: TextSpan) => text.slice(start, end);
@@ -104,5 +153,9 @@ export function findChatHeads(text: string): ChatHeads {
   const mentions = [...new Set([...nicknames.values()].map((span) => `@${nameOf(span)}`))];
   for (const { start, end } of [...findPatternMatches(text, mentions).values()].flat())
     nicknames.set(start + 1, { start: start + 1, end });
+  if (plain.length > 0) {
+    const names = new Set([...nicknames.values()].map(nameOf));
+    for (const span of calledInChat(text, names)) nicknames.set(span.start, span);
+  }
   return { nicknames: [...nicknames.values()], accounts: [...accounts.values()] };
 }

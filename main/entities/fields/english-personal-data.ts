@@ -40,6 +40,7 @@ const GAP = '[ \\u00a0\\u3000.-]';
 const PHONE = new RegExp(
   // Neither the end of 1,200 nor the beginning of a longer number.
   `(?<![A-Za-z0-9_+-])(?<!\\d,(?=\\d{3}(?!\\d)))(${[
+    `\\d{3}-\\d{3}-\\d{4}(?=${BLANK}+\\d{3}-)`, // 212-555-0123 212-555-0124
     `\\+?\\d{1,3}${GAP}?\\(?\\d{1,4}\\)?${GAP}?\\d{3,4}${GAP}?\\d{3,4}(?:${GAP}?\\d{1,4}(?![\\d-]))?`, // +44 20 7946 0958
     `\\(\\d{3}\\)${BLANK}*\\d{3,4}${GAP}?\\d{4}`, // (212) 555-0123
     `\\d{3}${GAP}\\d{3}${GAP}\\d{4}`, // 212-555-0123
@@ -48,7 +49,10 @@ const PHONE = new RegExp(
 );
 // Tel.:, 座机是, 电话：85123456、
 const PHONE_LABEL =
-  /(?:phone|telephone|tel\.?|mobile|fax|facsimile|contact|contact number|call|电话|手机|传真|電話|手機|傳真|座机|热线|致电|拨打|联系方式|联系|办公室|宅电)(?:号码|号)?\s*(?:[:#：为是]\s*)?(?:\d{7,8}\s*[、，,/／;；或和]\s*){0,3}$/i;
+  /(?:phone|telephone|tel\.?|mobile|fax|facsimile|contact|contact number|call|电话|手机|传真|電話|手機|傳真|座机|热线|致电|拨打|联系方式|联系|办公室|宅电)(?:号码|号)?\s*(?:[:#：为是]\s*)?(?:\d{7,8}\s*[、，,/／;；或和]\s*|\d{3}-\d{3}-\d{4}\s{0,4}[、，,/／;；或和]?\s{0,4}){0,3}$/i;
+/** 212-555-0123 212-555-0124 [电话] [电话], where a form has its labels behind the numbers */
+const LABEL_BEHIND =
+  /^\d{3}-\d{3}-\d{4}(?:[ \t、,/;]{1,4}\d{3}-\d{3}-\d{4}){0,3}[ \t]{0,4}[[（(【](?:电话|手机|传真|phone|tel|mobile|fax)/i;
 const DOTTED_PHONE = /^(?:\(\d{3}\)|\d{3})\.\d{3}\.\d{4}$/; // 212.555.0123
 // What a statement of an account has in neighbouring columns: 20240501 3(,000.00) and (592.)14 243300133
 const DATE_BEFORE = /^((?:19|20)\d{6})[ \u00a0\u3000]/;
@@ -116,7 +120,8 @@ export const NO_PHONE_BEFORE =
 function findPhones(text: string): Candidate[] {
   return [...text.matchAll(PHONE)].flatMap((match) => {
     const before = text.slice(Math.max(0, match.index - 32), match.index);
-    const isLabeled = PHONE_LABEL.test(before);
+    const isLabeled =
+      PHONE_LABEL.test(before) || LABEL_BEHIND.test(text.slice(match.index, match.index + 80));
     if (!isPhone(match[1], isLabeled)) return [];
     if (NO_PHONE_BEFORE.test(before)) return [];
     if (!isLabeled && NUMBER_BEFORE.test(before) && BILL_AND_DATE.test(match[1])) return [];

@@ -222,7 +222,9 @@ function headingsAmong(text: string, matches: readonly PIIMatch[]): ReadonlySet<
   return new Set(matches.filter(isHeading).map(({ original }) => original));
 }
 
-const TAGGED_NAME = /^[【[［]/;
+/** 【群主】山外听雨的人, 2021-03-0410:20:30山外听雨的人 */
+const HEAD_OF_MESSAGE = /^(?:[【[［]|20\d\d-)/;
+const MOMENT_BEFORE = /[:：]\d{2}[ \t]*$/;
 
 /** Adds what only pictures say in this way. `text` was read in one, with the names of `senders` above their messages. */
 export function addScreenshotFields(
@@ -238,13 +240,17 @@ export function addScreenshotFields(
   ];
   const nicknamed = nicknamePlaces(text, fields);
   const nicknames = new MatchList(text.length);
-  for (const place of nicknamed) nicknames.addMatch(place);
+  for (const place of [...fields.filter(({ type }) => type === 'name_cn'), ...nicknamed])
+    nicknames.addMatch(place);
   // 静待 of 静待花开 may look like a company. 小罗 of A龙岩管材小罗 is somebody, and would leave the rest readable; and *建国
   // is a name to the model, but has the shape of one only as a nickname.
   const isReplaced = (match: PIIMatch, { original, position }: PIIMatch) => {
-    // 【群主】山外听雨的人: the model takes the role along.
-    if (TAGGED_NAME.test(match.original) && contains(match.position, position))
-      return !isForcedFinding(match);
+    // The model takes the role or the moment along, or the message: 10:20:30⟦山外听雨的人 冷汗⟧
+    const isHead =
+      HEAD_OF_MESSAGE.test(match.original) ||
+      (/^[\u4e00-\u9fa5]+\s/.test(match.original) &&
+        MOMENT_BEFORE.test(text.slice(Math.max(0, position.start - 6), position.start)));
+    if (isHead && contains(match.position, position)) return !isForcedFinding(match);
     if (!contains(position, match.position)) return false;
     const isPart = match.type === 'name_cn' && match.original !== original;
     return isPart

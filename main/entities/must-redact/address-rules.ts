@@ -273,8 +273,15 @@ const BUILDING_OF_OFFICES = new RegExp(
   'gm',
 );
 
+/** 桂岭·沐岚里（二期）监理, 桂岭·沐岚里3#地块: an estate in the name of a project */
+const PHASE_OF_ESTATE = new RegExp(
+  `(?<=^|[^\\u4e00-\\u9fa5]|[省市区县镇])(?:${OF_BUILDING}){2,5}[·•](?:${OF_BUILDING}){2,6}?(?=[（(]?[一二三四五六七八九十\\d]{1,2}期[）)]?\\p{L}{0,10}(?:项目|工程|监理|施工|设计|景观|绿化|物业|充电|地块|住宅|[楼幢栋])|[一二三四五六七八九十]期(?=[\\s，,。；;]|$)|\\d{1,2}(?:#|号)地块)`,
+  'gmu',
+);
+
 export const findNamedBuildings = regionalRule(
   'address_named_building',
+  PHASE_OF_ESTATE,
   BUILDING_OF_OFFICES,
   PART_OF_ESTATE,
   NAMED_BUILDING,

@@ -148,3 +148,29 @@ export const findWebAddresses: MustRedactRule = (text, findings) => {
     });
   }
 };
+
+const PROFILE = '(?:github|gitee|gitlab|gitcode|codeberg|bitbucket)\\.(?:com|org|net)\\/';
+const HAS_PROFILE = new RegExp(PROFILE, 'i');
+/** sunny626 https://github.com/sunny626: a log-in beside the page that it opens */
+const BESIDE_PROFILE = new RegExp(
+  `(?<![\\w@./=-])(?<name>[A-Za-z][\\w-]{2,38})[\\s|：:（(<[\\]]{1,8}(?:https?:\\/\\/)?(?:www\\.)?${PROFILE}(?<profile>[\\w-]{3,39})\\/?(?![\\w./-]*\\w)`,
+  'gi',
+);
+/** So many of them make a column, in which another log-in may be written wrongly. */
+const FEWEST_IN_COLUMN = 3;
+
+export const findProfileNames: MustRedactRule = (text, findings) => {
+  if (!HAS_PROFILE.test(text)) return;
+  const found = [...text.matchAll(BESIDE_PROFILE)];
+  const isSame = ({ groups }: RegExpMatchArray) =>
+    groups!.name!.toLowerCase() === groups!.profile!.toLowerCase();
+  const isColumn = found.filter(isSame).length >= FEWEST_IN_COLUMN;
+  for (const match of found) {
+    if (!isColumn && !isSame(match)) continue;
+    const original = match.groups!.name!;
+    // A word is looked for nowhere else.
+    const confidence = /[\d_-]/.test(original) ? 0.88 : 0.78;
+    const finding = { rule: 'profile_name', ruleId: 'wechat_id', type: 'wechat_id', confidence };
+    findings.add({ ...finding, original, masked: '****', start: match.index });
+  }
+};

@@ -22,7 +22,7 @@ import {
   findRegionalAddresses,
   findUnitRanges,
 } from './address-rules.ts';
-import { findChatWriters } from './chat-rule.ts';
+import { findChatWriters, findNicknamesInLists } from './chat-rule.ts';
 import { cleanAddresses, dedupeMustRedactMatches, findFileNameCompanies } from './closing-steps.ts';
 import { findCoordinates } from './coordinate-rule.ts';
 import {
@@ -60,6 +60,7 @@ import {
 import {
   findEmails,
   findHostsWithoutUsers,
+  findProfileNames,
   findSpacedEmails,
   findSpelledEmails,
   findWebAddresses,
@@ -77,6 +78,7 @@ import {
   findCheckCodes,
   findEnglishRecords,
   findLoneNumbersOfPapers,
+  findNumbersBehindPapers,
   findNumbersOfPapers,
   findOrganisationCodes,
 } from './paper-numbers.ts';
@@ -151,12 +153,15 @@ const RULES: readonly MustRedactRule[] = [
   findStudentNumbers,
   findOrganisationCodes,
   findNumbersOfPapers,
+  findNumbersBehindPapers,
   findLoneNumbersOfPapers,
   findEnglishRecords,
   findCheckCodes,
   findGroupNumbers,
   findAccountsOfMails,
   findChatWriters,
+  findNicknamesInLists,
+  findProfileNames,
   findMisreadBrackets,
   findTradeMarks,
   findStaffNumbers,
@@ -169,7 +174,9 @@ export function applyMustRedact(text: string, options: MustRedactOptions = {}): 
   return doAtOnce(mustRedactWork(text, options));
 }
 
-const NUMBER_RULES = RULES.filter((rule) => !ADDRESS_RULES.includes(rule));
+/** A nickname or a log-in ends with its line, whatever the next one says. */
+const IN_ONE_LINE: readonly MustRedactRule[] = [findChatWriters, findNicknamesInLists, findProfileNames];
+const NUMBER_RULES = RULES.filter((rule) => ![...ADDRESS_RULES, ...IN_ONE_LINE].includes(rule));
 
 function* findBy(
   rules: readonly MustRedactRule[],

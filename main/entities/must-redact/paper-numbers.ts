@@ -1,5 +1,6 @@
 // What identifies a certificate or a licence, printed on it behind a word that says nothing: 编号：01234567
 import { HAN } from './characters.ts';
+import { MAINLAND_PROVINCES } from './document-number-rules.ts';
 import type { MustRedactRule } from './findings.ts';
 
 /**
@@ -43,6 +44,28 @@ export const findNumbersOfPapers: MustRedactRule = (text, findings) => {
     for (const part of findings.inside({ start, end })) findings.remove(part);
     const finding = { rule: 'cert_no_of_paper', ruleId: 'cert_no', type: 'cert_no', masked: '****' };
     findings.add({ ...finding, original: groups!.value!, start, confidence: 0.9 });
+  }
+};
+
+/**
+ * 造价工程师注册证书•市政工程,4120312345 and 生产许可证》（起重机械）（编号：TS1234567-2031): the word stands in front of the number, and not over
+ * it. 证书费 12000000 and 许可证 合同编号：… tell of other things.
+ */
+const BEHIND_PAPER = new RegExp(
+  '(?:证书|许可证|资格证|执业证|合格证|上岗证|操作证)(?=[^\\n]{0,60}\\d{4})' +
+    '(?:[^\\n，,。；;：:\\d]{0,40}(?<![费款金价额数量期批次号码])[，, \\t]|[^\\n。；;：:\\d]{0,40}[，,（( \\t](?:证书|注册|许可证?)?编号[：:])\\s?' +
+    `(?<value>(?!(?:19|20)\\d\\d(?:-|[01]\\d[0-3]\\d(?!\\d))|GB|ISO|EN\\d)(?=(?:[^\\d\\s]{0,5}\\d){8})[${MAINLAND_PROVINCES}]?[A-Z]{0,5}\\d(?:[A-Z\\d]|-(?=[A-Z\\d])){5,24})` +
+    '(?![A-Za-z\\d.%-]|\\s?[年月日元万件个])',
+  'dgu',
+);
+
+export const findNumbersBehindPapers: MustRedactRule = (text, findings) => {
+  for (const { groups, indices } of text.matchAll(BEHIND_PAPER)) {
+    const [start, end] = indices!.groups!.value!;
+    if (findings.overlapping({ start, end }).some(({ type }) => type !== 'bank_card')) continue;
+    for (const part of findings.inside({ start, end })) findings.remove(part);
+    const finding = { rule: 'cert_no_of_paper', ruleId: 'cert_no', type: 'cert_no', masked: '****' };
+    findings.add({ ...finding, original: groups!.value!, start, confidence: 0.88 });
   }
 };
 

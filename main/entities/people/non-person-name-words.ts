@@ -12,7 +12,8 @@ const UNNAMED = words(`
   舍友 富二代 文职 车祸 平台 家属 养父 养母 伯父 伯母 母舅 舅母 公婆 双亲 家父 家母 曾祖 曾孙 高管 高层 法警 空姐 劳工 农工 木工 瓦工 常委 常务 通知 公告 广告 违纪 违规 违法
   博士生 硕士生 本科生 研究生 博士后 博导 硕导 青千 长江学者 院士 班主任 辅导员
   班级 星期 夏令营 冬令营 训练营 高尔夫 马拉松 惠顾 宣讲 满意度 荣获 元宇宙
-  小脸 小手 小脚 小嘴 小腿 小脑袋 花洒 代码
+  小脸 小手 小脚 小嘴 小腿 小脑袋 花洒 代码 席设
+  白眼 冷汗 流汗 擦汗 抠鼻
 `);
 
 /** What people are or do, and who acts without being named: such a word stands where a person does, and names nobody. */
@@ -146,13 +147,13 @@ const STATEMENTS = words('证言 证词');
 const TERMS = words(`
   权重 权属 权责 权限 权证 方差 后方可 国籍 国企 车队 车间 车位 车型 车速 文件 文件名 文档 文案 关键词 元组 元数据 元器件 范畴论 高压 时段 明码 温差 连接 解码 解耦
   水位 水压 水疗 水泵 支架 应激 曲线 曲面 曲率 管线 管网 容器 容错 容积率 通道 通信 计件 段落 全局 全栈 易错 终端 后端 后台 后缀 相位 相似度 相册 生态 盘点 白盒 黑盒
-  白名单 黑名单 安全合规 高层正职 高层副职
+  白名单 黑名单 安全合规 高层正职 高层副职 马赛克 铁艺 布艺 木艺
 `);
 
 /** Of tenders and projects as well, but somebody may be called 关联 or 时序: such a word is a name where the text introduces him. */
 export const TERMS_LIKE_NAMES: ReadonlySet<string> = new Set(
   words(`
-    权益 文本 关联 杰青 范畴 高频 高温 时延 时序 时效 强度 明文 常量 温控 程控 连锁 解析 路由 路径 查询 查重 应力 管道 计量 计时 游标 易燃
+    权益 文本 关联 杰青 范畴 高频 高温 时延 时序 时效 强度 明文 常量 温控 程控 连锁 解析 路由 路径 查询 查重 应力 管道 计量 计时 游标 易燃 花艺 茶艺 陶艺 园艺
   `),
 );
 

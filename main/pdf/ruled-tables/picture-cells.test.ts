@@ -2,8 +2,9 @@ import { expect, test } from 'vitest';
 import { pictureCellFinder } from './picture-cells.ts';
 
 const [WIDTH, HEIGHT, LEFT, TOP] = [700, 500, 60, 60];
-const CELL = { width: 110, height: 24 };
-const [COLUMNS, ROWS] = [5, 15];
+const ROW_HEIGHT = 24;
+const EDGES = [0, 60, 180, 300, 420, 550];
+const [COLUMNS, ROWS] = [EDGES.length - 1, 15];
 
 test.each<[string, (x: number, y: number) => [number, number]]>([
   ['lies flat', (x, y) => [x, y]],
@@ -19,20 +20,20 @@ test.each<[string, (x: number, y: number) => [number, number]]>([
     for (const at of [0, 1, WIDTH, WIDTH + 1]) greys[y * WIDTH + x + at] = 40;
   };
   for (let row = 0; row <= ROWS; row++) {
-    for (let across = 0; across <= COLUMNS * CELL.width; across += 0.5) dot(across, row * CELL.height);
+    for (let across = 0; across <= EDGES[COLUMNS]; across += 0.5) dot(across, row * ROW_HEIGHT);
   }
   for (let column = 0; column <= COLUMNS; column++) {
-    for (let down = 0; down <= ROWS * CELL.height; down += 0.5) dot(column * CELL.width, down);
+    for (let down = 0; down <= ROWS * ROW_HEIGHT; down += 0.5) dot(EDGES[column], down);
   }
   // The strokes of a word that fills its cell run together.
-  for (let across = 5; across <= CELL.width - 5; across += 0.5) dot(across, 5.5 * CELL.height);
-  const [x, y] = place(LEFT, TOP + 5 * CELL.height);
-  const word = { x, y: y + 4, width: CELL.width, height: 16 };
+  for (let across = 5; across <= EDGES[1] - 5; across += 0.5) dot(across, 5.5 * ROW_HEIGHT);
+  const [x, y] = place(LEFT, TOP + 5 * ROW_HEIGHT);
+  const word = { x, y: y + 4, width: EDGES[1], height: 16 };
   const cellOf = pictureCellFinder(greys, { width: WIDTH, height: HEIGHT }, 1, [word]);
   const found = Array.from({ length: ROWS * COLUMNS }, (__, at) => {
     const [row, column] = [Math.floor(at / COLUMNS), at % COLUMNS];
-    const [x, y] = place(LEFT + (column + 0.5) * CELL.width, TOP + (row + 0.5) * CELL.height);
-    const cell = cellOf({ x: x - 30, y: y - 6, width: 60, height: 12 });
+    const [x, y] = place(LEFT + (EDGES[column] + EDGES[column + 1]) / 2, TOP + (row + 0.5) * ROW_HEIGHT);
+    const cell = cellOf({ x: x - 20, y: y - 6, width: 40, height: 12 });
     return [cell?.rowIndex, cell?.colIndex];
   });
   expect(found).toEqual(found.map((__, at) => [Math.floor(at / COLUMNS), at % COLUMNS]));

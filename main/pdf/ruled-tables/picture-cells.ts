@@ -20,6 +20,8 @@ export function areUpright(lines: readonly { bbox: Rect; charBoxes?: readonly So
 const EDGE_OF_TEXT = 0.15;
 /** In points: how far a blurred stroke may reach beyond the box. */
 const BLUR = 2;
+/** In heights of the text: the box of a longer one covers real borders where its row lies askew. */
+const LONGEST_WORD = 4;
 
 /** Without the strokes of a word that fills its narrow cell, as 第7节 does: in a blurred picture they run together to a rule. */
 function withoutStrokes(level: readonly Line[], texts: readonly Rect[], scale: number): Line[] {
@@ -29,7 +31,10 @@ function withoutStrokes(level: readonly Line[], texts: readonly Rect[], scale: n
   }));
   return level.filter(({ start, end, acrossSum, runs }) => {
     const y = (acrossSum / runs + 0.5) / scale;
-    const isIn = (text: Rect) => text.x - BLUR <= start / scale && rightOf(text) + BLUR >= end / scale;
+    const isIn = (text: Rect) =>
+      text.width <= LONGEST_WORD * text.height &&
+      text.x - BLUR <= start / scale &&
+      rightOf(text) + BLUR >= end / scale;
     return !textsAt({ start: y, end: y + 0.01 }).some(isIn);
   });
 }

@@ -1,6 +1,6 @@
 // Under 公司 stands 青禾, and beside it "在青禾工作是怎样的体验". Or it has the address www.kelvora.cn, and makes the "Kelvora T1".
 // Elsewhere such a word may be any, but in this row it is the firm's name.
-import { spansOverlap } from '#main/engine/text/span-index.ts';
+import { spanContains, spansOverlap } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -18,6 +18,8 @@ const DOMAIN = /(?:^|\/\/|@|\.)([a-z][a-z\d-]{3,30})\.(?:com|cn|net|org|tech|ai|
 const FIELD_BEHIND =
   /-?(?:robot(?:ic)?s?|tech(?:nology)?|ai|group|global|china|inc|corp|official|intl|labs?|bio|med|pharma|energy|auto|soft|cloud|data|games?|shop|store|cn|hk)$/i;
 const LATIN_WORD = /(?<![A-Za-z\d])[A-Z][A-Za-z]{3,30}(?![A-Za-z])/g;
+/** 湖畔3041 beside 17-湖畔3041, of which the engine finds the first half */
+const NUMBERED_SHOP = /^\p{Script=Han}{2,6}\d{2,5}$/u;
 /** An address in more rows is that of a mail service or a market. */
 const MOST_ROWS = 2;
 
@@ -63,6 +65,8 @@ export function firmsNamedInRow({ spans }: RecognitionChunk, findings: readonly 
     const row = rowOf(span.cellRef);
     const domain = ['website_url', 'email'].includes(match.type) && DOMAIN.exec(match.original)?.[1];
     if (domain) add(rowsOfDomain, domain.toLowerCase(), row);
+    else if (match.type === 'org_name' && isWhole(match, span) && NUMBERED_SHOP.test(match.original.trim()))
+      add(names, row, match.original.trim());
     else if (match.type === 'org_name' && isWhole(match, span) && isNameOnly(match.original.trim()))
       for (const name of withDigit(match.original.trim())) add(names, row, name);
     else if (match.type === 'org_name' && isWhole(match, span) && span.field === '机构名称')
@@ -83,7 +87,15 @@ export function firmsNamedInRow({ spans }: RecognitionChunk, findings: readonly 
     const taken = bySpan.get(span) ?? [];
     return places.flatMap(({ text: original, at }): PIIMatch[] => {
       const position = { start: span.start + at, end: span.start + at + original.length };
-      const isFree = !taken.some((match) => spansOverlap(match.position, position));
+      const isFree = !taken.some(
+        (match) =>
+          spansOverlap(match.position, position) &&
+          !(
+            NUMBERED_SHOP.test(original) &&
+            match.original !== original &&
+            spanContains(position, match.position)
+          ),
+      );
       // What the row shows to be a firm is none of its products.
       const meta = { occurrenceCompletion: true };
       return isFree ? [tableMatch('org_name', original, position, meta)] : [];

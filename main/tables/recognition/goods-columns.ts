@@ -22,7 +22,7 @@ const TITLE_HEADER =
 /** name | price of a web shop, but not of hotels, beside which stands where they are */
 const GOODS_IN_ENGLISH = /^(?:(?:goods|item|product|sku)?_?(?:name|title)|goods|item|product)$/i;
 const PRICED_IN_ENGLISH =
-  /^(?:(?:unit|sale|sell|shop|list|retail|purchase|cost|market)?_?price|qty|quantity|stock|sku)$/i;
+  /^(?:(?:unit|sale|sell|shop|list|retail|cost|market)?_?price|qty|quantity|stock|sku)$/i;
 const PARTY_IN_ENGLISH =
   /phone|mobile|^tel|addr|contact|city|^lat|^lng|^lon|location|gender|^sex|^age|mail|salary|rating|customer|client|staff|employee/i;
 /** Of the goods, where nobody stands beside them: 货号 | 英文名 | 数量 */
@@ -34,9 +34,6 @@ const OF_PERSON = /姓名|^(?:英文|中文)姓|员工|[客会学]员/;
  */
 const COUNTED =
   /(?<!持[股有仓]|认购|股份)数量|(?:单|批发|零售|[进售])价|规格|[件箱包]数|^(?:[收送发提]货|快递)/;
-/** 青柚1箱, which heads a column of an order list */
-const PORTION = /\d\s?(?:[箱盒包袋瓶罐颗斤磅克]|kg|ml)/i;
-export const isPortion = (text: string): boolean => PORTION.test(text);
 /** Behind 金针菇 in 金针菇3包, and behind 豆包 in 豆包4-5片 */
 const AMOUNT_BEHIND =
   /^\s?约?\d+(?:\.\d+)?(?:[-~～]\d+(?:\.\d+)?)?\s?(?:[包磅份片颗粒盒斤克把箱袋瓶罐只条个枚]|kg|g|ml|lb|oz)/i;

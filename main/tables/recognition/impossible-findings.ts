@@ -127,6 +127,8 @@ const OF_BOOKS =
   /^(?:副?主[编译审]|[编合]著|编[写译]|编者|译者|[校译]注|审校|修订|(?:本书|教材)?编[写委审](?:小?组|会|委员会))$/;
 /** What a friend has done in Tom 代付 */
 const ERRAND = /^代[买购付点领取收订缴办签]$/;
+/** 包装中, 施工中: how far something is */
+const UNDER_WAY = /^(?:包装|施工|安装|宣传|查找|查询|连接|申请|申报|谈判|应聘|封装|养护|管控)中$/;
 /** Of 2室 2厅 1卫 */
 const ROOMS = /^\d室$/;
 const HALLS_BEHIND = /^\s*\d厅/;
@@ -148,7 +150,7 @@ const FROM_ELSEWHERE = /^(?:非本[校院系班司厂市省区县]\p{Script=Han}
 
 /** 自购, 已停用, 退货: what stands among suppliers and couriers where there is none, or what has become of the goods. */
 const STATUS =
-  /^(?:已\p{Script=Han}{1,3}|未[付结开收发到定知清审]\p{Script=Han}{0,2}|自[购提取备]|退[货回款]|报废|赠送|送货|散客|零售|调拨|库存|现金|(?:爱心|善心|热心)(?:企业|人士|市民|网友|群众|商家|单位|团队)(?:[（(]个人[）)])?|不知名)$/u;
+  /^(?:已\p{Script=Han}{1,3}|未[付结开收发到定知清审]\p{Script=Han}{0,2}|自[购采提取备搭建送装运理]|退[货回款]|报废|赠送|送货|散[客户]|外[发协包]|空[置铺房]|闲置|零售|调拨|库存|现金|(?:爱心|善心|热心)(?:企业|人士|市民|网友|群众|商家|单位|团队)(?:[（(]个人[）)])?|不知名)$/u;
 
 export const isStatus = (text: string): boolean => STATUS.test(text) || FROM_ELSEWHERE.test(text);
 
@@ -220,7 +222,7 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
         (DAYS.test(original) && OF_ATTENDANCE.test(span.value)))
     );
   if (type === 'name_cn') {
-    if ([OF_FOUNDERS, OF_BOOKS, ERRAND].some((words) => words.test(original))) return true;
+    if ([OF_FOUNDERS, OF_BOOKS, ERRAND, UNDER_WAY].some((words) => words.test(original))) return true;
     if (isLabelOfForm(original) && (original.length > 3 || !PEOPLE.includes(span.field))) return true;
     const isThingsName = isStatus(original) || (FOLDER.test(original) && /^[/\\]/.test(behind));
     if (isThingsName && matchSurname(original) === undefined) return true;

@@ -75,9 +75,9 @@ const KIND_OF_GOODS = /^(?:全屋|厨卫|厨房|卫浴|家用|生活|办公)(?:�
 /** 青柚中果4260 in an order: a fruit, its size and its code; but of 青禾果业大果4260 the firm stays one. */
 const FRUIT = /^\p{Script=Han}{0,2}(?:[柚橙橘桔柑梨桃芒杏枣莓]|爱媛|百香果)[特大中小]果\d{3,5}$/u;
 
-/** The 金芒 of 5斤金芒 */
-const FRUIT_NAME = /[芒橙橘桔柑梨桃杏枣莓柚蕉瓜薯]$/;
-const WEIGHT_BEFORE = /\d\s?(?:[斤箱盒]|[公千]克|kg)装?\s?$/i;
+/** The 金芒 of 5斤金芒, but neither 林小桃 nor 张杏, whose parcel it is */
+const FRUIT_NAME = /^[金红青黄白紫绿水甜蜜香贵台脐冰血油雪][芒橙橘桔柑梨桃杏枣莓柚蕉瓜薯]$/;
+const WEIGHT_BEFORE = /\d\s?(?:[斤箱盒]|[公千]克|kg)装?$/i;
 
 /** Of 豪华装修 */
 const STANDARD = /^(?:豪华|[精简]|[精简中]等?|高档|中档|普通)$/;

@@ -41,6 +41,10 @@ const SHARE_DIFFERENT = 0.75;
 /** Beside people and telephones 36.5 may be how warm somebody is. */
 const isTemperature = (cents: number): boolean => 3500 <= cents && cents <= 4200;
 
+/** 青柚1箱, which heads a column of an order list */
+const PORTION = /\d\s?(?:[箱盒包袋瓶罐颗斤磅克]|kg|ml)/i;
+export const isPortion = (text: string): boolean => PORTION.test(text);
+
 /** 林晓舟 | 13857284160 | 苕溪路12号 | 青柚5斤 | 29.9: a list of orders without a heading. Gives the prices behind the goods that field. */
 export function addPricesOfOrders({ fields }: SheetRegion, rows: readonly (readonly SheetCell[])[]): void {
   const orders = rows.filter((cells) => cells.some(({ text }) => MOBILE.test(text)));
@@ -62,8 +66,11 @@ export function addPricesOfOrders({ fields }: SheetRegion, rows: readonly (reado
     2 * prices.filter((cents) => cents % 100 !== 0).length >= prices.length &&
     different(prices) &&
     different(own.map(({ goods }) => goods.text.trim()))
-  )
-    [fields[own[0].goods.col], fields[col]] = ['产品名称', '金额'];
+  ) {
+    fields[col] = '金额';
+    // Other words may be those who have sold something: only a column of goods hides no names.
+    if (own.every(({ goods }) => isPortion(goods.text))) fields[own[0].goods.col] = '产品名称';
+  }
 }
 
 const at = (amounts: Amounts, col: number): number => amounts.get(col) ?? 0;

@@ -6,7 +6,7 @@ import { textsInLiterals } from '../formulas/formula-text.ts';
 import { CodesInRow } from './codes-in-row.ts';
 import { daysInRows, isShownAsDay } from './days-in-row.ts';
 import { isFactor } from './factors-in-rows.ts';
-import { goodsColumns, isPortion } from './goods-columns.ts';
+import { goodsColumns } from './goods-columns.ts';
 import {
   classifyHeaderField,
   commonWordKind,
@@ -22,6 +22,7 @@ import {
 import { headingTests } from './heading-cells.ts';
 import { longSumTest } from './long-sums.ts';
 import { isMeasured } from './measured-columns.ts';
+import { isPortion } from './priced-rows.ts';
 import { ReadableTotals } from './readable-totals.ts';
 import { isDate } from './related-sums.ts';
 import { MOST_PIECES, pricesInRows } from './row-prices.ts';

@@ -2281,6 +2281,35 @@ test.each([
     found: ['C2 砺岚科技', 'C3 云舟商贸', 'C4 星空', 'C6 恒生', 'C7 456'],
   },
   {
+    name: 'below a question stand no sums but answers, though no other word shows the header, and remarks are no firms',
+    rows: [
+      ['柜子', '报关行', '预付货款', '是否付款', '有无欠款'],
+      ['甲', '砺岚报关', '1250', '1', '0'],
+      ['乙', '不报关', '860', '1', '1'],
+      ['丙', '其他厂家发货', '930', '0', '1'],
+      ['丁', '(资料遗失)', '770', '1', '1'],
+      ['戊', '不二家', '640', '1', '0'],
+    ],
+    seen: {
+      砺岚报关: 'org_name',
+      不报关: 'org_name',
+      其他厂家发货: 'org_name',
+      '\\(资料遗失\\)': 'org_name',
+      不二家: 'org_name',
+    },
+    found: ['B2 砺岚报关', 'C2 1250', 'C3 860', 'C4 930', 'C5 770', 'B6 不二家', 'C6 640'],
+  },
+  {
+    name: 'a shop with its number is masked whole in its row, and so is the school of a team',
+    rows: [
+      ['门店', '柜子编号', '队名', '队员'],
+      ['湖畔3041', '17-湖畔3041', 'XJTU_Aurora', '王建国'],
+      ['青禾店', '22', 'ERP_Login', '李明'],
+    ],
+    seen: { 湖畔3041: 'org_name', 湖畔: 'org_name', 青禾店: 'org_name', 王建国: 'name_cn', 李明: 'name_cn' },
+    found: ['A2 湖畔3041', 'B2 湖畔3041', 'C2 XJTU', 'D2 王建国', 'A3 青禾店', 'D3 李明'],
+  },
+  {
     name: 'a firm is found with its branch, in its other spelling, in another list, and as a courier under any header',
     rows: [
       ['归属组织名称', '渠道', '运输方式', '说明'],
@@ -2659,8 +2688,9 @@ test.each([
       ['瓜子', '3.4', '进价多变，202401:2.95/202402:3.4'],
       ['花生', '12', '旧进价4.75'],
       ['核桃', '48', '1月:320 2月:310'],
+      ['松子', '95', '评价：1月：5，2月：4'],
     ],
-    found: ['B2 3.4', 'C2 2.95', 'C2 3.4', 'B3 12', 'C3 4.75', 'B4 48'],
+    found: ['B2 3.4', 'C2 2.95', 'C2 3.4', 'B3 12', 'C3 4.75', 'B4 48', 'B5 95'],
   },
   {
     name: 'in a list of orders without a heading the price is a sum, and an address goes on behind a blank',
@@ -2684,6 +2714,20 @@ test.each([
         'C3 云鹿路45号，市立医院三楼',
       ],
       ...['E3 27.5', 'C4 中山路88号', 'E4 36', 'C5 临顿路16号', 'E5 36'],
+    ],
+  },
+  {
+    name: 'who has taken the orders of such a list stays somebody, and so does who is called like a fruit',
+    rows: [
+      ['红枣2斤李小桃', '13857284160', '白杨', '29.9'],
+      ['红枣2斤金芒', '13857284161', '高云', '29.9'],
+      ['红枣2斤', '13857284162', '白杨', '27.5'],
+      ['红枣2斤', '13857284163', '高云', '27.5'],
+    ],
+    seen: { 李小桃: 'name_cn', 金芒: 'name_cn', 白杨: 'name_cn', 高云: 'name_cn' },
+    found: [
+      ...['A1 李小桃', 'C1 白杨', 'D1 29.9', 'C2 高云', 'D2 29.9'],
+      ...['C3 白杨', 'D3 27.5', 'C4 高云', 'D4 27.5'],
     ],
   },
   {

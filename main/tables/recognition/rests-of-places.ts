@@ -12,9 +12,9 @@ const REST = new RegExp(
     `\\p{Script=Han}{0,4}[，,；;]\\s*([\\p{L}\\d]{3,30}${LIKE_PLACE}))\\s*$`,
   'u',
 );
-/** 住院部, 门诊三楼, 北院区: every house has them. 已停业, 无人接听 and 电话 say something else. */
+/** 住院部, 门诊三楼, 北院区: every house has them. 已停业, 无人接听, 注册地申报 and 电话 say something else. */
 const SAYS_LITTLE =
-  /^(?:(?:门诊|住院|急诊|急救|发热|外科|内科|综合|医技|行政|办公|教学|实验)\p{Script=Han}{0,4}|[东南西北中新老旧本总分]{1,2}(?:院区?|校区|厂区|园区|区|门))$|^(?:已|未|无|不|请|暂|待|放|送|勿|别|到付)|中$|电话|手机|联系|\d{7}/u;
+  /^(?:(?:门诊|住院|急诊|急救|发热|外科|内科|综合|医技|行政|办公|教学|实验)\p{Script=Han}{0,4}|[东南西北中新老旧本总分]{1,2}(?:院区?|校区|厂区|园区|区|门))$|^(?:已|未|无|不|请|暂|待|放|送|勿|别|到付)|(?:中|申报|登记|备案)$|电话|手机|联系|\d{7}/u;
 
 export function restsOfPlaces({ text, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
   const ends = new Map<number, number>();

@@ -68,6 +68,7 @@ import { sumsBesideLists } from './sums-beside-lists.ts';
 import { FormulaSums } from './sums-by-formulas.ts';
 import { sumsInRemarks } from './sums-in-remarks.ts';
 import { SurnameColumns } from './surname-columns.ts';
+import { schoolsOfTeams } from './teams-of-schools.ts';
 
 const TOO_MANY_MARKS = `敏感标记超过 ${inTenThousands(TABLE_LIMITS.marks)}处，请按文件拆分审查；已完成范围和人工修改可保存`;
 
@@ -215,6 +216,7 @@ export class RunFindings {
       ...this.#phones.missedIn(chunk, completed),
       ...phonesWithoutCode(chunk, all),
       ...partsOfMailsIn(chunk, all),
+      ...schoolsOfTeams(chunk, all),
     ];
     // Of two findings in one place the first stays: 橘子汽水 is no firm here.
     const nicknames = this.#nicknames.missedIn(chunk, all);

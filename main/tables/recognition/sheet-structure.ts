@@ -12,6 +12,7 @@ import { addAddedUpSums } from './added-up-sums.ts';
 import { AgreedSums } from './agreed-sums.ts';
 import { dropCodesOfGoods } from './goods-codes.ts';
 import {
+  asksWhether,
   classifyHeaderField,
   commonWordKind,
   fieldOfColumn,
@@ -250,6 +251,16 @@ function headsSums(cells: readonly SheetCell[], rowsBelow: () => readonly SheetC
     return areEnough && !values.some((value) => value && !NUMBER.test(value));
   });
 }
+
+const YES_OR_NO = /^\s*(?:[是否有无01√×xyn]|yes|no|true|false)?\s*$/i;
+
+/** 是否付款 over 1 and 0, though no list knows the words beside it */
+const headsYesAndNo = (cells: readonly SheetCell[], rowsBelow: () => readonly SheetCell[][]): boolean =>
+  cells.some(
+    ({ col, text }) =>
+      asksWhether(text) &&
+      rowsBelow().every((row) => YES_OR_NO.test(row.find((cell) => cell.col === col)?.text ?? '')),
+  );
 
 /** 克重 | 吨价 | 尺寸 within a form, right above their numbers */
 function headsNextRow(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
@@ -696,6 +707,7 @@ function regionsIn(
         [...headerRows].every(isBanner) &&
         ((row <= began + MAX_PREFACE && headsNames(cells, () => sampleUnder(row))) ||
           (row <= began + MAX_PREFACE && headsSums(cells, () => rowsUnder(row, SAMPLE_ROWS))) ||
+          (row <= began + TITLE_ROWS && headsYesAndNo(cells, () => rowsUnder(row, SAMPLE_ROWS))) ||
           (row <= began + TITLE_ROWS && headsSharedCosts(cells, () => rowsUnder(row, SAMPLE_ROWS))) ||
           (row <= began + TITLE_ROWS && headsKnownColumns(cells, rows.get(row + 1))) ||
           (row <= began + TITLE_ROWS && headsDespiteNumbers(cells)) ||

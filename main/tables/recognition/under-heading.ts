@@ -36,7 +36,7 @@ export function isWrongUnderHeading({ heading, value, start }: RecognitionSpan, 
   if (!heading) return false;
   const { type, position } = match;
   const original = match.original.trim();
-  if (isListedWord(heading, match)) return true;
+  if (isListedWord(heading, value, match)) return true;
   const isInWork = () =>
     type === 'name_cn' &&
     IN_WORK.test(value.slice(0, position.start - start)) &&

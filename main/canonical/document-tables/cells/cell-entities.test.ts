@@ -318,16 +318,17 @@ test('some lists of people have no more than surnames', async () => {
 });
 
 test('the heading makes a name of whatever stands below it', async () => {
-  useNameModel({ name_cn: ['沈青', '李知秋', '莫远山'], org_name: ['青州大学'] });
+  useNameModel({ name_cn: ['沈青', '李知秋', '莫远山', '江河'], org_name: ['青州大学'] });
   const people = await detect([
     ['姓名', '单位', '爱好'],
     ['沈青', '青州大学', '跑步'],
     ['李知秋', 'QZU', '骑行'],
     ['ROY', 'eNord', '绘画'],
     ['莫远山', '澄美', '围棋'],
+    ['沈岚', '青州大学', '和江河爬山'],
   ]);
   const texts = people.map(({ original }) => original);
-  expect(texts).toEqual(expect.arrayContaining(['QZU', 'ROY', 'eNord', '澄美']));
+  expect(texts).toEqual(expect.arrayContaining(['QZU', 'ROY', 'eNord', '澄美', '江河']));
   for (const hobby of ['跑步', '骑行', '绘画', '围棋']) expect(texts).not.toContain(hobby);
   const goods = await detect([
     ['货物名称', '单位', '数量'],
@@ -341,4 +342,6 @@ test('an address ends before the telephones in its cell', async () => {
   const found = await detect([['青州分公司', '青州市锦绣路18号\n13812345678 沈先生/13912345678 白先生']]);
   const names = found.filter(({ type }) => type === 'org_name' || type === 'address');
   expect(names.map(({ original }) => original).join()).not.toMatch(/\d{7}/);
+  const behind = await detect([['收货地址', '沈伯 13812345678 东坝3栋502室']]);
+  expect(behind.find(({ type }) => type === 'address')?.original).toContain('东坝3栋502室');
 });

@@ -1,5 +1,6 @@
 // Finds sensitive values in table cells, from the structure of the tables and from the name model.
 
+import { isKindOfFirm } from '#main/engine/finishing/no-firms.ts';
 import { isNobodyByWording } from '#main/engine/finishing/no-people.ts';
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
@@ -54,12 +55,17 @@ export async function detectTableCellEntities(
   structural.push(...scanCellFormats(cells, structural, sourceKind));
   const denied = new Set(deniedNames(cells).map((value) => valueKey(value.valueCell, value)));
   const read = await detectNerTableCellEntities(cells, sourceKind, labels, nerOptions);
-  const headings = new Map(cellsOfWords(cells).map(({ cell, heading }) => [tableCellKey(cell), heading]));
+  const ofWords = new Map(cellsOfWords(cells).map((found) => [tableCellKey(found.cell), found]));
+  const isListed = (match: PIIMatch) => {
+    const { cell, heading } = ofWords.get(tableCellKey(match.meta)) ?? {};
+    return cell !== undefined && isListedWord(heading!, cell.text, match);
+  };
   const ner = read.filter(
     (match) =>
       !denied.has(valueKey(match.meta, match)) &&
       !isNobodyByWording(match) &&
-      !isListedWord(headings.get(tableCellKey(match.meta)) ?? '', match),
+      !(match.type === 'org_name' && isKindOfFirm(match.original)) &&
+      !isListed(match),
   );
   const place = (matches: readonly PIIMatch[]) => anchorTableMatchesToBody(bodyText, matches, cells);
   return finishTableMatches(structural, ner, anchorToBodyText ? place : undefined);

@@ -73,3 +73,13 @@ test('a column of jobs makes no form of a list', () => {
   ];
   expect(fieldsIn(rows)).toContain('高山: 姓名');
 });
+
+test('the parties above a form are no headers of its rows', () => {
+  const rows = [
+    ['当事人', '原告', '被告', '第三人'],
+    ['姓名', '江河', '田野', '高山'],
+    ['住址', '石桥头', '幸福里', '东坝'],
+    ['账号', '40102233', '50102234', '60102235'],
+  ];
+  expect(fieldsIn(rows)).toContain('50102234: 银行账号');
+});

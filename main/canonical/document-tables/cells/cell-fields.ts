@@ -24,7 +24,7 @@ const LONGEST_ORG_LABEL = 6;
 /** Columns of which anything can be expected, labels included. */
 const FREE_LABELS: ReadonlySet<string> = new Set(
   words(
-    '备注 摘要 说明 留言 语文 数学 英语 课时 学时 教室 事由 内容 项目 名称 附言 意见 其他 用途 原因 情况 描述 附件 操作 费用类型 款项 款项性质 科目 科目名称 编号',
+    '备注 摘要 说明 职业 留言 语文 数学 英语 课时 学时 教室 事由 内容 项目 名称 附言 意见 其他 用途 原因 情况 描述 附件 操作 费用类型 款项 款项性质 科目 科目名称 编号',
   ),
 );
 /** 杭州市, 余杭区: a value, though 市 heads columns. */
@@ -83,14 +83,19 @@ function headsForm(
     const field = fieldIfLabel(head);
     return field === 'free' || (header.length > 2 && (field === '无' || field === '产品名称'));
   };
+  const columnBelow = ({ cell: { colIndex } }: GridCell) =>
+    below.flatMap((row) => row.find(({ cell }) => cell.colIndex === colIndex) ?? []);
   const isLabelColumn = (head: GridCell) => {
-    const { colIndex } = head.cell;
-    const column = below.flatMap((row) => row.find(({ cell }) => cell.colIndex === colIndex) ?? []);
+    const column = columnBelow(head);
     return 2 * column.filter(isLabel).length > column.length;
   };
   const ofLabels = header.filter(isLabelColumn);
-  // 父亲 and 母亲 below 称谓 are labels elsewhere, but a form has them in every other column.
-  const isList = header.length > 3 && below.length > 2 && ofLabels.length === 1;
+  // 父亲 and 母亲 below 称谓 are labels elsewhere, but a form has them in every other column. 住址 and 账号 below 当事人 are none of them.
+  const isList =
+    header.length > 3 &&
+    below.length > 2 &&
+    ofLabels.length === 1 &&
+    columnBelow(ofLabels[0]).every((cell) => !isLabel(cell) || fieldIfLabel(cell) === '姓名');
   return !isList && !ofLabels.every(holdsWords);
 }
 

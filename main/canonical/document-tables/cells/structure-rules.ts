@@ -104,8 +104,12 @@ const PEOPLE: ReadonlySet<Field> = new Set<Field>(['姓名', '当事人']);
 /** 张三、李四和王五, each on a line of its own or not */
 const IS_LIST = /[、，,；;/／\n]|(?<=[\u4e00-\u9fa5]{2})[和与及](?=[\u4e00-\u9fa5]{2})/;
 
-/** 青州市锦绣路18号⏎13812345678 李明: the telephone and who is behind it are found for themselves. */
-const BEFORE_PHONE = /^[^\d].*?\S(?=\s+(?:1[3-9]\d{9}|0\d{2,3}-{1,2}\d{7,8})(?!\d))/s;
+/**
+ * 青州市锦绣路18号⏎13812345678 李明: the telephone and who is behind it are found for themselves. But in 李明 13812345678 幸福家园3栋
+ * the address itself stands there.
+ */
+const BEFORE_PHONE =
+  /^[^\d].*?\S(?=(?:\s+|[/／、，,;；]\s*)(?:(?:1[3-9]\d{9}|0\d{2,3}-{1,2}\d{7,8})(?!\d)\s*\p{Script=Han}{0,4}\s*(?:[/／、，,;；]\s*|$))+$)/su;
 
 function readFields(table: NumericTable, findings: TableFindings): void {
   const fields = [...cellFields(table.grid).values()];

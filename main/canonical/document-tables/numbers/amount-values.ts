@@ -65,7 +65,7 @@ const NON_AMOUNT_LABEL_WORDS = anyWord(`
   最高价 最低价 指数 点位 涨跌幅 人数 户数 家数 件数 次数 序号 代码 编号 日期 期限 年龄 账龄 附注 行次 行号
   页码 页数 工号 期数 期次 天数 月数 批次 得分 评分 分数 绩点 学分(?!学?费) (?:成绩|名次|排名)(?!奖) 等级 Quantity Qty
   (?<![^|/])(?:名额|赞成|反对|弃权)(?![^|/(]) (?:(?<!取)得|赞成|反对|弃权|[有无]效)票(?![款面价据]) (?<![开收付退])票数
-  (?:[选投]|同意)票(?![^|/(]) (?<!第)前[二三四五六七八九十\\d]{1,2}名(?![^|/(])
+  (?:[选投]|同意)票(?![^|/(]) (?:评选|年级|全校|班级?)前[二三四五六七八九十\\d]{1,3}名(?![^|/(])
 `);
 /** Two words of which the second stands somewhere behind the first: 发行在外的普通股 */
 const NON_AMOUNT_LABEL_PAIRS = [
@@ -79,7 +79,10 @@ const MEASURED_COLUMN =
 
 /** 需要(m), 需要(扇), 损耗(kg), but neither 运输(吨) nor Revenue (m), which are sums where the table says 单位：元 */
 const WITH_MEASURE =
-  /(?:^|\/)[^|/(]{0,6}(?:需[要求]|[损消]耗|(?<![最增新])[长宽高厚深]度?|[量重距径]|里程|尺寸|[用下余布面]料|钢[筋材管]|水泥|砂石|电[缆线]|用水|剩余|实测|完成)\((?:[mck]?m|k?g|[毫厘分千]?米|公里|[公千]?[斤克]|吨|升|平方米?|平米|㎡|[个件只支块片张条根桶卷套台箱盒瓶包袋扇樘组副把])\)(?:\||$)/i;
+  /(?:^|\/)[^|/(]{0,6}(?:需[要求]|[损消]耗|(?<![最增新])[长宽高厚深]度?|[量重距径]|里程|尺寸|[用下余布面]料|钢[筋材管]|水泥|砂石|电[缆线]|用水|剩余|实测|完成)\((?:[mck]?m|k?g|[毫厘分千]?米|公里|[公千]?[斤克]|吨|升|平方米?|平米|㎡|[个件只支片张条根桶卷套台箱盒瓶包袋扇樘组副把])\)(?:\||$)/i;
+
+/** 是否付定金 right above the numbers, where 1 says yes */
+const ASKS_WHETHER = /^(?:[^|]*\/)?(?:是否|有无|能否|可否)[^|/]*(?:\||$)/;
 
 function holdsPair(label: string, [first, second]: readonly [string, string]): boolean {
   const start = label.indexOf(first);
@@ -98,6 +101,7 @@ export function isNonAmountColumnLabel(label: string): boolean {
     isNonAmountLabel(label) ||
     SHARE_COUNT_UNITS.test(label) ||
     MEASURED_COLUMN.test(label) ||
+    ASKS_WHETHER.test(label) ||
     (WITH_MEASURE.test(label) && !hasFinancialWord(label))
   );
 }
@@ -138,9 +142,9 @@ const UNIT_CAPTION = new RegExp(
 const UNIT_OF_COUNTS =
   /单位\s*[：:]\s*[百千万]?(?:人次?|[名户家件个台套辆吨亩次天]|公斤|千克|平方米|㎡|小时|[%％])(?=$|[\s，,；;、。）)])/m;
 
-/** 李开元 and 沈元礼: what stands beside a person is no sum for his name. But 金额元 and 万元整 are no names. */
+/** 李开元 and 沈元礼: what stands beside a person is no sum for his name. But 金额元, 万元整 and 韩元 are no names. */
 const isPersonsName = (text: string): boolean =>
-  /^(?!.*(?:[百千万亿美港欧日]元|元[整正]))(?=.?.元|元.)[\u4e00-\u9fa5]{2,3}$/.test(text) &&
+  /^(?!.*(?:[百千万亿美港欧日]元|元[整正])|[韩加澳新台银]元$)(?=.?.元|元.)[\u4e00-\u9fa5]{2,3}$/.test(text) &&
   isPlausibleShortName(text) &&
   fieldNamed(text.replace(/元$/, '')) === undefined;
 

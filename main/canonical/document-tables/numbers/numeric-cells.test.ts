@@ -45,6 +45,7 @@ test('neither votes, ranks nor people called 元 make a sum of a small number', 
     ['厂商', '海桐物业', '金桂物业'],
     ['资本额', '3千万元/2千万元', '5千万元'],
     ['每月报价', '¥22,500', '¥21,800'],
+    ['押标部分', '35000', '28000'],
     ['面谈', '2', '1'],
   ]);
   const votes = tableOf([
@@ -53,7 +54,7 @@ test('neither votes, ranks nor people called 元 make a sum of a small number', 
     ['2', '沈方', '46'],
   ]);
   expect([offers, votes].map((cells) => amountsIn(cells).map(({ original }) => original))).toEqual([
-    ['¥22,500', '¥21,800'],
+    ['¥22,500', '¥21,800', '35000', '28000'],
     [],
   ]);
 });
@@ -75,7 +76,7 @@ test.each([
   ).toBe(sums);
 });
 
-test.each(['建築面積', 'Floor Area', '數量', 'Qty', '需要(m)', '需要(扇)', '钢筋(吨)'])(
+test.each(['建築面積', 'Floor Area', '數量', 'Qty', '是否付定金', '需要(m)', '需要(扇)', '钢筋(吨)'])(
   'a number under %s is no sum',
   (header) => {
     const cells = tableOf([
@@ -247,6 +248,23 @@ test('votes and marks are no sums, whoever is called 元', () => {
     ['沈青', '75', '80'],
   ];
   expect(amountsIn(tableOf(marks))).toEqual([]);
+});
+
+test('what the largest debtors owe is a sum, and so is what stands below 韩元', () => {
+  const debtors = [
+    ['项目', '金额'],
+    ['应收账款前五名', '12,345,678'],
+    ['客户前10名', '345,678'],
+  ];
+  const won = [
+    ['科目', '韩元', '年级前十名'],
+    ['文具', '85', '12'],
+    ['课本', '72', '31'],
+  ];
+  expect([debtors, won].map((rows) => amountsIn(tableOf(rows)).map(({ original }) => original))).toEqual([
+    ['12,345,678', '345,678'],
+    ['85', '72'],
+  ]);
 });
 
 test('a sum stays one below the ranks of its firm', () => {

@@ -166,15 +166,18 @@ export function rowLabelOf(table: NumericTable, cell: TableCell): string {
 }
 
 /** The heading of a group of rows: 流动资产 above 货币资金. */
-export function parentRowLabelOf(table: NumericTable, { rowIndex, colIndex }: TableCell): string {
+export function parentRowLabelOf(table: NumericTable, { rowIndex, colIndex, text }: TableCell): string {
   const { rowIndexes, rows } = table.grid;
   const above = countBefore(rowIndexes, rowIndex, (index) => index);
+  // Below 资本额 | 3千万元, 2 may be a rank, but 35000 is another sum.
+  const isSmall = RANK.test(compactCellText(text));
   for (let at = above - 1; at >= Math.max(0, above - PARENT_ROW_REACH); at--) {
     const cells = rows.get(rowIndexes[at])!;
     if (
       cells.some(
         (other) =>
-          !other.cell.isMergedContinuation && (table.isAmount(other) || HOLDS_SUM.test(other.compact)),
+          !other.cell.isMergedContinuation &&
+          (table.isAmount(other) || (isSmall && HOLDS_SUM.test(other.compact))),
       )
     )
       continue;

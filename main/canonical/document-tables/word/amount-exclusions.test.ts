@@ -37,16 +37,20 @@ test('words that a column lists are neither people nor firms', () => {
     ['姓名', '爱好', '职务'],
     ['沈青', '跑步 游泳 美剧', '设计院院长，教授级高工'],
     ['李知秋', '青禾合唱团领唱', '北大教授'],
+    ['莫远山', '和石磊下棋', '经理'],
   ];
   const body = rows.flat().join('\n');
-  const found = ['游泳', '美剧', '设计院', '高工', '青禾合唱团', '北大'].flatMap((text) =>
+  const found = ['游泳', '美剧', '设计院', '高工', '青禾合唱团', '北大', '石磊'].flatMap((text) =>
     ['name_cn', 'org_name'].map((type) => matchAt(type, text, body.indexOf(text))),
   );
   const kept = dropAmountsInsideExclusions(found, detectDocxNonAmountNumericCells(tableOf(rows), body));
   expect(kept.map(({ type, original }) => `${type} ${original}`)).toEqual([
+    'name_cn 青禾合唱团',
     'org_name 青禾合唱团',
     // Somebody may be called as a school is.
     'name_cn 北大',
     'org_name 北大',
+    'name_cn 石磊',
+    'org_name 石磊',
   ]);
 });

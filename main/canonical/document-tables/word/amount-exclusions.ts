@@ -62,9 +62,9 @@ export function dropAmountsInsideExclusions(
   return matches.filter((match) => {
     if (isForcedFinding(match) || sourceStartsWith(match, 'table_financial_amount_')) return true;
     // An amount may be a part of such a number; a name is the whole cell.
-    const isHit = ({ type, position, meta }: PIIMatch) =>
+    const isHit = ({ type, original, position, meta }: PIIMatch) =>
       meta.exclusionReason === LISTED_WORDS
-        ? isListedWord(meta.label ?? '', match) && spanContains(position, match.position)
+        ? isListedWord(meta.label ?? '', original, match) && spanContains(position, match.position)
         : type === match.type && (type === 'contract_amount' || spanContains(match.position, position));
     return !excluded.firstOverlapping(match.position, isHit);
   });

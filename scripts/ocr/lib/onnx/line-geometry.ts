@@ -59,7 +59,7 @@ export function inkProfile(image: Raster): Float32Array {
   return counts.map((count, column) => ((counts[column - 1] ?? 0) + count + (counts[column + 1] ?? 0)) / 3);
 }
 
-/** The model tends to drop the space between Latin words. Digits are never parted. */
+/** The model tends to drop the space between Latin words. Two digits need a closer look. */
 export function insertDroppedSpaces(spans: Span[], ink: LineInk): Span[] {
   if (ink.height < 6 || ink.profile.length < 16) return spans;
   const minGap = Math.max(3, 0.18 * ink.height);

@@ -1,0 +1,56 @@
+// #接龙⏎请填一下名字⏎山外听雨⏎walnut⏎3. 大脸猫 2份: in a group chat everybody copies the list and adds a line with his nickname, which may
+// be any word.
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { fieldNamed } from './field-vocabulary.ts';
+
+/** 成语接龙 goes on with words. */
+const HEADING =
+  /^(?![^\n]*(?:成[语語]|[诗詩][词詞句]|歌[词詞]|[单單][词詞]|[词詞][语語]|游[戏戲]|故事))[^\n]{0,60}接[龙龍][^\n]{0,60}$/gm;
+const ASKS_FOR_NAMES =
+  /#\s?接[龙龍]|[报報]名|(?:[填写寫留][^\n]{0,8}|加上?)(?:名字|姓名|昵[称稱]|暱稱|[网網]名|群名|ID)/;
+const LONGEST_LEAD = 160;
+/** 2份, +1, 3, （两大一小） */
+const NOTE =
+  '(?:[ \\t]*(?:[+＋x×*]\\s?\\d{1,3}|\\d{1,3}\\s?[份个箇個斤箱盒人位件套只張张瓶袋桶]|(?<=\\s)\\d{1,3}|[（(][^()（）\\n]{1,12}[）)])){0,2}';
+const ENTRY = new RegExp(
+  `^[ \\t]*(?:(?<number>\\d{1,3})[.、．）)][ \\t]?)?(?<name>(?=[^\\n]*[\\p{L}])[^\\s，。；;！!？?：:#][^\\n，。；;！!？?：:#]{0,23}?)${NOTE}[ \\t]*$`,
+  'du',
+);
+const FEWEST = 3;
+
+interface Line extends TextSpan {
+  number?: string;
+}
+
+/** The names in the lines from `start` on, up to the first that holds something else */
+function entriesFrom(text: string, start: number): Line[] {
+  const entries: Line[] = [];
+  let gaps = 0;
+  for (let at = start; at < text.length; ) {
+    const next = text.indexOf('\n', at);
+    const end = next < 0 ? text.length : next;
+    const line = text.slice(at, end);
+    const found = ENTRY.exec(line);
+    if (found && fieldNamed(found.groups!.name!) === undefined) {
+      const [from, to] = found.indices!.groups!.name!;
+      entries.push({ start: at + from, end: at + to, number: found.groups!.number });
+      gaps = 0;
+    } else if (line.trim() !== '' || (entries.length > 0 && ++gaps > 1)) break;
+    at = end + 1;
+  }
+  return entries;
+}
+
+export function findSignedUp(text: string): TextSpan[] {
+  if (!/接[龙龍]/.test(text)) return [];
+  return [...text.matchAll(HEADING)].flatMap(({ index }) => {
+    const lead = text.slice(index, index + LONGEST_LEAD);
+    const asks = [...lead.matchAll(new RegExp(ASKS_FOR_NAMES, 'g'))].at(-1);
+    if (!asks) return [];
+    // The example or the first of a numbered list tells where it begins, and else the request.
+    const first = /\n[ \t]*(?:例|1)[.、．）) ]/.exec(lead);
+    const lineEnd = text.indexOf('\n', index + asks.index);
+    const entries = lineEnd < 0 ? [] : entriesFrom(text, first ? index + first.index + 1 : lineEnd + 1);
+    return entries.length >= FEWEST ? entries : [];
+  });
+}
