@@ -41,6 +41,8 @@ export function* signedPayments(text: string): Iterable<Sum> {
 const PURCHASE =
   /(?<![\w.,，第/-])(?:1[0-2]|0?[1-9])\.(?:3[01]|[12]\d|0?[1-9])(?=[\u4e00-\u9fa5])[^\n。]{2,40}?(?<![\dA-Za-z.-])(?<sum>\d{1,6}(?:\.\d{1,2})?)(?:(?=[元块])|(?=左右|[已未](?:开票|提交|报销|付)|\s|$))/dgm;
 const OF_PURCHASES = /报销|开票|发票|(?:^|\s)\d{1,2}\.\d{1,2}(?:购?买|购置)/;
+/** In a contract that speaks of 发票, 3.1验收标准 18 is a page and 2.1乙方收到通知后15⏎日内 a clause. */
+const IS_PURCHASE = /^[\d.]+(?:购?买|购置)|^[^\n]{0,60}(?:左右|[已未](?:开票|提交|报销|付))/;
 
 /** 元 stands behind some of them only. */
 export function* datedPurchases(text: string): Iterable<Sum> {
@@ -48,6 +50,11 @@ export function* datedPurchases(text: string): Iterable<Sum> {
   const entries = [...text.matchAll(PURCHASE)];
   const hasUnit = ({ indices }: RegExpExecArray) => /[元块]/.test(text.charAt(indices!.groups!.sum![1]));
   if (entries.length < FEWEST || !entries.some(hasUnit)) return;
+  const clear = entries.filter(({ index, 0: entry }) =>
+    IS_PURCHASE.test(text.slice(index, index + entry.length + 4)),
+  );
+  const isHeaded = /报销/.test(text.slice(Math.max(0, entries[0]!.index - LONGEST_GAP), entries[0]!.index));
+  if (!isHeaded && (clear.length < 2 || 3 * clear.length < entries.length)) return;
   for (const { groups, indices } of entries) {
     const sum = groups!.sum!;
     yield { text: sum, start: indices!.groups!.sum![0], whole: sum };

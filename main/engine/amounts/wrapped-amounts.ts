@@ -62,8 +62,7 @@ export function* wrappedAmounts(text: string): Iterable<Wrapped> {
     const behind = text.slice(end, end + 2).replace(/\.\d+$/.test(sum) ? /^\./ : '', '');
     if (end <= next || (/\d$/.test(sum) && OTHER_BEHIND.test(behind))) continue;
     const start = index - head.length;
-    // 13：10-16：40⏎圆梦玩具, and 圆桌 behind any number
-    if (/\d[：:]$/.test(text.slice(Math.max(0, start - 2), start))) continue;
+    // 16：40⏎圆桌
     if (/[元圆圓]$/.test(sum) && !ENDS_WITH_YUAN.test(text.slice(end - 1, end + 2))) continue;
     const wrapped = { text: text.slice(start, end), start, whole: head + tail };
     if (/\d/.test(sum) ? isOneSum(head, tail, sum, before, text.slice(end, end + 1)) : isWrittenAmount(sum))

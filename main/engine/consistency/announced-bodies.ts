@@ -7,6 +7,7 @@ import { ENDS_LIKE_ORGANISATION } from '../named-by-text/doubtful-organisations.
 import { isProperName, orgMatch } from '../named-by-text/named-organisations.ts';
 import { nameStart } from '../named-by-text/org-name-start.ts';
 import { shortFormOf } from '../named-by-text/org-short-forms.ts';
+import { lastPartyEnd } from '../named-by-text/person-roles.ts';
 import { findFirmShortNames } from './firm-short-names.ts';
 import { withWholeFindings } from './whole-findings.ts';
 
@@ -39,7 +40,8 @@ function announcedBodies(text: string): TextSpan[] {
     if (groups!.hires) {
       const run = /[\u4e00-\u9fa5]+$/.exec(before)?.[0] ?? '';
       const hirer = run.length > LONGEST_RUN ? '' : run.replace(HIRES_IN, '');
-      const lead = nameStart(hirer);
+      // 被告 stands in front of a body; 在, 为 and 由 may begin its name.
+      const lead = lastPartyEnd(hirer);
       const name = hirer.slice(lead);
       const start = index - run.length + lead;
       return isBody(name) ? { start, end: start + name.length } : [];

@@ -25,6 +25,9 @@ test.each([
   ['青禾大学海桐路校区，地址：青州市云岭区海桐路27号', '青州市云岭区海桐路27号', ['海桐路@4']],
   ['青州市海桐路3号(原办公楼)或云岭县粮站大院三楼', '青州市海桐路3号', ['云岭县粮站大院三楼@15']],
   ['青州市海桐路3号或者业主指定的办公楼', '青州市海桐路3号', []],
+  ['青州市海桐路3号或者合同履行地人民法院，', '青州市海桐路3号', []],
+  ['云岭县桂岭镇人工湖，人工湖清淤', '云岭县桂岭镇人工湖', []],
+  ['云岭区发展路27号，发展路径，发展路线图，发展路面馆', '云岭区发展路27号', ['发展路@21']],
 ])('the estates in %s', (text, address, found) => {
   const known = matchIn(text, address, {}, 'address');
   expect(places(withEstates(text, [known]).filter((match) => match !== known))).toEqual(found);
@@ -34,7 +37,7 @@ test('a full line goes on with the phase and the doors', () => {
   const line = '供应商地址：青州市云岭区海桐大道三百弄东侧柳溪动漫产业园建';
   const text = `${line}\n设项目一期3.4期C12幢5层6、8号中标金额`;
   const known = matchIn(text, line.slice(6), {}, 'address');
-  expect(textsOf(withEstates(text, [known]))).toEqual([text.slice(6, -4)]);
+  expect(textsOf(withEstates(text, [known]))).toEqual(text.slice(6, -4).split('\n'));
   const short = text.replace('青州市云岭区', '');
   const other = matchIn(short, '海桐大道三百弄东侧柳溪动漫产业园建', {}, 'address');
   expect(withEstates(short, [other])).toEqual([other]);

@@ -6,6 +6,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
 import { shortFormOf } from '../named-by-text/org-short-forms.ts';
+import { isInsideWord } from './road-words.ts';
 import { withWholeFindings } from './whole-findings.ts';
 
 /** Neither 学生公寓 nor 住宅小区 is a name. */
@@ -25,14 +26,15 @@ const BUILDING_BEHIND =
 /** 桂岭110kV变电站 of 桂岭110kV变电站站区, which the name of the project holds as well */
 const PLANT =
   /^(?<name>(?![新扩改]建|[本该原现]|城[市区镇乡]|县城|乡镇|农村|[工农]业|生活|项目|工程|[甲乙]方|业主)[\u4e00-\u9fa5]{2,10}(?:\d{2,4} ?(?:kV|千伏))?(?:变电站|换流站|开关站|升压站|水电站|光伏电站|风电场|泵站|水厂|污水处理厂|发?电厂|水库))(?:[站厂场库]区|[站厂场库]?内|(?:施工)?现场)$/i;
-/** 沙溪河 of 云岭县青河村沙溪河水面 */
-const WATER = /[村镇乡](?<name>(?![东西南北上下内外旁])[\u4e00-\u9fa5]{2}[河湖溪塘])(?=水[面域]|[段约\d]|$)/;
+/** 沙溪河 of 云岭县青河村沙溪河水面, but neither 人工湖 nor 养鱼塘 */
+const WATER =
+  /[村镇乡](?<name>(?![东西南北上下内外旁]|人工|景观|生态|集体|养[鱼殖]|[蓄污排]水|氧化|沉淀|灌溉|护城)[\u4e00-\u9fa5]{2}[河湖溪塘])(?=水[面域]|[段约\d]|$)/;
 /** 海桐路 of 云岭区海桐路27号, also in 海桐路校区 */
 const ROAD =
   /[市区县镇](?<name>(?!步行|商业|美食|[新老]街)(?:(?![省市区县镇乡村号])[\u4e00-\u9fa5]){2,4}(?<![公铁道马])(?:大道|大街|[路街]))\d+[号弄]/;
-/** 海桐路3号(原办公楼) + 或云岭县粮站大院三楼: a second address under the same label */
+/** 海桐路3号(原办公楼) + 或云岭县粮站大院三楼: a second address under the same label, but neither 合同履行地人民法院 nor 身份证号 */
 const OTHER_ADDRESS =
-  /^(?:\s?[（(][^（）()\n]{2,20})?[）)]?[* ]{0,3}或者?[* ]{0,3}(?<name>(?:(?!指定|约定|其[他它]|附近|[的方])[\u4e00-\u9fa5\dA-Za-z]){4,30}(?:[楼层室号院]|大厦|广场))(?=[\s，。；,;|]|$)/;
+  /^(?:\s?[（(][^（）()\n]{2,20})?[）)]?[* ]{0,3}或者?[* ]{0,3}(?<name>(?:(?!指定|约定|其[他它]|附近|[的方])[\u4e00-\u9fa5\dA-Za-z]){4,30}(?:[楼层室]|[\d一二三四五六七八九十]号|大院|大厦|广场))(?=[\s，。；,;|]|$)/;
 /** 柳溪动漫产业园建 + ⏎设项目一期3.4期C12幢5层6、8号: so a full line goes on, and its 3. begins no clause. */
 const NEXT_LINE =
   /^\r?\n[\u4e00-\u9fa5]{0,10}(?:[一二三四五六七八九十]|\d{1,2}(?:\.\d{1,2})?)期(?:\d{1,2}(?:\.\d{1,2})?期)?(?:[A-Z]?\d{1,4}(?:号楼|单元|[栋幢座层楼号室])){1,4}(?:\d{1,4}(?:、\d{1,4}){0,6}[号室])?/;
@@ -79,14 +81,14 @@ function shortNamesBeforeOwners(text: string, matches: readonly PIIMatch[]): PII
   });
 }
 
-/** Addresses with the phase and the doors that stand on the next line */
+/** The phase and the doors that stand on the line below an address; by themselves, so that the end of the line outlives masking. */
 const wrappedAddresses = (text: string, matches: readonly PIIMatch[]): PIIMatch[] =>
-  matches.flatMap(({ type, position: { start, end } }) => {
+  matches.flatMap(({ type, position: { end } }) => {
     if (type !== 'address' || !/[\r\n]/.test(text.charAt(end))) return [];
     const rest = FULL_LINE.test(text.slice(Math.max(0, end - 24), end))
       ? NEXT_LINE.exec(text.slice(end, end + 60))?.[0]
       : undefined;
-    return rest ? addressAt(text.slice(start, end) + rest, start) : [];
+    return rest ? addressAt(rest.trimStart(), end + rest.length - rest.trimStart().length) : [];
   });
 /** The whole address, and what a title says of it */
 function villagesOf(text: string, { original, position: { end } }: PIIMatch): string[] {
@@ -111,6 +113,7 @@ export function withEstates(text: string, matches: readonly PIIMatch[]): PIIMatc
   );
   const found = [...findPatternMatches(text, [...new Set([...villages, ...names])]).values()]
     .flat()
+    .filter((place) => !isInsideWord(text, place))
     .map(({ pattern, start }) => addressAt(pattern, start));
   return withWholeFindings(matches, [
     ...wrappedAddresses(text, matches),

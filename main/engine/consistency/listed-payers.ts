@@ -17,6 +17,8 @@ const NOTE =
   /^[ \t]*(?<name>\p{Script=Han}{1,6}|[A-Za-z][\w-]{1,19})(?:[：:]? ?)(?<sum>(?!\d{4}-\d{4})[+＋－-]?\d{2,7}(?:[+＋－-]\d{2,7})*)[ \t]*$/dgmu;
 const OF_DEBTS =
   /(?:欠(?![缺课勤考交作货料件])|借(?:出|给|了|条)|还[款钱]|礼[金钱]|随礼|份子|压岁|凑[钱份]|红包|[工薪]资|奖金|提成|补[贴助])\D*$/;
+/** 林晓舟 +150 */
+const OF_POINTS = /[积得加扣评]分|成绩|名次/;
 const SIGNED = /^[+＋－-]\d{3}|^[+＋－-]?\d+[+＋]\d/;
 /** Ida Solva Merano, Emil T Harwick */
 const FOREIGN_NAME = /^\p{Lu}[\p{L}'’-]+(?: (?:\p{Lu}\.?|\p{Lu}[\p{L}'’-]+)){1,3}$/u;
@@ -25,8 +27,9 @@ const NICKNAME = /^(?:\p{Script=Han}{1,6}|[a-z][\w-]{2,19})$/u;
 /** 醒、千年, IO香蕉 and Evo7you, where the text says that people give something; but neither 1月 nor Gold Level 2 */
 const ANY_NICKNAME =
   /^(?!\d)(?=.*(?:\p{Script=Han}|[A-Za-z]\d[A-Za-z]))[\p{Script=Han}A-Za-z\d、 _-]{1,24}$/u;
-/** Grand Total, and total below a list */
-const TOTAL = /\b(?:total|subtotal|sum|tax|fees?|shipping|discount)\b|^[共总合余剩计]/i;
+/** Grand Total, total and 共 below a list, but not 余秋 */
+const TOTAL =
+  /\b(?:total|subtotal|sum|tax|fees?|shipping|discount)\b|^(?:[共总合]?计|[共总余剩]|总[共数额]|合共|剩[余下]|余[额款下])$/i;
 const OF_GIFTS = /捐[赠款助]|赞助|打赏|投喂|donat|sponsor/i;
 /** 注：…请捐助者告知, below the list; an article may end with 打赏作者. */
 const OF_GIVERS = /捐[赠款助]者|感谢[^。\n]{0,12}(?:捐[赠款助]|赞助|打赏)/;
@@ -59,7 +62,9 @@ function listsIn(text: string): Payer[][] {
       end: index + line.length,
     };
     const last = lists.at(-1)?.at(-1);
-    if (last?.mark === payer.mark && text.slice(last.end, index).trim() === '') lists.at(-1)!.push(payer);
+    // 人数：12 above 小石榴：9元 is no part of the list.
+    const isAlike = last?.mark === payer.mark && last.isNote === payer.isNote;
+    if (isAlike && text.slice(last.end, index).trim() === '') lists.at(-1)!.push(payer);
     else lists.push([payer]);
   }
   return lists.filter(({ length }) => length >= FEWEST_LINES);
@@ -88,20 +93,22 @@ export function withPayers(text: string, matches: PIIMatch[]): PIIMatch[] {
   const speaksOfMoney = (list: readonly Payer[]) =>
     !list[0].isNote ||
     isBelow(OF_DEBTS, list) ||
-    2 * list.filter(({ sum }) => SIGNED.test(text.slice(sum.start, sum.end))).length >= list.length;
+    (!isBelow(OF_POINTS, list) &&
+      2 * list.filter(({ sum }) => SIGNED.test(text.slice(sum.start, sum.end))).length >= list.length);
   const ofPeople = new Set(
     lists.filter((list) => {
       const people = list.filter(isPerson).length;
       return people >= FEWEST_PEOPLE && 3 * people >= list.length && speaksOfMoney(list);
     }),
   );
-  /** 沈岚、林晓舟：500元 */
-  const areSeveral = (payer: Payer) => {
-    const first = isPerson(payer);
-    return (
-      /\p{Script=Han}[、 ]\p{Script=Han}/u.test(nameOf(payer)) &&
-      found.firstOverlapping(payer.name, (match) => match.type === 'name_cn' && match !== first) !== undefined
-    );
+  /** 沈岚、林晓舟：500元, each of whom is found whole */
+  const areSeveral = ({ name }: Payer) => {
+    const parts = [...text.slice(name.start, name.end).matchAll(/[^、 ]+/g)].map(({ index, 0: part }) => {
+      const span = { start: name.start + index, end: name.start + index + part.length };
+      const isWhole = ({ type, position }: PIIMatch) => type === 'name_cn' && spanContains(position, span);
+      return found.firstOverlapping(span, isWhole);
+    });
+    return new Set(parts).size > 1 && !parts.includes(undefined);
   };
   const nameOf = ({ name }: Payer) => text.slice(name.start, name.end);
   const ofGivers = lists.filter((list, at) => {
@@ -153,7 +160,9 @@ export function withPayers(text: string, matches: PIIMatch[]): PIIMatch[] {
       const end = name.end - name.start > 1 ? name.end : name.end + 1;
       added.push(asIntroduced(nameMatch(text, { start: name.start, end }, CONFIDENCE, 'nickname')));
     }
-    if (found.overlaps(sum)) continue;
+    // 人数 12 and 工号 1002 below them are no sums.
+    const field = payer.isNote ? fieldNamed(called) : undefined;
+    if (found.overlaps(sum) || (field !== undefined && field !== '金额')) continue;
     const written = text.slice(sum.start, sum.end);
     const sums = payer.isNote ? [...written.matchAll(/\d+/g)] : [{ 0: written, index: 0 }];
     for (const { 0: one, index } of sums) {

@@ -6,6 +6,7 @@ import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
+import { isInsideWord } from './road-words.ts';
 import { withWholeFindings } from './whole-findings.ts';
 
 const VILLAGE =
@@ -20,15 +21,17 @@ const PLACED = new RegExp(
 const REBUILT =
   /^(?:(?:城中村|旧村|棚户区|整村)(?:改造|搬迁|拆迁)|[\u4e00-\u9fa5]{0,12}(?:改造|建设|整治|硬化|修缮|维修|提升|采购|安装)(?:工程|项目))/;
 const NAMED_PROJECT = new RegExp(`(?:[为系属是对]|(?:[，。；：、（(\\s]|^)(?![为系属是对]))${VILLAGE}`);
+/** 美丽村庄建设项目, 安置村建设工程; but who lives in 美丽村 says where. */
+const KIND_OF_PROJECT = /^(?:安置|宜居|美丽|秀美)村$/;
 const REACH = 9;
 const PROJECT_REACH = 20;
-/** 起于沙溪公路，止于, 东至沙溪路，南至: but no 规划道路, of which every town has one */
+/** 起于沙溪公路，止于, 东至沙溪路，南至: but neither 规划道路 nor 步行街, of which every town has one, and no 不止于一条路 */
 const BOUNDARY =
-  /(?:[东西南北]至|[起止始]于)(?!规划|现状|原有|既有|新建|拟建|在建|市政|城[市区镇]|[乡农]村|高速|环城|沿[江河湖海]|滨[江河湖海]|[国省县乡村]道|[本该原现])(?<name>(?:(?![的和与及至于])[\u4e00-\u9fa5]){2,5}(?<!水泥|柏油|机耕|[公铁道马小])(?:公路|大道|[路街巷]))(?=[，,。；;、（(\s]|$)/g;
+  /(?:[东西南北]至|(?<!不)[起止始]于)(?!规划|现状|原有|既有|新建|拟建|在建|市政|城[市区镇]|[乡农]村|高速|环城|沿[江河湖海]|滨[江河湖海]|[国省县乡村]道|[一二三四]级公路|[主次]干路|(?:步行|商业|美食)街|(?:砂石|碎石|石板|沥青|混凝土|机动车|景观)|[本该原现]|[一两几]条)(?<name>(?:(?![的和与及至于])[\u4e00-\u9fa5]){2,5}(?<!水泥|柏油|机耕|[公铁道马小])(?:公路|大道|[路街巷]))(?=[，,。；;、（(\s]|$)/g;
 /** What kind of village is meant */
 const ANY_VILLAGE = new RegExp(
   `(?:${words(`
-    自然 行政 贫困 脱贫 宜居 美丽 和美 秀美 传统古 示范 文明 附近 周边 隔壁 度假 移民 偏[远僻] 试点 重点 帮扶 扶贫 空心 城郊 城中 民俗 旅游 特色 生态 小康 淘宝 电商 传统 地球 奥运 中心 其他 相邻 全
+    自然 行政 贫困 脱贫 传统古 示范 文明 附近 周边 隔壁 度假 移民 偏[远僻] 试点 重点 帮扶 扶贫 空心 城郊 城中 民俗 旅游 特色 生态 小康 淘宝 电商 传统 地球 奥运 中心 其他 相邻 全
     当地 部分 多个 先进 落后 富裕 明星 样板 联系 挂点 定点 农 乡 小[山渔]
   `).join('|')})村$`,
 );
@@ -45,8 +48,9 @@ function placedVillages(text: string): string[] {
     if (OTHER_WORD.test(text.charAt(index + 1))) return [];
     const before = text.slice(Math.max(0, index - REACH), index + 1);
     const isRebuilt = REBUILT.test(text.slice(index + 1, index + PROJECT_REACH));
-    const placed = PLACED.exec(before) ?? (isRebuilt ? NAMED_PROJECT.exec(before) : null);
-    return placed?.groups?.name ?? [];
+    const placed = PLACED.exec(before)?.groups?.name;
+    const rebuilt = isRebuilt ? NAMED_PROJECT.exec(before)?.groups?.name : undefined;
+    return placed ?? (rebuilt && !KIND_OF_PROJECT.test(rebuilt) ? rebuilt : []);
   });
 }
 
@@ -71,6 +75,7 @@ export function withVillages(text: string, matches: readonly PIIMatch[]): PIIMat
   if (names.length === 0) return [...matches];
   const found = [...findPatternMatches(text, [...names, ...partsOf(names)]).values()]
     .flat()
+    .filter((place) => !isInsideWord(text, place))
     .map(({ start, end }): PIIMatch => {
       const position = {
         start: hasSide(text, start) ? start - 1 : start,

@@ -36,6 +36,11 @@ test.each<[string, Found[], string[]]>([
     [],
     ['青屯村', '砺岭公路', '西溪村'],
   ],
+  [
+    '东至一级公路，南至步行街，西至发展路，北至砂石路，他不止于一条路，发展路径清晰，安置村建设项目，住在美丽村',
+    [],
+    ['发展路', '美丽村'],
+  ],
 ])('villages in %s', (text, found, expected) => {
   const matches = found.map(([type, original]) => matchIn(text, original, {}, type));
   expect(inOrder(withVillages(text, matches))).toEqual(expected);
@@ -69,7 +74,7 @@ test.each<[string, Found[], string[]]>([
     [['org_name', '海口云川']],
     ['海口砺行', '海口云川中心', '海口云汐社', '砺行'],
   ],
-  ['云汐里海口招聘店长，被告禾里居诚聘厨师', [], ['云汐里', '禾里居']],
+  ['云汐里海口招聘店长，被告禾里居诚聘厨师，给云轩招聘厨师', [], ['云汐里', '禾里居', '给云轩']],
   ['收银员招聘，海州市公开招聘教师，我司现招聘会计，第二届双选招聘会', [], []],
   ['八极拳创始人，公司、子公司、创始人均应签字，各单位负责人，NGO的项目负责人', [], []],
 ])('bodies that hire or that somebody has founded in %s', (text, found, expected) => {

@@ -30,8 +30,6 @@ const ANY_BANK =
 const OF_PLACE = new RegExp(
   `^(?:(?:${REGION_NAMES.join('|')})[省市]?|[\\u4e00-\\u9fa5]{2,3}[省市区县])(?:大佬|老总|高校|高等(?:学校|院校)|中小学校?|(?:所有|各大?|其他)(?:医院|学校|高校|企业|公司|单位|机构))$`,
 );
-/** 青州市公司, for which somebody works; 青州公司 may be the branch of a firm. */
-const ANY_OF_TOWN = /^[\u4e00-\u9fa5]{2,4}[省市县]公司$/;
 /** 青州省中等职业学校 in general; that of a town is called so. */
 const OF_PROVINCE =
   /^(?:全国|[\u4e00-\u9fa5]{2,3}省|[\u4e00-\u9fa5]{2,6}自治区|[\u4e00-\u9fa5]{2,3}市(?=第))(?:第[一二三四五六七八九十\d]{1,3}届)?(?:普通|中等|高等|中高等|[高中]职|高专|本科|职业|专科|技工){1,3}(?:院校|学校|高校)$/;
@@ -53,7 +51,6 @@ export function isDescribedFirm(name: string): boolean {
     ANY_BANK.test(whole) ||
     DEALER.test(whole) ||
     CONTRACTOR.test(whole) ||
-    OF_PLACE.test(whole) ||
-    ANY_OF_TOWN.test(whole)
+    OF_PLACE.test(whole)
   );
 }

@@ -64,6 +64,9 @@ test('words that any firm or form has name no organisation', () => {
     '一封信书店',
     '现代摄影',
     '初始',
+    '百味蛋糕',
+    '青禾超市公司',
+    '青州市公司',
   ];
   expect(names.filter(found)).toEqual(names);
   expect(finalize('签字：时年', 'name_cn', '时年')).toHaveLength(1);

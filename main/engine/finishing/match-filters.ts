@@ -135,7 +135,7 @@ const PART_OF_HOUSE =
 
 /** 青州市海桐区2024年老旧小区: which kind of estates a town renews, but not 桂岭小区老旧小区改造 */
 const OLD_ESTATES =
-  /^(?:[\u4e00-\u9fa5]{2,6}?(?:[省市县镇乡]|(?<![小社])区|街道))*(?:\d{4}年度?)?老旧小区(?:改造|整治|加装)?$/;
+  /^(?:[\u4e00-\u9fa5]{2,6}?(?:[省市县镇乡]|(?<![小社])区|街道)){0,5}(?:\d{4}年度?)?老旧小区(?:改造|整治|加装)?$/;
 
 /** 青州市行政审批局 2024年05月: who has issued a certificate, and when */
 const AUTHORITY_AND_DATE = /^[\u4e00-\u9fa5]{2,16}(?:局|委员会|人民政府)\s*(?:19|20)\d\d\s?年[\d\s月日]*$/;

@@ -71,7 +71,7 @@ const KINDS: readonly RegExp[] = [
   /^(?=.*(?:神经|卷积|残差|生成对抗|前馈|注意力))(?:人工|深度|图|多层|双向|全连接|时空|张量|循环|递归|神经|卷积|残差|生成|对抗|前馈|注意力){1,4}网络$/, // 卷积神经网络, but 张量网络 may be a firm
   /^(?:(?:Word|Sentence|Average|Token|Text|Graph|Node) Embeddings?|(?:Cluster(?:ing)?|Cross[- ]Entropy|Triplet|Contrastive|Focal|Hinge) Loss|Silhouette (?:Coefficient|Score)|Bloom Filter)$/, // of models
   /^交通$|^(?:铁|木|布)艺$|^[国京津冀沪苏浙皖闽赣鲁豫鄂湘粤桂渝川]械(?:注准?)?$/, // 交通 of 交通拥堵, 铁艺 of 铁艺栏杆, 粤械 of 粤械注准20312140123
-  /^\p{Script=Han}{1,4}味(?:汽水|饮料|酸?奶茶?|牛奶|薯片|饼干|瓜子|糖果?|果冻|冰淇淋|雪糕|面包|蛋糕|豆干|巧克力|苏打水|气泡水|果汁)$/u, // 桃味汽水
+  /^(?:[白黄蜜水]?桃|[甜血鲜]?橙|橘子?|柠檬|西?柚子?|葡萄|苹果|香蕉|芒果|菠萝|荔枝|西瓜|哈密瓜|椰子?|[草蓝]莓|[酸乌话杨]梅|山楂|红枣|巧克力|香草|抹茶|咖啡|焦糖|海盐|奶油|芝士|番茄|黄瓜|烧烤|五香|麻辣|香辣)味(?:汽水|饮料|酸?奶茶?|牛奶|薯片|饼干|瓜子|糖果?|果冻|冰淇淋|雪糕|面包|蛋糕|豆干|巧克力|苏打水|气泡水|果汁)$/, // 桃味汽水, but 百味蛋糕 is a shop
   /^(?!.*(?:公司|集团)).{2,}(?:实务|概论|导论|通论|概要|赏析)$/, // 外联实务 of a course
 ];
 
@@ -79,6 +79,8 @@ const KINDS: readonly RegExp[] = [
 const PRAISE = /^(?:一流|新兴|前沿|先进|高新|尖端|高端)(?:科技|技术|产业|企业|设备)?$/;
 /** 兰岛 of 兰岛项目, but not 青岛 */
 const ISLAND = /^\p{Script=Han}{1,2}(?<!青|秦皇)岛$/u;
+/** 在青州市公司上班; alone in a cell it is whom a list names, and 青禾超市公司 is a firm. */
+const ANY_OF_TOWN = /^[\u4e00-\u9fa5]{2,4}(?<![超城门菜花书夜早鱼集都股])[省市县]公司$/;
 /** 收货人联系 of 收货人联系电话 */
 const CUT_LABEL = /^(?:人|电话|方式|地址)/;
 
@@ -183,7 +185,7 @@ export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) =
   const before = text.slice(Math.max(0, position.start - REACH), position.start);
   const behind = text.slice(position.end, position.end + REACH);
   const [followsWord, leadsToWord] = [/[\u4e00-\u9fa5]$/.test(before), /^[\u4e00-\u9fa5]/.test(behind)];
-  if (ISLAND.test(original))
+  if (ISLAND.test(original) || ANY_OF_TOWN.test(original))
     return (followsWord || leadsToWord) && !isFirm(original) && !showsOrganisation(text, position);
   if (
     [CUT_IN_GREAT, CUT_IN_STUDENT, GROUP_OF_CONTEST, CUT_FROM_WORD].some((cut) =>

@@ -192,10 +192,9 @@ const NEXT_LABEL = /^(?:真实|本人|中文|英文)姓名$/;
 /** ABCD★ABCD★ABCD: the border of a certificate */
 const ORNAMENT = /([A-Z]{3,})[^\p{L}\d]{0,3}\1[^\p{L}\d]{0,3}\1/u;
 
-/** 阿莫西林, 左氧氟沙星; but 欧阳西林 is somebody. */
-const isDrug = (name: string): boolean =>
-  /^[\u4e00-\u9fa5]{2,6}(?:西林|沙星|霉素|他汀|地平|沙坦|拉唑|替丁|硝唑|洛芬)$/.test(name) &&
-  (matchSurname(name, 'full')?.length ?? 0) < 2;
+/** 阿莫西林, 左氧氟沙星; but 欧阳西林 and 古丽西林 are somebody. */
+const IS_DRUG =
+  /(?:(?:阿莫|氨苄|哌拉|美洛|阿洛|苯唑|氯唑|双氯|氟氯|替卡|磺苄)西林|(?:氧氟|诺氟|环丙|莫西|加替|依诺|洛美|培氟|司帕|恩诺|吉米|氟罗)沙星|(?:硝苯|氨氯|非洛|尼莫|尼群|尼卡|拉西|贝尼|乐卡)地平|(?:缬|氯|厄贝|替米|坎地|奥美|依普罗)沙坦|(?:布|酮|氟比)洛芬|^[\u4e00-\u9fa5]{1,6}(?:霉素|他汀|拉唑|替丁|硝唑))$/;
 
 /** 被告饶恕，男，: verbs like that begin with a surname, and now and then somebody is called so. */
 const SEX_BEHIND = /^\s?[，,、（(]?\s?[男女](?:[，,、。；;）)\s]|$)/;
@@ -217,7 +216,7 @@ export function isNobodyByWording(match: PIIMatch, before = '', behind = ''): bo
     ].some((words) => words.test(original))
   )
     return true;
-  if (isDrug(original) || (isProgramName(original) && !isIntroducedPerson(match))) return true;
+  if (IS_DRUG.test(original) || (isProgramName(original) && !isIntroducedPerson(match))) return true;
   const label = `${meta?.label ?? ''} ${meta?.colHeaderText ?? ''} ${before}`;
   if (isNobodysName(withoutSpace(original)) && !CALLS_HIMSELF.test(label) && !SEX_BEHIND.test(behind))
     return true;

@@ -20,7 +20,7 @@ const TITLED_LINE = new RegExp(
 );
 /** 松果巧克力 Pinecone Chocolate · 服务清单; in a career the post stands there. */
 const LATIN_BEHIND = new RegExp(
-  '^([ \\t])(?![^·•]*(?:Engineer|Manag|Direct|Design|Develop|Intern|Assist|Analyst|Consult|Officer|Lead|Head|Sales|Special|Supervis|Archit|Associate|Edit|Team|Depart))' +
+  '^([ \\t])(?![^·•]*(?:Engineer|Manag|Direct|Design|Develop|Intern|Assist|Analyst|Consult|Officer|Lead|Head|Sales|Special|Supervis|Archit|Associate|Edit|Team|Depart|Owner|Scientist|Executive|President|Founder|Research|Accountant|Programmer|Teacher))' +
     `(${WORD}(?: ${WORD}){1,3})(?=[ \\t]*[·•])`,
 );
 /** Sales Contract below the name of the seller says what the text is. */

@@ -39,11 +39,13 @@ interface NumberBehind {
   type: string;
 }
 
-/** 王小明 3612-4555, the telephone inside a firm. One may be the years of a life; several are none. */
+/** 王小明 3612-4555, the telephone inside a firm. One may be the years of a life; several are none. 0830-1730 are hours of work. */
 const INSIDE_FIRM = / {0,2}(\d{4})-(\d{4})(?![\d-]|\s?年)/y;
 const FEWEST_INSIDE = 3;
-const isSpanOfYears = (from: string, to: string): boolean =>
-  /^(?:1[5-9]|20)/.test(from) && /^(?:1[5-9]|20)/.test(to) && from <= to;
+const YEAR = /^(?:1[5-9]|20)/;
+const CLOCK = /^(?:[01]\d|2[0-4])[0-5][05]$/;
+const isSpan = (from: string, to: string): boolean =>
+  (YEAR.test(from) && YEAR.test(to) && from <= to) || (CLOCK.test(from) && CLOCK.test(to));
 
 function numbersInsideFirm(text: string, people: readonly TextSpan[]): NumberBehind[] {
   const numbers = people.flatMap(({ end }) => {
@@ -52,7 +54,7 @@ function numbersInsideFirm(text: string, people: readonly TextSpan[]): NumberBeh
     if (!found) return [];
     const [, from, to] = found;
     const number = { original: `${from}-${to}`, last: INSIDE_FIRM.lastIndex, type: 'landline' };
-    return { number, isSpan: isSpanOfYears(from!, to!) };
+    return { number, isSpan: isSpan(from!, to!) };
   });
   const clear = numbers.filter(({ isSpan }) => !isSpan).length;
   return clear >= FEWEST_INSIDE && 2 * clear > numbers.length ? numbers.map(({ number }) => number) : [];

@@ -3,6 +3,7 @@ import { textsOf } from '#tests/helpers/placed-match.ts';
 import { withWholeSchools } from './whole-schools.ts';
 
 test('schools inside the name of a project', () => {
-  const text = '采购项目名称：安居镇柳溪学校课桌采购项目，各乡镇中心学校改造工程，城镇中小学校舍改造工程';
-  expect(textsOf(withWholeSchools(text, []))).toEqual(['安居镇柳溪学校']);
+  const text =
+    '采购项目名称：安居镇柳溪学校课桌采购项目，各乡镇中心学校改造工程，城镇中小学校舍改造工程，2024年桂岭镇青禾小学操场项目，文化下乡走进学校活动项目';
+  expect(textsOf(withWholeSchools(text, []))).toEqual(['安居镇柳溪学校', '桂岭镇青禾小学']);
 });

@@ -47,7 +47,9 @@ const SURNAME_AND_WORD = /^[\u4e00-\u9fa5](?:[正仍还现却]在|[急只仅亟]
 
 /** Where the name ends in ⟦沈某便⟧离开, ⟦沈某某拉⟧的人, ⟦沈某涉及⟧八人 and ⟦沈正在⟧出差 */
 export function hiddenNameEnd(text: string, start: number, end: number): number | undefined {
-  if (SURNAME_AND_WORD.test(text.slice(start, end))) return start + 2;
+  // But 被告人任正在，男: no sentence ends behind such a word.
+  if (SURNAME_AND_WORD.test(text.slice(start, end)) && /[^\s，,、；;。：:（()）]/.test(text.charAt(end)))
+    return start + 2;
   const name = HIDDEN_NAME.exec(text.slice(start, end))?.groups?.name;
   const nameEnd = start + (name?.length ?? 0);
   return name && BEHIND_HIDDEN_NAME.test(text.slice(nameEnd, nameEnd + 2)) ? nameEnd : undefined;

@@ -34,15 +34,18 @@ const POST =
 
 /** Recognition loses its gaps and now and then a hyphen: 2021-030410:20:30 */
 const PLAIN_MOMENT = '(?<!\\d)20\\d{2}[-/]?\\d{1,2}[-/]?\\d{1,2}\\s{0,2}\\d{1,2}[:：]\\d{2}[:：]\\d{2}';
-const PLAIN_NICK = `(?<nick>(?!\\d)${NOT_IN_NICK}{1,20})`;
+/** But not 发布时间 2021-03-04 10:20:30 and 发表于 2021-03-04 10:20:30 */
+const PLAIN_NICK = `(?<nick>(?!\\d)${NOT_IN_NICK}{1,20}(?<!时间|时刻|日期|[表布新辑复建改交成]于))`;
 const PLAIN_HEADS = [
   // 2021-03-04 10:20:30 山外听雨的人, or the number of somebody without a name
   `${PLAIN_MOMENT}[ \\t]{0,4}(?:(?<account>\\d{5,11})(?!\\d)|${PLAIN_NICK}(?=\\s|$))`,
   // 山外听雨的人 2021-03-04 10:20:30
   `^[ \\t]{0,8}${PLAIN_NICK}[ \\t]{1,4}${PLAIN_MOMENT}(?=[ \\t]*$)`,
 ].map((pattern) => new RegExp(pattern, 'dgm'));
-/** Logs and parcels have such lines as well, but people speak to each other. */
-const TALK = /[你他她咱吗吧啊呢哦嗯哈呀嘛]|我(?![们国市省院司县区])|了\s*$/;
+/** Logs, parcels and payments have such lines as well, also with 其他, 酒吧 and 哈尔滨, but people speak to each other. */
+const TALK = /[你咱吗啊呢哦嗯呀嘛]|(?<!其)[他她](?!人)|(?<![酒网贴])吧|哈(?![尔密])|我(?![们国市省院司县区])/;
+/** 灯坏了 may be said of a thing in a log, too. */
+const MAY_BE_TALK = /了\s*$/;
 const SHARE_OF_TALK = 1 / 4;
 const LONGEST_MESSAGE = 200;
 
@@ -99,11 +102,13 @@ function findPlainHeads(text: string): RegExpExecArray[] {
   const writers = [...named].filter(([nick, found]) => nick && found.length > 1).map(([nick]) => nick);
   // 转账 and 消费 in a list of payments
   if (writers.length < LEAST_HEADS || writers.every(isDictionaryWord)) return [];
-  const spoken = heads.filter(({ index, 0: head }, at) => {
+  const messages = heads.map(({ index, 0: head }, at) => {
     const start = index + head.length;
-    return TALK.test(text.slice(start, Math.min(start + LONGEST_MESSAGE, heads[at + 1]?.index ?? Infinity)));
+    return text.slice(start, Math.min(start + LONGEST_MESSAGE, heads[at + 1]?.index ?? Infinity));
   });
-  return spoken.length >= Math.max(LEAST_HEADS, SHARE_OF_TALK * heads.length) ? heads : [];
+  const spoken = messages.filter((message) => TALK.test(message)).length;
+  const others = messages.filter((message) => !TALK.test(message) && MAY_BE_TALK.test(message)).length;
+  return spoken >= LEAST_HEADS && spoken + others >= SHARE_OF_TALK * heads.length ? heads : [];
 }
 
 /** 七月邀请你, and 影子 for 风的影子: how a chat speaks of those who write in it */
@@ -114,7 +119,9 @@ function calledInChat(text: string, names: ReadonlySet<string>): TextSpan[] {
     spans.filter(({ start, end }) =>
       names.has(name)
         ? /^(?:邀请|撤回|加入|退出)/.test(text.slice(end, end + 2))
-        : text.charAt(start - 1) !== '的',
+        : text.charAt(start - 1) !== '的' &&
+          // 意义 of 生活的意义 is still a word.
+          (!isDictionaryWord(name) || /^[你，,！!？?呢]/.test(text.charAt(end))),
     ),
   );
 }

@@ -13,7 +13,7 @@ export const headsWords = (heading: string): boolean =>
   HOLDS_WORDS.test(heading) || HOLDS_TITLES.test(heading);
 
 /** 师从安然、江河, 和高峰爬山: the cell speaks of somebody else, who may be called like a word. */
-const OF_OTHERS = /师从|老师|(?:^|[\s、，,；;（(])曾?[跟和与为由给同]/;
+const OF_OTHERS = /师从|老师|(?:^|[\s、，,；;（(])曾?(?:[跟与为由给]|和(?![平声])|同(?!声))/;
 const ENDS_ITEM = /(?:^|[\s、，,。；;/／和及（()）])$/;
 const BEGINS_NEXT = /^(?:$|[\s、，,。；;/／和及（()）])/;
 

@@ -3,9 +3,9 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { fieldNamed } from './field-vocabulary.ts';
 
-/** 成语接龙 goes on with words. */
+/** 成语接龙 goes on with words, 关于接龙报名工作的通知 with its sections, and 接龙镇 is a place. */
 const HEADING =
-  /^(?![^\n]*(?:成[语語]|[诗詩][词詞句]|歌[词詞]|[单單][词詞]|[词詞][语語]|游[戏戲]|故事))[^\n]{0,60}接[龙龍][^\n]{0,60}$/gm;
+  /^(?![^\n]*(?:关于|方案|办法|须知|制度|成[语語]|[诗詩][词詞句]|歌[词詞]|[单單][词詞]|[词詞][语語]|游[戏戲]|故事))[^\n]{0,60}接[龙龍](?![镇鎮乡鄉村街路桥橋])[^\n]{0,60}$/gm;
 const ASKS_FOR_NAMES =
   /#\s?接[龙龍]|[报報]名|(?:[填写寫留][^\n]{0,8}|加上?)(?:名字|姓名|昵[称稱]|暱稱|[网網]名|群名|ID)/;
 const LONGEST_LEAD = 160;
@@ -16,6 +16,8 @@ const ENTRY = new RegExp(
   `^[ \\t]*(?:(?<number>\\d{1,3})[.、．）)][ \\t]?)?(?<name>(?=[^\\n]*[\\p{L}])[^\\s，。；;！!？?：:#][^\\n，。；;！!？?：:#]{0,23}?)${NOTE}[ \\t]*$`,
   'du',
 );
+/** 豆包妈妈, which the heading of a column may be called, too */
+const RELATIVE = /.(?:妈妈?|爸爸?|奶奶|爷爷|外[婆公]|家长)$/;
 const FEWEST = 3;
 
 interface Line extends TextSpan {
@@ -31,7 +33,8 @@ function entriesFrom(text: string, start: number): Line[] {
     const end = next < 0 ? text.length : next;
     const line = text.slice(at, end);
     const found = ENTRY.exec(line);
-    if (found && fieldNamed(found.groups!.name!) === undefined) {
+    const name = found?.groups?.name ?? '';
+    if (found && (RELATIVE.test(name) || fieldNamed(name) === undefined)) {
       const [from, to] = found.indices!.groups!.name!;
       entries.push({ start: at + from, end: at + to, number: found.groups!.number });
       gaps = 0;
@@ -43,7 +46,10 @@ function entriesFrom(text: string, start: number): Line[] {
 
 export function findSignedUp(text: string): TextSpan[] {
   if (!/接[龙龍]/.test(text)) return [];
+  // Where each line says 接龙报名, the first list holds all others.
+  let read = 0;
   return [...text.matchAll(HEADING)].flatMap(({ index }) => {
+    if (index < read) return [];
     const lead = text.slice(index, index + LONGEST_LEAD);
     const asks = [...lead.matchAll(new RegExp(ASKS_FOR_NAMES, 'g'))].at(-1);
     if (!asks) return [];
@@ -51,6 +57,8 @@ export function findSignedUp(text: string): TextSpan[] {
     const first = /\n[ \t]*(?:例|1)[.、．）) ]/.exec(lead);
     const lineEnd = text.indexOf('\n', index + asks.index);
     const entries = lineEnd < 0 ? [] : entriesFrom(text, first ? index + first.index + 1 : lineEnd + 1);
-    return entries.length >= FEWEST ? entries : [];
+    if (entries.length < FEWEST) return [];
+    read = entries.at(-1)!.end;
+    return entries;
   });
 }

@@ -156,7 +156,7 @@ const BESIDE_PROFILE = new RegExp(
   `(?<![\\w@./=-])(?<name>[A-Za-z][\\w-]{2,38})[\\s|：:（(<[\\]]{1,8}(?:https?:\\/\\/)?(?:www\\.)?${PROFILE}(?<profile>[\\w-]{3,39})\\/?(?![\\w./-]*\\w)`,
   'gi',
 );
-/** So many of them make a column, in which another log-in may be written wrongly. */
+/** So many of them make a column, in which another log-in may be written wrongly; but License and Download are none. */
 const FEWEST_IN_COLUMN = 3;
 
 export const findProfileNames: MustRedactRule = (text, findings) => {
@@ -166,8 +166,9 @@ export const findProfileNames: MustRedactRule = (text, findings) => {
     groups!.name!.toLowerCase() === groups!.profile!.toLowerCase();
   const isColumn = found.filter(isSame).length >= FEWEST_IN_COLUMN;
   for (const match of found) {
-    if (!isColumn && !isSame(match)) continue;
     const original = match.groups!.name!;
+    const isAlike = original.slice(0, 3).toLowerCase() === match.groups!.profile!.slice(0, 3).toLowerCase();
+    if (!isSame(match) && !(isColumn && isAlike)) continue;
     // A word is looked for nowhere else.
     const confidence = /[\d_-]/.test(original) ? 0.88 : 0.78;
     const finding = { rule: 'profile_name', ruleId: 'wechat_id', type: 'wechat_id', confidence };

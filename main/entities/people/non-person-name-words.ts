@@ -147,13 +147,13 @@ const STATEMENTS = words('证言 证词');
 const TERMS = words(`
   权重 权属 权责 权限 权证 方差 后方可 国籍 国企 车队 车间 车位 车型 车速 文件 文件名 文档 文案 关键词 元组 元数据 元器件 范畴论 高压 时段 明码 温差 连接 解码 解耦
   水位 水压 水疗 水泵 支架 应激 曲线 曲面 曲率 管线 管网 容器 容错 容积率 通道 通信 计件 段落 全局 全栈 易错 终端 后端 后台 后缀 相位 相似度 相册 生态 盘点 白盒 黑盒
-  白名单 黑名单 安全合规 高层正职 高层副职 马赛克 铁艺 布艺 木艺
+  白名单 黑名单 安全合规 高层正职 高层副职 马赛克
 `);
 
 /** Of tenders and projects as well, but somebody may be called 关联 or 时序: such a word is a name where the text introduces him. */
 export const TERMS_LIKE_NAMES: ReadonlySet<string> = new Set(
   words(`
-    权益 文本 关联 杰青 范畴 高频 高温 时延 时序 时效 强度 明文 常量 温控 程控 连锁 解析 路由 路径 查询 查重 应力 管道 计量 计时 游标 易燃 花艺 茶艺 陶艺 园艺
+    权益 文本 关联 杰青 范畴 高频 高温 时延 时序 时效 强度 明文 常量 温控 程控 连锁 解析 路由 路径 查询 查重 应力 管道 计量 计时 游标 易燃 铁艺 布艺 木艺 花艺 茶艺 园艺
   `),
 );
 

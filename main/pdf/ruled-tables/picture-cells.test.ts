@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import { pictureCellFinder } from './picture-cells.ts';
 
 const [WIDTH, HEIGHT, LEFT, TOP] = [700, 500, 60, 60];
@@ -8,6 +9,7 @@ const [COLUMNS, ROWS] = [EDGES.length - 1, 15];
 
 test.each<[string, (x: number, y: number) => [number, number]]>([
   ['lies flat', (x, y) => [x, y]],
+  ['lies askew', (x, y) => [x - 0.04 * (y - 250), y + 0.04 * (x - 350)]],
   ['bows', (x, y) => [x, y + 14 * Math.sin((Math.PI * x) / WIDTH)]],
   [
     'was photographed from the side',
@@ -25,11 +27,19 @@ test.each<[string, (x: number, y: number) => [number, number]]>([
   for (let column = 0; column <= COLUMNS; column++) {
     for (let down = 0; down <= ROWS * ROW_HEIGHT; down += 0.5) dot(EDGES[column], down);
   }
+  const textIn = (row: number, from: number, to: number) =>
+    boundsOfPoints(
+      [from, (from + to) / 2, to].flatMap((x) =>
+        [0.2, 0.8].map((y) => place(LEFT + x, TOP + (row + y) * ROW_HEIGHT)),
+      ),
+    );
   // The strokes of a word that fills its cell run together.
-  for (let across = 5; across <= EDGES[1] - 5; across += 0.5) dot(across, 5.5 * ROW_HEIGHT);
-  const [x, y] = place(LEFT, TOP + 5 * ROW_HEIGHT);
-  const word = { x, y: y + 4, width: EDGES[1], height: 16 };
-  const cellOf = pictureCellFinder(greys, { width: WIDTH, height: HEIGHT }, 1, [word]);
+  for (const [column, row] of [5, 9].entries()) {
+    const [from, to] = [EDGES[column], EDGES[column + 1]];
+    for (let across = from + 8; across <= to - 8; across += 0.5) dot(across, (row + 0.5) * ROW_HEIGHT);
+  }
+  const texts = [textIn(5, 0, EDGES[1]), textIn(9, EDGES[1], EDGES[2]), textIn(12, 0, EDGES[COLUMNS])];
+  const cellOf = pictureCellFinder(greys, { width: WIDTH, height: HEIGHT }, 1, texts);
   const found = Array.from({ length: ROWS * COLUMNS }, (__, at) => {
     const [row, column] = [Math.floor(at / COLUMNS), at % COLUMNS];
     const [x, y] = place(LEFT + (EDGES[column] + EDGES[column + 1]) / 2, TOP + (row + 0.5) * ROW_HEIGHT);

@@ -1,10 +1,11 @@
 // The cells of the ruled tables that a picture shows.
 import { type CellFinder, cellsElsewhere } from '#main/canonical/pdf/table-cells.ts';
 import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
-import { boundsOfPoints, rightOf } from '#shared/geometry/box-math.ts';
+import { boundsOfPoints, centreXOf, centreYOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect, Size, SourceCharBox } from '#shared/geometry/boxes.ts';
+import { median } from '#shared/numbers.ts';
 import { findFlatLines } from './flat-lines.ts';
-import { type Line, levelLines } from './picture-lines.ts';
+import { type Line, levelLines, slopeOf } from './picture-lines.ts';
 import { ruledCellFinder, tablesOfLines } from './table-hints.ts';
 
 /** The rows of a table that lies on its side would be taken for its columns, and one on its head read backwards. */
@@ -20,21 +21,27 @@ export function areUpright(lines: readonly { bbox: Rect; charBoxes?: readonly So
 const EDGE_OF_TEXT = 0.15;
 /** In points: how far a blurred stroke may reach beyond the box. */
 const BLUR = 2;
-/** In heights of the text: the box of a longer one covers real borders where its row lies askew. */
-const LONGEST_WORD = 4;
+/** In heights of the type: a longer text fills no narrow cell, and where its row bends, its box covers real borders. */
+const LONGEST_WORD = 20;
 
 /** Without the strokes of a word that fills its narrow cell, as 第7节 does: in a blurred picture they run together to a rule. */
 function withoutStrokes(level: readonly Line[], texts: readonly Rect[], scale: number): Line[] {
-  const textsAt = overlapFinder(texts, ({ y, height }) => ({
-    start: y + EDGE_OF_TEXT * height,
-    end: y + (1 - EDGE_OF_TEXT) * height,
-  }));
+  // Where a row lies askew, the box of a long text is higher than its type, and covers borders.
+  const short = texts.toSorted((a, b) => a.width - b.width).slice(0, Math.ceil(texts.length / 2));
+  const typeHeight = median(short.map(({ height }) => height));
+  const slope = slopeOf(level, scale);
+  const textsAt = overlapFinder(texts, ({ y, height }) => ({ start: y, end: y + height }));
   return level.filter(({ start, end, acrossSum, runs }) => {
     const y = (acrossSum / runs + 0.5) / scale;
-    const isIn = (text: Rect) =>
-      text.width <= LONGEST_WORD * text.height &&
-      text.x - BLUR <= start / scale &&
-      rightOf(text) + BLUR >= end / scale;
+    const isIn = (text: Rect) => {
+      const middle = centreYOf(text) + slope * ((start + end) / 2 / scale - centreXOf(text));
+      return (
+        text.width <= LONGEST_WORD * typeHeight &&
+        Math.abs(y - middle) <= (0.5 - EDGE_OF_TEXT) * Math.min(text.height, typeHeight) &&
+        text.x - BLUR <= start / scale &&
+        rightOf(text) + BLUR >= end / scale
+      );
+    };
     return !textsAt({ start: y, end: y + 0.01 }).some(isIn);
   });
 }

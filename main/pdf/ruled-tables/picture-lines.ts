@@ -79,16 +79,20 @@ export function findPictureLines(greys: Uint8Array, { width, height }: Size, sca
 export const isLong = ({ start, end }: Run, scale: number): boolean =>
   end - start >= MIN_LENGTH_FOR_TILT * scale;
 
+export function slopeOf(level: readonly Line[], scale: number): number {
+  const slopes = level
+    .filter((line) => isLong(line, scale))
+    .map(({ start, end, acrossStart, acrossEnd }) => (acrossEnd - acrossStart) / (end - start));
+  return slopes.length > 0 ? median(slopes) : 0;
+}
+
 export function levelLines(
   { level, upright }: FoundLines,
   { width, height }: Size,
   scale: number,
 ): PictureLines {
-  const slopes = level
-    .filter((line) => isLong(line, scale))
-    .map(({ start, end, acrossStart, acrossEnd }) => (acrossEnd - acrossStart) / (end - start));
   const tilt: Tilt = {
-    slope: slopes.length > 0 ? median(slopes) : 0,
+    slope: slopeOf(level, scale),
     centre: [width / scale / 2, height / scale / 2],
   };
   const toRule = ({ start, end, acrossSum, runs }: Line, horizontal: boolean): RuleLine => {

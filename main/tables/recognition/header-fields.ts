@@ -205,9 +205,11 @@ const OF_ORGANISATIONS = /^(?!.*党)\p{Script=Han}{2,8}组织(?:名称|简称)?$
 const OF_SITES =
   /^(?:项目|工程|工地|楼盘|门店|店铺|房[屋源子产]|小区|地块|场地|公司|经营)(?:所在|具体|详细)?(?:位置|地)$/;
 
-/** 是否付款, 有无欠款: 1 says yes there. */
+/** 是否付款, 有无欠款: 1 says yes there, and 2000 how much. */
 const ASKS_WHETHER = /^\s*(?:是否|有无|能否|可否)(?=..)/;
 export const asksWhether = (header: string): boolean => ASKS_WHETHER.test(header);
+export const isAnswer = (header: string | undefined, value: string): boolean =>
+  /^\s*[01]\s*$/.test(value) && asksWhether(header ?? '');
 
 /** 股票/基金, 姓名/日期: below the first word names may stand, whatever the second says. */
 const OF_TWO_WORDS = /^(\p{Script=Han}{2,6})[/／\\]\p{Script=Han}{2,6}$/u;
@@ -217,11 +219,6 @@ const OF_TWO_WORDS = /^(\p{Script=Han}{2,6})[/／\\]\p{Script=Han}{2,6}$/u;
  * tell: 快递费, 领用人. Over 部门 or 楼层 stands "无": those hold neither names nor sums.
  */
 export function fieldOfColumn(text: string): string | undefined {
-  const field = fieldAbove(text);
-  return field === '金额' && asksWhether(text) ? NOTHING : field;
-}
-
-function fieldAbove(text: string): string | undefined {
   if (isUnitOfSums(text) || namesCurrency(text) || ENGLISH_TOTAL.test(text)) return '金额';
   const header = headerOf(text);
   if (!header) return undefined;

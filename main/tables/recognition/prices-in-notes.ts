@@ -32,8 +32,9 @@ const PRODUCT =
 /** 202401:12.35, 2024-02：9.5, 3月:120 */
 const OF_MONTH =
   /(?<!\d)(?:20\d\d[-/.年]?(?:0?[1-9]|1[0-2])月?|(?:0?[1-9]|1[0-2])月份?)\s?[：:]\s?(\d{1,7}(?:\.\d{1,4})?)(?![\d：:%％]|\s?[个件箱斤台套人次吨度天])/gu;
-/** But not 评价, 性价比, 免费 or 缴费人数 */
-const SPEAKS_OF_MONEY = /(?<!评)价(?!比)|(?<!免)费(?!\p{Script=Han}?[人户次])|[款薪]|[租押佣]金|工资|成本/u;
+/** But not 评价, 性价比, 免费 or 缴费人数; 电费户号 and 缴费人 stand beside sums. */
+const SPEAKS_OF_MONEY =
+  /(?<!评)价(?!比)|(?<!免)费(?!\p{Script=Han}?[人户次][数次])|[款薪]|[租押佣]金|工资|成本/u;
 
 interface Found {
   sum: string;

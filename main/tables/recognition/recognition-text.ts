@@ -12,6 +12,7 @@ import {
   commonWordKind,
   fieldOfColumn,
   GOODS,
+  isAnswer,
   isCountHeader,
   isPhoneOrAccount,
   isSilent,
@@ -342,6 +343,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
       percentages.has(cell) ||
       (isOfTotal && !said && countsOrMeasures(header)) ||
       (isOfTotal && fieldOfColumn(header ?? '') !== '金额' && totals.has(cell, region)) ||
+      (told === '金额' && isAnswer(header, cell.text)) ||
       (told === '金额' && !speaksForItself(region, cell) && isFactor(cell, word));
     const field = isNoSum ? undefined : hasUnit ? '金额' : told;
     if (isNumber && isSilent(field ?? NOTHING)) totals.add(cell, region, isOfTotal);

@@ -342,6 +342,10 @@ test('an address ends before the telephones in its cell', async () => {
   const found = await detect([['青州分公司', '青州市锦绣路18号\n13812345678 沈先生/13912345678 白先生']]);
   const names = found.filter(({ type }) => type === 'org_name' || type === 'address');
   expect(names.map(({ original }) => original).join()).not.toMatch(/\d{7}/);
+  const people = await detect([['收货地址', '石桥头东侧 13812345678 沈青 13912345678 白雪']]);
+  expect(people.find(({ type }) => type === 'address')?.original).toBe('石桥头东侧');
+  const many = `石桥头 ${'13812345678 / '.repeat(60)}白天打，晚上勿扰`;
+  expect(await detect([['收货地址', many]]), 'read in no time').toEqual([]);
   const behind = await detect([['收货地址', '沈伯 13812345678 东坝3栋502室']]);
   expect(behind.find(({ type }) => type === 'address')?.original).toContain('东坝3栋502室');
 });

@@ -65,6 +65,16 @@ test('words under a header that announces no names are none', () => {
   ]);
 });
 
+test('a column of costs makes no form of a list', () => {
+  const rows = [
+    ['事项', '负责人', '供应商', '金额'],
+    ['押金', '江河', '澄美', '350'],
+    ['工资', '高山', '云舟', '560'],
+    ['电费', '田野', '砺岚', '480'],
+  ];
+  expect(fieldsIn(rows)).toEqual(expect.arrayContaining(['高山: 姓名', '云舟: 机构名称']));
+});
+
 test('a column of jobs makes no form of a list', () => {
   const rows = [
     ['姓名', '职业', '学历', '电话'],

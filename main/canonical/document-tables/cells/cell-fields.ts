@@ -90,12 +90,12 @@ function headsForm(
     return 2 * column.filter(isLabel).length > column.length;
   };
   const ofLabels = header.filter(isLabelColumn);
-  // 父亲 and 母亲 below 称谓 are labels elsewhere, but a form has them in every other column. 住址 and 账号 below 当事人 are none of them.
+  // 父亲 below 称谓 and 工资 below 事项 are labels elsewhere, but a form has them in every other column, or is one about 原告 | 被告 | 第三人.
   const isList =
     header.length > 3 &&
     below.length > 2 &&
     ofLabels.length === 1 &&
-    columnBelow(ofLabels[0]).every((cell) => !isLabel(cell) || fieldIfLabel(cell) === '姓名');
+    new Set(header.filter((head) => head !== ofLabels[0]).map(fieldIfLabel)).size > 1;
   return !isList && !ofLabels.every(holdsWords);
 }
 

@@ -109,7 +109,7 @@ const IS_LIST = /[、，,；;/／\n]|(?<=[\u4e00-\u9fa5]{2})[和与及](?=[\u4e0
  * the address itself stands there.
  */
 const BEFORE_PHONE =
-  /^[^\d].*?\S(?=(?:\s+|[/／、，,;；]\s*)(?:(?:1[3-9]\d{9}|0\d{2,3}-{1,2}\d{7,8})(?!\d)\s*\p{Script=Han}{0,4}\s*(?:[/／、，,;；]\s*|$))+$)/su;
+  /^[^\d].*?\S(?=(?:\s+|[/／、，,;；]\s*)(?:(?:1[3-9]\d{9}|0\d{2,3}-{1,2}\d{7,8})(?!\d)(?:\s*\p{Script=Han}{1,4})?(?:\s*[/／、，,;；]\s*|\s+|$))+$)/su;
 
 function readFields(table: NumericTable, findings: TableFindings): void {
   const fields = [...cellFields(table.grid).values()];

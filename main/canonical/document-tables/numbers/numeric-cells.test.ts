@@ -76,7 +76,7 @@ test.each([
   ).toBe(sums);
 });
 
-test.each(['建築面積', 'Floor Area', '數量', 'Qty', '是否付定金', '需要(m)', '需要(扇)', '钢筋(吨)'])(
+test.each(['建築面積', 'Floor Area', '數量', 'Qty', '需要(m)', '需要(扇)', '钢筋(吨)'])(
   'a number under %s is no sum',
   (header) => {
     const cells = tableOf([
@@ -87,6 +87,15 @@ test.each(['建築面積', 'Floor Area', '數量', 'Qty', '是否付定金', '�
     expect(findNonAmountNumericCells(cells).map(({ original }) => original)).toEqual(['1,285.50']);
   },
 );
+
+test('below a question 1 is an answer, and 2300 what was paid', () => {
+  const cells = tableOf([
+    ['客户', '货款', '是否付定金', '有无欠款（元）'],
+    ['甲', '3500', '2300', '1500'],
+    ['乙', '4200', '1', '0'],
+  ]);
+  expect(amountsIn(cells).map(({ original }) => original)).toEqual(['3500', '2300', '1500', '4200']);
+});
 
 test('the prices of a budget within a form are sums, whatever stands over their column at its top', () => {
   const cells = tableOf([

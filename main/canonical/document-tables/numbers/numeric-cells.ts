@@ -13,6 +13,7 @@ import {
   hasCurrencyToken,
   isAmountLikeValue,
   isAmountNumber,
+  isAnswer,
   isAreaLabel,
   isAreaUnit,
   isNonAmountColumnLabel,
@@ -183,13 +184,15 @@ function standsWhereNoAmountIs(
   );
 }
 
-/** 165 under 身高, 12 under 一等奖 */
-function isNoSum({ grid, winnerColumns }: NumericTable, cell: TableCell): boolean {
+/** 165 under 身高, 12 under 一等奖, 1 under 是否付款 */
+function isNoSum(table: NumericTable, cell: TableCell): boolean {
+  const { grid, winnerColumns } = table;
   const own = cellFields(grid).get(cell);
   const isOfGroup = own?.isUnderHeader === false && GROUP.test(own.label.compact);
   return (
     (!isOfGroup && isWrongInField(own?.field, { type: 'contract_amount', original: cell.text })) ||
-    winnerColumns().has(cell.colIndex)
+    winnerColumns().has(cell.colIndex) ||
+    isAnswer(ownColumnLabel(table, cell), compactCellText(cell.text))
   );
 }
 
