@@ -1,6 +1,7 @@
 // OCR puts spaces where a line has none: between the characters of one Chinese word and between Chinese and
 // Latin text. They are dropped from the text that detection reads.
 
+import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 
 /** The two characters on either side of a space that never belongs there. */
@@ -94,8 +95,10 @@ export function normalizeOcrDetectionText(
 ): { text: string; offsetMap: number[] } {
   const dropped: number[] = [];
   const inLabel = new Set<number>();
+  // But not 李 明 王 芳：
   for (const { 0: label, index } of text.matchAll(WIDE_LABEL))
-    for (let at = 1; at < label.length; at += 2) inLabel.add(index + at);
+    if (fieldNamed(withoutSpace(label)) !== undefined)
+      for (let at = 1; at < label.length; at += 2) inLabel.add(index + at);
   for (const { 0: run, index: runStart } of text.matchAll(WHITE_SPACE)) {
     const runEnd = runStart + run.length;
     const previous = text.charAt(runStart - 1);

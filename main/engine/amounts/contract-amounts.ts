@@ -290,7 +290,7 @@ const PASSES: readonly AmountPass[] = [
     ),
   },
   {
-    // 金额：80万, 押金 3500, 收⏎费金额（万元）：1.74
+    // 金额：80万, 押金 3500, 收⏎费金额（万元）：2.35
     source: 'label',
     confidence: 0.93,
     find: matching(
@@ -438,7 +438,7 @@ const PASSES: readonly AmountPass[] = [
     find: signedPayments,
   },
   {
-    // 7.26买螺丝100左右已开票
+    // 3.15买水管80左右已开票
     source: 'listed',
     confidence: 0.82,
     find: datedPurchases,
@@ -567,7 +567,7 @@ const PASSES: readonly AmountPass[] = [
     find: matching(new RegExp(`(?<![\\dA-Za-z.,])\\d{1,6}[Oo〇○口]{1,4}(?:\\.\\d{1,2})?${PLAIN_YUAN}`, 'g')),
   },
   {
-    // 1500块钱, 5万块, 49.73块, 两万块, 七千来块, but not 三块地
+    // 1500块钱, 5万块, 36.25块, 两万块, 七千来块, but not 三块地
     source: 'conversation_payment',
     confidence: 0.85,
     find: matching(

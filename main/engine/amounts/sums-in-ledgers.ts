@@ -37,7 +37,7 @@ export function* signedPayments(text: string): Iterable<Sum> {
   }
 }
 
-/** 7.26买螺丝100左右已开票, 8.17元件28.81: the day, what was bought, and its price at the end of the entry */
+/** 3.15买水管80左右已开票, 3.08滤芯36.25: the day, what was bought, and its price at the end of the entry */
 const PURCHASE =
   /(?<![\w.,，第/-])(?:1[0-2]|0?[1-9])\.(?:3[01]|[12]\d|0?[1-9])(?=[\u4e00-\u9fa5])[^\n。]{2,40}?(?<![\dA-Za-z.-])(?<sum>\d{1,6}(?:\.\d{1,2})?)(?:(?=[元块])|(?=左右|[已未](?:开票|提交|报销|付)|\s|$))/dgm;
 const OF_PURCHASES = /报销|开票|发票|(?:^|\s)\d{1,2}\.\d{1,2}(?:购?买|购置)/;

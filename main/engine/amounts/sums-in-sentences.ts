@@ -179,6 +179,7 @@ function addedBehind(text: string, end: number): Sum | undefined {
 
 /** Of 1万到1万5, 500-1000元 and 3k~6k the limit that no other rule has found. */
 export function* otherLimits(text: string, sums: readonly TextSpan[]): Iterable<Sum> {
+  const starts = new Set(sums.map(({ start }) => start));
   for (const { start, end } of sums) {
     // 85-112 are pages.
     if (!SAYS_MONEY.test(text.slice(start, end))) continue;
@@ -191,9 +192,11 @@ export function* otherLimits(text: string, sums: readonly TextSpan[]): Iterable<
     if (upper) yield { text: upper[0], start: end + upper.index, whole: upper[0] };
     const added = ADDED_BEFORE.exec(text.slice(from, start));
     if (added) yield { text: added[0], start: from + added.index, whole: added[0] };
-    for (let at = end, next = addedBehind(text, at); next; next = addedBehind(text, at)) {
+    // What stands behind a sum that was found is told by that one.
+    let next = addedBehind(text, end);
+    while (next && !starts.has(next.start)) {
       yield next;
-      at = next.start + next.text.length;
+      next = addedBehind(text, next.start + next.text.length);
     }
   }
 }

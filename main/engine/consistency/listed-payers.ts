@@ -24,7 +24,7 @@ const SIGNED = /^[+＋－-]\d{3}|^[+＋－-]?\d+[+＋]\d/;
 const FOREIGN_NAME = /^\p{Lu}[\p{L}'’-]+(?: (?:\p{Lu}\.?|\p{Lu}[\p{L}'’-]+)){1,3}$/u;
 /** 小石榴, 岑, moondeer */
 const NICKNAME = /^(?:\p{Script=Han}{1,6}|[a-z][\w-]{2,19})$/u;
-/** 醒、千年, IO香蕉 and Evo7you, where the text says that people give something; but neither 1月 nor Gold Level 2 */
+/** 晴、半夏, UX柠檬 and Tim5boy, where the text says that people give something; but neither 1月 nor Gold Level 2 */
 const ANY_NICKNAME =
   /^(?!\d)(?=.*(?:\p{Script=Han}|[A-Za-z]\d[A-Za-z]))[\p{Script=Han}A-Za-z\d、 _-]{1,24}$/u;
 /** Grand Total, total and 共 below a list, but not 余秋 */

@@ -163,8 +163,8 @@ function withPeopleBetween(text: string, matches: readonly PIIMatch[]): PIIMatch
 }
 
 /** With the people of such lists each by his own name. */
-export function withJoinedNames(text: string, found: readonly PIIMatch[]): PIIMatch[] {
-  const matches = withPeopleBetween(text, found);
+export function withJoinedNames(text: string, known: readonly PIIMatch[]): PIIMatch[] {
+  const matches = withPeopleBetween(text, known);
   const inOrder = matches.toSorted((a, b) => a.position.start - b.position.start);
   const dropped = new Set<PIIMatch>();
   const added: PIIMatch[] = [];

@@ -212,8 +212,8 @@ export function withoutFirmsAround(
     // ⟦海州市桐山县大坪乡周⟧某 is no firm, however sure the model is, but tells where he lives.
     const hidden = isModelMatch(match) ? places.firstOverlapping(position, isPlaceBefore) : undefined;
     if (hidden) {
-      const place = text.slice(position.start, hidden.position.start);
-      const end = position.start + place.length;
+      const { start: end } = hidden.position;
+      const place = text.slice(position.start, end);
       return {
         ...match,
         original: place,

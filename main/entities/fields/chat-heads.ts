@@ -111,7 +111,7 @@ function findPlainHeads(text: string): RegExpExecArray[] {
   return spoken >= LEAST_HEADS && spoken + others >= SHARE_OF_TALK * heads.length ? heads : [];
 }
 
-/** 七月邀请你, and 影子 for 风的影子: how a chat speaks of those who write in it */
+/** 半夏邀请你, and 回声 for 山谷的回声: how a chat speaks of those who write in it */
 function calledInChat(text: string, names: ReadonlySet<string>): TextSpan[] {
   const shortForms = [...names].flatMap((name) => /(?<=.的)[^的]{2,4}$/.exec(name)?.[0] ?? []);
   const places = findPatternMatches(text, [...new Set([...names, ...shortForms])]);

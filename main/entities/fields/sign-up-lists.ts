@@ -7,13 +7,13 @@ import { fieldNamed } from './field-vocabulary.ts';
 const HEADING =
   /^(?![^\n]*(?:关于|方案|办法|须知|制度|成[语語]|[诗詩][词詞句]|歌[词詞]|[单單][词詞]|[词詞][语語]|游[戏戲]|故事))[^\n]{0,60}接[龙龍](?![镇鎮乡鄉村街路桥橋])[^\n]{0,60}$/gm;
 const ASKS_FOR_NAMES =
-  /#\s?接[龙龍]|[报報]名|(?:[填写寫留][^\n]{0,8}|加上?)(?:名字|姓名|昵[称稱]|暱稱|[网網]名|群名|ID)/;
+  /#\s?接[龙龍]|[报報]名|(?:[填写寫留][^\n]{0,8}|加上?)(?:名字|姓名|昵[称稱]|暱稱|[网網]名|群名|ID)/g;
 const LONGEST_LEAD = 160;
-/** 2份, +1, 3, （两大一小） */
+/** 2份, +1, 3, 13812345678, （两大一小） */
 const NOTE =
-  '(?:[ \\t]*(?:[+＋x×*]\\s?\\d{1,3}|\\d{1,3}\\s?[份个箇個斤箱盒人位件套只張张瓶袋桶]|(?<=\\s)\\d{1,3}|[（(][^()（）\\n]{1,12}[）)])){0,2}';
+  '(?:[ \\t]*(?:[+＋x×*]\\s?\\d{1,3}|\\d{1,3}\\s?[份个箇個斤箱盒人位件套只張张瓶袋桶]|(?<=\\s)\\d{1,3}|1[3-9]\\d{9}|[（(][^()（）\\n]{1,12}[）)])){0,2}';
 const ENTRY = new RegExp(
-  `^[ \\t]*(?:(?<number>\\d{1,3})[.、．）)][ \\t]?)?(?<name>(?=[^\\n]*[\\p{L}])[^\\s，。；;！!？?：:#][^\\n，。；;！!？?：:#]{0,23}?)${NOTE}[ \\t]*$`,
+  `^[ \\t]*(?:(?<number>\\d{1,3})[.、．）)][ \\t]?)?(?<name>(?=\\S)(?=[^\\n]*\\p{L})[^\\s，。；;！!？?：:#][^\\n，。；;！!？?：:#]{0,23}?)${NOTE}[ \\t]*$`,
   'du',
 );
 /** 豆包妈妈, which the heading of a column may be called, too */
@@ -51,7 +51,7 @@ export function findSignedUp(text: string): TextSpan[] {
   return [...text.matchAll(HEADING)].flatMap(({ index }) => {
     if (index < read) return [];
     const lead = text.slice(index, index + LONGEST_LEAD);
-    const asks = [...lead.matchAll(new RegExp(ASKS_FOR_NAMES, 'g'))].at(-1);
+    const asks = [...lead.matchAll(ASKS_FOR_NAMES)].at(-1);
     if (!asks) return [];
     // The example or the first of a numbered list tells where it begins, and else the request.
     const first = /\n[ \t]*(?:例|1)[.、．）) ]/.exec(lead);

@@ -443,7 +443,7 @@ const BLANK = '[ \\t\\u3000]';
 // the next cell is none, nor is the area code of the next number
 const EXTENSION =
   `(?:${GAP}?(?:转|分机|ext\\.?)[:：]?${BLANK}?\\d{1,6}|[-－—*＊#]\\d{1,4}(?![-－—]\\d)|` +
-  `${BLANK}\\d{1,4}(?!\\d|[.,，－—-]\\d|[、年月日元万%人]))?`;
+  `${BLANK}\\d{1,4}(?!\\d|[.,，－—-]{1,2}\\d|[、年月日元万%人]))?`;
 const LANDLINE_FORMS = [
   // (010) 12345678, 010/12345678, 010--12345678; in （010-12345678） the brackets are the sentence's
   `(?:\\+86[ -]?)?(?:[(（]${BLANK}*0${AREA}${BLANK}*[)）]|0${AREA}${BLANK}*[)）]?)(?:${GAP}|[-－—]{2}|[./／])?\\d{7,8}`,

@@ -82,7 +82,11 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['45000.15763888889，0.15763888889'],
     ['12.13800138000', 'mobile mobile 13800138000'],
     ['0536-1234501 0536-1234511', 'landline landline 0536-1234501 ', 'landline landline 0536-1234511 '],
-    ['0755--86543210', 'landline landline 0755--86543210'],
+    [
+      '0755--86543210 0755--86543211',
+      'landline landline 0755--86543210 ',
+      'landline landline 0755--86543211 ',
+    ],
     ['0755-86543210/86543211', 'landline landline 0755-86543210 ', 'landline landline_listed 86543211 '],
     [
       '0536-812345670536-812345613900001111',
@@ -131,7 +135,8 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       '2021-03-04 10:20:30 运输中\n离开青州\n2021-03-04 10:21:05 已揽件\n到达\n2021-03-04 10:22:40 运输中\n离开\n2021-03-04 10:23:08 已揽件\n到达',
     ],
     [
-      '#接龙\n请填一下昵称\n\n山外听雨\nBad Moon\n3. 豆包 2份\n小石榴妈妈\n大脸猫\n谢谢大家。\n青禾',
+      '#接龙\n请填一下昵称\n\n山外听雨\nBad Moon\n3. 豆包 2份\n小石榴妈妈\n大脸猫 13900001111\n谢谢大家。\n青禾',
+      'mobile mobile 13900001111 ',
       'name_cn nickname 山外听雨 ',
       'name_cn nickname Bad Moon ',
       'name_cn nickname 豆包 ',
@@ -837,6 +842,7 @@ describe('on input that nobody wrote', () => {
       '（2020） |（凯）|凯（凯|军官证甲|公积金 |户口1-|工号1 |a@b.com|QQ/|执业证号1 |税号\n|苏1302民初1、|身份证O|电话1-|1234.|有限 |备案号 |号附|单元至|车库|现住|的房产|010 |wxid_|建国路8号的房屋';
     for (const run of runs.split('|')) applyMustRedact(fill(run, 20_000));
     applyMustRedact(fill('张三 接龙报名\n', MILLION));
+    applyMustRedact(`#接龙报名\n${fill(' ', 60_000)}`);
     applyMustRedact(`买 ${fill('1', MILLION)}`);
   });
 });

@@ -45,7 +45,7 @@ const isTemperature = (cents: number): boolean => 3500 <= cents && cents <= 4200
 const PORTION = /\d\s?(?:[箱盒包袋瓶罐颗斤磅克]|kg|ml)/i;
 export const isPortion = (text: string): boolean => PORTION.test(text);
 
-/** 林晓舟 | 13857284160 | 苕溪路12号 | 青柚5斤 | 29.9: a list of orders without a heading. Gives the prices behind the goods that field. */
+/** 林晓舟 | 13857284160 | 苕溪路12号 | 青柚5斤 | 26.8: a list of orders without a heading. Gives the prices behind the goods that field. */
 export function addPricesOfOrders({ fields }: SheetRegion, rows: readonly (readonly SheetCell[])[]): void {
   const orders = rows.filter((cells) => cells.some(({ text }) => MOBILE.test(text)));
   if (orders.length < FEWEST_ORDERS || orders.length < SHARE * rows.length) return;

@@ -252,7 +252,7 @@ function headsSums(cells: readonly SheetCell[], rowsBelow: () => readonly SheetC
   });
 }
 
-const YES_OR_NO = /^\s*(?:[是否有无01√×xyn]|yes|no|true|false)?\s*$/i;
+const YES_OR_NO = /^\s*(?:(?:[是否有无01√×xyn]|yes|no|true|false)\s*)?$/i;
 
 /** 是否付款 over 1 and 0, though no list knows the words beside it */
 const headsYesAndNo = (cells: readonly SheetCell[], rowsBelow: () => readonly SheetCell[][]): boolean =>

@@ -14,7 +14,7 @@ const SUMS = new RegExp(
   'gu',
 );
 const SMALLEST = 10;
-/** 进价3.67, 补差价3.2 */
+/** 进价4.28, 补差价3.2 */
 const SMALL_PRICE = /(?:[进售单批原卖买现底差特供]|零售|批发|出厂|成本|拿货)价[：:]?\s?$/;
 const REACH = 5;
 const IN_WORDS = '[一二两俩三四五六七八九][百千万][零一二两三四五六七八九十百千]{0,6}';

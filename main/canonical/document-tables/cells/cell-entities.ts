@@ -57,8 +57,8 @@ export async function detectTableCellEntities(
   const read = await detectNerTableCellEntities(cells, sourceKind, labels, nerOptions);
   const ofWords = new Map(cellsOfWords(cells).map((found) => [tableCellKey(found.cell), found]));
   const isListed = (match: PIIMatch) => {
-    const { cell, heading } = ofWords.get(tableCellKey(match.meta)) ?? {};
-    return cell !== undefined && isListedWord(heading!, cell.text, match);
+    const listed = ofWords.get(tableCellKey(match.meta));
+    return listed !== undefined && isListedWord(listed.heading, listed.cell.text, match);
   };
   const ner = read.filter(
     (match) =>

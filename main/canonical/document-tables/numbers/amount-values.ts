@@ -145,7 +145,9 @@ const UNIT_OF_COUNTS =
 
 /** 李开元 and 沈元礼: what stands beside a person is no sum for his name. But 金额元, 万元整 and 韩元 are no names. */
 const isPersonsName = (text: string): boolean =>
-  /^(?!.*(?:[百千万亿美港欧日]元|元[整正])|[韩加澳新台银]元$)(?=.?.元|元.)[\u4e00-\u9fa5]{2,3}$/.test(text) &&
+  /^(?!.*(?:[百千万亿拾佰仟美港欧日]元|元[整正])|[韩加澳新台银]元$)(?=.?.元|元.)[\u4e00-\u9fa5]{2,3}$/.test(
+    text,
+  ) &&
   isPlausibleShortName(text) &&
   fieldNamed(text.replace(/元$/, '')) === undefined;
 
