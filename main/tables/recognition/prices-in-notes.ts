@@ -36,9 +36,10 @@ const OF_MONTH =
 const SPEAKS_OF_MONEY =
   /(?<!评)价(?!比)|(?<!免)费(?!\p{Script=Han}?[人户次][数次])|[款薪]|[租押佣]金|工资|成本/u;
 
-interface Found {
+export interface Found {
   sum: string;
   start: number;
+  /** However small it is. */
   isSure?: true;
 }
 

@@ -1,7 +1,7 @@
 // "收过800预付金", "定金2000已付": in a remark nobody writes the currency, and the kind of the payment tells.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { calculatedSumsIn } from './calculated-sums.ts';
-import { pricesInNotes } from './prices-in-notes.ts';
+import { type Found, pricesInNotes } from './prices-in-notes.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import { tableMatch } from './table-match.ts';
 
@@ -95,13 +95,6 @@ const sumsWithMore = (spans: RecognitionChunk['spans']): Found[] =>
     const sum = field === '金额' && isUnderHeader ? WITH_MORE.exec(value)?.[0].trim() : undefined;
     return sum ? [{ sum, start: start + value.indexOf(sum) }] : [];
   });
-
-interface Found {
-  sum: string;
-  start: number;
-  /** However small it is. */
-  isSure?: true;
-}
 
 function* pricesIn(text: string): Generator<Found> {
   for (const { 0: sum, index: start } of text.matchAll(PRICES)) {
