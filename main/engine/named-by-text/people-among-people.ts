@@ -162,15 +162,19 @@ export function isLongName(name: string): boolean {
   );
 }
 
+/** Where the text has them; `part` begins there at `from`. */
+const spansIn = (part: string, names: RegExp, from: number): TextSpan[] =>
+  [...part.matchAll(names)].map(({ index, 0: name }) => ({
+    start: from + index,
+    end: from + index + name.length,
+  }));
+
 const LIST_LINE = /^[ \t|]*[\u4e00-\u9fa5]{2,4}(?:[ ]?[、，,；;][ ]?[\u4e00-\u9fa5]{2,4}){2,60}[ \t|]*\r?$/gm;
 
 /** 莫文澜 , 辛桐 , 江河: a line or a cell that holds nothing but names */
 function* inListLines({ text, people }: Places): Generator<TextSpan> {
   for (const { index: from, 0: line } of text.matchAll(LIST_LINE)) {
-    const spans = [...line.matchAll(HAN)].map(({ index, 0: name }) => ({
-      start: from + index,
-      end: from + index + name.length,
-    }));
+    const spans = spansIn(line, HAN, from);
     const others = spans.filter((span) => !people.overlaps(span));
     if (others.length * 3 > spans.length) continue;
     for (const span of others) {
@@ -188,10 +192,7 @@ const LABELLED_LIST =
 function* inLabelledLists({ text, people }: Places): Generator<TextSpan> {
   for (const { groups, indices } of text.matchAll(LABELLED_LIST)) {
     const from = indices!.groups!.list![0];
-    const spans = [...groups!.list!.matchAll(/[^\s、；;，,]+/g)].map(({ index, 0: item }) => ({
-      start: from + index,
-      end: from + index + item.length,
-    }));
+    const spans = spansIn(groups!.list!, /[^\s、；;，,]+/g, from);
     const others = spans.filter((span) => !people.overlaps(span));
     if (others.length !== 1 || spans.length < 2) continue;
     const name = text.slice(others[0].start, others[0].end);
@@ -331,10 +332,7 @@ const FEWEST_IN_LATIN_LIST = 2;
 /** Lin Qinghe, Kevin Baker, Zhao Yunzhou and Ravi Patel: the authors of a paper, of whom the model knows some */
 function* inLatinLists({ text, people }: Places): Generator<TextSpan> {
   for (const { index: from, 0: list } of text.matchAll(LATIN_LIST)) {
-    const spans = [...list.matchAll(LATIN_NAMES)].map(({ index, 0: name }) => ({
-      start: from + index,
-      end: from + index + name.length,
-    }));
+    const spans = spansIn(list, LATIN_NAMES, from);
     const others = spans.filter((span) => !people.overlaps(span));
     const known = spans.length - others.length;
     if (known < FEWEST_IN_LATIN_LIST || known * 3 < spans.length) continue;
