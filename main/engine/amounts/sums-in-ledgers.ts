@@ -43,6 +43,18 @@ const PURCHASE =
 const OF_PURCHASES = /报销|开票|发票|(?:^|\s)\d{1,2}\.\d{1,2}(?:购?买|购置)/;
 /** In a contract that speaks of 发票, 3.1验收标准 18 is a page and 2.1乙方收到通知后15⏎日内 a clause. */
 const IS_PURCHASE = /^[\d.]+(?:购?买|购置)|^[^\n]{0,60}(?:左右|[已未](?:开票|提交|报销|付))/;
+/** Clauses are numbered one after the other: 3.08 is a day, and so is 3.15 where no 3.14 stands. */
+const CLAUSE_OR_DAY = /(?<![\d.])\d{1,2}\.\d{1,2}(?!\d)/g;
+function dayTest(text: string): (entry: string) => boolean {
+  const numbers = new Set(text.match(CLAUSE_OR_DAY));
+  return (entry) => {
+    const [, month, day] = /^(\d+)\.(\d+)(?![\d万亿])/.exec(entry) ?? [];
+    return (
+      day !== undefined &&
+      (day.startsWith('0') || (day !== '1' && !numbers.has(`${month}.${Number(day) - 1}`)))
+    );
+  };
+}
 
 /** 元 stands behind some of them only. */
 export function* datedPurchases(text: string): Iterable<Sum> {
@@ -50,8 +62,9 @@ export function* datedPurchases(text: string): Iterable<Sum> {
   const entries = [...text.matchAll(PURCHASE)];
   const hasUnit = ({ indices }: RegExpExecArray) => /[元块]/.test(text.charAt(indices!.groups!.sum![1]));
   if (entries.length < FEWEST || !entries.some(hasUnit)) return;
-  const clear = entries.filter(({ index, 0: entry }) =>
-    IS_PURCHASE.test(text.slice(index, index + entry.length + 4)),
+  const isOfDay = dayTest(text);
+  const clear = entries.filter(
+    ({ index, 0: entry }) => isOfDay(entry) || IS_PURCHASE.test(text.slice(index, index + entry.length + 4)),
   );
   const isHeaded = /报销/.test(text.slice(Math.max(0, entries[0]!.index - LONGEST_GAP), entries[0]!.index));
   if (!isHeaded && (clear.length < 2 || 3 * clear.length < entries.length)) return;

@@ -73,10 +73,16 @@ export function* wrappedAmounts(text: string): Iterable<Wrapped> {
 /** 2*35⏎000元 and 2*1,2⏎00元 go on, whatever stands before them: no price begins with a nought. */
 const goesOn = (head: string, tail: string): boolean => /^0/.test(tail) || /[,，]/.test(head);
 
+/** 12:30:45⏎25.00元: when something was paid, and how much. But 货款1：35⏎000元 is one sum. */
+const isTime = (lead: string, head: string, tail: string): boolean =>
+  /(?:\d\d|(?<![款金费额价])\d)[：:]$/.test(lead) &&
+  /^\d{1,2}$/.test(head) &&
+  (!goesOn(head, tail) || /^0\./.test(tail));
+
 /** Two sums that stand below each other are no one sum. */
 function isOneSum(head: string, tail: string, sum: string, before: string, behind: string): boolean {
   const lead = before.slice(0, -head.length);
-  if (SIZE_BEFORE.test(lead) && !goesOn(head, tail)) return false;
+  if ((SIZE_BEFORE.test(lead) && !goesOn(head, tail)) || isTime(lead, head, tail)) return false;
   const isAnnounced = HAS_CURRENCY.test(head) || MONEY_BEFORE.test(lead);
   // 一共112⏎万: without 元 it may be as many of anything.
   if (/[万亿]$/.test(sum)) return isAnnounced;

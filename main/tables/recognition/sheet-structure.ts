@@ -46,7 +46,7 @@ import {
 } from './sums-by-rows.ts';
 import { addSumsByUnit } from './sums-by-unit.ts';
 import { addSumsUnderGroups } from './sums-under-groups.ts';
-import { dropTotalsOfCounts, dropWinners } from './totals-of-counts.ts';
+import { dropAnswers, dropTotalsOfCounts, dropWinners } from './totals-of-counts.ts';
 import { addWrittenSums } from './written-sums.ts';
 
 export const TALLEST_HEADER = 17;
@@ -641,6 +641,7 @@ function regionsIn(
     const ownTitles = rowsUnder(header - SAMPLE_ROWS - 1, SAMPLE_ROWS).filter(({ length }) => length === 1);
     const allTitles = [...titles, ...ownTitles.map(([{ text }]) => text)];
     dropTotalsOfCounts(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)), allTitles);
+    dropAnswers(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)));
     dropWinners(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)), [
       ...allTitles,
       ...remark.map(({ text }) => text),

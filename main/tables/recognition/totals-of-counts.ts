@@ -1,7 +1,7 @@
 // 期初 | 入库 | 出库 | 结存 of a store, and 出勤 | 请假 | 合计 of its staff: what may head sums elsewhere counts pieces and days here.
 import { areWinners, isPrize, isTitleOfWinners } from '#main/entities/fields/prizes.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { headsOfColumns, NOTHING } from './header-fields.ts';
+import { asksWhether, headsOfColumns, NOTHING } from './header-fields.ts';
 import { isNumber } from './related-sums.ts';
 
 const TOTAL = /^(?:[合总小共]计|总[和数]|累计)$/;
@@ -90,4 +90,19 @@ export function dropWinners(
   }));
   const words = prizes.map(({ header }) => header);
   if (areWinners(texts, words, numbers)) for (const col of columns) fields[col] = NOTHING;
+}
+
+/** Takes it from 是否付款 where everybody says 1 or 0, and the last row how many did: else stocks beside it would be sums. */
+export function dropAnswers(region: SheetRegion, rows: readonly (readonly SheetCell[])[]): void {
+  for (const { col, header } of headsOfColumns(region)) {
+    if (region.fields[col] !== '金额' || !asksWhether(header)) continue;
+    let total = 0;
+    const holdsSums = rows.some((cells) => {
+      const number = Number(cells.find((cell) => cell.col === col)?.text.replaceAll(',', '')) || 0;
+      const isSum = number >= 10 && number !== total;
+      total += number;
+      return isSum;
+    });
+    if (!holdsSums) region.fields[col] = NOTHING;
+  }
 }

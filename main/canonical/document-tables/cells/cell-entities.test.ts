@@ -346,6 +346,8 @@ test('an address ends before the telephones in its cell', async () => {
   expect(people.find(({ type }) => type === 'address')?.original).toBe('石桥头东侧');
   const many = `石桥头 ${'13812345678 / '.repeat(60)}白天打，晚上勿扰`;
   expect(await detect([['收货地址', many]]), 'read in no time').toEqual([]);
+  const between = await detect([['收货地址', '沈伯 13812345678 东坝村 13912345678']]);
+  expect(between.find(({ type }) => type === 'address')?.original).toContain('东坝村');
   const behind = await detect([['收货地址', '沈伯 13812345678 东坝3栋502室']]);
   expect(behind.find(({ type }) => type === 'address')?.original).toContain('东坝3栋502室');
 });

@@ -92,4 +92,11 @@ test('the parties above a form are no headers of its rows', () => {
     ['账号', '40102233', '50102234', '60102235'],
   ];
   expect(fieldsIn(rows)).toContain('50102234: 银行账号');
+  const besideRemarks = [
+    ['事项', '甲方', '乙方', '备注'],
+    ['名称', '澄美', '云舟', ''],
+    ['开户行', '青州银行', '海州银行', ''],
+    ['账号', '40102233', '50102234', ''],
+  ];
+  expect(fieldsIn(besideRemarks)).toEqual(expect.arrayContaining(['云舟: 当事人', '50102234: 银行账号']));
 });

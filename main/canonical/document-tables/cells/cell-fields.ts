@@ -27,6 +27,11 @@ const FREE_LABELS: ReadonlySet<string> = new Set(
     '备注 摘要 说明 职业 留言 语文 数学 英语 课时 学时 教室 事由 内容 项目 名称 附言 意见 其他 用途 原因 情况 描述 附件 操作 费用类型 款项 款项性质 科目 科目名称 编号',
   ),
 );
+type Announced = Field | 'free' | undefined;
+const NAMES: ReadonlySet<Announced> = new Set<Announced>(['姓名', '当事人', '机构名称']);
+const WORDS: ReadonlySet<Announced> = new Set<Announced>(['无', 'free', undefined]);
+/** 40102233, 0533-8123456, 3,500, qinghe_a1 */
+const CODE = /^[\w,.@-]{2,}$/;
 /** 杭州市, 余杭区: a value, though 市 heads columns. */
 const REGION = /^..+[省市区县]$/;
 /** 本年度, 第一季度 and 三月 say when, and not what stands below them. */
@@ -106,6 +111,17 @@ function headsForm(
 const namesEach = ([first, ...others]: readonly GridCell[]): boolean =>
   others.length > 1 && first.compact === '姓名' && !others.some((cell) => fieldIfLabel(cell));
 
+/** 账号 | 40102233 | 50102234 below 事项 | 甲方 | 乙方: under the people and firms of a list stand no numbers. */
+function isAboutEach(headers: readonly GridCell[], [first, ...others]: readonly GridCell[]): boolean {
+  const codes = others.filter(({ compact }) => CODE.test(compact));
+  if (codes.length < 2 || WORDS.has(fieldIfLabel(first))) return false;
+  const fields = new Map(headers.map((head) => [head.cell.colIndex, fieldIfLabel(head)]));
+  return (
+    codes.filter(({ cell }) => NAMES.has(fields.get(cell.colIndex))).length > 1 &&
+    [...fields.values()].every((field) => NAMES.has(field) || WORDS.has(field))
+  );
+}
+
 /** 学号, and 院系 too, which no list knows */
 function saysWhat([first]: readonly GridCell[]): boolean {
   const field = first && fieldIfLabel(first);
@@ -131,7 +147,7 @@ export const cellFields = oncePer(({ rowIndexes, rows }: TableGrid): ReadonlyMap
       continue;
     }
     isBelowHeader = false;
-    const above = areOfPeople && saysWhat(row) ? [] : headers;
+    const above = (areOfPeople && saysWhat(row)) || isAboutEach(headers, row) ? [] : headers;
     readRow(row, headers.length > 0 ? above : inheritedHeaders(row), labels, found);
   }
   return found;

@@ -4,6 +4,7 @@
 import { isNoNameOrPlace, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { accountNumberIn } from '#main/entities/fields/form-fields.ts';
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { findFinancialAmounts } from '../numbers/numeric-cells.ts';
 import { isSequenceNumberCell, type NumericTable } from '../numbers/table-numbers.ts';
 import type { TableFindings } from '../table-findings.ts';
@@ -111,6 +112,14 @@ const IS_LIST = /[、，,；;/／\n]|(?<=[\u4e00-\u9fa5]{2})[和与及](?=[\u4e0
 const BEFORE_PHONE =
   /^[^\d].*?\S(?=(?:\s+|[/／、，,;；]\s*)(?:(?:1[3-9]\d{9}|0\d{2,3}-{1,2}\d{7,8})(?!\d)(?:\s*\p{Script=Han}{1,4})?(?:\s*[/／、，,;；]\s*|\s+|$))+$)/su;
 
+/** 沈伯 13812345678 桥头 13912345678: who may be called is named first, and the place behind him. */
+const BETWEEN_PHONES = /\d{7}\s+\p{Script=Han}{1,4}\s+[01]\d/u;
+
+function nameBeforePhone(text: string): string | undefined {
+  const name = BEFORE_PHONE.exec(text)?.[0];
+  return name && isPlausibleShortName(name) && BETWEEN_PHONES.test(text) ? undefined : name;
+}
+
 function readFields(table: NumericTable, findings: TableFindings): void {
   const fields = [...cellFields(table.grid).values()];
   // Beside passwords 账号 is no bank's, but what somebody logs in with. Only 青州农商行40102233 stays an account.
@@ -125,7 +134,7 @@ function readFields(table: NumericTable, findings: TableFindings): void {
     // 单位：青禾商贸有限公司 复查人：孙涛 has labels of its own.
     if (!type || (NAMES.has(type) && (/[：:]/.test(text) || isNoNameOrPlace(text)))) continue;
     const matchMode = isUnderHeader ? 'label_vertical' : isFurther ? 'label_row_values' : 'label_value';
-    const name = type === 'org_name' || type === 'address' ? BEFORE_PHONE.exec(text)?.[0] : undefined;
+    const name = type === 'org_name' || type === 'address' ? nameBeforePhone(text) : undefined;
     const own = name ? { ...cell, text: name } : cell;
     if (PEOPLE.has(field) && IS_LIST.test(text)) findings.emitPersonListMatches(label.cell, cell, matchMode);
     findings.emitLabelValueMatch(label.cell, own, type, matchMode, { field });

@@ -81,10 +81,10 @@ const MEASURED_COLUMN =
 const WITH_MEASURE =
   /(?:^|\/)[^|/(]{0,6}(?:需[要求]|[损消]耗|(?<![最增新])[长宽高厚深]度?|[量重距径]|里程|尺寸|[用下余布面]料|钢[筋材管]|水泥|砂石|电[缆线]|用水|剩余|实测|完成)\((?:[mck]?m|k?g|[毫厘分千]?米|公里|[公千]?[斤克]|吨|升|平方米?|平米|㎡|[个件只支片张条根桶卷套台箱盒瓶包袋扇樘组副把])\)(?:\||$)/i;
 
-/** 是否付定金 right above the numbers, where 1 says yes, and 2000 how much was paid */
+/** 是否付定金 right above the numbers, where 1 says yes, 2 perhaps no, and 2000 how much was paid */
 const ASKS_WHETHER = /^(?:[^|]*\/)?(?:是否|有无|能否|可否)[^|/]*$/;
 export const isAnswer = (label: string, value: string): boolean =>
-  /^[01]$/.test(value) && ASKS_WHETHER.test(label);
+  /^\d$/.test(value) && ASKS_WHETHER.test(label);
 
 function holdsPair(label: string, [first, second]: readonly [string, string]): boolean {
   const start = label.indexOf(first);

@@ -93,8 +93,9 @@ test('below a question 1 is an answer, and 2300 what was paid', () => {
     ['客户', '货款', '是否付定金', '有无欠款（元）'],
     ['甲', '3500', '2300', '1500'],
     ['乙', '4200', '1', '0'],
+    ['丙', '5100', '2', '1'],
   ]);
-  expect(amountsIn(cells).map(({ original }) => original)).toEqual(['3500', '2300', '1500', '4200']);
+  expect(amountsIn(cells).map(({ original }) => original)).toEqual(['3500', '2300', '1500', '4200', '5100']);
 });
 
 test('the prices of a budget within a form are sums, whatever stands over their column at its top', () => {
