@@ -63,11 +63,16 @@ export function* datedPurchases(text: string): Iterable<Sum> {
   const hasUnit = ({ indices }: RegExpExecArray) => /[元块]/.test(text.charAt(indices!.groups!.sum![1]));
   if (entries.length < FEWEST || !entries.some(hasUnit)) return;
   const isOfDay = dayTest(text);
+  const hasCents = ({ groups }: RegExpExecArray) => groups!.sum!.includes('.');
   const clear = entries.filter(
-    ({ index, 0: entry }) => isOfDay(entry) || IS_PURCHASE.test(text.slice(index, index + entry.length + 4)),
+    (entry) =>
+      hasCents(entry) ||
+      isOfDay(entry[0]) ||
+      IS_PURCHASE.test(text.slice(entry.index, entry.index + entry[0].length + 4)),
   );
+  const areClear = (clear.length > 1 || clear.some(hasCents)) && 3 * clear.length >= entries.length;
   const isHeaded = /报销/.test(text.slice(Math.max(0, entries[0]!.index - LONGEST_GAP), entries[0]!.index));
-  if (!isHeaded && (clear.length < 2 || 3 * clear.length < entries.length)) return;
+  if (!isHeaded && !areClear) return;
   for (const { groups, indices } of entries) {
     const sum = groups!.sum!;
     yield { text: sum, start: indices!.groups!.sum![0], whole: sum };

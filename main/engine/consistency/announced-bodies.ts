@@ -40,10 +40,11 @@ function announcedBodies(text: string): TextSpan[] {
     if (groups!.hires) {
       const run = /[\u4e00-\u9fa5]+$/.exec(before)?.[0] ?? '';
       const hirer = run.length > LONGEST_RUN ? '' : run.replace(HIRES_IN, '');
-      // 被告 stands in front of a body; 在, 为 and 由 may begin its name.
-      const lead = lastPartyEnd(hirer);
-      const name = hirer.slice(lead);
-      const start = index - run.length + lead;
+      // 被告 and 通过 stand in front of a body; 在, 为 and 由 may begin its name.
+      const [party, lead] = [lastPartyEnd(hirer), nameStart(hirer)];
+      const from = lead - party > 1 ? lead : party;
+      const name = hirer.slice(from);
+      const start = index - run.length + from;
       return isBody(name) ? { start, end: start + name.length } : [];
     }
     const { all, listed = '' } = FOUNDED.exec(before)?.groups ?? {};

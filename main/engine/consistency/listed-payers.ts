@@ -4,7 +4,7 @@
 import { listedSum } from '#main/engine/amounts/contract-amounts.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isNoValue } from '#main/entities/fields/field-values.ts';
-import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
+import { type Field, fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { asIntroduced, nameMatch } from '../named-by-text/named-people.ts';
@@ -17,6 +17,15 @@ const NOTE =
   /^[ \t]*(?<name>\p{Script=Han}{1,6}|[A-Za-z][\w-]{1,19})(?:[：:]? ?)(?<sum>(?!\d{4}-\d{4})[+＋－-]?\d{2,7}(?:[+＋－-]\d{2,7})*)[ \t]*$/dgmu;
 const OF_DEBTS =
   /(?:欠(?![缺课勤考交作货料件])|借(?:出|给|了|条)|还[款钱]|礼[金钱]|随礼|份子|压岁|凑[钱份]|红包|[工薪]资|奖金|提成|补[贴助])\D*$/;
+/** What may stand before a sum, as in 老板 500, but not 人数 12 and 工号 1002 */
+const MAY_PAY: ReadonlySet<Field | undefined> = new Set([
+  undefined,
+  '金额',
+  '姓名',
+  '当事人',
+  '机构名称',
+  '产品名称',
+]);
 /** 林晓舟 +150 */
 const OF_POINTS = /[积得加扣评]分|成绩|名次/;
 const SIGNED = /^[+＋－-]\d{3}|^[+＋－-]?\d+[+＋]\d/;
@@ -29,7 +38,7 @@ const ANY_NICKNAME =
   /^(?!\d)(?=.*(?:\p{Script=Han}|[A-Za-z]\d[A-Za-z]))[\p{Script=Han}A-Za-z\d、 _-]{1,24}$/u;
 /** Grand Total, total and 共 below a list, but not 余秋 */
 const TOTAL =
-  /\b(?:total|subtotal|sum|tax|fees?|shipping|discount)\b|^(?:[共总合]?计|[共总余剩]|总[共数额]|合共|剩[余下]|余[额款下])$/i;
+  /\b(?:total|subtotal|sum|tax|fees?|shipping|discount)\b|^(?:[共总合]?计|[共总余剩]|总[共数额]|合共|剩[余下]|余[额款下])$|^共[收捐筹付花支欠有]/i;
 const OF_GIFTS = /捐[赠款助]|赞助|打赏|投喂|donat|sponsor/i;
 /** 注：…请捐助者告知, below the list; an article may end with 打赏作者. */
 const OF_GIVERS = /捐[赠款助]者|感谢[^。\n]{0,12}(?:捐[赠款助]|赞助|打赏)/;
@@ -62,13 +71,18 @@ function listsIn(text: string): Payer[][] {
       end: index + line.length,
     };
     const last = lists.at(-1)?.at(-1);
-    // 人数：12 above 小石榴：9元 is no part of the list.
-    const isAlike = last?.mark === payer.mark && last.isNote === payer.isNote;
-    if (isAlike && text.slice(last.end, index).trim() === '') lists.at(-1)!.push(payer);
+    // 人数：12 above 小石榴：9元 is no part of the list, but 沈岚：5 is.
+    const isHead =
+      last?.isNote && !payer.isNote && !MAY_PAY.has(fieldNamed(text.slice(last.name.start, last.name.end)));
+    if (last?.mark === payer.mark && !isHead && text.slice(last.end, index).trim() === '')
+      lists.at(-1)!.push(payer);
     else lists.push([payer]);
   }
   return lists.filter(({ length }) => length >= FEWEST_LINES);
 }
+
+/** Without a single 元 */
+const areNotes = (list: readonly Payer[]): boolean => list.every(({ isNote }) => isNote);
 
 const isNickname = (name: string): boolean => NICKNAME.test(name) || ANY_NICKNAME.test(name);
 
@@ -90,15 +104,17 @@ export function withPayers(text: string, matches: PIIMatch[]): PIIMatch[] {
   const isBelow = (heading: RegExp, [{ name }]: readonly Payer[]) =>
     heading.test(text.slice(Math.max(0, name.start - HEADING_REACH), name.start));
   // 林晓舟 95 has a mark, unless the list says otherwise.
-  const speaksOfMoney = (list: readonly Payer[]) =>
-    !list[0].isNote ||
+  const isOfAccounts = (list: readonly Payer[]) =>
+    !areNotes(list) ||
     isBelow(OF_DEBTS, list) ||
-    (!isBelow(OF_POINTS, list) &&
-      2 * list.filter(({ sum }) => SIGNED.test(text.slice(sum.start, sum.end))).length >= list.length);
+    2 * list.filter(({ sum }) => SIGNED.test(text.slice(sum.start, sum.end))).length >= list.length;
+  const points = new Set(
+    lists.filter((list) => areNotes(list) && isBelow(OF_POINTS, list) && !isBelow(OF_DEBTS, list)).flat(),
+  );
   const ofPeople = new Set(
     lists.filter((list) => {
       const people = list.filter(isPerson).length;
-      return people >= FEWEST_PEOPLE && 3 * people >= list.length && speaksOfMoney(list);
+      return people >= FEWEST_PEOPLE && 3 * people >= list.length && isOfAccounts(list);
     }),
   );
   /** 沈岚、林晓舟：500元, each of whom is found whole */
@@ -116,7 +132,7 @@ export function withPayers(text: string, matches: PIIMatch[]): PIIMatch[] {
     const end = list.at(-1)!.end;
     // Right beside it, since a menu may stand in the same document; so it can only be the next one or the one before.
     const isBesidePeople =
-      !list[0].isNote &&
+      !areNotes(list) &&
       [lists[at - 1], lists[at + 1]].some((other) => {
         if (!other || !ofPeople.has(other)) return false;
         const [from, to] =
@@ -125,7 +141,7 @@ export function withPayers(text: string, matches: PIIMatch[]): PIIMatch[] {
       });
     const isTold =
       isBelow(OF_GIFTS, list) ||
-      (list[0].isNote && list.some(isPerson) && isBelow(OF_DEBTS, list)) ||
+      (list.some(({ isNote }) => isNote) && list.some(isPerson) && isBelow(OF_DEBTS, list)) ||
       OF_GIVERS.test(text.slice(end, end + HEADING_REACH));
     const others = list.filter((payer) => isThing(nameOf(payer)) || !isNickname(nameOf(payer)));
     return (
@@ -160,9 +176,9 @@ export function withPayers(text: string, matches: PIIMatch[]): PIIMatch[] {
       const end = name.end - name.start > 1 ? name.end : name.end + 1;
       added.push(asIntroduced(nameMatch(text, { start: name.start, end }, CONFIDENCE, 'nickname')));
     }
-    // 人数 12 and 工号 1002 below them are no sums.
-    const field = payer.isNote ? fieldNamed(called) : undefined;
-    if (found.overlaps(sum) || (field !== undefined && field !== '金额')) continue;
+    // But 李卫生 500 is one.
+    const isCount = payer.isNote && !MAY_PAY.has(fieldNamed(called)) && !isPerson(payer);
+    if (isCount || points.has(payer) || found.overlaps(sum)) continue;
     const written = text.slice(sum.start, sum.end);
     const sums = payer.isNote ? [...written.matchAll(/\d+/g)] : [{ 0: written, index: 0 }];
     for (const { 0: one, index } of sums) {

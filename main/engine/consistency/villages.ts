@@ -21,13 +21,13 @@ const PLACED = new RegExp(
 const REBUILT =
   /^(?:(?:城中村|旧村|棚户区|整村)(?:改造|搬迁|拆迁)|[\u4e00-\u9fa5]{0,12}(?:改造|建设|整治|硬化|修缮|维修|提升|采购|安装)(?:工程|项目))/;
 const NAMED_PROJECT = new RegExp(`(?:[为系属是对]|(?:[，。；：、（(\\s]|^)(?![为系属是对]))${VILLAGE}`);
-/** 美丽村庄建设项目, 安置村建设工程; but who lives in 美丽村 says where. */
-const KIND_OF_PROJECT = /^(?:安置|宜居|美丽|秀美)村$/;
+/** 走访美丽村庄, 安置村建设工程; but who lives in 美丽村 says where. */
+const KIND_OF_VILLAGE = /^(?:安置|宜居|美丽|秀美)村$/;
 const REACH = 9;
 const PROJECT_REACH = 20;
 /** 起于沙溪公路，止于, 东至沙溪路，南至: but neither 规划道路 nor 步行街, of which every town has one, and no 不止于一条路 */
 const BOUNDARY =
-  /(?:[东西南北]至|(?<!不)[起止始]于)(?!规划|现状|原有|既有|新建|拟建|在建|市政|城[市区镇]|[乡农]村|高速|环城|沿[江河湖海]|滨[江河湖海]|[国省县乡村]道|[一二三四]级公路|[主次]干路|(?:步行|商业|美食)街|(?:砂石|碎石|石板|沥青|混凝土|机动车|景观)|[本该原现]|[一两几]条)(?<name>(?:(?![的和与及至于])[\u4e00-\u9fa5]){2,5}(?<!水泥|柏油|机耕|[公铁道马小])(?:公路|大道|[路街巷]))(?=[，,。；;、（(\s]|$)/g;
+  /(?:[东西南北]至|(?<!不)[起止始]于)(?!规划|现状|原有|既有|新建|拟建|在建|市政|城[市区镇]|[乡农]村|高速|环城|沿[江河湖海]|滨[江河湖海]|[国省县乡村]道|[一二三四]级公路|[主次]干路|(?:步行|商业|美食)街|(?:砂石|碎石|石板|沥青|混凝土|景观)路|[本该原现]|[一两几]条)(?<name>(?:(?![的和与及至于])[\u4e00-\u9fa5]){2,5}(?<!水泥|柏油|机耕|[公铁道马小])(?:公路|大道|[路街巷]))(?=[，,。；;、（(\s]|$)/g;
 /** What kind of village is meant */
 const ANY_VILLAGE = new RegExp(
   `(?:${words(`
@@ -49,8 +49,9 @@ function placedVillages(text: string): string[] {
     const before = text.slice(Math.max(0, index - REACH), index + 1);
     const isRebuilt = REBUILT.test(text.slice(index + 1, index + PROJECT_REACH));
     const placed = PLACED.exec(before)?.groups?.name;
-    const rebuilt = isRebuilt ? NAMED_PROJECT.exec(before)?.groups?.name : undefined;
-    return placed ?? (rebuilt && !KIND_OF_PROJECT.test(rebuilt) ? rebuilt : []);
+    const name = placed ?? (isRebuilt ? NAMED_PROJECT.exec(before)?.groups?.name : undefined);
+    const isKind = !placed || text.charAt(index + 1) === '庄';
+    return name && !(isKind && KIND_OF_VILLAGE.test(name)) ? name : [];
   });
 }
 

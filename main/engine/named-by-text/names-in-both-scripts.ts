@@ -18,9 +18,9 @@ const LATIN_LINE = new RegExp(
 const TITLED_LINE = new RegExp(
   `^([\\u4e00-\\u9fa5]{0,4}[ \\t]*[-－–—][ \\t]*[\\u4e00-\\u9fa5]{2,8}[ \\t]*(?:\\r?\\n[ \\t]*){1,2})(${WORD}(?: ${WORD}){0,3})(?=[ \\t]+[-－–—][ \\t]+[A-Z])`,
 );
-/** 松果巧克力 Pinecone Chocolate · 服务清单; in a career the post stands there. */
+/** 松果巧克力 Pinecone Chocolate · 服务清单; in a career the post stands there, such as Vice President. */
 const LATIN_BEHIND = new RegExp(
-  '^([ \\t])(?![^·•]*(?:Engineer|Manag|Direct|Design|Develop|Intern|Assist|Analyst|Consult|Officer|Lead|Head|Sales|Special|Supervis|Archit|Associate|Edit|Team|Depart|Owner|Scientist|Executive|President|Founder|Research|Accountant|Programmer|Teacher))' +
+  '^([ \\t])(?![^·•]*(?:Engineer|Manag|Direct|Design|Develop|Intern|Assist|Analyst|Consult|Officer|Lead|Head|Sales|Special|Supervis|Archit|Associate|Edit|Team|Depart|(?:Owner|Scientist|Executive|President|Founder|Researcher|Fellow|Accountant|Programmer|Teacher)[ \\t]*[·•]))' +
     `(${WORD}(?: ${WORD}){1,3})(?=[ \\t]*[·•])`,
 );
 /** Sales Contract below the name of the seller says what the text is. */

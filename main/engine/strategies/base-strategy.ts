@@ -191,6 +191,9 @@ function joinCrossingAddresses(text: string, matches: readonly PIIMatch[]): PIIM
 }
 
 function isBetter(match: PIIMatch, kept: PIIMatch): boolean {
+  // Without the rule's word for it, 山谷的回声 in a chat would be dropped as no name.
+  const isNickname = kept.type === 'name_cn' && kept.meta?.source === 'nickname';
+  if (isNickname && !isSureFinding(match) && contains(kept.position, match.position)) return false;
   const isWider = isSureFinding(match) && match.position.end > kept.position.end;
   return match.confidence > kept.confidence || (isWider && contains(match.position, kept.position));
 }

@@ -51,6 +51,8 @@ test('of two findings in one place the first stays, unless the same type is foun
     ['a', 0, 0.8],
     ['b', 2, 0.9],
   ]);
+  const nickname = { ...match('name_cn', 0, 5, 0.9), meta: { source: 'nickname' as const } };
+  expect(kept(nickname, match('name_cn', 0, 5, 0.95))).toEqual([['name_cn', 0, 0.9]]);
 });
 
 test.each([

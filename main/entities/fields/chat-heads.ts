@@ -34,8 +34,10 @@ const POST =
 
 /** Recognition loses its gaps and now and then a hyphen: 2021-030410:20:30 */
 const PLAIN_MOMENT = '(?<!\\d)20\\d{2}[-/]?\\d{1,2}[-/]?\\d{1,2}\\s{0,2}\\d{1,2}[:：]\\d{2}[:：]\\d{2}';
-/** But not 发布时间 2021-03-04 10:20:30 and 发表于 2021-03-04 10:20:30 */
-const PLAIN_NICK = `(?<nick>(?!\\d)${NOT_IN_NICK}{1,20}(?<!时间|时刻|日期|[表布新辑复建改交成]于))`;
+/** 最后更新时间 2021-03-04 10:20:30, 发表于 2021-03-04 10:20:30; but 慢时间 is somebody. */
+const LABEL =
+  '(?<![\\u4e00-\\u9fa5])(?:[\\u4e00-\\u9fa5]{2}){0,3}(?:时间|时刻|日期)|(?:发[表布]|更新|编辑|回复|创建|修改|提交|完成)于';
+const PLAIN_NICK = `(?<nick>(?!\\d)${NOT_IN_NICK}{1,20}(?<!${LABEL}))`;
 const PLAIN_HEADS = [
   // 2021-03-04 10:20:30 山外听雨的人, or the number of somebody without a name
   `${PLAIN_MOMENT}[ \\t]{0,4}(?:(?<account>\\d{5,11})(?!\\d)|${PLAIN_NICK}(?=\\s|$))`,
@@ -44,7 +46,7 @@ const PLAIN_HEADS = [
 ].map((pattern) => new RegExp(pattern, 'dgm'));
 /** Logs, parcels and payments have such lines as well, also with 其他, 酒吧 and 哈尔滨, but people speak to each other. */
 const TALK = /[你咱吗啊呢哦嗯呀嘛]|(?<!其)[他她](?!人)|(?<![酒网贴])吧|哈(?![尔密])|我(?![们国市省院司县区])/;
-/** 灯坏了 may be said of a thing in a log, too. */
+/** 灯坏了 may be said of a thing in a log, too, but 收到了 and 转过去了 all the time in a chat only. */
 const MAY_BE_TALK = /了\s*$/;
 const SHARE_OF_TALK = 1 / 4;
 const LONGEST_MESSAGE = 200;
@@ -108,7 +110,8 @@ function findPlainHeads(text: string): RegExpExecArray[] {
   });
   const spoken = messages.filter((message) => TALK.test(message)).length;
   const others = messages.filter((message) => !TALK.test(message) && MAY_BE_TALK.test(message)).length;
-  return spoken >= LEAST_HEADS && spoken + others >= SHARE_OF_TALK * heads.length ? heads : [];
+  const share = spoken >= LEAST_HEADS ? SHARE_OF_TALK : 1 / 2;
+  return spoken + others >= Math.max(LEAST_HEADS, share * heads.length) ? heads : [];
 }
 
 /** 半夏邀请你, and 回声 for 山谷的回声: how a chat speaks of those who write in it */
@@ -121,7 +124,7 @@ function calledInChat(text: string, names: ReadonlySet<string>): TextSpan[] {
         ? /^(?:邀请|撤回|加入|退出)/.test(text.slice(end, end + 2))
         : text.charAt(start - 1) !== '的' &&
           // 意义 of 生活的意义 is still a word.
-          (!isDictionaryWord(name) || /^[你，,！!？?呢]/.test(text.charAt(end))),
+          (!isDictionaryWord(name) || /^(?:[你，,！!？?呢说把]|在吗)/.test(text.slice(end, end + 2))),
     ),
   );
 }

@@ -156,8 +156,11 @@ const BESIDE_PROFILE = new RegExp(
   `(?<![\\w@./=-])(?<name>[A-Za-z][\\w-]{2,38})[\\s|：:（(<[\\]]{1,8}(?:https?:\\/\\/)?(?:www\\.)?${PROFILE}(?<profile>[\\w-]{3,39})\\/?(?![\\w./-]*\\w)`,
   'gi',
 );
-/** So many of them make a column, in which another log-in may be written wrongly; but License and Download are none. */
+/** So many of them make a column, in which somebody may be called otherwise than his page. */
 const FEWEST_IN_COLUMN = 3;
+/** What else a link is called */
+const NO_LOG_IN =
+  /^(?:licen[cs]e|download|website|homepage|home|page|source|code|docs?|documentation|github|gitee|gitlab|repo|repository|profile|blog|link|url|author|contributors?|team|organi[sz]ation|wiki|demo|releases?|follow|contact|visit|see|at|on)$/i;
 
 export const findProfileNames: MustRedactRule = (text, findings) => {
   if (!HAS_PROFILE.test(text)) return;
@@ -167,8 +170,7 @@ export const findProfileNames: MustRedactRule = (text, findings) => {
   const isColumn = found.filter(isSame).length >= FEWEST_IN_COLUMN;
   for (const match of found) {
     const original = match.groups!.name!;
-    const isAlike = original.slice(0, 3).toLowerCase() === match.groups!.profile!.slice(0, 3).toLowerCase();
-    if (!isSame(match) && !(isColumn && isAlike)) continue;
+    if (!isSame(match) && (!isColumn || NO_LOG_IN.test(original))) continue;
     // A word is looked for nowhere else.
     const confidence = /[\d_-]/.test(original) ? 0.88 : 0.78;
     const finding = { rule: 'profile_name', ruleId: 'wechat_id', type: 'wechat_id', confidence };
