@@ -93,7 +93,9 @@ const mayBeCode = ({ target, field, isUnderHeader, value }: RecognitionSpan): bo
   isUnderHeader &&
   target === 'value' &&
   (field === CODE_FIELD || STAFF_FIELDS.includes(field) || LOGIN_FIELDS.includes(field)) &&
-  /[\p{L}\p{N}]/u.test(value);
+  /[\p{L}\p{N}]/u.test(value) &&
+  // What a formula gives for an empty cell
+  value.trim() !== '0';
 
 function learn(column: Column, { cellRef, value }: RecognitionSpan, type: string | undefined): void {
   if (type === 'cert_no') {

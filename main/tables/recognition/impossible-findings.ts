@@ -150,7 +150,7 @@ const FROM_ELSEWHERE = /^(?:非本[校院系班司厂市省区县]\p{Script=Han}
 
 /** 自购, 已停用, 退货: what stands among suppliers and couriers where there is none, or what has become of the goods. */
 const STATUS =
-  /^(?:已\p{Script=Han}{1,3}|未[付结开收发到定知清审]\p{Script=Han}{0,2}|自[购采提取备搭建送装运理]|退[货回款]|报废|赠送|送货|散[客户]|外[发协包]|空[置铺房]|闲置|零售|调拨|库存|现金|(?:爱心|善心|热心)(?:企业|人士|市民|网友|群众|商家|单位|团队)(?:[（(]个人[）)])?|不知名)$/u;
+  /^(?:已\p{Script=Han}{1,3}|未[付结开收发到定知清审]\p{Script=Han}{0,2}|自[购采提取备搭建送装运理]|[带含](?:[盒箱袋票税]|包装|发票)|退[货回款]|报废|赠送|送货|散[客户]|外[发协包]|空[置铺房]|闲置|零售|调拨|库存|现金|(?:爱心|善心|热心)(?:企业|人士|市民|网友|群众|商家|单位|团队)(?:[（(]个人[）)])?|不知名)$/u;
 
 export const isStatus = (text: string): boolean => STATUS.test(text) || FROM_ELSEWHERE.test(text);
 
@@ -163,6 +163,26 @@ const isLabelOfForm = (text: string): boolean => {
 
 /** 表4 above a list */
 const NUMBERED_TABLE = /^附?[表圖图]\s?\d{1,2}$/;
+
+/** 灰 红 紫; but 黄 青 may be somebody. */
+const COLOURS = /^(?:[红橙绿蓝紫灰黑粉]|[黄青白](?=\s+\S\s))(?:\s+[红橙黄绿青蓝紫灰白黑粉])+$/;
+/** Of 2个 1已 交通局 and 2 2政府办 20190808: how many pieces an office has got; but in 1个 人事科王 somebody has. */
+const OFFICE_OR_COUNT = /^(?:\p{Script=Han}{1,6}[局办部处院委所]|[个件箱台套只瓶已])$/u;
+const BESIDE_WORDS = /^[中局办部处院委所个件箱台套只瓶已]$/;
+const isNoteOfStock = (text: string): boolean =>
+  /\d/.test(text) &&
+  text
+    .split(/[\s\d]+/)
+    .filter(Boolean)
+    .every(
+      (part) =>
+        OFFICE_OR_COUNT.test(part) &&
+        wordsOf(part).every(({ word }) => word.length > 1 || BESIDE_WORDS.test(word)),
+    );
+
+/** NORTHERN PEARL 2014E: a ship and its voyage */
+const SHIP = /^[A-Z]{2,}(?:\s[A-Z]{2,}){0,3}$/;
+const VOYAGE_BEHIND = /^\s+\d{3,4}[NESW]\s*$/;
 
 const NAMES: readonly string[] = ['name_cn', 'org_name', 'address'];
 const NOTHING_PAID = /^-?0+(?:\.0+)?$/;
@@ -221,7 +241,9 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
         PORTION.test(original) ||
         (DAYS.test(original) && OF_ATTENDANCE.test(span.value)))
     );
+  if (SHIP.test(original) && VOYAGE_BEHIND.test(behind) && span.field !== '姓名') return true;
   if (type === 'name_cn') {
+    if (isNoteOfStock(original) || (COLOURS.test(original) && span.field !== '姓名')) return true;
     if ([OF_FOUNDERS, OF_BOOKS, ERRAND, UNDER_WAY].some((words) => words.test(original))) return true;
     if (isLabelOfForm(original) && (original.length > 3 || !PEOPLE.includes(span.field))) return true;
     const isThingsName = isStatus(original) || (FOLDER.test(original) && /^[/\\]/.test(behind));

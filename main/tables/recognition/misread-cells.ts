@@ -52,6 +52,11 @@ const isOrderLikeCode = ({ original }: PIIMatch, { field, isUnderHeader }: Recog
   /^\d+$/.test(original.trim()) &&
   !isValidUsccCheckCode(original.trim());
 
+/** The 202009016 of 青舟202009016 among 江晓舟20200907 and 卢明20200918: a day with one digit too many */
+const MISTYPED_DAY = /^20\d\d(?:0[1-9]|1[0-2])\d{3}$/;
+const DAY_BEHIND = /\p{Script=Han}\s?20\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])(?!\d)/u;
+const FEWEST_DAYS = 3;
+
 const NAMES = ['name_cn', 'org_name'];
 /** 海州天山红 under 供应商 is a firm. */
 const PARTIES: readonly (string | undefined)[] = ['姓名', '当事人', '机构名称'];
@@ -62,6 +67,26 @@ function isInColour(text: string, { start, end }: PIIMatch['position']): boolean
   if (found.length < end - start) return false;
   const [thing, colour] = wordsOf(found).slice(-2);
   return thing?.word.length > 1 && colour?.word.length === 1;
+}
+
+/** Last of all: until then they show that the name before them is no whole cell. */
+export function withoutMistypedDays({ spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+  const mayBeDay = (match: PIIMatch) =>
+    match.type === 'cert_no' && MISTYPED_DAY.test(match.original) && !isWantedByUser(match);
+  if (!findings.some(mayBeDay)) return [...findings];
+  const days = groupBy(
+    spans.filter(({ value }) => DAY_BEHIND.test(value)),
+    ({ cellRef }) => columnOf(cellRef),
+  );
+  return findings.filter((match) => {
+    const span = mayBeDay(match) ? spanAround(spans, match.position) : undefined;
+    return (
+      !span ||
+      !HAN.test(span.value) ||
+      !isSilent(span.field ?? NOTHING) ||
+      (days.get(columnOf(span.cellRef))?.length ?? 0) < FEWEST_DAYS
+    );
+  });
 }
 
 export function withoutMisread({ text, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {

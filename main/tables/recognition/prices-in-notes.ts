@@ -1,12 +1,12 @@
 // 面霜：100，唇膏：380 beside 480: a remark that says what a sum is made of gives it away again. And some words before or behind a number
-// tell of money by themselves: 官网9499, 改签费（20）, 代金券-200, 200里拉
+// tell of money by themselves: 官网9499, 官网价8499-13.6寸, 改签费（20）, 代金券-200, 200里拉
 import { groupBy } from '#shared/group-by.ts';
 import { centsOf, sumsByRow } from './calculated-sums.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 
 const FIGURE = '\\d{1,7}(?:\\.\\d{1,2})?';
 const PRICES = new RegExp(
-  `(?=\\d)(?:(?<=官网\\s?)(?!20\\d\\d(?!\\d))\\d{3,6}(?=[\\s，。；、,;）)]|$)|(?<=费\\s?[（(])${FIGURE}(?=\\s?[）)])|(?<=(?:代金|优惠|消费|抵用|购物)券\\s?[-－])${FIGURE}(?=[\\s，。；、,;）)]|$)|(?<![\\d.])${FIGURE}(?=\\s?(?:里拉|卢布|泰铢|法郎|比索|卢比|林吉特|迪拉姆|越南盾)))`,
+  `(?=\\d)(?:(?<=官网价?\\s?)(?!20\\d\\d(?!\\d))\\d{3,6}(?=[\\s，。；、,;）)]|$|-(?:[A-Za-z]|[\\d.]+\\s?(?:英?寸|核|[GT]B?(?![A-Za-z]))))|(?<=费\\s?[（(])${FIGURE}(?=\\s?[）)])|(?<=(?:代金|优惠|消费|抵用|购物)券\\s?[-－])${FIGURE}(?=[\\s，。；、,;）)]|$)|(?<![\\d.])${FIGURE}(?=\\s?(?:里拉|卢布|泰铢|法郎|比索|卢比|林吉特|迪拉姆|越南盾)))`,
   'gu',
 );
 

@@ -36,7 +36,7 @@ import { listMembers } from './list-members.ts';
 import { listedSharesIn } from './listed-shares.ts';
 import { LogInLists } from './log-in-lists.ts';
 import { memberNumbersBeside } from './member-numbers.ts';
-import { withoutMisread } from './misread-cells.ts';
+import { withoutMisread, withoutMistypedDays } from './misread-cells.ts';
 import { namePartsInRows } from './name-parts.ts';
 import { namedPlaceIn } from './named-places.ts';
 import { shortFormsInRows } from './names-in-row.ts';
@@ -47,6 +47,7 @@ import { numbersByForm } from './numbers-by-form.ts';
 import { partnersOfPeople } from './partners.ts';
 import { partsOfMailsIn } from './parts-of-mails.ts';
 import { peopleBehindCities } from './people-behind-cities.ts';
+import { peopleInNotes } from './people-in-notes.ts';
 import { peopleInSquares } from './people-in-squares.ts';
 import { placesByForm } from './places-by-form.ts';
 import { sitesInRows } from './project-sites.ts';
@@ -202,6 +203,7 @@ export class RunFindings {
       ...partnersOfPeople(chunk, all),
       ...peopleBehindCities(chunk, all),
       ...peopleInSquares(chunk, all),
+      ...peopleInNotes(chunk, all),
       ...this.#sameNames.missedIn(chunk, all),
       ...listedSharesIn(chunk),
       ...listMembers(chunk, all),
@@ -224,7 +226,7 @@ export class RunFindings {
     let masked = 0;
     const people = [...nicknames, ...this.#logIns.missedIn(chunk, all), ...starredNames(chunk, all)];
     const alike = this.#equalCells.settled(chunk, [...people, ...all, ...sure]);
-    const settled = withoutHalfWords(chunk, inLessons(chunk, alike));
+    const settled = withoutMistypedDays(chunk, withoutHalfWords(chunk, inLessons(chunk, alike)));
     for (const { type, original: text, position } of this.#underUserRules(chunk, settled)) {
       const selected = position.end > masked;
       masked = Math.max(masked, position.end);

@@ -3,6 +3,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { calculatedSumsIn } from './calculated-sums.ts';
 import { type Found, pricesInNotes } from './prices-in-notes.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
+import { sumsByNotes } from './sums-by-notes.ts';
 import { tableMatch } from './table-match.ts';
 
 const PAYMENT = '(?:[定订押租佣]金|额度|预付[款金]?|保证金|首付款?|尾款|余款|欠款|货款|借款)';
@@ -135,6 +136,7 @@ export function sumsInRemarks(chunk: RecognitionChunk): PIIMatch[] {
     ...sumsWithDays(chunk),
     ...sumsWithMore(spans),
     ...pricesInNotes(chunk),
+    ...sumsByNotes(chunk),
   ];
   return found.flatMap(({ sum: original, start, isSure }) => {
     const position = { start, end: start + original.length };

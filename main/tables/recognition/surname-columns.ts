@@ -8,7 +8,7 @@ import { isPersonsName } from './sheet-structure.ts';
 import { tableMatch } from './table-match.ts';
 
 /** Neither a word nor a unit by themselves, unlike 高, 黄, 米 and 张. One of them tells what the others are. */
-const SURNAMES =
+export const SURNAMES =
   '王李刘陈杨赵吴徐孙胡朱郭罗郑梁谢宋唐韩冯邓曹彭肖蒋蔡贾魏薛潘袁卢姜崔谭廖邹陆吕孟丁董沈姚汪龚郝邵';
 const ONLY_SURNAME = new RegExp(`^[${SURNAMES}]$`, 'u');
 /** 李J, whom somebody doesn't write out */
