@@ -28,5 +28,6 @@ test('an upright label of a form is no seal, a stamp and a name seal are', () =>
     }));
     return withoutUprightLabels([mark], lines).length;
   };
-  expect([sealsUnder('销售方'), sealsUnder('现金付讫', MARK), sealsUnder('王二海')]).toEqual([0, 1, 1]);
+  expect(['销售方', '购买方信息', '王二海'].map((text) => sealsUnder(text))).toEqual([0, 0, 1]);
+  expect(sealsUnder('现金付讫', MARK)).toBe(1);
 });

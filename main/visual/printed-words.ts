@@ -25,10 +25,13 @@ function isCoveredBy(lines: readonly ReadLine[], mark: Rect): boolean {
   return lines.some(({ box }) => intersectionArea(box, mark) >= COVERED * areaOf(mark));
 }
 
+/** 购买方信息 */
+const LABEL_END = /信息$/;
+
 /** 课程, 销售方: a word of the language and at most one character more, and nobody's name. */
 function isPlainWord(text: string): boolean {
   if (!LABEL.test(text) || isPlausibleShortName(text)) return false;
-  const [first, ...others] = wordsOf(text).map(({ word }) => word);
+  const [first, ...others] = wordsOf(text.replace(LABEL_END, '') || text).map(({ word }) => word);
   return first.length > 1 && others.length <= 1 && !others.some(isPlausibleShortName);
 }
 

@@ -20,7 +20,12 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import type { UprightPicture } from './reading/image-processor.ts';
-import { withoutCertificateEmblems, withoutEmblemCodes, withoutEmblems } from './visual-marks.ts';
+import {
+  withoutCertificateEmblems,
+  withoutEmblemCodes,
+  withoutEmblems,
+  withoutLicenceLetters,
+} from './visual-marks.ts';
 
 /** Seals come in points; a picture has no resolution, so this one is said on the way there and back. */
 const SEAL_DPI = 150;
@@ -149,7 +154,7 @@ async function findSignatures(search: Search, seals: readonly PIIMatch[]): Promi
   };
   const unlikeWords = (boxes: SignatureBox[]) =>
     withoutAwards(suppressSignatureFalsePositives(boxes, around).kept, search.lines);
-  const sure = unlikeWords(marks.signatures);
+  const sure = await withoutLicenceLetters(unlikeWords(marks.signatures), search.lines, search.picture.bytes);
   const candidates = unlikeWords(marks.signaturesReview ?? []);
   const doubtful = filterSealReviewByFaceOverlap(candidates, search.faces).kept;
   return [

@@ -20,6 +20,7 @@ import type { DocumentOptions } from '../document-options.ts';
 import { applyEvidenceScreenshotPatterns } from '../pdf/text/detection/evidence-patterns.ts';
 import { withWholeEstates } from './cut-estates.ts';
 import { withMisreadNames } from './misread-names.ts';
+import { withSignedNames } from './signed-names.ts';
 
 export interface PictureTextEngine extends StageEngine {
   readonly textRecognitionCore: TextRecognitionCore;
@@ -31,7 +32,8 @@ export interface PictureTextFindings {
   isScreenshot: boolean;
 }
 
-const completeNames: Stage = (matches, { text }) => withMisreadNames(withWholeEstates(text, matches), text);
+const completeNames: Stage = (matches, { text }) =>
+  withSignedNames(text, withMisreadNames(withWholeEstates(text, matches), text));
 
 const STAGES: StagesOfModes = {
   model: inOrder({ agreement: [spreadOrganisations, completeNames] }),

@@ -2,7 +2,9 @@
 
 import { ocrImageFields } from '#main/ocr/pages/match-location.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
+import { isPaleGrey } from '#main/visual/models/lookalikes.ts';
 import type { SignatureSealDetector } from '#main/visual/models/signature-seal-detector.ts';
+import { decodeRgb } from '#main/visual/pixels.ts';
 import type { QrCodeDetector } from '#main/visual/qr-code-detector.ts';
 import type { SealDetector } from '#main/visual/seals/seal-detector.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -169,4 +171,18 @@ export function withoutCertificateEmblems(
         isNear(title.x - rightOf(box), title) && box.y < centreYOf(title) && bottomOf(box) > centreYOf(title),
     );
   return seals.filter(({ meta }) => !meta?.bbox || !isOrnament(meta.bbox));
+}
+
+/** 电子营业执照文件仅供信息参考: these have the same words as a watermark, in large letters that stand askew. */
+const ELECTRONIC_LICENCE = /电子营业执照/;
+
+export async function withoutLicenceLetters<Mark extends Rect>(
+  signatures: Mark[],
+  lines: readonly { text: string }[],
+  picture: Uint8Array,
+): Promise<Mark[]> {
+  if (signatures.length === 0 || !lines.some(({ text }) => ELECTRONIC_LICENCE.test(withoutSpace(text))))
+    return signatures;
+  const pixels = await decodeRgb(picture);
+  return signatures.filter((signature) => !isPaleGrey(pixels, signature));
 }

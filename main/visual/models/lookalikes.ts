@@ -3,6 +3,7 @@
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { isEdgeBox, type ScoredBox } from '../box-overlap.ts';
 import type { RgbImage } from '../pixels.ts';
+import { isCornerOrnament, isFlourish } from './mirrored-marks.ts';
 
 /** Seals and signatures that are plain to see come with more. */
 const SURE = 0.9;
@@ -12,6 +13,12 @@ const TINT = { faint: 8, ink: 20 };
 const FAINT = { least: 8, most: 60 };
 /** Of 255, in any channel. */
 const UNLIKE_PAPER = { stroke: 30, rule: 60 };
+/** Of 255, darker than its paper. */
+const PALE_GREY = 90;
+/** Of the ink. */
+const PALE_SHARE = 0.85;
+/** Of the box. */
+const MOST_LETTER = 0.25;
 /** Of the box, on each side: where a frame lies. */
 const FRAME = 0.2;
 /** Along each side of a box. */
@@ -29,12 +36,28 @@ export function isLikeSeal(image: RgbImage, box: ScoredBox): boolean {
   const { faint, ink, innerInk } = inkIn(image, box);
   const isBackground = ink < 0.005 && faint >= 0.05;
   const isEmptyFrame = ink >= 0.02 && innerInk < 0.002;
-  return !isBackground && !isEmptyFrame && !isCell(image, box);
+  return !isBackground && !isEmptyFrame && !isCell(image, box) && !isCornerOrnament(image, box);
 }
 
 /** Strokes leave most of the paper free. */
 export function isLikeSignature(image: RgbImage, box: ScoredBox): boolean {
-  return !isDoubtful(box) || inkIn(image, box).paper >= 0.5;
+  if (!isDoubtful(box)) return true;
+  return inkIn(image, box).paper >= 0.5 && !isCornerOrnament(image, box) && !isFlourish(image, box);
+}
+
+/** The letters of a watermark are grey all through, where a pen leaves dark strokes. Some print may lie over them. */
+export function isPaleGrey(image: RgbImage, box: Rect): boolean {
+  const paper = paperIn(image, box);
+  let [all, ink, pale] = [0, 0, 0];
+  for (const [colour] of pixelsOf(image, box)) {
+    const darker = colour.map((value, channel) => paper[channel] - value);
+    const [least, most] = [Math.min(...darker), Math.max(...darker)];
+    all += 1;
+    if (most < UNLIKE_PAPER.stroke) continue;
+    ink += 1;
+    if (most <= PALE_GREY && most - least <= 2 * TINT.ink) pale += 1;
+  }
+  return ink <= MOST_LETTER * all && pale >= PALE_SHARE * ink;
 }
 
 /** As shares of the box. */

@@ -4,6 +4,7 @@ import { withPrintedFields } from '#main/entities/fields/printed-fields.ts';
 import { addScreenshotFields } from '#main/entities/fields/screenshot-fields.ts';
 import { withWholeSum } from '#main/entities/fields/whole-sums.ts';
 import { findChatSenders, type PlacedLine } from '#main/pipelines/pictures/chat-senders.ts';
+import { withSignedNames } from '#main/pipelines/pictures/signed-names.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { SourceCharBox } from '#shared/geometry/boxes.ts';
 import type { OcrPage } from '#shared/ocr-page.ts';
@@ -52,7 +53,7 @@ async function detectStructuredPdfPage(
 function inRecognized(page: PdfSourcePage, lines: readonly PlacedLine[], matches: PIIMatch[]): PIIMatch[] {
   const text = recognizedTextOf(page, lines);
   const fields = withPrintedFields(text, addScreenshotFields(text, matches, findChatSenders(lines)));
-  return fields.map((match) => withWholeSum(text, match));
+  return withSignedNames(text, fields).map((match) => withWholeSum(text, match));
 }
 
 function recognizedLinesOf({ textBlocks }: PdfSourcePage): PlacedLine[] {

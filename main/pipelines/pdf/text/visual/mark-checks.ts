@@ -3,6 +3,7 @@ import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import {
   withoutEmblemCodes,
   withoutEmblems,
+  withoutLicenceLetters,
   withPagePicture,
 } from '#main/pipelines/pictures/visual-marks.ts';
 import { withoutAwards, withoutHeadings } from '#main/visual/printed-words.ts';
@@ -18,7 +19,7 @@ import { scaleRect } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import type { VisualCheck } from './check-runner.ts';
 import type { SealSearch } from './seal-search.ts';
-import { boxesOf, imageScaleOf, type VisualStage } from './visual-stage.ts';
+import { boxesOf, imageScaleOf, linesOn, type VisualStage } from './visual-stage.ts';
 
 interface BoxDetector<Box> {
   toMatches(boxes: Box[], pageNumber: number, imageWidth: number, imageHeight: number): PIIMatch[];
@@ -46,13 +47,13 @@ export class MarkChecks {
     if (switches.faceDetectionEnabled) {
       const { faceDetector } = visual;
       const detect = async (image: PdfPageImage) =>
-        withoutEmblems(await faceDetector.detect(image.buffer), this.#linesOn(image));
+        withoutEmblems(await faceDetector.detect(image.buffer), linesOn(this.#stage, image));
       checks.push(this.#boxCheck('人脸', 'face', detect, faceDetector));
     }
     if (switches.qrCodeDetectionEnabled) {
       const { qrCodeDetector } = visual;
       const detect = async (image: PdfPageImage) => {
-        const lines = this.#linesOn(image);
+        const lines = linesOn(this.#stage, image);
         const codes = withoutHeadings(await qrCodeDetector.detect(image.buffer), asReadLines(lines));
         return withoutEmblemCodes(codes, lines);
       };
@@ -97,7 +98,8 @@ export class MarkChecks {
     // On a scan handwriting is read as text too, so there text says nothing against a mark.
     const textBoxes = isScan ? [] : around.textRects;
 
-    const sure = withoutAwards(suppressSignatureFalsePositives(marks.signatures, around).kept, lines);
+    const likely = withoutAwards(suppressSignatureFalsePositives(marks.signatures, around).kept, lines);
+    const sure = await withoutLicenceLetters(likely, lines, image.buffer);
     const doubtful = suppressSignatureFalsePositives(
       marks.signaturesReview ?? [],
       isScan ? { sealRects: around.sealRects, pageNumbers: around.pageNumbers } : around,
@@ -115,12 +117,6 @@ export class MarkChecks {
     return signatures.length;
   }
 
-  #linesOn(image: PdfPageImage) {
-    const scale = imageScaleOf(this.#stage, image);
-    const blocks = this.#stage.pages.get(image.pageNumber)?.textBlocks ?? [];
-    return blocks.map((block) => ({ text: block.text, bbox: scaleRect(block, scale.x, scale.y) }));
-  }
-
   /** In pixels of the picture. */
   #surroundingsOf(image: PdfPageImage) {
     const { pageNumber, width, height } = image;
@@ -128,7 +124,7 @@ export class MarkChecks {
     const toPixels = (rects: readonly Rect[]) => rects.map((rect) => scaleRect(rect, scale.x, scale.y));
     const plan = this.#stage.plans.get(pageNumber);
     const isScan = plan?.mode === 'full-page';
-    const lines = asReadLines(this.#linesOn(image));
+    const lines = asReadLines(linesOn(this.#stage, image));
     return {
       isScan,
       lines,

@@ -5,12 +5,15 @@ import { dpiOf } from '#main/pdf/render/page-images.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { detectSealMatchesViaModel } from '#main/pipelines/pictures/visual-marks.ts';
 import type { DetectedMarks } from '#main/visual/models/mark-decoding.ts';
+import { holdsOnlyText } from '#main/visual/own-text.ts';
+import { decodeRgb } from '#main/visual/pixels.ts';
 import { isSealModelActive } from '#main/visual/visual-services.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import { groupByPage, pageNumberOf } from '../pdf-text.ts';
 import { passOnCancellation, throwIfCancelled } from '../text-pdf-run.ts';
 import type { VisualCheck } from './check-runner.ts';
-import { imageScaleOf, type VisualStage } from './visual-stage.ts';
+import { imageScaleOf, ownTextsOn, type VisualStage } from './visual-stage.ts';
 
 const FINE_DPI = 150;
 
@@ -145,10 +148,20 @@ export class SealSearch {
     }
   }
 
-  #findByModel(image: PdfPageImage): Promise<PIIMatch[]> {
+  async #findByModel(image: PdfPageImage): Promise<PIIMatch[]> {
     // A very large page is drawn coarser than asked.
     const dpi = 72 * imageScaleOf(this.#stage, image).x;
-    return detectSealMatchesViaModel(this.#stage.visual, image, dpi, this.lookWithModel(image));
+    const marks = this.#withoutOwnText(image, await this.lookWithModel(image));
+    return detectSealMatchesViaModel(this.#stage.visual, image, dpi, marks);
+  }
+
+  async #withoutOwnText(image: PdfPageImage, marks: DetectedMarks): Promise<DetectedMarks> {
+    const { seals, sealsReview = [] } = marks;
+    const texts = ownTextsOn(this.#stage, image);
+    if (texts.length === 0 || seals.length + sealsReview.length === 0) return marks;
+    const pixels = await decodeRgb(image.buffer);
+    const isSeal = (box: Rect) => !holdsOnlyText(pixels, box, texts);
+    return { ...marks, seals: seals.filter(isSeal), sealsReview: sealsReview.filter(isSeal) };
   }
 
   async #checkByRules(): Promise<void> {

@@ -5,6 +5,8 @@ import type { SealCheckTask } from '#main/visual/checks/seal-check-task.ts';
 import type { VisualCheckHandle } from '#main/visual/checks/visual-check-registry.ts';
 import type { VisualServices } from '#main/visual/visual-services.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { scaleRect } from '#shared/geometry/box-math.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
 import type { TextPdfRun } from '../text-pdf-run.ts';
@@ -42,6 +44,23 @@ export function imageScaleOf({ pages }: VisualStage, image: PdfPageImage): { x: 
     x: image.width / (page?.pageWidth || image.cropBoxWidthPts),
     y: image.height / (page?.pageHeight || image.cropBoxHeightPts),
   };
+}
+
+/** The text blocks of a page, in pixels of its picture. */
+export function linesOn(stage: VisualStage, image: PdfPageImage) {
+  const scale = imageScaleOf(stage, image);
+  const blocks = stage.pages.get(image.pageNumber)?.textBlocks ?? [];
+  return blocks.map((block) => ({ text: block.text, bbox: scaleRect(block, scale.x, scale.y) }));
+}
+
+/** Where the file itself has text, in pixels of the picture. Between the pieces of a line a seal may stand. */
+export function ownTextsOn(stage: VisualStage, image: PdfPageImage): Rect[] {
+  const scale = imageScaleOf(stage, image);
+  const blocks = stage.pages.get(image.pageNumber)?.textBlocks ?? [];
+  return blocks
+    .filter(({ qualitySource }) => qualitySource === 'native_text')
+    .flatMap((block): readonly Rect[] => block.assembledMembers ?? [block])
+    .map((piece) => scaleRect(piece, scale.x, scale.y));
 }
 
 export const boxesOf = (matches: readonly PIIMatch[]) => matches.flatMap(({ meta }) => meta.bbox ?? []);
