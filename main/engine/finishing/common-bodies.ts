@@ -14,9 +14,9 @@ const BODIES = words(`
 `);
 const COMMON_BODY = new RegExp(`^(?:${TASKS.join('|')}){0,6}(?:${BODIES.join('|')})(?:办公室|成员|会议)?$`);
 
-/** 人天, 自然月, 万元人民币: in what a form counts (单位：人天) */
+/** 人天, 自然月, 万元人民币: in what a form counts (单位：人天, 单位：人民币) */
 const UNIT =
-  /^(?:[人工](?:天|日|月|时|次|工时|年)|(?:人工|机械)?(?:工时|台班|工日)|自然[日月年]|(?:平方|立方|延长|延)米|千米|公里|千克|公斤|百分比|(?:人民币)?[百千万亿]{0,2}元(?:人民币)?)$/;
+  /^(?:[人工](?:天|日|月|时|次|工时|年)|(?:人工|机械)?(?:工时|台班|工日)|自然[日月年]|(?:平方|立方|延长|延)米|千米|公里|千克|公斤|百分比|(?:人民币)?[百千万亿]{0,2}元(?:人民币)?|人民币|[美欧日]元|港[币元]|英镑|[百千万亿]{1,2}(?:人?次|[条份]))$/;
 
 /** Words of offices and trades that the dictionary takes apart, so that they look like short names. */
 const OFFICE_WORDS = words(`

@@ -9,7 +9,7 @@ import { withoutSpace } from '#shared/without-space.ts';
 const CHARGE =
   /^(?!.*(?:公司|集团))[\u4e00-\u9fa5]{1,5}(?:费|证书|产地证|许可证|健康证)(?:[（(]?[￥¥＄$元][）)]?)?$/;
 const TOTAL =
-  /^(?:[本全]?[页日月年期])?(?:小计|合计|总计|共计|累计|毛利润?|纯利润?|结余)(?:[（(]?[￥¥＄$元][）)]?)?$/;
+  /^(?:[本全]?[页日月年期]|[大总])?(?:小计|合计|总计|共计|累计|毛利润?|纯利润?|结余)(?:[（(]?[￥¥＄$元][）)]?)?$/;
 const PRIZE =
   /^(?:团体|个人|获得?|最佳|优秀|单项)?(?:奖项|奖次|奖级|(?:[特一二三四五]等|[金银铜]|优秀|优胜|鼓励|入围|组织)奖)(?:名单)?$/;
 /** 青|帆|运费 names whom it was paid to: no word has two characters in a row that stand alone. */
@@ -23,6 +23,8 @@ const WORDS: ReadonlySet<string> = new Set(
     '晚宴 午宴 茶歇 合影 开幕式 闭幕式 颁奖典礼 自由讨论 团建 年会 众筹 三变 三农 三权 双减 两会 五险 正考 补考 重修 缓考 免修',
   ),
 );
+/** 送样 of 按3月12日送样的样品生产, 5月3日送抵: what was done with the goods */
+const SENT = /^(?:\d{1,2}月\d{1,2}[日号])?(?:[送寄封留取打]样|[送发到退换补交收]货|送[抵达]|寄出|签收)$/;
 /** 增加网关支付方式: what a program does */
 const ADDS_PAYMENT = /^(?:增加|新增|解决|使用|支持|接入|集成|实现|优化|组件化)[\u4e00-\u9fa5]{0,6}支付$/;
 /** What every cash flow statement says of payments: 接受劳务支付 of 购买商品、接受劳务支付的现金 */
@@ -39,6 +41,6 @@ export function isEntryOfList(name: string): boolean {
     WORDS.has(whole) ||
     (CHARGE.test(whole) && !namesSomebody(whole)) ||
     (whole.endsWith('支付') && CASH_FLOWS.includes(whole)) ||
-    [TOTAL, PRIZE, ADDS_PAYMENT, OTHERS, LONE_LETTERS].some((entry) => entry.test(whole))
+    [TOTAL, PRIZE, SENT, ADDS_PAYMENT, OTHERS, LONE_LETTERS].some((entry) => entry.test(whole))
   );
 }

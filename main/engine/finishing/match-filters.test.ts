@@ -179,6 +179,20 @@ test.each([
   ['由Web小组维护', 'Web'],
   ['海洋声学会议日程', '海洋声学会'],
   ['第九届全国海洋声学学术会议', '海洋声学'],
+  ['轴承配件（三号库）260', '轴承配件'],
+  ['1. 入户门密码锁\n2. 花洒', '入户门密码'],
+  ['细石砼按方计价', '细石砼'],
+  ['澜石K20 8+256G全网通5G原封(图)雾海蓝(未拆)', '雾海蓝'],
+  ['6.4英寸 八核 超感光夜拍', '超感'],
+  ['订舱 VGM 舱单', 'VGM'],
+  ['物料名称：PCBA', 'PCBA'],
+  ['一居55%/二居45%', '一居'],
+  ['Top3公司占比', 'Top3公司'],
+  ['政策：无变动', '无变动'],
+  ['费用明细 单位：人民币（万元）', '人民币'],
+  ['按3月12日送样的样品生产', '送样'],
+  ['参与了Larkmo和TeRNo等系统的开发，是Larkmo和TeRNo项目组的成员', 'Larkmo和'],
+  ['青州市劳动人事争议调解', '青州市劳动人'],
 ])('in %s stands no firm', (text, original) => {
   expect(finalize(text, 'org_name', original)).toEqual([]);
   const beside = `乙方：青禾${original}有限公司`;
@@ -187,6 +201,15 @@ test.each([
 
 test.each([
   ['向共享传媒付款', '共享传媒'],
+  ['2024-3-6 东风配件 1200', '东风配件'],
+  ['顺达汽车配件 300', '汽车配件'],
+  ['汽车配件经营部 300', '汽车配件'],
+  ['8+256G全网通5G 雾海蓝已付款', '雾海蓝'],
+  ['向全新影像采购6.6英寸屏幕', '全新影像'],
+  ['客户PCB于3月付款', 'PCB'],
+  ['TOP1男装 1800', 'TOP1男装'],
+  ['为Larkmo和TeRNo等系统集成商供货', 'Larkmo'],
+  ['青禾公司人事部', '青禾公司人'],
   ['河北省投未付款', '河北省投'],
   ['原告与Green Field Workshop签订合同', 'Green Field Workshop'],
   ['乙方：逐光战队', '逐光战队'],
@@ -341,6 +364,16 @@ test.each([
   ['云帆大厦会议室', 1],
 ])('whether %s is an address: %i', (place, count) => {
   expect(finalize(`地址：${place}`, 'address', place)).toHaveLength(count);
+});
+
+test.each([
+  ['海桐大道乘31路车', '海桐大道乘31', 0],
+  ['到南山广场转乘205路', '南山广场', 0],
+  ['在云岭桥站下车', '云岭桥', 1],
+  ['从翠湖小区乘12路上班', '翠湖小区乘12', 1],
+  ['住海桐路15号，乘12路可到', '海桐路15号', 1],
+])('whether in %s stands the address %s: %i', (text, place, count) => {
+  expect(finalize(text, 'address', place)).toHaveLength(count);
 });
 
 test.each([

@@ -17,10 +17,12 @@ import { isNameInText } from '../validators/name-span.ts';
 import { isProgram, TECHNICAL_TERMS } from '../validators/org-noise.ts';
 import { isSchoolClass, NAME_NOISE, NameDetector } from '../validators/person-name.ts';
 import { dropContractNoise } from './contract-noise.ts';
+import { listedSystems } from './listed-systems.ts';
 import { isMethod } from './methods.ts';
 import { isNoFirm } from './no-firms.ts';
 import { isNobody } from './no-people.ts';
 import { isNoSum } from './no-sums.ts';
+import { isStopOnWay } from './on-the-way.ts';
 import { resolveOverlappingNameMatches } from './overlapping-names.ts';
 import { isPrintedForm } from './printed-forms.ts';
 import { shownFirms } from './shown-firms.ts';
@@ -173,6 +175,7 @@ const withTelephone = (match: PIIMatch): PIIMatch =>
 /** Drops persons and organisations that are none, and the one address that every licence holds. */
 export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
   const isFirm = shownFirms(text, matches);
+  const isSystem = listedSystems(text);
   return matches.filter((match) => {
     if (MAY_BE_ASKED_FOR.has(match.type) && PLACEHOLDER.test(match.original) && !isForcedFinding(match))
       return false;
@@ -181,7 +184,7 @@ export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMa
     if (isName && (isPrintedForm(match, text) || isMethod(match, text))) return false;
     if (match.type === 'name_cn') return isPersonName(match, text);
     if (isForcedFinding(match)) return true;
-    if (isJournal(match, text)) return false;
+    if (isJournal(match, text) || isStopOnWay(match, text)) return false;
     if (match.type === 'address')
       return ![
         NO_ADDRESS,
@@ -195,6 +198,7 @@ export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMa
     if (match.type === 'contract_amount') return !isNoSum(match, text);
     if (match.type === 'website_url') return !NATIONAL_REGISTER.test(match.original);
     if (match.type !== 'org_name') return true;
+    if (isSystem(match.original) && !isFirm(match.original)) return false;
     return !isNoOrganisation(match, text, isFirm) && !isNoFirm(match, text, isFirm);
   });
 }

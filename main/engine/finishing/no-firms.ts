@@ -13,6 +13,7 @@ import { isContestEntry, isTeam } from './contest-entries.ts';
 import { isDescribedFirm } from './described-firms.ts';
 import { isEntryOfList } from './entries-of-lists.ts';
 import { isIdentifier } from './identifiers.ts';
+import { isThingNoFirm } from './things.ts';
 
 const KINDS: readonly RegExp[] = [
   /^\p{Script=Han}{2,3}[省市](?![建投交农煤旅院])\p{Script=Han}$/u, // 海州省世 of 海州省世界公园, but neither 海州省投 nor 海州省院
@@ -73,6 +74,10 @@ const KINDS: readonly RegExp[] = [
   /^交通$|^(?:铁|木|布)艺$|^[国京津冀沪苏浙皖闽赣鲁豫鄂湘粤桂渝川]械(?:注准?)?$/, // 交通 of 交通拥堵, 铁艺 of 铁艺栏杆, 粤械 of 粤械注准20312140123
   /^(?:原|果|蜂蜜|玫瑰|桂花|茉莉|海苔|黑糖|[白黄蜜水]?桃|[甜血鲜]?橙|橘子?|柠檬|西?柚子?|葡萄|苹果|香蕉|芒果|菠萝|荔枝|西瓜|哈密瓜|椰子?|[草蓝]莓|[酸乌话杨]梅|山楂|红枣|巧克力|香草|抹茶|咖啡|焦糖|海盐|奶油|芝士|番茄|黄瓜|烧烤|五香|麻辣|香辣)味(?:汽水|饮料|酸?奶茶?|牛奶|薯片|饼干|瓜子|糖果?|果冻|冰淇淋|雪糕|面包|蛋糕|豆干|巧克力|苏打水|气泡水|果汁)$/, // 桃味汽水, but 百味蛋糕 is a shop
   /^(?!.*(?:公司|集团)).{2,}(?:实务|概论|导论|通论|概要|赏析)$/, // 外联实务 of a course
+  /^[一二两三四五六1-6](?:居室?|[室房](?:[一二两三1-3]厅)?(?:[一二两三1-3]卫)?)$|^[长短整合日月]租$/, // 一居 and 长租 of flats
+  /^(?:Top|前) ?\d{1,3}(?:大|强)?(?:公司|企业|客户|供应商|品牌|高校)$/i, // Top1公司, but not TOP1男装
+  /^[无未](?:变[动化更]|调整|异[常动]|波动|增减)$|^非必[做填选修答看读考]?$/, // 无变动 in a report, 非必做
+  /^新品(?:上[线市架]|首发|推荐)$|^e?SIM卡$|^(?:Harmony|Color|Origin|Magic|iPad|mac)OS(?: ?\d{1,2})?$/i, // of telephones
 ];
 
 /** 新兴产业, 一流的设备 */
@@ -126,9 +131,13 @@ const NATIONAL_EVENT = /第[一二三四五六七八九十\d]{1,3}届全国[\u4e
 const END_OF_EVENT =
   /^(?!.*(?:杯|公司|集团|大学|学[院校]|[学协商]会|中心|医院|研究[院所]).*⟧).{2,14}(?:(?:大会|研讨会|年会)⟧|研⟧讨会|⟧学术(?:会议|年会|研讨会|交流会))/;
 
+/** 青州市劳动人⟧事争议仲裁, 市人⟧防办: of 青禾公司人⟧事部 half is better masked than nothing. */
+const CUT_IN_STAFF =
+  /^(?:[\u4e00-\u9fa5]{2,4}[省市县区州旗])?劳动人⟧事|^(?:..)?[省市县区]人⟧(?:防|社[局厅]|事[局厅考])/;
+
 /** Pieces of 由初始的7.05元调整至, 共产党, 海洋声学会议, 卓越工程师, 大赛组委会, 衍生金融资产, 初始金额 and 苏建安C20210012345 */
 const CUT_FROM_WORD =
-  /^初始⟧的?\s?\d[\d.,]*[^。；\n]{0,6}(?:调整|变更|上调|下调|提高|降低|[增减][加少])|^共产⟧(?:党|主义)|^初始⟧\s?(?:[出放][借贷款]|[借贷]款|日期|时间|[金余限面]额|资[金本]|投资|密码|状态|化|[数价成值])|^衍生金融⟧(?:资产|负债|工具)|^卓越⟧(?:工程师|计划|绩效)|赛组⟧委|^国务院办⟧公[厅室]|^(?!.*(?:大学|学院|公司|[省市区县国])).{2,10}学会⟧议(?![事定决论案程价题员])|^.[建水交]安⟧[A-C][(（]?\d{4}/;
+  /^Top⟧ ?\d{1,3}(?:大|强)?(?:公司|企业|客户|供应商|品牌|高校)|^Type⟧-?C|^初始⟧的?\s?\d[\d.,]*[^。；\n]{0,6}(?:调整|变更|上调|下调|提高|降低|[增减][加少])|^共产⟧(?:党|主义)|^初始⟧\s?(?:[出放][借贷款]|[借贷]款|日期|时间|[金余限面]额|资[金本]|投资|密码|状态|化|[数价成值])|^衍生金融⟧(?:资产|负债|工具)|^卓越⟧(?:工程师|计划|绩效)|赛组⟧委|^国务院办⟧公[厅室]|^(?!.*(?:大学|学院|公司|[省市区县国])).{2,10}学会⟧议(?![事定决论案程价题员])|^.[建水交]安⟧[A-C][(（]?\d{4}/;
 
 /** 共建⟦文明校园⟧: a slogan */
 const SLOGAN =
@@ -172,8 +181,8 @@ const CLAUSE = new RegExp(
   `).join('|')})+(?:而|不足以|所)支付$`,
 );
 
-/** 帮信 of 帮信罪 and 新冠 of 新冠疫情, which firms are called as well */
-const MAY_BE_FIRM = /^(?:帮信|新冠)$/;
+/** 帮信 of 帮信罪, 新冠 of 新冠疫情 and 长租 of 长租房, which firms are called as well */
+const MAY_BE_FIRM = /^(?:帮信|新冠|[长短整合日月]租)$/;
 
 /** `isFirm` tells whether the text shows elsewhere that a firm is called so. */
 export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) => boolean): boolean {
@@ -181,6 +190,7 @@ export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) =
   if (MAY_BE_FIRM.test(original) && isFirm(original)) return false;
   if (isKindOfFirm(original)) return !(isDescribedFirm(original) && isCalledSo(text, match, isFirm));
   if (CLAUSE.test(original)) return true;
+  if (isThingNoFirm(match, text) && !isFirm(original)) return true;
   if (COURSE.test(original) || isTeam(original)) return !showsOrganisation(text, position);
   const before = text.slice(Math.max(0, position.start - REACH), position.start);
   const behind = text.slice(position.end, position.end + REACH);
@@ -188,7 +198,7 @@ export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) =
   if (ISLAND.test(original) || ANY_OF_TOWN.test(original))
     return (followsWord || leadsToWord) && !isFirm(original) && !showsOrganisation(text, position);
   if (
-    [CUT_IN_GREAT, CUT_IN_STUDENT, GROUP_OF_CONTEST, CUT_FROM_WORD].some((cut) =>
+    [CUT_IN_GREAT, CUT_IN_STUDENT, CUT_IN_STAFF, GROUP_OF_CONTEST, CUT_FROM_WORD].some((cut) =>
       cut.test(`${original}⟧${behind}`),
     )
   )

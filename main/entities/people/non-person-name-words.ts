@@ -14,6 +14,7 @@ const UNNAMED = words(`
   班级 星期 夏令营 冬令营 训练营 高尔夫 马拉松 惠顾 宣讲 满意度 荣获 元宇宙
   小脸 小手 小脚 小嘴 小腿 小脑袋 花洒 代码 席设
   白眼 冷汗 流汗 擦汗 抠鼻
+  支队长 大队长 中队长 分队长 老家 事故
 `);
 
 /** What people are or do, and who acts without being named: such a word stands where a person does, and names nobody. */

@@ -31,7 +31,7 @@ const UNIT = /^(?:kwh|kva|kw|kg|km|ml|pcs)$/i;
 /** How a shipment is let go, and what is paid for its fuel */
 const OF_SHIPMENTS = /^(?:surrendered(?: B\/?L)?|baf(?: ?& ?caf(?: pp)?)?)$/i;
 /** What no dictionary has and the engine takes for coined names: steel, and what is paid along the way of a shipment */
-const OF_TRADE = /^(?:[槽角扁圆方带]钢|[圆方焊]管|盘[螺条]|[头尾二]程|[港码]杂|舱单)$/;
+const OF_TRADE = /^(?:[槽角扁圆方带]钢|[圆方焊]管|盘[螺条]|[头尾二]程|[港码]杂|舱单|加拼|拼箱|[并放]单)$/;
 /** ABAQUS behind 基于 is a program, and 滑模 wherever it stands a way to steer. */
 const TOOL =
   /^(?:abaqus|ansys|matlab(?: gui)?|simulink|comsol|labview|solidworks|opencv|tensorflow|pytorch|arduino|uwb|foc|lstm|cnn|fpga|stm32|benders)$/i;

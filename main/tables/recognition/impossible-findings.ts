@@ -127,6 +127,9 @@ const OF_BOOKS =
   /^(?:副?主[编译审]|[编合]著|编[写译]|编者|译者|[校译]注|审校|修订|(?:本书|教材)?编[写委审](?:小?组|会|委员会))$/;
 /** What a friend has done in Tom 代付 */
 const ERRAND = /^代[买购付点领取收订缴办签]$/;
+/** 官网直接下单 under 联系人; but 张伟下单 names somebody. */
+const ORDERS =
+  /^(?:平台|网[上站]|线[上下]|官网|直接|自行|自主|在线|现场|电话|微信|小程序|APP)+(?:下单|购买|采购)$/i;
 /** 包装中, 施工中: how far something is */
 const UNDER_WAY = /^(?:包装|施工|安装|宣传|查找|查询|连接|申请|申报|谈判|应聘|封装|养护|管控)中$/;
 /** Of 2室 2厅 1卫 */
@@ -244,7 +247,7 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
   if (SHIP.test(original) && VOYAGE_BEHIND.test(behind) && span.field !== '姓名') return true;
   if (type === 'name_cn') {
     if (isNoteOfStock(original) || (COLOURS.test(original) && span.field !== '姓名')) return true;
-    if ([OF_FOUNDERS, OF_BOOKS, ERRAND, UNDER_WAY].some((words) => words.test(original))) return true;
+    if ([OF_FOUNDERS, OF_BOOKS, ERRAND, ORDERS, UNDER_WAY].some((words) => words.test(original))) return true;
     if (isLabelOfForm(original) && (original.length > 3 || !PEOPLE.includes(span.field))) return true;
     const isThingsName = isStatus(original) || (FOLDER.test(original) && /^[/\\]/.test(behind));
     if (isThingsName && matchSurname(original) === undefined) return true;

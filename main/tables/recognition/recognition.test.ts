@@ -968,6 +968,9 @@ test.each([
   ['备注', '贝叶斯', 'org_name', false],
   ['备注', '槽钢', 'org_name', false],
   ['公司', '槽钢', 'org_name', true],
+  ['备注', '总合计', 'org_name', false],
+  ['联系人', '官网直接下单', 'name_cn', false],
+  ['联系人', '张伟下单', 'name_cn', true],
 ])('under %s, %s as %s stays: %s', async (header, value, type, stays) => {
   const book = bookOf([
     ['序号', '日期', header],
