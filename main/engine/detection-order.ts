@@ -56,6 +56,7 @@ import { withoutLabelsBehind, withWholeCells } from './named-by-text/address-lab
 import { withoutDoubtfulOrganisations } from './named-by-text/doubtful-organisations.ts';
 import { withJoinedNames } from './named-by-text/joined-names.ts';
 import { findLatinMarks } from './named-by-text/latin-marks.ts';
+import { withRoomsBehind } from './named-by-text/rooms-behind.ts';
 import { shouldApplyOfficialLetterPatterns } from './routing/official-letter-gate.ts';
 import { withoutSentences } from './rule-mode/rule-mode.ts';
 import { runStages, type Stage, type StageRun } from './stages.ts';
@@ -154,10 +155,8 @@ const addHeadedFirms: Stage = (matches, { text, isTable }) => {
     ...findNumberedProducts(text, firms),
   ];
   const translated = withProductNames(text, [...marked, ...findTranslatedNames(text, marked)]);
-  return withEstates(
-    text,
-    withVillages(text, withJournals(text, withParties(text, withFaculties(text, translated)))),
-  );
+  const parties = withJournals(text, withParties(text, withFaculties(text, translated)));
+  return withRoomsBehind(text, withEstates(text, withVillages(text, parties)));
 };
 
 export const readOfficialLetter: Stage = (matches, { text, fileName, documentType }) =>

@@ -1,7 +1,7 @@
 // LANHO承担责任, beside office@lanho.example: by the letters of its own address a firm is known, whatever its Chinese name is.
 
 import { PUBLIC_HOST } from '#main/entities/fields/public-hosts.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { orgMatch } from '../named-by-text/named-organisations.ts';
 import { shortFormOf } from '../named-by-text/org-short-forms.ts';
 import { placesOf } from '../text/span-index.ts';
@@ -21,6 +21,19 @@ const REACH = 8;
 const LETTERS = /(?<![A-Za-z\d@./_-])[A-Z][a-z\d]*[A-Z][A-Za-z\d]*(?![A-Za-z\d@/_-]|\.[A-Za-z])/g;
 const CONFIDENCE = 0.88;
 
+/** LANHO of office@lanho.example */
+export function nameOfHost(address: string): string | undefined {
+  const host = address.replace(/^.*(?:@|:\/\/)/s, '').trim();
+  return PUBLIC_HOST.test(host) ? undefined : HOST.exec(host)?.groups?.name.toUpperCase();
+}
+
+export function* lettersIn(text: string, names: ReadonlySet<string>): Iterable<TextSpan> {
+  for (const { 0: name, index: start } of text.matchAll(LETTERS)) {
+    const isTerm = SUBJECT.test(name) || TECHNICAL_TERMS.has(name) || isProgram(name);
+    if (!isTerm && names.has(name.toUpperCase())) yield { start, end: start + name.length };
+  }
+}
+
 export function findAddressNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const names = new Set<string>();
   for (const { type, original, position } of matches) {
@@ -28,16 +41,14 @@ export function findAddressNames(text: string, matches: readonly PIIMatch[]): PI
       type === 'website_url' &&
       OWN_SITE.test(text.slice(Math.max(0, position.start - REACH), position.start));
     if (type !== 'email' && !isSite) continue;
-    const host = original.replace(/^.*(?:@|:\/\/)/s, '').trim();
-    const name = PUBLIC_HOST.test(host) ? undefined : HOST.exec(host)?.groups?.name;
-    if (name) names.add(name.toUpperCase());
+    const name = nameOfHost(original);
+    if (name) names.add(name);
   }
   if (names.size === 0) return [];
   const taken = placesOf(matches);
-  return [...text.matchAll(LETTERS)].flatMap(({ 0: name, index: start }) => {
-    const place = { start, end: start + name.length };
-    const isTerm = SUBJECT.test(name) || TECHNICAL_TERMS.has(name) || isProgram(name);
-    const isOwn = !isTerm && names.has(name.toUpperCase());
-    return isOwn && !taken.overlaps(place) ? orgMatch(text, place, CONFIDENCE, shortFormOf(name)) : [];
-  });
+  return [...lettersIn(text, names)].flatMap((place) =>
+    taken.overlaps(place)
+      ? []
+      : orgMatch(text, place, CONFIDENCE, shortFormOf(text.slice(place.start, place.end))),
+  );
 }

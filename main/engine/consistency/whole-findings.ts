@@ -1,6 +1,7 @@
-import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
+import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { SpanIndex, spanContains } from '../text/span-index.ts';
+import { isModelMatch } from '../named-by-text/model-match.ts';
+import { placesOf, SpanIndex, spanContains } from '../text/span-index.ts';
 
 /** With the `whole` findings: each takes the place of its pieces, and gives way to what reaches as far as it or beyond it. */
 export function withWholeFindings(matches: readonly PIIMatch[], whole: readonly PIIMatch[]): PIIMatch[] {
@@ -21,4 +22,14 @@ export function withWholeFindings(matches: readonly PIIMatch[], whole: readonly 
     return true;
   });
   return [...matches.filter(({ position }) => !added.overlaps(position)), ...fitting];
+}
+
+/** What the text itself `shows` also takes the place of what the model has guessed there, which later steps would drop. */
+export function withShownFindings(matches: readonly PIIMatch[], shown: readonly PIIMatch[]): PIIMatch[] {
+  if (shown.length === 0) return [...matches];
+  const places = placesOf(shown);
+  const isGuess = (match: PIIMatch) =>
+    match.type === 'org_name' && isModelMatch(match) && !isSureFinding(match);
+  const others = matches.filter((match) => !isGuess(match) || !places.firstContaining(match.position));
+  return withWholeFindings(others, shown);
 }

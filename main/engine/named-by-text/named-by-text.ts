@@ -35,6 +35,7 @@ import { findPinyinNames } from './pinyin-names.ts';
 import { findReachedPeople } from './reached-people.ts';
 import { withSecuritiesNames } from './securities-names.ts';
 import { withoutSeldomNames } from './seldom-names.ts';
+import { withShownBodies } from './shown-bodies.ts';
 import { findSigningBodies } from './signing-bodies.ts';
 import { findSpelledNames } from './spelled-names.ts';
 import { spokenWordTest, withoutSpokenWords } from './spoken-answers.ts';
@@ -127,7 +128,8 @@ export function* namedByTextWork(
   yield;
   const defined = withShortForms(named, findDefinedShortForms(text, named));
   yield;
-  const listedFirms = withSecuritiesNames(text, [...defined, ...findListedFirms(text, defined)]);
+  const shown = withShownBodies(text, defined);
+  const listedFirms = withSecuritiesNames(text, [...shown, ...findListedFirms(text, shown)]);
   const inBothScripts = withSpacedPinyin(text, [
     ...listedFirms,
     ...findNamesInBothScripts(text, listedFirms),

@@ -20,6 +20,7 @@ const PLACE_BEHIND = /^[省市区县乡镇村路街]/;
 const ONE_CHARACTER = /^\p{Script=Han}$/u;
 const [SHORTEST, LONGEST] = [2, 3];
 const REACH = 4;
+const FEWEST_NAMES = 3;
 
 /** 岚舟 of 杭州岚舟贸易有限公司: the dictionary takes only what somebody has coined apart into single characters. */
 function coreOf(name: string): string | undefined {
@@ -67,6 +68,8 @@ export class FirmCores {
   /** Short names with the first cell of each. What stands in others as well, in other words, is no mistake. */
   readonly #seen = new Map<string, { cell: string; text: string; isReadAgain: boolean }>();
   readonly #keys = new KeysByText();
+  /** Of firms at the beginning of cells: what they are called there. */
+  readonly #beginnings = new Map<string, Set<string>>();
 
   learn(findings: readonly PIIMatch[]): void {
     for (const { type, original } of findings) {
@@ -88,6 +91,27 @@ export class FirmCores {
       const seen = this.#seen.get(name);
       if (seen?.isReadAgain && seen.text !== text) this.#addCore(name);
     }
+  }
+
+  /** 岚舟 of 岚舟, 岚舟青酿 and 岚舟禾曲 has made them all, also 岚舟陈酿. */
+  makersIn({ spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+    const found = new Set<RecognitionSpan>();
+    for (const { type, original, position } of findings) {
+      const span = spanAround(spans, position);
+      if (span?.start !== position.start) continue;
+      found.add(span);
+      if (type !== 'org_name') continue;
+      const maker = original.slice(0, SHORTEST);
+      this.#beginnings.set(maker, (this.#beginnings.get(maker) ?? new Set()).add(original));
+    }
+    return spans.flatMap((span) => {
+      const maker = span.value.trimStart().slice(0, SHORTEST);
+      const names = this.#beginnings.get(maker);
+      const isMaker = names?.has(maker) && names.size >= FEWEST_NAMES && isCoinedName(maker);
+      if (!isMaker || found.has(span) || span.target !== 'value') return [];
+      const start = span.start + span.value.indexOf(maker);
+      return tableMatch('org_name', maker, { start, end: start + maker.length });
+    });
   }
 
   #addCore(core: string): void {

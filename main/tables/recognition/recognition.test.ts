@@ -3771,6 +3771,20 @@ test.each([
     found: ['A2 青禾科技', 'A3 云舟通信', 'A4 苕溪生物', 'B4 青禾生物科技', 'C4 云舟OK', 'A5 OK', 'C5 OK'],
   },
   {
+    name: 'letters name the firm whose mail address has them, and whoever stands before one',
+    rows: [
+      ['事项', '说明'],
+      ['拼箱', 'LHK系统并单，NR A92，CC客户'],
+      ['资料', 'ops@lhk.com，NR(lin@nahe.net)，CC(lin@nahe.net)'],
+      ['样品', 'NAHE样品，BALL NAHE'],
+    ],
+    seen: { 'ops@lhk.com': 'email', 'lin@nahe.net': 'email' },
+    found: [
+      ...['B2 LHK', 'B2 NR', 'B3 ops@lhk.com', 'B3 NR', 'B3 lin@nahe.net', 'B3 lin@nahe.net'],
+      'B4 NAHE',
+    ],
+  },
+  {
     name: 'a remark tells what a sum is made of',
     rows: [
       ['事项', '金额', '说明'],
@@ -4235,6 +4249,51 @@ test('a stopped run resumes to the same findings, and a late name reaches the ea
   const continued = await run(asRecords);
   expect(continued.caches).toEqual(resumed.caches);
   expect(continued.found).toEqual(whole.found);
+});
+
+test.each([
+  {
+    name: 'in one of the equal cells of a row',
+    rows: [['丹东苕禾厂老板', '丹东苕禾厂老板', '甲']],
+    seen: ['苕禾厂'],
+    found: ['A1 苕禾厂', 'B1 苕禾厂'],
+  },
+  {
+    name: 'alone, and behind somebody',
+    rows: [
+      ['备注', '姓名'],
+      ['三和', '甲'],
+      ['乙', '林晓舟（三和）'],
+      ['丙', '沈方舟（财务）'],
+    ],
+    seen: ['三和'],
+    found: ['A2 三和', 'B3 三和'],
+  },
+  {
+    name: 'in a cell that has slipped under another heading',
+    rows: [
+      ['项目名称', '日期'],
+      ['山河苕禾', '3月'],
+      ['甲', '山河苕禾'],
+    ],
+    seen: ['山河苕禾'],
+    found: ['A2 山河苕禾', 'B3 山河苕禾'],
+  },
+  {
+    name: 'and made several of the goods that begin like it',
+    rows: [['品名', '单价'], ['岚苕'], ['岚苕青酿红卡'], ['岚苕禾曲'], ['岚苕陈酿'], ['不锈钢水槽']],
+    seen: ['岚苕', '岚苕青酿', '岚苕禾曲'],
+    found: ['A2 岚苕', 'A3 岚苕青酿', 'A4 岚苕禾曲', 'A5 岚苕'],
+  },
+])('a firm that the engine has seen $name', async ({ rows, seen, found }) => {
+  const entities = await detectExcelEntities(bookOf(rows), TYPES, async (text) => ({
+    matches: [
+      ...seen.map((name) => matchIn(text, name, 'org_name')),
+      ...['林晓舟', '沈方舟'].map((name) => matchIn(text, name, 'name_cn')),
+    ].filter(({ position }) => position.start >= 0),
+  }));
+  const firms = entities.filter(({ type }) => type !== 'name_cn');
+  expect(firms.map(({ cellRef, text }) => `${cellRef} ${text}`)).toEqual(found);
 });
 
 test('the engine gets the next rows before the last ones are marked, and its failure takes nothing from these', async () => {

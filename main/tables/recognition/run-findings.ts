@@ -19,6 +19,7 @@ import { ColumnPhones, phonesWithoutCode } from './column-phones.ts';
 import { ColumnSums } from './column-sums.ts';
 import { withEndsInBrackets } from './ends-in-brackets.ts';
 import { EqualCells } from './equal-cells.ts';
+import { missedBesideEqual } from './equal-in-rows.ts';
 import { estatesInRows } from './estates-in-rows.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
@@ -40,6 +41,7 @@ import { withoutMisread, withoutMistypedDays } from './misread-cells.ts';
 import { namePartsInRows } from './name-parts.ts';
 import { namedPlaceIn } from './named-places.ts';
 import { shortFormsInRows } from './names-in-row.ts';
+import { NamesOfHosts } from './names-of-hosts.ts';
 import { NicknameColumns } from './nickname-columns.ts';
 import { numberedMembers } from './numbered-members.ts';
 import { NumbersBesideNames, numbersForNames } from './numbers-beside-names.ts';
@@ -109,6 +111,7 @@ export class RunFindings {
   readonly #shortNames = new ShortNames();
   readonly #firmCores = new FirmCores();
   readonly #sameNames = new SameNames();
+  readonly #hosts = new NamesOfHosts();
   readonly #slipped = new SlippedNumbers();
   readonly #organisations = new OrganisationIndex();
   readonly #ids = new Map<string, string>();
@@ -187,6 +190,7 @@ export class RunFindings {
       ...chunk.spans.flatMap(makerBeforeModel),
       ...restsOfPlaces(chunk, all),
       ...this.#firmCores.placesIn(chunk, all),
+      ...this.#firmCores.makersIn(chunk, all),
       ...numbersByForm(chunk),
       ...inRemarks,
       ...joinedSums(chunk, [...all, ...inRemarks]),
@@ -205,6 +209,8 @@ export class RunFindings {
       ...peopleInSquares(chunk, all),
       ...peopleInNotes(chunk, all),
       ...this.#sameNames.missedIn(chunk, all),
+      ...missedBesideEqual(chunk, all),
+      ...this.#hosts.missedIn(chunk, all),
       ...listedSharesIn(chunk),
       ...listMembers(chunk, all),
       ...this.#slipped.missedIn(chunk, all),

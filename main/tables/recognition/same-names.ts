@@ -8,6 +8,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGIONS } from '#shared/entities/region-names.ts';
 import { COUNTIES_LIKE_NAMES } from './counties.ts';
 import { NAME_FIELDS, NOTHING } from './header-fields.ts';
+import { isCoined } from './impossible-findings.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { tableMatch } from './table-match.ts';
@@ -45,6 +46,11 @@ function isOnlyName(type: string, text: string): boolean {
   return text.length > 2 && wordsOf(text).every(({ word }) => word.length === 1);
 }
 
+const EMPLOYER = /^\p{Script=Han}{2,8}$/u;
+/** 苕禾广润, but not 水电费用 */
+const isLongCoined = (name: string): boolean =>
+  name.length > 3 && isCoined(wordsOf(name).map(({ word }) => word));
+
 export class SameNames {
   /** People who fill a cell, in the run so far. */
   readonly #people = new Set<string>();
@@ -52,6 +58,10 @@ export class SameNames {
   readonly #firms = new Set<string>();
   /** What fills a cell under a heading of names, with its type. */
   readonly #listed = new Map<string, string>();
+  /** Firms by which people are told apart: Lin Xiaozhou（三禾） */
+  readonly #employers = new Set<string>();
+  /** Firms that fill a cell, whatever stands over it. */
+  readonly #coined = new Set<string>();
 
   /** Cells that `findings` leave readable, though what they hold is masked as a whole cell elsewhere. */
   missedIn({ spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
@@ -60,6 +70,10 @@ export class SameNames {
     for (const match of findings) {
       const span = spanAround(spans, match.position);
       const name = match.original.trim();
+      if (match.type === 'org_name' && EMPLOYER.test(name) && !REGIONS.has(name) && !span?.isGoods) {
+        this.#employers.add(name);
+        if (span?.value.trim() === name && isLongCoined(name)) this.#coined.add(name);
+      }
       if (!span?.isUnderHeader || !NAME_TYPES.includes(match.type) || name !== span.value.trim()) continue;
       if (NAME.test(name)) inRows.set(`${rowOf(span.cellRef)}:${name}`, match);
       if (match.type === 'name_cn' && isPlausibleShortName(name)) this.#people.add(name);
@@ -74,6 +88,7 @@ export class SameNames {
         inRows.get(`${rowOf(span.cellRef)}:${original}`)?.type ??
         (!span.field && this.#people.has(original) ? 'name_cn' : undefined) ??
         (!span.field && this.#firms.has(original) ? 'org_name' : undefined) ??
+        (!span.isGoods && this.#coined.has(original) ? 'org_name' : undefined) ??
         this.#typeElsewhere(span, original);
       if (!type) return [];
       const start = span.start + span.value.indexOf(original);
@@ -97,7 +112,8 @@ export class SameNames {
     const original = inBrackets?.trim() ?? '';
     const isFirstName = field === '姓名' && FIRST_NAME.test(original) && !isEnglishLabel(original);
     const listed = original && !isNoValue(original) ? this.#listed.get(keyOf(original)) : undefined;
-    const type = listed ?? (isFirstName ? 'name_cn' : undefined);
+    const employer = this.#employers.has(original) ? 'org_name' : undefined;
+    const type = listed ?? employer ?? (isFirstName ? 'name_cn' : undefined);
     if (!type) return [];
     const from = start + value.lastIndexOf(original);
     const position = { start: from, end: from + original.length };

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { matchIn, textsOf } from '#tests/helpers/placed-match.ts';
+import { withRoomsBehind } from './rooms-behind.ts';
+
+test.each([
+  ['苕溪路10号，云舟公司师大办公楼509室领取', '师大办公楼509室'],
+  ['苕溪路10号，云舟公司3楼开会', '3楼'],
+  ['苕溪路10号，青禾电视台一楼', '青禾电视台一楼'],
+  ['苕溪路10号，主楼18层，裙楼3层', undefined],
+  ['苕溪路10号，云舟公司购买该房屋3层', undefined],
+  ['苕溪路10号，云舟公司2031年3层', undefined],
+])('the way to the door in %s', (text, way) => {
+  const known = [matchIn(text, '苕溪路10号', {}, 'address')];
+  if (text.includes('云舟公司')) known.push(matchIn(text, '云舟公司', {}, 'org_name'));
+  expect(textsOf(withRoomsBehind(text, known)).slice(known.length)).toEqual(way ? [way] : []);
+});

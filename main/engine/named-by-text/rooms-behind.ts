@@ -1,0 +1,40 @@
+// ⟦苕溪路10号⟧，⟦青禾仪器公司⟧师大办公楼509室: behind the firm at an address, or a comma, the way goes on to its door, which neither the rules
+// nor the model take for a place any more.
+
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
+import { withShownFindings } from '../consistency/whole-findings.ts';
+
+const GAP = /^[\s，,、]{0,2}$/;
+const ROOM = '\\d{3,4}室';
+const FLOOR = '(?:\\d{1,2}|[一二三四五六七八九十]{1,3})[楼层](?![\\u4e00-\\u9fa5]?高)';
+/** But neither the 18层 that a house has nor the 3层 that somebody has bought */
+const WAY =
+  '(?:(?![共有在于至到由的为高主裙建租占购买及和与或签电话联系年月日])[\\u4e00-\\u9fa5A-Z]|\\d{1,3}(?=号[楼院]|[栋幢座]|单元)){0,10}?';
+const BEHIND_FIRM = new RegExp(`^${WAY}(?:${FLOOR}(?:${ROOM})?|${ROOM})`);
+const BEHIND_ADDRESS = new RegExp(
+  `^[，,]\\s?(?:${WAY}${ROOM}|${WAY}(?:..[台院馆厦]|大学|中心|广场|公司|酒店)${FLOOR}(?:${ROOM})?)`,
+);
+const REACH = 24;
+
+export function withRoomsBehind(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const addresses = matches.filter(({ type }) => type === 'address');
+  if (addresses.length === 0) return [...matches];
+  const firms = new Map(
+    matches.flatMap(({ type, position }) =>
+      type === 'org_name' ? [[position.start, position.end] as const] : [],
+    ),
+  );
+  const rooms = addresses.flatMap((address) => {
+    const { end } = address.position;
+    const firmAt = [0, 1, 2].find((gap) => firms.has(end + gap) && GAP.test(text.slice(end, end + gap)));
+    const from = firmAt === undefined ? end : firms.get(end + firmAt)!;
+    const pattern = firmAt === undefined ? BEHIND_ADDRESS : BEHIND_FIRM;
+    const way = pattern.exec(text.slice(from, from + REACH))?.[0];
+    if (!way) return [];
+    const original = way.replace(/^[，,]\s?/, '');
+    const position = { start: from + way.length - original.length, end: from + way.length };
+    return { ...address, original, masked: maskAddressByRegion(original), position };
+  });
+  return withShownFindings(matches, rooms);
+}
