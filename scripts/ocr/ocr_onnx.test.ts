@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { entryFile } from '#main/base/app-entry.ts';
 import { runProcess } from '#main/base/child-process.ts';
 import { findOcrModelFolder } from '#main/base/ocr-models.ts';
+import { prepareImageForOcr } from '#main/ocr/runner/image-preparation.ts';
 import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
 import { OnnxOcrEngine } from './lib/onnx/engine.ts';
@@ -48,6 +49,23 @@ test('every character box covers the ink of its character and little else', asyn
     expect(uncovered, ink.char).toBeLessThan(4);
     expect(right - left, ink.char).toBeLessThan(56);
   }
+});
+
+test('a form in blurred type of seven pixels is read once more, with fewer of them', async () => {
+  const lines = [
+    '经营者名称：柳州清泉食品有限公司',
+    '统一社会信用代码：91450200MA5K2X7T3D',
+    '法定代表人（负责人）：孙红雷',
+    '住所：柳州市鱼峰区银杏路18号2栋301室',
+    '联系电话：13877214590',
+    '日常监督管理人员：周晓芸、李文博',
+  ];
+  const drawn = lines.map((text, row) => ({ text, x: 30, y: 60 + row * 60 }));
+  const { png } = drawTextPicture({ width: 800, height: 420 }, drawn);
+  const photo = await sharp(png).resize(175).jpeg().toBuffer();
+  const { path } = await prepareImageForOcr(saved(photo), join(folder, 'prepared.png'), 0, 0);
+  const { texts } = await engine.recognizeImage(path);
+  expect(compact(texts.map(({ text }) => text))).toContain('鱼峰区银杏路18号2栋301室');
 });
 
 test.each([

@@ -6,13 +6,7 @@ import { inWorkFolder } from '#main/base/work-folders.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type { Rect, Size, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { failedOcrResult, type OcrImageResult, ocrError } from '../ocr-result.ts';
-import {
-  isLongImage,
-  type PreparedOcrImage,
-  rescaleOcrBoxes,
-  scaleFor,
-  writeOcrInput,
-} from '../runner/image-preparation.ts';
+import { prepareImageForOcr, rescaleOcrBoxes } from '../runner/image-preparation.ts';
 import { rethrowCancellation, throwIfOcrAborted } from '../runner/ocr-abort.ts';
 import type { OcrRunner } from '../runner/ocr-runner.ts';
 import { computeOcrTimeoutMs } from '../runner/ocr-timeout.ts';
@@ -60,30 +54,6 @@ export interface OcrRegionLine {
   bbox: Rect;
   confidence: number;
   charBoxes?: SourceCharBox[];
-}
-
-/** As `prepareImageForOcr`, but small crops are enlarged: their type is too small to be read. */
-export function prepareOcrInputImage(
-  sourcePath: string,
-  outputPath: string,
-  width: number,
-  height: number,
-  maxLongEdge = FULL.maxLongEdge,
-  maxPixels = FULL.maxPixels,
-): Promise<PreparedOcrImage> {
-  return writeOcrInput(sourcePath, outputPath, { width, height }, { maxLongEdge, maxPixels }, (source) => {
-    const pixels = source.width * source.height;
-    const short = Math.min(source.width, source.height);
-    const isLong = isLongImage(source);
-    const byEdge = maxLongEdge > 0 && !isLong ? maxLongEdge / Math.max(source.width, source.height) : 2;
-    const byPixels = maxPixels > 0 ? Math.sqrt(maxPixels / pixels) : 1;
-    const isSmall = short < 720 && (pixels < 1_500_000 || isLong);
-    const enlarged = isSmall ? Math.min(960 / short, byEdge, byPixels, 2) : 0;
-    const scale = Math.max(scaleFor(source, maxLongEdge, maxPixels), enlarged);
-    if (Math.abs(scale - 1) <= 0.001) return undefined;
-    const scaled = (length: number) => Math.max(1, Math.round(length * scale));
-    return { width: scaled(source.width), height: scaled(source.height) };
-  });
 }
 
 /** By its pixels: the compressed bytes of a page with a single name on it can look like those of an empty one. */
@@ -160,14 +130,7 @@ async function recognizeFile(
   { ending, maxLongEdge, maxPixels, charBoxes }: Attempt,
   cancelSignal?: AbortSignal,
 ): Promise<OcrImageResult> {
-  const input = await prepareOcrInputImage(
-    `${stem}.png`,
-    stem + ending,
-    width,
-    height,
-    maxLongEdge,
-    maxPixels,
-  );
+  const input = await prepareImageForOcr(`${stem}.png`, stem + ending, width, height, maxLongEdge, maxPixels);
   throwIfOcrAborted(cancelSignal);
   const timeoutMs = computeOcrTimeoutMs(input.width, input.height);
   const result = await runner.recognizeImage(input.path, { timeoutMs, charBoxes, cancelSignal });

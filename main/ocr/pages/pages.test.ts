@@ -1,14 +1,11 @@
-import { writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { lastMatch, pageContext, plainLine, speltLine } from '#tests/helpers/ocr-lines.ts';
-import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
 import { failedOcrResult } from '../ocr-result.ts';
 import { ocrLinesToLayoutTokens } from './layout-tokens.ts';
 import { checkAddressBoxCapacity, mapScannedPositionMatch, matchesToMaskRegions } from './match-location.ts';
 import { OcrDataCache } from './ocr-data-cache.ts';
-import { isBlankPage, prepareOcrInputImage, recognizePdfRegionForTools } from './page-recognition.ts';
+import { isBlankPage, recognizePdfRegionForTools } from './page-recognition.ts';
 import { buildOcrCachePage, transformOcrCachePageFromRotatedToOriginal } from './page-records.ts';
 import { buildScannedPdfOcrPageText } from './page-text.ts';
 
@@ -103,19 +100,6 @@ it('lets go of what was read in pictures before it drops a page', () => {
 });
 
 describe('pictures', () => {
-  it.each([
-    [600, 400, 1200, 800],
-    [3000, 4000, 1650, 2200],
-    [1000, 5000, 900, 4500],
-    // Shrunk to the size of a page, the text of a screenshot would be seven pixels high.
-    [600, 3600, 816, 4896],
-  ])('of %i × %i are read at %i × %i', async (width, height, ...expected) => {
-    const path = join(await temporaryFolder(), 'page.png');
-    await writeFile(path, drawTextPicture({ width, height }, []).png);
-    const prepared = await prepareOcrInputImage(path, `${path}.png`, width, height);
-    expect([prepared.width, prepared.height]).toEqual(expected);
-  });
-
   it('are not blank with one small name at the foot', async () => {
     const blank = (text: string) =>
       isBlankPage(drawTextPicture({ width: 1240, height: 1754 }, [{ text, x: 900, y: 1700, size: 16 }]).png);

@@ -6,6 +6,7 @@ const line = (length: number, confidence?: number) => ({ text: '字'.repeat(leng
 test.each([
   ['a blurred photo', true, [line(20, 0.5), line(30, 0.3), line(10, 0.9)]],
   ['a page with a signature and a bad line', false, [line(200, 0.98), line(20, 0.4), line(8, 0.6)]],
+  ['a grainy background', false, Array(50).fill(line(2, 0.2))],
   ['a seal alone', false, [line(9, 0.3)]],
   ['what an engine without confidences has read', false, [line(60, 0)]],
   ['the own text of a file', false, [line(60)]],

@@ -22,8 +22,13 @@ async function prepare(bytes: Buffer) {
 
 test.each([
   { size: [3000, 600], orientation: 1, expected: { width: 2200, height: 440, resized: true } },
-  { size: [600, 6000], orientation: 1, expected: { width: 600, height: 6000, resized: false } },
-  { size: [80, 60], orientation: 6, expected: { width: 60, height: 80, scaleX: 1, scaleY: 1 } },
+  { size: [3000, 4000], orientation: 1, expected: { width: 1650, height: 2200 } },
+  { size: [1600, 1200], orientation: 1, expected: { width: 1600, height: 1200, resized: false } },
+  { size: [600, 400], orientation: 1, expected: { width: 1200, height: 800 } },
+  { size: [80, 60], orientation: 6, expected: { width: 120, height: 160, scaleX: 0.5, scaleY: 0.5 } },
+  { size: [1000, 5000], orientation: 1, expected: { width: 900, height: 4500 } },
+  // Shrunk to the size of a page, the text of a screenshot would be seven pixels high.
+  { size: [600, 3600], orientation: 1, expected: { width: 816, height: 4896 } },
 ])('a photo of $size with orientation $orientation', async ({ size, orientation, expected }) => {
   const photo = blank(size[0], size[1]).withMetadata({ orientation }).jpeg({ progressive: true });
   expect(await prepare(await photo.toBuffer())).toMatchObject(expected);
@@ -45,7 +50,7 @@ test('transparency becomes white, and a top-down BMP is read', async () => {
   ]) {
     bitmap.writeInt32LE(value, at);
   }
-  expect(await prepare(bitmap)).toMatchObject({ width: 4, height: 2 });
+  expect(await prepare(bitmap)).toMatchObject({ width: 8, height: 4 });
 });
 
 test('other programs see a page in greys, and ours also what lies under a seal', async () => {
@@ -57,14 +62,14 @@ test('other programs see a page in greys, and ours also what lies under a seal',
   const pixels = [paper, print, seal].flatMap((colour) => Array(900).fill(colour).flat());
   const page = sharp(Buffer.from(pixels), { raw: { width: 30, height: 90, channels: 3 } });
   const { path } = await prepare(await page.png().toBuffer());
-  const seen = await sharp(path).raw().toBuffer();
-  expect(seen).toEqual(
-    await sharp(await page.greyscale().sharpen().png().toBuffer())
-      .raw()
-      .toBuffer(),
-  );
-  const { data } = (await decodeViews(readFileSync(path)))!;
-  expect([15, 45, 75].map((row) => data[3 * (row * 30 + 15)])).toEqual([255, 20, 214]);
+  const greys = await page.greyscale().raw().toBuffer();
+  const seen = await sharp(path).extractChannel(0).raw().toBuffer();
+  const { data, width } = (await decodeViews(readFileSync(path)))!;
+  const rows = [15, 45, 75];
+  // It is enlarged to twice its size.
+  const inView = rows.map((row) => 2 * row * width + 30);
+  expect(inView.map((at) => seen[at])).toEqual(rows.map((row) => greys[row * 30 + 15]));
+  expect(inView.map((at) => data[3 * at])).toEqual([255, 20, 214]);
 });
 
 test.each([2, 3, 4, 5, 6, 7, 8])('a point goes back through EXIF orientation %i', async (orientation) => {

@@ -20,7 +20,7 @@ export interface PreparedOcrImage extends Size {
   resized: boolean;
 }
 
-/** A size of zero is measured from the image. */
+/** Small pictures are enlarged: their type is too small to be read. A size of zero is measured from the image. */
 export function prepareImageForOcr(
   sourcePath: string,
   outputPath: string,
@@ -30,13 +30,21 @@ export function prepareImageForOcr(
   maxPixels = 4_000_000,
 ): Promise<PreparedOcrImage> {
   return writeOcrInput(sourcePath, outputPath, { width, height }, { maxLongEdge, maxPixels }, (source) => {
-    const scale = scaleFor(source, maxLongEdge, maxPixels);
-    const scaled = (length: number) => Math.max(1, Math.floor(length * scale + 1e-6));
-    return scale < 0.999 ? { width: scaled(source.width), height: scaled(source.height) } : undefined;
+    const pixels = source.width * source.height;
+    const short = Math.min(source.width, source.height);
+    const isLong = isLongImage(source);
+    const byEdge = maxLongEdge > 0 && !isLong ? maxLongEdge / Math.max(source.width, source.height) : 2;
+    const byPixels = maxPixels > 0 ? Math.sqrt(maxPixels / pixels) : 1;
+    const isSmall = short < 720 && (pixels < 1_500_000 || isLong);
+    const enlarged = isSmall ? Math.min(960 / short, byEdge, byPixels, 2) : 0;
+    const scale = Math.max(scaleFor(source, maxLongEdge, maxPixels), enlarged);
+    if (Math.abs(scale - 1) <= 0.001) return undefined;
+    const scaled = (length: number) => Math.max(1, Math.round(length * scale));
+    return { width: scaled(source.width), height: scaled(source.height) };
   });
 }
 
-export async function writeOcrInput(
+async function writeOcrInput(
   sourcePath: string,
   outputPath: string,
   { width, height }: Size,
@@ -69,11 +77,11 @@ export async function writeOcrInput(
 }
 
 /** A screenshot of several screens. */
-export function isLongImage({ width, height }: Size): boolean {
+function isLongImage({ width, height }: Size): boolean {
   return height > LONG_IMAGE_HEIGHT && height / width >= LONG_IMAGE_RATIO;
 }
 
-export function scaleFor(source: Size, maxLongEdge: number, maxPixels: number): number {
+function scaleFor(source: Size, maxLongEdge: number, maxPixels: number): number {
   const { width, height } = source;
   const byPixels = maxPixels > 0 ? Math.sqrt(maxPixels / (width * height)) : 1;
   // It keeps a legible width; the script cuts it into slices.

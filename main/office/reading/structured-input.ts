@@ -30,6 +30,8 @@ export interface DocxStructuredInputSource {
   ocrImageInfos: readonly DocxOcrImageInfo[];
   /** Pictures that nobody has looked at yet. */
   unreadImageCount?: number;
+  /** Pictures of whose text much was misread or missed. */
+  unclearImageCount?: number;
 }
 
 type AnchorResult =
@@ -116,16 +118,18 @@ export function buildDocxStructuredInput(source: DocxStructuredInputSource): Doc
 }
 
 function listUnsupportedRegions(
-  { hasHeaderFooter, unreadImageCount = 0 }: DocxStructuredInputSource,
+  { hasHeaderFooter, unreadImageCount = 0, unclearImageCount = 0 }: DocxStructuredInputSource,
   regionCounts: Partial<Record<DocxRegion, number>>,
 ): DocxUnsupportedRegion[] {
   const notices = APPROXIMATE_REGIONS.filter(
     ([region]) => regionCounts[region] || (hasHeaderFooter && (region === 'header' || region === 'footer')),
   ).map(([region, reason]) => ({ region, reason, userVisible: true }));
-  if (unreadImageCount > 0) {
-    const reason = `有 ${unreadImageCount} 张图片尚未识别文字，其中可能有敏感信息，请人工核查。`;
-    notices.push({ region: 'image', reason, userVisible: true });
-  }
+  const pictures = [
+    unreadImageCount > 0 && `有 ${unreadImageCount} 张图片尚未识别文字，其中可能有敏感信息，请人工核查。`,
+    unclearImageCount > 0 && `有 ${unclearImageCount} 张图片不够清晰，文字未能可靠识别，请人工检查。`,
+  ];
+  const reason = pictures.filter(Boolean).join('');
+  if (reason) notices.push({ region: 'image', reason, userVisible: true });
   return notices;
 }
 

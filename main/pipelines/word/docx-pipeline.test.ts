@@ -177,7 +177,7 @@ describe('the pictures of a document', () => {
     return { parts };
   };
 
-  /** Reads the pictures by their number; undefined fails. */
+  /** Reads the pictures by their number; undefined fails, and what begins with ? is blurred. */
   function ocrOf(texts: (string | undefined)[], tried: string[] = []): PictureOcr {
     return {
       recognizeImage: async (path) => {
@@ -186,7 +186,8 @@ describe('the pictures of a document', () => {
         const text = texts[Number(number) - 1];
         if (text === undefined || (text.startsWith('!') && attempt === 'primary'))
           throw new Error('OCR failed');
-        const lines = text.split('|').map((line) => ({ text: line, confidence: 1, bbox: [] }));
+        const confidence = text.startsWith('?') ? 0.5 : 1;
+        const lines = text.split('|').map((line) => ({ text: line, confidence, bbox: [] }));
         return { success: true, image_path: path, texts: lines, meta: ocrMetaOf(lines) };
       },
     };
@@ -236,6 +237,16 @@ describe('the pictures of a document', () => {
       ],
     });
     expect((await readdir(tmpdir())).filter((name) => name.startsWith('tavrin-work-'))).toEqual([]);
+  });
+
+  test('are named when they were too blurred to be read well', async () => {
+    const { docxStructuredInput } = await process(['合同'], {
+      content: pictures(3),
+      pictureOcr: ocrOf(['?收教人：孙红宙|全颔：柒仟园整', '收款人：孙红雷', undefined]),
+    });
+    expect(docxStructuredInput?.unsupportedRegions.map(({ reason }) => reason)).toEqual([
+      '有 1 张图片尚未识别文字，其中可能有敏感信息，请人工核查。有 1 张图片不够清晰，文字未能可靠识别，请人工检查。',
+    ]);
   });
 
   test('never pass as examined while nothing can read them', async () => {

@@ -291,6 +291,7 @@ export class DocxPipeline {
           ocrImageInfos: [],
           pictureCount: imageScan.count,
           unreadCount: imageScan.count,
+          unclearCount: 0,
         };
     const marks =
       readsPictures && imageScan.count > 0 ? await this.#findMarks(bytes, cancelSignal) : NO_MARKS;
@@ -356,6 +357,7 @@ export class DocxPipeline {
       imageRegionStart: scanned.regionImageOcrStart,
       ocrImageInfos: [...pictures.ocrImageInfos, ...marks.imageInfos],
       unreadImageCount: pictures.unreadCount + countUnreadablePictures(bytes),
+      unclearImageCount: pictures.unclearCount,
     });
     const canonicalDocument = fromDocxStructuredInput({ fileName, text: scanned.text, sidecar });
     const debug = await persistCanonicalDocumentSidecar(

@@ -4,6 +4,7 @@ import { extname, join } from 'node:path';
 import { inWorkFolder } from '#main/base/work-folders.ts';
 import type { OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
 import type { OcrImageResult } from '#main/ocr/ocr-result.ts';
+import { isPoorlyRead } from '#main/ocr/pages/poor-reading.ts';
 import { readImageHeaderSize } from '#main/ocr/runner/image-header-size.ts';
 import {
   type PreparedOcrImage,
@@ -41,6 +42,8 @@ export interface PictureReading {
   /** Pictures large enough to hold text. */
   pictureCount: number;
   unreadCount: number;
+  /** Read, but too blurred or too small for it. */
+  unclearCount: number;
   /** The archive entries that were read, with or without text in them. */
   readPaths?: string[];
 }
@@ -56,6 +59,7 @@ interface ReadPicture {
   textInLines: string;
   senders: TextSpan[];
   lines: DocxOcrLine[];
+  isPoorlyRead: boolean;
 }
 
 interface Attempt {
@@ -114,6 +118,7 @@ export async function recognizeDocxMediaImages(
     ocrImageInfos: [],
     pictureCount,
     unreadCount: pictureCount,
+    unclearCount: 0,
   };
   if (pictureCount === 0 || !ocr || bytes.length > MAX_PACKAGE_BYTES) return reading;
 
@@ -136,6 +141,7 @@ export async function recognizeDocxMediaImages(
       failuresInARow = 0;
       reading.unreadCount--;
       (reading.readPaths ??= []).push(name);
+      if (result.isPoorlyRead) reading.unclearCount++;
       if (!isPictureText(result.textInLines)) continue;
       const text = TEXT_LEAD + result.textInLines;
       const at = length + TEXT_LEAD.length;
@@ -217,5 +223,9 @@ async function readInOrder(
   }));
   const inSource = rescaleOcrBoxes({ texts }, prepared.scaleX, prepared.scaleY).texts;
   const stored = await inStoredPixels(inSource, picture);
-  return { ...readInLines(page), lines: stored.map(({ confidence: _, ...line }) => line) };
+  return {
+    ...readInLines(page),
+    lines: stored.map(({ confidence: _, ...line }) => line),
+    isPoorlyRead: isPoorlyRead(result.texts),
+  };
 }

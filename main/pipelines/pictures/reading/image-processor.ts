@@ -11,9 +11,8 @@ import { mapNormalizedMatchesToRawText } from '#main/engine/finishing/match-fina
 import { isPrintedForm } from '#main/engine/finishing/printed-forms.ts';
 import type { OcrImageResult, OcrLine, OcrProgress } from '#main/ocr/ocr-result.ts';
 import { ocrLinesToLayoutTokens } from '#main/ocr/pages/layout-tokens.ts';
-import { prepareOcrInputImage } from '#main/ocr/pages/page-recognition.ts';
 import { isPoorlyRead } from '#main/ocr/pages/poor-reading.ts';
-import { rescaleOcrBoxes } from '#main/ocr/runner/image-preparation.ts';
+import { prepareImageForOcr, rescaleOcrBoxes } from '#main/ocr/runner/image-preparation.ts';
 import { rethrowCancellation, throwIfOcrAborted } from '#main/ocr/runner/ocr-abort.ts';
 import type { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
 import { computeOcrTimeoutMs } from '#main/ocr/runner/ocr-timeout.ts';
@@ -132,7 +131,7 @@ export class ImageProcessor {
     return inWorkFolder(async (folder) => {
       const source = join(folder, 'source');
       const attempt = async ({ name, maxLongEdge, maxPixels, charBoxes }: typeof FULL) => {
-        const prepared = await prepareOcrInputImage(
+        const prepared = await prepareImageForOcr(
           source,
           join(folder, name),
           width,

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { failedOcrResult, type OcrImageResult, ocrMetaOf } from '#main/ocr/ocr-result.ts';
+import { isPoorlyRead } from '#main/ocr/pages/poor-reading.ts';
 import { openUprightImage } from '#main/ocr/runner/open-image.ts';
 import { decodeViews, viewsOf } from '#main/ocr/runner/red-glass.ts';
 import { codeOf } from '#shared/errors.ts';
@@ -35,6 +36,8 @@ const SAMPLED_LINES = 3;
 const SURE_LINE = 0.9;
 /** In radians. A page that lies askew by less, as in most photos, is read whole as it is. */
 const MAX_SKEW = 0.25;
+/** Blurred type of a few pixels is often read better with still fewer of them. */
+const COARSER = 0.75;
 const DETECTION_STEP = 32;
 /** In pixels of the detection model's input. Beside lines this thin others go unseen, and so do the names in them. */
 const TINY_LINE = 15;
@@ -84,10 +87,10 @@ export class OnnxOcrEngine {
   }
 
   async #readTile(tile: Raster, top: number, charBoxes: boolean): Promise<TurnedLine[]> {
-    const read = async (image: Raster, boxes: Point[][]) => {
+    const read = async (image: Raster, boxes: Point[][], scale?: number) => {
       const lines: TurnedLine[] = [];
       for (const box of boxes) {
-        const line = await readLine(this.#models, image, box, charBoxes);
+        const line = await readLine(this.#models, image, box, charBoxes, scale);
         if (line) lines.push(line);
       }
       return lines;
@@ -107,6 +110,10 @@ export class OnnxOcrEngine {
     const lines =
       quarters > 0 ? await readAll(upright) : [...longest, ...(await read(tile, boxes.slice(SAMPLED_LINES)))];
     const again: TurnedLine[] = [];
+    if (isPoorlyRead(lines)) {
+      const unclear = lines.map(({ bbox }) => bbox);
+      again.push(...(await read(upright, unclear, COARSER)));
+    }
     if (Math.abs(skew) > MAX_SKEW) {
       const { image, inPage } = straightened(upright, skew);
       again.push(...(await readAll(image)).map((line) => moved(line, inPage)));

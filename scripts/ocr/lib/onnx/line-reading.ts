@@ -60,12 +60,15 @@ export async function readLine(
   tile: Raster,
   box: Point[],
   withCharBoxes: boolean,
+  /** Of the pixels that are looked at. */
+  scale = 1,
 ): Promise<TurnedLine | undefined> {
   const { width, height } = sizeOfQuad(box);
   if (Math.min(width, height) < MIN_SIDE) return undefined;
   const readings: Reading[] = [];
-  if (height < width * SINGLE_CHARACTER_RATIO) readings.push(await readEitherWayUp(models, tile, box));
-  if (height >= width * SIDEWAYS_RATIO) readings.push(await readEitherWayUp(models, tile, turned(box, 1)));
+  if (height < width * SINGLE_CHARACTER_RATIO) readings.push(await readEitherWayUp(models, tile, box, scale));
+  if (height >= width * SIDEWAYS_RATIO)
+    readings.push(await readEitherWayUp(models, tile, turned(box, 1), scale));
   const best = await withoutStamp(models, tile, readings.reduce(better));
   const { spans: read, confidence, quad, image, frameWidth } = best;
   const ink = { profile: inkProfile(image), height: image.height, frameWidth };
@@ -114,13 +117,18 @@ async function withoutStamp(models: OcrModels, tile: Raster, reading: Reading): 
 }
 
 /** The orientation model errs both ways and a line read on its head is lost, so it only says what to doubt. */
-async function readEitherWayUp(models: OcrModels, tile: Raster, quad: Point[]): Promise<Reading> {
-  const image = inGreys(cropQuad(tile, quad));
+async function readEitherWayUp(
+  models: OcrModels,
+  tile: Raster,
+  quad: Point[],
+  scale: number,
+): Promise<Reading> {
+  const image = inGreys(cropQuad(tile, quad, scale));
   const upright = await recognize(models, image, quad);
   const fillsLine = upright.spans.length * 2 >= image.width / image.height;
   if (upright.confidence >= SURE && fillsLine && !(await looksUpsideDown(models, image))) return upright;
   const other = turned(quad, 2);
-  return better(upright, await recognize(models, inGreys(cropQuad(tile, other)), other));
+  return better(upright, await recognize(models, inGreys(cropQuad(tile, other, scale)), other));
 }
 
 async function looksUpsideDown({ classify }: OcrModels, image: Raster): Promise<boolean> {

@@ -29,6 +29,15 @@ it('keeps an unsure reading of dotted or pale print, unless it is a scrap of a w
   ]);
 });
 
+it('keeps all lines of a blurred page, though something may cross them', () => {
+  const readings = [
+    lineOf('经我者名称：柳川青泉食品', 0.7, 100, 100),
+    lineOf('往所：柳州市鱼峰区银杏路18号', 0.45, 100, 200),
+    lineOf('人', 0.3, 900, 200),
+  ];
+  expect(joinReadings(readings, true)).toHaveLength(3);
+});
+
 it('keeps the fuller of two readings, though a blurred name makes it the less sure one', () => {
   const readings = [
     lineOf('法定代表人', 1, 100, 100),

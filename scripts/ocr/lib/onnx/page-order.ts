@@ -1,5 +1,6 @@
 // Long images in slices, and the lines of an image in the order in which they are read.
 import type { OcrLine } from '#main/ocr/ocr-result.ts';
+import { isPoorlyRead } from '#main/ocr/pages/poor-reading.ts';
 import { holdsCentre, rightOf } from '#shared/geometry/box-math.ts';
 import type { Point, Rect } from '#shared/geometry/boxes.ts';
 import { partCrossing, skewOf } from '#shared/geometry/crossing-text.ts';
@@ -115,6 +116,12 @@ function angleOfSide(box: readonly Point[], side: number): number {
  * @param isOverlaid Only then are there scraps of one writing in the other.
  */
 export function joinReadings(readings: readonly TurnedLine[], isOverlaid: boolean): TurnedLine[] {
+  const joined = joinAll(readings, isOverlaid);
+  // On a blurred page every line is as unsure as a scrap.
+  return isOverlaid && isPoorlyRead(joined) ? joinAll(readings, false) : joined;
+}
+
+function joinAll(readings: readonly TurnedLine[], isOverlaid: boolean): TurnedLine[] {
   const worth = ({ confidence, text }: OcrLine) => worthOf(confidence, text.length);
   const kept: TurnedLine[] = [];
   const dropped: TurnedLine[] = [];

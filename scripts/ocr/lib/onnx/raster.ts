@@ -132,8 +132,9 @@ export function sizeOfQuad([a, b, c, d]: readonly Point[]): Size {
 export function cropQuad(
   { data, width: sourceWidth, height: sourceHeight, isGrey }: Raster,
   quad: readonly Point[],
+  scale = 1,
 ): Raster {
-  const { width, height } = sizeOfQuad(quad);
+  const { width, height } = sizeOfQuad(quad.map(([x, y]): Point => [x * scale, y * scale]));
   const [a, b, c, d] = quad;
   const out = new Uint8Array(width * height * 3);
   let at = 0;
