@@ -7,6 +7,8 @@ const LIST_MARK = /^\s*\d{1,3}\s*[)）]\s*$/;
 /** 0 %, 100℃, and the hour of 03:07:35 */
 const OTHER_BEHIND =
   /^(?:\s{0,2}(?:[%％‰℃°]|(?:[mckμ]?m|[mk]?g|MPa|kW|Hz|mAh|[GMT]B)(?![A-Za-z])|[千兆]?瓦)|:\d\d(?!\d))/;
+/** 1.6圆钢, but neither 500圆管理费 nor 3000圆钢材款 */
+const SHAPE_BEHIND = /^(?:钢(?![材筋])|管(?!理)|棒)/;
 /** $15 \%$ 的份额: a formula, whose mark for its beginning looks like dollars */
 const SHARE_BEHIND = /^\s{0,3}\\?[%％]/;
 /** GB/T 1234, ≤20, but not 罚款＞5000, the second of 09:07:35 */
@@ -45,6 +47,7 @@ export function isNoSum({ original, position: { start, end } }: PIIMatch, text: 
   if (text.startsWith('像素', end)) return true;
   const behind = text.slice(end, end + 6);
   if (/^\$[\d\s.]+$/.test(original) && SHARE_BEHIND.test(behind)) return true;
+  if (original.endsWith('圆') && SHAPE_BEHIND.test(behind)) return true;
   if (SAYS_MONEY.test(original)) return false;
   if (LIST_MARK.test(original)) return true;
   const before = text.slice(Math.max(0, start - 8), start);

@@ -106,9 +106,11 @@ export class BlockStructure {
     this.#mayHead = carryOn.size === 0 && lone.length > 1;
     this.#carried = this.#mayHead ? lone : [...carryOn].sort((a, b) => a.row - b.row || a.col - b.col);
     this.#lastRow = Math.max(last, ...this.#mergesOf(cells).map(({ r2 }) => r2));
-    const rows = rowsOf(cells);
-    const afterGap = rows.findLast((row, index) => index > 0 && rows[index - 1] < row - 1);
-    this.#began = afterGap ?? this.#began;
+    // An empty row of a CSV has cells, too.
+    const rows = rowsOf(cells.filter(({ text }) => text.trim()));
+    const afterGaps = rows.filter((row, index) => index > 0 && rows[index - 1] < row - 1);
+    // Where one stands below each other row, nothing begins.
+    if (2 * afterGaps.length < rows.length) this.#began = afterGaps.at(-1) ?? this.#began;
     const { regions } = TABLE_STREAM_LIMITS;
     if (this.#regions.length > regions) tableLimit(`工作表区域超过 ${regions} 个，请分拆文件`);
   }

@@ -23,6 +23,7 @@ import {
 import { headingTests } from './heading-cells.ts';
 import { longSumTest } from './long-sums.ts';
 import { isMeasured } from './measured-columns.ts';
+import { namesOfPeriods } from './names-of-periods.ts';
 import { isPortion } from './priced-rows.ts';
 import { ReadableTotals } from './readable-totals.ts';
 import { isDate } from './related-sums.ts';
@@ -35,7 +36,7 @@ import {
 } from './sheet-structure.ts';
 import { namesCurrency } from './sums-by-heading.ts';
 import { countsOrMeasures, mayBeCount, rowKind } from './sums-by-rows.ts';
-import { percentagesIn, sumsWithUnits } from './sums-with-units.ts';
+import { figuresWithUnits, percentagesIn, sumsWithUnits } from './sums-with-units.ts';
 import { topWordsReader } from './top-words.ts';
 
 export const SPAN_SEPARATOR = '\n；\n';
@@ -228,6 +229,19 @@ function* cellsWithFields(sheet: RecognisedSheet) {
   const withUnits = sumsWithUnits(cells);
   for (const price of pricesInRows(cells)) withUnits.set(price, true);
   const percentages = percentagesIn(cells);
+  const ofPeriods = namesOfPeriods(cells);
+  const ofOtherUnits = figuresWithUnits(cells);
+  let unitRow: { figures?: readonly SheetCell[]; isWhole: boolean } = { isWhole: false };
+  /** 单位 | 数量 | 单价 has units too, but these headings say more. */
+  const isOfOtherUnit = (cell: SheetCell, region: SheetRegion | undefined): boolean => {
+    const figures = ofOtherUnits.get(cell);
+    if (figures && unitRow.figures !== figures) {
+      const told = figures.filter((figure) => speaksForItself(region, figure));
+      const isTotal = ({ col }: SheetCell) => TOTAL.test(region?.headers[col]?.at(-1) ?? '');
+      unitRow = { figures, isWhole: told.length < figures.length && told.every(isTotal) };
+    }
+    return figures !== undefined && unitRow.isWhole;
+  };
   const totals = new ReadableTotals();
   const isLongSum = longSumTest(cells, () => regionFinder(regions));
   const topWordsOf = topWordsReader(cells);
@@ -264,7 +278,10 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const ofColumn = isCount || isOfPerson ? undefined : ofItsColumn;
     // The name of a book that a web shop sells is nobody's; but under 中文名 and 英文名 stands whoever gets the parcel.
     const isOfGoods = isGoodsColumn && ofColumn === '姓名' && !/\p{Script=Han}/u.test(header ?? '');
-    const column = isOfGoods ? GOODS : ofColumn;
+    const mayBeName = !ofColumn || ofColumn === '金额';
+    const nameOfPeriod = () => (namesSomebody(cell.text) ? '姓名' : '机构名称');
+    const ofPeriod = ofPeriods.has(cell) && mayBeName ? nameOfPeriod() : undefined;
+    const column = ofPeriod ?? (isOfGoods ? GOODS : ofColumn);
     const isCounted = () => {
       const heading = header ?? (isData ? topWordsOf(region).get(cell.col) : undefined);
       return isMeasured(heading) || (column === NOTHING && isPrize(heading ?? ''));
@@ -340,6 +357,7 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const isOfTotal = isNumber && ofNumbers?.isTotal === true;
     const isNoSum =
       days.has(cell) ||
+      isOfOtherUnit(cell, region) ||
       percentages.has(cell) ||
       (isOfTotal && !said && countsOrMeasures(header)) ||
       (isOfTotal && fieldOfColumn(header ?? '') !== '金额' && totals.has(cell, region)) ||

@@ -564,6 +564,18 @@ test('a name far down a list without a header is no header, wherever a block beg
   expect(structure.regions).toMatchObject([{ range: { r1: 0, r2: 59 }, headerRows: [] }]);
 });
 
+test('what a report repeats each month behind a label for names is one, but two equal cells are any', () => {
+  const rows = [
+    ['竞争对手2名称', '青橘寓舍', '青橘寓舍', '青橘寓舍'],
+    ['趋势', '平稳', '平稳', '平稳'],
+    ['对手名称', '云舟', '云舟'],
+  ];
+  const [{ spans }] = buildExcelRecognitionChunks(bookOf(rows));
+  expect(spans.flatMap(({ cellRef, field }) => (field ? `${cellRef} ${field}` : []))).toEqual(
+    ['B1', 'C1', 'D1'].map((ref) => `${ref} 机构名称`),
+  );
+});
+
 test.each([
   ['电话', PHONE, true],
   ['金额', PHONE, true],
@@ -3800,6 +3812,66 @@ test.each([
       ...['C4 3200', 'C4 1800', 'C4 5,000', 'B5 1449'],
       ...['B6 165', 'C6 50', 'C6 45', 'C6 70'],
     ],
+  },
+  {
+    name: 'the unit of each row of a report tells sums from counts, also behind a row that names a bank each month',
+    rows: [
+      ['贷款余额', '万元', '6200', '6150', '6100', '6050'],
+      ['牵头行', '海州银行', '海州银行', '海州银行', '海州银行', '海州银行'],
+      ['成本', '%', '4.35', '4.35', '4.3', '4.3'],
+      [],
+      ['带看量', '人次', '120', '210', '280', '350'],
+      ['花费', '元', '35200', '33100', '29800', '30100'],
+      ['租金效率', '元/㎡', '45', '45', '44', '44'],
+      [],
+      ['事项', '单位', '数量', '单价', '合计'],
+      ['参会人数', '人', '12', '350', '4200'],
+    ],
+    found: [
+      ...['C1 6200', 'D1 6150', 'E1 6100', 'F1 6050', 'C6 35200', 'D6 33100', 'E6 29800', 'F6 30100'],
+      ...['C7 45', 'D7 45', 'E7 44', 'F7 44', 'D10 350', 'E10 4200'],
+    ],
+  },
+  {
+    name: 'a cell may tell the price of each kind, but also how many there are, or which rooms',
+    rows: [
+      ['各户型租金范围', '一居4500-4800/二居5000-5300', '单间42/一居39'],
+      ['各户型套数', '一居120/二居80', '两居1201-1205'],
+      ['材料价格', '沙子120，水泥450', '3月/4月'],
+      ['竞品', '两室4600-4900', '三居95-110'],
+    ],
+    found: [
+      ...['B1 4500', 'B1 4800', 'B1 5000', 'B1 5300', 'C1 42', 'C1 39'],
+      ...['B3 120', 'B3 450', 'B4 4600', 'B4 4900'],
+    ],
+  },
+  {
+    name: 'what rises and falls with the price of goods is one too, but no size and no count',
+    rows: [
+      ['品名', '代理', '克重', '每箱', '零售价'],
+      ['茶一', '25', '100', '48', '45'],
+      ['茶二', '58', '250', '12', '99'],
+      ['茶三', '110', '500', '72', '188'],
+    ],
+    found: ['B2 25', 'E2 45', 'B3 58', 'E3 99', 'B4 110', 'E4 188'],
+  },
+  {
+    name: 'below people stands what they were paid if the title says so, and below banks what lies there',
+    rows: [
+      ['工资明细'],
+      ['日期', '二哥', '林晓舟', '周青禾'],
+      ['20230106', '1530', '1400', ''],
+      ['202302', '33640', '', '8250'],
+      [],
+      ['日期', '海州银行', '现金'],
+      ['1月', '52000', '800'],
+    ],
+    found: ['B3 1530', 'C3 1400', 'B4 33640', 'D4 8250', 'B7 52000', 'C7 800'],
+  },
+  {
+    name: 'headings stand apart where somebody has cleared the rows below them',
+    rows: [['名称', '', '价格'], [], [], ['布袋', '8811', '65'], ['布袋', '8818', '72']],
+    found: ['C4 65', 'C5 72'],
   },
 ])('$name', async ({ rows, seen = {}, found }) => {
   const types = [

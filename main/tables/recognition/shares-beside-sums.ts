@@ -3,7 +3,7 @@
 import type { SheetCell } from '#shared/tables/workbook.ts';
 import { fieldOfColumn } from './header-fields.ts';
 import { isNumber } from './related-sums.ts';
-import { isTitleOfCosts } from './sums-by-rows.ts';
+import { isTitleOfCosts, mayBeCount } from './sums-by-rows.ts';
 
 const FEWEST_SHARES = 2;
 const FEWEST_DEBTORS = 3;
@@ -37,5 +37,23 @@ export function headsDebts(
     rows.filter(([first, ...others]) => first && names.has(first.text.trim()) && others.every(isNumber))
       .length >= FEWEST_DEBTORS &&
     above().some((text) => OF_DEBTS.test(text) || isTitleOfCosts(text))
+  );
+}
+
+/** 日期 | 二哥 | 林晓舟 | 周青 on a sheet called 工资明细. `titles`: what the rows above and the titles say. */
+export function headsPay(
+  cells: readonly SheetCell[],
+  isName: (cell: SheetCell) => boolean,
+  below: () => readonly SheetCell[],
+  titles: () => readonly string[],
+): boolean {
+  const people = new Set(cells.filter(isName).map(({ col }) => col));
+  if (people.size < FEWEST_SHARES || 2 * people.size < cells.length) return false;
+  const paid = below().filter(({ col }) => people.has(col));
+  return (
+    new Set(paid.map(({ col }) => col)).size >= FEWEST_SHARES &&
+    paid.every(isNumber) &&
+    2 * paid.filter(mayBeCount).length < paid.length &&
+    titles().some(isTitleOfCosts)
   );
 }

@@ -18,6 +18,8 @@ import {
   fieldOfColumn,
   isCountHeader,
   isSilent,
+  NAME_FIELDS,
+  NOTHING,
   namesUnder,
 } from './header-fields.ts';
 import { addInstalments, addPricesOfShops } from './instalments.ts';
@@ -29,9 +31,10 @@ import { addPartsOfCosts } from './parts-of-costs.ts';
 import { addPlacesOfHomes } from './places-of-homes.ts';
 import { addPricedCounts } from './priced-counts.ts';
 import { addPricedRows, addPricesOfOrders } from './priced-rows.ts';
+import { addPricesBesidePrices } from './prices-beside-prices.ts';
 import { addRelatedSums, amountsIn, isDate, ROWS_TO_TRY } from './related-sums.ts';
 import { settlePricedColumns } from './row-prices.ts';
-import { headsDebts, headsSharesBeside } from './shares-beside-sums.ts';
+import { headsDebts, headsPay, headsSharesBeside } from './shares-beside-sums.ts';
 import { closedUp } from './spaced-rows.ts';
 import { addSumsBesideTexts } from './sums-beside-texts.ts';
 import { addSumsByDifferences } from './sums-by-differences.ts';
@@ -162,6 +165,14 @@ function headsNames(cells: readonly SheetCell[], sampleBelow: () => readonly She
 }
 
 const COLON_BEHIND = /[：:]\s*$/;
+
+/** 贷款行 | 海州银行 | 海州银行 tells who it has been each month. */
+function repeatsName(cells: readonly SheetCell[]): boolean {
+  const again = cells.filter(({ text }, index) => text === cells[index - 1]?.text);
+  return (
+    again.length > 0 && 2 * again.length >= cells.length && NAME_FIELDS.includes(fieldOfColumn(again[0].text))
+  );
+}
 
 /** 姓名： | 林晓舟 | 岗位 | 前端 in a form: the values of such labels stand beside them, and not below. */
 function holdsValues(cells: readonly SheetCell[], sampleBelow: () => readonly SheetCell[]): boolean {
@@ -463,7 +474,7 @@ export function analyzeExcelSheetStructure(
 ): SheetRegion[] {
   const mergesAt = mergeIndex(sheet.merges);
   const filled = sheet.cells.filter(({ text }) => text.trim());
-  const close = closedUp(sheet, filled);
+  const close = closedUp(sheet, filled, isColumnWord);
   if (close)
     return analyzeExcelSheetStructure(close.sheet, {
       knownHeaders: knownHeaders.map(close.rowOf),
@@ -600,16 +611,14 @@ function regionsIn(
   /** Over people with what each of them has paid or owes. */
   const headersOfShares = new Set<number>();
   const headsPeoplesSums = (row: number, cells: readonly SheetCell[]): boolean => {
+    const titlesAbove = () => [
+      ...titles,
+      ...rowsUnder(row - TITLE_ROWS - 1, TITLE_ROWS).flatMap((above) => above.map(({ text }) => text)),
+    ];
     const areHeaded =
       headsSharesBeside(cells, acrossSheet?.(row) ?? cells, isName, () => sampleUnder(row)) ||
-      headsDebts(
-        cells,
-        () => rowsUnder(row, SAMPLE_ROWS),
-        () => [
-          ...titles,
-          ...rowsUnder(row - TITLE_ROWS - 1, TITLE_ROWS).flatMap((above) => above.map(({ text }) => text)),
-        ],
-      );
+      headsDebts(cells, () => rowsUnder(row, SAMPLE_ROWS), titlesAbove) ||
+      headsPay(cells, isName, () => sampleUnder(row), titlesAbove);
     if (areHeaded) headersOfShares.add(row);
     return areHeaded;
   };
@@ -650,7 +659,8 @@ function regionsIn(
     addPlacesOfHomes(region);
     addShares(region, sampleUnder(header));
     if (region.headerRows.some((row) => headersOfShares.has(row)))
-      for (const col of Object.keys(region.headers)) region.fields[Number(col)] = '金额';
+      for (const col of Object.keys(region.headers).map(Number))
+        if (region.fields[col] !== NOTHING) region.fields[col] = '金额';
     addSumsUnderGroups(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)));
     if (Object.values(region.fields).some((field) => field.endsWith('金额'))) {
       const amounts = rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)).map(amountsIn);
@@ -671,6 +681,7 @@ function regionsIn(
     addWrittenSums(region, ownRows);
     addInstalments(region, ownRows);
     addPricesOfShops(region, ownRows);
+    addPricesBesidePrices(region, ownRows);
     addSumsOfRows(region, ownRows, titles);
     addSumsAboveTotal(region, ownRows, rows.get(r2) ?? []);
     if (region.headerRows.length > 0 && !above)
@@ -716,7 +727,7 @@ function regionsIn(
           (row === began && headsFigures(cells, () => sampleUnder(row))))) ||
       headsNextRow(cells, rows.get(row + 1)) ||
       tablesAbove.some((table) => headsAgain(cells, table));
-    if (!isHeader || holdsValues(cells, () => sampleUnder(row))) {
+    if (!isHeader || repeatsName(cells) || holdsValues(cells, () => sampleUnder(row))) {
       hasData ||= headerRows.size > 0 && !headerRows.has(row);
       continue;
     }
@@ -799,6 +810,11 @@ function addPeople(
   }
 }
 
+/** 海州银行 beside 现金, above what lies there */
+const BANK = /^\s*\p{Script=Han}{2,6}银行\s*$/u;
+/** Less may be an interest rate. */
+const SMALLEST_BALANCE = 100;
+
 /**
  * What stands under people in a table of sums is what each has paid or owes. The 白鱼 and 牛肉 of an order look like
  * people too, but not all of its goods do.
@@ -811,4 +827,10 @@ function addShares({ headers, fields }: SheetRegion, sample: readonly SheetCell[
   const isPerson = (text = '') => isPersonsName(text) || isLoneSurname(text);
   const areShares = unknown.length > 1 && unknown.every((col) => isPerson(headers[col].at(-1)));
   if (areShares) for (const col of unknown) fields[col] = '金额';
+  for (const [key, texts] of Object.entries(headers)) {
+    const values = BANK.test(texts.at(-1) ?? '') ? sample.filter(({ col }) => col === Number(key)) : [];
+    const areNumbers = values.every(({ text }) => NUMBER.test(text));
+    if (areNumbers && values.some(({ text }) => Number(text.replaceAll(',', '')) >= SMALLEST_BALANCE))
+      fields[Number(key)] = '金额';
+  }
 }

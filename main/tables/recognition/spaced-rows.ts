@@ -29,12 +29,43 @@ function beginsSpaced(filled: readonly SheetCell[]): boolean {
   return 2 * apart >= rows;
 }
 
-/** The same list without the empty rows, if it is one. `filled` are its cells that are not blank. */
-export function closedUp(sheet: Sheet, filled: readonly SheetCell[]): ClosedUp | undefined {
-  if (!beginsSpaced(filled)) return undefined;
+const WIDEST_GAP = 20;
+const LONGEST_HEADING = 12;
+
+/** 名称 | 价格 above some empty rows, which somebody may have cleared: the list begins below them. Gives the rows that it keeps. */
+function rowsWithoutGap(filled: readonly SheetCell[], isColumnWord: (cell: SheetCell) => boolean): number[] {
+  const isHeading = (cell: SheetCell) =>
+    cell.formula === undefined &&
+    cell.text.length <= LONGEST_HEADING &&
+    !/\d/.test(cell.text) &&
+    isColumnWord(cell);
+  const top = filled[0]?.row;
+  const end = filled.findIndex(({ row }) => row !== top);
+  const next = filled[end]?.row;
+  if (end < 2 || next - top < 2 || next - top > WIDEST_GAP || !filled.slice(0, end).every(isHeading))
+    return [];
+  const below = filled.slice(end, 2 * end).filter(({ row }) => row === next);
+  if (2 * below.filter(isHeading).length >= below.length) return [];
+  const last = filled.reduce((lowest, { row }) => Math.max(lowest, row), next);
+  return [top, ...Array.from({ length: last - next + 1 }, (_, index) => next + index)];
+}
+
+function rowsWithoutSpace(filled: readonly SheetCell[]): number[] {
+  if (!beginsSpaced(filled)) return [];
   const rows = [...new Set(filled.map(({ row }) => row))].sort((a, b) => a - b);
   const apart = rows.filter((row, index) => row - rows[index - 1] === 2).length;
-  if (rows.length < FEWEST_ROWS || apart < SHARE_SPACED * (rows.length - 1)) return undefined;
+  return rows.length < FEWEST_ROWS || apart < SHARE_SPACED * (rows.length - 1) ? [] : rows;
+}
+
+/** The same list without the empty rows, if it is one. `filled` are its cells that are not blank. */
+export function closedUp(
+  sheet: Sheet,
+  filled: readonly SheetCell[],
+  isColumnWord: (cell: SheetCell) => boolean,
+): ClosedUp | undefined {
+  const spaced = rowsWithoutSpace(filled);
+  const rows = spaced.length > 0 ? spaced : rowsWithoutGap(filled, isColumnWord);
+  if (rows.length === 0) return undefined;
   const places = new Map(rows.map((row, index) => [row, index]));
   const rowOf = (row: number) =>
     places.get(row) ??

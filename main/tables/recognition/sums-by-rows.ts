@@ -97,7 +97,7 @@ const COSTS = /^\s*(?:花[销费]|开[销支]|支出|费用)(?:项目|明细|名
 
 /** 露营花费, over a list that has no headings of its own */
 const TITLE_OF_COSTS =
-  /支出|收支|开[支销]|花[费销]|费用|消费|账单|[记对]账|报销|工资|薪[资酬]|奖金|[收付还欠借货]款|[租押]金|房租/;
+  /支出|收支|开[支销]|花[费销]|费用|消费|账单|[记对]账|报销|工资|薪[资酬]|奖金|提成|佣金|分红|[收付还欠借货]款|[租押]金|房租/;
 
 export const isTitleOfCosts = (title: string): boolean => TITLE_OF_COSTS.test(title);
 

@@ -1,6 +1,7 @@
 // "收过800预付金", "定金2000已付": in a remark nobody writes the currency, and the kind of the payment tells.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { calculatedSumsIn } from './calculated-sums.ts';
+import { pricesOfKinds } from './priced-kinds.ts';
 import { type Found, pricesInNotes } from './prices-in-notes.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import { sumsByNotes } from './sums-by-notes.ts';
@@ -137,6 +138,7 @@ export function sumsInRemarks(chunk: RecognitionChunk): PIIMatch[] {
     ...sumsWithMore(spans),
     ...pricesInNotes(chunk),
     ...sumsByNotes(chunk),
+    ...pricesOfKinds(chunk),
   ];
   return found.flatMap(({ sum: original, start, isSure }) => {
     const position = { start, end: start + original.length };
