@@ -8,6 +8,8 @@ import { tableMatch } from './table-match.ts';
 
 const NAMES = ['name_cn', 'org_name', 'address'];
 const SHORTEST = 4;
+/** A row may hold thousands of equal cells, and the first ones tell what they are. */
+const MOST_TO_ASK = 8;
 
 const keyOf = ({ cellRef, value }: RecognitionSpan) => `${rowOf(cellRef)}:${value}`;
 
@@ -26,7 +28,7 @@ export function missedBesideEqual({ spans }: RecognitionChunk, findings: readonl
   if (named.size === 0) return [];
   return spans.filter(isAsked).flatMap((span) => {
     const taken = (bySpan.get(span) ?? []).map(({ position }) => position);
-    return (named.get(keyOf(span)) ?? []).flatMap((equal) =>
+    return (named.get(keyOf(span)) ?? []).slice(0, MOST_TO_ASK).flatMap((equal) =>
       equal === span || !equal
         ? []
         : bySpan.get(equal)!.flatMap(({ type, original, position }) => {

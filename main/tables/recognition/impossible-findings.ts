@@ -5,6 +5,7 @@ import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isNoValue, isWrongInField } from '#main/entities/fields/field-values.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { isDepartment } from '#main/entities/organisations/departments.ts';
+import { isPinyinName } from '#main/entities/people/pinyin.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -167,10 +168,10 @@ const isLabelOfForm = (text: string): boolean => {
 /** 表4 above a list */
 const NUMBERED_TABLE = /^附?[表圖图]\s?\d{1,2}$/;
 
-/** 灰 红 紫; but 黄 青 may be somebody. */
-const COLOURS = /^(?:[红橙绿蓝紫灰黑粉]|[黄青白](?=\s+\S\s))(?:\s+[红橙黄绿青蓝紫灰白黑粉])+$/;
-/** Of 2个 1已 交通局 and 2 2政府办 20190808: how many pieces an office has got; but in 1个 人事科王 somebody has. */
-const OFFICE_OR_COUNT = /^(?:\p{Script=Han}{1,6}[局办部处院委所]|[个件箱台套只瓶已])$/u;
+/** 灰 红 紫; but 黄 青 and 蓝 青 may be somebody. */
+const COLOURS = /^(?:[红橙绿紫灰黑粉]|[黄青白蓝](?=\s+\S\s))(?:\s+[红橙黄绿青蓝紫灰白黑粉])+$/;
+/** Of 2个 1已 交通局 and 2 2政府办 20190808: how many pieces an office has got; but in 1个 人事科王 and 2 何处 somebody has. */
+const OFFICE_OR_COUNT = /^(?:\p{Script=Han}{2,6}[局办部处院委所]|[个件箱台套只瓶已])$/u;
 const BESIDE_WORDS = /^[中局办部处院委所个件箱台套只瓶已]$/;
 const isNoteOfStock = (text: string): boolean =>
   /\d/.test(text) &&
@@ -183,7 +184,7 @@ const isNoteOfStock = (text: string): boolean =>
         wordsOf(part).every(({ word }) => word.length > 1 || BESIDE_WORDS.test(word)),
     );
 
-/** NORTHERN PEARL 2014E: a ship and its voyage */
+/** NORTHERN PEARL 2014E: a ship and its voyage; but in 301E lives ZHANG WEI. */
 const SHIP = /^[A-Z]{2,}(?:\s[A-Z]{2,}){0,3}$/;
 const VOYAGE_BEHIND = /^\s+\d{3,4}[NESW]\s*$/;
 
@@ -244,7 +245,8 @@ function saysNothing(span: RecognitionSpan, match: PIIMatch): boolean {
         PORTION.test(original) ||
         (DAYS.test(original) && OF_ATTENDANCE.test(span.value)))
     );
-  if (SHIP.test(original) && VOYAGE_BEHIND.test(behind) && span.field !== '姓名') return true;
+  const isShip = SHIP.test(original) && VOYAGE_BEHIND.test(behind) && !isPinyinName(original);
+  if (isShip && span.field !== '姓名') return true;
   if (type === 'name_cn') {
     if (isNoteOfStock(original) || (COLOURS.test(original) && span.field !== '姓名')) return true;
     if ([OF_FOUNDERS, OF_BOOKS, ERRAND, ORDERS, UNDER_WAY].some((words) => words.test(original))) return true;

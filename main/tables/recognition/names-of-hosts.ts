@@ -8,7 +8,7 @@ import { tableMatch } from './table-match.ts';
 
 /** NR(sun@nahe.example;ops@nahe.example), but not CC(sun@nahe.example) */
 const BEFORE_ADDRESS =
-  /(?<![A-Za-z\d])(?!(?:B?CC|TO|FROM|RE|FW|TEL|FAX|ADD|MAIL|EMAIL|MSN|SKYPE|QQ|OP|CS)[ （(])([A-Z]{2,6}) ?[（(]$/;
+  /(?<![A-Za-z\d])(?!(?:B?CC|TO|FROM|RE|FW|TEL|FAX|ADD|MAIL|EMAIL|MSN|SKYPE|QQ|OP|CS|PIC|ATTN|ETD|ETA|PO)[ （(])([A-Z]{2,6}) ?[（(]$/;
 const REACH = 10;
 /** Anybody may have an address there: @usa.example */
 const COUNTRY = /^(?:USA|EURO?|ASIA|CHN|HKG?|TWN|JPN|KOR|UK)$/;

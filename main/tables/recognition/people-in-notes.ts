@@ -28,7 +28,7 @@ const DOUBLED =
 const SENT_TO = /(?<=[寄找])\p{Script=Han}{2,3}(?=$|[\s，。；、,;）)])/gu;
 
 /** 薛：QH2010 or 薛： in a line of its own */
-const BEFORE_COLON = /(?<=^[ \t]*)\p{Script=Han}(?=[：:])/gmu;
+const BEFORE_COLON = /^[ \t]*\p{Script=Han}(?=[：:])/gmu;
 /** What stands so in other lists: 注：手洗, 高：120, 问：… */
 const LABELS =
   '注附问答男女共总计合高宽长重厚深收付进出借贷东南西北中上下左右前后早晚午日月年春夏秋冬甲乙丙丁';
@@ -40,7 +40,10 @@ interface Place {
 }
 
 const placesIn = (text: string, pattern: RegExp): Place[] =>
-  [...text.matchAll(pattern)].map(({ 0: name, index: start }) => ({ name, start }));
+  [...text.matchAll(pattern)].map(({ 0: found, index }) => {
+    const name = found.trimStart();
+    return { name, start: index + found.length - name.length };
+  });
 
 /** Where one of them is surely a surname, 辰： in as many cells is a colleague as well. */
 function beforeColons(spans: readonly RecognitionSpan[]): Place[] {

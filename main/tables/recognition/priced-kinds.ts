@@ -8,7 +8,7 @@ const RANGE = '\\s?[-~～—–至到]\\s?';
 const FLAT = '(?:[一二两三四五1-5][居室房]室?|单间|开间|[主次]卧|复式|大床房|标准?间)[：:\\s]?';
 /** 一居4500-4800, but neither 三居95-110 nor 二居500-600套 nor 两居1201-1205 */
 const RENTS = new RegExp(
-  `(?<=${FLAT})([1-9]\\d{1,3}0)(${RANGE})([1-9]\\d{1,3}0)(?![\\d.,]|\\s?[㎡平套间户人号米万%％-])`,
+  `(?<=${FLAT})([1-9]\\d{1,3}0)(${RANGE})([1-9]\\d{1,3}0)(?![\\d.,]|\\s?[㎡m平套间房室户人号米年万%％-])`,
   'gu',
 );
 
@@ -18,7 +18,7 @@ const OF_MONEY =
 const LONGEST_LABEL = 24;
 const LONGEST = 80;
 const PART = `\\p{Script=Han}[\\p{Script=Han}A-Za-z]{0,7}[：:\\s]?(?:${FIGURE}${RANGE})?${FIGURE}[元块]?`;
-const PARTS = new RegExp(`^\\s*${PART}(?:\\s*[/／、，,;；\\s]\\s*${PART})+\\s*$`, 'u');
+const PARTS = new RegExp(`^\\s*${PART}(?:(?:\\s*[/／、，,;；]\\s*|\\s+)${PART})+\\s*$`, 'u');
 const NUMBERS = new RegExp(FIGURE, 'g');
 
 export function* pricesOfKinds({ text, spans }: RecognitionChunk): Generator<Found> {

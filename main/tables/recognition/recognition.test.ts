@@ -2758,15 +2758,21 @@ test.each([
       ['丙', 'NORTHERN PEARL 2014E'],
       ['丁', '郑敏202009016'],
       ...['戊', '己', '庚'].map((item) => [item, '郑敏20200907']),
+      ['辛', '蓝 青'],
+      ['壬', '1 高所'],
+      ['癸', 'ZHAO LEI 402E'],
     ],
     seen: {
+      '蓝 青': 'name_cn',
+      '1 高所': 'name_cn',
+      'ZHAO LEI': 'name_cn',
       '2个 1已 交通局': 'name_cn',
       '灰 红 紫': 'name_cn',
       'NORTHERN PEARL': 'name_cn',
       202009016: 'cert_no',
       郑敏: 'name_cn',
     },
-    found: ['B5 郑敏', 'B6 郑敏', 'B7 郑敏', 'B8 郑敏'],
+    found: ['B5 郑敏', 'B6 郑敏', 'B7 郑敏', 'B8 郑敏', 'B9 蓝 青', 'B10 1 高所', 'B11 ZHAO LEI'],
   },
   {
     name: 'what a price was in each month is a sum, however small, but what was made then is none',
@@ -3789,11 +3795,12 @@ test.each([
       ['拼箱', 'LHK系统并单，NR A92，CC客户'],
       ['资料', 'ops@lhk.com，NR(lin@nahe.net)，CC(lin@nahe.net)'],
       ['样品', 'NAHE样品，BALL NAHE'],
+      ['联系', 'PIC(lin@nahe.net)，PIC另报'],
     ],
     seen: { 'ops@lhk.com': 'email', 'lin@nahe.net': 'email' },
     found: [
       ...['B2 LHK', 'B2 NR', 'B3 ops@lhk.com', 'B3 NR', 'B3 lin@nahe.net', 'B3 lin@nahe.net'],
-      'B4 NAHE',
+      ...['B4 NAHE', 'B5 lin@nahe.net'],
     ],
   },
   {
@@ -3823,13 +3830,15 @@ test.each([
       ['带看量', '人次', '120', '210', '280', '350'],
       ['花费', '元', '35200', '33100', '29800', '30100'],
       ['租金效率', '元/㎡', '45', '45', '44', '44'],
+      ['工资总数', '人', '42000', '43500', '41800', '44000'],
       [],
       ['事项', '单位', '数量', '单价', '合计'],
       ['参会人数', '人', '12', '350', '4200'],
     ],
     found: [
       ...['C1 6200', 'D1 6150', 'E1 6100', 'F1 6050', 'C6 35200', 'D6 33100', 'E6 29800', 'F6 30100'],
-      ...['C7 45', 'D7 45', 'E7 44', 'F7 44', 'D10 350', 'E10 4200'],
+      ...['C7 45', 'D7 45', 'E7 44', 'F7 44', 'C8 42000', 'D8 43500', 'E8 41800', 'F8 44000'],
+      ...['D11 350', 'E11 4200'],
     ],
   },
   {
@@ -3838,7 +3847,7 @@ test.each([
       ['各户型租金范围', '一居4500-4800/二居5000-5300', '单间42/一居39'],
       ['各户型套数', '一居120/二居80', '两居1201-1205'],
       ['材料价格', '沙子120，水泥450', '3月/4月'],
-      ['竞品', '两室4600-4900', '三居95-110'],
+      ['竞品', '两室4600-4900', '三居95-110，两室1210-1220房'],
     ],
     found: [
       ...['B1 4500', 'B1 4800', 'B1 5000', 'B1 5300', 'C1 42', 'C1 39'],
@@ -3869,9 +3878,28 @@ test.each([
     found: ['B3 1530', 'C3 1400', 'B4 33640', 'D4 8250', 'B7 52000', 'C7 800'],
   },
   {
+    name: 'several columns of people may have the same heading',
+    rows: [
+      ['员工姓名', '员工姓名'],
+      ['沈方舟', '王建国'],
+      ['周青禾', '郑敏'],
+      ['高处', '陆江浩'],
+    ],
+    seen: { 沈方舟: 'name_cn', 王建国: 'name_cn', 周青禾: 'name_cn', 郑敏: 'name_cn' },
+    found: ['A2 沈方舟', 'B2 王建国', 'A3 周青禾', 'B3 郑敏', 'A4 高处', 'B4 陆江浩'],
+  },
+  {
     name: 'headings stand apart where somebody has cleared the rows below them',
     rows: [['名称', '', '价格'], [], [], ['布袋', '8811', '65'], ['布袋', '8818', '72']],
     found: ['C4 65', 'C5 72'],
+  },
+  {
+    name: 'long blanks take no time',
+    rows: [
+      ['说明', `注：${' '.repeat(600_000)}x`],
+      ...Array(60).fill(['材料价格', `${'沙3    '.repeat(13)}x`]),
+    ],
+    found: [],
   },
 ])('$name', async ({ rows, seen = {}, found }) => {
   const types = [
@@ -3949,6 +3977,8 @@ test('a list without headings holds sums if its title, their format or another s
     ['睡垫', '83.6'],
     ['炭火', '140'],
   ]).sheets[0];
+  const farBelow = bookOf([['类别', '备注'], [], ['帐篷', '57'], ['睡垫', '83.6'], ['炭火', '140']])
+    .sheets[0];
   const shown = bookOf([['甲', '640', '30']]).sheets[0];
   shown.cells[1].numberFormat = '[$$]#,##0';
   shown.cells[2].numberFormat = '[$-804]d"日"';
@@ -3957,12 +3987,13 @@ test('a list without headings holds sums if its title, their format or another s
     bookOf([['客户', '总金额'], ...sums.map((sum) => ['甲', sum])]).sheets[0],
     { ...titled, name: '露营花费' },
     shown,
+    { ...farBelow, name: '露营花费' },
   ].map((sheet, index) => ({ ...sheet, id: `${index}` }));
   const found = await detectExcelEntities({ ...bookOf([]), sheets }, ['contract_amount'], async () => ({
     matches: [],
   }));
   const columns = new Set(found.map(({ sheetId, cellRef }) => `${sheetId}:${cellRef[0]}`));
-  expect([...columns]).toEqual(['0:A', '0:B', '1:B', '2:B', '3:B']);
+  expect([...columns]).toEqual(['0:A', '0:B', '1:B', '2:B', '3:B', '4:B']);
 });
 
 test('a day is no sum, but a sum that is shown as one is, and a number is masked with its exponent', async () => {

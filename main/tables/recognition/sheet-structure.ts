@@ -5,6 +5,7 @@ import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { isLoneSurname, isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
@@ -166,12 +167,13 @@ function headsNames(cells: readonly SheetCell[], sampleBelow: () => readonly She
 
 const COLON_BEHIND = /[：:]\s*$/;
 
-/** 贷款行 | 海州银行 | 海州银行 tells who it has been each month. */
+/** 贷款行 | 海州银行 | 海州银行 tells who it has been each month; but 姓名 | 姓名 heads two columns. */
 function repeatsName(cells: readonly SheetCell[]): boolean {
   const again = cells.filter(({ text }, index) => text === cells[index - 1]?.text);
-  return (
-    again.length > 0 && 2 * again.length >= cells.length && NAME_FIELDS.includes(fieldOfColumn(again[0].text))
-  );
+  if (again.length === 0 || 2 * again.length < cells.length) return false;
+  const [{ text }] = again;
+  const mayBeLabel = text === cells[0].text || isListedLabel(text.trim()) || !hasOrgSuffix(text.trim());
+  return !mayBeLabel && NAME_FIELDS.includes(fieldOfColumn(text));
 }
 
 /** 姓名： | 林晓舟 | 岗位 | 前端 in a form: the values of such labels stand beside them, and not below. */

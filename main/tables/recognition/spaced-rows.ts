@@ -1,5 +1,6 @@
 // Some programs end each line of a list twice, and an empty row stands below each filled one. Nothing ends there.
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
+import { fieldOfColumn } from './header-fields.ts';
 
 const FEWEST_ROWS = 4;
 const SHARE_SPACED = 0.9;
@@ -42,8 +43,10 @@ function rowsWithoutGap(filled: readonly SheetCell[], isColumnWord: (cell: Sheet
   const top = filled[0]?.row;
   const end = filled.findIndex(({ row }) => row !== top);
   const next = filled[end]?.row;
-  if (end < 2 || next - top < 2 || next - top > WIDEST_GAP || !filled.slice(0, end).every(isHeading))
-    return [];
+  const headings = filled.slice(0, end);
+  if (end < 2 || next - top < 2 || next - top > WIDEST_GAP || !headings.every(isHeading)) return [];
+  // Below 类别 | 备注 and 日期 | 海州银行 the sums would be lost.
+  if (!headings.some(({ text }) => fieldOfColumn(text) === '金额')) return [];
   const below = filled.slice(end, 2 * end).filter(({ row }) => row === next);
   if (2 * below.filter(isHeading).length >= below.length) return [];
   const last = filled.reduce((lowest, { row }) => Math.max(lowest, row), next);
@@ -75,7 +78,7 @@ export function closedUp(
     );
   return {
     sheet: {
-      id: sheet.id,
+      ...sheet,
       cells: filled.map((cell) => ({ ...cell, row: rowOf(cell.row) })),
       merges: sheet.merges.map((merge) => ({ ...merge, r1: rowOf(merge.r1), r2: rowOf(merge.r2) })),
     },

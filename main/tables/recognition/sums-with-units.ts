@@ -67,9 +67,9 @@ export function percentagesIn(cells: readonly SheetCell[]): ReadonlySet<SheetCel
 const OF_COUNTS =
   /^\s*[百千万亿]{0,2}(?:人次?|[名户家间套个条份分次度年月日天周]|小时|分钟|平方米|平米|㎡|m[²2])(?:[/／每][年月日天周人次])?\s*$/;
 const PERCENT = /^\s*[%％]\s*$/;
-/** 带看量, 新增粉丝, 回收期: what is counted or measured. 洗车 | 次 | 35 may be a price, and 缴费基数 | 人 | 4200 is a sum. */
+/** 带看量, 新增粉丝, 回收期: what is counted or measured. 洗车 | 次 | 35 may be a price, and 缴费基数 and 工资总数 | 人 | 4200 are sums. */
 const MEASURED =
-  /(?:量|(?<![基款钱额费])数|(?<!费)率|(?:回收|[工租账周])期|占比|比例|百分比|人次|粉丝|频率|面积|时[间长]|得分)(?:[（(][^（）()]*[）)])?\s*$/;
+  /(?:量|(?<!(?:[基款钱额费金资薪酬贴]|收入|支出|利润|成本)总?)数|(?<!费)率|(?:回收|[工租账周])期|占比|比例|百分比|人次|粉丝|频率|面积|时[间长]|得分)(?:[（(][^（）()]*[）)])?\s*$/;
 const FEWEST_OF_ROW = 2;
 /** 管理费 | % | 8 | 500 | 40 is no row of shares. */
 const FEWEST_SHARES = 4;
