@@ -14,6 +14,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withAnnouncedBodies } from './consistency/announced-bodies.ts';
 import { findBareSums } from './consistency/bare-sums.ts';
 import { findCalculatedShares } from './consistency/calculated-shares.ts';
+import { withoutClauses } from './consistency/clauses-with-people.ts';
 import { findEmployers } from './consistency/employers.ts';
 import { withEstates } from './consistency/estates.ts';
 import { findFaculties, withFaculties } from './consistency/faculties.ts';
@@ -117,7 +118,7 @@ const widenNames: Stage = (matches, { text, isTable, canPropagateSpan }) => {
   if (isTable) return matches;
   const apart = withoutJoinedCells(text, withoutLabelsBehind(text, withWholeCells(text, matches)));
   const people = withWholePeople(text, withoutHouseholds(text, apart), canPropagateSpan);
-  const longer = withLongNames(text, people);
+  const longer = withLongNames(text, withoutClauses(text, people));
   const whole = withPlants(text, withWholeBeginnings(text, withoutRunOns(text, withoutLeads(text, longer))));
   const spelled = withSpelledPeople(text, whole, canPropagateSpan);
   const listed = withPayers(text, withSurnameRows(text, spelled));

@@ -53,6 +53,12 @@ describe('completeDocumentEntityOccurrences', () => {
       ],
       ['name_cn', 'Moss-Rey, S.', 'Moss-Rey, S.采用此法。\n[1] Moss-Rey, S., On Sieves', 'Moss-Rey, S.'],
       ['name_cn', '张三', '张三，张三', '张三'],
+      [
+        'name_cn',
+        '沈岚',
+        '沈岚。这份材料由经办人员整理以后统一交给公司，代表又要求沈\n\n岚等人签收。沈\n\n岚山',
+        '沈\n\n岚',
+      ],
       ['name_cn', '高峰', '高峰，随后高峰到公司，早高峰，高峰期，高峰县', '高峰'],
       ['name_cn', '方可', '方可，签字后方可生效，甲方可续租，经双方同意，方可转让，随后方可离开', '方可'],
       ['name_cn', '章程', '章程，按公司章程办理，由章程签收', '章程'],

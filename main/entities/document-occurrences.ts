@@ -115,6 +115,16 @@ export function registerDocumentEntitySeeds(
 
 /** Between two characters of one occurrence: some spaces, then at most one line end and its indentation. */
 const LAYOUT_GAP = /^[ \t\u00a0\u3000\u200b-\u200d\ufeff]{0,4}(?:\r?\n[ \t\u00a0\u3000]{0,4})?$/;
+/** Where one block of a recognised page ends, its last line is full and a sentence goes on in the next. */
+const END_OF_BLOCK =
+  /(?<=[^\n]{24}[\u4e00-\u9fa5])[ \t]{0,4}\r?\n[ \t]{0,4}\r?\n[ \t]{0,4}(?=[\u4e00-\u9fa5]{2})/y;
+
+/** Whether nothing but the layout parts two characters. */
+function isLayout(text: string, { start, end }: TextSpan): boolean {
+  if (LAYOUT_GAP.test(text.slice(start, end))) return true;
+  END_OF_BLOCK.lastIndex = start;
+  return END_OF_BLOCK.test(text) && END_OF_BLOCK.lastIndex === end;
+}
 
 /** For each seed text, its places in a text, found in one pass whatever their number. */
 function findSeedPlaces(text: string, seedTexts: string[]): Map<string, TextSpan[]> {
@@ -127,7 +137,7 @@ function findSeedPlaces(text: string, seedTexts: string[]): Map<string, TextSpan
   const isJoined = (first: number, end: number): boolean => {
     for (let at = first + 1; at < end; at++) {
       const gapStart = places[at - 1] + 1;
-      if (places[at] > gapStart && !LAYOUT_GAP.test(text.slice(gapStart, places[at]))) return false;
+      if (places[at] > gapStart && !isLayout(text, { start: gapStart, end: places[at] })) return false;
     }
     return true;
   };

@@ -12,20 +12,23 @@ const QUALITIES = words(`
   商品 销售 购物 积分 礼品 预订 秒杀 拼团 掌上(?=医院) 智慧(?=医院)
 `);
 const BODIES = words(`
-  公司 企业 单位 机构 工厂 厂家 加工厂 店铺? 门店 商店 实体店 商城 平台 医院 诊所 中心 酒店 学校 院校
+  公司 企业 单位 机构 工厂 厂家 加工厂 养殖场 店铺? 门店 商店 实体店 商城 平台 医院 诊所 中心 酒店 学校 院校
 `);
 const DESCRIBED = new RegExp(`^(?:${QUALITIES.join('|')}){0,4}(?:${BODIES.join('|')})$`);
 /** 新兴公司 and 国际酒店 are called so; 新兴企业 and 国际医疗中心 are only described. */
-const MAY_BE_NAME = /^(?:新兴|国际|龙头|优质)(?:公司|工厂|加工厂|门店|商店|店铺?|商城|医院|诊所|酒店)$/;
+const MAY_BE_NAME =
+  /^(?:新兴|国际|龙头|优质)(?:公司|工厂|加工厂|养殖场|门店|商店|店铺?|商城|医院|诊所|酒店)$/;
 /** 加盟商 */
 const DEALER =
   /^(?:(?:城市|区域|全国|一级|二级)?(?:加盟|供应|经销|代理|分销|零售|批发|运营|服务|渠道))商(?:列表|名称|大会|合作)?$/;
 /** 逕洽廠商, 得标厂商: how somebody was chosen, or who among others */
 const CONTRACTOR =
   /^(?:逕洽|[得中投决]標|[得中投决]标|協力|协力|合作|承[包攬揽]|供[應应]|設備|设备|原|各|本|其他|相關|相关|合格|指定)(?:廠商|厂商)(?:名[稱称])?$/;
-/** 因有关部门和银行, 业主贷款银行: what a letter says of banks; who is named there has other words, too. */
+/** 因有关部门和银行, 业主贷款银行, 每周末向甲方报告银行: what a letter says of banks; who is named there has other words, too. */
 const ANY_BANK =
-  /^(?:[因由在对向与和及或各该贵本]|[一二三四五六七八九十百千万多余几两\d]+[家户名个]|我们|他们|全体|所有|业主|购房者|开发商|[相有]关|单位|部门|政府|监管|[现目][在前]|暂停|停止|要求|贷款|放[贷款]|按揭|信贷|涉事|违规)+银行$/;
+  /^(?:[因由在对向与和及或各该贵本]|[一二三四五六七八九十百千万多余几两\d]+[家户名个]|我们|他们|全体|所有|业主|购房者|开发商|[相有]关|单位|部门|政府|监管|[现目][在前]|暂停|停止|要求|贷款|放[贷款]|按揭|信贷|涉事|违规|[甲乙丙丁]方|[需须应]|每(?:周末?|月底?|日|天)|报告|查询|提供|含)+银行$/;
+/** 更换为第三方独立会计师事务所 */
+const ANY_OFFICE = /^(?:第三方|另一?家|其他)(?:独立|专业|正规)*的?(?:律师|会计师|税务师|评估师)事务所$/;
 /** 青州市高校, 海州区所有医院, 杭州大佬, but not 沈老总 */
 const OF_PLACE = new RegExp(
   `^(?:(?:${REGION_NAMES.join('|')})[省市]?|[\\u4e00-\\u9fa5]{2,3}[省市区县])(?:大佬|老总|高校|高等(?:学校|院校)|中小学校?|(?:所有|各大?|其他)(?:医院|学校|高校|企业|公司|单位|机构))$`,
@@ -49,6 +52,7 @@ export function isDescribedFirm(name: string): boolean {
     OF_PROVINCE.test(whole) ||
     isDescribed ||
     ANY_BANK.test(whole) ||
+    ANY_OFFICE.test(whole) ||
     DEALER.test(whole) ||
     CONTRACTOR.test(whole) ||
     OF_PLACE.test(whole)

@@ -17,6 +17,7 @@ import { isNameInText } from '../validators/name-span.ts';
 import { isProgram, TECHNICAL_TERMS } from '../validators/org-noise.ts';
 import { isSchoolClass, NAME_NOISE, NameDetector } from '../validators/person-name.ts';
 import { dropContractNoise } from './contract-noise.ts';
+import { definedThings } from './defined-things.ts';
 import { listedSystems } from './listed-systems.ts';
 import { isMethod } from './methods.ts';
 import { isNoFirm } from './no-firms.ts';
@@ -129,7 +130,7 @@ function withWholeLogIn(match: PIIMatch, text: string): PIIMatch {
 
 /** 请输入小区名称 in a field of an app, 业主指定地点, 云帆招标交易平台, but not 海宁路8号农产品交易平台 */
 const NO_ADDRESS =
-  /^(?:请(?:输入|填写|选择)|切换)|^(?:[\u4e00-\u9fa5]{1,3}[人方]|用户|业主|单位)?指定的?(?:地[点址]|位置|场所)$|^(?![\s\S]*(?:[\d路街巷村镇]|大[道厦]|广场))[\s\S]*(?:交易|服务|招标|采购|信息|电商|网络)[\u4e00-\u9fa5]{0,2}\s?平台$/;
+  /^(?:请(?:输入|填写|选择)|切换)|^云服务[\u4e00-\u9fa5]{0,4}(?:中心|平台|器)$|^(?:[\u4e00-\u9fa5]{1,3}[人方]|用户|业主|单位)?指定的?(?:地[点址]|位置|场所)$|^(?![\s\S]*(?:[\d路街巷村镇]|大[道厦]|广场))[\s\S]*(?:交易|服务|招标|采购|信息|电商|网络)[\u4e00-\u9fa5]{0,2}\s?平台$/;
 
 /** 一楼厨房东侧: every house has one. */
 const PART_OF_HOUSE =
@@ -176,6 +177,7 @@ const withTelephone = (match: PIIMatch): PIIMatch =>
 export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
   const isFirm = shownFirms(text, matches);
   const isSystem = listedSystems(text);
+  const isThing = definedThings(text, matches);
   return matches.filter((match) => {
     if (MAY_BE_ASKED_FOR.has(match.type) && PLACEHOLDER.test(match.original) && !isForcedFinding(match))
       return false;
@@ -199,6 +201,7 @@ export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMa
     if (match.type === 'website_url') return !NATIONAL_REGISTER.test(match.original);
     if (match.type !== 'org_name') return true;
     if (isSystem(match.original) && !isFirm(match.original)) return false;
+    if (isThing(match.original)) return false;
     return !isNoOrganisation(match, text, isFirm) && !isNoFirm(match, text, isFirm);
   });
 }
@@ -232,9 +235,9 @@ const GENERAL_WORDS: ReadonlySet<string> = new Set(
 /** 属地派出所, 普通高等院校, 医保统筹基金支付 on a receipt, 国家/地区 over a column */
 const GENERAL_BODY =
   /^(?:中国共产党|中华人民共和国|国家[/／]地区|(?:属|居住|户籍|户口所在|所在|当|原?户籍所在)?地派出所|(?:全国|国内|国外|[\u4e00-\u9fa5]国|[\u4e00-\u9fa5]{2,3}[省市])?(?:普通|正规|重点|全日制){1,2}(?:高等)?(?:院校|学校|高校)|[\u4e00-\u9fa5]{2,6}(?:基金|账户|保险|救助)支付)$/;
-/** 如贵公司, 自觉遵守公司: words of the sentence, and a company without a name. 富贵公司 has one. */
+/** 如贵公司, 自觉遵守公司, 贪⟦污公司⟧资金: words of the sentence, and a company without a name. 富贵公司 has one. */
 const UNNAMED_COMPANY =
-  /^(?:[如若与及对向由因为在经按据将让于从被但而或是则即当就]?[贵我本该]|如果?|若是?|要是|但是?|因为?|由于|.{0,2}遵守|违反|服从|按照|根据|只有|除了|以及|所有|任何)公司$/;
+  /^(?:[如若与及对向由因为在经按据将让于从被但而或是则即当就]?[贵我本该]|如果?|若是?|要是|但是?|因为?|由于|.{0,2}遵守|贪?污|挪用|侵占|损害|掏空|违反|服从|按照|根据|只有|除了|以及|所有|任何)公司$/;
 
 /** TestTool App, but not Nordhaven App, which gives its maker away */
 const NAMED_PROGRAM = /^(?:(?:Test|Demo|Sample|Tool|Web|Mobile|Admin|User|Data|My) ?){1,4}(?:App|APP)$/;

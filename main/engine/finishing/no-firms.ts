@@ -77,6 +77,10 @@ const KINDS: readonly RegExp[] = [
   /^[一二两三四五六1-6](?:居室?|[室房](?:[一二两三1-3]厅)?(?:[一二两三1-3]卫)?)$|^[长短整合日月]租$/, // 一居 and 长租 of flats
   /^(?:Top|前) ?\d{1,3}(?:大|强)?(?:公司|企业|客户|供应商|品牌|高校)$/i, // Top1公司, but not TOP1男装
   /^[无未](?:变[动化更]|调整|异[常动]|波动|增减)$|^非必[做填选修答看读考]?$/, // 无变动 in a report, 非必做
+  /^[蓝绿黄黑白]牌车(?:辆|公司|企业|[营资]|营业|资格)?$/, // 绿牌车 of 取得绿牌车资格
+  /^(?:合谋|共谋|同谋|密谋|串通)$|^(?:China )?(?:Judge?ments )?Online$/, // 合谋制造假象, and the head of the pages of courts
+  /^多源(?:异构)?$|^众包(?:平台|模式|任务|数据)?$|^股东(?:注资|出资|增资|投入)$|^返乡(?:创业|就业)$/, // 多源 of 多源异构数据, 投资方：股东注资
+  /^[特现兹]向(?:学院|学校|公司|单位|贵[院校司])$/, // 特向学院 of 特向学院申请
   /^新品(?:上[线市架]|首发|推荐)$|^e?SIM卡$|^(?:Harmony|Color|Origin|Magic|iPad|mac)OS(?: ?\d{1,2})?$/i, // of telephones
 ];
 
@@ -167,7 +171,7 @@ const PARTY_BEFORE = /(?:[甲乙丙丁]方|[原被]告|第三人|[请诉]人)(?:
 
 /** 国际酒店 of 青州国际酒店有限公司, 以下简称“装修公司”, 被告：服装加工厂 */
 function isCalledSo(text: string, { original, position }: PIIMatch, isFirm: (name: string) => boolean) {
-  if (!/^[\u4e00-\u9fa5]{4,8}(?<=公司|企业|学校|商城|[店厂院所心])$/.test(original)) return false;
+  if (!/^[\u4e00-\u9fa5]{4,8}(?<=公司|企业|学校|商城|[店厂场院所心])$/.test(original)) return false;
   return (
     isFirm(original) || PARTY_BEFORE.test(text.slice(Math.max(0, position.start - REACH), position.start))
   );
@@ -181,8 +185,8 @@ const CLAUSE = new RegExp(
   `).join('|')})+(?:而|不足以|所)支付$`,
 );
 
-/** 帮信 of 帮信罪, 新冠 of 新冠疫情 and 长租 of 长租房, which firms are called as well */
-const MAY_BE_FIRM = /^(?:帮信|新冠|[长短整合日月]租)$/;
+/** 帮信 of 帮信罪, 新冠 of 新冠疫情, 众包 of 众包数据 and 长租 of 长租房, which firms are called as well */
+const MAY_BE_FIRM = /^(?:帮信|新冠|合谋|同谋|多源|众包|[长短整合日月]租)$/;
 
 /** `isFirm` tells whether the text shows elsewhere that a firm is called so. */
 export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) => boolean): boolean {

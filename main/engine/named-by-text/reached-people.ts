@@ -104,7 +104,7 @@ const PLACES = [
   ),
 ];
 
-/** Cells that hold nothing but a name, so that 和平 and 成功 are people, too */
+/** Cells that hold nothing but a name, and whose house it is, so that 和平 and 成功 are people, too */
 const CELLS = [
   // 委托____高峰____
   new RegExp(
@@ -118,6 +118,11 @@ const CELLS = [
   ),
   new RegExp(
     `(?<=^|\\n)[ \\t]*${NAME}(?=[ \\t]*(?:\\r?\\n[ \\t]*){1,2}(?:[男女]|学生|先生|女士|\\d{8,12}|[\\u4e00-\\u9fa5]{0,4}(?:教授|研究员|工程师|讲师|经理|总监|律师|医师|主任|[工量全料测理价务售驶]员))[ \\t]*(?:\\r?\\n|$))`,
+    'dg',
+  ),
+  // 对面是高峰家。, 冲毁高峰家和农田
+  new RegExp(
+    `(?:(?:对[岸面]|隔壁|旁边|附近|[东南西北左右前后][侧边面])(?:就?是|为|有)|冲[毁垮]|淹没|损[坏毁]|毁坏|[砸压]坏)了?${NAME}(?<![专厂商店老人业学画作酒买卖]|[和与我]国)(?=家(?:[，。；、和与及]|的?(?:[房田]|院|围?墙|[菜土耕农]?地|鱼塘)))`,
     'dg',
   ),
 ];

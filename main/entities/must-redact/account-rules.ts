@@ -49,8 +49,9 @@ const ACCOUNT_BELOW_BANK =
   /(?:[账帐]户|户口|开户[行银])[^\n]{0,40}\n{1,2}(?:[^\n]{0,12}(?:户名|收款人|单位|N[Aa][Mm][Ee])[^\n]{0,80}\n{1,2}){0,2}[ \t]*(?:A\/?C(?: ?N[Oo])?|N[Oo])[.:： ]{1,3}(?<value>\d{1,4}(?:-\d{1,20}){1,4})(?![\d-])/g;
 /** What it finds may also be the upper half of a longer account. */
 export const SHORT_ACCOUNT_RULE = 'bank_account_short';
-// 回单卡账号：6123456, shorter than any card: only right behind its label
-const SHORT_ACCOUNT = /(?<=(?:[账帐]号|卡号)\s?[:：]\s{0,4})\d{6,11}(?![\dA-Za-z*]|[.,，-]\d|\s?[元万])/g;
+// 回单卡账号：6123456, 口座番号0123456, shorter than any card: only right behind its label
+const SHORT_ACCOUNT =
+  /(?<=(?:(?:[账帐]号|卡号)\s?[:：]|口座番号\s?[:：]?)\s{0,4})\d{6,11}(?![\dA-Za-z*]|[.,，-]\d|\s?[元万])/g;
 // DE89 3704 0044 0532 0130 00
 const IBAN = /(?<![A-Za-z\d])[A-Z]{2}\d{2}(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?(?![A-Za-z\d])/g;
 
@@ -375,7 +376,7 @@ export const findCreditCodes: MustRedactRule = (text, findings) => {
 
 const TAX_ID_LABEL = new RegExp(
   `(?:${anyOf('纳税人登记号、纳税人识别号、纳税人号、纳税人登记证号、税务登记号、税务登记证号、税号、统一社会信用代码、社会信用代码、组织机构代码证号、组织机构代码')}|` +
-    '(?<![标品械件际备证书])注册号|营业执照(?=(?:[（(][^\\n）)]{2,6}[)）])?[:： \\t]{0,3}\\d{15}(?!\\d)))' + // Trade marks and goods are registered too.
+    '法人等?番号|(?<![标品械件际备证书])注册号|营业执照(?=(?:[（(][^\\n）)]{2,6}[)）])?[:： \\t]{0,3}\\d{15}(?!\\d)))' + // Trade marks and goods are registered too.
     '(?:[（(][^\\n）)]{2,12}[)）])?[:： \\t]*(?:\\r?\\n[ \\t]*){0,3}', // 纳税人识别号：, 统一社会信用代码（组织机构代码）：
   'g',
 );
@@ -596,7 +597,16 @@ export const findServiceNumbers: MustRedactRule = (text, findings) => {
 const LABELED_LOCAL_NUMBER =
   /(?:(?:联系电话|电话号码|固定电话|电话|传真|短号)(?:号码)?(?:[（(][\u4e00-\u9fa5]{1,4}[)）])?|[（(][办宅][)）])(?:[:：（(\s]*|、(?!20\d{6}))([2-9]\d{6,7}(?:(?:[-－—]|转)\d{1,5})?|(?<=短号(?:码)?[:：\s]{0,3})\d{5,6})(?![\d元万])/g;
 
+// 电话：0571-8654 32108654 3211: two numbers with blanks in them, which have lost the gap between them
+const SPACED_NUMBERS =
+  /(?<=(?:电话|传真|热线|座机|联系方式)(?:号码)?\s?[:：]\s{0,4})0\d{2,3}[-－— ]\d{3,4}[ -]\d{4}(?: ?[2-9]\d{2,3}[ -]\d{4}){1,3}(?!\d|[.,]\d)/g;
+
 export const findLabeledLocalNumbers: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(SPACED_NUMBERS)) {
+    for (const part of findings.inside({ start, end: start + original.length })) findings.remove(part);
+    const finding = { rule: 'landline_glued', ruleId: 'landline', type: 'landline', confidence: 0.9 };
+    findings.add({ ...finding, original, start });
+  }
   for (const match of text.matchAll(LABELED_LOCAL_NUMBER)) {
     const original = match[1];
     const end = match.index + match[0].length;

@@ -182,6 +182,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ],
     ['短号：665231，校验码：0571384026 7712340985', 'landline landline_label_local 665231 -> 66****'],
     ['电话 7654321', 'landline landline_label_local 7654321 -> 765****'],
+    ['电话：0571-8654 32108654 3211 传真：', 'landline landline_glued 0571-8654 32108654 3211'],
     [
       '联系电话、85123401林晓舟，85123407郑敏85123409，85123411元',
       'landline landline_label_local 85123401',
@@ -217,6 +218,8 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['付4412 0300 2187 5534 096', 'bank_card bank_card 4412 0300 2187 5534 096'],
     ['2019 2020 2021 2022 202 33'],
     ['回单卡账号：6123456', 'bank_card bank_account_short 6123456'],
+    ['通帐3册（口座番号0612345）', 'bank_card bank_account_short 0612345'],
+    ['会社法人等番号：0700-02-318845', 'uscc tax_id_ctx 0700-02-318845'],
     ['开户行某某 6222021234567890', 'bank_card bank_card 6222021234567890 -> 6222********7890'],
     ['对方6217003810055512346', 'bank_card bank_card 6217003810055512346'],
     [

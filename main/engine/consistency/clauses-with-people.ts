@@ -1,0 +1,67 @@
+// ⟦沈岚帮助任远支付⟧律师费, ⟦任远等三人提出改聘会计师事务所⟧: the name model takes a whole clause for a firm, because its last word may end
+// the name of one, and so hides who acts in it.
+
+import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { findLegalForms, orgMatch } from '../named-by-text/named-organisations.ts';
+import { nameMatch } from '../named-by-text/named-people.ts';
+
+/** Most firms show at once that they are no clause. */
+const MAY_BE_CLAUSE = /(?:等.{1,3}[人名]|帮助|整理|提出|要求|报告).*(?:银行|事务所|公司)$|支付$/;
+/** 沈岚⟧为任远支付, but neither 沈岚⟧律师事务所 nor 沈岚⟧为民银行 */
+const ACTS =
+  /^(?:等[一二两三四五六七八九十\d]{1,3}[人名]|(?:帮助|代替?|替|为)[\u4e00-\u9fa5]{2,4}支付$|支付$|帮助|整理|提出|要求(?!银行)|报告)/;
+/** 等三人提出更换为 before the office */
+const LEAD =
+  /^(?:等[一二两三四五六七八九十\d]{1,3}[人名]|帮助|整理|提出|要求|报告|更换|改聘|改为|聘请|委托|[为由向])+/;
+const PERSON = /^[\u4e00-\u9fa5]{2,4}$/;
+const CONFIDENCE = 0.9;
+
+/** Each of the known people in a clause, in which at least one of them acts. */
+function peopleIn(clause: string, people: readonly string[]): TextSpan[] {
+  const found = people
+    .flatMap((name) => {
+      const start = clause.indexOf(name);
+      return start < 0 ? [] : { start, end: start + name.length };
+    })
+    .toSorted((a, b) => a.start - b.start || b.end - a.end);
+  return found.some(({ end }) => ACTS.test(clause.slice(end)))
+    ? found.filter(({ start }, at) => start >= (found[at - 1]?.end ?? 0))
+    : [];
+}
+
+/** With the people alone, and whatever firm stands behind them. */
+export function withoutClauses(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  let known: readonly string[] | undefined;
+  return matches.flatMap((match) => {
+    const { type, original, position, meta } = match;
+    // Its box in a picture would stay as it is.
+    if (type !== 'org_name' || !MAY_BE_CLAUSE.test(original) || isForcedFinding(match) || meta?.visualTable)
+      return match;
+    known ??= [
+      ...new Set(
+        matches.flatMap((other) =>
+          other.type === 'name_cn' && PERSON.test(other.original) ? other.original : [],
+        ),
+      ),
+    ];
+    const people = peopleIn(original, known);
+    if (people.length === 0 || !text.startsWith(original, position.start)) return match;
+    const { start } = position;
+    const last = people.at(-1)!.end;
+    const rest = last + (LEAD.exec(original.slice(last))?.[0].length ?? 0);
+    return [
+      ...people.map((place) =>
+        nameMatch(text, { start: start + place.start, end: start + place.end }, CONFIDENCE, 'nickname'),
+      ),
+      ...findLegalForms(original.slice(rest)).map(({ position: place, confidence, meta: shown }) =>
+        orgMatch(
+          text,
+          { start: start + rest + place.start, end: start + rest + place.end },
+          confidence,
+          shown,
+        ),
+      ),
+    ];
+  });
+}
