@@ -29,3 +29,11 @@ test.each<[string, boolean, Draw[]]>([
   const box = { x: CELL.x - 6, y: CELL.y - 6, width: CELL.width + 12, height: CELL.height + 12 };
   expect(holdsOnlyText(image, box, TEXTS)).toBe(expected);
 });
+
+test('a dark picture as large as half a page is looked at in no time', () => {
+  const size = { width: 1754, height: 2480 };
+  const image = { ...size, data: new Uint8Array(3 * size.width * size.height).fill(40) };
+  const startedAt = performance.now();
+  expect(holdsOnlyText(image, { x: 100, y: 400, width: 1500, height: 1500 }, TEXTS)).toBe(false);
+  expect(performance.now() - startedAt).toBeLessThan(5000);
+});

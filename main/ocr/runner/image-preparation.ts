@@ -20,7 +20,7 @@ export interface PreparedOcrImage extends Size {
   resized: boolean;
 }
 
-/** Small pictures are enlarged: their type is too small to be read. A size of zero is measured from the image. */
+/** Small pictures are enlarged, unless told otherwise: their type is too small to be read. A size of zero is measured from the image. */
 export function prepareImageForOcr(
   sourcePath: string,
   outputPath: string,
@@ -28,6 +28,7 @@ export function prepareImageForOcr(
   height: number,
   maxLongEdge = 2200,
   maxPixels = 4_000_000,
+  enlargesSmall = true,
 ): Promise<PreparedOcrImage> {
   return writeOcrInput(sourcePath, outputPath, { width, height }, { maxLongEdge, maxPixels }, (source) => {
     const pixels = source.width * source.height;
@@ -35,7 +36,7 @@ export function prepareImageForOcr(
     const isLong = isLongImage(source);
     const byEdge = maxLongEdge > 0 && !isLong ? maxLongEdge / Math.max(source.width, source.height) : 2;
     const byPixels = maxPixels > 0 ? Math.sqrt(maxPixels / pixels) : 1;
-    const isSmall = short < 720 && (pixels < 1_500_000 || isLong);
+    const isSmall = enlargesSmall && short < 720 && (pixels < 1_500_000 || isLong);
     const enlarged = isSmall ? Math.min(960 / short, byEdge, byPixels, 2) : 0;
     const scale = Math.max(scaleFor(source, maxLongEdge, maxPixels), enlarged);
     if (Math.abs(scale - 1) <= 0.001) return undefined;

@@ -2,6 +2,7 @@
 // Beside a name that was found, whatever else stands there is one too.
 import { nameMatch } from '#main/engine/consistency/name-consistency.ts';
 import { isMadeOfWords } from '#main/engine/named-by-text/named-people.ts';
+import { TITLES } from '#main/engine/named-by-text/person-roles.ts';
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -14,6 +15,8 @@ const PIECE = /[\p{L}\d]{2,5}(?![\p{L}\d])/gu;
 const DATE = /\d\s*[年月日号]|^[年月日]/;
 /** 见证人, 委托方 */
 const ROLE = /[人员者方章]$/;
+/** 不同意, 已核实, 一式两份, 财务部: what else is written there. Recognition makes no such word of a name. */
+const REMARK = /核实|属实|同意|异议|到场|手印|[盖公]章|代签|一式|..[处部]$/;
 const CONFIDENCE = 0.86;
 
 export function withSignedNames(text: string, matches: PIIMatch[]): PIIMatch[] {
@@ -39,6 +42,7 @@ export function withSignedNames(text: string, matches: PIIMatch[]): PIIMatch[] {
 
 function mayBeName(piece: string): boolean {
   if (!/\p{Script=Han}/u.test(piece) || DATE.test(piece)) return false;
+  if (REMARK.test(piece) || TITLES.includes(piece)) return false;
   if (isPlausibleShortName(piece)) return true;
   const words = wordsOf(piece);
   const isWord = words.length === 1 || (words[0].word.length > 1 && ROLE.test(piece));

@@ -27,11 +27,13 @@ const { png } = drawTextPicture({ width: 2600, height: 500 }, [
   { text: '货款已经全部结清', x: 100, y: 400, size: 80 },
 ]);
 const smallPicture = () => sharp(png).resize(650).png().toBuffer();
+const letterhead = () => sharp(png).resize(500).png().toBuffer();
 const sidewaysPhoto = () => sharp(png).rotate(270).withMetadata({ orientation: 6 }).jpeg().toBuffer();
 
 test.each([
   { kind: 'a large PNG', name: 'image1.png', make: async () => png, withRecords: true },
   { kind: 'a small PNG', name: 'image1.png', make: smallPicture, withRecords: true },
+  { kind: 'a letterhead', name: 'image1.png', make: letterhead, withRecords: true },
   { kind: 'a TIFF', name: 'image1.tiff', make: () => sharp(png).tiff().toBuffer(), withRecords: true },
   { kind: 'a photo that calls itself data', name: 'image1.bin', make: sidewaysPhoto, withRecords: true },
   { kind: 'a photo with an EXIF turn', name: 'image1.jpeg', make: sidewaysPhoto, withRecords: true },

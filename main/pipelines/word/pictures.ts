@@ -74,6 +74,8 @@ const MAX_PACKAGE_BYTES = 200 * 1024 * 1024;
 /** Smaller ones are lines, bullets and logos. */
 const MIN_PICTURE_BYTES = 5000;
 const MAX_FAILURES_IN_A_ROW = 2;
+/** In pixels. The head of a letter is a flat picture with a line or two, whose large letters are read worse enlarged. */
+const LETTERHEAD_HEIGHT = 120;
 const UNKNOWN_SIZE = { width: 0, height: 0 };
 /** The second one asks less, for pictures that were too much for the engine. */
 const ATTEMPTS: readonly Attempt[] = [
@@ -191,7 +193,16 @@ async function recognizePicture(
       const target = `${file.slice(0, -extname(file).length)}_${name}.png`;
       try {
         const { width, height } = size;
-        const prepared = await prepareImageForOcr(file, target, width, height, maxLongEdge, maxPixels);
+        const isLetterhead = height > 0 && height < LETTERHEAD_HEIGHT && width > height;
+        const prepared = await prepareImageForOcr(
+          file,
+          target,
+          width,
+          height,
+          maxLongEdge,
+          maxPixels,
+          !isLetterhead,
+        );
         const timeoutMs = computeOcrTimeoutMs(prepared.width, prepared.height, MOST_OCR_MS_IN_WORD);
         const result = await ocr.recognizeImage(prepared.path, { timeoutMs, charBoxes, cancelSignal });
         if (result.success) return await readInOrder(result, prepared, picture);
