@@ -30,6 +30,14 @@ export function withShownFindings(matches: readonly PIIMatch[], shown: readonly 
   const places = placesOf(shown);
   const isGuess = (match: PIIMatch) =>
     match.type === 'org_name' && isModelMatch(match) && !isSureFinding(match);
-  const others = matches.filter((match) => !isGuess(match) || !places.firstContaining(match.position));
-  return withWholeFindings(others, shown);
+  const guesses = new Set(
+    matches.filter((match) => isGuess(match) && places.firstContaining(match.position)),
+  );
+  const settled = withWholeFindings(
+    matches.filter((match) => !guesses.has(match)),
+    shown,
+  );
+  // Where something else stands in the way of what is shown, half of it is better masked than nothing.
+  const taken = placesOf(settled);
+  return [...settled, ...[...guesses].filter(({ position }) => !taken.overlaps(position))];
 }

@@ -218,6 +218,11 @@ test.each([
   ['客户PCB于3月付款', 'PCB'],
   ['TOP1男装 1800', 'TOP1男装'],
   ['为Larkmo和TeRNo等系统集成商供货', 'Larkmo'],
+  ['代理Larkmo、TeRNo等软件', 'Larkmo'],
+  ['就职于Larkmo，参与了Larkmo和TeRNo等系统的开发', 'Larkmo'],
+  ['乙方：电子开关', '电子开关'],
+  ['SMT尚欠货款', 'SMT'],
+  ['机构名称：五金螺丝', '五金螺丝'],
   ['青禾公司人事部', '青禾公司人'],
   ['河北省投未付款', '河北省投'],
   ['原告与Green Field Workshop签订合同', 'Green Field Workshop'],
@@ -381,6 +386,7 @@ test.each([
   ['在云岭桥站下车', '云岭桥', 1],
   ['从翠湖小区乘12路上班', '翠湖小区乘12', 1],
   ['住海桐路15号，乘12路可到', '海桐路15号', 1],
+  ['家住海桐路乘12路可到', '海桐路乘12路', 1],
 ])('whether in %s stands the address %s: %i', (text, place, count) => {
   expect(finalize(text, 'address', place)).toHaveLength(count);
 });
@@ -418,6 +424,10 @@ test.each([
   ['占 5000元 %', '5000元', true],
   ['占有$15\n\\%$的份额', '$15', false],
   ['总额$3,000 ，税率5%', '$3,000', true],
+  ['12圆钢条10吨', '12圆', false],
+  ['3200圆钢管款', '3200圆', true],
+  ['另有600圆钢板款', '600圆', true],
+  ['付500圆棒材', '500圆', true],
 ])('%j: whether %s is a sum: %s', (text, original, isSum) => {
   expect(finalize(text, 'contract_amount', original)).toHaveLength(isSum ? 1 : 0);
 });

@@ -176,7 +176,7 @@ const withTelephone = (match: PIIMatch): PIIMatch =>
 /** Drops persons and organisations that are none, and the one address that every licence holds. */
 export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
   const isFirm = shownFirms(text, matches);
-  const isSystem = listedSystems(text);
+  const isSystem = listedSystems(text, matches);
   const isThing = definedThings(text, matches);
   return matches.filter((match) => {
     if (MAY_BE_ASKED_FOR.has(match.type) && PLACEHOLDER.test(match.original) && !isForcedFinding(match))

@@ -13,6 +13,7 @@ import { isContestEntry, isTeam } from './contest-entries.ts';
 import { isDescribedFirm } from './described-firms.ts';
 import { isEntryOfList } from './entries-of-lists.ts';
 import { isIdentifier } from './identifiers.ts';
+import { PARTY_BEFORE } from './shown-firms.ts';
 import { isThingNoFirm } from './things.ts';
 
 const KINDS: readonly RegExp[] = [
@@ -166,8 +167,6 @@ export const isKindOfFirm = (name: string): boolean =>
   isCommonBody(withoutSpace(name)) ||
   isDescribedFirm(name) ||
   isEntryOfList(name);
-
-const PARTY_BEFORE = /(?:[甲乙丙丁]方|[原被]告|第三人|[请诉]人)(?:[（(][^（）()]{1,6}[）)])?[：:]\s*$/;
 
 /** 国际酒店 of 青州国际酒店有限公司, 以下简称“装修公司”, 被告：服装加工厂 */
 function isCalledSo(text: string, { original, position }: PIIMatch, isFirm: (name: string) => boolean) {

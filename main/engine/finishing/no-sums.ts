@@ -7,8 +7,10 @@ const LIST_MARK = /^\s*\d{1,3}\s*[)）]\s*$/;
 /** 0 %, 100℃, and the hour of 03:07:35 */
 const OTHER_BEHIND =
   /^(?:\s{0,2}(?:[%％‰℃°]|(?:[mckμ]?m|[mk]?g|MPa|kW|Hz|mAh|[GMT]B)(?![A-Za-z])|[千兆]?瓦)|:\d\d(?!\d))/;
-/** 1.6圆钢, but neither 500圆管理费 nor 3000圆钢材款 */
-const SHAPE_BEHIND = /^(?:钢(?![材筋])|管(?!理)|棒)/;
+/** 1.6圆钢, but neither 500圆管理费, 300圆钢管款 nor 付500圆棒材 */
+const SHAPE = /^\d{1,3}(?:\.\d+)?圆$/;
+const SHAPE_BEHIND = /^(?:钢(?![材筋])|管(?!理)|棒(?!球))(?![^，。；\n]{0,4}[款费钱])/;
+const PAID_BEFORE = /(?:[付收共计给退欠交还花]|[款费价])\s?$/;
 /** $15 \%$ 的份额: a formula, whose mark for its beginning looks like dollars */
 const SHARE_BEHIND = /^\s{0,3}\\?[%％]/;
 /** GB/T 1234, ≤20, but not 罚款＞5000, the second of 09:07:35 */
@@ -47,10 +49,10 @@ export function isNoSum({ original, position: { start, end } }: PIIMatch, text: 
   if (text.startsWith('像素', end)) return true;
   const behind = text.slice(end, end + 6);
   if (/^\$[\d\s.]+$/.test(original) && SHARE_BEHIND.test(behind)) return true;
-  if (original.endsWith('圆') && SHAPE_BEHIND.test(behind)) return true;
+  const before = text.slice(Math.max(0, start - 8), start);
+  if (SHAPE.test(original) && SHAPE_BEHIND.test(behind) && !PAID_BEFORE.test(before)) return true;
   if (SAYS_MONEY.test(original)) return false;
   if (LIST_MARK.test(original)) return true;
-  const before = text.slice(Math.max(0, start - 8), start);
   if (PAGE.test(original) && ENTRY_BEFORE.test(before) && /^\s*(?:\n|$)/.test(behind)) return true;
   if (isMonthOfCareer(text, original, start, end)) return true;
   if (SHARE.test(original) && STOCK_BEFORE.test(before) && STOCK_BEHIND.test(text.slice(end, end + 24)))

@@ -11,6 +11,10 @@ const LETTERS =
   /(?:公司|集团|Ltd\.?|Limited|Inc\.?|LLC|GmbH)\s?[（(][^（）()]{0,12}?[“"「『]?([A-Z]{2,8})(?=[”"」』）)，,])/g;
 /** Not those of schools and associations, which are full of words: 极地研究中心 */
 const FULL_NAME = /(?:公司|集团|事务所|合伙企业|合伙[)）])$/;
+export const PARTY_BEFORE = /(?:[甲乙丙丁]方|[原被]告|第三人|[请诉]人)(?:[（(][^（）()]{1,6}[）)])?[：:]\s*$/;
+/** 数控刀具尚欠货款, SMT诉称: what only a party does */
+const PARTY_BEHIND = /^(?:尚?欠(?!款)|拖欠|开具|[诉辩]称)/;
+const REACH = 16;
 const SHORTEST = 2;
 const LONGEST = 6;
 
@@ -22,6 +26,12 @@ function partsOfFirms(text: string, matches: readonly PIIMatch[]): ReadonlySet<s
       parts.add(text.slice(index - length, index));
   for (const naming of [SHORT_NAME, LETTERS])
     for (const { 1: name } of text.matchAll(naming)) parts.add(name);
+  for (const { type, original, position } of matches) {
+    if (type !== 'org_name' || original.length > LONGEST) continue;
+    const before = text.slice(Math.max(0, position.start - REACH), position.start);
+    if (PARTY_BEFORE.test(before) || PARTY_BEHIND.test(text.slice(position.end, position.end + 4)))
+      parts.add(original);
+  }
   const fullNames = new Set(
     matches.flatMap(({ type, original }) =>
       type === 'org_name' && FULL_NAME.test(original) ? original : [],

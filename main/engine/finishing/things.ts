@@ -29,6 +29,9 @@ const ABBREVIATIONS: ReadonlySet<string> = new Set(
 );
 const OF_GOODS = /(?:产品|商品|货物|物料|材料)名称[：:]\s*$/;
 const CLIENT = /(?:客户|供应商|厂家|公司)$/;
+/** 供应商：五金螺丝, as a table reads 机构名称： before it: a shop may be called after what it sells. */
+const SELLER =
+  /(?:客户|供[应货]商|厂家|商户|[供需买卖甲乙丙丁]方|收款[人方]|收款单位|机构)(?:名称)?[：:]\s*$/;
 
 /** Of 6.4英寸 八核 超感光夜拍 */
 const SPECIFICATION =
@@ -52,6 +55,7 @@ export function isThingNoFirm({ original, position }: PIIMatch, text: string): b
   const name = withoutSpace(original);
   const before = text.slice(Math.max(0, start - REACH), start);
   const behind = text.slice(end, end + REACH);
+  if (SELLER.test(before)) return false;
   if (ABBREVIATIONS.has(name))
     return OF_GOODS.test(before) || !(CLIENT.test(before) || showsOrganisation(text, position));
   const whole = name + (LAST_CHARACTER.exec(behind)?.[0] ?? '');

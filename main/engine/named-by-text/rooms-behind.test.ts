@@ -9,8 +9,18 @@ test.each([
   ['苕溪路10号，主楼18层，裙楼3层', undefined],
   ['苕溪路10号，云舟公司购买该房屋3层', undefined],
   ['苕溪路10号，云舟公司2031年3层', undefined],
+  ['苕溪路10号，云舟公司出售三层', undefined],
+  ['苕溪路10号，云舟公司管理12层写字楼', undefined],
 ])('the way to the door in %s', (text, way) => {
   const known = [matchIn(text, '苕溪路10号', {}, 'address')];
   if (text.includes('云舟公司')) known.push(matchIn(text, '云舟公司', {}, 'org_name'));
   expect(textsOf(withRoomsBehind(text, known)).slice(known.length)).toEqual(way ? [way] : []);
+});
+
+test('what the model has guessed stays where the way to the door gives way', () => {
+  const text = '苕溪路10号，云舟公司师大办公楼509室东侧仓库';
+  const known = ['苕溪路10号', '509室东侧仓库'].map((place) => matchIn(text, place, {}, 'address'));
+  known.push(matchIn(text, '云舟公司', {}, 'org_name'));
+  known.push(matchIn(text, '师大办公楼', { source: 'ner_direct', ner: { score: 0.7 } }, 'org_name'));
+  expect(textsOf(withRoomsBehind(text, known)).sort()).toEqual(textsOf(known).sort());
 });

@@ -4,13 +4,14 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import { withShownFindings } from '../consistency/whole-findings.ts';
+import { placesOf } from '../text/span-index.ts';
 
 const GAP = /^[\s，,、]{0,2}$/;
 const ROOM = '\\d{3,4}室';
-const FLOOR = '(?:\\d{1,2}|[一二三四五六七八九十]{1,3})[楼层](?![\\u4e00-\\u9fa5]?高)';
+const FLOOR = '(?:\\d{1,2}|[一二三四五六七八九十]{1,3})[楼层](?![\\u4e00-\\u9fa5]?高|写字楼|厂房|楼房|别墅)';
 /** But neither the 18层 that a house has nor the 3层 that somebody has bought */
 const WAY =
-  '(?:(?![共有在于至到由的为高主裙建租占购买及和与或签电话联系年月日])[\\u4e00-\\u9fa5A-Z]|\\d{1,3}(?=号[楼院]|[栋幢座]|单元)){0,10}?';
+  '(?:(?!管理[\\d一二三四五六七八九十]|[共有在于至到由的为高主裙建租占购买售及和与或签电话联系年月日])[\\u4e00-\\u9fa5A-Z]|\\d{1,3}(?=号[楼院]|[栋幢座]|单元)){0,10}?';
 const BEHIND_FIRM = new RegExp(`^${WAY}(?:${FLOOR}(?:${ROOM})?|${ROOM})`);
 const BEHIND_ADDRESS = new RegExp(
   `^[，,]\\s?(?:${WAY}${ROOM}|${WAY}(?:..[台院馆厦]|大学|中心|广场|公司|酒店)${FLOOR}(?:${ROOM})?)`,
@@ -25,6 +26,7 @@ export function withRoomsBehind(text: string, matches: readonly PIIMatch[]): PII
       type === 'org_name' ? [[position.start, position.end] as const] : [],
     ),
   );
+  const people = placesOf(matches.filter(({ type }) => type === 'name_cn'));
   const rooms = addresses.flatMap((address) => {
     const { end } = address.position;
     const firmAt = [0, 1, 2].find((gap) => firms.has(end + gap) && GAP.test(text.slice(end, end + gap)));
@@ -32,8 +34,11 @@ export function withRoomsBehind(text: string, matches: readonly PIIMatch[]): PII
     const pattern = firmAt === undefined ? BEHIND_ADDRESS : BEHIND_FIRM;
     const way = pattern.exec(text.slice(from, from + REACH))?.[0];
     if (!way) return [];
-    const original = way.replace(/^[，,]\s?/, '');
-    const position = { start: from + way.length - original.length, end: from + way.length };
+    const whole = { start: from + /^(?:[，,]\s?)?/.exec(way)![0].length, end: from + way.length };
+    // 青禾公司⟦林舟⟧三楼
+    const position = { ...whole, start: people.firstOverlapping(whole)?.end ?? whole.start };
+    if (position.start >= position.end) return [];
+    const original = text.slice(position.start, position.end);
     return { ...address, original, masked: maskAddressByRegion(original), position };
   });
   return withShownFindings(matches, rooms);
