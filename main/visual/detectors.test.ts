@@ -126,6 +126,23 @@ test.each([
   },
 );
 
+test('a small code of many modules is found in a blurred photo', async () => {
+  const link = `https://example.com/licence?${'id=13812345678&'.repeat(14)}`;
+  const size = { width: 1600, height: 2000 };
+  const sheet = await drawSheet([qrCode({ x: 500, y: 600, width: 296, height: 296 }, link)], size);
+  const aslant = await sharp(sheet).rotate(6, { background: '#fff' }).png().toBuffer();
+  const photo = await sharp(aslant).resize(450).blur(0.7).jpeg().toBuffer();
+  expect(await qrCodeDetector.detect(photo)).toMatchObject([{ format: 'QRCode' }]);
+});
+
+test.each([
+  ['beside a sheet', 0, 1240, 0],
+  ['in the margin', 60, 1100, 1],
+])('stripes %s: codes end within the picture', async (_, x, width, count) => {
+  const stripes = barcode({ x, y: 0, width, height: 90 }, 'Code128', '690123456789'.repeat(4));
+  expect(await qrCodeDetector.detect(await drawSheet([stripes]))).toHaveLength(count);
+});
+
 test('text, tables and stripes are no codes', async () => {
   const lines: Draw = (context) => {
     for (let row = 0; row < 24; row++) {

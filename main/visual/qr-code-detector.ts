@@ -12,6 +12,7 @@ import { imageMarkMatch } from './visual-matches.ts';
 
 type Reader = typeof import('zxing-wasm/reader');
 type ReaderOptions = Parameters<Reader['readBarcodes']>[1];
+type ReaderFormats = NonNullable<ReaderOptions>['formats'];
 type Corner = { x: number; y: number };
 type SymbolPosition = Partial<Record<'topLeft' | 'topRight' | 'bottomRight' | 'bottomLeft', Corner>>;
 
@@ -98,11 +99,30 @@ const isCode = ({ isValid, error }: { isValid: boolean; error: string }) =>
 
 const formatOf = (symbology: string) => (symbology === 'QRCode' ? 'QRCode' : 'Barcode');
 
+/** The grain of the desk beside a sheet: it runs out of the photo on three sides, where a code has white around it. */
+function isGround({ x, y, width, height }: Rect, picture: Size): boolean {
+  const isBeside = (from: number, length: number, whole: number) =>
+    length < whole / 4 && (from <= MARGIN || from + length >= whole - MARGIN);
+  const fills = (length: number, whole: number) => length >= whole - 2 * MARGIN;
+  return (
+    (fills(width, picture.width) && isBeside(y, height, picture.height)) ||
+    (fills(height, picture.height) && isBeside(x, width, picture.width))
+  );
+}
+
 const QUIET_ZONE = 8;
 const LARGEST_LOOK = 800;
+/**
+ * The reader misses small codes unless they are enlarged, some at one size and some at another. Much enlarged, characters
+ * look like the codes that have no rings in their corners.
+ */
+const LOOKS: readonly { enlargement: number; formats: ReaderFormats; largest: number }[] = [
+  { enlargement: 2, formats: ['AllMatrix'], largest: Number.POSITIVE_INFINITY },
+  { enlargement: 3, formats: ['QRCode'], largest: 200 },
+  { enlargement: 5, formats: ['QRCode'], largest: 200 },
+];
 
-/** The reader misses small codes unless they are enlarged. */
-async function closerLook(rgba: Buffer, size: Size, area: Rect): Promise<Picture> {
+async function closerLook(rgba: Buffer, size: Size, area: Rect, enlargement: number): Promise<Picture> {
   const { x: left, y: top, width, height } = withMargin(area, QUIET_ZONE);
   const part = {
     left,
@@ -110,7 +130,7 @@ async function closerLook(rgba: Buffer, size: Size, area: Rect): Promise<Picture
     width: Math.min(width, size.width - left),
     height: Math.min(height, size.height - top),
   };
-  const scale = Math.min(2, LARGEST_LOOK / Math.max(part.width, part.height));
+  const scale = Math.min(enlargement, LARGEST_LOOK / Math.max(part.width, part.height));
   const { data, info } = await imageLibrary(rgba, { raw: { ...size, channels: 4 } })
     .extract(part)
     .resize({ width: Math.ceil(scale * part.width), kernel: 'cubic' })
@@ -149,13 +169,18 @@ export class QrCodeDetector {
     const add = (area: Rect, format: QrCodeBox['format']) =>
       found.push({ ...withMargin(area), format, confidenceTier: 'high' });
     // Several parts of one code may each have led to the whole.
-    for (const area of areas.bars) if (isNew(area)) add(area, 'Barcode');
+    const bars = areas.bars.filter((area) => !isGround(area, { width, height }));
+    for (const area of bars) if (isNew(area)) add(area, 'Barcode');
     for (const area of areas.squares) if (isNew(area)) add(area, 'QRCode');
     for (const area of areas.candidates.filter(isNew)) {
-      const closer = await closerLook(data, { width, height }, area);
-      const seen = await read(closer, { formats: ['AllMatrix'], returnErrors: true });
-      const code = seen.find(isCode);
-      if (code) add(area, formatOf(code.symbology));
+      for (const { enlargement, formats, largest } of LOOKS) {
+        if (Math.max(area.width, area.height) > largest) break;
+        const closer = await closerLook(data, { width, height }, area, enlargement);
+        const code = (await read(closer, { formats, returnErrors: true })).find(isCode);
+        if (!code) continue;
+        add(area, formatOf(code.symbology));
+        break;
+      }
     }
     return found;
   }

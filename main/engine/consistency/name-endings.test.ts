@@ -20,6 +20,7 @@ test.each([
   ['云帆集团（融家事业部）', '云帆集团（', '云帆集团'],
   ['海州市劳动保障监察大队电话', '海州市劳动保', '海州市劳动保障监察大队'],
   ['青州市劳动保障和海州市公安局', '青州市劳动保', '青州市劳动保障'],
+  ['云帆有限公司 公司税号', '云帆有限公司 公司', '云帆有限公司'],
   ['化工院团学组织', '化工院团', '化工院'],
   ['招标代理机构为云帆咨询有限公司。', '招标代理机构为云帆咨询有限公司', '云帆咨询有限公司'],
   ['开票地点为海州市交易中心二楼', '开票地点为海州市交易中心', '海州市交易中心'],
@@ -45,4 +46,9 @@ test.each([
   const known = school && school !== found.slice(0, 4) ? [matchAt('org_name', school, 0)] : [];
   const matches = [...known, matchAt('org_name', found, text.indexOf(found))];
   expect(withoutRunOns(text, matches).at(-1)?.original).toBe(name);
+});
+
+test('a name ends before the number of the page', () => {
+  const text = '委托代理人：李\n12';
+  expect(withoutRunOns(text, [matchAt('name_cn', '李\n12', 6)])[0].original).toBe('李');
 });

@@ -3,6 +3,7 @@
 
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isKindOfFirm } from '../finishing/no-firms.ts';
@@ -61,6 +62,22 @@ function ownEnd(text: string, { start, end }: TextSpan, own: ReadonlySet<string>
   return end;
 }
 
+/** 云帆有限公司⟧ 公司税号, and 代理人：李⟧ above the number of the page */
+const INTO_NEXT_FIELD: Readonly<Record<string, RegExp>> = {
+  org_name: /(?<=有限(?:责任)?公司)\s?公司$/,
+  name_cn: /(?<=^[\u4e00-\u9fa5]{1,4})[ \t]*\r?\n\s*\d{1,3}$/,
+};
+
+function withoutNextField(text: string, match: PIIMatch): PIIMatch {
+  const { type, original, position, meta } = match;
+  const tail = INTO_NEXT_FIELD[type]?.exec(original)?.[0];
+  if (!tail || isForcedFinding(match) || meta?.visualTable || !text.startsWith(original, position.start))
+    return match;
+  const name = original.slice(0, -tail.length);
+  const masked = generateMaskedText(type, name);
+  return { ...match, original: name, masked, position: { ...position, end: position.end - tail.length } };
+}
+
 /** 云帆酒店(海宁路店⟧) and 云帆集团（⟧融家事业部） */
 function withWholeBracket(text: string, match: PIIMatch): PIIMatch {
   const { type, original, position, confidence, meta } = match;
@@ -76,7 +93,7 @@ function withWholeBracket(text: string, match: PIIMatch): PIIMatch {
 export function withoutRunOns(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const own = ownWordsOf(matches);
   return matches.map((found) => {
-    const match = withWholeBracket(text, found);
+    const match = withWholeBracket(text, withoutNextField(text, found));
     const { type, original, position, meta } = match;
     // Its box in a picture would stay as it is.
     if (type !== 'org_name' || isForcedFinding(match) || meta?.visualTable) return match;

@@ -6,6 +6,7 @@ import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { words } from '#main/entities/word-matching.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { REGIONS } from '#shared/entities/region-names.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { showsOrganisation } from '../named-by-text/doubtful-organisations.ts';
 import { isCommonBody } from './common-bodies.ts';
@@ -187,6 +188,9 @@ const CLAUSE = new RegExp(
 /** 帮信 of 帮信罪, 新冠 of 新冠疫情, 众包 of 众包数据 and 长租 of 长租房, which firms are called as well */
 const MAY_BE_FIRM = /^(?:帮信|新冠|合谋|同谋|多源|众包|[长短整合日月]租)$/;
 
+/** Behind 河南 in 河南省-海州市-云岭区; of 河南省⟦some firm⟧ half is better masked than nothing. */
+const PROVINCE_BEHIND = /^省(?![\u4e00-\u9fa5])/;
+
 /** `isFirm` tells whether the text shows elsewhere that a firm is called so. */
 export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) => boolean): boolean {
   const { original, position } = match;
@@ -197,6 +201,7 @@ export function isNoFirm(match: PIIMatch, text: string, isFirm: (name: string) =
   if (COURSE.test(original) || isTeam(original)) return !showsOrganisation(text, position);
   const before = text.slice(Math.max(0, position.start - REACH), position.start);
   const behind = text.slice(position.end, position.end + REACH);
+  if (PROVINCE_BEHIND.test(behind) && REGIONS.has(original)) return true;
   const [followsWord, leadsToWord] = [/[\u4e00-\u9fa5]$/.test(before), /^[\u4e00-\u9fa5]/.test(behind)];
   if (ISLAND.test(original) || ANY_OF_TOWN.test(original))
     return (followsWord || leadsToWord) && !isFirm(original) && !showsOrganisation(text, position);

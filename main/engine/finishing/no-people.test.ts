@@ -47,6 +47,8 @@ test.each([
   ['原告⟦高兴⟧，男', true],
   ['昵称：⟦花光⟧', true],
   ['证人⟦林某某(甲)⟧、马某', true],
+  ['律师：林晓舟 ⟦二零章⟧', false],
+  ['想帮助⟦某某⟧，', false],
   ['记录人、⟦监标⟧人等人员', false],
   ['所有者 ⟦Registrant⟧', false],
   ['Attn: ⟦Finance Office⟧', false],

@@ -65,6 +65,8 @@ const isWordWithEnding = (name: string): boolean =>
  * Who is spoken to, 解决与否, 明细, what recognition makes of 写私信 and 吱口令, and offices and groups that look like 沈局 and 小王
  */
 const NEVER_NAMED = /[您你妳]|与否$|^.?私信$|^.口令$|^(?:某某|明细|税局|小队)$/;
+/** Whoever is left unnamed, and the year above a stamp: 二零 */
+const NOBODY = /^(?:某某|二[零〇][\u4e00-\u9fa5]?)$/;
 /** In the committee of an estate, where each stands before a name */
 const OFFICE = /^[主财监设环安网契稽常]委$/;
 
@@ -218,13 +220,14 @@ export function isNobodyByWording(match: PIIMatch, before = '', behind = ''): bo
     return true;
   if (IS_DRUG.test(original) || (isProgramName(original) && !isIntroducedPerson(match))) return true;
   const label = `${meta?.label ?? ''} ${meta?.colHeaderText ?? ''} ${before}`;
-  if (isNobodysName(withoutSpace(original)) && !CALLS_HIMSELF.test(label) && !SEX_BEHIND.test(behind))
+  const name = withoutSpace(original);
+  if ((NOBODY.test(name) || isNobodysName(name)) && !CALLS_HIMSELF.test(label) && !SEX_BEHIND.test(behind))
     return true;
   if (isSureFinding(match)) return false;
   if (LOCALITY.test(original) || OFFICE.test(original)) return true;
-  if (meta?.source !== 'nickname' && isWordWithEnding(withoutSpace(original))) return true;
+  if (meta?.source !== 'nickname' && isWordWithEnding(name)) return true;
   if (OF_NICKNAMES.has(meta?.source ?? '')) return false;
-  return isWordOfForms(withoutSpace(original)) && !CALLS_HIMSELF.test(label);
+  return isWordOfForms(name) && !CALLS_HIMSELF.test(label);
 }
 
 /** 记录人、⟦监标⟧人等: the piece of a duty */

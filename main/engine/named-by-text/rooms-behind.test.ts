@@ -24,3 +24,15 @@ test('what the model has guessed stays where the way to the door gives way', () 
   known.push(matchIn(text, '师大办公楼', { source: 'ner_direct', ner: { score: 0.7 } }, 'org_name'));
   expect(textsOf(withRoomsBehind(text, known)).sort()).toEqual(textsOf(known).sort());
 });
+
+test.each([
+  ['沈岚，女，住青州市海宁路青禾学院，电话', '青禾学院'],
+  ['住青州市海宁路青禾机械\n厂家属院，', '青禾机械\n厂家属院'],
+  ['由住所地青州市海宁路人民法院，', undefined],
+  ['位于青州市海宁路青禾学院，', undefined],
+  ['现住青州市海宁路期间购买了该小区，', undefined],
+  ['住青州市海宁路与青禾学院，', undefined],
+])('the house where somebody lives in %s', (text, house) => {
+  const known = [matchIn(text, '青州市海宁路', {}, 'address')];
+  expect(textsOf(withRoomsBehind(text, known)).slice(1)).toEqual(house ? [house] : []);
+});

@@ -18,6 +18,11 @@ const BEHIND_ADDRESS = new RegExp(
 );
 const REACH = 24;
 
+/** 住青州市海宁路⟧青禾学院，: behind this word the way goes on to the comma, whatever house stands at its end. */
+const LIVES = /(?:^|[，,。；;\s现家])住(?:址|所地?)?[:：]?\s?在?$/;
+const HOUSE_WHERE_HE_LIVES =
+  /^(?:(?![与和及或在的至到由向并该了]|期间|就读|购买)[\u4e00-\u9fa5]\s?){1,14}(?:学|公司|(?<!法|法\s|检察|检察\s)院|[校厂矿园区楼舍苑庭城寓厦场店])(?=[，,。；;])/;
+
 export function withRoomsBehind(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const addresses = matches.filter(({ type }) => type === 'address');
   if (addresses.length === 0) return [...matches];
@@ -32,7 +37,9 @@ export function withRoomsBehind(text: string, matches: readonly PIIMatch[]): PII
     const firmAt = [0, 1, 2].find((gap) => firms.has(end + gap) && GAP.test(text.slice(end, end + gap)));
     const from = firmAt === undefined ? end : firms.get(end + firmAt)!;
     const pattern = firmAt === undefined ? BEHIND_ADDRESS : BEHIND_FIRM;
-    const way = pattern.exec(text.slice(from, from + REACH))?.[0];
+    const following = text.slice(from, from + REACH);
+    const isHome = LIVES.test(text.slice(Math.max(0, address.position.start - 6), address.position.start));
+    const way = ((isHome && HOUSE_WHERE_HE_LIVES.exec(following)) || pattern.exec(following))?.[0];
     if (!way) return [];
     const whole = { start: from + /^(?:[，,]\s?)?/.exec(way)![0].length, end: from + way.length };
     // 青禾公司⟦林舟⟧三楼

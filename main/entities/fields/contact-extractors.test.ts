@@ -26,6 +26,7 @@ describe('findWebsiteUrls', () => {
     ['见https://example.com/a_(b)，', 'protocol', 'https://example.com/a_(b)'],
     ['http：／／example.com/a', 'protocol', 'http：／／example.com/a'],
     ['（www.example.com:8080/a?b=1）', 'www', 'www.example.com:8080/a?b=1'],
+    ['请看www.青禾茶业.com，', 'www', 'www.青禾茶业.com'],
     ['https://example.comTel:010-60606666', 'protocol', 'https://example.com'],
     ['https://example.com/a)(', 'protocol', 'https://example.com/a'],
     ['见 example.cnhas been', 'bare-domain', 'example.cn'],

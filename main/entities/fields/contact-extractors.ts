@@ -65,7 +65,7 @@ const URL_HAN = '\\u3400-\\u9fff';
 
 const PROTOCOL_URL = new RegExp(`https?[:：][/／]{2}${URL_CHARACTER}+`, 'gi'); // https://example.com/a
 const WWW_URL = new RegExp(
-  `${URL_LEAD_IN}w{3,4}\\.(?:[a-z0-9-]+\\.)+[a-z]{2,24}${PORT_AND_PATH}`, // www.example.com:8080/a
+  `${URL_LEAD_IN}w{3,4}\\.(?:(?:[a-z0-9-]+|[${URL_HAN}]{1,30})\\.)+[a-z]{2,24}${PORT_AND_PATH}`, // www.example.com:8080/a, www.青禾.com
   'gi',
 );
 /** Any other words behind a full stop are the next sentence: 网络链接有误.请重试 */

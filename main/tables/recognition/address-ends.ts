@@ -33,7 +33,7 @@ function regionBehind(address: string, rest: string): number {
 
 /** " 云舟路39号湖畔小区2-4C", "，市立医院三楼": where the parcel goes, behind the blank or comma at which the engine stops */
 const GOES_ON =
-  /^[\s，,、]{0,2}(?!(?:电话|手机|联系|邮编|收[件货]|[周请勿不送放]))(?=[^，,。；;：:]*(?:[路街道巷弄号栋幢楼室层区园店院厦城场村组苑座馆行厅吧]|单元|\d))[\p{Script=Han}A-Z\d#-]{3,30}\s*$/iu;
+  /^[\s，,、]{0,2}(?!(?:电话|手机|联系|邮编|收[件货]|[周请勿不送放]))(?=[^，,。；;：:]*(?:[路街道巷弄号栋幢楼室层区园店院厦城场村组苑座馆行厅吧]|单元|\d))[\p{Script=Han}A-Z\d#，,、-]{3,60}\s*$/iu;
 const FEWEST_ADDRESSES = 4;
 const SHARE = 0.8;
 
@@ -70,7 +70,7 @@ export function withAddressEnds(chunk: RecognitionChunk, findings: readonly PIIM
       return { ...match, original: text.slice(start, end + more), position: { start, end: end + more } };
     const isOfColumn = span !== undefined && columns.has(columnOf(span.cellRef));
     const isUnderHeading = span?.field === '联系地址' && span.isUnderHeader;
-    const isRest = (isOfColumn && GOES_ON.test(rest)) || ((isOfColumn || isUnderHeading) && REST.test(rest));
+    const isRest = (isOfColumn || isUnderHeading) && (GOES_ON.test(rest) || REST.test(rest));
     if (!span || !isRest) return match;
     // 苕溪路12号王小明 names somebody.
     for (let at = end; at < span.end; at++) if (starts.has(at)) return match;

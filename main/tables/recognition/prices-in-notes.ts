@@ -52,14 +52,19 @@ const centsOfPart = (part: string): number =>
   Math.round(100 * factorsOf(part).reduce((product, factor) => product * factor));
 
 /** The price in what makes a sum of its row: of 4人*85 the other one counts. */
-function priceOfProduct(value: string, isOfRow: (cents: number) => boolean): Found | undefined {
+function priceOfProduct(
+  value: string,
+  isOfRow: (cents: number) => boolean,
+  isBeside: (cents: number) => boolean,
+): Found | undefined {
   const found = PRODUCT.exec(value);
   if (!found) return undefined;
   const [whole, one, unit, other] = found;
   // The 50元 of 50元x30 is found as it is.
   if (/[元块]/.test(unit)) return undefined;
   const cents = Math.round(100 * Number(one) * Number(other));
-  if (cents < SMALLEST || !isOfRow(cents)) return undefined;
+  const isSum = cents >= SMALLEST ? isOfRow(cents) : whole === value.trim() && isBeside(cents);
+  if (!isSum) return undefined;
   return unit
     ? { sum: other, start: found.index + whole.length - other.length }
     : { sum: one, start: found.index };
@@ -86,13 +91,20 @@ export function* pricesInNotes(chunk: RecognitionChunk): Generator<Found> {
   for (const { 0: sum, index: start } of chunk.text.matchAll(PRICES)) yield { sum, start };
   yield* pricesOfMonths(chunk);
   let rows: ReturnType<typeof sumsByRow> | undefined;
-  for (const { cellRef, value, start } of chunk.spans) {
+  for (const [index, { cellRef, value, start }] of chunk.spans.entries()) {
     if (value.length > LONGEST) continue;
     const mayNameParts = MAY_NAME_PARTS.test(value);
     if (!mayNameParts && !MAY_MULTIPLY.test(value)) continue;
     rows ??= sumsByRow(chunk.spans);
     const isOfRow = (cents: number) => rows?.get(rowOf(cellRef))?.has(cents) === true;
-    const price = priceOfProduct(value, isOfRow);
+    // 30*2 | 60
+    const isBeside = (cents: number) => {
+      const next = chunk.spans[index + 1];
+      return (
+        next?.field === '金额' && rowOf(next.cellRef) === rowOf(cellRef) && centsOf(next.value) === cents
+      );
+    };
+    const price = priceOfProduct(value, isOfRow, isBeside);
     if (price) yield { sum: price.sum, start: start + price.start };
     const parts = mayNameParts ? [...value.matchAll(NAMED_PART)] : [];
     const all = parts.reduce((sum, [part]) => sum + centsOfPart(part), 0);

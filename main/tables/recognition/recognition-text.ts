@@ -179,6 +179,9 @@ const QUANTITY = /(?:[数重]量|[件箱台套个人]数|面积)\s*[=＝：:]?\s
 /** 合 计 | 300 kg | 5200 */
 const TOTAL = /^\s*[合总小共]\s*计/;
 
+/** 出租率 | % | 87 | 91 | 4.6 below 本季 | 上季 | 同比（%）: how much the figures of a row have changed tells no money either. */
+const CHANGE = /^\s*(?:同比|环比)(?!\p{Script=Han}*额)/u;
+
 /** 2024年, 3月, 本期: what stands under it is told by its row. The 3 of 方量(m3) is no period. */
 const PERIOD =
   /(?<!(?:^|[^a-z])[cdk]?m(?=[23](?!\d)))\d|季度|半年|全年|年[初末]|[本上][年月期季]|^[一二三四五六七八九十]+月/;
@@ -237,8 +240,11 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const figures = ofOtherUnits.get(cell);
     if (figures && unitRow.figures !== figures) {
       const told = figures.filter((figure) => speaksForItself(region, figure));
-      const isTotal = ({ col }: SheetCell) => TOTAL.test(region?.headers[col]?.at(-1) ?? '');
-      unitRow = { figures, isWhole: told.length < figures.length && told.every(isTotal) };
+      const isNoPrice = ({ col }: SheetCell) => {
+        const header = region?.headers[col]?.at(-1) ?? '';
+        return TOTAL.test(header) || CHANGE.test(header);
+      };
+      unitRow = { figures, isWhole: told.length < figures.length && told.every(isNoPrice) };
     }
     return figures !== undefined && unitRow.isWhole;
   };

@@ -1798,6 +1798,16 @@ test.each([
     found: ['A2 两千', 'A3 800'],
   },
   {
+    name: 'what each person gets is a sum beside 工资, and what a load costs is one',
+    rows: [
+      ['摘要', '备注'],
+      ['发放工资', '王总2.5万，其余人均9千'],
+      ['运输', '每车600，每车40人'],
+      ['网站', '粉丝2.5万，会员共9千'],
+    ],
+    found: ['B2 2.5万', 'B2 9千', 'B3 600'],
+  },
+  {
     name: 'prices in remarks are sums, what is counted beside them is not',
     rows: [
       ['备注'],
@@ -3842,6 +3852,15 @@ test.each([
     ],
   },
   {
+    name: 'how much the rows of a report have changed makes no money of what they count',
+    rows: [
+      ['指标', '单位', '本季', '上季', '同比（%）'],
+      ['营业收入', '万元', '3862.4', '3517.9', '9.8'],
+      ['出租率', '%', '82.5', '79.1', '3.4'],
+    ],
+    found: ['C2 3862.4', 'D2 3517.9'],
+  },
+  {
     name: 'a cell may tell the price of each kind, but also how many there are, or which rooms',
     rows: [
       ['各户型租金范围', '一居4500-4800/二居5000-5300', '单间42/一居39'],
@@ -3900,6 +3919,58 @@ test.each([
       ...Array(60).fill(['材料价格', `${'沙3    '.repeat(13)}x`]),
     ],
     found: [],
+  },
+  {
+    name: '人 beside figures is a unit, under which nobody stands, but beside the days of a month it heads people',
+    rows: [
+      ['新增粉丝', '人', '0', '0', '120'],
+      ['浏览量', '万次', '0', '0', '2.5'],
+      ['会话', '方', '0', '0', '25'],
+      [],
+      ['组别', '人', '1', '2', '3'],
+      ['甲', '林晓舟', '8', '8', '0'],
+      ['甲', '郑敏', '8', '0', '8'],
+    ],
+    seen: { 林晓舟: 'name_cn', 郑敏: 'name_cn' },
+    found: ['B6 林晓舟', 'B7 郑敏'],
+  },
+  {
+    name: 'a starred name is one whatever its surname, and an address goes on behind commas to its postcode',
+    rows: [
+      ['收件人', '地址'],
+      ['林**', '海州市云岭区，大学城，苕溪路地铁站C口7楼'],
+      ['郑**', '海州市云岭区苕溪路12号523380'],
+      ['火**', '海州市云岭区，请放门口'],
+    ],
+    seen: { 林: 'name_cn', 郑: 'name_cn', 海州市云岭区: 'address' },
+    found: [
+      ...['A2 林**', 'B2 海州市云岭区，大学城，苕溪路地铁站C口7楼', 'A3 郑**'],
+      ...['B3 海州市云岭区苕溪路12号523380', 'A4 火**', 'B4 海州市云岭区'],
+    ],
+  },
+  {
+    name: 'a small product is a sum beside its result, while pieces, orders and who pays an employer are none',
+    rows: [
+      ['单位名称', '规格', '备注', '金额'],
+      ['青禾体育总会（公疗）', '30*2', '310513172312789定金', '60'],
+      ['云舟贸易公司（苕禾）', '80块*12', '30*2', '60'],
+    ],
+    seen: { 青禾体育总会: 'org_name', 云舟贸易公司: 'org_name', '80块': 'contract_amount' },
+    found: ['A2 青禾体育总会', 'D2 60', 'A3 云舟贸易公司', 'A3 苕禾', 'C3 30', 'D3 60'],
+  },
+  {
+    name: 'money in the corner speaks of the numbers of the next row, unless they are measured or something stands below it',
+    rows: [['成本费用', '论文', '软著'], ['', '120', '600'], [], ['费用', '数量', '面积'], ['', '12', '30']],
+    found: ['B2 120', 'C2 600'],
+  },
+  {
+    name: 'whose owner somebody is tells the firm, if it begins with its town',
+    rows: [
+      ['姓名', '电话'],
+      ['周总（青岛蓝湾渔具工厂老板）', ''],
+      ['李姐（菜市场水果店老板）', ''],
+    ],
+    found: ['A2 青岛蓝湾渔具工厂'],
   },
 ])('$name', async ({ rows, seen = {}, found }) => {
   const types = [

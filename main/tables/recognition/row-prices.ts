@@ -1,6 +1,7 @@
 // 对接机 | 上料机 | 感应器 above 600 | 550 | 10 | ←单价: such a row tells what a piece costs, and the rows below it how many were taken.
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
 import { fieldOfColumn, headsOfColumns, NOTHING } from './header-fields.ts';
+import { isMeasured } from './measured-columns.ts';
 import { isNumber } from './related-sums.ts';
 
 const LONGEST_LABEL = 10;
@@ -9,6 +10,7 @@ const PRICE = /^\s*(?:(←|<[-—]+)\s*)?(?:单|售|进|批发|零售|出厂)价
 const FEWEST = 2;
 /** More than so many pieces of a thing may be what was paid for it. */
 export const MOST_PIECES = 1000;
+const WIDEST = 40;
 
 interface RowPrices {
   prices: readonly SheetCell[];
@@ -40,9 +42,30 @@ function* rowsOfPrices(cells: readonly SheetCell[]): Generator<RowPrices> {
   }
 }
 
+const CORNER =
+  /^\s*(?:成本|费用|收费|价格|[报定]价)(?:费用|价格|标准)?\s*(?:[（(](?:单位[：:])?元[）)])?\s*$/;
+
+/** 成本费用 | 论文 | 软著 above  | 120 | 600: nothing stands below the corner, so that it speaks of the numbers. */
+function pricesBelowCorner(cells: readonly SheetCell[], corner: number): SheetCell[] {
+  const { row, col, text } = cells[corner];
+  if (text.length > LONGEST_LABEL || cells[corner - 1]?.row === row || !CORNER.test(text)) return [];
+  const filled = cells.slice(corner + 1, corner + 1 + WIDEST).filter((cell) => cell.text.trim());
+  const kinds = filled.filter((cell) => cell.row === row);
+  const prices = filled.filter((cell) => cell.row === row + 1);
+  const areKinds =
+    2 * kinds.filter((kind) => fieldOfColumn(kind.text) === undefined).length >= kinds.length &&
+    !kinds.some((kind) => isNumber(kind) || isMeasured(kind.text));
+  const arePrices = prices.every(
+    (price) => price.col > col && isNumber(price) && kinds.some((kind) => kind.col === price.col),
+  );
+  return prices.length >= FEWEST && arePrices && areKinds ? prices : [];
+}
+
 /** `cells` come row by row. */
-export const pricesInRows = (cells: readonly SheetCell[]): SheetCell[] =>
-  [...rowsOfPrices(cells)].flatMap(({ prices }) => prices);
+export const pricesInRows = (cells: readonly SheetCell[]): SheetCell[] => [
+  ...[...rowsOfPrices(cells)].flatMap(({ prices }) => prices),
+  ...cells.flatMap((_, index) => pricesBelowCorner(cells, index)),
+];
 
 /**
  * Takes the field of sums from the columns that count what was priced so. What costs 1 is counted in money. `rows` lie below the

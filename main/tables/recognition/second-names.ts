@@ -8,9 +8,13 @@ import { tableMatch } from './table-match.ts';
 
 const IN_BRACKETS = /^(.*[^\s（(])\s*[（(]([^（）()]{2,20})[）)]\s*$/;
 
+/** Behind employers in a list of medical costs: who pays them */
+const INSURANCE = /^(?:公[疗费]|自费|劳保|新?农合|城[居职]|[居职]保|离休)$/;
+
 const isFirm = (text: string) =>
   typeInField('机构名称', text) === 'org_name' &&
   !isDictionaryWord(text) &&
+  !INSURANCE.test(text) &&
   !REGIONS.has(text.replace(/[省市区县]$/, ''));
 
 /** Of the cells under a header of firms whose first name was found. */

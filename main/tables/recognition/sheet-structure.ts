@@ -152,12 +152,26 @@ const isName = ({ text }: SheetCell) => isPersonsName(text) || isLoneSurname(tex
 const areMostlyNames = (cells: readonly SheetCell[]) =>
   cells.length > 0 && 2 * cells.filter(isName).length >= cells.length;
 
+/** 人, 万人, 元/人 */
+const PER_PERSON = /^\s*(?:[百千万亿]?元?\s?[/／]?\s?)[人名]\s*$/;
+
+/** 新增粉丝 | 人 | 120 | 200 counts people, whereas 组别 | 人 | 1 | 2 heads them with the days of a month. */
+function countsPeople(cells: readonly SheetCell[], index: number): boolean {
+  const [first, second] = cells.slice(index + 1).map(({ text }) => text);
+  return (
+    index > 0 &&
+    PER_PERSON.test(cells[index].text) &&
+    NUMBER.test(first ?? '') &&
+    Number(second) !== Number(first) + 1
+  );
+}
+
 /** A list of people or firms beside things that no rule knows, such as the days of a month: 姓名 | 1 | 2 | 3 */
 function headsNames(cells: readonly SheetCell[], sampleBelow: () => readonly SheetCell[]): boolean {
-  return cells.some(({ col, text }) => {
+  return cells.some(({ col, text }, index) => {
     const { people, firms } = namesUnder(text);
     // Nearly every cell of a list without a header ends here.
-    if (!people && !firms) return false;
+    if ((!people && !firms) || countsPeople(cells, index)) return false;
     const values = sampleBelow().filter((cell) => cell.col === col);
     if (people && areMostlyNames(values)) return true;
     const isOther = (cell: SheetCell) => hasLabel(cell) || GENERIC_HEADER.test(cell.text.trim());

@@ -6,13 +6,17 @@ import type { RecognitionSpan } from './recognition-text.ts';
 import { tableMatch } from './table-match.ts';
 
 const STARRED = /^\s*[*＊]{1,2}\s?\p{Script=Han}{1,3}\s*$/u;
+/** 满** among 林** and 郑**, whose surname nobody lists */
+const SURNAME = /^\s*\p{Script=Han}{1,2}[*＊]{1,3}\s*$/u;
 const FEWEST_FOUND = 2;
 
-const isStarred = ({ target, value, isHeading }: RecognitionSpan): boolean =>
-  target === 'value' && !isHeading && STARRED.test(value);
-
 /** All of them, since the engine takes some for firms. */
-export function starredNames({ spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+export const starredNames = (chunk: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] =>
+  [STARRED, SURNAME].flatMap((form) => namesOfForm(form, chunk, findings));
+
+function namesOfForm(form: RegExp, { spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+  const isStarred = ({ target, value, isHeading }: RecognitionSpan): boolean =>
+    target === 'value' && !isHeading && form.test(value);
   const starred = spans.filter(isStarred);
   if (starred.length <= FEWEST_FOUND) return [];
   const found = new Map<string, Set<string>>();

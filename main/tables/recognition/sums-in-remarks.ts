@@ -4,6 +4,7 @@ import { calculatedSumsIn } from './calculated-sums.ts';
 import { pricesOfKinds } from './priced-kinds.ts';
 import { type Found, pricesInNotes } from './prices-in-notes.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
+import { LONG_NUMBER } from './recognition-text.ts';
 import { sumsByNotes } from './sums-by-notes.ts';
 import { tableMatch } from './table-match.ts';
 
@@ -37,7 +38,7 @@ const PAID_WITH_OR_FOR =
   '(?:[购礼充加][物品值油]卡|代金券|优惠券|红包|(?:运|工|材料|人工|手续|服务|安装|搬运|配送|[水电油车餐网]|打车)费)';
 /** 午饭18, 还款3444, 信用卡剩余7000, 含运720, 印象賣550, 出厂价2500, 补差价35, 现价159, 每箱85, 微信收300, 运费(减260) */
 const PRICES = new RegExp(
-  `(?<![\\d.])(?=\\d)(?!\\d{10}|20\\d\\d(?:0[1-9]|1[0-2])(?:[0-3]\\d)?(?!\\d))(?<=(?:含[运運税稅]费?|包[邮郵]|(?<![评評代])[价價]格?|[卖賣]|[仅只]售|[实實]付|(?<![分交首])付(?!(?:19|20)\\d\\d(?!\\d))|(?<![加递缩增]|满\\d{1,6}[元可就立]{0,2})减|(?:^|[，,；;\\s])差|[补補退]差|差[价價额]?[补補退]|优惠后|到手|便宜|红包|找零|每[箱斤件盒袋包瓶只套份]|(?:微信|支付宝|代|[实實]|[应應]|多|少)收|[收付]多|基数|折现|结余|余额|优惠|(?:[涨降]价|价格?[涨降]|砍)[到至价]?|[欠退]|(?:运|工|材料|人工|手续|服务|安装|搬运|配送|[水电油车餐网]|打车)费|加油|修车|[早中午晚][饭餐](?!\\s?[12]?\\d点)|还款|[房车]贷|(?:卡|[花借]呗)剩余|险[：:]|[价價][+＋－-])(?:[：:为為是约約共了在]|\\s){0,3})${SUM}${NOTHING_COUNTED}|(?<![A-Za-z\\d.,:/-])(?!(?:19|20)\\d\\d(?:0[1-9]|1[0-2])?(?!\\d))${SUM}(?=元?的?${PAID_WITH_OR_FOR})`,
+  `(?<![\\d.])(?=\\d)(?!\\d{10}|20\\d\\d(?:0[1-9]|1[0-2])(?:[0-3]\\d)?(?!\\d))(?<=(?:含[运運税稅]费?|包[邮郵]|(?<![评評代])[价價]格?|[卖賣]|[仅只]售|[实實]付|(?<![分交首])付(?!(?:19|20)\\d\\d(?!\\d))|(?<![加递缩增]|满\\d{1,6}[元可就立]{0,2})减|(?:^|[，,；;\\s])差|[补補退]差|差[价價额]?[补補退]|优惠后|到手|便宜|红包|找零|每[箱斤件盒袋包瓶只套份车趟]|(?:微信|支付宝|代|[实實]|[应應]|多|少)收|[收付]多|基数|折现|结余|余额|优惠|(?:[涨降]价|价格?[涨降]|砍)[到至价]?|[欠退]|(?:运|工|材料|人工|手续|服务|安装|搬运|配送|[水电油车餐网]|打车)费|加油|修车|[早中午晚][饭餐](?!\\s?[12]?\\d点)|还款|[房车]贷|(?:卡|[花借]呗)剩余|险[：:]|[价價][+＋－-])(?:[：:为為是约約共了在]|\\s){0,3})${SUM}${NOTHING_COUNTED}|(?<![A-Za-z\\d.,:/-])(?!(?:19|20)\\d\\d(?:0[1-9]|1[0-2])?(?!\\d))${SUM}(?=元?的?${PAID_WITH_OR_FOR})`,
   'gu',
 );
 /** Behind 2500: 减去900+150 */
@@ -63,6 +64,9 @@ const BY_MEASURE =
 /** 防水另计5/m2, 费用8/平米, 拉砖3车660 */
 const SURCHARGES =
   /(?<=(?:费用?|另[计加收]|加[收价])\s?)\d{1,5}(?:\.\d{1,2})?(?=\s?[/／](?:m[2²]|㎡|平|米))|(?<=\d[车趟]\s?)\d{3,5}(?=[\s，。；、,;]|$)/gu;
+/** 王总2.5万，其余人均9千 */
+const FOR_PEOPLE = new RegExp(`(?<=\\p{Script=Han}{2})(?=\\d)${THOUSANDS}`, 'gu');
+const OF_WAGES = /工资|薪[资酬水]|奖金|提成|分红/;
 const COUNTS_OTHER = /播放|浏览|阅读|粉丝|转速|人[数口次]|[产销]量|库存|里程|面积|像素/;
 /** 3箱*120=360, 2车x260=520 */
 const OF_GOODS = '[箱斤件盒袋包瓶只套份车趟]\\s?[*×xX]\\s?';
@@ -81,11 +85,26 @@ function sumsWithDays({ text, spans }: RecognitionChunk): Found[] {
     const cell = spanAround(spans, { start, end: start + sum.length });
     return cell?.value.trimStart().startsWith(sum) ? [{ sum, start, row: rowOf(cell.cellRef) }] : [];
   });
+  return inRowsOf(OF_DEBT, spans, found);
+}
+
+function inRowsOf(
+  words: RegExp,
+  spans: RecognitionChunk['spans'],
+  found: (Found & { row: string })[],
+): Found[] {
   if (found.length === 0) return [];
-  const debts = new Set(
-    spans.filter(({ value }) => OF_DEBT.test(value)).map(({ cellRef }) => rowOf(cellRef)),
-  );
-  return found.filter(({ row }) => debts.has(row));
+  const rows = new Set(spans.filter(({ value }) => words.test(value)).map(({ cellRef }) => rowOf(cellRef)));
+  return found.filter(({ row }) => rows.has(row));
+}
+
+/** 发放工资 | 王总2.5万，其余人均9千 */
+function wagesOfPeople({ text, spans }: RecognitionChunk): Found[] {
+  const found = [...text.matchAll(FOR_PEOPLE)].flatMap(({ 0: sum, index: start }) => {
+    const cell = spanAround(spans, { start, end: start + sum.length });
+    return cell && !COUNTS_OTHER.test(cell.value) ? [{ sum, start, row: rowOf(cell.cellRef) }] : [];
+  });
+  return inRowsOf(OF_WAGES, spans, found);
 }
 
 /** 725.5 in a line above a remark, 940.5+31 */
@@ -135,12 +154,15 @@ export function sumsInRemarks(chunk: RecognitionChunk): PIIMatch[] {
     ...[...payments, ...losses, ...pricesIn(text), ...limits, ...totals],
     ...calculatedSumsIn(chunk),
     ...sumsWithDays(chunk),
+    ...wagesOfPeople(chunk),
     ...sumsWithMore(spans),
     ...pricesInNotes(chunk),
     ...sumsByNotes(chunk),
     ...pricesOfKinds(chunk),
   ];
   return found.flatMap(({ sum: original, start, isSure }) => {
+    // The order before its 定金
+    if (LONG_NUMBER.test(original)) return [];
     const position = { start, end: start + original.length };
     const isSum =
       isSure ||

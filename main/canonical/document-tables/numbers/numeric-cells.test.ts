@@ -110,6 +110,15 @@ test('the prices of a budget within a form are sums, whatever stands over their 
   expect(findNonAmountNumericCells(cells).map(({ original }) => original)).toEqual(['15', '2']);
 });
 
+test('the sums of an invoice stay sums below the number of its seller', () => {
+  const cells = tableOf([
+    ['购买方信息', '名称：海桐物业', '销售方信息', '统一社会信用代码/纳税人识别号：91330106MA2KXT4Q8R'],
+    ['项目名称', '数量', '单价', '金额'],
+    ['*木制品*地板', '120', '46.50', '5580.00'],
+  ]);
+  expect(findNonAmountNumericCells(cells).map(({ original }) => original)).toEqual(['120']);
+});
+
 test('a balance sheet gives its amounts with their evidence', () => {
   const cells = tableOf(
     [

@@ -49,6 +49,17 @@ it('takes the cut word at the end of the first line along', () => {
   expect(found.map(({ original }) => original)).toEqual(['青禾路12号1单', '元2层02号']);
 });
 
+it('takes the number of a house that the end of the first line has cut', () => {
+  const page = read([
+    speltLine('住所', 600, 100),
+    speltLine('青禾路青禾局办公楼1', 700, 100),
+    speltLine('楼108-5房', 700, 126),
+  ]);
+  const address = lastMatch(page.fullText, '青禾路青禾局办公', 'address');
+  const found = withRestOfAddresses([address], page.lines);
+  expect(found.map(({ original }) => original)).toEqual(['青禾路青禾局办公楼1', '楼108-5房']);
+});
+
 it.each([
   ['账号', '李青禾\n账', '李青禾'],
   ['社会信用代码（身份证号码）：', '李青禾\n社会', '李青禾'],
@@ -73,4 +84,11 @@ it.each([
   const type = joined.length > 4 ? 'org_name' : 'name_cn';
   const cell = { ...name, type, original: joined, meta: { visualTable: true } };
   expect(withoutJoinedCells([name, cell], page.lines).includes(cell)).toBe(isKept);
+});
+
+it('ends a firm before the label 公司税号', () => {
+  const page = read([speltLine('青禾有限公司 公司税号', 0, 100)]);
+  const firm = lastMatch(page.fullText, '青禾有限公司', 'org_name');
+  const cell = { ...firm, original: '青禾有限公司公司', meta: { visualTable: true } };
+  expect(withoutJoinedCells([firm, cell], page.lines)).toEqual([firm]);
 });

@@ -27,8 +27,8 @@ const areInOneRow = (one: Rect, other: Rect): boolean =>
   Math.abs(one.y + one.height / 2 - other.y - other.height / 2) <
   SAME_ROW * Math.min(one.height, other.height);
 
-/** 青禾路12号1单, of which 单 alone is no part of an address yet: its line goes on below. */
-const CUT_WORD = /^\p{Script=Han}{0,2}\s*$/u;
+/** 青禾路12号1单 and 青禾大院办公楼1, of which 单 and 楼1 alone are no part of an address yet: its line goes on below. */
+const CUT_WORD = /^\p{Script=Han}{0,2}\d{0,4}\s*$/u;
 
 function toLineEnd(address: PIIMatch, lines: readonly OcrTextLine[]): PIIMatch {
   const { start, end } = address.position;
