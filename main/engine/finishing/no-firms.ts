@@ -186,7 +186,7 @@ const CLAUSE = new RegExp(
 );
 
 /** 帮信 of 帮信罪, 新冠 of 新冠疫情, 众包 of 众包数据 and 长租 of 长租房, which firms are called as well */
-const MAY_BE_FIRM = /^(?:帮信|新冠|合谋|同谋|多源|众包|[长短整合日月]租)$/;
+const MAY_BE_FIRM = /^(?:帮信|新冠|合谋|同谋|多源|众包|[千兆]瓦|[长短整合日月]租)$/;
 
 /** Behind 河南 in 河南省-海州市-云岭区; of 河南省⟦some firm⟧ half is better masked than nothing. */
 const PROVINCE_BEHIND = /^省(?![\u4e00-\u9fa5])/;

@@ -11,7 +11,8 @@ const OTHER_BEHIND =
 const SHAPE = /^\d{1,3}(?:\.\d+)?圆$/;
 const SHAPE_BEHIND = /^(?:钢(?![材筋])|管(?!理)|棒(?!球))(?![^，。；\n]{0,4}[款费钱])/;
 const PAID_BEFORE = /(?:[付收共计给退欠交还花]|[款费价])\s?$/;
-/** 停车费:20310517KLM004: the number of a payment, but not 50000USD2 */
+/** 停车费:20310517KLM004: the number of a payment begins with its date, but 1250000B2-301 with the price of a flat */
+const DATE = /^20\d\d(?:0[1-9]|1[0-2])[0-3]\d+$/;
 const CODE_BEHIND = /^(?!RMB|CNY|USD|HKD|EUR)[A-Z]{1,5}\d/;
 /** $15 \%$ 的份额: a formula, whose mark for its beginning looks like dollars */
 const SHARE_BEHIND = /^\s{0,3}\\?[%％]/;
@@ -55,7 +56,7 @@ export function isNoSum({ original, position: { start, end } }: PIIMatch, text: 
   if (SHAPE.test(original) && SHAPE_BEHIND.test(behind) && !PAID_BEFORE.test(before)) return true;
   if (SAYS_MONEY.test(original)) return false;
   if (LIST_MARK.test(original)) return true;
-  if (/^\d{6,}$/.test(original) && CODE_BEHIND.test(behind)) return true;
+  if (DATE.test(original) && CODE_BEHIND.test(behind)) return true;
   if (PAGE.test(original) && ENTRY_BEFORE.test(before) && /^\s*(?:\n|$)/.test(behind)) return true;
   if (isMonthOfCareer(text, original, start, end)) return true;
   if (SHARE.test(original) && STOCK_BEFORE.test(before) && STOCK_BEHIND.test(text.slice(end, end + 24)))

@@ -10,6 +10,7 @@ test.each([
   ['苕溪路10号，云舟公司购买该房屋3层', undefined],
   ['苕溪路10号，云舟公司2031年3层', undefined],
   ['苕溪路10号，云舟公司出售三层', undefined],
+  ['苕溪路10号，云舟公司销售部3楼', '销售部3楼'],
   ['苕溪路10号，云舟公司管理12层写字楼', undefined],
 ])('the way to the door in %s', (text, way) => {
   const known = [matchIn(text, '苕溪路10号', {}, 'address')];

@@ -11,7 +11,7 @@ const ROOM = '\\d{3,4}室';
 const FLOOR = '(?:\\d{1,2}|[一二三四五六七八九十]{1,3})[楼层](?![\\u4e00-\\u9fa5]?高|写字楼|厂房|楼房|别墅)';
 /** But neither the 18层 that a house has nor the 3层 that somebody has bought */
 const WAY =
-  '(?:(?!管理[\\d一二三四五六七八九十]|[共有在于至到由的为高主裙建租占购买售及和与或签电话联系年月日])[\\u4e00-\\u9fa5A-Z]|\\d{1,3}(?=号[楼院]|[栋幢座]|单元)){0,10}?';
+  '(?:(?!(?:管理|售)[\\d一二三四五六七八九十]|出售|[共有在于至到由的为高主裙建租占购买及和与或签电话联系年月日])[\\u4e00-\\u9fa5A-Z]|\\d{1,3}(?=号[楼院]|[栋幢座]|单元)){0,10}?';
 const BEHIND_FIRM = new RegExp(`^${WAY}(?:${FLOOR}(?:${ROOM})?|${ROOM})`);
 const BEHIND_ADDRESS = new RegExp(
   `^[，,]\\s?(?:${WAY}${ROOM}|${WAY}(?:..[台院馆厦]|大学|中心|广场|公司|酒店)${FLOOR}(?:${ROOM})?)`,
