@@ -28,11 +28,13 @@ const { png } = drawTextPicture({ width: 2600, height: 500 }, [
 ]);
 const smallPicture = () => sharp(png).resize(650).png().toBuffer();
 const letterhead = () => sharp(png).resize(500).png().toBuffer();
+const clippedLines = () => sharp(png).resize(650).png({ palette: true, colours: 4 }).toBuffer();
 const sidewaysPhoto = () => sharp(png).rotate(270).withMetadata({ orientation: 6 }).jpeg().toBuffer();
 
 test.each([
   { kind: 'a large PNG', name: 'image1.png', make: async () => png, withRecords: true },
   { kind: 'a small PNG', name: 'image1.png', make: smallPicture, withRecords: true },
+  { kind: 'a PNG of few bytes', name: 'image1.png', make: clippedLines, withRecords: true },
   { kind: 'a letterhead', name: 'image1.png', make: letterhead, withRecords: true },
   { kind: 'a TIFF', name: 'image1.tiff', make: () => sharp(png).tiff().toBuffer(), withRecords: true },
   { kind: 'a photo that calls itself data', name: 'image1.bin', make: sidewaysPhoto, withRecords: true },
@@ -61,6 +63,17 @@ test.each([
   const text = (await ocr.recognizeImage(exported)).texts.map((line) => line.text).join(' ');
   expect(text).not.toMatch(/[张三丰]/);
   expect(text).toContain('货款已经全部结清');
+});
+
+test('a photo that is too blurred to read counts as unclear, however few bytes it takes', async () => {
+  const rows = ['姓名：孙红雷', '住址：柳州市鱼峰区银杏路', '联系电话：13877214590', '单位：柳州清泉食品厂'];
+  const lines = rows.map((text, row) => ({ text, x: 30, y: 80 + row * 110, size: 48 }));
+  const paper = drawTextPicture({ width: 800, height: 500 }, lines).png;
+  const photo = await sharp(paper).resize(144).blur(0.8).jpeg({ quality: 50 }).toBuffer();
+  const parts = { 'word/media/image1.jpg': photo };
+  const docx = makeDocx({ body: [paragraph(picture('media/image1.jpg'))], parts });
+  expect(photo.length).toBeLessThan(5000);
+  expect(await recognizeDocxMediaImages(docx, { ocr })).toMatchObject({ unclearCount: 1, readPaths: [] });
 });
 
 test('a form on its side is read upright and cell by cell, and its lines stay where they are', async () => {

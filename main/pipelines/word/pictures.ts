@@ -44,7 +44,7 @@ export interface PictureReading {
   unreadCount: number;
   /** Read, but too blurred or too small for it. */
   unclearCount: number;
-  /** The archive entries that were read, with or without text in them. */
+  /** The archive entries that were read well, with or without text in them. */
   readPaths?: string[];
 }
 
@@ -71,8 +71,10 @@ interface Attempt {
 
 const TEXT_LEAD = '[图片OCR] ';
 const MAX_PACKAGE_BYTES = 200 * 1024 * 1024;
-/** Smaller ones are lines, bullets and logos. */
+/** Smaller ones are mostly lines, bullets and logos, but a blurred photo or a clipped line of text takes as few. */
 const MIN_PICTURE_BYTES = 5000;
+/** In pixels, whichever way the picture lies. */
+const MIN_TEXT = { length: 100, height: 12 };
 const MAX_FAILURES_IN_A_ROW = 2;
 /** In pixels. The head of a letter is a flat picture with a line or two, whose large letters are read worse enlarged. */
 const LETTERHEAD_HEIGHT = 120;
@@ -105,13 +107,19 @@ function readSize(picture: Uint8Array | undefined): { width: number; height: num
   return (picture && readImageHeaderSize(picture)) ?? undefined;
 }
 
+function hasRoomForText({ width, height } = UNKNOWN_SIZE): boolean {
+  return Math.max(width, height) >= MIN_TEXT.length && Math.min(width, height) >= MIN_TEXT.height;
+}
+
 /** Reads the pictures one by one. Fails only when the task is cancelled. */
 export async function recognizeDocxMediaImages(
   bytes: Uint8Array,
   { ocr, onProgress, cancelSignal }: PictureReadingOptions,
 ): Promise<PictureReading> {
   const docx = new DocxPackage(bytes);
-  const pictures = findDocxPictures(docx).readable.filter(({ size }) => size >= MIN_PICTURE_BYTES);
+  const pictures = findDocxPictures(docx).readable.filter(
+    ({ name, size }) => size >= MIN_PICTURE_BYTES || hasRoomForText(readSize(docx.read(name))),
+  );
   const pictureCount = pictures.length;
   const reading: PictureReading = {
     text: '',
@@ -142,8 +150,9 @@ export async function recognizeDocxMediaImages(
       }
       failuresInARow = 0;
       reading.unreadCount--;
-      (reading.readPaths ??= []).push(name);
+      reading.readPaths ??= [];
       if (result.isPoorlyRead) reading.unclearCount++;
+      else reading.readPaths.push(name);
       if (!isPictureText(result.textInLines)) continue;
       const text = TEXT_LEAD + result.textInLines;
       const at = length + TEXT_LEAD.length;

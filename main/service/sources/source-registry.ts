@@ -43,7 +43,7 @@ export interface SourceRecord {
 
 export interface DocxPictures {
   infos: readonly unknown[];
-  /** The parts that were read, with or without text in them. */
+  /** The parts that were read well, with or without text in them. */
   readPaths?: readonly string[];
 }
 
