@@ -121,6 +121,8 @@ const LOOKS: readonly { enlargement: number; formats: ReaderFormats; largest: nu
   { enlargement: 3, formats: ['QRCode'], largest: 200 },
   { enlargement: 5, formats: ['QRCode'], largest: 200 },
 ];
+/** A pattern has hundreds of places that look like codes. */
+const MOST_TO_ENLARGE = 60;
 
 async function closerLook(rgba: Buffer, size: Size, area: Rect, enlargement: number): Promise<Picture> {
   const { x: left, y: top, width, height } = withMargin(area, QUIET_ZONE);
@@ -172,8 +174,9 @@ export class QrCodeDetector {
     const bars = areas.bars.filter((area) => !isGround(area, { width, height }));
     for (const area of bars) if (isNew(area)) add(area, 'Barcode');
     for (const area of areas.squares) if (isNew(area)) add(area, 'QRCode');
+    const looks = areas.candidates.length > MOST_TO_ENLARGE ? LOOKS.slice(0, 1) : LOOKS;
     for (const area of areas.candidates.filter(isNew)) {
-      for (const { enlargement, formats, largest } of LOOKS) {
+      for (const { enlargement, formats, largest } of looks) {
         if (Math.max(area.width, area.height) > largest) break;
         const closer = await closerLook(data, { width, height }, area, enlargement);
         const code = (await read(closer, { formats, returnErrors: true })).find(isCode);

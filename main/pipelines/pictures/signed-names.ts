@@ -15,8 +15,9 @@ const PIECE = /[\p{L}\d]{2,5}(?![\p{L}\d])/gu;
 const DATE = /\d\s*[年月日号]|^[年月日]/;
 /** 见证人, 委托方 */
 const ROLE = /[人员者方章]$/;
-/** 不同意, 已核实, 一式两份, 财务部: what else is written there. Recognition makes no such word of a name. */
-const REMARK = /核实|属实|同意|异议|到场|手印|[盖公]章|代签|一式|..[处部]$/;
+/** 不同意, 已核实, 一式两份, 财务部: what else is written there. But 未建国同意 names somebody. */
+const REMARK =
+  /^(?:(?:[已不均未经无没有本人以上]|情况|内容)*(?:核实|属实|同意|异议|到场|[按捺]?手印|[加盖公]*章|代签)|一式|..+[处部]$)/;
 const CONFIDENCE = 0.86;
 
 export function withSignedNames(text: string, matches: PIIMatch[]): PIIMatch[] {

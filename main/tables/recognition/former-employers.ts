@@ -21,7 +21,7 @@ const FORMER = new RegExp(
 const FOUNDER = new RegExp(`(?<=[（(]\\s?)${LATIN}(?=(?:联合)?创[始办]人)`, 'gu');
 
 /** 海州星湖灯具厂 of 周总（海州星湖灯具厂老板）, which the model finds in one list and passes over in the next */
-const OWNED = /(?<=\p{Script=Han}[（(]\s?)\p{Script=Han}{5,14}(?=老板娘?\s?[）)])/gu;
+const OWNED = /(?<=\p{Script=Han}[（(]\s?)(?:(?!的)\p{Script=Han}){5,14}(?=老板娘?\s?[）)])/gu;
 const beginsWithPlace = (text: string) => [2, 3].some((length) => REGIONS.has(text.slice(0, length)));
 
 const isNoFirm = (text: string) => POST.test(text) || isProgram(text) || TECHNICAL_TERMS.has(text);

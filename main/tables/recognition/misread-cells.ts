@@ -57,8 +57,8 @@ const MISTYPED_DAY = /^20\d\d(?:0[1-9]|1[0-2])\d{3}$/;
 const DAY_BEHIND = /\p{Script=Han}\s?20\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])(?!\d)/u;
 const FEWEST_DAYS = 3;
 
-/** 80块*12 under 规格 counts pieces. */
-const PIECES = /^\d+\s?块$/;
+/** 80块*12 under 规格 counts pieces, but 80块 alone may be a price. */
+const PIECES = /^\d+\s?块\s?[*×xX]\s?\d/;
 const OF_SIZES = /规格|包装/;
 
 const NAMES = ['name_cn', 'org_name'];
@@ -184,7 +184,7 @@ export function withoutMisread({ text, spans }: RecognitionChunk, findings: read
   const isMisread = (match: PIIMatch, span: RecognitionSpan): boolean => {
     if (isOnGoods(match, span)) return true;
     if (match.type === 'contract_amount')
-      return PIECES.test(match.original) && OF_SIZES.test(span.heading ?? '');
+      return OF_SIZES.test(span.heading ?? '') && PIECES.test(text.slice(match.position.start, span.end));
     if (NUMBERS_LIKE_ORDERS.includes(match.type))
       return isOrderLikeCode(match, span) && !isLabelled(match, span);
     if (match.type === 'bank_card')

@@ -179,8 +179,8 @@ const QUANTITY = /(?:[数重]量|[件箱台套个人]数|面积)\s*[=＝：:]?\s
 /** 合 计 | 300 kg | 5200 */
 const TOTAL = /^\s*[合总小共]\s*计/;
 
-/** 出租率 | % | 87 | 91 | 4.6 below 本季 | 上季 | 同比（%）: how much the figures of a row have changed tells no money either. */
-const CHANGE = /^\s*(?:同比|环比)(?!\p{Script=Han}*额)/u;
+/** 出租率 | % | 87 | 91 | 4.6 below 本季 | 上季 | 同比（%）: how much the figures of a row have changed tells no money either. But 同比增收（元） does. */
+const CHANGE = /^\s*[同环]比(?!.*[额元收款费])/;
 
 /** 2024年, 3月, 本期: what stands under it is told by its row. The 3 of 方量(m3) is no period. */
 const PERIOD =

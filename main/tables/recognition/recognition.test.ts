@@ -3852,6 +3852,49 @@ test.each([
     ],
   },
   {
+    name: 'rents stay sums before how they are paid, and so does what a report has earned more',
+    rows: [
+      ['项目', '单位', '本季', '上季', '同比增收（元）', '说明'],
+      ['带看量', '人次', '350', '420', '58000', '一居4500-4800年付，二居5200-5600房东自租'],
+    ],
+    found: ['E2 58000', 'F2 4500', 'F2 4800', 'F2 5200', 'F2 5600'],
+  },
+  {
+    name: 'a bank over each column heads none of the sums below it',
+    rows: [
+      ['海州银行', '海州银行', '海州银行'],
+      ['余额', '52000', '48000'],
+      ['利息', '520', '480'],
+    ],
+    found: ['B2 52000', 'C2 48000', 'B3 520', 'C3 480'],
+  },
+  {
+    name: 'names stand below their heading, even if the rows between are empty',
+    rows: [
+      ['组别', '面积', '负责人'],
+      [],
+      [],
+      ['甲', '35', '林晓舟'],
+      ['乙', '42', '郑敏'],
+      ['丙', '28', '高处'],
+    ],
+    seen: { 林晓舟: 'name_cn', 郑敏: 'name_cn' },
+    found: ['C4 林晓舟', 'C5 郑敏', 'C6 高处'],
+  },
+  {
+    name: '人 heads those who work at the weekends of a month',
+    rows: [
+      ['组别', '人', '6', '13', '20'],
+      ['甲', '林晓舟', '值', '', '值'],
+      ['乙', '郑敏', '', '值', ''],
+      ['丙', '王建国', '', '值', ''],
+      ['丁', '沈方舟', '值', '', '值'],
+      ['戊', '高处', '值', '', '值'],
+    ],
+    seen: { 林晓舟: 'name_cn', 郑敏: 'name_cn', 王建国: 'name_cn', 沈方舟: 'name_cn' },
+    found: ['B2 林晓舟', 'B3 郑敏', 'B4 王建国', 'B5 沈方舟', 'B6 高处'],
+  },
+  {
     name: 'how much the rows of a report have changed makes no money of what they count',
     rows: [
       ['指标', '单位', '本季', '上季', '同比（%）'],
@@ -3954,9 +3997,18 @@ test.each([
       ['单位名称', '规格', '备注', '金额'],
       ['青禾体育总会（公疗）', '30*2', '310513172312789定金', '60'],
       ['云舟贸易公司（苕禾）', '80块*12', '30*2', '60'],
+      ['海桐贸易公司', '80块/份', '', '90'],
     ],
-    seen: { 青禾体育总会: 'org_name', 云舟贸易公司: 'org_name', '80块': 'contract_amount' },
-    found: ['A2 青禾体育总会', 'D2 60', 'A3 云舟贸易公司', 'A3 苕禾', 'C3 30', 'D3 60'],
+    seen: {
+      青禾体育总会: 'org_name',
+      云舟贸易公司: 'org_name',
+      海桐贸易公司: 'org_name',
+      '80块': 'contract_amount',
+    },
+    found: [
+      ...['A2 青禾体育总会', 'D2 60', 'A3 云舟贸易公司', 'A3 苕禾', 'C3 30', 'D3 60'],
+      ...['A4 海桐贸易公司', 'B4 80块', 'D4 90'],
+    ],
   },
   {
     name: 'money in the corner speaks of the numbers of the next row, unless they are measured or something stands below it',

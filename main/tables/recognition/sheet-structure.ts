@@ -5,7 +5,6 @@ import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { isLoneSurname, isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
-import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
@@ -36,7 +35,7 @@ import { addPricesBesidePrices } from './prices-beside-prices.ts';
 import { addRelatedSums, amountsIn, isDate, ROWS_TO_TRY } from './related-sums.ts';
 import { settlePricedColumns } from './row-prices.ts';
 import { headsDebts, headsPay, headsSharesBeside } from './shares-beside-sums.ts';
-import { closedUp } from './spaced-rows.ts';
+import { closedUp, mayBeLabel } from './spaced-rows.ts';
 import { addSumsBesideTexts } from './sums-beside-texts.ts';
 import { addSumsByDifferences } from './sums-by-differences.ts';
 import { headsSumsOfPeriod, isUnitOfSums } from './sums-by-heading.ts';
@@ -166,13 +165,18 @@ function countsPeople(cells: readonly SheetCell[], index: number): boolean {
   );
 }
 
+const NEXT_VALUES = 3;
+
 /** A list of people or firms beside things that no rule knows, such as the days of a month: 姓名 | 1 | 2 | 3 */
 function headsNames(cells: readonly SheetCell[], sampleBelow: () => readonly SheetCell[]): boolean {
   return cells.some(({ col, text }, index) => {
     const { people, firms } = namesUnder(text);
     // Nearly every cell of a list without a header ends here.
-    if ((!people && !firms) || countsPeople(cells, index)) return false;
+    if (!people && !firms) return false;
     const values = sampleBelow().filter((cell) => cell.col === col);
+    // 元 may be a surname, and 小时 looks like a name.
+    const names = values.slice(0, NEXT_VALUES).filter((cell) => cell.text.trim().length > 1 && isName(cell));
+    if (names.length < 2 && countsPeople(cells, index)) return false;
     if (people && areMostlyNames(values)) return true;
     const isOther = (cell: SheetCell) => hasLabel(cell) || GENERIC_HEADER.test(cell.text.trim());
     return firms && values.length > 0 && !values.some(isOther);
@@ -186,8 +190,7 @@ function repeatsName(cells: readonly SheetCell[]): boolean {
   const again = cells.filter(({ text }, index) => text === cells[index - 1]?.text);
   if (again.length === 0 || 2 * again.length < cells.length) return false;
   const [{ text }] = again;
-  const mayBeLabel = text === cells[0].text || isListedLabel(text.trim()) || !hasOrgSuffix(text.trim());
-  return !mayBeLabel && NAME_FIELDS.includes(fieldOfColumn(text));
+  return !mayBeLabel(text) && NAME_FIELDS.includes(fieldOfColumn(text));
 }
 
 /** 姓名： | 林晓舟 | 岗位 | 前端 in a form: the values of such labels stand beside them, and not below. */

@@ -1,6 +1,8 @@
 // Some programs end each line of a list twice, and an empty row stands below each filled one. Nothing ends there.
+import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
-import { fieldOfColumn } from './header-fields.ts';
+import { fieldOfColumn, NAME_FIELDS } from './header-fields.ts';
 
 const FEWEST_ROWS = 4;
 const SHARE_SPACED = 0.9;
@@ -30,6 +32,9 @@ function beginsSpaced(filled: readonly SheetCell[]): boolean {
   return 2 * apart >= rows;
 }
 
+/** 单位 and 收件人, but not 海州银行 */
+export const mayBeLabel = (text: string): boolean => isListedLabel(text.trim()) || !hasOrgSuffix(text.trim());
+
 const WIDEST_GAP = 20;
 const LONGEST_HEADING = 12;
 
@@ -45,8 +50,12 @@ function rowsWithoutGap(filled: readonly SheetCell[], isColumnWord: (cell: Sheet
   const next = filled[end]?.row;
   const headings = filled.slice(0, end);
   if (end < 2 || next - top < 2 || next - top > WIDEST_GAP || !headings.every(isHeading)) return [];
-  // Below 类别 | 备注 and 日期 | 海州银行 the sums would be lost.
-  if (!headings.some(({ text }) => fieldOfColumn(text) === '金额')) return [];
+  // Below 类别 | 备注 and 日期 | 海州银行 the sums would be lost, and below 姓名 | 班组 without it the names.
+  const tellsColumn = ({ text }: SheetCell) => {
+    const field = fieldOfColumn(text);
+    return field === '金额' || (NAME_FIELDS.includes(field) && mayBeLabel(text));
+  };
+  if (!headings.some(tellsColumn)) return [];
   const below = filled.slice(end, 2 * end).filter(({ row }) => row === next);
   if (2 * below.filter(isHeading).length >= below.length) return [];
   const last = filled.reduce((lowest, { row }) => Math.max(lowest, row), next);
