@@ -14,7 +14,7 @@ const ACTS =
   /^(?:等[一二两三四五六七八九十\d]{1,3}[人名]|(?:帮助|代替?|替|为)[\u4e00-\u9fa5]{2,4}支付$|支付$|帮助|整理|提出|要求(?!银行)|报告)/;
 const STEPS =
   '等[一二两三四五六七八九十\\d]{1,3}[人名]|帮助|整理|提出|要求|报告|更换|改聘|改为|聘请|委托|[为由向]';
-/** 等三人提出更换为 before the office */
+/** 等两人提出改聘 before the office */
 const LEAD = new RegExp(`^(?:${STEPS})+`);
 /** What may stand around them: of 沈岚帮助青禾公司支付 the firm would else be readable. */
 const OTHER_WORDS = new RegExp(`^(?:${STEPS}|[替代和与、]|支付|(?:会计师|律师)事务所)*$`);

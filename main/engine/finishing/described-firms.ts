@@ -24,10 +24,10 @@ const DEALER =
 /** 逕洽廠商, 得标厂商: how somebody was chosen, or who among others */
 const CONTRACTOR =
   /^(?:逕洽|[得中投决]標|[得中投决]标|協力|协力|合作|承[包攬揽]|供[應应]|設備|设备|原|各|本|其他|相關|相关|合格|指定)(?:廠商|厂商)(?:名[稱称])?$/;
-/** 因有关部门和银行, 业主贷款银行, 每周末向甲方报告银行: what a letter says of banks; who is named there has other words, too. */
+/** 因有关部门和银行, 业主贷款银行, 每月底向乙方报告银行: what a letter says of banks; who is named there has other words, too. */
 const ANY_BANK =
   /^(?:[因由在对向与和及或各该贵本]|[一二三四五六七八九十百千万多余几两\d]+[家户名个]|我们|他们|全体|所有|业主|购房者|开发商|[相有]关|单位|部门|政府|监管|[现目][在前]|暂停|停止|要求|贷款|放[贷款]|按揭|信贷|涉事|违规|[甲乙丙丁]方|[需须应]|每(?:周末?|月底?|日|天)|报告|查询|提供|含)+银行$/;
-/** 更换为第三方独立会计师事务所 */
+/** 另找第三方专业评估师事务所 */
 const ANY_OFFICE = /^(?:第三方|另一?家|其他)(?:独立|专业|正规)*的?(?:律师|会计师|税务师|评估师)事务所$/;
 /** 青州市高校, 海州区所有医院, 杭州大佬, but not 沈老总 */
 const OF_PLACE = new RegExp(

@@ -23,7 +23,7 @@ const WORDS: ReadonlySet<string> = new Set(
     '晚宴 午宴 茶歇 合影 开幕式 闭幕式 颁奖典礼 自由讨论 团建 年会 众筹 三变 三农 三权 双减 两会 五险 正考 补考 重修 缓考 免修',
   ),
 );
-/** 送样 of 按3月12日送样的样品生产, 5月3日送抵: what was done with the goods */
+/** 送样 of 按3月12日送样的式样开模, 5月3日送抵: what was done with the goods */
 const SENT = /^(?:\d{1,2}月\d{1,2}[日号])?(?:[送寄封留取打]样|[送发到退换补交收]货|送[抵达]|寄出|签收)$/;
 /** 增加网关支付方式: what a program does */
 const ADDS_PAYMENT = /^(?:增加|新增|解决|使用|支持|接入|集成|实现|优化|组件化)[\u4e00-\u9fa5]{0,6}支付$/;

@@ -1,4 +1,4 @@
-// 青师大同学, 云舟金融：地址：, 云速达团队为其前身: bodies without any ending that would tell the name model what they are. A few words around
+// 青师大同学, 云舟金融：地址：, 云舟工作室为其前身: bodies without any ending that would tell the name model what they are. A few words around
 // them do.
 
 import { wordsOf } from '#main/entities/dictionary.ts';
@@ -29,7 +29,7 @@ const HOLDER =
 /** 北京校区：地址：, 开标时间：地址： */
 const PART = /(?:[校地片]区|时间|[总分]部|考点|会场|办公室|[点处方人])$/;
 
-/** 云速达团队为其前身, 前身为苕禾读书会，; but a road, a law and a house have been something before, too. */
+/** 云舟工作室为其前身, 前身为苕禾读书会，; but a road, a law and a house have been something before, too. */
 const BODY = '[\\u4e00-\\u9fa5A-Za-z\\d]{2,10}(?:团队|工作室|公司|学[校院会]|[社厂店坊馆会])';
 const FORMER = new RegExp(
   `(?<![\\u4e00-\\u9fa5A-Za-z\\d])${BODY}(?=[”"」]?[为是]其前身)|(?<=前身[为是系][“"「]?)(?![一原由我\\d])${BODY}(?=[”"」，,。；;（(])`,

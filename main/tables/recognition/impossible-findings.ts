@@ -168,9 +168,9 @@ const isLabelOfForm = (text: string): boolean => {
 /** 表4 above a list */
 const NUMBERED_TABLE = /^附?[表圖图]\s?\d{1,2}$/;
 
-/** 灰 红 紫; but 黄 青 and 蓝 青 may be somebody. */
+/** 粉 绿 灰; but 黄 青 and 蓝 青 may be somebody. */
 const COLOURS = /^(?:[红橙绿紫灰黑粉]|[黄青白蓝](?=\s+\S\s))(?:\s+[红橙黄绿青蓝紫灰白黑粉])+$/;
-/** Of 2个 1已 交通局 and 2 2政府办 20190808: how many pieces an office has got; but in 1个 人事科王 and 2 何处 somebody has. */
+/** Of 3件 2已 卫生局 and 4 3档案局 20310316: how many pieces an office has got; but in 1个 人事科王 and 2 何处 somebody has. */
 const OFFICE_OR_COUNT = /^(?:\p{Script=Han}{2,6}[局办部处院委所]|[个件箱台套只瓶已])$/u;
 const BESIDE_WORDS = /^[中局办部处院委所个件箱台套只瓶已]$/;
 const isNoteOfStock = (text: string): boolean =>

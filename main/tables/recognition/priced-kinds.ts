@@ -1,4 +1,4 @@
-// 租金范围 | 一居4500-4800/二居5000-5300 and 工资 | 店长6500，店员4200: a cell that tells the price of each kind, where the first word of
+// 租金范围 | 一居3200-3500/二居3900-4200 and 工资 | 店长6500，店员4200: a cell that tells the price of each kind, where the first word of
 // its row says what its numbers are. Of a kind of flat a range of hundreds says so itself.
 import type { Found } from './prices-in-notes.ts';
 import { type RecognitionChunk, rowOf } from './recognition-chunks.ts';
@@ -12,7 +12,7 @@ const RENTS = new RegExp(
   'gu',
 );
 
-/** 各户型租金范围, 工资标准, but not 评价 */
+/** 各房型租金水平, 工资标准, but not 评价 */
 const OF_MONEY =
   /(?:[租押佣]金|[房月]租|工资|薪[资酬水]|(?<!评)价格?|(?<!免)费用?|提成|奖金)(?:效率|范围|区间|水平|标准|明细|情况)?(?:[（(][^（）()]*[）)])?\s*$/;
 const LONGEST_LABEL = 24;
