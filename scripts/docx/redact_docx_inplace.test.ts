@@ -338,6 +338,12 @@ test.each<
     '甲|',
   ],
   [
+    'a name that a field writes in two small lines',
+    [field('EQ \\o(\\s\\up 5(李晓),\\s\\do 2(梅))', '')],
+    [{ text: '李晓梅', pseudonym: '甲' }],
+    '甲|',
+  ],
+  [
     'of a text in two forms only the reviewed one is left',
     [
       '<mc:AlternateContent><mc:Choice Requires="w14"><w:r><w:t>张三</w:t></w:r></mc:Choice>' +

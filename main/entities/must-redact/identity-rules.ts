@@ -157,9 +157,9 @@ export const findIdCards: MustRedactRule = (text, findings) => {
   for (const { 0: original, index } of text.matchAll(OLD_ID_NUMBER)) add(original, index);
 };
 
-// +86 138 0013-8000, but not 11,592.14 243300133
+// +86 138 0013-8000, (138)00138000, but not 11,592.14 243300133
 const MOBILE_CANDIDATE =
-  /(?<!\d)(?!(?<=\d\.)\d\d[ \t\u3000])(?:(?:\+|00)?86[-\s()]{0,3})?(?:1[3-9]\d(?:\.\d{4}\.|·\d{4}·)\d{4}|1[3-9](?:[ \t\u3000\-‐-―−]{0,4}\d){9})(?!\d)/g;
+  /(?<!\d)(?!(?<=\d\.)\d\d[ \t\u3000])(?:(?:\+|00)?86[-\s()]{0,3})?(?:1[3-9]\d(?:\.\d{4}\.|·\d{4}·)\d{4}|[(（]1[3-9]\d[)）][ -]?\d{4}[ -]?\d{4}|1[3-9](?:[ \t\u3000\-‐-―−]{0,4}\d){9})(?!\d)/g;
 const MOBILE_NUMBER = /1[3-9]\d{9}/;
 /** 45000.15763888889, a date with its time; but 12.13800138000 stands twelfth in a list. */
 const DECIMAL_POINT = /(?:\d{5}|(?<![\d.])0)\.$/;

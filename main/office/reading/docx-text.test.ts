@@ -96,6 +96,11 @@ describe('the text of the body', () => {
             mark('end'),
           ]),
         ),
+        paragraph(
+          mark('begin'),
+          code('eq \\* jc0 \\* "Font:宋体" \\o(\\s\\up 5(赵小),\\s\\do 2(六))'),
+          mark('end'),
+        ),
       ],
       parts: {
         'word/numbering.xml': `<w:numbering xmlns:w="${WORD}"><w:lvlText w:val="第%1条"/><w:lvlText w:val="赵六证据%1"/></w:numbering>`,
@@ -106,6 +111,7 @@ describe('the text of the body', () => {
       '王五 先生收',
       '李四',
       '王五',
+      '赵小六',
     ]);
     expect(readDocxDrawingText(bytes)).toBe('[编号] 赵六证据');
   });

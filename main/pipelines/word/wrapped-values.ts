@@ -5,6 +5,7 @@ import { detectAmounts } from '#main/engine/amounts/contract-amounts.ts';
 import { findLabelledPeople } from '#main/engine/named-by-text/named-people.ts';
 import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
+import { hasIdCheckDigit, isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { doAtOnce } from '#shared/long-work.ts';
 
@@ -47,6 +48,9 @@ const FEWEST_BOXES = 7;
 const NUMBER_LABEL = /[号码话机证账帐户][:：]?$/;
 const LABEL_LENGTH = 20;
 
+/** Needs no label: its form and its check digit tell. */
+const isIdentity = (number: string): boolean => isIdNumberLayout(number) && hasIdCheckDigit(number);
+
 /** Forms have a box for each digit: every cell of a row holds one. */
 export function findBoxedNumbers(body: string, cells: readonly TextSpan[]): PIIMatch[] {
   const rows: TextSpan[][] = [];
@@ -65,9 +69,9 @@ export function findBoxedNumbers(body: string, cells: readonly TextSpan[]): PIIM
       .trimEnd()
       .split('\n')
       .at(-1)!;
-    if (boxes.length < FEWEST_BOXES || !NUMBER_LABEL.test(label)) return [];
-    const before = `${label}：`;
     const number = boxes.map(({ start, end }) => body.slice(start, end)).join('');
+    if (boxes.length < FEWEST_BOXES || !(NUMBER_LABEL.test(label) || isIdentity(number))) return [];
+    const before = `${label}：`;
     return detectStructuredPiiMatches(before + number).flatMap((match) => {
       const [from, to] = [match.position.start, match.position.end].map((at) => at - before.length);
       if (from < 0) return [];

@@ -40,7 +40,7 @@ const PEOPLE = {
     '<t>张三（已删）</t>',
     '<r><t>原告张</t></r><r><rPr><b/></rPr><t>三等</t></r><rPh sb="2" eb="4"><t>zhangsan</t></rPh>',
     `<t>${ID}</t>`,
-    '<t>a|b</t>',
+    '<t>a|b</t><rPh sb="0" eb="1"><t>zhangsan</t></rPh>',
   ],
   rows:
     '<row r="1"><c r="A1" t="s"><v>1</v></c><c r="B1" t="s"><v>2</v></c><c r="C1" t="str"><f t="shared" si="0" ref="C1:C2">A1&amp;"!"</f><v>原告张三等!</v></c>' +

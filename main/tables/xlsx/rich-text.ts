@@ -6,6 +6,10 @@ import { textElement } from './xml-escape.ts';
 const PHONETICS = elementPattern('rPh');
 const TEXTS = elementPattern('t');
 
+/** How a cell is pronounced is on no sheet, unless a setting asks for it, and in no review. */
+export const withoutPhonetics = (xml: string): string =>
+  xml.includes('rPh') ? xml.replace(PHONETICS, '') : xml;
+
 /**
  * A replacement takes the format of the run in which its span begins; the rest of the span leaves the later runs.
  * Phonetic runs spell the text out, so only a restore keeps them.

@@ -44,7 +44,7 @@ import {
 } from './package-parts.ts';
 import { pictureStyles, removePictures } from './picture-covers.ts';
 import { type CellEdit, rewriteSheet, type SheetEdits, sharedIndexOf } from './rewrite-sheet.ts';
-import { replaceRichRuns } from './rich-text.ts';
+import { replaceRichRuns, withoutPhonetics } from './rich-text.ts';
 import { MAX_PICTURE_COLUMNS, MAX_PICTURE_ROWS } from './sheet-pictures.ts';
 import { renameTableColumns } from './table-headers.ts';
 import { removeUnusedNames } from './unused-names.ts';
@@ -425,7 +425,7 @@ function compactSharedStrings(chunks: AsyncIterable<Uint8Array>, used: UsedStrin
     containerAttributes: (attributes) =>
       `${attributes.replace(STRING_COUNTS, '')} count="${used.count}" uniqueCount="${used.count}"`,
     rewrite: (attributes, content, prefix) =>
-      used.has(index++) ? writeElement(prefix, 'si', attributes, content) : '',
+      used.has(index++) ? writeElement(prefix, 'si', attributes, withoutPhonetics(content)) : '',
   });
 }
 

@@ -12,20 +12,30 @@ const BUTTON = /^\s*(?:MACROBUTTON|GOTOBUTTON)\s+(?:"[^"]*"|\S+)\s+(.*)$/is;
 const UNDER_READING_AID = /^\s*EQ\s.*\\up\s*\d+\s*\([^()]*\)\s*[,;，；]\s*([^()]*)\)\s*$/is;
 /** EQ \o\ad(李晓梅,　　　　　) */
 const LAYOUT = /^\s*EQ\s/i;
-const LAYOUT_COMMANDS = /^\s*EQ\s|\\[a-z]+\d*(?:\s+\d+)?|[\s(),;]/gi;
+const LAYOUT_COMMANDS = /^\s*EQ\s|\\\*\s*(?:"[^"]*"|&quot;.*?&quot;|\S+)|\\[a-z]+\d*(?:\s+\d+)?|[\s(),;]/gi;
+/** EQ \o(\s\up 5(李晓),\s\do 2(梅)): a word in two small lines, which a search for the whole word passes over. */
+const OVERLAY = /^\s*EQ\s.*\\o(?![a-z])/is;
 /** Formulas and numbers in circles say nothing. */
 const IS_TELLING = /\p{L}{2}|\d{7}/u;
 
-/** What a masked copy shows in plain text instead: the label of a button, and a word without the reading above it. */
+/**
+ * What a masked copy shows in plain text instead: the label of a button, a word without the reading above it, and one
+ * that was written in pieces over each other.
+ */
 export function labelInCode(code: string): string | undefined {
-  return (BUTTON.exec(code) ?? UNDER_READING_AID.exec(code))?.[1].trim();
+  const label = (BUTTON.exec(code) ?? UNDER_READING_AID.exec(code))?.[1].trim();
+  if (label !== undefined || !OVERLAY.test(code)) return label;
+  const text = layoutText(code);
+  return text && !code.replace(/\s/g, '').includes(text) ? text : undefined;
+}
+
+function layoutText(code: string): string {
+  const text = code.replace(LAYOUT_COMMANDS, '');
+  return IS_TELLING.test(text) ? text : '';
 }
 
 function textInCode(code: string): string {
-  const label = labelInCode(code);
-  if (label !== undefined || !LAYOUT.test(code)) return label ?? '';
-  const text = code.replace(LAYOUT_COMMANDS, '');
-  return IS_TELLING.test(text) ? text : '';
+  return labelInCode(code) ?? (LAYOUT.test(code) ? layoutText(code) : '');
 }
 
 const LIST = /(?=<(?:\w{1,20}:)?ddList[\s>])/;

@@ -155,6 +155,18 @@ test('of a scan with several pages only the one that is shown goes out', async (
   expect([isChanged, pixels.every((shade) => shade === 255)]).toEqual([true, true]);
 });
 
+test('what a picture keeps under its transparent pixels goes', async () => {
+  const clear = (shade: number) => ({ r: shade, g: shade, b: shade, alpha: 0 });
+  const half = { create: { width: 100, height: 200, channels: 4, background: clear(90) } } as const;
+  const data = await sharp(half)
+    .extend({ right: 100, background: clear(200) })
+    .png()
+    .toBuffer();
+  const nothing: OcrImageResult = { success: true, image_path: NAME, texts: [], meta: ocrMetaOf([]) };
+  const { shadeAt, isChanged } = await redact({ data, recognized: nothing });
+  expect([isChanged, shadeAt(150, 50) - shadeAt(50, 50)]).toEqual([true, 0]);
+});
+
 test('a picture made of drawing commands counts as unchecked, however small it is', async () => {
   const parts = openPackage(
     makeDocx({

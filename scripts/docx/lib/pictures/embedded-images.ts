@@ -270,8 +270,9 @@ class ImagePass {
     if (lines) this.#coverKnownLines(drawing, canvas, lines);
     const isChanged = lines !== undefined || (await this.#coverRecognizedLines(drawing, canvas, part));
     // Of a scan with many pages only the first is shown, and nobody has looked at the others.
-    if (isChanged || (await drawing.hasFurtherPages(part.data)))
-      part.data = drawing.encodePicture(canvas, format);
+    const hidesMore = async () =>
+      (await drawing.hasFurtherPages(part.data)) || (await drawing.hasHiddenColours(part.data));
+    if (isChanged || (await hidesMore())) part.data = drawing.encodePicture(canvas, format);
   }
 
   /** Without an engine it counts as unchecked, but it is too small to keep the document back. */

@@ -14,14 +14,17 @@ import { environment } from '#platform/environment.ts';
 import type { CornerBox } from '#shared/geometry/boxes.ts';
 import { logWarning } from '../progress.ts';
 
+const storedPixels = (data: Buffer) =>
+  sharp(data, { failOn: 'error' })
+    .toColourspace('srgb')
+    .ensureAlpha()
+    .raw({ depth: 'uchar' })
+    .toBuffer({ resolveWithObject: true });
+
 /** A picture decoded in the pixels that it is stored in: the boxes of recognised lines count in those. */
 export async function decodePicture(data: Buffer): Promise<Canvas> {
   try {
-    const { data: pixels, info } = await sharp(data, { failOn: 'error' })
-      .toColourspace('srgb')
-      .ensureAlpha()
-      .raw({ depth: 'uchar' })
-      .toBuffer({ resolveWithObject: true });
+    const { data: pixels, info } = await storedPixels(data);
     const canvas = createCanvas(info.width, info.height);
     const view = new Uint8ClampedArray(pixels.buffer, pixels.byteOffset, pixels.length);
     canvas.getContext('2d').putImageData(new ImageData(view, info.width, info.height), 0, 0);
@@ -40,6 +43,26 @@ export async function hasFurtherPages(data: Buffer): Promise<boolean> {
     .metadata()
     .catch(() => undefined);
   return (metadata?.pages ?? 1) > 1;
+}
+
+/**
+ * A cut-out seal often keeps what stood around it under transparent pixels. No page shows that, but each program does
+ * that leaves transparency out.
+ */
+export async function hasHiddenColours(data: Buffer): Promise<boolean> {
+  const metadata = await sharp(data)
+    .metadata()
+    .catch(() => undefined);
+  const stored = metadata?.hasAlpha && (await storedPixels(data).catch(() => undefined))?.data;
+  if (!stored) return false;
+  let first: number | undefined;
+  for (let at = 0; at < stored.length; at += 4) {
+    if (stored[at + 3] > 0) continue;
+    const colour = stored.readUIntBE(at, 3);
+    first ??= colour;
+    if (colour !== first) return true;
+  }
+  return false;
 }
 
 /** Word processors go by the bytes and not by the name, so that a masked TIFF may well be a PNG. */
