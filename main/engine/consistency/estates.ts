@@ -50,7 +50,7 @@ const ESTATE = /^[\u4e00-\u9fa5]{2,12}(?<short>[\u4e00-\u9fa5]{2})$/;
 const KIND_OF_ESTATE = /[期区栋幢号楼盘苑园城府庭村镇县市省路街]$/;
 const CONFIDENCE = 0.88;
 
-const addressAt = (original: string, start: number): PIIMatch => ({
+export const addressAt = (original: string, start: number): PIIMatch => ({
   type: 'address',
   original,
   masked: maskAddressByRegion(original),

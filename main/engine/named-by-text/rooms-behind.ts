@@ -2,7 +2,7 @@
 // nor the model take for a place any more.
 
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
+import { addressAt } from '../consistency/estates.ts';
 import { withShownFindings } from '../consistency/whole-findings.ts';
 import { placesOf } from '../text/span-index.ts';
 
@@ -45,8 +45,7 @@ export function withRoomsBehind(text: string, matches: readonly PIIMatch[]): PII
     // 青禾公司⟦林舟⟧三楼
     const position = { ...whole, start: people.firstOverlapping(whole)?.end ?? whole.start };
     if (position.start >= position.end) return [];
-    const original = text.slice(position.start, position.end);
-    return { ...address, original, masked: maskAddressByRegion(original), position };
+    return addressAt(text.slice(position.start, position.end), position.start);
   });
   return withShownFindings(matches, rooms);
 }

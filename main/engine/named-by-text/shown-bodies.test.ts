@@ -19,8 +19,8 @@ test.each([
   expect(textsOf(withShownBodies(text, []))).toEqual(bodies);
 });
 
-test('whoever studies at 师大 is nobody of that name', () => {
-  const text = '师大同学，陈大同学';
-  const people = ['师大', '陈大'].map((name) => matchIn(text, name));
-  expect(places(withShownBodies(text, people))).toEqual(['陈大@5', '师大@0']);
+test('whoever studies at 师大 is nobody of that name, but 林大 inside a sentence may be', () => {
+  const text = '师大同学，陈大同学，昨天下午林大同学来了';
+  const people = ['师大', '陈大', '林大'].map((name) => matchIn(text, name));
+  expect(places(withShownBodies(text, people))).toEqual(['陈大@5', '林大@14', '师大@0']);
 });

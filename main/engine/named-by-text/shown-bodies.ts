@@ -3,9 +3,11 @@
 
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
+import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withShownFindings } from '../consistency/whole-findings.ts';
+import { placesOf } from '../text/span-index.ts';
 import { isFunctionWord } from '../validators/name-span.ts';
 import { isProperName, orgMatch } from './named-organisations.ts';
 import { shortFormOf } from './org-short-forms.ts';
@@ -55,13 +57,8 @@ const endsInPerson = (text: string, start: number, written: string) =>
 
 /** 师大同学 and 林大校友 study there, though somebody might be called so. */
 const KIND_OF_SCHOOL = /^[师农林工理科医财民]大$/;
-const BEHIND_SCHOOL = /^(?:老?同[事学]|老师|校友)(?![\u4e00-\u9fa5])/;
 
 export function withShownBodies(text: string, found: readonly PIIMatch[]): PIIMatch[] {
-  const matches = found.filter(
-    ({ type, original, position: { end } }) =>
-      type !== 'name_cn' || !KIND_OF_SCHOOL.test(original) || !BEHIND_SCHOOL.test(text.slice(end, end + 4)),
-  );
   const schools = [...text.matchAll(SCHOOL)].flatMap(({ index, 0: written }) => {
     const during = DURING.exec(written)?.groups?.what;
     if (ANY_SCHOOL.test(written) || (during && !isNameOfSchool(during))) return [];
@@ -79,5 +76,14 @@ export function withShownBodies(text: string, found: readonly PIIMatch[]): PIIMa
   const bodies = [...schools, ...holders, ...former].map(({ index: start, 0: name }) =>
     orgMatch(text, { start, end: start + name.length }, CONFIDENCE, shortFormOf(name)),
   );
-  return withShownFindings(matches, bodies);
+  const shown = placesOf(bodies);
+  const isSchool = (match: PIIMatch) =>
+    match.type === 'name_cn' &&
+    KIND_OF_SCHOOL.test(match.original) &&
+    !isForcedFinding(match) &&
+    shown.firstContaining(match.position) !== undefined;
+  return withShownFindings(
+    found.filter((match) => !isSchool(match)),
+    bodies,
+  );
 }

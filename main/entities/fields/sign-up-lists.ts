@@ -66,7 +66,7 @@ export function findSignedUp(text: string): TextSpan[] {
     const entries = lineEnd < 0 ? [] : entriesFrom(text, first ? index + first.index + 1 : lineEnd + 1);
     if (entries.length < FEWEST) return [];
     // But the last of them may be the heading of the next list.
-    read = entries.at(-1)!.start;
+    read = text.lastIndexOf('\n', entries.at(-1)!.start) + 1;
     return entries;
   });
 }

@@ -28,7 +28,7 @@ export function withSignedNames(text: string, matches: PIIMatch[]): PIIMatch[] {
       ({ position }) => position.start < start + names.length && position.end > start,
     );
     if (!found.some(({ type }) => type === 'name_cn')) return [];
-    const left = [...names];
+    const left = names.split('');
     for (const { position } of found)
       left.fill(' ', Math.max(0, position.start - start), position.end - start);
     return [...left.join('').matchAll(PIECE)].flatMap(({ 0: piece, index: at }) => {

@@ -1,11 +1,11 @@
 // "Tom Reed（前Kelmar工程师）", "Theo Grant（Kelmar创始人）": the past of founders names firms that the model passes over.
 
+import { BEGINS_WITH_REGION } from '#main/engine/named-by-text/org-name-start.ts';
 import { spansOverlap } from '#main/engine/text/span-index.ts';
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isProgram, TECHNICAL_TERMS } from '#main/engine/validators/org-noise.ts';
 import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { REGIONS } from '#shared/entities/region-names.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import { tableMatch } from './table-match.ts';
 
@@ -22,7 +22,6 @@ const FOUNDER = new RegExp(`(?<=[（(]\\s?)${LATIN}(?=(?:联合)?创[始办]人)
 
 /** 海州星湖灯具厂 of 周总（海州星湖灯具厂老板）, which the model finds in one list and passes over in the next */
 const OWNED = /(?<=\p{Script=Han}[（(]\s?)(?:(?!的)\p{Script=Han}){5,14}(?=老板娘?\s?[）)])/gu;
-const beginsWithPlace = (text: string) => [2, 3].some((length) => REGIONS.has(text.slice(0, length)));
 
 const isNoFirm = (text: string) => POST.test(text) || isProgram(text) || TECHNICAL_TERMS.has(text);
 
@@ -31,7 +30,7 @@ export function formerEmployersIn({ text, spans }: RecognitionChunk, found: read
   const places = [FORMER, FOUNDER, OWNED].flatMap((form) => [...text.matchAll(form)]);
   return places.flatMap(({ 0: original, index: start }) => {
     const position = { start, end: start + original.length };
-    const isOwned = text.startsWith('老板', position.end) && beginsWithPlace(original);
+    const isOwned = text.startsWith('老板', position.end) && BEGINS_WITH_REGION.test(original);
     const isFirm = /^[A-Z]/i.test(original) ? !isNoFirm(original) : WELL_KNOWN_ORG_NAMES.has(original);
     const isKnown = !(isFirm || isOwned) || isListedAsNoName('org_name', original);
     if (isKnown || spanAround(spans, position)?.target !== 'value') return [];

@@ -209,7 +209,7 @@ const OF_SITES =
 const ASKS_WHETHER = /^\s*(?:是否|有无|能否|可否)(?=..)/;
 export const asksWhether = (header: string): boolean => ASKS_WHETHER.test(header);
 export const isAnswer = (header: string | undefined, value: string): boolean =>
-  /^\s*\d\s*$|^\D*$/.test(value) && asksWhether(header ?? '');
+  /^\s*\d\s*$|^(?!.*[一二两三四五六七八九十几][百千万])\D*$/.test(value) && asksWhether(header ?? '');
 
 /** 股票/基金, 姓名/日期: below the first word names may stand, whatever the second says. */
 const OF_TWO_WORDS = /^(\p{Script=Han}{2,6})[/／\\]\p{Script=Han}{2,6}$/u;

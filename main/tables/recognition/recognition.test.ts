@@ -3803,14 +3803,14 @@ test.each([
     rows: [
       ['事项', '说明'],
       ['拼箱', 'LHK系统并单，NR A92，CC客户'],
-      ['资料', 'ops@lhk.com，NR(lin@nahe.net)，CC(lin@nahe.net)'],
+      ['资料', 'ops@lhk.example，NR(lin@nahe.example)，CC(lin@nahe.example)'],
       ['样品', 'NAHE样品，BALL NAHE'],
-      ['联系', 'PIC(lin@nahe.net)，PIC另报'],
+      ['联系', 'PIC(lin@nahe.example)，PIC另报'],
     ],
-    seen: { 'ops@lhk.com': 'email', 'lin@nahe.net': 'email' },
+    seen: { 'ops@lhk.example': 'email', 'lin@nahe.example': 'email' },
     found: [
-      ...['B2 LHK', 'B2 NR', 'B3 ops@lhk.com', 'B3 NR', 'B3 lin@nahe.net', 'B3 lin@nahe.net'],
-      ...['B4 NAHE', 'B5 lin@nahe.net'],
+      ...['B2 LHK', 'B2 NR', 'B3 ops@lhk.example', 'B3 NR', 'B3 lin@nahe.example', 'B3 lin@nahe.example'],
+      ...['B4 NAHE', 'B5 lin@nahe.example'],
     ],
   },
   {

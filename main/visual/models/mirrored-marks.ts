@@ -76,7 +76,7 @@ export function isFlourish(image: RgbImage, box: Rect): boolean {
   return least >= ALIKE.inItself;
 }
 
-export function inCells(image: RgbImage, { x, y, width, height }: Rect): [Greys, Rect] {
+function inCells(image: RgbImage, { x, y, width, height }: Rect): [Greys, Rect] {
   const scale = Math.min(1, SIDE / Math.sqrt(width * height));
   const greys = shrunk(image, scale);
   const [left, top] = [Math.floor(Math.max(0, x) * scale), Math.floor(Math.max(0, y) * scale)];
@@ -114,7 +114,7 @@ function shrunk({ data, width, height }: RgbImage, scale: number): Greys {
 }
 
 /** Where the mirror image of a mark is found best. */
-export function findReflection(image: Greys, mark: Rect, mirror: Mirror): Reflection {
+function findReflection(image: Greys, mark: Rect, mirror: Mirror): Reflection {
   const [across, down] = mirror;
   const [reachX, reachY] = [across, down].map((step, axis) =>
     Math.round((step < 0 ? OFF_MIDDLE : ASKEW) * (axis === 0 ? image.width : image.height)),
@@ -132,7 +132,7 @@ export function findReflection(image: Greys, mark: Rect, mirror: Mirror): Reflec
 }
 
 /** How like the parts of a mark are to their reflections. The least alike come first. */
-export function partsLike(image: Greys, mark: Rect, { x, y, mirror, variance }: Reflection): number[] {
+function partsLike(image: Greys, mark: Rect, { x, y, mirror, variance }: Reflection): number[] {
   const edges = (length: number) =>
     Array.from({ length: PARTS + 1 }, (_, part) => Math.floor((part * length) / PARTS));
   const [columns, rows] = [edges(mark.width), edges(mark.height)];
@@ -154,11 +154,7 @@ export function partsLike(image: Greys, mark: Rect, { x, y, mirror, variance }: 
  * Which share of a mark is dark where its reflection is not: what was stamped or written over an ornament. That fills its box,
  * so the part with most of it, where a code may lie, is left out.
  */
-export function ownInk(
-  { greys, width, height }: Greys,
-  mark: Rect,
-  { x, y, mirror, lighter }: Reflection,
-): number {
+function ownInk({ greys, width, height }: Greys, mark: Rect, { x, y, mirror, lighter }: Reflection): number {
   const counts = new Array<number>(PARTS ** 2).fill(0);
   for (let row = 0; row < mark.height; row++) {
     for (let column = 0; column < mark.width; column++) {

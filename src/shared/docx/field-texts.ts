@@ -15,6 +15,7 @@ const LAYOUT = /^\s*EQ\s/i;
 const LAYOUT_COMMANDS = /^\s*EQ\s|\\\*\s*(?:"[^"]*"|&quot;.*?&quot;|\S+)|\\[a-z]+\d*(?:\s+\d+)?|[\s(),;]/gi;
 /** EQ \o(\s\up 5(李晓),\s\do 2(梅)): a word in two small lines, which a search for the whole word passes over. */
 const OVERLAY = /^\s*EQ\s.*\\o(?![a-z])/is;
+const IN_CHINESE = /\p{Script=Han}{2}/u;
 /** Formulas and numbers in circles say nothing. */
 const IS_TELLING = /\p{L}{2}|\d{7}/u;
 
@@ -26,7 +27,8 @@ export function labelInCode(code: string): string | undefined {
   const label = (BUTTON.exec(code) ?? UNDER_READING_AID.exec(code))?.[1].trim();
   if (label !== undefined || !OVERLAY.test(code)) return label;
   const text = layoutText(code);
-  return text && !code.replace(/\s/g, '').includes(text) ? text : undefined;
+  // A formula stays as it is.
+  return IN_CHINESE.test(text) && !code.replace(/\s/g, '').includes(text) ? text : undefined;
 }
 
 function layoutText(code: string): string {

@@ -19,7 +19,7 @@ export function withoutJoinedCells(matches: readonly PIIMatch[], lines: readonly
     if (!match.meta.visualTable || !NAMES.includes(match.type) || isForcedFinding(match)) return false;
     const name = nameOf(match);
     // 青禾有限公司 and 公司税号: no firm is one twice.
-    if (name.endsWith('有限公司公司') && names.includes(name.slice(0, -2))) return true;
+    if (/有限(?:责任)?公司公司$/.test(name) && names.includes(name.slice(0, -2))) return true;
     if (lines.some(({ text }) => withoutSpace(text).includes(name))) return false;
     const parts = names.filter((part) => part !== name && name.includes(part));
     if (parts.length === 0) return false;
