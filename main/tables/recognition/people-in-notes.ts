@@ -1,4 +1,5 @@
 // 1水利办邵, 青禾中心钱总（售楼）, 薛：QH2010 in a calendar, 正本寄江浩: whom a note names in passing, by less than a whole name.
+import { placesOf } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -59,8 +60,10 @@ function beforeColons(spans: readonly RecognitionSpan[]): Place[] {
 
 /** What `findings` leave readable. */
 export function peopleInNotes({ text, spans }: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
-  const holdsOther = (span?: RecognitionSpan) =>
-    findings.some(({ type, position }) => type === 'name_cn' && span && spanAround(spans, position) === span);
+  const withPeople = new Set(
+    findings.flatMap(({ type, position }) => (type === 'name_cn' ? (spanAround(spans, position) ?? []) : [])),
+  );
+  const holdsOther = (span?: RecognitionSpan) => span !== undefined && withPeople.has(span);
   const isTitled = ({ name, start }: Place) =>
     // 奖金总, 上周总, 施工
     !isDictionaryWord(name) && !isDictionaryWord(text.slice(start - 1, start + 1));
@@ -79,13 +82,11 @@ export function peopleInNotes({ text, spans }: RecognitionChunk, findings: reado
       DOUBLED.test(value) ? [{ name: value.trim(), start: start + value.search(/\S/) }] : [],
     ),
   ];
+  const taken = placesOf(findings);
   return places.flatMap(({ name: original, start }) => {
     const position = { start, end: start + original.length };
     const span = spanAround(spans, position);
-    const isFound = findings.some(
-      (match) => match.position.start < position.end && position.start < match.position.end,
-    );
-    if (isFound || span?.target !== 'value' || span.isHeading || span.isGoods) return [];
+    if (taken.overlaps(position) || span?.target !== 'value' || span.isHeading || span.isGoods) return [];
     return [tableMatch('name_cn', original, position)];
   });
 }
