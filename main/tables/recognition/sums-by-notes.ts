@@ -18,7 +18,7 @@ const ADDED = /(?<=(?:^|[\s，。；;元万）)])[+＋]\s?)\d{1,7}(?:\.\d{1,2})?
 const OF_SHARES =
   /(?=\d)(?:(?<=每股(?:人民币|价格?|[为是约：:\s]){0,3})\d{1,5}(?:\.\d{1,6})?(?![\d.]*\d|\s?[票份次个股])|(?<=人民币\s?)\d{1,5}\.\d{1,6}(?!\d)|(?<![\d.,])\d{1,5}(?:\.\d{1,6})?(?=\s?(?:[/／]\s?股(?!\p{Script=Han})|[（(]含税?[）)]\s?元)))/gu;
 /** 报价2.6, 价格4.8, but neither 报价2.0版 nor 价格1.5倍 */
-const SMALL_PRICE = /(?=\d)(?<=(?:报价|价格)[：:为]?\s?)\d\.\d{1,4}(?![\d.]|\s?[版倍折成档万千日号%％])/g;
+const QUOTED_PRICE = /(?=\d)(?<=(?:报价|价格)[：:为]?\s?)\d\.\d{1,4}(?![\d.]|\s?[版倍折成档万千日号%％])/g;
 /** 报价2.6，降到2.35 */
 const CHANGED =
   /(?=\d)(?<=[到至为成]\s?)(?<=价格?[：:为是约]?\s?\d{1,6}(?:\.\d{1,2})?元?[，,、\s]{0,2}(?:后来?|现在?|又|再|已|可|能|最[终后低])?(?:[降涨加减调谈砍让]|优惠)价?了?[到至为成]\s?)\d{1,6}(?:\.\d{1,2})?(?![\d.]*\d|\s?(?:[年月日号点个件箱台套%％]|人(?!民币|工)))/gu;
@@ -89,7 +89,7 @@ const holdsPrices = ({ field, isUnderHeader, isDate }: RecognitionSpan): boolean
 export function* sumsByNotes({ text, spans }: RecognitionChunk): Generator<Found> {
   yield* numbersIn(text, SPENT);
   yield* numbersIn(text, ADDED);
-  for (const pattern of [OF_SHARES, SMALL_PRICE, CHANGED])
+  for (const pattern of [OF_SHARES, QUOTED_PRICE, CHANGED])
     for (const found of numbersIn(text, pattern)) yield { ...found, isSure: true };
   let rows: ReturnType<typeof sumsByRow> | undefined;
   const sumsBeside = ({ cellRef }: RecognitionSpan): ReadonlySet<number> => {
