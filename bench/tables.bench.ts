@@ -7,8 +7,8 @@ import {
 import { buildTableCellUnits } from '#main/canonical/document-tables/word/cell-units.ts';
 import { extractDocxTableCells, type TableCell } from '#main/canonical/document-tables/word/docx-tables.ts';
 import { filterMatchesAgainstTableMatches } from '#main/canonical/document-tables/word/table-and-text-matches.ts';
-import { applyAddressLabelAnchors } from '#main/engine/finishing/address-anchors.ts';
-import { resolveOverlappingNameMatches } from '#main/engine/finishing/overlapping-names.ts';
+import { resolveOverlappingNameMatches } from '#main/engine/names/dropped/overlapping-names.ts';
+import { applyAddressLabelAnchors } from '#main/engine/names/stated/address-anchors.ts';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
 import { makeDocx, table } from '#tests/helpers/docx-fixtures.ts';
 import { reportGrowth } from './report.ts';

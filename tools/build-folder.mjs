@@ -4,11 +4,11 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 
 const CACHE = resolve(import.meta.dirname, '..', '.cache');
-const MADE_HERE = /^(?:test|bench)-build-/;
+const MADE_HERE = /^(?:test|bench|why)-build-/;
 const MAX_AGE_MS = 24 * 60 * 60 * 1000;
 
 /** Makes a new folder; whoever asked for it deletes it.
- * @param {'test' | 'bench'} purpose */
+ * @param {'test' | 'bench' | 'why'} purpose */
 export function makeBuildFolder(purpose) {
   mkdirSync(CACHE, { recursive: true });
   sweepLeftFolders();

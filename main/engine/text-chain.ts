@@ -13,7 +13,7 @@ import {
   spreadOrganisations,
 } from './detection-order.ts';
 import { finalizeOutputMatches } from './finishing/match-finalisation.ts';
-import { resolveOverlappingNameMatches } from './finishing/overlapping-names.ts';
+import { resolveOverlappingNameMatches } from './names/dropped/overlapping-names.ts';
 import type { NerProgressCallback } from './ner/ner-direct.ts';
 import type { TextRecognitionCore } from './recognition-core.ts';
 import { buildMaterialRoute, type MaterialRoute } from './routing/material-route.ts';

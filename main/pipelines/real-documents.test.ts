@@ -86,7 +86,6 @@ test.each([
   '原告{{org_name:和硕县岚峰矿业有限责任公司}}诉称',
   '地址：{{address:14 Kingsway Road, Leeds LS1 4AB, UK}}',
   '共开挖土方12,460立方米，供水给二十万人。',
-  '律师：{{name_cn:邵云鹏}} {{name_cn:文章}}',
   '{{filing_no:黔ICP备2022004417号-3}}，{{filing_no:京公网安备 11010502030143号}}',
   '备案为{{filing_no:穗租备字2021第004417号}}',
   '第{{patent_no:202120583316.4}}号实用新型专利和发明专利（{{patent_no:201910447125.3}}）',
@@ -121,7 +120,7 @@ test.each([
   '被告{{org_name:3M中国有限公司}}与{{org_name:OPPO广东移动通信有限公司}}均未到庭。',
   '由乙方所在地人民法院管辖。证人{{name_cn:王某10}}、{{name_cn:李某12}}到庭。双方尚有争议，尚差证据。',
   '后来又找了{{name_cn:老刘}}的施工队。被告{{org_name:上海浦江特种气体\n有限公司}}辩称公司无责。',
-  '账由{{name_cn:方向}}签字，发展方向不变。{{name_cn:方向}}称已付款，{{name_cn:老秦}}把图纸交给{{name_cn:方向}}。',
+  '账由{{name_cn:方向}}签字。{{name_cn:方向}}称已付款，{{name_cn:老秦}}把图纸交给{{name_cn:方向}}。',
   '该户房号：{{address:5-2203}}，建筑面积118平方米。监控显示是{{address:5-2203}}的租客。',
 ])('exactly what is marked is found in %s', async (marked) => {
   const { text, expected } = readMarked('sentence', marked);

@@ -4,7 +4,7 @@
 import type { ResourceDiagnostics } from '#bridge/contract/detection.ts';
 import { handle } from '#main/base/channels.ts';
 import { doInTurns } from '#main/base/long-work.ts';
-import { findKnownNames } from '#main/engine/named-by-text/known-names.ts';
+import { findKnownNames } from '#main/engine/names/known/known-names.ts';
 import { getFeedbackStore } from '#main/engine/user-rules/feedback-store.ts';
 import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';

@@ -10,7 +10,7 @@ import type {
   RequestArgs,
   RequestChannel,
 } from '#bridge/contract.ts';
-import { findKnownNames } from '#main/engine/named-by-text/known-names.ts';
+import { findKnownNames } from '#main/engine/names/known/known-names.ts';
 import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { doAtOnce } from '#shared/long-work.ts';

@@ -1,7 +1,7 @@
 // Joins what the structure of the tables says with what the name model read in them. The model decides about persons,
 // organisations and addresses, unless a label, a signature or a glossary definition vouches for one.
 
-import { SENTENCE_SURNAMES } from '#main/engine/named-by-text/named-people.ts';
+import { SENTENCE_SURNAMES } from '#main/engine/names/plausible-names.ts';
 import { isAddressNoise } from '#main/engine/validators/address-span.ts';
 import { isPersonNameNoise } from '#main/engine/validators/person-name.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';

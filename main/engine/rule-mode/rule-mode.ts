@@ -2,9 +2,9 @@
 // search the text again for what they have found. What only this mode needs stands in this folder, and this is its door.
 
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { propagateNameConsistency } from '../consistency/name-consistency.ts';
-import { propagateOrgConsistency } from '../consistency/org-consistency.ts';
-import { resolveOverlappingNameMatches } from '../finishing/overlapping-names.ts';
+import { resolveOverlappingNameMatches } from '../names/dropped/overlapping-names.ts';
+import { propagateNameConsistency } from '../names/known/name-consistency.ts';
+import { propagateOrgConsistency } from '../names/known/org-consistency.ts';
 import type { Stage } from '../stages.ts';
 import { applyFinalOrgBoundaryGate } from './completion/boundary-repair.ts';
 import { FragmentRecomposer } from './completion/fragment-recomposer.ts';

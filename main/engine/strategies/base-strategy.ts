@@ -24,20 +24,21 @@ import { inScriptOf, isTraditional, toSimplified } from '#shared/entities/tradit
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { gradeBefore, isOneFigure } from '../amounts/amount-forms.ts';
 import { amountWork, maskAmount } from '../amounts/contract-amounts.ts';
-import { type NamesInText, namedByTextWork, namesInTextWork } from '../named-by-text/named-by-text.ts';
+import { endBeforeLabel } from '../names/bounds/addresses.ts';
+import { namesSomething } from '../names/bounds/model-spans.ts';
+import { type NamesInText, namesInTextWork, statedNamesWork } from '../names/reading.ts';
 import {
-  endBeforeLabel,
   NER_WINDOW,
   type NerProgressCallback,
   type NerProgressUpdate,
   type NerReading,
-  namesSomething,
   nerWindowStarts,
   report,
   runNerDirectPass,
   startNerReading,
 } from '../ner/ner-direct.ts';
 import { completeWrappedNames, startReadingWrappedNames } from '../ner/wrapped-names.ts';
+import { tellOfStage, withOrigins } from '../stages.ts';
 import { SpanIndex } from '../text/span-index.ts';
 
 export interface StrategyContext extends MustRedactOptions {
@@ -93,12 +94,17 @@ export class BaseStrategy implements DetectionStrategy {
     const scanReading = await startNerReading(scan.text, windowsWorthReading(text, scan), cancelSignal);
     const wrappedNames = await startReadingWrappedNames(text, cancelSignal);
     const ruleMatches = await inTurns(findByRules(text, context), context);
-    const namesInText = await inTurns(namesInTextWork(text, context), context);
+    const stated = await inTurns(statedNamesWork(text, context), context);
     const seen = await readWithProgress(text, reading, ruleMatches, context.onNerProgress);
     const nerMatches = await completeWrappedNames(text, seen, wrappedNames);
     const scanMatches = await readScan(text, scan, scanReading, context);
-    const found = joinCrossingAddresses(text, this.deduplicateMatches([...ruleMatches, ...nerMatches]));
-    const known = { scan, namesInText };
+    const all = tellOfStage('findByRulesAndModel', [], [...ruleMatches, ...nerMatches]);
+    const found = tellOfStage(
+      'deduplicateMatches',
+      all,
+      joinCrossingAddresses(text, this.deduplicateMatches(all)),
+    );
+    const known = { scan, stated };
     const matches = await inTurns(completeFindings(text, found, scanMatches, known, context), context);
     const end = { processedTextEnd: text.length, totalTextLength: text.length };
     await report(context.onNerProgress, { matches, ...end });
@@ -263,14 +269,17 @@ function* findAmounts(
 
 function* findByRules(text: string, context: StrategyContext): LongWork<PIIMatch[]> {
   const structured = yield* structuredPiiWork(text, context);
-  return [...structured, ...(yield* findAmounts(text, structured, context))];
+  return [
+    ...withOrigins('structuredPiiWork', [], structured),
+    ...withOrigins('findAmounts', [], yield* findAmounts(text, structured, context)),
+  ];
 }
 
 function* completeFindings(
   text: string,
   found: PIIMatch[],
   scanMatches: readonly PIIMatch[],
-  known: { scan: FormattingScan; namesInText: NamesInText },
+  known: { scan: FormattingScan; stated: NamesInText },
   context: StrategyContext,
 ): LongWork<PIIMatch[]> {
   yield;
@@ -278,7 +287,7 @@ function* completeFindings(
   yield;
   const bounded = repairLabeledOrganizationBounds(text, merged);
   yield;
-  const named = yield* namedByTextWork(text, bounded, context, undefined, known.namesInText);
+  const named = yield* namesInTextWork(text, bounded, context, undefined, known.stated);
   yield;
   return yield* formattingSubjectWork(text, named, context, known.scan);
 }
@@ -341,7 +350,7 @@ async function readScan(
 
 function withoutNextLabel(text: string, match: PIIMatch): PIIMatch {
   const { start } = match.position;
-  const end = endBeforeLabel(text, match.type, match.position);
+  const end = endBeforeLabel(text, match.position);
   return { ...match, original: text.slice(start, end), position: { start, end } };
 }
 

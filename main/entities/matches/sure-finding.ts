@@ -1,10 +1,9 @@
-// A finding of which the name model is sure may be widened by a rule that knows better, but no test of its shape drops
-// it, cuts it or gives it another type. Only the lists of words that are no names and the user's own decisions do. What the
-// user's own rules find is sure as well, and no list drops it either.
+// A finding of which the name model is sure may be widened by a rule that knows better, but nothing drops it, cuts it or gives it
+// another type except the user's own decisions. What the user's own rules find is sure as well.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { BlacklistManager } from '../word-lists.ts';
 
-/** From here on the packaged model is right in nine cases of ten and more; see the note beside it. */
+/** From here on the packaged model is right in 97 cases of a hundred; see the note beside it. */
 const SURE_SCORE = 0.97;
 
 export function isSureScore(score: number): boolean {

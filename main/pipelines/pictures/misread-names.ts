@@ -1,9 +1,9 @@
 // 云禾人力 may be read as 云木人力 at another place of the picture, which no rule knows as a name. Standing alone there, it can be
 // nothing else; and 王晓朋 beside 王晓明 is at least his brother.
 
-import { nameMatch } from '#main/engine/consistency/name-consistency.ts';
-import { propagatedOrg } from '#main/engine/consistency/org-consistency.ts';
-import { isMadeOfWords } from '#main/engine/named-by-text/named-people.ts';
+import { propagatedOrg } from '#main/engine/names/known/org-consistency.ts';
+import { nameMatch } from '#main/engine/names/matches.ts';
+import { isMadeOfWords } from '#main/engine/names/plausible-names.ts';
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
@@ -34,7 +34,7 @@ export function withMisreadNames(matches: PIIMatch[], text: string): PIIMatch[] 
     const span = { start, end: start + word.length };
     if (!seed || taken.overlaps(span) || isMadeOfWords(word)) return [];
     return seed.type === 'name_cn'
-      ? nameMatch(text, word, span, CONFIDENCE, { source: 'name_consistency_propagation' })
+      ? nameMatch(text, span, CONFIDENCE, 'name_consistency_propagation')
       : propagatedOrg(text, word, span, CONFIDENCE, { source: 'org_consistency_propagation' });
   });
   return [...matches, ...added];

@@ -18,7 +18,6 @@ import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { DocumentOptions } from '../document-options.ts';
 import { applyEvidenceScreenshotPatterns } from '../pdf/text/detection/evidence-patterns.ts';
-import { withWholeEstates } from './cut-estates.ts';
 import { withMisreadNames } from './misread-names.ts';
 import { withSignedNames } from './signed-names.ts';
 
@@ -32,8 +31,7 @@ export interface PictureTextFindings {
   isScreenshot: boolean;
 }
 
-const completeNames: Stage = (matches, { text }) =>
-  withSignedNames(text, withMisreadNames(withWholeEstates(text, matches), text));
+const completeNames: Stage = (matches, { text }) => withSignedNames(text, withMisreadNames(matches, text));
 
 const STAGES: StagesOfModes = {
   model: inOrder({ agreement: [spreadOrganisations, completeNames] }),

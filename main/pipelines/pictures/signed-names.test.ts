@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { nameMatch } from '#main/engine/consistency/name-consistency.ts';
+import { nameMatch } from '#main/engine/names/matches.ts';
 import { withSignedNames } from './signed-names.ts';
 
 test.each([
@@ -19,7 +19,7 @@ test.each([
 ])('beside a signature in %s, %j are names too', (text, expected) => {
   const known = ['林晓舟', '沈岚', '𠮷野'].flatMap((name) => {
     const start = text.indexOf(name);
-    return start < 0 ? [] : nameMatch(text, name, { start, end: start + name.length }, 0.9, {});
+    return start < 0 ? [] : nameMatch(text, { start, end: start + name.length }, 0.9, 'ner_direct');
   });
   const added = withSignedNames(text, known).slice(known.length);
   expect(added.map(({ original }) => original)).toEqual(expected);

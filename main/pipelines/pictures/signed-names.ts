@@ -1,8 +1,8 @@
 // Several people sign behind one label, and of a name in a running hand recognition may lose the surname: 签名：林晓舟、沈岚、口木子文.
 // Beside a name that was found, whatever else stands there is one too.
-import { nameMatch } from '#main/engine/consistency/name-consistency.ts';
-import { isMadeOfWords } from '#main/engine/named-by-text/named-people.ts';
-import { TITLES } from '#main/engine/named-by-text/person-roles.ts';
+import { nameMatch } from '#main/engine/names/matches.ts';
+import { isMadeOfWords } from '#main/engine/names/plausible-names.ts';
+import { TITLES } from '#main/engine/names/roles.ts';
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -33,9 +33,7 @@ export function withSignedNames(text: string, matches: PIIMatch[]): PIIMatch[] {
       left.fill(' ', Math.max(0, position.start - start), position.end - start);
     return [...left.join('').matchAll(PIECE)].flatMap(({ 0: piece, index: at }) => {
       const span = { start: start + at, end: start + at + piece.length };
-      return mayBeName(piece)
-        ? nameMatch(text, piece, span, CONFIDENCE, { source: 'name_consistency_propagation' })
-        : [];
+      return mayBeName(piece) ? nameMatch(text, span, CONFIDENCE, 'name_consistency_propagation') : [];
     });
   });
   return added.length > 0 ? [...matches, ...added] : matches;

@@ -9,7 +9,6 @@ import {
   mergeOverrideMatches,
   partNumbersAtCells,
 } from '#main/canonical/document-tables/word/table-and-text-matches.ts';
-import { backfillOrgBracketAbbreviations } from '#main/engine/consistency/org-abbreviations.ts';
 import {
   anchorAddresses,
   inOrder,
@@ -19,6 +18,7 @@ import {
   splitMatches,
   spreadOrganisations,
 } from '#main/engine/detection-order.ts';
+import { backfillOrgBracketAbbreviations } from '#main/engine/names/known/org-abbreviations.ts';
 import { COMPLETE_NAMES, recomposeNames } from '#main/engine/rule-mode/rule-mode.ts';
 import { type Stage as EngineStage, runStages, type StageRun } from '#main/engine/stages.ts';
 import { settleCrossings } from '#main/entities/matches/crossing-matches.ts';

@@ -6,8 +6,8 @@ import type { TableCell } from '#main/canonical/document-tables/word/docx-tables
 import { fromDocxStructuredInput } from '#main/canonical/sidecar/from-docx.ts';
 import { cleanUp } from '#main/engine/detection-order.ts';
 import { finalizeOutputMatches } from '#main/engine/finishing/match-finalisation.ts';
-import { resolveOverlappingNameMatches } from '#main/engine/finishing/overlapping-names.ts';
 import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
+import { resolveOverlappingNameMatches } from '#main/engine/names/dropped/overlapping-names.ts';
 import type { DocumentTypeDetection, StrategyRouter } from '#main/engine/routing/document-type-router.ts';
 import { buildMaterialRoute } from '#main/engine/routing/material-route.ts';
 import type { TextChainHost } from '#main/engine/text-chain.ts';

@@ -2,12 +2,11 @@
 // of its own. Such places are read once more without what cuts the value.
 
 import { detectAmounts } from '#main/engine/amounts/contract-amounts.ts';
-import { findLabelledPeople } from '#main/engine/named-by-text/named-people.ts';
+import { findLabelledPeople } from '#main/engine/names/stated/labelled-people.ts';
 import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { hasIdCheckDigit, isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { doAtOnce } from '#shared/long-work.ts';
 
 interface Reading {
   /** The scanned text has no runs of blanks. */
@@ -31,7 +30,7 @@ const READINGS: readonly Reading[] = [
     gap: / ?(?:\t|\n+) ?/g,
     around: /^.[\u4e00-\u9fff·][\u4e00-\u9fff]/,
     written: '',
-    find: (text) => doAtOnce(findLabelledPeople(text)),
+    find: findLabelledPeople,
   },
 ];
 

@@ -1,6 +1,5 @@
 // 山小厨, Smith or 粮站后面二楼 alone looks like nothing. Where most cells under a header are found to be names or
 // addresses, so are the others.
-import { isEntryOfList } from '#main/engine/finishing/entries-of-lists.ts';
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isNoValue } from '#main/entities/fields/field-values.ts';
@@ -119,7 +118,6 @@ const SERIAL_NUMBER = /^\s*\d{1,4}\s*(?:、\s*(?=[\p{L}\d])|[.．]\s*(?=\p{L}))/
 /** The list of what is nobody's name holds firms, too. */
 const isWordAmongFirms = (text: string) =>
   isListedAsNoName('org_name', text) ||
-  isEntryOfList(text) ||
   (isListedAsNoName('name_cn', text) &&
     isDictionaryWord(text) &&
     !WELL_KNOWN_ORG_NAMES.has(withoutNote(text)));

@@ -1,7 +1,6 @@
 // 凤仪酒店(澄江大道店) and 苕岚路205号(青禾大学对面): the engine stops before the bracket, which tells the place as well, and
 // before the branch in 凤仪酒店-东门店. Behind
 // 学院路3号楼6层青禾出版社 it no longer sees where the firm begins.
-import { plantBehind } from '#main/engine/consistency/firm-plants.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { GOODS } from './header-fields.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
@@ -48,7 +47,6 @@ export function withEndsInBrackets(
     const rest = text.slice(from, behind.end);
     const more = Math.max(
       ...BEHIND[match.type].map((pattern) => pattern.exec(rest)?.[0].length ?? 0),
-      match.type === 'org_name' ? plantBehind(rest, match.original, 0) : 0,
       match.type === 'org_name' && OPENS.test(match.original)
         ? (REST_IN_BRACKETS.exec(rest)?.[0].length ?? 0)
         : 0,

@@ -1,6 +1,6 @@
 // The name model reads each cell beside others. Of 国际业务中心 in a column of departments it sees a firm in one row, half of
 // one in the next, and none in most. Equal cells of a column hold the same, and all of them together say what.
-import { isEnglishGivenName } from '#main/engine/named-by-text/latin-people.ts';
+import { isEnglishGivenName } from '#main/engine/names/stated/latin-people.ts';
 import { spansOverlap } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isInCapitals } from '#main/entities/fields/field-values.ts';

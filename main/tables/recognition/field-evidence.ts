@@ -1,7 +1,7 @@
 // What a table proves by itself, whatever the engine has made of it: valid credit codes, labelled accounts and identity numbers.
 
-import { isFamiliarName } from '#main/engine/named-by-text/given-names.ts';
-import { TITLES } from '#main/engine/named-by-text/person-roles.ts';
+import { isFamiliarName } from '#main/engine/names/known/given-names.ts';
+import { TITLES } from '#main/engine/names/roles.ts';
 import { isDate, isEnglishLabel, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { holdsPasswords } from '#main/entities/fields/passwords.ts';

@@ -1,6 +1,6 @@
 // "Tom Reed（前Kelmar工程师）", "Theo Grant（Kelmar创始人）": the past of founders names firms that the model passes over.
 
-import { BEGINS_WITH_REGION } from '#main/engine/named-by-text/org-name-start.ts';
+import { BEGINS_WITH_REGION } from '#main/engine/names/bounds/org-name-start.ts';
 import { spansOverlap } from '#main/engine/text/span-index.ts';
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isProgram, TECHNICAL_TERMS } from '#main/engine/validators/org-noise.ts';

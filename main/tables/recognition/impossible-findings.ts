@@ -1,6 +1,5 @@
 // 中共党员 under 政治面貌 is no organisation and 全职 under 员工类型 nobody, whatever the engine makes of a cell alone.
-import { isResearchBody } from '#main/engine/named-by-text/named-organisations.ts';
-import { BEGINS_WITH_REGION, TRADES_ONLY } from '#main/engine/named-by-text/org-name-start.ts';
+import { BEGINS_WITH_REGION, TRADES_ONLY } from '#main/engine/names/bounds/org-name-start.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isNoValue, isWrongInField } from '#main/entities/fields/field-values.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
@@ -25,6 +24,9 @@ import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isWrongUnderHeading } from './under-heading.ts';
 import { isWordOfList } from './words-of-lists.ts';
+
+/** A laboratory or centre of a university */
+const RESEARCH_BODY = /.{4}(?:重点(?:学科)?实验室|工程(?:技术)?(?:研究)?中心|研究基地|协同创新中心)$/;
 
 /** 微信红 of 微信红包 is as wrong as the whole. */
 const MOSTLY = 0.7;
@@ -314,6 +316,6 @@ function mayStandIn(span: RecognitionSpan, match: PIIMatch): boolean {
   // A bill may name the shop under 商品, and 青禾水果店 is one anywhere.
   if (type === 'org_name' && (span.field !== NOTHING || isShopName(original) || isShortFirm(original)))
     return true;
-  if (type === 'org_name' && (isCoinedThroughout(original) || isResearchBody(original))) return true;
+  if (type === 'org_name' && (isCoinedThroughout(original) || RESEARCH_BODY.test(original))) return true;
   return !isWrongInField(span.field === GOODS ? '产品名称' : span.field, { type, original });
 }

@@ -1,5 +1,5 @@
 // Theo Grant 与 Tom Reed: the model passes over one of two founders. Who is joined to somebody is somebody too.
-import { isEnglishGivenName } from '#main/engine/named-by-text/latin-people.ts';
+import { isEnglishGivenName } from '#main/engine/names/stated/latin-people.ts';
 import { spansOverlap } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';

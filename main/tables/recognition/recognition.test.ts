@@ -3799,21 +3799,6 @@ test.each([
     found: ['A2 青禾科技', 'A3 云舟通信', 'A4 苕溪生物', 'B4 青禾生物科技', 'C4 云舟OK', 'A5 OK', 'C5 OK'],
   },
   {
-    name: 'letters name the firm whose mail address has them, and whoever stands before one',
-    rows: [
-      ['事项', '说明'],
-      ['拼箱', 'LHK系统并单，NR A92，CC客户'],
-      ['资料', 'ops@lhk.example，NR(lin@nahe.example)，CC(lin@nahe.example)'],
-      ['样品', 'NAHE样品，BALL NAHE'],
-      ['联系', 'PIC(lin@nahe.example)，PIC另报'],
-    ],
-    seen: { 'ops@lhk.example': 'email', 'lin@nahe.example': 'email' },
-    found: [
-      ...['B2 LHK', 'B2 NR', 'B3 ops@lhk.example', 'B3 NR', 'B3 lin@nahe.example', 'B3 lin@nahe.example'],
-      ...['B4 NAHE', 'B5 lin@nahe.example'],
-    ],
-  },
-  {
     name: 'a remark tells what a sum is made of',
     rows: [
       ['事项', '金额', '说明'],

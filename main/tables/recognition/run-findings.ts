@@ -41,7 +41,6 @@ import { withoutMisread, withoutMistypedDays } from './misread-cells.ts';
 import { namePartsInRows } from './name-parts.ts';
 import { namedPlaceIn } from './named-places.ts';
 import { shortFormsInRows } from './names-in-row.ts';
-import { NamesOfHosts } from './names-of-hosts.ts';
 import { NicknameColumns } from './nickname-columns.ts';
 import { numberedMembers } from './numbered-members.ts';
 import { NumbersBesideNames, numbersForNames } from './numbers-beside-names.ts';
@@ -111,7 +110,6 @@ export class RunFindings {
   readonly #shortNames = new ShortNames();
   readonly #firmCores = new FirmCores();
   readonly #sameNames = new SameNames();
-  readonly #hosts = new NamesOfHosts();
   readonly #slipped = new SlippedNumbers();
   readonly #organisations = new OrganisationIndex();
   readonly #ids = new Map<string, string>();
@@ -210,7 +208,6 @@ export class RunFindings {
       ...peopleInNotes(chunk, all),
       ...this.#sameNames.missedIn(chunk, all),
       ...missedBesideEqual(chunk, all),
-      ...this.#hosts.missedIn(chunk, all),
       ...listedSharesIn(chunk),
       ...listMembers(chunk, all),
       ...this.#slipped.missedIn(chunk, all),

@@ -1,5 +1,5 @@
 // XJTU_Aurora beside the members of the team: by its first letters the name tells at which school they study.
-import { LATIN_FORMS } from '#main/engine/consistency/school-short-names.ts';
+import { LATIN_FORMS } from '#main/engine/names/known/school-short-names.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { type RecognitionChunk, rowOf, spanAround } from './recognition-chunks.ts';
 import { tableMatch } from './table-match.ts';

@@ -1,5 +1,5 @@
 // 与 Tom Reed, 远川汽车合作, Kelmar机器人研究员: the model takes along what a sentence says of a name.
-import { TRADES_ONLY } from '#main/engine/named-by-text/org-name-start.ts';
+import { TRADES_ONLY } from '#main/engine/names/bounds/org-name-start.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';

@@ -1,6 +1,6 @@
 // 基金总值 below the shares that it adds up, 姓名/日期 over those who are on duty, 淮安 among the places of a store: words by which a
 // list speaks of itself, and which the engine takes for names.
-import { TRADES_ONLY } from '#main/engine/named-by-text/org-name-start.ts';
+import { TRADES_ONLY } from '#main/engine/names/bounds/org-name-start.ts';
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';

@@ -348,6 +348,9 @@ export interface PIIMatchMeta
     VisualMeta {
   // Origin
   source?: FindingSource;
+  /** The step of detection that found it, and the one that changed its text or type last. */
+  foundBy?: string;
+  changedBy?: string;
   operationSource?: string;
   ruleId?: string;
   pattern?: string;

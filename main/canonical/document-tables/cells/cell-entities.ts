@@ -1,7 +1,6 @@
 // Finds sensitive values in table cells, from the structure of the tables and from the name model.
 
-import { isKindOfFirm } from '#main/engine/finishing/no-firms.ts';
-import { isNobodyByWording } from '#main/engine/finishing/no-people.ts';
+import { applyFinalEntityFpGate } from '#main/engine/names/dropped/gate.ts';
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
 import { isListedWord } from '#main/entities/fields/listed-words.ts';
@@ -50,7 +49,7 @@ export async function detectTableCellEntities(
     const table = numericTable(grid);
     const findings = new TableFindings(table, sourceKind);
     for (const rule of rules) rule(table, findings, labels);
-    return [...findings.matches].filter((match) => !isNobodyByWording(match));
+    return applyFinalEntityFpGate([...findings.matches]);
   });
   structural.push(...scanCellFormats(cells, structural, sourceKind));
   const denied = new Set(deniedNames(cells).map((value) => valueKey(value.valueCell, value)));
@@ -60,12 +59,8 @@ export async function detectTableCellEntities(
     const listed = ofWords.get(tableCellKey(match.meta));
     return listed !== undefined && isListedWord(listed.heading, listed.cell.text, match);
   };
-  const ner = read.filter(
-    (match) =>
-      !denied.has(valueKey(match.meta, match)) &&
-      !isNobodyByWording(match) &&
-      !(match.type === 'org_name' && isKindOfFirm(match.original)) &&
-      !isListed(match),
+  const ner = applyFinalEntityFpGate(read).filter(
+    (match) => !denied.has(valueKey(match.meta, match)) && !isListed(match),
   );
   const place = (matches: readonly PIIMatch[]) => anchorTableMatchesToBody(bodyText, matches, cells);
   return finishTableMatches(structural, ner, anchorToBodyText ? place : undefined);

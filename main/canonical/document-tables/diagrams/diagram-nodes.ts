@@ -1,6 +1,6 @@
 // What the boxes of an ownership diagram can say: whom they name, a share, or neither.
 
-import { TRADES_ONLY } from '#main/engine/named-by-text/org-name-start.ts';
+import { TRADES_ONLY } from '#main/engine/names/bounds/org-name-start.ts';
 import { NameDetector } from '#main/engine/validators/person-name.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { words } from '#main/entities/word-matching.ts';

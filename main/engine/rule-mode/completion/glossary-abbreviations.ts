@@ -3,8 +3,8 @@ import {
   NEVER_SHORT_FORMS,
   PUNCTUATION,
   standsInOrder,
-} from '#main/engine/consistency/org-abbreviations.ts';
-import { indexOrgSpans, propagatedOrg } from '#main/engine/consistency/org-consistency.ts';
+} from '#main/engine/names/known/org-abbreviations.ts';
+import { indexOrgSpans, propagatedOrg } from '#main/engine/names/known/org-consistency.ts';
 import { isJudgmentLike } from '#main/engine/routing/judgment-text.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isOrgFragment } from '#main/entities/organisations/org-name-validation.ts';

@@ -1,5 +1,7 @@
 // Names beside a kinship word, in a bracketed list, or after a victim's or witness's role
-import { indexNames, isSurnameValid, nameMatch } from '#main/engine/consistency/name-consistency.ts';
+
+import { indexNames, isSurnameValid } from '#main/engine/names/known/name-consistency.ts';
+import { nameMatch } from '#main/engine/names/matches.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
@@ -66,7 +68,7 @@ export function detectKinshipAndRoleNames(matches: PIIMatch[], text: string): PI
         const key = `${span.start}-${span.end}`;
         if (added.has(key) || known.firstContaining(span)) continue;
         if (NOT_NAME_ENDING.test(name) || !isSurnameValid(name)) continue;
-        added.set(key, nameMatch(text, name, span, 0.86, { source }));
+        added.set(key, nameMatch(text, span, 0.86, source));
       }
     }
   }

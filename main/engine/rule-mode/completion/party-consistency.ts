@@ -1,4 +1,4 @@
-import { indexOrgSpans, propagatedOrg } from '#main/engine/consistency/org-consistency.ts';
+import { indexOrgSpans, propagatedOrg } from '#main/engine/names/known/org-consistency.ts';
 import { isJudgmentLike } from '#main/engine/routing/judgment-text.ts';
 import { textAround } from '#main/engine/text/text-windows.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';

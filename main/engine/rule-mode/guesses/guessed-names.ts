@@ -1,5 +1,5 @@
-import type { NameFinders } from '#main/engine/named-by-text/named-by-text.ts';
-import { withShortForms } from '#main/engine/named-by-text/org-short-forms.ts';
+import type { NameFinders } from '#main/engine/names/reading.ts';
+import { withShortForms } from '#main/engine/names/stated/definitions.ts';
 import { findNamedOrganisations, withKnownStarts } from './guessed-organisations.ts';
 import { findNamedPeople, withKnownEnds } from './guessed-people.ts';
 import { findOtherShortForms } from './guessed-short-forms.ts';

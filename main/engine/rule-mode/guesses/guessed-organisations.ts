@@ -1,21 +1,21 @@
 // Organisations without a legal form in their names: schools, inns, shops.
 
+import { BEGINS_WITH_REGION, nameStart } from '#main/engine/names/bounds/org-name-start.ts';
+import { orgMatch } from '#main/engine/names/matches.ts';
+import { isProperName } from '#main/engine/names/plausible-names.ts';
 import {
   findLegalForms,
-  isProperName,
   isUnbalanced,
   LONGEST_STEM,
   NO_NAME,
-  orgMatch,
   STEM,
-} from '#main/engine/named-by-text/named-organisations.ts';
-import { findShops } from '#main/engine/named-by-text/named-shops.ts';
-import { BEGINS_WITH_REGION, nameStart } from '#main/engine/named-by-text/org-name-start.ts';
+} from '#main/engine/rule-mode/guesses/legal-forms.ts';
 import { placesOf, type SpanIndex } from '#main/engine/text/span-index.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { findShops } from './shops.ts';
 
 const OTHER_ENDING =
   /(?:信用社|小学|中学|大学|学院|幼儿园|医院|餐馆|餐厅|饭店|饭庄|酒店|酒楼|茶楼|宾馆|旅社|超市|药店|养老院|敬老院|加油站|驾校|诊所|门诊部|研究院|研究所|设计院|科学院|商店|协会|商会|基金会|工程[处队]|营业部)(?![生前后内里外教管服]|[\u4e00-\u9fa5]{0,2}[路街道巷])/g;

@@ -1,17 +1,14 @@
 // People whom only the sentence around them shows: 向官小丽转账, 兰若琳律师, 我妹金花.
 
+import { CONFIDENCE, nameMatch } from '#main/engine/names/matches.ts';
+import { isMadeOfWords, isName, SENTENCE_SURNAMES } from '#main/engine/names/plausible-names.ts';
+import { mayBeginName, ROLES } from '#main/engine/names/roles.ts';
 import {
-  CONFIDENCE,
   findLabelledPeople,
   findShorterNames,
   isBounded,
-  isMadeOfWords,
-  isName,
   nameCollector,
-  nameMatch,
-  SENTENCE_SURNAMES,
-} from '#main/engine/named-by-text/named-people.ts';
-import { mayBeginName, ROLES } from '#main/engine/named-by-text/person-roles.ts';
+} from '#main/engine/rule-mode/guesses/announced-people.ts';
 import { isFunctionWord, personNameEnd } from '#main/engine/validators/name-span.ts';
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';

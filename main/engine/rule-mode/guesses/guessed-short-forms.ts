@@ -1,8 +1,7 @@
 // Short forms of organisations that the text uses without defining them.
 
-import { orgMatch } from '#main/engine/named-by-text/named-organisations.ts';
-import { BEGINS_WITH_REGION, TRADES_ONLY } from '#main/engine/named-by-text/org-name-start.ts';
-import { shortFormOf } from '#main/engine/named-by-text/org-short-forms.ts';
+import { BEGINS_WITH_REGION, TRADES_ONLY } from '#main/engine/names/bounds/org-name-start.ts';
+import { orgMatch, shortFormOf } from '#main/engine/names/matches.ts';
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';

@@ -1,7 +1,8 @@
 // 我和李响商量过了: no role and no label says that this is a name, but a surname stands there with one or two characters that
 // make no word, and words begin and end around them.
 
-import { isName, nameMatch } from '#main/engine/named-by-text/named-people.ts';
+import { nameMatch } from '#main/engine/names/matches.ts';
+import { isName } from '#main/engine/names/plausible-names.ts';
 import { personNameEnd } from '#main/engine/validators/name-span.ts';
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';

@@ -1,4 +1,4 @@
-import { nameStart } from '#main/engine/named-by-text/org-name-start.ts';
+import { nameStart } from '#main/engine/names/bounds/org-name-start.ts';
 import { placesOf } from '#main/engine/text/span-index.ts';
 import { textAround } from '#main/engine/text/text-windows.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';

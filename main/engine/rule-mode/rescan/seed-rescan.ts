@@ -1,7 +1,7 @@
-import { propagateNameConsistency } from '#main/engine/consistency/name-consistency.ts';
-import { propagateOrgConsistency } from '#main/engine/consistency/org-consistency.ts';
-import { finalizeDetectedTextMatches } from '#main/engine/finishing/match-filters.ts';
 import { maskMainChainEntity } from '#main/engine/finishing/match-masks.ts';
+import { finalizeDetectedTextMatches } from '#main/engine/names/dropped/gate.ts';
+import { propagateNameConsistency } from '#main/engine/names/known/name-consistency.ts';
+import { propagateOrgConsistency } from '#main/engine/names/known/org-consistency.ts';
 import { findEveryOccurrence } from '#main/engine/text/literal-occurrences.ts';
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { textAround } from '#main/engine/text/text-windows.ts';

@@ -1,8 +1,8 @@
 // Texts of no known kind. Labelled fields count, and of the name model, where there is one, the most certain findings.
 
 import { detectAmounts } from '#main/engine/amounts/contract-amounts.ts';
-import { namedByTextWork } from '#main/engine/named-by-text/named-by-text.ts';
-import { namesSomething } from '#main/engine/ner/ner-direct.ts';
+import { namesSomething } from '#main/engine/names/bounds/model-spans.ts';
+import { namesInTextWork } from '#main/engine/names/reading.ts';
 import { getNerService } from '#main/engine/ner/ner-service.ts';
 import type { NerClient, NerSpan } from '#main/engine/ner/protocol.ts';
 import { inTurns, type StrategyContext } from '#main/engine/strategies/base-strategy.ts';
@@ -51,7 +51,7 @@ export class GeneralStrategy extends RuleStrategy {
     }
     const free = modelMatches.filter(({ type, position }) => !taken.get(type)?.overlaps(position));
     const found = this.deduplicateMatches([...ruleMatches, ...free]);
-    return inTurns(namedByTextWork(text, found, context, GUESSED_NAMES), context);
+    return inTurns(namesInTextWork(text, found, context, GUESSED_NAMES), context);
   }
 
   override applyTypeSpecificRules(text: string): PIIMatch[] {

@@ -1,5 +1,5 @@
 import { amountWork } from '#main/engine/amounts/contract-amounts.ts';
-import { namedByTextWork } from '#main/engine/named-by-text/named-by-text.ts';
+import { namesInTextWork } from '#main/engine/names/reading.ts';
 import {
   BaseStrategy,
   inTurns,
@@ -26,7 +26,7 @@ export class RuleStrategy extends BaseStrategy {
   *#read(text: string, context: StrategyContext): LongWork<PIIMatch[]> {
     const found = this.deduplicateMatches(yield* this.findByRules(text, context));
     yield;
-    return yield* namedByTextWork(text, found, context, GUESSED_NAMES);
+    return yield* namesInTextWork(text, found, context, GUESSED_NAMES);
   }
 
   protected *findByRules(text: string, context: StrategyContext): LongWork<PIIMatch[]> {

@@ -8,7 +8,6 @@ import { mergeVisualTableMatches } from '#main/canonical/document-tables/visual/
 import { detectVisualTableEntities } from '#main/canonical/document-tables/visual/visual-table-entities.ts';
 import type { OcrTextDocument, OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
 import { mapNormalizedMatchesToRawText } from '#main/engine/finishing/match-finalisation.ts';
-import { isPrintedForm } from '#main/engine/finishing/printed-forms.ts';
 import type { OcrImageResult, OcrLine, OcrProgress } from '#main/ocr/ocr-result.ts';
 import { ocrLinesToLayoutTokens } from '#main/ocr/pages/layout-tokens.ts';
 import { isPoorlyRead } from '#main/ocr/pages/poor-reading.ts';
@@ -107,9 +106,8 @@ export class ImageProcessor {
       withoutNextLabels(await detectOnPage(page, detect), page.lines),
       page.lines,
     );
-    const inTables = withSettledTables(page.fullText, await withTableMatches(found, page));
-    const printed = (match: PIIMatch) => isPrintedForm(match, page.fullText);
-    const apart = withoutJoinedCells(inTables, page.lines).filter((match) => !printed(match));
+    const inTables = withSettledTables(await withTableMatches(found, page));
+    const apart = withoutJoinedCells(inTables, page.lines);
     const matches = withSumsInColumns(apart, page.lines);
     throwIfOcrAborted(cancelSignal);
     send({ type: 'page', stage: 'mask', percent: 78, message: '实体识别完成，正在生成标注…' });

@@ -1,6 +1,4 @@
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
-import { findCalculatedShares } from '#main/engine/consistency/calculated-shares.ts';
-import { withEstates } from '#main/engine/consistency/estates.ts';
 import type { NerProgressUpdate } from '#main/engine/ner/ner-direct.ts';
 import { completeDocumentEntityOccurrences } from '#main/entities/document-occurrences.ts';
 import {
@@ -64,9 +62,7 @@ export async function detectMarkdown(task: DetectionTask): Promise<DetectionRunR
   const anchor = (matches: PIIMatch[]) => placeInSource(parsed, matches);
   // A name that only the table's header gives away stands in the text, too.
   const found = mergeTableEntities(withoutExcludedCells(parsed, result.matches), await tableEntities);
-  const completed = completeDocumentEntityOccurrences(scanText, withEstates(scanText, found));
-  // Their results are sums that a table may have shown only now.
-  const matches = anchor([...completed, ...findCalculatedShares(scanText, completed)]);
+  const matches = anchor(completeDocumentEntityOccurrences(scanText, found));
   throwIfAborted(cancelSignal);
   events.progress({
     fileName,

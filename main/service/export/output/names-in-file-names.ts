@@ -12,9 +12,9 @@ type Request = Parameters<DetectionRequests['desensitization:find-names-in-file-
 
 // The model has no sentence to go by, and takes 黄页 and Passport Copy for names, though mostly with more doubts than real
 // ones. What it misses here is still masked where a document names it.
-const LEAST = 0.95;
-const LEAST_FOR_FULL_NAME = 0.8;
-const LEAST_FOR_SHORT_NAME = 0.87;
+const LEAST = 0.97;
+const LEAST_FOR_FULL_NAME = 0.93;
+const LEAST_FOR_SHORT_NAME = 0.93;
 
 const HAN = /\p{Script=Han}/u;
 /** Annex A */

@@ -3,7 +3,6 @@ import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import { mergeVisualTableMatches } from '#main/canonical/document-tables/visual/visual-merge.ts';
 import { detectVisualTableEntities } from '#main/canonical/document-tables/visual/visual-table-entities.ts';
 import { normalizeOcrDetectionText } from '#main/canonical/ocr-whitespace.ts';
-import { propagateDocumentNameConsistency } from '#main/engine/consistency/name-consistency.ts';
 import {
   anchorAddresses,
   inOrder,
@@ -12,6 +11,7 @@ import {
   type StagesOfModes,
 } from '#main/engine/detection-order.ts';
 import { mapNormalizedMatchesToRawText } from '#main/engine/finishing/match-finalisation.ts';
+import { propagateDocumentNameConsistency } from '#main/engine/names/known/name-consistency.ts';
 import type { DocumentTypeDetection } from '#main/engine/routing/document-type-router.ts';
 import { searchAgain } from '#main/engine/rule-mode/rule-mode.ts';
 import { runStages, type Stage, type StageRun } from '#main/engine/stages.ts';

@@ -1,7 +1,7 @@
 // The recognised items of each page: from the page cache where it has them, else from the OCR engine.
 
 import { normalizeOcrDetectionText } from '#main/canonical/ocr-whitespace.ts';
-import { propagateDocumentNameConsistency } from '#main/engine/consistency/name-consistency.ts';
+import { propagateDocumentNameConsistency } from '#main/engine/names/known/name-consistency.ts';
 import { runNerDirectPass } from '#main/engine/ner/ner-direct.ts';
 import { supplementScannedOrgConsistency } from '#main/entities/organisations/document-org-consistency.ts';
 import type { ScannedPageContext } from '#main/ocr/pages/match-location.ts';

@@ -1,6 +1,6 @@
 // One PDF on its way through the scanned pipeline.
 import type { LayoutToken } from '#main/canonical/document-tables/layout/layout-tokens.ts';
-import type { NameRegistry } from '#main/engine/consistency/name-consistency.ts';
+import type { NameRegistry } from '#main/engine/names/known/name-consistency.ts';
 import type { StrategySelection } from '#main/engine/routing/document-type-router.ts';
 import type { DocumentEntityRegistry } from '#main/entities/document-occurrences.ts';
 import type { ScannedOrgRegistry } from '#main/entities/organisations/document-org-consistency.ts';

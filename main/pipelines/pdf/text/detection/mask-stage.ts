@@ -1,6 +1,5 @@
 // From the findings of the single pages to those of the whole document.
 import { doInTurns } from '#main/base/long-work.ts';
-import { propagateNameConsistency } from '#main/engine/consistency/name-consistency.ts';
 import {
   anchorAddresses,
   inOrder,
@@ -8,6 +7,7 @@ import {
   type StagesOfModes,
   spreadOrganisations,
 } from '#main/engine/detection-order.ts';
+import { propagateNameConsistency } from '#main/engine/names/known/name-consistency.ts';
 import { searchAgain } from '#main/engine/rule-mode/rule-mode.ts';
 import { runStages, type Stage, type StageRun } from '#main/engine/stages.ts';
 import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';

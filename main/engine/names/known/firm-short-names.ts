@@ -1,0 +1,106 @@
+// 向星河借款, beside 青州星河贸易有限公司: a text that names a firm in full goes on with the one word that is its own. The name model
+// sees few of these places, since nothing in them looks like a firm.
+
+import { placesOf } from '#main/engine/text/span-index.ts';
+import { isFunctionWord } from '#main/engine/validators/name-span.ts';
+import { isDictionaryWord, wordStarts, wordsOf } from '#main/entities/dictionary.ts';
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
+import { orgPropagationContext } from '#main/entities/organisations/org-surface-tiers.ts';
+import { BlacklistManager } from '#main/entities/word-lists.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import { BEGINS_WITH_REGION, TRADES_ONLY } from '../bounds/org-name-start.ts';
+import { orgMatch, shortFormOf } from '../matches.ts';
+import { NEVER_SHORT_FORMS } from './org-abbreviations.ts';
+import { showsOrganisation } from './places-of-firms.ts';
+
+const REGISTERED = /(?:有限(?:责任)?公司|(?:律师|会计师)事务所|[（(](?:有限|普通)合伙[）)])$/;
+/** 青州分公司 behind the whole name */
+const BRANCH = /(?<=有限(?:责任)?公司)[\u4e00-\u9fa5]{2,12}(?:分公司|营业部|办事处)$/;
+const PLACE = /^(?:[\u4e00-\u9fa5]{2,6}?[省市区县州旗])+(?=..)/;
+const REGION = new RegExp(`^(?:${REGION_NAMES.join('|')})(?=..)`);
+const LONGEST = 4;
+/** 七只 of 七只白鹭, 人民 of 人民财产保险, 公交 of 公交集团 */
+const SAYS_NOTHING =
+  /[一二三四五六七八九十百千两\d]|^(?:人民|中[国华外]|国家|全国|世界|环球|国际|联合|中心|第.|自来水|供[水电热]|公交|环境|电力|燃气|热力|石油|铁路|交通|城市|农村|粮食|烟草|邮政|新闻|出版|广播|电视|殡葬|水务|社会|公共|未来)/;
+const CONFIDENCE = 0.88;
+const REACH = 6;
+
+/** 铝合金 and 锂电池 are what a firm makes. */
+const GOODS = /^(?:合金|电池|纤维|制品|产品|材料|结构|配件|饮料|处理)$/;
+const SAYS_WHICH = /[新大小老中高好全多首旧前后本各金东西南北上下内外]/;
+
+/** 青州 of 青州星河贸易有限公司, a place that no list holds */
+const TOWN = /^.[州阳安江城川宁山海河泉源林昌平兴南北东西]$/;
+
+/** 星河 of 青州星河贸易有限公司, 国禾 of 国禾百货有限公司 */
+export function brandOf(name: string): string | undefined {
+  // 银桥集团（青州海时代软件有限公司, of which the name model has lost the end
+  const whole = withoutSpace(name)
+    .replace(/^[^（(]*[（(](?=[^（()）]+$)/, '')
+    .replace(BRANCH, '');
+  if (!REGISTERED.test(whole)) return undefined;
+  const core = whole
+    .replace(REGISTERED, '')
+    .replace(/[（(].*?[）)]/g, '')
+    .replace(PLACE, '')
+    .replace(REGION, '');
+  if (!/^[\u4e00-\u9fa5]{2,}$/.test(core)) return undefined;
+  const parts = wordsOf(core).map(({ word }) => word);
+  const hasTown = TOWN.test(parts[0]) && parts.length > 2 && !TRADES_ONLY.test(core.slice(2));
+  const [first, ...others] = hasTown ? parts.slice(1) : parts;
+  const next = others.findIndex((word) => word.length > 1);
+  const own = first + others.slice(0, next < 0 ? undefined : next).join('');
+  // 海时代 of 海时代软件有限公司; but 新世纪 is said of everything.
+  const isHalf =
+    own.length === 1 &&
+    others.length > 1 &&
+    !SAYS_WHICH.test(own) &&
+    !GOODS.test(others[0]) &&
+    !TRADES_ONLY.test(others[0]);
+  const brand = isHalf ? own + others[0] : own;
+  const isName =
+    brand.length > 1 &&
+    brand.length <= LONGEST &&
+    !TRADES_ONLY.test(brand) &&
+    !BEGINS_WITH_REGION.test(brand) &&
+    !SAYS_NOTHING.test(brand) &&
+    !NEVER_SHORT_FORMS.has(brand) &&
+    // The list of words that are no people holds brands as well.
+    (WELL_KNOWN_ORG_NAMES.has(brand) || !BlacklistManager.getInstance().isBlacklisted(brand));
+  return isName ? brand : undefined;
+}
+
+/** 大成 in 最大成本 */
+export function isWholeWord(text: string, { start, end }: TextSpan): boolean {
+  const from = Math.max(0, start - REACH);
+  const starts = wordStarts(text.slice(from, end + REACH));
+  return starts.has(start - from) && starts.has(end - from);
+}
+
+/** The places at which the text calls a firm by its own word alone. */
+export function findFirmShortNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const firmOf = new Map<string, string>();
+  for (const { type, original } of matches) {
+    const brand = type === 'org_name' ? brandOf(original) : undefined;
+    if (brand) firmOf.set(brand, original);
+  }
+  if (firmOf.size === 0) return [];
+  const taken = placesOf(matches);
+  const isMeantHere = orgPropagationContext(text);
+  return [...findPatternMatches(text, [...firmOf.keys()])].flatMap(([brand, places]) => {
+    // 星河 is a word as well, so that only a place which speaks of a firm means this one.
+    const isWord = isDictionaryWord(brand) || isFunctionWord(brand, 0) || WELL_KNOWN_ORG_NAMES.has(brand);
+    return places
+      .filter(
+        (place) =>
+          !taken.overlaps(place) &&
+          isMeantHere(place.start, place.end) &&
+          isWholeWord(text, place) &&
+          (!isWord || showsOrganisation(text, place)),
+      )
+      .map((place) => orgMatch(text, place, CONFIDENCE, shortFormOf(firmOf.get(brand)!)));
+  });
+}

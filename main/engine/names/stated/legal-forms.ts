@@ -1,0 +1,49 @@
+// 青州嘉禾贸易有限公司, 河南点石律师事务所, Orchid Bay Capital Limited: a legal form shows where the name of a firm ends, also where a line ends
+// within it.
+
+import { isOrgFragment } from '#main/entities/organisations/org-name-validation.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import { nameStart } from '../bounds/org-name-start.ts';
+import { isWordOfNoName } from '../dropped/words.ts';
+import { orgMatch } from '../matches.ts';
+
+const wrapped = (name: string) => [...name].join('\\n?');
+const BRANCH = '(?:分公司|支公司|分行|支行|营业部)';
+const LEGAL_FORM = new RegExp(
+  `(?:${['有限责任公司', '有限公司', '律师事务所', '会计师事务所'].map(wrapped).join('|')}|[（(]\\n?(?:${['有限合伙', '普通合伙', '特殊普通合伙'].map(wrapped).join('|')})\\n?[）)])` +
+    `(?:(?![与和及向在由的、])[\\u4e00-\\u9fa5]{1,12}?${BRANCH})?`,
+  'g',
+);
+const CHARACTER = '[\\u4e00-\\u9fa5A-Za-z0-9（）()·&]';
+/** Only a full line is broken inside a name; a short one ends with it. */
+const STEM = new RegExp(`(?:${CHARACTER}|(?<=[^\\n]{18}[\\u4e00-\\u9fa5])\\n(?=[\\u4e00-\\u9fa5]))+$`);
+const LONGEST_STEM = 40;
+/** 业有限公司, behind the end of a line */
+const SHORTEST_NAME = 5;
+
+// Orchid Testing & Research Co., Ltd., Lanfeng (Hangzhou) Trading Co., Ltd., ZHEJIANG HAINACHUAN LAW FIRM
+const LATIN_COMPANY =
+  /(?<![A-Za-z])(?:[A-Z][A-Za-z&'-]{0,30}[ ,]{1,2}(?:& )?(?:[（(][A-Z][A-Za-z]{1,20}[）)](?:[ ,]{1,2}|\n))?){1,7}(?:Limited|LIMITED|(?:P(?:te|TE)\.? )?L(?:td|TD)\.?|LLC|LLP|GmbH|Inc\.?|INC\.?|Corporation|CORPORATION|Corp\.?|C[oO]\.?,? ?L(?:td|TD)\.?|PLC|S\.A\.|B\.V\.|Law (?:Firm|Offices?)|LAW (?:FIRM|OFFICES?))(?![A-Za-z])/g;
+
+const countOf = (text: string, brackets: RegExp): number => text.match(brackets)?.length ?? 0;
+const isUnbalanced = (name: string): boolean => countOf(name, /[（(]/g) !== countOf(name, /[）)]/g);
+
+export function findLegalForms(text: string): PIIMatch[] {
+  const found: PIIMatch[] = [];
+  const add = (start: number, end: number) =>
+    found.push(orgMatch(text, { start, end }, 0.9, { source: 'role_line_org' }));
+  let reached = 0;
+  for (const { index, 0: form } of text.matchAll(LEGAL_FORM)) {
+    const end = index + form.length;
+    const stem = STEM.exec(text.slice(Math.max(reached, index - LONGEST_STEM), index))?.[0] ?? '';
+    const start = index - stem.length + nameStart(stem);
+    const name = withoutSpace(text.slice(start, end));
+    if (start >= index || name.length < SHORTEST_NAME || isUnbalanced(name)) continue;
+    if (isOrgFragment(name) || isWordOfNoName('org_name', name)) continue;
+    add(start, end);
+    reached = end;
+  }
+  for (const { index, 0: name } of text.matchAll(LATIN_COMPANY)) add(index, index + name.length);
+  return found;
+}

@@ -1,0 +1,26 @@
+#!/usr/bin/env node
+// @ts-check
+// Says why a text is masked in a document, or why it isn't: node tools/why.mjs FILE TEXT
+// For each place of TEXT: which step of detection found it, which changed it, and which dropped it. Word, Markdown and plain text, and PDF
+// files with text.
+import { spawnSync } from 'node:child_process';
+import { rmSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { backEndEntries, buildBackEnd } from './build.mjs';
+import { makeBuildFolder } from './build-folder.mjs';
+
+const [file, text] = process.argv.slice(2);
+if (!file || !text) {
+  console.error('usage: node tools/why.mjs FILE TEXT');
+  process.exit(2);
+}
+const folder = makeBuildFolder('why');
+try {
+  await buildBackEnd(folder, [...backEndEntries(), 'tools/why-masked.ts']);
+  const program = resolve(folder, 'tools/why-masked.js');
+  const env = { ...process.env, NODE_ENV: 'production', MORVEK_DIST: folder };
+  process.exitCode =
+    spawnSync(process.execPath, [program, resolve(file), text], { stdio: 'inherit', env }).status ?? 1;
+} finally {
+  rmSync(folder, { recursive: true, force: true });
+}
