@@ -155,6 +155,8 @@ export interface ApplyResult extends DocxNotices {
   textLayerNotDeleted: false;
   /** Places that were masked because they show a confirmed text, though no mask of the review covered them. */
   addedMasks?: number;
+  /** It isn't known what stands on some of the pages, so their masks could not be held against it. */
+  hasUncheckedMasks?: true;
   /** Word: whether the layout was kept, else why not. */
   _formatPreserved: boolean;
   _formatPreserveError: string | null;

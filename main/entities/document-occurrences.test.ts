@@ -100,6 +100,16 @@ describe('completeDocumentEntityOccurrences', () => {
     expect(added(text, [byModel(false)])).toEqual([]);
   });
 
+  it('hides a short name of a firm that is also a word, except where nothing but the word is meant', () => {
+    const text = '大地供货。甲方收到大地的货物，以大地的发票入账，春回大地。非常大地。';
+    const firm = (original: string) =>
+      match('org_name', text, original, {
+        meta: { source: 'ner_direct', ner: { type: 'org_name', score: 0.92 } },
+      });
+    expect(added(text, [firm('大地')])).toHaveLength(3);
+    expect(added('苏州供货，苏州市场', [{ ...firm('大地'), original: '苏州' }])).toEqual([]);
+  });
+
   it('replaces shorter finds of the same kind and nothing else', () => {
     const text = '张三丰。张三丰。';
     const seed = match('name_cn', text, '张三丰');

@@ -5,6 +5,7 @@ import {
   isWholeCode,
 } from '#shared/entities/occurrence-boundaries.ts';
 import type { OriginalSpan, PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { REGIONS } from '#shared/entities/region-names.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { clamp } from '#shared/numbers.ts';
 import { isUserSource } from '#shared/workspace/finding-origin.ts';
@@ -12,9 +13,10 @@ import { findPatternMatches } from './literal-finder.ts';
 import { contains, MatchList } from './matches/match-list.ts';
 import { isPartOfOther } from './matches/part-of-other.ts';
 import { isSureFinding, withoutLoneGuesses } from './matches/sure-finding.ts';
-import { orgPropagationContext } from './organisations/org-surface-tiers.ts';
+import { GENERIC_ORG_SURFACES, orgPropagationContext } from './organisations/org-surface-tiers.ts';
+import { isPlainWord } from './people/person-places.ts';
 import { isCitedAuthor, isForeignName } from './people/transliterated-names.ts';
-import { isBetweenWords, namePlaceTest, type PlaceTest, repeatedNameTest } from './people/word-names.ts';
+import { isBetweenWords, type PlaceTest, repeatedNameTest } from './people/word-names.ts';
 import { cutsLatinWord } from './word-matching.ts';
 
 // An entity that was recognised with confidence in one place is hidden wherever the document repeats it.
@@ -77,7 +79,8 @@ function isDocumentEntitySeed(match: PIIMatch): boolean {
         match.confidence >= 0.85
       );
     case 'org_name':
-      if (isLikelyOrganisation(match)) return true;
+      // 中国 and 苏州, too, are taken for a firm now and then.
+      if (isLikelyOrganisation(match)) return !GENERIC_ORG_SURFACES.has(text) && !REGIONS.has(text);
       return (
         text.length >= 3 &&
         text.length <= 80 &&
@@ -163,8 +166,9 @@ function placeTest(
 ): PlaceTest {
   if (type === 'name_cn') return repeatedNameTest(seedText, text, places);
   if (type !== 'org_name' || ORGANISATION_END.test(seedText)) return () => true;
-  const isMeant = isSureFinding(seed) ? () => true : namePlaceTest(seedText);
-  return (text, span) => !isBetweenWords(text, span) && isMeant(text, span);
+  const isSure = isSureFinding(seed);
+  // 大地 is a word as well: where a text tells of a firm of that name, 收到大地的货物 mostly means the firm.
+  return (text, span) => !isBetweenWords(text, span) && (isSure || !isPlainWord(text, span));
 }
 
 type FindOccurrences = (seed: PIIMatch) => TextSpan[];

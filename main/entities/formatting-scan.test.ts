@@ -50,6 +50,16 @@ describe('detectStructuredPiiMatches', () => {
       'address 中山南路717号',
       'landline 0553-3916628',
     ]);
+    // A label, an address of mails or +86 before a number, and the next label behind it, make no code of it.
+    expect(
+      found('TEL13800138000fax02155556666，li@example.com+86 13900139000 电话：M13700137000 SF13800138000'),
+    ).toEqual([
+      ...['mobile 13800138000', 'landline 02155556666', 'email li@example.com'],
+      ...['mobile +86 13900139000', 'mobile 13700137000'],
+    ]);
+    expect(found('li@example.com021-55556667 0571-86543210E-mail，A0571-86543210')).toEqual([
+      ...['email li@example.com', 'landline 021-55556667', 'landline 0571-86543210'],
+    ]);
     expect(found('养老 201207-201512 42 2,874.00\n1 9405119000 灯具')).toEqual([]);
     expect(found('证件110101     20000307123X')).toEqual([]);
     expect(found('汇入青禾银行 024 788123456')).toEqual(['bank_card 024 788123456']);

@@ -13,7 +13,7 @@ import { withoutLoneGuesses } from './matches/sure-finding.ts';
 import { LABEL_DIRECTLY_BEFORE } from './must-redact/account-rules.ts';
 import { runsIntoNewLine } from './must-redact/across-lines.ts';
 import { normalizeOcrDigits } from './must-redact/characters.ts';
-import { isWrittenAsMobile } from './must-redact/identity-rules.ts';
+import { CALLED_BEFORE, isWrittenAsMobile } from './must-redact/identity-rules.ts';
 import { mustRedactWork } from './must-redact/must-redact.ts';
 import type { MustRedactOptions } from './must-redact/options.ts';
 import { pageStartTest } from './must-redact/page-starts.ts';
@@ -377,6 +377,7 @@ const MOBILE_DIGITS = /^(?:(?:00)?86)?1[3-9]\d{9}$/; // 8613800138000
 const FOREIGN_NUMBER = /^\+(?!86)(?:\D*\d){10}/;
 const PHONE_LABEL =
   /(?:电话|手机|传真|電話|手機|傳真|热线|联系方式|号码|\btel|phone|\bmobile|\bfax)(?:号码|号)?[.：:为是\s]{0,4}$/i; // Tel.:
+const NEXT_LABEL = /^(?:e-?mail|fax|tel|phone|mob|ext|web|www\.|https?:|qq|wechat|addr?)/i;
 const LATIN = /[A-Za-z_]/;
 
 function isStructuredValue(text: string, match: PIIMatch): boolean {
@@ -391,11 +392,11 @@ function isStructuredValue(text: string, match: PIIMatch): boolean {
     return MOBILE_DIGITS.test(normalizeOcrDigits(match.original).replace(/\D/g, ''));
   }
   if (match.type === 'landline') {
-    // Fax+86-21-6512-3456
+    // Fax+86-21-6512-3456, 0571-86543210E-mail
+    const before = text.slice(Math.max(0, start - LABEL_DISTANCE), start);
     const isApart =
-      !LATIN.test(text.charAt(start - 1)) ||
-      PHONE_LABEL.test(text.slice(Math.max(0, start - LABEL_DISTANCE), start));
-    return isApart && !LATIN.test(text.charAt(end));
+      !LATIN.test(before.at(-1) ?? '') || PHONE_LABEL.test(before) || CALLED_BEFORE.test(before);
+    return isApart && (!LATIN.test(text.charAt(end)) || NEXT_LABEL.test(text.slice(end, end + 8)));
   }
   return true;
 }

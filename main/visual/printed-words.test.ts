@@ -20,6 +20,16 @@ test.each([
   ]);
 });
 
+test('a code beside a heading that lies askew stays, and so does one that could be read', () => {
+  const text = '深圳市南山区人民法院受理案件通知书';
+  const characters = [...text].map((_, at) => ({ x: 40 * at, y: 190 - 5 * at, width: 40, height: 20 }));
+  const heading = { text, box: { x: 0, y: 110, width: 680, height: 100 } };
+  expect(withoutHeadings([MARK], [heading])).toEqual([]);
+  expect(withoutHeadings([MARK], [{ ...heading, characters }])).toEqual([MARK]);
+  const read = { ...MARK, isRead: true };
+  expect(withoutHeadings([read], [heading])).toEqual([read]);
+});
+
 test('an upright label of a form is no seal, a stamp and a name seal are', () => {
   const sealsUnder = (text: string, mark = UPRIGHT) => {
     const lines = [...text].map((character, at) => ({

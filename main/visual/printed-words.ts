@@ -2,14 +2,19 @@
 // people are meant to read. What was read there tells: a heading, the name of a prize, the label of a form.
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
-import { areaOf, holdsCentre, intersectionArea } from '#shared/geometry/box-math.ts';
-import type { Rect } from '#shared/geometry/boxes.ts';
+import { areaOf, charBoxesBounds, holdsCentre, intersectionArea } from '#shared/geometry/box-math.ts';
+import type { Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 
 export interface ReadLine {
   text: string;
   box: Rect;
+  /** Where they are known. The box of a line that lies askew also holds what stands above and below it. */
+  characters?: readonly Rect[];
 }
+
+export const charactersIn = (boxes: readonly SourceCharBox[] = []): Rect[] =>
+  boxes.flatMap((box) => charBoxesBounds([box]) ?? []);
 
 /** Recognition makes no such line of bars. */
 const HEADING = /[\u4e00-\u9fff]{4}/;
@@ -22,7 +27,10 @@ const COVERED = 0.35;
 const NARROW = 2;
 
 function isCoveredBy(lines: readonly ReadLine[], mark: Rect): boolean {
-  return lines.some(({ box }) => intersectionArea(box, mark) >= COVERED * areaOf(mark));
+  return lines.some(({ box, characters = [] }) => {
+    const parts = characters.length > 0 ? characters : [box];
+    return parts.reduce((sum, part) => sum + intersectionArea(part, mark), 0) >= COVERED * areaOf(mark);
+  });
 }
 
 /** 购买方信息 */
@@ -35,12 +43,16 @@ function isPlainWord(text: string): boolean {
   return first.length > 1 && others.length <= 1 && !others.some(isPlausibleShortName);
 }
 
-export function withoutHeadings<Code extends Rect & { format: string }>(
+/** Whatever could be read stays a code: others can read it too. */
+export const isLikelyCode = ({ format, isRead }: { format: string; isRead?: boolean }): boolean =>
+  format !== 'Barcode' || isRead === true;
+
+export function withoutHeadings<Code extends Rect & { format: string; isRead?: boolean }>(
   codes: readonly Code[],
   lines: readonly ReadLine[],
 ): Code[] {
   const headings = lines.filter(({ text }) => HEADING.test(withoutSpace(text)));
-  return codes.filter((code) => code.format !== 'Barcode' || !isCoveredBy(headings, code));
+  return codes.filter((code) => isLikelyCode(code) || !isCoveredBy(headings, code));
 }
 
 export function withoutAwards<Mark extends Rect>(

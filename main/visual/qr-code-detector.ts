@@ -4,7 +4,7 @@ import { createRequire } from 'node:module';
 import { imageLibrary } from '#main/base/image-library.ts';
 import { lazily } from '#main/base/lazily.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { areaOf, boundsOfPoints, intersectionArea } from '#shared/geometry/box-math.ts';
+import { areaOf, boundsOfPoints, holdsCentre, intersectionArea } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import { findCodeAreas } from './code-areas.ts';
 import { openOnWhite } from './pixels.ts';
@@ -19,6 +19,8 @@ type SymbolPosition = Partial<Record<'topLeft' | 'topRight' | 'bottomRight' | 'b
 export interface QrCodeBox extends Rect {
   format: 'QRCode' | 'Barcode';
   confidenceTier: 'high';
+  /** Its content was read: whatever stands around it, it is a code. */
+  isRead?: boolean;
 }
 
 type Picture = Size & { data: Uint8ClampedArray };
@@ -163,16 +165,21 @@ export class QrCodeDetector {
     const symbols = await read({ data: pixels, width, height }, { formats: ['AllMatrix', 'PDF417'] });
     const found = symbols.flatMap(({ position, symbology }): QrCodeBox[] => {
       const box = qrBoxOf(position);
-      return box ? [{ ...box, format: formatOf(symbology) }] : [];
+      return box ? [{ ...box, format: formatOf(symbology), isRead: true }] : [];
     });
 
     const areas = findCodeAreas({ data: greyOf(pixels), width, height });
     const isNew = (area: Rect) => !found.some((box) => intersectionArea(box, area) > 0.5 * areaOf(area));
-    const add = (area: Rect, format: QrCodeBox['format']) =>
-      found.push({ ...withMargin(area), format, confidenceTier: 'high' });
+    const add = (area: Rect, format: QrCodeBox['format'], { isRead = false } = {}) =>
+      found.push({ ...withMargin(area), format, confidenceTier: 'high', isRead });
     // Several parts of one code may each have led to the whole.
     const bars = areas.bars.filter((area) => !isGround(area, { width, height }));
-    for (const area of bars) if (isNew(area)) add(area, 'Barcode');
+    const linear =
+      bars.length > 0 ? await read({ data: pixels, width, height }, { formats: ['AllLinear'] }) : [];
+    // Not as high as their bars.
+    const readLines = linear.flatMap(({ position }) => qrBoxOf(position) ?? []);
+    for (const area of bars)
+      if (isNew(area)) add(area, 'Barcode', { isRead: readLines.some((line) => holdsCentre(area, line)) });
     for (const area of areas.squares) if (isNew(area)) add(area, 'QRCode');
     const looks = areas.candidates.length > MOST_TO_ENLARGE ? LOOKS.slice(0, 1) : LOOKS;
     for (const area of areas.candidates.filter(isNew)) {
@@ -181,7 +188,7 @@ export class QrCodeDetector {
         const closer = await closerLook(data, { width, height }, area, enlargement);
         const code = (await read(closer, { formats, returnErrors: true })).find(isCode);
         if (!code) continue;
-        add(area, formatOf(code.symbology));
+        add(area, formatOf(code.symbology), { isRead: code.isValid });
         break;
       }
     }

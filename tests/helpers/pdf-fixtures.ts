@@ -5,10 +5,15 @@ import {
   beginText,
   degrees,
   endText,
+  PDFArray,
+  PDFDict,
   PDFDocument,
   type PDFFont,
   PDFHexString,
   type PDFImage,
+  PDFName,
+  PDFOperator,
+  PDFOperatorNames,
   type PDFPage,
   type PDFRef,
   PDFString,
@@ -143,6 +148,26 @@ export function textAppearance({ document, latin }: PdfTools, text: string): { N
   return { N: document.context.register(stream) };
 }
 
+/** Draws on a layer of the page that readers show, or do not show unless somebody switches it on. */
+export function drawOnLayer({ document, page }: PdfTools, isShown: boolean, draw: () => void): PDFRef {
+  const { context, catalog } = document;
+  const layer = context.register(context.obj({ Type: 'OCG', Name: PDFString.of('Layer') }));
+  const known = catalog.lookupMaybe(PDFName.of('OCProperties'), PDFDict);
+  const layers = known ?? (context.obj({ OCGs: [], D: { OFF: [] } }) as PDFDict);
+  catalog.set(PDFName.of('OCProperties'), layers);
+  layers.lookup(PDFName.of('OCGs'), PDFArray).push(layer);
+  if (!isShown) layers.lookup(PDFName.of('D'), PDFDict).lookup(PDFName.of('OFF'), PDFArray).push(layer);
+  const name = `L${layer.objectNumber}`;
+  const resources = page.node.Resources()!;
+  const properties = resources.lookupMaybe(PDFName.of('Properties'), PDFDict) ?? context.obj({});
+  resources.set(PDFName.of('Properties'), properties);
+  properties.set(PDFName.of(name), layer);
+  page.pushOperators(PDFOperator.of(PDFOperatorNames.BeginMarkedContentSequence, ['/OC', `/${name}`]));
+  draw();
+  page.pushOperators(PDFOperator.of(PDFOperatorNames.EndMarkedContent));
+  return layer;
+}
+
 export const pdfText = (text: string): PDFHexString => PDFHexString.fromText(text);
 
 async function openPdf(bytes: Uint8Array) {
@@ -178,6 +203,7 @@ export async function analysePages(
         operatorList,
         ops: OPS,
         annotations: await page.getAnnotations({ intent: 'display' }),
+        layers: await document.getOptionalContentConfig(),
         watermarkHints: options.watermarkHints,
         unsafeFontIds: options.trustFonts === false ? fontIds : [],
       }),

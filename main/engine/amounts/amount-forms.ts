@@ -8,9 +8,12 @@ export const NUMERALS = '零一二三四五六七八九十壹贰叁肆伍陆柒�
 
 /** 1,200.50; a full-width comma may also end a clause. */
 export const FIGURE = '\\d+(?:[,.]\\d+|，\\d{3}(?!\\d))*';
-/** 万, 余万, 千万多, 余, 万5千, 万3千4百, 亿2000万 */
-export const COMPOUND_UNIT =
-  '(?:[余多]?(?:[千百]?[万亿]|[千百])[余多]?(?:\\d{1,4}(?:\\.\\d{1,4})?[万千百]?(?:\\d百)?[余多]?)?|[余多])';
+const MAGNITUDE = '(?:[千仟百佰]?[万萬亿億]|[千仟百佰])';
+/** 5千 of 3万5千, 5,000 of 12万5,000, 零300 of 1亿零300万; also with blanks where the first 万 has one: 12 万 5,000 */
+const FURTHER_FIGURE =
+  '(?:(?<=[ \\u00a0][万萬亿億])[ \\u00a0])?零?(?:\\d{1,3}[,，]\\d{3}(?!\\d)|\\d{1,4})(?:\\.\\d{1,4})?';
+/** 万, 余万, 千万多, 余, 万5千, 万3千4百, 亿2000万, 亿2,300万5,000 */
+export const COMPOUND_UNIT = `(?:[余多]?${MAGNITUDE}[余多]?(?:${FURTHER_FIGURE}[ \\u00a0]?${MAGNITUDE}[余多]?){0,3}(?:${FURTHER_FIGURE}[余多]?)?|[余多])`;
 
 /** But neither 元旦 nor the 元器件 in the eighth row of a list; 5000元器件款 is money. */
 export const PLAIN_YUAN = '元(?![旦素件音宵]|(?<=(?<![\\d,.])\\d{1,2}元)器件)';

@@ -28,6 +28,12 @@ const UNIT_BEHIND = new RegExp(
 const CURRENCY_BEFORE =
   /(?:人民币|美元|港币|港元|欧元|日元|(?<![a-z])(?:RMB|CNY|USD|HKD|EUR|JPY)|[¥￥$€£])[ \t]*$/i;
 
+/** ￥125 份, US$3.5 million */
+const BEGINS_WITH_CURRENCY = /^(?:[A-Z]{0,3}[¥￥$€£]|人民币|RMB|CNY|USD|HKD|EUR|GBP|JPY)/i;
+
+/** An empty line ends a cell or a paragraph: behind a price stands its unit in the next column. */
+const inSameCell = (behind: string): string => behind.split(/\n[^\S\n]*\n/, 1)[0];
+
 /** 利润￥⏎12 3月5日: the sign ends the heading of the last column, and below it stands the number of the first row. */
 const isSignOfHeading = (text: string, { text: sum, start }: AmountCandidate): boolean =>
   /^[¥￥]\s*\n\s*\d{1,3}$/.test(sum) &&
@@ -47,7 +53,8 @@ export function isMoney(
   if (!ENDS_WITH_UNIT.test(amount)) {
     const end = start + amount.length;
     const behind = text.slice(end, end + UNIT_REACH);
-    if (COUNTED_THINGS.some((thing) => thing.test(behind))) return undefined;
+    const isCounted = COUNTED_THINGS.some((thing) => thing.test(inSameCell(behind)));
+    if (isCounted && !BEGINS_WITH_CURRENCY.test(amount)) return undefined;
     amount += UNIT_BEHIND.exec(behind)?.[0] ?? '';
   }
   if (/^[+\-\d]/.test(amount)) {
@@ -79,6 +86,7 @@ interface Surroundings {
   context: string;
   beforeTight: string;
   afterTight: string;
+  afterInCell: string;
 }
 
 function describe(text: string, { text: found, start }: AmountCandidate, source: string): Surroundings {
@@ -99,6 +107,7 @@ function describe(text: string, { text: found, start }: AmountCandidate, source:
     context: tight(before) + amount + tight(after),
     beforeTight: tight(before),
     afterTight: tight(after),
+    afterInCell: tight(inSameCell(after)),
   };
 }
 
@@ -159,8 +168,8 @@ function isGroupedNumberOfSomethingElse(around: Surroundings): boolean {
   const isEnglish = /[a-z]{2}/i.test(sentence) && !/[\u4e00-\u9fff]/.test(sentence);
   return (
     AREA_BEFORE.test(around.beforeTight) ||
-    AREA_AFTER.test(around.afterTight) ||
-    UNIT_AFTER.test(around.afterTight) ||
+    AREA_AFTER.test(around.afterInCell) ||
+    UNIT_AFTER.test(around.afterInCell) ||
     MONTH_BEFORE.test(around.before) ||
     DATE_LANGUAGE.test(sentence) ||
     (isEnglish && !ANY_CURRENCY.test(sentence))
@@ -191,9 +200,12 @@ const isBesideNext = ({ amount, after }: Surroundings): boolean =>
   /^(?:\s+(?!小时|分钟|课时|个)[\u4e00-\u9fa5]{2}|月[基底薪工租供])/.test(after);
 
 function isPeriodOrClause(around: Surroundings): boolean {
-  const { amount, hasCurrency, beforeTight, afterTight } = around;
+  const { amount, hasCurrency, beforeTight, afterInCell } = around;
   if (hasCurrency || !/^(?:\d+\.\d+|\d{1,3})$/.test(amount)) return false;
-  if (NO_MONEY_BEFORE.test(around.beforeOnLine) || (COUNTED_BEHIND.test(afterTight) && !isBesideNext(around)))
+  if (
+    NO_MONEY_BEFORE.test(around.beforeOnLine) ||
+    (COUNTED_BEHIND.test(afterInCell) && !isBesideNext(around))
+  )
     return true;
   return CLAUSE_NUMBER.test(amount) && !LABEL_BEFORE.test(beforeTight);
 }

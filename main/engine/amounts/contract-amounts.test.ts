@@ -220,7 +220,18 @@ test.each([
   ['贷款20310315发放，补助300头牛，差额 300 票，充值300积分，资产总额 12500 hm²，原价3000', ['3000']],
   ['1级为最高，\n2级为较高，\n3级为一般。', []],
   ['The area is 1,234 in total', []],
-  ['USD 1,000 million', []],
+  ['USD 1,000 million', ['USD 1,000']],
+  [
+    '货款12万5,000元，增资1亿2,300万元，共1亿2300万5000元、12 万 5,000 元和3万零500元，借款12万5,000，1.2亿～1.5亿元',
+    [
+      ...['12万5,000元', '1亿2,300万元', '1亿2300万5000元', '12 万 5,000 元', '3万零500元', '12万5,000'],
+      ...['1.2亿', '1.5亿元'],
+    ],
+  ],
+  // An empty line parts the cells of a table: the unit of a price says nothing against it.
+  ['瓷砖\n\n1,125.5\n\nm2\n\n价款：1250\n\n份\n\n面积1,125.5\nm2，￥125 份', ['1,125.5', '1250', '￥125']],
+  ['1亿2300\n万5000元', ['1亿2300\n万5000元']],
+  ['粉丝12万5,000人，面积3万5,000亩，发行1亿2,000股', []],
 ])('%s', (text, amounts) => {
   const matches = detectAmounts(text).sort((a, b) => a.position.start - b.position.start);
   expect(matches.map(({ original }) => original)).toEqual(amounts);

@@ -281,6 +281,17 @@ const PASSES: readonly AmountPass[] = [
     find: wrappedAmounts,
   },
   {
+    // 借款12万5,000，: what is grouped behind 万 or 亿 belongs to it, with or without 元
+    source: 'thousand_sep',
+    confidence: 0.88,
+    find: matching(
+      new RegExp(
+        `(?<![\\d.,])(?=\\d[\\d.]{0,6}[万萬亿億]\\d{1,3},\\d{3})\\d{1,5}(?:\\.\\d{1,4})?${COMPOUND_UNIT}(?:${YUAN}${DIGIT_CENTS}[整正]?)?`,
+        'g',
+      ),
+    ),
+  },
+  {
     // 合同总价款：¥1,200,000元
     source: 'label',
     confidence: 0.93,

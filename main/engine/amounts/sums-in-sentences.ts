@@ -152,13 +152,13 @@ export function* sumsInSentences(text: string): Iterable<Sum> {
     }
 }
 
-const LIMIT = '\\d{1,9}(?:,\\d{3}){0,3}(?:\\.\\d{1,2})?[万千百]?';
+const LIMIT = '\\d{1,9}(?:,\\d{3}){0,3}(?:\\.\\d{1,2})?[亿万千百]?';
 /** But 2000 – 4000元 is a sum. */
 const YEAR = '(?:19|20)\\d\\d(?!\\d)(?<!00)';
 const UP_TO = '\\s?(?:[涨升降加提调]?高?[到至为]|[-~～—–])\\s?';
 const LOWER = new RegExp(`(?<![\\d.,A-Za-z年月第号/-])(?!${YEAR})${LIMIT}(?=${UP_TO}$)`);
 const UPPER = new RegExp(
-  `(?<=^${UP_TO})(?!${YEAR})(?=\\d{3}|[\\d.]{1,6}[万千])${LIMIT}\\d?${COUNTED_BEHIND}(?![-年月日])`,
+  `(?<=^${UP_TO})(?!${YEAR})(?=\\d{3}|[\\d.]{1,6}[亿万千])${LIMIT}\\d?${COUNTED_BEHIND}(?![-年月日])`,
 );
 /** ~6k behind 3k */
 const UPPER_THOUSANDS = new RegExp(`(?<=^${UP_TO})\\d{1,3}(?:\\.\\d)?[kKwW]${COUNTED_BEHIND}`);

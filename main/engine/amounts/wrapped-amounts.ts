@@ -83,6 +83,8 @@ const isTime = (lead: string, head: string, tail: string): boolean =>
 function isOneSum(head: string, tail: string, sum: string, before: string, behind: string): boolean {
   const lead = before.slice(0, -head.length);
   if ((SIZE_BEFORE.test(lead) && !goesOn(head, tail)) || isTime(lead, head, tail)) return false;
+  // 1亿2300⏎万5000元: what stands before it is money, too.
+  if (/\d[万亿]/.test(head) && YUAN_END.test(sum)) return true;
   const isAnnounced = HAS_CURRENCY.test(head) || MONEY_BEFORE.test(lead);
   // 一共112⏎万: without 元 it may be as many of anything.
   if (/[万亿]$/.test(sum)) return isAnnounced;

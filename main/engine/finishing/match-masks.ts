@@ -16,7 +16,7 @@ const PARTLY_SHOWN: ReadonlySet<string> = new Set([
   'address_label',
   'address_inline',
 ]);
-/** Whatever rule has found one, and in whatever kind of document: it looks as its type says. */
+/** Whatever rule has found one, and in whatever kind of document: it shows no more than its type does. */
 const LIKE_ITS_TYPE: ReadonlySet<string> = new Set([
   ...['phone', 'mobile', 'landline', 'hotline_400_800', 'email', 'wechat_id'],
   ...['id_card', 'bank_card', 'securities_account', 'uscc', 'plate_cn'],
@@ -26,10 +26,16 @@ export function isPartlyShown(type: string): boolean {
   return PARTLY_SHOWN.has(type);
 }
 
+const countShown = (mask: string): number => mask.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
+
 export function withFinalMask(match: PIIMatch): PIIMatch {
   const { type, original, meta } = match;
   if (!original || meta?.pseudonym || !(isPartlyShown(type) || LIKE_ITS_TYPE.has(type))) return match;
-  return { ...match, masked: maskMainChainEntity(type, original) };
+  const masked = maskMainChainEntity(type, original);
+  // Beside a home address the last digits of an identity number tell whose it is: its rule hides them, too.
+  const hidesMore =
+    LIKE_ITS_TYPE.has(type) && match.masked?.includes('*') && countShown(match.masked) < countShown(masked);
+  return hidesMore ? match : { ...match, masked };
 }
 
 /** The mask that the main chain gives a text of this type. */

@@ -27,6 +27,7 @@ test.each<[Field, string, string, string]>([
     '菜市口对面二楼 塔影路468号',
     '同上 线上 详见附件 腾讯会议 阅览室B201 三楼会议室 赵总您好 订字帖第三册120本 实际居住地集体户 甲方指定地点',
   ],
+  ['房号', 'address', '5-2203 12号3楼 12號3樓', '2023年 100平方米'],
   ['银行账号', 'bank_card', '3701928345 GJJ07530022 8733010581220AC', '20240305 20240305151005 1234567'],
   ['联系电话', 'phone', '86712345 (0755)86543210 13800138000 6746929', '2024-05-01 12345'],
   ['证件号码', 'id_card', 'K72623384 330802790318906 01234567(B) 军字第1234567号', '20240305 护照'],
@@ -54,6 +55,7 @@ test('some fields hold neither names nor sums, unless the value is a full one', 
   ]).toEqual([true, true, true]);
   expect([isWrong('name_cn', '王建国'), isWrong('org_name', '杭州青禾贸易有限公司')]).toEqual([false, false]);
   expect([isWrong('contract_amount', '¥200'), isWrong('phone', '13800138000')]).toEqual([false, false]);
+  expect(['12号', '12號', '圆领'].map((text) => isWrong('address', text))).toEqual([false, false, true]);
   expect(isWrongInField('姓名', { type: 'name_cn', original: '连帽' })).toBe(false);
   const inStock = (original: string) => isWrongInField('产品名称', { type: 'contract_amount', original });
   expect([inStock('3,204,118.50'), inStock('1285')]).toEqual([false, true]);

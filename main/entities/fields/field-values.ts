@@ -270,7 +270,7 @@ const IS_SURELY: Readonly<Record<string, ValueTest>> = {
   // 北屯三组, but not 2方案评审 under 阶段
   address: (text) =>
     /[省市县区镇乡村路街道巷弄号栋幢座楼室苑园厦城庄里湾]|[A-Za-z]{3}|[\d一二三四五六七八九十]组$|[屯寨堡坳坪埠坊]$/.test(
-      text,
+      toSimplified(text),
     ),
   // 500元/月
   contract_amount: (text) => /[元圆¥￥$€£]/.test(text),

@@ -23,6 +23,13 @@ export const LABEL_DIRECTLY_BEFORE =
   /(?:账号|账户|帐号|帐户|卡号|\b(?:[Aa]ccount|A\/C)(?: [Nn][Oo]\.?| [Nn]umber)?|[张的行我]卡上?|(?:[支分农工建中交招邮商]|银)行|信用社|存[折单]|(?:[汇转打付存]|[转汇打]款|转账)[至到入])[\s，,：:（(为是]{0,4}$/;
 // 其6217 2900 1234 8876账户
 const LABEL_DIRECTLY_BEHIND = /^\s?[）)]?\s?的?(?:银行|储蓄|工资|信用)?(?:[账帐][户号]|卡(?![车通片]))/;
+/** 755912345670002/南湖恒信-招商银行深圳南山支行, 招商银行深圳南山支行/755912345670002: how accounting programs write an account */
+const BANK = '(?:银行|信用社|[支分]行|(?<![\\u4e00-\\u9fa5])[工农建中交招]行(?![\\u4e00-\\u9fa5]))';
+const BANK_BEFORE = new RegExp(`${BANK}[^\\d\\n。；;]{0,16}$`);
+const BANK_BEHIND = new RegExp(`^[^\\d\\n。；;]{0,24}${BANK}`);
+/** 凭证号 100234500012, 202401150012: a payment has its number, too. */
+const COUNTED_BEFORE = /(?:号码?|编码|代码|(?<![账帐])单)[\s：:]{0,4}$/;
+const BEGINS_WITH_DATE = /^20[0-3]\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])/;
 const CONTEXT_BEFORE = 50;
 const CONTEXT_AFTER = 30;
 
@@ -170,6 +177,11 @@ const isOrderNumber = (before: string, digits: string): boolean =>
 /** The same number stands once more in the corner of the paper, without a label. */
 const INVOICE_CODE = /(?<=发票代码[\s：:]{0,4})\d{10,12}(?!\d)/g;
 
+const isBesideBank = (digits: string, before: string, behind: string): boolean =>
+  !COUNTED_BEFORE.test(before) &&
+  !BEGINS_WITH_DATE.test(digits) &&
+  (BANK_BEFORE.test(before) || BANK_BEHIND.test(behind));
+
 export const findBankCards: MustRedactRule = (text, findings) => {
   const tables = accountTables(text);
   const invoiceCodes = new Set(text.match(INVOICE_CODE));
@@ -188,7 +200,8 @@ export const findBankCards: MustRedactRule = (text, findings) => {
       isInTable ||
       LABEL_DIRECTLY_BEFORE.test(before) ||
       LABEL_DIRECTLY_BEHIND.test(text.slice(end, end + 8)) ||
-      ACCOUNT_CONTEXT.test(before + text.slice(end, end + CONTEXT_AFTER));
+      ACCOUNT_CONTEXT.test(before + text.slice(end, end + CONTEXT_AFTER)) ||
+      isBesideBank(digits, before, text.slice(end, end + CONTEXT_AFTER));
     // 7412-5000-0202-03 of 7412-5000-0202-03B1-3827-6
     if (original.includes('-') && /^[A-Z]\d/.test(text.slice(end, end + 2))) continue;
     if (TWO_DATES.test(digits) && !LABEL_DIRECTLY_BEFORE.test(before)) continue;

@@ -19,7 +19,8 @@ const AUTHORITY_ORG_ENDINGS = words(`
   监督管理局 市场监督管理局 税务局 海关 发展和改革委员会 发改委
 `);
 
-const GENERIC_ORG_SURFACES: ReadonlySet<string> = new Set(
+/** Words that name no organisation, though a detector may take them for one. */
+export const GENERIC_ORG_SURFACES: ReadonlySet<string> = new Set(
   words(`
     中国 中华 国家 全国 中央 世界 国际 本公司 本集团 本协议 本合同 甲方 乙方 丙方 丁方 双方 各方 对方 该公司 标的公司
     目标公司 上市公司 关联方 第三方

@@ -70,7 +70,11 @@ class RenderedDocument {
       await this.#release(this.#analyzed.page);
     }
     this.#analyzed = { page };
-    const structure = await analyzePdfPage(page, { ...hints, garbledFontIds: this.#garbledFontIds });
+    const structure = await analyzePdfPage(page, {
+      ...hints,
+      garbledFontIds: this.#garbledFontIds,
+      layers: await this.#document.getOptionalContentConfig(),
+    });
     for (const fontId of structure.garbledFontIds) this.#garbledFontIds.add(fontId);
     this.#analyzed.structure = structure;
     const ruledTables = await readRuledTables(page, await loadPdfLibrary());

@@ -2,6 +2,7 @@
 import type { OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
 import type { DetectedMarks, SignatureBox } from '#main/visual/models/mark-decoding.ts';
 import {
+  charactersIn,
   type ReadLine,
   withoutAwards,
   withoutHeadings,
@@ -20,12 +21,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import type { UprightPicture } from './reading/image-processor.ts';
-import {
-  withoutCertificateEmblems,
-  withoutEmblemCodes,
-  withoutEmblems,
-  withoutLicenceLetters,
-} from './visual-marks.ts';
+import { isLikeEmblem, withoutEmblemCodes, withoutLicenceLetters } from './visual-marks.ts';
 
 /** Seals come in points; a picture has no resolution, so this one is said on the way there and back. */
 const SEAL_DPI = 150;
@@ -77,22 +73,24 @@ export async function findPictureMarks(
     }
   };
 
-  const faceLike = await when(switches.faceDetectionEnabled, () => faceDetector.detect(bytes), stop('人脸'));
-  const faces = withoutEmblems(faceLike, page.lines);
-  const lines = page.lines.map(({ text, bbox }) => ({ text, box: bbox }));
+  const faces = await when(switches.faceDetectionEnabled, () => faceDetector.detect(bytes), stop('人脸'));
+  const lines = page.lines.map(({ text, bbox, charBoxes }) => ({
+    text,
+    box: bbox,
+    characters: charactersIn(charBoxes),
+  }));
   const pageNumbers = pageNumberBoxes(lines, picture);
   let marks: Promise<DetectedMarks> | undefined;
   const look = () => (marks ??= signatureDetector.detectDetailed(bytes));
   const search: Search = { visual, picture, faces, lines, pageNumbers, look };
-  const sealLike = await when(
+  const seals = await when(
     switches.sealDetectionEnabled,
     () => findSeals(search),
     () => unchecked.push('seal'),
   );
-  const seals = withoutCertificateEmblems(sealLike, page.lines);
   const codes = await when(
     switches.qrCodeDetectionEnabled,
-    async () => withoutEmblemCodes(withoutHeadings(await qrCodeDetector.detect(bytes), lines), page.lines),
+    async () => withoutEmblemCodes(withoutHeadings(await qrCodeDetector.detect(bytes), lines), lines),
     stop('二维码'),
   );
   const signatures = await when(
@@ -123,13 +121,14 @@ async function findSeals({ visual, picture, faces, lines, look }: Search): Promi
     return (await visual.sealDetector.detectHoughSeals(page, SEAL_DPI)).map(inPixels);
   }
   const textBoxes = lines.flatMap(({ text, box }) => (text.trim() ? box : []));
-  const seals = withoutUprightLabels(marks.seals, lines);
-  const doubtful = filterSealReview(marks.sealsReview ?? [], { faces, textBoxes, width });
+  const found = withoutUprightLabels(marks.seals, lines);
+  const emblems = found.filter((seal) => isLikeEmblem(seal, lines));
+  const seals = found.filter((seal) => !emblems.includes(seal));
+  const weak = filterSealReview(marks.sealsReview ?? [], { faces, textBoxes, width });
+  const toReview = [...emblems, ...withoutUprightLabels(weak, lines)];
   return [
     ...visual.signatureDetector.sealBoxesToMatches(seals, 1, SEAL_DPI),
-    ...visual.signatureDetector.sealBoxesToMatches(withoutUprightLabels(doubtful, lines), 1, SEAL_DPI, {
-      review: true,
-    }),
+    ...visual.signatureDetector.sealBoxesToMatches(toReview, 1, SEAL_DPI, { review: true }),
   ].map(inPixels);
 }
 

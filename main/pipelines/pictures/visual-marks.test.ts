@@ -10,11 +10,10 @@ import { cleanImageOcrEntityText, cleanImageOcrSpaces } from './image-ocr-text.t
 import {
   dedupTextMatchesInsideSignature,
   detectSealMatchesViaModel,
+  isLikeEmblem,
   restoreCompletedSealPages,
   suppressSealMatchesInsideQrCodes,
-  withoutCertificateEmblems,
   withoutEmblemCodes,
-  withoutEmblems,
 } from './visual-marks.ts';
 
 type Box = [x: number, y: number, width: number, height: number];
@@ -81,17 +80,22 @@ describe('seals', () => {
     ['业热照', [450, 150, 100, 100], [425, 280, 225, 70]],
     ['食品经营许可证', [450, 150, 100, 100], [350, 280, 300, 70]],
     ['居民身份证', [60, 60, 120, 120], [220, 110, 500, 60]],
-  ])('stay on a certificate (%s), but its ornaments are none', (text, ornament, [x, y, width, height]) => {
-    const seals = [mark('seal', [620, 400, 200, 200]), mark('seal', [100, 700, 250, 250])];
-    const lines = [{ text, bbox: { x, y, width, height } }];
-    expect(withoutCertificateEmblems([mark('seal', ornament), ...seals], lines)).toEqual(seals);
+  ])('are sure on a certificate (%s) too, unlike its ornaments', (text, place, [x, y, width, height]) => {
+    const lines = [{ text, box: { x, y, width, height } }];
+    const isLike = ([left, top, across, down]: Box, confidence: number) =>
+      isLikeEmblem({ x: left, y: top, width: across, height: down, confidence }, lines);
+    expect([isLike(place, 0.86), isLike(place, 0.99), isLike([620, 400, 200, 200], 0.86)]).toEqual([
+      true,
+      false,
+      false,
+    ]);
   });
 });
 
-test('the emblem above a licence is no bar code', () => {
-  const lines = [{ text: '食品经营许可证', bbox: { x: 350, y: 280, width: 300, height: 70 } }];
+test('the emblem above a licence is no bar code, unless it can be read', () => {
+  const lines = [{ text: '食品经营许可证', box: { x: 350, y: 280, width: 300, height: 70 } }];
   const codeAt = (y: number, format: string) => ({ x: 450, y, width: 100, height: 100, format });
-  const codes = [codeAt(150, 'QRCode'), codeAt(600, 'Barcode')];
+  const codes = [codeAt(150, 'QRCode'), codeAt(600, 'Barcode'), { ...codeAt(150, 'Barcode'), isRead: true }];
   expect(withoutEmblemCodes([codeAt(150, 'Barcode'), ...codes], lines)).toEqual(codes);
 });
 
@@ -142,14 +146,6 @@ describe('pictures of a Word file', () => {
     canReadQrCodes = false;
     await expect(detectDocxQrCodes(detectors, docx)).rejects.toThrow('二维码检测不可用');
   });
-});
-
-test('the emblem above the title of a certificate is no face, but a portrait beside it is', () => {
-  const lines = [{ text: '建筑业企业 资质证书', bbox: { x: 140, y: 186, width: 330, height: 33 } }];
-  const emblem = { x: 270, y: 85, width: 77, height: 81 };
-  const portrait = { ...emblem, x: 40 };
-  const below = { ...emblem, y: 260 };
-  expect(withoutEmblems([emblem, portrait, below], lines)).toEqual([portrait, below]);
 });
 
 test('text read from pictures loses the blanks that its characters never had', () => {

@@ -2,9 +2,11 @@
 
 import { ocrImageFields } from '#main/ocr/pages/match-location.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
-import { isPaleGrey } from '#main/visual/models/lookalikes.ts';
+import type { ScoredBox } from '#main/visual/box-overlap.ts';
+import { isDoubtful, isPaleGrey } from '#main/visual/models/lookalikes.ts';
 import type { SignatureSealDetector } from '#main/visual/models/signature-seal-detector.ts';
 import { decodeRgb } from '#main/visual/pixels.ts';
+import { isLikelyCode, type ReadLine } from '#main/visual/printed-words.ts';
 import type { QrCodeDetector } from '#main/visual/qr-code-detector.ts';
 import type { SealDetector } from '#main/visual/seals/seal-detector.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -121,56 +123,45 @@ const EMBLEM_GAP = 2;
 const isNear = (gap: number, title: Rect): boolean =>
   gap > -title.height / 2 && gap < EMBLEM_GAP * title.height;
 
-/** The national emblem may pass for a face. It stands right above the middle of a title, where no portrait does. */
-export function withoutEmblems<Face extends Rect>(
-  faces: Face[],
-  lines: readonly { text: string; bbox: Rect }[],
-): Face[] {
-  const titles = lines.flatMap(({ text, bbox }) => (CERTIFICATE_TITLE.test(withoutSpace(text)) ? bbox : []));
-  return faces.filter((face) =>
-    titles.every(
-      (title) =>
-        !isNear(title.y - bottomOf(face), title) ||
-        Math.abs(centreXOf(title) - centreXOf(face)) > title.height,
-    ),
-  );
-}
+const linesLike = (lines: readonly ReadLine[], title: RegExp): Rect[] =>
+  lines.flatMap(({ text, box }) => (title.test(withoutSpace(text)) ? box : []));
 
-/** Its lines are as close as those of a bar code, which never stands there. */
-export function withoutEmblemCodes<Code extends Rect & { format: string }>(
-  codes: Code[],
-  lines: readonly { text: string; bbox: Rect }[],
+/** The national emblem above the middle of a title: its lines are as close as those of a bar code. */
+export function withoutEmblemCodes<Code extends Rect & { format: string; isRead?: boolean }>(
+  codes: readonly Code[],
+  lines: readonly ReadLine[],
 ): Code[] {
-  const bars = codes.filter(({ format }) => format === 'Barcode');
-  const kept = new Set(withoutEmblems(bars, lines));
-  return codes.filter((code) => code.format !== 'Barcode' || kept.has(code));
+  const titles = linesLike(lines, CERTIFICATE_TITLE);
+  const isEmblem = (code: Code) =>
+    titles.some(
+      (title) =>
+        isNear(title.y - bottomOf(code), title) &&
+        Math.abs(centreXOf(title) - centreXOf(code)) <= title.height,
+    );
+  return codes.filter((code) => isLikelyCode(code) || !isEmblem(code));
 }
 
 /**
- * The emblems and ornaments of identity cards and business licences look like seals. Any other seal tells who issued
- * the paper or who certified its copy.
+ * The emblems and ornaments of identity cards and business licences look like seals, though never as surely as a seal
+ * does. People stamp their copies on the same places, so what is doubtful there is masked too, for the user to judge.
  */
-export function withoutCertificateEmblems(
-  seals: PIIMatch[],
-  lines: readonly { text: string; bbox: Rect }[],
-): PIIMatch[] {
-  const titlesLike = (title: RegExp) =>
-    lines.flatMap(({ text, bbox }) => (title.test(withoutSpace(text)) ? bbox : []));
-  const licences = titlesLike(LICENCE_TITLE);
-  const cards = titlesLike(ID_CARD_TITLE);
-  const isOrnament = (box: Rect) =>
-    licences.some(
+export function isLikeEmblem(seal: ScoredBox, lines: readonly ReadLine[]): boolean {
+  if (!isDoubtful(seal)) return false;
+  return (
+    linesLike(lines, LICENCE_TITLE).some(
       (title) =>
-        shareWithin(title, box) === 1 ||
-        (isNear(title.y - bottomOf(box), title) &&
-          box.x < centreXOf(title) &&
-          rightOf(box) > centreXOf(title)),
+        shareWithin(title, seal) === 1 ||
+        (isNear(title.y - bottomOf(seal), title) &&
+          seal.x < centreXOf(title) &&
+          rightOf(seal) > centreXOf(title)),
     ) ||
-    cards.some(
+    linesLike(lines, ID_CARD_TITLE).some(
       (title) =>
-        isNear(title.x - rightOf(box), title) && box.y < centreYOf(title) && bottomOf(box) > centreYOf(title),
-    );
-  return seals.filter(({ meta }) => !meta?.bbox || !isOrnament(meta.bbox));
+        isNear(title.x - rightOf(seal), title) &&
+        seal.y < centreYOf(title) &&
+        bottomOf(seal) > centreYOf(title),
+    )
+  );
 }
 
 /** 电子营业执照文件仅供信息参考: these have the same words as a watermark, in large letters that stand askew. */

@@ -8,6 +8,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
+import { useReuse } from '../detection/reuse/reuse.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { usePanels } from '../documents/panels.ts';
@@ -133,6 +134,31 @@ test('a job announced again and again is prepared once, under its own settings a
   expect([scope.typeIdsFor(item), scope.selectionOverridden]).toEqual([['phone', 'email'], false]);
   expect([aiJob.aiCollabJob, aiJob.reviewExportLabel]).toEqual([null, '导出']);
 });
+
+test.each([
+  ['他案.docx', 'automatic', []],
+  ['甲.docx', 'automatic', ['forceDetect']],
+  ['甲.docx', 'human_review', ['forceSkip', 'forceDetect']],
+] as const)(
+  'a review that the user takes over for %s frees nothing that nobody looks at (%s)',
+  async (listed, executionMode, kinds) => {
+    const { page, documents } = setUp();
+    const file = { name: listed, path: listed, size: 1, type: '.docx' };
+    documents.add([createBatchItem({ ...file, sourceRef: { id: listed, fileName: listed } }, 'docx')]);
+    const corrections = (['forceSkip', 'forceDetect'] as const).map((kind) => ({
+      ...{ id: kind, kind, pattern: '张建国', entityType: 'name_cn', origin: 'imported', enabled: true },
+      sourceDecisionIds: [],
+    }));
+    const reuse = useReuse();
+    reuse.record = { corrections, pseudonyms: { entries: [] }, conflicts: [] } as never;
+    reuse.reuseCorrections = true;
+
+    const redactionOptions = { ...OPTIONS, executionMode };
+    page.send('ai-collab:open-job', inReview('a', ['甲.docx'], { redactionOptions }));
+    const { request } = await page.next(DETECT);
+    expect(request.workspaceCorrections?.map(({ kind }) => kind)).toEqual(kinds);
+  },
+);
 
 test('what the assistant asked for in vain ends its wait, and leaves the user’s list as it was', async () => {
   const { page, aiJob, documents } = setUp();

@@ -1,14 +1,16 @@
 import { expect, test } from 'vitest';
 import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
+import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { CHOICE_IDS } from '../documents/entity-choices.ts';
 import { useAiJob } from '../job/ai-job.ts';
 import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { useEntityScope } from './entity-scope.ts';
-import { prepareJobSettings } from './job-settings.ts';
+import { prepareJobSettings, readableInAutomaticRun } from './job-settings.ts';
 import { useDetectionQueue } from './queue.ts';
 import { useDetectionRequests } from './requests.ts';
 
@@ -104,4 +106,20 @@ test('in an automatic job the user’s own list and profile keep masking, whatev
   expect(entries.map(({ pattern }) => pattern)).toEqual(['远大', '宏图']);
   expect(useEntityScope().tableTypeIdsFor(item)).toContain('contract_amount');
   expect(resolveItemProfile(item)).toMatchObject({ id: 'p', orgExemption: { government: false } });
+});
+
+test('the question for consent also names what the user has chosen himself: types for the very documents, and his white list', async () => {
+  const profile = { ...SYSTEM_PROFILE, enabledEntityTypeIds: CHOICE_IDS as never, updatedAt: '2030-01-01' };
+  const ruleSet = { ...RULE_SET, entries: ENTRIES.map((entry) => ({ ...entry, enabled: true })) };
+  startPage({
+    'ruleset:list': () => ({ success: true, data: { items: [ruleSet as never], activeRuleSetId: 'r' } }),
+    'ruleset:get': () => ({ success: true, data: { ruleSet, revision: 1 } }),
+  });
+  expect(readableInAutomaticRun(profile, ['甲.docx'])).toBe('');
+  const file = { name: '甲.docx', path: '甲.docx', size: 1, type: '.docx' };
+  useDocuments().add([createBatchItem(file, 'docx')]);
+  useEntityScope().select(CHOICE_IDS.filter((id) => id !== 'phone'));
+  expect(readableInAutomaticRun(profile, ['甲.docx'])).toMatch(/不含手机号\/座机$/);
+  await useRulesetsStore().refresh();
+  expect(readableInAutomaticRun(profile, ['乙.docx'])).toBe('白名单：客户名单（1 项保留原文）');
 });

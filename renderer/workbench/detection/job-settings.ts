@@ -13,9 +13,16 @@ import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-option
 import { fileKindOf } from '#shared/file-kinds.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { type BatchItem, isSpreadsheet } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
 import { CHOICE_IDS, knownChoiceIds } from '../documents/entity-choices.ts';
 import { type AiDetectionSettings, useAiJob } from '../job/ai-job.ts';
-import { nameWithExempted, scopeSummary, typesInForce, typesOfProfile } from './entity-scope.ts';
+import {
+  nameWithExempted,
+  scopeSummary,
+  typesInForce,
+  typesOfProfile,
+  useEntityScope,
+} from './entity-scope.ts';
 
 /** Documents whose type was set: from then on it is the user's to change. */
 const routed = new WeakSet<BatchItem>();
@@ -70,6 +77,13 @@ function withoutFurtherExemptions(profile: DesensitizationProfileV1): Desensitiz
   return { ...profile, orgExemption };
 }
 
+/** What the user's own white list leaves readable. */
+function whiteListed(): string {
+  const ruleSet = useRulesetsStore().activeRuleSetSnapshot;
+  const count = ruleSet?.entries.filter(({ kind, enabled }) => kind === 'forceSkip' && enabled).length;
+  return count ? `白名单：${ruleSet?.name}（${count} 项保留原文）` : '';
+}
+
 /**
  * What an automatic run leaves readable at most, whatever the assistant names, in the words of the export. Nobody sees
  * that one, so the question for consent says it; empty when all is masked.
@@ -79,14 +93,21 @@ export function readableInAutomaticRun(
   paths: readonly string[],
 ): string {
   if (!profile) return '';
-  const ids = typesInForce(profile);
+  const { selectedTypeIds, excelRecognizeAmounts } = useEntityScope();
+  const isOwnChoice = useDocuments().isNextReview(paths);
+  const ids = isOwnChoice ? selectedTypeIds : typesInForce(profile);
+  const masksTableAmounts = isOwnChoice ? excelRecognizeAmounts : profile.excel?.recognizeAmounts;
   const exempted = exemptedCategoryLabels(profile, emptyOrgExemptionOverrides());
   const mayHoldTables = paths.some((path) => ['excel', 'unsupported'].includes(fileKindOf(path)));
-  const keepsTableAmounts =
-    mayHoldTables && ids.includes('contract_amount') && !profile.excel?.recognizeAmounts;
-  if (ids.length === CHOICE_IDS.length && exempted.length === 0 && !keepsTableAmounts) return '';
+  const keepsTableAmounts = mayHoldTables && ids.includes('contract_amount') && !masksTableAmounts;
+  const isLimited = ids.length < CHOICE_IDS.length || exempted.length > 0 || keepsTableAmounts;
   const scope = scopeSummary(ids, { listed: CHOICE_IDS, keepsTableAmounts });
-  return `脱敏方案：${nameWithExempted(profile.name, exempted)}；识别范围：${scope}`;
+  return [
+    isLimited && `脱敏方案：${nameWithExempted(profile.name, exempted)}；识别范围：${scope}`,
+    whiteListed(),
+  ]
+    .filter(Boolean)
+    .join('；');
 }
 
 export async function settingsFor(options: AiCollabRedactionOptions): Promise<AiDetectionSettings> {

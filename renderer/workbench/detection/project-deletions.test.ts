@@ -20,9 +20,9 @@ const DETECT = 'desensitization:detect-only';
 const NAMES = ['张建国', '李小明', '王大海'];
 
 /** Each document holds all names. */
-function result(names = NAMES): DetectOnlyResult {
+function result(names = NAMES, type = 'name_cn'): DetectOnlyResult {
   const matches = names.map((original, at) => ({
-    type: 'name_cn',
+    type,
     original,
     masked: '*',
     confidence: 0.9,
@@ -146,4 +146,24 @@ test.each([
     ),
   }));
   expect(textsIn(await read('乙.docx', ['阿里•木']))).toEqual(masked);
+});
+
+test.each([
+  ['seal', '印章'],
+  ['signature', '签名001'],
+])('a deleted %s, which has only a label, uncovers none of another document', async (type, label) => {
+  const page = startPage();
+  useDocuments().reviewing = true;
+  const [first, later] = listed(['甲.docx', '乙.docx']);
+  const done = useDetectionQueue().enqueue([first, later]);
+  (await page.next(DETECT)).answer(result([label], type));
+  const second = await page.next(DETECT);
+  useActiveReview().editFindings(first, (draft) => ({
+    ...draft,
+    entities: draft.entities.map((entity) => asRejected(entity, '误报', 'document')),
+  }));
+  followDeletions([later]);
+  second.answer(result([label], type));
+  await done;
+  expect([first, later].map(textsIn)).toEqual([[], [label]]);
 });

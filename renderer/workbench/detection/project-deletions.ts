@@ -4,6 +4,7 @@
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import { spellingOfKey } from '#shared/entities/spelling.ts';
 import {
   isDecidedEntity,
@@ -26,8 +27,12 @@ const NAMED = 3;
 const NOTICE_MS = 8000;
 
 const findingsOf = ({ reviewDraft }: BatchItem): readonly Finding[] => reviewDraft?.entities ?? [];
-/** A deletion also reaches what is only written otherwise, unless that is masked somewhere. */
+/**
+ * A deletion also reaches what is only written otherwise, unless that is masked somewhere. That one seal was deleted says
+ * nothing about another.
+ */
 const keysOf = (finding: Finding): string[] => {
+  if (hasOnlyLabel(finding)) return [];
   const key = entityPseudonymKey(finding);
   return [key, `spelling:${spellingOfKey(key)}`];
 };

@@ -79,12 +79,18 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
 
   function ruleSetFor(item: BatchItem): RuleSetV1 | null {
     const ofJob = rules.picked === undefined && aiJob.aiJobDocumentSettings(item)?.ruleSet;
-    if (ofJob && aiJob.aiRedactionOptionsFor(item)?.executionMode !== 'automatic') return toRaw(ofJob);
+    if (ofJob && !isAutomatic(item)) return toRaw(ofJob);
     const own = ruleSetSnapshotForRoute(item.selectedRouteKey);
     return ofJob ? withAddedNames(own, toRaw(ofJob)) : own;
   }
 
-  const correctionsInForce = () => reuse.corrections.filter(reachesOthers);
+  const isAutomatic = (item: BatchItem) => aiJob.aiRedactionOptionsFor(item)?.executionMode === 'automatic';
+
+  /** Nobody looks at what an automatic run found: that the user once left a text says nothing about its documents. */
+  const correctionsFor = (item: BatchItem) =>
+    reuse.corrections.filter(
+      (correction) => reachesOthers(correction) && !(correction.kind === 'forceSkip' && isAutomatic(item)),
+    );
 
   /** Pages and pictures may hold a text that nobody has seen yet, so it is searched for what the user has added too. */
   function requestFor(
@@ -107,15 +113,15 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
       hint,
       manualPageRotations: pageDraftOf(item)?.pageRotations,
       workspaceCorrections: readsNewText
-        ? correctionsInForce()
-        : learnedElsewhere(correctionsInForce(), item),
+        ? correctionsFor(item)
+        : learnedElsewhere(correctionsFor(item), item),
       ruleSetSnapshot: ruleSetFor(item),
     };
   }
 
   const tableRequestFor = (item: BatchItem) => ({
     requestId: pageId('detectOnly_batch_excel', 12),
-    workspaceCorrections: correctionsForTable(correctionsInForce(), item),
+    workspaceCorrections: correctionsForTable(correctionsFor(item), item),
     ruleSetSnapshot: ruleSetFor(item),
   });
 

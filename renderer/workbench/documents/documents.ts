@@ -57,6 +57,12 @@ export const useDocuments = defineStore('workbench-documents', () => {
   /** What the user drops now belongs to his next work, and not to the document that he has left. */
   const isLeftOver = computed(() => batchItems.value.length === 1 && batchItems.value[0] === leftItem.value);
 
+  /** The user has listed just these for his next review, and may have chosen what is looked for in them. */
+  const isNextReview = (paths: readonly (string | undefined)[]) =>
+    !reviewing.value &&
+    !isLeftOver.value &&
+    paths.every((path) => batchItems.value.some(({ file }) => file.path === path));
+
   /** Without a document: something that belongs to the whole session has changed. */
   function markChanged(item?: BatchItem): void {
     if (item) item.revision++;
@@ -107,6 +113,7 @@ export const useDocuments = defineStore('workbench-documents', () => {
     isBatch,
     leftItem,
     isLeftOver,
+    isNextReview,
     hasNewWork,
     revision,
     ownRevision,

@@ -5,8 +5,10 @@ import { visualIdOfDigest } from '#renderer/review/pages/tools/visual/visual-che
 import { largePagesNote, pageListLabel } from '#renderer/review/policy/recognition-progress.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { entityTypeLabel } from '#shared/entities/entity-type.ts';
+import { isTraditional } from '#shared/entities/traditional-script.ts';
+import type { OcrCachePage } from '#shared/ocr-cache-pages.ts';
 import { type BatchItem, pageDraftOf, sheetDraftOf } from './batch-item.ts';
-import { unclearPagesOf, unreadPagesOf } from './page-reading.ts';
+import { type PageReading, unclearPagesOf, unreadPagesOf } from './page-reading.ts';
 import { formatExcelRecognitionProgress } from './recognition-text.ts';
 
 const MARKS: readonly VisualType[] = ['seal', 'signature', 'face', 'qr'];
@@ -20,6 +22,33 @@ export function unclearNoteOf(item: BatchItem): string {
   if (unclear.length === 0 || unclear.length < unreadKeptPagesOf(item).length) return '';
   const subject = item.fileKind === 'image' ? '图片' : `第 ${pageListLabel(unclear)} 页`;
   return `${subject}不够清晰，文字未能可靠识别，请人工检查`;
+}
+
+const traditionalPages = new WeakMap<readonly OcrCachePage[], readonly number[]>();
+
+function traditionalPagesOf({ cachePages, recognizedPages }: PageReading): number[] {
+  let found = traditionalPages.get(cachePages);
+  if (!found) {
+    const textOf = ({ ocrText, lines }: OcrCachePage) => ocrText ?? lines.map(({ text }) => text).join('');
+    found = cachePages.flatMap((page) => (isTraditional(textOf(page)) ? page.pageNumber : []));
+    traditionalPages.set(cachePages, found);
+  }
+  return found.filter((page) => recognizedPages.includes(page));
+}
+
+/**
+ * Recognition takes many a traditional character for another one and is sure of it, so that no page counts as unclear. A name
+ * that was read wrongly may stay readable.
+ */
+export function traditionalNoteOf({ fileKind, documentText, ocrImageInfos, pages }: BatchItem): string {
+  const ofPictures =
+    fileKind === 'image'
+      ? documentText
+      : ocrImageInfos.flatMap(({ lines }) => lines.map(({ text }) => text)).join('');
+  const numbers = traditionalPagesOf(pages);
+  if (numbers.length === 0 && !isTraditional(ofPictures)) return '';
+  const subject = numbers.length > 0 ? `第 ${pageListLabel(numbers)} 页` : '图片';
+  return `${subject}为繁体字，姓名和名称可能识别有误，请人工检查`;
 }
 
 export const lacksSealCheck = ({ pages }: BatchItem): boolean => pages.sealProgress?.status === 'deferred';
@@ -88,6 +117,6 @@ function uncheckedPartNoteOf(item: BatchItem): string {
   if (sheet?.automaticDetectionIncomplete) return formatExcelRecognitionProgress(sheet);
   const unread = unreadKeptPagesOf(item).length;
   if (unread > 0) return unclearNoteOf(item) || `仍有 ${unread} 页目标 OCR 未完成；请核对未识别范围`;
-  if (!lacksSealCheck(item)) return uncheckedPictureNoteOf(item);
+  if (!lacksSealCheck(item)) return uncheckedPictureNoteOf(item) || traditionalNoteOf(item);
   return largePagesNoteOf(item) || '印章自动检查未完成，请以人工检查结果为准';
 }

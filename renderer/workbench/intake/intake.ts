@@ -61,12 +61,13 @@ export const useIntake = defineStore('workbench-intake', () => {
       const items = await importing.importFiles(files, task);
       isComplete = items.length === files.length && !task.signal.aborted;
       if (!isComplete) return releaseUnlisted(items);
-      const isOwnList = files.every(({ path }) =>
-        documents.batchItems.some(({ file }) => file.path === path),
-      );
+      const isOwnList = documents.isNextReview(files.map(({ path }) => path));
       replaceList(items);
       // What the user has chosen for other documents was not agreed for these.
-      if (!isOwnList) scope.dropOwnChoice();
+      if (!isOwnList) {
+        scope.dropOwnChoice();
+        useReuse().resetReuseState();
+      }
       documents.aiJobId = jobId;
     });
     return isComplete;

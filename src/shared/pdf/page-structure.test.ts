@@ -12,6 +12,7 @@ import {
   analysePages,
   drawChinese,
   drawHiddenText,
+  drawOnLayer,
   drawWatermark,
   makePdf,
   PAGE_HEIGHT,
@@ -100,6 +101,26 @@ describe('text of a page', () => {
       'hidden_text_requires_visual_validation',
     ]);
     expect(structure.imagePlan).toMatchObject({ mode: 'full-page', reason: 'corrupt-native-text' });
+  });
+
+  it('is left out where its layer is switched off', async () => {
+    const structure = await analyse((tools) => {
+      drawChinese(tools, '甲方：张三', { x: 50, y: 700 });
+      drawOnLayer(tools, true, () => drawChinese(tools, '乙方：李四', { x: 50, y: 680 }));
+      const OC = drawOnLayer(tools, false, () => drawChinese(tools, '甲方：张三的电话', { x: 50, y: 660 }));
+      addAnnotation(tools, {
+        ...{ Subtype: 'FreeText', Contents: pdfText('note'), Rect: [50, 500, 150, 520], OC },
+        AP: textAppearance(tools, 'note'),
+      });
+      drawChinese(tools, '甲方：张三', { x: 50, y: 640 });
+    });
+    expect(rolesOf(structure)).toEqual([
+      ['甲方：张三', 'body'],
+      ['乙方：李四', 'body'],
+      ['甲方：张三', 'body'],
+    ]);
+    expect(structure.items[2].transform[5]).toBe(640);
+    expect(structure.annotationTexts).toEqual([]);
   });
 
   it('of a scanned page with an OCR layer leaves the plan of its picture as it is', async () => {

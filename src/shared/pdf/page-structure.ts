@@ -33,7 +33,7 @@ import {
   type PdfStructureItem,
   type PdfTextContentItem,
 } from './text-item-roles.ts';
-import { readPageContent } from './text-runs.ts';
+import { type PdfLayers, readPageContent } from './text-runs.ts';
 import { findFreeDrawings, withTextBeside } from './vector-content.ts';
 import { settleWatermarks, type WatermarkEvidence } from './watermark-groups.ts';
 
@@ -64,6 +64,7 @@ export interface PdfPageStructureInput {
   operatorList: PdfOperatorList;
   ops: PdfOperatorCodes;
   annotations?: readonly PdfPageAnnotation[];
+  layers?: PdfLayers;
   /** Fingerprints that were seen on other pages of the document too. */
   watermarkHints?: Iterable<string>;
   /** By their keys: the repeated pictures that have been read, and say nothing. */
@@ -137,6 +138,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
     unsafe: new Set(input.unsafeFontIds),
     vertical: new Set(Object.keys(styles).filter((fontId) => styles[fontId].vertical)),
     opaquePictures: input.opaquePictures,
+    layers: input.layers,
   });
   const garbledFonts = findGarbledFonts(content.runs, (fontId) => input.fontFamilies?.get(fontId) ?? fontId);
   for (const run of content.runs) {

@@ -3,6 +3,7 @@ import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import type { PdfOperatorCodes, PdfOperatorList } from './operator-list.ts';
 import { analyzePdfPageStructure, type PdfPageStructure } from './page-structure.ts';
 import type { PdfTextContentItem } from './text-item-roles.ts';
+import type { PdfLayers } from './text-runs.ts';
 
 export interface PageReadingHints {
   /** Seen on other pages of the document. */
@@ -16,6 +17,7 @@ export interface PageReadingHints {
   backdropKeys?: ReadonlyMap<string, string>;
   /** Pictures that hide what lies under them. */
   opaquePictures?: ReadonlySet<string>;
+  layers?: PdfLayers;
 }
 
 /** Reads a page of an open document and says what is on it. */
@@ -29,6 +31,7 @@ export async function readPdfPageStructure(
     trustsDrawnFonts,
     backdropKeys,
     opaquePictures,
+    layers,
   }: PageReadingHints = {},
 ): Promise<PdfPageStructure> {
   const [{ items, styles }, operatorList, annotations] = await Promise.all([
@@ -50,6 +53,7 @@ export async function readPdfPageStructure(
     operatorList,
     ops: OPS,
     annotations,
+    layers,
     watermarkHints,
     emptyTiles,
     backdropKeys,

@@ -84,6 +84,8 @@ export function assignItemRoles(input: {
       }
     }
 
+    if (drawnBy.length > 0 && drawnBy.every(({ run }) => run.isSwitchedOff)) continue;
+
     const transform = readTransform6(source.transform);
     if (!transform) {
       hasUnmappedText = true;

@@ -37,6 +37,8 @@ export interface TextRun {
   places: CharacterPlace[];
   /** Those that lie under a shape or stand on their own colour, one for each code unit; absent when none does. */
   hidden?: boolean[];
+  /** It stands on a layer that is switched off. */
+  isSwitchedOff: boolean;
   /** In units of the file. */
   fontHeight: number;
   role: TextRunRole;
@@ -115,12 +117,18 @@ const INITIAL_STATE: Readonly<GraphicsState> = {
   unsafeFont: false,
 };
 
+/** Which parts of the document a reader is shown. */
+export interface PdfLayers {
+  isVisible(layer: unknown): boolean;
+}
+
 /** By the names that the operators have for them. */
 interface SpecialResources {
   /** What they say needn't be what they show. */
   unsafe: ReadonlySet<string>;
   vertical: ReadonlySet<string>;
   opaquePictures?: ReadonlySet<string>;
+  layers?: PdfLayers;
 }
 
 export function readPageContent(
@@ -144,6 +152,8 @@ export function readPageContent(
   let textObject = -1;
   const paint = new PagePaint(ops, toViewport, viewport, resources.opaquePictures);
   const placed: PlacedCharacters[] = [];
+  /** Of each marked content around. */
+  const switchedOff: boolean[] = [];
 
   for (const operator of namedOperators(operatorList, ops)) {
     const { index, name, args } = operator;
@@ -151,6 +161,13 @@ export function readPageContent(
     switch (name) {
       case 'save':
         saved.push({ ...state });
+        break;
+      case 'beginMarkedContent':
+      case 'beginMarkedContentProps':
+        switchedOff.push(args[0] === 'OC' && resources.layers?.isVisible(args[1]) === false);
+        break;
+      case 'endMarkedContent':
+        switchedOff.pop();
         break;
       case 'beginAnnotation':
         saved.push(state);
@@ -214,6 +231,7 @@ export function readPageContent(
           ...drawRun(state, args[args.length - 1]),
           operator: index,
           textObject,
+          isSwitchedOff: switchedOff.includes(true),
           ...classifyRun(state, toViewport, viewport, annotationDepth > 0),
         };
         const characters = charactersOf(run, state);
@@ -233,6 +251,7 @@ export function readPageContent(
   for (const [index, run] of runs.entries()) {
     const covered = paint.underShapes(placed[index], run.operator, run.role === 'hidden_ocr');
     run.hidden = covered?.map((isCovered, at) => isCovered || run.hidden?.[at] === true) ?? run.hidden;
+    if (run.isSwitchedOff) run.hidden = new Array<boolean>(run.text.length).fill(true);
   }
   const partlySeen = new Map(
     [...annotationRuns]

@@ -10,6 +10,7 @@ import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { endsWithAny, startsWithAny, words } from '#main/entities/word-matching.ts';
 import type { TextEntityType } from '#shared/entities/entity-type.ts';
+import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { isAmountLikeValue, isAmountNumber, isNumeralAmount } from '../numbers/amount-values.ts';
 import { compactCellText } from '../table-grid.ts';
 import { isTableHeaderWord, type LabelReader } from '../table-labels.ts';
@@ -86,7 +87,7 @@ type ShapeTest = (value: string) => boolean;
 const SHAPES: Record<LabelledType, ShapeTest> & Partial<Record<TextEntityType, ShapeTest>> = {
   name_cn: (value) => /^[\p{Script=Han}·]{2,4}$/u.test(value) || isForeignName(value.replace(/\s+/g, ' ')),
   org_name: (value) => /[\u4e00-\u9fa5]/.test(value) && value.length >= 2 && value.length <= 60,
-  address: (value) => value.length >= 4 && value.length <= 80 && PLACE_WORD.test(value),
+  address: (value) => value.length >= 4 && value.length <= 80 && PLACE_WORD.test(toSimplified(value)),
   id_card: (value) => /^(?:\d{15}|\d{17}[\dX])$/.test(compactCellText(value).toUpperCase()),
   phone: isPhoneValue,
   bank_card: (value) => isAccountNumber(value.replace(DATE_OR_PATENT, '')),

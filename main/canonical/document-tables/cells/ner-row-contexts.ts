@@ -2,6 +2,7 @@
 // value remembers where it stands in it.
 
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
+import { toSimplified } from '#shared/entities/traditional-script.ts';
 import type { GridCell, TableGrid } from '../table-grid.ts';
 import { type LabelReader, TYPE_OF_FIELD, toLabelKey } from '../table-labels.ts';
 import { type TableCell, tableCellKey } from '../word/docx-tables.ts';
@@ -145,7 +146,7 @@ const PLACE_WORD_OF_ADDRESS = /[省市区县镇乡村路街道号栋幢室]|单�
 
 /** Whether the model could find a name, an organisation or an address in a value. */
 function isWorthReading({ cellText, label }: RowSpan, labels: LabelReader): boolean {
-  const value = toLabelKey(cellText);
+  const value = toSimplified(toLabelKey(cellText));
   if (!value) return false;
   switch (label && TYPE_OF_FIELD[labels.fieldOf(label) ?? '无']) {
     case 'name_cn':
@@ -195,9 +196,9 @@ export function readAddressContexts(grids: readonly TableGrid[], labels: LabelRe
 function continuesAddress(upper: GridCell, lower: GridCell): boolean {
   return (
     upper.cell.rowIndex + 1 === lower.cell.rowIndex &&
-    BREAKS_BEHIND.test(upper.text) &&
+    BREAKS_BEHIND.test(toSimplified(upper.text)) &&
     !STARTS_ANEW.test(lower.text) &&
-    GOES_ON.test(lower.text) &&
+    GOES_ON.test(toSimplified(lower.text)) &&
     upper.text.length + lower.text.length <= LONGEST_ADDRESS
   );
 }

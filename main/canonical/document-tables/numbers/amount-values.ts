@@ -97,6 +97,9 @@ export function isNonAmountLabel(label: string): boolean {
   return NON_AMOUNT_LABEL_WORDS.test(plain) || NON_AMOUNT_LABEL_PAIRS.some((pair) => holdsPair(plain, pair));
 }
 
+export const withoutNonAmountWords = (label: string): string =>
+  toSimplified(label).replace(new RegExp(NON_AMOUNT_LABEL_WORDS, 'g'), '');
+
 /** The same for the label of a column, which may also count shares: 期末（万股） */
 export function isNonAmountColumnLabel(label: string): boolean {
   return (

@@ -119,6 +119,21 @@ test('the sums of an invoice stay sums below the number of its seller', () => {
   expect(findNonAmountNumericCells(cells).map(({ original }) => original)).toEqual(['120']);
 });
 
+test.each([
+  ['货款对账明细表 制表日期：2024年6月30日', 4],
+  ['货物数量明细表（单位：元）', 3],
+])('the title %s makes nothing but sums of what stands below it', (title, colSpan) => {
+  const cells = tableOf([
+    [title, '', '', colSpan < 4 ? '编号：2024001' : ''],
+    ['客户', '1-6月', '7-12月', '小计'],
+    ['甲', '12500', '8600', '21100'],
+    ['乙', '3400.5', '2300', '5700.5'],
+  ]);
+  cells[0].colSpan = colSpan;
+  expect(amountsIn(cells)).toHaveLength(6);
+  expect(findNonAmountNumericCells(cells)).toEqual([]);
+});
+
 test('a balance sheet gives its amounts with their evidence', () => {
   const cells = tableOf(
     [

@@ -71,8 +71,6 @@ export interface NonAmountNumber {
 
 /** The first rows of a form may speak of 团队人数; a budget further down has headers of its own. */
 const LAST_OF_FIRST_HEADERS = 2;
-/** 统一社会信用代码：91330106MA2KCX7T3P above 金额 on an invoice tells who sells, and nothing about the column. */
-const FILLED_FIELD = /[：:][^：:]*[\p{L}\d]/u;
 
 /** Of 抹灰 | m2 | 28 the unit says how the work was measured, and not what stands under 单价. */
 function ownRowLabel(table: NumericTable, cell: TableCell): string {
@@ -84,14 +82,7 @@ function ownRowLabel(table: NumericTable, cell: TableCell): string {
 function ownColumnLabel(table: NumericTable, cell: TableCell): string {
   const own = cellFields(table.grid).get(cell);
   if (!own?.isUnderHeader || own.field !== '金额') return columnLabelOf(table, cell);
-  const { rowIndex } = own.label.cell;
-  const isBelowForm =
-    rowIndex > LAST_OF_FIRST_HEADERS ||
-    table
-      .columnHeader(cell.colIndex)
-      .some(
-        (above) => above.rowIndex < rowIndex && FILLED_FIELD.test(above.text) && isNonAmountLabel(above.text),
-      );
+  const isBelowForm = own.label.cell.rowIndex > LAST_OF_FIRST_HEADERS;
   return isBelowForm ? own.label.compact : columnLabelOf(table, cell);
 }
 

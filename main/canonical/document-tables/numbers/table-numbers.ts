@@ -25,6 +25,7 @@ import {
   isShareValue,
   isYearOrDate,
   looksLikeValueCell,
+  withoutNonAmountWords,
 } from './amount-values.ts';
 
 /** In a table of words no row ends the header; what stands this far down says nothing about a column. */
@@ -112,12 +113,24 @@ function memoized<T>(answer: (index: number) => T): (index: number) => T {
 
 // ---- labels ----
 
+/** 制表日期：2024年6月30日, but neither 金额(单位：元) nor 金额： */
+const FILLED_FIELD = /[：:][^：:]*[\p{L}\d]/u;
+const isFilledField = ({ compact }: GridCell) => FILLED_FIELD.test(compact.replace(/\([^()]*\)/g, ''));
+/** It stands over the labels of the rows, too. */
+const isTitle = ({ cell }: GridCell) => cell.colIndex === 0 && cell.colSpan > 1;
+
+/** 货款明细表 制表日期：2024年6月30日 says that money stands below, and not that dates do. */
+const asLabel = (cell: GridCell): string =>
+  isTitle(cell) || isFilledField(cell) ? withoutNonAmountWords(cell.compact) : cell.compact;
+
 /** The rows above the first one that holds data. */
 function findHeaderRows(grid: TableGrid, isAmount: (cell: GridCell) => boolean): GridCell[][] {
   const headers: GridCell[][] = [];
   for (const rowIndex of grid.rowIndexes.slice(0, MOST_HEADER_ROWS)) {
     const cells = grid.rows.get(rowIndex)!.filter(({ cell }) => !cell.isMergedContinuation);
-    if (!readsLikeHeader(cells, isAmount) && cells.some(isDataCell)) break;
+    const [first, ...others] = cells;
+    const isTitleRow = first && isTitle(first) && others.every(isFilledField);
+    if (!isTitleRow && !readsLikeHeader(cells, isAmount) && cells.some(isDataCell)) break;
     headers.push(cells);
   }
   return headers;
@@ -147,7 +160,7 @@ function readColumnHeader(
   return headerRows.flatMap((cells) =>
     cells
       .filter((cell) => covers(cell) && !isAmount(cell))
-      .map(({ cell, compact }) => ({ rowIndex: cell.rowIndex, text: compact })),
+      .map((head) => ({ rowIndex: head.cell.rowIndex, text: asLabel(head) })),
   );
 }
 
@@ -318,7 +331,7 @@ export function isFinancialTable(table: NumericTable): boolean {
   const { cells } = table.grid;
   const amounts = cells.filter(table.isAmount).length;
   if (amounts === 0) return false;
-  const hasFinancialLabel = cells.some(({ compact }) => financialScoreOf(compact) >= 2);
+  const hasFinancialLabel = cells.some((cell) => financialScoreOf(asLabel(cell)) >= 2);
   const hasCurrency = cells.some(({ compact }) => hasCurrencyToken(compact));
   if (hasFinancialLabel && hasCurrency) return true;
   if (amounts === 1) return false;

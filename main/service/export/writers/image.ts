@@ -14,7 +14,7 @@ import { assignPseudonyms, hasPseudonym, savePseudonymTable } from './pseudonyms
 import { type ApplyTask, type PreparedOutput, writeOutput } from './task.ts';
 
 export async function prepareImage(task: ApplyTask): Promise<PreparedOutput> {
-  const { request, fileName, source, signal } = task;
+  const { request, fileName, source, signal, canonicalDocument, ocrPages } = task;
   task.report({
     fileName,
     type: 'start',
@@ -26,10 +26,13 @@ export async function prepareImage(task: ApplyTask): Promise<PreparedOutput> {
   assertAllEntitiesLocated(request.matches, '图片导出');
   const { maskStyle, emptyIntersectionContext, keptMatches = [] } = request;
   const matches = request.enablePseudonymization ? assignPseudonyms(request.matches) : request.matches;
-  const check = await checkPaint(task, linesOf(task.ocrPages), matches, () =>
-    keptMatches.flatMap(maskRegionsOf),
+  const check = await checkPaint(
+    task,
+    request.reviewCanonicalDocument ?? canonicalDocument ?? linesOf(ocrPages),
+    matches,
+    () => keptMatches.flatMap(maskRegionsOf),
   );
-  const options: ImageMaskOptions = { maskStyle, cancelSignal: signal, findOpen: check?.findOpen };
+  const options: ImageMaskOptions = { maskStyle, cancelSignal: signal, findOpen: check.findOpen };
 
   const writesPseudonyms = request.enablePseudonymization || matches.some(hasPseudonym);
   const masked = writesPseudonyms
@@ -54,7 +57,7 @@ export async function prepareImage(task: ApplyTask): Promise<PreparedOutput> {
     async write(outputPath) {
       const { bytes, path } = await inKindOfName(masked, outputPath);
       const written = await writeOutput(task, path, bytes, '正在写入脱敏图片…');
-      return { outputPath: written, result: check?.result };
+      return { outputPath: written, result: check.result };
     },
   };
 }

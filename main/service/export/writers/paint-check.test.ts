@@ -76,8 +76,8 @@ it.each<[string, string[], PageBox[], PageBox[], PageBox[], number | undefined]>
   ['masks that cover all', ['原告李敏霞诉称'], [at(20, 12), at(31, 20)], [], [], undefined],
 ])('paints over what is open: %s', async (_, texts, painted, kept, open, addedMasks) => {
   const check = await checkPaint(taskWith(), documentOf(...texts), [finding('李敏霞')], () => kept);
-  expect(check!.findOpen(1, SIZE, painted)).toEqual(open);
-  expect(check!.result.addedMasks).toBe(addedMasks);
+  expect(check.findOpen(1, SIZE, painted)).toEqual(open);
+  expect(check.result.addedMasks).toBe(addedMasks);
 });
 
 it('paints over both parts of a text that a page end divides, each on its own page', async () => {
@@ -85,8 +85,18 @@ it('paints over both parts of a text that a page end divides, each on its own pa
   const document = { ...documentOf(), units: [first, { ...second, pageNumber: 2 }] };
   document.pages = [1, 2].map((pageNumber) => ({ ...documentOf().pages![0], pageNumber }));
   const check = await checkPaint(taskWith(), document, [finding('李敏霞')], () => []);
-  const open = [1, 2].map((page) => check!.findOpen(page, SIZE, []));
+  const open = [1, 2].map((page) => check.findOpen(page, SIZE, []));
   expect(open).toEqual([[at(20, 20)], [at(0, 10, { y: 120 })]]);
+});
+
+it.each<[string, CanonicalDocumentSidecar | undefined, PIIMatch[], true | undefined]>([
+  ['nobody knows what stands on the pages', undefined, [finding('李敏霞')], true],
+  ['there are no texts to look for', undefined, [finding('印章', '█', 'seal')], undefined],
+  ['the page was read in other proportions', documentOf('李敏霞付款'), [finding('李敏霞')], true],
+])('says that the masks are unchecked where %s', async (_, document, matches, hasUncheckedMasks) => {
+  const check = await checkPaint(taskWith(), document, matches, () => []);
+  expect(check.findOpen(1, { width: 800, height: 600 }, [])).toEqual([]);
+  expect(check.result.hasUncheckedMasks).toBe(hasUncheckedMasks);
 });
 
 it('masks what a text copy still shows, and counts it where some places may show it', async () => {

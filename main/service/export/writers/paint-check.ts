@@ -33,6 +33,8 @@ const UNPAINTED_ROLES: readonly unknown[] = ['annotation', 'watermark'];
 const CHARACTER = /[\p{L}\p{N}]/u;
 /** From the middle of a character, in shares of its size. Boxes are measured that exactly. */
 const INNER_POINTS = [-0.3, 0.3].flatMap((x) => [-0.3, 0.3].map((y): Point => [x, y]));
+/** A 1 leaves more of its box free, and the masks of a picture end where its ink does. */
+const NARROW = { mostWidth: 0.7, inner: 0.6 };
 /** Lines that were read from a picture in other proportions can't be compared. */
 const SAME_PROPORTIONS = 0.02;
 
@@ -45,14 +47,17 @@ export const linesOf = (pages: readonly StoredOcrPage[] = []): CanonicalDocument
         pages: pages.map((page) => ({ ...page, lines: page.lines ?? [] })),
       });
 
-/** Nothing where nobody knows what stands on the pages. */
+/** Nothing is found where nobody knows what stands on the pages. */
 export async function checkPaint(
   { signal }: ApplyTask,
   document: CanonicalDocumentSidecar | undefined,
   matches: readonly PIIMatch[],
   keptBoxes: KeptBoxes,
-): Promise<PaintCheck | undefined> {
-  if (!document) return undefined;
+): Promise<Pick<PaintCheck, 'findOpen' | 'result'>> {
+  if (!document) {
+    const hasTexts = confirmedTexts(matches).size > 0;
+    return { findOpen: () => [], result: hasTexts ? { hasUncheckedMasks: true } : {} };
+  }
   const { text, lines } = readLines(document.units);
   const whole = await findConfirmedPlaces(text, matches, signal);
   return new PaintCheck(document, lines, placesIn(text, matches, whole), keptBoxes);
@@ -67,6 +72,7 @@ type KeptBoxes = (pageNumber: number, size: Size) => readonly PageBox[];
  */
 class PaintCheck {
   #added = 0;
+  #isIncomplete = false;
   readonly #unmasked: UnmaskedFinding[] = [];
   readonly #pageSizes: ReadonlyMap<number, Size>;
   readonly #places = new Map<number, { place: PlaceInText; lines: ReadLine[] }[]>();
@@ -97,8 +103,9 @@ class PaintCheck {
   }
 
   /** To be asked when all pages are painted. */
-  get result(): Pick<ApplyResult, 'addedMasks' | 'unmaskedFindings'> {
+  get result(): Pick<ApplyResult, 'addedMasks' | 'hasUncheckedMasks' | 'unmaskedFindings'> {
     return {
+      ...(this.#isIncomplete && { hasUncheckedMasks: true }),
       ...(this.#added > 0 && { addedMasks: this.#added }),
       ...(this.#unmasked.length > 0 && { unmaskedFindings: this.#unmasked }),
     };
@@ -106,11 +113,14 @@ class PaintCheck {
 
   /** The boxes that are missing, in the measure of `size`, as the painted ones are. */
   readonly findOpen: FindOpenPlaces = (pageNumber, size, painted) => {
-    const page = this.#pageSizes.get(pageNumber);
     const places = this.#places.get(pageNumber);
-    if (!page || !places) return [];
+    if (!places) return [];
+    const page = this.#pageSizes.get(pageNumber) ?? { width: 0, height: 0 };
     const [across, down] = [size.width / page.width, size.height / page.height];
-    if (!(Math.abs(across / down - 1) < SAME_PROPORTIONS)) return [];
+    if (!(Math.abs(across / down - 1) < SAME_PROPORTIONS)) {
+      this.#isIncomplete = true;
+      return [];
+    }
     const kept = this.#keptBoxes(pageNumber, size);
     const isKept = (rect: Rect) => kept.some((box) => holdsCentre(box, rect));
     return places.flatMap(({ place, lines }) => {
@@ -199,8 +209,9 @@ function characterRects({ unit, start }: ReadLine, place: TextSpan): Rect[] {
 }
 
 function isPainted(rect: Rect, painted: readonly PageBox[]): boolean {
+  const width = rect.width < NARROW.mostWidth * rect.height ? NARROW.inner * rect.width : rect.width;
   return INNER_POINTS.every(([across, down]) => {
-    const [x, y] = [centreXOf(rect) + across * rect.width, centreYOf(rect) + down * rect.height];
+    const [x, y] = [centreXOf(rect) + across * width, centreYOf(rect) + down * rect.height];
     return painted.some((box) => {
       const [dx, dy] = [(x - centreXOf(box)) / (box.width / 2), (y - centreYOf(box)) / (box.height / 2)];
       return box.shape === 'circle' ? dx * dx + dy * dy <= 1 : Math.abs(dx) <= 1 && Math.abs(dy) <= 1;

@@ -57,14 +57,14 @@ export async function preparePdf(task: ApplyTask): Promise<PreparedOutput> {
     matches,
     (pageNumber, size) => boxesOnPage(kept.get(pageNumber) ?? [], pageNumber, size),
   );
-  const pdf = await renderSecurePdf(task, matches, check?.findOpen);
+  const pdf = await renderSecurePdf(task, matches, check.findOpen);
   return {
     matches,
     pseudonymTable,
     async write(outputPath) {
       if (!outputPath.toLowerCase().endsWith('.pdf')) throw wrongExtension('.pdf');
       const written = await writeOutput(task, outputPath, pdf, '安全 PDF 已生成，正在写入文件…');
-      return { outputPath: written, result: check?.result };
+      return { outputPath: written, result: check.result };
     },
   };
 }

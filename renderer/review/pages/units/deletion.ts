@@ -11,6 +11,7 @@ import { isMarkInSight } from '#renderer/review/screen/in-sight.ts';
 import { typedTextDetails } from '#renderer/review/screen/type-label.ts';
 import { deletedText, SHOWN_BEFORE_DELETION } from '#renderer/review/screen/undo-texts.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import { withCopies } from '../findings/listed-entities.ts';
 import type { PageReviewEmit, PageReviewProps } from '../page-review-contract.ts';
 import type { PageFindings, RemovalOptions } from './findings.ts';
@@ -107,7 +108,10 @@ export function usePageDeletion(
 
   function deleteInProject(): void {
     const entity = takeMenuEntity();
-    if (entity) emit('project-delete-entity', { text: entity.text.trim(), type: entity.type });
+    if (!entity) return;
+    // Other documents have seals of the same label, but not this one.
+    if (hasOnlyLabel(entity)) deleteEntities([entity.id], { source: 'single' });
+    else emit('project-delete-entity', { text: entity.text.trim(), type: entity.type });
   }
 
   function handleTreeDelete({ level, ids }: SidebarDeleteRequest): void {

@@ -17,6 +17,7 @@ import { deletedText, SHOWN_BEFORE_DELETION } from '#renderer/review/screen/undo
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isUserAddedEntity, isUsersRecord } from '#shared/workspace/finding-origin.ts';
@@ -196,7 +197,10 @@ export function useDeletion(
 
   function deleteInProject(): void {
     const entity = takeMenuEntity();
-    if (entity) emit('project-delete-entity', { text: entity.text, type: entity.type });
+    if (!entity) return;
+    // Other documents have seals of the same label, but not this one.
+    if (hasOnlyLabel(entity)) markOccurrenceAsFP(entity, '用户右键删除（误报）');
+    else emit('project-delete-entity', { text: entity.text, type: entity.type });
   }
 
   function handleTreeDelete({ level, ids }: SidebarDeleteRequest): void {

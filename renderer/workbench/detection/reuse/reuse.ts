@@ -165,6 +165,7 @@ export const useReuse = defineStore('workbench-reuse', () => {
     options,
     refreshRecentWorkspaces,
     chooseReviewProfileFile,
+    resetReuseState,
     chooseReuseReviewFile: (filePath: string) =>
       filePath ? readReviewProfileFile(filePath) : resetReuseState(),
     reusedPseudonymToken,

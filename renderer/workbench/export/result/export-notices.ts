@@ -57,6 +57,12 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
       })),
     });
   }
+  if (result.hasUncheckedMasks) {
+    warn(
+      '遮盖是否完整未能核对',
+      '这份文件没有可供核对的文字识别结果。请打开导出文件，检查遮盖处是否露出文字，其他位置是否还有相同内容。',
+    );
+  }
   if (uncheckedImages) {
     warn(
       `${uncheckedImages} 张图片未经检查`,

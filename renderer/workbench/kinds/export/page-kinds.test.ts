@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { withAdjustedBox } from '#renderer/review/pages/geometry/entity-boxes.ts';
-import { PDF_EXPORT, PDF_TEXT_EXPORT } from '#renderer/workbench/kinds/export/page-kinds.ts';
+import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { IMAGE_EXPORT, PDF_EXPORT, PDF_TEXT_EXPORT } from '#renderer/workbench/kinds/export/page-kinds.ts';
 import { groupMasksByPage } from '#shared/geometry/pdf-mask-geometry.ts';
 
 test('the place of a deleted finding goes along, as one that stays readable', () => {
@@ -31,4 +33,11 @@ test('a place that the user has moved a box away from stays readable on the page
   // What a box was dragged over on its way is nothing that the user has uncovered.
   expect(PDF_EXPORT.leftPlaces!(movedTo(20, movedTo(200)))).toEqual([]);
   expect(PDF_EXPORT.leftPlaces!(movedTo(300, movedTo(200)))).toMatchObject([{ meta: { bboxes: [bbox] } }]);
+});
+
+test('a picture leaves with what was read on it, which the back end may have forgotten since', () => {
+  const canonicalDocument = { text: '李敏霞' };
+  const item = { canonicalDocument, pages: {} } as BatchItem;
+  for (const kind of [IMAGE_EXPORT, PDF_EXPORT])
+    expect(kind.requestFields(item, {} as PageReviewDraft).reviewCanonicalDocument).toBe(canonicalDocument);
 });

@@ -89,20 +89,19 @@ export const IMAGE_EXPORT: KindExport<PageReviewDraft> = {
   withPlace,
   keptPlace: (entity) => withPlaceInText(keptMatchOf(entity), entity),
   leftPlaces,
-  requestFields: () => ({}),
+  // Masks are held against the characters on the page, of which the back end forgets those read long ago.
+  requestFields: ({ canonicalDocument }) =>
+    canonicalDocument ? { reviewCanonicalDocument: canonicalDocument } : {},
 };
 
 export const PDF_EXPORT: KindExport<PageReviewDraft> = {
   ...IMAGE_EXPORT,
-  requestFields: (
-    { pages, retainSourceWatermarks, canonicalDocument },
-    { pageRotations, deletedPageNumbers },
-  ) => ({
-    ...(canonicalDocument && { reviewCanonicalDocument: canonicalDocument }),
-    pdfType: pages.pdfType,
-    pageRotations,
-    deletedPageNumbers,
-    removeSourceWatermarks: hasSourceWatermarks(pages) && !retainSourceWatermarks,
+  requestFields: (item, draft) => ({
+    ...IMAGE_EXPORT.requestFields(item, draft),
+    pdfType: item.pages.pdfType,
+    pageRotations: draft.pageRotations,
+    deletedPageNumbers: draft.deletedPageNumbers,
+    removeSourceWatermarks: hasSourceWatermarks(item.pages) && !item.retainSourceWatermarks,
   }),
 };
 

@@ -267,6 +267,23 @@ test('a page is known as a scan without a finding on it, also after reopening', 
   expect(restorePdfDocument(storedPdf(item), item).pages?.recognizedPages).toEqual([2]);
 });
 
+test('recognised pages in traditional characters ask for a look at their names', () => {
+  startPage();
+  const line = '這份合約書由電話確認，說明各點';
+  const pageOf = (pageNumber: number, ocrText: string) => ({ pageNumber, ocrText, lines: [] }) as never;
+  const scan = listedScan();
+  scan.pages = {
+    ...scan.pages,
+    recognizedPages: [1, 2],
+    cachePages: [pageOf(1, '这份合同'), pageOf(2, line), pageOf(3, line)],
+  };
+  expect(uncheckedNoteOf(scan)).toContain('第 2 页为繁体字');
+  const picture = listedPicture();
+  expect(uncheckedNoteOf(picture)).toBe('');
+  picture.documentText = line;
+  expect(uncheckedNoteOf(picture)).toContain('图片为繁体字');
+});
+
 test.each(['pdf', 'image'] as const)(
   'a %s that is too blurred to be read is left to the user, also after reopening, and is not read again',
   async (kind) => {

@@ -568,6 +568,21 @@ test('a mere word stays readable beside a person of that name, except in a Word 
   expect(new Set(others.map(({ fileName }) => fileName))).toEqual(new Set(['笔录.md', '笔录.docx']));
 });
 
+test('a name that detection has marked at some of its places only is asked about at the others', async () => {
+  startPage();
+  useDocuments().reviewing = true;
+  const markdownSource = '大地供货，**大地**开票。春回大地。安宁说居民生活安宁。李四到庭。';
+  const { sidecar, scanText } = new MarkdownInputAdapter().parse('对账.md', Buffer.from(markdownSource));
+  const fields = { documentText: scanText, markdownSource, markdownSourceSidecar: sidecar };
+  const people = ['安宁', '李四'].map((name) => found(name, scanText.indexOf(name)));
+  const notes = add('对账.md', 'markdown', fields, [found('大地', 0, { type: 'org_name' }), ...people]);
+  const readable = await findReadableTexts([notes]);
+  expect(readable.map(({ text, places, isDoubtful }) => [text, places.length, isDoubtful])).toEqual([
+    ['大地', 2, true],
+    ['安宁', 1, true],
+  ]);
+});
+
 test('nobody is asked about what the export of a Markdown file leaves out by itself', async () => {
   startPage();
   useDocuments().reviewing = true;

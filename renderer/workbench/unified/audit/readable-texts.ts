@@ -83,9 +83,28 @@ function knownTextsOf(item: ReviewedItem): Map<string, KnownText> {
   return known;
 }
 
+const isName = ({ type }: MaskedText) => NAME_TYPES.includes(normalizeEntityType(type));
+
 /** Detection finds Acme where it stands, but not always ACME. */
-const mindsCase = ({ text, type }: MaskedText) =>
-  LATIN.test(text) && NAME_TYPES.includes(normalizeEntityType(type));
+const mindsCase = (wanted: MaskedText) => LATIN.test(wanted.text) && isName(wanted);
+
+/**
+ * Tells which names may stand more often in a document than detection has marked them: 大地 is a firm and a word. They are
+ * counted, since to search a document for each of its names takes too long.
+ */
+function partlyMarkedNames(item: ReviewedItem): (form: string) => boolean {
+  // It is masked by text.
+  if (item.fileKind === 'docx') return () => false;
+  const written = auditComparisonForm(item.documentText);
+  const forms = findingsOf(item).flatMap(({ text, deleted }) => (deleted ? [] : auditComparisonForm(text)));
+  const marked = forms.join('\n');
+  const countIn = (text: string, form: string) => text.split(form).length - 1;
+  return (form) => {
+    const alone = forms.filter((other) => other === form).length;
+    // One in a longer name may be marked for itself as well.
+    return countIn(written, form) > Math.max(alone, countIn(marked, form) - alone);
+  };
+}
 
 /** 500 of one document may be anything in another, and 48 anything in the next column. */
 const BARE_NUMBER = /^\d{1,4}$/;
@@ -176,13 +195,16 @@ interface Search {
   /** Detection has judged every place that is written like one of these. */
   judged?: ReadonlySet<string>;
   isDoubtful: boolean;
+  /** Detection has left some of its places. */
+  isPartlyMarked: boolean;
   /** Where the document's text has it as a mere word. */
   asWord: readonly number[];
 }
 
 /**
- * Detection is even within a document, so a text that it has found there isn't sought again, unless the user has changed
- * something about it or is about to add it elsewhere. The longest come first: who adds them has masked what they contain.
+ * Detection is mostly even within a document, so a text that it has found there isn't sought again, unless it is a name
+ * that stands there more often, or the user has changed something about it or is about to add it elsewhere. The longest
+ * come first: who adds them has masked what they contain.
  */
 export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<ReadableText[]> {
   const masked = maskedTextsOf(reviewedItems());
@@ -206,7 +228,7 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
   const maskedByText = textMaskFinder();
 
   async function search(one: Search): Promise<void> {
-    const { item, form, wanted, state, judged, isDoubtful, asWord } = one;
+    const { item, form, wanted, state, judged, isDoubtful, isPartlyMarked, asWord } = one;
     const { text, type, isByHand } = wanted;
     const { audit } = kindOf(item);
     const isTouched = state === 'touched';
@@ -215,7 +237,7 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
     const { places } = await audit.find(item, item.reviewDraft, { text, type });
     const isJudged = (place: AuditedPlace) => {
       const written = writtenAt(item, place);
-      return judged?.has(written.text.slice(written.start, written.end));
+      return judged?.has(written.text.slice(written.start, written.end)) ?? false;
     };
     const wordStarts = new Set(asWord);
     const taken = inLonger.get(item.id) ?? new Set<number>();
@@ -228,7 +250,7 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
       .filter((place) => !place.covering && !maskedByText(item).has(textStartOf(place) ?? -1))
       .filter((place) => !isPartOfLonger(item, place) && !leavesWithCells(item, place, form))
       // 24,000元 and 贰万肆仟元 are one sum in a table.
-      .filter((place) => !isJudged(place) && !listed.has(`${item.id} ${place.id}`))
+      .filter((place) => (isPartlyMarked || !isJudged(place)) && !listed.has(`${item.id} ${place.id}`))
       .map((place) => ({ ...place, fileId: item.id, fileName: sourcePathOf(item) }));
     for (const { id } of readable) listed.add(`${item.id} ${id}`);
     for (const place of places) {
@@ -236,7 +258,7 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
       const { start, end } = writtenAt(item, place);
       for (let at = start; at < end; at++) taken.add(at);
     }
-    const isWord = (place: ProjectAuditMatch) => isDoubtful || isMereWord(place);
+    const isWord = (place: ProjectAuditMatch) => isDoubtful || isMereWord(place) || isJudged(place);
     // A Word file is masked by text: all of its places leave readable, or none. But a place can be spared.
     const isByPlace = item.fileKind !== 'docx' || isTouched || readable.every(isWord);
     for (const [placesOf, own] of [
@@ -249,6 +271,7 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
 
   for (const [index, item] of items.entries()) {
     const known = knownTextsOf(item);
+    const isOnlyPartlyMarked = partlyMarkedNames(item);
     const judged = new Set(
       findingsOf(item).flatMap((entity) => (isDeletedInTurn(entity) ? [] : entity.text)),
     );
@@ -257,11 +280,14 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
       if (use === 'word' || (use !== 'short' && !masked.has(form))) continue;
       const state = known.get(form);
       if (state === 'hidden') continue;
-      const isDoubtful =
-        use === 'doubtful' || (state !== 'touched' && !wanted.isByHand && BARE_NUMBER.test(form));
-      const one = { item, form, wanted, state, isDoubtful, asWord };
       const isFound = state === 'found' && !wanted.isByHand;
-      if (isFound && !mindsCase(wanted)) found.push(one);
+      const isPartlyMarked = isFound && isName(wanted) && isOnlyPartlyMarked(form);
+      const isDoubtful =
+        use === 'doubtful' ||
+        (isPartlyMarked && !mindsCase(wanted)) ||
+        (state !== 'touched' && !wanted.isByHand && BARE_NUMBER.test(form));
+      const one = { item, form, wanted, state, isDoubtful, isPartlyMarked, asWord };
+      if (isFound && !isPartlyMarked && !mindsCase(wanted)) found.push(one);
       else await search(isFound ? { ...one, judged } : one);
     }
   }

@@ -2,7 +2,6 @@
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import {
   withoutEmblemCodes,
-  withoutEmblems,
   withoutLicenceLetters,
   withPagePicture,
 } from '#main/pipelines/pictures/visual-marks.ts';
@@ -25,9 +24,6 @@ interface BoxDetector<Box> {
   toMatches(boxes: Box[], pageNumber: number, imageWidth: number, imageHeight: number): PIIMatch[];
 }
 
-const asReadLines = (lines: readonly { text: string; bbox: Rect }[]) =>
-  lines.map(({ text, bbox }) => ({ text, box: bbox }));
-
 export class MarkChecks {
   readonly matches: PIIMatch[] = [];
   readonly #stage: VisualStage;
@@ -46,16 +42,14 @@ export class MarkChecks {
     const checks: VisualCheck[] = [];
     if (switches.faceDetectionEnabled) {
       const { faceDetector } = visual;
-      const detect = async (image: PdfPageImage) =>
-        withoutEmblems(await faceDetector.detect(image.buffer), linesOn(this.#stage, image));
+      const detect = (image: PdfPageImage) => faceDetector.detect(image.buffer);
       checks.push(this.#boxCheck('人脸', 'face', detect, faceDetector));
     }
     if (switches.qrCodeDetectionEnabled) {
       const { qrCodeDetector } = visual;
       const detect = async (image: PdfPageImage) => {
         const lines = linesOn(this.#stage, image);
-        const codes = withoutHeadings(await qrCodeDetector.detect(image.buffer), asReadLines(lines));
-        return withoutEmblemCodes(codes, lines);
+        return withoutEmblemCodes(withoutHeadings(await qrCodeDetector.detect(image.buffer), lines), lines);
       };
       checks.push(this.#boxCheck('二维码', 'qr', detect, qrCodeDetector));
     }
@@ -124,7 +118,7 @@ export class MarkChecks {
     const toPixels = (rects: readonly Rect[]) => rects.map((rect) => scaleRect(rect, scale.x, scale.y));
     const plan = this.#stage.plans.get(pageNumber);
     const isScan = plan?.mode === 'full-page';
-    const lines = asReadLines(linesOn(this.#stage, image));
+    const lines = linesOn(this.#stage, image);
     return {
       isScan,
       lines,

@@ -3,6 +3,7 @@ import type { PageImageRequest } from '#main/pdf/render/page-images.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import type { SealCheckTask } from '#main/visual/checks/seal-check-task.ts';
 import type { VisualCheckHandle } from '#main/visual/checks/visual-check-registry.ts';
+import { charactersIn, type ReadLine } from '#main/visual/printed-words.ts';
 import type { VisualServices } from '#main/visual/visual-services.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { scaleRect } from '#shared/geometry/box-math.ts';
@@ -47,10 +48,15 @@ export function imageScaleOf({ pages }: VisualStage, image: PdfPageImage): { x: 
 }
 
 /** The text blocks of a page, in pixels of its picture. */
-export function linesOn(stage: VisualStage, image: PdfPageImage) {
+export function linesOn(stage: VisualStage, image: PdfPageImage): ReadLine[] {
   const scale = imageScaleOf(stage, image);
   const blocks = stage.pages.get(image.pageNumber)?.textBlocks ?? [];
-  return blocks.map((block) => ({ text: block.text, bbox: scaleRect(block, scale.x, scale.y) }));
+  const toPixels = (rect: Rect) => scaleRect(rect, scale.x, scale.y);
+  return blocks.map((block) => ({
+    text: block.text,
+    box: toPixels(block),
+    characters: charactersIn(block.sourceCharBoxes).map(toPixels),
+  }));
 }
 
 /** Where the file itself has text, in pixels of the picture. Between the pieces of a line a seal may stand. */
