@@ -197,7 +197,7 @@ test('after a change only the new password opens a review, and a transfer copy o
   user = userOf(app);
   await user.findsFocusIn('input[type=password]');
   await app.page.keyboard.type('旧口令 2026\n');
-  await user.sees('密码错误，请核对后重试');
+  await user.sees('密码未通过验证，或本机密钥数据已损坏');
   await user.entersPassword('新口令 2027');
   await expect.poll(user.marks).toEqual(marks);
 

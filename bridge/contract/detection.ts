@@ -29,6 +29,8 @@ interface EngineRequest {
 export interface DetectOnlyRequest extends EngineRequest {
   /** "screenshot" marks pictures of a screen. */
   hint?: string;
+  /** When the name model fails, the findings of the rules will do: somebody reviews them. */
+  acceptsRulesAlone?: boolean;
   /** PDF: the pages whose findings and visual checks are wanted; all when absent. */
   pageNumbers?: number[];
   /** PDF: pages that an earlier run has read. What is stored of them need not be recognised again. */
@@ -67,6 +69,8 @@ export interface DetectOnlyResult extends DetectionDiagnostics {
   fileName: string;
   /** Rules of the administrator that should be in force and could not be read: their texts were not looked for. */
   missingRulePacks?: string[];
+  /** The name model has failed: people, organisations and addresses were found by rules alone. */
+  hasOnlyRules?: true;
   /** Of all runs of this source so far. */
   canonicalDocument?: CanonicalDocumentSidecar;
 

@@ -32,6 +32,9 @@ export interface UnlockSourceRequest {
   password: string;
 }
 
+/** `warning`: as on registration. */
+export type UnlockSourceAnswer = { success: true; sourceRef: SourceRef; warning?: string } | SourceFailure;
+
 export interface FileRequests {
   /** Without a title the dialog asks for documents to mask. */
   'desensitization:select-files'(request?: { title?: string }): SelectFilesAnswer;
@@ -49,7 +52,5 @@ export interface FileRequests {
     filePath: string,
   ): { success: true; data: Uint8Array; fileName: string; fileType: string } | Failure;
   'desensitization:process-files'(request: ProcessFilesRequest): ProcessFilesAnswer;
-  'desensitization:unlock-source'(
-    request: UnlockSourceRequest,
-  ): { success: true; sourceRef: SourceRef } | SourceFailure;
+  'desensitization:unlock-source'(request: UnlockSourceRequest): UnlockSourceAnswer;
 }

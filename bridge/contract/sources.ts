@@ -39,6 +39,8 @@ export type RegisterSourceAnswer =
       sourceRef: SourceRef;
       needsPassword?: true;
       legacyOffice?: LegacyOfficeConversion;
+      /** For the user: what an export in the file's own format has to leave out. */
+      warning?: string;
       /** Of the file as it was given, before any conversion. */
       sha256?: string;
       /** Of the file at its path: while it stays the same, nobody has written to the file. */

@@ -1,10 +1,10 @@
 import type { SealCheckResult, SealProgress } from '#bridge/contract/detection.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import { chosenDetectionMode } from '#main/engine/detection-mode.ts';
+import { ModelOrRules, type NameSearch } from '#main/engine/model-or-rules.ts';
 import { TextRecognitionCore } from '#main/engine/recognition-core.ts';
 import { StrategyRouter } from '#main/engine/routing/document-type-router.ts';
 import { ruleModeStrategies } from '#main/engine/rule-mode/rule-mode.ts';
-import { BaseStrategy } from '#main/engine/strategies/base-strategy.ts';
 import {
   TextCorePipeline,
   type TextDetectionOptions,
@@ -59,6 +59,7 @@ export class DesensitizationEngine {
   signatureDetectionEnabled = true;
   qrCodeDetectionEnabled = false;
   readonly sealTask = new SealCheckTask();
+  readonly nameSearch: NameSearch = { acceptsRulesAlone: false, hasOnlyRules: false };
 
   readonly #runtimeRules = new RuntimeRules();
   readonly #ready = Promise.resolve();
@@ -75,7 +76,7 @@ export class DesensitizationEngine {
     });
     this.#image = createImagePipeline(this, services);
     // With the name model every type of document is read alike.
-    const alike = new BaseStrategy();
+    const alike = new ModelOrRules(this.nameSearch);
     const { legal, letter, general } =
       this.detectionMode === 'rules' ? ruleModeStrategies() : { legal: alike, letter: alike, general: alike };
     this.router = new StrategyRouter({

@@ -76,7 +76,7 @@ test('a wrong password is asked again; a recovery resumes at the import and ends
     },
   });
   await enter(page, 'current', 'wrong');
-  await shows(page, '密码错误');
+  await shows(page, '密码未通过验证');
   await click(page, '忘记密码？');
   await click(page, '导入恢复文件');
   await enter(page, 'next', 'fresh');

@@ -6,6 +6,7 @@ import { resolveOverlappingNameMatches } from '../names/dropped/overlapping-name
 import { propagateNameConsistency } from '../names/known/name-consistency.ts';
 import { propagateOrgConsistency } from '../names/known/org-consistency.ts';
 import type { Stage } from '../stages.ts';
+import type { StrategyContext } from '../strategies/base-strategy.ts';
 import { applyFinalOrgBoundaryGate } from './completion/boundary-repair.ts';
 import { FragmentRecomposer } from './completion/fragment-recomposer.ts';
 import { backfillGlossaryAbbreviations } from './completion/glossary-abbreviations.ts';
@@ -23,6 +24,10 @@ export function ruleModeStrategies() {
     general: new GeneralStrategy(),
   };
 }
+
+/** For any kind of document. The model isn't even started. */
+export const readByRulesAlone = (text: string, context: StrategyContext): Promise<PIIMatch[]> =>
+  new RuleStrategy().processAsync(text, context);
 
 /** Organisations without the sentence around them that a rule took along. */
 export function withoutSentences(matches: PIIMatch[]): PIIMatch[] {

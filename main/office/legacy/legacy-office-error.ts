@@ -18,6 +18,20 @@ export class LegacyOfficeError extends CodedError<`LEGACY_OFFICE_${string}`> {
   }
 }
 
+/** The written file was opened again, and lacks something. */
+export class LostPartsError extends LegacyOfficeError {
+  /** 页眉 */
+  readonly parts: readonly string[];
+
+  constructor(message: string, engine: OfficeEngine, parts: readonly string[]) {
+    const failure = `回读内容不一致：${parts.join('、')}`;
+    super('LEGACY_OFFICE_CONTENT_MISMATCH', message, [
+      { engine, code: 'ROUNDTRIP_CONTENT_MISMATCH', message: failure },
+    ]);
+    this.parts = parts;
+  }
+}
+
 /** What the user is told when no word processor has converted the file. */
 export function noEngineSucceeded(
   mode: 'import' | 'export',

@@ -114,19 +114,24 @@ test.each<[string, string, object]>([
   });
 });
 
-test('what LibreOffice could not write back is refused before its review, and read for anything else', async () => {
+test('what LibreOffice could not write back is refused before its review, or told where it can be left out', async () => {
   const converter = join(folder, 'soffice');
   const script =
     'for input; do :; done; name=$(basename "$input" | cut -d. -f1); case "$input" in *.docx) to=doc;; *) to=docx;; esac';
   writeFileSync(converter, `#!/bin/sh\n${script}\ncp "${folder}/$name.$to" libreoffice/\n`, { mode: 0o755 });
-  const files = { 'source.docx': DOCX, 'redacted.doc': DOC, 'redacted.docx': makeDocx({ body: ['合同'] }) };
+  const files = { 'source.docx': DOCX, 'redacted.doc': DOC, 'redacted.docx': makeDocx({ body: ['合'] }) };
   for (const [name, bytes] of Object.entries(files)) writeFileSync(join(folder, name), bytes);
   const service = new LegacyOfficeService({ tempRoot, powershellPath: '', libreOfficePath: converter });
   const read = (isForReview: boolean) => service.importLegacyToDocx(DOC, 'a.doc', '.doc', { isForReview });
   await expect(read(true)).rejects.toThrow(/a\.doc .*无法存回 DOC 格式.*页眉.*另存为 \.docx/);
   expect(await read(false)).toMatchObject({ buffer: DOCX });
+  writeFileSync(join(folder, 'redacted.docx'), makeDocx({ body: ['合同'] }));
+  expect(await read(true)).toMatchObject({
+    buffer: DOCX,
+    warning: expect.stringMatching(/^页眉无法存回 DOC 格式.*勾选“页眉页脚”.*另存为 \.docx/),
+  });
   writeFileSync(join(folder, 'redacted.docx'), DOCX);
-  expect(await read(true)).toMatchObject({ buffer: DOCX });
+  expect(await read(true)).not.toHaveProperty('warning');
 });
 
 test('bytes of the wrong kind start no word processor', async () => {

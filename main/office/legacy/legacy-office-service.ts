@@ -17,7 +17,12 @@ import {
 } from './bridge-run.ts';
 import { isDocxPackage } from './docx-parts.ts';
 import { formatNameOf, type LegacyOfficeExtension } from './legacy-extension.ts';
-import { type EngineFailure, LegacyOfficeError, noEngineSucceeded } from './legacy-office-error.ts';
+import {
+  type EngineFailure,
+  LegacyOfficeError,
+  LostPartsError,
+  noEngineSucceeded,
+} from './legacy-office-error.ts';
 import { endAbandonedLibreOffice, findLibreOffice, runLibreOffice } from './libreoffice-bridge.ts';
 import { libreOfficeSnapshot, withFixedFields } from './libreoffice-forms.ts';
 import { type OfficeSourcePage, readPageMap, showsPageNumbers } from './page-map.ts';
@@ -52,7 +57,7 @@ export interface ConversionOptions {
 }
 
 export interface ImportOptions extends ConversionOptions {
-  /** Refuses at once what could not be written back after all the work on it. */
+  /** Refuses at once what could not be written back after all the work on it, and warns of what has to be left out. */
   isForReview?: boolean;
 }
 
@@ -65,6 +70,8 @@ interface Conversion {
 export interface LegacyOfficeImport extends Conversion {
   buffer: Uint8Array;
   sourcePages?: OfficeSourcePage[];
+  /** For the user: what the file can't get back, and how it is exported without. */
+  warning?: string;
 }
 
 export interface LegacyOfficeExport extends Conversion {
@@ -107,22 +114,28 @@ export class LegacyOfficeService {
     }
     const imported = await this.#import(bytes, extension, options);
     // Word keeps its own documents, and would take much longer.
-    if (options.isForReview && imported.engine === 'libreoffice')
-      await this.#tryExport(imported.buffer, fileName, extension, options);
-    return imported;
+    if (!options.isForReview || imported.engine !== 'libreoffice') return imported;
+    const warning = await this.#tryExport(imported.buffer, fileName, extension, options);
+    return { ...imported, ...(warning && { warning }) };
   }
 
-  async #tryExport(...request: Parameters<LegacyOfficeService['exportDocxToLegacy']>): Promise<void> {
+  /** Answers what the user has to know. */
+  async #tryExport(
+    ...request: Parameters<LegacyOfficeService['exportDocxToLegacy']>
+  ): Promise<string | undefined> {
     const error = await this.exportDocxToLegacy(...request).catch((error: unknown) => error);
     if (isAbortError(error)) throw error;
     // What else went wrong may go well the next time.
-    if (!(error instanceof LegacyOfficeError) || error.code !== 'LEGACY_OFFICE_CONTENT_MISMATCH') return;
+    if (!(error instanceof LostPartsError)) return undefined;
     const [, fileName, extension] = request;
-    const [{ message }] = error.failures;
+    const { code, failures, parts } = error;
+    const format = formatNameOf(extension);
+    if (parts.every((part) => REMOVABLE_PARTS.includes(part)))
+      return `${parts.join('、')}无法存回 ${format} 格式，导出前请在“元素删除”中${removalOf(parts)}。如需保留，${SAVE_AS_DOCX}`;
     throw new LegacyOfficeError(
-      error.code,
-      `${fileName} 审查后将无法存回 ${formatNameOf(extension)} 格式（${message}）。${SAVE_AS_DOCX}`,
-      error.failures,
+      code,
+      `${fileName} 审查后将无法存回 ${format} 格式（${failures[0].message}）。${SAVE_AS_DOCX}`,
+      failures,
     );
   }
 
@@ -312,24 +325,27 @@ export class LegacyOfficeService {
     }
     const snapshot = engine === 'libreoffice' ? libreOfficeSnapshot : docxRoundTripSnapshot;
     const parts = differingParts(snapshot(docx), snapshot(reopened));
-    const labels = parts.join('、');
-    if (!labels) return;
-    throw new LegacyOfficeError(
-      'LEGACY_OFFICE_CONTENT_MISMATCH',
-      `${fileName} 转换后回读发现内容不一致（${labels}），${NOT_WRITTEN}。${wayAround(parts)}`,
-      [{ engine, code: 'ROUNDTRIP_CONTENT_MISMATCH', message: `回读内容不一致：${labels}` }],
-    );
+    if (parts.length === 0) return;
+    const lost = `${fileName} 转换后回读发现内容不一致（${parts.join('、')}），${NOT_WRITTEN}。${wayAround(parts)}`;
+    throw new LostPartsError(lost, engine, parts);
   }
 }
 
-/** What is left out can't differ. */
-function wayAround(parts: readonly string[]): string {
+const REMOVABLE_PARTS = ['页眉', '页脚', '批注'];
+
+/** What is left out can't differ. Empty when nothing of it can be left out. */
+function removalOf(parts: readonly string[]): string {
   const choices = [
     parts.some((part) => part === '页眉' || part === '页脚') && '勾选“页眉页脚”',
     parts.includes('批注') && '选择“移除批注”',
-  ].filter((choice) => choice !== false);
-  return choices.length > 0
-    ? `请返回审查，在“元素删除”中${choices.join('并')}后重新导出；也可先将原文档另存为 DOCX 再处理`
+  ];
+  return choices.filter((choice) => choice !== false).join('并');
+}
+
+function wayAround(parts: readonly string[]): string {
+  const removal = removalOf(parts);
+  return removal
+    ? `请返回审查，在“元素删除”中${removal}后重新导出；也可先将原文档另存为 DOCX 再处理`
     : '请先将原文档另存为 DOCX，再重新处理';
 }
 

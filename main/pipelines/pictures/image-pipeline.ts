@@ -30,6 +30,7 @@ import { ImageProcessor, type TextDetector, type UprightPicture } from './readin
 const NO_SCORES = { complaint: 0, reply: 0, judgment: 0, contract: 0, official_letter: 0, other: 0 };
 
 const TEXTS = {
+  starting: '正在启动OCR引擎，首次识别可能稍慢…',
   ocrOff: '未启用OCR，图片已标记但未识别文字',
   ocrUnavailable: '文字识别无法启动，图片未识别：请重启应用后重试，仍不行请重新安装',
   plainTable: '明文假名表导出已停用',
@@ -81,9 +82,12 @@ export function createImagePipeline(engine: ImageEngine, services: EngineService
         if (options.enablePseudonymization && (options.exportMapping || options.mappingOutputPath)) {
           throw new Error(TEXTS.plainTable);
         }
+        const picture = await uprightPictureOf(bytes);
+        // From here on it can be looked at, also where nothing can read it.
+        options.onProgress?.({ type: 'page', stage: 'warmup', percent: 0, message: TEXTS.starting });
         if (!services || !(await services.ocr.runner.checkAvailability(options.cancelSignal)))
           throw new Error(TEXTS.ocrUnavailable);
-        return resultOf(true, await examine(engine, services, bytes, fileName, options));
+        return resultOf(true, await examine(engine, services, { bytes, picture }, fileName, options));
       } catch (error) {
         return resultOf(false, {
           matches: [],
@@ -98,12 +102,11 @@ export function createImagePipeline(engine: ImageEngine, services: EngineService
 async function examine(
   engine: ImageEngine,
   { ocr, visual }: EngineServices,
-  bytes: Uint8Array,
+  { bytes, picture }: { bytes: Uint8Array; picture: UprightPicture },
   fileName: string,
   options: ImageOptions,
 ): Promise<Findings> {
   const { cancelSignal } = options;
-  const picture = await uprightPictureOf(bytes);
   const pseudonymizer = options.enablePseudonymization ? new Pseudonymizer() : undefined;
   // Parts of a long picture are searched first, the whole text last.
   let latest: PictureTextFindings | undefined;

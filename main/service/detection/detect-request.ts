@@ -88,6 +88,7 @@ async function prepareTask(
   const cancelSignal = entry.controller.signal;
   const prepared = await prepareEngine(state, request, routeKeyOf(request));
   entry.engine = prepared.engine;
+  prepared.engine.nameSearch.acceptsRulesAlone = request.acceptsRulesAlone === true;
   throwIfAborted(cancelSignal);
   const { buffer, fileName, sourceRefId } = await readSourceForTask(request, state);
   throwIfAborted(cancelSignal);
@@ -144,6 +145,7 @@ async function detectDocument(
     fileName: result.fileName,
     canonicalDocument,
     ...missingPacksOf(state),
+    ...(task.engine.nameSearch.hasOnlyRules && { hasOnlyRules: true }),
     ...(isPdf && { sealProgress: run.sealProgress }),
     ...detailsOf(run),
     ocrImageInfos,

@@ -3,8 +3,8 @@
 
 import { writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import type { UnlockSourceRequest } from '#bridge/contract/files.ts';
-import type { LegacyOfficeOrigin, SourceFailure, SourceRef } from '#bridge/contract/sources.ts';
+import type { UnlockSourceAnswer, UnlockSourceRequest } from '#bridge/contract/files.ts';
+import type { LegacyOfficeOrigin } from '#bridge/contract/sources.ts';
 import { handle } from '#main/base/channels.ts';
 import { runInThread } from '#main/base/limited-thread.ts';
 import { inWorkFolder } from '#main/base/work-folders.ts';
@@ -60,7 +60,7 @@ const XLSX: OfficeKind = {
 
 interface UnlockedDocument {
   bytes: Uint8Array;
-  converted?: { origin: LegacyOfficeOrigin; sourcePages?: OfficeSourcePage[] };
+  converted?: { origin: LegacyOfficeOrigin; sourcePages?: OfficeSourcePage[]; warning?: string };
 }
 
 export interface OfficeUnlockCalls {
@@ -113,9 +113,9 @@ async function unlockLegacyOffice(
   const converted = await legacyOffice.importLegacyToDocx(unlocked, fileName, extension, {
     isForReview: true,
   });
-  const { buffer, engine, engineVersion, sourcePages } = converted;
+  const { buffer, engine, engineVersion, sourcePages, warning } = converted;
   const origin: LegacyOfficeOrigin = { extension, engine, engineVersion, normalizationVersion: 3 };
-  return { bytes: buffer, converted: { origin, sourcePages } };
+  return { bytes: buffer, converted: { origin, sourcePages, warning } };
 }
 
 /** The unlock program reads a file. */
@@ -155,7 +155,7 @@ async function unlockDocument(
 export async function unlockSource(
   request: UnlockSourceRequest,
   services: SourceServices,
-): Promise<{ success: true; sourceRef: SourceRef } | SourceFailure> {
+): Promise<UnlockSourceAnswer> {
   try {
     const id = trimmedTextOf(request?.sourceRef?.id);
     const password: unknown = request?.password;
@@ -181,7 +181,7 @@ export async function unlockSource(
       services.legacyOfficeBySource.set(sourceRef.id, source);
     }
     await services.registry.release([id]);
-    return { success: true, sourceRef };
+    return { success: true, sourceRef, ...(converted?.warning && { warning: converted.warning }) };
   } catch (error) {
     // The words of a library may tell of the document, so only our own reach the page.
     return error instanceof ProtectedDocumentError || error instanceof LegacyOfficeError

@@ -140,13 +140,14 @@ async function registerLegacyOffice(
   const converted = await services.legacyOffice.importLegacyToDocx(bytes, fileName, extension, {
     isForReview: true,
   });
-  const { engine, engineVersion, sourcePages, durationMs } = converted;
+  const { engine, engineVersion, sourcePages, durationMs, warning } = converted;
   const origin: LegacyOfficeOrigin = { extension, engine, engineVersion, normalizationVersion: 3 };
   return {
     ...original,
     success: true,
     sourceRef: await registerConverted(converted.buffer, origin, sourcePages),
     legacyOffice: { extension, engine, durationMs },
+    ...(warning && { warning }),
   };
 }
 

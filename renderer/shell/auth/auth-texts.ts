@@ -8,10 +8,11 @@ export function passwordWarning(password: string): string | undefined {
 }
 
 const ALREADY_SET = '加密密码已设置，请重新打开此窗口检查状态。';
-export const WRONG_PASSWORD = '密码错误，请核对后重试。';
+const WRONG_PASSWORD = '密码错误，请核对后重试。';
 const AUTH_ERROR_TEXTS: Record<string, string> = {
   AUTH_INVALID_CREDENTIALS: WRONG_PASSWORD,
-  KEY_HIERARCHY_AUTH_FAILED: '本机密钥数据可能已损坏，请联系支持人员。',
+  // A wrong password and damaged keys look the same to whoever opens them.
+  KEY_HIERARCHY_AUTH_FAILED: '密码未通过验证，或本机密钥数据已损坏；请核对密码，如持续失败请联系支持人员。',
   AUTH_ALREADY_CONFIGURED: ALREADY_SET,
   KEY_HIERARCHY_ALREADY_CONFIGURED: ALREADY_SET,
   AUTH_LEGACY_MIGRATION_REQUIRED: '请先验证旧回填密码并完成加密升级。',
@@ -34,12 +35,10 @@ const RECOVERY_ERROR_TEXTS: Record<string, string> = {
 
 const ACTION_NAMES = { verify: '验证', set: '设置', upgrade: '升级' };
 
-/** Shorter than any password can be, or not the one that opens the key. */
-const WRONG_WHEN_VERIFIED = ['PASSWORD_WEAK', 'KEY_HIERARCHY_AUTH_FAILED'];
-
 export function authErrorText(action: keyof typeof ACTION_NAMES, code = ''): string {
-  if (action === 'verify' && WRONG_WHEN_VERIFIED.includes(code)) return WRONG_PASSWORD;
-  if (code === 'PASSWORD_WEAK') return '密码至少需要 4 位，且不能只包含空格。';
+  // No password is so short.
+  if (code === 'PASSWORD_WEAK')
+    return action === 'verify' ? WRONG_PASSWORD : '密码至少需要 4 位，且不能只包含空格。';
   return (
     AUTH_ERROR_TEXTS[code] ??
     `${ACTION_NAMES[action]}结果尚未确认，请重新打开此窗口检查状态后再决定是否重试。`

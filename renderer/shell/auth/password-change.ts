@@ -1,10 +1,9 @@
 import { ref, watch } from 'vue';
 import { pelno } from '../back-end.ts';
-import { WRONG_PASSWORD } from './auth-texts.ts';
 import type { PasswordForm } from './password-form.ts';
 
 const CHECK_ERROR_TEXTS: Record<string, string> = {
-  KEY_HIERARCHY_AUTH_FAILED: WRONG_PASSWORD,
+  KEY_HIERARCHY_AUTH_FAILED: '密码不正确或本机密钥数据损坏。请核对密码；仍无法验证时可申请密码恢复。',
   AUTH_NOT_CONFIGURED: '尚未设置加密密码，请先设置后再试。',
 };
 
@@ -50,7 +49,7 @@ export function usePasswordChange(form: PasswordForm) {
         form.emptyFields();
         form.notice = '密码修改成功，请妥善保存新密码。';
       } else if (answer.code === 'KEY_HIERARCHY_AUTH_FAILED') {
-        form.error = '旧密码错误，密码未修改；请核对后重试。';
+        form.error = '旧密码不正确或本机密钥数据损坏，密码未修改；请核对后重试。';
       } else form.error = '密码修改未完成，请核对当前状态后重试。';
     });
   }

@@ -61,6 +61,7 @@ export async function detectOne(run: DetectionRun): Promise<PIIMatch[]> {
     const result = await detectOnly(request, signal);
     signal.throwIfAborted();
     item.missingRulePacks = result.missingRulePacks ?? [];
+    item.hasOnlyRules = result.hasOnlyRules === true;
     const matches = wanted(reader.takeResult(item, result, request));
     await keepOpenChecks(item);
     return matches;

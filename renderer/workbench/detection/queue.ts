@@ -6,10 +6,11 @@ import { ref } from 'vue';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { createAbortError } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { type BatchItem, isBeingDetected, isSpreadsheet } from '../documents/batch-item.ts';
+import { type BatchItem, isBeingDetected, isSpreadsheet, isViewable } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { keptReviewFailure, recognitionFailureText, userTextOf } from '../documents/failure-texts.ts';
 import { showToast } from '../documents/notices.ts';
+import type { PageReading } from '../documents/page-reading.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useAiJob } from '../job/ai-job.ts';
@@ -108,6 +109,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
       const request = requests.requestFor(item, idPrefix, typeIds);
       // A text that the user adds to one document reaches the runs of all that share this id.
       request.sessionId = `session_${session.id}`;
+      request.acceptsRulesAlone = !isForAssistant;
       Object.assign(request, reader.begin?.(item, request));
       if (!request.pageNumbers) item.searchedTypes = null;
       item.detectRequestId = request.requestId;
@@ -147,7 +149,12 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
         endOcrWait(item, error);
       }
       if (reader.keepsPartialResult?.(item)) finishPartly(item);
-      else fail(item, error);
+      else {
+        const isShown = isViewable(item) && !isForAssistant;
+        const unread = isShown && reader.unread?.(item);
+        if (unread) finishUnread(item, unread, error);
+        else fail(item, error);
+      }
     }
   }
 
@@ -221,16 +228,26 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
     showToast(item.detectError, 'warning');
   }
 
+  /** The pages are on screen already, and can be masked by hand. */
+  function finishUnread(item: BatchItem, pages: PageReading, error: unknown): void {
+    item.pages = pages;
+    item.detectError = explain(item, error);
+    finish(item, [], '', []);
+  }
+
   function fail(item: BatchItem, error: unknown): void {
-    // In a batch the dialog would come back for every document.
-    if (!documents.isBatch && ocrTrouble.explain(error)) {
-      setStatus(item, 'error', 'OCR 组件初始化失败，请按弹窗步骤检查组件。');
-      return;
+    setStatus(item, 'error', explain(item, error));
+  }
+
+  /** Answers what stands beside the document. In a batch nothing else is shown: it would come back for each one. */
+  function explain(item: BatchItem, error: unknown): string {
+    if (documents.isBatch) return recognitionFailureText(error, true);
+    if (ocrTrouble.explain(error)) return 'OCR 组件初始化失败，请按弹窗步骤检查组件。';
+    if (item.reviewDraft) {
+      const { text, code, timeoutMs } = keptReviewFailure(error);
+      showToast(text, 'error', code, timeoutMs);
     }
-    setStatus(item, 'error', recognitionFailureText(error, documents.isBatch));
-    if (documents.isBatch || !item.reviewDraft) return;
-    const { text, code, timeoutMs } = keptReviewFailure(error);
-    showToast(text, 'error', code, timeoutMs);
+    return recognitionFailureText(error, false);
   }
 
   /** The view's decisions are fetched first: with most of these states the view leaves the screen. */

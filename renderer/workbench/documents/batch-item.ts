@@ -92,6 +92,8 @@ export interface BatchItem {
   documentText: string;
   /** Rules that should have been in force and could not be read. */
   missingRulePacks: readonly string[];
+  /** The name model has failed, so that names may have been missed. */
+  hasOnlyRules: boolean;
   /** As detection gave them. What the user made of them is in `reviewDraft`. */
   detectedEntities: PIIMatch[];
   /** Where that differs from the review's range, because the range has grown since. */
@@ -164,6 +166,7 @@ export function createBatchItem(
     recognitionMs: 0,
     documentText: '',
     missingRulePacks: [],
+    hasOnlyRules: false,
     detectedEntities: [],
     searchedTypes: null,
     canonicalDocument: null,

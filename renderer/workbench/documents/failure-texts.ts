@@ -38,7 +38,7 @@ export function keptReviewFailure(error: unknown): FailureToast {
   const code = codeOf(error);
   if (code === 'NER_UNAVAILABLE') {
     return {
-      text: 'NER 识别引擎初始化失败，已按安全策略停止处理，人名/机构/地址识别暂不可用。重新识别无法解决，请联系客服协助排查。',
+      text: 'NER 识别引擎初始化失败，已按安全策略停止处理，人名/机构/地址识别暂不可用。可尝试重新识别；若反复出现请联系客服协助排查。',
       code: 'NER-001',
       timeoutMs: 10_000,
     };

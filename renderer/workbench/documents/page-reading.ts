@@ -41,7 +41,9 @@ export const NOTHING_READ: PageReading = {
   retryCount: 0,
 };
 
-export const UNCLEAR_PICTURE: PageReading = { ...NOTHING_READ, targetPages: [1], recognizedPages: [1] };
+/** Nothing could read it. */
+export const UNREAD_PICTURE: PageReading = { ...NOTHING_READ, targetPages: [1] };
+export const UNCLEAR_PICTURE: PageReading = { ...UNREAD_PICTURE, recognizedPages: [1] };
 
 export const unreadPagesOf = (
   { completedPages, targetPages, totalPages }: PageReading,

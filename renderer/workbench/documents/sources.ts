@@ -13,6 +13,7 @@ import { withinTime } from './within-time.ts';
 const UNLOCK_LIMIT_MS = 120_000;
 const CHANGE_LIMIT_MS = 10_000;
 const LARGEST_WITHOUT_PATH = 200 * 1024 * 1024;
+const WARNING_MS = 10_000;
 
 /** A file that was picked, dropped or scanned. */
 export interface IncomingFile extends WorkbenchFileEntry {
@@ -44,6 +45,11 @@ export async function localPathOf(file: File): Promise<string | undefined> {
   return path?.trim() ? path : undefined;
 }
 
+/** Before the user works on the file. */
+function warnOf(fileName: string, warning: string | undefined): void {
+  if (warning) showToast(`${fileName}：${warning}`, 'warning', undefined, WARNING_MS);
+}
+
 /** Answers the entry with its reference. A file of a scanned folder must still be what the scan saw. */
 export async function registerBatchSource(
   { content, isUnseen, ...file }: IncomingFile,
@@ -62,7 +68,8 @@ export async function registerBatchSource(
   const fileBuffer = content && new Uint8Array(await content.arrayBuffer());
   const answer = await registerSource({ fileName: name, filePath: path, fileBuffer });
   if (!answer.success) throw new Error(answer.error);
-  const { sourceRef, sha256, stamp, needsPassword = false } = answer;
+  const { sourceRef, sha256, stamp, needsPassword = false, warning } = answer;
+  warnOf(name, warning);
   return { ...file, sourceRef, sha256, stamp, needsPassword };
 }
 
@@ -115,6 +122,7 @@ export async function unlockDocument(item: BatchItem, password: string): Promise
   const answer = await withinTime(unlocking, UNLOCK_LIMIT_MS).catch(() => undefined);
   if (!answer) return failure;
   if (!answer.success) return userTextOf(answer.error, '密码验证失败，请重试');
+  warnOf(item.file.name, answer.warning);
   item.file = { ...item.file, sourceRef: answer.sourceRef, needsPassword: false };
   return null;
 }

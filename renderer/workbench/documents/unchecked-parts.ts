@@ -107,16 +107,28 @@ export function missingRulesNoteOf({ missingRulePacks }: BatchItem): string {
   return `能力包 ${missingRulePacks.join('、')} 无法读取，其中指定的必遮内容未识别；请人工核查，并联系管理员修复后重启`;
 }
 
+export const ONLY_RULES = '人名、机构和地址未完整识别';
+export const onlyRulesNoteOf = ({ hasOnlyRules }: BatchItem): string =>
+  hasOnlyRules ? '人名、机构和地址的识别组件未能运行，仅按规则查找，可能有遗漏；请人工核查' : '';
+
+/** Where the pages that are left need no naming: they could not be read well, or there is one picture. */
+export function unreadNoteOf(item: BatchItem): string {
+  const isUnreadPicture = item.fileKind === 'image' && unreadPagesOf(item.pages).length > 0;
+  return unclearNoteOf(item) || (isUnreadPicture ? '图片文字未能识别，请人工检查' : '');
+}
+
 /** Empty when all was looked at. */
 export function uncheckedNoteOf(item: BatchItem): string {
-  return [missingRulesNoteOf(item), uncheckedPartNoteOf(item)].filter(Boolean).join('；');
+  return [missingRulesNoteOf(item), onlyRulesNoteOf(item), uncheckedPartNoteOf(item)]
+    .filter(Boolean)
+    .join('；');
 }
 
 function uncheckedPartNoteOf(item: BatchItem): string {
   const sheet = sheetDraftOf(item);
   if (sheet?.automaticDetectionIncomplete) return formatExcelRecognitionProgress(sheet);
   const unread = unreadKeptPagesOf(item).length;
-  if (unread > 0) return unclearNoteOf(item) || `仍有 ${unread} 页目标 OCR 未完成；请核对未识别范围`;
+  if (unread > 0) return unreadNoteOf(item) || `仍有 ${unread} 页目标 OCR 未完成；请核对未识别范围`;
   if (!lacksSealCheck(item)) return uncheckedPictureNoteOf(item) || traditionalNoteOf(item);
   return largePagesNoteOf(item) || '印章自动检查未完成，请以人工检查结果为准';
 }

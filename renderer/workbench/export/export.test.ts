@@ -425,14 +425,20 @@ describe('one document', () => {
 });
 
 describe('a batch', () => {
-  test('opens its dialog only when seals that nobody has searched for were checked by the user', async () => {
+  test.each<[string, Partial<BatchItem>, string]>([
+    [
+      'seals that nobody has searched for',
+      { pages: { ...NOTHING_READ, sealProgress: { status: 'deferred', completedPageNumbers: [] } } },
+      '有 1 份文档的印章自动检查未完成',
+    ],
+    ['pages that nothing has read', { pages: { ...NOTHING_READ, targetPages: [1] } }, '仅应用已有遮盖'],
+    ['names that the model has not looked for', { hasOnlyRules: true }, '仅应用已有遮盖'],
+  ])('opens its dialog only when the user has confirmed %s', async (_, changes, description) => {
     const { items, exporting, batch } = start(['a.docx', 'b.docx']);
-    items[0].pages = { ...NOTHING_READ, sealProgress: { status: 'deferred', completedPageNumbers: [] } };
+    Object.assign(items[0], changes);
     for (const answer of ['cancel', 'confirm'] as const) {
       const asked = exporting.requestExport();
-      await expect
-        .poll(() => useConfirmStore().active?.description)
-        .toContain('有 1 份文档的印章自动检查未完成');
+      await expect.poll(() => useConfirmStore().active?.description).toContain(description);
       useConfirmStore()[answer]();
       await asked;
       expect(batch.open).toBe(answer === 'confirm');

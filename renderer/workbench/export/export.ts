@@ -32,6 +32,7 @@ import {
   confirmUncheckedParts,
   confirmUncheckedSeals,
   confirmUnlocated,
+  confirmUnreadDocuments,
   confirmUnrecognizedImages,
 } from './settings/questions.ts';
 import { useReadableTexts } from './settings/readable-texts.ts';
@@ -87,7 +88,12 @@ export const useExport = defineStore('workbench-export', () => {
     asking.value = true;
     try {
       const items = documents.batchItems;
-      return (await confirmUncheckedSeals(items)) && (await confirmChangedOriginals(items));
+      return (
+        // An assistant gets none of them.
+        (aiJob.aiHandOffPending || (await confirmUnreadDocuments(items))) &&
+        (await confirmUncheckedSeals(items)) &&
+        (await confirmChangedOriginals(items))
+      );
     } finally {
       asking.value = false;
     }

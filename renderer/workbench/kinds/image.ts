@@ -1,4 +1,5 @@
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
+import { isBeingDetected } from '../documents/batch-item.ts';
 import { IMAGE_AUDIT } from './audit/page-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
 import { IMAGE_EXPORT, IMAGE_TEXT_EXPORT } from './export/page-kinds.ts';
@@ -31,7 +32,7 @@ export const IMAGE: DocumentKind<PageReviewDraft> = {
   viewProps: (item) => ({
     ...pageViewProps(item),
     imageBuffer: item.originalBuffer,
-    uncheckedVisualTypes: item.pages.uncheckedVisualTypes,
+    uncheckedVisualTypes: isBeingDetected(item) ? [] : item.pages.uncheckedVisualTypes,
   }),
 
   toStored: storeImageDocument,

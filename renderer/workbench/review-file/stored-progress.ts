@@ -4,10 +4,11 @@ import type { RecognitionProgress, WorkspaceDocument } from '#shared/workspace/d
 import type { BatchItem, DetectStatus } from '../documents/batch-item.ts';
 
 export function buildRecognitionProgressRecord(item: BatchItem, now: string): RecognitionProgress {
-  const { detectStatus, docxImageScan } = item;
+  const { detectStatus, docxImageScan, hasOnlyRules } = item;
   const hasUnreadPictures = docxImageScan.count > 0 && !docxImageScan.recognized;
-  const isWaiting = detectStatus === 'idle' || detectStatus === 'queued';
-  const isComplete = detectStatus === 'ready' && !hasUnreadPictures;
+  // Names that the model could not look for are looked for when the file is opened.
+  const isWaiting = detectStatus === 'idle' || detectStatus === 'queued' || hasOnlyRules;
+  const isComplete = detectStatus === 'ready' && !hasUnreadPictures && !hasOnlyRules;
   return {
     schemaVersion: 1,
     status: isComplete ? 'complete' : isWaiting ? 'pending' : 'incomplete',

@@ -8,11 +8,14 @@ import { textOfKey } from '#renderer/review/model/entity-keys.ts';
 import { completePseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
+import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { type BatchItem, isSheetDraft, type ReviewDraft } from '../documents/batch-item.ts';
+import { shortDocumentName } from '../documents/document-names.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { exportModeFlags, exportModeFromDraft } from '../documents/export-modes.ts';
 import { showToast } from '../documents/notices.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
+import { draftDefaultsFor } from '../hosting/default-draft.ts';
 import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { draftDefaultsOf } from '../kinds/draft-defaults.ts';
 import { numberAnew, setItemExportMode } from './document-settings.ts';
@@ -23,11 +26,28 @@ export type NumberingMode = 'independent' | 'unified';
 const LISTED_CHANGES = 8;
 const NAMED = 3;
 
+/** How a document was masked before the mode, which has pseudonyms wherever nobody has chosen something else. */
+interface EarlierStyle {
+  mode: ExportMode;
+  hasVisitedPreview: boolean;
+}
+
+/** What the mode began with. A review file doesn't tell. */
+interface Beginning {
+  choices: string;
+  styles: ReadonlyMap<BatchItem, EarlierStyle>;
+  issuedCounts: ReadonlyMap<BatchItem, number>;
+}
+
+const NO_CHOICES = JSON.stringify([[], [], []]);
+
 export const useNumbering = defineStore('workbench-numbering', () => {
   const documents = useDocuments();
   const activeReview = useActiveReview();
   const project = useProjectModeStore();
   const sync = useMappingSync();
+
+  let beginning: Beginning | null = null;
 
   const begun = () => documents.batchItems.filter(({ reviewDraft }) => reviewDraft !== null);
 
@@ -46,7 +66,9 @@ export const useNumbering = defineStore('workbench-numbering', () => {
   async function enterUnifiedMode(): Promise<void> {
     activeReview.syncActiveReviewIntoItem();
     const items = begun();
-    const joining = items.filter((item) => !wantsNoPseudonyms(item));
+    const apart = items.filter(wantsNoPseudonyms);
+    const joining = items.filter((item) => !apart.includes(item));
+    const styles = new Map(items.map((item) => [item, styleOf(item)]));
     // Before the first run replaces them by the project's.
     const earlier = new Map(items.map((item) => [item, item.reviewDraft]));
     const own = items.map((item) => ({
@@ -78,7 +100,49 @@ export const useNumbering = defineStore('workbench-numbering', () => {
       );
     });
     await sync.rebuildUnifiedMapping();
+    const issuedCounts = new Map(items.map((item) => [item, item.issuedPseudonyms.length]));
+    beginning = { choices: choicesOf(), styles, issuedCounts };
+    tellWhoStaysApart(apart);
     tellWhoKeepsSeveral();
+  }
+
+  const styleOf = ({ reviewDraft }: BatchItem): EarlierStyle => ({
+    mode: exportModeFromDraft(reviewDraft),
+    hasVisitedPreview: reviewDraft?.hasVisitedPreview ?? false,
+  });
+
+  /** What was typed, merged or given to single documents. */
+  function choicesOf(): string {
+    const { customMapping, mergeSnapshots = [], fileOverrides = [] } = project.toSnapshot();
+    return JSON.stringify([customMapping, mergeSnapshots, fileOverrides]);
+  }
+
+  /** Then the pseudonyms are somebody's work, or stand in a copy. */
+  const wasUsed = (): boolean =>
+    choicesOf() !== (beginning?.choices ?? NO_CHOICES) ||
+    documents.batchItems.some(
+      (item) => item.issuedPseudonyms.length > (beginning?.issuedCounts.get(item) ?? 0),
+    );
+
+  function restoreStyle(item: BatchItem, earlier: EarlierStyle | undefined): void {
+    // Another mode was chosen meanwhile.
+    if (exportModeFromDraft(item.reviewDraft) !== 'custom_pseudonym') return;
+    const { mode, hasVisitedPreview } = earlier ?? {
+      mode: draftDefaultsFor(item).mode,
+      hasVisitedPreview: false,
+    };
+    setItemExportMode(item, mode);
+    activeReview.editReview(item, (draft) => ({ ...draft, hasVisitedPreview }));
+  }
+
+  function tellWhoStaysApart(items: readonly BatchItem[]): void {
+    if (items.length === 0) return;
+    const names = items.slice(0, NAMED).map(({ file }) => `“${shortDocumentName(file.name)}”`);
+    const more = items.length > NAMED ? `等 ${items.length} 份文档` : '';
+    showToast(
+      `${names.join('、')}${more}仍按原来的方式脱敏，不使用假名；如需使用，请在导出时选择“假名脱敏”。`,
+      'info',
+    );
   }
 
   /** A copy that has left must lead back to its names, and what was typed stays. */
@@ -144,9 +208,12 @@ export const useNumbering = defineStore('workbench-numbering', () => {
     await sync.settleUnifiedMapping();
     const { mergeSnapshots = [] } = project.toSnapshot();
     const mergedKeys = new Set(mergeSnapshots.flatMap(({ entries }) => entries.map(({ key }) => key)));
+    const styles = wasUsed() ? null : (beginning?.styles ?? new Map<BatchItem, EarlierStyle>());
     project.reset();
     await sync.forEachDocument(begun(), '正在恢复各文档编号', (item) => {
-      if (!project.isUnifiedMode) numberAnew(item, mergedKeys);
+      if (project.isUnifiedMode) return;
+      numberAnew(item, mergedKeys);
+      if (styles) restoreStyle(item, styles.get(item));
     });
   }
 
@@ -155,6 +222,15 @@ export const useNumbering = defineStore('workbench-numbering', () => {
     (isMatter) => {
       if (isMatter) enterUnifiedMode().catch(() => showToast(SYNC_FAILED, 'error'));
     },
+  );
+
+  // Another project may follow, out of a review file.
+  watch(
+    () => project.isUnifiedMode,
+    (isOn) => {
+      if (!isOn) beginning = null;
+    },
+    { flush: 'sync' },
   );
 
   return { setPseudonymNumberingMode };

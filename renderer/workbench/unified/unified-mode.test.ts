@@ -254,6 +254,28 @@ describe('switching between the modes', () => {
     expect(shown()).toEqual(unified);
   });
 
+  test('gives each document its way of masking back, unless the pseudonyms were used', async () => {
+    const { page, items, numbering, project } = start();
+    const [word, ...others] = items;
+    setItemExportMode(word, 'full_star');
+    const modes = () => items.map(({ reviewDraft }) => exportModeFromDraft(reviewDraft));
+    const before = modes();
+    const unified = ['full_star', ...others.map(() => 'custom_pseudonym')];
+    expect(before).not.toEqual(unified);
+    for (const _ of ['once', 'again']) {
+      await numbering.setPseudonymNumberingMode('unified');
+      expect(modes()).toEqual(unified);
+      expect(page.toasts().at(-1)).toMatch(/^“a”仍按原来的方式脱敏/);
+      await numbering.setPseudonymNumberingMode('independent');
+      expect(modes()).toEqual(before);
+    }
+
+    await numbering.setPseudonymNumberingMode('unified');
+    project.updateToken('name_cn:李小明', '乙方');
+    await numbering.setPseudonymNumberingMode('independent');
+    expect(modes()).toEqual(unified);
+  });
+
   test('gives each document its own numbers again, except for what was typed or has left', async () => {
     const { items, numbering, project } = start();
     const late = ['e.docx', 'f.xlsx', 'g.pdf'].map((name, at) =>

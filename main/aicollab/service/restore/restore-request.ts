@@ -11,6 +11,7 @@ import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { fieldsOf, isOneOf } from '#shared/unknown-values.ts';
 import type { JobDesk } from '../job-desk.ts';
+import { assertOwnMatter } from '../results/own-matter.ts';
 import type { AiCollabRestoreArgs } from '../start/start-arguments.ts';
 import { acceptedRound, formatOfRound, freezeRestoreInput, readResult } from './restore-input.ts';
 
@@ -70,6 +71,7 @@ export async function requestRestoreOnce(
   }
 
   const path = round.restoreInputPath ?? round.sanitizedOutputPath ?? round.slotPath;
+  if (job.state === 'completed') await assertOwnMatter(desk, job, path);
   const bytes = await readResult(path, formatOfRound(job, round), '已校验审查稿');
   await freezeRestoreInput(desk, job, round, bytes);
   job.restoredOutputDir = (await desk.outputDirectoriesOf(job)).restoredOutputDir;

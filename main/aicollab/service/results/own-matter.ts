@@ -32,6 +32,15 @@ const AROUND_TODAY_MS = 31 * 24 * 3600 * 1000;
 
 type Figures = ReadonlyMap<string, boolean>;
 
+/** An analysis may speak of several matters: nothing is restored in it until somebody asks for the names. */
+export async function checkSubmittedMatter(
+  desk: JobDesk,
+  job: AiCollabJob,
+  resultPath: string,
+): Promise<void> {
+  if (job.redactionOptions?.taskMode !== 'ai_process') await assertOwnMatter(desk, job, resultPath);
+}
+
 export async function assertOwnMatter(desk: JobDesk, job: AiCollabJob, resultPath: string): Promise<void> {
   const others = await otherCopies(desk, job);
   if (others.length === 0) return;

@@ -5,6 +5,7 @@ import { sha256 } from '#main/base/sha256.ts';
 import { CALLER } from '#tests/helpers/ai-jobs.ts';
 import { createReview, fileOf, TOKENS } from '#tests/helpers/ai-reviews.ts';
 import { packDocx } from '#tests/helpers/docx-fixtures.ts';
+import { requestRestoreOnce } from '../restore/restore-request.ts';
 import type { ResultSlot } from './result-slots.ts';
 import { allocateSlotOnce } from './result-slots.ts';
 import { submitResultOnce } from './submit-result.ts';
@@ -128,10 +129,10 @@ const SALE =
   '原告【王某】，电话【联系001】。2022年8月3日，被告【李某】购买钢材，货款【金额001】，2022年9月15日交货，运费12,743元，定金1000元，逾期自2020年8月20日起计息，至2024年12月31日止，见【附件003】。';
 
 /** Two matters in one conversation, each with its own table. */
-async function twoMatters() {
+async function twoMatters(options: Parameters<typeof createReview>[0] = {}) {
   const tokens = [...new Set([LOAN, SALE].flatMap((text) => text.match(/【.+?】/g)!))];
   const files = ['借款.docx', '买卖.docx'];
-  const review = await createReview({ files, unifiedPseudonyms: false, tokens });
+  const review = await createReview({ files, unifiedPseudonyms: false, tokens, ...options });
   // Each table knows only the pseudonyms of its own document.
   const tables: Record<string, string> = { '/假名表/1.zir': LOAN, '/假名表/2.zir': SALE };
   review.desk.dependencies.readApprovedTokens = async (path) =>
@@ -174,6 +175,19 @@ test.each([
   // Nor does the assistant find it in its slot.
   expect(await readFile(slot.slotPath, 'utf8')).toBe('');
   expect((await job(loan)).state).toBe('analyzing_by_ai');
+});
+
+test('an analysis may speak of two matters, as long as nobody asks for the names', async () => {
+  const { desk, loan, job, answer } = await twoMatters({ taskMode: 'ai_process' });
+  const slot = await answer(
+    loan,
+    '案件一：【张某】诉【李某】。案件二：【王某】诉【李某】，货款【金额001】。',
+  );
+  expect(await submitResultOnce(desk, CALLER, slot)).toMatchObject({ status: 'completed' });
+  await expect(requestRestoreOnce(desk, CALLER, slot)).rejects.toMatchObject({
+    code: 'RESULT_NOT_AVAILABLE',
+  });
+  expect((await job(loan)).state).toBe('completed');
 });
 
 test('a text made to keep the application busy is read at once', async () => {

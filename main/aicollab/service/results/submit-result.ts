@@ -19,7 +19,7 @@ import { tokensOfTable } from '../release/table-tokens.ts';
 import { verifyArtifact } from '../release/write-artifact.ts';
 import { freezeRestoreInput, readResult } from '../restore/restore-input.ts';
 import { archiveSanitizedResult } from './archive-result.ts';
-import { assertOwnMatter } from './own-matter.ts';
+import { checkSubmittedMatter } from './own-matter.ts';
 import { readWorkspaceResult } from './workspace-result.ts';
 
 export interface ResultSubmission extends AiResultValidation {
@@ -100,7 +100,7 @@ export async function submitResultOnce(
   round.validation = await validationOf(job, format, bytes, tokens).catch((cause) => {
     throw new AiCollabError('UNSUPPORTED_FORMAT', `${label}无法读取，请重新生成后提交`, { cause });
   });
-  await assertOwnMatter(desk, job, round.slotPath);
+  await checkSubmittedMatter(desk, job, round.slotPath);
   round.sanitizedOutputPath = await archiveSanitizedResult(desk, job, round, bytes).catch((cause) => {
     if (cause instanceof AiCollabError) throw cause;
     throw new AiCollabError(

@@ -12,7 +12,7 @@ import { isFiniteNumber } from '#shared/unknown-values.ts';
 import type { JobDesk } from '../job-desk.ts';
 import { assertNotLinked } from '../release/exchange-area.ts';
 import { readResult } from '../restore/restore-input.ts';
-import { assertOwnMatter } from './own-matter.ts';
+import { checkSubmittedMatter } from './own-matter.ts';
 
 /** Memory sticks keep times in steps of two seconds. */
 const CLOCK_STEP_MS = 2000;
@@ -57,6 +57,6 @@ export async function readWorkspaceResult(
   const bytes = await reading.catch(() => undefined);
   const counts = bytes && (await countTokensIn(format, bytes, tokens).catch(() => ({})));
   if (!counts || sumOf(counts) === 0) throw noResult();
-  await assertOwnMatter(desk, job, resultPath);
+  await checkSubmittedMatter(desk, job, resultPath);
   return bytes;
 }

@@ -1,5 +1,6 @@
 // Finds sensitive values in table cells, from the structure of the tables and from the name model.
 
+import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import { applyFinalEntityFpGate } from '#main/engine/names/dropped/gate.ts';
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
@@ -7,6 +8,7 @@ import { isListedWord } from '#main/entities/fields/listed-words.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { isLoneSurname } from '#main/entities/people/surnames.ts';
+import { isAbortError } from '#shared/abort-error.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
 import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
@@ -53,7 +55,14 @@ export async function detectTableCellEntities(
   });
   structural.push(...scanCellFormats(cells, structural, sourceKind));
   const denied = new Set(deniedNames(cells).map((value) => valueKey(value.valueCell, value)));
-  const read = await detectNerTableCellEntities(cells, sourceKind, labels, nerOptions);
+  const read = await detectNerTableCellEntities(cells, sourceKind, labels, nerOptions).catch(
+    (error: unknown): PIIMatch[] => {
+      if (isAbortError(error)) throw error;
+      // What the structure shows stays: the text beside the tables tells the user when there is no model.
+      appendCrashLog(`names in tables not searched format=${sourceKind} code=${crashLogCode(error)}`);
+      return [];
+    },
+  );
   const ofWords = new Map(cellsOfWords(cells).map((found) => [tableCellKey(found.cell), found]));
   const isListed = (match: PIIMatch) => {
     const listed = ofWords.get(tableCellKey(match.meta));

@@ -2,15 +2,18 @@
 import { nextTick } from 'vue';
 import { summarizeUnlocatedEntities } from '#renderer/review/model/entities/pages/unlocated.ts';
 import { incompletePagesNotice } from '#renderer/review/policy/recognition-progress.ts';
-import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { type ConfirmDetail, useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { type BatchItem, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { changedSinceImport } from '#renderer/workbench/documents/sources.ts';
 import {
   lacksSealCheck,
   largePagesNoteOf,
+  ONLY_RULES,
+  onlyRulesNoteOf,
   uncheckedMarksOf,
-  unclearNoteOf,
+  uncheckedNoteOf,
   unreadKeptPagesOf,
+  unreadNoteOf,
 } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import type { TokenCollision } from '#renderer/workbench/kinds/export/export-plan.ts';
@@ -76,10 +79,11 @@ const ask = async (title: string, description: string, confirmText: string, canc
   (await useConfirmStore().open({ title, description, confirmText, cancelText, variant: 'warning' })) ===
   true;
 
-const confirmUnread = async (title: string, description: string) =>
+const confirmUnread = async (title: string, description: string, details?: ConfirmDetail[]) =>
   (await useConfirmStore().open({
     title,
     description,
+    details,
     confirmText: '继续导出',
     cancelText: '返回检查',
     variant: 'warning',
@@ -96,6 +100,21 @@ export async function confirmUncheckedSeals(items: readonly BatchItem[]): Promis
   return count === 0 || confirmSeals(text);
 }
 
+/** As above: documents that would leave with hardly a mask, because nothing has read them. */
+export async function confirmUnreadDocuments(items: readonly BatchItem[]): Promise<boolean> {
+  const unread = items.filter(
+    (item) =>
+      item.detectStatus === 'ready' &&
+      (item.hasOnlyRules || (item.pages.completedPages.length === 0 && unreadKeptPagesOf(item).length > 0)),
+  );
+  if (unread.length === 0) return true;
+  return confirmUnread(
+    '部分文档未能识别',
+    '以下文档仅应用已有遮盖，其余内容保留原样。请先重新识别或人工检查，确认后再导出。',
+    unread.map((item) => ({ label: '文档', value: `${item.file.name}：${uncheckedNoteOf(item)}` })),
+  );
+}
+
 export async function confirmUncheckedParts(item: BatchItem): Promise<boolean> {
   const sealText =
     largePagesNoteOf(item) || '印章自动检查未完成。请先补检印章，或人工检查并标注遗漏印章后继续导出。';
@@ -106,12 +125,14 @@ export async function confirmUncheckedParts(item: BatchItem): Promise<boolean> {
       '未识别范围内的敏感内容不会被脱敏。请先继续识别，或确认已经人工审查后再导出。',
     );
   }
+  const onlyRules = onlyRulesNoteOf(item);
+  if (onlyRules && !(await confirmUnread(ONLY_RULES, `${onlyRules}。建议先重新识别。`))) return false;
   const unread = unreadKeptPagesOf(item);
   if (unread.length === 0) return true;
-  const unclear = unclearNoteOf(item);
-  if (unclear) {
+  const note = unreadNoteOf(item);
+  if (note) {
     const rest = '导出文件仅应用已有遮盖，其余内容保留原样。';
-    return confirmUnread('文字未能可靠识别', `${unclear}。${rest}`);
+    return confirmUnread('文字未能可靠识别', `${note}。${rest}`);
   }
   const marks = await uncheckedMarksOf(item);
   const rest = `其他页面也尚未做全文核对${marks && `，${marks}尚未检查`}。建议先继续识别。`;

@@ -4,9 +4,11 @@ import type { ApplyFailure, ApplySuccess, DesensitizationApplyRequest } from '#b
 import { type BatchItem, pageDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { exportModeLabel } from '#renderer/workbench/documents/export-modes.ts';
 import {
+  ONLY_RULES,
+  onlyRulesNoteOf,
   uncheckedMarksOf,
-  unclearNoteOf,
   unreadKeptPagesOf,
+  unreadNoteOf,
 } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { writeTable } from '#renderer/workbench/export/tables/write-table.ts';
 import {
@@ -179,6 +181,7 @@ function exportedRowOf(
   copy?: CopyFormat,
 ): ExportedDocument {
   const { uncheckedImages, unmaskedFindings, markdownReport } = result;
+  const onlyRules = onlyRulesNoteOf(item);
   return {
     id: item.id,
     fileName: nameOf(item),
@@ -190,7 +193,8 @@ function exportedRowOf(
     sensitiveCount: plan.matches.length,
     entityStats: entityStatsOf(plan.matches),
     notices: [
-      ...pageNoticesOf(plan.unlocated.length, unreadKeptPagesOf(item), unclearNoteOf(item), uncheckedMarks),
+      ...(onlyRules ? [{ tone: 'warning', title: ONLY_RULES, text: `${onlyRules}。` } as const] : []),
+      ...pageNoticesOf(plan.unlocated.length, unreadKeptPagesOf(item), unreadNoteOf(item), uncheckedMarks),
       ...exportNoticesOf(result),
       ...(copy
         ? copyNoticesOf(item.canonicalDocument?.warnings ?? [], pageDraftOf(item)?.deletedPageNumbers ?? [])

@@ -4,8 +4,6 @@ import type { ConfirmDetail, ConfirmRequest } from '#renderer/shell/confirm-stor
 import { reviewableKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { formatSize, KIND_LABELS, kindCounts } from './supported-formats.ts';
 
-const MOST_LISTED = 6;
-
 export type ImportableFolder = Pick<FolderScanSummary, 'sourceRootName' | 'files' | 'skipped'>;
 
 /** The scan also collects kinds of document that have no review yet; they count as skipped. */
@@ -27,22 +25,21 @@ export function importablePart({ sourceRootName, files, skipped }: ImportableFol
   };
 }
 
+/** By name, however many: the processing list that leaves with the results only counts them. */
 function skippedDetails(
   others: readonly SkippedEntry[],
   emptyFolders: readonly SkippedEntry[],
 ): ConfirmDetail[] {
   const details: ConfirmDetail[] = [];
   if (others.length > 0) {
-    const lines = others.slice(0, MOST_LISTED).map((entry) => `${entry.relativePath}（${entry.reasonText}）`);
-    if (others.length > MOST_LISTED) lines.push(`等 ${others.length} 项`);
+    const lines = others.map((entry) => `${entry.relativePath}（${entry.reasonText}）`);
     details.push({ label: `无法导入（${others.length}）`, kind: 'danger', value: lines.join('\n') });
   }
   if (emptyFolders.length > 0) {
-    const names = emptyFolders.slice(0, MOST_LISTED).map(({ relativePath }) => relativePath || '空文件夹');
-    const more = emptyFolders.length > MOST_LISTED ? ` 等 ${emptyFolders.length} 个` : '';
+    const names = emptyFolders.map(({ relativePath }) => relativePath || '空文件夹');
     details.push({
       label: `空文件夹（${emptyFolders.length}）`,
-      value: `${names.join('、')}${more}（不会导入，也不会在导出结果中创建）`,
+      value: `${names.join('、')}（不会导入，也不会在导出结果中创建）`,
     });
   }
   return details;
@@ -51,8 +48,7 @@ function skippedDetails(
 const leavingDetail = (names: readonly string[]): ConfirmDetail => ({
   label: `移出列表（${names.length}）`,
   kind: 'danger',
-  value:
-    names.slice(0, MOST_LISTED).join('、') + (names.length > MOST_LISTED ? ` 等 ${names.length} 份` : ''),
+  value: names.join('、'),
 });
 
 /** `leaving`: the names of the documents whose place the folder takes. */

@@ -301,7 +301,12 @@ test.each(['pdf', 'image'] as const)(
         ocrCachePage: { pageNumber: 1, lines: [] },
       });
     const failures = [{ pageNumber: 1, reason: 'recognition' as const }];
-    answer(result([], { pdfOcrOutcome: { targetPageNumbers: [1], completedPageNumbers: [], failures } }));
+    answer(
+      result([], {
+        canonicalDocument: { units: [] } as never,
+        pdfOcrOutcome: { targetPageNumbers: [1], completedPageNumbers: [], failures },
+      }),
+    );
     await done;
     const note = `${kind === 'pdf' ? '第 1 页' : '图片'}不够清晰，文字未能可靠识别，请人工检查`;
     const state = pageRecognitionState(item, 'page');
@@ -312,6 +317,41 @@ test.each(['pdf', 'image'] as const)(
     validateDocumentV2(stored, new Set());
     const restored = (kind === 'pdf' ? restorePdfDocument : restoreImageDocument)(stored, item);
     expect([storedDetectStatus(stored), uncheckedNoteOf({ ...item, ...restored })]).toEqual(['ready', note]);
+  },
+);
+
+test.each(['pdf', 'image'] as const)(
+  'a %s whose recognition fails stays on screen to be masked by hand, and says so after reopening',
+  async (kind) => {
+    const page = startPage();
+    const item = kind === 'pdf' ? listedScan() : listedPicture();
+    const fail = async () => {
+      const done = useDetectionQueue().enqueue([item]);
+      const { request, answer } = await page.next(DETECT);
+      const about = { requestId: request.requestId, fileName: item.file.name };
+      if (kind === 'image') page.send('desensitization:progress', { ...about, type: 'page' });
+      else
+        page.send('desensitization:page-processed', {
+          ...{ ...about, pageNumber: 1, matches: [], phase: 'ocr_plan', ocrMode: 'required' },
+          ...{ ocrTargetPageNumbers: [1, 2], ocrDocumentTotalPages: 2 },
+        });
+      expect(item.detectStatus).toBe('streaming');
+      answer({ success: false, error: 'OCR识别失败: killed', errorCode: 'OCR_FAILED' });
+      await done;
+      expect(item.detectStatus).toBe('ready');
+      return recognitionAction(pageRecognitionState(item, 'page'))?.kind;
+    };
+    expect([await fail(), await fail()]).toEqual(['retry', 'enter-review']);
+    expect(page.toasts()).toContain('OCR识别失败: killed。可尝试重新识别。');
+
+    const progress = buildRecognitionProgressRecord(item, 'now');
+    const stored = kind === 'pdf' ? storedPdf(item) : storeImageDocument(item, pageDraftOf(item)!, progress);
+    validateDocumentV2(stored, new Set());
+    const restored = (kind === 'pdf' ? restorePdfDocument : restoreImageDocument)(stored, item);
+    const note = kind === 'pdf' ? '仍有 2 页目标 OCR 未完成' : '图片文字未能识别';
+    expect(storedDetectStatus(stored)).toBe('ready');
+    expect(uncheckedNoteOf({ ...item, ...restored })).toContain(note);
+    expect(await uncheckedMarksOf({ ...item, ...restored })).toContain('印章');
   },
 );
 

@@ -4,7 +4,9 @@ import type {
   DetectOnlyResult,
   PageProcessedEvent,
 } from '#bridge/contract/detection.ts';
+import type { VisualType } from '#bridge/contract/visual-check.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import type { PageReading } from '#renderer/workbench/documents/page-reading.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 /**
@@ -24,7 +26,20 @@ export interface DetectionReader {
   takeResult(item: BatchItem, result: DetectOnlyResult, request: DetectOnlyRequest): PIIMatch[];
   /** After a run has failed: true when what it brought can be reviewed, and the rest be read later. */
   keepsPartialResult?(item: BatchItem): boolean;
+  /** After a run that brought nothing but the sight of the pages: how they stand. null: there is none to mask by hand. */
+  unread?(item: BatchItem): PageReading | null;
 }
+
+const MARK_CHECKS: Readonly<Record<string, VisualType>> = {
+  visual_seal: 'seal',
+  signature: 'signature',
+  visual_face: 'face',
+  visual_qr_code: 'qr',
+};
+
+/** None of them has looked at any page when a run begins, and it may end half-way. */
+export const marksToCheck = (enabledRules: readonly string[]): VisualType[] =>
+  Object.entries(MARK_CHECKS).flatMap(([rule, type]) => (enabledRules.includes(rule) ? type : []));
 
 export function keepResultText(
   item: BatchItem,

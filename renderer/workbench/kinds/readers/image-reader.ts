@@ -1,11 +1,21 @@
-import { NOTHING_READ, UNCLEAR_PICTURE } from '#renderer/workbench/documents/page-reading.ts';
-import { type DetectionReader, keepResultText } from './detection-reader.ts';
+import { NOTHING_READ, UNCLEAR_PICTURE, unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
+import { type DetectionReader, keepResultText, marksToCheck } from './detection-reader.ts';
 
 export const IMAGE_READER: DetectionReader = {
   startMessage: '正在获取并识别全部图片内容',
   doneMessage: '已完成辅助识别，您可以开启人工核查',
 
-  takeProgress(item, { message, currentPage = 0, totalPages, previewBBoxes = [] }) {
+  begin(item, { enabledRules }) {
+    const { retryCount } = item.pages;
+    item.pages = {
+      ...NOTHING_READ,
+      uncheckedVisualTypes: marksToCheck(enabledRules),
+      retryCount: unreadPagesOf(item.pages).length > 0 ? retryCount + 1 : 0,
+    };
+    return {};
+  },
+
+  takeProgress(item, { type, message, currentPage = 0, totalPages, previewBBoxes = [] }) {
     item.streamMessage = message || item.streamMessage;
     if (totalPages) {
       item.pages = {
@@ -13,8 +23,8 @@ export const IMAGE_READER: DetectionReader = {
         stream: { processed: currentPage, total: totalPages, isSupplement: false },
       };
     }
-    // A long picture shows what its first parts hold while the rest is read.
-    if (previewBBoxes.length === 0) return null;
+    // The file has opened, so the picture can be looked at. A long one shows what its first parts hold meanwhile.
+    if (previewBBoxes.length === 0) return type === 'page' ? [] : null;
     return previewBBoxes.map(({ type, text, x, y, width, height }) => ({
       type,
       original: text,
@@ -32,4 +42,6 @@ export const IMAGE_READER: DetectionReader = {
     item.pages = { ...(pdfOcrOutcome ? UNCLEAR_PICTURE : NOTHING_READ), uncheckedVisualTypes };
     return keepResultText(item, result);
   },
+
+  unread: ({ pages }) => ({ ...pages, targetPages: [1] }),
 };

@@ -19,7 +19,7 @@ import { serializeOcrCachePages } from '#shared/ocr-cache-pages.ts';
 import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
 import { fieldsOf, isOneOf } from '#shared/unknown-values.ts';
 import { anchorPdfEntitiesToCanonical } from './canonical-anchors.ts';
-import type { DetectionReader } from './detection-reader.ts';
+import { type DetectionReader, marksToCheck } from './detection-reader.ts';
 
 const PDF_TYPES = ['text', 'hybrid', 'scanned'] as const;
 
@@ -63,9 +63,6 @@ export function keepPdfText(item: BatchItem, result: DetectOnlyResult, isPartial
   return ownText ? anchorPdfEntitiesToCanonical(result.matches, document) : result.matches;
 }
 
-/** Seals have a record of their own. */
-const MARK_CHECKS = { signature: 'signature', visual_face: 'face', visual_qr_code: 'qr' } as const;
-
 export const PDF_READER: DetectionReader = {
   startMessage: detectionStatusText('init'),
   doneMessage: '已完成辅助识别，您可以开启人工核查',
@@ -76,13 +73,11 @@ export const PDF_READER: DetectionReader = {
     const isResumed = hasUnread && completedPages.length > 0;
     item.pages = {
       ...(isResumed ? { ...item.pages, stream: NOTHING_READ.stream } : NOTHING_READ),
-      // Until the result says otherwise: a run may end half-way.
       sealProgress: enabledRules.includes('visual_seal')
         ? { status: 'deferred', completedPageNumbers: [] }
         : undefined,
-      uncheckedVisualTypes: Object.entries(MARK_CHECKS).flatMap(([rule, type]) =>
-        enabledRules.includes(rule) ? type : [],
-      ),
+      // Seals have a record of their own.
+      uncheckedVisualTypes: marksToCheck(enabledRules).filter((type) => type !== 'seal'),
       retryCount: hasUnread ? retryCount + 1 : 0,
     };
     // Tables, names that other pages introduce and the visual checks come after the last page, and need them all.
@@ -151,4 +146,7 @@ export const PDF_READER: DetectionReader = {
     item.documentText ||= cachePages.map(({ ocrText = '' }) => ocrText).join('\n\n');
     return true;
   },
+
+  unread: ({ pages }) =>
+    pages.targetPages.length > 0 ? { ...pages, completedPages: [], recognizedPages: [] } : null,
 };

@@ -12,6 +12,7 @@ import {
   NOTHING_READ,
   type PageReading,
   UNCLEAR_PICTURE,
+  UNREAD_PICTURE,
   unreadPagesOf,
 } from '#renderer/workbench/documents/page-reading.ts';
 import { everyFieldOf, notesNamedIn } from '#renderer/workbench/kinds/export/export-meta.ts';
@@ -259,8 +260,8 @@ export function restorePdfDocument(document: WorkspaceDocument, item: BatchItem)
   };
 }
 
-/** Of a picture that was recognised, but can't be read well. */
-const UNCLEAR_PROGRESS = { processedPages: 0, totalPages: 1 };
+/** Of a picture that nothing could read, or not well. */
+const UNREAD_PROGRESS = { processedPages: 0, totalPages: 1 };
 
 function imageBoxOf({
   type,
@@ -328,7 +329,7 @@ export function storeImageDocument(
       ocrImageInfos: imageInfosOf(item),
       recognitionProgress: {
         ...progress,
-        ...(unreadPagesOf(item.pages).length > 0 && UNCLEAR_PROGRESS),
+        ...(unreadPagesOf(item.pages).length > 0 && UNREAD_PROGRESS),
         ...(item.pages.uncheckedVisualTypes.length > 0 && {
           warnings: [SEALS_UNCHECKED],
           uncheckedVisualTypes: [...item.pages.uncheckedVisualTypes],
@@ -377,10 +378,12 @@ export function restoreImageDocument(document: WorkspaceDocument, item: BatchIte
     warnings,
     uncheckedVisualTypes = warnings?.includes(SEALS_UNCHECKED) ? ['seal', 'signature'] : [],
   } = detection.recognitionProgress ?? {};
+  const canonicalDocument = canonicalOf(document);
+  const unread = canonicalDocument ? UNCLEAR_PICTURE : UNREAD_PICTURE;
   return {
     documentText: detection.documentText ?? '',
-    canonicalDocument: canonicalOf(document),
-    pages: { ...(processedPages < (totalPages ?? 0) ? UNCLEAR_PICTURE : NOTHING_READ), uncheckedVisualTypes },
+    canonicalDocument,
+    pages: { ...(processedPages < (totalPages ?? 0) ? unread : NOTHING_READ), uncheckedVisualTypes },
     reviewDraft,
   };
 }
