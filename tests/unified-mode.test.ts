@@ -153,7 +153,7 @@ test('the parties of six documents keep one pseudonym each, in every view and ev
   app.dialogs.answer([outputs]);
   await user.presses('导出这 6 份');
   await user.sees('有 2 项内容在部分位置仍可读');
-  await user.presses('13500112233');
+  // What was deleted above is named, and stays as it is.
   await user.presses('脱敏这 1 项并继续');
   await user.sees('「【甲方】」同时对应');
   await user.presses('仍要导出');

@@ -62,5 +62,7 @@ export interface ReportRequests {
   'desensitization:generate-reports'(request: {
     results: FileResult[];
     outputDir: string;
+    /** What the documents were searched for, in the user's words. */
+    enabledRules?: string[];
   }): { success: true; report: DesensitizationReport; outputDir: string } | Failure;
 }

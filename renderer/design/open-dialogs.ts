@@ -1,7 +1,7 @@
 // To search the page for a dialog takes a while in a long document, and several listeners ask at every key.
-import { onBeforeUnmount, onMounted } from 'vue';
+import { onBeforeUnmount, onMounted, shallowReactive } from 'vue';
 
-const open = new Set<symbol>();
+const open = shallowReactive(new Set<symbol>());
 
 export const isDialogOpen = () => open.size > 0;
 

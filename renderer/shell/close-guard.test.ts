@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { shallowRef } from 'vue';
+import { ref, shallowRef } from 'vue';
 import type { CloseResolution } from '#bridge/contract/window.ts';
 import { createCloseGuard, type GuardedWorkspace, type PrepareCloseDetail } from './close-guard.ts';
 
@@ -65,13 +65,17 @@ test('a review that nobody has touched closes unasked, and is not offered for re
 });
 
 test('work that closing would break off is asked about, though everything is saved', async () => {
+  const running = ref('正在导出');
   openWorkspace({ isDirty: false, needsSaving: false });
   window.addEventListener('workspace:prepare-close', (event) => {
-    (event as CustomEvent<PrepareCloseDetail>).detail.setWarning('正在导出');
+    (event as CustomEvent<PrepareCloseDetail>).detail.setWarning(() => running.value);
   });
   const guard = newGuard();
   await guard.onBeforeClose({ requestId: 'a' });
   expect([answers, guard.isShown.value, guard.warningText.value]).toEqual([[], true, '正在导出']);
+  // It ends before he has answered.
+  running.value = '';
+  expect(guard.warningText.value).toBe('');
 });
 
 test('a preparation that fails still gets the back end its answer', async () => {

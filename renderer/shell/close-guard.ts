@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core';
-import { computed, ref } from 'vue';
+import { computed, ref, shallowRef } from 'vue';
 import type { CloseRequest, CloseResolution } from '#bridge/contract/window.ts';
 import { saveFailureText } from './workspace/save-failure.ts';
 
@@ -19,17 +19,18 @@ export interface GuardedWorkspace {
 export interface PrepareCloseDetail {
   /** Takes the promise that resolves once the listener has brought the review file up to date. */
   setCompletion(completion: Promise<unknown>): void;
-  /** Says what closing would break off; the user is then asked even when everything is saved. */
-  setWarning(text: string): void;
+  /** Says what closing would break off, for as long as it would; the user is then asked even when everything is saved. */
+  setWarning(warning: () => string): void;
 }
 
 /** For as long as its scope lives. No warning: an empty text. */
 export function warnBeforeClose(warning: () => string): void {
   useEventListener(window, 'workspace:prepare-close', (event) => {
-    const text = warning();
-    if (text) (event as CustomEvent<PrepareCloseDetail>).detail.setWarning(text);
+    if (warning()) (event as CustomEvent<PrepareCloseDetail>).detail.setWarning(warning);
   });
 }
+
+const noWarning = () => '';
 
 type ExitAction = 'save' | 'discard';
 
@@ -59,13 +60,15 @@ export function createCloseGuard(
   const isShown = ref(false);
   const isBusy = ref(false);
   const errorText = ref('');
-  const warningText = ref('');
+  const warning = shallowRef(noWarning);
+  /** What was to be broken off may end while the question stands. */
+  const warningText = computed(() => warning.value());
   const needsSaving = computed(() => openWorkspace()?.needsSaving ?? false);
   let pendingRequestId = '';
 
   async function onBeforeClose({ requestId }: CloseRequest): Promise<void> {
     pendingRequestId = requestId;
-    warningText.value = await prepareClose();
+    warning.value = await prepareClose();
     errorText.value = '';
     isBusy.value = false;
     if (needsSaving.value || warningText.value) isShown.value = true;
@@ -175,15 +178,15 @@ async function discardRecovery(workspace: GuardedWorkspace | null): Promise<bool
 }
 
 /** Lets the screens bring the review file up to date, and answers their warning. One that fails holds nothing up. */
-async function prepareClose(): Promise<string> {
-  let warning = '';
+async function prepareClose(): Promise<() => string> {
+  let warning = noWarning;
   let completion: Promise<unknown> | undefined;
   const detail: PrepareCloseDetail = {
     setCompletion: (promise) => {
       completion = promise;
     },
-    setWarning: (text) => {
-      warning = text;
+    setWarning: (given) => {
+      warning = given;
     },
   };
   window.dispatchEvent(new CustomEvent('workspace:prepare-close', { detail }));

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { linePlacesOf } from '#main/office/masking/line-places.ts';
 import { type MaskingRequest, packMaskingRequest } from '#main/office/masking/masking-request.ts';
+import { extractDocxText } from '#main/office/reading/docx-text.ts';
 import type { DocxMaskEntity, ReplacementOccurrence } from '#shared/docx/masking-run.ts';
 import {
   bold,
@@ -39,6 +40,11 @@ beforeAll(() => {
   folder = mkdtempSync(join(tmpdir(), 'redact-docx-'));
 });
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+function forgedSize(archive: Buffer): Buffer {
+  archive.writeUInt32LE(999, archive.lastIndexOf('vendor/two') - 22);
+  return archive;
+}
 
 interface Outcome {
   status: number | null;
@@ -837,6 +843,33 @@ function bomb(): Buffer {
   data.writeUInt32LE(3_000_000_000, entry + 24);
   return data;
 }
+
+/** A document with entries of another program, of whose names one was written over in the file. */
+function documentWithForeign(entry: string, name: string, data = '张三丰'): Buffer {
+  const parts = { 'vendor/one': '张三丰', [entry]: data };
+  const document = makeDocx({ body: ['原告张三丰'], headers: { default: ['张三丰案'] }, parts });
+  for (let at = document.indexOf(entry); at >= 0; at = document.indexOf(entry, at + 1))
+    document.write(name, at);
+  return document;
+}
+
+test.each([
+  ['twice under one name', documentWithForeign('vendor/two', 'vendor/one')],
+  ['under a name that leads out of the file', documentWithForeign('vendor/two', '../../../a')],
+  ['without the size that it says', forgedSize(documentWithForeign('vendor/two', 'vendor/two'))],
+  ['as links that are none', documentWithForeign('vendor/_rels/a.rels', 'vendor/_rels/a.rels')],
+])('what another program has put into the file %s goes, and the document is masked', async (_, document) => {
+  expect((await extractDocxText(document)).text).toBe('原告张三丰');
+  const { output } = mask(document, [NAME]);
+  expect(readDocx(output!).names.filter((name) => /vendor|\.\./.test(name))).toEqual([]);
+  expect(entriesWith('张三丰', output!)).toEqual([]);
+});
+
+test('a header that stands in the file twice is not passed over', async () => {
+  const document = documentWithForeign('word/header9.xml', 'word/header1.xml');
+  await expect(extractDocxText(document)).rejects.toMatchObject({ code: 'INVALID_PACKAGE' });
+  expect(mask(document, [NAME])).toMatchObject({ output: null, result: { error_code: 'INVALID_PACKAGE' } });
+});
 
 test('a run without a whole request writes nothing', () => {
   const output = join(folder, 'never.docx');

@@ -92,6 +92,7 @@ test('what stays readable in dozens of documents takes a few lines, and what may
   const texts = [
     { text: '安宁', type: 'name_cn', places: placesIn(1), isDoubtful: true },
     { text: '6800元', type: 'contract_amount', places: placesIn(1), isTableSum: true },
+    { text: '张三', type: 'name_cn', places: placesIn(1), isDeleted: true },
     { text: '知礼', type: 'name_cn', places: placesIn(50) },
   ];
   const { page, emitted } = await mount('workbench/export/dialogs/ReadableTextsDialog.vue', {
@@ -99,9 +100,9 @@ test('what stays readable in dozens of documents takes a few lines, and what may
   });
   const rows = () =>
     page.$$eval('tbody tr', (all) => all.map((row) => row.querySelectorAll('button').length));
-  expect(await rows()).toEqual([4, 1, 1]);
+  expect(await rows()).toEqual([4, 1, 1, 1]);
   await press(page, '显示其余 47 份文档');
-  expect(await rows()).toEqual([50, 1, 1]);
+  expect(await rows()).toEqual([50, 1, 1, 1]);
   await press(page, '脱敏这 1 项并继续');
   expect(await emitted('answer')).toMatchObject([[[{ text: '知礼' }]]]);
 });

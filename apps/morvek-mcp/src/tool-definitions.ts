@@ -107,7 +107,7 @@ export const TOOL_DEFINITIONS: Record<McpToolName, ToolDefinition> = {
   list_morvek_saved_settings: {
     title: '查看已保存的设置',
     description:
-      '列出用户保存的配置方案和规则集，供 profile 和 rule_set 使用。用户授权本对话的任务之后才提供名称与标识，此前只提供数量。',
+      '列出用户保存的配置方案和规则集，供 profile 和 rule_set 使用。用户自建的设置，在用户授权本对话的任务之后才提供名称与标识，此前只提供数量。',
     inputSchema: record({}),
     isReadOnly: true,
   },

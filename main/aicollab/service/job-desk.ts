@@ -38,7 +38,7 @@ const WAITING_FOR_PAGE = [
 ] as const;
 
 export interface SavedConfiguration {
-  profiles: { id: unknown; name: unknown }[];
+  profiles: { id: unknown; name: unknown; source?: unknown }[];
   ruleSets: { id: unknown; name: unknown }[];
 }
 

@@ -21,6 +21,8 @@ export interface ZipLimits {
   maxRatio?: number;
   /** A stricter rule for names: it sees each as written, before any other test, and throws to refuse it. */
   checkName?(name: string): void;
+  /** Takes the entries that can't be read, by name, and leaves them out. Without it the first one ends the archive. */
+  faults?: Map<string, ZipError>;
 }
 
 // Far more than any real document, and less than what fills the memory.
@@ -86,16 +88,22 @@ export function readDirectory(
   for (let index = 0, offset = 0; index < entryCount; index++) {
     const record = recordAt(directory, offset);
     offset += record.length;
-    const entry = readEntry(record, limits);
-    const { name, size, packedSize } = entry;
-    // Programs differ in which of two they show. A folder holds nothing, so its repetition does no harm.
-    if (entries.has(name) && !name.endsWith('/')) throw new ZipError('ZIP_DUPLICATE_NAME', name);
-    if (maxRatio && size > packedSize * maxRatio) throw new ZipError('ZIP_RATIO_EXCEEDED', name);
-    total += size;
-    if (size > maxEntryBytes || total > maxTotalBytes) throw new ZipError('ZIP_TOO_LARGE', name);
-    if (!entry.isCompressed && size !== packedSize) throw new ZipError('ZIP_DAMAGED', name);
-    entries.set(name, entry);
+    try {
+      const entry = readEntry(record, limits);
+      const { name, size, packedSize } = entry;
+      // Programs differ in which of two they show. A folder holds nothing, so its repetition does no harm.
+      if (entries.has(name) && !name.endsWith('/')) throw new ZipError('ZIP_DUPLICATE_NAME', name);
+      if (maxRatio && size > packedSize * maxRatio) throw new ZipError('ZIP_RATIO_EXCEEDED', name);
+      total += size;
+      if (size > maxEntryBytes || total > maxTotalBytes) throw new ZipError('ZIP_TOO_LARGE', name);
+      if (!entry.isCompressed && size !== packedSize) throw new ZipError('ZIP_DAMAGED', name);
+      entries.set(name, entry);
+    } catch (error) {
+      if (!(error instanceof ZipError) || error.code === 'ZIP_TOO_LARGE' || !limits.faults) throw error;
+      limits.faults.set(error.entryName ?? '', error);
+    }
   }
+  for (const name of limits.faults?.keys() ?? []) entries.delete(name);
   return entries;
 }
 

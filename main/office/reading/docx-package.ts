@@ -5,6 +5,7 @@ import { ZipError } from '#main/base/zip/zip-error.ts';
 import { withFieldTexts } from '#shared/docx/field-texts.ts';
 import { codeOf } from '#shared/errors.ts';
 import { DocxCompatibilityError, UNREADABLE_TEXT } from './docx-error.ts';
+import { usedEntries } from './part-roles.ts';
 
 const MIB = 1024 * 1024;
 /** A few kilobytes can unpack to gigabytes. The text of the longest documents stays far below this. */
@@ -13,13 +14,29 @@ const MAX_ENTRY_BYTES = 256 * MIB;
 
 export const XML_PART = /\.(?:xml|rels)$/i;
 
+export interface OfficeArchive extends MemoryZip {
+  /** What other programs have put into the file, and nobody can read. */
+  faults: ReadonlyMap<string, ZipError>;
+}
+
 /** The archive of an Office file, under the same limits for reading and for masking. Fails with a `ZipError`. */
-export function openOfficeArchive(bytes: Uint8Array): MemoryZip {
-  const archive = openZip(bytes);
+export function openOfficeArchive(bytes: Uint8Array): OfficeArchive {
+  const faults = new Map<string, ZipError>();
+  const archive = openZip(bytes, { faults });
+  if (faults.size > 0) {
+    const isUsed = usedEntries({
+      names: [...archive.entries.keys()],
+      readXml(name) {
+        const entry = archive.entries.get(name);
+        return entry && decodeXml(archive.read(entry));
+      },
+    });
+    for (const [name, fault] of faults) if (isUsed(name)) throw fault;
+  }
   let xmlBytes = 0;
   for (const { name, size } of archive.entries.values()) if (XML_PART.test(name)) xmlBytes += size;
   if (xmlBytes > MAX_XML_BYTES) throw new ZipError('ZIP_TOO_LARGE');
-  return archive;
+  return { ...archive, faults };
 }
 
 /** The parts of one DOCX file, unpacked as they are asked for. */

@@ -111,6 +111,23 @@ function readContentTypes(source: PartSource): Map<string, string> {
   return types;
 }
 
+/**
+ * Whether the package leads to an entry, or to the one for which it holds relationships. No program reads any other.
+ * Every entry of an archive that names no document may be meant.
+ */
+export function usedEntries(source: PartSource): (name: string) => boolean {
+  if (!targetsOf(source, '').some(({ type }) => type === 'officedocument')) return () => true;
+  const names = new Map(source.names.map((name) => [keyOf(name), name]));
+  const used = new Set(['[content_types].xml']);
+  // The empty text is the package. Goes on with what is added meanwhile.
+  const owners = new Set(['']);
+  for (const owner of owners) {
+    used.add(keyOf(owner)).add(keyOf(relationshipHolder(owner)));
+    for (const { name } of targetsOf(source, owner)) owners.add(names.get(keyOf(name)) ?? name);
+  }
+  return (name) => used.has(keyOf(normalizeZipEntryPath(name)));
+}
+
 /** The parts that some other part shows as a picture. */
 export function readPictureTargets(source: PartSource): Set<string> {
   const names = new Map(source.names.map((name) => [keyOf(name), name]));
@@ -135,9 +152,12 @@ function targetsOf(source: PartSource, owner: string): { type: string; name: str
       name: normalizeZipEntryPath(/^[\\/]/.test(target) ? target : `${folder}/${target}`),
     });
   };
-  const holder = posix.join(folder, '_rels', `${posix.basename(owner)}.rels`);
-  readXml(source.readXml(holder) ?? '', { open }, { lenient: true });
+  readXml(source.readXml(relationshipHolder(owner)) ?? '', { open }, { lenient: true });
   return targets;
+}
+
+function relationshipHolder(owner: string): string {
+  return posix.join(posix.dirname(owner), '_rels', `${posix.basename(owner)}.rels`);
 }
 
 /** /word/../word/doc.xml is the entry word/doc.xml. */

@@ -54,7 +54,9 @@ export function boxesOnPage(
     (meta.bboxes as MaskBox[]).map((box) => ({
       ...box,
       shape: box.shape ?? meta.shape,
-      label: meta.pseudonym === true ? (box.pseudonymFragment ?? '') : '',
+      ...(meta.pseudonym === true
+        ? { label: box.pseudonymFragment ?? '', shortLabel: box.shortPseudonym }
+        : { label: '' }),
     })),
   );
 }

@@ -111,6 +111,21 @@ const ruleSet = (routes: MaterialRouteKey[]) => ({
 });
 
 describe('a Word document', () => {
+  it('keeps a bracket readable whose other half stands outside the name', async () => {
+    const text = '（以下简称阿芝服装店）民间借贷纠纷，（杭州）青禾（商贸）';
+    const names = ['阿芝服装店）', '（杭州）青禾（商贸）'];
+    const matches = names.map((original): PIIMatch => {
+      const position = { start: text.indexOf(original), end: text.indexOf(original) + original.length };
+      return { ...found('org_name', '星河'), original, position };
+    });
+    processDocx.mockResolvedValue({ ...docxResult(matches), originalText: text });
+    const answer = (await detect('a.docx')) as DetectOnlyResult;
+    expect(answer.matches.map(({ original, position }) => [original, position])).toEqual([
+      ['阿芝服装店', { start: 5, end: 10 }],
+      [names[1], matches[1].position],
+    ]);
+  });
+
   it('is searched, and every event names the request', async () => {
     processDocx.mockImplementation(async (_bytes, _name, options: DocxOptions) => {
       options.onProgress?.({ type: 'page', percent: 50 });

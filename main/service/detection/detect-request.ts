@@ -13,6 +13,7 @@ import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import { appendNerRuntimeLog } from '#main/engine/ner/ner-runtime-log.ts';
 import { checkMatchIntegrity } from '#main/entities/matches/match-integrity.ts';
 import { toMinimalDetectionEntity } from '#main/entities/matches/minimal-entity.ts';
+import { withoutOuterBrackets } from '#main/entities/matches/outer-brackets.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
@@ -126,7 +127,8 @@ async function detectDocument(
     ...(isPdf && { ocrPages: state.ocr?.pages.get(task.ocrPagesKey), recognizedPages: run.recognizedPages }),
   });
   const originalText = result.originalText ?? '';
-  const ruled = rules.applyToFinal(result.matches, originalText, canonicalDocument);
+  const found = result.matches.map(withoutOuterBrackets);
+  const ruled = rules.applyToFinal(found, originalText, canonicalDocument);
   const { matches, integrityReport } = checkMatchIntegrity(markdown ? markdown.anchor(ruled) : ruled, {
     documentKind: integrityDocumentKind(fileName),
     originalText,

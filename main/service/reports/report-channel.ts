@@ -27,16 +27,21 @@ function runFacts(results: readonly FileResult[]): ReportMeta {
   };
 }
 
-export async function writeReports(results: FileResult[], outputDir: string): Promise<DesensitizationReport> {
+export async function writeReports(
+  results: FileResult[],
+  outputDir: string,
+  enabledRules: readonly string[] = [],
+): Promise<DesensitizationReport> {
   await mkdir(outputDir, { recursive: true });
   const engine = await new EngineFactory(null).forTask();
-  const report = generateReport(results, {
+  const facts = {
     engine_version: app.version,
     ruleset_hash: engine.computeRulesetHash(),
     qr_detector_version: getQrReaderVersion(),
     network_out_bytes: getNetworkStats().bytesOut,
     ...runFacts(results),
-  });
+  };
+  const report = generateReport(results, facts, enabledRules);
   const files = {
     '脱敏报告.json': JSON.stringify(withoutDocumentTexts(report), null, 2),
     '脱敏报告.html': generateHtmlReport(report),
@@ -53,9 +58,9 @@ export async function writeReports(results: FileResult[], outputDir: string): Pr
 export function registerReportChannels(): void {
   handleLongTask('desensitization:generate-reports', (_page, request) =>
     answerFailure(async () => {
-      const { results, outputDir } = request;
+      const { results, outputDir, enabledRules } = request;
       await assertFolderStays(outputDir);
-      const report = await writeReports(Array.isArray(results) ? results : [], outputDir);
+      const report = await writeReports(Array.isArray(results) ? results : [], outputDir, enabledRules);
       return { success: true, report, outputDir };
     }),
   );

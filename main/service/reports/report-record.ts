@@ -12,7 +12,11 @@ function judged(result: FileResult): FileResult {
   return unmaskedCount > 0 ? { ...result, success: false, unmaskedCount } : result;
 }
 
-export function generateReport(given: FileResult[], meta: ReportMeta = {}): DesensitizationReport {
+export function generateReport(
+  given: FileResult[],
+  meta: ReportMeta = {},
+  enabledRules: readonly string[] = [],
+): DesensitizationReport {
   const results = given.map(judged);
   const timestamp = new Date().toISOString();
   const successful = results.filter(({ success }) => success === true).length;
@@ -54,8 +58,7 @@ export function generateReport(given: FileResult[], meta: ReportMeta = {}): Dese
       by_type: Object.fromEntries(counts),
     },
     files: results,
-    // The engine has no pattern rules of its own that could be named here.
-    rules_applied: [],
+    rules_applied: [...enabledRules],
     zero_upload_guarantee: true,
   };
 }

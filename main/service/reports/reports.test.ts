@@ -75,7 +75,7 @@ test('a run without files still gives complete reports', () => {
 
 test('the proof names ten rules and counts the others, the page lists them all', () => {
   const rules = Array.from({ length: 12 }, (_, index) => `规则${index + 1}`);
-  const report = { ...generateReport([]), rules_applied: rules };
+  const report = generateReport([], {}, rules);
   const proof = generateProcessingProof(report);
   expect(proof).toContain('- 规则10\n- ……（其余 2 条已省略，详见 脱敏报告.json 中的 rules_applied）');
   expect(generateHtmlReport(report)).toContain('<li>规则12</li>');

@@ -55,6 +55,8 @@ test('a spreadsheet program opens a list as text, and what it saves is read back
 
   await convert('csv:Text - txt - csv (StarCalc):44,34,76', 'list.xlsx');
   const lines = readFileSync(join(folder, 'out', 'list.csv'), 'utf8').split('\n');
+  // Other versions know a type only by the word that it was first written with.
+  expect(lines[6]).toBe('某某科技有限公司,机构,白名单（强制跳过）,停用');
   expect(lines.slice(0, 3)).toEqual([
     '敏感信息内容,实体类型,名单类型,状态',
     `=1+1,姓名,${DETECT},启用`,
@@ -79,7 +81,7 @@ test('a spreadsheet program opens a list as text, and what it saves is read back
   const choices = strFromU8(template[SHEET]).match(
     /<dataValidation [^>]*sqref="[BC]2:[BC]1000".*?<\/formula1>/g,
   );
-  expect(choices).toEqual([expect.stringContaining('姓名,'), expect.stringContaining(DETECT)]);
+  expect(choices).toEqual([expect.stringContaining('姓名,机构,身份证,'), expect.stringContaining(DETECT)]);
 });
 
 describe('a workbook that the user filled in', () => {

@@ -1,14 +1,28 @@
 // The user's black and white lists as spreadsheet workbooks: what stands in which column, and in which words.
 
-import { ENTITY_TYPE_OPTIONS, entityTypeRecord, normalizeEntityType } from '#shared/entities/entity-type.ts';
+import {
+  ENTITY_TYPE_IDS,
+  ENTITY_TYPE_OPTIONS,
+  entityTypeLabel,
+  entityTypeRecord,
+  isTextType,
+  normalizeEntityType,
+  type TextEntityType,
+} from '#shared/entities/entity-type.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import type { RuleKind, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import type { ImportError, ImportRow } from '#shared/user-rules/rule-transfer.ts';
 import { readFirstSheet, type SheetRow } from './workbook-reader.ts';
 import { createWorkbook } from './workbook-writer.ts';
 
+/** Other versions read the lists too, and know these types only by the words that they were first written with. */
+const FIRST_LABELS: Partial<Record<TextEntityType, string>> = {
+  org_name: '机构',
+  id_card: '身份证',
+  website_url: '网站 URL',
+};
 const LABEL_OF_TYPE: ReadonlyMap<string, string> = new Map(
-  ENTITY_TYPE_OPTIONS.map(({ value, label }) => [value, label]),
+  ENTITY_TYPE_IDS.filter(isTextType).map((type) => [type, FIRST_LABELS[type] ?? entityTypeLabel(type)]),
 );
 /** "银行卡/账号" is understood as a whole and by either word. */
 const TYPE_OF_LABEL = new Map(

@@ -1,5 +1,13 @@
 import { createHash, generateKeyPairSync, type KeyObject, sign } from 'node:crypto';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -275,6 +283,11 @@ test('a version that the user installed himself is introduced, but not to a new 
   start();
   expect(updater.snapshot().whatsNewRelease).toBeUndefined();
   writeFileSync(join(folder, 'software-update-state.json'), '{"lastIntroducedVersion":"0.6.0"}');
+  start();
+  expect(updater.snapshot().whatsNewRelease).toMatchObject({ version: '0.6.1' });
+  // The first versions had no updater, and so left no state.
+  rmSync(join(folder, 'software-update-state.json'));
+  mkdirSync(join(folder, 'workspaces'));
   start();
   expect(updater.snapshot().whatsNewRelease).toMatchObject({ version: '0.6.1' });
 });

@@ -1,5 +1,6 @@
 // The application's one update service: it looks for new versions, fetches them and has them installed, as far as the
 // user wants it. Its state is pushed to every page at each change.
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { eq, gt, gte, prerelease } from 'semver';
 import type {
@@ -205,8 +206,11 @@ export class SoftwareUpdater {
   #restore(): void {
     const { currentVersion } = this.#options;
     const stored = readUpdateState(join(this.#options.folder, STATE_FILE));
-    // Whoever starts for the first time knows no older version that anything could be new against.
-    this.#stored = stored ?? { ...this.#stored, lastIntroducedVersion: currentVersion };
+    // Whoever starts for the first time knows no older version that anything could be new against. Versions without
+    // an updater left no state, but the folder of the reviews, which each start makes after this.
+    const isFirstStart = !stored && !existsSync(join(this.#options.folder, 'workspaces'));
+    this.#stored = stored ?? this.#stored;
+    if (isFirstStart) this.#stored.lastIntroducedVersion = currentVersion;
     const { pendingUpdate, lastIntroducedVersion } = this.#stored;
     if (pendingUpdate && gte(currentVersion, pendingUpdate.version)) {
       if (eq(currentVersion, pendingUpdate.version)) this.#stored.whatsNew = pendingUpdate;

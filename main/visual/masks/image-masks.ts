@@ -9,7 +9,8 @@ import type { PageBox, Rect, Size } from '#shared/geometry/boxes.ts';
 import { joinBoxesByLine } from '#shared/geometry/joined-boxes.ts';
 import { maskShapeOf, matchBoxes } from '#shared/geometry/mask-geometry.ts';
 import { resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
-import { PICTURE_LABEL_SCALE, splitPseudonymByBoxWidths } from '#shared/geometry/pdf-mask-geometry.ts';
+import { labelsOnBoxes, PICTURE_LABEL_SCALE, pseudonymsIn } from '#shared/geometry/pdf-mask-geometry.ts';
+import { shortPseudonymsOf } from '#shared/geometry/short-pseudonyms.ts';
 import { normalizeMaskRect, resolveUniformMaskHeight } from '#shared/geometry/uniform-height.ts';
 import {
   drawLabelledMasks,
@@ -47,10 +48,17 @@ export function maskRegionsOf(match: PIIMatch): ImageMaskRegion[] {
   return joinBoxesByLine(regions);
 }
 
-/** A match that is wrapped has its pseudonym shared out over its lines. */
-export function withPseudonym(boxes: readonly PageBox[], { masked, meta }: PIIMatch): LabelledMask[] {
-  const labels = splitPseudonymByBoxWidths(meta?.pseudonym === true ? (masked ?? '') : '', boxes);
-  return boxes.map((box, index) => ({ ...box, label: labels[index] }));
+/** A match that is wrapped has its pseudonym shared out over its lines. `regions` has the boxes of each match. */
+export function withPseudonyms(
+  regions: readonly (readonly PageBox[])[],
+  matches: readonly PIIMatch[],
+): LabelledMask[] {
+  const shortForms = shortPseudonymsOf(pseudonymsIn(matches));
+  return regions.flatMap((boxes, at) => {
+    const { masked, meta } = matches[at];
+    const labels = labelsOnBoxes(meta?.pseudonym === true ? (masked ?? '') : '', boxes, shortForms);
+    return boxes.map((box, index) => ({ ...box, ...labels[index] }));
+  });
 }
 
 /** Answers a PNG. */
@@ -99,7 +107,7 @@ export function applyMasksToImageWithPseudonyms(
       if (boxes.length === 0 || !boxes.every(isOnPicture)) throw new Error('待脱敏实体缺少有效图片坐标');
       return boxes.map((box) => normalizeMaskRect(box, uniformHeight));
     });
-    const labelled = masks.flatMap((boxes, index) => withPseudonym(boxes, matches[index]));
+    const labelled = withPseudonyms(masks, matches);
     const open = options.findOpen?.(1, { width, height }, masks.flat()) ?? [];
     const all = [...labelled, ...open.map((box) => ({ ...box, label: '' }))];
     drawLabelledMasks(context, all, style, PICTURE_LABEL_SCALE);

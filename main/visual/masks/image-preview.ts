@@ -2,7 +2,7 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
 import { PICTURE_LABEL_SCALE } from '#shared/geometry/pdf-mask-geometry.ts';
-import { maskRegionsOf, withPseudonym } from './image-masks.ts';
+import { maskRegionsOf, withPseudonyms } from './image-masks.ts';
 import { drawLabelledMasks } from './mask-drawing.ts';
 import { paintOnPicture } from './picture-canvas.ts';
 
@@ -11,7 +11,7 @@ const BLACK = resolveMaskStyle('black');
 /** Answers a PNG, and fails where it can't mask. */
 export function renderMaskedImage(image: Uint8Array, matches: readonly PIIMatch[]): Promise<Uint8Array> {
   return paintOnPicture(image, (context) => {
-    const masks = matches.flatMap((match) => withPseudonym(maskRegionsOf(match), match));
+    const masks = withPseudonyms(matches.map(maskRegionsOf), matches);
     drawLabelledMasks(context, masks, BLACK, PICTURE_LABEL_SCALE);
   });
 }

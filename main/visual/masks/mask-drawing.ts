@@ -5,6 +5,7 @@ import { centreXOf, centreYOf } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect, Size } from '#shared/geometry/boxes.ts';
 import type { MaskStyle } from '#shared/geometry/mask-styles.ts';
 import {
+  type BoxLabel,
   labelFrameOf,
   maskLabelOf,
   TEXT_WIDTH_SHARE,
@@ -13,10 +14,8 @@ import {
 
 const FONTS = '"Microsoft YaHei", "SimHei", sans-serif';
 
-export interface LabelledMask extends PageBox {
-  /** Empty unless the match leaves as a pseudonym. */
-  label: string;
-}
+/** The label is empty unless the match leaves as a pseudonym. */
+export type LabelledMask = PageBox & BoxLabel;
 
 /** Is shown the boxes that are painted on a page, and answers what has to be painted too. Both are measured by `size`. */
 export type FindOpenPlaces = (pageNumber: number, size: Size, painted: readonly PageBox[]) => Rect[];
@@ -85,7 +84,7 @@ export function drawLabelledMasks(
   // After all masks, so that none covers the pseudonym of its neighbour.
   for (const mask of withOneLabelEach(masks)) {
     drawAlongMask(context, mask, (line) => {
-      const label = maskLabelOf(line, mask.label, scale);
+      const label = maskLabelOf(line, mask, scale);
       if (!label) return;
       const maxWidth = TEXT_WIDTH_SHARE * line.width;
       drawCentredText(context, label.text, line, {

@@ -10,6 +10,7 @@ import type { MaskStyle, PseudonymTypeAction } from '#shared/profiles/desensitiz
 import type { PseudonymEntry } from '../model/pseudonyms/pseudonym-entry.ts';
 import type { IncomingEntity, ReviewEntity } from '../model/review-entity.ts';
 import type {
+  LeavingMode,
   PseudonymMapping,
   ReviewViewEvents,
   ReviewViewProps,
@@ -22,6 +23,8 @@ export type PageRotations = Record<number, number>;
 
 export interface PageReviewSettings {
   hasVisitedPreview: boolean;
+  /** How it was to leave before its first preview, for as long as nothing is chosen there. */
+  modeBeforePreview?: LeavingMode;
   enablePseudonymization: boolean;
   pseudonymStyle: 'custom' | 'selective';
   pseudonymTypeActions: Record<string, PseudonymTypeAction>;

@@ -43,6 +43,8 @@ export interface MaskPreview {
   maskStyle: MaskStyle;
   /** By entity id; a finding without one gets a bare mask. */
   pseudonyms: ReadonlyMap<string, string>;
+  /** By the whole pseudonym, for masks that have no room for it. */
+  shortPseudonyms: ReadonlyMap<string, string>;
 }
 
 export interface BoxConflict {

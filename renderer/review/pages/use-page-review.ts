@@ -5,6 +5,7 @@ import type { PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
 import { holdsFindings } from '../components/recognition/recognition-status.ts';
 import type { ReviewEntity } from '../model/review-entity.ts';
 import { editingBlockedBy, type ReviewSituation, TURNED_PAGES_FIRST } from '../screen/blocked-by.ts';
+import { useNotice } from '../screen/notice.ts';
 import type { FindingsList } from '../screen/sidebar-contract.ts';
 import { useStepRecorder, useUndo } from '../screen/undo.ts';
 import type { TypedText } from '../screen/view-contract.ts';
@@ -38,8 +39,9 @@ export interface PageReviewKind {
 
 export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind: PageReviewKind) {
   const pages = usePageState();
-  const pane = usePagePane(props, kind.zoomBounds);
   const steps = useStepRecorder(props);
+  const messages = useNotice({ changes: steps.changes, undo: () => undo() });
+  const pane = usePagePane(props, kind.zoomBounds, messages);
   const findings = usePageFindings(props, emit, pages.deletedPageNumbers, steps);
   const masking = usePageMasking(props, emit, { findings, pages, pane, steps });
   const navigation = usePageNavigation(findings, pane, masking);

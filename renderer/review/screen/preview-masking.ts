@@ -1,6 +1,6 @@
 // The masked preview of a review, and the pseudonyms that follow its list.
 import { useTimeoutFn } from '@vueuse/core';
-import { computed, type Ref, ref, watch } from 'vue';
+import { computed, type Ref, ref, shallowRef, watch } from 'vue';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
@@ -20,7 +20,7 @@ import { roleAliasSettingsOf } from '../policy/export-policy.ts';
 import { normalizeMaterialRouteKey } from '../policy/material-routes.ts';
 import type { PreviewRules } from './sidebar-contract.ts';
 import type { ReviewSettingsState, StepRecorder } from './undo.ts';
-import type { ReviewViewProps } from './view-contract.ts';
+import type { LeavingMode, ReviewViewProps } from './view-contract.ts';
 
 const RECOMPUTE_DELAY_MS = 80;
 
@@ -46,6 +46,8 @@ export function usePreviewMasking(
   const hasVisitedPreview = ref(false);
   const enablePseudonymization = ref(false);
   const exportMaskingMode = ref<'partial' | 'full'>('partial');
+  /** The first preview opens with pseudonyms. Unless the user chooses something there, looking changes nothing. */
+  const modeBeforePreview = shallowRef<LeavingMode>();
 
   const isNamePart = computed((): NamePartTest => {
     const own = partsOfNames(entities.value.filter(isLiveReviewEntity));
@@ -119,6 +121,38 @@ export function usePreviewMasking(
     };
   }
 
+  function startWithPseudonyms(): void {
+    modeBeforePreview.value = {
+      enablePseudonymization: enablePseudonymization.value,
+      pseudonymStyle: pseudonyms.pseudonymStyle.value,
+      exportMaskingMode: exportMaskingMode.value,
+    };
+    pseudonyms.previewRuleMode.value = 'selective-pseudo';
+  }
+
+  watch(
+    isPreviewMode,
+    (on) => {
+      const before = modeBeforePreview.value;
+      if (on || !before) return;
+      modeBeforePreview.value = undefined;
+      hasVisitedPreview.value = false;
+      enablePseudonymization.value = before.enablePseudonymization;
+      pseudonyms.pseudonymStyle.value = before.pseudonymStyle;
+      exportMaskingMode.value = before.exportMaskingMode;
+    },
+    { flush: 'sync' },
+  );
+
+  /** For what the user chooses in the preview. */
+  function chosen<Input extends unknown[], Result>(change: (...input: Input) => Result) {
+    const undoableChange = undoable(change);
+    return (...input: Input): Result => {
+      modeBeforePreview.value = undefined;
+      return undoableChange(...input);
+    };
+  }
+
   function restoreSettings({ values, tokens }: ReviewSettingsState): void {
     for (const [name, value] of Object.entries(values)) settings[name].value = value;
     if (tokens.size > 0)
@@ -157,7 +191,7 @@ export function usePreviewMasking(
       pseudonyms.previewRuleMode.value = 'custom-pseudo';
     } else if (on && applyEntryDefaults && !hasVisitedPreview.value) {
       // Only the first time: afterwards the mode is the user's choice.
-      pseudonyms.previewRuleMode.value = 'selective-pseudo';
+      startWithPseudonyms();
     }
     if (on === isPreviewMode.value) return on;
     isPreviewMode.value = on;
@@ -174,7 +208,8 @@ export function usePreviewMasking(
     const before = pseudonyms.pseudonymEntries.value.get(key)?.currentValue;
     await pseudonyms.handlePseudonymEntryUpdate(key, patch);
     const entry = pseudonyms.pseudonymEntries.value.get(key);
-    if (!entry || entry.currentValue === before) return;
+    // The project asks first for which documents it is meant, and says itself what has come of it.
+    if (!entry || entry.currentValue === before || props.unifiedMode) return;
     const members = pseudonyms
       .draftPseudonymEntries()
       .filter((other) => other.occurrences > 0 && subjectKeyOf(other) === subjectKeyOf(entry)).length;
@@ -192,13 +227,13 @@ export function usePreviewMasking(
   }
 
   const changes = {
-    setMode: undoable((mode: PreviewRuleMode) => {
+    setMode: chosen((mode: PreviewRuleMode) => {
       pseudonyms.previewRuleMode.value = mode;
     }),
-    editEntry: undoable(editEntry),
-    setTypeAction: undoable(pseudonyms.handlePseudonymTypeActionUpdate),
-    resetAll: undoable(pseudonyms.handlePseudonymResetAll),
-    merge: undoable(mergePseudonyms),
+    editEntry: chosen(editEntry),
+    setTypeAction: chosen(pseudonyms.handlePseudonymTypeActionUpdate),
+    resetAll: chosen(pseudonyms.handlePseudonymResetAll),
+    merge: chosen(mergePseudonyms),
   };
   /** For the sidebar, once it is told how to delete. */
   const rules = computed(
@@ -215,6 +250,7 @@ export function usePreviewMasking(
   return {
     isPreviewMode,
     hasVisitedPreview,
+    modeBeforePreview,
     enablePseudonymization,
     exportMaskingMode,
     pseudonyms,

@@ -1,5 +1,5 @@
 // Ctrl+Z in the review of a text or of pages. Spreadsheets keep their steps in the same history.
-import type { Ref } from 'vue';
+import { type Ref, ref } from 'vue';
 import { type Change, changesBetween, effectOfUndoing } from '../model/decisions/changes.ts';
 import { findingsAt } from '../model/entities/conflicts/same-places.ts';
 import { otherHolderOf } from '../model/pseudonyms/entry-edits.ts';
@@ -7,7 +7,7 @@ import type { PseudonymEntry, PseudonymEntryMap } from '../model/pseudonyms/pseu
 import { sameCanonicalJson } from '../model/pseudonyms/review-signature.ts';
 import type { ReviewEntity } from '../model/review-entity.ts';
 import type { ReviewSelection } from '../model/units/review-selection.ts';
-import { isMarkInSight } from './in-sight.ts';
+import { isMarkInSight, type ShownDocument } from './in-sight.ts';
 import { type ReviewStep, useReviewHistory } from './review-history.ts';
 import {
   CHANGED_SINCE,
@@ -68,6 +68,7 @@ export function useStepRecorder(props: Pick<ReviewViewProps, 'documentId'>) {
   const history = useReviewHistory();
   const ownId = crypto.randomUUID();
   const documentId = () => props.documentId ?? ownId;
+  const changes = ref(0);
   let open:
     | {
         id: string;
@@ -94,11 +95,13 @@ export function useStepRecorder(props: Pick<ReviewViewProps, 'documentId'>) {
 
   /** What is changed in one go is one step. */
   function noteFindings(before: readonly ReviewEntity[], after: readonly ReviewEntity[]): void {
+    changes.value++;
     if (!open) queueMicrotask(close);
     open = { ...open, id: documentId(), before: open?.before ?? before, after };
   }
 
   function noteSettings(before: ReviewSettingsState, after: ReviewSettingsState): void {
+    changes.value++;
     const values = Object.fromEntries(
       Object.entries(before.values).filter(([name, value]) => value !== after.values[name]),
     );
@@ -117,12 +120,12 @@ export function useStepRecorder(props: Pick<ReviewViewProps, 'documentId'>) {
     return history.takeLast(documentId());
   }
 
-  return { noteFindings, noteSettings, takeLast, putBack: history.record };
+  return { changes, noteFindings, noteSettings, takeLast, putBack: history.record };
 }
 
 export type StepRecorder = ReturnType<typeof useStepRecorder>;
 
-interface Needs {
+interface Needs extends ShownDocument {
   steps: StepRecorder;
   findings: {
     /** As the list shows them: each place once. */
@@ -138,10 +141,6 @@ interface Needs {
     isUnified(): boolean;
   };
   selection: ReviewSelection;
-  surface: Readonly<
-    Ref<{ scrollElement(): HTMLElement | null; scrollToEntity(id: string): Promise<boolean> } | null>
-  >;
-  notice: Ref<string>;
   blockedBy: Readonly<Ref<string>>;
 }
 

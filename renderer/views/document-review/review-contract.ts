@@ -5,6 +5,7 @@ import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type {
   Finding,
+  LeavingMode,
   PseudonymMapping,
   ReviewViewEvents,
   ReviewViewProps,
@@ -17,6 +18,8 @@ import type { ExportMode, MaskStyle, PseudonymTypeAction } from '#shared/profile
 
 export interface ReviewSettings {
   hasVisitedPreview: boolean;
+  /** How it was to leave before its first preview, for as long as nothing is chosen there. */
+  modeBeforePreview?: LeavingMode;
   enablePseudonymization: boolean;
   pseudonymStyle: 'custom' | 'selective';
   pseudonymTypeActions: Record<string, PseudonymTypeAction>;

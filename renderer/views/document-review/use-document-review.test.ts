@@ -243,28 +243,51 @@ it('Ctrl+Z gives nobody a pseudonym that is somebody else’s by now, and leaves
   expect(said[0]).toBe('所选内容已有后续修改，未撤销');
 });
 
-it('a key deletes only what the user sees, and selects nothing else in its place', async () => {
+it('a key deletes only what the user sees, and the next place is shown before it goes too', async () => {
   const review = open();
-  const [id, next] = [review.idsOf('张三')[0], review.idsOf('李四')[0]];
+  const { selection } = review.navigation;
+  const [first, second] = review.idsOf('张三');
   vi.stubGlobal('CSS', { escape: String });
   const frame = { top: 0, bottom: 100, left: 0, right: 100 };
-  let markTop = 900;
-  const mark = { getBoundingClientRect: () => ({ ...frame, top: markTop, bottom: markTop + 9 }) };
-  const scroller = { getBoundingClientRect: () => frame, querySelectorAll: () => [mark] };
-  const scrollToEntity = vi.fn(async () => {
-    markTop = 50;
-    return true;
+  let shown = '';
+  const markOf = (selector: string) => {
+    const top = selector.includes(`"${shown}"`) ? 50 : 900;
+    return { getBoundingClientRect: () => ({ ...frame, top, bottom: top + 9 }) };
+  };
+  const scroller = {
+    getBoundingClientRect: () => frame,
+    querySelectorAll: (selector: string) => [markOf(selector)],
+  };
+  // Like a text in a header that no page shows, the last place has no mark.
+  const scrollToEntity = vi.fn(async (id: string) => {
+    if (id === second || id === first) shown = id;
+    return id === shown;
   });
-  review.pane.surface.value = { scrollElement: () => scroller, scrollToEntity } as never;
-  review.navigation.selection.setCurrentSelection(id);
+  const scrollToOffset = async () => false;
+  review.pane.surface.value = { scrollElement: () => scroller, scrollToEntity, scrollToOffset } as never;
+  selection.setCurrentSelection(first);
 
-  await review.deletion.deleteByKeyboard();
-  expect([review.masked().length, scrollToEntity.mock.calls.length]).toEqual([4, 1]);
-  await review.deletion.deleteByKeyboard();
-  await review.deletion.deleteByKeyboard();
-  expect(review.masked()).toEqual(['李四', '张三', '张三丰']);
-  review.navigation.selection.stepThroughEntities(1);
-  expect(review.navigation.selection.selectedEntityId.value).toBe(next);
+  const left: number[] = [];
+  for (let press = 0; press < 6; press++) {
+    await review.deletion.deleteByKeyboard();
+    left.push(review.masked().length);
+  }
+  expect(left).toEqual([4, 3, 3, 2, 2, 1]);
+});
+
+it('a deletion is taken back beside its notice, for as long as it is the last change', async () => {
+  const review = open();
+  const { pane, deletion, masking } = review;
+  const [first, second] = review.idsOf('张三');
+  deletion.markEntitiesAsFP([first], '');
+  expect(pane.noticeStatus.value).toMatchObject({ undoLabel: '撤销删除' });
+  await pane.noticeStatus.value?.undo?.();
+  expect(review.masked()).toHaveLength(4);
+  expect(pane.noticeStatus.value).toEqual({ kind: 'success', text: '已撤销删除：“张三”' });
+
+  deletion.markEntitiesAsFP([second], '');
+  masking.setRemoveImages(true);
+  expect(pane.noticeStatus.value).toEqual({ kind: 'success', text: '已删除 1 处，可按 Ctrl+Z 撤销' });
 });
 
 it('an undo shows a place that it would unmask out of sight, and unmasks it only when asked again', async () => {
@@ -437,6 +460,30 @@ describe('the end of a review', () => {
     await review.handle.triggerConfirm();
     expect(review.completions()).toHaveLength(2);
   });
+});
+
+it('a look at the preview changes nothing, and what is chosen there stays', () => {
+  const { handle, masking } = open();
+  const mode = () => {
+    const { enablePseudonymization, pseudonymStyle, exportMaskingMode, hasVisitedPreview } =
+      handle.getReviewDraft();
+    return { enablePseudonymization, pseudonymStyle, exportMaskingMode, hasVisitedPreview };
+  };
+  const before = mode();
+  const mixed = { enablePseudonymization: true, pseudonymStyle: 'selective' };
+  expect(before.enablePseudonymization).toBe(false);
+  for (let look = 0; look < 2; look++) {
+    handle.setPreviewMode(true, { applyEntryDefaults: true });
+    expect(mode()).toMatchObject(mixed);
+    // As when another document was shown in between.
+    handle.applyReviewDraft(handle.getReviewDraft());
+    handle.setPreviewMode(false);
+    expect(mode()).toEqual(before);
+  }
+  handle.setPreviewMode(true, { applyEntryDefaults: true });
+  masking.rules.value.setTypeAction('name_cn', 'partial_star');
+  handle.setPreviewMode(false);
+  expect(mode()).toMatchObject(mixed);
 });
 
 it('the search finds in the preview what it shows there, and what was missed', () => {

@@ -5,6 +5,7 @@ import { holdsFindings } from '#renderer/review/components/recognition/recogniti
 import { useManualEntityAdd } from '#renderer/review/model/units/manual-entity-add.ts';
 import { editingBlockedBy, pagesBlockedBy } from '#renderer/review/screen/blocked-by.ts';
 import { useFeedback } from '#renderer/review/screen/feedback.ts';
+import { useNotice } from '#renderer/review/screen/notice.ts';
 import { useStepRecorder, useUndo } from '#renderer/review/screen/undo.ts';
 import type { DocumentReviewHandle, DocumentReviewProps, ReviewEmit } from './review-contract.ts';
 import { useAudit } from './units/audit.ts';
@@ -26,7 +27,7 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
   const feedback = useFeedback(props);
   const steps = useStepRecorder(props);
   const findings = useFindings(props, emit, steps);
-  const pane = usePane(props, findings);
+  const pane = usePane(props, findings, useNotice({ changes: steps.changes, undo: () => undo() }));
   const masking = useMasking(props, emit, findings, pane, steps);
   const navigation = useNavigation(props, findings, pane, masking);
   const { selection } = navigation;

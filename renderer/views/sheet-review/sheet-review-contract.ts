@@ -22,6 +22,8 @@ export interface ExcelReviewDraft extends StoredDraft {
   selectedEntityId: string | null;
   isPreviewMode: boolean;
   hasVisitedPreview: boolean;
+  /** How it was to leave before its first preview, for as long as nothing is chosen there. */
+  modeBeforePreview?: ExportMode;
 }
 
 export type ExcelReviewDocument = TableSessionInfo;

@@ -28,6 +28,8 @@ export const useSession = defineStore('workbench-session', () => {
   const history = useReviewHistory();
 
   const id = ref(0);
+  /** Files are being written. Whoever ends the session breaks that off. */
+  const isExporting = ref(false);
   const removal = createHook<[items: readonly BatchItem[]]>();
   const reset = createHook<[]>();
   const home = createHook<[]>();
@@ -66,6 +68,7 @@ export const useSession = defineStore('workbench-session', () => {
 
   return {
     id,
+    isExporting,
     removeDocuments,
     resetRunState,
     resetToHome,

@@ -366,6 +366,7 @@ describe('one document', () => {
     void useExportResult().writeReport();
     const { request } = await page.next('desensitization:generate-reports');
     expect(request).toMatchObject({ outputDir: '/out', results: [{ unmaskedFindings }] });
+    expect(request.enabledRules).toEqual(expect.arrayContaining(['姓名', '印章']));
   });
 
   test.each<[Partial<ApplyResult>, string]>([

@@ -168,13 +168,13 @@ describe('one document', () => {
   });
 
   test.each([
-    [{ redact: true, redactPseudo: false }, '合同_已脱敏.pdf'],
-    [{ redact: false, redactPseudo: true }, '合同_遮盖假名化.pdf'],
-  ])('a PDF with %o is proposed under a name that no other version has', async (choice, defaultFileName) => {
+    { redact: true, redactPseudo: false },
+    { redact: false, redactPseudo: true },
+  ])('a PDF that leaves alone, with %o, is proposed under the name of every masked file', async (choice) => {
     const { page, items } = start(['合同.pdf'], {}, FINDINGS.slice(0, 1));
     usePseudonyms(items[0]);
     await exportSingle(items[0], choice);
-    expect(page.calls('desensitization:select-save-path')).toEqual([{ defaultFileName }]);
+    expect(page.calls('desensitization:select-save-path')).toEqual([{ defaultFileName: '合同_已脱敏.pdf' }]);
   });
 
   test('only the file that the user named may replace another, and none is named after a party', async () => {

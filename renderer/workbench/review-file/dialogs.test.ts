@@ -7,6 +7,7 @@ import { startPage } from '#tests/helpers/workbench-page.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { usePasswordGate } from '../documents/password-gate.ts';
+import { useSession } from '../documents/session.ts';
 import { useReviewFileDialogs } from './dialogs.ts';
 import { useSnapshot } from './snapshot.ts';
 
@@ -63,6 +64,21 @@ test('a file that is opened from the system says so until its review, or the rea
   answer({ success: false, error: { code: 'QAV_FORMAT_INVALID', message: '文件已经损坏' } });
   await done;
   expect([dialogs.isOpeningUnseen, dialogs.shown, dialogs.error]).toEqual([false, 'recent', '文件已经损坏']);
+});
+
+test('a file that is opened from the system during an export waits for the user to open it again', async () => {
+  const page = startPage({
+    'app:consume-open-path': () => '/a.qav',
+    'workspace:list-recovery-prompts': () => ({ success: true, data: [] }),
+  });
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  useDocuments().reviewing = true;
+  const onReset = vi.fn();
+  useSession().onReset(onReset);
+  useSession().isExporting = true;
+  await useReviewFileDialogs().openPathFromSystem();
+  expect(page.toasts()).toEqual(['正在导出，请在导出完成后再打开其他审查或任务']);
+  expect([onReset.mock.calls, page.calls('workspace:open')]).toEqual([[], []]);
 });
 
 test('a file that was opened from the system is not dropped without a word when another review is recovered', async () => {

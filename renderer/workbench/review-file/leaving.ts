@@ -159,8 +159,12 @@ export const useLeaving = defineStore('workbench-leaving', () => {
     }
   }
 
-  /** True when the review has been left. */
-  function exitReview(): Promise<boolean> {
+  /** True when the review has been left. Whatever comes from outside may ask for it at any time. */
+  async function exitReview(): Promise<boolean> {
+    if (session.isExporting) {
+      showToast('正在导出，请在导出完成后再打开其他审查或任务', 'warning');
+      return false;
+    }
     running ??= leave().finally(() => {
       running = null;
     });

@@ -41,7 +41,18 @@ import { useMappingSync } from './mapping-sync.ts';
 
 const byKey = (entries: readonly PseudonymEntry[]) => new Map(entries.map((entry) => [entry.key, entry]));
 
+/** What an export dialog has named is chosen: leaving the preview doesn't take it back. */
+export function keepPreviewedMode(item: BatchItem): void {
+  if (!item.reviewDraft) return;
+  const { editSheet, editFindings } = useActiveReview();
+  editSheet(item, (draft) => (draft.modeBeforePreview ? { ...draft, modeBeforePreview: undefined } : draft));
+  editFindings(item, (draft) =>
+    draft.modeBeforePreview ? { ...draft, modeBeforePreview: undefined } : draft,
+  );
+}
+
 export function setItemExportMode(item: BatchItem, mode: ExportMode): void {
+  keepPreviewedMode(item);
   if (exportModeFromDraft(item.reviewDraft) === mode) return;
   const activeReview = useActiveReview();
   activeReview.editSheet(item, (draft) =>

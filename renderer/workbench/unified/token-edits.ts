@@ -2,6 +2,7 @@
 
 import { defineStore } from 'pinia';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { PSEUDONYM_UI_TEXTS } from '#renderer/review/components/pseudonyms/pseudonym-texts.ts';
 import { textOfKey } from '#renderer/review/model/entity-keys.ts';
 import {
   askAboutOwner,
@@ -161,7 +162,7 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
     const item = documents.activeBatchItem;
     if (!project.isUnifiedMode || !item) return;
     activeReview.syncActiveReviewIntoItem();
-    await useTypedToken(key, typed, async (token) => {
+    const isUpdated = await useTypedToken(key, typed, async (token) => {
       const scope = await askForScope(key, token, item.file.name);
       if (!scope) return false;
       if (scope === 'extra') project.setTokenForFile(key, item.id, token);
@@ -171,6 +172,7 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
       return true;
     });
     await syncKeys(key);
+    if (isUpdated) projectNotice.show(PSEUDONYM_UI_TEXTS.tokenUpdatedFeedback);
   }
 
   async function resetProjectTokens(entries: readonly { key: string }[]): Promise<void> {

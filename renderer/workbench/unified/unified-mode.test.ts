@@ -14,6 +14,7 @@ import { useActiveReview } from '../hosting/active-review.ts';
 import { setItemExportMode } from './document-settings.ts';
 import { useMappingSync } from './mapping-sync.ts';
 import { useNumbering } from './numbering.ts';
+import { useProjectNotice } from './project-notice.ts';
 import { createSyncCoordinator } from './sync-coordinator.ts';
 import { useTokenEdits } from './token-edits.ts';
 
@@ -136,9 +137,14 @@ describe('a token typed in one document', () => {
       ['confirm', '原告', ['原告', '原告', '原告']],
     ] as const) {
       const done = edits.updateUnifiedToken('name_cn:张建国', token);
+      expect(useProjectNotice().notice).toBe('');
       await answers('修改假名范围', answer);
       await done;
-      expect(shown()).toEqual(expected);
+      expect([shown(), useProjectNotice().notice]).toEqual([
+        expected,
+        answer === 'cancel' ? '' : '假名已更新',
+      ]);
+      useProjectNotice().notice = '';
     }
   });
 

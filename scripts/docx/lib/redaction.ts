@@ -56,7 +56,7 @@ export async function redactDocxPreserveFormat(
   entities: readonly DocxMaskEntity[],
   options: RedactionOptions,
 ): Promise<RedactionResult> {
-  const parts = openPackage(document);
+  const parts = openPackage(document, { leavesOutUnused: true });
   if (options.healFontRelationships) healDanglingFontRels(parts);
   checkMainPart(parts);
   const hadRevisions = prepareDocxAcceptRevisions(parts, options.commentMode);

@@ -127,6 +127,8 @@ describe('identity of entity texts', () => {
     ['name_signature:张 三,::split::2 a', 'name_cn:张三::split::2 a'],
     ['name_cn:欧阳明，::document::x', 'name_cn:欧阳明::document::x'],
     ['name_cn:(张)', 'name_cn:(张)'],
+    ['org_name:阿芝服装店）', 'org_name:阿芝服装店'],
+    ['org_name:（阿芝（杭州）', 'org_name:阿芝(杭州)'],
     ['phone:138 0013 8000.', 'phone:13800138000.'],
     ['某 某', '某某'],
   ])('normalises the key %s', (key, normalised) => {

@@ -38,9 +38,25 @@ export function foldFullWidth(text: string): string {
 }
 
 const CLOSING_MARKS = new Set(CLOSING_OF.values());
+const OPENING_OF: ReadonlyMap<string, string> = new Map(
+  [...CLOSING_OF].flatMap(([opening, closing]) => (opening === closing ? [] : [[closing, opening]])),
+);
+
+/** Without brackets at its ends whose other half stands outside: 阿芝服装店） */
+export function withoutUnpairedBrackets(text: string): string {
+  const [first, last] = [foldFullWidth(text[0] ?? ''), foldFullWidth(text.at(-1) ?? '')];
+  const [opening, closing] = [OPENING_OF.get(last), CLOSING_OF.get(first) ?? ''];
+  if (!opening && !OPENING_OF.has(closing)) return text;
+  const folded = foldFullWidth(text);
+  const countOf = (mark: string) => folded.split(mark).length - 1;
+  if (opening && countOf(opening) < countOf(last)) return withoutUnpairedBrackets(text.slice(0, -1));
+  const isOpen = OPENING_OF.has(closing) && countOf(closing) < countOf(first);
+  return isOpen ? withoutUnpairedBrackets(text.slice(1)) : text;
+}
 
 /** Punctuation and brackets that a detector caught with a name don't make it another name. */
-function trimOuterMarks(text: string): string {
+function trimOuterMarks(given: string): string {
+  const text = withoutUnpairedBrackets(given) || given;
   const end = text.at(-1) ?? '';
   if (!TRAILING_MARKS.has(end) && !CLOSING_MARKS.has(end)) return text;
   const characters = [...text];

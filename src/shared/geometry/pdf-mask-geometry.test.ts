@@ -71,7 +71,9 @@ it('leaves no gap in the mask of a finding that is set in several fonts', () => 
 });
 
 it('writes pseudonyms only where they can be read, and one where masks lie on one another', () => {
-  const sizes = [100, 36, 20].map((width) => maskLabelOf({ width, height: 12 }, '【姓名001】', 1)?.text);
+  const sizes = [100, 36, 20].map(
+    (width) => maskLabelOf({ width, height: 12 }, { label: '【姓名001】' }, 1)?.text,
+  );
   expect(sizes).toEqual(['【姓名001】', '姓名001', undefined]);
   const [seal, name, other] = [
     { ...BOX, label: '【印章001】' },
@@ -79,4 +81,25 @@ it('writes pseudonyms only where they can be read, and one where masks lie on on
     { ...BOX, y: 200, label: '【单位002】' },
   ];
   expect(withOneLabelEach([name, other, seal])).toEqual([other, seal]);
+});
+
+it('calls a person without the title where the whole pseudonym has no room, unless two would be called alike', () => {
+  const labelsOf = (...people: [text: string, pseudonym: string][]) => {
+    const matches = people.map(([original, masked], index) => ({
+      ...match({ bbox: { ...BOX, width: 36, height: 12, y: 20 * index }, pseudonym: true }),
+      ...{ original, masked },
+    }));
+    const masks = groupMasksByPage(matches).get(1) ?? [];
+    return masks.map(({ meta: { bbox } }) => {
+      const { pseudonymFragment: label = '', shortPseudonym: shortLabel } = bbox;
+      return maskLabelOf(bbox, { label, shortLabel }, 1)?.text;
+    });
+  };
+  const [director, seller] = ['【法定代表人王某】', '【出卖人欧阳某2】'];
+  expect(labelsOf(['王德明', director], ['王德明', '【王某】'], ['欧阳云', seller])).toEqual([
+    '【王某】',
+    '【王某】',
+    '欧阳某2',
+  ]);
+  expect(labelsOf(['王德明', director], ['王海', '【法定代理人王某】'])).toEqual([undefined, undefined]);
 });

@@ -5,6 +5,7 @@ import type { PIIMatch, PIIMatchMeta } from '../entities/pii-match.ts';
 import { areaOf, boundsOfPoints, cornersOf, holdsCentre, isValidRect, scaleRect } from './box-math.ts';
 import type { PageBox, Rect, Size } from './boxes.ts';
 import { matchBoxes, PDF_PAGE_TOP_ORIGIN, pdfMaskGeometryError } from './mask-geometry.ts';
+import { shortPseudonymsOf } from './short-pseudonyms.ts';
 
 /** Boxes that review moved and that name no space are measured from a point beside the page's corner. */
 const UNMARKED_SHIFT = { x: -2, y: -17.5, tallY: -8, tallFrom: 24 };
@@ -23,6 +24,8 @@ export interface MaskBox extends PageBox {
   pageNumber: number;
   /** The part of the match's pseudonym that this box shows. */
   pseudonymFragment?: string;
+  /** Where that has no room. */
+  shortPseudonym?: string;
 }
 
 /** A match with its boxes of one page. */
@@ -41,10 +44,15 @@ const isPositive = (value: unknown): value is number => Number.isFinite(value) &
 
 export function groupMasksByPage(matches: Matches): Map<number, PageMask[]> {
   const pages = new Map<number, PageMask[]>();
-  for (const match of normalizeMaskBoxes(matches.filter((match) => match && !isRejectedEntity(match)))) {
+  const masked = normalizeMaskBoxes(matches.filter((match) => match && !isRejectedEntity(match)));
+  const shortForms = shortPseudonymsOf(pseudonymsIn(masked));
+  for (const match of masked) {
     const placed = match.meta.bboxes as MaskBox[];
-    const fragments = splitPseudonymByBoxWidths(match.masked ?? '', placed);
-    const boxes = placed.map((box, index) => ({ ...box, pseudonymFragment: fragments[index] }));
+    const labels = labelsOnBoxes(match.masked ?? '', placed, shortForms);
+    const boxes = placed.map((box, index): MaskBox => {
+      const { label, shortLabel } = labels[index];
+      return { ...box, pseudonymFragment: label, ...(shortLabel && { shortPseudonym: shortLabel }) };
+    });
     for (const pageNumber of new Set(boxes.map((box) => box.pageNumber))) {
       const bboxes = boxes.filter((box) => box.pageNumber === pageNumber);
       const masks = pages.get(pageNumber) ?? [];
@@ -158,6 +166,30 @@ export function splitPseudonymByBoxWidths(text: string, boxes: readonly { width:
   });
 }
 
+export interface BoxLabel {
+  /** The part of the pseudonym that this box shows. */
+  label: string;
+  /** In place of a part that has no room; on one box of the finding, or it would be said twice. */
+  shortLabel?: string;
+}
+
+export const pseudonymsIn = (matches: readonly PIIMatch[]) =>
+  matches.flatMap(({ original, masked, meta }) =>
+    meta?.pseudonym === true && masked ? { text: original, pseudonym: masked } : [],
+  );
+
+export function labelsOnBoxes(
+  pseudonym: string,
+  boxes: readonly { width: number }[],
+  shortForms: ReadonlyMap<string, string>,
+): BoxLabel[] {
+  const widest = boxes.reduce((best, { width }, index) => (width > boxes[best].width ? index : best), 0);
+  return splitPseudonymByBoxWidths(pseudonym, boxes).map((label, index) => ({
+    label,
+    ...(index === widest && shortForms.has(pseudonym) && { shortLabel: shortForms.get(pseudonym) }),
+  }));
+}
+
 /** Where a mask's pseudonym is written: on a line that runs down the page, turned clockwise around its middle. */
 export function labelFrameOf({ x, y, width, height }: Rect): Rect & { isTurned: boolean } {
   if (height <= UPRIGHT_LINE * width) return { x, y, width, height, isTurned: false };
@@ -175,12 +207,18 @@ export interface MaskLabel {
   size: number;
 }
 
+const withoutBrackets = (text: string) => text.replace(/[【】[\]]/g, '');
+
 /**
  * The pseudonym as it is written on its mask. One that stood out of it would cover the neighbouring words: where it has
- * no room, its brackets go first, then the whole of it.
+ * no room, its brackets go first, then the title of the person, then the whole of it.
  */
-export function maskLabelOf(mask: Size, text: string, scale: number): MaskLabel | undefined {
-  return [text, text.replace(/[【】[\]]/g, '')]
+export function maskLabelOf(
+  mask: Size,
+  { label: text, shortLabel: short = '' }: BoxLabel,
+  scale: number,
+): MaskLabel | undefined {
+  return [text, withoutBrackets(text), short, withoutBrackets(short)]
     .map((label) => ({ text: label, size: labelSize(mask, label, scale) }))
     .find((label) => label.text !== '' && label.size >= SMALLEST_LABEL * scale);
 }

@@ -19,6 +19,8 @@ interface ConfigurationCatalogue {
 }
 
 interface ConfigurationCounts {
+  /** Those that every installation has. */
+  profiles: CatalogueEntry[];
   profileCount: number;
   ruleSetCount: number;
   instructions: string;
@@ -36,8 +38,8 @@ function listed(entries: SavedConfiguration['profiles']): CatalogueEntry[] {
 }
 
 /**
- * What an assistant can name in its options: never what is in a list or a profile. Firms name these after their
- * clients, so the names are told only to a conversation with which the user has agreed to work.
+ * What an assistant can name in its options: never what is in a list or a profile. Firms name their own after their
+ * clients, so these names are told only to a conversation with which the user has agreed to work.
  */
 export async function getConfigurationCatalog(
   { dependencies, store }: JobDesk,
@@ -49,10 +51,11 @@ export async function getConfigurationCatalog(
   );
   if (!isAgreed) {
     return {
+      profiles: listed(saved.profiles.filter(({ source }) => source === 'system')),
       profileCount: saved.profiles.length,
       ruleSetCount: saved.ruleSets.length,
       instructions:
-        '用户授权任务之前只提供数量。用户说出方案或黑白名单的名称时，请原样填入 profile 或 rule_set；没有说出时请省略，按用户当前的设置处理。',
+        '用户授权任务之前，用户自建的方案和黑白名单只提供数量。用户说出方案或黑白名单的名称时，请原样填入 profile 或 rule_set；没有说出时请省略，按用户当前的设置处理。',
     };
   }
   return {

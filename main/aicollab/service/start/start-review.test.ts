@@ -32,12 +32,17 @@ test('defaults ask for restorable pseudonyms in both formats', async () => {
   expect(announced[0]?.sourceRequest?.paths).toEqual([sourcePath]);
 });
 
-test('the names of saved settings are told only once the user has agreed to a job', async () => {
-  const saved = { profiles: [{ id: 'p1', name: '张建国案' }], ruleSets: [] };
-  const { desk } = await createTestDesk({ getConfigurationCatalog: async () => saved });
+test('the names that the user gave to saved settings are told only once he has agreed to a job', async () => {
+  const builtIn = { id: 'system-default', name: '系统默认' };
+  const own = { id: 'p1', name: '张建国案' };
+  const saved = { profiles: [builtIn, own], ruleSets: [] };
+  const { desk } = await createTestDesk({
+    getConfigurationCatalog: async () => ({ ...saved, profiles: [{ ...builtIn, source: 'system' }, own] }),
+  });
   const { jobId } = await startSecureReview(desk, CALLER, REQUEST);
   expect(await getConfigurationCatalog(desk, CALLER)).toEqual({
-    profileCount: 1,
+    profiles: [builtIn],
+    profileCount: 2,
     ruleSetCount: 0,
     instructions: expect.any(String),
   });
@@ -46,7 +51,7 @@ test('the names of saved settings are told only once the user has agreed to a jo
   await failOnce(desk, jobId, 'IMPORT_FAILED');
   expect(await getConfigurationCatalog(desk, CALLER)).toMatchObject(saved);
   const other = { ...CALLER, sessionId: '2'.repeat(32) };
-  expect(await getConfigurationCatalog(desk, other)).not.toHaveProperty('profiles');
+  expect(await getConfigurationCatalog(desk, other)).toMatchObject({ profiles: [builtIn] });
 });
 
 test('a path that leads nowhere is told to the assistant, and tells it nothing of other paths', async () => {

@@ -49,7 +49,8 @@ export function tableCellKey(cell: Partial<Pick<TableCell, 'tableId' | 'rowIndex
 
 /** Fails when the file is no ZIP package or its main part no XML. */
 export function extractDocxTableCells(docx: Uint8Array, mainPart = MAIN_PART): TableCell[] {
-  const zip = openZip(docx);
+  // Whoever reads the text has judged the other entries.
+  const zip = openZip(docx, { faults: new Map() });
   const part = zip.entries.get(mainPart);
   if (!part) return [];
   const { root } = parseXml(withFieldTexts(decodeXml(zip.read(part))), { closed: keepTextOnly });

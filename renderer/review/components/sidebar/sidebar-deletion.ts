@@ -33,7 +33,7 @@ export function deleteQuestion({ level, ids, typeKey, text }: SidebarDeleteReque
     typeKey === MIXED
       ? { label, value: '混合（多类型）' }
       : { label, value: sidebarTypeLabel(typeKey), kind: 'entityType', color: entityTypeColor(typeKey) };
-  const title = level === 'type' ? '确认不脱敏' : '确认删除';
+  const title = level === 'type' ? '确认取消展示' : '确认删除';
   const buttons = { title, variant: 'danger', confirmText: title, cancelText: '取消' } as const;
   if (level === 'type') {
     return {

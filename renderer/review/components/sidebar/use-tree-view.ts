@@ -58,11 +58,6 @@ export function useTreeView(tree: Readonly<Ref<EntityTree>>) {
     ),
   );
 
-  function expandOnly(wanted: string): void {
-    for (const { typeKey } of tree.value.types) expanded.delete(typeKey);
-    expanded.add(wanted);
-  }
-
   function leaveBatch(): void {
     isBatch.value = false;
     ticked.clear();
@@ -82,7 +77,7 @@ export function useTreeView(tree: Readonly<Ref<EntityTree>>) {
     isBatch,
     isExpanded,
     toggleType: (typeKey: string) => toggleIn(expanded, typeKey),
-    expandOnly,
+    expand: (typeKey: string) => expanded.add(typeKey),
     leaveBatch,
   };
 }

@@ -82,5 +82,6 @@ export interface ToolbarStatusResult {
   kind: 'loading' | 'success' | 'warning' | 'error';
   text: string;
   /** Gives the message a button. */
-  undo?(): void;
+  undo?(): unknown;
+  undoLabel?: string;
 }

@@ -23,8 +23,8 @@ export function useReviewSelection({ entities, visibleEntities, revealEntity }: 
   const liveEntity = (id: string | null | undefined) =>
     id ? entities.value.find((entity) => entity.id === id && !entity.deleted) : undefined;
   const selectedEntity = computed(() => liveEntity(selectedEntityId.value));
-  /** What stood around the selected finding when it was deleted: from there the steps go on. */
-  let gap: Partial<Record<Direction, string>> = {};
+  /** The selected finding took the place of a deleted one: nobody has chosen it. */
+  let isSuccessor = false;
 
   /** All live occurrences of the finding's text under its type, itself included. */
   function getRelatedSelectedEntityIds(id: string | null): string[] {
@@ -38,7 +38,7 @@ export function useReviewSelection({ entities, visibleEntities, revealEntity }: 
 
   function setCurrentSelection(id: string | null): void {
     selectedEntityId.value = id || null;
-    if (id) gap = {};
+    isSuccessor = false;
   }
 
   function selectEntity(id: string, { source = 'sidebar' }: { source?: SelectionSource } = {}): void {
@@ -66,10 +66,8 @@ export function useReviewSelection({ entities, visibleEntities, revealEntity }: 
     return true;
   }
 
-  const besideGap = (direction: Direction) => visibleEntities.value.find(({ id }) => id === gap[direction]);
-
   function selectVisibleEntityEdge(direction: Direction): boolean {
-    const edge = besideGap(direction) ?? visibleEntities.value.at(direction === 'next' ? 0 : -1);
+    const edge = visibleEntities.value.at(direction === 'next' ? 0 : -1);
     if (!edge || visibleEntities.value.some(({ id }) => id === selectedEntityId.value)) return false;
     selectEntity(edge.id);
     return true;
@@ -79,20 +77,24 @@ export function useReviewSelection({ entities, visibleEntities, revealEntity }: 
   function stepThroughEntities(step: 1 | -1): void {
     const list = visibleEntities.value;
     const at = list.findIndex(({ id }) => id === selectedEntityId.value);
-    const beside = at < 0 ? besideGap(step === 1 ? 'next' : 'prev') : undefined;
-    const next = beside ?? (step === 1 ? list[(at + 1) % list.length] : list[at - 1]);
+    const next = step === 1 ? list[(at + 1) % list.length] : list[at - 1];
     if (next) selectEntity(next.id);
   }
 
-  /** To be called before findings go. None takes the place of the selected one: the next key would delete it unasked. */
-  function leaveSelection(going: ReadonlySet<string>): void {
+  /** The next place of the same text, else of any; behind the last comes the first. */
+  function getNextEntityIdAfterDelete(going: ReadonlySet<string>): string | null {
     const list = visibleEntities.value;
     const at = list.findIndex(({ id }) => id === selectedEntityId.value);
+    const group = new Set(getRelatedSelectedEntityIds(selectedEntityId.value));
+    const staying = [...list.slice(at + 1), ...list.slice(0, at + 1)].filter(({ id }) => !going.has(id));
+    return (staying.find(({ id }) => group.has(id)) ?? staying[0])?.id ?? null;
+  }
+
+  /** To be called before findings go. The document doesn't move: a key shows the new place before it deletes it. */
+  function leaveSelection(going: ReadonlySet<string>): void {
     if (!going.has(selectedEntityId.value ?? '')) return;
-    const stays = ({ id }: ReviewEntity) => !going.has(id);
-    setCurrentSelection(null);
-    if (at >= 0)
-      gap = { next: list.slice(at + 1).find(stays)?.id, prev: list.slice(0, at).findLast(stays)?.id };
+    setCurrentSelection(getNextEntityIdAfterDelete(going));
+    isSuccessor = true;
   }
 
   return {
@@ -109,6 +111,7 @@ export function useReviewSelection({ entities, visibleEntities, revealEntity }: 
     selectVisibleEntityEdge,
     stepThroughEntities,
     leaveSelection,
+    isSuccessorSelected: () => isSuccessor,
   };
 }
 

@@ -35,20 +35,28 @@ function review(answer: ConfirmAnswer = true) {
   return { entities, live, selection, ops };
 }
 
-test('the arrows walk round a group, and a deletion selects nothing but keeps the place', () => {
-  const { selection, ops } = review();
+test('the arrows walk round a group', () => {
+  const { selection } = review();
   expect([selection.cycleSelectedEntityGroup('prev'), selection.selectVisibleEntityEdge('prev')]).toEqual([
     false,
     true,
   ]);
   selection.cycleSelectedEntityGroup('next');
   expect(selection.selectedEntityId.value).toBe('a');
-  selection.selectEntity('b');
-  selection.leaveSelection(new Set(['b']));
-  ops.deleteDocMultiSelection(['b']);
-  expect(selection.selectedEntityId.value).toBeNull();
-  selection.stepThroughEntities(1);
-  expect(selection.selectedEntityId.value).toBe('c');
+});
+
+test.each([
+  ['the next of the same text', 'a', ['a'], 'c'],
+  ['the first of them behind the last', 'c', ['c'], 'a'],
+  ['the next of any text', 'b', ['b'], 'c'],
+  ['the first of all behind the last', 'c', ['a', 'c'], 'own'],
+  ['nothing when none is left', 'b', ['own', 'a', 'b', 'c'], null],
+  ['what was selected already', 'b', ['a'], 'b'],
+])('after a deletion %s is selected', (_, selected, going, next) => {
+  const { selection } = review();
+  selection.selectEntity(selected);
+  selection.leaveSelection(new Set(going));
+  expect(selection.selectedEntityId.value).toBe(next);
 });
 
 test.each<[ConfirmAnswer, string[], boolean]>([

@@ -3,14 +3,14 @@ import { type PageView, pageRectToDisplay } from '#renderer/review/model/entitie
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { areaOf, isValidRect } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
-import { splitPseudonymByBoxWidths } from '#shared/geometry/pdf-mask-geometry.ts';
+import { type BoxLabel, labelsOnBoxes } from '#shared/geometry/pdf-mask-geometry.ts';
 import {
   boxToPageRect,
   isApproximateFallbackBox,
   pageNumberOfBox,
   storedBoxesOf,
 } from '../geometry/entity-boxes.ts';
-import type { BoxShape, PageMetrics } from '../surface-contract.ts';
+import type { BoxShape, MaskPreview, PageMetrics } from '../surface-contract.ts';
 import { pagesOfEntity } from './by-page.ts';
 
 export interface OverlayBox {
@@ -55,8 +55,13 @@ export function overlayBoxesOf(
 }
 
 /** A pseudonym is shared out over its finding's boxes as the export does it. */
-export function pseudonymTextOfBox(entity: ReviewEntity, boxIndex: number, pseudonym: string): string {
+export function labelOfBox(
+  entity: ReviewEntity,
+  boxIndex: number,
+  { pseudonyms, shortPseudonyms }: MaskPreview,
+): BoxLabel {
   const stored = storedBoxesOf(entity);
   const valid = stored.filter(isValidRect);
-  return splitPseudonymByBoxWidths(pseudonym, valid)[valid.indexOf(stored[boxIndex])] ?? '';
+  const labels = labelsOnBoxes(pseudonyms.get(entity.id) ?? '', valid, shortPseudonyms);
+  return labels[valid.indexOf(stored[boxIndex])] ?? { label: '' };
 }

@@ -7,9 +7,8 @@ import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocate
 import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
-import { isMarkInSight } from '#renderer/review/screen/in-sight.ts';
+import { isSelectedSeen } from '#renderer/review/screen/in-sight.ts';
 import { typedTextDetails } from '#renderer/review/screen/type-label.ts';
-import { deletedText, SHOWN_BEFORE_DELETION } from '#renderer/review/screen/undo-texts.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import { withCopies } from '../findings/listed-entities.ts';
@@ -49,7 +48,7 @@ export function usePageDeletion(
     selection.leaveSelection(new Set(going));
     findings.remove(going, options);
     emit('review-entities-deleted', { ids: going, countAsFp: !options.typeHidden, source });
-    pane.notice.value = deletedText(chosen.length);
+    pane.tellDeleted(chosen.length);
   }
 
   function openMenu(id: string, { clientX: x, clientY: y }: MouseEvent, boxIndex = 0): void {
@@ -134,15 +133,10 @@ export function usePageDeletion(
     if (answer === true) deleteEntities(ids, { everywhere: true });
   }
 
-  /** What the user has scrolled away from is shown first. */
   async function deleteByKeyboard(): Promise<void> {
     const id = selection.selectedEntityId.value;
-    if (contextMenu.value) return deleteHere();
-    if (!id) return;
-    const surface = pane.surface.value;
-    if (!isMarkInSight(surface?.scrollElement(), id) && (await surface?.scrollToEntity(id)))
-      pane.notice.value = SHOWN_BEFORE_DELETION;
-    else deleteEntities([id], { source: 'single' });
+    if (contextMenu.value) deleteHere();
+    else if (id && (await isSelectedSeen(selection, pane))) deleteEntities([id], { source: 'single' });
   }
 
   return {

@@ -3,6 +3,7 @@ import { computed } from 'vue';
 import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import { type PreviewMaskingEmit, usePreviewMasking } from '#renderer/review/screen/preview-masking.ts';
 import type { StepRecorder } from '#renderer/review/screen/undo.ts';
+import { shortPseudonymsOf } from '#shared/geometry/short-pseudonyms.ts';
 import type { PageReviewEmit, PageReviewProps, PageReviewSettings } from '../page-review-contract.ts';
 import type { MaskPreview } from '../surface-contract.ts';
 import type { PageFindings } from './findings.ts';
@@ -34,25 +35,29 @@ export function usePageMasking(
   });
   const { isPreviewMode, hasVisitedPreview, enablePseudonymization, pseudonyms } = shared;
 
-  function tokensById(): Map<string, string> {
+  function shownPseudonyms(): Omit<MaskPreview, 'maskStyle'> {
     const tokens = new Map<string, string>();
-    if (!enablePseudonymization.value) return tokens;
+    const named: { text: string; pseudonym: string }[] = [];
+    if (!enablePseudonymization.value) return { pseudonyms: tokens, shortPseudonyms: new Map() };
     for (const { id, type, text, meta, startOffset } of findings.masked.value) {
       // Without an entry the lookup answers with the text itself.
       const hasEntry = pseudonyms.pseudonymEntries.value.has(makePseudonymKey(type, text));
       const token = hasEntry && pseudonyms.lookupPseudonym(type, text, meta, startOffset);
-      if (token) tokens.set(id, token);
+      if (!token) continue;
+      tokens.set(id, token);
+      named.push({ text, pseudonym: token });
     }
-    return tokens;
+    return { pseudonyms: tokens, shortPseudonyms: shortPseudonymsOf(named) };
   }
 
   const preview = computed((): MaskPreview | null =>
-    isPreviewMode.value ? { maskStyle: pseudonyms.reviewMaskStyle.value, pseudonyms: tokensById() } : null,
+    isPreviewMode.value ? { maskStyle: pseudonyms.reviewMaskStyle.value, ...shownPseudonyms() } : null,
   );
 
   function settings(): PageReviewSettings {
     return {
       hasVisitedPreview: hasVisitedPreview.value,
+      ...(shared.modeBeforePreview.value && { modeBeforePreview: shared.modeBeforePreview.value }),
       enablePseudonymization: enablePseudonymization.value,
       pseudonymStyle: pseudonyms.pseudonymStyle.value,
       pseudonymTypeActions: { ...pseudonyms.pseudonymTypeActions.value },

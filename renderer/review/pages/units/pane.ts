@@ -4,11 +4,10 @@ import { computed, shallowRef } from 'vue';
 import { holdsFindings } from '#renderer/review/components/recognition/recognition-status.ts';
 import type { ToolbarStatusResult } from '#renderer/review/components/toolbar/toolbar-types.ts';
 import { pagesBlockedBy } from '#renderer/review/screen/blocked-by.ts';
+import { NOTICE_MS, type useNotice } from '#renderer/review/screen/notice.ts';
 import { clamp } from '#shared/numbers.ts';
 import type { PageReviewProps } from '../page-review-contract.ts';
 import type { AdjustTarget, MetricsByPage, PageSurfaceHandle } from '../surface-contract.ts';
-
-export const NOTICE_MS = 5000;
 
 export interface ZoomBounds {
   least: number;
@@ -18,7 +17,11 @@ export interface ZoomBounds {
   multiplies?: boolean;
 }
 
-export function usePagePane(props: PageReviewProps, zoomBounds: ZoomBounds) {
+export function usePagePane(
+  props: PageReviewProps,
+  zoomBounds: ZoomBounds,
+  messages: ReturnType<typeof useNotice>,
+) {
   const surface = shallowRef<PageSurfaceHandle | null>(null);
   /** Pixels for a page unit; null lets the surface fit the page. */
   const zoom = shallowRef<number | null>(null);
@@ -28,13 +31,12 @@ export function usePagePane(props: PageReviewProps, zoomBounds: ZoomBounds) {
   const isRendered = shallowRef(false);
   const isSearchOpen = shallowRef(false);
   const adjusting = shallowRef<AdjustTarget | null>(null);
-  const notice = refAutoReset('', NOTICE_MS);
   const warning = refAutoReset('', NOTICE_MS);
   const dismissal = createEventHook();
 
   const noticeStatus = computed((): ToolbarStatusResult | null => {
     if (warning.value) return { kind: 'warning', text: warning.value };
-    return notice.value ? { kind: 'success', text: notice.value } : null;
+    return messages.noticeStatus.value;
   });
 
   function zoomBy(steps: 1 | -1): void {
@@ -62,7 +64,8 @@ export function usePagePane(props: PageReviewProps, zoomBounds: ZoomBounds) {
     ),
     isSearchOpen,
     adjusting,
-    notice,
+    notice: messages.notice,
+    tellDeleted: messages.tellDeleted,
     warning,
     noticeStatus,
     dismiss,

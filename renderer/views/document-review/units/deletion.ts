@@ -10,10 +10,9 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
 import { useReviewSelectionOps } from '#renderer/review/model/units/selection-ops.ts';
 import type { Feedback } from '#renderer/review/screen/feedback.ts';
-import { isMarkInSight } from '#renderer/review/screen/in-sight.ts';
+import { isSelectedSeen } from '#renderer/review/screen/in-sight.ts';
 import { asRejected } from '#renderer/review/screen/review-state.ts';
 import { typedTextDetails } from '#renderer/review/screen/type-label.ts';
-import { deletedText, SHOWN_BEFORE_DELETION } from '#renderer/review/screen/undo-texts.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
@@ -39,7 +38,7 @@ interface Needs {
   findings: Findings;
   selection: ReviewSelection;
   feedback: Feedback;
-  pane: Pick<Pane, 'notice' | 'surface'>;
+  pane: Pick<Pane, 'notice' | 'surface' | 'tellDeleted'>;
 }
 
 interface DeletionOptions {
@@ -131,7 +130,7 @@ export function useDeletion(
     if (saveFeedback) reportRejected(going, note);
     emit('review-entities-deleted', { ids: [...goingIds], countAsFp: !typeHidden, source });
     findings.edit(list, typeHidden ? 0 : -going.filter(isUserAddedEntity).length);
-    pane.notice.value = deletedText(chosen.length);
+    pane.tellDeleted(chosen.length);
     if (!findings.isMarkdown.value) tellOfPlacesStillMasked(going);
     return chosen.length;
   }
@@ -227,17 +226,9 @@ export function useDeletion(
     replaceEntities: (list) => findings.edit(list),
   });
 
-  /** What the user has scrolled away from is shown first. */
   async function deleteByKeyboard(): Promise<void> {
-    const id = selection.selectedEntityId.value;
-    if (contextMenu.value) return markAsFP();
-    if (!id) return;
-    const surface = pane.surface.value;
-    if (!isMarkInSight(surface?.scrollElement(), id) && (await surface?.scrollToEntity(id))) {
-      pane.notice.value = SHOWN_BEFORE_DELETION;
-      return;
-    }
-    ofSelection.deleteSelectedEntityByKeyboard();
+    if (contextMenu.value) markAsFP();
+    else if (await isSelectedSeen(selection, pane)) ofSelection.deleteSelectedEntityByKeyboard();
   }
 
   return {

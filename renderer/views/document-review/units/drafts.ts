@@ -107,6 +107,7 @@ export function useDrafts(props: DocumentReviewProps, { findings, masking, pane,
     masking.removeHeaderFooter.value = draft.removeHeaderFooter !== false;
     masking.removeImages.value = !!draft.removeImages;
     masking.isPreviewMode.value = !!draft.isPreviewMode;
+    masking.modeBeforePreview.value = draft.modeBeforePreview;
     masking.hasVisitedPreview.value = !!(draft.hasVisitedPreview || draft.isPreviewMode);
     masking.enablePseudonymization.value = !!draft.enablePseudonymization;
     masking.exportMaskingMode.value = draft.exportMaskingMode ?? 'partial';

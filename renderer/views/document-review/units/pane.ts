@@ -1,6 +1,6 @@
 // The document on the screen: which surface draws it, how large, and the short message above it.
-import { refAutoReset } from '@vueuse/core';
 import { computed, nextTick, ref, shallowRef, watch } from 'vue';
+import type { useNotice } from '#renderer/review/screen/notice.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { clamp } from '#shared/numbers.ts';
 import type { DocumentReviewProps, ReviewViewport } from '../review-contract.ts';
@@ -9,9 +9,12 @@ import type { Findings } from './findings.ts';
 
 export const ZOOM_BOUNDS = { min: 60, max: 300 };
 const ZOOM_STEP = 1.2;
-const NOTICE_MS = 5000;
 
-export function usePane(props: DocumentReviewProps, findings: Findings) {
+export function usePane(
+  props: DocumentReviewProps,
+  findings: Findings,
+  messages: ReturnType<typeof useNotice>,
+) {
   const toast = useToastStore();
   const surface = shallowRef<SurfaceHandle | DocxSurfaceHandle | null>(null);
   const zoomPercent = ref(100);
@@ -20,7 +23,6 @@ export function usePane(props: DocumentReviewProps, findings: Findings) {
   const isDrawing = ref(false);
   const isSafeMode = ref(false);
   const isDocxRendered = ref(false);
-  const notice = refAutoReset('', NOTICE_MS);
   const showsDocx = computed(
     () => !findings.isMarkdown.value && !!props.docxBuffer?.byteLength && !isSafeMode.value,
   );
@@ -92,7 +94,7 @@ export function usePane(props: DocumentReviewProps, findings: Findings) {
     isDocxRendered,
     showsDocx,
     isReady,
-    notice,
+    ...messages,
     setZoom,
     zoomBy,
     onDocxFailure,

@@ -4,7 +4,7 @@ import { computed, nextTick, type Ref } from 'vue';
 import type { BlockedBy, ToolbarStatusResult } from '#renderer/review/components/toolbar/toolbar-types.ts';
 import type { PageMasking } from '#renderer/review/pages/units/masking.ts';
 import type { PageState } from '#renderer/review/pages/units/page-state.ts';
-import { NOTICE_MS } from '#renderer/review/pages/units/pane.ts';
+import { NOTICE_MS } from '#renderer/review/screen/notice.ts';
 
 interface Needs {
   pages: PageState;

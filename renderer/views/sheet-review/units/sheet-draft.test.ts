@@ -7,6 +7,8 @@ import { withoutMarks } from '../draft/entry-edits.ts';
 import { modeWork } from '../draft/pseudonym-sync.ts';
 import { createExcelReviewDraft } from '../draft/review-draft.ts';
 import type { SheetReviewProps } from '../sheet-review-contract.ts';
+import type { Marking } from './marking.ts';
+import { useSheetPreview } from './preview.ts';
 import { useSheetDraft } from './sheet-draft.ts';
 
 const names = ['张三', '李四', '王五'];
@@ -56,4 +58,23 @@ it('a change of all marks is whole for whoever needs the draft meanwhile, and so
   await state.undo(() => true);
   expect(replacements()).toEqual(before);
   expect(state.draft.value.exportMode).toBe('custom_pseudonym');
+});
+
+it('a look at the preview changes nothing, and what is chosen there stays', async () => {
+  const state = openReview();
+  await state.settled();
+  const preview = useSheetPreview({} as SheetReviewProps, () => {}, state, {} as Marking);
+  const looks = async (act = () => {}) => {
+    preview.setPreviewMode(true, { applyEntryDefaults: true });
+    await state.settled();
+    expect(preview.mode.value).toBe('selective-pseudo');
+    act();
+    await state.settled();
+    preview.setPreviewMode(false);
+    await state.settled();
+    return state.draft.value;
+  };
+  expect(await looks()).toMatchObject({ exportMode: 'custom_pseudonym', hasVisitedPreview: false });
+  const chosen = await looks(() => preview.setTypeAction('name_cn', 'full_star'));
+  expect(chosen).toMatchObject({ exportMode: 'selective_pseudonym', hasVisitedPreview: true });
 });

@@ -2,7 +2,9 @@ import { defineStore } from 'pinia';
 import { nextTick, ref, shallowRef } from 'vue';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { useEntityScope } from '#renderer/workbench/detection/entity-scope.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { ENTITY_TYPE_CHOICES } from '#renderer/workbench/documents/entity-choices.ts';
 import { showFlowNotice, showToast } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
@@ -21,6 +23,7 @@ export const useExportResult = defineStore('export-result', () => {
   const activeReview = useActiveReview();
   const reviewFile = useSaving();
   const snapshot = useSnapshot();
+  const scope = useEntityScope();
 
   const result = shallowRef<ExportResult | null>(null);
   const reviewFileActionRequired = ref(false);
@@ -144,6 +147,13 @@ export const useExportResult = defineStore('export-result', () => {
     else if (!reviewFileActionRequired.value && isClean()) await close();
   }
 
+  function searchedTypesOf(exported: readonly { id: string }[]): string[] {
+    const written = new Set(exported.map(({ id }) => id));
+    const items = documents.batchItems.filter(({ id }) => written.has(id));
+    const searched = new Set(items.flatMap(scope.searchedTypesOf));
+    return ENTITY_TYPE_CHOICES.filter(({ id }) => searched.has(id)).map(({ label }) => label);
+  }
+
   const writeReport = () =>
     whileSaving('report', async () => {
       if (!result.value) return;
@@ -155,7 +165,7 @@ export const useExportResult = defineStore('export-result', () => {
           .map(({ fileName }) => ({ fileName, success: false })),
       ].map((file) => ({ ...file, fileName: names?.pathOf(file.fileName) ?? file.fileName }));
       const answer = await pelno()
-        .desensitization.generateReports({ results, outputDir })
+        .desensitization.generateReports({ results, outputDir, enabledRules: searchedTypesOf(items) })
         .catch(() => null);
       if (answer?.success) showToast('脱敏报告已保存到导出目录');
       else showToast('脱敏报告未能生成，请检查导出目录后重试', 'error');

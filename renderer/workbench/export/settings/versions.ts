@@ -18,7 +18,7 @@ import {
 import { textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { leavesWithMarkdown, setMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 import type { CopyFormat } from '#renderer/workbench/kinds/export/text-copies.ts';
-import { setItemExportMode } from '#renderer/workbench/unified/document-settings.ts';
+import { keepPreviewedMode, setItemExportMode } from '#renderer/workbench/unified/document-settings.ts';
 
 export interface Version {
   draft: FindingsDraft | null;
@@ -52,6 +52,7 @@ export function versionsOf(item: BatchItem, choice: ExportOptionsSelection): Ver
     const draft = findingsDraftOf(item);
     return [{ draft }, ...copies.map((copy) => ({ draft, copy }))];
   }
+  keepPreviewedMode(item);
   if (item.retainSourceWatermarks !== choice.retainSourceWatermarks) {
     item.retainSourceWatermarks = choice.retainSourceWatermarks;
     useDocuments().markChanged(item);
@@ -62,8 +63,9 @@ export function versionsOf(item: BatchItem, choice: ExportOptionsSelection): Ver
   const texts = copies.map((copy) => ({ draft: inCopies, copy, suffix: textSuffixOf(copy, inCopies) }));
   const pages: Version[] = [];
   if (choice.redact) pages.push({ draft: plain, suffix: choice.redactPseudo ? '_遮盖' : '_已脱敏' });
-  // By its name too nobody takes it for the plain version.
-  if (choice.redactPseudo) pages.push({ draft, suffix: '_遮盖假名化' });
+  // One that leaves alone has the name that every masked file has.
+  const isAlone = !choice.redact && texts.length === 0;
+  if (choice.redactPseudo) pages.push({ draft, suffix: isAlone ? '_已脱敏' : '_遮盖假名化' });
   return [...pages, ...texts];
 }
 

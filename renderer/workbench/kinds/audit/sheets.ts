@@ -17,6 +17,7 @@ import { loadExcelDocument } from '#renderer/workbench/kinds/tables/table-sessio
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { foldFullWidth } from '#shared/entities/identity-text.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
 import { type ExcelAuditHit, searchExcelCells } from '#shared/tables/cell-audit.ts';
 import {
@@ -40,10 +41,32 @@ const TELLING_SUM = /^(?:\d{5}|(?=\d{4})\d{2,}(?:\.\d*)?[1-9])/;
 
 const WRITTEN_SUM = /^\d{1,3}(?:,\d{3})+(?:\.\d+)?$|^\d+\.\d\d$/;
 
+function sumOf(text: string): number | undefined {
+  const { number, scaleExp } = parseAmountText(WRITTEN_SUM.test(text) ? `${text}元` : text) ?? {};
+  return number ? Number(`${number}e${scaleExp}`) : undefined;
+}
+
+/** 350000元, 35万, 叁拾伍万元整. 35万股 are no money. */
+const SUM_IN_TEXT =
+  /(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?(?:[亿万千百]?元|[亿万](?!\p{Script=Han}))|[零〇一壹二贰两三叁四肆五伍六陆七柒八捌九玖十拾百佰千仟万亿]+[元圆][零一壹二贰三叁四肆五伍六陆七柒八捌九玖角分整正]*/gu;
+
+const writtenSums = new WeakMap<SearchedBook, ReadonlyMap<number | undefined, Set<string>>>();
+
+/** In which ways a book in memory writes the same sum within its texts. */
+function sameSumsIn(book: SearchedBook, text: string): string[] {
+  let known = writtenSums.get(book);
+  if (!known) {
+    const forms = new Set(readFormOf(book).match(SUM_IN_TEXT));
+    known = new Map([...groupBy(forms, sumOf)].map(([sum, same]) => [sum, new Set(same)]));
+    writtenSums.set(book, known);
+  }
+  const sum = sumOf(text);
+  return sum === undefined ? [] : [...(known.get(sum) ?? [])].filter((form) => form !== comparisonForm(text));
+}
+
 /** 8万元 and 80,000.00 stand in a table as 80000, too. */
 function sumsInCells(text: string): string[] {
-  const { number = '', scaleExp = 0 } = parseAmountText(WRITTEN_SUM.test(text) ? `${text}元` : text) ?? {};
-  const sum = Number(`${number}e${scaleExp}`);
+  const sum = sumOf(text) ?? 0;
   if (!TELLING_SUM.test(String(sum))) return [];
   const grouped = (decimals: number) => sum.toLocaleString('en-US', { minimumFractionDigits: decimals });
   return [...new Set([String(sum), sum.toFixed(2), grouped(0), grouped(2)])].filter((form) => form !== text);
@@ -61,13 +84,18 @@ async function hitsOf(
   if (!book.paged) {
     const hits = searchExcelCells(book, entities, text, type);
     if (normalizeEntityType(type) !== 'contract_amount') return hits;
-    const fillsItsCell = ({ sheetId, cellRef, start, end }: ExcelAuditHit) =>
-      start === 0 && end === cellTextsOf(book).get(tableCellKey(sheetId, cellRef))?.length;
+    const textOf = ({ sheetId, cellRef }: ExcelAuditHit) =>
+      cellTextsOf(book).get(tableCellKey(sheetId, cellRef)) ?? '';
+    const fillsItsCell = (hit: ExcelAuditHit) => hit.start === 0 && hit.end === textOf(hit).length;
+    const isWhole = (hit: ExcelAuditHit) => !/\d[.,]?$/.test(textOf(hit).slice(0, hit.start));
+    const find = (sum: string) => searchExcelCells(book, entities, sum, type);
     const sums = sumsInCells(text).filter((sum) => readFormOf(book).includes(sum));
-    return [
+    const all = [
       ...hits,
-      ...sums.flatMap((sum) => searchExcelCells(book, entities, sum, type).filter(fillsItsCell)),
+      ...sums.flatMap((sum) => find(sum).filter(fillsItsCell)),
+      ...sameSumsIn(book, text).flatMap((sum) => find(sum).filter(isWhole)),
     ];
+    return [...new Map(all.map((hit) => [hit.id, hit])).values()];
   }
   const request = { sessionId: document.sessionId, entities, text, type };
   const answer = successOf(await runExcelOperation(pelno().excel, 'audit', request, signal));
@@ -157,7 +185,9 @@ export const EXCEL_AUDIT: DocumentAudit<ExcelReviewDraft, SheetAuditPlace> = {
     const book = item.excelDocument?.book;
     if (!book || book.paged) return !book;
     const form = unmarkedFormOf(book, sheetDraftOf(item)?.entities ?? NO_MARKS);
-    return [text, ...sumsInCells(text)].some((one) => form.includes(comparisonForm(one)));
+    return [text, ...sumsInCells(text), ...sameSumsIn(book, text)].some((one) =>
+      form.includes(comparisonForm(one)),
+    );
   },
 
   async readText(item) {

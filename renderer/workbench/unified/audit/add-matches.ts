@@ -14,6 +14,8 @@ export interface ReadableText extends TypedText {
   places: readonly ProjectAuditMatch[];
   /** 安宁, a witness of another document, may be a mere word there. */
   isDoubtful?: true;
+  /** Where the user has deleted it. */
+  isDeleted?: true;
   /** Only in tables whose sums stay readable by the user's own choice of types: whoever gets them works with these. */
   isTableSum?: true;
 }

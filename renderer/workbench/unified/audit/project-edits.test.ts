@@ -10,6 +10,7 @@ import {
   type BatchItem,
   createBatchItem,
   type ReviewableKind,
+  sheetDraftOf,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useReviewRules } from '#renderer/workbench/documents/review-rules.ts';
@@ -20,6 +21,7 @@ import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PlacedBox } from '#shared/geometry/boxes.ts';
+import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { useProjectNotice } from '../project-notice.ts';
@@ -369,8 +371,10 @@ test('what one document masks leaves no other one readable without a question, h
 
   const stopped = gate.settleReadableTexts(stage, leaving, true);
   const inPicture = '判决.docx';
-  const missed = [inPicture, '答辩.md', '合同.pdf', '照片.png', '名单.xlsx'];
-  expect(await asked()).toEqual([['张三丰', ...missed], missedInSheet]);
+  const missed = [inPicture, '合同.pdf', '照片.png', '名单.xlsx'];
+  const deleted = ['张三丰', '答辩.md'];
+  expect(await asked()).toEqual([['张三丰', ...missed], deleted, missedInSheet]);
+  expect(gate.question?.map(({ isDeleted = false }) => isDeleted)).toEqual([false, true, false]);
   gate.answer(null);
   expect(await stopped).toBe(false);
 
@@ -381,7 +385,7 @@ test('what one document masks leaves no other one readable without a question, h
   expect(countIn(items, '张三丰')).toEqual([1, 0, 2, 1, 0]);
 
   const kept = gate.settleReadableTexts(stage, leaving, true);
-  expect(await asked()).toEqual([['张三丰', inPicture, '答辩.md', '名单.xlsx'], missedInSheet]);
+  expect(await asked()).toEqual([['张三丰', inPicture, '名单.xlsx'], deleted, missedInSheet]);
   gate.answer([]);
   expect(await kept).toBe(true);
   expect(await gate.settleReadableTexts(stage, leaving, true)).toBe(true);
@@ -493,6 +497,34 @@ test('a table is held against its own marks, and against sums that other documen
   expect(await kept()).toEqual([false, true]);
   searchSums(true);
   expect(await kept()).toEqual([false, false]);
+});
+
+test('a sum that is to be masked goes in whatever way a table writes it', async () => {
+  const { items } = startProject();
+  const texts = [
+    '350,000元',
+    '350000',
+    '借款350000元，已还',
+    '共35万元',
+    '叁拾伍万元整',
+    '1350000元',
+    '35万股',
+  ];
+  const cells = texts.map((text, row) => ({ ...cell(`A${row + 1}`, text), row }));
+  const { excelDocument } = items.sheet;
+  excelDocument!.book = { ...excelDocument!.book, sheets: [{ ...emptySheet('1', '目录', ''), cells }] };
+  const sum = found('350,000元', 0, { type: 'contract_amount' });
+  add('合同.docx', 'docx', { documentText: '350,000元' }, [sum]);
+  const stage: Stage = async (_text, _waitsFor, step) => step();
+  const asking = useReadableTexts();
+  const settled = asking.settleReadableTexts(stage, [items.sheet], true);
+  await expect.poll(() => asking.question?.map(({ places }) => places.length)).toEqual([5]);
+  asking.answer(asking.question);
+  expect(await settled).toBe(true);
+  const masked = selectedExcelEntities(sheetDraftOf(items.sheet)!.entities);
+  expect(masked.map(({ text }) => text).sort()).toEqual(
+    ['350,000元', '350000', '350000元', '35万元', '叁拾伍万元整'].sort(),
+  );
 });
 
 test('a Latin name that detection has missed in capitals is asked about where it was found in other letters', async () => {

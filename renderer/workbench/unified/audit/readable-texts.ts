@@ -68,8 +68,10 @@ function maskedTextsOf(items: readonly ReviewedItem[]): Map<string, MaskedText> 
   return texts;
 }
 
-/** "touched": added or deleted by the user, perhaps at some of its places only. "hidden": with all of its type. */
-type KnownText = 'found' | 'touched' | 'hidden';
+/** "added", "deleted": by the user, perhaps at some of its places only. "hidden": with all of its type. */
+type KnownText = 'found' | 'added' | 'deleted' | 'hidden';
+
+const isTouchedText = (state?: KnownText) => state === 'added' || state === 'deleted';
 
 function knownTextsOf(item: ReviewedItem): Map<string, KnownText> {
   const known = new Map<string, KnownText>();
@@ -77,8 +79,10 @@ function knownTextsOf(item: ReviewedItem): Map<string, KnownText> {
     if (isDeletedInTurn(entity)) continue;
     const form = auditComparisonForm(entity.text);
     if (isHiddenByType(entity)) known.set(form, known.get(form) ?? 'hidden');
-    else if (entity.deleted || isUserAddedEntity(entity)) known.set(form, 'touched');
-    else if (known.get(form) !== 'touched') known.set(form, 'found');
+    else if (entity.deleted) known.set(form, 'deleted');
+    else if (known.get(form) === 'deleted') continue;
+    else if (isUserAddedEntity(entity)) known.set(form, 'added');
+    else if (known.get(form) !== 'added') known.set(form, 'found');
   }
   return known;
 }
@@ -220,6 +224,7 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
     .sort(([a], [b]) => b.length - a.length);
   const sure = new Map<string, ProjectAuditMatch[]>();
   const doubtful = new Map<string, ProjectAuditMatch[]>();
+  const deleted = new Map<string, ProjectAuditMatch[]>();
   const found: Search[] = [];
   const listed = new Set<string>();
   /** For each document the characters of longer texts: 晓雯 of 顾晓雯 alone would leave her surname. */
@@ -231,7 +236,7 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
     const { item, form, wanted, state, judged, isDoubtful, isPartlyMarked, asWord } = one;
     const { text, type, isByHand } = wanted;
     const { audit } = kindOf(item);
-    const isTouched = state === 'touched';
+    const isTouched = isTouchedText(state);
     await nextSlice();
     if (!isByHand && !isTouched && audit.mentions?.(item, text) === false) return;
     const { places } = await audit.find(item, item.reviewDraft, { text, type });
@@ -262,7 +267,7 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
     // A Word file is masked by text: all of its places leave readable, or none. But a place can be spared.
     const isByPlace = item.fileKind !== 'docx' || isTouched || readable.every(isWord);
     for (const [placesOf, own] of [
-      [sure, readable.filter((place) => !isByPlace || !isWord(place))],
+      [state === 'deleted' ? deleted : sure, readable.filter((place) => !isByPlace || !isWord(place))],
       [doubtful, readable.filter((place) => isByPlace && isWord(place))],
     ] as const) {
       if (own.length > 0) placesOf.set(form, [...(placesOf.get(form) ?? []), ...own]);
@@ -285,23 +290,25 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
       const isDoubtful =
         use === 'doubtful' ||
         (isPartlyMarked && !mindsCase(wanted)) ||
-        (state !== 'touched' && !wanted.isByHand && BARE_NUMBER.test(form));
+        (!isTouchedText(state) && !wanted.isByHand && BARE_NUMBER.test(form));
       const one = { item, form, wanted, state, isDoubtful, isPartlyMarked, asWord };
       if (isFound && !isPartlyMarked && !mindsCase(wanted)) found.push(one);
       else await search(isFound ? { ...one, judged } : one);
     }
   }
   for (const one of found) {
-    if (sure.get(one.form)?.length || doubtful.get(one.form)?.length) await search(one);
+    if ([sure, doubtful, deleted].some((placesOf) => placesOf.has(one.form))) await search(one);
   }
   const keepsSums = new Set(items.flatMap((item) => (leavesSumsReadable(item) ? item.id : [])));
   return texts.flatMap(([form, { text, type }]): ReadableText[] => {
     const places = sure.get(form) ?? [];
     const perhaps = doubtful.get(form) ?? [];
+    const left = deleted.get(form) ?? [];
     const isTableSum = isSum(type) && places.every(({ fileId }) => keepsSums.has(fileId));
     return [
       ...(places.length > 0 ? [{ text, type, places, ...(isTableSum && { isTableSum }) }] : []),
       ...(perhaps.length > 0 ? [{ text, type, places: perhaps, isDoubtful: true as const }] : []),
+      ...(left.length > 0 ? [{ text, type, places: left, isDeleted: true as const }] : []),
     ];
   });
 }

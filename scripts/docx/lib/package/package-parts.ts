@@ -3,6 +3,7 @@ import { parseXml, serializeXml, type XmlDocument } from '#main/base/xml/xml-tre
 import { packZip } from '#main/base/zip/zip-writer.ts';
 import { isCompoundFile } from '#main/office/reading/compound-file.ts';
 import { openOfficeArchive } from '#main/office/reading/docx-package.ts';
+import { type PartSource, usedEntries } from '#main/office/reading/part-roles.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
 import { MaskingError } from '../masking-error.ts';
 
@@ -30,24 +31,54 @@ function refuseCompoundFile(data: Buffer): void {
   throw new MaskingError('LEGACY_WORD', '文件实际为旧版 .doc 格式，请用 Word 另存为 .docx 后再导入。');
 }
 
-export function openPackage(data: Buffer): PackageParts {
+/**
+ * Of a file that is written anew in any case. What another program has put into it, and nobody can read, is left out;
+ * without this it makes the file unreadable.
+ */
+interface OpeningOptions {
+  leavesOutUnused?: boolean;
+}
+
+export function openPackage(data: Buffer, { leavesOutUnused = false }: OpeningOptions = {}): PackageParts {
   refuseCompoundFile(data);
   try {
     const archive = openOfficeArchive(data);
     const parts: PackageParts = new Map();
+    const faults = new Map<string, unknown>(archive.faults);
     for (const entry of archive.entries.values()) {
       const { name, modified, isCompressed } = entry;
-      parts.set(name, {
-        name,
-        data: name.endsWith('/') ? Buffer.alloc(0) : archive.read(entry),
-        modified,
-        isCompressed,
-      });
+      try {
+        const data = name.endsWith('/') ? Buffer.alloc(0) : archive.read(entry);
+        const part: PackagePart = { name, data, modified, isCompressed };
+        // Every pass follows the relationships, also those of parts that nothing leads to.
+        if (leavesOutUnused && /\.rels$/i.test(name)) treeOf(part);
+        parts.set(name, part);
+      } catch (error) {
+        faults.set(name, error);
+      }
     }
+    if (faults.size > 0) refuseFaults(parts, faults, leavesOutUnused);
     return parts;
   } catch (error) {
-    throw explainZipError(error);
+    throw error instanceof MaskingError ? error : explainZipError(error);
   }
+}
+
+function refuseFaults(
+  parts: PackageParts,
+  faults: ReadonlyMap<string, unknown>,
+  leavesOutUnused: boolean,
+): void {
+  const isUsed = leavesOutUnused ? usedEntries(partSourceOf(parts)) : () => true;
+  for (const [name, fault] of faults) if (isUsed(name)) throw fault;
+}
+
+export function partSourceOf(parts: PackageParts): PartSource {
+  const readXml = (name: string) => {
+    const part = parts.get(name);
+    return part && decodeXml(part.data);
+  };
+  return { names: [...parts.keys()], readXml };
 }
 
 function explainZipError(error: unknown): MaskingError {

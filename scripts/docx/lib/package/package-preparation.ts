@@ -4,15 +4,10 @@
 import { decodeXml, localName } from '#main/base/xml/xml-reader.ts';
 import { isElement, visitElements, type XmlElement, type XmlNode } from '#main/base/xml/xml-tree.ts';
 import { ANONYMOUS_REVIEWER } from '#main/office/reading/notes.ts';
-import {
-  type PartRole,
-  type PartSource,
-  readPartRoles,
-  resolveMainPartPath,
-} from '#main/office/reading/part-roles.ts';
+import { type PartRole, readPartRoles, resolveMainPartPath } from '#main/office/reading/part-roles.ts';
 import type { CommentHandlingMode } from '#shared/docx/masking-run.ts';
 import { logInfo } from '../progress.ts';
-import { type PackagePart, type PackageParts, treeOf } from './package-parts.ts';
+import { type PackagePart, type PackageParts, partSourceOf, treeOf } from './package-parts.ts';
 import {
   readRelationships,
   relationshipPartName,
@@ -23,21 +18,13 @@ import {
   targetPartName,
 } from './relationships.ts';
 
-function sourceOf(parts: PackageParts): PartSource {
-  const readXml = (name: string) => {
-    const part = parts.get(name);
-    return part && decodeXml(part.data);
-  };
-  return { names: [...parts.keys()], readXml };
-}
-
 export function mainPartName(parts: PackageParts): string {
-  return resolveMainPartPath(sourceOf(parts));
+  return resolveMainPartPath(partSourceOf(parts));
 }
 
 /** Role by role, and within one by name. */
 export function partsWithRole(parts: PackageParts, ...wanted: PartRole[]): PackagePart[] {
-  const roles = [...readPartRoles(sourceOf(parts))];
+  const roles = [...readPartRoles(partSourceOf(parts))];
   return wanted.flatMap((one) => roles.filter(([, role]) => role === one).map(([name]) => parts.get(name)!));
 }
 

@@ -34,7 +34,7 @@ export async function restoreDocx(
   plan: RestorePlan,
 ): Promise<DocxRestoreStats> {
   const input = await readFile(inputPath);
-  const parts = openPackage(input);
+  const parts = openPackage(input, { leavesOutUnused: true });
   const stats = await restorePackage(parts, plan);
   if (stats.total_replacements > 0) await saveDocxPreservingParts(parts, outputPath);
   else if (resolve(inputPath) !== resolve(outputPath)) {
