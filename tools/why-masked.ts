@@ -1,6 +1,7 @@
 // The program behind `why.mjs`: detects as the application does and listens to the steps.
 import { readFile } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
+import { leastScoreOf } from '#main/engine/names/dropped/guesses.ts';
 import { disposeNerService } from '#main/engine/ner/ner-service.ts';
 import { listenToStages } from '#main/engine/stages.ts';
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
@@ -22,6 +23,9 @@ listenToStages((stage, before, after) => steps.push({ stage, before, after }));
 
 async function detect(): Promise<{ text: string; matches: PIIMatch[] }> {
   const engine = await new EngineFactory(null).forTask();
+  // Of pictures nothing is asked here.
+  engine.faceDetectionEnabled = false;
+  engine.qrCodeDetectionEnabled = false;
   const bytes = await readFile(file);
   const name = basename(file);
   const kind = extname(file).toLowerCase();
@@ -63,8 +67,13 @@ for (let start = text.indexOf(wanted); start >= 0; start = text.indexOf(wanted, 
     ({ before, after }) => at(before, span).length > 0 && at(after, span).length === 0,
   );
   if (drops.length === 0) console.log('   readable: no step has found anything here');
-  for (const { stage, before } of drops)
-    for (const match of at(before, span)) console.log(`   readable: ${stage} dropped ${describe(match)}`);
+  for (const { stage, before, after } of drops) {
+    for (const match of at(before, span)) {
+      const did = at(after, match.position).length > 0 ? 'took the place out of' : 'dropped';
+      const least = stage === 'dropGuesses' ? `, asked for ${leastScoreOf(match, text)}` : '';
+      console.log(`   readable: ${stage} ${did} ${describe(match)}${least}`);
+    }
+  }
 }
 if (places === 0) console.log(`The text of this document doesn't hold "${wanted}".`);
 disposeNerService();

@@ -9,18 +9,20 @@ import { resolve } from 'node:path';
 import { backEndEntries, buildBackEnd } from './build.mjs';
 import { makeBuildFolder } from './build-folder.mjs';
 
-const [file, text] = process.argv.slice(2);
-if (!file || !text) {
+const [path, text] = process.argv.slice(2);
+if (!path || !text) {
   console.error('usage: node tools/why.mjs FILE TEXT');
   process.exit(2);
 }
+const file = resolve(path);
+process.chdir(resolve(import.meta.dirname, '..'));
 const folder = makeBuildFolder('why');
 try {
   await buildBackEnd(folder, [...backEndEntries(), 'tools/why-masked.ts']);
   const program = resolve(folder, 'tools/why-masked.js');
   const env = { ...process.env, NODE_ENV: 'production', MORVEK_DIST: folder };
   process.exitCode =
-    spawnSync(process.execPath, [program, resolve(file), text], { stdio: 'inherit', env }).status ?? 1;
+    spawnSync(process.execPath, [program, file, text], { stdio: 'inherit', env }).status ?? 1;
 } finally {
   rmSync(folder, { recursive: true, force: true });
 }

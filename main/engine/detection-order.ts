@@ -74,9 +74,9 @@ export const addLearned: Stage = (matches, { engine, text }) => engine.applyLear
 export const dropSkipped: Stage = (matches, { engine }) => engine.applyWorkspaceForceSkip(matches);
 
 /** Here and not with the model's other findings: a PDF is read by pages, and another page may name the company in full. */
-const dropGuesses: Stage = (matches, { isTable }) =>
+const dropGuesses: Stage = (matches, { text, isTable }) =>
   // A ledger calls its customers 泰盛 and 恒运达, and no sentence says what they are.
-  isTable ? matches : withOneType(withoutGuesses(matches));
+  isTable ? matches : withOneType(withoutGuesses(matches, text));
 
 const endNames: Stage = (matches, { text, isTable }) =>
   isTable ? matches : withoutWordsBehind(text, matches);

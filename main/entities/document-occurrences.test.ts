@@ -108,6 +108,8 @@ describe('completeDocumentEntityOccurrences', () => {
       });
     expect(added(text, [firm('大地')])).toHaveLength(3);
     expect(added('苏州供货，苏州市场', [{ ...firm('大地'), original: '苏州' }])).toEqual([]);
+    // The model took a part of a word for a firm.
+    expect(added('苏州方，苏州方言', [firm('苏州方')])).toEqual(['苏州方']);
   });
 
   it('replaces shorter finds of the same kind and nothing else', () => {

@@ -16,7 +16,7 @@ import { isSureFinding, withoutLoneGuesses } from './matches/sure-finding.ts';
 import { GENERIC_ORG_SURFACES, orgPropagationContext } from './organisations/org-surface-tiers.ts';
 import { isPlainWord } from './people/person-places.ts';
 import { isCitedAuthor, isForeignName } from './people/transliterated-names.ts';
-import { isBetweenWords, type PlaceTest, repeatedNameTest } from './people/word-names.ts';
+import { isBesideWord, isWholeWord, type PlaceTest, repeatedNameTest } from './people/word-names.ts';
 import { cutsLatinWord } from './word-matching.ts';
 
 // An entity that was recognised with confidence in one place is hidden wherever the document repeats it.
@@ -168,7 +168,9 @@ function placeTest(
   if (type !== 'org_name' || ORGANISATION_END.test(seedText)) return () => true;
   const isSure = isSureFinding(seed);
   // 大地 is a word as well: where a text tells of a firm of that name, 收到大地的货物 mostly means the firm.
-  return (text, span) => !isBetweenWords(text, span) && (isSure || !isPlainWord(text, span));
+  // Of 苏州方言 the model may have taken the first three characters for a firm.
+  const isPlace = !isSure && seed.meta?.ner?.score !== undefined ? isWholeWord : isBesideWord;
+  return (text, span) => isPlace(text, span) && (isSure || !isPlainWord(text, span));
 }
 
 type FindOccurrences = (seed: PIIMatch) => TextSpan[];

@@ -128,6 +128,12 @@ test.each([
     'Orchid Testing & Research Co., Ltd.（600991），证券代码：839921',
     ['+Orchid Testing & Research Co., Ltd.', '600991', '839921'],
   ],
+  [
+    'Orchid & Brune GmbH ("O&B") pays Juniper Vale Ltd (hereinafter the "JV"), Lanfeng Ltd ("BUYER"). O&B and JV agree.',
+    ['+Orchid & Brune GmbH', '+O&B', '+Juniper Vale Ltd', '+JV', '+Lanfeng Ltd', '+O&B', '+JV'],
+  ],
+  ['原告：单位，男，汉族。甲方：单位', ['单位']],
+  ['双方努力，一家有限责任公司，(1)青州努力贸易有限公司', ['+青州努力贸易有限公司']],
   ['与专家谈判。谈判由采购部组织，被告明明知道，董事会会议，无业，水泥到场后复核，周一到场', []],
 ])('what %j says itself to be a name', (text, names) => {
   expect(found(text)).toEqual(names);

@@ -11,12 +11,9 @@ export const ROLES: readonly string[] = words(`
   总经理 副董事长 董事长 执行董事 独立董事 董事 监事会主席 监事 财务总监 总监 财务负责人 经理 专家 财务 前台 理事长 秘书长 调查人 审批人 中介 老板娘 老板 女友 男友 会计 出纳
   股东 合伙人 司机 驾驶员 驾驶人 员工 职工 同事 工人 导游 秘书 助理 顾问 保安 保洁 业主 主管 班长 队长 师傅 徒弟 学生 老师 教师 导师 医生 护士 患者 房东 邻居 朋友 同学 厂长
   店长 站长 院长 校长 主任 科长 所长 妻子 丈夫 老婆 老公 前妻 前夫 父亲 母亲 长孙 孙子 孙女 外孙 外孙女 侄子 侄女 外甥 女婿 儿媳 嫂子 儿子 女儿 长子 次子 长女 次女 婚生子
+  承诺人 立据人 借款方 出借方 抵押人 出质人 质权人 立遗嘱人 赠与人 受赠人 受让人 转让人 投资人 权利人 产权人 投诉人 举报人 本名 原名 真名
   婚生女 哥哥 弟弟 姐姐 妹妹 叔叔 舅舅 岳父 岳母 媳妇 妹夫 姐夫 表哥 表弟 表姐 表妹 堂哥 堂弟 堂姐 堂妹 医师 麻醉师 领班 柜员 安全员 施工员 班组长 配偶 实际控制人 车主 警察 辅警 人事
 `).sort((a, b) => b.length - a.length);
-/** 三叔, 大姑, 表哥: a pattern */
-export const KIN = '[大二三四五六七八九幺小老堂表][叔伯姑姨舅婶嫂哥弟姐妹爷]';
-/** At the foot of a form, each in front of whoever has done it: 批准：郝  校对：沙. A pattern. */
-export const SIGNING_DUTIES = '批准|审批|审核|审定|复核|核准|校对|编制|制[单表图]|记账|经办|出纳';
 /** What stands behind the surname of somebody who is spoken of or to: 余经理. */
 export const TITLES: readonly string[] = words(`
   总监 总工 总裁 董事长 董事 经理 副总 主任 主管 主席 书记 支书 秘书 干事 会计 出纳 工程师 理事长 秘书长 护士长 厨师长 监理

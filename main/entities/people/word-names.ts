@@ -114,9 +114,14 @@ function meansPerson(text: string, span: TextSpan): boolean {
 
 const REACH = 4;
 
-/** 大成 in 最大成本: the end of one word and the beginning of the next. */
-export function isBetweenWords(text: string, { start, end }: TextSpan): boolean {
+/** How many ends of a place are those of words. */
+function countWordEnds(text: string, { start, end }: TextSpan): number {
   const from = Math.max(0, start - REACH);
   const starts = wordStarts(text.slice(from, end + REACH));
-  return !starts.has(start - from) && !starts.has(end - from);
+  return Number(starts.has(start - from)) + Number(starts.has(end - from));
 }
+
+/** But not 大成 in 最大成本: the end of one word and the beginning of the next. */
+export const isBesideWord = (text: string, span: TextSpan): boolean => countWordEnds(text, span) > 0;
+/** Nor 大成 in 大成功 */
+export const isWholeWord = (text: string, span: TextSpan): boolean => countWordEnds(text, span) === 2;

@@ -62,10 +62,14 @@ export function maskEmail(text: string): string {
   return `${maskedLocal}@${initial}***${ending}`;
 }
 
+/** 010 and 021, but 0535 */
+const AREA_CODE = /^(?:010|02\d|0\d{3}|\d{3})/;
+const COUNTRY_CODE = /^(?:00)?86(?=[1-9]\d{8,10}$)/;
+
 export function maskLandline(text: string): string {
-  const digits = digitsOf(text);
+  const digits = digitsOf(text).replace(COUNTRY_CODE, '0');
   if (digits.length < 10) return HIDDEN;
-  return `${digits.slice(0, digits.length === 12 ? 4 : 3)}-${HIDDEN}-${digits.slice(-4)}`;
+  return `${AREA_CODE.exec(digits)![0]}-${HIDDEN}-${digits.slice(-4)}`;
 }
 
 export function maskPlate(text: string): string {

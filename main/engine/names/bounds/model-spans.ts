@@ -3,6 +3,7 @@
 
 import { stripTitleBrackets } from '#main/engine/validators/org-noise.ts';
 import { BARE_ORG_WORDS } from '#main/entities/organisations/org-fragment-tests.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
 import { latinNameEnd } from '#main/entities/people/transliterated-names.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -28,7 +29,7 @@ const FORM_OF_ADDRESS = new RegExp(
     `[奶爷]{2}|[工师队局所老母父某氏](?![\\u4e00-\\u9fa5]{2}[厂店])|律(?!所))`,
 );
 
-/** 刘姐, 王医生, 小裘, 证人佘: one character alone could neither be masked nor looked for. */
+/** 刘姐, 王医生, 申屠总, 小裘, 证人佘: one character alone could neither be masked nor looked for. */
 function withTitle(text: string, { start, end }: TextSpan): TextSpan {
   const title = FORM_OF_ADDRESS.exec(text.slice(end, end + LONGEST_TITLE))?.[0];
   if (title) return { start, end: end + title.length };
@@ -65,12 +66,14 @@ export function namesSomething(text: string): boolean {
   );
 }
 
+const isSurname = (name: string): boolean => name.length === 1 || matchSurname(name, 'full') === name;
+
 /** Nothing for a span that holds no name. */
 export function boundsInText(text: string, type: string, span: TextSpan): TextSpan | undefined {
   const bare = withoutEdges(text, span);
   const whole = withWholeWords(
     text,
-    type === 'name_cn' && bare.end - bare.start === 1 ? withTitle(text, bare) : bare,
+    type === 'name_cn' && isSurname(text.slice(bare.start, bare.end)) ? withTitle(text, bare) : bare,
   );
   const end = type === 'name_cn' ? Math.max(whole.end, latinNameEnd(text, whole)) : whole.end;
   return namesSomething(text.slice(whole.start, end)) ? { start: whole.start, end } : undefined;

@@ -2,7 +2,6 @@
 
 import { SpanIndex, spanContains } from '#main/engine/text/span-index.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
-import { isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isModelMatch, orgMatch } from '../matches.ts';
 import { BEGINS_WITH_REGION } from './org-name-start.ts';
@@ -41,8 +40,7 @@ function besideSureFindings(text: string, shown: PIIMatch, sure: SpanIndex<PIIMa
   const isOutside = (match: PIIMatch) => match.type !== 'org_name' || !spanContains(position, match.position);
   if (sure.firstOverlapping(position, isOutside)) return undefined;
   const inner = sure.firstOverlapping(position);
-  // A name that the last check would refuse must not first take the place of what the model found in it.
-  if (!inner) return isValidOrgName(shown.original, shown.confidence) ? shown : undefined;
+  if (!inner) return shown;
   const { start, end } = inner.position;
   // 湘江早晨尚欠炎陵黄桃合作社: two names with words between them
   if (sure.firstOverlapping(position, (other) => other.position.start > end)) return undefined;

@@ -19,3 +19,12 @@ test.each([
   );
   expect(textsOf(withoutWordsBehind(text, found))).toEqual(names);
 });
+
+test('whoever the name model is sure of keeps his whole name beside somebody with a shorter one', () => {
+  const ner = { supported: true, type: 'name_cn', score: 1 };
+  const found = ['王小川', '王小', '王小', '王小'].map((name, index) => {
+    const match = matchAt('name_cn', name, index * 10);
+    return { ...match, meta: { ...match.meta, source: 'ner_direct' as const, ner } };
+  });
+  expect(textsOf(withoutWordsBehind('王小川驾驶该车。', found))[0]).toBe('王小川');
+});

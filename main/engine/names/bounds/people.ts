@@ -6,6 +6,8 @@ import { isFunctionWord } from '#main/engine/validators/name-span.ts';
 import { maskNameAfterFirst } from '#main/engine/validators/person-name.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { openToDoubt } from '../dropped/doubt.ts';
 import { asIntroduced } from '../matches.ts';
 
 const NAMES: ReadonlySet<string> = new Set(['name_cn', 'org_name']);
@@ -43,15 +45,18 @@ const FEWEST_PLACES = 3;
  * stands at many more.
  */
 export function withoutWordsBehind(text: string, matches: PIIMatch[]): PIIMatch[] {
-  const places = new Map<string, PIIMatch[]>();
-  for (const match of matches)
-    if (match.type === 'name_cn') places.set(match.original, [...(places.get(match.original) ?? []), match]);
+  const places = groupBy(
+    matches.filter(({ type }) => type === 'name_cn'),
+    ({ original }) => original,
+  );
+  // Where somebody is called 王小 and somebody else 王小川, the model is sure of both.
+  const isDoubtful = openToDoubt(matches);
   const goesOn = ({ position: { end } }: PIIMatch) =>
     /[\u4e00-\u9fa5]/.test(text.charAt(end)) && !isFunctionWord(text, end);
   const isRunOn = (name: string, found: readonly PIIMatch[]) =>
     /^[\u4e00-\u9fa5]{3}$/.test(name) &&
     (places.get(name.slice(0, 2))?.length ?? 0) >= FEWEST_PLACES * found.length &&
-    found.every((match) => goesOn(match) && !isForcedFinding(match));
+    found.every((match) => goesOn(match) && isDoubtful(match));
   const runOns = new Set([...places].flatMap(([name, found]) => (isRunOn(name, found) ? name : [])));
   if (runOns.size === 0) return matches;
   return matches.map((match) => {

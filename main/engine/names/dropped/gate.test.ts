@@ -53,9 +53,9 @@ test.each<[string, PIIMatchMeta]>([
     position: { start: 6, end: 8 },
   };
   const matches = [matchIn(text, 'name_cn', '平台', meta), other];
-  const kept = finalizeDetectedTextMatches(withoutGuesses(matches), text, 'other');
+  const kept = finalizeDetectedTextMatches(withoutGuesses(matches, text), text, 'other');
   expect(kept).toHaveLength(2);
-  expect(finalizeDetectedTextMatches(withoutGuesses([other]), text, 'other')).toEqual([]);
+  expect(finalizeDetectedTextMatches(withoutGuesses([other], text), text, 'other')).toEqual([]);
 });
 
 test.each([
@@ -64,18 +64,27 @@ test.each([
   ['org_name', '兰岛鞋厂', 0.7, true],
   ['name_cn', '沈岚', 0.65, true],
   ['name_cn', '首先', 0.85, false],
+  ['name_cn', '小郗', 0.45, true],
   ['name_cn', '沈岚', 0.5, false],
   ['address', '云岭村三组', 0.55, true],
 ])('as %s, %s with a score of %d is believed: %s', (type, original, score, isKept) => {
   const match = matchIn(original, type, original, byModel(type, score));
-  expect(withoutGuesses([match])).toHaveLength(isKept ? 1 : 0);
+  expect(withoutGuesses([match], original)).toHaveLength(isKept ? 1 : 0);
 });
 
-test('a guess counts where the text names the firm in full', () => {
-  const text = '青州兰岛水泥有限公司的兰岛';
-  const firm = matchIn(text, 'org_name', '青州兰岛水泥有限公司', byModel('org_name', 0.99));
-  const short = matchIn(text, 'org_name', '兰岛', byModel('org_name', 0.6));
-  expect(withoutGuesses([firm, short])).toHaveLength(2);
+test.each([
+  ['org_name', '青州兰岛水泥有限公司', '兰岛'],
+  ['org_name', '青州方正物流有限公司', '方正'],
+  ['org_name', '青州Kirmo科技有限公司', 'KIRMO'],
+  ['name_cn', '柳依依', '依依'],
+  ['name_cn', '粟勇', '老粟'],
+  ['name_cn', 'Kumar Sandeep', 'Sandeep'],
+])('a guess counts where the text names the same %s in full: %s, %s', (type, whole, short) => {
+  const text = `${whole}与${short}`;
+  const full = matchIn(text, type, whole, byModel(type, 0.99));
+  const guess = matchIn(text, type, short, byModel(type, 0.35));
+  expect(withoutGuesses([full, guess], text)).toHaveLength(2);
+  expect(withoutGuesses([guess], text)).toEqual([]);
 });
 
 test('the national register on every licence stays readable, the pages of a province do not', () => {

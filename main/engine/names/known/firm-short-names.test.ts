@@ -17,7 +17,10 @@ test.each([
   ['中国人民财产保险股份有限公司', undefined],
   ['青州市公交集团有限公司', undefined],
   ['青州市信息科技有限公司', undefined],
-  ['青州星河贸易商行', undefined],
+  ['青州星河贸易商行', '星河'],
+  ['成都希望书店', '希望'],
+  ['阳光印务（烟台）有限公司', '阳光'],
+  ['青州星河贸易', undefined],
 ])('the one word of %s that is its own is %s', (name, brand) => {
   expect(brandOf(name)).toBe(brand);
 });

@@ -3,12 +3,13 @@
 
 import { placesOf } from '#main/engine/text/span-index.ts';
 import { isFunctionWord } from '#main/engine/validators/name-span.ts';
-import { isDictionaryWord, wordStarts, wordsOf } from '#main/entities/dictionary.ts';
+import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
 import { orgPropagationContext } from '#main/entities/organisations/org-surface-tiers.ts';
+import { isWholeWord } from '#main/entities/people/word-names.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
-import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { BEGINS_WITH_REGION, TRADES_ONLY } from '../bounds/org-name-start.ts';
@@ -16,7 +17,8 @@ import { orgMatch, shortFormOf } from '../matches.ts';
 import { NEVER_SHORT_FORMS } from './org-abbreviations.ts';
 import { showsOrganisation } from './places-of-firms.ts';
 
-const REGISTERED = /(?:有限(?:责任)?公司|(?:律师|会计师)事务所|[（(](?:有限|普通)合伙[）)])$/;
+const REGISTERED =
+  /(?:有限(?:责任)?公司|(?:律师|会计师)事务所|[（(](?:有限|普通)合伙[）)]|工作室|经营部|商行|合作社|[书药饭酒面茶花鞋]店|[饭餐面茶]馆|餐厅|超市|服装店|理发店)$/;
 /** 青州分公司 behind the whole name */
 const BRANCH = /(?<=有限(?:责任)?公司)[\u4e00-\u9fa5]{2,12}(?:分公司|营业部|办事处)$/;
 const PLACE = /^(?:[\u4e00-\u9fa5]{2,6}?[省市区县州旗])+(?=..)/;
@@ -26,7 +28,6 @@ const LONGEST = 4;
 const SAYS_NOTHING =
   /[一二三四五六七八九十百千两\d]|^(?:人民|中[国华外]|国家|全国|世界|环球|国际|联合|中心|第.|自来水|供[水电热]|公交|环境|电力|燃气|热力|石油|铁路|交通|城市|农村|粮食|烟草|邮政|新闻|出版|广播|电视|殡葬|水务|社会|公共|未来)/;
 const CONFIDENCE = 0.88;
-const REACH = 6;
 
 /** 铝合金 and 锂电池 are what a firm makes. */
 const GOODS = /^(?:合金|电池|纤维|制品|产品|材料|结构|配件|饮料|处理)$/;
@@ -60,24 +61,17 @@ export function brandOf(name: string): string | undefined {
     !SAYS_WHICH.test(own) &&
     !GOODS.test(others[0]) &&
     !TRADES_ONLY.test(others[0]);
-  const brand = isHalf ? own + others[0] : own;
+  // 阳光印务, whose trade no dictionary has
+  const isWithTrade = own.length === 4 && first.length === 2 && next < 0;
+  const brand = isHalf ? own + others[0] : isWithTrade ? first : own;
   const isName =
     brand.length > 1 &&
     brand.length <= LONGEST &&
     !TRADES_ONLY.test(brand) &&
     !BEGINS_WITH_REGION.test(brand) &&
     !SAYS_NOTHING.test(brand) &&
-    !NEVER_SHORT_FORMS.has(brand) &&
-    // The list of words that are no people holds brands as well.
-    (WELL_KNOWN_ORG_NAMES.has(brand) || !BlacklistManager.getInstance().isBlacklisted(brand));
+    !NEVER_SHORT_FORMS.has(brand);
   return isName ? brand : undefined;
-}
-
-/** 大成 in 最大成本 */
-export function isWholeWord(text: string, { start, end }: TextSpan): boolean {
-  const from = Math.max(0, start - REACH);
-  const starts = wordStarts(text.slice(from, end + REACH));
-  return starts.has(start - from) && starts.has(end - from);
 }
 
 /** The places at which the text calls a firm by its own word alone. */
@@ -92,7 +86,11 @@ export function findFirmShortNames(text: string, matches: readonly PIIMatch[]): 
   const isMeantHere = orgPropagationContext(text);
   return [...findPatternMatches(text, [...firmOf.keys()])].flatMap(([brand, places]) => {
     // 星河 is a word as well, so that only a place which speaks of a firm means this one.
-    const isWord = isDictionaryWord(brand) || isFunctionWord(brand, 0) || WELL_KNOWN_ORG_NAMES.has(brand);
+    const isWord =
+      isDictionaryWord(brand) ||
+      isFunctionWord(brand, 0) ||
+      WELL_KNOWN_ORG_NAMES.has(brand) ||
+      BlacklistManager.getInstance().isBlacklisted(brand);
     return places
       .filter(
         (place) =>

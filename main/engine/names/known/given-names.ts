@@ -3,11 +3,11 @@
 
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { isFunctionWord } from '#main/engine/validators/name-span.ts';
-import { isDictionaryWord, wordStarts } from '#main/entities/dictionary.ts';
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { matchSurname, type SurnameMode } from '#main/entities/people/surnames.ts';
-import { namePlaceTest, repeatedNameTest } from '#main/entities/people/word-names.ts';
+import { isWholeWord, namePlaceTest, repeatedNameTest } from '#main/entities/people/word-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
@@ -20,7 +20,6 @@ const LEAST_FOR_RARE = 0.87;
 const CONFIDENCE = 0.86;
 /** Too little to hide the word wherever else the text holds it. */
 const CALLED_CONFIDENCE = 0.84;
-const REACH = 6;
 
 const NOT_FAMILIAR: ReadonlySet<string> = new Set(
   words(`
@@ -58,7 +57,7 @@ const CALLED =
   /^(?:先生|女士|[叔哥姐嫂伯婶爷姨](?![\u4e00-\u9fa5]?[妹弟])|兄(?!弟)|家[里中]|说(?![明法服])|问(?!题)|答应|当面|当场|亲自|是[我你他她](?:老乡|同|朋友|邻居|亲|[哥弟姐妹叔舅])|告诉|拿出|拿着|给我|让我|叫我|找我|他[哥弟姐妹爸妈]|的?(?:老婆|媳妇|老公|妻子|丈夫|电话|手机|微信))/;
 
 /** 老白 for 白二虎 */
-function familiarNamesOf({ type, original, confidence }: PIIMatch): string[] {
+export function familiarNamesOf({ type, original, confidence }: PIIMatch): string[] {
   if (type !== 'name_cn' || confidence < LEAST_CONFIDENCE || !/^[\u4e00-\u9fa5]{2,3}$/.test(original))
     return [];
   return ['老', '小'].map((form) => form + original[0]).filter((name) => !NOT_FAMILIAR.has(name));
@@ -114,7 +113,5 @@ export function* findGivenNames(text: string, matches: readonly PIIMatch[]): Lon
 export function isWordOfItsOwn(text: string, start: number, end: number): boolean {
   // 答：正华在外地
   if (!/[\u4e00-\u9fa5]/.test(text.charAt(start - 1)) && isFunctionWord(text, end)) return true;
-  const from = Math.max(0, start - REACH);
-  const starts = wordStarts(text.slice(from, end + REACH));
-  return starts.has(start - from) && starts.has(end - from);
+  return isWholeWord(text, { start, end });
 }

@@ -59,6 +59,16 @@ function isAmongEnglishWords(text: string, { start, end }: TextSpan): boolean {
 const isAmongChineseWords = (text: string, { start, end }: TextSpan): boolean =>
   /\p{Script=Han}/u.test(text.charAt(start - 1)) && /\p{Script=Han}/u.test(text.charAt(end));
 
+const DEFINED_BEHIND = /^[ ,]{0,2}\((?:[a-z ,]{1,40} )?["“](?<form>[A-Z&]{2,6})["”]\)/;
+
+/** Hartwell & Brune GmbH ("H&B"), but neither ("BUYER") nor ("PRC"), which don't come from the name. */
+function definedInitials(text: string, { original, position }: PIIMatch): string[] {
+  const form = DEFINED_BEHIND.exec(text.slice(position.end, position.end + 56))?.groups?.form;
+  if (!form) return [];
+  const inOrder = [...form.replaceAll('&', '')].join('.*');
+  return new RegExp(`^${inOrder}`, 'i').test(original) ? [form] : [];
+}
+
 /** Each short form that nothing else can mean at its place: what also stands in small letters is mostly a word. */
 export function findLatinShortForms(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const companies = new Set<string>();
@@ -78,6 +88,7 @@ export function findLatinShortForms(text: string, matches: readonly PIIMatch[]):
         for (const form of inBothCases(word)) people.add(form);
     }
     if (type !== 'org_name' || !LEGAL_ENDING.test(original)) continue;
+    for (const form of definedInitials(text, match)) companies.add(form);
     const stem = original.replace(LEGAL_ENDING, '');
     for (const name of [stem, ...ownWords(stem).slice(0, 1)].filter(({ length }) => length >= SHORTEST)) {
       for (const form of inBothCases(name)) companies.add(form);
@@ -135,11 +146,11 @@ const CALLED = new RegExp(`^[A-Za-z][a-z]{${SHORTEST_CALLED - 1},20}$`);
 const capitalised = (name: string) => name.charAt(0).toUpperCase() + name.slice(1);
 
 /** A heading or a contract's first lines have them in capitals, the sentences don't. */
-function inBothCases(name: string): string[] {
+export function inBothCases(name: string): string[] {
   const inWords = name.replace(/[A-Za-z]+/g, (word) => word.charAt(0) + word.slice(1).toLowerCase());
   return [name, name.toUpperCase(), ...(name === name.toUpperCase() ? [inWords] : [])];
 }
 
-function ownWords(name: string): string[] {
+export function ownWords(name: string): string[] {
   return name.split(/[ ,&.]+/).filter((word) => /^[A-Z][A-Za-z]/.test(word) && !COMMON.test(word));
 }

@@ -15,11 +15,12 @@ import { firstPassing } from '#shared/first-passing.ts';
 import { TRADES_ONLY } from '../bounds/org-name-start.ts';
 import { isPrintedWord } from '../dropped/words.ts';
 import { NEVER_SHORT_FORMS } from '../known/org-abbreviations.ts';
+import { ENDS_LIKE_ORGANISATION } from '../known/places-of-firms.ts';
 import { nameMatch, orgMatch } from '../matches.ts';
 
 // （以下简称“冀东果业”）, ，英文缩写为LANHO。; 张三，称公司缺钱 quotes him
 const DEFINITION =
-  /(?:(?:[（(，,](?:(?:以下|下文|下)[简统]?|[简统])|[（(])称|[（(，,](?:中文|英文)?(?:缩写|简写|简称))(?:为|作|是)?[：:]?\s?(?:[“"「『‘'](?<quoted>[^”"」』’'\n]{2,20})[”"」』’']|(?<plain>[\u4e00-\u9fa5A-Za-z0-9]{2,12})(?=[）)，,。；;]))/dg;
+  /(?:(?:[（(，,](?:(?:以下|下文|下)[简统]?|[简统])|[（(])称|[（(，,](?:中文|英文)?(?:缩写|简写|简称))(?:为|作|是)?[：:]?\s?(?:[“"「『‘'【](?<quoted>[^”"」』’'】\n]{2,20})[”"」』’'】]|(?<plain>[\u4e00-\u9fa5A-Za-z0-9]{2,12})(?=[）)，,。；;]))/dg;
 // 或"萤火虫科技"
 const OTHER_FORM = /^\s?(?:或者?|、|及|和)\s?[“"「『‘'](?<quoted>[^”"」』’'\n]{2,20})[”"」』’']/;
 const GENERIC =
@@ -207,7 +208,6 @@ function subjectOf(text: string, at: number, ends: ReadonlyMap<number, PIIMatch>
 }
 
 const MOST_EXTRA = 3;
-const ENDS_LIKE_ORGANISATION = /(?:公司|集团|银行|支行|分行|中心|事务所|委员会|[厂店院校局部社行])$/;
 
 /** 龙城物业发函: the model went on behind the short form. */
 function goesOnBehind(match: PIIMatch, shortForm: string): boolean {

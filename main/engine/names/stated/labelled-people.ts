@@ -23,6 +23,8 @@ const NAMED = new RegExp(
   `(?<name>${NAME}?)(?=(?:${TITLE})?(?:[，,。；;、（()）\\s]|$))(?!${BLANKS}?[：:])`,
   'y',
 );
+/** 原告：单位，男，汉族 */
+const HAS_GENDER = /^[，,、；;（( ]{1,2}(?:性别[：:]?)?[男女](?![\u4e00-\u9fa5])/;
 const NEXT = new RegExp(`(?:${TITLE})?${BLANKS}{0,2}(?<mark>[、，,])${BLANKS}{0,2}`, 'y');
 
 // 绰号“税老幺”、“老蔫儿”, 外号叫大炮的: marks or a verb say what he is called, whatever it is made of
@@ -59,7 +61,9 @@ function* namesAt(text: string, start: number): Iterable<TextSpan> {
   for (let from = start; ; from = NEXT.lastIndex) {
     NAMED.lastIndex = from;
     const name = NAMED.exec(text)?.groups?.name;
-    if (!name || !isSomebody(name)) return;
+    if (!name) return;
+    const isBorn = HAS_GENDER.test(text.slice(from + name.length, from + name.length + 8));
+    if (!(isBorn && matchSurname(name, 'full')) && !isSomebody(name)) return;
     // 被告：李明，农民: behind a comma may stand what he is.
     if (isAfterComma && (isDictionaryWord(name) || !matchSurname(name, 'full'))) return;
     const end = from + name.length;

@@ -1,14 +1,8 @@
-// Mr patel, Kelly Zhou, 和Naseri沟通: people whom a Chinese document calls by a name in Latin letters. The name model passes over
-// most of them, and of many the text names no surname at all.
-
-import { isModelMatch } from '#main/engine/names/matches.ts';
-import { SpanIndex, spanContains } from '#main/engine/text/span-index.ts';
+import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { isProgram, TECHNICAL_TERMS } from '#main/engine/validators/org-noise.ts';
-import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { PINYIN_SURNAME } from '#main/entities/people/pinyin.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { words } from '#main/entities/word-matching.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { LEGAL_ENDING } from '../known/latin-short-forms.ts';
 import { ENDS_LIKE_ORGANISATION } from '../known/places-of-firms.ts';
@@ -173,54 +167,4 @@ export function findLatinPeople(text: string): PIIMatch[] {
       taken.add(span, span);
       return asIntroduced(nameMatch(text, span, CONFIDENCE.bounded, 'nickname'));
     });
-}
-
-/** Amy咖啡店, Kelly Zhou Studio: a firm that is called by somebody's name */
-const isNamedAfter = (name: string): boolean =>
-  !name.includes('\n') &&
-  (ENDS_LIKE_ORGANISATION.test(name) ||
-    /[a-z] (?:Studios?|Design|Trading|Shop|Store|Salon|Café|Cafe|Bakery|Bar|Clinic|Consulting|Logistics|Foods?)$/.test(
-      name,
-    ));
-
-/**
- * Kelly Zhou⏎Instant Messaging, 高峰-计算机学院, 青州市沈某涉: the model takes what stands behind somebody for the rest of a company's
- * name.
- */
-export function withoutFirmsAround(
-  text: string,
-  matches: readonly PIIMatch[],
-  people: readonly PIIMatch[],
-): PIIMatch[] {
-  const places = new SpanIndex<PIIMatch>();
-  for (const person of people) places.add(person.position, person);
-  return matches.flatMap((match) => {
-    const { type, original, position } = match;
-    const isGuess =
-      (type === 'org_name' || (type === 'name_cn' && /[\u4e00-\u9fa5][A-Z]/.test(original))) &&
-      isModelMatch(match) &&
-      !isSureFinding(match) &&
-      !LEGAL_ENDING.test(original) &&
-      !isNamedAfter(original);
-    const isHeld = ({ original: name, position: own }: PIIMatch) =>
-      // 来⟦美娟微信⟧
-      own.start < position.start ||
-      (spanContains(position, own) &&
-        (/^[A-Z]|某$/.test(name) || /^[-－—_\nA-Z]/.test(original.slice(own.end - position.start))));
-    const isPlaceBefore = ({ original: name, position: own }: PIIMatch) =>
-      name.endsWith('某') && own.start > position.start && own.end >= position.end;
-    // ⟦海州市桐山县大坪乡周⟧某 is no firm, however sure the model is, but tells where he lives.
-    const hidden = isModelMatch(match) ? places.firstOverlapping(position, isPlaceBefore) : undefined;
-    if (hidden) {
-      const { start: end } = hidden.position;
-      const place = text.slice(position.start, end);
-      return {
-        ...match,
-        original: place,
-        masked: generateMaskedText(type, place),
-        position: { ...position, end },
-      };
-    }
-    return isGuess && places.firstOverlapping(position, isHeld) ? [] : match;
-  });
 }

@@ -1,7 +1,6 @@
 // 青州嘉禾贸易有限公司, 河南点石律师事务所, Orchid Bay Capital Limited: a legal form shows where the name of a firm ends, also where a line ends
 // within it.
 
-import { isOrgFragment } from '#main/entities/organisations/org-name-validation.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { nameStart } from '../bounds/org-name-start.ts';
@@ -26,6 +25,10 @@ const SHORTEST_NAME = 5;
 const LATIN_COMPANY =
   /(?<![A-Za-z])(?:[A-Z][A-Za-z&'-]{0,30}[ ,]{1,2}(?:& )?(?:[（(][A-Z][A-Za-z]{1,20}[）)](?:[ ,]{1,2}|\n))?){1,7}(?:Limited|LIMITED|(?:P(?:te|TE)\.? )?L(?:td|TD)\.?|LLC|LLP|GmbH|Inc\.?|INC\.?|Corporation|CORPORATION|Corp\.?|C[oO]\.?,? ?L(?:td|TD)\.?|PLC|S\.A\.|B\.V\.|Law (?:Firm|Offices?)|LAW (?:FIRM|OFFICES?))(?![A-Za-z])/g;
 
+const CLAUSE_NUMBER = /^[（(][\d一二三四五六七八九十]{1,3}[）)]/;
+/** 一家有限责任公司, (成立)了股份有限公司 */
+const WHICH = /^(?:[一几两多]家|了|[某该本])/;
+
 const countOf = (text: string, brackets: RegExp): number => text.match(brackets)?.length ?? 0;
 const isUnbalanced = (name: string): boolean => countOf(name, /[（(]/g) !== countOf(name, /[）)]/g);
 
@@ -37,10 +40,11 @@ export function findLegalForms(text: string): PIIMatch[] {
   for (const { index, 0: form } of text.matchAll(LEGAL_FORM)) {
     const end = index + form.length;
     const stem = STEM.exec(text.slice(Math.max(reached, index - LONGEST_STEM), index))?.[0] ?? '';
-    const start = index - stem.length + nameStart(stem);
+    const from = index - stem.length + nameStart(stem);
+    const start = from + (CLAUSE_NUMBER.exec(text.slice(from, index))?.[0].length ?? 0);
     const name = withoutSpace(text.slice(start, end));
     if (start >= index || name.length < SHORTEST_NAME || isUnbalanced(name)) continue;
-    if (isOrgFragment(name) || isWordOfNoName('org_name', name)) continue;
+    if (isWordOfNoName('org_name', name.replace(WHICH, ''))) continue;
     add(start, end);
     reached = end;
   }

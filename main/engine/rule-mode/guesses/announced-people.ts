@@ -21,6 +21,7 @@ import { MANNERS, WORDS_FOR_PEOPLE } from '#main/entities/people/non-person-name
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { pushToMultimap } from '#shared/group-by.ts';
 import type { LongWork } from '#shared/long-work.ts';
 
 const LONGEST_LIST = 200;
@@ -376,7 +377,7 @@ function findSpeakers(text: string): [number, number][] {
   const places = new Map<string, [number, number][]>();
   for (const { groups, indices } of text.matchAll(SPEAKER)) {
     const name = groups!.name!;
-    places.set(name, [...(places.get(name) ?? []), indices!.groups!.name!]);
+    pushToMultimap(places, name, indices!.groups!.name!);
   }
   const speakers = [...places].filter(([, found]) => found.length > 1);
   const entries = [...text.matchAll(DIRECTORY_LINE)].map(({ groups, indices }) => {

@@ -16,7 +16,7 @@ test.each([
   const deletion = usePageDeletion({} as PageReviewProps, emit, {
     findings: { entities: shallowRef([entity]), liveEntity: () => entity, remove } as never,
     selection: { leaveSelection: () => {} } as never,
-    pane: { onDismiss: () => {}, notice: shallowRef('') } as never,
+    pane: { onDismiss: () => {}, tellDeleted: () => {} } as never,
     ocrPages: () => [],
   });
   deletion.contextMenu.value = { x: 0, y: 0, entity, boxIndex: 0 };
