@@ -5,7 +5,8 @@ import { groupBy } from '#shared/group-by.ts';
 import { excelAddress } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { AgreedSums } from '../recognition/agreed-sums.ts';
+import type { Rows } from '../recognition/columns/columns-of-region.ts';
+import { judgeRegions } from '../recognition/columns/judge-regions.ts';
 import { analyzeExcelSheetStructure, hasLabel, TALLEST_HEADER } from '../recognition/sheet-structure.ts';
 import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import type { StoredCell } from '../table-source.ts';
@@ -37,18 +38,14 @@ class SharedLabels {
   };
 }
 
-/** The values in so many blocks of a table tell what its columns hold. */
-const BLOCKS_TO_JUDGE = 16;
-/** Eight more each time that the table has doubled find what comes late. */
-const isJudged = (block: number): boolean =>
-  block < BLOCKS_TO_JUDGE || block % 2 ** (Math.floor(Math.log2(block)) - 3) === 0;
+/** Fewer rows at the end of a block don't show what its columns hold. */
+const ENOUGH_ROWS = 10;
 
 const isSameTable = (one: SheetRegion, { range, headerRows }: SheetRegion): boolean =>
   one.headerRows[0] === headerRows[0] && one.range.c1 <= range.c1 && range.c1 <= one.range.c2;
 
 export class BlockStructure {
   readonly #regions: SheetRegion[] = [];
-  readonly #sums = new AgreedSums(true);
   readonly #sheetId: string;
   readonly #name: string | undefined;
   readonly #mergesByRow: Map<number, CellRange[]>;
@@ -59,8 +56,6 @@ export class BlockStructure {
   #lastRow = -2;
   /** The first of the rows that reach the last one without a gap. */
   #began = 0;
-  /** So many blocks have gone on with the last region. */
-  #joined = 0;
 
   constructor(sheetId: string, merges: readonly CellRange[], name?: string) {
     this.#sheetId = sheetId;
@@ -69,7 +64,6 @@ export class BlockStructure {
   }
 
   get regions(): SheetRegion[] {
-    this.#sums.settle(this.#regions);
     return this.#regions;
   }
 
@@ -82,7 +76,11 @@ export class BlockStructure {
     if (!goesOn) this.#began = first;
     const carryOn = new Set<SheetCell>();
     let lone: SheetCell[] = [];
-    for (const region of this.#regionsOf(carried, cells, last, goesOn ? 0 : 1)) {
+    const filled = groupBy(
+      cells.filter(({ text }) => text.trim()),
+      ({ row }) => row,
+    );
+    for (const region of this.#analyse(carried, cells, last, goesOn ? 0 : 1)) {
       const { r2, c1, c2 } = region.range;
       if (r2 < first) continue;
       const ownHeaders = region.headerRows.filter((row) => row >= first);
@@ -101,7 +99,7 @@ export class BlockStructure {
         lone = cells.filter(({ row, col }) => row === last && c1 <= col && col <= c2);
       region.headerRows = [...rowsOf(above), ...ownHeaders];
       region.range.r1 = Math.max(region.range.r1, first);
-      this.#enter(region, hasOwnHeader);
+      this.#enter(region, hasOwnHeader, filled);
     }
     this.#mayHead = carryOn.size === 0 && lone.length > 1;
     this.#carried = this.#mayHead ? lone : [...carryOn].sort((a, b) => a.row - b.row || a.col - b.col);
@@ -120,38 +118,11 @@ export class BlockStructure {
   }
 
   /** `gap`: the empty rows between them. */
-  #regionsOf(
-    carried: readonly SheetCell[],
-    cells: readonly SheetCell[],
-    last: number,
-    gap: number,
-  ): SheetRegion[] {
-    if (!isJudged(this.#joined)) {
-      const first = cells[0].row;
-      const regions = this.#analyse(carried, cells, last, gap, true);
-      const [region] = regions;
-      const goesOn = regions.length === 1 && region.headerRows.every((row) => row < first);
-      if (goesOn && this.#regionAbove({ ...region.range, r1: first }, region.headers))
-        // Its values may have refuted before what a heading says.
-        return [{ ...region, fields: {} }];
-    }
-    const regions = this.#analyse(carried, cells, last, gap, false);
-    const rows = groupBy(cells, ({ row }) => row);
-    const first = cells[0].row;
-    for (const region of regions) {
-      const { range } = region;
-      const own = { ...region, range: { ...range, r1: Math.max(range.r1, first) } };
-      if (range.r2 >= first) this.#sums.learn(own, rows, range.r1 <= first ? this.#began : range.r1);
-    }
-    return regions;
-  }
-
   #analyse(
     carried: readonly SheetCell[],
     cells: readonly SheetCell[],
     last: number,
     gap: number,
-    byHeadings: boolean,
   ): SheetRegion[] {
     const carriedRows = rowsOf(carried);
     const first = cells[0].row;
@@ -176,7 +147,7 @@ export class BlockStructure {
       knownHeaders: this.#mayHead ? [] : carriedRows.map(moved),
       began: this.#began,
       isLabel: this.#labels.has,
-      byHeadings,
+      byHeadings: true,
     });
   }
 
@@ -186,19 +157,23 @@ export class BlockStructure {
     return above?.range.r2 === r1 - 1 && isDeepStrictEqual(above.headers, headers) ? above : undefined;
   }
 
-  #enter(region: SheetRegion, hasOwnHeader: boolean): void {
+  /** A table is judged by the first block that shows enough of it. */
+  #enter(region: SheetRegion, hasOwnHeader: boolean, rows: Rows): void {
     const { r1, r2, c1 } = region.range;
     const isContinued = !hasOwnHeader && region.headerRows.length > 0;
     const table = isContinued ? this.#regions.findLast((one) => isSameTable(one, region)) : undefined;
-    // The title that tells whose numbers stand under 编号 is far above. Sums show in the blocks themselves.
-    for (const [col, field] of Object.entries(table?.fields ?? {}))
-      if (field === '证照编号') region.fields[Number(col)] = field;
     const above = hasOwnHeader ? undefined : this.#regionAbove(region.range, region.headers);
-    this.#joined = above ? this.#joined + 1 : 0;
-    if (above) {
-      above.range.r2 = r2;
-      // What the last block was too short to show.
-      above.fields = { ...region.fields, ...above.fields };
-    } else this.#regions.push({ ...region, id: `${this.#sheetId}:${r1}:${c1}` });
+    const known = above ?? table;
+    if (known && known.range.r2 - known.range.r1 >= ENOUGH_ROWS) {
+      region.fields = known.fields;
+      region.weights = known.weights;
+    } else judgeRegions([region], rows, this.#name);
+    if (!above) {
+      this.#regions.push({ ...region, id: `${this.#sheetId}:${r1}:${c1}` });
+      return;
+    }
+    above.range.r2 = r2;
+    above.fields = region.fields;
+    above.weights = region.weights;
   }
 }

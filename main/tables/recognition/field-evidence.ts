@@ -12,9 +12,7 @@ import { isLoneSurname, matchSurname } from '#main/entities/people/surnames.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withAllDigits } from '#shared/tables/all-digits.ts';
-import { doctorsIn } from './doctors.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
-import { labelledPartsIn } from './labelled-parts.ts';
 import {
   entersRows,
   holdsLogIns,
@@ -31,10 +29,10 @@ import type { RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { isPersonsName } from './sheet-structure.ts';
 import { tableMatch } from './table-match.ts';
-import { wholeNamesIn } from './whole-names.ts';
 
 /** 91110108MA01ABCD2X */
 const CREDIT_CODE = /^[159Y][1239][0-9A-HJ-NP-RTUWXY]{16}$/i;
+const MAY_HOLD_CODE = /[159Y][1239][0-9A-HJ-NP-RTUWXY]{16}/i;
 const CREDIT_CODE_DIGITS = '0123456789ABCDEFGHJKLMNPQRTUWXY';
 /** "工资卡号：6222…" */
 const LABELLED_ACCOUNT = /((?:工资卡号?|收付账号)[：:]\s*)(?=([^；;，,\r\n]{0,200}))/g;
@@ -48,12 +46,11 @@ const isIdentity = (text: string) =>
 /** The end of 1.3812345678E10 */
 const EXPONENT = /\dE\+?\d{1,3}\s*$/i;
 const MOBILE = /^1[3-9]\d{9}$/;
-/** 500 and 1,200.5. Beside a label a smaller number may count something; under a header only one without cents may. */
-function isSum(text: string, { isUnderHeader, financialFormat }: RecognitionSpan): boolean {
+/** 500 and 1,200.5. Beside a label a smaller number may count something; in a column of sums any but 0 is one. */
+function isSum(text: string, { isUnderHeader }: RecognitionSpan): boolean {
   if (!TABLE_NUMERIC_TEXT_PATTERN.test(text)) return false;
   const size = Math.abs(Number(text.replaceAll(',', '')));
-  if (size >= 100 || !isUnderHeader) return size >= 100;
-  return size >= 10 || (size > 0 && (financialFormat || !Number.isInteger(size)));
+  return isUnderHeader ? size > 0 : size >= 100;
 }
 /** 86712345, 86712345-801, (02)2345-6789: without an area code, or with one of Taiwan, only the header tells. */
 const LOCAL_PHONE = /^(?:[（(]0\d[)）]\s?)?[2-9]\d{2,3}[\s-]?\d{4}(?:(?:-|转|#)\d{1,5})?$/;
@@ -211,9 +208,6 @@ function partsProven({ field, isUnderHeader, value, start, target }: Recognition
   const [, surname, post] = SURNAME_WITH_POST.exec(value) ?? [];
   if (surname && TITLES.some((title) => post.endsWith(title)) && matchSurname(surname, 'full') === surname)
     return [evidence('name_cn', surname, value.indexOf(surname))];
-  const doctors = doctorsIn(value);
-  if (doctors.length > 0)
-    return doctors.map((place) => evidence('name_cn', value.slice(place.start, place.end), place.start));
   const { logIn, name } = logInWithName(value) ?? {};
   // Elsewhere VIP(王建国) tells what he is.
   const isOfPeople = field === '姓名' && isUnderHeader;
@@ -251,9 +245,12 @@ export function isIdentityNumberAlone({ target, field, value }: RecognitionSpan)
 }
 
 export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
-  const codes = applyMustRedact(chunk.text).filter(
-    ({ type, original }) => type === 'uscc' && isValidUsccCheckCode(original),
-  );
+  // The search for all kinds of numbers takes long, and few texts have such a one.
+  const codes = MAY_HOLD_CODE.test(chunk.text)
+    ? applyMustRedact(chunk.text).filter(
+        ({ type, original }) => type === 'uscc' && isValidUsccCheckCode(original),
+      )
+    : [];
   const accounts = chunk.spans
     .filter(({ field, value }) => field === '银行账号' || value.search(LABELLED_ACCOUNT) >= 0)
     .flatMap((span) => findLabelledBankAccounts(chunk, span));
@@ -270,7 +267,5 @@ export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
     ...exponents,
     ...logInsBesidePasswords(chunk),
     ...chunk.spans.flatMap(partsProven),
-    ...chunk.spans.flatMap(wholeNamesIn),
-    ...chunk.spans.flatMap(labelledPartsIn),
   ];
 }

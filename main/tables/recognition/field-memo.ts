@@ -8,6 +8,7 @@ import { asFieldEvidence, isIdentityNumberAlone, shifted } from './field-evidenc
 import { TABLE_FIELD_ENTITY_TYPES, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import { partsInSpans, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import { LONG_NUMBER, type RecognitionSpan, SPAN_SEPARATOR } from './recognition-text.ts';
+import { tableMatch } from './table-match.ts';
 
 const KNOWN_BYTES = 4_194_304;
 const STRUCTURED_BYTES = 1_048_576;
@@ -18,6 +19,7 @@ const LEARNED_CONFIDENCE = 0.9;
  */
 const QUIET_AFTER = 20;
 const QUIET_VALUES = 50_000;
+const MOBILE = /^1[3-9]\d{9}$/;
 const NAME_TYPES = ['name_cn', 'org_name'];
 
 export interface ModelInput {
@@ -132,6 +134,8 @@ export class TableFieldMemo {
   ): PIIMatch | null {
     const type = TABLE_FIELD_ENTITY_TYPES.get(span.field);
     if (span.target !== 'value' || !type || NAME_TYPES.includes(type) || !enabledTypes.has(type)) return null;
+    // Most of a long list, and each would take as long as a sentence.
+    if (type === 'phone' && MOBILE.test(span.value)) return tableMatch(type, span.value, span);
     const line = chunk.text.slice(span.contextStart, span.end);
     const key = `${type}\0${line}`;
     const remembered = this.#structured.get(key);

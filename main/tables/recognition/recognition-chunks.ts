@@ -46,10 +46,11 @@ export function buildExcelRecognitionChunks(
   });
 }
 
-function cutOut({ sheetId, text }: RecognitionText, spans: RecognitionSpan[]): RecognitionChunk {
+function cutOut({ sheetId, text, columns }: RecognitionText, spans: RecognitionSpan[]): RecognitionChunk {
   const from = spans[0].contextStart;
   return {
     sheetId,
+    columns,
     text: text.slice(from, spans[spans.length - 1].end),
     spans: spans.map((span) => ({
       ...span,

@@ -35,7 +35,6 @@ import {
 } from './header-fields.ts';
 import { partsInSpans, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
-import { withoutWordsBeside } from './words-beside-names.ts';
 
 export const TABLE_ROUTE = 'general';
 
@@ -232,20 +231,6 @@ function withExponent(match: PIIMatch, { value, start }: RecognitionSpan): PIIMa
   return { ...match, original, position: { start: from, end: from + original.length } };
 }
 
-/** 云舟科技中心保险 in 云舟科技中心保险研发平台: the first word of a unit, which the model has taken along */
-const WITH_UNIT = /^(..+(?:公司|集团|中心))(?:银行|保险|证券|基金|财富)$/u;
-
-function withoutUnit(match: PIIMatch, { value, start }: RecognitionSpan): PIIMatch {
-  const end = match.position.end - start;
-  const [, firm] = (match.type === 'org_name' && WITH_UNIT.exec(match.original)) || [];
-  if (!firm || !/^\p{Script=Han}{2}/u.test(value.slice(end)) || isWantedByUser(match)) return match;
-  return {
-    ...match,
-    original: firm,
-    position: { ...match.position, end: match.position.start + firm.length },
-  };
-}
-
 /**
  * The answer is ordered by start, the longer one first. Of two findings that share characters one holds the other: that
  * one is masked, and what lies under it counts again once the user takes it back.
@@ -262,7 +247,7 @@ export function reconcileChunkMatches(
     const match = tidied(chunk.text, finding, enabledTypes);
     const parts = match ? partsInSpans(match, chunk.text, chunk.spans) : [];
     return parts.map(({ match, span }) => ({
-      match: withExponent(withoutWordsBeside(withoutUnit(withRestOfName(match, span), span), span), span),
+      match: withExponent(withRestOfName(match, span), span),
       span,
     }));
   });
@@ -338,6 +323,7 @@ function rulesBySpan<Rule extends { pattern: string }>(
   { text, spans }: RecognitionChunk,
   rules: readonly Rule[] = [],
 ): Map<RecognitionSpan | undefined, Set<Rule>> {
+  if (rules.length === 0) return new Map();
   const occurrences = findRuleTexts(
     text,
     rules.map(({ pattern }) => pattern),

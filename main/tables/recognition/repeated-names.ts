@@ -1,8 +1,9 @@
 // The model reads a cell with few words around it. In a journal it takes 云舟 for a firm in one row, and in the next leaves
 // the same "付云舟运费" readable. Where such a name stands by itself, it is the same name.
+
+import { wordsOf } from '#main/entities/dictionary.ts';
 import { isAlsoWord } from '#main/entities/people/word-names.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { isCoinedThroughout } from './impossible-findings.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import { KeysByText } from './seed-presence.ts';
 
@@ -31,6 +32,14 @@ function placeOf(text: string, { start, end }: TextSpan): 'paid' | 'alone' | und
   if (PAYS.test(before)) return 'paid';
   return BEGINS.test(before) || changesScript(before.slice(-1), text.charAt(start)) ? 'alone' : undefined;
 }
+
+const LONG_COINED = 4;
+const ENDS_LIKE_REGION = /(?<!小)[省市区縣县區镇鎮乡鄉]$/;
+/** 味岚云舟: the dictionary takes apart what somebody has made up. */
+const isCoinedThroughout = (name: string): boolean =>
+  name.length >= LONG_COINED &&
+  !ENDS_LIKE_REGION.test(name) &&
+  wordsOf(name).every(({ word }) => /^\p{Script=Han}$/u.test(word));
 
 interface KnownName {
   match: PIIMatch;

@@ -10,67 +10,14 @@ import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 import { CORRECTION_SOURCE, RULE_SET_SOURCE } from '#shared/user-rules/forced-finding.ts';
 import { recognitionLimit } from '../table-limits.ts';
-import { AccountTails } from './account-tails.ts';
-import { withAddressEnds } from './address-ends.ts';
-import { balancesOfAccounts } from './balances-of-accounts.ts';
-import { ColumnCodes } from './column-codes.ts';
-import { ColumnCover } from './column-cover.ts';
-import { ColumnPhones, phonesWithoutCode } from './column-phones.ts';
-import { ColumnSums } from './column-sums.ts';
-import { withEndsInBrackets } from './ends-in-brackets.ts';
-import { EqualCells } from './equal-cells.ts';
-import { missedBesideEqual } from './equal-in-rows.ts';
-import { estatesInRows } from './estates-in-rows.ts';
+import { ColumnNames } from './columns/column-names.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
 import { TableFieldMemo } from './field-memo.ts';
-import { FirmCores } from './firm-cores.ts';
-import { makerBeforeModel } from './firms-before-models.ts';
-import { firmsNamedInRow } from './firms-in-row.ts';
-import { formerEmployersIn } from './former-employers.ts';
-import { withoutHalfWords, withoutImpossible } from './impossible-findings.ts';
-import { InitialsOfPeople } from './initials-of-people.ts';
-import { joinedSums } from './joined-sums.ts';
-import { partiesInJournals, withoutVerbs } from './journal-verbs.ts';
-import { inLessons } from './lesson-cells.ts';
-import { LettersOfPeople } from './letters-of-people.ts';
-import { listMembers } from './list-members.ts';
-import { listedSharesIn } from './listed-shares.ts';
-import { LogInLists } from './log-in-lists.ts';
-import { memberNumbersBeside } from './member-numbers.ts';
-import { withoutMisread, withoutMistypedDays } from './misread-cells.ts';
-import { namePartsInRows } from './name-parts.ts';
-import { namedPlaceIn } from './named-places.ts';
-import { shortFormsInRows } from './names-in-row.ts';
-import { NicknameColumns } from './nickname-columns.ts';
-import { numberedMembers } from './numbered-members.ts';
-import { NumbersBesideNames, numbersForNames } from './numbers-beside-names.ts';
-import { numbersByForm } from './numbers-by-form.ts';
-import { partnersOfPeople } from './partners.ts';
-import { partsOfMailsIn } from './parts-of-mails.ts';
-import { peopleBehindCities } from './people-behind-cities.ts';
-import { peopleInNotes } from './people-in-notes.ts';
-import { peopleInSquares } from './people-in-squares.ts';
-import { placesByForm } from './places-by-form.ts';
-import { sitesInRows } from './project-sites.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from './reconcile.ts';
 import { RepeatedNames } from './repeated-names.ts';
-import { RepeatedSums } from './repeated-sums.ts';
-import { restsOfPlaces } from './rests-of-places.ts';
-import { SameNames } from './same-names.ts';
-import { secondNamesOfFirms } from './second-names.ts';
 import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
-import { ShortNames } from './short-names.ts';
-import { SlippedNumbers } from './slipped-numbers.ts';
-import { smallSums } from './small-sums.ts';
-import { withoutGaps } from './split-firms.ts';
-import { starredNames } from './starred-names.ts';
-import { sumsBesideLists } from './sums-beside-lists.ts';
-import { FormulaSums } from './sums-by-formulas.ts';
-import { sumsInRemarks } from './sums-in-remarks.ts';
-import { SurnameColumns } from './surname-columns.ts';
-import { schoolsOfTeams } from './teams-of-schools.ts';
 
 const TOO_MANY_MARKS = `敏感标记超过 ${inTenThousands(TABLE_LIMITS.marks)}处，请按文件拆分审查；已完成范围和人工修改可保存`;
 
@@ -92,25 +39,8 @@ function withOwnRecords(ruled: PIIMatch[], found: readonly PIIMatch[]): PIIMatch
 export class RunFindings {
   readonly memo = new TableFieldMemo();
   readonly #seeds = new SeedPresenceIndex();
-  readonly #accounts = new AccountTails();
   readonly #names = new RepeatedNames();
-  readonly #columns = new ColumnCover();
-  readonly #sums = new ColumnSums();
-  readonly #repeatedSums = new RepeatedSums();
-  readonly #formulaSums = new FormulaSums();
-  readonly #phones = new ColumnPhones();
-  readonly #codes = new ColumnCodes();
-  readonly #numbers = new NumbersBesideNames();
-  readonly #nicknames = new NicknameColumns();
-  readonly #logIns = new LogInLists();
-  readonly #surnames = new SurnameColumns();
-  readonly #initials = new InitialsOfPeople();
-  readonly #letters = new LettersOfPeople();
-  readonly #equalCells = new EqualCells();
-  readonly #shortNames = new ShortNames();
-  readonly #firmCores = new FirmCores();
-  readonly #sameNames = new SameNames();
-  readonly #slipped = new SlippedNumbers();
+  readonly #columns = new ColumnNames();
   readonly #organisations = new OrganisationIndex();
   readonly #ids = new Map<string, string>();
   readonly #types: ReadonlySet<string>;
@@ -129,10 +59,7 @@ export class RunFindings {
   settle(chunk: RecognitionChunk, found: readonly PIIMatch[]): PIIMatch[] {
     const reconciled = reconcileChunkMatches(
       chunk,
-      [
-        ...withoutMisread(chunk, withoutImpossible(chunk, withoutVerbs(chunk, found))),
-        ...collectTableFieldEvidence(chunk),
-      ],
+      [...found, ...collectTableFieldEvidence(chunk)],
       this.#types,
     );
     this.memo.learn(chunk, reconciled);
@@ -154,83 +81,12 @@ export class RunFindings {
       registry: this.#seeds.present(chunk.text),
       canPropagateSpan: (start, end) => spanAround(chunk.spans, { start, end }) !== undefined,
     });
-    this.#accounts.learn(found);
-    const codes = this.#accounts.codesIn(chunk, completed);
-    const shortForms = shortFormsInRows(chunk, completed);
-    this.#names.learn([...found, ...shortForms]);
-    const names = [
-      ...shortForms,
-      ...namePartsInRows(chunk, completed),
-      ...this.#names.placesIn(chunk, [...completed, ...shortForms]),
-    ];
-    const missed = [
-      ...this.#columns.missedIn(chunk, [...completed, ...names]),
-      ...this.#sums.missedIn(chunk, completed),
-      ...this.#repeatedSums.missedIn(chunk, completed),
-    ];
-    // A part of a name that was found elsewhere, 餐饮 or 圆通, may be a plain word here.
-    const possible = withoutImpossible(chunk, [...completed, ...names, ...missed]);
-    const atEnds = withAddressEnds(chunk, withoutMisread(chunk, possible));
-    const ended = withoutGaps(chunk, withEndsInBrackets(chunk, atEnds));
-    const all = [...codes, ...ended];
-    this.#shortNames.learn(chunk, completed);
-    this.#firmCores.learn(all);
-    this.#firmCores.learnShort(chunk, found, all);
-    this.#initials.learn(all);
-    const inRemarks = sumsInRemarks(chunk);
-    const numbers = this.#numbers.missedIn(chunk, all);
-    const letters = this.#letters.missedIn(chunk, all);
-    const sure = [
-      ...this.#shortNames.placesIn(chunk, completed),
-      ...memberNumbersBeside(chunk, completed),
-      ...secondNamesOfFirms(chunk, completed),
-      ...chunk.spans.flatMap(namedPlaceIn),
-      ...chunk.spans.flatMap(makerBeforeModel),
-      ...restsOfPlaces(chunk, all),
-      ...this.#firmCores.placesIn(chunk, all),
-      ...this.#firmCores.makersIn(chunk, all),
-      ...numbersByForm(chunk),
-      ...inRemarks,
-      ...joinedSums(chunk, [...all, ...inRemarks]),
-      ...this.#formulaSums.missedIn(chunk, all),
-      ...smallSums(chunk, all),
-      ...sumsBesideLists(chunk, all),
-      ...balancesOfAccounts(chunk, [...all, ...letters]),
-      ...firmsNamedInRow(chunk, all),
-      ...partiesInJournals(chunk),
-      ...sitesInRows(chunk, all),
-      ...estatesInRows(chunk, all),
-      ...placesByForm(chunk, all),
-      ...formerEmployersIn(chunk, all),
-      ...partnersOfPeople(chunk, all),
-      ...peopleBehindCities(chunk, all),
-      ...peopleInSquares(chunk, all),
-      ...peopleInNotes(chunk, all),
-      ...this.#sameNames.missedIn(chunk, all),
-      ...missedBesideEqual(chunk, all),
-      ...listedSharesIn(chunk),
-      ...listMembers(chunk, all),
-      ...this.#slipped.missedIn(chunk, all),
-      ...this.#codes.missedIn(chunk, completed),
-      ...numbers,
-      ...numbersForNames(chunk, [...all, ...numbers]),
-      ...numberedMembers(chunk, all),
-      ...this.#surnames.missedIn(chunk, all),
-      ...this.#initials.missedIn(chunk, all),
-      ...letters,
-      ...this.#phones.missedIn(chunk, completed),
-      ...phonesWithoutCode(chunk, all),
-      ...partsOfMailsIn(chunk, all),
-      ...schoolsOfTeams(chunk, all),
-    ];
-    // Of two findings in one place the first stays: 橘子汽水 is no firm here.
-    const nicknames = this.#nicknames.missedIn(chunk, all);
+    this.#names.learn(found);
+    const names = this.#names.placesIn(chunk, completed);
+    const all = this.#columns.settled(chunk, [...completed, ...names]);
     const entities = new Map<string, TableEntity>();
     let masked = 0;
-    const people = [...nicknames, ...this.#logIns.missedIn(chunk, all), ...starredNames(chunk, all)];
-    const alike = this.#equalCells.settled(chunk, [...people, ...all, ...sure]);
-    const settled = withoutMistypedDays(chunk, withoutHalfWords(chunk, inLessons(chunk, alike)));
-    for (const { type, original: text, position } of this.#underUserRules(chunk, settled)) {
+    for (const { type, original: text, position } of this.#underUserRules(chunk, all)) {
       const selected = position.end > masked;
       masked = Math.max(masked, position.end);
       const { cellRef, target, start: offset } = spanAround(chunk.spans, position) as RecognitionSpan;

@@ -1,5 +1,3 @@
-// Finds the tables within a sheet: their header rows, and the field that each column holds.
-import { unitBetween } from '#main/canonical/document-tables/numbers/amount-values.ts';
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { isLoneSurname, isPlausibleShortName } from '#main/entities/people/surnames.ts';
@@ -8,49 +6,19 @@ import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
-import { addAddedUpSums } from './added-up-sums.ts';
-import { AgreedSums } from './agreed-sums.ts';
-import { dropCodesOfGoods } from './goods-codes.ts';
+import { headsByForm } from './columns/headings-by-form.ts';
+import { judgeRegions } from './columns/judge-regions.ts';
+import { isShownAsDay } from './columns/value-forms.ts';
 import {
-  asksWhether,
   classifyHeaderField,
   commonWordKind,
   fieldOfColumn,
   isCountHeader,
   isSilent,
   NAME_FIELDS,
-  NOTHING,
   namesUnder,
 } from './header-fields.ts';
-import { addInstalments, addPricesOfShops } from './instalments.ts';
-import { addFieldsFromBeside } from './lists-side-by-side.ts';
-import { areLogIns } from './log-ins.ts';
-import { dropMeasuredNumbers } from './measured-numbers.ts';
-import { addNumbersByTitle } from './numbers-by-title.ts';
-import { addPartsOfCosts } from './parts-of-costs.ts';
-import { addPlacesOfHomes } from './places-of-homes.ts';
-import { addPricedCounts } from './priced-counts.ts';
-import { addPricedRows, addPricesOfOrders } from './priced-rows.ts';
-import { addPricesBesidePrices } from './prices-beside-prices.ts';
-import { addRelatedSums, amountsIn, isDate, ROWS_TO_TRY } from './related-sums.ts';
-import { settlePricedColumns } from './row-prices.ts';
-import { headsDebts, headsPay, headsSharesBeside } from './shares-beside-sums.ts';
 import { closedUp, mayBeLabel } from './spaced-rows.ts';
-import { addSumsBesideTexts } from './sums-beside-texts.ts';
-import { addSumsByDifferences } from './sums-by-differences.ts';
-import { headsSumsOfPeriod, isUnitOfSums } from './sums-by-heading.ts';
-import { addSumsOfPeriods } from './sums-by-period.ts';
-import {
-  addSumsAboveTotal,
-  addSumsOfNotebook,
-  addSumsOfRows,
-  addSumsUnderCosts,
-  areRowsOfSums,
-} from './sums-by-rows.ts';
-import { addSumsByUnit } from './sums-by-unit.ts';
-import { addSumsUnderGroups } from './sums-under-groups.ts';
-import { dropAnswers, dropTotalsOfCounts, dropWinners } from './totals-of-counts.ts';
-import { addWrittenSums } from './written-sums.ts';
 
 export const TALLEST_HEADER = 17;
 const DEEPEST_DIVISION = 4;
@@ -65,9 +33,6 @@ const MAX_ABOVE = 10;
 const HEADER_WORDS = 2;
 /** So many values beside its labels make a row one of a form, and a single name does. */
 const FEWEST_VALUES = 2;
-/** Where nothing but the place speaks for a header, it takes more of them, at the top, and short ones. */
-const KNOWN_HEADERS = 3;
-const TITLE_ROWS = 3;
 const LONGEST_HEADER = 12;
 const LONGEST_IN_TWO_LANGUAGES = 40;
 const FOREIGN = /[^\p{Script=Han}]+/gu;
@@ -117,7 +82,7 @@ function isHeaderRow(cells: readonly SheetCell[], mergesAt: MergesAt, isLabel = 
 
 /** A list of one kind of number, perhaps beside days or things that no rule knows: its only label has such a number under it. */
 function headsNumbers(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
-  if (cells.some((cell) => cell.formula !== undefined || (NUMBER.test(cell.text) && !isDate(cell))))
+  if (cells.some((cell) => cell.formula !== undefined || (NUMBER.test(cell.text) && !isShownAsDay(cell))))
     return false;
   const numbers = new Set(
     below.filter((cell) => /\d/.test(cell.text) && !hasLabel(cell)).map(({ col }) => col),
@@ -167,6 +132,18 @@ function countsPeople(cells: readonly SheetCell[], index: number): boolean {
 
 const NEXT_VALUES = 3;
 
+/** 品种 | 借支 | 来源方: each may be a value elsewhere. Below a row of values stand more of them. */
+function headsByWords(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
+  const count = (row: readonly SheetCell[]) => row.filter((cell) => isColumnWord(cell)).length;
+  return (
+    cells.length > 1 &&
+    cells.every((cell) => cell.formula === undefined && isBrief(cell) && !/\d/.test(cell.text)) &&
+    3 * count(cells) >= 2 * cells.length &&
+    below.length > 0 &&
+    2 * count(below) < cells.length
+  );
+}
+
 /** A list of people or firms beside things that no rule knows, such as the days of a month: 姓名 | 1 | 2 | 3 */
 function headsNames(cells: readonly SheetCell[], sampleBelow: () => readonly SheetCell[]): boolean {
   return cells.some(({ col, text }, index) => {
@@ -212,139 +189,6 @@ function holdsValues(cells: readonly SheetCell[], sampleBelow: () => readonly Sh
   );
 }
 
-/** The top of a list, though each of its headers may be a value elsewhere: 品种 | 借支 | 来源方. Rows of data are alike. */
-function headsKnownColumns(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
-  const known = cells.filter(mayHead).length;
-  // Beside the sums of all may stand those of each: 项目 | 美元 | 备注 | 钱守义 | 孙立新
-  const others = known >= KNOWN_HEADERS ? cells.filter((cell) => !headsShares(cell, below)) : cells;
-  const areKnown =
-    known >= KNOWN_HEADERS
-      ? 2 * known >= others.length
-      : known > 1 && known === cells.length && cells.some(hasLabel);
-  return areKnown && below.length > 0 && 2 * below.filter(mayHead).length < known;
-}
-
-const FEWEST_SIDE_BY_SIDE = 4;
-
-/** 时间 | 货款 | 付款 | 尾款 | 签名 |  | 16500: somebody has noted a number behind the headings. */
-function headsDespiteNumbers(cells: readonly SheetCell[]): boolean {
-  const end = cells.findIndex(({ text }) => NUMBER.test(text));
-  return (
-    end >= FEWEST_SIDE_BY_SIDE &&
-    cells.slice(end).every(({ text }) => NUMBER.test(text)) &&
-    cells.slice(0, FEWEST_SIDE_BY_SIDE).every(isColumnWord) &&
-    cells.slice(0, end).every((cell) => cell.formula === undefined && isBrief(cell))
-  );
-}
-
-const FEWEST_WORDS = 5;
-
-/** 机号 | 航班号 | 机型 | 登机 | 起飞: the top row of a list of numbers, of whose words the lists know a few only. */
-function headsFigures(cells: readonly SheetCell[], sampleBelow: () => readonly SheetCell[]): boolean {
-  const areWords = cells.every(
-    (cell) => cell.formula === undefined && isBrief(cell) && !/\d/.test(cell.text),
-  );
-  if (cells.length < FEWEST_WORDS || !areWords || cells.filter(mayHead).length < KNOWN_HEADERS) return false;
-  const below = sampleBelow();
-  return (
-    below.length >= cells.length && 2 * below.filter(({ text }) => NUMBER.test(text)).length >= below.length
-  );
-}
-
-/** 您的大名 | 你所在的单位？ | 您用过哪些产品？ */
-const ASKS = /[您你]/;
-
-/** What a form has asked those whose answers stand below. */
-const headsAnswers = (cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean => {
-  const questions = cells.filter(({ text }) => ASKS.test(text)).length;
-  return questions >= KNOWN_HEADERS && 2 * below.filter(({ text }) => ASKS.test(text)).length < questions;
-};
-
-const FEWEST_SUMS = 3;
-/** Nobody writes them above a number that is none. */
-const SURELY_SUMS =
-  /^\s*\p{Script=Han}{0,4}(?:[单售总]价|价格|金额|费用?|花销|开[支销]|[租押佣]金|工资|[货尾余欠]款)(?:[/／]\p{Script=Han})?\s*$/u;
-/** 选项 | 小计: how many have answered so */
-const TOTAL_OF_ANYTHING = /^\s*(?:[小合总共]计|总[和数]|(?:sub|grand)?\s?total)\s*$/i;
-
-/** 成本2021, or 单位：万/年 as the only heading: no value is written so, and numbers stand below. Of 预算 they all have to be. */
-function headsSums(cells: readonly SheetCell[], rowsBelow: () => readonly SheetCell[][]): boolean {
-  if (cells.some(({ formula, text }) => formula !== undefined || NUMBER.test(text))) return false;
-  const sums = cells.filter(({ text }) => fieldOfColumn(text) === '金额' && !TOTAL_OF_ANYTHING.test(text));
-  if (sums.length === 0) return false;
-  const below = rowsBelow();
-  return sums.some(({ col, text }) => {
-    const values = below.map((row) => row.find((cell) => cell.col === col)?.text ?? '');
-    if (isUnitOfSums(text) || headsSumsOfPeriod(text.trim())) return NUMBER.test(values[0]);
-    const numbers = values.filter((value) => NUMBER.test(value)).length;
-    const areEnough = numbers >= FEWEST_SUMS || (SURELY_SUMS.test(text) && numbers > 0);
-    return areEnough && !values.some((value) => value && !NUMBER.test(value));
-  });
-}
-
-const YES_OR_NO = /^\s*(?:(?:[是否有无01√×xyn]|yes|no|true|false)\s*)?$/i;
-
-/** 是否付款 over 1 and 0, though no list knows the words beside it */
-const headsYesAndNo = (cells: readonly SheetCell[], rowsBelow: () => readonly SheetCell[][]): boolean =>
-  cells.some(
-    ({ col, text }) =>
-      asksWhether(text) &&
-      rowsBelow().every((row) => YES_OR_NO.test(row.find((cell) => cell.col === col)?.text ?? '')),
-  );
-
-/** 克重 | 吨价 | 尺寸 within a form, right above their numbers */
-function headsNextRow(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
-  // Asked of every row, and nearly all are rows of data: the first cells tell.
-  let others = 0;
-  const isWord = (cell: SheetCell) => isBrief(cell) && !/\d/.test(cell.text);
-  for (const cell of cells) if (!isWord(cell) && 3 * ++others > cells.length) return false;
-  const words = cells.filter(isWord);
-  const areMostly = (some: readonly SheetCell[]) =>
-    some.length >= KNOWN_HEADERS && 3 * some.length >= 2 * cells.length;
-  const numbers = new Set(below.filter(({ text }) => NUMBER.test(text)).map(({ col }) => col));
-  // Nearly every row is one of data, and ends here.
-  if (numbers.size < HEADER_WORDS || !areMostly(words)) return false;
-  const known = words.filter(mayHead);
-  const filled = known.filter(({ col }) => below.some((cell) => cell.col === col));
-  const aboveNumbers = known.filter(({ col }) => numbers.has(col)).length;
-  return areMostly(known) && aboveNumbers >= HEADER_WORDS && 3 * aboveNumbers >= 2 * filled.length;
-}
-
-/** PK_ORG, legalRep: so databases call their columns. */
-const COLUMN_NAME = /^_?[A-Za-z][A-Za-z\d]*(?:_[A-Za-z\d]+)*$/;
-const FEWEST_COLUMN_NAMES = 4;
-
-/** The top row of what a database has given out, though no list knows its words. */
-function headsColumnsOfDatabase(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
-  const names = new Set(cells.map(({ text }) => text.trim()));
-  return (
-    cells.length >= FEWEST_COLUMN_NAMES &&
-    names.size === cells.length &&
-    [...names].every((name) => COLUMN_NAME.test(name)) &&
-    [...names].some((name) => /_|[a-z][A-Z]/.test(name)) &&
-    2 * below.filter(({ text }) => !COLUMN_NAME.test(text.trim())).length > below.length
-  );
-}
-
-/** Somebody's name with a number under it. */
-const headsShares = (cell: SheetCell, below: readonly SheetCell[]): boolean =>
-  isName(cell) && below.some(({ col, text }) => col === cell.col && NUMBER.test(text));
-
-const FEWEST_SHARES = 2;
-
-/** 项目 | 王建国 | 李娜 above what each has paid for the rent and the food. Above marks nothing is to be found. */
-function headsSharedCosts(cells: readonly SheetCell[], rowsBelow: () => readonly SheetCell[][]): boolean {
-  if (cells.filter(isName).length < FEWEST_SHARES) return false;
-  const below = rowsBelow();
-  const shares = cells.filter((cell) => headsShares(cell, below.flat())).length;
-  // 高峰 may be a word.
-  return (
-    shares >= FEWEST_SHARES &&
-    3 * shares >= 2 * (cells.length - 1) &&
-    (fieldOfColumn(cells[0].text) === '金额' || areRowsOfSums(below, true))
-  );
-}
-
 /** 部门 | 一季度 above 预算 | 实际: the words of the next row only stand below merged headings, and numbers below them. */
 function isDividedBelow(
   cells: readonly SheetCell[],
@@ -368,14 +212,6 @@ function isDividedBelow(
     ) &&
     2 * parts.filter(({ col }) => numbers.has(col)).length >= parts.length
   );
-}
-
-function mayHead(cell: SheetCell): boolean {
-  const { text, formula } = cell;
-  if (formula !== undefined || !isBrief(cell) || /\d/.test(text)) return false;
-  const field = fieldOfColumn(text);
-  // 李会计, but not 英文名
-  return field !== undefined && !(field === '姓名' && isName(cell) && !isListedLabel(text.trim()));
 }
 
 /** Neighbours mostly stand in one row, and every cell of a long list comes by. */
@@ -420,7 +256,7 @@ function isContinued({ range, headers, fields }: SheetRegion, sample: readonly S
     if (!isNumber && field !== '姓名' && !(field === '当事人' && isName(cell))) continue;
     telling += 1;
     const fits = isNumber
-      ? /\d/.test(cell.text) && !hasLabel(cell) && !(field.endsWith('金额') && isDate(cell))
+      ? /\d/.test(cell.text) && !hasLabel(cell) && !(field.endsWith('金额') && isShownAsDay(cell))
       : isName(cell);
     if (fits) fitting += 1;
   }
@@ -475,16 +311,10 @@ interface RowsAround {
   /** The table above an empty row with which these go on. */
   continued?: SheetRegion;
   tablesAbove?: readonly SheetRegion[];
-  /** What stands over all of the table. */
-  titles?: readonly string[];
-  /** What stands alone below the table, behind an empty row. */
-  remark?: readonly SheetCell[];
   /** `hasLabel`, of whoever knows its answer for texts that come again. */
   isLabel?: typeof hasLabel;
-  /** The columns are judged by their headings alone. */
+  /** The columns are left as their headings name them. */
   byHeadings?: boolean;
-  /** All cells of a row, also those of the tables beside this one. */
-  acrossSheet?(row: number): readonly SheetCell[];
 }
 
 export function analyzeExcelSheetStructure(
@@ -511,8 +341,7 @@ export function analyzeExcelSheetStructure(
     ({ r1 }) => r1,
   );
   let tablesAbove: SheetRegion[] = [];
-  const titles = sheet.name ? [sheet.name] : [];
-  const found = runsOf(rows.keys()).flatMap(([r1, r2], index, blocks) => {
+  const found = runsOf(rows.keys()).flatMap(([r1, r2], index) => {
     const block: SheetCell[][] = [];
     for (let row = r1; row <= r2; row++) block.push(rows.get(row) ?? []);
     const wide = block.filter((cells) => cells.length > 1);
@@ -534,25 +363,17 @@ export function analyzeExcelSheetStructure(
     for (const { range } of continued) for (let col = range.c1; col <= range.c2; col++) columns.add(col);
     const runs = runsOf(columns);
     const rowsOfRun = rowsByRun(block, runs);
-    const [below, end] = blocks[index + 1] ?? [0, TALLEST_REMARK];
-    const remark = end - below < TALLEST_REMARK ? (rows.get(below) ?? []) : [];
     const regions = runs.flatMap(([c1, c2], run) =>
       regionsIn(sheet.id, { r1, r2, c1, c2 }, rowsOfRun[run], mergesAt, {
         knownHeaders,
         isLabel,
-        byHeadings,
-        titles: [...titles.slice(0, 1), ...titles.slice(-SAMPLE_ROWS)],
-        remark,
-        acrossSheet: (row) => rows.get(row) ?? [],
         began: index === 0 ? began : undefined,
         tablesAbove,
         continued:
           continued.findLast(({ range }) => range.c1 === c1 && c2 === range.c2) ??
-          (headsKnownColumns(block[0], block[1]) ? undefined : widened(continued, c1, c2, ownRows)),
+          widened(continued, c1, c2, ownRows),
       }),
     );
-    if (runs.length > 1 && !byHeadings) addFieldsFromBeside(regions, rows);
-    if (wide.length === 0) titles.push(...block.slice(0, SAMPLE_ROWS).flatMap(([cell]) => cell?.text ?? []));
     const ending = regions.filter(({ range, headerRows }) => range.r2 === r2 && headerRows.length > 0);
     // 本月已结清 or 3月合计 | 4800 between two parts of a list ends nothing.
     const isRemark =
@@ -561,12 +382,7 @@ export function analyzeExcelSheetStructure(
     tablesAbove = isRemark ? [...tablesAbove.slice(-MAX_ABOVE), ...ending] : ending;
     return regions;
   });
-  if (found.length > 1 && !byHeadings) {
-    const sums = new AgreedSums(false);
-    for (const region of found) sums.learn(region, rows);
-    sums.settle(found);
-    addSumsOfNotebook(found, rows);
-  }
+  if (!byHeadings) judgeRegions(found, rows, sheet.name);
   return found;
 }
 
@@ -598,17 +414,7 @@ function regionsIn(
   area: CellRange,
   rows: ReadonlyMap<number, SheetCell[]>,
   mergesAt: MergesAt,
-  {
-    knownHeaders,
-    began = area.r1,
-    continued,
-    tablesAbove = [],
-    titles = [],
-    remark = [],
-    isLabel,
-    byHeadings,
-    acrossSheet,
-  }: RowsAround,
+  { knownHeaders, began = area.r1, continued, tablesAbove = [], isLabel }: RowsAround,
 ): SheetRegion[] {
   const regions: SheetRegion[] = [];
   let r1 = area.r1;
@@ -627,20 +433,6 @@ function regionsIn(
   const isOfGroups = (cells: readonly SheetCell[] = []) =>
     cells.some((cell) => mergesAt(cell).some(({ c1, c2 }) => c2 > c1)) &&
     !cells.some(({ text }) => NUMBER.test(text));
-  /** Over people with what each of them has paid or owes. */
-  const headersOfShares = new Set<number>();
-  const headsPeoplesSums = (row: number, cells: readonly SheetCell[]): boolean => {
-    const titlesAbove = () => [
-      ...titles,
-      ...rowsUnder(row - TITLE_ROWS - 1, TITLE_ROWS).flatMap((above) => above.map(({ text }) => text)),
-    ];
-    const areHeaded =
-      headsSharesBeside(cells, acrossSheet?.(row) ?? cells, isName, () => sampleUnder(row)) ||
-      headsDebts(cells, () => rowsUnder(row, SAMPLE_ROWS), titlesAbove) ||
-      headsPay(cells, isName, () => sampleUnder(row), titlesAbove);
-    if (areHeaded) headersOfShares.add(row);
-    return areHeaded;
-  };
   const isTop = (row: number) => row === began || (row === began + 1 && isOfGroups(rows.get(began)));
   const close = (r2: number) => {
     const region: SheetRegion = {
@@ -663,61 +455,6 @@ function regionsIn(
       if (staysAsItIs && !region.headers[Number(col)]) region.fields[Number(col)] = field;
     }
     regions.push(region);
-    if (byHeadings) return;
-    const header = above ? r1 - 1 : (region.headerRows.at(-1) ?? r2);
-    addPeople(region, sampleUnder(header), above !== undefined);
-    const ownTitles = rowsUnder(header - SAMPLE_ROWS - 1, SAMPLE_ROWS).filter(({ length }) => length === 1);
-    const allTitles = [...titles, ...ownTitles.map(([{ text }]) => text)];
-    dropTotalsOfCounts(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)), allTitles);
-    dropAnswers(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)));
-    dropWinners(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)), [
-      ...allTitles,
-      ...remark.map(({ text }) => text),
-    ]);
-    addNumbersByTitle(region, allTitles, sampleUnder(header));
-    addPlacesOfHomes(region);
-    addShares(region, sampleUnder(header));
-    if (region.headerRows.some((row) => headersOfShares.has(row)))
-      for (const col of Object.keys(region.headers).map(Number))
-        if (region.fields[col] !== NOTHING) region.fields[col] = '金额';
-    addSumsUnderGroups(region, rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)));
-    if (Object.values(region.fields).some((field) => field.endsWith('金额'))) {
-      const amounts = rowsUnder(header, Math.min(ROWS_TO_TRY, r2 - header)).map(amountsIn);
-      addPricedCounts(region, amounts);
-      addAddedUpSums(region, amounts, allTitles);
-      addSumsByDifferences(region, amounts);
-      addRelatedSums(region, amounts);
-    }
-    const own = region.headerRows.length > 0 || above ? header : r1 - 1;
-    const ownRows = rowsUnder(own, Math.min(ROWS_TO_TRY, r2 - own));
-    dropCodesOfGoods(region, ownRows);
-    if (region.headerRows.length === 0) {
-      addPricedRows(region, ownRows);
-      addPricesOfOrders(region, ownRows);
-    }
-    addPartsOfCosts(region, ownRows);
-    addSumsBesideTexts(region, ownRows);
-    addWrittenSums(region, ownRows);
-    addInstalments(region, ownRows);
-    addPricesOfShops(region, ownRows);
-    addPricesBesidePrices(region, ownRows);
-    addSumsOfRows(region, ownRows, titles);
-    addSumsAboveTotal(region, ownRows, rows.get(r2) ?? []);
-    if (region.headerRows.length > 0 && !above)
-      addSumsUnderCosts(region, ownRows, rows.get(region.headerRows[0] - 1) ?? []);
-    const isInMoney = (captions: readonly SheetCell[]) => {
-      const [top = 0] = region.headerRows;
-      const textsOf = (cells: readonly SheetCell[]) => cells.map(({ text }) => text);
-      const above = [...captions, ...rowsUnder(top - SAMPLE_ROWS - 1, SAMPLE_ROWS).flat()];
-      const below = [...rowsUnder(r2 - TALLEST_REMARK, TALLEST_REMARK).flat(), ...remark];
-      return (
-        unitBetween([...allTitles, ...textsOf(above)].join('\n'), textsOf(below).join('\n')) !== undefined
-      );
-    };
-    addSumsOfPeriods(region, ownRows, allTitles, isInMoney);
-    addSumsByUnit(region, ownRows, isInMoney);
-    settlePricedColumns(region, ownRows);
-    if (region.headerRows.length === 0) dropMeasuredNumbers(region, ownRows);
   };
 
   for (const [row, cells] of rows) {
@@ -731,20 +468,13 @@ function regionsIn(
       knownHeaders.includes(row) ||
       isHeaderRow(cells, mergesAt, isLabel) ||
       (isTop(row) && headsNumbers(cells, rows.get(row + 1))) ||
-      (row === began && headsColumnsOfDatabase(cells, rows.get(row + 1))) ||
-      (row === began && headsAnswers(cells, rows.get(row + 1))) ||
       (!above &&
         !hasData &&
+        row <= began + MAX_PREFACE &&
         [...headerRows].every(isBanner) &&
-        ((row <= began + MAX_PREFACE && headsNames(cells, () => sampleUnder(row))) ||
-          (row <= began + MAX_PREFACE && headsSums(cells, () => rowsUnder(row, SAMPLE_ROWS))) ||
-          (row <= began + TITLE_ROWS && headsYesAndNo(cells, () => rowsUnder(row, SAMPLE_ROWS))) ||
-          (row <= began + TITLE_ROWS && headsSharedCosts(cells, () => rowsUnder(row, SAMPLE_ROWS))) ||
-          (row <= began + TITLE_ROWS && headsKnownColumns(cells, rows.get(row + 1))) ||
-          (row <= began + TITLE_ROWS && headsDespiteNumbers(cells)) ||
-          (row <= began + MAX_PREFACE && headsPeoplesSums(row, cells)) ||
-          (row === began && headsFigures(cells, () => sampleUnder(row))))) ||
-      headsNextRow(cells, rows.get(row + 1)) ||
+        (headsNames(cells, () => sampleUnder(row)) ||
+          headsByWords(cells, rows.get(row + 1)) ||
+          headsByForm(cells, rowsUnder(row, SAMPLE_ROWS)))) ||
       tablesAbove.some((table) => headsAgain(cells, table));
     if (!isHeader || repeatsName(cells) || holdsValues(cells, () => sampleUnder(row))) {
       hasData ||= headerRows.size > 0 && !headerRows.has(row);
@@ -791,65 +521,5 @@ function addHeader({ headers, fields }: SheetRegion, cell: SheetCell, lastColumn
     const isOther = OTHER_MATTER.test(text) || isCountHeader(text);
     const isDetail = !isSure && !isPart && !isOther && NUMBER_FIELDS.test(fieldAbove);
     if (label && !isDetail) fields[col] = label;
-  }
-}
-
-/** Cindy, beside the people whose 英文名 it is */
-const FIRST_NAME = /^[A-Z][a-z]{1,14}$/;
-
-/** 小橘子, 海州云舟: by names of their own choice, or those of their firms */
-const CALLED_OTHERWISE = /(?:[主副助]播|场控|达人|博主|买手|投手|掌柜|老板)(?:名称?|昵称)?$/;
-
-/** Under 经手人 or 司机 mostly stand names, but also firms, shifts and signatures. */
-function addPeople(
-  { headers, fields, people }: SheetRegion,
-  sample: readonly SheetCell[],
-  isContinuation: boolean,
-): void {
-  for (const [key, texts] of Object.entries(headers)) {
-    const col = Number(key);
-    const header = texts.at(-1) ?? '';
-    if (!namesUnder(header).people && !['姓名', '当事人'].includes(fields[col])) continue;
-    const values = sample.filter((cell) => cell.col === col);
-    if (areMostlyNames(values)) {
-      fields[col] ??= '姓名';
-      people.push(col);
-    } else if (fields[col] === '姓名' && CALLED_OTHERWISE.test(header.trim())) {
-      fields[col] = '当事人';
-    } else if (
-      fields[col] === '姓名' &&
-      !isContinuation &&
-      !classifyHeaderField(header) &&
-      !values.some(isName) &&
-      !areLogIns(header, values) &&
-      !(people.length > 0 && values.some(({ text }) => FIRST_NAME.test(text.trim())))
-    ) {
-      delete fields[col];
-    }
-  }
-}
-
-/** 海州银行 beside 现金, above what lies there */
-const BANK = /^\s*\p{Script=Han}{2,6}银行\s*$/u;
-/** Less may be an interest rate. */
-const SMALLEST_BALANCE = 100;
-
-/**
- * What stands under people in a table of sums is what each has paid or owes. The 白鱼 and 牛肉 of an order look like
- * people too, but not all of its goods do.
- */
-function addShares({ headers, fields }: SheetRegion, sample: readonly SheetCell[]): void {
-  if (!Object.values(fields).includes('金额')) return;
-  const unknown = Object.keys(headers)
-    .map(Number)
-    .filter((col) => !fields[col] && sample.some((cell) => cell.col === col && NUMBER.test(cell.text)));
-  const isPerson = (text = '') => isPersonsName(text) || isLoneSurname(text);
-  const areShares = unknown.length > 1 && unknown.every((col) => isPerson(headers[col].at(-1)));
-  if (areShares) for (const col of unknown) fields[col] = '金额';
-  for (const [key, texts] of Object.entries(headers)) {
-    const values = BANK.test(texts.at(-1) ?? '') ? sample.filter(({ col }) => col === Number(key)) : [];
-    const areNumbers = values.every(({ text }) => NUMBER.test(text));
-    if (areNumbers && values.some(({ text }) => Number(text.replaceAll(',', '')) >= SMALLEST_BALANCE))
-      fields[Number(key)] = '金额';
   }
 }

@@ -74,8 +74,8 @@ export interface SheetRegion {
   fields: Record<number, string>;
   /** Columns with names under their header, which so says nothing of what stands beside it. */
   people: number[];
-  /** Somebody's own notes: the engine reads 豆干 | 6 better without a label. */
-  isNotebook?: true;
+  /** By column, how much speaks for each kind of values. */
+  weights?: Record<number, Readonly<Record<string, number>>>;
 }
 
 export interface TableSheet {

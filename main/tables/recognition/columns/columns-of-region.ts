@@ -1,0 +1,60 @@
+// The columns of a table, as the judge sees them.
+import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
+import { fieldOfColumn } from '../header-fields.ts';
+import { type Numbers, rolesIn } from './arithmetic.ts';
+import type { Column } from './column.ts';
+import { formOf, isPlainNumber, numberIn } from './value-forms.ts';
+
+/** So many filled cells show what a column holds. */
+const SAMPLE_CELLS = 40;
+const SAMPLE_ROWS = 80;
+const ROWS_OF_TITLES = 6;
+
+/** Filled cells by row. */
+export type Rows = ReadonlyMap<number, readonly SheetCell[]>;
+
+/** 2031年5月采购明细 above the headings, alone in its row or beside a day */
+function titlesAbove(rows: Rows, first: number): string[] {
+  const titles: string[] = [];
+  for (let row = first - 1; row >= Math.max(0, first - ROWS_OF_TITLES); row--) {
+    const cells = rows.get(row) ?? [];
+    if (cells.length <= 2) titles.push(...cells.map(({ text }) => text));
+  }
+  return titles;
+}
+
+const isNumber = (cell: SheetCell): boolean => isPlainNumber(cell.text) && formOf(cell) === 'number';
+
+export function columnsOf(region: SheetRegion, rows: Rows, sheetName = ''): Map<number, Column> {
+  const { r1, r2, c1, c2 } = region.range;
+  const headers = new Set(region.headerRows);
+  const samples = new Map<number, SheetCell[]>();
+  const numbers: Numbers[] = [];
+  for (let row = r1; row <= Math.min(r2, r1 + SAMPLE_ROWS); row++) {
+    if (headers.has(row)) continue;
+    const own = (rows.get(row) ?? []).filter(({ col }) => c1 <= col && col <= c2);
+    numbers.push(new Map(own.filter(isNumber).map(({ col, text }) => [col, numberIn(text)])));
+    for (const cell of own) {
+      const sample = samples.get(cell.col);
+      if (!sample) samples.set(cell.col, [cell]);
+      else if (sample.length < SAMPLE_CELLS) sample.push(cell);
+    }
+  }
+  const roles = rolesIn(numbers);
+  const isOfSums = (col: number) => fieldOfColumn(region.headers[col]?.at(-1) ?? '') === '金额';
+  const titles = [sheetName, ...titlesAbove(rows, region.headerRows[0] ?? r1)];
+  const columns = new Map<number, Column>();
+  for (const [col, cells] of samples) {
+    const own = [...(roles.get(col) ?? [])];
+    columns.set(col, {
+      cells,
+      headings: region.headers[col] ?? [],
+      titles,
+      roles: own.flatMap(([role, others]) =>
+        [...others].some(isOfSums) ? [role, `${role} beside sums`] : [role],
+      ),
+      addsUpWith: own.flatMap(([role, others]) => (role === 'part' || role === 'total' ? [...others] : [])),
+    });
+  }
+  return columns;
+}
