@@ -65,6 +65,16 @@ describe('detectStructuredPiiMatches', () => {
     expect(found('汇入青禾银行 024 788123456')).toEqual(['bank_card 024 788123456']);
     expect(found('21 2180300456 沈岚，转入12 3456789012')).toEqual(['bank_card 12 3456789012']);
     expect(found('机主138001 38000')).toEqual(['mobile 138001 38000']);
+    // The sum in the next column keeps its first digits.
+    for (const [card, sum] of [
+      ['6228480824628194824', '3200.00'],
+      ['6228 4808 2462 8194', '3,200.00'],
+      ['622848 0824628194824', '12,345,678.90'],
+    ])
+      expect(found(`姓名 银行卡号 金额 备注\n沈岚 ${card} ${sum} 已付\n账号 ${card} ${sum}`)).toEqual([
+        `bank_card ${card}`,
+        `bank_card ${card}`,
+      ]);
     expect(found('江河 2030011999 20304050\nan.na@example.com')).toEqual(['email an.na@example.com']);
     for (const phone of ['+86 139 1234 5678', '0512-61234567'])
       expect(found(`江河 ${phone} an.na@example.com`)).toContain('email an.na@example.com');

@@ -10,7 +10,7 @@ import { findPatternMatches } from './literal-finder.ts';
 import { contains } from './matches/match-list.ts';
 import { isIdentifier } from './matches/part-of-other.ts';
 import { withoutLoneGuesses } from './matches/sure-finding.ts';
-import { LABEL_DIRECTLY_BEFORE } from './must-redact/account-rules.ts';
+import { LABEL_DIRECTLY_BEFORE, lengthBeforeSum } from './must-redact/account-rules.ts';
 import { runsIntoNewLine } from './must-redact/across-lines.ts';
 import { normalizeOcrDigits } from './must-redact/characters.ts';
 import { CALLED_BEFORE, isWrittenAsMobile } from './must-redact/identity-rules.ts';
@@ -180,6 +180,13 @@ function joinsFigures(text: string, { type, meta }: PIIMatch, original: string, 
 const BEGINS_SUM = /\d{7}[ \u00a0\u3000]+\d$/;
 const REST_OF_SUM = /^[,，]\d{3}(?!\d)/;
 
+/** 6228480824628194824 3,200.00: without the blank, the sum in the next cell lends its first digits to the account. */
+function withoutSum(text: string, { type }: PIIMatch, { start, end }: TextSpan): TextSpan {
+  return type === 'bank_card'
+    ? { start, end: start + lengthBeforeSum(text, { start, end }) }
+    : { start, end };
+}
+
 type Projection = (match: PIIMatch) => PIIMatch | undefined;
 
 function projection(text: string, scan: FormattingScan, options: MustRedactOptions): Projection {
@@ -191,7 +198,11 @@ function projection(text: string, scan: FormattingScan, options: MustRedactOptio
     if (normalizeEntityIdentityText(scanned) !== normalizeEntityIdentityText(match.original)) {
       return undefined;
     }
-    const { start, end } = withoutSentence(text, match.type, inputSpan(scan, match.position));
+    const { start, end } = withoutSum(
+      text,
+      match,
+      withoutSentence(text, match.type, inputSpan(scan, match.position)),
+    );
     const original = text.slice(start, end);
     // 12.50　15,000.00: two columns that the scan ran together
     if (/\d/.test(original[0] ?? '') && /\d[.]?$/.test(text.slice(Math.max(0, start - 2), start)))

@@ -121,7 +121,7 @@ function textsOfCell<T extends PageText>(cell: readonly T[]): ReadRow<T>[] {
   for (const row of readingRows(cell)) {
     const [first, ...others] = row.members;
     if (above && isFull(above, first)) {
-      const separator = isTelephoneInGroups(above.at(-1)!.text, first.text) ? ' ' : '';
+      const separator = isNumberInGroups(above.at(-1)!.text, first.text) ? ' ' : '';
       texts.at(-1)!.members.push({ ...first, separator }, ...others);
     } else texts.push({ ...row, members: [...row.members] });
     above = row.members;
@@ -147,8 +147,12 @@ const WIDE = /[@MWXmw\u0100-\uffff]/;
 /** +86 139 1234 and 5678, which are broken at a blank */
 const TELEPHONE_IN_GROUPS = /^(?:\+?86[ -]?)?1[3-9]\d(?: \d{4}\n|\n\d{4} )\d{4}$/;
 
-const isTelephoneInGroups = (upper: string, lower: string): boolean =>
-  TELEPHONE_IN_GROUPS.test(`${upper.trim()}\n${lower.trim()}`);
+/** 6228 4808 2462 8194 and 824; cards have 16 or 19 digits. */
+const CARD_IN_GROUPS =
+  /^(?=(?:\D*\d){16}(?:(?:\D*\d){3})?\D*$)\d{4}(?: \d{4}){1,3}\n\d{1,4}(?: \d{1,4}){0,2}$/;
+
+const isNumberInGroups = (upper: string, lower: string): boolean =>
+  [TELEPHONE_IN_GROUPS, CARD_IN_GROUPS].some((form) => form.test(`${upper.trim()}\n${lower.trim()}`));
 
 /** Whether a line of a cell has no room for what begins the next one. */
 export function isFull<T extends PageText>(line: readonly Piece<T>[], next: Piece<T>): boolean {
@@ -161,7 +165,7 @@ export function isFull<T extends PageText>(line: readonly Piece<T>[], next: Piec
   // A wider blank belongs to a centred text.
   const padding = Math.max(MAX_PADDING.points, MAX_PADDING.heights * next.rect.height);
   const room = before + after - 2 * Math.min(padding, before, after);
-  if (isTelephoneInGroups(last.text, next.text)) return true;
+  if (isNumberInGroups(last.text, next.text)) return true;
   let [unbroken] = UNBROKEN.exec(next.text) ?? [''];
   if (/^[!-~]/.test(unbroken) && CODE_END.test(last.text)) {
     // Between two words was a blank.

@@ -181,6 +181,43 @@ test('the next line of a cell may begin with a comma', () => {
   expect(read(rows, { columns: [0, 20, 100] })).toContain('青州星禾贸易有限公司 已核对合同原件，尚未付款');
 });
 
+test.each([
+  [
+    'firms beside credit codes',
+    [0, 45, 70],
+    [
+      ['青州星禾/机械设备/有限公司', '邬湛', '91330212/MA1XKT8/33P'],
+      ['霁川投资/中心', '沈岚', '91330106/MA27XL8/Q4M'],
+    ],
+  ],
+  [
+    'firms beside telephones',
+    [0, 75, 100],
+    [
+      ['青州星禾贸易有/限公司', '邬湛', '0571-/87654321'],
+      ['霁川电子科技有/限公司', '沈岚', '0573-/82216654'],
+    ],
+  ],
+  [
+    'addresses',
+    [0, 150, 215],
+    [
+      ['青州市柳石路151号19幢/1047室', '13912345678', '沈岚'],
+      ['青州市海宁路628号16幢/404室', '13712345678', '邬湛'],
+    ],
+  ],
+])('%s in the first column go on below', (_name, columns, rows) => {
+  expect(read(rows, { columns })).toBe(rows.map((row) => row.join(' ').replaceAll('/', '')).join('\n'));
+});
+
+test('an account is broken at a blank, though its column has room for a digit', () => {
+  const rows = [
+    ['账号', '1205 2100 0920 0387/164', '保管一方不得擅自变更用/途。'],
+    ['开户行', '青禾银行青州分行营业部', '无'],
+  ];
+  expect(read(rows, { columns: [0, 40, 160] })).toContain('账号 1205 2100 0920 0387 164 保管');
+});
+
 test('firms below one heading of their group keep their rows', () => {
   const rows = [
     ['一标段', '青禾商贸', '合格'],

@@ -29,10 +29,16 @@ const MIN_LINES = 3;
 /** 1597721836 and 4 */
 const CUT_NUMBER = /[\d,.]{6}$/;
 const NUMBER_END = /^\d{1,4}$/;
-const PART_OF_NUMBER = /^\d+[Xx]?$/;
+const PART_OF_NUMBER = /^\d[\dA-Z]*-?\d*$/i;
+/** Letters differ in width, and a line also ends behind a hyphen. */
+const IS_EVEN = /^\d+X?$/i;
 /** A mobile or a bank card number. */
 const WHOLE_NUMBER = /^(?:1[3-9]\d{9}|62\d{14,17})$/;
 const MAX_DIGITS = 19;
+/** 91330106MA27X8LQ4M, 0571-87654321 */
+const CODE = /^(?:9[1-3][1-6]\d{5}[\dA-HJ-NPQRTUWXY]{10}|0\d{2,3}-\d{7,8})$/;
+/** 1203室, 3幢502室 and 限公司: no row begins with these. */
+const END_OF_PLACE_OR_FIRM = /^(?:[\d幢栋座号楼单元-]{2,16}室|(?:有?限|责?任)?公司|司)$/;
 const WORD = /^\p{Script=Han}{2,}$/u;
 /** Other single characters are the whole text of a cell: numbers of rows, sexes, answers and units. */
 const END_OF_WORD = /^(?![一二三四五六七八九十甲乙丙丁男女是否有无元人次项台件个套只块吨])\p{Script=Han}$/u;
@@ -63,6 +69,8 @@ interface Line {
   above?: Line;
   /** Of which another part stands above. */
   endsNumber?: boolean;
+  /** The same of a code that no two cells make up by chance. */
+  endsCode?: boolean;
 }
 
 interface Column {
@@ -279,11 +287,14 @@ function findBrokenNumbers(column: Column, isNext: (line: Line) => boolean): voi
     let number = texts[start];
     let end = start;
     for (let at = start + 1; at < lines.length && isNext(lines[at]); at++) {
-      if (!PART_OF_NUMBER.test(number) || texts[at].length > texts[start].length) break;
+      if (!PART_OF_NUMBER.test(number)) break;
       number += texts[at];
-      if (number.length > MAX_DIGITS) break;
-      if (WHOLE_NUMBER.test(number) || isIdNumberLayout(number.toUpperCase())) end = at;
-      if (texts[at].length < texts[start].length) break;
+      const isEven = IS_EVEN.test(number);
+      if (number.length > MAX_DIGITS || (isEven && texts[at].length > texts[start].length)) break;
+      const isCode = isIdNumberLayout(number.toUpperCase()) || CODE.test(number);
+      if (isCode || WHOLE_NUMBER.test(number)) end = at;
+      if (isCode) for (const line of lines.slice(start + 1, at + 1)) line.endsCode = true;
+      if (isEven && texts[at].length < texts[start].length) break;
     }
     for (; start < end; start++) lines[start + 1].endsNumber = true;
   }
@@ -325,8 +336,16 @@ function goesOn(
     const isEnd = () => isNameWith(upper, text) && !(SEX.test(text) && holdsSexes(columns, colIndex));
     return END_OF_WORD.test(text) || isEnd();
   };
+  const isSure = below.some(({ endsCode }) => endsCode);
+  const endsPlaceOrFirm = ({ blocks }: Line) =>
+    lacksCells && END_OF_PLACE_OR_FIRM.test(blocks.map(({ text }) => text.trim()).join(''));
   const mayGoOn = (line: Line) =>
-    line.colIndex !== 0 || line.endsNumber || isCutNumber(line) || endsName(line);
+    line.colIndex !== 0 ||
+    isSure ||
+    line.endsNumber ||
+    isCutNumber(line) ||
+    endsName(line) ||
+    endsPlaceOrFirm(line);
   // 良好 and 优, with other cells beside them, are two rows.
   const isRest = isInRow || 2 * lines.length <= row[0].lines.length;
   // 浙江省杭, 州市西湖 and 区文三路: a cell that has wrapped goes on, however narrow it is.

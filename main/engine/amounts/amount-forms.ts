@@ -6,6 +6,13 @@ export const CAPITAL = '壹贰叁肆伍陆柒捌玖';
 const PLAIN = '一二两三四五六七八九';
 export const NUMERALS = '零一二三四五六七八九十壹贰叁肆伍陆柒捌玖拾百佰千仟万萬亿億';
 
+/** 参拾伍万元, 柒拾参元, but not 海参拾元 */
+const OTHER_THREE =
+  /(?<![人海沙党丹洋])[参叄參](?=[拾佰仟]|[万萬][元圆零壹贰叁肆伍陆柒捌玖])|(?<=[拾佰仟万萬零])[参叄參](?=[万萬元圆圓角分])/g;
+
+/** Recognition often takes 叁 for 参, and hasty people write it so. Nothing moves. */
+export const withUsualThrees = (text: string): string => text.replace(OTHER_THREE, '叁');
+
 /** 1,200.50; a full-width comma may also end a clause. */
 export const FIGURE = '\\d+(?:[,.]\\d+|，\\d{3}(?!\\d))*';
 const MAGNITUDE = '(?:[千仟百佰]?[万萬亿億]|[千仟百佰])';

@@ -114,7 +114,10 @@ function describe(text: string, { text: found, start }: AmountCandidate, source:
 /** 金额：, 金额（万元）：, and 工资+ before 650补贴 */
 const LABEL_BEFORE =
   /(?:[款金费价额息酬薪]|费用|工资|对价|绩效|[补津]贴|收入|成本|预算)(?:[（(](?:人民币)?[百千万亿]?元[）)](?=[：:]))?[：:为+＋]?$/;
-const CURRENCY_AFTER = new RegExp(`^(?:${YUAN}|[¥￥]|人民币|RMB|CNY)`, 'i');
+const CURRENCY_AFTER = new RegExp(
+  `^(?:${YUAN}|[¥￥]|人民币|RMB|CNY|USD|HKD|EUR|GBP|JPY|(?:[美欧日港澳韩加]元|美金|港币|英镑)(?!指数|汇率|[兑对区债]))`,
+  'i',
+);
 const AREA_BEFORE =
   /(?:房屋建筑|房屋|建筑物|建筑|宗地|土地|占地|用地|使用|套内|产权|规划|计容|实测|预测|租赁|出租|总)?面积(?:合计|总计)?[：:为]?$/;
 const AREA_AFTER = new RegExp(`^${AREA_UNIT}`, 'i');
@@ -138,7 +141,7 @@ const CLAUSE_NUMBER = /^第?\d{1,2}(?:\.\d{1,2})+[条款]?$/;
 const LABELLED_SOURCE = /:(?:label|labeled_bare_number|post_yuan_bare_number|table_summary)$/;
 
 function isRate({ amount, beforeOnLine, afterOnLine }: Surroundings): boolean {
-  if (/[¥￥$€£元圆]|人民币|RMB|CNY/i.test(amount)) return false;
+  if (/[¥￥$€£元圆]|人民币|RMB|CNY|USD|HKD|EUR|GBP|JPY/i.test(amount)) return false;
   return (
     /[百千万十]分之$|\d[：:/／比]$/.test(beforeOnLine) ||
     /^(?:[%％‰‱]|个百分点|百分点|千分点|万分点|基点|bps?\b|成|折|倍|[：:/／比]\d)/i.test(afterOnLine)
@@ -224,12 +227,13 @@ function isDate({ amount, hasCurrency, beforeTight, afterOnLine }: Surroundings)
   return /^(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])$/.test(amount);
 }
 
-/** 见2021版指引, 2024 Q1; 租金2000 is money. */
+/** 见2021版指引, 2024 Q1; 租金2000 and 2000美元 are money. */
 function isYear({ source, amount, hasCurrency, beforeTight, afterTight }: Surroundings): boolean {
   // 他欠你2000, 2000（贰仟元）
   if (hasCurrency || !/^(?:19|20)\d{2}$/.test(amount) || source.endsWith(':conversation_payment'))
     return false;
-  if (/^[（(](?:人民币)?[壹贰叁肆伍陆柒捌玖]/.test(afterTight)) return false;
+  if (/^[（(](?:人民币)?[壹贰叁肆伍陆柒捌玖]/.test(afterTight) || CURRENCY_AFTER.test(afterTight))
+    return false;
   return /^[HQfq]/.test(afterTight) || !LABEL_BEFORE.test(beforeTight);
 }
 

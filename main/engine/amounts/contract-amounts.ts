@@ -17,6 +17,7 @@ import {
   PLAIN_YUAN,
   WRITTEN_AMOUNT,
   WRITTEN_YUAN,
+  withUsualThrees,
   YUAN,
 } from './amount-forms.ts';
 import { type AmountCandidate, isMoney } from './amount-vetting.ts';
@@ -267,7 +268,7 @@ function* spokenSums(text: string): Iterable<Found> {
   }
 }
 
-const FOREIGN_CURRENCY = '(?:[美欧日港澳韩加]元|美金|港币|英镑)';
+const FOREIGN_CURRENCY = '(?:[美欧日港澳韩加]元|美金|[港澳]币|新?台币|新加坡元|英镑|瑞士法郎|卢布|泰铢)';
 const FOREIGN_SUM = '\\d{1,12}(?:\\.\\d{1,4})?(?:[多余]?[万亿])?';
 
 /** 1,200元5角, 3万5千元整, 50万 */
@@ -426,12 +427,12 @@ const PASSES: readonly AmountPass[] = [
     find: matching(new RegExp(`(?<![\\d,，.])${FIGURE}元人民币`, 'g'), ({ text }) => digitsIn(text) >= 3),
   },
   {
-    // （500￥）, 12万（CNY）, 5000 USD
+    // （500￥）, 12万（CNY）, 5000 USD, 35000.00⏎RMB
     source: 'currency',
     confidence: 0.88,
     find: matching(
       new RegExp(
-        `(?<![\\d.,A-Za-z¥￥-]|[¥￥] )(?=\\d{2}|\\d[\\d.]{0,5}[万亿])${FOREIGN_SUM}(?:(?= ?[（(]?(?:RMB|CNY|USD|HKD|EUR|GBP|JPY)(?![A-Za-z]| ?\\d))| ?[¥￥](?! ?\\d))`,
+        `(?<![\\d.,A-Za-z¥￥-]|[¥￥] )(?=\\d{2}|\\d[\\d.]{0,5}[万亿])${FOREIGN_SUM}(?:(?=(?: |(?<=\\d{4}|\\.\\d\\d)\\n)?[（(]?(?:RMB|CNY|USD|HKD|EUR|GBP|JPY)(?![A-Za-z]| ?\\d))| ?[¥￥](?! ?\\d))`,
         'g',
       ),
     ),
@@ -536,7 +537,7 @@ const PASSES: readonly AmountPass[] = [
     confidence: 0.85,
     find: matching(
       new RegExp(
-        `(?<![\\d.,])${FOREIGN_SUM}(?= ?${FOREIGN_CURRENCY})|(?<![\\d.,])\\d{1,12}(?:\\.\\d{1,4})?[多余]?[万亿](?=(?:[美欧日港澳韩加]\\n元|人\\n?民\\n?币)(?!旦))|(?<=${FOREIGN_CURRENCY} ?)(?=\\d{3}|[\\d.]{1,6}[万亿])${FOREIGN_SUM}(?![\\d年])`,
+        `(?<![\\d.,])${FOREIGN_SUM}(?=(?: |(?<=\\d{4}|\\.\\d\\d)\\n)?${FOREIGN_CURRENCY})|(?<![\\d.,])\\d{1,12}(?:\\.\\d{1,4})?[多余]?[万亿](?=(?:[美欧日港澳韩加]\\n元|人\\n?民\\n?币)(?!旦))|(?<=${FOREIGN_CURRENCY} ?)(?=\\d{3}|[\\d.]{1,6}[万亿])${FOREIGN_SUM}(?![\\d年])`,
         'g',
       ),
     ),
@@ -679,12 +680,15 @@ const PASSES: readonly AmountPass[] = [
 
 class AmountCollector {
   readonly matches: PIIMatch[] = [];
-  private readonly text: string;
+  /** As the patterns read it. */
+  readonly text: string;
+  private readonly written: string;
   /** One mark per character that an accepted amount covers. */
   private readonly taken: Uint8Array;
 
   constructor(text: string, found: readonly PIIMatch[] = []) {
-    this.text = text;
+    this.written = text;
+    this.text = withUsualThrees(text);
     this.taken = new Uint8Array(text.length);
     for (const { position } of found) this.taken.fill(1, position.start, position.end);
   }
@@ -702,7 +706,7 @@ class AmountCollector {
     this.taken.fill(1, amount.start, end);
     this.matches.push({
       type: 'contract_amount',
-      original: amount.text,
+      original: this.written.slice(amount.start, end),
       masked: maskAmount(amount.text),
       position: { start: amount.start, end },
       confidence,
@@ -719,7 +723,7 @@ export function detectAmounts(text: string): PIIMatch[] {
 export function* amountWork(text: string): LongWork<PIIMatch[]> {
   const amounts = new AmountCollector(text);
   for (const { source, confidence, find } of PASSES) {
-    for (const found of find(text)) {
+    for (const found of find(amounts.text)) {
       amounts.addAmountCandidate(found.text, found.start, `contract_amount:${source}`, confidence);
     }
     yield;

@@ -94,12 +94,28 @@ function trimEnumerationTail(candidate: string, next: string): string {
   return trimTail(candidate, ENUMERATION_FOLLOWS.test(next) && /[ \t]\d$/.test(candidate));
 }
 
-function trimTails(text: string, candidate: string, start: number): string {
+/** 3,200.00 or 3200.00 behind an account, up to where its digits may be taken for the last ones of the account */
+const SUM_BEGINS = /[ \t\u00a0\u3000]+\d{1,8}$/;
+const SUM_GOES_ON = /^\d?(?:,\d{3}(?!\d)|\.\d{1,2}(?!\d))/;
+
+/** How much of a stretch of figures an account can be, when the sum beside it begins in the same stretch. */
+export function lengthBeforeSum(text: string, { start, end }: TextSpan): number {
+  const figures = text.slice(start, end);
+  const sum = SUM_GOES_ON.test(text.slice(end, end + 5)) ? SUM_BEGINS.exec(figures) : null;
+  return sum && figures.slice(0, sum.index).replace(/\D/g, '').length >= SHORTEST_ACCOUNT
+    ? sum.index
+    : figures.length;
+}
+
+function trimTails(text: string, figures: string, start: number): string {
+  const candidate = figures.slice(0, lengthBeforeSum(text, { start, end: start + figures.length }));
   const end = start + candidate.length;
   const shortened = trimAmountTail(candidate, text.slice(end, end + 4));
   const shortenedEnd = start + shortened.length;
   return trimEnumerationTail(shortened, text.slice(shortenedEnd, shortenedEnd + 6));
 }
+
+const SHORTEST_ACCOUNT = 12;
 
 /** Thirteen digits that begin with 1 are a time in milliseconds, not an account. */
 function isTimestamp(digits: string): boolean {
@@ -130,7 +146,7 @@ function isWrittenAsCard(text: string, start: number): boolean {
  * behind one label.
  */
 function isAccountLength(digits: string, isLabelled: boolean): boolean {
-  return digits.length >= 12 && digits.length <= (isLabelled ? 48 : 22) && !isTimestamp(digits);
+  return digits.length >= SHORTEST_ACCOUNT && digits.length <= (isLabelled ? 48 : 22) && !isTimestamp(digits);
 }
 
 function maskAccount(digits: string): string {
@@ -263,10 +279,12 @@ export const findLabeledAccounts: MustRedactRule = (text, findings) => {
     findings.add({ ...finding, original, masked: `****${original.slice(-4)}`, start, confidence: 0.85 });
   }
   for (const match of text.matchAll(LABELED_ACCOUNT)) {
-    const { head = '', value = '' } = match.groups ?? {};
+    const { head = '', value: figures = '' } = match.groups ?? {};
+    const at = match.index + head.length;
+    const value = figures.slice(0, lengthBeforeSum(text, { start: at, end: at + figures.length }));
     const isMisread = MISREAD_DIGIT.test(value);
     const cell = isMisread ? firstCellOf(value) : { offset: 0, content: value };
-    const start = match.index + head.length + cell.offset;
+    const start = at + cell.offset;
     const original = isMisread ? trimTails(text, cell.content, start) : value;
     const digits = normalizeOcrDigits(original).replace(/\D/g, '');
     if (!isMisread) {

@@ -4,6 +4,7 @@ import { assertReviewedPseudonymPlan } from '#main/service/export/pseudonym-plan
 import { openingSelection } from '#renderer/review/components/export-options.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { createExcelReviewDraft } from '#renderer/views/sheet-review/draft/review-draft.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
@@ -425,6 +426,11 @@ describe('one document', () => {
   });
 });
 
+const UNREAD_TABLE: Partial<BatchItem> = {
+  fileKind: 'excel',
+  reviewDraft: { ...createExcelReviewDraft(), automaticDetectionIncomplete: true },
+};
+
 describe('a batch', () => {
   test.each<[string, Partial<BatchItem>, string]>([
     [
@@ -434,6 +440,7 @@ describe('a batch', () => {
     ],
     ['pages that nothing has read', { pages: { ...NOTHING_READ, targetPages: [1] } }, '仅应用已有遮盖'],
     ['names that the model has not looked for', { hasOnlyRules: true }, '仅应用已有遮盖'],
+    ['cells that nothing has read', UNREAD_TABLE, '仅应用已有遮盖'],
   ])('opens its dialog only when the user has confirmed %s', async (_, changes, description) => {
     const { items, exporting, batch } = start(['a.docx', 'b.docx']);
     Object.assign(items[0], changes);

@@ -105,11 +105,13 @@ export async function confirmUnreadDocuments(items: readonly BatchItem[]): Promi
   const unread = items.filter(
     (item) =>
       item.detectStatus === 'ready' &&
-      (item.hasOnlyRules || (item.pages.completedPages.length === 0 && unreadKeptPagesOf(item).length > 0)),
+      (item.hasOnlyRules ||
+        sheetDraftOf(item)?.automaticDetectionIncomplete ||
+        (item.pages.completedPages.length === 0 && unreadKeptPagesOf(item).length > 0)),
   );
   if (unread.length === 0) return true;
   return confirmUnread(
-    '部分文档未能识别',
+    '部分文档未完整识别',
     '以下文档仅应用已有遮盖，其余内容保留原样。请先重新识别或人工检查，确认后再导出。',
     unread.map((item) => ({ label: '文档', value: `${item.file.name}：${uncheckedNoteOf(item)}` })),
   );
