@@ -51,11 +51,13 @@ export const ALLOWED_IMPORTS = {
   'main/base': GROUND,
   'main/entities': UP_TO_0,
   'main/engine': UP_TO_1,
-  'main/canonical': UP_TO_2,
+  // The judge of columns stands beside the spreadsheets that its weights were fitted to, and knows no format.
+  'main/tables/recognition/columns': [...UP_TO_3, 'main/tables'],
+  'main/canonical': [...UP_TO_2, 'main/tables/recognition/columns'],
   'main/office': UP_TO_3,
   // Its copies of Word files read the file's paragraphs and pages, those of PDF files the lines of their tables.
   'main/markdown': [...UP_TO_3, 'main/office', 'main/pdf'],
-  'main/tables': UP_TO_3,
+  'main/tables': [...UP_TO_3, 'main/tables/recognition/columns'],
   'main/ocr': UP_TO_3,
   'main/visual': [...UP_TO_3, 'main/ocr'],
   'main/pdf': [...UP_TO_3, 'main/ocr', 'main/visual'],

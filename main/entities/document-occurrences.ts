@@ -168,8 +168,10 @@ function placeTest(
   if (type !== 'org_name' || ORGANISATION_END.test(seedText)) return () => true;
   const isSure = isSureFinding(seed);
   // 大地 is a word as well: where a text tells of a firm of that name, 收到大地的货物 mostly means the firm.
-  // Of 苏州方言 the model may have taken the first three characters for a firm.
-  const isPlace = !isSure && seed.meta?.ner?.score !== undefined ? isWholeWord : isBesideWord;
+  // Of 苏州方言 the model may have taken the first three characters for a firm, and a column of projects may hold 开源社.
+  const { ner, source = '' } = seed.meta ?? {};
+  const isGuess = !isSure && (ner?.score !== undefined || source.startsWith('table_column'));
+  const isPlace = isGuess ? isWholeWord : isBesideWord;
   return (text, span) => isPlace(text, span) && (isSure || !isPlainWord(text, span));
 }
 

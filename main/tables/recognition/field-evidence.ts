@@ -12,7 +12,7 @@ import { isLoneSurname, matchSurname } from '#main/entities/people/surnames.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withAllDigits } from '#shared/tables/all-digits.ts';
-import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import { NOTHING, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import {
   entersRows,
   holdsLogIns,
@@ -60,10 +60,15 @@ const NUMBERS_OF_CELL = /[^/／、,，;；\s]+/g;
 const BANK = /^[\p{Script=Han}（）()\s]{2,40}(?:银行|[支分]行|[总分]?营业部|储蓄所|信用社|分理处)$/u;
 /** Tina, Oscar Lin */
 const LATIN_NAME = /^[A-Z][a-z]{1,14}(?:[ .][A-Z][a-z]{1,14})?$/;
+/** Whatever stands over it: an account is often called by one. */
+const EMAIL = /^[\w.+-]+@[a-z\d-]+(?:\.[a-z\d-]+)*\.[a-z]{2,}$/i;
 /** 52718@qq,com, mzheng@orlaworksorg */
 const MISTYPED_EMAIL = /^[\w.+-]+@[\w-]+(?:[.,，。、]\s?[\w-]+)*$/;
 /** mzheng_86 and Zheng2023 under 联系方式: with letters and digits, since Tom may be anybody and QQ a way */
 const CHAT_NAME = /^(?=.*\d)(?=(?:.*[A-Za-z]){3})[A-Za-z_][\w-]{5,19}$/;
+/** 8311 and M0012 tell who somebody is only under such a heading. */
+const NUMBER_OF_PERSON = /^(?:工牌?|员工|职工|人员|学生?|会员|考生|准考证|胸牌)(?:编号|证?号码?)$/;
+const SHORT_NUMBER = /^[A-Z]{0,3}-?\d{3,}$/i;
 /** 青KJLP-2031007-018, 青培字(2031)第00718号: with the short name of who has issued it */
 const ISSUED_NUMBER =
   /^(?=(?:\D*\d){5})\p{Script=Han}{1,3}(?:字第?|(?=[A-Z（(〔[]))[A-Z\d第号()（）〔〕[\]-]{6,30}$/iu;
@@ -97,8 +102,10 @@ const FORMS_IN_CELLS: Record<
   // A header that ends in 号 may stand over the numbers of things and files too, which are shorter or longer.
   证照编号: {
     type: 'cert_no',
-    isValue: (text) =>
-      (/^.{7,20}$/.test(text) && typeInField('证照编号', text) !== undefined) || ISSUED_NUMBER.test(text),
+    isValue: (text, { heading = '' }) =>
+      (/^.{7,20}$/.test(text) && typeInField('证照编号', text) !== undefined) ||
+      ISSUED_NUMBER.test(text) ||
+      (NUMBER_OF_PERSON.test(heading.trim()) && SHORT_NUMBER.test(text)),
   },
   微信号: {
     type: 'wechat_id',
@@ -137,12 +144,14 @@ const HALF_STARRED_FIELDS: Readonly<Record<string, string>> = {
 function provenType(span: RecognitionSpan, text = span.value.trim()): string | undefined {
   const { field = '' } = span;
   if (isDomainLogIn(text)) return 'wechat_id';
+  if (EMAIL.test(text)) return 'email';
   if (field in HALF_STARRED_FIELDS && HALF_STARRED.test(text)) return HALF_STARRED_FIELDS[field];
   // Under 身份证号/税号 stand people and firms, and other documents call the number of a person by its own name.
   if (field === '统一社会信用代码' && isIdNumberLayout(text) && !isValidUsccCheckCode(text)) return 'id_card';
   if (AS_IN_TEXTS.has(field)) return typeInField(field as Field, text);
   // Without a field, 12000 may count people.
-  const isOfStaff = field === '姓名' || (!field && !/^[1-9]/.test(text) && entersRows(span.heading));
+  const isOpen = !field || field === NOTHING;
+  const isOfStaff = field === '姓名' || (isOpen && !/^[1-9]/.test(text) && entersRows(span.heading));
   if (span.isUnderHeader && isOfStaff && isStaffNumber(text)) return 'cert_no';
   if (field === '联系电话' && span.isUnderHeader && CHAT_NAME.test(text)) return 'wechat_id';
   const form = FORMS_IN_CELLS[field];

@@ -1,7 +1,7 @@
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import { textsInLiterals } from '../formulas/formula-text.ts';
-import { matterOf } from './columns/evidence.ts';
+import { isCost, matterOf } from './columns/evidence.ts';
 import type { Weights } from './columns/judge.ts';
 import { formOf, formOfValue, isShownAsDay } from './columns/value-forms.ts';
 import {
@@ -15,6 +15,7 @@ import {
   TABLE_NUMERIC_TEXT_PATTERN,
 } from './header-fields.ts';
 import { type AnalysedSheet, analyzeExcelSheetStructure, namesSomebody } from './sheet-structure.ts';
+import { isUnitOfSums } from './sums-by-heading.ts';
 
 export const SPAN_SEPARATOR = '\n；\n';
 
@@ -130,10 +131,20 @@ const headedColumns = ({ headers }: SheetRegion): ReadonlySet<number> =>
       .filter((col) => !SAYS_NOT_WHAT.has(matterOf(headers[col].at(-1)))),
   );
 
+/** 出租率 | % | 82.5 and 客流 | 人次 | 3520; a 吨 may have its price beside it */
+const UNIT_OF_COUNTS = /^\s*(?:[%％‰]|[万千]?(?:人次?|次|户|家)|个百分点|㎡|平方米|小时|天)\s*$/;
+
+/** 营业收入 | 万元 | 3862 */
+function fieldByUnit(text: string): string | undefined {
+  if (UNIT_OF_COUNTS.test(text)) return NOTHING;
+  return isUnitOfSums(text) ? '金额' : undefined;
+}
+
 /** 房租 | 1200 | 900 are sums, 人数 | 12 | 15 are none. */
 function fieldOfRow(word: string): string | undefined {
   const text = word.trim();
   if (isCountHeader(text)) return NOTHING;
+  if (isCost(text)) return '金额';
   const field = isListedLabel(text) ? fieldOfColumn(text) : undefined;
   return field === '金额' || field === NOTHING ? field : undefined;
 }
@@ -190,9 +201,13 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
   const owned = new Map(regions.map((region) => [region, columnsOfPeople(region)]));
   const headed = new Map(regions.map((region) => [region, headedColumns(region)]));
   let ofRow: string | undefined;
-  for (const cell of sheet.cells.toSorted((a, b) => a.row - b.row || a.col - b.col)) {
+  const endOf = new Map(sheet.merges.map(({ r1, c1, c2 }) => [`${r1}:${c1}`, c2]));
+  const filled = sheet.cells.filter(({ text, formula }) => text.trim() || formula !== undefined);
+  for (const cell of filled.toSorted((a, b) => a.row - b.row || a.col - b.col)) {
     const region = regionOf(cell);
-    const inRow = previous?.cell.row === cell.row && previous.region === region ? previous : undefined;
+    const isNext =
+      previous?.cell.row === cell.row && (previous.region === region || previous.speaker?.announces);
+    const inRow = isNext ? previous : undefined;
     if (!inRow) {
       ofNumbers = undefined;
       ofRow = fieldOfRow(cell.text);
@@ -206,7 +221,10 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
     const column = region && !isHeading ? fieldInColumn(region, cell) : undefined;
     const label = cell.formula === undefined ? classifyHeaderField(cell.text) : undefined;
     const isNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text);
-    const isHeaded = region !== undefined && !isHeading && headed.get(region)?.has(cell.col) === true;
+    // A letterhead and a title may stand above the headings.
+    const isBelow = cell.row > (region?.headerRows[0] ?? -1);
+    const isHeaded =
+      region !== undefined && !isHeading && isBelow && headed.get(region)?.has(cell.col) === true;
     const saidBy = (speaker: Speaker | undefined): string | undefined => {
       if (!speaker || (isHeaded && !speaker.announces)) return undefined;
       const isOther =
@@ -215,7 +233,10 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
           : isPhoneOrAccount(speaker.label) && isNumber && !WHOLE_NUMBER.test(cell.text);
       return isOther ? undefined : speaker.label;
     };
-    const beside = inRow?.cell.col === cell.col - 1 && !isHeading ? saidBy(inRow.speaker) : undefined;
+    // 电话： | | 86712345, and a label that is merged over several columns
+    const { row, col } = inRow?.cell ?? cell;
+    const isBeside = inRow?.speaker?.announces || (endOf.get(`${row}:${col}`) ?? col) === cell.col - 1;
+    const beside = isBeside && !isHeading ? saidBy(inRow?.speaker) : undefined;
     const field =
       (isPhoneOrAccount(column) ? column : undefined) ??
       beside ??
@@ -226,12 +247,11 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
       column;
     const isUnderHeader = region !== undefined && !isHeading && field === column;
     const heading = isUnderHeader ? region.headers[cell.col]?.at(-1) : undefined;
-    // A title may stand above the headings.
-    const isBelow = cell.row > (region?.headerRows[0] ?? -1);
     const weights = isUnderHeader && isBelow ? region?.weights?.[cell.col] : undefined;
     const ofColumn = weights && { column: { id: `${region?.id}:${cell.col}`, weights } };
     yield { cell, field, isLabel: label !== undefined, isUnderHeader, isHeading, heading, ...ofColumn };
     const speaker = label ? { label, announces: ANNOUNCES.test(cell.text) } : undefined;
+    ofRow = fieldByUnit(cell.text) ?? ofRow;
     if (speaker) ofNumbers = label === '金额' || isPhoneOrAccount(label) ? speaker : undefined;
     previous = { cell, region, speaker };
   }

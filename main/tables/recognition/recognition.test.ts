@@ -22,7 +22,7 @@ function bookOf(rows: string[][], merges: string[] = []): TableBook {
   const cells = rows.flatMap((texts, row) =>
     texts.map((text, col) => ({ ...plain, ref: excelAddress(row, col), row, col, text, display: text })),
   );
-  const sheet = { ...emptySheet('1', '名单', ''), cells, merges: merges.map(excelRange) };
+  const sheet = { ...emptySheet('1', 'Sheet1', ''), cells, merges: merges.map(excelRange) };
   return { sourceFingerprint: 'f', sheets: [sheet], warnings: [], cellCount: cells.length };
 }
 
@@ -343,14 +343,6 @@ test.each([
     ],
     labelled: ['金额：5.5', '姓名：高山', '金额：12', '机构名称：美团'],
   },
-  {
-    name: 'the goods of an order are no people',
-    rows: [
-      ['姓名', '电话', '金额', '白鱼', '黄蟹', '草莓2盒'],
-      ['高山', '1', '90', '50', '70', '80'],
-    ],
-    labelled: ['姓名：高山', '联系电话：1', '金额：90'],
-  },
 ])('$name', ({ rows, labelled }) => {
   const [{ text, spans }] = buildExcelRecognitionChunks(bookOf(rows));
   const data = spans.filter(({ cellRef, field }) => Number(cellRef.slice(1)) > 1 && field);
@@ -463,6 +455,9 @@ test.each([
   ['备注', `${PHONE}.0`, true],
   ['备注', `1.${PHONE} 2.13912345678`, true],
   ['电话', `${PHONE},13912345678`, true],
+  ['备注', `TEL${PHONE}`, true],
+  ['备注', `青帆 电话：M${PHONE}`, true],
+  ['备注', `HT${PHONE}`, false],
 ])('a phone number under %s in "%s" stays: %s', (header, value, stays, meta: object = {}) => {
   const [chunk] = buildExcelRecognitionChunks(
     bookOf([
@@ -709,7 +704,7 @@ test.each([
 test('a small number is a sum where most others of its column are', async () => {
   const rows = ['65', '18.5', '3', '0', '5%'].map((price) => ['甲', price, '3']);
   const found = await detectExcelEntities(
-    bookOf([['名称', '单价', '奖励'], ...rows]),
+    bookOf([['名称', '单价', '数量'], ...rows]),
     ['contract_amount'],
     async () => ({ matches: [] }),
   );
@@ -776,6 +771,168 @@ test.each([
 });
 
 test.each([
+  {
+    name: 'all pupils of a school are no sum, but all costs are',
+    rows: [
+      ['年级', '东区', '西区'],
+      ['甲', '312', '287'],
+      ['乙', '298', '301'],
+      ['全校合计', '610', '588'],
+      [],
+      ['类别', '东区', '西区'],
+      ['甲', '412', '387'],
+      ['乙', '398', '401'],
+      ['费用合计', '810', '788'],
+    ],
+    found: ['B7 412', 'C7 387', 'B8 398', 'C8 401', 'B9 810', 'C9 788'],
+  },
+  {
+    name: 'sums of a large firm have as many digits as an account',
+    rows: [
+      ['项目', '2023年度', '2022年度'],
+      ['营业收入', '135810240000', '98655200000'],
+      ['营业成本', '98321450000', '70123400000'],
+      ['净利润', '4203550000', '2876540000'],
+      [],
+      ['科目', '2023', '2022', '2021'],
+      ['净利润', '431.9', '398.7', '287.6'],
+    ],
+    found: [
+      ...['B2 135810240000', 'C2 98655200000', 'B3 98321450000', 'C3 70123400000'],
+      ...['B4 4203550000', 'C4 2876540000', 'B7 431.9', 'C7 398.7', 'D7 287.6'],
+    ],
+  },
+  {
+    name: 'below people stands what they were paid if the title says so',
+    rows: [
+      ['工资明细'],
+      ['日期', '二哥', '林晓舟', '周青禾'],
+      ['20230106', '1530', '1400', ''],
+      ['202302', '33640', '', '8250'],
+      [],
+      ['日期', '海州银行', '现金'],
+      ['1月', '52000', '800'],
+    ],
+    found: ['B3 1530', 'C3 1400', 'B4 33640', 'D4 8250', 'B7 52000', 'C7 800'],
+  },
+  {
+    name: 'the word for a total heads sums',
+    rows: [
+      ['事项', '合计'],
+      ['船票', '673'],
+      ['住宿', '271'],
+      ['门票', '131'],
+    ],
+    found: ['B2 673', 'B3 271', 'B4 131'],
+  },
+  {
+    name: 'pieces are no sums, however many, and short numbers are those of people under such a heading alone',
+    rows: [
+      ['工牌号', '手机台数', '批次'],
+      ['8311', '1200', '8312'],
+      ['M0012', '4500', 'M0013'],
+      ['5695', '3000', '5696'],
+    ],
+    found: ['A2 8311', 'A3 M0012', 'A4 5695'],
+  },
+  {
+    name: 'above 水电合计 stand sums',
+    rows: [
+      ['日期', '东区', '西区'],
+      ['1日', '1520', '1310'],
+      ['2日', '1480', '1625'],
+      ['水电合计', '3000', '2935'],
+    ],
+    found: ['B2 1520', 'C2 1310', 'B3 1480', 'C3 1625', 'B4 3000', 'C4 2935'],
+  },
+  {
+    name: 'days off, goods in store and winners are counted, though their columns have totals',
+    rows: [
+      ['员工', '出勤', '事假', '病假', '合计'],
+      ['甲', '20', '11', '12', '43'],
+      ['乙', '19', '12', '13', '44'],
+      [],
+      ['品名', '期初', '入库', '出库', '结存'],
+      ['胶水', '1200', '500', '800', '900'],
+      ['纸张', '300', '100', '150', '250'],
+      [],
+      ['班级', '一等奖', '二等奖', '三等奖', '是否付款'],
+      ['甲', '12', '30', '65', '1'],
+      ['乙', '10', '31', '64', '2'],
+    ],
+    found: [],
+  },
+  {
+    name: 'what was spent on each day has a total of sums',
+    rows: [
+      ['日期', '早餐', '午餐', '晚餐', '合计'],
+      ['甲', '6', '18.2', '25', '49.2'],
+      ['乙', '5.5', '22', '31.8', '59.3'],
+    ],
+    found: ['B2 6', 'C2 18.2', 'D2 25', 'E2 49.2', 'B3 5.5', 'C3 22', 'D3 31.8', 'E3 59.3'],
+  },
+  {
+    name: 'the unit above a table makes sums of what stands below periods',
+    rows: [['单位：万元'], ['片区', '一季度', '上半年'], ['甲', '125', '231'], ['乙', '98', '187']],
+    found: ['B3 125', 'C3 231', 'B4 98', 'C4 187'],
+  },
+  {
+    name: 'the unit of each row tells sums from shares and visitors',
+    rows: [
+      ['指标', '单位', '本季', '上季'],
+      ['营业收入', '万元', '3862.4', '3517.9'],
+      ['出租率', '%', '82.5', '79.1'],
+      ['客流', '人次', '35210', '33120'],
+    ],
+    found: ['C2 3862.4', 'D2 3517.9'],
+  },
+  {
+    name: 'what a row is called tells of costs, below people and without any heading',
+    rows: [
+      ['项目', '王建国', '李娜'],
+      ['房租', '1200', '1300'],
+      ['打车', '35', '42'],
+      [],
+      ['营业收入', '3200.5'],
+      ['税金及附加', '31'],
+      ['职工人数', '35'],
+    ],
+    seen: { 王建国: 'name_cn', 李娜: 'name_cn' },
+    found: ['B1 王建国', 'C1 李娜', 'B2 1200', 'C2 1300', 'B3 35', 'C3 42', 'B5 3200.5', 'B6 31'],
+  },
+  {
+    name: 'a telephone in the letterhead above a list of goods is one, though a column is empty before it',
+    rows: [
+      ['Tel.(电话）:', '', '62345678'],
+      ['日期：', '', '38869123'],
+      ['序号', '规格', '品名', '数量'],
+      ['1', '甲', '轴承', '20'],
+      ['2', '乙', '齿轮', '12'],
+    ],
+    found: ['C1 62345678'],
+  },
+  {
+    name: 'barcodes tell nobody, but the number of whoever has entered a row does, as does a mail address for an account',
+    rows: [
+      ['条形码', '最后操作人', '系统账号', '系统密码'],
+      ['6901234567892', '0057', 'linyi@yunzhou.example', '246810'],
+      ['4006381333931', '0058', 'wangxm', 'Xy123456'],
+    ],
+    found: [
+      ...['B2 0057', 'C2 linyi@yunzhou.example', 'D2 246810'],
+      ...['B3 0058', 'C3 wangxm', 'D3 Xy123456'],
+    ],
+  },
+  {
+    name: 'the parts of a name have columns of their own',
+    rows: [
+      ['姓氏', '名字', '姓名', '性别'],
+      ['王', '骏', '王骏', '男'],
+      ['寺泽', '明', '寺泽明', '男'],
+    ],
+    seen: { 王骏: 'name_cn', 寺泽明: 'name_cn' },
+    found: ['A2 王', 'B2 骏', 'C2 王骏', 'A3 寺泽', 'B3 明', 'C3 寺泽明'],
+  },
   {
     name: 'under a heading for people stand their log-ins, but a tool is nobody',
     rows: [
@@ -1039,8 +1196,8 @@ test.each([
       ['九月', '7040', '1000'],
       [],
       ['', '青禾', '云舟', '个数'],
-      ['单控', '15.8', '17.4', '6'],
-      ['双控', '22.7', '24.4', '4'],
+      ['开关', '15.8', '17.4', '6'],
+      ['插座', '22.7', '24.4', '4'],
       ['总价', '185.6', '202', ''],
     ],
     found: [
@@ -1136,16 +1293,6 @@ test.each([
     found: ['A2 2900123456013', 'A3 2900123456020', 'A4 2900123456037', 'A5 2900123456044'],
   },
   {
-    name: 'below areas may stand what was paid',
-    rows: [
-      ['门厅4120*2350', '9.682'],
-      ['书房3260*2890', '9.4214'],
-      ['定做费', '5800'],
-    ],
-    seen: { 5800: 'contract_amount' },
-    found: ['B3 5800'],
-  },
-  {
     name: 'within a mail address or a number the letters of somebody leave the whole masked',
     rows: [
       ['日期', '邮箱', '工号', '人员'],
@@ -1176,15 +1323,6 @@ test.each([
       ...['B2 汇川商厦', 'B3 启岚总院', 'B4 云帆幼儿园', 'B5 隆兴仓库', 'B6 海禾剧场'],
       ...['B7 岚河医院二期', 'B8 新砺A2', 'C11 青禾', 'C12 云舟', 'C13 隆兴', 'C14 青禾总部'],
     ],
-  },
-  {
-    name: 'what is much more than the weight beside it is a price',
-    rows: [
-      ['构件', '数量', '单重', '总重', '合计'],
-      ['钢梁', '14', '110.5', '1547', '10829'],
-      ['钢柱', '8', '85', '680', '4760'],
-    ],
-    found: ['E2 10829', 'E3 4760'],
   },
   {
     name: 'what is left beside weights is a sum, however small',

@@ -4,6 +4,7 @@ import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { addedDocumentEntityOccurrences } from '#main/entities/document-occurrences.ts';
 import { isPartOfOther } from '#main/entities/matches/part-of-other.ts';
 import { hasIdCheckDigit, isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
+import { CALLED_BEFORE } from '#main/entities/must-redact/identity-rules.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { findRuleTexts } from '#main/entities/user-rules/rule-text-search.ts';
 import { applyUserRulePrecedenceToFinalMatches } from '#main/entities/user-rules/user-rule-precedence.ts';
@@ -103,7 +104,9 @@ const CELL_TESTS: readonly ((placed: Placed) => boolean)[] = [
     if (isValidUsccCheckCode(span.value.trim()) || creditCodes.some((code) => overlaps(code, position)))
       return false;
     const hasPrefix =
-      type === 'phone' ? MOBILE.test(original) && COUNTRY_CODE.test(before) : ACCOUNT_PREFIX.test(before);
+      type === 'phone'
+        ? (MOBILE.test(original) && COUNTRY_CODE.test(before)) || CALLED_BEFORE.test(before)
+        : ACCOUNT_PREFIX.test(before);
     return (hasPrefix || !LETTER_OR_DIGIT.test(before.slice(-1))) && !LETTER_OR_DIGIT.test(after.charAt(0));
   },
   function isNoLicenceNumber({ match: { type, original, meta }, span: { field }, before }) {

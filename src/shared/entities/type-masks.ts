@@ -20,8 +20,10 @@ export function maskName(text: string): string {
 /** Keeps the province and the city of an address and hides the rest. */
 export function maskAddressByRegion(text: string): string {
   const province = ADDRESS_PROVINCE.exec(text)?.[0];
-  if (!province) return HIDDEN;
-  return province + (ADDRESS_CITY.exec(text)?.[1] ?? '') + HIDDEN;
+  if (!province || province === text) return HIDDEN;
+  const region = province + (ADDRESS_CITY.exec(text)?.[1] ?? '');
+  // 青海省西宁市, with nothing behind it to hide
+  return (region === text ? province : region) + HIDDEN;
 }
 
 export function maskOther(text: string): string {

@@ -3,6 +3,7 @@
 import { isWrongInField } from '#main/entities/fields/field-values.ts';
 import { isPeriod } from '#main/entities/fields/periods.ts';
 import { cellFields } from '../cells/cell-fields.ts';
+import { isInColumnOfSums } from '../judged-columns.ts';
 import { compactCellText, type GridCell, tableGrids } from '../table-grid.ts';
 import type { TableCell } from '../word/docx-tables.ts';
 import {
@@ -87,8 +88,10 @@ function ownColumnLabel(table: NumericTable, cell: TableCell): string {
 }
 
 export function findFinancialAmounts(table: NumericTable): FinancialAmount[] {
-  if (!isFinancialTable(table)) return [];
-  return table.grid.cells.flatMap((cell) => readFinancialAmount(table, cell) ?? []);
+  const isOfMoney = isFinancialTable(table);
+  return table.grid.cells.flatMap((cell) =>
+    isOfMoney || isInColumnOfSums(table, cell.cell) ? (readFinancialAmount(table, cell) ?? []) : [],
+  );
 }
 
 function readFinancialAmount(table: NumericTable, valueCell: GridCell): FinancialAmount | undefined {
@@ -101,7 +104,8 @@ function readFinancialAmount(table: NumericTable, valueCell: GridCell): Financia
   const hasUnit = tableUnitOf(table) !== undefined;
   const isUnderPeriod =
     hasUnit && columnLabel.split('/').some((label) => isPeriod(label) || TOTAL.test(label));
-  if (mayBeYear && !isUnderPeriod) return undefined;
+  const isOfSums = isInColumnOfSums(table, cell);
+  if (mayBeYear && !isUnderPeriod && !isOfSums) return undefined;
   const isMoney = hasCurrencyToken(compact);
   const isOtherColumn =
     isNonAmountColumnLabel(columnLabel) ||
@@ -117,7 +121,9 @@ function readFinancialAmount(table: NumericTable, valueCell: GridCell): Financia
   const labelScore = Math.max(financialScoreOf(columnLabel), financialScoreOf(rowLabel));
   const parentScore = financialScoreOf(parentRowLabel);
   const isStrong =
-    Math.max(labelScore, parentScore) >= STRONG_SCORE || isRestOfMoney(table, cell.rowIndex, rowLabel);
+    Math.max(labelScore, parentScore) >= STRONG_SCORE ||
+    isRestOfMoney(table, cell.rowIndex, rowLabel) ||
+    isOfSums;
   const evidenceScore =
     (isMoney ? 5 : 0) + labelScore + (parentScore >= STRONG_SCORE ? 2 : 0) + (unit ? 3 : 0);
   const isWeak = evidenceScore < WEAKEST_EVIDENCE || SHORT_CODE.test(compact);

@@ -117,7 +117,7 @@ function memoized<T>(answer: (index: number) => T): (index: number) => T {
 const FILLED_FIELD = /[：:][^：:]*[\p{L}\d]/u;
 const isFilledField = ({ compact }: GridCell) => FILLED_FIELD.test(compact.replace(/\([^()]*\)/g, ''));
 /** It stands over the labels of the rows, too. */
-const isTitle = ({ cell }: GridCell) => cell.colIndex === 0 && cell.colSpan > 1;
+export const isTitle = ({ cell }: GridCell) => cell.colIndex === 0 && cell.colSpan > 1;
 
 /** 货款明细表 制表日期：2024年6月30日 says that money stands below, and not that dates do. */
 const asLabel = (cell: GridCell): string =>

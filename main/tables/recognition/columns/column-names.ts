@@ -1,6 +1,7 @@
 // Once the engine has read the words of a column, it is judged again: where most are names, so are the others, and where hardly any is
 // one, the few that the engine has seen are none either.
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
+import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { REGIONS } from '#shared/entities/region-names.ts';
@@ -145,7 +146,7 @@ function isClear({ kind, weights }: Opinion): boolean {
 
 /** What stands among people or firms and is a plain word is one of them only where hardly anything speaks against the column. */
 const mayBeMissed = (form: string, type: string, isSure: boolean): boolean =>
-  !NO_NAME.test(form) && (!PLAIN.test(form) || (isSure && type !== 'name_cn'));
+  !NO_NAME.test(form) && (!PLAIN.test(form) || (isSure && (type !== 'name_cn' || form === 'character')));
 
 function missedIn(
   span: RecognitionSpan,
@@ -154,8 +155,8 @@ function missedIn(
   isSure: boolean,
 ): PIIMatch[] {
   const { value, start } = span;
-  if (value.trim().length > LONGEST[type] * 3 || SENTENCE.test(value) || classifyHeaderField(value))
-    return [];
+  const isLabel = classifyHeaderField(value) !== undefined || isListedLabel(value.trim());
+  if (value.trim().length > LONGEST[type] * 3 || SENTENCE.test(value) || isLabel) return [];
   return partsOf(value, type).flatMap((part) => {
     const text = value.slice(part.start, part.end);
     const form = formOfValue(text);

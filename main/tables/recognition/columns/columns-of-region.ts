@@ -1,8 +1,8 @@
 // The columns of a table, as the judge sees them.
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
-import { fieldOfColumn } from '../header-fields.ts';
 import { type Numbers, rolesIn } from './arithmetic.ts';
 import type { Column } from './column.ts';
+import { matterOf, topicOf } from './evidence.ts';
 import { formOf, isPlainNumber, numberIn } from './value-forms.ts';
 
 /** So many filled cells show what a column holds. */
@@ -30,9 +30,11 @@ export function columnsOf(region: SheetRegion, rows: Rows, sheetName = ''): Map<
   const headers = new Set(region.headerRows);
   const samples = new Map<number, SheetCell[]>();
   const numbers: Numbers[] = [];
+  const words: SheetCell[] = [];
   for (let row = r1; row <= Math.min(r2, r1 + SAMPLE_ROWS); row++) {
     if (headers.has(row)) continue;
     const own = (rows.get(row) ?? []).filter(({ col }) => c1 <= col && col <= c2);
+    words.push(...own.filter(({ text }) => /\p{Script=Han}/u.test(text)).slice(0, 1));
     numbers.push(new Map(own.filter(isNumber).map(({ col, text }) => [col, numberIn(text)])));
     for (const cell of own) {
       const sample = samples.get(cell.col);
@@ -41,7 +43,11 @@ export function columnsOf(region: SheetRegion, rows: Rows, sheetName = ''): Map<
     }
   }
   const roles = rolesIn(numbers);
-  const isOfSums = (col: number) => fieldOfColumn(region.headers[col]?.at(-1) ?? '') === '金额';
+  const isOfSums = (col: number) => matterOf(region.headers[col]?.at(-1)) === '金额';
+  const topics = Object.entries(region.headers).flatMap(([col, texts]) => {
+    const topic = topicOf(texts.at(-1) ?? '');
+    return topic ? [{ col: Number(col), topic }] : [];
+  });
   const titles = [sheetName, ...titlesAbove(rows, region.headerRows[0] ?? r1)];
   const columns = new Map<number, Column>();
   for (const [col, cells] of samples) {
@@ -50,6 +56,8 @@ export function columnsOf(region: SheetRegion, rows: Rows, sheetName = ''): Map<
       cells,
       headings: region.headers[col] ?? [],
       titles,
+      beside: new Set(topics.flatMap(({ col: other, topic }) => (other === col ? [] : [topic]))),
+      rows: words.filter((word) => word.col < col).map(({ text }) => text),
       roles: own.flatMap(([role, others]) =>
         [...others].some(isOfSums) ? [role, `${role} beside sums`] : [role],
       ),

@@ -1,35 +1,37 @@
 // The first row of a list whose words no list of headings knows: 开机屏好 | 不开机 over numbers. Its form tells it from the rows below.
 import type { SheetCell } from '#shared/tables/workbook.ts';
+import { fieldOfColumn } from '../header-fields.ts';
 import { formOf } from './value-forms.ts';
 
 const LONGEST_HEADING = 40;
 /** No heading looks so. */
 const VALUE = /^(?:number|day|share|money|mobile|landline|identity|account|long|measured|no value|mail|site)/;
 
-/** 报表日期 | 2023 | 2022 */
-const YEAR = /^(?:19|20)\d\d$/;
+/** 报表日期 | 2023 | 2022, 项目 | 1月 | 2月 */
+const PERIOD = /^(?:(?:19|20)\d\d年?|\d{1,2}月)$/;
+/** 事项 | 合计: the word is nobody's name, but it heads sums. */
+const isOfSums = ({ text }: SheetCell): boolean => fieldOfColumn(text) === '金额';
 
 const isValue = (cell: SheetCell): boolean => VALUE.test(formOf(cell));
+const mayHead = (cell: SheetCell): boolean => !isValue(cell) || isOfSums(cell) || PERIOD.test(cell.text);
 
 export function headsByForm(row: readonly SheetCell[], below: readonly (readonly SheetCell[])[]): boolean {
   const texts = new Set(row.map(({ text }) => text.trim()));
-  if (row.length < 2 || texts.size < row.length || row.every(isValue)) return false;
+  // 姓名 | 成绩 | 62.5: behind the headings may stand a mean.
+  const words = row.slice(0, row.findLastIndex((cell) => formOf(cell) !== 'number') + 1);
+  if (words.length < 2 || texts.size < row.length || words.every(isValue)) return false;
   if (
-    row.some(
-      (cell) =>
-        cell.formula !== undefined ||
-        cell.text.length > LONGEST_HEADING ||
-        (isValue(cell) && !YEAR.test(cell.text)),
-    )
+    row.some(({ formula, text }) => formula !== undefined || text.length > LONGEST_HEADING) ||
+    !words.every(mayHead)
   )
     return false;
-  const columns = row.map(({ col }) =>
+  const columns = words.map(({ col }) =>
     below.flatMap((cells) => cells.find((cell) => cell.col === col) ?? []),
   );
   const holdValues = columns.filter((cells) => 2 * cells.filter(isValue).length > cells.length).length;
   // 苹果 | 12 and 苹果 | 15 are two of a list.
   const repeats = columns.some((cells, index) =>
-    cells.some(({ text }) => text.trim() === row[index].text.trim()),
+    cells.some(({ text }) => text.trim() === words[index].text.trim()),
   );
   return holdValues > 0 && !repeats && columns.filter(({ length }) => length > 0).length > 1;
 }

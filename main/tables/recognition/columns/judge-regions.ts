@@ -1,22 +1,37 @@
 // Settles the fields of all tables of a sheet, column by column.
 import type { SheetRegion } from '#shared/tables/workbook.ts';
-import { classifyHeaderField, isCountHeader } from '../header-fields.ts';
+import { classifyHeaderField, isCountHeader, NOTHING } from '../header-fields.ts';
 import type { Column } from './column.ts';
 import { columnsOf, type Rows } from './columns-of-region.ts';
-import { matterOf } from './evidence.ts';
+import { matterIn, matterOf } from './evidence.ts';
 import { fieldFor, judgeColumn, meanOf, type Opinion } from './judge.ts';
-import { formOf } from './value-forms.ts';
+import { formOf, isBarcode } from './value-forms.ts';
 
 /** These headings tell columns of one kind from each other: 一月 | 二月, 九成新 | 不通电, 王建国 | 李娜 */
-const TELLS_APART: ReadonlySet<string> = new Set(['unknown', 'period', 'name']);
+const TELLS_APART: ReadonlySet<string> = new Set(['unknown', 'period', 'name', 'prize']);
+
+/** 一等奖 and 是否付款 may stand over money, and over anything else. */
+const SAYS_LITTLE: ReadonlySet<string> = new Set(['prize', 'question']);
+/** Nor does 合计 speak of money beside 事假 and 病假. */
+const saysLittle = (column: Column): boolean => {
+  const matter = matterOf(column.headings.at(-1));
+  return SAYS_LITTLE.has(matter) || (matter === 'total' && matterIn(column) === 'count');
+};
 
 /** Pieces beside prices have no cents. */
 const isWhole = ({ cells }: Column): boolean => cells.every(({ text }) => !text.includes('.'));
 const holdsNumbers = ({ cells }: Column): boolean =>
   2 * cells.filter((cell) => formOf(cell) === 'number').length > cells.length;
 
+/** A single certificate may check like one. */
+const FEWEST_BARCODES = 2;
+const holdsBarcodes = ({ headings, cells }: Column): boolean =>
+  /条|国标|EAN|barcode/i.test(headings.at(-1) ?? '') &&
+  cells.length >= FEWEST_BARCODES &&
+  cells.every(({ text }) => isBarcode(text.trim()));
+
 /** Numbers side by side under such headings hold the same, and are judged by what speaks for all of them. */
-function opinionsOf(columns: ReadonlyMap<number, Column>): Map<number, Opinion> {
+export function opinionsOf(columns: ReadonlyMap<number, Column>): Map<number, Opinion> {
   const opinions = new Map([...columns].map(([col, column]) => [col, judgeColumn(column)]));
   let alike: number[] = [];
   const settle = () => {
@@ -47,8 +62,12 @@ export function judgeRegions(regions: readonly SheetRegion[], rows: Rows, sheetN
     for (const [col, opinion] of opinionsOf(columns)) {
       const heading = region.headers[col]?.at(-1) ?? '';
       const isLabel = classifyHeaderField(heading) !== undefined;
-      const { field, weights } = fieldFor(opinion, named[col], isLabel);
-      if (field) region.fields[col] = field;
+      const column = columns.get(col)!;
+      const { field, weights } = fieldFor(opinion, saysLittle(column) ? undefined : named[col], isLabel);
+      // 手机台数, though the numbers are as large as money
+      const isCount = field === '金额' && isCountHeader(heading) && isWhole(column);
+      if (field && !isCount)
+        region.fields[col] = field === '证照编号' && holdsBarcodes(column) ? NOTHING : field;
       if (opinion.kind === 'person') region.people.push(col);
       region.weights[col] = weights;
     }

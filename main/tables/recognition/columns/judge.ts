@@ -78,7 +78,7 @@ export const meanOf = (opinions: readonly Opinion[]): Opinion =>
   );
 
 /** So much more has to speak for another kind than for the one that a heading names, and more still where it is a label anywhere. */
-const CLEARLY = 1.5;
+export const CLEARLY = 1.5;
 const SURELY = 4;
 
 /**

@@ -5,6 +5,7 @@ import { isDate, isNoValue } from '#main/entities/fields/field-values.ts';
 import { isLoneSurname, isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
+import { REGIONS } from '#shared/entities/region-names.ts';
 import type { SheetCell } from '#shared/tables/workbook.ts';
 
 /** -1,200.5e3 */
@@ -19,7 +20,7 @@ const CODE = /^(?=.*\d)(?=.*[A-Za-z])[\w/.#-]{3,40}$/;
 /** 长宁路8号, 云杉苑3栋501 */
 const ADDRESS =
   /[路街巷弄镇乡村][^路街巷弄]{0,12}\d|\d+[号栋幢室楼]|小区|花园|开发区|工业园|[路街巷弄]\p{Script=Han}{2,8}$/u;
-const REGION = /^\p{Script=Han}{1,8}(?:省|市|自治区|[区县州盟旗镇乡村])$/u;
+const REGION = /^\p{Script=Han}{1,8}(?:省|(?<!超)市|自治区|[区县州盟旗])$/u;
 /** 青禾水果店, 云舟食品厂 */
 const SHOP = /^\p{Script=Han}{2,18}(?:[店馆铺厂社行场城坊]|超市|工作室|物流|快递|科技|集团|贸易|餐饮|酒店)$/u;
 const MEASURED = /^[约共]?\d[\d.,]*\s?(?:[a-z]{1,4}\d?|\p{Script=Han}{1,2}|[%％㎡°])(?:[/／]\S{1,4})?$/iu;
@@ -45,6 +46,13 @@ const SIZES: readonly [number, string][] = [
 
 /** 44496.7431944444 counts days, as programs do: those of 2000 to 2050 */
 const [FIRST_DAY, LAST_DAY] = [36_526, 54_789];
+
+/** 6901234567892: every shop that sells the goods has it. The last digit checks the others, whose weights are 1 and 3 in turn. */
+export function isBarcode(text: string): boolean {
+  if (!/^\d{8}(?:\d{4,5})?$/.test(text)) return false;
+  const digits = [...text].reverse().map(Number);
+  return digits.reduce((sum, digit, place) => sum + digit * (place % 2 ? 3 : 1), 0) % 10 === 0;
+}
 
 export const isPlainNumber = (text: string): boolean => NUMBER.test(text);
 export const numberIn = (text: string): number => Number(text.replaceAll(',', ''));
@@ -114,7 +122,7 @@ function formOfWords(text: string): string {
   if (hasOrgSuffix(text)) return 'firm';
   if (text.length === 1) return isLoneSurname(text) ? 'surname' : 'character';
   const name = text.replace(/\s/g, '');
-  const isWord = isDictionaryWord(name);
+  const isWord = isDictionaryWord(name) || REGIONS.has(name);
   if (FAMILIAR_NAME.test(name)) return 'name or word';
   if (isPlausibleShortName(name) && !isListedAsNoName('name_cn', name))
     return isWord ? 'name or word' : 'name';

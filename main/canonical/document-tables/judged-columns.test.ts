@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { tableOf } from '#tests/helpers/tables.ts';
+import { namesByColumn } from './judged-columns.ts';
+import { findFinancialAmounts } from './numbers/numeric-cells.ts';
+import { numericTable } from './numbers/table-numbers.ts';
+import { tableGrids } from './table-grid.ts';
+
+const tablesOf = (rows: string[][], before = '') =>
+  tableGrids(tableOf(rows, before ? { tableContextBefore: before } : {})).map(numericTable);
+const sumsIn = (rows: string[][], before?: string) =>
+  tablesOf(rows, before).flatMap((table) => findFinancialAmounts(table).map(({ original }) => original));
+
+test('sums are found under headings that no list knows, and measured values are not', () => {
+  const offers = [
+    ['型号', '开机屏好', '开机屏坏', '不开机'],
+    ['青禾 3', '450', '300', '120'],
+    ['青禾 4', '620', '380', '150'],
+    ['云舟 X', '1280', '560', '260'],
+    ['云舟 Y', '1900', '850', '400'],
+    ['海桐 5', '750', '400', '200'],
+  ];
+  expect(sumsIn(offers, '回收报价单')).toHaveLength(15);
+  const samples = [
+    ['样品', '阻值', '温度'],
+    ['甲', '1.285', '36.5'],
+    ['乙', '1.302', '37.1'],
+    ['丙', '1.297', '36.8'],
+  ];
+  expect(sumsIn(samples, '实测数据')).toEqual([]);
+});
+
+test('beside the labels of a form the telephone below a sum is none', () => {
+  const form = [
+    ['金额', '1,000元整'],
+    ['联系电话', '0755-12345678'],
+  ];
+  expect(sumsIn(form)).toEqual(['1,000元整']);
+});
+
+test('firms are told by their column where its heading says nothing', () => {
+  const tasks = [
+    ['模块', '前端', '落地', '进度'],
+    ['登录', '王建国', '青禾科技有限公司', '已完成'],
+    ['报表', '李文静', '云舟贸易有限公司', '进行中'],
+    ['审批', '赵晓东', '海桐物业服务有限公司', '已完成'],
+    ['消息', '陈思远', '屹桦建筑有限公司', '未开始'],
+  ];
+  const found = tablesOf(tasks).flatMap((table) => namesByColumn(table));
+  expect(found.map(({ cell, field }) => `${field} ${cell.text}`)).toEqual(
+    ['青禾科技', '云舟贸易', '海桐物业服务', '屹桦建筑'].map((name) => `机构名称 ${name}有限公司`),
+  );
+});
