@@ -85,8 +85,8 @@ export const isShownAsDay = ({ text, display }: SheetCell): boolean =>
 
 export function formOfValue(text: string, display = text): string {
   if (text.length > LONGEST_VALUE) return 'long text';
-  // #N/A
-  if (text.startsWith('#')) return 'sign';
+  // #N/A, =SUM(A2) as text
+  if (/^[#=]/.test(text)) return 'sign';
   if (display !== text && DAY_OR_TIME.test(display)) return 'day';
   if (/[%％]$/.test(display)) return 'share';
   if (/^\d[\d\s-]{6,}/.test(text)) {
