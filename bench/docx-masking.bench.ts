@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { convertWithOffice } from '#tests/helpers/docx-fixtures.ts';
+import { convertWithOffice } from '#tests/helpers/documents/docx-fixtures.ts';
 import { runMaskingProgram } from '#tests/helpers/masking-program.ts';
 import { makeContract } from './long-contract.ts';
 import { medianTime, reportRatio } from './report.ts';

@@ -1,7 +1,7 @@
 import { disposeNerService } from '#main/engine/ner/ner-service.ts';
 import type { MarkdownExportRequest } from '#main/markdown/copy/records/export-request.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
-import { bold, makeDocx, paragraph, table } from '#tests/helpers/docx-fixtures.ts';
+import { bold, makeDocx, paragraph, table } from '#tests/helpers/documents/docx-fixtures.ts';
 import { CLAUSE, copyRequest, maskOf, nameOf, peopleOf } from './reviewed-contract.ts';
 
 const PARAGRAPHS_PER_PAGE = 11.6;

@@ -8,7 +8,7 @@ import type {
 import { MarkitdownRenderer } from '#main/markdown/copy/renderers/converted/markitdown-renderer.ts';
 import { THREAD_LIMITS } from '#main/markdown/copy/worker/markdown-export-worker-client.ts';
 import { convertWordFile } from '#scripts/markdown/lib/convert-word-file.ts';
-import { documentOfLines, LINE_LENGTH } from '#tests/helpers/canonical-lines.ts';
+import { documentOfLines, LINE_LENGTH } from '#tests/helpers/documents/canonical-lines.ts';
 import { reviewContract } from './long-contract.ts';
 import { reportGrowth } from './report.ts';
 import { CLAUSE, copyRequest, nameOf, peopleOf } from './reviewed-contract.ts';

@@ -10,7 +10,7 @@ import { exportRoads } from '#main/service/export/export-roads.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import type { AppPage } from '#platform/types.ts';
 import { median } from '#shared/numbers.ts';
-import { convertWithOffice } from '#tests/helpers/docx-fixtures.ts';
+import { convertWithOffice } from '#tests/helpers/documents/docx-fixtures.ts';
 import { serviceStateWith } from '#tests/helpers/service-state.ts';
 import { makeContract, reviewContract } from './long-contract.ts';
 import { reportRatio, timeOf } from './report.ts';

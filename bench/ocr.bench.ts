@@ -6,7 +6,7 @@ import { findOcrModelFolder } from '#main/base/ocr-models.ts';
 import { OnnxOcrEngine } from '#scripts/ocr/lib/onnx/engine.ts';
 import { loadOcrModels, type Model } from '#scripts/ocr/lib/onnx/models.ts';
 import { median } from '#shared/numbers.ts';
-import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
+import { drawTextPicture } from '#tests/helpers/documents/text-pictures.ts';
 import { reportRatio } from './report.ts';
 
 let insideModels = 0;

@@ -1,7 +1,7 @@
 // A masked PDF is made of pictures of its pages: what that costs beyond drawing them once, and how little a photo adds
 // that has far more pixels than its page shows.
 import { PDFDocument } from '@cantoo/pdf-lib';
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import { renderSecure } from '#main/pdf/export/secure-pdf-renderer.ts';
 import { drawPdfPage } from '#main/pdf/library/draw-page.ts';
 import { askPdf } from '#main/pdf/library/pdf-document.ts';

@@ -6,7 +6,7 @@ import puppeteer from 'puppeteer-core';
 import { preview } from 'vite';
 import { findBrowser } from '#platform/host/find-browser.ts';
 import { median } from '#shared/numbers.ts';
-import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
+import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/documents/pdf-fixtures.ts';
 import { reportRatio } from './report.ts';
 import { driveWindow } from './window-driver.ts';
 

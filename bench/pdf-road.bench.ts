@@ -3,14 +3,14 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
-import { imageLibrary } from '#main/base/image-library.ts';
 import { setUserDataPath } from '#main/base/paths.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import { disposeNerService } from '#main/engine/ner/ner-service.ts';
 import { createOcrServices } from '#main/ocr/ocr-services.ts';
 import { resolveOcrSetup } from '#main/ocr/runner/runner-setup.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
-import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
+import { drawTextPicture } from '#tests/helpers/documents/text-pictures.ts';
 import { reportRatio } from './report.ts';
 
 const PAGES = 20;

@@ -9,7 +9,7 @@ import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import { median } from '#shared/numbers.ts';
 import { loadDocuments } from '#tests/documents/corpus.ts';
-import { makeDocx, paragraph, run } from '#tests/helpers/docx-fixtures.ts';
+import { makeDocx, paragraph, run } from '#tests/helpers/documents/docx-fixtures.ts';
 import { runMaskingProgram } from '#tests/helpers/masking-program.ts';
 import { startUsersRun } from '#tests/helpers/users-run.ts';
 import { reportRatio, timeOf } from './report.ts';

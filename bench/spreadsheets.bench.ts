@@ -10,7 +10,7 @@ import { readXmlStream } from '#main/base/xml/xml-reader.ts';
 import { withZipFile } from '#main/base/zip/ranged-zip.ts';
 import { TableWorkerClient } from '#main/tables/worker/table-worker-client.ts';
 import { median } from '#shared/numbers.ts';
-import { markOn, workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
+import { markOn, workbookOf } from '#tests/helpers/documents/xlsx-fixtures.ts';
 import { processorTime, reportRatio } from './report.ts';
 
 const ROWS = 200_000;

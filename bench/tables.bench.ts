@@ -10,7 +10,7 @@ import { filterMatchesAgainstTableMatches } from '#main/canonical/document-table
 import { resolveOverlappingNameMatches } from '#main/engine/names/dropped/overlapping-names.ts';
 import { applyAddressLabelAnchors } from '#main/engine/names/stated/address-anchors.ts';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
-import { makeDocx, table } from '#tests/helpers/docx-fixtures.ts';
+import { makeDocx, table } from '#tests/helpers/documents/docx-fixtures.ts';
 import { reportGrowth } from './report.ts';
 
 /** Row numbers of one length make the rows of both sizes alike. */

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import puppeteer from 'puppeteer-core';
 import { findBrowser } from '#platform/host/find-browser.ts';
 import { median } from '#shared/numbers.ts';
-import { bold, makeDocx, paragraph } from '#tests/helpers/docx-fixtures.ts';
+import { bold, makeDocx, paragraph } from '#tests/helpers/documents/docx-fixtures.ts';
 import { reportRatio } from './report.ts';
 import { driveWindow } from './window-driver.ts';
 

@@ -3,11 +3,11 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startWithAssistant } from './helpers/assistant.ts';
-import { commented, entriesWith, makeDocx, paragraph, picture } from './helpers/docx-fixtures.ts';
+import { commented, entriesWith, makeDocx, paragraph, picture } from './helpers/documents/docx-fixtures.ts';
+import { drawTextPicture } from './helpers/documents/text-pictures.ts';
 import { filesBelow } from './helpers/files-below.ts';
 import { isAlive } from './helpers/is-alive.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { drawTextPicture } from './helpers/text-pictures.ts';
 
 const PASSWORD = '口令-2026-zq';
 const LINES = [

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { extractDocxText } from '#main/aicollab/jobs/docx-text.ts';
 import { type Fields, fieldsOf } from '#shared/unknown-values.ts';
 import { recordGateway, startWithAssistant } from './helpers/assistant.ts';
-import { makeDocx } from './helpers/docx-fixtures.ts';
+import { makeDocx } from './helpers/documents/docx-fixtures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 
 const PASSWORD = '口令 2026';

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import type { SourceRef } from '#bridge/contract/sources.ts';
 import { startTestApp, type TestApp } from './app.ts';
-import { makeDocx, paragraph, table } from './helpers/docx-fixtures.ts';
+import { makeDocx, paragraph, table } from './helpers/documents/docx-fixtures.ts';
 import { recordEvents, registerFile } from './helpers/page-calls.ts';
 
 const PARTY = '原告：张建国，男，1985年3月12日出生，身份证号110105198503121234，电话13812345678。';

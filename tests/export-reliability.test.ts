@@ -17,7 +17,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { GenericInvoke } from '#bridge/bridge-object.ts';
 import type { ApplyAnswer, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { startTestApp, type TestApp } from './app.ts';
-import { makeDocx, readDocx } from './helpers/docx-fixtures.ts';
+import { makeDocx, readDocx } from './helpers/documents/docx-fixtures.ts';
 import { fillDisk, mountSmallDisk, unmountDisk } from './helpers/small-disk.ts';
 
 const KILLS = 4;

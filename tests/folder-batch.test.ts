@@ -15,7 +15,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import type { FolderManifestEntry } from '#bridge/contract/folders.ts';
 import { startTestApp, type TestApp } from './app.ts';
-import { makeDocx, readDocx } from './helpers/docx-fixtures.ts';
+import { makeDocx, readDocx } from './helpers/documents/docx-fixtures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 
 let app: TestApp;

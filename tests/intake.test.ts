@@ -5,10 +5,10 @@ import { dirname, join } from 'node:path';
 import officeCrypto from 'officecrypto-tool';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
-import { makeDocx } from './helpers/docx-fixtures.ts';
+import { makeDocx } from './helpers/documents/docx-fixtures.ts';
+import { makeDocxWithTextPicture } from './helpers/documents/word-pictures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 import { userOf } from './helpers/user.ts';
-import { makeDocxWithTextPicture } from './helpers/word-pictures.ts';
 
 let app: TestApp;
 let folder: string;

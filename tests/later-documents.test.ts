@@ -3,11 +3,11 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
-import { makeDocx } from './helpers/docx-fixtures.ts';
-import { drawChinese, makePdf } from './helpers/pdf-fixtures.ts';
+import { makeDocx } from './helpers/documents/docx-fixtures.ts';
+import { drawChinese, makePdf } from './helpers/documents/pdf-fixtures.ts';
+import { workbookOf } from './helpers/documents/xlsx-fixtures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { type User, userOf } from './helpers/user.ts';
-import { workbookOf } from './helpers/xlsx-fixtures.ts';
 
 const LINES = ['补充意见', '收款人：覃玉梅，女，汉族。', '证人李小明到庭，李小明称覃玉梅在场。'];
 

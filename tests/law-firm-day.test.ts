@@ -14,11 +14,11 @@ import {
   paragraph,
   readDocx,
   table,
-} from './helpers/docx-fixtures.ts';
+} from './helpers/documents/docx-fixtures.ts';
+import { drawTextPicture } from './helpers/documents/text-pictures.ts';
 import { filesBelow } from './helpers/files-below.ts';
 import { dropOnPage, recoverableReview } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { drawTextPicture } from './helpers/text-pictures.ts';
 import { type User, userOf } from './helpers/user.ts';
 
 const MAIN = 'word/document.xml';

@@ -17,7 +17,7 @@ import {
   picture,
   table,
   textBox,
-} from './helpers/docx-fixtures.ts';
+} from './helpers/documents/docx-fixtures.ts';
 import { registerFile } from './helpers/page-calls.ts';
 
 const CONTRACT = makeDocx({

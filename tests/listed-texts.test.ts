@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { RuleEntryV1 } from '#shared/user-rules/rule-set.ts';
 import { startTestApp, type TestApp } from './app.ts';
-import { entriesWith } from './helpers/docx-fixtures.ts';
+import { entriesWith } from './helpers/documents/docx-fixtures.ts';
+import { MAIN, relationships, workbookOf } from './helpers/documents/xlsx-fixtures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { type User, userOf } from './helpers/user.ts';
-import { MAIN, relationships, workbookOf } from './helpers/xlsx-fixtures.ts';
 
 const [AGREEMENT, PARTY] = ['王建国与李秀英的协议', '甲方赵敏华'];
 

@@ -4,11 +4,11 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
-import { makeDocx } from './helpers/docx-fixtures.ts';
+import { makeDocx } from './helpers/documents/docx-fixtures.ts';
+import { drawChinese, makePdf } from './helpers/documents/pdf-fixtures.ts';
+import { drawTextPicture } from './helpers/documents/text-pictures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
-import { drawChinese, makePdf } from './helpers/pdf-fixtures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { drawTextPicture } from './helpers/text-pictures.ts';
 import { type User, userOf } from './helpers/user.ts';
 
 const PASSWORD = '口令 2026';

@@ -4,12 +4,12 @@ import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp, type TestAppOptions } from './app.ts';
-import { convertWithOffice, makeDocx } from './helpers/docx-fixtures.ts';
+import { convertWithOffice, makeDocx } from './helpers/documents/docx-fixtures.ts';
+import { makeDocxWithTextPicture } from './helpers/documents/word-pictures.ts';
 import { filesBelow } from './helpers/files-below.ts';
 import { killTree } from './helpers/kill-tree.ts';
 import { recordEvents, registerFile } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { makeDocxWithTextPicture } from './helpers/word-pictures.ts';
 
 const NAME = '司马云飞';
 /** An archive shows the names of its parts, but not the text in them. */

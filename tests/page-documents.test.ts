@@ -8,10 +8,10 @@ import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { startTestApp, type TestApp } from './app.ts';
-import { entriesWith, makeDocx } from './helpers/docx-fixtures.ts';
+import { entriesWith, makeDocx } from './helpers/documents/docx-fixtures.ts';
+import { drawChinese, makePdf, type PdfTools } from './helpers/documents/pdf-fixtures.ts';
+import { drawTextPicture } from './helpers/documents/text-pictures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
-import { drawChinese, makePdf, type PdfTools } from './helpers/pdf-fixtures.ts';
-import { drawTextPicture } from './helpers/text-pictures.ts';
 import { type User, userOf } from './helpers/user.ts';
 
 const PASSWORD = '口令 2026';

@@ -8,8 +8,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { boundingBoxOfBoxes, holdsCentre } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { startTestApp, type TestApp } from './app.ts';
+import { drawTextPicture } from './helpers/documents/text-pictures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { drawTextPicture } from './helpers/text-pictures.ts';
 import { settled, type User, userOf } from './helpers/user.ts';
 
 const SIZE = { width: 1200, height: 480 };

@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { ApplySuccess } from '#bridge/contract/export.ts';
 import { startTestApp } from './app.ts';
-import { entriesWith, makeDocx } from './helpers/docx-fixtures.ts';
+import { entriesWith, makeDocx } from './helpers/documents/docx-fixtures.ts';
 import { exportFileWithPseudonyms } from './helpers/pseudonym-export.ts';
 import { startUsersRun } from './helpers/users-run.ts';
 

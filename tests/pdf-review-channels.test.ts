@@ -4,7 +4,7 @@ import { PDFDocument } from '@cantoo/pdf-lib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { renderPageImages } from '#main/pdf/render/page-images.ts';
 import { startTestApp, type TestApp } from './app.ts';
-import { drawChinese, makePdf, PAGE_HEIGHT, PAGE_WIDTH } from './helpers/pdf-fixtures.ts';
+import { drawChinese, makePdf, PAGE_HEIGHT, PAGE_WIDTH } from './helpers/documents/pdf-fixtures.ts';
 
 const KEY = { fileName: 'scan.pdf', ocrCacheKey: 'scan.pdf' };
 

@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
-import { drawChinese, makePdf, type PdfTools } from './helpers/pdf-fixtures.ts';
+import { drawChinese, makePdf, type PdfTools } from './helpers/documents/pdf-fixtures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { settled, type User, userOf } from './helpers/user.ts';
 

@@ -11,7 +11,7 @@ import type { SourceRef } from '#bridge/contract/sources.ts';
 import { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
 import { resolveOcrSetup } from '#main/ocr/runner/runner-setup.ts';
 import { startTestApp, type TestApp } from './app.ts';
-import { convertWithOffice, makeDocx, table } from './helpers/docx-fixtures.ts';
+import { convertWithOffice, makeDocx, table } from './helpers/documents/docx-fixtures.ts';
 import { recordEvents, registerFile } from './helpers/page-calls.ts';
 
 const PAGE = '<w:pgSz w:w="11906" w:h="16838"/>';

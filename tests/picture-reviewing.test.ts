@@ -6,8 +6,8 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { startTestApp, type TestApp } from './app.ts';
+import { drawTextPicture } from './helpers/documents/text-pictures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
-import { drawTextPicture } from './helpers/text-pictures.ts';
 import { settled, type User, userOf } from './helpers/user.ts';
 
 const PASSWORD = '口令 2026';

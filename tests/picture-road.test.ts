@@ -13,8 +13,8 @@ import { assignPseudonyms } from '#main/service/export/writers/pseudonyms.ts';
 import { QrCodeDetector } from '#main/visual/qr-code-detector.ts';
 import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
 import { startTestApp, type TestApp } from './app.ts';
+import { drawTextPicture } from './helpers/documents/text-pictures.ts';
 import { recordEvents, registerFile } from './helpers/page-calls.ts';
-import { drawTextPicture } from './helpers/text-pictures.ts';
 import { drawSheet, qrCode } from './helpers/visual-marks.ts';
 
 const NAME = '覃玉梅';

@@ -4,13 +4,13 @@ import { join } from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
-import { makeDocx } from './helpers/docx-fixtures.ts';
+import { makeDocx } from './helpers/documents/docx-fixtures.ts';
+import { drawChinese, makePdf } from './helpers/documents/pdf-fixtures.ts';
+import { drawTextPicture } from './helpers/documents/text-pictures.ts';
+import { workbookOf } from './helpers/documents/xlsx-fixtures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
-import { drawChinese, makePdf } from './helpers/pdf-fixtures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { drawTextPicture } from './helpers/text-pictures.ts';
 import { type User, userOf } from './helpers/user.ts';
-import { workbookOf } from './helpers/xlsx-fixtures.ts';
 
 const LINES = ['会议记录', '收款人：覃玉梅，女，汉族。', '联系电话：13766554433。'];
 

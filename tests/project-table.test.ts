@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
-import { makeDocx, readDocx } from './helpers/docx-fixtures.ts';
+import { makeDocx, readDocx } from './helpers/documents/docx-fixtures.ts';
+import { savedByOffice, workbookOf } from './helpers/documents/xlsx-fixtures.ts';
 import { dropOnPage, recoverableReview } from './helpers/page-calls.ts';
 import { type User, userOf } from './helpers/user.ts';
-import { savedByOffice, workbookOf } from './helpers/xlsx-fixtures.ts';
 
 const PASSWORD = '口令 2026';
 const TABLE = { password: PASSWORD, table: '假名表名称: 华砺案' };

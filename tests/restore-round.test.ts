@@ -4,10 +4,10 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
-import { makeDocx, packDocx, readDocx } from './helpers/docx-fixtures.ts';
+import { makeDocx, packDocx, readDocx } from './helpers/documents/docx-fixtures.ts';
+import { savedByOffice, workbookOf } from './helpers/documents/xlsx-fixtures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { type User, userOf } from './helpers/user.ts';
-import { savedByOffice, workbookOf } from './helpers/xlsx-fixtures.ts';
 
 const PASSWORD = '口令 2026';
 const MAIN = 'word/document.xml';

@@ -26,7 +26,7 @@ import {
   printDocx,
   readDocx,
   table,
-} from './helpers/docx-fixtures.ts';
+} from './helpers/documents/docx-fixtures.ts';
 import { exportFileWithPseudonyms } from './helpers/pseudonym-export.ts';
 
 const PASSWORD = '回填-password-1';

@@ -10,10 +10,10 @@ import type { ApplySuccess } from '#bridge/contract/export.ts';
 import type { OpenedProject, ProjectContent } from '#bridge/contract/workspace.ts';
 import type { WorkspaceSnapshot } from '#shared/workspace/snapshot.ts';
 import { startTestApp, type TestApp } from './app.ts';
-import { entriesWith, makeDocx } from './helpers/docx-fixtures.ts';
+import { entriesWith, makeDocx } from './helpers/documents/docx-fixtures.ts';
+import { MARKDOWN_SOURCE, markdownDocument, wordDocument } from './helpers/documents/review-documents.ts';
 import { filesBelow } from './helpers/files-below.ts';
 import { registerFile } from './helpers/page-calls.ts';
-import { MARKDOWN_SOURCE, markdownDocument, wordDocument } from './helpers/review-documents.ts';
 import {
   oldestEntries,
   projectOf,

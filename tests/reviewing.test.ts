@@ -11,7 +11,7 @@ import {
   paragraph,
   table,
   textBox,
-} from './helpers/docx-fixtures.ts';
+} from './helpers/documents/docx-fixtures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { type User, userOf } from './helpers/user.ts';
 

@@ -5,11 +5,11 @@ import iconv from 'iconv-lite';
 import officeCrypto from 'officecrypto-tool';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
-import { entriesWith } from './helpers/docx-fixtures.ts';
+import { entriesWith } from './helpers/documents/docx-fixtures.ts';
+import { MAIN, relationships, savedByOffice, workbookOf } from './helpers/documents/xlsx-fixtures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { type User, userOf } from './helpers/user.ts';
-import { MAIN, relationships, savedByOffice, workbookOf } from './helpers/xlsx-fixtures.ts';
 
 const PASSWORD = '口令 2026';
 /** Among the buttons of the question about the delimiter. */

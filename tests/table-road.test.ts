@@ -13,9 +13,9 @@ import { mergeRecognitionProgress } from '#shared/tables/recognition-updates.ts'
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { ExcelReviewDraft } from '#shared/workspace/drafts.ts';
 import { startTestApp, type TestApp } from './app.ts';
+import { relationships, workbookOf } from './helpers/documents/xlsx-fixtures.ts';
 import { registerFile } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { relationships, workbookOf } from './helpers/xlsx-fixtures.ts';
 
 type Excel = NonNullable<typeof window.pelno>['excel'];
 type Call = Exclude<keyof Excel, `on${string}`>;

@@ -4,8 +4,8 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
-import { makeDocx, readDocx } from './helpers/docx-fixtures.ts';
-import { drawChinese, makePdf } from './helpers/pdf-fixtures.ts';
+import { makeDocx, readDocx } from './helpers/documents/docx-fixtures.ts';
+import { drawChinese, makePdf } from './helpers/documents/pdf-fixtures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { type User, userOf } from './helpers/user.ts';
 

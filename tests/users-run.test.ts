@@ -4,10 +4,10 @@ import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import type { ApplySuccess } from '#bridge/contract/export.ts';
+import { makeDocxWithTextPicture, readTextPicture } from './helpers/documents/word-pictures.ts';
 import { filesBelow } from './helpers/files-below.ts';
 import { registerFile } from './helpers/page-calls.ts';
 import { startUsersRun } from './helpers/users-run.ts';
-import { makeDocxWithTextPicture, readTextPicture } from './helpers/word-pictures.ts';
 
 const DOCUMENT = join(import.meta.dirname, 'documents', 'word', '起诉状.docx');
 const NAME = '覃玉梅';

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import { onTestFinished, test } from 'vitest';
 import { startTestApp } from './app.ts';
+import { drawTextPicture } from './helpers/documents/text-pictures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { drawTextPicture } from './helpers/text-pictures.ts';
 import { userOf } from './helpers/user.ts';
 
 const MODEL = join(import.meta.dirname, '../support/models/visual-sensitive-v1/rtdetr_signature.onnx');

@@ -7,7 +7,7 @@ import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import type { ApplySuccess } from '#bridge/contract/export.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
 import { startTestApp, type TestApp } from './app.ts';
-import { makeDocx, paragraph, picture, readDocx } from './helpers/docx-fixtures.ts';
+import { makeDocx, paragraph, picture, readDocx } from './helpers/documents/docx-fixtures.ts';
 import { registerFile } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { drawSheet, portrait, qrCode } from './helpers/visual-marks.ts';

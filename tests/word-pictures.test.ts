@@ -7,9 +7,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DetectOnlyResult, DocxImageResult } from '#bridge/contract/detection.ts';
 import type { ApplySuccess, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { startTestApp, type TestApp } from './app.ts';
+import { makeDocxWithTextPicture, readTextPicture } from './helpers/documents/word-pictures.ts';
 import { isAlive } from './helpers/is-alive.ts';
 import { registerFile } from './helpers/page-calls.ts';
-import { makeDocxWithTextPicture, readTextPicture } from './helpers/word-pictures.ts';
 
 const NAME = '覃玉梅';
 const PHONE = '13812345678';

@@ -23,7 +23,7 @@ import {
   run,
   table,
   textBox,
-} from './helpers/docx-fixtures.ts';
+} from './helpers/documents/docx-fixtures.ts';
 import { recordEvents, registerFile } from './helpers/page-calls.ts';
 
 const REVISION = 'w:id="901" w:author="慕容雪燕" w:date="2024-05-01T08:00:00Z"';

@@ -3,7 +3,7 @@
 import { threadId } from 'node:worker_threads';
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import { lazily } from './lazily.ts';
-import { getCanvasModule } from './native-canvas.ts';
+import { getCanvasModule } from './pictures/native-canvas.ts';
 
 const SERIF = ['SimSun', '宋体', 'Songti SC', 'Noto Serif CJK SC', 'Source Han Serif SC', 'AR PL UMing CN'];
 const SANS_SERIF = [

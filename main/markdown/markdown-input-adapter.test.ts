@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { sha256 } from '#main/base/sha256.ts';
 import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
-import { randomMarkdown } from '#tests/helpers/random-markdown.ts';
+import { randomMarkdown } from '#tests/helpers/documents/random-markdown.ts';
 import { MarkdownInputAdapter } from './markdown-input-adapter.ts';
 
 const BOM = Uint8Array.of(0xef, 0xbb, 0xbf);

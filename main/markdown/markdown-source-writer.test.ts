@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
-import { randomMarkdown } from '#tests/helpers/random-markdown.ts';
+import { randomMarkdown } from '#tests/helpers/documents/random-markdown.ts';
 import { MarkdownInputAdapter, type MarkdownParseResult } from './markdown-input-adapter.ts';
 import { MarkdownSourceWriter } from './markdown-source-writer.ts';
 import type { MarkdownSourceOperation } from './reviewed-document.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { randomMarkdown } from '#tests/helpers/random-markdown.ts';
+import { randomMarkdown } from '#tests/helpers/documents/random-markdown.ts';
 import { parseSyntaxTree, parseWhole } from './syntax-tree.ts';
 
 test('a document gives the same tree in sections as in one piece', () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { makeDocx } from '#tests/helpers/docx-fixtures.ts';
+import { makeDocx } from '#tests/helpers/documents/docx-fixtures.ts';
 import { runDocxTask } from './docx-thread.ts';
 
 test('a large document that was given up leaves the next one a thread that works', async () => {

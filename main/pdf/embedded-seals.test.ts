@@ -1,6 +1,6 @@
 import { degrees, PDFDocument } from '@cantoo/pdf-lib';
 import { expect, test } from 'vitest';
-import { addAnnotation, makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
+import { addAnnotation, makePdf, type PdfTools } from '#tests/helpers/documents/pdf-fixtures.ts';
 import { drawSheet, seal } from '#tests/helpers/visual-marks.ts';
 import { detectFromPdfBuffer } from './embedded-seals.ts';
 

@@ -7,7 +7,7 @@ import { runDocxTask } from '#main/office/docx-thread.ts';
 import { DocxCompatibilityError } from '#main/office/reading/docx-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
-import { drawChinese, makePdf } from '#tests/helpers/pdf-fixtures.ts';
+import { drawChinese, makePdf } from '#tests/helpers/documents/pdf-fixtures.ts';
 import { DesensitizationEngine } from './desensitization-engine.ts';
 import { EngineFactory } from './engine-factory.ts';
 

@@ -1,6 +1,6 @@
 // Pictures as the detectors see them, and the colours of ink.
 import type { Sharp } from 'sharp';
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import { openStoredImage } from '#main/ocr/runner/open-image.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
 

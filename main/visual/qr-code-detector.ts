@@ -1,8 +1,8 @@
 // Where QR codes, bar codes and their like stand in an image. What they say never leaves this file.
 import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
-import { imageLibrary } from '#main/base/image-library.ts';
 import { lazily } from '#main/base/lazily.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { areaOf, boundsOfPoints, holdsCentre, intersectionArea } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';

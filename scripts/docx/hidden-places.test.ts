@@ -19,7 +19,7 @@ import {
   printDocx,
   readDocx,
   run,
-} from '#tests/helpers/docx-fixtures.ts';
+} from '#tests/helpers/documents/docx-fixtures.ts';
 import { runMaskingProgram } from '#tests/helpers/masking-program.ts';
 
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';

@@ -30,7 +30,7 @@ import {
   runningOn,
   table,
   textBox,
-} from '#tests/helpers/docx-fixtures.ts';
+} from '#tests/helpers/documents/docx-fixtures.ts';
 import { runMaskingProgram, startMaskingProgram } from '#tests/helpers/masking-program.ts';
 
 const NAME: DocxMaskEntity = { text: '张三丰', pseudonym: '【姓名001】', type: 'name_cn' };

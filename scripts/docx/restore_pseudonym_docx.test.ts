@@ -28,9 +28,9 @@ import {
   run,
   table,
   textBox,
-} from '#tests/helpers/docx-fixtures.ts';
+} from '#tests/helpers/documents/docx-fixtures.ts';
+import { workbookOf } from '#tests/helpers/documents/xlsx-fixtures.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
-import { workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
 
 const MAIN = 'word/document.xml';
 const NAME = '【姓名001】';

@@ -9,7 +9,7 @@ import { runProcess } from '#main/base/child-process.ts';
 import { findOcrModelFolder } from '#main/base/ocr-models.ts';
 import { prepareImageForOcr } from '#main/ocr/runner/image-preparation.ts';
 import { boundsOfPoints } from '#shared/geometry/box-math.ts';
-import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
+import { drawTextPicture } from '#tests/helpers/documents/text-pictures.ts';
 import { OnnxOcrEngine } from './lib/onnx/engine.ts';
 import { withPlainNumbers } from './lib/onnx/line-decoding.ts';
 import { insertDroppedSpaces } from './lib/onnx/line-geometry.ts';

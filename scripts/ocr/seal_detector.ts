@@ -1,7 +1,7 @@
 // Finds red and blue seals by rules: seal_detector IMAGE, or seal_detector --batch-manifest FILE.
 import { readFile } from 'node:fs/promises';
 import { parseArgs } from 'node:util';
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import { decodeRgb } from '#main/visual/pixels.ts';
 import { SEAL_PROGRESS_PREFIX, type SealManifestEntry } from '#main/visual/seals/seal-script.ts';
 import { messageOf } from '#shared/errors.ts';

@@ -13,7 +13,7 @@ import type {
 } from '#renderer/views/document-review/review-contract.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { bold, footnoteMark, makeDocx, paragraph, table } from '../helpers/docx-fixtures.ts';
+import { bold, footnoteMark, makeDocx, paragraph, table } from '../helpers/documents/docx-fixtures.ts';
 import type { Mounted } from '../helpers/mount.ts';
 import { mountSurface } from '../helpers/surfaces.ts';
 

@@ -22,7 +22,8 @@ import {
   run,
   table,
   textBox,
-} from '../helpers/docx-fixtures.ts';
+} from '../helpers/documents/docx-fixtures.ts';
+import { RELATED, relationships } from '../helpers/documents/xlsx-fixtures.ts';
 import {
   callSurface,
   findingsOf,
@@ -32,7 +33,6 @@ import {
   selectText,
 } from '../helpers/surfaces.ts';
 import { temporaryFolder } from '../helpers/temporary-folder.ts';
-import { RELATED, relationships } from '../helpers/xlsx-fixtures.ts';
 
 const SURFACE = 'views/document-review/docx-preview/DocxSurface.vue';
 const PAGE_BREAK = '<w:r><w:br w:type="page"/></w:r>';

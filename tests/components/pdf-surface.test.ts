@@ -2,8 +2,8 @@ import { degrees, rgb } from '@cantoo/pdf-lib';
 import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import type { Point, Rect } from '#shared/geometry/boxes.ts';
+import { drawChinese, drawWatermark, makePdf, type PdfTools } from '../helpers/documents/pdf-fixtures.ts';
 import { mount } from '../helpers/mount.ts';
-import { drawChinese, drawWatermark, makePdf, type PdfTools } from '../helpers/pdf-fixtures.ts';
 
 const finding = (id: string, bbox: Rect, pageNumber = 1) => ({
   id,

@@ -12,7 +12,7 @@ import { startSecureReview } from '#main/aicollab/service/start/start-review.ts'
 import { sha256 } from '#main/base/sha256.ts';
 import type { AiAuthorizationFlags, AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
 import { CALLER, createTestDesk, GRANTED } from './ai-jobs.ts';
-import { makeDocx } from './docx-fixtures.ts';
+import { makeDocx } from './documents/docx-fixtures.ts';
 
 export const TABLE = '/假名表/本批.zir';
 /** The names of a table; the documents hold only the first. */

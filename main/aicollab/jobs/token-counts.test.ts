@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { packDocx } from '#tests/helpers/docx-fixtures.ts';
+import { packDocx } from '#tests/helpers/documents/docx-fixtures.ts';
 import { countTokensIn } from './token-counts.ts';
 
 test('each token is counted by itself, also in a document that is read piece by piece', async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { tableOf } from '#tests/helpers/tables.ts';
+import { tableOf } from '#tests/helpers/documents/tables.ts';
 import { namesByColumn } from './judged-columns.ts';
 import { findFinancialAmounts } from './numbers/numeric-cells.ts';
 import { numericTable } from './numbers/table-numbers.ts';

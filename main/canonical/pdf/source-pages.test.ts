@@ -11,7 +11,7 @@ import {
   makePdf,
   type PdfTools,
   pdfText,
-} from '#tests/helpers/pdf-fixtures.ts';
+} from '#tests/helpers/documents/pdf-fixtures.ts';
 import { runNormalizationDualRunShadow } from '../normalization-dual-run.ts';
 import { assemblePdfPageLayoutAware } from './page-assembly.ts';
 import {

@@ -1,7 +1,7 @@
 // Reads the picture of a page or of a region: at full size, and once more smaller when that fails.
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import { inWorkFolder } from '#main/base/work-folders.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type { Rect, Size, SourceCharBox } from '#shared/geometry/boxes.ts';

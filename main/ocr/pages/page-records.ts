@@ -1,5 +1,5 @@
 // Page records from recognised items, and pages that the user turned before they were read.
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import { scaleRect } from '#shared/geometry/box-math.ts';
 import type { Point, Rect, Size } from '#shared/geometry/boxes.ts';
 import { type Rotation, transformPointFromRotatedToOriginal } from '#shared/geometry/rotation.ts';

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import { lastMatch, pageContext, plainLine, speltLine } from '#tests/helpers/ocr-lines.ts';
-import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
+import { lastMatch, pageContext, plainLine, speltLine } from '#tests/helpers/documents/ocr-lines.ts';
+import { drawTextPicture } from '#tests/helpers/documents/text-pictures.ts';
 import { failedOcrResult } from '../ocr-result.ts';
 import { ocrLinesToLayoutTokens } from './layout-tokens.ts';
 import { checkAddressBoxCapacity, mapScannedPositionMatch, matchesToMaskRegions } from './match-location.ts';

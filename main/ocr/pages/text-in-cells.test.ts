@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { CellFinder } from '#main/canonical/pdf/table-cells.ts';
-import { speltLine } from '#tests/helpers/ocr-lines.ts';
+import { speltLine } from '#tests/helpers/documents/ocr-lines.ts';
 import { withoutFalseTables } from './text-in-cells.ts';
 
 /** A table with a border at each of these places. */

@@ -1,5 +1,5 @@
 import type { Sharp } from 'sharp';
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import { readImageHeaderSize } from './image-header-size.ts';
 
 /** The image library's own limit, which a small file with a huge header meets before any memory is taken. */

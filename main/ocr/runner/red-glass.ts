@@ -1,7 +1,7 @@
 // In greys, a seal is as dark as the name below it; seen through a red glass, it is as pale as the paper.
 import type { Sharp } from 'sharp';
-import { imageLibrary } from '#main/base/image-library.ts';
-import { CHUNK_HEAD_BYTES, CHUNK_TAIL_BYTES, PNG_SIGNATURE, pngChunk } from '#main/base/png.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
+import { CHUNK_HEAD_BYTES, CHUNK_TAIL_BYTES, PNG_SIGNATURE, pngChunk } from '#main/base/pictures/png.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 
 /** How much brighter through the glass. Yellowed paper and the fringes of a photo come to less. */

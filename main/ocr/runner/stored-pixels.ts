@@ -1,5 +1,5 @@
 // Images are read upright, but a picture inside a document is masked as it is stored.
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
 
 interface BoxedLine {

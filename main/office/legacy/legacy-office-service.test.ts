@@ -10,7 +10,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { field, makeDocx, paragraph } from '#tests/helpers/docx-fixtures.ts';
+import { field, makeDocx, paragraph } from '#tests/helpers/documents/docx-fixtures.ts';
 import { mountSmallDisk, unmountDisk } from '#tests/helpers/small-disk.ts';
 import { COMPOUND_FILE_SIGNATURE } from '../reading/compound-file.ts';
 import type { LegacyOfficeExtension } from './legacy-extension.ts';

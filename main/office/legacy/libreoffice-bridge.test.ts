@@ -23,7 +23,7 @@ import {
   readDocx,
   table,
   textBox,
-} from '#tests/helpers/docx-fixtures.ts';
+} from '#tests/helpers/documents/docx-fixtures.ts';
 import { COMPOUND_FILE_SIGNATURE } from '../reading/compound-file.ts';
 import { LegacyOfficeService, type LegacyOfficeSettings } from './legacy-office-service.ts';
 import { docxRoundTripSnapshot } from './round-trip.ts';

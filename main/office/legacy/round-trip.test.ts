@@ -7,7 +7,7 @@ import {
   picture,
   table,
   textBox,
-} from '#tests/helpers/docx-fixtures.ts';
+} from '#tests/helpers/documents/docx-fixtures.ts';
 import { libreOfficeSnapshot } from './libreoffice-forms.ts';
 import { differingParts, docxRoundTripSnapshot, fieldAwareDocxText } from './round-trip.ts';
 

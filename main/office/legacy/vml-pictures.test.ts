@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { readXml } from '#main/base/xml/xml-reader.ts';
-import { makeDocx, PICTURE, paragraph, picture, readDocx } from '#tests/helpers/docx-fixtures.ts';
+import { makeDocx, PICTURE, paragraph, picture, readDocx } from '#tests/helpers/documents/docx-fixtures.ts';
 import { convertVmlPicturesToDrawing } from './vml-pictures.ts';
 
 const vml = (shape: string, image = '', more = '') =>

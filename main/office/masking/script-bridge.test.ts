@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { taskPowerState } from '#main/base/task-power-state.ts';
-import { type DocxContent, makeDocx, readDocx, run, table } from '#tests/helpers/docx-fixtures.ts';
+import { type DocxContent, makeDocx, readDocx, run, table } from '#tests/helpers/documents/docx-fixtures.ts';
 import { failure, prepareScript, runDocumentScript, type ScriptProgress } from './document-script.ts';
 import { trimImageOcrInfo } from './image-lines.ts';
 import { validatePreservedDocxOutput } from './output-check.ts';

@@ -6,7 +6,7 @@ import {
   makeDocx,
   paragraph,
   textBox,
-} from '#tests/helpers/docx-fixtures.ts';
+} from '#tests/helpers/documents/docx-fixtures.ts';
 import { findUnmaskedFindings, readAllowances } from './unmasked-findings.ts';
 
 const NAME = { type: 'name_cn', text: '张三丰', replacement: '张**', region: 'body' };

@@ -11,7 +11,7 @@ import {
   runningOn,
   table,
   textBox,
-} from '#tests/helpers/docx-fixtures.ts';
+} from '#tests/helpers/documents/docx-fixtures.ts';
 import { extractDocxText, readDocxCompatibilityText } from './docx-text.ts';
 import { readDocxDrawingText } from './drawings.ts';
 import { probeDocxPackage } from './probe.ts';

@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest';
 import { extractDocxTableCells } from '#main/canonical/document-tables/word/docx-tables.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { makeDocx, packDocx, paragraph, run, table, textBox } from '#tests/helpers/docx-fixtures.ts';
+import {
+  makeDocx,
+  packDocx,
+  paragraph,
+  run,
+  table,
+  textBox,
+} from '#tests/helpers/documents/docx-fixtures.ts';
 import { extractDocxText } from './docx-text.ts';
 import { docxNoteLocation, readDocxComments, readDocxHeaderFooterText, readDocxNotes } from './notes.ts';
 import {

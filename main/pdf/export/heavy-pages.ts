@@ -1,7 +1,7 @@
 // All pages of a file with a very large picture are drawn in a process of their own: there the memory that it takes is no
 // danger to the application. It costs time, since every page comes back as a PNG, so other files are drawn here.
 import type { SKRSContext2D } from '@napi-rs/canvas';
-import { getCanvasModule } from '#main/base/native-canvas.ts';
+import { getCanvasModule } from '#main/base/pictures/native-canvas.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 import { findRepeatedWatermarks } from '../render/page-images.ts';
 import { PdfRenderClient } from '../render/pdf-render-client.ts';

@@ -10,7 +10,7 @@ import {
   makePdf,
   type PdfTools,
   pdfText,
-} from '#tests/helpers/pdf-fixtures.ts';
+} from '#tests/helpers/documents/pdf-fixtures.ts';
 import { renderSecure, resolveExportDpi } from './secure-pdf-renderer.ts';
 
 /** In the page's own space. */

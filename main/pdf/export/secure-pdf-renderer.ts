@@ -3,7 +3,7 @@
 import type { PDFDocument } from '@cantoo/pdf-lib';
 import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
 import { getForcedGc } from '#main/base/forced-gc.ts';
-import { clearCanvasCache } from '#main/base/native-canvas.ts';
+import { clearCanvasCache } from '#main/base/pictures/native-canvas.ts';
 import type { FindOpenPlaces } from '#main/visual/masks/mask-drawing.ts';
 import { pdfSafeNumber } from '#main/visual/masks/pdf-safe-number.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';

@@ -1,7 +1,7 @@
 // A font tells by a table of its own which characters its glyphs stand for, and the table may be wrong for a few of them: a
 // name is then searched for that no page shows. So each glyph is held against its character in the fonts of this system,
 // once in a document. What isn't confirmed so has to be read.
-import { createCanvas } from '#main/base/native-canvas.ts';
+import { createCanvas } from '#main/base/pictures/native-canvas.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { median } from '#shared/numbers.ts';

@@ -1,6 +1,6 @@
 // The glyphs with which a page writes its text, and what the file says of each.
 import type { SKRSContext2D } from '@napi-rs/canvas';
-import { getCanvasModule } from '#main/base/native-canvas.ts';
+import { getCanvasModule } from '#main/base/pictures/native-canvas.ts';
 import type { PdfOperatorCodes, PdfOperatorList } from '#shared/pdf/operator-list.ts';
 import { isNumberList } from '#shared/pdf/page-geometry.ts';
 import { withoutRadicals } from '#shared/pdf/radicals.ts';

@@ -2,7 +2,7 @@
 // that, and characters much.
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import { addChineseFallbackFonts } from '#main/base/fallback-fonts.ts';
-import { createCanvas } from '#main/base/native-canvas.ts';
+import { createCanvas } from '#main/base/pictures/native-canvas.ts';
 
 /** Draws it at the origin, with this height for its font. */
 export type CharacterDrawer = (context: SKRSContext2D) => void;

@@ -1,7 +1,7 @@
 import { inflateSync } from 'node:zlib';
 import { beginText, endText, PDFHexString, PDFString, setFontAndSize, showText } from '@cantoo/pdf-lib';
 import { expect, test } from 'vitest';
-import { makePdf } from '#tests/helpers/pdf-fixtures.ts';
+import { makePdf } from '#tests/helpers/documents/pdf-fixtures.ts';
 import { drawPdfPage } from './draw-page.ts';
 import { askPdf } from './pdf-document.ts';
 import { SoftMaskCanvasFactory } from './soft-mask-canvas.ts';

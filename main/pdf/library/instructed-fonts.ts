@@ -1,7 +1,7 @@
 // The PDF library draws the outlines that it reads from embedded fonts. Some Chinese TrueType fonts, such as 標楷體, put
 // their strokes in place only by instructions, which the canvas runs for them when it is given the font itself.
 import { embeddedFamily } from '#main/base/fallback-fonts.ts';
-import { getCanvasModule } from '#main/base/native-canvas.ts';
+import { getCanvasModule } from '#main/base/pictures/native-canvas.ts';
 
 // Such fonts share 20 KB of instructions and more among their glyphs, other fonts a few KB.
 const MIN_INSTRUCTION_BYTES = 16_384;

@@ -1,7 +1,7 @@
 // The library's own JPEG decoder takes many times as long as a native one, and a picture is decoded whenever its page is read.
 // So a large photo stays a file until it is known how large it is drawn.
 import type { Sharp } from 'sharp';
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 
 /** More than a scanned page or the photo of a telephone has: those are read from the library's own picture, as ever. */

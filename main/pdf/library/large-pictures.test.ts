@@ -1,7 +1,7 @@
 import { concatTransformationMatrix, drawObject, popGraphicsState, pushGraphicsState } from '@cantoo/pdf-lib';
 import { expect, test } from 'vitest';
-import { imageLibrary } from '#main/base/image-library.ts';
-import { makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
+import { makePdf, type PdfTools } from '#tests/helpers/documents/pdf-fixtures.ts';
 import { drawPdfPage } from './draw-page.ts';
 import { askPdf } from './pdf-document.ts';
 import { SoftMaskCanvasFactory } from './soft-mask-canvas.ts';

@@ -3,8 +3,8 @@
 // which notes how large it is drawn, and the picture is brought to that size natively before the page is drawn once more.
 import type { Canvas, SKRSContext2D } from '@napi-rs/canvas';
 import type { Sharp } from 'sharp';
-import { imageLibrary } from '#main/base/image-library.ts';
-import { createCanvas, getCanvasModule } from '#main/base/native-canvas.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
+import { createCanvas, getCanvasModule } from '#main/base/pictures/native-canvas.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 import { JpegFile, LARGE_PIXELS, openJpeg } from './jpeg-decoder.ts';
 import type { PdfDocument, PdfPage } from './pdf-library.ts';

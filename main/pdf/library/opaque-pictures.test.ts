@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { imageLibrary } from '#main/base/image-library.ts';
-import { addAnnotation, drawChinese, makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
+import { addAnnotation, drawChinese, makePdf, type PdfTools } from '#tests/helpers/documents/pdf-fixtures.ts';
 import { analyzePdfPage } from './analyze-page.ts';
 import { askPdf } from './pdf-document.ts';
 

@@ -1,6 +1,6 @@
 import { PDFDocument, PDFName } from '@cantoo/pdf-lib';
 import { describe, expect, test } from 'vitest';
-import { makePdf } from '#tests/helpers/pdf-fixtures.ts';
+import { makePdf } from '#tests/helpers/documents/pdf-fixtures.ts';
 import { askPdf, getPdfTargetPageNumbers, tryGetPdfPermissions } from './pdf-document.ts';
 
 describe('without reading its pages, a PDF tells', () => {

@@ -1,6 +1,6 @@
 import { grayscale, PDFName, PDFOperator, PDFOperatorNames } from '@cantoo/pdf-lib';
 import { expect, test } from 'vitest';
-import { makePdf } from '#tests/helpers/pdf-fixtures.ts';
+import { makePdf } from '#tests/helpers/documents/pdf-fixtures.ts';
 import { drawPdfPage } from './draw-page.ts';
 import { askPdf } from './pdf-document.ts';
 import { SoftMaskCanvasFactory } from './soft-mask-canvas.ts';

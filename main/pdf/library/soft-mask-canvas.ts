@@ -1,7 +1,7 @@
 // Canvases for the PDF library. The native canvas knows no filters for soft masks, so they are drawn here.
 import type { Canvas, SKRSContext2D } from '@napi-rs/canvas';
 import { addChineseFallbackFonts } from '#main/base/fallback-fonts.ts';
-import { createCanvas } from '#main/base/native-canvas.ts';
+import { createCanvas } from '#main/base/pictures/native-canvas.ts';
 import { LargePicture } from './large-pictures.ts';
 
 export interface CanvasAndContext {

@@ -1,7 +1,7 @@
 // Cuts blocks out of a rendered page and has their lines read.
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import type { OcrImageResult, OcrRecognizeOptions } from '#main/ocr/ocr-result.ts';
 import { toOcrRect } from '#main/ocr/pages/ocr-items.ts';
 import { bottomOf } from '#shared/geometry/box-math.ts';

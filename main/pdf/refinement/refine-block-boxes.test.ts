@@ -2,9 +2,9 @@ import { readdir } from 'node:fs/promises';
 import { expect, it, vi } from 'vitest';
 import { failedOcrResult, type OcrLine } from '#main/ocr/ocr-result.ts';
 import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
-import { lastMatch, speltLine } from '#tests/helpers/ocr-lines.ts';
+import { lastMatch, speltLine } from '#tests/helpers/documents/ocr-lines.ts';
+import { drawTextPicture } from '#tests/helpers/documents/text-pictures.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
-import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
 import { type BlockRefineOptions, refineBlockBoxesByLineOcr } from './refine-block-boxes.ts';
 
 async function refine(text: string, texts: OcrLine[], options: BlockRefineOptions = {}, stretch = 1) {

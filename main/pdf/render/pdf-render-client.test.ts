@@ -3,7 +3,7 @@ import { degrees, PDFName } from '@cantoo/pdf-lib';
 import sharp from 'sharp';
 import { afterEach, describe, expect, type Mock, test, vi } from 'vitest';
 import type { PixelRect } from '#shared/geometry/boxes.ts';
-import { drawChinese, drawWatermark, makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
+import { drawChinese, drawWatermark, makePdf, type PdfTools } from '#tests/helpers/documents/pdf-fixtures.ts';
 import {
   disposeAllPdfRenderClients,
   PdfRenderClient,

@@ -1,6 +1,6 @@
 // Inside a render process: one document, of which one page at a time is analysed or drawn.
-import { getCanvasModule, isCanvasAvailable } from '#main/base/native-canvas.ts';
-import { quickPng } from '#main/base/png.ts';
+import { getCanvasModule, isCanvasAvailable } from '#main/base/pictures/native-canvas.ts';
+import { quickPng } from '#main/base/pictures/png.ts';
 import { operatorsBeside } from '#shared/pdf/backdrops.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type { PageReadingHints } from '#shared/pdf/read-page-structure.ts';

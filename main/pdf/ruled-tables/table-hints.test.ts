@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { makePdf } from '#tests/helpers/pdf-fixtures.ts';
+import { makePdf } from '#tests/helpers/documents/pdf-fixtures.ts';
 import { askPdf } from '../library/pdf-document.ts';
 import { loadPdfLibrary } from '../library/pdf-library.ts';
 import { extractVectorTableHints, pickVectorTableCell } from './table-hints.ts';

@@ -1,6 +1,6 @@
 import { grayscale } from '@cantoo/pdf-lib';
 import { describe, expect, test } from 'vitest';
-import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
+import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/documents/pdf-fixtures.ts';
 import { PdfTypeClassifier } from './pdf-type-classifier.ts';
 import { extractTextOnly } from './text-layer.ts';
 

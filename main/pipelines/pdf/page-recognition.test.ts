@@ -1,8 +1,8 @@
 import { expect, it, vi } from 'vitest';
 import { failedOcrResult } from '#main/ocr/ocr-result.ts';
 import type { OcrServices } from '#main/ocr/ocr-services.ts';
-import { speltLine } from '#tests/helpers/ocr-lines.ts';
-import { makePdf } from '#tests/helpers/pdf-fixtures.ts';
+import { speltLine } from '#tests/helpers/documents/ocr-lines.ts';
+import { makePdf } from '#tests/helpers/documents/pdf-fixtures.ts';
 import { recognizePdfPages } from './page-recognition.ts';
 
 it('reads the chosen pages, blank ones too, up to one that fails', async () => {

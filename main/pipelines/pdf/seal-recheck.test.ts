@@ -1,6 +1,6 @@
 import { PDFDocument } from '@cantoo/pdf-lib';
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import type { EngineServices } from '#main/pipelines/engine-services.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
 import { holdsCentre } from '#shared/geometry/box-math.ts';

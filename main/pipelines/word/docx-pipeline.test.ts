@@ -12,7 +12,7 @@ import {
   paragraph,
   table,
   textBox,
-} from '#tests/helpers/docx-fixtures.ts';
+} from '#tests/helpers/documents/docx-fixtures.ts';
 import { useModelOfPersons } from '#tests/helpers/name-model.ts';
 import { DesensitizationEngine } from '../desensitization-engine.ts';
 import type { DocxOptions } from '../document-options.ts';

@@ -1,6 +1,6 @@
 // Faces and QR codes in the pictures of a Word file.
 
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import { inStoredPixels } from '#main/ocr/runner/stored-pixels.ts';
 import { DocxPackage } from '#main/office/reading/docx-package.ts';
 import { findDocxPictures } from '#main/office/reading/pictures.ts';

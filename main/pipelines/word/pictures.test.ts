@@ -8,10 +8,10 @@ import { findOcrModelFolder } from '#main/base/ocr-models.ts';
 import { ocrMetaOf } from '#main/ocr/ocr-result.ts';
 import { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
 import { resolveOcrSetup } from '#main/ocr/runner/runner-setup.ts';
-import { makeDocx, paragraph, picture, readDocx } from '#tests/helpers/docx-fixtures.ts';
+import { makeDocx, paragraph, picture, readDocx } from '#tests/helpers/documents/docx-fixtures.ts';
+import { photographForm } from '#tests/helpers/documents/ruled-form.ts';
+import { drawTextPicture } from '#tests/helpers/documents/text-pictures.ts';
 import { runMaskingProgram } from '#tests/helpers/masking-program.ts';
-import { photographForm } from '#tests/helpers/ruled-form.ts';
-import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
 import { recognizeDocxMediaImages } from './pictures.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'docx-pictures-'));

@@ -2,8 +2,8 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { TABLE_MEMORY_LIMITS } from '#main/tables/table-limits.ts';
+import { workbookOf } from '#tests/helpers/documents/xlsx-fixtures.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
-import { workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
 import { readDocumentText } from './document-text.ts';
 
 test('a workbook too large to be held is known by its beginning, if that has a pseudonym', async () => {

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import { savePseudonymMapping } from '#main/storage/pseudonym-tables/save-mapping.ts';
-import { createTestTables, pseudonymAt } from '#tests/helpers/pseudonym-tables.ts';
+import { createTestTables, pseudonymAt } from '#tests/helpers/documents/pseudonym-tables.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { findRestoreTables } from './find-tables.ts';
 

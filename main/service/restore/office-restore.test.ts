@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { DocxFormatPreserver } from '#main/office/masking/script-bridge.ts';
 import { buildRestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
 import { codedError } from '#shared/errors.ts';
-import { makeDocx } from '#tests/helpers/docx-fixtures.ts';
+import { makeDocx } from '#tests/helpers/documents/docx-fixtures.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { restoreLegacyOfficePseudonyms } from './office-restore.ts';
 

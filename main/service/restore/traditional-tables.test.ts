@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { writeRestoredTable } from '#main/tables/output/write-output.ts';
 import { openTablePackage } from '#main/tables/table-package.ts';
+import { workbookOf } from '#tests/helpers/documents/xlsx-fixtures.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
-import { workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
 
 const TEXT = '由【機構001】、【帳號001】付款，【範某1】簽字。【範鍾】';
 const mappings = {

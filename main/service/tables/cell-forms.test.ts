@@ -8,9 +8,8 @@ import { writeRestoredTable, writeTableOutput } from '#main/tables/output/write-
 import { openTablePackage } from '#main/tables/table-package.ts';
 import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
 import { type TableBook, TEXT_SHEET } from '#shared/tables/workbook.ts';
-import { entriesWith } from '#tests/helpers/docx-fixtures.ts';
-import { pseudonymAt } from '#tests/helpers/pseudonym-tables.ts';
-import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+import { entriesWith } from '#tests/helpers/documents/docx-fixtures.ts';
+import { pseudonymAt } from '#tests/helpers/documents/pseudonym-tables.ts';
 import {
   MAIN,
   markOn,
@@ -18,7 +17,8 @@ import {
   relationships,
   savedByOffice,
   workbookOf,
-} from '#tests/helpers/xlsx-fixtures.ts';
+} from '#tests/helpers/documents/xlsx-fixtures.ts';
+import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { restoreMarkdownText } from '../restore/markdown-restore.ts';
 import { alignCellQueues, formsOfTabs, noteCellForms, sheetNameMatches } from './cell-forms.ts';
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { openTablePackage } from '#main/tables/table-package.ts';
 import { marksOnPlainNumbers } from '#shared/tables/earlier-marks.ts';
 import type { ExcelReviewEntity } from '#shared/workspace/drafts.ts';
-import { workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
+import { workbookOf } from '#tests/helpers/documents/xlsx-fixtures.ts';
 import { handleInMemory } from './table-handle.ts';
 
 test('the marks of an earlier review fit the numbers as they are read now, and texts keep theirs', async () => {

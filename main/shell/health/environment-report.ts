@@ -3,8 +3,8 @@
 import { existsSync, statSync, writeFileSync } from 'node:fs';
 import { arch, release, totalmem } from 'node:os';
 import { basename, join } from 'node:path';
-import { getCanvasLoadError, getCanvasModule, isCanvasAvailable } from '#main/base/native-canvas.ts';
 import { getAppRoot, getUserDataPath } from '#main/base/paths.ts';
+import { getCanvasLoadError, getCanvasModule, isCanvasAvailable } from '#main/base/pictures/native-canvas.ts';
 import { findRedactionRuntimeDir } from '#main/base/redaction-runtime.ts';
 import { type NerFastFailDiagnosis, readLastNerFastFail } from '#main/engine/ner/ner-runtime-log.ts';
 import { app } from '#platform/app.ts';

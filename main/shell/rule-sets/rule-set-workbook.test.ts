@@ -5,7 +5,7 @@ import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { ENTITY_TYPE_CHOICES } from '#renderer/workbench/documents/entity-choices.ts';
 import type { RuleEntryV1 } from '#shared/user-rules/rule-set.ts';
-import { convertWithOffice } from '#tests/helpers/docx-fixtures.ts';
+import { convertWithOffice } from '#tests/helpers/documents/docx-fixtures.ts';
 import {
   createRuleTemplate,
   createRuleWorkbook,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { pseudonymAt } from '#tests/helpers/pseudonym-tables.ts';
+import { pseudonymAt } from '#tests/helpers/documents/pseudonym-tables.ts';
 import { buildPseudonymTable } from './build-table.ts';
 import { buildRestoreMapping } from './restore-mapping.ts';
 

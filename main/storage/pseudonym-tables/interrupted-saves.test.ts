@@ -6,7 +6,7 @@ import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { sleep } from '#shared/sleep.ts';
 import { buildProgram } from '#tests/helpers/build-program.ts';
-import { createTestTables } from '#tests/helpers/pseudonym-tables.ts';
+import { createTestTables } from '#tests/helpers/documents/pseudonym-tables.ts';
 
 const saver = await buildProgram('tests/helpers/pseudonym-table-saver.ts');
 

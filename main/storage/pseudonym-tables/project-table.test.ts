@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createTestTables, pseudonymAt } from '#tests/helpers/pseudonym-tables.ts';
+import { createTestTables, pseudonymAt } from '#tests/helpers/documents/pseudonym-tables.ts';
 import { buildPseudonymTable } from './build-table.ts';
 import { tableOfDocument } from './project-table.ts';
 import type { PseudonymMappingStore } from './pseudonym-mapping-store.ts';

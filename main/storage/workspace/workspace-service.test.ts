@@ -10,7 +10,7 @@ import {
   pictureDocument,
   sheetDocument,
   wordDocument,
-} from '#tests/helpers/review-documents.ts';
+} from '#tests/helpers/documents/review-documents.ts';
 import { plainSources, projectOf, scanDocument, storedProject } from '#tests/helpers/review-files.ts';
 import { contentOf, createTestWorkspaces } from '#tests/helpers/workspaces.ts';
 import { RecentWorkspaceIndex } from './recent-index.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { excelRange } from '#shared/tables/cell-address.ts';
-import { markOn, workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
+import { markOn, workbookOf } from '#tests/helpers/documents/xlsx-fixtures.ts';
 import { openTablePackage } from '../table-package.ts';
 import { formulaPlan } from './formula-plan.ts';
 import { createFormulaReferenceResolver } from './formula-references.ts';

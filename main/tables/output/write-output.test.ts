@@ -5,8 +5,7 @@ import { expect, test } from 'vitest';
 import { parseSyntaxTree } from '#main/markdown/syntax-tree.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableOutputFormat } from '#shared/tables/workbook.ts';
-import { entriesWith, escapeXml, readDocx as unzip } from '#tests/helpers/docx-fixtures.ts';
-import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+import { entriesWith, escapeXml, readDocx as unzip } from '#tests/helpers/documents/docx-fixtures.ts';
 import {
   MAIN,
   markOn,
@@ -14,7 +13,8 @@ import {
   relationships,
   savedByOffice,
   workbookOf,
-} from '#tests/helpers/xlsx-fixtures.ts';
+} from '#tests/helpers/documents/xlsx-fixtures.ts';
+import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { openTablePackage, type TablePackage } from '../table-package.ts';
 import { tableMarkdown } from './markdown-table.ts';
 import { writeRestoredTable, writeTableOutput } from './write-output.ts';

@@ -9,6 +9,7 @@ import {
 import { legalFormStem } from '#main/entities/organisations/org-surface-tiers.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { pushToMultimap } from '#shared/group-by.ts';
 
 /** No seed is shorter. */
 const START_LENGTH = 2;
@@ -23,7 +24,7 @@ export class KeysByText {
     const text = removeEntityTextSpaces(written);
     const start = text.slice(0, START_LENGTH);
     this.#lengthsByStart.set(start, (this.#lengthsByStart.get(start) ?? new Set<number>()).add(text.length));
-    this.#entries.set(text, [...(this.#entries.get(text) ?? []), { key, order: this.#count++ }]);
+    pushToMultimap(this.#entries, text, { key, order: this.#count++ });
   }
 
   /** In the order in which they were added. */

@@ -5,9 +5,12 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { entriesWith, escapeXml as escaped, readDocx as unzip } from '#tests/helpers/docx-fixtures.ts';
-import { packageFaults } from '#tests/helpers/package-faults.ts';
-import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+import {
+  entriesWith,
+  escapeXml as escaped,
+  readDocx as unzip,
+} from '#tests/helpers/documents/docx-fixtures.ts';
+import { packageFaults } from '#tests/helpers/documents/package-faults.ts';
 import {
   MAIN,
   markOn,
@@ -15,7 +18,8 @@ import {
   relationships,
   savedByOffice,
   workbookOf,
-} from '#tests/helpers/xlsx-fixtures.ts';
+} from '#tests/helpers/documents/xlsx-fixtures.ts';
+import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { writeRestoredTable, writeTableOutput } from '../output/write-output.ts';
 import { openTablePackage } from '../table-package.ts';
 import { REMOVED } from './live-content.ts';

@@ -1,6 +1,11 @@
 import { strToU8, unzipSync, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
-import { MAIN, relationships, type WorkbookFixture, workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
+import {
+  MAIN,
+  relationships,
+  type WorkbookFixture,
+  workbookOf,
+} from '#tests/helpers/documents/xlsx-fixtures.ts';
 import { openTablePackage } from '../table-package.ts';
 import { formatValue } from './number-format.ts';
 

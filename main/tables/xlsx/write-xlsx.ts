@@ -2,7 +2,7 @@
 // stream through, and what no change touches stays as it was written.
 import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
-import { withoutPictureMetadata } from '#main/base/picture-metadata.ts';
+import { withoutPictureMetadata } from '#main/base/pictures/picture-metadata.ts';
 import { localName } from '#main/base/xml/xml-reader.ts';
 import { isElement, newChild, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { type NewZipEntry, writeZip } from '#main/base/zip/zip-writer.ts';

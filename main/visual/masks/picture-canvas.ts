@@ -1,7 +1,7 @@
 // A picture's pixels on a canvas, and nothing else of its file: no EXIF, no thumbnail, no colour below transparency.
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import type { Sharp } from 'sharp';
-import { createCanvas, getCanvasModule } from '#main/base/native-canvas.ts';
+import { createCanvas, getCanvasModule } from '#main/base/pictures/native-canvas.ts';
 import { readImageHeaderSize } from '#main/ocr/runner/image-header-size.ts';
 import { openUprightImage } from '#main/ocr/runner/open-image.ts';
 import { codedError } from '#shared/errors.ts';

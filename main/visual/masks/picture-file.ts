@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
 import type { Sharp } from 'sharp';
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 
 const asJpeg = (image: Sharp) => image.jpeg({ quality: 95, chromaSubsampling: '4:4:4' });
 

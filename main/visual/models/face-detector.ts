@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path';
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import { environment } from '#platform/environment.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { boundsOfPoints, centreYOf, cornersOf } from '#shared/geometry/box-math.ts';

@@ -2,8 +2,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Sharp } from 'sharp';
-import { imageLibrary } from '#main/base/image-library.ts';
 import { getAppRoot, getResourcesPath } from '#main/base/paths.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import { environment } from '#platform/environment.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { bottomOf, centreYOf, intersectionArea, rightOf, scaleRect } from '#shared/geometry/box-math.ts';

@@ -1,6 +1,6 @@
 // A long screenshot squeezed into a model's square loses all detail, so it is looked at in page-shaped slices.
 import type { Sharp } from 'sharp';
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import { openOnWhite, rgbOf } from '../pixels.ts';
 
 const MIN_SLICE_HEIGHT = 1280;

@@ -1,4 +1,4 @@
-import { withoutPictureMetadata } from '#main/base/picture-metadata.ts';
+import { withoutPictureMetadata } from '#main/base/pictures/picture-metadata.ts';
 import type {
   CommentHandlingMode,
   DocxMaskEntity,

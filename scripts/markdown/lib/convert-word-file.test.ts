@@ -16,7 +16,7 @@ import {
   run,
   table,
   textBox,
-} from '#tests/helpers/docx-fixtures.ts';
+} from '#tests/helpers/documents/docx-fixtures.ts';
 import { convertWordFile } from './convert-word-file.ts';
 
 const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';

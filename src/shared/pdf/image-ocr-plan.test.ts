@@ -1,7 +1,7 @@
 import { degrees } from '@cantoo/pdf-lib';
 import { OPS } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { describe, expect, it } from 'vitest';
-import { analysePages, makePdf, PAGE_HEIGHT, PAGE_WIDTH } from '#tests/helpers/pdf-fixtures.ts';
+import { analysePages, makePdf, PAGE_HEIGHT, PAGE_WIDTH } from '#tests/helpers/documents/pdf-fixtures.ts';
 import type { Rect } from '../geometry/boxes.ts';
 import { buildTextPdfImageOcrPagePlan } from './image-ocr-plan.ts';
 import { showsOnlyText } from './only-text.ts';

@@ -9,7 +9,7 @@ import {
   makePdf,
   type PdfTools,
   textAppearance,
-} from '#tests/helpers/pdf-fixtures.ts';
+} from '#tests/helpers/documents/pdf-fixtures.ts';
 import { showsOnlyText } from './only-text.ts';
 import { IDENTITY_TRANSFORM } from './page-geometry.ts';
 import type { TextRun } from './text-runs.ts';

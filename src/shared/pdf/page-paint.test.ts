@@ -10,7 +10,7 @@ import {
   type PdfTools,
   pdfText,
   textAppearance,
-} from '#tests/helpers/pdf-fixtures.ts';
+} from '#tests/helpers/documents/pdf-fixtures.ts';
 
 const NAME = '74 697 24 13 re';
 const LINE = '原告张三，男';

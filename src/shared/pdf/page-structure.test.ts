@@ -20,7 +20,7 @@ import {
   type PdfTools,
   pdfText,
   textAppearance,
-} from '#tests/helpers/pdf-fixtures.ts';
+} from '#tests/helpers/documents/pdf-fixtures.ts';
 import type { PdfPageStructure } from './page-structure.ts';
 
 async function analyse(draw: (tools: PdfTools) => void, options = {}): Promise<PdfPageStructure> {

@@ -4,7 +4,7 @@ import {
   pictureDocument,
   sheetDocument,
   wordDocument,
-} from '#tests/helpers/review-documents.ts';
+} from '#tests/helpers/documents/review-documents.ts';
 import { projectOf, scanDocument } from '#tests/helpers/review-files.ts';
 import type { Fields } from '../unknown-values.ts';
 import { normalizePdfOcrProgress } from './validate-progress.ts';

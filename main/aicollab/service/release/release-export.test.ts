@@ -7,7 +7,7 @@ import { projectJob } from '#main/aicollab/jobs/job-views.ts';
 import type { AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
 import { CALLER } from '#tests/helpers/ai-jobs.ts';
 import { createReview, fileOf, MASKED_TEXT, TABLE } from '#tests/helpers/ai-reviews.ts';
-import { PICTURE, packDocx } from '#tests/helpers/docx-fixtures.ts';
+import { PICTURE, packDocx } from '#tests/helpers/documents/docx-fixtures.ts';
 import { getArtifactOnce } from '../delivery/deliver-artifact.ts';
 import { cancelOnce, failOnce, recordStatisticsOnce } from '../page-updates.ts';
 import { finishBatchExportOnce } from './batch-export.ts';

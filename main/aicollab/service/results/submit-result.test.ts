@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { sha256 } from '#main/base/sha256.ts';
 import { CALLER } from '#tests/helpers/ai-jobs.ts';
 import { createReview, fileOf, TOKENS } from '#tests/helpers/ai-reviews.ts';
-import { packDocx } from '#tests/helpers/docx-fixtures.ts';
+import { packDocx } from '#tests/helpers/documents/docx-fixtures.ts';
 import { requestRestoreOnce } from '../restore/restore-request.ts';
 import type { ResultSlot } from './result-slots.ts';
 import { allocateSlotOnce } from './result-slots.ts';

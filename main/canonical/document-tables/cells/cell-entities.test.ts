@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { tableOf, useNameModel, useNoNameModel } from '#tests/helpers/tables.ts';
+import { tableOf, useNameModel, useNoNameModel } from '#tests/helpers/documents/tables.ts';
 import { widenAmountSpan } from '../table-anchoring.ts';
 import { detectTableCellEntities, type TableDetectionOptions } from './cell-entities.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { tableOf } from '#tests/helpers/tables.ts';
+import { tableOf } from '#tests/helpers/documents/tables.ts';
 import { tableGrids } from '../table-grid.ts';
 import { cellFields, deniedNames } from './cell-fields.ts';
 

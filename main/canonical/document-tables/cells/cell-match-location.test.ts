@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { joinTokens, layoutToken } from '#tests/helpers/layout-tokens.ts';
+import { joinTokens, layoutToken } from '#tests/helpers/documents/layout-tokens.ts';
 import type { LayoutToken } from '../layout/layout-tokens.ts';
 import {
   classifyTextAnchorStatus,

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
-import { tableOf, useNameModel, useNoNameModel } from '#tests/helpers/tables.ts';
+import { tableOf, useNameModel, useNoNameModel } from '#tests/helpers/documents/tables.ts';
 import { labelReader } from '../table-labels.ts';
 import type { TableCell } from '../word/docx-tables.ts';
 import { detectNerTableCellEntities, fixNerOrgSpanInCell, type NerCellOptions } from './ner-cells.ts';

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { joinTokens, layoutToken } from '#tests/helpers/layout-tokens.ts';
+import { joinTokens, layoutToken } from '#tests/helpers/documents/layout-tokens.ts';
 import type { LayoutToken } from '../layout/layout-tokens.ts';
 import { dedupeRelationDiagramMatchesByBox, detectRelationDiagramEntities } from './equity-diagrams.ts';
 

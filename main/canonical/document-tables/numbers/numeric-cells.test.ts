@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { tableOf } from '#tests/helpers/tables.ts';
+import { tableOf } from '#tests/helpers/documents/tables.ts';
 import { compactCellText, tableGrids } from '../table-grid.ts';
 import type { TableCell } from '../word/docx-tables.ts';
 import { findAreaNumbers, isAmountLikeValue, normalizeAmountValue } from './amount-values.ts';

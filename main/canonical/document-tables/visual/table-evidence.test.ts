@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
-import { layoutToken, tableTokens } from '#tests/helpers/layout-tokens.ts';
+import { layoutToken, tableTokens } from '#tests/helpers/documents/layout-tokens.ts';
 import { extractOrgNamesFromCellText } from '../cells/cell-org-names.ts';
 import { collectVisualTableEvidence } from './table-evidence.ts';
 import {

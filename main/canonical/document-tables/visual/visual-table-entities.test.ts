@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { joinTokens, layoutToken, tableTokens } from '#tests/helpers/layout-tokens.ts';
-import { useNameModel, useNoNameModel } from '#tests/helpers/tables.ts';
+import { joinTokens, layoutToken, tableTokens } from '#tests/helpers/documents/layout-tokens.ts';
+import { useNameModel, useNoNameModel } from '#tests/helpers/documents/tables.ts';
 import type { LayoutToken } from '../layout/layout-tokens.ts';
 import { detectVisualTableEntities, type VisualTableDetectionOptions } from './visual-table-entities.ts';
 

@@ -1,13 +1,13 @@
 import { expect, it } from 'vitest';
 import { pdfTextItemToBlock } from '#main/canonical/pdf/source-pages.ts';
-import { layoutToken, tableTokens } from '#tests/helpers/layout-tokens.ts';
+import { layoutToken, tableTokens } from '#tests/helpers/documents/layout-tokens.ts';
 import {
   analysePages,
   drawChinese,
   makePdf,
   PAGE_HEIGHT,
   type PdfTools,
-} from '#tests/helpers/pdf-fixtures.ts';
+} from '#tests/helpers/documents/pdf-fixtures.ts';
 import {
   type LayoutToken,
   orderLayoutTokensByPhysicalLine,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { tableOf } from '#tests/helpers/documents/tables.ts';
 import { matchAt } from '#tests/helpers/placed-match.ts';
-import { tableOf } from '#tests/helpers/tables.ts';
 import { detectDocxNonAmountNumericCells, dropAmountsInsideExclusions } from './amount-exclusions.ts';
 
 test('numbers of a table that are no money take no amount of the text chain', () => {

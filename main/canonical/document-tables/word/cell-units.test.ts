@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { tableOf } from '#tests/helpers/tables.ts';
+import { tableOf } from '#tests/helpers/documents/tables.ts';
 import { buildTableCellUnits } from './cell-units.ts';
 
 test('a cell becomes a unit that knows its headers', () => {

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { hyperlink, makeDocx, packDocx, paragraph, table, textBox } from '#tests/helpers/docx-fixtures.ts';
+import {
+  hyperlink,
+  makeDocx,
+  packDocx,
+  paragraph,
+  table,
+  textBox,
+} from '#tests/helpers/documents/docx-fixtures.ts';
 import { extractDocxTableCells } from './docx-tables.ts';
 
 const textsOf = (body: string[]) =>

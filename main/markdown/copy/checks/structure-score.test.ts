@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { documentOfLines, type TextLine } from '#tests/helpers/canonical-lines.ts';
+import { documentOfLines, type TextLine } from '#tests/helpers/documents/canonical-lines.ts';
 import type { MarkdownRenderCandidate, RenderedBlock } from '../records/render-candidate.ts';
 import type { StructureBlockKind, StructureLayoutBlock } from '../records/structure-layout.ts';
 import { scoreMarkdownStructure } from './structure-score.ts';

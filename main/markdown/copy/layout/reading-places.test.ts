@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { documentOfLines, type TextLine, widthOfText } from '#tests/helpers/canonical-lines.ts';
+import { documentOfLines, type TextLine, widthOfText } from '#tests/helpers/documents/canonical-lines.ts';
 import { renderCanonicalMarkdown } from '../renderers/canonical/canonical-markdown.ts';
 import { withReadingPlaces } from './reading-places.ts';
 import { buildCanonicalStructureLayout } from './structure-layout.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { documentOfLines, type TextLine, widthOfText } from '#tests/helpers/canonical-lines.ts';
+import { documentOfLines, type TextLine, widthOfText } from '#tests/helpers/documents/canonical-lines.ts';
 import { layoutItemsFromUnits } from './layout-items.ts';
 import { groupLayoutRows } from './layout-rows.ts';
 import { buildSensitiveBoundaryIndex, joinFormsSensitiveText } from './sensitive-boundary.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { documentOfLines, LINE_LENGTH, type TextLine } from '#tests/helpers/canonical-lines.ts';
+import { documentOfLines, LINE_LENGTH, type TextLine } from '#tests/helpers/documents/canonical-lines.ts';
 import { renderLegacyLayout } from './layout.ts';
 
 const markdownOf = (lines: readonly (string | TextLine)[]) =>

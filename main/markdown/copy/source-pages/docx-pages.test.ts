@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
-import { makeDocx, run, table } from '#tests/helpers/docx-fixtures.ts';
+import { makeDocx, run, table } from '#tests/helpers/documents/docx-fixtures.ts';
 import type { MarkdownExportRequest } from '../records/export-request.ts';
 import { renderCanonicalMarkdown } from '../renderers/canonical/canonical-markdown.ts';
 import { projectDocxSourcePages } from './docx-pages.ts';

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { documentOfLines, type TextLine } from '#tests/helpers/canonical-lines.ts';
-import { makePdf, PAGE_HEIGHT, PAGE_WIDTH } from '#tests/helpers/pdf-fixtures.ts';
+import { documentOfLines, type TextLine } from '#tests/helpers/documents/canonical-lines.ts';
+import { makePdf, PAGE_HEIGHT, PAGE_WIDTH } from '#tests/helpers/documents/pdf-fixtures.ts';
 import { MarkdownExporter } from '../exporter/markdown-exporter.ts';
 
 const COLUMNS = [60, 100, 200, 300, 400];

@@ -8,7 +8,7 @@ import { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
-import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
+import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/documents/pdf-fixtures.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { TextPdfPipeline } from '../text/text-pdf-pipeline.ts';
 import { ScannedPdfPipeline } from './scanned/scanned-pdf-pipeline.ts';

@@ -15,10 +15,10 @@ import { createVisualServices } from '#main/visual/visual-services.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
 import { restoreOcrCachePages, serializeOcrCachePages } from '#shared/ocr-cache-pages.ts';
 import { validateOcrCachePages } from '#shared/workspace/validate-progress.ts';
+import { plainLine, speltLine } from '#tests/helpers/documents/ocr-lines.ts';
+import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/documents/pdf-fixtures.ts';
+import { drawTextPicture } from '#tests/helpers/documents/text-pictures.ts';
 import { useModelOfPersons } from '#tests/helpers/name-model.ts';
-import { plainLine, speltLine } from '#tests/helpers/ocr-lines.ts';
-import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
-import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
 import { textLineCache } from './extraction/text-line-cache.ts';
 import { TextPdfPipeline } from './text-pdf-pipeline.ts';
 

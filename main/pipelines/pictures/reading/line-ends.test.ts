@@ -1,7 +1,7 @@
 // Where recognised lines stand tells whether a finding goes on in another one.
 import { expect, it } from 'vitest';
 import { OcrTextDocument, type OcrTextItem } from '#main/canonical/ocr-canonical-text.ts';
-import { lastMatch, speltLine } from '#tests/helpers/ocr-lines.ts';
+import { lastMatch, speltLine } from '#tests/helpers/documents/ocr-lines.ts';
 import { withoutJoinedCells } from './joined-cells.ts';
 import { withoutNextLabels } from './next-labels.ts';
 import { withRestOfAddresses } from './wrapped-addresses.ts';

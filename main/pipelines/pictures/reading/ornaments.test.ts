@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { plainLine } from '#tests/helpers/ocr-lines.ts';
+import { plainLine } from '#tests/helpers/documents/ocr-lines.ts';
 import { withoutOrnaments } from './ornaments.ts';
 
 const column = (text: string, confidence: number) =>

@@ -1,7 +1,7 @@
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import { cornersOf } from '#shared/geometry/box-math.ts';
-import { photographForm } from '#tests/helpers/ruled-form.ts';
+import { photographForm } from '#tests/helpers/documents/ruled-form.ts';
 import { placeLinesInCells } from './ruled-cells.ts';
 
 it('a photo whose last bytes are missing keeps the lines that were read in it', async () => {

@@ -30,9 +30,9 @@ import {
   runningOn,
   table,
   textBox,
-} from '#tests/helpers/docx-fixtures.ts';
+} from '#tests/helpers/documents/docx-fixtures.ts';
+import { createTestTables } from '#tests/helpers/documents/pseudonym-tables.ts';
 import { useModelOfPersons } from '#tests/helpers/name-model.ts';
-import { createTestTables } from '#tests/helpers/pseudonym-tables.ts';
 import { serviceStateWith } from '#tests/helpers/service-state.ts';
 import { applyDocument } from '../apply-request.ts';
 import { exportRoads } from '../export-roads.ts';

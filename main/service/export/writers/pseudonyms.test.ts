@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { makeDocx } from '#tests/helpers/docx-fixtures.ts';
-import { createTestTables, pseudonymAt } from '#tests/helpers/pseudonym-tables.ts';
+import { makeDocx } from '#tests/helpers/documents/docx-fixtures.ts';
+import { createTestTables, pseudonymAt } from '#tests/helpers/documents/pseudonym-tables.ts';
 import { saveDocxPseudonymTable } from './pseudonyms.ts';
 import type { ApplyTask } from './task.ts';
 

@@ -14,7 +14,7 @@ import { MarkdownExporter } from '#main/markdown/copy/exporter/markdown-exporter
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { cornersOf, scaleRect } from '#shared/geometry/box-math.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
-import { readDocx } from '#tests/helpers/docx-fixtures.ts';
+import { readDocx } from '#tests/helpers/documents/docx-fixtures.ts';
 import {
   addAnnotation,
   analysePages,
@@ -22,7 +22,7 @@ import {
   makePdf,
   PAGE_HEIGHT,
   pdfText,
-} from '#tests/helpers/pdf-fixtures.ts';
+} from '#tests/helpers/documents/pdf-fixtures.ts';
 import { preparePdf, preparePdfAsDocx, preparePdfAsMarkdown } from './pdf.ts';
 import type { ApplyTask } from './task.ts';
 

@@ -13,11 +13,11 @@ import { writeTableOutput } from '#main/tables/output/write-output.ts';
 import { detectExcelEntities } from '#main/tables/recognition/detect-table.ts';
 import { openTablePackage } from '#main/tables/table-package.ts';
 import type { AppPage } from '#platform/types.ts';
-import { entriesWith, makeDocx, paragraph, run, table } from '#tests/helpers/docx-fixtures.ts';
-import { createTestTables } from '#tests/helpers/pseudonym-tables.ts';
+import { entriesWith, makeDocx, paragraph, run, table } from '#tests/helpers/documents/docx-fixtures.ts';
+import { createTestTables } from '#tests/helpers/documents/pseudonym-tables.ts';
+import { workbookOf } from '#tests/helpers/documents/xlsx-fixtures.ts';
 import { serviceStateWith } from '#tests/helpers/service-state.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
-import { workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
 import { applyDocument } from '../apply-request.ts';
 import { exportRoads } from '../export-roads.ts';
 

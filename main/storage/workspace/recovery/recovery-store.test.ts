@@ -8,7 +8,7 @@ import { ProtectedObjectStore } from '#main/storage/protected-object-store.ts';
 import { codedError } from '#shared/errors.ts';
 import type { WorkspaceSnapshot } from '#shared/workspace/snapshot.ts';
 import { cutSnapshot, groupsOf } from '#shared/workspace/snapshot-parts.ts';
-import { MARKDOWN_SOURCE, markdownDocument } from '#tests/helpers/review-documents.ts';
+import { MARKDOWN_SOURCE, markdownDocument } from '#tests/helpers/documents/review-documents.ts';
 import {
   plainSources,
   projectOf,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { pictureDocument, sheetDocument, wordDocument } from '#tests/helpers/review-documents.ts';
+import { pictureDocument, sheetDocument, wordDocument } from '#tests/helpers/documents/review-documents.ts';
 import { projectOf, SECRET_NAME } from '#tests/helpers/review-files.ts';
 import { buildReviewProfile } from './review-profile.ts';
 

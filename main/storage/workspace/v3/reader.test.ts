@@ -3,13 +3,19 @@ import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import { SecureContainerReader } from '#main/storage/container/secure-container-reader.ts';
 import {
+  type Forgery,
+  forge,
+  openV3,
+  PROJECT_MODE,
+  saveAndOpenV3,
+} from '#tests/helpers/documents/v3-files.ts';
+import {
   FIXED_KEY,
   projectOf,
   SECRET_NAME,
   sourceBytesOf,
   storedProject,
 } from '#tests/helpers/review-files.ts';
-import { type Forgery, forge, openV3, PROJECT_MODE, saveAndOpenV3 } from '#tests/helpers/v3-files.ts';
 import { V3_ENTRY_NAMES } from './layout.ts';
 import { probeQavLayoutVersion, QavV3SecureReader } from './reader.ts';
 

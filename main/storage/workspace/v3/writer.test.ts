@@ -3,6 +3,7 @@ import { mkdir, readdir, readFile, utimes } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { codedError } from '#shared/errors.ts';
+import { newFilePath, openV3, PROJECT_MODE, saveV3 } from '#tests/helpers/documents/v3-files.ts';
 import {
   projectOf,
   SECRET_NAME,
@@ -12,7 +13,6 @@ import {
   storedProject,
 } from '#tests/helpers/review-files.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
-import { newFilePath, openV3, PROJECT_MODE, saveV3 } from '#tests/helpers/v3-files.ts';
 import type { QavV3WriteRequest } from './planning/plan.ts';
 import { checkV3DiskSpace } from './writer.ts';
 

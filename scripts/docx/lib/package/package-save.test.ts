@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { codedError } from '#shared/errors.ts';
-import { makeDocx } from '#tests/helpers/docx-fixtures.ts';
+import { makeDocx } from '#tests/helpers/documents/docx-fixtures.ts';
 import { openPackage } from './package-parts.ts';
 import { saveDocxPreservingParts } from './package-save.ts';
 

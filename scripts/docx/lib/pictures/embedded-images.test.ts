@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { failedOcrResult, type OcrImageResult, type OcrLine, ocrMetaOf } from '#main/ocr/ocr-result.ts';
-import { makeDocx, PICTURE, paragraph, picture } from '#tests/helpers/docx-fixtures.ts';
+import { makeDocx, PICTURE, paragraph, picture } from '#tests/helpers/documents/docx-fixtures.ts';
 import { newStats } from '../masking-stats.ts';
 import { openPackage } from '../package/package-parts.ts';
 import { type ImageLine, redactEmbeddedImages } from './embedded-images.ts';

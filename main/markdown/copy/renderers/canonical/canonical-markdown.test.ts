@@ -2,7 +2,12 @@ import { expect, test } from 'vitest';
 import { splitUnitsAtColumns } from '#main/markdown/copy/layout/column-units.ts';
 import type { StructureLayoutBlock } from '#main/markdown/copy/records/structure-layout.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
-import { documentOfLines, LINE_LENGTH, type TextLine, widthOfText } from '#tests/helpers/canonical-lines.ts';
+import {
+  documentOfLines,
+  LINE_LENGTH,
+  type TextLine,
+  widthOfText,
+} from '#tests/helpers/documents/canonical-lines.ts';
 import { type CanonicalMarkdownOptions, renderCanonicalMarkdown } from './canonical-markdown.ts';
 
 const INDENTED = 96;

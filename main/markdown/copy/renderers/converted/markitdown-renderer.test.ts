@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MarkdownExportRequest } from '#main/markdown/copy/records/export-request.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
-import { makeDocx, PICTURE, paragraph, picture, table } from '#tests/helpers/docx-fixtures.ts';
+import { makeDocx, PICTURE, paragraph, picture, table } from '#tests/helpers/documents/docx-fixtures.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { MarkitdownRenderer, markitdownLimits } from './markitdown-renderer.ts';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { MarkdownExportRequest } from '#main/markdown/copy/records/export-request.ts';
-import { documentOfLines, type TextLine } from '#tests/helpers/canonical-lines.ts';
+import { documentOfLines, type TextLine } from '#tests/helpers/documents/canonical-lines.ts';
 import { escapeSafeFlatText } from './flat-text.ts';
 import { SafeFlatMarkdownRenderer } from './safe-flat-renderer.ts';
 

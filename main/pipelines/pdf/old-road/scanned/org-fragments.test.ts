@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { lastMatch } from '#tests/helpers/ocr-lines.ts';
+import { lastMatch } from '#tests/helpers/documents/ocr-lines.ts';
 import { mergeAdjacentOrgFragments } from './org-fragments.ts';
 
 it('joins pieces of an organisation unless another finding stands between them or one has no box', () => {

@@ -24,8 +24,8 @@ import {
   shareWithin,
 } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
-import { plainLine, speltLine } from '#tests/helpers/ocr-lines.ts';
-import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
+import { plainLine, speltLine } from '#tests/helpers/documents/ocr-lines.ts';
+import { drawTextPicture } from '#tests/helpers/documents/text-pictures.ts';
 import { drawSheet, portrait, qrCode, signature } from '#tests/helpers/visual-marks.ts';
 import { ScannedPdfPipeline } from './scanned-pdf-pipeline.ts';
 

@@ -6,8 +6,8 @@ import { failedOcrResult, ocrMetaOf } from '#main/ocr/ocr-result.ts';
 import { toOcrRect } from '#main/ocr/pages/ocr-items.ts';
 import { codedError } from '#shared/errors.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
-import { makePdf } from '#tests/helpers/pdf-fixtures.ts';
-import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
+import { makePdf } from '#tests/helpers/documents/pdf-fixtures.ts';
+import { drawTextPicture } from '#tests/helpers/documents/text-pictures.ts';
 import { detectTextPdfImageOcrPlans } from './image-plans.ts';
 import { PictureReader } from './picture-reader.ts';
 

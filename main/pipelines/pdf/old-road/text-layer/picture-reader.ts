@@ -1,6 +1,6 @@
 // Recognises what the plans ask for: region by region where it can, and a picture that repeats only once.
 import type { OcrWorkCount, OcrWorkProgress, PdfOcrFailureReason } from '#bridge/contract/pdf-detection.ts';
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import { taskPowerState } from '#main/base/task-power-state.ts';
 import { mapTextPdfImageRegionToPixels } from '#main/canonical/pdf/image-ocr-plan.ts';
 import { ocrError, ocrFailureReason } from '#main/ocr/ocr-result.ts';

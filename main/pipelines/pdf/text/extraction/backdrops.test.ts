@@ -2,7 +2,7 @@
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { createPdfRenderClient } from '#main/pdf/render/pdf-render-client.ts';
-import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
+import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/documents/pdf-fixtures.ts';
 import type { RegionRecognizer } from './page-pictures.ts';
 import { extractStructuredPdf } from './structured-extraction.ts';
 

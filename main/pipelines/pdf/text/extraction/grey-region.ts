@@ -1,5 +1,5 @@
 // A part of a page's picture in shades of grey, as the lines of an invisible layer are compared with it.
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import { bottomOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { PixelRect, Rect } from '#shared/geometry/boxes.ts';
 import { clamp } from '#shared/numbers.ts';

@@ -1,6 +1,6 @@
 // A hidden layer may lie over the print and still misread it, or belong to another page. Before it is trusted, a few
 // of its words are read again, which takes a fraction of the time that reading the page would.
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import { type PdfOcrLine, rotateOcrLinesToPage } from '#main/canonical/pdf/source-pages.ts';
 import { arrangeTextRows } from '#main/canonical/pdf/text-rows.ts';
 import { transformBoxFromRotatedToOriginal } from '#main/ocr/pages/ocr-items.ts';

@@ -1,7 +1,7 @@
 // Reads the text in the pictures of a page, and never the same pixels twice.
 import { createHash } from 'node:crypto';
 import type { PdfOcrFailureReason } from '#bridge/contract/pdf-detection.ts';
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import { partJoinedNumbers } from '#main/canonical/joined-numbers.ts';
 import { mapTextPdfImageRegionToPixels } from '#main/canonical/pdf/image-ocr-plan.ts';
 import type { PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';

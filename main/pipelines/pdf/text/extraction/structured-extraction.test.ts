@@ -25,8 +25,8 @@ import {
   drawHiddenText,
   makePdf,
   type PdfTools,
-} from '#tests/helpers/pdf-fixtures.ts';
-import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
+} from '#tests/helpers/documents/pdf-fixtures.ts';
+import { drawTextPicture } from '#tests/helpers/documents/text-pictures.ts';
 import type { RegionRecognizer } from './page-pictures.ts';
 import { extractStructuredPdf } from './structured-extraction.ts';
 import { TextLineCache, textLineCache } from './text-line-cache.ts';

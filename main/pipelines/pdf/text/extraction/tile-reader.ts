@@ -1,7 +1,7 @@
 // Websites put a small picture behind their text, again and again. What stands in it is read once, from a tile that is put
 // together out of all on a page, since text lies over each of them. A large picture under the text is read
 // once too, without that text.
-import { imageLibrary } from '#main/base/image-library.ts';
+import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import type { PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { type ColourTest, decodeRgb, shareOfPixels } from '#main/visual/pixels.ts';

@@ -6,7 +6,7 @@ import { visualCheckId } from '#main/visual/checks/visual-check-matrix.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
-import { makePdf } from '#tests/helpers/pdf-fixtures.ts';
+import { makePdf } from '#tests/helpers/documents/pdf-fixtures.ts';
 import { unplannedPage } from '../road-reading.ts';
 import { runVisualChecks } from './visual-checks.ts';
 

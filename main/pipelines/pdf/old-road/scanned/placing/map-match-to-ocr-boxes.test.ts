@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { OcrItem } from '#main/ocr/pages/ocr-items.ts';
-import { lastMatch, pageContext, plainLine, speltLine } from '#tests/helpers/ocr-lines.ts';
+import { lastMatch, pageContext, plainLine, speltLine } from '#tests/helpers/documents/ocr-lines.ts';
 import { createOcrBoxMapper, dropNestedMatches } from './map-match-to-ocr-boxes.ts';
 
 type Case = [name: string, original: string, type: string, items: OcrItem[], boxes: number[][]];

@@ -1,7 +1,7 @@
 // A document of each kind as the workbench puts it into a project. PDFs are in `review-files.ts`.
 
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
-import { SECRET_NAME, scanDocument } from './review-files.ts';
+import { SECRET_NAME, scanDocument } from '../review-files.ts';
 
 export const MARKDOWN_SOURCE = Buffer.from(`原告${SECRET_NAME}\n\n![图](a.png)\n`);
 

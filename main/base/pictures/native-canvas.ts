@@ -3,7 +3,7 @@
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { messageOf } from '#shared/errors.ts';
-import { getResourcesPath } from './paths.ts';
+import { getResourcesPath } from '../paths.ts';
 
 type NativeCanvas = typeof import('@napi-rs/canvas');
 

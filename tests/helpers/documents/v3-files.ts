@@ -12,8 +12,8 @@ import type { QavV3WriteRequest } from '#main/storage/workspace/v3/planning/plan
 import { QavV3SecureReader } from '#main/storage/workspace/v3/reader.ts';
 import { writeQavV3 } from '#main/storage/workspace/v3/writer.ts';
 import type { WorkspaceSnapshot, WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
-import { FIXED_KEY, SECRET_NAME, streamedSources } from './review-files.ts';
-import { temporaryFolder } from './temporary-folder.ts';
+import { FIXED_KEY, SECRET_NAME, streamedSources } from '../review-files.ts';
+import { temporaryFolder } from '../temporary-folder.ts';
 
 export const PROJECT_MODE = {
   schemaVersion: 1,

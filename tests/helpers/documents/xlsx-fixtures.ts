@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableBook } from '#shared/tables/workbook.ts';
+import { temporaryFolder } from '../temporary-folder.ts';
 import { convertWithOffice } from './docx-fixtures.ts';
-import { temporaryFolder } from './temporary-folder.ts';
 
 export const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
 export const RELATED = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';

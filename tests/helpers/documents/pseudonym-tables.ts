@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
-import { createTestKeys, type TestKeyOptions } from './keys.ts';
-import { matchAt } from './placed-match.ts';
+import { createTestKeys, type TestKeyOptions } from '../keys.ts';
+import { matchAt } from '../placed-match.ts';
 
 /** A real store in a folder that goes with the test. */
 export async function createTestTables(options?: TestKeyOptions) {
