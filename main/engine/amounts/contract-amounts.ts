@@ -744,13 +744,6 @@ export function findListedAmounts(text: string, found: readonly PIIMatch[]): PII
   return amounts.matches;
 }
 
-/** What only its place among others shows to be a sum. */
-export function listedSum(text: string, position: TextSpan, confidence: number): PIIMatch {
-  const original = text.slice(position.start, position.end);
-  const meta: PIIMatch['meta'] = { source: 'contract_amount:listed' };
-  return { type: 'contract_amount', original, masked: maskAmount(original), position, confidence, meta };
-}
-
 const UNIT = /万?元[整正]?/;
 const TRAILING_UNIT = /万?(?:元圆整|元整|元正|圆整|圆正|元)$/;
 

@@ -1,10 +1,9 @@
 // How far a person's name reaches that begins at a known place. Chinese writes no blanks between words, so 但小龙出庭
 // has to be told from 但小龙: the dictionary that the JavaScript engine carries knows where the next word begins.
 
-import { isDictionaryWord, wordStarts } from '#main/entities/dictionary.ts';
+import { wordStarts } from '#main/entities/dictionary.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { words } from '#main/entities/word-matching.ts';
-import { holdsWordOfNoName } from './person-name.ts';
 
 const HAN = /[\u4e00-\u9fa5]/;
 /** Reaches past the longest name and the word behind it. */
@@ -80,15 +79,6 @@ export function dottedNameEnd(text: string, start: number): number | undefined {
   while (end < longest && (!isFunctionWord(text, end) || /^不[都力拉]/.test(text.slice(end, end + 2))))
     end += 1;
   return end;
-}
-
-/**
- * Whether surname, length and the words around it show that a name stands at a span. Tests of the name alone refuse too
- * many: 王建中 and 李福来 end like pieces of a sentence.
- */
-export function isNameInText(text: string, start: number, end: number): boolean {
-  const name = text.slice(start, end);
-  return !holdsWordOfNoName(name) && !isDictionaryWord(name) && personNameEnd(text, start) === end;
 }
 
 function mayBeGiven(text: string): boolean {

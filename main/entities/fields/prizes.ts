@@ -7,9 +7,6 @@ export const isPrize = (heading: string): boolean => PRIZE.test(heading.replace(
 const NAMES_MONEY = /^标准$|元|奖金|奖励(?:金|标准|额|$)|支出|单价|金额|[￥¥$费款薪]|RMB|CNY/;
 const NAMES_WINNERS =
   /获奖\p{Script=Han}{0,4}(?:人[数次]|数量|[项个件篇]数)|单位\s*[：:]\s*(?:人次?|[名项个件篇组队])(?=$|[\s，,；;、。)）])/u;
-/** 各校获奖人数 over the whole table */
-const TITLE_OF_WINNERS = /获奖(?:人[数次]|数量|名额)(?:统计|汇总|一览)?表?$/;
-export const isTitleOfWinners = (title: string): boolean => TITLE_OF_WINNERS.test(title.trim());
 const FEWEST_ROWS = 2;
 /** Nobody gets less than that for the first prize, and more for the third. */
 const SMALL = 100;

@@ -171,17 +171,3 @@ const NOBODYS_NAMES: ReadonlySet<string> = new Set([
 const NUMBERED_FORM = /^简表[一二三四五六七八九十]$/;
 /** 平台, 采购, 经常: however much the place looks like a person's, the word is no name. */
 export const isNobodysName = (word: string): boolean => NOBODYS_NAMES.has(word) || NUMBERED_FORM.test(word);
-
-const DOUBLED_WORDS: ReadonlySet<string> = new Set(
-  words(`
-    爸爸 妈妈 爷爷 奶奶 哥哥 姐姐 弟弟 妹妹 叔叔 伯伯 姑姑 舅舅 婶婶 公公 婆婆 太太 娃娃 宝宝 大大 星星 人人 个个 家家 户户 天天 年年 月月 日日 夜夜 时时 处处 事事 样样 种种 层层 条条 件件
-    刚刚 常常 往往 渐渐 仅仅 偷偷 悄悄 慢慢 早早 匆匆 频频 屡屡 纷纷 默默 连连 统统 通通 明明 一一 每每 等等 深深 牢牢 好好 紧紧 白白 缓缓 稍稍 轻轻 急急 狠狠 死死 苦苦 久久 远远 大大
-    迟迟 重重 高高 活活 生生 直直 呆呆 微微 略略 细细 步步 隐隐 暗暗 偏偏 独独 速速 快快 空空 歪歪 某某 滴滴 姥姥 嫂嫂 姊姊 爹爹 娘娘
-    谢谢 呵呵 哈哈 嘿嘿 嘻嘻 嗯嗯 呜呜 哼哼 喂喂 歇歇 逛逛 聚聚 转转 改改 瞧瞧 猜猜 劝劝 催催 帮帮 推推 拉拉 打打 跑跑 做做 评评 收收 嚷嚷 吵吵 叨叨 唠唠 骂骂
-    想想 看看 说说 谈谈 问问 试试 查查 听听 聊聊 走走 坐坐 找找 写写 算算 比比 尝尝 讲讲 单单 多多 少少 满满 整整 足足 万万 千千 双双 区区 草草 恰恰 断断 再再 的的 了了 是是 有有
-  `),
-);
-
-/** 蛋蛋, 兜兜: a doubled character is what somebody is called, unless it says how or how often. */
-export const isPetName = (text: string): boolean =>
-  /^([\u4e00-\u9fa5])\1$/.test(text) && !DOUBLED_WORDS.has(text);

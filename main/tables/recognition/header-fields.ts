@@ -6,7 +6,6 @@ import { type Field, fieldNamed } from '#main/entities/fields/field-vocabulary.t
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 import { isRoomLabel } from '#main/entities/fields/room-numbers.ts';
 import { words } from '#main/entities/word-matching.ts';
-import type { SheetRegion } from '#shared/tables/workbook.ts';
 import { headsSumsOfPeriod, isUnitOfSums, namesCurrency } from './sums-by-heading.ts';
 
 const AMOUNT_ENDINGS = words(`
@@ -327,13 +326,3 @@ export function fieldLabelledBy(before: string): string | undefined {
   const label = LABEL_BEFORE.exec(before.slice(-LONGEST_LABEL))?.[1];
   return label && fieldOfColumn(label);
 }
-
-/** What stands right above the values of each column, without its blanks. `isPart`: below a heading over several columns. */
-export const headsOfColumns = ({
-  headers,
-}: Pick<SheetRegion, 'headers'>): { col: number; header: string; isPart: boolean }[] =>
-  Object.entries(headers).map(([col, texts]) => ({
-    col: Number(col),
-    header: texts.at(-1)?.replace(/\s/g, '') ?? '',
-    isPart: texts.length > 1,
-  }));

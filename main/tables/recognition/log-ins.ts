@@ -2,7 +2,6 @@
 // code. Neither looks like a name, and both lead to somebody.
 import { isDate } from '#main/entities/fields/field-values.ts';
 import { initialsOfSyllables } from '#main/entities/people/pinyin.ts';
-import type { SheetCell } from '#shared/tables/workbook.ts';
 
 /** In which a cell only answers, or names the machine. */
 const NOBODY =
@@ -49,28 +48,11 @@ export const isStaffNumber = (text: string): boolean => STAFF_NUMBER.test(text) 
 const ENTERS_ROWS =
   /(?:人|员|者|谁|给)(?:姓名|名称|账号)?$|^(?:PIC|owner|assignee|reporter|handler|[a-z]+ed[ _]?by)$/i;
 export const entersRows = (heading = ''): boolean => ENTERS_ROWS.test(heading);
-
-/** Under 英文名 stand the names of goods as well, but never all of them so: mzheng, annabell */
-const LATIN_NAME = /^(?:英文|外文|登录)名$/;
-const IN_LOWER_CASE = /^[a-z]{4,}\d*$/;
 /** b2-Gao Pearl, b3-Wu, Nancy, b1-wangxiaoming: the name behind somebody's group */
 const BEHIND_GROUP =
   /^[A-Z]{0,3}\d{1,3}\s?[-_.]\s?(?:[A-Z][a-z]{1,14}(?:,?\s{1,2}[A-Z][a-z]{1,14}){0,2}|[a-z]{4,24})$/i;
 
 export const isNameBehindGroup = (text: string): boolean => BEHIND_GROUP.test(text);
-
-/** Whether a column of people gives their log-ins in place of their names. */
-export function areLogIns(header: string, values: readonly SheetCell[]): boolean {
-  // The machine itself has entered some of the rows.
-  const texts = values.map(({ text }) => text.trim()).filter((text) => !NOBODY.test(text));
-  const isOne = (text: string) => logInWithName(text) !== undefined;
-  if (texts.length === 0) return false;
-  if (ENTERS_ROWS.test(header))
-    return texts.every(
-      (text) => isLogIn(text) || isOne(text) || isNameBehindGroup(text) || isStaffNumber(text),
-    );
-  return LATIN_NAME.test(header) && texts.every((text) => IN_LOWER_CASE.test(text) || isOne(text));
-}
 
 /** abc2233、abc2234, 一标段:abc2233;二标段:abc2234 */
 const SEVERAL =

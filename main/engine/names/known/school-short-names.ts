@@ -35,11 +35,6 @@ const KNOWN_AS: ReadonlyMap<string, readonly string[]> = new Map(
     .map(([name, ...forms]) => [name, forms]),
 );
 
-/** XJTU, as teams begin their names: XJTU_Aurora */
-export const LATIN_FORMS: ReadonlySet<string> = new Set(
-  [...KNOWN_AS.values()].flat().filter((form) => /^[A-Z]{3,}$/.test(form)),
-);
-
 /** 青禾县第一中学, 海西省青州市第三小学, 青州第二高级中学 */
 const NUMBERED =
   /^(?:[\u4e00-\u9fa5]{2,4}省)?(?:[\u4e00-\u9fa5]{2,3}市(?=.{2,3}[市县区]第))?(?<place>[\u4e00-\u9fa5]{2,3}?)(?<region>[市县区旗])?第(?<number>[一二三四五六七八九十]{1,3})(?<high>高级)?(?<form>[中小])学$/;

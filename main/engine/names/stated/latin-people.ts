@@ -27,8 +27,6 @@ const GIVEN_NAMES: ReadonlySet<string> = new Set(
     Alex Chris Greg Josh Lily Matt Nick Nina Tom Tim Sam Jim Joe Ben Ian Leo Ken Dan Trevor Valerie Vanessa Veronica Vicky Vincent Vivian Vivien Warren Wendy Wesley Wilfred William Winnie Yvonne Zoe
   `),
 );
-/** Kelly, but not Golden */
-export const isEnglishGivenName = (word: string): boolean => GIVEN_NAMES.has(word);
 
 const WORD = '[A-Z][a-z]{1,15}';
 const ALONE = '(?<![A-Za-z\\d@._/\\\\:=&#-])';
