@@ -6,10 +6,10 @@ import {
 } from '#shared/entities/occurrence-boundaries.ts';
 import type { OriginalSpan, PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { REGIONS } from '#shared/entities/region-names.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { clamp } from '#shared/numbers.ts';
 import { isUserSource } from '#shared/workspace/finding-origin.ts';
-import { findPatternMatches } from './literal-finder.ts';
 import { contains, MatchList } from './matches/match-list.ts';
 import { isPartOfOther } from './matches/part-of-other.ts';
 import { isSureFinding, withoutLoneGuesses } from './matches/sure-finding.ts';

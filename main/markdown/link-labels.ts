@@ -1,7 +1,7 @@
 // The export keeps no link: each becomes the text of its label, with the reviewed replacements in it.
 
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { createSpanCover } from '#main/entities/matches/span-cover.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { MarkdownRegion } from '#shared/markdown/source-sidecar.ts';
 import { codeSpan, escapeForRegion, escapeMarkup, holdsAddress } from './markdown-escapes.ts';
 import {

@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { randomMarkdown } from '#tests/helpers/documents/random-markdown.ts';
 import { MarkdownInputAdapter, type MarkdownParseResult } from './markdown-input-adapter.ts';
 import { MarkdownSourceWriter } from './markdown-source-writer.ts';

@@ -1,8 +1,8 @@
 // Where a paragraph, a table or a piece of code can't keep its Markdown, it alone becomes plain text.
 
 import type { Nodes } from 'mdast';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { firstPassing } from '#shared/first-passing.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { MarkdownRegion } from '#shared/markdown/source-sidecar.ts';
 import type { MarkdownWriteIssue } from '#shared/markdown/write-report.ts';
 import { withoutSpace } from '#shared/without-space.ts';

@@ -1,5 +1,5 @@
 // Leads from places in the scanned text back to the source.
-import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
+import { countPatternOccurrences } from '#shared/literal-finder.ts';
 import type { MarkdownSourceSegment } from '#shared/markdown/source-sidecar.ts';
 import { readReference } from './character-references.ts';
 import { droppedLineStart, matchAt, type SourceRange } from './value-location.ts';

@@ -1,6 +1,6 @@
 // Finds, for everything that the export changes, the stretch of source that has to change.
 
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import type {
   MarkdownRegion,
   MarkdownSourceSegment,

@@ -1,6 +1,5 @@
 import type { Page } from 'puppeteer-core';
 import { describe, expect, it } from 'vitest';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { anchorMatchesToMarkdownSource } from '#main/markdown/detection-mapping.ts';
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import { MarkdownSourceWriter } from '#main/markdown/markdown-source-writer.ts';
@@ -13,6 +12,7 @@ import type {
 } from '#renderer/views/document-review/review-contract.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { bold, footnoteMark, makeDocx, paragraph, table } from '../helpers/documents/docx-fixtures.ts';
 import type { Mounted } from '../helpers/mount.ts';
 import { mountSurface } from '../helpers/surfaces.ts';

@@ -1,5 +1,5 @@
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 
 /**
  * Where each literal stands, overlapping occurrences included. `findPatternMatches` leaves those out; any

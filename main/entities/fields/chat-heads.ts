@@ -2,8 +2,8 @@
 // A nickname may be any phrase, so that only the form of these lines tells that somebody is meant.
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { isDictionaryWord } from '../dictionary.ts';
-import { findPatternMatches } from '../literal-finder.ts';
 import { matchSurname } from '../people/surnames.ts';
 
 const OPEN = '[(（<＜]';

@@ -1,7 +1,7 @@
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { isDictionaryWord } from '../dictionary.ts';
-import { findPatternMatches } from '../literal-finder.ts';
 import { contains, MatchList } from '../matches/match-list.ts';
 import { isForcedFinding, isSureFinding } from '../matches/sure-finding.ts';
 import { isValidOrgName } from '../organisations/org-name-validation.ts';

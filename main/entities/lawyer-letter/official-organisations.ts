@@ -1,6 +1,6 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { findPatternMatches } from '../literal-finder.ts';
 import { endsWithAny, words } from '../word-matching.ts';
 import type { LetterFinding } from './letter-finding.ts';
 

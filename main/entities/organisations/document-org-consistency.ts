@@ -1,6 +1,6 @@
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { findPatternMatches } from '../literal-finder.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { createSpanCover } from '../matches/span-cover.ts';
 import {
   collectOrgSurfaceTiers,

@@ -1,6 +1,6 @@
 import { NAMES_PARTIES } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { findPatternMatches } from '../literal-finder.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { endsWithAny, firstEnding, words } from '../word-matching.ts';
 import { isOrgFragment } from './org-name-validation.ts';
 

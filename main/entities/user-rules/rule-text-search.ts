@@ -1,6 +1,6 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { foldRuleText, rulePlace } from '#shared/user-rules/folded-rule-text.ts';
-import { findPatternMatches } from '../literal-finder.ts';
 
 /** Finds the occurrences of all rule texts in one pass, compared as `normalizeRuleMatchText` does. */
 export function findRuleTexts(text: string, patterns: readonly string[]): Map<string, TextSpan[]> {

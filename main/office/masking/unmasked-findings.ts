@@ -1,8 +1,8 @@
 // Reads the written file for the confirmed findings. It shares no walk and no search with the masking program, so
 // that a place which that program overlooks isn't overlooked here for the same reason.
 import { localName, readXml } from '#main/base/xml/xml-reader.ts';
-import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
 import type { DocxPlace, UnmaskedFinding } from '#shared/docx/masking-run.ts';
+import { countPatternOccurrences } from '#shared/literal-finder.ts';
 import { DocxPackage } from '../reading/docx-package.ts';
 import { foldedText } from '../reading/folded-text.ts';
 import { type PartRole, readPartRoles } from '../reading/part-roles.ts';

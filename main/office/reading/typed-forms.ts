@@ -1,6 +1,6 @@
 // Detection reads "华砺(上海)有限公司" where the document says "华砺（上海）有限公司". A restore has to write the latter.
 import { localName, readXml } from '#main/base/xml/xml-reader.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { DocxPackage } from './docx-package.ts';
 import { foldedCodeAt, foldedText } from './folded-text.ts';
 import { readPartRoles } from './part-roles.ts';

@@ -2,7 +2,6 @@
 // each, and 【姓名001】 stands in both. What tells is the text around the pseudonyms, of which each table keeps a note.
 // The right table may be on another computer, so that being more like than all others here proves nothing either.
 import type { FindTablesAnswer, FindTablesRequest, RestoreProgress } from '#bridge/contract/pseudonym.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { pseudonymSpelling } from '#main/entities/pseudonym-spelling.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import {
@@ -22,6 +21,7 @@ import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseud
 import type { PseudonymMappingTable } from '#main/storage/pseudonym-tables/table.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { surnameOf } from '#shared/entities/surnames.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { ListedPseudonymTable, RestoreCandidate } from '#shared/pseudonym-table.ts';
 import { isRecord, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { readDocumentText } from './document-text.ts';

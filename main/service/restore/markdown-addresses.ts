@@ -1,8 +1,8 @@
 // A viewer, or the chat of an assistant, fetches the pictures of a Markdown text by itself, and a link takes its address
 // along with one click. No export holds either, so that they came with the returned file and get no originals.
 
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { firstPassing } from '#shared/first-passing.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { replaceSpans } from '#shared/replace-spans.ts';
 
 export interface Address {

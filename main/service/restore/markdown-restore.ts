@@ -5,7 +5,6 @@ import type { RestoreSuccess } from '#bridge/contract/pseudonym.ts';
 import { createFileAtomically, replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { runInThread } from '#main/base/limited-thread.ts';
 import { isPathFree } from '#main/base/path-exists.ts';
-import { findPatternMatches, type PatternOccurrence } from '#main/entities/literal-finder.ts';
 import { pseudonymSpelling, tokenSpellings } from '#main/entities/pseudonym-spelling.ts';
 import { withoutEscapes } from '#main/markdown/markdown-escapes.ts';
 import { OriginalQueues } from '#main/office/pseudonyms/original-queues.ts';
@@ -15,6 +14,7 @@ import type { RestoreMapping } from '#main/storage/pseudonym-tables/restore-mapp
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 import { firstPassing } from '#shared/first-passing.ts';
+import { findPatternMatches, type PatternOccurrence } from '#shared/literal-finder.ts';
 import type { RestoreStats } from '#shared/pseudonym-table.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
 import { type Address, addressesIn, withoutGuesses } from './markdown-addresses.ts';

@@ -1,9 +1,10 @@
 // Pseudonyms that still stand in a restored document: no table knows them, or somebody has damaged them. A damaged one
 // may stand for either of two people, so that none is ever guessed.
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
+
 import { pseudonymSpelling } from '#main/entities/pseudonym-spelling.ts';
 import { foldFullWidth, normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 
 const LABELS = Object.values(PSEUDONYM_TYPE_LABELS).join('|');
 /** What converters to traditional characters make of 联系 and 代码. */

@@ -1,6 +1,5 @@
 // From the reviewed matches of an export to the table that leads its pseudonyms back.
 import { turnTaker } from '#main/base/long-work.ts';
-import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
 import { restoreBasisOf } from '#main/office/pseudonyms/restore-basis.ts';
 import { normalizeEntityIdentityText, removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -9,6 +8,7 @@ import { longestEntityRestoreText } from '#shared/entities/restore-text.ts';
 import { codedError } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { RestoreGroup } from '#shared/joined-pseudonyms.ts';
+import { countPatternOccurrences } from '#shared/literal-finder.ts';
 import { fieldsOf, isFiniteNumber, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { noteCopy } from './copy-notes.ts';
 import { buildOverlappingPseudonymGroups } from './overlap-groups.ts';

@@ -1,11 +1,11 @@
 // What a table notes of the documents that left with its pseudonyms. 【姓名001】 stands in most tables, so only the
 // words around the pseudonyms tell to which of them a returned document belongs, whatever its name is by then.
 import { sha256 } from '#main/base/sha256.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { contextOf } from '#main/office/pseudonyms/place-context.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { firstPassing } from '#shared/first-passing.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { textOf } from '#shared/unknown-values.ts';
 import type { CopyNote, FormPlace } from './table.ts';
 

@@ -2,9 +2,9 @@
 // firm costs the reviewer a click, but so does each of a hundred.
 
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { brandOf } from '../known/firm-short-names.ts';
 import { familiarNamesOf, givenNameOf, isFamiliarName } from '../known/given-names.ts';
 import { inBothCases, LEGAL_ENDING, ownWords } from '../known/latin-short-forms.ts';

@@ -4,13 +4,13 @@
 import { placesOf } from '#main/engine/text/span-index.ts';
 import { isFunctionWord } from '#main/engine/validators/name-span.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts';
 import { orgPropagationContext } from '#main/entities/organisations/org-surface-tiers.ts';
 import { isWholeWord } from '#main/entities/people/word-names.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { BEGINS_WITH_REGION, TRADES_ONLY } from '../bounds/org-name-start.ts';
 import { orgMatch, shortFormOf } from '../matches.ts';

@@ -4,12 +4,12 @@
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { isFunctionWord } from '#main/engine/validators/name-span.ts';
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { matchSurname, type SurnameMode } from '#main/entities/people/surnames.ts';
 import { isWholeWord, namePlaceTest, repeatedNameTest } from '#main/entities/people/word-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { isModelMatch, nameMatch } from '../matches.ts';
 import { TITLES } from '../roles.ts';

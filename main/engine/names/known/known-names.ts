@@ -1,6 +1,5 @@
 // A complaint names 宋知礼, and the chat beside it only 知礼. Tells how texts speak of those whom others of their matter name.
 
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
 import { actsAt } from '#main/entities/people/person-places.ts';
 import {
@@ -16,6 +15,7 @@ import type { KnownName, NameInText } from '#shared/entities/known-names.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { findGivenNames, givenNameOf, isWordOfItsOwn } from './given-names.ts';

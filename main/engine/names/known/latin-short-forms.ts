@@ -2,12 +2,12 @@
 
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { SOFTWARE } from '#main/engine/validators/org-noise.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { meaningAt } from '#main/entities/people/person-places.ts';
 import { latinNameEnd } from '#main/entities/people/transliterated-names.ts';
 import { cutsLatinWord, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { asIntroduced, isModelMatch, nameMatch, orgMatch, shortFormOf } from '../matches.ts';
 
 const CONFIDENCE = { company: 0.88, person: 0.86 };

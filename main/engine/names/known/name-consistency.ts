@@ -1,9 +1,9 @@
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { textAround } from '#main/engine/text/text-windows.ts';
 import { NameDetector } from '#main/engine/validators/person-name.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { nameMatch } from '../matches.ts';
 
 const MIN_SEED_CONFIDENCE = 0.85;

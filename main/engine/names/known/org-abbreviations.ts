@@ -1,9 +1,9 @@
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isOrgFragment } from '#main/entities/organisations/org-name-validation.ts';
 import { orgPropagationContext } from '#main/entities/organisations/org-surface-tiers.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { indexOrgSpans, propagatedOrg } from './org-consistency.ts';
 
 export const DEFINITION_ENDINGS = words(`

@@ -2,7 +2,6 @@ import { isJudgmentLike } from '#main/engine/routing/judgment-text.ts';
 import { findEveryOccurrence } from '#main/engine/text/literal-occurrences.ts';
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { textAround } from '#main/engine/text/text-windows.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import {
   collectOrgSurfaceTiers,
   isPureCjkOrgSurface,
@@ -10,6 +9,7 @@ import {
 } from '#main/entities/organisations/org-surface-tiers.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { isUserSource } from '#shared/workspace/finding-origin.ts';
 
 export interface OrgPropagationOptions {

@@ -3,12 +3,12 @@
 
 import { placesOf } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { orgPropagationContext } from '#main/entities/organisations/org-surface-tiers.ts';
 import { isWholeWord } from '#main/entities/people/word-names.ts';
 import { cutsLatinWord, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { REGIONS } from '#shared/entities/region-names.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { orgMatch, shortFormOf } from '../matches.ts';
 
 /** What a school teaches, and the character that stands for it */

@@ -4,7 +4,6 @@
 import { isModelMatch } from '#main/engine/names/matches.ts';
 import { placesOf, SpanIndex, spanContains } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
@@ -12,6 +11,7 @@ import { countBefore } from '#shared/count-before.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { firstPassing } from '#shared/first-passing.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { TRADES_ONLY } from '../bounds/org-name-start.ts';
 import { isPrintedWord } from '../dropped/words.ts';
 import { NEVER_SHORT_FORMS } from '../known/org-abbreviations.ts';

@@ -6,9 +6,9 @@ import {
 } from '#main/engine/names/known/org-abbreviations.ts';
 import { indexOrgSpans, propagatedOrg } from '#main/engine/names/known/org-consistency.ts';
 import { isJudgmentLike } from '#main/engine/routing/judgment-text.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isOrgFragment } from '#main/entities/organisations/org-name-validation.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 
 // 甲乙科技：指北京甲乙科技有限公司
 const NAME_CHARACTERS = '\u4e00-\u9fa5A-Za-z0-9（）()';

@@ -1,9 +1,9 @@
 import { indexOrgSpans, propagatedOrg } from '#main/engine/names/known/org-consistency.ts';
 import { isJudgmentLike } from '#main/engine/routing/judgment-text.ts';
 import { textAround } from '#main/engine/text/text-windows.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 
 /** A judgment names its parties before this point. */
 const HEAD_LENGTH = 4200;

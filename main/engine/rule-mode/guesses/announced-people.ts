@@ -16,12 +16,12 @@ import {
 import { isPersonNameNoise, isPlausibleNameToken } from '#main/engine/validators/person-name.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { MANNERS, WORDS_FOR_PEOPLE } from '#main/entities/people/non-person-name-words.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { pushToMultimap } from '#shared/group-by.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { LongWork } from '#shared/long-work.ts';
 
 const LONGEST_LIST = 200;

@@ -11,10 +11,10 @@ import {
   STEM,
 } from '#main/engine/rule-mode/guesses/legal-forms.ts';
 import { placesOf, type SpanIndex } from '#main/engine/text/span-index.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { findShops } from './shops.ts';
 
 const OTHER_ENDING =

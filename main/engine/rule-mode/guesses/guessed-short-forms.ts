@@ -4,8 +4,8 @@ import { BEGINS_WITH_REGION, TRADES_ONLY } from '#main/engine/names/bounds/org-n
 import { orgMatch, shortFormOf } from '#main/engine/names/matches.ts';
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 
 const LEGAL_ENDING =
   /(?:有限责任公司|股份有限公司|集团有限公司|有限公司|集团公司|公司|[（(](?:有限|普通|特殊普通)合伙[）)])$/;

@@ -1,5 +1,5 @@
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 
 /*
  * 北京甲乙科技有限公司（以下简称甲乙公司）: a document defines a short form right behind the full name.

@@ -1,6 +1,6 @@
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { endsWithAny, literalPattern, words } from '#main/entities/word-matching.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { findNarrativeNameLists, isPartyName, type PartyNameBlock } from './narrative-names.ts';
 import { nameInListPiece } from './party-name-cleaning.ts';
 

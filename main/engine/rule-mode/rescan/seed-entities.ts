@@ -1,8 +1,8 @@
 import { findContainers } from '#main/engine/text/literal-occurrences.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { findFullNames } from './full-name-definitions.ts';
 import { hasLikelySurnamePrefix, NAME_BLACKLIST_PATTERNS, RESCAN_BLACKLIST } from './seed-word-lists.ts';
 

@@ -1,6 +1,7 @@
 // What can go wrong when masks are put into a Markdown text by searching it.
-import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
+
 import { groupBy } from '#shared/group-by.ts';
+import { countPatternOccurrences } from '#shared/literal-finder.ts';
 import { countDisjointSourceSpans } from '../masking/source-spans.ts';
 import type { MarkdownGateError } from '../records/export-request.ts';
 import { type GateSubject, operationIdsOf } from './gate-subject.ts';

@@ -1,6 +1,7 @@
 // At how many places the ledger of a masked document knows each reviewed text to be gone.
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
+
 import { countBefore } from '#shared/count-before.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { SanitizationLedger } from '../records/sanitization.ts';
 import type { GateSubject } from './gate-subject.ts';
 

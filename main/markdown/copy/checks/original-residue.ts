@@ -1,7 +1,8 @@
 // Whether an output shows reviewed texts more often than the review left them. The places that were masked may be gone;
 // only what the source held beyond them may remain.
-import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
+
 import { groupBy } from '#shared/group-by.ts';
+import { countPatternOccurrences } from '#shared/literal-finder.ts';
 import { countDisjointSourceSpans } from '../masking/source-spans.ts';
 import type { MarkdownGateError } from '../records/export-request.ts';
 import type { ReviewedOperation } from '../review/reviewed-operations.ts';

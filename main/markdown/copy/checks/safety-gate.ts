@@ -1,7 +1,7 @@
 // The last look at a Markdown copy before it may leave: it shows no reviewed text that had to go, and nothing of the
 // source is missing. One error is enough to refuse it.
 import { sha256 } from '#main/base/sha256.ts';
-import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
+import { countPatternOccurrences } from '#shared/literal-finder.ts';
 import type { MarkdownGateError, MarkdownSafetyResult } from '../records/export-request.ts';
 import { findSharedPlaces, findTellingMasks, findUnstableOutput } from './applied-masks.ts';
 import { type GateSubject, gateSubjectOf, type MarkdownSafetyInput } from './gate-subject.ts';

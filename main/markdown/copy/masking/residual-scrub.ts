@@ -1,8 +1,8 @@
 // A mask may hold the very text that it hides, or make it anew with its neighbours. What then still stands there is
 // masked for good.
 
-import { countPatternOccurrences, findPatternMatches } from '#main/entities/literal-finder.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { countPatternOccurrences, findPatternMatches } from '#shared/literal-finder.ts';
 import type { CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import type { OperationAnchor, ReplacedSpans, SanitizationLedgerEntry } from '../records/sanitization.ts';
 import { pseudonymBlanker } from '../review/pseudonyms.ts';

@@ -1,9 +1,9 @@
 // Units joined to one text, in which a reviewed text is found also where it runs from one unit into the next.
 
 import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { firstPassing } from '#shared/first-passing.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import type { AnchorResolution, OperationAnchor } from '../records/sanitization.ts';
 import { type CharIndex, compactCharIndex, inputSpanOf } from '../text-forms.ts';

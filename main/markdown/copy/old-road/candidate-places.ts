@@ -1,8 +1,9 @@
 // Where a reviewed text stands in a Markdown text that was made of the reviewed one: by its page, its neighbours, its
 // offset or its turn.
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
+
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { MarkdownPageSpan } from '../records/render-candidate.ts';
 import { type ReviewedOperation, sourceSpanOf } from '../review/reviewed-operations.ts';
 import {

@@ -1,7 +1,6 @@
 // Where the confirmed texts stand in what is written, whoever marked them. Every export is held against it.
 import { doInTurns } from '#main/base/long-work.ts';
 import { documentOccurrenceWork } from '#main/entities/document-occurrences.ts';
-import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
 import { MatchList } from '#main/entities/matches/match-list.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { UnmaskedFinding } from '#shared/docx/masking-run.ts';
@@ -9,6 +8,7 @@ import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries
 import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { countPatternOccurrences } from '#shared/literal-finder.ts';
 import { maskedParts } from '#shared/masked-parts.ts';
 import { replaceSpans } from '#shared/replace-spans.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';

@@ -2,7 +2,6 @@
 import type { ApplyResult } from '#bridge/contract/export.ts';
 import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
 import { CanonicalDocumentBuilder } from '#main/canonical/sidecar/sidecar-builder.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { unitSpanRect } from '#main/markdown/copy/masking/unit-boxes.ts';
 import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import type { FindOpenPlaces } from '#main/visual/masks/mask-drawing.ts';
@@ -13,6 +12,7 @@ import { centreXOf, centreYOf, holdsCentre, intersectionOf, scaleRect } from '#s
 import type { PageBox, Point, Rect, Size } from '#shared/geometry/boxes.ts';
 import { joinBoxesByLine } from '#shared/geometry/joined-boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { type ConfirmedPlace, confirmedTexts, findConfirmedPlaces, readingsOf } from './confirmed-texts.ts';

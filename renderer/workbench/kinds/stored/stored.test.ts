@@ -1,6 +1,5 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { describe, expect, test } from 'vitest';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { anchorMatchesToMarkdownSource } from '#main/markdown/detection-mapping.ts';
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import { hideEntityByType } from '#renderer/review/model/decisions/type-visibility.ts';
@@ -29,6 +28,7 @@ import { buildRecognitionProgressRecord } from '#renderer/workbench/review-file/
 import { cloneJson } from '#shared/clone-json.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
 import { validateDocumentV2 } from '#shared/workspace/validate-document-v2.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';

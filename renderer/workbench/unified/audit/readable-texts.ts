@@ -24,6 +24,8 @@ import type { NameInText } from '#shared/entities/known-names.ts';
 import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { countPatternOccurrences } from '#shared/literal-finder.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { TEXT_SHEET } from '#shared/tables/workbook.ts';
@@ -92,22 +94,21 @@ const isName = ({ type }: MaskedText) => NAME_TYPES.includes(normalizeEntityType
 /** Detection finds Acme where it stands, but not always ACME. */
 const mindsCase = (wanted: MaskedText) => LATIN.test(wanted.text) && isName(wanted);
 
-/**
- * Tells which names may stand more often in a document than detection has marked them: 大地 is a firm and a word. They are
- * counted, since to search a document for each of its names takes too long.
- */
-function partlyMarkedNames(item: ReviewedItem): (form: string) => boolean {
+/** Those of the names that stand more often in a document than detection has marked them: 大地 is a firm and a word. */
+function partlyMarkedNames(item: ReviewedItem, names: readonly string[]): ReadonlySet<string> {
   // It is masked by text.
-  if (item.fileKind === 'docx') return () => false;
-  const written = auditComparisonForm(item.documentText);
+  if (item.fileKind === 'docx' || names.length === 0) return new Set();
   const forms = findingsOf(item).flatMap(({ text, deleted }) => (deleted ? [] : auditComparisonForm(text)));
-  const marked = forms.join('\n');
-  const countIn = (text: string, form: string) => text.split(form).length - 1;
-  return (form) => {
-    const alone = forms.filter((other) => other === form).length;
+  const written = countPatternOccurrences(auditComparisonForm(item.documentText), names);
+  const marked = countPatternOccurrences(forms.join('\n'), names);
+  const alone = groupBy(forms, (form) => form);
+  const isPartlyMarked = (name: string) => {
+    const ownMarks = alone.get(name)?.length ?? 0;
     // One in a longer name may be marked for itself as well.
-    return countIn(written, form) > Math.max(alone, countIn(marked, form) - alone);
+    const marks = Math.max(ownMarks, marked.get(name)! - ownMarks);
+    return written.get(name)! > marks;
   };
+  return new Set(names.filter(isPartlyMarked));
 }
 
 /** 500 of one document may be anything in another, and 48 anything in the next column. */
@@ -276,7 +277,13 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
 
   for (const [index, item] of items.entries()) {
     const known = knownTextsOf(item);
-    const isOnlyPartlyMarked = partlyMarkedNames(item);
+    const names = texts.filter(
+      ([form, wanted]) => known.get(form) === 'found' && !wanted.isByHand && isName(wanted),
+    );
+    const partlyMarked = partlyMarkedNames(
+      item,
+      names.map(([form]) => form),
+    );
     const judged = new Set(
       findingsOf(item).flatMap((entity) => (isDeletedInTurn(entity) ? [] : entity.text)),
     );
@@ -286,7 +293,7 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
       const state = known.get(form);
       if (state === 'hidden') continue;
       const isFound = state === 'found' && !wanted.isByHand;
-      const isPartlyMarked = isFound && isName(wanted) && isOnlyPartlyMarked(form);
+      const isPartlyMarked = partlyMarked.has(form);
       const isDoubtful =
         use === 'doubtful' ||
         (isPartlyMarked && !mindsCase(wanted)) ||

@@ -1,9 +1,10 @@
 // Editors and assistants put spaces into tokens, so the search looks past white space. All tokens are found in the
 // text as it came: an original that looks like a token is never replaced in its turn.
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
+
 import { pseudonymSpelling, tokenSpellings } from '#main/entities/pseudonym-spelling.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { findPatternMatches } from '#shared/literal-finder.ts';
 
 /** No XML text holds it, so no hit reaches from one text into the next. */
 const BETWEEN_TEXTS = '\0';

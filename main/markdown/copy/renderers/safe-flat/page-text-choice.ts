@@ -1,10 +1,11 @@
 // For each page the better of two texts: as its layout shows it, or as it was reviewed. Joining what stands apart must
 // not bring a reviewed text about, so the layout is dropped wherever it shows more of them.
-import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
+
 import { withPlainBreaks } from '#main/markdown/copy/layout/block-texts.ts';
 import { buildReviewedOperations } from '#main/markdown/copy/review/reviewed-operations.ts';
 import { normalizeAnchoredSensitiveText } from '#main/markdown/copy/text-forms.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { countPatternOccurrences } from '#shared/literal-finder.ts';
 
 export interface PageTexts {
   pageNumber: number;
