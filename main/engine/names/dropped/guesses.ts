@@ -65,13 +65,19 @@ export function withoutGuesses(matches: PIIMatch[], text: string): PIIMatch[] {
   const guesses = new Set(matches.filter(isGuess));
   if (guesses.size === 0) return matches;
   const others = matches.filter((match) => !guesses.has(match));
-  const known = new Set(others.flatMap((match) => [match.original, ...otherFormsOf(match)]));
+  // A name stands in thousands of places; the surest tells most of its other forms.
+  const names = new Map<string, PIIMatch>();
+  for (const match of others) {
+    const key = `${match.type} ${match.original}`;
+    if (match.confidence > (names.get(key)?.confidence ?? -1)) names.set(key, match);
+  }
+  const known = new Set([...names.values()].flatMap((match) => [match.original, ...otherFormsOf(match)]));
   // 海鹏, beside 海鹏集团; a common word stands in the names of many.
   const mayBeShort = ({ type, original }: PIIMatch) =>
     type === 'org_name' && /^[\u4e00-\u9fa5]{2,}$/.test(original) && !isWord(original);
-  const firms = new Set(others.flatMap(({ type, original }) => (type === 'org_name' ? original : [])));
+  const firms = [...names.values()].flatMap(({ type, original }) => (type === 'org_name' ? original : []));
   const short = new Set([...guesses].filter(mayBeShort).map(({ original }) => original));
-  for (const [name, places] of findPatternMatches([...firms].join('\n'), [...short]))
+  for (const [name, places] of findPatternMatches(firms.join('\n'), [...short]))
     if (places.length > 0) known.add(name);
   return matches.filter((match) => !guesses.has(match) || known.has(match.original));
 }

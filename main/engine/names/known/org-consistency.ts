@@ -81,6 +81,7 @@ export function indexOrgSpans(matches: readonly PIIMatch[]): SpanIndex {
   return index;
 }
 
+/** Called by the name as it is known: the place may have a line end within it. */
 export function propagatedOrg(
   text: string,
   name: string,
