@@ -4,6 +4,7 @@ import { basename, extname } from 'node:path';
 import { leastScoreOf } from '#main/engine/names/dropped/guesses.ts';
 import { disposeNerService } from '#main/engine/ner/ner-service.ts';
 import { listenToStages } from '#main/engine/stages.ts';
+import { spansOverlap } from '#main/engine/text/span-index.ts';
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import { extractTextOnly } from '#main/pdf/text/text-layer.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
@@ -50,8 +51,8 @@ const describe = ({ type, original, confidence, meta }: PIIMatch): string => {
   return `${type} "${original}", found by ${meta.foundBy ?? 'a step of its own'}${source}${changed}${score}, confidence ${confidence.toFixed(2)}`;
 };
 
-const at = (matches: readonly PIIMatch[], { start, end }: TextSpan): PIIMatch[] =>
-  matches.filter(({ position }) => position && position.start < end && position.end > start);
+const at = (matches: readonly PIIMatch[], span: TextSpan): PIIMatch[] =>
+  matches.filter(({ position }) => position && spansOverlap(position, span));
 
 const { text, matches } = await detect();
 let places = 0;

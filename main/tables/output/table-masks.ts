@@ -1,4 +1,4 @@
-import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { spansOverlap } from '#main/engine/text/span-index.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { joinedPseudonyms, type PseudonymMark } from '#shared/joined-pseudonyms.ts';
 import { maskedParts } from '#shared/masked-parts.ts';
@@ -62,8 +62,6 @@ const withWideStars = (text: string) => text.replaceAll('*', '＊');
  */
 export const markedRows = (entities: readonly TableEntity[]): Set<number> =>
   new Set(entities.map(({ cellRef }) => Number(/\d+$/.exec(cellRef)?.[0]) - 1));
-
-const overlaps = (a: TextSpan, b: TextSpan) => a.start < b.end && b.start < a.end;
 
 /** The live entities of a request, as the writers ask for them: cell by cell. */
 export class TableMasks {
@@ -204,7 +202,7 @@ export class TableMasks {
       .in(cell.text)
       // Some digits of a sum are no copy of a number.
       .filter(({ text }) => cell.type !== 'n' || text === cell.text)
-      .filter((found) => !spans?.some((span) => overlaps(span, found)))
+      .filter((found) => !spans?.some((span) => spansOverlap(span, found)))
       .map(
         ({ start, end, mark }): TableEntity => ({
           ...mark,

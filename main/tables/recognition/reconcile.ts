@@ -1,5 +1,6 @@
 // The engine reads a chunk as prose. Here its findings are fitted back into cells, and judged by what the column means.
 
+import { spansOverlap } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { addedDocumentEntityOccurrences } from '#main/entities/document-occurrences.ts';
 import { isPartOfOther } from '#main/entities/matches/part-of-other.ts';
@@ -86,7 +87,6 @@ interface Placed {
   creditCodes: readonly TextSpan[];
 }
 
-const overlaps = (a: TextSpan, b: TextSpan) => a.start < b.end && b.start < a.end;
 const lengthOf = ({ position }: PIIMatch) => position.end - position.start;
 
 /** A finding stays only when it passes all of them, unless the user has asked for it. */
@@ -101,7 +101,7 @@ const CELL_TESTS: readonly ((placed: Placed) => boolean)[] = [
   },
   function isNoPartOfCode({ match: { type, original, position }, span, before, after, creditCodes }) {
     if (type !== 'phone' && type !== 'bank_card') return true;
-    if (isValidUsccCheckCode(span.value.trim()) || creditCodes.some((code) => overlaps(code, position)))
+    if (isValidUsccCheckCode(span.value.trim()) || creditCodes.some((code) => spansOverlap(code, position)))
       return false;
     const hasPrefix =
       type === 'phone'
@@ -274,7 +274,7 @@ export function reconcileChunkMatches(
       );
     const kept: PIIMatch[] = [];
     for (const match of ranked) {
-      const met = kept.filter(({ position }) => overlaps(position, match.position));
+      const met = kept.filter(({ position }) => spansOverlap(position, match.position));
       if (met.every((other) => bothStay(other, match))) kept.push(match);
     }
     for (const match of kept) reconciled.push(match);

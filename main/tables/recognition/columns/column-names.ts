@@ -1,5 +1,6 @@
 // Once the engine has read the words of a column, it is judged again: where most are names, so are the others, and where hardly any is
 // one, the few that the engine has seen are none either.
+import { spansOverlap } from '#main/engine/text/span-index.ts';
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
@@ -173,13 +174,12 @@ function missedIn(
     if (type !== 'name_cn' && REGIONS.has(text.replace(/[省市区县]$/, ''))) return [];
     const position = { start: start + part.start, end: start + part.end };
     const isFound = own.some(
-      (match) => lettersIn(match.original) >= MOSTLY * lettersIn(text) && overlaps(match.position, position),
+      (match) =>
+        lettersIn(match.original) >= MOSTLY * lettersIn(text) && spansOverlap(match.position, position),
     );
     return isFound ? [] : [tableMatch(type, text, position)];
   });
 }
-
-const overlaps = (one: TextSpan, other: TextSpan): boolean => one.start < other.end && other.start < one.end;
 
 /** Only people stand together in a cell; a firm or an address may have any sign within. */
 function partsOf(value: string, type: string): TextSpan[] {
