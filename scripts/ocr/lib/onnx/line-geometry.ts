@@ -207,7 +207,9 @@ function characterBounds(spans: readonly Span[], { profile, height, frameWidth }
       bounds[k] = Math.min(end, Math.max(bounds[k - 1], bound));
     }
   }
-  snapToValleys(bounds, centres, profile, Math.max(2, Math.trunc(unit * 0.3)));
+  // The frame of a narrow space may reach into the next character, whose mask has to begin before it.
+  const inked = centres.map((centre, k) => (spans[k].char.trim() ? centre : 0));
+  snapToValleys(bounds, inked, profile, Math.max(2, Math.trunc(unit * 0.3)));
   return bounds;
 }
 
