@@ -28,7 +28,7 @@ export const useSession = defineStore('workbench-session', () => {
   const history = useReviewHistory();
 
   const id = ref(0);
-  /** Files are being written. Whoever ends the session breaks that off. */
+  /** From the user's confirmation to the last file. Whoever ends the session breaks that off. */
   const isExporting = ref(false);
   const removal = createHook<[items: readonly BatchItem[]]>();
   const reset = createHook<[]>();

@@ -15,6 +15,7 @@ import { NOTHING_READ } from '../documents/page-reading.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { entityStatsOf, tokenCollisionsOf } from '../kinds/export/export-plan.ts';
+import { useLeaving } from '../review-file/leaving.ts';
 import { materializeBatchPseudonyms, setItemExportMode } from '../unified/document-settings.ts';
 import { useExport } from './export.ts';
 import { failureTextOf, headlineOf } from './result/export-result.ts';
@@ -474,6 +475,18 @@ describe('a batch', () => {
     expect(useDocuments().batchItems).toHaveLength(3);
   });
 
+  test('is previewed as its dialog says, also where the mode that was chosen was there already', async () => {
+    const { items, exporting, batch } = start(['a.docx', 'b.docx']);
+    setItemExportMode(items[1], 'full_star');
+    await exporting.requestExport();
+    const chosen = batch.applyExportModeToScope({ scope: 'docx', mode: 'default_star' });
+    await expect.poll(() => useConfirmStore().active?.title).toBe('确认批量修改脱敏方式');
+    useConfirmStore().confirm();
+    await chosen;
+    for (const { reviewDraft } of items)
+      expect(reviewDraft).toMatchObject({ exportMaskingMode: 'partial', hasVisitedPreview: true });
+  });
+
   test('that changed behind its dialog is confirmed anew; a document left out keeps the review open', async () => {
     const { page, items, exporting, batch } = start(['a.docx', 'b.docx'], { [APPLY]: () => written() });
     await exporting.requestExport();
@@ -505,13 +518,14 @@ describe('a batch', () => {
     expect(page.toasts()).toEqual(['上一项审查的导出已中止，请核对输出目录中已生成的文件']);
   });
 
-  test('whose preparation was ended writes nothing when the folder is chosen after all', async () => {
+  test('keeps its review while the folder is chosen, and writes nothing once its preparation was ended', async () => {
     const { page, exporting } = start(['a.docx', 'b.docx'], {
       'desensitization:select-output-dir': undefined,
     });
     await exporting.requestExport();
     const done = exporting.runBatchExport();
     const dialog = await page.next('desensitization:select-output-dir');
+    expect(await useLeaving().exitReview()).toBe(false);
     exporting.stopPreparation();
     dialog.answer({ canceled: false, outputDir: '/out' });
     await done;

@@ -2,7 +2,7 @@
 // confirmed is then frozen as a plan, and written in the same way.
 
 import { defineStore } from 'pinia';
-import { computed, ref, shallowRef } from 'vue';
+import { computed, ref, shallowRef, watch } from 'vue';
 import type { ExportOptionsSelection } from '#renderer/review/components/export-options.ts';
 import { warnBeforeClose } from '#renderer/shell/close-guard.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
@@ -74,6 +74,7 @@ export const useExport = defineStore('workbench-export', () => {
   const asking = ref(false);
   const savingSingle = ref(false);
   const running = computed(() => savingSingle.value || preparation.stageText !== '' || progress.exportBusy);
+  watch(running, (isRunning) => (session.isExporting = isRunning), { flush: 'sync' });
 
   function mayBegin(): boolean {
     if (running.value || optionsItem.value || batch.open || resultStep.result) return false;
@@ -165,7 +166,7 @@ export const useExport = defineStore('workbench-export', () => {
       if (!(await confirmSharedTokens(sharedTokensOf(confirmed)))) return;
       if (hasPseudonyms && !(await passwordGate.requireProtectionPassword())) return;
       const target = await chooseSingleTarget(confirmed);
-      // The system's dialog does not keep another review from being opened.
+      // The system's dialog does not keep the document from being closed.
       if (!target || !documents.batchItems.includes(item)) return;
       const { items } = await exportTo(target, confirmed);
       if (items.length > 0 && item.fileKind !== 'markdown' && item.fileKind !== 'excel') {

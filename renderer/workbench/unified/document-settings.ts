@@ -66,6 +66,16 @@ export function setItemExportMode(item: BatchItem, mode: ExportMode): void {
   activeReview.syncActiveReviewIntoItem();
 }
 
+/** For what the user names in a dialog. As after a choice in the preview, that opens with it from then on. */
+export function chooseExportMode(item: BatchItem, mode: ExportMode): void {
+  setItemExportMode(item, mode);
+  useDocuments().unasked(() =>
+    useActiveReview().editReview(item, (draft) =>
+      draft.hasVisitedPreview ? draft : { ...draft, hasVisitedPreview: true },
+    ),
+  );
+}
+
 export function setPseudonymTableName(item: BatchItem, name: string): void {
   if (item.pseudonymTableName === name) return;
   item.pseudonymTableName = name;

@@ -12,9 +12,9 @@ import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { findingsSignature } from '#renderer/workbench/kinds/export/export-plan.ts';
 import { setMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 import {
+  chooseExportMode,
   materializeBatchPseudonyms,
   setExcelOutputFormat,
-  setItemExportMode,
   setPseudonymTableName,
 } from '#renderer/workbench/unified/document-settings.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
@@ -85,7 +85,7 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
   }
 
   function setModes(items: readonly BatchItem[], mode: ExportMode): void {
-    for (const item of items) setItemExportMode(item, mode);
+    for (const item of items) chooseExportMode(item, mode);
     materializeBatchPseudonyms(selection.value);
   }
 
@@ -105,7 +105,7 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
     const kept = mode === 'selective_pseudonym' ? candidates.filter(hasSelectivePseudonymReady) : candidates;
     const changing = kept.filter((item) => exportModeFromDraft(item.reviewDraft) !== mode);
     if (changing.length > 0 && !(await confirmModeChange(changing, scopedModeLabel(mode, scope)))) return;
-    setModes(changing, mode);
+    setModes(kept, mode);
     const skipped = candidates.length - kept.length;
     if (skipped > 0) showToast(`已跳过 ${skipped} 份未设置混合脱敏的文档`, 'warning');
   }

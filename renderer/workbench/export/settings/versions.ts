@@ -18,7 +18,7 @@ import {
 import { textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { leavesWithMarkdown, setMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 import type { CopyFormat } from '#renderer/workbench/kinds/export/text-copies.ts';
-import { keepPreviewedMode, setItemExportMode } from '#renderer/workbench/unified/document-settings.ts';
+import { chooseExportMode, keepPreviewedMode } from '#renderer/workbench/unified/document-settings.ts';
 
 export interface Version {
   draft: FindingsDraft | null;
@@ -48,7 +48,10 @@ export function versionsOf(item: BatchItem, choice: ExportOptionsSelection): Ver
     setMarkdownCopy(item, choice.exportMarkdown);
   }
   if (!paintsMasks(item)) {
-    setItemExportMode(item, exportModeFromChoice(choice, exportModeFromDraft(item.reviewDraft)));
+    const offered = exportModeFromDraft(item.reviewDraft);
+    const mode = exportModeFromChoice(choice, offered);
+    if (mode === offered) keepPreviewedMode(item);
+    else chooseExportMode(item, mode);
     const draft = findingsDraftOf(item);
     return [{ draft }, ...copies.map((copy) => ({ draft, copy }))];
   }

@@ -1,9 +1,8 @@
-import { defineStore, storeToRefs } from 'pinia';
+import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { pageId } from '#renderer/shell/page-id.ts';
-import { useSession } from '#renderer/workbench/documents/session.ts';
 import { exportProgressText, exportWaitHint, WORKING_TEXT } from './progress-texts.ts';
 
 export const EXPORT_STEPS = ['生成文件', '写入保存', '完成'];
@@ -17,7 +16,7 @@ export interface BatchPosition {
 
 /** What the overlay shows while files are written, and its cancel. */
 export const useExportProgress = defineStore('export-progress', () => {
-  const { isExporting: exportBusy } = storeToRefs(useSession());
+  const exportBusy = ref(false);
   const cancelRequested = ref(false);
   const position = shallowRef<BatchPosition | null>(null);
   const exportStepIndex = ref(0);
