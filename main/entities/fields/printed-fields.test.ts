@@ -1,20 +1,13 @@
 import { expect, it } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { matchAt } from '#tests/helpers/placed-match.ts';
 import { behindLabel, withPrintedFields } from './printed-fields.ts';
 
 /** Written as type|text, each found at its first place. */
 function matchesIn(text: string, found: readonly string[]): PIIMatch[] {
   return found.map((entry) => {
     const [type, original] = entry.split('|');
-    const start = text.indexOf(original);
-    return {
-      type,
-      original,
-      masked: '*',
-      confidence: 0.9,
-      position: { start, end: start + original.length },
-      meta: {},
-    };
+    return matchAt(type, original, text.indexOf(original));
   });
 }
 

@@ -9,6 +9,7 @@ import {
   table,
   textBox,
 } from '#tests/helpers/documents/docx-fixtures.ts';
+import { matchIn } from '#tests/helpers/placed-match.ts';
 import { extractDocxText } from './docx-text.ts';
 import { docxNoteLocation, readDocxComments, readDocxHeaderFooterText, readDocxNotes } from './notes.ts';
 import {
@@ -176,17 +177,9 @@ test('what is written before a header or a note is never part of a finding', () 
     drawings: '',
     images: '',
   });
-  const found = ['[页脚] 张三', '[页眉]', '[页眉] 某某公司', '脚注 2] ', '李四'].map((original): PIIMatch => {
-    const start = scanned.text.indexOf(original);
-    return {
-      type: 'org_name',
-      original,
-      masked: '*',
-      position: { start, end: start + original.length },
-      confidence: 1,
-      meta: {},
-    };
-  });
+  const found = ['[页脚] 张三', '[页眉]', '[页眉] 某某公司', '脚注 2] ', '李四'].map((original) =>
+    matchIn(scanned.text, original),
+  );
   const left = withoutLinePrefixes(found, scanned);
   expect(left.map(({ original }) => original)).toEqual(['[页脚] 张三', '某某公司', '李四']);
   expect(left.map(({ position }) => scanned.text.slice(position.start, position.end))).toEqual(

@@ -3,6 +3,7 @@ import { buildPdfPageMappingIndex } from '#main/canonical/pdf/page-offsets.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import type { PdfSourcePage, PdfTextBlock } from '#shared/pdf/source-page.ts';
+import { matchAt } from '#tests/helpers/placed-match.ts';
 import { isPdfSpanWithinSameCell, mapMatchesToPdfPages } from './pdf-match-places.ts';
 
 /** What the search on a page without source places finds. */
@@ -32,14 +33,8 @@ function page(pageNumber: number, texts: string[], fields: Partial<PdfSourcePage
   };
 }
 
-const match = (start: number, original: string, meta: PIIMatchMeta = {}): PIIMatch => ({
-  type: 'org_name',
-  original,
-  masked: '*',
-  position: { start, end: start + original.length },
-  confidence: 1,
-  meta,
-});
+const match = (start: number, original: string, meta?: PIIMatchMeta) =>
+  matchAt('org_name', original, start, meta);
 
 const box = (x: number, y: number, width: number, height: number): PageBox => ({ x, y, width, height });
 

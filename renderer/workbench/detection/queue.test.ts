@@ -5,6 +5,7 @@ import { hideEntityByType } from '#renderer/review/model/decisions/type-visibili
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
+import { matchAt } from '#tests/helpers/placed-match.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { type BatchItem, createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
@@ -20,17 +21,8 @@ const DETECT = 'desensitization:detect-only';
 const PICTURES = 'desensitization:recognize-docx-images';
 const TEXT = '原告 张建国，被告李小明，电话13812345678。';
 
-function found(original: string, type = 'name_cn', text = TEXT): PIIMatch {
-  const start = text.indexOf(original);
-  return {
-    type,
-    original,
-    masked: '*',
-    confidence: 0.9,
-    position: { start, end: start + original.length },
-    meta: {},
-  };
-}
+const found = (original: string, type = 'name_cn', text = TEXT) =>
+  matchAt(type, original, text.indexOf(original));
 
 function result(matches: PIIMatch[], more?: Partial<DetectOnlyResult>): DetectOnlyResult {
   return {

@@ -5,6 +5,7 @@ import type { OcrItem } from '#main/ocr/pages/ocr-items.ts';
 import { buildScannedPdfOcrPageText } from '#main/ocr/pages/page-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
+import { matchAt } from '../placed-match.ts';
 
 const SIZE = 20;
 
@@ -31,13 +32,5 @@ export function pageContext(...items: OcrItem[]): ScannedPageContext {
 
 /** The last occurrence in the text. */
 export function lastMatch(text: string, original: string, type = 'name_cn'): PIIMatch {
-  const start = text.lastIndexOf(original);
-  return {
-    type,
-    original,
-    masked: '*',
-    confidence: 0.9,
-    position: { start, end: start + original.length },
-    meta: {},
-  };
+  return matchAt(type, original, text.lastIndexOf(original));
 }

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { OcrTextDocument, type OcrTextItem } from '#main/canonical/ocr-canonical-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
+import { matchAt } from '#tests/helpers/placed-match.ts';
 import { calculateSubstringBBoxWithPolygon } from './line-boxes.ts';
 import { mapMatchesToBBox } from './match-boxes.ts';
 
@@ -23,14 +24,7 @@ function textOf(...texts: OcrTextItem[]): OcrTextDocument {
   return text;
 }
 
-const found = (original: string, start: number, type = 'custom'): PIIMatch => ({
-  type,
-  original,
-  masked: '*',
-  position: { start, end: start + original.length },
-  confidence: 1,
-  meta: {},
-});
+const found = (original: string, start: number, type = 'custom') => matchAt(type, original, start);
 const unboxed = (text: string, height = 20) => ({
   text,
   confidence: 1,
