@@ -10,6 +10,7 @@ import { createSlices } from '#renderer/shell/yield-to-page.ts';
 import {
   type BatchItem,
   findingsDraftOf,
+  isSpreadsheet,
   sheetDraftOf,
   sourcePathOf,
 } from '#renderer/workbench/documents/batch-item.ts';
@@ -96,8 +97,8 @@ const mindsCase = (wanted: MaskedText) => LATIN.test(wanted.text) && isName(want
 
 /** Those of the names that stand more often in a document than detection has marked them: 大地 is a firm and a word. */
 function partlyMarkedNames(item: ReviewedItem, names: readonly string[]): ReadonlySet<string> {
-  // It is masked by text.
-  if (item.fileKind === 'docx' || names.length === 0) return new Set();
+  // A Word file is masked by text, and a table has its texts in cells.
+  if (item.fileKind === 'docx' || isSpreadsheet(item) || names.length === 0) return new Set();
   const forms = findingsOf(item).flatMap(({ text, deleted }) => (deleted ? [] : auditComparisonForm(text)));
   const written = countPatternOccurrences(auditComparisonForm(item.documentText), names);
   const marked = countPatternOccurrences(forms.join('\n'), names);
