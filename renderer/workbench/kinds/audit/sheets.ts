@@ -50,18 +50,15 @@ function sumOf(text: string): number | undefined {
 const SUM_IN_TEXT =
   /(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?(?:[亿万千百]?元|[亿万](?!\p{Script=Han}))|[零〇一壹二贰两三叁四肆五伍六陆七柒八捌九玖十拾百佰千仟万亿]+[元圆][零一壹二贰三叁四肆五伍六陆七柒八捌九玖角分整正]*/gu;
 
-const writtenSums = new WeakMap<SearchedBook, ReadonlyMap<number | undefined, Set<string>>>();
+const writtenSums = new WeakMap<SearchedBook, ReadonlyMap<number | undefined, readonly string[]>>();
 
 /** In which ways a book in memory writes the same sum within its texts. */
 function sameSumsIn(book: SearchedBook, text: string): string[] {
-  let known = writtenSums.get(book);
-  if (!known) {
-    const forms = new Set(readFormOf(book).match(SUM_IN_TEXT));
-    known = new Map([...groupBy(forms, sumOf)].map(([sum, same]) => [sum, new Set(same)]));
-    writtenSums.set(book, known);
-  }
   const sum = sumOf(text);
-  return sum === undefined ? [] : [...(known.get(sum) ?? [])].filter((form) => form !== comparisonForm(text));
+  if (sum === undefined) return [];
+  const known = writtenSums.get(book) ?? groupBy(new Set(readFormOf(book).match(SUM_IN_TEXT)), sumOf);
+  writtenSums.set(book, known);
+  return known.get(sum)?.filter((form) => form !== comparisonForm(text)) ?? [];
 }
 
 /** 8万元 and 80,000.00 stand in a table as 80000, too. */
