@@ -44,9 +44,7 @@ const byKey = (entries: readonly PseudonymEntry[]) => new Map(entries.map((entry
 /** What an export dialog has named is chosen: leaving the preview doesn't take it back. */
 export function keepPreviewedMode(item: BatchItem): void {
   if (!item.reviewDraft) return;
-  const { editSheet, editFindings } = useActiveReview();
-  editSheet(item, (draft) => (draft.modeBeforePreview ? { ...draft, modeBeforePreview: undefined } : draft));
-  editFindings(item, (draft) =>
+  useActiveReview().editReview(item, (draft) =>
     draft.modeBeforePreview ? { ...draft, modeBeforePreview: undefined } : draft,
   );
 }
