@@ -13,8 +13,7 @@ type Request = Parameters<DetectionRequests['desensitization:find-names-in-file-
 // The model has no sentence to go by, and takes 黄页 and Passport Copy for names, though mostly with more doubts than real
 // ones. What it misses here is still masked where a document names it.
 const LEAST = 0.97;
-const LEAST_FOR_FULL_NAME = 0.93;
-const LEAST_FOR_SHORT_NAME = 0.93;
+const LEAST_WITH_SURNAME = 0.93;
 
 const HAN = /\p{Script=Han}/u;
 /** Annex A */
@@ -23,8 +22,7 @@ const LATIN_COMPANY = /\b(?:ltd|limited|inc|llc|llp|corp|gmbh|co|plc|pte)\b/i;
 
 /** 顾惜朝, 王芳 */
 function looksLikeName(text: string, confidence: number): boolean {
-  const least = text.length > 2 ? LEAST_FOR_FULL_NAME : LEAST_FOR_SHORT_NAME;
-  return confidence >= least && matchSurname(text, 'full') !== undefined && !isAlsoWord(text);
+  return confidence >= LEAST_WITH_SURNAME && matchSurname(text, 'full') !== undefined && !isAlsoWord(text);
 }
 
 /** `isWhole`: no other word of the file's name speaks for it. */
