@@ -152,7 +152,7 @@ export function pageBoxToCanvasBox(box: Rect, page: Size & { scale: number; rota
   return { x, y, width, height };
 }
 
-export function splitPseudonymByBoxWidths(text: string, boxes: readonly { width: number }[]): string[] {
+function splitPseudonymByBoxWidths(text: string, boxes: readonly { width: number }[]): string[] {
   const characters = [...text];
   const widths = boxes.map(({ width }) => (isPositive(width) ? width : 1));
   const total = widths.reduce((sum, width) => sum + width, 0);
