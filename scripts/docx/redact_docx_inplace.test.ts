@@ -41,8 +41,8 @@ beforeAll(() => {
 });
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
-function forgedSize(archive: Buffer): Buffer {
-  archive.writeUInt32LE(999, archive.lastIndexOf('vendor/two') - 22);
+function forgedSize(archive: Buffer, name: string, size: number): Buffer {
+  archive.writeUInt32LE(size, archive.lastIndexOf(name) - 22);
   return archive;
 }
 
@@ -815,6 +815,11 @@ test.each<[what: string, data: () => Buffer, code: string]>([
   ['no document', () => Buffer.from('正文'), 'INVALID_PACKAGE'],
   ['unfolding to more than fits', () => bomb(), 'PACKAGE_TOO_LARGE'],
   [
+    'unfolding to more than fits, with an entry that nobody can read,',
+    () => forgedSize(documentWithForeign('vendor/two', 'vendor/one'), '_rels/.rels', 200_000_000),
+    'PACKAGE_TOO_LARGE',
+  ],
+  [
     'reaching for other files',
     () => documentWith('<!DOCTYPE d [<!ENTITY e SYSTEM "file:///etc/passwd">]><d>&e;</d>'),
     'XML_UNSAFE',
@@ -856,7 +861,10 @@ function documentWithForeign(entry: string, name: string, data = '张三丰'): B
 test.each([
   ['twice under one name', documentWithForeign('vendor/two', 'vendor/one')],
   ['under a name that leads out of the file', documentWithForeign('vendor/two', '../../../a')],
-  ['without the size that it says', forgedSize(documentWithForeign('vendor/two', 'vendor/two'))],
+  [
+    'without the size that it says',
+    forgedSize(documentWithForeign('vendor/two', 'vendor/two'), 'vendor/two', 999),
+  ],
   ['as links that are none', documentWithForeign('vendor/_rels/a.rels', 'vendor/_rels/a.rels')],
 ])('what another program has put into the file %s goes, and the document is masked', async (_, document) => {
   expect((await extractDocxText(document)).text).toBe('原告张三丰');

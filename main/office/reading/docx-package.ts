@@ -23,6 +23,9 @@ export interface OfficeArchive extends MemoryZip {
 export function openOfficeArchive(bytes: Uint8Array): OfficeArchive {
   const faults = new Map<string, ZipError>();
   const archive = openZip(bytes, { faults });
+  let xmlBytes = 0;
+  for (const { name, size } of archive.entries.values()) if (XML_PART.test(name)) xmlBytes += size;
+  if (xmlBytes > MAX_XML_BYTES) throw new ZipError('ZIP_TOO_LARGE');
   if (faults.size > 0) {
     const isUsed = usedEntries({
       names: [...archive.entries.keys()],
@@ -33,9 +36,6 @@ export function openOfficeArchive(bytes: Uint8Array): OfficeArchive {
     });
     for (const [name, fault] of faults) if (isUsed(name)) throw fault;
   }
-  let xmlBytes = 0;
-  for (const { name, size } of archive.entries.values()) if (XML_PART.test(name)) xmlBytes += size;
-  if (xmlBytes > MAX_XML_BYTES) throw new ZipError('ZIP_TOO_LARGE');
   return { ...archive, faults };
 }
 
