@@ -50,7 +50,8 @@ function cutOut({ sheetId, text, columns }: RecognitionText, spans: RecognitionS
   const from = spans[0].contextStart;
   return {
     sheetId,
-    columns,
+    // A sheet may hold thousands of small tables.
+    columns: Object.fromEntries(spans.flatMap(({ column }) => (column ? [[column, columns[column]]] : []))),
     text: text.slice(from, spans[spans.length - 1].end),
     spans: spans.map((span) => ({
       ...span,

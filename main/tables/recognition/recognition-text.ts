@@ -85,7 +85,7 @@ export interface RecognitionText {
   /** In the order of the text. */
   spans: RecognitionSpan[];
   /** What has spoken for each kind of values in a column. */
-  columns?: Record<string, Weights>;
+  columns: Record<string, Weights>;
 }
 
 export type RecognisedSheet = AnalysedSheet & Pick<TableSheet, 'structure'>;

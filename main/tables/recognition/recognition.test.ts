@@ -1685,6 +1685,12 @@ test('a stopped run resumes to the same findings, and a late name reaches the ea
   expect(continued.found).toEqual(whole.found);
 });
 
+test('a chunk brings what speaks for its own columns, and not for those of every table of the sheet', () => {
+  const table = [['客户', '金额'], ['林晓舟', '1250.5'], []];
+  const chunks = buildExcelRecognitionChunks(bookOf(Array.from({ length: 250 }, () => table).flat()));
+  expect(chunks.map(({ columns }) => Object.keys(columns).length)).toEqual([200, 200, 100]);
+});
+
 test.each([
   {
     name: 'in one of the equal cells of a row',

@@ -98,7 +98,7 @@ export class ColumnNames {
   #opinionOf({ column }: RecognitionSpan, { columns }: RecognitionChunk): Opinion | undefined {
     const reading = column && this.#columns.get(column);
     if (!column || !reading || reading.types.size === 0) return undefined;
-    reading.opinion ??= weighedWith(columns?.[column] ?? {}, signsOfReadings([...reading.types.values()]));
+    reading.opinion ??= weighedWith(columns[column], signsOfReadings([...reading.types.values()]));
     return reading.opinion;
   }
 }
