@@ -6,3 +6,13 @@ export function lazily<T>(create: () => T): () => T {
     return made.value;
   };
 }
+
+/** Keeps its answer for each thing that it is asked about, for as long as that thing lives. */
+export function oncePer<K extends object, T>(answer: (key: K) => T): (key: K) => T {
+  const known = new WeakMap<K, T>();
+  return (key) => {
+    let found = known.get(key);
+    if (found === undefined) known.set(key, (found = answer(key)));
+    return found;
+  };
+}

@@ -1,5 +1,6 @@
 // What the columns of a document's table hold, by the same evidence as those of a spreadsheet.
 
+import { oncePer } from '#main/base/lazily.ts';
 import { type Field, fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
 import { type Numbers, rolesIn } from '#main/tables/recognition/columns/arithmetic.ts';
 import type { Column } from '#main/tables/recognition/columns/column.ts';
@@ -11,7 +12,7 @@ import { groupBy } from '#shared/group-by.ts';
 import type { SheetCell } from '#shared/tables/workbook.ts';
 import { type CellField, cellFields } from './cells/cell-fields.ts';
 import { isTitle, type NumericTable } from './numbers/table-numbers.ts';
-import { type GridCell, oncePer } from './table-grid.ts';
+import type { GridCell } from './table-grid.ts';
 import type { TableCell } from './word/docx-tables.ts';
 
 /** So many cells show what a column holds. */

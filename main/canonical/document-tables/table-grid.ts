@@ -1,3 +1,4 @@
+import { oncePer } from '#main/base/lazily.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { countBefore } from '#shared/count-before.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -32,16 +33,6 @@ export function compactCellText(text: string): string {
 function gridCell(cell: TableCell): GridCell {
   const text = normalizeForMatch(cell.text).trim();
   return { cell, text, compact: withoutSpace(text) };
-}
-
-/** Keeps its answer for each thing that it is asked about, for as long as that thing lives. */
-export function oncePer<K extends object, T>(answer: (key: K) => T): (key: K) => T {
-  const known = new WeakMap<K, T>();
-  return (key) => {
-    let found = known.get(key);
-    if (found === undefined) known.set(key, (found = answer(key)));
-    return found;
-  };
 }
 
 /** Several passes read the same list of cells. Cells without text, as Markdown has them, say nothing. */

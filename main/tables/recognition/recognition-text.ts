@@ -1,3 +1,4 @@
+import { oncePer } from '#main/base/lazily.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import { textsInLiterals } from '../formulas/formula-text.ts';
@@ -198,8 +199,9 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
   let previous: { cell: SheetCell; region?: SheetRegion; speaker?: Speaker } | undefined;
   /** A label speaks for all numbers to its right: 金额 | 100 | 200 */
   let ofNumbers: Speaker | undefined;
-  const owned = new Map(regions.map((region) => [region, columnsOfPeople(region)]));
-  const headed = new Map(regions.map((region) => [region, headedColumns(region)]));
+  // These cells may be a block of a long sheet, with few of its tables.
+  const ownedIn = oncePer(columnsOfPeople);
+  const headedIn = oncePer(headedColumns);
   let ofRow: string | undefined;
   const endOf = new Map(sheet.merges.map(({ r1, c1, c2 }) => [`${r1}:${c1}`, c2]));
   const filled = sheet.cells.filter(({ text, formula }) => text.trim() || formula !== undefined);
@@ -213,7 +215,7 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
       ofRow = fieldOfRow(cell.text);
     }
     const isHeading = region?.headerRows.includes(cell.row) ?? false;
-    if (region && isHeading && owned.get(region)?.has(cell.col)) {
+    if (region && isHeading && ownedIn(region).has(cell.col)) {
       yield { cell, field: '姓名', isLabel: false, isUnderHeader: true, isHeading: false };
       previous = { cell, region };
       continue;
@@ -223,8 +225,7 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
     const isNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text);
     // A letterhead and a title may stand above the headings.
     const isBelow = cell.row > (region?.headerRows[0] ?? -1);
-    const isHeaded =
-      region !== undefined && !isHeading && isBelow && headed.get(region)?.has(cell.col) === true;
+    const isHeaded = region !== undefined && !isHeading && isBelow && headedIn(region).has(cell.col);
     const saidBy = (speaker: Speaker | undefined): string | undefined => {
       if (!speaker || (isHeaded && !speaker.announces)) return undefined;
       const isOther =

@@ -1,6 +1,7 @@
 // Finds sensitive values in table cells, from the structure of the tables and from the name model.
 
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
+import { oncePer } from '#main/base/lazily.ts';
 import { applyFinalEntityFpGate } from '#main/engine/names/dropped/gate.ts';
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
@@ -16,7 +17,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { numericTable } from '../numbers/table-numbers.ts';
 import { anchorTableMatchesToBody } from '../table-anchoring.ts';
 import { TableFindings } from '../table-findings.ts';
-import { type GridCell, nearestLeft, oncePer, type TableGrid, tableGrids } from '../table-grid.ts';
+import { type GridCell, nearestLeft, type TableGrid, tableGrids } from '../table-grid.ts';
 import { labelReader, toLabelKey } from '../table-labels.ts';
 import { finishTableMatches } from '../table-match-merge.ts';
 import { type TableCell, tableCellKey } from '../word/docx-tables.ts';

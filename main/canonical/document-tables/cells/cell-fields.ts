@@ -1,6 +1,7 @@
 // What the place of a cell says about it: the header above it, or the label in front of it. A word that could be a value as
 // well, as 会计 or 工程款, is a label only where its table shows it to stand in the place of one.
 
+import { oncePer } from '#main/base/lazily.ts';
 import { isWrongInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
@@ -9,7 +10,7 @@ import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnam
 import { words } from '#main/entities/word-matching.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { type GridCell, oncePer, type TableGrid, tableGrids } from '../table-grid.ts';
+import { type GridCell, type TableGrid, tableGrids } from '../table-grid.ts';
 import { type LabelReader, labelReader } from '../table-labels.ts';
 import type { TableCell } from '../word/docx-tables.ts';
 

@@ -1,17 +1,10 @@
 // What the place of a number in its table says about it: the labels that it stands under and beside, and whether its
 // column counts rows or ranks.
-import { lazily } from '#main/base/lazily.ts';
+import { lazily, oncePer } from '#main/base/lazily.ts';
 import { areWinners, isPrize } from '#main/entities/fields/prizes.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { countBefore } from '#shared/count-before.ts';
-import {
-  compactCellText,
-  type GridCell,
-  nearestAbove,
-  nearestLeft,
-  oncePer,
-  type TableGrid,
-} from '../table-grid.ts';
+import { compactCellText, type GridCell, nearestAbove, nearestLeft, type TableGrid } from '../table-grid.ts';
 import type { TableCell } from '../word/docx-tables.ts';
 import {
   captionUnitOf,

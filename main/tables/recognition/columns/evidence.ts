@@ -1,5 +1,6 @@
 // What speaks for or against what a column holds. Each piece of evidence answers with its signs; how much a sign weighs for each
 // kind stands in column-weights.json, which tools/fit-columns.mjs fits to marked tables.
+import { oncePer } from '#main/base/lazily.ts';
 import { isDate } from '#main/entities/fields/field-values.ts';
 import { isPrize } from '#main/entities/fields/prizes.ts';
 import { toSimplified } from '#shared/entities/traditional-script.ts';
@@ -93,12 +94,12 @@ function kindBeside(topics: ReadonlySet<Topic>): 'sums' | 'counts' | 'both' | 'n
   return topics.has('totals') ? 'sums' : 'neither';
 }
 
-/** What the heading of a column says among the others: 合计 beside 事假 and 病假 counts days. */
-export function matterIn({ headings, beside }: Column): string {
+/** What the heading of a column says among the others: 合计 beside 事假 and 病假 counts days. Most evidence asks for it. */
+export const matterIn = oncePer(({ headings, beside }: Column): string => {
   const matter = matterOf(headings.at(-1));
   if (matter !== 'total') return matter;
   return kindBeside(beside) === 'counts' ? 'count' : '金额';
-}
+});
 
 const WHOSE_OR_WHEN = 'whose or when';
 /** 王建国 and 3月 alike tell nothing of the numbers below them. */

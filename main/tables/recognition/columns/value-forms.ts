@@ -1,4 +1,5 @@
 // How a value looks, whatever stands over it.
+import { oncePer } from '#main/base/lazily.ts';
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { isDate, isNoValue } from '#main/entities/fields/field-values.ts';
@@ -69,15 +70,7 @@ export function formsOfNumber(text: string): string[] {
 }
 
 /** Several pieces of evidence ask it of the same cells. */
-const known = new WeakMap<SheetCell, string>();
-
-export function formOf(cell: SheetCell): string {
-  const before = known.get(cell);
-  if (before) return before;
-  const form = formOfValue(cell.text.trim(), cell.display);
-  known.set(cell, form);
-  return form;
-}
+export const formOf = oncePer(({ text, display }: SheetCell): string => formOfValue(text.trim(), display));
 
 /** The number of a day, which the cell shows as a date. */
 export const isShownAsDay = ({ text, display }: SheetCell): boolean =>
