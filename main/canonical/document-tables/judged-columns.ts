@@ -2,12 +2,10 @@
 
 import { oncePer } from '#main/base/lazily.ts';
 import { type Field, fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
-import { type Numbers, rolesIn } from '#main/tables/recognition/columns/arithmetic.ts';
 import type { Column } from '#main/tables/recognition/columns/column.ts';
-import { matterOf, topicOf } from '#main/tables/recognition/columns/evidence.ts';
+import { columnsFrom, SAMPLE_CELLS } from '#main/tables/recognition/columns/columns-of-region.ts';
 import { CLEARLY, fieldFor, type Kind, type Opinion } from '#main/tables/recognition/columns/judge.ts';
 import { opinionsOf } from '#main/tables/recognition/columns/judge-regions.ts';
-import { formOf, isPlainNumber, numberIn } from '#main/tables/recognition/columns/value-forms.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { SheetCell } from '#shared/tables/workbook.ts';
 import { type CellField, cellFields } from './cells/cell-fields.ts';
@@ -15,8 +13,6 @@ import { isTitle, type NumericTable } from './numbers/table-numbers.ts';
 import type { GridCell } from './table-grid.ts';
 import type { TableCell } from './word/docx-tables.ts';
 
-/** So many cells show what a column holds. */
-const SAMPLE_CELLS = 40;
 /** 王建国，青禾公司: of several names in a cell the model finds each. */
 const IS_LIST = /[、，,;；]|\p{Script=Han}\s+\p{Script=Han}/u;
 /** What stands before a table may also be the end of a paragraph. */
@@ -39,14 +35,6 @@ const asSheetCell = ({ cell, text }: GridCell): SheetCell => ({
 const lastHeadingRow = (table: NumericTable, colIndex: number): number =>
   table.columnHeader(colIndex).at(-1)?.rowIndex ?? -1;
 
-/** The numbers of each row, as arithmetic compares them. */
-function numbersByRow(cells: readonly SheetCell[]): Numbers[] {
-  const numbers = cells.filter((cell) => isPlainNumber(cell.text) && formOf(cell) === 'number');
-  return [...groupBy(numbers, ({ row }) => row)]
-    .sort(([one], [other]) => one - other)
-    .map(([, row]) => new Map(row.map(({ col, text }) => [col, numberIn(text)])));
-}
-
 /** Before the table, and in it above the headings. */
 function titlesOf(table: NumericTable): string[] {
   const before = table.context.split('\n').at(-1) ?? '';
@@ -61,41 +49,26 @@ function titlesOf(table: NumericTable): string[] {
   ];
 }
 
-function columnsOf(table: NumericTable): Map<number, Column> {
-  const samples = [...table.grid.columns].map(([colIndex, column]) => {
-    const below = column.filter(
-      ({ cell }) => !cell.isMergedContinuation && cell.rowIndex > lastHeadingRow(table, colIndex),
-    );
-    return [colIndex, below.slice(0, SAMPLE_CELLS).map(asSheetCell)] as const;
-  });
-  const roles = rolesIn(numbersByRow(samples.flatMap(([, cells]) => cells)));
-  const headingOf = (colIndex: number) => table.columnHeader(colIndex).at(-1)?.text ?? '';
-  const isHeadedAsSums = (colIndex: number) => matterOf(headingOf(colIndex)) === '金额';
-  const titles = titlesOf(table);
-  const topicsBeside = (colIndex: number) =>
-    new Set(samples.flatMap(([other]) => (other === colIndex ? [] : (topicOf(headingOf(other)) ?? []))));
-  const words = [
-    ...groupBy(
-      samples.flatMap(([, cells]) => cells),
-      ({ row }) => row,
-    ).values(),
-  ].flatMap((row) => row.find(({ text }) => /\p{Script=Han}/u.test(text)) ?? []);
-  return new Map(
-    samples.map(([colIndex, cells]) => [
-      colIndex,
-      {
-        headings: table.columnHeader(colIndex).map(({ text }) => text),
-        cells,
-        titles,
-        beside: topicsBeside(colIndex),
-        rows: words.filter(({ col }) => col < colIndex).map(({ text }) => text),
-        roles: [...(roles.get(colIndex) ?? [])].flatMap(([role, others]) =>
-          [...others].some(isHeadedAsSums) ? [role, `${role} beside sums`] : [role],
-        ),
-        addsUpWith: [],
-      },
-    ]),
+function columnsOf(table: NumericTable): ReadonlyMap<number, Column> {
+  const samples = new Map(
+    [...table.grid.columns].map(([colIndex, column]) => {
+      const below = column.filter(
+        ({ cell }) => !cell.isMergedContinuation && cell.rowIndex > lastHeadingRow(table, colIndex),
+      );
+      return [colIndex, below.slice(0, SAMPLE_CELLS).map(asSheetCell)] as const;
+    }),
   );
+  const cells = [...samples.values()].flat().sort((a, b) => a.row - b.row || a.col - b.col);
+  const headings = [...samples.keys()].map((colIndex) => [
+    colIndex,
+    table.columnHeader(colIndex).map(({ text }) => text),
+  ]);
+  return columnsFrom({
+    samples,
+    rows: [...groupBy(cells, ({ row }) => row).values()],
+    headings: Object.fromEntries(headings),
+    titles: titlesOf(table),
+  });
 }
 
 /** Only what is clear counts: with a few rows, as tables of documents often have, several kinds may seem likely. */
