@@ -157,7 +157,7 @@ export const GOODS = '商品';
 /** Under these stands who somebody is. */
 export const NAME_FIELDS: readonly (string | undefined)[] = ['姓名', '当事人', '机构名称', '开户行'];
 /** The field of the short names of listed firms. */
-export const SHARE_NAME = '证券简称';
+const SHARE_NAME = '证券简称';
 const LISTED_FIRM = /^(?:证券|股票)(?:名称|简称)$/;
 export const isSilent = (field: string | undefined): boolean => field === NOTHING || field === GOODS;
 
@@ -204,11 +204,9 @@ const OF_ORGANISATIONS = /^(?!.*党)\p{Script=Han}{2,8}组织(?:名称|简称)?$
 const OF_SITES =
   /^(?:项目|工程|工地|楼盘|门店|店铺|房[屋源子产]|小区|地块|场地|公司|经营)(?:所在|具体|详细)?(?:位置|地)$/;
 
-/** 是否付款, 有无欠款: 1 says yes there, 2 perhaps no, 白雪代付 who paid, and 2000 how much. */
+/** 是否付款, 有无欠款 */
 const ASKS_WHETHER = /^\s*(?:是否|有无|能否|可否)(?=..)/;
 export const asksWhether = (header: string): boolean => ASKS_WHETHER.test(header);
-export const isAnswer = (header: string | undefined, value: string): boolean =>
-  /^\s*\d\s*$|^(?!.*[一二两三四五六七八九十几][百千万])\D*$/.test(value) && asksWhether(header ?? '');
 
 /** 股票/基金, 姓名/日期: below the first word names may stand, whatever the second says. */
 const OF_TWO_WORDS = /^(\p{Script=Han}{2,6})[/／\\]\p{Script=Han}{2,6}$/u;

@@ -114,7 +114,5 @@ export function partsInSpans<Span extends TextSpan>(
   return parts;
 }
 
-/** B of B12 */
-export const columnOf = (cellRef: string): string => cellRef.replace(/\d+$/, '');
 /** 12 of B12 */
 export const rowOf = (cellRef: string): string => cellRef.replace(/^[A-Z]+/, '');

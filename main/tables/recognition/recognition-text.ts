@@ -2,9 +2,9 @@ import { oncePer } from '#main/base/lazily.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import { textsInLiterals } from '../formulas/formula-text.ts';
-import { isCost, matterOf } from './columns/evidence.ts';
+import { CURRENCY_FORMAT, FORMAT_LOCALE, isCost, matterOf } from './columns/evidence.ts';
 import type { Weights } from './columns/judge.ts';
-import { formOf, formOfValue, isShownAsDay } from './columns/value-forms.ts';
+import { formOf, formOfValue } from './columns/value-forms.ts';
 import {
   classifyHeaderField,
   fieldOfColumn,
@@ -38,11 +38,6 @@ const FINANCIAL_FORMAT = /[%￥¥$€£]|[0#?],[0#?]|\.[0#?]/;
 /** 1,200 */
 const FINANCIAL_DISPLAY = /[%￥¥$€£]|\d[,.]\d/;
 
-/** [$-804] says in which language a date is written. */
-const FORMAT_LOCALE = /\[\$-[^\]]*\]/g;
-/** "¥"#,##0.00, [$$]#,##0, 0"元", but not 0"单元" */
-const CURRENCY_FORMAT = /[$￥¥€£]|(?<!单)元|RMB/;
-
 /** Shown as $640, though its text is 640. */
 const isShownAsSum = ({ text, numberFormat = '' }: SheetCell): boolean =>
   CURRENCY_FORMAT.test(numberFormat) &&
@@ -74,10 +69,6 @@ export interface RecognitionSpan {
   financialFormat: boolean;
   /** One of those in `columns`. */
   column?: string;
-  /** Of a number that the workbook calculates. */
-  formula?: string;
-  /** The value is the number of a day, which the cell shows as a date. */
-  isDate?: true;
 }
 
 export interface RecognitionText {
@@ -283,8 +274,6 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
         ...(heading && LEAVE_OPEN.includes(field) && { heading }),
         isGoods: field === GOODS || field === '产品名称',
         financialFormat: target === 'value' && hasFinancialFormat(cell),
-        ...(target === 'value' && cell.formula !== undefined && { formula: cell.formula }),
-        ...(target === 'value' && isShownAsDay(cell) && { isDate: true }),
       });
       text += prefix + value + SPAN_SEPARATOR;
     };

@@ -61,7 +61,7 @@ function mergeIndex(merges: readonly CellRange[]): MergesAt {
 export const hasLabel = ({ text }: SheetCell): boolean => classifyHeaderField(text) !== undefined;
 
 /** Once its place has shown that it may head a column. */
-export const isColumnWord = ({ text }: SheetCell): boolean =>
+const isColumnWord = ({ text }: SheetCell): boolean =>
   GENERIC_HEADER.test(text.trim()) || fieldOfColumn(text) !== undefined;
 
 /** `cells` are those of one row that are not blank. */
@@ -96,7 +96,7 @@ const FAMILIAR_NAME =
 /** 仇兆庆（老仇） */
 const NOTE_BEHIND = /[（(][^（）()]*[）)]$/;
 
-export const isFamiliarName = (text: string): boolean => FAMILIAR_NAME.test(text);
+const isFamiliarName = (text: string): boolean => FAMILIAR_NAME.test(text);
 
 /** Under a header that may name anybody, this tells people from firms. */
 export function isPersonsName(text: string): boolean {
@@ -441,7 +441,6 @@ function regionsIn(
       headerRows: above?.headerRows ?? [...headerRows].sort((a, b) => a - b),
       headers: { ...above?.headers },
       fields: { ...above?.fields },
-      people: [],
     };
     for (const cell of region.headerRows.flatMap((row) => rows.get(row) ?? [])) {
       addHeader(region, cell, Math.min(area.c2, mergesAt(cell).at(0)?.c2 ?? cell.col));

@@ -72,8 +72,6 @@ export interface SheetRegion {
   /** By column, top to bottom. */
   headers: Record<number, string[]>;
   fields: Record<number, string>;
-  /** Columns with names under their header, which so says nothing of what stands beside it. */
-  people: number[];
   /** By column, how much speaks for each kind of values. */
   weights?: Record<number, Readonly<Record<string, number>>>;
 }

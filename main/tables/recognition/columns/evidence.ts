@@ -112,14 +112,14 @@ function groupOf(column: Column): string {
 const charactersOf = (heading = ''): string[] =>
   toSimplified(heading.replace(/(?<=.)[（(].*$/s, '')).match(/\p{Script=Han}/gu) ?? [];
 
-export function sharesOf(values: readonly string[], of = values.length): Map<string, number> {
+function sharesOf(values: readonly string[], of = values.length): Map<string, number> {
   const shares = new Map<string, number>();
   for (const value of values) shares.set(value, (shares.get(value) ?? 0) + 1 / of);
   return shares;
 }
 
 /** "name, some", "name, many" and "name, all" add up. */
-export const signsOfShares = (shares: ReadonlyMap<string, number>): string[] =>
+const signsOfShares = (shares: ReadonlyMap<string, number>): string[] =>
   [...shares].flatMap(([name, share]) => [
     ...(share > 0.05 ? [`${name}, some`] : []),
     ...(share >= 0.4 ? [`${name}, many`] : []),
@@ -149,8 +149,12 @@ function mainForm(column: Column): string {
 }
 
 const MOSTLY = 0.5;
+/** [$-804] says in which language a date is written. */
+export const FORMAT_LOCALE = /\[\$-[^\]]*\]/g;
+/** "¥"#,##0.00, [$$]#,##0, 0"元", but not 0"单元" */
+export const CURRENCY_FORMAT = /[$￥¥€£]|(?<!单)元|RMB/;
 const FORMATS: readonly [string, RegExp][] = [
-  ['currency', /[¥￥$€£]|(?<!单)元|RMB/],
+  ['currency', CURRENCY_FORMAT],
   ['thousands', /#,##0/],
   ['two decimals', /0\.00(?!0)/],
 ];
@@ -163,8 +167,6 @@ const mostly = (texts: readonly string[], patterns: readonly [string, RegExp][])
   patterns
     .filter(([, pattern]) => texts.filter((text) => pattern.test(text)).length > MOSTLY * texts.length)
     .map(([name]) => name);
-/** [$-804] says in which language a date is written. */
-const FORMAT_LOCALE = /\[\$-[^\]]*\]/g;
 
 const EVIDENCE: Readonly<Record<string, Evidence>> = {
   heading: (column) => [matterIn(column)],

@@ -68,7 +68,6 @@ export function judgeRegions(regions: readonly SheetRegion[], rows: Rows, sheetN
       const isCount = field === '金额' && isCountHeader(heading) && isWhole(column);
       if (field && !isCount)
         region.fields[col] = field === '证照编号' && holdsBarcodes(column) ? NOTHING : field;
-      if (opinion.kind === 'person') region.people.push(col);
       region.weights[col] = weights;
     }
     // Whoever reads the balance beside masked payments works the payments out again.

@@ -4,7 +4,7 @@ import type { Column } from './column.ts';
 import weights from './column-weights.json' with { type: 'json' };
 import { signsOf } from './evidence.ts';
 
-export const KINDS = [
+const KINDS = [
   ...(['sum', 'person', 'firm', 'place', 'account', 'phone', 'identity', 'number'] as const),
   ...(['login', 'goods', 'text', 'nothing'] as const),
 ];
@@ -13,7 +13,7 @@ export type Weights = Readonly<Partial<Record<Kind, number>>>;
 
 const WEIGHTS: Readonly<Record<string, Weights>> = weights;
 /** Of every column, whatever there is to see. */
-export const ANY_COLUMN = 'any column';
+const ANY_COLUMN = 'any column';
 
 /** What the engine reads before a value of a kind. The others are told by their form, or by a heading that names them. */
 const FIELDS: Readonly<Partial<Record<Kind, string>>> = {
