@@ -160,6 +160,13 @@ function missedIn(
   if (value.trim().length > LONGEST[type] * 3 || SENTENCE.test(value) || isLabel) return [];
   return partsOf(value, type).flatMap((part) => {
     const text = value.slice(part.start, part.end);
+    const position = { start: start + part.start, end: start + part.end };
+    // Most cells end here.
+    const isFound = own.some(
+      (match) =>
+        lettersIn(match.original) >= MOSTLY * lettersIn(text) && spansOverlap(match.position, position),
+    );
+    if (isFound) return [];
     const form = formOfValue(text);
     // D2 系统兼容测试 beside those who test is nobody.
     const isNobody =
@@ -172,12 +179,7 @@ function missedIn(
     )
       return [];
     if (type !== 'name_cn' && REGIONS.has(text.replace(/[省市区县]$/, ''))) return [];
-    const position = { start: start + part.start, end: start + part.end };
-    const isFound = own.some(
-      (match) =>
-        lettersIn(match.original) >= MOSTLY * lettersIn(text) && spansOverlap(match.position, position),
-    );
-    return isFound ? [] : [tableMatch(type, text, position)];
+    return [tableMatch(type, text, position)];
   });
 }
 
