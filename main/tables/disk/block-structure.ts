@@ -1,6 +1,7 @@
 // The regions of a sheet that is seen one block at a time. The header rows of a region that reaches a block's end are
 // set above the next block, so that it is analysed as their continuation.
 import { isDeepStrictEqual } from 'node:util';
+import { lazily } from '#main/base/lazily.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { excelAddress } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
@@ -76,10 +77,9 @@ export class BlockStructure {
     if (!goesOn) this.#began = first;
     const carryOn = new Set<SheetCell>();
     let lone: SheetCell[] = [];
-    const filled = groupBy(
-      cells.filter(({ text }) => text.trim()),
-      ({ row }) => row,
-    );
+    // An empty row of a CSV has cells, too.
+    const filled = cells.filter(({ text }) => text.trim());
+    const filledByRow = lazily(() => groupBy(filled, ({ row }) => row));
     for (const region of this.#analyse(carried, cells, last, goesOn ? 0 : 1)) {
       const { r2, c1, c2 } = region.range;
       if (r2 < first) continue;
@@ -99,13 +99,12 @@ export class BlockStructure {
         lone = cells.filter(({ row, col }) => row === last && c1 <= col && col <= c2);
       region.headerRows = [...rowsOf(above), ...ownHeaders];
       region.range.r1 = Math.max(region.range.r1, first);
-      this.#enter(region, hasOwnHeader, filled);
+      this.#enter(region, hasOwnHeader, filledByRow);
     }
     this.#mayHead = carryOn.size === 0 && lone.length > 1;
     this.#carried = this.#mayHead ? lone : [...carryOn].sort((a, b) => a.row - b.row || a.col - b.col);
     this.#lastRow = Math.max(last, ...this.#mergesOf(cells).map(({ r2 }) => r2));
-    // An empty row of a CSV has cells, too.
-    const rows = rowsOf(cells.filter(({ text }) => text.trim()));
+    const rows = rowsOf(filled);
     const afterGaps = rows.filter((row, index) => index > 0 && rows[index - 1] < row - 1);
     // Where one stands below each other row, nothing begins.
     if (2 * afterGaps.length < rows.length) this.#began = afterGaps.at(-1) ?? this.#began;
@@ -158,7 +157,7 @@ export class BlockStructure {
   }
 
   /** A table is judged by the first block that shows enough of it. */
-  #enter(region: SheetRegion, hasOwnHeader: boolean, rows: Rows): void {
+  #enter(region: SheetRegion, hasOwnHeader: boolean, rows: () => Rows): void {
     const { r1, r2, c1 } = region.range;
     const isContinued = !hasOwnHeader && region.headerRows.length > 0;
     const table = isContinued ? this.#regions.findLast((one) => isSameTable(one, region)) : undefined;
@@ -167,7 +166,7 @@ export class BlockStructure {
     if (known && known.range.r2 - known.range.r1 >= ENOUGH_ROWS) {
       region.fields = known.fields;
       region.weights = known.weights;
-    } else judgeRegions([region], rows, this.#name);
+    } else judgeRegions([region], rows(), this.#name);
     if (!above) {
       this.#regions.push({ ...region, id: `${this.#sheetId}:${r1}:${c1}` });
       return;
