@@ -27,6 +27,9 @@ export const PLAIN_YUAN = '元(?![旦素件音宵]|(?<=(?<![\\d,.])\\d{1,2}元)�
 /** 圆桌, 圆珠笔 and 圆通快递 are no money, but 伍仟圆通过银行, 500圆珠宝款 and 3000圆管道费 are. */
 export const YUAN = `(?:元圆|${PLAIN_YUAN}|[圆圓](?![形桌周满心柱环弧锥筒凳葱梦]|白菜|珠[笔筆]|[管钢鋼规規](?![\\u4e00-\\u9fa5])|通(?![过過知])))`;
 export const CURRENCY = '(?:人民币|港币|美元|[¥￥$€£]|(?<![A-Za-z])(?:RMB|CNY|USD|HKD|EUR|GBP|JPY))';
+/** As it stands behind a sum */
+export const FOREIGN_CURRENCY =
+  '(?:[美欧日港澳韩加]元|美金|[港澳]币|新?台币|新加坡元|英镑|瑞士法郎|卢布|泰铢)';
 const CENT = '分(?![之钟别局公行])';
 /** 3角5分 */
 export const DIGIT_CENTS = `(?:\\d角)?(?:\\d${CENT})?`;

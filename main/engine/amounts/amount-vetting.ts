@@ -2,7 +2,7 @@
 // of numbers that are shares, areas, rates, periods and clauses.
 
 import { withoutSpace } from '#shared/without-space.ts';
-import { PLAIN_YUAN, YUAN } from './amount-forms.ts';
+import { FOREIGN_CURRENCY, PLAIN_YUAN, YUAN } from './amount-forms.ts';
 
 export interface AmountCandidate {
   text: string;
@@ -115,7 +115,7 @@ function describe(text: string, { text: found, start }: AmountCandidate, source:
 const LABEL_BEFORE =
   /(?:[款金费价额息酬薪]|费用|工资|对价|绩效|[补津]贴|收入|成本|预算)(?:[（(](?:人民币)?[百千万亿]?元[）)](?=[：:]))?[：:为+＋]?$/;
 const CURRENCY_AFTER = new RegExp(
-  `^(?:${YUAN}|[¥￥]|人民币|RMB|CNY|USD|HKD|EUR|GBP|JPY|(?:[美欧日港澳韩加]元|美金|港币|英镑)(?!指数|汇率|[兑对区债]))`,
+  `^(?:${YUAN}|[¥￥]|人民币|RMB|CNY|USD|HKD|EUR|GBP|JPY|${FOREIGN_CURRENCY}(?!指数|汇率|[兑对区债]))`,
   'i',
 );
 const AREA_BEFORE =

@@ -11,6 +11,7 @@ import {
   DIGIT_CENTS,
   ENGLISH_SUM,
   FIGURE,
+  FOREIGN_CURRENCY,
   isBlankSum,
   isWrittenAmount,
   NUMERALS,
@@ -268,7 +269,6 @@ function* spokenSums(text: string): Iterable<Found> {
   }
 }
 
-const FOREIGN_CURRENCY = '(?:[美欧日港澳韩加]元|美金|[港澳]币|新?台币|新加坡元|英镑|瑞士法郎|卢布|泰铢)';
 const FOREIGN_SUM = '\\d{1,12}(?:\\.\\d{1,4})?(?:[多余]?[万亿])?';
 
 /** 1,200元5角, 3万5千元整, 50万 */
