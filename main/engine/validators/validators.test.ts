@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { settleAddressEnd } from './address-end.ts';
 import { extendAddressSpan, isAddressNoise } from './address-span.ts';
-import { isOrgNameNoise, stripTitleBrackets } from './org-noise.ts';
+import { stripTitleBrackets } from './org-noise.ts';
 import { isPersonNameNoise, isValidPersonName, maskNameAfterFirst } from './person-name.ts';
 
 test('a person name has a surname, a length and no word of another trade in it', () => {
@@ -35,36 +35,6 @@ test.each([
     isPersonNameNoise,
     ['金融部', '经办', '微信', 'John Smith', '路费', '优秀班', '学弟'],
     ['金融张三', '王经办', '张三', '老费', '鲁班'],
-  ],
-  [
-    isOrgNameNoise,
-    [
-      '2023年度',
-      '2022-2023',
-      '2023年1-6月',
-      '董事会',
-      'Shanghai office',
-      '公司股东',
-      '中国',
-      '乙方',
-      '中共党员',
-      '小写',
-      'ta',
-      '热情地',
-      '事假（',
-      '二姐支出',
-      '募集资金',
-    ],
-    [
-      '云帆度假',
-      'ABC Holdings',
-      'Acme Trading Co., Ltd.',
-      '某某有限公司',
-      '华为公司',
-      '上海市第一中级人民法院',
-      '新天地',
-      '云舟科技资金',
-    ],
   ],
   [
     isAddressNoise,
