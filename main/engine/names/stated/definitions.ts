@@ -1,7 +1,6 @@
 // Short forms of organisations that the text defines, as in （以下简称“冀东果业”）. They may be any word, so the full name has to
 // be known first.
 
-import { isModelMatch } from '#main/engine/names/matches.ts';
 import { placesOf, SpanIndex, spanContains } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
@@ -14,9 +13,9 @@ import { firstPassing } from '#shared/first-passing.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import { TRADES_ONLY } from '../bounds/org-name-start.ts';
 import { isPrintedWord } from '../dropped/words.ts';
-import { NEVER_SHORT_FORMS } from '../known/org-abbreviations.ts';
+import { NEVER_SHORT_FORMS, standsInOrder } from '../known/org-abbreviations.ts';
 import { ENDS_LIKE_ORGANISATION } from '../known/places-of-firms.ts';
-import { nameMatch, orgMatch } from '../matches.ts';
+import { isModelMatch, nameMatch, orgMatch } from '../matches.ts';
 
 // （以下简称“冀东果业”）, ，英文缩写为LANHO。; 张三，称公司缺钱 quotes him
 const DEFINITION =
@@ -86,10 +85,8 @@ function isGeneric(shortForm: string, fullName = ''): boolean {
 const NO_SHORTENED = /^(?:.|股份|有限|集团|控股|上市)(?:公司|大学|医院|学校|企业)$|[局厅委办署部会]$/;
 /** 青师附中 of 青州师范大学附属中学: its characters in their order, but neither a piece of it nor a word */
 function isShortened(shortForm: string, fullName: string): boolean {
-  let at = 0;
-  for (const character of shortForm) at = fullName.indexOf(character, at) + 1 || Infinity;
   return (
-    at !== Infinity &&
+    standsInOrder(shortForm, fullName) &&
     !fullName.includes(shortForm) &&
     !isDictionaryWord(shortForm) &&
     !NO_SHORTENED.test(shortForm)
