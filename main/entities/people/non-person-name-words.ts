@@ -132,7 +132,7 @@ const ADVERBS: ReadonlySet<string> = new Set(
 );
 
 /** 原告花去医疗费, 受被告蒙骗: verbs that begin with a surname, and stand behind a party as a name would */
-export const ACTS: ReadonlySet<string> = new Set(
+const ACTS: ReadonlySet<string> = new Set(
   words(`
     花去 花掉 花费 花光 花销 花完 花钱 蒙骗 蒙蔽 蒙受 蒙混 蒙冤 宣称 宣读 宣判 支出 支取 支走 支开 支使 安装 安置 安抚 安葬 施压 施救 施暴 查收 查找 查处 查出 申领 申辩
     解约 解雇 解聘 管控 管教 强迫 强占 强拆 强加 强奸 强卖 强抢 谈妥 谈判 计付 计收 关闭 关押 关停 关掉 包庇 包养 包揽 包装 包吃 封存 封堵 封锁 封门 连累 连带
@@ -171,3 +171,6 @@ const NOBODYS_NAMES: ReadonlySet<string> = new Set([
 const NUMBERED_FORM = /^简表[一二三四五六七八九十]$/;
 /** 平台, 采购, 经常: however much the place looks like a person's, the word is no name. */
 export const isNobodysName = (word: string): boolean => NOBODYS_NAMES.has(word) || NUMBERED_FORM.test(word);
+
+/** 权重 behind 总经理： is nobody, but 付清 behind 法定代表人： is. */
+export const isNobodyBehindLabel = (word: string): boolean => isNobodysName(word) && !ACTS.has(word);

@@ -2,7 +2,7 @@
 // The name model knows such places too, but no rare word must depend on that.
 
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
-import { ACTS, isNobodysName } from '#main/entities/people/non-person-name-words.ts';
+import { isNobodyBehindLabel } from '#main/entities/people/non-person-name-words.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isPrintedWord } from '../dropped/words.ts';
@@ -49,8 +49,7 @@ const DENIAL = /^[不未没无]/;
 function isSomebody(name: string): boolean {
   if (isPrintedWord(name) || INSTITUTION.test(name) || DENIAL.test(name)) return false;
   if (/[·•]/.test(name)) return true;
-  // 付清 is what somebody does elsewhere, and here who he is; 权重 is neither.
-  if (isNobodysName(name) && !ACTS.has(name)) return false;
+  if (isNobodyBehindLabel(name)) return false;
   const surname = matchSurname(name, 'full');
   return surname !== undefined && surname !== name && name.length - surname.length < 3;
 }

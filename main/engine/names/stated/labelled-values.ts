@@ -8,7 +8,7 @@ import { isWrongInField, typeInField } from '#main/entities/fields/field-values.
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { type LabelledField, labelledFields } from '#main/entities/fields/labelled-fields.ts';
 import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
-import { ACTS, isNobodysName } from '#main/entities/people/non-person-name-words.ts';
+import { isNobodyBehindLabel } from '#main/entities/people/non-person-name-words.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
@@ -140,8 +140,7 @@ export function* settleLabelledValues(
         if (field === '姓名' && found.length === 0 && original.length > LONGEST_NAME) break;
         continue;
       }
-      // 权重 behind 总经理) is nobody, but 付清 behind 法定代表人 is.
-      if (type === 'name_cn' && isNobodysName(original) && !ACTS.has(original)) continue;
+      if (type === 'name_cn' && isNobodyBehindLabel(original)) continue;
       if (!found.every((match) => isOutdone(text, match, type, span, labelled))) continue;
       for (const part of found) dropped.add(part);
       added.push({

@@ -16,7 +16,11 @@ import {
 import { isPersonNameNoise, isPlausibleNameToken } from '#main/engine/validators/person-name.ts';
 import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
-import { MANNERS, WORDS_FOR_PEOPLE } from '#main/entities/people/non-person-name-words.ts';
+import {
+  isNobodyBehindLabel,
+  MANNERS,
+  WORDS_FOR_PEOPLE,
+} from '#main/entities/people/non-person-name-words.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
@@ -147,11 +151,11 @@ export function nameCollector(text: string) {
   return { found, add };
 }
 
-/**
- * Names that a label or the head of a message announces. The model misses those that are ordinary words.
- * With `guesses` a role in the middle of a sentence announces one too. */
-export function* findLabelledPeople(text: string, guesses = false): LongWork<PIIMatch[]> {
+/** Names that a label, a role in a sentence or the head of a message announces. */
+export function* findLabelledPeople(text: string): LongWork<PIIMatch[]> {
   const { found, add } = nameCollector(text);
+  /** 法定代表人：付清, but not 被告付清 */
+  const labelled = new Set<number>();
   for (const { index, 0: label, groups } of text.matchAll(INTRODUCTION)) {
     const isField = groups!.mark !== undefined;
     // 原告方认为
@@ -168,15 +172,18 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
         MANNERS.has(text.slice(start, end)) &&
         /^(?!诉|[辩供]?称)[\u4e00-\u9fa5]/.test(text.slice(end, end + 2));
       const isGlued = start === index + label.length && isNameAlone(text, start, end);
-      if (isField || isGlued || (!isManner && (guesses || SPEAKS.test(text.slice(end, end + 3)))))
-        add(start, end, 'role_line');
+      if (isField || isGlued || !isManner) add(start, end, 'role_line');
+      if (/[：:]/.test(label)) labelled.add(start);
     }
     yield;
   }
   for (const { index, 0: label } of text.matchAll(FIELD)) {
     const isQuoted = /["“]$/.test(label);
     for (const { start, end } of readNames(text, index + label.length, true))
-      if (!isQuoted || !isSpeech(text.slice(start, end))) add(start, end, 'role_line');
+      if (!isQuoted || !isSpeech(text.slice(start, end))) {
+        add(start, end, 'role_line');
+        labelled.add(start);
+      }
     yield;
   }
   for (const { 0: nickname, groups, indices } of text.matchAll(NICKNAME)) {
@@ -224,10 +231,9 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
   }
   for (const [start, end] of findMessageSenders(text)) add(start, end, 'transcript_strong_name');
   for (const [start, end] of findSpeakers(text)) add(start, end, 'transcript_strong_name');
-  const speaks = ({ position: { end } }: PIIMatch) => SPEAKS.test(text.slice(end, end + 3));
-  return [...found.values()]
-    .filter((match) => guesses || isBounded(match) || speaks(match) || match.meta.source !== 'role_line')
-    .map((match) => (isBounded(match) && match.meta.source === 'role_line' ? asIntroduced(match) : match));
+  const isIntroduced = (match: PIIMatch) =>
+    isBounded(match) && labelled.has(match.position.start) && !isNobodyBehindLabel(match.original);
+  return [...found.values()].map((match) => (isIntroduced(match) ? asIntroduced(match) : match));
 }
 
 /** 欧阳晓舟; in a longer one, the rest of the sentence may stand. */

@@ -64,8 +64,7 @@ const RELATIVE_WITHOUT_SURNAME =
 /** With those whom a label announces. */
 export function* findNamedPeople(text: string): LongWork<PIIMatch[]> {
   const { found, add } = nameCollector(text);
-  for (const { position, meta } of yield* findLabelledPeople(text, true))
-    add(position.start, position.end, meta.source!);
+  for (const match of yield* findLabelledPeople(text)) found.set(match.position.start, match);
   for (const { index } of text.matchAll(COMPOUND_SURNAME)) {
     const end = personNameEnd(text, index);
     if (end !== undefined && end - index > 2 && isName(text.slice(index, end))) add(index, end, 'role_line');
