@@ -18,7 +18,7 @@ import { settleLabelledValues } from './stated/labelled-values.ts';
 import { findLatinPeople } from './stated/latin-people.ts';
 import { findLegalForms } from './stated/legal-forms.ts';
 import { findShareCodes } from './stated/share-codes.ts';
-import { spokenWordTest, withoutSpokenWords } from './stated/spoken-answers.ts';
+import { spokenWordTest } from './stated/spoken-answers.ts';
 
 /** How names are found in the text itself. */
 export interface NameFinders {
@@ -82,7 +82,9 @@ export function* statedNamesWork(
   yield;
   const isSpoken = spokenWordTest(text);
   const people = find.people(text);
-  const labelled = withoutSpokenWords(Array.isArray(people) ? people : yield* people, isSpoken);
+  const labelled = (Array.isArray(people) ? people : yield* people).filter(
+    ({ position }) => !isSpoken(position),
+  );
   yield;
   return {
     organisations: withOrigins('findLegalForms', [], organisations),

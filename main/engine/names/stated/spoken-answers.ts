@@ -2,9 +2,8 @@
 // holds a name.
 
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
-import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
-import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { isMadeOfWords } from '../plausible-names.ts';
 
 /** 申请人代理律师李四：清楚。 */
@@ -38,13 +37,3 @@ export function spokenWordTest(text: string): (span: TextSpan) => boolean {
 const isEverydayWord = (word: string): boolean =>
   /^[\u4e00-\u9fa5]+$/.test(word) &&
   (isDictionaryWord(word) || matchSurname(word) === undefined || isMadeOfWords(word));
-
-export function withoutSpokenWords(
-  matches: readonly PIIMatch[],
-  isSpoken: (span: TextSpan) => boolean,
-): PIIMatch[] {
-  return matches.filter(
-    (match) =>
-      match.type !== 'name_cn' || isForcedFinding(match) || isSureFinding(match) || !isSpoken(match.position),
-  );
-}
