@@ -7,22 +7,24 @@ import { nameStart } from '../bounds/org-name-start.ts';
 import { isWordOfNoName } from '../dropped/words.ts';
 import { orgMatch } from '../matches.ts';
 
-const wrapped = (name: string) => [...name].join('\\n?');
+/** A line of a PDF may end inside a name. */
+export const wrapped = (name: string) => [...name].join('\\n?');
+export const PARTNERSHIP = `[（(]\\n?(?:${['有限合伙', '普通合伙', '特殊普通合伙'].map(wrapped).join('|')})\\n?[）)]`;
 const BRANCH = '(?:分公司|支公司|分行|支行|营业部)';
 const LEGAL_FORM = new RegExp(
-  `(?:${['有限责任公司', '有限公司', '律师事务所', '会计师事务所'].map(wrapped).join('|')}|[（(]\\n?(?:${['有限合伙', '普通合伙', '特殊普通合伙'].map(wrapped).join('|')})\\n?[）)])` +
+  `(?:${['有限责任公司', '有限公司', '律师事务所', '会计师事务所'].map(wrapped).join('|')}|${PARTNERSHIP})` +
     `(?:(?![与和及向在由的、])[\\u4e00-\\u9fa5]{1,12}?${BRANCH})?`,
   'g',
 );
 const CHARACTER = '[\\u4e00-\\u9fa5A-Za-z0-9（）()·&]';
 /** Only a full line is broken inside a name; a short one ends with it. */
-const STEM = new RegExp(`(?:${CHARACTER}|(?<=[^\\n]{18}[\\u4e00-\\u9fa5])\\n(?=[\\u4e00-\\u9fa5]))+$`);
-const LONGEST_STEM = 40;
+export const STEM = new RegExp(`(?:${CHARACTER}|(?<=[^\\n]{18}[\\u4e00-\\u9fa5])\\n(?=[\\u4e00-\\u9fa5]))+$`);
+export const LONGEST_STEM = 40;
 /** 业有限公司, behind the end of a line */
 const SHORTEST_NAME = 5;
 
 // Orchid Testing & Research Co., Ltd., Lanfeng (Hangzhou) Trading Co., Ltd., ZHEJIANG HAINACHUAN LAW FIRM
-const LATIN_COMPANY =
+export const LATIN_COMPANY =
   /(?<![A-Za-z])(?:[A-Z][A-Za-z&'-]{0,30}[ ,]{1,2}(?:& )?(?:[（(][A-Z][A-Za-z]{1,20}[）)](?:[ ,]{1,2}|\n))?){1,7}(?:Limited|LIMITED|(?:P(?:te|TE)\.? )?L(?:td|TD)\.?|LLC|LLP|GmbH|Inc\.?|INC\.?|Corporation|CORPORATION|Corp\.?|C[oO]\.?,? ?L(?:td|TD)\.?|PLC|S\.A\.|B\.V\.|Law (?:Firm|Offices?)|LAW (?:FIRM|OFFICES?))(?![A-Za-z])/g;
 
 const CLAUSE_NUMBER = /^[（(][\d一二三四五六七八九十]{1,3}[）)]/;
@@ -30,7 +32,7 @@ const CLAUSE_NUMBER = /^[（(][\d一二三四五六七八九十]{1,3}[）)]/;
 const WHICH = /^(?:[一几两多]家|了|[某该本])/;
 
 const countOf = (text: string, brackets: RegExp): number => text.match(brackets)?.length ?? 0;
-const isUnbalanced = (name: string): boolean => countOf(name, /[（(]/g) !== countOf(name, /[）)]/g);
+export const isUnbalanced = (name: string): boolean => countOf(name, /[（(]/g) !== countOf(name, /[）)]/g);
 
 export function findLegalForms(text: string): PIIMatch[] {
   const found: PIIMatch[] = [];

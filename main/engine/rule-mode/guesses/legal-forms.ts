@@ -4,6 +4,14 @@
 import { nameStart } from '#main/engine/names/bounds/org-name-start.ts';
 import { orgMatch } from '#main/engine/names/matches.ts';
 import { isProperName } from '#main/engine/names/plausible-names.ts';
+import {
+  isUnbalanced,
+  LATIN_COMPANY,
+  LONGEST_STEM,
+  PARTNERSHIP,
+  STEM,
+  wrapped,
+} from '#main/engine/names/stated/legal-forms.ts';
 import { BANKS } from '#main/engine/validators/bank-name.ts';
 import { isOrgFragment } from '#main/entities/organisations/org-name-validation.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
@@ -13,10 +21,6 @@ import { withoutSpace } from '#shared/without-space.ts';
 // ---- Full names
 
 const BRANCH = '(?:分公司|支公司|中支|分行|支行|分社|支社|营业部|营业所|营业室|分理处|储蓄所|信用社)';
-const CHARACTER = '[\\u4e00-\\u9fa5A-Za-z0-9（）()·&]';
-/** A line of a PDF may end inside a name. */
-const wrapped = (name: string) => [...name].join('\\n?');
-const PARTNERSHIP = `[（(]\\n?(?:${['有限合伙', '普通合伙', '特殊普通合伙'].map(wrapped).join('|')})\\n?[）)]`;
 const LEGAL_FORM = new RegExp(
   `(?:${[
     wrapped('有限责任公司'),
@@ -33,9 +37,6 @@ const LEGAL_FORM = new RegExp(
   )})(?:${PARTNERSHIP})?(?:(?:(?![与和及向在由的、])[\\u4e00-\\u9fa5]){0,14}?\\n?(?:(?![与和及向在由的、])[\\u4e00-\\u9fa5]){0,8}?${BRANCH}(?:营业部|营业室)?)?`,
   'g',
 );
-export const LONGEST_STEM = 40;
-/** Only a full line is broken inside a name; a short one ends with it. */
-export const STEM = new RegExp(`(?:${CHARACTER}|(?<=[^\\n]{18}[\\u4e00-\\u9fa5])\\n(?=[\\u4e00-\\u9fa5]))+$`);
 const BRANCH_END = new RegExp(`${BRANCH}$`);
 const BANK = /^(?:银行|农商行|信用)/;
 const KNOWN_BANK = new RegExp(BANKS.join('|'));
@@ -45,11 +46,6 @@ const BANK_NAME = new RegExp(
 /** “青州市水质检测服务中心”: marks show both ends of a body whose name is made of common words. */
 const QUOTED_BODY =
   /(?<=[“"「])[\u4e00-\u9fa5]{2,4}[省市县区][\u4e00-\u9fa5]{4,24}(?:中心|研究院|研究所|实验室|协会|学会|商会|联合会|基金会|合作社|医院|学校)(?=[”"」])/g;
-// Orchid Bay Capital Limited, Orchid Testing & Research Co., Ltd., Lanfeng (Hangzhou) Trading Co., Ltd., and
-// ZHEJIANG HAINACHUAN LAW FIRM in the head of a letter
-const LATIN_COMPANY =
-  /(?<![A-Za-z])(?:[A-Z][A-Za-z&'-]{0,30}[ ,]{1,2}(?:& )?(?:[（(][A-Z][A-Za-z]{1,20}[）)](?:[ ,]{1,2}|\n))?){1,7}(?:Limited|LIMITED|(?:P(?:te|TE)\.? )?L(?:td|TD)\.?|LLC|LLP|GmbH|Inc\.?|INC\.?|Corporation|CORPORATION|Corp\.?|C[oO]\.?,? ?L(?:td|TD)\.?|PLC|S\.A\.|B\.V\.|Law (?:Firm|Offices?)|LAW (?:FIRM|OFFICES?))(?![A-Za-z])/g;
-
 /** University of Norva, University of Science and Technology of Norva */
 const LATIN_SCHOOL =
   /(?<![A-Za-z])Universit(?:y of|é de) (?:the )?[A-Z][a-zé]+(?:(?:,| and| of| at| de)? [A-Z][a-zé]+|-[A-Z][a-z]+){0,4}(?![A-Za-z])/g;
@@ -142,8 +138,4 @@ function isLocalBank(text: string, name: string, end: number): boolean {
     !/^(?:[账帐卡流转存柜]|客户)/.test(text.slice(end, end + 2)) &&
     isProperName(name.slice(0, -2))
   );
-}
-
-export function isUnbalanced(name: string): boolean {
-  return (name.match(/[（(]/g)?.length ?? 0) !== (name.match(/[）)]/g)?.length ?? 0);
 }
