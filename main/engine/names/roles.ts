@@ -22,22 +22,12 @@ export const TITLES: readonly string[] = words(`
   法官 审判员 审判长 陪审员 书记员 检察官 检察员 仲裁员 调解员 公证员 警官 警员 律师 老师 教练 教授 博士 医生 大夫 医师 护士
   师傅 老板娘 老板 先生 女士 小姐 太太 同志 同学 阿姨 叔叔 大爷 大妈 大姐 大哥 大叔 大娘 大嫂 奶奶 爷爷 婆婆 姑娘 老爷子 老太太 老汉
 `).sort((a, b) => b.length - a.length);
-const ROLE = ROLES.join('|');
 
 const ANY_PARTY = new RegExp(ROLES.filter((role) => /[人告]$/.test(role)).join('|'), 'g');
-const ROLE_AT_END = new RegExp(`(?:${ROLE})$`);
-const LONGEST_ROLE = 8;
-const HAN = /[\u4e00-\u9fa5]/;
 
 /** Where the last party of a text ends, as in 被告; 0 without one. Other roles also stand in names of companies. */
 export function lastPartyEnd(text: string): number {
   let end = 0;
   for (const { index, 0: party } of text.matchAll(ANY_PARTY)) end = index + party.length;
   return end;
-}
-
-/** Whether a role, a mark or nothing stands before a place, so that a name may begin there. */
-export function mayBeginName(text: string, start: number): boolean {
-  const before = text.slice(Math.max(0, start - LONGEST_ROLE), start);
-  return !HAN.test(before.at(-1) ?? '') || ROLE_AT_END.test(before);
 }

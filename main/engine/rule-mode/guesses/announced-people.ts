@@ -4,8 +4,8 @@
 
 import { isPrintedWord } from '#main/engine/names/dropped/words.ts';
 import { asIntroduced, CONFIDENCE, nameMatch } from '#main/engine/names/matches.ts';
-import { isMadeOfWords, isName, SENTENCE_SURNAMES } from '#main/engine/names/plausible-names.ts';
-import { mayBeginName, ROLES, TITLES } from '#main/engine/names/roles.ts';
+import { isMadeOfWords, SENTENCE_SURNAMES } from '#main/engine/names/plausible-names.ts';
+import { ROLES, TITLES } from '#main/engine/names/roles.ts';
 import {
   beginsNextLine,
   dottedNameEnd,
@@ -27,6 +27,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { pushToMultimap } from '#shared/group-by.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { LongWork } from '#shared/long-work.ts';
+import { isName, mayBeginName } from './name-shapes.ts';
 
 const LONGEST_LIST = 200;
 

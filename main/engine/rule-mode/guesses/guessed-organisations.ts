@@ -2,7 +2,6 @@
 
 import { BEGINS_WITH_REGION, nameStart } from '#main/engine/names/bounds/org-name-start.ts';
 import { orgMatch } from '#main/engine/names/matches.ts';
-import { isProperName } from '#main/engine/names/plausible-names.ts';
 import { isUnbalanced, LONGEST_STEM, STEM } from '#main/engine/names/stated/legal-forms.ts';
 import { placesOf, type SpanIndex } from '#main/engine/text/span-index.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
@@ -10,6 +9,7 @@ import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import { findLegalForms, NO_NAME } from './legal-forms.ts';
+import { isProperName } from './name-shapes.ts';
 import { findShops } from './shops.ts';
 
 const OTHER_ENDING =

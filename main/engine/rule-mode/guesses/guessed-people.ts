@@ -1,8 +1,8 @@
 // People whom only the sentence around them shows: 向官小丽转账, 兰若琳律师, 我妹金花.
 
 import { CONFIDENCE, nameMatch } from '#main/engine/names/matches.ts';
-import { isMadeOfWords, isName, SENTENCE_SURNAMES } from '#main/engine/names/plausible-names.ts';
-import { mayBeginName, ROLES } from '#main/engine/names/roles.ts';
+import { isMadeOfWords, SENTENCE_SURNAMES } from '#main/engine/names/plausible-names.ts';
+import { ROLES } from '#main/engine/names/roles.ts';
 import {
   findLabelledPeople,
   findShorterNames,
@@ -15,6 +15,7 @@ import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-wor
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
+import { isName, mayBeginName } from './name-shapes.ts';
 
 // 由瞿麦、占必成、易建签收
 const NAME_LIST = /(?<=、)[\u4e00-\u9fa5]{2,4}(?=、)/g;

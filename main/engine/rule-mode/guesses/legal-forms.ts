@@ -3,7 +3,6 @@
 
 import { nameStart } from '#main/engine/names/bounds/org-name-start.ts';
 import { orgMatch } from '#main/engine/names/matches.ts';
-import { isProperName } from '#main/engine/names/plausible-names.ts';
 import {
   isUnbalanced,
   LATIN_COMPANY,
@@ -17,6 +16,7 @@ import { isOrgFragment } from '#main/entities/organisations/org-name-validation.
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { withoutSpace } from '#shared/without-space.ts';
+import { isProperName } from './name-shapes.ts';
 
 // ---- Full names
 

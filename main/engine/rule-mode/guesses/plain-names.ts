@@ -2,12 +2,12 @@
 // make no word, and words begin and end around them.
 
 import { nameMatch } from '#main/engine/names/matches.ts';
-import { isName } from '#main/engine/names/plausible-names.ts';
 import { personNameEnd } from '#main/engine/validators/name-span.ts';
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
+import { isName } from './name-shapes.ts';
 
 const CONFIDENCE = 0.86;
 const WINDOW = 10;

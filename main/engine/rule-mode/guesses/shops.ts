@@ -4,10 +4,10 @@
 import { nameStart } from '#main/engine/names/bounds/org-name-start.ts';
 import { isFamiliarName } from '#main/engine/names/known/given-names.ts';
 import { orgMatch } from '#main/engine/names/matches.ts';
-import { isProperName } from '#main/engine/names/plausible-names.ts';
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { isProperName } from './name-shapes.ts';
 
 /** A shop is often called by its owner or by two characters of luck: 小伍修理铺, 金桥沙场. */
 const SHOP =
