@@ -140,7 +140,7 @@ export function maskNameAfterFirst(name: string): string {
 }
 
 /** 优秀班 */
-export const isSchoolClass = (name: string): boolean =>
+const isSchoolClass = (name: string): boolean =>
   /^[\u4e00-\u9fa5]{2}班$/.test(name) && isDictionaryWord(name.slice(0, 2));
 
 export function isPersonNameNoise(text: string): boolean {

@@ -290,7 +290,7 @@ export function buildOcrNormIndexMap(line: string): { norm: string; map: number[
   return { norm, map };
 }
 
-export function toEmailOcrKey(text?: string | null): string {
+function toEmailOcrKey(text?: string | null): string {
   return upperCaseInPlace(text ?? '')
     .replace(/[OＯ〇○]/g, '0')
     .replace(/[IL]/g, '1');

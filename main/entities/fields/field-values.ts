@@ -109,7 +109,7 @@ const ENGLISH_LABEL =
 export const isEnglishLabel: ValueTest = (text) => ENGLISH_LABEL.test(text);
 
 /** Grace, under 英文名 */
-export const isFirstName: ValueTest = (text) => FIRST_NAME.test(text) && !isEnglishLabel(text);
+const isFirstName: ValueTest = (text) => FIRST_NAME.test(text) && !isEnglishLabel(text);
 
 /** C++开发, MySQL数据库工程师 */
 const IS_JOB = /(?:开发|工程师|管理员|程序员|架构师|设计师?|运维|测试|专家)$/;
@@ -285,7 +285,7 @@ function isNameAlone(text: string): boolean {
 
 /** OLMERA WALNUT HM: how goods are called, and people only as LIN XIAOZHOU */
 const CAPITALS = /^[A-Z][A-Z\d\s.-]+$/;
-export const isInCapitals: ValueTest = (text) => CAPITALS.test(text) && !isPinyinName(text);
+const isInCapitals: ValueTest = (text) => CAPITALS.test(text) && !isPinyinName(text);
 
 /** 3,204,118.50 behind 存货 is what the goods are worth, and no goods are called so. */
 const WRITTEN_AS_SUM = /\d,\d{3}\.\d\d\)?$/;

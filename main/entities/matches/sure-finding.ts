@@ -22,7 +22,7 @@ export function isSureFinding(match: PIIMatch): boolean {
 }
 
 /** A person called 章程, whom the text or the user introduces as one: lists of words that are no names don't count. */
-export function isIntroducedPerson(match: PIIMatch): boolean {
+function isIntroducedPerson(match: PIIMatch): boolean {
   const { type, meta } = match;
   return type === 'name_cn' && (isForcedFinding(match) || meta?.ner?.introduced === true);
 }

@@ -13,7 +13,7 @@ const HAN = /[\u4e00-\u9fa5]/;
 const REACH = 10;
 
 /** What only people do, also where the word in front may tell how something is done. */
-export const PLAIN_ACTS =
+const PLAIN_ACTS =
   '[辩诉供]称|表示(?![法为成])|回[复答忆]|汇报|反映|陈述|供述|承认|否认|告诉|作证|[到出]庭|[到在]场|签[字名收]|盖章|经手|垫付|保管|复核|道歉|报警|去世';
 
 /** What only a person does, says or owns. Behind a name, hardly ever behind the same word. */

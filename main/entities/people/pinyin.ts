@@ -23,7 +23,7 @@ export function initialsOfSyllables(text: string, most = MOST_SYLLABLES): string
   return found;
 }
 
-export const isPinyinPlace = (text: string): boolean => PLACE.test(text);
+const isPinyinPlace = (text: string): boolean => PLACE.test(text);
 
 export function isPinyinName(name: string): boolean {
   const parts = name.split(/[ ,]+|(?<=[a-z])(?=[A-Z])/);

@@ -18,7 +18,7 @@ const WORD_WITH_LEAD =
   /^[于经应向时从](?:总公司|某(?:些|项|日(?![常前夜])|地(?!址)|类(?!似)|种(?![植田地菜花树粮])))/;
 
 /** Whether what looks like a name ends inside the next word. */
-export function endsInsideWord(text: string, { start, end }: TextSpan): boolean {
+function endsInsideWord(text: string, { start, end }: TextSpan): boolean {
   const around = text.slice(start, end + 2);
   return end - start === 2 && (TOTAL_BEHIND.test(around) || WORD_WITH_LEAD.test(around));
 }
@@ -64,7 +64,7 @@ function mostlyMeansPerson(text: string, places: readonly TextSpan[]): boolean {
 const FEWEST_SHOWN = { alone: 2, besideWords: 3 };
 
 /** 泰山哭了, 通知泰山的爷爷, 踢了泰山: most of what the text tells of the word is true of a person alone. */
-export function tellsOfPerson(text: string, places: readonly TextSpan[]): boolean {
+function tellsOfPerson(text: string, places: readonly TextSpan[]): boolean {
   // 平台 and 家属 act like people and are nobody's name.
   if (places.length === 0 || isNobodysName(text.slice(places[0].start, places[0].end))) return false;
   const count = countMeanings(text, places);

@@ -7,7 +7,7 @@ const ORG_SUFFIX =
 const QUOTES_AROUND = /^["'“”‘’「『]+|["'“”‘’」』]+$/g;
 const SHORTEST_NAME = 4;
 /** 深圳市云帆智联科技有限公司 is the name that a register holds; 工商银行 is only what everybody calls it. */
-export const SHORTEST_REGISTERED = 7;
+const SHORTEST_REGISTERED = 7;
 
 /** A name as names are compared, without the quotation marks around it. */
 export function unquotedName(text: string): string {

@@ -93,7 +93,7 @@ function startOfNumber(text: string, start: number): number {
   );
 }
 
-export function withSpan(text: string, match: PIIMatch, { start, end }: TextSpan): PIIMatch {
+function withSpan(text: string, match: PIIMatch, { start, end }: TextSpan): PIIMatch {
   if (start === match.position.start && end === match.position.end) return match;
   const original = text.slice(start, end);
   return { ...match, original, masked: maskAddressByRegion(original), position: { start, end } };

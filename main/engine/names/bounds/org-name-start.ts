@@ -7,7 +7,7 @@ import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { lastPartyEnd } from '../roles.ts';
 
 /** Behind one of these words a name may begin; none of them stands in one. */
-export const WORDS_BEFORE: ReadonlySet<string> = new Set(
+const WORDS_BEFORE: ReadonlySet<string> = new Set(
   words(`
     的 与 和 及 向 对 在 于 被 把 由 给 让 将 已 是 系 为 从 到 但 或 至 经 因 以 并 就 该 此 致 诉 称 按 按照 依照 参照 找 住 有 去 了 到了 打到 叫 名叫 机构 现 尚欠 款项
     投诉 举报 查处 已经 作为 委托 接受 指派 起诉 通过 经过 支付 付给 支付给 汇入 转入 转账 存入 收到 签订 就读 就读于 入住 前往 位于 关于 根据 属于 以及 或者 判令 责令 要求

@@ -44,7 +44,7 @@ export function isFamiliarName(text: string, surnames: SurnameMode = 'conservati
 }
 
 /** 小梅 is a word of the dictionary, and nothing but a name. */
-export function isOnlyName(given: string): boolean {
+function isOnlyName(given: string): boolean {
   return (
     !isDictionaryWord(given) ||
     isFamiliarName(given) ||

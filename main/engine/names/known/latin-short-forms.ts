@@ -23,7 +23,7 @@ const COMMON =
   /^(?:China|Beijing|Shanghai|Shenzhen|Guangzhou|Hangzhou|Qingdao|Suzhou|Ningbo|Xiamen|Chengdu|Tianjin|Nanjing|Wuhan|Dalian|Shenyang|Harbin|Jinan|Zhengzhou|Changsha|Fuzhou|Kunming|Hefei|Wuxi|Nantong|Dongguan|Foshan|Zhuhai|Wenzhou|Yantai|Hong|Kong|Taiwan|Singapore|Asia|Pacific|Europe|America|National|International|United|General|First|Global|Bank|Capital|Investments?|Trading|Technology|Industrial|North|South|East|West|Great|Golden|Royal|Managing|Director|Party)$/i;
 
 /** Names of some people that texts hold as words, too: May 2023, Mark 一下, Spring 框架 */
-export const ALSO_WORDS: ReadonlySet<string> = new Set(
+const ALSO_WORDS: ReadonlySet<string> = new Set(
   words(`
     may will mark spring summer autumn april june july august rose grace hope faith joy bill frank grant jack art chase crystal amber ruby
     ivy lily daisy iris olive rich pat sue drew max min page chip dean king prince victor sky sunny lucky angel penny pearl ray rob nick

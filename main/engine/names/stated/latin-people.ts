@@ -114,7 +114,7 @@ const NO_LOG_IN =
 const NO_NAME =
   /\b(?:Mr|Mrs|Ms|Miss|Dr|Sirs?|Madam|All|Everyone|Team|Customers?|Clients?|Colleagues?|Friends?|Partners?|Suppliers?|Guests?|Users?|Members?|Students?|Parents?|Applicants?|Candidates?|Editors?|Professors?|Reviewers?|Authors?|Valued|Leaders?|Managers?|Director|Engineer|Buyer|Seller|Party|Company|Name|Address|Signature|Stamp|Seal|Date|Tele?|Telefon|Telephone|Mob|Handphone|Phone|Mobile|Cell|Call|Hotline|Wechat|Whatsapp|Email|Mail|Fax|Bank|Department|Finance|Legal|Marketing|Purchasing|Board|Committee|Alipay|Office|Sales|Service|Support|Trading|Group|Limited|Factory|Store|Shop|University|School|Person|Contact|Information|Number|No|Title|Signed|Prepared|China|Shanghai|Beijing|Hong|Boss|Administrator|Server|Web|App|Data|Master|Slave|Host|Vend[eo]r|Agent|System|Google|Apple|Amazon|Facebook|Microsoft|Intel|Tesla|Gateway|Controller|the|and|or|of|is|in|on|to|you|world|unknown|anonymous|imaging|chest|pacs|who|has|was|for|with|will|shall|may|by|name|office|word|excel|sql|access|project|visio|dos|teams|windows|server|paint)\b/i;
 
-export const isNoLatinName = (name: string): boolean =>
+const isNoLatinName = (name: string): boolean =>
   NO_NAME.test(name) ||
   ENDS_LIKE_ORGANISATION.test(name) ||
   LEGAL_ENDING.test(` ${name}`) ||

@@ -38,7 +38,7 @@ const INTRODUCTION = new RegExp(
 );
 
 // 实到董事5人：, 主持人：, 董事签字：, 记录人：`
-export const FIELD =
+const FIELD =
   /(?:[甲乙丙丁]方|[供需买卖]方|供货[方商]|经销商|[发承]包方|[委受]托方|[转受]让方|[出承]租方|[\u4e00-\u9fa5]人|[\u4e00-\u9fa5]员|\d人|姓名|户名|签名|签字|签章|签收|抄送|报送|代表|经手|复核|律师|[参到与]会|[出列缺]席|[到在]场|请假|主持|记录|(?<![\u4e00-\u9fa5])[报送抄])(?:[（(][^（）()\n]{1,12}[）)])?[：:]\s{0,8}(?:`|["“](?=[\u4e00-\u9fa5]{2,4}["”]))?/g;
 
 // 绰号“税老幺”, 外号叫大炮的
@@ -351,7 +351,7 @@ function nameEndAt(text: string, start: number, isField: boolean): number | unde
 const DENIAL = /^[不未没无]/;
 
 /** 设计院, 物业: who else attends beside people that are named */
-export const INSTITUTION = /(?:[院所部局处司厂校]|物业|社区|单位|政府|银行)$/;
+const INSTITUTION = /(?:[院所部局处司厂校]|物业|社区|单位|政府|银行)$/;
 
 /** 向本院, 经传票, 平时: only a name where nothing follows. */
 function mayBeSentence(text: string): boolean {
