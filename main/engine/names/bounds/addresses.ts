@@ -1,13 +1,13 @@
 // Where an address begins and ends. Rules and the model take a verb along in front of it, break off in the middle of its
 // last word, or read the name of a company as a place.
 
-import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { settleAddressEnd } from '#main/engine/validators/address-end.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES, REGIONS } from '#shared/entities/region-names.ts';
 import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
+import { indexOrgSpans } from '../known/org-consistency.ts';
 
 // 窜至东坡区湖滨路: a place follows the word, which is no part of it
 const LEAD =
@@ -49,8 +49,7 @@ export function endBeforeLabel(text: string, { start, end }: TextSpan): number {
 }
 
 export function settleAddresses(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const organisations = new SpanIndex<TextSpan>();
-  for (const { type, position } of matches) if (type === 'org_name') organisations.add(position, position);
+  const organisations = indexOrgSpans(matches);
   return matches.flatMap((match) => {
     if (match.type !== 'address') return [match];
     const end = endBeforeLabel(text, match.position);

@@ -5,6 +5,7 @@ import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import { nameMatch } from '../matches.ts';
+import { indexOrgSpans } from './org-consistency.ts';
 
 const MIN_SEED_CONFIDENCE = 0.85;
 
@@ -55,8 +56,7 @@ export function propagateNameConsistency(matches: PIIMatch[], text: string): PII
   }
 
   const names = indexNames(matches);
-  const orgs = new SpanIndex();
-  for (const { type, position } of matches) if (type === 'org_name') orgs.add(position, position);
+  const orgs = indexOrgSpans(matches);
   const occurrences = findPatternMatches(text, [...seeds.keys()]);
   for (const [name, seed] of seeds) {
     const places = occurrences.get(name) ?? [];
