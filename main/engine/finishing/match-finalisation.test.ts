@@ -6,7 +6,6 @@ import {
   mapNormalizedMatchesToRawText,
   trimPhoneMatchesToNumber,
 } from './match-finalisation.ts';
-import { withFinalMask } from './match-masks.ts';
 import { applyDesensitization, isLikelyCorruptHiddenPdfText } from './text-masking.ts';
 
 function match(type: string, original: string, start = 0, rest: Partial<PIIMatch> = {}): PIIMatch {
@@ -31,18 +30,6 @@ test('identity-card fields are no addresses unless a label says so', () => {
   expect(dropAddressMatchesWithIdFieldKeywords([match('address', '出生于广东省'), labelled])).toEqual([
     labelled,
   ]);
-});
-
-test.each([
-  // Beside a home address, and in a table
-  ['id_card', '110101199003071233', '*'.repeat(18), '*'.repeat(18)],
-  ['bank_card', '6222021234567890', '****', '****'],
-  ['bank_card', '6222021234567890', '622202****567890', '6222****7890'],
-  ['mobile', '13800138000', '', '138****8000'],
-  // It has to follow the bounds of the name.
-  ['name_cn', '张建国', '***', '张**'],
-])('the final mask of the %s %s that was %s is %s', (type, original, masked, expected) => {
-  expect(withFinalMask(match(type, original, 0, { masked })).masked).toBe(expected);
 });
 
 test('a phone match is the number alone', () => {

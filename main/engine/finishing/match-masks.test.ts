@@ -5,8 +5,16 @@ import { maskFinally } from '../detection-order.ts';
 import type { StageRun } from '../stages.ts';
 import { maskMainChainEntity, withFinalMask } from './match-masks.ts';
 
-test('a name has the same mask in a table as in the text', () => {
-  expect(withFinalMask({ ...matchAt('name_cn', '张建国', 4), masked: '***' }).masked).toBe('张**');
+test.each([
+  // Beside a home address, and in a table
+  ['id_card', '110101199003071233', '*'.repeat(18), '*'.repeat(18)],
+  ['bank_card', '6222021234567890', '****', '****'],
+  ['bank_card', '6222021234567890', '622202****567890', '6222****7890'],
+  ['mobile', '13800138000', '', '138****8000'],
+  // It has to follow the bounds of the name.
+  ['name_cn', '张建国', '***', '张**'],
+])('the final mask of the %s %s that was %s is %s', (type, original, masked, expected) => {
+  expect(withFinalMask({ ...matchAt(type, original, 0), masked }).masked).toBe(expected);
 });
 
 test('a given name that stands alone is masked whole', () => {

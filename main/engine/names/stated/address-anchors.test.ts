@@ -23,14 +23,8 @@ test('the exact address of a cell outlives a longer one around it, and nothing i
   ]);
 });
 
-test.each([['青州市海州区平房乡云岭村|', '居住']])(
-  'the address %s says no more than where it is',
-  (marked, behind) => {
-    const [address, house] = marked.split('|');
-    const found = applyAddressLabelAnchors(
-      [matchAt('address', address + house, 1)],
-      `在${address}${house}${behind}`,
-    );
-    expect(textsOf(found)).toEqual([address]);
-  },
-);
+test('an address ends with its place', () => {
+  const address = '青州市海州区平房乡云岭村';
+  const found = applyAddressLabelAnchors([matchAt('address', address, 1)], `在${address}居住`);
+  expect(textsOf(found)).toEqual([address]);
+});
