@@ -55,7 +55,7 @@ export async function detectOne(run: DetectionRun): Promise<PIIMatch[]> {
         return reader.takeProgress(item, event);
       }),
     ),
-    onPageProcessed((_, event) => hear(event, () => reader.takePage?.(item, event) ?? null)),
+    onPageProcessed((_, event) => hear(event, () => reader.takePage(item, event))),
   ];
   try {
     const result = await detectOnly(request, signal);

@@ -12,10 +12,11 @@ import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
 import { fileKindOf } from '#shared/file-kinds.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
-import { type BatchItem, isSpreadsheet } from '../documents/batch-item.ts';
+import type { BatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { CHOICE_IDS, knownChoiceIds } from '../documents/entity-choices.ts';
 import { type AiDetectionSettings, useAiJob } from '../job/ai-job.ts';
+import { kindOf } from '../kinds/document-kinds.ts';
 import {
   nameWithExempted,
   scopeSummary,
@@ -127,7 +128,7 @@ export async function prepareJobSettings(item: BatchItem): Promise<void> {
   const job = findAiJobDocument(item);
   const options = job?.redactionOptions;
   if (!job || !options) return;
-  if (!routed.has(item) && options.documentType !== 'auto' && !isSpreadsheet(item))
+  if (!routed.has(item) && options.documentType !== 'auto' && kindOf(item).usualRoute)
     item.selectedRouteKey = options.documentType;
   routed.add(item);
   if (!aiJobDetectionSettings.has(job.jobId))

@@ -110,7 +110,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
       // A text that the user adds to one document reaches the runs of all that share this id.
       request.sessionId = `session_${session.id}`;
       request.acceptsRulesAlone = !isForAssistant;
-      Object.assign(request, reader.begin?.(item, request));
+      Object.assign(request, reader.begin(item, request));
       if (!request.pageNumbers) item.searchedTypes = null;
       item.detectRequestId = request.requestId;
       item.detectSessionId = request.sessionId;
@@ -148,10 +148,10 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
         if (isWorthAnother) return setStatus(item, 'queued');
         endOcrWait(item, error);
       }
-      if (reader.keepsPartialResult?.(item)) finishPartly(item);
+      if (reader.keepsPartialResult(item)) finishPartly(item);
       else {
         const isShown = isViewable(item) && !isForAssistant;
-        const unread = isShown && reader.unread?.(item);
+        const unread = isShown && reader.unread(item);
         if (unread) finishUnread(item, unread, error);
         else fail(item, error);
       }

@@ -2,11 +2,6 @@
 
 import { defineStore } from 'pinia';
 import { computed, shallowReactive } from 'vue';
-import {
-  buildRecognitionToolbarState,
-  type RecognitionToolbarState,
-  recognitionStageIndex,
-} from '#renderer/review/components/recognition/recognition-state.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { PdfReviewEvents } from '#renderer/review/pages/page-review-contract.ts';
 import type { DocumentReviewProps } from '#renderer/views/document-review/review-contract.ts';
@@ -64,28 +59,16 @@ export const useSupplements = defineStore('workbench-supplements', () => {
     for (const item of items) justCompleted.delete(item);
   });
 
-  function recognitionOf(item: BatchItem): RecognitionToolbarState | null {
-    const ownState = textKindOf(item).recognitionState;
-    if (ownState) return isBeingDetected(item) || justCompleted.has(item) ? ownState(item) : null;
-    if (isBeingDetected(item)) {
-      const segment = recognitionStageIndex({ fileKind: item.fileKind, stage: item.streamStage });
-      return buildRecognitionToolbarState({ runState: 'running', segment, unit: 'none' });
-    }
-    if (item.detectStatus === 'error')
-      return buildRecognitionToolbarState({ runState: 'failed', unit: 'none' });
-    return justCompleted.has(item)
-      ? buildRecognitionToolbarState({ runState: 'complete', unit: 'none' })
-      : null;
-  }
-
   function viewProps(item: BatchItem): SupplementProps {
     const { count, status, recognized } = item.docxImageScan;
     const present = liveChoicesOf(findingsDraftOf(item)?.entities);
     const addTypeStatus = further.addTypeStatusOf(item);
+    const kind = textKindOf(item);
     return {
-      recognition: recognitionOf(item),
+      // A document whose run has failed is on screen only when it can still be reviewed.
+      recognition: isBeingDetected(item) || justCompleted.has(item) ? kind.recognitionState(item) : null,
       processingBannerText: status === 'running' ? '正在尝试识别图片文字' : item.streamMessage,
-      addTypeOptions: (textKindOf(item).findsVisualTypes ? ENTITY_TYPE_CHOICES : TEXT_TYPE_CHOICES).filter(
+      addTypeOptions: (kind.findsVisualTypes ? ENTITY_TYPE_CHOICES : TEXT_TYPE_CHOICES).filter(
         ({ id }) => !present.has(id) || !scope.searchedTypesOf(item).includes(id),
       ),
       addTypeLoading: addTypeStatus?.kind === 'loading',

@@ -39,9 +39,10 @@ export const useDocuments = defineStore('workbench-documents', () => {
   );
 
   /** Of a single document only the pages of a PDF file are read on where they were left. */
+  const isReadOn = ({ fileKind }: BatchItem) => isBatch.value || fileKind === 'pdf';
   const isBeingRead = (item: BatchItem) =>
     item.docxImageScan.status === 'running' ||
-    ((isBatch.value || item.fileKind === 'pdf') && (item.detectStatus === 'queued' || isBeingDetected(item)));
+    (isReadOn(item) && (item.detectStatus === 'queued' || isBeingDetected(item)));
   const isCostly = computed(
     () =>
       batchItems.value.some(isBeingRead) ||
@@ -111,6 +112,7 @@ export const useDocuments = defineStore('workbench-documents', () => {
     activeBatchItem,
     aiJobId,
     isBatch,
+    isReadOn,
     leftItem,
     isLeftOver,
     isNextReview,

@@ -1,4 +1,4 @@
-// What detection has not looked at in a PDF file, a picture or a spreadsheet, so that a lack of findings there means nothing.
+// What detection has not looked at in a PDF file or a picture, so that a lack of findings there means nothing.
 
 import type { VisualType } from '#bridge/contract/visual-check.ts';
 import { visualIdOfDigest } from '#renderer/review/pages/tools/visual/visual-check-status.ts';
@@ -7,9 +7,8 @@ import { pelno } from '#renderer/shell/back-end.ts';
 import { entityTypeLabel } from '#shared/entities/entity-type.ts';
 import { isTraditional } from '#shared/entities/traditional-script.ts';
 import type { OcrCachePage } from '#shared/ocr-cache-pages.ts';
-import { type BatchItem, pageDraftOf, sheetDraftOf } from './batch-item.ts';
+import { type BatchItem, pageDraftOf } from './batch-item.ts';
 import { type PageReading, unclearPagesOf, unreadPagesOf } from './page-reading.ts';
-import { formatExcelRecognitionProgress } from './recognition-text.ts';
 
 const MARKS: readonly VisualType[] = ['seal', 'signature', 'face', 'qr'];
 
@@ -51,7 +50,8 @@ export function traditionalNoteOf({ fileKind, documentText, ocrImageInfos, pages
   return `${subject}为繁体字，姓名和名称可能识别有误，请人工检查`;
 }
 
-export const lacksSealCheck = ({ pages }: BatchItem): boolean => pages.sealProgress?.status === 'deferred';
+export const lacksSealCheck = ({ pages }: BatchItem): boolean =>
+  pages.sealProgress?.status === 'deferred' || pages.uncheckedVisualTypes.includes('seal');
 
 /** Empty unless the only pages that are left are too large to be searched. */
 export function largePagesNoteOf(item: BatchItem): string {
@@ -59,9 +59,12 @@ export function largePagesNoteOf(item: BatchItem): string {
   return sealProgress ? largePagesNote(sealProgress, totalPages, pageDraftOf(item)?.deletedPageNumbers) : '';
 }
 
-function uncheckedPictureNoteOf({ pages }: BatchItem): string {
-  const names = pages.uncheckedVisualTypes.map((type) => entityTypeLabel(type)).join('、');
-  return names && `${names}自动检查未完成，请以人工检查结果为准`;
+function uncheckedMarksNoteOf(item: BatchItem): string {
+  const largePages = largePagesNoteOf(item);
+  const types = new Set(item.pages.uncheckedVisualTypes);
+  if (lacksSealCheck(item) && !largePages) types.add('seal');
+  const names = MARKS.flatMap((type) => (types.has(type) ? entityTypeLabel(type) : [])).join('、');
+  return [largePages, names && `${names}自动检查未完成，请以人工检查结果为准`].filter(Boolean).join('；');
 }
 
 /**
@@ -118,17 +121,8 @@ export function unreadNoteOf(item: BatchItem): string {
 }
 
 /** Empty when all was looked at. */
-export function uncheckedNoteOf(item: BatchItem): string {
-  return [missingRulesNoteOf(item), onlyRulesNoteOf(item), uncheckedPartNoteOf(item)]
-    .filter(Boolean)
-    .join('；');
-}
-
-function uncheckedPartNoteOf(item: BatchItem): string {
-  const sheet = sheetDraftOf(item);
-  if (sheet?.automaticDetectionIncomplete) return formatExcelRecognitionProgress(sheet);
+export function uncheckedPagesNoteOf(item: BatchItem): string {
   const unread = unreadKeptPagesOf(item).length;
   if (unread > 0) return unreadNoteOf(item) || `仍有 ${unread} 页目标 OCR 未完成；请核对未识别范围`;
-  if (!lacksSealCheck(item)) return uncheckedPictureNoteOf(item) || traditionalNoteOf(item);
-  return largePagesNoteOf(item) || '印章自动检查未完成，请以人工检查结果为准';
+  return uncheckedMarksNoteOf(item) || traditionalNoteOf(item);
 }

@@ -439,7 +439,17 @@ describe('a batch', () => {
       { pages: { ...NOTHING_READ, sealProgress: { status: 'deferred', completedPageNumbers: [] } } },
       '有 1 份文档的印章自动检查未完成',
     ],
-    ['pages that nothing has read', { pages: { ...NOTHING_READ, targetPages: [1] } }, '仅应用已有遮盖'],
+    [
+      'a seal that nobody has searched for in a picture',
+      { fileKind: 'image', pages: { ...NOTHING_READ, uncheckedVisualTypes: ['seal'] } },
+      '有 1 份文档的印章自动检查未完成',
+    ],
+    [
+      'pages that nothing has read',
+      { fileKind: 'pdf', pages: { ...NOTHING_READ, targetPages: [1] } },
+      '仅应用已有遮盖',
+    ],
+    ['rules that could not be read', { missingRulePacks: ['金融'] }, '仅应用已有遮盖'],
     ['names that the model has not looked for', { hasOnlyRules: true }, '仅应用已有遮盖'],
     ['cells that nothing has read', UNREAD_TABLE, '仅应用已有遮盖'],
   ])('opens its dialog only when the user has confirmed %s', async (_, changes, description) => {

@@ -1,6 +1,6 @@
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
-import { type BatchItem, isSpreadsheet, type ReviewDraft } from '../documents/batch-item.ts';
+import type { BatchItem, ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { exportModeFlags } from '../documents/export-modes.ts';
 import { resolveItemProfile } from '../job/profile-in-force.ts';
@@ -12,9 +12,8 @@ export function draftDefaultsFor(item: BatchItem): DraftDefaults {
     isBatch: useDocuments().isBatch,
     inheritsPseudonyms: inheritedPseudonymRegistry.enabled,
   });
-  // In unified mode a text shares its pseudonyms, whatever the profile says.
-  const isOwnChoice = !useProjectModeStore().isUnifiedMode || isSpreadsheet(item);
-  return isOwnChoice || exportModeFlags(defaults.mode).pseudonym
+  // In unified mode all documents share their pseudonyms, whatever the profile says.
+  return !useProjectModeStore().isUnifiedMode || exportModeFlags(defaults.mode).pseudonym
     ? defaults
     : { ...defaults, mode: 'custom_pseudonym' };
 }

@@ -1,23 +1,53 @@
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
+import { listedMarks } from '#renderer/views/sheet-review/draft/marks.ts';
 import { applyExcelExportMode } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import {
   createExcelReviewDraft,
   excelModeSettings,
 } from '#renderer/views/sheet-review/draft/review-draft.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
+import { excelSourceFormat } from '#shared/tables/table-format.ts';
+import { type BatchItem, sheetDraftOf } from '../documents/batch-item.ts';
+import { formatExcelRecognitionProgress } from '../documents/recognition-text.ts';
 import { EXCEL_AUDIT } from './audit/sheets.ts';
 import type { TableKind } from './document-kind.ts';
 import { restoreExcelDocument, storeExcelDocument } from './stored/excel.ts';
+import { outputFormatsOf, setExcelOutputFormat } from './tables/output-format.ts';
 import { recogniseTable } from './tables/recognise-table.ts';
 import { buildTablePlan } from './tables/table-plan.ts';
+
+const isUnread = (item: BatchItem) => sheetDraftOf(item)?.automaticDetectionIncomplete === true;
 
 export const EXCEL: TableKind = {
   label: '表格（XLSX / CSV）',
   extensions: ['.xlsx', '.csv'],
   icon: 'fileText',
+  usualRoute: null,
   recognise: recogniseTable,
   plan: buildTablePlan,
+  modeScope: 'docx',
+  copies: {},
+  asMarkdown: {
+    isChosen: (item) => outputFormatsOf(item).includes('md'),
+    choose: (item, isWanted) =>
+      setExcelOutputFormat(item, isWanted ? 'both' : excelSourceFormat(item.file.name)),
+  },
+
+  uncheckedNote(item) {
+    const draft = sheetDraftOf(item);
+    return draft?.automaticDetectionIncomplete ? formatExcelRecognitionProgress(draft) : '';
+  },
+  // Nothing reads them. The result of an export says how many have left.
+  unreadPictures: () => 0,
+  isUnread,
+  unreadQuestion: async (item) =>
+    isUnread(item)
+      ? {
+          title: '表格未完成自动识别',
+          text: '未识别范围内的敏感内容不会被脱敏。请先继续识别，或确认已经人工审查后再导出。',
+        }
+      : null,
 
   emptyDraft: ({ excelDocument }, { profile, mode }) => ({
     ...createExcelReviewDraft(excelDocument?.book),
@@ -36,6 +66,9 @@ export const EXCEL: TableKind = {
       score: 1,
       meta: {},
     })),
+
+  // In a table every organisation is masked, and a mark on several cells is one.
+  countMarks: (item) => listedMarks(selectedExcelEntities(sheetDraftOf(item)?.entities ?? [])).length,
 
   audit: EXCEL_AUDIT,
 

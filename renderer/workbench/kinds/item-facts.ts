@@ -7,18 +7,10 @@ import {
   orgExemptionContext,
 } from '#renderer/review/model/org-exemption.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { listedMarks } from '#renderer/views/sheet-review/draft/marks.ts';
-import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { isLiveReviewEntity } from '#shared/workspace/finding-origin.ts';
-import {
-  type BatchItem,
-  findingsDraftOf,
-  isBeingDetected,
-  type ReviewDraft,
-  sheetDraftOf,
-} from '../documents/batch-item.ts';
+import { type BatchItem, isBeingDetected, pageDraftOf, type ReviewDraft } from '../documents/batch-item.ts';
 import { baseNameOf } from '../documents/document-names.ts';
-import { uncheckedNoteOf } from '../documents/unchecked-parts.ts';
+import { missingRulesNoteOf, onlyRulesNoteOf } from '../documents/unchecked-parts.ts';
 import { useOrgExemptions } from '../job/org-exemptions.ts';
 import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { DOCUMENT_KINDS, kindOf } from './document-kinds.ts';
@@ -30,21 +22,19 @@ const countByList = new WeakMap<readonly object[], { count: number; settings: re
 export function getItemEntities(item: BatchItem): ReviewEntity[] {
   const draft = item.reviewDraft;
   if (!draft) return [];
-  const listed =
-    listedByDraft.get(draft) ??
-    (kindOf(item).listed?.(draft, item) ?? findingsDraftOf(item)?.entities ?? []).filter(isLiveReviewEntity);
+  const listed = listedByDraft.get(draft) ?? kindOf(item).listed(draft, item).filter(isLiveReviewEntity);
   listedByDraft.set(draft, listed);
   return listed;
 }
 
 export function countSensitiveEntities(item: BatchItem): number {
-  const table = sheetDraftOf(item);
-  const list = table?.entities ?? getItemEntities(item);
+  const list = item.reviewDraft?.entities;
+  if (!list) return 0;
   // Not the parties, which each further document of a batch adds to: the whole batch would be counted anew.
-  const settings = [useOrgExemptions().run, resolveItemProfile(item)];
+  const settings = [useOrgExemptions().run, resolveItemProfile(item), pageDraftOf(item)?.deletedPageNumbers];
   const known = countByList.get(list);
   if (known && settings.every((setting, at) => setting === known.settings[at])) return known.count;
-  const count = table ? listedMarks(selectedExcelEntities(table.entities)).length : countListed(item);
+  const count = kindOf(item).countMarks(item, () => withoutExempted(getItemEntities(item), item));
   countByList.set(list, { count, settings });
   return count;
 }
@@ -57,25 +47,33 @@ function withoutExempted(listed: ReviewEntity[], item: BatchItem): ReviewEntity[
   return buildOrgExemptionLedger(listed, orgExemptionContext(profile, inForce, new Set())).entities;
 }
 
-function countListed(item: BatchItem): number {
-  const listed = withoutExempted(getItemEntities(item), item);
-  return kindOf(item).countMarks?.(listed, item) ?? listed.length;
+/** What detection has not looked at; empty when that is nothing, but for the pictures of a text. */
+export function uncheckedNoteOf(item: BatchItem): string {
+  return [missingRulesNoteOf(item), onlyRulesNoteOf(item), kindOf(item).uncheckedNote(item)]
+    .filter(Boolean)
+    .join('；');
 }
 
-const hasUnreadPictures = ({ docxImageScan }: BatchItem) =>
-  docxImageScan.count > 0 && !docxImageScan.recognized;
+function unreadPicturesNoteOf(item: BatchItem): string {
+  const count = kindOf(item).unreadPictures(item);
+  const { status } = item.docxImageScan;
+  if (count === 0) return '';
+  if (status === 'error') return `正文识别已完成，${count} 张图片识别失败；请人工核查`;
+  if (status === 'canceled') return `正文识别已完成，${count} 张图片识别已取消；请人工核查`;
+  return `正文识别已完成，另有 ${count} 张图片尚未识别；可人工核查`;
+}
+
+/** Empty when the findings can be relied on. */
+const gapsOf = (item: BatchItem): string =>
+  [unreadPicturesNoteOf(item), uncheckedNoteOf(item)].filter(Boolean).join('；');
 
 export function batchItemStatusText(item: BatchItem): string {
-  const { detectStatus, streamMessage, docxImageScan } = item;
+  const { detectStatus, streamMessage } = item;
   if (detectStatus === 'error') return '识别失败';
   if (detectStatus === 'canceled') return '识别已停止';
   if (detectStatus === 'queued' || detectStatus === 'idle') return streamMessage || '排队中';
   if (detectStatus !== 'ready') return streamMessage || (item.documentText ? '高亮补全中' : '文字识别中');
-  if (!hasUnreadPictures(item)) return uncheckedNoteOf(item) || '可人工审查';
-  const { count, status } = docxImageScan;
-  if (status === 'error') return `正文识别已完成，${count} 张图片识别失败；请人工核查`;
-  if (status === 'canceled') return `正文识别已完成，${count} 张图片识别已取消；请人工核查`;
-  return `正文识别已完成，另有 ${count} 张图片尚未识别；可人工核查`;
+  return gapsOf(item) || '可人工审查';
 }
 
 /** `name`: what tells it from the other documents. */
@@ -93,9 +91,7 @@ export function railDocumentOf(
     kind: fileKind,
     icon: DOCUMENT_KINDS[fileKind].icon,
     ready: detectStatus === 'ready',
-    warning:
-      detectStatus === 'canceled' ||
-      (detectStatus === 'ready' && (hasUnreadPictures(item) || uncheckedNoteOf(item) !== '')),
+    warning: detectStatus === 'canceled' || (detectStatus === 'ready' && gapsOf(item) !== ''),
     error: detectStatus === 'error',
     blockedBy: isQueued && !isActive ? '暂不可切换' : undefined,
     count: countSensitiveEntities(item),

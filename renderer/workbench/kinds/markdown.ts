@@ -2,10 +2,7 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { entitiesFrom, withAppendedFindings } from '#renderer/views/document-review/findings/entity-list.ts';
 import { oneForEachMark } from '#renderer/views/document-review/findings/link-marks.ts';
 import { serializeMarkdownEntity } from '#renderer/views/document-review/findings/markdown-entity.ts';
-import {
-  getRenderableEntities,
-  withoutCovered,
-} from '#renderer/views/document-review/findings/renderable.ts';
+import { withoutCovered } from '#renderer/views/document-review/findings/renderable.ts';
 import type {
   MarkdownReviewDraft,
   TextReviewDraft,
@@ -18,6 +15,7 @@ import { emptyTextDraft } from './draft-defaults.ts';
 import { MARKDOWN_EXPORT } from './export/text-kinds.ts';
 import { MARKDOWN_READER } from './readers/markdown-reader.ts';
 import { buildMarkdownWorkspaceDocument, restoreMarkdownDocument } from './stored/markdown.ts';
+import { textKind } from './text-kind.ts';
 
 const isMarkdownDraft = (draft: ReviewDraft): draft is MarkdownReviewDraft => 'blockerDecisions' in draft;
 
@@ -27,13 +25,18 @@ function withEntities(draft: TextReviewDraft, entities: readonly ReviewEntity[])
 }
 
 export const MARKDOWN: DocumentKind<TextReviewDraft> = {
+  ...textKind(MARKDOWN_EXPORT),
   label: 'Markdown 文档',
   extensions: ['.md', '.markdown'],
   icon: 'fileText',
   detection: MARKDOWN_READER,
-  export: MARKDOWN_EXPORT,
+  modeScope: 'markdown',
   copies: {},
-  findsVisualTypes: false,
+  asMarkdown: null,
+
+  uncheckedNote: () => '',
+  // It leaves without them.
+  unreadPictures: () => 0,
 
   emptyDraft({ markdownSourceSidecar, pseudonymTableName }, defaults): MarkdownReviewDraft {
     const draft = emptyTextDraft(defaults);
@@ -61,9 +64,6 @@ export const MARKDOWN: DocumentKind<TextReviewDraft> = {
 
   listed: (draft, item) =>
     oneForEachMark(withoutCovered(MARKDOWN_EXPORT.findings(draft), MARKDOWN_EXPORT.reviewedText(item))),
-
-  countMarks: (listed, item) =>
-    getRenderableEntities(listed, MARKDOWN_EXPORT.reviewedText(item)).entities.length,
 
   audit: textDocumentAudit({
     kind: MARKDOWN_EXPORT,

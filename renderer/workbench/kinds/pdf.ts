@@ -4,32 +4,24 @@ import { unclearPagesOf, unreadPagesOf } from '../documents/page-reading.ts';
 import { PDF_AUDIT } from './audit/page-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
 import { PDF_EXPORT, PDF_TEXT_EXPORT } from './export/page-kinds.ts';
-import {
-  emptyPageDraft,
-  listedPageEntities,
-  pageRecognitionState,
-  pageViewProps,
-  withPageFindings,
-} from './pages/page-kind.ts';
+import { emptyPageDraft, PAGE_KIND, pageRecognitionState, pageViewProps } from './pages/page-kind.ts';
 import { PDF_READER } from './readers/pdf-reader.ts';
 import { restorePdfDocument, storePdfDocument } from './stored/pages.ts';
 
 export const PDF: DocumentKind<PageReviewDraft> = {
+  ...PAGE_KIND,
   label: 'PDF 文档',
   extensions: ['.pdf'],
   icon: 'file',
+  usualRoute: 'general',
   detection: PDF_READER,
   export: PDF_EXPORT,
   copies: { docx: PDF_TEXT_EXPORT, markdown: PDF_TEXT_EXPORT },
-  findsVisualTypes: true,
   recognitionState: (item) => pageRecognitionState(item, 'page'),
 
   emptyDraft: (_item, defaults) => emptyPageDraft('pdf', defaults),
-  withFindings: withPageFindings,
-  listed: listedPageEntities,
   audit: PDF_AUDIT,
 
-  showsSourceBytes: true,
   viewProps(item) {
     const { pages, canonicalDocument } = item;
     const isRunning = isBeingDetected(item);

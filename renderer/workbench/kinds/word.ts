@@ -3,26 +3,33 @@ import {
   reconciledEntities,
   withAppendedFindings,
 } from '#renderer/views/document-review/findings/entity-list.ts';
-import {
-  getRenderableEntities,
-  withoutCovered,
-} from '#renderer/views/document-review/findings/renderable.ts';
+import { withoutCovered } from '#renderer/views/document-review/findings/renderable.ts';
 import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
+import { traditionalNoteOf } from '../documents/unchecked-parts.ts';
 import { textDocumentAudit } from './audit/text-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
 import { emptyTextDraft } from './draft-defaults.ts';
+import { MARKDOWN_COPY } from './export/markdown-copy.ts';
 import { WORD_EXPORT, WORD_TEXT_EXPORT } from './export/text-kinds.ts';
 import { WORD_READER } from './readers/word-reader.ts';
 import { hasComments, restoreWordDocument, storeWordDocument } from './stored/word.ts';
+import { textKind } from './text-kind.ts';
 
 export const WORD: DocumentKind<TextReviewDraft> = {
+  ...textKind(WORD_EXPORT),
   label: 'Word/WPS 文档',
   extensions: ['.docx', '.doc', '.wps'],
   icon: 'fileText',
   detection: WORD_READER,
-  export: WORD_EXPORT,
+  modeScope: 'docx',
   copies: { markdown: WORD_TEXT_EXPORT },
-  findsVisualTypes: false,
+  asMarkdown: MARKDOWN_COPY,
+
+  uncheckedNote: traditionalNoteOf,
+  unreadPictures({ docxImageScan: { recognized, count }, reviewDraft }) {
+    const removesImages = reviewDraft && 'removeImages' in reviewDraft && reviewDraft.removeImages;
+    return recognized || removesImages ? 0 : count;
+  },
 
   emptyDraft(_item, defaults) {
     const settings = defaults.profile?.docx;
@@ -46,8 +53,6 @@ export const WORD: DocumentKind<TextReviewDraft> = {
   },
 
   listed: ({ entities }, item) => withoutCovered(entities, WORD_EXPORT.reviewedText(item)),
-
-  countMarks: (listed, item) => getRenderableEntities(listed, WORD_EXPORT.reviewedText(item)).entities.length,
 
   audit: textDocumentAudit({
     kind: WORD_EXPORT,

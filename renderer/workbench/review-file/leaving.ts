@@ -94,10 +94,7 @@ export const useLeaving = defineStore('workbench-leaving', () => {
     const items = documents.batchItems;
     // A single document that was never shown holds no work.
     if (!documents.isBatch && !items.some(({ reviewDraft }) => reviewDraft)) return null;
-    // Of a single document only the pages of a PDF file are read on where they were left.
-    const isUnfinished = items.some(
-      ({ detectStatus, fileKind }) => detectStatus !== 'ready' && (documents.isBatch || fileKind === 'pdf'),
-    );
+    const isUnfinished = items.some((item) => item.detectStatus !== 'ready' && documents.isReadOn(item));
     if (!(await hasUnsavedWork()) && !isUnfinished) return null;
     return {
       confirmText: '保存并退出',

@@ -33,7 +33,6 @@ import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts'
 import { DOCUMENT_KINDS, textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
-import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import { exportModeFromDraft, modeSettingsOf } from '../documents/export-modes.ts';
 import { useNameParts } from '../documents/name-parts.ts';
@@ -77,12 +76,6 @@ export function chooseExportMode(item: BatchItem, mode: ExportMode): void {
 export function setPseudonymTableName(item: BatchItem, name: string): void {
   if (item.pseudonymTableName === name) return;
   item.pseudonymTableName = name;
-  useDocuments().markChanged(item);
-}
-
-export function setExcelOutputFormat(item: BatchItem, format: TableExportFormat): void {
-  if (item.excelOutputFormat === format) return;
-  item.excelOutputFormat = format;
   useDocuments().markChanged(item);
 }
 

@@ -3,14 +3,17 @@ import { watch } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { newPseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { type MarkPlace, manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { type BatchItem, createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { exportModeFromDraft } from '../documents/export-modes.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
+import { draftDefaultsFor } from '../hosting/default-draft.ts';
 import { setItemExportMode } from './document-settings.ts';
 import { useMappingSync } from './mapping-sync.ts';
 import { useNumbering } from './numbering.ts';
@@ -118,6 +121,19 @@ test('a party has one token in every document, whatever its kind, and keeps the 
   await useSession().removeDocuments([markdown, sheet]);
   expect([project.isUnifiedMode, tokenIn(word, '张建国')]).toEqual([false, zhang]);
 });
+
+test.each<ReviewableKind>(['docx', 'markdown', 'excel', 'pdf', 'image'])(
+  'a %s document that is added later begins with pseudonyms, whatever the profile says',
+  (kind) => {
+    const { project } = start();
+    const stars = { [kind]: { defaultMode: 'default_star' }, batch: {} };
+    useProfilesStore().ofReview = stars as unknown as DesensitizationProfileV1;
+    const modeOf = () => draftDefaultsFor(createBatchItem({ name: 'e', size: 1, type: '' }, kind)).mode;
+    expect(modeOf()).toBe('default_star');
+    project.isUnifiedMode = true;
+    expect(modeOf()).toBe('custom_pseudonym');
+  },
+);
 
 describe('a token typed in one document', () => {
   async function startUnified() {

@@ -354,6 +354,29 @@ test('what nobody could mask does not leave by itself', async () => {
   expect(page.calls(FAIL)).toEqual([{ jobId: '乙.pdf', failureCode: 'RECOGNITION_INCOMPLETE' }]);
 });
 
+test.each([
+  ['automatic', '台账.csv'],
+  ['human_review', undefined],
+] as const)(
+  'after an %s run the pictures of a workbook, which nothing reads, keep back %s',
+  async (executionMode, kept) => {
+    const exported = ({ outputPath }: { outputPath?: string }) =>
+      ({
+        success: true,
+        outputPath,
+        mappingCount: 1,
+        replaced: 1,
+        leftovers: [],
+        uncheckedImages: 1,
+      }) as never;
+    const { page, items } = start({ '台账.csv': 'ready' }, { executionMode }, { 'excel:export': exported });
+    await takeAskedOptions(items[0]);
+    await useExport().requestExport();
+    expect(page.calls(FAIL).map(({ jobId }) => jobId)).toEqual(kept ? [kept] : []);
+    expect(page.calls(RELEASE)).toHaveLength(kept ? 0 : 1);
+  },
+);
+
 test('in unified mode one person has one asked name, and the batch is bound to the table of the project', async () => {
   const { page, items } = start(
     { '甲.docx': 'ready', '乙.pdf': 'ready' },

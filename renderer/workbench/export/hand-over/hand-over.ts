@@ -14,7 +14,7 @@ import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
-import { setExcelOutputFormat } from '#renderer/workbench/unified/document-settings.ts';
+import { setExcelOutputFormat } from '#renderer/workbench/kinds/tables/output-format.ts';
 import { codedError } from '#shared/errors.ts';
 import { excelSourceFormat } from '#shared/tables/table-format.ts';
 import type { Version } from '../settings/versions.ts';

@@ -5,13 +5,13 @@ import { assessAiDeliveryReadiness } from '#renderer/review/policy/delivery-chec
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { askedModeOf } from '#renderer/workbench/detection/asked/asked-options.ts';
 import { useFurtherRecognition } from '#renderer/workbench/detection/further-recognition.ts';
-import { type BatchItem, findingsDraftOf, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
+import { type BatchItem, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { exportModeFlags } from '#renderer/workbench/documents/export-modes.ts';
 import { uncheckedMarksOf, unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { takesCopies, useAiJob } from '#renderer/workbench/job/ai-job.ts';
-import { unrecognizedImageCount } from '../settings/batch-rows.ts';
+import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 
 function reasonOfRecognition(item: BatchItem): string | undefined {
   const answer = assessAiDeliveryReadiness({
@@ -26,13 +26,13 @@ function reasonOfRecognition(item: BatchItem): string | undefined {
 
 /** In an automatic run nobody closes the gaps that are left to the user's eyes otherwise. */
 async function reasonOfUnseenParts(item: BatchItem): Promise<string | undefined> {
+  if (item.missingRulePacks.length > 0) return '部分必遮内容未识别，本文件不自动交付 AI';
   const marks = await uncheckedMarksOf(item);
   if (marks) return `${marks}自动检查未完成，本文件不自动交付 AI`;
-  const draft = findingsDraftOf(item);
-  if (!unrecognizedImageCount(item) || (draft && 'removeImages' in draft && draft.removeImages))
-    return undefined;
+  const { unreadPictures } = kindOf(item);
+  if (unreadPictures(item) === 0) return undefined;
   await useFurtherRecognition().recognizeDocxImages(item);
-  return unrecognizedImageCount(item) > 0 ? '文档图片未完成识别，本文件不自动交付 AI' : undefined;
+  return unreadPictures(item) > 0 ? '文档图片未完成识别，本文件不自动交付 AI' : undefined;
 }
 
 async function isTableReviewed(item: BatchItem): Promise<boolean> {

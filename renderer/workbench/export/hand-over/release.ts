@@ -98,6 +98,14 @@ async function deliveryOf(
   // What the user is told to mend by hand before it goes out never goes out by itself.
   if (leavesReadableText(result.notices))
     throw codedError('TEXT_LEFT_READABLE', readableTextReason(result.notices));
+  // Nothing reads the pictures of a workbook, and after an automatic run nobody looks at them.
+  const { uncheckedImages } = result.report;
+  const isTable = plans.some((plan) => 'tableRequest' in plan);
+  if (isTable && uncheckedImages && useAiJob().aiAutomaticSecureReview)
+    throw codedError(
+      'RECOGNITION_INCOMPLETE',
+      `表格中有 ${uncheckedImages} 张图片未经检查，本文件不自动交付 AI；请改为人工审查，或只要求 Markdown`,
+    );
   const mappingPath = result.mappingPath ?? document.tablePath;
   if (hasRestorableEntities(countRestorableEntities(plans.at(-1)!.matches)) && !mappingPath)
     throw codedError('INVALID_MAPPING', '受保护假名表未生成，不能交付 AI');

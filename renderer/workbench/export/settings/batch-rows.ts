@@ -9,16 +9,14 @@ import {
 } from '#renderer/workbench/documents/batch-item.ts';
 import { exportModeFromDraft, exportModeLabel } from '#renderer/workbench/documents/export-modes.ts';
 import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
-import { uncheckedNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
-import { leavesWithMarkdown } from '#renderer/workbench/kinds/export/markdown-copy.ts';
+import type { ModeScope } from '#renderer/workbench/kinds/document-kind.ts';
+import { DOCUMENT_KINDS, kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import { uncheckedNoteOf } from '#renderer/workbench/kinds/item-facts.ts';
 import { excelOutputFormatOf } from '#renderer/workbench/kinds/tables/output-format.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import type { TableExportFormat } from '#shared/tables/table-format.ts';
-
-/** Kinds whose export mode is set together. */
-export type ModeScope = 'docx' | 'visual' | 'markdown';
 
 export interface BatchExportRow {
   id: string;
@@ -51,14 +49,6 @@ export interface ModeSection {
 
 const TEXT_MODES: ExportMode[] = ['custom_pseudonym', 'selective_pseudonym', 'default_star', 'full_star'];
 
-export const SCOPE_OF_KIND: Record<ReviewableKind, ModeScope> = {
-  docx: 'docx',
-  excel: 'docx',
-  pdf: 'visual',
-  image: 'visual',
-  markdown: 'markdown',
-};
-
 export const scopedModeLabel = (mode: ExportMode, scope: ModeScope) =>
   exportModeLabel(mode, scope === 'visual');
 
@@ -89,33 +79,25 @@ export function hasSelectivePseudonymReady({ reviewDraft: draft }: BatchItem): b
   return draft?.pseudonymStyle === 'selective' && draft.pseudonymEntries.length > 0;
 }
 
-/** Pictures that nobody has read and that the export would keep. */
-export function unrecognizedImageCount({ docxImageScan, reviewDraft }: BatchItem): number {
-  const removesImages = reviewDraft && 'removeImages' in reviewDraft && reviewDraft.removeImages;
-  return docxImageScan.recognized || removesImages ? 0 : docxImageScan.count;
-}
-
-function leavesAsMarkdown(item: BatchItem): boolean {
-  if (isSpreadsheet(item)) return ['md', 'both'].includes(excelOutputFormatOf(item));
-  return item.fileKind === 'markdown' || leavesWithMarkdown(item);
-}
-
 export function batchExportRowOf(item: BatchItem): BatchExportRow {
-  const images = unrecognizedImageCount(item);
+  const kind = kindOf(item);
+  const images = kind.unreadPictures(item);
   const mode = exportModeFromDraft(item.reviewDraft);
-  const recognitionNote = images > 0 ? `${images} 张图片文字未完成识别；请人工核对` : uncheckedNoteOf(item);
+  const recognitionNote = [images > 0 && `${images} 张图片文字未完成识别；请人工核对`, uncheckedNoteOf(item)]
+    .filter(Boolean)
+    .join('；');
   return {
     id: item.id,
     fileName: item.file.relativePath ?? item.file.name,
     fileKind: item.fileKind,
     mode,
-    modeLabel: scopedModeLabel(mode, SCOPE_OF_KIND[item.fileKind]),
+    modeLabel: scopedModeLabel(mode, kind.modeScope),
     hasSourceWatermarks: hasSourceWatermarks(item.pages),
     retainSourceWatermarks: item.retainSourceWatermarks,
     pseudonymTableName: item.pseudonymTableName,
     hasSelectivePseudonymReady: hasSelectivePseudonymReady(item),
     ...(isSpreadsheet(item) && { excelOutputFormat: excelOutputFormatOf(item) }),
-    leavesAsMarkdown: leavesAsMarkdown(item),
+    leavesAsMarkdown: kind.asMarkdown?.isChosen(item) ?? true,
     ...(recognitionNote && { recognitionNote }),
   };
 }
@@ -130,14 +112,14 @@ function optionsFor(scope: ModeScope, rows: readonly BatchExportRow[], canMix: b
 }
 
 export function rowModeSection(row: BatchExportRow): ModeSection {
-  const scope = SCOPE_OF_KIND[row.fileKind];
+  const scope = DOCUMENT_KINDS[row.fileKind].modeScope;
   const canMix = row.hasSelectivePseudonymReady || GROUPS[scope].mixesWithoutSetUp;
   return { scope, options: optionsFor(scope, [row], canMix) };
 }
 
 export function headerModeSections(rows: readonly BatchExportRow[]): ModeSection[] {
   return (Object.keys(GROUPS) as ModeScope[]).flatMap((scope) => {
-    const group = rows.filter(({ fileKind }) => SCOPE_OF_KIND[fileKind] === scope);
+    const group = rows.filter(({ fileKind }) => DOCUMENT_KINDS[fileKind].modeScope === scope);
     const canMix = group.some((row) => row.hasSelectivePseudonymReady);
     const title = group.some((row) => row.excelOutputFormat)
       ? '本批次全部 Word/Excel 文档'

@@ -2,33 +2,31 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
-import { type BatchItem, isSpreadsheet } from '#renderer/workbench/documents/batch-item.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { baseNameOf } from '#renderer/workbench/documents/document-names.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import type { ModeScope } from '#renderer/workbench/kinds/document-kind.ts';
+import { DOCUMENT_KINDS, kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { findingsSignature } from '#renderer/workbench/kinds/export/export-plan.ts';
-import { setMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
+import { setExcelOutputFormat } from '#renderer/workbench/kinds/tables/output-format.ts';
 import {
   chooseExportMode,
   materializeBatchPseudonyms,
-  setExcelOutputFormat,
   setPseudonymTableName,
 } from '#renderer/workbench/unified/document-settings.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
-import { excelSourceFormat, type TableExportFormat } from '#shared/tables/table-format.ts';
+import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import type { FolderOrganization } from '../write/output-names.ts';
 import {
   batchExportRowOf,
   batchExportSummary,
   hasSelectivePseudonymReady,
-  type ModeScope,
-  SCOPE_OF_KIND,
   scopedModeLabel,
 } from './batch-rows.ts';
-import { canHaveMarkdownCopy } from './versions.ts';
 
 /** Where the ticks that changed no longer fit on the screen. */
 const MANY_DOCUMENTS = 20;
@@ -101,7 +99,7 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
     scope: ModeScope;
     mode: ExportMode;
   }): Promise<void> {
-    const candidates = selection.value.filter(({ fileKind }) => SCOPE_OF_KIND[fileKind] === scope);
+    const candidates = selection.value.filter(({ fileKind }) => DOCUMENT_KINDS[fileKind].modeScope === scope);
     const kept = mode === 'selective_pseudonym' ? candidates.filter(hasSelectivePseudonymReady) : candidates;
     const changing = kept.filter((item) => exportModeFromDraft(item.reviewDraft) !== mode);
     if (changing.length > 0 && !(await confirmModeChange(changing, scopedModeLabel(mode, scope)))) return;
@@ -129,16 +127,8 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
 
   /** Answers how many it has changed. */
   function setMarkdownOf(items: readonly BatchItem[], isWanted: boolean): number {
-    const changing = items.filter(
-      (item) =>
-        batchExportRowOf(item).leavesAsMarkdown !== isWanted &&
-        (isSpreadsheet(item) || canHaveMarkdownCopy(item)),
-    );
-    for (const item of changing) {
-      if (isSpreadsheet(item))
-        setExcelOutputFormat(item, isWanted ? 'both' : excelSourceFormat(item.file.name));
-      else setMarkdownCopy(item, isWanted);
-    }
+    const changing = items.filter((item) => kindOf(item).asMarkdown?.isChosen(item) === !isWanted);
+    for (const item of changing) kindOf(item).asMarkdown?.choose(item, isWanted);
     return changing.length;
   }
 

@@ -1,33 +1,30 @@
 // What the user is asked before anything is written. Each answers true to go on.
 import { nextTick } from 'vue';
 import { summarizeUnlocatedEntities } from '#renderer/review/model/entities/pages/unlocated.ts';
-import { incompletePagesNotice } from '#renderer/review/policy/recognition-progress.ts';
 import { type ConfirmDetail, useConfirmStore } from '#renderer/shell/confirm-store.ts';
-import { type BatchItem, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { changedSinceImport } from '#renderer/workbench/documents/sources.ts';
 import {
   lacksSealCheck,
   largePagesNoteOf,
+  missingRulesNoteOf,
   ONLY_RULES,
   onlyRulesNoteOf,
-  uncheckedMarksOf,
-  uncheckedNoteOf,
-  unreadKeptPagesOf,
-  unreadNoteOf,
 } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import type { TokenCollision } from '#renderer/workbench/kinds/export/export-plan.ts';
+import { uncheckedNoteOf } from '#renderer/workbench/kinds/item-facts.ts';
 import type { ConfirmedDocument } from '../write/write-documents.ts';
-import { unrecognizedImageCount } from './batch-rows.ts';
 import { useUnlocatedGate } from './unlocated-gate.ts';
 
 const LISTED_COLLISIONS = 3;
 
 export async function confirmUnrecognizedImages(items: readonly BatchItem[]): Promise<boolean> {
-  const pictured = items.filter((item) => unrecognizedImageCount(item) > 0);
-  if (pictured.length === 0) return true;
-  const count = pictured.reduce((sum, item) => sum + unrecognizedImageCount(item), 0);
-  const subject = items.length === 1 ? '这份文档' : `其中 ${pictured.length} 份文档`;
+  const counts = items.map((item) => kindOf(item).unreadPictures(item)).filter((count) => count > 0);
+  if (counts.length === 0) return true;
+  const count = counts.reduce((sum, own) => sum + own, 0);
+  const subject = items.length === 1 ? '这份文档' : `其中 ${counts.length} 份文档`;
   const answer = await useConfirmStore().open({
     title: '图片内容尚未识别',
     description: `${subject}包含 ${count} 张图片。当前导出将主要基于正文审查结果处理，图片中的文字可能未被覆盖。若图片可能包含敏感信息，建议先尝试识别图片文字，或导出后人工复核图片区域。`,
@@ -105,9 +102,7 @@ export async function confirmUnreadDocuments(items: readonly BatchItem[]): Promi
   const unread = items.filter(
     (item) =>
       item.detectStatus === 'ready' &&
-      (item.hasOnlyRules ||
-        sheetDraftOf(item)?.automaticDetectionIncomplete ||
-        (item.pages.completedPages.length === 0 && unreadKeptPagesOf(item).length > 0)),
+      (item.hasOnlyRules || item.missingRulePacks.length > 0 || kindOf(item).isUnread(item)),
   );
   if (unread.length === 0) return true;
   return confirmUnread(
@@ -118,27 +113,16 @@ export async function confirmUnreadDocuments(items: readonly BatchItem[]): Promi
 }
 
 export async function confirmUncheckedParts(item: BatchItem): Promise<boolean> {
-  const sealText =
-    largePagesNoteOf(item) || '印章自动检查未完成。请先补检印章，或人工检查并标注遗漏印章后继续导出。';
+  // A picture has no search for seals that could be repeated by itself.
+  const wayOut = item.pages.sealProgress ? '请先补检印章，或人工检查并标注' : '请人工检查，并标注';
+  const sealText = largePagesNoteOf(item) || `印章自动检查未完成。${wayOut}遗漏印章后继续导出。`;
   if (lacksSealCheck(item) && !(await confirmSeals(sealText))) return false;
-  if (sheetDraftOf(item)?.automaticDetectionIncomplete) {
-    return confirmUnread(
-      '表格未完成自动识别',
-      '未识别范围内的敏感内容不会被脱敏。请先继续识别，或确认已经人工审查后再导出。',
-    );
-  }
   const onlyRules = onlyRulesNoteOf(item);
   if (onlyRules && !(await confirmUnread(ONLY_RULES, `${onlyRules}。建议先重新识别。`))) return false;
-  const unread = unreadKeptPagesOf(item);
-  if (unread.length === 0) return true;
-  const note = unreadNoteOf(item);
-  if (note) {
-    const rest = '导出文件仅应用已有遮盖，其余内容保留原样。';
-    return confirmUnread('文字未能可靠识别', `${note}。${rest}`);
-  }
-  const marks = await uncheckedMarksOf(item);
-  const rest = `其他页面也尚未做全文核对${marks && `，${marks}尚未检查`}。建议先继续识别。`;
-  return confirmUnread('部分页面未完成自动识别', incompletePagesNotice(unread) + rest);
+  const missingRules = missingRulesNoteOf(item);
+  if (missingRules && !(await confirmUnread('部分必遮内容未识别', `${missingRules}。`))) return false;
+  const question = await kindOf(item).unreadQuestion(item);
+  return !question || confirmUnread(question.title, question.text);
 }
 
 /** Who chooses to draw the boxes is taken to the first finding that lacks one. */

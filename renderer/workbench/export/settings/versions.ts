@@ -7,7 +7,6 @@ import {
   type BatchItem,
   type FindingsDraft,
   findingsDraftOf,
-  isSpreadsheet,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import {
@@ -15,7 +14,7 @@ import {
   exportModeFromChoice,
   exportModeFromDraft,
 } from '#renderer/workbench/documents/export-modes.ts';
-import { textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { leavesWithMarkdown, setMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 import type { CopyFormat } from '#renderer/workbench/kinds/export/text-copies.ts';
 import { chooseExportMode, keepPreviewedMode } from '#renderer/workbench/unified/document-settings.ts';
@@ -28,9 +27,8 @@ export interface Version {
   copy?: CopyFormat;
 }
 
-const paintsMasks = (item: BatchItem) => !isSpreadsheet(item) && textKindOf(item).export.paintsMasks;
-const canLeaveAs = (item: BatchItem, copy: CopyFormat) =>
-  !isSpreadsheet(item) && copy in textKindOf(item).copies;
+const paintsMasks = (item: BatchItem) => kindOf(item).modeScope === 'visual';
+const canLeaveAs = (item: BatchItem, copy: CopyFormat) => copy in kindOf(item).copies;
 
 export const canHaveMarkdownCopy = (item: BatchItem): boolean => canLeaveAs(item, 'markdown');
 
@@ -87,7 +85,7 @@ export function batchVersionsOf(item: BatchItem): Version[] {
 export function exportStateFromChoice(item: BatchItem, choice: ExportOptionsSelection) {
   const { pseudonym, fullMask, redact, redactPseudo, maskStyle, exportDocx, exportMarkdown } = choice;
   const own = paintsMasks(item)
-    ? { redact, redactPseudo, maskStyle, ...(item.fileKind === 'pdf' && { exportDocx }) }
+    ? { redact, redactPseudo, maskStyle, ...(canLeaveAs(item, 'docx') && { exportDocx }) }
     : { pseudonym, fullMask };
   const mode = exportModeFromChoice(
     { pseudonym: wantsPseudonyms(item, choice), fullMask },

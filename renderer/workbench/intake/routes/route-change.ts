@@ -6,17 +6,13 @@ import type { PageReviewDraft } from '#renderer/review/pages/page-review-contrac
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useFurtherRecognition } from '#renderer/workbench/detection/further-recognition.ts';
 import { useDetectionQueue } from '#renderer/workbench/detection/queue.ts';
-import {
-  type BatchItem,
-  isSpreadsheet,
-  NO_IMAGE_SCAN,
-  pageDraftOf,
-} from '#renderer/workbench/documents/batch-item.ts';
+import { type BatchItem, NO_IMAGE_SCAN, pageDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { NOTHING_READ } from '#renderer/workbench/documents/page-reading.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { useExport } from '#renderer/workbench/export/export.ts';
 import { defaultReviewDraft } from '#renderer/workbench/hosting/default-draft.ts';
+import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
 import { routeLabel } from './route-options.ts';
 
@@ -32,7 +28,7 @@ export const useRouteChange = defineStore('workbench-route-change', () => {
 
   function mayChange(candidate: BatchItem): boolean {
     const isSettled = candidate.detectStatus === 'ready' && !further.isRunning(candidate);
-    return isSettled && !isSpreadsheet(candidate) && !exporting.running;
+    return isSettled && kindOf(candidate).usualRoute !== null && !exporting.running;
   }
   const canBegin = computed(
     () => documents.reviewing && documents.activeBatchItem !== null && mayChange(documents.activeBatchItem),

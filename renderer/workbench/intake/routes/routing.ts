@@ -4,11 +4,12 @@ import { shallowRef } from 'vue';
 import type { DetectRouteAnswer } from '#bridge/contract/detection.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
-import { type BatchItem, isSpreadsheet } from '#renderer/workbench/documents/batch-item.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { unlockDocument } from '#renderer/workbench/documents/sources.ts';
 import { withinTime } from '#renderer/workbench/documents/within-time.ts';
+import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import type { IntakeTask } from '../activity.ts';
 import { usePasswordPrompt } from '../passwords/password-prompt.ts';
 import { routeKeyFromDetection } from './route-key.ts';
@@ -24,13 +25,14 @@ export interface RouteQuestion {
   asTable: boolean;
 }
 
+const hasRoute = (item: BatchItem) => kindOf(item).usualRoute !== null;
 const isEncryptedFailure = ({ errorCode }: DetectRouteAnswer) => errorCode === 'FILE_ENCRYPTED';
 
 /** Never fails: a failure is an answer too. */
 async function detectFileRoute(item: BatchItem): Promise<DetectRouteAnswer> {
   const { sourceRef, name: fileName, needsPassword } = item.file;
   if (needsPassword) return LOCKED;
-  if (isSpreadsheet(item)) return { success: true };
+  if (!hasRoute(item)) return { success: true };
   if (!sourceRef) return { success: false };
   try {
     const answer = await withinTime(
@@ -45,12 +47,12 @@ async function detectFileRoute(item: BatchItem): Promise<DetectRouteAnswer> {
 
 function applyDetectedRoute(item: BatchItem, answer: DetectRouteAnswer): void {
   const route = answer.success ? answer.route : undefined;
-  // A picture among the files of a case is evidence, also when it could not be read.
-  const fallback = item.fileKind === 'image' ? 'screenshot' : 'general';
-  item.systemRouteKey = route ? routeKeyFromDetection(route, item.file.name) : fallback;
+  item.systemRouteKey = route
+    ? routeKeyFromDetection(route, item.file.name)
+    : (kindOf(item).usualRoute ?? 'general');
   item.selectedRouteKey = item.systemRouteKey;
   item.systemRouteConfidence = route?.confidence ?? null;
-  if (route || (answer.success && isSpreadsheet(item))) item.detectError = '';
+  if (route || (answer.success && !hasRoute(item))) item.detectError = '';
   else if (isEncryptedFailure(answer)) item.detectError = '文档解锁后仍无法读取，请检查加密格式';
   else item.detectError = userTextOf(answer.error, '文件预检失败，无法读取文档内容');
 }
@@ -106,19 +108,19 @@ export const useRouting = defineStore('workbench-routing', () => {
     return !task.signal.aborted;
   }
 
-  /** Answers the documents whose types the user has confirmed, null after a cancel. Spreadsheets have no type. */
+  /** Answers the documents whose types the user has confirmed, null after a cancel. Some kinds have no type. */
   function ask(
     asked: RouteQuestion,
     onRemove: (item: BatchItem) => void,
   ): Promise<readonly BatchItem[] | null> {
     settle(null);
-    const typed = asked.items.filter((item) => !isSpreadsheet(item));
+    const typed = asked.items.filter(hasRoute);
     if (typed.length === 0) return Promise.resolve(asked.items);
     question.value = { ...asked, items: typed };
     dropItem = onRemove;
     return new Promise((resolve) => {
       answerCaller = (confirmed) =>
-        resolve(confirmed && asked.items.filter((item) => isSpreadsheet(item) || confirmed.includes(item)));
+        resolve(confirmed && asked.items.filter((item) => !hasRoute(item) || confirmed.includes(item)));
     });
   }
 

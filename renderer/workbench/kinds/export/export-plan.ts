@@ -93,10 +93,9 @@ export function buildExportPlan(
   };
   const matches = reviewedMatches(ordered, document).map((match, at) => ({
     ...match,
-    ...kind.withPlace?.(match, ordered[at]),
+    ...kind.withPlace(match, ordered[at]),
   }));
   const live = new Set(exemption.entities.map(({ id }) => id));
-  const kept = entities.filter(({ id }) => !live.has(id));
   const request: ExportPlan['request'] = {
     fileName: item.file.name,
     matches,
@@ -106,12 +105,10 @@ export function buildExportPlan(
     orgExemptionLedger: exemption.ledger.map((row) => ({ ...row })),
     amountTierDisplay: amountDisplay,
     reviewDocumentText: item.documentText,
-    ...(kind.keptPlace && {
-      keptMatches: [
-        ...kept.map(kind.keptPlace),
-        ...entities.flatMap((entity) => kind.leftPlaces?.(entity) ?? []),
-      ],
-    }),
+    keptMatches: kind.keptMatches(
+      entities.filter(({ id }) => !live.has(id)),
+      entities,
+    ),
     ...(replacesByText && { keptSpans: unmarkedPlacesOf(masked, entities, reviewed.text).kept }),
     ...(exportModeFlags(mode).pseudonym
       ? {

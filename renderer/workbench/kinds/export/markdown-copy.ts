@@ -16,8 +16,16 @@ export function restoreMarkdownCopy(item: BatchItem, isWanted: boolean): void {
   choices.set(item, isWanted);
 }
 
+export interface MarkdownChoice {
+  isChosen(item: BatchItem): boolean;
+  choose(item: BatchItem, isWanted: boolean): void;
+}
+
 export function setMarkdownCopy(item: BatchItem, isWanted: boolean): void {
   if (leavesWithMarkdown(item) === isWanted) return;
   choices.set(item, isWanted);
   useDocuments().markChanged(item);
 }
+
+/** Beside the document's own format. */
+export const MARKDOWN_COPY: MarkdownChoice = { isChosen: leavesWithMarkdown, choose: setMarkdownCopy };

@@ -12,9 +12,9 @@ test('the place of a deleted finding goes along, as one that stays readable', ()
     ...{ id: 'a', type: 'name_cn', text: '李敏霞', startOffset: 2, endOffset: 5, deleted: true },
     meta: { bbox, bboxCoordinateSpace: 'pdf-page-top', reviewState: { status: 'rejected' } },
   } as ReviewEntity;
-  const kept = PDF_EXPORT.keptPlace!(deleted);
-  expect(kept.original).toBe('李敏霞');
-  expect(groupMasksByPage([kept]).get(2)?.[0].meta.bboxes).toMatchObject([bbox]);
+  const kept = PDF_EXPORT.keptMatches([deleted], [deleted]);
+  expect(kept).toMatchObject([{ original: '李敏霞' }]);
+  expect(groupMasksByPage(kept).get(2)?.[0].meta.bboxes).toMatchObject([bbox]);
 });
 
 test('a place that the user has moved a box away from stays readable on the page', () => {
@@ -25,14 +25,15 @@ test('a place that the user has moved a box away from stays readable on the page
   } as ReviewEntity;
   const movedTo = (x: number, from = entity) =>
     withAdjustedBox(from, 0, { ...bbox, x }, { 2: { width: 600, height: 800 } })!;
-  expect(PDF_EXPORT.leftPlaces!(movedTo(35))).toEqual([]);
-  const [left] = PDF_EXPORT.leftPlaces!(movedTo(200));
+  const leftBy = (moved: ReviewEntity, kind = PDF_EXPORT) => kind.keptMatches([], [moved]);
+  expect(leftBy(movedTo(35))).toEqual([]);
+  const [left] = leftBy(movedTo(200));
   // A text copy has no page: there the text is masked wherever it stands.
-  expect([left.original, PDF_TEXT_EXPORT.leftPlaces]).toEqual(['', undefined]);
+  expect([left.original, leftBy(movedTo(200), PDF_TEXT_EXPORT)]).toEqual(['', []]);
   expect(groupMasksByPage([left]).get(2)?.[0].meta.bboxes).toMatchObject([bbox]);
   // What a box was dragged over on its way is nothing that the user has uncovered.
-  expect(PDF_EXPORT.leftPlaces!(movedTo(20, movedTo(200)))).toEqual([]);
-  expect(PDF_EXPORT.leftPlaces!(movedTo(300, movedTo(200)))).toMatchObject([{ meta: { bboxes: [bbox] } }]);
+  expect(leftBy(movedTo(20, movedTo(200)))).toEqual([]);
+  expect(leftBy(movedTo(300, movedTo(200)))).toMatchObject([{ meta: { bboxes: [bbox] } }]);
 });
 
 test('a picture leaves with what was read on it, which the back end may have forgotten since', () => {

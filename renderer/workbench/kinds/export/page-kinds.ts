@@ -70,12 +70,16 @@ function withPlace(match: PIIMatch, entity: ReviewEntity): PIIMatch {
   };
 }
 
+/** The places that the user moved the mask away from, without a text. */
 function leftPlaces(entity: ReviewEntity): PIIMatch[] {
   const boxes = leftBoxesOf(entity);
   if (boxes.length === 0) return [];
   const left = withPageBoxes({ ...entity, text: '', meta: {} }, boxes);
   return [withPlace(keptMatchOf(left), left)];
 }
+
+const keptInText = (unmasked: readonly ReviewEntity[]) =>
+  unmasked.map((entity) => withPlaceInText(keptMatchOf(entity), entity));
 
 export const IMAGE_EXPORT: KindExport<PageReviewDraft> = {
   paintsMasks: true,
@@ -87,8 +91,7 @@ export const IMAGE_EXPORT: KindExport<PageReviewDraft> = {
     return { masked: entities.filter(canBePainted), unlocated: unlocatedOf(entities) };
   },
   withPlace,
-  keptPlace: (entity) => withPlaceInText(keptMatchOf(entity), entity),
-  leftPlaces,
+  keptMatches: (unmasked, all) => [...keptInText(unmasked), ...all.flatMap(leftPlaces)],
   // Masks are held against the characters on the page, of which the back end forgets those read long ago.
   requestFields: ({ canonicalDocument }) =>
     canonicalDocument ? { reviewCanonicalDocument: canonicalDocument } : {},
@@ -131,7 +134,7 @@ function asText(kind: KindExport<PageReviewDraft>): KindExport<PageReviewDraft> 
     },
     withPlace: withPlaceInText,
     // Where a scan was placed wrongly, the text there is still the one to hide.
-    leftPlaces: undefined,
+    keptMatches: keptInText,
   };
 }
 

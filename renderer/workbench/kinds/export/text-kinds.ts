@@ -35,12 +35,10 @@ export interface KindExport<Draft extends FindingsDraft = FindingsDraft> {
     /** Masked findings that overlap, as the review showed them. */
     approvedConflicts?: ApprovedConflict[];
   };
-  /** Where a place in the text does not say enough. */
-  withPlace?(match: PIIMatch, entity: ReviewEntity): PIIMatch;
-  /** Of findings that aren't masked: where their text stays readable. */
-  keptPlace?(entity: ReviewEntity): PIIMatch;
-  /** The places that the user moved its mask away from, without a text. */
-  leftPlaces?(entity: ReviewEntity): PIIMatch[];
+  /** The match with all that says where it lies. */
+  withPlace(match: PIIMatch, entity: ReviewEntity): PIIMatch;
+  /** What the user leaves readable: findings that aren't masked, and places that a mask was moved away from. */
+  keptMatches(unmasked: readonly ReviewEntity[], all: readonly ReviewEntity[]): PIIMatch[];
   requestFields(item: BatchItem, draft: Draft): Partial<DesensitizationApplyRequest>;
 }
 
@@ -102,6 +100,9 @@ export const WORD_EXPORT: KindExport<TextReviewDraft> = {
     draft.enablePseudonymization ? selectEveryPlace(live, reviewed, draft) : selectInText(live, reviewed),
   reviewedText: (item) => reviewedTextOf(item, item.documentText, null, item.ocrImageInfos),
   findings: (draft) => draft.entities,
+  withPlace: (match) => match,
+  // Its writer is told the stretches of the text instead, see `replacesByText`.
+  keptMatches: () => [],
   requestFields: (
     { ocrImageInfos },
     { removeHeaderFooter, removeImages, removeComments, commentHandlingMode },
@@ -129,7 +130,8 @@ export const MARKDOWN_EXPORT: KindExport<TextReviewDraft> = {
       endOffset: entity.sourceEnd ?? entity.endOffset,
       meta: { ...entity.meta, markdownScanStart: entity.startOffset, markdownScanEnd: entity.endOffset },
     })),
-  keptPlace: keptMatchOf,
+  withPlace: (match) => match,
+  keptMatches: (unmasked) => unmasked.map(keptMatchOf),
   requestFields: ({ markdownSourceSidecar }, draft) => ({
     markdownScanTextSha256: markdownSourceSidecar?.scanTextSha256,
     markdownBlockerDecisions: (draft as Partial<MarkdownReviewDraft>).blockerDecisions ?? [],

@@ -10,12 +10,13 @@ import { useDetectionQueue } from '#renderer/workbench/detection/queue.ts';
 import { type BatchItem, createBatchItem, pageDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
-import { uncheckedMarksOf, uncheckedNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import { uncheckedMarksOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useExport } from '#renderer/workbench/export/export.ts';
 import { useUnlocatedGate } from '#renderer/workbench/export/settings/unlocated-gate.ts';
 import { writeDocuments } from '#renderer/workbench/export/write/write-documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { findingsSignature } from '#renderer/workbench/kinds/export/export-plan.ts';
+import { uncheckedNoteOf } from '#renderer/workbench/kinds/item-facts.ts';
 import {
   buildRecognitionProgressRecord,
   storedDetectStatus,

@@ -19,16 +19,23 @@ export interface DetectionReader {
   /** The status line for a moment after the end. */
   doneMessage: string;
   /** Makes the record ready for a run, and answers what the request needs to go on where an earlier one ended. */
-  begin?(item: BatchItem, request: DetectOnlyRequest): Partial<DetectOnlyRequest>;
+  begin(item: BatchItem, request: DetectOnlyRequest): Partial<DetectOnlyRequest>;
   takeProgress(item: BatchItem, event: DesensitizationProgressEvent): PIIMatch[] | null;
-  takePage?(item: BatchItem, event: PageProcessedEvent): PIIMatch[] | null;
+  takePage(item: BatchItem, event: PageProcessedEvent): PIIMatch[] | null;
   /** Answers the final findings. Throws when the result is of no use to the review. */
   takeResult(item: BatchItem, result: DetectOnlyResult, request: DetectOnlyRequest): PIIMatch[];
   /** After a run has failed: true when what it brought can be reviewed, and the rest be read later. */
-  keepsPartialResult?(item: BatchItem): boolean;
+  keepsPartialResult(item: BatchItem): boolean;
   /** After a run that brought nothing but the sight of the pages: how they stand. null: there is none to mask by hand. */
-  unread?(item: BatchItem): PageReading | null;
+  unread(item: BatchItem): PageReading | null;
 }
+
+/** A text is read in one go: a run that has failed leaves nothing to go on from. */
+export const IN_ONE_GO: Pick<DetectionReader, 'begin' | 'keepsPartialResult' | 'unread'> = {
+  begin: () => ({}),
+  keepsPartialResult: () => false,
+  unread: () => null,
+};
 
 const MARK_CHECKS: Readonly<Record<string, VisualType>> = {
   visual_seal: 'seal',

@@ -36,6 +36,8 @@ export const IMAGE_READER: DetectionReader = {
     }));
   },
 
+  takePage: () => null,
+
   takeResult(item, result) {
     const { pdfOcrOutcome, uncheckedVisualTypes = [] } = result;
     // Only a picture that could not be read well says how it was read.
@@ -43,5 +45,6 @@ export const IMAGE_READER: DetectionReader = {
     return keepResultText(item, result);
   },
 
+  keepsPartialResult: () => false,
   unread: ({ pages }) => ({ ...pages, targetPages: [1] }),
 };

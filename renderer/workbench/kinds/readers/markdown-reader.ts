@@ -1,6 +1,7 @@
-import { type DetectionReader, keepResultText } from './detection-reader.ts';
+import { type DetectionReader, IN_ONE_GO, keepResultText } from './detection-reader.ts';
 
 export const MARKDOWN_READER: DetectionReader = {
+  ...IN_ONE_GO,
   startMessage: '正在获取并识别全部文字内容',
   doneMessage: '已完成辅助识别，您可以开启人工核查',
 
@@ -14,6 +15,8 @@ export const MARKDOWN_READER: DetectionReader = {
     }
     return event.type === 'markdown-matches' && item.markdownSourceSidecar ? (event.matches ?? null) : null;
   },
+
+  takePage: () => null,
 
   takeResult(item, result) {
     const { markdownSource = '', markdownSourceSidecar } = result;

@@ -2,12 +2,13 @@ import { NO_IMAGE_SCAN } from '#renderer/workbench/documents/batch-item.ts';
 import { detectionStageMessage } from '#shared/docx/detection-stage.ts';
 import type { DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import { textOf } from '#shared/unknown-values.ts';
-import { type DetectionReader, keepResultText } from './detection-reader.ts';
+import { type DetectionReader, IN_ONE_GO, keepResultText } from './detection-reader.ts';
 
 /** A face or a QR code that was found in a picture does not mean that its text was read. */
 export const holdsText = ({ lines }: DocxOcrImageInfo) => lines.some(({ type }) => type === undefined);
 
 export const WORD_READER: DetectionReader = {
+  ...IN_ONE_GO,
   startMessage: detectionStageMessage('read'),
   doneMessage: detectionStageMessage('complete'),
 

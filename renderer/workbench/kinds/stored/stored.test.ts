@@ -237,7 +237,7 @@ describe('a stored document', () => {
     );
     const draft = { ...emptyDraft(item, { profile: null, mode: 'default_star' }), entities: [moved!] };
     Object.assign(item, { detectStatus: 'ready', reviewDraft: draft });
-    const leftBy = (shown: BatchItem) => findingsDraftOf(shown)!.entities.flatMap(plan.leftPlaces!);
+    const leftBy = (shown: BatchItem) => plan.keptMatches([], findingsDraftOf(shown)!.entities);
     expect(leftBy(item)).toMatchObject([{ meta: { bboxes: [bbox] } }]);
     expect(leftBy(await savedAndOpened(item))).toEqual(leftBy(item));
   });

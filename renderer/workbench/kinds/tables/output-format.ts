@@ -1,4 +1,5 @@
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
 import {
   excelSourceFormat,
@@ -13,6 +14,12 @@ export function excelOutputFormatOf(item: BatchItem): TableExportFormat {
     item.excelOutputFormat ?? resolveItemProfile(item)?.excel?.outputFormat,
     excelSourceFormat(item.file.name),
   );
+}
+
+export function setExcelOutputFormat(item: BatchItem, format: TableExportFormat): void {
+  if (item.excelOutputFormat === format) return;
+  item.excelOutputFormat = format;
+  useDocuments().markChanged(item);
 }
 
 /** The files that are written, in their order. */
