@@ -1,9 +1,10 @@
 // Puts finished Markdown on the disk. A file that exists is only replaced when the user said so, and whatever goes
 // wrong leaves the finished text for another try or another place.
 import { randomBytes, randomUUID } from 'node:crypto';
-import { lstat, mkdir, rm, statfs } from 'node:fs/promises';
+import { lstat, mkdir } from 'node:fs/promises';
 import { dirname, extname, join, parse, resolve } from 'node:path';
-import { createFileAtomically, replaceFileAtomically, writeNewFile } from '#main/base/atomic-file.ts';
+import { createFileAtomically, replaceFileAtomically } from '#main/base/atomic-file.ts';
+import { assertTakesFile } from '#main/base/target-folder.ts';
 import { isAbortError } from '#shared/abort-error.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 
@@ -28,11 +29,8 @@ type Answer = string | false | null | undefined;
 /** What an attempt came to: the file stands, or another attempt is due. */
 type Attempt = { written: true } | { written: false; next?: string };
 
-const DEFAULT_FREE_BYTES = 65_536;
 const LARGEST_SUFFIX = 999;
 const CANCELLED = 'MARKDOWN_SAVE_CANCELLED';
-/** From file systems that don't know their free space. */
-const UNSUPPORTED = new Set(['ENOSYS', 'ENOTSUP', 'EOPNOTSUPP']);
 
 /** A short id that the user can quote, as "3FA9-02C1". */
 export function createMarkdownDiagnosticId(): string {
@@ -48,30 +46,13 @@ export function markdownFailedReport(issueCode: string, message: string) {
 /** Proves that a place takes a new file before any work is spent on its content. */
 export async function preflightMarkdownDestination(
   target: string,
-  { minimumBytes = DEFAULT_FREE_BYTES, rejectExisting = false }: MarkdownPreflightOptions = {},
+  { minimumBytes, rejectExisting = false }: MarkdownPreflightOptions = {},
 ): Promise<void> {
   const path = resolve(target);
-  const folder = dirname(path);
-  await mkdir(folder, { recursive: true });
   if (rejectExisting && (await fileIdentity(path))) {
     throw codedError('EEXIST', '目标文件已存在');
   }
-  if ((await freeBytes(folder)) < minimumBytes) {
-    throw codedError('ENOSPC', '目标目录可用空间不足');
-  }
-  const probe = join(folder, `.markdown-probe-${randomUUID()}.tmp`);
-  await writeNewFile(probe, new Uint8Array());
-  await rm(probe);
-}
-
-async function freeBytes(folder: string): Promise<number> {
-  try {
-    const { bavail, bsize } = await statfs(folder);
-    return bavail * bsize;
-  } catch (error) {
-    if (UNSUPPORTED.has(codeOf(error) ?? '')) return Number.POSITIVE_INFINITY;
-    throw error;
-  }
+  await assertTakesFile(dirname(path), minimumBytes);
 }
 
 /** Changes whenever another program writes or replaces the file; nothing when there is none. */
@@ -124,6 +105,7 @@ async function tryToCommit(
   }
   const takesNumber = !onConflict && existingDestination === 'stable-suffix';
   if (takesNumber && (await fileIdentity(path))) return { written: false };
+  await mkdir(dirname(path), { recursive: true });
   await preflightMarkdownDestination(path, { minimumBytes: bytes.length });
   try {
     await createFileAtomically(path, bytes, join(dirname(path), `.markdown-${randomUUID()}.tmp`));

@@ -8,6 +8,7 @@ import { DocxCompatibilityError } from '#main/office/reading/docx-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import { drawChinese, makePdf } from '#tests/helpers/documents/pdf-fixtures.ts';
+import { drawTextPicture } from '#tests/helpers/documents/text-pictures.ts';
 import { DesensitizationEngine } from './desensitization-engine.ts';
 import { EngineFactory } from './engine-factory.ts';
 
@@ -198,11 +199,13 @@ describe('the route of a file', () => {
   test('comes from the text that its kind gives cheaply', async () => {
     vi.mocked(runDocxTask).mockResolvedValueOnce(JUDGMENT);
     expect(await routeOf('a.docx')).toMatchObject({ success: true, route: { type: 'judgment' } });
-    expect(await routeOf('a.png')).toMatchObject({
+    const { png } = drawTextPicture({ width: 90, height: 30 }, []);
+    expect(await new DesensitizationEngine(null).detectRouteOnly(png, 'a.png')).toMatchObject({
       success: true,
       route: { type: 'other', hint: 'screenshot' },
     });
-    expect(await routeOf('a.pdf')).toMatchObject({ success: false, errorCode: 'FILE_READ_FAILED' });
+    for (const damaged of ['a.pdf', 'a.png'])
+      expect(await routeOf(damaged)).toMatchObject({ success: false, errorCode: 'FILE_READ_FAILED' });
     const pdf = await makePdf((tools) => {
       for (const [row, line] of JUDGMENT.split('\n').entries())
         drawChinese(tools, line, { x: 50, y: 700 - 20 * row });

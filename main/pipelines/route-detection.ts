@@ -5,6 +5,7 @@ import { runDocxTask } from '#main/office/docx-thread.ts';
 import { DocxCompatibilityError } from '#main/office/reading/docx-error.ts';
 import { PdfTypeClassifier } from '#main/pdf/text/pdf-type-classifier.ts';
 import { extractTextOnly } from '#main/pdf/text/text-layer.ts';
+import { openPicture } from '#main/visual/masks/picture-canvas.ts';
 import type { DocumentType } from '#shared/document-type.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
 import { resolveInputDocumentKind } from '#shared/file-kinds.ts';
@@ -19,16 +20,23 @@ export type RouteAnswer =
 /** The beginning of a document tells its type; only a Word file has to be read whole. */
 const MAX_ROUTE_CHARS = 6000;
 
-async function readRouteText(kind: DocumentKind, bytes: Uint8Array, fileName: string): Promise<string> {
-  if (kind === 'docx') return runDocxTask('routeText', { bytes });
-  if (kind === 'markdown')
+/** Each opens the document: the user hears of a damaged one before he confirms anything. */
+const ROUTE_TEXTS: Record<DocumentKind, (bytes: Uint8Array, fileName: string) => Promise<string>> = {
+  docx: (bytes) => runDocxTask('routeText', { bytes }),
+  async markdown(bytes, fileName) {
     return (await readMarkdownDocument(fileName, bytes)).scanText.slice(0, MAX_ROUTE_CHARS);
-  // A picture is routed by its name alone.
-  if (kind === 'image') return '';
-  const { type } = await new PdfTypeClassifier().classify(bytes);
-  if (type !== 'text') return '';
-  return (await extractTextOnly(bytes, { maxPages: 1, maxChars: MAX_ROUTE_CHARS })).fullText;
-}
+  },
+  async image(bytes) {
+    await openPicture(bytes);
+    // It is routed by its name alone.
+    return '';
+  },
+  async pdf(bytes) {
+    const { type } = await new PdfTypeClassifier().classify(bytes);
+    if (type !== 'text') return '';
+    return (await extractTextOnly(bytes, { maxPages: 1, maxChars: MAX_ROUTE_CHARS })).fullText;
+  },
+};
 
 /** Answers the document type of a file without detecting anything in it. */
 export async function detectRouteOnly(
@@ -45,7 +53,7 @@ export async function detectRouteOnly(
     return { success: false, error, processingTime: elapsed() };
   }
   try {
-    const text = await readRouteText(kind, bytes, fileName);
+    const text = await ROUTE_TEXTS[kind](bytes, fileName);
     const { detection } = router.selectStrategy(text, fileName, overrideDocType);
     const route = buildMaterialRoute(detection, {
       fileName,

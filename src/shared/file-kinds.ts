@@ -17,6 +17,9 @@ const KIND_OF_EXTENSION: Readonly<Record<string, InputDocumentKind>> = {
   '.markdown': 'markdown',
 };
 
+export const DOCUMENT_EXTENSIONS: readonly string[] = Object.keys(KIND_OF_EXTENSION);
+const FURTHER_PICTURES = ['.gif', '.bmp', '.webp'];
+
 export function baseName(path: string): string {
   return path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
 }
@@ -35,6 +38,13 @@ export function legacyOfficeExtensionOf(path: string): '.doc' | '.wps' | null {
 
 export function resolveInputDocumentKind(path: string): InputDocumentKind {
   return KIND_OF_EXTENSION[pathExtensionOf(path)] ?? 'unsupported';
+}
+
+/** Callers from outside may have pictures masked that no window takes in. */
+export function maskableKindOf(path: string): Exclude<InputDocumentKind, 'unsupported'> | undefined {
+  const kind = resolveInputDocumentKind(path);
+  if (kind !== 'unsupported') return kind;
+  return FURTHER_PICTURES.includes(pathExtensionOf(path)) ? 'image' : undefined;
 }
 
 /** The kind of a document or spreadsheet. */

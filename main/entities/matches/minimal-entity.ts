@@ -45,7 +45,6 @@ const MOST_BOXES = 8;
 const MOST_STEPS = 16;
 const PREVIEW_LENGTH = 48;
 const CONTEXT_LENGTH = 80;
-const FURTHER_IMAGE = /\.(?:bmp|webp)$/i;
 
 function fieldsOf(value: unknown): Fields | undefined {
   return isRecord(value) ? value : undefined;
@@ -171,12 +170,11 @@ export function toMinimalDetectionEntity(
   const { detectionSource, operationSource } = readSources(fields, meta);
 
   const fileName = filledTextOf(meta.fileName) ?? filledTextOf(meta.sourceFile) ?? '';
-  const kind = FURTHER_IMAGE.test(fileName) ? 'image' : documentKindOf(fileName);
   const judged = judgeLocation({
     hasBox: Boolean(bbox || bboxes),
     hasOffsets: start !== undefined && end !== undefined && end >= start,
     hasPage: pageNumber !== undefined,
-    isWordDocument: kind === 'docx',
+    isWordDocument: documentKindOf(fileName) === 'docx',
   });
   const givenStatus = ANCHOR_STATUSES.includes(meta.anchorStatus as string)
     ? (meta.anchorStatus as AnchorStatus)

@@ -210,12 +210,18 @@ describe('a Word document', () => {
       matches: [{ original: '张三' }],
     });
     expect(state.registry.get(sourceRef.id)?.docxPictures?.infos).toHaveLength(1);
+    const { contexts } = vi.mocked(DesensitizationEngine.prototype.processDocx).mock;
+    const accepts = () => (contexts.at(-1) as DesensitizationEngine).nameSearch.acceptsRulesAlone;
+    expect(accepts()).toBe(false);
+    // The user knows already that names are looked for by rules alone.
+    state.registry.get(sourceRef.id)!.hasOnlyRules = true;
     // A document whose pictures nobody could read must not look like one without names in its pictures.
     processDocx.mockResolvedValueOnce({ ...docxResult([]), success: false, error: '图片文字识别不可用' });
     expect(await recognizeDocxImages(state, page, request)).toEqual({
       success: false,
       error: '图片文字识别不可用',
     });
+    expect(accepts()).toBe(true);
   });
 });
 

@@ -11,9 +11,7 @@ import type {
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import { appendNerRuntimeLog } from '#main/engine/ner/ner-runtime-log.ts';
-import { checkMatchIntegrity } from '#main/entities/matches/match-integrity.ts';
 import { toMinimalDetectionEntity } from '#main/entities/matches/minimal-entity.ts';
-import { withoutOuterBrackets } from '#main/entities/matches/outer-brackets.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
@@ -27,9 +25,15 @@ import { ocrPagesKey } from '../sources/source-ocr-pages.ts';
 import { handleLongTask, type RunningRequest } from '../tasks/long-tasks.ts';
 import { isCancellationError } from '../tasks/task-cancellation.ts';
 import { accumulateCanonicalDocument } from './accumulated-canonical.ts';
-import { newRequest, prepareEngine, routeKeyOf, TaskEvents, whileRegistered } from './detection-task.ts';
+import {
+  finalFindings,
+  newRequest,
+  prepareEngine,
+  routeKeyOf,
+  TaskEvents,
+  whileRegistered,
+} from './detection-task.ts';
 import { findingForPage, structureForPage } from './for-page.ts';
-import { integrityDocumentKind } from './integrity-kind.ts';
 import type { DetectionRunResult, DetectionRuns, DetectionTask } from './runs/detection-run.ts';
 
 type DetectOnlyAnswer = DetectOnlyResult | SealCheckResult | DetectionFailure;
@@ -59,7 +63,7 @@ export async function detectOnly(
     return await whileRegistered(state.requests, requestId, entry, async () => {
       const task = await prepareTask(state, request, entry, new TaskEvents(page, requestId));
       if (!request.sealsOnly) return detectDocument(state, task, runs);
-      if (extname(task.fileName).toLowerCase() !== '.pdf') throw new Error('印章补检仅支持 PDF');
+      if (resolveInputDocumentKind(task.fileName) !== 'pdf') throw new Error('印章补检仅支持 PDF');
       return runs.missingSeals(task);
     });
   } catch (error) {
@@ -112,10 +116,9 @@ async function detectDocument(
   task: SourceTask,
   runs: DetectionRuns,
 ): Promise<DetectOnlyResult> {
-  const { rules, fileName, bytes, sourceId } = task;
+  const { fileName, bytes, sourceId } = task;
   const kind = resolveInputDocumentKind(fileName);
   if (kind === 'unsupported') throw new Error(UNSUPPORTED);
-  const isPdf = kind === 'pdf';
   const run = await runs[kind](task);
   const { result, markdown } = run;
 
@@ -124,18 +127,17 @@ async function detectDocument(
     sourceId,
     bytes,
     fileName,
-    ...(isPdf && { ocrPages: state.ocr?.pages.get(task.ocrPagesKey), recognizedPages: run.recognizedPages }),
+    ocrPages: run.ocrPages,
+    recognizedPages: run.recognizedPages,
   });
-  const originalText = result.originalText ?? '';
-  const found = result.matches.map(withoutOuterBrackets);
-  const ruled = rules.applyToFinal(found, originalText, canonicalDocument);
-  const { matches, integrityReport } = checkMatchIntegrity(markdown ? markdown.anchor(ruled) : ruled, {
-    documentKind: integrityDocumentKind(fileName),
-    originalText,
-  });
+  const { matches, integrityReport } = finalFindings(task, result, canonicalDocument, markdown?.anchor);
   const ocrImageInfos = result._ocrImageInfos ?? [];
+  const { hasOnlyRules } = task.engine.nameSearch;
   const source = state.registry.get(sourceId);
-  if (source) source.docxPictures = { infos: ocrImageInfos, readPaths: result._readPicturePaths };
+  if (source) {
+    source.docxPictures = { infos: ocrImageInfos, readPaths: result._readPicturePaths };
+    source.hasOnlyRules = hasOnlyRules;
+  }
 
   return {
     success: result.success,
@@ -147,8 +149,7 @@ async function detectDocument(
     fileName: result.fileName,
     canonicalDocument,
     ...missingPacksOf(state),
-    ...(task.engine.nameSearch.hasOnlyRules && { hasOnlyRules: true }),
-    ...(isPdf && { sealProgress: run.sealProgress }),
+    ...(hasOnlyRules && { hasOnlyRules }),
     ...detailsOf(run),
     ocrImageInfos,
     ...(!app.isPackaged && {
@@ -165,8 +166,9 @@ function missingPacksOf({ capabilities }: ServiceState): Pick<DetectOnlyResult, 
 }
 
 /** What only some kinds of documents have. */
-function detailsOf({ result, markdown }: DetectionRunResult) {
+function detailsOf({ result, markdown, sealProgress }: DetectionRunResult) {
   return {
+    sealProgress,
     pdfOcrOutcome: result.pdfOcrOutcome,
     ocrRepeatedImageGroups: result.ocrRepeatedImageGroups,
     ocrWorkProgress: result.ocrWorkProgress,

@@ -4,7 +4,8 @@ import type { DesensitizationProgressEvent, PageProcessedEvent } from '#bridge/c
 import { sendToPage } from '#main/base/channels.ts';
 import { appendCrashLog } from '#main/base/crash-log.ts';
 import { applyCapabilityProfile } from '#main/engine/user-rules/capability-registry.ts';
-import { isAcceptedOrganisation } from '#main/entities/matches/match-integrity.ts';
+import { checkMatchIntegrity, isAcceptedOrganisation } from '#main/entities/matches/match-integrity.ts';
+import { withoutOuterBrackets } from '#main/entities/matches/outer-brackets.ts';
 import { valueKey } from '#main/entities/user-rules/match-values.ts';
 import { assertRuleSetV1, isRuleSetApplicable } from '#main/entities/user-rules/rule-set-record.ts';
 import {
@@ -14,12 +15,14 @@ import {
   resolveWorkspaceCorrectionRules,
 } from '#main/entities/user-rules/user-rule-precedence.ts';
 import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
+import type { DocumentResult } from '#main/pipelines/document-results.ts';
 import type { AppPage } from '#platform/types.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { RuleEntryV1, RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import type { ServiceParts } from '../service-state.ts';
 import type { RequestRegistry, RunningRequest } from '../tasks/long-tasks.ts';
 import { findingForPage } from './for-page.ts';
+import { integrityDocumentKind } from './integrity-kind.ts';
 
 const ROUTE_OF_DOCUMENT_TYPE: ReadonlyMap<string | undefined, string> = new Map([
   ['judgment', 'judgment'],
@@ -86,6 +89,18 @@ class UserRules {
       canonicalDocument,
     );
   }
+}
+
+/** The last steps of every detection, whatever it has read. */
+export function finalFindings(
+  { rules, fileName }: { rules: UserRules; fileName: string },
+  { matches, originalText = '' }: DocumentResult,
+  canonicalDocument: DocumentResult['canonicalDocument'],
+  anchor = (ruled: PIIMatch[]) => ruled,
+) {
+  const ruled = rules.applyToFinal(matches.map(withoutOuterBrackets), originalText, canonicalDocument);
+  const documentKind = integrityDocumentKind(fileName);
+  return checkMatchIntegrity(anchor(ruled), { documentKind, originalText });
 }
 
 export interface PreparedEngine {

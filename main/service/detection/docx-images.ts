@@ -4,7 +4,6 @@ import type {
   DocxImageResult,
   RecognizeDocxImagesRequest,
 } from '#bridge/contract/detection.ts';
-import { checkMatchIntegrity } from '#main/entities/matches/match-integrity.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
@@ -16,9 +15,15 @@ import { readSourceForTask } from '../sources/source-channels.ts';
 import { handleLongTask, type RunningRequest } from '../tasks/long-tasks.ts';
 import { isCancellationError } from '../tasks/task-cancellation.ts';
 import { withReviewSource } from './accumulated-canonical.ts';
-import { newRequest, prepareEngine, routeKeyOf, TaskEvents, whileRegistered } from './detection-task.ts';
+import {
+  finalFindings,
+  newRequest,
+  prepareEngine,
+  routeKeyOf,
+  TaskEvents,
+  whileRegistered,
+} from './detection-task.ts';
 import { findingForPage, structureForPage } from './for-page.ts';
-import { integrityDocumentKind } from './integrity-kind.ts';
 
 type Request = Partial<RecognizeDocxImagesRequest>;
 
@@ -56,6 +61,8 @@ async function recognize(
   const { buffer, fileName, sourceRefId } = await readSourceForTask(request, state);
   if (resolveInputDocumentKind(fileName) !== 'docx') throw new Error('图片文字识别仅支持 Word/WPS 文档');
   throwIfAborted(cancelSignal);
+  const source = state.registry.get(sourceRefId);
+  engine.nameSearch.acceptsRulesAlone = source?.hasOnlyRules === true;
 
   events.progress({ fileName, type: 'start', stage: 'ocr', percent: 0, message: '正在识别图片中的文字' });
   const result = await engine.processDocx(buffer, fileName, {
@@ -77,13 +84,8 @@ async function recognize(
     message: '图片文字识别完成',
   });
 
-  const originalText = result.originalText ?? '';
-  const { matches, integrityReport } = checkMatchIntegrity(rules.applyToFinal(result.matches, originalText), {
-    documentKind: integrityDocumentKind(fileName),
-    originalText,
-  });
+  const { matches, integrityReport } = finalFindings({ rules, fileName }, result, result.canonicalDocument);
   const ocrImageInfos = result._ocrImageInfos ?? [];
-  const source = state.registry.get(sourceRefId);
   if (source) {
     const readPaths = result._readPicturePaths ?? source.docxPictures?.readPaths;
     source.docxPictures = { infos: ocrImageInfos, readPaths };

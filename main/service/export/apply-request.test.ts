@@ -221,18 +221,28 @@ describe('exporting a Word document', () => {
     });
     expect(existsSync(outputDir)).toBe(false);
   });
+});
 
-  it('tells the user what is wrong with the place, and leaves no part of a file there', async () => {
-    const { request } = await wordRequest();
-    await writeFile(join(folder, 'file'), '');
-    const answer = await applyDocument(page, { ...request, outputDir: join(folder, 'file') }, state, roads);
-    expect(answer).toMatchObject({
-      success: false,
-      errorCode: 'ENOTDIR',
-      targetFolder: join(folder, 'file'),
-      error: expect.stringContaining('不是文件夹'),
-    });
-  });
+// None of the documents can be read, so an export that began with one would fail with that.
+it.each<[string, Partial<DesensitizationApplyRequest>]>([
+  ['合同.docx', {}],
+  ['合同.docx', { _exportAsMarkdown: true }],
+  ['合同.wps', {}],
+  ['合同.pdf', {}],
+  ['合同.pdf', { _exportAsDocx: true }],
+  ['合同.pdf', { _exportAsMarkdown: true }],
+  ['合同.png', {}],
+  ['合同.png', { _exportAsMarkdown: true }],
+  ['合同.md', {}],
+])('looks at the place of %s with %j before any work', async (fileName, copy) => {
+  const { sourceRef } = await register(fileName, 'content');
+  const request = { sourceRef, matches: MATCHES, outputDir, ...copy };
+  await mkdir(outputDir);
+  await writeFile(join(outputDir, '已脱敏'), '');
+  const answer = (await applyDocument(page, request, state, roads)) as ApplyFailure;
+  expect(answer).toMatchObject({ success: false, errorCode: 'ENOTDIR', targetFolder: outputDir });
+  expect(answer.error).toContain(copy._exportAsMarkdown ? '保存位置暂不可用' : '不是文件夹');
+  expect(await readdir(outputDir)).toEqual(['已脱敏']);
 });
 
 describe('a pseudonymised export', () => {
@@ -322,6 +332,13 @@ it.each<[string, string, Partial<DesensitizationApplyRequest>, string]>([
   ['合同.pdf', 'bytes that are no PDF', {}, 'PDF_UNREADABLE'],
   ['合同.png', 'bytes that are no picture', {}, 'PICTURE_UNREADABLE'],
   ['合同.txt', 'an unknown kind', {}, 'FORMAT_UNSUPPORTED'],
+  ['合同.pdf', 'a name of another kind', { outputPath: '副本.docx' }, 'OUTPUT_EXTENSION_MISMATCH'],
+  [
+    '合同.wps',
+    'a name of another kind',
+    { outputPath: '副本.doc' },
+    'LEGACY_OFFICE_OUTPUT_EXTENSION_MISMATCH',
+  ],
   ['合同.docx', 'an unknown source', { sourceRef: { id: 'x', fileName: '' } }, 'SOURCE_REF_EXPIRED'],
 ])('refuses %s with %s and writes nothing', async (fileName, _reason, more, errorCode) => {
   const { sourceRef } = await register(fileName, 'content');

@@ -1,7 +1,7 @@
 // Turns one reviewed document into its masked file. This is the frame that all kinds of documents share: what is
 // checked before, where the file goes, and that the page gets its answer whatever happens.
 
-import { mkdir, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { basename, dirname, extname, join, parse, resolve } from 'node:path';
 import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
 import type {
@@ -11,22 +11,18 @@ import type {
   ApplySuccess,
   ApprovedConflict,
   DesensitizationApplyRequest,
-  MarkdownExportReport,
-  MarkdownReviewTarget,
 } from '#bridge/contract/export.ts';
 import { removeAbandonedFiles } from '#main/base/atomic-file.ts';
 import { handle, sendToPage } from '#main/base/channels.ts';
-import { isDataFolderCode } from '#main/base/data-folder.ts';
-import { createMarkdownDiagnosticId, markdownFailedReport } from '#main/markdown/markdown-commit.ts';
 import { resolveLegacyOfficeExtension } from '#main/office/legacy/legacy-extension.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
 import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
 import { countUnmasked } from '#shared/docx/unmasked.ts';
-import { codedError, codeOf, messageOf } from '#shared/errors.ts';
+import { codedError, codeOf } from '#shared/errors.ts';
 import { normalizeExportErrorCode } from '#shared/export-gate/error-codes.ts';
 import { installUnifiedExportGate } from '#shared/export-gate/export-gate.ts';
-import { type InputDocumentKind, resolveInputDocumentKind } from '#shared/file-kinds.ts';
+import { maskableKindOf } from '#shared/file-kinds.ts';
 import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import { logChannelFailure } from '../detection/detect-request.ts';
@@ -40,11 +36,7 @@ import { isCancellationError } from '../tasks/task-cancellation.ts';
 import { applyResultOf, runOnce } from './apply-receipts.ts';
 import { summarizeAmounts, summarizeExemptions } from './apply-result.ts';
 import { MASKED_FOLDER } from './export-channels.ts';
-import {
-  appendDocxExportRecord,
-  appendMarkdownExportOutcome,
-  appendMarkdownSourceApplyRecord,
-} from './export-logs.ts';
+import type { ExportEnd } from './export-logs.ts';
 import type { ExportRoads } from './export-roads.ts';
 import { applyFailureCode } from './failure-code.ts';
 import { readMarkdownExportStats } from './markdown-export-stats.ts';
@@ -55,7 +47,14 @@ import {
   exportModeUsesPseudonyms,
   requestsPseudonyms,
 } from './pseudonym-plan.ts';
-import type { ApplyTask, ExportKind, ExportWriter, PreparedOutput, WrittenOutput } from './writers/task.ts';
+import type {
+  ApplyTask,
+  ExportFailure,
+  ExportKind,
+  ExportWriter,
+  PreparedOutput,
+  WrittenOutput,
+} from './writers/task.ts';
 
 const HEARTBEAT_MS = 5000;
 const DEBUG_FIELDS = ['debug', 'DEBUG_MASK', '__IS_DEBUG_MODE__', 'enableDebug'];
@@ -65,10 +64,6 @@ const MASKED_SUFFIX = '_已脱敏';
 const MARKDOWN_WARNING_CODES: readonly unknown[] = ['MD-W101', 'MD-W102', 'MD-W103'];
 /** What a handed-on Markdown file must not have wrong. */
 const MARKDOWN_FORMAT_FAULTS = ['content', 'page', 'duplicate-page', 'conflict-combined'];
-
-type ApplyKind = Exclude<InputDocumentKind, 'unsupported'>;
-
-const IMAGE_EXTENSIONS = new Set(['.jpg', '.jpeg', '.png', '.gif', '.bmp', '.webp']);
 
 export function registerApplyChannels(state: ServiceState, roads: ExportRoads): void {
   installUnifiedExportGate();
@@ -116,6 +111,7 @@ class ApplyRun {
   ) {
     this.#requestId = requestId;
     this.#page = page;
+    if (app.isPackaged) for (const field of DEBUG_FIELDS) Reflect.deleteProperty(request, field);
     this.#request = request;
     this.#state = state;
     this.#roads = roads;
@@ -152,64 +148,48 @@ class ApplyRun {
 
   async #apply(): Promise<ApplySuccess> {
     const request = this.#request;
-    await this.#checkRequest();
     const task = await this.#openTask();
-    const kind = kindOf(task.fileName);
+    const kind = exportKindOf(task);
     if (!kind) {
       throw codedError(
         'FORMAT_UNSUPPORTED',
         '不支持导出该文件格式；请选择 Word/WPS 文档、PDF、图片或 Markdown',
       );
     }
-    this.#writer = (await this.#roads.writers())[exportKindOf(kind, task)];
+    const writer = (await this.#roads.writers())[kind];
+    this.#writer = writer;
+    await this.#checkRequest();
+    const plannedPath = plannedPathOf(task, writer);
     const folder = request.outputPath?.trim() ? dirname(request.outputPath) : request.outputDir;
     await assertFolderStays(request.existingFolder);
-    await inTargetFolder(folder, async () => this.#writer?.check?.(task));
+    await inTargetFolder(folder, () => writer.check(task, plannedPath));
     request.deletedPageNumbers = normalizePageNumberList(request.deletedPageNumbers);
     request.approvedConflicts = normalizeConflicts(request.approvedConflicts);
 
-    const prepared = await this.#writer.prepare(task);
-    if ('failure' in prepared) {
-      throw codedError(
-        this.#isMarkdownExport ? 'APPLY_RESULT_UNAVAILABLE' : 'DOCUMENT_NOT_MASKED',
-        prepared.failure,
-      );
-    }
+    const prepared = await writer.prepare(task);
+    if ('failure' in prepared) throw codedError('DOCUMENT_NOT_MASKED', prepared.failure);
     throwIfAborted(task.signal);
     await assertFolderStays(request.existingFolder);
     const written = await inTargetFolder(folder, async () => {
-      const plannedPath = await chooseOutputPath(task, kind);
       await removeAbandonedFiles(dirname(plannedPath));
       return prepared.write(plannedPath);
     });
     const { outputPath } = written;
     const result = buildResult(task, prepared, written);
-    if (kind === 'docx' && !this.#isMarkdownExport) this.#logWordExport(result);
     const unmasked = countUnmasked(result);
     if (unmasked > 0) this.#state.unmaskedByOutput.set(resolve(outputPath), unmasked);
     else this.#state.unmaskedByOutput.delete(resolve(outputPath));
-    if (unmasked === 0 && isAcceptedOutput(outputPath, result)) {
+    if (unmasked === 0 && isAcceptedOutput(result)) {
       await outputReceipts.recordFile(outputPath, task.sourcePath);
     }
     throwIfAborted(task.signal);
-    if (result.markdownReport) {
-      this.#logMarkdownOutcome(result.markdownReport, {
-        stage: 'completed',
-        applyDurationMs: Date.now() - this.#startedAt,
-      });
-    }
+    this.#logEnd({ status: 'written', result, markdownReport: result.markdownReport });
     const pseudonymMappingPath = prepared.pseudonymTable?.filePath;
     return { success: true, result, outputPath, ...(pseudonymMappingPath && { pseudonymMappingPath }) };
   }
 
-  get #isMarkdownExport(): boolean {
-    const { _exportAsMarkdown, fileName, sourceRef } = this.#request;
-    return _exportAsMarkdown === true && kindOf(fileName || sourceRef?.fileName || '') !== 'markdown';
-  }
-
   async #checkRequest(): Promise<void> {
     const request = this.#request;
-    if (app.isPackaged) for (const field of DEBUG_FIELDS) Reflect.deleteProperty(request, field);
     // Without its matches the document would leave as it is.
     if (!Array.isArray(request.matches)) {
       throw codedError('REVIEW_CHANGED', '缺少审查结果，请返回审查后重新导出');
@@ -294,109 +274,36 @@ class ApplyRun {
     }
   }
 
-  // Logs
-
-  #logWordExport({ _formatPreserved, _formatPreserveErrorType }: ApplyResult): void {
-    appendDocxExportRecord({
-      status: _formatPreserved ? 'preserved' : 'degraded',
-      ...this.#log.docx,
-      reasonCode: _formatPreserveErrorType ?? (_formatPreserved ? undefined : 'FALLBACK_GENERATED_DOCX'),
-    });
+  #logEnd(end: Pick<ExportEnd, 'status' | 'reasonCode' | 'result' | 'markdownReport'>): void {
+    const durationMs = Date.now() - this.#startedAt;
+    this.#writer?.log({ ...end, notes: this.#log, stage: this.#stage, durationMs });
   }
-
-  #logMarkdownOutcome(
-    report: MarkdownExportReport,
-    outcome: { stage: string; reasonCode?: string; cancelled?: boolean; applyDurationMs?: number },
-  ): void {
-    const { fileName, sourceRef } = this.#request;
-    const sourceKind = resolveInputDocumentKind(fileName || sourceRef?.fileName || '');
-    appendMarkdownExportOutcome(report, { sourceKind, ...this.#log.markdown, ...outcome });
-  }
-
-  // Failures
 
   #answerFailure(error: unknown): ApplyFailure {
-    const { fileName, sourceRef } = this.#request;
-    const kind = kindOf(fileName || sourceRef?.fileName || '');
     const isCancelled = isCancellationError(error) || this.#controller.signal.aborted;
-    const reasonCode = applyFailureCode(error);
-    if (kind === 'markdown') {
-      appendMarkdownSourceApplyRecord({
-        status: isCancelled ? 'cancelled' : 'failed',
-        reasonCode: reasonCode === 'APPLY_EXCEPTION' ? 'MARKDOWN_SOURCE_APPLY_FAILED' : reasonCode,
-      });
-    }
-    if (isCancelled) {
-      if (this.#isMarkdownExport) {
-        const report = markdownFailedReport('MD-E104', '');
-        this.#logMarkdownOutcome(report, {
-          stage: this.#stage,
-          reasonCode: 'TASK_CANCELLED',
-          cancelled: true,
-        });
-      }
-      return { success: false, canceled: true, error: createAbortError().message };
-    }
-
-    const failure = (error ?? {}) as FailureDetails;
-    const { targetFolder } = failure;
-    const markdownReviewTargets = failure.markdownReviewTargets ?? [];
-    const markdownReport = this.#reportOfFailure(failure);
-    if (this.#isMarkdownExport && markdownReport) {
-      this.#logMarkdownOutcome(markdownReport, { stage: this.#stage, reasonCode });
-    } else if (kind === 'docx' || (kind === 'pdf' && this.#request._exportAsDocx)) {
-      const route = kind === 'docx' ? 'docx-input' : 'pdf-to-docx';
-      appendDocxExportRecord({ status: 'failed', ...this.#log.docx, route, reasonCode });
-    }
-    logChannelFailure('apply 处理异常', error, fileName);
+    const failure = (error ?? {}) as ExportFailure;
+    const { targetFolder, markdownDraft } = failure;
+    const markdownReport = this.#writer?.failureReport(failure);
+    const status = isCancelled ? 'cancelled' : 'failed';
+    this.#logEnd({ status, reasonCode: applyFailureCode(error), markdownReport });
+    if (isCancelled) return { success: false, canceled: true, error: createAbortError().message };
+    logChannelFailure('apply 处理异常', error, this.#request.fileName);
     return {
       success: false,
       error: markdownReport?.message || failureText(error),
       ...normalizeExportErrorCode(codeOf(error)),
       ...(targetFolder && { targetFolder }),
       ...(markdownReport && { markdownReport }),
-      markdownReviewTargets,
-      ...(failure.markdownDraft !== undefined && { markdownDraft: failure.markdownDraft }),
+      markdownReviewTargets: failure.markdownReviewTargets ?? [],
+      ...(markdownDraft !== undefined && { markdownDraft }),
       markdownDraftIssueCodes: failure.markdownDraftIssueCodes ?? [],
     };
   }
-
-  #reportOfFailure(failure: FailureDetails): MarkdownExportReport | undefined {
-    const { markdownReport, markdownReviewTargets } = failure;
-    // It names the disk, of which no writer knows.
-    if (this.#isMarkdownExport && isDataFolderCode(codeOf(failure)))
-      return markdownFailedReport('MD-E105', messageOf(failure));
-    if (markdownReport?.status === 'failed') return markdownReport;
-    if (markdownReviewTargets?.length) {
-      return {
-        status: 'failed',
-        issueCode: 'MD-E101',
-        diagnosticId: createMarkdownDiagnosticId(),
-        title: 'Markdown 未生成',
-        message: '系统自动安全处理后仍未通过检查。如确需继续，可导出待人工处理稿并逐项检查。',
-      };
-    }
-    if (!this.#isMarkdownExport) return undefined;
-    return this.#writer?.failureReport?.();
-  }
 }
 
-interface FailureDetails {
-  targetFolder?: string;
-  markdownReport?: MarkdownExportReport;
-  markdownReviewTargets?: MarkdownReviewTarget[];
-  markdownDraft?: string;
-  markdownDraftIssueCodes?: string[];
-}
-
-function kindOf(fileName: string): ApplyKind | undefined {
-  if (IMAGE_EXTENSIONS.has(extname(fileName).toLowerCase())) return 'image';
-  const kind = resolveInputDocumentKind(fileName);
-  return kind === 'unsupported' ? undefined : kind;
-}
-
-function exportKindOf(kind: ApplyKind, { request, legacyOffice }: ApplyTask): ExportKind {
-  if (kind === 'markdown') return kind;
+function exportKindOf({ request, fileName, legacyOffice }: ApplyTask): ExportKind | undefined {
+  const kind = maskableKindOf(fileName);
+  if (!kind || kind === 'markdown') return kind;
   if (request._exportAsMarkdown === true) return `${kind}-as-markdown`;
   if (kind === 'pdf' && request._exportAsDocx === true) return 'pdf-as-docx';
   return kind === 'docx' && legacyOffice && !request._exportAsDocx ? 'legacy-office' : kind;
@@ -426,24 +333,15 @@ function normalizeConflicts(conflicts: unknown): ApprovedConflict[] {
   });
 }
 
-async function chooseOutputPath(task: ApplyTask, kind: ApplyKind): Promise<string> {
-  const { request, fileName } = task;
-  const { outputPath, outputDir, outputName, _exportAsMarkdown, _exportAsDocx } = request;
-  // The Markdown writers see to their folder themselves.
-  const needsFolder = kind !== 'markdown' && !_exportAsMarkdown;
-  if (outputPath?.trim()) {
-    if (needsFolder) await mkdir(dirname(outputPath), { recursive: true });
-    return outputPath;
-  }
+function plannedPathOf({ request, fileName }: ApplyTask, { extension }: ExportWriter): string {
+  const { outputPath, outputDir, outputName } = request;
+  if (outputPath?.trim()) return outputPath;
   if (!outputDir?.trim()) {
     throw codedError('OUTPUT_DIRECTORY_UNAVAILABLE', '缺少保存位置，请选择保存文件夹后重新导出');
   }
   const folder = basename(outputDir) === MASKED_FOLDER ? outputDir : join(outputDir, MASKED_FOLDER);
-  await mkdir(folder, { recursive: true });
   const { name } = parse(outputName || fileName);
-  const otherFormat = kind !== 'markdown' && ((_exportAsMarkdown && '.md') || (_exportAsDocx && '.docx'));
-  const extension = otherFormat || extname(fileName).toLowerCase();
-  return join(folder, `${name}${MASKED_SUFFIX}${extension}`);
+  return join(folder, `${name}${MASKED_SUFFIX}${extension ?? extname(fileName).toLowerCase()}`);
 }
 
 function buildResult(
@@ -479,15 +377,12 @@ function buildResult(
 }
 
 /** Whether the file may be handed on to others as the masked form of its source. */
-function isAcceptedOutput(
-  outputPath: string,
-  { markdownSourceWriteReport, markdownReport }: ApplyResult,
-): boolean {
-  if (!outputPath.toLowerCase().endsWith('.md') || markdownSourceWriteReport?.passed) return true;
-  if (markdownReport?.status === 'success') return true;
-  const { contentCoverage = 0, issues = [] } = markdownReport?.format ?? {};
+function isAcceptedOutput({ markdownSourceWriteReport, markdownReport }: ApplyResult): boolean {
+  if (!markdownReport || markdownSourceWriteReport?.passed) return true;
+  if (markdownReport.status === 'success') return true;
+  const { contentCoverage = 0, issues = [] } = markdownReport.format ?? {};
   return (
-    markdownReport?.status === 'degraded' &&
+    markdownReport.status === 'degraded' &&
     MARKDOWN_WARNING_CODES.includes(markdownReport.issueCode) &&
     contentCoverage >= 1 &&
     !issues.some((issue) => MARKDOWN_FORMAT_FAULTS.includes(issue))

@@ -3,6 +3,7 @@
 import { appendFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type {
+  ApplyResult,
   MarkdownExportReport,
   MarkdownFormatStatus,
   MarkdownSourcePagesStatus,
@@ -206,4 +207,61 @@ export function appendDocxExportRecord(record: DocxExportRecord): void {
     appVersion: app.version,
     ...record,
   });
+}
+
+// Any export, as its writer has it logged
+
+/** What a writer notes on its way. */
+export interface ExportNotes {
+  docx?: Omit<DocxExportRecord, 'status'>;
+  markdown?: MarkdownOutcomeContext;
+}
+
+export interface ExportEnd {
+  status: 'written' | 'failed' | 'cancelled';
+  notes: ExportNotes;
+  stage: string;
+  durationMs: number;
+  /** Why nothing was written. */
+  reasonCode?: string;
+  /** Of what was written. */
+  result?: ApplyResult;
+  markdownReport?: MarkdownExportReport;
+}
+
+export const logWordExport =
+  (route: NonNullable<DocxExportRecord['route']>) =>
+  ({ status, notes, reasonCode, result }: ExportEnd): void => {
+    if (status === 'failed') appendDocxExportRecord({ status, ...notes.docx, route, reasonCode });
+    // A PDF has no Word layout that could be lost.
+    if (!result || route === 'pdf-to-docx') return;
+    const { _formatPreserved, _formatPreserveErrorType } = result;
+    appendDocxExportRecord({
+      status: _formatPreserved ? 'preserved' : 'degraded',
+      ...notes.docx,
+      reasonCode: _formatPreserveErrorType ?? (_formatPreserved ? undefined : 'FALLBACK_GENERATED_DOCX'),
+    });
+  };
+
+export const logMarkdownCopy =
+  (sourceKind: string) =>
+  ({ status, notes, stage, durationMs, reasonCode, markdownReport }: ExportEnd): void => {
+    if (!markdownReport) return;
+    const isCancelled = status === 'cancelled';
+    const end =
+      status === 'written'
+        ? { stage: 'completed', applyDurationMs: durationMs }
+        : { stage, reasonCode: isCancelled ? 'TASK_CANCELLED' : reasonCode, cancelled: isCancelled };
+    appendMarkdownExportOutcome(markdownReport, { sourceKind, ...notes.markdown, ...end });
+  };
+
+/** The writer itself notes what it has written. */
+export function logMarkdownSource(end: ExportEnd): void {
+  const { status, reasonCode } = end;
+  if (status === 'written') logMarkdownCopy('markdown')(end);
+  else
+    appendMarkdownSourceApplyRecord({
+      status,
+      reasonCode: reasonCode === 'APPLY_EXCEPTION' ? 'MARKDOWN_SOURCE_APPLY_FAILED' : reasonCode,
+    });
 }

@@ -269,7 +269,8 @@ it('the text of a PDF makes a Word file with its paragraphs', async () => {
 });
 
 describe('a copy that does not come about', () => {
-  const left = async ({ outputDir = '' }) => readdir(outputDir, { recursive: true });
+  const left = async ({ outputDir = '' }) =>
+    (await readdir(outputDir, { recursive: true, withFileTypes: true })).filter((entry) => entry.isFile());
 
   it.each(['markdown-render', 'write'])(
     'leaves nothing when it is cancelled in the stage "%s"',
@@ -280,7 +281,7 @@ describe('a copy that does not come about', () => {
       };
       const answer = await apply({ ...request, requestId: stage });
       expect(answer).toMatchObject({ success: false, canceled: true });
-      expect(await left(request)).toEqual(['已脱敏']);
+      expect(await left(request)).toEqual([]);
     },
   );
 
@@ -289,6 +290,6 @@ describe('a copy that does not come about', () => {
     const markdownExport = new MarkdownExportWorkerClient(join(folder, 'missing.js'));
     const answer = await apply(request, { ...state, markdownExport });
     expect(answer).toMatchObject({ success: false, markdownReport: { issueCode: 'MD-E104' } });
-    expect(await left(request)).toEqual(['已脱敏']);
+    expect(await left(request)).toEqual([]);
   });
 });

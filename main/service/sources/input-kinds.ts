@@ -1,7 +1,9 @@
-const DOCUMENT_EXTENSIONS = ['docx', 'doc', 'wps', 'pdf', 'jpg', 'jpeg', 'png', 'md', 'markdown'];
+import { DOCUMENT_EXTENSIONS } from '#shared/file-kinds.ts';
+
 const TABLE_EXTENSIONS = ['xlsx', 'csv'];
 
 /** Without their dots, as file dialogs want them. */
 export function supportedInputExtensions({ includeExcel = false } = {}): string[] {
-  return [...DOCUMENT_EXTENSIONS, ...(includeExcel ? TABLE_EXTENSIONS : [])];
+  const documents = DOCUMENT_EXTENSIONS.map((extension) => extension.slice(1));
+  return [...documents, ...(includeExcel ? TABLE_EXTENSIONS : [])];
 }

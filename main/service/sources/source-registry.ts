@@ -39,6 +39,8 @@ export interface SourceRecord {
   readonly provider?: SourceProvider;
   /** What detection has read in the pictures of a Word file. */
   docxPictures?: DocxPictures;
+  /** The user has been told that its names were looked for without the name model. */
+  hasOnlyRules?: boolean;
 }
 
 export interface DocxPictures {

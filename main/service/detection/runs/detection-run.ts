@@ -1,4 +1,5 @@
 import type { DetectOnlyRequest, DetectOnlyResult, SealCheckResult } from '#bridge/contract/detection.ts';
+import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import type { DocumentKind } from '#main/pipelines/document-options.ts';
 import type { DocumentResult, DocxResult, ImageResult, PdfResult } from '#main/pipelines/document-results.ts';
 import type { SourceOcrServices } from '#main/service/sources/source-ocr-pages.ts';
@@ -27,9 +28,12 @@ type EngineResult = DocumentResult &
 
 export interface DetectionRunResult {
   result: EngineResult;
-  /** PDF: pages that had to be recognised and are. */
+  /** PDF, of which each run may read some pages: those recognised so far, and those that this run had to recognise. */
+  ocrPages?: StoredOcrPage[];
   recognizedPages?: ReadonlySet<number>;
+  /** PDF: a later run goes on with the other pages. */
   sealProgress?: DetectOnlyResult['sealProgress'];
+  /** A Markdown file is masked in its source, which holds more than the text that is searched. */
   markdown?: {
     source: string;
     sidecar: MarkdownSourceSidecar;

@@ -18,7 +18,7 @@ export interface PdfDetector {
 }
 
 export async function detectPdf(task: DetectionTask, pdf: PdfDetector): Promise<DetectionRunResult> {
-  const { running, events, fileName, bytes, request } = task;
+  const { running, events, fileName, bytes, request, ocr, ocrPagesKey } = task;
   running.pauseSealDetection = () => pdf.pauseSealDetection();
   if (Array.isArray(request.completedSealPages)) pdf.restoreCompletedSealPages(request.completedSealPages);
   const recognizedPages = new Set<number>();
@@ -52,7 +52,8 @@ export async function detectPdf(task: DetectionTask, pdf: PdfDetector): Promise<
     message: failures?.length ? '部分图片页未完成，请查看失败页并重试' : 'PDF分析完成',
   });
   await keepRecognizedPages(task, pdf);
-  return { result, recognizedPages, sealProgress: pdf.getSealProgress() };
+  const ocrPages = ocr?.pages.get(ocrPagesKey);
+  return { result, ocrPages, recognizedPages, sealProgress: pdf.getSealProgress() };
 }
 
 /** What was read of a page before it was turned doesn't hold any more, and the request doesn't name it. */

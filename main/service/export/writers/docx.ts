@@ -41,6 +41,7 @@ import { type MarkdownExport, readSourcePages, startMarkdown, writeMarkdown } fr
 import { assignPseudonyms, saveDocxPseudonymTable } from './pseudonyms.ts';
 import {
   type ApplyTask,
+  checkTarget,
   type PreparedOutput,
   UNREADABLE_SOURCE,
   type WrittenOutput,
@@ -79,17 +80,23 @@ export function prepareDocx(task: ApplyTask): Promise<PreparedOutput> {
   }));
 }
 
+export async function checkLegacyTarget(task: ApplyTask, outputPath: string): Promise<void> {
+  const { extension } = task.legacyOffice!;
+  if (!outputPath.toLowerCase().endsWith(extension)) {
+    throw codedError(
+      'LEGACY_OFFICE_OUTPUT_EXTENSION_MISMATCH',
+      `${extension.slice(1).toUpperCase()} 文档必须使用 ${extension} 扩展名导出`,
+    );
+  }
+  await checkTarget()(task, outputPath);
+}
+
 export function prepareLegacyOffice(
   task: ApplyTask,
   converter: LegacyOfficeConverter,
 ): Promise<PreparedOutput> {
   return maskDocx(task, async (outputPath, masked) => {
-    const { buffer, result } = await convertToLegacyOffice(
-      task,
-      await bytesOf(task, masked),
-      outputPath,
-      converter,
-    );
+    const { buffer, result } = await convertToLegacyOffice(task, await bytesOf(task, masked), converter);
     return { outputPath: await writeOutput(task, outputPath, buffer, WRITING), result };
   });
 }
@@ -418,22 +425,10 @@ async function bytesOf(
   return generateDesensitizedDocx(plain.desensitizedText);
 }
 
-async function convertToLegacyOffice(
-  task: ApplyTask,
-  docx: Uint8Array,
-  outputPath: string,
-  converter: LegacyOfficeConverter,
-) {
+async function convertToLegacyOffice(task: ApplyTask, docx: Uint8Array, converter: LegacyOfficeConverter) {
   const { extension, engine: preferredEngine } = task.legacyOffice!;
-  const format = extension.slice(1).toUpperCase();
-  if (!outputPath.toLowerCase().endsWith(extension)) {
-    throw codedError(
-      'LEGACY_OFFICE_OUTPUT_EXTENSION_MISMATCH',
-      `${format} 文档必须使用 ${extension} 扩展名导出`,
-    );
-  }
   const { fileName, signal } = task;
-  const message = `正在生成 ${format} 文档并校验…`;
+  const message = `正在生成 ${extension.slice(1).toUpperCase()} 文档并校验…`;
   task.report({ fileName, type: 'page', stage: 'finalize', percent: 92, message });
   const { buffer, engine, durationMs, verificationDurationMs } = await converter.exportDocxToLegacy(
     docx,

@@ -1,8 +1,8 @@
 // A picture, PDF or Word document that leaves as Markdown. The conversion belongs to the Markdown writer; here the
 // destination is tried before any work, the user may try again, and what was made is written without being lost.
 
-import { join } from 'node:path';
 import type { MarkdownExportReport } from '#bridge/contract/export.ts';
+import { isDataFolderCode } from '#main/base/data-folder.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import type {
   MarkdownExportRequest,
@@ -13,7 +13,11 @@ import type {
 import { markdownFailureReport, markdownWriteFailureReport } from '#main/markdown/copy/reports.ts';
 import { normalizeReviewedMatchCoordinates } from '#main/markdown/copy/review/match-coordinates.ts';
 import type { MarkdownExportWorkerClient } from '#main/markdown/copy/worker/markdown-export-worker-client.ts';
-import { commitMarkdownBuffer, preflightMarkdownDestination } from '#main/markdown/markdown-commit.ts';
+import {
+  commitMarkdownBuffer,
+  markdownFailedReport,
+  preflightMarkdownDestination,
+} from '#main/markdown/markdown-commit.ts';
 import { escapeInlineText } from '#main/markdown/markdown-escapes.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import type { OfficeSourcePage } from '#main/office/legacy/page-map.ts';
@@ -21,10 +25,10 @@ import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
 import { showMessageBox } from '#platform/dialogs.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { codedError, messageOf } from '#shared/errors.ts';
+import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
-import { classifyMarkdownExportFailures } from '../export-logs.ts';
+import { classifyMarkdownExportFailures, logMarkdownCopy } from '../export-logs.ts';
 import { assertReviewCurrent, hasReviewToCheck, regionEvidenceOf } from '../export-prechecks.ts';
 import { maskTextCopy } from './confirmed-texts.ts';
 import { withRestoreGroups } from './pseudonyms.ts';
@@ -32,6 +36,7 @@ import { reviewTargetsOf } from './review-targets.ts';
 import { markdownCommitOptions, parentWindow } from './save-dialogs.ts';
 import {
   type ApplyTask,
+  type ExportFailure,
   type ExportWriter,
   keepTrackOf,
   type WrittenOutput,
@@ -67,31 +72,48 @@ function stageReport(task: ApplyTask, stage: string, message: string): void {
   task.report({ fileName: task.fileName, type: 'stage', stage, message });
 }
 
-/** The writer of a Markdown copy: the review and the destination are checked before any work. */
-export function markdownCopyWriter(prepare: ExportWriter['prepare']): ExportWriter {
+export function markdownCopyWriter(
+  sourceKind: 'docx' | 'pdf' | 'image',
+  prepare: ExportWriter['prepare'],
+): ExportWriter {
   return {
-    async check(task) {
+    extension: '.md',
+    async check(task, outputPath) {
       if (hasReviewToCheck(task.request)) {
         stageReport(task, 'review-check', '正在核对本次审查资料…');
         assertReviewCurrent(task.request, task.source.buffer);
       }
-      await checkMarkdownDestination(task);
+      await checkMarkdownDestination(task, outputPath);
     },
-    prepare,
-    failureReport: () => markdownFailureReport([]),
+    async prepare(task) {
+      const prepared = await prepare(task);
+      if ('failure' in prepared) throw codedError('APPLY_RESULT_UNAVAILABLE', prepared.failure);
+      return prepared;
+    },
+    failureReport(failure) {
+      // It names the disk, of which no writer knows.
+      if (isDataFolderCode(codeOf(failure))) return markdownFailedReport('MD-E105', messageOf(failure));
+      return failure.markdownReport ?? markdownFailureReport([]);
+    },
+    log: logMarkdownCopy(sourceKind),
   };
 }
 
-async function checkMarkdownDestination(task: ApplyTask): Promise<void> {
-  const { outputPath, outputDir, reviewDocumentText = '', _nonInteractiveSave } = task.request;
-  if (outputPath && !outputPath.toLowerCase().endsWith('.md')) throw wrongExtension('.md');
-  const destination = outputPath || (outputDir && join(outputDir, 'export.md'));
-  if (!destination) return;
+/** Of a Markdown file in which reviewed texts have found no place. */
+export function unplacedReport({ markdownReviewTargets }: ExportFailure): MarkdownExportReport | undefined {
+  if (!markdownReviewTargets?.length) return undefined;
+  const message = '系统自动安全处理后仍未通过检查。如确需继续，可导出待人工处理稿并逐项检查。';
+  return { ...markdownFailedReport('MD-E101', message), title: 'Markdown 未生成' };
+}
+
+async function checkMarkdownDestination(task: ApplyTask, outputPath: string): Promise<void> {
+  const { reviewDocumentText = '', _nonInteractiveSave } = task.request;
+  if (!outputPath.toLowerCase().endsWith('.md')) throw wrongExtension('.md');
   stageReport(task, 'save-check', '正在检查保存位置…');
   try {
-    await preflightMarkdownDestination(destination, {
+    await preflightMarkdownDestination(outputPath, {
       minimumBytes: Buffer.byteLength(reviewDocumentText) + SPARE_BYTES,
-      rejectExisting: _nonInteractiveSave === true && !!outputPath,
+      rejectExisting: _nonInteractiveSave === true && outputPath === task.request.outputPath,
     });
   } catch (error) {
     throw withReport(error, markdownWriteFailureReport({ beforeConversion: true }));

@@ -34,7 +34,6 @@ import {
   UNREADABLE_SOURCE,
   type WrittenOutput,
   writeOutput,
-  wrongExtension,
 } from './task.ts';
 
 /** Reads the text of a PDF whose review brings none. */
@@ -62,7 +61,6 @@ export async function preparePdf(task: ApplyTask): Promise<PreparedOutput> {
     matches,
     pseudonymTable,
     async write(outputPath) {
-      if (!outputPath.toLowerCase().endsWith('.pdf')) throw wrongExtension('.pdf');
       const written = await writeOutput(task, outputPath, pdf, '安全 PDF 已生成，正在写入文件…');
       return { outputPath: written, result: check.result };
     },
@@ -77,7 +75,6 @@ function assertLocationsVerified(matches: readonly PIIMatch[]): void {
 
 export function preparePdfAsDocx(task: ApplyTask, readText: ReadPdfText): Promise<PreparedOutput> {
   return prepareText(task, readText, async (outputPath, { text, document, matches }) => {
-    if (!outputPath.toLowerCase().endsWith('.docx')) throw wrongExtension('.docx');
     const masked = assertPdfTextAnchors(text, document, matches);
     const copy = await maskTextCopy(task, masked, matches);
     const docx = await generateDesensitizedDocx(copy.text);

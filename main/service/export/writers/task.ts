@@ -1,12 +1,14 @@
 // What the frame of an export gives to the writer of a kind of document, and what it gets back.
 
-import { resolve } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
 import type {
   ApplyResult,
   DesensitizationApplyRequest,
   MarkdownExportReport,
+  MarkdownReviewTarget,
 } from '#bridge/contract/export.ts';
+import { assertTakesFile } from '#main/base/target-folder.ts';
 import type { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
 import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import type { LegacyOfficeSource } from '#main/service/sources/source-channels.ts';
@@ -18,7 +20,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import type { SavedPseudonymTable } from '#shared/pseudonym-table.ts';
-import type { DocxExportRecord, MarkdownOutcomeContext } from '../export-logs.ts';
+import type { ExportEnd, ExportNotes } from '../export-logs.ts';
 import { writeFileWithFallbackName } from '../output/output-file.ts';
 
 export interface ApplyTask {
@@ -43,7 +45,7 @@ export interface ApplyTask {
   /** They go with the files of an export that doesn't succeed. */
   readonly savedTables: SavedPseudonymTable[];
   /** What the logs will say, filled in as it becomes known. */
-  readonly log: { docx?: Omit<DocxExportRecord, 'status'>; markdown?: MarkdownOutcomeContext };
+  readonly log: ExportNotes;
 
   report(progress: DesensitizationProgressEvent): void;
   /** A file that goes unless the export succeeds. */
@@ -61,12 +63,27 @@ export type ExportKind =
   | 'pdf-as-markdown'
   | 'image-as-markdown';
 
+/** What differs between exports. */
 export interface ExportWriter {
-  /** Sees the request as the page sent it. */
-  check?(task: ApplyTask): Promise<void>;
+  /** Of a file that gets its name here; null: that of its source. */
+  extension: '.docx' | '.md' | null;
+  /** Before any work. Sees the request as the page sent it. */
+  check(task: ApplyTask, outputPath: string): Promise<void>;
   prepare(task: ApplyTask): Promise<PreparedOutput>;
-  /** For a failure that brings no report of its own. */
-  failureReport?(): MarkdownExportReport;
+  /** What the user reads of a failure in place of its own text. */
+  failureReport(failure: ExportFailure): MarkdownExportReport | undefined;
+  log(end: ExportEnd): void;
+}
+
+/** What an export may throw. */
+export interface ExportFailure {
+  code?: unknown;
+  message?: string;
+  targetFolder?: string;
+  markdownReport?: MarkdownExportReport;
+  markdownReviewTargets?: MarkdownReviewTarget[];
+  markdownDraft?: string;
+  markdownDraftIssueCodes?: string[];
 }
 
 /** A masked document that only has to be written, or why there is none. */
@@ -84,6 +101,14 @@ export interface WrittenOutput {
   matches?: PIIMatch[];
   result?: Partial<ApplyResult>;
 }
+
+/** A document of many pages takes minutes, which a wrong place must not cost. */
+export const checkTarget =
+  (extension?: '.docx' | '.pdf'): ExportWriter['check'] =>
+  async (_task, outputPath) => {
+    if (extension && !outputPath.toLowerCase().endsWith(extension)) throw wrongExtension(extension);
+    await assertTakesFile(dirname(outputPath));
+  };
 
 /** An export that doesn't succeed takes its files back, unless they replaced others. */
 export function keepTrackOf(task: ApplyTask, outputPath: string): void {
