@@ -11,6 +11,7 @@ import { resolveOverlappingNameMatches } from '#main/engine/names/dropped/overla
 import { applyAddressLabelAnchors } from '#main/engine/names/stated/address-anchors.ts';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
 import { makeDocx, table } from '#tests/helpers/documents/docx-fixtures.ts';
+import { newNameSearch } from '#tests/helpers/documents/tables.ts';
 import { reportGrowth } from './report.ts';
 
 /** Row numbers of one length make the rows of both sizes alike. */
@@ -72,7 +73,7 @@ function tablesOf(rowOf: (row: number) => string[], header: string[][], rows: nu
 async function readAll({ cells: stored, body }: Tables): Promise<unknown> {
   // What is known of a list of cells is kept with the list.
   const cells = [...stored];
-  const matches = await detectTableCellEntities(cells, body);
+  const matches = await detectTableCellEntities(cells, body, 'docx', newNameSearch());
   const exclusions = detectDocxNonAmountNumericCells(cells, body);
   const kept = filterMatchesAgainstTableMatches(dropAmountsInsideExclusions(matches, exclusions), matches);
   return [applyAddressLabelAnchors(resolveOverlappingNameMatches(kept), body), buildTableCellUnits(cells)];

@@ -31,6 +31,8 @@ interface OfRound extends OfJob {
 interface RestoreCounts {
   replacementCount: number;
   residualTokenCount: number;
+  /** The restored file could not be read again. */
+  isUnchecked?: true;
 }
 
 export interface AiCollabRequests {

@@ -187,6 +187,8 @@ interface TableRestoreStats {
   total_replacements: number;
   /** As they still stand there, one for each place. */
   residual_tokens: string[];
+  /** The restored table could not be read again. */
+  is_unchecked?: true;
   restore_fallbacks: (RestoreFallback | CellRestoreFallback)[];
   excel_cell_queued_replacements: number;
   excel_cell_fallbacks: number;

@@ -7,8 +7,10 @@ export interface FileResult {
   fileType?: string;
   success?: boolean;
   matches?: { type?: string; [field: string]: unknown }[];
-  /** Milliseconds. */
+  /** Of the export, in milliseconds. */
   processingTime?: number;
+  /** Of the recognition in this session. */
+  recognitionTime?: number;
   ocr_similarity?: number;
   /** Pictures in the output that nobody has looked at. */
   uncheckedImages?: number;
@@ -16,6 +18,13 @@ export interface FileResult {
   unmaskedFindings?: UnmaskedFinding[];
   /** What the report makes of them: their number, without their texts. */
   unmaskedCount?: number;
+  /** What nobody has examined, in the words of the result dialog, which quote no document. */
+  openPoints?: string[];
+  /** Places that the user wanted to leave readable. */
+  leftReadable?: number;
+  /** Written by the export. A report holds their names and digests in place of them. */
+  outputPaths?: string[];
+  outputs?: { name: string; sha256: string }[];
 }
 
 export interface ReportMeta {
@@ -26,6 +35,9 @@ export interface ReportMeta {
   copy_export_test?: string;
   page_continuity_check?: string;
   network_out_bytes?: number;
+  /** Since the application was started. */
+  network_requests?: number;
+  network_requests_blocked?: number;
   elapsed_seconds?: number;
   manual_ops_count?: number;
   restricted_pdf_detected?: boolean;
@@ -50,6 +62,8 @@ export interface DesensitizationReport {
     total_files: number;
     successful_files: number;
     failed_files: number;
+    /** Of the successful ones, those with open points. */
+    files_to_check: number;
     total_matches: number;
     by_type: Record<string, number>;
   };

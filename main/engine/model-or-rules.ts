@@ -3,20 +3,16 @@
 
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codeOf } from '#shared/errors.ts';
+import type { NameSearch } from './name-search.ts';
 import { readByRulesAlone } from './rule-mode/rule-mode.ts';
 import { BaseStrategy, type StrategyContext } from './strategies/base-strategy.ts';
 
 const MODEL_FAILURES: readonly unknown[] = ['NER_UNAVAILABLE', 'NER_WINDOW_FAILED'];
 
-export interface NameSearch {
-  /** The rules will do when the name model fails. */
-  acceptsRulesAlone: boolean;
-  /** That has happened: names may have been missed. */
-  hasOnlyRules: boolean;
-}
-
 export class ModelOrRules extends BaseStrategy {
   readonly #search: NameSearch;
+  /** Where memory is short, each further start of the model would end the same way. */
+  #hasGivenUp = false;
 
   constructor(search: NameSearch) {
     super();
@@ -25,12 +21,12 @@ export class ModelOrRules extends BaseStrategy {
 
   override async processAsync(text: string, context: StrategyContext = {}): Promise<PIIMatch[]> {
     const search = this.#search;
-    if (!search.hasOnlyRules) {
+    if (!this.#hasGivenUp) {
       try {
         return await super.processAsync(text, context);
       } catch (error) {
         if (!search.acceptsRulesAlone || !MODEL_FAILURES.includes(codeOf(error))) throw error;
-        // Where memory is short, each further start of the model would end the same way.
+        this.#hasGivenUp = true;
         search.hasOnlyRules = true;
       }
     }

@@ -2,10 +2,12 @@ import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import type { DetectionMode } from './detection-mode.ts';
+import type { NameSearch } from './name-search.ts';
 
 /** What the task decides about its findings. */
 export interface StageEngine {
   readonly detectionMode: DetectionMode;
+  readonly nameSearch: NameSearch;
   applyLearnedWhitelist(text: string, matches: PIIMatch[]): PIIMatch[];
   applyWorkspaceForceSkip(matches: PIIMatch[]): PIIMatch[];
 }

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { newNameSearch } from '#tests/helpers/documents/tables.ts';
 import {
   anchorMatchesToMarkdownSource,
   detectMarkdownTableEntities,
@@ -33,7 +34,7 @@ describe('detectMarkdownTableEntities', () => {
       '| 无 | | （500.00） |\n\n' +
       '<table><tr><th>邮箱<td>电话：<b>139</b>00139000</table>';
     const parsed = parse(source);
-    const matches = await detectMarkdownTableEntities(parsed);
+    const matches = await detectMarkdownTableEntities(parsed, newNameSearch());
     const found = new Map(matches.map(({ original, meta }) => [original, meta.markdownTableCellId]));
     expect(found).toEqual(
       new Map([

@@ -10,6 +10,7 @@ import {
 } from '#main/canonical/document-tables/word/amount-exclusions.ts';
 import { tableCellKey } from '#main/canonical/document-tables/word/docx-tables.ts';
 import { partNumbersAtCells } from '#main/canonical/document-tables/word/table-and-text-matches.ts';
+import type { NameSearch } from '#main/engine/name-search.ts';
 import { placedCoarsely } from '#main/entities/matches/coarse-place.ts';
 import { partOfMatch } from '#main/entities/matches/part-of-match.ts';
 import { createSpanCover } from '#main/entities/matches/span-cover.ts';
@@ -64,10 +65,13 @@ function unitAround({ cells }: MarkdownTable, scanText: string): string | undefi
 const placesOf = ({ sidecar }: MarkdownDocument) =>
   new Map(sidecar.tables.flatMap((table) => table.cells.map((cell) => [tableCellKey(cell), cell] as const)));
 
-export async function detectMarkdownTableEntities(parsed: MarkdownDocument): Promise<PIIMatch[]> {
+export async function detectMarkdownTableEntities(
+  parsed: MarkdownDocument,
+  search: NameSearch,
+): Promise<PIIMatch[]> {
   const cells = cellsOf(parsed);
   if (cells.length === 0) return [];
-  const findings = await detectTableCellEntities(cells, parsed.scanText, 'markdown', {
+  const findings = await detectTableCellEntities(cells, parsed.scanText, 'markdown', search, {
     enableColumnProfile: true,
     anchorToBodyText: false,
   });

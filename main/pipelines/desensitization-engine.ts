@@ -1,7 +1,8 @@
 import type { SealCheckResult, SealProgress } from '#bridge/contract/detection.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import { chosenDetectionMode } from '#main/engine/detection-mode.ts';
-import { ModelOrRules, type NameSearch } from '#main/engine/model-or-rules.ts';
+import { ModelOrRules } from '#main/engine/model-or-rules.ts';
+import { assertNamesSearched, type NameSearch } from '#main/engine/name-search.ts';
 import { TextRecognitionCore } from '#main/engine/recognition-core.ts';
 import { StrategyRouter } from '#main/engine/routing/document-type-router.ts';
 import { ruleModeStrategies } from '#main/engine/rule-mode/rule-mode.ts';
@@ -122,7 +123,7 @@ export class DesensitizationEngine {
   }
 
   processDocx(bytes: Uint8Array, fileName?: string, options: DocxOptions = {}): Promise<DocxResult> {
-    return this.#docx.processDocx(bytes, fileName, options);
+    return this.#withNames(this.#docx.processDocx(bytes, fileName, options));
   }
 
   processImage(
@@ -131,11 +132,17 @@ export class DesensitizationEngine {
     fileName?: string,
     options?: ImageOptions,
   ): Promise<ImageResult> {
-    return this.#image.processImage(bytes, useOcr, fileName, options);
+    return this.#withNames(this.#image.processImage(bytes, useOcr, fileName, options));
   }
 
   async processPdf(task: PdfTask): Promise<PdfResult> {
-    return processPdf(this, this.#pdfServices(), task);
+    return this.#withNames(processPdf(this, this.#pdfServices(), task));
+  }
+
+  async #withNames<Result>(reading: Promise<Result>): Promise<Result> {
+    const result = await reading;
+    assertNamesSearched(this.nameSearch);
+    return result;
   }
 
   async processPdfWithForcedOcr(

@@ -78,10 +78,12 @@ export function stepAfterRestore({
       : '任务已完成，没有等待中的还原。请告知用户。';
   }
   if (status !== 'round_completed') return undefined;
-  const { residualTokenCount } = fieldsOf(completion);
+  const { residualTokenCount, isUnchecked } = fieldsOf(completion);
   const left = residualTokenCount
     ? `其中有 ${residualTokenCount} 处假名未能还原，请提示用户在文件中核对。`
-    : '';
+    : isUnchecked
+      ? '软件未能检查其中是否还有假名，请提示用户在文件中核对。'
+      : '';
   const saved = `还原后的文件已保存在用户本机，请告知用户，不要读取该文件。${left}`;
   return workflow === 'secure_review'
     ? `${saved}用户需要继续修改时，请调用 continue_current_document_review。`

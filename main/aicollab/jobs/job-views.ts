@@ -165,6 +165,7 @@ function completionOf(job: AiCollabJob, round: AiCollabRound | undefined): AiCol
     roundId: round.roundId,
     replacementCount: round.replacementCount,
     residualTokenCount: round.residualTokenCount ?? 0,
+    ...(round.isUnchecked && { isUnchecked: true }),
     outputFormat: round.outputFormat ?? (job.artifact?.format === 'md' ? 'md' : 'docx'),
   };
 }

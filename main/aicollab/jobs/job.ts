@@ -72,6 +72,8 @@ export interface AiCollabRound {
   restoreInputPath?: string;
   replacementCount?: number;
   residualTokenCount?: number;
+  /** Nobody knows how many there are. */
+  isUnchecked?: true;
   /** A restored file exists whose completion isn't saved yet. */
   restoreCompletionPending?: boolean;
 }

@@ -16,6 +16,7 @@ import {
   isOneOf,
   isRecord,
   numberOf,
+  textOf,
 } from '#shared/unknown-values.ts';
 import { type AiCollabJob, MAX_DOCUMENTS } from '../jobs/job.ts';
 import { AiCollabError } from '../jobs/job-error.ts';
@@ -27,6 +28,7 @@ import { withdrawExport } from './release/prepared-export.ts';
 import { withdrawArtifacts } from './release/write-artifact.ts';
 import { validateRedactionOptions } from './start/redaction-options.ts';
 
+const MAX_OPEN_POINTS = 20;
 const ENDED: readonly AiCollabJobState[] = ['completed', 'round_completed', 'cancelled_by_user'];
 
 async function jobIn(
@@ -122,6 +124,10 @@ function statisticsOf(fields: Fields): AiJobStatistics {
     documentCount: Math.max(count(fields.documentCount), 1),
     humanReviewed: fields.humanReviewed === true,
     measuredAt: new Date().toISOString(),
+    ...(Array.isArray(fields.openPoints) && {
+      openPoints: fields.openPoints.slice(0, MAX_OPEN_POINTS).map((point) => textOf(point).slice(0, 60)),
+    }),
+    ...(count(fields.leftReadable) > 0 && { leftReadable: count(fields.leftReadable) }),
     ...(Array.isArray(fields.perDocument) && {
       perDocument: fields.perDocument.slice(0, MAX_DOCUMENTS).map(documentStatisticsOf),
     }),

@@ -18,7 +18,8 @@ const NER_WINDOW_STEP = 400;
 const WINDOWS_AHEAD = 24;
 const CONTEXT_LENGTH = 20;
 const HIDDEN = '***';
-const UNAVAILABLE = 'NER 直出初始化失败：已停止处理，避免在缺少人名/机构/地址识别结果时继续导出';
+export const NER_UNAVAILABLE_TEXT =
+  'NER 直出初始化失败：已停止处理，避免在缺少人名/机构/地址识别结果时继续导出';
 
 export interface NerProgressUpdate {
   /** What this step found and no earlier update reported. */
@@ -49,7 +50,7 @@ export async function startNerReading(
   cancelSignal?: AbortSignal,
 ): Promise<NerReading> {
   const client = await getSharedNerService().catch(() => null);
-  if (!client) throw codedError('NER_UNAVAILABLE', UNAVAILABLE);
+  if (!client) throw codedError('NER_UNAVAILABLE', NER_UNAVAILABLE_TEXT);
   const answers: Promise<NerPrediction>[] = [];
   for (const start of windowStarts) {
     const ask = () => {

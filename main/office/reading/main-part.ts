@@ -6,6 +6,16 @@ import { readStory, type StoryParagraph } from './story.ts';
 /** <w:altChunk r:id="rId5"/> stands for a whole file, which the word processor takes in when it opens the document. */
 const IMPORTED_FILE = /<(?:\w{1,20}:)?altChunk[\s/>]/;
 
+/** False also for what is no document: whoever reads it says so. */
+export function hasImportedFile(bytes: Uint8Array): boolean {
+  try {
+    const docx = new DocxPackage(bytes);
+    return IMPORTED_FILE.test(docx.readXml(resolveMainPartPath(docx)) ?? '');
+  } catch {
+    return false;
+  }
+}
+
 /** One task reads the body of its document for the text, the text boxes and the tables. */
 const readBodies = new WeakMap<Uint8Array, StoryParagraph[]>();
 

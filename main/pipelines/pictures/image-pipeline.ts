@@ -114,7 +114,7 @@ async function examine(
     latest = await detectPictureText(engine, text, fileName, options, senders);
     return pseudonymizer?.apply(latest.matches) ?? latest.matches;
   };
-  const read = await new ImageProcessor(ocr.runner).processImage(picture, detect, options);
+  const read = await new ImageProcessor(ocr.runner, engine.nameSearch).processImage(picture, detect, options);
   const { canonicalText } = read;
   const [page] = canonicalText.pages;
   const marks = await findPictureMarks(visual, engine, picture, { page, cancelSignal });

@@ -374,9 +374,12 @@ export class DocxPipeline {
     try {
       found.cellSpans = [...placeCells(cells, bodyText).spans.values()];
       found.amountExclusions = detectDocxNonAmountNumericCells(cells, bodyText);
-      found.matches = await detectTableCellEntities(cells, bodyText, 'docx', { enableColumnProfile: false });
+      found.matches = await detectTableCellEntities(cells, bodyText, 'docx', this.#engine.nameSearch, {
+        enableColumnProfile: false,
+      });
     } catch (error) {
       appendCrashLog(`tables not searched format=docx code=${crashLogCode(error)}`);
+      this.#engine.nameSearch.hasOnlyRules = true;
     }
     return found;
   }

@@ -23,6 +23,7 @@ const STYLE = `
     overflow-wrap: anywhere; }
   th { background: #eceff3; color: #4b5565; font-weight: 600; white-space: nowrap; overflow-wrap: normal; }
   .short { white-space: nowrap; }
+  td ul { margin: 0; padding-left: 1.4em; }
   .code { overflow-wrap: break-word; font-size: 0.92em; }
   .number { text-align: right; white-space: nowrap; font-variant-numeric: tabular-nums; }
   .success { color: #1d7545; font-weight: 600; white-space: nowrap; }

@@ -1,9 +1,10 @@
 // The papers of a finished run: a record for programs, a page for people, and a short proof that the documents
 // were processed on this machine.
 import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { DesensitizationReport, FileResult, ReportMeta } from '#bridge/contract/reports.ts';
 import { getNetworkStats } from '#main/base/network-stats.ts';
+import { hashFile } from '#main/base/sha256.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { getQrReaderVersion } from '#main/visual/qr-code-detector.ts';
 import { app } from '#platform/app.ts';
@@ -16,7 +17,9 @@ import { generateReport, withoutDocumentTexts } from './report-record.ts';
 import { appendValidationLog } from './validation-log.ts';
 
 function runFacts(results: readonly FileResult[]): ReportMeta {
-  const milliseconds = results.reduce((sum, { processingTime }) => sum + (Number(processingTime) || 0), 0);
+  const milliseconds = results
+    .flatMap(({ processingTime, recognitionTime }) => [processingTime, recognitionTime])
+    .reduce((sum: number, time) => sum + (Number(time) || 0), 0);
   const similarities = results
     .map(({ ocr_similarity: value }) => Number(value ?? Number.NaN))
     .filter(Number.isFinite);
@@ -27,18 +30,38 @@ function runFacts(results: readonly FileResult[]): ReportMeta {
   };
 }
 
+/**
+ * So that a paper can be held against the files of which it speaks. Not against their originals: a digest lies beside the
+ * masked copy, and who tries all numbers that may stand under a mask would know the right one by it.
+ */
+async function withDigests({ outputPaths, ...result }: FileResult): Promise<FileResult> {
+  if (!outputPaths) return result;
+  const outputs: FileResult['outputs'] = [];
+  for (const path of outputPaths) {
+    // The user may have moved it since.
+    const digest = await hashFile(path).catch(() => undefined);
+    if (digest) outputs.push({ name: basename(path), sha256: digest });
+  }
+  return { ...result, outputs };
+}
+
 export async function writeReports(
-  results: FileResult[],
+  given: FileResult[],
   outputDir: string,
   enabledRules: readonly string[] = [],
 ): Promise<DesensitizationReport> {
   await mkdir(outputDir, { recursive: true });
+  const results: FileResult[] = [];
+  for (const result of given) results.push(await withDigests(result));
   const engine = await new EngineFactory(null).forTask();
+  const network = getNetworkStats();
   const facts = {
     engine_version: app.version,
     ruleset_hash: engine.computeRulesetHash(),
     qr_detector_version: getQrReaderVersion(),
-    network_out_bytes: getNetworkStats().bytesOut,
+    network_out_bytes: network.bytesOut,
+    network_requests: network.requests - network.blocked,
+    network_requests_blocked: network.blocked,
     ...runFacts(results),
   };
   const report = generateReport(results, facts, enabledRules);

@@ -12,6 +12,11 @@ function judged(result: FileResult): FileResult {
   return unmaskedCount > 0 ? { ...result, success: false, unmaskedCount } : result;
 }
 
+/** Callers that know no open points may still name pictures. */
+export function openPointsOf({ openPoints, uncheckedImages }: FileResult): readonly string[] {
+  return openPoints ?? (uncheckedImages ? [`${uncheckedImages} 张图片未经检查`] : []);
+}
+
 export function generateReport(
   given: FileResult[],
   meta: ReportMeta = {},
@@ -19,7 +24,7 @@ export function generateReport(
 ): DesensitizationReport {
   const results = given.map(judged);
   const timestamp = new Date().toISOString();
-  const successful = results.filter(({ success }) => success === true).length;
+  const successful = results.filter(({ success }) => success === true);
   const matches = results.flatMap((result) => result.matches ?? []);
   const counts = new Map<string, number>();
   for (const { type = 'other' } of matches) counts.set(type, (counts.get(type) ?? 0) + 1);
@@ -34,6 +39,8 @@ export function generateReport(
       copy_export_test: meta.copy_export_test,
       page_continuity_check: meta.page_continuity_check,
       network_out_bytes: meta.network_out_bytes,
+      network_requests: meta.network_requests,
+      network_requests_blocked: meta.network_requests_blocked,
       elapsed_seconds: meta.elapsed_seconds,
       manual_ops_count: meta.manual_ops_count,
       restricted_pdf_detected: meta.restricted_pdf_detected,
@@ -52,8 +59,9 @@ export function generateReport(
     },
     summary: {
       total_files: results.length,
-      successful_files: successful,
-      failed_files: results.length - successful,
+      successful_files: successful.length,
+      failed_files: results.length - successful.length,
+      files_to_check: successful.filter((file) => openPointsOf(file).length > 0).length,
       total_matches: matches.length,
       by_type: Object.fromEntries(counts),
     },
@@ -74,18 +82,26 @@ export function withoutDocumentTexts(report: DesensitizationReport): Desensitiza
       fileType,
       success,
       processingTime,
+      recognitionTime,
       ocr_similarity,
       uncheckedImages,
       unmaskedCount,
+      openPoints,
+      leftReadable,
+      outputs,
       matches,
     }): FileResult => ({
       fileName,
       fileType,
       success,
       processingTime,
+      recognitionTime,
       ocr_similarity,
       uncheckedImages,
       unmaskedCount,
+      openPoints,
+      leftReadable,
+      outputs,
       matches: matches?.map(({ type, masked, pageNumber, confidence }) => ({
         type,
         masked,

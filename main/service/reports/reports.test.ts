@@ -1,8 +1,9 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setUserDataPath } from '#main/base/paths.ts';
+import { sha256 } from '#main/base/sha256.ts';
 import { generateHtmlReport } from './html-report.ts';
 import { generateProcessingProof } from './processing-proof.ts';
 import { writeReports } from './report-channel.ts';
@@ -58,11 +59,40 @@ test('the reports of a run say what was done and never what was hidden', async (
   expect(html).toContain('&lt;b&gt;&amp;&quot;甲&#39;.pdf');
   expect(html).toContain('0.850');
   for (const text of [proof, html]) expect(text).not.toMatch(/unknown|undefined|DPAPI|伪匿名化|启用规则/);
-  expect(html).toContain('✓ 成功（2 张图片未经检查）');
+  expect(html).toContain('需人工核查</span><ul><li>2 张图片未经检查</li></ul>');
   expect(proof).toContain('- **识别敏感信息**: 3处');
   expect(JSON.parse(json!)).toMatchObject({
     summary: report.summary,
     files: [{ matches: [{ type: 'name_cn', masked: '张**' }, {}] }, {}, { success: false }],
+  });
+});
+
+test('the papers hold the digests of the files that they speak of, and name what nobody has measured', async () => {
+  const output = join(folder, 'a_已脱敏.docx');
+  writeFileSync(output, 'masked');
+  const outputPaths = [output, join(folder, 'gone.md')];
+  const file = {
+    fileName: 'a.docx',
+    success: true,
+    processingTime: 800,
+    recognitionTime: 12_300,
+    outputPaths,
+  };
+  const report = await writeReports([file, { fileName: 'b.docx', success: true }], folder);
+  expect(report.meta.elapsed_seconds).toBe(13);
+  const [proof, html, json] = ['本地处理证明.md', '脱敏报告.html', '脱敏报告.json'].map((name) =>
+    readFileSync(join(folder, name), 'utf8'),
+  );
+  for (const text of [proof, html, json]) {
+    expect(text).toContain(sha256('masked'));
+    expect(text).not.toContain(folder);
+  }
+  expect(html).toContain('识别 12.3 秒<br>导出 0.8 秒');
+  expect(html).toContain('识别 未测量<br>导出 未测量');
+  expect(html).toMatch(/规则指纹：<.b>未测量.*网络出站：<.b>软件启动以来对外请求 0 次/);
+  expect(proof).toMatch(/规则指纹\*\*: 未测量\n- \*\*网络出站\*\*: 软件启动以来对外请求 0 次/);
+  expect(JSON.parse(json)).toMatchObject({
+    meta: { ruleset_hash: expect.any(String), network_out_bytes: 0 },
   });
 });
 

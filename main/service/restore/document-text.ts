@@ -15,7 +15,7 @@ import type { TableBook } from '#shared/tables/workbook.ts';
 
 /** "[^1]", "2. ": the review reads neither the numbers of notes nor those of items. */
 const OWN_NUMBERS = /\[\^[^\]\n]{1,40}\]|(?<=^[ \t>]{0,40})\d{1,6}[.)](?=[ \t])/gm;
-/** More is restored, but not looked through. */
+/** Of a plain text. Office files are mostly photos, and their readers have limits of their own. */
 const MOST_BYTES = 50 * 1024 ** 2;
 
 /** Undefined for a document that is too large, or whose old format nothing converts here. */
@@ -25,7 +25,6 @@ export async function readDocumentText(
   extension = extname(path).toLowerCase(),
 ): Promise<string | undefined> {
   const bytes = await readFile(path);
-  if (bytes.length > MOST_BYTES) return undefined;
   const officeExtension = resolveLegacyOfficeExtension(path);
   if (officeExtension) {
     if (!legacyOffice) return undefined;
@@ -33,6 +32,7 @@ export async function readDocumentText(
   }
   if (extension === '.docx') return docxText(bytes);
   if (extension === '.xlsx') return workbookText(bytes);
+  if (bytes.length > MOST_BYTES) return undefined;
   return extension === '.csv' ? csvText(bytes) : withoutEscapes(bytes.toString()).replace(OWN_NUMBERS, '');
 }
 

@@ -1,14 +1,51 @@
+import { randomBytes } from 'node:crypto';
 import { readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { RestoreFailure } from '#bridge/contract/pseudonym.ts';
 import { DocxFormatPreserver } from '#main/office/masking/script-bridge.ts';
 import { buildRestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
 import { codedError } from '#shared/errors.ts';
 import { makeDocx } from '#tests/helpers/documents/docx-fixtures.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { restoreLegacyOfficePseudonyms } from './office-restore.ts';
+import { describeRestoreFailure } from './restore-failure.ts';
+import { leftIn } from './unrestored-tokens.ts';
 
 const GOOD = makeDocx({ body: ['【姓名001】'] });
+
+test('a returned file is searched for what is left, however many photos it has, and says when it can’t be', async () => {
+  const folder = await temporaryFolder();
+  const restore = async (docx: Uint8Array) => {
+    const inputPath = join(folder, '返回.docx');
+    await writeFile(inputPath, docx);
+    return restoreLegacyOfficePseudonyms({
+      inputPath,
+      outputPath: join(folder, '还原.docx'),
+      mappingData: buildRestoreMapping({ mappings: { '【姓名001】': '张三' } }).mappingData,
+      preserver: new DocxFormatPreserver(),
+      legacyOfficeService: {} as never,
+    });
+  };
+  const body = ['【姓名001】与【姓名002】'];
+  const photos = { 'word/media/image1.jpg': randomBytes(52 * 1024 ** 2) };
+  expect(await restore(makeDocx({ body, parts: photos }))).toMatchObject({
+    success: true,
+    stats: { total_replacements: 1, residual_tokens: ['【姓名002】'] },
+  });
+
+  const elsewhere = makeDocx({
+    body: ['<w:p/>', '<w:altChunk r:id="rId1"/>'],
+    relationships: [{ type: 'aFChunk', target: 'chunk.html' }],
+    parts: { 'word/chunk.html': '<html><body>【姓名001】</body></html>' },
+  });
+  const refused = await restore(elsewhere);
+  expect(refused).toMatchObject({ success: false, error_type: 'DOCX_TEXT_ELSEWHERE' });
+  expect(describeRestoreFailure(refused as RestoreFailure, '返回.docx', '还原.docx')).toMatch(
+    /另存为新的 \.docx/,
+  );
+  expect(leftIn(undefined, {})).toEqual({ residual_tokens: [], is_unchecked: true });
+});
 
 test.each([
   ['a.pdf', 'b.pdf', GOOD, 'OFFICE_RESTORE_FORMAT_UNSUPPORTED'],

@@ -12,11 +12,16 @@ import {
 } from '#main/office/legacy/legacy-extension.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import type { DocxFormatPreserver } from '#main/office/masking/script-bridge.ts';
+import { hasImportedFile } from '#main/office/reading/main-part.ts';
 import type { RestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
 import { readDocumentText } from './document-text.ts';
-import { unrestoredTokensIn } from './unrestored-tokens.ts';
+import { leftIn } from './unrestored-tokens.ts';
 
+/** What reads a document for its text doesn't see it there, so that nobody could say what is left in it. */
+const TEXT_ELSEWHERE = 'DOCX_TEXT_ELSEWHERE';
+const TEXT_ELSEWHERE_ADVICE =
+  '该 DOCX 嵌有尚未并入正文的外部内容，无法完整回填。请用 Word 或 WPS 打开并另存为新的 .docx 后重试。';
 const RESTORING = '正在匹配假名并回填原始内容…';
 
 export interface OfficeRestoreRequest {
@@ -41,6 +46,8 @@ export async function restoreLegacyOfficePseudonyms(request: OfficeRestoreReques
     if (extname(inputPath).toLowerCase() !== '.docx') {
       return failure('OFFICE_RESTORE_FORMAT_UNSUPPORTED', '假名回填仅支持 Word/WPS 文档。');
     }
+    const source = await readFile(inputPath).catch(() => undefined);
+    if (source && hasImportedFile(source)) return failure(TEXT_ELSEWHERE, TEXT_ELSEWHERE_ADVICE);
     const result = await preserver.restorePseudonym(inputPath, outputPath, mappingData, request.onProgress);
     return { ...(await withUnrestored(result, outputPath, mappingData)), outputPath };
   }
@@ -110,6 +117,6 @@ async function withUnrestored<Result extends RestoreResult>(
   { mappings }: RestoreMapping,
 ): Promise<Result> {
   if (!result.success) return result;
-  const text = await readDocumentText(docxPath).catch(() => '');
-  return { ...result, stats: { ...result.stats, residual_tokens: unrestoredTokensIn(text ?? '', mappings) } };
+  const text = await readDocumentText(docxPath).catch(() => undefined);
+  return { ...result, stats: { ...result.stats, ...leftIn(text, mappings) } };
 }

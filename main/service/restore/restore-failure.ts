@@ -1,7 +1,7 @@
 import { basename, resolve } from 'node:path';
 
-/** The conversion of a DOC or WPS file has said what to install or to close. */
-const EXPLAINED_BY_CONVERSION = /^LEGACY_OFFICE_(?!PSEUDONYM_RESTORE_FAILED)/;
+/** The conversion of a DOC or WPS file has said what to install or to close, and a check of a DOCX how to save it anew. */
+const EXPLAINED = /^(?:LEGACY_OFFICE_(?!PSEUDONYM_RESTORE_FAILED)|DOCX_TEXT_ELSEWHERE$)/;
 
 const NOT_WRITABLE = ['FILE_LOCKED', 'EACCES', 'EPERM', 'EBUSY', 'EROFS'];
 const UNREADABLE_PACKAGE = ['INVALID_PACKAGE', 'LEGACY_WORD', 'MAIN_PART_MISSING', 'XML_DAMAGED'];
@@ -15,7 +15,7 @@ export function describeRestoreFailure(
   const error = (answer.error ?? '').trim();
   const code = answer.error_code ?? answer.error_type ?? '';
   const output = basename(outputPath);
-  if (error && EXPLAINED_BY_CONVERSION.test(answer.error_type ?? '')) return error;
+  if (error && EXPLAINED.test(answer.error_type ?? '')) return error;
   if (answer.error_type === 'INPUT_NOT_READABLE') {
     return inputPath && error.includes(inputPath)
       ? `无法读取文档《${basename(inputPath)}》。请确认文件存在，并且没有被其他程序占用。`

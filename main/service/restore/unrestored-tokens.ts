@@ -5,6 +5,7 @@ import { pseudonymSpelling } from '#main/entities/pseudonym-spelling.ts';
 import { foldFullWidth, normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
+import type { RestoreStats } from '#shared/pseudonym-table.ts';
 
 const LABELS = Object.values(PSEUDONYM_TYPE_LABELS).join('|');
 /** What converters to traditional characters make of 联系 and 代码. */
@@ -28,6 +29,15 @@ const TELLS_ITSELF = /\p{L}\d+$|\p{L}某|\p{L}{2}[甲乙丙丁戊己庚辛壬癸
 const GOES_ON = /[\d某]/;
 /** What an assistant calls 【原告张某】 for short. */
 const WITHOUT_ROLE = /\p{Script=Han}某\d*$/u;
+
+/** Of a restored document; without its text nobody can say whether something is left. */
+export function leftIn(
+  text: string | undefined,
+  mappings: Readonly<Record<string, string>>,
+): Pick<RestoreStats, 'residual_tokens' | 'is_unchecked'> {
+  if (text === undefined) return { residual_tokens: [], is_unchecked: true };
+  return { residual_tokens: unrestoredTokensIn(text, mappings) };
+}
 
 /** As they stand there, one for each place. `mappings`: from token to original. */
 export function unrestoredTokensIn(text: string, mappings: Readonly<Record<string, string>>): string[] {

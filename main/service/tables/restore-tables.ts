@@ -16,7 +16,7 @@ import { fieldsOf, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { readDocumentText, readTableBook } from '../restore/document-text.ts';
 import { restoredPathOf } from '../restore/output-names.ts';
 import { mappingFor, type RestoreServices } from '../restore/restore-requests.ts';
-import { unrestoredTokensIn } from '../restore/unrestored-tokens.ts';
+import { leftIn } from '../restore/unrestored-tokens.ts';
 import { alignCellQueues } from './cell-forms.ts';
 import { tableFailureOf } from './table-failures.ts';
 import { askTablePath, tableTarget, writeTableFile } from './table-file.ts';
@@ -103,11 +103,12 @@ async function restoreFile(
     );
     // The user must learn of a file with originals in it, also after cancelling.
     task.committed = true;
-    const text = await readDocumentText(written.outputPath).catch(() => '');
-    const readable = [text, ...(written.leftInFormulas ?? [])].join('\n');
+    const text =
+      (await readDocumentText(written.outputPath).catch(() => undefined)) ?? written.leftInCells?.join('\n');
+    const readable = text === undefined ? undefined : [text, ...(written.leftInFormulas ?? [])].join('\n');
     const stats = {
       total_replacements: written.replacements,
-      residual_tokens: unrestoredTokensIn(readable, mappings),
+      ...leftIn(readable, mappings),
       restore_fallbacks: [..._meta.restoreFallbacks, ...written.restoreFallbacks],
       excel_cell_queued_replacements: written.cellQueuedReplacements,
       excel_cell_fallbacks: written.restoreFallbacks.length,

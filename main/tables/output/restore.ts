@@ -44,6 +44,8 @@ interface RestoredChunks {
   removed: ReadonlySet<string>;
   /** The texts in formulas that may keep a pseudonym. */
   leftInFormulas: ReadonlySet<string>;
+  /** The same of the cells, for a table that is too large to be read again. */
+  leftInCells?: ReadonlySet<string>;
   chunks: AsyncIterable<Uint8Array>;
 }
 
@@ -152,6 +154,7 @@ export async function restoredTable(
   const entities: TableEntity[] = [];
   let hasAddresses = false;
   const leftInFormulas = new Set<string>();
+  const leftInCells = isStreamed(source) ? new Set<string>() : undefined;
   const markOn = (
     place: Pick<TableEntity, 'sheetId' | 'cellRef' | 'target'>,
     text: string,
@@ -189,6 +192,13 @@ export async function restoredTable(
         if (known.length > own.length || BRACKET.test(rest)) leftInFormulas.add(rest);
       }
       const found = cell.formula === undefined && TEXT_TYPES.includes(cell.type) ? find(cell.text) : [];
+      if (leftInCells && BRACKET.test(cell.text)) {
+        const rest = replaceSpans(
+          cell.text,
+          found.map((one) => ({ ...one, replacement: '' })),
+        );
+        if (BRACKET.test(rest)) leftInCells.add(rest);
+      }
       if (found.length === 0) continue;
       hasAddresses ||= sheetId !== TEXT_SHEET.id && holdsFarReference(cell.text);
       const tokens = found.map(({ text }) => ({ token: text }));
@@ -238,6 +248,7 @@ export async function restoredTable(
     counts,
     removed,
     leftInFormulas,
+    leftInCells,
     chunks: isCsv
       ? restoredCsv(source, masks, { sourceHashes: hasFormulas ? sourceHashes : [], removed, signal })
       : xlsxChunks(withoutTextSheet(source), masks, {

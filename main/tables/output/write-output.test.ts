@@ -823,6 +823,20 @@ test('a masked date, and a sum, come back as what they were', async () => {
   ]);
 });
 
+test('a table too large to be read again tells itself which cells still have a pseudonym', async () => {
+  const cells = ['【姓名001】', '【姓名001】与【姓名002】', '其他'].map(
+    (text, at) => `<c r="A${at + 1}" t="inlineStr"><is><t>${text}</t></is></c>`,
+  );
+  const rows = cells.map((cell, at) => `<row r="${at + 1}">${cell}</row>`).join('');
+  const table = await open(workbookOf({ rows }));
+  const onDisk = { ...table, book: { ...table.book, storage: 'disk' as const } };
+  const path = join(await temporaryFolder(), 'out.xlsx');
+  expect(await writeRestoredTable(onDisk, path, { '【姓名001】': '张三' })).toMatchObject({
+    replacements: 2,
+    leftInCells: ['与【姓名002】'],
+  });
+});
+
 test('a pseudonym in a formula becomes the name that its cells hold, and the result follows', async () => {
   const far = 'HYPERLINK("http://a.example/【甲】","【甲】")';
   const formulas = ['SUMIF(A1:A2,"【甲】",B1:B2)', 'C1*2', 'B1+1', far];

@@ -72,13 +72,15 @@ export async function writeRestoredTable(
   mappings: RestoreMappings,
   options?: TableRestoreOptions,
 ): Promise<TableRestoreCounts> {
-  const { counts, removed, leftInFormulas, chunks } = await restoredTable(source, mappings, options);
+  const restored = await restoredTable(source, mappings, options);
+  const { counts, removed, leftInFormulas, leftInCells, chunks } = restored;
   await writeNewFile(path, chunks);
   if (source.book.sourceFormat !== 'csv') await demandSoundWorkbook(path);
   return {
     ...counts,
     ...(removed.size > 0 && { removed: [...removed] }),
     ...(leftInFormulas.size > 0 && { leftInFormulas: [...leftInFormulas] }),
+    ...(leftInCells && { leftInCells: [...leftInCells] }),
   };
 }
 

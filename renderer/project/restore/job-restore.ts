@@ -5,7 +5,13 @@ import { pelno } from '#renderer/shell/back-end.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { baseName } from '#shared/file-kinds.ts';
 import type { RestoreDestination, RestoreFlow } from './restore-flow.ts';
-import { removedContentNotice, unrestoredCount, unrestoredNotice } from './restore-texts.ts';
+import {
+  isUnchecked,
+  removedContentNotice,
+  uncheckedNotice,
+  unrestoredCount,
+  unrestoredNotice,
+} from './restore-texts.ts';
 
 export interface JobRound {
   jobId: string;
@@ -16,6 +22,7 @@ export interface JobRound {
 export interface RestoredRound extends JobRound {
   replacementCount: number;
   residualTokenCount: number;
+  isUnchecked?: true;
   /** For the user: what still has its pseudonym. The panel closes by itself. */
   notice?: string;
 }
@@ -103,13 +110,16 @@ export function createJobRestore(
   function reportRestored(replacementCount = 0): void {
     const result = flow.result.value;
     const residualTokenCount = result ? unrestoredCount(result) : 0;
-    const notice = result ? unrestoredNotice(result) + removedContentNotice(result) : '';
+    const notice = result
+      ? [unrestoredNotice, uncheckedNotice, removedContentNotice].map((of) => of(result)).join('')
+      : '';
     // The panel shows which document it is about, and is gone when this is read.
     const name = result && 'outputPath' in result ? `《${baseName(result.outputPath)}》` : '';
     reports.restored({
       ...round,
       replacementCount,
       residualTokenCount,
+      ...(result && isUnchecked(result) && { isUnchecked: true }),
       ...(notice && { notice: name + notice }),
     });
   }

@@ -10,6 +10,7 @@ export interface RestoredFile {
   stats: {
     total_replacements: number;
     residual_tokens: string[];
+    is_unchecked?: true;
     restore_fallbacks: { token: string; documentCount?: number }[];
     content_removed?: string[];
   };

@@ -68,6 +68,17 @@ export function unrestoredCount(result: RestoredFile | RestoredBatch): number {
   return restoredFilesOf(result).reduce((sum, { stats }) => sum + stats.residual_tokens.length, 0);
 }
 
+export const isUnchecked = (result: RestoredFile | RestoredBatch): boolean =>
+  restoredFilesOf(result).some(({ stats }) => stats.is_unchecked);
+
+export function uncheckedNotice(result: RestoredFile | RestoredBatch): string {
+  const names = restoredFilesOf(result).flatMap(({ outputPath, stats }) =>
+    stats.is_unchecked ? `《${baseName(outputPath)}》` : [],
+  );
+  if (names.length === 0) return '';
+  return `${names.join('、')}回填后无法读取全文，未能检查是否还有假名。请打开文件，搜索“【”核对。`;
+}
+
 /** Says which, how often, and of several documents in which of them. */
 export function unrestoredNotice(result: RestoredFile | RestoredBatch): string {
   const parts = restoredFilesOf(result).flatMap(({ outputPath, stats }) => {

@@ -162,7 +162,12 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     if (!current || keyOf(current) !== key) return restoreQueue.discard(key);
     isPanelOpen.value = false;
     if (notice) {
-      const title = round.residualTokenCount > 0 ? '部分假名未还原' : '返回稿中有内容已移除或停用';
+      const title =
+        round.residualTokenCount > 0
+          ? '部分假名未还原'
+          : round.isUnchecked
+            ? '未能检查是否还有假名'
+            : '返回稿中有内容已移除或停用';
       toasts.warning(title, { description: notice, timeoutMs: TIME_TO_NOTE_MS });
     }
     if (replacementCount === 0) showToast('已生成文件，本次未找到可替换的内容', 'warning');

@@ -4,11 +4,12 @@ import type { RecognitionProgress, WorkspaceDocument } from '#shared/workspace/d
 import type { BatchItem, DetectStatus } from '../documents/batch-item.ts';
 
 export function buildRecognitionProgressRecord(item: BatchItem, now: string): RecognitionProgress {
-  const { detectStatus, docxImageScan, hasOnlyRules } = item;
+  const { detectStatus, docxImageScan, hasOnlyRules, missingRulePacks } = item;
   const hasUnreadPictures = docxImageScan.count > 0 && !docxImageScan.recognized;
-  // Names that the model could not look for are looked for when the file is opened.
-  const isWaiting = detectStatus === 'idle' || detectStatus === 'queued' || hasOnlyRules;
-  const isComplete = detectStatus === 'ready' && !hasUnreadPictures && !hasOnlyRules;
+  // What the model or a missing pack of rules could not look for is looked for when the file is opened.
+  const isOwed = hasOnlyRules || missingRulePacks.length > 0;
+  const isWaiting = detectStatus === 'idle' || detectStatus === 'queued' || isOwed;
+  const isComplete = detectStatus === 'ready' && !hasUnreadPictures && !isOwed;
   return {
     schemaVersion: 1,
     status: isComplete ? 'complete' : isWaiting ? 'pending' : 'incomplete',

@@ -38,6 +38,10 @@ export interface AiJobStatistics {
   documentCount: number;
   humanReviewed: boolean;
   measuredAt: string;
+  /** What nobody has examined in the copy that was handed over. */
+  openPoints?: string[];
+  /** Places that the user wanted to leave readable in it. */
+  leftReadable?: number;
   perDocument?: AiDocumentStatistics[];
 }
 
@@ -178,6 +182,7 @@ export interface AiCollabJobView {
     roundId: string;
     replacementCount: number;
     residualTokenCount: number;
+    isUnchecked?: true;
     outputFormat: AiResultFormat;
   };
   /** The documents of a batch. */

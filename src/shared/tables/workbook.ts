@@ -176,6 +176,8 @@ export interface TableRestoreCounts {
   cellQueuedReplacements: number;
   /** The texts in formulas that may keep a pseudonym. */
   leftInFormulas?: string[];
+  /** Those in cells, of a table that is worked on from the disk. */
+  leftInCells?: string[];
   /** For the user: what could have sent the originals out. */
   removed?: string[];
 }

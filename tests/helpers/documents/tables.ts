@@ -1,6 +1,7 @@
 // What the tests of this folder share: tables written as rows of texts, and a name model that knows given words.
 
 import type { TableCell } from '#main/canonical/document-tables/word/docx-tables.ts';
+import type { NameSearch } from '#main/engine/name-search.ts';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
 import type { NerClient, NerSpan } from '#main/engine/ner/protocol.ts';
 
@@ -14,6 +15,9 @@ export function tableOf(rows: readonly (readonly string[])[], shared: Partial<Ta
     ),
   );
 }
+
+/** Of a task whose findings are reviewed. */
+export const newNameSearch = (): NameSearch => ({ acceptsRulesAlone: true, hasOnlyRules: false });
 
 /** Answers every place of the given words and notes what it was asked to read. */
 export function useNameModel(

@@ -117,6 +117,11 @@ test('a waiting assistant is told what to do and what to say', async () => {
     status: 'sanitized_artifact_ready',
     nextAction: 'receive_sanitized_document',
   });
+  const openPoints = ['2 张图片未经检查', '部分必遮内容未识别'];
+  await recordStatisticsOnce(desk, jobId, { entityCount: 10, openPoints, leftReadable: 3 });
+  expect((await wait()).userMessage).toContain(
+    '需人工核查：2 张图片未经检查；部分必遮内容未识别。另有 3 处由用户选择保留原文。',
+  );
   await failOnce(desk, jobId, 'RECOGNITION_BACKEND_NOT_READY');
   expect(await wait()).toMatchObject({
     nextAction: 'report_failed_documents',

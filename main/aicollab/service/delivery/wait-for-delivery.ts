@@ -91,7 +91,9 @@ function deliveryOf(job: AiCollabJob, view: WaitedView): ReviewDelivery {
   if (job.recognitionHold && !RECOGNISED_STATES.includes(job.state)) {
     return { ...delivery, ...holdTexts(job.recognitionHold) };
   }
-  return job.statistics ? { ...delivery, ...statisticsTexts(job.state, job.statistics, delivery) } : delivery;
+  if (!job.statistics) return delivery;
+  const reported = documents.flatMap(({ statistics }) => statistics ?? []);
+  return { ...delivery, ...statisticsTexts(job.state, job.statistics, delivery, unexaminedText(reported)) };
 }
 
 /** Of a job in which nobody has to look on, the documents that are handed over only after the user's yes. */
@@ -164,10 +166,23 @@ function holdTexts({ reason, waitedMs, imageLike, pageCount }: AiRecognitionHold
   };
 }
 
+/** As the result dialog tells a user who exports for himself. */
+function unexaminedText(documents: readonly AiJobStatistics[]): string {
+  const points = new Set(documents.flatMap(({ openPoints = [] }) => openPoints));
+  const left = documents.reduce((sum, { leftReadable = 0 }) => sum + leftReadable, 0);
+  return [
+    points.size > 0 && `以下内容未经完整检查，可能仍有敏感信息，需人工核查：${[...points].join('；')}。`,
+    left > 0 && `另有 ${left} 处由用户选择保留原文。`,
+  ]
+    .filter(Boolean)
+    .join('');
+}
+
 function statisticsTexts(
   state: AiCollabJobState,
   statistics: AiJobStatistics,
   delivery: ReviewDelivery,
+  unexamined: string,
 ): Texts {
   const { documentCount, entityCount, lowConfidenceCount, unknownConfidenceCount } = statistics;
   const { visualFallbackCount } = delivery;
@@ -180,6 +195,7 @@ function statisticsTexts(
       : isReviewedByHand
         ? '尚未完成人工复核，需在Tavrin内完成后才能交付。'
         : '尚未进行人工复核，建议检查识别结果；自动流程无需等待人工确认。',
+    unexamined,
     !statistics.humanReviewed && modeNote(state, isReviewedByHand),
     visualFallbackCount !== 0 &&
       `其中 ${visualFallbackCount} 份 Markdown 未能交付，已改用校验通过的假名 PDF/图片继续审查。`,

@@ -43,9 +43,10 @@ async function savePending(
   round: AiCollabRound,
   counts: unknown,
 ): Promise<void> {
-  const { replacementCount, residualTokenCount } = fieldsOf(counts);
+  const { replacementCount, residualTokenCount, isUnchecked } = fieldsOf(counts);
   round.replacementCount = Math.max(numberOf(replacementCount), 0);
   round.residualTokenCount = Math.max(numberOf(residualTokenCount), 0);
+  if (isUnchecked === true) round.isUnchecked = true;
   round.restoreCompletionPending = true;
   await desk.save(job, { announce: false });
 }

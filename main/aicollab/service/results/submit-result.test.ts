@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { sha256 } from '#main/base/sha256.ts';
 import { CALLER } from '#tests/helpers/ai-jobs.ts';
 import { createReview, fileOf, TOKENS } from '#tests/helpers/ai-reviews.ts';
-import { packDocx } from '#tests/helpers/documents/docx-fixtures.ts';
+import { makeDocx, packDocx } from '#tests/helpers/documents/docx-fixtures.ts';
 import { requestRestoreOnce } from '../restore/restore-request.ts';
 import type { ResultSlot } from './result-slots.ts';
 import { allocateSlotOnce } from './result-slots.ts';
@@ -59,6 +59,11 @@ test.each<[string, Meddle, string]>([
   ['no file', ({ slotPath }) => rm(slotPath), 'RESULT_MISSING'],
   ['an empty file', ({ slotPath }) => writeFile(slotPath, ''), 'EMPTY_FILE'],
   ['no Word document', ({ slotPath }) => writeFile(slotPath, 'text'), 'UNSUPPORTED_FORMAT'],
+  [
+    'a file that only refers to its text',
+    ({ slotPath }) => writeFile(slotPath, makeDocx({ body: ['<w:p/>', '<w:altChunk r:id="rId1"/>'] })),
+    'UNSUPPORTED_FORMAT',
+  ],
   [
     'a file that is too large',
     ({ slotPath }) => writeFile(slotPath, Buffer.alloc(20 * 1024 ** 2 + 1)),

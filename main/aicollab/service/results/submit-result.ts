@@ -8,6 +8,7 @@ import { safeResultName } from '#main/aicollab/jobs/result-names.ts';
 import { countTokensIn, sumOf } from '#main/aicollab/jobs/token-counts.ts';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { sha256 } from '#main/base/sha256.ts';
+import { hasImportedFile } from '#main/office/reading/main-part.ts';
 import type { AiCollabCaller } from '#shared/aicollab/adapters.ts';
 import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
 import type { AiCollabJobView, AiResultFormat, AiResultValidation } from '#shared/aicollab/job-view.ts';
@@ -36,6 +37,8 @@ export interface ResultSubmission extends AiResultValidation {
   instructions?: string;
 }
 
+const TEXT_ELSEWHERE =
+  '结果文件嵌有尚未并入正文的外部内容（altChunk），无法检查和还原。请把全部内容直接写入正文，重新生成 DOCX 后提交';
 const ACCEPTED_STATES = [
   'completed',
   'validating_ai_result',
@@ -94,6 +97,8 @@ export async function submitResultOnce(
   if (fields.sha256 !== undefined && fields.sha256 !== hash) {
     throw new AiCollabError('HASH_MISMATCH', '结果文件哈希不匹配');
   }
+  if (format === 'docx' && hasImportedFile(bytes))
+    throw new AiCollabError('UNSUPPORTED_FORMAT', TEXT_ELSEWHERE);
   const tokens = await tokensOf(desk, job, round);
   round.submittedSha256 = hash;
   round.suggestedName = nameFor(fields.suggestedName, format);

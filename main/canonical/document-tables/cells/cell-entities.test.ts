@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { tableOf, useNameModel, useNoNameModel } from '#tests/helpers/documents/tables.ts';
+import { newNameSearch, tableOf, useNameModel, useNoNameModel } from '#tests/helpers/documents/tables.ts';
 import { widenAmountSpan } from '../table-anchoring.ts';
 import { detectTableCellEntities, type TableDetectionOptions } from './cell-entities.ts';
 
@@ -10,7 +10,10 @@ beforeEach(useNoNameModel);
 afterEach(() => setNerService(undefined));
 
 const detect = (rows: string[][], options: TableDetectionOptions = {}) =>
-  detectTableCellEntities(tableOf(rows), '', 'docx', { anchorToBodyText: false, ...options });
+  detectTableCellEntities(tableOf(rows), '', 'docx', newNameSearch(), {
+    anchorToBodyText: false,
+    ...options,
+  });
 
 const summary = (matches: PIIMatch[]) =>
   matches.map(({ type, original, meta }) => `${type} ${original} ${meta.matchMode ?? meta.source}`);
@@ -274,7 +277,7 @@ test('every match gets its own place in the text of the document', async () => {
       { tableId: 1 },
     ),
   ];
-  const matches = await detectTableCellEntities(cells, body);
+  const matches = await detectTableCellEntities(cells, body, 'docx', newNameSearch());
   for (const { original, position, meta } of matches) {
     expect(body.slice(position.start, position.end)).toBe(meta.fragmentedBodyText ?? original);
   }
@@ -289,7 +292,7 @@ test('every match gets its own place in the text of the document', async () => {
   // Both readings of one number stay in its cell, though it stands elsewhere too.
   expect(new Set([...placesOf('phone'), ...placesOf('landline')])).toEqual(new Set([body.indexOf('0755')]));
   expect(matches.find(({ type }) => type === 'name_cn')!.meta.fragmentedBodyText).toBe('李　四');
-  expect(await detectTableCellEntities(cells, '')).toEqual([]);
+  expect(await detectTableCellEntities(cells, '', 'docx', newNameSearch())).toEqual([]);
 });
 
 test.each([

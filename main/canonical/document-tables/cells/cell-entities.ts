@@ -2,6 +2,7 @@
 
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import { oncePer } from '#main/base/lazily.ts';
+import type { NameSearch } from '#main/engine/name-search.ts';
 import { applyFinalEntityFpGate } from '#main/engine/names/dropped/gate.ts';
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
@@ -42,7 +43,8 @@ export interface TableDetectionOptions extends NerCellOptions {
 export async function detectTableCellEntities(
   cells: readonly TableCell[],
   bodyText: string,
-  sourceKind = 'docx',
+  sourceKind: string,
+  search: NameSearch,
   { anchorToBodyText = true, enableColumnProfile = false, ...nerOptions }: TableDetectionOptions = {},
 ): Promise<PIIMatch[]> {
   if (cells.length === 0 || (anchorToBodyText && !bodyText)) return [];
@@ -59,7 +61,8 @@ export async function detectTableCellEntities(
   const read = await detectNerTableCellEntities(cells, sourceKind, labels, nerOptions).catch(
     (error: unknown): PIIMatch[] => {
       if (isAbortError(error)) throw error;
-      // What the structure shows stays: the text beside the tables tells the user when there is no model.
+      // What the structure shows stays, and whoever reviews it is told.
+      search.hasOnlyRules = true;
       appendCrashLog(`names in tables not searched format=${sourceKind} code=${crashLogCode(error)}`);
       return [];
     },

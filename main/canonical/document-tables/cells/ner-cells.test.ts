@@ -88,10 +88,10 @@ test('the first half of a name that goes on in the next table is no organisation
   expect(await detect(first, { semanticContextCells: [...first, ...next] })).toEqual([]);
 });
 
-test('without a model there are no names; a model that fails ends the detection', async () => {
+test('a model that is missing or fails ends the detection', async () => {
   const rows = Array.from({ length: 20 }, (_, index) => ['姓名', index === 3 ? '李四' : '张三']);
   useNoNameModel();
-  expect(await detect(tableOf(rows))).toEqual([]);
+  await expect(detect(tableOf(rows))).rejects.toThrow('NER');
   const readings = useNameModel({}, { failsOn: '李四' });
   await expect(detect(tableOf(rows))).rejects.toThrow('model failed');
   expect(readings.length).toBeLessThan(8);

@@ -1,6 +1,8 @@
 // Person names, organisations and addresses that the name model finds in table cells.
 
+import { chosenDetectionMode } from '#main/engine/detection-mode.ts';
 import { maskMainChainEntity } from '#main/engine/finishing/match-masks.ts';
+import { NER_UNAVAILABLE_TEXT } from '#main/engine/ner/ner-direct.ts';
 import { getSharedNerService } from '#main/engine/ner/ner-service.ts';
 import type { NerClient, NerPrediction, NerSpan } from '#main/engine/ner/protocol.ts';
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
@@ -9,6 +11,7 @@ import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { latinNameEnd } from '#main/entities/people/transliterated-names.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
 import { tableGrids } from '../table-grid.ts';
 import { isTableHeaderWord, type LabelReader } from '../table-labels.ts';
 import { type TableCell, tableCellKey } from '../word/docx-tables.ts';
@@ -34,7 +37,7 @@ export interface NerCellOptions {
   confirmedSemanticCellKeys?: ReadonlySet<string>;
 }
 
-/** Without a model there are no matches. */
+/** Fails without a model, unless the rules were chosen in its place. */
 export async function detectNerTableCellEntities(
   cells: readonly TableCell[],
   sourceKind: string,
@@ -42,7 +45,10 @@ export async function detectNerTableCellEntities(
   { semanticContextCells = cells, onProgress, confirmedSemanticCellKeys = new Set() }: NerCellOptions = {},
 ): Promise<PIIMatch[]> {
   const model = await getSharedNerService();
-  if (!model) return [];
+  if (!model) {
+    if (chosenDetectionMode() === 'rules') return [];
+    throw codedError('NER_UNAVAILABLE', NER_UNAVAILABLE_TEXT);
+  }
   const matches = new Map<string, PIIMatch>();
   const add = (key: string, match: PIIMatch) => {
     if (!matches.has(key)) matches.set(key, match);

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { joinTokens, layoutToken, tableTokens } from '#tests/helpers/documents/layout-tokens.ts';
-import { useNameModel, useNoNameModel } from '#tests/helpers/documents/tables.ts';
+import { newNameSearch, useNameModel, useNoNameModel } from '#tests/helpers/documents/tables.ts';
 import type { LayoutToken } from '../layout/layout-tokens.ts';
 import { detectVisualTableEntities, type VisualTableDetectionOptions } from './visual-table-entities.ts';
 
@@ -11,7 +11,7 @@ beforeEach(useNoNameModel);
 
 function detect(tokens: readonly LayoutToken[], options?: VisualTableDetectionOptions) {
   const joined = joinTokens(tokens);
-  return detectVisualTableEntities(joined.tokens, joined.fullText, 'pdf_native', options);
+  return detectVisualTableEntities(joined.tokens, joined.fullText, 'pdf_native', newNameSearch(), options);
 }
 
 const inShort = (matches: readonly PIIMatch[]) =>
@@ -136,7 +136,9 @@ it('hands out the tables one by one and stops when the caller does', async () =>
 });
 
 it('keeps the box of a match without a place in the text', async () => {
-  const matches = (await detectVisualTableEntities(tableTokens(COLUMNS, SHAREHOLDERS), '', 'image')).matches;
+  const matches = (
+    await detectVisualTableEntities(tableTokens(COLUMNS, SHAREHOLDERS), '', 'image', newNameSearch())
+  ).matches;
   expect(inShort(matches)).toEqual([
     'address 广州市天河区体育路2号',
     'address 深圳市南山区科技路1号',

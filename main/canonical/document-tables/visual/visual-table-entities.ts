@@ -1,5 +1,6 @@
 // Finds the entities in tables and diagrams that a page shows but its text doesn't know of.
 
+import type { NameSearch } from '#main/engine/name-search.ts';
 import { isIdentifier } from '#main/entities/matches/part-of-other.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -52,12 +53,14 @@ type BatchResult = Pick<VisualTableResult, 'matches' | 'amountExclusions'>;
 interface Scan extends ScannedText {
   cells: readonly VisualTableCell[];
   evidence: ReadonlyMap<string, PIIMatch[]>;
+  search: NameSearch;
 }
 
 export async function detectVisualTableEntities(
   tokens: readonly LayoutToken[],
   fullText: string,
   sourceLabel: VisualSourceLabel,
+  search: NameSearch,
   { targetPageNumbers, onProgress, onTableProcessed }: VisualTableDetectionOptions = {},
 ): Promise<VisualTableResult> {
   const isTarget = ({ pageNumber }: { pageNumber: number }) =>
@@ -70,7 +73,8 @@ export async function detectVisualTableEntities(
 
   // Cells name the pieces of joined tokens.
   const tokenById = new Map(unpackAssemblyMemberTokens(tokens).map((token) => [token.id, token]));
-  const scan: Scan = { cells, evidence: collectVisualTableEvidence(cells), tokenById, fullText, sourceLabel };
+  const evidence = collectVisualTableEvidence(cells);
+  const scan: Scan = { cells, evidence, tokenById, fullText, sourceLabel, search };
   const batches = onTableProcessed ? [...groupBy(targets, ({ tableId }) => tableId).values()] : [targets];
   const inTables: BatchResult[] = [];
   for (const [index, batch] of batches.entries()) {
@@ -104,7 +108,7 @@ async function detectVisualTableBatch(
 ): Promise<BatchResult> {
   const cells = knownCells(batch, scan);
   const confirmed = [...cells].filter(([, { cell, evidence }]) => isConfirmed(cell, evidence));
-  const detected = await detectTableCellEntities(batch, scan.fullText, scan.sourceLabel, {
+  const detected = await detectTableCellEntities(batch, scan.fullText, scan.sourceLabel, scan.search, {
     anchorToBodyText: false,
     enableColumnProfile: false,
     semanticContextCells: scan.cells,

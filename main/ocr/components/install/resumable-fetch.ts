@@ -7,6 +7,7 @@ import { get as getSecure } from 'node:https';
 import { finished } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { OcrComponentProgress } from '#bridge/contract/ocr-components.ts';
+import { recordNetworkRequest } from '#main/base/network-stats.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { removePath, sizeOnDisk } from './install-files.ts';
 
@@ -39,6 +40,7 @@ export interface Transfer {
 
 export const openDownloadStream: StreamOpener = (url, headers, signal) =>
   new Promise((resolve, reject) => {
+    recordNetworkRequest();
     const get = url.protocol === 'https:' ? getSecure : getPlain;
     const request = get(url, { headers, signal, timeout: SILENCE_LIMIT_MS }, resolve);
     request.on('error', reject).on('timeout', () => request.destroy(new Error('官方源长时间没有响应')));

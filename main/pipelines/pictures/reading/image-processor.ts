@@ -8,6 +8,7 @@ import { mergeVisualTableMatches } from '#main/canonical/document-tables/visual/
 import { detectVisualTableEntities } from '#main/canonical/document-tables/visual/visual-table-entities.ts';
 import type { OcrTextDocument, OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
 import { mapNormalizedMatchesToRawText } from '#main/engine/finishing/match-finalisation.ts';
+import type { NameSearch } from '#main/engine/name-search.ts';
 import type { OcrImageResult, OcrLine, OcrProgress } from '#main/ocr/ocr-result.ts';
 import { ocrLinesToLayoutTokens } from '#main/ocr/pages/layout-tokens.ts';
 import { isPoorlyRead } from '#main/ocr/pages/poor-reading.ts';
@@ -60,9 +61,11 @@ export interface ImageProcessingResult {
 
 export class ImageProcessor {
   readonly #ocr: Pick<OcrRunner, 'recognizeImage'>;
+  readonly #search: NameSearch;
 
-  constructor(ocr: Pick<OcrRunner, 'recognizeImage'>) {
+  constructor(ocr: Pick<OcrRunner, 'recognizeImage'>, search: NameSearch) {
     this.#ocr = ocr;
+    this.#search = search;
   }
 
   async processImage(
@@ -106,7 +109,7 @@ export class ImageProcessor {
       withoutNextLabels(await detectOnPage(page, detect), page.lines),
       page.lines,
     );
-    const inTables = withSettledTables(await withTableMatches(found, page));
+    const inTables = withSettledTables(await withTableMatches(found, page, this.#search));
     const apart = withoutJoinedCells(inTables, page.lines);
     const matches = withSumsInColumns(apart, page.lines);
     throwIfOcrAborted(cancelSignal);
@@ -166,15 +169,20 @@ async function detectOnPage(page: OcrTextPage, detect: TextDetector): Promise<PI
   return mapNormalizedMatchesToRawText(found, fullText, normalizedText, offsetMap, 'image');
 }
 
-async function withTableMatches(matches: PIIMatch[], { lines, fullText }: OcrTextPage): Promise<PIIMatch[]> {
+async function withTableMatches(
+  matches: PIIMatch[],
+  { lines, fullText }: OcrTextPage,
+  search: NameSearch,
+): Promise<PIIMatch[]> {
   try {
     const ranges = lines.map(({ charOffsets: [start, end] }, itemIndex) => ({ itemIndex, start, end }));
     const tokens = ocrLinesToLayoutTokens(lines, 1, 'image', ranges);
-    const inTables = await detectVisualTableEntities(tokens, fullText, 'image');
+    const inTables = await detectVisualTableEntities(tokens, fullText, 'image', search);
     return withHeadedCells(mergeVisualTableMatches(matches, inTables).matches, inTables.cells, tokens);
   } catch (error) {
     // Tables only add to what the text gave.
     appendCrashLog(`tables not searched format=image code=${crashLogCode(error)}`);
+    search.hasOnlyRules = true;
     return matches;
   }
 }

@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
 import type { NerProgressUpdate } from '#main/engine/ner/ner-direct.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { newNameSearch } from '#tests/helpers/documents/tables.ts';
 import type { DetectionTask } from './detection-run.ts';
 import { detectMarkdown, mergeTableEntities } from './markdown.ts';
 
@@ -64,7 +65,7 @@ it('shows the document first, then findings as they come, and none across two ce
     },
   );
   const { result, markdown } = await detectMarkdown({
-    engine: { processTextInput },
+    engine: { processTextInput, nameSearch: newNameSearch() },
     rules: { applyToStreamed: (matches: PIIMatch[]) => matches },
     events: { progress: (event: DesensitizationProgressEvent) => sent.push(event) },
     request: {},

@@ -1,4 +1,5 @@
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
+import { assertNamesSearched } from '#main/engine/name-search.ts';
 import type { NerProgressUpdate } from '#main/engine/ner/ner-direct.ts';
 import { completeDocumentEntityOccurrences } from '#main/entities/document-occurrences.ts';
 import {
@@ -46,10 +47,13 @@ export async function detectMarkdown(task: DetectionTask): Promise<DetectionRunR
   events.progress({ fileName, type: 'page', stage: 'recognize', percent: 32, message: RECOGNIZING });
 
   // Beside the text recognition. A table that defeats it leaves the text's own findings.
-  const tableEntities = detectMarkdownTableEntities(parsed).catch((error: unknown): PIIMatch[] => {
-    appendCrashLog(`tables not searched format=markdown code=${crashLogCode(error)}`);
-    return [];
-  });
+  const tableEntities = detectMarkdownTableEntities(parsed, engine.nameSearch).catch(
+    (error: unknown): PIIMatch[] => {
+      appendCrashLog(`tables not searched format=markdown code=${crashLogCode(error)}`);
+      engine.nameSearch.hasOnlyRules = true;
+      return [];
+    },
+  );
   const publish = markdownPublisher(task, parsed);
   const result = await engine.processTextInput(scanText, fileName, {
     ...documentOptions(task),
@@ -59,9 +63,11 @@ export async function detectMarkdown(task: DetectionTask): Promise<DetectionRunR
       publish(update);
     },
   });
+  const inTables = await tableEntities;
+  assertNamesSearched(engine.nameSearch);
   const anchor = (matches: PIIMatch[]) => placeInSource(parsed, matches);
   // A name that only the table's header gives away stands in the text, too.
-  const found = mergeTableEntities(withoutExcludedCells(parsed, result.matches), await tableEntities);
+  const found = mergeTableEntities(withoutExcludedCells(parsed, result.matches), inTables);
   const matches = anchor(completeDocumentEntityOccurrences(scanText, found));
   throwIfAborted(cancelSignal);
   events.progress({

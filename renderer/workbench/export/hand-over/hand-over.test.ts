@@ -347,6 +347,23 @@ test('what was asked for and handed over is no work of the user, whom nobody ask
   expect([page.calls(RELEASE).length, workspace.isTouched]).toEqual([2, false]);
 });
 
+test('the assistant and the user are told what nobody has examined, and how much was left readable', async () => {
+  const { page, items } = start({ '甲.docx': 'ready' });
+  items[0].missingRulePacks = ['甲'];
+  useActiveReview().editFindings(items[0], (draft) => ({
+    ...draft,
+    entities: draft.entities.map((entity) =>
+      entity.text === '李小明' ? { ...entity, deleted: true } : entity,
+    ),
+  }));
+  await useExport().requestExport();
+  expect(page.calls('ai-collab:report-statistics').at(-1)?.statistics).toMatchObject({
+    openPoints: ['部分必遮内容未识别'],
+    leftReadable: 1,
+  });
+  expect(page.toasts()).toContainEqual(expect.stringContaining('其中 1 份有内容未经检查'));
+});
+
 test('what nobody could mask does not leave by itself', async () => {
   const { page } = start({ '乙.pdf': 'ready' }, AUTOMATIC, {}, false);
   await useExport().requestExport();

@@ -17,7 +17,7 @@ import { useSnapshot } from '#renderer/workbench/review-file/snapshot.ts';
 import { isFuzzedAmount } from '#shared/entities/pseudonym-marks.ts';
 import { codedError } from '#shared/errors.ts';
 import { type ExportNotice, leavesReadableText } from '../result/export-notices.ts';
-import type { ExportedDocument } from '../result/export-result.ts';
+import { type ExportedDocument, openPointsOf } from '../result/export-result.ts';
 import { WRITE_UNCONFIRMED } from '../write/unconfirmed-write.ts';
 import type { ConfirmedDocument, WriteRun } from '../write/write-documents.ts';
 import { useFormerCopies } from './former-copies.ts';
@@ -34,6 +34,7 @@ export interface WrittenDocument extends HandedDocument {
 
 interface Delivery {
   document: WrittenDocument;
+  written: ExportedDocument;
   exportPath: string;
   mappingPath?: string;
   visualFallback: boolean;
@@ -42,7 +43,10 @@ interface Delivery {
 /** Writes the pages with their pseudonyms, for a document whose text could not be written. */
 export type WritePages = (document: WrittenDocument) => Promise<ExportedDocument>;
 
-async function reportStatistics({ item, job, plans }: WrittenDocument): Promise<void> {
+async function reportStatistics(
+  { item, job, plans }: WrittenDocument,
+  written: ExportedDocument,
+): Promise<void> {
   const { mode, matches } = plans.at(-1)!;
   const { entityCount, irreversibleCount } = countRestorableEntities(matches);
   const answer = await pelno().aiCollab.reportStatistics({
@@ -55,6 +59,8 @@ async function reportStatistics({ item, job, plans }: WrittenDocument): Promise<
       appliedExportMode: mode,
       documentCount: 1,
       humanReviewed: useAiJob().aiHumanReviewSecure,
+      openPoints: openPointsOf(written),
+      leftReadable: written.report.leftReadable,
     },
   });
   // While the assistant works on an earlier copy, the numbers stand.
@@ -111,6 +117,7 @@ async function deliveryOf(
     throw codedError('INVALID_MAPPING', '受保护假名表未生成，不能交付 AI');
   return {
     document,
+    written: result,
     mappingPath,
     visualFallback,
     exportPath: visualFallback && fallbackPath ? fallbackPath : places.outputPath,
@@ -124,9 +131,9 @@ async function saveReviewFile(path: string): Promise<void> {
   throw new Error(workspace.lastError?.message || 'QAV 审查工程保存失败，尚未交付 AI');
 }
 
-async function release({ document, ...delivery }: Delivery): Promise<void> {
+async function release({ document, written, ...delivery }: Delivery): Promise<void> {
   const { job, places } = document;
-  await reportStatistics(document);
+  await reportStatistics(document, written);
   const answer = await pelno().aiCollab.releaseExport({
     jobId: job.jobId,
     safeName: places.safeName,
@@ -135,10 +142,11 @@ async function release({ document, ...delivery }: Delivery): Promise<void> {
   takeDocumentView(jobOf(answer, '协作文件交付失败'));
 }
 
-function outcomeText(delivered: number, asPages: number, failed: number): string {
+function outcomeText(delivered: number, asPages: number, toCheck: number, failed: number): string {
   const pages = asPages > 0 ? `，${asPages} 份使用假名 PDF/图片继续审查` : '';
   const replaced = useFormerCopies().areSomeRemoved() ? '，更正前的旧稿已删除' : '';
-  return `已交付 ${delivered} 份假名化文档${pages}${replaced}${failed > 0 ? `，${failed} 份失败，请检查后重试` : ''}`;
+  const open = toCheck > 0 ? `，其中 ${toCheck} 份有内容未经检查，请人工核查` : '';
+  return `已交付 ${delivered} 份假名化文档${open}${pages}${replaced}${failed > 0 ? `，${failed} 份失败，请检查后重试` : ''}`;
 }
 
 export async function releaseDocuments(
@@ -172,9 +180,9 @@ export async function releaseDocuments(
 
   const [first] = deliveries;
   if (first && aiJob.aiAutomaticSecureReview) await saveReviewFile(first.document.places.reviewOutputPath);
-  let delivered = 0;
+  const delivered: Delivery[] = [];
   for (const delivery of deliveries)
-    if (await attempt(delivery.document, () => release(delivery))) delivered++;
+    if (await attempt(delivery.document, () => release(delivery))) delivered.push(delivery);
 
   const job = await finishJob(projectTablePath ?? first?.mappingPath);
   if (!job) return;
@@ -183,5 +191,7 @@ export async function releaseDocuments(
   const views = job.documents?.length ? job.documents : [job];
   const failed = views.filter(({ status }) => status === 'failed').length;
   const asPages = views.filter(({ sanitizedArtifact }) => sanitizedArtifact?.fallbackReason).length;
-  showToast(outcomeText(delivered, asPages, failed), failed + asPages > 0 ? 'warning' : 'success');
+  const toCheck = delivered.filter(({ written }) => openPointsOf(written).length > 0).length;
+  const text = outcomeText(delivered.length, asPages, toCheck, failed);
+  showToast(text, failed + asPages + toCheck > 0 ? 'warning' : 'success');
 }

@@ -1,7 +1,7 @@
 // What the back end could not mask, examine or keep, in the words in which the result dialogs say it.
 
 import type { ApplyResult } from '#bridge/contract/export.ts';
-import { incompletePagesNotice, pageListLabel } from '#renderer/review/policy/recognition-progress.ts';
+import { pageListLabel } from '#renderer/review/policy/recognition-progress.ts';
 import type { HiddenDataKind } from '#shared/docx/masking-run.ts';
 import { countUnmasked, UNMASKED_PLACE_NAMES } from '#shared/docx/unmasked.ts';
 import type { MarkdownRemovedPart } from '#shared/markdown/write-report.ts';
@@ -161,29 +161,10 @@ export function otherNameNoticesOf(chosenPath: string, outputPath: string): Expo
 }
 
 /** What the user chose to export in spite of. */
-export function pageNoticesOf(
-  unlocatedCount: number,
-  unreadPages: readonly number[],
-  unclearNote: string,
-  uncheckedMarks: string,
-): ExportNotice[] {
-  const notices: ExportNotice[] = [];
-  if (unlocatedCount > 0) {
-    const text = '这些内容没有可靠位置，在导出文件中仍可读到。请打开导出文件核对。';
-    notices.push({ tone: 'warning', title: `${unlocatedCount} 处未定位实体未遮盖`, text });
-  }
-  if (unreadPages.length > 0) {
-    notices.push({
-      tone: 'warning',
-      title: unclearNote ? '文字未能可靠识别' : '部分页面未完成自动识别',
-      text: unclearNote ? `${unclearNote}。` : incompletePagesNotice(unreadPages),
-    });
-  }
-  if (uncheckedMarks) {
-    const text = '导出文件仅应用已有遮盖，请以人工检查结果为准。';
-    notices.push({ tone: 'warning', title: `${uncheckedMarks}自动检查未完成`, text });
-  }
-  return notices;
+export function unlocatedNoticesOf(count: number): ExportNotice[] {
+  if (count === 0) return [];
+  const text = '这些内容没有可靠位置，在导出文件中仍可读到。请打开导出文件核对。';
+  return [{ tone: 'warning', title: `${count} 处未定位实体未遮盖`, text }];
 }
 
 // page-3:notes_left_out

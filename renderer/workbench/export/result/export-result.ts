@@ -103,6 +103,7 @@ export function withCopy(own: ExportedDocument, copy: ExportedDocument): Exporte
     markdownReport: copy.markdownReport ?? own.markdownReport,
     report: {
       ...own.report,
+      processingTime: (own.report.processingTime ?? 0) + (copy.report.processingTime ?? 0),
       ...(copy.report.unmaskedFindings && {
         unmaskedFindings: [...(own.report.unmaskedFindings ?? []), ...copy.report.unmaskedFindings],
       }),
@@ -135,6 +136,13 @@ export const markdownFailedCheckLabels = (checks: readonly string[]) =>
 
 export const hasMarkdownIssue = ({ markdownReport: report }: ExportedDocument) =>
   report !== undefined && (report.status !== 'success' || report.issueCode !== undefined);
+
+/** What somebody has to look at, for those who don't see the dialog: papers and assistants. */
+export function openPointsOf(item: ExportedDocument): string[] {
+  const titles = item.notices.flatMap(({ tone, title }) => (tone === 'warning' ? title : []));
+  const issue = hasMarkdownIssue(item) ? item.markdownReport?.title : undefined;
+  return issue ? [...titles, issue] : titles;
+}
 
 export function singleHeadline({ items: [item], failedItems }: ExportResult): Headline {
   if (!item) return { tone: 'error', title: '文档尚未导出，审查进度已保留' };

@@ -12,7 +12,13 @@ import { workspaceErrorMessage } from '#renderer/workbench/review-file/messages.
 import { useSaving } from '#renderer/workbench/review-file/saving.ts';
 import { useSnapshot } from '#renderer/workbench/review-file/snapshot.ts';
 import { type ManualDraftOutcome, manualDraftOutcomeTitle } from './draft-outcome.ts';
-import { type ExportResult, headlineOf, MANIFEST_ID, type ResultDialogProps } from './export-result.ts';
+import {
+  type ExportResult,
+  headlineOf,
+  MANIFEST_ID,
+  openPointsOf,
+  type ResultDialogProps,
+} from './export-result.ts';
 import { confirmDrafts, openDraftsOf, saveReviewThenDrafts, unconfirmedDraftsOf } from './manual-drafts.ts';
 
 /** The result on screen, and what follows it: the review is saved, ended, or taken up again. */
@@ -159,7 +165,14 @@ export const useExportResult = defineStore('export-result', () => {
       if (!result.value) return;
       const { items, failedItems, outputDir, names } = result.value;
       const results = [
-        ...items.map(({ report, fileName }) => ({ ...report, fileName })),
+        ...items.map((item) => ({
+          ...item.report,
+          fileName: item.fileName,
+          openPoints: openPointsOf(item),
+          outputPaths: [item.outputPath, ...(item.copyPaths ?? [])],
+          // Unknown for a review that was saved and opened again.
+          recognitionTime: documents.findItemById(item.id)?.recognitionMs || undefined,
+        })),
         ...failedItems
           .filter(({ id }) => id !== MANIFEST_ID)
           .map(({ fileName }) => ({ fileName, success: false })),

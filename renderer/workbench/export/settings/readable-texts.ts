@@ -14,13 +14,14 @@ import type { Stage } from '../write/preparation.ts';
 /** The texts to mask; null: back to the review. */
 type Answer = readonly ReadableText[] | null;
 
-const placeKeys = ({ text, places }: ReadableText) =>
+const placeKeys = ({ text, places }: Pick<ReadableText, 'text' | 'places'>) =>
   places.map(({ fileId, id }) => `${fileId} ${id} ${text}`);
 
 export const useReadableTexts = defineStore('export-readable-texts', () => {
   const question = shallowRef<readonly ReadableText[] | null>(null);
   /** Places that the user wants to leave readable: each is asked about once. */
   const consented = new Set<string>();
+  let lastFound: readonly ReadableText[] = [];
   let settle: ((answer: Answer) => void) | null = null;
 
   function answer(chosen: Answer): void {
@@ -46,8 +47,18 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
 
   async function findOpen(items: readonly BatchItem[]): Promise<ReadableText[]> {
     const found = await findReadableTexts(items);
+    lastFound = found;
     return found.filter((text) => placeKeys(text).some((key) => !consented.has(key)));
   }
+
+  /** Without the places whose marks he has deleted, which are known from the review. */
+  const countConsented = (fileId: string): number =>
+    lastFound
+      .filter(({ isDeleted }) => !isDeleted)
+      .flatMap(({ text, places }) =>
+        placeKeys({ text, places: places.filter((place) => place.fileId === fileId) }),
+      )
+      .filter((key) => consented.has(key)).length;
 
   /**
    * False when the user goes back to the review. Where nobody is there to answer, everything is masked but the sums that
@@ -82,8 +93,9 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
 
   useSession().onReset(() => {
     consented.clear();
+    lastFound = [];
     answer(null);
   });
 
-  return { question, answer, show, settleReadableTexts };
+  return { question, answer, show, settleReadableTexts, countConsented };
 });

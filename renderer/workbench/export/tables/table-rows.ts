@@ -12,6 +12,8 @@ import type { TableLeftover } from '#shared/tables/workbook.ts';
 import { isObject, textOf } from '#shared/unknown-values.ts';
 import type { ExportNotice } from '../result/export-notices.ts';
 import type { ExportedDocument } from '../result/export-result.ts';
+import { countLeftReadable, leftReadableNoticesOf } from '../result/left-readable.ts';
+import { unexaminedNoticesOf } from '../result/unexamined.ts';
 import { failedPlaceOf } from '../write/export-failure.ts';
 import { exportErrorText } from '../write/failure-texts.ts';
 
@@ -67,19 +69,17 @@ export function exportedTableRowOf(
   const listed = new Set(listedMarks(plan.tableRequest.entities).map(({ id }) => id));
   const matches = plan.matches.filter(({ id }) => listed.has(id));
   const uncheckedImages = Math.max(...written.map(({ uncheckedImages = 0 }) => uncheckedImages));
-  const notices = leftoverNoticesOf(
-    written.flatMap(({ leftovers }) => leftovers),
-    uncheckedImages,
-  );
+  const leftReadable = countLeftReadable(item);
+  const notices = [
+    ...leftoverNoticesOf(
+      written.flatMap(({ leftovers }) => leftovers),
+      uncheckedImages,
+    ),
+    ...unexaminedNoticesOf(item),
+    ...leftReadableNoticesOf(leftReadable),
+  ];
   const unmaskedCount = new Set(written.flatMap(({ leftovers }) => leftovers.flatMap(({ texts }) => texts)))
     .size;
-  if (plan.isIncomplete) {
-    notices.push({
-      tone: 'warning',
-      title: '表格未完成自动识别',
-      text: '未识别范围内的单元格只处理了人工标记的内容，请人工核查。',
-    });
-  }
   const removed = new Set(written.flatMap(({ removed = [] }) => removed));
   if (removed.size > 0) {
     notices.push({
@@ -106,6 +106,7 @@ export function exportedTableRowOf(
       processingTime,
       uncheckedImages,
       unmaskedCount,
+      leftReadable,
     },
   };
 }

@@ -6,7 +6,7 @@ import { pelno } from '#renderer/shell/back-end.ts';
 import { type BatchItem, isSpreadsheet, sourcePathOf } from '#renderer/workbench/documents/batch-item.ts';
 import type { FolderBatch } from '#renderer/workbench/documents/documents.ts';
 import { codedError } from '#shared/errors.ts';
-import type { ExportResult } from '../result/export-result.ts';
+import { type ExportResult, openPointsOf } from '../result/export-result.ts';
 import {
   appendOutputSuffix,
   createMarkdownNamer,
@@ -196,7 +196,9 @@ function documentEntriesOf(
       // The back end numbers a name that is taken.
       const wanted = outputNames.get(item.id) ?? '';
       const outputRelativePath = splitOutputPath(wanted).directory + splitOutputPath(row.outputPath).name;
-      return { status: 'success', outputRelativePath, sensitiveCount, modeLabel };
+      const points = openPointsOf(row);
+      const reason = points.length > 0 ? `需人工核查：${points.join('；')}` : undefined;
+      return { status: 'success', outputRelativePath, sensitiveCount, modeLabel, reason };
     }
     const failure = failed.get(item.id);
     if (failure) return { status: 'failed', reasonCode: failure.code, reason: failure.reason };

@@ -3,13 +3,7 @@
 import type { ApplyFailure, ApplySuccess, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { type BatchItem, pageDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { exportModeLabel } from '#renderer/workbench/documents/export-modes.ts';
-import {
-  ONLY_RULES,
-  onlyRulesNoteOf,
-  uncheckedMarksOf,
-  unreadKeptPagesOf,
-  unreadNoteOf,
-} from '#renderer/workbench/documents/unchecked-parts.ts';
+import { uncheckedMarksOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { writeTable } from '#renderer/workbench/export/tables/write-table.ts';
 import {
   type ExportPlan,
@@ -29,9 +23,11 @@ import {
   copyNoticesOf,
   exportNoticesOf,
   otherNameNoticesOf,
-  pageNoticesOf,
+  unlocatedNoticesOf,
 } from '../result/export-notices.ts';
 import { type BatchExportFailure, type ExportedDocument, withCopy } from '../result/export-result.ts';
+import { countLeftReadable, leftReadableNoticesOf } from '../result/left-readable.ts';
+import { unexaminedNoticesOf } from '../result/unexamined.ts';
 import type { Version } from '../settings/versions.ts';
 import { classifyExportFailure, failedPlaceOf } from './export-failure.ts';
 import { useExportProgress } from './export-progress.ts';
@@ -181,7 +177,7 @@ function exportedRowOf(
   copy?: CopyFormat,
 ): ExportedDocument {
   const { uncheckedImages, unmaskedFindings, markdownReport } = result;
-  const onlyRules = onlyRulesNoteOf(item);
+  const leftReadable = countLeftReadable(item);
   return {
     id: item.id,
     fileName: nameOf(item),
@@ -193,12 +189,13 @@ function exportedRowOf(
     sensitiveCount: plan.matches.length,
     entityStats: entityStatsOf(plan.matches),
     notices: [
-      ...(onlyRules ? [{ tone: 'warning', title: ONLY_RULES, text: `${onlyRules}。` } as const] : []),
-      ...pageNoticesOf(plan.unlocated.length, unreadKeptPagesOf(item), unreadNoteOf(item), uncheckedMarks),
+      ...unexaminedNoticesOf(item, uncheckedMarks),
+      ...unlocatedNoticesOf(plan.unlocated.length),
       ...exportNoticesOf(result),
       ...(copy
         ? copyNoticesOf(item.canonicalDocument?.warnings ?? [], pageDraftOf(item)?.deletedPageNumbers ?? [])
         : []),
+      ...leftReadableNoticesOf(leftReadable),
     ],
     markdownReport,
     starMaskedNonCoveredNotice: plan.paintsMasks ? undefined : nonCoveredMaskNotice(plan.matches),
@@ -214,6 +211,7 @@ function exportedRowOf(
       processingTime,
       uncheckedImages,
       unmaskedFindings,
+      leftReadable,
     },
   };
 }

@@ -20,8 +20,6 @@ import { outputFormatsOf } from './output-format.ts';
 
 export interface TablePlan extends Omit<ExportPlan, 'request'> {
   formats: TableOutputFormat[];
-  /** Cells that recognition has not looked at leave as they are. */
-  isIncomplete: boolean;
   tableRequest: TableExportRequest;
 }
 
@@ -51,7 +49,6 @@ export function buildTablePlan(item: BatchItem, isNamePart: NamePartTest): Table
     unlocated: [],
     signature: findingsSignature(item),
     formats: outputFormatsOf(item),
-    isIncomplete: draft.automaticDetectionIncomplete === true,
     tableRequest: {
       sessionId: item.excelDocument.sessionId,
       entities,

@@ -139,7 +139,9 @@ async function withTableFindings(
   const { pageNumber } = context.page;
   try {
     const own = ocrLinesToLayoutTokens(context.items, pageNumber, 'pdf-ocr', context.ranges);
-    const tables = await detectVisualTableEntities([...run.learned.tokens, ...own], context.text, 'pdf_ocr', {
+    const tokens = [...run.learned.tokens, ...own];
+    const { nameSearch } = run.engine;
+    const tables = await detectVisualTableEntities(tokens, context.text, 'pdf_ocr', nameSearch, {
       targetPageNumbers: new Set([pageNumber]),
     });
     const isOnPage = (match: PIIMatch) => (match.pageNumber ?? match.meta.pageNumber) === pageNumber;
@@ -154,6 +156,7 @@ async function withTableFindings(
   } catch (error) {
     // Tables only add to what the text has given.
     appendCrashLog(`tables not searched format=scan code=${crashLogCode(error)}`);
+    run.engine.nameSearch.hasOnlyRules = true;
     return matches;
   }
 }

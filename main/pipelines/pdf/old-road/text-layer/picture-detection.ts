@@ -54,7 +54,7 @@ export class PictureDetection {
     const inText = await this.#searchText(page);
     let { matches } = mergeVisualTableMatches(
       inText,
-      await detectVisualTableEntities(tokens, text, 'pdf_ocr'),
+      await detectVisualTableEntities(tokens, text, 'pdf_ocr', this.#run.engine.nameSearch),
     );
     const ofDiagrams = detectRelationDiagramEntities(tokens, text, 'pdf_ocr');
     if (ofDiagrams.length > 0) {

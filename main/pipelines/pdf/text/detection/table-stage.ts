@@ -31,19 +31,29 @@ export async function runTableStage(
     run.report({ totalPages, currentPage: totalPages, percent, stage: 'table', message });
   report(45, '文字初步识别已完成，正在补全表格中的简称、全称及其他信息');
   try {
-    const tables = await detectVisualTableEntities(layoutTokensOf(pdf), pdf.text, 'pdf_native', {
-      onProgress: (done, total, itemsDone = 0, items) => {
-        throwIfCancelled(run);
-        const ofTable = items ? `，当前表格 ${itemsDone}/${items} 项` : '';
-        report(45 + Math.floor((done / Math.max(1, total)) * 5), `正在补全表格：${done}/${total}${ofTable}`);
+    const tables = await detectVisualTableEntities(
+      layoutTokensOf(pdf),
+      pdf.text,
+      'pdf_native',
+      run.engine.nameSearch,
+      {
+        onProgress: (done, total, itemsDone = 0, items) => {
+          throwIfCancelled(run);
+          const ofTable = items ? `，当前表格 ${itemsDone}/${items} 项` : '';
+          report(
+            45 + Math.floor((done / Math.max(1, total)) * 5),
+            `正在补全表格：${done}/${total}${ofTable}`,
+          );
+        },
+        onTableProcessed: run.options.onPageProcessed && tableSender(run, pdf, matches, corruptPages),
       },
-      onTableProcessed: run.options.onPageProcessed && tableSender(run, pdf, matches, corruptPages),
-    });
+    );
     return { matches: mergeVisualTableMatches(matches, tables).matches, cells: tables.cells };
   } catch (error) {
     // A table that defeats the search leaves the findings of the text.
     passOnCancellation(run, error);
     appendCrashLog(`tables not searched format=pdf code=${crashLogCode(error)}`);
+    run.engine.nameSearch.hasOnlyRules = true;
     return { matches, cells: [] };
   }
 }

@@ -1,0 +1,68 @@
+// How much the user has decided to leave readable: a number, never the texts.
+
+import { onKeptPages } from '#renderer/review/pages/findings/masked-entities.ts';
+import {
+  type BatchItem,
+  findingsDraftOf,
+  pageDraftOf,
+  sheetDraftOf,
+} from '#renderer/workbench/documents/batch-item.ts';
+import { freeParts } from '#shared/free-parts.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
+import { useReadableTexts } from '../settings/readable-texts.ts';
+import type { ExportNotice } from './export-notices.ts';
+
+interface Place {
+  isLeft: boolean;
+  cell: string;
+  start: number;
+  end: number;
+}
+
+function placesOf(item: BatchItem): Place[] {
+  const sheet = sheetDraftOf(item);
+  if (sheet) {
+    // What a formula holds is shown by its cell.
+    return sheet.entities
+      .filter(({ target, selected, deleted }) => target !== 'formula' && (selected || deleted))
+      .map(({ sheetId, cellRef, start, end, deleted }) => ({
+        ...{ isLeft: deleted, cell: `${sheetId} ${cellRef}`, start, end },
+      }));
+  }
+  const entities = findingsDraftOf(item)?.entities ?? [];
+  const leaving = onKeptPages(entities, pageDraftOf(item)?.deletedPageNumbers ?? []);
+  return leaving.map((entity) => ({
+    isLeft: isRejectedEntity(entity),
+    cell: '',
+    start: entity.startOffset,
+    end: entity.endOffset,
+  }));
+}
+
+/** A mark that was deleted in favour of another one over the same text leaves nothing readable. */
+export function countLeftReadable(item: BatchItem): number {
+  let count = useReadableTexts().countConsented(item.id);
+  for (const places of groupBy(placesOf(item), ({ cell }) => cell).values()) {
+    const left = places.filter(({ isLeft }) => isLeft);
+    if (left.length === 0) continue;
+    const masked = new Uint8Array(Math.max(0, ...left.map(({ end }) => end)));
+    for (const { isLeft, start, end } of places) if (!isLeft && start >= 0) masked.fill(1, start, end);
+    const seen = new Set<string>();
+    for (const place of left) {
+      const key = `${place.start}:${place.end}`;
+      // Seals and signatures have no place in a text.
+      const hasText = place.start >= 0 && place.end > place.start;
+      if (hasText && (seen.has(key) || freeParts(masked, place).length === 0)) continue;
+      seen.add(key);
+      count++;
+    }
+  }
+  return count;
+}
+
+export function leftReadableNoticesOf(count: number): ExportNotice[] {
+  if (count === 0) return [];
+  const text = '审查时删除了这些标记，或在导出前选择保留。它们在导出文件中仍可读到。';
+  return [{ tone: 'info', title: `${count} 处按您的选择保留原文`, text }];
+}
