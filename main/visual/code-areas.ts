@@ -1,6 +1,7 @@
 // Where an image looks like a code, whether or not anybody could read it.
-import { intersectionArea } from '#shared/geometry/box-math.ts';
+import { boundingBoxOfBoxes, intersectionArea, unionRect } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
+import { median } from '#shared/numbers.ts';
 
 /** One byte a pixel, 0 for black. */
 export interface GreyImage extends Size {
@@ -271,6 +272,55 @@ function barsAround(image: GreyImage, block: Rect, side: number): Rect | undefin
     width: Math.min(image.width, Math.ceil(end + lean) + 1) - x,
     height: Math.min(image.height, block.y + block.height + Math.ceil(side / 2)) - y,
   };
+}
+
+/** A short code has ten. */
+const FEWEST_BARS = 10;
+/** Of the bars of a code, those that end with the others. */
+const ALIKE = { share: 0.6, length: 0.25 };
+
+/** The whole of a code, of whose bars only a stretch was read. Nothing where letters were taken for bars. */
+export function barsThrough(image: GreyImage, line: Rect): Rect | undefined {
+  if (line.height > line.width) {
+    const whole = { x: 0, y: 0, width: image.width, height: image.height };
+    const found = barsThrough(turnedImage(image, whole), turned(line));
+    return found && turned(found);
+  }
+  const { data, width } = image;
+  const row = Math.round(line.y + line.height / 2);
+  const within = data.subarray(row * width + line.x, row * width + line.x + line.width);
+  const darkest = (Math.min(...within) + Math.max(...within)) / 2;
+  const isDark = (x: number, y: number) => x >= 0 && x < width && data[y * width + x] < darkest;
+  const bars: Rect[] = [];
+  for (let x = line.x; x < line.x + line.width; x++) {
+    if (!isDark(x, row)) continue;
+    const bar = { x, y: row, width: 1, height: 1 };
+    while (isDark(x + 1, row)) x++;
+    bar.width = x + 1 - bar.x;
+    bars.push(unionRect(barEnd(bar, -1, image.height, isDark), barEnd(bar, 1, image.height, isDark)));
+  }
+  const usual = median(bars.map(({ height }) => height));
+  const alike = bars.filter(({ height }) => Math.abs(height - usual) <= Math.max(1, ALIKE.length * usual));
+  const isCode = bars.length >= FEWEST_BARS && alike.length >= ALIKE.share * bars.length;
+  return isCode ? boundingBoxOfBoxes([line, ...alike]) : undefined;
+}
+
+/** All of a bar in one direction. It may lean, but grows no wider before it ends or meets a frame. */
+function barEnd(bar: Rect, step: 1 | -1, height: number, isDark: (x: number, y: number) => boolean): Rect {
+  let found = bar;
+  let part = bar;
+  for (let y = bar.y + step; y >= 0 && y < height; y += step) {
+    const middle = Math.floor(part.x + part.width / 2);
+    const x = [middle, middle - 1, middle + 1].find((near) => isDark(near, y));
+    if (x === undefined) break;
+    let [left, right] = [x, x];
+    while (x - left <= 2 * bar.width && isDark(left - 1, y)) left--;
+    while (right - x <= 2 * bar.width && isDark(right + 1, y)) right++;
+    part = { x: left, y, width: right + 1 - left, height: 1 };
+    if (part.width > 2 * bar.width + 1) break;
+    found = unionRect(found, part);
+  }
+  return found;
 }
 
 /** Looks at the middle only: the corners of a code that lies aslant are white. */

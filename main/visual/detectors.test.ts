@@ -126,6 +126,31 @@ test.each([
   },
 );
 
+test.each([
+  ['turned by 10°', 60, 10, 0],
+  ['turned by 80°', 60, 80, 0],
+  ['pale', 60, 0, 190],
+  ['16 pixels high', 16, 0, 0],
+  ['16 pixels high and upright', 16, 90, 0],
+])('a bar code that is %s is found at its whole height', async (_, height, angle, paleness) => {
+  const place = { x: -150, y: -height / 2, width: 300, height };
+  const print: Draw = async (context) => {
+    context.translate(600, 900);
+    context.rotate((angle * Math.PI) / 180);
+    await barcode(place, 'Code128')(context);
+    context.globalCompositeOperation = 'lighten';
+    context.fillStyle = `rgb(${paleness}, ${paleness}, ${paleness})`;
+    context.fillRect(-200, -200, 400, 400);
+  };
+  const boxes = await qrCodeDetector.detect(await drawSheet([signature(SIGNATURE), print]));
+  const [across, down] = [Math.cos, Math.sin].map((of) => Math.abs(of((angle * Math.PI) / 180)));
+  const size = { width: across * 300 + down * height, height: down * 300 + across * height };
+  expectCover(boxes, { x: 600 - size.width / 2, y: 900 - size.height / 2, ...size });
+  expect(intersectionArea(boxes[0], { x: 0, y: 0, width: 1240, height: 1754 })).toBeGreaterThan(
+    0.97 * size.width * size.height,
+  );
+});
+
 test('a small code of many modules is found in a blurred photo', async () => {
   const link = `https://example.com/licence?${'id=13812345678&'.repeat(14)}`;
   const size = { width: 1600, height: 2000 };

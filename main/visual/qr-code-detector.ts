@@ -6,7 +6,7 @@ import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { areaOf, boundsOfPoints, holdsCentre, intersectionArea } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
-import { findCodeAreas } from './code-areas.ts';
+import { barsThrough, findCodeAreas } from './code-areas.ts';
 import { openOnWhite } from './pixels.ts';
 import { imageMarkMatch } from './visual-matches.ts';
 
@@ -162,24 +162,32 @@ export class QrCodeDetector {
         ...options,
       });
     // The areas below show no matrix code of large modules: each of them fills whole cells, like a blot.
-    const symbols = await read({ data: pixels, width, height }, { formats: ['AllMatrix', 'PDF417'] });
-    const found = symbols.flatMap(({ position, symbology }): QrCodeBox[] => {
-      const box = qrBoxOf(position);
-      return box ? [{ ...box, format: formatOf(symbology), isRead: true }] : [];
-    });
+    const symbols = await read(
+      { data: pixels, width, height },
+      { formats: ['AllMatrix', 'PDF417', 'AllLinear'] },
+    );
+    const boxesOf = (isLinear: boolean) =>
+      symbols.flatMap(({ position, symbology, lineCount }): QrCodeBox[] => {
+        const box = lineCount > 0 === isLinear && qrBoxOf(position);
+        return box ? [{ ...box, format: formatOf(symbology), isRead: true }] : [];
+      });
+    const found = boxesOf(false);
 
-    const areas = findCodeAreas({ data: greyOf(pixels), width, height });
+    const grey = { data: greyOf(pixels), width, height };
+    const areas = findCodeAreas(grey);
     const isNew = (area: Rect) => !found.some((box) => intersectionArea(box, area) > 0.5 * areaOf(area));
     const add = (area: Rect, format: QrCodeBox['format'], { isRead = false } = {}) =>
       found.push({ ...withMargin(area), format, confidenceTier: 'high', isRead });
     // Several parts of one code may each have led to the whole.
     const bars = areas.bars.filter((area) => !isGround(area, { width, height }));
-    const linear =
-      bars.length > 0 ? await read({ data: pixels, width, height }, { formats: ['AllLinear'] }) : [];
     // Not as high as their bars.
-    const readLines = linear.flatMap(({ position }) => qrBoxOf(position) ?? []);
+    const readLines = boxesOf(true);
     for (const area of bars)
       if (isNew(area)) add(area, 'Barcode', { isRead: readLines.some((line) => holdsCentre(area, line)) });
+    for (const line of readLines.filter(isNew)) {
+      const area = barsThrough(grey, line);
+      if (area && !isGround(area, { width, height })) add(area, 'Barcode', { isRead: true });
+    }
     for (const area of areas.squares) if (isNew(area)) add(area, 'QRCode');
     const looks = areas.candidates.length > MOST_TO_ENLARGE ? LOOKS.slice(0, 1) : LOOKS;
     for (const area of areas.candidates.filter(isNew)) {

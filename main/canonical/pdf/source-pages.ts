@@ -11,8 +11,8 @@ import {
 } from '#shared/geometry/box-math.ts';
 import type { Point, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { textItemKey } from '#shared/geometry/mask-geometry.ts';
-import { clamp } from '#shared/numbers.ts';
 import { compactText } from '#shared/pdf/compact-text.ts';
+import { ascentOf } from '#shared/pdf/ink-reach.ts';
 import { boxOfLine, lineOfItem } from '#shared/pdf/item-line.ts';
 import { applyTransform, PDF_SOURCE_PIPELINE_VERSION, type PdfMatrix } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
@@ -39,7 +39,6 @@ export interface PdfOcrLine {
   confidence?: number;
 }
 
-const ASCENT = { standard: 0.9, min: 0.7, max: 0.98 };
 /** How far ink reaches below the baseline, in font heights: Chinese characters, and the tails of g, p or @. */
 const DESCENT = { standard: 0.1, tailed: 0.24 };
 const TAILED = /[gjpqyJQ@_()]/;
@@ -79,8 +78,9 @@ export function pdfTextItemToBlock(
 ): PdfTextBlock {
   const style = structure.styles[item.fontName];
   const line = lineOfItem(item, structure.viewportTransform as PdfMatrix);
-  const ascent = clamp(Number(style?.ascent) || ASCENT.standard, ASCENT.min, ASCENT.max);
-  const descent = Math.max(1 - ascent, TAILED.test(item.str) ? DESCENT.tailed : DESCENT.standard);
+  const ascent = ascentOf(item.str, style, item.ink);
+  const tail = TAILED.test(item.str) ? DESCENT.tailed : DESCENT.standard;
+  const descent = Math.max(1 - ascent, tail, item.ink?.below ?? 0);
   return {
     text: withoutRadicals(item.str),
     ...boxOfLine(line, ascent, descent),

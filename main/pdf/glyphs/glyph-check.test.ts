@@ -60,3 +60,14 @@ test('a glyph is drawn for reading once in a document, and compared with what wa
   expect(await check.check(page, OPS, FONTS)).toEqual({ inDoubt: [glyph.id] });
   expect(['伟', '专'].map((read) => check.confirmsReading({ ...glyph, read }))).toEqual([true, false]);
 });
+
+test('a line is as high as its letters are drawn, whatever its font says', async () => {
+  const page = pageOf(same('原告张伟，A'));
+  const structure = { ...FONTS, items: ['张', '，', 'A'].map((str) => ({ str, fontName: 'f' })) };
+  const items = await new GlyphCheck().measure(page, OPS, structure as PdfPageStructure);
+  const [character, comma, letter] = items.map(({ ink }) => ink);
+  expect(comma).toBeUndefined();
+  expect(character!.above).toBeGreaterThan(0.75);
+  expect(character!.below).toBeGreaterThan(0);
+  expect(letter!.above).toBeLessThan(character!.above);
+});

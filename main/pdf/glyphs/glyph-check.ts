@@ -5,8 +5,10 @@ import { createCanvas } from '#main/base/pictures/native-canvas.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { median } from '#shared/numbers.ts';
+import type { InkHeight } from '#shared/pdf/ink-reach.ts';
 import type { PdfOperatorCodes } from '#shared/pdf/operator-list.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
+import type { PdfStructureItem } from '#shared/pdf/text-item-roles.ts';
 import type { PdfPage } from '../library/pdf-library.ts';
 import { IDEOGRAPH, knownTypefaces, LATIN, LEAST_LIKENESS, type Typeface } from './known-characters.ts';
 import { glyphsOf, type PageGlyph } from './page-glyphs.ts';
@@ -60,21 +62,47 @@ export interface GlyphReport {
 /** Of one document. */
 export class GlyphCheck {
   readonly #shapes = new Map<string, Shape | undefined>();
+  readonly #compared = new Set<string>();
   readonly #inDoubt = new Set<string>();
   readonly #typefaces = new Map<string, Typeface | undefined>();
   /** How much the ideographs of all fonts are like their characters in the typeface that each font is most like. */
   readonly #likenesses = new Map<Typeface, number[]>();
 
-  async check(
+  /** The texts of a page, with the height of their glyphs. */
+  async measure(
+    page: PdfPage,
+    ops: PdfOperatorCodes,
+    structure: PdfPageStructure,
+  ): Promise<PdfStructureItem[]> {
+    const glyphs = await this.#lookAt(page, ops, structure);
+    const heights = new Map<string, InkHeight>();
+    for (const { id, fontId, text } of glyphs ?? []) {
+      const height = this.#shapes.get(id)?.height;
+      // A comma hangs lower, and nobody learns from it who is meant.
+      if (height && LETTER.test(text)) heights.set(`${fontId}:${text}`, height);
+    }
+    return structure.items.map((item) => {
+      const own = Array.from(
+        item.str,
+        (character) => heights.get(`${item.fontName}:${character}`) ?? [],
+      ).flat();
+      if (own.length === 0) return item;
+      const [above, below] = [own.map((height) => height.above), own.map((height) => height.below)];
+      return { ...item, ink: { above: Math.max(...above), below: Math.max(...below) } };
+    });
+  }
+
+  /** Nothing for a page with too many that are new. */
+  async #lookAt(
     page: PdfPage,
     ops: PdfOperatorCodes,
     { textFontIds, embeddedFontIds, drawnFontIds }: PdfPageStructure,
-  ): Promise<GlyphReport> {
+  ): Promise<PageGlyph[] | undefined> {
     const withGlyphs = [...embeddedFontIds, ...drawnFontIds];
     const fontIds = new Set(textFontIds.filter((id) => withGlyphs.includes(id)));
     const glyphs = await glyphsOf(page, ops, fontIds);
     const fresh = glyphs.filter(({ id }) => !this.#shapes.has(id));
-    if (fresh.length > MAX_FRESH_GLYPHS) return { inDoubt: [], hasTooMany: true };
+    if (fresh.length > MAX_FRESH_GLYPHS) return undefined;
     const shapes = shapesOf(
       fresh.map(
         ({ draw }) =>
@@ -83,6 +111,14 @@ export class GlyphCheck {
       ),
     );
     for (const [index, { id }] of fresh.entries()) this.#shapes.set(id, shapes[index]);
+    return glyphs;
+  }
+
+  async check(page: PdfPage, ops: PdfOperatorCodes, structure: PdfPageStructure): Promise<GlyphReport> {
+    const glyphs = await this.#lookAt(page, ops, structure);
+    if (!glyphs) return { inDoubt: [], hasTooMany: true };
+    const fresh = glyphs.filter(({ id }) => !this.#compared.has(id));
+    for (const { id } of fresh) this.#compared.add(id);
     const fonts = groupBy(fresh, ({ fontId }) => fontId);
     for (const [fontId, ofFont] of fonts) this.#compare(fontId, ofFont);
     const unlike = [...fonts].flatMap(([fontId, ofFont]) => this.#unconfirmed(fontId, ofFont));

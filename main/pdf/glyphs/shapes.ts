@@ -3,6 +3,7 @@
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import { addChineseFallbackFonts } from '#main/base/fallback-fonts.ts';
 import { createCanvas } from '#main/base/pictures/native-canvas.ts';
+import type { InkHeight } from '#shared/pdf/ink-reach.ts';
 
 /** Draws it at the origin, with this height for its font. */
 export type CharacterDrawer = (context: SKRSContext2D) => void;
@@ -15,6 +16,7 @@ export interface Shape {
   density: number;
   /** The shorter side, of the size of the font. */
   size: number;
+  height: InkHeight;
 }
 
 /** In pixels, with room around a character of the font's size. */
@@ -56,7 +58,11 @@ export function shapesOf(characters: readonly CharacterDrawer[]): (Shape | undef
     const found = inkedPart(ink);
     if (!found) return undefined;
     const size = (Math.min(found.right - found.left, found.bottom - found.top) + 1) / FONT_SIZE;
-    return { ...describe(scaledTo(found, ink)), size };
+    const height = {
+      above: (ORIGIN.y - found.top) / FONT_SIZE,
+      below: (found.bottom + 1 - ORIGIN.y) / FONT_SIZE,
+    };
+    return { ...describe(scaledTo(found, ink)), size, height };
   });
 }
 
@@ -109,7 +115,7 @@ function inkAt(ink: Float32Array, x: number, y: number): number {
   );
 }
 
-function describe(ink: Float32Array): Omit<Shape, 'size'> {
+function describe(ink: Float32Array): Pick<Shape, 'edges' | 'density'> {
   const edges = new Float32Array(PARTS * PARTS * DIRECTIONS);
   let count = 0;
   for (let y = 1; y < SIZE - 1; y++) {

@@ -36,3 +36,23 @@ test('a picture hides the words under it, on the page and as a stamp, and a seal
   expect(await textUnder(0.5)).toBe(LINE);
   expect(await textUnder(0.5, true)).toBe(LINE);
 });
+
+test.each([
+  [1, 'unknown'],
+  [0.2, 'body'],
+])('the text under a picture of %d opacity all over the page is %s', async (alpha, role) => {
+  const background = { r: 120, g: 120, b: 120, alpha };
+  const png = await imageLibrary({ create: { width: 4, height: 4, channels: 4, background } })
+    .png()
+    .toBuffer();
+  const pdf = await makePdf(async (tools) => {
+    drawChinese(tools, LINE, { x: 50, y: 700 });
+    tools.page.drawImage(await tools.document.embedPng(png), tools.page.getSize());
+  });
+  const roles = await askPdf(
+    pdf,
+    async (document) => (await analyzePdfPage(await document.getPage(1))).items.map((item) => item.role),
+    { encrypted: '', damaged: '' },
+  );
+  expect(roles).toEqual([role]);
+});

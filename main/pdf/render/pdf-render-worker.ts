@@ -77,10 +77,12 @@ class RenderedDocument {
     });
     for (const fontId of structure.garbledFontIds) this.#garbledFontIds.add(fontId);
     this.#analyzed.structure = structure;
-    const ruledTables = await readRuledTables(page, await loadPdfLibrary());
+    const library = await loadPdfLibrary();
+    const items = await this.#glyphs.measure(page, library.OPS, structure);
+    const ruledTables = await readRuledTables(page, library);
     this.#rssBytes = process.memoryUsage.rss();
     const diagnostics = { elapsedMs: performance.now() - start, rssBytes: this.#rssBytes };
-    return { ...structure, ruledTables, diagnostics };
+    return { ...structure, items, ruledTables, diagnostics };
   }
 
   async checkGlyphs(pageNumber: number): Promise<GlyphReport> {

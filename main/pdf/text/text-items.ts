@@ -1,5 +1,5 @@
 // From the text items that the PDF library reports to positioned blocks.
-import { clamp } from '#shared/numbers.ts';
+import { ascentOf } from '#shared/pdf/ink-reach.ts';
 import type { PdfPageViewport } from '#shared/pdf/operator-list.ts';
 import { multiplyPdfMatrices, type PdfMatrix } from '#shared/pdf/page-geometry.ts';
 import type { PdfTextStyle } from '#shared/pdf/page-structure.ts';
@@ -7,7 +7,6 @@ import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
 import type { PdfTextContentItem } from '#shared/pdf/text-item-roles.ts';
 
 const SAME_BASELINE = 2;
-const DEFAULT_ASCENT = 0.9;
 // 张 三
 const SPACE_AFTER_WIDE = /(?<=[\u0100-\uffff])\s+/g;
 const SPACE_BEFORE_WIDE = /\s+(?=[\u0100-\uffff])/g;
@@ -49,11 +48,6 @@ function guessFontWeight(fontName = '', fontFamily = ''): 'bold' | 'normal' | 'u
   return BOLD_FONT.test(name) ? 'bold' : 'normal';
 }
 
-function ascentRatio({ ascent, descent }: PdfTextStyle): number {
-  const fromDescent = Number.isFinite(descent) ? 1 + descent! : DEFAULT_ASCENT;
-  return clamp(Number.isFinite(ascent) ? ascent! : fromDescent, 0.7, 0.98);
-}
-
 /** Nothing for a blank item. */
 export function textItemToBlock(
   item: PdfTextContentItem,
@@ -72,7 +66,7 @@ export function textItemToBlock(
   return {
     text,
     x,
-    y: baseline - fontHeight * ascentRatio(style),
+    y: baseline - fontHeight * ascentOf(text, style),
     width,
     height: Number.isFinite(height) && height > 0 ? height : fontHeight,
     pageNumber,

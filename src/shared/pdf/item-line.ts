@@ -1,5 +1,5 @@
 import { boundsOfPoints } from '../geometry/box-math.ts';
-import type { Rect } from '../geometry/boxes.ts';
+import type { Point, Rect } from '../geometry/boxes.ts';
 import { applyTransform, multiplyPdfMatrices, type PdfMatrix } from './page-geometry.ts';
 
 interface LyingText {
@@ -55,4 +55,54 @@ export function boxOfLine(
     applyTransform(axes, length, below * fontHeight),
   ]);
   return { ...box, width: Math.max(1, box.width), height: Math.max(1, box.height) };
+}
+
+/** A line as a strip that may lie at any angle. */
+export interface Strip {
+  /** Unit vector in which it is read. */
+  direction: Point;
+  /** Where its first character has its top left corner. */
+  corner: Point;
+  length: number;
+  thickness: number;
+}
+
+/** Below this, what a box says of the strip in it is lost in its rounding: both are as long across as down. */
+const LEAST_LEAN = 0.1;
+
+/** Leads back from the box of a line. `proportion`: how many times as long as high it is by its text. */
+export function stripInBox({ x, y, width, height }: Rect, direction: Point, proportion: number): Strip {
+  const [dx, dy] = direction;
+  const [across, down] = [Math.abs(dx), Math.abs(dy)];
+  const sum = (width + height) / (across + down);
+  const lean = across - down;
+  const difference =
+    Math.abs(lean) > LEAST_LEAN ? (width - height) / lean : (sum * (proportion - 1)) / (proportion + 1);
+  const [length, thickness] = [(sum + difference) / 2, (sum - difference) / 2];
+  const corner: Point = [
+    x + Math.max(0, -dx * length) + Math.max(0, dy * thickness),
+    y + Math.max(0, -dy * length) + Math.max(0, -dx * thickness),
+  ];
+  return { direction, corner, length, thickness };
+}
+
+/** Of the strip, by how far along it and how far down in it. */
+export function pointIn({ direction: [dx, dy], corner: [x, y] }: Strip, along: number, down: number): Point {
+  return [x + along * dx - down * dy, y + along * dy + down * dx];
+}
+
+/** The corners of a stretch of the strip, clockwise from where it begins. */
+export function stretchOf(
+  strip: Strip,
+  from: number,
+  to: number,
+  top = 0,
+  bottom = strip.thickness,
+): Point[] {
+  return [
+    pointIn(strip, from, top),
+    pointIn(strip, to, top),
+    pointIn(strip, to, bottom),
+    pointIn(strip, from, bottom),
+  ];
 }

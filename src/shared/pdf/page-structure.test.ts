@@ -174,6 +174,14 @@ describe('watermarks', () => {
     expect(structure.watermarkEvidence.map((evidence) => evidence.groups)).toEqual([1, 1, 1]);
   });
 
+  it.each([5, 15, 20, 70])('may be tilted by %i° and run over the edges of the page', async (angle) => {
+    const structure = await analyse((tools) => {
+      for (const place of [...places, { x: -60, y: 300 }, { x: 560, y: 500 }])
+        drawWatermark(tools, 'INTERNAL', place, 0.3, angle);
+    });
+    expect(structure.watermarkOperators).toHaveLength(places.length + 2);
+  });
+
   it('can be two characters long, and faint by the group that they stand in', async () => {
     const structure = await analyse(({ document, page, chinese }) => {
       const draw = '0.7 0.7 -0.7 0.7 100 100 Tm <673A5BC6> Tj';

@@ -33,7 +33,7 @@ import {
   type PdfStructureItem,
   type PdfTextContentItem,
 } from './text-item-roles.ts';
-import { type PdfLayers, readPageContent } from './text-runs.ts';
+import { type PdfLayers, readPageContent, type TextRun } from './text-runs.ts';
 import { findFreeDrawings, withTextBeside } from './vector-content.ts';
 import { settleWatermarks, type WatermarkEvidence } from './watermark-groups.ts';
 
@@ -226,7 +226,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
     annotationTexts: annotationTexts(annotations, pageNumber, toViewport, content.partlySeen),
     watermarkOperators: [...watermarks.confirmed]
       .filter(([textObject, runs]) => {
-        const length = runs.reduce((total, run) => total + run.text.length, 0);
+        const length = runs.reduce((total, run) => total + charactersOnPage(run, toViewport, viewport), 0);
         return (coveredCharacters.get(textObject) ?? 0) >= length;
       })
       .flatMap(([, runs]) => runs.map((run) => run.operator))
@@ -244,6 +244,18 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
       (imagePlan ? imagePlan.mode === 'regions' : emptyBackdrops.length > 0) &&
       showsOnlyText(operatorList, ops, toViewport, content.runs, { emptyTiles, besidePictures: true }),
   };
+}
+
+/** The library is silent about the others. A tiled watermark runs over the edges of its page. */
+function charactersOnPage(
+  { places }: TextRun,
+  toViewport: Readonly<PdfMatrix>,
+  { width, height }: PdfPageViewport,
+): number {
+  return places.filter(([[from, base]]) => {
+    const [x, y] = applyTransform(toViewport, from, base);
+    return x >= 0 && x <= width && y >= 0 && y <= height;
+  }).length;
 }
 
 const isSignature = (annotation: PdfPageAnnotation): boolean =>

@@ -1,8 +1,11 @@
 // Where a stretch of text stands on its page.
 
-import { boundsOfPoints, cornersOf } from '../geometry/box-math.ts';
+import { boundsOfPoints, centreXOf, centreYOf, isValidRect } from '../geometry/box-math.ts';
 import type { Point, Rect, SourceCharBox } from '../geometry/boxes.ts';
+import { skewOf } from '../geometry/crossing-text.ts';
+import { median } from '../numbers.ts';
 import { compactText } from './compact-text.ts';
+import { type Strip, stretchOf, stripInBox } from './item-line.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from './page-geometry.ts';
 import type { PdfSourcePage, PdfTextBlock } from './source-page.ts';
 
@@ -21,7 +24,7 @@ export type LocatableBlock = Rect &
   >;
 
 export interface LocatedSpan {
-  /** One for each block of the span, or none when some block could not tell. */
+  /** At least one for each block of the span, or none when some block could not tell. */
   rects: Rect[];
   sourceId: string;
   role: string;
@@ -30,22 +33,24 @@ export interface LocatedSpan {
 // Character boxes may stick out of their line's box by this much.
 const BOX_TOLERANCE = 2;
 export const LEVEL_TEXT = 0.01;
+/** Even a line as long as the page rises by no more than a point. */
+const STRAIGHT = 0.002;
+
+/** In character heights: how far a slanting line may rise within one box before that covers the lines beside it. */
+const MAX_RISE = 0.2;
 
 export function locateSourceBlockSpan(block: LocatableBlock, start: number, end: number): Rect | undefined {
   const { text } = block;
-  const valid = Number.isInteger(start) && Number.isInteger(end) && start >= 0 && end <= text.length;
-  if (!valid || end <= start || compactText(text.slice(start, end)) === '') return undefined;
+  if (!isStretchOf(text, start, end)) return undefined;
 
-  const exact = characterBounds(block, start, end);
+  const exact = boundsWithin(block, charactersIn(block, block.sourceCharBoxes, start, end));
   if (exact) return exact;
   const whole = { x: block.x, y: block.y, width: block.width, height: block.height };
   if (start === 0 && end === text.length) return whole;
   if (block.qualitySource === 'ocr') return undefined;
-  const [across, down] = block.sourceDirection ?? [1, 0];
-  const slanted = Math.min(Math.abs(across), Math.abs(down)) > LEVEL_TEXT;
-  if (block.sourceRole === 'watermark' || slanted) return whole;
-  const drawn = characterBounds({ ...block, sourceCharBoxes: glyphBoxes(block) }, start, end);
+  const drawn = boundsWithin(block, charactersIn(block, glyphBoxes(block), start, end));
   if (drawn) return drawn;
+  const [across, down] = block.sourceDirection ?? [1, 0];
   if (Math.abs(down) > LEVEL_TEXT) return whole;
 
   const unit = block.width / Math.max(1, displayWeight(text));
@@ -58,26 +63,62 @@ export function locateSourceBlockSpan(block: LocatableBlock, start: number, end:
   };
 }
 
-/** Of native text that is not slanted, by the widths of its font and the places of its pieces; none where those aren't known. */
-export function glyphBoxes(block: LocatableBlock): SourceCharBox[] {
+/** Several boxes for a stretch of a slanting line. */
+function locateParts(block: LocatableBlock, start: number, end: number): Rect[] {
+  const line = block.sourceCharBoxes?.length ? block.sourceCharBoxes : glyphBoxes(block);
+  const own = isStretchOf(block.text, start, end) && charactersIn(block, line, start, end);
+  const count = own ? charactersPerBox(line) : 0;
+  if (!own || own.length <= count || !boundsWithin(block, own)) {
+    const rect = locateSourceBlockSpan(block, start, end);
+    return rect ? [rect] : [];
+  }
+  return Array.from({ length: Math.ceil(own.length / count) }, (_, part) =>
+    boundsOfPoints(own.slice(part * count, (part + 1) * count).flatMap(({ bbox }) => bbox)),
+  );
+}
+
+function charactersPerBox(line: readonly SourceCharBox[]): number {
+  const boxes = line.map(({ bbox }) => boundsOfPoints(bbox));
+  const [first, last] = [boxes[0], boxes[boxes.length - 1]];
+  const [across, down] = [centreXOf(last) - centreXOf(first), centreYOf(last) - centreYOf(first)];
+  const rise = Math.hypot(across, down) * Math.abs(Math.tan(skewOf(Math.atan2(down, across))));
+  const height = median(boxes.map((box) => Math.max(box.width, box.height)));
+  return Math.max(1, Math.floor((MAX_RISE * height * (boxes.length - 1)) / rise) || 1);
+}
+
+const isStretchOf = (text: string, start: number, end: number): boolean =>
+  Number.isInteger(start) &&
+  Number.isInteger(end) &&
+  start >= 0 &&
+  start < end &&
+  end <= text.length &&
+  compactText(text.slice(start, end)) !== '';
+
+/** The strip in which the text of a block, or of a piece of it, lies. */
+export function stripOf(block: Rect & Pick<LocatableBlock, 'text' | 'sourceDirection'>): Strip {
   const [across, down] = block.sourceDirection ?? [1, 0];
-  const isOnItsSide = Math.abs(down) > Math.abs(across);
-  const runsBack = (isOnItsSide ? down : across) < 0;
+  const isUpright = Math.abs(across) <= STRAIGHT;
+  const isLevel = Math.abs(down) <= STRAIGHT;
+  const direction: Point = isLevel || isUpright ? [Math.round(across), Math.round(down)] : [across, down];
+  return stripInBox(block, direction, displayWeight(block.text) / 2);
+}
+
+/** Of native text, by the widths of its font and the places of its pieces; none where those aren't known. */
+export function glyphBoxes(block: LocatableBlock): SourceCharBox[] {
+  const { sourceDirection } = block;
+  const isLevel = Math.abs(sourceDirection?.[1] ?? 0) <= STRAIGHT;
   const pieces = block.assembledMembers ?? [{ ...block, text: block.drawnText ?? block.text }];
   return pieces.flatMap(({ text, x, y, width, height, advances }) => {
     const characters = [...text];
     if (advances?.length !== characters.length) return [];
-    const length = isOnItsSide ? height : width;
-    const scale = length / advances.reduce((sum, advance) => sum + advance, 0);
+    const box = isLevel ? { x, y: block.y, width, height: block.height } : { x, y, width, height };
+    const strip = stripOf({ ...box, text, sourceDirection });
+    const scale = strip.length / advances.reduce((sum, advance) => sum + advance, 0);
     let passed = 0;
     return characters.map((char, index) => {
-      const own = advances[index] * scale;
-      const from = runsBack ? length - passed - own : passed;
-      passed += own;
-      const box = isOnItsSide
-        ? { x, y: y + from, width, height: own }
-        : { x: x + from, y: block.y, width: own, height: block.height };
-      return { char, bbox: cornersOf(box) };
+      const from = passed;
+      passed += advances[index] * scale;
+      return { char, bbox: stretchOf(strip, from, passed) };
     });
   });
 }
@@ -99,11 +140,14 @@ function isUsableCharBox({ char, bbox }: SourceCharBox): boolean {
   );
 }
 
-/** The box of a span from its character boxes, when they spell the text and the span ends between two. */
-function characterBounds(block: LocatableBlock, start: number, end: number): Rect | undefined {
-  const boxes = block.sourceCharBoxes;
+/** Those of a span, when the boxes spell the text and the span ends between two. */
+function charactersIn(
+  { text }: LocatableBlock,
+  boxes: readonly SourceCharBox[] | undefined,
+  start: number,
+  end: number,
+): SourceCharBox[] | undefined {
   if (!boxes?.length || !boxes.every(isUsableCharBox)) return undefined;
-  const { text } = block;
   const compact = compactText(text);
   const before = compactText(text.slice(0, start));
   const span = compactText(text.slice(start, end));
@@ -112,22 +156,25 @@ function characterBounds(block: LocatableBlock, start: number, end: number): Rec
 
   const spanStart = before.length;
   const spanEnd = spanStart + span.length;
-  const points: Point[] = [];
+  const own: SourceCharBox[] = [];
   let firstStart = -1;
   let lastEnd = -1;
   let offset = 0;
-  for (const { char, bbox } of boxes) {
+  for (const box of boxes) {
     const boxStart = offset;
-    offset += compactText(char).length;
+    offset += compactText(box.char).length;
     if (boxStart >= spanEnd) break;
     if (offset <= spanStart || offset === boxStart) continue;
     if (firstStart < 0) firstStart = boxStart;
     lastEnd = offset;
-    points.push(...bbox);
+    own.push(box);
   }
-  if (firstStart !== spanStart || lastEnd !== spanEnd) return undefined;
-  const bounds = boundsOfPoints(points);
-  return bounds.width > 0 && bounds.height > 0 && liesWithin(bounds, block) ? bounds : undefined;
+  return firstStart === spanStart && lastEnd === spanEnd ? own : undefined;
+}
+
+function boundsWithin(block: Rect, boxes: readonly SourceCharBox[] | undefined): Rect | undefined {
+  const bounds = boxes && boundsOfPoints(boxes.flatMap(({ bbox }) => bbox));
+  return isValidRect(bounds) && liesWithin(bounds, block) ? bounds : undefined;
 }
 
 function liesWithin(inner: Rect, outer: Rect): boolean {
@@ -151,12 +198,11 @@ export function locatePdfSourceSpan(
     if (textEnd <= start || textStart >= end) return [];
     const from = Math.max(0, start - textStart);
     const to = Math.min(block.text.length, end - textStart);
-    return [{ block, from, to, rect: locateSourceBlockSpan(block, from, to) }];
+    return [{ block, from, to, rects: locateParts(block, from, to) }];
   });
   if (parts.length === 0) return undefined;
-  const rects = parts.flatMap(({ rect }) => (rect ? [rect] : []));
   return {
-    rects: rects.length === parts.length ? rects : [],
+    rects: parts.every(({ rects }) => rects.length > 0) ? parts.flatMap(({ rects }) => rects) : [],
     sourceId: parts.map(({ block, from, to }) => `${block.sourceId}:${from}:${to}`).join('|'),
     role: parts[0].block.sourceRole ?? 'body',
   };

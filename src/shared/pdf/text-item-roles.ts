@@ -5,6 +5,7 @@ import { intersectionArea } from '../geometry/box-math.ts';
 import type { Rect } from '../geometry/boxes.ts';
 import { compactText } from './compact-text.ts';
 import { advancesOf } from './glyph-advances.ts';
+import type { InkHeight } from './ink-reach.ts';
 import { boxOfLine, lineOfItem } from './item-line.ts';
 import { IDENTITY_TRANSFORM, type PdfMatrix, readTransform6 } from './page-geometry.ts';
 import type { ImageBox, TextRun } from './text-runs.ts';
@@ -27,6 +28,8 @@ export interface PdfStructureItem {
   /** How much taller the tallest character is than the first; absent when none is. */
   growth?: number;
   isVertical?: boolean;
+  /** As far as its glyphs were looked at. */
+  ink?: InkHeight;
   fontName: string;
   sourceId: string;
   /** The text object that draws the item, or -1. */
@@ -109,7 +112,7 @@ export function assignItemRoles(input: {
       item.angle = first.angle;
       item.textGroup = first.textObject;
       item.sourceId = `p${pageNumber}:op${first.operator}:item${items.length}`;
-      if (item.role === 'body' || item.role === 'hidden_ocr') measureItem(item, drawnBy, [start, end]);
+      measureItem(item, drawnBy, [start, end]);
       if (item.role === 'watermark') {
         for (const { run, start: runStart, end: runEnd } of drawnBy) {
           const overlap = Math.min(end, runEnd) - Math.max(start, runStart);

@@ -59,6 +59,7 @@ export interface ImageBox extends Rect {
 
 export interface PageContentRuns {
   runs: TextRun[];
+  /** Of pictures that may hide what lies under them. */
   imageBoxes: ImageBox[];
   /** Text objects that were properly ended. */
   closedTextObjects: Set<number>;
@@ -70,7 +71,7 @@ export interface PageContentRuns {
 
 const INVISIBLE_ALPHA = 0.001;
 const WATERMARK_ALPHA = { min: 0.03, max: 0.5 };
-const WATERMARK_TILT = { min: 20, max: 70 };
+const WATERMARK_TILT = { min: 3, max: 87 };
 const LARGE_FONT = 24;
 const CENTRE_BAND = { top: 0.25, bottom: 0.75 };
 const NEAR_WHITE_BYTE = 248;
@@ -216,10 +217,11 @@ export function readPageContent(
       case 'paintImageXObject':
       case 'paintInlineImageXObject':
       case 'paintImageMaskXObject':
-        if (annotationDepth === 0) {
+        if (annotationDepth > 0) ownContent.add(annotation);
+        else if (name !== 'paintImageXObject' || resources.opaquePictures?.has(String(args[0])) !== false) {
           const onPage = multiplyPdfMatrices(toViewport, state.matrix);
           imageBoxes.push({ operator: index, ...transformedExtent(onPage, 1, 1) });
-        } else ownContent.add(annotation);
+        }
         break;
       case 'showText':
       case 'showSpacedText':

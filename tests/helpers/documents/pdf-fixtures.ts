@@ -63,7 +63,7 @@ export async function makePdf(...pages: ((tools: PdfTools) => void | Promise<voi
 }
 
 /** A font that every PDF reader knows by name, so that no font file is needed to write Chinese text. */
-function embedChineseFont({ context }: PDFDocument): PDFRef {
+export function embedChineseFont({ context }: PDFDocument, ascent = 880): PDFRef {
   const descendant = context.register(
     context.obj({
       Type: 'Font',
@@ -80,7 +80,7 @@ function embedChineseFont({ context }: PDFDocument): PDFRef {
         Flags: 4,
         FontBBox: [0, -120, 1000, 880],
         ItalicAngle: 0,
-        Ascent: 880,
+        Ascent: ascent,
         Descent: -120,
         CapHeight: 880,
         StemV: 80,
@@ -127,8 +127,9 @@ export function drawWatermark(
   text: string,
   { x, y, size = 30 }: TextPlace,
   opacity = 0.3,
+  angle = 45,
 ): void {
-  page.drawText(text, { x, y, size, font: latin, opacity, rotate: degrees(45) });
+  page.drawText(text, { x, y, size, font: latin, opacity, rotate: degrees(angle) });
 }
 
 /** A note or form field on the page; the fields are those of the PDF annotation dictionary. */

@@ -7,6 +7,7 @@ import { buildCanonicalDocument, withPageSources } from './canonical-document.ts
 import { PageDetection } from './detection/page-detection.ts';
 import { createRegionRecognizer } from './extraction/region-recognizer.ts';
 import { extractStructuredPdf, type StructuredExtraction } from './extraction/structured-extraction.ts';
+import { coverWatermarks } from './page-watermarks.ts';
 import { joinPdfPages } from './pdf-text.ts';
 import { type CompletedReading, plansOfRequestedPages, type RoadReading } from './road-reading.ts';
 import type { TextPdfRun } from './text-pdf-run.ts';
@@ -42,16 +43,17 @@ export async function readStructured(run: TextPdfRun, ocr: OcrServices): Promise
       const pdf = joinPdfPages(extraction.pageTexts.map((page) => upright.turnPageBack(page)));
       const plans = plansOfRequestedPages(extraction.imagePlans, pdf, options.pageNumbers);
       const document = buildCanonicalDocument(run.fileName, pdf, plans.length > 0);
+      const placed = await refineBlockBoxes(
+        run,
+        ocr,
+        pdf,
+        upright.turnMatchesBack(matches),
+        recognizedPagesOf(extraction),
+      );
       return {
         pdf,
         plans,
-        matches: await refineBlockBoxes(
-          run,
-          ocr,
-          pdf,
-          upright.turnMatchesBack(matches),
-          recognizedPagesOf(extraction),
-        ),
+        matches: await coverWatermarks(run, pdf, placed),
         canonicalDocument: withPageSources(document, pdf.pages, bufferHash),
         textOnlyPages: extraction.textOnlyPages,
         repeatingPages: extraction.repeatingPages,

@@ -8,6 +8,8 @@ const PICTURE = { width: 900, height: 600 };
 /** As it is read here and there. */
 const NAMES = ['云禾人力', '云禾人力', '去禾人力'];
 
+const PHONE = /1\d{10}/;
+
 /** Falls by one pixel in two. */
 function slanting(text: string, x: number, y: number): OcrTextItem {
   const charBoxes = [...text].map((char, at) => {
@@ -63,13 +65,14 @@ async function marksBeside(
   const text = OcrTextDocument.fromOCR([{ success: true, texts }], 'id');
   const [page] = text.pages;
   page.bbox = picture;
-  const found = page.lines.flatMap(({ text: line, charOffsets: [offset] }): PIIMatch[] => {
-    const original = names.find((name) => line.includes(name));
-    if (!original) return [];
-    const start = offset + line.indexOf(original);
-    const position = { start, end: start + original.length };
-    return [{ type: 'org_name', original, masked: '****', position, confidence: 1, meta: {} }];
-  });
+  const found = page.lines.flatMap(({ text: line, charOffsets: [offset] }): PIIMatch[] =>
+    [names.find((name) => line.includes(name)) ?? [], PHONE.exec(line)?.[0] ?? []].flat().map((original) => {
+      const start = offset + line.indexOf(original);
+      const position = { start, end: start + original.length };
+      const type = PHONE.test(original) ? 'phone' : 'org_name';
+      return { type, original, masked: '****', position, confidence: 1, meta: {} };
+    }),
+  );
   const placed = mapMatchesToBBox(found, text);
   const marked = await withRepeatedMarks(placed, page.lines, picture, async () => []);
   return marked.slice(placed.length);
@@ -92,6 +95,24 @@ it('covers the marks of a watermark that were not read', async () => {
   expect(added.every(({ meta }) => meta.no_text_replace)).toBe(true);
   // As the grid goes on, twelve more stand at the edges.
   expect(added).toHaveLength(unread.length + 12);
+});
+
+it('covers the telephone number beside the name too', async () => {
+  const unread = [6, 12, 18];
+  const wide = grid.map(([x, y]) => [2 * x, y] as const);
+  const read = wide.filter((_, index) => !unread.includes(index));
+  const lines = read.map(([x, y]) => slanting('韦立群13788001122', x, y));
+  const added = await marksBeside(lines, ['韦立群'], { width: 1800, height: 700 });
+  const isCovered = (index: number, character: number) =>
+    added.some(({ meta }) =>
+      (meta.bboxes ?? [meta.bbox!]).some(
+        (box) =>
+          Math.abs(box.x - wide[index][0] - 20 * character) < 8 &&
+          Math.abs(box.y - wide[index][1] - 10 * character) < 8,
+      ),
+    );
+  for (const index of unread)
+    expect([0, 2, 3, 13].filter((character) => !isCovered(index, character))).toEqual([]);
 });
 
 it('covers a name where only other words of its watermark were read, however the marks lie', async () => {

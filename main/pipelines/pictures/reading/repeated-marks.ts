@@ -5,7 +5,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { boundingBoxOfBoxes, clipRect, isValidRect, shareWithin } from '#shared/geometry/box-math.ts';
 import type { Point, Rect, Size } from '#shared/geometry/boxes.ts';
 import { matchBoxes } from '#shared/geometry/mask-geometry.ts';
-import { findWatermarkNames, type ReadMark, type WatermarkNames } from './watermark-names.ts';
+import { findWatermarkNames, MARKED_KINDS, type ReadMark, type WatermarkNames } from './watermark-names.ts';
 
 /** Fewer may lie evenly by chance. */
 const FEWEST_MARKS = 6;
@@ -27,21 +27,36 @@ const plus = ([x, y]: Point, [dx, dy]: Point): Point => [x + dx, y + dy];
 const minus = ([x, y]: Point, [dx, dy]: Point): Point => [x - dx, y - dy];
 const lengthOf = ([x, y]: Point): number => Math.hypot(x, y);
 
-/** With the places of a watermark's names that weren't read. Boxes are in pixels of the picture. */
+/** Only marks that lie unevenly are worth to look at the picture once more. */
+type FindByInk = (marks: readonly ReadMark[]) => Promise<Point[]>;
+
+/** With the places of a watermark's names and numbers that weren't read. Boxes are in the measure of the picture. */
 export async function withRepeatedMarks(
   matches: readonly PIIMatch[],
   lines: readonly OcrTextLine[],
   picture: Size,
-  /** Only marks that lie unevenly are worth to look at the picture once more. */
-  findByInk: (marks: readonly ReadMark[]) => Promise<Point[]>,
+  findByInk: FindByInk,
 ): Promise<PIIMatch[]> {
-  const names = findWatermarkNames(matches, lines);
-  if (!names || names.marks.length < FEWEST_MARKS) return [...matches];
+  const all = [...matches];
+  for (const isOfKind of MARKED_KINDS) {
+    const names = findWatermarkNames(matches.filter(isOfKind), lines);
+    if (names && names.marks.length >= FEWEST_MARKS)
+      all.push(...(await unreadMarks(names, all, picture, findByInk)));
+  }
+  return all;
+}
+
+async function unreadMarks(
+  names: WatermarkNames,
+  matches: readonly PIIMatch[],
+  picture: Size,
+  findByInk: FindByInk,
+): Promise<PIIMatch[]> {
   const read = names.marks.map(({ centre }) => centre);
   const steps = stepsBetween(read, toleranceOf(names));
   const unread = steps ? unreadPlaces(read, steps, names.boxes, picture) : await findByInk(names.marks);
   const covered = matches.flatMap((match) => matchBoxes(match));
-  const added = [...unread, ...read].flatMap((place) => {
+  return [...unread, ...read].flatMap((place) => {
     const [dx, dy] = minus(place, names.centre);
     const boxes = names.boxes
       .map((box) => clipRect({ ...box, x: box.x + dx, y: box.y + dy }, picture.width, picture.height))
@@ -51,7 +66,6 @@ export async function withRepeatedMarks(
     covered.push(...boxes);
     return boxes.length > 0 ? markAt(names.match, boxes) : [];
   });
-  return [...matches, ...added];
 }
 
 /**

@@ -9,7 +9,9 @@ import { matchBoxes } from '#shared/geometry/mask-geometry.ts';
 import { median } from '#shared/numbers.ts';
 import { preciseBoxesOf } from './line-boxes.ts';
 
-const NAMES = ['name_cn', 'org_name'];
+const isName = ({ type }: PIIMatch): boolean => type === 'name_cn' || type === 'org_name';
+/** 韦立群 13788001122: each has a place of its own in the sentence. */
+export const MARKED_KINDS: readonly ((match: PIIMatch) => boolean)[] = [isName, (match) => !isName(match)];
 /** In radians, against the lines of the page. Nobody tilts a photo for a watermark, so it may rise less than other crossing text. */
 const LEAST_SLANT = 0.1;
 /** They are compared with each other, all with all. */
@@ -58,7 +60,7 @@ interface Likeness {
   same: number[];
 }
 
-/** Nothing unless several marks hold the same name. */
+/** Nothing unless several marks hold the same name, or the same number. */
 export function findWatermarkNames(
   matches: readonly PIIMatch[],
   lines: readonly OcrTextLine[],
@@ -117,7 +119,7 @@ export function findWatermarkNames(
 
 function foundIn(match: PIIMatch, lines: readonly OcrTextLine[]): Found[] {
   const { start, end } = match.position;
-  if (!NAMES.includes(match.type) || start >= end || matchBoxes(match).length === 0) return [];
+  if (start >= end || matchBoxes(match).length === 0) return [];
   const line = lines.find(({ charOffsets: [from, to] }) => from <= start && end <= to);
   if (!line) return [];
   const [from] = line.charOffsets;

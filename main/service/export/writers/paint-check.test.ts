@@ -73,6 +73,14 @@ it.each<[string, string[], PageBox[], PageBox[], PageBox[], number | undefined]>
     [at(0, 30)],
     undefined,
   ],
+  [
+    'a mask below the heads of its characters',
+    ['李敏霞付款'],
+    [at(0, 30, { y: 102 })],
+    [],
+    [at(0, 30)],
+    undefined,
+  ],
   ['masks that cover all', ['原告李敏霞诉称'], [at(20, 12), at(31, 20)], [], [], undefined],
 ])('paints over what is open: %s', async (_, texts, painted, kept, open, addedMasks) => {
   const check = await checkPaint(taskWith(), documentOf(...texts), [finding('李敏霞')], () => kept);

@@ -33,6 +33,8 @@ const UNPAINTED_ROLES: readonly unknown[] = ['annotation', 'watermark'];
 const CHARACTER = /[\p{L}\p{N}]/u;
 /** From the middle of a character, in shares of its size. Boxes are measured that exactly. */
 const INNER_POINTS = [-0.3, 0.3].flatMap((x) => [-0.3, 0.3].map((y): Point => [x, y]));
+/** Its head alone tells who is meant. Recognition leaves room above it. */
+const HEAD = 0.45;
 /** A 1 leaves more of its box free, and the masks of a picture end where its ink does. */
 const NARROW = { mostWidth: 0.7, inner: 0.6 };
 /** Lines that were read from a picture in other proportions can't be compared. */
@@ -126,7 +128,8 @@ class PaintCheck {
     return places.flatMap(({ place, lines }) => {
       const rects = lines.flatMap((line) => characterRects(line, place));
       const characters = rects.map((rect) => scaleRect(rect, across, down));
-      const covered = characters.filter((rect) => isPainted(rect, painted)).length;
+      const isExact = lines.every(({ unit }) => unit.quality?.source === 'native_text');
+      const covered = characters.filter((rect) => isPainted(rect, painted, isExact)).length;
       const isOpen = place.isPiece ? covered > 0 : true;
       if (!isOpen || characters.some(isKept)) return [];
       if (characters.length === 0) {
@@ -208,10 +211,11 @@ function characterRects({ unit, start }: ReadLine, place: TextSpan): Rect[] {
   });
 }
 
-function isPainted(rect: Rect, painted: readonly PageBox[]): boolean {
+function isPainted(rect: Rect, painted: readonly PageBox[], isExact: boolean): boolean {
   const width = rect.width < NARROW.mostWidth * rect.height ? NARROW.inner * rect.width : rect.width;
   return INNER_POINTS.every(([across, down]) => {
-    const [x, y] = [centreXOf(rect) + across * width, centreYOf(rect) + down * rect.height];
+    const rise = isExact && down < 0 ? -HEAD : down;
+    const [x, y] = [centreXOf(rect) + across * width, centreYOf(rect) + rise * rect.height];
     return painted.some((box) => {
       const [dx, dy] = [(x - centreXOf(box)) / (box.width / 2), (y - centreYOf(box)) / (box.height / 2)];
       return box.shape === 'circle' ? dx * dx + dy * dy <= 1 : Math.abs(dx) <= 1 && Math.abs(dy) <= 1;

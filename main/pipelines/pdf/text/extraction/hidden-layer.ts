@@ -5,11 +5,9 @@ import { areaOf, intersectionArea } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import { type GreyRegion, INK_BELOW, pixelsIn } from './grey-region.ts';
-import type { LayerLine } from './layer-alignment.ts';
+import { type LayerLine, LINE_MARGIN } from './layer-alignment.ts';
 
 const MIN_SHARE_IN_REGION = 0.5;
-/** Of a line's height: a layer's letters lie only roughly over the printed ones. */
-const LINE_MARGIN = 0.3;
 /** In square points; about the ink of one character. */
 const MAX_STRAY_INK = 30;
 

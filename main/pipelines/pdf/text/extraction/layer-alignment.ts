@@ -1,10 +1,13 @@
 // A layer gives its characters the widths of its own font, which need not be that of the print. Half a digit beside a
-// mask tells which one it is, so their places are corrected by the blanks between the printed characters.
+// mask tells which one it is, so their places are corrected by the blanks between the printed characters. Nor has it their
+// height, and the ink tells how far they reach.
 import type { PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
-import { boundsOfPoints, cornersOf } from '#shared/geometry/box-math.ts';
+import { boundsOfPoints, unionRect } from '#shared/geometry/box-math.ts';
+import type { Size } from '#shared/geometry/boxes.ts';
+import { pointIn, type Strip, stretchOf } from '#shared/pdf/item-line.ts';
 import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
-import { displayWeight, glyphBoxes } from '#shared/pdf/span-location.ts';
-import { type GreyRegion, INK_BELOW, pixelsIn } from './grey-region.ts';
+import { displayWeight, stripOf } from '#shared/pdf/span-location.ts';
+import { type GreyRegion, INK_BELOW } from './grey-region.ts';
 
 export interface LayerLine extends Pick<PdfOcrLine, 'text' | 'bbox'> {
   block: PdfTextBlock;
@@ -19,10 +22,27 @@ const LATIN = /[0-9A-Za-z]/;
 const MIN_BLANK = 0.25;
 /** In points, on both sides of a character. */
 const SLACK = 2;
+/** Of the height of a line: how far beyond it its letters may stand. Those of a layer lie only roughly over the printed ones. */
+export const LINE_MARGIN = 0.3;
+/** In line heights, on both sides of a character: enough to tell its strokes from the blank between two lines. */
+const AROUND = 2;
+const BLANK_ROWS = 0.1;
+
+/** The print under a line and around it, straightened. */
+interface Print extends Size {
+  /** 1 for ink, row by row. */
+  ink: Uint8Array;
+  /** Rows above the line, and as many below it. */
+  margin: number;
+  /** Pixels for a point. */
+  scale: number;
+}
 
 export function alignToPrint({ text, bbox, block }: LayerLine, region: GreyRegion): PdfOcrLine {
   const characters = [...text];
-  const ink = inkAlong(block, region);
+  const strip = stripOf(block);
+  const print = printUnder(strip, region);
+  const ink = inkAlong(print);
   const inkAtEdges = (advances: readonly number[]) => {
     const total = advances.reduce((sum, advance) => sum + advance, 0);
     let passed = 0;
@@ -37,31 +57,73 @@ export function alignToPrint({ text, bbox, block }: LayerLine, region: GreyRegio
   ];
   const costs = layouts.map(inkAtEdges);
   const advances = layouts[costs.indexOf(Math.min(...costs))];
-  const charBoxes = glyphBoxes({ ...block, advances }).map(({ char, bbox }) => {
-    const { x, y, width, height } = boundsOfPoints(bbox);
-    const [column, row] = isOnItsSide(block) ? [0, SLACK] : [SLACK, 0];
-    const wider = { x: x - column, y: y - row, width: width + 2 * column, height: height + 2 * row };
-    return { char, bbox: cornersOf(wider) };
+  const unit = strip.length / advances.reduce((sum, advance) => sum + advance, 0);
+  let passed = 0;
+  const charBoxes = characters.map((char, index) => {
+    const from = passed;
+    passed += advances[index] * unit;
+    const { above, below } = inkBeside(print, from, passed);
+    return {
+      char,
+      bbox: stretchOf(strip, from - SLACK, passed + SLACK, -above, strip.thickness + below),
+    };
   });
-  return { text, bbox, charBoxes };
+  return { text, bbox: unionRect(bbox, boundsOfPoints(charBoxes.flatMap((box) => box.bbox))), charBoxes };
 }
 
-function isOnItsSide({ sourceDirection: [across, down] = [1, 0] }: PdfTextBlock): boolean {
-  return Math.abs(down) > Math.abs(across);
-}
-
-/** The dark pixels of each column of a line, in the order in which it is read. */
-function inkAlong(block: PdfTextBlock, region: GreyRegion): number[] {
-  const { left, top, width, height } = pixelsIn(region, block);
-  const turned = isOnItsSide(block);
-  const ink = new Array<number>(turned ? height : width).fill(0);
-  for (let y = 0; y < height; y++) {
-    for (let x = 0; x < width; x++) {
-      if (region.greys[(top + y) * region.width + left + x] < INK_BELOW) ink[turned ? y : x]++;
+function printUnder(strip: Strip, region: GreyRegion): Print {
+  const { scale, greys } = region;
+  const [width, rows, margin] = [strip.length, strip.thickness, LINE_MARGIN * strip.thickness].map((length) =>
+    Math.round(length * scale),
+  );
+  const height = rows + 2 * margin;
+  const ink = new Uint8Array(width * height);
+  for (let row = 0; row < height; row++) {
+    for (let column = 0; column < width; column++) {
+      const place = pointIn(strip, (column + 0.5) / scale, (row + 0.5 - margin) / scale);
+      const [x, y] = [Math.floor(place[0] * scale) - region.left, Math.floor(place[1] * scale) - region.top];
+      const isInside = x >= 0 && x < region.width && y >= 0 && y < region.height;
+      if (isInside && greys[y * region.width + x] < INK_BELOW) ink[row * width + column] = 1;
     }
   }
-  const [across, down] = block.sourceDirection ?? [1, 0];
-  return (turned ? down : across) < 0 ? ink.reverse() : ink;
+  return { ink, width, height, margin, scale };
+}
+
+/** The dark pixels of each column of a line. */
+function inkAlong({ ink, width, height, margin }: Print): number[] {
+  const columns = new Array<number>(width).fill(0);
+  for (let row = margin; row < height - margin; row++) {
+    for (let column = 0; column < width; column++) columns[column] += ink[row * width + column];
+  }
+  return columns;
+}
+
+/** How far the characters around a stretch stick out of their line, in points: up to the blank before the next one. */
+function inkBeside(
+  { ink, width, height, margin, scale }: Print,
+  from: number,
+  to: number,
+): { above: number; below: number } {
+  const around = AROUND * (height - 2 * margin);
+  const [left, right] = [Math.max(0, from * scale - around), Math.min(width, to * scale + around)].map(
+    Math.round,
+  );
+  const rows = Array.from({ length: height }, (_, row) => {
+    let dark = 0;
+    for (let column = left; column < right; column++) dark += ink[row * width + column];
+    return dark;
+  });
+  // The line of a table that runs down beside the words.
+  const least = Math.min(...rows);
+  const blank = Math.ceil(BLANK_ROWS * (height - 2 * margin));
+  const reach = (outwards: readonly number[]) => {
+    let last = 0;
+    for (let row = 0; row < outwards.length && row - last < blank; row++)
+      if (outwards[row] > least) last = row + 1;
+    // What is left of a stroke in the next row of pixels is paler.
+    return last && (last + 1) / scale;
+  };
+  return { above: reach(rows.slice(0, margin).reverse()), below: reach(rows.slice(height - margin)) };
 }
 
 /** Many layers have a font with one width for all characters; only where each word begins and ends can be believed. */

@@ -18,9 +18,8 @@ import {
 } from '#shared/geometry/box-math.ts';
 import type { PlacedBox, Rect, Size } from '#shared/geometry/boxes.ts';
 import { isWideChar } from '#shared/geometry/char-ranges.ts';
-import { clamp } from '#shared/numbers.ts';
 import { type OcrPage, readingDirectionOf } from '#shared/ocr-page.ts';
-import { inkReachOf } from '#shared/pdf/ink-reach.ts';
+import { ascentOf, inkReachOf } from '#shared/pdf/ink-reach.ts';
 import {
   applyTransform,
   multiplyPdfMatrices,
@@ -36,7 +35,6 @@ const WIDE_IN_CHINESE = /[‘’“”—…·×]/;
 /** In one font a third as wide as a character, in the next as wide: nothing else in 约翰·史密斯 tells which. */
 const OF_ANY_WIDTH = new RegExp(`\\p{L}[${NAME_DOTS}]\\p{L}`, 'u');
 const FIXED_PITCH = 'monospace';
-const STANDARD_DESCENT = -0.1;
 const LEAST_SHARE = 0.4;
 
 export interface TextPiece {
@@ -144,8 +142,7 @@ export function nativePageText(
     const style = content.styles[fontName] ?? {};
     // The item's size is in user space; its matrix holds the size of the font once more.
     const ems = style.vertical ? height / Math.hypot(own[2], own[3]) : width / Math.hypot(own[0], own[1]);
-    // 0 stands for a font that doesn't say it. Taken as said, it would put the mask below the heads of the characters.
-    const ascent = clamp(style.ascent || 1 + (style.descent || STANDARD_DESCENT), 0.6, 0.95);
+    const ascent = ascentOf(text, style);
     const matrix: PdfMatrix = style.vertical
       ? [-c * ems, -d * ems, -a, -b, e + a / 2, f + b / 2]
       : [a * ems, b * ems, -c, -d, e + c * ascent, f + d * ascent];
