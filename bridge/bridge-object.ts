@@ -117,6 +117,7 @@ function createPelno(client: BridgeClient) {
       readCells: ask('excel:read-cells'),
       search: ask('excel:search'),
       audit: ask('excel:audit'),
+      findReadable: ask('excel:find-readable'),
       import: ask('excel:import'),
       release: ask('excel:release'),
       detect: ask('excel:detect'),

@@ -1,7 +1,9 @@
+import type { KnownName } from '#shared/entities/known-names.ts';
 import type { ReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
 import type { RestoreFallback } from '#shared/pseudonym-table.ts';
 import type { ExcelAuditState } from '#shared/tables/cell-audit.ts';
-import type { ExcelSearchHit } from '#shared/tables/cell-search.ts';
+import type { ExcelSearchHit, SearchedBook } from '#shared/tables/cell-search.ts';
+import type { MaskedPlaces } from '#shared/tables/readable-cells.ts';
 import type { ExcelRecognitionProgress, RecognitionUpdate } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type {
@@ -241,6 +243,10 @@ export interface ExcelRequests {
   'excel:audit'(
     request: MarkedOperation & { text: string; type: string; scope?: TableScope },
   ): TableAnswer<{ state: ExcelAuditState }>;
+  /** For a book that is `paged`: the cells in which the marks leave one of the texts readable, or a short form of it. */
+  'excel:find-readable'(
+    request: SessionOperation & { masked: MaskedPlaces; texts: readonly KnownName[] },
+  ): TableAnswer<{ book: SearchedBook }>;
   'excel:import'(request: TableImportRequest): TableAnswer<OrCanceled<TableImportResult>>;
   'excel:release'(request: SessionOperation): TableAnswer;
   'excel:detect'(request: TableDetectRequest): TableAnswer<TableDetectResult>;

@@ -8,9 +8,9 @@ export interface Word {
   index: number;
 }
 
-/** One rule after the other asks about the same names. */
+/** One rule after the other asks about the same names, of which a ledger has tens of thousands. */
 const known = new Map<string, readonly Word[]>();
-const MOST_KNOWN = 5000;
+const MOST_KNOWN = 50_000;
 /** A longer piece of a text would keep the whole text in memory. */
 const LONGEST_KNOWN = 12;
 

@@ -54,8 +54,28 @@ function linkFailures(nodes: Node[]): void {
 }
 
 /**
- * Finds every occurrence of many literal strings in one pass over the text (Aho-Corasick). The occurrences
- * of one pattern never overlap each other; those of different patterns may. Every distinct non-empty
+ * Finds every occurrence of many literal strings in one pass over each text (Aho-Corasick), also those that overlap. To be
+ * made once for many texts.
+ */
+export function literalSearch(
+  patterns: Iterable<string>,
+): (text: string, onFound: (pattern: string, start: number, end: number) => void) => void {
+  const nodes = buildTrie(patterns);
+  linkFailures(nodes);
+  const beginnings = nodes[0].next;
+  return (text, onFound) => {
+    let state = 0;
+    for (let index = 0; index < text.length; index++) {
+      const unit = text.charCodeAt(index);
+      if (state === 0 && !beginnings.has(unit)) continue;
+      state = step(nodes, state, unit);
+      for (const pattern of nodes[state].ends) onFound(pattern, index + 1 - pattern.length, index + 1);
+    }
+  };
+}
+
+/**
+ * The occurrences of one pattern never overlap each other; those of different patterns may. Every distinct non-empty
  * pattern has an entry, found or not.
  */
 export function findPatternMatches(
@@ -65,21 +85,11 @@ export function findPatternMatches(
   const found = new Map<string, PatternOccurrence[]>();
   for (const pattern of patterns) if (pattern) found.set(pattern, []);
   if (found.size === 0 || !text) return found;
-  const nodes = buildTrie(found.keys());
-  linkFailures(nodes);
-  const beginnings = nodes[0].next;
-  let state = 0;
-  for (let index = 0; index < text.length; index++) {
-    const unit = text.charCodeAt(index);
-    if (state === 0 && !beginnings.has(unit)) continue;
-    state = step(nodes, state, unit);
-    for (const pattern of nodes[state].ends) {
-      const occurrences = found.get(pattern)!;
-      const start = index + 1 - pattern.length;
-      const last = occurrences[occurrences.length - 1];
-      if (!last || start >= last.end) occurrences.push({ pattern, start, end: index + 1 });
-    }
-  }
+  literalSearch(found.keys())(text, (pattern, start, end) => {
+    const occurrences = found.get(pattern)!;
+    const last = occurrences[occurrences.length - 1];
+    if (!last || start >= last.end) occurrences.push({ pattern, start, end });
+  });
   return found;
 }
 

@@ -94,6 +94,11 @@ function registerSessionChannels(operations: TableOperations, sessions: TableSes
       state: await table.audit(request.entities, request.text, request.type, request.scope, task),
     })),
   );
+  handle('excel:find-readable', (page, request) =>
+    onSession(page, request, async ({ table }, task) => ({
+      book: await table.findReadable(request.masked, request.texts, task),
+    })),
+  );
   handle('excel:formula-plan', (page, request) =>
     onSession(page, request, async ({ table }, task) => ({
       plan: await table.formulaPlan(request.entities, task),

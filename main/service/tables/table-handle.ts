@@ -12,8 +12,14 @@ import {
   type Recognize,
 } from '#main/tables/recognition/detect-table.ts';
 import type { TablePackage } from '#main/tables/table-package.ts';
+import type { KnownName } from '#shared/entities/known-names.ts';
 import { buildExcelAuditState, type ExcelAuditState } from '#shared/tables/cell-audit.ts';
-import { collectExcelSearchMatches, type ExcelSearchHit } from '#shared/tables/cell-search.ts';
+import {
+  collectExcelSearchMatches,
+  type ExcelSearchHit,
+  type SearchedBook,
+} from '#shared/tables/cell-search.ts';
+import type { MaskedPlaces } from '#shared/tables/readable-cells.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableBookPage, TableReadQuery, TableScope } from '#shared/tables/table-queries.ts';
 import type {
@@ -42,6 +48,8 @@ export interface TableHandle {
     scope: TableScope | undefined,
     task: TableTask,
   ): Promise<ExcelAuditState>;
+  /** At least the cells in which the marks leave one of the texts readable, or a short form of it. */
+  findReadable(masked: MaskedPlaces, texts: readonly KnownName[], task: TableTask): Promise<SearchedBook>;
   formulaPlan(entities: TableEntity[], task: TableTask): Promise<FormulaPlan>;
   detect(
     enabledTypes: string[],
@@ -84,6 +92,8 @@ export function handleInMemory(table: TablePackage): TableHandle {
     search: async (entities, query, preview, _task, scope) =>
       collectExcelSearchMatches(book, entities, query, preview, scope),
     audit: async (entities, text, type, scope) => buildExcelAuditState(book, { entities }, text, type, scope),
+    // The page has it all, and seeks in it itself.
+    findReadable: async () => book,
     formulaPlan: (entities, task) => formulaPlan(table, entities, task.signal),
     detect: (enabledTypes, recognize, signal, context, onProgress, onTiming) =>
       detectExcelEntities(book, enabledTypes, recognize, signal, context, { onProgress, onTiming }),

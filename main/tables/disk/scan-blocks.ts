@@ -1,11 +1,15 @@
 // Search, audit and recognition of a table on disk: what is done to a whole book in memory is done to each block.
 import { sha256 } from '#main/base/sha256.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
+import type { FoundText } from '#shared/entities/sought-texts.ts';
+import type { SearchedBook } from '#shared/tables/cell-search.ts';
+import { type MaskedPlaces, readableIn } from '#shared/tables/readable-cells.ts';
 import type { RecognitionRange } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
-import { inTenThousands } from '#shared/tables/table-limits.ts';
+import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
 import type { TableScope } from '#shared/tables/table-queries.ts';
-import type { TableSheet } from '#shared/tables/workbook.ts';
+import { tableTextOf } from '#shared/tables/table-text.ts';
+import type { SheetCell, TableSheet } from '#shared/tables/workbook.ts';
 import type { RecognitionContext, RecognitionHooks, Recognize } from '../recognition/detect-table.ts';
 import { buildExcelRecognitionChunks, recognitionRangeOf } from '../recognition/recognition-chunks.ts';
 import {
@@ -14,6 +18,7 @@ import {
   TABLE_STREAM_LIMITS,
   tableLimit,
 } from '../table-limits.ts';
+import { publicCell } from '../table-source.ts';
 import { progressReporter, type TableOperationTask } from '../table-task.ts';
 import type { DiskTableSession } from './disk-table.ts';
 import { isBlockInScope } from './read-cells.ts';
@@ -43,6 +48,40 @@ export async function collectHits<Hit>(
       tableLimit(`匹配超过 ${inTenThousands(MAX_HITS)}处，请输入更精确的内容后检查；未修改任何内容`);
   }
   return hits;
+}
+
+/**
+ * The cells in which the marks leave a sought text readable, the first of them where they are too many for one answer: once
+ * those are masked, the others come.
+ */
+export async function findReadableCells(
+  table: DiskTableSession,
+  masked: MaskedPlaces,
+  seek: (text: string) => readonly FoundText[],
+  { signal, onProgress }: TableOperationTask,
+): Promise<SearchedBook> {
+  const report = progressReporter('正在检查表格', onProgress);
+  const readable = readableIn(masked);
+  const found = new Map<string, SheetCell[]>(table.book.sheets.map(({ id }) => [id, []]));
+  let seen = 0;
+  let count = 0;
+  for await (const sheet of blocksAsSheets(table, undefined, signal)) {
+    seen += sheet.cells.length;
+    report(seen);
+    const open = sheet.cells.filter((cell) => !readable.isAllMasked(sheet.id, cell));
+    const block = tableTextOf({ sheets: [{ ...sheet, cells: open }] });
+    const cells = new Set(
+      seek(block.text).flatMap((place) => {
+        const hit = block.hitAt(place);
+        const cell = block.cellAt(place);
+        return hit && readable.shows(hit, cell) ? cell : [];
+      }),
+    );
+    for (const cell of cells) found.get(sheet.id)?.push(publicCell(cell));
+    count += cells.size;
+    if (count > TABLE_LIMITS.readCells) break;
+  }
+  return { sheets: table.book.sheets.map(({ id, name }) => ({ id, name, cells: found.get(id) ?? [] })) };
 }
 
 export async function detectOnDisk(

@@ -1,6 +1,8 @@
 import { oncePer } from '#main/base/lazily.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
+import { showsOther } from '#shared/tables/table-text.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
+import { writtenDateOf } from '#shared/tables/written-date.ts';
 import { textsInLiterals } from '../formulas/formula-text.ts';
 import { CURRENCY_FORMAT, FORMAT_LOCALE, isCost, matterOf } from './columns/evidence.ts';
 import type { Weights } from './columns/judge.ts';
@@ -56,6 +58,10 @@ export interface RecognitionSpan {
   start: number;
   end: number;
   value: string;
+  /** What the cell shows in place of it: 88,888, or 2024-03-18 for 45369 */
+  shown?: string;
+  /** Marks name the date that is shown. */
+  isDate?: boolean;
   field?: string;
   /** What it is, if anything tells, its column does, and no label beside it. */
   isUnderHeader: boolean;
@@ -269,6 +275,8 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
         start,
         end: start + value.length,
         value,
+        ...(target === 'value' &&
+          showsOther(cell) && { shown: cell.display, isDate: writtenDateOf(cell) !== undefined }),
         ...ofCell,
         ...(column && { column: column.id }),
         ...(heading && LEAVE_OPEN.includes(field) && { heading }),

@@ -1544,6 +1544,29 @@ test('a rule set reads each cell, never a label or two cells at once', async () 
   ]);
 });
 
+test('a rule set knows a date and a sum as their cells show them', async () => {
+  const book = bookOf([['备注'], ['88888'], ['45369'], ['66666'], ['188888']]);
+  const [{ cells }] = book.sheets;
+  for (const [at, display] of [
+    [1, '88,888'],
+    [2, '2024-03-18'],
+    [3, '66,666'],
+  ] as const)
+    Object.assign(cells[at], { type: 'n', display });
+  const ruleSetSnapshot = rulesOf(
+    ['forceDetect', '88,888', 'other'],
+    ['forceDetect', '2024-03-18', 'other'],
+    ['forceSkip', '66,666', 'contract_amount'],
+  );
+  const recognize = async (text: string) => ({ matches: [matchIn(text, '66666', 'contract_amount')] });
+  const types = ['contract_amount'];
+  const found = await detectExcelEntities(book, types, recognize, undefined, { ruleSetSnapshot });
+  expect(found.map(({ cellRef, text, end }) => `${cellRef} ${text} ${end}`)).toEqual([
+    'A2 88888 5',
+    'A3 2024-03-18 5',
+  ]);
+});
+
 test('names that other documents have taught go on telling whose column they stand in', async () => {
   const book = bookOf([
     ['姓名', '备注'],

@@ -20,6 +20,7 @@ import {
   isRuleSetForceDetectMatch,
   isWantedByUser,
 } from '#shared/user-rules/forced-finding.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import {
   findLabelledBankAccounts,
@@ -332,11 +333,20 @@ function rulesBySpan<Rule extends { pattern: string }>(
     rules.map(({ pattern }) => pattern),
   );
   const found = new Map<RecognitionSpan | undefined, Set<Rule>>();
+  const add = (span: RecognitionSpan | undefined, rule: Rule) =>
+    found.set(span, (found.get(span) ?? new Set()).add(rule));
   for (const rule of rules) {
-    for (const place of occurrences.get(rule.pattern) ?? []) {
-      const span = spanAround(spans, place);
-      found.set(span, (found.get(span) ?? new Set()).add(rule));
-    }
+    for (const place of occurrences.get(rule.pattern) ?? []) add(spanAround(spans, place), rule);
+  }
+  // Whoever wrote the list knows a date and a sum as the cell shows them.
+  const shown = groupBy(
+    spans.filter((span) => span.shown),
+    (span) => normalizeRuleMatchText(span.shown!),
+  );
+  if (shown.size === 0) return found;
+  for (const rule of rules) {
+    for (const span of shown.get(normalizeRuleMatchText(rule.pattern)) ?? [])
+      add(span, { ...rule, pattern: span.value });
   }
   return found;
 }

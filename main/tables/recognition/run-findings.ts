@@ -89,8 +89,10 @@ export class RunFindings {
     for (const { type, original: text, position } of this.#underUserRules(chunk, all)) {
       const selected = position.end > masked;
       masked = Math.max(masked, position.end);
-      const { cellRef, target, start: offset } = spanAround(chunk.spans, position) as RecognitionSpan;
-      const [start, end] = [position.start - offset, position.end - offset];
+      const span = spanAround(chunk.spans, position) as RecognitionSpan;
+      const { cellRef, target, shown = '' } = span;
+      const [start, end] = [position.start - span.start, position.end - span.start];
+      const isWholeDate = span.isDate && start === 0 && end === span.value.length;
       const key = [chunk.sheetId, cellRef, target, start, end, type].join(':');
       // Two strings of one formula can have a finding each at the same offsets.
       const id = this.#idOf(target === 'formula' ? `${key}:${text}` : key);
@@ -100,7 +102,7 @@ export class RunFindings {
         cellRef,
         target,
         type,
-        text,
+        text: isWholeDate ? shown : text,
         start,
         end,
         replacement: '',

@@ -1,7 +1,9 @@
 // What the table worker is asked, and what it asks back.
 import type { MessagePort } from 'node:worker_threads';
+import type { KnownName } from '#shared/entities/known-names.ts';
 import type { ExcelAuditState } from '#shared/tables/cell-audit.ts';
-import type { ExcelSearchHit } from '#shared/tables/cell-search.ts';
+import type { ExcelSearchHit, SearchedBook } from '#shared/tables/cell-search.ts';
+import type { MaskedPlaces } from '#shared/tables/readable-cells.ts';
 import type { RecognitionUpdate } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type {
@@ -51,6 +53,7 @@ export interface TableCalls {
   read: Call<TableReadQuery, TableBookPage>;
   search: Call<Marks & { query: string; preview?: boolean; scope?: TableScope }, ExcelSearchHit[]>;
   audit: Call<Marks & { text: string; type: string; scope?: TableScope }, ExcelAuditState>;
+  'find-readable': Call<{ masked: MaskedPlaces; texts: readonly KnownName[] }, SearchedBook>;
   'formula-plan': Call<Marks, FormulaPlan>;
   'validate-output': Call<Output, void>;
   'write-output': Call<

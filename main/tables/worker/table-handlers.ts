@@ -1,13 +1,14 @@
 // The worker's side: it holds one table on disk, and serves its requests by turns.
 import type { RequestContext, RequestHandlers } from '#main/base/worker-protocol.ts';
 import { createAbortError } from '#shared/abort-error.ts';
+import { textSeeker } from '#shared/entities/sought-texts.ts';
 import { codedError } from '#shared/errors.ts';
 import { excelAuditor, excelAuditStateOf } from '#shared/tables/cell-audit.ts';
 import { excelSearcher } from '#shared/tables/cell-search.ts';
 import type { TableOperationProgress } from '#shared/tables/table-queries.ts';
 import { type DiskTableSession, openDiskTable } from '../disk/disk-table.ts';
 import { firstPage, readCells } from '../disk/read-cells.ts';
-import { collectHits, detectOnDisk } from '../disk/scan-blocks.ts';
+import { collectHits, detectOnDisk, findReadableCells } from '../disk/scan-blocks.ts';
 import { formulaPlan } from '../formulas/formula-plan.ts';
 import { countTableTokens } from '../output/count-tokens.ts';
 import { validateTableOutput } from '../output/validate-output.ts';
@@ -46,6 +47,12 @@ export function tableHandlers(): RequestHandlers<TableCalls> {
         taskOf(request),
       );
       return excelAuditStateOf(hits, text, type);
+    },
+    async 'find-readable'({ masked, texts }, request) {
+      // It brings the dictionary along, which nobody needs who only opens a table.
+      const { shortFormsOf } = await import('#main/engine/names/known/short-forms.ts');
+      const seek = textSeeker([...texts, ...shortFormsOf(texts)]);
+      return findReadableCells(table, masked, seek, taskOf(request));
     },
     'formula-plan': ({ entities }, { signal }) => formulaPlan(table, entities, signal),
     'validate-output': ({ entities, format, consent }, { signal }) =>

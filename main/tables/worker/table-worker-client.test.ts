@@ -10,6 +10,7 @@ import { removeOwnWorkFolders } from '#main/base/work-folders.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { buildExcelAuditState } from '#shared/tables/cell-audit.ts';
 import { collectExcelSearchMatches } from '#shared/tables/cell-search.ts';
+import { maskedPlacesOf } from '#shared/tables/readable-cells.ts';
 import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { SheetCell } from '#shared/tables/workbook.ts';
@@ -111,6 +112,11 @@ test.each([
   expect(await large.audit(marks, '张三', 'name_cn', scope)).toEqual(
     buildExcelAuditState(small.book, { entities: marks }, '张三', 'name_cn', scope),
   );
+
+  const known = [{ type: 'name_cn', text: '张三' }];
+  const readable = await large.findReadable(maskedPlacesOf(marks.slice(2)), known);
+  const missed = readable.sheets[0].cells.filter(({ formula }) => formula === undefined);
+  expect(missed.map(({ ref }) => ref)).toEqual(['A2', 'A3']);
 
   const out = await temporaryFolder();
   for (const format of [own, 'values', 'md'] as const) {

@@ -9,7 +9,9 @@ import { getSafeTempDir } from '#main/base/paths.ts';
 import { makeWorkFolder, removeWorkFolder } from '#main/base/work-folders.ts';
 import { type RequestOptions, WorkerClient } from '#main/base/worker-client.ts';
 import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
+import type { KnownName } from '#shared/entities/known-names.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
+import type { MaskedPlaces } from '#shared/tables/readable-cells.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableReadQuery, TableScope } from '#shared/tables/table-queries.ts';
 import type { SheetNameMarks, TableBook, TableOutputFormat } from '#shared/tables/workbook.ts';
@@ -108,6 +110,10 @@ export class TableWorkerClient {
 
   audit(entities: Entities, text: string, type: string, scope?: TableScope, task?: TableOperationTask) {
     return this.#call('audit', { entities, text, type, scope }, task);
+  }
+
+  findReadable(masked: MaskedPlaces, texts: readonly KnownName[], task?: TableOperationTask) {
+    return this.#call('find-readable', { masked, texts }, task);
   }
 
   formulaPlan(entities: Entities, task?: TableOperationTask) {

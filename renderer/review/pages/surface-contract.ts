@@ -4,6 +4,7 @@
 // Every rectangle here is in page units, whatever the zoom and the user's rotation: points from the top left of the
 // page as the file shows it, or pixels of the picture. `geometry/entity-boxes.ts` reads and writes a finding's boxes.
 
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import type { PlacedBox, Size } from '#shared/geometry/boxes.ts';
 import type { PageMetrics } from '#shared/geometry/pdf-mask-geometry.ts';
 import type { PdfWatermarkRecord } from '#shared/pdf/watermark-record.ts';
@@ -59,6 +60,8 @@ export interface TextPlace {
   boxes: PlacedBox[];
   /** Digits go on before or after it: the "100" of "21000". */
   withinNumber?: boolean;
+  /** The text in which it was found, and its place there. */
+  within?: TextSpan & { text: string };
 }
 
 export interface PageHit extends TextPlace {

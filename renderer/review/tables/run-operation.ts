@@ -10,6 +10,7 @@ type LongMember =
   | 'readCells'
   | 'search'
   | 'audit'
+  | 'findReadable'
   | 'recover'
   | 'formulaPlan'
   | 'export'

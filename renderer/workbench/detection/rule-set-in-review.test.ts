@@ -162,6 +162,31 @@ test('names within the texts of a list are masked in a table whenever the list l
   expect(masked()).toEqual(['李四', '李四商行', '王五']);
 });
 
+test('a list names dates and sums as their cells show them', async () => {
+  startPage();
+  const shown = (ref: string, row: number, text: string, display: string) =>
+    Object.assign(cell(ref, row, text), { type: 'n', display });
+  const cells = [
+    shown('A1', 0, '88888', '88,888'),
+    shown('A2', 1, '45369', '2024-03-18'),
+    shown('A3', 2, '66666', '66,666'),
+  ];
+  const book = { sheets: [{ ...emptySheet('1', '表', ''), cells }] };
+  const table = add('名单.xlsx', 'excel', {
+    excelDocument: { sessionId: 's', book } as unknown as BatchItem['excelDocument'],
+  });
+  const entities = [mark('A3', '66666', 0, 'contract_amount')];
+  useActiveReview().editSheet(table, (draft) => ({ ...draft, entities }));
+  const list = ruleSet(
+    ['forceDetect', 'other', '88,888'],
+    ['forceDetect', 'other', '2024-03-18'],
+    ['forceSkip', 'contract_amount', '66,666'],
+  );
+  expect(await useRuleSetInReview().use(list)).toBe('新增脱敏 2 处，按白名单保留 1 处');
+  expect(live(table)).toEqual(['other 2024-03-18', 'other 88888']);
+  expect(await useRuleSetInReview().use(null)).toBe('新增脱敏 1 处，2 处不再按黑名单脱敏');
+});
+
 test('what lies under another mark of a table counts neither as masked in whole nor as left readable', async () => {
   startPage();
   const cells = [cell('A1', 0, '李四商行'), cell('A2', 1, '王五商行')];

@@ -20,7 +20,7 @@ import {
   findingsDraftOf,
   sheetDraftOf,
 } from '../documents/batch-item.ts';
-import { readFormOf } from '../kinds/audit/sheets.ts';
+import { textOfTable } from '../kinds/audit/sheets.ts';
 import { textKindOf } from '../kinds/document-kinds.ts';
 
 /** As the project store takes it. */
@@ -42,7 +42,7 @@ export function projectDocumentOf(item: BatchItem): ProjectDocument {
       context: {
         materialRoute,
         issued,
-        tokensInText: () => (excelDocument ? tokensInText(readFormOf(excelDocument.book)) : []),
+        tokensInText: () => (excelDocument ? tokensInText(textOfTable(excelDocument.book).text) : []),
       },
     };
   }

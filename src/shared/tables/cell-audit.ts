@@ -2,22 +2,24 @@
 import { normalizeEntityType } from '../entities/entity-type.ts';
 import { foldFullWidth, normalizeEntityIdentityText } from '../entities/identity-text.ts';
 import { holdTogether } from '../entities/joint-cover.ts';
+import { textSeeker } from '../entities/sought-texts.ts';
 import { tableCellKey } from './cell-address.ts';
 import { cellsInScope, liveEntitiesByCell, type SearchedBook } from './cell-search.ts';
 import { selectedExcelEntities, type TableEntity } from './table-entities.ts';
 import type { TableScope } from './table-queries.ts';
-import type { CellAddress, SheetCell } from './workbook.ts';
+import {
+  type CellHit,
+  type CellOccurrence,
+  cellHit,
+  showsOther,
+  tableTextOf,
+  wholeCell,
+} from './table-text.ts';
+import type { SheetCell } from './workbook.ts';
 import { writtenDateOf } from './written-date.ts';
 
 const IGNORABLE = /[\s\u00ad\u200b-\u200d\u2060]/g;
 const KEPT = /[^\s\u00ad\u200b-\u200d\u2060]/g;
-
-export interface CellOccurrence {
-  start: number;
-  end: number;
-  /** Found only once blanks and full-width forms were set aside. */
-  normalized: boolean;
-}
 
 export interface TableCovering {
   /** "same": the whole hit is marked, as that text and type. */
@@ -29,15 +31,8 @@ export interface TableCovering {
 }
 
 export interface ExcelAuditHit
-  extends CellOccurrence,
-    CellAddress,
+  extends CellHit,
     Partial<Pick<TableCovering, 'entityId' | 'entityText' | 'entityType'>> {
-  id: string;
-  sheetName: string;
-  target: 'value' | 'formula';
-  text: string;
-  /** For the user: "名单!B2". */
-  location: string;
   covering?: TableCovering;
 }
 
@@ -84,12 +79,11 @@ export function findCellTextOccurrences(text: string, query: string): CellOccurr
 const occurrencesWithText = (text: string, query: string) =>
   findCellTextOccurrences(text, query).map((one) => ({ ...one, text: text.slice(one.start, one.end) }));
 
-/** The digits in which a date is kept are nothing that anybody reads: it is found as a whole, as its cell shows it. */
+/** What a cell shows in place of its text is found as a whole. */
 function occurrencesIn(cell: SheetCell, query: string): (CellOccurrence & { text: string })[] {
-  const date = writtenDateOf(cell);
-  if (date === undefined) return occurrencesWithText(cell.text, query);
-  const isMeant = plainForm(date) === plainForm(query);
-  return isMeant ? [{ start: 0, end: cell.text.length, normalized: date !== query, text: date }] : [];
+  if (showsOther(cell) && plainForm(cell.display) === plainForm(query))
+    return [{ ...wholeCell(cell), normalized: cell.display !== query }];
+  return writtenDateOf(cell) === undefined ? occurrencesWithText(cell.text, query) : [];
 }
 
 /** None where a part of the hit stays readable. */
@@ -129,34 +123,35 @@ export function excelAuditor(
 ): (book: SearchedBook) => ExcelAuditHit[] {
   if (!query.trim()) return () => [];
   const byCell = liveEntitiesByCell(entities);
+  // 8万元 stands in a table as 80000, too.
+  const isSum = normalizeEntityType(type) === 'contract_amount';
+  const seekSums = isSum ? textSeeker([{ text: query, type }]) : undefined;
   return (book) => {
     const hits = new Map<string, ExcelAuditHit>();
+    const add = (hit: CellHit) => {
+      if (hits.has(hit.id)) return;
+      const marks = byCell.get(tableCellKey(hit.sheetId, hit.cellRef)) ?? [];
+      hits.set(hit.id, withCovering(hit, findCoveringTableEntity(marks, hit, type, query)));
+    };
     for (const { sheet, cell } of cellsInScope(book, scope)) {
       const literals = cell.literals.map(({ text }) => occurrencesWithText(text, query));
       for (const [index, occurrences] of [occurrencesIn(cell, query), ...literals].entries()) {
         const target = index === 0 ? 'value' : 'formula';
-        for (const occurrence of occurrences) {
-          const key = tableCellKey(sheet.id, cell.ref);
-          const id = `${key}:${target}:${occurrence.start}:${occurrence.end}`;
-          if (hits.has(id)) continue;
-          const hit: ExcelAuditHit = {
-            ...occurrence,
-            id,
-            sheetId: sheet.id,
-            sheetName: sheet.name,
-            cellRef: cell.ref,
-            target,
-            location: `${sheet.name}!${cell.ref}${target === 'formula' ? ' · 公式文字' : ''}`,
-          };
-          hits.set(id, withCovering(hit, findCoveringTableEntity(byCell.get(key) ?? [], hit, type, query)));
-        }
+        for (const occurrence of occurrences) add(cellHit(sheet, cell, target, occurrence));
+      }
+    }
+    if (seekSums) {
+      const table = tableTextOf(book, scope);
+      for (const place of seekSums(table.text)) {
+        const hit = table.hitAt(place);
+        if (hit) add(hit);
       }
     }
     return [...hits.values()];
   };
 }
 
-function withCovering(hit: ExcelAuditHit, covering: TableCovering | undefined): ExcelAuditHit {
+function withCovering(hit: CellHit, covering: TableCovering | undefined): ExcelAuditHit {
   if (!covering) return hit;
   const { entityId, entityText, entityType } = covering;
   return { ...hit, covering, entityId, entityText, entityType };

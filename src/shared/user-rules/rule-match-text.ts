@@ -20,12 +20,15 @@ function foldCase(char: string): string {
   return folded.length === char.length ? folded : char;
 }
 
+/** By character code: a table has millions of digits. */
+const knownForms: string[] = [];
+
 /** The form of one character; empty for a blank. */
 export function ruleFormOf(char: string): string {
   const code = char.charCodeAt(0);
   if (code >= FIRST_IDEOGRAPH && code <= LAST_IDEOGRAPH) return char;
-  if (BLANK.test(char)) return '';
-  return FORM_OF_VARIANT.get(char) ?? foldCase(foldFullWidth(char));
+  knownForms[code] ??= BLANK.test(char) ? '' : (FORM_OF_VARIANT.get(char) ?? foldCase(foldFullWidth(char)));
+  return knownForms[code];
 }
 
 /** Two rule texts, or a rule text and a match, mean the same when these forms are equal. */

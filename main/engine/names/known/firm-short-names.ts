@@ -8,7 +8,7 @@ import { WELL_KNOWN_ORG_NAMES } from '#main/entities/organisations/org-lists.ts'
 import { orgPropagationContext } from '#main/entities/organisations/org-surface-tiers.ts';
 import { isWholeWord } from '#main/entities/people/word-names.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -36,18 +36,18 @@ const SAYS_WHICH = /[新大小老中高好全多首旧前后本各金东西南�
 /** 青州 of 青州星河贸易有限公司, a place that no list holds */
 const TOWN = /^.[州阳安江城川宁山海河泉源林昌平兴南北东西]$/;
 
-/** 星河 of 青州星河贸易有限公司, 国禾 of 国禾百货有限公司 */
-export function brandOf(name: string): string | undefined {
+/** 青州星河贸易 of 青州星河贸易有限公司 */
+function withoutLegalForm(name: string): string | undefined {
   // 银桥集团（青州海时代软件有限公司, of which the name model has lost the end
   const whole = withoutSpace(name)
     .replace(/^[^（(]*[（(](?=[^（()）]+$)/, '')
     .replace(BRANCH, '');
-  if (!REGISTERED.test(whole)) return undefined;
-  const core = whole
-    .replace(REGISTERED, '')
-    .replace(/[（(].*?[）)]/g, '')
-    .replace(PLACE, '')
-    .replace(REGION, '');
+  return REGISTERED.test(whole) ? whole.replace(REGISTERED, '').replace(/[（(].*?[）)]/g, '') : undefined;
+}
+
+/** 星河 of 青州星河贸易有限公司, 国禾 of 国禾百货有限公司 */
+export function brandOf(name: string): string | undefined {
+  const core = withoutLegalForm(name)?.replace(PLACE, '').replace(REGION, '') ?? '';
   if (!/^[\u4e00-\u9fa5]{2,}$/.test(core)) return undefined;
   const parts = wordsOf(core).map(({ word }) => word);
   const hasTown = TOWN.test(parts[0]) && parts.length > 2 && !TRADES_ONLY.test(core.slice(2));
@@ -74,6 +74,36 @@ export function brandOf(name: string): string | undefined {
   return isName ? brand : undefined;
 }
 
+/** 青州星河贸易, 青州星河, 星河贸易 and 星河: how lists and ledgers call a firm */
+export function shortFormsOfFirm(name: string): string[] {
+  const stem = withoutLegalForm(name);
+  if (!stem) return [];
+  // 临江大地建材: of small towns no list tells whether the name begins with one.
+  const behindTown = brandOf(name.slice(2));
+  const first = TOWN.test(name.slice(0, 2)) && behindTown ? undefined : brandOf(name);
+  const forms = [first, behindTown].flatMap((brand) => {
+    const start = brand ? stem.indexOf(brand) : -1;
+    return brand && start >= 0 ? [stem, stem.slice(0, start + brand.length), stem.slice(start), brand] : [];
+  });
+  return [...new Set(forms)];
+}
+
+/** For each form of a firm's name, where a text means the firm by it: 星河 is a word as well. */
+export function firmPlaceTests(text: string): (form: string) => (place: TextSpan) => boolean {
+  const isMeantHere = orgPropagationContext(text);
+  return (form) => {
+    const isWord =
+      isDictionaryWord(form) ||
+      isFunctionWord(form, 0) ||
+      WELL_KNOWN_ORG_NAMES.has(form) ||
+      BlacklistManager.getInstance().isBlacklisted(form);
+    return (place) =>
+      isMeantHere(place.start, place.end) &&
+      isWholeWord(text, place) &&
+      (!isWord || showsOrganisation(text, place));
+  };
+}
+
 /** The places at which the text calls a firm by its own word alone. */
 export function findFirmShortNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const firmOf = new Map<string, string>();
@@ -83,22 +113,11 @@ export function findFirmShortNames(text: string, matches: readonly PIIMatch[]): 
   }
   if (firmOf.size === 0) return [];
   const taken = placesOf(matches);
-  const isMeantHere = orgPropagationContext(text);
+  const placeTestOf = firmPlaceTests(text);
   return [...findPatternMatches(text, [...firmOf.keys()])].flatMap(([brand, places]) => {
-    // 星河 is a word as well, so that only a place which speaks of a firm means this one.
-    const isWord =
-      isDictionaryWord(brand) ||
-      isFunctionWord(brand, 0) ||
-      WELL_KNOWN_ORG_NAMES.has(brand) ||
-      BlacklistManager.getInstance().isBlacklisted(brand);
+    const isFirm = placeTestOf(brand);
     return places
-      .filter(
-        (place) =>
-          !taken.overlaps(place) &&
-          isMeantHere(place.start, place.end) &&
-          isWholeWord(text, place) &&
-          (!isWord || showsOrganisation(text, place)),
-      )
+      .filter((place) => !taken.overlaps(place) && isFirm(place))
       .map((place) => orgMatch(text, place, CONFIDENCE, shortFormOf(firmOf.get(brand)!)));
   });
 }

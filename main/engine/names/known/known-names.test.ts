@@ -6,6 +6,7 @@ const PEOPLE = ['宋知礼', '陈闽生', '周海波', '李建设', '方可', '�
 const known = [
   ...PEOPLE.map((text) => ({ type: 'name_cn', text })),
   { type: 'org_name', text: 'Sainuo Biotech Co., Ltd.' },
+  { type: 'org_name', text: '临江大地建材有限公司' },
 ];
 
 test.each([
@@ -15,7 +16,10 @@ test.each([
   ['老宋说Sainuo owes Annette a refund.', { 老宋: 'short', Sainuo: 'short', Annette: 'short' }],
   ['宋知禮的合約已寄出，閩生簽收。', { 宋知禮: 'short', 閩生: 'short' }],
   ['宋 知礼到庭，陈闽生未到庭。', {}],
+  ['大地尚欠货款，附表同上。', { 大地: 'short' }],
+  ['客户\n大地建材\n大地', { 大地建材: 'short', 大地: 'short' }],
   // Words that are written like a name
+  ['春回大地，占很大地方。', {}],
   ['建设工程施工合同：建设单位应当在建设期内完成。', {}],
   ['经双方签字后方可生效，付清全款方可提货。', { 方可: 'word' }],
   ['保持现场安宁，不得影响居民生活安宁。', { 安宁: 'doubtful' }],
@@ -24,6 +28,14 @@ test.each([
   const found = doAtOnce(findKnownNames(['宋知礼', text, '知礼说不行'], known));
   expect(Object.fromEntries(found[1].map((name) => [name.text, name.use]))).toEqual(expected);
   expect([found[0], found[2].map((name) => name.text)]).toEqual([[], ['知礼']]);
+});
+
+test('a firm is called by a word that the text has as well', () => {
+  const text = '大地的账户不变。春回大地。';
+  const [found] = doAtOnce(findKnownNames([text], known));
+  expect(found).toEqual([
+    { type: 'org_name', text: '大地', use: 'short', asWord: [text.lastIndexOf('大地')] },
+  ]);
 });
 
 test('where a name of somebody in the text is a mere word there, its places say', () => {

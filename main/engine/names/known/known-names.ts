@@ -1,7 +1,7 @@
 // A complaint names 宋知礼, and the chat beside it only 知礼. Tells how texts speak of those whom others of their matter name.
 
 import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
-import { actsAt } from '#main/entities/people/person-places.ts';
+import { actsAt, isPlainWord } from '#main/entities/people/person-places.ts';
 import {
   isAlsoWord,
   meansOnlyThen,
@@ -12,36 +12,28 @@ import {
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { countBefore } from '#shared/count-before.ts';
 import type { KnownName, NameInText } from '#shared/entities/known-names.ts';
-import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { standsByItself } from '#shared/entities/sought-texts.ts';
 import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { withoutSpace } from '#shared/without-space.ts';
+import { firmPlaceTests, shortFormsOfFirm } from './firm-short-names.ts';
 import { findGivenNames, givenNameOf, isWordOfItsOwn } from './given-names.ts';
 import { findLatinShortForms } from './latin-short-forms.ts';
+import { seedOf } from './short-forms.ts';
 
 const BETWEEN_TEXTS = '\n\n';
 const LONGEST_WORD = 4;
 /** With the blanks behind it. */
 const FURTHEST_SURNAME = 6;
-/** It covers nothing in any text. */
-const ELSEWHERE: TextSpan = { start: -1, end: -1 };
-
-const seedOf = ({ type, text }: KnownName): PIIMatch => ({
-  type,
-  original: toSimplified(text),
-  masked: '',
-  position: ELSEWHERE,
-  confidence: 1,
-  meta: {},
-});
-
 /** 知礼跟进, 知礼和: how a sentence goes on behind a name that is known, besides what people do. */
 const GOES_ON = /^(?:跟进|对接|出差|一起|的意(?!见)|[和与及让把被给说称将已曾也均又])/;
 
 const isActing = (text: string, place: TextSpan): boolean =>
-  GOES_ON.test(text.slice(place.end, place.end + 3)) || actsAt(text, place);
+  // 很高兴与贵司合作
+  !isPlainWord(text, place) && (GOES_ON.test(text.slice(place.end, place.end + 3)) || actsAt(text, place));
 
 function meansPerson(name: string): PlaceTest {
   const isAmongNameWords = namePlaceTest(name);
@@ -83,9 +75,16 @@ export function* findKnownNames(
   const ends = texts.map((each) => (length += each.length + BETWEEN_TEXTS.length));
   const textAt = ({ start }: TextSpan) => countBefore(ends, start + 1, (end) => end);
   const found = texts.map(() => new Map<string, NameInText>());
-  const note = (type: string, place: TextSpan, use: NameInText['use']) => {
+  const note = (
+    type: string,
+    place: TextSpan,
+    use: NameInText['use'],
+    wordPlaces: readonly TextSpan[] = [],
+  ) => {
     const form = written.slice(place.start, place.end);
-    found[textAt(place)].set(form, { type, text: form, use });
+    const index = textAt(place);
+    const asWord = wordPlaces.map(({ start }) => start - (ends[index - 1] ?? 0));
+    found[index].set(form, { type, text: form, use, ...(asWord.length > 0 && { asWord }) });
   };
 
   const seeds = known.map(seedOf);
@@ -120,6 +119,24 @@ export function* findKnownNames(
     }
   }
 
+  // 大地 and 星河 are firms and words: where nothing speaks of a firm, a short form means none.
+  const firms = seeds.flatMap(({ type, original }) => (type === 'org_name' ? original : []));
+  const firmForms = [
+    ...firms.filter((name) => name.length <= LONGEST_WORD && isAlsoWord(name)),
+    ...firms.flatMap(shortFormsOfFirm).filter((form) => !typeOf.has(form)),
+  ];
+  const placeTestOf = firmPlaceTests(text);
+  for (const [name, places] of findPatternMatches(text, firmForms)) {
+    yield;
+    const isFirm = placeTestOf(name);
+    for (const own of groupBy(places, textAt).values()) {
+      const asWord = own.filter((place) => !standsByItself(text, place) && !isFirm(place));
+      const isNamed = asWord.length < own.length;
+      if (isNamed) note('org_name', own[0], typeOf.has(name) ? 'mixed' : 'short', asWord);
+      else if (typeOf.has(name)) note('org_name', own[0], 'doubtful');
+    }
+  }
+
   const words = seeds.flatMap((seed) => givenNameOf(seed) ?? []).filter(isAlsoWord);
   for (const [name, places] of findPatternMatches(text, words.filter(isGivenNameAlone))) {
     yield;
@@ -137,8 +154,7 @@ export function* findKnownNames(
     for (const [index, own] of groupBy(placesAsWord(name, text, places), textAt)) {
       const use = found[index].get(name)?.use ?? (typeOf.has(name) ? 'mixed' : 'word');
       if (use !== 'short' && use !== 'mixed') continue;
-      const asWord = own.map(({ start }) => start - (ends[index - 1] ?? 0));
-      found[index].set(name, { type: 'name_cn', text: name, use, asWord });
+      note('name_cn', own[0], use, own);
     }
   }
   return found.map((names) => [...names.values()]);

@@ -1,5 +1,6 @@
 // An amount can keep its order of magnitude: as a range or as a rough figure. Neither can be restored.
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { ParsedAmount } from '#shared/entities/plain-amount.ts';
 import {
   AMOUNT_DISPLAY_DEFAULTS,
   type AmountDisplayOptions,
@@ -7,7 +8,7 @@ import {
 } from '#shared/export-gate/amount-display.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import type { AmountMeta } from './amount-context.ts';
-import { type ParsedAmount, parseAmountText } from './parse-amount.ts';
+import { parseAmountText } from './parse-amount.ts';
 
 export type AmountTier = 'full_star' | 'amount_range' | 'amount_fuzz';
 

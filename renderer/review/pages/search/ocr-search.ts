@@ -43,9 +43,10 @@ export async function searchOcrPages(
     const lines: Rect[] = result.bboxes?.length ? result.bboxes : [result];
     const boxes = lines.map((line) => ({ ...scaleRect(line, across, down), pageNumber: number }));
     const { matchedLine, matchedLineSearchStart: start, matchedLineSearchEnd: end } = result;
-    const withinNumber = isWithinNumber(withoutSpace(matchedLine), start, end);
+    const text = withoutSpace(matchedLine);
+    const withinNumber = isWithinNumber(text, start, end);
     return boxes.every(isValidRect)
-      ? [{ pageNumber: number, boxes, ...(withinNumber && { withinNumber }) }]
+      ? [{ pageNumber: number, boxes, within: { text, start, end }, ...(withinNumber && { withinNumber }) }]
       : [];
   });
   return { places, checkedPageNumbers: answer.checkedPageNumbers };

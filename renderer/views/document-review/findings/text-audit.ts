@@ -13,7 +13,7 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { foldFullWidth } from '#shared/entities/identity-text.ts';
 import { holdTogether } from '#shared/entities/joint-cover.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { shownTextOf } from '../marks/shown-text.ts';
+import { type ShownText, shownTextOf } from '../marks/shown-text.ts';
 import { SpanIndex } from '../marks/span-index.ts';
 import { isLeftOut, markupInText } from './markdown-coordinates.ts';
 import type { PictureMatch } from './missed-findings.ts';
@@ -28,7 +28,18 @@ export interface CoverageIndex {
   inPictures: ReviewEntity[];
 }
 
+const shownTexts = new WeakMap<ReviewedText, ShownText>();
 const searches = new WeakMap<ReviewedText, (text: string) => TextSpan[]>();
+
+/** As it reads in the export: "张**三**" of a Markdown file is 张三 there. */
+export function readableTextOf(document: ReviewedText): ShownText {
+  const { text, markdown, pictures } = document;
+  const shown =
+    shownTexts.get(document) ??
+    shownTextOf(stripImageOcrAppendix(text, pictures), markdown ? markupInText(markdown) : []);
+  shownTexts.set(document, shown);
+  return shown;
+}
 
 /** A reader takes "（ACME）" and "(Acme)" for one. Each character keeps its place. */
 function foldedText(text: string): string {
@@ -37,9 +48,8 @@ function foldedText(text: string): string {
   return lower.length === text.length ? lower : folded;
 }
 
-/** In Markdown also through the marks of an emphasis: "张**三**" is 张三 to whoever reads the export. */
-function searchIn({ text, markdown, pictures }: ReviewedText): (text: string) => TextSpan[] {
-  const shown = shownTextOf(stripImageOcrAppendix(text, pictures), markdown ? markupInText(markdown) : []);
+function searchIn(document: ReviewedText): (text: string) => TextSpan[] {
+  const shown = readableTextOf(document);
   const index = buildCompactTextIndex(foldedText(shown.text));
   return (wanted) => collectNormalizedTextMatches(index, foldedText(wanted)).map(shown.inDocument);
 }

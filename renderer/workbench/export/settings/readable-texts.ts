@@ -6,7 +6,11 @@ import { shallowRef } from 'vue';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
-import { addReadableTexts, type ReadableText } from '#renderer/workbench/unified/audit/add-matches.ts';
+import {
+  addReadableTexts,
+  leaveReadable,
+  type ReadableText,
+} from '#renderer/workbench/unified/audit/add-matches.ts';
 import { findReadableTexts } from '#renderer/workbench/unified/audit/readable-texts.ts';
 import { useEntityPanel } from '#renderer/workbench/unified/entity-panel.ts';
 import type { Stage } from '../write/preparation.ts';
@@ -76,6 +80,7 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
       : open.filter(({ isTableSum }) => !isTableSum);
     if (!chosen) return false;
     const kept = open.filter((text) => !chosen.includes(text));
+    await leaveReadable(kept);
     for (const key of kept.flatMap(placeKeys)) consented.add(key);
     if (chosen.length === 0) return true;
     const count = await stage('补录遗漏', 'work', () => addReadableTexts(chosen));

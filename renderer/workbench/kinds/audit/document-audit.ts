@@ -5,6 +5,8 @@ import type { Occurrence } from '#renderer/review/pages/tools/text/occurrences.t
 import type { OcrTextCorrectionRequest, TypedText } from '#renderer/review/screen/view-contract.ts';
 import type { EntityTextAuditMatch } from '#renderer/views/document-review/findings/text-audit.ts';
 import type { BatchItem, ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
+import type { KnownName } from '#shared/entities/known-names.ts';
+import type { FoundText } from '#shared/entities/sought-texts.ts';
 import type { ExcelAuditHit } from '#shared/tables/cell-audit.ts';
 
 interface PlaceCoverage {
@@ -39,6 +41,20 @@ export interface SheetAuditPlace extends Place<'excel_value' | 'excel_formula'> 
 
 /** One occurrence of a text in a document. */
 export type AuditedPlace = TextAuditPlace | PageAuditPlace | SheetAuditPlace;
+
+/** One of the places at which a search in the text of a document has found something. */
+export interface OpenPlace<Place extends AuditedPlace = AuditedPlace> {
+  found: FoundText;
+  place: Place;
+}
+
+/** A document as it is searched for many texts at once. */
+export interface ReadDocument<Place extends AuditedPlace = AuditedPlace> {
+  /** All that is known of its text. A cell has a line of its own. */
+  text: string;
+  /** Those that would leave readable. */
+  openPlaces(found: readonly FoundText[]): Promise<OpenPlace<Place>[]>;
+}
 
 interface FoundPlaces<Place extends AuditedPlace = AuditedPlace> {
   places: Place[];
@@ -77,13 +93,8 @@ export interface DocumentAudit<
   Place extends AuditedPlace = AuditedPlace,
 > {
   find(item: BatchItem, draft: Draft, wanted: TypedText, signal?: AbortSignal): Promise<FoundPlaces<Place>>;
-  /**
-   * A quick look at what may stay readable of all that detection has read: to search the document itself for each of many
-   * texts takes too long.
-   */
-  mentions?(item: BatchItem, text: string): boolean;
-  /** All that detection has read; empty for a book that is too large for the memory. */
-  readText(item: BatchItem): string | Promise<string>;
+  /** Of a table that is too large for the memory only the cells that leave one of the texts readable. */
+  read(item: BatchItem, draft: Draft, texts: readonly KnownName[]): Promise<ReadDocument<Place>>;
   /** Fetches what it needs; the draft is changed by what it answers. */
   prepareAddition(item: BatchItem, request: PlacesToAdd<Place>): Promise<Addition<Draft>>;
   /** As what the user has deleted in all documents. */

@@ -12,6 +12,7 @@ import { maskedPageEntities, onKeptPages } from '#renderer/review/pages/findings
 import { isUnlocated, pageEntitiesFrom, toPageEntity } from '#renderer/review/pages/findings/page-entity.ts';
 import { remainingPageNumbers } from '#renderer/review/pages/geometry/page-numbers.ts';
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
+import { searchFormOf } from '#renderer/review/pages/search/find-hits.ts';
 import { searchOcrPages } from '#renderer/review/pages/search/ocr-search.ts';
 import type { MetricsByPage, TextPlace } from '#renderer/review/pages/surface-contract.ts';
 import { manualEntity } from '#renderer/review/pages/tools/manual-entity.ts';
@@ -26,16 +27,21 @@ import {
 import { asUserAdded } from '#renderer/review/screen/review-state.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { idStamp } from '#renderer/views/document-review/findings/missed-findings.ts';
+import { collectExactTextMatches } from '#renderer/views/document-review/findings/text-matches.ts';
+import { SpanIndex } from '#renderer/views/document-review/marks/span-index.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { holdTogether } from '#shared/entities/joint-cover.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import type { FoundText } from '#shared/entities/sought-texts.ts';
 import { codeOf } from '#shared/errors.ts';
 import type { PlacedBox } from '#shared/geometry/boxes.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { pageViewProps } from '../pages/page-kind.ts';
-import type { DocumentAudit, PageAuditPlace, PlacesToAdd } from './document-audit.ts';
+import type { DocumentAudit, OpenPlace, PageAuditPlace, PlacesToAdd } from './document-audit.ts';
 import { splitExempted } from './masked-or-exempted.ts';
-import { measurePicture, type SearchedPages, searchPdfTextLayer } from './page-texts.ts';
-import { readTextAudit } from './read-form.ts';
+import { measurePicture, type OwnText, openPdfTextLayer, type SearchedPages } from './page-texts.ts';
 
 const PICTURE_FAILURE = '图片OCR缓存搜索失败';
 
@@ -51,12 +57,7 @@ const ORIGINS = {
 } as const;
 
 interface PageKind {
-  readOwnText(
-    item: BatchItem,
-    text: string,
-    draft: PageReviewDraft,
-    signal?: AbortSignal,
-  ): Promise<SearchedPages>;
+  openOwnText(item: BatchItem, draft: PageReviewDraft, signal?: AbortSignal): Promise<OwnText>;
   /** For the user. */
   readFailure: string;
   /** The pages that only OCR can read; null where there are none. */
@@ -84,6 +85,45 @@ function coveringOf(
   return spared?.kind === 'same' ? spared : undefined;
 }
 
+/** Of what detection has found, where in the document's text. */
+function maskedInText(item: BatchItem, draft: PageReviewDraft): (span: TextSpan) => boolean {
+  const { maskable } = splitExempted(draft.entities, item.documentText);
+  const isThere = ({ text, startOffset, endOffset }: ReviewEntity) =>
+    startOffset >= 0 && searchFormOf(item.documentText.slice(startOffset, endOffset)) === searchFormOf(text);
+  const spans = maskable.filter(isThere).map(({ startOffset: start, endOffset: end }) => ({ start, end }));
+  const index = new SpanIndex(spans);
+  return (span) => holdTogether([...index.overlapping(span)], span);
+}
+
+const REACH = 8;
+const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
+
+/** How many characters around two places of one text agree. The page and the document's text part their lines otherwise. */
+function likenessOf(a: TextSpan & { text: string }, b: TextSpan & { text: string }): number {
+  const around = ({ text, start, end }: TextSpan & { text: string }) => [
+    [...lettersOf(text.slice(Math.max(0, start - REACH), start))].reverse(),
+    [...lettersOf(text.slice(end, end + REACH))],
+  ];
+  const others = around(b);
+  return around(a).reduce((sum, side, at) => {
+    const differsAt = side.findIndex((character, index) => character !== others[at][index]);
+    return sum + (differsAt < 0 ? side.length : differsAt);
+  }, 0);
+}
+
+/** Which of the places in the document's text this one is. None where it is one of the others: 知礼 in 宋知礼 */
+function foundAt(
+  { occurrence: { within } }: PageAuditPlace,
+  text: string,
+  found: readonly FoundText[],
+  others: readonly TextSpan[],
+): FoundText | undefined {
+  if (!within) return found[0];
+  const likeness = ({ start, end }: TextSpan) => likenessOf(within, { text, start, end });
+  const best = found.reduce((one, next) => (likeness(next) > likeness(one) ? next : one));
+  return others.some((other) => likeness(other) > likeness(best)) ? undefined : best;
+}
+
 /** One that another finding already covers as its duplicate is left out. */
 function withAdded(
   draft: PageReviewDraft,
@@ -107,23 +147,37 @@ function findingAt(
 ): ReviewEntity {
   const { id: prefix, note, meta } = ORIGINS[source];
   const id = `${prefix}-${stamp}-${index}`;
-  const finding = manualEntity({ text, type }, occurrence.boxes, meta);
+  // 35万元 for the 350,000元 of another document
+  const read = correction ? text : occurrence.recognizedText;
+  const finding = manualEntity({ text: read, type }, occurrence.boxes, meta);
   const entity = asUserAdded(toPageEntity({ ...finding, id }, id), note);
   return correction ? applyOcrTextCorrection(entity, correction) : entity;
 }
 
-function pageDocumentAudit(kind: PageKind): DocumentAudit<PageReviewDraft, PageAuditPlace> {
+type PageAudit = DocumentAudit<PageReviewDraft, PageAuditPlace>;
+
+function pageDocumentAudit(kind: PageKind): PageAudit {
+  async function withOwnText<Result>(
+    item: BatchItem,
+    draft: PageReviewDraft,
+    signal: AbortSignal | undefined,
+    work: (own: OwnText | null) => Promise<Result>,
+  ): Promise<Result> {
+    const own = await kind.openOwnText(item, draft, signal).catch(() => null);
+    return work(own).finally(() => own?.close());
+  }
+
   async function search(
     item: BatchItem,
     draft: PageReviewDraft,
     { text, type }: TypedText,
+    own: OwnText | null,
     signal?: AbortSignal,
   ) {
     const gaps: string[] = [];
-    const searched = await kind.readOwnText(item, text, draft, signal).catch((): SearchedPages => {
-      throwIfAborted(signal);
-      return { metrics: knownMetrics(item), places: [], failedPages: 1, garbledPages: [] };
-    });
+    const unread = { metrics: knownMetrics(item), places: [], failedPages: 1, garbledPages: [] };
+    const searched: SearchedPages = (await own?.search(text).catch(() => undefined)) ?? unread;
+    throwIfAborted(signal);
     const { metrics } = searched;
     if (searched.failedPages > 0) gaps.push(kind.readFailure);
 
@@ -161,27 +215,64 @@ function pageDocumentAudit(kind: PageKind): DocumentAudit<PageReviewDraft, PageA
     return { id, source, occurrence, page: metrics[pageNumber] };
   }
 
-  return {
-    async find(item, draft, wanted, signal) {
-      const { occurrences, metrics, gaps } = await search(item, draft, wanted, signal);
-      const covers = coversOf(item, draft, metrics);
-      const places = occurrences.map((occurrence): PageAuditPlace => {
-        const covering = coveringOf(occurrence, wanted, covers);
-        if (!covering) return placeOf(occurrence, metrics);
-        const { id: entityId, type: entityType } = covering.entity;
-        const entityText = getEffectiveEntityText(covering.entity);
-        return {
-          ...placeOf(occurrence, metrics),
-          covering: { kind: covering.kind, entityId, entityText, entityType },
-        };
-      });
-      return { places, gaps };
-    },
+  async function findIn(
+    item: BatchItem,
+    draft: PageReviewDraft,
+    wanted: TypedText,
+    own: OwnText | null,
+    signal?: AbortSignal,
+  ) {
+    const { occurrences, metrics, gaps } = await search(item, draft, wanted, own, signal);
+    const covers = coversOf(item, draft, metrics);
+    const places = occurrences.map((occurrence): PageAuditPlace => {
+      const covering = coveringOf(occurrence, wanted, covers);
+      if (!covering) return placeOf(occurrence, metrics);
+      const { id: entityId, type: entityType } = covering.entity;
+      const entityText = getEffectiveEntityText(covering.entity);
+      return {
+        ...placeOf(occurrence, metrics),
+        covering: { kind: covering.kind, entityId, entityText, entityType },
+      };
+    });
+    return { places, gaps };
+  }
 
-    ...readTextAudit(({ documentText, pages }) => [
-      documentText,
-      ...pages.cachePages.map(({ ocrText = '' }) => ocrText),
-    ]),
+  return {
+    find: (item, draft, wanted, signal) =>
+      withOwnText(item, draft, signal, (own) => findIn(item, draft, wanted, own, signal)),
+
+    async read(item, draft) {
+      const { documentText, pages } = item;
+      const others = pages.cachePages.flatMap(({ ocrText = '' }) =>
+        documentText.includes(ocrText) ? [] : ocrText,
+      );
+      const text = [documentText, ...others].join('\n');
+      return {
+        text,
+        async openPlaces(found) {
+          const isMasked = maskedInText(item, draft);
+          const written = groupBy(
+            found.filter((one) => !isMasked(one)),
+            ({ start, end }) => text.slice(start, end).replace(/\s*\n\s*/g, ''),
+          );
+          if (written.size === 0) return [];
+          return withOwnText(item, draft, undefined, async (own) => {
+            const open: OpenPlace<PageAuditPlace>[] = [];
+            for (const [form, ofForm] of written) {
+              const wanted = { text: form, type: ofForm[0].sought.type };
+              const { places } = await findIn(item, draft, wanted, own);
+              const known = new Set(ofForm.map(({ start }) => start));
+              const others = collectExactTextMatches(text, form).filter(({ start }) => !known.has(start));
+              for (const place of places.filter(({ covering }) => !covering)) {
+                const found = foundAt(place, text, ofForm, others);
+                if (found) open.push({ place, found });
+              }
+            }
+            return open;
+          });
+        },
+      };
+    },
 
     async prepareAddition(item, request) {
       const stamp = idStamp();
@@ -216,7 +307,11 @@ function pageDocumentAudit(kind: PageKind): DocumentAudit<PageReviewDraft, PageA
 
     async planCorrection(item, draft, request, isSource) {
       const { recognizedText, correctedText, targetType: type, source, sourceAnchor } = request;
-      const read = await search(item, draft, { text: recognizedText, type });
+      const isOtherText = distinctCorrectionTexts(recognizedText, correctedText).length > 1;
+      const [read, right] = await withOwnText(item, draft, undefined, async (own) => {
+        const asRead = await search(item, draft, { text: recognizedText, type }, own);
+        return [asRead, isOtherText ? await search(item, draft, { text: correctedText, type }, own) : asRead];
+      });
       const { metrics } = read;
       const { coverage } = coversOf(item, draft, metrics);
       const drawn: PlacedBox[] = isSource && source === 'manual-draw' && sourceAnchor ? [sourceAnchor] : [];
@@ -235,8 +330,6 @@ function pageDocumentAudit(kind: PageKind): DocumentAudit<PageReviewDraft, PageA
         occurrences: read.occurrences.filter((occurrence) => occurrence.source === 'ocr'),
       });
 
-      const isOtherText = distinctCorrectionTexts(recognizedText, correctedText).length > 1;
-      const right = isOtherText ? await search(item, draft, { text: correctedText, type }) : read;
       const covered = planDocumentOcrCorrection(own, {
         ...situation,
         texts: [recognizedText, correctedText],
@@ -269,8 +362,7 @@ function knownMetrics({ canonicalDocument }: BatchItem): MetricsByPage {
 }
 
 export const PDF_AUDIT = pageDocumentAudit({
-  readOwnText: (item, text, { deletedPageNumbers }, signal) =>
-    searchPdfTextLayer(item, text, deletedPageNumbers, signal),
+  openOwnText: (item, { deletedPageNumbers }, signal) => openPdfTextLayer(item, deletedPageNumbers, signal),
   readFailure: 'PDF文本层读取失败',
   ocrPages({ pages: { pdfType, targetPages, recognizedPages, totalPages } }, { garbledPages }) {
     const isScanned = pdfType === 'scanned';
@@ -292,12 +384,10 @@ export const PDF_AUDIT = pageDocumentAudit({
 });
 
 export const IMAGE_AUDIT = pageDocumentAudit({
-  readOwnText: async (item) => ({
-    metrics: await measurePicture(item),
-    places: [],
-    failedPages: 0,
-    garbledPages: [],
-  }),
+  async openOwnText(item) {
+    const nothing = { metrics: await measurePicture(item), places: [], failedPages: 0, garbledPages: [] };
+    return { search: async () => nothing, close: () => {} };
+  },
   readFailure: PICTURE_FAILURE,
   ocrPages: () => [],
   ocrSource: 'image_ocr',

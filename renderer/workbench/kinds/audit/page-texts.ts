@@ -14,12 +14,17 @@ export interface SearchedPages {
   garbledPages: number[];
 }
 
-export async function searchPdfTextLayer(
+/** A document's own text, opened for one search or for many. */
+export interface OwnText {
+  search(text: string): Promise<SearchedPages>;
+  close(): void;
+}
+
+export async function openPdfTextLayer(
   item: BatchItem,
-  text: string,
   deletedPages: readonly number[],
   signal?: AbortSignal,
-): Promise<SearchedPages> {
+): Promise<OwnText> {
   const life = new AbortController();
   const ending = signal ? AbortSignal.any([signal, life.signal]) : life.signal;
   try {
@@ -40,14 +45,17 @@ export async function searchPdfTextLayer(
       versionOf: () => '',
       onGarbled: (pageNumber) => garbledPages.push(pageNumber),
     });
-    const { places, failedPages } = await pages.search(
-      text,
-      remainingPageNumbers(file.pageCount, deletedPages),
-      ending,
-    );
-    return { metrics, places, failedPages, garbledPages };
-  } finally {
+    const pageNumbers = remainingPageNumbers(file.pageCount, deletedPages);
+    return {
+      async search(text) {
+        const { places, failedPages } = await pages.search(text, pageNumbers, ending);
+        return { metrics, places, failedPages, garbledPages };
+      },
+      close: () => life.abort(),
+    };
+  } catch (error) {
     life.abort();
+    throw error;
   }
 }
 

@@ -12,6 +12,7 @@ import { asRejected } from '#renderer/review/screen/review-state.ts';
 import type { OcrTextCorrectionRequest } from '#renderer/review/screen/view-contract.ts';
 import { boxOfTextInLine } from '#renderer/views/document-review/docx-preview/pictures/ocr-boxes.ts';
 import { planDocumentOcrTextCorrection } from '#renderer/views/document-review/findings/correction-plan.ts';
+import { isLeftOut } from '#renderer/views/document-review/findings/markdown-coordinates.ts';
 import {
   absorbSelectionOverlaps,
   idStamp,
@@ -31,16 +32,19 @@ import {
   collectPictureMatches,
   type EntityTextAuditMatch,
   findEntityTextAuditCoveringEntity,
+  readableTextOf,
 } from '#renderer/views/document-review/findings/text-audit.ts';
 import { withoutOverlaps } from '#renderer/views/document-review/findings/text-matches.ts';
+import { unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmarked-places.ts';
 import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
 import type { DrawnPictureRegion } from '#renderer/views/document-review/surface-contract.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import type { KindExport } from '#renderer/workbench/kinds/export/text-kinds.ts';
+import type { FoundText } from '#shared/entities/sought-texts.ts';
 import { boxOverlapRatio, intersectionArea } from '#shared/geometry/box-math.ts';
+import { groupBy } from '#shared/group-by.ts';
 import type { DocumentAudit, PlacesToAdd, TextAuditPlace } from './document-audit.ts';
 import { splitExempted } from './masked-or-exempted.ts';
-import { readTextAudit } from './read-form.ts';
 
 const SAME_PLACE_FROM = 0.4;
 const DELETED_NOTE = '项目内全部删除';
@@ -86,10 +90,12 @@ function drawnOver(
   );
 }
 
-function coverFinder(entities: readonly ReviewEntity[], document: ReviewedText) {
+/** `reachesByText`: a finding masks its text at all other places, too, which carry no mark. */
+function coverFinder(entities: readonly ReviewEntity[], document: ReviewedText, reachesByText = false) {
   const { maskable, exempted } = splitExempted(entities, document.text);
   const masked = getRenderableEntities(maskable, document).entities;
-  const index = buildEntityTextAuditCoverageIndex(masked);
+  const beside = reachesByText ? unmarkedPlacesOf(masked, entities, document.text).echoes : [];
+  const index = buildEntityTextAuditCoverageIndex([...masked, ...beside]);
   const exemptedIndex = buildEntityTextAuditCoverageIndex(exempted);
   return {
     index,
@@ -202,12 +208,40 @@ export function textDocumentAudit({
   return {
     find,
 
-    // What the emphasis of a Markdown document parts is whole in its scanned text.
-    ...readTextAudit(({ documentText, markdownSource, ocrImageInfos }) => [
-      documentText,
-      markdownSource,
-      ...ocrImageInfos.flatMap(({ lines }) => lines.map(({ text }) => text)),
-    ]),
+    async read(item, draft) {
+      if (unreadable?.(item)) return { text: '', openPlaces: async () => [] };
+      const document = kind.reviewedText(item);
+      const { markdown, pictures } = document;
+      const shown = readableTextOf(document);
+      const text = [shown.text, ...pictures.flatMap(({ lines }) => lines.map((line) => line.text))].join(
+        '\n',
+      );
+      return {
+        text,
+        async openPlaces(found) {
+          if (found.length === 0) return [];
+          const covers = coverFinder(kind.findings(draft), document, kind.replacesByText);
+          const isOpen = (match: EntityTextAuditMatch, { sought }: FoundText) =>
+            !covers.coveringOf(match, sought.type, sought.text);
+          const isInText = ({ end }: FoundText) => end <= shown.text.length;
+          const inText = found.filter(isInText).flatMap((one) => {
+            const match = { ...shown.inDocument(one), source: 'text' as const };
+            const isKept = !markdown || !isLeftOut(markdown, match);
+            return isKept && isOpen(match, one) ? { found: one, place: placeOf(match) } : [];
+          });
+          const written = groupBy(
+            found.filter((one) => !isInText(one)),
+            ({ start, end }) => text.slice(start, end),
+          );
+          const inPictures = [...written].flatMap(([form, [one]]) =>
+            collectPictureMatches(document, form).flatMap((match) =>
+              isOpen(match, one) ? { found: one, place: placeOf(match) } : [],
+            ),
+          );
+          return [...inText, ...inPictures];
+        },
+      };
+    },
 
     prepareAddition: async (item, request) => ({
       addTo(draft) {

@@ -79,19 +79,6 @@ const selectEveryPlace: KindExport<TextReviewDraft>['select'] = (live, reviewed,
   return { masked: [...masked, ...unmarkedPlacesOf(masked, entities, reviewed.text).echoes], unlocated };
 };
 
-/** Where the writer of a Word file masks a text that carries no mark there, since another place of it does. */
-export function startsOfUnmarked(
-  item: BatchItem,
-  live: readonly ReviewEntity[],
-  entities: readonly ReviewEntity[],
-): ReadonlySet<number> {
-  const reviewed = WORD_EXPORT.reviewedText(item);
-  const masked = getRenderableEntities([...live], reviewed).entities;
-  return new Set(
-    unmarkedPlacesOf(masked, entities, reviewed.text).echoes.map(({ startOffset }) => startOffset),
-  );
-}
-
 export const WORD_EXPORT: KindExport<TextReviewDraft> = {
   paintsMasks: false,
   replacesByText: true,
@@ -116,7 +103,11 @@ export const WORD_EXPORT: KindExport<TextReviewDraft> = {
 };
 
 /** The copy is masked by place. */
-export const WORD_TEXT_EXPORT: KindExport<TextReviewDraft> = { ...WORD_EXPORT, select: selectEveryPlace };
+export const WORD_TEXT_EXPORT: KindExport<TextReviewDraft> = {
+  ...WORD_EXPORT,
+  select: selectEveryPlace,
+  keptMatches: (unmasked) => unmasked.map(keptMatchOf),
+};
 
 export const MARKDOWN_EXPORT: KindExport<TextReviewDraft> = {
   paintsMasks: false,

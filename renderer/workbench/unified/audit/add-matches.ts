@@ -1,13 +1,19 @@
 // Turns places that a check has found uncovered into findings.
 
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { asRejected } from '#renderer/review/screen/review-state.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
+import { isSheetDraft, type ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import type { Addition } from '#renderer/workbench/kinds/audit/document-audit.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { useMappingSync } from '../mapping-sync.ts';
-import { isReviewed, wantedTextOf } from './document-edits.ts';
+import { applyEdit, type Edit, isReviewed, type ReviewedItem, wantedTextOf } from './document-edits.ts';
 import type { ProjectAuditMatch } from './project-audit.ts';
 import { projectStep } from './project-step.ts';
+
+const LEFT_NOTE = '导出时保留原文';
 
 export interface ReadableText extends TypedText {
   /** Where nothing masks it. */
@@ -20,34 +26,62 @@ export interface ReadableText extends TypedText {
   isTableSum?: true;
 }
 
-type Step = ReturnType<typeof projectStep>;
+interface DocumentAdditions {
+  item: ReviewedItem;
+  addTo: Edit;
+}
 
-async function addInDocuments({ places: readable, ...request }: ReadableText, step: Step): Promise<number> {
+/** All that is missing in a document goes into it at once: a large table is taken up anew with each change. */
+async function additionsOf(texts: readonly ReadableText[]): Promise<DocumentAdditions[]> {
   const documents = useDocuments();
-  const wanted = wantedTextOf(request);
-  if (!wanted.text) return 0;
-  let count = 0;
-  for (const [fileId, places] of groupBy(readable, (match) => match.fileId)) {
+  const requests = texts.flatMap(({ places, ...text }) =>
+    [...groupBy(places, ({ fileId }) => fileId)].map(([fileId, own]) => ({
+      fileId,
+      request: { ...wantedTextOf(text), places: own, origin: 'audit' as const },
+    })),
+  );
+  const additions: DocumentAdditions[] = [];
+  for (const [fileId, own] of groupBy(requests, (one) => one.fileId)) {
     const item = documents.findItemById(fileId);
     if (!isReviewed(item)) continue;
-    // The caller checks again, and then finds what is still missing in a document that could not be read.
-    const addition = await kindOf(item)
-      .audit.prepareAddition(item, { ...wanted, places, origin: 'audit' })
-      .catch(() => null);
-    if (addition && documents.findItemById(fileId) === item)
-      count += step.apply(item, (draft) => addition.addTo(draft));
+    const prepared: Addition[] = [];
+    for (const { request } of own.filter((one) => one.request.text)) {
+      // The caller checks again, and then finds what is still missing in a document that could not be read.
+      const addition = await kindOf(item)
+        .audit.prepareAddition(item, request)
+        .catch(() => null);
+      if (addition) prepared.push(addition);
+    }
+    if (documents.findItemById(fileId) !== item) continue;
+    additions.push({ item, addTo: (draft) => prepared.reduce((next, one) => one.addTo(next), draft) });
   }
-  return count;
+  return additions;
 }
 
 /** Answers how many findings were added: a place that is covered meanwhile gets none. */
 export async function addReadableTexts(texts: readonly ReadableText[]): Promise<number> {
   const step = projectStep();
   let count = 0;
-  for (const text of texts) count += await addInDocuments(text, step);
+  for (const { item, addTo } of await additionsOf(texts)) count += step.apply(item, addTo);
   step.record();
   if (count > 0) await useMappingSync().rebuildUnifiedMapping();
   return count;
+}
+
+/**
+ * Texts and pages are masked wherever a masked text stands, but for the places of findings that the user has deleted. Of
+ * a table only the marks are masked.
+ */
+export async function leaveReadable(texts: readonly ReadableText[]): Promise<void> {
+  for (const { item, addTo } of await additionsOf(texts)) {
+    applyEdit(item, (draft) => {
+      if (isSheetDraft(draft)) return draft;
+      const known = new Set(draft.entities.map(({ id }) => id));
+      const places = (addTo(draft).entities as ReviewEntity[]).filter(({ id }) => !known.has(id));
+      const left = places.map((entity) => asRejected(entity, LEFT_NOTE, 'occurrence'));
+      return { ...draft, entities: [...draft.entities, ...left] } as ReviewDraft;
+    });
+  }
 }
 
 export const addAuditMatches = (places: readonly ProjectAuditMatch[], text: string, type: string) =>

@@ -34,11 +34,14 @@ const SIZE = { width: 600, height: 800 };
 
 // The PDF library and the decoding of pictures need a browser; `tests/project-edits.test.ts` has one.
 vi.mock('#renderer/workbench/kinds/audit/page-texts.ts', () => ({
-  searchPdfTextLayer: async (item: BatchItem, text: string) => ({
-    metrics: { 1: SIZE, 2: SIZE },
-    places: OWN_TEXT[item.file.name]?.[text] ?? [],
-    failedPages: 0,
-    garbledPages: [],
+  openPdfTextLayer: async (item: BatchItem) => ({
+    search: async (text: string) => ({
+      metrics: { 1: SIZE, 2: SIZE },
+      places: OWN_TEXT[item.file.name]?.[text] ?? [],
+      failedPages: 0,
+      garbledPages: [],
+    }),
+    close: () => {},
   }),
   measurePicture: async () => ({ 1: SIZE }),
 }));
@@ -128,6 +131,7 @@ function startProject() {
       documentText: scanText,
     }),
     pdf: add('合同.pdf', 'pdf', {
+      documentText: '张三丰签字。\n张三丰',
       pages: {
         ...createBatchItem({ name: '', size: 0, type: '' }, 'pdf').pages,
         pdfType: 'hybrid',
@@ -135,7 +139,7 @@ function startProject() {
         targetPages: [2],
       },
     }),
-    picture: add('照片.png', 'image', {}),
+    picture: add('照片.png', 'image', { documentText: '张三丰' }),
     sheet: add('名单.xlsx', 'excel', {
       excelDocument: {
         sessionId: 's',
@@ -403,7 +407,7 @@ test('a text that is masked elsewhere is sought too where detection has found so
   items.pdf.documentText = '张三丰';
   const leaving = [items.pdf, items.sheet];
   const [{ places }] = await findReadableTexts(leaving);
-  expect(places.map(({ fileName }) => fileName)).toEqual(['名单.xlsx', '合同.pdf']);
+  expect(places.map(({ fileName }) => fileName)).toEqual(['合同.pdf', '名单.xlsx']);
   const stage: Stage = async (_text, _waitsFor, step) => step();
   expect(await useReadableTexts().settleReadableTexts(stage, leaving, false)).toBe(true);
   expect(countIn(items, '张三丰')).toEqual([0, 0, 2, 0, 1]);
@@ -577,7 +581,7 @@ test('a bare number of one document is only offered in another, where it may cou
   ]);
 });
 
-test('a mere word stays readable beside a person of that name, except in a Word file, which is masked by text', async () => {
+test('a mere word stays readable beside a person of that name', async () => {
   startPage();
   useDocuments().reviewing = true;
   add('起诉状.docx', 'docx', { documentText: '安宁到庭' }, [found('安宁', 0)]);
@@ -589,11 +593,12 @@ test('a mere word stays readable beside a person of that name, except in a Word 
   const notes = { markdownSource, markdownSourceSidecar: sidecar, documentText };
   const askedIn = async (item: BatchItem) =>
     (await findReadableTexts([item])).map(({ places, isDoubtful }) => [places.length, isDoubtful]);
-  expect(await askedIn(add('笔录.md', 'markdown', notes))).toEqual([
-    [1, undefined],
-    [1, true],
-  ]);
-  expect(await askedIn(add('笔录.docx', 'docx', { documentText }))).toEqual([[2, undefined]]);
+  const files = [add('笔录.md', 'markdown', notes), add('笔录.docx', 'docx', { documentText })];
+  for (const item of files)
+    expect(await askedIn(item)).toEqual([
+      [1, undefined],
+      [1, true],
+    ]);
   // What detection has found once is masked at both places.
   add('纪要.docx', 'docx', { documentText }, [found('安宁', 0)]);
   const others = (await findReadableTexts(useDocuments().batchItems)).flatMap(({ places }) => places);
@@ -610,7 +615,8 @@ test('a name that detection has marked at some of its places only is asked about
   const notes = add('对账.md', 'markdown', fields, [found('大地', 0, { type: 'org_name' }), ...people]);
   const readable = await findReadableTexts([notes]);
   expect(readable.map(({ text, places, isDoubtful }) => [text, places.length, isDoubtful])).toEqual([
-    ['大地', 2, true],
+    ['大地', 1, undefined],
+    ['大地', 1, true],
     ['安宁', 1, true],
   ]);
 });

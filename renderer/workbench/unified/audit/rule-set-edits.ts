@@ -6,9 +6,13 @@ import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import { type BatchItem, isSheetDraft, type ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
+import { textOfTable } from '#renderer/workbench/kinds/audit/sheets.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { tableCellKey } from '#shared/tables/cell-address.ts';
+import { cellsInScope } from '#shared/tables/cell-search.ts';
 import { isLiveMark, type TableEntity } from '#shared/tables/table-entities.ts';
+import { showsOther } from '#shared/tables/table-text.ts';
 import { type FoldedRuleText, foldRuleText, rulePlace } from '#shared/user-rules/folded-rule-text.ts';
 import { RULE_SET_SOURCE } from '#shared/user-rules/forced-finding.ts';
 import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
@@ -86,6 +90,20 @@ function asListed(finding: Finding, entry: RuleEntryV1, ruleSet: RuleSetV1): Fin
   return { ...finding, confirmed: false, userAdded: false, meta: listedMeta };
 }
 
+/** The form of a finding's text, of a date and a sum in a table as their cell shows them. */
+function formReader({ excelDocument }: BatchItem): (finding: Finding) => string {
+  const shown = new Map(
+    Array.from(cellsInScope({ sheets: excelDocument?.book.sheets ?? [] }))
+      .filter(({ cell }) => showsOther(cell))
+      .map(({ sheet, cell }) => [tableCellKey(sheet.id, cell.ref), cell]),
+  );
+  return (finding) => {
+    const cell = isSheetMark(finding) && shown.get(tableCellKey(finding.sheetId, finding.cellRef));
+    const isWhole = cell && isSheetMark(finding) && finding.end - finding.start === cell.text.length;
+    return normalizeRuleMatchText(isWhole ? cell.display : finding.text);
+  };
+}
+
 interface KnownText {
   text: string;
   folded: FoldedRuleText;
@@ -93,14 +111,11 @@ interface KnownText {
 
 /** All that is known of a document's text. Of a large table that is nothing. */
 function* knownTexts({ documentText, pages, ocrImageInfos, excelDocument }: BatchItem): Generator<KnownText> {
-  const cells = excelDocument?.book.sheets.flatMap((sheet) =>
-    sheet.cells.flatMap((cell) => [cell, ...cell.literals].map(({ text }) => text)),
-  );
   const texts = [
     documentText,
     ...pages.cachePages.map(({ ocrText = '' }) => ocrText),
     ocrImageInfos.flatMap(({ lines }) => lines.map(({ text }) => text)).join('\n'),
-    cells?.join('\n；\n') ?? '',
+    excelDocument ? textOfTable(excelDocument.book).text : '',
   ];
   for (const text of texts) if (text) yield { text, folded: foldRuleText(text) };
 }
@@ -175,6 +190,7 @@ function revise(
   const changes = ownChanges.get(item);
   const earlier = changes?.documentText === documentText ? changes : undefined;
   const wanted = new Set(listed.map(({ form }) => form));
+  const formOf = formReader(item);
   const skipped = new Set(
     entriesOf(ruleSet, 'forceSkip')
       .filter(({ pattern }) => !wanted.has(normalizeRuleMatchText(pattern)))
@@ -186,10 +202,10 @@ function revise(
   const stays = (finding: Finding) => {
     if (isDecided(finding)) return true;
     if (earlier?.added.has(finding.id)) {
-      if (!wanted.has(normalizeRuleMatchText(finding.text))) released++;
+      if (!wanted.has(formOf(finding))) released++;
       return false;
     }
-    const isSkipped = skipped.has(keyOf(finding.type, finding.text));
+    const isSkipped = skipped.has(keyOf(finding.type, formOf(finding)));
     if (isSkipped) removed.push(finding);
     return !isSkipped;
   };

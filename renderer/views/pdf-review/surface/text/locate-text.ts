@@ -22,6 +22,7 @@ export function placesOnPage(page: PageText, text: string): TextPlace[] {
     .map((span) => ({
       pageNumber: page.pageNumber,
       boxes: boxesOfSpan(page, span),
+      within: { ...span, text: page.text },
       ...(cutsNumber(page, span) && { withinNumber: true }),
     }))
     .filter(({ boxes }) => boxes.length > 0);

@@ -1,0 +1,148 @@
+import { expect, test, vi } from 'vitest';
+import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
+import {
+  type BatchItem,
+  createBatchItem,
+  type ReviewableKind,
+} from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { useReadableTexts } from '#renderer/workbench/export/settings/readable-texts.ts';
+import type { Stage } from '#renderer/workbench/export/write/preparation.ts';
+import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
+import { startPage } from '#tests/helpers/workbench-page.ts';
+
+const COMPLAINT = '青州星河贸易有限公司、宋知礼、大地、高兴到庭，货款350,000元，电话13766554433。';
+const FOUND = {
+  青州星河贸易有限公司: 'org_name',
+  宋知礼: 'name_cn',
+  大地: 'org_name',
+  高兴: 'name_cn',
+  '350,000元': 'contract_amount',
+  '13766554433': 'phone',
+};
+/** Detection has missed all of them. */
+const LINES = [
+  '大地',
+  '经办：高兴',
+  '知礼先生说好了',
+  '星河贸易',
+  '共35万元',
+  '350000',
+  '137 6655 4433',
+  '春回大地，万物生长',
+  '我们很高兴',
+  '宋知礼镇',
+];
+const TEXT = LINES.join('\n');
+const SIZE = { width: 600, height: 800 };
+
+/** Where a page has a text: its line is its height. */
+const placesOf = (wanted: string) =>
+  LINES.flatMap((text, line) => {
+    const start = text.replaceAll(' ', '').indexOf(wanted.replaceAll(' ', ''));
+    const box = { x: 9, y: 20 * line, width: 60, height: 12, pageNumber: 1 };
+    const within = { text: text.replaceAll(' ', ''), start, end: start + wanted.replaceAll(' ', '').length };
+    return start < 0 ? [] : { pageNumber: 1, boxes: [box], within };
+  });
+
+// The PDF library and the decoding of pictures need a browser.
+vi.mock('#renderer/workbench/kinds/audit/page-texts.ts', () => ({
+  openPdfTextLayer: async () => ({
+    search: async (text: string) => ({
+      ...{ metrics: { 1: SIZE }, failedPages: 0, garbledPages: [] },
+      places: placesOf(text),
+    }),
+    close: () => {},
+  }),
+  measurePicture: async () => ({ 1: SIZE }),
+}));
+
+function add(name: string, fileKind: ReviewableKind, fields: Partial<BatchItem>, matches: PIIMatch[] = []) {
+  const file = { name, path: name, size: 1, type: '', sourceRef: { id: name, fileName: name } };
+  const item = createBatchItem(file, fileKind);
+  Object.assign(item, { detectStatus: 'ready' }, fields);
+  useDocuments().add([item]);
+  if (fileKind === 'excel') useActiveReview().editSheet(item, (draft) => ({ ...draft }));
+  else useActiveReview().takeFindings(item, matches, { isFinal: true });
+  return item;
+}
+
+const cells = LINES.map(
+  (text, row) =>
+    ({
+      ...{ ref: `A${row + 1}`, row, col: 0, text, display: text },
+      ...{ type: 's', styleId: 0, literals: [] },
+    }) as unknown as SheetCell,
+);
+const sheets = [{ ...emptySheet('1', '名单', ''), cells }];
+
+function markdown(): Partial<BatchItem> {
+  const markdownSource = LINES.join('\n\n');
+  const { sidecar, scanText } = new MarkdownInputAdapter().parse('a.md', Buffer.from(markdownSource));
+  return { markdownSource, markdownSourceSidecar: sidecar, documentText: scanText };
+}
+
+const workbook = (isPaged: boolean): Partial<BatchItem> => ({
+  excelDocument: {
+    sessionId: 's',
+    // Of a large one the page has the first cells only.
+    book: { sheets: isPaged ? [{ ...sheets[0], cells: [] }] : sheets, paged: isPaged },
+  } as never,
+});
+
+test.each([
+  ['a Word file', 'docx', () => ({ documentText: TEXT })],
+  ['a Markdown file', 'markdown', markdown],
+  ['a PDF file', 'pdf', () => ({ documentText: TEXT })],
+  ['a picture', 'image', () => ({ documentText: TEXT })],
+  ['a workbook', 'excel', () => workbook(false)],
+  ['a workbook on the disk', 'excel', () => workbook(true)],
+] as const)(
+  'what another document masks is asked about in %s, and the answer holds',
+  async (_case, kind, fieldsOf) => {
+    startPage({
+      'image-review:batch-search': ({ searchText }) => ({
+        success: true,
+        checkedPageNumbers: [1],
+        results: placesOf(searchText).map(({ boxes: [box], within: { text, start, end } }) => ({
+          ...box,
+          ...{ matchedLine: text, matchedLineSearchStart: start, matchedLineSearchEnd: end },
+        })),
+      }),
+      'excel:find-readable': () => ({ success: true, book: { sheets } }),
+      'excel:read-cells': () => ({ success: true, book: { sheets } as never }),
+    });
+    useDocuments().reviewing = true;
+    const findings = Object.entries(FOUND).map(([original, type]): PIIMatch => {
+      const start = COMPLAINT.indexOf(original);
+      const position = { start, end: start + original.length };
+      return { type, original, masked: '*', confidence: 0.9, position, meta: {} };
+    });
+    add('起诉状.docx', 'docx', { documentText: COMPLAINT }, findings);
+    const item = add('附件', kind, fieldsOf());
+
+    const gate = useReadableTexts();
+    const stage: Stage = async (_text, _waitsFor, step) => step();
+    const settled = gate.settleReadableTexts(stage, [item], true);
+    await expect.poll(() => gate.question).not.toBeNull();
+    const asked = gate.question!;
+    const isSure = ({ isDoubtful = false }) => !isDoubtful;
+    const countsOf = (texts: typeof asked) =>
+      Object.fromEntries(texts.map(({ text, places }) => [text, places.length]));
+    expect(countsOf(asked.filter(isSure))).toEqual({
+      ...{ 大地: 1, 高兴: 1, 知礼: 1, 星河贸易: 1, '350,000元': 2, '13766554433': 1, 宋知礼: 1 },
+    });
+    expect(countsOf(asked.filter((text) => !isSure(text)))).toEqual({ 大地: 1, 高兴: 1 });
+
+    gate.answer(asked.filter(isSure));
+    expect(await settled).toBe(true);
+    expect(getItemEntities(item)).toHaveLength(8);
+    expect(await gate.settleReadableTexts(stage, [item], true)).toBe(true);
+    // What masks by text or by the look of a page is told which places to leave.
+    const left = (item.reviewDraft?.entities ?? []).filter(({ deleted }) => deleted);
+    expect(left.map(({ text }) => text).sort()).toEqual(kind === 'excel' ? [] : ['大地', '高兴']);
+  },
+);
