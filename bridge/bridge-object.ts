@@ -151,6 +151,7 @@ function createPelno(client: BridgeClient) {
       resumeLocalRestore: ask('ai-collab:resume-local-restore'),
       consumeOpenJob: askPlain('ai-collab:consume-open-job'),
       onOpenJob: subscribe('ai-collab:open-job'),
+      onPasswordNeeded: subscribe('ai-collab:password-needed'),
       authorize: ask('ai-collab:authorize'),
       retryAuthorization: ask('ai-collab:retry-authorization'),
       cancel: ask('ai-collab:cancel'),

@@ -71,4 +71,6 @@ export interface AiCollabRequests {
 
 export interface AiCollabEvents {
   'ai-collab:open-job': AiCollabJobView;
+  /** An assistant waits for it. */
+  'ai-collab:password-needed': null;
 }

@@ -14,6 +14,8 @@ export interface AuthStatus extends KeyHierarchyStatus {
 export type HasPasswordAnswer =
   | (AuthStatus & {
       hasPassword: boolean;
+      /** Nothing can be stored before the password is entered: on a new computer, with a new or a locked keyring. */
+      needsUnlock: boolean;
       /** For want of a keyring this device's key lies, or is going to lie, in a file. That protects less. */
       weakSecretStorage: boolean;
       /** Without it, what is encrypted opens on no other computer. */

@@ -11,7 +11,7 @@ import type { FromWorker, ToWorker, WorkerCalls } from './worker-protocol.ts';
 const FAILURE_TEXTS = {
   WORKER_LOST: '后台处理意外结束，请重试',
   WORKER_TIMEOUT: '后台处理超时，请重试',
-  WORKER_CLOSED: '后台处理已关闭，请重新打开文件',
+  WORKER_CLOSED: '后台处理已关闭，请先保存审查进度，再重新打开',
 };
 
 export interface WorkerClientOptions {

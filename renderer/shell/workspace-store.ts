@@ -4,14 +4,13 @@ import { defineStore } from 'pinia';
 import { shallowRef } from 'vue';
 import type { Envelope } from '#bridge/contract/envelope.ts';
 import type { OpenedProject, RecentWorkspaceItem, RecoveryItem } from '#bridge/contract/workspace.ts';
+import { needsPassword } from '#shared/password-codes.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import { dataOf, pelno } from './back-end.ts';
 import { createFormalSave } from './workspace/formal-save.ts';
 import { createProject, pickDocuments, type SourceRefs, type Sources } from './workspace/open-project.ts';
 import { createPasswordGate, readAuthStatus } from './workspace/password-gate.ts';
 import { createRecoveryWrites } from './workspace/recovery-writes.ts';
-
-const NEEDS_PASSWORD = new Set(['KEY_HIERARCHY_LOCKED', 'KEY_HIERARCHY_NOT_CONFIGURED']);
 
 export const useWorkspaceStore = defineStore('workspace', () => {
   const project = createProject();
@@ -54,7 +53,7 @@ export const useWorkspaceStore = defineStore('workspace', () => {
 
   async function openUnlocking(request: () => Promise<Envelope<OpenedProject>>): Promise<boolean> {
     if (await adoptOpenedWorkspace(request)) return true;
-    if (!NEEDS_PASSWORD.has(lastError.value?.code ?? '')) return false;
+    if (!needsPassword(lastError.value?.code)) return false;
     return (await gate.ensureProtectedDataUnlocked()) && adoptOpenedWorkspace(request);
   }
 

@@ -8,6 +8,7 @@ import type { KeyHierarchy } from '#main/storage/keys/key-hierarchy.ts';
 import { ProtectedObjectStore } from '#main/storage/protected-object-store.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { codeOf } from '#shared/errors.ts';
+import { needsPassword } from '#shared/password-codes.ts';
 import { fieldsOf } from '#shared/unknown-values.ts';
 import type { McpConnectorRegistry } from '../connectors/connector-registry.ts';
 import { AiCollabDiagnostics } from '../diagnostics/ai-collab-diagnostics.ts';
@@ -18,6 +19,7 @@ import { newPipePath } from '../gateway/pipe-path.ts';
 import { AiJobIndexStore } from '../jobs/job-index-store.ts';
 import { AiCollabService } from '../service/ai-collab-service.ts';
 import type { JobServiceDependencies } from '../service/job-desk.ts';
+import { createJobAccess } from './locked-jobs.ts';
 
 /** What the service needs of the rest of the application. */
 export interface AiCollabSources
@@ -35,6 +37,7 @@ export interface RuntimeSetup extends AiCollabSources {
   isInstalled: boolean;
   registry: McpConnectorRegistry;
   onJobChanged(view: AiCollabJobView): void;
+  askPassword(): void;
 }
 
 export interface GatewayRuntime {
@@ -69,9 +72,10 @@ export async function createGatewayRuntime(
       verifyExportReceipt: (path, source, bytes) => outputReceipts.verify(path, source, bytes),
     },
   });
-  await service.recoverInterruptedRestores().catch((error: unknown) => {
-    // The user is asked to repair it; until then the service answers just that.
-    if (codeOf(error) !== 'AI_JOB_INDEX_RECOVERY_REQUIRED') throw error;
+  const jobs = createJobAccess(setup, () => service.recoverInterruptedRestores());
+  await jobs.open().catch((error: unknown) => {
+    // The first request asks for it.
+    if (!needsPassword(codeOf(error))) throw error;
   });
 
   const pipe = await newPipePath();
@@ -81,7 +85,7 @@ export async function createGatewayRuntime(
   const gateway = new LocalAiGateway({
     pipePath: pipe.path,
     sessionSecret: address.sessionSecret,
-    operations: operationsOf(service),
+    operations: jobs.askingFirst(operationsOf(service)),
     isUiReady: () => isPublished,
     isConfigured: async ({ adapterId }) => (await registry.getConfiguredConnectors()).includes(adapterId),
     onVerifiedCall: ({ adapterId }) => registry.markVerified(adapterId),

@@ -53,6 +53,13 @@ export class MainWindows {
     sendToPage(window.page, 'ai-collab:open-job', job);
   }
 
+  askPassword(): void {
+    const [window] = this.#windows;
+    if (!window) return;
+    bringForward(window);
+    sendToPage(window.page, 'ai-collab:password-needed', null);
+  }
+
   takeLastJob(): AiCollabJobView | undefined {
     const job = this.#lastJob;
     this.#lastJob = undefined;

@@ -31,8 +31,9 @@ export function registerAiCollab(sources: AiCollabSources & { sessions: AuthSess
     create: async (onFailure): Promise<GatewayRuntime> => {
       const { createGatewayRuntime } = await import('./gateway-runtime.ts');
       const onJobChanged = windows.announce.bind(windows);
+      const askPassword = windows.askPassword.bind(windows);
       return createGatewayRuntime(
-        { ...sources, userDataPath, appVersion, isInstalled, registry, onJobChanged },
+        { ...sources, userDataPath, appVersion, isInstalled, registry, onJobChanged, askPassword },
         onFailure,
       );
     },

@@ -66,6 +66,7 @@ async function describePassword(auth: AuthService): Promise<HasPasswordAnswer> {
     return {
       ...status,
       hasPassword: status.configured,
+      needsUnlock: await auth.needsUnlock(status),
       weakSecretStorage: await auth.hasWeakSecretStorage(status),
       dataFolder: getUserDataPath(),
     };

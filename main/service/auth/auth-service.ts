@@ -30,6 +30,10 @@ export class AuthService {
     };
   }
 
+  async needsUnlock({ configured }: AuthStatus): Promise<boolean> {
+    return configured && !(await this.#hierarchy.canWrite());
+  }
+
   /** The device's key is drawn once, so only until then does it matter whether a keyring is there today. */
   async hasWeakSecretStorage({ initialized }: AuthStatus): Promise<boolean> {
     return initialized ? this.#secrets.hasKeyFile() : this.#secrets.lacksKeyring();

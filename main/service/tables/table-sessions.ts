@@ -54,7 +54,8 @@ export class TableSessions {
 
   require(page: AppPage, sessionId: string): TableSession {
     const session = this.#sessions.get(sessionId);
-    if (session?.owner.id !== page.id) throw codedError('TABLE_SESSION_CLOSED', '表格会话已结束，请重新导入');
+    if (session?.owner.id !== page.id)
+      throw codedError('TABLE_SESSION_CLOSED', '表格会话已结束，请先保存审查进度，再重新打开');
     return session;
   }
 

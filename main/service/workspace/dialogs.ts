@@ -1,6 +1,7 @@
 // Every dialog answers null when the user cancels it.
 
 import { basename, dirname, extname, join } from 'node:path';
+import { compactTimestamp } from '#main/base/compact-timestamp.ts';
 import { showMessageBox, showOpenDialog } from '#platform/dialogs.ts';
 import type { AppPage, FileFilter } from '#platform/types.ts';
 import { textOf } from '#shared/unknown-values.ts';
@@ -44,11 +45,12 @@ export function chooseMigrationTarget(page: AppPage, source: string): Promise<st
   );
 }
 
+/** It is sent to others, and the review file is often named after a party. */
 export function chooseTransferTarget(page: AppPage, source: string): Promise<string | null> {
   return chooseTarget(
     page,
     '创建 QAV 传输副本',
-    join(dirname(source), `${stemOf(source)}_传输副本.qav`),
+    join(dirname(source), `审查传输副本_${compactTimestamp()}.qav`),
     TRANSFER_COPIES,
   );
 }

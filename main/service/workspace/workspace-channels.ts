@@ -159,7 +159,7 @@ function registerTransfer(service: WorkspaceService, transfer: QavTransferServic
   );
   handle('workspace:receive-transfer', (page, request) =>
     answer(() => {
-      const password = textOf(request?.transferPassword);
+      const password = trimmedTextOf(request?.transferPassword);
       if (!password) throw codedError('QAV_TRANSFER_PASSWORD_REQUIRED', '请输入传输密码');
       return withPath(chooseFile(page, '选择 QAV 传输副本', TRANSFER_COPIES), async (path) =>
         service.openTransientV2Reader(await transfer.openTransferCopy(path, password)),

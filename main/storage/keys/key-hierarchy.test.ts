@@ -32,6 +32,17 @@ async function setUp(options?: TestKeyOptions) {
   };
 }
 
+/** Of the system's secret storage, which opens only what it has protected itself. */
+const secretsOf = (device: { name: string }) => ({
+  ...TEST_SECRETS,
+  encrypt: async (text: string) => Buffer.from(device.name + text),
+  decrypt: async (bytes: Uint8Array) => {
+    const text = Buffer.from(bytes).toString();
+    if (text[0] !== device.name) throw new Error('Encrypted for another user.');
+    return text.slice(1);
+  },
+});
+
 test('what was stored before the first password is read after it, also when both happen at once', async () => {
   const early = await setUp({ password: null });
   await early.store();
@@ -91,20 +102,13 @@ test('without the secret storage the password still opens everything', async () 
 });
 
 test('on another computer, or with a new keyring, the next unlock lets objects be stored while locked again', async () => {
-  let device = 'a';
-  const secrets = {
-    ...TEST_SECRETS,
-    encrypt: async (text: string) => Buffer.from(device + text),
-    decrypt: async (bytes: Uint8Array) => {
-      const text = Buffer.from(bytes).toString();
-      if (text[0] !== device) throw new Error('Encrypted for another user.');
-      return text.slice(1);
-    },
-  };
+  const device = { name: 'a' };
+  const secrets = secretsOf(device);
   const { keys, keyFile, password, store, read } = await setUp({ secrets });
-  for (device of ['b', 'c']) {
+  for (device.name of ['b', 'c']) {
     keys.lock();
     const moved = new KeyHierarchy(keyFile, secrets);
+    expect(await moved.canWrite()).toBe(false);
     await expect(store()).rejects.toMatchObject({ code: 'KEY_HIERARCHY_DEVICE_MISMATCH' });
     await moved.unlock(password);
     moved.lock();
@@ -113,6 +117,30 @@ test('on another computer, or with a new keyring, the next unlock lets objects b
     await keys.unlock(password);
     expect(await read()).toBe('张三');
   }
+});
+
+test('a new keyring keeps nobody from setting his first password, though what was stored before it is lost', async () => {
+  const device = { name: 'a' };
+  const { keys, store, read } = await setUp({ password: null, secrets: secretsOf(device) });
+  await store();
+  device.name = 'b';
+  await keys.setup('first');
+  expect(await read()).toBe('KEY_HIERARCHY_SLOT_INVALID');
+  keys.lock();
+  await store();
+  await keys.unlock('first');
+  expect([await keys.canWrite(), await read()]).toEqual([true, '张三']);
+});
+
+test.each([
+  ['password ', 'password'],
+  ['password', '\u3000password\n'],
+])('a blank that was pasted along locks nobody out: set as %j, entered as %j', async (set, entered) => {
+  const { keys } = await setUp({ password: set });
+  await keys.unlock(entered);
+  await keys.changePassword(entered, `${set}\t`);
+  await keys.unlock(set.trim());
+  await expect(keys.unlock('pass word')).rejects.toMatchObject({ code: 'KEY_HIERARCHY_AUTH_FAILED' });
 });
 
 test('an object that is replaced while it is opened is not called damaged', async () => {

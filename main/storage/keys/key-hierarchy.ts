@@ -90,13 +90,22 @@ export class KeyHierarchy {
     return { initialized: true, configured, unlocked, cmkId: file.cmkId, ...expiry };
   }
 
+  /** False on a new computer, and with a new or a locked keyring: the password has to be entered first. */
+  async canWrite(): Promise<boolean> {
+    const file = await readKeyFile(this.#path);
+    const isSound = !file || file.deviceRecoverySlot.slotId === this.#soundDeviceSlot;
+    return isSound || this.#isUnlocked(file) || this.#canOpenDeviceSlot(file);
+  }
+
   setup(password: string): Promise<void> {
     return this.#inTurn(async () => {
       const found = await readKeyFile(this.#path);
       if (found && !found.passwordPending) throw keyError('ALREADY_CONFIGURED', '加密密码已经设置');
       await this.#requireSecrets(NO_SLOT_WITHOUT_STORAGE);
       checkPassword(password);
-      const file = found ?? (await this.#createPendingFile());
+      // Without a password only this device opens what was stored. A new one never will, and must not wait for it.
+      const isOurs = found !== null && (await this.#canOpenDeviceSlot(found));
+      const file = isOurs ? found : await this.#createPendingFile();
       await usingKey(this.#unwrapDeviceRecoveryCmk(file), async (cmk) => {
         await this.#storePasswordSlot(file, await this.#createPasswordSlot(file.cmkId, cmk, password));
         this.#setUnlocked(cmk, file);
@@ -253,7 +262,7 @@ export class KeyHierarchy {
 
   #createPasswordSlot(cmkId: string, cmk: Buffer, password: string): Promise<PasswordSlot> {
     const kdf = this.#newKdf();
-    return usingKey(derivePasswordKey(password, kdf), (key) => wrapPasswordSlot(cmkId, cmk, key, kdf));
+    return usingKey(derivePasswordKey(password.trim(), kdf), (key) => wrapPasswordSlot(cmkId, cmk, key, kdf));
   }
 
   #storePasswordSlot(
@@ -293,11 +302,18 @@ export class KeyHierarchy {
     });
   }
 
+  #canOpenDeviceSlot(file: KeyHierarchyFile): Promise<boolean> {
+    return usingKey(this.#unwrapDeviceRecoveryCmk(file), () => true).catch(() => false);
+  }
+
   async #unwrapDeviceRecoveryCmk(file: KeyHierarchyFile): Promise<Buffer> {
+    this.#soundDeviceSlot = '';
     await this.#requireSecrets('系统安全存储不可用，不能访问本机受保护数据');
-    return this.#openDeviceSlot(file).catch((error) => {
+    const cmk = await this.#openDeviceSlot(file).catch((error) => {
       throw asKeyError(error, 'DEVICE_MISMATCH', '本机安全存储无法访问加密密钥');
     });
+    this.#soundDeviceSlot = file.deviceRecoverySlot.slotId;
+    return cmk;
   }
 
   async #cmkForProtectedWrite(file: KeyHierarchyFile): Promise<Buffer> {
@@ -332,10 +348,18 @@ function wrapPasswordSlot(cmkId: string, cmk: Buffer, key: Buffer, kdf: ScryptPa
   return { slotId, kind: 'password-cmk', kdf, ...wrapKey(key, cmk, passwordSlotAad(cmkId, { slotId, kdf })) };
 }
 
-function unwrapPasswordCmk({ cmkId, passwordSlot }: KeyHierarchyFile, password: string): Promise<Buffer> {
-  return usingKey(derivePasswordKey(password, passwordSlot.kdf), (key) =>
-    unwrapKey(key, passwordSlot, passwordSlotAad(cmkId, passwordSlot)),
-  );
+/** Nobody sees the blank that he has pasted along, so a new password is kept without it. Earlier ones may have theirs. */
+async function unwrapPasswordCmk(file: KeyHierarchyFile, password: string): Promise<Buffer> {
+  const { cmkId, passwordSlot } = file;
+  try {
+    return await usingKey(derivePasswordKey(password, passwordSlot.kdf), (key) =>
+      unwrapKey(key, passwordSlot, passwordSlotAad(cmkId, passwordSlot)),
+    );
+  } catch (error) {
+    const trimmed = password.trim();
+    if (trimmed === password) throw error;
+    return unwrapPasswordCmk(file, trimmed);
+  }
 }
 
 function localSlotAad(slotId: string, keyId: string): Buffer {

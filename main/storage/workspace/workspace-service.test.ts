@@ -11,6 +11,7 @@ import {
   sheetDocument,
   wordDocument,
 } from '#tests/helpers/documents/review-documents.ts';
+import { TEST_PASSWORD } from '#tests/helpers/keys.ts';
 import { plainSources, projectOf, scanDocument, storedProject } from '#tests/helpers/review-files.ts';
 import { contentOf, createTestWorkspaces } from '#tests/helpers/workspaces.ts';
 import { RecentWorkspaceIndex } from './recent-index.ts';
@@ -249,8 +250,8 @@ test.each(['of another project', 'damaged'])(
   },
 );
 
-test('a project of all kinds stays the same on its way through every store', async () => {
-  const { service, recovery, transfer, pathOf, bytesOf } = await createTestWorkspaces();
+test('a project of all kinds stays the same on its way through every store, and is read behind a locked screen', async () => {
+  const { service, recovery, transfer, keys, pathOf, bytesOf } = await createTestWorkspaces();
   const entries = [{ key: 'name_cn:乙', token: '某乙', canonical: null }];
   const project = projectOf(
     [
@@ -259,7 +260,12 @@ test('a project of all kinds stays the same on its way through every store', asy
       pictureDocument('i'),
       sheetDocument('s'),
       markdownDocument('m'),
-    ].map((document) => ({ ...document, review: { ...document.review, note: '\ud840\u2028\n' } })),
+    ].map((document) => ({
+      ...document,
+      review: { ...document.review, note: '\ud840\u2028\n' },
+      detection: { ...document.detection, missingRulePacks: ['金融'], hasOnlyRules: true },
+      exportState: { ...document.exportState, keptReadable: ['3-5 大地'] },
+    })),
     {
       activeDocumentId: 'i',
       entitySelection: [],
@@ -269,6 +275,7 @@ test('a project of all kinds stays the same on its way through every store', asy
       rulesetSnapshot: { id: 'rules' },
       reviewDecisionEvents: [{ id: 'd', occurrenceAnchor: { kind: 'image', bbox: {} } }],
       projectModeSnapshot: {
+        tableName: '华砺案',
         subjects: [{ key: 'name_cn:甲', subjectId: 's' }],
         sharedMapping: [['name_cn:甲', '某甲']],
         mergeSnapshots: [{ canonicalKey: 'name_cn:甲', entries }],
@@ -285,7 +292,9 @@ test('a project of all kinds stays the same on its way through every store', asy
   async function expectWhole(opening: Promise<OpenedProject>) {
     held = await opening;
     expect(held.snapshot).toMatchObject(project);
+    keys.lock();
     expect(await bytesOf(held)).toEqual(sources);
+    await keys.unlock(TEST_PASSWORD);
   }
   for (const format of ['v1', 'v2', 'v3'] as const) {
     const filePath = pathOf(`${format}.qav`);

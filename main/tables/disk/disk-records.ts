@@ -7,7 +7,7 @@ import { FILE_CUT_TEXT, PieceCipher, TAG_BYTES } from './piece-cipher.ts';
 /** A record is small, and to write each by itself takes longer than to encrypt it. */
 const WRITTEN_AT_ONCE = 256 * 1024;
 
-export const INVALID_INDEX_TEXT = '表格磁盘索引无效，请重新导入';
+export const INVALID_INDEX_TEXT = '表格磁盘索引无效，请先保存审查进度，再重新打开';
 
 interface Decoded<Value> {
   value: Value | undefined;

@@ -2,7 +2,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 
 const NONCE_BYTES = 12;
 export const TAG_BYTES = 16;
-export const FILE_CUT_TEXT = '表格临时文件不完整，请重新导入';
+export const FILE_CUT_TEXT = '表格临时文件不完整，请先保存审查进度，再重新打开';
 
 function nonceOf(number: number): Buffer {
   const nonce = Buffer.alloc(NONCE_BYTES);
@@ -33,7 +33,7 @@ export class PieceCipher {
       decipher.final();
       return plain;
     } catch (cause) {
-      throw new Error('表格磁盘分块已损坏，请重新导入', { cause });
+      throw new Error('表格磁盘分块已损坏，请先保存审查进度，再重新打开', { cause });
     }
   }
 

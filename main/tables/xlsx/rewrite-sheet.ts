@@ -129,7 +129,8 @@ export function rewriteSheet(
     for (const [col, edit] of edits) {
       if (cells.has(col)) continue;
       // The reader saw this cell: if it can't be found here, its text would stay in the file.
-      if (edit.coverStyle === undefined) throw new Error('输出单元格与磁盘索引不一致，请重新导入');
+      if (edit.coverStyle === undefined)
+        throw new Error('输出单元格与磁盘索引不一致，请先保存审查进度，再重新打开');
       cells.set(col, editedCell(prefix, ` r="${excelAddress(row, col)}"`, edit));
     }
     return (

@@ -39,6 +39,8 @@ export const useProjectModeStore = defineStore('projectMode', () => {
     createProjectPseudonyms({ registry: inheritedPseudonymRegistry, profile: () => profiles.inForce });
 
   const isUnifiedMode = ref(false);
+  /** Of the one table of all documents, once they have left with it. */
+  const tableName = ref('');
   let project = newProject();
   let rows = new ProjectEntityRows();
   let outdatedRows = new Set<string>();
@@ -88,6 +90,7 @@ export const useProjectModeStore = defineStore('projectMode', () => {
 
   function reset(): void {
     isUnifiedMode.value = false;
+    tableName.value = '';
     resetEntities();
   }
 
@@ -96,12 +99,14 @@ export const useProjectModeStore = defineStore('projectMode', () => {
     reset();
     if (record?.schemaVersion !== 1) return;
     isUnifiedMode.value = true;
+    tableName.value = record.tableName ?? '';
     restoreProject(project, record);
     notify();
   }
 
   return {
     isUnifiedMode,
+    tableName,
     sharedMapping,
     defaultMapping,
     customMapping,
@@ -131,7 +136,9 @@ export const useProjectModeStore = defineStore('projectMode', () => {
     mergeBack: operation(mergeBack),
     updateSplitToken: operation(updateSplitToken),
     reset,
-    toSnapshot: operation(projectSnapshot),
+    toSnapshot: operation(
+      (from): ProjectModeSnapshot => ({ ...projectSnapshot(from), tableName: tableName.value || undefined }),
+    ),
     applySnapshot,
   };
 });

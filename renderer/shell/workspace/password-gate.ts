@@ -13,6 +13,10 @@ export async function readAuthStatus() {
   return status;
 }
 
+/** Writing needs a password to exist. It has to be entered only where this device's key doesn't open. */
+export const mayStore = ({ hasPassword, needsUnlock }: Awaited<ReturnType<typeof readAuthStatus>>) =>
+  hasPassword && !needsUnlock;
+
 export function createPasswordGate({ attempt, lastError, lastSaveCanceled }: Project) {
   let prompt: ProtectionPrompt | null = null;
 
@@ -20,10 +24,9 @@ export function createPasswordGate({ attempt, lastError, lastSaveCanceled }: Pro
     prompt = handler;
   }
 
-  // Writing needs a password to exist, not to be entered: this device's key seals the file.
   const ensureFormalSavePassword = () =>
     attempt(async () => {
-      if ((await readAuthStatus()).hasPassword) return true;
+      if (mayStore(await readAuthStatus())) return true;
       if (!prompt) throw new CodedError('KEY_HIERARCHY_NOT_CONFIGURED', '请先设置加密密码，再保存审查文件');
       const isAccepted = await prompt();
       lastError.value = null;

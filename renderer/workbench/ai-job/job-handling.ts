@@ -7,6 +7,7 @@ import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { usePanels } from '../documents/panels.ts';
+import { usePasswordGate } from '../documents/password-gate.ts';
 import { withinTime } from '../documents/within-time.ts';
 import { useExport } from '../export/export.ts';
 import { useAiJob } from '../job/ai-job.ts';
@@ -98,6 +99,7 @@ export const useAiJobHandling = defineStore('workbench-ai-job-handling', () => {
 
   const { aiCollab } = pelno();
   onScopeDispose(aiCollab.onOpenJob((job) => void handle(job)));
+  onScopeDispose(aiCollab.onPasswordNeeded(() => void usePasswordGate().ensureProtectionPassword()));
   // Without the service there are no jobs, and nothing to say about it.
   aiCollab
     .consumeOpenJob()

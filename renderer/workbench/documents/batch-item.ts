@@ -124,6 +124,8 @@ export interface BatchItem {
   pseudonymTableName: string;
   /** Of all files that have left: a token never stands for anybody else afterwards. */
   issuedPseudonyms: IssuedPseudonyms;
+  /** Places whose text is masked elsewhere, and which the user wants to leave readable: each is asked about once. */
+  keptReadable: ReadonlySet<string>;
 }
 
 /** The same file picked twice gets the same id, and so is listed once. */
@@ -186,6 +188,7 @@ export function createBatchItem(
     reviewDraft: null,
     pseudonymTableName: defaultPseudonymTableName(file.name),
     issuedPseudonyms: [],
+    keptReadable: new Set(),
   });
 }
 

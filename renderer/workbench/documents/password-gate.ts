@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import { ref } from 'vue';
-import { readAuthStatus } from '#renderer/shell/workspace/password-gate.ts';
+import { mayStore, readAuthStatus } from '#renderer/shell/workspace/password-gate.ts';
 import { showToast } from './notices.ts';
 
 /** The one question for the encryption password; callers that ask at the same time share it. */
@@ -32,14 +32,19 @@ export const usePasswordGate = defineStore('workbench-password-gate', () => {
     return pending;
   }
 
-  /** A password is set. That is enough for writing. */
+  /** Enough for writing. */
   async function requireProtectionPassword(): Promise<boolean> {
     const state = await readState();
-    if (state?.hasPassword) return true;
+    if (state && mayStore(state)) return true;
     if (state && !(await ensureProtectionPassword())) return false;
     if (state && (await readState())?.hasPassword) return true;
     showToast('暂时无法确认加密密码设置，本次未导出；请稍后重试。', 'error');
     return false;
+  }
+
+  /** For what is stored and listed by itself, and needs no password to be set. False when the user doesn't enter it. */
+  async function renewDeviceKey(): Promise<boolean> {
+    return !(await readState())?.needsUnlock || ensureProtectionPassword();
   }
 
   function settle(isProved: boolean): void {
@@ -48,5 +53,5 @@ export const usePasswordGate = defineStore('workbench-password-gate', () => {
     answerCaller = null;
   }
 
-  return { open, ensureProtectionPassword, requireProtectionPassword, settle };
+  return { open, ensureProtectionPassword, requireProtectionPassword, renewDeviceKey, settle };
 });

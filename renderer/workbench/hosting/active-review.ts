@@ -5,7 +5,7 @@ import { computed, nextTick, shallowRef, watch } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
-import { codeOf, messageOf } from '#shared/errors.ts';
+import { codeOf } from '#shared/errors.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import {
   type BatchItem,
@@ -23,12 +23,10 @@ import { defaultReviewDraft } from './default-draft.ts';
 import type { ReviewViewHandle } from './view-handle.ts';
 
 function switchFailureText(error: unknown): string {
-  const message = messageOf(error);
-  const code = codeOf(error);
-  if (code === 'SOURCE_READ_TIMEOUT')
-    return `切换超时：这份文件较大，读取超过 30 秒。请稍后再试，或先单独打开该文件审查（${message}）`;
-  if (code === 'SOURCE_REF_EXPIRED') return '切换失败：该文件的临时源已失效，请重新导入这一份文件';
-  return `切换失败：读取源文件出错（${message}）。可先关闭本批次后重新导入`;
+  if (codeOf(error) === 'SOURCE_READ_TIMEOUT')
+    return '切换超时：这份文件较大，读取超过 30 秒。当前审查已保留，请稍后再试';
+  // A save takes along what can still be read, asks for the originals of the rest, and goes on from the new file.
+  return '切换失败：暂时无法读取这份文档的原件。当前审查已保留，请先保存审查进度，再切换';
 }
 
 export const useActiveReview = defineStore('workbench-active-review', () => {

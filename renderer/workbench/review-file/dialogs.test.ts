@@ -11,11 +11,14 @@ import { useSession } from '../documents/session.ts';
 import { useReviewFileDialogs } from './dialogs.ts';
 import { useSnapshot } from './snapshot.ts';
 
-/** The user has closed the offer of a recovery point, and opens the file of that review. */
-async function opensFileOfCrashedReview(answer: 'confirm' | 'extra' | 'cancel') {
+type Way = 'file' | 'transfer copy';
+
+/** The user has closed the offer of a recovery point, and opens the file or a received copy of that review. */
+async function opensCrashedReview(way: Way, answer: 'confirm' | 'extra' | 'cancel') {
+  const refsTo = (id: string) => ({ [documentId]: { id, fileName: 'a.docx' } });
   const opened = (id: string, filePath?: string) => {
-    const sourceRefs = { [documentId]: { id, fileName: 'a.docx' } };
-    return { success: true, data: { snapshot, sources: {}, sourceRefs, format: 'v3', filePath } } as never;
+    const data = { snapshot, sources: {}, sourceRefs: refsTo(id), format: 'v3', filePath };
+    return { success: true, data } as never;
   };
   const item = () => ({ projectId: snapshot.projectId, updatedAt: '2026-01-02T00:00:00Z' }) as RecoveryItem;
   const page = startPage({
@@ -35,7 +38,10 @@ async function opensFileOfCrashedReview(answer: 'confirm' | 'extra' | 'cancel') 
   const documentId = document.id;
   page.reload();
 
-  const done = useReviewFileDialogs().openRecentReviewFile('/a.qav');
+  const received = { snapshot, sources: {}, sourceRefs: refsTo('file'), format: 'v3' as const };
+  if (way === 'transfer copy') useWorkspaceStore().applyReceivedWorkspace(received);
+  const { openRecentReviewFile, showReceived } = useReviewFileDialogs();
+  const done = way === 'file' ? openRecentReviewFile('/a.qav') : showReceived();
   await expect.poll(() => useConfirmStore().active?.title).toBe('恢复上次未保存的修改？');
   expect(page.calls('workspace:discard-recovery')).toEqual([]);
   useConfirmStore()[answer]();
@@ -100,17 +106,49 @@ test('a file that was opened from the system is not dropped without a word when 
 });
 
 test.each([
-  ['confirm', { shown: ['recovered'], discarded: 0, isOpen: true }],
-  ['extra', { shown: ['file'], discarded: 1, isOpen: true }],
-  ['cancel', { shown: [], discarded: 0, isOpen: false }],
-] as const)('what a crash left of a review is never replaced unasked: %s', async (answer, expected) => {
-  expect(await opensFileOfCrashedReview(answer)).toEqual(expected);
+  ['file', 'confirm', { shown: ['recovered'], discarded: 0, isOpen: true }],
+  ['file', 'extra', { shown: ['file'], discarded: 1, isOpen: true }],
+  ['file', 'cancel', { shown: [], discarded: 0, isOpen: false }],
+  ['transfer copy', 'confirm', { shown: ['recovered'], discarded: 0, isOpen: true }],
+  ['transfer copy', 'cancel', { shown: [], discarded: 0, isOpen: false }],
+] as const)(
+  'what a crash left of a review is never replaced unasked by its %s: %s',
+  async (way, answer, expected) => {
+    expect(await opensCrashedReview(way, answer)).toEqual(expected);
+  },
+);
+
+test('a recovery point is deleted only when the user says so again', async () => {
+  const item = {
+    projectId: 'p',
+    projectName: '',
+    documentCount: 1,
+    documentNames: ['合同'],
+    updatedAt: '',
+  } as unknown as RecoveryItem;
+  const page = startPage({
+    'workspace:list-recovery-prompts': () => ({ success: true, data: [item] }),
+    'workspace:discard-recovery': () => ({ success: true, data: null }),
+  });
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  const dialogs = useReviewFileDialogs();
+  await dialogs.offerRecovery();
+  for (const [answer, count] of [
+    ['cancel', 0],
+    ['confirm', 1],
+  ] as const) {
+    const done = dialogs.discardRecovery('p');
+    await expect.poll(() => useConfirmStore().active?.details?.[0].value).toBe('合同');
+    useConfirmStore()[answer]();
+    await done;
+    expect(page.calls('workspace:discard-recovery')).toHaveLength(count);
+  }
 });
 
 test('a review file whose drive answers late can be opened without another look by the user', async () => {
   const entry = { filePath: '/nas/a.qav', displayName: 'a' } as RecentWorkspaceItem;
   const data = (fileExists: boolean) => ({ success: true as const, data: [{ ...entry, fileExists }] });
-  const page = startPage();
+  const page = startPage({ 'auth:has-password': () => ({ hasPassword: true }) as never });
   vi.stubGlobal('cancelIdleCallback', () => {});
   void useReviewFileDialogs().openReviewFileDialog();
   const isThere = () => useWorkspaceStore().recent.map(({ fileExists }) => fileExists);

@@ -7,14 +7,13 @@ import { pelno } from '#renderer/shell/back-end.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useRecentLooks } from '#renderer/shell/workspace/recent-looks.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { needsPassword as isForPassword } from '#shared/password-codes.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { usePasswordGate } from '../documents/password-gate.ts';
 import { useLeaving } from './leaving.ts';
-import { formatDateTime, workspaceErrorMessage } from './messages.ts';
+import { formatDateTime, recentWorkspaceDisplayName, workspaceErrorMessage } from './messages.ts';
 import { useOpening } from './opening.ts';
-
-const NEEDS_PASSWORD = ['KEY_HIERARCHY_LOCKED', 'KEY_HIERARCHY_NOT_CONFIGURED'];
 
 export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs', () => {
   const workspace = useWorkspaceStore();
@@ -39,14 +38,14 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
   const isOpeningUnseen = computed(
     () => isOpening.value && !shown.value && !documents.reviewing && !passwordGate.open && !confirm.active,
   );
-  const needsPassword = computed(
-    () => error.value !== '' && NEEDS_PASSWORD.includes(workspace.lastError?.code ?? ''),
-  );
+  const needsPassword = computed(() => error.value !== '' && isForPassword(workspace.lastError?.code));
 
   useRecentLooks(() => shown.value === 'recent');
 
   async function openReviewFileDialog(): Promise<void> {
     recentListLoading.value = true;
+    // Who declines can still choose a file.
+    await passwordGate.renewDeviceKey();
     await workspace.listRecent();
     recentListLoading.value = false;
     error.value = '';
@@ -70,6 +69,7 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
    */
   async function decidesOnRecovery(): Promise<boolean> {
     const file = workspace.snapshot;
+    if (file?.projectId === workspace.activeRecoveryProjectId) return true;
     await workspace.listRecoveryPrompts();
     const left = workspace.recoveries.find(({ projectId }) => projectId === file?.projectId);
     if (!file || !left) return true;
@@ -102,14 +102,25 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
     return isRecovered;
   }
 
+  /**
+   * Shows the project that the store has just read, wherever it comes from. Answers why that can't be, and undefined when
+   * the user has gone back.
+   */
+  async function showRead(): Promise<string | undefined> {
+    return (await decidesOnRecovery()) ? opening.openReceivedWorkspace() : undefined;
+  }
+
+  const showReceived = () => exclusively(async () => void (await showRead()));
+
   const open = (read: () => Promise<boolean>, failure: string) =>
     exclusively(async () => {
       // Reading replaces the project in the store, so a review on screen is left first, with its question.
       if (documents.reviewing && !(await leaving.exitReview())) return;
       error.value = '';
       if (await read()) {
-        if (!(await decidesOnRecovery())) return;
-        error.value = await opening.openReceivedWorkspace();
+        const fault = await showRead();
+        if (fault === undefined) return;
+        error.value = fault;
         shown.value = error.value ? 'recent' : null;
       } else if (workspace.lastError) {
         const { lastError } = workspace;
@@ -182,6 +193,20 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
 
   const discardRecovery = (projectId: string) =>
     exclusively(async () => {
+      const record = workspace.recoveries.find((each) => each.projectId === projectId);
+      const answer = await confirm.open({
+        title: '放弃并删除这份恢复记录？',
+        description: '其中尚未保存的审查修改将被删除，无法找回。',
+        details: record && [
+          { label: '审查记录', value: recentWorkspaceDisplayName(record) },
+          { label: '自动暂存时间', value: formatDateTime(record.updatedAt) },
+        ],
+        confirmText: '放弃并删除',
+        cancelText: '保留',
+        variant: 'danger',
+        icon: 'warning',
+      });
+      if (answer !== true) return;
       if (await workspace.discardRecovery(projectId)) await showRecoveries();
       else showToast(workspaceErrorMessage('discard'), 'error');
     });
@@ -190,7 +215,7 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
     exclusively(async () => {
       if (await workspace.openRecovery(projectId)) {
         shown.value = null;
-        await opening.openReceivedWorkspace();
+        await showRead();
       } else {
         showToast(workspaceErrorMessage('recovery', workspace.lastError?.code), 'error');
         await showRecoveries();
@@ -209,6 +234,7 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
     openReviewFileDialog,
     openRecentReviewFile,
     pickReviewFile,
+    showReceived,
     retryOpenAfterPassword,
     forgetRecent,
     offerRecovery,

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { newPseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
@@ -14,6 +15,7 @@ import {
 import { useDocuments } from '../documents/documents.ts';
 import { exportModeFromDraft } from '../documents/export-modes.ts';
 import { NOTHING_READ } from '../documents/page-reading.ts';
+import { usePasswordGate } from '../documents/password-gate.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useNumbering } from '../unified/numbering.ts';
 import { useLeaving } from './leaving.ts';
@@ -184,6 +186,42 @@ test('a save waits until every document has the pseudonyms that the project has 
   const { request } = await page.next('workspace:save');
   const entries = request.snapshot.documents.map(({ review }) => review.pseudonymEntries[0].currentValue);
   expect(entries).toEqual([token, token]);
+});
+
+test('a review that is opened again has been told, decided and named the same', async () => {
+  const { page, items } = start('docx', 'a.docx', 'b.docx');
+  const facts = {
+    missingRulePacks: ['金融'],
+    hasOnlyRules: true,
+    issuedPseudonyms: [['name_cn:张建国', '【原告】']],
+    keptReadable: new Set(['3-5 大地']),
+    pseudonymTableName: '张案',
+  } as const;
+  Object.assign(items[0], facts);
+  await useNumbering().setPseudonymNumberingMode('unified');
+  useProjectModeStore().tableName = '华砺案';
+  const [first] = await reopen(page);
+  expect(first).toMatchObject(facts);
+  expect(useProjectModeStore().tableName).toBe('华砺案');
+});
+
+test('who does not enter the password for recovery points is asked only once, and warned', async () => {
+  const { items } = start('docx', 'a.docx');
+  const workspace = useWorkspaceStore();
+  const saving = useSaving();
+  const saveRecovery = vi.spyOn(workspace, 'saveRecovery').mockImplementation(async () => {
+    workspace.lastError = { code: 'KEY_HIERARCHY_DEVICE_MISMATCH', message: '' };
+    return false;
+  });
+  const ask = vi.spyOn(usePasswordGate(), 'renewDeviceKey').mockResolvedValue(false);
+  for (const count of [1, 2]) {
+    useActiveReview().editFindings(items[0], (draft) => ({ ...draft, removeImages: count === 1 }));
+    await useSnapshot().buildActiveWorkspaceSnapshot();
+    saving.scheduleAutosave(0);
+    await expect.poll(() => saveRecovery.mock.calls.length).toBe(count);
+    await expect.poll(() => saving.saveFailureNotice).toContain('手动保存');
+  }
+  expect(ask).toHaveBeenCalledTimes(1);
 });
 
 test('a recovery point that fails is worth a warning only until the review file holds all', async () => {

@@ -37,6 +37,7 @@ import { takeOriginalsOfDamaged } from './damaged-documents.ts';
 import { findJobOfReview } from './reopened-review.ts';
 import { useSaving } from './saving.ts';
 import { useSnapshot } from './snapshot.ts';
+import { takeFacts } from './stored-facts.ts';
 import { storedDetectStatus } from './stored-progress.ts';
 import { restoreUnifiedProject } from './unified-project.ts';
 
@@ -75,7 +76,7 @@ export const useOpening = defineStore('workbench-opening', () => {
   }
 
   async function batchItemFromWorkspaceDocument(document: WorkspaceDocument): Promise<BatchItem> {
-    const { id, fileName: name, fileKind, relativePath, route, detection, exportState } = document;
+    const { id, fileName: name, fileKind, relativePath, route, exportState } = document;
     if (!isReviewableKind(fileKind)) throw new Error(`不支持的批量审查文档：${name}`);
     const file = {
       name,
@@ -90,9 +91,7 @@ export const useOpening = defineStore('workbench-opening', () => {
     item.systemRouteConfidence = route.systemConfidence;
     item.detectStatus = storedDetectStatus(document);
     item.streamMessage = item.detectStatus === 'ready' ? '' : '等待继续识别';
-    item.pseudonymTableName = exportState.pseudonymTableName || item.pseudonymTableName;
-    item.issuedPseudonyms = exportState.issuedPseudonyms ?? [];
-    item.searchedTypes = detection.searchedTypes ?? null;
+    takeFacts(item, document);
     Object.assign(
       item,
       await DOCUMENT_KINDS[fileKind].fromStored(document, () => readItemSource(item), item),

@@ -7,6 +7,7 @@ import type { DamagedDocument } from '#bridge/contract/workspace.ts';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import type { PrepareCloseDetail } from '#renderer/shell/close-guard.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { needsPassword } from '#shared/password-codes.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showFlowNotice, showToast } from '../documents/notices.ts';
 import { usePasswordGate } from '../documents/password-gate.ts';
@@ -34,17 +35,20 @@ export const useSaving = defineStore('workbench-saving', () => {
   const activeReview = useActiveReview();
   const project = useProjectModeStore();
   const mappingSync = useMappingSync();
+  const passwordGate = usePasswordGate();
 
   /** Shown above the review while its work is kept nowhere. */
   const saveFailureNotice = ref('');
   let lastRecoverySavedAt = '';
   let retryCount = 0;
+  /** The user has been asked for the password, and the next point is still to come. */
+  let isPasswordAsked = false;
   let idleCallback = 0;
   /** Of the last change that was taken into the snapshot unasked. */
   let round = 0;
 
   const recoveryDelay = ref(RECOVERY_DELAY_MS);
-  const recoveryTimer = useTimeoutFn(() => void flushRecoveryPoint(), recoveryDelay, { immediate: false });
+  const recoveryTimer = useTimeoutFn(() => void keepRecoveryPoint(), recoveryDelay, { immediate: false });
   const quietTimer = useTimeoutFn(
     () => {
       idleCallback = requestIdleCallback(() => void keepUp(), { timeout: IDLE_LIMIT_MS });
@@ -89,6 +93,7 @@ export const useSaving = defineStore('workbench-saving', () => {
       lastRecoverySavedAt = new Date().toLocaleTimeString('zh-CN', { hourCycle: 'h23' });
       saveFailureNotice.value = '';
       retryCount = 0;
+      isPasswordAsked = false;
       return true;
     }
     // A save takes the sources from under a point that is written at the same time.
@@ -106,6 +111,14 @@ export const useSaving = defineStore('workbench-saving', () => {
     if (retryCount < RETRY_DELAYS_MS.length && !LASTING_FAILURE.test(code))
       scheduleAutosave(RETRY_DELAYS_MS[retryCount++]);
     return false;
+  }
+
+  /** On a new computer, or with a locked keyring, nothing can be stored before the password is entered. */
+  async function keepRecoveryPoint(): Promise<void> {
+    const sessionId = session.id;
+    if ((await flushRecoveryPoint()) || !needsPassword(workspace.lastError?.code) || isPasswordAsked) return;
+    isPasswordAsked = true;
+    if ((await passwordGate.renewDeviceKey()) && sessionId === session.id) await flushRecoveryPoint();
   }
 
   /** A file that lacks a document of the list, or shows pseudonyms of two states, is never written. */
@@ -169,6 +182,7 @@ export const useSaving = defineStore('workbench-saving', () => {
     saveFailureNotice.value = '';
     lastRecoverySavedAt = '';
     retryCount = 0;
+    isPasswordAsked = false;
   });
 
   /** A pseudonym that is being typed counts only once its field is left. */
@@ -182,7 +196,7 @@ export const useSaving = defineStore('workbench-saving', () => {
     (event as CustomEvent<PrepareCloseDetail>).detail.setCompletion(takeTypedText().then(flushRecoveryPoint)),
   );
 
-  workspace.setProtectionPromptHandler(usePasswordGate().ensureProtectionPassword);
+  workspace.setProtectionPromptHandler(passwordGate.ensureProtectionPassword);
   workspace.setRecoverySourceProvider(
     (documentId) => documents.findItemById(documentId)?.originalBuffer ?? null,
   );

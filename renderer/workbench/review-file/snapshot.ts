@@ -26,6 +26,7 @@ import { useAiJob } from '../job/ai-job.ts';
 import { useOrgExemptions } from '../job/org-exemptions.ts';
 import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { kindOf } from '../kinds/document-kinds.ts';
+import { storeFacts } from './stored-facts.ts';
 import { buildRecognitionProgressRecord } from './stored-progress.ts';
 
 /** An item's entry, with what it was built from. */
@@ -96,6 +97,8 @@ function contentOf(document: WorkspaceDocument | null): Content {
     stopReason,
     detection.documentText?.length,
     detection.pdfOcrProgress?.completedPageNumbers,
+    detection.missingRulePacks,
+    detection.hasOnlyRules,
   ];
   const content: Content = [JSON.stringify(rest)];
   // To spread hundreds of thousands takes ten times as long.
@@ -139,9 +142,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
       return known;
     const progress = buildRecognitionProgressRecord(item, now);
     const document = kindOf(item).toStored(item, draft ?? defaultReviewDraft(item), progress);
-    if (document && item.issuedPseudonyms.length > 0)
-      document.exportState.issuedPseudonyms = item.issuedPseudonyms;
-    if (document && item.searchedTypes) document.detection.searchedTypes = [...item.searchedTypes];
+    if (document) storeFacts(item, document);
     const entry = { revision, draft, status, document, content: contentOf(document) };
     entries.set(item, entry);
     return entry;

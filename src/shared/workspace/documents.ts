@@ -97,6 +97,10 @@ interface DetectionSnapshot {
   documentText?: string;
   /** Absent where the range of the whole review says it. */
   searchedTypes?: string[];
+  /** Rules that should have been in force and could not be read. */
+  missingRulePacks?: string[];
+  /** The name model has failed. */
+  hasOnlyRules?: boolean;
   entities: DetectionEntity[];
   /** Empty for all but pictures. */
   bboxes: DetectionBox[];
@@ -120,6 +124,8 @@ interface ExportState<Kind> {
   mode?: ExportMode;
   pseudonymTableName: string;
   issuedPseudonyms?: IssuedPseudonyms;
+  /** Places whose text is masked elsewhere, as the question before the export names them. */
+  keptReadable?: string[];
 }
 
 interface PagedExportState<Kind> extends ExportState<Kind> {

@@ -54,6 +54,8 @@ export type IssuedPseudonyms = readonly (readonly [key: string, token: string])[
 /** The tokens that all documents of a project share. Maps are written as lists, in their order. */
 export interface ProjectModeSnapshot {
   schemaVersion: 1;
+  /** Under which they have left. */
+  tableName?: string;
   subjects?: {
     key: string;
     subjectId: string;

@@ -54,6 +54,10 @@ export function validateDocumentV2(document: unknown, ids: Set<string>): void {
     isAbsentOr(detection.searchedTypes, (types) => isListOf(types, isText)),
     'Workspace v2 searched types are invalid',
   );
+  demand(
+    isAbsentOr(detection.missingRulePacks, (packs) => isListOf(packs, isText)),
+    'Workspace v2 missing rule packs are invalid',
+  );
   if (detection.pdfOcrProgress !== undefined) validatePdfOcrProgress(detection.pdfOcrProgress);
   for (const entity of detection.entities) {
     demand(isRecord(entity), 'Workspace v2 detection entity is invalid');
@@ -63,6 +67,10 @@ export function validateDocumentV2(document: unknown, ids: Set<string>): void {
   demand(
     isAbsentOr(exportState.issuedPseudonyms, isIssuedPseudonyms),
     'Workspace v2 issued pseudonyms are invalid',
+  );
+  demand(
+    isAbsentOr(exportState.keptReadable, (places) => isListOf(places, isText)),
+    'Workspace v2 readable places are invalid',
   );
   const outline = { id, fileName, sourceEntry, detection, review, exportState };
   if (fileKind === 'markdown') checkMarkdownDocument(outline);

@@ -32,6 +32,7 @@ import {
 import { gatherParts, NO_PARTS, partsIn, writeParts } from './parts.ts';
 import { itemOf, lockedItem, type RecoveryPoint, readPoint, readWholeSnapshot, writePoint } from './point.ts';
 import {
+  openSource,
   referenceFingerprint,
   registerSources,
   type SourceNotes,
@@ -178,12 +179,10 @@ export class WorkspaceRecoveryStore {
     for (const [id, note] of Object.entries(point?.meta.sources ?? {})) {
       const { fingerprint, plaintextBytes } = note;
       if (fingerprint !== referenceFingerprint(sourceRefs[id]?.id, plaintextBytes)) continue;
-      const { filePath, objectType, objectId } = sourceFile(folder, id, note);
-      const open = async () => {
-        const reader = await objects.openWithAccess(filePath, objectType, objectId, true);
-        return reader.createReadStream().once('close', () => void reader.close().catch(() => undefined));
+      copies[id] = {
+        uncompressedBytes: plaintextBytes,
+        open: () => openSource(sourceFile(folder, id, note), objects),
       };
-      copies[id] = { uncompressedBytes: plaintextBytes, open };
     }
     return copies;
   }

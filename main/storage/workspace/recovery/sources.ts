@@ -2,6 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
+import type { Readable } from 'node:stream';
 import { finished } from 'node:stream/promises';
 import type { LegacyOfficeOrigin, SourceRef } from '#bridge/contract/sources.ts';
 import type { DamagedDocument, RecoverySaveRequest } from '#bridge/contract/workspace.ts';
@@ -103,6 +104,15 @@ function sourceInput(request: RecoverySaveRequest, documentId: string, documents
   return { source, fingerprint: referenceFingerprint(source.sourceId, source.uncompressedBytes) };
 }
 
+/** No password is needed: the user goes on with an opened review while the keys are locked. */
+export async function openSource(
+  { filePath, objectType, objectId }: ReturnType<ProjectFolder['source']>,
+  objects: ProtectedObjectStore,
+): Promise<Readable> {
+  const reader = await objects.openWithAccess(filePath, objectType, objectId, true);
+  return reader.createReadStream().once('close', () => void reader.close().catch(() => undefined));
+}
+
 export const referenceFingerprint = (sourceId: string | undefined, size: number): string =>
   `source-ref:${sourceId}:${size}`;
 
@@ -135,6 +145,7 @@ export async function registerSources(
         legacyOffice: legacyOffice as LegacyOfficeOrigin | undefined,
         provider: providerOf(source, objects),
       });
+      documents.keepCopy(sourceRef.id);
       sourceRefs[id] = sourceRef;
       notes[id] = {
         fingerprint: referenceFingerprint(sourceRef.id, size),
@@ -177,14 +188,12 @@ async function isSound(
   }
 }
 
-function providerOf(
-  { filePath, objectType, objectId }: ReturnType<ProjectFolder['source']>,
-  objects: ProtectedObjectStore,
-) {
+function providerOf(source: ReturnType<ProjectFolder['source']>, objects: ProtectedObjectStore) {
+  const { filePath, objectType, objectId } = source;
   return {
-    openReadStream: () => objects.createReadStream(filePath, objectType, objectId),
+    openReadStream: () => openSource(source, objects),
     async readRange(start: number, length: number) {
-      const reader = await objects.open(filePath, objectType, objectId);
+      const reader = await objects.openWithAccess(filePath, objectType, objectId, true);
       try {
         return await reader.readRange({ start, length });
       } finally {

@@ -85,7 +85,7 @@ export function useBatchAdd({ findings, selection, feedback, pane }: Needs) {
     const unplaced = countUnplaced({ text, type: '' });
     if (unplaced > 0) {
       toast.warning('无法补录', {
-        description: `“${text}”有 ${unplaced} 处所在的 Markdown 内容无法单独替换，未新增敏感信息。请在原文件中处理后重新导入。`,
+        description: `“${text}”有 ${unplaced} 处所在的 Markdown 内容无法单独替换，未新增敏感信息。请先保存审查，在原文件中处理后重新导入，并沿用本次审查记录。`,
       });
       return;
     }

@@ -12,6 +12,7 @@ import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { usePasswordGate } from '#renderer/workbench/documents/password-gate.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
+import { needsPassword } from '#shared/password-codes.ts';
 import { MAX_REUSED_PSEUDONYMS } from '#shared/workspace/pseudonyms.ts';
 import type { StoredCorrection } from '#shared/workspace/snapshot.ts';
 
@@ -78,15 +79,14 @@ export const useReuse = defineStore('workbench-reuse', () => {
     whileBusy('暂时无法确认审查记录读取结果，请重新打开此入口核对后再试。', async () => {
       const read = () => pelno().workspace.readReviewProfile({ filePath });
       let answer = await read();
-      if (!answer.success && answer.error.code === 'KEY_HIERARCHY_LOCKED') {
+      if (!answer.success && needsPassword(answer.error.code)) {
         if (!(await passwordGate.ensureProtectionPassword())) return;
         answer = await read();
       }
       if (answer.success) return takeOver(answer.data);
-      error.value =
-        answer.error.code === 'KEY_HIERARCHY_LOCKED'
-          ? '加密密码尚未验证，请验证后重新选择这份审查文件。'
-          : '无法读取这份审查文件中的可沿用记录。请核对文件和加密密码，或选择其他 QAV。';
+      error.value = needsPassword(answer.error.code)
+        ? '加密密码尚未验证，请验证后重新选择这份审查文件。'
+        : '无法读取这份审查文件中的可沿用记录。请核对文件和加密密码，或选择其他 QAV。';
     });
 
   async function takeOver(found: ReviewProfile): Promise<void> {

@@ -42,7 +42,7 @@ function placesOf(item: BatchItem): Place[] {
 
 /** A mark that was deleted in favour of another one over the same text leaves nothing readable. */
 export function countLeftReadable(item: BatchItem): number {
-  let count = useReadableTexts().countConsented(item.id);
+  let count = sheetDraftOf(item) ? useReadableTexts().countConsented(item.id) : 0;
   for (const places of groupBy(placesOf(item), ({ cell }) => cell).values()) {
     const left = places.filter(({ isLeft }) => isLeft);
     if (left.length === 0) continue;

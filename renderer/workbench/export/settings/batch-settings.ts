@@ -63,8 +63,11 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
     }
     materializeBatchPseudonyms(ready);
     selection.value = ready;
-    if (useProjectModeStore().isUnifiedMode && !unifiedPseudonymTableName.value.trim())
-      unifiedPseudonymTableName.value = `${baseNameOf(ready[0].file.name) || '文档'}等${ready.length}份文档批量脱敏_统一假名表`;
+    const project = useProjectModeStore();
+    if (project.isUnifiedMode && !unifiedPseudonymTableName.value.trim())
+      unifiedPseudonymTableName.value =
+        project.tableName ||
+        `${baseNameOf(ready[0].file.name) || '文档'}等${ready.length}份文档批量脱敏_统一假名表`;
     takeSignatures();
     open.value = true;
   }

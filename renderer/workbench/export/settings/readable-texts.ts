@@ -4,6 +4,7 @@
 import { defineStore } from 'pinia';
 import { shallowRef } from 'vue';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import {
@@ -13,18 +14,34 @@ import {
 } from '#renderer/workbench/unified/audit/add-matches.ts';
 import { findReadableTexts } from '#renderer/workbench/unified/audit/readable-texts.ts';
 import { useEntityPanel } from '#renderer/workbench/unified/entity-panel.ts';
+import { groupBy } from '#shared/group-by.ts';
 import type { Stage } from '../write/preparation.ts';
 
 /** The texts to mask; null: back to the review. */
 type Answer = readonly ReadableText[] | null;
+
+/** Each place is asked about once, also after the review has been opened again. */
+function isKept({ text, places }: Pick<ReadableText, 'text' | 'places'>): boolean {
+  const { findItemById } = useDocuments();
+  return places.every(({ fileId, id }) => findItemById(fileId)?.keptReadable.has(`${id} ${text}`));
+}
+
+function keep(texts: readonly ReadableText[]): void {
+  const { findItemById, markChanged, unasked } = useDocuments();
+  const kept = texts.flatMap(({ text, places }) => places.map(({ fileId, id }) => [fileId, `${id} ${text}`]));
+  for (const [fileId, places] of groupBy(kept, ([fileId]) => fileId)) {
+    const item = findItemById(fileId);
+    if (!item) continue;
+    item.keptReadable = new Set([...item.keptReadable, ...places.map(([, place]) => place)]);
+    unasked(() => markChanged(item));
+  }
+}
 
 const placeKeys = ({ text, places }: Pick<ReadableText, 'text' | 'places'>) =>
   places.map(({ fileId, id }) => `${fileId} ${id} ${text}`);
 
 export const useReadableTexts = defineStore('export-readable-texts', () => {
   const question = shallowRef<readonly ReadableText[] | null>(null);
-  /** Places that the user wants to leave readable: each is asked about once. */
-  const consented = new Set<string>();
   let lastFound: readonly ReadableText[] = [];
   let settle: ((answer: Answer) => void) | null = null;
 
@@ -52,17 +69,16 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
   async function findOpen(items: readonly BatchItem[]): Promise<ReadableText[]> {
     const found = await findReadableTexts(items);
     lastFound = found;
-    return found.filter((text) => placeKeys(text).some((key) => !consented.has(key)));
+    return found.filter((text) => !isKept(text));
   }
 
-  /** Without the places whose marks he has deleted, which are known from the review. */
+  /** In a table, where no deleted mark tells of them. */
   const countConsented = (fileId: string): number =>
     lastFound
       .filter(({ isDeleted }) => !isDeleted)
       .flatMap(({ text, places }) =>
-        placeKeys({ text, places: places.filter((place) => place.fileId === fileId) }),
-      )
-      .filter((key) => consented.has(key)).length;
+        places.filter((place) => place.fileId === fileId && isKept({ text, places: [place] })),
+      ).length;
 
   /**
    * False when the user goes back to the review. Where nobody is there to answer, everything is masked but the sums that
@@ -81,7 +97,7 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
     if (!chosen) return false;
     const kept = open.filter((text) => !chosen.includes(text));
     await leaveReadable(kept);
-    for (const key of kept.flatMap(placeKeys)) consented.add(key);
+    keep(kept);
     if (chosen.length === 0) return true;
     const count = await stage('补录遗漏', 'work', () => addReadableTexts(chosen));
     // Some places of a document can't be marked, and one that can't be read any more takes no marks.
@@ -97,7 +113,6 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
   }
 
   useSession().onReset(() => {
-    consented.clear();
     lastFound = [];
     answer(null);
   });

@@ -34,9 +34,13 @@ const MANIFEST_FAILURE: BatchExportFailure = {
 
 /** In a batch whose documents share their pseudonyms. */
 async function projectTableOf(confirmed: readonly ConfirmedDocument[], { names }: OutputTarget) {
-  if (!useDocuments().isBatch || !useProjectModeStore().isUnifiedMode) return null;
+  const project = useProjectModeStore();
+  if (!useDocuments().isBatch || !project.isUnifiedMode) return null;
   try {
-    return await saveProjectTable(confirmed, useBatchSettings().unifiedPseudonymTableName, names);
+    const name = useBatchSettings().unifiedPseudonymTableName;
+    const table = await saveProjectTable(confirmed, name, names);
+    if (table) project.tableName = name.trim();
+    return table;
   } catch (cause) {
     const text = '项目假名表准备或保存失败，本次尚未导出主文件；请返回审查后重试。';
     throw codedError(NO_PROJECT_TABLE, `${text} 原因：${preparationFailureText(cause)}`, { cause });

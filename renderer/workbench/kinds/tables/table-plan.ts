@@ -25,7 +25,8 @@ export interface TablePlan extends Omit<ExportPlan, 'request'> {
 
 export function buildTablePlan(item: BatchItem, isNamePart: NamePartTest): TablePlan {
   const draft = sheetDraftOf(item);
-  if (!draft || !item.excelDocument) throw codedError('TABLE_SESSION_CLOSED', '表格会话已结束，请重新导入');
+  if (!draft || !item.excelDocument)
+    throw codedError('TABLE_SESSION_CLOSED', '表格会话已结束，请先保存审查进度，再重新打开');
   const entities = selectedExcelEntities(draft.entities).map((mark) => writtenMark(mark, isNamePart));
   const keys = new Set(entities.filter(({ action }) => action === 'pseudonym').map(pseudonymKeyOf));
   assertNoPseudonymMigrationNeeded(draft.pseudonymEntries.filter(({ key }) => keys.has(key)));
